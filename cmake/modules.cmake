@@ -1,0 +1,109 @@
+# What a module's CMakeLists.txt says:
+#
+#   firmware_sources(tray.cpp tray_tables.cpp)     sources of the firmware and its board
+#   firmware_test(tray_test.cpp)                   tests that run on the simulated board
+#   firmware_benchmark(tray_benchmark.cpp)
+#   firmware_fuzzer(tray_fuzz.cpp)
+#
+# The page-description interpreter stands alone, so its modules say interpreter_sources(),
+# interpreter_test(), interpreter_benchmark() and interpreter_fuzzer().
+#
+# Modules call each other in both directions (a lower floor declares what a higher one defines), so
+# all of the firmware is one archive, from which each program takes what it needs.
+
+find_package(Threads REQUIRED)
+find_package(PkgConfig REQUIRED)
+
+add_library(build_flags INTERFACE)
+target_include_directories(build_flags INTERFACE ${CMAKE_SOURCE_DIR})
+# Pointers into the program must fit the 32-bit registers of the hardware: no PIE.
+target_compile_options(build_flags INTERFACE -fno-pie -Wall -Wextra -Werror -fno-omit-frame-pointer)
+target_link_options(build_flags INTERFACE -no-pie)
+find_program(MOLD mold)
+if(MOLD)
+    target_link_options(build_flags INTERFACE -fuse-ld=mold)
+endif()
+if(PRINTER_SANITIZE)
+    set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-sanitize=null)
+    target_compile_options(build_flags INTERFACE ${sanitizers})
+    target_link_options(build_flags INTERFACE ${sanitizers})
+endif()
+if(PRINTER_FUZZ)
+    target_compile_options(build_flags INTERFACE -fsanitize=fuzzer-no-link)
+endif()
+
+add_library(firmware STATIC)
+target_link_libraries(firmware PUBLIC build_flags Threads::Threads)
+
+add_library(interpreter STATIC)
+target_link_libraries(interpreter PUBLIC build_flags)
+
+function(firmware_sources)
+    target_sources(firmware PRIVATE ${ARGN})
+endfunction()
+
+function(interpreter_sources)
+    target_sources(interpreter PRIVATE ${ARGN})
+endfunction()
+
+# Adds one test program for this directory; CTest runs each case in a process of its own.
+function(add_module_test)
+    cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "LIBRARIES;SOURCES")
+    if(NOT PRINTER_TESTS)
+        return()
+    endif()
+    cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE name)
+    string(REPLACE "/" "_" name ${name})
+    add_executable(${name}_test ${arg_SOURCES})
+    target_link_libraries(${name}_test PRIVATE ${arg_LIBRARIES})
+    gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
+                         PROPERTIES TIMEOUT 120)
+endfunction()
+
+function(firmware_test)
+    add_module_test(SOURCES ${ARGN} LIBRARIES firmware_testing)
+endfunction()
+
+function(interpreter_test)
+    add_module_test(SOURCES ${ARGN} LIBRARIES interpreter GTest::gtest GTest::gmock GTest::gtest_main)
+endfunction()
+
+# Each benchmark and each fuzzer is one source and one program, named after the source.
+function(add_module_program source library)
+    cmake_path(GET source STEM name)
+    add_executable(${name} ${source})
+    target_link_libraries(${name} PRIVATE ${library} ${ARGN})
+endfunction()
+
+function(firmware_benchmark source)
+    if(PRINTER_BENCHMARKS)
+        add_module_program(${source} firmware benchmark::benchmark)
+    endif()
+endfunction()
+
+function(interpreter_benchmark source)
+    if(PRINTER_BENCHMARKS)
+        add_module_program(${source} interpreter benchmark::benchmark_main benchmark::benchmark)
+    endif()
+endfunction()
+
+function(firmware_fuzzer source)
+    if(PRINTER_FUZZ)
+        add_module_program(${source} firmware -fsanitize=fuzzer)
+    endif()
+endfunction()
+
+function(interpreter_fuzzer source)
+    if(PRINTER_FUZZ)
+        add_module_program(${source} interpreter -fsanitize=fuzzer)
+    endif()
+endfunction()
+
+if(PRINTER_TESTS)
+    enable_testing()
+    find_package(GTest REQUIRED)
+    include(GoogleTest)
+endif()
+if(PRINTER_BENCHMARKS)
+    find_package(benchmark REQUIRED)
+endif()
