@@ -17,7 +17,10 @@ find_package(PkgConfig REQUIRED)
 add_library(build_flags INTERFACE)
 target_include_directories(build_flags INTERFACE ${CMAKE_SOURCE_DIR})
 # Pointers into the program must fit the 32-bit registers of the hardware: no PIE.
-target_compile_options(build_flags INTERFACE -fno-pie -Wall -Wextra -Werror -fno-omit-frame-pointer)
+target_compile_options(build_flags INTERFACE -fno-pie -Wall -Wextra -Werror
+                       -Wno-missing-field-initializers)
+# Backtraces follow the frame pointers and show every caller.
+target_compile_options(build_flags INTERFACE -fno-omit-frame-pointer -fno-optimize-sibling-calls)
 target_link_options(build_flags INTERFACE -no-pie)
 find_program(MOLD mold)
 if(MOLD)

@@ -1,0 +1,92 @@
+#include "kits/board/cpu.h"
+
+#include "kits/board/bus.h"
+#include "machine/core/core.h"
+
+namespace {
+
+constexpr machine::nanoseconds relax_time{200};
+constexpr machine::nanoseconds counter_read_time{10};
+
+// The core's clock, as the boot words tell it to the firmware.
+constexpr std::uint32_t cpu_clock_word = 0xFF200008;
+
+std::uint32_t counter_offset = 0;
+cpu_vectors entries;
+
+std::uint32_t cycles()
+{
+    static const std::uint64_t mhz = bus_read32(cpu_clock_word);
+    return static_cast<std::uint32_t>(static_cast<std::uint64_t>(machine::now().count()) * mhz /
+                                      1000);
+}
+
+void enter_fault(const machine::fault &fault)
+{
+    cpu_fault told{.exception = static_cast<cpu_exception>(fault.kind),
+                   .registers = {},
+                   .frame = reinterpret_cast<const void *>(fault.frame),
+                   .address = fault.address};
+    std::copy(std::begin(fault.registers), std::end(fault.registers), told.registers);
+    entries.fault(told);
+}
+
+}  // namespace
+
+bool cpu_irq_masked()
+{
+    return machine::irq_masked();
+}
+
+void cpu_set_irq_masked(bool masked)
+{
+    machine::set_irq_masked(masked);
+}
+
+void cpu_relax()
+{
+    machine::step(relax_time);
+}
+
+void cpu_wait_for_interrupt()
+{
+    machine::wait_for_interrupt();
+}
+
+void cpu_stop()
+{
+    machine::halt();
+}
+
+std::uint32_t cpu_read_cycle_counter()
+{
+    machine::step(counter_read_time);
+    return cycles() + counter_offset;
+}
+
+void cpu_write_cycle_counter(std::uint32_t value)
+{
+    counter_offset = value - cycles();
+}
+
+void cpu_set_vectors(const cpu_vectors &vectors)
+{
+    entries = vectors;
+    machine::set_vectors({.irq = vectors.irq, .fault = enter_fault});
+}
+
+cpu_frame cpu_next_frame(const void *frame)
+{
+    // A frame pointer addresses the caller's, beside the return address.
+    struct saved {
+        const saved *caller;
+        const void *return_address;
+    };
+    auto address = reinterpret_cast<std::uintptr_t>(frame);
+    if (address > UINT32_MAX || address % alignof(saved) != 0 ||
+        !board_is_ram(static_cast<std::uint32_t>(address), sizeof(saved)))
+        return {nullptr, 0};
+    const auto &here = *static_cast<const saved *>(frame);
+    auto return_address = reinterpret_cast<std::uintptr_t>(here.return_address);
+    return {here.caller, static_cast<std::uint32_t>(return_address)};
+}

@@ -1,0 +1,29 @@
+// guards.h: hold a lock for as long as the guard lives.
+#pragma once
+
+#include "kits/board/cpu.h"
+#include "kits/kernel/kernel.h"
+
+// Holds a mutex, after waiting for it as long as it takes.
+class mutex_guard {
+public:
+    explicit mutex_guard(tx_mutex &mutex) : mutex_{mutex} { tx_mutex_get(mutex, TX_WAIT_FOREVER); }
+    ~mutex_guard() { tx_mutex_put(mutex_); }
+    mutex_guard(const mutex_guard &) = delete;
+    mutex_guard &operator=(const mutex_guard &) = delete;
+
+private:
+    tx_mutex &mutex_;
+};
+
+// Masks interrupts. Guards nest; keep the section short, and never wait in it.
+class irq_guard {
+public:
+    irq_guard() : was_masked_{cpu_irq_masked()} { cpu_set_irq_masked(true); }
+    ~irq_guard() { cpu_set_irq_masked(was_masked_); }
+    irq_guard(const irq_guard &) = delete;
+    irq_guard &operator=(const irq_guard &) = delete;
+
+private:
+    bool was_masked_;
+};

@@ -1,0 +1,278 @@
+#include "testing/kernel_test.h"
+
+#include <string>
+#include <vector>
+
+#include "kits/board/cpu.h"
+#include "kits/kernel/guards.h"
+#include "kits/kernel/outside.h"
+
+namespace {
+
+// Threads write here what they do, in order.
+std::string story;
+
+void tell(char what)
+{
+    story += what;
+}
+
+// A thread that runs a lambda, and is deleted with it.
+class helper {
+public:
+    helper(unsigned priority, std::function<void()> body, unsigned threshold = TX_PRIORITIES,
+           std::uint32_t slice = 0)
+        : body_{std::move(body)}
+    {
+        auto run = [](std::uintptr_t self) { reinterpret_cast<helper *>(self)->body_(); };
+        tx_thread_create(thread, "helper", run, reinterpret_cast<std::uintptr_t>(this), 0, priority,
+                         std::min(threshold, priority), slice, true);
+    }
+    ~helper()
+    {
+        tx_thread_terminate(thread);
+        tx_thread_delete(thread);
+    }
+
+    tx_thread thread;
+
+private:
+    std::function<void()> body_;
+};
+
+}  // namespace
+
+class Threads : public kernel_test {};
+
+TEST_F(Threads, run_by_urgency)
+{
+    helper less{20, [] { tell('l'); }};
+    tell('t');
+    helper more{10, [] { tell('m'); }};
+    tell('t');
+    tx_thread_sleep(1);
+    EXPECT_EQ(story, "tmtl");
+}
+
+TEST_F(Threads, a_threshold_keeps_others_out_even_after_a_preemption)
+{
+    tx_semaphore go;
+    tx_semaphore_create(go, "go", 0);
+    helper urgent{5, [&] {
+                      tx_semaphore_get(go, TX_WAIT_FOREVER);
+                      tell('u');
+                  }};
+    std::unique_ptr<helper> middle;
+    helper guarded{15,
+                   [&] {
+                       tell('g');
+                       middle = std::make_unique<helper>(12, [] { tell('m'); });
+                       tx_semaphore_put(go);
+                       tell('G');
+                   },
+                   10};
+    EXPECT_EQ(story, "guGm");
+}
+
+TEST_F(Threads, of_one_priority_share_the_core_in_time_slices)
+{
+    bool stop = false;
+    auto spin = [&](char who) {
+        while (!stop) {
+            if (story.empty() || story.back() != who)
+                tell(who);
+            cpu_relax();
+        }
+    };
+    helper a{20, [&] { spin('a'); }, 20, 2};
+    helper b{20, [&] { spin('b'); }, 20, 2};
+    tx_thread_sleep(9);
+    stop = true;
+    EXPECT_EQ(story.substr(0, 4), "abab");
+}
+
+TEST_F(Threads, sleep_as_long_as_they_say)
+{
+    std::uint32_t start = tx_time_get();
+    tx_thread_sleep(60000);
+    EXPECT_EQ(tx_time_get() - start, 60000u);
+}
+
+TEST_F(Threads, can_be_deleted_only_when_they_ended)
+{
+    helper waiting{10, [] { tx_thread_sleep(100); }};
+    EXPECT_EQ(tx_thread_delete(waiting.thread), TX_DELETE_ERROR);
+    tx_thread_sleep(101);
+    EXPECT_EQ(waiting.thread.state, TX_COMPLETED);
+    EXPECT_EQ(tx_thread_delete(waiting.thread), TX_SUCCESS);
+}
+
+TEST_F(Threads, suspended_while_waiting_stay_so_afterwards)
+{
+    helper sleeper{10, [] {
+                       tx_thread_sleep(5);
+                       tell('s');
+                   }};
+    tx_thread_suspend(sleeper.thread);
+    tx_thread_sleep(10);
+    EXPECT_EQ(story, "");
+    tx_thread_resume(sleeper.thread);
+    EXPECT_EQ(story, "s");
+}
+
+TEST_F(Threads, keep_the_hosts_record_of_exceptions_apart)
+{
+    helper other{10, [] {
+                     for (;;) {
+                         try {
+                             throw 2;
+                         } catch (int) {
+                             tx_thread_sleep(1);
+                         }
+                     }
+                 }};
+    try {
+        throw 1;
+    } catch (int caught) {
+        tx_thread_sleep(3);
+        EXPECT_EQ(caught, 1);
+        EXPECT_THROW(throw, int);
+    }
+}
+
+class Mutexes : public kernel_test {};
+
+TEST_F(Mutexes, lend_the_owner_the_urgency_of_those_who_wait)
+{
+    tx_mutex outer, inner;
+    tx_mutex_create(outer, "outer", true);
+    tx_mutex_create(inner, "inner", true);
+    tx_semaphore go;
+    tx_semaphore_create(go, "go", 0);
+
+    helper last{25, [&] {
+                    mutex_guard guard{inner};
+                    tx_semaphore_get(go, TX_WAIT_FOREVER);
+                    tell('l');
+                }};
+    tx_thread_sleep(1);
+    helper middle{22, [&] {
+                      mutex_guard first{outer};
+                      mutex_guard second{inner};
+                      tell('m');
+                  }};
+    tx_thread_sleep(1);
+    helper urgent{10, [&] {
+                      mutex_guard guard{outer};
+                      tell('u');
+                  }};
+    EXPECT_EQ(last.thread.priority, 10u);
+    EXPECT_EQ(middle.thread.priority, 10u);
+    tx_semaphore_put(go);
+    EXPECT_EQ(story, "lmu");
+    EXPECT_EQ(last.thread.priority, 25u);
+    EXPECT_EQ(middle.thread.priority, 22u);
+}
+
+TEST_F(Mutexes, are_taken_again_by_their_owner_and_time_out_for_others)
+{
+    tx_mutex mutex;
+    tx_mutex_create(mutex, "mutex", true);
+    mutex_guard once{mutex};
+    mutex_guard twice{mutex};
+    helper other{10, [&] {
+                     if (tx_mutex_get(mutex, 5) == TX_NOT_AVAILABLE)
+                         tell('n');
+                     if (tx_mutex_put(mutex) == TX_NOT_OWNED)
+                         tell('o');
+                 }};
+    EXPECT_EQ(self.priority, 10u);
+    tx_thread_sleep(6);
+    EXPECT_EQ(self.priority, 16u);
+    EXPECT_EQ(story, "no");
+}
+
+class Queues : public kernel_test {};
+
+TEST_F(Queues, keep_the_order_when_senders_had_to_wait)
+{
+    std::uint32_t storage[2 * 3];
+    tx_queue queue;
+    ASSERT_EQ(tx_queue_create(queue, "queue", 2, storage, sizeof storage), TX_SUCCESS);
+    helper sender{10, [&] {
+                      for (std::uint32_t i = 0; i < 6; ++i) {
+                          std::uint32_t message[2] = {i, i * i};
+                          tx_queue_send(queue, message, TX_WAIT_FOREVER);
+                      }
+                  }};
+    EXPECT_EQ(queue.enqueued, 3u);
+    for (std::uint32_t i = 0; i < 6; ++i) {
+        std::uint32_t message[2];
+        ASSERT_EQ(tx_queue_receive(queue, message, TX_NO_WAIT), TX_SUCCESS);
+        EXPECT_THAT(message, testing::ElementsAre(i, i * i));
+    }
+    std::uint32_t message[2];
+    EXPECT_EQ(tx_queue_receive(queue, message, 10), TX_QUEUE_EMPTY);
+}
+
+class EventFlags : public kernel_test {};
+
+TEST_F(EventFlags, release_all_who_wait_for_them_and_clear_once)
+{
+    tx_event_flags group;
+    tx_event_flags_create(group, "group");
+    std::uint32_t seen[3] = {};
+    helper any{10, [&] { tx_event_flags_get(group, 6, TX_OR, &seen[0], TX_WAIT_FOREVER); }};
+    helper clearing{10,
+                    [&] { tx_event_flags_get(group, 2, TX_OR_CLEAR, &seen[1], TX_WAIT_FOREVER); }};
+    helper all{10, [&] { tx_event_flags_get(group, 6, TX_AND, &seen[2], TX_WAIT_FOREVER); }};
+    tx_event_flags_set(group, 2, TX_OR);
+    EXPECT_THAT(seen, testing::ElementsAre(2, 2, 0));
+    EXPECT_EQ(group.flags, 0u);
+    tx_event_flags_set(group, 14, TX_OR);
+    EXPECT_THAT(seen, testing::ElementsAre(2, 2, 14));
+}
+
+class Timers : public kernel_test {};
+
+TEST_F(Timers, call_back_in_the_timer_thread_until_stopped)
+{
+    static std::vector<std::uint32_t> calls;
+    auto callback = [](std::uintptr_t) {
+        EXPECT_TRUE(tx_in_timer_thread());
+        EXPECT_EQ(tx_thread_sleep(1), TX_WAIT_ERROR);
+        calls.push_back(tx_time_get());
+    };
+    std::uint32_t start = tx_time_get();
+    tx_timer timer;
+    tx_timer_create(timer, "timer", callback, 0, 5, 2, true);
+    tx_thread_sleep(10);
+    tx_timer_deactivate(timer);
+    tx_thread_sleep(10);
+    EXPECT_THAT(calls, testing::ElementsAre(start + 5, start + 7, start + 9));
+}
+
+class OutsideCalls : public kernel_test {};
+
+TEST_F(OutsideCalls, let_other_threads_go_on_and_may_step_back_in)
+{
+    helper other{20, [] {
+                     for (;;) {
+                         tell('.');
+                         tx_thread_sleep(1);
+                     }
+                 }};
+    outside_call([&] {
+        EXPECT_TRUE(is_outside());
+        for (int i = 0; i < 3; ++i) {
+            step_inside([&] {
+                EXPECT_EQ(tx_thread_identify(), &self);
+                tx_thread_sleep(1);
+                tell('i');
+            });
+        }
+    });
+    EXPECT_FALSE(is_outside());
+    EXPECT_EQ(std::count(story.begin(), story.end(), 'i'), 3);
+    EXPECT_GE(std::count(story.begin(), story.end(), '.'), 3);
+}

@@ -1,0 +1,375 @@
+#include "kits/kernel/scheduler.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "kits/kernel/start.h"
+#include "kits/kernel/thread_core.h"
+#include "machine/core/core.h"
+#include "machine/core/memory.h"
+
+namespace {
+
+constexpr machine::nanoseconds kernel_call_time{100};
+// The first page of RAM belongs to the exception vectors.
+constexpr std::uint32_t first_free_offset = 4096;
+
+struct {
+    tx_thread *running = nullptr;
+    tx_thread *ready[TX_PRIORITIES] = {};  // whose turn it is, by priority
+    std::uint32_t ready_map = 0;           // bit n: a thread of priority n is ready
+    unsigned threshold_holders = 0;
+    bool turn_over = false;  // the running thread's turn has ended, though it is ready
+    bool initialising = true;
+    bool idle = false;
+    unsigned interrupt_depth = 0;
+    std::uint64_t ticks = 0;
+    tx_alarm *alarms = nullptr;  // by due tick
+} kernel;
+
+unsigned least_urgency_let_in(const tx_thread &thread)
+{
+    return std::min(thread.threshold, thread.priority);
+}
+
+// A preempted thread whose threshold still keeps `candidate` out goes first.
+tx_thread *holder_before(tx_thread *candidate)
+{
+    for (unsigned priority = 0; priority < TX_PRIORITIES; ++priority) {
+        tx_thread *thread = kernel.ready[priority];
+        if (!thread)
+            continue;
+        do {
+            if (thread->core->holds_threshold &&
+                candidate->priority >= least_urgency_let_in(*thread))
+                return thread;
+            thread = thread->core->ready_next;
+        } while (thread != kernel.ready[priority]);
+    }
+    return candidate;
+}
+
+// The thread that the core belongs to now, or null.
+tx_thread *choose()
+{
+    if (kernel.ready_map == 0)
+        return nullptr;
+    tx_thread *top = kernel.ready[std::countr_zero(kernel.ready_map)];
+    tx_thread *running = kernel.running;
+    bool stays = running && running->state == TX_READY && !kernel.turn_over &&
+                 top->priority >= least_urgency_let_in(*running);
+    if (stays)
+        return running;
+    return kernel.threshold_holders > 0 ? holder_before(top) : top;
+}
+
+void set_holds_threshold(tx_thread &thread, bool holds)
+{
+    if (thread.core->holds_threshold == holds)
+        return;
+    thread.core->holds_threshold = holds;
+    kernel.threshold_holders += holds ? 1 : -1;
+}
+
+void run(tx_thread &next)
+{
+    tx_thread *previous = kernel.running;
+    kernel.turn_over = false;
+    if (previous == &next)
+        return;
+    if (previous && previous->state == TX_READY && previous->threshold < previous->priority)
+        set_holds_threshold(*previous, true);
+    set_holds_threshold(next, false);
+    kernel.running = &next;
+    next.run_count += 1;
+    next.slice_left = next.time_slice;
+    next.core->context->switch_to();
+}
+
+// Nobody is ready: the core sleeps in the context that ran last.
+tx_thread *wait_for_ready_thread()
+{
+    bool masked = machine::irq_masked();
+    kernel.running = nullptr;
+    kernel.idle = true;
+    machine::set_irq_masked(false);
+    while (kernel.ready_map == 0)
+        machine::wait_for_interrupt();
+    kernel.idle = false;
+    machine::restore_irq_mask(masked);
+    return choose();
+}
+
+void hand_over()
+{
+    tx_thread *next = choose();
+    run(next ? *next : *wait_for_ready_thread());
+}
+
+void expire_wait(void *owner)
+{
+    auto &thread = *static_cast<tx_thread *>(owner);
+    wake(thread, thread.core->wait_status);
+}
+
+void remove_waiter(tx_thread &thread)
+{
+    tx_thread_core &core = *thread.core;
+    tx_waiters *list = core.waits_in;
+    if (!list)
+        return;
+    (core.wait_previous ? core.wait_previous->core->wait_next : list->first) = core.wait_next;
+    (core.wait_next ? core.wait_next->core->wait_previous : list->last) = core.wait_previous;
+    list->count -= 1;
+    core.waits_in = nullptr;
+}
+
+void append_waiter(tx_waiters &list, tx_thread &thread)
+{
+    tx_thread_core &core = *thread.core;
+    core.waits_in = &list;
+    core.wait_previous = list.last;
+    core.wait_next = nullptr;
+    (list.last ? list.last->core->wait_next : list.first) = &thread;
+    list.last = &thread;
+    list.count += 1;
+}
+
+}  // namespace
+
+void kernel_call()
+{
+    machine::step(kernel_call_time);
+}
+
+bool may_wait()
+{
+    return kernel.running && kernel.interrupt_depth == 0 && !kernel.initialising &&
+           !tx_in_timer_thread();
+}
+
+void reschedule()
+{
+    if (kernel.interrupt_depth > 0 || kernel.initialising || kernel.idle)
+        return;
+    hand_over();
+}
+
+void make_ready(tx_thread &thread)
+{
+    tx_thread_core &core = *thread.core;
+    tx_thread *&head = kernel.ready[thread.priority];
+    if (!head) {
+        core.ready_next = core.ready_previous = &thread;
+        head = &thread;
+    } else {
+        core.ready_next = head;
+        core.ready_previous = head->core->ready_previous;
+        core.ready_previous->core->ready_next = &thread;
+        head->core->ready_previous = &thread;
+    }
+    kernel.ready_map |= 1u << thread.priority;
+}
+
+void make_unready(tx_thread &thread)
+{
+    tx_thread_core &core = *thread.core;
+    tx_thread *&head = kernel.ready[thread.priority];
+    if (core.ready_next == &thread) {
+        head = nullptr;
+        kernel.ready_map &= ~(1u << thread.priority);
+    } else {
+        core.ready_next->core->ready_previous = core.ready_previous;
+        core.ready_previous->core->ready_next = core.ready_next;
+        if (head == &thread)
+            head = core.ready_next;
+    }
+    set_holds_threshold(thread, false);
+}
+
+void set_effective_priority(tx_thread &thread, unsigned priority)
+{
+    if (thread.priority == priority)
+        return;
+    bool ready = thread.state == TX_READY;
+    if (ready)
+        make_unready(thread);
+    thread.priority = priority;
+    if (ready)
+        make_ready(thread);
+}
+
+tx_status wait_in(tx_waiters &list, tx_state state, const void *object, std::uint32_t ticks,
+                  tx_status late)
+{
+    // The caller's frame is that of the kernel call, whose caller is the one that waits.
+    auto own_frame = static_cast<void *const *>(__builtin_frame_address(0));
+    auto call_frame = static_cast<void *const *>(own_frame[0]);
+
+    tx_thread &thread = *kernel.running;
+    make_unready(thread);
+    append_waiter(list, thread);
+    thread.state = state;
+    thread.waits_for = object;
+    thread.wait_address = call_frame[1];
+    thread.core->wait_status = late;
+    thread.time_out.expire = expire_wait;
+    thread.time_out.owner = &thread;
+    if (ticks != TX_WAIT_FOREVER)
+        set_alarm(thread.time_out, ticks);
+    hand_over();
+    return thread.core->wait_status;
+}
+
+void wake(tx_thread &thread, tx_status status)
+{
+    tx_thread_core &core = *thread.core;
+    remove_waiter(thread);
+    clear_alarm(thread.time_out);
+    core.wait_status = status;
+    thread.waits_for = nullptr;
+    thread.wait_address = nullptr;
+    if (core.suspend_after_wait) {
+        core.suspend_after_wait = false;
+        thread.state = TX_SUSPENDED;
+        return;
+    }
+    thread.state = TX_READY;
+    make_ready(thread);
+}
+
+void wake_all(tx_waiters &list, tx_status status)
+{
+    while (list.first)
+        wake(*list.first, status);
+}
+
+void *&wait_buffer(tx_thread &thread)
+{
+    return thread.core->wait_buffer;
+}
+
+tx_thread *next_waiter(const tx_thread &thread)
+{
+    return thread.core->wait_next;
+}
+
+void set_alarm(tx_alarm &alarm, std::uint32_t ticks)
+{
+    clear_alarm(alarm);
+    alarm.due = kernel.ticks + ticks;
+    alarm.set = true;
+    tx_alarm *previous = nullptr;
+    tx_alarm *next = kernel.alarms;
+    while (next && next->due <= alarm.due) {
+        previous = next;
+        next = next->next;
+    }
+    alarm.previous = previous;
+    alarm.next = next;
+    (previous ? previous->next : kernel.alarms) = &alarm;
+    if (next)
+        next->previous = &alarm;
+}
+
+void clear_alarm(tx_alarm &alarm)
+{
+    if (!alarm.set)
+        return;
+    alarm.set = false;
+    (alarm.previous ? alarm.previous->next : kernel.alarms) = alarm.next;
+    if (alarm.next)
+        alarm.next->previous = alarm.previous;
+}
+
+tx_thread *tx_thread_identify()
+{
+    return kernel.running;
+}
+
+void tx_thread_relinquish()
+{
+    kernel_call();
+    tx_thread *self = kernel.running;
+    if (!may_wait() || self->core->ready_next == self)
+        return;
+    kernel.ready[self->priority] = self->core->ready_next;
+    kernel.turn_over = true;
+    reschedule();
+}
+
+std::uint32_t tx_thread_ticks_left(const tx_thread &thread)
+{
+    return thread.time_out.set ? static_cast<std::uint32_t>(thread.time_out.due - kernel.ticks) : 0;
+}
+
+std::uint32_t tx_time_get()
+{
+    kernel_call();
+    return static_cast<std::uint32_t>(kernel.ticks);
+}
+
+bool tx_initialising()
+{
+    return kernel.initialising;
+}
+
+bool tx_in_interrupt()
+{
+    return kernel.interrupt_depth > 0;
+}
+
+void tx_kernel_enter(void (*define)(void *))
+{
+    create_timer_thread();
+    define(machine::ram().data() + first_free_offset);
+    kernel.initialising = false;
+    static machine::context boot;
+    hand_over();
+    __builtin_unreachable();  // the boot context is no thread, and never has its turn again
+}
+
+void tx_kernel_enter_as(tx_thread &caller, const char *name, unsigned priority,
+                        void (*define)(void *))
+{
+    create_timer_thread();
+    define(machine::ram().data() + first_free_offset);
+    kernel.initialising = false;
+    tx_thread_create(caller, name, nullptr, 0, 0, priority, priority, 0, false);
+    machine::give_stack_back(caller.core->stack);
+    caller.core->context.emplace();
+    caller.state = TX_READY;
+    make_ready(caller);
+    kernel.running = &caller;
+    machine::set_irq_masked(false);
+    reschedule();
+}
+
+void tx_irq_enter()
+{
+    kernel.interrupt_depth += 1;
+}
+
+void tx_irq_leave()
+{
+    kernel.interrupt_depth -= 1;
+    reschedule();
+}
+
+void tx_tick_interrupt(std::uint32_t)
+{
+    kernel.ticks += 1;
+    while (kernel.alarms && kernel.alarms->due <= kernel.ticks) {
+        tx_alarm &alarm = *kernel.alarms;
+        clear_alarm(alarm);
+        alarm.expire(alarm.owner);
+    }
+    tx_thread *thread = kernel.running;
+    if (!thread || thread->time_slice == 0 || thread->state != TX_READY || --thread->slice_left > 0)
+        return;
+    thread->slice_left = thread->time_slice;
+    if (thread->core->ready_next != thread && thread->threshold >= thread->priority) {
+        kernel.ready[thread->priority] = thread->core->ready_next;
+        kernel.turn_over = true;
+    }
+}

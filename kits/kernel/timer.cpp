@@ -1,0 +1,114 @@
+#include "kits/kernel/kernel.h"
+#include "kits/kernel/scheduler.h"
+
+namespace {
+
+// Callbacks run in a thread of their own, the most urgent of all, and not in the tick's interrupt.
+struct {
+    tx_thread thread;
+    tx_semaphore work;
+    tx_timer *first = nullptr;
+    tx_timer *last = nullptr;
+} expired;
+
+void run_callbacks(std::uintptr_t)
+{
+    for (;;) {
+        // This thread alone may wait in the kernel's own way: may_wait() forbids it to the
+        // callbacks.
+        if (!expired.first)
+            wait_in(expired.work.waiters, TX_SEMAPHORE_SUSP, &expired.work, TX_WAIT_FOREVER,
+                    TX_SUCCESS);
+        while (tx_timer *timer = expired.first) {
+            expired.first = timer->next_expired;
+            timer->callback(timer->argument);
+        }
+        expired.last = nullptr;
+    }
+}
+
+void forget_expiry(const tx_timer &timer)
+{
+    tx_timer **link = &expired.first;
+    tx_timer *previous = nullptr;
+    while (*link && *link != &timer) {
+        previous = *link;
+        link = &previous->next_expired;
+    }
+    if (!*link)
+        return;
+    *link = timer.next_expired;
+    if (expired.last == &timer)
+        expired.last = previous;
+}
+
+void expire_timer(void *owner)
+{
+    auto &timer = *static_cast<tx_timer *>(owner);
+    if (timer.period_ticks > 0)
+        set_alarm(timer.alarm, timer.period_ticks);
+    forget_expiry(timer);
+    timer.next_expired = nullptr;
+    (expired.first ? expired.last->next_expired : expired.first) = &timer;
+    expired.last = &timer;
+    if (expired.work.waiters.first)
+        wake(expired.thread, TX_SUCCESS);
+}
+
+}  // namespace
+
+void create_timer_thread()
+{
+    tx_semaphore_create(expired.work, "timer thread", 0);
+    tx_thread_create(expired.thread, "System Timer Thread", run_callbacks, 0, 0, 0, 0, 0, true);
+}
+
+bool tx_in_timer_thread()
+{
+    return tx_thread_identify() == &expired.thread;
+}
+
+tx_status tx_timer_create(tx_timer &timer, const char *name, tx_entry callback,
+                          std::uintptr_t argument, std::uint32_t first_ticks,
+                          std::uint32_t period_ticks, bool auto_start)
+{
+    kernel_call();
+    timer = {};
+    timer.name = name;
+    timer.callback = callback;
+    timer.argument = argument;
+    timer.first_ticks = first_ticks;
+    timer.period_ticks = period_ticks;
+    timer.alarm.expire = expire_timer;
+    timer.alarm.owner = &timer;
+    return auto_start ? tx_timer_activate(timer) : TX_SUCCESS;
+}
+
+tx_status tx_timer_delete(tx_timer &timer)
+{
+    return tx_timer_deactivate(timer);
+}
+
+tx_status tx_timer_activate(tx_timer &timer)
+{
+    kernel_call();
+    if (!timer.alarm.set)
+        set_alarm(timer.alarm, timer.first_ticks);
+    return TX_SUCCESS;
+}
+
+tx_status tx_timer_deactivate(tx_timer &timer)
+{
+    kernel_call();
+    clear_alarm(timer.alarm);
+    forget_expiry(timer);
+    return TX_SUCCESS;
+}
+
+tx_status tx_timer_change(tx_timer &timer, std::uint32_t first_ticks, std::uint32_t period_ticks)
+{
+    kernel_call();
+    timer.first_ticks = first_ticks;
+    timer.period_ticks = period_ticks;
+    return TX_SUCCESS;
+}

@@ -1,0 +1,125 @@
+#include "machine/core/bus.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <map>
+
+#include "machine/core/core.h"
+#include "machine/core/memory.h"
+
+namespace machine {
+namespace {
+
+constexpr nanoseconds register_access = 40ns;
+
+// One stretch of addresses: registers, or bytes.
+struct block {
+    std::uint32_t base = 0;
+    std::uint32_t size = 0;
+    device *registers = nullptr;
+    std::byte *bytes = nullptr;
+    bool writable = false;
+};
+
+struct {
+    std::map<std::uint32_t, block> blocks;  // by base
+    block *last = nullptr;                  // drivers poll: the next access mostly goes there again
+    unsigned misuses = 0;
+} bus;
+
+block &find_block(std::uint32_t address, unsigned bytes)
+{
+    if (bus.last && address - bus.last->base < bus.last->size)
+        return *bus.last;
+    auto next = bus.blocks.upper_bound(address);
+    if (next == bus.blocks.begin())
+        raise_data_abort(address);
+    block &found = std::prev(next)->second;
+    if (address - found.base + bytes > found.size)
+        raise_data_abort(address);
+    bus.last = &found;
+    return found;
+}
+
+void attach_block(const block &added)
+{
+    bus.blocks[added.base] = added;
+    bus.last = nullptr;
+}
+
+}  // namespace
+
+void attach(std::uint32_t base, std::uint32_t size, device &registers)
+{
+    attach_block({.base = base, .size = size, .registers = &registers, .writable = true});
+}
+
+void attach_memory(std::uint32_t base, std::span<std::byte> bytes)
+{
+    attach_block({.base = base,
+                  .size = static_cast<std::uint32_t>(bytes.size()),
+                  .bytes = bytes.data(),
+                  .writable = true});
+}
+
+void attach_read_only_memory(std::uint32_t base, std::span<const std::byte> bytes)
+{
+    attach_block({.base = base,
+                  .size = static_cast<std::uint32_t>(bytes.size()),
+                  .bytes = const_cast<std::byte *>(bytes.data()),
+                  .writable = false});
+}
+
+std::uint32_t read_bus(std::uint32_t address, unsigned bytes)
+{
+    step(register_access);
+    block &where = find_block(address, bytes);
+    std::uint32_t offset = address - where.base;
+    if (where.registers)
+        return where.registers->read(offset & ~3u) >> (offset % 4 * 8) & (~0u >> (32 - bytes * 8));
+    std::uint32_t value = 0;
+    std::memcpy(&value, where.bytes + offset, bytes);
+    return value;
+}
+
+void write_bus(std::uint32_t address, std::uint32_t value, unsigned bytes)
+{
+    step(register_access);
+    block &where = find_block(address, bytes);
+    std::uint32_t offset = address - where.base;
+    if (where.registers)
+        where.registers->write(offset & ~3u, value);
+    else if (where.writable)
+        std::memcpy(where.bytes + offset, &value, bytes);
+    else
+        raise_data_abort(address);
+}
+
+std::span<std::byte> device_memory(const char *device_name, std::uint32_t address,
+                                   std::uint32_t size)
+{
+    if (is_memory(address, size))
+        return {reinterpret_cast<std::byte *>(static_cast<std::uintptr_t>(address)), size};
+    report_misuse(device_name, "told to work on %u bytes at 0x%08x, which is no memory", size,
+                  address);
+    return {};
+}
+
+void report_misuse(const char *device_name, const char *format, ...)
+{
+    ++bus.misuses;
+    std::fprintf(stderr, "%s: ", device_name);
+    va_list arguments;
+    va_start(arguments, format);
+    std::vfprintf(stderr, format, arguments);
+    va_end(arguments);
+    std::fputc('\n', stderr);
+}
+
+unsigned misuse_count()
+{
+    return bus.misuses;
+}
+
+}  // namespace machine

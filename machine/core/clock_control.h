@@ -1,0 +1,27 @@
+// clock_control.h: the clock as the core drives it. Devices see clock.h.
+#pragma once
+
+#include "machine/core/clock.h"
+
+namespace machine {
+
+class clock {
+public:
+    nanoseconds now{0};
+    nanoseconds next = nanoseconds::max();  // when the first event is due
+    std::multimap<nanoseconds, event *> events;
+
+    // Lets time pass, and carries out what falls due.
+    void advance(nanoseconds time)
+    {
+        now += time;
+        if (now >= next)
+            run_due();
+    }
+    void run_due();
+    void find_next();
+};
+
+extern clock board_clock;
+
+}  // namespace machine

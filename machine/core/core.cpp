@@ -1,0 +1,228 @@
+#include "machine/core/core.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <vector>
+
+#include "machine/core/clock_control.h"
+
+namespace machine {
+namespace {
+
+using std::chrono::steady_clock;
+
+struct {
+    vectors entries{};
+    bool irq_line = false;
+    std::deque<std::function<void()>> services;  // interrupts from outside the board
+    bool irq_masked = true;  // as after a reset
+    std::function<void()> halt_action;
+    std::function<void()> stall_action;
+} core;
+
+// What other host threads have for the core.
+struct {
+    std::mutex lock;
+    std::condition_variable arrived;
+    std::vector<std::function<void()>> actions;
+    std::atomic<bool> waiting = false;
+} posted;
+
+// How simulated time relates to the wall's.
+struct {
+    pace chosen = pace::simulated;
+    int outside_works = 0;
+    steady_clock::time_point start;  // when the board's clock would have read 0
+} wall;
+
+// A board that fell behind by more than this stays behind: time isn't pushed.
+constexpr milliseconds catch_up_limit = 50ms;
+constexpr milliseconds hold_back_period = 10ms;
+
+void take_posted()
+{
+    std::vector<std::function<void()>> actions;
+    {
+        std::lock_guard guard{posted.lock};
+        actions.swap(posted.actions);
+        posted.waiting = false;
+    }
+    for (auto &action : actions)
+        action();
+}
+
+bool interrupt_pending() { return core.irq_line || !core.services.empty(); }
+
+void take_interrupts()
+{
+    while (!core.irq_masked && interrupt_pending()) {
+        core.irq_masked = true;
+        if (core.services.empty()) {
+            core.entries.irq();
+        } else {
+            auto service = std::move(core.services.front());
+            core.services.pop_front();
+            service();
+        }
+        core.irq_masked = false;
+    }
+}
+
+void set_wall_start()
+{
+    wall.start = steady_clock::now() - board_clock.now;
+}
+
+// Waits until the wall clock reads `time`, or something is posted. Returns the time then.
+nanoseconds wait_on_wall(nanoseconds time)
+{
+    if (steady_clock::now() - wall.start > board_clock.now + catch_up_limit)
+        set_wall_start();
+    std::unique_lock guard{posted.lock};
+    auto something = [] { return !posted.actions.empty(); };
+    if (time == nanoseconds::max())
+        posted.arrived.wait(guard, something);
+    else
+        posted.arrived.wait_until(guard, wall.start + time, something);
+    return steady_clock::now() - wall.start;
+}
+
+void wait_for_event()
+{
+    if (wall.chosen == pace::wall || wall.outside_works > 0) {
+        nanoseconds time = std::min(wait_on_wall(board_clock.next), board_clock.next);
+        board_clock.advance(std::max(time - board_clock.now, 0ns));
+    } else if (board_clock.next != nanoseconds::max()) {
+        board_clock.advance(board_clock.next - board_clock.now);
+    } else {
+        core.stall_action();
+    }
+}
+
+// Keeps a busy core from running ahead of the wall clock.
+void hold_back();
+event hold_back_event{hold_back};
+
+void hold_back()
+{
+    if (steady_clock::now() - wall.start < board_clock.now)
+        wait_on_wall(board_clock.now);
+    hold_back_event.after(hold_back_period);
+}
+
+}  // namespace
+
+std::atomic<unsigned> steps_taken = 0;
+
+void step(nanoseconds time)
+{
+    steps_taken.store(steps_taken.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+    board_clock.advance(time);
+    if (posted.waiting.load(std::memory_order_relaxed))
+        take_posted();
+    take_interrupts();
+}
+
+bool irq_masked()
+{
+    return core.irq_masked;
+}
+
+void restore_irq_mask(bool masked)
+{
+    core.irq_masked = masked;
+}
+
+void set_irq_masked(bool masked)
+{
+    core.irq_masked = masked;
+    take_interrupts();
+}
+
+void set_irq_line(bool high)
+{
+    core.irq_line = high;
+}
+
+void wait_for_interrupt()
+{
+    for (;;) {
+        if (posted.waiting)
+            take_posted();
+        if (interrupt_pending())
+            break;
+        wait_for_event();
+    }
+    take_interrupts();
+}
+
+void set_vectors(const vectors &entries)
+{
+    core.entries = entries;
+}
+
+const vectors &current_vectors()
+{
+    return core.entries;
+}
+
+void set_halt_action(std::function<void()> action)
+{
+    core.halt_action = std::move(action);
+}
+
+void set_stall_action(std::function<void()> action)
+{
+    core.stall_action = std::move(action);
+}
+
+void halt()
+{
+    if (core.halt_action)
+        core.halt_action();
+    // Masked, nothing can happen any more; the outside still may end the program.
+    while (core.irq_masked) {
+        wait_on_wall(nanoseconds::max());
+        take_posted();
+    }
+    for (;;)
+        wait_for_interrupt();
+}
+
+void set_pace(pace chosen)
+{
+    wall.chosen = chosen;
+    set_wall_start();
+    if (chosen == pace::wall)
+        hold_back_event.after(hold_back_period);
+    else
+        hold_back_event.cancel();
+}
+
+void post(std::function<void()> action)
+{
+    std::lock_guard guard{posted.lock};
+    posted.actions.push_back(std::move(action));
+    posted.waiting = true;
+    posted.arrived.notify_one();
+}
+
+void interrupt(std::function<void()> service)
+{
+    post([service = std::move(service)] { core.services.push_back(service); });
+}
+
+outside_work::outside_work()
+{
+    if (wall.outside_works++ == 0 && wall.chosen == pace::simulated)
+        set_wall_start();
+}
+
+outside_work::~outside_work()
+{
+    --wall.outside_works;
+}
+
+}  // namespace machine

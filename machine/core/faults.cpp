@@ -1,0 +1,120 @@
+// faults.cpp: faults of the program become exceptions of the core, as a stray pointer would on the
+// board, and a thread that never lets go of the core is named.
+#include <atomic>
+#include <csignal>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <pthread.h>
+#include <sys/time.h>
+#include <ucontext.h>
+#include <unistd.h>
+
+#include "machine/core/core.h"
+
+namespace machine {
+
+const vectors &current_vectors();
+extern std::atomic<unsigned> steps_taken;
+
+namespace {
+
+pthread_t core_thread;
+const char *(*running_thread_name)();
+
+// Fills the registers as the firmware's own calling convention names them: arguments from 0 on, the
+// frame pointer in 11, stack pointer, return address and program counter in 13 to 15.
+fault describe(exception kind, const ucontext_t &context, std::uint32_t address)
+{
+    fault result{.kind = kind, .registers = {}, .frame = 0, .address = address};
+#if defined(__x86_64__)
+    static constexpr int order[16] = {REG_RDI, REG_RSI, REG_RDX, REG_RCX, REG_R8,  REG_R9,
+                                      REG_RAX, REG_RBX, REG_R10, REG_R12, REG_R13, REG_RBP,
+                                      REG_R14, REG_RSP, REG_R15, REG_RIP};
+    for (int i = 0; i < 16; ++i)
+        result.registers[i] = static_cast<std::uint32_t>(context.uc_mcontext.gregs[order[i]]);
+    result.frame = static_cast<std::uintptr_t>(context.uc_mcontext.gregs[REG_RBP]);
+#elif defined(__aarch64__)
+    for (int i = 0; i < 13; ++i)
+        result.registers[i] = static_cast<std::uint32_t>(context.uc_mcontext.regs[i]);
+    result.registers[11] = static_cast<std::uint32_t>(context.uc_mcontext.regs[29]);
+    result.registers[13] = static_cast<std::uint32_t>(context.uc_mcontext.sp);
+    result.registers[14] = static_cast<std::uint32_t>(context.uc_mcontext.regs[30]);
+    result.registers[15] = static_cast<std::uint32_t>(context.uc_mcontext.pc);
+    result.frame = context.uc_mcontext.regs[29];
+#endif
+    return result;
+}
+
+[[noreturn]] void enter_fault(const fault &what)
+{
+    restore_irq_mask(true);
+    if (current_vectors().fault)
+        current_vectors().fault(what);
+    halt();
+}
+
+void on_signal(int number, siginfo_t *info, void *context)
+{
+    // A library's own thread is no part of the board: its fault is the program's.
+    if (!pthread_equal(pthread_self(), core_thread) || !current_vectors().fault) {
+        std::signal(number, SIG_DFL);
+        return;
+    }
+    auto address = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(info->si_addr));
+    exception kind = number == SIGILL ? exception::undefined : exception::data_abort;
+    enter_fault(describe(kind, *static_cast<ucontext_t *>(context), address));
+}
+
+void on_long_step_timer(int)
+{
+    static unsigned last_steps;
+    static bool told;
+    unsigned steps = steps_taken.load(std::memory_order_relaxed);
+    if (steps != last_steps || told) {
+        told = told && steps == last_steps;
+        last_steps = steps;
+        return;
+    }
+    told = true;
+    const char *name = running_thread_name();
+    for (const char *text : {"\nThe thread \"", name ? name : "(none)",
+                             "\" keeps the core to itself: it passes no interrupt point.\n"})
+        (void)!write(STDERR_FILENO, text, std::strlen(text));
+}
+
+}  // namespace
+
+void catch_host_faults()
+{
+    static std::byte signal_stack[256 * 1024];
+    core_thread = pthread_self();
+    stack_t stack{.ss_sp = signal_stack, .ss_flags = 0, .ss_size = sizeof signal_stack};
+    sigaltstack(&stack, nullptr);
+    struct sigaction action {};
+    action.sa_sigaction = on_signal;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
+    for (int number : {SIGSEGV, SIGBUS, SIGILL, SIGFPE})
+        sigaction(number, &action, nullptr);
+}
+
+void raise_data_abort(std::uint32_t address)
+{
+    ucontext_t context;
+    getcontext(&context);
+    enter_fault(describe(exception::data_abort, context, address));
+}
+
+void watch_for_long_steps(const char *(*thread_name)())
+{
+    running_thread_name = thread_name;
+    struct sigaction action {};
+    action.sa_handler = on_long_step_timer;
+    action.sa_flags = SA_RESTART | SA_ONSTACK;
+    sigaction(SIGVTALRM, &action, nullptr);
+    // Counts the processor time of the program: a slow host raises no alarm.
+    itimerval period{.it_interval = {5, 0}, .it_value = {5, 0}};
+    setitimer(ITIMER_VIRTUAL, &period, nullptr);
+}
+
+}  // namespace machine
