@@ -19,6 +19,8 @@ target_include_directories(build_flags INTERFACE ${CMAKE_SOURCE_DIR})
 # Pointers into the program must fit the 32-bit registers of the hardware: no PIE.
 target_compile_options(build_flags INTERFACE -fno-pie -Wall -Wextra -Werror
                        -Wno-missing-field-initializers)
+# Reports name sources from the project's folder on.
+target_compile_options(build_flags INTERFACE -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
 # Backtraces follow the frame pointers and show every caller.
 target_compile_options(build_flags INTERFACE -fno-omit-frame-pointer -fno-optimize-sibling-calls)
 target_link_options(build_flags INTERFACE -no-pie)

@@ -1,0 +1,24 @@
+// cmd.h: the debug command shell: how a module registers its commands, and what their handlers
+// print with.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+constexpr int CMD_OK = 0;
+constexpr int CMD_ERROR = -1;
+constexpr int CMD_USAGE_ERROR = -2;  // the shell then prints the usage line
+
+// argv[0] is the command's whole path.
+using cmd_handler = int (*)(int argc, char **argv);
+
+// Registers a command. The path is its name, or for a sub-command the parent's path, a blank and
+// the name. A null handler makes a group. The texts must stay. Returns CMD_OK or a negative value.
+int cmd_register(const char *path, const char *help, const char *usage, const char *notes,
+                 cmd_handler handler);
+
+// Print to whoever runs the command; append to the command's result. For handlers only.
+int cmd_printf(const char *format, ...);
+int cmd_append_result(const char *format, ...);
+// Dumps `count` units of 1, 2 or 4 bytes (unit 0, 1, 2). Mode 0 adds the characters.
+int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode);

@@ -1,0 +1,37 @@
+// assert.h: invariants. A failed one reports itself on the console and stops the thread for good.
+//
+// Only a programming error may fail an assertion. What callers can meet at run time is a result,
+// and what comes from outside is checked and refused.
+#pragma once
+
+#include <cstdint>
+
+// The report names the condition as it is written here.
+#define DBG_ASSERT(condition) DBG_ASSERT_TEXT(#condition, condition)
+// The same, with a value that tells more, such as the kernel's status.
+#define DBG_ASSERT_VALUE(condition, value) DBG_ASSERT_TEXT_VALUE(#condition, condition, value)
+// For a text that says it better than the condition.
+#define DBG_ASSERT_TEXT(text, condition) DBG_ASSERT_TEXT_VALUE(text, condition, 0)
+#define DBG_ASSERT_TEXT_VALUE(text, condition, value)                                              \
+    ((condition) ? static_cast<void>(0)                                                            \
+                 : dbg_assert_value(text, __FILE__, __LINE__, static_cast<std::uint32_t>(value)))
+
+// Print the fault report and stop the calling thread.
+[[noreturn]] void dbg_assert(const char *expression, const char *file, int line);
+[[noreturn]] void dbg_assert_value(const char *expression, const char *file, int line,
+                                   std::uint32_t value);
+[[noreturn]] void dbg_report_exception(unsigned exception, std::uint32_t link_register);
+
+// Has `hook` called when the system halts, to leave motors, heaters and high voltage off. It may
+// use registers only. Returns -1 when it is null or all 20 places are taken.
+int dbg_register_assert_hook(void (*hook)());
+void dbg_clear_assert_hooks();
+
+// --- polled output: straight to the console's UART, usable with interrupts masked and without a
+// kernel
+
+void dbg_polled_putc(char ch);
+// The same, with a carriage return before a line feed.
+void dbg_polled_putc_crlf(char ch);
+void dbg_polled_puts(const char *text);
+void dbg_polled_print_num(std::uint32_t value, bool decimal);

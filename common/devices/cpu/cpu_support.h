@@ -1,0 +1,19 @@
+// cpu_support.h: the core's cycle counter, caches and interrupt mask, as drivers use them.
+#pragma once
+
+#include <cstdint>
+
+// Masks interrupts and returns 1 when they were masked already; the pair nests. See also irq_guard.
+int cpu_disable_interrupts();
+void cpu_restore_interrupts(int were_masked);
+
+std::uint32_t cpu_get_cycle_count();
+// Busy-waits.
+void cpu_spin_delay_usec(std::uint32_t usec);
+
+// Before a device reads a buffer, and after it wrote one. Invalidation wants whole 32-byte lines.
+void cpu_dcache_clean_range(const void *address, std::uint32_t size);
+void cpu_dcache_invalidate_range(const void *address, std::uint32_t size);
+
+// 2: in an interrupt or with interrupts masked, where nobody may wait; 1: in a thread.
+int cpu_get_exec_context();

@@ -1,0 +1,18 @@
+// threads.h: how services create their threads, and the commands that list them.
+#pragma once
+
+#include "kits/kernel/kernel.h"
+
+// Creates a kernel thread whose stack use can be measured afterwards. Returns the kernel's status.
+tx_status threads_create(tx_thread &thread, const char *name, tx_entry entry,
+                         std::uintptr_t argument, std::uint32_t stack_size, unsigned priority,
+                         unsigned threshold, std::uint32_t time_slice, bool auto_start);
+// Refused with TX_DELETE_ERROR until the thread has ended.
+tx_status threads_delete(tx_thread &thread);
+
+std::uint32_t threads_stack_unused(const tx_thread &thread);
+std::uint32_t threads_stack_highwater(const tx_thread &thread);
+const char *threads_state_name(unsigned state);
+
+// Registers "os", "threads" and "stack".
+void threads_cmd_register();
