@@ -32,9 +32,10 @@ constexpr microseconds reset_delay = 10us;
 }  // namespace
 
 board::board()
-    : on_chip_memory_(on_chip_size),
-      timers_{timer_block{four_interrupts(20), [this] { reset_.after(reset_delay); }},
-              timer_block{four_interrupts(74)}, timer_block{four_interrupts(78)}}
+    : on_chip_memory_(on_chip_size), timers_{timer_block{four_interrupts(20),
+                                                         [this] { reset_.after(reset_delay); }},
+                                             timer_block{four_interrupts(74)},
+                                             timer_block{four_interrupts(78)}}
 {
     place_memory();
 

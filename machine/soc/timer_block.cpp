@@ -102,9 +102,9 @@ std::uint32_t timer_block::read(std::uint32_t offset)
     case current:
         if (which.held)
             return which.load;
-        return which.control & enabled ? static_cast<std::uint32_t>((now() - which.started) /
-                                                                    count_time(which.control))
-                                       : 0;
+        return which.control & enabled
+                   ? static_cast<std::uint32_t>((now() - which.started) / count_time(which.control))
+                   : 0;
     default:
         return 0;
     }
@@ -127,8 +127,7 @@ void timer_block::write(std::uint32_t offset, std::uint32_t value)
         which.load = value;
         // The count goes on towards the new end.
         if (which.expiry.pending())
-            which.expiry.after(
-                std::max(which.started + period(value, which.control) - now(), 0ns));
+            which.expiry.after(std::max(which.started + period(value, which.control) - now(), 0ns));
         break;
     case control:
         set_control(which, value);

@@ -5,7 +5,7 @@ namespace {
 
 constexpr std::size_t fifo_depth = 64;
 constexpr nanoseconds clock_period = 40ns;  // 25 MHz
-constexpr int silence_bytes = 4;            // after so many byte times without one, it is a time-out
+constexpr int silence_bytes = 4;  // after so many byte times without one, it is a time-out
 
 enum uart_register : std::uint32_t {
     data = 0x00,              // the divisor's low byte while divisor_access is set

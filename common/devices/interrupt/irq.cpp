@@ -62,7 +62,7 @@ const interrupt_config_t *config = nullptr;
 irq_handler_t irq_handler[NUM_IRQS];
 std::uint32_t irq_arg[NUM_IRQS];
 unsigned slot_owners[vic_slots];
-std::uint32_t unvectored = all;                  // sources that have no slot
+std::uint32_t unvectored = all;  // sources that have no slot
 bool powered_down = false;
 
 // Where a source's bit is.
@@ -297,17 +297,16 @@ void interrupt_hw_down()
         bus_write32(enable_clear, enabled);
         return enabled;
     };
-    std::uint32_t vic = mask(config->vic_base_address + vic_enable,
-                             config->vic_base_address + vic_enable_clear);
+    std::uint32_t vic =
+        mask(config->vic_base_address + vic_enable, config->vic_base_address + vic_enable_clear);
     std::uint32_t sic[std::size(secondaries)];
     std::ranges::transform(secondaries, sic, [&](const secondary &controller) {
         std::uint32_t base = config->*controller.base;
         return mask(base + sic_enable, base + sic_enable_clear);
     });
     if (vic | sic[0] | sic[1] | sic[2])
-        LOG_LINE(log_id, LOG_NOTICE,
-                 "\n\n\n\n%s() VIC %#x ; SIC0 %#x; SIC1 %#x; DEC_SIC %#x\r\n", __func__, vic, sic[0],
-                 sic[1], sic[2]);
+        LOG_LINE(log_id, LOG_NOTICE, "\n\n\n\n%s() VIC %#x ; SIC0 %#x; SIC1 %#x; DEC_SIC %#x\r\n",
+                 __func__, vic, sic[0], sic[1], sic[2]);
     powered_down = true;
 }
 
