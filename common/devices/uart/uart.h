@@ -39,7 +39,7 @@ int uart_read(uart_handle_t handle, void *buffer, std::uint32_t max_length, std:
 
 // --- for the power manager
 
-// Waits until nobody writes, and keeps writers out.
+// Waits until no writer needs the interrupt, and takes it away. Writers poll until it is back.
 void uart_power_down_prepare();
 void uart_power_up_done();
 // Registers the power driver "uart".
