@@ -17,7 +17,7 @@ struct {
     vectors entries{};
     bool irq_line = false;
     std::deque<std::function<void()>> services;  // interrupts from outside the board
-    bool irq_masked = true;  // as after a reset
+    bool irq_masked = true;                      // as after a reset
     std::function<void()> halt_action;
     std::function<void()> stall_action;
 } core;
@@ -53,7 +53,10 @@ void take_posted()
         action();
 }
 
-bool interrupt_pending() { return core.irq_line || !core.services.empty(); }
+bool interrupt_pending()
+{
+    return core.irq_line || !core.services.empty();
+}
 
 void take_interrupts()
 {
