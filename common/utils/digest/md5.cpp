@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr std::uint32_t first_state[4] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
-
 // The absolute sine of 1 to 64, times 2^32.
 constexpr std::uint32_t sines[64] = {
     0xd76aa478, 0xe8c7b756, 0x242070db, 0xc1bdceee, 0xf57c0faf, 0x4787c62a, 0xa8304613, 0xfd469501,
@@ -70,8 +68,7 @@ std::uint64_t bit_length(const md5_context &context)
 
 void md5_init(md5_context *context)
 {
-    *context = {};
-    std::copy(std::begin(first_state), std::end(first_state), context->state);
+    *context = {.state = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476}, .bits = {}, .block = {}};
 }
 
 void md5_update(md5_context *context, const void *data, std::size_t length)
