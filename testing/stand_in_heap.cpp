@@ -30,3 +30,8 @@ void *mem_calloc_limited(mlimiter_t *, std::uint32_t count, std::uint32_t size, 
 }
 
 void mem_free(void *) {}
+
+void *operator new[](std::size_t size, mlimiter_t *, std::source_location) noexcept
+{
+    return mem_malloc(size);
+}
