@@ -1,10 +1,14 @@
 // memory.h: the firmware's memory. Every allocation names a limiter, or none for the system's own,
 // and remembers where it was made.
+//
+// Any thread may allocate and free; interrupt handlers may not.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <source_location>
+#include <type_traits>
 
 struct mlimiter_t;
 
@@ -31,15 +35,57 @@ void *mem_realloc_limited(mlimiter_t *limiter, void *pointer, std::uint32_t size
 // Memory that devices and the core see alike, for DMA. Also stores the address in `out`, if given.
 void *mem_malloc_uncached(void **out, std::uint32_t size, int align, const char *file, int line);
 
-std::uint32_t mem_get_free_size();
-std::uint32_t mem_get_total_size();
+// --- objects: `new (limiter) thing`, which yields null when memory is short. They end with
+// mem_delete(), never with `delete`, which belongs to the host's memory. Arrays hold plain data
+// only.
 
-// --- owners
+void *operator new(std::size_t size, mlimiter_t *limiter,
+                   std::source_location where = std::source_location::current()) noexcept;
+void *operator new[](std::size_t size, mlimiter_t *limiter,
+                     std::source_location where = std::source_location::current()) noexcept;
+// Called when a constructor throws.
+void operator delete(void *pointer, mlimiter_t *limiter, std::source_location where) noexcept;
+void operator delete[](void *pointer, mlimiter_t *limiter, std::source_location where) noexcept;
+
+template <typename T>
+void mem_delete(T *pointer)
+{
+    if constexpr (!std::is_void_v<T>) {
+        if (pointer)
+            std::destroy_at(pointer);
+    }
+    mem_free(pointer);
+}
 
 struct mem_deleter {
-    void operator()(void *pointer) const { mem_free(pointer); }
+    template <typename T>
+    void operator()(T *pointer) const
+    {
+        mem_delete(pointer);
+    }
 };
 
-// Owns a block of plain data from the memory manager.
+// Owns one object, or a block of plain data, from the memory manager.
 template <typename T>
 using mem_owner = std::unique_ptr<T, mem_deleter>;
+
+// --- how much there is, in bytes. No limiter means the system heap.
+
+std::uint32_t mem_get_free_size();
+std::uint32_t mem_get_total_size();
+std::uint32_t mem_get_heap_free_size(mlimiter_t *limiter);
+std::uint32_t mem_get_heap_max_footprint(mlimiter_t *limiter);
+std::uint32_t mem_get_limiter_headroom(mlimiter_t *limiter);
+
+// Lists every block of the limiter's heap in the memory log.
+void mem_dump(mlimiter_t *limiter);
+void mem_dump_with_verbosity(mlimiter_t *limiter, std::uint32_t verbosity);
+
+// --- start-up, in this order: the heaps before the first thread runs, then the commands
+
+mlimiter_t *mem_init_uncached_heap(void *base, std::uint32_t size);
+mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t size);
+void mem_api_init();
+
+// Gives a limiter a heap of its own, from what the start-up left free.
+mlimiter_t *mem_create_limiter_heap(std::uint32_t size, const char *limiter_name);

@@ -7,6 +7,8 @@ namespace {
 
 constexpr machine::nanoseconds relax_time{200};
 constexpr machine::nanoseconds counter_read_time{10};
+constexpr std::uint32_t cache_line = 32;
+constexpr machine::nanoseconds cache_line_time{10};
 
 // The core's clock, as the boot words tell it to the firmware.
 constexpr std::uint32_t cpu_clock_word = 0xFF200008;
@@ -67,6 +69,11 @@ std::uint32_t cpu_read_cycle_counter()
 void cpu_write_cycle_counter(std::uint32_t value)
 {
     counter_offset = value - cycles();
+}
+
+void cpu_maintain_cache(std::uint32_t size)
+{
+    machine::step((size + cache_line - 1) / cache_line * cache_line_time);
 }
 
 void cpu_set_vectors(const cpu_vectors &vectors)

@@ -25,6 +25,10 @@ void cpu_wait_for_interrupt();
 std::uint32_t cpu_read_cycle_counter();
 void cpu_write_cycle_counter(std::uint32_t value);
 
+// Writes back or discards so many cached bytes. Devices see all memory as the core does,
+// so what remains of it is the time that it takes.
+void cpu_maintain_cache(std::uint32_t size);
+
 // --- exception vectors
 
 enum class cpu_exception { undefined, software_interrupt, prefetch_abort, data_abort, reserved };

@@ -7,13 +7,21 @@
 int cpu_disable_interrupts();
 void cpu_restore_interrupts(int were_masked);
 
+// The counter runs at the core's clock and wraps after 2^32 cycles.
 std::uint32_t cpu_get_cycle_count();
+void cpu_set_cycle_count(std::uint32_t value);
 // Busy-waits.
 void cpu_spin_delay_usec(std::uint32_t usec);
 
-// Before a device reads a buffer, and after it wrote one. Invalidation wants whole 32-byte lines.
+// Before a device reads a buffer, and after it wrote one. Invalidation wants whole lines, or it
+// would throw away what a neighbour has written.
 void cpu_dcache_clean_range(const void *address, std::uint32_t size);
 void cpu_dcache_invalidate_range(const void *address, std::uint32_t size);
+void cpu_dcache_clean_all();
+std::uint32_t cpu_get_dcache_line_size();
 
 // 2: in an interrupt or with interrupts masked, where nobody may wait; 1: in a thread.
 int cpu_get_exec_context();
+
+// Registers the power driver "CPU".
+void cpu_pwr_init();

@@ -1,4 +1,6 @@
 // irq.h: the interrupt controllers: one number for every source, from 0 to 99.
+//
+// A source has one handler. Attach it, then enable the source; disable it before you detach.
 #pragma once
 
 #include <cstdint>
@@ -9,10 +11,25 @@ constexpr unsigned irq_unvectored = ~0u;
 // Handlers run in interrupt context and must not wait.
 using irq_handler_t = void (*)(std::uint32_t argument);
 
-// Lower slots are served first; irq_unvectored leaves the source to the common handler.
+// Lower slots are served first; irq_unvectored leaves the source to the common handler. Only
+// sources below 32 have slots. The others are served in the order of their numbers.
 void irq_attach_handler(unsigned int_num, unsigned first_slot, irq_handler_t handler,
                         std::uint32_t arg);
 void irq_detach_handler(unsigned int_num);
 // Return 1 when the source was enabled before.
 int irq_enable(unsigned int_num);
 int irq_disable(unsigned int_num);
+
+// --- for the start-up and the power manager
+
+// Masks every source and forgets every handler.
+void irq_controller_init();
+// What the core does on an interrupt request.
+void irq_serve_request();
+
+// Mask every source before the power goes, and bring the controllers back with all handlers in
+// place. Each driver then enables its sources again.
+void interrupt_hw_down();
+void interrupt_hw_up();
+// Registers the power driver "intr".
+void interrupt_pwr_init();

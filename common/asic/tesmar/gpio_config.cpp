@@ -1,0 +1,20 @@
+#include "common/devices/config/gpio_config.h"
+
+#include <cstddef>
+#include <iterator>
+
+#include "common/debug/assert.h"
+#include "common/devices/config/hwconfig.h"
+
+int gpio_config(const gpio_platform_config_t **config)
+{
+    static constexpr gpio_bank_config_t banks[] = {
+        {0, 0xFD040000, 17, 32, false}, {1, 0xF8040000, 48, 32, true},
+        {2, 0xF8041000, 49, 32, true},  {3, 0xF8042000, 68, 26, true},
+        {4, 0xFD041000, 69, 5, false},
+    };
+    static constexpr gpio_platform_config_t platform = {std::size(banks), banks};
+    DBG_ASSERT(NULL != config);
+    *config = &platform;
+    return OK;
+}

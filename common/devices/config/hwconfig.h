@@ -1,0 +1,36 @@
+// hwconfig.h: the board: its clocks, its memory, its reset. The maker's layer defines it.
+#pragma once
+
+#include <cstdint>
+
+// What a getter of a configuration record returns.
+constexpr int OK = 0;
+
+// --- clocks, in MHz
+
+// Reads what the boot loader found out. Called once, before anything asks.
+void hwconfig_read_boot_words();
+// Tells the blocks that derive their timing from a clock how fast it is.
+void hwconfig_apply_clocks();
+
+std::uint32_t hwconfig_bus_mhz();
+std::uint32_t hwconfig_cpu_mhz();
+std::uint32_t hwconfig_scan_mhz();
+
+// --- memory: RAM from base on, whose top is uncached and belongs to what devices share
+
+std::uint32_t hwconfig_ddr_base();
+std::uint32_t hwconfig_ddr_size();
+std::uint32_t hwconfig_reserved_top();
+std::uint32_t hwconfig_cached_end();
+// 1 or 0.
+int hwconfig_is_cached_addr(std::uint32_t address);
+
+// --- the chip
+
+void hwconfig_asic_id(std::uint32_t *platform, std::uint32_t *major, std::uint32_t *minor);
+// The chip resets shortly after the return.
+void hwconfig_system_reset();
+
+// Registers "hwconfig".
+void hwconfig_cmd_init();

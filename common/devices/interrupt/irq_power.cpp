@@ -1,0 +1,27 @@
+#include "common/devices/interrupt/irq.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+
+namespace {
+
+int driver = 0;
+
+int follow_power(std::uint8_t level, std::uint8_t)
+{
+    if (level == pwr_mgr_off_e)
+        interrupt_hw_down();
+    if (level == pwr_mgr_on_e) {
+        interrupt_hw_up();
+        pwr_mgr_powered_up(driver);
+    } else {
+        pwr_mgr_powered_down(driver);
+    }
+    return 1;
+}
+
+}  // namespace
+
+void interrupt_pwr_init()
+{
+    driver = pwr_mgr_register_driver("intr", follow_power, 14);
+    pwr_mgr_set_driver_mode("intr", 2);
+}

@@ -1,0 +1,79 @@
+// timer.h: the hardware timers, the system's microsecond clock and the watchdog.
+//
+// A timer belongs to who opened it. Its callback runs in interrupt context and must not wait.
+#pragma once
+
+#include <cstdint>
+
+constexpr unsigned MAX_TIMER_ID = 11;
+
+// What TimerOpen() takes in place of an id.
+constexpr unsigned TIMER_ANY_APB = 255;  // a free one of the first block
+constexpr unsigned TIMER_ANY = 253;      // a free one of all
+
+// How long one count lasts.
+enum timer_base_t : std::uint8_t {
+    TIMER_BASE_1_USEC = 0x00,
+    TIMER_BASE_10_USEC = 0x10,
+    TIMER_BASE_100_USEC = 0x20,
+    TIMER_BASE_1_MSEC = 0x30,
+    TIMER_BASE_10_MSEC = 0x40,
+    TIMER_BASE_100_MSEC = 0x50,
+};
+
+constexpr std::uint32_t TIMER_FOREVER = 0xFFFFFFFF;
+
+using timer_callback_t = void (*)(std::uintptr_t user_data);
+
+struct timer_settings_t {
+    std::uint32_t period;  // in counts
+    std::uint8_t control;  // a timer_base_t
+    std::uint32_t count;   // 0 or 1: once; n: n + 1 times; or TIMER_FOREVER
+    timer_callback_t callback;
+    std::uintptr_t user_data;
+};
+
+struct apb_timer_t;
+
+void timer_init();
+
+// --- the microsecond clock: microseconds = wraps * 2^32 + usec
+
+std::uint32_t timer_get_usec();
+std::uint32_t timer_get_usec_wraps();
+
+// --- timers
+
+// Takes a timer by its id, or any free one. Returns null when there is none.
+apb_timer_t *TimerOpen(unsigned id);
+int TimerClose(apb_timer_t *timer);
+
+// Takes effect with the next start. A count above 1 is decremented in the caller's record.
+void TimerConfigure(apb_timer_t *timer, timer_settings_t *settings);
+int TimerStart(apb_timer_t *timer);
+void TimerStop(apb_timer_t *timer);
+void TimerPause(apb_timer_t *timer);
+int TimerRestart(apb_timer_t *timer);
+
+// Null when memory is short. The caller frees it with mem_free().
+timer_settings_t *TimerGetConfig(const apb_timer_t *timer);
+// Fills in the current value as the period, the control byte, and how often the timer still
+// expires.
+void TimerGetCount(apb_timer_t *timer, timer_settings_t *config);
+std::uint32_t timer_get_count(const apb_timer_t *timer);
+
+// Stops all timers for good, when the hardware is shut down.
+void timer_disable_all();
+
+// --- the watchdog, which is timer 0. It is off until somebody starts it.
+
+void watchdog_set_config(std::uint32_t period, std::uint8_t control);
+void watchdog_get_config(std::uint32_t *period, std::uint8_t *control);
+void watchdog_enable();
+void watchdog_disable();
+void watchdog_kick();
+// Has a thread kick the watchdog, which resets the chip when that fails for so many seconds.
+void watchdog_start(std::uint32_t seconds);
+
+// Registers the power driver "timr".
+void timer_pwr_init();

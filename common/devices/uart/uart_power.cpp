@@ -1,0 +1,29 @@
+#include "common/debug/assert.h"
+#include "common/devices/uart/uart.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+
+namespace {
+
+int driver = 0;
+
+int follow_power(std::uint8_t level, std::uint8_t)
+{
+    DBG_ASSERT_TEXT("0", level != pwr_mgr_off_e);
+    if (level == pwr_mgr_on_e) {
+        uart_power_up_done();
+        pwr_mgr_powered_up(driver);
+        return 1;
+    }
+    if (level == pwr_mgr_lowest_power_e)
+        uart_power_down_prepare();
+    pwr_mgr_powered_down(driver);
+    return 1;
+}
+
+}  // namespace
+
+void uart_pwr_init()
+{
+    driver = pwr_mgr_register_driver("uart", follow_power, 11);
+    pwr_mgr_set_driver_mode("uart", 2);
+}

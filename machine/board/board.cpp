@@ -1,0 +1,89 @@
+#include "machine/board/board.h"
+
+#include <cstring>
+
+#include "machine/board/plain_blocks.h"
+#include "machine/core/memory.h"
+
+namespace machine {
+namespace {
+
+constexpr std::uint32_t register_page = 0x1000;
+// The core reaches the vectored controller there by one instruction.
+constexpr std::uint32_t vic_alias = 0xFFFFF000;
+
+constexpr std::uint32_t gpio_bases[] = {0xFD040000, 0xF8040000, 0xF8041000, 0xF8042000, 0xFD041000};
+constexpr std::uint32_t uart_bases[] = {0xFD060000, 0xFD061000, 0xFD062000};
+constexpr std::uint32_t timer_bases[] = {0xFD020000, 0xF9800500, 0xF9800580};
+constexpr std::uint32_t timer_registers = 0x40;
+
+constexpr std::uint32_t on_chip_base = 0xFF200000;
+constexpr std::uint32_t on_chip_size = 0x20000;
+
+// What the boot loader leaves in on-chip memory for the firmware.
+constexpr std::uint32_t bus_clock_word = 0x04;
+constexpr std::uint32_t cpu_clock_word = 0x08;
+constexpr std::uint32_t ram_size_word = 0x0C;
+constexpr std::uint32_t bus_mhz = 200;
+constexpr std::uint32_t cpu_mhz = 400;
+
+constexpr microseconds reset_delay = 10us;
+
+}  // namespace
+
+board::board()
+    : on_chip_memory_(on_chip_size), timers_{timer_block{four_interrupts(20),
+                                                         [this] { reset_.after(reset_delay); }},
+                                             timer_block{four_interrupts(74)},
+                                             timer_block{four_interrupts(78)}}
+{
+    place_memory();
+
+    plain_blocks_.reserve(plain_blocks().size());
+    for (const plain_block &block : plain_blocks())
+        attach(block.base, block.size, plain_blocks_.emplace_back(block.size));
+    for (const reset_value &word : reset_values())
+        write_bus(word.address, word.value, 4);
+
+    attach(0xF9500000, register_page, vic_);
+    attach(vic_alias, register_page, vic_);
+    attach(0xF8050000, register_page, sic0_);
+    attach(0xF8051000, register_page, sic1_);
+    attach(0xF9800100, 0x100, dec_sic_);
+    for (unsigned i = 0; i < std::size(uart_bases); ++i)
+        attach(uart_bases[i], register_page, uarts_[i]);
+    for (unsigned i = 0; i < std::size(gpio_bases); ++i)
+        attach(gpio_bases[i], register_page, banks_[i]);
+    for (unsigned i = 0; i < std::size(timer_bases); ++i)
+        attach(timer_bases[i], timer_registers, timers_[i]);
+}
+
+void board::place_memory()
+{
+    auto put = [&](std::uint32_t offset, std::uint32_t word) {
+        std::memcpy(&on_chip_memory_[offset], &word, sizeof word);
+    };
+    put(bus_clock_word, bus_mhz);
+    put(cpu_clock_word, cpu_mhz);
+    put(ram_size_word, static_cast<std::uint32_t>(ram().size()));
+    attach_memory(on_chip_base, on_chip_memory_);
+}
+
+// Sources are numbered through all controllers.
+interrupt_line board::interrupt(unsigned number)
+{
+    if (number < 32)
+        return {vic_, number};
+    if (number < 64)
+        return {sic0_, number - 32};
+    if (number < 74)
+        return {sic1_, number - 64};
+    return {dec_sic_, number - 74};
+}
+
+std::array<interrupt_line, 4> board::four_interrupts(unsigned first)
+{
+    return {interrupt(first), interrupt(first + 1), interrupt(first + 2), interrupt(first + 3)};
+}
+
+}  // namespace machine

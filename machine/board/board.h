@@ -1,0 +1,74 @@
+// board.h: the printer's board. It puts the devices at their addresses and wires them up, and gives
+// the program and the tests what is connected to them.
+//
+// RAM must be in its place before (see core/memory.h). The board must stay while firmware runs.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "machine/soc/gpio_bank.h"
+#include "machine/soc/interrupt_controllers.h"
+#include "machine/soc/register_block.h"
+#include "machine/soc/tick.h"
+#include "machine/soc/timer_block.h"
+#include "machine/soc/uart.h"
+
+namespace machine {
+
+// One of the chip's general-purpose pins.
+struct pin {
+    unsigned bank;
+    unsigned number;
+};
+
+class board_pins {
+public:
+    explicit board_pins(std::array<gpio_bank, 5> &banks) : banks_{banks} {}
+    // Drives a pin from outside, as a sensor or a switch does.
+    void set(pin which, bool high) { banks_[which.bank].drive(which.number, high); }
+    bool get(pin which) const { return banks_[which.bank].level(which.number); }
+
+private:
+    std::array<gpio_bank, 5> &banks_;
+};
+
+class board {
+public:
+    board();
+
+    // The line of a UART. The console is number 0.
+    uart &serial(unsigned number) { return uarts_[number]; }
+    board_pins &pins() { return pins_; }
+
+    // Has `action` called when the firmware resets the chip, or the watchdog does.
+    void on_reset(std::function<void()> action) { reset_action_ = std::move(action); }
+
+private:
+    interrupt_line interrupt(unsigned number);
+    std::array<interrupt_line, 4> four_interrupts(unsigned first);
+    void place_memory();
+
+    std::vector<std::byte> on_chip_memory_;
+    std::vector<register_block> plain_blocks_;
+
+    vectored_controller vic_;
+    secondary_controller sic0_{{vic_, 28}};
+    secondary_controller sic1_{{vic_, 30}};
+    secondary_controller dec_sic_{{vic_, 26}};
+
+    tick tick_{interrupt(54)};
+    std::array<uart, 3> uarts_{uart{interrupt(0)}, uart{interrupt(62)}, uart{interrupt(61)}};
+    std::array<gpio_bank, 5> banks_{gpio_bank{interrupt(17)}, gpio_bank{interrupt(48)},
+                                    gpio_bank{interrupt(49)}, gpio_bank{interrupt(68)},
+                                    gpio_bank{interrupt(69)}};
+    board_pins pins_{banks_};
+
+    std::function<void()> reset_action_ = [] {};
+    event reset_{[this] { reset_action_(); }};
+    std::array<timer_block, 3> timers_;
+};
+
+}  // namespace machine

@@ -1,0 +1,194 @@
+#include "machine/soc/uart.h"
+
+namespace machine {
+namespace {
+
+constexpr std::size_t fifo_depth = 64;
+constexpr nanoseconds clock_period = 40ns;  // 25 MHz
+constexpr int silence_bytes = 4;  // after so many byte times without one, it is a time-out
+
+enum uart_register : std::uint32_t {
+    data = 0x00,              // the divisor's low byte while divisor_access is set
+    interrupt_enable = 0x04,  // the divisor's high byte
+    interrupt_ident = 0x08,   // written: FIFO control
+    line_control = 0x0C,
+    modem_control = 0x10,
+    line_status_register = 0x14,
+    uart_status = 0x7C,
+    transmit_level = 0x80,
+    receive_level = 0x84,
+};
+
+constexpr std::uint32_t divisor_access = 0x80;
+constexpr std::uint32_t reset_receive_fifo = 2;
+constexpr std::uint32_t reset_transmit_fifo = 4;
+constexpr std::uint32_t request_to_send = 2;
+constexpr std::uint32_t received_interrupt = 1;
+constexpr std::uint32_t empty_interrupt = 2;
+
+// How many received bytes raise the interrupt, by bits 7 and 6 of the FIFO control.
+constexpr std::size_t receive_triggers[] = {1, fifo_depth / 4, fifo_depth / 2, fifo_depth - 2};
+
+}  // namespace
+
+nanoseconds uart::byte_time() const
+{
+    unsigned data_bits = 5 + (line_control_ & 3);
+    unsigned stop_bits = line_control_ & 4 ? 2 : 1;
+    unsigned parity_bits = line_control_ & 8 ? 1 : 0;
+    return clock_period * 16 * divisor_ * (1 + data_bits + parity_bits + stop_bits);
+}
+
+void uart::send(std::string_view bytes)
+{
+    waiting_.insert(waiting_.end(), bytes.begin(), bytes.end());
+    expect_next_byte();
+}
+
+void uart::finish_sending()
+{
+    while (!sending_.empty())
+        byte_sent();
+}
+
+void uart::expect_next_byte()
+{
+    bool may_send = (modem_control_ & request_to_send) && received_.size() < fifo_depth;
+    if (may_send && !waiting_.empty() && !arrival_.pending())
+        arrival_.after(byte_time());
+}
+
+void uart::byte_arrived()
+{
+    received_.push_back(waiting_.front());
+    waiting_.pop_front();
+    silence_.after(silence_bytes * byte_time());
+    expect_next_byte();
+    update();
+}
+
+std::uint32_t uart::take_received()
+{
+    if (received_.empty())
+        return 0;
+    std::uint8_t byte = received_.front();
+    received_.pop_front();
+    timed_out_ = false;
+    silence_.cancel();
+    if (!received_.empty())
+        silence_.after(silence_bytes * byte_time());
+    expect_next_byte();
+    return byte;
+}
+
+void uart::transmit(std::uint8_t byte)
+{
+    if (sending_.size() >= fifo_depth) {
+        report_misuse("uart", "a byte was written to a full FIFO and is lost");
+        return;
+    }
+    sending_.push_back(byte);
+    if (!sent_.pending())
+        sent_.after(byte_time());
+}
+
+void uart::byte_sent()
+{
+    std::uint8_t byte = sending_.front();
+    sending_.pop_front();
+    sent_.cancel();
+    if (!sending_.empty())
+        sent_.after(byte_time());
+    update();
+    receiver_(byte);
+}
+
+std::uint32_t uart::interrupt_id() const
+{
+    if (interrupts_enabled_ & received_interrupt) {
+        if (received_.size() >= receive_triggers[fifo_control_ >> 6 & 3])
+            return 4;
+        if (timed_out_)
+            return 12;
+    }
+    if ((interrupts_enabled_ & empty_interrupt) && sending_.empty())
+        return 2;
+    return 1;  // none
+}
+
+std::uint32_t uart::line_status() const
+{
+    return (received_.empty() ? 0 : 0x01) | (sending_.empty() ? 0x60 : 0);
+}
+
+std::uint32_t uart::status() const
+{
+    return (sending_.empty() ? 0x04 : 0x01) | (sending_.size() < fifo_depth ? 0x02 : 0) |
+           (received_.empty() ? 0 : 0x08) | (received_.size() < fifo_depth ? 0 : 0x10);
+}
+
+std::uint32_t uart::read(std::uint32_t offset)
+{
+    bool divisor = line_control_ & divisor_access;
+    switch (offset) {
+    case data: {
+        std::uint32_t value = divisor ? divisor_ & 0xFF : take_received();
+        update();
+        return value;
+    }
+    case interrupt_enable:
+        return divisor ? divisor_ >> 8 : interrupts_enabled_;
+    case interrupt_ident:
+        return interrupt_id();
+    case line_control:
+        return line_control_;
+    case modem_control:
+        return modem_control_;
+    case line_status_register:
+        return line_status();
+    case uart_status:
+        return status();
+    case transmit_level:
+        return static_cast<std::uint32_t>(sending_.size());
+    case receive_level:
+        return static_cast<std::uint32_t>(received_.size());
+    default:
+        return 0;
+    }
+}
+
+void uart::write(std::uint32_t offset, std::uint32_t value)
+{
+    bool divisor = line_control_ & divisor_access;
+    switch (offset) {
+    case data:
+        if (divisor)
+            divisor_ = (divisor_ & 0xFF00) | (value & 0xFF);
+        else
+            transmit(static_cast<std::uint8_t>(value));
+        break;
+    case interrupt_enable:
+        if (divisor)
+            divisor_ = (divisor_ & 0xFF) | (value & 0xFF) << 8;
+        else
+            interrupts_enabled_ = value;
+        break;
+    case interrupt_ident:
+        fifo_control_ = value;
+        if (value & reset_receive_fifo)
+            received_.clear();
+        if (value & reset_transmit_fifo)
+            sending_.clear(), sent_.cancel();
+        break;
+    case line_control:
+        line_control_ = value;
+        break;
+    case modem_control:
+        modem_control_ = value;
+        expect_next_byte();
+        break;
+    }
+    update();
+}
+
+}  // namespace machine

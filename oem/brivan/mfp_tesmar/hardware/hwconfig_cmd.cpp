@@ -1,0 +1,74 @@
+// hwconfig_cmd.cpp: the "hwconfig" command. Its answers are log lines of the devices.
+#include <cstring>
+
+#include "common/cmd/cmd.h"
+#include "common/debug/assert.h"
+#include "common/debug/logger.h"
+#include "common/devices/config/hwconfig.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
+
+#define SAY(...) LOG_LINE(log_id, LOG_NOTICE, __VA_ARGS__)
+
+void fail_assertion()
+{
+    DBG_ASSERT_TEXT("0", false);
+}
+
+void say_ram()
+{
+    SAY("Ram Size %d MB\n", hwconfig_ddr_size() >> 20);
+}
+
+void say_bus_speed()
+{
+    SAY("Bus Speed %d MHz\n", hwconfig_bus_mhz());
+}
+
+void say_cpu_speed()
+{
+    SAY("Processor Speed %d MHz\n", hwconfig_cpu_mhz());
+}
+
+void say_asic_id()
+{
+    std::uint32_t platform, major, minor;
+    hwconfig_asic_id(&platform, &major, &minor);
+    SAY("Asicid Plat 0x%x, Major Rev 0x%x, Minor Rev 0x%x\n", platform, major, minor);
+}
+
+void say_scan_clock()
+{
+    SAY("Scan clock freq %d MHz\n", hwconfig_scan_mhz());
+}
+
+constexpr struct {
+    const char *name;
+    void (*carry_out)();
+} subjects[] = {
+    {"reset", hwconfig_system_reset}, {"assert", fail_assertion},   {"ram", say_ram},
+    {"busspeed", say_bus_speed},      {"procspeed", say_cpu_speed}, {"asicid", say_asic_id},
+    {"scanclk", say_scan_clock},
+};
+
+int run_hwconfig(int argc, char **argv)
+{
+    for (const auto &subject : subjects) {
+        if (argc > 1 && std::strcmp(argv[1], subject.name) == 0) {
+            subject.carry_out();
+            return CMD_OK;
+        }
+    }
+    SAY("Supported cmds,\n\treset\n\tram\n\tbusspeed\n\tprocspeed\n\tasicid\n\tscanclk\n");
+    return CMD_OK;
+}
+
+}  // namespace
+
+void hwconfig_cmd_init()
+{
+    int i_res = cmd_register("hwconfig", nullptr, nullptr, nullptr, run_hwconfig);
+    DBG_ASSERT_VALUE(CMD_OK == i_res, i_res);
+}

@@ -1,0 +1,73 @@
+#include "testing/board_test.h"
+
+#include <cstdio>
+#include <unistd.h>
+#include <utility>
+
+#include "common/devices/config/hwconfig.h"
+#include "common/devices/interrupt/irq.h"
+#include "common/memmgr/memory.h"
+#include "kits/board/bus.h"
+#include "kits/board/cpu.h"
+#include "kits/kernel/start.h"
+#include "machine/core/core.h"
+
+namespace {
+
+constexpr unsigned tick_interrupt = 54;
+
+void define_application(void *first_free_memory)
+{
+    irq_controller_init();
+    irq_attach_handler(tick_interrupt, 0, tx_tick_interrupt, tick_interrupt);
+    irq_enable(tick_interrupt);
+
+    auto *uncached = bus_pointer<std::byte>(hwconfig_cached_end());
+    auto *cached = static_cast<std::byte *>(first_free_memory);
+    mem_init_uncached_heap(uncached, hwconfig_reserved_top());
+    mem_init_sys_heap(cached, static_cast<std::uint32_t>(uncached - cached));
+}
+
+}  // namespace
+
+test_board::test_board()
+{
+    serial(0).connect([this](std::uint8_t byte) { console_ += static_cast<char>(byte); });
+    machine::set_halt_action([this] { report_halt(); });
+}
+
+void test_board::run_for(std::chrono::nanoseconds time)
+{
+    tx_semaphore over;
+    tx_semaphore_create(over, "test", 0);
+    machine::event end{[&] {
+        machine::interrupt([&] {
+            tx_irq_enter();
+            tx_semaphore_put(over);
+            tx_irq_leave();
+        });
+    }};
+    end.after(time);
+    tx_semaphore_get(over, TX_WAIT_FOREVER);
+}
+
+std::string test_board::take_console()
+{
+    return std::exchange(console_, {});
+}
+
+// Ends the process. It is a copy where the halt was expected; elsewhere the test has failed.
+void test_board::report_halt()
+{
+    serial(0).finish_sending();
+    std::fprintf(stderr, "The firmware halted. Its console:\n%s\n", console_.c_str());
+    _exit(halt_status);
+}
+
+void board_test::SetUp()
+{
+    ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
+    hwconfig_read_boot_words();
+    cpu_set_vectors({.irq = irq_serve_request, .fault = nullptr});
+    tx_kernel_enter_as(self, "test", 16, define_application);
+}

@@ -1,0 +1,59 @@
+// board_test.h: the whole board, with the kernel running and the heaps ready, and a test's hands on
+// what is connected to it.
+//
+//     class Levers : public board_test {};
+//
+//     TEST_F(Levers, are_heard)
+//     {
+//         board.pins().set({GPIO_BANK_C, 5}, true);
+//         board.run_for(250ms);
+//         EXPECT_HALT(gpio_close(nullptr), "NULL != handle");
+//     }
+//
+// The test's body is a kernel thread of priority 16. It starts what it needs of the services
+// itself. CTest gives each test a process of its own, since the kernel starts only once.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "kits/kernel/kernel.h"
+#include "machine/board/board.h"
+
+using namespace std::chrono_literals;
+
+class test_board : public machine::board {
+public:
+    test_board();
+
+    // The test's thread waits, and everything else goes on.
+    void run_for(std::chrono::nanoseconds time);
+
+    // Types on the console.
+    void type(std::string_view text) { serial(0).send(text); }
+    // What the printer has sent to the console since the last call.
+    std::string take_console();
+
+private:
+    void report_halt();
+
+    std::string console_;
+};
+
+class board_test : public testing::Test {
+protected:
+    void SetUp() override;
+
+    test_board board;
+    tx_thread self;
+};
+
+// Expects that the statement halts the firmware with a report on the console that holds `text`. It
+// runs in a copy of the board, so the test goes on as if nothing had happened.
+#define EXPECT_HALT(statement, text)                                                               \
+    EXPECT_EXIT(statement, testing::ExitedWithCode(halt_status), testing::HasSubstr(text))
+
+constexpr int halt_status = 3;
