@@ -92,8 +92,8 @@ constexpr builtin builtins[] = {
 void cmd_init()
 {
     for (const builtin &command : builtins) {
-        int status = cmd_register(command.path, command.help, command.usage, command.notes,
-                                  command.handler);
+        int status =
+            cmd_register(command.path, command.help, command.usage, command.notes, command.handler);
         DBG_ASSERT(status == CMD_OK);
     }
 }

@@ -1,6 +1,7 @@
 #include "common/cmd/context.h"
 
 #include <new>
+#include <utility>
 
 #include "common/cmd/context_record.h"
 #include "common/cmd/dispatch.h"
@@ -135,8 +136,9 @@ void free_context(cmd_context_t *context)
 }  // namespace
 
 cmd_context_t::cmd_context_t(const char *name)
-    : thread_name{std::string{"CMD:"} + name},
-      interpreter{[this](auto &words, auto &result) { return run_command(*this, words, result); }}
+    : thread_name{std::string{"CMD:"} + name}, interpreter{[this](auto &words, auto &result) {
+          return run_command(*this, words, result);
+      }}
 {
 }
 

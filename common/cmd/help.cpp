@@ -65,7 +65,8 @@ struct display {
 
     bool matches(const char *name) const
     {
-        return std::ranges::any_of(words, [&](auto word) { return std::strstr(name, word.data()); });
+        return std::ranges::any_of(words,
+                                   [&](auto word) { return std::strstr(name, word.data()); });
     }
     bool names(const char *name) const { return std::ranges::find(words, name) != words.end(); }
 };

@@ -6,7 +6,7 @@ const char cmd_startup_script[] = R"tcl(
 
 proc _bt_fmt {level} {
     set call [info level $level]
-    if {[lindex $call 0] eq "unknown"} {
+    if {[lindex $call 0] in {unknown ::unknown}} {
         set call [lrange $call 1 end]
     }
     return "\[$call\]"

@@ -119,8 +119,8 @@ bool tcl_interpreter::exchange(tcl_message &message)
     bool answered = false;
     if (started())
         outside_call([&] {
-            answered = tcl_send(socket_, message, patience_) &&
-                       tcl_receive(socket_, message, patience_);
+            answered =
+                tcl_send(socket_, message, patience_) && tcl_receive(socket_, message, patience_);
         });
     return answered;
 }

@@ -20,7 +20,8 @@ class tcl_interpreter {
 public:
     // Runs a bound command; words[0] is its name. Returns whether it succeeded, and may leave a
     // result. It may call eval().
-    using command_runner = std::function<bool(std::vector<std::string> &words, std::string &result)>;
+    using command_runner =
+        std::function<bool(std::vector<std::string> &words, std::string &result)>;
 
     explicit tcl_interpreter(command_runner run) : run_command_{std::move(run)} {}
     ~tcl_interpreter();

@@ -67,7 +67,8 @@ bool wait_for(int socket, short event, microseconds &patience)
         auto timeout = endless ? -1 : duration_cast<milliseconds>(patience).count();
         ready = poll(&polled, 1, static_cast<int>(timeout));
         if (!endless)
-            patience -= std::min(patience, duration_cast<microseconds>(steady_clock::now() - start));
+            patience -=
+                std::min(patience, duration_cast<microseconds>(steady_clock::now() - start));
     } while (ready < 0 && errno == EINTR);
     return ready > 0;
 }
@@ -117,6 +118,5 @@ bool tcl_receive(int socket, tcl_message &message, microseconds &patience)
         size == 0 || size > tcl_message_limit)
         return false;
     std::string packed(size, '\0');
-    return move_all(socket, POLLIN, recv, packed.data(), size, patience) &&
-           unpack(packed, message);
+    return move_all(socket, POLLIN, recv, packed.data(), size, patience) && unpack(packed, message);
 }

@@ -6,6 +6,7 @@
 // taking too long, the printer starts another.
 #include <csignal>
 #include <cstdlib>
+#include <deque>
 #include <utility>
 
 #include <sys/prctl.h>
@@ -44,7 +45,8 @@ constexpr char keep_the_language[] = R"(
 )";
 
 Tcl_Interp *interpreter;
-std::string pending;  // the stream's unfinished command
+std::deque<std::string> bound;  // names of the printer's commands, each the data of its Tcl command
+std::string pending;            // the stream's unfinished command
 
 std::string text_of(Tcl_Obj *object)
 {
@@ -81,8 +83,8 @@ void send_done(int code)
 
 void eval(const std::string &script)
 {
-    send_done(Tcl_EvalEx(interpreter, script.data(), static_cast<int>(script.size()),
-                         TCL_EVAL_GLOBAL));
+    send_done(
+        Tcl_EvalEx(interpreter, script.data(), static_cast<int>(script.size()), TCL_EVAL_GLOBAL));
 }
 
 // Whether the text is to run now: it must end in a terminator, and stand in no open bracket.
@@ -109,7 +111,7 @@ void feed(const std::string &text)
 // Has the printer run one of its commands.
 int call(void *name, Tcl_Interp *, int count, Tcl_Obj *const words[])
 {
-    tcl_message call{tcl_message_kind::call, {static_cast<const char *>(name)}};
+    tcl_message call{tcl_message_kind::call, {*static_cast<std::string *>(name)}};
     for (int i = 1; i < count; ++i)
         call.words.push_back(text_of(words[i]));
     if (!tcl_message_fits(call)) {
@@ -133,7 +135,7 @@ int call(void *name, Tcl_Interp *, int count, Tcl_Obj *const words[])
 void bind(const std::vector<std::string> &names)
 {
     for (const auto &name : names)
-        Tcl_CreateObjCommand(interpreter, name.c_str(), call, strdup(name.c_str()), std::free);
+        Tcl_CreateObjCommand(interpreter, name.c_str(), call, &bound.emplace_back(name), nullptr);
 }
 
 void limit(int resource, rlim_t value)

@@ -10,9 +10,9 @@ namespace {
 constexpr std::uint32_t unused_word = 0xA5A5A5A5;  // the kernel fills new stacks with it
 
 constexpr const char *state_names[] = {
-    "READY",         "COMPLETED",  "TERMINATED",   "SUSPENDED",   "SLEEP",
-    "QUEUE_SUSP",    "SEMAPHORE_SUSP", "EVENT_FLAG", "BLOCK_MEMORY", "BYTE_MEMORY",
-    "IO_DRIVER",     "FILE",       "TCP_IP",       "MUTEX_SUSP",
+    "READY",      "COMPLETED",      "TERMINATED", "SUSPENDED",    "SLEEP",
+    "QUEUE_SUSP", "SEMAPHORE_SUSP", "EVENT_FLAG", "BLOCK_MEMORY", "BYTE_MEMORY",
+    "IO_DRIVER",  "FILE",           "TCP_IP",     "MUTEX_SUSP",
 };
 
 }  // namespace

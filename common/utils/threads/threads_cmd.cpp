@@ -69,10 +69,9 @@ void print_wait(const tx_thread &thread)
 
 void print_thread(const tx_thread &thread, const columns &columns)
 {
-    cmd_printf("%2d %2d %2d %-22.22s %10d  %8.8x %8.8x %6d", thread.priority, thread.threshold,
+    cmd_printf("%2d %2d %2d %-22.22s %10d  %p %p %6d", thread.priority, thread.threshold,
                thread.slice_left, name_or_unknown(thread.name), thread.run_count,
-               bus_address(tx_thread_stack_pointer(thread)), bus_address(thread.stack_start),
-               thread.stack_size);
+               tx_thread_stack_pointer(thread), thread.stack_start, thread.stack_size);
     if (columns.highwater)
         cmd_printf(" %6d", threads_stack_highwater(thread));
     if (columns.unused)
@@ -129,8 +128,8 @@ int check_stacks(int argc, char **)
     cmd_printf("name                        size      highwater remaining remaining_percent\n");
     for (const tx_thread *thread : created_threads()) {
         std::uint32_t remaining = threads_stack_unused(*thread);
-        auto percent = static_cast<std::uint32_t>(std::uint64_t{remaining} * 100 /
-                                                  thread->stack_size);
+        auto percent =
+            static_cast<std::uint32_t>(std::uint64_t{remaining} * 100 / thread->stack_size);
         cmd_printf("%-22.22s %10d %10d %10d %10d%%\n", thread->name ? thread->name : "No Name",
                    thread->stack_size, thread->stack_size - remaining, remaining, percent);
     }
@@ -166,8 +165,8 @@ void threads_cmd_register()
          nullptr, check_notes, check_stacks},
     };
     for (const auto &command : commands) {
-        int status = cmd_register(command.path, command.help, command.usage, command.notes,
-                                  command.handler);
+        int status =
+            cmd_register(command.path, command.help, command.usage, command.notes, command.handler);
         DBG_ASSERT(status == CMD_OK);
     }
 }
