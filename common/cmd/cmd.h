@@ -1,5 +1,5 @@
 // cmd.h: the debug command shell: how a module registers its commands, and what their handlers
-// print with.
+// print with. Who runs command lines: see context.h.
 #pragma once
 
 #include <cstddef>
@@ -14,11 +14,17 @@ using cmd_handler = int (*)(int argc, char **argv);
 
 // Registers a command. The path is its name, or for a sub-command the parent's path, a blank and
 // the name. A null handler makes a group. The texts must stay. Returns CMD_OK or a negative value.
+// A name has lower-case letters, digits and "_" only; lists leave out those that begin with "_".
 int cmd_register(const char *path, const char *help, const char *usage, const char *notes,
                  cmd_handler handler);
 
-// Print to whoever runs the command; append to the command's result. For handlers only.
+// Print to whoever runs the command; append to the command's result. For handlers only: elsewhere
+// they do nothing and return -1.
 int cmd_printf(const char *format, ...);
 int cmd_append_result(const char *format, ...);
-// Dumps `count` units of 1, 2 or 4 bytes (unit 0, 1, 2). Mode 0 adds the characters.
+// Dumps `count` units of 1, 2 or 4 bytes (unit 0, 1, 2). Mode 0 adds the characters, 1 leaves them
+// out, 2 shows nothing else.
 int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode);
+
+// Registers the shell's own commands.
+void cmd_init();

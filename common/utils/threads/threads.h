@@ -10,8 +10,11 @@ tx_status threads_create(tx_thread &thread, const char *name, tx_entry entry,
 // Refused with TX_DELETE_ERROR until the thread has ended.
 tx_status threads_delete(tx_thread &thread);
 
+// How many bytes of its stack the thread never used, and the most that it did.
 std::uint32_t threads_stack_unused(const tx_thread &thread);
 std::uint32_t threads_stack_highwater(const tx_thread &thread);
+// Where a waiting thread called the kernel, or 0.
+std::uint32_t threads_wait_address(const tx_thread &thread);
 const char *threads_state_name(unsigned state);
 
 // Registers "os", "threads" and "stack".

@@ -1,0 +1,12 @@
+// builtin.h: the handlers of the shell's own commands that describe the others, and the text flow.
+#pragma once
+
+int cmd_list(int argc, char **argv);
+int cmd_search(int argc, char **argv);
+int cmd_help(int argc, char **argv);
+
+constexpr int cmd_default_columns = 80;
+
+// Prints a text in lines of at most `columns` characters, each after the prefix. Only a word that
+// is longer goes beyond.
+void cmd_flow_text(int columns, const char *prefix, const char *text);

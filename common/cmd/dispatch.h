@@ -1,0 +1,9 @@
+// dispatch.h: from the words of a command line to the handler.
+#pragma once
+
+#include <string>
+#include <vector>
+
+// Runs the command that the words begin with. Returns what its handler returned; on a usage error
+// it has printed the usage line.
+int cmd_dispatch(std::vector<std::string> &words);

@@ -1,0 +1,7 @@
+// backtrace.h: who called whom, on the console, by polled output.
+#pragma once
+
+#include <cstdint>
+
+// Prints the frames from `frame` outwards. `address` is where its function was executing.
+void dbg_print_backtrace(const void *frame, std::uint32_t address);

@@ -1,0 +1,32 @@
+// console.h: the debug console as a whole: its start, its switches, and who types on it.
+//
+// Output is on until the console's thread first runs, and input is off. The panel's service keys
+// switch both.
+#pragma once
+
+#include <cstdint>
+
+// Opens the console's UART, starts its threads and registers the "dbg" commands.
+void dbg_init();
+
+// Console output, and the reading of commands.
+void dbg_uart_output_enable();
+void dbg_uart_output_disable();
+void dbg_serial_in_resume();
+void dbg_serial_in_suspend();
+
+// Whether every command that was typed has been answered, and all output has been handed to the
+// UART. Characters that are still on the line don't count.
+bool dbg_console_is_idle();
+
+// Whether dbg_printf() prints at all, and whether it waits until its text has left.
+void dbg_set_output_mode(bool enable, bool blocking);
+// Has each line begin with the kernel's tick count, or with the name of the thread.
+void dbg_set_time_stamp(bool on);
+void dbg_set_name_stamp(bool on);
+
+// Whether the caller may wait: not in an interrupt, nor in the kernel's timer thread.
+bool dbg_in_thread_context();
+
+// What writes standard output and standard error. Returns the length.
+std::int64_t dbg_stdio_write(const void *data, std::int64_t length);

@@ -1,0 +1,21 @@
+// console_parts.h: what the console's own sources share.
+#pragma once
+
+#include <cstdint>
+
+#include "common/devices/uart/uart.h"
+
+// What the "dbg" commands set.
+struct dbg_switches {
+    std::uint32_t enable;      // dbg_printf() prints
+    std::uint32_t blocking;    // and waits until its text has left
+    std::uint32_t stamp_time;  // each line begins with the time
+    std::uint32_t stamp_name;  // and with the thread's name
+};
+extern dbg_switches dbg_switch;
+
+// Creates the thread "SerialIn", which waits to be resumed.
+void dbg_serial_in_start(uart_handle_t uart);
+bool dbg_serial_in_is_idle();
+
+void dbg_cmd_register();

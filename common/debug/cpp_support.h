@@ -1,0 +1,11 @@
+// cpp_support.h: what the language's run time calls when a program can't go on. Each way ends in an
+// assertion, since there is no system to return to.
+#pragma once
+
+// Has an exception that nobody catches end here.
+void cpp_install_terminate_handler();
+[[noreturn]] void cpp_terminate_handler();
+
+// Stand for the C library's calls of these names, in firmware and in the ports of libraries.
+[[noreturn]] void cpp_abort();
+[[noreturn]] void cpp_exit(int code);

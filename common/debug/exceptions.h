@@ -1,0 +1,16 @@
+// exceptions.h: what the core does when firmware can't go on: a dump of the registers, then nothing
+// more. It relies on the UART's registers alone, not on the heap, the kernel or the console.
+#pragma once
+
+#include "kits/board/cpu.h"
+
+// The fault vector, for cpu_set_vectors().
+[[noreturn]] void exc_serve_fault(const cpu_fault &fault);
+
+// --- output by polling, for this path only
+
+void exc_putc(char ch);
+void exc_puts(const char *text);
+void exc_puthex(std::uint32_t value);
+// The registers, the fault's status and who called whom.
+void exc_dump(const cpu_fault &fault);

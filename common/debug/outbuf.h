@@ -1,0 +1,44 @@
+// outbuf.h: the ring of characters on their way to the console, and the thread that sends them.
+//
+// Any thread and any interrupt may put characters in. What was sent stays in the ring until it is
+// overwritten.
+#pragma once
+
+#include <cstdint>
+
+#include "common/devices/uart/uart.h"
+
+// Starts the thread "SerialOut".
+void dbg_outbuf_init(uart_handle_t uart);
+
+// Drops what a terminal doesn't print: only backspace, tab and line feed pass of the control
+// characters. A full ring drops the character and says so later.
+void dbg_outbuf_putc(char ch);
+// The same for echo and prompt. Returns the length.
+int dbg_puts(const char *text);
+
+// Keep one print together. Take (true) or release. Return the kernel's status, and do nothing where
+// nobody may wait.
+unsigned dbg_outbuf_lock(bool take);
+// Waits until the ring is drained. The thread that drains it is as urgent as the caller meanwhile.
+void dbg_outbuf_sync();
+bool dbg_outbuf_is_drained();
+
+// While the ring is bypassed, characters are discarded.
+void dbg_outbuf_bypass_on();
+void dbg_outbuf_bypass_off();
+// For a halt, with the ring bypassed: the next character that hasn't been sent, or 0.
+char dbg_outbuf_next_char();
+
+// --- who else gets the output
+
+// Gets a piece of text, which has no final NUL.
+using dbg_output_callback = void (*)(const char *data, std::uint32_t length, void *user_data);
+
+struct dbg_output_receiver_t;
+
+// Has `callback` called with everything that is sent. Returns null when memory is short.
+dbg_output_receiver_t *dbg_outbuf_add_receiver(dbg_output_callback callback, void *user_data);
+void dbg_outbuf_remove_receiver(dbg_output_receiver_t *receiver);
+// Passes on the last 8191 characters, one by one.
+void dbg_outbuf_replay(dbg_output_callback callback, void *user_data);

@@ -1,0 +1,22 @@
+// md5.h: the MD5 message digest of RFC 1321. It finds damaged firmware images; it proves nothing
+// about who made them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+struct md5_context {
+    std::uint32_t state[4];
+    std::uint32_t bits[2];  // the length so far, low word first
+    std::uint8_t block[64];
+};
+
+using md5_digest = std::uint8_t[16];
+
+void md5_init(md5_context *context);
+void md5_update(md5_context *context, const void *data, std::size_t length);
+// Also clears the context.
+void md5_final(md5_digest digest, md5_context *context);
+
+// The digest of one buffer.
+void md5_buffer(md5_digest digest, const void *data, std::size_t length);

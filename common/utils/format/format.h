@@ -1,0 +1,20 @@
+// format.h: the firmware's own printf, on which every other formatted print is built.
+//
+// It knows the conversions %c %s %d %i %u %o %x %X %p %n %e %f %g and %%, with flags, width and
+// precision. `l` means 32 bits and `ll` 64; %p prints eight digits. Floating-point values are cut,
+// not rounded, and ignore the width. It allocates nothing and locks nothing.
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+
+// Takes one character of the text, and what the caller gave with it.
+using format_output = void (*)(std::uint8_t ch, void *user);
+
+// Returns the number of characters, or -1 when the format is wrong: "??" then ends the text. A null
+// `output` only counts.
+int cmd_vformat(format_output output, void *user, const char *format, std::va_list arguments);
+
+// Formats into a buffer, which must be large enough. Returns the length without the final NUL, or
+// -1 for a wrong, empty or missing format.
+int cmd_sprintf(char *buffer, const char *format, ...);

@@ -1,0 +1,33 @@
+// str.h: numbers, bytes and searches in texts.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// --- numbers and bytes
+
+// Reads a whole text as a number: hexadecimal after "0x", else decimal. Returns 0, or -1 with a
+// result of 0 for anything that isn't one number of 32 bits.
+int str_to_u32(const char *text, std::uint32_t *result);
+
+// 0 for what is no hexadecimal digit.
+unsigned hex_digit_value(char ch);
+// Reads pairs of hexadecimal digits and skips what stands between them. Returns the number of whole
+// bytes. A last odd digit becomes the upper half of one more byte that isn't counted.
+int hex_to_bytes(const char *text, std::uint8_t *output, int maximum);
+
+// 1 when the first `count` bytes are all 0.
+int utils_is_all_zero(const void *data, int count);
+
+// --- comparison and search. Only the letters of ASCII have an upper case.
+
+// 1 when both texts are equal and `length` characters long.
+int str_equal_len(const char *a, const char *b, std::size_t length);
+bool char_equal_nocase(char a, char b);
+// Where `word` first stands in `text`, or null.
+const char *str_find_nocase(const char *text, const char *word);
+// The same within the first `length` characters.
+const char *str_find_nocase_n(const char *text, const char *word, std::size_t length);
+
+// A copy for mem_free(), or null when memory is short.
+char *str_dup(const char *text);

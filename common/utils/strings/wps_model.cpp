@@ -1,0 +1,13 @@
+#include "common/utils/strings/wps_model.h"
+
+#include "common/system/platform.h"
+
+int wps_get_model_name(const char **result)
+{
+    return plat_get_model_name(result);
+}
+
+int wps_get_model_number(const char **result)
+{
+    return plat_get_model_name(result);
+}

@@ -1,0 +1,13 @@
+// version.h: which firmware this is. The maker's layer defines it.
+#pragma once
+
+#include <cstdint>
+
+extern const char *const fw_version_string;
+// The four characters that open the build record, as a little-endian word.
+extern const std::uint32_t fw_build_time;
+// When it was built, for which product, and how. Opaque text.
+extern const char *const fw_build_string;
+
+// Registers "version".
+void fw_version_cmd_init();

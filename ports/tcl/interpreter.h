@@ -1,0 +1,56 @@
+// interpreter.h: the Tcl interpreter of one command context.
+//
+// Its scripts come from print jobs too, so it lives in a process of its own (see sandbox.cpp). A
+// script that breaks that process, or computes for longer than ten seconds, ends it: the result
+// says so, and started() is false until start() begins afresh, without any variables or procedures.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ports/tcl/messages.h"
+
+enum class tcl_outcome { ok, error, incomplete };
+
+// All of it is for one firmware thread.
+class tcl_interpreter {
+public:
+    // Runs a bound command; words[0] is its name. Returns whether it succeeded, and may leave a
+    // result. It may call eval().
+    using command_runner =
+        std::function<bool(std::vector<std::string> &words, std::string &result)>;
+
+    explicit tcl_interpreter(command_runner run) : run_command_{std::move(run)} {}
+    ~tcl_interpreter();
+    tcl_interpreter(const tcl_interpreter &) = delete;
+    tcl_interpreter &operator=(const tcl_interpreter &) = delete;
+
+    bool start();
+    void stop();
+    bool started() const { return socket_ >= 0; }
+
+    // Makes Tcl commands of these names, in place of others that have them.
+    void bind(std::vector<std::string> names);
+
+    tcl_outcome eval(std::string_view script);
+    // Adds to a stream, and runs what it holds if that is a complete command now. A NUL at the end
+    // of the text runs it in any case.
+    tcl_outcome feed(std::string_view text);
+    // Of the last script that ended.
+    const std::string &result() const { return result_; }
+
+private:
+    tcl_outcome run(tcl_message_kind kind, std::string_view text);
+    bool exchange(tcl_message &message);
+    void answer_call(tcl_message &message);
+
+    command_runner run_command_;
+    std::string result_;
+    int socket_ = -1;
+    int process_ = 0;
+    int depth_ = 0;  // scripts under way, each started by a command of the one before
+    std::chrono::microseconds patience_{};
+};
