@@ -1,4 +1,6 @@
 // Until common/debug exists.
+#include <string>
+
 #include "common/debug/assert.h"
 #include "common/debug/logger.h"
 #include "kits/board/bus.h"
@@ -13,10 +15,10 @@ int dbg_printf(const char *, ...)
 
 void dbg_assert_value(const char *expression, const char *, int, std::uint32_t)
 {
-    for (; *expression; ++expression) {
+    for (char ch : '"' + std::string{expression} + '"') {
         while (!(bus_read32(0xFD060014) & 0x20))
             ;
-        bus_write32(0xFD060000, static_cast<unsigned char>(*expression));
+        bus_write32(0xFD060000, static_cast<unsigned char>(ch));
     }
     cpu_stop();
 }

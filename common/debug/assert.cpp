@@ -1,7 +1,7 @@
 #include "common/debug/assert.h"
 
 #include "common/debug/backtrace.h"
-#include "common/debug/dbg.h"
+#include "common/debug/console.h"
 #include "common/debug/halt.h"
 #include "common/version/version.h"
 #include "kits/board/bus.h"

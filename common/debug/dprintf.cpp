@@ -42,8 +42,8 @@ int dbg_format_to(char *buffer, std::size_t size, int *length, const char *forma
 {
     if (size == 0)
         size = no_limit;
-    int made = buffer ? format_within(buffer, size, format, arguments)
-                      : dbg_vprintf(format, arguments);
+    int made =
+        buffer ? format_within(buffer, size, format, arguments) : dbg_vprintf(format, arguments);
     if (made < 0)
         return -1;
     if (length)

@@ -19,11 +19,16 @@ struct exception_report {
 exception_report report_of(cpu_exception exception)
 {
     switch (exception) {
-    case cpu_exception::undefined: return {"\n\r***undefined isr***\n\r", true};
-    case cpu_exception::software_interrupt: return {"\n\r***swi isr***\n\r", false};
-    case cpu_exception::prefetch_abort: return {"\n\r***prefetch isr***\n\r", true};
-    case cpu_exception::data_abort: return {"\n\r***abort isr***\n\r", true};
-    default: return {"\n\r***reserved isr***\n\r", false};
+    case cpu_exception::undefined:
+        return {"\n\r***undefined isr***\n\r", true};
+    case cpu_exception::software_interrupt:
+        return {"\n\r***swi isr***\n\r", false};
+    case cpu_exception::prefetch_abort:
+        return {"\n\r***prefetch isr***\n\r", true};
+    case cpu_exception::data_abort:
+        return {"\n\r***abort isr***\n\r", true};
+    default:
+        return {"\n\r***reserved isr***\n\r", false};
     }
 }
 

@@ -1,5 +1,7 @@
 #include "common/debug/logger.h"
 
+#include <initializer_list>
+
 #include "common/debug/memlog.h"
 
 std::uint32_t logger_levels[LOG_MODULES][LOG_LEVELS];
@@ -40,7 +42,8 @@ void logger_config_defaults()
     logger_set_module_level(LOG_GENERATORS, LOG_ALL | LOG_ERR);
     logger_clear_module(LOG_NETWORK);
     logger_set_module_level(LOG_NETWORK, LOG_ALL | LOG_NOTICE);
-    logger_set_module_level(LOG_DEVICES, logger_submodule_bit(10) | logger_submodule_bit(11) | LOG_NOTICE);
+    logger_set_module_level(LOG_DEVICES,
+                            logger_submodule_bit(10) | logger_submodule_bit(11) | LOG_NOTICE);
     logger_set_module_level(LOG_DPRINTF, logger_submodule_bit(0) | LOG_WARNING);
     logger_set_timestamp(false, true);
 }

@@ -83,8 +83,8 @@ void logger_clear_module(logger_log_id_t module);
 int logger_register_submodule(unsigned module_index, unsigned submodule, const char *name);
 void logger_register_default_submodules();
 
-// What the command "logger set" does: the names may be cut short, and "off" is a level too. Return 0
-// or CMD_USAGE_ERROR.
+// What the command "logger set" does: the names may be cut short, and "off" is a level too. Return
+// 0 or CMD_USAGE_ERROR.
 int logger_set_1(const char *level);
 int logger_set_2(const char *module, const char *level);
 int logger_set_3(const char *module, const char *submodule, const char *level);

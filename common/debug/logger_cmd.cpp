@@ -56,10 +56,14 @@ void set_level(std::uint32_t module, std::uint32_t submodules, int level)
 int set(int argc, char **argv)
 {
     switch (argc) {
-    case 2: return logger_set_1(argv[1]);
-    case 3: return logger_set_2(argv[1], argv[2]);
-    case 4: return logger_set_3(argv[1], argv[2], argv[3]);
-    default: return CMD_USAGE_ERROR;
+    case 2:
+        return logger_set_1(argv[1]);
+    case 3:
+        return logger_set_2(argv[1], argv[2]);
+    case 4:
+        return logger_set_3(argv[1], argv[2], argv[3]);
+    default:
+        return CMD_USAGE_ERROR;
     }
 }
 
@@ -254,8 +258,8 @@ int logger_set_3(const char *module_text, const char *submodule_text, const char
         return logger_print_invalid_submodule(static_cast<unsigned>(module), submodule_text);
     if (level < 0)
         return logger_print_invalid_level(level_text);
-    set_level(static_cast<std::uint32_t>(module), logger_submodule_bit(static_cast<unsigned>(submodule)),
-              level);
+    set_level(static_cast<std::uint32_t>(module),
+              logger_submodule_bit(static_cast<unsigned>(submodule)), level);
     return CMD_OK;
 }
 

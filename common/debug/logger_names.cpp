@@ -5,9 +5,9 @@
 #include "common/debug/assert.h"
 
 const char *const debug_logger_module_idx_names[LOG_MODULES] = {
-    "PRINT",      "CNTRL_PANEL", "USB_DEVICE", "NVRAM",   "SYSTEM", "NETWORK", "GPIO",
-    "SCAN",       "ENGINE",      "DPRINTF",    "DEVICES", "VIDEO",  "JBIG",    "HTTP",
-    "FILESYSTEM", "GENERATORS",  "CONSUMABLES", "VPI",    "FAX",    "JPEG",    "URF",
+    "PRINT",      "CNTRL_PANEL", "USB_DEVICE",  "NVRAM",   "SYSTEM", "NETWORK", "GPIO",
+    "SCAN",       "ENGINE",      "DPRINTF",     "DEVICES", "VIDEO",  "JBIG",    "HTTP",
+    "FILESYSTEM", "GENERATORS",  "CONSUMABLES", "VPI",     "FAX",    "JPEG",    "URF",
 };
 
 const char *const debug_logger_level_names[LOG_LEVELS] = {

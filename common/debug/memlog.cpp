@@ -36,8 +36,8 @@ int append_record(const char *format, std::va_list arguments)
 {
     std::uint32_t now = timer_get_usec();
     irq_guard masked;
-    memory_log.next += dbg_sprintf(memory_log.next, "%6u %10u ", memory_log.records,
-                                   now - memory_log.last_usec);
+    memory_log.next +=
+        dbg_sprintf(memory_log.next, "%6u %10u ", memory_log.records, now - memory_log.last_usec);
     memory_log.last_usec = now;
     int length = dbg_vsnprintf(memory_log.next, kept_text + 1, format, arguments);
     memory_log.next += std::min<std::uint32_t>(static_cast<std::uint32_t>(length), kept_text);

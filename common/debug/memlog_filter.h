@@ -1,5 +1,5 @@
-// memlog_filter.h: picks, from a dump of the memory log, lines in which the memory manager describes
-// its blocks: "+++" for one in use, "---" for a free one.
+// memlog_filter.h: picks, from a dump of the memory log, lines in which the memory manager
+// describes its blocks: "+++" for one in use, "---" for a free one.
 #pragma once
 
 #include <string_view>

@@ -125,7 +125,7 @@ constexpr message_name messages[] = {
 };
 
 constexpr const char *requests[] = {
-    "SYS_REQUEST", "SYS_REQUSER", "SYS_START",  "SYS_ACK",
+    "SYS_REQUEST", "SYS_REQUSER", "SYS_START", "SYS_ACK",
     "SYS_RESUME",  "LOCAL_START", "LOCAL_ACK", "LOCAL_RESUME",
 };
 
@@ -139,8 +139,8 @@ const char *DecodeSysMsgEnum(std::uint32_t message)
     if (found != std::end(messages) && found->message == message)
         return found->name;
     LOG_LINE(log_id, LOG_INFO,
-             "DecodeSysMsgEnum: enum=0x%X=%d out of range: MSG_LAST_MSG=0x%X=%d\n", message, message,
-             MSG_LAST_MSG, MSG_LAST_MSG);
+             "DecodeSysMsgEnum: enum=0x%X=%d out of range: MSG_LAST_MSG=0x%X=%d\n", message,
+             message, MSG_LAST_MSG, MSG_LAST_MSG);
     return "*** Unrecognized AGMSG";
 }
 

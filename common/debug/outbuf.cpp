@@ -229,7 +229,8 @@ dbg_output_receiver_t *dbg_outbuf_add_receiver(dbg_output_callback callback, voi
 {
     if (!callback)
         return nullptr;
-    auto *receiver = static_cast<dbg_output_receiver_t *>(mem_malloc(sizeof(dbg_output_receiver_t)));
+    auto *receiver =
+        static_cast<dbg_output_receiver_t *>(mem_malloc(sizeof(dbg_output_receiver_t)));
     if (!receiver)
         return nullptr;
     mutex_guard guard{out.receivers_lock};

@@ -1,6 +1,6 @@
 // serial_in.cpp: reads what is typed on the console, lets the user edit the line, and runs it.
 #include <algorithm>
-#include <cstring>
+#include <utility>
 
 #include "common/cmd/context.h"
 #include "common/debug/console.h"

@@ -1,0 +1,60 @@
+#include <algorithm>
+
+#include "common/devices/config/efuse_config.h"
+#include "common/devices/config/gpio_config.h"
+#include "common/devices/config/mip_config.h"
+#include "common/devices/config/timer_config.h"
+#include "common/devices/config/usb_config.h"
+#include "kits/board/bus.h"
+#include "testing/board_test.h"
+
+class Chip : public board_test {};
+
+TEST_F(Chip, numbers_its_timers_through_the_blocks)
+{
+    EXPECT_EQ(timer_config_irq(5), 75);
+    EXPECT_EQ(timer_config_irq(11), 81);
+    EXPECT_EQ(timer_config_block_base(7), 0xF9800500);
+    EXPECT_HALT(timer_config_irq(12), "TimerID < MAX_NUM_TIMER");
+}
+
+TEST_F(Chip, hands_out_no_record_without_a_place_for_it)
+{
+    EXPECT_HALT(gpio_config(nullptr), "NULL != config");
+    const efuse_bank_t *bank;
+    EXPECT_HALT(efuse_config(5, &bank), "bank_num < NUMBER_OF_BANKS");
+}
+
+TEST_F(Chip, starts_the_usb_pll_once_and_stops_the_phys_with_the_last_user)
+{
+    const usb_phy_config_t *config;
+    usb_phy_config(&config);
+    std::uint32_t pll = config->phy_pll_reg_settings->base_address + 0x08;
+    auto phys_on = [&] {
+        std::uint32_t both = bus_read32(config->phy_reg_settings[0].base_address + 0x0C) &
+                             bus_read32(config->phy_reg_settings[1].base_address + 0x0C);
+        return (both >> 15 & 1) != 0;
+    };
+    std::uint32_t in_use = 0;
+    usb_phy_power_on_ws("device", config, &in_use);
+    EXPECT_EQ(bus_read32(pll), 1u << 9);
+    bus_write32(pll, 0);
+    usb_phy_power_on_ws("wifi", config, &in_use);
+    EXPECT_EQ(bus_read32(pll), 0);
+    usb_phy_power_on_ws("fax", config, &in_use);
+    EXPECT_EQ(in_use, 3);
+
+    usb_phy_power_down_ws("device", config, &in_use);
+    EXPECT_TRUE(phys_on());
+    usb_phy_power_down_ws("wifi", config, &in_use);
+    EXPECT_FALSE(phys_on());
+}
+
+TEST_F(Chip, chooses_the_scaling_tables_by_the_paper)
+{
+    const int plain = 0, card = 0;
+    const mip_tecm_entry_t entries[] = {{"plain", 1, &plain}, {"cardstock", 4, &card}};
+    EXPECT_EQ(mip_select_config(entries, mip_media_class(261)), &plain);
+    EXPECT_EQ(mip_select_config(entries, mip_media_class(283)), &card);
+    EXPECT_EQ(mip_select_config(entries, mip_media_class(7)), nullptr);
+}

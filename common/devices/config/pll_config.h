@@ -1,0 +1,11 @@
+// pll_config.h: how the chip's PLL is set on this board.
+#pragma once
+
+#include <cstdint>
+
+// For the control registers PLL1_CR0, PLL1_CR1 and PLL1_CR2.
+std::uint32_t pll_cfg_reg0();
+std::uint32_t pll_cfg_reg1();
+std::uint32_t pll_cfg_reg2();
+
+unsigned hips_pll_num_chans();

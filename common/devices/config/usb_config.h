@@ -1,0 +1,45 @@
+// usb_config.h: the USB device controller, the USB host and the PHYs that they share.
+#pragma once
+
+#include <cstdint>
+
+// --- the device controller. Only controller 0 with port 0 exists.
+
+unsigned asic_usb_irq(unsigned controller, unsigned port);
+std::uint32_t asic_usb_base(unsigned controller, unsigned port);
+std::uint32_t asic_usb_op_base(unsigned controller, unsigned port);
+
+// --- the PHYs
+
+struct usb_phy_registers_t {
+    std::uint32_t base_address;
+    char name[9];
+};
+struct usb_phy_config_t {
+    std::uint32_t num_phys;
+    const usb_phy_registers_t *phy_reg_settings;
+    const usb_phy_registers_t *phy_pll_reg_settings;
+};
+int usb_phy_config(const usb_phy_config_t **config);
+
+// Power the PHY of that name. `in_use` has a bit for each PHY that is on.
+void usb_phy_power_on_ws(const char *name, const usb_phy_config_t *config, std::uint32_t *in_use);
+void usb_phy_power_down_ws(const char *name, const usb_phy_config_t *config, std::uint32_t *in_use);
+
+// --- the host
+
+struct usb_host_block_t {
+    unsigned interrupt;
+    std::uint32_t base;
+};
+struct ontime_config_t {
+    std::uint32_t num_hosts;
+    const usb_host_block_t *block_config;
+    std::uint32_t hub_policy;
+};
+// Also switches the host's clocks on, and tells the Wi-Fi layer which host its module is on.
+int ontime_config(const ontime_config_t **config);
+
+// What it calls there.
+void usb_wifi_host_select(unsigned host);
+void usb_host_wifi_pwr_init();

@@ -1,0 +1,13 @@
+// wifi_config.h: the power switch of the Wi-Fi module.
+#pragma once
+
+#include <cstdint>
+
+void wifi_module_power_open();
+
+// Return -1 when the switch was never opened.
+int wifi_module_power_on();
+int wifi_module_power_off();
+
+// Stores 1 while the module is on, else 0.
+int wifi_module_power_state(std::uint8_t *state);

@@ -1,0 +1,65 @@
+#include "common/debug/assert.h"
+#include "common/devices/gpio/gpio_banks.h"
+#include "common/devices/interrupt/irq.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+#include "kits/board/bus.h"
+
+namespace {
+
+struct {
+    int driver = 0;
+    std::uint8_t level = pwr_mgr_on_e;
+} power;
+
+void go_down()
+{
+    for (gpio_bank_t &bank : gpio_banks()) {
+        irq_disable(bank.config->interrupt);
+        if (!bank.config->saved_across_sleep)
+            continue;
+        std::uint32_t address = bank.config->base;
+        for (std::uint32_t &word : bank.saved_cfg) {
+            word = bus_read32(address);
+            address += 4;
+        }
+    }
+}
+
+void come_up()
+{
+    for (gpio_bank_t &bank : gpio_banks()) {
+        if (bank.config->saved_across_sleep) {
+            std::uint32_t address = bank.config->base;
+            for (std::uint32_t word : bank.saved_cfg) {
+                bus_write32(address, word);
+                address += 4;
+            }
+            // What was pending before still is. The rest comes from the power.
+            gpio_write_register(bank, IntClr, ~bank.saved_cfg[IntStatus / 4]);
+        }
+        irq_enable(bank.config->interrupt);
+    }
+}
+
+int follow_power(std::uint8_t level, std::uint8_t)
+{
+    DBG_ASSERT_TEXT("0", level != pwr_mgr_off_e);
+    if (level == pwr_mgr_lowest_power_e)
+        go_down();
+    if (level == pwr_mgr_on_e && power.level == pwr_mgr_lowest_power_e)
+        come_up();
+    power.level = level;
+    if (level == pwr_mgr_on_e)
+        pwr_mgr_powered_up(power.driver);
+    else
+        pwr_mgr_powered_down(power.driver);
+    return 1;
+}
+
+}  // namespace
+
+void gpio_pwr_init()
+{
+    power.driver = pwr_mgr_register_driver("gpio", follow_power, 13);
+    pwr_mgr_set_driver_mode("gpio", 2);
+}

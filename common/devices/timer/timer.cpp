@@ -1,0 +1,279 @@
+#include "common/devices/timer/timer.h"
+
+#include <algorithm>
+
+#include "common/debug/assert.h"
+#include "common/debug/logger.h"
+#include "common/devices/interrupt/irq.h"
+#include "common/devices/timer/timer_registers.h"
+#include "common/memmgr/memory.h"
+#include "kits/board/bus.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES, 15);
+
+constexpr std::uint32_t stopped_load = 1023;
+constexpr std::int32_t forever = -1;
+
+enum use_t : std::uint8_t { IDLE, IN_USE, PAUSED };
+
+}  // namespace
+
+struct apb_timer_t {
+    std::uint8_t timer_id = 0;
+    use_t inUse = IDLE;
+    std::uint32_t period = 0;
+    std::uint8_t control = 0;
+    std::int32_t remaining = 0;  // expiries before the last one
+    std::int32_t reported = 0;   // the same, as TimerGetCount() tells it
+    timer_callback_t callback = nullptr;
+    std::uintptr_t user_data = 0;
+};
+
+namespace {
+
+apb_timer_t timers[MAX_NUM_TIMER];
+const timer_config_t *config = nullptr;
+bool initialized = false;
+std::uint32_t usec_wraps = 0;
+
+std::uint32_t read(const apb_timer_t &timer, timer_register offset)
+{
+    return bus_read32(timer_address(timer.timer_id, offset));
+}
+
+void write(const apb_timer_t &timer, timer_register offset, std::uint32_t value)
+{
+    bus_write32(timer_address(timer.timer_id, offset), value);
+}
+
+void acknowledge(const apb_timer_t &timer)
+{
+    // The bit alone: another timer's interrupt may have come meanwhile.
+    bus_write32(timer_config_block_base(timer.timer_id) + timer_acknowledge,
+                1u << timer.timer_id % TIMERS_PER_BLOCK);
+}
+
+void halt(const apb_timer_t &timer)
+{
+    write(timer, timer_control, 0);
+    write(timer, timer_load, stopped_load);
+}
+
+void serve_interrupt(std::uint32_t id)
+{
+    apb_timer_t &timer = timers[id];
+    acknowledge(timer);
+    if (timer.remaining == 0)
+        halt(timer);
+    else if (timer.remaining != forever)
+        --timer.remaining;
+    if (timer.callback)
+        timer.callback(timer.user_data);
+    // The callback may have chosen another period.
+    if (read(timer, timer_control) != 0 && read(timer, timer_load) != timer.period)
+        write(timer, timer_load, timer.period);
+}
+
+// Marks the highest free timer from `last` down to `first`.
+apb_timer_t *take_free(unsigned first, unsigned last)
+{
+    irq_guard masked;
+    for (unsigned id = last + 1; id-- > first;) {
+        if (timers[id].inUse != IDLE)
+            continue;
+        timers[id].inUse = IN_USE;
+        return &timers[id];
+    }
+    return nullptr;
+}
+
+apb_timer_t *find_timer(unsigned id)
+{
+    if (id == TIMER_ANY_APB) {
+        LOG_LINE(log_id, LOG_DEBUG, "TIM: opening APB timer %d\n", id);
+        return take_free(config->first_searchable, config->apb_search_end - 1);
+    }
+    if (id == TIMER_ANY) {
+        LOG_LINE(log_id, LOG_DEBUG, "TIM: opening ANY timer %d\n", config->number_of_timers);
+        return take_free(config->first_searchable, config->number_of_timers - 1);
+    }
+    DBG_ASSERT_TEXT("0", id < config->number_of_timers);
+    LOG_LINE(log_id, LOG_DEBUG, "TIM: opening ONE timer %d\n", id);
+    return take_free(id, id);
+}
+
+void start_usec_clock()
+{
+    timer_settings_t settings = {.period = UINT32_MAX,
+                                 .control = TIMER_BASE_1_USEC,
+                                 .count = TIMER_FOREVER,
+                                 .callback = [](std::uintptr_t) { ++usec_wraps; },
+                                 .user_data = 0};
+    apb_timer_t *clock = TimerOpen(config->usec_timer);
+    TimerConfigure(clock, &settings);
+    TimerStart(clock);
+}
+
+// What TimerGetCount() tells of a count that was just set or taken up again.
+std::int32_t report(std::int32_t &count)
+{
+    return static_cast<std::uint32_t>(count) > 1 && count != forever ? --count : count;
+}
+
+}  // namespace
+
+void timer_init()
+{
+    if (initialized)
+        return;
+    timer_config(&config);
+    for (unsigned id = 0; id < config->number_of_timers; ++id) {
+        timers[id].timer_id = static_cast<std::uint8_t>(id);
+        // Whoever started it before the firmware came keeps it.
+        if (read(timers[id], timer_control) & timer_enabled)
+            timers[id].inUse = IN_USE;
+        else
+            acknowledge(timers[id]);
+    }
+    initialized = true;
+    start_usec_clock();
+    timer_cmd_init();
+    timer_pwr_init();
+}
+
+std::uint32_t timer_get_usec()
+{
+    static const std::uint32_t address = [] {
+        const timer_config_t *timers_config;
+        timer_config(&timers_config);
+        return timer_address(timers_config->usec_timer, timer_current);
+    }();
+    return bus_read32(address);
+}
+
+std::uint32_t timer_get_usec_wraps()
+{
+    return usec_wraps;
+}
+
+apb_timer_t *TimerOpen(unsigned id)
+{
+    if (!initialized) {
+        dbg_printf("%s: Timer is not initialized!!!\n", __func__);
+        return nullptr;
+    }
+    apb_timer_t *timer = find_timer(id);
+    if (!timer) {
+        LOG_LINE(log_id, LOG_ERR, "TIM: TimeOpen: No free timer available\n");
+        return nullptr;
+    }
+    unsigned interrupt = timer_config_irq(timer->timer_id);
+    irq_disable(interrupt);
+    irq_attach_handler(interrupt, timer_config_first_slot(timer->timer_id), serve_interrupt,
+                       timer->timer_id);
+    LOG_LINE(log_id, LOG_DEBUG, "TIM: opened timer %d\n", timer->timer_id);
+    return timer;
+}
+
+int TimerClose(apb_timer_t *timer)
+{
+    if (!timer)
+        return 0;
+    unsigned timerID = timer->timer_id;
+    DBG_ASSERT((timerID <= MAX_TIMER_ID));
+    halt(*timer);
+    irq_disable(timer_config_irq(timerID));
+    irq_detach_handler(timer_config_irq(timerID));
+    timer->inUse = IDLE;
+    return 0;
+}
+
+void TimerConfigure(apb_timer_t *timerPtr, timer_settings_t *settings)
+{
+    const timer_settings_t *config = settings;
+    DBG_ASSERT((timerPtr != NULL) && (config != NULL) && (timerPtr->timer_id <= MAX_TIMER_ID));
+    timerPtr->period = settings->period;
+    timerPtr->control = settings->control;
+    timerPtr->remaining = static_cast<std::int32_t>(settings->count);
+    timerPtr->callback = settings->callback;
+    timerPtr->user_data = settings->user_data;
+    auto count = static_cast<std::int32_t>(settings->count);
+    timerPtr->reported = report(count);
+    settings->count = static_cast<std::uint32_t>(count);
+}
+
+int TimerStart(apb_timer_t *timerPtr)
+{
+    DBG_ASSERT((timerPtr != NULL) && (timerPtr->timer_id <= MAX_TIMER_ID));
+    unsigned interrupt = timer_config_irq(timerPtr->timer_id);
+    irq_disable(interrupt);
+    acknowledge(*timerPtr);
+    bool periodic = static_cast<std::uint32_t>(timerPtr->remaining) > 1;
+    std::uint32_t control = timerPtr->control | (periodic ? timer_periodic : 0);
+    write(*timerPtr, timer_control, control);
+    write(*timerPtr, timer_load, timerPtr->period);
+    irq_enable(interrupt);
+    write(*timerPtr, timer_control, control | timer_enabled);
+    return 0;
+}
+
+void TimerStop(apb_timer_t *timerPtr)
+{
+    DBG_ASSERT((timerPtr != NULL) && (timerPtr->timer_id <= MAX_TIMER_ID));
+    write(*timerPtr, timer_control, 0);
+    irq_disable(timer_config_irq(timerPtr->timer_id));
+}
+
+void TimerPause(apb_timer_t *timer)
+{
+    TimerStop(timer);
+    timer->inUse = PAUSED;
+}
+
+int TimerRestart(apb_timer_t *timerPtr)
+{
+    DBG_ASSERT((timerPtr != NULL) && (timerPtr->timer_id <= MAX_TIMER_ID));
+    acknowledge(*timerPtr);
+    timerPtr->reported = report(timerPtr->remaining);
+    return TimerStart(timerPtr);
+}
+
+timer_settings_t *TimerGetConfig(const apb_timer_t *timer)
+{
+    auto *settings = static_cast<timer_settings_t *>(mem_malloc(sizeof(timer_settings_t)));
+    if (settings)
+        *settings = {.period = timer->period,
+                     .control = timer->control,
+                     .count = static_cast<std::uint32_t>(timer->remaining),
+                     .callback = timer->callback,
+                     .user_data = timer->user_data};
+    return settings;
+}
+
+void TimerGetCount(apb_timer_t *timerPtr, timer_settings_t *config)
+{
+    DBG_ASSERT((timerPtr != NULL) && (timerPtr->timer_id <= MAX_TIMER_ID) && (config != NULL));
+    config->period = read(*timerPtr, timer_current);
+    config->control = timerPtr->control;
+    config->count = static_cast<std::uint32_t>(timerPtr->reported);
+    LOG_LINE(log_id, LOG_DEBUG, "TIM: \nTimerGetCount:: count=%d", config->count);
+}
+
+std::uint32_t timer_get_count(const apb_timer_t *timerPtr)
+{
+    if (!timerPtr)
+        return 0;
+    DBG_ASSERT(timerPtr->timer_id <= MAX_TIMER_ID);
+    return read(*timerPtr, timer_current);
+}
+
+void timer_disable_all()
+{
+    for (unsigned id = 0; id < MAX_NUM_TIMER; ++id) {
+        irq_disable(timer_config_irq(id));
+        bus_write_bits(timer_address(id, timer_control), timer_enabled, 0);
+    }
+}

@@ -1,0 +1,38 @@
+#include <cstdlib>
+
+#include "common/cmd/cmd.h"
+#include "common/devices/timer/timer.h"
+#include "common/devices/timer/timer_registers.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+int show_usec(int argc, char **)
+{
+    if (argc != 1)
+        return CMD_USAGE_ERROR;
+    cmd_append_result("%lu", timer_get_usec());
+    return CMD_OK;
+}
+
+int sleep_msec(int argc, char **argv)
+{
+    if (argc != 2)
+        return CMD_USAGE_ERROR;
+    tx_thread_sleep((static_cast<std::uint32_t>(std::strtoul(argv[1], nullptr, 0)) + 5) / 10);
+    return CMD_OK;
+}
+
+}  // namespace
+
+void timer_cmd_init()
+{
+    cmd_register("timer_usec", "Read a free running microsecond counter", "",
+                 "The microsecond counter wraps around every 2^32 microseconds which is about 70 "
+                 "minutes",
+                 show_usec);
+    cmd_register("msleep", "Sleep for a specified number of millisecs", "<milliseconds>",
+                 "This is currently implemented as an OS sleep. Its accuracy, therefore, is on the "
+                 "order of 20 milliseconds and, of course, subject to OS scheduling policies.",
+                 sleep_msec);
+}

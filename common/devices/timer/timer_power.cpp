@@ -1,0 +1,26 @@
+#include "common/debug/assert.h"
+#include "common/devices/timer/timer.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+
+namespace {
+
+int driver = 0;
+
+// The timers go on while the printer saves power.
+int follow_power(std::uint8_t level, std::uint8_t)
+{
+    DBG_ASSERT_TEXT("0", level != pwr_mgr_off_e);
+    if (level == pwr_mgr_on_e)
+        pwr_mgr_powered_up(driver);
+    else
+        pwr_mgr_powered_down(driver);
+    return 1;
+}
+
+}  // namespace
+
+void timer_pwr_init()
+{
+    driver = pwr_mgr_register_driver("timr", follow_power, 12);
+    pwr_mgr_set_driver_mode("timr", 2);
+}

@@ -1,0 +1,168 @@
+#include "common/devices/timer/timer.h"
+
+#include "common/devices/config/timer_config.h"
+#include "common/memmgr/memory.h"
+#include "kits/board/bus.h"
+#include "testing/board_test.h"
+
+namespace {
+
+void count_up(std::uintptr_t counter)
+{
+    ++*reinterpret_cast<unsigned *>(counter);
+}
+
+}  // namespace
+
+class Timers : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        timer_init();
+    }
+
+    // Starts a timer that counts its expiries.
+    apb_timer_t *start(std::uint32_t period, timer_base_t base, std::uint32_t count)
+    {
+        apb_timer_t *timer = TimerOpen(TIMER_ANY);
+        timer_settings_t settings = {period, base, count, count_up,
+                                     reinterpret_cast<std::uintptr_t>(&expiries)};
+        TimerConfigure(timer, &settings);
+        TimerStart(timer);
+        return timer;
+    }
+
+    unsigned expiries = 0;
+};
+
+TEST_F(Timers, expire_once_more_than_their_count)
+{
+    const struct {
+        std::uint32_t count;
+        unsigned expiries;
+    } cases[] = {{0, 1}, {1, 1}, {3, 4}};
+    for (const auto &sample : cases) {
+        expiries = 0;
+        apb_timer_t *timer = start(5, TIMER_BASE_1_MSEC, sample.count);
+        board.run_for(4ms);
+        EXPECT_EQ(expiries, 0);
+        board.run_for(100ms);
+        EXPECT_EQ(expiries, sample.expiries) << "count " << sample.count;
+        TimerClose(timer);
+    }
+}
+
+TEST_F(Timers, go_on_for_ever_until_they_are_stopped)
+{
+    apb_timer_t *timer = start(100, TIMER_BASE_10_USEC, TIMER_FOREVER);
+    board.run_for(100500us);
+    EXPECT_EQ(expiries, 100);
+    TimerStop(timer);
+    board.run_for(100ms);
+    EXPECT_EQ(expiries, 100);
+}
+
+TEST_F(Timers, are_handed_out_from_the_highest_free_id)
+{
+    EXPECT_NE(TimerOpen(TIMER_ANY_APB), nullptr);
+    EXPECT_NE(TimerOpen(TIMER_ANY_APB), nullptr);
+    EXPECT_EQ(TimerOpen(TIMER_ANY_APB), nullptr);
+    EXPECT_EQ(TimerOpen(1), nullptr) << "the microsecond clock was given away";
+    apb_timer_t *highest = TimerOpen(TIMER_ANY);
+    EXPECT_EQ(TimerOpen(11), nullptr);
+    TimerClose(highest);
+    EXPECT_EQ(TimerOpen(11), highest);
+    EXPECT_HALT(TimerOpen(12), "\"0\"");
+}
+
+TEST_F(Timers, take_another_period_from_their_callback)
+{
+    static apb_timer_t *timer = TimerOpen(TIMER_ANY);
+    static timer_settings_t longer = {50, TIMER_BASE_1_MSEC, TIMER_FOREVER, nullptr, 0};
+    timer_settings_t settings = {10, TIMER_BASE_1_MSEC, TIMER_FOREVER,
+                                 [](std::uintptr_t) { TimerConfigure(timer, &longer); }, 0};
+    TimerConfigure(timer, &settings);
+    TimerStart(timer);
+    board.run_for(45500us);
+    EXPECT_EQ(timer_get_count(timer), 35);
+}
+
+TEST_F(Timers, keep_the_time_beyond_the_wrap_of_the_microsecond_clock)
+{
+    std::uint32_t before = timer_get_usec();
+    board.run_for(25ms);
+    EXPECT_NEAR(timer_get_usec() - before, 25000, 2);
+    board.run_for(72min);
+    EXPECT_EQ(timer_get_usec_wraps(), 1);
+    EXPECT_NEAR(timer_get_usec(), 72 * 60000000ull + before + 25000 - (1ull << 32), 10);
+}
+
+TEST_F(Timers, tell_what_they_were_given)
+{
+    apb_timer_t *timer = TimerOpen(TIMER_ANY);
+    timer_settings_t settings = {7, TIMER_BASE_1_MSEC, 5, nullptr, 9};
+    TimerConfigure(timer, &settings);
+    EXPECT_EQ(settings.count, 4);
+    mem_owner<timer_settings_t> told{TimerGetConfig(timer)};
+    EXPECT_EQ(told->period, 7);
+    EXPECT_EQ(told->count, 5);
+    EXPECT_EQ(told->user_data, 9);
+    timer_settings_t count;
+    TimerGetCount(timer, &count);
+    EXPECT_EQ(count.count, 4);
+}
+
+class EarlyTimers : public board_test {};
+
+TEST_F(EarlyTimers, cannot_be_opened_before_the_start)
+{
+    EXPECT_EQ(TimerOpen(TIMER_ANY), nullptr);
+}
+
+TEST_F(EarlyTimers, stay_with_whoever_started_them_before_the_firmware)
+{
+    bus_write32(timer_config_block_base(11) + 0x38, 1);
+    timer_init();
+    EXPECT_EQ(TimerOpen(11), nullptr);
+}
+
+class Watchdog : public Timers {
+protected:
+    void SetUp() override
+    {
+        Timers::SetUp();
+        board.on_reset([this] { ++resets; });
+    }
+
+    unsigned resets = 0;
+};
+
+TEST_F(Watchdog, resets_the_chip_unless_it_is_kicked)
+{
+    watchdog_set_config(10, TIMER_BASE_100_MSEC);
+    watchdog_enable();
+    for (int i = 0; i < 5; ++i) {
+        board.run_for(800ms);
+        watchdog_kick();
+    }
+    EXPECT_EQ(resets, 0);
+    board.run_for(1100ms);
+    EXPECT_EQ(resets, 1);
+}
+
+TEST_F(Watchdog, lets_go_when_it_is_disabled)
+{
+    watchdog_set_config(10, TIMER_BASE_100_MSEC);
+    watchdog_enable();
+    watchdog_disable();
+    board.run_for(5s);
+    EXPECT_EQ(resets, 0);
+}
+
+TEST_F(Watchdog, is_kicked_by_its_thread)
+{
+    watchdog_start(2);
+    board.run_for(1min);
+    EXPECT_EQ(resets, 0);
+}

@@ -1,0 +1,94 @@
+#include "common/debug/assert.h"
+#include "common/devices/timer/timer.h"
+#include "common/devices/timer/timer_registers.h"
+#include "common/utils/threads/threads.h"
+#include "kits/board/bus.h"
+
+namespace {
+
+constexpr unsigned WATCHDOG = 0;  // the timer that the watchdog guards
+
+constexpr std::uint32_t watchdog_on = 1u << 31;
+// To turn these over proves the firmware alive. A write that doesn't resets the chip.
+constexpr std::uint32_t kick_bits = 0xF;
+
+constexpr std::uint32_t counts_per_second = 10;
+constexpr std::uint32_t quarter_second = TX_TICKS_PER_SECOND / 4;
+
+struct {
+    apb_timer_t *timer = nullptr;
+    std::uint32_t period = 0;
+    std::uint8_t control = 0;
+    tx_thread thread;
+} watchdog;
+
+std::uint32_t control_address()
+{
+    return timer_config_block_base(WATCHDOG);
+}
+
+void stop_and_kick()
+{
+    std::uint32_t control = bus_read32(control_address());
+    bus_write32(control_address(), (control & ~watchdog_on) ^ kick_bits);
+}
+
+void watchdog_thread(std::uintptr_t seconds)
+{
+    for (;;) {
+        tx_thread_sleep(static_cast<std::uint32_t>(seconds) * quarter_second);
+        if (bus_read32(control_address()) & watchdog_on)
+            watchdog_kick();
+    }
+}
+
+}  // namespace
+
+void watchdog_set_config(std::uint32_t period, std::uint8_t control)
+{
+    watchdog.period = period;
+    watchdog.control = control;
+}
+
+void watchdog_get_config(std::uint32_t *period, std::uint8_t *control)
+{
+    *period = watchdog.period;
+    *control = watchdog.control;
+}
+
+void watchdog_enable()
+{
+    watchdog.timer = TimerOpen(WATCHDOG);
+    DBG_ASSERT_TEXT("inUse[WATCHDOG] == IDLE", watchdog.timer);
+    stop_and_kick();
+    bus_write32(timer_address(WATCHDOG, timer_control), 0);
+    bus_write32(timer_address(WATCHDOG, timer_load), watchdog.period);
+    bus_write32(timer_address(WATCHDOG, timer_control),
+                watchdog.control | timer_enabled | timer_periodic);
+    bus_write_bits(control_address(), watchdog_on, watchdog_on);
+}
+
+void watchdog_disable()
+{
+    stop_and_kick();
+    TimerClose(watchdog.timer);
+    watchdog.timer = nullptr;
+}
+
+void watchdog_kick()
+{
+    bus_write32(control_address(), bus_read32(control_address()) ^ kick_bits);
+}
+
+void watchdog_start(std::uint32_t seconds)
+{
+    static bool started = false;
+    if (started || seconds == 0)
+        return;
+    started = true;
+    watchdog_set_config(seconds * counts_per_second, TIMER_BASE_100_MSEC);
+    watchdog_enable();
+    tx_status status =
+        threads_create(watchdog.thread, "WDT", watchdog_thread, seconds, 2048, 15, 15, 2, true);
+    DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
+}

@@ -1,0 +1,101 @@
+#include "common/devices/config/board_pins.h"
+#include "common/devices/config/ethernet_config.h"
+#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/storage_config.h"
+#include "common/devices/config/wifi_config.h"
+#include "common/devices/gpio/gpio.h"
+#include "kits/board/bus.h"
+#include "testing/board_test.h"
+
+namespace {
+
+constexpr std::uint32_t bank_a = 0xFD040000;
+constexpr std::uint32_t bank_c = 0xF8041000;
+
+std::uint32_t pad(std::uint32_t bank, unsigned pin)
+{
+    return bus_read32(bank + 0x80 + 4 * pin);
+}
+
+}  // namespace
+
+class Board : public board_test {};
+
+TEST_F(Board, believes_the_boot_loader_but_for_one_clock)
+{
+    EXPECT_EQ(hwconfig_bus_mhz(), 198);
+    bus_write32(0xFF200004, 150);
+    hwconfig_read_boot_words();
+    EXPECT_EQ(hwconfig_bus_mhz(), 150);
+}
+
+TEST_F(Board, knows_which_memory_is_cached)
+{
+    std::uint32_t end = hwconfig_ddr_base() + hwconfig_ddr_size() - hwconfig_reserved_top();
+    int on_stack = 0;
+    static int in_image = 0;
+    EXPECT_EQ(hwconfig_is_cached_addr(end - 1), 1);
+    EXPECT_EQ(hwconfig_is_cached_addr(end), 0);
+    EXPECT_EQ(hwconfig_is_cached_addr(bus_address(&on_stack)), 1);
+    EXPECT_EQ(hwconfig_is_cached_addr(bus_address(&in_image)), 1);
+    EXPECT_EQ(hwconfig_is_cached_addr(bank_a), 0);
+}
+
+TEST_F(Board, resets_shortly_after_it_was_told_to)
+{
+    bool reset = false;
+    board.on_reset([&] { reset = true; });
+    hwconfig_system_reset();
+    EXPECT_FALSE(reset);
+    board.run_for(1ms);
+    EXPECT_TRUE(reset);
+}
+
+TEST_F(Board, gives_every_pad_its_last_function)
+{
+    board_pins_init();
+    EXPECT_EQ(pad(bank_a, 27), 0x1004);
+    EXPECT_EQ(pad(bank_a, 2), 0x21001);
+    EXPECT_EQ(pad(bank_c, 27), 0);
+    for (unsigned step_mode : {9, 11})
+        EXPECT_EQ(pad(bank_c, step_mode), 0x1000);
+    EXPECT_TRUE(board.pins().get({GPIO_BANK_C, 27}));
+
+    board_pin_scan_motor(1, 4);
+    EXPECT_EQ(pad(bank_c, 11), 0x1004);
+    board_pin_net_select(true);
+    EXPECT_EQ(pad(bank_a, 7), 0x1001);
+}
+
+TEST_F(Board, switches_the_wifi_module)
+{
+    std::uint8_t on = 1;
+    EXPECT_EQ(wifi_module_power_on(), -1);
+    gpio_init();
+    wifi_module_power_open();
+    wifi_module_power_state(&on);
+    EXPECT_EQ(on, 0);
+    EXPECT_EQ(wifi_module_power_on(), 0);
+    wifi_module_power_state(&on);
+    EXPECT_EQ(on, 1);
+    wifi_module_power_off();
+    EXPECT_FALSE(board.pins().get({GPIO_BANK_A, 3}));
+}
+
+TEST_F(Board, resets_the_ethernet_phy)
+{
+    const eth_phy_config_t *phy;
+    eth_phy_config(&phy);
+    std::uint32_t begin = tx_time_get();
+    EXPECT_EQ(phy->func_table->platform_init(), 0);
+    EXPECT_EQ(tx_time_get() - begin, 6);
+    EXPECT_EQ(bus_read32(0xFC102014), 1u << 28 | 1u << 1);
+}
+
+TEST_F(Board, times_the_boot_flash_by_the_bus_clock)
+{
+    bootspi_config_t flash;
+    bootspi_config(&flash);
+    EXPECT_EQ(flash.idle_control, 4u << 24 | 25u << 16 | 0xD000 | 4);
+    EXPECT_EQ(flash.active_control, flash.idle_control | 0x100);
+}
