@@ -35,6 +35,9 @@ void *mem_realloc_limited(mlimiter_t *limiter, void *pointer, std::uint32_t size
 // Memory that devices and the core see alike, for DMA. Also stores the address in `out`, if given.
 void *mem_malloc_uncached(void **out, std::uint32_t size, int align, const char *file, int line);
 
+// The system's own limiter.
+constexpr mlimiter_t *mem_system = nullptr;
+
 // --- objects: `new (limiter) thing`, which yields null when memory is short. They end with
 // mem_delete(), never with `delete`, which belongs to the host's memory. Arrays hold plain data
 // only.

@@ -7,15 +7,15 @@
 #include <cstdint>
 
 #include "common/utils/lists/list.h"
-#include "kits/posix/posix.h"
+#include "kits/kernel/kernel.h"
 
 constexpr std::uint32_t fifolist_most_places = 100;
 
 struct fifolist_t {
     ATLISTENTRY list;  // the newest element first
     tx_mutex mutex;
-    px_semaphore items;
-    px_semaphore space;
+    tx_semaphore items;
+    tx_semaphore space;
     std::uint32_t capacity = 0;  // 0: no bound
 };
 

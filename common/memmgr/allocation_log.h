@@ -1,0 +1,14 @@
+// allocation_log.h: remembers who allocated which block, while it is switched on.
+#pragma once
+
+#include <cstdint>
+
+void mem_log_clear();
+void mem_log_enable(bool on);
+
+// Blocks beyond the 10,000 that fit aren't recorded.
+void mem_log_add(const void *block, std::uint32_t size, const char *file, int line);
+void mem_log_remove(const void *block);
+
+// Lists the recorded blocks to whoever runs the command.
+void mem_log_show();

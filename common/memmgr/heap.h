@@ -1,0 +1,68 @@
+// heap.h: heaps over fixed regions of RAM, whose blocks are charged to limiters.
+//
+// For the memory manager and the limiters: everybody else allocates with memory.h.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+struct heap_t;
+struct mlimiter_t;
+
+// --- where heaps come from
+
+// Sets the region that new heaps are taken from.
+void heap_region_set(void *base, std::uint32_t size);
+// Takes `size` bytes of it and returns their address; -1 when so much isn't left, or for a negative
+// size.
+std::intptr_t heap_region_grow(std::intptr_t size);
+
+// What a heap keeps for itself, at most.
+constexpr std::uint32_t heap_reserve = 9216;
+
+// Makes a heap for `capacity` bytes of blocks. Returns null when the region is too small.
+heap_t *create_mspace(std::uint32_t capacity, bool locked);
+// The same in memory of the caller's.
+heap_t *create_mspace_with_base(void *base, std::uint32_t size, bool locked);
+
+// --- blocks. Null means that the heap is full (errno is ENOMEM) or the limiter's maximum reached.
+
+void *mspace_malloc(mlimiter_t *limiter, std::uint32_t size);
+void *mspace_calloc(mlimiter_t *limiter, std::uint32_t count, std::uint32_t size);
+// On failure the old block stays as it was. Only the block's owner may have it moved.
+void *mspace_realloc(mlimiter_t *limiter, void *block, std::uint32_t size);
+// The alignment is raised to a power of two.
+void *mspace_memalign(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size);
+// The block must belong to the limiter.
+void mspace_free(mlimiter_t *limiter, void *block);
+// Frees any block of any heap. A null pointer is fine.
+void heap_free(void *block);
+
+// --- how much there is
+
+std::uint32_t mspace_footprint(const heap_t *heap);
+std::uint32_t heap_free_bytes(const heap_t *heap);
+
+// The heap's lock, which a thread may take again. Taking it returns whether that worked.
+bool heap_lock(heap_t *heap);
+void heap_unlock(heap_t *heap);
+
+// --- reports to the console, for the memory commands
+
+struct heap_mallinfo {
+    std::uint32_t arena;     // bytes that the heap has
+    std::uint32_t ordblks;   // free chunks
+    std::uint32_t usmblks;   // the most bytes it ever had
+    std::uint32_t uordblks;  // bytes in use
+    std::uint32_t fordblks;  // bytes free
+    std::uint32_t keepcost;  // bytes free at the end
+};
+heap_mallinfo mspace_mallinfo(heap_t *heap);
+
+// With `list_free` each free chunk has a line.
+void heap_stats(heap_t *heap);
+void heap_list_free(heap_t *heap);
+void heap_print_smallbins(mlimiter_t *limiter);
+void heap_print_treebins(mlimiter_t *limiter, bool list_chunks);
+void heap_mstate_info(const char *name, mlimiter_t *limiter);
+void heap_mallinfo_print(mlimiter_t *limiter);
