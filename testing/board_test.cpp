@@ -4,6 +4,7 @@
 #include <unistd.h>
 #include <utility>
 
+#include "common/debug/exceptions.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/memmgr/memory.h"
@@ -68,6 +69,6 @@ void board_test::SetUp()
 {
     ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
     hwconfig_read_boot_words();
-    cpu_set_vectors({.irq = irq_serve_request, .fault = nullptr});
+    cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
     tx_kernel_enter_as(self, "test", 16, define_application);
 }

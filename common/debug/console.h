@@ -15,8 +15,8 @@ void dbg_uart_output_disable();
 void dbg_serial_in_resume();
 void dbg_serial_in_suspend();
 
-// Whether every command that was typed has been answered, and all output has been handed to the
-// UART. Characters that are still on the line don't count.
+// Whether every command that has arrived has been answered, and all output has been handed to the
+// UART. What the UART itself holds, and what is still on the line, is not the console's to know.
 bool dbg_console_is_idle();
 
 // Whether dbg_printf() prints at all, and whether it waits until its text has left.

@@ -1,5 +1,5 @@
-// exceptions.h: what the core does when firmware can't go on: a dump of the registers, then nothing
-// more. It relies on the UART's registers alone, not on the heap, the kernel or the console.
+// exceptions.h: what the core does when firmware can't go on: it makes the machine safe, dumps the
+// registers and stops. The dump relies on nothing but the UART's registers.
 #pragma once
 
 #include "kits/board/cpu.h"

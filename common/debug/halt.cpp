@@ -56,6 +56,7 @@ void dbg_run_assert_hooks()
         for (halt_hook hook : halt.hooks)
             if (hook)
                 hook();
+        dbg_drain_polled();
     } else if (halt.entries == 2) {
         dbg_polled_puts("\n\rWhoops (double faulted?) !!!\n\r\n\r");
     } else {
@@ -65,7 +66,6 @@ void dbg_run_assert_hooks()
 
 void dbg_halt()
 {
-    dbg_drain_polled();
     dbg_polled_puts("\n\rSystem Halted\n\r");
     dbg_polled_puts("The following handlers have been called:\n\r");
     for (halt_hook hook : halt.hooks) {

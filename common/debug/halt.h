@@ -2,8 +2,9 @@
 #pragma once
 
 // Masks interrupts and calls the halt hooks, so that nothing can switch a heater, high voltage or a
-// motor on again. A halt within a halt skips the hooks, and a third stops the core at once.
+// motor on again. Then sends what still waits for the console. A halt within a halt goes straight
+// on to its report, and a third one stops the core.
 void dbg_run_assert_hooks();
 
-// Sends what still waits for the console, says which hooks were called, and stops the core.
+// Says which hooks were called, and stops the core.
 [[noreturn]] void dbg_halt();
