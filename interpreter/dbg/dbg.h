@@ -71,37 +71,22 @@ constexpr std::uint32_t DBGMEM_FATAL = 0x40000000;  // out of memory stops the i
 constexpr std::uint32_t DBGMEM_STATE_EXIT =
     0x80000000;  // ends the interpreter after its first report
 
-// A source's path as reports name it, from the top of the interpreter: "../io/channel.cpp".
-constexpr const char *DBGsourceName(const char *path)
-{
-    constexpr char top[] = "interpreter/";
-    const char *name = path;
-    for (const char *at = path; *at; ++at) {
-        int i = 0;
-        while (top[i] && at[i] == top[i])
-            ++i;
-        if (!top[i])
-            name = at + i;
-    }
-    return name;
-}
-
 // Stops the interpreter unless `condition` holds. Only for what a fault of our own could break:
 // print data is checked, never asserted.
 #define DBGassert(condition) DBGassertFor(DBG, condition)
 
 // The same with the warnings flag of another module.
 #define DBGassertFor(whom, condition)                                                              \
-    ((condition) ? static_cast<void>(0)                                                            \
-                 : DBGassertFailed(whom, #condition, DBGsourceName(__FILE__), __LINE__))
+    ((condition) ? static_cast<void>(0) : DBGassertFailed(whom, #condition, __FILE__, __LINE__))
 
 // Stops the interpreter at this line.
-#define DBGstop() DBGfatal(DBGsourceName(__FILE__), __LINE__)
+#define DBGstop() DBGfatal(__FILE__, __LINE__)
 
 // Prints a trace line when one of the module's trace `levels` (a mask) is on.
 #define DBGprint(whom, levels, ...)                                                                \
     ((DBGmask(whom) & (levels)) ? static_cast<void>(BIOSprintf(__VA_ARGS__)) : static_cast<void>(0))
 
+// Reports name a source from the top of the interpreter: "../io/channel.cpp".
 [[noreturn]] void DBGassertFailed(int whom, const char *condition, const char *source, int line);
 [[noreturn]] void DBGfatal(const char *source, int line);
 
