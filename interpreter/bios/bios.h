@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// Prints the interpreter's banner and makes the floor ready. Returns nothing that could fail.
+// Prints the banner and makes the floor ready.
 void BIOSPrologue();
 
 // Takes the memory from the host, once: 1 with base (a multiple of 64) and size, 0 otherwise.

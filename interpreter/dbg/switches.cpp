@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "interpreter/bios/bios.h"
-#include "interpreter/bios/options.h"
+#include "interpreter/bios/switches.h"
 #include "interpreter/dbg/dbg.h"
 
 namespace {

@@ -3,10 +3,9 @@
 
 #include <cstdint>
 
-// The options' values for the models of this printer.
-constexpr std::uint8_t RENDER_G2 = 137;
-constexpr std::uint8_t RENDER_G1 = 138;
-constexpr std::uint8_t RENDER_NONE = 139;  // a model that this printer doesn't have
+#include "interpreter/om/options.h"
+
+constexpr int RENDER_NONE = OMrenderModel::NONE;  // a model that this printer doesn't have
 
 // Bits 0-5 and 6-8 of the format: bits per pixel - 1; 16-19: planes - 1.
 constexpr std::uint32_t RENDER_ADDITIVE = 0x2000;
@@ -14,7 +13,7 @@ constexpr std::uint32_t RENDER_INTERLEAVED = 0x4000;
 
 struct renderModel {
     std::uint8_t value;   // 1 to 31, 0 ends the table
-    std::uint8_t option;  // RENDER_G1, RENDER_G2 or RENDER_NONE
+    std::uint8_t option;  // the value of RENDERMODEL: OMrenderModel
     std::uint32_t format;
     const char *name;  // as the switch -C gives it
     const char *description;
