@@ -185,6 +185,15 @@ bool OMisOnStep(int value, int low, int step)
 
 // Integers.
 
+int OMCheckInt(int option, int entity, int value)
+{
+    const OMoption &record = integerOf(option, entity);
+    std::size_t row = OMrowOfValue(record, value);
+    bool fits = row < record.ranges.size() &&
+                OMisOnStep(value, record.ranges[row].r_low, record.ranges[row].r_by);
+    return fits ? 0 : -1;
+}
+
 int OMGetCurrentInt(int option, int entity)
 {
     int value = *integerOf(option, entity).current.number;

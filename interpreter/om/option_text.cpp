@@ -228,11 +228,8 @@ int OMCheckText(int option, int entity, const char *text, int length)
     bool valid = false;
     switch (OMGetOptionClass(option, entity)) {
     case OMCLASS_INTEGER:
-        if (std::optional<int> number = toInteger(value.get())) {
-            std::size_t row = OMrowOfValue(*p, *number);
-            valid = row < p->ranges.size() &&
-                    OMisOnStep(*number, p->ranges[row].r_low, p->ranges[row].r_by);
-        }
+        if (std::optional<int> number = toInteger(value.get()))
+            valid = !OMCheckInt(option, entity, *number);
         break;
     case OMCLASS_BOOLEAN:
         valid = !std::strcmp(value.get(), "TRUE") || !std::strcmp(value.get(), "FALSE");
