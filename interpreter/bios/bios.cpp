@@ -5,7 +5,6 @@
 
 #include "interpreter/host/host.h"
 #include "interpreter/pm/block_allocator.h"
-#include "interpreter/time/runtime.h"
 
 namespace {
 
@@ -101,6 +100,11 @@ void BIOSTerminate()
 {
     BIOSprintf("BIOSTerminate: exiting!\n");
     BIOSExit(0);
+}
+
+int BIOSFatalQuery()
+{
+    return 0;
 }
 
 std::intptr_t BIOSStartupHook1(std::intptr_t value)

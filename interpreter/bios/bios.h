@@ -25,7 +25,9 @@ int BIOSprintf(const char *format, ...) __attribute__((format(printf, 1, 2)));
 // "COVEROPEN" for 102 and so on; "Unknown event 99" lies in a buffer that the next call reuses.
 const char *BIOSEngineEventName(int code);
 
-// Hooks of the start-up for a system that needs more; here they answer their argument.
+// Hooks for a system that needs more. BIOSFatal() calls the first one before it ends the
+// interpreter; those of the start-up answer their argument.
+int BIOSFatalQuery();
 std::intptr_t BIOSStartupHook1(std::intptr_t value);
 std::intptr_t BIOSStartupHook2(std::intptr_t value);
 std::intptr_t BIOSStartupHook3(std::intptr_t value);

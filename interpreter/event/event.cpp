@@ -41,7 +41,8 @@ void free_all(event_handler **list)
 
 void dispatch(const event_handler *list, STnode *sender, int event, void *detail)
 {
-    for (const event_handler *eventHandler = list; eventHandler; eventHandler = eventHandler->next) {
+    for (const event_handler *eventHandler = list; eventHandler;
+         eventHandler = eventHandler->next) {
         DBGassert(eventHandler->function);
         int handled = eventHandler->function(sender, event, detail);
         DBGprint(DBGEVENTS, trace_handled, "event: %d%shandled by %s\n", event,

@@ -48,20 +48,18 @@ struct FSfile {
 };
 
 struct FSstatus {
-    bool present;    // the file exists and can be read
-    bool removable;  // the device can be taken out
     std::uint8_t device;
     std::uint32_t size;
     char name[FSmaxName + 1];
 };
 
-// What a driver does for its devices; what it leaves out isn't possible on them. Functions that
-// return int give -1 for a failure and leave their error in fsLastError.
+// What a driver does for its devices; without `write` they can't be written. What gives a count, a
+// position or a pointer answers a failure with -1 or null, after fsFail().
 struct FSdriver {
     const char *name;
     FSerror (*mount)(FSdevice &device);
     FSerror (*dismount)(FSdevice &device);
-    FSerror (*status)(FSdevice &device, const char *name, FSstatus &status);
+    FSerror (*status)(FSdevice &device, const char *name, FSstatus &status);  // fills in the size
     const char *(*getFirst)(FSdevice &device);  // names, null after the last
     const char *(*getNext)(FSdevice &device);
     FSerror (*open)(FSdevice &device, FSfile &file, const char *name, int flags);
@@ -127,5 +125,7 @@ struct FSdeviceInfo {
 };
 FSerror fsDeviceInfo(int device, FSdeviceInfo &info);
 
+// The error of the last operation that had no other way to tell it.
 FSerror fsLastError();
+void fsFail(FSerror error);
 const char *fsErrorName(int error);

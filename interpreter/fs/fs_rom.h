@@ -8,13 +8,13 @@
 #include <span>
 
 struct ROMfile {
-    char name[12];  // padded with NULs
+    const char *name;
     const std::uint8_t *data;
     std::uint32_t length;
 };
 
-// The files of the volume, to be given before FSProlog. The table and the data stay the caller's
-// and must outlive the interpreter.
+// The files of the volume, to be given before the interpreter starts. The table and the data stay
+// the caller's and must outlive it.
 void ROMsetFiles(std::span<const ROMfile> files);
 
 struct FSdevice;

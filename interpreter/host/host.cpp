@@ -3,8 +3,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-// Until a host is installed, the interpreter runs in a plain process: no data, no options, no pages,
-// its console on the standard error, and a clock that only moves when somebody sleeps.
+// Until a host is installed, the interpreter runs in a plain process: no data, no options, no
+// pages, its console on the standard error, and a clock that only moves when somebody sleeps.
 namespace {
 
 constexpr std::size_t heap_size = 8 << 20;
@@ -50,10 +50,9 @@ const HostOperations plain_host = {
     .InfClearCancelFlag = [] {},
     .JuxioInit = [](std::int32_t, std::int32_t) {},
     .EndOfJob = [] { return 0; },
-    .CreatePageOutputQueueSet = [](std::int32_t, std::int32_t, std::int32_t, std::int32_t,
-                                   std::int32_t, void *, PageOutputQueueCallback) {
-        return static_cast<PageOutputQueueSet *>(nullptr);
-    },
+    .CreatePageOutputQueueSet =
+        [](std::int32_t, std::int32_t, std::int32_t, std::int32_t, std::int32_t, void *,
+           PageOutputQueueCallback) { return static_cast<PageOutputQueueSet *>(nullptr); },
     .AddPageToPageOutputQueueSet =
         [](PageOutputQueueSet *, const PageOutputDescription *, std::int32_t) {
             return static_cast<PageOutputQueuePage *>(nullptr);

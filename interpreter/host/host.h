@@ -18,16 +18,16 @@ struct PageOutputDescription {
     std::int32_t yResolution;
     std::int32_t mediaType;
     std::int32_t paperSize;
-    std::int32_t outputBin;
-    std::int32_t manualFeed;
+    std::int32_t paperSource;  // as the interpreter's option OMPAPERSRC
+    std::uint32_t colorFormat;
     std::int32_t side;     // 0 simplex, 1 front, 2 back
     std::int32_t density;  // 0 to 4
     std::int32_t copies;   // 0 means 1
     std::int32_t tray1Locked;
     std::int32_t tray2Locked;
-    std::int32_t pageValue;
-    char firstText[256];
-    char secondText[128];
+    std::int32_t manualFeed;
+    char jobOwner[256];
+    char tonerModulus[128];
 };
 
 // The host's own records of a page and of the set that it belongs to.

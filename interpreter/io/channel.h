@@ -13,7 +13,7 @@ struct Omnibus;
 struct ioHeaderOmnibus;
 struct channelEchoState;
 
-constexpr std::uint8_t CHANNEL_HOST = 0;
+constexpr std::uint8_t CHANNEL_PLAIN = 0;
 constexpr std::uint8_t CHANNEL_FILE = 1;
 constexpr std::uint8_t CHANNEL_ALL_EVENTS = 12;  // the one type whose output gets every event
 
@@ -26,7 +26,7 @@ struct IOchannelOperations {
     std::int32_t (*deinitialize)(IOchannel *);
     std::int32_t (*setConfiguration)(IOchannel *, const void *configuration);
     void (*getConfiguration)(IOchannel *, void **configuration);
-    std::int32_t (*input)(IOchannel *, std::uint8_t **data);  // 0: nothing now
+    std::int32_t (*input)(IOchannel *, const std::uint8_t **data);  // 0: nothing now
     void (*consume)(IOchannel *, std::int32_t count);
     std::int32_t (*output)(IOchannel *, const void *buffer, std::int32_t count);
     std::int32_t (*query)(IOchannel *);  // bytes of earlier output taken since the last query
@@ -50,8 +50,8 @@ struct IOchannel {
     std::uint8_t type;
     const char *name;
     std::uint8_t unit;
-    std::int32_t inputTimeout;       // ms; not 0: instead of the time-out of the channel's jobs
-    std::int32_t outputRetryPeriod;  // ms
+    std::uint32_t inputTimeout;       // ms; not 0: instead of the time-out of the channel's jobs
+    std::uint32_t outputRetryPeriod;  // ms
     channelEchoState *echo;
 
     // The job that PJL's JOB and EOJ commands enclose.
@@ -105,9 +105,9 @@ std::int32_t channelFindNext(IOchannel **channel);
 
 // Bytes available at `*data` until they are consumed. The blocking one never answers 0; its
 // time-out is in milliseconds, 0 for none.
-std::int32_t channelInputNonBlocking(IOchannel *channel, std::uint8_t **data);
-std::int32_t channelInputBlocking(IOchannel *channel, std::uint8_t **data, std::int32_t timeout,
-                                  STnode *node);
+std::int32_t channelInputNonBlocking(IOchannel *channel, const std::uint8_t **data);
+std::int32_t channelInputBlocking(IOchannel *channel, const std::uint8_t **data,
+                                  std::uint32_t timeout, STnode *node);
 
 // A count of bytes, NODE_CONSUME_RESET (they are delivered again) or NODE_CONSUME_EOJ.
 void channelInputConsume(IOchannel *channel, std::int32_t bytesConsumed);

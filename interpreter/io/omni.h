@@ -17,7 +17,7 @@ Omnibus *io_omniCreate(std::int32_t maxBuffers, std::int32_t szBuffers);  // nul
 void io_omniDestroy(Omnibus *omni);
 
 // Bytes at `*data`, 0 at the end, or an OMNI code.
-std::int32_t io_omniRead(Omnibus *omni, omniFill fill, void *context, std::uint8_t **data);
+std::int32_t io_omniRead(Omnibus *omni, omniFill fill, void *context, const std::uint8_t **data);
 void io_omniConsume(Omnibus *omni, std::int32_t count);
 void io_omniReset(Omnibus *omni);  // what isn't consumed is delivered again
 

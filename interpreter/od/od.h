@@ -25,14 +25,11 @@ constexpr std::uint32_t EIGHT_BIT_ABLE = 0x8;
 constexpr std::uint32_t ONE_PLANE_READY = 0x10;
 constexpr std::uint32_t OD_PLANES = 0x70;
 constexpr std::uint32_t OD_ASYNCHRONOUS = 0x100;
-constexpr std::uint32_t OD_EXCLUSIVE = 0x8000;  // installed only when selected
 
-struct ODbandDone;
-
-// Behind the band record lies what the page's end is told with; its page is `band.page`.
+// Travels with the callbacks of a page.
 struct ODpageDone {
     physQueue *page;
-    std::int32_t status;
+    std::int32_t lines;  // queued so far; the renderer counts them
 };
 
 // A band that the driver has taken.
@@ -41,24 +38,30 @@ struct ODbandDone {
     const void *data;
     std::int32_t lines;
     std::int32_t rowBytes;   // whole 32-bit words
-    std::int32_t lineBytes;  // of one bit a pixel
+    std::int32_t lineBytes;  // of a row with one bit a pixel
     std::int32_t status;
     physQueue *page;
 };
 
-// What the renderer gives to a driver at the start of a page.
+// What the renderer gives to a driver at the start of a page. Drivers call `done`; the others are
+// for engines that can fail.
 struct ODpageCallbacks {
-    void (*release)(ODpageDone *);  // the page is done
+    void (*done)(ODpageDone *);
     void (*abort)(ODpageDone *);
     void (*postEvent)(ODpageDone *, int event);
-    void (*release3)(ODpageDone *);
-    void (*release4)(ODpageDone *);
+    void (*release)(ODpageDone *);
+    void (*forget)(ODpageDone *);
 };
 
 using ODbandQueued = int (*)(ODbandDone *band, int result);
 
+// What a driver may know of its installation.
+struct ODenvironment {
+    int selected;  // the number of the driver that prints
+};
+
 struct ODdriverOps {
-    void (*startup)(void *environment);
+    void (*startup)(const ODenvironment *environment);
     void (*shutdown)();
     int (*getconfig)(const ODconfig **config);  // not 0 while the driver runs
     int (*startpage)(physQueue *page, const ODpageCallbacks *done, ODbandQueued bandDone);
@@ -75,7 +78,8 @@ struct ODdriverOps {
 // result says so.
 int ODPrologue(int numDrivers, int current);
 void ODEpilogue();
-int ODInstall(int driver, const char *name, void *environment, const ODdriverOps *operations);
+int ODInstall(int driver, const char *name, const ODenvironment *environment,
+              const ODdriverOps *operations);
 void ODUninstall(int driver);
 int ODValidateDriver(int driver);  // 0 when installed
 const char *ODGetName(int driver);
@@ -94,3 +98,6 @@ int startupOutputDrivers1(int argc, char *argv[]);
 int startupOutputDrivers2(int argc, char *argv[]);
 int installAllDrivers();
 void uninstallAllDrivers();
+
+// Lists the kinds of pages that this printer makes.
+void simulatedDevicesList();

@@ -48,6 +48,9 @@ void OMnvInvalidate();
 
 int OMGetOptionClass(int option, int entity);
 
+// 0 when an integer or boolean option can take the value, else -1.
+int OMCheckInt(int option, int entity, int value);
+
 int OMGetCurrentInt(int option, int entity);
 int OMGetDefaultInt(int option, int entity);
 int OMGetFactoryInt(int option, int entity);
