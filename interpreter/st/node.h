@@ -125,7 +125,7 @@ STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, S
                            std::uint32_t stackSize, std::uint16_t priority);
 int nodeTypeSetPreempt(STnodeType *nodeType, int preemptResources);
 int nodeTypeSetPermanent(STnodeType *nodeType, int permanentResources);
-int nodeTypeGetHooks(STnode *node, STapplicationHooks *hooks);
+const STapplicationHooks &nodeTypeGetHooks(const STnode *node);
 int nodeTypeValidate(const STnodeType *nodeType);  // 0 unless null
 STnodeType *nodeTypeFirst();
 STnodeType *nodeTypeFindByName(const char *name);
@@ -185,7 +185,6 @@ int nodeSendControl(STnode *node, int event, void *detail);
 int nodeCallTask(STnode *node);
 int nodeInitialize(STnode *node);  // runs the task until it returns
 int nodeDeinitialize(STnode *node, int keepPermanent, int force);
-int nodeJobStart(STnode *node, STjob *job);
 int nodeReceivingEvent(STnode *node, int event, void *detail);
 int nodeSentEvent(STnode *node, int event, void *detail);
 
@@ -193,4 +192,3 @@ int nodeSentEvent(STnode *node, int event, void *detail);
 constexpr int MAXRESPDEPTH = 10;
 void stPushResponse(STnode *node, int event, void *detail);
 void stPopResponse(STnode *node, int *event, void **detail);
-void stDropResponse(STnode *node);

@@ -66,5 +66,5 @@ int pipelineDeinitialize(STpipeline *pipeline, int keepPermanent, int force);
 
 // 1, or 0 when a node keeps it. With `force` sleeping nodes are woken to give everything back.
 int pipelineDelete(STpipeline *pipeline, int force);
-void pipelinePurgeSleeping();
+void pipelinePurgeSleeping();  // wakes and deletes those that sleep, to have their memory
 int pipelineEpilogue();
