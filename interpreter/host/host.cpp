@@ -8,14 +8,21 @@
 namespace {
 
 constexpr std::size_t heap_size = 8 << 20;
-constexpr std::uint32_t ms_per_tick = 10;
+constexpr std::uint32_t us_per_tick = 10000;
+constexpr std::uint32_t us_per_look = 10;  // whoever polls the clock gets on, too
 constexpr std::uint32_t empty_read_ticks = 20;
 
-std::uint32_t clock_ms;
+std::uint64_t clock_us;
+
+std::uint32_t read_clock()
+{
+    clock_us += us_per_look;
+    return static_cast<std::uint32_t>(clock_us / 1000);
+}
 
 void sleep_ticks(std::uint32_t ticks)
 {
-    clock_ms += ticks * ms_per_tick;
+    clock_us += std::uint64_t{ticks} * us_per_tick;
 }
 
 std::int32_t read_nothing(void *, std::int32_t)
@@ -43,7 +50,7 @@ const HostOperations plain_host = {
     .JuxioWriteData = [](const char *, std::int32_t) {},
     .INFgetJuxheap = get_heap,
     .INFprint = print,
-    .JuxioMsecTime = [] { return clock_ms; },
+    .JuxioMsecTime = read_clock,
     .JuxioSleep = sleep_ticks,
     .INFgetOptionValue = [](const char *, char *, std::int32_t, std::int32_t *) { return 1; },
     .InfGetCancelFlag = [] { return 0; },
@@ -78,4 +85,9 @@ void hostInstall(const HostOperations &operations)
 const HostOperations &host()
 {
     return installed;
+}
+
+const HostOperations &hostPlain()
+{
+    return plain_host;
 }

@@ -125,6 +125,8 @@ void write_guard(const PMpiece &piece)
 
 void bitfieldCheckGuard(const PMpiece &piece, const char *label)
 {
+    if (!has(PM_CHKOVERRUN))
+        return;
     const std::uint8_t *end = piece.address() + piece.blocks * BLOCKSIZE;
     const std::uint8_t *byte = piece.memory() + piece.usableBytes();
     while (byte < end && *byte == guard_pattern[(byte - PMblocks.pool_base) % sizeof guard_pattern])

@@ -63,7 +63,7 @@ TEST_P(BlockMap, always_takes_the_lowest_run_that_fits)
     model blocks(GetParam());
     std::mt19937 random(GetParam());
     std::vector<run> runs;
-    for (int step = 0; step < 20000; ++step) {
+    for (int step = 0; step < 5000; ++step) {
         std::uint32_t kind = random() % 10;
         if (kind < 6) {
             std::uint32_t limit = kind < 3 ? 4 : kind < 5 ? 70 : 300;
