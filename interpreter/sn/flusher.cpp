@@ -7,10 +7,10 @@
 
 #include "interpreter/dbg/dbg.h"
 #include "interpreter/io/channel.h"
-#include "interpreter/st/install.h"
 #include "interpreter/st/job.h"
 #include "interpreter/st/node.h"
 #include "interpreter/st/node_io.h"
+#include "interpreter/st/pipeline.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ constexpr int uelLength = 9;
 // The input that was delivered and isn't examined yet. What is left of older pieces, at most a
 // universal exit language, was copied; the newest piece is read in place.
 class flushWindow {
-  public:
+public:
     int size() const { return leftoverSize + pieceSize; }
 
     char operator[](int i) const
@@ -51,7 +51,7 @@ class flushWindow {
         pieceSize = count;
     }
 
-  private:
+private:
     std::array<char, uelLength> leftover{};
     int leftoverSize = 0;
     const std::uint8_t *piece = nullptr;
@@ -72,9 +72,7 @@ flushStep examine(const flushWindow &window, flushMode mode)
         return {1, false};
     if (window[1] == 'E' && mode == FLUSH_PCL)
         return {2, true};
-    if (window[1] != '%')
-        return {2, false};
-    if (window[2] != '-')
+    if (window[1] != '%' || window[2] != '-')
         return {2, false};
     int length = 3;
     for (char expected : uelTail) {
@@ -189,6 +187,12 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
     }
 }
 
+int flusherInstall()
+{
+    return pipelineInstall(
+        nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr, 1, 0, 18000, 23));
+}
+
 int flusherStart(STnode *node)
 {
     for (;;) {
@@ -205,7 +209,7 @@ int flusherStart(STnode *node)
             answer = NODE_DEINITIALIZED;
             break;
         case NODE_START_JOB:
-            answer = sendableEnd(flusherProcess(node, static_cast<STjob *>(detail)));
+            answer = nodeEndOfJob(flusherProcess(node, static_cast<STjob *>(detail)));
             break;
         case NODE_RETURN:
             return 0;

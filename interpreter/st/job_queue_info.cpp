@@ -50,8 +50,7 @@ void jobPageQueued(STjob *job, int queueCopies, int collatedFlag, int duplexedFl
     DBGassert(duplexedFlag == 0 || duplexedFlag == 1);
     DBGprint(DBGJOBS, traceQueue,
              "JOB: page queued: job: %p, queueCopies: %d, collated: %s, duplexed: %s\n",
-             static_cast<void *>(job), queueCopies, flagName(collatedFlag),
-             flagName(duplexedFlag));
+             static_cast<void *>(job), queueCopies, flagName(collatedFlag), flagName(duplexedFlag));
     STjobQueueInfo &queueInfo = job->queueInfo;
     if (!queueInfo.pagesQueued) {
         queueInfo.queueCopies = queueCopies;
@@ -115,8 +114,7 @@ void jobPrintQueueInfo(const STjob *job)
     BIOSprintf("\tsides queued: %u, flushed: %u, launched: %u, printed: %u\n",
                queueInfo.sidesQueued, queueInfo.sidesFlushed, queueInfo.sidesLaunched,
                queueInfo.sidesPrinted);
-    BIOSprintf("\treq copies: %u, queue copies: %u\n", queueInfo.jobCopies,
-               queueInfo.queueCopies);
+    BIOSprintf("\treq copies: %u, queue copies: %u\n", queueInfo.jobCopies, queueInfo.queueCopies);
     BIOSprintf("\tcollated: %s, duplexed: %s\n\n", flagName(queueInfo.collatedFlag),
                flagName(queueInfo.duplexedFlag));
 }

@@ -9,7 +9,7 @@
 #include "interpreter/st/job.h"
 #include "interpreter/st/node.h"
 #include "interpreter/st/pipeline.h"
-#include "interpreter/st/stState.h"
+#include "interpreter/st/state.h"
 #include "interpreter/st/state_manager.h"
 #include "interpreter/time/timer.h"
 
@@ -32,8 +32,7 @@ int waitForChannel(IOchannel **channel)
         timerSleep(endless ? 1 : 10);
     }
     DBGassert(!channelValidate(*channel));
-    DBGprint(DBGSTATEMANAGER, traceSearch, "stDoNextJob: channel with data %s\n",
-             (*channel)->name);
+    DBGprint(DBGSTATEMANAGER, traceSearch, "stDoNextJob: channel with data %s\n", (*channel)->name);
     return 0;
 }
 

@@ -60,16 +60,17 @@ using STnodeInfo = int (*)(STnode *node, int key, void *value);
 using STnodeSniff = int (*)(const char *data, int count, const char **end);
 enum STsniffResult : int { SNIFF_FAILURE = -1, SNIFF_UNKNOWN, SNIFF_SUCCESS };
 
-// What a node type may replace in the node of an application (interpreter/appl). `state` is what
-// `initialize` left there.
+// What a node type may do its own way in the node of an application (interpreter/appl), which has a
+// usual way for each. `state` is what `initialize` left there. Results are events, as are answers
+// of tasks; those of `input` and `output` may be byte counts.
 struct STapplicationHooks {
     int (*initialize)(STnode *node, void **state);
     int (*deinitialize)(STnode *node, void *state);
     int (*abort)(STnode *node, void *state);
     int (*terminate)(STnode *node, void *state);
     int (*purge)(STnode *node, void *state);
-    int (*startJob)(STnode *node, void *state, STjob *job);
-    int (*run)(STnode *node, void *state, STjob *job);
+    int (*startJob)(STnode *node, void *state, STjob *job);  // 0 or NODE_RUN to go on
+    int (*run)(STnode *node, void *state, STjob *job);       // in place of the last three
     int (*endJob)(STnode *node, void *state, STjob *job, int result);
     int (*input)(STnode *node, void *state);
     int (*transform)(STnode *node, void *state);
@@ -175,6 +176,9 @@ int nodeValidateSendControl(const STnode *node, int event);
 int nodeCanSendControl(const STnode *node, int event);
 int nodeValidateInputEvent(const STnode *node, int event);
 int nodeValidateOutputEvent(const STnode *node, int event);
+
+// The event that ends a job whose input came to `result`: not every one can be sent.
+int nodeEndOfJob(int result);
 
 // For tasks: the next event, and an answer or request. 1 when the node may not send that now; then
 // nothing was sent.

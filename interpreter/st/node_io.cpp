@@ -17,8 +17,7 @@ void endStream(STnode *node, int status)
 
 int noteInput(const char *operation, STnode *node, int result)
 {
-    bool ended =
-        result < 0 && result != NODE_INPUT_QUOTA_EXCEEDED && result != NODE_INPUT_EOP;
+    bool ended = result < 0 && result != NODE_INPUT_QUOTA_EXCEEDED && result != NODE_INPUT_EOP;
     if (ended) {
         int error = nodeValidateInputEvent(node, result);
         DBGassert(!error);
@@ -31,8 +30,7 @@ int noteInput(const char *operation, STnode *node, int result)
     return result;
 }
 
-using channelOutput = std::int32_t (*)(IOchannel *channel, const void *buffer,
-                                       std::int32_t count);
+using channelOutput = std::int32_t (*)(IOchannel *channel, const void *buffer, std::int32_t count);
 
 int output(const char *operation, STnode *node, const void *data, int count, channelOutput send)
 {

@@ -50,8 +50,7 @@ bool letNodeGo(STpipeline *pipeline, STnode *node, int force)
         return true;
     }
 
-    DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: cannot delete all nodes of %s\n",
-             pipeline->name);
+    DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: cannot delete all nodes of %s\n", pipeline->name);
     nodePrint("pipelineDelete: cannot delete a pipeline\n");
     if (node->status == NODE_STATUS_SLEEPING)
         pipeline->status = PIPELINE_CREATED;
@@ -107,6 +106,18 @@ int pipelineTypeEpilogue()
         pipelineTypes = pipelineType->next;
         bitfieldFree(pipelineType);
     }
+    return 0;
+}
+
+int pipelineInstall(STnodeType *nodeType)
+{
+    if (!nodeType)
+        return 1;
+    STnodeType *nodeTypes[] = {nodeType, nullptr};
+    if (!pipelineTypeCreate(nodeType->name, nodeTypes))
+        return 1;
+    OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString(nodeType->name));
+    DBGprint(DBGSYSTEM, 0x10, "installed %s\n", nodeType->name);
     return 0;
 }
 
@@ -170,9 +181,9 @@ STnode *pipelineFirstNode(const STpipeline *pipeline)
 
 const char *pipelineStatusName(const STpipeline *pipeline)
 {
-    static constexpr const char *names[] = {
-        "CREATING", "CREATED",       "INITIALIZING", "INITIALIZED", "DEINITIALIZING",
-        "RUNNING",  "OUT_OF_MEMORY", "DELETING",     "DELETED"};
+    static constexpr const char *names[] = {"CREATING",      "CREATED",        "INITIALIZING",
+                                            "INITIALIZED",   "DEINITIALIZING", "RUNNING",
+                                            "OUT_OF_MEMORY", "DELETING",       "DELETED"};
     static char text[40];
     DBGassert(!pipelineValidate(pipeline));
     if (pipeline->status >= PIPELINE_CREATING && pipeline->status <= PIPELINE_DELETED)
@@ -214,9 +225,8 @@ void pipelineDeleteNodes(STpipeline *pipeline, int force)
         if (!node)
             return;
         if (node->permanentNode)
-            DBGprint(DBGPIPELINES, 0x8,
-                     "pipelineDeleteNodes: %s: not deleting permanent node %s\n", pipeline->name,
-                     node->name);
+            DBGprint(DBGPIPELINES, 0x8, "pipelineDeleteNodes: %s: not deleting permanent node %s\n",
+                     pipeline->name, node->name);
         else
             nodeDelete(node, force);
     }
@@ -268,8 +278,7 @@ void pipelineClearNodesJob(STpipeline *pipeline, STjob *job)
 int pipelineDeinitialize(STpipeline *pipeline, int keepPermanent, int force)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineDeinitialize: %s with force=%d\n", pipeline->name,
-             force);
+    DBGprint(DBGPIPELINES, 0x10, "pipelineDeinitialize: %s with force=%d\n", pipeline->name, force);
     DBGassert(pipeline->nodes[0]);
     for (STnode *node : nodesOf(pipeline)) {
         int error = nodeDeinitialize(node, keepPermanent, force);

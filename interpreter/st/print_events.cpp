@@ -28,8 +28,8 @@ STjob *jobIn(void *detail)
 
 void traceJob(int event, const STjob *job)
 {
-    DBGprint(DBGSTATEMANAGER, tracePages, "STPrintHandleEvent: %s for %s %s\n",
-             STeventName(event), job->name, job->namePipeline);
+    DBGprint(DBGSTATEMANAGER, tracePages, "STPrintHandleEvent: %s for %s %s\n", STeventName(event),
+             job->name, job->namePipeline);
 }
 
 void insertTray(int insertedOption, int sizeOption, const void *detail)

@@ -144,8 +144,8 @@ int nodeSentEvent(STnode *node, int event, void *detail)
     int status = statusAfter(node, event, detail, &valid);
     if (!valid) {
         if (DBGenabled(DBG))
-            BIOSprintf("nodeSentEvent: %s from node with bad status: %s {%s}\n",
-                       STeventName(event), node->name, nodeGetStatusName(node));
+            BIOSprintf("nodeSentEvent: %s from node with bad status: %s {%s}\n", STeventName(event),
+                       node->name, nodeGetStatusName(node));
         return 0;
     }
     if (status) {
@@ -211,8 +211,8 @@ int nodeDeinitialize(STnode *node, int keepPermanent, int force)
 
     int error = nodeChangeStatus(node, NODE_STATUS_DEINITIALIZING, force);
     DBGassert(!error);
-    DBGprint(DBGNODES, 0x40, "nodeDeinitialize: %s to node: %s\n",
-             STeventName(NODE_DEINITIALIZE), node->name);
+    DBGprint(DBGNODES, 0x40, "nodeDeinitialize: %s to node: %s\n", STeventName(NODE_DEINITIALIZE),
+             node->name);
     DBGprint(DBGNODES, 0x80, "   pushing %s for %s\n", STeventName(NODE_DEINITIALIZE), node->name);
     stPushResponse(node, NODE_DEINITIALIZE, STdetailOf(force));
     return 0;

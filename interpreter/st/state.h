@@ -8,9 +8,9 @@ struct STnodeType;
 struct stateManager {
     STnodeType *nodeType;
     STnode *node;
-    STjob *jobFlusher;  // one for all flushes
-    int forever;        // waits for data without end
-    int handlerDepth;   // nested calls of pipelineEventHandler()
+    STjob *jobFlusher;      // one for all flushes
+    int forever;            // waits for data without end
+    int handlerDepth;       // nested calls of pipelineEventHandler()
     char namePipeline[33];  // where jobs begin
 };
 

@@ -11,7 +11,7 @@
 #include "interpreter/st/node.h"
 #include "interpreter/st/pipeline.h"
 #include "interpreter/st/print_events.h"
-#include "interpreter/st/stState.h"
+#include "interpreter/st/state.h"
 
 stateManager stState;
 
