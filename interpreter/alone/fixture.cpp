@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "interpreter/mn/main.h"
 #include "interpreter/st/job.h"
@@ -34,6 +35,7 @@ struct {
     std::size_t next_job;
     std::string_view data;  // of the current job, still to be read
     std::uint32_t silence;  // empty reads since there was data
+    bool has_started;
     interpreter_run run;
     PageOutputQueueSet set;
     PageOutputQueuePage page;
@@ -53,6 +55,8 @@ void start_next_job()
 
 std::int32_t read_job(void *buffer, std::int32_t maximum)
 {
+    if (!std::exchange(alone.has_started, true) && alone.settings->on_start)
+        alone.settings->on_start();
     if (alone.data.empty())
         start_next_job();
     if (alone.data.empty()) {
