@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "interpreter/mn/main.h"
 #include "interpreter/st/job.h"
@@ -21,6 +22,9 @@ namespace {
 
 constexpr std::uint32_t empty_read_ticks = 20;
 
+// A job may switch its time-out off. So much silence ends the wait for it: an hour.
+constexpr std::uint32_t longest_silence = 3600 * 100 / empty_read_ticks;
+
 struct interpreter_stopped {
     int code;
 };
@@ -30,21 +34,37 @@ struct {
     const std::vector<std::string_view> *jobs;
     std::size_t next_job;
     std::string_view data;  // of the current job, still to be read
+    std::uint32_t silence;  // empty reads since there was data
+    bool has_started;
     interpreter_run run;
     PageOutputQueueSet set;
     PageOutputQueuePage page;
     bool page_in_use;
 } alone;
 
+void start_next_job()
+{
+    bool has_waited = alone.silence >= longest_silence;
+    if (alone.next_job < alone.jobs->size()) {
+        if (has_waited || !jobFirstRunning())
+            alone.data = (*alone.jobs)[alone.next_job++];
+    } else if (has_waited) {
+        throw interpreter_stopped{0};
+    }
+}
+
 std::int32_t read_job(void *buffer, std::int32_t maximum)
 {
-    bool is_idle = alone.data.empty() && !jobFirstRunning();
-    if (is_idle && alone.next_job < alone.jobs->size())
-        alone.data = (*alone.jobs)[alone.next_job++];
+    if (!std::exchange(alone.has_started, true) && alone.settings->on_start)
+        alone.settings->on_start();
+    if (alone.data.empty())
+        start_next_job();
     if (alone.data.empty()) {
+        ++alone.silence;
         hostPlain().JuxioSleep(empty_read_ticks);
         return 0;
     }
+    alone.silence = 0;
     std::size_t count = std::min<std::size_t>(maximum, alone.data.size());
     std::memcpy(buffer, alone.data.data(), count);
     alone.data.remove_prefix(count);
@@ -80,7 +100,7 @@ std::int32_t get_option(const char *name, char *buffer, std::int32_t size, std::
         std::memcpy(buffer, value.data(), *length);
         return *length < static_cast<std::int32_t>(value.size()) ? 2 : 0;
     }
-    return 1;
+    return hostPlain().INFgetOptionValue(name, buffer, size, length);
 }
 
 PageOutputQueueSet *create_set(std::int32_t, std::int32_t, std::int32_t, std::int32_t, std::int32_t,
@@ -148,11 +168,13 @@ HostOperations host_operations()
     return operations;
 }
 
-// Switches are emptied as they are read, so the interpreter gets copies.
+// Switches are emptied as they are read, so the interpreter gets copies. It is told to end when no
+// more jobs come.
 int run_with_switches(std::vector<std::string> switches)
 {
     char program[] = "page";
-    std::vector<char *> arguments{program};
+    char finite[] = "-osOMSYSTEM:OMFOREVER=0";
+    std::vector<char *> arguments{program, finite};
     for (std::string &text : switches)
         arguments.push_back(text.data());
     try {

@@ -32,6 +32,9 @@ struct interpreter_settings {
     std::vector<std::pair<std::string, std::string>> options;  // that the host decides
     bool show_console = false;                                 // on the standard error, as it comes
 
+    // Called once, when all modules have started and the first job is about to come.
+    std::function<void()> on_start;
+
     // Gets each page as it is finished, instead of the run's list.
     std::function<void(const interpreter_page &)> on_page;
 };

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 // Until a host is installed, the interpreter runs in a plain process: no data, no options, no
 // pages, its console on the standard error, and a clock that only moves when somebody sleeps.
@@ -11,6 +12,16 @@ constexpr std::size_t heap_size = 8 << 20;
 constexpr std::uint32_t us_per_tick = 10000;
 constexpr std::uint32_t us_per_look = 10;  // whoever polls the clock gets on, too
 constexpr std::uint32_t empty_read_ticks = 20;
+
+constexpr struct {
+    const char *name;
+    const char *value;
+} options[] = {
+    {"OMNCOPIES", "1"},     {"OMINPUTTIMEOUT", "300"}, {"XRESOLUTION", "600"},
+    {"YRESOLUTION", "600"}, {"OMMANUALFEED", "0"},     {"OMAUTOCONT", "0"},
+    {"OMORIENT", "0"},      {"OMFONTPITCH", "1000"},   {"OMFONTSIZE", "1200"},
+    {"OMDUPLEX", "0"},
+};
 
 std::uint64_t clock_us;
 
@@ -43,6 +54,19 @@ void print(const char *format, std::va_list arguments)
     std::vfprintf(stderr, format, arguments);
 }
 
+std::int32_t get_option(const char *name, char *buffer, std::int32_t size, std::int32_t *length)
+{
+    for (const auto &option : options) {
+        if (std::strcmp(option.name, name) != 0)
+            continue;
+        auto needed = static_cast<std::int32_t>(std::strlen(option.value));
+        *length = needed < size ? needed : size;
+        std::memcpy(buffer, option.value, *length);
+        return needed <= size ? 0 : 2;
+    }
+    return 1;
+}
+
 const HostOperations plain_host = {
     .INFread = read_nothing,
     .answer = nullptr,
@@ -52,7 +76,7 @@ const HostOperations plain_host = {
     .INFprint = print,
     .JuxioMsecTime = read_clock,
     .JuxioSleep = sleep_ticks,
-    .INFgetOptionValue = [](const char *, char *, std::int32_t, std::int32_t *) { return 1; },
+    .INFgetOptionValue = get_option,
     .InfGetCancelFlag = [] { return 0; },
     .InfClearCancelFlag = [] {},
     .JuxioInit = [](std::int32_t, std::int32_t) {},

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "interpreter/include/ref_count.h"
 
@@ -79,6 +80,23 @@ inline bool DLIsDiscoAllocator(const DLallocator *allocator)
 {
     return allocator && allocator->nextSegment;
 }
+
+// Memory of an allocator, piece by piece. Without an allocator it lies in one.
+class DLpieces {
+public:
+    DLpieces(DLallocator *allocator, void *memory, std::size_t size)
+        : allocator(allocator), memory(memory), left(size)
+    {
+    }
+
+    std::span<std::uint8_t> next();  // empty after `size` bytes, or when the memory ends
+
+private:
+    DLallocator *allocator;
+    void *memory;
+    void *cursor = nullptr;
+    std::size_t left;
+};
 
 // Copies between memory of two allocators, in one piece or chained.
 void DLAllocatorCopy(DLallocator *srcAllocator, void *srcPtr, DLallocator *dstAllocator,

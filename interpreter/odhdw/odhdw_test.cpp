@@ -34,6 +34,7 @@ physQueue letter_page(int width, DLcolorFormat format)
     page.etc.tray2Lock = OMtrayLock::UNLOCKED;
     page.etc.deviceColorFormat = format;
     page.paperSize = OMpaper::LETTER;
+    page.tray = OMpaperSource::TRAY1;
     page.scans_total = 64;
     return page;
 }
@@ -180,8 +181,8 @@ TEST_F(NullDriver, traces_pages_and_bands)
     DBGsetMask(DBGENGINE, 0xc0);
     nullDriverOps.startup(&environment);
     print_page(2);
-    EXPECT_THAT(console, HasSubstr("null driver printing page 1 on LETTER ("));
-    EXPECT_THAT(console, HasSubstr("), 4992x6600, back side\n"));
+    EXPECT_THAT(console, HasSubstr("null driver printing page 1 on LETTER (TRAY1), "
+                                   "4992x6600, back side\n"));
     EXPECT_THAT(console, HasSubstr("null driver gets band 0, 64x4992x2 at "));
     DBGsetMask(DBGENGINE, 0);
 }
