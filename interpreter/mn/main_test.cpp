@@ -16,6 +16,8 @@ struct switch_case {
     std::string text;
     int exit_code;
     std::string message;
+
+    friend void PrintTo(const switch_case &self, std::ostream *out) { *out << self.text; }
 };
 
 class Switches : public testing::TestWithParam<switch_case> {};
@@ -67,5 +69,39 @@ TEST(Juxmain, starts_again_after_an_end)
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(interpreter_run_job("no language knows this").exit_code, 0);
 }
+
+#define UEL "\x1b%-12345X"
+
+struct hard_job {
+    const char *name;
+    std::string data;
+
+    friend void PrintTo(const hard_job &self, std::ostream *out) { *out << self.name; }
+};
+
+class HardJobs : public testing::TestWithParam<hard_job> {};
+
+TEST_P(HardJobs, let_the_next_one_pass)
+{
+    interpreter_run run = interpreter_run_jobs({GetParam().data, UEL "@PJL ECHO next" UEL});
+    EXPECT_EQ(run.exit_code, 0) << run.console;
+    EXPECT_THAT(run.replies, testing::EndsWith("@PJL ECHO next\r\n\f"));
+}
+
+const std::string large(20000, 'x');
+
+INSTANTIATE_TEST_SUITE_P(
+    , HardJobs,
+    testing::Values(
+        hard_job{"pjl_line_longer_than_all_buffers", UEL "@PJL COMMENT " + large + "\r\n" UEL},
+        hard_job{"pjl_line_without_an_end", UEL "@PJL COMMENT " + large},
+        hard_job{"data_for_a_missing_application",
+                 UEL "@PJL ENTER LANGUAGE=BRIVAN\r\n" + large + UEL},
+        hard_job{"missing_language", UEL "@PJL ENTER LANGUAGE=PCL\r\n" + large + UEL},
+        hard_job{"missing_personality",
+                 UEL "@PJL DEFAULT PERSONALITY=POSTSCRIPT\r\n" UEL "%!PS\n" + large + UEL},
+        hard_job{"nothing_but_escapes", std::string(20000, '\x1b')},
+        hard_job{"universal_exit_in_the_middle", "\x1b%-123"}),
+    [](const auto &info) { return info.param.name; });
 
 }  // namespace

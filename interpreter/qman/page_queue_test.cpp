@@ -100,6 +100,8 @@ struct tray_case {
     int size1, size2;  // 0: the tray is out
     int source;        // asked for, with A4
     int granted;
+
+    friend void PrintTo(const tray_case &self, std::ostream *out) { *out << self.name; }
 };
 
 class Trays : public PageQueue, public testing::WithParamInterface<tray_case> {
