@@ -86,10 +86,10 @@ void Juxmain(int argc, char *argv[])
 
     runJobs();
 
-    if (reportUnknownSwitches(argc, argv))
-        cannot("startup4");
     DBGprint(DBGSYSTEM, traceSteps, "shutting down\n");
     end(mainServices);
     end(mainFloor);
+    if (reportUnknownSwitches(argc, argv))
+        cannot("startup4");
     BIOSTerminate();
 }

@@ -69,6 +69,8 @@ struct sniff_case {
     const char *name;
     std::string data;
     std::string expected;
+
+    friend void PrintTo(const sniff_case &self, std::ostream *out) { *out << self.name; }
 };
 
 class SnifferCases : public Sniffer, public testing::WithParamInterface<sniff_case> {};
@@ -121,6 +123,8 @@ struct flush_case {
     flushMode mode;
     std::string data;
     std::string left;
+
+    friend void PrintTo(const flush_case &self, std::ostream *out) { *out << self.name; }
 };
 
 class Flusher : public Sniffer, public testing::WithParamInterface<flush_case> {};

@@ -15,6 +15,7 @@
 #include <string_view>
 
 #include "interpreter/bios/bios.h"
+#include "interpreter/event/event.h"
 #include "interpreter/host/host.h"
 #include "interpreter/mn/modules.h"
 #include "interpreter/mn/switches.h"
@@ -43,6 +44,7 @@ protected:
         for (const mainModule &module : mainServices)
             EXPECT_EQ(module.start(), 0) << module.name;
         OMDefaulttoCurrent(OMGROUP_ALL);
+        OMSetCurrentBool(OMFOREVER, OMSYSTEM, 0);
         OMSetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM, 1);
     }
 
@@ -60,8 +62,7 @@ protected:
     void run(std::string_view data)
     {
         input += data;
-        while (stDoNextJob("SNIFFER") == 0)
-            ;
+        eventPostFrom(stGetNode(), STARTUP, nullptr, __FILE__, __LINE__);
     }
 
     static inline std::string input;  // that the interpreter hasn't fetched yet
