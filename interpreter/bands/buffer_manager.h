@@ -31,20 +31,16 @@ enum BMclass : std::uint8_t {
     BMClassMax
 };
 
-// Results.
 enum BMresult {
     BM_OK = 0,
-    BM_FAILED = 1,  // no cells, or nothing to remove
+    BM_UNKNOWN_CONTEXT = 1,
     BM_NO_MEMORY = 2,
     BM_NOT_OURS = 3,
-    BM_NOT_FOUND = 4,  // or not held
-    BM_ADJUST = 5,     // the pools don't fit the requirements
-    BM_BAD_ARGUMENT = 7
+    BM_NOT_FOUND = 4,
+    BM_IN_USE = 5  // a buffer that somebody holds is in the way: adjust again later
 };
 
-enum BMop { opAdd, opSubtract, opMax };
-
-// One class that a page needs, in a list of its own making. The name and the id are the page's.
+// What a page needs of one class, in a list of its own. The name and the id are the page's affair.
 struct BMrequirementRecord {
     BMrequirementRecord *next;
     std::uint8_t bufferClass;
@@ -54,50 +50,41 @@ struct BMrequirementRecord {
     std::uint32_t id;
 };
 
+// Frees a list that was made in blocks of the allocator.
+void BuffMgrFreeRequirementList(BMrequirementRecord *requirements);
+
 void BuffMgrProlog();
 void BuffMgrEpilog();
-void BuffMgrCleanup();  // reports contexts that a job left behind
+void BuffMgrCleanup();  // reports the pages that a job left behind
+
+// Add to, or take from, what a page needs; `context` is the page. The pools follow at once, as far
+// as they can.
+int BuffMgrAddRequirements(PMspace *space, const void *context,
+                           const BMrequirementRecord *requirements);
+int BuffMgrSubtractRequirements(PMspace *space, const void *context,
+                                const BMrequirementRecord *requirements);
+
+// The page is gone. Its buffers stay for the next one.
+int BuffMgrRemoveRequirements(PMspace *space, const void *context);
 
 // Null when all buffers of the class are held, or too small.
 void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, void *, void *,
                        const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
-// Returns BM_OK, BM_NOT_FOUND when nobody held it, or BM_NOT_OURS.
+// Returns BM_OK, BM_NOT_FOUND when nobody held the buffer, or BM_NOT_OURS.
 int BuffMgrReleaseBuffer(void *buffer, const char *file = __builtin_FILE(),
                          int line = __builtin_LINE());
 
-// Hardware or a driver is still at work on the buffer.
+// Hardware or a driver is still at work on a buffer.
 int BuffMgrTestBusy(const void *buffer);
-void BuffMgrSetBusy(void *buffer, int busy);
+void BuffMgrSetBusy(const void *buffer, int busy);
 
 int BuffMgrGetClass(const void *buffer);  // -1 when it is none of the buffers
 std::uint32_t BuffMgrGetSize(const void *buffer);
+
+// For traces. A description stays until the next call.
 const char *BuffMgrClassName(int bufferClass);
-const char *BuffMgrDescribeBuffer(const void *buffer);  // the text stays until the next call
-
-// Requirements of a page, its `context`. The list is copied. Pools grow at once; BM_ADJUST says
-// that a held buffer is in the way.
-int BuffMgrAddRequirements(PMspace *space, const void *context,
-                           const BMrequirementRecord *requirements);
-int BuffMgrSubtractRequirements(PMspace *space, const void *context,
-                                const BMrequirementRecord *requirements);
-int BuffMgrRemoveRequirements(PMspace *space, const void *context);
-int BuffMgrAdjustAllocations(PMspace *space);
-
-// Lists of requirements. The target belongs to the block allocator.
-int BuffMgrMergeRequirements(PMspace *space, BMrequirementRecord **target,
-                             const BMrequirementRecord *source, int op);
-void BuffMgrFreeRequirementList(BMrequirementRecord *requirements);
-
-struct BMclassStats {
-    int entries;
-    int buffers;
-    int held;
-};
-BMclassStats BuffMgrClassStats(int bufferClass);
-
-void BuffMgrPrintDetail(const char *file, int line);
-void BuffMgrPrintClassDetail(int bufferClass, const char *file, int line);
-void BuffMgrPrintReqs(const BMrequirementRecord *requirements, const char *prefix);
+const char *BuffMgrDescribeBuffer(const void *buffer);
 void BuffMgrPrintContexts();
 void BuffMgrPrintClassBuffers(int bufferClass);
+void BuffMgrPrintDetail(const char *file = __builtin_FILE(), int line = __builtin_LINE());
