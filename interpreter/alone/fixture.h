@@ -7,16 +7,17 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "interpreter/host/host.h"
 
 struct interpreter_page {
     PageOutputDescription description{};
-    std::vector<std::uint8_t> pixels;  // rows of description.pixelsPerLine, 1 is black
-    bool finished = false;
+    std::vector<std::uint8_t> pixels;  // rows of description.pixelsPerLine, 0 is white
 };
 
 struct interpreter_run {
@@ -27,14 +28,19 @@ struct interpreter_run {
 };
 
 struct interpreter_settings {
-    std::vector<std::string> switches;  // of the command line, such as "-DY0:31"
+    std::vector<std::string> switches;                         // of the command line: "-DY0:31"
     std::vector<std::pair<std::string, std::string>> options;  // that the host decides
-    bool keep_pixels = true;
-    bool print_console = false;  // as it comes, instead of keeping it
+    bool show_console = false;                                 // on the standard error, as it comes
+
+    // Called once, when all modules have started and the first job is about to come.
+    std::function<void()> on_start;
+
+    // Gets each page as it is finished, instead of the run's list.
+    std::function<void(const interpreter_page &)> on_page;
 };
 
-// Runs the jobs one after another in a fresh interpreter: each comes after the one before has
-// ended.
+// Starts the interpreter, gives it the jobs one after another (each when the one before has ended),
+// and lets it shut down.
 interpreter_run interpreter_run_jobs(const std::vector<std::string_view> &jobs,
                                      const interpreter_settings &settings = {});
 interpreter_run interpreter_run_job(std::string_view job,

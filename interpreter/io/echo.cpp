@@ -192,18 +192,17 @@ std::int32_t echo_first_piece(channelEchoState *state, std::uint32_t position, s
     return 0;
 }
 
+// Bytes that were delivered while the echo was off are passed over.
 std::int32_t echo_consumed(channelEchoState *state, std::int32_t count)
 {
     std::uint32_t position = state->consumedOffset;
     while (state->pending && count > 0) {
-        std::int32_t skipped = static_cast<std::int32_t>(position - state->pending->offset);
-        if (skipped < 0 || skipped >= state->pending->length)
-            return 0;
-        std::int32_t written;
-        if (echo_first_piece(state, position, count, &written) != 0)
+        auto unnoted = static_cast<std::int32_t>(state->pending->offset - position);
+        std::int32_t passed = unnoted < count ? unnoted : count;
+        if (unnoted <= 0 && echo_first_piece(state, position, count, &passed) != 0)
             return -1;
-        position += written;
-        count -= written;
+        position += passed;
+        count -= passed;
     }
     return 0;
 }

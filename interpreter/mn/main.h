@@ -5,9 +5,3 @@
 // line: "-J" waits for jobs forever. The host's operations must be installed (host/host.h). Never
 // returns: the host's `stop` ends it.
 [[noreturn]] void Juxmain(int argc, char *argv[]);
-
-// Prints the message and ends the interpreter.
-[[noreturn]] void mainFatal(const char *message);
-
-// The factor that the switch "-Monst" sets, 1 to 20.
-double mainMonsterThresholdFactor();

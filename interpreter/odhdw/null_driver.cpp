@@ -65,13 +65,14 @@ const char *name_of(int option, int entity, int value)
     return name ? name : "unknown";
 }
 
-void trace_page(const PDIpageInfo &etc)
+void trace_page(const physQueue &page)
 {
     if (!(DBGmask(DBGENGINE) & trace_pages))
         return;
+    const PDIpageInfo &etc = page.etc;
     BIOSprintf("null driver printing page %d on %s (%s)", pages,
-               name_of(OMPAPERSIZE, OMPRINTER, etc.paperSize),
-               name_of(OMPAPERSRC, OMSYSTEM, etc.tray));
+               name_of(OMPAPERSIZE, OMPRINTER, page.paperSize),
+               name_of(OMPAPERSRC, OMSYSTEM, page.tray));
     BIOSprintf(", %dx%d", etc.pageWidth, etc.pageHeight);
     if (!etc.simplex)
         BIOSprintf(etc.backSide ? ", back side" : ", front side");
@@ -82,7 +83,7 @@ int NULLstartpage(physQueue *page, const ODpageCallbacks *done, ODbandQueued ban
 {
     DBGassert(upNRunnin);
     ++pages;
-    trace_page(page->etc);
+    trace_page(*page);
     pq = page;
     page_callbacks = done;
     bcb = bandDone;

@@ -469,6 +469,11 @@ void OMSetDefaultsUnlocked(int flag)
     OMmanager.defaultsUnlocked = flag;
 }
 
+int OMDefaultsUnlocked()
+{
+    return OMmanager.defaultsUnlocked;
+}
+
 int OMTrySetDefaultInt(int option, int entity, int value)
 {
     if (!OMmanager.defaultsUnlocked)

@@ -95,6 +95,7 @@ void OMDefaulttoCurrent(int group);
 // While the defaults are locked (a PJL password is in force) the gated setters change nothing and
 // return 1; otherwise they return 0.
 void OMSetDefaultsUnlocked(int flag);
+int OMDefaultsUnlocked();
 int OMTrySetDefaultInt(int option, int entity, int value);
 int OMTrySetDefaultBool(int option, int entity, int value);
 int OMTrySetDefaultEnum(int option, int entity, int value);

@@ -60,16 +60,17 @@ using STnodeInfo = int (*)(STnode *node, int key, void *value);
 using STnodeSniff = int (*)(const char *data, int count, const char **end);
 enum STsniffResult : int { SNIFF_FAILURE = -1, SNIFF_UNKNOWN, SNIFF_SUCCESS };
 
-// What a node type may replace in the node of an application (interpreter/appl). `state` is what
-// `initialize` left there.
+// What a node type may do its own way in the node of an application (interpreter/appl), which has a
+// usual way for each. `state` is what `initialize` left there. Results are events, as are answers
+// of tasks; those of `input` and `output` may be byte counts.
 struct STapplicationHooks {
     int (*initialize)(STnode *node, void **state);
     int (*deinitialize)(STnode *node, void *state);
     int (*abort)(STnode *node, void *state);
     int (*terminate)(STnode *node, void *state);
     int (*purge)(STnode *node, void *state);
-    int (*startJob)(STnode *node, void *state, STjob *job);
-    int (*run)(STnode *node, void *state, STjob *job);
+    int (*startJob)(STnode *node, void *state, STjob *job);  // 0 or NODE_RUN to go on
+    int (*run)(STnode *node, void *state, STjob *job);       // in place of the last three
     int (*endJob)(STnode *node, void *state, STjob *job, int result);
     int (*input)(STnode *node, void *state);
     int (*transform)(STnode *node, void *state);
@@ -125,7 +126,7 @@ STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, S
                            std::uint32_t stackSize, std::uint16_t priority);
 int nodeTypeSetPreempt(STnodeType *nodeType, int preemptResources);
 int nodeTypeSetPermanent(STnodeType *nodeType, int permanentResources);
-int nodeTypeGetHooks(STnode *node, STapplicationHooks *hooks);
+const STapplicationHooks &nodeTypeGetHooks(const STnode *node);
 int nodeTypeValidate(const STnodeType *nodeType);  // 0 unless null
 STnodeType *nodeTypeFirst();
 STnodeType *nodeTypeFindByName(const char *name);
@@ -176,6 +177,9 @@ int nodeCanSendControl(const STnode *node, int event);
 int nodeValidateInputEvent(const STnode *node, int event);
 int nodeValidateOutputEvent(const STnode *node, int event);
 
+// The event that ends a job whose input came to `result`: not every one can be sent.
+int nodeEndOfJob(int result);
+
 // For tasks: the next event, and an answer or request. 1 when the node may not send that now; then
 // nothing was sent.
 int STRespond(STnode *node, int *event, void **detail);
@@ -185,7 +189,6 @@ int nodeSendControl(STnode *node, int event, void *detail);
 int nodeCallTask(STnode *node);
 int nodeInitialize(STnode *node);  // runs the task until it returns
 int nodeDeinitialize(STnode *node, int keepPermanent, int force);
-int nodeJobStart(STnode *node, STjob *job);
 int nodeReceivingEvent(STnode *node, int event, void *detail);
 int nodeSentEvent(STnode *node, int event, void *detail);
 
@@ -193,4 +196,3 @@ int nodeSentEvent(STnode *node, int event, void *detail);
 constexpr int MAXRESPDEPTH = 10;
 void stPushResponse(STnode *node, int event, void *detail);
 void stPopResponse(STnode *node, int *event, void **detail);
-void stDropResponse(STnode *node);

@@ -45,6 +45,10 @@ STpipelineType *pipelineTypeFindByName(const char *name);
 int pipelineTypeValidate(const STpipelineType *pipelineType);  // 0 unless null
 int pipelineTypeEpilogue();
 
+// Installs the pipeline of a new language and makes it the default one. 0, or 1 when memory is
+// lacking, as it was when `nodeType` is null.
+int pipelineInstall(STnodeType *nodeType);
+
 // Null when memory is lacking. There is at most one pipeline of a type.
 int pipelinePrologue();
 STpipeline *pipelineCreate(STpipelineType *pipelineType);
@@ -66,5 +70,5 @@ int pipelineDeinitialize(STpipeline *pipeline, int keepPermanent, int force);
 
 // 1, or 0 when a node keeps it. With `force` sleeping nodes are woken to give everything back.
 int pipelineDelete(STpipeline *pipeline, int force);
-void pipelinePurgeSleeping();
+void pipelinePurgeSleeping();  // wakes and deletes those that sleep, to have their memory
 int pipelineEpilogue();
