@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "interpreter/include/color_format.h"
+
 enum csColorSpace : std::int32_t {
     CS_UNKNOWN,
     Dev_Gray,
@@ -56,14 +58,15 @@ enum csColorSpace : std::int32_t {
 
 const char *csSpaceName(std::int32_t space);
 
-// Channels of a pixel in an output space; 0 when there is no output in this space.
+// Channels of a pixel, 0 when their number varies. Output is possible in fewer spaces.
+int csSpaceChannels(std::int32_t space);
 int csOutputChannels(std::int32_t space);
 
-// The same for the pixels of any space.
-int csSpaceChannels(std::int32_t space);
-
-// Spaces that are defined by what the eye sees, not by a device.
-bool csIsCalibrated(std::int32_t space);
+// Defined by what the eye sees, not by a device.
+constexpr bool csIsCalibrated(std::int32_t space)
+{
+    return space >= PCL_ColRGB && space <= JPX_Lab;
+}
 
 // The gray, RGB or CMYK space of the device that comes nearest; other spaces stay as they are.
 std::int32_t csDeviceEquivalent(std::int32_t space);
@@ -71,6 +74,5 @@ std::int32_t csDeviceEquivalent(std::int32_t space);
 // The space that PCL calls `code` when it configures image data.
 std::int32_t csSpaceOfPCLCode(int code);
 
-// How pixels with BPC bits a channel are stored, in the bits of a DLcolorFormat; 0 when the space
-// has no pixels of its own.
-std::uint32_t csPixelLayout(std::int32_t space, int BPC);
+// How pixels with BPC bits a channel are stored; 0 when the space has no pixels of its own.
+DLcolorFormat csPixelLayout(std::int32_t space, int BPC);

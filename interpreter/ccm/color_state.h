@@ -14,7 +14,7 @@ constexpr std::uint32_t CS_FORCE_CONVERSION = 0x2;
 constexpr std::uint32_t CS_BLACK_GENERATION = 0xC;
 constexpr std::uint32_t CS_FROM_DEVICE = 0x10000;
 constexpr std::uint32_t CS_CALIBRATED_TO_DEVICE = 0x20000;
-constexpr std::uint32_t CS_CALIBRATED = 0x40000;
+constexpr std::uint32_t CS_BETWEEN_CALIBRATED = 0x40000;
 
 // Items that changed since the state was last applied.
 constexpr std::uint32_t CS_SPACES_CHANGED = 0x3;
@@ -25,16 +25,15 @@ struct csState {
     std::int32_t OutCS;
     std::int32_t deviceSpace;
     std::uint8_t outputChannels;
-    std::uint8_t linear;  // check the identity table before it is used
     std::uint8_t neutralAxis;
+    std::uint8_t colorTreatment;
     const std::int16_t *underColor;       // taken from C, M and Y, by their minimum
     const std::uint8_t *black;            // generated, by the same minimum
-    std::uint8_t *transfer[CS_CHANNELS];  // 256 bytes each
-    std::int32_t pixel[CS_CHANNELS];      // the one that is being converted
+    std::uint8_t *transfer[CS_CHANNELS];  // 256 bytes each, or null
+    std::int32_t pixel[4];                // the one that is being converted
     std::uint32_t requestedModes;
     std::uint32_t activeModes;
     std::uint32_t changedItems;
-    std::uint8_t colorTreatment;
 };
 
 // The state of PCL 5 and PCL XL jobs, which never run at the same time.
@@ -53,7 +52,7 @@ int csApplyPCLState(csState *pDev);
 int csValidateSpaces(csState *pDev, int checkOutput);
 int csSetOutputSpace(csState *pDev, std::int32_t outCS, int check);
 
-int csReleaseTransfers(csState *pDev);
+// Gray, RGB or CMYK. Returns 1 for another space, else 0.
 int csSetDeviceSpace(csState *pDev, std::int32_t space);
 
 // 0 when pixels can be copied, else the modes of their conversion.
@@ -61,5 +60,8 @@ std::uint32_t csNeedsConversion(const csState *pDev);
 
 // Mode 255 sets the identity table, 0 none. Returns 1 when nothing was changed.
 int csSetTransfer(int channel, csState *pDev, int mode);
+
+// Drops the tables of the channels that changed. Returns 0.
+int csReleaseTransfers(csState *pDev);
 
 void csQueryDeviceColors(csState *pDev, int set, std::uint32_t bits);

@@ -74,6 +74,7 @@ FSerror openOn(FSdevice &device, FSfile &file, const char *name, int flags)
 
 int FSProlog()
 {
+    fs = {};
     DBGprint(DBGSYSTEM, 0x10, "FSProlog: installing FS Devices\n");
     if (FSInstallDevice(&ROMdevice(), romId)) {
         BIOSprintf("FSProlog: cannot install device ROM\n");

@@ -138,7 +138,7 @@ void OMDefaulttoCurrent(int group)
 
 int OMPrologue([[maybe_unused]] int mode)
 {
-    OMmanager.traceReady = false;
+    OMmanager = {};
     DBGprint(DBGOPTIONS, groups, "OMPrologue\n");
     if (!NVPrologue(storeBytes)) {
         if (DBGenabled(DBGOPTIONS))

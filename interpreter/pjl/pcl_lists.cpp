@@ -173,5 +173,5 @@ PJLpaperSize PJLfindPaper(int paper)
                 length * dotsPerInch / customUnitsPerInch};
     }
     auto found = std::ranges::find(papers, paper, &paperSize::paper);
-    return found == std::end(papers) ? PJLpaperSize{} : found->size;
+    return found == std::end(papers) ? PJLfindPaper(OMpaper::LETTER) : found->size;
 }

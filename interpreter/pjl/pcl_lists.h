@@ -27,7 +27,7 @@ int PDI1symsetCount();
 int HPsymsetListStart();
 int HPsymsetListNext();
 
-// Width and length of a paper in dots at 300 per inch, both 0 for an unknown one.
+// Width and length of a paper in dots at 300 per inch; those of Letter for one without a size.
 struct PJLpaperSize {
     int width, length;
 };

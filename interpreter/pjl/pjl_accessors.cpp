@@ -245,8 +245,6 @@ int textLength(PJLlevel level)
     int paper =
         (level == PJLlevel::current ? OMGetCurrentEnum : OMGetDefaultEnum)(OMPAPERSIZE, OMPRINTER);
     PJLpaperSize size = PJLfindPaper(paper);
-    if (!size.length)
-        size = PJLfindPaper(OMGetFactoryEnum(OMPAPERSIZE, OMPRINTER));
     bool isLandscape = getInt(OMORIENT, OMHPPCL4, level) % 2;
     int length = (isLandscape ? size.width : size.length) * unitsPerDot;
     return std::max(length - unitsPerInch, unitsPerInch / 6);

@@ -369,6 +369,7 @@ int PJLSniff(const char *data, int length, const char **next)
 
 int PJLInstall()
 {
+    PJLstatusPrologue();
     STnodeType *nodeType =
         nodeTypeCreate("PJL", PJLStart, PJLinformation, PJLSniff, 0, 1, 18000, 23);
     STnodeType *const nodeTypes[] = {nodeType, nullptr};

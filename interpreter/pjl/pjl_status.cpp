@@ -23,7 +23,7 @@ constexpr int shortestPeriod = 5, longestPeriod = 300;
 
 enum ustatusMode { ustatusOff, ustatusOn, ustatusVerbose };
 
-struct {
+struct hostStatus {
     int deviceStatus = PJL_STARTING;
     bool online = true;
     unsigned pending = 0;  // conditions that keep the printer from being ready
@@ -32,7 +32,8 @@ struct {
     ustatusMode deviceMode = ustatusOff;
     IOchannel *device = nullptr, *job = nullptr, *page = nullptr, *timed = nullptr;
     int period = 0;  // seconds
-} status;
+};
+hostStatus status;
 
 constexpr int ENGTONERLOW = 139;
 
@@ -240,6 +241,11 @@ void PJLreply::add(const char *format, ...)
     length += std::vsnprintf(text + length, PJLbufSize - length, format, arguments);
     va_end(arguments);
     DBGassert(length < PJLbufSize);
+}
+
+void PJLstatusPrologue()
+{
+    status = {};
 }
 
 void PJLoutMsg(STnode *node, const char *text)

@@ -23,6 +23,9 @@ private:
     int length = 0;
 };
 
+// Forgets who asked for status.
+void PJLstatusPrologue();
+
 void PJLoutMsg(STnode *node, const char *text);
 void PJLoutChannel(IOchannel *channel, const char *text);
 
