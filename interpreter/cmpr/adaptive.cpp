@@ -43,27 +43,6 @@ struct adaptive_compressor : CMPRCompressor {
     adaptive_area area;
 };
 
-// How many bytes are equal from the start on.
-std::size_t equal_bytes(const std::uint8_t *a, const std::uint8_t *b, std::size_t size)
-{
-    std::size_t at = 0;
-    for (std::uint64_t x, y; at + sizeof x <= size; at += sizeof x) {
-        std::memcpy(&x, a + at, sizeof x);
-        std::memcpy(&y, b + at, sizeof y);
-        if (x != y)
-            break;
-    }
-    while (at < size && a[at] == b[at])
-        ++at;
-    return at;
-}
-
-// How often the first byte comes in a row, at most `limit` times.
-std::size_t run_of(const std::uint8_t *row, std::size_t limit)
-{
-    return 1 + equal_bytes(row, row + 1, limit - 1);
-}
-
 // Takes the encoding of a row, and gives up as soon as it is not shorter than `limit`.
 class row_output {
 public:
@@ -144,7 +123,7 @@ bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &ou
         std::size_t left = width - at;
         const std::uint8_t *next = row + at;
         if (left >= 3 && next[0] == next[1]) {
-            std::size_t count = run_of(next, std::min(left, longest));
+            std::size_t count = equal_run(next, std::min(left, longest));
             if (!output.put(257 - count) || !output.put(*next))
                 return false;
             runs += count == longest ? 2 : 0;
@@ -166,7 +145,7 @@ bool encode_pack_bits(const std::uint8_t *row, std::size_t width, row_output &ou
 bool encode_runs(const std::uint8_t *row, std::size_t width, row_output &output)
 {
     for (std::size_t at = 0; at < width;) {
-        std::size_t count = run_of(row + at, std::min<std::size_t>(width - at, 256));
+        std::size_t count = equal_run(row + at, std::min<std::size_t>(width - at, 256));
         if (!output.put(count - 1) || !output.put(row[at]))
             return false;
         at += count;
@@ -186,7 +165,7 @@ command cmprchoose_adap(adaptive_area &area, const std::uint8_t *row, const std:
                         std::size_t width, std::size_t rows_left)
 {
     if (row[0] == 0)
-        if (std::size_t rows = run_of(row, width * rows_left) / width)
+        if (std::size_t rows = equal_run(row, width * rows_left) / width)
             return {blank, rows, nullptr, 0};
     command best{unencoded, 1, row, width};
     std::uint8_t *free = area.rows[0];

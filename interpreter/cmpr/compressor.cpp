@@ -1,6 +1,7 @@
 #include "interpreter/cmpr/compressor.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "interpreter/cmpr/standard.h"
 #include "interpreter/dbg/dbg.h"
@@ -37,6 +38,7 @@ int cmprprolog()
         {CMPRAdaptiveCompressorCreate, "CMPRAdaptiveCompressorCreate"},
         {CMPRCompressorCreateRealloc, "CMPRCompressorCreateRealloc"},
     };
+    std::fill(std::begin(cmprStandardCompressors), std::end(cmprStandardCompressors), nullptr);
     for (const auto &[create, name] : standard) {
         CMPRCompressor *compressor = create();
         if (!compressor) {

@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include <iterator>
 
 #include "interpreter/cmpr/plane_memory.h"
 #include "interpreter/cmpr/standard.h"
@@ -22,14 +23,80 @@ constexpr std::uint32_t first_string = 258;
 constexpr std::uint32_t max_codes = 4096;
 constexpr int first_width = 9;
 
-constexpr int hash_bits = 13;
+// Codes by keys of 20 bits. There are twice as many places as codes.
+class code_table {
+public:
+    // The place of a key, which is 0 as long as the key has no code.
+    std::uint32_t &find(std::uint32_t key)
+    {
+        std::uint32_t place = key * 0x9E3779B1u >> (32 - place_bits);
+        while (places[place] != 0 && places[place] / max_codes != key)
+            place = (place + 1) % std::size(places);
+        return places[place];
+    }
+
+    static void set(std::uint32_t &place, std::uint32_t key, std::uint32_t code)
+    {
+        place = key * max_codes | code;
+    }
+
+    void clear() { std::memset(places, 0, sizeof places); }
+
+private:
+    static constexpr int place_bits = 13;
+    std::uint32_t places[1 << place_bits];
+};
+
+// The strings that the encoder has seen: each is a shorter one and a byte. Strings of one byte only
+// are known by their length too, so that a long run is found in one step.
+struct string_table {
+    code_table strings;
+    code_table runs;
+    std::uint32_t next;  // the code of the next new string
+    struct {
+        std::uint16_t length;
+        std::uint16_t code;
+    } longest_run[256];
+
+    void clear()
+    {
+        strings.clear();
+        runs.clear();
+        next = first_string;
+        for (int byte = 0; byte < 256; ++byte)
+            longest_run[byte] = {1, static_cast<std::uint16_t>(byte)};
+    }
+
+    static std::uint32_t key(std::uint32_t string, std::uint8_t byte) { return string << 8 | byte; }
+
+    void add(std::uint32_t &place, std::uint32_t string, std::uint8_t byte)
+    {
+        code_table::set(place, key(string, byte), next);
+        auto &run = longest_run[byte];
+        if (run.code == string) {
+            run = {static_cast<std::uint16_t>(run.length + 1), static_cast<std::uint16_t>(next)};
+            code_table::set(runs.find(key(run.length, byte)), key(run.length, byte), next);
+        }
+        ++next;
+    }
+
+    // The code of the longest known string that begins with `byte` and then goes on with the same
+    // byte from `from` on. Moves `from` behind it.
+    std::uint32_t begin_string(std::uint8_t byte, const std::uint8_t *&from,
+                               const std::uint8_t *end)
+    {
+        std::size_t most = std::min<std::size_t>(end - from, longest_run[byte].length - 1);
+        std::size_t more = equal_run(from - 1, most + 1) - 1;
+        from += more;
+        return more == 0 ? byte : runs.find(key(more + 1, byte)) % max_codes;
+    }
+};
 
 struct lzw_area {
     bool in_use;
     plane_stage stage;
     union {
-        // Encoder: a string and the byte after it, above the code that they have together.
-        std::uint32_t children[1 << hash_bits];
+        string_table table;  // of the encoder
         // Decoder: where the output last held each string.
         struct {
             std::uint32_t start;
@@ -40,38 +107,6 @@ struct lzw_area {
 
 struct lzw_compressor : CMPRCompressor {
     lzw_area area;
-};
-
-// The string table of the encoder: each string is a shorter one and a byte.
-class string_table {
-public:
-    explicit string_table(lzw_area &area) : children(area.children) { clear(); }
-
-    void clear()
-    {
-        std::memset(children, 0, sizeof(lzw_area::children));
-        next = first_string;
-    }
-
-    // The place of (string, byte): holds their code, or 0 as long as they have none.
-    std::uint32_t &find(std::uint32_t string, std::uint8_t byte)
-    {
-        std::uint32_t key = string << 8 | byte;
-        std::uint32_t place = key * 0x9E3779B1u >> (32 - hash_bits);
-        while (children[place] != 0 && children[place] >> 12 != key)
-            place = (place + 1) % (1 << hash_bits);
-        return children[place];
-    }
-
-    std::uint32_t next = first_string;  // the code of the next new string
-
-    void add(std::uint32_t &place, std::uint32_t string, std::uint8_t byte)
-    {
-        place = (string << 8 | byte) << 12 | next++;
-    }
-
-private:
-    std::uint32_t (&children)[1 << hash_bits];
 };
 
 class code_writer {
@@ -115,7 +150,8 @@ int code_width(std::uint32_t next)
 void encode(lzw_area &area, const DLsurfaceData &plane, plane_output &output)
 {
     constexpr std::uint32_t none = ~0u;
-    string_table strings(area);
+    string_table &table = area.table;
+    table.clear();
     code_writer codes(output);
     codes.put(clear_code, first_width, 0);
     std::uint32_t string = none;
@@ -123,34 +159,38 @@ void encode(lzw_area &area, const DLsurfaceData &plane, plane_output &output)
     int width = first_width;
     DLpieces pieces(plane.allocator, plane.data, plane.currentSize);
     for (auto piece = pieces.next(); !piece.empty(); piece = pieces.next()) {
-        for (std::uint8_t byte : piece) {
-            ++consumed;
+        const std::uint8_t *end = piece.data() + piece.size();
+        for (const std::uint8_t *at = piece.data(); at < end;) {
+            std::uint8_t byte = *at++;
             if (string == none) {
-                string = byte;
+                string = table.begin_string(byte, at, end);
                 continue;
             }
-            std::uint32_t &longer = strings.find(string, byte);
+            std::uint32_t &longer = table.strings.find(table.key(string, byte));
             if (longer != 0) {
                 string = longer % max_codes;
                 continue;
             }
-            codes.put(string, width, consumed);
-            strings.add(longer, string, byte);
-            width = code_width(strings.next);
-            string = byte;
-            if (strings.next == max_codes) {
-                codes.put(byte, width, consumed);
-                codes.put(clear_code, width, consumed);
-                strings.clear();
-                width = first_width;
-                string = none;
+            std::size_t done = consumed + (at - piece.data());
+            codes.put(string, width, done);
+            table.add(longer, string, byte);
+            width = code_width(table.next);
+            if (table.next < max_codes) {
+                string = table.begin_string(byte, at, end);
+                continue;
             }
+            codes.put(byte, width, done);
+            codes.put(clear_code, width, done);
+            table.clear();
+            width = first_width;
+            string = none;
         }
+        consumed += piece.size();
     }
     if (string != none) {
         codes.put(string, width, consumed);
-        width = code_width(++strings.next);
-        if (strings.next == max_codes) {
+        width = code_width(++table.next);
+        if (table.next == max_codes) {
             codes.put(clear_code, width, consumed);
             width = first_width;
         }

@@ -79,3 +79,17 @@ std::int32_t plane_output::install(CMPRCompressor *compressor)
     plane.compressor = compressor;
     return plane.currentSize;
 }
+
+std::size_t equal_bytes(const std::uint8_t *a, const std::uint8_t *b, std::size_t size)
+{
+    std::size_t at = 0;
+    for (std::uint64_t x, y; at + sizeof x <= size; at += sizeof x) {
+        std::memcpy(&x, a + at, sizeof x);
+        std::memcpy(&y, b + at, sizeof y);
+        if (x != y)
+            break;
+    }
+    while (at < size && a[at] == b[at])
+        ++at;
+    return at;
+}

@@ -51,3 +51,12 @@ private:
     DLpieces pieces{nullptr, nullptr, 0};
     std::span<std::uint8_t> piece;
 };
+
+// How many bytes are equal from the start on.
+std::size_t equal_bytes(const std::uint8_t *a, const std::uint8_t *b, std::size_t size);
+
+// How often the first byte comes in a row, at most `limit` times.
+inline std::size_t equal_run(const std::uint8_t *bytes, std::size_t limit)
+{
+    return 1 + equal_bytes(bytes, bytes + 1, limit - 1);
+}
