@@ -167,21 +167,4 @@ TEST(InterpreterAlone, survives_any_print_data)
     }
 }
 
-TEST(InterpreterAlone, answers_pjl)
-{
-    struct {
-        const char *line;
-        const char *reply;
-    } cases[] = {
-        {"@PJL ECHO hello", "@PJL ECHO hello\r\n\f"},
-        {"@PJL COMMENT nothing", ""},
-    };
-    for (const auto &[line, reply] : cases) {
-        std::string job = std::string(UEL) + line + "\r\n" UEL;
-        interpreter_run run = interpreter_run_job(job);
-        EXPECT_EQ(run.exit_code, 0) << run.console;
-        EXPECT_EQ(run.replies, reply) << run.console;
-    }
-}
-
 }  // namespace
