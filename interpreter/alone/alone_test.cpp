@@ -137,9 +137,9 @@ TEST(InterpreterAlone, forgets_its_jobs)
     std::vector<std::size_t> in_use;
     settings.on_page = [&](const interpreter_page &) { in_use.push_back(bitfieldBytesInUse()); };
     interpreter_run run =
-        interpreter_run_jobs(std::vector<std::string_view>(1000, "PAGE"), settings);
+        interpreter_run_jobs(std::vector<std::string_view>(10000, "PAGE"), settings);
     EXPECT_EQ(run.exit_code, 0);
-    ASSERT_EQ(in_use.size(), 1000u);
+    ASSERT_EQ(in_use.size(), 10000u);
     EXPECT_EQ(in_use.front(), in_use.back());
 }
 
