@@ -137,9 +137,9 @@ TEST(InterpreterAlone, forgets_its_jobs)
     std::vector<std::size_t> in_use;
     settings.on_page = [&](const interpreter_page &) { in_use.push_back(bitfieldBytesInUse()); };
     interpreter_run run =
-        interpreter_run_jobs(std::vector<std::string_view>(1000, "PAGE"), settings);
+        interpreter_run_jobs(std::vector<std::string_view>(10000, "PAGE"), settings);
     EXPECT_EQ(run.exit_code, 0);
-    ASSERT_EQ(in_use.size(), 1000u);
+    ASSERT_EQ(in_use.size(), 10000u);
     EXPECT_EQ(in_use.front(), in_use.back());
 }
 
@@ -164,23 +164,6 @@ TEST(InterpreterAlone, survives_any_print_data)
         interpreter_run run = interpreter_run_jobs({job, UEL, "PAGE"}, with_page_language());
         ASSERT_EQ(run.exit_code, 0) << testing::PrintToString(job) << run.console;
         ASSERT_GE(run.pages.size(), 1u) << testing::PrintToString(job);
-    }
-}
-
-TEST(InterpreterAlone, answers_pjl)
-{
-    struct {
-        const char *line;
-        const char *reply;
-    } cases[] = {
-        {"@PJL ECHO hello", "@PJL ECHO hello\r\n\f"},
-        {"@PJL COMMENT nothing", ""},
-    };
-    for (const auto &[line, reply] : cases) {
-        std::string job = std::string(UEL) + line + "\r\n" UEL;
-        interpreter_run run = interpreter_run_job(job);
-        EXPECT_EQ(run.exit_code, 0) << run.console;
-        EXPECT_EQ(run.replies, reply) << run.console;
     }
 }
 

@@ -1,6 +1,6 @@
 // fixture.h: the interpreter alone in a process, with its replies and pages in memory.
 //
-//     interpreter_run run = interpreter_run_job("\x1b%-12345X@PJL ECHO hello\r\n\x1b%-12345X");
+//     interpreter_run run = interpreter_run_job("\x1b%-12345X@PJL ECHO hello\n");
 //     EXPECT_EQ(run.replies, "@PJL ECHO hello\r\n\f");
 //
 // Time is simulated: a job that waits for its time-out ends at once, and every run gives the same.

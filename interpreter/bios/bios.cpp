@@ -55,13 +55,12 @@ void BIOSMemFree(void *block, const char *source, int line)
     bitfieldFree(block, source, line);
 }
 
-int BIOSprintf(const char *format, ...)
+void BIOSprintf(const char *format, ...)
 {
     std::va_list arguments;
     va_start(arguments, format);
     host().INFprint(format, arguments);
     va_end(arguments);
-    return 0;
 }
 
 void BIOSExit(int code)

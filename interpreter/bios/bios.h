@@ -12,8 +12,8 @@ int BIOSMemAlloc(void **base, std::size_t *size);
 std::size_t BIOSMemSize();  // 0 before
 void BIOSMemFree(void *block, const char *source, int line);
 
-// Prints to the interpreter's console, as all modules do. Returns the count of characters.
-int BIOSprintf(const char *format, ...) __attribute__((format(printf, 1, 2)));
+// Prints to the interpreter's console, as all modules do.
+void BIOSprintf(const char *format, ...) __attribute__((format(printf, 1, 2)));
 
 // The ends of the interpreter. The host stops its thread; `code` is 0 when all is well.
 [[noreturn]] void BIOSExit(int code);

@@ -3,8 +3,6 @@
 #include <bit>
 #include <string_view>
 
-#include "interpreter/bios/bios.h"
-
 namespace {
 
 constexpr int top_level = 31;

@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+#include "interpreter/bios/bios.h"
+
 enum DBGmodule : int {
     DBG = 0,  // assertions of all modules
     DBGSPEEDO,
@@ -84,14 +86,11 @@ constexpr std::uint32_t DBGMEM_STATE_EXIT =
 
 // Prints a trace line when one of the module's trace `levels` (a mask) is on.
 #define DBGprint(whom, levels, ...)                                                                \
-    ((DBGmask(whom) & (levels)) ? static_cast<void>(BIOSprintf(__VA_ARGS__)) : static_cast<void>(0))
+    ((DBGmask(whom) & (levels)) ? BIOSprintf(__VA_ARGS__) : static_cast<void>(0))
 
 // Reports name a source from the top of the interpreter: "../io/channel.cpp".
 [[noreturn]] void DBGassertFailed(int whom, const char *condition, const char *source, int line);
 [[noreturn]] void DBGfatal(const char *source, int line);
-
-// Prints to the interpreter's console, as all modules do.
-int BIOSprintf(const char *format, ...) __attribute__((format(printf, 1, 2)));
 
 int DBGenabled(int whom);
 std::uint32_t DBGmask(int whom);

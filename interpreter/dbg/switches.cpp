@@ -2,7 +2,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "interpreter/bios/bios.h"
 #include "interpreter/bios/switches.h"
 #include "interpreter/dbg/dbg.h"
 

@@ -97,6 +97,6 @@ void hostInstall(const HostOperations &operations);
 const HostOperations &host();
 
 // What is installed until somebody installs another: a plain process. Its console is the standard
-// error, it has no data, options or pages, and its clock only moves when the interpreter looks at
-// it or sleeps.
+// error, its options are the factory's, it has no data and takes no pages, and its clock moves only
+// when the interpreter looks at it or sleeps.
 const HostOperations &hostPlain();

@@ -116,7 +116,8 @@ int readSettings(int argc, char *argv[])
     }
     if (int error = readMonster(argc, argv))
         return error;
-    optFindExact(argc, argv, "-panel");  // has no effect any more
+    if (optFindExact(argc, argv, "-panel"))  // there is none: no effect
+        DBGprint(DBGSYSTEM, traceSettings, "startupMain2: panel\n");
     if (int error = startupOM2(argc, argv))
         return error;
     if (int error = startupOutputDrivers2(argc, argv))

@@ -59,28 +59,28 @@ private:
 };
 
 struct flushStep {
-    int length;  // examined
-    bool isEnd;
+    int length;           // examined
+    const char *endMark;  // that these bytes are, or null
 };
 
 // Looks at the start of the window, which holds more than a universal exit language.
 flushStep examine(const flushWindow &window, flushMode mode)
 {
     if (window[0] == psEndOfJob && mode == FLUSH_PS)
-        return {1, true};
+        return {1, "ps"};
     if (window[0] != escape)
-        return {1, false};
+        return {1, nullptr};
     if (window[1] == 'E' && mode == FLUSH_PCL)
-        return {2, true};
+        return {2, "pcl"};
     if (window[1] != '%' || window[2] != '-')
-        return {2, false};
+        return {2, nullptr};
     int length = 3;
     for (char expected : uelTail) {
         if (window[length] != expected)
-            return {length, false};
+            return {length, nullptr};
         ++length;
     }
-    return {length, true};
+    return {length, "uel"};
 }
 
 // "Again" is NODE_RUN.
@@ -172,15 +172,16 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
         window.add(data, available);
 
         int examined = 0;
-        bool isEnd = false;
-        while (!isEnd && window.size() > uelLength) {
+        const char *endMark = nullptr;
+        while (!endMark && window.size() > uelLength) {
             flushStep step = examine(window, mode);
             window.drop(step.length);
             examined += step.length;
-            isEnd = step.isEnd;
+            endMark = step.endMark;
         }
         inputConsume(node, examined);
-        if (isEnd) {
+        if (endMark) {
+            DBGprint(DBGSNIFFER, traceScan, "flusherOnline: consume %s %d\n", endMark, examined);
             inputConsume(node, NODE_CONSUME_RESET);
             return NODE_EOJ_NORMAL;
         }

@@ -59,13 +59,6 @@ STpipeline *pipelineFor(STpipelineType *pipelineType)
     return pipelineCreate(pipelineType);
 }
 
-void pushForJob(STnode *node, int event, void *detail, const char *label)
-{
-    DBGprint(DBGSTATEMANAGER, 0x4, "   (%d) pushing %s for %s\n", stState.handlerDepth,
-             STeventName(event), label);
-    stPushResponse(node, event, detail);
-}
-
 // Lets others run before the job is tried again.
 int waitForMemory()
 {
@@ -111,8 +104,8 @@ int stDoNextJob(const char *namePipeline)
     DBGassert(!nodeValidate(node));
     DBGprint(DBGSTATEMANAGER, traceJobs, "stDoNextJob: job start %s %s [%u] {%s}\n", job->name,
              job->namePipeline, job->id, pipelineStatusName(pipeline));
-    pushForJob(node, NODE_START_JOB, job, job->name);
-    pushForJob(node, NODE_INITIALIZE, nullptr, node->name);
+    stPush(node, NODE_START_JOB, job);
+    stPush(node, NODE_INITIALIZE, nullptr);
     nodeInitialize(node);
     if (node->status != NODE_STATUS_SLEEPING)
         pipelineDelete(pipeline, 0);

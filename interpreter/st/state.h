@@ -15,3 +15,6 @@ struct stateManager {
 };
 
 extern stateManager stState;
+
+// Leaves the event for the node, which asks next.
+void stPush(STnode *node, int event, void *detail);

@@ -29,13 +29,6 @@ const char *labelOf(const STnode *sender)
     return sender->name ? sender->name : "<unknown>";
 }
 
-void push(STnode *node, int event, void *detail)
-{
-    DBGprint(DBGSTATEMANAGER, tracePushes, "   (%d) pushing %s for %s\n", stState.handlerDepth,
-             STeventName(event), labelOf(node));
-    stPushResponse(node, event, detail);
-}
-
 void runJobs()
 {
     stState.forever = OMGetCurrentBool(OMFOREVER, OMSYSTEM);
@@ -74,7 +67,7 @@ void dropFailedNode(STnode *node)
     auto *jobOld = static_cast<STjob *>(detail);
     stRequestFlusher(jobOld);
     jobDelete(jobOld);
-    push(node, NODE_RETURN, nullptr);
+    stPush(node, NODE_RETURN, nullptr);
 }
 
 void endJob(STnode *node, int event, STjob *job)
@@ -97,7 +90,7 @@ void endJob(STnode *node, int event, STjob *job)
     int next;
     void *detail;
     stChooseNext(node, &next, &detail);
-    push(node, next, detail);
+    stPush(node, next, detail);
 }
 
 int handlePipelineEvent(STnode *node, int event, void *detail)
@@ -122,7 +115,7 @@ int handlePipelineEvent(STnode *node, int event, void *detail)
         return 1;
     case NODE_DEINITIALIZED:
         nodeSentEvent(node, event, detail);
-        push(node, NODE_RETURN, nullptr);
+        stPush(node, NODE_RETURN, nullptr);
         return 1;
     case NODE_DEINITIALIZED_FAILURE:
         if (DBGenabled(DBGSTATEMANAGER))
@@ -144,7 +137,7 @@ int handlePipelineEvent(STnode *node, int event, void *detail)
     case NODE_OUT_OF_MEMORY:
         stReportOutOfMemory(node, static_cast<STjob *>(detail));
         nodeSentEvent(node, event, detail);
-        push(node, NODE_FAILURE, nullptr);
+        stPush(node, NODE_FAILURE, nullptr);
         return 1;
     }
     return 0;
@@ -196,6 +189,15 @@ int STEpilogue()
     nodeTypeDeleteAll();
     stState = {};
     return 0;
+}
+
+void stPush(STnode *node, int event, void *detail)
+{
+    const char *label =
+        event == NODE_START_JOB ? static_cast<STjob *>(detail)->name : labelOf(node);
+    DBGprint(DBGSTATEMANAGER, tracePushes, "   (%d) pushing %s for %s\n", stState.handlerDepth,
+             STeventName(event), label);
+    stPushResponse(node, event, detail);
 }
 
 STnode *stGetNode()
