@@ -4,16 +4,16 @@
 
 #include "common/memmgr/memory.h"
 
-static char *next;
+alignas(32) static char heap[8 << 20];
+static char *next = heap;
 
 mlimiter_t *mem_init_uncached_heap(void *, std::uint32_t)
 {
     return nullptr;
 }
 
-mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t)
+mlimiter_t *mem_init_sys_heap(void *, std::uint32_t)
 {
-    next = static_cast<char *>(base);
     return nullptr;
 }
 

@@ -79,7 +79,7 @@ void cpu_maintain_cache(std::uint32_t size)
 void cpu_set_vectors(const cpu_vectors &vectors)
 {
     entries = vectors;
-    machine::set_vectors({.irq = vectors.irq, .fault = enter_fault});
+    machine::set_vectors({.irq = vectors.irq, .fault = vectors.fault ? enter_fault : nullptr});
 }
 
 cpu_frame cpu_next_frame(const void *frame)

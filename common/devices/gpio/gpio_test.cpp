@@ -1,9 +1,11 @@
 #include "common/devices/gpio/gpio.h"
 
+#include <algorithm>
 #include <string>
 
 #include "kits/board/bus.h"
 #include "testing/board_test.h"
+#include "testing/command.h"
 
 namespace {
 
@@ -172,4 +174,17 @@ TEST_F(Gpio, halts_on_misuse)
                 "number < bank->config->number_of_pins");
     gpio_close(pin);
     EXPECT_HALT(gpio_write(pin, 1), "true == pin->is_open");
+}
+
+TEST_F(Gpio, are_shown_by_their_command)
+{
+    open_pin({GPIO_BANK_D, 7}, GPIO_DIRECTION_INPUT, GPIO_LOGIC_SETTING_ACTIVE_LOW);
+    board.pins().set({GPIO_BANK_D, 7}, true);
+    EXPECT_THAT(
+        run_command("gpio dump 3 7"),
+        testing::StartsWith("GPIO: Pin  7 Bank D -     Open: "
+                            "Logic Setting:  Active Low, Raw Data: 1, ISR - 0x0, CFG - 0x"));
+    std::string all = run_command("gpio dump all");
+    EXPECT_EQ(std::ranges::count(all, ','), 127 * 3);
+    EXPECT_THAT(run_command("gpio dump 1 40"), testing::HasSubstr("gpio dump <bank-num> <pin>"));
 }

@@ -4,6 +4,7 @@
 #include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
 #include "testing/board_test.h"
+#include "testing/command.h"
 
 namespace {
 
@@ -165,4 +166,15 @@ TEST_F(Watchdog, is_kicked_by_its_thread)
     watchdog_start(2);
     board.run_for(1min);
     EXPECT_EQ(resets, 0);
+}
+
+TEST_F(Timers, have_commands_to_read_the_clock_and_to_sleep)
+{
+    std::uint32_t before = timer_get_usec();
+    std::uint32_t told = std::stoul(run_command("timer_usec"));
+    EXPECT_GT(told, before);
+    EXPECT_LT(told, timer_get_usec());
+    run_command("msleep 250");
+    EXPECT_GE(timer_get_usec() - told, 240000);
+    EXPECT_THAT(run_command("msleep"), testing::HasSubstr("<milliseconds>"));
 }

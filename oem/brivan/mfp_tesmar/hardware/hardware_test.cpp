@@ -1,11 +1,15 @@
+#include "common/debug/console.h"
+#include "common/debug/logger.h"
 #include "common/devices/config/board_pins.h"
 #include "common/devices/config/ethernet_config.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/config/storage_config.h"
 #include "common/devices/config/wifi_config.h"
 #include "common/devices/gpio/gpio.h"
+#include "common/devices/uart/uart.h"
 #include "kits/board/bus.h"
 #include "testing/board_test.h"
+#include "testing/command.h"
 
 namespace {
 
@@ -98,4 +102,37 @@ TEST_F(Board, times_the_boot_flash_by_the_bus_clock)
     bootspi_config(&flash);
     EXPECT_EQ(flash.idle_control, 4u << 24 | 25u << 16 | 0xD000 | 4);
     EXPECT_EQ(flash.active_control, flash.idle_control | 0x100);
+}
+
+TEST_F(Board, describes_itself_on_the_console)
+{
+    uart_init();
+    dbg_init();
+    dbg_uart_output_enable();
+    logger_cmd_init();
+    hwconfig_cmd_init();
+    run_command("hwconfig ram");
+    EXPECT_EQ(board.take_console(), "") << "the level is off by default";
+    run_command("logger set DEVICES LOG_NOTICE");
+    const struct {
+        const char *command, *answer;
+    } cases[] = {
+        {"hwconfig ram", "Ram Size 32 MB"},
+        {"hwconfig busspeed", "Bus Speed 198 MHz"},
+        {"hwconfig procspeed", "Processor Speed 400 MHz"},
+        {"hwconfig asicid", "Asicid Plat 0x1, Major Rev 0xa, Minor Rev 0x0"},
+        {"hwconfig scanclk", "Scan clock freq 250 MHz"},
+        {"hwconfig", "\tprocspeed"},
+    };
+    for (const auto &sample : cases) {
+        run_command(sample.command);
+        board.run_for(20ms);
+        EXPECT_THAT(board.take_console(), testing::HasSubstr(sample.answer));
+    }
+}
+
+TEST_F(Board, halts_on_command)
+{
+    hwconfig_cmd_init();
+    EXPECT_HALT(run_command("hwconfig assert"), "Assert: \"0\"");
 }

@@ -1,0 +1,8 @@
+// command.h: debug commands, as tests run them.
+#pragma once
+
+#include <string>
+
+// Runs a command line and returns what it printed, and its result. A command that fails says so
+// there.
+std::string run_command(const char *line);
