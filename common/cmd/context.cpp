@@ -1,6 +1,5 @@
 #include "common/cmd/context.h"
 
-#include <new>
 #include <utility>
 
 #include "common/cmd/context_record.h"
@@ -127,12 +126,6 @@ void delete_thread(tx_thread &thread)
         tx_thread_sleep(delete_retry_ticks);
 }
 
-void free_context(cmd_context_t *context)
-{
-    context->~cmd_context_t();
-    mem_free(context);
-}
-
 }  // namespace
 
 cmd_context_t::cmd_context_t(const char *name)
@@ -165,14 +158,13 @@ cmd_context_t *cmd_context_create(const char *name)
 {
     if (!name || !*name)
         return nullptr;
-    void *memory = mem_malloc(sizeof(cmd_context_t));
-    if (!memory)
+    auto *context = new (mem_system) cmd_context_t{name};
+    if (!context)
         return nullptr;
-    auto *context = new (memory) cmd_context_t{name};
     if (threads_create(context->thread, context->thread_name.c_str(), cmd_context_thread,
                        reinterpret_cast<std::uintptr_t>(context), stack_size, idle_priority,
                        idle_priority, time_slice_ticks, true) != TX_SUCCESS) {
-        free_context(context);
+        mem_delete(context);
         return nullptr;
     }
     tx_thread_priority_change(context->thread, tx_thread_identify()->priority, nullptr);
@@ -195,7 +187,7 @@ int cmd_context_destroy(cmd_context_t *context)
     tx_semaphore_delete(context->producer);
     tx_semaphore_delete(context->wanted);
     tx_semaphore_delete(context->done);
-    free_context(context);
+    mem_delete(context);
     return 0;
 }
 
