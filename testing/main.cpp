@@ -2,6 +2,7 @@
 // have.
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -9,6 +10,10 @@
 #include "machine/core/context.h"
 #include "machine/core/core.h"
 #include "machine/core/memory.h"
+
+// GoogleTest looks for the string's functions as well, and the linker would take them from the
+// first object of the firmware that has them, with all that this one needs.
+template class std::basic_string<char>;
 
 namespace {
 

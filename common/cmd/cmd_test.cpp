@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "common/cmd/context.h"
-#include "testing/kernel_test.h"
+#include "testing/board_test.h"
 
 using testing::ElementsAre;
 using testing::EndsWith;
@@ -40,11 +40,11 @@ int fail(int, char **)
 
 }  // namespace
 
-class Shell : public kernel_test {
+class Shell : public board_test {
 protected:
     void SetUp() override
     {
-        kernel_test::SetUp();
+        board_test::SetUp();
         cmd_init();
         context = cmd_context_create("test");
         ASSERT_TRUE(context);

@@ -1,6 +1,5 @@
 #include "common/cmd/context.h"
 
-#include <new>
 #include <utility>
 
 #include "common/cmd/context_record.h"
@@ -87,14 +86,12 @@ void cmd_context_thread(std::uintptr_t argument)
     context.outcome = start_interpreter(context) ? tcl_outcome::ok : tcl_outcome::error;
     tx_semaphore_put(context.done);
 
-    while (tx_semaphore_get(context.wanted, TX_WAIT_FOREVER) == TX_SUCCESS &&
-           context.state == cmd_context_state::running) {
+    while (tx_semaphore_get(context.wanted, TX_WAIT_FOREVER) == TX_SUCCESS && !context.stopping) {
         run_text(context);
         tx_semaphore_put(context.done);
     }
     leave_list(context);
     context.interpreter.stop();
-    context.state = cmd_context_state::ended;
     tx_semaphore_put(context.done);
 }
 
@@ -125,12 +122,6 @@ void delete_thread(tx_thread &thread)
 {
     while (threads_delete(thread) != TX_SUCCESS)
         tx_thread_sleep(delete_retry_ticks);
-}
-
-void free_context(cmd_context_t *context)
-{
-    context->~cmd_context_t();
-    mem_free(context);
 }
 
 }  // namespace
@@ -165,14 +156,13 @@ cmd_context_t *cmd_context_create(const char *name)
 {
     if (!name || !*name)
         return nullptr;
-    void *memory = mem_malloc(sizeof(cmd_context_t));
-    if (!memory)
+    auto *context = new (mem_system) cmd_context_t{name};
+    if (!context)
         return nullptr;
-    auto *context = new (memory) cmd_context_t{name};
     if (threads_create(context->thread, context->thread_name.c_str(), cmd_context_thread,
                        reinterpret_cast<std::uintptr_t>(context), stack_size, idle_priority,
                        idle_priority, time_slice_ticks, true) != TX_SUCCESS) {
-        free_context(context);
+        mem_delete(context);
         return nullptr;
     }
     tx_thread_priority_change(context->thread, tx_thread_identify()->priority, nullptr);
@@ -189,13 +179,13 @@ int cmd_context_destroy(cmd_context_t *context)
     if (!take_turn(context))
         return -1;
     std::swap(context->cookie, context->tail_cookie);
-    context->state = cmd_context_state::stop_requested;
+    context->stopping = true;
     hand_over(*context);
     delete_thread(context->thread);
     tx_semaphore_delete(context->producer);
     tx_semaphore_delete(context->wanted);
     tx_semaphore_delete(context->done);
-    free_context(context);
+    mem_delete(context);
     return 0;
 }
 
@@ -235,9 +225,4 @@ int cmd_context_feed(cmd_context_t *context, const char *data, std::uint32_t len
     }
     tx_semaphore_put(context->producer);
     return result;
-}
-
-int cmd_context_eval(cmd_context_t &context, std::string_view script)
-{
-    return context.interpreter.eval(script) == tcl_outcome::ok ? 0 : -1;
 }

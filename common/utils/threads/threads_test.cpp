@@ -4,7 +4,7 @@
 
 #include "common/cmd/cmd.h"
 #include "common/cmd/context.h"
-#include "testing/kernel_test.h"
+#include "testing/board_test.h"
 
 using testing::ContainsRegex;
 using testing::HasSubstr;
@@ -26,7 +26,7 @@ void append(void *text, const char *piece, std::uint32_t length)
 
 }  // namespace
 
-class ThreadHelpers : public kernel_test {
+class ThreadHelpers : public board_test {
 protected:
     void start(const char *name, tx_entry entry, std::uintptr_t argument)
     {

@@ -1,0 +1,12 @@
+// cmd_job.h: one job of shell commands.
+#pragma once
+
+struct IOReg;
+
+constexpr char cmd_job_signature[] = "@CMD";
+constexpr int cmd_job_foreign = -2;
+
+// Runs the commands that come through the pipe, until the universal exit language or half a second
+// without data. Returns 0, or cmd_job_foreign when the data doesn't begin with the signature, and
+// is in the pipe as before.
+int cmd_parser_parse(IOReg &pipe);

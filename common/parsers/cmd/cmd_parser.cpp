@@ -1,0 +1,89 @@
+#include "common/parsers/cmd/cmd_parser.h"
+
+#include <cstring>
+
+#include "common/memmgr/memory.h"
+#include "common/parsers/cmd/cmd_job.h"
+#include "common/startup/stages.h"
+#include "common/system/connect_mgr.h"
+#include "common/system/resource_mgr.h"
+#include "common/system/sys_job_mgr.h"
+#include "common/utils/threads/threads.h"
+
+namespace {
+
+constexpr std::uint32_t queue_length = 10;
+constexpr std::uint32_t stack_size = 1536;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t time_slice_ticks = 2;
+
+struct {
+    tx_thread thread;
+    tx_queue queue;
+    std::uint32_t storage[queue_length * message_words];
+    IOReg *pipe = nullptr;  // of the job at hand
+} parser;
+
+void send(MODULE_ID module, const MESSAGE &message)
+{
+    router_send_msg(module, &message);
+}
+
+void ask_for_job()
+{
+    auto *record = static_cast<sjm_start_record_t *>(mem_malloc(sizeof(sjm_start_record_t)));
+    if (!record)
+        return;
+    *record = {.pipe = nullptr,
+               .job_type = ejob_CMD,
+               .resource = resource_cmd_parser,
+               .flag = 0,
+               .requester = CMDPARSER};
+    send(SJMID, {.msgType = MSG_STARTRECIPE, .param3 = record});
+}
+
+void run_job(const MESSAGE &admission)
+{
+    int result = cmd_parser_parse(*parser.pipe);
+    MESSAGE release = admission;
+    release.msgType = MSG_FREERECIPE;
+    send(SJMID, release);
+    send(CMGRID, {.msgType = MSG_END_PARSE,
+                  .param1 = static_cast<std::uint32_t>(result),
+                  .param3 = parser.pipe});
+}
+
+void cmd_parser_thread(std::uintptr_t)
+{
+    SysWaitForInit();
+    for (;;) {
+        MESSAGE message;
+        if (tx_queue_receive(parser.queue, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
+            continue;
+        if (message.msgType == MSG_START_PARSE) {
+            parser.pipe = static_cast<IOReg *>(message.param3);
+            ask_for_job();
+        } else if (message.msgType == MSG_ACKRECIPE) {
+            run_job(message);
+        }
+    }
+}
+
+}  // namespace
+
+void cmd_parser_init()
+{
+    if (tx_queue_create(parser.queue, "CMDParserQ", message_words, parser.storage,
+                        sizeof(parser.storage)) == TX_SUCCESS)
+        threads_create(parser.thread, "CMDParser", cmd_parser_thread, 0, stack_size, priority,
+                       priority, time_slice_ticks, true);
+
+    connmgr_parser_reg_t registration{.ParserModuleID = CMDPARSER,
+                                      .CompareString = cmd_job_signature,
+                                      .CmpStringSize = std::strlen(cmd_job_signature),
+                                      .ParseString = "CMD",
+                                      .PipeType = e_Print};
+    connmgr_register_parser(&registration);
+    rm_register_resource(resource_cmd_parser, CMDPARSER);
+    router_register_queue(CMDPARSER, &parser.queue);
+}

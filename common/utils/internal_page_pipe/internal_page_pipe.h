@@ -1,0 +1,14 @@
+// internal_page_pipe.h: a print stream that the firmware writes itself, and that is printed as if
+// it had arrived on a port.
+#pragma once
+
+#include <cstdint>
+
+constexpr std::uint32_t BUFFER_SIZE = 4096;
+
+void internal_page_pipe_init();
+
+// Adds at most BUFFER_SIZE bytes to the stream. Returns 1.
+int internal_page_pipe_write(const void *data, std::uint32_t size);
+// Ends the stream and has it printed. Returns 1.
+int internal_page_pipe_close();

@@ -1,0 +1,15 @@
+#include "common/utils/startup/utils.h"
+
+#include "common/utils/digest/base64.h"
+#include "common/utils/threads/threads.h"
+
+void utils_init()
+{
+    base64_cmd_register();
+    threads_cmd_register();
+}
+
+unsigned consumable_get_num_consumables()
+{
+    return 1;
+}

@@ -1,0 +1,204 @@
+#include "interpreter/alone/fixture.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+#include "interpreter/mn/main.h"
+#include "interpreter/st/job.h"
+
+// There is one set at a time, and it holds one page.
+struct PageOutputQueueSet {
+    PageOutputQueueCallback done;
+    bool complete;
+};
+
+struct PageOutputQueuePage {
+    interpreter_page page;
+};
+
+namespace {
+
+constexpr std::uint32_t empty_read_ticks = 20;
+
+// A job may switch its time-out off. So much silence ends the wait for it: an hour.
+constexpr std::uint32_t longest_silence = 3600 * 100 / empty_read_ticks;
+
+struct interpreter_stopped {
+    int code;
+};
+
+struct {
+    const interpreter_settings *settings;
+    const std::vector<std::string_view> *jobs;
+    std::size_t next_job;
+    std::string_view data;  // of the current job, still to be read
+    std::uint32_t silence;  // empty reads since there was data
+    bool has_started;
+    interpreter_run run;
+    PageOutputQueueSet set;
+    PageOutputQueuePage page;
+    bool page_in_use;
+} alone;
+
+void start_next_job()
+{
+    bool has_waited = alone.silence >= longest_silence;
+    if (alone.next_job < alone.jobs->size()) {
+        if (has_waited || !jobFirstRunning())
+            alone.data = (*alone.jobs)[alone.next_job++];
+    } else if (has_waited) {
+        throw interpreter_stopped{0};
+    }
+}
+
+std::int32_t read_job(void *buffer, std::int32_t maximum)
+{
+    if (!std::exchange(alone.has_started, true) && alone.settings->on_start)
+        alone.settings->on_start();
+    if (alone.data.empty())
+        start_next_job();
+    if (alone.data.empty()) {
+        ++alone.silence;
+        hostPlain().JuxioSleep(empty_read_ticks);
+        return 0;
+    }
+    alone.silence = 0;
+    std::size_t count = std::min<std::size_t>(maximum, alone.data.size());
+    std::memcpy(buffer, alone.data.data(), count);
+    alone.data.remove_prefix(count);
+    return static_cast<std::int32_t>(count);
+}
+
+void keep_answer(const void *data, std::int32_t count)
+{
+    alone.run.replies.append(static_cast<const char *>(data), count);
+}
+
+void print(const char *format, std::va_list arguments)
+{
+    if (alone.settings->show_console) {
+        std::vfprintf(stderr, format, arguments);
+        return;
+    }
+    std::va_list again;
+    va_copy(again, arguments);
+    int length = std::vsnprintf(nullptr, 0, format, again);
+    va_end(again);
+    std::string text(length + 1, 0);
+    std::vsnprintf(text.data(), text.size(), format, arguments);
+    alone.run.console.append(text, 0, length);
+}
+
+std::int32_t get_option(const char *name, char *buffer, std::int32_t size, std::int32_t *length)
+{
+    for (const auto &[option, value] : alone.settings->options) {
+        if (option != name)
+            continue;
+        *length = std::min<std::int32_t>(size, value.size());
+        std::memcpy(buffer, value.data(), *length);
+        return *length < static_cast<std::int32_t>(value.size()) ? 2 : 0;
+    }
+    return hostPlain().INFgetOptionValue(name, buffer, size, length);
+}
+
+PageOutputQueueSet *create_set(std::int32_t, std::int32_t, std::int32_t, std::int32_t, std::int32_t,
+                               void *, PageOutputQueueCallback done)
+{
+    alone.set = {done, false};
+    return &alone.set;
+}
+
+PageOutputQueuePage *add_page(PageOutputQueueSet *, const PageOutputDescription *description,
+                              std::int32_t)
+{
+    if (alone.page_in_use)
+        return nullptr;
+    alone.page_in_use = true;
+    alone.page.page = {*description, {}};
+    return &alone.page;
+}
+
+std::int32_t complete_set(PageOutputQueueSet *set)
+{
+    set->complete = true;
+    return 0;
+}
+
+// Bands may reach beyond the last line of the page.
+std::int32_t add_band(PageOutputQueuePage *page, std::int32_t, const void *data, std::int32_t count)
+{
+    const PageOutputDescription &description = page->page.description;
+    std::vector<std::uint8_t> &pixels = page->page.pixels;
+    std::size_t size = std::size_t{1} * description.lines * description.pixelsPerLine *
+                       description.bitsPerPixel / 8;
+    std::size_t taken = std::min<std::size_t>(count, size - pixels.size());
+    const auto *bytes = static_cast<const std::uint8_t *>(data);
+    pixels.insert(pixels.end(), bytes, bytes + taken);
+    return 0;
+}
+
+std::int32_t finish_page(PageOutputQueuePage *page)
+{
+    if (alone.settings->on_page)
+        alone.settings->on_page(page->page);
+    else
+        alone.run.pages.push_back(std::move(page->page));
+    alone.page_in_use = false;
+    alone.set.done(&alone.set, page, 0);
+    if (alone.set.complete)
+        alone.set.done(&alone.set, nullptr, 0);
+    return 0;
+}
+
+HostOperations host_operations()
+{
+    HostOperations operations = hostPlain();
+    operations.INFread = read_job;
+    operations.answer = keep_answer;
+    operations.INFprint = print;
+    operations.INFgetOptionValue = get_option;
+    operations.CreatePageOutputQueueSet = create_set;
+    operations.AddPageToPageOutputQueueSet = add_page;
+    operations.CompletePageOutputQueueSet = complete_set;
+    operations.AddBandToPageOutputQueuePage = add_band;
+    operations.FinishPageOutputQueuePage = finish_page;
+    operations.stop = [](std::int32_t code) { throw interpreter_stopped{code}; };
+    return operations;
+}
+
+// Switches are emptied as they are read, so the interpreter gets copies. It is told to end when no
+// more jobs come.
+int run_with_switches(std::vector<std::string> switches)
+{
+    char program[] = "page";
+    char finite[] = "-osOMSYSTEM:OMFOREVER=0";
+    std::vector<char *> arguments{program, finite};
+    for (std::string &text : switches)
+        arguments.push_back(text.data());
+    try {
+        Juxmain(static_cast<int>(arguments.size()), arguments.data());
+    } catch (const interpreter_stopped &stopped) {
+        return stopped.code;
+    }
+}
+
+}  // namespace
+
+interpreter_run interpreter_run_jobs(const std::vector<std::string_view> &jobs,
+                                     const interpreter_settings &settings)
+{
+    alone = {};
+    alone.settings = &settings;
+    alone.jobs = &jobs;
+    hostInstall(host_operations());
+    alone.run.exit_code = run_with_switches(settings.switches);
+    hostInstall(hostPlain());
+    return std::move(alone.run);
+}
+
+interpreter_run interpreter_run_job(std::string_view job, const interpreter_settings &settings)
+{
+    return interpreter_run_jobs({job}, settings);
+}

@@ -1,0 +1,47 @@
+// fixture.h: the interpreter alone in a process, with its replies and pages in memory.
+//
+//     interpreter_run run = interpreter_run_job("\x1b%-12345X@PJL ECHO hello\n");
+//     EXPECT_EQ(run.replies, "@PJL ECHO hello\r\n\f");
+//
+// Time is simulated: a job that waits for its time-out ends at once, and every run gives the same.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "interpreter/host/host.h"
+
+struct interpreter_page {
+    PageOutputDescription description{};
+    std::vector<std::uint8_t> pixels;  // rows of description.pixelsPerLine, 0 is white
+};
+
+struct interpreter_run {
+    int exit_code = -1;   // 0 when the interpreter shut down in order
+    std::string replies;  // what it answered on the host channel
+    std::string console;
+    std::vector<interpreter_page> pages;
+};
+
+struct interpreter_settings {
+    std::vector<std::string> switches;                         // of the command line: "-DY0:31"
+    std::vector<std::pair<std::string, std::string>> options;  // that the host decides
+    bool show_console = false;                                 // on the standard error, as it comes
+
+    // Called once, when all modules have started and the first job is about to come.
+    std::function<void()> on_start;
+
+    // Gets each page as it is finished, instead of the run's list.
+    std::function<void(const interpreter_page &)> on_page;
+};
+
+// Starts the interpreter, gives it the jobs one after another (each when the one before has ended),
+// and lets it shut down.
+interpreter_run interpreter_run_jobs(const std::vector<std::string_view> &jobs,
+                                     const interpreter_settings &settings = {});
+interpreter_run interpreter_run_job(std::string_view job,
+                                    const interpreter_settings &settings = {});

@@ -1,0 +1,10 @@
+// appl.h: the node of an application personality, "BRIVAN".
+//
+// It runs the eleven hooks of its node type. Without them it copies its input to the host's
+// application output.
+#pragma once
+
+struct STnode;
+
+int installAppl();
+int ApplStart(STnode *node);

@@ -1,0 +1,90 @@
+// buffer_manager.h: the buffers in which pages are rendered, shared by all pages.
+//
+// A page states how many buffers of which class and size it needs. There is one pool a class, large
+// enough for the most demanding page. Taking a buffer never waits and never allocates.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+struct PMspace;
+
+enum BMclass : std::uint8_t {
+    BMClassNone,
+    BMClassBand,
+    BMClassCompress,
+    BMClassDecompress,
+    BMClassMask,
+    BMClassTemp,
+    BMClassContext,
+    BMClassAlpha,
+    BMClassBlend,
+    BMClassScreen,
+    BMClassScanline,
+    BMClassRLE,
+    BMClassTag,
+    BMClassRBand,
+    BMClassRMask,
+    BMClassRDecompress,
+    BMClassRContext,
+    BMClassRTag,
+    BMClassMax
+};
+
+enum BMresult {
+    BM_OK = 0,
+    BM_UNKNOWN_CONTEXT = 1,
+    BM_NO_MEMORY = 2,
+    BM_NOT_OURS = 3,
+    BM_NOT_FOUND = 4,
+    BM_IN_USE = 5  // a buffer that somebody holds is in the way: adjust again later
+};
+
+// What a page needs of one class, in a list of its own. The name and the id are the page's affair.
+struct BMrequirementRecord {
+    BMrequirementRecord *next;
+    std::uint8_t bufferClass;
+    const char *name;
+    std::uint32_t size;
+    std::uint32_t count;
+    std::uint32_t id;
+};
+
+// Frees a list that was made in blocks of the allocator.
+void BuffMgrFreeRequirementList(BMrequirementRecord *requirements);
+
+void BuffMgrProlog();
+void BuffMgrEpilog();
+void BuffMgrCleanup();  // reports the pages that a job left behind
+
+// Add to, or take from, what a page needs; `context` is the page. The pools follow at once, as far
+// as they can.
+int BuffMgrAddRequirements(PMspace *space, const void *context,
+                           const BMrequirementRecord *requirements);
+int BuffMgrSubtractRequirements(PMspace *space, const void *context,
+                                const BMrequirementRecord *requirements);
+
+// The page is gone. Its buffers stay for the next one.
+int BuffMgrRemoveRequirements(PMspace *space, const void *context);
+
+// Null when all buffers of the class are held, or too small.
+void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, void *, void *,
+                       const char *file = __builtin_FILE(), int line = __builtin_LINE());
+
+// Returns BM_OK, BM_NOT_FOUND when nobody held the buffer, or BM_NOT_OURS.
+int BuffMgrReleaseBuffer(void *buffer, const char *file = __builtin_FILE(),
+                         int line = __builtin_LINE());
+
+// Hardware or a driver is still at work on a buffer.
+int BuffMgrTestBusy(const void *buffer);
+void BuffMgrSetBusy(const void *buffer, int busy);
+
+int BuffMgrGetClass(const void *buffer);  // -1 when it is none of the buffers
+std::uint32_t BuffMgrGetSize(const void *buffer);
+
+// For traces. A description stays until the next call.
+const char *BuffMgrClassName(int bufferClass);
+const char *BuffMgrDescribeBuffer(const void *buffer);
+void BuffMgrPrintContexts();
+void BuffMgrPrintClassBuffers(int bufferClass);
+void BuffMgrPrintDetail(const char *file = __builtin_FILE(), int line = __builtin_LINE());

@@ -1,0 +1,16 @@
+// color_treatment.h: how sRGB colours are changed before they are printed.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+constexpr int CS_NODES = 17;  // along each side of the cube of colours
+
+// Three bytes for each node, the last channel running fastest.
+using csTreatmentTable = std::array<std::uint8_t, CS_NODES * CS_NODES * CS_NODES * 3>;
+
+// Treatments 1 to 4 have a table, others none.
+const csTreatmentTable *csTreatment(int colorTreatment);
+
+// Replaces the three channels (0 to 255) by what lies there in the table.
+void csInterpolate(const csTreatmentTable &table, std::int32_t *pixel);

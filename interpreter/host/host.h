@@ -1,0 +1,102 @@
+// host.h: everything the interpreter asks of the world it runs in.
+//
+// Who starts the interpreter fills one record of operations, installs it and calls `Juxmain`. The
+// interpreter calls them from its own thread only, and knows no other way out.
+#pragma once
+
+#include <cstdarg>
+#include <cstddef>
+#include <cstdint>
+
+// What the host is told about a page before its bands come. Codes are those of the firmware.
+struct PageOutputDescription {
+    std::uint8_t kind;  // always 11
+    std::int32_t bitsPerPixel;
+    std::int32_t lines;
+    std::int32_t pixelsPerLine;  // a whole number of 32-bit words
+    std::int32_t xResolution;
+    std::int32_t yResolution;
+    std::int32_t mediaType;
+    std::int32_t paperSize;
+    std::int32_t paperSource;  // as the interpreter's option OMPAPERSRC
+    std::uint32_t colorFormat;
+    std::int32_t side;     // 0 simplex, 1 front, 2 back
+    std::int32_t density;  // 0 to 4
+    std::int32_t copies;   // 0 means 1
+    std::int32_t tray1Locked;
+    std::int32_t tray2Locked;
+    std::int32_t manualFeed;
+    char jobOwner[256];
+    char tonerModulus[128];
+};
+
+// The host's own records of a page and of the set that it belongs to.
+struct PageOutputQueueSet;
+struct PageOutputQueuePage;
+
+// Tells that a page (or, without a page, the whole set) is done.
+using PageOutputQueueCallback = void (*)(PageOutputQueueSet *set, PageOutputQueuePage *page,
+                                         std::int32_t status);
+
+struct HostOperations {
+    // Copies up to `maximum` bytes of the current job. 0: nothing now, after a pause of the thread.
+    std::int32_t (*INFread)(void *buffer, std::int32_t maximum);
+
+    // What the languages answer on the host channel. The firmware has no back channel and leaves it
+    // empty: then the answers are dropped.
+    void (*answer)(const void *data, std::int32_t count);
+
+    // The output of the application personality: takes nothing, answers 0.
+    std::int32_t (*INFwrite)(const void *data, std::int32_t count);
+
+    // A message of the interpreter itself to the host ("out of memory").
+    void (*JuxioWriteData)(const char *text, std::int32_t length);
+
+    // The interpreter's only memory. It stays the interpreter's until the host stops it.
+    void (*INFgetJuxheap)(void **base, std::size_t *size);
+
+    void (*INFprint)(const char *format, std::va_list arguments);  // the console
+
+    std::uint32_t (*JuxioMsecTime)();         // running milliseconds, wrapping at 2^32
+    void (*JuxioSleep)(std::uint32_t ticks);  // suspends the thread, 10 ms a tick
+
+    // The value of an option that the host decides: 0 with its text (not terminated) and length, 1
+    // when it has no such option, 2 when only `size` bytes of it fit.
+    std::int32_t (*INFgetOptionValue)(const char *name, char *buffer, std::int32_t size,
+                                      std::int32_t *length);
+
+    std::int32_t (*InfGetCancelFlag)();  // not 0 once the user cancelled the job
+    void (*InfClearCancelFlag)();
+
+    void (*JuxioInit)(std::int32_t first, std::int32_t second);  // the interpreter starts (1, 0)
+    std::int32_t (*EndOfJob)();                                  // a page language ended its job
+
+    // Finished pages. One set holds one page; a page must be finished before the next is added.
+    PageOutputQueueSet *(*CreatePageOutputQueueSet)(std::int32_t first, std::int32_t second,
+                                                    std::int32_t third, std::int32_t fourth,
+                                                    std::int32_t fifth, void *data,
+                                                    PageOutputQueueCallback done);
+    PageOutputQueuePage *(*AddPageToPageOutputQueueSet)(PageOutputQueueSet *set,
+                                                        const PageOutputDescription *description,
+                                                        std::int32_t count);
+    std::int32_t (*CompletePageOutputQueueSet)(PageOutputQueueSet *set);
+    std::int32_t (*AddBandToPageOutputQueuePage)(PageOutputQueuePage *page, std::int32_t plane,
+                                                 const void *data, std::int32_t count);
+    std::int32_t (*FinishPageOutputQueuePage)(PageOutputQueuePage *page);
+    void (*AbortPageOutputQueuePage)(PageOutputQueueSet *set);
+    void (*DestroyPageOutputQueueSet)(PageOutputQueueSet *set);  // waits until its page has printed
+
+    // The interpreter has ended: 0 after an orderly shut-down, another code after a fault. Its
+    // thread must not go on, so this never returns.
+    void (*stop)(std::int32_t code);
+};
+
+// Installs the operations for all that follows. The record is copied.
+void hostInstall(const HostOperations &operations);
+
+const HostOperations &host();
+
+// What is installed until somebody installs another: a plain process. Its console is the standard
+// error, its options are the factory's, it has no data and takes no pages, and its clock moves only
+// when the interpreter looks at it or sleeps.
+const HostOperations &hostPlain();

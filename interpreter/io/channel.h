@@ -1,0 +1,132 @@
+// channel.h: the roads of print data into the interpreter, and of its answers back to the host.
+//
+// A channel is a record with the operations of its kind. Nodes read and write through node input
+// and output, which calls the functions here. Results are byte counts, or negative node events.
+#pragma once
+
+#include <cstdint>
+
+struct STnode;
+struct IOchannel;
+struct IOoutput;
+struct Omnibus;
+struct ioHeaderOmnibus;
+struct channelEchoState;
+
+constexpr std::uint8_t CHANNEL_PLAIN = 0;
+constexpr std::uint8_t CHANNEL_FILE = 1;
+constexpr std::uint8_t CHANNEL_ALL_EVENTS = 12;  // the one type whose output gets every event
+
+// Told when the device has taken all of a submitted buffer.
+using channelCompletion = void (*)(IOchannel *channel, const void *buffer, std::int32_t size,
+                                   void *userData);
+
+struct IOchannelOperations {
+    std::int32_t (*initialize)(IOchannel *);
+    std::int32_t (*deinitialize)(IOchannel *);
+    std::int32_t (*setConfiguration)(IOchannel *, const void *configuration);
+    void (*getConfiguration)(IOchannel *, void **configuration);
+    std::int32_t (*input)(IOchannel *, const std::uint8_t **data);  // 0: nothing now
+    void (*consume)(IOchannel *, std::int32_t count);
+    std::int32_t (*output)(IOchannel *, const void *buffer, std::int32_t count);
+    std::int32_t (*query)(IOchannel *);  // bytes of earlier output taken since the last query
+    std::int32_t (*outputSubmit)(IOchannel *, const void *buffer, std::int32_t count,
+                                 channelCompletion completion, void *userData);  // may be null
+
+    // All four or none.
+    std::int32_t (*seek)(IOchannel *, std::int32_t offset);
+    std::int32_t (*unseek)(IOchannel *);
+    std::int32_t (*skip)(IOchannel *, std::int32_t offset);
+    std::int32_t (*size)(IOchannel *);
+};
+
+struct IOchannel {
+    IOchannel *next;
+    std::int32_t quota;       // bytes of input that the kind holds at most
+    std::int32_t bufferSize;  // of one input buffer
+    std::uint8_t emulationOption;
+    std::uint8_t entity;  // in the option manager; 0 none
+    std::uint8_t enable1284Option;
+    std::uint8_t type;
+    const char *name;
+    std::uint8_t unit;
+    std::uint32_t inputTimeout;       // ms; not 0: instead of the time-out of the channel's jobs
+    std::uint32_t outputRetryPeriod;  // ms
+    channelEchoState *echo;
+
+    // The job that PJL's JOB and EOJ commands enclose.
+    std::int32_t inJob;
+    char jobName[81];
+    std::int32_t firstPage;
+    std::int32_t lastPage;
+    std::int32_t pagesQueued;
+    std::int32_t pagesCompleted;
+    std::int32_t pageCounter;
+
+    std::int32_t online;
+    std::int32_t bytesConsumed;
+    std::int32_t bytesProduced;
+
+    // Of the channel's kind.
+    ioHeaderOmnibus *omnibus;
+    void *configuration;
+    void *kindState;
+    IOchannelOperations operations;
+
+    IOoutput *outputQueue;  // only its first buffer is ever partly taken
+    void *outputRetryTimer;
+};
+
+std::int32_t channelPrologue();
+std::int32_t channelEpilogue();
+
+// Puts a channel at the end of the list, not yet initialized. 0, or 1 when memory is lacking. The
+// name is kept, not copied.
+std::int32_t channelInstall(std::uint8_t type, const char *name, std::uint8_t unit,
+                            std::uint8_t entity, std::uint8_t emulationOption,
+                            std::uint8_t enable1284Option, const IOchannelOperations &operations,
+                            IOchannel **channel);
+void channelRemove(IOchannel *channel);
+
+std::int32_t channelValidate(const IOchannel *channel);      // 0 when valid
+std::int32_t channelOutputValidate(const IOoutput *output);  // 0 when valid
+
+IOchannel *channelFirst();
+IOchannel *channelFindByName(const char *name);
+IOchannel *channelFind(std::uint8_t type, std::uint8_t unit);
+bool channelIsSeekable(const IOchannel *channel);
+std::int32_t channelSniffEnabled(const IOchannel *channel);
+const char *channelPersonalityName(const IOchannel *channel);  // the language it is set to, or ""
+std::int32_t channelEnable(IOchannel *channel);
+std::int32_t channelDisable(IOchannel *channel);
+
+// 0 with the first channel that holds data (which stays there for the first reader), else 1.
+std::int32_t channelFindNext(IOchannel **channel);
+
+// Bytes available at `*data` until they are consumed. The blocking one never answers 0; its
+// time-out is in milliseconds, 0 for none.
+std::int32_t channelInputNonBlocking(IOchannel *channel, const std::uint8_t **data);
+std::int32_t channelInputBlocking(IOchannel *channel, const std::uint8_t **data,
+                                  std::uint32_t timeout, STnode *node);
+
+// A count of bytes, NODE_CONSUME_RESET (they are delivered again) or NODE_CONSUME_EOJ.
+void channelInputConsume(IOchannel *channel, std::int32_t bytesConsumed);
+
+// Bytes taken. A negative count is an event, without a buffer.
+std::int32_t channelOutputNonBlocking(IOchannel *channel, const void *buffer, std::int32_t count);
+std::int32_t channelOutputBlocking(IOchannel *channel, const void *buffer, std::int32_t count);
+
+// Hands a buffer over until `completion` is called. 0 when all of it was taken at once; 1 when
+// memory is lacking or bytes stay queued.
+std::int32_t channelOutputSubmit(IOchannel *channel, const void *buffer, std::int32_t count,
+                                 channelCompletion completion, void *userData);
+
+std::int32_t channelQueryBytesConsumedNonBlocking(IOchannel *channel);
+std::int32_t channelQueryBytesConsumedBlocking(IOchannel *channel);
+
+// "NODE_INPUT_EOJ", "12 bytes" or "unknown event -65", for logs.
+const char *channelEventName(std::int32_t result);
+
+// Installs the channels "fs", "null" and "IoFireStarter". 0 on success.
+std::int32_t installAllChannels();
+std::int32_t removeAllChannels();

@@ -1,0 +1,95 @@
+#include "interpreter/mn/main.h"
+
+#include <ranges>
+#include <span>
+
+#include "interpreter/bios/bios.h"
+#include "interpreter/bios/switches.h"
+#include "interpreter/dbg/dbg.h"
+#include "interpreter/fsi/host_options.h"
+#include "interpreter/mn/modules.h"
+#include "interpreter/mn/switches.h"
+#include "interpreter/om/option_manager.h"
+#include "interpreter/st/node.h"
+
+namespace {
+
+constexpr std::uint32_t traceSteps = 0x10;
+
+// Switches that must work before there is any memory, and the help of all modules.
+void readEarlySwitches(int argc, char *argv[])
+{
+    bool isHelp = hasSwitch(argc, argv, "-help");
+    if (isHelp)
+        mnUsage(argv[0]);
+    if (DBGparseOptions(argc, argv))
+        BIOSExit(1);
+    BIOSPrologue();
+    for (switchReader read : mainSwitchReaders)
+        if (read(argc, argv))
+            BIOSExit(1);
+    if (isHelp)
+        BIOSExit(0);
+}
+
+[[noreturn]] void cannot(const char *step)
+{
+    BIOSprintf("main: cannot %s\n", step);
+    BIOSExit(1);
+}
+
+void start(std::span<const mainModule> modules)
+{
+    for (const mainModule &module : modules)
+        if (module.start())
+            cannot(module.name);
+}
+
+void end(std::span<const mainModule> modules)
+{
+    for (const mainModule &module : std::views::reverse(modules))
+        if (module.end && module.end() && DBGenabled(DBGSYSTEM))
+            BIOSprintf("main: cannot end what %s began\n", module.name);
+}
+
+// Comes back when no more jobs are to be waited for.
+void runJobs()
+{
+    STnodeType *nodeType = nodeTypeCreate("main", nullptr, nullptr, nullptr, 0, 0, 0, 0);
+    if (!nodeType)
+        cannot("nodeTypeCreate");
+    STnode *node = nodeCreate(nodeType);
+    if (!node)
+        cannot("nodeCreate");
+    DBGprint(DBGSYSTEM, traceSteps, "starting up\n");
+    if (nodeSendControl(node, STARTUP, nullptr))
+        cannot("send startup control message");
+}
+
+}  // namespace
+
+void Juxmain(int argc, char *argv[])
+{
+    BIOSprintf("[Jux]-->Juxmain start...\n");
+    readEarlySwitches(argc, argv);
+    if (DBGmemoryMask() & DBGMEM_STARTUP)
+        DBGreportMemory();
+
+    start(mainFloor);
+    if (readSettings(argc, argv))
+        cannot("startup2");
+    start(mainServices);
+    if (readLanguageSwitches(argc, argv))
+        cannot("startup3");
+    OMDefaulttoCurrent(OMGROUP_ALL);
+    BIOSstartHostOptions();
+
+    runJobs();
+
+    DBGprint(DBGSYSTEM, traceSteps, "shutting down\n");
+    end(mainServices);
+    end(mainFloor);
+    if (reportUnknownSwitches(argc, argv))
+        cannot("startup4");
+    BIOSTerminate();
+}

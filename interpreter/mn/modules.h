@@ -1,0 +1,21 @@
+// modules.h: what the interpreter consists of. A new module or language gets its line in
+// modules.cpp.
+#pragma once
+
+#include <span>
+
+// Functions answer 0, or another value when they failed. `name` says what could not be done.
+struct mainModule {
+    const char *name;
+    int (*start)();
+    int (*end)();  // may be null
+};
+
+// In the order of their start; they end the other way round. The command line is read when the
+// floor stands.
+extern const std::span<const mainModule> mainFloor;  // memory and options
+extern const std::span<const mainModule> mainServices;
+
+// Read their switches before anything starts, or print their help.
+using switchReader = int (*)(int argc, char *argv[]);
+extern const std::span<const switchReader> mainSwitchReaders;

@@ -1,0 +1,160 @@
+#include "interpreter/mn/switches.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "interpreter/bios/switches.h"
+#include "interpreter/dbg/dbg.h"
+#include "interpreter/od/od.h"
+#include "interpreter/od/render_model.h"
+#include "interpreter/om/option_manager.h"
+
+namespace {
+
+constexpr std::uint32_t traceSteps = 0x10;
+constexpr std::uint32_t traceSettings = 0x40;
+
+constexpr int onlyResolution = 600;  // dots per inch
+
+double monsterFactor = 1;
+
+int readMonster(int argc, char *argv[])
+{
+    const char *text;
+    if (!optFindPrefix(argc, argv, &text, "-Monst"))
+        return 0;
+    double factor = std::strtod(text, nullptr);
+    if (!(factor >= 1 && factor <= 20)) {
+        BIOSprintf("fatal error: MonsterThresholdFactor %g outside valid range (arbitrarily 1 - "
+                   "20)\n",
+                   factor);
+        return 1;
+    }
+    monsterFactor = factor;
+    DBGprint(DBGSYSTEM, traceSettings, "startupMain2: monster threshold factor %g\n", factor);
+    optRemovePrefix(argc, argv, "-Monst");
+    return 0;
+}
+
+bool setModel(const char *name)
+{
+    const renderModel *model = renderModelFindByName(name);
+    if (!model) {
+        if (DBGenabled(DBG))
+            BIOSprintf("Invalid or unsupported flag: -C%s\n", name);
+        return false;
+    }
+    if (DBGenabled(DBG))
+        BIOSprintf("Setting PDL output rendering model(s) to %s\n", model->description);
+    OMSetDefaultEnum(RENDERMODEL, OMSYSTEM, model->option);
+    OMSetDefaultEnum(PCLRENDERMODEL, OMSYSTEM, model->option);
+    return true;
+}
+
+// "600" or "600:600".
+bool checkResolution(const char *text)
+{
+    int x = std::atoi(text);
+    const char *colon = std::strchr(text, ':');
+    if (!colon) {
+        if (x != onlyResolution)
+            BIOSprintf("Illegal resolution %d DPI rejected\n", x);
+        else
+            DBGprint(DBGSYSTEM, traceSettings, "startupPrint2: X resolution %d\n", x);
+        return x == onlyResolution;
+    }
+    int y = std::atoi(colon + 1);
+    if (x != onlyResolution || y != onlyResolution) {
+        BIOSprintf("Illegal resolution %dx%d DPI in the (only) resolution build (%dx%d)\n", x, y,
+                   onlyResolution, onlyResolution);
+        return false;
+    }
+    DBGprint(DBGSYSTEM, traceSettings, "startupPrint2: %dx%d resolution\n", x, y);
+    return true;
+}
+
+// -C (render model) and -R (resolution).
+int startupPrint2(int argc, char *argv[])
+{
+    bool isModelGiven = false;
+    bool isGood = true;
+    for (int i = 1; i < argc; ++i) {
+        const char *letter = argv[i] + (argv[i][0] == '-');
+        if (*letter == 'C') {
+            isModelGiven = true;
+            isGood &= setModel(letter + 1);
+        } else if (*letter == 'R') {
+            isGood &= checkResolution(letter + 1);
+        } else {
+            continue;
+        }
+        argv[i][0] = 0;
+    }
+    if (!isModelGiven && DBGenabled(DBG)) {
+        int model = OMGetCurrentEnum(PCLRENDERMODEL, OMSYSTEM);
+        BIOSprintf("Using default output model(s):\n");
+        BIOSprintf("  PCL:  %s\n", renderModelLookup(model)->description);
+    }
+    return isGood ? 0 : -1;
+}
+
+}  // namespace
+
+bool hasSwitch(int argc, char *argv[], const char *text)
+{
+    for (int i = 1; i < argc; ++i)
+        if (!std::strcmp(argv[i], text))
+            return true;
+    return false;
+}
+
+int readSettings(int argc, char *argv[])
+{
+    if (optFindExact(argc, argv, "-J")) {
+        OMSetDefaultBool(OMFOREVER, OMSYSTEM, 1);
+        DBGprint(DBGSYSTEM, traceSettings, "startupMain2: forever\n");
+    }
+    if (int error = readMonster(argc, argv))
+        return error;
+    if (optFindExact(argc, argv, "-panel"))  // there is none: no effect
+        DBGprint(DBGSYSTEM, traceSettings, "startupMain2: panel\n");
+    if (int error = startupOM2(argc, argv))
+        return error;
+    if (int error = startupOutputDrivers2(argc, argv))
+        return error;
+    return startupPrint2(argc, argv);
+}
+
+int readLanguageSwitches(int argc, char *argv[])
+{
+    DBGprint(DBGSYSTEM, traceSteps, "startupPCL3\n");
+    if (optFindExact(argc, argv, "-epc")) {
+        OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString("PCL5"));
+        DBGprint(DBGSYSTEM, traceSteps, "startupPCL3: set OMPIPELINE = PCL5\n");
+    }
+    optRemovePrefix(argc, argv, "-d");  // has no effect any more
+    if (optFindExact(argc, argv, "-w")) {
+        DBGsetWarnings(DBGPDI1, 0);
+        DBGprint(DBGSYSTEM, traceSteps, "startupPCL3: set PDI1_warnings FALSE\n");
+    }
+    return 0;
+}
+
+int reportUnknownSwitches(int argc, char *argv[])
+{
+    int found = 0;
+    for (int i = 1; i < argc; ++i) {
+        if (!argv[i][0])
+            continue;
+        if (!found)
+            BIOSprintf("fatal error: unrecognized command line args were found: ");
+        found = 1;
+        BIOSprintf(" %s\n", argv[i]);
+    }
+    return found;
+}
+
+double monsterThresholdFactor()
+{
+    return monsterFactor;
+}

@@ -1,0 +1,16 @@
+// switches.h: the switches that the interpreter's start reads itself.
+#pragma once
+
+bool hasSwitch(int argc, char *argv[], const char *text);  // leaves it there
+
+// Sets option defaults and chooses drivers and render models. Not 0 when a switch is wrong.
+int readSettings(int argc, char *argv[]);
+
+// The switches of the page languages.
+int readLanguageSwitches(int argc, char *argv[]);
+
+// Names the switches that nobody has read: 1 when there are any.
+int reportUnknownSwitches(int argc, char *argv[]);
+
+// From what size on the display list splits an object up ("-Monst", 1 to 20).
+double monsterThresholdFactor();

@@ -1,0 +1,54 @@
+#include "interpreter/om/nv_store.h"
+
+#include <array>
+#include <cstring>
+
+#include "interpreter/dbg/dbg.h"
+
+namespace {
+
+constexpr int capacity = 8192;
+
+struct {
+    std::array<unsigned char, capacity> bytes;
+    int openSize;  // 0: not open
+} store;
+
+}  // namespace
+
+int NVPrologue(int size)
+{
+    DBGprint(DBGSYSTEM, 0x40, "NVPrologue: initializing %d bytes of NVRAM\n", size);
+    if (size <= 0 || size > capacity)
+        return 0;
+    store.bytes.fill(0);
+    store.openSize = size;
+    DBGprint(DBGSYSTEM, 0x40, "NVPrologue: complete\n");
+    return 1;
+}
+
+void NVEpilogue()
+{
+    if (DBGenabled(DBG))
+        BIOSprintf("NVEpilogue: called ... why\n");
+}
+
+void NVReadBytes(int offset, void *buffer, int count)
+{
+    if (offset < 0 || count < 0 || offset > store.openSize - count) {
+        if (DBGenabled(DBG))
+            BIOSprintf("NVReadBytes: Illegal offset (%d)\n", offset);
+        return;
+    }
+    std::memcpy(buffer, store.bytes.data() + offset, count);
+}
+
+void NVWriteBytes(int offset, const void *data, int count)
+{
+    if (!store.openSize || offset < 0 || count < 0 || offset > capacity - count) {
+        if (DBGenabled(DBG))
+            BIOSprintf("NVWriteBytes: Illegal offset %d\n", offset);
+        DBGstop();
+    }
+    std::memcpy(store.bytes.data() + offset, data, count);
+}

@@ -1,0 +1,308 @@
+#include "interpreter/om/option_text.h"
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <optional>
+#include <string_view>
+
+#include "interpreter/dbg/dbg.h"
+#include "interpreter/om/option_manager.h"
+#include "interpreter/om/option_state.h"
+#include "interpreter/om/option_tables.h"
+
+namespace {
+
+enum class level { factory, defaults, current };
+
+// A text that may lie in the middle of a longer one, ended by a NUL.
+class terminated {
+public:
+    terminated(const char *from, int length)
+        : fits(length >= 0 && length < static_cast<int>(sizeof text))
+    {
+        if (fits)
+            std::memcpy(text, from, length);
+    }
+
+    const char *get() const { return fits ? text : ""; }
+
+private:
+    char text[256] = {};
+    bool fits;
+};
+
+// Decimal, octal with a leading 0 or hexadecimal with 0x; nothing may follow the number.
+std::optional<int> toInteger(const char *text)
+{
+    char *end;
+    errno = 0;
+    long value = std::strtol(text, &end, 0);
+    if (end == text || *end || errno || value < INT_MIN || value > INT_MAX)
+        return std::nullopt;
+    return static_cast<int>(value);
+}
+
+void write(std::string_view text, char *buffer, int buflen, int *length)
+{
+    DBGassert(static_cast<int>(text.size()) < buflen);
+    text.copy(buffer, text.size());
+    buffer[text.size()] = '\0';
+    *length = static_cast<int>(text.size());
+}
+
+void writeInteger(int value, char *buffer, int buflen, int *length)
+{
+    char digits[16];
+    std::snprintf(digits, sizeof digits, "%d", value);
+    write(digits, buffer, buflen, length);
+}
+
+void writeBoolean(bool value, char *buffer, int buflen, int *length)
+{
+    DBGassert(buflen > 5);
+    write(value ? "TRUE" : "FALSE", buffer, buflen, length);
+}
+
+int integerAt(level from, int option, int entity)
+{
+    switch (from) {
+    case level::factory:
+        return OMGetFactoryInt(option, entity);
+    case level::defaults:
+        return OMGetDefaultInt(option, entity);
+    default:
+        return OMGetCurrentInt(option, entity);
+    }
+}
+
+int enumAt(level from, int option, int entity)
+{
+    switch (from) {
+    case level::factory:
+        return OMGetFactoryEnum(option, entity);
+    case level::defaults:
+        return OMGetDefaultEnum(option, entity);
+    default:
+        return OMGetCurrentEnum(option, entity);
+    }
+}
+
+void stringAt(level from, int option, int entity, OMcountedString &string)
+{
+    auto get = from == level::factory    ? OMGetFactoryString
+               : from == level::defaults ? OMGetDefaultString
+                                         : OMGetCurrentString;
+    get(option, entity, string, OMcountedString::capacity);
+}
+
+void valueToText(level from, int option, int entity, char *buffer, int buflen, int *length)
+{
+    switch (OMGetOptionClass(option, entity)) {
+    case OMCLASS_INTEGER:
+        writeInteger(integerAt(from, option, entity), buffer, buflen, length);
+        break;
+    case OMCLASS_BOOLEAN:
+        writeBoolean(integerAt(from, option, entity), buffer, buflen, length);
+        break;
+    case OMCLASS_ENUM:
+        write(OMEnumName(option, entity, enumAt(from, option, entity)), buffer, buflen, length);
+        break;
+    case OMCLASS_STRING: {
+        OMcountedString string;
+        stringAt(from, option, entity, string);
+        write(string.text(), buffer, buflen, length);
+        break;
+    }
+    default:
+        DBGstop();
+    }
+}
+
+int truthOf(std::string_view text)
+{
+    if (text != "TRUE" && text != "FALSE")
+        DBGstop();
+    return text == "TRUE";
+}
+
+using integerSetter = void (*)(int option, int entity, int value);
+
+void setNumber(integerSetter setInteger, integerSetter setBoolean, integerSetter setEnum,
+               int option, int entity, const char *text)
+{
+    switch (OMGetOptionClass(option, entity)) {
+    case OMCLASS_INTEGER:
+        setInteger(option, entity, toInteger(text).value_or(0));
+        break;
+    case OMCLASS_BOOLEAN:
+        setBoolean(option, entity, truthOf(text));
+        break;
+    case OMCLASS_ENUM:
+        setEnum(option, entity, OMValueOfName(option, entity, text));
+        break;
+    default:
+        DBGstop();
+    }
+}
+
+// The value below an integer, going on at the top with `wrap`.
+int stepDown(bool wrap, const OMoption &record, int value)
+{
+    std::size_t row = OMrowOfValue(record, value);
+    if (row == record.ranges.size())
+        return value;
+    const OMintRow &range = record.ranges[row];
+    if (range.r_by && value - range.r_low >= range.r_by)
+        return value - range.r_by;
+    if (row + 1 < record.ranges.size())
+        return record.ranges[row + 1].r_high;
+    return wrap ? record.ranges.front().r_high : value;
+}
+
+int stepEnumDown(bool wrap, const OMoption &record, int value)
+{
+    if (value != record.values.back().value)
+        return value + 1;
+    return wrap ? record.values.front().value : value;
+}
+
+int stepUp(bool wrap, int option, int entity, int value)
+{
+    if (OMGetNextValue(option, entity, &value) == 0 && wrap)
+        OMGetMinValue(option, entity, &value);
+    return value;
+}
+
+void stepText(bool up, bool wrap, int option, int entity, char *buffer, int buflen, int *length)
+{
+    const OMoption &record = *OMpointing_record(entity, option);
+    *length = static_cast<int>(std::strlen(buffer));
+    switch (OMGetOptionClass(option, entity)) {
+    case OMCLASS_INTEGER:
+        if (std::optional<int> value = toInteger(buffer))
+            writeInteger(up ? stepUp(wrap, option, entity, *value) : stepDown(wrap, record, *value),
+                         buffer, buflen, length);
+        break;
+    case OMCLASS_BOOLEAN:
+        writeBoolean(!std::strcmp(buffer, "TRUE"), buffer, buflen, length);
+        break;
+    case OMCLASS_ENUM:
+        if (int value = OMValueOfName(option, entity, buffer); value != -1)
+            write(OMEnumName(option, entity,
+                             up ? stepUp(wrap, option, entity, value)
+                                : stepEnumDown(wrap, record, value)),
+                  buffer, buflen, length);
+        break;
+    case OMCLASS_STRING:
+        break;
+    default:
+        DBGstop();
+    }
+}
+
+}  // namespace
+
+void OMValueToText(int option, int entity, char *buffer, int buflen, int *length)
+{
+    valueToText(level::current, option, entity, buffer, buflen, length);
+}
+
+void OMDefaultToText(int option, int entity, char *buffer, int buflen, int *length)
+{
+    valueToText(level::defaults, option, entity, buffer, buflen, length);
+}
+
+void OMFactoryToText(int option, int entity, char *buffer, int buflen, int *length)
+{
+    valueToText(level::factory, option, entity, buffer, buflen, length);
+}
+
+int OMCheckText(int option, int entity, const char *text, int length)
+{
+    const OMoption *p = OMpointing_record(entity, option);
+    DBGassert(p);
+    terminated value(text, length);
+    bool valid = false;
+    switch (OMGetOptionClass(option, entity)) {
+    case OMCLASS_INTEGER:
+        if (std::optional<int> number = toInteger(value.get()))
+            valid = !OMCheckInt(option, entity, *number);
+        break;
+    case OMCLASS_BOOLEAN:
+        valid = !std::strcmp(value.get(), "TRUE") || !std::strcmp(value.get(), "FALSE");
+        break;
+    case OMCLASS_ENUM:
+        valid = OMValueOfName(option, entity, value.get()) != -1;
+        break;
+    case OMCLASS_STRING:
+        valid = length >= 0 && length < p->size;
+        break;
+    default:
+        DBGstop();
+    }
+    return valid ? 0 : -1;
+}
+
+int OMSetDefaultFromText(int option, int entity, const char *text, int length)
+{
+    if (OMGetOptionClass(option, entity) == OMCLASS_STRING)
+        OMSetDefaultString(option, entity, OMcountedString({text, std::size_t(length)}));
+    else
+        setNumber(OMSetDefaultInt, OMSetDefaultBool, OMSetDefaultEnum, option, entity,
+                  terminated(text, length).get());
+    return 0;
+}
+
+int OMSetCurrentFromText(int option, int entity, const char *text, int length)
+{
+    if (OMGetOptionClass(option, entity) == OMCLASS_STRING) {
+        OMcountedString string({text, std::size_t(length)});
+        OMSetCurrentString(option, entity, string);
+    } else {
+        setNumber(OMSetCurrentInt, OMSetCurrentBool, OMSetCurrentEnum, option, entity,
+                  terminated(text, length).get());
+    }
+    return 0;
+}
+
+void OMLastValueText(int option, int entity, char *buffer, int buflen, int *length)
+{
+    int value = 0;
+    switch (OMGetOptionClass(option, entity)) {
+    case OMCLASS_INTEGER:
+        OMGetMinValue(option, entity, &value);
+        writeInteger(value, buffer, buflen, length);
+        break;
+    case OMCLASS_ENUM:
+        OMGetMinValue(option, entity, &value);
+        write(OMEnumName(option, entity, value), buffer, buflen, length);
+        break;
+    default:
+        OMValueToText(option, entity, buffer, buflen, length);
+    }
+}
+
+void OMStepUpText(int wrap, int option, int entity, char *buffer, int buflen, int *length)
+{
+    stepText(true, wrap, option, entity, buffer, buflen, length);
+}
+
+void OMStepDownText(int wrap, int option, int entity, char *buffer, int buflen, int *length)
+{
+    stepText(false, wrap, option, entity, buffer, buflen, length);
+}
+
+void OMUsage()
+{
+    BIOSprintf("Options Manager:\n"
+               " -os<entity:opt>=<val>  set an option by name\n"
+               "     e.g., \"-osOMSYSTEM:OMDUPLEX=TRUE\" sets the default for duplex to on\n"
+               " -os<option>=<value>    set OMSYSTEM option by name\n"
+               "     e.g., \"-osOMDUPLEX=TRUE\" has the same effect\n"
+               "     e.g., \"-osOMSYSTEM:OMINPUTTIMEOUT=5\" will set 5 sec timeout\n"
+               "     e.g., \"-osOMPRINTER:OMPAPERSIZE=A4\" will set the default paper size to A4\n"
+               "\n");
+}

@@ -1,0 +1,21 @@
+// pjl.h: the interpreter's printer job language: a node that reads "@PJL" lines, answers them on
+// the job's back channel and hands the input to the next language.
+//
+// pjl_parser.h splits a line, pjl_commands.h carries commands out, pjl_variables.h reads and writes
+// the settings they name, pjl_status.h answers, pjl_files.h serves the file commands.
+#pragma once
+
+struct STnode;
+struct STjob;
+
+// Installs the node type, the pipeline and the event handler "PJL", and makes it the default
+// pipeline. Returns 0, or non-zero when one of them can't be installed.
+int PJLInstall();
+
+// Whether the first bytes of a job are PJL: 1, with `next` set to the first byte that PJL should
+// read; -1 when they aren't; 0 when there are too few to say.
+int PJLSniff(const char *data, int length, const char **next);
+
+// The volumes that the PJL file commands name.
+int PJLFSProlog();
+int PJLFSEpilog(int mode);

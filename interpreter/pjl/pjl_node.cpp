@@ -1,0 +1,383 @@
+#include "interpreter/pjl/pjl_node.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "interpreter/dbg/dbg.h"
+#include "interpreter/event/event.h"
+#include "interpreter/io/channel.h"
+#include "interpreter/om/option_manager.h"
+#include "interpreter/pjl/pjl.h"
+#include "interpreter/pjl/pjl_commands.h"
+#include "interpreter/pjl/pjl_files.h"
+#include "interpreter/pjl/pjl_parser.h"
+#include "interpreter/pjl/pjl_status.h"
+#include "interpreter/pjl/pjl_variables.h"
+#include "interpreter/st/job.h"
+#include "interpreter/st/node.h"
+#include "interpreter/st/node_io.h"
+#include "interpreter/st/pipeline.h"
+
+namespace {
+
+constexpr char ESC = '\x1b';
+constexpr std::string_view UEL = "\x1b%-12345X";  // ends every language
+constexpr std::string_view marker = "@PJL";
+
+constexpr std::int32_t longInputTimeout = 300000;  // ms
+constexpr int shortestLongOption = 30;             // seconds
+
+bool isBlank(char c)
+{
+    return c == '\r' || c == '\n' || c == ' ' || c == '\0';
+}
+
+// Where the input stands when a step ends without an event.
+constexpr int readyForLines = 0;
+
+// What may end a job: the end of its input in one of its forms.
+int endOfInput(int event)
+{
+    bool isEnd = event == NODE_INPUT_END_CHANNEL || event == NODE_INPUT_TIMEOUT ||
+                 event == NODE_INPUT_OFFLINE;
+    return isEnd ? event : int{NODE_INPUT_EOJ};
+}
+
+int read(STnode *node, const char *&data)
+{
+    const std::uint8_t *bytes;
+    int count = inputBlocking(node, &bytes, jobGetInputTimeout(nodeGetJob(node)));
+    DBGassert(count != 0);
+    data = reinterpret_cast<const char *>(bytes);
+    return count > 0 ? count : endOfInput(count);
+}
+
+// Consumes and goes back to the first byte that is left.
+void consume(STnode *node, int count)
+{
+    inputConsume(node, count);
+    inputConsume(node, NODE_CONSUME_RESET);
+}
+
+// Between the languages: UELs and blanks, which may be spread over any number of reads.
+class skipper {
+public:
+    explicit skipper(STnode *node) : node(node) {}
+
+    // Skips up to the first PJL line, or returns the event that ends the job.
+    int run()
+    {
+        for (;;) {
+            const char *data;
+            int count = read(node, data);
+            if (count < 0)
+                return count;
+            for (int i = 0; i < count; ++i) {
+                step next = follow(data[i]);
+                if (next == step::more)
+                    continue;
+                if (next != step::uel)
+                    return end(next);
+                skip(blanks + static_cast<int>(UEL.size()));
+                if (!PJLinputChannel(node)->inJob)
+                    PJLstartEnvironment(node);
+                break;
+            }
+            if (!matched && blanks)
+                skip(blanks);
+        }
+    }
+
+private:
+    enum class step { more, uel, line, other };
+
+    step follow(char c)
+    {
+        if (!matched) {
+            if (isBlank(c)) {
+                ++blanks;
+                return step::more;
+            }
+            wanted = c == marker[0] ? marker : UEL;
+        }
+        if (c != wanted[matched])
+            return step::other;
+        if (++matched < wanted.size())
+            return step::more;
+        return wanted == UEL ? step::uel : step::line;
+    }
+
+    void skip(int count)
+    {
+        consume(node, count);
+        hasSkipped = true;
+        blanks = 0;
+        matched = 0;
+    }
+
+    int end(step last)
+    {
+        consume(node, last == step::line ? blanks : 0);
+        return last == step::line || hasSkipped ? readyForLines : int{NODE_EOJ_NORMAL};
+    }
+
+    STnode *node;
+    bool hasSkipped = false;
+    int blanks = 0;
+    std::string_view wanted;
+    std::size_t matched = 0;
+};
+
+// One line from the input, taken as soon as it is certain to be PJL: a line may be longer than the
+// channel holds at once, and one that never ends belongs to nobody else.
+class lineReader {
+public:
+    lineReader(STnode *node, PJLLineBuffer &line) : node(node), line(line) { line.length = 0; }
+
+    int run()
+    {
+        for (;;) {
+            const char *data;
+            int count = read(node, data);
+            if (count < 0)
+                return count;
+            int used = 0;
+            while (used < count && !isComplete)
+                used += take(data[used]);
+            unconsumed += used;
+            if (!mayBePjl())
+                return NODE_EOJ_NORMAL;
+            if (isComplete || isPjl()) {
+                consume(node, unconsumed);
+                unconsumed = 0;
+            }
+            if (isComplete)
+                return readyForLines;
+        }
+    }
+
+private:
+    // Returns how many bytes the character takes: an ESC ends the line but belongs to what follows.
+    int take(char c)
+    {
+        bool isEscape = c == ESC && line.length > 0;
+        isComplete = isEscape || c == '\n';
+        if (isComplete)
+            line.text[line.length++] = '\n';
+        else if (line.length < PJLmaxLine)
+            line.text[line.length++] = c;
+        line.text[line.length] = '\0';
+        return isEscape ? 0 : 1;
+    }
+
+    std::string_view text() const { return {line.text, static_cast<std::size_t>(line.length)}; }
+
+    bool isPjl() const
+    {
+        return text().starts_with(marker) && line.length > 4 &&
+               (line.text[4] == ' ' || line.text[4] == '\t');
+    }
+
+    bool mayBePjl() const
+    {
+        if (isComplete)
+            return PJLisPJLLine(text());
+        return isPjl() || marker.starts_with(text()) || text() == "@PJL\r";
+    }
+
+    STnode *node;
+    PJLLineBuffer &line;
+    bool isComplete = false;
+    int unconsumed = 0;
+};
+
+// Waits for the state manager's word. NODE_RUN: go on; otherwise the end of the job.
+int PJLOffline(STnode *node)
+{
+    for (;;) {
+        int event;
+        void *detail;
+        STRespond(node, &event, &detail);
+        DBGprint(DBGPJL, 1, "PJLOffline received %s\n", nodeEventString(event));
+        switch (event) {
+        case NODE_ABORT:
+            return NODE_EOJ_ABORTED;
+        case NODE_TERMINATE:
+            return NODE_EOJ_TERMINATED;
+        case NODE_RESUME:
+            return NODE_RUN;
+        case NODE_PURGE: {
+            int error = nodeSendControl(node, NODE_PURGED_FAILURE, detail);
+            DBGassert(!error);
+            return NODE_RUN;
+        }
+        default:
+            DBGstop();
+        }
+    }
+}
+
+int readAndInterpretLines(STnode *node, PJLLineBuffer &line)
+{
+    for (;;) {
+        if (line.messagePending || !inputOnline(node)) {
+            int answer = PJLOffline(node);
+            if (answer != NODE_RUN)
+                return answer;
+            line.messagePending = false;
+        }
+        if (int event = lineReader(node, line).run())
+            return event;
+        PJLnextAction next = PJLinterpretLine(node, line.text, line.length);
+        if (next == PJL_Exit)
+            return NODE_EOJ_NORMAL;
+        if (next != PJL_Continue)
+            PJLFSDownload(node, next == PJL_DownloadStore);
+    }
+}
+
+int PJLProcess(STnode *node)
+{
+    PJLLineBuffer line;
+    nodeSetPjlContext(node, &line);
+    int event;
+    do {
+        event = skipper(node).run();
+        if (event == readyForLines)
+            event = readAndInterpretLines(node, line);
+        inputConsume(node, NODE_CONSUME_RESET);
+        if (event == NODE_INPUT_OFFLINE)
+            event = PJLOffline(node);
+    } while (event == NODE_RUN);
+    nodeSetPjlContext(node, nullptr);
+    outputNonBlocking(node, nullptr, event);
+    DBGprint(DBGPJL, 1, "PJLProcess returning %s\n", nodeEventString(event));
+    return event;
+}
+
+int answerTo(STnode *node, int event, void *detail)
+{
+    switch (event) {
+    case NODE_INITIALIZE:
+        OMSetCurrentEnum(PJLRENDERMODEL, OMSYSTEM, OMrenderModel::NONE);
+        return NODE_INITIALIZED;
+    case NODE_DEINITIALIZE:
+        return NODE_DEINITIALIZED;
+    case NODE_START_JOB:
+        DBGassert(!jobValidate(static_cast<STjob *>(detail)));
+        return PJLProcess(node);
+    case NODE_ABORT:
+        return NODE_ABORTED;
+    case NODE_TERMINATE:
+        return NODE_TERMINATED;
+    case NODE_PURGE:
+        return NODE_PURGED_FAILURE;
+    default:
+        BIOSprintf("PJLStart received unknown %s\n", nodeEventString(event));
+        DBGstop();
+    }
+}
+
+int PJLStart(STnode *node)
+{
+    for (;;) {
+        int event;
+        void *detail;
+        STRespond(node, &event, &detail);
+        if (event == NODE_RETURN)
+            return 0;
+        int error = nodeSendControl(node, answerTo(node, event, detail), detail);
+        DBGassert(!error);
+    }
+}
+
+int PJLinformation(STnode *, int, void *)
+{
+    return 1;
+}
+
+std::int32_t limitedTimeout(int msPerSecond)
+{
+    std::int64_t ms = std::int64_t{OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM)} * msPerSecond;
+    return static_cast<std::int32_t>(std::min<std::int64_t>(ms, INT32_MAX));
+}
+
+}  // namespace
+
+PJLLineBuffer &PJLcurrentLine(STnode *node)
+{
+    return *static_cast<PJLLineBuffer *>(nodeGetPjlContext(node));
+}
+
+const char *PJLrestOfLine(STnode *node)
+{
+    return PJLcurrentLine(node).text + marker.size();
+}
+
+IOchannel *PJLinputChannel(STnode *node)
+{
+    return jobGetInputChannel(nodeGetJob(node));
+}
+
+std::int32_t PJLinputTimeout()
+{
+    return limitedTimeout(1000);
+}
+
+std::int32_t PJLjobInputTimeout()
+{
+    bool isLong = OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM) >= shortestLongOption;
+    return isLong ? limitedTimeout(10000) : longInputTimeout;
+}
+
+void PJLstartEnvironment(STnode *node)
+{
+    PJLReset();
+    PJLlockDefaults();
+    IOchannel *channel = PJLinputChannel(node);
+    channel->inputTimeout = PJLinputTimeout();
+    jobSetInputTimeout(nodeGetJob(node), channel->inputTimeout);
+}
+
+int PJLSniff(const char *data, int length, const char **next)
+{
+    const char *end = data + length, *at = data;
+    while (end - at >= static_cast<int>(UEL.size())) {
+        if (*at == '\r' || *at == '\n' || *at == ' ') {
+            ++at;
+            continue;
+        }
+        std::string_view text(at, end - at);
+        if (text.starts_with(UEL)) {
+            *next = at + UEL.size();
+            return SNIFF_SUCCESS;
+        }
+        if (text.starts_with("@PJL ")) {
+            DBGprint(DBGPJL, 1,
+                     "PJLSniff: this job does not begin with UEL but \"@PJL \". Though, we will "
+                     "assume sniffed PJL.\n");
+            *next = data;
+            return SNIFF_SUCCESS;
+        }
+        *next = end;
+        return SNIFF_FAILURE;
+    }
+    DBGprint(DBGPJL, 1, "PJLSniff not enough characters %d \n", length);
+    *next = end;
+    return SNIFF_UNKNOWN;
+}
+
+int PJLInstall()
+{
+    PJLstatusPrologue();
+    STnodeType *nodeType =
+        nodeTypeCreate("PJL", PJLStart, PJLinformation, PJLSniff, 0, 1, 18000, 23);
+    STnodeType *const nodeTypes[] = {nodeType, nullptr};
+    if (!nodeType || !pipelineTypeCreate("PJL", nodeTypes))
+        return 1;
+    if (int error = eventInstallHandler(STPJLHandleEvent, "PJL"))
+        return error;
+    OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString("PJL"));
+    DBGprint(DBGSYSTEM, 0x10, "installed %s\n", "PJL");
+    return 0;
+}

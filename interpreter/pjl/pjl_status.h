@@ -1,0 +1,54 @@
+// pjl_status.h: what PJL tells the host: replies, errors, and the status that USTATUS asks for.
+//
+// Replies go to the output channel of the node's job. Status messages go to the channel of the job
+// that asked for them, also when that job has long ended.
+#pragma once
+
+#include <span>
+
+struct IOchannel;
+struct PJLtoken;
+struct STnode;
+
+// A text under construction. There is one at a time, and it fits every reply.
+constexpr int PJLbufSize = 6000;
+class PJLreply {
+public:
+    PJLreply() { text[0] = '\0'; }
+    void add(const char *format, ...) __attribute__((format(printf, 2, 3)));
+    operator const char *() const { return text; }
+
+private:
+    static char text[PJLbufSize];
+    int length = 0;
+};
+
+// Forgets who asked for status.
+void PJLstatusPrologue();
+
+void PJLoutMsg(STnode *node, const char *text);
+void PJLoutChannel(IOchannel *channel, const char *text);
+
+// Reports a PJLcode, which the host sees only after USTATUS DEVICE=VERBOSE.
+void PJLerrorMsg(STnode *node, int code);
+
+// Answers that the line asks for something unknown.
+void PJLunknownReply(STnode *node);
+
+void PJLsetDeviceStatus(int code);
+void PJLdeviceStatusToJob(STnode *node, const char *text);
+void PJLjobStatus(bool start);
+
+int STPJLHandleEvent(STnode *node, int event, void *job);
+
+// Commands.
+int PJLustatusCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
+int PJLustatusoffCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
+int PJLinfoCMD(STnode *node, int personality, std::span<PJLtoken> parameters);
+
+// What INFO USTATUS lists.
+struct PJLustatusSettings {
+    const char *device, *job, *page;
+    int period;  // seconds; 0 off
+};
+PJLustatusSettings PJLcurrentUstatus();

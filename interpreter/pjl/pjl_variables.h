@@ -1,0 +1,74 @@
+// pjl_variables.h: the settings that PJL names.
+//
+// A variable is a view of one option of the option manager, which keeps its factory, default and
+// current value. SET changes the current value, which lasts for the job; DEFAULT changes the
+// default, unless a password protects the defaults.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+struct PJLtoken;
+
+enum PJLVarType { PJLVAR_FLOAT, PJLVAR_INTEGER, PJLVAR_ENUM, PJLVAR_ONOFF, PJLVAR_STRING };
+
+enum class PJLlevel { defaults, current };
+
+// The value of a variable: a number of hundredths for floats, 0 or 1 for ON/OFF.
+struct PJLvalue {
+    int number = 0;
+    char text[256] = {};  // of enumerated variables and strings
+};
+
+struct PJLvariable;
+
+// How a variable reads and writes its option. Both return a PJLcode; a write may have happened with
+// a code that tells what became of the value.
+struct PJLaccessor {
+    int (*read)(const PJLvariable &variable, PJLlevel level, PJLvalue &value);
+    int (*write)(const PJLvariable &variable, PJLlevel level, const PJLtoken &value);
+
+    // The names that an enumerated variable can take, one after the other from position 0; null at
+    // the end.
+    const char *(*list)(const PJLvariable &variable, int position);
+};
+
+// In hundredths for floats.
+struct PJLrange {
+    int minimum, maximum, step;
+};
+
+struct PJLvariable {
+    std::string_view name;
+    PJLVarType type;
+    bool readOnly;
+    int personality;  // EMULATION_NONE or EMULATION_PCL
+    int option, entity;
+    const PJLaccessor *accessor;
+    PJLrange range;
+};
+
+// "LPARM:PCL " for the variables of PCL, nothing for those of all languages.
+const char *PJLpersonalityPrefix(int personality);
+
+std::span<const PJLvariable> PJLvariables();
+const PJLvariable *PJLvarFind(std::string_view name, int personality);
+PJLrange PJLrangeOf(const PJLvariable &variable);
+
+// The parameters are the option's name and, to set it, its value. Return a PJLcode.
+int PJLSetCurrent(std::span<PJLtoken> parameters, int personality);
+int PJLSetDefault(std::span<PJLtoken> parameters, int personality);
+int PJLGetCurrent(std::span<PJLtoken> parameters, int personality, const PJLvariable *&variable,
+                  PJLvalue &value);
+int PJLGetDefault(std::span<PJLtoken> parameters, int personality, const PJLvariable *&variable,
+                  PJLvalue &value);
+
+// What the variable shows in a listing of all.
+void PJLlistValue(const PJLvariable &variable, PJLvalue &value);
+
+// Defaults to current; factory values to defaults and current, which a password prevents.
+int PJLReset();
+int PJLInitialize();
+
+// Protects the defaults when a password is set, until a job gives it.
+void PJLlockDefaults();

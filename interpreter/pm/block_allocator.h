@@ -1,0 +1,77 @@
+// block_allocator.h: all memory of the interpreter, in blocks of 64 bytes of one pool.
+//
+// A request gets the lowest run of free blocks that holds it. Whoever must not fail at once when
+// the pool is full allocates through the memory space (pm/memory_space.h), which makes room first.
+// The functions below note who calls them; a wrapper passes its own caller's file and line on.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <type_traits>
+
+constexpr std::size_t BLOCKSIZE = 64;
+
+// Precedes every allocation.
+struct PMblockHeader {
+    std::uint32_t blocks : 24;
+    std::uint32_t waste : 8;  // unused bytes at the end of the last block
+    std::uint32_t line;       // who allocated it, where owners are recorded
+    const char *file;
+};
+
+// What bitfieldChkstats() reports.
+struct bitfieldStats {
+    std::uint32_t poolSize;  // bytes, as the next four
+    std::uint32_t used;
+    std::uint32_t free;
+    std::uint32_t largestFree;
+    std::uint32_t usedSegments;  // allocations where owners are recorded, else runs of used blocks
+    std::uint32_t freeSpans;
+    std::uint32_t waste;  // bytes
+};
+
+// Takes over the pool. Returns 0, or another value when it holds no block. The options of the
+// memory module's trace mask are read here, once.
+int bitfieldProlog(void *base, std::size_t size);
+
+// Lists what is still allocated, when asked to; every later request fails.
+void bitfieldEpilog();
+
+// Memory aligned to 16 bytes, or null when the pool has no room or `size` is 0.
+void *bitfieldMalloc(std::size_t size, const char *file = __builtin_FILE(),
+                     int line = __builtin_LINE());
+
+// Moves the allocation where it can't grow in place. Null leaves it as it was, except that a size
+// of 0 frees it. A null `memory` allocates.
+void *bitfieldRealloc(void *memory, std::size_t size, const char *file = __builtin_FILE(),
+                      int line = __builtin_LINE());
+
+// A null `memory` is reported and ignored.
+void bitfieldFree(void *memory, const char *file = __builtin_FILE(), int line = __builtin_LINE());
+
+// A record of zeros, or null.
+template <class T>
+T *bitfieldNew(const char *file = __builtin_FILE(), int line = __builtin_LINE())
+{
+    static_assert(std::is_trivially_destructible_v<T>);
+    void *memory = bitfieldMalloc(sizeof(T), file, line);
+    return memory ? new (memory) T{} : nullptr;
+}
+
+std::size_t bitfieldBlockSize(const void *memory);  // the size last asked for
+std::size_t bitfieldPoolSize();
+std::size_t bitfieldBytesInUse();            // in whole blocks
+std::size_t bitfieldLargestFree();           // the largest request that would succeed now
+std::uint32_t lpcnt();                       // blocks in use, counted
+int bitfieldChkstats(bitfieldStats *stats);  // 0, 1 without a pool, 2 with a broken owner map
+
+// "alloc(%d) from %s:%d" of the latest failure, "unknown" before the first.
+const char *bitfieldLastFailure();
+
+// Records another owner for an allocation, where owners are recorded.
+void bitfieldReown(void *memory, const char *file, int line);
+
+// Called when the interpreter has started and before it ends; both return their argument.
+int bitfieldStartHook(int value);
+int bitfieldEndHook(int value);

@@ -1,0 +1,288 @@
+#include "interpreter/sn/sniffer.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "interpreter/dbg/dbg.h"
+#include "interpreter/io/channel.h"
+#include "interpreter/om/option_manager.h"
+#include "interpreter/pm/block_allocator.h"
+#include "interpreter/sn/flusher.h"
+#include "interpreter/st/job.h"
+#include "interpreter/st/node.h"
+#include "interpreter/st/node_io.h"
+#include "interpreter/st/pipeline.h"
+
+namespace {
+
+constexpr std::uint32_t traceAttempts = 0x4;
+constexpr std::uint32_t traceBest = 0x8;
+constexpr std::uint32_t traceDecision = 0x10;
+constexpr std::uint32_t traceEvents = 0x40;
+constexpr std::uint32_t traceInput = 0x80;
+
+constexpr int SNIFF_LENGTH = 2500;
+
+struct snifferContext {
+    int count;  // bytes in the buffer
+    char buffer[SNIFF_LENGTH];
+    const char *result;       // the chosen pipeline, null until decided
+    const char *defaultName;  // of the pipeline for data that nobody claims
+    int personality;
+};
+
+// Where the previous job began. When the next one begins there too, no language moved the channel.
+struct {
+    const IOchannel *channel;
+    std::int32_t position;
+} last;
+
+const char *snifferResultName(int result)
+{
+    switch (result) {
+    case SNIFF_SUCCESS:
+        return "SUCCESS";
+    case SNIFF_UNKNOWN:
+        return "UNKNOWN";
+    case SNIFF_FAILURE:
+        return "FAILURE";
+    }
+    return "(CODE BUG)";
+}
+
+const char *defaultNameFor(int personality, const IOchannel *channel)
+{
+    switch (personality) {
+    case OMpersonality::HEXTRACE:
+    case OMpersonality::PCL:
+        return "PCL5";
+    case OMpersonality::PDFEM:
+        return "PDFEM";
+    case OMpersonality::POSTSCRIPT:
+        return "PS";
+    }
+    return channelPersonalityName(channel);
+}
+
+bool isAllowed(const char *name, int personality)
+{
+    bool isPCL = !std::strcmp(name, "PCL5");
+    bool isPS = !std::strcmp(name, "PS");
+    switch (personality) {
+    case OMpersonality::PDFEM:
+        return !isPCL && !isPS;
+    case OMpersonality::POSTSCRIPT:
+        return !isPCL;
+    case OMpersonality::HEXTRACE:
+        return !isPS;
+    }
+    return true;
+}
+
+int sniffAs(const char *name, STnodeSniff sniff, const snifferContext &context, const char **end)
+{
+    DBGprint(DBGSNIFFER, traceAttempts, "snifferProcessData sniff %s :%.*s:\n", name,
+             std::min(context.count, 20), context.buffer);
+    int result = sniff(context.buffer, context.count, end);
+    DBGprint(DBGSNIFFER, traceAttempts, "snifferProcessData result from %s: %s%dbytes\n", name,
+             snifferResultName(result), static_cast<int>(*end - context.buffer));
+    if (result < SNIFF_FAILURE || result > SNIFF_SUCCESS) {
+        if (DBGenabled(DBG))
+            BIOSprintf("snifferProcessData unknown result from %s\n", name);
+        DBGstop();
+    }
+    return result;
+}
+
+// The language that claims the data earliest. When only the default one needs more bytes to say, it
+// has them. Null when more data may help.
+const char *snifferProcessData(const snifferContext &context)
+{
+    DBGassert(context.count > 0);
+    const char *best = nullptr;
+    const char *bestEnd = context.buffer + context.count + 1;
+    bool defaultIsUnsure = false;
+    bool otherIsUnsure = false;
+
+    const char *name;
+    STnodeSniff sniff;
+    for (STnodeType *nodeType = nodeTypeNextSniffer(nodeTypeFirst(), &name, &sniff); sniff;
+         nodeType = nodeTypeNextSniffer(nodeType, &name, &sniff)) {
+        if (!isAllowed(name, context.personality)) {
+            DBGprint(DBGSNIFFER, traceAttempts,
+                     "snifferProcessData sniffing to %s is not allowed\n", name);
+            continue;
+        }
+        const char *end = context.buffer;
+        int result = sniffAs(name, sniff, context, &end);
+        if (result == SNIFF_SUCCESS && end < bestEnd) {
+            best = name;
+            bestEnd = end;
+        } else if (result == SNIFF_UNKNOWN) {
+            (std::strcmp(name, context.defaultName) ? otherIsUnsure : defaultIsUnsure) = true;
+        }
+    }
+    if (!best && defaultIsUnsure && !otherIsUnsure)
+        best = context.defaultName;
+    DBGprint(DBGSNIFFER, traceBest, "snifferProcessData best result: %s\n", best ? best : "none");
+    return best;
+}
+
+// Reads until a language is found, the buffer is full or the input ends. Returns the event that
+// ends the job.
+int collect(STnode *node, const STjob *job, snifferContext *context)
+{
+    while (context->count < SNIFF_LENGTH) {
+        const std::uint8_t *data;
+        int available = inputBlocking(node, &data, jobGetInputTimeout(job));
+        if (available < 0) {
+            DBGprint(DBGSNIFFER, traceInput, "snifferOnline: input %s\n", STeventName(available));
+            return available == NODE_INPUT_TIMEOUT ? NODE_EOJ_NORMAL : available;
+        }
+        int copied = std::min(available, SNIFF_LENGTH - context->count);
+        DBGprint(DBGSNIFFER, traceInput, "snifferOnline: input %d/%d\n", copied, context->count);
+        std::copy_n(data, copied, context->buffer + context->count);
+        context->count += copied;
+        context->result = snifferProcessData(*context);
+        if (context->result)
+            return NODE_EOJ_NORMAL;
+    }
+    DBGprint(DBGSNIFFER, traceInput,
+             "snifferOnline: no success but SNIFF_LENGTH reached or exceeded\n");
+    return NODE_EOJ_NORMAL;
+}
+
+// Settles on a pipeline. A channel that still stands where the last job began is moved by force.
+void decide(const IOchannel *channel, snifferContext *context)
+{
+    if (!context->result)
+        context->result = context->defaultName;
+    bool isStuck = last.channel == channel && last.position == channel->bytesConsumed;
+    if (isStuck) {
+        DBGprint(DBGSNIFFER, traceDecision,
+                 "snifferOnline: avoid infinite loop: use %s, %d on %s\n", "FLUSHER", last.position,
+                 channel->name);
+        context->result = "FLUSHER";
+    }
+    last = {isStuck ? nullptr : channel, channel->bytesConsumed};
+    DBGprint(DBGSNIFFER, traceDecision, "snifferOnline: use %s on %s [%d]\n", context->result,
+             channel->name, channel->bytesConsumed);
+}
+
+// NODE_RUN when the job can go on.
+int snifferOffline(STnode *node, STjob *job)
+{
+    int event;
+    void *detail;
+    STRespond(node, &event, &detail);
+    DBGprint(DBGSNIFFER, traceEvents, "snifferOffline received %s\n", STeventName(event));
+    switch (event) {
+    case NODE_RESUME:
+        return NODE_RUN;
+    case NODE_ABORT:
+        return NODE_EOJ_ABORTED;
+    case NODE_TERMINATE:
+        return NODE_EOJ_TERMINATED;
+    case NODE_PURGE: {
+        int error = nodeSendControl(node, NODE_PURGED_FAILURE, job);
+        DBGassert(!error);
+        return NODE_RUN;
+    }
+    }
+    DBGstop();
+}
+
+int snifferOnline(STnode *node, STjob *job, snifferContext *context)
+{
+    int result = NODE_RUN;
+    while (result == NODE_RUN) {
+        if (!inputOnline(node)) {
+            result = snifferOffline(node, job);
+            continue;
+        }
+        context->count = 0;
+        context->result = nullptr;
+        context->defaultName = defaultNameFor(context->personality, job->input);
+        result = collect(node, job, context);
+        inputConsume(node, NODE_CONSUME_RESET);
+        if (result == NODE_INPUT_OFFLINE)
+            result = NODE_RUN;
+    }
+    decide(job->input, context);
+    DBGprint(DBGSNIFFER, traceInput, "snifferOnline returning %s\n", STeventName(result));
+    return result;
+}
+
+// Finds the job's language and requests a job for it. Returns the end of this one.
+int sniffJob(STnode *node, STjob *job, snifferContext *context)
+{
+    DBGassert(!jobValidate(job));
+    IOchannel *input = jobGetInputChannel(job);
+    DBGassert(!channelValidate(input));
+    OMSetCurrentEnum(OMPERSONALITY, OMSYSTEM, OMGetDefaultEnum(OMPERSONALITY, OMSYSTEM));
+    context->personality = OMGetCurrentEnum(OMPERSONALITY, OMSYSTEM);
+    DBGprint(DBGSNIFFER, traceEvents, "sniffer: personality %s\n",
+             OMEnumName(OMPERSONALITY, OMSYSTEM, context->personality));
+
+    int result = nodeEndOfJob(snifferOnline(node, job, context));
+    DBGprint(DBGJOBS, 0x40, "sniffer: %s, input channel %s\n", context->result, input->name);
+    STjob *next = jobCreateRequest(SNIFFED_TO, context->result, input);
+    if (!next)
+        return NODE_EOJ_FLUSH;
+    int error = nodeSendControl(node, NODE_JOB_REQUEST, next);
+    DBGassert(!error);
+    return result;
+}
+
+void reportMemory(const char *format)
+{
+    if (DBGmemoryMask() & DBGMEM_SNIFFER)
+        BIOSprintf("%s%d available\n", format,
+                   static_cast<int>(bitfieldPoolSize() - bitfieldBytesInUse()));
+}
+
+}  // namespace
+
+int installsniffer()
+{
+    last = {};
+    return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0, 18000, 29));
+}
+
+int sniffer(STnode *node)
+{
+    snifferContext context{};
+    for (;;) {
+        int event;
+        void *detail;
+        STRespond(node, &event, &detail);
+        DBGprint(DBGSNIFFER, traceEvents, "sniffer: received %s\n", STeventName(event));
+        int answer;
+        switch (event) {
+        case NODE_INITIALIZE:
+            reportMemory("sniffer: ");
+            answer = NODE_INITIALIZED;
+            break;
+        case NODE_DEINITIALIZE:
+            reportMemory("sniffer: deinitialized ");
+            answer = NODE_DEINITIALIZED;
+            break;
+        case NODE_START_JOB:
+            answer = sniffJob(node, static_cast<STjob *>(detail), &context);
+            break;
+        case NODE_RETURN:
+            return 0;
+        case NODE_PURGE:
+            answer = NODE_PURGED_FAILURE;
+            break;
+        default:
+            if (DBGenabled(DBG))
+                BIOSprintf("sniffer: unknown event: %s\n", STeventName(event));
+            DBGstop();
+        }
+        DBGprint(DBGSNIFFER, traceEvents, "sniffer: sending %s (%p)\n", STeventName(answer),
+                 detail);
+        int error = nodeSendControl(node, answer, detail);
+        DBGassert(!error);
+    }
+}

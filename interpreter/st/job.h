@@ -1,0 +1,112 @@
+// job.h: one stretch of input, from its request until its last page has printed.
+//
+// A job is created for a channel and a pipeline, requested, run by the state manager and ended by
+// its node. It stays while pages of it wait for the engine, then it is deleted. Permanent jobs go
+// back to where they began instead.
+#pragma once
+
+#include <cstdint>
+
+struct IOchannel;
+struct STpipeline;
+
+enum STjobStatus : std::uint8_t {
+    JOB_CREATED = 1,
+    JOB_REQUESTED,
+    JOB_RUNNING,
+    JOB_ENDED,
+    JOB_PRINTING,
+    JOB_DELETED
+};
+
+struct STjobQueueInfo {
+    std::uint32_t pagesQueued;
+    std::uint32_t sidesQueued;
+    std::uint32_t sidesLaunched;
+    std::uint32_t sidesFlushed;
+    std::uint32_t sidesPrinted;
+    std::uint32_t sidesComplete;
+    std::uint32_t jobCopies;
+    std::uint32_t queueCopies;  // of the first page, as the flags
+    std::uint32_t collatedFlag;
+    std::uint32_t duplexedFlag;
+};
+
+struct STjob {
+    STjob *next;
+    std::uint8_t status;
+    std::uint32_t id;
+    const char *name;  // neither name is copied
+    const char *namePipeline;
+    STpipeline *pipeline;
+    int permanent;
+    int driver;
+    IOchannel *input;
+    IOchannel *output;
+    IOchannel *qa;
+    IOchannel *debug;
+    std::uint32_t inputBytes;  // of the job, once it has run
+    std::uint32_t outputBytes;
+    std::uint32_t inputTimeout;  // milliseconds
+    std::uint32_t startTime;
+    std::uint32_t endTime;
+    int outOfMemoryReported;
+    STjobQueueInfo queueInfo;
+};
+
+int jobPrologue();
+int jobEpilogue();
+
+// Null when memory is lacking.
+STjob *jobCreate(const char *name, const char *namePipeline);
+STjob *jobCreateRequest(const char *name, const char *namePipeline, IOchannel *channel);
+
+// The channel (if any) serves all four purposes; driver 0 is the default one.
+void jobAssignRequest(STjob *job, const char *name, const char *namePipeline, IOchannel *channel,
+                      int driver);
+
+// 0, or 1 when the job is not where that can follow.
+int jobRequest(STjob *job);
+int jobRun(STjob *job, STpipeline *pipeline);
+
+void jobEndRunning(STjob *job, int reason);  // deletes the job unless it still prints
+void jobEndPrinting(STjob *job);
+int jobDelete(STjob *job);
+
+int jobValidate(const STjob *job);  // 0 unless null
+IOchannel *jobGetInputChannel(const STjob *job);
+IOchannel *jobGetOutputChannel(const STjob *job);
+IOchannel *jobGetQaChannel(const STjob *job);
+IOchannel *jobGetDebugChannel(const STjob *job);
+int jobGetDriver(const STjob *job);
+void jobSetDriver(STjob *job, int driver);
+int jobGetStatus(const STjob *job);
+std::uint32_t jobGetId(const STjob *job);
+const char *jobGetName(const STjob *job);
+const char *jobGetPipelineName(const STjob *job);
+std::uint32_t jobGetInputTimeout(const STjob *job);
+int jobSetInputTimeout(STjob *job, std::uint32_t milliseconds);
+int jobSetPermanent(STjob *job, int permanent);
+void jobSetEndTime(STjob *job);
+std::uint32_t jobGetElapsed(const STjob *job);  // milliseconds
+const char *jobStatusName(int status);
+
+STjob *jobFindByStatus(int status);
+STjob *jobFirstRequested();
+STjob *jobFirstRunning();
+STjob *jobFirstPrinting();
+
+// 1 when the job's next page lies outside the pages that PJL asked for.
+int jobQueryPrint(const STjob *job);
+
+// What the page queue notes. A side is one side of one copy of a page.
+void jobGetQueueInfo(const STjob *job, STjobQueueInfo *queueInfo);
+void jobSetCopies(STjob *job, int jobCopies);
+void jobPageQueued(STjob *job, int queueCopies, int collatedFlag, int duplexedFlag);
+void jobSideLaunched(STjob *job);
+void jobSideFlushed(STjob *job);
+void jobSidePrinted(STjob *job);
+void jobSideComplete(STjob *job);
+int jobInQueue(const STjob *job);           // a side is neither printed nor flushed
+int jobSidesOutstanding(const STjob *job);  // a side is not complete
+void jobPrintQueueInfo(const STjob *job);

@@ -1,0 +1,135 @@
+// The choice of the next job, and its run.
+
+#include <cstring>
+
+#include "interpreter/dbg/dbg.h"
+#include "interpreter/io/channel.h"
+#include "interpreter/od/od.h"
+#include "interpreter/om/option_manager.h"
+#include "interpreter/st/job.h"
+#include "interpreter/st/node.h"
+#include "interpreter/st/pipeline.h"
+#include "interpreter/st/state.h"
+#include "interpreter/st/state_manager.h"
+#include "interpreter/time/timer.h"
+
+namespace {
+
+constexpr std::uint32_t traceSearch = 0x10;
+constexpr std::uint32_t traceJobs = 0x40;
+
+// 0 with the first channel that has data; waits for one as long as the options say.
+int waitForChannel(IOchannel **channel)
+{
+    std::uint32_t limit = 1000u * OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM);
+    bool endless = stState.forever || limit == 0;
+    std::uint32_t start = timerNow();
+    while (int error = channelFindNext(channel)) {
+        if (!endless && timerElapsed(timerNow(), start) >= limit) {
+            DBGprint(DBGSTATEMANAGER, traceSearch, "stDoNextJob: no channel with data \n");
+            return error;
+        }
+        timerSleep(endless ? 1 : 10);
+    }
+    DBGassert(!channelValidate(*channel));
+    DBGprint(DBGSTATEMANAGER, traceSearch, "stDoNextJob: channel with data %s\n", (*channel)->name);
+    return 0;
+}
+
+STjob *requestJobFor(IOchannel *channel, const char *namePipeline)
+{
+    STjob *job = jobCreateRequest("running", namePipeline, channel);
+    if (!job) {
+        if (DBGenabled(DBGSTATEMANAGER))
+            BIOSprintf("stDoNextJob: cannot create job %s %s\n", "running", namePipeline);
+        return nullptr;
+    }
+    int error = jobRequest(job);
+    DBGassert(!error);
+    return job;
+}
+
+STpipeline *pipelineFor(STpipelineType *pipelineType)
+{
+    if (STpipeline *pipeline = pipelineFindByType(pipelineType))
+        return pipeline;
+    if (STpipeline *pipeline = pipelineCreate(pipelineType))
+        return pipeline;
+    pipelinePurgeSleeping();
+    return pipelineCreate(pipelineType);
+}
+
+// Lets others run before the job is tried again.
+int waitForMemory()
+{
+    timerSleep(1);
+    return 1;
+}
+
+bool isFor(const STjob *job, const char *namePipeline)
+{
+    return job && !std::strcmp(job->namePipeline, namePipeline);
+}
+
+}  // namespace
+
+int stDoNextJob(const char *namePipeline)
+{
+    DBGassert(namePipeline);
+    STjob *job = jobFirstRequested();
+    if (job) {
+        DBGprint(DBGSTATEMANAGER, traceSearch, "stDoNextJob: found requested job %s %s\n",
+                 job->name, job->namePipeline);
+    } else {
+        IOchannel *channel;
+        if (int error = waitForChannel(&channel))
+            return error;
+        job = requestJobFor(channel, namePipeline);
+        if (!job)
+            return waitForMemory();
+    }
+    DBGassert(!job->driver || !ODValidateDriver(job->driver));
+
+    // Jobs may ask for a language that this printer doesn't have.
+    STpipelineType *pipelineType = pipelineTypeFindByName(job->namePipeline);
+    if (!pipelineType) {
+        stRequestFlusher(job);
+        jobDelete(job);
+        return 0;
+    }
+    STpipeline *pipeline = pipelineFor(pipelineType);
+    if (!pipeline)
+        return waitForMemory();
+    STnode *node = pipelineFirstNode(pipeline);
+    DBGassert(!nodeValidate(node));
+    DBGprint(DBGSTATEMANAGER, traceJobs, "stDoNextJob: job start %s %s [%u] {%s}\n", job->name,
+             job->namePipeline, job->id, pipelineStatusName(pipeline));
+    stPush(node, NODE_START_JOB, job);
+    stPush(node, NODE_INITIALIZE, nullptr);
+    nodeInitialize(node);
+    if (node->status != NODE_STATUS_SLEEPING)
+        pipelineDelete(pipeline, 0);
+    return 0;
+}
+
+void stChooseNext(STnode *node, int *event, void **detail)
+{
+    *event = NODE_DEINITIALIZE;
+    *detail = nullptr;
+    for (;;) {
+        if (!jobFirstRequested() && stDoNextJob(stState.namePipeline))
+            return;
+        STjob *job = jobFirstRequested();
+        if (isFor(job, node->pipeline->name)) {
+            *event = NODE_START_JOB;
+            *detail = job;
+            return;
+        }
+
+        // PJL between two jobs of a language is no reason to give up the language's state.
+        bool runsPJL = isFor(job, "PJL") && std::strcmp(node->pipeline->name, "PCL5") != 0 &&
+                       !pipelineFindByType(pipelineTypeFindByName("PJL"));
+        if (!runsPJL || stDoNextJob("PJL"))
+            return;
+    }
+}

@@ -1,0 +1,55 @@
+#include "interpreter/st/page_request.h"
+
+#include "interpreter/dbg/dbg.h"
+#include "interpreter/pm/block_allocator.h"
+
+PAGEREQUEST *pageRequestCreate()
+{
+    constexpr int unsetPageCount = 9999;
+    auto *pageRequest = bitfieldNew<PAGEREQUEST>();
+    if (pageRequest)
+        pageRequest->pageCount = unsetPageCount;
+    return pageRequest;
+}
+
+int pageRequestDelete(PAGEREQUEST *pageRequest)
+{
+    if (pageRequestValidate(pageRequest))
+        return 1;
+    bitfieldFree(pageRequest);
+    return 0;
+}
+
+int pageRequestValidate(const PAGEREQUEST *pageRequest)
+{
+    return pageRequest == nullptr;
+}
+
+int pageRequestSet(PAGEREQUEST *pageRequest, STjob *job, PDIpageInfo *paperDesc)
+{
+    DBGassert(!pageRequestValidate(pageRequest));
+    if (job)
+        pageRequest->job = job;
+    pageRequest->paperDesc = paperDesc;
+    return 0;
+}
+
+int pageRequestSetCount(PAGEREQUEST *pageRequest, int pageCount)
+{
+    DBGassert(pageCount > 0);
+    if (pageRequestValidate(pageRequest))
+        return 1;
+    pageRequest->pageCount = pageCount;
+    return 0;
+}
+
+int pageRequestGet(const PAGEREQUEST *pageRequest, STjob **job, PDIpageInfo **paperDesc)
+{
+    DBGassert(!pageRequestValidate(pageRequest));
+    DBGassert(job || paperDesc);
+    if (job)
+        *job = pageRequest->job;
+    if (paperDesc)
+        *paperDesc = pageRequest->paperDesc;
+    return 0;
+}

@@ -1,0 +1,346 @@
+#include "interpreter/st/pipeline.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <iterator>
+#include <span>
+#include <utility>
+
+#include "interpreter/dbg/dbg.h"
+#include "interpreter/om/option_manager.h"
+#include "interpreter/pm/block_allocator.h"
+#include "interpreter/st/job.h"
+#include "interpreter/st/list.h"
+#include "interpreter/st/node.h"
+
+namespace {
+
+STpipelineType *pipelineTypes;
+STpipeline *pipelines;
+
+std::span<STnode *const> nodesOf(const STpipeline *pipeline)
+{
+    auto end = std::find(std::begin(pipeline->nodes), std::end(pipeline->nodes), nullptr);
+    return {std::begin(pipeline->nodes), end};
+}
+
+bool allNodesAre(const STpipeline *pipeline, int status)
+{
+    auto nodes = nodesOf(pipeline);
+    return std::all_of(nodes.begin(), nodes.end(),
+                       [status](const STnode *node) { return node->status == status; });
+}
+
+// False when the node still works, or sleeps and may not be woken.
+bool letNodeGo(STpipeline *pipeline, STnode *node, int force)
+{
+    switch (node->status) {
+    case NODE_STATUS_CREATED:
+    case NODE_STATUS_INITIALIZED_FAILURE:
+    case NODE_STATUS_RETURNED:
+        DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: node: %s\n", node->name);
+        return true;
+    case NODE_STATUS_SLEEPING:
+        if (!force)
+            break;
+        DBGprint(DBGPIPELINES, 0x10, "pipelineDeleteForced: node: %s\n", node->name);
+        nodeDeinitialize(node, 0, force);
+        nodeCallTask(node);
+        return true;
+    }
+
+    DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: cannot delete all nodes of %s\n", pipeline->name);
+    nodePrint("pipelineDelete: cannot delete a pipeline\n");
+    if (node->status == NODE_STATUS_SLEEPING)
+        pipeline->status = PIPELINE_CREATED;
+    else
+        DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: node %s has bad status {%s}\n", node->name,
+                 nodeGetStatusName(node));
+    return false;
+}
+
+}  // namespace
+
+int pipelineTypePrologue()
+{
+    DBGprint(DBGPIPELINES, 0x2, "pipelineTypePrologue\n");
+    pipelineTypes = nullptr;
+    return 0;
+}
+
+STpipelineType *pipelineTypeCreate(const char *name, STnodeType *const *nodeTypes)
+{
+    DBGassert(*nodeTypes);
+    DBGassert(!*(nodeTypes + 1));
+    DBGprint(DBGPIPELINES, 0x2, "pipelineCreate: %s %s\n", name, (*nodeTypes)->name);
+    auto *pipelineType = bitfieldNew<STpipelineType>();
+    if (!pipelineType)
+        return nullptr;
+    pipelineType->name = name;
+    pipelineType->nodeTypes[0] = *nodeTypes;
+    pipelineType->next = pipelineTypes;
+    pipelineTypes = pipelineType;
+    return pipelineType;
+}
+
+STpipelineType *pipelineTypeFindByName(const char *name)
+{
+    DBGprint(DBGPIPELINES, 0x10, "pipelineTypeFindByName: %s\n", name);
+    for (STpipelineType *pipelineType = pipelineTypes; pipelineType;
+         pipelineType = pipelineType->next)
+        if (!std::strcmp(pipelineType->name, name))
+            return pipelineType;
+    return nullptr;
+}
+
+int pipelineTypeValidate(const STpipelineType *pipelineType)
+{
+    return pipelineType == nullptr;
+}
+
+int pipelineTypeEpilogue()
+{
+    DBGprint(DBGPIPELINES, 0x2, "pipelineTypeEpilogue\n");
+    while (STpipelineType *pipelineType = pipelineTypes) {
+        pipelineTypes = pipelineType->next;
+        bitfieldFree(pipelineType);
+    }
+    return 0;
+}
+
+int pipelineInstall(STnodeType *nodeType)
+{
+    if (!nodeType)
+        return 1;
+    STnodeType *nodeTypes[] = {nodeType, nullptr};
+    if (!pipelineTypeCreate(nodeType->name, nodeTypes))
+        return 1;
+    OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString(nodeType->name));
+    DBGprint(DBGSYSTEM, 0x10, "installed %s\n", nodeType->name);
+    return 0;
+}
+
+int pipelinePrologue()
+{
+    DBGprint(DBGPIPELINES, 0x2, "pipelinePrologue\n");
+    pipelines = nullptr;
+    return 0;
+}
+
+STpipeline *pipelineCreate(STpipelineType *pipelineType)
+{
+    DBGassert(!pipelineTypeValidate(pipelineType));
+    DBGprint(DBGPIPELINES, 0x10, "pipelineCreate: %s\n", pipelineType->name);
+    if (pipelineFindByType(pipelineType)) {
+        if (DBGenabled(DBGPIPELINES))
+            BIOSprintf("pipelineCreate: pipeline of type %s already exists\n", pipelineType->name);
+        DBGstop();
+    }
+    auto *pipeline = bitfieldNew<STpipeline>();
+    if (!pipeline)
+        return nullptr;
+    pipeline->type = pipelineType;
+    pipeline->name = pipelineType->name;
+    pipeline->status = PIPELINE_CREATING;
+    if (pipelineCreateNodes(pipeline)) {
+        bitfieldFree(pipeline);
+        return nullptr;
+    }
+    pipeline->next = pipelines;
+    pipelines = pipeline;
+    return pipeline;
+}
+
+STpipeline *pipelineCreateByTypeName(const char *name)
+{
+    STpipelineType *pipelineType = pipelineTypeFindByName(name);
+    return pipelineType ? pipelineCreate(pipelineType) : nullptr;
+}
+
+STpipeline *pipelineFindByType(const STpipelineType *pipelineType)
+{
+    DBGassert(!pipelineTypeValidate(pipelineType));
+    DBGprint(DBGPIPELINES, 0x4, "pipelineFindByType: %s\n", pipelineType->name);
+    for (STpipeline *pipeline = pipelines; pipeline; pipeline = pipeline->next)
+        if (pipeline->type == pipelineType)
+            return pipeline;
+    return nullptr;
+}
+
+int pipelineValidate(const STpipeline *pipeline)
+{
+    return pipeline == nullptr;
+}
+
+STnode *pipelineFirstNode(const STpipeline *pipeline)
+{
+    DBGassert(!pipelineValidate(pipeline));
+    return pipeline->nodes[0];
+}
+
+const char *pipelineStatusName(const STpipeline *pipeline)
+{
+    static constexpr const char *names[] = {"CREATING",      "CREATED",        "INITIALIZING",
+                                            "INITIALIZED",   "DEINITIALIZING", "RUNNING",
+                                            "OUT_OF_MEMORY", "DELETING",       "DELETED"};
+    static char text[40];
+    DBGassert(!pipelineValidate(pipeline));
+    if (pipeline->status >= PIPELINE_CREATING && pipeline->status <= PIPELINE_DELETED)
+        return names[pipeline->status - PIPELINE_CREATING];
+    std::snprintf(text, sizeof text, "unknown pipeline status %d", pipeline->status);
+    return text;
+}
+
+int pipelineCreateNodes(STpipeline *pipeline)
+{
+    DBGassert(!pipelineValidate(pipeline));
+    DBGprint(DBGPIPELINES, 0x10, "pipelineCreateNodes: %s\n", pipeline->name);
+    STpipelineType *pipelineType = pipeline->type;
+    DBGassert(!pipelineTypeValidate(pipelineType));
+    DBGassert(pipelineType->nodeTypes[0]);
+    for (int i = 0; i < PIPELINE_MAXNODES && pipelineType->nodeTypes[i]; ++i) {
+        if (STnode *node = pipeline->nodes[i]) {
+            node->statePreserved = pipelineType->nodeTypes[0]->permanentResources &&
+                                   OMGetCurrentBool(OMSTATEPRESERVATION, OMSYSTEM);
+            continue;
+        }
+        pipeline->nodes[i] = nodeCreate(pipelineType->nodeTypes[i]);
+        if (!pipeline->nodes[i]) {
+            pipelineDeleteNodes(pipeline, 0);
+            return 1;
+        }
+        pipeline->nodes[i]->pipeline = pipeline;
+    }
+    pipeline->status = PIPELINE_CREATED;
+    return 0;
+}
+
+void pipelineDeleteNodes(STpipeline *pipeline, int force)
+{
+    DBGassert(!pipelineValidate(pipeline));
+    DBGprint(DBGPIPELINES, 0x8, "pipelineDeleteNodes: %s with force=%d\n", pipeline->name, force);
+    for (STnode *&slot : pipeline->nodes) {
+        STnode *node = std::exchange(slot, nullptr);
+        if (!node)
+            return;
+        if (node->permanentNode)
+            DBGprint(DBGPIPELINES, 0x8, "pipelineDeleteNodes: %s: not deleting permanent node %s\n",
+                     pipeline->name, node->name);
+        else
+            nodeDelete(node, force);
+    }
+}
+
+void pipelineEvent(STpipeline *pipeline, STnode *, int event, void *)
+{
+    DBGassert(!pipelineValidate(pipeline));
+    switch (event) {
+    case NODE_INITIALIZED:
+    case NODE_EOJ_NORMAL:
+    case NODE_EOJ_UEL:
+    case NODE_EOJ_TIMEDOUT:
+    case NODE_EOJ_ABORTED:
+    case NODE_EOJ_TERMINATED:
+    case NODE_EOJ_ERROR:
+    case NODE_EOJ_FLUSH:
+    case NODE_INPUT_END_CHANNEL:
+    case NODE_INPUT_EOJ:
+    case NODE_INPUT_TIMEOUT:
+        if (allNodesAre(pipeline, NODE_STATUS_INITIALIZED))
+            pipeline->status = PIPELINE_INITIALIZED;
+        return;
+    case NODE_DEINITIALIZED:
+        if (allNodesAre(pipeline, NODE_STATUS_DEINITIALIZED))
+            pipeline->status = PIPELINE_CREATED;
+        return;
+    case NODE_INITIALIZED_FAILURE:
+    case NODE_DEINITIALIZED_FAILURE:
+    case NODE_OUT_OF_MEMORY:
+        return;
+    }
+    if (DBGenabled(DBGPIPELINES))
+        BIOSprintf("pipelineEvent: bad event %s\n", STeventName(event));
+    DBGstop();
+}
+
+void pipelineClearNodesJob(STpipeline *pipeline, STjob *job)
+{
+    DBGassert(!pipelineValidate(pipeline));
+    DBGassert(!jobValidate(job));
+    DBGprint(DBGPIPELINES, 0x4, "pipelineClearNodesJob: %s %s\n", job->name, job->namePipeline);
+    for (STnode *node : nodesOf(pipeline)) {
+        DBGassert(node->job == job);
+        node->job = nullptr;
+    }
+}
+
+int pipelineDeinitialize(STpipeline *pipeline, int keepPermanent, int force)
+{
+    DBGassert(!pipelineValidate(pipeline));
+    DBGprint(DBGPIPELINES, 0x10, "pipelineDeinitialize: %s with force=%d\n", pipeline->name, force);
+    DBGassert(pipeline->nodes[0]);
+    for (STnode *node : nodesOf(pipeline)) {
+        int error = nodeDeinitialize(node, keepPermanent, force);
+        DBGassert(!error);
+    }
+    pipeline->status = PIPELINE_DEINITIALIZING;
+    return 0;
+}
+
+int pipelineEndJob(STpipeline *pipeline, STjob *job, int reason)
+{
+    DBGassert(!pipelineValidate(pipeline));
+    DBGprint(DBGPIPELINES, 0x10, "pipelineEndJob: %s: %s %s\n", pipeline->name, job->name,
+             job->namePipeline);
+    int statePreserved = 0;
+    for (STnode *node : nodesOf(pipeline)) {
+        if (node->status != NODE_STATUS_INITIALIZED) {
+            DBGprint(DBGPIPELINES, 0x10, "pipelineEndJob: %s %s, but %s is not ready\n",
+                     pipeline->name, job->name, node->name);
+            return 0;
+        }
+        statePreserved |= node->statePreserved;
+    }
+    pipelineClearNodesJob(pipeline, job);
+    jobEndRunning(job, reason);
+    return pipelineDeinitialize(pipeline, !statePreserved, 0);
+}
+
+int pipelineDelete(STpipeline *pipeline, int force)
+{
+    DBGassert(!pipelineValidate(pipeline));
+    DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: %s with force=%d\n", pipeline->name, force);
+    for (STnode *node : nodesOf(pipeline))
+        if (!letNodeGo(pipeline, node, force))
+            return 0;
+    bool pipelineFound = listRemove(pipelines, pipeline);
+    DBGassert(pipelineFound);
+    pipeline->status = PIPELINE_DELETING;
+    pipelineDeleteNodes(pipeline, force);
+    pipeline->status = PIPELINE_DELETED;
+    bitfieldFree(pipeline);
+    return 1;
+}
+
+void pipelinePurgeSleeping()
+{
+    DBGprint(DBGPIPELINES, 0x2, "pipelinePurgeSleeping:\n");
+    for (STpipeline *pipeline = pipelines, *next; pipeline; pipeline = next) {
+        next = pipeline->next;
+        if (pipeline->status == PIPELINE_DEINITIALIZING ||
+            pipeline->nodes[0]->status == NODE_STATUS_SLEEPING)
+            pipelineDelete(pipeline, 1);
+    }
+}
+
+int pipelineEpilogue()
+{
+    DBGprint(DBGPIPELINES, 0x2, "pipelineEpilogue:\n");
+    for (STpipeline *pipeline = pipelines, *next; pipeline; pipeline = next) {
+        next = pipeline->next;
+        pipelineDelete(pipeline, 1);
+    }
+    pipelines = nullptr;
+    return 0;
+}

@@ -1,0 +1,219 @@
+// How events pass between the state manager and the tasks of the nodes.
+
+#include "interpreter/dbg/dbg.h"
+#include "interpreter/event/event.h"
+#include "interpreter/st/job.h"
+#include "interpreter/st/node.h"
+#include "interpreter/st/pipeline.h"
+
+namespace {
+
+struct response {
+    int event;
+    void *detail;
+};
+
+response responses[MAXRESPDEPTH];
+int resp_depth;
+
+bool endsJob(int event)
+{
+    return (event >= NODE_EOJ_NORMAL && event <= NODE_EOJ_FLUSH) ||
+           event == NODE_INPUT_END_CHANNEL || event == NODE_INPUT_EOJ ||
+           event == NODE_INPUT_TIMEOUT;
+}
+
+// The status that a node's own event leads to, or 0 when it stays as it is. `valid` tells whether
+// the event fits the present status.
+int statusAfter(const STnode *node, int event, const void *detail, bool *valid)
+{
+    int status = node->status;
+    *valid = true;
+    switch (event) {
+    case NODE_INITIALIZED:
+        *valid = status == NODE_STATUS_INITIALIZING || status == NODE_STATUS_SLEEPING;
+        return NODE_STATUS_INITIALIZED;
+    case NODE_INITIALIZED_FAILURE:
+        *valid = status == NODE_STATUS_CREATED || status == NODE_STATUS_INITIALIZING;
+        return NODE_STATUS_INITIALIZED_FAILURE;
+    case NODE_DEINITIALIZED:
+        *valid = status == NODE_STATUS_INITIALIZED || status == NODE_STATUS_DEINITIALIZING;
+        return node->statePreserved && STnumberIn(detail) != 1 ? NODE_STATUS_SLEEPING
+                                                               : NODE_STATUS_CREATED;
+    case NODE_DEINITIALIZED_FAILURE:
+        *valid = status == NODE_STATUS_DEINITIALIZING;
+        return NODE_STATUS_CREATED;
+    case NODE_OUT_OF_MEMORY:
+        *valid = status == NODE_STATUS_INITIALIZED || status == NODE_STATUS_RUNNING ||
+                 status == NODE_STATUS_INPUT_EOJ;
+        return 0;
+    case NODE_PURGED_SUCCESS:
+    case NODE_PURGED_FAILURE:
+        *valid = status == NODE_STATUS_RUNNING;
+        return 0;
+    }
+    if (!endsJob(event)) {
+        if (DBGenabled(DBG))
+            BIOSprintf("nodeSentEvent: unknown %s from node: %s {%s}\n", STeventName(event),
+                       node->name, nodeGetStatusName(node));
+        DBGstop();
+    }
+    *valid = status == NODE_STATUS_OUTPUT_EOJ || status == NODE_STATUS_SENT_CONTROL_EOJ;
+    return NODE_STATUS_INITIALIZED;
+}
+
+}  // namespace
+
+void stPushResponse(STnode *, int event, void *detail)
+{
+    DBGassert(resp_depth < MAXRESPDEPTH);
+    DBGprint(DBGSTATEMANAGER, 0x2, "    pushing %s (%p) [%d]\n", STeventName(event), detail,
+             resp_depth);
+    responses[resp_depth++] = {event, detail};
+}
+
+void stPopResponse(STnode *, int *event, void **detail)
+{
+    DBGassert(resp_depth > 0);
+    --resp_depth;
+    *event = responses[resp_depth].event;
+    *detail = responses[resp_depth].detail;
+    DBGprint(DBGSTATEMANAGER, 0x2, "    popping %s (%p) [%d]\n", STeventName(*event), *detail,
+             resp_depth);
+}
+
+int STRespond(STnode *node, int *pevent, void **pdetail)
+{
+    DBGassert(!nodeValidate(node));
+    DBGassert(pevent);
+    DBGassert(pdetail);
+    stPopResponse(node, pevent, pdetail);
+    nodeReceivingEvent(node, *pevent, *pdetail);
+    DBGprint(DBGSTATEMANAGER, 0x4, "STRespond: sending %s (%p) to %s {%s}\n", STeventName(*pevent),
+             *pdetail, node->name, nodeGetStatusName(node));
+    if (*pevent == NODE_EOJ_ABORTED)
+        node->progress = NODE_PROGRESS_ABORTED;
+    else if (*pevent == NODE_EOJ_TERMINATED)
+        node->progress = NODE_PROGRESS_TERMINATED;
+    else if (*pevent == NODE_START_JOB)
+        node->progress = NODE_PROGRESS_STARTED;
+    nodeSetOnline(node, 1);
+    return 0;
+}
+
+int nodeSendControl(STnode *node, int event, void *detail)
+{
+    if (int refused = nodeValidateSendControl(node, event))
+        return refused;
+    if (event == NODE_OUT_OF_MEMORY)
+        node->progress = NODE_PROGRESS_OUT_OF_MEMORY;
+    if (endsJob(event) && event != NODE_EOJ_TIMEDOUT && event != NODE_EOJ_TERMINATED) {
+        node->progress = NODE_PROGRESS_ENDED;
+        int error = nodeChangeStatus(node, NODE_STATUS_SENT_CONTROL_EOJ, 0);
+        DBGassert(!error);
+    }
+    eventPostFrom(node, event, detail, __FILE__, __LINE__);
+    return 0;
+}
+
+int nodeReceivingEvent(STnode *node, int event, void *detail)
+{
+    DBGassert(!nodeValidate(node));
+    DBGprint(DBGNODES, 0x80, "nodeReceivingEvent: %s to node: %s {%s}\n", STeventName(event),
+             node->name, nodeGetStatusName(node));
+    if (event != NODE_START_JOB)
+        return 0;
+
+    auto *job = static_cast<STjob *>(detail);
+    DBGassert(!jobValidate(job));
+    nodeSetChannels(node, job->input, job->output, job->qa, job->debug);
+    int error = nodeChangeStatus(node, NODE_STATUS_RUNNING, 0);
+    DBGassert(!error);
+    node->job = job;
+    error = jobRun(job, node->pipeline);
+    DBGassert(!error);
+    return 0;
+}
+
+int nodeSentEvent(STnode *node, int event, void *detail)
+{
+    DBGassert(!nodeValidate(node));
+    DBGprint(DBGNODES, 0x80, "nodeSentEvent: %s from node: %s {%s}\n", STeventName(event),
+             node->name, nodeGetStatusName(node));
+    bool valid;
+    int status = statusAfter(node, event, detail, &valid);
+    if (!valid) {
+        if (DBGenabled(DBG))
+            BIOSprintf("nodeSentEvent: %s from node with bad status: %s {%s}\n", STeventName(event),
+                       node->name, nodeGetStatusName(node));
+        return 0;
+    }
+    if (status) {
+        int error = nodeChangeStatus(node, status, 0);
+        DBGassert(!error);
+    }
+    if (node->pipeline)
+        pipelineEvent(node->pipeline, node, event, detail);
+    return 0;
+}
+
+int nodeCallTask(STnode *node)
+{
+    DBGassert(!nodeValidate(node));
+    DBGprint(DBGNODES, 0x10, "nodeCallTask: calling: %s\n", node->name);
+    int result = node->type->task(node);
+    DBGprint(DBGNODES, 0x10, "nodeCallTask: called : %s\n", node->name);
+    return result;
+}
+
+int nodeInitialize(STnode *node)
+{
+    int error = nodeChangeStatus(node, NODE_STATUS_INITIALIZING, 0);
+    DBGassert(!error);
+    DBGprint(DBGNODES, 0x40, "nodeInitialize: calling %s\n", node->name);
+    nodeCallTask(node);
+    DBGprint(DBGNODES, 0x40, "nodeInitialize: called  %s\n", node->name);
+    if (node->status != NODE_STATUS_SLEEPING) {
+        error = nodeChangeStatus(node, NODE_STATUS_RETURNED, 0);
+        DBGassert(!error);
+    }
+    return 0;
+}
+
+int nodeDeinitialize(STnode *node, int keepPermanent, int force)
+{
+    DBGassert(!nodeValidate(node));
+    DBGprint(DBGNODES, 0x10, "nodeDeinitialize: attempt to deinit %s\n", node->name);
+    int status = node->status;
+    if (status == NODE_STATUS_DELETED) {
+        if (DBGenabled(DBG))
+            BIOSprintf("nodeDeinitialize: %s already deleted (error)\n", node->name);
+        DBGstop();
+    }
+    if (status == NODE_STATUS_CREATED || status == NODE_STATUS_INITIALIZED_FAILURE ||
+        (status == NODE_STATUS_SLEEPING && !force)) {
+        DBGprint(DBGNODES, 0x10,
+                 "nodeDeinitialize: %s already at the CREATED / SLEEPING or INITIALIZED_FAILURE "
+                 "state (OK)\n",
+                 node->name);
+        return 0;
+    }
+    if (status == NODE_STATUS_DEINITIALIZING) {
+        DBGprint(DBGNODES, 0x10, "nodeDeinitialize: %s already deinitialize requested (OK)\n",
+                 node->name);
+        return 0;
+    }
+    if (keepPermanent && (node->permanentNode || node->type->permanentResources)) {
+        DBGprint(DBGNODES, 0x10, "nodeDeinitialize: not deinitializing, saving permanent %s %s \n",
+                 node->permanentNode ? "node" : "resources", node->name);
+        return 0;
+    }
+
+    int error = nodeChangeStatus(node, NODE_STATUS_DEINITIALIZING, force);
+    DBGassert(!error);
+    DBGprint(DBGNODES, 0x40, "nodeDeinitialize: %s to node: %s\n", STeventName(NODE_DEINITIALIZE),
+             node->name);
+    DBGprint(DBGNODES, 0x80, "   pushing %s for %s\n", STeventName(NODE_DEINITIALIZE), node->name);
+    stPushResponse(node, NODE_DEINITIALIZE, STdetailOf(force));
+    return 0;
+}

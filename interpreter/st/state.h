@@ -1,0 +1,20 @@
+// state.h: what the state manager remembers. Only its own sources include this.
+#pragma once
+
+struct STjob;
+struct STnode;
+struct STnodeType;
+
+struct stateManager {
+    STnodeType *nodeType;
+    STnode *node;
+    STjob *jobFlusher;      // one for all flushes
+    int forever;            // waits for data without end
+    int handlerDepth;       // nested calls of pipelineEventHandler()
+    char namePipeline[33];  // where jobs begin
+};
+
+extern stateManager stState;
+
+// Leaves the event for the node, which asks next.
+void stPush(STnode *node, int event, void *detail);

@@ -1,0 +1,271 @@
+#include "interpreter/st/state_manager.h"
+
+#include <cstdio>
+
+#include "interpreter/bios/bios.h"
+#include "interpreter/dbg/dbg.h"
+#include "interpreter/event/event.h"
+#include "interpreter/host/host.h"
+#include "interpreter/om/option_manager.h"
+#include "interpreter/st/job.h"
+#include "interpreter/st/node.h"
+#include "interpreter/st/pipeline.h"
+#include "interpreter/st/print_events.h"
+#include "interpreter/st/state.h"
+
+stateManager stState;
+
+namespace {
+
+constexpr std::uint32_t tracePushes = 0x4;
+constexpr std::uint32_t traceHandled = 0x8;
+constexpr std::uint32_t traceReceived = 0x10;
+constexpr std::uint32_t traceJobs = 0x40;
+
+const char *labelOf(const STnode *sender)
+{
+    if (!sender)
+        return "<not node>";
+    return sender->name ? sender->name : "<unknown>";
+}
+
+void runJobs()
+{
+    stState.forever = OMGetCurrentBool(OMFOREVER, OMSYSTEM);
+    eventPostFrom(stState.node, ONLINE, nullptr, __FILE__, __LINE__);
+
+    OMcountedString pipeline;
+    OMGetCurrentString(OMPIPELINE, OMSYSTEM, pipeline, sizeof stState.namePipeline - 1);
+    std::snprintf(stState.namePipeline, sizeof stState.namePipeline, "%.*s",
+                  static_cast<int>(pipeline.text().size()), pipeline.text().data());
+    DBGprint(DBGSTATEMANAGER, traceReceived, "pipelineEventHandler: STARTUP starting %s\n",
+             stState.namePipeline);
+
+    while (!stDoNextJob(stState.namePipeline) || stState.forever)
+        ;
+    DBGprint(DBGSTATEMANAGER, traceReceived, "pipelineEventHandler: STARTUP done\n");
+}
+
+void requestJob(STjob *job)
+{
+    DBGassert(!jobValidate(job));
+    DBGprint(DBGSTATEMANAGER, traceJobs, "pipelineEventHandler: job request %s %s [%u]\n",
+             job->name, job->namePipeline, job->id);
+    int error = jobRequest(job);
+    DBGassert(!error);
+}
+
+// The job that waits for the node goes to the flusher instead.
+void dropFailedNode(STnode *node)
+{
+    if (DBGenabled(DBGSTATEMANAGER))
+        BIOSprintf("pipelineEventHandler: failed to initialize %s\n", labelOf(node));
+    int event;
+    void *detail;
+    stPopResponse(node, &event, &detail);
+    DBGassert(event == NODE_START_JOB);
+    auto *jobOld = static_cast<STjob *>(detail);
+    stRequestFlusher(jobOld);
+    jobDelete(jobOld);
+    stPush(node, NODE_RETURN, nullptr);
+}
+
+void endJob(STnode *node, int event, STjob *job)
+{
+    DBGassert(!jobValidate(job));
+    if (event == NODE_EOJ_FLUSH) {
+        if (DBGenabled(DBGSTATEMANAGER))
+            BIOSprintf("pipelineEventHandler: %s: %s\n", STeventName(event), labelOf(node));
+        stRequestFlusher(job);
+        pipelineEndJob(node->pipeline, job, event);
+        int error = nodeDeinitialize(node, 0, 0);
+        DBGassert(!error);
+        return;
+    }
+    pipelineEndJob(node->pipeline, job, event);
+    if (node->status != NODE_STATUS_INITIALIZED)
+        return;
+
+    // It was kept for the next job of its pipeline.
+    int next;
+    void *detail;
+    stChooseNext(node, &next, &detail);
+    stPush(node, next, detail);
+}
+
+int handlePipelineEvent(STnode *node, int event, void *detail)
+{
+    switch (event) {
+    case STARTUP:
+        runJobs();
+        return 1;
+    case SHUTDOWN:
+        eventPostFrom(stState.node, OFFLINE, nullptr, __FILE__, __LINE__);
+        DBGassert(!stState.forever);
+        return 1;
+    case NODE_JOB_REQUEST:
+        requestJob(static_cast<STjob *>(detail));
+        return 1;
+    case NODE_INITIALIZED:
+        nodeSentEvent(node, event, detail);
+        return 1;
+    case NODE_INITIALIZED_FAILURE:
+        nodeSentEvent(node, event, detail);
+        dropFailedNode(node);
+        return 1;
+    case NODE_DEINITIALIZED:
+        nodeSentEvent(node, event, detail);
+        stPush(node, NODE_RETURN, nullptr);
+        return 1;
+    case NODE_DEINITIALIZED_FAILURE:
+        if (DBGenabled(DBGSTATEMANAGER))
+            BIOSprintf("pipelineEventHandler: failed to deinitialize %s\n", labelOf(node));
+        DBGstop();
+    case NODE_EOJ_NORMAL:
+    case NODE_EOJ_UEL:
+    case NODE_EOJ_TIMEDOUT:
+    case NODE_EOJ_ABORTED:
+    case NODE_EOJ_TERMINATED:
+    case NODE_EOJ_ERROR:
+    case NODE_EOJ_FLUSH:
+    case NODE_INPUT_END_CHANNEL:
+    case NODE_INPUT_EOJ:
+    case NODE_INPUT_TIMEOUT:
+        nodeSentEvent(node, event, detail);
+        endJob(node, event, static_cast<STjob *>(detail));
+        return 1;
+    case NODE_OUT_OF_MEMORY:
+        stReportOutOfMemory(node, static_cast<STjob *>(detail));
+        nodeSentEvent(node, event, detail);
+        stPush(node, NODE_FAILURE, nullptr);
+        return 1;
+    }
+    return 0;
+}
+
+int installHandlers()
+{
+    if (int error = eventInstallHandler(pipelineEventHandler, "pipeline"))
+        return error;
+    if (int error = eventInstallHandler(stStartupEventHandler, "state manager startup"))
+        return error;
+    if (int error = eventInstallHandler(STPrintHandleEvent, "print"))
+        return error;
+    return eventInstallLastHandler(stPrintDeleteHandler, "print delete");
+}
+
+}  // namespace
+
+int STPrologue()
+{
+    stState = {};
+    nodeTypePrologue();
+    nodePrologue();
+    pipelineTypePrologue();
+    pipelinePrologue();
+    jobPrologue();
+
+    if (eventInstallHandler(stStateEventHandler, "state manager"))
+        return -1;
+    stState.nodeType = nodeTypeCreate("StateManager", nullptr, nullptr, nullptr, 0, 1, 0, 0);
+    if (!stState.nodeType)
+        return -1;
+    stState.jobFlusher = jobCreate("unassigned", "FLUSHER");
+    if (!stState.jobFlusher)
+        return -1;
+    jobSetPermanent(stState.jobFlusher, 1);
+    stState.node = nodeCreate(stState.nodeType);
+    if (!stState.node)
+        return -1;
+    return installHandlers() ? -1 : 0;
+}
+
+int STEpilogue()
+{
+    jobEpilogue();
+    pipelineEpilogue();
+    nodeDeleteAll();
+    pipelineTypeEpilogue();
+    nodeTypeDeleteAll();
+    stState = {};
+    return 0;
+}
+
+void stPush(STnode *node, int event, void *detail)
+{
+    const char *label =
+        event == NODE_START_JOB ? static_cast<STjob *>(detail)->name : labelOf(node);
+    DBGprint(DBGSTATEMANAGER, tracePushes, "   (%d) pushing %s for %s\n", stState.handlerDepth,
+             STeventName(event), label);
+    stPushResponse(node, event, detail);
+}
+
+STnode *stGetNode()
+{
+    return stState.node;
+}
+
+STjob *stRequestFlusher(STjob *job)
+{
+    DBGassert(!jobValidate(job));
+    STjob *jobFlusher = stState.jobFlusher;
+    DBGassert(!jobValidate(jobFlusher));
+    jobAssignRequest(jobFlusher, job->namePipeline, "FLUSHER", job->input, 0);
+    int error = jobRequest(jobFlusher);
+    DBGassert(!error);
+    return jobFlusher;
+}
+
+int pipelineEventHandler(STnode *sender, int event, void *detail)
+{
+    ++stState.handlerDepth;
+    DBGprint(DBGSTATEMANAGER, traceReceived, "pipelineEventHandler(%d): received %s from %s\n",
+             stState.handlerDepth, STeventName(event), labelOf(sender));
+    int handled = handlePipelineEvent(sender, event, detail);
+    if (handled)
+        DBGprint(DBGSTATEMANAGER, traceHandled, "pipelineEventHandler(%d): handled %s from %s\n",
+                 stState.handlerDepth, STeventName(event), labelOf(sender));
+    --stState.handlerDepth;
+    return handled;
+}
+
+int stStateEventHandler(STnode *, int event, void *)
+{
+    if (event != ST_RESTART && event != ST_RESET_NVRAM)
+        return 0;
+    if (DBGenabled(DBGSTATEMANAGER))
+        BIOSprintf("st: received %s \n", STeventName(event));
+    if (event == ST_RESTART)
+        BIOSRestart();
+    OMnvInvalidate();
+    BIOSResetNVRAM();
+}
+
+int stStartupEventHandler(STnode *, int event, void *)
+{
+    if (event != STARTUP)
+        return 0;
+    DBGprint(DBGSTATEMANAGER, 0x100, "stStartupEventHandler: received %s\n", STeventName(event));
+    if (DBGmemoryMask() & DBGMEM_STATE) {
+        BIOSprintf("State Manager: STARTUP %d\n", 0);
+        DBGreportMemory();
+        if (DBGmemoryMask() & DBGMEM_STATE_EXIT)
+            BIOSExit(0);
+    }
+    DBGprint(DBGSTATEMANAGER, 0x80, "stStartupEventHandler: handled %s\n", STeventName(event));
+    return 1;
+}
+
+void stReportOutOfMemory(STnode *node, STjob *job)
+{
+    DBGassert(!nodeValidate(node));
+    DBGassert(!jobValidate(job));
+    if (!job->outOfMemoryReported) {
+        char text[64];
+        int length = std::snprintf(text, sizeof text, "st: OUT_OF_MEMORY from %s\n", node->name);
+        host().JuxioWriteData(text, length);
+        job->outOfMemoryReported = 1;
+    }
+    if (DBGmemoryMask() & DBGMEM_FATAL)
+        DBGstop();
+}

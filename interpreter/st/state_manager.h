@@ -1,0 +1,32 @@
+// state_manager.h: which job runs next, and on which pipeline.
+//
+// STARTUP, sent by the interpreter's start, runs the jobs: it waits for a channel with data, starts
+// a job on the default pipeline (the sniffer) and goes on with the jobs that nodes request.
+#pragma once
+
+struct STjob;
+struct STnode;
+
+int STPrologue();  // 0, or -1 when memory is lacking
+int STEpilogue();
+
+// Runs the next job to its end: a requested one, or one for the first channel with data. Not 0 when
+// no data came in time, or when there is no memory for the job's pipeline.
+int stDoNextJob(const char *namePipeline);
+
+// Hands the rest of the job's input to the flusher, as the next job.
+STjob *stRequestFlusher(STjob *job);
+
+// The node that sends the state manager's own events.
+STnode *stGetNode();
+
+// Event handlers: 1 when they handled the event.
+int pipelineEventHandler(STnode *sender, int event, void *detail);
+int stStateEventHandler(STnode *sender, int event, void *detail);
+int stStartupEventHandler(STnode *sender, int event, void *detail);
+
+// What a node that was kept after its job does next. Runs the jobs of others to find out.
+void stChooseNext(STnode *node, int *event, void **detail);
+
+// Tells the host once for each job.
+void stReportOutOfMemory(STnode *node, STjob *job);

@@ -1,0 +1,77 @@
+#include "common/startup/stages.h"
+
+#include "common/debug/assert.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+enum stage_flag : std::uint32_t { stage_1 = 1, stage_2 = 2, stage_3 = 4, stage_4 = 8 };
+
+struct {
+    tx_event_flags flags;
+    // Services that are still at work before the next stage. Registration ends before stage 1.
+    std::uint8_t pending_level_1 = 0;
+    std::uint8_t pending_level_2 = 0;
+} init;
+
+stage_flag reached_after_level_1()
+{
+    return init.pending_level_2 > 0 ? stage_2 : stage_3;
+}
+
+stage_flag reached(unsigned level)
+{
+    switch (level) {
+    case 0:
+        return init.pending_level_1 > 0 ? stage_1 : reached_after_level_1();
+    case 1:
+        return --init.pending_level_1 > 0 ? stage_1 : reached_after_level_1();
+    case 2:
+        return --init.pending_level_2 > 0 ? stage_1 : stage_3;
+    case 3:
+        return stage_4;
+    default:
+        return stage_1;
+    }
+}
+
+}  // namespace
+
+void sys_init_create_flags()
+{
+    tx_status txerrcode = tx_event_flags_create(init.flags, "init");
+    DBG_ASSERT_TEXT_VALUE("txerrcode==TX_SUCCESS", txerrcode == TX_SUCCESS, txerrcode);
+}
+
+void SysInitRegister(int level)
+{
+    if (level == 1)
+        init.pending_level_1 += 1;
+    else if (level == 2)
+        init.pending_level_2 += 1;
+}
+
+void SysInitDone(unsigned level)
+{
+    tx_event_flags_set(init.flags, reached(level), TX_OR);
+}
+
+void sys_init_wait_stage(int stage)
+{
+    stage_flag flag = stage == 1 ? stage_1 : stage == 2 ? stage_2 : stage == 4 ? stage_4 : stage_3;
+    tx_status txerrcode = tx_event_flags_get(init.flags, flag, TX_OR, nullptr, TX_WAIT_FOREVER);
+    DBG_ASSERT_TEXT_VALUE("txerrcode==TX_SUCCESS", txerrcode == TX_SUCCESS, txerrcode);
+}
+
+void SysWaitForInit()
+{
+    sys_init_wait_stage(3);
+}
+void SysWaitForStage4()
+{
+    sys_init_wait_stage(4);
+}
+void SysInitSetStage4()
+{
+    SysInitDone(3);
+}

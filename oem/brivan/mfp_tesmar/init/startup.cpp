@@ -1,0 +1,124 @@
+#include "oem/brivan/mfp_tesmar/init/startup.h"
+
+#include <cstddef>
+#include <cstdint>
+
+#include "common/cmd/cmd.h"
+#include "common/debug/assert.h"
+#include "common/debug/console.h"
+#include "common/debug/cpp_support.h"
+#include "common/debug/exceptions.h"
+#include "common/debug/logger.h"
+#include "common/devices/config/board_pins.h"
+#include "common/devices/config/hwconfig.h"
+#include "common/devices/cpu/cpu_support.h"
+#include "common/devices/gpio/gpio.h"
+#include "common/devices/interrupt/irq.h"
+#include "common/devices/timer/timer.h"
+#include "common/devices/uart/uart.h"
+#include "common/memmgr/memory.h"
+#include "common/os_shim/posix_ostools.h"
+#include "common/startup/stages.h"
+#include "common/utils/startup/utils.h"
+#include "common/version/version.h"
+#include "kits/board/bus.h"
+#include "kits/board/cpu.h"
+#include "kits/kernel/start.h"
+
+namespace {
+
+constexpr logger_log_id_t log_startup = logger_id(LOG_SYSTEM);
+constexpr unsigned tick_interrupt = 54;
+constexpr std::uint32_t init_stack_size = 5120;
+constexpr char wifi_driver_version[] = "2013_threadx_arvo2100--v0.18";
+
+struct {
+    std::byte *freeMemoryStart = nullptr;  // the system heap
+    std::uint32_t size = 0;
+    void (*when_started)() = nullptr;
+} startup;
+
+void print_banner()
+{
+    static constexpr char line[] = "=======================================================\n";
+    dbg_printf(line);
+    dbg_printf("%s\n", wifi_driver_version);
+    dbg_printf("FW Rev: %s %s,T:%d\n", fw_version_string, fw_build_string, tx_time_get());
+    dbg_printf("freeMemoryStart=0x%08x, size=%d\n", bus_address(startup.freeMemoryStart),
+               startup.size);
+    dbg_printf(line);
+}
+
+// Every service in the order of its start. A start function creates the service's objects, threads
+// and commands; the threads then wait for the others in SysWaitForInit().
+constexpr void (*services[])() = {
+    cmd_init,           fw_version_cmd_init,
+    board_pins_init,    logger_init,
+    interrupt_pwr_init, uart_init,
+    dbg_init,           hwconfig_apply_clocks,
+    timer_init,         sys_init_create_flags,
+    mem_api_init,       logger_cmd_init,
+    print_banner,       gpio_init,
+    cpu_pwr_init,       hwconfig_cmd_init,
+    utils_init,
+};
+
+void *run_init_thread(void *)
+{
+    for (auto start : services)
+        start();
+    SysInitDone(0);
+    if (startup.when_started)
+        startup.when_started();
+    return nullptr;
+}
+
+// The kernel's one call before it runs threads.
+void define_application(void *first_free_memory)
+{
+    irq_controller_init();
+    irq_attach_handler(tick_interrupt, 0, tx_tick_interrupt, tick_interrupt);
+    irq_enable(tick_interrupt);
+
+    std::uint32_t ram_start = hwconfig_ddr_base();
+    std::uint32_t ram_size = hwconfig_ddr_size();
+    std::uint32_t first_free = bus_address(first_free_memory);
+    DBG_ASSERT_TEXT("freeMemoryStart > (uint32_t*)ram_start", first_free > ram_start);
+    DBG_ASSERT_TEXT("ram_start + ram_size > (uint32_t)pFreeMem", ram_start + ram_size > first_free);
+
+    std::uint32_t reserved_top = hwconfig_reserved_top();
+    if (reserved_top != 0)
+        mem_init_uncached_heap(bus_pointer<void>(ram_start + ram_size - reserved_top),
+                               reserved_top);
+    startup.freeMemoryStart = static_cast<std::byte *>(first_free_memory);
+    startup.size = ram_start + ram_size - reserved_top - first_free;
+    mem_init_sys_heap(startup.freeMemoryStart, startup.size);
+
+    static px_thread *init_thread;
+    posix_create_thread(&init_thread, run_init_thread, nullptr, "initTh", init_stack_size,
+                        (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2);
+}
+
+}  // namespace
+
+void firmware_start(void (*when_started)())
+{
+    startup.when_started = when_started;
+    std::set_terminate(cpp_terminate_handler);
+    cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
+    hwconfig_read_boot_words();
+    hwconfig_apply_clocks();
+    tx_kernel_enter(define_application);
+}
+
+void SysShutdownHardware()
+{
+    LOG_LINE(log_startup, LOG_ERR, "%s shutting down...\n", "SysShutdownHardware");
+    timer_disable_all();
+    LOG_LINE(log_startup, LOG_ERR, "%s h/w down.\n*\n*\n*\n\n", "SysShutdownHardware");
+}
+
+void SysShutdown()
+{
+    SysShutdownHardware();
+}

@@ -1,0 +1,67 @@
+// main.cpp: switches the printer on.
+#include <unistd.h>
+
+#include "common/debug/console.h"
+#include "kits/kernel/kernel.h"
+#include "machine/board/board.h"
+#include "machine/core/context.h"
+#include "machine/core/core.h"
+#include "machine/core/memory.h"
+#include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "program/options.h"
+#include "program/terminal.h"
+
+namespace {
+
+constexpr std::uint32_t ram_size = 128 * 1024 * 1024;
+constexpr int halt_status = 3;
+
+// A thread of the least urgent priority: when it runs, the firmware has nothing else to do.
+void wait_for_the_last_answer(std::uintptr_t)
+{
+    while (!terminal_input_ended() || !dbg_console_is_idle())
+        tx_thread_sleep(1);
+    SysShutdown();
+    end_program(0);
+}
+
+// What the panel's service keys do on the machine.
+void open_console()
+{
+    static tx_thread watcher;
+    dbg_serial_in_resume();
+    tx_thread_create(watcher, "end of input", wait_for_the_last_answer, 0, 0, TX_PRIORITIES - 1,
+                     TX_PRIORITIES - 1, 0, true);
+}
+
+const char *running_thread_name()
+{
+    const tx_thread *thread = tx_thread_identify();
+    return thread ? thread->name : nullptr;
+}
+
+}  // namespace
+
+int main(int argc, char **argv)
+{
+    options chosen = read_options(argc, argv);
+
+    machine::fit_ram(ram_size);
+    machine::context core;
+    machine::catch_host_faults();
+    machine::watch_for_long_steps(running_thread_name);
+    static machine::board board;
+    // A reset starts the program again, with what the printer keeps when it is off.
+    board.on_reset([argv] { execv("/proc/self/exe", argv); });
+    machine::set_halt_action([chosen] {
+        if (chosen.exit_on_halt)
+            end_program(halt_status);
+    });
+
+    connect_terminal(board.serial(0));
+    machine::set_pace(machine::pace::wall);
+    if (chosen.quiet)
+        firmware_start();
+    dbg_uart_output_enable();
+    firmware_start(open_console);
+}

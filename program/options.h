@@ -1,0 +1,14 @@
+// options.h: what the user asked of ./printer.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+struct options {
+    std::string state;          // the folder of what the printer keeps when it is off
+    bool quiet = false;         // leave the console as it is at power-on
+    bool exit_on_halt = false;  // end with halt_status when the firmware halts
+};
+
+// Ends the program with a clear line and status 2 when something is wrong, and after --help.
+options read_options(int argc, char **argv);
