@@ -9,10 +9,14 @@
 #include "common/debug/cpp_support.h"
 #include "common/debug/exceptions.h"
 #include "common/debug/logger.h"
+#include "common/devices/bootspi/bootspi.h"
+#include "common/devices/cdma/cdma.h"
 #include "common/devices/config/board_pins.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/cpu/cpu_support.h"
+#include "common/devices/eeprom/eeprom.h"
 #include "common/devices/gpio/gpio.h"
+#include "common/devices/i2c/i2c.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
@@ -68,8 +72,12 @@ constexpr void (*services[])() = {
     logger_cmd_init,
     print_banner,
     gpio_init,
+    cdma_init,
     cpu_pwr_init,
     hwconfig_cmd_init,
+    i2cInit,
+    eeprom_init,
+    [] { InitBootSpiAPI(); },
     jux_parser_init,
     utils_init,
 };
