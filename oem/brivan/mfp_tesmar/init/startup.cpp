@@ -24,6 +24,7 @@
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
+#include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
 
 namespace {
 
@@ -60,6 +61,7 @@ constexpr void (*services[])() = {
     mem_api_init,       logger_cmd_init,
     print_banner,       gpio_init,
     cpu_pwr_init,       hwconfig_cmd_init,
+    jux_parser_init,
     utils_init,
 };
 
