@@ -19,6 +19,7 @@
 #include "common/memmgr/memory.h"
 #include "common/os_shim/posix_ostools.h"
 #include "common/startup/stages.h"
+#include "common/utils/startup/utils.h"
 #include "common/version/version.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
@@ -59,6 +60,7 @@ constexpr void (*services[])() = {
     mem_api_init,       logger_cmd_init,
     print_banner,       gpio_init,
     cpu_pwr_init,       hwconfig_cmd_init,
+    utils_init,
 };
 
 void *run_init_thread(void *)
