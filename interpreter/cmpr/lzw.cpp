@@ -171,7 +171,8 @@ void encode(lzw_area &area, const DLsurfaceData &plane, plane_output &output)
                 string = longer % max_codes;
                 continue;
             }
-            std::size_t done = consumed + (at - piece.data());
+            // The byte in hand is read again, to see whether it begins a run.
+            std::size_t done = consumed + (at - 1 - piece.data());
             codes.put(string, width, done);
             table.add(longer, string, byte);
             width = code_width(table.next);
