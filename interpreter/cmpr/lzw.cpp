@@ -2,6 +2,7 @@
 //
 // Codes lie most significant bit first. 0 to 255 are bytes, 256 forgets all strings, 257 ends the
 // data. A code is 10 bits wide from the one on that follows string 511, and so on.
+
 #include <algorithm>
 #include <bit>
 #include <cstdint>
