@@ -128,6 +128,18 @@ TEST_F(Cdma, writes_nothing_after_a_time_out)
     EXPECT_EQ(CdmaClose(channel), 0);
 }
 
+TEST_F(Cdma, goes_on_when_a_device_is_late_for_a_callback)
+{
+    cdma_handle_t channel = open(from_device);
+    constexpr std::uint32_t soon = 1;
+    CdmaTransfer(channel, data_register, bus_address(target), 8, soon, count, &completions);
+    board.run_for(10ms);
+    EXPECT_EQ(completions, 0);
+    board.dma().set_request(test_device, 8);
+    board.run_for(1ms);
+    EXPECT_EQ(completions, 1);
+}
+
 TEST_F(Cdma, can_be_halted)
 {
     cdma_handle_t channel = open(from_device);
