@@ -83,6 +83,16 @@ TEST_F(Cdma, copies_memory_of_any_length_and_nothing_beside_it)
     }
 }
 
+TEST_F(Cdma, fills_memory_with_a_word)
+{
+    cdma_config_t fill = memory_copy;
+    fill.source_increment = 0;
+    EXPECT_EQ(copy(open(fill), 4, 103), 103);
+    for (std::uint32_t i = 0; i < 103; ++i)
+        EXPECT_EQ(target[4 + i], source[i % 4]) << i;
+    EXPECT_EQ(target[4 + 103], 0);
+}
+
 TEST_F(Cdma, calls_back_once_when_all_has_arrived)
 {
     cdma_handle_t channel = open(memory_copy);
