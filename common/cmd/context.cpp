@@ -6,6 +6,7 @@
 #include "common/cmd/dispatch.h"
 #include "common/cmd/startup_script.h"
 #include "common/cmd/tree.h"
+#include "common/debug/dbg.h"
 #include "common/memmgr/memory.h"
 #include "common/utils/threads/threads.h"
 #include "kits/kernel/guards.h"
@@ -51,8 +52,11 @@ bool run_command(cmd_context_t &context, std::vector<std::string> &words, std::s
 bool start_interpreter(cmd_context_t &context)
 {
     context.bound_commands = 0;
-    return context.interpreter.start() &&
-           context.interpreter.eval(cmd_startup_script) == tcl_outcome::ok;
+    if (context.interpreter.start() &&
+        context.interpreter.eval(cmd_startup_script) == tcl_outcome::ok)
+        return true;
+    dbg_printf("%s: the Tcl interpreter doesn't start\n", context.thread_name.c_str());
+    return false;
 }
 
 void bind_new_commands(cmd_context_t &context)
