@@ -22,11 +22,28 @@ struct expected_block {
 struct expectations {
     std::uint32_t version = 1;
     std::array<expected_block, 6> blocks = {{
-        {"tiny", nvram_register_var, 1},          {"page", nvram_register_var, 230},
-        {"many", nvram_register_var, 700},        {"gone", nvram_register_var, 60},
-        {"idnt", nvram_register_eeprom_var, 30}, {"mac ", nvram_register_eeprom_var, 6},
+        {"tiny", nvram_register_var, 1},
+        {"page", nvram_register_var, 230},
+        {"many", nvram_register_var, 700},
+        {"gone", nvram_register_var, 60},
+        {"idnt", nvram_register_eeprom_var, 30},
+        {"mac ", nvram_register_eeprom_var, 6},
     }};
 };
+
+constexpr std::size_t many = 2, gone = 3;
+
+constexpr std::size_t settings_start = 0x6E0000;
+constexpr std::size_t area_size = 0x40000;
+
+// How much is still erased of the flash's first area for settings.
+std::size_t room(printer &printer)
+{
+    auto area = printer.board.flash_cells().get().subspan(settings_start, area_size);
+    auto last = std::find_if(area.rbegin(), area.rend(),
+                             [](std::byte byte) { return byte != machine::erased_byte; });
+    return static_cast<std::size_t>(last - area.rbegin());
+}
 
 void check(const expected_block &block, std::uint32_t version)
 {
@@ -64,8 +81,9 @@ protected:
             _exit(0);
         }
         start([&](printer &failing) {
-            auto fail = [this](machine::change_state) {
-                if (watched && !HasFailure())
+            // Before a change all is as it was after the last one.
+            auto fail = [this](machine::change_state state) {
+                if (watched && state != machine::change_state::before && !HasFailure())
                     try_start();
             };
             failing.board.flash_cells().on_change(fail);
@@ -85,9 +103,32 @@ protected:
             block.before = block.after;
     }
 
+    void expect(std::size_t i, char digit)
+    {
+        expected->blocks[i].after = digit;
+        owners[i].content = std::string(expected->blocks[i].size, digit);
+    }
+
+    void set(std::size_t i, char digit)
+    {
+        expect(i, digit);
+        EXPECT_EQ(nvram_set_var(owners[i].handle, owners[i].content.data()), 0);
+    }
+
+    void add_all(char digit)
+    {
+        for (std::size_t i = 0; i < owners.size(); ++i) {
+            const expected_block &block = expected->blocks[i];
+            if (i == gone && expected->version > 1)
+                continue;
+            expect(i, digit);
+            EXPECT_EQ(add(owners[i], block.label, expected->version, block.size, *block.add), 0);
+        }
+    }
+
     expectations *expected;
+    std::array<owner, std::tuple_size_v<decltype(expectations::blocks)>> owners;
     bool watched = true;
-    unsigned states = 0;
 
 private:
     // A printer that is ready to read its settings. For each request a copy of it does, from what
@@ -112,42 +153,67 @@ private:
 
     void try_start()
     {
-        ++states;
         int status = -1;
         ASSERT_EQ(write(requests[1], "", 1), 1);
         ASSERT_EQ(read(answers[0], &status, sizeof status), sizeof status);
-        ASSERT_EQ(status, 0) << "after state " << states;
+        ASSERT_EQ(status, 0);
     }
 
     int requests[2];
     int answers[2];
 };
 
-TEST_F(PowerFailure, leaves_each_setting_old_or_new)
+TEST_F(PowerFailure, leaves_settings_old_or_new)
 {
     start([](printer &) {});  // makes the memories
     start_failing([this](printer &) {
-        std::array<owner, std::tuple_size_v<decltype(expectations::blocks)>> owners;
         ASSERT_EQ(nvram_init(), 0);
-        for (std::size_t i = 0; i < owners.size(); ++i) {
-            expected_block &block = expected->blocks[i];
-            block.after = '1';
-            owners[i].content = std::string(block.size, '1');
-            ASSERT_EQ(add(owners[i], block.label, 1, block.size, *block.add), 0);
-        }
+        add_all('1');
         settle();
-        for (std::size_t i = 0; i < owners.size(); ++i) {
-            expected_block &block = expected->blocks[i];
-            block.after = '2';
-            nvram_set_var(owners[i].handle, std::string(block.size, '2').c_str());
-        }
+        for (std::size_t i = 0; i < owners.size(); ++i)
+            set(i, '2');
         settle();
-        for (std::size_t i = 0; i < owners.size(); ++i) {
-            expected->blocks[i].after = '3';
-            owners[i].content = std::string(expected->blocks[i].size, '3');
-        }
+        for (std::size_t i = 0; i < owners.size(); ++i)
+            expect(i, '3');
         nvram_reset_all(NVRAM_RESET_4);
         settle();
-        std::printf("%u states\n", states);
+    });
+}
+
+TEST_F(PowerFailure, leaves_settings_old_or_new_when_they_grow_go_and_move)
+{
+    start([this](printer &) {
+        nvram_init();
+        add_all('1');
+        settle();
+    });
+    // Another firmware, with longer blocks, which doesn't know one of them any more.
+    expected->version = 2;
+    for (expected_block &block : expected->blocks) {
+        block.before = block.after = '1';
+        block.size += 9;
+    }
+    start_failing([this](printer &printer) {
+        ASSERT_EQ(nvram_init(), 0);
+        add_all('2');
+        settle();
+        expected->blocks[gone].after = nothing;
+        EXPECT_EQ(nvram_delete_var(expected->blocks[gone].label), 0);
+        settle();
+
+        // The log fills its area, and the next changes move it to another one.
+        watched = false;
+        for (char digit = '3'; room(printer) > 2 * expected->blocks[many].size; digit ^= 1) {
+            set(many, digit);
+            settle();
+        }
+        watched = true;
+        for (char digit : {'5', '6', '7'}) {
+            set(many, digit);
+            settle();
+        }
+        EXPECT_NE(printer.board.flash_cells().get()[settings_start + area_size],
+                  machine::erased_byte)
+            << "the log is still in its first area";
     });
 }
