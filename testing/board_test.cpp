@@ -31,8 +31,7 @@ void define_application(void *first_free_memory)
 
 }  // namespace
 
-test_board::test_board(const std::string &state_folder, machine::stored_bytes::keep what)
-    : board{state_folder, what}
+test_board::test_board()
 {
     serial(0).connect([this](std::uint8_t byte) { console_ += static_cast<char>(byte); });
     machine::set_halt_action([this] { report_halt(); });
@@ -66,15 +65,10 @@ void test_board::report_halt()
     _exit(halt_status);
 }
 
-void start_test_kernel(tx_thread &self)
+void board_test::SetUp()
 {
     ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
     hwconfig_read_boot_words();
     cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
     tx_kernel_enter_as(self, "test", 16, define_application);
-}
-
-void board_test::SetUp()
-{
-    start_test_kernel(self);
 }

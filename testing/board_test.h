@@ -27,9 +27,7 @@ using namespace std::chrono_literals;
 
 class test_board : public machine::board {
 public:
-    // With a folder, its memories hold what an earlier board has left there.
-    explicit test_board(const std::string &state_folder = {},
-                        machine::stored_bytes::keep what = machine::stored_bytes::keep::changes);
+    test_board();
 
     // The test's thread waits, and everything else goes on.
     void run_for(std::chrono::nanoseconds time);
@@ -44,9 +42,6 @@ private:
 
     std::string console_;
 };
-
-// Starts the kernel, of which the caller becomes a thread.
-void start_test_kernel(tx_thread &self);
 
 class board_test : public testing::Test {
 protected:
