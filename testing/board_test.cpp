@@ -40,8 +40,9 @@ void define_application(void *first_free_memory)
 
 }  // namespace
 
-test_board::test_board()
-    : patience_{[] { give_up("The test has waited for three hours of the board's time."); }}
+test_board::test_board(const std::string &state_folder, machine::stored_bytes::keep what)
+    : board{state_folder, what},
+      patience_{[] { give_up("The test has waited for three hours of the board's time."); }}
 {
     patience_.after(longest_test);
     on_reset([] { give_up("The firmware has reset the chip."); });
@@ -77,10 +78,15 @@ void test_board::report_halt()
     _exit(halt_status);
 }
 
-void board_test::SetUp()
+void start_test_kernel(tx_thread &self)
 {
     ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
     hwconfig_read_boot_words();
     cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
     tx_kernel_enter_as(self, "test", 16, define_application);
+}
+
+void board_test::SetUp()
+{
+    start_test_kernel(self);
 }

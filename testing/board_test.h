@@ -27,7 +27,9 @@ using namespace std::chrono_literals;
 
 class test_board : public machine::board {
 public:
-    test_board();
+    // With a folder, its memories hold what an earlier board has left there.
+    explicit test_board(const std::string &state_folder = {},
+                        machine::stored_bytes::keep what = machine::stored_bytes::keep::changes);
 
     // The test's thread waits, and everything else goes on.
     void run_for(std::chrono::nanoseconds time);
@@ -43,6 +45,9 @@ private:
     std::string console_;
     machine::event patience_;
 };
+
+// Starts the kernel, of which the caller becomes a thread.
+void start_test_kernel(tx_thread &self);
 
 class board_test : public testing::Test {
 protected:
