@@ -41,8 +41,9 @@ void define_application(void *first_free_memory)
 }  // namespace
 
 test_board::test_board(const std::string &state_folder, machine::stored_bytes::keep what)
-    : board{state_folder, what},
-      patience_{[] { give_up("The test has waited for three hours of the board's time."); }}
+    : board{state_folder, what}, patience_{[] {
+          give_up("The test has waited for three hours of the board's time.");
+      }}
 {
     patience_.after(longest_test);
     on_reset([] { give_up("The firmware has reset the chip."); });
