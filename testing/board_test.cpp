@@ -51,6 +51,13 @@ test_board::test_board(const std::string &state_folder, machine::stored_bytes::k
     machine::set_halt_action([this] { report_halt(); });
 }
 
+void test_board::start_kernel(tx_thread &self)
+{
+    hwconfig_read_boot_words();
+    cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
+    tx_kernel_enter_as(self, "test", 16, define_application);
+}
+
 void test_board::run_for(std::chrono::nanoseconds time)
 {
     tx_semaphore over;
@@ -79,15 +86,8 @@ void test_board::report_halt()
     _exit(halt_status);
 }
 
-void start_test_kernel(tx_thread &self)
-{
-    ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
-    hwconfig_read_boot_words();
-    cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
-    tx_kernel_enter_as(self, "test", 16, define_application);
-}
-
 void board_test::SetUp()
 {
-    start_test_kernel(self);
+    ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
+    board.start_kernel(self);
 }

@@ -27,9 +27,12 @@ using namespace std::chrono_literals;
 
 class test_board : public machine::board {
 public:
-    // With a folder, its memories hold what an earlier board has left there.
+    // Flash and EEPROM are erased, or as a folder keeps them (see machine/board/board.h).
     explicit test_board(const std::string &state_folder = {},
                         machine::stored_bytes::keep what = machine::stored_bytes::keep::changes);
+
+    // Starts the kernel on it, and goes on as a thread. Once a process.
+    void start_kernel(tx_thread &self);
 
     // The test's thread waits, and everything else goes on.
     void run_for(std::chrono::nanoseconds time);
@@ -45,9 +48,6 @@ private:
     std::string console_;
     machine::event patience_;
 };
-
-// Starts the kernel, of which the caller becomes a thread.
-void start_test_kernel(tx_thread &self);
 
 class board_test : public testing::Test {
 protected:
