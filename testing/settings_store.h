@@ -2,8 +2,6 @@
 // that keep settings, mostly with the boards of power_test.h.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include "common/devices/bootspi/bootspi.h"
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/eeprom/eeprom.h"
@@ -11,12 +9,13 @@
 #include "common/devices/i2c/i2c.h"
 #include "common/nvram/nvram.h"
 
-inline void start_settings_store()
+// Returns what nvram_init() does.
+inline int start_settings_store()
 {
     gpio_init();
     cdma_init();
     i2cInit();
     eeprom_init();
     InitBootSpiAPI();
-    EXPECT_EQ(nvram_init(), 0);
+    return nvram_init();
 }

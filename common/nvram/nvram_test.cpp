@@ -1,9 +1,11 @@
 #include "common/nvram/nvram_fixture.h"
 
+class Nvram : public power_test {};
+
 TEST_F(Nvram, tells_owners_what_is_stored)
 {
-    start([](printer &) {
-        ASSERT_EQ(nvram_init(), 0);
+    run([](test_board &) {
+        ASSERT_EQ(start_nvram(), 0);
         owner kept{.content = "defaults"}, old{.content = "abc"}, grown{.content = "def"};
         add(kept, "KEEP", 3, 8);
         EXPECT_EQ(kept.init_type, NVRAM_NEW);
@@ -13,8 +15,8 @@ TEST_F(Nvram, tells_owners_what_is_stored)
         add(grown, "GROW", 1, 3);
         nvram_shutdown();
     });
-    start([](printer &) {
-        nvram_init();
+    run([](test_board &) {
+        start_nvram();
         owner kept{.answer = 0}, old{.answer = 0}, grown{.answer = 0}, refused{.answer = -5};
         EXPECT_EQ(add(kept, "KEEP", 3, 8), 0);
         EXPECT_EQ(kept.init_type, NVRAM_OK);
@@ -38,8 +40,8 @@ TEST_F(Nvram, tells_owners_what_is_stored)
 
 TEST_F(Nvram, resets_all_blocks_but_the_platform)
 {
-    start([](printer &) {
-        nvram_init();
+    run([](test_board &) {
+        start_nvram();
         owner platform{.content = "12"}, other{.content = "34"};
         add(platform, "PLAT", 1, 2);
         add(other, "OTHR", 1, 2);
@@ -49,8 +51,8 @@ TEST_F(Nvram, resets_all_blocks_but_the_platform)
         EXPECT_EQ(other.init_type, NVRAM_RESET_5);
         nvram_shutdown();
     });
-    start([](printer &) {
-        nvram_init();
+    run([](test_board &) {
+        start_nvram();
         owner other{.answer = 0};
         add(other, "OTHR", 1, 2);
         EXPECT_EQ(other.location, "34");
@@ -59,14 +61,13 @@ TEST_F(Nvram, resets_all_blocks_but_the_platform)
 
 TEST_F(Nvram, goes_on_with_defaults_when_the_flash_has_no_room_for_settings)
 {
-    start(
-        [](printer &) {
-            EXPECT_EQ(nvram_init(), -1);
-            owner block{.content = "x"};
-            EXPECT_EQ(add(block, "TEST", 1, 1), -1);
-            EXPECT_EQ(block.init_type, NVRAM_NEW) << "the owner has no defaults";
-            EXPECT_EQ(block.handle, nullptr);
-            nvram_shutdown();
-        },
-        small_chip);
+    run([](test_board &board) {
+        board.flash().set_identification({0x20, 0x20, 0x14, 0, 0});  // 1 MiB
+        EXPECT_EQ(start_nvram(), -1);
+        owner block{.content = "x"};
+        EXPECT_EQ(add(block, "TEST", 1, 1), -1);
+        EXPECT_EQ(block.init_type, NVRAM_NEW) << "the owner has no defaults";
+        EXPECT_EQ(block.handle, nullptr);
+        nvram_shutdown();
+    });
 }

@@ -88,13 +88,16 @@ int load_copy(nvram_init_type_t init_type, std::uint32_t, void *location, std::u
     return NVRAM_WRITE_LOCATION;
 }
 
+// Returns -1 unless both copies are on their way.
 int store(const machine_config &config)
 {
     machine.config = config;
-    if (!machine.primary || !machine.backup)
-        return -1;
-    int result = nvram_set_var(machine.primary, &config);
-    return result != 0 ? result : nvram_set_var(machine.backup, &config);
+    int result = 0;
+    for (nvram_handle_t *copy : {machine.primary, machine.backup}) {
+        if (!copy || nvram_set_var(copy, &config) != 0)
+            result = -1;
+    }
+    return result;
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "common/debug/console.h"
 #include "common/debug/logger.h"
+#include "common/ui_system_interface/restore_request.h"
 #include "common/utils/observer/observer.h"
 #include "oem/brivan/common/platform/machine_config.h"
 #include "testing/power_test.h"
@@ -190,4 +191,32 @@ TEST_F(Platform, restores_all_defaults_though_the_power_fails_meanwhile)
         expect_defaults);
     run_platform([](test_board &) { plat_set_oem_setting(&oem_settings_record::toner_save, 1); });
     run_platform([](test_board &) { EXPECT_EQ(plat_oem_settings().toner_save, 1); });
+}
+
+TEST_F(Platform, resets_its_settings_when_the_panel_asks_for_it_at_the_start)
+{
+    run_platform([](test_board &) {
+        plat_set_country_code(95);
+        plat_set_sleep_delay(300);
+    });
+    run([](test_board &) {
+        ui_restore_request_set();
+        start_platform();
+        EXPECT_EQ(number(plat_get_country_code), 14u);
+        EXPECT_EQ(number(plat_get_sleep_delay), 60u);
+        EXPECT_FALSE(ui_restore_request_get());
+    });
+}
+
+TEST_F(Platform, works_with_defaults_when_nothing_can_be_stored)
+{
+    run([](test_board &board) {
+        board.flash().set_identification({0x20, 0x20, 0x14, 0, 0});  // 1 MiB is too small
+        start_platform();
+        EXPECT_EQ(text(plat_get_model_name), "KS4150nw Series");
+        EXPECT_EQ(plat_set_io_timeout(20), -1);
+        EXPECT_EQ(number(plat_get_io_timeout), 20u) << "until the machine is switched off";
+        plat_finish_restore();
+        plat_shutdown();
+    });
 }

@@ -61,9 +61,10 @@ int load_plat(nvram_init_type_t init_type, std::uint32_t, void *location, std::u
     if (init_type == NVRAM_OK) {
         vars.plat.take(location);
         vars.restoring = vars.plat->restore_pending != 0;
-        if (!vars.restoring && vars.plat->io_timeout != 0)
-            return 0;
     }
+    plat_check_restore_pending(&init_type);
+    if (init_type == NVRAM_OK && vars.plat->io_timeout != 0)
+        return 0;
     plat_record record = *vars.plat;
     restore_settings(record);
     return vars.plat.put(record, location);
@@ -225,8 +226,8 @@ int plat_check_restore_pending(nvram_init_type_t *init_type)
 {
     if (ui_restore_request_get()) {
         ui_restore_request_clear();
-        vars.restoring = true;
         plat_set_restore_pending(1);
+        vars.restoring = true;
     }
     if (vars.restoring)
         *init_type = NVRAM_RESET_4;

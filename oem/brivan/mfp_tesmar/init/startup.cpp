@@ -23,8 +23,12 @@
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
 #include "common/memmgr/memory.h"
+#include "common/nvram/nvram.h"
 #include "common/os_shim/posix_ostools.h"
 #include "common/startup/stages.h"
+#include "common/statistics/statistics.h"
+#include "common/string_mgr/string_mgr.h"
+#include "common/system/platform.h"
 #include "common/utils/startup/utils.h"
 #include "common/version/version.h"
 #include "kits/board/bus.h"
@@ -42,6 +46,7 @@ constexpr char wifi_driver_version[] = "2013_threadx_arvo2100--v0.18";
 struct {
     std::byte *freeMemoryStart = nullptr;  // the system heap
     std::uint32_t size = 0;
+    bool keeps_settings = false;
     void (*when_started)() = nullptr;
 } startup;
 
@@ -54,6 +59,25 @@ void print_banner()
     dbg_printf("freeMemoryStart=0x%08x, size=%d\n", bus_address(startup.freeMemoryStart),
                startup.size);
     dbg_printf(line);
+}
+
+void start_nvram()
+{
+    startup.keeps_settings = nvram_init() == 0;
+}
+
+void report_missing_nvram()
+{
+    if (!startup.keeps_settings)
+        dbg_printf("!!!!!!!!!!!ERROR!!!!!!!!!!  nvram is not initialized\n");
+}
+
+// For a service that stays off when the printer can't keep settings.
+template <void (*start)()>
+void with_nvram()
+{
+    if (startup.keeps_settings)
+        start();
 }
 
 // Every service in the order of its start. A start function creates the service's objects, threads
@@ -82,8 +106,16 @@ constexpr void (*services[])() = {
     i2cInit,
     eeprom_init,
     [] { InitBootSpiAPI(); },
+    start_nvram,
+    plat_vars_init,
+    plat_machine_config_init,
+    with_nvram<string_mgr_init>,
     jux_parser_init,
+    report_missing_nvram,
+    with_nvram<statistics_config_init>,
     utils_init,
+    plat_build_1284_device_id,
+    plat_finish_restore,
 };
 // clang-format on
 
@@ -144,5 +176,7 @@ void SysShutdownHardware()
 
 void SysShutdown()
 {
+    plat_shutdown();
+    nvram_shutdown();
     SysShutdownHardware();
 }
