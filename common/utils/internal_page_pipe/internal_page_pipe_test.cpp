@@ -82,6 +82,6 @@ TEST_F(InternalPagePipe, serves_the_connection_manager)
 {
     EXPECT_EQ(port.ioctl(port.context, pipe_port_id, nullptr), 4);
     EXPECT_EQ(port.ioctl(port.context, pipe_finished, nullptr), 0);
-    EXPECT_EQ(port.write(port.context, mem_malloc(9), 9), 9);
+    EXPECT_EQ(port.write(port.context, mem_malloc(9), 9, 0), 9);
     EXPECT_HALT(write(BUFFER_SIZE + 1, 'x'), "BUFFER_SIZE >= data_size");
 }
