@@ -28,7 +28,7 @@ enum pipe_command : int {
     pipe_send_error = 15,      // asks whether the last write failed
 };
 
-enum port_id : int {
+enum port_id : std::uint8_t {
     port_parallel = 1,
     port_usb = 2,
     port_network = 3,
@@ -78,8 +78,8 @@ int connmgr_register_parser(const connmgr_parser_reg_t *parser);
 // there is none.
 int connmgr_select_language(IOReg *pipe, const char *name);
 
-// The port_id of the pipe that is being parsed, the newest one first; or port_none.
-std::uint8_t connmgr_get_current_port();
+// Where the pipe that is being parsed comes from: the newest one, if there are several.
+port_id connmgr_get_current_port();
 
 // --- for ports
 
