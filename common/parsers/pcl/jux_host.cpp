@@ -4,7 +4,8 @@
 #include <cstring>
 
 #include "common/debug/assert.h"
-#include "common/debug/dbg.h"
+#include "common/debug/logger.h"
+#include "common/debug/memlog.h"
 #include "common/devices/timer/timer.h"
 #include "common/internal_page/collector.h"
 #include "common/memmgr/memory.h"
@@ -13,6 +14,7 @@
 
 namespace {
 
+constexpr logger_log_id_t log_jux = logger_id(LOG_PRINT);
 constexpr std::uint32_t stack_size = 128 * 1024;
 constexpr unsigned priority = 15;
 constexpr std::uint32_t heap_size = 8 * 1024 * 1024;
@@ -33,12 +35,13 @@ struct {
     tx_thread thread;
     void (*run)() = nullptr;
     bool cancelled = false;
+    char line[200] = "";  // of its own messages, until it is whole
 } jux;
 
 void run_interpreter(std::uintptr_t)
 {
     jux.run();
-    dbg_printf("JuxIF - Jux returns\n");
+    LOG_LINE(log_jux, LOG_ERR, "JuxIF - Jux returns\n");
 }
 
 }  // namespace
@@ -53,7 +56,7 @@ void jux_start(void (*run)())
 
 void jux_stop(std::int32_t code)
 {
-    dbg_printf("JuxIF - Jux ends with %d\n", code);
+    LOG_LINE(log_jux, LOG_ERR, "JuxIF - Jux ends with %d\n", code);
     for (;;)
         tx_thread_suspend(jux.thread);
 }
@@ -68,21 +71,27 @@ std::int32_t INFread(void *buffer, std::int32_t maximum)
 
 void INFgetJuxheap(void **base, std::size_t *size)
 {
-    dbg_printf("INFgetJuxheap\n");
+    LOG_LINE(log_jux, LOG_NOTICE, "INFgetJuxheap\n");
     mlimiter_t *limiter = mlimiter_by_name("print");
     mlimiter_start(limiter);
     *base = mem_malloc_limited(limiter, heap_size, 64, __FILE__, __LINE__);
     *size = heap_size;
     if (!*base)
-        dbg_printf("Jux heap size (%d) FAIL!!\n", heap_size);
+        LOG_LINE(log_jux, LOG_ERR, "Jux heap size (%d) FAIL!!\n", heap_size);
     DBG_ASSERT_TEXT("juxheap", *base != nullptr);
 }
 
 void INFprint(const char *format, std::va_list arguments)
 {
-    char line[256];
-    dbg_vsnprintf(line, sizeof line, format, arguments);
-    dbg_printf("%s", line);
+    // The interpreter writes its lines piece by piece.
+    char *end = jux.line + std::strlen(jux.line);
+    std::size_t room = sizeof jux.line - (end - jux.line);
+    dbg_vsnprintf(end, room, format, arguments);
+    if (!std::strchr(end, '\n') && std::strlen(jux.line) + 1 < sizeof jux.line)
+        return;
+    logger_memlog_printf("%s", jux.line);
+    LOG_LINE(log_jux, LOG_NOTICE, "%s", jux.line);
+    jux.line[0] = '\0';
 }
 
 std::int32_t INFgetOptionValue(const char *name, char *buffer, std::int32_t size,
@@ -112,35 +121,35 @@ void JuxioSleep(std::uint32_t ticks)
 
 void JuxioWriteData(const char *text, std::int32_t length)
 {
-    dbg_printf("%.*s", length, text);
+    LOG_LINE(log_jux, LOG_NOTICE, "%.*s", length, text);
 }
 
 void JuxioInit(std::int32_t, std::int32_t)
 {
-    dbg_printf("JuxioInit\n");
+    LOG_LINE(log_jux, LOG_NOTICE, "JuxioInit\n");
 }
 
 std::int32_t EndOfJob()
 {
-    dbg_printf("EndOfJob\n");
+    LOG_LINE(log_jux, LOG_NOTICE, "EndOfJob\n");
     return 0;
 }
 
 void InfSetCancelFlag()
 {
-    dbg_printf("InfSetCancelFlag called\n");
+    LOG_LINE(log_jux, LOG_NOTICE, "InfSetCancelFlag called\n");
     jux.cancelled = true;
 }
 
 std::int32_t InfGetCancelFlag()
 {
     if (jux.cancelled)
-        dbg_printf("InfGetCancelFlag called, return juxinfcancel on\n");
+        LOG_LINE(log_jux, LOG_NOTICE, "InfGetCancelFlag called, return juxinfcancel on\n");
     return jux.cancelled;
 }
 
 void InfClearCancelFlag()
 {
-    dbg_printf("InfClearCancelFlag called\n");
+    LOG_LINE(log_jux, LOG_NOTICE, "InfClearCancelFlag called\n");
     jux.cancelled = false;
 }

@@ -52,18 +52,28 @@ void print_banner()
 
 // Every service in the order of its start. A start function creates the service's objects, threads
 // and commands; the threads then wait for the others in SysWaitForInit().
+// clang-format off
 constexpr void (*services[])() = {
-    cmd_init,           fw_version_cmd_init,
-    board_pins_init,    logger_init,
-    interrupt_pwr_init, uart_init,
-    dbg_init,           hwconfig_apply_clocks,
-    timer_init,         sys_init_create_flags,
-    mem_api_init,       logger_cmd_init,
-    print_banner,       gpio_init,
-    cpu_pwr_init,       hwconfig_cmd_init,
+    cmd_init,
+    fw_version_cmd_init,
+    board_pins_init,
+    logger_init,
+    interrupt_pwr_init,
+    uart_init,
+    dbg_init,
+    hwconfig_apply_clocks,
+    timer_init,
+    sys_init_create_flags,
+    mem_api_init,
+    logger_cmd_init,
+    print_banner,
+    gpio_init,
+    cpu_pwr_init,
+    hwconfig_cmd_init,
     jux_parser_init,
     utils_init,
 };
+// clang-format on
 
 void *run_init_thread(void *)
 {
