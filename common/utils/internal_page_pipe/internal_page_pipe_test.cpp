@@ -14,7 +14,7 @@ int connections;
 
 }  // namespace
 
-// Until the connection manager exists, the tests play its part.
+// The tests play the connection manager's part.
 IOReg *connmgr_create_pipe(const connmgr_port_t *given)
 {
     port = *given;
