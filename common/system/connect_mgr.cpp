@@ -98,6 +98,7 @@ void pass_over(connection &c)
 {
     c.passing_over = true;
     c.is_served = false;
+    c.language = nullptr;
 }
 
 verdict find_exit_language(connection &c)
@@ -121,17 +122,18 @@ verdict find_exit_language(connection &c)
 verdict find_parser(connection &c, bool is_all)
 {
     std::string_view data = c.held.view();
+    const parser *best = nullptr;
     for (const parser *p = cm.parsers; p; p = p->next) {
         std::string_view signature = p->signature();
         if (signature.empty() || p->registered.PipeType != c.type)
             continue;
         if (data.size() < signature.size() && signature.starts_with(data) && !is_all)
             return needs_more;
-        if (data.starts_with(signature) &&
-            (!c.language || signature.size() > c.language->signature().size()))
-            c.language = p;
+        if (data.starts_with(signature) && (!best || signature.size() > best->signature().size()))
+            best = p;
     }
-    return c.language ? found : look_again;
+    c.language = best;
+    return best ? found : look_again;
 }
 
 verdict find_gzip(connection &c, bool is_all)

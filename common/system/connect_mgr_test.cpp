@@ -1,6 +1,7 @@
 #include "common/system/connect_mgr.h"
 
 #include <cstring>
+#include <random>
 #include <string>
 
 #include <zlib.h>
@@ -162,6 +163,25 @@ TEST_P(PrintData, reaches_its_parsers_in_whatever_pieces)
         host.piece = piece;
         EXPECT_EQ(parse_all(host), GetParam().jobs) << "in pieces of " << piece;
         EXPECT_EQ(connmgr_unregister_pipe(host.pipe), 1);
+    }
+}
+
+TEST_F(Pipes, recover_from_any_damage_to_compressed_data)
+{
+    std::mt19937 random{1};
+    std::string packed =
+        gzip("ZJZJ" + std::string(3000, 'x') + exit_language + "@PJL, pages and pages");
+    for (int i = 0; i < 300; ++i) {
+        std::string damaged = packed;
+        for (unsigned faults = 1 + random() % 3; faults > 0; --faults)
+            damaged[3 + random() % (damaged.size() - 3)] = static_cast<char>(random());
+        damaged.resize(damaged.size() - random() % 10);
+        host host{damaged};
+        host.piece = 1 + random() % 3000;
+        parse_all(host);
+        host.data = "ZJZJ next";
+        ASSERT_THAT(parse_all(host), ElementsAre("ZJZJ next")) << i;
+        ASSERT_EQ(connmgr_unregister_pipe(host.pipe), 1) << i;
     }
 }
 
