@@ -25,10 +25,15 @@
 #include "common/memmgr/memory.h"
 #include "common/nvram/nvram.h"
 #include "common/os_shim/posix_ostools.h"
+#include "common/parsers/cmd/cmd_parser.h"
 #include "common/startup/stages.h"
 #include "common/statistics/statistics.h"
 #include "common/string_mgr/string_mgr.h"
+#include "common/system/connect_mgr.h"
 #include "common/system/platform.h"
+#include "common/system/resource_mgr.h"
+#include "common/system/router.h"
+#include "common/system/sys_job_mgr.h"
 #include "common/utils/startup/utils.h"
 #include "common/version/version.h"
 #include "kits/board/bus.h"
@@ -101,12 +106,17 @@ constexpr void (*services[])() = {
     gpio_init,
     spi_init,
     cdma_init,
+    router_init,
+    resource_mgr_init,
+    sys_job_mgr_init,
+    connect_mgr_init,
     cpu_pwr_init,
     hwconfig_cmd_init,
     i2cInit,
     eeprom_init,
     [] { InitBootSpiAPI(); },
     start_nvram,
+    cmd_parser_init,
     plat_vars_init,
     plat_machine_config_init,
     with_nvram<string_mgr_init>,
@@ -176,6 +186,7 @@ void SysShutdownHardware()
 
 void SysShutdown()
 {
+    sys_job_mgr_cancel_all();
     plat_shutdown();
     nvram_shutdown();
     SysShutdownHardware();
