@@ -85,9 +85,6 @@ int pwr_mgr_set_driver_mode(const char *name, std::uint8_t mode);
 void pwr_mgr_powered_up(int driver);
 void pwr_mgr_powered_down(int driver);
 
-// Has every driver follow to that level.
-void pwr_mgr_change_level(pwr_mgr_level_t level);
-
 // --- off
 
 // Ends all services and switches the printer off. Returns 0 when it can't be.

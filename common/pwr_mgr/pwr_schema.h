@@ -30,3 +30,9 @@ enum pwr_wake_type_t : std::uint32_t {
 };
 // Returns -1 for another type.
 int pwr_schema_set_wake_type(std::uint32_t type);
+
+// --- for the power manager
+
+void pwr_schema_init();
+// Gives each power driver its level.
+void pwr_schema_apply();

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "common/asic/power/asic_pwr.h"
 #include "common/cmd/cmd.h"
 #include "common/debug/assert.h"
 #include "common/debug/console.h"
@@ -26,6 +27,8 @@
 #include "common/nvram/nvram.h"
 #include "common/os_shim/posix_ostools.h"
 #include "common/parsers/cmd/cmd_parser.h"
+#include "common/pwr_mgr/erp_mgr.h"
+#include "common/pwr_mgr/pwr_mgr.h"
 #include "common/startup/stages.h"
 #include "common/statistics/statistics.h"
 #include "common/string_mgr/string_mgr.h"
@@ -39,12 +42,12 @@
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
+#include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
 
 namespace {
 
 constexpr logger_log_id_t log_startup = logger_id(LOG_SYSTEM);
-constexpr unsigned tick_interrupt = 54;
 constexpr std::uint32_t init_stack_size = 5120;
 constexpr char wifi_driver_version[] = "2013_threadx_arvo2100--v0.18";
 
@@ -93,6 +96,7 @@ constexpr void (*services[])() = {
     fw_version_cmd_init,
     board_pins_init,
     logger_init,
+    pwr_mgr_init_objects,
     interrupt_pwr_init,
     uart_init,
     dbg_init,
@@ -110,6 +114,7 @@ constexpr void (*services[])() = {
     resource_mgr_init,
     sys_job_mgr_init,
     connect_mgr_init,
+    asic_pwr_init,
     cpu_pwr_init,
     hwconfig_cmd_init,
     i2cInit,
@@ -119,10 +124,13 @@ constexpr void (*services[])() = {
     cmd_parser_init,
     plat_vars_init,
     plat_machine_config_init,
+    pwr_mgr_start,
+    erp_mgr_init,
     with_nvram<string_mgr_init>,
     jux_parser_init,
     report_missing_nvram,
     with_nvram<statistics_config_init>,
+    with_nvram<tick_pwr_init>,
     utils_init,
     plat_build_1284_device_id,
     plat_finish_restore,
@@ -134,6 +142,7 @@ void *run_init_thread(void *)
     for (auto start : services)
         start();
     SysInitDone(0);
+    SysInitSetStage4();  // there is no panel to wait for
     if (startup.when_started)
         startup.when_started();
     return nullptr;
