@@ -46,6 +46,9 @@ int nvram_register_eeprom_var(nvram_handle_t **handle, const char *label, std::u
 // memory is short.
 int nvram_set_var(nvram_handle_t *handle, const void *data);
 
+// Forgets a stored block that no module registers any more. Returns -1 when there is none.
+int nvram_delete_var(const char *label);
+
 // Call the owners of all registered blocks with a reset type.
 void nvram_reset_all(nvram_init_type_t reset_type);
 // All but "PLAT", which says what the machine is.

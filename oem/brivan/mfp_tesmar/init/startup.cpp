@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "common/asic/power/asic_pwr.h"
 #include "common/cmd/cmd.h"
 #include "common/debug/assert.h"
 #include "common/debug/console.h"
@@ -23,25 +24,37 @@
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
 #include "common/memmgr/memory.h"
+#include "common/nvram/nvram.h"
 #include "common/os_shim/posix_ostools.h"
+#include "common/parsers/cmd/cmd_parser.h"
+#include "common/pwr_mgr/erp_mgr.h"
+#include "common/pwr_mgr/pwr_mgr.h"
 #include "common/startup/stages.h"
+#include "common/statistics/statistics.h"
+#include "common/string_mgr/string_mgr.h"
+#include "common/system/connect_mgr.h"
+#include "common/system/platform.h"
+#include "common/system/resource_mgr.h"
+#include "common/system/router.h"
+#include "common/system/sys_job_mgr.h"
 #include "common/utils/startup/utils.h"
 #include "common/version/version.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
+#include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
 
 namespace {
 
 constexpr logger_log_id_t log_startup = logger_id(LOG_SYSTEM);
-constexpr unsigned tick_interrupt = 54;
 constexpr std::uint32_t init_stack_size = 5120;
 constexpr char wifi_driver_version[] = "2013_threadx_arvo2100--v0.18";
 
 struct {
     std::byte *freeMemoryStart = nullptr;  // the system heap
     std::uint32_t size = 0;
+    bool keeps_settings = false;
     void (*when_started)() = nullptr;
 } startup;
 
@@ -56,6 +69,25 @@ void print_banner()
     dbg_printf(line);
 }
 
+void start_nvram()
+{
+    startup.keeps_settings = nvram_init() == 0;
+}
+
+void report_missing_nvram()
+{
+    if (!startup.keeps_settings)
+        dbg_printf("!!!!!!!!!!!ERROR!!!!!!!!!!  nvram is not initialized\n");
+}
+
+// For a service that stays off when the printer can't keep settings.
+template <void (*start)()>
+void with_nvram()
+{
+    if (startup.keeps_settings)
+        start();
+}
+
 // Every service in the order of its start. A start function creates the service's objects, threads
 // and commands; the threads then wait for the others in SysWaitForInit().
 // clang-format off
@@ -64,6 +96,7 @@ constexpr void (*services[])() = {
     fw_version_cmd_init,
     board_pins_init,
     logger_init,
+    pwr_mgr_init_objects,
     interrupt_pwr_init,
     uart_init,
     dbg_init,
@@ -77,13 +110,30 @@ constexpr void (*services[])() = {
     gpio_init,
     spi_init,
     cdma_init,
+    router_init,
+    resource_mgr_init,
+    sys_job_mgr_init,
+    connect_mgr_init,
+    asic_pwr_init,
     cpu_pwr_init,
     hwconfig_cmd_init,
     i2cInit,
     eeprom_init,
     [] { InitBootSpiAPI(); },
+    start_nvram,
+    cmd_parser_init,
+    plat_vars_init,
+    plat_machine_config_init,
+    pwr_mgr_start,
+    erp_mgr_init,
+    with_nvram<string_mgr_init>,
     jux_parser_init,
+    report_missing_nvram,
+    with_nvram<statistics_config_init>,
+    with_nvram<tick_pwr_init>,
     utils_init,
+    plat_build_1284_device_id,
+    plat_finish_restore,
 };
 // clang-format on
 
@@ -92,6 +142,7 @@ void *run_init_thread(void *)
     for (auto start : services)
         start();
     SysInitDone(0);
+    SysInitSetStage4();  // there is no panel to wait for
     if (startup.when_started)
         startup.when_started();
     return nullptr;
@@ -144,5 +195,8 @@ void SysShutdownHardware()
 
 void SysShutdown()
 {
+    sys_job_mgr_cancel_all();
+    plat_shutdown();
+    nvram_shutdown();
     SysShutdownHardware();
 }
