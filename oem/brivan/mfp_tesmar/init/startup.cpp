@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "common/cmd/cmd.h"
+#include "common/datafs/datafs.h"
 #include "common/debug/assert.h"
 #include "common/debug/console.h"
 #include "common/debug/cpp_support.h"
@@ -16,13 +17,17 @@
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
+#include "common/gloss/gloss.h"
 #include "common/memmgr/memory.h"
 #include "common/os_shim/posix_ostools.h"
+#include "common/romfiles/romfiles.h"
 #include "common/startup/stages.h"
+#include "common/ufs/ufs.h"
 #include "common/version/version.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
+#include "ports/filesystem/fs_init.h"
 
 namespace {
 
@@ -51,14 +56,13 @@ void print_banner()
 // Every service in the order of its start. A start function creates the service's objects, threads
 // and commands; the threads then wait for the others in SysWaitForInit().
 constexpr void (*services[])() = {
-    cmd_init,           fw_version_cmd_init,
-    board_pins_init,    logger_init,
-    interrupt_pwr_init, uart_init,
-    dbg_init,           hwconfig_apply_clocks,
-    timer_init,         sys_init_create_flags,
-    mem_api_init,       logger_cmd_init,
-    print_banner,       gpio_init,
-    cpu_pwr_init,       hwconfig_cmd_init,
+    cmd_init,          fw_version_cmd_init,   board_pins_init,
+    logger_init,       interrupt_pwr_init,    uart_init,
+    dbg_init,          gloss_cmd_register,    hwconfig_apply_clocks,
+    timer_init,        sys_init_create_flags, mem_api_init,
+    logger_cmd_init,   print_banner,          gpio_init,
+    ufs_init,          datafs_init,           cpu_pwr_init,
+    hwconfig_cmd_init, romfiles_init,         fs_thread_start,
 };
 
 void *run_init_thread(void *)
