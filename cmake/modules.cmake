@@ -19,8 +19,10 @@ target_include_directories(build_flags INTERFACE ${CMAKE_SOURCE_DIR})
 # Pointers into the program must fit the 32-bit registers of the hardware: no PIE.
 target_compile_options(build_flags INTERFACE -fno-pie -Wall -Wextra -Werror
                        -Wno-missing-field-initializers)
-# Reports name sources from the project's folder on.
-target_compile_options(build_flags INTERFACE -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
+# Reports name sources from the project's folder on. ccache may call the compiler with relative paths.
+file(RELATIVE_PATH way_to_sources ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
+target_compile_options(build_flags INTERFACE -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=
+                       -fmacro-prefix-map=${way_to_sources}=)
 # Backtraces follow the frame pointers and show every caller.
 target_compile_options(build_flags INTERFACE -fno-omit-frame-pointer -fno-optimize-sibling-calls)
 target_link_options(build_flags INTERFACE -no-pie)

@@ -58,10 +58,11 @@ int main(int argc, char **argv)
             end_program(halt_status);
     });
 
-    connect_terminal(board.serial(0));
     machine::set_pace(machine::pace::wall);
-    if (chosen.quiet)
-        firmware_start();
-    dbg_uart_output_enable();
-    firmware_start(open_console);
+    if (!chosen.quiet) {
+        dbg_uart_output_enable();
+        board.serial(0).send("\n");  // the firmware answers an empty line with its prompt
+    }
+    connect_terminal(board.serial(0));
+    firmware_start(chosen.quiet ? nullptr : open_console);
 }

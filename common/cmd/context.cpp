@@ -6,6 +6,7 @@
 #include "common/cmd/dispatch.h"
 #include "common/cmd/startup_script.h"
 #include "common/cmd/tree.h"
+#include "common/debug/dbg.h"
 #include "common/memmgr/memory.h"
 #include "common/utils/threads/threads.h"
 #include "kits/kernel/guards.h"
@@ -51,8 +52,11 @@ bool run_command(cmd_context_t &context, std::vector<std::string> &words, std::s
 bool start_interpreter(cmd_context_t &context)
 {
     context.bound_commands = 0;
-    return context.interpreter.start() &&
-           context.interpreter.eval(cmd_startup_script) == tcl_outcome::ok;
+    if (context.interpreter.start() &&
+        context.interpreter.eval(cmd_startup_script) == tcl_outcome::ok)
+        return true;
+    dbg_printf("%s: the Tcl interpreter doesn't start\n", context.thread_name.c_str());
+    return false;
 }
 
 void bind_new_commands(cmd_context_t &context)
@@ -86,14 +90,12 @@ void cmd_context_thread(std::uintptr_t argument)
     context.outcome = start_interpreter(context) ? tcl_outcome::ok : tcl_outcome::error;
     tx_semaphore_put(context.done);
 
-    while (tx_semaphore_get(context.wanted, TX_WAIT_FOREVER) == TX_SUCCESS &&
-           context.state == cmd_context_state::running) {
+    while (tx_semaphore_get(context.wanted, TX_WAIT_FOREVER) == TX_SUCCESS && !context.stopping) {
         run_text(context);
         tx_semaphore_put(context.done);
     }
     leave_list(context);
     context.interpreter.stop();
-    context.state = cmd_context_state::ended;
     tx_semaphore_put(context.done);
 }
 
@@ -181,7 +183,7 @@ int cmd_context_destroy(cmd_context_t *context)
     if (!take_turn(context))
         return -1;
     std::swap(context->cookie, context->tail_cookie);
-    context->state = cmd_context_state::stop_requested;
+    context->stopping = true;
     hand_over(*context);
     delete_thread(context->thread);
     tx_semaphore_delete(context->producer);
@@ -227,9 +229,4 @@ int cmd_context_feed(cmd_context_t *context, const char *data, std::uint32_t len
     }
     tx_semaphore_put(context->producer);
     return result;
-}
-
-int cmd_context_eval(cmd_context_t &context, std::string_view script)
-{
-    return context.interpreter.eval(script) == tcl_outcome::ok ? 0 : -1;
 }

@@ -10,8 +10,6 @@
 constexpr std::uint32_t CMD_CONTEXT_COOKIE = 0x34DE234A;
 constexpr std::uint32_t CMD_CONTEXT_TAIL_COOKIE = 0x1A2CE509;
 
-enum class cmd_context_state { running, stop_requested, ended };
-
 struct cmd_context_t {
     explicit cmd_context_t(const char *name);
 
@@ -25,7 +23,7 @@ struct cmd_context_t {
     tx_semaphore producer{.name = "CMDprod"};
     tx_semaphore wanted{.name = "CMDcons"};
     tx_semaphore done{.name = "CMDdone"};
-    cmd_context_state state = cmd_context_state::running;
+    bool stopping = false;
 
     // What the caller wants to have run, and how that went.
     std::string_view text;
@@ -49,7 +47,3 @@ struct cmd_context_t {
 int cmd_context_check(const cmd_context_t *context);
 
 void cmd_context_write(cmd_context_t &context, std::string_view text);
-
-// For handlers: runs a script in the interpreter that called them, and drops its result. Returns
-// 0, or -1 when it failed.
-int cmd_context_eval(cmd_context_t &context, std::string_view script);

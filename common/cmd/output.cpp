@@ -6,6 +6,7 @@
 #include "common/cmd/cmd.h"
 #include "common/cmd/context_record.h"
 #include "common/utils/format/format.h"
+#include "kits/board/bus.h"
 
 namespace {
 
@@ -30,8 +31,15 @@ void append_formatted(std::uint8_t ch, void *context)
     static_cast<cmd_context_t *>(context)->result += static_cast<char>(ch);
 }
 
+// Registers and the flash window answer only on the bus.
 std::uint32_t read_unit(const std::uint8_t *address, std::uint32_t size)
 {
+    auto place = reinterpret_cast<std::uintptr_t>(address);
+    auto bus_place = static_cast<std::uint32_t>(place);
+    if (place == bus_place && !board_is_ram(bus_place, size))
+        return size == 1   ? bus_read8(bus_place)
+               : size == 2 ? bus_read16(bus_place)
+                           : bus_read32(bus_place);
     std::uint32_t value = 0;
     std::memcpy(&value, address, size);
     return value;
@@ -95,14 +103,19 @@ int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode)
     while (left > 0) {
         auto bytes = static_cast<std::uint32_t>(std::min<std::uint64_t>(left, line_bytes));
         cmd_printf("%8.8x: ", static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(next)));
-        if (mode != characters_only) {
-            for (std::uint32_t i = 0; i < bytes; i += unit_bytes)
-                cmd_printf(unit_formats[unit], read_unit(next + i, unit_bytes));
+        // Once only: reading a register may change it.
+        std::uint32_t units[line_bytes];
+        for (std::uint32_t i = 0; i < bytes / unit_bytes; ++i) {
+            units[i] = read_unit(next + i * unit_bytes, unit_bytes);
+            if (mode != characters_only)
+                cmd_printf(unit_formats[unit], units[i]);
         }
         if (shows_characters) {
             char characters[line_bytes + 1] = {};
-            for (std::uint32_t i = 0; i < bytes; ++i)
-                characters[i] = std::isprint(next[i]) ? static_cast<char>(next[i]) : '.';
+            for (std::uint32_t i = 0; i < bytes; ++i) {
+                std::uint32_t byte = units[i / unit_bytes] >> (i % unit_bytes * 8) & 0xFF;
+                characters[i] = std::isprint(byte) ? static_cast<char>(byte) : '.';
+            }
             int padding = mode == characters_only ? 0 : static_cast<int>(line_bytes - bytes) * 3;
             cmd_printf("%*s%s", padding, "", characters);
         }

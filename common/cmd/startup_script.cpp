@@ -32,14 +32,14 @@ proc unknown {args} {
 }
 
 proc _procshow {procname {indent ""} {showhidden 1}} {
-    set args ""
+    set args {}
     foreach arg [info args $procname] {
         if {[info default $procname $arg default]} {
             set arg "{$arg \"$default\"}"
         }
-        append args "$arg "
+        set args [concat $args $arg]
     }
-    puts $indent "proc $procname { $args} {"
+    puts $indent "proc $procname { $args } {"
     foreach line [split [string trim [info body $procname] "\n"] "\n"] {
         if {$showhidden || ![regexp {^[ \t]*#HELP } $line]} {
             puts $indent $line

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/debug/console_fixture.h"
+#include "common/debug/console_test.h"
 #include "common/debug/dbg.h"
 #include "common/debug/outbuf.h"
 

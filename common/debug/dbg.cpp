@@ -1,7 +1,5 @@
 #include "common/debug/dbg.h"
 
-#include <algorithm>
-
 #include "common/debug/console.h"
 #include "common/debug/console_parts.h"
 #include "common/debug/logger.h"
@@ -23,17 +21,17 @@ constexpr uart_config_t console_line{.baud_rate = 115200,
 
 bool console_started = false;
 
-void dbg_printf_putc(std::uint8_t ch, void *)
+void print_piece(std::string_view piece, void *)
 {
     if (dbg_switch.enable)
-        dbg_outbuf_putc(static_cast<char>(ch));
+        dbg_outbuf_put(piece);
 }
 
 void print_stamp(const char *format, ...)
 {
     std::va_list arguments;
     va_start(arguments, format);
-    cmd_vformat(dbg_printf_putc, nullptr, format, arguments);
+    cmd_vformat_pieces(print_piece, nullptr, format, arguments);
     va_end(arguments);
 }
 
@@ -77,7 +75,7 @@ int dbg_vprintf(const char *format, std::va_list arguments)
     dbg_outbuf_lock(true);
     dbg_print_time_stamp();
     dbg_print_name_stamp();
-    int length = cmd_vformat(dbg_printf_putc, nullptr, format, arguments);
+    int length = cmd_vformat_pieces(print_piece, nullptr, format, arguments);
     dbg_outbuf_lock(false);
     if (dbg_switch.blocking)
         dbg_outbuf_sync();
@@ -96,9 +94,8 @@ int dbg_printf(const char *format, ...)
 std::int64_t dbg_stdio_write(const void *data, std::int64_t length)
 {
     if (dbg_switch.enable) {
-        auto text = static_cast<const char *>(data);
         dbg_outbuf_lock(true);
-        std::for_each_n(text, length, dbg_outbuf_putc);
+        dbg_outbuf_put({static_cast<const char *>(data), static_cast<std::size_t>(length)});
         dbg_outbuf_lock(false);
     }
     return length;

@@ -16,22 +16,22 @@ struct dbg_format_state_t {
     std::size_t room;  // the final NUL included
 };
 
-void dbg_format_putc(std::uint8_t ch, void *user)
+void store_piece(std::string_view piece, void *user)
 {
     auto &state = *static_cast<dbg_format_state_t *>(user);
-    if (state.room > 1) {
-        *state.next++ = static_cast<char>(ch);
-        --state.room;
-    }
+    std::size_t length = std::min(piece.size(), state.room - 1);
+    state.next = std::copy_n(piece.data(), length, state.next);
+    state.room -= length;
 }
 
 // Returns the length of the whole text, or -1. What doesn't fit is cut off.
 int format_within(char *buffer, std::size_t room, const char *format, std::va_list arguments)
 {
+    if (room == 0)
+        return cmd_vformat(nullptr, nullptr, format, arguments);
     dbg_format_state_t state{buffer, room};
-    int length = cmd_vformat(dbg_format_putc, &state, format, arguments);
-    if (room > 0)
-        *state.next = '\0';
+    int length = cmd_vformat_pieces(store_piece, &state, format, arguments);
+    *state.next = '\0';
     return length;
 }
 

@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include "common/debug/console_fixture.h"
+#include "common/debug/console_test.h"
 #include "common/debug/dbg.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "common/debug/assert.h"
 #include "common/debug/backtrace.h"
-#include "common/debug/console_fixture.h"
+#include "common/debug/console_test.h"
 #include "common/debug/cpp_support.h"
 #include "common/debug/dbg.h"
 #include "kits/board/bus.h"

@@ -1,6 +1,6 @@
 #include "common/debug/logger.h"
 
-#include "common/debug/console_fixture.h"
+#include "common/debug/console_test.h"
 #include "common/debug/message_names.h"
 
 using testing::HasSubstr;

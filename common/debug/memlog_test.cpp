@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "common/debug/console_fixture.h"
+#include "common/debug/console_test.h"
 #include "common/debug/dbg.h"
 #include "common/debug/logger.h"
 

@@ -1,7 +1,5 @@
 #include "common/debug/outbuf.h"
 
-#include <cstring>
-
 #include "common/debug/console.h"
 #include "common/memmgr/memory.h"
 #include "common/utils/threads/threads.h"
@@ -58,6 +56,17 @@ struct {
 bool is_printed(char ch)
 {
     return ch >= ' ' || ch == '\b' || ch == '\t' || ch == '\n';
+}
+
+void queue_character(char ch)
+{
+    unsigned slot = (out.head + 1) % ring_size;
+    if (slot == out.tail) {
+        out.overflow = true;
+        return;
+    }
+    out.ring[slot] = ch;
+    out.head = slot;
 }
 
 char take_character()
@@ -141,30 +150,24 @@ void dbg_outbuf_init(uart_handle_t uart)
                    own_priority, 0, true);
 }
 
-void dbg_outbuf_putc(char ch)
+void dbg_outbuf_put(std::string_view text)
 {
-    if (out.bypass || !is_printed(ch))
+    if (out.bypass)
         return;
     irq_guard masked;
-    unsigned slot = (out.head + 1) % ring_size;
-    if (slot == out.tail) {
-        out.overflow = true;
-    } else {
-        out.ring[slot] = ch;
-        out.head = slot;
-    }
-    // Most characters follow others that have set the flags already.
+    for (char ch : text)
+        if (is_printed(ch))
+            queue_character(ch);
+    // Most texts follow others that have set the flags already.
     if (out.flags.flags != data_queued) {
         tx_event_flags_set(out.flags, ~ring_drained, TX_AND);
         tx_event_flags_set(out.flags, data_queued, TX_OR);
     }
 }
 
-int dbg_puts(const char *text)
+void dbg_outbuf_putc(char ch)
 {
-    for (const char *next = text; *next != '\0'; ++next)
-        dbg_outbuf_putc(*next);
-    return static_cast<int>(std::strlen(text));
+    dbg_outbuf_put({&ch, 1});
 }
 
 unsigned dbg_outbuf_lock(bool take)

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "common/devices/uart/uart.h"
 
@@ -12,10 +13,9 @@
 void dbg_outbuf_init(uart_handle_t uart);
 
 // Drops what a terminal doesn't print: only backspace, tab and line feed pass of the control
-// characters. A full ring drops the character and says so later.
+// characters. A full ring drops what doesn't fit, and says so later.
+void dbg_outbuf_put(std::string_view text);
 void dbg_outbuf_putc(char ch);
-// The same for echo and prompt. Returns the length.
-int dbg_puts(const char *text);
 
 // Keep one print together. Take (true) or release. Return the kernel's status, and do nothing where
 // nobody may wait.

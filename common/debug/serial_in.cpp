@@ -40,7 +40,7 @@ struct {
 void dbg_serial_cmd_output(void *, const char *data, std::uint32_t length)
 {
     dbg_outbuf_lock(true);
-    std::for_each_n(data, length, dbg_outbuf_putc);
+    dbg_outbuf_put({data, length});
     dbg_outbuf_lock(false);
     dbg_outbuf_sync();
 }
@@ -52,7 +52,7 @@ void remove_last()
     if (input.length == 0)
         return;
     input.line[--input.length] = '\0';
-    dbg_puts(rub_out);
+    dbg_outbuf_put(rub_out);
 }
 
 void remove_line()
@@ -73,8 +73,8 @@ void append(char ch)
 void show_history(unsigned index)
 {
     remove_line();
-    for (const char *next = dbg_history_get(index); *next != '\0'; ++next)
-        append(*next);
+    for (char ch : std::string_view{dbg_history_get(index)})
+        append(ch);
 }
 
 void follow_arrow(char direction)
@@ -99,14 +99,14 @@ void follow_arrow(char direction)
 void run_line()
 {
     if (input.length > 0) {
-        dbg_puts("\n");
+        dbg_outbuf_put("\n");
         cmd_context_exec(input.context, input.line, dbg_serial_cmd_output, nullptr);
         dbg_history_add(input.line, input.length);
         input.length = 0;
         input.line[0] = '\0';
     }
     input.history_index = 0;
-    dbg_puts(prompt);
+    dbg_outbuf_put(prompt);
 }
 
 void handle(char ch)

@@ -50,28 +50,40 @@ size_class class_of(std::size_t size)
 {
     if (size < heap_small_sizes)
         return {0, static_cast<unsigned>(size / heap_granule)};
+    constexpr unsigned class_bits = std::countr_zero(heap_classes);
     constexpr unsigned small_bits = std::countr_zero(heap_small_sizes);
     unsigned bits = std::bit_width(size) - 1;
-    std::size_t width = std::bit_floor(size) / heap_classes;
-    return {bits - small_bits + 1, static_cast<unsigned>(size / width) % heap_classes};
+    return {bits - small_bits + 1,
+            static_cast<unsigned>(size >> (bits - class_bits)) % heap_classes};
+}
+
+// The free chunk at the end is in no list: it serves what the others can't.
+bool is_top(const heap_t &heap, heap_chunk &chunk)
+{
+    return chunk.next() == heap.fence;
 }
 
 void list(heap_t &heap, heap_chunk &chunk)
 {
+    heap.free_bytes += chunk.size();
+    chunk.next_free = chunk.previous_free = nullptr;
+    if (is_top(heap, chunk))
+        return;
     auto [level, index] = class_of(chunk.size());
     heap_chunk *&first = heap.free_lists[level][index];
-    chunk.previous_free = nullptr;
     chunk.next_free = first;
     if (first)
         first->previous_free = &chunk;
     first = &chunk;
     heap.class_maps[level] |= 1u << index;
     heap.level_map |= 1u << level;
-    heap.free_bytes += chunk.size();
 }
 
 void unlist(heap_t &heap, heap_chunk &chunk)
 {
+    heap.free_bytes -= chunk.size();
+    if (is_top(heap, chunk))
+        return;
     auto [level, index] = class_of(chunk.size());
     heap_chunk *&first = heap.free_lists[level][index];
     (chunk.previous_free ? chunk.previous_free->next_free : first) = chunk.next_free;
@@ -81,26 +93,33 @@ void unlist(heap_t &heap, heap_chunk &chunk)
         heap.class_maps[level] &= ~(1u << index);
     if (heap.class_maps[level] == 0)
         heap.level_map &= ~(1u << level);
-    heap.free_bytes -= chunk.size();
 }
 
-heap_chunk *find(heap_t &heap, std::size_t size)
+// The first free chunk of a class whose every chunk is large enough, or null.
+heap_chunk *find_listed(heap_t &heap, std::size_t size)
 {
-    if (size > heap.free_bytes)
-        return nullptr;
     // Every chunk of the next class is large enough, and so is any of its own when it begins there.
     std::size_t width = std::max(std::bit_floor(size) / heap_classes, heap_granule);
     auto [level, index] = class_of(size + width - heap_granule);
     std::uint32_t indexes = heap.class_maps[level] & ~0u << index;
     if (indexes == 0) {
         std::uint32_t levels = heap.level_map & ~0u << level << 1;
-        if (levels != 0) {
-            level = std::countr_zero(levels);
-            indexes = heap.class_maps[level];
-        }
+        if (levels == 0)
+            return nullptr;
+        level = std::countr_zero(levels);
+        indexes = heap.class_maps[level];
     }
-    if (indexes != 0)
-        return heap.free_lists[level][std::countr_zero(indexes)];
+    return heap.free_lists[level][std::countr_zero(indexes)];
+}
+
+heap_chunk *find(heap_t &heap, std::size_t size)
+{
+    if (size > heap.free_bytes)
+        return nullptr;
+    if (heap_chunk *listed = find_listed(heap, size))
+        return listed;
+    if (heap.top() && heap.top()->size() >= size)
+        return heap.top();
     // Memory is nearly used up: look whether one of its own class happens to be large enough.
     size_class own = class_of(size);
     heap_chunk *chunk = heap.free_lists[own.level][own.index];
@@ -476,7 +495,7 @@ void heap_check(heap_t &heap)
         free_bytes += chunk.size();
     });
     DBG_ASSERT_TEXT("0", free_bytes == heap.free_bytes);
-    std::size_t listed_bytes = 0;
+    std::size_t listed_bytes = heap.top() ? heap.top()->size() : 0;
     for (auto &level : heap.free_lists) {
         for (heap_chunk *chunk : level) {
             for (; chunk; chunk = chunk->next_free) {

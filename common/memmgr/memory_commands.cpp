@@ -31,6 +31,17 @@ bool read_amount(int argc, char **argv, std::uint32_t unit, std::uint32_t &bytes
     return true;
 }
 
+constexpr int by_prefix = 0;
+constexpr int hexadecimal = 16;
+
+bool read_number(const char *text, int base, std::uint32_t &number)
+{
+    char *end;
+    unsigned long value = std::strtoul(text, &end, base);
+    number = static_cast<std::uint32_t>(value);
+    return end != text && *end == '\0' && value <= UINT32_MAX;
+}
+
 // --- heaps and limiters
 
 int show_free_memory(int argc, char **)
@@ -182,8 +193,9 @@ int allocate_uncached_block(int argc, char **argv)
 
 int free_block(int argc, char **argv)
 {
+    // As pointers are printed.
     std::uint32_t address;
-    if (argc != 2 || str_to_u32(argv[1], &address) != 0)
+    if (argc != 2 || !read_number(argv[1], hexadecimal, address))
         return CMD_USAGE_ERROR;
     if (address == 0) {
         cmd_printf("failed to free NULL pointer!\n");
@@ -253,18 +265,11 @@ struct place {
     std::uint32_t size;   // of a unit: 1, 2 or 4 bytes
 };
 
-// The prefix of a number tells its base.
-bool read_number(const char *text, std::uint32_t &number)
-{
-    char *end;
-    number = static_cast<std::uint32_t>(std::strtoul(text, &end, 0));
-    return end != text && *end == '\0';
-}
-
 int read_place(int argc, char **argv, place &where)
 {
-    if (argc < 3 || argc > 4 || !read_number(argv[1], where.address) ||
-        !read_number(argv[2], where.value) || (argc == 4 && !read_number(argv[3], where.size)))
+    if (argc < 3 || argc > 4 || !read_number(argv[1], by_prefix, where.address) ||
+        !read_number(argv[2], by_prefix, where.value) ||
+        (argc == 4 && !read_number(argv[3], by_prefix, where.size)))
         return CMD_USAGE_ERROR;
     if (where.size != 1 && where.size != 2 && where.size != 4) {
         cmd_printf("Word size must be 1, 2, or 4 (not %d)\n", where.size);

@@ -1,10 +1,10 @@
 #include "common/memmgr/memory_commands.h"
 
 #include "common/cmd/cmd.h"
-#include "common/cmd/context.h"
 #include "common/memmgr/memory.h"
 #include "common/memmgr/mlimiter.h"
 #include "testing/board_test.h"
+#include "testing/command.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -16,46 +16,34 @@ protected:
         board_test::SetUp();
         cmd_init();
         mem_api_init();
-        context = cmd_context_create("test");
     }
-
-    std::string run(const std::string &line)
-    {
-        std::string output;
-        auto keep = [](void *to, const char *text, std::uint32_t length) {
-            static_cast<std::string *>(to)->append(text, length);
-        };
-        cmd_context_exec(context, line.c_str(), keep, &output);
-        return output;
-    }
-
-    cmd_context_t *context = nullptr;
 };
 
 TEST_F(MemoryCommands, allocate_and_free)
 {
+    run_command("memory sysmem");
     std::uint32_t free_before = mem_get_free_size();
-    std::string answer = run("set block [memory alloc 1]");
+    std::string answer = run_command("set block [memory alloc 1]");
     EXPECT_THAT(answer, HasSubstr("Allocated 1048576 bytes of memory @ "));
     EXPECT_LT(mem_get_free_size(), free_before - 1024 * 1024);
-    EXPECT_THAT(run("memory free 0x$block"), HasSubstr("freed pointer "));
+    EXPECT_THAT(run_command("memory free $block"), HasSubstr("freed pointer "));
     EXPECT_EQ(mem_get_free_size(), free_before);
-    EXPECT_THAT(run("memory alloc 4095"), HasSubstr("failed to allocate 4293918720 bytes"));
-    EXPECT_THAT(run("memory alloc 4097"), HasSubstr("Usage"));
-    EXPECT_THAT(run("memory free 0"), HasSubstr("failed to free NULL pointer!"));
+    EXPECT_THAT(run_command("memory alloc 4095"), HasSubstr("failed to allocate 4293918720 bytes"));
+    EXPECT_THAT(run_command("memory alloc 4097"), HasSubstr("Usage"));
+    EXPECT_THAT(run_command("memory free 0"), HasSubstr("failed to free NULL pointer!"));
 }
 
 TEST_F(MemoryCommands, list_blocks_that_were_logged)
 {
     void *unknown = mem_malloc(10);
-    run("memory logshow 1");
+    run_command("memory logshow 1");
     void *block =
         mem_malloc_limited(nullptr, 1234, 8, "a/path/that/is/longer/than/the/room.cpp", 70000);
     mem_free(unknown);
-    std::string answer = run("memory logshow");
+    std::string answer = run_command("memory logshow");
     EXPECT_THAT(answer, HasSubstr("len:  1234 file:/longer/than/the/room.cpp line:4464\n"));
     mem_free(block);
-    EXPECT_THAT(run("memory logshow"), Not(HasSubstr("len:  1234")));
+    EXPECT_THAT(run_command("memory logshow"), Not(HasSubstr("len:  1234")));
 }
 
 struct answer_case {
@@ -79,10 +67,11 @@ TEST_F(MemoryCommands, judge_their_arguments)
         {"peek $word 4", "61 62 63 64 "},
         {"poke $word 0x12345678", "12345678"},
         {"poke $word 0 1", "00"},
+        {"peek 0xFF20000C 1 4", "ff20000c: 02000000"},
     };
-    run("set word " + address);
+    run_command(("set word " + address).c_str());
     for (const answer_case &each : cases)
-        EXPECT_THAT(run(each.line), HasSubstr(each.answer)) << each.line;
+        EXPECT_THAT(run_command(each.line), HasSubstr(each.answer)) << each.line;
     EXPECT_EQ(word, 0x12345600u);
 }
 
@@ -92,5 +81,5 @@ TEST_F(MemoryCommands, run_every_report)
          {"memory sysmem", "memory sysmem all", "memory mallinfo", "memory limit", "memory relevel",
           "memory mstateinfo", "memory smallbins", "memory treebins 1", "memory test base",
           "memory test lim", "memory test cpp"})
-        EXPECT_THAT(run(line), Not(HasSubstr("Usage"))) << line;
+        EXPECT_THAT(run_command(line), Not(HasSubstr("Usage"))) << line;
 }

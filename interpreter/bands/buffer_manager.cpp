@@ -152,14 +152,18 @@ void free_buffer(pool_entry &entry)
 
 bool allocate_buffer(PMspace *space, buffer_pool &pool, pool_entry &entry)
 {
+    const char *name = BuffMgrClassName(static_cast<int>(&pool - manager.pools));
     entry.buffer = PMallocate(space, pool.size, allocation_flags);
-    entry.size = entry.buffer ? pool.size : 0;
+    if (!entry.buffer) {
+        DBGprint(DBGBUFFERMANAGER, trace_pools, "BuffMgrAdjustAllocations: Buffer alloc failed!\n");
+        return false;
+    }
+    entry.size = pool.size;
     entry.is_new = true;
     DBGprint(DBGBUFFERMANAGER, trace_pools,
              "BuffMgrAdjustAllocations: Allocated buffer %d class %s size %d @ %p\n",
-             static_cast<int>(&entry - pool.entries),
-             BuffMgrClassName(static_cast<int>(&pool - manager.pools)), pool.size, entry.buffer);
-    return entry.buffer != nullptr;
+             static_cast<int>(&entry - pool.entries), name, pool.size, entry.buffer);
+    return true;
 }
 
 bool any_in_use(buffer_pool &pool)
@@ -202,8 +206,10 @@ int grow_pool(PMspace *space, buffer_pool &pool)
 {
     void *entries = PMreallocate(space, pool.entries, pool.required.count * sizeof(pool_entry),
                                  allocation_flags);
-    if (!entries)
+    if (!entries) {
+        DBGprint(DBGBUFFERMANAGER, trace_pools, "BuffMgrAdjustAllocations: Pool realloc failed!\n");
         return BM_NO_MEMORY;
+    }
     pool.entries = static_cast<pool_entry *>(entries);
     std::fill(pool.end(), pool.entries + pool.required.count, pool_entry{});
     pool.count = pool.required.count;
@@ -364,8 +370,7 @@ int BuffMgrRemoveRequirements(PMspace *, const void *context)
     return record ? BM_OK : BM_UNKNOWN_CONTEXT;
 }
 
-void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, void *, void *, const char *file,
-                       int line)
+void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, const char *file, int line)
 {
     DBGassert(bufferClass > BMClassNone && bufferClass < BMClassMax);
     file = PMsourceName(file);

@@ -68,8 +68,8 @@ int BuffMgrSubtractRequirements(PMspace *space, const void *context,
 int BuffMgrRemoveRequirements(PMspace *space, const void *context);
 
 // Null when all buffers of the class are held, or too small.
-void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, void *, void *,
-                       const char *file = __builtin_FILE(), int line = __builtin_LINE());
+void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, const char *file = __builtin_FILE(),
+                       int line = __builtin_LINE());
 
 // Returns BM_OK, BM_NOT_FOUND when nobody held the buffer, or BM_NOT_OURS.
 int BuffMgrReleaseBuffer(void *buffer, const char *file = __builtin_FILE(),

@@ -35,10 +35,7 @@ protected:
         return BuffMgrAddRequirements(&PMGlobalSpace, &page, &bands);
     }
 
-    static void *take(std::uint32_t size = 1)
-    {
-        return BuffMgrGetBuffer(BMClassBand, size, nullptr, nullptr);
-    }
+    static void *take(std::uint32_t size = 1) { return BuffMgrGetBuffer(BMClassBand, size); }
 
     // All that can be had at once.
     static int available()
@@ -72,7 +69,7 @@ TEST_F(BandBuffers, suffice_for_the_most_demanding_page)
 TEST_F(BandBuffers, know_who_holds_them)
 {
     need(first_page, 1, 1000);
-    void *buffer = BuffMgrGetBuffer(BMClassBand, 10, nullptr, nullptr, "../dl/page.cpp", 12);
+    void *buffer = BuffMgrGetBuffer(BMClassBand, 10, "../dl/page.cpp", 12);
     EXPECT_STREQ(BuffMgrDescribeBuffer(buffer), "BMClassBand buffer #1 (page.cpp:12)");
     EXPECT_EQ(BuffMgrGetClass(buffer), BMClassBand);
     EXPECT_EQ(BuffMgrGetSize(buffer), 1000u);

@@ -50,9 +50,10 @@ void require(bool condition)
 // The input says which bytes come how often, so that it reaches tables and stages that are full.
 std::vector<std::uint8_t> stretch(const std::uint8_t *data, std::size_t size)
 {
+    constexpr std::size_t enough = 60000;
     std::vector<std::uint8_t> pixels;
     unsigned noise = 1;
-    for (; size >= 3; data += 3, size -= 3)
+    for (; size >= 3 && pixels.size() < enough; data += 3, size -= 3)
         for (int i = 0; i < data[0] * (data[0] & 1 ? 16 : 1); ++i) {
             noise = noise * 1103515245 + 12345;
             pixels.push_back(data[1] ^ (noise >> 16 & data[2]));

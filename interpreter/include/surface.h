@@ -47,8 +47,8 @@ const char *DLplaneName(std::uint8_t plane);
 // Hands out the memory of planes: in one piece, or as a chain of segments when it has a
 // nextSegment operation. An operation may be missing.
 struct DLallocator : RefCountObject {
-    void *(*allocSurfaceData)(DLallocator *allocator, std::uintptr_t ignored,
-                              DLsurfaceData *surfaceData, const char *file, int line);
+    void *(*allocSurfaceData)(DLallocator *allocator, DLsurfaceData *surfaceData, const char *file,
+                              int line);
     void *(*alloc)(DLallocator *allocator, std::size_t size, const char *file, int line);
     void *(*realloc)(DLallocator *allocator, void *memory, std::size_t size, const char *file,
                      int line);

@@ -124,11 +124,11 @@ TEST_F(Options, never_show_the_password_in_traces)
     DBGsetMask(DBGOPTIONS, ~0u);
     OMSetDefaultInt(OMPASSWORD, OMSYSTEM, 4711);
     OMGetDefaultInt(OMPASSWORD, OMSYSTEM);
-    OMSetCurrentInt(OMNCOPIES, OMSYSTEM, 4712);
+    OMSetCurrentInt(OMNCOPIES, OMSYSTEM, 47);
     DBGsetMask(DBGOPTIONS, 0);
     std::string console = testing::internal::GetCapturedStderr();
     EXPECT_EQ(console.find("4711"), std::string::npos);
-    EXPECT_NE(console.find("OMSetDefaultInt"), std::string::npos);
+    EXPECT_NE(console.find("OMSetCurrentInt(OMNCOPIES, OMSYSTEM, 47)"), std::string::npos);
 }
 
 struct text_case {

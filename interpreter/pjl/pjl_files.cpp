@@ -258,7 +258,10 @@ public:
             return;
         DBGprint(DBGPJL, 1, "PJLFSDownload: consuming %d because write returned %d\n", count,
                  written);
-        PJLfsErrorCode(written < 0 ? written : -28);
+        if (written < 0)
+            PJLfsErrorCode(written);
+        else
+            report(PJLFS_DISK_FULL);
         complete = false;
     }
 

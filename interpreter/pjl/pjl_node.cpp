@@ -64,7 +64,7 @@ class skipper {
 public:
     explicit skipper(STnode *node) : node(node) {}
 
-    // Skips up to the first PJL line, or returns the event that ends the job.
+    // Returns readyForLines at what may be the first PJL line, or the event that ends the job.
     int run()
     {
         for (;;) {
@@ -194,26 +194,24 @@ private:
 // Waits for the state manager's word. NODE_RUN: go on; otherwise the end of the job.
 int PJLOffline(STnode *node)
 {
-    for (;;) {
-        int event;
-        void *detail;
-        STRespond(node, &event, &detail);
-        DBGprint(DBGPJL, 1, "PJLOffline received %s\n", nodeEventString(event));
-        switch (event) {
-        case NODE_ABORT:
-            return NODE_EOJ_ABORTED;
-        case NODE_TERMINATE:
-            return NODE_EOJ_TERMINATED;
-        case NODE_RESUME:
-            return NODE_RUN;
-        case NODE_PURGE: {
-            int error = nodeSendControl(node, NODE_PURGED_FAILURE, detail);
-            DBGassert(!error);
-            return NODE_RUN;
-        }
-        default:
-            DBGstop();
-        }
+    int event;
+    void *detail;
+    STRespond(node, &event, &detail);
+    DBGprint(DBGPJL, 1, "PJLOffline received %s\n", nodeEventString(event));
+    switch (event) {
+    case NODE_ABORT:
+        return NODE_EOJ_ABORTED;
+    case NODE_TERMINATE:
+        return NODE_EOJ_TERMINATED;
+    case NODE_RESUME:
+        return NODE_RUN;
+    case NODE_PURGE: {
+        int error = nodeSendControl(node, NODE_PURGED_FAILURE, detail);
+        DBGassert(!error);
+        return NODE_RUN;
+    }
+    default:
+        DBGstop();
     }
 }
 

@@ -55,6 +55,11 @@ struct line_case {
     std::string lines, expected;
 };
 
+void PrintTo(const line_case &test, std::ostream *out)
+{
+    *out << testing::PrintToString(test.lines);
+}
+
 class PjlLines : public testing::TestWithParam<line_case> {};
 
 TEST_P(PjlLines, are_answered)

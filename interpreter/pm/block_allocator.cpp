@@ -18,6 +18,8 @@ namespace {
 
 static_assert(sizeof(PMblockHeader) == 16 && alignof(std::max_align_t) <= 16);
 
+constexpr std::size_t max_blocks = (1 << 24) - 1;  // what a header can count
+
 // Options in the memory module's trace mask.
 constexpr std::uint32_t PM_STRIPE = 0x40;         // new and free memory hold patterns
 constexpr std::uint32_t PM_VERIFY = 0x80;         // every free block is checked again and again
@@ -221,9 +223,12 @@ void *resize(const PMpiece &old, std::size_t size, const char *file, int line)
     PMreveal(block_address(first), blocks * BLOCKSIZE);
     std::memmove(block_address(first) + sizeof(PMblockHeader), old.memory(),
                  std::min(old.usableBytes(), size));
-    for (std::uint32_t block = old.first; block < old.first + old.blocks; ++block)
-        if (block < first || block >= first + blocks)
-            give_up(block, 1);
+    std::uint32_t end = first + blocks;
+    std::uint32_t old_end = old.first + old.blocks;
+    if (old.first < first)
+        give_up(old.first, std::min(first, old_end) - old.first);
+    if (old_end > end)
+        give_up(std::max(end, old.first), old_end - std::max(end, old.first));
     PMNotifyReclaim(&PMGlobalSpace, __FILE__, __LINE__);
     return hand_out(first, blocks, size, file, line);
 }
@@ -253,6 +258,7 @@ void read_options()
         {PM_STRIPE, "PM_STRIPE"},   {PM_STRIPEFREE, "PM_STRIPEFREE"}, {PM_VERIFY, "PM_VERIFY"},
         {PM_CHKLEAK, "PM_CHKLEAK"}, {PM_CHKOVERRUN, "PM_CHKOVERRUN"},
     };
+    allocator = {};
     allocator.options = DBGmask(DBGMEMORY);
     for (const auto &[option, name] : names)
         if (has(option))
@@ -282,7 +288,7 @@ int bitfieldProlog(void *base, std::size_t size)
     std::uint8_t *start = static_cast<std::uint8_t *>(base);
     std::uint8_t *end = start + size;
     start += -reinterpret_cast<std::uintptr_t>(start) % alignof(std::uint32_t);
-    std::uint32_t num_blocks = size / BLOCKSIZE;
+    std::uint32_t num_blocks = std::min(size / BLOCKSIZE, max_blocks);
     while (num_blocks > 0 && pool_after_map(start, num_blocks) + num_blocks * BLOCKSIZE > end)
         --num_blocks;
     if (num_blocks == 0)
@@ -449,16 +455,6 @@ void bitfieldReown(void *memory, const char *file, int line)
     piece.header.file = file;
     piece.header.line = line;
     set_header(piece.address(), piece.header);
-}
-
-int bitfieldStartHook(int value)
-{
-    return value;
-}
-
-int bitfieldEndHook(int value)
-{
-    return value;
 }
 
 bool PMnextPiece(PMpiece &piece)

@@ -71,7 +71,3 @@ const char *bitfieldLastFailure();
 
 // Records another owner for an allocation, where owners are recorded.
 void bitfieldReown(void *memory, const char *file, int line);
-
-// Called when the interpreter has started and before it ends; both return their argument.
-int bitfieldStartHook(int value);
-int bitfieldEndHook(int value);

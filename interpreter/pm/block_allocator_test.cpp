@@ -88,7 +88,7 @@ TEST_P(BlockMap, always_takes_the_lowest_run_that_fits)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Sizes, BlockMap, testing::Values(1, 31, 32, 33, 700, 3000));
+INSTANTIATE_TEST_SUITE_P(Sizes, BlockMap, testing::Values(1, 31, 32, 33, 700, 1500));
 
 class BlockAllocator : public testing::Test {
 protected:

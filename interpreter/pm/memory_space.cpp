@@ -148,11 +148,6 @@ void PMStartJobAction(PMspace *space)
     space->cyclesDone = 0;
 }
 
-PMspace *PMJobEndHook(PMspace *space)
-{
-    return space;
-}
-
 std::uint8_t PMRegisterReclaimSimple(const char *name, PMspace *space, std::uint8_t step,
                                      PMreclaimer reclaimer)
 {

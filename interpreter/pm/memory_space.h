@@ -68,7 +68,6 @@ void PMEpilog();
 
 PMspace *PMSetCurrentPDL(PMspace *space, std::uint8_t pdl, void *owner);
 void PMStartJobAction(PMspace *space);
-PMspace *PMJobEndHook(PMspace *space);
 
 // Return the reclaimer's id. A language has one reclaimer a step.
 std::uint8_t PMRegisterReclaimSimple(const char *name, PMspace *space, std::uint8_t step,

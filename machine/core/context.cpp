@@ -57,6 +57,10 @@ context::context(std::span<std::byte> stack, entry start, void *argument)
 
 void context::begin(const transfer &from)
 {
+    // Backtraces end here: this function has no caller to return to.
+    auto frame = static_cast<void **>(__builtin_frame_address(0));
+    frame[0] = frame[1] = nullptr;
+
     context &self = *current;
     self.arrive(from);
     self.start_(self.argument_);

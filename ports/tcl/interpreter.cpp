@@ -103,7 +103,9 @@ tcl_outcome tcl_interpreter::run(tcl_message_kind kind, std::string_view text)
     --depth_;
 
     if (!answered || message.kind != tcl_message_kind::done || message.words.size() != 2) {
-        result_ = patience_ == 0us ? "The command took too long" : "The command broke the shell";
+        result_ =
+            patience_ == 0us ? "The command took too long" : "The command broke the interpreter";
+        result_ += ". The shell begins afresh.";
         stop();
         return tcl_outcome::error;
     }

@@ -108,7 +108,7 @@ INSTANTIATE_TEST_SUITE_P(
 TEST_F(TclInterpreter, ends_a_script_that_computes_too_long)
 {
     std::uint32_t start = tx_time_get();
-    EXPECT_EQ(eval("while 1 {}"), "The command took too long");
+    EXPECT_THAT(eval("while 1 {}"), HasSubstr("The command took too long"));
     EXPECT_NEAR((tx_time_get() - start) / TX_TICKS_PER_SECOND, 10, 2);
     ASSERT_TRUE(interpreter.start());
     EXPECT_EQ(eval("expr 1"), "1");

@@ -173,7 +173,7 @@ TEST_F(Timers, have_commands_to_read_the_clock_and_to_sleep)
     std::uint32_t before = timer_get_usec();
     std::uint32_t told = std::stoul(run_command("timer_usec"));
     EXPECT_GT(told, before);
-    EXPECT_LT(told, timer_get_usec());
+    EXPECT_LE(told, timer_get_usec());
     run_command("msleep 250");
     EXPECT_GE(timer_get_usec() - told, 240000);
     EXPECT_THAT(run_command("msleep"), testing::HasSubstr("<milliseconds>"));

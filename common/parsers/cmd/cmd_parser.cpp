@@ -4,9 +4,9 @@
 
 #include "common/memmgr/memory.h"
 #include "common/parsers/cmd/cmd_job.h"
+#include "common/startup/stages.h"
 #include "common/system/connect_mgr.h"
 #include "common/system/resource_mgr.h"
-#include "common/system/start_stages.h"
 #include "common/system/sys_job_mgr.h"
 #include "common/utils/threads/threads.h"
 

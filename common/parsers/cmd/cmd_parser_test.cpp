@@ -6,7 +6,9 @@
 #include "common/cmd/cmd.h"
 #include "common/memmgr/memory.h"
 #include "common/parsers/cmd/cmd_job.h"
+#include "common/startup/stages.h"
 #include "common/system/connect_mgr.h"
+#include "common/system/sys_job_mgr.h"
 #include "testing/board_test.h"
 
 using testing::EndsWith;
@@ -40,10 +42,39 @@ struct test_pipe : IOReg {
 
 }  // namespace
 
-// Until the system core exists, the tests play its part.
+// --- until the system core exists, the tests play its part
+
+static std::vector<std::pair<MODULE_ID, MESSAGE>> sent;
+static tx_queue *mailbox;
+static std::string signature;
+
 void agPipeRewind(IOReg *pipe, const void *bytes, std::uint32_t count)
 {
     static_cast<test_pipe *>(pipe)->incoming.insert(0, static_cast<const char *>(bytes), count);
+}
+
+int router_send_msg(MODULE_ID module, const MESSAGE *message)
+{
+    sent.emplace_back(module, *message);
+    return 0;
+}
+
+int router_register_queue(MODULE_ID module, tx_queue *queue)
+{
+    EXPECT_EQ(module, CMDPARSER);
+    mailbox = queue;
+    return 0;
+}
+
+int connmgr_register_parser(const connmgr_parser_reg_t *parser)
+{
+    signature.assign(parser->CompareString, parser->CmpStringSize);
+    return 0;
+}
+
+int rm_register_resource(resource_id, MODULE_ID)
+{
+    return 1;
 }
 
 class CommandJob : public board_test {
@@ -93,4 +124,40 @@ TEST_F(CommandJob, leaves_foreign_data_as_it_was)
         EXPECT_EQ(pipe.incoming, data);
         EXPECT_EQ(pipe.answer, "");
     }
+}
+
+TEST_F(CommandJob, waits_for_its_admission_and_reports_its_end)
+{
+    sys_init_create_flags();
+    cmd_parser_init();
+    SysInitDone(0);
+    EXPECT_EQ(signature, "@CMD");
+
+    test_pipe pipe{"@CMDputs hello\n"};
+    MESSAGE start{.msgType = MSG_START_PARSE, .param3 = &pipe};
+    tx_queue_send(*mailbox, &start, TX_WAIT_FOREVER);
+    board.run_for(1s);
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0].first, SJMID);
+    EXPECT_EQ(sent[0].second.msgType, MSG_STARTRECIPE);
+    auto *record = static_cast<sjm_start_record_t *>(sent[0].second.param3);
+    EXPECT_EQ(record->job_type, ejob_CMD);
+    EXPECT_EQ(record->requester, CMDPARSER);
+    EXPECT_EQ(pipe.answer, "") << "the job wasn't admitted yet";
+    mem_free(record);
+
+    int recipe;
+    MESSAGE admission{.msgType = MSG_ACKRECIPE, .param1 = 1, .param2 = 2, .param3 = &recipe};
+    tx_queue_send(*mailbox, &admission, TX_WAIT_FOREVER);
+    while (sent.size() < 3)
+        board.run_for(100ms);
+    EXPECT_EQ(pipe.answer, "hello\n\r\n\r\n");
+    EXPECT_EQ(sent[1].first, SJMID);
+    EXPECT_EQ(sent[1].second.msgType, MSG_FREERECIPE);
+    EXPECT_EQ(sent[1].second.param2, 2u);
+    EXPECT_EQ(sent[1].second.param3, &recipe);
+    EXPECT_EQ(sent[2].first, CMGRID);
+    EXPECT_EQ(sent[2].second.msgType, MSG_END_PARSE);
+    EXPECT_EQ(sent[2].second.param1, 0u);
+    EXPECT_EQ(sent[2].second.param3, &pipe);
 }

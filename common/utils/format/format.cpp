@@ -1,6 +1,7 @@
 #include "common/utils/format/format.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "common/utils/format/format_state.h"
@@ -241,27 +242,63 @@ bool put_directive(format_state &state, const char *&format)
     return *format != '\0' && convert(state, *format++);
 }
 
-void store_character(std::uint8_t ch, void *user)
+struct character_output {
+    format_output output;
+    void *user;
+};
+
+void put_characters(std::string_view piece, void *user)
+{
+    auto [output, output_user] = *static_cast<character_output *>(user);
+    for (char ch : piece)
+        output(static_cast<std::uint8_t>(ch), output_user);
+}
+
+void store_piece(std::string_view piece, void *user)
 {
     char *&next = *static_cast<char **>(user);
-    *next++ = static_cast<char>(ch);
+    next = std::copy(piece.begin(), piece.end(), next);
 }
 
 }  // namespace
 
+void format_state::repeat(char ch, int times)
+{
+    if (times <= 0)
+        return;
+    char padding[32];
+    std::memset(padding, ch, sizeof padding);
+    for (; times > 0; times -= static_cast<int>(sizeof padding))
+        put({padding, std::min(static_cast<std::size_t>(times), sizeof padding)});
+}
+
 std::string_view format_digits(char *end, std::uint64_t value, unsigned base, const char *digits)
 {
     char *first = end;
-    do {
-        *--first = digits[value % base];
-        value /= base;
-    } while (value != 0);
+    // Division by a number that the compiler knows is several times faster.
+    if (base == 10) {
+        do
+            *--first = digits[value % 10];
+        while (value /= 10);
+    } else {
+        int bits = std::countr_zero(base);
+        do
+            *--first = digits[value & (base - 1)];
+        while (value >>= bits);
+    }
     return {first, static_cast<std::size_t>(end - first)};
 }
 
 int cmd_vformat(format_output output, void *user, const char *format, std::va_list arguments)
 {
-    format_state state{.output = output, .user = user, .arguments = {}};
+    character_output to{output, user};
+    format_writer writer = output ? put_characters : [](std::string_view, void *) {};
+    return cmd_vformat_pieces(writer, &to, format, arguments);
+}
+
+int cmd_vformat_pieces(format_writer writer, void *user, const char *format, std::va_list arguments)
+{
+    format_state state{.writer = writer, .user = user, .arguments = {}};
     va_copy(state.arguments, arguments);
     bool sound = true;
     while (sound) {
@@ -284,7 +321,7 @@ int cmd_sprintf(char *buffer, const char *format, ...)
         return -1;
     std::va_list arguments;
     va_start(arguments, format);
-    int length = cmd_vformat(store_character, &buffer, format, arguments);
+    int length = cmd_vformat_pieces(store_piece, &buffer, format, arguments);
     va_end(arguments);
     if (length >= 0)
         *buffer = '\0';

@@ -7,6 +7,7 @@
 
 #include <cstdarg>
 #include <cstdint>
+#include <string_view>
 
 // Takes one character of the text, and what the caller gave with it.
 using format_output = void (*)(std::uint8_t ch, void *user);
@@ -14,6 +15,11 @@ using format_output = void (*)(std::uint8_t ch, void *user);
 // Returns the number of characters, or -1 when the format is wrong: "??" then ends the text. A null
 // `output` only counts.
 int cmd_vformat(format_output output, void *user, const char *format, std::va_list arguments);
+
+// The same, which hands over the text in pieces: faster where they can be copied whole.
+using format_writer = void (*)(std::string_view piece, void *user);
+int cmd_vformat_pieces(format_writer writer, void *user, const char *format,
+                       std::va_list arguments);
 
 // Formats into a buffer, which must be large enough. Returns the length without the final NUL, or
 // -1 for a wrong, empty or missing format.

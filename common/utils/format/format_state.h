@@ -18,7 +18,7 @@ enum format_flag : unsigned {
 enum class format_length { none, byte, half, word, double_word };
 
 struct format_state {
-    format_output output;
+    format_writer writer;
     void *user;
     std::va_list arguments;
     int count = 0;
@@ -33,16 +33,10 @@ struct format_state {
     void put(std::string_view text)
     {
         count += static_cast<int>(text.size());
-        if (!output)
-            return;
-        for (char ch : text)
-            output(static_cast<std::uint8_t>(ch), user);
+        if (!text.empty())
+            writer(text, user);
     }
-    void repeat(char ch, int times)
-    {
-        for (; times > 0; --times)
-            put(ch);
-    }
+    void repeat(char ch, int times);
 };
 
 // The digits of `value`, which end where `end` points.

@@ -3,10 +3,10 @@
 #include <cstring>
 
 #include "common/cmd/cmd.h"
-#include "common/cmd/context.h"
 #include "common/memmgr/mlimiter.h"
 #include "common/utils/map/key_table.h"
 #include "testing/board_test.h"
+#include "testing/command.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -99,25 +99,17 @@ TEST_F(Maps, keep_iterators_valid)
 
 TEST_F(Maps, answer_the_commands)
 {
-    cmd_context_t *context = cmd_context_create("test");
-    auto run = [=](const char *line) {
-        std::string output;
-        auto keep = [](void *to, const char *text, std::uint32_t length) {
-            static_cast<std::string *>(to)->append(text, length);
-        };
-        cmd_context_exec(context, line, keep, &output);
-        return output;
-    };
-    EXPECT_THAT(run("map test create"), StartsWith("created map 0x"));
-    EXPECT_THAT(run("map list"), StartsWith("map instances (2):\n0: 0x"));
-    EXPECT_THAT(run("map test insert 0 2"), HasSubstr("'key2' ==> val:0x"));
-    EXPECT_THAT(run("map test insert 0 2"), StartsWith("duplicate key 'key2'!\n"));
-    EXPECT_THAT(run("map list 0"),
+    EXPECT_THAT(run_command("map test create"), StartsWith("created map 0x"));
+    EXPECT_THAT(run_command("map list"), StartsWith("map instances (2):\n0: 0x"));
+    EXPECT_THAT(run_command("map test insert 0 2"), HasSubstr("'key2' ==> val:0x"));
+    EXPECT_THAT(run_command("map test insert 0 2"), StartsWith("duplicate key 'key2'!\n"));
+    EXPECT_THAT(run_command("map list 0"),
                 HasSubstr("\n  6b 65 79 32                                       key2"));
-    EXPECT_THAT(run("map test lookup 0 key2"), HasSubstr("'value2'"));
-    EXPECT_THAT(run("map test remove 0 key3"), StartsWith("key 'key3' not found in map 0!\n"));
-    EXPECT_THAT(run("map test destroy 0"), StartsWith("destroyed map 0: 0x"));
-    EXPECT_THAT(run("map test destroy 5"), StartsWith("map enum 5 not found!\n"));
+    EXPECT_THAT(run_command("map test lookup 0 key2"), HasSubstr("'value2'"));
+    EXPECT_THAT(run_command("map test remove 0 key3"),
+                StartsWith("key 'key3' not found in map 0!\n"));
+    EXPECT_THAT(run_command("map test destroy 0"), StartsWith("destroyed map 0: 0x"));
+    EXPECT_THAT(run_command("map test destroy 5"), StartsWith("map enum 5 not found!\n"));
     EXPECT_EQ(map_count(), 1);
 }
 

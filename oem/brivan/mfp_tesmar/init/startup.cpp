@@ -23,10 +23,12 @@
 #include "common/romfiles/romfiles.h"
 #include "common/startup/stages.h"
 #include "common/ufs/ufs.h"
+#include "common/utils/startup/utils.h"
 #include "common/version/version.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
+#include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
 #include "ports/filesystem/fs_init.h"
 
 namespace {
@@ -55,15 +57,33 @@ void print_banner()
 
 // Every service in the order of its start. A start function creates the service's objects, threads
 // and commands; the threads then wait for the others in SysWaitForInit().
+// clang-format off
 constexpr void (*services[])() = {
-    cmd_init,          fw_version_cmd_init,   board_pins_init,
-    logger_init,       interrupt_pwr_init,    uart_init,
-    dbg_init,          gloss_cmd_register,    hwconfig_apply_clocks,
-    timer_init,        sys_init_create_flags, mem_api_init,
-    logger_cmd_init,   print_banner,          gpio_init,
-    ufs_init,          datafs_init,           cpu_pwr_init,
-    hwconfig_cmd_init, romfiles_init,         fs_thread_start,
+    cmd_init,
+    fw_version_cmd_init,
+    board_pins_init,
+    logger_init,
+    interrupt_pwr_init,
+    uart_init,
+    dbg_init,
+    gloss_cmd_register,
+    hwconfig_apply_clocks,
+    timer_init,
+    sys_init_create_flags,
+    mem_api_init,
+    logger_cmd_init,
+    print_banner,
+    gpio_init,
+    ufs_init,
+    datafs_init,
+    cpu_pwr_init,
+    hwconfig_cmd_init,
+    romfiles_init,
+    jux_parser_init,
+    fs_thread_start,
+    utils_init,
 };
+// clang-format on
 
 void *run_init_thread(void *)
 {

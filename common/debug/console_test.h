@@ -1,4 +1,4 @@
-// console_fixture.h: a board whose debug console is running, with output switched on.
+// console_test.h: a board whose debug console is running, with output switched on.
 #pragma once
 
 #include <string>

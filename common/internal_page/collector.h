@@ -1,0 +1,36 @@
+// collector.h: collects the printer's own report pages in one buffer, as print data, and hands that
+// to the page-description interpreter.
+#pragma once
+
+#include <cstdint>
+
+// What the page builders append to.
+struct ipage_writer {
+    std::uint32_t used;  // bytes in the buffer
+    bool busy;
+    std::uint8_t *buffer;
+};
+
+constexpr std::uint32_t ipage_buffer_size = 8 * 1024 * 1024;
+
+// How many pages the job being built prints. Builders raise it.
+extern std::uint32_t ipage_page_count;
+
+// Appends one or more pages. The result counts for nothing.
+using ipage_builder = int (*)(ipage_writer &writer, std::uint16_t product_id,
+                              std::uint8_t language_index);
+void ipage_set_builder(std::uint8_t page_type, ipage_builder builder);
+
+// Builds a job. Returns 1, 0 while another one is under way, or -2 when memory is short.
+int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
+                       std::uint8_t language_index);
+
+// --- for the interpreter's input
+
+void ipage_signal_ready();
+// Whether a job waits to be read, or is being read.
+bool ipage_is_ready();
+// Copies the next bytes of the job, and frees it after the last.
+std::int32_t ipage_read_page_data(void *buffer, std::int32_t maximum);
+// The interpreter has taken the job up; the next may be collected when this one's data is gone.
+void ipage_taken_up();

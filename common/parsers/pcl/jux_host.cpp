@@ -1,0 +1,155 @@
+#include "common/parsers/pcl/jux_host.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/debug/assert.h"
+#include "common/debug/logger.h"
+#include "common/debug/memlog.h"
+#include "common/devices/timer/timer.h"
+#include "common/internal_page/collector.h"
+#include "common/memmgr/memory.h"
+#include "common/memmgr/mlimiter.h"
+#include "common/utils/threads/threads.h"
+
+namespace {
+
+constexpr logger_log_id_t log_jux = logger_id(LOG_PRINT);
+constexpr std::uint32_t stack_size = 128 * 1024;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t heap_size = 8 * 1024 * 1024;
+constexpr std::uint32_t no_job_ticks = 20;
+
+// The printer's defaults. Fonts are measured in hundredths of a point and of a pitch.
+constexpr struct {
+    const char *name;
+    const char *value;
+} options[] = {
+    {"OMNCOPIES", "1"},     {"OMINPUTTIMEOUT", "300"}, {"XRESOLUTION", "600"},
+    {"YRESOLUTION", "600"}, {"OMMANUALFEED", "0"},     {"OMAUTOCONT", "0"},
+    {"OMORIENT", "0"},      {"OMFONTPITCH", "1000"},   {"OMFONTSIZE", "1200"},
+    {"OMDUPLEX", "0"},
+};
+
+struct {
+    tx_thread thread;
+    void (*run)() = nullptr;
+    bool cancelled = false;
+    char line[200] = "";  // of its own messages, until it is whole
+} jux;
+
+void run_interpreter(std::uintptr_t)
+{
+    jux.run();
+    LOG_LINE(log_jux, LOG_ERR, "JuxIF - Jux returns\n");
+}
+
+}  // namespace
+
+void jux_start(void (*run)())
+{
+    jux.run = run;
+    tx_status status = threads_create(jux.thread, "JuxPar", run_interpreter, 0, stack_size,
+                                      priority, priority, 0, true);
+    DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
+}
+
+void jux_stop(std::int32_t code)
+{
+    LOG_LINE(log_jux, LOG_ERR, "JuxIF - Jux ends with %d\n", code);
+    for (;;)
+        tx_thread_suspend(jux.thread);
+}
+
+std::int32_t INFread(void *buffer, std::int32_t maximum)
+{
+    if (ipage_is_ready())
+        return ipage_read_page_data(buffer, maximum);
+    tx_thread_sleep(no_job_ticks);
+    return 0;
+}
+
+void INFgetJuxheap(void **base, std::size_t *size)
+{
+    LOG_LINE(log_jux, LOG_NOTICE, "INFgetJuxheap\n");
+    mlimiter_t *limiter = mlimiter_by_name("print");
+    mlimiter_start(limiter);
+    *base = mem_malloc_limited(limiter, heap_size, 64, __FILE__, __LINE__);
+    *size = heap_size;
+    if (!*base)
+        LOG_LINE(log_jux, LOG_ERR, "Jux heap size (%d) FAIL!!\n", heap_size);
+    DBG_ASSERT_TEXT("juxheap", *base != nullptr);
+}
+
+void INFprint(const char *format, std::va_list arguments)
+{
+    // The interpreter writes its lines piece by piece.
+    char *end = jux.line + std::strlen(jux.line);
+    std::size_t room = sizeof jux.line - (end - jux.line);
+    dbg_vsnprintf(end, room, format, arguments);
+    if (!std::strchr(end, '\n') && std::strlen(jux.line) + 1 < sizeof jux.line)
+        return;
+    logger_memlog_printf("%s", jux.line);
+    LOG_LINE(log_jux, LOG_NOTICE, "%s", jux.line);
+    jux.line[0] = '\0';
+}
+
+std::int32_t INFgetOptionValue(const char *name, char *buffer, std::int32_t size,
+                               std::int32_t *length)
+{
+    for (const auto &option : options) {
+        if (std::strcmp(option.name, name) != 0)
+            continue;
+        auto whole = static_cast<std::int32_t>(std::strlen(option.value));
+        *length = std::min(whole, size);
+        std::memcpy(buffer, option.value, static_cast<std::size_t>(*length));
+        return whole > size ? 2 : 0;
+    }
+    return 1;
+}
+
+std::uint32_t JuxioMsecTime()
+{
+    std::uint64_t usec = (std::uint64_t{timer_get_usec_wraps()} << 32) + timer_get_usec();
+    return static_cast<std::uint32_t>(usec / 1000);
+}
+
+void JuxioSleep(std::uint32_t ticks)
+{
+    tx_thread_sleep(ticks);
+}
+
+void JuxioWriteData(const char *text, std::int32_t length)
+{
+    LOG_LINE(log_jux, LOG_NOTICE, "%.*s", length, text);
+}
+
+void JuxioInit(std::int32_t, std::int32_t)
+{
+    LOG_LINE(log_jux, LOG_NOTICE, "JuxioInit\n");
+}
+
+std::int32_t EndOfJob()
+{
+    LOG_LINE(log_jux, LOG_NOTICE, "EndOfJob\n");
+    return 0;
+}
+
+void InfSetCancelFlag()
+{
+    LOG_LINE(log_jux, LOG_NOTICE, "InfSetCancelFlag called\n");
+    jux.cancelled = true;
+}
+
+std::int32_t InfGetCancelFlag()
+{
+    if (jux.cancelled)
+        LOG_LINE(log_jux, LOG_NOTICE, "InfGetCancelFlag called, return juxinfcancel on\n");
+    return jux.cancelled;
+}
+
+void InfClearCancelFlag()
+{
+    LOG_LINE(log_jux, LOG_NOTICE, "InfClearCancelFlag called\n");
+    jux.cancelled = false;
+}

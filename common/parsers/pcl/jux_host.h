@@ -1,0 +1,37 @@
+// jux_host.h: what the firmware does for its page-description interpreter: a thread, memory, data,
+// and the values of some options. Finished pages: see page_output_queue.h.
+//
+// The interpreter lies above this floor and knows nothing of the firmware; the product's start-up
+// ties them together. These operations are called from the interpreter's thread, but for
+// InfSetCancelFlag().
+#pragma once
+
+#include <cstdarg>
+#include <cstddef>
+#include <cstdint>
+
+// Creates the thread "JuxPar", which runs the interpreter. `run` doesn't return.
+void jux_start(void (*run)());
+// Parks the interpreter's thread for good: it has ended, after a fault or in order.
+[[noreturn]] void jux_stop(std::int32_t code);
+
+// Copies up to `maximum` bytes of the current job. With no job it waits a while, and returns 0.
+std::int32_t INFread(void *buffer, std::int32_t maximum);
+// The interpreter's only memory.
+void INFgetJuxheap(void **base, std::size_t *size);
+void INFprint(const char *format, std::va_list arguments);
+// 0 with the option's text and its length, 1 for an unknown option, 2 when the text was cut.
+std::int32_t INFgetOptionValue(const char *name, char *buffer, std::int32_t size,
+                               std::int32_t *length);
+
+std::uint32_t JuxioMsecTime();
+void JuxioSleep(std::uint32_t ticks);
+void JuxioWriteData(const char *text, std::int32_t length);
+void JuxioInit(std::int32_t first, std::int32_t second);
+std::int32_t EndOfJob();
+
+// --- cancelling the current job. Any thread may ask.
+
+void InfSetCancelFlag();
+std::int32_t InfGetCancelFlag();
+void InfClearCancelFlag();

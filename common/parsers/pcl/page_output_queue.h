@@ -1,0 +1,47 @@
+// page_output_queue.h: takes finished pages from the interpreter, band by band, to the print path.
+//
+// One page is under way at a time. The interpreter goes on with the next when the print path has
+// said that this one left the printer.
+#pragma once
+
+#include <cstdint>
+
+struct jux_page {
+    std::int32_t bits_per_pixel;
+    std::int32_t lines;
+    std::int32_t pixels_per_line;
+    std::int32_t media_type;
+    std::int32_t paper_size;
+    std::int32_t side;  // 0 simplex, 1 front, 2 back
+    std::int32_t copies;
+};
+
+constexpr int jux_dots_per_inch = 600;
+
+// The print path. It is called in the interpreter's thread and must not wait for the engine.
+struct jux_page_receiver {
+    void (*page_start)(const jux_page &page);
+    // The next lines of the page. The buffer comes from the "print" limiter, and is the receiver's.
+    void (*plane_data)(int plane, void *data, std::uint32_t size);
+    void (*page_end)(bool last_of_job);
+};
+void jux_set_page_receiver(const jux_page_receiver *receiver);
+// The receiver says that the page has left the printer, or never will.
+void jux_page_printed();
+
+// --- for the interpreter
+
+struct PageOutputQueueSet;
+struct PageOutputQueuePage;
+using jux_page_callback = void (*)(PageOutputQueueSet *set, PageOutputQueuePage *page,
+                                   std::int32_t status);
+
+PageOutputQueueSet *CreatePageOutputQueueSet(void *data, jux_page_callback callback);
+// Null while the page before isn't finished.
+PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const jux_page &page);
+std::int32_t CompletePageOutputQueueSet(PageOutputQueueSet *set);
+std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_t plane,
+                                          const void *data, std::int32_t size);
+std::int32_t FinishPageOutputQueuePage(PageOutputQueuePage *page);
+// Waits until the page of the set has printed.
+void DestroyPageOutputQueueSet(PageOutputQueueSet *set);

@@ -1,0 +1,104 @@
+#include <string>
+
+#include "common/cmd/cmd.h"
+#include "common/cmd/context.h"
+#include "common/gloss/gloss.h"
+#include "common/utils/digest/base64.h"
+#include "kits/board/bus.h"
+#include "testing/board_test.h"
+
+using testing::StartsWith;
+
+// One file, "/tmp/file", stands for the printer's volumes.
+namespace {
+
+std::string file;
+bool file_exists;
+std::size_t position;
+
+}  // namespace
+
+int gloss_open(const char *path, int flags)
+{
+    if (path != std::string{"/tmp/file"} || (!file_exists && !(flags & gloss_create)))
+        return -1;
+    file_exists = true;
+    position = 0;
+    return 3;
+}
+
+int gloss_close(int)
+{
+    return 0;
+}
+
+int gloss_read(int, void *buffer, std::uint32_t length)
+{
+    std::size_t taken = file.copy(static_cast<char *>(buffer), length, position);
+    position += taken;
+    return static_cast<int>(taken);
+}
+
+int gloss_write(int, const void *buffer, std::uint32_t length)
+{
+    file.append(static_cast<const char *>(buffer), length);
+    return static_cast<int>(length);
+}
+
+int gloss_chmod(const char *, std::uint32_t)
+{
+    return 0;
+}
+
+namespace {
+
+class Base64Commands : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        cmd_init();
+        base64_cmd_register();
+        base64_file_cmd_register();
+        context = cmd_context_create("test");
+    }
+
+    std::string run(const std::string &line)
+    {
+        std::string output;
+        cmd_context_exec(
+            context, line.c_str(),
+            [](void *text, const char *data, std::uint32_t length) {
+                static_cast<std::string *>(text)->append(data, length);
+            },
+            &output);
+        return output.substr(0, output.find("\r\n\r\n"));
+    }
+
+    cmd_context_t *context;
+};
+
+TEST_F(Base64Commands, read_and_write_memory)
+{
+    static char memory[] = "########";
+    std::string address = std::to_string(bus_address(memory));
+    EXPECT_EQ(run("base64 decode Zm9vYmFy " + address + " 4"), "6");
+    EXPECT_EQ(std::string(memory, 5), "foob#");
+    EXPECT_EQ(run("base64 encode " + address + " 4"), "Zm9vYg==");
+    EXPECT_EQ(run("base64 decode Zm9v 0"), "Destination address may not be zero!\n");
+    EXPECT_EQ(run("base64 decode Z{== " + address), "Invalid base64 data\n");
+    EXPECT_THAT(run("base64 encode 1"), StartsWith("ERROR: Usage: base64 encode <src addr> <len>"));
+}
+
+TEST_F(Base64Commands, read_and_append_to_files)
+{
+    EXPECT_EQ(run("base64 cat /tmp/file"), "File open error\n");
+    EXPECT_EQ(run("base64 store Zm9v /tmp/file"), "");
+    EXPECT_EQ(run("base64 store YmFy /tmp/file"), "");
+    EXPECT_EQ(run("base64 cat /tmp/file"), "Zm9vYmFy");
+    EXPECT_EQ(run("base64 store {} /tmp/file"), "Write failure\n");
+    EXPECT_EQ(run("base64 store Zm9v /nowhere/file"), "File open error\n");
+    EXPECT_EQ(file, "foobar");
+}
+
+}  // namespace

@@ -1,0 +1,101 @@
+// page_language.h: a language for tests, until others print: "PAGE" prints a page of four bands,
+// each filled with its number.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "interpreter/od/od.h"
+#include "interpreter/om/options.h"
+#include "interpreter/qman/page_queue.h"
+#include "interpreter/st/job.h"
+#include "interpreter/st/node.h"
+#include "interpreter/st/node_io.h"
+#include "interpreter/st/pipeline.h"
+
+namespace page_language {
+
+constexpr int bands = 4;
+constexpr int band_lines = 16;
+constexpr int width = 64;
+
+inline const ODpageCallbacks page_callbacks = {
+    .done = [](ODpageDone *done) { done->page->busy = 0; },
+    .abort = nullptr,
+    .postEvent = nullptr,
+    .release = nullptr,
+    .forget = nullptr,
+};
+
+inline void render(physQueue *queue, QMpage *, int, int)
+{
+    queue->driver->startpage(queue, &page_callbacks,
+                             [](ODbandDone *, int result) { return result; });
+    queue->driver->startbanding(queue);
+    for (int band = 0; band < bands; ++band) {
+        std::vector<std::uint8_t> data(width / 8 * band_lines, band);
+        queue->driver->queueband(queue, data.data(), band_lines, width, 1, 0);
+    }
+    queue->driver->finishbanding(queue);
+}
+
+inline void print_page(STjob *job)
+{
+    PDIpageInfo info{};
+    info.tray = OMpaperSource::TRAY1;
+    info.paperSize = OMpaper::A4;
+    info.paperType = OMpaperType::PLAIN;
+    info.density = OMdensity::LEVEL2;
+    info.tray1Lock = info.tray2Lock = OMtrayLock::UNLOCKED;
+    info.simplex = 1;
+    info.pageWidth = width;
+    info.pageHeight = bands * band_lines - 8;
+    QMnewpage(render, nullptr, jobGetDriver(job), job, 1, &info);
+}
+
+inline int sniff_page(const char *data, int count, const char **end)
+{
+    *end = data;
+    if (count < 4)
+        return SNIFF_UNKNOWN;
+    return std::string_view(data, 4) == "PAGE" ? SNIFF_SUCCESS : SNIFF_FAILURE;
+}
+
+inline int run(STnode *node)
+{
+    for (;;) {
+        int event;
+        void *detail;
+        STRespond(node, &event, &detail);
+        switch (event) {
+        case NODE_INITIALIZE:
+            nodeSendControl(node, NODE_INITIALIZED, nullptr);
+            break;
+        case NODE_START_JOB: {
+            const std::uint8_t *data;
+            inputBlocking(node, &data, 1000);
+            inputConsume(node, 4);
+            print_page(static_cast<STjob *>(detail));
+            nodeSendControl(node, NODE_EOJ_NORMAL, detail);
+            break;
+        }
+        case NODE_DEINITIALIZE:
+            nodeSendControl(node, NODE_DEINITIALIZED, nullptr);
+            break;
+        case NODE_RETURN:
+            return 0;
+        }
+    }
+}
+
+}  // namespace page_language
+
+// Once all modules have started, and before the first job.
+inline void install_page_language()
+{
+    STnodeType *types[] = {
+        nodeTypeCreate("PAGE", page_language::run, nullptr, page_language::sniff_page, 0, 0, 0, 0),
+        nullptr};
+    pipelineTypeCreate("PAGE", types);
+}

@@ -1,0 +1,64 @@
+// jux_parser.cpp: ties the page-description interpreter, which knows no firmware, to the firmware's
+// side of it, which knows no interpreter.
+#include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
+
+#include "common/parsers/pcl/jux_host.h"
+#include "common/parsers/pcl/page_output_queue.h"
+#include "interpreter/host/host.h"
+#include "interpreter/mn/main.h"
+
+namespace {
+
+PageOutputQueuePage *add_page(PageOutputQueueSet *set, const PageOutputDescription *page,
+                              std::int32_t)
+{
+    return AddPageToPageOutputQueueSet(set, {.bits_per_pixel = page->bitsPerPixel,
+                                             .lines = page->lines,
+                                             .pixels_per_line = page->pixelsPerLine,
+                                             .media_type = page->mediaType,
+                                             .paper_size = page->paperSize,
+                                             .side = page->side,
+                                             .copies = page->copies});
+}
+
+constexpr HostOperations operations = {
+    .INFread = INFread,
+    .answer = nullptr,  // nobody listens: the data came from the printer itself
+    .INFwrite = [](const void *, std::int32_t) { return 0; },
+    .JuxioWriteData = JuxioWriteData,
+    .INFgetJuxheap = INFgetJuxheap,
+    .INFprint = INFprint,
+    .JuxioMsecTime = JuxioMsecTime,
+    .JuxioSleep = JuxioSleep,
+    .INFgetOptionValue = INFgetOptionValue,
+    .InfGetCancelFlag = InfGetCancelFlag,
+    .InfClearCancelFlag = InfClearCancelFlag,
+    .JuxioInit = JuxioInit,
+    .EndOfJob = EndOfJob,
+    .CreatePageOutputQueueSet =
+        [](std::int32_t, std::int32_t, std::int32_t, std::int32_t, std::int32_t, void *data,
+           PageOutputQueueCallback done) { return CreatePageOutputQueueSet(data, done); },
+    .AddPageToPageOutputQueueSet = add_page,
+    .CompletePageOutputQueueSet = CompletePageOutputQueueSet,
+    .AddBandToPageOutputQueuePage = AddBandToPageOutputQueuePage,
+    .FinishPageOutputQueuePage = FinishPageOutputQueuePage,
+    .AbortPageOutputQueuePage = [](PageOutputQueueSet *) {},
+    .DestroyPageOutputQueueSet = DestroyPageOutputQueueSet,
+    .stop = jux_stop,
+};
+
+void run_interpreter()
+{
+    static char name[] = "page";
+    static char wait_for_jobs[] = "-J";
+    static char *arguments[] = {name, wait_for_jobs, nullptr};
+    hostInstall(operations);
+    Juxmain(2, arguments);
+}
+
+}  // namespace
+
+void jux_parser_init()
+{
+    jux_start(run_interpreter);
+}

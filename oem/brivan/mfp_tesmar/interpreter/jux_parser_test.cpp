@@ -1,0 +1,83 @@
+#include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "common/devices/timer/timer.h"
+#include "common/internal_page/collector.h"
+#include "common/memmgr/memory.h"
+#include "common/memmgr/mlimiter.h"
+#include "common/parsers/pcl/page_output_queue.h"
+#include "interpreter/alone/page_language.h"
+#include "testing/board_test.h"
+
+namespace {
+
+// What the print path got.
+struct {
+    std::vector<jux_page> pages;
+    std::vector<std::uint8_t> data;
+    int jobs = 0;
+} printed;
+
+constexpr jux_page_receiver receiver = {
+    .page_start = [](const jux_page &page) { printed.pages.push_back(page); },
+    .plane_data =
+        [](int, void *data, std::uint32_t size) {
+            auto *bytes = static_cast<std::uint8_t *>(data);
+            printed.data.insert(printed.data.end(), bytes, bytes + size);
+            mem_free(data);
+        },
+    .page_end =
+        [](bool last_of_job) {
+            printed.jobs += last_of_job;
+            jux_page_printed();
+        },
+};
+
+int build_two_pages(ipage_writer &writer, std::uint16_t, std::uint8_t)
+{
+    for (int i = 0; i < 2; ++i) {
+        static constexpr char page[] = "\x1b%-12345X@PJL ENTER LANGUAGE=PAGE\r\nPAGE\x1b%-12345X";
+        std::memcpy(writer.buffer + writer.used, page, sizeof page - 1);
+        writer.used += sizeof page - 1;
+        ipage_page_count += 1;
+    }
+    return 1;
+}
+
+}  // namespace
+
+class JuxParser : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        timer_init();
+        mlimiter_start(mlimiter_by_name("ipage_print"));
+        jux_parser_init();
+        jux_set_page_receiver(&receiver);
+        board.run_for(1s);
+        install_page_language();
+    }
+};
+
+TEST_F(JuxParser, prints_the_printers_own_pages_band_by_band)
+{
+    ipage_set_builder(1, build_two_pages);
+    ASSERT_EQ(ipage_collect_page(1, 0, 0), 1);
+    EXPECT_EQ(ipage_collect_page(1, 0, 0), 0) << "one at a time";
+    board.run_for(30s);
+
+    ASSERT_EQ(printed.pages.size(), 2u);
+    EXPECT_EQ(printed.jobs, 1);
+    const jux_page &page = printed.pages.front();
+    EXPECT_EQ(page.pixels_per_line, page_language::width);
+    std::size_t line = page_language::width / 8;
+    ASSERT_EQ(printed.data.size(), 2 * line * page.lines);
+    for (int band = 0; band < page_language::bands; ++band)
+        EXPECT_EQ(printed.data[band * line * page_language::band_lines], band);
+
+    EXPECT_EQ(ipage_collect_page(1, 0, 0), 1) << "the buffer is free again";
+}
