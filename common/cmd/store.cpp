@@ -39,7 +39,7 @@ int cmd_store(int argc, char **argv)
     cmd_context_flush(&context);
     cmd_output output = std::exchange(context.output, write_output);
     void *output_user = std::exchange(context.output_user, &file);
-    int result = cmd_context_eval(context, argv[2]);
+    bool ran = context.interpreter.eval(argv[2]) == tcl_outcome::ok;
     cmd_context_flush(&context);
     context.output = output;
     context.output_user = output_user;
@@ -48,5 +48,5 @@ int cmd_store(int argc, char **argv)
         cmd_printf("Failed to write file %s\n", name);
         return CMD_ERROR;
     }
-    return result == 0 ? CMD_OK : CMD_ERROR;
+    return ran ? CMD_OK : CMD_ERROR;
 }

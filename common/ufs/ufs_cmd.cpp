@@ -347,74 +347,66 @@ int adjust_time(int argc, char **argv)
     return CMD_OK;
 }
 
-struct command {
-    const char *path;
-    const char *usage;
-    const char *help;
-    const char *notes;
-    cmd_handler handler;
-};
-
 constexpr char list_usage[] = "[<dirpath>]";
 constexpr char list_help[] = "List a specified directory (or the root directory)";
 
-constexpr command commands[] = {
-    {"ufs", nullptr, "UFS commands", nullptr, nullptr},
-    {"ufs files", "", "Show the list of UFS files",
+constexpr cmd_definition commands[] = {
+    {"ufs", "UFS commands", nullptr, nullptr, nullptr},
+    {"ufs files", "Show the list of UFS files", "",
      "Currently this shows the list of open files. In the future functionality may be expanded.",
      files},
-    {"ls", list_usage, list_help,
+    {"ls", list_help, list_usage,
      "List all of the contents of the specified directory or the root of the filesystem if no "
      "<dirpath> is provided.",
      list_names},
-    {"ll", list_usage, list_help,
+    {"ll", list_help, list_usage,
      "List all of the contents of the specified directory or the root of the filesystem if no "
      "<dirpath> is provided. This commands produces output in 'list' form which includes columns "
      "of specific information.",
      list_details},
-    {"cp", "<srcpath> <dstpath>", "Copy one file to another", nullptr, copy},
-    {"rm", "<path>", "Remove (unlink) file from the filesystem",
+    {"cp", "Copy one file to another", "<srcpath> <dstpath>", nullptr, copy},
+    {"rm", "Remove (unlink) file from the filesystem", "<path>",
      "Note that <path> cannot be a directory", remove},
-    {"mkdir", "<dirpath>", "Create a new directory", nullptr, make_directory},
-    {"rmdir", "<dirpath>", "Remove a directory from the filesystem",
+    {"mkdir", "Create a new directory", "<dirpath>", nullptr, make_directory},
+    {"rmdir", "Remove a directory from the filesystem", "<dirpath>",
      "Note that <dirpath> must, most likely, be empty", remove_directory},
-    {"touch", "<filepath> [<filesize>]", "Create a new file",
+    {"touch", "Create a new file", "<filepath> [<filesize>]",
      "By default <filepath> is created as a zero length file. If <filesize> is specified then the "
      "file will be initialized to that size (the contents are \"random\").",
      touch},
-    {"mv", "<oldfile> <newfile>", "Move (rename) a file",
+    {"mv", "Move (rename) a file", "<oldfile> <newfile>",
      "Note that <oldfile> and <newfile> must be on the same filesystem (i.e. same root directory). "
      "If this is not the case then you should copy and remove (cp and rm) instead. Also, this "
      "command works on files and neither argument should be a directory.",
      move},
-    {"statvfs", "[<path>]", "Get the volume statistics for a pathname",
+    {"statvfs", "Get the volume statistics for a pathname", "[<path>]",
      "Returns the sector size and usage information for a specified volume. Any file, or "
      "directory, on the desired volume may be specified.",
      show_statistics},
-    {"cat", "<file1> [<file2>] [<file3>] ...", "Display the contents of the files as output",
+    {"cat", "Display the contents of the files as output", "<file1> [<file2>] [<file3>] ...",
      "Dumps the contents of the files as output. Note that there may be issues with the results "
      "due to the range of acceptable characters that may be sent through the command interpreter. "
      "You may want to investigate the use of the base64 encoding commands if you are working with "
      "binary data files.",
      print_files},
-    {"ufs seekcat", "<filename> <offset> <len> [<offset> <len>] ...",
-     "Seek to file positions and cat portions from those offsets",
+    {"ufs seekcat", "Seek to file positions and cat portions from those offsets",
+     "<filename> <offset> <len> [<offset> <len>] ...",
      "The intended purpose is to test seeking through compressed files but there may be other "
      "uses. Since this is generating cmd output it is most likely best to work on text files only.",
      seek_and_print},
-    {"ufs chmod", "<mode> <path>", "Change the mode bits for a file (or directory)", nullptr,
+    {"ufs chmod", "Change the mode bits for a file (or directory)", "<mode> <path>", nullptr,
      change_mode},
-    {"ufs adjtime", "<filename> <offset_seconds>",
-     "Adjust time of a file by an indicated number of seconds",
-     "The intended purpose is to test the ufs_utime API function.", adjust_time},
+    {"ufs adjtime", "Adjust time of a file by an indicated number of seconds",
+     "<filename> <offset_seconds>", "The intended purpose is to test the ufs_utime API function.",
+     adjust_time},
 };
 
 }  // namespace
 
 void ufs_cmd_register()
 {
-    for (const auto &[path, usage, help, notes, handler] : commands) {
-        int status = cmd_register(path, help, usage, notes, handler);
+    for (const cmd_definition &command : commands) {
+        int status = cmd_register(command);
         DBG_ASSERT(status == CMD_OK);
     }
 }

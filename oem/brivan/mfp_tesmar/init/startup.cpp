@@ -25,6 +25,7 @@
 #include "common/ufs/ufs.h"
 #include "common/utils/startup/utils.h"
 #include "common/version/version.h"
+#include "common/z_apps/z_decompress_archive.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
@@ -82,6 +83,7 @@ constexpr void (*services[])() = {
     jux_parser_init,
     fs_thread_start,
     utils_init,
+    zarch_cmd_register,
 };
 // clang-format on
 
