@@ -84,7 +84,7 @@ endfunction()
 
 function(firmware_benchmark source)
     if(PRINTER_BENCHMARKS)
-        add_module_program(${source} firmware benchmark::benchmark)
+        add_module_program(${source} firmware_benchmarking)
     endif()
 endfunction()
 

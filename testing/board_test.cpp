@@ -17,6 +17,9 @@ namespace {
 
 constexpr unsigned tick_interrupt = 54;
 
+// The tick never ends, so a test that waits in vain would run on and on.
+constexpr std::chrono::hours longest_test = 3h;
+
 void define_application(void *first_free_memory)
 {
     irq_controller_init();
@@ -29,10 +32,19 @@ void define_application(void *first_free_memory)
     mem_init_sys_heap(cached, static_cast<std::uint32_t>(uncached - cached));
 }
 
+[[noreturn]] void give_up(const char *reason)
+{
+    std::fprintf(stderr, "%s\n", reason);
+    _exit(1);
+}
+
 }  // namespace
 
 test_board::test_board()
+    : patience_{[] { give_up("The test has waited for three hours of the board's time."); }}
 {
+    patience_.after(longest_test);
+    on_reset([] { give_up("The firmware has reset the chip."); });
     serial(0).connect([this](std::uint8_t byte) { console_ += static_cast<char>(byte); });
     machine::set_halt_action([this] { report_halt(); });
 }

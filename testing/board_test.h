@@ -41,6 +41,7 @@ private:
     void report_halt();
 
     std::string console_;
+    machine::event patience_;
 };
 
 class board_test : public testing::Test {
@@ -52,7 +53,8 @@ protected:
 };
 
 // Expects that the statement halts the firmware with a report on the console that holds `text`. It
-// runs in a copy of the board, so the test goes on as if nothing had happened.
+// runs in a copy of the board, so the test goes on as if nothing had happened. The copy lacks the
+// host threads of earlier outside calls, so expect halts before the first run_command().
 #define EXPECT_HALT(statement, text)                                                               \
     EXPECT_EXIT(statement, testing::ExitedWithCode(halt_status), testing::HasSubstr(text))
 

@@ -18,6 +18,19 @@ using cmd_handler = int (*)(int argc, char **argv);
 int cmd_register(const char *path, const char *help, const char *usage, const char *notes,
                  cmd_handler handler);
 
+// For modules that keep their commands in a table.
+struct cmd_definition {
+    const char *path;
+    const char *help;
+    const char *usage;
+    const char *notes;
+    cmd_handler handler;
+};
+inline int cmd_register(const cmd_definition &command)
+{
+    return cmd_register(command.path, command.help, command.usage, command.notes, command.handler);
+}
+
 // Print to whoever runs the command; append to the command's result. For handlers only: elsewhere
 // they do nothing and return -1.
 int cmd_printf(const char *format, ...);

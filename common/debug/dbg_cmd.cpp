@@ -45,15 +45,7 @@ int set_or_query(int argc, char **argv)
     return CMD_OK;
 }
 
-struct command {
-    const char *path;
-    const char *help;
-    const char *usage;
-    const char *notes;
-    cmd_handler handler;
-};
-
-constexpr command commands[] = {
+constexpr cmd_definition commands[] = {
     {"dbg", "Debug commands", nullptr, nullptr, nullptr},
     {"dbg sync", "Wait for the background UART to catch up", "",
      "Use this command to wait for the uart to catch up with the queued messages. This can be used "
@@ -84,6 +76,6 @@ constexpr command commands[] = {
 
 void dbg_cmd_register()
 {
-    for (const auto &[path, help, usage, notes, handler] : commands)
-        cmd_register(path, help, usage, notes, handler);
+    for (const cmd_definition &command : commands)
+        cmd_register(command);
 }

@@ -194,15 +194,7 @@ int set_timestamp(int argc, char **argv)
     return CMD_USAGE_ERROR;
 }
 
-struct command {
-    const char *path;
-    const char *help;
-    const char *usage;
-    const char *notes;
-    cmd_handler handler;
-};
-
-constexpr command commands[] = {
+constexpr cmd_definition commands[] = {
     {"logger", nullptr, nullptr, nullptr, nullptr},
     {"logger set",
      "Set a logging level for all modules or, optionally, a module and, optionally, its submodules",
@@ -266,8 +258,8 @@ int logger_set_3(const char *module_text, const char *submodule_text, const char
 void logger_cmd_init()
 {
     logger_config_defaults();
-    for (const auto &[path, help, usage, notes, handler] : commands) {
-        int cmd_res = cmd_register(path, help, usage, notes, handler);
+    for (const cmd_definition &command : commands) {
+        int cmd_res = cmd_register(command);
         DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
     }
     memlog_cmd_register();

@@ -35,34 +35,30 @@ int add_file(int argc, char **argv)
     return CMD_OK;
 }
 
-struct command {
-    const char *path;
-    const char *help;
-    const char *usage;
-    cmd_handler handler;
-};
-
-constexpr command commands[] = {
-    {"slog", nullptr, nullptr, nullptr},
-    {"slog clr", "clear the serial log", nullptr, alone<logger_memlog_clear>},
-    {"slog dump", "dump the serial log to the terminal", nullptr, alone<logger_memlog_dump>},
-    {"slogmem", nullptr, nullptr, nullptr},
-    {"slogmem all", "disable / clear filters on memory dump", nullptr, alone<memlog_clear_filters>},
-    {"slogmem size", "filter memory dump larger than size", "<bytes>",
+constexpr cmd_definition commands[] = {
+    {"slog", nullptr, nullptr, nullptr, nullptr},
+    {"slog clr", "clear the serial log", nullptr, nullptr, alone<logger_memlog_clear>},
+    {"slog dump", "dump the serial log to the terminal", nullptr, nullptr,
+     alone<logger_memlog_dump>},
+    {"slogmem", nullptr, nullptr, nullptr, nullptr},
+    {"slogmem all", "disable / clear filters on memory dump", nullptr, nullptr,
+     alone<memlog_clear_filters>},
+    {"slogmem size", "filter memory dump larger than size", "<bytes>", nullptr,
      with_number<memlog_filter_by_size>},
-    {"slogmem time", "filter memory dump after given time", "<seconds/10>",
+    {"slogmem time", "filter memory dump after given time", "<seconds/10>", nullptr,
      with_number<memlog_filter_by_time>},
-    {"slogmem free", "filter memory dump for free chunks", nullptr,
+    {"slogmem free", "filter memory dump for free chunks", nullptr, nullptr,
      alone<memlog_filter_free_blocks>},
-    {"slogmem addfile", "filter memory dump for upto 20 filename ", "<filename>", add_file},
+    {"slogmem addfile", "filter memory dump for upto 20 filename ", "<filename>", nullptr,
+     add_file},
 };
 
 }  // namespace
 
 void memlog_cmd_register()
 {
-    for (const auto &[path, help, usage, handler] : commands) {
-        int cmd_res = cmd_register(path, help, usage, nullptr, handler);
+    for (const cmd_definition &command : commands) {
+        int cmd_res = cmd_register(command);
         DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
     }
 }

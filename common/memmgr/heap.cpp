@@ -178,7 +178,7 @@ void trim(heap_t &heap, heap_chunk &chunk, std::size_t size)
 heap_chunk &cut_to_alignment(heap_t &heap, heap_chunk &chunk, std::size_t alignment)
 {
     auto address = reinterpret_cast<std::uintptr_t>(chunk.memory());
-    if (address % alignment == 0)
+    if ((address & (alignment - 1)) == 0)
         return chunk;
     std::size_t lead = round_up(address + smallest_chunk, alignment) - address;
     heap_chunk &aligned = cut(chunk, lead);

@@ -129,24 +129,23 @@ void mem_free(void *pointer)
 
 // --- objects
 
-void *operator new(std::size_t size, mlimiter_t *limiter, std::source_location where) noexcept
+void *operator new(std::size_t size, mlimiter_t *limiter, const char *file, int line) noexcept
 {
-    if (size > largest_size)
-        return nullptr;
-    return mem_malloc_limited(limiter, size, natural_align, where.file_name(), where.line());
+    return size > largest_size ? nullptr
+                               : mem_malloc_limited(limiter, size, natural_align, file, line);
 }
 
-void *operator new[](std::size_t size, mlimiter_t *limiter, std::source_location where) noexcept
+void *operator new[](std::size_t size, mlimiter_t *limiter, const char *file, int line) noexcept
 {
-    return operator new(size, limiter, where);
+    return operator new(size, limiter, file, line);
 }
 
-void operator delete(void *pointer, mlimiter_t *, std::source_location) noexcept
+void operator delete(void *pointer, mlimiter_t *, const char *, int) noexcept
 {
     mem_free(pointer);
 }
 
-void operator delete[](void *pointer, mlimiter_t *, std::source_location) noexcept
+void operator delete[](void *pointer, mlimiter_t *, const char *, int) noexcept
 {
     mem_free(pointer);
 }
@@ -176,5 +175,6 @@ std::uint32_t mem_get_heap_max_footprint(mlimiter_t *limiter)
 std::uint32_t mem_get_limiter_headroom(mlimiter_t *limiter)
 {
     limiter = or_system(limiter);
-    return limiter->max - limiter->current;
+    // Sharing again can leave a limiter with more than its maximum.
+    return limiter->max > limiter->current ? limiter->max - limiter->current : 0;
 }

@@ -7,7 +7,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <source_location>
 #include <type_traits>
 
 struct mlimiter_t;
@@ -42,13 +41,13 @@ constexpr mlimiter_t *mem_system = nullptr;
 // mem_delete(), never with `delete`, which belongs to the host's memory. Arrays hold plain data
 // only.
 
-void *operator new(std::size_t size, mlimiter_t *limiter,
-                   std::source_location where = std::source_location::current()) noexcept;
-void *operator new[](std::size_t size, mlimiter_t *limiter,
-                     std::source_location where = std::source_location::current()) noexcept;
+void *operator new(std::size_t size, mlimiter_t *limiter, const char *file = __builtin_FILE(),
+                   int line = __builtin_LINE()) noexcept;
+void *operator new[](std::size_t size, mlimiter_t *limiter, const char *file = __builtin_FILE(),
+                     int line = __builtin_LINE()) noexcept;
 // Called when a constructor throws.
-void operator delete(void *pointer, mlimiter_t *limiter, std::source_location where) noexcept;
-void operator delete[](void *pointer, mlimiter_t *limiter, std::source_location where) noexcept;
+void operator delete(void *pointer, mlimiter_t *limiter, const char *file, int line) noexcept;
+void operator delete[](void *pointer, mlimiter_t *limiter, const char *file, int line) noexcept;
 
 template <typename T>
 void mem_delete(T *pointer)

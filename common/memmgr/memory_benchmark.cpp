@@ -6,13 +6,8 @@
 #include <benchmark/benchmark.h>
 
 #include "common/memmgr/memory.h"
-#include "kits/kernel/start.h"
-#include "machine/core/context.h"
-#include "machine/core/memory.h"
 
 namespace {
-
-constexpr std::uint32_t ram_size = 128 * 1024 * 1024;
 
 struct firmware {
     static void *allocate(std::uint32_t size) { return mem_malloc(size); }
@@ -61,21 +56,4 @@ BENCHMARK(one_block<host>)->Arg(32)->Arg(1000)->Arg(100000);
 BENCHMARK(many_blocks<firmware>);
 BENCHMARK(many_blocks<host>);
 
-void make_heap(void *first_free_memory)
-{
-    auto *start = static_cast<std::byte *>(first_free_memory);
-    std::byte *end = machine::ram().data() + machine::ram().size();
-    mem_init_sys_heap(start, static_cast<std::uint32_t>(end - start));
-}
-
 }  // namespace
-
-int main(int argc, char **argv)
-{
-    benchmark::Initialize(&argc, argv);
-    machine::fit_ram(ram_size);
-    machine::context running;
-    static tx_thread self;
-    tx_kernel_enter_as(self, "benchmark", 16, make_heap);
-    benchmark::RunSpecifiedBenchmarks();
-}

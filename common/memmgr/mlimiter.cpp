@@ -232,7 +232,7 @@ int wait_retry_strategy(mlimiter_t *limiter, std::uint32_t size)
 {
     constexpr std::uint32_t pause_ticks = 5;
     mlimiter_recompute(limiter);
-    if (limiter->max - limiter->current < size)
+    if (mem_get_limiter_headroom(limiter) < size)
         tx_thread_sleep(pause_ticks);
     return 1;
 }

@@ -1,6 +1,8 @@
 #include "common/pwr_mgr/pwr_mgr.h"
 
+#include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "common/debug/assert.h"
 
@@ -23,6 +25,7 @@ struct {
     power_driver drivers[max_drivers];
     int count = 0;
     int next_id = 1;
+    std::uint8_t level = pwr_mgr_on_e;
 } power;
 
 power_driver &find_or_create(const char *name)
@@ -46,6 +49,25 @@ void set_powered(int id, bool powered)
 }
 
 }  // namespace
+
+void pwr_mgr_change_level(pwr_mgr_level_t level)
+{
+    constexpr std::uint8_t power_up = 0;
+    constexpr std::uint8_t power_down = 1;
+    bool down = level > power.level;
+    power.level = level;
+    std::vector<power_driver *> drivers;
+    for (int i = 0; i < power.count; ++i)
+        drivers.push_back(&power.drivers[i]);
+    std::ranges::stable_sort(drivers, {}, &power_driver::order);
+    if (!down)
+        std::ranges::reverse(drivers);
+    for (power_driver *driver : drivers) {
+        if (driver->callback)
+            driver->callback(std::min<std::uint8_t>(level, driver->mode),
+                             down ? power_down : power_up);
+    }
+}
 
 int pwr_mgr_register_driver(const char *name, pwr_mgr_callback_t callback, std::uint8_t order)
 {

@@ -119,6 +119,14 @@ bytes half_noise(int width, int height)
     return rows;
 }
 
+// Grows at first, so that the output runs ahead of what was read.
+bytes noise_above_white(int width, int height)
+{
+    bytes rows = random_bytes(width * height, 256);
+    std::fill(rows.begin() + rows.size() / 5, rows.end(), 0);
+    return rows;
+}
+
 enum { lzw, adaptive, defragment };
 
 class Compressors : public testing::Test {
@@ -215,13 +223,14 @@ TEST_P(Pictures, come_back_as_they_were)
             }
 }
 
-INSTANTIATE_TEST_SUITE_P(All, Pictures,
-                         testing::Values(picture{"white", bytes(620 * 128), 620},
-                                         picture{"black", bytes(600, 255), 60},
-                                         picture{"text", text_rows(620, 128), 620},
-                                         picture{"halftone", halftone_rows(620, 128), 620},
-                                         picture{"half_noise", half_noise(1000, 300), 1000}),
-                         [](const auto &info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    All, Pictures,
+    testing::Values(picture{"white", bytes(620 * 128), 620}, picture{"black", bytes(600, 255), 60},
+                    picture{"text", text_rows(620, 128), 620},
+                    picture{"halftone", halftone_rows(620, 128), 620},
+                    picture{"half_noise", half_noise(1000, 300), 1000},
+                    picture{"noise_above_white", noise_above_white(1000, 100), 1000}),
+    [](const auto &info) { return info.param.name; });
 
 TEST_F(Compressors, leave_planes_that_do_not_shrink)
 {

@@ -2,6 +2,7 @@
 //
 // Codes lie most significant bit first. 0 to 255 are bytes, 256 forgets all strings, 257 ends the
 // data. A code is 10 bits wide from the one on that follows string 511, and so on.
+
 #include <algorithm>
 #include <bit>
 #include <cstdint>
@@ -171,7 +172,8 @@ void encode(lzw_area &area, const DLsurfaceData &plane, plane_output &output)
                 string = longer % max_codes;
                 continue;
             }
-            std::size_t done = consumed + (at - piece.data());
+            // The byte in hand is read again, to see whether it begins a run.
+            std::size_t done = consumed + (at - 1 - piece.data());
             codes.put(string, width, done);
             table.add(longer, string, byte);
             width = code_width(table.next);

@@ -28,7 +28,8 @@ bool plane_output::find_place(DLallocator *const *allocatorList, bool replace)
         return false;
     measured = produced;
     mayReplace = replace;
-    in_place = mayReplace && std::min(lead, measured) <= stage.size();
+    // Half of the stage bridges the distance, so that each flush empties the other half.
+    in_place = mayReplace && (measured <= stage.size() || lead <= stage.size() / 2);
     if (in_place) {
         allocator = plane.allocator;
         memory = plane.data;

@@ -1,7 +1,8 @@
 // board.h: the printer's board. It puts the devices at their addresses and wires them up, and gives
 // the program and the tests what is connected to them.
 //
-// RAM must be in its place before (see core/memory.h). The board must stay while firmware runs.
+// RAM must be in its place before (see core/memory.h). The board must stay while firmware runs. All
+// of this is for the core's host thread: others go through machine::post().
 #pragma once
 
 #include <array>

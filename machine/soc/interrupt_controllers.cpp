@@ -108,13 +108,19 @@ void vectored_controller::set_input(unsigned input, bool high)
     update();
 }
 
+void secondary_controller::update()
+{
+    remembered_ = (remembered_ | inputs_) & enabled_;
+    output_.set(remembered_ != 0);
+}
+
 std::uint32_t secondary_controller::read(std::uint32_t offset)
 {
     switch (offset) {
     case sic_enable:
         return enabled_;
     case sic_raw_status:
-        return raw_;
+        return remembered_ | inputs_;
     default:
         return 0;
     }
@@ -130,7 +136,7 @@ void secondary_controller::write(std::uint32_t offset, std::uint32_t value)
         enabled_ &= ~value;
         break;
     case sic_clear:
-        raw_ = (raw_ & ~value) | inputs_;
+        remembered_ &= ~value;
         break;
     }
     update();
@@ -139,7 +145,6 @@ void secondary_controller::write(std::uint32_t offset, std::uint32_t value)
 void secondary_controller::set_input(unsigned input, bool high)
 {
     set_bit(inputs_, input, high);
-    raw_ |= inputs_;
     update();
 }
 

@@ -33,7 +33,7 @@ private:
     std::uint32_t controls_[slots] = {};
 };
 
-// Remembers each source that asked for service until the firmware has acknowledged it.
+// Remembers that an enabled source asked for service until the firmware has acknowledged it.
 class secondary_controller : public device, public interrupt_controller {
 public:
     explicit secondary_controller(interrupt_line output) : output_{output} {}
@@ -42,11 +42,11 @@ public:
     void set_input(unsigned input, bool high) override;
 
 private:
-    void update() const { output_.set((raw_ & enabled_) != 0); }
+    void update();
 
     interrupt_line output_;
     std::uint32_t inputs_ = 0;
-    std::uint32_t raw_ = 0;
+    std::uint32_t remembered_ = 0;
     std::uint32_t enabled_ = 0;
 };
 

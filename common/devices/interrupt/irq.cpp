@@ -96,7 +96,9 @@ void assert_no_cascade(unsigned int_num)
 
 void serve(unsigned int_num)
 {
-    irq_handler[int_num](irq_arg[int_num]);
+    // The handler of a source that was served just before may have detached this one.
+    if (irq_handler[int_num])
+        irq_handler[int_num](irq_arg[int_num]);
 }
 
 template <unsigned slot>
@@ -221,6 +223,10 @@ void free_slot(unsigned int_num)
 void irq_controller_init()
 {
     interrupt_config(&config);
+    DBG_ASSERT_TEXT("NULL != config->vic_base_address", config->vic_base_address);
+    DBG_ASSERT_TEXT("NULL != config->sic0_base_address", config->sic0_base_address);
+    DBG_ASSERT_TEXT("NULL != config->sic1_base_address", config->sic1_base_address);
+    DBG_ASSERT_TEXT("NULL != config->dec_sic_base_address", config->dec_sic_base_address);
     mask_everything();
     forget_handlers();
     write_slots();

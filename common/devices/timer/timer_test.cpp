@@ -1,8 +1,10 @@
 #include "common/devices/timer/timer.h"
 
 #include "common/devices/config/timer_config.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
+#include "kits/kernel/guards.h"
 #include "testing/board_test.h"
 #include "testing/command.h"
 
@@ -97,6 +99,38 @@ TEST_F(Timers, keep_the_time_beyond_the_wrap_of_the_microsecond_clock)
     board.run_for(72min);
     EXPECT_EQ(timer_get_usec_wraps(), 1);
     EXPECT_NEAR(timer_get_usec(), 72 * 60000000ull + before + 25000 - (1ull << 32), 10);
+}
+
+TEST_F(Timers, forget_an_expiry_that_nobody_saw_when_they_start_again)
+{
+    apb_timer_t *timer = start(5, TIMER_BASE_1_MSEC, 1);
+    {
+        irq_guard masked;
+        cpu_spin_delay_usec(6000);
+        TimerStart(timer);
+    }
+    EXPECT_EQ(expiries, 0);
+    board.run_for(6ms);
+    EXPECT_EQ(expiries, 1);
+}
+
+TEST_F(Timers, may_close_each_other_though_both_are_due)
+{
+    static apb_timer_t *timers[2];
+    timer_settings_t settings = {5, TIMER_BASE_1_MSEC, 1,
+                                 [](std::uintptr_t other) { TimerClose(timers[other]); }, 0};
+    for (std::uintptr_t i : {0, 1}) {
+        timers[i] = TimerOpen(TIMER_ANY);
+        settings.user_data = 1 - i;
+        TimerConfigure(timers[i], &settings);
+    }
+    irq_guard masked;
+    TimerStart(timers[0]);
+    TimerStart(timers[1]);
+    cpu_spin_delay_usec(6000);
+    cpu_set_irq_masked(false);
+    EXPECT_EQ(TimerOpen(11), timers[0]);
+    EXPECT_EQ(TimerOpen(10), nullptr);
 }
 
 TEST_F(Timers, tell_what_they_were_given)

@@ -49,15 +49,7 @@ int decode(int argc, char **argv)
     return CMD_OK;
 }
 
-struct command {
-    const char *path;
-    const char *help;
-    const char *usage;
-    const char *notes;
-    cmd_handler handler;
-};
-
-constexpr command commands[] = {
+constexpr cmd_definition commands[] = {
     {"base64", "Commands for encoding or decoding base64 data", nullptr, nullptr, nullptr},
     {"base64 encode", "Encode a block of data into base64", "<src addr> <len>",
      "This command produces a base64 encoded block of data. It encodes the data located at the "
@@ -75,6 +67,6 @@ constexpr command commands[] = {
 
 void base64_cmd_register()
 {
-    for (const auto &[path, help, usage, notes, handler] : commands)
-        cmd_register(path, help, usage, notes, handler);
+    for (const cmd_definition &command : commands)
+        cmd_register(command);
 }

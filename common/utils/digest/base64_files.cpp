@@ -75,16 +75,19 @@ int store(int argc, char **argv)
     return CMD_OK;
 }
 
+constexpr cmd_definition commands[] = {
+    {"base64 cat", "Cat a file in base64 format", "<filename>",
+     "This command produces a base64 encoded block of data. It encodes the data from the specified "
+     "file.",
+     cat},
+    {"base64 store", "Append a decoded base64 string to a file", "<base64 string> <filename>",
+     "This command stores a decoded base64 string to a specified file (it appends).", store},
+};
+
 }  // namespace
 
 void base64_file_cmd_register()
 {
-    cmd_register(
-        "base64 cat", "Cat a file in base64 format", "<filename>",
-        "This command produces a base64 encoded block of data. It encodes the data from the "
-        "specified file.",
-        cat);
-    cmd_register(
-        "base64 store", "Append a decoded base64 string to a file", "<base64 string> <filename>",
-        "This command stores a decoded base64 string to a specified file (it appends).", store);
+    for (const cmd_definition &command : commands)
+        cmd_register(command);
 }

@@ -86,6 +86,22 @@ TEST_F(Board, switches_the_wifi_module)
     EXPECT_FALSE(board.pins().get({GPIO_BANK_A, 3}));
 }
 
+TEST_F(Board, limits_the_wifi_module_by_the_region)
+{
+    const struct {
+        std::uint8_t region;
+        bool channel_13, channel_14;
+    } cases[] = {{16, false, false}, {48, true, false}, {64, true, true}, {7, false, false}};
+    for (const auto &sample : cases) {
+        const std::uint8_t *record;
+        wifi_cal_config(sample.region, &record);
+        auto limit = [&](unsigned channel) { return record[12 + 28 * (channel - 1) + 3]; };
+        EXPECT_GT(limit(6), 0);
+        EXPECT_EQ(limit(13) > 0, sample.channel_13);
+        EXPECT_EQ(limit(14) > 0, sample.channel_14);
+    }
+}
+
 TEST_F(Board, resets_the_ethernet_phy)
 {
     const eth_phy_config_t *phy;

@@ -1,0 +1,80 @@
+// wifi_cal.cpp: how strongly the Wi-Fi module may send in each region.
+//
+// A record is the module's own command: a header of 12 bytes, and for each of the 14 channels 28
+// bytes with the limits of 13 groups of modulations in dBm, from the slowest to the fastest.
+#include <array>
+#include <cstddef>
+
+#include "common/debug/assert.h"
+#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/wifi_config.h"
+
+namespace {
+
+constexpr unsigned channels = 14;
+constexpr unsigned groups = 13;
+constexpr unsigned slow_groups = 1;  // the only ones that channel 14 may carry
+
+using record_t = std::array<std::uint8_t, wifi_cal_size>;
+
+struct region_limits {
+    unsigned last_channel;
+    std::uint8_t dbm;
+    std::uint8_t edge_dbm;  // on the first and the last channel, to spare the neighbouring band
+    bool channel_14;
+};
+
+// Faster modulations are allowed, and need, a little less.
+constexpr std::uint8_t limit(const region_limits &region, unsigned channel, unsigned group)
+{
+    if (channel == 14)
+        return region.channel_14 && group < slow_groups ? region.dbm : 0;
+    if (channel > region.last_channel)
+        return 0;
+    bool edge = channel == 1 || channel == region.last_channel;
+    return static_cast<std::uint8_t>((edge ? region.edge_dbm : region.dbm) - group / 4);
+}
+
+constexpr record_t make_record(const region_limits &region)
+{
+    // Command 0x00FB, the size, sequence and result, the action "set".
+    record_t record = {0xFB, 0x00, wifi_cal_size & 0xFF, wifi_cal_size >> 8, 0, 0, 0, 0, 1};
+    std::size_t at = 12;
+    for (unsigned channel = 1; channel <= channels; ++channel) {
+        record[at++] = static_cast<std::uint8_t>(channel);
+        record[at++] = groups;
+        for (unsigned group = 0; group < groups; ++group) {
+            record[at++] = static_cast<std::uint8_t>(group);
+            record[at++] = limit(region, channel, group);
+        }
+    }
+    return record;
+}
+
+constexpr record_t north_america = make_record({11, 18, 15, false});
+constexpr record_t europe = make_record({13, 16, 16, false});
+constexpr record_t japan = make_record({13, 16, 16, true});
+constexpr record_t anywhere = make_record({11, 15, 15, false});
+
+const record_t &record_of(std::uint8_t region)
+{
+    switch (region) {
+    case 16:
+        return north_america;
+    case 48:
+        return europe;
+    case 64:
+        return japan;
+    default:
+        return anywhere;
+    }
+}
+
+}  // namespace
+
+int wifi_cal_config(std::uint8_t region, const std::uint8_t **config)
+{
+    DBG_ASSERT(NULL != config);
+    *config = record_of(region).data();
+    return OK;
+}
