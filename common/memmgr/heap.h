@@ -59,9 +59,8 @@ struct heap_mallinfo {
 };
 heap_mallinfo mspace_mallinfo(heap_t *heap);
 
-// With `list_free` each free chunk has a line.
+// Lists each free chunk, and then the sums.
 void heap_stats(heap_t *heap);
-void heap_list_free(heap_t *heap);
 void heap_print_smallbins(mlimiter_t *limiter);
 void heap_print_treebins(mlimiter_t *limiter, bool list_chunks);
 void heap_mstate_info(const char *name, mlimiter_t *limiter);

@@ -72,24 +72,17 @@ void heap_stats(heap_t *heap)
     heap_check(*heap);
     std::uint32_t in_use = 0;
     heap_for_each_chunk(*heap, [&](heap_chunk &chunk) {
+        auto size = static_cast<std::uint32_t>(chunk.size());
         if (chunk.in_use())
-            in_use += chunk.size();
+            in_use += size;
+        else
+            LOG_LINE(mem_log_id, LOG_ERR, "Free: 0x%08x size %10lu\n", as_number(&chunk), size);
     });
     LOG_LINE(mem_log_id, LOG_ERR, "max system bytes = %10lu\n", heap->footprint);
     LOG_LINE(mem_log_id, LOG_ERR, "system bytes     = %10lu\n", heap->footprint);
     LOG_LINE(mem_log_id, LOG_ERR, "in use bytes     = %10lu\n", in_use);
     LOG_LINE(mem_log_id, LOG_ERR, "in free bytes    = %10lu\n", heap->free_bytes);
     LOG_LINE(mem_log_id, LOG_ERR, "topsize bytes    = %10lu\n", top_size(*heap));
-}
-
-void heap_list_free(heap_t *heap)
-{
-    heap_guard guard{*heap};
-    heap_check(*heap);
-    for_each_free(*heap, [](heap_chunk &chunk) {
-        LOG_LINE(mem_log_id, LOG_ERR, "Free: 0x%08x size %10lu\n", as_number(&chunk),
-                 static_cast<std::uint32_t>(chunk.size()));
-    });
 }
 
 void heap_print_smallbins(mlimiter_t *limiter)

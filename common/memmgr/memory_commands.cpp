@@ -49,7 +49,7 @@ int show_free_memory(int argc, char **)
     if (argc > 2)
         return CMD_USAGE_ERROR;
     if (argc == 2)
-        heap_list_free(system_limiter()->ms);
+        heap_stats(system_limiter()->ms);
     cmd_append_result("%ld", mem_get_heap_free_size(nullptr));
     return CMD_OK;
 }

@@ -76,6 +76,7 @@ inline int run(STnode *node)
             const std::uint8_t *data;
             inputBlocking(node, &data, 1000);
             inputConsume(node, 4);
+            inputConsume(node, NODE_CONSUME_RESET);  // the rest is another job's
             print_page(static_cast<STjob *>(detail));
             nodeSendControl(node, NODE_EOJ_NORMAL, detail);
             break;

@@ -1,6 +1,5 @@
 #include "interpreter/mn/main.h"
 
-#include <ranges>
 #include <span>
 
 #include "interpreter/bios/bios.h"
@@ -47,9 +46,9 @@ void start(std::span<const mainModule> modules)
 
 void end(std::span<const mainModule> modules)
 {
-    for (const mainModule &module : std::views::reverse(modules))
-        if (module.end && module.end() && DBGenabled(DBGSYSTEM))
-            BIOSprintf("main: cannot end what %s began\n", module.name);
+    for (auto module = modules.rbegin(); module != modules.rend(); ++module)
+        if (module->end && module->end() && DBGenabled(DBGSYSTEM))
+            BIOSprintf("main: cannot end what %s began\n", module->name);
 }
 
 // Comes back when no more jobs are to be waited for.

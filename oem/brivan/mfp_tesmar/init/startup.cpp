@@ -128,7 +128,7 @@ void define_application(void *first_free_memory)
 void firmware_start(void (*when_started)())
 {
     startup.when_started = when_started;
-    std::set_terminate(cpp_terminate_handler);
+    cpp_install_terminate_handler();
     cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
     hwconfig_read_boot_words();
     hwconfig_apply_clocks();
