@@ -7,6 +7,7 @@
 void utils_init()
 {
     base64_cmd_register();
+    base64_file_cmd_register();
     threads_cmd_register();
     internal_page_pipe_init();
 }

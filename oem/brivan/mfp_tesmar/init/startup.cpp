@@ -5,6 +5,7 @@
 
 #include "common/asic/power/asic_pwr.h"
 #include "common/cmd/cmd.h"
+#include "common/datafs/datafs.h"
 #include "common/debug/assert.h"
 #include "common/debug/console.h"
 #include "common/debug/cpp_support.h"
@@ -23,12 +24,14 @@
 #include "common/devices/spi/spi.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
+#include "common/gloss/gloss.h"
 #include "common/memmgr/memory.h"
 #include "common/nvram/nvram.h"
 #include "common/os_shim/posix_ostools.h"
 #include "common/parsers/cmd/cmd_parser.h"
 #include "common/pwr_mgr/erp_mgr.h"
 #include "common/pwr_mgr/pwr_mgr.h"
+#include "common/romfiles/romfiles.h"
 #include "common/startup/stages.h"
 #include "common/statistics/statistics.h"
 #include "common/string_mgr/string_mgr.h"
@@ -37,13 +40,16 @@
 #include "common/system/resource_mgr.h"
 #include "common/system/router.h"
 #include "common/system/sys_job_mgr.h"
+#include "common/ufs/ufs.h"
 #include "common/utils/startup/utils.h"
 #include "common/version/version.h"
+#include "common/z_apps/z_decompress_archive.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
 #include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
+#include "ports/filesystem/fs_init.h"
 
 namespace {
 
@@ -100,6 +106,7 @@ constexpr void (*services[])() = {
     interrupt_pwr_init,
     uart_init,
     dbg_init,
+    gloss_cmd_register,
     hips_pll_init,
     hwconfig_apply_clocks,
     timer_init,
@@ -110,6 +117,8 @@ constexpr void (*services[])() = {
     gpio_init,
     spi_init,
     cdma_init,
+    ufs_init,
+    datafs_init,
     router_init,
     resource_mgr_init,
     sys_job_mgr_init,
@@ -121,17 +130,27 @@ constexpr void (*services[])() = {
     eeprom_init,
     [] { InitBootSpiAPI(); },
     start_nvram,
+    romfiles_init,
     cmd_parser_init,
     plat_vars_init,
     plat_machine_config_init,
     pwr_mgr_start,
     erp_mgr_init,
     with_nvram<string_mgr_init>,
+    with_nvram<delay_mgr_init>,
+    with_nvram<pwm_init>,
     jux_parser_init,
     report_missing_nvram,
+    with_nvram<oid_controller_init>,
+    with_nvram<platform_oids_init>,
+    with_nvram<fs_thread_start>,
+    with_nvram<th_halftone_cfg_init>,
+    with_nvram<ued_cfg_init>,
+    with_nvram<color_reg_enhance_cfg_init>,
     with_nvram<statistics_config_init>,
     with_nvram<tick_pwr_init>,
-    utils_init,
+    with_nvram<utils_init>,
+    with_nvram<zarch_cmd_register>,
     plat_build_1284_device_id,
     plat_finish_restore,
 };
