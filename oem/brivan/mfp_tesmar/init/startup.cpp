@@ -18,7 +18,12 @@
 #include "common/devices/uart/uart.h"
 #include "common/memmgr/memory.h"
 #include "common/os_shim/posix_ostools.h"
+#include "common/parsers/cmd/cmd_parser.h"
 #include "common/startup/stages.h"
+#include "common/system/connect_mgr.h"
+#include "common/system/resource_mgr.h"
+#include "common/system/router.h"
+#include "common/system/sys_job_mgr.h"
 #include "common/utils/startup/utils.h"
 #include "common/version/version.h"
 #include "kits/board/bus.h"
@@ -68,8 +73,13 @@ constexpr void (*services[])() = {
     logger_cmd_init,
     print_banner,
     gpio_init,
+    router_init,
+    resource_mgr_init,
+    sys_job_mgr_init,
+    connect_mgr_init,
     cpu_pwr_init,
     hwconfig_cmd_init,
+    cmd_parser_init,
     jux_parser_init,
     utils_init,
 };
@@ -132,5 +142,6 @@ void SysShutdownHardware()
 
 void SysShutdown()
 {
+    sys_job_mgr_cancel_all();
     SysShutdownHardware();
 }
