@@ -66,7 +66,8 @@ void bind_new_commands(cmd_context_t &context)
     context.interpreter.bind(std::move(names));
 }
 
-// Runs what the caller handed over. A script that broke the interpreter had it for its last one.
+// Runs what the caller handed over. The first text starts the interpreter, which takes longer than
+// all the rest of a boot; so does the one after a script that broke it.
 void run_text(cmd_context_t &context)
 {
     if (!context.interpreter.started() && !start_interpreter(context)) {
@@ -87,9 +88,6 @@ void cmd_context_thread(std::uintptr_t argument)
 {
     auto &context = *reinterpret_cast<cmd_context_t *>(argument);
     enter_list(context);
-    context.outcome = start_interpreter(context) ? tcl_outcome::ok : tcl_outcome::error;
-    tx_semaphore_put(context.done);
-
     while (tx_semaphore_get(context.wanted, TX_WAIT_FOREVER) == TX_SUCCESS && !context.stopping) {
         run_text(context);
         tx_semaphore_put(context.done);
@@ -169,13 +167,8 @@ cmd_context_t *cmd_context_create(const char *name)
         mem_delete(context);
         return nullptr;
     }
-    tx_thread_priority_change(context->thread, tx_thread_identify()->priority, nullptr);
-    tx_semaphore_get(context->done, TX_WAIT_FOREVER);
     tx_semaphore_put(context->producer);
-    if (context->outcome == tcl_outcome::ok)
-        return context;
-    cmd_context_destroy(context);
-    return nullptr;
+    return context;
 }
 
 int cmd_context_destroy(cmd_context_t *context)

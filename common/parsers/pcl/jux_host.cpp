@@ -1,6 +1,5 @@
 #include "common/parsers/pcl/jux_host.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "common/debug/assert.h"
@@ -19,17 +18,6 @@ constexpr std::uint32_t stack_size = 128 * 1024;
 constexpr unsigned priority = 15;
 constexpr std::uint32_t heap_size = 8 * 1024 * 1024;
 constexpr std::uint32_t no_job_ticks = 20;
-
-// The printer's defaults. Fonts are measured in hundredths of a point and of a pitch.
-constexpr struct {
-    const char *name;
-    const char *value;
-} options[] = {
-    {"OMNCOPIES", "1"},     {"OMINPUTTIMEOUT", "300"}, {"XRESOLUTION", "600"},
-    {"YRESOLUTION", "600"}, {"OMMANUALFEED", "0"},     {"OMAUTOCONT", "0"},
-    {"OMORIENT", "0"},      {"OMFONTPITCH", "1000"},   {"OMFONTSIZE", "1200"},
-    {"OMDUPLEX", "0"},
-};
 
 struct {
     tx_thread thread;
@@ -92,20 +80,6 @@ void INFprint(const char *format, std::va_list arguments)
     logger_memlog_printf("%s", jux.line);
     LOG_LINE(log_jux, LOG_NOTICE, "%s", jux.line);
     jux.line[0] = '\0';
-}
-
-std::int32_t INFgetOptionValue(const char *name, char *buffer, std::int32_t size,
-                               std::int32_t *length)
-{
-    for (const auto &option : options) {
-        if (std::strcmp(option.name, name) != 0)
-            continue;
-        auto whole = static_cast<std::int32_t>(std::strlen(option.value));
-        *length = std::min(whole, size);
-        std::memcpy(buffer, option.value, static_cast<std::size_t>(*length));
-        return whole > size ? 2 : 0;
-    }
-    return 1;
 }
 
 std::uint32_t JuxioMsecTime()

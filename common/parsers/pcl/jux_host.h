@@ -1,5 +1,5 @@
-// jux_host.h: what the firmware does for its page-description interpreter: a thread, memory, data,
-// and the values of some options. Finished pages: see page_output_queue.h.
+// jux_host.h: what the firmware does for its page-description interpreter: a thread, memory and
+// data. Finished pages: see page_output_queue.h.
 //
 // The interpreter lies above this floor and knows nothing of the firmware; the product's start-up
 // ties them together. These operations are called from the interpreter's thread, but for
@@ -20,9 +20,6 @@ std::int32_t INFread(void *buffer, std::int32_t maximum);
 // The interpreter's only memory.
 void INFgetJuxheap(void **base, std::size_t *size);
 void INFprint(const char *format, std::va_list arguments);
-// 0 with the option's text and its length, 1 for an unknown option, 2 when the text was cut.
-std::int32_t INFgetOptionValue(const char *name, char *buffer, std::int32_t size,
-                               std::int32_t *length);
 
 std::uint32_t JuxioMsecTime();
 void JuxioSleep(std::uint32_t ticks);

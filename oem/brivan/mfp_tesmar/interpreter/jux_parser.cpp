@@ -21,7 +21,7 @@ PageOutputQueuePage *add_page(PageOutputQueueSet *set, const PageOutputDescripti
                                              .copies = page->copies});
 }
 
-constexpr HostOperations operations = {
+const HostOperations operations = {
     .INFread = INFread,
     .answer = nullptr,  // nobody listens: the data came from the printer itself
     .INFwrite = [](const void *, std::int32_t) { return 0; },
@@ -30,7 +30,7 @@ constexpr HostOperations operations = {
     .INFprint = INFprint,
     .JuxioMsecTime = JuxioMsecTime,
     .JuxioSleep = JuxioSleep,
-    .INFgetOptionValue = INFgetOptionValue,
+    .INFgetOptionValue = hostPlain().INFgetOptionValue,  // until the printer has settings of these
     .InfGetCancelFlag = InfGetCancelFlag,
     .InfClearCancelFlag = InfClearCancelFlag,
     .JuxioInit = JuxioInit,
