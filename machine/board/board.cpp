@@ -16,6 +16,7 @@ constexpr std::uint32_t gpio_bases[] = {0xFD040000, 0xF8040000, 0xF8041000, 0xF8
 constexpr std::uint32_t uart_bases[] = {0xFD060000, 0xFD061000, 0xFD062000};
 constexpr std::uint32_t timer_bases[] = {0xFD020000, 0xF9800500, 0xF9800580};
 constexpr std::uint32_t timer_registers = 0x40;
+constexpr std::uint32_t pwm_base = 0xF9804000;
 
 constexpr std::uint32_t on_chip_base = 0xFF200000;
 constexpr std::uint32_t on_chip_size = 0x20000;
@@ -56,6 +57,7 @@ board::board()
         attach(gpio_bases[i], register_page, banks_[i]);
     for (unsigned i = 0; i < std::size(timer_bases); ++i)
         attach(timer_bases[i], timer_registers, timers_[i]);
+    attach(pwm_base, pwm_blocks::window_size, pwm_);
 }
 
 void board::place_memory()

@@ -12,6 +12,7 @@
 
 #include "machine/soc/gpio_bank.h"
 #include "machine/soc/interrupt_controllers.h"
+#include "machine/soc/pwm_blocks.h"
 #include "machine/soc/register_block.h"
 #include "machine/soc/tick.h"
 #include "machine/soc/timer_block.h"
@@ -70,6 +71,7 @@ private:
     std::function<void()> reset_action_ = [] {};
     event reset_{[this] { reset_action_(); }};
     std::array<timer_block, 3> timers_;
+    pwm_blocks pwm_;
 };
 
 }  // namespace machine
