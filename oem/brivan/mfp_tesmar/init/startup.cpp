@@ -9,11 +9,16 @@
 #include "common/debug/cpp_support.h"
 #include "common/debug/exceptions.h"
 #include "common/debug/logger.h"
+#include "common/delay/delay_mgr.h"
 #include "common/devices/config/board_pins.h"
+#include "common/devices/config/color_reg_enhance_config.h"
 #include "common/devices/config/hwconfig.h"
+#include "common/devices/config/th_halftone_config.h"
+#include "common/devices/config/ued_config.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/gpio/gpio.h"
 #include "common/devices/interrupt/irq.h"
+#include "common/devices/pwm/pwm.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
 #include "common/memmgr/memory.h"
@@ -80,7 +85,12 @@ constexpr void (*services[])() = {
     cpu_pwr_init,
     hwconfig_cmd_init,
     cmd_parser_init,
+    delay_mgr_init,
+    pwm_init,
     jux_parser_init,
+    th_halftone_cfg_init,
+    ued_cfg_init,
+    color_reg_enhance_cfg_init,
     utils_init,
 };
 // clang-format on
