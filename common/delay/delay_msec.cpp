@@ -126,7 +126,9 @@ void delay_timer_insert(delay_timer_t *timer)
 {
     mutex_guard guard{timers.pending.mutex};
     DBG_ASSERT_TEXT("msecDelayTimer", timers.msecDelayTimer);
-    std::uint32_t remaining = timer->period + elapsed_counts();
+    std::uint32_t elapsed = elapsed_counts();
+    TRACE("timer: Ticks done %10d \n", elapsed);
+    std::uint32_t remaining = timer->period + elapsed;
     ATLISTENTRY *before = &timers.pending.list;
     delay_timer_t *next = first_pending();
     while (next && next->remaining <= remaining) {
@@ -139,9 +141,13 @@ void delay_timer_insert(delay_timer_t *timer)
     timer->remaining = remaining;
     timer->pending = true;
     ATInsertAfterEntry(before, &timer->links);
-    TRACE("timer: in list timer   %10d \n", remaining);
-    if (timer == first_pending())
+    if (timer == first_pending()) {
+        TRACE("timer: Head  %10d \n", timer->period);
         restart_clock();
+    } else {
+        TRACE("timer: inserting after %x %x\n", before, timer);
+        TRACE("timer: in list timer   %10d \n", remaining);
+    }
 }
 
 void take_off(delay_timer_t *timer)
