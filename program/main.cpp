@@ -50,7 +50,7 @@ int main(int argc, char **argv)
     machine::context core;
     machine::catch_host_faults();
     machine::watch_for_long_steps(running_thread_name);
-    static machine::board board;
+    static machine::board board{chosen.state};
     // A reset starts the program again, with what the printer keeps when it is off.
     board.on_reset([argv] { execv("/proc/self/exe", argv); });
     machine::set_halt_action([chosen] {

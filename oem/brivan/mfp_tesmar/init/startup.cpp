@@ -10,15 +10,21 @@
 #include "common/debug/exceptions.h"
 #include "common/debug/logger.h"
 #include "common/delay/delay_mgr.h"
+#include "common/devices/bootspi/bootspi.h"
+#include "common/devices/cdma/cdma.h"
 #include "common/devices/config/board_pins.h"
 #include "common/devices/config/color_reg_enhance_config.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/config/th_halftone_config.h"
 #include "common/devices/config/ued_config.h"
 #include "common/devices/cpu/cpu_support.h"
+#include "common/devices/eeprom/eeprom.h"
 #include "common/devices/gpio/gpio.h"
+#include "common/devices/hips_pll/hips_pll.h"
+#include "common/devices/i2c/i2c.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/pwm/pwm.h"
+#include "common/devices/spi/spi.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
 #include "common/memmgr/memory.h"
@@ -71,6 +77,7 @@ constexpr void (*services[])() = {
     interrupt_pwr_init,
     uart_init,
     dbg_init,
+    hips_pll_init,
     hwconfig_apply_clocks,
     timer_init,
     sys_init_create_flags,
@@ -78,12 +85,17 @@ constexpr void (*services[])() = {
     logger_cmd_init,
     print_banner,
     gpio_init,
+    spi_init,
+    cdma_init,
     router_init,
     resource_mgr_init,
     sys_job_mgr_init,
     connect_mgr_init,
     cpu_pwr_init,
     hwconfig_cmd_init,
+    i2cInit,
+    eeprom_init,
+    [] { InitBootSpiAPI(); },
     cmd_parser_init,
     delay_mgr_init,
     pwm_init,
