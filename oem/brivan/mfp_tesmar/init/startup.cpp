@@ -24,6 +24,7 @@
 #include "common/devices/uart/uart.h"
 #include "common/memmgr/memory.h"
 #include "common/nvram/nvram.h"
+#include "common/oid/oid.h"
 #include "common/os_shim/posix_ostools.h"
 #include "common/startup/stages.h"
 #include "common/statistics/statistics.h"
@@ -34,6 +35,7 @@
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
+#include "oem/brivan/common/platform/platform_oids.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
 
 namespace {
@@ -112,8 +114,10 @@ constexpr void (*services[])() = {
     with_nvram<string_mgr_init>,
     jux_parser_init,
     report_missing_nvram,
+    with_nvram<oid_controller_init>,
+    with_nvram<platform_oids_init>,
     with_nvram<statistics_config_init>,
-    utils_init,
+    with_nvram<utils_init>,
     plat_build_1284_device_id,
     plat_finish_restore,
 };
