@@ -1,7 +1,7 @@
 // The platform's settings: the block "PLAT", what the machine as a whole knows and has lived
 // through; and "OEM*", the maker's settings.
-#include <algorithm>
-#include <cstring>
+#include <cstddef>
+#include <string_view>
 
 #include "common/debug/assert.h"
 #include "common/debug/logger.h"
@@ -97,7 +97,8 @@ void plat_shutdown()
     if (vars.plat->boot_count != 1)
         return;
     vars.plat.change([](plat_record &record) {
-        std::strncpy(record.install_version, fw_version_string, sizeof record.install_version);
+        std::string_view{fw_version_string}.copy(record.install_version,
+                                                 sizeof record.install_version);
     });
 }
 
