@@ -15,10 +15,10 @@ const block_store *eeprom;
 void print_blocks(const char *name, const block_store &store)
 {
     for (const nvram_handle_t *block = store.first(); block; block = block->next) {
-        const VARBLOCK_HEADER_t &header = block->record->header;
-        if (header.length > 0)
-            cmd_printf("%-6s %.4s  version %3u  %5u bytes%s%s\n", name, block->record->label,
-                       header.version, header.length, block->init ? "" : "  not in use",
+        nv_record_t head = store.head_of(*block);
+        if (head.header.length > 0)
+            cmd_printf("%-6s %.4s  version %3u  %5u bytes%s%s\n", name, head.label,
+                       head.header.version, head.header.length, block->init ? "" : "  not in use",
                        block->change_number != 0 ? "  being written" : "");
     }
 }
