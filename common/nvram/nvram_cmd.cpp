@@ -49,7 +49,10 @@ int delete_block(int argc, char **argv)
 {
     if (argc != 2 || std::strlen(argv[1]) != sizeof nv_record_t::label)
         return CMD_USAGE_ERROR;
-    return nvram_delete_var(argv[1]) == 0 ? CMD_OK : CMD_ERROR;
+    if (nvram_delete_var(argv[1]) == 0)
+        return CMD_OK;
+    cmd_printf("%s is in use or isn't stored\n", argv[1]);
+    return CMD_ERROR;
 }
 
 constexpr struct {
