@@ -4,24 +4,8 @@
 #include <cstring>
 #include <string>
 
-#include "common/devices/bootspi/bootspi.h"
-#include "common/devices/cdma/cdma.h"
-#include "common/devices/eeprom/eeprom.h"
-#include "common/devices/gpio/gpio.h"
-#include "common/devices/i2c/i2c.h"
-#include "common/nvram/nvram.h"
 #include "testing/power_test.h"
-
-// Starts the settings and all that they need.
-inline int start_nvram()
-{
-    gpio_init();
-    cdma_init();
-    i2cInit();
-    eeprom_init();
-    InitBootSpiAPI();
-    return nvram_init();
-}
+#include "testing/settings_store.h"
 
 // What a block's owner was told, and how it answers.
 struct owner {

@@ -5,7 +5,7 @@ class Nvram : public power_test {};
 TEST_F(Nvram, tells_owners_what_is_stored)
 {
     run([](test_board &) {
-        ASSERT_EQ(start_nvram(), 0);
+        ASSERT_EQ(start_settings_store(), 0);
         owner kept{.content = "defaults"}, old{.content = "abc"}, grown{.content = "def"};
         add(kept, "KEEP", 3, 8);
         EXPECT_EQ(kept.init_type, NVRAM_NEW);
@@ -16,7 +16,7 @@ TEST_F(Nvram, tells_owners_what_is_stored)
         nvram_shutdown();
     });
     run([](test_board &) {
-        start_nvram();
+        start_settings_store();
         owner kept{.answer = 0}, old{.answer = 0}, grown{.answer = 0}, refused{.answer = -5};
         EXPECT_EQ(add(kept, "KEEP", 3, 8), 0);
         EXPECT_EQ(kept.init_type, NVRAM_OK);
@@ -41,7 +41,7 @@ TEST_F(Nvram, tells_owners_what_is_stored)
 TEST_F(Nvram, resets_all_blocks_but_the_platform)
 {
     run([](test_board &) {
-        start_nvram();
+        start_settings_store();
         owner platform{.content = "12"}, other{.content = "34"};
         add(platform, "PLAT", 1, 2);
         add(other, "OTHR", 1, 2);
@@ -52,7 +52,7 @@ TEST_F(Nvram, resets_all_blocks_but_the_platform)
         nvram_shutdown();
     });
     run([](test_board &) {
-        start_nvram();
+        start_settings_store();
         owner other{.answer = 0};
         add(other, "OTHR", 1, 2);
         EXPECT_EQ(other.location, "34");
@@ -63,7 +63,7 @@ TEST_F(Nvram, goes_on_with_defaults_when_the_flash_has_no_room_for_settings)
 {
     run([](test_board &board) {
         board.flash().set_identification({0x20, 0x20, 0x14, 0, 0});  // 1 MiB
-        EXPECT_EQ(start_nvram(), -1);
+        EXPECT_EQ(start_settings_store(), -1);
         owner block{.content = "x"};
         EXPECT_EQ(add(block, "TEST", 1, 1), -1);
         EXPECT_EQ(block.init_type, NVRAM_NEW) << "the owner has no defaults";

@@ -71,7 +71,7 @@ protected:
 
     void check_all()
     {
-        EXPECT_EQ(start_nvram(), 0);
+        EXPECT_EQ(start_settings_store(), 0);
         for (const expected_block &block : expected->blocks)
             check(block, expected->version);
     }
@@ -116,7 +116,7 @@ TEST_F(PowerFailure, leaves_settings_old_or_new)
 {
     run_with_failures(
         [this](test_board &) {
-            ASSERT_EQ(start_nvram(), 0);
+            ASSERT_EQ(start_settings_store(), 0);
             add_all('1');
             for (std::size_t i = 0; i < owners.size(); ++i)
                 set(i, '2');
@@ -133,7 +133,7 @@ TEST_F(PowerFailure, leaves_settings_old_or_new_when_they_grow_go_and_move)
 {
     // The log fills its area, so the next changes move it to another one.
     run([this](test_board &board) {
-        start_nvram();
+        start_settings_store();
         add_all('1');
         for (char digit = '2'; room(board) > 2 * expected->blocks[many].size; digit ^= 1) {
             set(many, digit);
@@ -146,7 +146,7 @@ TEST_F(PowerFailure, leaves_settings_old_or_new_when_they_grow_go_and_move)
         block.size += 9;
     run_with_failures(
         [this](test_board &board) {
-            ASSERT_EQ(start_nvram(), 0);
+            ASSERT_EQ(start_settings_store(), 0);
             add_all('4');
             expected->blocks[gone].after = nothing;
             EXPECT_EQ(nvram_delete_var(expected->blocks[gone].label), 0);

@@ -145,6 +145,8 @@ bool record_log::write_area(std::uint32_t area, std::span<const std::byte> recor
 // Only where the memory is erased, and only what can be read back.
 bool record_log::write(std::uint32_t address, std::span<const std::byte> bytes)
 {
+    if (bytes.empty())
+        return true;
     return holds(*memory_, address, nullptr, bytes.size()) && memory_->write(address, bytes) &&
            holds(*memory_, address, bytes.data(), bytes.size());
 }

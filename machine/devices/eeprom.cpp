@@ -5,20 +5,25 @@
 namespace machine {
 namespace {
 
-constexpr unsigned bus_address = 0x50;  // with three bits below that may address memory
+constexpr unsigned bus_address = 0x50;
+constexpr unsigned memory_blocks = 8;  // of 256 bytes, each with a bus address when that is short
 constexpr std::size_t page_size = 16;
 constexpr nanoseconds write_time = 3ms;
 
 }  // namespace
 
+bool eeprom::has(unsigned address) const
+{
+    return (address ^ bus_address) < (address_bytes_ == 1 ? memory_blocks : 1);
+}
+
 bool eeprom::start(unsigned address, bool reading)
 {
-    unsigned block = address ^ bus_address;
-    if (block > (address_bytes_ == 1 ? 7 : 0) || written_.pending())
+    if (written_.pending())
         return false;
     received_.clear();
     if (!reading) {
-        position_ = block;
+        position_ = address ^ bus_address;
         address_bytes_due_ = address_bytes_;
     }
     return true;

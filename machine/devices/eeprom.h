@@ -22,6 +22,7 @@ public:
 
     void set_address_bytes(unsigned count) { address_bytes_ = count; }
 
+    bool has(unsigned address) const override;
     bool start(unsigned address, bool reading) override;
     bool write(std::uint8_t byte) override;
     std::uint8_t read() override;

@@ -8,7 +8,9 @@ namespace machine {
 class i2c_device {
 public:
     virtual ~i2c_device() = default;
-    // The master begins to write, or to read. Whether the device acknowledges that address now.
+    // Whether the address is one of the device's.
+    virtual bool has(unsigned address) const = 0;
+    // The master begins to write, or to read. Whether the device acknowledges its address now.
     virtual bool start(unsigned address, bool reading) = 0;
     // Whether the device acknowledges the byte.
     virtual bool write(std::uint8_t byte) = 0;

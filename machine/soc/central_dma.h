@@ -33,13 +33,9 @@ private:
     static constexpr std::uint32_t complete = 1u << 2;
 
     struct channel {
-        explicit channel(central_dma &owner)
-            : step{[this, &owner] { owner.proceed(*this); }}, time_out{[this, &owner] {
-                  owner.raise(*this, timed_out);
-              }}
-        {
-        }
+        explicit channel(central_dma &controller) : owner{controller} {}
 
+        central_dma &owner;
         std::uint32_t config = 0;
         std::uint32_t control = 0;
         std::uint32_t source = 0;
@@ -51,8 +47,8 @@ private:
         std::uint32_t link = 0;
         std::uint32_t left = 0;  // bytes of the current descriptor
         bool active = false;
-        event step;
-        event time_out;
+        event step{[this] { owner.proceed(*this); }};
+        event time_out{[this] { owner.raise(*this, timed_out); }};
     };
 
     void set_config(channel &which, std::uint32_t value);

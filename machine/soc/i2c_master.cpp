@@ -105,11 +105,14 @@ void i2c_master::carry_out()
 bool i2c_master::start(bool reading)
 {
     unsigned address = target_ & 0x3FF;
-    auto answering = std::ranges::find_if(
-        devices_, [&](i2c_device *each) { return each->start(address, reading); });
-    if (answering == devices_.end())
+    auto found = std::ranges::find_if(devices_, [&](auto *each) { return each->has(address); });
+    if (found == devices_.end() && !missed_[address]) {
+        missed_.set(address);
+        report_misuse("i2c", "there is no device at address 0x%02x", address);
+    }
+    if (found == devices_.end() || !(*found)->start(address, reading))
         return false;
-    talks_to_ = *answering;
+    talks_to_ = *found;
     reading_ = reading;
     return true;
 }

@@ -3,6 +3,7 @@
 // Bytes take the time that the clock counts give them.
 #pragma once
 
+#include <bitset>
 #include <cstdint>
 #include <deque>
 #include <vector>
@@ -58,6 +59,7 @@ private:
 
     std::vector<i2c_device *> devices_;
     bool clock_held_ = false;
+    std::bitset<1024> missed_;        // addresses where the firmware found nobody
     i2c_device *talks_to_ = nullptr;  // between start and stop
     bool reading_ = false;
 

@@ -77,14 +77,21 @@ void spi_master::begin_next()
         exchanged_.after(((control_ & frame_size) + 1) * std::max(divisor_, 2u) * bus_clock);
 }
 
+std::uint16_t spi_master::ask_device(std::uint16_t frame)
+{
+    if (selected_)
+        return selected_->exchange(frame);
+    if (!std::exchange(missed_, true))
+        report_misuse("spi", "there is no device at slave select 0x%x", slaves_);
+    return spi_silence;
+}
+
 void spi_master::exchange()
 {
     std::uint32_t bits = (2u << (control_ & frame_size)) - 1;
     auto frame = static_cast<std::uint16_t>(sending_.front() & bits);
     sending_.pop_front();
-    std::uint16_t answer = frame;
-    if (!(control_ & loopback))
-        answer = selected_ ? selected_->exchange(frame) : spi_silence;
+    std::uint16_t answer = control_ & loopback ? frame : ask_device(frame);
     if (received_.size() < fifo_depth)
         received_.push_back(answer & bits);
     else

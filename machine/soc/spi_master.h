@@ -31,6 +31,7 @@ private:
     void transmit(std::uint32_t frame);
     void begin_next();
     void exchange();
+    std::uint16_t ask_device(std::uint16_t frame);
     std::uint32_t take_received();
     std::uint32_t raw_interrupts() const;
     std::uint32_t status() const;
@@ -41,6 +42,7 @@ private:
     dma_request transmit_dma_;
     std::array<spi_device *, 16> devices_ = {};
     spi_device *selected_ = nullptr;
+    bool missed_ = false;  // the firmware has talked to nobody
 
     std::deque<std::uint16_t> sending_;
     std::deque<std::uint16_t> received_;

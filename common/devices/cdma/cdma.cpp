@@ -64,11 +64,18 @@ void check_addresses(unsigned channel, const cdma_rest_t &wanted)
     DBG_ASSERT_TEXT("CdmaProcess: Src/Dest overlap error", !overlaps);
 }
 
-// Moves some bytes at the beginning of the rest by the core.
-void copy_by_core(cdma_rest_t &rest, std::uint32_t length)
+// Moves some bytes at the beginning of the rest by the core. A source that stays is one word.
+void copy_by_core(cdma_rest_t &rest, std::uint32_t length, std::uint32_t control)
 {
-    std::memcpy(bus_pointer<void>(rest.destination), bus_pointer<void>(rest.source), length);
-    rest.source += length;
+    auto *to = bus_pointer<std::uint8_t>(rest.destination);
+    auto *from = bus_pointer<std::uint8_t>(rest.source);
+    if (control & ctrl_source_increment) {
+        std::memcpy(to, from, length);
+        rest.source += length;
+    } else {
+        for (std::uint32_t i = 0; i < length; ++i)
+            to[i] = from[i % 4];
+    }
     rest.destination += length;
     rest.length -= length;
 }
@@ -130,12 +137,12 @@ bool CdmaProcess(unsigned channel)
     std::uint32_t line = cpu_get_dcache_line_size();
 
     if (within_memory && my.rest.destination % line != 0)
-        copy_by_core(my.rest, std::min(line - my.rest.destination % line, my.rest.length));
+        copy_by_core(my.rest, std::min(line - my.rest.destination % line, my.rest.length), control);
     cdma_rest_t moved = my.rest;
     unsigned count = cut_descriptors(my.rest, within_memory, control, list);
     moved.length -= my.rest.length;
     if (within_memory && my.rest.length < line)
-        copy_by_core(my.rest, my.rest.length);
+        copy_by_core(my.rest, my.rest.length, control);
     if (count == 0)
         return false;
 

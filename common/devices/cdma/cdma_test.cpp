@@ -83,6 +83,16 @@ TEST_F(Cdma, copies_memory_of_any_length_and_nothing_beside_it)
     }
 }
 
+TEST_F(Cdma, fills_memory_with_a_word)
+{
+    cdma_config_t fill = memory_copy;
+    fill.source_increment = 0;
+    EXPECT_EQ(copy(open(fill), 4, 103), 103);
+    for (std::uint32_t i = 0; i < 103; ++i)
+        EXPECT_EQ(target[4 + i], source[i % 4]) << i;
+    EXPECT_EQ(target[4 + 103], 0);
+}
+
 TEST_F(Cdma, calls_back_once_when_all_has_arrived)
 {
     cdma_handle_t channel = open(memory_copy);
@@ -126,6 +136,18 @@ TEST_F(Cdma, writes_nothing_after_a_time_out)
     mem_free(buffer);
     EXPECT_EQ(CdmaTransfer(channel, data_register, bus_address(target), 8, 5, nullptr, nullptr), 8);
     EXPECT_EQ(CdmaClose(channel), 0);
+}
+
+TEST_F(Cdma, goes_on_when_a_device_is_late_for_a_callback)
+{
+    cdma_handle_t channel = open(from_device);
+    constexpr std::uint32_t soon = 1;
+    CdmaTransfer(channel, data_register, bus_address(target), 8, soon, count, &completions);
+    board.run_for(10ms);
+    EXPECT_EQ(completions, 0);
+    board.dma().set_request(test_device, 8);
+    board.run_for(1ms);
+    EXPECT_EQ(completions, 1);
 }
 
 TEST_F(Cdma, can_be_halted)

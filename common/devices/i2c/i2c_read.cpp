@@ -42,24 +42,23 @@ constexpr std::uint32_t dma_both_ways = 3;
 constexpr std::uint32_t dma_level = 2;
 constexpr std::uint32_t dma_ticks = 600;
 
-// What follows the cause in a report.
-struct progress {
+// What a report tells of the read.
+struct read_t {
     const char *prefix;
     int location;
     std::uint32_t address;
     std::uint32_t length;
-    std::uint32_t received;
 };
 
 // Whether the transfer went well. If not, says why.
-bool check_result(const progress &at, int status)
+bool check_result(const read_t &at, int status)
 {
     std::uint32_t interrupts = i2c_read_register(IC_RAW_INTR_STAT);
     if (interrupts & int_abort) {
         LOG_LINE(i2c_log_id, LOG_ERR,
                  "%sI2C Abort (%d): Status = %d, Addr = %d, Len = %d, currCount = %d, "
                  "Exiting Read, returning FAIL\n",
-                 at.prefix, at.location, status, at.address, at.length, at.received);
+                 at.prefix, at.location, status, at.address, at.length, 0);
         LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C_RAW_INTR_STAT = 0x%x\n", at.prefix, interrupts);
         LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C_TX_ABRT_SOURCE = 0x%x\n", at.prefix,
                  i2c_read_register(IC_TX_ABRT_SOURCE));
@@ -81,7 +80,7 @@ bool read_polled(const i2c_handle_t &i2c, std::uint8_t *Dest, i2c_place place, s
             i2c_write_register(IC_DATA_CMD, cmd_read | (left == 1 ? cmd_stop : 0));
     }
     bool came = i2c_await(IC_RXFLR, rxflr_level, length, 100, 10'000);
-    if (!check_result({"", 1, place.value_or(0), length, 0}, came ? 0 : -1))
+    if (!check_result({"", 1, place.value_or(0), length}, came ? 0 : -1))
         return false;
     std::generate_n(Dest, length,
                     [] { return static_cast<std::uint8_t>(i2c_read_register(IC_DATA_CMD)); });
@@ -144,7 +143,7 @@ bool read_by_dma(const i2c_handle_t &i2c, std::uint8_t *Dest, i2c_place place, s
     // Nothing may write to the buffer once the caller has it back.
     if (!came && CdmaTransferHalt(receive.get()) != OK)
         came = tx_semaphore_get(i2cintsync, TX_NO_WAIT) == TX_SUCCESS;  // just in time
-    return check_result({"I2C: ", 2, place.value_or(0), length, 0}, came ? 0 : -1);
+    return check_result({"I2C: ", 2, place.value_or(0), length}, came ? 0 : -1);
 }
 
 int read(i2c_handle_t *i2c, void *Dest, i2c_place place, std::uint32_t length)

@@ -8,6 +8,7 @@
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/uart/uart.h"
+#include "machine/core/bus.h"
 #include "testing/board_test.h"
 #include "testing/command.h"
 
@@ -97,6 +98,8 @@ TEST_F(I2c, fails_when_nobody_answers)
 {
     start();
     board.i2c().disconnect_all();
+    EXPECT_EQ(i2c_read_addr(memory, received, 0, 1), -1);
+    EXPECT_EQ(machine::misuse_count(), 1);
     for (std::uint32_t length : {4, 5}) {
         EXPECT_EQ(i2c_read_addr(memory, received, 0, length), -1);
         EXPECT_THAT(console(), testing::HasSubstr("returning FAIL"));

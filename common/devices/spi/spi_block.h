@@ -95,7 +95,7 @@ void spi_cmd_init();
 // --- the tests that it runs. Each returns 0, or a number that says where it failed.
 
 int spi_test_suite(bool with_dma);
-int _spi_unit_test_dma();
+int spi_unit_test_dma();
 int spi_panel_test_frame(unsigned half);
 int spi_panel_test_clear(unsigned half);
 int spi_panel_test_key();

@@ -40,7 +40,7 @@ constexpr struct {
 } tests[] = {
     {"cpu", "TESTING SPI...cpu\n", [] { return spi_test_suite(false); },
      "SPI TEST COMPLETE...CPU PASSED!\n"},
-    {"dma", "TESTING SPI...dma\n", _spi_unit_test_dma, "SPI TEST COMPLETE...DMA PASSED!\n"},
+    {"dma", "TESTING SPI...dma\n", spi_unit_test_dma, "SPI TEST COMPLETE...DMA PASSED!\n"},
     {"lcd1", "TESTING SPI... pnl LCD display\n", [] { return spi_panel_test_frame(1); },
      "LCD display... PASSED!\n"},
     {"lcd2", "TESTING SPI... pnl LCD display\n", [] { return spi_panel_test_frame(2); },

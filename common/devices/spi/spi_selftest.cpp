@@ -39,44 +39,46 @@ private:
 
 // --- the transfers at each rate
 
+struct piece {
+    std::uint32_t offset;
+    std::uint32_t count;
+};
+
+// One after another, while the device stays selected.
+int transfer_pieces(spi_handle_t *handle, const spi_test_buffers &buffers,
+                    std::span<const piece> pieces)
+{
+    selection selected{handle};
+    for (const auto &[offset, count] : pieces) {
+        if (spi_transfer_cpu(handle, count, buffers.write_buffer() + offset,
+                             buffers.read_buffer() + offset) != OK)
+            return spi_cpu_transfer_failed;
+    }
+    return spi_test_passed;
+}
+
 int transfer_fast(spi_handle_t *handle, const spi_test_buffers &buffers)
 {
-    auto send = [&](std::uint32_t offset, std::uint32_t count) {
-        return spi_transfer_cpu(handle, count, buffers.write_buffer() + offset,
-                                buffers.read_buffer() + offset);
-    };
+    static constexpr piece whole[] = {{0, buffer_size}};
+    static constexpr piece parts[] = {{0, 224}, {224, 32}};
     buffers.fill(buffer_size, 0xA5);
-    int result;
-    {
-        selection selected{handle};
-        result = send(0, buffer_size);
-    }
+    int result = transfer_pieces(handle, buffers, whole);
     buffers.fill(buffer_size, 0xA5);
-    selection selected{handle};
-    return result == OK && send(0, 224) == OK && send(224, 32) == OK ? spi_test_passed
-                                                                     : spi_cpu_transfer_failed;
+    return result != spi_test_passed ? result : transfer_pieces(handle, buffers, parts);
 }
 
 int transfer_slowly(spi_handle_t *handle, const spi_test_buffers &buffers)
 {
-    constexpr std::uint8_t header[] = {0x02, 0x23, 0x00, 0x00, 0x02};
-    constexpr std::uint32_t frame_size = sizeof header + sizeof spi_panel_pattern;
+    static constexpr std::uint8_t header[] = {0x02, 0x23, 0x00, 0x00, 0x02};
+    static constexpr piece frame[] = {{0, sizeof header + sizeof spi_panel_pattern}};
+    static constexpr piece shifted[] = {{0, 8}, {1, 8}, {2, 8}, {3, 8},
+                                        {4, 8}, {5, 8}, {6, 8}, {7, 8}};
     auto *end = std::copy(std::begin(header), std::end(header), buffers.write_buffer());
     std::copy(std::begin(spi_panel_pattern), std::end(spi_panel_pattern), end);
-    std::fill_n(buffers.read_buffer(), frame_size, std::uint8_t{0xFF});
-    int result;
-    {
-        selection selected{handle};
-        result =
-            spi_transfer_cpu(handle, frame_size, buffers.write_buffer(), buffers.read_buffer());
-    }
-    constexpr std::uint32_t piece = 8;
-    buffers.fill(piece, 0xA5);
-    selection selected{handle};
-    for (std::uint32_t offset = 0; offset < piece && result == OK; ++offset)
-        result = spi_transfer_cpu(handle, piece, buffers.write_buffer() + offset,
-                                  buffers.read_buffer() + offset);
-    return result == OK ? spi_test_passed : spi_cpu_transfer_failed;
+    std::fill_n(buffers.read_buffer(), frame[0].count, std::uint8_t{0xFF});
+    int result = transfer_pieces(handle, buffers, frame);
+    buffers.fill(8, 0xA5);
+    return result != spi_test_passed ? result : transfer_pieces(handle, buffers, shifted);
 }
 
 void on_dma_done(void *block, int status)
@@ -244,7 +246,7 @@ int spi_test_suite(bool with_dma)
     return result;
 }
 
-int _spi_unit_test_dma()
+int spi_unit_test_dma()
 {
     spi_test_buffers buffers{buffer_size};
     if (!buffers)

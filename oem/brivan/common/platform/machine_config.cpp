@@ -21,25 +21,17 @@ struct {
     const char *source = "default";
 } machine;
 
-struct item_place {
+constexpr struct {
     std::size_t offset;
     std::size_t size;
+} item_places[] = {
+    {offsetof(machine_config, word), 4},
+    {offsetof(machine_config, mac_address), 6},
+    {offsetof(machine_config, wifi_region), 1},
+    {offsetof(machine_config, wifi_wws), 1},
+    {offsetof(machine_config, serial_number), 13},
+    {offsetof(machine_config, formatter_serial_number), 17},
 };
-#define ITEM_PLACE(field)                                                                          \
-    {                                                                                              \
-        offsetof(machine_config, field), sizeof(machine_config::field)                             \
-    }
-constexpr item_place item_places[] = {
-    ITEM_PLACE(word),
-    ITEM_PLACE(mac_address),
-    ITEM_PLACE(wifi_region),
-    ITEM_PLACE(wifi_wws),
-    // Without the ending zeros.
-    {offsetof(machine_config, serial_number), sizeof(machine_config::serial_number) - 1},
-    {offsetof(machine_config, formatter_serial_number),
-     sizeof(machine_config::formatter_serial_number) - 1},
-};
-#undef ITEM_PLACE
 static_assert(std::size(item_places) == PLAT_CONFIG_ITEMS);
 
 const machine_model *find_model(std::uint32_t word)

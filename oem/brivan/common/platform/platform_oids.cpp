@@ -1,11 +1,10 @@
 #include "oem/brivan/common/platform/platform_oids.h"
 
-#include <limits>
-
 #include "common/oid/oid.h"
 #include "common/oid/oid_names.h"
 #include "common/system/platform.h"
 #include "common/utils/uuid/uuid.h"
+#include "oem/brivan/common/platform/countries.h"
 
 namespace {
 
@@ -25,12 +24,23 @@ int get_number(oid_t, std::uint32_t, oid_reply &reply)
     return reply.put(std::uint32_t{number});
 }
 
+// The tests have said that the number fits.
 template <typename Number, int (*set_value)(Number)>
 int set_number(oid_t, std::uint32_t, const oid_value &value)
 {
-    if (value.number > std::numeric_limits<Number>::max())
-        return OID_ERROR;
     return set_value(static_cast<Number>(value.number));
+}
+
+int test_country_code(oid_t, std::uint32_t, const oid_value &value)
+{
+    return value.number <= 0xFF && country_find(static_cast<std::uint8_t>(value.number))
+               ? 0
+               : OID_ERROR;
+}
+
+int test_io_timeout(oid_t, std::uint32_t, const oid_value &value)
+{
+    return value.number >= 1 && value.number <= 0xFFFF ? 0 : OID_ERROR;
 }
 
 // The text of the device id, behind its length.
@@ -53,11 +63,11 @@ constexpr oid_callback_entry_t platform_oids[] = {
     {OID_PLATFORM_PRODUCT_SERIAL_NUM, get_string<plat_get_serial_number>},
     {OID_PLATFORM_FW_VERSION, get_string<plat_get_firmware_version>},
     {OID_PLATFORM_COUNTRY_CODE, get_number<std::uint8_t, plat_get_country_code>,
-     set_number<std::uint8_t, plat_set_country_code>},
+     set_number<std::uint8_t, plat_set_country_code>, test_country_code},
     {OID_PLATFORM_UUID, get_uuid},
     {OID_PLATFORM_1284_STRING, get_string<get_1284_text>},
     {OID_PLATFORM_IO_TIMEOUT, get_number<std::uint16_t, plat_get_io_timeout>,
-     set_number<std::uint16_t, plat_set_io_timeout>},
+     set_number<std::uint16_t, plat_set_io_timeout>, test_io_timeout},
     {OID_PLATFORM_USB_MFG_STRING, get_string<plat_get_manufacturer>},
 };
 

@@ -1,10 +1,15 @@
 #include "common/system/platform.h"
 
+#include <cstring>
+
 #include "common/debug/console.h"
 #include "common/debug/logger.h"
+#include "common/oid/oid.h"
+#include "common/oid/oid_names.h"
 #include "common/ui_system_interface/restore_request.h"
 #include "common/utils/observer/observer.h"
 #include "oem/brivan/common/platform/machine_config.h"
+#include "oem/brivan/common/platform/platform_oids.h"
 #include "testing/power_test.h"
 #include "testing/settings_store.h"
 
@@ -218,5 +223,29 @@ TEST_F(Platform, works_with_defaults_when_nothing_can_be_stored)
         EXPECT_EQ(number(plat_get_io_timeout), 20u) << "until the machine is switched off";
         plat_finish_restore();
         plat_shutdown();
+    });
+}
+
+TEST_F(Platform, is_read_and_set_by_number)
+{
+    run_platform([](test_board &) {
+        oid_controller_init();
+        platform_oids_init();
+        plat_build_1284_device_id();
+        char value[256];
+        EXPECT_EQ(oid_get_string(OID_PLATFORM_PRINT_NAME_STRING, 0, value, sizeof value), 0);
+        EXPECT_STREQ(value, "KS4150nw Series");
+        EXPECT_EQ(oid_get_string(OID_PLATFORM_1284_STRING, 0, value, sizeof value), 0);
+        EXPECT_THAT(value, testing::StartsWith("MFG:Brivan;"));
+        EXPECT_EQ(oid_get_string(OID_PLATFORM_UUID, 0, value, sizeof value), 0);
+        EXPECT_EQ(std::strlen(value), 36u);
+
+        EXPECT_EQ(oid_set_uint32(OID_PLATFORM_IO_TIMEOUT, 0, 5), 0);
+        for (std::uint32_t seconds : {0u, 0x10001u})
+            EXPECT_NE(oid_set_uint32(OID_PLATFORM_IO_TIMEOUT, 0, seconds), 0);
+        EXPECT_EQ(number(plat_get_io_timeout), 5u);
+        EXPECT_EQ(oid_set_uint32(OID_PLATFORM_COUNTRY_CODE, 0, 30), 0);
+        EXPECT_NE(oid_set_uint32(OID_PLATFORM_COUNTRY_CODE, 0, 0x100 + 95), 0);
+        EXPECT_EQ(number(plat_get_country_code), 30u);
     });
 }

@@ -25,6 +25,7 @@
 #include "common/devices/uart/uart.h"
 #include "common/memmgr/memory.h"
 #include "common/nvram/nvram.h"
+#include "common/oid/oid.h"
 #include "common/os_shim/posix_ostools.h"
 #include "common/parsers/cmd/cmd_parser.h"
 #include "common/pwr_mgr/erp_mgr.h"
@@ -42,6 +43,7 @@
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
+#include "oem/brivan/common/platform/platform_oids.h"
 #include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
 
@@ -129,9 +131,11 @@ constexpr void (*services[])() = {
     with_nvram<string_mgr_init>,
     jux_parser_init,
     report_missing_nvram,
+    with_nvram<oid_controller_init>,
+    with_nvram<platform_oids_init>,
     with_nvram<statistics_config_init>,
     with_nvram<tick_pwr_init>,
-    utils_init,
+    with_nvram<utils_init>,
     plat_build_1284_device_id,
     plat_finish_restore,
 };
@@ -142,7 +146,8 @@ void *run_init_thread(void *)
     for (auto start : services)
         start();
     SysInitDone(0);
-    SysInitSetStage4();  // there is no panel to wait for
+    if (startup.keeps_settings)
+        SysInitSetStage4();  // there is no panel to wait for
     if (startup.when_started)
         startup.when_started();
     return nullptr;
