@@ -2,6 +2,7 @@
 // through; and "OEM*", the maker's settings.
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "common/debug/assert.h"
 #include "common/debug/logger.h"
@@ -97,7 +98,8 @@ void plat_shutdown()
     if (vars.plat->boot_count != 1)
         return;
     vars.plat.change([](plat_record &record) {
-        std::strncpy(record.install_version, fw_version_string, sizeof record.install_version);
+        std::string_view{fw_version_string}.copy(record.install_version,
+                                                 sizeof record.install_version);
     });
 }
 
