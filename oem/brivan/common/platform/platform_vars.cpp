@@ -1,6 +1,11 @@
 // The platform's settings: the block "PLAT", what the machine as a whole knows and has lived
 // through; and "OEM*", the maker's settings.
+<<<<<<< HEAD
 #include <cstddef>
+=======
+#include <algorithm>
+#include <cstring>
+>>>>>>> power
 #include <string_view>
 
 #include "common/debug/assert.h"
