@@ -1,11 +1,8 @@
 // The platform's settings: the block "PLAT", what the machine as a whole knows and has lived
 // through; and "OEM*", the maker's settings.
-<<<<<<< HEAD
-#include <cstddef>
-=======
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
->>>>>>> power
 #include <string_view>
 
 #include "common/debug/assert.h"
