@@ -95,6 +95,7 @@ struct tx_thread {
     const void *waits_for = nullptr;
     std::uint32_t wanted_flags = 0;
     unsigned flags_option = 0;
+    bool sends_in_front = false;
     const void *wait_address = nullptr;  // where it called the kernel to wait
     tx_alarm time_out;
 
@@ -111,7 +112,8 @@ tx_status tx_thread_create(tx_thread &thread, const char *name, tx_entry entry,
                            std::uintptr_t argument, std::uint32_t stack_size, unsigned priority,
                            unsigned threshold, std::uint32_t time_slice, bool auto_start);
 tx_status tx_thread_delete(tx_thread &thread);
-// Ends the thread wherever it is; what it holds stays held.
+// Ends the thread wherever it is. Like one that returns, it gives back its mutexes and nothing
+// else.
 tx_status tx_thread_terminate(tx_thread &thread);
 tx_status tx_thread_suspend(tx_thread &thread);
 tx_status tx_thread_resume(tx_thread &thread);

@@ -1,5 +1,6 @@
 #include "testing/kernel_test.h"
 
+#include <future>
 #include <string>
 #include <vector>
 
@@ -76,6 +77,11 @@ TEST_F(Threads, a_threshold_keeps_others_out_even_after_a_preemption)
 
 TEST_F(Threads, of_one_priority_share_the_core_in_time_slices)
 {
+    // Its short runs don't give the others a fresh slice each time.
+    helper urgent{10, [] {
+                      for (;;)
+                          tx_thread_sleep(1);
+                  }};
     bool stop = false;
     auto spin = [&](char who) {
         while (!stop) {
@@ -192,6 +198,42 @@ TEST_F(Mutexes, are_taken_again_by_their_owner_and_time_out_for_others)
     EXPECT_EQ(story, "no");
 }
 
+TEST_F(Mutexes, pass_on_when_their_owner_ends)
+{
+    tx_mutex mutex;
+    tx_mutex_create(mutex, "mutex", true);
+    for (bool terminated : {false, true}) {
+        auto owner = std::make_unique<helper>(20, [&] {
+            tx_mutex_get(mutex, TX_WAIT_FOREVER);
+            tx_thread_sleep(terminated ? TX_WAIT_FOREVER : 5);
+        });
+        tx_thread_sleep(1);
+        helper next{10, [&] {
+                        mutex_guard guard{mutex};
+                        tell('n');
+                    }};
+        if (terminated)
+            owner.reset();
+        tx_thread_sleep(6);
+    }
+    EXPECT_EQ(story, "nn");
+    EXPECT_EQ(mutex.owner, nullptr);
+}
+
+TEST_F(Mutexes, no_longer_lend_the_urgency_of_a_thread_that_is_gone)
+{
+    tx_mutex mutex;
+    tx_mutex_create(mutex, "mutex", true);
+    mutex_guard guard{mutex};
+    {
+        helper other{10, [&] { tx_mutex_get(mutex, TX_WAIT_FOREVER); }};
+        EXPECT_EQ(self.priority, 10u);
+        tx_thread_priority_change(other.thread, 5, nullptr);
+        EXPECT_EQ(self.priority, 5u);
+    }
+    EXPECT_EQ(self.priority, 16u);
+}
+
 class Queues : public kernel_test {};
 
 TEST_F(Queues, keep_the_order_when_senders_had_to_wait)
@@ -213,6 +255,24 @@ TEST_F(Queues, keep_the_order_when_senders_had_to_wait)
     }
     std::uint32_t message[2];
     EXPECT_EQ(tx_queue_receive(queue, message, 10), TX_QUEUE_EMPTY);
+}
+
+TEST_F(Queues, put_a_message_in_front_that_had_to_wait_for_room)
+{
+    std::uint32_t storage[2];
+    tx_queue queue;
+    tx_queue_create(queue, "queue", 1, storage, sizeof storage);
+    for (std::uint32_t message : {1, 2})
+        tx_queue_send(queue, &message, TX_NO_WAIT);
+    helper sender{10, [&] {
+                      std::uint32_t message = 3;
+                      tx_queue_front_send(queue, &message, TX_WAIT_FOREVER);
+                  }};
+    for (std::uint32_t expected : {1, 3, 2}) {
+        std::uint32_t message;
+        tx_queue_receive(queue, &message, TX_NO_WAIT);
+        EXPECT_EQ(message, expected);
+    }
 }
 
 class EventFlags : public kernel_test {};
@@ -268,6 +328,7 @@ TEST_F(OutsideCalls, let_other_threads_go_on_and_may_step_back_in)
             step_inside([&] {
                 EXPECT_EQ(tx_thread_identify(), &self);
                 tx_thread_sleep(1);
+                outside_call([] { EXPECT_TRUE(is_outside()); });
                 tell('i');
             });
         }
@@ -275,4 +336,23 @@ TEST_F(OutsideCalls, let_other_threads_go_on_and_may_step_back_in)
     EXPECT_FALSE(is_outside());
     EXPECT_EQ(std::count(story.begin(), story.end(), 'i'), 3);
     EXPECT_GE(std::count(story.begin(), story.end(), '.'), 3);
+}
+
+TEST_F(OutsideCalls, end_on_their_own_when_the_thread_is_deleted)
+{
+    static std::promise<void> begun, released, ended;
+    {
+        helper caller{10, [] {
+                          outside_call([] {
+                              begun.set_value();
+                              released.get_future().wait();
+                              ended.set_value();
+                          });
+                      }};
+        begun.get_future().wait();
+    }
+    tx_thread_sleep(60000);  // simulated time jumps again, as nothing is outside any more
+    released.set_value();
+    ended.get_future().wait();
+    tx_thread_sleep(1);
 }

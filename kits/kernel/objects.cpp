@@ -76,8 +76,15 @@ void put_first(tx_queue &queue, const void *message)
     copy_message(queue, slot(queue, 0), message);
 }
 
-tx_status send(tx_queue &queue, const void *message, std::uint32_t wait,
-               void (*put)(tx_queue &, const void *))
+void put(tx_queue &queue, const void *message, bool in_front)
+{
+    if (in_front)
+        put_first(queue, message);
+    else
+        put_last(queue, message);
+}
+
+tx_status send(tx_queue &queue, const void *message, std::uint32_t wait, bool in_front)
 {
     if (tx_thread *receiver = queue.receivers.first) {
         copy_message(queue, wait_buffer(*receiver), message);
@@ -86,14 +93,16 @@ tx_status send(tx_queue &queue, const void *message, std::uint32_t wait,
         return TX_SUCCESS;
     }
     if (queue.enqueued < queue.capacity) {
-        put(queue, message);
+        put(queue, message, in_front);
         return TX_SUCCESS;
     }
     if (wait == TX_NO_WAIT)
         return TX_QUEUE_FULL;
     if (!may_wait())
         return TX_WAIT_ERROR;
-    wait_buffer(*tx_thread_identify()) = const_cast<void *>(message);
+    tx_thread &self = *tx_thread_identify();
+    wait_buffer(self) = const_cast<void *>(message);
+    self.sends_in_front = in_front;
     return wait_in(queue.senders, TX_QUEUE_SUSP, &queue, wait, TX_QUEUE_FULL);
 }
 
@@ -126,13 +135,13 @@ tx_status tx_queue_delete(tx_queue &queue)
 tx_status tx_queue_send(tx_queue &queue, const void *message, std::uint32_t wait)
 {
     kernel_call();
-    return send(queue, message, wait, put_last);
+    return send(queue, message, wait, false);
 }
 
 tx_status tx_queue_front_send(tx_queue &queue, const void *message, std::uint32_t wait)
 {
     kernel_call();
-    return send(queue, message, wait, put_first);
+    return send(queue, message, wait, true);
 }
 
 tx_status tx_queue_receive(tx_queue &queue, void *message, std::uint32_t wait)
@@ -150,7 +159,7 @@ tx_status tx_queue_receive(tx_queue &queue, void *message, std::uint32_t wait)
     queue.first = (queue.first + 1) % queue.capacity;
     queue.enqueued -= 1;
     if (tx_thread *sender = queue.senders.first) {
-        put_last(queue, wait_buffer(*sender));
+        put(queue, wait_buffer(*sender), sender->sends_in_front);
         wake(*sender, TX_SUCCESS);
         reschedule();
     }

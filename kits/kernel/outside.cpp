@@ -2,89 +2,125 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <thread>
+#include <utility>
 
+#include "kits/kernel/scheduler.h"
 #include "kits/kernel/start.h"
 #include "kits/kernel/thread_core.h"
 #include "machine/core/core.h"
 
-// The host thread of one firmware thread.
-class outside_worker {
+namespace {
+
+using task = std::function<void()>;
+
+}  // namespace
+
+// The host thread of one firmware thread. The two take turns: each waits while the other works for
+// it. When the firmware thread is deleted amid a call, the host thread ends with that call.
+class outside_worker : public std::enable_shared_from_this<outside_worker> {
 public:
-    outside_worker() : thread_{[this] { work(); }} {}
-    ~outside_worker()
+    static std::shared_ptr<outside_worker> start()
     {
-        give({});
-        thread_.join();
+        auto worker = std::make_shared<outside_worker>();
+        std::thread{[worker] {
+            current = worker.get();
+            worker->serve();
+        }}.detach();
+        return worker;
     }
 
-    // Runs in the firmware thread.
-    void call(const std::function<void()> &task)
+    // In the firmware thread: has `call` run outside, and runs what that calls back.
+    void call(const task &call)
     {
-        machine::outside_work passing;
-        give(task);
-        for (;;) {
-            tx_semaphore_get(answered_, TX_WAIT_FOREVER);
-            if (!callback_)
-                return;
-            (*callback_)();
-            callback_ = nullptr;
-            give({});
+        ++calls_;
+        give(&call);
+        while (const task *callback = wait_for_answer()) {
+            (*callback)();
+            give(nullptr);
         }
+        --calls_;
     }
 
-    // Runs on the host thread.
-    void step_inside(const std::function<void()> &callback)
+    // On the host thread, within a call.
+    void call_back(const task &callback)
     {
-        callback_ = &callback;
-        answer();
-        take();
+        answer(&callback);
+        serve();
+    }
+
+    // The firmware thread is no more: nobody waits for an answer. Returns whether a call goes on.
+    bool dismiss()
+    {
+        at_work_.reset();
+        std::lock_guard guard{lock_};
+        dismissed_ = true;
+        arrived_.notify_one();
+        return calls_ > 0;
     }
 
     static thread_local outside_worker *current;
 
 private:
-    void work()
+    void give(const task *call)
     {
-        current = this;
-        while (auto task = take()) {
-            task();
-            answer();
-        }
-    }
-
-    void give(std::function<void()> task)
-    {
+        at_work_.emplace();
         std::lock_guard guard{lock_};
-        task_ = std::move(task);
-        given_ = true;
+        given_ = call;
         arrived_.notify_one();
     }
 
-    std::function<void()> take()
+    // Runs the calls that come, also those that a callback makes, until none comes.
+    void serve()
     {
-        std::unique_lock guard{lock_};
-        arrived_.wait(guard, [this] { return given_; });
-        given_ = false;
-        return std::move(task_);
+        for (;;) {
+            const task *call = nullptr;
+            {
+                std::unique_lock guard{lock_};
+                arrived_.wait(guard, [this] { return given_ || dismissed_; });
+                if (dismissed_)
+                    return;
+                call = *std::exchange(given_, std::nullopt);
+            }
+            if (!call)
+                return;
+            (*call)();
+            answer(nullptr);
+        }
     }
 
-    void answer()
+    // Interrupts the core with a callback, or with the end of the call.
+    void answer(const task *callback)
     {
-        machine::interrupt([this] {
+        machine::interrupt([self = shared_from_this(), callback] {
+            if (self->dismissed_)
+                return;
+            self->at_work_.reset();
+            self->callback_ = callback;
             tx_irq_enter();
-            tx_semaphore_put(answered_);
+            tx_semaphore_put(self->answered_);
             tx_irq_leave();
         });
     }
 
+    const task *wait_for_answer()
+    {
+        tx_semaphore_get(answered_, TX_WAIT_FOREVER);
+        return callback_;
+    }
+
+    // Shared by the two, under the lock.
     std::mutex lock_;
     std::condition_variable arrived_;
-    std::function<void()> task_;
-    bool given_ = false;
-    const std::function<void()> *callback_ = nullptr;
+    std::optional<const task *> given_;  // null: go on after a callback
+    bool dismissed_ = false;
+
+    // The core's own.
+    std::optional<machine::outside_work> at_work_;
+    const task *callback_ = nullptr;
     tx_semaphore answered_{.name = "outside call"};
-    std::thread thread_;  // last: it uses all the others
+    unsigned calls_ = 0;  // one within the other
 };
 
 thread_local outside_worker *outside_worker::current = nullptr;
@@ -93,16 +129,21 @@ void outside_call(const std::function<void()> &call)
 {
     auto &worker = tx_thread_identify()->core->worker;
     if (!worker)
-        worker = std::make_shared<outside_worker>();
+        worker = outside_worker::start();
     worker->call(call);
 }
 
 void step_inside(const std::function<void()> &callback)
 {
-    outside_worker::current->step_inside(callback);
+    outside_worker::current->call_back(callback);
 }
 
 bool is_outside()
 {
     return outside_worker::current != nullptr;
+}
+
+bool dismiss_worker(tx_thread &thread)
+{
+    return thread.core->worker && thread.core->worker->dismiss();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "kits/kernel/start.h"
 #include "kits/kernel/thread_core.h"
@@ -18,7 +19,6 @@ struct {
     tx_thread *running = nullptr;
     tx_thread *ready[TX_PRIORITIES] = {};  // whose turn it is, by priority
     std::uint32_t ready_map = 0;           // bit n: a thread of priority n is ready
-    unsigned threshold_holders = 0;
     bool turn_over = false;  // the running thread's turn has ended, though it is ready
     bool initialising = true;
     bool idle = false;
@@ -32,19 +32,17 @@ unsigned least_urgency_let_in(const tx_thread &thread)
     return std::min(thread.threshold, thread.priority);
 }
 
-// A preempted thread whose threshold still keeps `candidate` out goes first.
-tx_thread *holder_before(tx_thread *candidate)
+// A thread that was preempted goes on before those that couldn't have taken the core from it.
+tx_thread *preempted_before(tx_thread *candidate)
 {
-    for (unsigned priority = 0; priority < TX_PRIORITIES; ++priority) {
-        tx_thread *thread = kernel.ready[priority];
-        if (!thread)
-            continue;
+    for (std::uint32_t rest = kernel.ready_map; rest != 0; rest &= rest - 1) {
+        tx_thread *first = kernel.ready[std::countr_zero(rest)];
+        tx_thread *thread = first;
         do {
-            if (thread->core->holds_threshold &&
-                candidate->priority >= least_urgency_let_in(*thread))
+            if (thread->core->preempted && candidate->priority >= least_urgency_let_in(*thread))
                 return thread;
             thread = thread->core->ready_next;
-        } while (thread != kernel.ready[priority]);
+        } while (thread != first);
     }
     return candidate;
 }
@@ -58,31 +56,21 @@ tx_thread *choose()
     tx_thread *running = kernel.running;
     bool stays = running && running->state == TX_READY && !kernel.turn_over &&
                  top->priority >= least_urgency_let_in(*running);
-    if (stays)
-        return running;
-    return kernel.threshold_holders > 0 ? holder_before(top) : top;
-}
-
-void set_holds_threshold(tx_thread &thread, bool holds)
-{
-    if (thread.core->holds_threshold == holds)
-        return;
-    thread.core->holds_threshold = holds;
-    kernel.threshold_holders += holds ? 1 : -1;
+    return stays ? running : preempted_before(top);
 }
 
 void run(tx_thread &next)
 {
     tx_thread *previous = kernel.running;
-    kernel.turn_over = false;
+    bool turn_over = std::exchange(kernel.turn_over, false);
     if (previous == &next)
         return;
-    if (previous && previous->state == TX_READY && previous->threshold < previous->priority)
-        set_holds_threshold(*previous, true);
-    set_holds_threshold(next, false);
+    if (previous && previous->state == TX_READY)
+        previous->core->preempted = !turn_over;
+    if (!std::exchange(next.core->preempted, false))
+        next.slice_left = next.time_slice;
     kernel.running = &next;
     next.run_count += 1;
-    next.slice_left = next.time_slice;
     next.core->context->switch_to();
 }
 
@@ -184,19 +172,20 @@ void make_unready(tx_thread &thread)
         if (head == &thread)
             head = core.ready_next;
     }
-    set_holds_threshold(thread, false);
+    core.preempted = false;
 }
 
 void set_effective_priority(tx_thread &thread, unsigned priority)
 {
-    if (thread.priority == priority)
+    if (thread.state != TX_READY) {
+        thread.priority = priority;
         return;
-    bool ready = thread.state == TX_READY;
-    if (ready)
-        make_unready(thread);
+    }
+    bool preempted = thread.core->preempted;
+    make_unready(thread);
     thread.priority = priority;
-    if (ready)
-        make_ready(thread);
+    make_ready(thread);
+    thread.core->preempted = preempted;
 }
 
 tx_status wait_in(tx_waiters &list, tx_state state, const void *object, std::uint32_t ticks,
@@ -217,6 +206,8 @@ tx_status wait_in(tx_waiters &list, tx_state state, const void *object, std::uin
     thread.time_out.owner = &thread;
     if (ticks != TX_WAIT_FOREVER)
         set_alarm(thread.time_out, ticks);
+    if (state == TX_MUTEX_SUSP)
+        update_urgency(static_cast<const tx_mutex *>(object)->owner);
     hand_over();
     return thread.core->wait_status;
 }
@@ -227,6 +218,9 @@ void wake(tx_thread &thread, tx_status status)
     remove_waiter(thread);
     clear_alarm(thread.time_out);
     core.wait_status = status;
+    // Who no longer waits no longer makes the owner more urgent.
+    if (thread.state == TX_MUTEX_SUSP)
+        update_urgency(static_cast<const tx_mutex *>(thread.waits_for)->owner);
     thread.waits_for = nullptr;
     thread.wait_address = nullptr;
     if (core.suspend_after_wait) {
@@ -291,7 +285,7 @@ void tx_thread_relinquish()
 {
     kernel_call();
     tx_thread *self = kernel.running;
-    if (!may_wait() || self->core->ready_next == self)
+    if (!may_wait())
         return;
     kernel.ready[self->priority] = self->core->ready_next;
     kernel.turn_over = true;

@@ -17,6 +17,14 @@ void make_unready(tx_thread &thread);
 // Changes the priority that counts, wherever the thread stands.
 void set_effective_priority(tx_thread &thread, unsigned priority);
 
+// --- mutexes
+
+// Makes the thread (if any) as urgent as those who wait for its mutexes, and passes that on to
+// whoever keeps it waiting.
+void update_urgency(tx_thread *thread);
+// Gives back all the mutexes of a thread that ends.
+void release_mutexes(tx_thread &thread);
+
 // --- waiting
 
 // The running thread waits in `list` until wake() or the time-out. Returns what woke it, or `late`.
@@ -30,6 +38,12 @@ void wake_all(tx_waiters &list, tx_status status);
 void *&wait_buffer(tx_thread &thread);
 
 tx_thread *next_waiter(const tx_thread &thread);
+
+// --- outside calls
+
+// Lets the thread's host thread go. Returns whether a call goes on there, with what the thread
+// handed it.
+bool dismiss_worker(tx_thread &thread);
 
 // --- alarms
 

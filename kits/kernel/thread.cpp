@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "kits/kernel/kernel.h"
 #include "kits/kernel/scheduler.h"
 #include "kits/kernel/thread_core.h"
@@ -34,6 +32,7 @@ void run_thread(void *argument)
 {
     tx_thread &self = *static_cast<tx_thread *>(argument);
     self.core->entry(self.core->argument);
+    release_mutexes(self);
     make_unready(self);
     self.state = TX_COMPLETED;
     reschedule();
@@ -42,66 +41,6 @@ void run_thread(void *argument)
 bool ended(const tx_thread &thread)
 {
     return thread.state == TX_COMPLETED || thread.state == TX_TERMINATED;
-}
-
-// The most urgent priority among the thread's own and those that wait for its mutexes.
-unsigned urgency(const tx_thread &thread)
-{
-    unsigned priority = thread.own_priority;
-    for (const tx_mutex *mutex = thread.core->owned; mutex; mutex = mutex->next_owned) {
-        for (const tx_thread *waiter = mutex->waiters.first; waiter; waiter = next_waiter(*waiter))
-            priority = std::min(priority, waiter->priority);
-    }
-    return priority;
-}
-
-// The owner of the mutex, and whoever keeps that one waiting, become as urgent as `thread`.
-void lend_priority(const tx_mutex *mutex, unsigned priority)
-{
-    while (mutex && mutex->inherit && mutex->owner && mutex->owner->priority > priority) {
-        tx_thread &owner = *mutex->owner;
-        set_effective_priority(owner, priority);
-        mutex =
-            owner.state == TX_MUTEX_SUSP ? static_cast<const tx_mutex *>(owner.waits_for) : nullptr;
-    }
-}
-
-void own(tx_mutex &mutex, tx_thread &thread)
-{
-    mutex.owner = &thread;
-    mutex.count = 1;
-    if (mutex.inherit) {
-        mutex.next_owned = thread.core->owned;
-        thread.core->owned = &mutex;
-        set_effective_priority(thread, urgency(thread));
-    }
-}
-
-void disown(tx_mutex &mutex)
-{
-    tx_thread &owner = *mutex.owner;
-    mutex.owner = nullptr;
-    mutex.count = 0;
-    if (!mutex.inherit)
-        return;
-    tx_mutex **link = &owner.core->owned;
-    while (*link != &mutex)
-        link = &(*link)->next_owned;
-    *link = mutex.next_owned;
-    set_effective_priority(owner, urgency(owner));
-}
-
-// Who gets a free mutex: the first that came, or with inheritance the most urgent.
-tx_thread *successor(const tx_mutex &mutex)
-{
-    tx_thread *chosen = mutex.waiters.first;
-    if (!chosen || !mutex.inherit)
-        return chosen;
-    for (tx_thread *waiter = chosen; waiter; waiter = next_waiter(*waiter)) {
-        if (waiter->priority < chosen->priority)
-            chosen = waiter;
-    }
-    return chosen;
 }
 
 }  // namespace
@@ -140,7 +79,8 @@ tx_status tx_thread_delete(tx_thread &thread)
     if (!ended(thread))
         return TX_DELETE_ERROR;
     leave_ring(thread);
-    machine::give_stack_back(thread.core->stack);
+    if (!dismiss_worker(thread))
+        machine::give_stack_back(thread.core->stack);
     delete thread.core;
     thread.core = nullptr;
     return TX_SUCCESS;
@@ -155,6 +95,7 @@ tx_status tx_thread_terminate(tx_thread &thread)
         thread.core->suspend_after_wait = false;
         wake(thread, TX_DELETED);
     }
+    release_mutexes(thread);
     if (thread.state == TX_READY)
         make_unready(thread);
     thread.state = TX_TERMINATED;
@@ -213,7 +154,7 @@ tx_status tx_thread_priority_change(tx_thread &thread, unsigned priority, unsign
     if (old_priority)
         *old_priority = thread.own_priority;
     thread.own_priority = thread.threshold = priority;
-    set_effective_priority(thread, urgency(thread));
+    update_urgency(&thread);
     reschedule();
     return TX_SUCCESS;
 }
@@ -247,68 +188,4 @@ const void *tx_thread_stack_pointer(const tx_thread &thread)
 const void *tx_thread_frame(const tx_thread &thread)
 {
     return thread.core ? thread.core->context->frame() : nullptr;
-}
-
-tx_status tx_mutex_create(tx_mutex &mutex, const char *name, bool inherit)
-{
-    kernel_call();
-    mutex = {};
-    mutex.name = name;
-    mutex.inherit = inherit;
-    return TX_SUCCESS;
-}
-
-tx_status tx_mutex_delete(tx_mutex &mutex)
-{
-    kernel_call();
-    if (mutex.owner)
-        disown(mutex);
-    wake_all(mutex.waiters, TX_DELETED);
-    reschedule();
-    return TX_SUCCESS;
-}
-
-tx_status tx_mutex_get(tx_mutex &mutex, std::uint32_t wait)
-{
-    kernel_call();
-    tx_thread *self = tx_thread_identify();
-    if (!self || tx_in_interrupt())
-        return tx_initialising() ? TX_SUCCESS : TX_WAIT_ERROR;  // at first nobody else exists
-    if (mutex.owner == self) {
-        mutex.count += 1;
-        return TX_SUCCESS;
-    }
-    if (!mutex.owner) {
-        own(mutex, *self);
-        return TX_SUCCESS;
-    }
-    if (wait == TX_NO_WAIT)
-        return TX_NOT_AVAILABLE;
-    if (!may_wait())
-        return TX_WAIT_ERROR;
-    lend_priority(&mutex, self->priority);
-    tx_status status = wait_in(mutex.waiters, TX_MUTEX_SUSP, &mutex, wait, TX_NOT_AVAILABLE);
-    // Who gave up no longer makes the owner more urgent.
-    if (status != TX_SUCCESS && mutex.inherit && mutex.owner)
-        set_effective_priority(*mutex.owner, urgency(*mutex.owner));
-    return status;
-}
-
-tx_status tx_mutex_put(tx_mutex &mutex)
-{
-    kernel_call();
-    tx_thread *self = tx_thread_identify();
-    if (!self || tx_in_interrupt())
-        return tx_initialising() ? TX_SUCCESS : TX_NOT_OWNED;
-    if (mutex.owner != self)
-        return TX_NOT_OWNED;
-    if (--mutex.count > 0)
-        return TX_SUCCESS;
-    disown(mutex);
-    if (tx_thread *next = successor(mutex)) {
-        wake(*next, TX_SUCCESS);
-        own(mutex, *next);
-    }
-    reschedule();
-    return TX_SUCCESS;
 }

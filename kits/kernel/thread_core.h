@@ -27,10 +27,9 @@ struct tx_thread_core {
     tx_status wait_status = TX_SUCCESS;
     void *wait_buffer = nullptr;
 
-    tx_mutex *owned = nullptr;  // the inheriting mutexes that it owns
+    tx_mutex *owned = nullptr;  // the first of the mutexes that it owns
     bool suspend_after_wait = false;
-    bool holds_threshold =
-        false;  // was preempted, and keeps less urgent threads out by its threshold
+    bool preempted = false;  // a more urgent thread took the core amid its turn
 
     std::shared_ptr<outside_worker> worker;
 };

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <pthread.h>
@@ -51,7 +52,8 @@ fault describe(exception kind, const ucontext_t &context, std::uint32_t address)
     restore_irq_mask(true);
     if (current_vectors().fault)
         current_vectors().fault(what);
-    halt();
+    std::fprintf(stderr, "A fault without a handler: access to 0x%08x\n", what.address);
+    std::abort();
 }
 
 void on_signal(int number, siginfo_t *info, void *context)
