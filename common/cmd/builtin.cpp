@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
 
 namespace {
 
@@ -33,14 +32,6 @@ int puts(int argc, char **argv)
     return CMD_OK;
 }
 
-struct builtin {
-    const char *path;
-    const char *help;
-    const char *usage;
-    const char *notes;
-    cmd_handler handler;
-};
-
 constexpr char list_help[] = "List all top level commands";
 constexpr char list_usage[] = "[<columns> = 80]";
 constexpr char search_help[] = "Search for commands that contain certain words";
@@ -54,7 +45,7 @@ constexpr char help_notes[] =
     "Gives help for a command. When verbose help is requested the notes for a specific command are "
     "provided formatted to the specified number of columns.";
 
-constexpr builtin builtins[] = {
+constexpr cmd_definition builtins[] = {
     {"cmd", "Cmd system commands", nullptr, nullptr, nullptr},
     {"flowtext", "Flow a text string for line breaks", "<columns> <prefix> <string>",
      "Reflow the provided <string> to the specified number of <columns>. Each new line will be "
@@ -81,9 +72,5 @@ constexpr builtin builtins[] = {
 
 void cmd_init()
 {
-    for (const builtin &command : builtins) {
-        int status =
-            cmd_register(command.path, command.help, command.usage, command.notes, command.handler);
-        DBG_ASSERT(status == CMD_OK);
-    }
+    cmd_register_all(builtins);
 }

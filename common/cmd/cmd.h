@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 constexpr int CMD_OK = 0;
 constexpr int CMD_ERROR = -1;
@@ -18,7 +19,7 @@ using cmd_handler = int (*)(int argc, char **argv);
 int cmd_register(const char *path, const char *help, const char *usage, const char *notes,
                  cmd_handler handler);
 
-// For modules that keep their commands in a table.
+// For modules that keep their commands in a table, each group before what it holds.
 struct cmd_definition {
     const char *path;
     const char *help;
@@ -26,6 +27,7 @@ struct cmd_definition {
     const char *notes;
     cmd_handler handler;
 };
+void cmd_register_all(std::span<const cmd_definition> commands);
 inline int cmd_register(const cmd_definition &command)
 {
     return cmd_register(command.path, command.help, command.usage, command.notes, command.handler);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/debug/assert.h"
 #include "common/memmgr/memory.h"
 #include "kits/kernel/guards.h"
 
@@ -70,6 +71,14 @@ int cmd_register(const char *path, const char *help, const char *usage, const ch
         place = &(*place)->next;
     *place = entry;
     return CMD_OK;
+}
+
+void cmd_register_all(std::span<const cmd_definition> commands)
+{
+    for (const cmd_definition &command : commands) {
+        int cmd_res = cmd_register(command);
+        DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
+    }
 }
 
 const cmd_entry_t *cmd_find(std::string_view path)

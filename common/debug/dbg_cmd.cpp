@@ -76,6 +76,5 @@ constexpr cmd_definition commands[] = {
 
 void dbg_cmd_register()
 {
-    for (const cmd_definition &command : commands)
-        cmd_register(command);
+    cmd_register_all(commands);
 }

@@ -2,7 +2,6 @@
 #include <cstring>
 
 #include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
 #include "common/debug/logger_names.h"
 #include "common/debug/memlog.h"
 
@@ -258,9 +257,6 @@ int logger_set_3(const char *module_text, const char *submodule_text, const char
 void logger_cmd_init()
 {
     logger_config_defaults();
-    for (const cmd_definition &command : commands) {
-        int cmd_res = cmd_register(command);
-        DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
-    }
+    cmd_register_all(commands);
     memlog_cmd_register();
 }

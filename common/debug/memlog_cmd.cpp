@@ -2,7 +2,6 @@
 #include <cstdlib>
 
 #include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
 #include "common/debug/memlog.h"
 #include "common/debug/memlog_filter.h"
 #include "common/utils/registers/byte_order.h"
@@ -98,8 +97,5 @@ constexpr cmd_definition commands[] = {
 
 void memlog_cmd_register()
 {
-    for (const cmd_definition &command : commands) {
-        int cmd_res = cmd_register(command);
-        DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
-    }
+    cmd_register_all(commands);
 }

@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
 #include "common/debug/dbg.h"
 #include "common/memmgr/allocation_log.h"
 #include "common/memmgr/heap.h"
@@ -321,15 +320,7 @@ int poke(int argc, char **argv)
     return show_units(where, 1);
 }
 
-struct command {
-    const char *path;
-    const char *help;
-    const char *usage;
-    const char *notes;
-    cmd_handler handler;
-};
-
-constexpr command memory_commands[] = {
+constexpr cmd_definition memory_commands[] = {
     {"memory", nullptr, nullptr, nullptr, nullptr},
     {"memory test", nullptr, nullptr, nullptr, nullptr},
     {"memory sysmem", "Retrieves the amount of free heap memory available in the system", nullptr,
@@ -374,10 +365,7 @@ constexpr command memory_commands[] = {
 
 void mem_register_commands()
 {
-    for (const command &entry : memory_commands) {
-        int cmd_res = cmd_register(entry.path, entry.help, entry.usage, entry.notes, entry.handler);
-        DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
-    }
+    cmd_register_all(memory_commands);
     cmd_register("peek", "Examine memory", "<address> <num words> [<word size> = 1]",
                  "<Address> should be aligned to correct boundary. Word size can be 1, 2 or 4. "
                  "Default is 1.",

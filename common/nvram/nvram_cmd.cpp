@@ -1,7 +1,6 @@
 #include "common/nvram/nvram_cmd.h"
 
 #include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
 #include "common/nvram/backup_log.h"
 #include "common/nvram/block_store.h"
 #include "common/nvram/memory.h"
@@ -55,15 +54,12 @@ int delete_block(int argc, char **argv)
     return CMD_ERROR;
 }
 
-constexpr struct {
-    const char *path, *help, *usage;
-    cmd_handler handler;
-} commands[] = {
-    {"nvram", "settings that outlive the power", "", nullptr},
-    {"nvram list", "list the stored blocks", "", list_blocks},
-    {"nvram map", "list what lies where in the memories", "", list_partitions},
-    {"nvram log", "show what was done to the machine", "", show_log},
-    {"nvram delete", "delete a block that isn't in use", "<label>", delete_block},
+constexpr cmd_definition commands[] = {
+    {"nvram", "settings that outlive the power", "", nullptr, nullptr},
+    {"nvram list", "list the stored blocks", "", nullptr, list_blocks},
+    {"nvram map", "list what lies where in the memories", "", nullptr, list_partitions},
+    {"nvram log", "show what was done to the machine", "", nullptr, show_log},
+    {"nvram delete", "delete a block that isn't in use", "<label>", nullptr, delete_block},
 };
 
 }  // namespace
@@ -72,9 +68,5 @@ void nvram_cmd_init(const block_store &flash_blocks, const block_store &eeprom_b
 {
     flash = &flash_blocks;
     eeprom = &eeprom_blocks;
-    for (const auto &command : commands) {
-        int result =
-            cmd_register(command.path, command.help, command.usage, nullptr, command.handler);
-        DBG_ASSERT_VALUE(result == CMD_OK, result);
-    }
+    cmd_register_all(commands);
 }

@@ -1,7 +1,6 @@
 #include "common/oid/oid_cmd.h"
 
 #include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
 #include "common/utils/strings/str.h"
 
 namespace {
@@ -91,23 +90,16 @@ int list(int, char **)
     return CMD_OK;
 }
 
-constexpr struct {
-    const char *path, *help, *usage;
-    cmd_handler handler;
-} commands[] = {
-    {"oid", "settings and status by number", "", nullptr},
-    {"oid list", "list the numbers that have an owner", "", list},
-    {"oid get", "show a value", "<oid> [<index>]", get},
-    {"oid set", "change a number or a text", "<oid> <index> <value>", set},
+constexpr cmd_definition commands[] = {
+    {"oid", "settings and status by number", "", nullptr, nullptr},
+    {"oid list", "list the numbers that have an owner", "", nullptr, list},
+    {"oid get", "show a value", "<oid> [<index>]", nullptr, get},
+    {"oid set", "change a number or a text", "<oid> <index> <value>", nullptr, set},
 };
 
 }  // namespace
 
 void oid_cmd_init()
 {
-    for (const auto &command : commands) {
-        int result =
-            cmd_register(command.path, command.help, command.usage, nullptr, command.handler);
-        DBG_ASSERT_VALUE(result == CMD_OK, result);
-    }
+    cmd_register_all(commands);
 }

@@ -31,13 +31,17 @@ struct {
 // Null where nothing answers.
 block *find_block(std::uint32_t address, unsigned bytes)
 {
-    if (bus.last && address - bus.last->base < bus.last->size)
+    auto holds = [=](const block &candidate) {
+        std::uint32_t offset = address - candidate.base;
+        return offset < candidate.size && bytes <= candidate.size - offset;
+    };
+    if (bus.last && holds(*bus.last))
         return bus.last;
     auto next = bus.blocks.upper_bound(address);
     if (next == bus.blocks.begin())
         return nullptr;
     block &found = std::prev(next)->second;
-    if (address - found.base + bytes > found.size)
+    if (!holds(found))
         return nullptr;
     bus.last = &found;
     return &found;

@@ -350,7 +350,8 @@ void uart_power_down_prepare()
                            TX_WAIT_FOREVER);
         irq_disable(uart_cfg_irq(uartNum));
         // What comes now is to wake the core, though nobody may be reading just then.
-        set_interrupts(gUartHandles[uartNum], interrupt_received, interrupt_received);
+        if (gUartHandles[uartNum].initialized)
+            set_interrupts(gUartHandles[uartNum], interrupt_received, interrupt_received);
     }
     powered_down = true;
 }
@@ -361,7 +362,8 @@ void uart_power_up_done()
         return;
     powered_down = false;
     for (unsigned uartNum = 0; uartNum < gNumUarts; ++uartNum) {
-        irq_enable(uart_cfg_irq(uartNum));
+        if (gUartHandles[uartNum].initialized)
+            irq_enable(uart_cfg_irq(uartNum));
         tx_event_flags_set(gUartHandles[uartNum].isr_wait, flag_token, TX_OR);
     }
 }

@@ -67,6 +67,5 @@ constexpr cmd_definition commands[] = {
 
 void base64_cmd_register()
 {
-    for (const cmd_definition &command : commands)
-        cmd_register(command);
+    cmd_register_all(commands);
 }

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
 #include "common/utils/threads/threads.h"
 
 namespace {
@@ -146,27 +145,21 @@ constexpr char check_notes[] =
     "The list is meant to be sorted by the remaining percentage, for example in a spreadsheet or "
     "with a sort command on the host.";
 
+constexpr cmd_definition commands[] = {
+    {"os", "Operating system commands, dump threads, check stacks, etc.", nullptr, nullptr,
+     nullptr},
+    {"os threads", list_help, list_usage, list_notes, list_threads},
+    {"threads", list_help, list_usage, list_notes, list_threads},
+    {"stack", list_help, list_usage, list_notes, list_threads},
+    {"os stackcheck",
+     "Checks thread stacks for overflow.  Lists stacks that have reached within 1% of their "
+     "max",
+     nullptr, check_notes, check_stacks},
+};
+
 }  // namespace
 
 void threads_cmd_register()
 {
-    struct {
-        const char *path, *help, *usage, *notes;
-        cmd_handler handler;
-    } commands[] = {
-        {"os", "Operating system commands, dump threads, check stacks, etc.", nullptr, nullptr,
-         nullptr},
-        {"os threads", list_help, list_usage, list_notes, list_threads},
-        {"threads", list_help, list_usage, list_notes, list_threads},
-        {"stack", list_help, list_usage, list_notes, list_threads},
-        {"os stackcheck",
-         "Checks thread stacks for overflow.  Lists stacks that have reached within 1% of their "
-         "max",
-         nullptr, check_notes, check_stacks},
-    };
-    for (const auto &command : commands) {
-        int status =
-            cmd_register(command.path, command.help, command.usage, command.notes, command.handler);
-        DBG_ASSERT(status == CMD_OK);
-    }
+    cmd_register_all(commands);
 }
