@@ -53,7 +53,10 @@ int main(int argc, char **argv)
     machine::watch_for_long_steps(running_thread_name);
     static machine::board board{chosen.state};
     // A reset starts the program again, with what the printer keeps when it is off.
-    board.on_reset([argv] { execv("/proc/self/exe", argv); });
+    board.on_reset([argv] {
+        disconnect_terminal();
+        execv("/proc/self/exe", argv);
+    });
     machine::set_halt_action([chosen] {
         if (chosen.exit_on_halt)
             end_program(halt_status);

@@ -66,11 +66,16 @@ bool terminal_input_ended()
     return terminal.input_ended && terminal.line->unread() == 0;
 }
 
-void end_program(int status)
+void disconnect_terminal()
 {
     terminal.line->finish_sending();
     if (terminal.is_raw)
         tcsetattr(STDIN_FILENO, TCSADRAIN, &terminal.before);
     std::fflush(nullptr);
+}
+
+void end_program(int status)
+{
+    disconnect_terminal();
     std::_Exit(status);  // the board is switched off, not taken apart
 }

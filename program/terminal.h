@@ -10,5 +10,7 @@ void connect_terminal(machine::uart &line);
 // Whether the input has ended and the line has sent all of it.
 bool terminal_input_ended();
 
-// Shows what is still under way, gives the terminal back as it was, and ends the program.
+// Shows what is still under way, and gives the terminal back as it was.
+void disconnect_terminal();
+// Does that and ends the program.
 [[noreturn]] void end_program(int status);

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "common/cmd/cmd.h"
+#include "common/cmd/context.h"
 #include "common/debug/dbg.h"
 #include "common/memmgr/allocation_log.h"
 #include "common/memmgr/heap.h"
@@ -83,13 +84,16 @@ int show_mallinfo(int argc, char **)
 {
     if (argc > 1)
         return CMD_USAGE_ERROR;
+    // The reports are log lines, so each heading has to be out before.
+    auto report = [](const char *heading, mlimiter_t *limiter) {
+        cmd_printf(heading);
+        cmd_context_flush(cmd_context_current());
+        heap_mallinfo_print(limiter);
+    };
     mlimiter_t *uncached = mlimiter_by_name("uncached");
-    if (uncached->ms) {
-        cmd_printf("mallinfo uncached\n");
-        heap_mallinfo_print(uncached);
-    }
-    cmd_printf("mallinfo heap\n");
-    heap_mallinfo_print(system_limiter());
+    if (uncached->ms)
+        report("mallinfo uncached\n", uncached);
+    report("mallinfo heap\n", system_limiter());
     return CMD_OK;
 }
 

@@ -4,10 +4,11 @@
 #include "kits/board/cpu.h"
 #include "kits/kernel/kernel.h"
 
-// Holds a mutex, after waiting for it as long as it takes.
+// Holds a mutex, after waiting for it as long as it takes. Where nobody may wait (in an interrupt
+// handler or a timer's callback) that is misuse, and reported on the host's error output.
 class mutex_guard {
 public:
-    explicit mutex_guard(tx_mutex &mutex) : mutex_{mutex} { tx_mutex_get(mutex, TX_WAIT_FOREVER); }
+    explicit mutex_guard(tx_mutex &mutex);
     ~mutex_guard() { tx_mutex_put(mutex_); }
     mutex_guard(const mutex_guard &) = delete;
     mutex_guard &operator=(const mutex_guard &) = delete;

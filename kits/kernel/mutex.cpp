@@ -1,8 +1,9 @@
 #include <algorithm>
 
-#include "kits/kernel/kernel.h"
+#include "kits/kernel/guards.h"
 #include "kits/kernel/scheduler.h"
 #include "kits/kernel/thread_core.h"
+#include "machine/core/bus.h"
 
 namespace {
 
@@ -83,6 +84,13 @@ void release_mutexes(tx_thread &thread)
 {
     while (thread.core->owned)
         pass_on(*thread.core->owned);
+}
+
+mutex_guard::mutex_guard(tx_mutex &mutex) : mutex_{mutex}
+{
+    if (tx_status status = tx_mutex_get(mutex, TX_WAIT_FOREVER))
+        machine::report_misuse("kernel", "the mutex \"%s\" can't be held here: status %u",
+                               mutex.name ? mutex.name : "", status);
 }
 
 tx_status tx_mutex_create(tx_mutex &mutex, const char *name, bool inherit)
