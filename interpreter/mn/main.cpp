@@ -18,7 +18,7 @@ constexpr std::uint32_t traceSteps = 0x10;
 // Switches that must work before there is any memory, and the help of all modules.
 void readEarlySwitches(int argc, char *argv[])
 {
-    bool isHelp = hasSwitch(argc, argv, "-help");
+    bool isHelp = optIsGiven(argc, argv, "-help");
     if (isHelp)
         mnUsage(argv[0]);
     if (DBGparseOptions(argc, argv))
@@ -47,8 +47,8 @@ void start(std::span<const mainModule> modules)
 void end(std::span<const mainModule> modules)
 {
     for (auto module = modules.rbegin(); module != modules.rend(); ++module)
-        if (module->end && module->end() && DBGenabled(DBGSYSTEM))
-            BIOSprintf("main: cannot end what %s began\n", module->name);
+        if (module->end)
+            module->end();
 }
 
 // Comes back when no more jobs are to be waited for.

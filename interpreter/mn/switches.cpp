@@ -100,14 +100,6 @@ int startupPrint2(int argc, char *argv[])
 
 }  // namespace
 
-bool hasSwitch(int argc, char *argv[], const char *text)
-{
-    for (int i = 1; i < argc; ++i)
-        if (!std::strcmp(argv[i], text))
-            return true;
-    return false;
-}
-
 int readSettings(int argc, char *argv[])
 {
     if (optFindExact(argc, argv, "-J")) {

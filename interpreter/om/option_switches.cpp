@@ -1,6 +1,7 @@
 // The start-up switches that set options by name.
 #include <cstring>
 
+#include "interpreter/bios/switches.h"
 #include "interpreter/dbg/dbg.h"
 #include "interpreter/om/option_manager.h"
 #include "interpreter/om/option_tables.h"
@@ -71,10 +72,7 @@ int startupOM2(int argc, char **argv)
 
 int helpOM2(int argc, char **argv)
 {
-    for (int i = 1; i < argc; ++i)
-        if (!std::strcmp(argv[i], "-help")) {
-            OMUsage();
-            break;
-        }
+    if (optIsGiven(argc, argv, "-help"))
+        OMUsage();
     return 0;
 }

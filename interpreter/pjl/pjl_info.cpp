@@ -14,7 +14,7 @@ namespace {
 
 void addId(PJLreply &reply)
 {
-    reply.add("@PJL INFO ID\r\n\"%s %s\"\r\n\f", "Jux", "2014-02-21");
+    reply.add("@PJL INFO ID\r\n\"%s %s\"\r\n\f", productName, productDate);
 }
 
 void addList(PJLreply &reply, const char *name, std::initializer_list<const char *> items)

@@ -191,35 +191,11 @@ private:
     int unconsumed = 0;
 };
 
-// Waits for the state manager's word. NODE_RUN: go on; otherwise the end of the job.
-int PJLOffline(STnode *node)
-{
-    int event;
-    void *detail;
-    STRespond(node, &event, &detail);
-    DBGprint(DBGPJL, 1, "PJLOffline received %s\n", nodeEventString(event));
-    switch (event) {
-    case NODE_ABORT:
-        return NODE_EOJ_ABORTED;
-    case NODE_TERMINATE:
-        return NODE_EOJ_TERMINATED;
-    case NODE_RESUME:
-        return NODE_RUN;
-    case NODE_PURGE: {
-        int error = nodeSendControl(node, NODE_PURGED_FAILURE, detail);
-        DBGassert(!error);
-        return NODE_RUN;
-    }
-    default:
-        DBGstop();
-    }
-}
-
 int readAndInterpretLines(STnode *node, PJLLineBuffer &line)
 {
     for (;;) {
         if (line.messagePending || !inputOnline(node)) {
-            int answer = PJLOffline(node);
+            int answer = nodeOffline(node);
             if (answer != NODE_RUN)
                 return answer;
             line.messagePending = false;
@@ -245,7 +221,7 @@ int PJLProcess(STnode *node)
             event = readAndInterpretLines(node, line);
         inputConsume(node, NODE_CONSUME_RESET);
         if (event == NODE_INPUT_OFFLINE)
-            event = PJLOffline(node);
+            event = nodeOffline(node);
     } while (event == NODE_RUN);
     nodeSetPjlContext(node, nullptr);
     outputNonBlocking(node, nullptr, event);
@@ -287,11 +263,6 @@ int PJLStart(STnode *node)
         int error = nodeSendControl(node, answerTo(node, event, detail), detail);
         DBGassert(!error);
     }
-}
-
-int PJLinformation(STnode *, int, void *)
-{
-    return 1;
 }
 
 std::int32_t limitedTimeout(int msPerSecond)
@@ -368,14 +339,8 @@ int PJLSniff(const char *data, int length, const char **next)
 int PJLInstall()
 {
     PJLstatusPrologue();
-    STnodeType *nodeType =
-        nodeTypeCreate("PJL", PJLStart, PJLinformation, PJLSniff, 0, 1, 18000, 23);
-    STnodeType *const nodeTypes[] = {nodeType, nullptr};
-    if (!nodeType || !pipelineTypeCreate("PJL", nodeTypes))
-        return 1;
-    if (int error = eventInstallHandler(STPJLHandleEvent, "PJL"))
+    STnodeType *nodeType = nodeTypeCreate("PJL", PJLStart, nullptr, PJLSniff, 0, 1, 18000, 23);
+    if (int error = pipelineInstall(nodeType))
         return error;
-    OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString("PJL"));
-    DBGprint(DBGSYSTEM, 0x10, "installed %s\n", "PJL");
-    return 0;
+    return eventInstallHandler(STPJLHandleEvent, "PJL");
 }

@@ -35,8 +35,6 @@ struct hostStatus {
 };
 hostStatus status;
 
-constexpr int ENGTONERLOW = 139;
-
 // Printer events that set or clear a condition. A tray that is out can't be taken out again.
 struct condition {
     int setEvent, clearEvent;

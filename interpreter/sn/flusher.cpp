@@ -83,35 +83,6 @@ flushStep examine(const flushWindow &window, flushMode mode)
     return {length, "uel"};
 }
 
-// "Again" is NODE_RUN.
-int flusherOffline(STnode *node)
-{
-    int event;
-    void *detail;
-    STRespond(node, &event, &detail);
-    DBGprint(DBGSNIFFER, traceEvents, "flusherOffline: received %s\n", STeventName(event));
-    int result = NODE_RUN;
-    switch (event) {
-    case NODE_RESUME:
-        break;
-    case NODE_ABORT:
-        result = NODE_EOJ_ABORTED;
-        break;
-    case NODE_TERMINATE:
-        result = NODE_EOJ_TERMINATED;
-        break;
-    case NODE_PURGE: {
-        int error = nodeSendControl(node, NODE_PURGED_FAILURE, nullptr);
-        DBGassert(!error);
-        break;
-    }
-    default:
-        DBGstop();
-    }
-    DBGprint(DBGSNIFFER, traceEvents, "flusherOffline: %s\n", STeventName(result));
-    return result;
-}
-
 int flushOneByte(STnode *node, std::uint32_t timeout)
 {
     const std::uint8_t *data;
@@ -140,7 +111,7 @@ int flusherProcess(STnode *node, STjob *job)
     int result = NODE_RUN;
     while (result == NODE_RUN) {
         if (!inputOnline(node)) {
-            result = flusherOffline(node);
+            result = nodeOffline(node);
             continue;
         }
         flushMode mode = modeOf(jobGetName(job));

@@ -34,7 +34,7 @@ struct snifferContext {
 // Where the previous job began. When the next one begins there too, no language moved the channel.
 struct {
     const IOchannel *channel;
-    std::int32_t position;
+    std::uint32_t position;
 } last;
 
 const char *snifferResultName(int result)
@@ -160,36 +160,13 @@ void decide(const IOchannel *channel, snifferContext *context)
     bool isStuck = last.channel == channel && last.position == channel->bytesConsumed;
     if (isStuck) {
         DBGprint(DBGSNIFFER, traceDecision,
-                 "snifferOnline: avoid infinite loop: use %s, %d on %s\n", "FLUSHER", last.position,
+                 "snifferOnline: avoid infinite loop: use %s, %u on %s\n", "FLUSHER", last.position,
                  channel->name);
         context->result = "FLUSHER";
     }
     last = {isStuck ? nullptr : channel, channel->bytesConsumed};
-    DBGprint(DBGSNIFFER, traceDecision, "snifferOnline: use %s on %s [%d]\n", context->result,
+    DBGprint(DBGSNIFFER, traceDecision, "snifferOnline: use %s on %s [%u]\n", context->result,
              channel->name, channel->bytesConsumed);
-}
-
-// NODE_RUN when the job can go on.
-int snifferOffline(STnode *node, STjob *job)
-{
-    int event;
-    void *detail;
-    STRespond(node, &event, &detail);
-    DBGprint(DBGSNIFFER, traceEvents, "snifferOffline received %s\n", STeventName(event));
-    switch (event) {
-    case NODE_RESUME:
-        return NODE_RUN;
-    case NODE_ABORT:
-        return NODE_EOJ_ABORTED;
-    case NODE_TERMINATE:
-        return NODE_EOJ_TERMINATED;
-    case NODE_PURGE: {
-        int error = nodeSendControl(node, NODE_PURGED_FAILURE, job);
-        DBGassert(!error);
-        return NODE_RUN;
-    }
-    }
-    DBGstop();
 }
 
 int snifferOnline(STnode *node, STjob *job, snifferContext *context)
@@ -197,7 +174,7 @@ int snifferOnline(STnode *node, STjob *job, snifferContext *context)
     int result = NODE_RUN;
     while (result == NODE_RUN) {
         if (!inputOnline(node)) {
-            result = snifferOffline(node, job);
+            result = nodeOffline(node);
             continue;
         }
         context->count = 0;

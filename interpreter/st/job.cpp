@@ -4,12 +4,12 @@
 
 #include "interpreter/dbg/dbg.h"
 #include "interpreter/event/event.h"
+#include "interpreter/include/list.h"
 #include "interpreter/io/channel.h"
 #include "interpreter/od/od.h"
 #include "interpreter/om/option_manager.h"
 #include "interpreter/pm/block_allocator.h"
 #include "interpreter/st/events.h"
-#include "interpreter/st/list.h"
 #include "interpreter/time/timer.h"
 
 namespace {

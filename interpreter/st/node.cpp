@@ -3,11 +3,11 @@
 #include "interpreter/st/node.h"
 
 #include "interpreter/dbg/dbg.h"
+#include "interpreter/include/list.h"
 #include "interpreter/io/channel.h"
 #include "interpreter/om/option_manager.h"
 #include "interpreter/pm/block_allocator.h"
 #include "interpreter/st/job.h"
-#include "interpreter/st/list.h"
 
 namespace {
 

@@ -185,6 +185,10 @@ int nodeEndOfJob(int result);
 int STRespond(STnode *node, int *event, void **detail);
 int nodeSendControl(STnode *node, int event, void *detail);
 
+// For tasks whose input went offline within a job: waits for the state manager's word. NODE_RUN to
+// go on, else the event that ends the job.
+int nodeOffline(STnode *node);
+
 // For the state manager.
 int nodeCallTask(STnode *node);
 int nodeInitialize(STnode *node);  // runs the task until it returns

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "interpreter/dbg/dbg.h"
+#include "interpreter/include/list.h"
 #include "interpreter/pm/block_allocator.h"
-#include "interpreter/st/list.h"
 #include "interpreter/st/node.h"
 
 namespace {

@@ -8,10 +8,10 @@
 #include <utility>
 
 #include "interpreter/dbg/dbg.h"
+#include "interpreter/include/list.h"
 #include "interpreter/om/option_manager.h"
 #include "interpreter/pm/block_allocator.h"
 #include "interpreter/st/job.h"
-#include "interpreter/st/list.h"
 #include "interpreter/st/node.h"
 
 namespace {

@@ -116,6 +116,28 @@ int nodeSendControl(STnode *node, int event, void *detail)
     return 0;
 }
 
+int nodeOffline(STnode *node)
+{
+    int event;
+    void *detail;
+    STRespond(node, &event, &detail);
+    DBGprint(DBGNODES, 0x80, "nodeOffline: %s received %s\n", node->name, STeventName(event));
+    switch (event) {
+    case NODE_RESUME:
+        return NODE_RUN;
+    case NODE_ABORT:
+        return NODE_EOJ_ABORTED;
+    case NODE_TERMINATE:
+        return NODE_EOJ_TERMINATED;
+    case NODE_PURGE: {
+        int error = nodeSendControl(node, NODE_PURGED_FAILURE, detail);
+        DBGassert(!error);
+        return NODE_RUN;
+    }
+    }
+    DBGstop();
+}
+
 int nodeReceivingEvent(STnode *node, int event, void *detail)
 {
     DBGassert(!nodeValidate(node));
