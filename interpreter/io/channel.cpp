@@ -171,8 +171,8 @@ std::int32_t channelInstall(std::uint8_t type, const char *name, std::uint8_t un
 
 void channelRemove(IOchannel *pchan)
 {
-    bool isInstalled = listRemove(channels, pchan);
-    DBGassert(isInstalled);
+    bool is_installed = listRemove(channels, pchan);
+    DBGassert(is_installed);
     free_channel(pchan);
 }
 

@@ -42,7 +42,7 @@ void end()
     function(arguments...);
 }
 
-constexpr mainModule floorModules[] = {
+constexpr mainModule floor_modules[] = {
     {"PMProlog", begin<PMProlog>, end<PMEpilog>},
     {"BuffMgrProlog", begin<BuffMgrProlog>, end<BuffMgrEpilog>},
     {"OMPrologue", begin<OMPrologue, 1>, end<OMEpilogue>},
@@ -77,7 +77,7 @@ int installAllPipelines()
     return 0;
 }
 
-constexpr mainModule serviceModules[] = {
+constexpr mainModule service_modules[] = {
     {"FSIprologue", begin<FSIprologue>, end<FSIepilogue>},
     {"PJLProlog", begin<PJLFSProlog>, end<PJLFSEpilog, 0>},
     {"FSProlog", begin<FSProlog>, end<FSEpilog>},
@@ -91,19 +91,19 @@ constexpr mainModule serviceModules[] = {
     {"installAllPipelines", installAllPipelines, nullptr},
 };
 
-int helpSimulatedDevices(int argc, char *argv[])
+int help_simulated_devices(int argc, char *argv[])
 {
     if (optIsGiven(argc, argv, "-help"))
         simulatedDevicesList();
     return 0;
 }
 
-constexpr switchReader switchReaders[] = {
-    helpOM2, startupOutputDrivers1, helpSimulatedDevices, DBGtimingOption, DBGmemoryOption,
+constexpr switchReader switch_readers[] = {
+    helpOM2, startupOutputDrivers1, help_simulated_devices, DBGtimingOption, DBGmemoryOption,
 };
 
 }  // namespace
 
-const std::span<const mainModule> mainFloor = floorModules;
-const std::span<const mainModule> mainServices = serviceModules;
-const std::span<const switchReader> mainSwitchReaders = switchReaders;
+const std::span<const mainModule> mainFloor = floor_modules;
+const std::span<const mainModule> mainServices = service_modules;
+const std::span<const switchReader> mainSwitchReaders = switch_readers;

@@ -20,7 +20,7 @@ struct language {
     std::string_view name;
     const char *pipeline;
     const char *channel;  // null: the job's own
-    int pclMode;          // 0: as it is
+    int pcl_mode;         // 0: as it is
     int personality;      // 0: as it is
 };
 
@@ -36,7 +36,7 @@ constexpr language languages[] = {
 };
 
 // Any other name is that of a pipeline.
-language languageOf(const PJLtoken &value)
+language language_of(const PJLtoken &value)
 {
     for (const language &known : languages)
         if (known.name.starts_with(value.view()))
@@ -61,8 +61,8 @@ int enter(STnode *node, const language &wanted)
     STjob *job = jobCreateRequest("enter language", pipeline->name, channel);
     if (!job)
         return PJL_GENERAL;
-    if (wanted.pclMode)
-        OMSetCurrentEnum(OMPCLMODE, OMHPPCL4, wanted.pclMode);
+    if (wanted.pcl_mode)
+        OMSetCurrentEnum(OMPCLMODE, OMHPPCL4, wanted.pcl_mode);
     if (wanted.personality) {
         OMSetCurrentEnum(OMPERSONALITY, OMSYSTEM, wanted.personality);
         channel->inputTimeout = PJLjobInputTimeout();
@@ -79,7 +79,7 @@ int PJLenterCMD(STnode *node, int, std::span<PJLtoken> parameters)
 {
     int error = PJL_UNKNOWN_OPTION;
     if (parameters[0].is("LANGUAGE"))
-        error = enter(node, languageOf(parameters[1]));
+        error = enter(node, language_of(parameters[1]));
     if (error)
         PJLerrorMsg(node, error);
     if (error == PJL_UNKNOWN_OPTION)

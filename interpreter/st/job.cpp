@@ -15,7 +15,7 @@
 namespace {
 
 STjob *jobs;
-std::uint32_t nextId;
+std::uint32_t next_id;
 
 void jobSetChannels(STjob *job, IOchannel *channel)
 {
@@ -26,24 +26,24 @@ void jobSetChannels(STjob *job, IOchannel *channel)
 }
 
 // Bytes that went through the job's channels since they were opened.
-std::uint32_t inputTotal(const STjob *job)
+std::uint32_t input_total(const STjob *job)
 {
     return job->input ? job->input->bytesConsumed : 0;
 }
 
-std::uint32_t outputTotal(const STjob *job)
+std::uint32_t output_total(const STjob *job)
 {
     return job->output ? job->output->bytesProduced : 0;
 }
 
-void deleteEndedJob(STjob *job)
+void delete_ended_job(STjob *job)
 {
     void *id = STdetailOf(job->id);
     jobDelete(job);
     eventPost(NODE_JOB_ENDED, id, __FILE__, __LINE__);
 }
 
-IOchannel *getChannel(const char *operation, const STjob *job, IOchannel *channel)
+IOchannel *get_channel(const char *operation, const STjob *job, IOchannel *channel)
 {
     DBGprint(DBGJOBS, 0x8, "%s, job: %s, channel: %s\n", operation, job->name,
              channel ? channel->name : "none");
@@ -55,7 +55,7 @@ IOchannel *getChannel(const char *operation, const STjob *job, IOchannel *channe
 int jobPrologue()
 {
     jobs = nullptr;
-    nextId = 0;
+    next_id = 0;
     return 0;
 }
 
@@ -76,7 +76,7 @@ STjob *jobCreate(const char *name, const char *namePipeline)
     auto *job = bitfieldNew<STjob>();
     if (!job)
         return nullptr;
-    job->id = nextId++;
+    job->id = next_id++;
     job->status = JOB_CREATED;
     job->name = name;
     job->namePipeline = namePipeline;
@@ -143,8 +143,8 @@ int jobRun(STjob *job, STpipeline *pipeline)
     job->startTime = timerNow();
     job->status = JOB_RUNNING;
     job->pipeline = pipeline;
-    job->inputBytes = inputTotal(job);
-    job->outputBytes = outputTotal(job);
+    job->inputBytes = input_total(job);
+    job->outputBytes = output_total(job);
     return 0;
 }
 
@@ -152,8 +152,8 @@ void jobEndRunning(STjob *job, int reason)
 {
     DBGassert(!jobValidate(job));
     DBGassert(job->status == JOB_RUNNING);
-    job->inputBytes = inputTotal(job) - job->inputBytes;
-    job->outputBytes = outputTotal(job) - job->outputBytes;
+    job->inputBytes = input_total(job) - job->inputBytes;
+    job->outputBytes = output_total(job) - job->outputBytes;
     if (jobSidesOutstanding(job)) {
         job->status = JOB_PRINTING;
     } else {
@@ -163,7 +163,7 @@ void jobEndRunning(STjob *job, int reason)
     DBGprint(DBGJOBS, 0x40, "jobEndRunning: %p, %s %s {%s}, %s\n", static_cast<void *>(job),
              job->name, job->namePipeline, jobStatusName(job->status), STeventName(reason));
     if (job->status == JOB_ENDED)
-        deleteEndedJob(job);
+        delete_ended_job(job);
 }
 
 void jobEndPrinting(STjob *job)
@@ -177,7 +177,7 @@ void jobEndPrinting(STjob *job)
              job->name, job->namePipeline, jobStatusName(job->status), jobStatusName(JOB_ENDED));
     jobSetEndTime(job);
     job->status = JOB_ENDED;
-    deleteEndedJob(job);
+    delete_ended_job(job);
 }
 
 int jobDelete(STjob *job)
@@ -191,8 +191,8 @@ int jobDelete(STjob *job)
     }
     DBGprint(DBGJOBS, 0x40, "jobDelete: %p, %s %s [%u]\n", static_cast<void *>(job), job->name,
              job->namePipeline, job->id);
-    bool jobFound = listRemove(jobs, job);
-    DBGassert(jobFound);
+    bool job_found = listRemove(jobs, job);
+    DBGassert(job_found);
     job->status = JOB_DELETED;
     bitfieldFree(job);
     return 0;
@@ -206,25 +206,25 @@ int jobValidate(const STjob *job)
 IOchannel *jobGetInputChannel(const STjob *job)
 {
     DBGassert(!jobValidate(job));
-    return getChannel("jobGetInputChannel", job, job->input);
+    return get_channel("jobGetInputChannel", job, job->input);
 }
 
 IOchannel *jobGetOutputChannel(const STjob *job)
 {
     DBGassert(!jobValidate(job));
-    return getChannel("jobGetOutputChannel", job, job->output);
+    return get_channel("jobGetOutputChannel", job, job->output);
 }
 
 IOchannel *jobGetQaChannel(const STjob *job)
 {
     DBGassert(!jobValidate(job));
-    return getChannel("jobGetQaChannel", job, job->qa);
+    return get_channel("jobGetQaChannel", job, job->qa);
 }
 
 IOchannel *jobGetDebugChannel(const STjob *job)
 {
     DBGassert(!jobValidate(job));
-    return getChannel("jobGetDebugChannel", job, job->debug);
+    return get_channel("jobGetDebugChannel", job, job->debug);
 }
 
 int jobGetDriver(const STjob *job)

@@ -48,8 +48,8 @@ int nodeDelete(STnode *node, int force)
     if (node->job && DBGenabled(DBGNODES))
         BIOSprintf("nodeDelete: %s node has the wrong state to delete: job {%s}\n\n", node->name,
                    node->job->name);
-    bool nodeFound = listRemove(nodes, node);
-    DBGassert(nodeFound);
+    bool node_found = listRemove(nodes, node);
+    DBGassert(node_found);
     bitfieldFree(node);
     return 0;
 }

@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr std::uint32_t usualStackSize = 18000;
-constexpr std::uint16_t usualPriority = 1;
+constexpr std::uint32_t usual_stack_size = 18000;
+constexpr std::uint16_t usual_priority = 1;
 
 STnodeType *nodeTypes;
 
@@ -38,8 +38,8 @@ STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, S
     nodeType->sniff = sniff;
     nodeType->typeFlag1 = typeFlag1;
     nodeType->typeFlag2 = typeFlag2;
-    nodeType->stackSize = stackSize ? stackSize : usualStackSize;
-    nodeType->priority = priority ? priority : usualPriority;
+    nodeType->stackSize = stackSize ? stackSize : usual_stack_size;
+    nodeType->priority = priority ? priority : usual_priority;
     listAppend(nodeTypes, nodeType);
     return nodeType;
 }
@@ -97,8 +97,8 @@ STnodeType *nodeTypeNextSniffer(STnodeType *nodeType, const char **name, STnodeS
 int nodeTypeDelete(STnodeType *nodeType)
 {
     DBGassert(!nodeTypeValidate(nodeType));
-    bool nodeTypeFound = listRemove(nodeTypes, nodeType);
-    DBGassert(nodeTypeFound);
+    bool node_type_found = listRemove(nodeTypes, nodeType);
+    DBGassert(node_type_found);
     bitfieldFree(nodeType);
     return 0;
 }

@@ -16,24 +16,24 @@
 
 namespace {
 
-STpipelineType *pipelineTypes;
+STpipelineType *pipeline_types;
 STpipeline *pipelines;
 
-std::span<STnode *const> nodesOf(const STpipeline *pipeline)
+std::span<STnode *const> nodes_of(const STpipeline *pipeline)
 {
     auto end = std::find(std::begin(pipeline->nodes), std::end(pipeline->nodes), nullptr);
     return {std::begin(pipeline->nodes), end};
 }
 
-bool allNodesAre(const STpipeline *pipeline, int status)
+bool all_nodes_are(const STpipeline *pipeline, int status)
 {
-    auto nodes = nodesOf(pipeline);
+    auto nodes = nodes_of(pipeline);
     return std::all_of(nodes.begin(), nodes.end(),
                        [status](const STnode *node) { return node->status == status; });
 }
 
 // False when the node still works, or sleeps and may not be woken.
-bool letNodeGo(STpipeline *pipeline, STnode *node, int force)
+bool let_node_go(STpipeline *pipeline, STnode *node, int force)
 {
     switch (node->status) {
     case NODE_STATUS_CREATED:
@@ -65,7 +65,7 @@ bool letNodeGo(STpipeline *pipeline, STnode *node, int force)
 int pipelineTypePrologue()
 {
     DBGprint(DBGPIPELINES, 0x2, "pipelineTypePrologue\n");
-    pipelineTypes = nullptr;
+    pipeline_types = nullptr;
     return 0;
 }
 
@@ -79,15 +79,15 @@ STpipelineType *pipelineTypeCreate(const char *name, STnodeType *const *nodeType
         return nullptr;
     pipelineType->name = name;
     pipelineType->nodeTypes[0] = *nodeTypes;
-    pipelineType->next = pipelineTypes;
-    pipelineTypes = pipelineType;
+    pipelineType->next = pipeline_types;
+    pipeline_types = pipelineType;
     return pipelineType;
 }
 
 STpipelineType *pipelineTypeFindByName(const char *name)
 {
     DBGprint(DBGPIPELINES, 0x10, "pipelineTypeFindByName: %s\n", name);
-    for (STpipelineType *pipelineType = pipelineTypes; pipelineType;
+    for (STpipelineType *pipelineType = pipeline_types; pipelineType;
          pipelineType = pipelineType->next)
         if (!std::strcmp(pipelineType->name, name))
             return pipelineType;
@@ -102,8 +102,8 @@ int pipelineTypeValidate(const STpipelineType *pipelineType)
 int pipelineTypeEpilogue()
 {
     DBGprint(DBGPIPELINES, 0x2, "pipelineTypeEpilogue\n");
-    while (STpipelineType *pipelineType = pipelineTypes) {
-        pipelineTypes = pipelineType->next;
+    while (STpipelineType *pipelineType = pipeline_types) {
+        pipeline_types = pipelineType->next;
         bitfieldFree(pipelineType);
     }
     return 0;
@@ -247,11 +247,11 @@ void pipelineEvent(STpipeline *pipeline, STnode *, int event, void *)
     case NODE_INPUT_END_CHANNEL:
     case NODE_INPUT_EOJ:
     case NODE_INPUT_TIMEOUT:
-        if (allNodesAre(pipeline, NODE_STATUS_INITIALIZED))
+        if (all_nodes_are(pipeline, NODE_STATUS_INITIALIZED))
             pipeline->status = PIPELINE_INITIALIZED;
         return;
     case NODE_DEINITIALIZED:
-        if (allNodesAre(pipeline, NODE_STATUS_DEINITIALIZED))
+        if (all_nodes_are(pipeline, NODE_STATUS_DEINITIALIZED))
             pipeline->status = PIPELINE_CREATED;
         return;
     case NODE_INITIALIZED_FAILURE:
@@ -269,7 +269,7 @@ void pipelineClearNodesJob(STpipeline *pipeline, STjob *job)
     DBGassert(!pipelineValidate(pipeline));
     DBGassert(!jobValidate(job));
     DBGprint(DBGPIPELINES, 0x4, "pipelineClearNodesJob: %s %s\n", job->name, job->namePipeline);
-    for (STnode *node : nodesOf(pipeline)) {
+    for (STnode *node : nodes_of(pipeline)) {
         DBGassert(node->job == job);
         node->job = nullptr;
     }
@@ -280,7 +280,7 @@ int pipelineDeinitialize(STpipeline *pipeline, int keepPermanent, int force)
     DBGassert(!pipelineValidate(pipeline));
     DBGprint(DBGPIPELINES, 0x10, "pipelineDeinitialize: %s with force=%d\n", pipeline->name, force);
     DBGassert(pipeline->nodes[0]);
-    for (STnode *node : nodesOf(pipeline)) {
+    for (STnode *node : nodes_of(pipeline)) {
         int error = nodeDeinitialize(node, keepPermanent, force);
         DBGassert(!error);
     }
@@ -294,7 +294,7 @@ int pipelineEndJob(STpipeline *pipeline, STjob *job, int reason)
     DBGprint(DBGPIPELINES, 0x10, "pipelineEndJob: %s: %s %s\n", pipeline->name, job->name,
              job->namePipeline);
     int statePreserved = 0;
-    for (STnode *node : nodesOf(pipeline)) {
+    for (STnode *node : nodes_of(pipeline)) {
         if (node->status != NODE_STATUS_INITIALIZED) {
             DBGprint(DBGPIPELINES, 0x10, "pipelineEndJob: %s %s, but %s is not ready\n",
                      pipeline->name, job->name, node->name);
@@ -311,11 +311,11 @@ int pipelineDelete(STpipeline *pipeline, int force)
 {
     DBGassert(!pipelineValidate(pipeline));
     DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: %s with force=%d\n", pipeline->name, force);
-    for (STnode *node : nodesOf(pipeline))
-        if (!letNodeGo(pipeline, node, force))
+    for (STnode *node : nodes_of(pipeline))
+        if (!let_node_go(pipeline, node, force))
             return 0;
-    bool pipelineFound = listRemove(pipelines, pipeline);
-    DBGassert(pipelineFound);
+    bool pipeline_found = listRemove(pipelines, pipeline);
+    DBGassert(pipeline_found);
     pipeline->status = PIPELINE_DELETING;
     pipelineDeleteNodes(pipeline, force);
     pipeline->status = PIPELINE_DELETED;

@@ -16,7 +16,7 @@ struct response {
 response responses[MAXRESPDEPTH];
 int resp_depth;
 
-bool endsJob(int event)
+bool ends_job(int event)
 {
     return (event >= NODE_EOJ_NORMAL && event <= NODE_EOJ_FLUSH) ||
            event == NODE_INPUT_END_CHANNEL || event == NODE_INPUT_EOJ ||
@@ -25,7 +25,7 @@ bool endsJob(int event)
 
 // The status that a node's own event leads to, or 0 when it stays as it is. `valid` tells whether
 // the event fits the present status.
-int statusAfter(const STnode *node, int event, const void *detail, bool *valid)
+int status_after(const STnode *node, int event, const void *detail, bool *valid)
 {
     int status = node->status;
     *valid = true;
@@ -52,7 +52,7 @@ int statusAfter(const STnode *node, int event, const void *detail, bool *valid)
         *valid = status == NODE_STATUS_RUNNING;
         return 0;
     }
-    if (!endsJob(event)) {
+    if (!ends_job(event)) {
         if (DBGenabled(DBG))
             BIOSprintf("nodeSentEvent: unknown %s from node: %s {%s}\n", STeventName(event),
                        node->name, nodeGetStatusName(node));
@@ -107,7 +107,7 @@ int nodeSendControl(STnode *node, int event, void *detail)
         return refused;
     if (event == NODE_OUT_OF_MEMORY)
         node->progress = NODE_PROGRESS_OUT_OF_MEMORY;
-    if (endsJob(event) && event != NODE_EOJ_TIMEDOUT && event != NODE_EOJ_TERMINATED) {
+    if (ends_job(event) && event != NODE_EOJ_TIMEDOUT && event != NODE_EOJ_TERMINATED) {
         node->progress = NODE_PROGRESS_ENDED;
         int error = nodeChangeStatus(node, NODE_STATUS_SENT_CONTROL_EOJ, 0);
         DBGassert(!error);
@@ -163,7 +163,7 @@ int nodeSentEvent(STnode *node, int event, void *detail)
     DBGprint(DBGNODES, 0x80, "nodeSentEvent: %s from node: %s {%s}\n", STeventName(event),
              node->name, nodeGetStatusName(node));
     bool valid;
-    int status = statusAfter(node, event, detail, &valid);
+    int status = status_after(node, event, detail, &valid);
     if (!valid) {
         if (DBGenabled(DBG))
             BIOSprintf("nodeSentEvent: %s from node with bad status: %s {%s}\n", STeventName(event),
