@@ -231,38 +231,18 @@ int PJLProcess(STnode *node)
 
 int answer_to(STnode *node, int event, void *detail)
 {
-    switch (event) {
-    case NODE_INITIALIZE:
-        OMSetCurrentEnum(PJLRENDERMODEL, OMSYSTEM, OMrenderModel::NONE);
-        return NODE_INITIALIZED;
-    case NODE_DEINITIALIZE:
-        return NODE_DEINITIALIZED;
-    case NODE_START_JOB:
+    if (event == NODE_START_JOB) {
         DBGassert(!jobValidate(static_cast<STjob *>(detail)));
         return PJLProcess(node);
-    case NODE_ABORT:
-        return NODE_ABORTED;
-    case NODE_TERMINATE:
-        return NODE_TERMINATED;
-    case NODE_PURGE:
-        return NODE_PURGED_FAILURE;
-    default:
-        BIOSprintf("PJLStart received unknown %s\n", nodeEventString(event));
-        DBGstop();
     }
+    if (event == NODE_INITIALIZE)
+        OMSetCurrentEnum(PJLRENDERMODEL, OMSYSTEM, OMrenderModel::NONE);
+    return nodeUsualAnswer(node, event);
 }
 
 int PJLStart(STnode *node)
 {
-    for (;;) {
-        int event;
-        void *detail;
-        STRespond(node, &event, &detail);
-        if (event == NODE_RETURN)
-            return 0;
-        int error = nodeSendControl(node, answer_to(node, event, detail), detail);
-        DBGassert(!error);
-    }
+    return nodeServe(node, answer_to);
 }
 
 std::int32_t limited_timeout(int ms_per_second)

@@ -167,40 +167,9 @@ int flusherInstall()
 
 int flusherStart(STnode *node)
 {
-    for (;;) {
-        int event;
-        void *detail;
-        STRespond(node, &event, &detail);
-        DBGprint(DBGSNIFFER, trace_events, "flusherStart: received %s\n", STeventName(event));
-        int answer;
-        switch (event) {
-        case NODE_INITIALIZE:
-            answer = NODE_INITIALIZED;
-            break;
-        case NODE_DEINITIALIZE:
-            answer = NODE_DEINITIALIZED;
-            break;
-        case NODE_START_JOB:
-            answer = nodeEndOfJob(flusherProcess(node, static_cast<STjob *>(detail)));
-            break;
-        case NODE_RETURN:
-            return 0;
-        case NODE_ABORT:
-            answer = NODE_ABORTED;
-            break;
-        case NODE_TERMINATE:
-            answer = NODE_TERMINATED;
-            break;
-        case NODE_PURGE:
-            answer = NODE_PURGED_FAILURE;
-            break;
-        default:
-            BIOSprintf("flusherStart: unknown event: %s\n", STeventName(event));
-            DBGstop();
-        }
-        DBGprint(DBGSNIFFER, trace_events, "flusherStart: sending %s (%p)\n", STeventName(answer),
-                 detail);
-        int error = nodeSendControl(node, answer, detail);
-        DBGassert(!error);
-    }
+    return nodeServe(node, [](STnode *flusher, int event, void *detail) {
+        return event == NODE_START_JOB
+                   ? nodeEndOfJob(flusherProcess(flusher, static_cast<STjob *>(detail)))
+                   : nodeUsualAnswer(flusher, event);
+    });
 }

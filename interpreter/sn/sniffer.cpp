@@ -179,7 +179,6 @@ int snifferOnline(STnode *node, STjob *job, snifferContext *context)
         }
         context->count = 0;
         context->result = nullptr;
-        context->defaultName = default_name_for(context->personality, job->input);
         result = collect(node, job, context);
         inputConsume(node, NODE_CONSUME_RESET);
         if (result == NODE_INPUT_OFFLINE)
@@ -191,19 +190,21 @@ int snifferOnline(STnode *node, STjob *job, snifferContext *context)
 }
 
 // Finds the job's language and requests a job for it. Returns the end of this one.
-int sniff_job(STnode *node, STjob *job, snifferContext *context)
+int sniff_job(STnode *node, STjob *job)
 {
     DBGassert(!jobValidate(job));
     IOchannel *input = jobGetInputChannel(job);
     DBGassert(!channelValidate(input));
     OMSetCurrentEnum(OMPERSONALITY, OMSYSTEM, OMGetDefaultEnum(OMPERSONALITY, OMSYSTEM));
-    context->personality = OMGetCurrentEnum(OMPERSONALITY, OMSYSTEM);
+    snifferContext context{};
+    context.personality = OMGetCurrentEnum(OMPERSONALITY, OMSYSTEM);
+    context.defaultName = default_name_for(context.personality, input);
     DBGprint(DBGSNIFFER, trace_events, "sniffer: personality %s\n",
-             OMEnumName(OMPERSONALITY, OMSYSTEM, context->personality));
+             OMEnumName(OMPERSONALITY, OMSYSTEM, context.personality));
 
-    int result = nodeEndOfJob(snifferOnline(node, job, context));
-    DBGprint(DBGJOBS, 0x40, "sniffer: %s, input channel %s\n", context->result, input->name);
-    STjob *next = jobCreateRequest(SNIFFED_TO, context->result, input);
+    int result = nodeEndOfJob(snifferOnline(node, job, &context));
+    DBGprint(DBGJOBS, 0x40, "sniffer: %s, input channel %s\n", context.result, input->name);
+    STjob *next = jobCreateRequest(SNIFFED_TO, context.result, input);
     if (!next)
         return NODE_EOJ_FLUSH;
     int error = nodeSendControl(node, NODE_JOB_REQUEST, next);
@@ -218,6 +219,17 @@ void report_memory(const char *format)
                    static_cast<int>(bitfieldPoolSize() - bitfieldBytesInUse()));
 }
 
+int answer_to(STnode *node, int event, void *detail)
+{
+    if (event == NODE_START_JOB)
+        return sniff_job(node, static_cast<STjob *>(detail));
+    if (event == NODE_INITIALIZE)
+        report_memory("sniffer: ");
+    else if (event == NODE_DEINITIALIZE)
+        report_memory("sniffer: deinitialized ");
+    return nodeUsualAnswer(node, event);
+}
+
 }  // namespace
 
 int installsniffer()
@@ -228,38 +240,5 @@ int installsniffer()
 
 int sniffer(STnode *node)
 {
-    snifferContext context{};
-    for (;;) {
-        int event;
-        void *detail;
-        STRespond(node, &event, &detail);
-        DBGprint(DBGSNIFFER, trace_events, "sniffer: received %s\n", STeventName(event));
-        int answer;
-        switch (event) {
-        case NODE_INITIALIZE:
-            report_memory("sniffer: ");
-            answer = NODE_INITIALIZED;
-            break;
-        case NODE_DEINITIALIZE:
-            report_memory("sniffer: deinitialized ");
-            answer = NODE_DEINITIALIZED;
-            break;
-        case NODE_START_JOB:
-            answer = sniff_job(node, static_cast<STjob *>(detail), &context);
-            break;
-        case NODE_RETURN:
-            return 0;
-        case NODE_PURGE:
-            answer = NODE_PURGED_FAILURE;
-            break;
-        default:
-            if (DBGenabled(DBG))
-                BIOSprintf("sniffer: unknown event: %s\n", STeventName(event));
-            DBGstop();
-        }
-        DBGprint(DBGSNIFFER, trace_events, "sniffer: sending %s (%p)\n", STeventName(answer),
-                 detail);
-        int error = nodeSendControl(node, answer, detail);
-        DBGassert(!error);
-    }
+    return nodeServe(node, answer_to);
 }

@@ -116,6 +116,40 @@ int nodeSendControl(STnode *node, int event, void *detail)
     return 0;
 }
 
+int nodeServe(STnode *node, int (*answer)(STnode *node, int event, void *detail))
+{
+    for (;;) {
+        int event;
+        void *detail;
+        STRespond(node, &event, &detail);
+        DBGprint(DBGNODES, 0x80, "%s: received %s\n", node->name, STeventName(event));
+        if (event == NODE_RETURN)
+            return 0;
+        int reply = answer(node, event, detail);
+        DBGprint(DBGNODES, 0x80, "%s: sending %s (%p)\n", node->name, STeventName(reply), detail);
+        int error = nodeSendControl(node, reply, detail);
+        DBGassert(!error);
+    }
+}
+
+int nodeUsualAnswer(const STnode *node, int event)
+{
+    switch (event) {
+    case NODE_INITIALIZE:
+        return NODE_INITIALIZED;
+    case NODE_DEINITIALIZE:
+        return NODE_DEINITIALIZED;
+    case NODE_ABORT:
+        return NODE_ABORTED;
+    case NODE_TERMINATE:
+        return NODE_TERMINATED;
+    case NODE_PURGE:
+        return NODE_PURGED_FAILURE;
+    }
+    BIOSprintf("%s: unknown event: %s\n", node->name, STeventName(event));
+    DBGstop();
+}
+
 int nodeOffline(STnode *node)
 {
     int event;
