@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr std::uint32_t trace_steps = 0x10;
+
 // Ends the text at the first `separator` and returns what follows it, or null without one.
 char *split_at(char separator, char *text)
 {
@@ -55,7 +57,7 @@ bool set_by_name(char *key, const char *value)
 
 int startupOM2(int argc, char **argv)
 {
-    DBGprint(DBGSYSTEM, 0x10, "startupOM2\n");
+    DBGprint(DBGSYSTEM, trace_steps, "startupOM2\n");
     int faults = 0;
     for (int i = 1; i < argc; ++i) {
         char *text = argv[i] + (argv[i][0] == '-');

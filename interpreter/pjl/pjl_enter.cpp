@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr std::uint32_t trace_steps = 0x1;
+
 struct language {
     std::string_view name;
     const char *pipeline;
@@ -50,12 +52,12 @@ int enter(STnode *node, const language &wanted)
 {
     IOchannel *channel = wanted.channel ? channelFindByName(wanted.channel) : PJLinputChannel(node);
     if (!channel) {
-        DBGprint(DBGPJL, 1, "PJLenterCMD: cannot find channel: %s\n", wanted.channel);
+        DBGprint(DBGPJL, trace_steps, "PJLenterCMD: cannot find channel: %s\n", wanted.channel);
         return PJL_UNSUPPORTED_LANGUAGE;
     }
     const STpipelineType *pipeline = pipelineTypeFindByName(wanted.pipeline);
     if (!pipeline) {
-        DBGprint(DBGPJL, 1, "PJLenterCMD: cannot find pipeline: %s\n", wanted.pipeline);
+        DBGprint(DBGPJL, trace_steps, "PJLenterCMD: cannot find pipeline: %s\n", wanted.pipeline);
         return PJL_UNSUPPORTED_LANGUAGE;
     }
     STjob *job = jobCreateRequest("enter language", pipeline->name, channel);

@@ -18,6 +18,8 @@
 
 namespace {
 
+constexpr std::uint32_t trace_steps = 0x1;
+
 constexpr int longest_file_name = 255;
 constexpr int longest_path = 272;
 
@@ -73,10 +75,11 @@ int GetVolNum(std::string_view volume)
 {
     for (int i = 0; i < files.volume_count; ++i)
         if (volume == files.volumes[i].name) {
-            DBGprint(DBGPJL, 1, "GetVolNum: volume '%s' is volNum %d\n", files.volumes[i].name, i);
+            DBGprint(DBGPJL, trace_steps, "GetVolNum: volume '%s' is volNum %d\n",
+                     files.volumes[i].name, i);
             return i;
         }
-    DBGprint(DBGPJL, 1, "GetVolNum: ERROR: volume '%.*s' unknown\n",
+    DBGprint(DBGPJL, trace_steps, "GetVolNum: ERROR: volume '%.*s' unknown\n",
              static_cast<int>(volume.size()), volume.data());
     return -1;
 }
@@ -225,7 +228,8 @@ public:
             return;
         handle = FSIopen(files.path, write_mode, create_flags);
         if (handle < 0) {
-            DBGprint(DBGPJL, 1, "PJLFSDownload: FSIopen(%s) error %d\n", files.path, handle);
+            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: FSIopen(%s) error %d\n", files.path,
+                     handle);
             PJLfsErrorCode(handle);
         }
         complete = handle >= 0;
@@ -237,15 +241,16 @@ public:
         if (handle < 0)
             return;
         if (int error = FSIclose(handle)) {
-            DBGprint(DBGPJL, 1, "PJLFSDownload: error %d from FSIclose of \"%s\"\n", error,
-                     files.path);
+            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: error %d from FSIclose of \"%s\"\n",
+                     error, files.path);
             complete = false;
         }
         if (complete)
-            DBGprint(DBGPJL, 1, "PJLFSDownload: DOWNLOAD OKAY: \"%s\", %d bytes\n", files.path,
-                     files.size);
+            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: DOWNLOAD OKAY: \"%s\", %d bytes\n",
+                     files.path, files.size);
         else if (int error = FSIdelete(files.path, 0))
-            DBGprint(DBGPJL, 1, "PJLFSDownload: FSIdelete(%s) error %d\n", files.path, error);
+            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: FSIdelete(%s) error %d\n", files.path,
+                     error);
     }
     stored_file(const stored_file &) = delete;
 
@@ -256,8 +261,8 @@ public:
         int written = FSIwrite(handle, data, count);
         if (written == count)
             return;
-        DBGprint(DBGPJL, 1, "PJLFSDownload: consuming %d because write returned %d\n", count,
-                 written);
+        DBGprint(DBGPJL, trace_steps, "PJLFSDownload: consuming %d because write returned %d\n",
+                 count, written);
         if (written < 0)
             PJLfsErrorCode(written);
         else
@@ -279,7 +284,7 @@ int PJLFSProlog()
     files = {};
     FSIpartitions partitions;
     if (int error = FSIpartitiontab(&partitions)) {
-        DBGprint(DBGPJL, 1, "PJLFSProlog: FSIpartitiontab() error %d\n", error);
+        DBGprint(DBGPJL, trace_steps, "PJLFSProlog: FSIpartitiontab() error %d\n", error);
         return 1;
     }
     for (int i = 0; i < partitions.count; ++i) {
@@ -296,7 +301,7 @@ int PJLFSEpilog(int)
     while (files.volume_count) {
         const char *name = files.volumes[--files.volume_count].name;
         if (int error = FSIunalias(name))
-            DBGprint(DBGPJL, 1, "PJLFSEpilog: FSIunalias(%s) error %d\n", name, error);
+            DBGprint(DBGPJL, trace_steps, "PJLFSEpilog: FSIunalias(%s) error %d\n", name, error);
     }
     return 0;
 }
@@ -320,7 +325,7 @@ int PJLfsinitCMD(STnode *node, int, std::span<PJLtoken> parameters)
         report(PJLFS_UNKNOWN_VOLUME);
         return 0;
     }
-    DBGprint(DBGPJL, 1, "I plan on formatting the file system\n");
+    DBGprint(DBGPJL, trace_steps, "I plan on formatting the file system\n");
     if (int error = FSIformat(files.volumes[path.volume].partition, 0))
         PJLfsErrorCode(error);
     return 0;
@@ -345,7 +350,7 @@ int PJLfsdownloadCMD(STnode *node, int personality, std::span<PJLtoken> paramete
 
 void PJLFSDownload(STnode *node, bool storing)
 {
-    DBGprint(DBGPJL, 1, "PJLFSDownload: %s download file \"%s\", size %d\n",
+    DBGprint(DBGPJL, trace_steps, "PJLFSDownload: %s download file \"%s\", size %d\n",
              storing ? "STORING" : "DISCARDING", files.path, files.size);
     stored_file file(storing);
     int remaining = files.size;
@@ -353,7 +358,8 @@ void PJLFSDownload(STnode *node, bool storing)
         const std::uint8_t *data;
         int count = inputBlocking(node, &data, jobGetInputTimeout(nodeGetJob(node)));
         if (count <= 0) {
-            DBGprint(DBGPJL, 1, "PJLFSDownload: %s, QUITING DOWNLOAD with downloadRemaining %d\n",
+            DBGprint(DBGPJL, trace_steps,
+                     "PJLFSDownload: %s, QUITING DOWNLOAD with downloadRemaining %d\n",
                      nodeEventString(count), remaining);
             report(PJLFS_DATA_MISSING);
             file.fail();

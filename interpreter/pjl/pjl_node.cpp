@@ -20,6 +20,8 @@
 
 namespace {
 
+constexpr std::uint32_t trace_steps = 0x1;
+
 constexpr char ESC = '\x1b';
 constexpr std::string_view UEL = "\x1b%-12345X";  // ends every language
 constexpr std::string_view marker = "@PJL";
@@ -225,7 +227,7 @@ int PJLProcess(STnode *node)
     } while (event == NODE_RUN);
     nodeSetPjlContext(node, nullptr);
     outputNonBlocking(node, nullptr, event);
-    DBGprint(DBGPJL, 1, "PJLProcess returning %s\n", nodeEventString(event));
+    DBGprint(DBGPJL, trace_steps, "PJLProcess returning %s\n", nodeEventString(event));
     return event;
 }
 
@@ -302,7 +304,7 @@ int PJLSniff(const char *data, int length, const char **next)
             return SNIFF_SUCCESS;
         }
         if (text.starts_with("@PJL ")) {
-            DBGprint(DBGPJL, 1,
+            DBGprint(DBGPJL, trace_steps,
                      "PJLSniff: this job does not begin with UEL but \"@PJL \". Though, we will "
                      "assume sniffed PJL.\n");
             *next = data;
@@ -311,7 +313,7 @@ int PJLSniff(const char *data, int length, const char **next)
         *next = end;
         return SNIFF_FAILURE;
     }
-    DBGprint(DBGPJL, 1, "PJLSniff not enough characters %d \n", length);
+    DBGprint(DBGPJL, trace_steps, "PJLSniff not enough characters %d \n", length);
     *next = end;
     return SNIFF_UNKNOWN;
 }

@@ -19,6 +19,9 @@ char PJLreply::text[PJLbufSize];
 
 namespace {
 
+constexpr std::uint32_t trace_steps = 0x1;
+constexpr std::uint32_t trace_details = 0x2;
+
 constexpr int shortest_period = 5, longest_period = 300;
 
 enum ustatus_mode { ustatus_off, ustatus_on, ustatus_verbose };
@@ -67,7 +70,7 @@ void submit(IOchannel *channel, char *block, const char *text)
 // Without memory the host gets the message instead.
 void send(IOchannel *channel, const char *text, const char *no_memory)
 {
-    DBGprint(DBGPJL, 1, "%s", text);
+    DBGprint(DBGPJL, trace_steps, "%s", text);
     std::size_t size = std::strlen(text) + 1;
     char *block = static_cast<char *>(bitfieldMalloc(size));
     if (block)
@@ -150,8 +153,8 @@ void side_complete(void *job)
     if (!channel)
         return;
     ++channel->pagesCompleted;
-    DBGprint(DBGPJL, 1, "STPJLHandleEvent: PJL Job \"%s\" page %d complete\n", channel->jobName,
-             channel->pagesCompleted);
+    DBGprint(DBGPJL, trace_steps, "STPJLHandleEvent: PJL Job \"%s\" page %d complete\n",
+             channel->jobName, channel->pagesCompleted);
     PJLpageStatus(channel->pagesCompleted);
 }
 
@@ -260,7 +263,7 @@ void PJLerrorMsg(STnode *node, int code)
 {
     PJLreply reply;
     reply.add("@PJL USTATUS DEVICE\r\nCODE=%u\r\n\f", static_cast<unsigned>(code));
-    DBGprint(DBGPJL, 1, "PJLerrorMsg():%s", static_cast<const char *>(reply));
+    DBGprint(DBGPJL, trace_steps, "PJLerrorMsg():%s", static_cast<const char *>(reply));
     if (status.device_mode == ustatus_verbose)
         PJLoutMsg(node, reply);
 }
@@ -307,10 +310,10 @@ void PJLjobStatus(bool start)
 
 int STPJLHandleEvent(STnode *, int event, void *job)
 {
-    DBGprint(DBGPJL, 2, "STPJLHandleEvent: received %s\n", STeventName(event));
+    DBGprint(DBGPJL, trace_details, "STPJLHandleEvent: received %s\n", STeventName(event));
     if (!handle(event, job))
         return 0;
-    DBGprint(DBGPJL, 2, "STPJLHandleEvent: handled %s\n", STeventName(event));
+    DBGprint(DBGPJL, trace_details, "STPJLHandleEvent: handled %s\n", STeventName(event));
     return 1;
 }
 

@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr std::uint32_t trace_steps = 0x1;
+
 constexpr PJLrange none = {};
 constexpr int any = EMULATION_NONE, pcl = EMULATION_PCL;
 constexpr int printer = OMPRINTER, system_wide = OMSYSTEM;
@@ -133,13 +135,13 @@ PJLrange PJLrangeOf(const PJLvariable &variable)
 
 int PJLSetCurrent(std::span<PJLtoken> parameters, int personality)
 {
-    DBGprint(DBGPJL, 1, "PJLSetCurrent(): called\n");
+    DBGprint(DBGPJL, trace_steps, "PJLSetCurrent(): called\n");
     return set(parameters, personality, PJLlevel::current);
 }
 
 int PJLSetDefault(std::span<PJLtoken> parameters, int personality)
 {
-    DBGprint(DBGPJL, 1, "PJLSetDefault(): called\n");
+    DBGprint(DBGPJL, trace_steps, "PJLSetDefault(): called\n");
     return set(parameters, personality, PJLlevel::defaults);
 }
 
@@ -167,14 +169,14 @@ void PJLlistValue(const PJLvariable &variable, PJLvalue &value)
 
 int PJLReset()
 {
-    DBGprint(DBGPJL, 1, "PJLReset() called\n");
+    DBGprint(DBGPJL, trace_steps, "PJLReset() called\n");
     OMDefaulttoCurrent(OMGROUP_PJL);
     return PJL_OK;
 }
 
 int PJLInitialize()
 {
-    DBGprint(DBGPJL, 1, "PJLInitialize() called\n");
+    DBGprint(DBGPJL, trace_steps, "PJLInitialize() called\n");
     if (!OMDefaultsUnlocked())
         return PJL_LOCKED;
     OMFactoryToDefault(OMGROUP_PJL);

@@ -20,6 +20,7 @@ constexpr std::uint32_t trace_best = 0x8;
 constexpr std::uint32_t trace_decision = 0x10;
 constexpr std::uint32_t trace_events = 0x40;
 constexpr std::uint32_t trace_input = 0x80;
+constexpr std::uint32_t trace_jobs = 0x40;  // of the job module
 
 constexpr int SNIFF_LENGTH = 2500;
 
@@ -203,7 +204,7 @@ int sniff_job(STnode *node, STjob *job)
              OMEnumName(OMPERSONALITY, OMSYSTEM, context.personality));
 
     int result = nodeEndOfJob(snifferOnline(node, job, &context));
-    DBGprint(DBGJOBS, 0x40, "sniffer: %s, input channel %s\n", context.result, input->name);
+    DBGprint(DBGJOBS, trace_jobs, "sniffer: %s, input channel %s\n", context.result, input->name);
     STjob *next = jobCreateRequest(SNIFFED_TO, context.result, input);
     if (!next)
         return NODE_EOJ_FLUSH;

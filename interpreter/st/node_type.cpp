@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr std::uint32_t trace_nodes = 0x40;
+
 constexpr std::uint32_t usual_stack_size = 18000;
 constexpr std::uint16_t usual_priority = 1;
 
@@ -27,8 +29,8 @@ STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, S
                            std::uint32_t stackSize, std::uint16_t priority)
 {
     DBGassert(name);
-    DBGprint(DBGNODES, 0x40, "nodeTypeCreate: %s, stack: %u, priority: %d\n", name, stackSize,
-             priority);
+    DBGprint(DBGNODES, trace_nodes, "nodeTypeCreate: %s, stack: %u, priority: %d\n", name,
+             stackSize, priority);
     auto *nodeType = bitfieldNew<STnodeType>();
     if (!nodeType)
         return nullptr;

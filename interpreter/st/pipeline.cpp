@@ -16,6 +16,12 @@
 
 namespace {
 
+constexpr std::uint32_t trace_start = 0x2;
+constexpr std::uint32_t trace_search = 0x4;
+constexpr std::uint32_t trace_deletion = 0x8;
+constexpr std::uint32_t trace_pipelines = 0x10;
+constexpr std::uint32_t trace_steps = 0x10;  // of the start-up
+
 STpipelineType *pipeline_types;
 STpipeline *pipelines;
 
@@ -39,24 +45,25 @@ bool let_node_go(STpipeline *pipeline, STnode *node, int force)
     case NODE_STATUS_CREATED:
     case NODE_STATUS_INITIALIZED_FAILURE:
     case NODE_STATUS_RETURNED:
-        DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: node: %s\n", node->name);
+        DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDelete: node: %s\n", node->name);
         return true;
     case NODE_STATUS_SLEEPING:
         if (!force)
             break;
-        DBGprint(DBGPIPELINES, 0x10, "pipelineDeleteForced: node: %s\n", node->name);
+        DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDeleteForced: node: %s\n", node->name);
         nodeDeinitialize(node, 0, force);
         nodeCallTask(node);
         return true;
     }
 
-    DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: cannot delete all nodes of %s\n", pipeline->name);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDelete: cannot delete all nodes of %s\n",
+             pipeline->name);
     nodePrint("pipelineDelete: cannot delete a pipeline\n");
     if (node->status == NODE_STATUS_SLEEPING)
         pipeline->status = PIPELINE_CREATED;
     else
-        DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: node %s has bad status {%s}\n", node->name,
-                 nodeGetStatusName(node));
+        DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDelete: node %s has bad status {%s}\n",
+                 node->name, nodeGetStatusName(node));
     return false;
 }
 
@@ -64,7 +71,7 @@ bool let_node_go(STpipeline *pipeline, STnode *node, int force)
 
 int pipelineTypePrologue()
 {
-    DBGprint(DBGPIPELINES, 0x2, "pipelineTypePrologue\n");
+    DBGprint(DBGPIPELINES, trace_start, "pipelineTypePrologue\n");
     pipeline_types = nullptr;
     return 0;
 }
@@ -73,7 +80,7 @@ STpipelineType *pipelineTypeCreate(const char *name, STnodeType *const *nodeType
 {
     DBGassert(*nodeTypes);
     DBGassert(!*(nodeTypes + 1));
-    DBGprint(DBGPIPELINES, 0x2, "pipelineCreate: %s %s\n", name, (*nodeTypes)->name);
+    DBGprint(DBGPIPELINES, trace_start, "pipelineCreate: %s %s\n", name, (*nodeTypes)->name);
     auto *pipelineType = bitfieldNew<STpipelineType>();
     if (!pipelineType)
         return nullptr;
@@ -86,7 +93,7 @@ STpipelineType *pipelineTypeCreate(const char *name, STnodeType *const *nodeType
 
 STpipelineType *pipelineTypeFindByName(const char *name)
 {
-    DBGprint(DBGPIPELINES, 0x10, "pipelineTypeFindByName: %s\n", name);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineTypeFindByName: %s\n", name);
     for (STpipelineType *pipelineType = pipeline_types; pipelineType;
          pipelineType = pipelineType->next)
         if (!std::strcmp(pipelineType->name, name))
@@ -101,7 +108,7 @@ int pipelineTypeValidate(const STpipelineType *pipelineType)
 
 int pipelineTypeEpilogue()
 {
-    DBGprint(DBGPIPELINES, 0x2, "pipelineTypeEpilogue\n");
+    DBGprint(DBGPIPELINES, trace_start, "pipelineTypeEpilogue\n");
     while (STpipelineType *pipelineType = pipeline_types) {
         pipeline_types = pipelineType->next;
         bitfieldFree(pipelineType);
@@ -117,13 +124,13 @@ int pipelineInstall(STnodeType *nodeType)
     if (!pipelineTypeCreate(nodeType->name, nodeTypes))
         return 1;
     OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString(nodeType->name));
-    DBGprint(DBGSYSTEM, 0x10, "installed %s\n", nodeType->name);
+    DBGprint(DBGSYSTEM, trace_steps, "installed %s\n", nodeType->name);
     return 0;
 }
 
 int pipelinePrologue()
 {
-    DBGprint(DBGPIPELINES, 0x2, "pipelinePrologue\n");
+    DBGprint(DBGPIPELINES, trace_start, "pipelinePrologue\n");
     pipelines = nullptr;
     return 0;
 }
@@ -131,7 +138,7 @@ int pipelinePrologue()
 STpipeline *pipelineCreate(STpipelineType *pipelineType)
 {
     DBGassert(!pipelineTypeValidate(pipelineType));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineCreate: %s\n", pipelineType->name);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineCreate: %s\n", pipelineType->name);
     if (pipelineFindByType(pipelineType)) {
         if (DBGenabled(DBGPIPELINES))
             BIOSprintf("pipelineCreate: pipeline of type %s already exists\n", pipelineType->name);
@@ -161,7 +168,7 @@ STpipeline *pipelineCreateByTypeName(const char *name)
 STpipeline *pipelineFindByType(const STpipelineType *pipelineType)
 {
     DBGassert(!pipelineTypeValidate(pipelineType));
-    DBGprint(DBGPIPELINES, 0x4, "pipelineFindByType: %s\n", pipelineType->name);
+    DBGprint(DBGPIPELINES, trace_search, "pipelineFindByType: %s\n", pipelineType->name);
     for (STpipeline *pipeline = pipelines; pipeline; pipeline = pipeline->next)
         if (pipeline->type == pipelineType)
             return pipeline;
@@ -195,7 +202,7 @@ const char *pipelineStatusName(const STpipeline *pipeline)
 int pipelineCreateNodes(STpipeline *pipeline)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineCreateNodes: %s\n", pipeline->name);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineCreateNodes: %s\n", pipeline->name);
     STpipelineType *pipelineType = pipeline->type;
     DBGassert(!pipelineTypeValidate(pipelineType));
     DBGassert(pipelineType->nodeTypes[0]);
@@ -219,14 +226,16 @@ int pipelineCreateNodes(STpipeline *pipeline)
 void pipelineDeleteNodes(STpipeline *pipeline, int force)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x8, "pipelineDeleteNodes: %s with force=%d\n", pipeline->name, force);
+    DBGprint(DBGPIPELINES, trace_deletion, "pipelineDeleteNodes: %s with force=%d\n",
+             pipeline->name, force);
     for (STnode *&slot : pipeline->nodes) {
         STnode *node = std::exchange(slot, nullptr);
         if (!node)
             return;
         if (node->permanentNode)
-            DBGprint(DBGPIPELINES, 0x8, "pipelineDeleteNodes: %s: not deleting permanent node %s\n",
-                     pipeline->name, node->name);
+            DBGprint(DBGPIPELINES, trace_deletion,
+                     "pipelineDeleteNodes: %s: not deleting permanent node %s\n", pipeline->name,
+                     node->name);
         else
             nodeDelete(node, force);
     }
@@ -268,7 +277,8 @@ void pipelineClearNodesJob(STpipeline *pipeline, STjob *job)
 {
     DBGassert(!pipelineValidate(pipeline));
     DBGassert(!jobValidate(job));
-    DBGprint(DBGPIPELINES, 0x4, "pipelineClearNodesJob: %s %s\n", job->name, job->namePipeline);
+    DBGprint(DBGPIPELINES, trace_search, "pipelineClearNodesJob: %s %s\n", job->name,
+             job->namePipeline);
     for (STnode *node : nodes_of(pipeline)) {
         DBGassert(node->job == job);
         node->job = nullptr;
@@ -278,7 +288,8 @@ void pipelineClearNodesJob(STpipeline *pipeline, STjob *job)
 int pipelineDeinitialize(STpipeline *pipeline, int keepPermanent, int force)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineDeinitialize: %s with force=%d\n", pipeline->name, force);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDeinitialize: %s with force=%d\n",
+             pipeline->name, force);
     DBGassert(pipeline->nodes[0]);
     for (STnode *node : nodes_of(pipeline)) {
         int error = nodeDeinitialize(node, keepPermanent, force);
@@ -291,12 +302,12 @@ int pipelineDeinitialize(STpipeline *pipeline, int keepPermanent, int force)
 int pipelineEndJob(STpipeline *pipeline, STjob *job, int reason)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineEndJob: %s: %s %s\n", pipeline->name, job->name,
-             job->namePipeline);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineEndJob: %s: %s %s\n", pipeline->name,
+             job->name, job->namePipeline);
     int statePreserved = 0;
     for (STnode *node : nodes_of(pipeline)) {
         if (node->status != NODE_STATUS_INITIALIZED) {
-            DBGprint(DBGPIPELINES, 0x10, "pipelineEndJob: %s %s, but %s is not ready\n",
+            DBGprint(DBGPIPELINES, trace_pipelines, "pipelineEndJob: %s %s, but %s is not ready\n",
                      pipeline->name, job->name, node->name);
             return 0;
         }
@@ -310,7 +321,8 @@ int pipelineEndJob(STpipeline *pipeline, STjob *job, int reason)
 int pipelineDelete(STpipeline *pipeline, int force)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: %s with force=%d\n", pipeline->name, force);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDelete: %s with force=%d\n", pipeline->name,
+             force);
     for (STnode *node : nodes_of(pipeline))
         if (!let_node_go(pipeline, node, force))
             return 0;
@@ -325,7 +337,7 @@ int pipelineDelete(STpipeline *pipeline, int force)
 
 void pipelinePurgeSleeping()
 {
-    DBGprint(DBGPIPELINES, 0x2, "pipelinePurgeSleeping:\n");
+    DBGprint(DBGPIPELINES, trace_start, "pipelinePurgeSleeping:\n");
     for (STpipeline *pipeline = pipelines, *next; pipeline; pipeline = next) {
         next = pipeline->next;
         if (pipeline->status == PIPELINE_DEINITIALIZING ||
@@ -336,7 +348,7 @@ void pipelinePurgeSleeping()
 
 int pipelineEpilogue()
 {
-    DBGprint(DBGPIPELINES, 0x2, "pipelineEpilogue:\n");
+    DBGprint(DBGPIPELINES, trace_start, "pipelineEpilogue:\n");
     for (STpipeline *pipeline = pipelines, *next; pipeline; pipeline = next) {
         next = pipeline->next;
         pipelineDelete(pipeline, 1);

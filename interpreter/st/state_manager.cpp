@@ -21,6 +21,8 @@ constexpr std::uint32_t trace_pushes = 0x4;
 constexpr std::uint32_t trace_handled = 0x8;
 constexpr std::uint32_t trace_received = 0x10;
 constexpr std::uint32_t trace_jobs = 0x40;
+constexpr std::uint32_t trace_started = 0x80;
+constexpr std::uint32_t trace_startup = 0x100;
 
 const char *label_of(const STnode *sender)
 {
@@ -245,14 +247,16 @@ int stStartupEventHandler(STnode *, int event, void *)
 {
     if (event != STARTUP)
         return 0;
-    DBGprint(DBGSTATEMANAGER, 0x100, "stStartupEventHandler: received %s\n", STeventName(event));
+    DBGprint(DBGSTATEMANAGER, trace_startup, "stStartupEventHandler: received %s\n",
+             STeventName(event));
     if (DBGmemoryMask() & DBGMEM_STATE) {
         BIOSprintf("State Manager: STARTUP %d\n", 0);
         DBGreportMemory();
         if (DBGmemoryMask() & DBGMEM_STATE_EXIT)
             BIOSExit(0);
     }
-    DBGprint(DBGSTATEMANAGER, 0x80, "stStartupEventHandler: handled %s\n", STeventName(event));
+    DBGprint(DBGSTATEMANAGER, trace_started, "stStartupEventHandler: handled %s\n",
+             STeventName(event));
     return 1;
 }
 
