@@ -195,17 +195,6 @@ int appl_sniff(const char *, int, const char **)
     return SNIFF_FAILURE;
 }
 
-}  // namespace
-
-int installAppl()
-{
-    STnodeType *nodeType =
-        nodeTypeCreate("BRIVAN", ApplStart, nullptr, appl_sniff, 1, 0, 18000, 23);
-    if (!nodeType && DBGenabled(DBG))
-        BIOSprintf("installAppl: cannot create appl nodeType\n");
-    return pipelineInstall(nodeType);
-}
-
 int ApplStart(STnode *node)
 {
     application appl = application_of(node);
@@ -242,4 +231,15 @@ int ApplStart(STnode *node)
         int error = nodeSendControl(node, answer, detail);
         DBGassert(!error);
     }
+}
+
+}  // namespace
+
+int installAppl()
+{
+    STnodeType *nodeType =
+        nodeTypeCreate("BRIVAN", ApplStart, nullptr, appl_sniff, 1, 0, 18000, 23);
+    if (!nodeType && DBGenabled(DBG))
+        BIOSprintf("installAppl: cannot create appl nodeType\n");
+    return pipelineInstall(nodeType);
 }

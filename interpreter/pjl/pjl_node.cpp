@@ -270,11 +270,6 @@ IOchannel *PJLinputChannel(STnode *node)
     return jobGetInputChannel(nodeGetJob(node));
 }
 
-std::int32_t PJLinputTimeout()
-{
-    return limited_timeout(1000);
-}
-
 std::int32_t PJLjobInputTimeout()
 {
     bool is_long = OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM) >= shortest_long_option;
@@ -286,7 +281,7 @@ void PJLstartEnvironment(STnode *node)
     PJLReset();
     PJLlockDefaults();
     IOchannel *channel = PJLinputChannel(node);
-    channel->inputTimeout = PJLinputTimeout();
+    channel->inputTimeout = limited_timeout(1000);
     jobSetInputTimeout(nodeGetJob(node), channel->inputTimeout);
 }
 

@@ -126,6 +126,15 @@ int flusherProcess(STnode *node, STjob *job)
     return result;
 }
 
+int flusherStart(STnode *node)
+{
+    return nodeServe(node, [](STnode *flusher, int event, void *detail) {
+        return event == NODE_START_JOB
+                   ? nodeEndOfJob(flusherProcess(flusher, static_cast<STjob *>(detail)))
+                   : nodeUsualAnswer(flusher, event);
+    });
+}
+
 }  // namespace
 
 int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
@@ -163,13 +172,4 @@ int flusherInstall()
 {
     return pipelineInstall(
         nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr, 1, 0, 18000, 23));
-}
-
-int flusherStart(STnode *node)
-{
-    return nodeServe(node, [](STnode *flusher, int event, void *detail) {
-        return event == NODE_START_JOB
-                   ? nodeEndOfJob(flusherProcess(flusher, static_cast<STjob *>(detail)))
-                   : nodeUsualAnswer(flusher, event);
-    });
 }

@@ -231,15 +231,15 @@ int answer_to(STnode *node, int event, void *detail)
     return nodeUsualAnswer(node, event);
 }
 
+int sniffer(STnode *node)
+{
+    return nodeServe(node, answer_to);
+}
+
 }  // namespace
 
 int installsniffer()
 {
     last = {};
     return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0, 18000, 29));
-}
-
-int sniffer(STnode *node)
-{
-    return nodeServe(node, answer_to);
 }

@@ -201,7 +201,6 @@ int nodeOffline(STnode *node);
 int nodeCallTask(STnode *node);
 int nodeInitialize(STnode *node);  // runs the task until it returns
 int nodeDeinitialize(STnode *node, int keepPermanent, int force);
-int nodeReceivingEvent(STnode *node, int event, void *detail);
 int nodeSentEvent(STnode *node, int event, void *detail);
 
 // Events that wait for the nodes: the last one pushed is for the node that asks next.

@@ -71,6 +71,23 @@ int status_after(const STnode *node, int event, const void *detail, bool *valid)
     return NODE_STATUS_INITIALIZED;
 }
 
+void nodeReceivingEvent(STnode *node, int event, void *detail)
+{
+    DBGprint(DBGNODES, trace_events, "nodeReceivingEvent: %s to node: %s {%s}\n",
+             STeventName(event), node->name, nodeGetStatusName(node));
+    if (event != NODE_START_JOB)
+        return;
+
+    auto *job = static_cast<STjob *>(detail);
+    DBGassert(!jobValidate(job));
+    nodeSetChannels(node, job->input, job->output, job->qa, job->debug);
+    int error = nodeChangeStatus(node, NODE_STATUS_RUNNING, 0);
+    DBGassert(!error);
+    node->job = job;
+    error = jobRun(job, node->pipeline);
+    DBGassert(!error);
+}
+
 }  // namespace
 
 void stPushResponse(STnode *, int event, void *detail)
@@ -181,25 +198,6 @@ int nodeOffline(STnode *node)
     }
     }
     DBGstop();
-}
-
-int nodeReceivingEvent(STnode *node, int event, void *detail)
-{
-    DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODES, trace_events, "nodeReceivingEvent: %s to node: %s {%s}\n",
-             STeventName(event), node->name, nodeGetStatusName(node));
-    if (event != NODE_START_JOB)
-        return 0;
-
-    auto *job = static_cast<STjob *>(detail);
-    DBGassert(!jobValidate(job));
-    nodeSetChannels(node, job->input, job->output, job->qa, job->debug);
-    int error = nodeChangeStatus(node, NODE_STATUS_RUNNING, 0);
-    DBGassert(!error);
-    node->job = job;
-    error = jobRun(job, node->pipeline);
-    DBGassert(!error);
-    return 0;
 }
 
 int nodeSentEvent(STnode *node, int event, void *detail)

@@ -72,7 +72,7 @@ void drop_failed_node(STnode *node)
     stPush(node, NODE_RETURN, nullptr);
 }
 
-void endJob(STnode *node, int event, STjob *job)
+void end_job(STnode *node, int event, STjob *job)
 {
     DBGassert(!jobValidate(job));
     if (event == NODE_EOJ_FLUSH) {
@@ -93,6 +93,21 @@ void endJob(STnode *node, int event, STjob *job)
     void *detail;
     stChooseNext(node, &next, &detail);
     stPush(node, next, detail);
+}
+
+// Tells the host once for each job.
+void stReportOutOfMemory(STnode *node, STjob *job)
+{
+    DBGassert(!nodeValidate(node));
+    DBGassert(!jobValidate(job));
+    if (!job->outOfMemoryReported) {
+        char text[64];
+        int length = std::snprintf(text, sizeof text, "st: OUT_OF_MEMORY from %s\n", node->name);
+        host().JuxioWriteData(text, length);
+        job->outOfMemoryReported = 1;
+    }
+    if (DBGmemoryMask() & DBGMEM_FATAL)
+        DBGstop();
 }
 
 int handle_pipeline_event(STnode *node, int event, void *detail)
@@ -134,7 +149,7 @@ int handle_pipeline_event(STnode *node, int event, void *detail)
     case NODE_INPUT_EOJ:
     case NODE_INPUT_TIMEOUT:
         nodeSentEvent(node, event, detail);
-        endJob(node, event, static_cast<STjob *>(detail));
+        end_job(node, event, static_cast<STjob *>(detail));
         return 1;
     case NODE_OUT_OF_MEMORY:
         stReportOutOfMemory(node, static_cast<STjob *>(detail));
@@ -143,6 +158,48 @@ int handle_pipeline_event(STnode *node, int event, void *detail)
         return 1;
     }
     return 0;
+}
+
+int pipelineEventHandler(STnode *sender, int event, void *detail)
+{
+    ++stState.handlerDepth;
+    DBGprint(DBGSTATEMANAGER, trace_received, "pipelineEventHandler(%d): received %s from %s\n",
+             stState.handlerDepth, STeventName(event), label_of(sender));
+    int handled = handle_pipeline_event(sender, event, detail);
+    if (handled)
+        DBGprint(DBGSTATEMANAGER, trace_handled, "pipelineEventHandler(%d): handled %s from %s\n",
+                 stState.handlerDepth, STeventName(event), label_of(sender));
+    --stState.handlerDepth;
+    return handled;
+}
+
+int stStateEventHandler(STnode *, int event, void *)
+{
+    if (event != ST_RESTART && event != ST_RESET_NVRAM)
+        return 0;
+    if (DBGenabled(DBGSTATEMANAGER))
+        BIOSprintf("st: received %s \n", STeventName(event));
+    if (event == ST_RESTART)
+        BIOSRestart();
+    OMnvInvalidate();
+    BIOSResetNVRAM();
+}
+
+int stStartupEventHandler(STnode *, int event, void *)
+{
+    if (event != STARTUP)
+        return 0;
+    DBGprint(DBGSTATEMANAGER, trace_startup, "stStartupEventHandler: received %s\n",
+             STeventName(event));
+    if (DBGmemoryMask() & DBGMEM_STATE) {
+        BIOSprintf("State Manager: STARTUP %d\n", 0);
+        DBGreportMemory();
+        if (DBGmemoryMask() & DBGMEM_STATE_EXIT)
+            BIOSExit(0);
+    }
+    DBGprint(DBGSTATEMANAGER, trace_started, "stStartupEventHandler: handled %s\n",
+             STeventName(event));
+    return 1;
 }
 
 int install_handlers()
@@ -216,60 +273,4 @@ STjob *stRequestFlusher(STjob *job)
     int error = jobRequest(jobFlusher);
     DBGassert(!error);
     return jobFlusher;
-}
-
-int pipelineEventHandler(STnode *sender, int event, void *detail)
-{
-    ++stState.handlerDepth;
-    DBGprint(DBGSTATEMANAGER, trace_received, "pipelineEventHandler(%d): received %s from %s\n",
-             stState.handlerDepth, STeventName(event), label_of(sender));
-    int handled = handle_pipeline_event(sender, event, detail);
-    if (handled)
-        DBGprint(DBGSTATEMANAGER, trace_handled, "pipelineEventHandler(%d): handled %s from %s\n",
-                 stState.handlerDepth, STeventName(event), label_of(sender));
-    --stState.handlerDepth;
-    return handled;
-}
-
-int stStateEventHandler(STnode *, int event, void *)
-{
-    if (event != ST_RESTART && event != ST_RESET_NVRAM)
-        return 0;
-    if (DBGenabled(DBGSTATEMANAGER))
-        BIOSprintf("st: received %s \n", STeventName(event));
-    if (event == ST_RESTART)
-        BIOSRestart();
-    OMnvInvalidate();
-    BIOSResetNVRAM();
-}
-
-int stStartupEventHandler(STnode *, int event, void *)
-{
-    if (event != STARTUP)
-        return 0;
-    DBGprint(DBGSTATEMANAGER, trace_startup, "stStartupEventHandler: received %s\n",
-             STeventName(event));
-    if (DBGmemoryMask() & DBGMEM_STATE) {
-        BIOSprintf("State Manager: STARTUP %d\n", 0);
-        DBGreportMemory();
-        if (DBGmemoryMask() & DBGMEM_STATE_EXIT)
-            BIOSExit(0);
-    }
-    DBGprint(DBGSTATEMANAGER, trace_started, "stStartupEventHandler: handled %s\n",
-             STeventName(event));
-    return 1;
-}
-
-void stReportOutOfMemory(STnode *node, STjob *job)
-{
-    DBGassert(!nodeValidate(node));
-    DBGassert(!jobValidate(job));
-    if (!job->outOfMemoryReported) {
-        char text[64];
-        int length = std::snprintf(text, sizeof text, "st: OUT_OF_MEMORY from %s\n", node->name);
-        host().JuxioWriteData(text, length);
-        job->outOfMemoryReported = 1;
-    }
-    if (DBGmemoryMask() & DBGMEM_FATAL)
-        DBGstop();
 }
