@@ -36,7 +36,7 @@ int read_file(void *context, void *buffer, std::uint32_t length, std::uint32_t)
 }
 
 // Nobody waits for an answer.
-int drop_answer(void *, void *buffer, std::uint32_t length)
+int drop_answer(void *, void *buffer, std::uint32_t length, std::uint32_t)
 {
     DBG_ASSERT_TEXT("NULL != buffer", buffer);
     mem_free(buffer);
