@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include "common/debug/console.h"
+#include "common/pwr_mgr/pwr_mgr.h"
 #include "kits/kernel/kernel.h"
 #include "machine/board/board.h"
 #include "machine/core/context.h"
@@ -50,13 +51,15 @@ int main(int argc, char **argv)
     machine::context core;
     machine::catch_host_faults();
     machine::watch_for_long_steps(running_thread_name);
-    static machine::board board;
+    static machine::board board{chosen.state};
     // A reset starts the program again, with what the printer keeps when it is off.
     board.on_reset([argv] { execv("/proc/self/exe", argv); });
     machine::set_halt_action([chosen] {
         if (chosen.exit_on_halt)
             end_program(halt_status);
     });
+
+    pwr_mgr_set_off_callback([] { end_program(0); });
 
     machine::set_pace(machine::pace::wall);
     if (!chosen.quiet) {

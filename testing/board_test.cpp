@@ -40,13 +40,22 @@ void define_application(void *first_free_memory)
 
 }  // namespace
 
-test_board::test_board()
-    : patience_{[] { give_up("The test has waited for three hours of the board's time."); }}
+test_board::test_board(const std::string &state_folder, machine::stored_bytes::keep what)
+    : board{state_folder, what}, patience_{[] {
+          give_up("The test has waited for three hours of the board's time.");
+      }}
 {
     patience_.after(longest_test);
     on_reset([] { give_up("The firmware has reset the chip."); });
     serial(0).connect([this](std::uint8_t byte) { console_ += static_cast<char>(byte); });
     machine::set_halt_action([this] { report_halt(); });
+}
+
+void test_board::start_kernel(tx_thread &self)
+{
+    hwconfig_read_boot_words();
+    cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
+    tx_kernel_enter_as(self, "test", 16, define_application);
 }
 
 void test_board::run_for(std::chrono::nanoseconds time)
@@ -80,7 +89,5 @@ void test_board::report_halt()
 void board_test::SetUp()
 {
     ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
-    hwconfig_read_boot_words();
-    cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
-    tx_kernel_enter_as(self, "test", 16, define_application);
+    board.start_kernel(self);
 }

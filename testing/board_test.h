@@ -27,7 +27,12 @@ using namespace std::chrono_literals;
 
 class test_board : public machine::board {
 public:
-    test_board();
+    // Flash and EEPROM are erased, or as a folder keeps them (see machine/board/board.h).
+    explicit test_board(const std::string &state_folder = {},
+                        machine::stored_bytes::keep what = machine::stored_bytes::keep::changes);
+
+    // Starts the kernel on it, and goes on as a thread. Once a process.
+    void start_kernel(tx_thread &self);
 
     // The test's thread waits, and everything else goes on.
     void run_for(std::chrono::nanoseconds time);

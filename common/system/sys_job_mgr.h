@@ -1,20 +1,86 @@
 // sys_job_mgr.h: the system job manager lets a job begin when its resources are free.
+//
+// A module asks with MSG_STARTRECIPE and a start record. The job's class names the resources that
+// it needs, in the order in which its data passes their owners. When all are free, each owner gets
+// MSG_RESOURCES, and then MSG_ACKRECIPE; both carry its grant, a job_resources record. It returns
+// the grant with MSG_FREERECIPE when its part of the job is over, and may get another job while
+// later modules still work on this one. The job is done when all grants are back.
+//
+// Jobs that want the same resource get it in the order in which they asked.
+//
+// MSG_CANCELJOB cancels a job: with SYS_REQUEST the one that has the resource in param3, with
+// SYS_REQUSER the one that asked first. The modules get MSG_CANCELJOB with SYS_START and the recipe
+// in param3, one after another. Each answers with SYS_ACK, its own id in param2 and the same
+// param3, and returns its grant. Who returns it without an answer counts as well.
 #pragma once
 
 #include <cstdint>
 
 #include "common/system/resource_mgr.h"
 #include "common/system/router.h"
+#include "common/utils/observer/observer.h"
 
-enum JOB_TYPES : std::uint8_t { ejob_CMD = 6 };
+struct IOReg;
 
-// Asks for a job. It goes with MSG_STARTRECIPE, comes from mem_malloc(), and is the job manager's
-// from then on. When the job may begin, MSG_ACKRECIPE comes to the owner of its resource, who sends
-// the same parameters back with MSG_FREERECIPE in the end.
-struct sjm_start_record_t {
-    void *pipe;  // null: bound to none
-    JOB_TYPES job_type;
-    resource_id resource;
-    std::uint8_t flag;
-    MODULE_ID requester;
+enum JOB_TYPES : std::uint8_t {
+#define JOB_TYPE(name, value) name = value,
+#include "common/system/job_types.def"
+
+    ejob_ScanToFile = ejob_ScanToMemCard,
 };
+
+// "other" for a number without a name.
+const char *sjm_job_type_name(std::uint32_t type);
+
+// --- asking for a job
+
+// Comes from mem_malloc(), and is the job manager's once it is sent.
+struct sjm_start_record_t {
+    IOReg *pipe;  // that the job's data comes from, or null
+    JOB_TYPES job_type;
+    resource_id resource;  // the requester's own, ahead of those of the job's class; or none
+    std::uint8_t flag;     // 1: refuse the job rather than have it wait
+    MODULE_ID requester;   // gets MSG_NAKRECIPE when the job is refused
+};
+
+struct sjm_recipe_t {
+    JOB_TYPES job_type;
+    std::uint32_t job_id;  // counts from 1
+    IOReg *pipe;
+};
+
+// One module's part in a job. It stays the job manager's.
+struct job_resources {
+    MODULE_ID source;       // the module that its input comes from, or no_module
+    MODULE_ID destination;  // the module that its output goes to, or no_module
+    sjm_recipe_t *JobResources;
+    resource_t *resource;
+    std::uint8_t flag;
+};
+
+// --- following jobs
+
+constexpr std::uint32_t SJM_JobStatus_ID = 0xFEDB;
+
+enum sjm_job_status_t : std::uint32_t {
+    sjm_job_requested,
+    sjm_job_started,
+    sjm_job_done,  // follows sjm_job_cancelled too, unless the job never started
+    sjm_job_cancelling,
+    sjm_job_cancelling_next,  // the next module was told
+    sjm_job_cancelled,
+};
+
+// The observer's key is SJM_JobStatus_ID. It is called in the job manager's thread, and asks the
+// subject what happened.
+void sjm_attach_observer(Observer_t *observer);
+sjm_job_status_t sjm_get_job_status_state(const Subject_t *subject);
+JOB_TYPES sjm_get_job_status_job_type(const Subject_t *subject);
+std::uint32_t sjm_get_job_status_job_id(const Subject_t *subject);
+
+std::uint32_t sjm_get_active_job_count();
+
+// Refuses the jobs that wait, cancels the others, and returns when none is left.
+void sys_job_mgr_cancel_all();
+
+void sys_job_mgr_init();

@@ -16,11 +16,16 @@ constexpr std::uint32_t cpu_clock_word = 0xFF200008;
 std::uint32_t counter_offset = 0;
 cpu_vectors entries;
 
+std::uint32_t cpu_mhz()
+{
+    static const std::uint32_t mhz = bus_read32(cpu_clock_word);
+    return mhz;
+}
+
 std::uint32_t cycles()
 {
-    static const std::uint64_t mhz = bus_read32(cpu_clock_word);
-    return static_cast<std::uint32_t>(static_cast<std::uint64_t>(machine::now().count()) * mhz /
-                                      1000);
+    return static_cast<std::uint32_t>(static_cast<std::uint64_t>(machine::now().count()) *
+                                      cpu_mhz() / 1000);
 }
 
 void enter_fault(const machine::fault &fault)
@@ -48,6 +53,11 @@ void cpu_set_irq_masked(bool masked)
 void cpu_relax()
 {
     machine::step(relax_time);
+}
+
+void cpu_spin(std::uint32_t cycles)
+{
+    machine::spin(machine::nanoseconds{cycles * 1000ll / cpu_mhz()});
 }
 
 void cpu_wait_for_interrupt()

@@ -14,6 +14,8 @@ void cpu_set_irq_masked(bool masked);
 
 // Lets a moment pass and takes what interrupts are waiting: for the body of a busy-wait.
 void cpu_relax();
+// A busy-wait of so many clock cycles.
+void cpu_spin(std::uint32_t cycles);
 
 // Sleeps until an interrupt is pending.
 void cpu_wait_for_interrupt();

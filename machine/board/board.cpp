@@ -17,6 +17,12 @@ constexpr std::uint32_t uart_bases[] = {0xFD060000, 0xFD061000, 0xFD062000};
 constexpr std::uint32_t timer_bases[] = {0xFD020000, 0xF9800500, 0xF9800580};
 constexpr std::uint32_t timer_registers = 0x40;
 
+constexpr std::uint32_t flash_window = 0xF6000000;
+constexpr std::uint32_t laser_pll_base = 0xFD000120;
+constexpr std::uint32_t laser_pll_registers = 0x20;
+
+constexpr std::uint32_t low_power_mailbox = 0xFD070000;
+
 constexpr std::uint32_t on_chip_base = 0xFF200000;
 constexpr std::uint32_t on_chip_size = 0x20000;
 
@@ -29,13 +35,19 @@ constexpr std::uint32_t cpu_mhz = 400;
 
 constexpr microseconds reset_delay = 10us;
 
+std::string image(const std::string &folder, const char *name)
+{
+    return folder.empty() ? folder : folder + "/" + name;
+}
+
 }  // namespace
 
-board::board()
-    : on_chip_memory_(on_chip_size), timers_{timer_block{four_interrupts(20),
-                                                         [this] { reset_.after(reset_delay); }},
-                                             timer_block{four_interrupts(74)},
-                                             timer_block{four_interrupts(78)}}
+board::board(const std::string &state_folder, stored_bytes::keep what)
+    : on_chip_memory_(on_chip_size), eeprom_cells_{eeprom::size, image(state_folder, "eeprom.bin"),
+                                                   what},
+      flash_cells_{spi_flash::size, image(state_folder, "flash.bin"), what},
+      timers_{timer_block{four_interrupts(20), [this] { reset_.after(reset_delay); }},
+              timer_block{four_interrupts(74)}, timer_block{four_interrupts(78)}}
 {
     place_memory();
 
@@ -56,6 +68,17 @@ board::board()
         attach(gpio_bases[i], register_page, banks_[i]);
     for (unsigned i = 0; i < std::size(timer_bases); ++i)
         attach(timer_bases[i], timer_registers, timers_[i]);
+    attach(0xF9804000, pwm_blocks::window_size, pwm_);
+    attach(0xF9220000, central_dma::channel_count * central_dma::channel_stride, dma_);
+    attach(0xF80A0000, register_page, i2c_);
+    attach(0xF8071000, register_page, spi_);
+    attach(0xFC200000, register_page, boot_spi_);
+    attach(laser_pll_base, laser_pll_registers, laser_pll_);
+    attach(low_power_mailbox, register_page, low_power_);
+
+    i2c_.connect(eeprom_);
+    boot_spi_.connect(&flash_);
+    attach_read_only_memory(flash_window, flash_cells_.get());
 }
 
 void board::place_memory()
@@ -70,15 +93,18 @@ void board::place_memory()
 }
 
 // Sources are numbered through all controllers.
-interrupt_line board::interrupt(unsigned number)
+std::vector<interrupt_line> board::controller_inputs()
 {
-    if (number < 32)
-        return {vic_, number};
-    if (number < 64)
-        return {sic0_, number - 32};
-    if (number < 74)
-        return {sic1_, number - 64};
-    return {dec_sic_, number - 74};
+    struct {
+        interrupt_controller &controller;
+        unsigned inputs;
+    } controllers[] = {{vic_, 32}, {sic0_, 32}, {sic1_, 10}, {dec_sic_, 26}};
+    std::vector<interrupt_line> lines;
+    for (auto &[controller, inputs] : controllers) {
+        for (unsigned input = 0; input < inputs; ++input)
+            lines.emplace_back(controller, input);
+    }
+    return lines;
 }
 
 std::array<interrupt_line, 4> board::four_interrupts(unsigned first)

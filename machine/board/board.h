@@ -10,9 +10,19 @@
 #include <functional>
 #include <vector>
 
+#include "machine/devices/eeprom.h"
+#include "machine/devices/spi_flash.h"
+#include "machine/devices/stored_bytes.h"
+#include "machine/soc/boot_spi.h"
+#include "machine/soc/central_dma.h"
 #include "machine/soc/gpio_bank.h"
+#include "machine/soc/i2c_master.h"
 #include "machine/soc/interrupt_controllers.h"
+#include "machine/soc/low_power.h"
+#include "machine/soc/pll.h"
+#include "machine/soc/pwm_blocks.h"
 #include "machine/soc/register_block.h"
+#include "machine/soc/spi_master.h"
 #include "machine/soc/tick.h"
 #include "machine/soc/timer_block.h"
 #include "machine/soc/uart.h"
@@ -38,17 +48,32 @@ private:
 
 class board {
 public:
-    board();
+    // The folder holds what the flash and the EEPROM keep. Without one they are erased.
+    explicit board(const std::string &state_folder = {},
+                   stored_bytes::keep what = stored_bytes::keep::changes);
 
     // The line of a UART. The console is number 0.
     uart &serial(unsigned number) { return uarts_[number]; }
     board_pins &pins() { return pins_; }
+    const low_power_processor &low_power() const { return low_power_; }
+
+    central_dma &dma() { return dma_; }
+
+    // The buses, with the chips on them and what these keep.
+    i2c_master &i2c() { return i2c_; }
+    spi_master &spi() { return spi_; }
+    boot_spi &boot_bus() { return boot_spi_; }
+    machine::eeprom &eeprom() { return eeprom_; }
+    spi_flash &flash() { return flash_; }
+    stored_bytes &eeprom_cells() { return eeprom_cells_; }
+    stored_bytes &flash_cells() { return flash_cells_; }
 
     // Has `action` called when the firmware resets the chip, or the watchdog does.
     void on_reset(std::function<void()> action) { reset_action_ = std::move(action); }
 
 private:
-    interrupt_line interrupt(unsigned number);
+    interrupt_line interrupt(unsigned number) { return {low_power_, number}; }
+    std::vector<interrupt_line> controller_inputs();
     std::array<interrupt_line, 4> four_interrupts(unsigned first);
     void place_memory();
 
@@ -59,6 +84,7 @@ private:
     secondary_controller sic0_{{vic_, 28}};
     secondary_controller sic1_{{vic_, 30}};
     secondary_controller dec_sic_{{vic_, 26}};
+    low_power_processor low_power_{controller_inputs(), {vic_, 24}};
 
     tick tick_{interrupt(54)};
     std::array<uart, 3> uarts_{uart{interrupt(0)}, uart{interrupt(62)}, uart{interrupt(61)}};
@@ -67,9 +93,21 @@ private:
                                     gpio_bank{interrupt(69)}};
     board_pins pins_{banks_};
 
+    central_dma dma_{interrupt(9)};
+    i2c_master i2c_{interrupt(36), {dma_, 10}, {dma_, 11}};
+    spi_master spi_{interrupt(1), {dma_, 6}, {dma_, 7}};
+    boot_spi boot_spi_;
+    pll laser_pll_;
+
+    stored_bytes eeprom_cells_;
+    stored_bytes flash_cells_;
+    machine::eeprom eeprom_{eeprom_cells_};
+    spi_flash flash_{flash_cells_};
+
     std::function<void()> reset_action_ = [] {};
     event reset_{[this] { reset_action_(); }};
     std::array<timer_block, 3> timers_;
+    pwm_blocks pwm_;
 };
 
 }  // namespace machine

@@ -28,18 +28,49 @@ struct {
     unsigned misuses = 0;
 } bus;
 
-block &find_block(std::uint32_t address, unsigned bytes)
+// Null where nothing answers.
+block *find_block(std::uint32_t address, unsigned bytes)
 {
     if (bus.last && address - bus.last->base < bus.last->size)
-        return *bus.last;
+        return bus.last;
     auto next = bus.blocks.upper_bound(address);
     if (next == bus.blocks.begin())
-        raise_data_abort(address);
+        return nullptr;
     block &found = std::prev(next)->second;
     if (address - found.base + bytes > found.size)
-        raise_data_abort(address);
+        return nullptr;
     bus.last = &found;
-    return found;
+    return &found;
+}
+
+std::uint32_t read_block(const block &where, std::uint32_t address, unsigned bytes)
+{
+    std::uint32_t offset = address - where.base;
+    if (where.registers)
+        return where.registers->read(offset & ~3u) >> (offset % 4 * 8) & (~0u >> (32 - bytes * 8));
+    std::uint32_t value = 0;
+    std::memcpy(&value, where.bytes + offset, bytes);
+    return value;
+}
+
+void write_block(const block &where, std::uint32_t address, std::uint32_t value, unsigned bytes)
+{
+    std::uint32_t offset = address - where.base;
+    if (where.registers)
+        where.registers->write(offset & ~3u, value);
+    else
+        std::memcpy(where.bytes + offset, &value, bytes);
+}
+
+std::byte *memory_at(std::uint32_t address)
+{
+    return reinterpret_cast<std::byte *>(static_cast<std::uintptr_t>(address));
+}
+
+void report_no_memory(const char *device_name, std::uint32_t address, std::uint32_t size)
+{
+    report_misuse(device_name, "told to work on %u bytes at 0x%08x, which is no memory", size,
+                  address);
 }
 
 void attach_block(const block &added)
@@ -74,35 +105,56 @@ void attach_read_only_memory(std::uint32_t base, std::span<const std::byte> byte
 std::uint32_t read_bus(std::uint32_t address, unsigned bytes)
 {
     step(register_access);
-    block &where = find_block(address, bytes);
-    std::uint32_t offset = address - where.base;
-    if (where.registers)
-        return where.registers->read(offset & ~3u) >> (offset % 4 * 8) & (~0u >> (32 - bytes * 8));
-    std::uint32_t value = 0;
-    std::memcpy(&value, where.bytes + offset, bytes);
-    return value;
+    block *where = find_block(address, bytes);
+    if (!where)
+        raise_data_abort(address);
+    return read_block(*where, address, bytes);
 }
 
 void write_bus(std::uint32_t address, std::uint32_t value, unsigned bytes)
 {
     step(register_access);
-    block &where = find_block(address, bytes);
-    std::uint32_t offset = address - where.base;
-    if (where.registers)
-        where.registers->write(offset & ~3u, value);
-    else if (where.writable)
-        std::memcpy(where.bytes + offset, &value, bytes);
-    else
+    block *where = find_block(address, bytes);
+    if (!where || !where->writable)
         raise_data_abort(address);
+    write_block(*where, address, value, bytes);
+}
+
+std::optional<std::uint32_t> device_read(const char *device_name, std::uint32_t address,
+                                         unsigned bytes)
+{
+    if (is_memory(address, bytes)) {
+        std::uint32_t value = 0;
+        std::memcpy(&value, memory_at(address), bytes);
+        return value;
+    }
+    if (block *where = find_block(address, bytes))
+        return read_block(*where, address, bytes);
+    report_no_memory(device_name, address, bytes);
+    return {};
+}
+
+bool device_write(const char *device_name, std::uint32_t address, std::uint32_t value,
+                  unsigned bytes)
+{
+    if (is_memory(address, bytes)) {
+        std::memcpy(memory_at(address), &value, bytes);
+        return true;
+    }
+    if (block *where = find_block(address, bytes); where && where->writable) {
+        write_block(*where, address, value, bytes);
+        return true;
+    }
+    report_no_memory(device_name, address, bytes);
+    return false;
 }
 
 std::span<std::byte> device_memory(const char *device_name, std::uint32_t address,
                                    std::uint32_t size)
 {
     if (is_memory(address, size))
-        return {reinterpret_cast<std::byte *>(static_cast<std::uintptr_t>(address)), size};
-    report_misuse(device_name, "told to work on %u bytes at 0x%08x, which is no memory", size,
-                  address);
+        return {memory_at(address), size};
+    report_no_memory(device_name, address, size);
     return {};
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 namespace machine {
@@ -22,6 +23,14 @@ void attach_read_only_memory(std::uint32_t base, std::span<const std::byte> byte
 // An access by the core, of 1, 2 or 4 bytes. Where nothing answers it is a data abort.
 std::uint32_t read_bus(std::uint32_t address, unsigned bytes);
 void write_bus(std::uint32_t address, std::uint32_t value, unsigned bytes);
+
+// An access by a device that moves data on its own, to memory or to what answers on the bus. It
+// takes the core no time. Where nothing answers the result is empty, or false. That is a fault of
+// the driver, and is reported with the device's name.
+std::optional<std::uint32_t> device_read(const char *device_name, std::uint32_t address,
+                                         unsigned bytes);
+bool device_write(const char *device_name, std::uint32_t address, std::uint32_t value,
+                  unsigned bytes);
 
 // The memory that a device was told to work on, or an empty span when the address is wrong. That is
 // a fault of the driver, and is reported with the device's name.

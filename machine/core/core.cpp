@@ -128,6 +128,13 @@ void step(nanoseconds time)
     take_interrupts();
 }
 
+void spin(nanoseconds time)
+{
+    nanoseconds end = board_clock.now + time;
+    while (board_clock.now < end)
+        step(std::min(end, std::max(board_clock.next, board_clock.now)) - board_clock.now);
+}
+
 bool irq_masked()
 {
     return core.irq_masked;

@@ -15,6 +15,8 @@ namespace machine {
 
 // Work on the core took this long. Devices do what falls due, and a waiting interrupt is taken.
 void step(nanoseconds time);
+// The core does nothing else for so long.
+void spin(nanoseconds time);
 
 bool irq_masked();
 // Sets the mask; when that lifts it, a waiting interrupt is taken at once.

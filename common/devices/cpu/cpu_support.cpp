@@ -38,11 +38,7 @@ void cpu_set_cycle_count(std::uint32_t value)
 
 void cpu_spin_delay_usec(std::uint32_t usec)
 {
-    std::uint32_t start = cpu_get_cycle_count();
-    std::uint32_t cycles = usec * hwconfig_cpu_mhz();
-    // The difference is right even when the counter wraps.
-    while (cpu_get_cycle_count() - start < cycles)
-        cpu_relax();
+    cpu_spin(usec * hwconfig_cpu_mhz());
 }
 
 void cpu_dcache_clean_range(const void *address, std::uint32_t size)

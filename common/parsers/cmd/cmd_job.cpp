@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr std::string_view exit_language = "\033%-12345X";
-
 bool take_signature(IOReg &pipe)
 {
     std::string seen;
@@ -55,12 +53,13 @@ int cmd_parser_parse(IOReg &pipe)
     // it breaks off, it can begin again with the very character that didn't fit.
     std::size_t matched = 0;
     char ch;
-    while (matched < exit_language.size() && pipe.read(&pipe, &ch, 1, pipe_read_briefly) == 1) {
-        if (ch != exit_language[matched]) {
-            feed(exit_language.substr(0, matched));
+    while (matched < universal_exit_language.size() &&
+           pipe.read(&pipe, &ch, 1, pipe_read_briefly) == 1) {
+        if (ch != universal_exit_language[matched]) {
+            feed(universal_exit_language.substr(0, matched));
             matched = 0;
         }
-        if (ch == exit_language[matched])
+        if (ch == universal_exit_language[matched])
             ++matched;
         else
             feed({&ch, 1});

@@ -29,11 +29,20 @@ void send(MODULE_ID module, const MESSAGE &message)
     router_send_msg(module, &message);
 }
 
+void end_parse(int result)
+{
+    send(CMGRID, {.msgType = MSG_END_PARSE,
+                  .param1 = static_cast<std::uint32_t>(result),
+                  .param3 = parser.pipe});
+}
+
 void ask_for_job()
 {
     auto *record = static_cast<sjm_start_record_t *>(mem_malloc(sizeof(sjm_start_record_t)));
-    if (!record)
+    if (!record) {
+        end_parse(cmd_job_foreign);
         return;
+    }
     *record = {.pipe = nullptr,
                .job_type = ejob_CMD,
                .resource = resource_cmd_parser,
@@ -48,9 +57,7 @@ void run_job(const MESSAGE &admission)
     MESSAGE release = admission;
     release.msgType = MSG_FREERECIPE;
     send(SJMID, release);
-    send(CMGRID, {.msgType = MSG_END_PARSE,
-                  .param1 = static_cast<std::uint32_t>(result),
-                  .param3 = parser.pipe});
+    end_parse(result);
 }
 
 void cmd_parser_thread(std::uintptr_t)
@@ -65,6 +72,8 @@ void cmd_parser_thread(std::uintptr_t)
             ask_for_job();
         } else if (message.msgType == MSG_ACKRECIPE) {
             run_job(message);
+        } else if (message.msgType == MSG_NAKRECIPE) {
+            end_parse(cmd_job_foreign);
         }
     }
 }
@@ -78,11 +87,12 @@ void cmd_parser_init()
         threads_create(parser.thread, "CMDParser", cmd_parser_thread, 0, stack_size, priority,
                        priority, time_slice_ticks, true);
 
-    connmgr_parser_reg_t registration{.ParserModuleID = CMDPARSER,
-                                      .CompareString = cmd_job_signature,
-                                      .CmpStringSize = std::strlen(cmd_job_signature),
-                                      .ParseString = "CMD",
-                                      .PipeType = e_Print};
+    connmgr_parser_reg_t registration{
+        .ParserModuleID = CMDPARSER,
+        .CompareString = cmd_job_signature,
+        .CmpStringSize = static_cast<std::uint32_t>(std::strlen(cmd_job_signature)),
+        .ParseString = "CMD",
+        .PipeType = e_Print};
     connmgr_register_parser(&registration);
     rm_register_resource(resource_cmd_parser, CMDPARSER);
     router_register_queue(CMDPARSER, &parser.queue);

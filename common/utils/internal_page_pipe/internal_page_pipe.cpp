@@ -87,7 +87,7 @@ int internal_page_pipe_read(void *fh, void *buffer, std::uint32_t length, std::u
 }
 
 // Nobody listens to what a parser answers.
-int internal_page_pipe_io_write(void *, void *buffer, std::uint32_t length)
+int internal_page_pipe_io_write(void *, void *buffer, std::uint32_t length, std::uint32_t)
 {
     DBG_ASSERT(NULL != buffer);
     mem_free(buffer);

@@ -14,7 +14,7 @@ int connections;
 
 }  // namespace
 
-// Until the connection manager exists, the tests play its part.
+// The tests play the connection manager's part.
 IOReg *connmgr_create_pipe(const connmgr_port_t *given)
 {
     port = *given;
@@ -82,6 +82,6 @@ TEST_F(InternalPagePipe, serves_the_connection_manager)
 {
     EXPECT_EQ(port.ioctl(port.context, pipe_port_id, nullptr), 4);
     EXPECT_EQ(port.ioctl(port.context, pipe_finished, nullptr), 0);
-    EXPECT_EQ(port.write(port.context, mem_malloc(9), 9), 9);
+    EXPECT_EQ(port.write(port.context, mem_malloc(9), 9, 0), 9);
     EXPECT_HALT(write(BUFFER_SIZE + 1, 'x'), "BUFFER_SIZE >= data_size");
 }

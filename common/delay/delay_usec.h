@@ -1,0 +1,14 @@
+// delay_usec.h: waits of some microseconds, during which other threads run.
+#pragma once
+
+#include <cstdint>
+
+struct delay_usec_timer_t;
+
+// Holds a hardware timer. Returns null when none is free or memory is short.
+delay_usec_timer_t *delay_usec_timer_create();
+// Null is fine. Returns 0.
+int delay_usec_timer_destroy(delay_usec_timer_t *delay);
+
+// Waits so long, and a little more. Without a timer, and for less than 50 us, it busy-waits.
+void delay_usec(delay_usec_timer_t *delay, std::uint32_t usec);

@@ -1,0 +1,43 @@
+// bootspi_chip.h: the chips on the boot flash's controller, and the commands that they know. Only
+// the driver's own sources use it.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/debug/logger.h"
+#include "common/devices/config/storage_config.h"
+
+struct bspi_chip_t {
+    std::uint32_t BlockSize;  // what one erase clears
+    std::uint32_t window_base;
+    std::uint32_t page_size;
+    std::uint32_t maker;  // by its first identification byte
+    std::uint32_t pages_per_block;
+    std::uint32_t BlockCount;
+};
+
+constexpr unsigned bspi_submodule = 13;
+constexpr logger_log_id_t bspi_log_id = logger_id(LOG_DEVICES, bspi_submodule);
+
+// Empty before InitBootSpiAPI().
+std::span<bspi_chip_t> bspi_chips();
+
+// Gives the commands below their controller, and leaves it idle.
+void bspi_controller_init(const bootspi_config_t &config);
+
+// Each of these waits until the chip has done it, and halts when it never does. Changes need an
+// unprotected chip, and a write stays within one page.
+void bspi_read_identification(std::uint32_t chip, std::span<std::uint8_t> bytes);
+void bspi_read_bytes(std::uint32_t chip, std::uint32_t address, std::span<std::uint8_t> bytes);
+void bspi_protect(std::uint32_t chip, bool on);
+void bspi_write_page(std::uint32_t chip, std::uint32_t address,
+                     std::span<const std::uint8_t> bytes);
+void bspi_erase_block(std::uint32_t chip, std::uint32_t address);
+void bspi_erase_chip(std::uint32_t chip);
+
+// Fills in what the chip says about its size, over the board's defaults.
+void bspi_identify(std::uint32_t index, bspi_chip_t &chip);
+
+// Registers the command "bspi".
+void bspi_cmd_init();

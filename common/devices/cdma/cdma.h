@@ -1,0 +1,106 @@
+// cdma.h: the central DMA controller: channels that move data while the core does other things.
+//
+// A channel belongs to who opened it, and carries out one transfer at a time: a call that finds it
+// busy fails at once. Addresses are as devices see them (see kits/board/bus.h). Callbacks run in
+// interrupt context.
+#pragma once
+
+#include <cstdint>
+
+using cdma_handle_t = const int *;
+using cdma_callback_t = void (*)(void *context, std::uint32_t completion);
+
+void cdma_init();
+
+int CdmaGetNumChannels(std::uint32_t *count);
+
+// --- channels
+
+// Takes the lowest free channel.
+constexpr int CDMA_FIND_CHANNEL = -1;
+
+// Return 0, or -1 when the channel is taken, or for the close when it is busy.
+int CdmaOpen(int channel, cdma_handle_t *handle);
+int CdmaClose(cdma_handle_t handle);
+
+enum cdma_flow_t : std::uint8_t {
+    cdma_memory_to_memory,
+    cdma_memory_to_peripheral,
+    cdma_peripheral_to_memory,
+    cdma_peripheral_to_peripheral,
+};
+
+struct cdma_config_t {
+    std::uint8_t source_burst;  // 0, 2 or 3
+    std::uint8_t destination_burst;
+    std::uint8_t source_width;  // of a peripheral's data register: 0 to 2 for 1, 2 or 4 bytes
+    std::uint8_t destination_width;
+    std::uint8_t source_endian;  // 0 to 5. The bytes of an access change places where 1 or 5 meets
+    std::uint8_t destination_endian;  // 0 or 4.
+    cdma_flow_t flow_control;
+    std::uint32_t source_peripheral;
+    std::uint32_t destination_peripheral;
+    std::uint8_t source_increment;  // 0 or 1
+    std::uint8_t destination_increment;
+    std::uint8_t fixed_value_option;
+    std::uint8_t timebase;  // 0 to 5
+    std::uint32_t fixed_value;
+};
+
+// The settings stay with the channel. Setting returns -1 while it is busy.
+int CdmaSetConfig(cdma_handle_t handle, const cdma_config_t *config);
+int CdmaGetConfig(cdma_handle_t handle, cdma_config_t *config);
+
+// --- single transfers
+
+// Moves `length` bytes, and returns as many. Memory addresses are multiples of 4, and what a
+// peripheral fills begins at a cache line; otherwise, and on a busy channel, the result is 0.
+//
+// With a callback the call returns at once. A copy of memory that is too short for the controller
+// is then done already, and the callback isn't called. Without one the call waits, for `time_out`
+// ticks or, with 0, as long as it takes. When the time has run out the result is -1, and nothing
+// moves any more.
+int CdmaTransfer(cdma_handle_t handle, std::uint32_t source, std::uint32_t destination,
+                 std::uint32_t length, std::uint32_t time_out, cdma_callback_t callback,
+                 void *context);
+
+// Ends a transfer with a callback, which isn't called then. Returns -1 when there is none.
+int CdmaTransferHalt(cdma_handle_t handle);
+
+// --- prepared lists of descriptors, which move in one go
+
+struct cdma_descriptor_t {
+    std::uint32_t source;
+    std::uint32_t destination;
+    std::uint32_t next;     // 0 at the end
+    std::uint32_t control;  // the byte count in bits 16 to 31, and how to move
+};
+
+// Moves by the channel's settings. Returns -1 when it is busy.
+int CdmaDescriptorTransfer(cdma_handle_t handle, const cdma_descriptor_t *descriptor,
+                           cdma_callback_t callback, void *context);
+
+struct cdma_chain_t;
+
+// Room for so many descriptors, and for so many words with each.
+cdma_chain_t *CdmaChainCreate(std::uint32_t descriptors, std::uint32_t words_each);
+// Null is fine.
+void CdmaChainFree(cdma_chain_t *chain);
+
+// Has the chain write these words to the addresses from `destination` on.
+void CdmaChainAddDescriptor(cdma_chain_t *chain, std::uint32_t destination,
+                            const std::uint32_t *words, std::uint32_t word_count);
+
+// Starts the chain, at the pace of a peripheral or, with this number, at once. Returns -1 when the
+// channel is busy.
+constexpr std::uint32_t CDMA_NO_PERIPHERAL = 64;
+int CdmaChainTransfer(cdma_handle_t handle, const cdma_chain_t *chain, std::uint32_t peripheral,
+                      cdma_callback_t callback, void *context);
+
+// Lets the descriptor under way be the last one.
+int CdmaChainStop(cdma_handle_t handle);
+// Where the next descriptor is, 0 at the end.
+std::uint32_t CdmaGetLink(cdma_handle_t handle);
+
+// Registers the power driver "cdma".
+void cdma_pwr_init();

@@ -1,0 +1,87 @@
+#include <cstddef>
+
+#include "common/debug/assert.h"
+#include "common/devices/cdma/cdma_channels.h"
+#include "common/devices/config/hwconfig.h"
+#include "common/devices/interrupt/irq.h"
+#include "common/memmgr/memory.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+
+namespace {
+
+// What a channel loses with its power, in the order in which it gets it back.
+constexpr cdma_register saved_registers[] = {ChIntClr, ChCtrl, ChFixedValue, ChCfg, ChTimer};
+
+using saved_channel = std::uint32_t[std::size(saved_registers)];
+
+struct {
+    int driver = 0;
+    std::uint8_t level = pwr_mgr_on_e;
+    saved_channel *cdma_register_sets = nullptr;
+} power;
+
+template <typename Action>
+void for_each_interrupt(Action action)
+{
+    for (std::uint32_t channel = 0; channel < cdma_block().number_of_channels; ++channel) {
+        int interrupt = cdma_block().channel_interrupts[channel];
+        if (interrupt >= 0)
+            action(static_cast<unsigned>(interrupt));
+    }
+}
+
+void go_down()
+{
+    for_each_interrupt([](unsigned interrupt) {
+        irq_disable(interrupt);
+        irq_detach_handler(interrupt);
+    });
+    for (std::uint32_t channel = 0; channel < cdma_block().number_of_channels; ++channel) {
+        for (std::size_t i = 0; i < std::size(saved_registers); ++i)
+            power.cdma_register_sets[channel][i] = cdma_read(channel, saved_registers[i]);
+    }
+}
+
+void come_up()
+{
+    for (std::uint32_t channel = 0; channel < cdma_block().number_of_channels; ++channel) {
+        for (std::size_t i = 0; i < std::size(saved_registers); ++i)
+            cdma_write(channel, saved_registers[i], power.cdma_register_sets[channel][i]);
+    }
+    for_each_interrupt([](unsigned interrupt) {
+        irq_attach_handler(interrupt, 0, cdma_isr, interrupt);
+        irq_enable(interrupt);
+    });
+}
+
+bool is_down(std::uint8_t level)
+{
+    return level == pwr_mgr_lowest_power_e || level == pwr_mgr_off_e;
+}
+
+int follow_power(std::uint8_t level, std::uint8_t)
+{
+    if (is_down(level)) {
+        if (!is_down(power.level))
+            go_down();
+        pwr_mgr_powered_down(power.driver);
+    } else if (level == pwr_mgr_on_e) {
+        if (is_down(power.level))
+            come_up();
+        pwr_mgr_powered_up(power.driver);
+    }
+    power.level = level;
+    return 1;
+}
+
+}  // namespace
+
+void cdma_pwr_init()
+{
+    auto *cdma_register_sets = static_cast<saved_channel *>(
+        mem_calloc(cdma_block().number_of_channels, sizeof(saved_channel)));
+    DBG_ASSERT(cdma_register_sets != NULL);
+    power.cdma_register_sets = cdma_register_sets;
+    power.driver = pwr_mgr_register_driver("cdma", follow_power, 4);
+    pwr_mgr_set_driver_mode("cdma", 3);
+}

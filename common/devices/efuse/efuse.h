@@ -1,0 +1,12 @@
+// efuse.h: where the banks of the chip's fuses are.
+#pragma once
+
+#include <cstdint>
+
+// Reads the banks from the configuration. Returns how many there are, or 0 when memory is short.
+unsigned efuse_table_load();
+
+// The address of a bank's registers, in the order of the configuration.
+std::uint32_t efuse_bank_base(unsigned position);
+// Which bank has that index.
+std::uint32_t efuse_bank_id(unsigned index);

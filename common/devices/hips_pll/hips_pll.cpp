@@ -1,0 +1,170 @@
+#include "common/devices/hips_pll/hips_pll.h"
+
+#include <cstddef>
+#include <cstring>
+
+#include "common/cmd/cmd.h"
+#include "common/debug/assert.h"
+#include "common/debug/logger.h"
+#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/pll_config.h"
+#include "common/devices/cpu/cpu_support.h"
+#include "common/memmgr/memory.h"
+#include "common/utils/strings/str.h"
+#include "kits/board/bus.h"
+#include "kits/kernel/guards.h"
+
+struct hips_pll_handle_t {
+    unsigned channel;
+};
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF);
+
+#define SAY(...) LOG_LINE(log_id, LOG_WARNING, __VA_ARGS__)
+
+enum pll_register : std::uint32_t {
+    PLL1_CR0 = 0xFD000120,
+    PLL1_CR1 = 0xFD000124,
+    PLL1_CR2 = 0xFD000128,
+    PLL1_CR3 = 0xFD00012C,
+    PLL1_STATUS = 0xFD000130,
+    HIPS_OUT = 0xF9250000,  // a bit for each channel
+};
+
+constexpr std::uint32_t status_locked = 1u << 0;
+
+constexpr std::uint32_t running_cr2 = 0x050C5924;
+constexpr std::uint32_t restart_cr2 = 0x850C5925;
+
+void set(pll_register where, std::uint32_t bits)
+{
+    bus_write_bits(where, bits, bits);
+}
+
+void clear(pll_register where, std::uint32_t bits)
+{
+    bus_write_bits(where, bits, 0);
+}
+
+// The order and the waits are the chip's.
+void start_pll()
+{
+    clear(PLL1_CR0, 1u << 0);
+    bus_write32(PLL1_CR0, pll_cfg_reg0());
+    bus_write32(PLL1_CR1, pll_cfg_reg1());
+    bus_write32(PLL1_CR2, pll_cfg_reg2());
+
+    set(PLL1_CR0, 1u << 0);
+    set(PLL1_CR0, 1u << 2);
+    set(PLL1_CR2, 1u << 0);
+    cpu_spin_delay_usec(5);
+    clear(PLL1_CR0, 1u << 2);
+    clear(PLL1_CR2, 1u << 0);
+
+    set(PLL1_CR1, 1u << 19);
+    clear(PLL1_CR1, 1u << 23);
+    set(PLL1_CR3, 1u << 19);
+    set(PLL1_CR0, 1u << 1);
+    clear(PLL1_CR0, 1u << 0);
+
+    bus_write32(PLL1_CR2, running_cr2);
+    set(PLL1_CR0, 1u << 0);
+    cpu_spin_delay_usec(5);
+    set(PLL1_CR0, 1u << 2);
+    bus_write32(PLL1_CR2, restart_cr2);
+    cpu_spin_delay_usec(2);
+    clear(PLL1_CR0, 1u << 2);
+
+    bus_write32(PLL1_CR2, running_cr2);
+    cpu_spin_delay_usec(100);
+    while (!(bus_read32(PLL1_STATUS) & status_locked))
+        ;
+    bus_write32(PLL1_CR2, running_cr2);
+    cpu_spin_delay_usec(2);
+    clear(PLL1_CR0, 1u << 1);
+}
+
+void switch_output(unsigned channel, bool on)
+{
+    irq_guard masked;
+    bus_write_bits(HIPS_OUT, 1u << channel, on ? 1u << channel : 0);
+}
+
+// --- the command, which has one output of its own
+
+hips_pll_handle_t *command_handle = nullptr;
+
+void close_command_handle()
+{
+    hips_pll_close(command_handle);
+    command_handle = nullptr;
+}
+
+int open_output(const char *text)
+{
+    std::uint32_t channel;
+    if (str_to_u32(text, &channel) != 0 || channel >= hips_pll_num_chans()) {
+        SAY("bad integer \"%s\"\n", text);
+        return CMD_ERROR;
+    }
+    close_command_handle();
+    if (hips_pll_open(&command_handle, channel) != OK)
+        return CMD_ERROR;
+    SAY("hips output complete\n");
+    return CMD_OK;
+}
+
+int run_hips(int argc, char **argv)
+{
+    auto is = [&](const char *name) {
+        return argc > 1 && std::strncmp(argv[1], name, std::strlen(name)) == 0;
+    };
+    if (is("open"))
+        return argc > 2 ? open_output(argv[2]) : CMD_OK;
+    if (is("close")) {
+        close_command_handle();
+        SAY("hips output complete\n");
+    } else if (is("disp")) {
+        SAY("Hips 0x%x\n", bus_read32(HIPS_OUT));
+    } else if (is("regs")) {
+        SAY("PLL1_CR0= 0x%08x\n", bus_read32(PLL1_CR0));
+        SAY("PLL1_CR1= 0x%08x\n", bus_read32(PLL1_CR1));
+        SAY("PLL1_CR2= 0x%08x\n", bus_read32(PLL1_CR2));
+        SAY("PLL1_CR3= 0x%08x\n", bus_read32(PLL1_CR3));
+    } else {
+        SAY("Usage\n\topen\tvalue(0-7)\n\tclose\n\tdisp\tDisplay Value\n");
+    }
+    return CMD_OK;
+}
+
+}  // namespace
+
+void hips_pll_init()
+{
+    start_pll();
+    int i_res = cmd_register("hips", nullptr, nullptr, nullptr, run_hips);
+    DBG_ASSERT_VALUE(CMD_OK == i_res, i_res);
+}
+
+int hips_pll_open(hips_pll_handle_t **handle, unsigned channel)
+{
+    DBG_ASSERT(channel < hips_pll_num_chans());
+    auto *opened = static_cast<hips_pll_handle_t *>(mem_malloc(sizeof(hips_pll_handle_t)));
+    if (!opened)
+        return -1;
+    opened->channel = channel;
+    *handle = opened;
+    switch_output(channel, true);
+    return OK;
+}
+
+int hips_pll_close(hips_pll_handle_t *handle)
+{
+    if (!handle)
+        return OK;
+    switch_output(handle->channel, false);
+    mem_free(handle);
+    return OK;
+}

@@ -1,0 +1,128 @@
+// i2c_cmd.cpp: the "i2c" command, which looks into the EEPROM. It answers on the debug console.
+#include <cstddef>
+#include <cstring>
+
+#include "common/cmd/cmd.h"
+#include "common/debug/assert.h"
+#include "common/devices/cpu/cpu_support.h"
+#include "common/devices/eeprom/eeprom.h"
+#include "common/devices/i2c/i2c_controller.h"
+#include "common/memmgr/memory.h"
+#include "common/utils/strings/str.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF);
+
+#define SAY(...) LOG_LINE(log_id, LOG_WARNING, __VA_ARGS__)
+
+bool parse(const char *what, const char *text, std::uint32_t *value)
+{
+    if (str_to_u32(text, value) == 0)
+        return true;
+    SAY("bad integer %s \"%s\"\n", what, text);
+    return false;
+}
+
+// Whole cache lines, as reading needs them.
+mem_owner<std::uint8_t> allocate(std::uint32_t length)
+{
+    std::uint32_t line = cpu_get_dcache_line_size();
+    std::uint64_t size = (static_cast<std::uint64_t>(length) + line) / line * line;
+    void *buffer = size > UINT32_MAX
+                       ? nullptr
+                       : mem_malloc_limited(mem_system, static_cast<std::uint32_t>(size),
+                                            static_cast<int>(line), __FILE__, __LINE__);
+    if (!buffer)
+        SAY("no memory for %d bytes\n", length);
+    return mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)};
+}
+
+void dump(const std::uint8_t *bytes, std::uint32_t offset, std::uint32_t length)
+{
+    for (std::uint32_t i = 0; i < length; ++i) {
+        if (i % 16 == 0)
+            SAY("\n%04.4x ", offset + i);
+        if (i % 8 == 0)
+            SAY("- ");
+        SAY("%02.2x ", bytes[i]);
+    }
+    SAY("\n");
+}
+
+// Carries out `use` with the open EEPROM and a buffer of that length.
+template <typename Use>
+int with_eeprom(std::uint32_t length, Use use)
+{
+    mem_owner<std::uint8_t> buffer = allocate(length);
+    eeprom_handle_t *eeprom = nullptr;
+    if (!buffer || eeprom_open(MEM_I2C, &eeprom) != 0)
+        return CMD_ERROR;
+    int result = use(eeprom, buffer.get());
+    eeprom_close(eeprom);
+    return result;
+}
+
+int read(char **words)
+{
+    std::uint32_t offset, length;
+    if (!parse("offset", words[0], &offset) || !parse("length", words[1], &length))
+        return CMD_ERROR;
+    return with_eeprom(length, [&](eeprom_handle_t *eeprom, std::uint8_t *buffer) {
+        if (eeprom_read(eeprom, buffer, offset, length) < 0)
+            return CMD_ERROR;
+        dump(buffer, offset, length);
+        return CMD_OK;
+    });
+}
+
+int write(char **words)
+{
+    std::uint32_t offset, length, value;
+    if (!parse("offset", words[0], &offset) || !parse("length", words[1], &length) ||
+        !parse("value", words[2], &value))
+        return CMD_ERROR;
+    return with_eeprom(length, [&](eeprom_handle_t *eeprom, std::uint8_t *buffer) {
+        std::memset(buffer, static_cast<int>(value), length);
+        if (eeprom_write(eeprom, buffer, offset, length) < 0)
+            return CMD_ERROR;
+        SAY("Write i2c complete\n");
+        return CMD_OK;
+    });
+}
+
+int report(char **)
+{
+    return with_eeprom(0, [](eeprom_handle_t *eeprom, std::uint8_t *) {
+        memory_device_report_t about;
+        eeprom_report(eeprom, &about);
+        SAY("i2c Part Block Size %d Part Size %d\n", about.page_size,
+            about.block_size * about.number_of_blocks);
+        return CMD_OK;
+    });
+}
+
+constexpr struct {
+    const char *name;
+    int words;  // that must follow, or -1 for any
+    int (*carry_out)(char **words);
+} actions[] = {{"read", 2, read}, {"write", 3, write}, {"report", -1, report}};
+
+int run_i2c(int argc, char **argv)
+{
+    for (const auto &[name, words, carry_out] : actions) {
+        if (argc > 1 && std::strncmp(argv[1], name, std::strlen(name)) == 0)
+            return words < 0 || words == argc - 2 ? carry_out(argv + 2) : CMD_OK;
+    }
+    SAY("Supported cmds:\n\tread <offset> <length>\n\twrite <offset> <length> <value>\n"
+        "\treport\n");
+    return CMD_OK;
+}
+
+}  // namespace
+
+void i2c_cmd_init()
+{
+    int i_res = cmd_register("i2c", nullptr, nullptr, nullptr, run_i2c);
+    DBG_ASSERT_VALUE(CMD_OK == i_res, i_res);
+}

@@ -1,0 +1,172 @@
+// i2c_read.cpp: few bytes are polled, more of them come by the central DMA.
+#include <algorithm>
+#include <cstddef>
+
+#include "common/debug/assert.h"
+#include "common/devices/cdma/cdma.h"
+#include "common/devices/config/hwconfig.h"
+#include "common/devices/cpu/cpu_support.h"
+#include "common/devices/i2c/i2c_controller.h"
+#include "common/memmgr/memory.h"
+#include "kits/board/bus.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr std::uint32_t rxflr_level = 0xF;
+
+// The data register is 16 bits wide for commands, and gives 8 bits.
+constexpr cdma_config_t receive_config = {.source_burst = 0,
+                                          .destination_burst = 3,
+                                          .source_width = 0,
+                                          .destination_width = 2,
+                                          .source_endian = 4,
+                                          .destination_endian = 4,
+                                          .flow_control = cdma_peripheral_to_memory,
+                                          .source_peripheral = 10,
+                                          .source_increment = 0,
+                                          .destination_increment = 1,
+                                          .timebase = 5};
+constexpr cdma_config_t transmit_config = {.source_burst = 3,
+                                           .destination_burst = 0,
+                                           .source_width = 2,
+                                           .destination_width = 1,
+                                           .source_endian = 4,
+                                           .destination_endian = 4,
+                                           .flow_control = cdma_memory_to_peripheral,
+                                           .destination_peripheral = 11,
+                                           .source_increment = 1,
+                                           .destination_increment = 0,
+                                           .timebase = 5};
+constexpr std::uint32_t dma_both_ways = 3;
+constexpr std::uint32_t dma_level = 2;
+constexpr std::uint32_t dma_ticks = 600;
+
+// What a report tells of the read.
+struct read_t {
+    const char *prefix;
+    int location;
+    std::uint32_t address;
+    std::uint32_t length;
+};
+
+// Whether the transfer went well. If not, says why.
+bool check_result(const read_t &at, int status)
+{
+    std::uint32_t interrupts = i2c_read_register(IC_RAW_INTR_STAT);
+    if (interrupts & int_abort) {
+        LOG_LINE(i2c_log_id, LOG_ERR,
+                 "%sI2C Abort (%d): Status = %d, Addr = %d, Len = %d, currCount = %d, "
+                 "Exiting Read, returning FAIL\n",
+                 at.prefix, at.location, status, at.address, at.length, 0);
+        LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C_RAW_INTR_STAT = 0x%x\n", at.prefix, interrupts);
+        LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C_TX_ABRT_SOURCE = 0x%x\n", at.prefix,
+                 i2c_read_register(IC_TX_ABRT_SOURCE));
+        return false;
+    }
+    if (status < 0)
+        LOG_LINE(i2c_log_id, LOG_ERR, "%sI2C ERROR (%d): Exiting Read with bad status 0x%X\n",
+                 at.prefix, at.location, status);
+    return status >= 0;
+}
+
+bool read_polled(const i2c_handle_t &i2c, std::uint8_t *Dest, i2c_place place, std::uint32_t length)
+{
+    i2c_begin(i2c, place);
+    {
+        irq_guard masked;  // the FIFO must not run empty, which would end the transfer
+        i2c_send_place(i2c, place);
+        for (std::uint32_t left = length; left > 0; --left)
+            i2c_write_register(IC_DATA_CMD, cmd_read | (left == 1 ? cmd_stop : 0));
+    }
+    bool came = i2c_await(IC_RXFLR, rxflr_level, length, 100, 10'000);
+    if (!check_result({"", 1, place.value_or(0), length}, came ? 0 : -1))
+        return false;
+    std::generate_n(Dest, length,
+                    [] { return static_cast<std::uint8_t>(i2c_read_register(IC_DATA_CMD)); });
+    return true;
+}
+
+// --- by DMA: one channel sends a read command for each byte, the other fetches the bytes
+
+class dma_channel {
+public:
+    explicit dma_channel(const cdma_config_t &config)
+    {
+        int status = CdmaOpen(CDMA_FIND_CHANNEL, &handle_);
+        DBG_ASSERT(status == OK);
+        CdmaSetConfig(handle_, &config);
+    }
+    ~dma_channel() { CdmaClose(handle_); }
+    dma_channel(const dma_channel &) = delete;
+    dma_channel &operator=(const dma_channel &) = delete;
+
+    cdma_handle_t get() const { return handle_; }
+
+private:
+    cdma_handle_t handle_ = nullptr;
+};
+
+mem_owner<std::uint16_t> make_read_commands(std::uint32_t length)
+{
+    auto line = static_cast<int>(cpu_get_dcache_line_size());
+    auto *cmd_ptr = static_cast<std::uint16_t *>(
+        mem_malloc_limited(mem_system, length * sizeof(std::uint16_t), line, __FILE__, __LINE__));
+    DBG_ASSERT(cmd_ptr != NULL);
+    std::fill_n(cmd_ptr, length, cmd_read);
+    cmd_ptr[length - 1] |= cmd_stop;
+    return mem_owner<std::uint16_t>{cmd_ptr};
+}
+
+void signal_completion(void *, std::uint32_t)
+{
+    tx_semaphore_put(i2cintsync);
+}
+
+bool read_by_dma(const i2c_handle_t &i2c, std::uint8_t *Dest, i2c_place place, std::uint32_t length)
+{
+    mem_owner<std::uint16_t> commands = make_read_commands(length);
+    dma_channel receive{receive_config}, transmit{transmit_config};
+    i2c_begin(i2c, place);
+    i2c_write_register(IC_DMA_TDLR, dma_level);
+    i2c_write_register(IC_DMA_RDLR, dma_level);
+    i2c_write_register(IC_DMA_CR, dma_both_ways);
+    i2c_send_place(i2c, place);
+
+    std::uint32_t data = i2c_register_address(IC_DATA_CMD);
+    int status =
+        CdmaTransfer(receive.get(), data, bus_address(Dest), length, 0, signal_completion, nullptr);
+    DBG_ASSERT_VALUE(status > 0, status);
+    int sent = CdmaTransfer(transmit.get(), bus_address(commands.get()), data,
+                            length * sizeof(std::uint16_t), dma_ticks, nullptr, nullptr);
+    bool came = sent > 0 && tx_semaphore_get(i2cintsync, dma_ticks) == TX_SUCCESS;
+    // Nothing may write to the buffer once the caller has it back.
+    if (!came && CdmaTransferHalt(receive.get()) != OK)
+        came = tx_semaphore_get(i2cintsync, TX_NO_WAIT) == TX_SUCCESS;  // just in time
+    return check_result({"I2C: ", 2, place.value_or(0), length}, came ? 0 : -1);
+}
+
+int read(i2c_handle_t *i2c, void *Dest, i2c_place place, std::uint32_t length)
+{
+    DBG_ASSERT(Dest != NULL);
+    DBG_ASSERT(i2c != NULL);
+    if (length == 0)
+        return 0;
+    mutex_guard guard{i2cMutex};
+    auto *bytes = static_cast<std::uint8_t *>(Dest);
+    bool done = length > i2c_fifo_bytes ? read_by_dma(*i2c, bytes, place, length)
+                                        : read_polled(*i2c, bytes, place, length);
+    return done ? static_cast<int>(length) : -1;
+}
+
+}  // namespace
+
+int i2c_read_addr(i2c_handle_t *i2c, void *Dest, std::uint64_t address, std::uint32_t length)
+{
+    return read(i2c, Dest, static_cast<std::uint32_t>(address), length);
+}
+
+int i2c_read(i2c_handle_t *i2c, void *Dest, std::uint32_t length)
+{
+    return read(i2c, Dest, {}, length);
+}

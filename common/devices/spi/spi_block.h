@@ -1,0 +1,101 @@
+// spi_block.h: the driver's records and the registers of a block. Only the driver's own sources use
+// them.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/debug/logger.h"
+#include "common/devices/cdma/cdma.h"
+#include "common/devices/config/spi_config.h"
+#include "common/devices/spi/spi.h"
+#include "kits/kernel/kernel.h"
+
+enum spi_register : std::uint32_t {
+    CTRLR0 = 0x00,
+    SSIENR = 0x08,
+    MWCR = 0x0C,
+    SER = 0x10,
+    BAUDR = 0x14,
+    TXFTLR = 0x18,
+    RXFTLR = 0x1C,
+    TXFLR = 0x20,
+    RXFLR = 0x24,
+    SR = 0x28,
+    IMR = 0x2C,
+    ISR = 0x30,
+    RISR = 0x34,
+    TXOICR = 0x38,
+    MSTICR = 0x44,
+    ICR = 0x48,
+    DMACR = 0x4C,
+    DMATDLR = 0x50,
+    DMARDLR = 0x54,
+    DR = 0x60,
+};
+
+// Of SR.
+constexpr std::uint32_t sr_busy = 1u << 0;
+constexpr std::uint32_t sr_has_room = 1u << 1;
+constexpr std::uint32_t sr_has_received = 1u << 3;
+
+// Of IMR.
+constexpr std::uint32_t int_transmit_empty = 1u << 0;
+constexpr std::uint32_t int_transmit_overflow = 1u << 1;
+
+constexpr logger_log_id_t spi_log_id = logger_id(LOG_DEVICES, 16);
+
+constexpr std::uint32_t SPI_HANDLE_COOKIE = 0x61535049;
+
+// A block: its bus, and the DMA channels that all its devices share.
+struct spi_block_t {
+    tx_semaphore lock;  // held from the selection of a device to its end
+    bool need_to_configure_bus;
+    std::uint32_t last_slave_to_change_bus_config;
+    cdma_handle_t cdma_rx_handle;  // null while no device has DMA enabled
+    cdma_handle_t cdma_tx_handle;
+    tx_event_flags cdma_flags;  // which directions are done
+};
+
+struct spi_handle_t {
+    std::uint32_t cookie;
+    const spi_device_info_t *device_info;
+    spi_block_t *block;
+    bool is_open;
+    bool transfer_active;  // the device is selected
+    bool loopback;         // what is sent comes back, whatever the device does
+    spi_bus_config_t bus_config;
+    std::uint32_t bus_divisor;
+    std::uint32_t actual_khz;
+    spi_callback_t dma_callback;
+    void *dma_argument;
+};
+
+// Empty before spi_init().
+std::span<spi_handle_t> spi_devices();
+
+// By block: its transmit FIFO has become empty.
+extern tx_event_flags spi_flags;
+
+std::uint32_t spi_read(const spi_handle_t *my_handle, spi_register offset);
+void spi_write(const spi_handle_t *my_handle, spi_register offset, std::uint32_t value);
+void spi_write_bits(const spi_handle_t *my_handle, spi_register offset, std::uint32_t mask,
+                    std::uint32_t value);
+
+std::uint32_t spi_word_size(const spi_handle_t *my_handle);
+
+// Checks the handle of a selected device, waits for the bus, and sets it up for this device. Then
+// come the interrupts of `mask`.
+void spi_begin_transfer(spi_handle_t *my_handle, std::uint32_t mask);
+void spi_end_transfer(spi_handle_t *my_handle);
+
+// Registers the command "spi".
+void spi_cmd_init();
+
+// --- the tests that it runs. Each returns 0, or a number that says where it failed.
+
+int spi_test_suite(bool with_dma);
+int spi_unit_test_dma();
+int spi_panel_test_frame(unsigned half);
+int spi_panel_test_clear(unsigned half);
+int spi_panel_test_key();

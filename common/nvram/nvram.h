@@ -1,0 +1,67 @@
+// nvram.h: settings that outlive the power. Each module keeps its own in a variable block, which
+// has a label of four characters, a version and a size.
+//
+// At every start a block holds what it held before a change or after it, wherever the power failed,
+// and what is damaged comes back as defaults. How that is done: see record_log.h. Any thread may
+// call; the write thread does the slow work.
+#pragma once
+
+#include <cstdint>
+
+// Why a block's owner is called.
+enum nvram_init_type_t : std::uint8_t {
+    NVRAM_NEW,              // nothing is stored under the label
+    NVRAM_BAD,              // what is stored doesn't fit the block
+    NVRAM_VERSION_CHANGED,  // a block of another version is stored
+    NVRAM_OK,               // the stored block is there
+    NVRAM_RESET_4,  // the settings go back to their defaults, in one of three kinds of reset
+    NVRAM_RESET_5,
+    NVRAM_RESET_6,
+};
+
+// Answer of an owner that has put the block's new content into the location. 0 means that it took
+// what was there.
+constexpr int NVRAM_WRITE_LOCATION = 165;
+
+// Called once at the registration, and again whenever settings are reset. The location has room for
+// the block, and for the stored one when that is longer. It holds the stored block with NVRAM_OK
+// and NVRAM_VERSION_CHANGED, of the given version, and zeros otherwise. For every type but NVRAM_OK
+// the owner loads its defaults.
+using nvram_init_fn = int (*)(nvram_init_type_t init_type, std::uint32_t version, void *location,
+                              std::uint32_t location_size, std::uintptr_t user_data);
+
+struct nvram_handle_t;
+
+// Registers a block and calls `init` before it returns. Gives the handle for later changes, or null
+// with -1 when the block can't be stored: the owner then has its defaults for this run. A label may
+// be registered once; it is copied.
+int nvram_register_var(nvram_handle_t **handle, const char *label, std::uint32_t version,
+                       std::uint32_t size, nvram_init_fn init, std::uintptr_t user_data);
+// The same for a small block that must outlive the loss of the flash's content: the EEPROM keeps
+// it. There are some 900 bytes for all of these.
+int nvram_register_eeprom_var(nvram_handle_t **handle, const char *label, std::uint32_t version,
+                              std::uint32_t size, nvram_init_fn init, std::uintptr_t user_data);
+
+// Has the whole block written from `data`, which is copied. Returns before that is done; -1 when
+// memory is short.
+int nvram_set_var(nvram_handle_t *handle, const void *data);
+
+// Forgets a stored block that no module registers any more. Returns -1 when there is none.
+int nvram_delete_var(const char *label);
+
+// Call the owners of all registered blocks with a reset type.
+void nvram_reset_all(nvram_init_type_t reset_type);
+// All but "PLAT", which says what the machine is.
+void nvram_reset_all_except_platform(nvram_init_type_t reset_type);
+
+// Adds a line to the flash's log of what was done to the machine. Returns its length, or -1. Lines
+// of 103 characters and more aren't kept.
+int nvram_backup_log_printf(const char *format, ...);
+
+// --- start and end
+
+// Returns 0 when settings can be kept. Otherwise the printer runs on defaults, and most of its
+// services stay off.
+int nvram_init();
+// Returns when all changes are written.
+void nvram_shutdown();

@@ -1,0 +1,95 @@
+#include "machine/devices/stored_bytes.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace machine {
+namespace {
+
+constexpr int failure_status = 2;
+
+[[noreturn]] void give_up(const std::string &file, const char *what)
+{
+    std::fprintf(stderr, "%s: %s\n", file.c_str(), what);
+    std::exit(failure_status);
+}
+
+// The file appears whole or not at all, since the program may be killed meanwhile.
+void make_erased(const std::string &file, std::size_t size)
+{
+    std::string unfinished = file + ".new";
+    std::vector<std::byte> erased(size, erased_byte);
+    std::FILE *output = std::fopen(unfinished.c_str(), "wb");
+    bool written = output && std::fwrite(erased.data(), 1, size, output) == size;
+    if (output && std::fclose(output) != 0)
+        written = false;
+    if (!written || std::rename(unfinished.c_str(), file.c_str()) != 0)
+        give_up(file, "can't be written");
+}
+
+std::span<std::byte> map(std::size_t size, int flags, int file)
+{
+    void *place = mmap(nullptr, size, PROT_READ | PROT_WRITE, flags, file, 0);
+    if (place == MAP_FAILED) {
+        std::perror("A memory chip can't be mapped");
+        std::exit(failure_status);
+    }
+    return {static_cast<std::byte *>(place), size};
+}
+
+void copy(std::span<const std::byte> from, std::span<std::byte> to)
+{
+    std::memcpy(to.data(), from.data(), from.size());
+}
+
+}  // namespace
+
+stored_bytes::stored_bytes(std::size_t size, const std::string &file, keep what)
+{
+    if (file.empty()) {
+        bytes_ = map(size, MAP_PRIVATE | MAP_ANONYMOUS, -1);
+        std::memset(bytes_.data(), std::to_integer<int>(erased_byte), size);
+        return;
+    }
+    if (access(file.c_str(), F_OK) != 0)
+        make_erased(file, size);
+    int descriptor = open(file.c_str(), O_RDWR | O_CLOEXEC);
+    struct stat about;
+    if (descriptor < 0 || fstat(descriptor, &about) != 0)
+        give_up(file, "can't be opened");
+    if (static_cast<std::size_t>(about.st_size) != size)
+        give_up(file, "has another size than the chip");
+    bytes_ = map(size, what == keep::changes ? MAP_SHARED : MAP_PRIVATE, descriptor);
+    close(descriptor);
+}
+
+stored_bytes::~stored_bytes()
+{
+    munmap(bytes_.data(), bytes_.size());
+}
+
+void stored_bytes::change(std::size_t offset, std::span<const std::byte> value)
+{
+    std::span<std::byte> place = bytes_.subspan(offset, value.size());
+    if (!observer_) {
+        copy(value, place);
+        return;
+    }
+    std::vector<std::byte> old{place.begin(), place.end()};
+    std::size_t half = value.size() / 2;
+    observer_(change_state::before);
+    copy(value.first(half), place);
+    observer_(change_state::first_half);
+    copy(std::span{old}.first(half), place);
+    copy(value.subspan(half), place.subspan(half));
+    observer_(change_state::second_half);
+    copy(value, place);
+    observer_(change_state::after);
+}
+
+}  // namespace machine

@@ -1,0 +1,29 @@
+// boot_spi.h: the controller of the boot flash. The firmware sends and takes byte by byte.
+#pragma once
+
+#include <cstdint>
+
+#include "machine/core/bus.h"
+#include "machine/core/clock.h"
+#include "machine/devices/spi_device.h"
+
+namespace machine {
+
+class boot_spi : public device {
+public:
+    // Connects the chip of the first chip select, or none.
+    void connect(spi_device *chip) { chip_ = chip; }
+
+    std::uint32_t read(std::uint32_t offset) override;
+    void write(std::uint32_t offset, std::uint32_t value) override;
+
+private:
+    void take_entry(std::uint32_t entry);
+
+    spi_device *chip_ = nullptr;
+    std::uint32_t control_ = 0;
+    nanoseconds busy_until_{0};
+    std::uint8_t received_ = 0;
+};
+
+}  // namespace machine

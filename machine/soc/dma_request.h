@@ -1,0 +1,31 @@
+// dma_request.h: the wire by which a device tells the DMA controller how many accesses to its data
+// register it is ready for.
+#pragma once
+
+#include <cstddef>
+
+namespace machine {
+
+class dma_controller {
+public:
+    virtual ~dma_controller() = default;
+    virtual void set_request(unsigned peripheral, unsigned accesses) = 0;
+};
+
+class dma_request {
+public:
+    dma_request(dma_controller &controller, unsigned peripheral)
+        : controller_{&controller}, peripheral_{peripheral}
+    {
+    }
+    void set(std::size_t accesses) const
+    {
+        controller_->set_request(peripheral_, static_cast<unsigned>(accesses));
+    }
+
+private:
+    dma_controller *controller_;
+    unsigned peripheral_;
+};
+
+}  // namespace machine

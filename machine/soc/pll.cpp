@@ -1,0 +1,29 @@
+#include "machine/soc/pll.h"
+
+namespace machine {
+namespace {
+
+constexpr std::uint32_t status = 0x10;
+constexpr std::uint32_t locked = 1;
+constexpr std::uint32_t switched_on = 1;  // of the first control register
+constexpr nanoseconds lock_time = 150us;
+
+}  // namespace
+
+std::uint32_t pll::read(std::uint32_t offset)
+{
+    if (offset < status)
+        return controls_[offset / 4];
+    bool is_on = controls_[0] & switched_on;
+    return is_on && now() - switched_on_ >= lock_time ? locked : 0;
+}
+
+void pll::write(std::uint32_t offset, std::uint32_t value)
+{
+    if (offset == 0 && (value & ~controls_[0] & switched_on))
+        switched_on_ = now();
+    if (offset < status)
+        controls_[offset / 4] = value;
+}
+
+}  // namespace machine

@@ -1,0 +1,95 @@
+#include "testing/power_test.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+using machine::change_state;
+using machine::stored_bytes;
+
+// Stops the process wherever the power could fail. The state before a change is that after the
+// last one.
+void stop_at_changes(test_board &board)
+{
+    static bool changed = false;
+    auto stop = [](change_state state) {
+        if (state != change_state::before || !changed)
+            std::raise(SIGSTOP);
+        changed = true;
+    };
+    board.flash_cells().on_change(stop);
+    board.eeprom_cells().on_change(stop);
+}
+
+// Returns the process in which the board is.
+pid_t switch_on(const std::string &folder, stored_bytes::keep what, bool stops,
+                const std::function<void(test_board &)> &action)
+{
+    std::fflush(nullptr);
+    pid_t process = fork();
+    if (process != 0)
+        return process;
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    test_board board{folder, what};
+    if (stops)
+        stop_at_changes(board);
+    tx_thread self;
+    board.start_kernel(self);
+    action(board);
+    std::fflush(nullptr);
+    std::_Exit(testing::Test::HasFailure());
+}
+
+// Returns false when the process has ended, and true when it has stopped.
+bool wait_for_stop(pid_t process)
+{
+    int status = 0;
+    waitpid(process, &status, WUNTRACED);
+    if (WIFSTOPPED(status))
+        return true;
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0) << "the board's test failed";
+    return false;
+}
+
+}  // namespace
+
+power_test::power_test()
+{
+    std::string name = std::filesystem::temp_directory_path() / "board.XXXXXX";
+    folder_ = mkdtemp(name.data());
+}
+
+power_test::~power_test()
+{
+    std::filesystem::remove_all(folder_);
+}
+
+void power_test::run(const use &action)
+{
+    wait_for_stop(switch_on(folder_, stored_bytes::keep::changes, false, action));
+}
+
+void power_test::run_with_failures(const use &action, const use &check)
+{
+    pid_t process = switch_on(folder_, stored_bytes::keep::changes, true, action);
+    unsigned moments = 0;
+    while (wait_for_stop(process)) {
+        wait_for_stop(switch_on(folder_, stored_bytes::keep::nothing, false, check));
+        if (HasFailure()) {
+            kill(process, SIGKILL);
+            waitpid(process, nullptr, 0);
+            static constexpr const char *states[] = {"after", "in the first half of",
+                                                     "in the second half of"};
+            FAIL() << "when the power had failed " << states[moments % 3] << " change "
+                   << (moments + 2) / 3;
+        }
+        ++moments;
+        kill(process, SIGCONT);
+    }
+    EXPECT_GT(moments, 0u) << "nothing was stored";
+}

@@ -1,0 +1,107 @@
+// What flash and EEPROM keep when the board is off, as the firmware sees it.
+#include <cstring>
+#include <sys/mman.h>
+
+#include "common/devices/bootspi/bootspi.h"
+#include "common/devices/cdma/cdma.h"
+#include "common/devices/eeprom/eeprom.h"
+#include "common/devices/gpio/gpio.h"
+#include "common/devices/i2c/i2c.h"
+#include "testing/power_test.h"
+
+namespace {
+
+struct memories {
+    memories()
+    {
+        gpio_init();
+        cdma_init();
+        i2cInit();
+        eeprom_init();
+        eeprom_open(MEM_I2C, &eeprom);
+        InitBootSpiAPI();
+        bspi_open(MEM_SPI0, &flash);
+    }
+
+    std::string read_eeprom()
+    {
+        char text[4];
+        eeprom_read(eeprom, text, 0, sizeof text);
+        return {text, sizeof text};
+    }
+    std::string read_flash()
+    {
+        char text[4];
+        bspi_read(flash, text, 0, sizeof text);
+        return {text, sizeof text};
+    }
+
+    eeprom_handle_t *eeprom = nullptr;
+    bspi_handle_t *flash = nullptr;
+};
+
+// What boards of several processes have seen.
+struct sightings {
+    unsigned count;
+    char texts[64][4];
+};
+
+sightings *make_sightings()
+{
+    return static_cast<sightings *>(mmap(nullptr, sizeof(sightings), PROT_READ | PROT_WRITE,
+                                         MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+}
+
+std::vector<std::string> list(const sightings &seen)
+{
+    std::vector<std::string> texts;
+    for (unsigned i = 0; i < seen.count; ++i)
+        texts.emplace_back(seen.texts[i], 4);
+    return texts;
+}
+
+}  // namespace
+
+class Storage : public power_test {};
+
+TEST_F(Storage, outlives_the_power)
+{
+    run([](test_board &) {
+        memories on;
+        eeprom_write(on.eeprom, "kept", 0, 4);
+        bspi_write(on.flash, "too.", 0, 4);
+    });
+    run([](test_board &) {
+        memories on;
+        EXPECT_EQ(on.read_eeprom(), "kept");
+        EXPECT_EQ(on.read_flash(), "too.");
+    });
+}
+
+TEST_F(Storage, is_left_in_every_state_by_power_failures)
+{
+    run([](test_board &) {
+        memories on;
+        eeprom_write(on.eeprom, "old.", 12, 4);  // the later half of a page
+    });
+    static sightings *seen = make_sightings();
+    run_with_failures(
+        [](test_board &) {
+            memories on;
+            eeprom_write(on.eeprom, "new!", 12, 4);
+            bspi_write(on.flash, "page", 126, 4);  // across the middle of a page
+            bspi_erase_sector(on.flash, 0);
+        },
+        [](test_board &) {
+            memories on;
+            char text[4];
+            eeprom_read(on.eeprom, text, 12, sizeof text);
+            if (std::memcmp(text, "new!", sizeof text) == 0)
+                bspi_read(on.flash, text, 126, sizeof text);
+            std::memcpy(seen->texts[seen->count++], text, sizeof text);
+        });
+    EXPECT_THAT(list(*seen),
+                testing::ElementsAre("old.", "old.", "\xFF\xFF\xFF\xFF", "\xFF\xFF\xFF\xFF",
+                                     "pa\xFF\xFF", "\xFF\xFFge", "page", "\xFF\xFF\xFF\xFF", "page",
+                                     "\xFF\xFF\xFF\xFF"));
+}
