@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include "common/debug/console.h"
+#include "common/pwr_mgr/pwr_mgr.h"
 #include "kits/kernel/kernel.h"
 #include "machine/board/board.h"
 #include "machine/core/context.h"
@@ -57,6 +58,8 @@ int main(int argc, char **argv)
         if (chosen.exit_on_halt)
             end_program(halt_status);
     });
+
+    pwr_mgr_set_off_callback([] { end_program(0); });
 
     machine::set_pace(machine::pace::wall);
     if (!chosen.quiet) {

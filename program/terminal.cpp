@@ -44,7 +44,7 @@ void read_input()
             terminal.line->send(text);
         });
     }
-    machine::post([] { terminal.input_ended = true; });
+    machine::interrupt([] { terminal.input_ended = true; });  // the core may sleep
 }
 
 }  // namespace

@@ -2,8 +2,8 @@
 // has a label of four characters, a version and a size.
 //
 // At every start a block holds what it held before a change or after it, wherever the power failed,
-// and what is damaged comes back as defaults. Any thread may call; the write thread does the slow
-// work.
+// and what is damaged comes back as defaults. How that is done: see record_log.h. Any thread may
+// call; the write thread does the slow work.
 #pragma once
 
 #include <cstdint>
@@ -45,6 +45,9 @@ int nvram_register_eeprom_var(nvram_handle_t **handle, const char *label, std::u
 // Has the whole block written from `data`, which is copied. Returns before that is done; -1 when
 // memory is short.
 int nvram_set_var(nvram_handle_t *handle, const void *data);
+
+// Forgets a stored block that no module registers any more. Returns -1 when there is none.
+int nvram_delete_var(const char *label);
 
 // Call the owners of all registered blocks with a reset type.
 void nvram_reset_all(nvram_init_type_t reset_type);

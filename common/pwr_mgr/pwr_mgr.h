@@ -1,4 +1,9 @@
-// pwr_mgr.h: which drivers want to know when the printer saves power.
+// pwr_mgr.h: the power manager. The printer saves power when nothing is to do, and wakes when
+// something is.
+//
+// Every block has a power driver, in one of 15 groups. On the way down the groups follow one after
+// another, on the way up in reverse. Groups 1 to 5 make pages. The others belong to input and
+// output and to the core; they can come up alone for a moment, say to answer the network.
 #pragma once
 
 #include <cstdint>
@@ -10,19 +15,85 @@ enum pwr_mgr_level_t : std::uint8_t {
     pwr_mgr_off_e,
 };
 
-// Carries out a change of level. Answers 1, and says with pwr_mgr_powered_up() or
-// pwr_mgr_powered_down() that the driver's block has followed.
-using pwr_mgr_callback_t = int (*)(std::uint8_t level, std::uint8_t command);
+// --- for those who have work, or notice some. Interrupt handlers may ask for a state.
 
-// Has every driver follow to that level: on the way down by their orders, on the way up in reverse.
-void pwr_mgr_change_level(pwr_mgr_level_t level);
+// A number for who keeps the printer awake. The name is for the log.
+unsigned pwr_mgr_get_uid(const char *name);
+// The client has work from now on. Returns when all of the printer is on.
+void pwr_mgr_go_active_wait(unsigned uid);
+void pwr_mgr_go_idle(unsigned uid);
+
+// Wakes the printer, and lets it save power again after the idle time.
+constexpr std::uint32_t pwr_mgr_full_wake = 2;
+// Has input and output stay on, or come up, for so long.
+constexpr std::uint32_t pwr_mgr_io_wake(std::uint32_t milliseconds)
+{
+    constexpr std::uint32_t longest = 0x7FFF;
+    return (milliseconds < longest ? milliseconds : longest) << 16 | 0x8001;
+}
+// Returns at once, with 0 or -1 for an unknown request. The log shows the argument.
+int pwr_mgr_request_state(std::uint32_t request, std::uint32_t argument = 0);
+
+enum pwr_mgr_cause_t : std::uint8_t {
+    PWR_CAUSE_IDLE,
+    PWR_CAUSE_PANEL_KEY,
+    PWR_CAUSE_NETWORK = 3,
+    PWR_CAUSE_ERROR,
+};
+// Has the printer save power now. Returns -1 when somebody has work.
+int pwr_mgr_request_power_down(std::uint8_t cause);
+// Why the printer sleeps, or last woke.
+void pwr_mgr_set_sleep_cause(std::uint8_t cause);
+
+// The printer was used: it saves power only after the whole idle time from now on.
+void pwr_mgr_start_idle_timer();
+// In seconds; 0: never.
+std::uint16_t pwr_mgr_get_idle_time();
+void pwr_mgr_set_idle_time(std::uint16_t seconds);
+
+enum pwr_mgr_state_t : std::uint8_t {
+    pwr_mgr_ready_e,         // everything is on
+    pwr_mgr_to_ready_e,      // the groups of pages come up
+    pwr_mgr_to_io_e,         // on the way to pwr_mgr_io_ready_e, from either side
+    pwr_mgr_to_io_go_e,      // input and output come up, and the rest will follow
+    pwr_mgr_io_ready_e,      // input and output alone are on
+    pwr_mgr_to_low_e,        // they go down as well
+    pwr_mgr_low_e,           // all have followed
+    pwr_mgr_initializing_e,  // everything is on, and stays so until the printer has started
+};
+pwr_mgr_state_t pwr_mgr_get_state();
 
 // --- for drivers
 
+enum pwr_mgr_command_t : std::uint8_t {
+    pwr_mgr_power_up_e,
+    pwr_mgr_power_down_e,
+    pwr_mgr_io_power_up_e,  // for a moment, while the printer sleeps
+};
+
+// Carries out a change of level. Answers 1, and says with pwr_mgr_powered_up() or
+// pwr_mgr_powered_down() that the block has followed, at once or later; later is too late in the
+// groups 9 to 15, which run with interrupts masked. Any other answer refuses, and the printer comes
+// back.
+using pwr_mgr_callback_t = int (*)(std::uint8_t level, std::uint8_t command);
+
 // Returns the driver's id. A name of up to 10 characters is copied; a known one is taken over.
 int pwr_mgr_register_driver(const char *name, pwr_mgr_callback_t callback, std::uint8_t order);
-// The deepest level that the driver knows. It isn't asked for more.
+// The level that the driver takes while the printer saves power. With 0 it stays on.
 int pwr_mgr_set_driver_mode(const char *name, std::uint8_t mode);
 
 void pwr_mgr_powered_up(int driver);
 void pwr_mgr_powered_down(int driver);
+
+// --- off
+
+// Ends all services and switches the printer off. Returns 0 when it can't be.
+int pwr_mgr_go_off_power(std::uint32_t unused);
+// What takes the power away.
+void pwr_mgr_set_off_callback(void (*switch_off)());
+
+// --- start-up
+
+// The objects that drivers need. The manager itself starts later, and waits for stage 4.
+void pwr_mgr_init_objects();
+void pwr_mgr_start();

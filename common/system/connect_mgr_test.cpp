@@ -340,7 +340,7 @@ struct read_case {
 
 class Reads : public Pipes, public testing::WithParamInterface<read_case> {};
 INSTANTIATE_TEST_SUITE_P(, Reads,
-                         testing::Values(read_case{"all", pipe_read_all, 4, 36},
+                         testing::Values(read_case{"all", pipe_read_all, 4, 21},
                                          read_case{"within_timeout", pipe_read_within_timeout, 1,
                                                    2},
                                          read_case{"at_once", pipe_read_at_once, 0, 0},

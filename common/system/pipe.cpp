@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/system/platform.h"
 #include "common/z_apps/z_memory.h"
 #include "kits/kernel/kernel.h"
 
@@ -261,7 +262,9 @@ void pipe_recover(connmgr_pipe &pipe)
 
 std::uint32_t pipe_io_timeout_ticks()
 {
-    return 30 * TX_TICKS_PER_SECOND;
+    std::uint16_t seconds;
+    plat_get_io_timeout(&seconds);
+    return seconds * TX_TICKS_PER_SECOND;
 }
 
 void agPipeRewind(IOReg *handle, const void *bytes, std::uint32_t count)

@@ -21,6 +21,8 @@ constexpr std::uint32_t flash_window = 0xF6000000;
 constexpr std::uint32_t laser_pll_base = 0xFD000120;
 constexpr std::uint32_t laser_pll_registers = 0x20;
 
+constexpr std::uint32_t low_power_mailbox = 0xFD070000;
+
 constexpr std::uint32_t on_chip_base = 0xFF200000;
 constexpr std::uint32_t on_chip_size = 0x20000;
 
@@ -72,6 +74,7 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
     attach(0xF8071000, register_page, spi_);
     attach(0xFC200000, register_page, boot_spi_);
     attach(laser_pll_base, laser_pll_registers, laser_pll_);
+    attach(low_power_mailbox, register_page, low_power_);
 
     i2c_.connect(eeprom_);
     boot_spi_.connect(&flash_);
@@ -90,15 +93,18 @@ void board::place_memory()
 }
 
 // Sources are numbered through all controllers.
-interrupt_line board::interrupt(unsigned number)
+std::vector<interrupt_line> board::controller_inputs()
 {
-    if (number < 32)
-        return {vic_, number};
-    if (number < 64)
-        return {sic0_, number - 32};
-    if (number < 74)
-        return {sic1_, number - 64};
-    return {dec_sic_, number - 74};
+    struct {
+        interrupt_controller &controller;
+        unsigned inputs;
+    } controllers[] = {{vic_, 32}, {sic0_, 32}, {sic1_, 10}, {dec_sic_, 26}};
+    std::vector<interrupt_line> lines;
+    for (auto &[controller, inputs] : controllers) {
+        for (unsigned input = 0; input < inputs; ++input)
+            lines.emplace_back(controller, input);
+    }
+    return lines;
 }
 
 std::array<interrupt_line, 4> board::four_interrupts(unsigned first)

@@ -18,6 +18,7 @@
 #include "machine/soc/gpio_bank.h"
 #include "machine/soc/i2c_master.h"
 #include "machine/soc/interrupt_controllers.h"
+#include "machine/soc/low_power.h"
 #include "machine/soc/pll.h"
 #include "machine/soc/pwm_blocks.h"
 #include "machine/soc/register_block.h"
@@ -54,6 +55,7 @@ public:
     // The line of a UART. The console is number 0.
     uart &serial(unsigned number) { return uarts_[number]; }
     board_pins &pins() { return pins_; }
+    const low_power_processor &low_power() const { return low_power_; }
 
     central_dma &dma() { return dma_; }
 
@@ -70,7 +72,8 @@ public:
     void on_reset(std::function<void()> action) { reset_action_ = std::move(action); }
 
 private:
-    interrupt_line interrupt(unsigned number);
+    interrupt_line interrupt(unsigned number) { return {low_power_, number}; }
+    std::vector<interrupt_line> controller_inputs();
     std::array<interrupt_line, 4> four_interrupts(unsigned first);
     void place_memory();
 
@@ -81,6 +84,7 @@ private:
     secondary_controller sic0_{{vic_, 28}};
     secondary_controller sic1_{{vic_, 30}};
     secondary_controller dec_sic_{{vic_, 26}};
+    low_power_processor low_power_{controller_inputs(), {vic_, 24}};
 
     tick tick_{interrupt(54)};
     std::array<uart, 3> uarts_{uart{interrupt(0)}, uart{interrupt(62)}, uart{interrupt(61)}};

@@ -63,7 +63,13 @@ irq_handler_t irq_handler[NUM_IRQS];
 std::uint32_t irq_arg[NUM_IRQS];
 unsigned slot_owners[vic_slots];
 std::uint32_t unvectored = all;  // sources that have no slot
-bool powered_down = false;
+
+// What was enabled when the power went.
+struct {
+    bool down = false;
+    std::uint32_t vic = 0;
+    std::uint32_t sic[std::size(secondaries)] = {};
+} saved;
 
 // Where a source's bit is.
 struct source_place {
@@ -303,24 +309,29 @@ void interrupt_hw_down()
         bus_write32(enable_clear, enabled);
         return enabled;
     };
-    std::uint32_t vic =
+    saved.vic =
         mask(config->vic_base_address + vic_enable, config->vic_base_address + vic_enable_clear);
-    std::uint32_t sic[std::size(secondaries)];
-    std::ranges::transform(secondaries, sic, [&](const secondary &controller) {
+    std::ranges::transform(secondaries, saved.sic, [&](const secondary &controller) {
         std::uint32_t base = config->*controller.base;
         return mask(base + sic_enable, base + sic_enable_clear);
     });
+    const auto &[down, vic, sic] = saved;
     if (vic | sic[0] | sic[1] | sic[2])
         LOG_LINE(log_id, LOG_NOTICE, "\n\n\n\n%s() VIC %#x ; SIC0 %#x; SIC1 %#x; DEC_SIC %#x\r\n",
                  __func__, vic, sic[0], sic[1], sic[2]);
-    powered_down = true;
+    saved.down = true;
 }
 
 void interrupt_hw_up()
 {
-    if (!powered_down)
+    if (!saved.down)
         return;
-    powered_down = false;
+    saved.down = false;
     mask_everything();
     write_slots();
+    // Most drivers mask their sources before the power goes. Those without a power driver may be
+    // waiting for an interrupt.
+    bus_write32(config->vic_base_address + vic_enable, saved.vic);
+    for (std::size_t i = 0; i < std::size(secondaries); ++i)
+        bus_write32(config->*secondaries[i].base + sic_enable, saved.sic[i]);
 }

@@ -76,21 +76,22 @@ TEST_F(Interrupts, tell_whether_they_were_enabled)
     }
 }
 
-TEST_F(Interrupts, keep_their_handlers_while_the_power_is_down)
+TEST_F(Interrupts, are_as_before_when_the_power_was_down)
 {
     attach(10, 5);
     attach(20, irq_unvectored);
+    irq_disable(10);
     interrupt_hw_down();
-    interrupt_hw_up();
     raise({10, 20});
     EXPECT_TRUE(served.empty());
+    interrupt_hw_up();
+    raise({10, 20});
+    EXPECT_THAT(served, testing::ElementsAre(20));
     EXPECT_EQ(irq_enable(10), 0);
-    EXPECT_EQ(irq_enable(20), 0);
     cpu_relax();
-    EXPECT_THAT(served, testing::ElementsAre(10, 20));
+    EXPECT_THAT(served, testing::ElementsAre(20, 10));
 
     // The secondary controllers are heard again: the tick is one of their sources.
-    irq_enable(54);
     tx_thread_sleep(1);
 }
 

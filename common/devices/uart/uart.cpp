@@ -8,6 +8,7 @@
 #include "common/devices/config/uart_config.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/memmgr/memory.h"
+#include "common/pwr_mgr/pwr_mgr.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 
@@ -206,6 +207,8 @@ void serve_interrupt(std::uint32_t uartNum)
         std::uint32_t status = bus_read32(uart.base + reg_status);
         if (uartNum == 1 && (status & status_receive_full))
             dbg_printf("USR%x\n", status);
+        if (uartNum == uart_cfg_console())
+            pwr_mgr_request_state(pwr_mgr_full_wake);  // somebody types
         receive(uart);
     }
 }
@@ -346,6 +349,8 @@ void uart_power_down_prepare()
         tx_event_flags_get(gUartHandles[uartNum].isr_wait, flag_token, TX_OR_CLEAR, &flags,
                            TX_WAIT_FOREVER);
         irq_disable(uart_cfg_irq(uartNum));
+        // What comes now is to wake the core, though nobody may be reading just then.
+        set_interrupts(gUartHandles[uartNum], interrupt_received, interrupt_received);
     }
     powered_down = true;
 }

@@ -5,3 +5,9 @@
 
 // Stores the hardware address of the first link, 6 bytes, and fills up with zeros. Returns 0.
 int net_iface_get_phys_addr(std::uint8_t *address, std::uint8_t count);
+
+// How many slots for interfaces there are, and the interface in a slot: 0 when it is empty.
+unsigned net_iface_get_count();
+unsigned net_iface_enum_to_index(unsigned slot);
+// Returns 0, or a negative value when the interface has no link.
+int net_iface_get_link_index(unsigned interface, unsigned *link);

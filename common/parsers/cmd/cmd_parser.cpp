@@ -87,11 +87,12 @@ void cmd_parser_init()
         threads_create(parser.thread, "CMDParser", cmd_parser_thread, 0, stack_size, priority,
                        priority, time_slice_ticks, true);
 
-    connmgr_parser_reg_t registration{.ParserModuleID = CMDPARSER,
-                                      .CompareString = cmd_job_signature,
-                                      .CmpStringSize = std::strlen(cmd_job_signature),
-                                      .ParseString = "CMD",
-                                      .PipeType = e_Print};
+    connmgr_parser_reg_t registration{
+        .ParserModuleID = CMDPARSER,
+        .CompareString = cmd_job_signature,
+        .CmpStringSize = static_cast<std::uint32_t>(std::strlen(cmd_job_signature)),
+        .ParseString = "CMD",
+        .PipeType = e_Print};
     connmgr_register_parser(&registration);
     rm_register_resource(resource_cmd_parser, CMDPARSER);
     router_register_queue(CMDPARSER, &parser.queue);

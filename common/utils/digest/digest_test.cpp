@@ -5,6 +5,7 @@
 
 #include "common/utils/digest/base64.h"
 #include "common/utils/digest/checksum.h"
+#include "common/utils/digest/crc32.h"
 #include "common/utils/digest/md5.h"
 
 namespace {
@@ -43,6 +44,12 @@ TEST(Checksum, adds_a_last_odd_byte_as_it_is)
     EXPECT_EQ(inet_checksum(bytes, 3), 0xFFFF - 0x0105);
     const std::uint8_t carries[] = {0xFF, 0xFF, 0x00, 0x02};
     EXPECT_EQ(inet_checksum(carries, 4), 0xFFFF - 2);
+}
+
+TEST(Crc32, takes_the_most_significant_bit_first)
+{
+    EXPECT_EQ(crc32_msb("abc", 3), 0x2C17398C);
+    EXPECT_EQ(crc32_msb("abc", 0), 0);
 }
 
 std::string encode(const std::string &data)

@@ -3,7 +3,9 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "common/asic/power/asic_pwr.h"
 #include "common/cmd/cmd.h"
+#include "common/datafs/datafs.h"
 #include "common/debug/assert.h"
 #include "common/debug/console.h"
 #include "common/debug/cpp_support.h"
@@ -27,31 +29,45 @@
 #include "common/devices/spi/spi.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
+#include "common/gloss/gloss.h"
 #include "common/memmgr/memory.h"
+#include "common/nvram/nvram.h"
+#include "common/oid/oid.h"
 #include "common/os_shim/posix_ostools.h"
 #include "common/parsers/cmd/cmd_parser.h"
+#include "common/pwr_mgr/erp_mgr.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/romfiles/romfiles.h"
 #include "common/startup/stages.h"
+#include "common/statistics/statistics.h"
+#include "common/string_mgr/string_mgr.h"
 #include "common/system/connect_mgr.h"
+#include "common/system/platform.h"
 #include "common/system/resource_mgr.h"
 #include "common/system/router.h"
 #include "common/system/sys_job_mgr.h"
+#include "common/ufs/ufs.h"
 #include "common/utils/startup/utils.h"
 #include "common/version/version.h"
+#include "common/z_apps/z_decompress_archive.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
+#include "oem/brivan/common/platform/platform_oids.h"
+#include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
+#include "ports/filesystem/fs_init.h"
 
 namespace {
 
 constexpr logger_log_id_t log_startup = logger_id(LOG_SYSTEM);
-constexpr unsigned tick_interrupt = 54;
 constexpr std::uint32_t init_stack_size = 5120;
 constexpr char wifi_driver_version[] = "2013_threadx_arvo2100--v0.18";
 
 struct {
     std::byte *freeMemoryStart = nullptr;  // the system heap
     std::uint32_t size = 0;
+    bool keeps_settings = false;
     void (*when_started)() = nullptr;
 } startup;
 
@@ -66,6 +82,25 @@ void print_banner()
     dbg_printf(line);
 }
 
+void start_nvram()
+{
+    startup.keeps_settings = nvram_init() == 0;
+}
+
+void report_missing_nvram()
+{
+    if (!startup.keeps_settings)
+        dbg_printf("!!!!!!!!!!!ERROR!!!!!!!!!!  nvram is not initialized\n");
+}
+
+// For a service that stays off when the printer can't keep settings.
+template <void (*start)()>
+void with_nvram()
+{
+    if (startup.keeps_settings)
+        start();
+}
+
 // Every service in the order of its start. A start function creates the service's objects, threads
 // and commands; the threads then wait for the others in SysWaitForInit().
 // clang-format off
@@ -74,9 +109,11 @@ constexpr void (*services[])() = {
     fw_version_cmd_init,
     board_pins_init,
     logger_init,
+    pwr_mgr_init_objects,
     interrupt_pwr_init,
     uart_init,
     dbg_init,
+    gloss_cmd_register,
     hips_pll_init,
     hwconfig_apply_clocks,
     timer_init,
@@ -87,23 +124,42 @@ constexpr void (*services[])() = {
     gpio_init,
     spi_init,
     cdma_init,
+    ufs_init,
+    datafs_init,
     router_init,
     resource_mgr_init,
     sys_job_mgr_init,
     connect_mgr_init,
+    asic_pwr_init,
     cpu_pwr_init,
     hwconfig_cmd_init,
     i2cInit,
     eeprom_init,
     [] { InitBootSpiAPI(); },
+    start_nvram,
+    romfiles_init,
     cmd_parser_init,
-    delay_mgr_init,
-    pwm_init,
+    plat_vars_init,
+    plat_machine_config_init,
+    pwr_mgr_start,
+    erp_mgr_init,
+    with_nvram<string_mgr_init>,
+    with_nvram<delay_mgr_init>,
+    with_nvram<pwm_init>,
     jux_parser_init,
-    th_halftone_cfg_init,
-    ued_cfg_init,
-    color_reg_enhance_cfg_init,
-    utils_init,
+    report_missing_nvram,
+    with_nvram<oid_controller_init>,
+    with_nvram<platform_oids_init>,
+    with_nvram<fs_thread_start>,
+    with_nvram<th_halftone_cfg_init>,
+    with_nvram<ued_cfg_init>,
+    with_nvram<color_reg_enhance_cfg_init>,
+    with_nvram<statistics_config_init>,
+    with_nvram<tick_pwr_init>,
+    with_nvram<utils_init>,
+    with_nvram<zarch_cmd_register>,
+    plat_build_1284_device_id,
+    plat_finish_restore,
 };
 // clang-format on
 
@@ -112,6 +168,8 @@ void *run_init_thread(void *)
     for (auto start : services)
         start();
     SysInitDone(0);
+    if (startup.keeps_settings)
+        SysInitSetStage4();  // there is no panel to wait for
     if (startup.when_started)
         startup.when_started();
     return nullptr;
@@ -165,5 +223,7 @@ void SysShutdownHardware()
 void SysShutdown()
 {
     sys_job_mgr_cancel_all();
+    plat_shutdown();
+    nvram_shutdown();
     SysShutdownHardware();
 }

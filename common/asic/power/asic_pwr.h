@@ -1,0 +1,60 @@
+// asic_pwr.h: the chip's own part in saving power: the sleep of the core, its clocks, and the small
+// low-power processor that listens meanwhile.
+#pragma once
+
+#include <cstdint>
+
+// Registers the power drivers "asic", "clks" and "mbox", and the command "asicpwr".
+void asic_pwr_init();
+
+// --- time that goes on while the core sleeps and the kernel's tick stands still
+
+// In ticks of 10 ms. Never smaller than the kernel's count.
+std::uint32_t asic_pwr_get_system_ticks();
+
+struct asic_pwr_tick_snapshot {
+    std::uint32_t kernel_ticks;
+    std::uint32_t ticks_asleep;
+};
+void asic_pwr_get_tick_snapshot(asic_pwr_tick_snapshot *snapshot);
+
+// --- what is to be done around the core's sleep
+
+constexpr unsigned ASIC_LOW_POWER_MAX_CMDS = 30;
+
+enum asic_low_power_kind : std::uint8_t {
+    ASIC_LOW_POWER_TICK_STOPS = 2,  // the value is the tick count
+};
+using asic_low_power_cmd = void (*)(std::uint32_t value);
+void asic_pwr_add_low_power_cmd(std::uint8_t kind, asic_low_power_cmd command);
+// Runs the commands of that kind.
+void asic_pwr_low_power_cmd(std::uint8_t kind, std::uint32_t value);
+
+// For a command of ASIC_LOW_POWER_TICK_STOPS: the core must be awake again after so many ticks,
+// and stay so for a second.
+void asic_pwr_wake_within(std::uint32_t ticks);
+
+// --- the low-power processor
+
+enum asic_lp_setting : std::uint32_t {
+    asic_lp_ethernet = 36,  // takes over the Ethernet MAC at that address, and wakes for its frames
+    asic_lp_gpio = 40,      // whether it may drive the pins
+};
+void asic_pwr_set(std::uint32_t setting, std::uint32_t value);
+void asic_pwr_arm_eth_wake();
+
+// --- how long the core stays awake for the network, which the product defines
+
+struct asic_power_limits {
+    std::uint32_t awake_percent;  // holds while the core was awake for less of the sleep
+    std::uint32_t iowake_min;     // milliseconds awake for each event
+    std::uint32_t tuning[3];      // the low-power processor's
+};
+struct asic_power_schema {
+    const char *name;
+    asic_power_limits warn, under, target, over;
+};
+// Chooses by the network interfaces that must go on working. Returns 0, or -1.
+int asic_pwr_get_power_schema(const asic_power_schema **power_config);
+// 1 for an interface over Ethernet, 2 for Wi-Fi, 4 for the printer's own access point, else 0.
+unsigned asic_pwr_iface_type(unsigned interface);

@@ -1,0 +1,40 @@
+// memory.h: the memories that settings lie in, and what else lies there.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+constexpr std::byte nv_erased{0xFF};
+
+class nv_memory {
+public:
+    virtual ~nv_memory() = default;
+
+    // Return whether all went well. Bytes are written after an erase, of whole erase blocks.
+    virtual bool read(std::uint32_t address, std::span<std::byte> data) = 0;
+    virtual bool write(std::uint32_t address, std::span<const std::byte> data) = 0;
+    virtual bool erase(std::uint32_t address, std::uint32_t length) = 0;
+};
+
+// A part of a memory.
+struct nv_partition_t {
+    const char *name;
+    nv_memory *memory;
+    std::uint32_t start;
+    std::uint32_t size;
+};
+
+// The flash, which the firmware's images share with the settings, and the EEPROM.
+enum nv_partition_id_t {
+    NV_BOOT,
+    NV_FIRMWARE,
+    NV_CONTAINER,
+    NV_BACKUP_LOG,
+    NV_EEPROM,
+    NV_PARTITIONS,
+};
+
+// Opens the memories. What a memory can't hold has no place there: its partition has size 0.
+void nv_open_memories();
+const nv_partition_t &nv_partition(nv_partition_id_t id);

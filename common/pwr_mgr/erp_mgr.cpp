@@ -1,0 +1,92 @@
+#include "common/pwr_mgr/erp_mgr.h"
+
+#include <algorithm>
+#include <span>
+
+#include "common/asic/power/asic_pwr.h"
+#include "common/cmd/cmd.h"
+#include "common/debug/assert.h"
+#include "common/debug/dbg.h"
+#include "common/pwr_mgr/off_clock.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/startup/stages.h"
+#include "common/system/platform.h"
+#include "common/utils/threads/threads.h"
+
+namespace {
+
+constexpr std::uint32_t stack_size = 2048;
+constexpr unsigned priority = 15;
+constexpr unsigned most_ports = 4;
+
+// What the user has chosen.
+enum auto_off_condition : std::uint16_t { when_nothing_is_connected, when_nothing_is_done };
+
+struct {
+    tx_thread thread;
+    bool (*ports[most_ports])() = {};
+    unsigned port_count = 0;
+    off_clock clock;
+} erp;
+
+bool is_connected()
+{
+    return std::ranges::any_of(std::span{erp.ports, erp.port_count},
+                               [](bool (*connected)()) { return connected(); });
+}
+
+// A printer that works is never of no use.
+bool is_of_no_use()
+{
+    if (pwr_mgr_get_state() == pwr_mgr_ready_e)
+        return false;
+    return plat_oem_settings().auto_off_condition == when_nothing_is_done || !is_connected();
+}
+
+std::uint32_t off_minutes()
+{
+    std::uint8_t enabled;
+    plat_get_power_off_enable(&enabled);
+    return enabled ? plat_oem_settings().auto_off_delay : 0;
+}
+
+void run(std::uintptr_t)
+{
+    SysWaitForStage4();
+    for (;;) {
+        if (erp.clock.is_over(is_of_no_use(), off_minutes()))
+            pwr_mgr_go_off_power(0);
+        tx_thread_sleep(TX_TICKS_PER_SECOND);
+    }
+}
+
+int show(int argc, char **)
+{
+    if (argc != 1)
+        return CMD_USAGE_ERROR;
+    bool idle = plat_oem_settings().auto_off_condition == when_nothing_is_done;
+    cmd_printf("off after %d min when %s\n", off_minutes(),
+               idle ? "nothing is done" : "nothing is connected");
+    if (erp.clock.runs())
+        cmd_printf("%d s left\n", erp.clock.ticks_left() / TX_TICKS_PER_SECOND);
+    return CMD_OK;
+}
+
+}  // namespace
+
+void erp_mgr_add_port(bool (*is_connected)())
+{
+    DBG_ASSERT(erp.port_count < most_ports);
+    erp.ports[erp.port_count++] = is_connected;
+}
+
+void erp_mgr_init()
+{
+    asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS,
+                               [](std::uint32_t) { erp.clock.limit_sleep(); });
+    threads_create(erp.thread, "Erp mgr", run, 0, stack_size, priority, priority, 0, true);
+    int status = cmd_register("erp", "Show when the printer switches itself off to save energy", "",
+                              nullptr, show);
+    if (status != CMD_OK)
+        dbg_printf("[erp]register cmd error 0x%x\n", status);
+}

@@ -1,0 +1,26 @@
+#include "common/pwr_mgr/off_clock.h"
+
+#include "common/asic/power/asic_pwr.h"
+#include "kits/kernel/kernel.h"
+
+bool off_clock::is_over(bool condition, std::uint32_t minutes)
+{
+    bool ran = runs_;
+    runs_ = condition && minutes > 0;
+    ticks_ = minutes * 60 * TX_TICKS_PER_SECOND;
+    if (runs_ && !ran)
+        since_ = asic_pwr_get_system_ticks();
+    return runs_ && ticks_left() == 0;
+}
+
+void off_clock::limit_sleep() const
+{
+    if (runs_)
+        asic_pwr_wake_within(ticks_left());
+}
+
+std::uint32_t off_clock::ticks_left() const
+{
+    std::uint32_t passed = asic_pwr_get_system_ticks() - since_;
+    return passed < ticks_ ? ticks_ - passed : 0;
+}

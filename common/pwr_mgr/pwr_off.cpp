@@ -1,0 +1,26 @@
+#include "common/debug/dbg.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/startup/shutdown.h"
+
+namespace {
+
+void (*off_callback)() = nullptr;
+
+}
+
+void pwr_mgr_set_off_callback(void (*switch_off)())
+{
+    off_callback = switch_off;
+}
+
+int pwr_mgr_go_off_power(std::uint32_t)
+{
+    dbg_printf("PWR: %s\n", "pwr_mgr_go_off_power");
+    if (!off_callback)
+        return 0;
+    // What is stored in the end needs its devices.
+    pwr_mgr_go_active_wait(pwr_mgr_get_uid("off"));
+    SysShutdown();
+    off_callback();
+    return 0;
+}

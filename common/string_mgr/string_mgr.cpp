@@ -1,0 +1,161 @@
+#include "common/string_mgr/string_mgr.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/debug/assert.h"
+#include "common/nvram/nvram.h"
+#include "common/string_mgr/string_tables.h"
+#include "common/system/platform.h"
+#include "common/utils/observer/observer.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr int missing_pointer = -11;
+
+struct string_settings {
+    std::uint8_t language = STRING_MGR_ENGLISH;
+    std::uint8_t default_language = STRING_MGR_ENGLISH;
+};
+
+struct language_subject : Subject_t {
+    std::uint8_t language;
+};
+
+struct {
+    bool started = false;
+    tx_mutex lock;
+    string_settings settings;
+    nvram_handle_t *block = nullptr;
+    language_subject language;
+} manager;
+
+int load_settings(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
+                  std::uintptr_t)
+{
+    plat_check_restore_pending(&init_type);
+    string_settings stored;
+    std::memcpy(&stored, location, sizeof stored);
+    if (init_type == NVRAM_OK && stored.language < STRING_MGR_LANGUAGES &&
+        stored.default_language < STRING_MGR_LANGUAGES) {
+        manager.settings = stored;
+        return 0;
+    }
+    manager.settings = {};
+    std::memcpy(location, &manager.settings, sizeof manager.settings);
+    return NVRAM_WRITE_LOCATION;
+}
+
+int store(std::uint8_t string_settings::*which, std::uint8_t language)
+{
+    if (language >= STRING_MGR_LANGUAGES)
+        return -1;
+    mutex_guard guard{manager.lock};
+    manager.settings.*which = language;
+    return manager.block ? nvram_set_var(manager.block, &manager.settings) : -1;
+}
+
+int read(std::uint8_t string_settings::*which, std::uint8_t *language)
+{
+    if (!language)
+        return missing_pointer;
+    *language = manager.settings.*which;
+    return 0;
+}
+
+int tell_observers(int result)
+{
+    if (result == 0) {
+        mutex_guard guard{manager.language.observers.mutex};
+        manager.language.language = manager.settings.language;
+        subject_notify(&manager.language);
+    }
+    return result;
+}
+
+}  // namespace
+
+const char *string_mgr_get_string(string_id_t id, string_mgr_localization localization)
+{
+    static constexpr char no_string[] = "NO STRING!";
+    DBG_ASSERT(localization <= string_mgr_loc_full);
+    if (!manager.started)
+        return no_string;
+    std::uint32_t table = id >> 24;
+    std::uint32_t index = id & 0xFFFFFF;
+    DBG_ASSERT(table < string_tables.size());
+    const string_table &texts = string_tables[table];
+    auto found = std::ranges::lower_bound(texts, index, {}, &string_texts::index);
+    DBG_ASSERT_TEXT("index <= last index of the table", found != texts.end());
+    std::uint8_t language = STRING_MGR_ENGLISH;
+    if (localization == string_mgr_loc_full)
+        language = manager.settings.language;
+    const char *text = found->index == index ? found->in_language[language] : nullptr;
+    return text ? text : no_string;
+}
+
+// --- languages
+
+std::uint8_t string_mgr_get_language()
+{
+    return manager.settings.language;
+}
+
+std::uint8_t string_mgr_get_default_language()
+{
+    return manager.settings.default_language;
+}
+
+int string_mgr_set_language(std::uint8_t language)
+{
+    return tell_observers(string_mgr_config_set_language(language));
+}
+
+int string_mgr_set_default_language(std::uint8_t language)
+{
+    return tell_observers(string_mgr_config_set_default_language(language));
+}
+
+int string_mgr_config_get_language(std::uint8_t *language)
+{
+    return read(&string_settings::language, language);
+}
+
+int string_mgr_config_get_default_language(std::uint8_t *language)
+{
+    return read(&string_settings::default_language, language);
+}
+
+int string_mgr_config_set_language(std::uint8_t language)
+{
+    return store(&string_settings::language, language);
+}
+
+int string_mgr_config_set_default_language(std::uint8_t language)
+{
+    int result = store(&string_settings::default_language, language);
+    return result != 0 ? result : string_mgr_config_set_language(language);
+}
+
+// --- being told of a new language
+
+int string_mgr_attach_observer(Observer_t *observer)
+{
+    subject_attach(&manager.language, observer);
+    return 0;
+}
+
+std::uint8_t string_mgr_get_new_language(const Subject_t *subject)
+{
+    VALIDATE_OBJECT_KEY(subject, Subject_t, subject_observer_oid_key, STRING_MGR_EVENT_ID);
+    return static_cast<const language_subject *>(subject)->language;
+}
+
+void string_mgr_init()
+{
+    tx_mutex_create(manager.lock, "string manager", true);
+    subject_init(&manager.language, STRING_MGR_EVENT_ID);
+    nvram_register_var(&manager.block, "STRM", 1, sizeof(string_settings), load_settings, 0);
+    manager.started = true;
+}

@@ -1,0 +1,97 @@
+#include "machine/soc/low_power.h"
+
+namespace machine {
+namespace {
+
+enum mailbox_register : std::uint32_t { argument = 0x0, command = 0x4, wake_reason = 0x8 };
+
+enum mailbox_command : std::uint32_t {
+    forget_sources = 1,
+    watch_source = 2,
+    let_core_sleep = 3,
+    core_runs = 4,
+    limit_sleep = 5,
+    take_ethernet = 36,
+    take_gpio = 40,
+};
+
+constexpr std::uint32_t no_reason = ~0u;
+constexpr unsigned ethernet_source = 3;
+constexpr milliseconds alarm_step = 10ms;
+
+}  // namespace
+
+void low_power_processor::set_input(unsigned source, bool high)
+{
+    active_[source] = high;
+    sources_[source].set(high);
+    listen();
+}
+
+void low_power_processor::listen()
+{
+    if (!core_sleeps_ || woken_by_)
+        return;
+    for (unsigned source = 0; source < active_.size(); ++source) {
+        if (active_[source] && watched_[source])
+            return wake_core(source);
+    }
+}
+
+void low_power_processor::wake_core(unsigned reason)
+{
+    woken_by_ = reason;
+    alarm_.cancel();
+    wake_.set(true);
+}
+
+void low_power_processor::obey(std::uint32_t word)
+{
+    switch (word) {
+    case forget_sources:
+        watched_.assign(watched_.size(), false);
+        break;
+    case watch_source:
+        watched_.at(argument_) = true;
+        break;
+    case let_core_sleep:
+        core_sleeps_ = true;
+        woken_by_.reset();
+        if (longest_sleep_ > 0)
+            alarm_.after(longest_sleep_ * alarm_step);
+        listen();
+        break;
+    case core_runs:
+        core_sleeps_ = false;
+        alarm_.cancel();
+        wake_.set(false);
+        break;
+    case limit_sleep:
+        longest_sleep_ = argument_;
+        break;
+    case take_ethernet:
+        watched_[ethernet_source] = true;
+        break;
+    case take_gpio:  // the pins keep their levels in any case
+        break;
+    default:
+        report_misuse("low-power processor", "doesn't know command %u", word);
+    }
+}
+
+std::uint32_t low_power_processor::read(std::uint32_t offset)
+{
+    if (offset == wake_reason)
+        return woken_by_.value_or(no_reason);
+    return offset == argument ? argument_ : 0;
+}
+
+void low_power_processor::write(std::uint32_t offset, std::uint32_t value)
+{
+    if (offset == argument)
+        argument_ = value;
+    else if (offset == command)
+        obey(value);
+}
+
+}  // namespace machine

@@ -1,0 +1,44 @@
+#include "oem/brivan/mfp_tesmar/init/tick_power.h"
+
+#include "common/asic/power/asic_pwr.h"
+#include "common/debug/assert.h"
+#include "common/devices/interrupt/irq.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+#include "kits/kernel/kernel.h"
+#include "oem/brivan/mfp_tesmar/init/startup.h"
+
+namespace {
+
+struct {
+    int driver = 0;
+    std::uint8_t mode = pwr_mgr_on_e;
+} tick;
+
+int tick_pwr_callback(std::uint8_t mode, std::uint8_t)
+{
+    DBG_ASSERT_TEXT("0", mode <= pwr_mgr_off_e);
+    if (mode == pwr_mgr_on_e) {
+        if (tick.mode == pwr_mgr_off_e)
+            irq_enable(tick_interrupt);
+        tick.mode = pwr_mgr_on_e;
+        pwr_mgr_powered_up(tick.driver);
+        return 1;
+    }
+    // The tick goes on in all modes but the last.
+    tick.mode = pwr_mgr_on_e;
+    if (mode == pwr_mgr_off_e) {
+        irq_disable(tick_interrupt);
+        asic_pwr_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, tx_time_get());
+        tick.mode = pwr_mgr_off_e;
+    }
+    pwr_mgr_powered_down(tick.driver);
+    return 1;
+}
+
+}  // namespace
+
+void tick_pwr_init()
+{
+    tick.driver = pwr_mgr_register_driver("tick", tick_pwr_callback, 12);
+    pwr_mgr_set_driver_mode("tick", pwr_mgr_off_e);
+}

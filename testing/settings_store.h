@@ -1,0 +1,21 @@
+// settings_store.h: starts the settings store and the drivers of its memories. For tests of modules
+// that keep settings, mostly with the boards of power_test.h.
+#pragma once
+
+#include "common/devices/bootspi/bootspi.h"
+#include "common/devices/cdma/cdma.h"
+#include "common/devices/eeprom/eeprom.h"
+#include "common/devices/gpio/gpio.h"
+#include "common/devices/i2c/i2c.h"
+#include "common/nvram/nvram.h"
+
+// Returns what nvram_init() does.
+inline int start_settings_store()
+{
+    gpio_init();
+    cdma_init();
+    i2cInit();
+    eeprom_init();
+    InitBootSpiAPI();
+    return nvram_init();
+}
