@@ -23,6 +23,18 @@ unsigned pwr_mgr_get_uid(const char *name);
 void pwr_mgr_go_active_wait(unsigned uid);
 void pwr_mgr_go_idle(unsigned uid);
 
+// Has work for as long as it lives.
+class pwr_active_guard {
+public:
+    explicit pwr_active_guard(unsigned uid) : uid_{uid} { pwr_mgr_go_active_wait(uid); }
+    ~pwr_active_guard() { pwr_mgr_go_idle(uid_); }
+    pwr_active_guard(const pwr_active_guard &) = delete;
+    pwr_active_guard &operator=(const pwr_active_guard &) = delete;
+
+private:
+    unsigned uid_;
+};
+
 // Wakes the printer, and lets it save power again after the idle time.
 constexpr std::uint32_t pwr_mgr_full_wake = 2;
 // Has input and output stay on, or come up, for so long.
