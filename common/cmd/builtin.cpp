@@ -33,16 +33,6 @@ int puts(int argc, char **argv)
     return CMD_OK;
 }
 
-// There are no files yet.
-int store(int argc, char **argv)
-{
-    if (argc != 3)
-        return CMD_USAGE_ERROR;
-    const char *name = argv[1][0] == '+' ? argv[1] + 1 : argv[1];
-    cmd_printf("Failed to open file %s\n", name);
-    return CMD_ERROR;
-}
-
 struct builtin {
     const char *path;
     const char *help;
@@ -84,7 +74,7 @@ constexpr builtin builtins[] = {
      "preceded by a + sign then the results are added to any contents already in the file. As a "
      "matter of practical detail, if <cmd> includes argmuments then the entire <cmd> string should "
      "be specified inside of double quotes. For example: \"puts {This is a test}\"",
-     store},
+     cmd_store},
 };
 
 }  // namespace

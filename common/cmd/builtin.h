@@ -1,9 +1,10 @@
-// builtin.h: the handlers of the shell's own commands that describe the others, and the text flow.
+// builtin.h: the handlers of the shell's own commands, and the flow of texts.
 #pragma once
 
 int cmd_list(int argc, char **argv);
 int cmd_search(int argc, char **argv);
 int cmd_help(int argc, char **argv);
+int cmd_store(int argc, char **argv);
 
 constexpr int cmd_default_columns = 80;
 

@@ -6,6 +6,7 @@
 #include "common/debug/outbuf.h"
 #include "common/devices/config/uart_config.h"
 #include "common/devices/timer/timer.h"
+#include "common/ufs/ufs.h"
 #include "common/utils/format/format.h"
 #include "kits/kernel/kernel.h"
 
@@ -59,6 +60,8 @@ void dbg_init()
     uart_set_config(uart, &console_line);
     dbg_outbuf_init(uart);
     dbg_serial_in_start(uart);
+    ufs_set_stdout_writer(dbg_stdio_write);
+    ufs_set_stderr_writer(dbg_stdio_write);
     console_started = true;
     dbg_cmd_register();
 }

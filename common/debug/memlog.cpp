@@ -10,6 +10,7 @@
 #include "common/devices/timer/timer.h"
 #include "common/memmgr/memory.h"
 #include "kits/kernel/guards.h"
+#include "kits/tcpip/tcpip.h"
 
 namespace {
 
@@ -47,16 +48,35 @@ int append_record(const char *format, std::va_list arguments)
     return length;
 }
 
-// Prints line by line up to `to` or the first NUL.
-void logger_memlog_dump_range(const char *from, const char *to)
+void print_lines(std::string_view text)
 {
-    std::string_view text{from, strnlen(from, static_cast<std::size_t>(to - from))};
     while (!text.empty()) {
         std::size_t length = std::min(text.find('\n'), text.size() - 1) + 1;
         length = std::min(length, longest_line);
         memlog_print_line(text.substr(0, length));
         text.remove_prefix(length);
     }
+}
+
+bool send_text(int socket, std::string_view text)
+{
+    while (!text.empty()) {
+        int sent = tfSend(socket, text.data(), static_cast<int>(text.size()), 0);
+        if (sent < 0)
+            return false;
+        text.remove_prefix(static_cast<std::size_t>(sent));
+    }
+    return true;
+}
+
+// Passes on what lies before `to` or the first NUL.
+bool logger_memlog_dump_range(const char *from, const char *to, int socket)
+{
+    std::string_view text{from, strnlen(from, static_cast<std::size_t>(to - from))};
+    if (socket != MEMLOG_TO_CONSOLE)
+        return send_text(socket, text);
+    print_lines(text);
+    return true;
 }
 
 }  // namespace
@@ -97,19 +117,20 @@ void logger_memlog_clear()
     std::memset(memory_log.start, 0, region_size);
 }
 
-void logger_memlog_dump()
+int logger_memlog_dump(int socket)
 {
     if (!memory_log.start) {
         dbg_printf("HAVE_MEMORY_LOG disabled\n");
-        return;
+        return 0;
     }
     // Behind the newest record lies what is left of the oldest ones.
     const char *oldest =
         std::find_if(memory_log.next, memory_log.end, [](char ch) { return ch != '\0'; });
     if (oldest != memory_log.end) {
-        logger_memlog_dump_range(oldest, memory_log.end);
+        if (!logger_memlog_dump_range(oldest, memory_log.end, socket))
+            return -1;
         dbg_printf("Dumped %#x to %#x\n", oldest, memory_log.end);
     }
     dbg_printf("Dumping %#x to %#x\n", memory_log.start, memory_log.next);
-    logger_memlog_dump_range(memory_log.start, memory_log.next);
+    return logger_memlog_dump_range(memory_log.start, memory_log.next, socket) ? 0 : -1;
 }

@@ -5,8 +5,15 @@
 #include "common/debug/assert.h"
 #include "common/debug/memlog.h"
 #include "common/debug/memlog_filter.h"
+#include "common/utils/registers/byte_order.h"
+#include "kits/tcpip/tcpip.h"
 
 namespace {
+
+void dump_to_console()
+{
+    logger_memlog_dump();
+}
 
 // A handler that wants no arguments.
 template <void (*action)()>
@@ -27,6 +34,40 @@ int with_number(int argc, char **argv)
     return CMD_OK;
 }
 
+int fail(const char *call, int socket)
+{
+    cmd_printf("ERROR: %s() failed: %s\n", call, tcpip_strerror(tfGetSocketError(socket)));
+    tfClose(socket);
+    return CMD_ERROR;
+}
+
+// Whoever wants the log listens there.
+int send_to_address(int argc, char **argv)
+{
+    constexpr std::uint16_t port = 50310;
+    if (argc != 2)
+        return CMD_USAGE_ERROR;
+    tm_sockaddr_in receiver = {.sin_port = static_cast<std::uint16_t>(cpu_to_be16(port)),
+                               .sin_addr = tfInetAddr(argv[1])};
+    if (receiver.sin_addr == TM_INADDR_NONE) {
+        cmd_printf("ERROR: invalid ip address: %s\n", argv[1]);
+        return CMD_ERROR;
+    }
+    int socket = tfSocket(TM_AF_INET, TM_SOCK_STREAM, TM_IP_PROTOTCP);
+    if (socket < 0) {
+        cmd_printf("ERROR: failed to open socket\n");
+        return CMD_ERROR;
+    }
+    if (tfConnect(socket, &receiver) != 0)
+        return fail("connect", socket);
+    cmd_printf("ipdump socket opened...sending...");
+    if (logger_memlog_dump(socket) != 0)
+        return fail("send", socket);
+    tfClose(socket);
+    cmd_printf("done\n");
+    return CMD_OK;
+}
+
 int add_file(int argc, char **argv)
 {
     if (argc != 2)
@@ -38,8 +79,8 @@ int add_file(int argc, char **argv)
 constexpr cmd_definition commands[] = {
     {"slog", nullptr, nullptr, nullptr, nullptr},
     {"slog clr", "clear the serial log", nullptr, nullptr, alone<logger_memlog_clear>},
-    {"slog dump", "dump the serial log to the terminal", nullptr, nullptr,
-     alone<logger_memlog_dump>},
+    {"slog dump", "dump the serial log to the terminal", nullptr, nullptr, alone<dump_to_console>},
+    {"slog ip", "dump serial log to ip address", nullptr, nullptr, send_to_address},
     {"slogmem", nullptr, nullptr, nullptr, nullptr},
     {"slogmem all", "disable / clear filters on memory dump", nullptr, nullptr,
      alone<memlog_clear_filters>},

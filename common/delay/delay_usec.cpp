@@ -1,6 +1,7 @@
 #include "common/delay/delay_usec.h"
 
 #include "common/debug/assert.h"
+#include "common/delay/delay_parts.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/timer/timer.h"
 #include "common/memmgr/memory.h"
@@ -17,6 +18,8 @@ namespace {
 constexpr std::uint32_t shortest_usec = 50;      // below, a busy-wait is cheaper
 constexpr std::uint32_t longest_usec = 100'000;  // above, the kernel's tick is fine enough
 constexpr std::uint32_t tick_usec = 10'000;
+
+bool halted = false;
 
 void delay_usec_timer_signal(std::uintptr_t delay)
 {
@@ -73,7 +76,7 @@ int delay_usec_timer_destroy(delay_usec_timer_t *delay)
 
 void delay_usec(delay_usec_timer_t *delay, std::uint32_t usec)
 {
-    if (!delay || usec < shortest_usec) {
+    if (halted || !delay || usec < shortest_usec) {
         cpu_spin_delay_usec(usec);
         return;
     }
@@ -86,4 +89,9 @@ void delay_usec(delay_usec_timer_t *delay, std::uint32_t usec)
     TimerConfigure(delay->delayTimer, &delay->settings);
     TimerStart(delay->delayTimer);
     tx_semaphore_get(delay->expired, TX_WAIT_FOREVER);
+}
+
+void delay_halt_hook()
+{
+    halted = true;
 }

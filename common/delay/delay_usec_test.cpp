@@ -1,6 +1,8 @@
 #include "common/delay/delay_usec.h"
 
+#include "common/delay/delay_parts.h"
 #include "common/devices/timer/timer.h"
+#include "kits/kernel/guards.h"
 #include "testing/board_test.h"
 
 class DelayUsec : public board_test {
@@ -40,4 +42,14 @@ TEST_F(DelayUsec, needs_a_free_timer)
     EXPECT_NE(delay, nullptr);
     delay_usec_timer_destroy(delay);
     EXPECT_EQ(TimerOpen(TIMER_ANY), last) << "the timer was not given back";
+}
+
+TEST_F(DelayUsec, needs_no_interrupt_after_a_halt)
+{
+    delay_usec_timer_t *delay = delay_usec_timer_create();
+    delay_halt_hook();
+    irq_guard masked;
+    std::uint32_t begin = timer_get_usec();
+    delay_usec(delay, 5000);
+    EXPECT_NEAR(timer_get_usec() - begin, 5000, 20);
 }

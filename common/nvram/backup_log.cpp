@@ -82,10 +82,17 @@ void SwitchToBackupLog()
     backup_log.slot = erased ? 0 : slots();
 }
 
-// An area is erased as soon as the other one is full, so one of them always has a free slot.
+// The area that is being filled. The other one is erased as soon as it is full, so there is one.
+std::uint32_t current_area()
+{
+    if (backup_log.place_known)
+        return backup_log.area;
+    return find_free(0, 0) < slots() ? 0 : 1;
+}
+
 void find_place()
 {
-    backup_log.area = find_free(0, 0) < slots() ? 0 : 1;
+    backup_log.area = current_area();
     backup_log.slot = find_free(backup_log.area, 0);
     backup_log.place_known = true;
     if (backup_log.slot == slots())
@@ -136,8 +143,8 @@ void backup_log_write_lines()
 
 void backup_log_read(const std::function<void(const char *line)> &reader)
 {
-    std::uint32_t older = (backup_log.area + 1) % areas;
-    for (std::uint32_t area : {older, backup_log.area}) {
+    std::uint32_t current = current_area();
+    for (std::uint32_t area : {(current + 1) % areas, current}) {
         for (std::uint32_t slot = 0; slot < slots(); ++slot) {
             log_slot content;
             if (read_slot(area, slot, content) && content.length < sizeof content.text &&

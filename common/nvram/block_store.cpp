@@ -46,6 +46,12 @@ nvram_handle_t *block_store::find(const char *label) const
     return block;
 }
 
+nv_record_t block_store::head_of(const nvram_handle_t &block) const
+{
+    mutex_guard guard{lock_};
+    return *block.record;
+}
+
 bool block_store::has_room(const char *label, std::uint32_t length) const
 {
     mutex_guard guard{lock_};

@@ -16,7 +16,7 @@ class block_store;
 struct nvram_handle_t {
     nvram_handle_t *next = nullptr;
     block_store *store = nullptr;
-    nv_record_owner record;           // never null; of length 0 when the block was deleted
+    nv_record_owner record;  // never null; of length 0 when the block was deleted. Under the lock
     std::uint32_t change_number = 0;  // the place in the order of changes; 0: it is written
 
     // Of the owner, if one has registered the block.
@@ -37,6 +37,8 @@ public:
     bool is_open() const { return is_open_; }
 
     nvram_handle_t *first() const { return blocks_; }
+    // The block's label, version and length as they are now.
+    nv_record_t head_of(const nvram_handle_t &block) const;
     nvram_handle_t *find(const char *label) const;
     // Whether the block fits beside the others.
     bool has_room(const char *label, std::uint32_t length) const;

@@ -43,6 +43,7 @@ public:
     bool erase(std::uint32_t address, std::uint32_t length) override
     {
         ++erases;
+        ++erases_at[address];
         change(address, bytes(length, nv_erased));
         return !broken;
     }
@@ -62,6 +63,7 @@ public:
     bytes cells;
     bool broken = false;
     unsigned erases = 0;
+    std::map<std::uint32_t, unsigned> erases_at;
     std::function<void(const bytes &)> on_state;
 
 private:
@@ -184,6 +186,39 @@ TEST_F(BlockStore, keeps_each_block_whole_wherever_the_power_fails)
     }
     EXPECT_GT(flash.erases, 20);
     RecordProperty("states", static_cast<int>(states));
+}
+
+// At 100,000 erases of each sector, the 1 MiB of the flash takes a block of 100 bytes some 870
+// million times.
+TEST_F(BlockStore, wears_the_flash_evenly)
+{
+    constexpr std::uint32_t size = 1024 * 1024;
+    constexpr unsigned changes = 20000;
+    failing_flash flash{size};
+    block_store store{lock};
+    ASSERT_TRUE(store.open({"test", &flash, 0, size}, 4, 256));
+    for (unsigned change = 0; change < changes; ++change) {
+        put(store, "wear", {{1, bytes(100, static_cast<std::byte>(change))}});
+        ASSERT_TRUE(store.write_changes());
+    }
+    EXPECT_GE(changes / flash.erases, 2000);
+    for (auto [address, erases] : flash.erases_at)
+        EXPECT_NEAR(erases, flash.erases / 4.0, 1) << "the area at " << address;
+}
+
+TEST_F(BlockStore, keeps_changes_until_the_flash_can_be_written)
+{
+    failing_flash flash{areas * area_size};
+    block_store store{lock};
+    ASSERT_TRUE(open(store, flash));
+    flash.broken = true;
+    put(store, "late", {{1, bytes(5)}});
+    EXPECT_FALSE(store.write_changes());
+    flash.broken = false;
+    EXPECT_TRUE(store.write_changes());
+    block_store again{lock};
+    ASSERT_TRUE(open(again, flash));
+    EXPECT_TRUE(get(again, "late"));
 }
 
 }  // namespace

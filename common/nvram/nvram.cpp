@@ -39,7 +39,7 @@ tx_mutex NVMLock;  // the content of the blocks
 
 struct {
     bool started = false;
-    tx_mutex init_functions;  // held while owners are called, so one block comes after the other
+    tx_mutex init_functions;  // held while owners are called, one after the other
     tx_semaphore all_written;
     tx_event_flags events;
     tx_thread write_thread;
@@ -159,9 +159,11 @@ void reset_blocks(nvram_init_type_t reset_type, const char *spared_label)
             if (!block->init || (spared_label && nv_same_label(block->label, spared_label)))
                 continue;
             auto location = make_location(block->size);
-            if (block->init(reset_type, block->version, location.get(), block->size,
-                            block->user_data) == NVRAM_WRITE_LOCATION)
-                nvram_set_var(block, location.get());
+            int result = block->init(reset_type, block->version, location.get(), block->size,
+                                     block->user_data);
+            // The owner has its defaults now, so they must be stored, however short memory is.
+            while (result == NVRAM_WRITE_LOCATION && nvram_set_var(block, location.get()) != 0)
+                tx_thread_sleep(1);
         }
     }
 }
@@ -234,6 +236,7 @@ void nvram_shutdown()
 {
     if (!nvram.started)
         return;
+    mutex_guard guard{nvram.init_functions};  // one caller waits at a time
     tx_event_flags_set(nvram.events, flag_report, TX_OR);
     tx_semaphore_get(nvram.all_written, TX_WAIT_FOREVER);
 }

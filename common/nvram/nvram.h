@@ -2,8 +2,8 @@
 // has a label of four characters, a version and a size.
 //
 // At every start a block holds what it held before a change or after it, wherever the power failed,
-// and what is damaged comes back as defaults. Any thread may call; the write thread does the slow
-// work.
+// and what is damaged comes back as defaults. How that is done: see record_log.h. Any thread may
+// call; the write thread does the slow work.
 #pragma once
 
 #include <cstdint>

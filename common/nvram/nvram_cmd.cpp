@@ -15,10 +15,10 @@ const block_store *eeprom;
 void print_blocks(const char *name, const block_store &store)
 {
     for (const nvram_handle_t *block = store.first(); block; block = block->next) {
-        const VARBLOCK_HEADER_t &header = block->record->header;
-        if (header.length > 0)
-            cmd_printf("%-6s %.4s  version %3u  %5u bytes%s%s\n", name, block->record->label,
-                       header.version, header.length, block->init ? "" : "  not in use",
+        nv_record_t head = store.head_of(*block);
+        if (head.header.length > 0)
+            cmd_printf("%-6s %.4s  version %3u  %5u bytes%s%s\n", name, head.label,
+                       head.header.version, head.header.length, block->init ? "" : "  not in use",
                        block->change_number != 0 ? "  being written" : "");
     }
 }
@@ -49,7 +49,10 @@ int delete_block(int argc, char **argv)
 {
     if (argc != 2 || std::strlen(argv[1]) != sizeof nv_record_t::label)
         return CMD_USAGE_ERROR;
-    return nvram_delete_var(argv[1]) == 0 ? CMD_OK : CMD_ERROR;
+    if (nvram_delete_var(argv[1]) == 0)
+        return CMD_OK;
+    cmd_printf("%s is in use or isn't stored\n", argv[1]);
+    return CMD_ERROR;
 }
 
 constexpr struct {

@@ -1,3 +1,4 @@
+#include "common/nvram/backup_log.h"
 #include "common/nvram/nvram_fixture.h"
 
 class Nvram : public power_test {};
@@ -69,5 +70,31 @@ TEST_F(Nvram, goes_on_with_defaults_when_the_flash_has_no_room_for_settings)
         EXPECT_EQ(block.init_type, NVRAM_NEW) << "the owner has no defaults";
         EXPECT_EQ(block.handle, nullptr);
         nvram_shutdown();
+    });
+}
+
+TEST_F(Nvram, logs_what_was_done_to_the_machine)
+{
+    run([](test_board &) {
+        start_settings_store();
+        EXPECT_EQ(nvram_backup_log_printf(""), -1);
+        EXPECT_EQ(nvram_backup_log_printf("%s", std::string(103, 'x').c_str()), 103) << "not kept";
+        EXPECT_EQ(nvram_backup_log_printf("line %d", 0), 6);
+        nvram_shutdown();
+    });
+    run([](test_board &) {
+        start_settings_store();
+        for (int line = 1; line < 1100; ++line)  // both areas, and the first one once more
+            nvram_backup_log_printf("line %d", line);
+        nvram_shutdown();
+    });
+    run([](test_board &) {
+        start_settings_store();
+        int line = 512;
+        backup_log_read([&](const char *text) {
+            EXPECT_EQ(text, "line " + std::to_string(line));
+            ++line;
+        });
+        EXPECT_EQ(line, 1100);
     });
 }

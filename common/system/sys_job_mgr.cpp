@@ -63,6 +63,7 @@ struct {
     std::size_t last_place = 0;
     std::uint32_t last_job_id = 0;
     std::uint32_t active = 0;
+    unsigned power_client;
     job_status status;
 } sjm;
 
@@ -183,6 +184,8 @@ void cancel(job_entry &job)
 
 void start(job_entry &job)
 {
+    if (sjm.active == 0)
+        pwr_mgr_go_active_wait(sjm.power_client);
     ++sjm.active;
     job.stage = running;
     for (grant &part : job.recipe()) {
@@ -202,7 +205,8 @@ void finish(job_entry &job)
     if (job.kept)
         tx_semaphore_put(job.kept->free);
     job.stage = no_job;
-    --sjm.active;
+    if (--sjm.active == 0)
+        pwr_mgr_go_idle(sjm.power_client);
     notify(job, sjm_job_done);
 }
 
@@ -532,6 +536,7 @@ void sys_job_mgr_cancel_all()
 void sys_job_mgr_init()
 {
     subject_init(&sjm.status, SJM_JobStatus_ID);
+    sjm.power_client = pwr_mgr_get_uid("SJM");
     rm_register_resource(resource_copy_path, no_module);
     tx_queue_create(sjm.queue, "SJMQ", message_words, sjm.storage, sizeof sjm.storage);
     router_register_queue(SJMID, &sjm.queue);

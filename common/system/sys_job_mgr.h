@@ -8,8 +8,10 @@
 //
 // Jobs that want the same resource get it in the order in which they asked.
 //
-// A cancel (MSG_CANCELJOB) walks through the modules in the same order. Each answers with SYS_ACK
-// and returns its grant; only then, or when it has returned the grant anyway, the next one is told.
+// MSG_CANCELJOB cancels a job: with SYS_REQUEST the one that has the resource in param3, with
+// SYS_REQUSER the one that asked first. The modules get MSG_CANCELJOB with SYS_START and the recipe
+// in param3, one after another. Each answers with SYS_ACK, its own id in param2 and the same
+// param3, and returns its grant. Who returns it without an answer counts as well.
 #pragma once
 
 #include <cstdint>

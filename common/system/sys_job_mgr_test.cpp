@@ -6,6 +6,7 @@
 #include "common/debug/console_test.h"
 #include "common/debug/logger.h"
 #include "common/memmgr/memory.h"
+#include "common/pwr_mgr/pwr_mgr.h"
 #include "common/startup/stages.h"
 
 using testing::ElementsAre;
@@ -99,6 +100,7 @@ protected:
     void SetUp() override
     {
         console_test::SetUp();
+        pwr_mgr_init_objects();
         sys_init_create_flags();
         router_init();
         resource_mgr_init();
@@ -171,6 +173,16 @@ TEST_F(Jobs, pass_from_module_to_module)
                 HasSubstr("1  running     ejob_Copy: scan manager, copy, PIPP/PIPR"));
     run_to_the_end();
     EXPECT_EQ(events, "1:0 1:1 1:2 ");
+}
+
+TEST_F(Jobs, keep_the_printer_awake)
+{
+    EXPECT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), 0);
+    ask(ejob_PrintIO);
+    ask(ejob_ScanToHost);
+    EXPECT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), -1);
+    run_to_the_end();
+    EXPECT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), 0);
 }
 
 TEST_F(Jobs, get_a_resource_in_the_order_of_asking)

@@ -1,120 +1,14 @@
-#include <map>
-
 #include <zlib.h>
 
 #include "common/cmd/cmd.h"
-#include "common/cmd/context.h"
-#include "common/gloss/gloss.h"
+#include "common/ufs/files_fixture.h"
 #include "common/z_apps/tar_header.h"
 #include "common/z_apps/z_decompress_archive.h"
 #include "common/z_apps/z_decompress_data.h"
-#include "testing/board_test.h"
+#include "testing/command.h"
+#include "testing/gzip.h"
 
-using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
-using testing::Pair;
-
-namespace {
-
-// --- the printer's files, until the file system exists: what is named here is a file, and a
-// directory is there when it was made.
-
-struct file {
-    std::string data;
-    std::uint32_t mode = 0;
-    std::uint32_t modified = 0;
-    bool is_directory = false;
-};
-
-struct {
-    std::map<std::string, file> files;
-    std::vector<std::pair<file *, std::size_t>> open;
-    std::size_t room = 1000000;
-    int error = 0;
-} disk;
-
-int fail(int error)
-{
-    disk.error = error;
-    return -1;
-}
-
-bool has_parent(const std::string &path)
-{
-    std::size_t slash = path.find_last_not_of('/', path.rfind('/'));
-    if (slash == std::string::npos)
-        return true;
-    auto parent = disk.files.find(path.substr(0, slash + 1));
-    return parent != disk.files.end() && parent->second.is_directory;
-}
-
-}  // namespace
-
-int gloss_open(const char *path, int flags)
-{
-    if (flags == gloss_read_only ? !disk.files.contains(path) : !has_parent(path))
-        return fail(2);
-    file &opened = disk.files[path];
-    if (flags & gloss_truncate)
-        opened = {};
-    disk.open.emplace_back(&opened, 0);
-    return static_cast<int>(disk.open.size()) - 1;
-}
-
-int gloss_close(int)
-{
-    return 0;
-}
-
-int gloss_read(int descriptor, void *buffer, std::uint32_t length)
-{
-    auto &[file, position] = disk.open.at(static_cast<std::size_t>(descriptor));
-    std::size_t count = file->data.copy(static_cast<char *>(buffer), length, position);
-    position += count;
-    return static_cast<int>(count);
-}
-
-int gloss_write(int descriptor, const void *buffer, std::uint32_t length)
-{
-    std::string &data = disk.open.at(static_cast<std::size_t>(descriptor)).first->data;
-    std::size_t count = std::min<std::size_t>(length, disk.room);
-    disk.room -= count;
-    data.append(static_cast<const char *>(buffer), count);
-    return static_cast<int>(count);
-}
-
-int gloss_unlink(const char *path)
-{
-    return disk.files.erase(path) ? 0 : fail(2);
-}
-
-int gloss_mkdir(const char *path, std::uint32_t)
-{
-    if (disk.files.contains(path))
-        return fail(17);
-    if (!has_parent(path))
-        return fail(2);
-    disk.files[path].is_directory = true;
-    return 0;
-}
-
-int gloss_chmod(const char *path, std::uint32_t mode)
-{
-    disk.files.at(path).mode = mode;
-    return 0;
-}
-
-int gloss_utime(const char *path, std::uint32_t, std::uint32_t modified)
-{
-    disk.files.at(path).modified = modified;
-    return 0;
-}
-
-int gloss_errno()
-{
-    return disk.error;
-}
 
 // --- archives
 
@@ -139,64 +33,36 @@ std::string long_name(const std::string &name, char type = tar_long_name)
     return entry("././@LongLink", name + '\0', type);
 }
 
-std::string gzip(const std::string &data)
-{
-    z_stream stream{};
-    deflateInit2(&stream, 9, Z_DEFLATED, 15 + 16, 9, Z_DEFAULT_STRATEGY);
-    std::string packed(deflateBound(&stream, data.size()), '\0');
-    stream.next_in = reinterpret_cast<Bytef *>(const_cast<char *>(data.data()));
-    stream.avail_in = static_cast<uInt>(data.size());
-    stream.next_out = reinterpret_cast<Bytef *>(packed.data());
-    stream.avail_out = static_cast<uInt>(packed.size());
-    deflate(&stream, Z_FINISH);
-    packed.resize(stream.total_out);
-    deflateEnd(&stream);
-    return packed;
-}
-
-void append(void *text, const char *piece, std::uint32_t length)
-{
-    static_cast<std::string *>(text)->append(piece, length);
-}
-
 }  // namespace
 
-class Archive : public board_test {
+class Archive : public files_test {
 protected:
     void SetUp() override
     {
-        board_test::SetUp();
+        files_test::SetUp();
         cmd_init();
         zarch_cmd_register();
-        shell = cmd_context_create("test");
-        disk.files["/tmp"].is_directory = true;
     }
 
-    std::string run(const std::string &line)
+    static std::string run(const std::string &line)
     {
-        std::string text;
-        cmd_context_exec(shell, line.c_str(), append, &text);
+        std::string text = run_command(line.c_str());
         return text.substr(0, text.size() - 4);
     }
 
     // Unpacks to /tmp and returns what was printed.
-    std::string unpack(const std::string &archive)
+    static std::string unpack(const std::string &archive)
     {
-        disk.files["/a.tgz"].data = archive;
-        std::string text = run("zarch decomp /a.tgz /tmp");
-        disk.files.erase("/a.tgz");
-        return text;
+        datafs_add_file("/a.tgz", archive.data(), archive.size(), false);
+        return run("zarch decomp /data/a.tgz /tmp");
     }
 
-    static std::vector<std::string> paths()
+    static ufs_stat_t status(const char *path)
     {
-        std::vector<std::string> paths;
-        for (const auto &[path, file] : disk.files)
-            paths.push_back(path);
-        return paths;
+        ufs_stat_t status{};
+        ufs_stat(nullptr, path, &status);
+        return status;
     }
-
-    cmd_context_t *shell = nullptr;
 };
 
 TEST_F(Archive, unpacks_files_with_their_directories_times_and_modes)
@@ -205,18 +71,19 @@ TEST_F(Archive, unpacks_files_with_their_directories_times_and_modes)
     EXPECT_EQ(unpack(gzip(entry("dir/", "", tar_directory) + entry("dir/a", "hello") +
                           entry("deep/er/b", large) + entry("empty"))),
               "Extracting /tmp/dir/a\nExtracting /tmp/deep/er/b\nExtracting /tmp/empty\n");
-    EXPECT_EQ(disk.files["/tmp/dir/a"].data, "hello");
-    EXPECT_EQ(disk.files["/tmp/dir/a"].mode, 0640u);
-    EXPECT_EQ(disk.files["/tmp/dir/a"].modified, 90061u);
-    EXPECT_EQ(disk.files["/tmp/deep/er/b"].data, large);
-    EXPECT_TRUE(disk.files["/tmp/empty"].data.empty());
+    EXPECT_EQ(read("/tmp/dir/a"), "hello");
+    EXPECT_EQ(status("/tmp/dir/a").mode, 0640u);
+    EXPECT_EQ(status("/tmp/dir/a").mtime, 90061u);
+    EXPECT_EQ(status("/tmp/dir").mtime, 90061u);
+    EXPECT_EQ(read("/tmp/deep/er/b"), large);
+    EXPECT_EQ(read("/tmp/empty"), "");
 }
 
 TEST_F(Archive, is_listed)
 {
-    disk.files["/data/a.tar"].data =
-        entry("dir", "", tar_directory) + entry("dir/a", "hello") + entry("link", "", '2');
-    EXPECT_EQ(run("zarch list /data/a.tar"),
+    write("/tmp/a.tar",
+          entry("dir", "", tar_directory) + entry("dir/a", "hello") + entry("link", "", '2'));
+    EXPECT_EQ(run("zarch list /tmp/a.tar"),
               "    date      time     size                       file\n"
               " ---------- -------- --------- -------------------------------------\n"
               " 1970/01/02 01:01:01     <dir> dir\n"
@@ -226,8 +93,7 @@ TEST_F(Archive, is_listed)
 
 TEST_F(Archive, is_unpacked_beside_itself)
 {
-    disk.files["/tmp/a.tgz"].data =
-        gzip(entry("n", "1")) + gzip(entry("m", "2")) + std::string(99, 0);
+    write("/tmp/a.tgz", gzip(entry("n", "1")) + gzip(entry("m", "2")) + std::string(99, 0));
     EXPECT_EQ(run("zarch decomp /tmp/a.tgz"), "Extracting /tmp//n\nExtracting /tmp//m\n");
 }
 
@@ -250,8 +116,7 @@ TEST_F(Archive, never_writes_outside_its_target)
     }
     EXPECT_EQ(unpack(entry(std::string(90, 'x'), "y") + entry("/a..b")),
               "Extracting /tmp/" + std::string(90, 'x') + "\nExtracting /tmp//a..b\n");
-    for (const std::string &path : paths())
-        EXPECT_THAT(path, testing::StartsWith("/tmp"));
+    EXPECT_EQ(list("/tmp"), std::string(90, 'x') + " a..b ");
 }
 
 TEST_F(Archive, ends_where_it_is_damaged)
@@ -279,32 +144,35 @@ TEST_F(Archive, ends_where_it_is_damaged)
     };
     for (const auto &[archive, fault] : cases) {
         EXPECT_THAT(unpack(archive), testing::EndsWith(std::string{"untgz: "} + fault + "\n"));
-        EXPECT_EQ(disk.files["/tmp/good"].mode, 0640u);
-        disk.files.erase("/tmp/good");
+        EXPECT_EQ(status("/tmp/good").mode, 0640u);
+        ufs_unlink(nullptr, "/tmp/good");
     }
 }
 
 TEST_F(Archive, leaves_no_file_that_didnt_fit)
 {
-    disk.room = 700;
+    ufs_statvfs_t volume;
+    ufs_statvfs(nullptr, "/tmp", &volume);
+    constexpr std::uint64_t left = 3;  // two and the entry itself
+    std::uint64_t filling = volume.sectors - volume.used_sectors - left - 1;
+    EXPECT_EQ(write("/tmp/filling", std::string(filling * volume.sector_size, 'x')), 0);
     EXPECT_EQ(unpack(entry("big", std::string(2000, 'x')) + entry("small", "1")),
               "Extracting /tmp/big\n"
-              "untgz: Error writing 512 bytes to /tmp/big -- wrote 188 skipping\n"
-              "Extracting /tmp/small\n"
-              "untgz: Error writing 1 bytes to /tmp/small -- wrote 0 skipping\n");
-    EXPECT_THAT(paths(), ElementsAre("/tmp"));
+              "untgz: Error writing 512 bytes to /tmp/big -- wrote -1 skipping\n"
+              "Extracting /tmp/small\n");
+    EXPECT_EQ(list("/tmp"), "filling small ");
 }
 
 TEST_F(Archive, must_have_a_whole_path_and_the_right_ending)
 {
-    for (const char *path : {"/tmp/x.tgz", "/tmp/x.tar.gz", "/tmp/x.zip", "/tmp/a.tar.d/b.tar"})
-        disk.files[path].data = entry("n");
+    for (const char *path : {"/tmp/x.tgz", "/tmp/x.tar.gz", "/tmp/x.zip", "/tmp/a.tar.b.tar"})
+        write(path, entry("n"));
     EXPECT_EQ(z_decompress_archive("/tmp/x.tgz", nullptr), 1);
     EXPECT_EQ(z_decompress_archive("/tmp/x.tar.gz", "/tmp"), 1);
     EXPECT_EQ(z_decompress_archive("/tmp/x.tgz", "tmp"), 0);
     EXPECT_EQ(z_decompress_archive("tmp/x.tgz", nullptr), 0);
     EXPECT_EQ(z_decompress_archive("/tmp/x.zip", nullptr), 0);
-    EXPECT_EQ(z_decompress_archive("/tmp/a.tar.d/b.tar", nullptr), 0);
+    EXPECT_EQ(z_decompress_archive("/tmp/a.tar.b.tar", nullptr), 0);
     EXPECT_EQ(z_decompress_archive("/tmp/none.tgz", nullptr), 0);
     EXPECT_EQ(z_list_archive("/tmp/none.tgz"), 0);
 }

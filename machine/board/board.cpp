@@ -68,6 +68,7 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
         attach(gpio_bases[i], register_page, banks_[i]);
     for (unsigned i = 0; i < std::size(timer_bases); ++i)
         attach(timer_bases[i], timer_registers, timers_[i]);
+    attach(0xF9804000, pwm_blocks::window_size, pwm_);
     attach(0xF9220000, central_dma::channel_count * central_dma::channel_stride, dma_);
     attach(0xF80A0000, register_page, i2c_);
     attach(0xF8071000, register_page, spi_);

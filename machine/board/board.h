@@ -20,6 +20,7 @@
 #include "machine/soc/interrupt_controllers.h"
 #include "machine/soc/low_power.h"
 #include "machine/soc/pll.h"
+#include "machine/soc/pwm_blocks.h"
 #include "machine/soc/register_block.h"
 #include "machine/soc/spi_master.h"
 #include "machine/soc/tick.h"
@@ -106,6 +107,7 @@ private:
     std::function<void()> reset_action_ = [] {};
     event reset_{[this] { reset_action_(); }};
     std::array<timer_block, 3> timers_;
+    pwm_blocks pwm_;
 };
 
 }  // namespace machine

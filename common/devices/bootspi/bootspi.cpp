@@ -105,11 +105,13 @@ void log_write(std::uint32_t address, const std::uint8_t *bytes, std::uint32_t l
     std::uint8_t first[4] = {};
     std::copy_n(bytes, std::min<std::size_t>(length, sizeof first), first);
     if (address > named_begin && address <= named_end)
-        LOG_LINE(bspi_log_id, LOG_ERR, "bspi_main: bspi_write address 0x%x, %c%c%c%c Length %d\n",
-                 address, first[0], first[1], first[2], first[3], length);
+        LOG_LINE(bspi_log_id, LOG_NOTICE,
+                 "bspi_main: bspi_write address 0x%x, %c%c%c%c Length %d\n", address, first[0],
+                 first[1], first[2], first[3], length);
     else
-        LOG_LINE(bspi_log_id, LOG_ERR, "bspi_main: bspi_write address 0x%x, 0x%x%x%x%x Length %d\n",
-                 address, first[0], first[1], first[2], first[3], length);
+        LOG_LINE(bspi_log_id, LOG_NOTICE,
+                 "bspi_main: bspi_write address 0x%x, 0x%x%x%x%x Length %d\n", address, first[0],
+                 first[1], first[2], first[3], length);
 }
 
 void create_chip(std::uint32_t index, const bootspi_config_t &config)
@@ -231,7 +233,7 @@ int bspi_erase_sector(const bspi_handle_t *spi, std::uint32_t block)
 {
     DBG_ASSERT(spi != NULL);
     DBG_ASSERT(block < spi->BlockCount);
-    LOG_LINE(bspi_log_id, LOG_ERR, "bspi_main: bspi_erase_sector Sector %d\n", block);
+    LOG_LINE(bspi_log_id, LOG_NOTICE, "bspi_main: bspi_erase_sector Sector %d\n", block);
     bus_lock lock;
     if (!lock)
         return -1;

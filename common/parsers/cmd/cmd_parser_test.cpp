@@ -4,6 +4,7 @@
 
 #include "common/cmd/cmd.h"
 #include "common/parsers/cmd/cmd_job.h"
+#include "common/pwr_mgr/pwr_mgr.h"
 #include "common/startup/stages.h"
 #include "common/system/host_fixture.h"
 #include "common/system/sys_job_mgr.h"
@@ -76,6 +77,7 @@ TEST_F(CommandJob, leaves_foreign_data_as_it_was)
 
 TEST_F(CommandJob, runs_when_it_is_typed_into_a_port)
 {
+    pwr_mgr_init_objects();
     sys_init_create_flags();
     router_init();
     resource_mgr_init();

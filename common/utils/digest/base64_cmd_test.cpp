@@ -2,61 +2,19 @@
 
 #include "common/cmd/cmd.h"
 #include "common/cmd/context.h"
-#include "common/gloss/gloss.h"
+#include "common/ufs/files_fixture.h"
 #include "common/utils/digest/base64.h"
 #include "kits/board/bus.h"
-#include "testing/board_test.h"
 
 using testing::StartsWith;
 
-// One file, "/tmp/file", stands for the printer's volumes.
 namespace {
 
-std::string file;
-bool file_exists;
-std::size_t position;
-
-}  // namespace
-
-int gloss_open(const char *path, int flags)
-{
-    if (path != std::string{"/tmp/file"} || (!file_exists && !(flags & gloss_create)))
-        return -1;
-    file_exists = true;
-    position = 0;
-    return 3;
-}
-
-int gloss_close(int)
-{
-    return 0;
-}
-
-int gloss_read(int, void *buffer, std::uint32_t length)
-{
-    std::size_t taken = file.copy(static_cast<char *>(buffer), length, position);
-    position += taken;
-    return static_cast<int>(taken);
-}
-
-int gloss_write(int, const void *buffer, std::uint32_t length)
-{
-    file.append(static_cast<const char *>(buffer), length);
-    return static_cast<int>(length);
-}
-
-int gloss_chmod(const char *, std::uint32_t)
-{
-    return 0;
-}
-
-namespace {
-
-class Base64Commands : public board_test {
+class Base64Commands : public files_test {
 protected:
     void SetUp() override
     {
-        board_test::SetUp();
+        files_test::SetUp();
         cmd_init();
         base64_cmd_register();
         base64_file_cmd_register();
@@ -98,7 +56,7 @@ TEST_F(Base64Commands, read_and_append_to_files)
     EXPECT_EQ(run("base64 cat /tmp/file"), "Zm9vYmFy");
     EXPECT_EQ(run("base64 store {} /tmp/file"), "Write failure\n");
     EXPECT_EQ(run("base64 store Zm9v /nowhere/file"), "File open error\n");
-    EXPECT_EQ(file, "foobar");
+    EXPECT_EQ(read("/tmp/file"), "foobar");
 }
 
 }  // namespace

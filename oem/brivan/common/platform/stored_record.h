@@ -21,7 +21,7 @@ public:
     void open(const char *name, const char *label, nvram_init_fn load)
     {
         tx_mutex_create(lock_, name, true);
-        nvram_register_var(&handle_, label, 1, sizeof(Record), load, 0);
+        is_stored_ = nvram_register_var(&handle_, label, 1, sizeof(Record), load, 0) == 0;
     }
 
     // For `load`: takes what the location holds, or puts the record there.
@@ -46,14 +46,16 @@ public:
         mutex_guard guard{lock_};
         Record changed = record_;
         change(changed);
-        if (std::memcmp(&changed, &record_, sizeof changed) == 0)
+        if (is_stored_ && std::memcmp(&changed, &record_, sizeof changed) == 0)
             return 0;
         record_ = changed;
-        return handle_ ? nvram_set_var(handle_, &record_) : -1;
+        is_stored_ = handle_ && nvram_set_var(handle_, &record_) == 0;
+        return is_stored_ ? 0 : -1;
     }
 
 private:
     Record record_;
     tx_mutex lock_;
     nvram_handle_t *handle_ = nullptr;
+    bool is_stored_ = false;  // or on its way
 };

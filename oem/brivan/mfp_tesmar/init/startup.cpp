@@ -5,24 +5,31 @@
 
 #include "common/asic/power/asic_pwr.h"
 #include "common/cmd/cmd.h"
+#include "common/datafs/datafs.h"
 #include "common/debug/assert.h"
 #include "common/debug/console.h"
 #include "common/debug/cpp_support.h"
 #include "common/debug/exceptions.h"
 #include "common/debug/logger.h"
+#include "common/delay/delay_mgr.h"
 #include "common/devices/bootspi/bootspi.h"
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/config/board_pins.h"
+#include "common/devices/config/color_reg_enhance_config.h"
 #include "common/devices/config/hwconfig.h"
+#include "common/devices/config/th_halftone_config.h"
+#include "common/devices/config/ued_config.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/gpio/gpio.h"
 #include "common/devices/hips_pll/hips_pll.h"
 #include "common/devices/i2c/i2c.h"
 #include "common/devices/interrupt/irq.h"
+#include "common/devices/pwm/pwm.h"
 #include "common/devices/spi/spi.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
+#include "common/gloss/gloss.h"
 #include "common/memmgr/memory.h"
 #include "common/nvram/nvram.h"
 #include "common/oid/oid.h"
@@ -30,6 +37,7 @@
 #include "common/parsers/cmd/cmd_parser.h"
 #include "common/pwr_mgr/erp_mgr.h"
 #include "common/pwr_mgr/pwr_mgr.h"
+#include "common/romfiles/romfiles.h"
 #include "common/startup/stages.h"
 #include "common/statistics/statistics.h"
 #include "common/string_mgr/string_mgr.h"
@@ -38,14 +46,17 @@
 #include "common/system/resource_mgr.h"
 #include "common/system/router.h"
 #include "common/system/sys_job_mgr.h"
+#include "common/ufs/ufs.h"
 #include "common/utils/startup/utils.h"
 #include "common/version/version.h"
+#include "common/z_apps/z_decompress_archive.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
 #include "oem/brivan/common/platform/platform_oids.h"
 #include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
+#include "ports/filesystem/fs_init.h"
 
 namespace {
 
@@ -102,6 +113,7 @@ constexpr void (*services[])() = {
     interrupt_pwr_init,
     uart_init,
     dbg_init,
+    gloss_cmd_register,
     hips_pll_init,
     hwconfig_apply_clocks,
     timer_init,
@@ -112,6 +124,8 @@ constexpr void (*services[])() = {
     gpio_init,
     spi_init,
     cdma_init,
+    ufs_init,
+    datafs_init,
     router_init,
     resource_mgr_init,
     sys_job_mgr_init,
@@ -123,19 +137,27 @@ constexpr void (*services[])() = {
     eeprom_init,
     [] { InitBootSpiAPI(); },
     start_nvram,
+    romfiles_init,
     cmd_parser_init,
     plat_vars_init,
     plat_machine_config_init,
     pwr_mgr_start,
     erp_mgr_init,
     with_nvram<string_mgr_init>,
+    with_nvram<delay_mgr_init>,
+    with_nvram<pwm_init>,
     jux_parser_init,
     report_missing_nvram,
     with_nvram<oid_controller_init>,
     with_nvram<platform_oids_init>,
+    with_nvram<fs_thread_start>,
+    with_nvram<th_halftone_cfg_init>,
+    with_nvram<ued_cfg_init>,
+    with_nvram<color_reg_enhance_cfg_init>,
     with_nvram<statistics_config_init>,
     with_nvram<tick_pwr_init>,
     with_nvram<utils_init>,
+    with_nvram<zarch_cmd_register>,
     plat_build_1284_device_id,
     plat_finish_restore,
 };

@@ -1,0 +1,11 @@
+// pwm_config.h: the pulse outputs that the board names. They drive the high-voltage supplies.
+#pragma once
+
+struct pwm_t;
+
+// Makes the outputs anew, all off: at the start, and whenever power comes back.
+void hvps_pwm_setup();
+
+// Return null outside the board's list.
+pwm_t *board_pwm_lookup(int index);
+const char *board_pwm_name(int index);

@@ -1,0 +1,40 @@
+// pwm.h: outputs that switch on and off in a fixed rhythm, to set a voltage or a current.
+//
+// A block's cycle has two semicycles. Lengths are in counts of the block's time base. Each block
+// belongs to whoever made its handle. The setters leave a null handle alone.
+#pragma once
+
+#include <cstdint>
+
+struct pwm_t;
+
+// Return null when memory is short. The caller frees the handle with mem_free().
+
+// The block stays off.
+pwm_t *pwm_create(unsigned block, std::uint8_t delay_mode, std::uint16_t delay_cnt,
+                  std::uint16_t first_semicycle, std::uint16_t second_semicycle, bool active_high,
+                  std::uint8_t timebase);
+// A block whose cycle always has 2^width counts, for pwm_set_duty() only.
+pwm_t *pwm_create_full_cycle(unsigned pwm_block_num, unsigned width, std::uint8_t timebase);
+
+std::uint16_t pwm_get_first_semicycle(const pwm_t *pwm);
+std::uint16_t pwm_get_second_semicycle(const pwm_t *pwm);
+
+// Starts the block anew with these lengths, below 0xFFFF in sum.
+void pwm_set_semicycles(pwm_t *pwm, std::uint32_t first_semicycle, std::uint32_t second_semicycle);
+// Changes the lengths of a running block without a break, if they allow that.
+void pwm_update_semicycles(pwm_t *pwm, std::uint32_t first_semicycle,
+                           std::uint32_t second_semicycle);
+// Switches the block on with the handle's own lengths, or off for 0. With a full cycle, the value
+// is the length of the second semicycle.
+void pwm_set_duty(pwm_t *pwm, std::uint32_t value);
+// Starts the block with all of these, which the handle doesn't remember. A time base of -1 is the
+// handle's.
+void pwm_program(pwm_t *pwm, std::uint8_t delay_mode, std::uint32_t delay_cnt,
+                 std::uint32_t first_semicycle, std::uint32_t second_semicycle, int timebase);
+
+// Switches every block off, for a halt.
+void pwm_stop_all();
+
+// Sets up the board's outputs, and registers the power driver "hvps" and the command "pwm".
+void pwm_init();

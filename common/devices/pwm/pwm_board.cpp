@@ -1,0 +1,65 @@
+// pwm_board.cpp: the board's own outputs: their start, their power, and the command "pwm".
+#include <cstdlib>
+
+#include "common/cmd/cmd.h"
+#include "common/debug/assert.h"
+#include "common/debug/dbg.h"
+#include "common/devices/config/pwm_config.h"
+#include "common/devices/pwm/pwm.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+
+namespace {
+
+constexpr int longest_semicycle = 15168;  // a whole cycle of the high-voltage supplies
+
+int driver = 0;
+
+void list_outputs()
+{
+    dbg_printf("debug:pwm number_0->n speed_0->255 \n");
+    for (int i = 0; const char *name = board_pwm_name(i); ++i)
+        dbg_printf(" pwm [%d] %s\n", i, name);
+}
+
+// Shifts the share of the first semicycle; the cycle stays as long as it is.
+int pwm_dbcallback(int argc, char **argv)
+{
+    pwm_t *pwm = argc > 2 ? board_pwm_lookup(std::atoi(argv[1])) : nullptr;
+    if (!pwm) {
+        list_outputs();
+        return CMD_OK;
+    }
+    int value = std::atoi(argv[2]);
+    if (value < 0 || value > longest_semicycle) {
+        dbg_printf("debug:pwm number_0->n speed_0->100 \n");
+        return CMD_OK;
+    }
+    auto first = static_cast<std::uint32_t>(value);
+    std::uint32_t cycle = pwm_get_first_semicycle(pwm) + pwm_get_second_semicycle(pwm);
+    pwm_set_duty(pwm, first);
+    pwm_set_semicycles(pwm, first, cycle - first);
+    return CMD_OK;
+}
+
+int pwm_power_callback(std::uint8_t level, std::uint8_t)
+{
+    if (level == pwr_mgr_on_e) {
+        hvps_pwm_setup();
+        pwr_mgr_powered_up(driver);
+    } else if (level <= pwr_mgr_off_e) {
+        pwr_mgr_powered_down(driver);
+    }
+    return 1;
+}
+
+}  // namespace
+
+void pwm_init()
+{
+    hvps_pwm_setup();
+    dbg_register_assert_hook(pwm_stop_all);
+    driver = pwr_mgr_register_driver("hvps", pwm_power_callback, 5);
+    pwr_mgr_set_driver_mode("hvps", pwr_mgr_off_e);
+    DBG_ASSERT_TEXT("CMD_OK == cmd_register( \"pwm\", NULL,NULL, NULL,pwm_dbcallback )",
+                    CMD_OK == cmd_register("pwm", nullptr, nullptr, nullptr, pwm_dbcallback));
+}

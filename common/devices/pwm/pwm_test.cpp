@@ -1,0 +1,131 @@
+#include "common/devices/pwm/pwm.h"
+
+#include "common/cmd/cmd.h"
+#include "common/debug/console_test.h"
+#include "common/devices/config/pwm_config.h"
+#include "common/memmgr/memory.h"
+#include "common/pwr_mgr/pwr_mgr.h"
+#include "kits/board/bus.h"
+#include "machine/core/core.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+constexpr std::uint32_t global_enable = 0xF9804000;
+
+// What a block's registers hold.
+struct block_state {
+    bool enabled;           // in its own register
+    bool globally_enabled;  // and in the one for all blocks
+    bool inverted;
+    std::uint32_t delay, first, second;
+
+    bool operator==(const block_state &) const = default;
+};
+
+block_state state(unsigned block)
+{
+    std::uint32_t window = global_enable + 0x100 * (block + 1);
+    std::uint32_t control = bus_read32(window);
+    return {(control & 1) != 0,     (bus_read32(global_enable) >> block & 1) != 0,
+            (control & 4) != 0,     bus_read32(window + 4),
+            bus_read32(window + 8), bus_read32(window + 12)};
+}
+
+}  // namespace
+
+class Pwm : public board_test {};
+
+TEST_F(Pwm, starts_with_the_first_duty_or_lengths)
+{
+    pwm_t *pwm = pwm_create(8, 1, 7, 100, 300, true, 2);
+    EXPECT_EQ(state(8), (block_state{}));
+    pwm_set_duty(pwm, 1);
+    EXPECT_EQ(state(8), (block_state{true, true, false, 7, 100, 300}));
+    pwm_set_duty(pwm, 0x10000);  // its low half counts
+    EXPECT_EQ(state(8), (block_state{false, true, false, 7, 100, 300}));
+    pwm_set_semicycles(pwm, 0x8000, 0x7FFE);
+    EXPECT_EQ(state(8), (block_state{true, true, false, 7, 0x8000, 0x7FFE}));
+    EXPECT_EQ(pwm_get_first_semicycle(pwm), 0x8000);
+    EXPECT_HALT(pwm_set_semicycles(pwm, 0x8000, 0x7FFF),
+                "first_semicycle + second_semicycle < 0x0000ffff");
+    mem_free(pwm);
+}
+
+TEST_F(Pwm, divides_a_full_cycle_by_the_duty)
+{
+    pwm_t *pwm = pwm_create_full_cycle(9, 8, 0);
+    pwm_set_duty(pwm, 64);
+    EXPECT_EQ(state(9), (block_state{true, true, true, 0, 192, 64}));
+    pwm_set_duty(pwm, 256);
+    EXPECT_EQ(state(9), (block_state{true, true, true, 0, 256, 0}));
+    EXPECT_HALT(pwm_set_semicycles(pwm, 1, 1), "pwm->full_cycle == false");
+    mem_free(pwm);
+}
+
+TEST_F(Pwm, takes_new_lengths_while_it_runs)
+{
+    pwm_t *pwm = pwm_create(8, 0, 0, 1000, 1000, true, 4);  // counts of 50 us
+    pwm_set_duty(pwm, 1);
+    for (std::uint32_t length : {2000, 900, 100, 50, 3000}) {
+        board.run_for(35ms);
+        pwm_update_semicycles(pwm, length, length);
+        EXPECT_EQ(state(8), (block_state{true, true, false, 0, length, length}));
+    }
+    EXPECT_EQ(machine::misuse_count(), 0) << "a length was changed after its end";
+    mem_free(pwm);
+}
+
+TEST_F(Pwm, takes_a_whole_programme)
+{
+    pwm_t *pwm = pwm_create(8, 0, 0, 10, 10, false, 3);
+    pwm_program(pwm, 1, 5, 20, 30, -1);
+    EXPECT_EQ(state(8), (block_state{true, true, true, 5, 20, 30}));
+    EXPECT_EQ(bus_read32(global_enable + 0x900), 0x3Du);
+    pwm_program(pwm, 0, 5, 20, 30, 6);
+    EXPECT_EQ(bus_read32(global_enable + 0x900), 0x65u);
+    EXPECT_HALT(pwm_program(pwm, 0, 5, 20, 30, 7), "timebase == -1");
+    mem_free(pwm);
+}
+
+class BoardPwm : public console_test {
+protected:
+    void SetUp() override
+    {
+        console_test::SetUp();
+        pwm_init();
+    }
+};
+
+TEST_F(BoardPwm, is_set_by_a_command)
+{
+    run("pwm");
+    EXPECT_THAT(shown(), HasSubstr(" pwm [2] "));
+    run("pwm 0 4000");
+    EXPECT_EQ(state(3), (block_state{true, true, true, 0, 4000, 15168 - 4000}));
+    for (const char *line : {"pwm 0 15169", "pwm 0 -1", "pwm 3 100"}) {
+        run(line);
+        EXPECT_THAT(shown(), HasSubstr("debug:pwm number_0->n speed_0->")) << line;
+    }
+    EXPECT_EQ(state(3).first, 4000u);
+}
+
+TEST_F(BoardPwm, is_made_anew_when_power_comes_back)
+{
+    std::uint32_t before = mem_get_free_size();
+    pwr_mgr_change_level(pwr_mgr_off_e);
+    pwr_mgr_change_level(pwr_mgr_on_e);
+    EXPECT_EQ(mem_get_free_size(), before);
+    EXPECT_NE(board_pwm_lookup(2), nullptr);
+}
+
+TEST_F(BoardPwm, is_off_after_a_halt)
+{
+    pwm_set_duty(board_pwm_lookup(1), 1);
+    auto halt = [] {
+        machine::set_halt_action([] { _exit(state(5).globally_enabled ? 1 : 0); });
+        pwm_get_first_semicycle(nullptr);
+    };
+    EXPECT_EXIT(halt(), testing::ExitedWithCode(0), "");
+}

@@ -1,0 +1,39 @@
+// drive.h: what a FAT volume needs to know of its drive.
+#pragma once
+
+#include <cstdint>
+
+constexpr std::uint32_t fskit_sector_size = 512;
+
+enum fskit_drive_code : int {
+    fskit_drive_flush = 5,
+    fskit_drive_eject = 10,
+    fskit_directory_changed = 69,
+};
+
+struct fskit_drive {
+    static constexpr std::uint32_t good_marker = 0x43218765;
+
+    std::uint32_t marker = good_marker;
+    const char *name = nullptr;      // of the volume
+    std::uint32_t first_sector = 0;  // where the volume lies on the drive
+    std::uint32_t sectors = 0;
+    void *user_data = nullptr;
+    // Reads or writes whole sectors; 0 when that worked.
+    int (*transfer)(void *user_data, bool write, std::uint32_t sector, std::uint32_t count,
+                    void *buffer) = nullptr;
+    // May be null.
+    int (*control)(void *user_data, int code) = nullptr;
+};
+
+struct fskit_partition {
+    std::uint32_t first_sector;
+    std::uint32_t sectors;
+};
+// Returns how many of at most `count` partitions the drive has, 0 when it isn't divided.
+int fskit_partitions(const fskit_drive &drive, fskit_partition *table, int count);
+
+// Have the driver write what it holds back, and let go of the medium. A record that isn't one is
+// refused; a driver without a control call answers 0.
+int fskit_flush_drive(const fskit_drive *drive);
+int fskit_eject_drive(const fskit_drive *drive);

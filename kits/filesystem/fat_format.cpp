@@ -1,0 +1,183 @@
+// fat_format.cpp: the boot sector: what a volume looks like, and how an empty one is made.
+#include <algorithm>
+#include <cstring>
+
+#include "kits/filesystem/fat_table.h"
+#include "kits/filesystem/filesystem.h"
+#include "kits/filesystem/little_endian.h"
+
+namespace {
+
+constexpr std::uint32_t entry_size = 32;
+constexpr std::uint32_t entries_per_sector = fskit_sector_size / entry_size;
+constexpr std::uint32_t signature = 0xAA55;
+
+// Where the fields of the boot sector stand.
+enum boot_field : unsigned {
+    boot_jump = 0,
+    boot_name = 3,
+    boot_sector_bytes = 11,
+    boot_cluster_sectors = 13,
+    boot_reserved = 14,
+    boot_tables = 16,
+    boot_root_entries = 17,
+    boot_sectors_16 = 19,
+    boot_medium = 21,
+    boot_table_sectors_16 = 22,
+    boot_hidden_sectors = 28,
+    boot_sectors_32 = 32,
+    boot_table_sectors_32 = 36,
+    boot_root_cluster = 44,
+    boot_info_sector = 48,
+    boot_copy_sector = 50,
+    boot_extension_16 = 36,  // drive number, reserved, mark, serial number, label, kind
+    boot_extension_32 = 64,
+    boot_signature = 510,
+};
+
+// How a volume of a certain size is laid out.
+struct layout {
+    std::uint32_t most_sectors;
+    unsigned entry_bits;
+    std::uint32_t cluster_sectors;
+};
+constexpr layout layouts[] = {
+    {8192, 12, 4},   {65536, 16, 1},    {131072, 16, 2},   {262144, 16, 4},
+    {524288, 16, 8}, {1048576, 16, 16}, {67108864, 32, 8}, {0xFFFFFFFF, 32, 64},
+};
+constexpr std::uint32_t fewest_sectors = 64;
+constexpr std::uint32_t root_entries = 512;
+constexpr std::uint32_t reserved_sectors_32 = 32;
+constexpr std::uint32_t copy_sector = 6;
+constexpr std::uint8_t fixed_medium = 0xF8;
+
+void write_extension(std::uint8_t *extension, const char *kind)
+{
+    extension[0] = 0x80;
+    extension[2] = 0x29;
+    std::memcpy(extension + 7, "NO NAME    ", 11);
+    std::memcpy(extension + 18, kind, 8);
+}
+
+void write_boot_sector(std::uint8_t *boot, const fskit_drive &drive, const layout &chosen,
+                       std::uint32_t reserved, std::uint32_t table_sectors)
+{
+    bool is_32 = chosen.entry_bits == 32;
+    std::memcpy(boot + boot_jump, "\xEB\xFE\x90", 3);
+    std::memcpy(boot + boot_name, "PRINTER ", 8);
+    put16(boot + boot_sector_bytes, fskit_sector_size);
+    boot[boot_cluster_sectors] = static_cast<std::uint8_t>(chosen.cluster_sectors);
+    put16(boot + boot_reserved, reserved);
+    boot[boot_tables] = 2;
+    put16(boot + boot_root_entries, is_32 ? 0 : root_entries);
+    boot[boot_medium] = fixed_medium;
+    put32(boot + boot_hidden_sectors, drive.first_sector);
+    put32(boot + boot_sectors_32, drive.sectors);
+    if (is_32) {
+        put32(boot + boot_table_sectors_32, table_sectors);
+        put32(boot + boot_root_cluster, fat_geometry::first_cluster);
+        put16(boot + boot_info_sector, 1);
+        put16(boot + boot_copy_sector, copy_sector);
+        write_extension(boot + boot_extension_32, "FAT32   ");
+    } else {
+        put16(boot + boot_table_sectors_16, table_sectors);
+        write_extension(boot + boot_extension_16,
+                        chosen.entry_bits == 12 ? "FAT12   " : "FAT16   ");
+    }
+    put16(boot + boot_signature, signature);
+}
+
+// Says that the number of free clusters isn't known.
+void write_info_sector(std::uint8_t *info)
+{
+    put32(info, 0x41615252);
+    put32(info + 484, 0x61417272);
+    put32(info + 488, 0xFFFFFFFF);
+    put32(info + 492, 0xFFFFFFFF);
+    put16(info + boot_signature, signature);
+}
+
+}  // namespace
+
+bool fat_read_geometry(const std::uint8_t *boot, std::uint32_t sectors, fat_geometry &geometry)
+{
+    std::uint32_t cluster_sectors = boot[boot_cluster_sectors];
+    bool is_power_of_2 = cluster_sectors != 0 && (cluster_sectors & (cluster_sectors - 1)) == 0;
+    std::uint32_t table_sectors = get16(boot + boot_table_sectors_16);
+    bool is_32 = table_sectors == 0;
+    if (is_32)
+        table_sectors = get32(boot + boot_table_sectors_32);
+    std::uint32_t used = get16(boot + boot_sectors_16);
+    if (used == 0)
+        used = get32(boot + boot_sectors_32);
+    if (get16(boot + boot_signature) != signature ||
+        get16(boot + boot_sector_bytes) != fskit_sector_size || !is_power_of_2 || used > sectors ||
+        get16(boot + boot_reserved) == 0 || boot[boot_tables] == 0 || table_sectors == 0)
+        return false;
+
+    fat_geometry found;
+    found.table_start = get16(boot + boot_reserved);
+    found.table_sectors = table_sectors;
+    found.tables = boot[boot_tables];
+    std::uint64_t root_start = found.table_start + std::uint64_t{table_sectors} * found.tables;
+    found.root_sectors =
+        (get16(boot + boot_root_entries) + entries_per_sector - 1) / entries_per_sector;
+    if (root_start + found.root_sectors + cluster_sectors > used)
+        return false;
+    found.root_start = static_cast<std::uint32_t>(root_start);
+    found.data_start = found.root_start + found.root_sectors;
+    found.cluster_sectors = cluster_sectors;
+    found.clusters = (used - found.data_start) / cluster_sectors;
+    constexpr std::uint32_t most_clusters_12 = 4084;
+    constexpr std::uint32_t most_clusters = 0x0FFFFFF5;
+    found.entry_bits = is_32 ? 32 : found.clusters <= most_clusters_12 ? 12 : 16;
+    found.root_cluster = is_32 ? get32(boot + boot_root_cluster) : 0;
+    std::uint64_t table_bits = std::uint64_t{table_sectors} * fskit_sector_size * 8;
+    if (found.clusters > most_clusters ||
+        (std::uint64_t{found.clusters} + fat_geometry::first_cluster) * found.entry_bits >
+            table_bits ||
+        (is_32 ? !found.holds(found.root_cluster) : found.root_sectors == 0))
+        return false;
+    geometry = found;
+    return true;
+}
+
+int fat_format(const fskit_drive &drive)
+{
+    if (drive.sectors < fewest_sectors)
+        return -fskit_no_space;
+    const layout &chosen = *std::ranges::find_if(
+        layouts, [&](const layout &candidate) { return drive.sectors <= candidate.most_sectors; });
+    bool is_32 = chosen.entry_bits == 32;
+    std::uint32_t reserved = is_32 ? reserved_sectors_32 : 1;
+    std::uint64_t clusters = drive.sectors / chosen.cluster_sectors + fat_geometry::first_cluster;
+    constexpr std::uint32_t sector_bits = fskit_sector_size * 8;
+    auto table_sectors =
+        static_cast<std::uint32_t>((clusters * chosen.entry_bits + sector_bits - 1) / sector_bits);
+    std::uint32_t root_start = reserved + 2 * table_sectors;
+    std::uint32_t root_sectors = is_32 ? chosen.cluster_sectors : root_entries / entries_per_sector;
+
+    // The boot sector comes last: without it there is no volume.
+    fat_sector sector{drive};
+    for (std::uint32_t number = 1; number < root_start + root_sectors; ++number) {
+        sector.clear(number);
+        if (number == reserved || number == reserved + table_sectors) {
+            // The first two entries belong to no cluster; the root directory has the third.
+            put32(sector.at(0), (is_32                     ? 0x0FFFFF00
+                                 : chosen.entry_bits == 16 ? 0xFFFFFF00
+                                                           : 0xFFFF00) |
+                                    fixed_medium);
+            put32(sector.at(4), is_32 ? 0x0FFFFFFF : 0);
+            put32(sector.at(8), is_32 ? 0x0FFFFFFF : 0);
+        }
+        if (is_32 && number == 1)
+            write_info_sector(sector.at(0));
+        if (is_32 && number == copy_sector)
+            write_boot_sector(sector.at(0), drive, chosen, reserved, table_sectors);
+        if (int error = sector.store(); error < 0)
+            return error;
+    }
+    sector.clear(0);
+    write_boot_sector(sector.at(0), drive, chosen, reserved, table_sectors);
+    return sector.store();
+}

@@ -1,0 +1,176 @@
+// However a FAT drive is damaged, working on it ends, and never leaves the drive.
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "kits/filesystem/drive.h"
+#include "kits/filesystem/filesystem.h"
+#include "kits/filesystem/hooks.h"
+#include "kits/filesystem/little_endian.h"
+
+// --- the platform: one thread
+
+tx_semaphore *fskit_semaphore_create(const char *, std::uint32_t)
+{
+    static tx_semaphore semaphore;
+    return &semaphore;
+}
+tx_status fskit_semaphore_obtain(tx_semaphore *, std::uint32_t)
+{
+    return TX_SUCCESS;
+}
+tx_status fskit_semaphore_release(tx_semaphore *)
+{
+    return TX_SUCCESS;
+}
+static int last_error;
+void fskit_error_set(int code)
+{
+    last_error = code;
+}
+int fskit_error_get()
+{
+    return last_error;
+}
+void fskit_date_and_time(std::uint16_t *date, std::uint16_t *time)
+{
+    *date = 0x5A21;
+    *time = 0x6000;
+}
+
+namespace {
+
+constexpr std::uint32_t sectors = 120;
+
+std::string drive_bytes(sectors *fskit_sector_size, '\0');
+
+int transfer(void *, bool write, std::uint32_t sector, std::uint32_t count, void *buffer)
+{
+    if (std::size_t{sector} + count > sectors)
+        std::abort();
+    char *place = drive_bytes.data() + sector * fskit_sector_size;
+    std::memcpy(write ? place : buffer, write ? buffer : place, count * fskit_sector_size);
+    return 0;
+}
+
+constexpr fskit_drive drive{.name = "d", .sectors = sectors, .transfer = transfer};
+constexpr const char *names[] = {
+    "/d/A",         "/d/a long name of a file", "/d/dir",    "/d/dir/b",
+    "/d/dir/inner", "/d/dir/inner/c",           "/d/\u00e4", "/d"};
+constexpr unsigned name_count = std::size(names);
+
+const std::string &whole_drive()
+{
+    static const std::string made = [] {
+        fskit_start_fat();
+        fskit_add_fat_volume(drive);
+        fskit_format("d");
+        fskit_mount("d");
+        fskit_mkdir("/d/dir", 0777);
+        fskit_mkdir("/d/dir/inner", 0777);
+        for (const char *name : {"/d/A", "/d/a long name of a file", "/d/dir/b"}) {
+            int file = fskit_open(name, fskit_write | fskit_create, 0777);
+            fskit_write_file(file, std::string(5000, 'x').data(), 5000);
+            fskit_close(file);
+        }
+        fskit_unmount("d");
+        return drive_bytes;
+    }();
+    return made;
+}
+
+// Makes the volume one with entries of 32 bits, with an empty root directory.
+void widen_table()
+{
+    auto *boot = reinterpret_cast<std::uint8_t *>(drive_bytes.data());
+    std::uint32_t table_sectors = get16(boot + 22);
+    put16(boot + 17, 0);
+    put16(boot + 22, 0);
+    put32(boot + 36, table_sectors);
+    put32(boot + 44, 2);
+    std::uint8_t *table = boot + fskit_sector_size * get16(boot + 14);
+    std::memset(table, 0, table_sectors * 2 * fskit_sector_size);
+    put32(table + 8, 0x0FFFFFFF);
+}
+
+void walk(const std::string &path, int depth)
+{
+    fskit_directory *directory = fskit_opendir(path.c_str());
+    if (!directory)
+        return;
+    for (int i = 0; i < 50; ++i) {
+        const fskit_entry *entry = fskit_readdir(directory);
+        if (!entry)
+            break;
+        std::string inner = path + "/" + entry->name;
+        fskit_status status;
+        fskit_stat(inner.c_str(), &status);
+        if (depth < 3)
+            walk(inner, depth + 1);
+    }
+    fskit_closedir(directory);
+}
+
+void work_on(const char *path, int flags, std::int32_t place, std::uint32_t length)
+{
+    static char buffer[3000];
+    int file = fskit_open(path, flags, 0777);
+    fskit_seek(file, place, 0);
+    fskit_read_file(file, buffer, std::min<std::uint32_t>(length, sizeof(buffer)));
+    fskit_write_file(file, buffer, std::min<std::uint32_t>(length, sizeof(buffer)));
+    if (length % 3 == 0)
+        fskit_set_length(file, length);
+    if (length % 5 == 0)
+        fskit_unlink(path);
+    fskit_close(file);
+}
+
+}  // namespace
+
+// The input begins with changes of the drive, of four bytes each, and goes on with what is done.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
+{
+    if (size < 2)
+        return 0;
+    drive_bytes = whole_drive();
+    if (data[0] & 1)
+        widen_table();
+    std::size_t changes = std::min<std::size_t>(data[1], (size - 2) / 4);
+    data += 2;
+    size -= 2;
+    for (; changes > 0; --changes, data += 4, size -= 4)
+        put16(reinterpret_cast<std::uint8_t *>(drive_bytes.data()) +
+                  get16(data) % (drive_bytes.size() - 1),
+              get16(data + 2));
+
+    if (fskit_mount("d") != 0)
+        return 0;
+    walk("/d", 0);
+    for (; size >= 4; data += 4, size -= 4) {
+        const char *path = names[data[1] % name_count];
+        std::uint32_t number = get16(data + 2);
+        switch (data[0] % 6) {
+        case 0:
+            fskit_mkdir(path, 0777);
+            break;
+        case 1:
+            fskit_rmdir(path);
+            break;
+        case 2:
+            fskit_unlink(path);
+            break;
+        case 3:
+            fskit_rename(path, names[number % name_count]);
+            break;
+        default:
+            work_on(path, data[0] & 0x3E, static_cast<std::int32_t>(number * 3), number);
+        }
+    }
+    walk("/d", 0);
+    fskit_volume_info info;
+    fskit_volume_statistics("/d", &info);
+    if (fskit_unmount("d") != 0)
+        std::abort();
+    return 0;
+}

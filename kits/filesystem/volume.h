@@ -1,0 +1,61 @@
+// volume.h: what each kind of volume does for the calls of filesystem.h, which find files by their
+// paths and keep what is open.
+//
+// Results are 0 or more, or a negated fskit_error.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "kits/filesystem/filesystem.h"
+
+// A file or directory. While anybody holds one, it stays, even when its last name is gone.
+struct fskit_node {
+    virtual ~fskit_node() = default;
+
+    bool is_directory = false;
+    std::uint32_t mode = 0;  // permissions
+    std::uint32_t size = 0;
+    std::uint32_t accessed = 0, modified = 0, changed = 0;
+};
+using fskit_node_ref = std::shared_ptr<fskit_node>;
+
+class fskit_volume {
+public:
+    virtual ~fskit_volume() = default;
+
+    virtual int format() = 0;
+    // Null when the medium holds no volume of this kind.
+    virtual fskit_node_ref mount() = 0;
+    virtual fskit_volume_info statistics() = 0;
+    virtual int control(int code) = 0;
+
+    // --- directories. Names are valid ones.
+
+    // Null when the directory has no such entry.
+    virtual fskit_node_ref find(fskit_node &directory, std::string_view name) = 0;
+    virtual int create(fskit_node &directory, std::string_view name, bool is_directory,
+                       std::uint32_t mode, fskit_node_ref &created) = 0;
+    // An empty directory, or a file.
+    virtual int remove(fskit_node &directory, fskit_node &node) = 0;
+    // The new name is free.
+    virtual int move(fskit_node &from, fskit_node &node, fskit_node &to, std::string_view name) = 0;
+    // Goes on from `position`, at first 0. Returns 1 for an entry and 0 at the end.
+    virtual int next_entry(fskit_node &directory, std::uint32_t &position, std::string &name) = 0;
+
+    // --- files. Reading stays within the file, and writing begins within it or at its end.
+
+    virtual int read(fskit_node &node, std::uint32_t position, void *buffer,
+                     std::uint32_t length) = 0;
+    // Returns how much found room.
+    virtual int write(fskit_node &node, std::uint32_t position, const void *data,
+                      std::uint32_t length) = 0;
+    virtual int set_length(fskit_node &node, std::uint32_t length) = 0;
+    // Mode or times were changed.
+    virtual int save(fskit_node &node) = 0;
+};
+
+// Who may add volumes of their kind.
+std::unique_ptr<fskit_volume> fskit_make_ram_volume();
+std::unique_ptr<fskit_volume> fskit_make_fat_volume(const fskit_drive &drive);

@@ -1,0 +1,50 @@
+// hvps_pwm.cpp: the outputs that set the print engine's high voltages. They start one after the
+// other, so that the supplies don't draw their current at the same moment.
+#include <iterator>
+
+#include "common/devices/config/pwm_config.h"
+#include "common/devices/pwm/pwm.h"
+#include "common/memmgr/memory.h"
+
+namespace {
+
+constexpr struct {
+    const char *name;
+    unsigned block;
+    std::uint16_t delay_cnt;
+    std::uint16_t first_semicycle;
+    std::uint16_t second_semicycle;
+} supplies[] = {
+    {"charge", 3, 0, 5005, 10163},
+    {"developer", 5, 2, 9708, 5460},
+    {"transfer", 4, 4, 6522, 8646},
+};
+
+pwm_t *outputs[std::size(supplies)];
+
+bool is_output(int index)
+{
+    return index >= 0 && static_cast<unsigned>(index) < std::size(supplies);
+}
+
+}  // namespace
+
+void hvps_pwm_setup()
+{
+    for (unsigned i = 0; i < std::size(supplies); ++i) {
+        const auto &supply = supplies[i];
+        mem_free(outputs[i]);
+        outputs[i] = pwm_create(supply.block, 0, supply.delay_cnt, supply.first_semicycle,
+                                supply.second_semicycle, false, 0);
+    }
+}
+
+pwm_t *board_pwm_lookup(int index)
+{
+    return is_output(index) ? outputs[index] : nullptr;
+}
+
+const char *board_pwm_name(int index)
+{
+    return is_output(index) ? supplies[index].name : nullptr;
+}

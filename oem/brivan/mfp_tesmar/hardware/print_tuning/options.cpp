@@ -1,0 +1,27 @@
+#include "oem/brivan/mfp_tesmar/hardware/print_tuning/options.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "common/cmd/cmd.h"
+
+std::int32_t tuning_arguments::number(unsigned index) const
+{
+    return static_cast<std::int32_t>(std::strtol(words_[index], nullptr, 10));
+}
+
+int run_tuning_option(std::span<const tuning_option> options, const char *title, int argc,
+                      char **argv)
+{
+    std::span words{argv, static_cast<std::size_t>(argc)};
+    for (const tuning_option &option : options) {
+        if (argc > 1 && std::strcmp(argv[1], option.name) == 0) {
+            option.carry_out(tuning_arguments{words.subspan(2)});
+            return CMD_OK;
+        }
+    }
+    cmd_printf("%s", title);
+    for (const tuning_option &option : options)
+        cmd_printf("    %s\n", option.usage);
+    return CMD_ERROR;
+}

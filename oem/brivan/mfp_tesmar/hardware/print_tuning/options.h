@@ -1,0 +1,29 @@
+// options.h: what the commands that tune the print image have in common: each has options, which
+// take numbers or a letter.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+class tuning_arguments {
+public:
+    explicit tuning_arguments(std::span<char *> words) : words_{words} {}
+
+    bool has(unsigned count) const { return words_.size() >= count; }
+    char letter(unsigned index) const { return words_[index][0]; }
+    std::int32_t number(unsigned index) const;
+
+private:
+    std::span<char *> words_;
+};
+
+struct tuning_option {
+    const char *name;
+    const char *usage;
+    void (*carry_out)(tuning_arguments arguments);
+};
+
+// Carries out the option that the command line names. Without one it prints what there is, and
+// returns CMD_ERROR.
+int run_tuning_option(std::span<const tuning_option> options, const char *title, int argc,
+                      char **argv);

@@ -1,0 +1,83 @@
+// th_halftone.cpp: the threshold halftone's settings.
+#include <algorithm>
+
+#include "common/debug/logger.h"
+#include "oem/brivan/mfp_tesmar/hardware/print_tuning/th_halftone_tables.h"
+#include "oem/brivan/mfp_tesmar/hardware/print_tuning/tuned_halftone.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
+
+constexpr unsigned color_types = 4;
+constexpr unsigned alternative_tables = 2;
+
+th_in_lut in_luts[th_halftones];
+
+// Two cells of different size, so that their patterns don't show.
+constexpr th_halftone_cfg_t two_cells(th_halftone_t halftone, std::uint16_t first_low)
+{
+    return {
+        .tcr_b16 = 1,
+        .tcr_b0 = 1,
+        .tmcr_a = {3, 4},
+        .tmcr_b = {6, 8},
+        .tmcr_c = {3, 4},
+        .tssr_a = {63, 63},
+        .tssr_b = {63, 63},
+        .ttr_hi = {0xFF00, 0xFF00},
+        .ttr_lo = {first_low, 0x0100},
+        .tcr_b5_6 = 1,
+        .tcr_b7_9 = 1,
+        .tcr_b1_2 = 1,
+        .ucell_lut = {th_cell_3x6.entries, th_cell_4x8.entries},
+        .stoc_lut = th_even_thresholds.entries,
+        .in_lut = {in_luts[halftone].entries, th_no_tone.entries},
+        .alt_lut = th_two_bit_output.entries,
+    };
+}
+
+constexpr th_halftone_cfg_t one_cell(th_halftone_t halftone)
+{
+    return {
+        .tcr_b16 = 1,
+        .tcr_b18 = 1,
+        .tmcr_a = {8, 8},
+        .tmcr_b = {8, 8},
+        .tssr_a = {63, 63},
+        .tssr_b = {63, 63},
+        .ttr_hi = {0xFFFF, 0xFFFF},
+        .ttr_lo = {0, 0},
+        .tcr_b5_6 = 1,
+        .tcr_b1_2 = 1,
+        .tcr_b12_14 = 1,
+        .ucell_lut = {th_cell_8x8.entries, th_cell_8x8.entries},
+        .stoc_lut = th_even_thresholds.entries,
+        .in_lut = {in_luts[halftone].entries, th_default_in_lut.entries},
+        .alt_lut = nullptr,
+    };
+}
+
+}  // namespace
+
+constinit th_halftone_cfg_t th_halftone_cfgs[th_halftones] = {
+    two_cells(th_cyan, 0x0100),  two_cells(th_magenta, 0x0200),      two_cells(th_yellow, 0x0100),
+    two_cells(th_black, 0x0100), two_cells(th_mono_400_dpi, 0x0100), one_cell(th_mono_600_dpi),
+};
+
+std::uint16_t *th_halftone_in_lut(th_halftone_t halftone)
+{
+    return in_luts[halftone].entries;
+}
+
+void th_halftone_restore_inluts()
+{
+    std::ranges::fill(in_luts, th_default_in_lut);
+}
+
+void th_halftone_set_cal_inlut(unsigned color_type, unsigned slot, const std::uint16_t *lut)
+{
+    LOG_LINE(log_id, LOG_INFO, "%s COLOR %d inlut 0x%x\n", __func__, color_type, lut);
+    if (color_type < color_types && slot < alternative_tables)
+        th_halftone_cfgs[color_type].in_lut_alt[slot] = lut;
+}

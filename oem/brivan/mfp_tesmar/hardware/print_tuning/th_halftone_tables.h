@@ -1,0 +1,25 @@
+// th_halftone_tables.h: the tables that the threshold halftone works with.
+#pragma once
+
+#include "common/devices/config/th_halftone_config.h"
+
+template <typename T, unsigned size>
+struct th_table {
+    T entries[size];
+};
+
+using th_cell = th_table<std::uint32_t, th_levels>;
+using th_in_lut = th_table<std::uint16_t, th_levels>;
+
+// Unit cells whose dots grow evenly from the middle, of 8 by 8, 3 by 6 and 4 by 8 pixels.
+extern const th_cell th_cell_8x8, th_cell_3x6, th_cell_4x8;
+
+// Thresholds for 128 by 128 pixels, a byte each: every one equally often, and close to others.
+extern const th_table<std::uint32_t, th_stochastic_words> th_even_thresholds;
+
+// The tone of each pixel value, rising faster towards black.
+extern const th_in_lut th_default_in_lut;
+extern const th_in_lut th_no_tone;
+
+// For each of 64 levels, how much of its neighbourhood a pixel of two bits fills.
+extern const th_table<std::uint8_t, th_levels> th_two_bit_output;

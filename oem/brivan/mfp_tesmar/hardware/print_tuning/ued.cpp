@@ -1,0 +1,158 @@
+// ued.cpp: the error diffusion's settings, and the command "uedcfg" that tunes them.
+#include "common/cmd/cmd.h"
+#include "common/debug/assert.h"
+#include "common/devices/config/ued_config.h"
+#include "oem/brivan/mfp_tesmar/hardware/print_tuning/options.h"
+
+namespace {
+
+// Fields of the registers that only the block knows.
+constexpr struct {
+    unsigned field;
+    std::uint32_t value;
+} register_fields[] = {
+    {21, 1},    {26, 1},    {33, 1}, {39, 1}, {63, 1}, {66, 2}, {67, 0x40},
+    {68, 0x20}, {69, 0x0C}, {76, 1}, {77, 1}, {78, 1}, {99, 3},
+};
+
+constexpr std::uint32_t dweights[ued_neighbours] = {112, 48, 80, 16};
+constexpr std::uint32_t weights[ued_neighbours] = {128, 32, 64, 16, 0, 0, 16, 0};
+
+constexpr ued_cfg_t make_defaults()
+{
+    ued_cfg_t cfg{};
+    for (const auto &part : register_fields)
+        cfg.fields[part.field] = part.value;
+    for (unsigned i = 0; i < ued_neighbours; ++i) {
+        cfg.fields[ued_dweights + i] = dweights[i];
+        cfg.fields[ued_weights + i] = weights[i];
+    }
+    for (unsigned i = 0; i < ued_levels; ++i) {
+        cfg.fields[ued_threshold + i] = 255;
+        cfg.fields[ued_diffusion + i] = 1;
+    }
+    return cfg;
+}
+
+constexpr ued_cfg_t defaults = make_defaults();
+
+ued_cfg_t cyan = defaults, magenta = defaults, yellow = defaults;
+
+}  // namespace
+
+ued_cfg_t ued_mono_cfg = defaults;
+
+namespace {
+
+ued_cfg_t *tuned = &ued_mono_cfg;
+
+struct ued_array {
+    const char *name;
+    unsigned first_field;
+    std::int32_t entries;
+};
+constexpr ued_array threshold_array{"threshold", ued_threshold, ued_levels};
+constexpr ued_array density_array{"density", ued_density, ued_levels};
+constexpr ued_array size_array{"size", ued_size, ued_levels};
+constexpr ued_array diffusion_array{"diffusion", ued_diffusion, ued_levels};
+constexpr ued_array dweights_array{"dweights", ued_dweights, ued_neighbours};
+constexpr ued_array weights_array{"weights", ued_weights, ued_neighbours};
+
+template <const ued_array &array>
+void set_entry(tuning_arguments arguments)
+{
+    if (!arguments.has(2)) {
+        cmd_printf("Must specify a index and value!\n");
+        return;
+    }
+    std::int32_t index = arguments.number(0);
+    std::int32_t value = arguments.number(1);
+    if (index < 0 || index >= array.entries) {
+        cmd_printf("Index OUT OF RANGE (%ld)!\n", index);
+        return;
+    }
+    tuned->fields[array.first_field + static_cast<unsigned>(index)] =
+        static_cast<std::uint32_t>(value);
+    cmd_printf("%s[%ld] set to %ld\n", array.name, index, value);
+}
+
+void choose_color(tuning_arguments arguments)
+{
+    static constexpr struct {
+        char letter;
+        const char *name;
+        ued_cfg_t *cfg;
+    } colors[] = {
+        {'c', "CYAN", &cyan},
+        {'m', "MAGENTA", &magenta},
+        {'y', "YELLOW", &yellow},
+        {'k', "MONO", &ued_mono_cfg},
+    };
+    if (!arguments.has(1)) {
+        cmd_printf("Must specify color c:m:y:k!\n");
+        return;
+    }
+    for (const auto &color : colors) {
+        if (arguments.letter(0) == color.letter) {
+            tuned = color.cfg;
+            cmd_printf("Set tuning UED to: %s\n", color.name);
+        }
+    }
+}
+
+void set_noise(tuning_arguments arguments)
+{
+    if (!arguments.has(2)) {
+        cmd_printf("Must specify enable/disable and desired value\n");
+        return;
+    }
+    std::int32_t wanted = arguments.number(0);
+    std::uint32_t enable = wanted > 0;
+    std::uint32_t value = static_cast<std::uint32_t>(arguments.number(1)) & 7;
+    tuned->fields[ued_noise_enable] = enable;
+    tuned->fields[ued_noise_value] = value;
+    cmd_printf("ued noise enable %d %ld with value %ld\n", wanted, enable, value);
+}
+
+void dump_array(const char *title, unsigned first_field, unsigned entries, unsigned columns)
+{
+    cmd_printf("%s\n", title);
+    for (unsigned i = 0; i < entries; ++i)
+        cmd_printf("0x%lx%s", tuned->fields[first_field + i], (i + 1) % columns ? " " : "\n");
+}
+
+void dump(tuning_arguments)
+{
+    dump_array("Threshold", ued_threshold, ued_levels, 5);
+    dump_array("Density", ued_density, ued_levels, 5);
+    dump_array("Size", ued_size, ued_levels, 5);
+    dump_array("Diffusion", ued_diffusion, ued_levels, 5);
+    dump_array("Dweights", ued_dweights, ued_neighbours, 4);
+    dump_array("Weights", ued_weights, ued_neighbours, 4);
+}
+
+constexpr tuning_option options[] = {
+    {"thresh", "thresh <0-29> <0-255>", set_entry<threshold_array>},
+    {"density", "density <0-29> <0-255>", set_entry<density_array>},
+    {"size", "size <0-29> <0-255>", set_entry<size_array>},
+    {"diff", "diff <0-29> <0-255>", set_entry<diffusion_array>},
+    {"dwgt", "dwgt <0-7> <0-255>", set_entry<dweights_array>},
+    {"wgt", "wgt <0-7> <0-255>", set_entry<weights_array>},
+    {"ued_tune", "ued_tune <c:m:y:k>", choose_color},
+    {"noise", "ued_noise <0/1> <value>", set_noise},
+    {"dump", "dump", dump},
+};
+
+int run_uedcfg(int argc, char **argv)
+{
+    return run_tuning_option(options, "UED configuration command options:\n", argc, argv);
+}
+
+}  // namespace
+
+void ued_cfg_init()
+{
+    static int result = cmd_register("uedcfg", nullptr, nullptr, nullptr, run_uedcfg);
+    DBG_ASSERT_VALUE(CMD_OK == result, result);
+    tuned = &ued_mono_cfg;
+}
