@@ -2,8 +2,9 @@
 // something is.
 //
 // Every block has a power driver, in one of 15 groups. On the way down the groups follow one after
-// another, on the way up in reverse. Groups 1 to 5 make pages. The others belong to input and
-// output and to the core; they can come up alone for a moment, say to answer the network.
+// another, on the way up in reverse. Groups 1 to 5 belong to the panel and to pages, the others to
+// input and output and to the core. These can come up alone for a moment, say to answer the
+// network.
 #pragma once
 
 #include <cstdint>
