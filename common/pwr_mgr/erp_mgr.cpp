@@ -79,6 +79,7 @@ int show(int argc, char **)
     bool idle = plat_oem_settings().auto_off_condition == when_nothing_is_done;
     cmd_printf("off after %d min when %s\n", off_minutes(),
                idle ? "nothing is done" : "nothing is connected");
+    update_clock();
     if (erp.clock.runs())
         cmd_printf("%d s left\n", erp.clock.ticks_left() / TX_TICKS_PER_SECOND);
     return CMD_OK;
