@@ -31,7 +31,7 @@ const gloss_device_ops_t &device_for(const char *path)
 {
     gloss_device_ops_t *op_table = nullptr;
     gloss_table_for_path(path, &op_table);
-    DBG_ASSERT(nullptr != op_table);
+    DBG_ASSERT_TEXT("NULL != op_table", op_table);
     return *op_table;
 }
 
@@ -39,7 +39,7 @@ const gloss_device_ops_t &device_for(int descriptor)
 {
     gloss_device_ops_t *op_table = nullptr;
     gloss_table_for_fd(descriptor, &op_table);
-    DBG_ASSERT(nullptr != op_table);
+    DBG_ASSERT_TEXT("NULL != op_table", op_table);
     return *op_table;
 }
 

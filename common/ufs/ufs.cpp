@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <string_view>
+#include <type_traits>
 
 #include "common/debug/assert.h"
 #include "common/memmgr/memory.h"
@@ -129,7 +129,8 @@ int close_in_back_end(ufs_node_t &node, int *code)
     return volume.ops->close ? volume.ops->close(code, volume.context, node.file) : 0;
 }
 
-// Has an operation carried out on an open file, and takes any negative result for a failure.
+// Has an operation carried out on an open file. A count or a position fails when it is negative,
+// and a result that says only whether it worked when it isn't 0.
 template <typename Result, typename... Parameters, typename... Arguments>
 Result call_on_file(int *err, int descriptor, int error_without,
                     Result (*ufs_backend_ops_t::*operation)(Parameters...), Arguments... arguments)
@@ -143,7 +144,8 @@ Result call_on_file(int *err, int descriptor, int error_without,
         return fail(err, error_without);
     int code = 0;
     Result result = (volume.ops->*operation)(&code, volume.context, node->file, arguments...);
-    return result >= 0 ? result : fail_as_told(err, code);
+    bool failed = std::is_same_v<Result, int> ? result != 0 : result < 0;
+    return failed ? fail_as_told(err, code) : result;
 }
 
 // The same for operations that take the path which the file was opened by.

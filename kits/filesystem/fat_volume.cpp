@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kits/filesystem/times.h"
-
 fat_node::~fat_node()
 {
     volume.forget(*this);
@@ -143,7 +141,6 @@ int fat_volume::write(fskit_node &node, std::uint32_t position, const void *data
         done += static_cast<std::uint32_t>(std::max(error, 0));
     }
     node.size = std::max(node.size, position + done);
-    node.modified = fskit_now();
     int saved = save(node);
     if (done == 0 || saved < 0)
         return error < 0 ? error : saved;

@@ -6,6 +6,7 @@
 
 #include "kits/filesystem/drive.h"
 #include "kits/filesystem/hooks.h"
+#include "kits/filesystem/times.h"
 #include "kits/filesystem/volume.h"
 
 struct fskit_directory {
@@ -207,6 +208,7 @@ int write_to(open_file &file, const void *data, std::uint32_t length)
         if (int error = file.volume->set_length(*file.node, file.position); error < 0)
             return error;
     }
+    file.node->modified = fskit_now();
     int count = file.volume->write(*file.node, file.position, data, length);
     if (count > 0)
         file.position += static_cast<std::uint32_t>(count);

@@ -4,6 +4,7 @@
 #include <map>
 #include <vector>
 
+#include "kits/filesystem/times.h"
 #include "kits/filesystem/volume.h"
 
 namespace {
@@ -132,6 +133,7 @@ private:
         auto node = std::make_shared<ram_node>();
         node->is_directory = is_directory;
         node->mode = mode;
+        node->accessed = node->modified = node->changed = fskit_now();
         node->used_sectors = &used_sectors_;
         used_sectors_ += sectors_for(0);
         return node;

@@ -75,7 +75,7 @@ TEST_F(Files, feed_the_connection_manager)
     EXPECT_EQ(port.read(port.context, buffer, 7, 0), 3);
     EXPECT_EQ(port.read(port.context, buffer, 7, 0), 0);
     EXPECT_EQ(port.read(port.context, buffer, 7, 0), -1);
-    EXPECT_EQ(port.write(port.context, mem_malloc(9), 9), 9);
+    EXPECT_EQ(port.write(port.context, mem_malloc(9), 9, 0), 9);
     EXPECT_EQ(port.ioctl(port.context, pipe_finished, nullptr), 0);
     EXPECT_EQ(finished, "/tmp/a!");
     EXPECT_EQ(ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY), 3) << "the file is closed";
