@@ -25,10 +25,14 @@ struct worker {
 };
 
 struct program {
-    explicit program(unsigned seed) : random{seed}, changes_priorities{seed % 2 == 0} {}
+    explicit program(unsigned seed)
+        : random{seed}, changes_priorities{seed % 2 == 0}, terminates{seed % 3 == 0}
+    {
+    }
 
     std::minstd_rand random;
     bool changes_priorities;
+    bool terminates;
     worker workers[worker_count];
     tx_mutex mutexes[3];
     const worker *holders[3] = {};
@@ -158,6 +162,14 @@ void get_flags(program &all, worker &)
     EXPECT_TRUE(option & TX_AND ? (seen & wanted) == wanted : (seen & wanted) != 0);
 }
 
+// What the thread was about to get is lost with it, but not its mutexes.
+void terminate(program &all, worker &other)
+{
+    other.in_turn = false;
+    std::ranges::replace(all.holders, &other, nullptr);
+    tx_thread_terminate(other.thread);
+}
+
 void compute(program &all, worker &self)
 {
     self.in_turn = self.thread.time_slice == 0;
@@ -170,6 +182,8 @@ void compute(program &all, worker &self)
 
 void meddle(program &all, worker &)
 {
+    if (all.terminates && all.draw(20) == 0)
+        terminate(all, all.draw_worker());
     worker &any = all.draw_worker();
     tx_thread &other = any.thread;
     switch (all.draw(all.changes_priorities ? 5 : 3)) {
@@ -222,8 +236,9 @@ void serve_interrupt(program &all)
 
 bool all_ended(const program &all)
 {
-    return std::ranges::all_of(all.workers,
-                               [](const worker &one) { return one.thread.state == TX_COMPLETED; });
+    return std::ranges::all_of(all.workers, [](const worker &one) {
+        return one.thread.state == TX_COMPLETED || one.thread.state == TX_TERMINATED;
+    });
 }
 
 void run(program &all)
@@ -256,8 +271,10 @@ void run(program &all)
     tx_thread_sleep(1);
 
     EXPECT_TRUE(all_ended(all));
-    EXPECT_EQ(all.puts, all.gets + all.semaphore.count);
-    EXPECT_EQ(all.sent, all.received + all.queue.enqueued);
+    if (!all.terminates) {
+        EXPECT_EQ(all.puts, all.gets + all.semaphore.count);
+        EXPECT_EQ(all.sent, all.received + all.queue.enqueued);
+    }
     for (const tx_mutex &mutex : all.mutexes)
         EXPECT_EQ(mutex.owner, nullptr);
     for (worker &one : all.workers)
