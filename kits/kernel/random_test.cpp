@@ -174,7 +174,7 @@ void compute(program &all, worker &self)
 {
     self.in_turn = self.thread.time_slice == 0;
     for (unsigned i = all.draw(20); i > 0; --i) {
-        machine::spin(100us);
+        machine::spin(500us);
         expect_the_most_urgent_runs(all, self);
     }
     self.in_turn = false;
@@ -258,7 +258,7 @@ void run(program &all)
     machine::event *again = nullptr;
     machine::event interrupt{[&] {
         machine::interrupt([&] { serve_interrupt(all); });
-        again->after(machine::microseconds{1 + all.draw(9000)});
+        again->after(machine::microseconds{1 + all.draw(3000)});
     }};
     again = &interrupt;
     interrupt.after(1ms);
