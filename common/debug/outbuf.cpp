@@ -48,6 +48,7 @@ struct {
     tx_event_flags flags;
     tx_mutex lock;
     tx_thread thread;
+    unsigned waiting;  // threads that want the ring drained
 
     tx_mutex receivers_lock;
     dbg_output_receiver_t *receivers;
@@ -182,10 +183,14 @@ void dbg_outbuf_sync()
     const tx_thread *caller = tx_thread_identify();
     if (!dbg_in_thread_context() || !caller || caller == &out.thread)
         return;
-    tx_thread_priority_change(out.thread, caller->priority, nullptr);
+    // The output is as urgent as the most urgent thread that waits for it.
+    ++out.waiting;
+    if (caller->priority < out.thread.own_priority)
+        tx_thread_priority_change(out.thread, caller->priority, nullptr);
     std::uint32_t flags;
     tx_event_flags_get(out.flags, ring_drained, TX_OR, &flags, TX_WAIT_FOREVER);
-    tx_thread_priority_change(out.thread, own_priority, nullptr);
+    if (--out.waiting == 0)
+        tx_thread_priority_change(out.thread, own_priority, nullptr);
 }
 
 bool dbg_outbuf_is_drained()

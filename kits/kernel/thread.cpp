@@ -27,6 +27,15 @@ void leave_ring(tx_thread &thread)
         created_ring = thread.created_next == &thread ? nullptr : thread.created_next;
 }
 
+// The record of a new thread may hold anything, so only the ring can tell.
+bool is_created(const tx_thread &thread)
+{
+    const tx_thread *other = created_ring;
+    while (other && other != &thread)
+        other = other->created_next == created_ring ? nullptr : other->created_next;
+    return other;
+}
+
 // What runs on a thread's stack from the beginning to the end.
 void run_thread(void *argument)
 {
@@ -50,7 +59,7 @@ tx_status tx_thread_create(tx_thread &thread, const char *name, tx_entry entry,
                            unsigned threshold, std::uint32_t time_slice, bool auto_start)
 {
     kernel_call();
-    if (thread.core)
+    if (is_created(thread))
         return TX_OBJECT_ERROR;
     if (priority >= TX_PRIORITIES || threshold > priority)
         return TX_PRIORITY_ERROR;
