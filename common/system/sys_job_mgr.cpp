@@ -63,6 +63,7 @@ struct {
     std::size_t last_place = 0;
     std::uint32_t last_job_id = 0;
     std::uint32_t active = 0;
+    bool shutting_down = false;
     unsigned power_client;
     job_status status;
 } sjm;
@@ -261,7 +262,7 @@ void take_request(sjm_start_record_t *record)
         dbg_printf("SJM:undefined job type = %d\n", request->job_type);
     DBG_ASSERT(job_class);
 
-    job_entry *job = find_free_place();
+    job_entry *job = sjm.shutting_down ? nullptr : find_free_place();
     if (!job || !write_recipe(*job, *job_class, request->resource)) {
         refuse(request->requester);
         return;
@@ -364,6 +365,7 @@ job_entry *find_current_job()
 
 void cancel_all()
 {
+    sjm.shutting_down = true;
     while (job_entry *job = next_waiting(0))
         drop(*job);
     for (job_entry &job : sjm.jobs) {
@@ -478,13 +480,10 @@ int sjm_cancel_cmd(int, char **)
     return CMD_OK;
 }
 
-constexpr struct {
-    const char *path, *help, *usage;
-    cmd_handler handler;
-} commands[] = {
-    {"sjm", "System job manager", nullptr, nullptr},
-    {"sjm cancel", "Cancel the current active job", "", sjm_cancel_cmd},
-    {"sjm list", "List the jobs and the modules that work on them", "", sjm_list_cmd},
+constexpr cmd_definition commands[] = {
+    {"sjm", "System job manager", nullptr, nullptr, nullptr},
+    {"sjm cancel", "Cancel the current active job", "", nullptr, sjm_cancel_cmd},
+    {"sjm list", "List the jobs and the modules that work on them", "", nullptr, sjm_list_cmd},
 };
 
 }  // namespace
@@ -529,8 +528,9 @@ std::uint32_t sjm_get_active_job_count()
 void sys_job_mgr_cancel_all()
 {
     ask_to_cancel(every_job);
-    while (sjm.active > 0)
+    do
         tx_thread_sleep(1);
+    while (sjm.active > 0);
 }
 
 void sys_job_mgr_init()
@@ -542,9 +542,8 @@ void sys_job_mgr_init()
     router_register_queue(SJMID, &sjm.queue);
     threads_create(sjm.thread, "SJM", sjm_thread, 0, stack_size, priority, priority,
                    time_slice_ticks, true);
-    for (const auto &command : commands) {
-        int i_res =
-            cmd_register(command.path, command.help, command.usage, nullptr, command.handler);
+    for (const cmd_definition &command : commands) {
+        int i_res = cmd_register(command);
         DBG_ASSERT(CMD_OK == i_res);
     }
 }

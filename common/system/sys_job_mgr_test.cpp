@@ -253,9 +253,11 @@ TEST_F(Jobs, all_end_at_once)
         },
         0, 1024, 15, 15, 0, true);
     EXPECT_FALSE(ended);
+    ask(ejob_PrintIO);  // a host may have sent many
     run_to_the_end();
     board.run_for(20ms);
     EXPECT_TRUE(ended);
+    EXPECT_EQ(of(resource_copy).refusals, 3);
     EXPECT_EQ(events, "1:0 1:1 2:0 3:0 2:5 3:5 1:3 1:4 1:4 1:4 1:4 1:4 1:5 1:2 ");
 }
 
