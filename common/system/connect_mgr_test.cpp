@@ -63,11 +63,7 @@ protected:
         return job;
     }
 
-    static void end(IOReg *pipe)
-    {
-        MESSAGE message{.msgType = MSG_END_PARSE, .param3 = pipe};
-        router_send_msg(CMGRID, &message);
-    }
+    static void end(IOReg *pipe) { connmgr_end_parse(pipe, 0); }
 
     // What the parsers read until the port is told that all is done.
     std::vector<std::string> parse_all(host &host)

@@ -446,13 +446,19 @@ void sjm_thread(std::uintptr_t)
     }
 }
 
-// --- commands
+// --- requests
+
+void tell_manager(const MESSAGE &message)
+{
+    router_send_msg(SJMID, &message);
+}
 
 void ask_to_cancel(std::uint32_t which)
 {
-    MESSAGE message{.msgType = MSG_CANCELJOB, .param1 = SYS_REQUSER, .param2 = which};
-    router_send_msg(SJMID, &message);
+    tell_manager({.msgType = MSG_CANCELJOB, .param1 = SYS_REQUSER, .param2 = which});
 }
+
+// --- commands
 
 int sjm_list_cmd(int, char **)
 {
@@ -476,7 +482,7 @@ int sjm_list_cmd(int, char **)
 
 int sjm_cancel_cmd(int, char **)
 {
-    ask_to_cancel(current_job);
+    sjm_cancel_current_job();
     return CMD_OK;
 }
 
@@ -498,6 +504,35 @@ const char *sjm_job_type_name(std::uint32_t type)
     default:
         return "other";
     }
+}
+
+int sjm_request_job(const sjm_start_record_t &request)
+{
+    auto *record = new (mem_system) sjm_start_record_t{request};
+    if (!record)
+        return -1;
+    tell_manager({.msgType = MSG_STARTRECIPE, .param3 = record});
+    return 0;
+}
+
+void sjm_cancel_job(resource_id resource, MODULE_ID on_behalf_of)
+{
+    tell_manager({MSG_CANCELJOB, SYS_REQUEST, on_behalf_of, reinterpret_cast<void *>(resource)});
+}
+
+void sjm_cancel_current_job()
+{
+    ask_to_cancel(current_job);
+}
+
+void sjm_return_grant(job_resources *grant)
+{
+    tell_manager({.msgType = MSG_FREERECIPE, .param3 = grant});
+}
+
+void sjm_answer_cancel(MODULE_ID module, const MESSAGE &cancel)
+{
+    tell_manager({MSG_CANCELJOB, SYS_ACK, module, cancel.param3});
 }
 
 void sjm_attach_observer(Observer_t *observer)
