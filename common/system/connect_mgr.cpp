@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 13);
+constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 14);
 constexpr std::uint32_t mailbox_size = 100;
 constexpr std::uint32_t stack_size = 8192;
 constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;

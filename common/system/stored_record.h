@@ -1,10 +1,20 @@
-// stored_record.h: a record in memory that a variable block follows.
+// stored_record.h: a module's settings: a record in memory that a variable block follows.
+//
+//     struct tray_settings {
+//         std::uint8_t paper = 0;  // the defaults
+//     };
+//     stored_record<tray_settings> settings;
+//
+//     settings.open("TRAY", 1);
+//     settings.change([=](tray_settings &s) { s.paper = paper; });
+//     use(settings->paper);
 #pragma once
 
 #include <cstring>
 #include <type_traits>
 
 #include "common/nvram/nvram.h"
+#include "common/system/platform.h"
 #include "kits/kernel/guards.h"
 
 template <typename Record>
@@ -16,15 +26,21 @@ public:
     const Record &operator*() const { return record_; }
     const Record *operator->() const { return &record_; }
 
-    // Has the block loaded. For stored content that doesn't do, `load` answers with the record to
-    // put in its place.
-    void open(const char *name, const char *label, nvram_init_fn load)
+    // Loads what is stored. The defaults take its place when there is nothing, when it has another
+    // version or isn't valid, and when settings are reset.
+    void open(const char *label, std::uint32_t version, bool (*is_valid)(const Record &) = nullptr)
     {
-        tx_mutex_create(lock_, name, true);
-        is_stored_ = nvram_register_var(&handle_, label, 1, sizeof(Record), load, 0) == 0;
+        is_valid_ = is_valid;
+        open(label, version, load);
+    }
+    // For a block that has rules of its own. `load` takes the content or puts another there.
+    void open(const char *label, std::uint32_t version, nvram_init_fn load)
+    {
+        tx_mutex_create(lock_, label, true);
+        is_stored_ = nvram_register_var(&handle_, label, version, sizeof(Record), load,
+                                        reinterpret_cast<std::uintptr_t>(this)) == 0;
     }
 
-    // For `load`: takes what the location holds, or puts the record there.
     int take(const void *location)
     {
         mutex_guard guard{lock_};
@@ -54,8 +70,20 @@ public:
     }
 
 private:
+    static int load(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
+                    std::uintptr_t self)
+    {
+        auto &settings = *reinterpret_cast<stored_record *>(self);
+        plat_check_restore_pending(&init_type);
+        Record stored;
+        std::memcpy(&stored, location, sizeof stored);
+        bool is_good = init_type == NVRAM_OK && (!settings.is_valid_ || settings.is_valid_(stored));
+        return is_good ? settings.take(location) : settings.put({}, location);
+    }
+
     Record record_;
     tx_mutex lock_;
     nvram_handle_t *handle_ = nullptr;
     bool is_stored_ = false;  // or on its way
+    bool (*is_valid_)(const Record &) = nullptr;
 };
