@@ -22,6 +22,8 @@ constexpr std::uint32_t stack_size = 4096;
 constexpr unsigned priority = 15;
 constexpr std::uint32_t time_slice_ticks = 2;
 
+constexpr std::uint32_t longest_cancel_ticks = 30 * TX_TICKS_PER_SECOND;
+
 constexpr std::size_t most_jobs = 32;
 constexpr std::size_t most_grants = std::size(job_class_t{}.resources) + 1;
 
@@ -563,9 +565,10 @@ std::uint32_t sjm_get_active_job_count()
 void sys_job_mgr_cancel_all()
 {
     ask_to_cancel(every_job);
+    std::uint32_t start = tx_time_get();
     do
         tx_thread_sleep(1);
-    while (sjm.active > 0);
+    while (sjm.active > 0 && tx_time_get() - start < longest_cancel_ticks);
 }
 
 void sys_job_mgr_init()

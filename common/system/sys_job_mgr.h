@@ -89,7 +89,7 @@ std::uint32_t sjm_get_job_status_job_id(const Subject_t *subject);
 std::uint32_t sjm_get_active_job_count();
 
 // For the shutdown: refuses all jobs from now on and those that wait, cancels the others, and
-// returns when none is left.
+// returns when none is left, or after half a minute: the caller may be part of a job itself.
 void sys_job_mgr_cancel_all();
 
 void sys_job_mgr_init();

@@ -251,6 +251,13 @@ TEST_F(Jobs, all_end_at_once)
     EXPECT_EQ(events, "1:0 1:1 2:0 3:0 2:5 3:5 1:3 1:4 1:4 1:4 1:4 1:4 1:5 1:2 ");
 }
 
+TEST_F(Jobs, that_do_not_end_do_not_stop_the_shutdown)
+{
+    ask(ejob_Copy);
+    sys_job_mgr_cancel_all();
+    EXPECT_EQ(sjm_get_active_job_count(), 1u);
+}
+
 class CancelledJobs : public Jobs, public testing::WithParamInterface<cancel_manners> {};
 INSTANTIATE_TEST_SUITE_P(, CancelledJobs,
                          testing::Values(answers_first, returns_first, finishes_its_work),
