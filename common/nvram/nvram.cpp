@@ -163,7 +163,9 @@ int register_var(block_store &store, nvram_handle_t **handle, const char *label,
         return -1;
     if (!store.is_open() || !store.has_room(label, size))
         return -1;
-    if (init_type != NVRAM_OK || result == NVRAM_WRITE_LOCATION)
+    bool is_as_stored =
+        init_type == NVRAM_OK && std::memcmp(location.get(), stored->body(), size) == 0;
+    if (!is_as_stored)
         block = write_block(store, label, version, location.get(), size);
     if (!block)
         return -1;
@@ -176,19 +178,32 @@ int register_var(block_store &store, nvram_handle_t **handle, const char *label,
     return 0;
 }
 
+mem_owner<std::byte> copy_content(const nvram_handle_t &block)
+{
+    auto copy = make_location(block.size);
+    mutex_guard guard{NVMLock};
+    std::memcpy(copy.get(), block.record->body(), block.size);
+    return copy;
+}
+
+void reset(nvram_handle_t &block, nvram_init_type_t reset_type)
+{
+    auto before = copy_content(block), location = copy_content(block);
+    int result = block.init(reset_type, block.version, location.get(), block.size, block.user_data);
+    bool is_new = result == NVRAM_WRITE_LOCATION ||
+                  (result == 0 && std::memcmp(before.get(), location.get(), block.size) != 0);
+    // The owner has its defaults now, so they must be stored, however short memory is.
+    while (is_new && nvram_set_var(&block, location.get()) != 0)
+        tx_thread_sleep(1);
+}
+
 void reset_blocks(nvram_init_type_t reset_type, const char *spared_label)
 {
     mutex_guard guard{nvram.init_functions};
     for (block_store *store : {&nvram.flash, &nvram.eeprom}) {
         for (nvram_handle_t *block = store->first(); block; block = block->next) {
-            if (!block->init || (spared_label && nv_same_label(block->label, spared_label)))
-                continue;
-            auto location = make_location(block->size);
-            int result = block->init(reset_type, block->version, location.get(), block->size,
-                                     block->user_data);
-            // The owner has its defaults now, so they must be stored, however short memory is.
-            while (result == NVRAM_WRITE_LOCATION && nvram_set_var(block, location.get()) != 0)
-                tx_thread_sleep(1);
+            if (block->init && !(spared_label && nv_same_label(block->label, spared_label)))
+                reset(*block, reset_type);
         }
     }
 }
