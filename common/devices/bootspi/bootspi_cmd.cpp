@@ -14,16 +14,9 @@
 #include "common/nvram/nvram.h"
 #include "common/utils/strings/str.h"
 
-// A program without the settings store has no such log.
-extern int nvram_backup_log_printf(const char *format, ...) __attribute__((weak));
-
 namespace {
 
 constexpr std::uint32_t last_chip = 3;
-
-#define LOG_CHANGE(...)                                                                            \
-    (nvram_backup_log_printf ? static_cast<void>(nvram_backup_log_printf(__VA_ARGS__))             \
-                             : static_cast<void>(0))
 
 // The arguments after the sub-command. A missing one reads as a bad number.
 class arguments {
@@ -127,7 +120,7 @@ int write(const arguments &given)
         return CMD_ERROR;
     mem_owner<std::uint8_t> bytes = allocate(length);
     std::memset(bytes.get(), static_cast<int>(value), length);
-    LOG_CHANGE("spi CMD to write offset=0x%x length=%d", offset, length);
+    nvram_backup_log_printf("spi CMD to write offset=0x%x length=%d", offset, length);
     if (bspi_write(spi.get(), bytes.get(), offset, length) < 0)
         return CMD_ERROR;
     cmd_printf("Write bspi complete\n");
@@ -145,7 +138,7 @@ int erase(const arguments &given)
     if (!given.has(1))
         return CMD_OK;
     if (std::strncmp(given.word(1), "all", 3) == 0) {
-        LOG_CHANGE("spi CMD to erase all");
+        nvram_backup_log_printf("spi CMD to erase all");
         return bspi_erase_all(spi.get());
     }
     if (!given.number(1, "offset ", &address) ||
@@ -156,7 +149,7 @@ int erase(const arguments &given)
     for (std::uint32_t block = first; block < first + count; ++block) {
         if (bspi_erase_sector(spi.get(), block) != 0)
             return CMD_ERROR;
-        LOG_CHANGE("spi CMD to erase %d", block);
+        nvram_backup_log_printf("spi CMD to erase %d", block);
     }
     return CMD_OK;
 }
