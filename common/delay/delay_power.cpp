@@ -11,10 +11,7 @@ int delay_pwr_callback(std::uint8_t level, std::uint8_t)
         return 1;
     if (level == pwr_mgr_off_e)
         delay_dump_pending();
-    if (level == pwr_mgr_on_e)
-        pwr_mgr_powered_up(driver);
-    else
-        pwr_mgr_powered_down(driver);
+    pwr_mgr_followed(driver, level);
     return 1;
 }
 

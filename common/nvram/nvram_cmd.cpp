@@ -55,7 +55,7 @@ int delete_block(int argc, char **argv)
 }
 
 constexpr cmd_definition commands[] = {
-    {"nvram", "settings that outlive the power", "", nullptr, nullptr},
+    {"nvram", "settings that outlive the power", nullptr, nullptr, nullptr},
     {"nvram list", "list the stored blocks", "", nullptr, list_blocks},
     {"nvram map", "list what lies where in the memories", "", nullptr, list_partitions},
     {"nvram log", "show what was done to the machine", "", nullptr, show_log},

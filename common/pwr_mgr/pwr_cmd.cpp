@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
 #include "common/pwr_mgr/pwr_drivers.h"
 #include "common/pwr_mgr/pwr_schema.h"
 #include "common/pwr_mgr/requests.h"
@@ -101,8 +100,5 @@ const char *pwr_state_name(pwr_mgr_state_t state)
 
 void pwr_cmd_init()
 {
-    for (const cmd_definition &command : commands) {
-        int status = cmd_register(command);
-        DBG_ASSERT_VALUE(status == CMD_OK, status);
-    }
+    cmd_register_all(commands);
 }

@@ -97,6 +97,8 @@ int pwr_mgr_set_driver_mode(const char *name, std::uint8_t mode);
 
 void pwr_mgr_powered_up(int driver);
 void pwr_mgr_powered_down(int driver);
+// Says whichever of the two belongs to the level.
+void pwr_mgr_followed(int driver, std::uint8_t level);
 
 // --- off
 

@@ -204,6 +204,11 @@ void pwr_mgr_powered_down(int driver)
     post(msg_powered_down, static_cast<std::uint32_t>(driver));
 }
 
+void pwr_mgr_followed(int driver, std::uint8_t level)
+{
+    level == pwr_mgr_on_e ? pwr_mgr_powered_up(driver) : pwr_mgr_powered_down(driver);
+}
+
 // --- for the manager's threads
 
 std::uint32_t pwr_io_ticks_left()

@@ -66,10 +66,7 @@ struct {
 
 void report(int driver, std::uint8_t level)
 {
-    if (level == pwr_mgr_on_e)
-        pwr_mgr_powered_up(driver);
-    else
-        pwr_mgr_powered_down(driver);
+    pwr_mgr_followed(driver, level);
 }
 
 // --- what may wake the core

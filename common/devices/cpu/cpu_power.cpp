@@ -8,10 +8,7 @@ int driver = 0;
 // The core has no part of its own to switch off.
 int follow_power(std::uint8_t level, std::uint8_t)
 {
-    if (level == pwr_mgr_on_e)
-        pwr_mgr_powered_up(driver);
-    else
-        pwr_mgr_powered_down(driver);
+    pwr_mgr_followed(driver, level);
     return 1;
 }
 

@@ -55,10 +55,7 @@ int follow_power(std::uint8_t level, std::uint8_t)
     if (level == pwr_mgr_on_e && power.level == pwr_mgr_lowest_power_e)
         come_up();
     power.level = level;
-    if (level == pwr_mgr_on_e)
-        pwr_mgr_powered_up(power.driver);
-    else
-        pwr_mgr_powered_down(power.driver);
+    pwr_mgr_followed(power.driver, level);
     return 1;
 }
 

@@ -10,10 +10,7 @@ int driver = 0;
 int follow_power(std::uint8_t level, std::uint8_t)
 {
     DBG_ASSERT_TEXT("0", level != pwr_mgr_off_e);
-    if (level == pwr_mgr_on_e)
-        pwr_mgr_powered_up(driver);
-    else
-        pwr_mgr_powered_down(driver);
+    pwr_mgr_followed(driver, level);
     return 1;
 }
 
