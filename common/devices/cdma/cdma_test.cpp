@@ -162,6 +162,21 @@ TEST_F(Cdma, can_be_halted)
     EXPECT_EQ(CdmaClose(channel), 0);
 }
 
+TEST_F(Cdma, is_either_halted_or_calls_back_however_close_the_end_is)
+{
+    cdma_handle_t channel = open(memory_copy);
+    int halted = 0;
+    for (auto wait = 100ns; wait < 3us; wait += 10ns) {
+        completions = 0;
+        copy(channel, 0, 512, count);
+        board.run_for(wait);
+        bool was_halted = CdmaTransferHalt(channel) == 0;
+        EXPECT_EQ(completions, was_halted ? 0 : 1) << "after " << wait.count() << " ns";
+        halted += was_halted;
+    }
+    EXPECT_GT(halted, 0);
+}
+
 TEST_F(Cdma, has_eight_channels)
 {
     cdma_handle_t handles[9];
