@@ -14,16 +14,9 @@
 #include "common/nvram/nvram.h"
 #include "common/utils/strings/str.h"
 
-// A program without the settings store has no such log.
-extern int nvram_backup_log_printf(const char *format, ...) __attribute__((weak));
-
 namespace {
 
 constexpr std::uint32_t last_chip = 3;
-
-#define LOG_CHANGE(...)                                                                            \
-    (nvram_backup_log_printf ? static_cast<void>(nvram_backup_log_printf(__VA_ARGS__))             \
-                             : static_cast<void>(0))
 
 // The arguments after the sub-command. A missing one reads as a bad number.
 class arguments {
@@ -36,8 +29,12 @@ public:
     {
         if (str_to_u32(word(index), value) == 0)
             return true;
-        cmd_printf("bad integer %s\"%s\"\n", what, word(index));
+        complain(index, what);
         return false;
+    }
+    void complain(int index, const char *what) const
+    {
+        cmd_printf("bad integer %s\"%s\"\n", what, word(index));
     }
 
 private:
@@ -61,8 +58,8 @@ open_chip open(std::uint32_t chip)
 
 bool is_within(const bspi_handle_t &spi, std::uint32_t offset, std::uint32_t length)
 {
-    std::uint64_t size = static_cast<std::uint64_t>(spi.BlockCount) * spi.BlockSize;
-    return static_cast<std::uint64_t>(offset) + length <= size;
+    std::uint64_t size = std::uint64_t{spi.BlockCount} * spi.BlockSize;
+    return std::uint64_t{offset} + length <= size;
 }
 
 mem_owner<std::uint8_t> allocate(std::uint32_t length)
@@ -104,8 +101,10 @@ int read(const arguments &given)
     open_chip spi = open(chip);
     if (!spi)
         return CMD_OK;
-    if (!is_within(*spi, offset, length))
+    if (!is_within(*spi, offset, length)) {
+        given.complain(2, "length ");
         return CMD_ERROR;
+    }
     mem_owner<std::uint8_t> bytes = allocate(length);
     bspi_read(spi.get(), bytes.get(), offset, length);
     dump(bytes.get(), offset, length);
@@ -123,11 +122,13 @@ int write(const arguments &given)
     open_chip spi = open(chip);
     if (!spi)
         return CMD_OK;
-    if (!is_within(*spi, offset, length))
+    if (!is_within(*spi, offset, length)) {
+        given.complain(2, "length ");
         return CMD_ERROR;
+    }
     mem_owner<std::uint8_t> bytes = allocate(length);
     std::memset(bytes.get(), static_cast<int>(value), length);
-    LOG_CHANGE("spi CMD to write offset=0x%x length=%d", offset, length);
+    nvram_backup_log_printf("spi CMD to write offset=0x%x length=%d", offset, length);
     if (bspi_write(spi.get(), bytes.get(), offset, length) < 0)
         return CMD_ERROR;
     cmd_printf("Write bspi complete\n");
@@ -145,7 +146,7 @@ int erase(const arguments &given)
     if (!given.has(1))
         return CMD_OK;
     if (std::strncmp(given.word(1), "all", 3) == 0) {
-        LOG_CHANGE("spi CMD to erase all");
+        nvram_backup_log_printf("spi CMD to erase all");
         return bspi_erase_all(spi.get());
     }
     if (!given.number(1, "offset ", &address) ||
@@ -156,7 +157,7 @@ int erase(const arguments &given)
     for (std::uint32_t block = first; block < first + count; ++block) {
         if (bspi_erase_sector(spi.get(), block) != 0)
             return CMD_ERROR;
-        LOG_CHANGE("spi CMD to erase %d", block);
+        nvram_backup_log_printf("spi CMD to erase %d", block);
     }
     return CMD_OK;
 }
