@@ -22,10 +22,10 @@ struct eeprom_handle_t {
 
 namespace {
 
-constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
-
 tx_mutex eeprom_mutex;
 eeprom_handle_t handle_template;
+
+constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
 
 // Beyond its end the memory would go on at its beginning.
 bool is_within(const eeprom_handle_t &eeprom, std::uint64_t address, std::uint32_t length)
