@@ -341,9 +341,9 @@ int CdmaClose(cdma_handle_t handle)
         LOG_LINE(cdma_log_id, LOG_ERR, "[cdma]close failed channel in use\n");
         return -1;
     }
-    cdma_channel[channel].open = false;
-    cdma_handles[channel] = -1;
     cdma_release(channel);
+    cdma_handles[channel] = -1;
+    cdma_channel[channel].open = false;  // last: from here on the channel may be another's
     return OK;
 }
 
