@@ -61,7 +61,7 @@ void print_lines(std::string_view text)
 bool send_text(int socket, std::string_view text)
 {
     while (!text.empty()) {
-        int sent = tfSend(socket, text.data(), static_cast<int>(text.size()), 0);
+        int sent = tfSend(socket, text.data(), static_cast<int>(text.size()));
         if (sent < 0)
             return false;
         text.remove_prefix(static_cast<std::size_t>(sent));

@@ -95,7 +95,7 @@ TEST_F(MemoryLog, is_sent_to_an_address)
     int connection = tfAccept(listener, nullptr);
     std::string received;
     char piece[64];
-    for (int length; (length = tfRecv(connection, piece, sizeof piece, 0)) > 0;)
+    for (int length; (length = tfRecv(connection, piece, sizeof piece)) > 0;)
         received.append(piece, static_cast<std::size_t>(length));
     EXPECT_THAT(received, testing::MatchesRegex(" +0 +[0-9]+ one\n +1 +[0-9]+ two\n"));
 }

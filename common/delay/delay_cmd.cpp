@@ -25,7 +25,8 @@ int run_delay(int argc, char **argv)
         return CMD_USAGE_ERROR;
     int type = std::atoi(argv[1]);
     int msec = std::atoi(argv[2]);
-    if (type != CANCEL && msec <= 0)
+    int shortest = type == ONCE || type == REPEATING ? 1 : 0;
+    if (msec < shortest)
         return CMD_USAGE_ERROR;
     switch (type) {
     case BLOCKING:

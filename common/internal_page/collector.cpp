@@ -91,7 +91,7 @@ int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
 void ipage_signal_ready()
 {
     collector.read = 0;
-    collector.interpreter_busy = true;
+    collector.interpreter_busy = ipage_page_count > 0;  // a job without pages is never taken up
     collector.read_pending = true;
     LOG_LINE(log_ipage, LOG_NOTICE,
              "Internal Page:set demo page flag to notice jux read to get data\n");

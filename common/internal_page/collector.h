@@ -32,5 +32,6 @@ void ipage_signal_ready();
 bool ipage_is_ready();
 // Copies the next bytes of the job, and frees it after the last.
 std::int32_t ipage_read_page_data(void *buffer, std::int32_t maximum);
-// The interpreter has taken the job up; the next may be collected when this one's data is gone.
+// The interpreter prints the job's pages, or has given it up. The next may be collected when this
+// one's data is gone.
 void ipage_taken_up();

@@ -8,7 +8,7 @@
 #include "common/debug/assert.h"
 #include "common/debug/dbg.h"
 #include "common/pwr_mgr/off_clock.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/pwr_mgr/requests.h"
 #include "common/startup/stages.h"
 #include "common/system/platform.h"
 #include "common/utils/threads/threads.h"
@@ -38,7 +38,7 @@ bool is_connected()
 // A printer that works is never of no use.
 bool is_of_no_use()
 {
-    if (pwr_mgr_get_state() == pwr_mgr_ready_e)
+    if (!pwr_saves_power())
         return false;
     return plat_oem_settings().auto_off_condition == when_nothing_is_done || !is_connected();
 }
@@ -50,11 +50,23 @@ std::uint32_t off_minutes()
     return enabled ? plat_oem_settings().auto_off_delay : 0;
 }
 
+void update_clock()
+{
+    erp.clock.update(is_of_no_use(), off_minutes());
+}
+
+void prepare_for_sleep(std::uint32_t)
+{
+    update_clock();
+    erp.clock.limit_sleep();
+}
+
 void run(std::uintptr_t)
 {
     SysWaitForStage4();
     for (;;) {
-        if (erp.clock.is_over(is_of_no_use(), off_minutes()))
+        update_clock();
+        if (erp.clock.is_over())
             pwr_mgr_go_off_power(0);
         tx_thread_sleep(TX_TICKS_PER_SECOND);
     }
@@ -67,6 +79,7 @@ int show(int argc, char **)
     bool idle = plat_oem_settings().auto_off_condition == when_nothing_is_done;
     cmd_printf("off after %d min when %s\n", off_minutes(),
                idle ? "nothing is done" : "nothing is connected");
+    update_clock();
     if (erp.clock.runs())
         cmd_printf("%d s left\n", erp.clock.ticks_left() / TX_TICKS_PER_SECOND);
     return CMD_OK;
@@ -82,8 +95,7 @@ void erp_mgr_add_port(bool (*is_connected)())
 
 void erp_mgr_init()
 {
-    asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS,
-                               [](std::uint32_t) { erp.clock.limit_sleep(); });
+    asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, prepare_for_sleep);
     threads_create(erp.thread, "Erp mgr", run, 0, stack_size, priority, priority, 0, true);
     int status = cmd_register("erp", "Show when the printer switches itself off to save energy", "",
                               nullptr, show);

@@ -3,20 +3,19 @@
 #include "common/asic/power/asic_pwr.h"
 #include "kits/kernel/kernel.h"
 
-bool off_clock::is_over(bool condition, std::uint32_t minutes)
+void off_clock::update(bool condition, std::uint32_t minutes)
 {
     bool ran = runs_;
     runs_ = condition && minutes > 0;
     ticks_ = minutes * 60 * TX_TICKS_PER_SECOND;
     if (runs_ && !ran)
         since_ = asic_pwr_get_system_ticks();
-    return runs_ && ticks_left() == 0;
 }
 
 void off_clock::limit_sleep() const
 {
-    if (runs_)
-        asic_pwr_wake_within(ticks_left());
+    if (ticks_ > 0)
+        asic_pwr_wake_within(runs_ ? ticks_left() : ticks_);
 }
 
 std::uint32_t off_clock::ticks_left() const

@@ -5,15 +5,16 @@
 
 class off_clock {
 public:
-    // Whether `condition` has held for so many minutes, and for longer than 0. Call it every second
-    // or so.
-    bool is_over(bool condition, std::uint32_t minutes);
+    // Says whether it is so now, and after how many minutes it is enough; 0: never. To be called
+    // every second or so.
+    void update(bool condition, std::uint32_t minutes);
 
-    // The core is about to sleep: has it wake in time for the next call.
-    void limit_sleep() const;
-
-    std::uint32_t ticks_left() const;
     bool runs() const { return runs_; }
+    std::uint32_t ticks_left() const;
+    bool is_over() const { return runs_ && ticks_left() == 0; }
+
+    // The core is about to sleep: has it wake in time for the next update.
+    void limit_sleep() const;
 
 private:
     bool runs_ = false;

@@ -13,9 +13,28 @@
 #include "common/pwr_mgr/pwr_schema.h"
 #include "common/startup/stages.h"
 #include "common/system/platform.h"
+#include "kits/board/cpu.h"
 #include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "testing/board_test.h"
 #include "testing/settings_store.h"
+
+inline void start_power_manager()
+{
+    pwr_mgr_init_objects();
+    interrupt_pwr_init();
+    uart_init();
+    dbg_init();
+    dbg_uart_output_enable();
+    timer_init();
+    sys_init_create_flags();
+    asic_pwr_init();
+    start_settings_store();
+    plat_vars_init();
+    tick_pwr_init();
+    pwr_mgr_start();
+    SysInitDone(0);
+    dbg_serial_in_resume();
+}
 
 // What the drivers of the test were asked, such as "3 down 2".
 inline std::vector<std::string> power_calls;
@@ -25,27 +44,14 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        pwr_mgr_init_objects();
-        interrupt_pwr_init();
-        uart_init();
-        dbg_init();
-        dbg_uart_output_enable();
-        timer_init();
-        sys_init_create_flags();
-        asic_pwr_init();
-        start_settings_store();
-        plat_vars_init();
-        tick_pwr_init();
-        pwr_mgr_start();
-        SysInitDone(0);
-        dbg_serial_in_resume();
+        start_power_manager();
     }
 
     // The panel has come up: from now on the printer may sleep.
     void finish_start()
     {
         SysInitSetStage4();
-        board.run_for(10ms);
+        board.run_for(1s);  // settings are being stored, which keeps the core on
         power_calls.clear();
     }
 
@@ -60,7 +66,7 @@ protected:
             [](std::uint8_t level, std::uint8_t command) {
                 static constexpr const char *words[] = {" up ", " down ", " up for i/o "};
                 power_calls.push_back(std::to_string(group) + words[command] +
-                                      std::to_string(level));
+                                      std::to_string(level) + (cpu_irq_masked() ? " masked" : ""));
                 if (level == pwr_mgr_on_e)
                     pwr_mgr_powered_up(id);
                 else

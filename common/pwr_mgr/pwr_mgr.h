@@ -2,8 +2,9 @@
 // something is.
 //
 // Every block has a power driver, in one of 15 groups. On the way down the groups follow one after
-// another, on the way up in reverse. Groups 1 to 5 make pages. The others belong to input and
-// output and to the core; they can come up alone for a moment, say to answer the network.
+// another, on the way up in reverse. Groups 1 to 5 belong to the panel and to pages, the others to
+// input and output and to the core. These can come up alone for a moment, say to answer the
+// network.
 #pragma once
 
 #include <cstdint>
@@ -22,6 +23,18 @@ unsigned pwr_mgr_get_uid(const char *name);
 // The client has work from now on. Returns when all of the printer is on.
 void pwr_mgr_go_active_wait(unsigned uid);
 void pwr_mgr_go_idle(unsigned uid);
+
+// Has work for as long as it lives.
+class pwr_active_guard {
+public:
+    explicit pwr_active_guard(unsigned uid) : uid_{uid} { pwr_mgr_go_active_wait(uid); }
+    ~pwr_active_guard() { pwr_mgr_go_idle(uid_); }
+    pwr_active_guard(const pwr_active_guard &) = delete;
+    pwr_active_guard &operator=(const pwr_active_guard &) = delete;
+
+private:
+    unsigned uid_;
+};
 
 // Wakes the printer, and lets it save power again after the idle time.
 constexpr std::uint32_t pwr_mgr_full_wake = 2;

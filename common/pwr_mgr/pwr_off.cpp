@@ -19,7 +19,8 @@ int pwr_mgr_go_off_power(std::uint32_t)
     if (!off_callback)
         return 0;
     // What is stored in the end needs its devices.
-    pwr_mgr_go_active_wait(pwr_mgr_get_uid("off"));
+    static const unsigned uid = pwr_mgr_get_uid("off");
+    pwr_mgr_go_active_wait(uid);
     SysShutdown();
     off_callback();
     return 0;

@@ -34,6 +34,7 @@ struct {
     nvram_handle_t *block = nullptr;
     tx_mutex lock;
     std::uint32_t wake_type = 0;
+    bool core_stops = false;
 
     tx_thread thread;
     Observer_t platform_observer;
@@ -144,14 +145,20 @@ void set_modes()
             pwr_mgr_set_driver_mode(driver, modes[domain]);
     }
     power_config_driver_modes(modes);
+    schema.core_stops = modes[power_domain_asic] != pwr_mgr_reduced_power_e;
 }
 
 // --- idle and off
 
-bool is_off_time()
+void update_clock()
 {
-    bool saves = pwr_mgr_get_state() != pwr_mgr_ready_e;
-    return schema.clock.is_over(saves, schema.settings.power_off_minutes);
+    schema.clock.update(pwr_saves_power(), schema.settings.power_off_minutes);
+}
+
+void prepare_for_sleep(std::uint32_t)
+{
+    update_clock();
+    schema.clock.limit_sleep();
 }
 
 void run(std::uintptr_t)
@@ -159,7 +166,8 @@ void run(std::uintptr_t)
     for (;;) {
         if (pwr_wait_for_idle(TX_TICKS_PER_SECOND))
             pwr_save_power();
-        if (is_off_time())
+        update_clock();
+        if (schema.clock.is_over())
             pwr_mgr_go_off_power(0);
     }
 }
@@ -185,8 +193,7 @@ void pwr_schema_init()
     follow_platform();
     schema.platform_observer.update = [](Observer_t *, Subject_t *) { follow_platform(); };
     plat_var_attach_observer(&schema.platform_observer);
-    asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS,
-                               [](std::uint32_t) { schema.clock.limit_sleep(); });
+    asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, prepare_for_sleep);
     threads_create(schema.thread, "pwr schema", run, 0, stack_size, priority, priority, 0, true);
 }
 
@@ -194,6 +201,11 @@ void pwr_schema_apply()
 {
     mutex_guard drivers_stay{pwr_event_mutex()};
     set_modes();
+}
+
+bool pwr_schema_core_stops()
+{
+    return schema.core_stops;
 }
 
 int pwr_schema_get_wake_on_events(std::uint32_t *mask)

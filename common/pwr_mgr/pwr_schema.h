@@ -36,3 +36,5 @@ int pwr_schema_set_wake_type(std::uint32_t type);
 void pwr_schema_init();
 // Gives each power driver its level.
 void pwr_schema_apply();
+// Whether the core stops while the printer saves power.
+bool pwr_schema_core_stops();

@@ -28,7 +28,7 @@ struct power_message {
 constexpr unsigned queue_length = 100;
 
 struct {
-    tx_event_flags state_event;
+    tx_event_flags state_event{.name = "pwr mgr state", .flags = all_is_on};
     tx_queue queue;
     power_message queue_storage[queue_length];
     tx_timer idle_timer;
@@ -74,8 +74,6 @@ void hold_io(std::uint32_t milliseconds)
 
 void pwr_mgr_init_objects()
 {
-    tx_event_flags_create(power.state_event, "pwr mgr state");
-    tx_event_flags_set(power.state_event, all_is_on, TX_OR);
     tx_queue_create(power.queue, "pwr mgr msg queue", sizeof(power_message) / 4,
                     power.queue_storage, sizeof power.queue_storage);
     tx_timer_create(power.idle_timer, "pwr mgr idle timer", idle_time_over, 0, 0, 0, false);
@@ -255,6 +253,11 @@ void pwr_arrive_ready()
 void pwr_set_state(pwr_mgr_state_t state)
 {
     power.state = state;
+}
+
+bool pwr_saves_power()
+{
+    return power.state != pwr_mgr_ready_e && power.state != pwr_mgr_initializing_e;
 }
 
 pwr_mgr_state_t pwr_mgr_get_state()

@@ -22,6 +22,8 @@ bool pwr_leave_ready();
 // All is on again, and the idle time begins.
 void pwr_arrive_ready();
 void pwr_set_state(pwr_mgr_state_t state);
+// From the first group down to the last one up.
+bool pwr_saves_power();
 
 // Ends the wish to save power, until the idle time is over again.
 void pwr_stop_saving();

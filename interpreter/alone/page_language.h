@@ -62,32 +62,22 @@ inline int sniff_page(const char *data, int count, const char **end)
     return std::string_view(data, 4) == "PAGE" ? SNIFF_SUCCESS : SNIFF_FAILURE;
 }
 
+inline int print_job(STnode *node, STjob *job)
+{
+    const std::uint8_t *data;
+    inputBlocking(node, &data, 1000);
+    inputConsume(node, 4);
+    inputConsume(node, NODE_CONSUME_RESET);  // the rest is another job's
+    print_page(job);
+    return NODE_EOJ_NORMAL;
+}
+
 inline int run(STnode *node)
 {
-    for (;;) {
-        int event;
-        void *detail;
-        STRespond(node, &event, &detail);
-        switch (event) {
-        case NODE_INITIALIZE:
-            nodeSendControl(node, NODE_INITIALIZED, nullptr);
-            break;
-        case NODE_START_JOB: {
-            const std::uint8_t *data;
-            inputBlocking(node, &data, 1000);
-            inputConsume(node, 4);
-            inputConsume(node, NODE_CONSUME_RESET);  // the rest is another job's
-            print_page(static_cast<STjob *>(detail));
-            nodeSendControl(node, NODE_EOJ_NORMAL, detail);
-            break;
-        }
-        case NODE_DEINITIALIZE:
-            nodeSendControl(node, NODE_DEINITIALIZED, nullptr);
-            break;
-        case NODE_RETURN:
-            return 0;
-        }
-    }
+    return nodeServe(node, [](STnode *node, int event, void *detail) {
+        return event == NODE_START_JOB ? print_job(node, static_cast<STjob *>(detail))
+                                       : nodeUsualAnswer(node, event);
+    });
 }
 
 }  // namespace page_language

@@ -10,9 +10,9 @@
 
 namespace {
 
-constexpr std::uint32_t traceTotals = 0x10;
-constexpr std::uint32_t traceEvents = 0x40;
-constexpr std::uint32_t traceData = 0x80;
+constexpr std::uint32_t trace_totals = 0x10;
+constexpr std::uint32_t trace_events = 0x40;
+constexpr std::uint32_t trace_data = 0x80;
 
 // The state of an application without hooks.
 struct applVoid {
@@ -21,40 +21,40 @@ struct applVoid {
     const std::uint8_t *data;
 };
 
-int applInitialize(STnode *, void **state)
+int appl_initialize(STnode *, void **state)
 {
     *state = bitfieldNew<applVoid>();
     return *state ? NODE_INITIALIZED : NODE_INITIALIZED_FAILURE;
 }
 
-int applDeinitialize(STnode *, void *state)
+int appl_deinitialize(STnode *, void *state)
 {
     bitfieldFree(state);
     return NODE_DEINITIALIZED;
 }
 
-int applAbort(STnode *, void *)
+int appl_abort(STnode *, void *)
 {
     return NODE_EOJ_ABORTED;
 }
 
-int applTerminate(STnode *, void *)
+int appl_terminate(STnode *, void *)
 {
     return NODE_EOJ_TERMINATED;
 }
 
-int applPurge(STnode *, void *)
+int appl_purge(STnode *, void *)
 {
     return NODE_PURGED_FAILURE;
 }
 
-int applStartJob(STnode *, void *state, STjob *job)
+int appl_start_job(STnode *, void *state, STjob *job)
 {
     static_cast<applVoid *>(state)->inputTimeout = jobGetInputTimeout(job);
     return 0;
 }
 
-int applEndJob(STnode *node, void *, STjob *, int event)
+int appl_end_job(STnode *node, void *, STjob *, int event)
 {
     DBGassert(event < 0);
     int taken = outputNonBlocking(node, nullptr, event);
@@ -68,7 +68,7 @@ int applInput(STnode *node, void *state)
 {
     auto *appl = static_cast<applVoid *>(state);
     appl->available = inputBlocking(node, &appl->data, appl->inputTimeout);
-    DBGprint(DBGAPPLICATION, traceData, "applInput: %s: inputBlocking: %s\n", node->name,
+    DBGprint(DBGAPPLICATION, trace_data, "applInput: %s: inputBlocking: %s\n", node->name,
              nodeEventString(appl->available));
     return appl->available;
 }
@@ -77,7 +77,7 @@ int applOutput(STnode *node, void *state)
 {
     auto *appl = static_cast<applVoid *>(state);
     int taken = host().INFwrite(appl->data, appl->available);
-    DBGprint(DBGAPPLICATION, traceData, "applOutput: %s: outputBlocking: %s\n", node->name,
+    DBGprint(DBGAPPLICATION, trace_data, "applOutput: %s: outputBlocking: %s\n", node->name,
              nodeEventString(taken));
 
     // Nobody is there to take the data, so the flusher gets it.
@@ -86,7 +86,7 @@ int applOutput(STnode *node, void *state)
     inputConsume(node, taken);
     if (taken > 0 && taken < appl->available)
         return NODE_EOJ_UEL;
-    DBGprint(DBGAPPLICATION, traceTotals, "applOutput: %s: total %u\n", node->name,
+    DBGprint(DBGAPPLICATION, trace_totals, "applOutput: %s: total %u\n", node->name,
              node->bytesConsumed);
     return taken;
 }
@@ -98,13 +98,13 @@ struct application {
 };
 
 template <class Hook>
-void setDefault(Hook &hook, Hook usual)
+void set_default(Hook &hook, Hook usual)
 {
     if (!hook)
         hook = usual;
 }
 
-application applicationOf(STnode *node)
+application application_of(STnode *node)
 {
     application appl{node, nodeTypeGetHooks(node), nullptr};
     auto &[initialize, deinitialize, abort, terminate, purge, startJob, run, endJob, input,
@@ -119,20 +119,20 @@ application applicationOf(STnode *node)
     } else {
         DBGassert(!transform && !output);
     }
-    setDefault(initialize, applInitialize);
-    setDefault(deinitialize, applDeinitialize);
-    setDefault(abort, applAbort);
-    setDefault(terminate, applTerminate);
-    setDefault(purge, applPurge);
-    setDefault(startJob, applStartJob);
-    setDefault(endJob, applEndJob);
-    setDefault(input, applInput);
-    setDefault(output, applOutput);
+    set_default(initialize, appl_initialize);
+    set_default(deinitialize, appl_deinitialize);
+    set_default(abort, appl_abort);
+    set_default(terminate, appl_terminate);
+    set_default(purge, appl_purge);
+    set_default(startJob, appl_start_job);
+    set_default(endJob, appl_end_job);
+    set_default(input, applInput);
+    set_default(output, applOutput);
     return appl;
 }
 
 // Abort, terminate and purge mean the same with and without input; other events are a fault.
-int applStop(application &appl, int event)
+int appl_stop(application &appl, int event)
 {
     DBGassert(appl.state != nullptr);
     switch (event) {
@@ -146,12 +146,12 @@ int applStop(application &appl, int event)
     DBGstop();
 }
 
-int applOffline(application &appl)
+int appl_offline(application &appl)
 {
     int event;
     void *detail;
     STRespond(appl.node, &event, &detail);
-    return event == NODE_RESUME ? NODE_RUN : applStop(appl, event);
+    return event == NODE_RESUME ? NODE_RUN : appl_stop(appl, event);
 }
 
 int applOnline(application &appl)
@@ -164,7 +164,7 @@ int applOnline(application &appl)
         if (result >= 0)
             result = appl.hooks.output(appl.node, appl.state);
     } while (result >= 0);
-    DBGprint(DBGAPPLICATION, traceEvents, "applOnline: %s: %s\n", appl.node->name,
+    DBGprint(DBGAPPLICATION, trace_events, "applOnline: %s: %s\n", appl.node->name,
              STeventName(result));
     return result == NODE_INPUT_OFFLINE ? NODE_RUN : result;
 }
@@ -173,46 +173,36 @@ int applRun(application &appl)
 {
     int result;
     do
-        result = inputOnline(appl.node) ? applOnline(appl) : applOffline(appl);
+        result = inputOnline(appl.node) ? applOnline(appl) : appl_offline(appl);
     while (result == NODE_RUN);
     return result;
 }
 
-int applRunJob(application &appl, STjob *job)
+int appl_run_job(application &appl, STjob *job)
 {
     DBGassert(appl.state != nullptr);
     DBGassert(!jobValidate(job));
     int result = appl.hooks.startJob(appl.node, appl.state, job);
     if (result == 0 || result == NODE_RUN)
         result = appl.hooks.run ? appl.hooks.run(appl.node, appl.state, job) : applRun(appl);
-    DBGprint(DBGAPPLICATION, traceEvents, "ApplStart: from applRun %s\n", STeventName(result));
+    DBGprint(DBGAPPLICATION, trace_events, "ApplStart: from applRun %s\n", STeventName(result));
     return appl.hooks.endJob(appl.node, appl.state, job, nodeEndOfJob(result));
 }
 
 // Data is never taken for an application's: PJL names it.
-int applSniff(const char *, int, const char **)
+int appl_sniff(const char *, int, const char **)
 {
     return SNIFF_FAILURE;
 }
 
-}  // namespace
-
-int installAppl()
-{
-    STnodeType *nodeType = nodeTypeCreate("BRIVAN", ApplStart, nullptr, applSniff, 1, 0, 18000, 23);
-    if (!nodeType && DBGenabled(DBG))
-        BIOSprintf("installAppl: cannot create appl nodeType\n");
-    return pipelineInstall(nodeType);
-}
-
 int ApplStart(STnode *node)
 {
-    application appl = applicationOf(node);
+    application appl = application_of(node);
     for (;;) {
         int event;
         void *detail;
         STRespond(node, &event, &detail);
-        DBGprint(DBGAPPLICATION, traceEvents, "ApplStart: %s: received %s\n", node->name,
+        DBGprint(DBGAPPLICATION, trace_events, "ApplStart: %s: received %s\n", node->name,
                  STeventName(event));
         int answer;
         switch (event) {
@@ -226,19 +216,30 @@ int ApplStart(STnode *node)
             detail = nullptr;
             break;
         case NODE_START_JOB:
-            answer = applRunJob(appl, static_cast<STjob *>(detail));
+            answer = appl_run_job(appl, static_cast<STjob *>(detail));
             break;
         case NODE_RETURN:
             if (appl.state)
                 appl.hooks.deinitialize(node, appl.state);
             return 0;
         default:
-            answer = applStop(appl, event);
+            answer = appl_stop(appl, event);
             detail = nullptr;
         }
-        DBGprint(DBGAPPLICATION, traceEvents, "ApplStart: %s: sending %s\n", node->name,
+        DBGprint(DBGAPPLICATION, trace_events, "ApplStart: %s: sending %s\n", node->name,
                  STeventName(answer));
         int error = nodeSendControl(node, answer, detail);
         DBGassert(!error);
     }
+}
+
+}  // namespace
+
+int installAppl()
+{
+    STnodeType *nodeType =
+        nodeTypeCreate("BRIVAN", ApplStart, nullptr, appl_sniff, 1, 0, 18000, 23);
+    if (!nodeType && DBGenabled(DBG))
+        BIOSprintf("installAppl: cannot create appl nodeType\n");
+    return pipelineInstall(nodeType);
 }

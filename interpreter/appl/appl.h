@@ -4,7 +4,4 @@
 // application output.
 #pragma once
 
-struct STnode;
-
 int installAppl();
-int ApplStart(STnode *node);

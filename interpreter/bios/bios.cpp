@@ -20,7 +20,7 @@ struct {
 
 void BIOSPrologue()
 {
-    BIOSprintf("%s%s\n%s: %s\n", "Jux", "Jux 2012.2", "simulated board", "2014-02-21");
+    BIOSprintf("%s%s\n%s: %s\n", productName, productVersion, productPlatform, productDate);
     bios = {};
 }
 
@@ -50,11 +50,6 @@ std::size_t BIOSMemSize()
     return bios.pool_size;
 }
 
-void BIOSMemFree(void *block, const char *source, int line)
-{
-    bitfieldFree(block, source, line);
-}
-
 void BIOSprintf(const char *format, ...)
 {
     std::va_list arguments;
@@ -74,11 +69,9 @@ void BIOSFatal()
 {
     if (bios.in_fatal) {
         BIOSprintf("BIOSFatal: recursive BIOSFatal()!!!!!!!!\n");
-        BIOSFatalQuery();
         BIOSExit(1);
     }
     BIOSprintf("BIOSFatal: Terminating execution\n");
-    BIOSFatalQuery();
     bios.in_fatal = true;
     BIOSExit(-1);
 }
@@ -99,24 +92,4 @@ void BIOSTerminate()
 {
     BIOSprintf("BIOSTerminate: exiting!\n");
     BIOSExit(0);
-}
-
-int BIOSFatalQuery()
-{
-    return 0;
-}
-
-std::intptr_t BIOSStartupHook1(std::intptr_t value)
-{
-    return value;
-}
-
-std::intptr_t BIOSStartupHook2(std::intptr_t value)
-{
-    return value;
-}
-
-std::intptr_t BIOSStartupHook3(std::intptr_t value)
-{
-    return value;
 }

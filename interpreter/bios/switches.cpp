@@ -8,8 +8,8 @@
 void mnUsage(const char *program)
 {
     BIOSprintf("\nSingle-task");
-    BIOSprintf(" system version %s:\n", "Jux 2012.2");
-    BIOSprintf("%s %s %s ", "Jux", "2014-02-21", "simulated board");
+    BIOSprintf(" system version %s:\n", productVersion);
+    BIOSprintf("%s %s %s ", productName, productDate, productPlatform);
     BIOSprintf("IEEE single-precision\n");
     BIOSprintf("\nUsage:  %s {switches}\n", program);
     BIOSprintf("Use redirection or piping for input, for example:\n");
@@ -89,6 +89,14 @@ int optFindPrefix(int argc, char *argv[], const char **text, const char *prefix)
         }
     }
     return found;
+}
+
+bool optIsGiven(int argc, char *argv[], const char *text)
+{
+    for (int i = 1; i < argc; ++i)
+        if (std::strcmp(argv[i], text) == 0)
+            return true;
+    return false;
 }
 
 int optFindExact(int argc, char *argv[], const char *text)

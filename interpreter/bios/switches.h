@@ -13,5 +13,8 @@ int optRemovePrefix(int argc, char *argv[], const char *prefix);
 // 1 with the text behind `prefix` in the last switch that begins with it, else 0.
 int optFindPrefix(int argc, char *argv[], const char **text, const char *prefix);
 
+// Whether some switch equals `text`, which stays for others to read.
+bool optIsGiven(int argc, char *argv[], const char *text);
+
 // 1 when some switch equals `text`; all of them are emptied.
 int optFindExact(int argc, char *argv[], const char *text);

@@ -1,6 +1,5 @@
 // The command-line switches of the debug facility.
 #include <cstdlib>
-#include <cstring>
 
 #include "interpreter/bios/switches.h"
 #include "interpreter/dbg/dbg.h"
@@ -92,11 +91,11 @@ bool read_mask(int argc, char *argv[], const char *prefix, std::uint32_t all, st
 
 int DBGparseOptions(int argc, char *argv[])
 {
+    if (optIsGiven(argc, argv, "-help")) {
+        dbgUsage();
+        return 0;
+    }
     for (int i = 1; i < argc; ++i) {
-        if (std::strcmp(argv[i], "-help") == 0) {
-            dbgUsage();
-            return 0;
-        }
         const char *text = argv[i] + (argv[i][0] == '-');
         if (*text == 'D')
             set_levels(text + 1);

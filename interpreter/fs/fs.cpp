@@ -11,18 +11,20 @@
 
 namespace {
 
-enum traceLevel : std::uint32_t { devices = 0x40, handles = 0x80, opens = 0x100 };
+constexpr std::uint32_t trace_steps = 0x10;
 
-constexpr int romId = 1;
+enum trace_level : std::uint32_t { devices = 0x40, handles = 0x80, opens = 0x100 };
+
+constexpr int rom_id = 1;
 
 struct {
     FSdevice *devices;  // in the order of installation
     FSfile *files;      // handle n is entry n - 1
-    int fileCount;
+    int file_count;
     FSerror error;
 } fs;
 
-FSdevice *deviceOf(int id)
+FSdevice *device_of(int id)
 {
     FSdevice *device = fs.devices;
     while (device && device->id != id)
@@ -31,9 +33,9 @@ FSdevice *deviceOf(int id)
 }
 
 // The open file of a handle on a mounted device, or null after fsFail().
-FSfile *fileOf(int handle)
+FSfile *file_of(int handle)
 {
-    if (handle < 1 || handle > fs.fileCount || !fs.files[handle - 1].open) {
+    if (handle < 1 || handle > fs.file_count || !fs.files[handle - 1].open) {
         fsFail(FS_BADHANDLE);
         return nullptr;
     }
@@ -45,7 +47,7 @@ FSfile *fileOf(int handle)
     return &file;
 }
 
-FSerror notMounted(const FSdevice &device)
+FSerror not_mounted(const FSdevice &device)
 {
     return device.removable ? FS_NOMEDIA : FS_NOMOUNT;
 }
@@ -55,10 +57,10 @@ bool fits(const char *name)
     return std::strlen(name) <= FSmaxName;
 }
 
-FSerror openOn(FSdevice &device, FSfile &file, const char *name, int flags)
+FSerror open_on(FSdevice &device, FSfile &file, const char *name, int flags)
 {
     if (!device.mounted)
-        return notMounted(device);
+        return not_mounted(device);
     if ((flags & FS_WRITE) && !device.writable)
         return FS_WRPROT;
     if (!fits(name))
@@ -75,8 +77,8 @@ FSerror openOn(FSdevice &device, FSfile &file, const char *name, int flags)
 int FSProlog()
 {
     fs = {};
-    DBGprint(DBGSYSTEM, 0x10, "FSProlog: installing FS Devices\n");
-    if (FSInstallDevice(&ROMdevice(), romId)) {
+    DBGprint(DBGSYSTEM, trace_steps, "FSProlog: installing FS Devices\n");
+    if (FSInstallDevice(&ROMdevice(), rom_id)) {
         BIOSprintf("FSProlog: cannot install device ROM\n");
         return 1;
     }
@@ -110,7 +112,7 @@ FSerror FSInstallDevice(FSdevice *device, std::uint8_t id)
 
 FSerror FSmount(int id)
 {
-    FSdevice *device = deviceOf(id);
+    FSdevice *device = device_of(id);
     if (!device)
         return FS_BADDEV;
     if (device->mounted) {
@@ -123,7 +125,7 @@ FSerror FSmount(int id)
 
 FSerror FSdismount(int id)
 {
-    FSdevice *device = deviceOf(id);
+    FSdevice *device = device_of(id);
     if (!device)
         return FS_BADDEV;
     DBGprint(DBGFONTFILES, devices, "FSdismount %s\n", device->name);
@@ -141,7 +143,7 @@ FSerror FSmountalldevs(int count)
         return FS_NOMEMORY;
     }
     std::uninitialized_value_construct_n(fs.files, count);
-    fs.fileCount = count;
+    fs.file_count = count;
     for (FSdevice *device = fs.devices; device; device = device->next) {
         DBGprint(DBGFONTFILES, devices, "FSmountalldevs: %s \n", device->name);
         FSerror error = FSmount(device->id);
@@ -167,7 +169,7 @@ FSerror FSdismountalldevs()
 
 FSerror fsDeviceInfo(int id, FSdeviceInfo &info)
 {
-    const FSdevice *device = deviceOf(id);
+    const FSdevice *device = device_of(id);
     if (!device)
         return FS_BADDEV;
     info = {device->mounted, device->removable, device};
@@ -194,14 +196,14 @@ int FSopenf(const char *name, int flags)
 int FSopen1(int id, const char *name, int flags)
 {
     DBGassert(name);
-    FSfile *end = fs.files + fs.fileCount;
+    FSfile *end = fs.files + fs.file_count;
     FSfile *file = std::find_if(fs.files, end, [](const FSfile &file) { return !file.open; });
     if (file == end) {
         fsFail(FS_XSHANDLE);
         return 0;
     }
-    FSdevice *device = deviceOf(id);
-    FSerror error = device ? openOn(*device, *file, name, flags) : FS_BADDEV;
+    FSdevice *device = device_of(id);
+    FSerror error = device ? open_on(*device, *file, name, flags) : FS_BADDEV;
     if (error) {
         fsFail(error);
         return 0;
@@ -220,10 +222,10 @@ int FSopen(const char *ids, const char *name, int flags)
         fsFail(FS_BADDEV);
     }
     for (; *ids; ++ids) {
-        FSdevice *device = deviceOf(static_cast<std::uint8_t>(*ids));
+        FSdevice *device = device_of(static_cast<std::uint8_t>(*ids));
         DBGassert(device);
         if (!device->mounted) {
-            fsFail(notMounted(*device));
+            fsFail(not_mounted(*device));
         } else if (int handle = FSopen1(device->id, name, flags)) {
             DBGprint(DBGFONTFILES, opens, "FSopen %s on %s\n", name, device->name);
             return handle;
@@ -234,7 +236,7 @@ int FSopen(const char *ids, const char *name, int flags)
 
 FSerror FSclose(int handle)
 {
-    FSfile *file = fileOf(handle);
+    FSfile *file = file_of(handle);
     if (!file)
         return fs.error;
     DBGprint(DBGFONTFILES, handles, "FSclose %s=%d\n", file->name, handle);
@@ -247,7 +249,7 @@ FSerror FSclose(int handle)
 
 int fsRead(int handle, void *buffer, int count)
 {
-    FSfile *file = fileOf(handle);
+    FSfile *file = file_of(handle);
     if (!file)
         return -1;
     if (!file->readable || count <= 0) {
@@ -259,7 +261,7 @@ int fsRead(int handle, void *buffer, int count)
 
 int fsWrite(int handle, const void *buffer, int count)
 {
-    FSfile *file = fileOf(handle);
+    FSfile *file = file_of(handle);
     if (!file)
         return -1;
     auto write = file->device->driver->write;
@@ -272,13 +274,13 @@ int fsWrite(int handle, const void *buffer, int count)
 
 int fsSeek(int handle, int offset, int whence)
 {
-    FSfile *file = fileOf(handle);
+    FSfile *file = file_of(handle);
     return file ? file->device->driver->seek(*file, offset, whence) : -1;
 }
 
 const std::uint8_t *fsLocate(int handle, int count)
 {
-    FSfile *file = fileOf(handle);
+    FSfile *file = file_of(handle);
     if (!file)
         return nullptr;
     if (!file->readable || count <= 0) {
@@ -290,7 +292,7 @@ const std::uint8_t *fsLocate(int handle, int count)
 
 FSerror fsStatus(int id, const char *name, FSstatus &status)
 {
-    FSdevice *device = deviceOf(id);
+    FSdevice *device = device_of(id);
     if (!device)
         return FS_BADDEV;
     if (!device->mounted)
@@ -305,7 +307,7 @@ FSerror fsStatus(int id, const char *name, FSstatus &status)
 
 FSerror FSstatusFile(int handle, FSstatus &status)
 {
-    FSfile *file = fileOf(handle);
+    FSfile *file = file_of(handle);
     if (!file)
         return fs.error;
     DBGprint(DBGFONTFILES, handles, "FSstatusFile %s\n", file->name);
@@ -316,28 +318,28 @@ FSerror FSstatusFile(int handle, FSstatus &status)
 
 bool fsNameMatch(const char *pattern, const char *name)
 {
-    bool inExtension = false;
+    bool in_extension = false;
     for (; *pattern; ++pattern) {
         if (*pattern == '.') {
-            if (inExtension)
+            if (in_extension)
                 continue;
             if (*name && *name != '.')
                 return false;
             name += *name == '.';
-            inExtension = true;
+            in_extension = true;
         } else if (*pattern == '*') {
-            if (inExtension)
+            if (in_extension)
                 return true;
             name += std::strcspn(name, ".");
             name += *name == '.';
-            inExtension = true;
+            in_extension = true;
         } else {
             if (*name == '.' || *pattern != *name)
                 return false;
             ++name;
         }
     }
-    return inExtension && !*name;
+    return in_extension && !*name;
 }
 
 FSerror fsFindFirst(const char *ids, const char *pattern, FSstatus &status, FSsearch &search)
@@ -354,7 +356,7 @@ FSerror fsFindFirst(const char *ids, const char *pattern, FSstatus &status, FSse
 FSerror fsFindNext(FSstatus &status, FSsearch &search)
 {
     for (; search.deviceIndex < search.deviceCount; ++search.deviceIndex, search.namesTaken = 0) {
-        FSdevice *device = deviceOf(search.devices[search.deviceIndex]);
+        FSdevice *device = device_of(search.devices[search.deviceIndex]);
         if (!device)
             return FS_BADDEV;
         if (!device->mounted)

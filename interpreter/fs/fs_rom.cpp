@@ -8,7 +8,7 @@
 
 namespace {
 
-enum traceLevel : std::uint32_t { opens = 0x100, comparisons = 0x200 };
+enum trace_level : std::uint32_t { opens = 0x100, comparisons = 0x200 };
 
 std::span<const ROMfile> files;
 
@@ -138,9 +138,9 @@ constexpr FSdriver driver = {
 
 }  // namespace
 
-void ROMsetFiles(std::span<const ROMfile> newFiles)
+void ROMsetFiles(std::span<const ROMfile> new_files)
 {
-    files = newFiles;
+    files = new_files;
 }
 
 FSdevice &ROMdevice()

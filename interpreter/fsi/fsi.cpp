@@ -9,18 +9,18 @@
 
 namespace {
 
-enum traceLevel : std::uint32_t { paths = 0x8, opens = 0x100, transfers = 0x200 };
+enum trace_level : std::uint32_t { paths = 0x8, opens = 0x100, transfers = 0x200 };
 
-constexpr int aliasesAtOnce = 4;
+constexpr int aliases_at_once = 4;
 
-struct aliasSlot {
+struct alias_slot {
     int length;
     char *name;  // null: free
     int partNum;
 };
 
 // An open file, or a directory being listed.
-struct openObject {
+struct open_object {
     int device;
     const FSIdeviceOps *ops;  // null: free
 };
@@ -28,18 +28,18 @@ struct openObject {
 struct {
     FSIpartitions table;
     std::array<const FSIdeviceOps *, FSI_MAXPARTS> ops;
-    aliasSlot *aliases;
+    alias_slot *aliases;
     int AliasesTableCount, AliasesInUse;
-    std::array<openObject, 30> handles;
-    std::array<openObject, 5> contexts;
+    std::array<open_object, 30> handles;
+    std::array<open_object, 5> contexts;
 } fsi;
 
-bool isPresent(int partition)
+bool is_present(int partition)
 {
     return partition >= 0 && partition < fsi.table.count && fsi.table.parts[partition].partblocks;
 }
 
-aliasSlot *findAlias(const char *alias)
+alias_slot *find_alias(const char *alias)
 {
     for (int i = 0; i < fsi.AliasesTableCount; ++i)
         if (fsi.aliases[i].name && !std::strcmp(fsi.aliases[i].name, alias))
@@ -48,7 +48,7 @@ aliasSlot *findAlias(const char *alias)
 }
 
 // A slot for a new alias; null without memory.
-aliasSlot *freeSlot()
+alias_slot *free_slot()
 {
     for (int i = 0; i < fsi.AliasesTableCount; ++i)
         if (!fsi.aliases[i].name) {
@@ -56,28 +56,28 @@ aliasSlot *freeSlot()
             return &fsi.aliases[i];
         }
     DBGassert(fsi.AliasesInUse == fsi.AliasesTableCount);
-    int newCount = fsi.AliasesTableCount + aliasesAtOnce;
-    void *grown = bitfieldRealloc(fsi.aliases, newCount * sizeof(aliasSlot));
+    int newCount = fsi.AliasesTableCount + aliases_at_once;
+    void *grown = bitfieldRealloc(fsi.aliases, newCount * sizeof(alias_slot));
     if (!grown)
         return nullptr;
-    fsi.aliases = static_cast<aliasSlot *>(grown);
-    aliasSlot *first = fsi.aliases + fsi.AliasesTableCount;
-    std::fill_n(first, aliasesAtOnce, aliasSlot{});
+    fsi.aliases = static_cast<alias_slot *>(grown);
+    alias_slot *first = fsi.aliases + fsi.AliasesTableCount;
+    std::fill_n(first, aliases_at_once, alias_slot{});
     fsi.AliasesTableCount = newCount;
     return first;
 }
 
 template <std::size_t count>
-openObject *objectOf(std::array<openObject, count> &objects, int number)
+open_object *object_of(std::array<open_object, count> &objects, int number)
 {
-    bool isOpen = number >= 0 && number < static_cast<int>(count) && objects[number].ops;
-    return isOpen ? &objects[number] : nullptr;
+    bool is_open = number >= 0 && number < static_cast<int>(count) && objects[number].ops;
+    return is_open ? &objects[number] : nullptr;
 }
 
 template <std::size_t count>
-int firstFree(const std::array<openObject, count> &objects)
+int first_free(const std::array<open_object, count> &objects)
 {
-    auto free = std::ranges::find(objects, nullptr, &openObject::ops);
+    auto free = std::ranges::find(objects, nullptr, &open_object::ops);
     return free == objects.end() ? -1 : static_cast<int>(free - objects.begin());
 }
 
@@ -99,11 +99,11 @@ struct place {
 int FSIprologue()
 {
     fsi = {};
-    fsi.aliases = static_cast<aliasSlot *>(bitfieldMalloc(aliasesAtOnce * sizeof(aliasSlot)));
+    fsi.aliases = static_cast<alias_slot *>(bitfieldMalloc(aliases_at_once * sizeof(alias_slot)));
     if (!fsi.aliases)
         return FSI_NOMEMORY;
-    std::fill_n(fsi.aliases, aliasesAtOnce, aliasSlot{});
-    fsi.AliasesTableCount = aliasesAtOnce;
+    std::fill_n(fsi.aliases, aliases_at_once, alias_slot{});
+    fsi.AliasesTableCount = aliases_at_once;
     return 0;
 }
 
@@ -132,15 +132,15 @@ int FSIalias(const char *alias, int partition)
     DBGprint(DBGFILESYSTEM, paths,
              "FSIalias: called to add '%s', AliasesInUse %d, AliasesTableCount %d\n", alias,
              fsi.AliasesInUse, fsi.AliasesTableCount);
-    if (!isPresent(partition)) {
+    if (!is_present(partition)) {
         DBGprint(DBGFILESYSTEM, paths, "FSIalias: no partition at partition %d\n", partition);
         return FSI_NODEVICE;
     }
-    if (findAlias(alias)) {
+    if (find_alias(alias)) {
         DBGprint(DBGFILESYSTEM, paths, "FSIalias: alias '%s' already exists!\n", alias);
         return FSI_EXISTS;
     }
-    aliasSlot *slot = freeSlot();
+    alias_slot *slot = free_slot();
     int length = static_cast<int>(std::strlen(alias));
     char *name = slot ? static_cast<char *>(bitfieldMalloc(length + 1)) : nullptr;
     if (!name)
@@ -156,7 +156,7 @@ int FSIunalias(const char *alias)
     DBGprint(DBGFILESYSTEM, paths,
              "FSIunalias: Remove '%s', AliasesInUse %d, AliasesTableCount %d\n", alias,
              fsi.AliasesInUse, fsi.AliasesTableCount);
-    aliasSlot *slot = findAlias(alias);
+    alias_slot *slot = find_alias(alias);
     if (!slot) {
         DBGprint(DBGFILESYSTEM, paths, "FSIunalias: '%s' is not found!\n", alias);
         return FSI_NOTFOUND;
@@ -173,7 +173,7 @@ int fsiParsePath(const char *path, int *partition, const char **devicePath)
 {
     DBGprint(DBGFILESYSTEM, paths, "fsiParsePath: Entered with path \"%s\"\n", path);
     for (int i = 0; i < fsi.AliasesTableCount; ++i) {
-        const aliasSlot &alias = fsi.aliases[i];
+        const alias_slot &alias = fsi.aliases[i];
         if (!alias.name || std::strncmp(path, alias.name, alias.length))
             continue;
         path += alias.length;
@@ -192,7 +192,7 @@ int fsiParsePath(const char *path, int *partition, const char **devicePath)
 
 int FSIopen(const char *path, int mode, int flags)
 {
-    int handle = firstFree(fsi.handles);
+    int handle = first_free(fsi.handles);
     if (handle < 0)
         return FSI_NOHANDLE;
     place file(path);
@@ -208,7 +208,7 @@ int FSIopen(const char *path, int mode, int flags)
 
 int FSIclose(int handle)
 {
-    openObject *file = objectOf(fsi.handles, handle);
+    open_object *file = object_of(fsi.handles, handle);
     if (!file)
         return FSI_BADHANDLE;
     int result = file->ops->close(file->device);
@@ -220,7 +220,7 @@ int FSIclose(int handle)
 
 int FSIread(int handle, void *buffer, int count)
 {
-    openObject *file = objectOf(fsi.handles, handle);
+    open_object *file = object_of(fsi.handles, handle);
     int result = file ? file->ops->read(file->device, buffer, count) : FSI_BADHANDLE;
     DBGprint(DBGFILESYSTEM, transfers, "FSIread: handle %d count %d returns %d\n", handle, count,
              result);
@@ -229,7 +229,7 @@ int FSIread(int handle, void *buffer, int count)
 
 int FSIwrite(int handle, const void *buffer, int count)
 {
-    openObject *file = objectOf(fsi.handles, handle);
+    open_object *file = object_of(fsi.handles, handle);
     int result = file ? file->ops->write(file->device, buffer, count) : FSI_BADHANDLE;
     DBGprint(DBGFILESYSTEM, transfers, "FSIwrite: handle %d count %d returns %d\n", handle, count,
              result);
@@ -239,7 +239,7 @@ int FSIwrite(int handle, const void *buffer, int count)
 int FSIseek(int handle, int offset, int whence)
 {
     static constexpr const char *names[] = {"SET", "CUR"};
-    openObject *file = objectOf(fsi.handles, handle);
+    open_object *file = object_of(fsi.handles, handle);
     int result = file ? file->ops->seek(file->device, offset, whence) : FSI_BADHANDLE;
     DBGprint(DBGFILESYSTEM, transfers, "FSIseek: handle %d %s+%d returns %d\n", handle,
              whence == 0 || whence == 1 ? names[whence] : "END", offset, result);
@@ -248,7 +248,7 @@ int FSIseek(int handle, int offset, int whence)
 
 int FSIfstat(int handle, FSIstat *status)
 {
-    openObject *file = objectOf(fsi.handles, handle);
+    open_object *file = object_of(fsi.handles, handle);
     if (!file)
         return FSI_BADHANDLE;
     return file->ops->stat(file->device, status);
@@ -282,7 +282,7 @@ int FSIrename(const char *path, const char *newPath, int argument)
 
 int FSIopendir(const char *path)
 {
-    int context = firstFree(fsi.contexts);
+    int context = first_free(fsi.contexts);
     if (context < 0)
         return FSI_NOCONTEXT;
     place directory(path);
@@ -297,7 +297,7 @@ int FSIopendir(const char *path)
 
 int FSIreaddir(int context, FSIentry *entry)
 {
-    openObject *directory = objectOf(fsi.contexts, context);
+    open_object *directory = object_of(fsi.contexts, context);
     if (!directory)
         return FSI_BADCONTEXT;
     int rtn = directory->ops->readDirectory(context, entry);
@@ -310,7 +310,7 @@ int FSIreaddir(int context, FSIentry *entry)
 
 int FSIclosedir(int context)
 {
-    openObject *directory = objectOf(fsi.contexts, context);
+    open_object *directory = object_of(fsi.contexts, context);
     if (!directory)
         return FSI_BADCONTEXT;
     int result = directory->ops->closeDirectory(context);
@@ -329,7 +329,7 @@ int FSIpartitiontab(FSIpartitions *partitions)
 
 int FSIformat(int partition, std::uint32_t size)
 {
-    if (!isPresent(partition))
+    if (!is_present(partition))
         return FSI_NODEVICE;
     FSIpartition &part = fsi.table.parts[partition];
     part.formatSize = size ? size : part.partblocks;
@@ -338,7 +338,7 @@ int FSIformat(int partition, std::uint32_t size)
 
 char *FSIfullPath(int partition, const char *path, char *buffer)
 {
-    if (!isPresent(partition))
+    if (!is_present(partition))
         return nullptr;
     const char *name = fsi.table.parts[partition].name;
     std::size_t size = std::strlen(name) + 1 + std::strlen(path) + 1;

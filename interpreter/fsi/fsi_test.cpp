@@ -72,14 +72,14 @@ TEST_F(Volumes, have_as_many_aliases_as_asked_for)
     EXPECT_EQ(FSIopen("e/x", 6, 41), 0);
 }
 
-std::string hostCopies;
+std::string host_copies;
 
 TEST(HostOptions, become_defaults_and_current_values)
 {
     HostOperations operations = host();
     operations.INFgetOptionValue = [](const char *name, char *buffer, std::int32_t,
                                       std::int32_t *length) {
-        std::string text = name == std::string("OMNCOPIES")                            ? hostCopies
+        std::string text = name == std::string("OMNCOPIES")                            ? host_copies
                            : std::string(name).find("RESOLUTION") != std::string::npos ? "600"
                                                                                        : "1";
         *length = text.copy(buffer, text.size());
@@ -87,12 +87,12 @@ TEST(HostOptions, become_defaults_and_current_values)
     };
     hostInstall(operations);
     ASSERT_EQ(OMPrologue(1), 0);
-    hostCopies = "7";
+    host_copies = "7";
     BIOSjobBoundary();
     EXPECT_EQ(OMGetCurrentInt(OMNCOPIES, OMSYSTEM), 7);
     EXPECT_EQ(OMGetDefaultBool(OMDUPLEX, OMSYSTEM), 1);
 
-    hostCopies = "0";  // no printer makes no copies
+    host_copies = "0";  // no printer makes no copies
     BIOSjobBoundary();
     EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 7);
 

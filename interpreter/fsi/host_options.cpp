@@ -8,11 +8,11 @@
 
 namespace {
 
-struct hostOption {
+struct host_option {
     int option, entity;
 };
 
-constexpr hostOption hostOptions[] = {
+constexpr host_option host_options[] = {
     {OMNCOPIES, OMSYSTEM},   {OMINPUTTIMEOUT, OMSYSTEM}, {XRESOLUTION, OMSYSTEM},
     {YRESOLUTION, OMSYSTEM}, {OMMANUALFEED, OMSYSTEM},   {OMAUTOCONT, OMSYSTEM},
     {OMORIENT, OMHPPCL4},    {OMFONTPITCH, OMHPPCL4},    {OMFONTSIZE, OMHPPCL4},
@@ -23,7 +23,7 @@ constexpr hostOption hostOptions[] = {
 
 void BIOSloadHostOptions()
 {
-    for (auto [option, entity] : hostOptions) {
+    for (auto [option, entity] : host_options) {
         const char *name = OMOptionNameIn(option, 0);
         char text[128];
         std::int32_t length = 0;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "interpreter/dbg/dbg.h"
+#include "interpreter/include/list.h"
 #include "interpreter/io/echo.h"
 #include "interpreter/io/output_queue.h"
 #include "interpreter/io/trace.h"
@@ -63,7 +64,7 @@ bool has_data(IOchannel *channel)
     }
     if (result < 0)
         DBGprint(DBGIO, IO_TRACE_SEARCH, "channelFindNext: %s: %s \n", channel->name,
-                 channelEventName(result));
+                 nodeEventString(result));
     else
         DBGprint(DBGIO, IO_TRACE_SEARCH, "channelFindNext: %s: no data\n", channel->name);
     return false;
@@ -90,7 +91,7 @@ std::int32_t wait_for_input(IOchannel *channel, const std::uint8_t **pbuffer, st
         }
         if (result == NODE_INPUT_TIMEOUT)
             DBGprint(DBGIO, IO_TRACE_CALLS, "channelInputBlocking: %s: %s, [%d] %d/%d\n",
-                     channel->name, channelEventName(result), static_cast<int>(timeout),
+                     channel->name, nodeEventString(result), static_cast<int>(timeout),
                      static_cast<int>(start), static_cast<int>(now));
         return result;
     }
@@ -163,22 +164,15 @@ std::int32_t channelInstall(std::uint8_t type, const char *name, std::uint8_t un
     added->outputRetryPeriod = retry_period_ms;
     added->online = 1;
 
-    IOchannel **link = &channels;
-    while (*link)
-        link = &(*link)->next;
-    *link = added;
+    listAppend(channels, added);
     *channel = added;
     return 0;
 }
 
 void channelRemove(IOchannel *pchan)
 {
-    IOchannel **link = &channels;
-    while (*link && *link != pchan)
-        link = &(*link)->next;
-    IOchannel *pdel = *link;
-    DBGassert(pdel == pchan);
-    *link = pchan->next;
+    bool is_installed = listRemove(channels, pchan);
+    DBGassert(is_installed);
     free_channel(pchan);
 }
 
@@ -269,7 +263,7 @@ std::int32_t channelInputNonBlocking(IOchannel *channel, const std::uint8_t **pb
     DBGprint(DBGIO, IO_TRACE_CALLS, "%s: %s\n", "channelInputNonBlocking", channel->name);
     std::int32_t result = channel->operations.input(channel, pbuffer);
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelInputNonBlocking %s: %s\n", channel->name,
-             channelEventName(result));
+             nodeEventString(result));
     note_delivery(channel, pbuffer, result);
     return result;
 }
@@ -284,7 +278,7 @@ std::int32_t channelInputBlocking(IOchannel *channel, const std::uint8_t **pbuff
              static_cast<int>(timeout));
     std::int32_t result = wait_for_input(channel, pbuffer, timeout, node);
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelInputBlocking: %s: %s\n", channel->name,
-             channelEventName(result));
+             nodeEventString(result));
     note_delivery(channel, pbuffer, result);
     return result;
 }
@@ -295,7 +289,7 @@ void channelInputConsume(IOchannel *channel, std::int32_t bytesConsumed)
     DBGassert((bytesConsumed >= 0) || (bytesConsumed == NODE_CONSUME_RESET) ||
               (bytesConsumed == NODE_CONSUME_EOJ));
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelInputConsume: %s: %s\n", channel->name,
-             channelEventName(bytesConsumed));
+             nodeEventString(bytesConsumed));
 
     // The echo writes from the kind's buffers, which it frees as they are consumed.
     bool is_seekable = channelIsSeekable(channel);
@@ -313,10 +307,10 @@ std::int32_t channelOutputNonBlocking(IOchannel *channel, const void *buffer, st
 {
     DBGassert(!channelValidate(channel));
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelOutputNonBlocking: %s: %s\n", channel->name,
-             channelEventName(count));
+             nodeEventString(count));
     std::int32_t taken = output_once(channel, buffer, count);
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelOutputNonBlocking: %s: consumed %s\n", channel->name,
-             channelEventName(taken));
+             nodeEventString(taken));
     return taken;
 }
 
@@ -324,13 +318,13 @@ std::int32_t channelOutputBlocking(IOchannel *channel, const void *buffer, std::
 {
     DBGassert(!channelValidate(channel));
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelOutputBlocking: %s: %s\n", channel->name,
-             channelEventName(count));
+             nodeEventString(count));
     std::int32_t taken;
     do
         taken = output_once(channel, buffer, count);
     while (count > 0 && taken == 0);
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelOutputBlocking: %s: consumed %s\n", channel->name,
-             channelEventName(taken));
+             nodeEventString(taken));
     return taken;
 }
 
@@ -340,7 +334,7 @@ std::int32_t channelQueryBytesConsumedNonBlocking(IOchannel *channel)
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelQueryBytesConsumedNonBlocking: %s\n", channel->name);
     std::int32_t taken = channel->operations.query(channel);
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelQueryBytesConsumedNonBlocking: %s consumed %s\n",
-             channel->name, channelEventName(taken));
+             channel->name, nodeEventString(taken));
     return taken;
 }
 
@@ -352,11 +346,6 @@ std::int32_t channelQueryBytesConsumedBlocking(IOchannel *channel)
     while ((taken = channel->operations.query(channel)) == 0)
         timerSleep(query_pause_ticks);
     DBGprint(DBGIO, IO_TRACE_CALLS, "channelQueryBytesConsumedBlocking: %s consumed %s\n",
-             channel->name, channelEventName(taken));
+             channel->name, nodeEventString(taken));
     return taken;
-}
-
-const char *channelEventName(std::int32_t result)
-{
-    return nodeEventString(result);
 }

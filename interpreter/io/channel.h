@@ -64,8 +64,8 @@ struct IOchannel {
     std::int32_t pageCounter;
 
     std::int32_t online;
-    std::int32_t bytesConsumed;
-    std::int32_t bytesProduced;
+    std::uint32_t bytesConsumed;  // both wrap around
+    std::uint32_t bytesProduced;
 
     // Of the channel's kind.
     ioHeaderOmnibus *omnibus;
@@ -123,9 +123,6 @@ std::int32_t channelOutputSubmit(IOchannel *channel, const void *buffer, std::in
 
 std::int32_t channelQueryBytesConsumedNonBlocking(IOchannel *channel);
 std::int32_t channelQueryBytesConsumedBlocking(IOchannel *channel);
-
-// "NODE_INPUT_EOJ", "12 bytes" or "unknown event -65", for logs.
-const char *channelEventName(std::int32_t result);
 
 // Installs the channels "fs", "null" and "IoFireStarter". 0 on success.
 std::int32_t installAllChannels();

@@ -5,6 +5,7 @@
 
 #include "interpreter/dbg/dbg.h"
 #include "interpreter/fsi/fsi.h"
+#include "interpreter/include/list.h"
 #include "interpreter/io/trace.h"
 #include "interpreter/pm/block_allocator.h"
 
@@ -283,10 +284,7 @@ std::int32_t channelEchoInput(channelEchoState *state, const std::uint8_t *buffe
     if (!piece)
         return -1;
     *piece = {nullptr, buffer, count, offset, state->next};
-    echo_piece **link = &state->pending;
-    while (*link)
-        link = &(*link)->next;
-    *link = piece;
+    listAppend(state->pending, piece);
     return 0;
 }
 

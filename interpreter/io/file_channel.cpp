@@ -99,7 +99,7 @@ std::int32_t fsDeinitialize(IOchannel *channel)
     return 0;
 }
 
-std::int32_t fsSetConfiguration(IOchannel *channel, const void *record)
+std::int32_t fs_set_configuration(IOchannel *channel, const void *record)
 {
     iofsState &state = state_of(channel);
     if (state.handle >= 0)
@@ -112,7 +112,7 @@ std::int32_t fsSetConfiguration(IOchannel *channel, const void *record)
     return state.omnibus ? 0 : -1;
 }
 
-void fsGetConfiguration(IOchannel *channel, void **ppConfig)
+void fs_get_configuration(IOchannel *channel, void **ppConfig)
 {
     DBGassert(ppConfig);
     *ppConfig = channel->configuration;
@@ -123,7 +123,7 @@ std::int32_t fill(void *context, std::uint8_t *buffer, std::int32_t size)
     return FSIread(static_cast<const iofsState *>(context)->handle, buffer, size);
 }
 
-std::int32_t fsInput(IOchannel *channel, const std::uint8_t **data)
+std::int32_t fs_input(IOchannel *channel, const std::uint8_t **data)
 {
     iofsState &state = state_of(channel);
     if (!config_of(channel).pathName[0])
@@ -136,7 +136,7 @@ std::int32_t fsInput(IOchannel *channel, const std::uint8_t **data)
     return count < 0 ? static_cast<std::int32_t>(NODE_INPUT_FAILURE) : count;
 }
 
-void fsConsume(IOchannel *channel, std::int32_t bytesConsumed)
+void fs_consume(IOchannel *channel, std::int32_t bytesConsumed)
 {
     iofsState &state = state_of(channel);
     if (state.handle < 0)
@@ -156,7 +156,7 @@ std::int32_t fsSeek(IOchannel *channel, std::int32_t offset)
     return FSIseek(state_of(channel).handle, offset, from_start) < 0 ? -1 : 0;
 }
 
-std::int32_t fsSize(IOchannel *channel)
+std::int32_t fs_size(IOchannel *channel)
 {
     if (!iofsOpen(channel))
         return -1;
@@ -173,15 +173,15 @@ std::int32_t fsSize(IOchannel *channel)
 const IOchannelOperations fileChannelOperations = {
     .initialize = iofsInitialize,
     .deinitialize = fsDeinitialize,
-    .setConfiguration = fsSetConfiguration,
-    .getConfiguration = fsGetConfiguration,
-    .input = fsInput,
-    .consume = fsConsume,
+    .setConfiguration = fs_set_configuration,
+    .getConfiguration = fs_get_configuration,
+    .input = fs_input,
+    .consume = fs_consume,
     .output = [](IOchannel *, const void *, std::int32_t) { return 0; },
     .query = [](IOchannel *) { return query_answer; },
     .outputSubmit = nullptr,
     .seek = fsSeek,
     .unseek = [](IOchannel *) { return 0; },
     .skip = fsSeek,
-    .size = fsSize,
+    .size = fs_size,
 };

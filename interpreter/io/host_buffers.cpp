@@ -219,7 +219,7 @@ std::int32_t io_theWork(IOchannel *channel, const std::uint8_t **data)
     std::int32_t result = next_bytes(channel->omnibus, data);
     if (result)
         DBGprint(DBGIO, IO_TRACE_LIFE, "%s: %s: %s\n", "io_theWork", channel->name,
-                 channelEventName(result));
+                 nodeEventString(result));
     return result;
 }
 

@@ -59,13 +59,13 @@ void usbConsume(IOchannel *channel, std::int32_t bytesConsumed)
     void *config = channel->configuration;
     DBGassert(omnibus);
     DBGassert(config);
-    DBGprint(DBGIO, IO_TRACE_CONSUME, "usbConsume: consume %s\n", channelEventName(bytesConsumed));
+    DBGprint(DBGIO, IO_TRACE_CONSUME, "usbConsume: consume %s\n", nodeEventString(bytesConsumed));
     if (bytesConsumed > 0) {
         ioConsume(omnibus, bytesConsumed);
     } else if (bytesConsumed == NODE_CONSUME_RESET) {
         ioReset(omnibus);
     } else if (bytesConsumed < 0) {
-        BIOSprintf("usbConsume: invalid bytesConsume %s\n", channelEventName(bytesConsumed));
+        BIOSprintf("usbConsume: invalid bytesConsume %s\n", nodeEventString(bytesConsumed));
         DBGstop();
     }
 }

@@ -17,7 +17,7 @@ std::int32_t nullDeinitialize(IOchannel *channel)
     return 0;
 }
 
-void nullConsume(IOchannel *, std::int32_t bytesConsumed)
+void null_consume(IOchannel *, std::int32_t bytesConsumed)
 {
     DBGassert(bytesConsumed == 0 || bytesConsumed == NODE_CONSUME_RESET);
 }
@@ -36,7 +36,7 @@ const IOchannelOperations nullChannelOperations = {
     .setConfiguration = [](IOchannel *, const void *) { return 0; },
     .getConfiguration = [](IOchannel *, void **configuration) { *configuration = nullptr; },
     .input = [](IOchannel *, const std::uint8_t **) { return 0; },
-    .consume = nullConsume,
+    .consume = null_consume,
     .output = nullOutputNonBlocking,
     .query = [](IOchannel *) { return 0; },
     .outputSubmit = nullptr,

@@ -1,6 +1,7 @@
 #include "interpreter/io/output_queue.h"
 
 #include "interpreter/dbg/dbg.h"
+#include "interpreter/include/list.h"
 #include "interpreter/io/trace.h"
 #include "interpreter/pm/block_allocator.h"
 #include "interpreter/time/timer.h"
@@ -54,10 +55,7 @@ std::int32_t channelOutputSubmit(IOchannel *channel, const void *buffer, std::in
     if (!output)
         return 1;
     *output = {channel, nullptr, buffer, count, count, completion, userData};
-    IOoutput **link = &channel->outputQueue;
-    while (*link)
-        link = &(*link)->next;
-    *link = output;
+    listAppend(channel->outputQueue, output);
 
     if (count > 0)
         channel->bytesProduced += count;

@@ -3,8 +3,6 @@
 #include <numeric>
 #include <utility>
 
-#include "interpreter/pm/block_allocator.h"
-
 void arrayRotateWords(std::uint32_t *array, int count, int shift)
 {
     if (count <= 0)
@@ -24,9 +22,4 @@ void arrayRotateWords(std::uint32_t *array, int count, int shift)
             std::swap(carry, array[i]);
         } while (i != start);
     }
-}
-
-const char *PMlastFailure()
-{
-    return bitfieldLastFailure();
 }

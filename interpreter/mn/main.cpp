@@ -13,13 +13,13 @@
 
 namespace {
 
-constexpr std::uint32_t traceSteps = 0x10;
+constexpr std::uint32_t trace_steps = 0x10;
 
 // Switches that must work before there is any memory, and the help of all modules.
-void readEarlySwitches(int argc, char *argv[])
+void read_early_switches(int argc, char *argv[])
 {
-    bool isHelp = hasSwitch(argc, argv, "-help");
-    if (isHelp)
+    bool is_help = optIsGiven(argc, argv, "-help");
+    if (is_help)
         mnUsage(argv[0]);
     if (DBGparseOptions(argc, argv))
         BIOSExit(1);
@@ -27,7 +27,7 @@ void readEarlySwitches(int argc, char *argv[])
     for (switchReader read : mainSwitchReaders)
         if (read(argc, argv))
             BIOSExit(1);
-    if (isHelp)
+    if (is_help)
         BIOSExit(0);
 }
 
@@ -47,12 +47,12 @@ void start(std::span<const mainModule> modules)
 void end(std::span<const mainModule> modules)
 {
     for (auto module = modules.rbegin(); module != modules.rend(); ++module)
-        if (module->end && module->end() && DBGenabled(DBGSYSTEM))
-            BIOSprintf("main: cannot end what %s began\n", module->name);
+        if (module->end)
+            module->end();
 }
 
 // Comes back when no more jobs are to be waited for.
-void runJobs()
+void run_jobs()
 {
     STnodeType *nodeType = nodeTypeCreate("main", nullptr, nullptr, nullptr, 0, 0, 0, 0);
     if (!nodeType)
@@ -60,7 +60,7 @@ void runJobs()
     STnode *node = nodeCreate(nodeType);
     if (!node)
         cannot("nodeCreate");
-    DBGprint(DBGSYSTEM, traceSteps, "starting up\n");
+    DBGprint(DBGSYSTEM, trace_steps, "starting up\n");
     if (nodeSendControl(node, STARTUP, nullptr))
         cannot("send startup control message");
 }
@@ -70,7 +70,7 @@ void runJobs()
 void Juxmain(int argc, char *argv[])
 {
     BIOSprintf("[Jux]-->Juxmain start...\n");
-    readEarlySwitches(argc, argv);
+    read_early_switches(argc, argv);
     if (DBGmemoryMask() & DBGMEM_STARTUP)
         DBGreportMemory();
 
@@ -83,9 +83,9 @@ void Juxmain(int argc, char *argv[])
     OMDefaulttoCurrent(OMGROUP_ALL);
     BIOSstartHostOptions();
 
-    runJobs();
+    run_jobs();
 
-    DBGprint(DBGSYSTEM, traceSteps, "shutting down\n");
+    DBGprint(DBGSYSTEM, trace_steps, "shutting down\n");
     end(mainServices);
     end(mainFloor);
     if (reportUnknownSwitches(argc, argv))

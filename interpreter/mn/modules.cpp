@@ -4,13 +4,13 @@
 
 #include "interpreter/appl/appl.h"
 #include "interpreter/bands/buffer_manager.h"
+#include "interpreter/bios/switches.h"
 #include "interpreter/cmpr/compressor.h"
 #include "interpreter/dbg/dbg.h"
 #include "interpreter/event/event.h"
 #include "interpreter/fs/fs.h"
 #include "interpreter/fsi/fsi.h"
 #include "interpreter/io/channel.h"
-#include "interpreter/mn/switches.h"
 #include "interpreter/od/od.h"
 #include "interpreter/om/option_manager.h"
 #include "interpreter/pjl/pjl.h"
@@ -23,9 +23,9 @@
 
 namespace {
 
-// Calls a module's function, whether it has a result or not.
+// Starts a module with a function that may have a result or none.
 template <auto function, auto... arguments>
-int call()
+int begin()
 {
     if constexpr (std::is_void_v<decltype(function(arguments...))>) {
         function(arguments...);
@@ -35,10 +35,17 @@ int call()
     }
 }
 
-constexpr mainModule floorModules[] = {
-    {"PMProlog", call<PMProlog>, call<PMEpilog>},
-    {"BuffMgrProlog", call<BuffMgrProlog>, call<BuffMgrEpilog>},
-    {"OMPrologue", call<OMPrologue, 1>, call<OMEpilogue>},
+// Ends a module. What a function has to say then changes nothing any more.
+template <auto function, auto... arguments>
+void end()
+{
+    function(arguments...);
+}
+
+constexpr mainModule floor_modules[] = {
+    {"PMProlog", begin<PMProlog>, end<PMEpilog>},
+    {"BuffMgrProlog", begin<BuffMgrProlog>, end<BuffMgrEpilog>},
+    {"OMPrologue", begin<OMPrologue, 1>, end<OMEpilogue>},
 };
 
 // The node that sends the engine's events.
@@ -70,33 +77,33 @@ int installAllPipelines()
     return 0;
 }
 
-constexpr mainModule serviceModules[] = {
-    {"FSIprologue", call<FSIprologue>, call<FSIepilogue>},
-    {"PJLProlog", call<PJLFSProlog>, call<PJLFSEpilog, 0>},
-    {"FSProlog", call<FSProlog>, call<FSEpilog>},
-    {"installAllDrivers", call<installAllDrivers>, call<uninstallAllDrivers>},
-    {"eventPrologue", call<eventHandlerPrologue>, call<eventHandlerEpilogue>},
-    {"QMinit", call<QMinit>, call<QMepilogue>},
-    {"cmprprolog", call<cmprprolog>, call<cmprepilog>},
-    {"installAllChannels", call<installAllChannels>, call<removeAllChannels>},
-    {"STPrologue", call<STPrologue>, call<STEpilogue>},
+constexpr mainModule service_modules[] = {
+    {"FSIprologue", begin<FSIprologue>, end<FSIepilogue>},
+    {"PJLProlog", begin<PJLFSProlog>, end<PJLFSEpilog, 0>},
+    {"FSProlog", begin<FSProlog>, end<FSEpilog>},
+    {"installAllDrivers", begin<installAllDrivers>, end<uninstallAllDrivers>},
+    {"eventPrologue", begin<eventHandlerPrologue>, end<eventHandlerEpilogue>},
+    {"QMinit", begin<QMinit>, end<QMepilogue>},
+    {"cmprprolog", begin<cmprprolog>, end<cmprepilog>},
+    {"installAllChannels", begin<installAllChannels>, end<removeAllChannels>},
+    {"STPrologue", begin<STPrologue>, end<STEpilogue>},
     {"mnEventInit", mnEventInit, nullptr},
     {"installAllPipelines", installAllPipelines, nullptr},
 };
 
-int helpSimulatedDevices(int argc, char *argv[])
+int help_simulated_devices(int argc, char *argv[])
 {
-    if (hasSwitch(argc, argv, "-help"))
+    if (optIsGiven(argc, argv, "-help"))
         simulatedDevicesList();
     return 0;
 }
 
-constexpr switchReader switchReaders[] = {
-    helpOM2, startupOutputDrivers1, helpSimulatedDevices, DBGtimingOption, DBGmemoryOption,
+constexpr switchReader switch_readers[] = {
+    helpOM2, startupOutputDrivers1, help_simulated_devices, DBGtimingOption, DBGmemoryOption,
 };
 
 }  // namespace
 
-const std::span<const mainModule> mainFloor = floorModules;
-const std::span<const mainModule> mainServices = serviceModules;
-const std::span<const switchReader> mainSwitchReaders = switchReaders;
+const std::span<const mainModule> mainFloor = floor_modules;
+const std::span<const mainModule> mainServices = service_modules;
+const std::span<const switchReader> mainSwitchReaders = switch_readers;

@@ -4,11 +4,10 @@
 
 #include <span>
 
-// Functions answer 0, or another value when they failed. `name` says what could not be done.
 struct mainModule {
-    const char *name;
-    int (*start)();
-    int (*end)();  // may be null
+    const char *name;  // for the report that it couldn't start
+    int (*start)();    // 0 on success
+    void (*end)();     // may be null
 };
 
 // In the order of their start; they end the other way round. The command line is read when the

@@ -11,14 +11,14 @@
 
 namespace {
 
-constexpr std::uint32_t traceSteps = 0x10;
-constexpr std::uint32_t traceSettings = 0x40;
+constexpr std::uint32_t trace_steps = 0x10;
+constexpr std::uint32_t trace_settings = 0x40;
 
-constexpr int onlyResolution = 600;  // dots per inch
+constexpr int only_resolution = 600;  // dots per inch
 
-double monsterFactor = 1;
+double monster_factor = 1;
 
-int readMonster(int argc, char *argv[])
+int read_monster(int argc, char *argv[])
 {
     const char *text;
     if (!optFindPrefix(argc, argv, &text, "-Monst"))
@@ -30,13 +30,13 @@ int readMonster(int argc, char *argv[])
                    factor);
         return 1;
     }
-    monsterFactor = factor;
-    DBGprint(DBGSYSTEM, traceSettings, "startupMain2: monster threshold factor %g\n", factor);
+    monster_factor = factor;
+    DBGprint(DBGSYSTEM, trace_settings, "startupMain2: monster threshold factor %g\n", factor);
     optRemovePrefix(argc, argv, "-Monst");
     return 0;
 }
 
-bool setModel(const char *name)
+bool set_model(const char *name)
 {
     const renderModel *model = renderModelFindByName(name);
     if (!model) {
@@ -52,72 +52,64 @@ bool setModel(const char *name)
 }
 
 // "600" or "600:600".
-bool checkResolution(const char *text)
+bool check_resolution(const char *text)
 {
     int x = std::atoi(text);
     const char *colon = std::strchr(text, ':');
     if (!colon) {
-        if (x != onlyResolution)
+        if (x != only_resolution)
             BIOSprintf("Illegal resolution %d DPI rejected\n", x);
         else
-            DBGprint(DBGSYSTEM, traceSettings, "startupPrint2: X resolution %d\n", x);
-        return x == onlyResolution;
+            DBGprint(DBGSYSTEM, trace_settings, "startupPrint2: X resolution %d\n", x);
+        return x == only_resolution;
     }
     int y = std::atoi(colon + 1);
-    if (x != onlyResolution || y != onlyResolution) {
+    if (x != only_resolution || y != only_resolution) {
         BIOSprintf("Illegal resolution %dx%d DPI in the (only) resolution build (%dx%d)\n", x, y,
-                   onlyResolution, onlyResolution);
+                   only_resolution, only_resolution);
         return false;
     }
-    DBGprint(DBGSYSTEM, traceSettings, "startupPrint2: %dx%d resolution\n", x, y);
+    DBGprint(DBGSYSTEM, trace_settings, "startupPrint2: %dx%d resolution\n", x, y);
     return true;
 }
 
 // -C (render model) and -R (resolution).
 int startupPrint2(int argc, char *argv[])
 {
-    bool isModelGiven = false;
-    bool isGood = true;
+    bool is_model_given = false;
+    bool is_good = true;
     for (int i = 1; i < argc; ++i) {
         const char *letter = argv[i] + (argv[i][0] == '-');
         if (*letter == 'C') {
-            isModelGiven = true;
-            isGood &= setModel(letter + 1);
+            is_model_given = true;
+            is_good &= set_model(letter + 1);
         } else if (*letter == 'R') {
-            isGood &= checkResolution(letter + 1);
+            is_good &= check_resolution(letter + 1);
         } else {
             continue;
         }
         argv[i][0] = 0;
     }
-    if (!isModelGiven && DBGenabled(DBG)) {
+    if (!is_model_given && DBGenabled(DBG)) {
         int model = OMGetCurrentEnum(PCLRENDERMODEL, OMSYSTEM);
         BIOSprintf("Using default output model(s):\n");
         BIOSprintf("  PCL:  %s\n", renderModelLookup(model)->description);
     }
-    return isGood ? 0 : -1;
+    return is_good ? 0 : -1;
 }
 
 }  // namespace
-
-bool hasSwitch(int argc, char *argv[], const char *text)
-{
-    for (int i = 1; i < argc; ++i)
-        if (!std::strcmp(argv[i], text))
-            return true;
-    return false;
-}
 
 int readSettings(int argc, char *argv[])
 {
     if (optFindExact(argc, argv, "-J")) {
         OMSetDefaultBool(OMFOREVER, OMSYSTEM, 1);
-        DBGprint(DBGSYSTEM, traceSettings, "startupMain2: forever\n");
+        DBGprint(DBGSYSTEM, trace_settings, "startupMain2: forever\n");
     }
-    if (int error = readMonster(argc, argv))
+    if (int error = read_monster(argc, argv))
         return error;
     if (optFindExact(argc, argv, "-panel"))  // there is none: no effect
-        DBGprint(DBGSYSTEM, traceSettings, "startupMain2: panel\n");
+        DBGprint(DBGSYSTEM, trace_settings, "startupMain2: panel\n");
     if (int error = startupOM2(argc, argv))
         return error;
     if (int error = startupOutputDrivers2(argc, argv))
@@ -127,15 +119,15 @@ int readSettings(int argc, char *argv[])
 
 int readLanguageSwitches(int argc, char *argv[])
 {
-    DBGprint(DBGSYSTEM, traceSteps, "startupPCL3\n");
+    DBGprint(DBGSYSTEM, trace_steps, "startupPCL3\n");
     if (optFindExact(argc, argv, "-epc")) {
         OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString("PCL5"));
-        DBGprint(DBGSYSTEM, traceSteps, "startupPCL3: set OMPIPELINE = PCL5\n");
+        DBGprint(DBGSYSTEM, trace_steps, "startupPCL3: set OMPIPELINE = PCL5\n");
     }
     optRemovePrefix(argc, argv, "-d");  // has no effect any more
     if (optFindExact(argc, argv, "-w")) {
         DBGsetWarnings(DBGPDI1, 0);
-        DBGprint(DBGSYSTEM, traceSteps, "startupPCL3: set PDI1_warnings FALSE\n");
+        DBGprint(DBGSYSTEM, trace_steps, "startupPCL3: set PDI1_warnings FALSE\n");
     }
     return 0;
 }
@@ -156,5 +148,5 @@ int reportUnknownSwitches(int argc, char *argv[])
 
 double monsterThresholdFactor()
 {
-    return monsterFactor;
+    return monster_factor;
 }

@@ -1,8 +1,6 @@
 // switches.h: the switches that the interpreter's start reads itself.
 #pragma once
 
-bool hasSwitch(int argc, char *argv[], const char *text);  // leaves it there
-
 // Sets option defaults and chooses drivers and render models. Not 0 when a switch is wrong.
 int readSettings(int argc, char *argv[]);
 

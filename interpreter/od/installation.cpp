@@ -1,8 +1,8 @@
 // Which output drivers there are, and which one prints.
 #include <cctype>
-#include <cstring>
 #include <iterator>
 
+#include "interpreter/bios/switches.h"
 #include "interpreter/dbg/dbg.h"
 #include "interpreter/od/od.h"
 #include "interpreter/od/render_model.h"
@@ -45,12 +45,8 @@ void print_usage()
 int startupOutputDrivers1(int argc, char *argv[])
 {
     environment.selected = OD_PAGE_OUTPUT_QUEUE;
-    for (int i = 1; i < argc; ++i) {
-        if (std::strcmp(argv[i], "-help") == 0) {
-            print_usage();
-            break;
-        }
-    }
+    if (optIsGiven(argc, argv, "-help"))
+        print_usage();
     return 0;
 }
 

@@ -9,12 +9,12 @@ namespace {
 
 // The bytes that hold a field of up to 32 bits, as one number, and where the field lies in it.
 struct window {
-    int firstByte, bytes;
+    int first_byte, bytes;
     int shift;  // bits after the field
     std::uint64_t mask;
 
     window(int bitOffset, int width)
-        : firstByte(bitOffset / 8), bytes((bitOffset + width - 1) / 8 - firstByte + 1),
+        : first_byte(bitOffset / 8), bytes((bitOffset + width - 1) / 8 - first_byte + 1),
           shift(7 - (bitOffset + width - 1) % 8), mask(((std::uint64_t{1} << width) - 1) << shift)
     {
     }
@@ -22,7 +22,7 @@ struct window {
     std::uint64_t read() const
     {
         std::uint8_t buffer[5] = {};
-        NVReadBytes(firstByte, buffer, bytes);
+        NVReadBytes(first_byte, buffer, bytes);
         std::uint64_t number = 0;
         for (int i = 0; i < bytes; ++i)
             number = number << 8 | buffer[i];
@@ -34,7 +34,7 @@ struct window {
         std::uint8_t buffer[5];
         for (int i = bytes; i-- > 0; number >>= 8)
             buffer[i] = static_cast<std::uint8_t>(number);
-        NVWriteBytes(firstByte, buffer, bytes);
+        NVWriteBytes(first_byte, buffer, bytes);
     }
 };
 

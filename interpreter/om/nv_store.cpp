@@ -7,23 +7,25 @@
 
 namespace {
 
+constexpr std::uint32_t trace_settings = 0x40;
+
 constexpr int capacity = 8192;
 
 struct {
     std::array<unsigned char, capacity> bytes;
-    int openSize;  // 0: not open
+    int open_size;  // 0: not open
 } store;
 
 }  // namespace
 
 int NVPrologue(int size)
 {
-    DBGprint(DBGSYSTEM, 0x40, "NVPrologue: initializing %d bytes of NVRAM\n", size);
+    DBGprint(DBGSYSTEM, trace_settings, "NVPrologue: initializing %d bytes of NVRAM\n", size);
     if (size <= 0 || size > capacity)
         return 0;
     store.bytes.fill(0);
-    store.openSize = size;
-    DBGprint(DBGSYSTEM, 0x40, "NVPrologue: complete\n");
+    store.open_size = size;
+    DBGprint(DBGSYSTEM, trace_settings, "NVPrologue: complete\n");
     return 1;
 }
 
@@ -35,7 +37,7 @@ void NVEpilogue()
 
 void NVReadBytes(int offset, void *buffer, int count)
 {
-    if (offset < 0 || count < 0 || offset > store.openSize - count) {
+    if (offset < 0 || count < 0 || offset > store.open_size - count) {
         if (DBGenabled(DBG))
             BIOSprintf("NVReadBytes: Illegal offset (%d)\n", offset);
         return;
@@ -45,7 +47,7 @@ void NVReadBytes(int offset, void *buffer, int count)
 
 void NVWriteBytes(int offset, const void *data, int count)
 {
-    if (!store.openSize || offset < 0 || count < 0 || offset > capacity - count) {
+    if (!store.open_size || offset < 0 || count < 0 || offset > capacity - count) {
         if (DBGenabled(DBG))
             BIOSprintf("NVWriteBytes: Illegal offset %d\n", offset);
         DBGstop();

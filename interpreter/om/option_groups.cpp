@@ -11,19 +11,19 @@
 
 namespace {
 
-constexpr int storeBytes = 8192 / 8;
+constexpr int store_bytes = 8192 / 8;
 constexpr char signature[] = "Quelp Jux 53469    12";
-constexpr int signatureBytes = sizeof signature - 1;
+constexpr int signature_bytes = sizeof signature - 1;
 
-constexpr OMkey languageGroup[] = {{OMLANGUAGE, OMSYSTEM}};
+constexpr OMkey language_group[] = {{OMLANGUAGE, OMSYSTEM}};
 
-enum traceLevel : std::uint32_t { groups = 1, factoryToDefault = 8, walks = 0x20 };
+enum trace_level : std::uint32_t { groups = 1, factory_to_default = 8, walks = 0x20 };
 
-void forGroup(int group, int (*function)(int option, int entity))
+void for_group(int group, int (*function)(int option, int entity))
 {
     switch (group) {
     case OMGROUP_LANGUAGE:
-        for (const OMkey &key : languageGroup)
+        for (const OMkey &key : language_group)
             function(key.option, key.entity);
         break;
     case OMGROUP_PJL:
@@ -40,18 +40,18 @@ void forGroup(int group, int (*function)(int option, int entity))
     }
 }
 
-void checkSignature()
+void check_signature()
 {
-    char stored[signatureBytes];
-    OMnvReadBits(stored, 0, signatureBytes * 8);
-    if (!std::memcmp(stored, signature, signatureBytes))
+    char stored[signature_bytes];
+    OMnvReadBits(stored, 0, signature_bytes * 8);
+    if (!std::memcmp(stored, signature, signature_bytes))
         return;
     OMFactoryToDefault(OMGROUP_ALL);
-    int err = OMnvWriteBits(signature, 0, signatureBytes * 8);
+    int err = OMnvWriteBits(signature, 0, signature_bytes * 8);
     DBGassert(err == 0);
 }
 
-bool holdsAValue(const OMoption &record)
+bool holds_a_value(const OMoption &record)
 {
     if (record.kind == OMSTORED_STRING)
         return true;
@@ -65,10 +65,10 @@ bool holdsAValue(const OMoption &record)
 
 // Volatile defaults start from the factory values, and so does a stored one that went bad: reading
 // it would stop the interpreter.
-int checkDefault(int option, int entity)
+int check_default(int option, int entity)
 {
     const OMoption &record = *OMpointing_record(entity, option);
-    if (!record.isStored() || !holdsAValue(record))
+    if (!record.isStored() || !holds_a_value(record))
         OMf2d(option, entity);
     return 0;
 }
@@ -107,7 +107,7 @@ int OMd2c(int option, int entity)
 
 int OMf2d(int option, int entity)
 {
-    DBGprint(DBGOPTIONS, factoryToDefault, "OMf2d(opt %d, ent %d)\n", option, entity);
+    DBGprint(DBGOPTIONS, factory_to_default, "OMf2d(opt %d, ent %d)\n", option, entity);
     switch (OMGetOptionClass(option, entity)) {
     case OMCLASS_ENUM:
         OMSetDefaultEnum(option, entity, OMGetFactoryEnum(option, entity));
@@ -127,26 +127,26 @@ int OMf2d(int option, int entity)
 void OMFactoryToDefault(int group)
 {
     DBGprint(DBGOPTIONS, groups, "OMFactoryToDefault(group %d)\n", group);
-    forGroup(group, OMf2d);
+    for_group(group, OMf2d);
 }
 
 void OMDefaulttoCurrent(int group)
 {
     DBGprint(DBGOPTIONS, groups, "OMDefaulttoCurrent(group %d)\n", group);
-    forGroup(group, OMd2c);
+    for_group(group, OMd2c);
 }
 
 int OMPrologue([[maybe_unused]] int mode)
 {
     OMmanager = {};
     DBGprint(DBGOPTIONS, groups, "OMPrologue\n");
-    if (!NVPrologue(storeBytes)) {
+    if (!NVPrologue(store_bytes)) {
         if (DBGenabled(DBGOPTIONS))
-            BIOSprintf("OMPrologue: cannot NVPrologue(%d)\n", storeBytes);
+            BIOSprintf("OMPrologue: cannot NVPrologue(%d)\n", store_bytes);
         return -1;
     }
-    checkSignature();
-    OMDoForAll(checkDefault);
+    check_signature();
+    OMDoForAll(check_default);
     OMDefaulttoCurrent(OMGROUP_ALL);
     DBGprint(DBGOPTIONS, groups, "OMPrologue done\n");
     OMmanager.traceReady = true;
@@ -162,7 +162,7 @@ int OMEpilogue()
 
 void OMnvInvalidate()
 {
-    constexpr char nothing[signatureBytes] = {};
-    int err = OMnvWriteBits(nothing, 0, signatureBytes * 8);
+    constexpr char nothing[signature_bytes] = {};
+    int err = OMnvWriteBits(nothing, 0, signature_bytes * 8);
     DBGassert(err == 0);
 }

@@ -13,7 +13,7 @@ OMstate OMmanager;
 
 namespace {
 
-enum traceLevel : std::uint32_t { getters = 2, setters = 4, currentEnums = 8, records = 0x10 };
+enum trace_level : std::uint32_t { getters = 2, setters = 4, current_enums = 8, records = 0x10 };
 
 // Whether to trace the value of an option. The password is never shown.
 bool traces(int option, std::uint32_t level)
@@ -21,101 +21,101 @@ bool traces(int option, std::uint32_t level)
     return OMmanager.traceReady && option != OMPASSWORD && (DBGmask(DBGOPTIONS) & level);
 }
 
-const OMoption &recordOf(int option, int entity)
+const OMoption &record_of(int option, int entity)
 {
     const OMoption *p = OMpointing_record(entity, option);
     DBGassert(p);
     return *p;
 }
 
-bool isInteger(const OMoption &record)
+bool is_integer(const OMoption &record)
 {
     return record.kind == OMSTORED_INT || record.kind == OMVOLATILE_INT;
 }
 
-bool isEnum(const OMoption &record)
+bool is_enum(const OMoption &record)
 {
     return record.kind == OMSTORED_ENUM || record.kind == OMVOLATILE_ENUM;
 }
 
-bool isString(const OMoption &record)
+bool is_string(const OMoption &record)
 {
     return record.kind == OMSTORED_STRING || record.kind == OMVOLATILE_STRING;
 }
 
-const OMoption &integerOf(int option, int entity)
+const OMoption &integer_of(int option, int entity)
 {
-    const OMoption &record = recordOf(option, entity);
-    if (!isInteger(record))
+    const OMoption &record = record_of(option, entity);
+    if (!is_integer(record))
         DBGstop();
     return record;
 }
 
-const OMoption &enumOf(int option, int entity)
+const OMoption &enum_of(int option, int entity)
 {
-    const OMoption &record = recordOf(option, entity);
-    if (!isEnum(record))
+    const OMoption &record = record_of(option, entity);
+    if (!is_enum(record))
         DBGstop();
     return record;
 }
 
-const OMoption &stringOf(int option, int entity)
+const OMoption &string_of(int option, int entity)
 {
-    const OMoption &record = recordOf(option, entity);
-    if (!isString(record))
+    const OMoption &record = record_of(option, entity);
+    if (!is_string(record))
         DBGstop();
     return record;
 }
 
 // Ports are set from outside a job, so their new defaults hold at once.
-bool isImmediate(int entity)
+bool is_immediate(int entity)
 {
     return entity == OMLOCALTALK || entity == OMETHERTALK || entity == OMPARALLEL ||
            entity == OMSERIALB || entity == OMSERIAL;
 }
 
 // The row of a value, which must be one that the option can take.
-const OMintRow &rowOf(const OMoption &record, int value, const char *volatileComplaint,
-                      const char *storedComplaint)
+const OMintRow &row_of(const OMoption &record, int value, const char *volatile_complaint,
+                       const char *stored_complaint)
 {
     int i = OMrowOfValue(record, value), n = static_cast<int>(record.ranges.size());
     if (i == n && DBGenabled(DBG))
-        BIOSprintf("%s\n", record.isStored() ? storedComplaint : volatileComplaint);
+        BIOSprintf("%s\n", record.isStored() ? stored_complaint : volatile_complaint);
     DBGassert(i != n);
     const OMintRow &q = record.ranges[i];
     DBGassert(OMisOnStep(value, q.r_low, q.r_by));
     return q;
 }
 
-const OMenumRow &rowOf(const OMoption &record, int value)
+const OMenumRow &row_of(const OMoption &record, int value)
 {
     auto row = std::ranges::find(record.values, value, &OMenumRow::value);
     DBGassert(row != record.values.end());
     return *row;
 }
 
-int valueOfIndex(const OMoption &record, int index)
+int value_of_index(const OMoption &record, int index)
 {
     auto row = std::ranges::find(record.values, index, &OMenumRow::index);
     DBGassert(row != record.values.end());
     return row->value;
 }
 
-int lengthOf(const char *string)
+int length_of(const char *string)
 {
     return static_cast<unsigned char>(string[0]);
 }
 
-void copyString(char *to, const char *from)
+void copy_string(char *to, const char *from)
 {
-    std::memcpy(to, from, lengthOf(from) + 1);
+    std::memcpy(to, from, length_of(from) + 1);
 }
 
-void traceString(const char *call, int option, int entity, const char *string)
+void trace_string(const char *call, int option, int entity, const char *string)
 {
     if (traces(option, setters))
         BIOSprintf("%s(%s, %s, %.*s)\n", call, OMOptionName(option), OMEntityName(entity),
-                   lengthOf(string), string + 1);
+                   length_of(string), string + 1);
 }
 
 }  // namespace
@@ -129,7 +129,7 @@ OMcountedString::OMcountedString(std::string_view text)
 
 std::string_view OMcountedString::text() const
 {
-    return {bytes.data() + 1, static_cast<std::size_t>(lengthOf(bytes.data()))};
+    return {bytes.data() + 1, static_cast<std::size_t>(length_of(bytes.data()))};
 }
 
 // Records.
@@ -152,14 +152,14 @@ const OMoption *OMpointing_record(int entity, int option)
 
 int OMGetOptionClass(int option, int entity)
 {
-    const OMoption &record = recordOf(option, entity);
-    if (isEnum(record))
+    const OMoption &record = record_of(option, entity);
+    if (is_enum(record))
         return OMCLASS_ENUM;
-    if (isString(record))
+    if (is_string(record))
         return OMCLASS_STRING;
-    bool isBoolean =
+    bool is_boolean =
         record.kind == OMSTORED_INT && record.bitWidth == 1 && record.ranges[0].r_low == 1;
-    return isBoolean ? OMCLASS_BOOLEAN : OMCLASS_INTEGER;
+    return is_boolean ? OMCLASS_BOOLEAN : OMCLASS_INTEGER;
 }
 
 int OMrowOfValue(const OMoption &record, int value)
@@ -187,7 +187,7 @@ bool OMisOnStep(int value, int low, int step)
 
 int OMCheckInt(int option, int entity, int value)
 {
-    const OMoption &record = integerOf(option, entity);
+    const OMoption &record = integer_of(option, entity);
     std::size_t row = OMrowOfValue(record, value);
     bool fits = row < record.ranges.size() &&
                 OMisOnStep(value, record.ranges[row].r_low, record.ranges[row].r_by);
@@ -196,7 +196,7 @@ int OMCheckInt(int option, int entity, int value)
 
 int OMGetCurrentInt(int option, int entity)
 {
-    int value = *integerOf(option, entity).current.number;
+    int value = *integer_of(option, entity).current.number;
     if (traces(option, getters))
         BIOSprintf("%d = OMGetCurrentInt(%s,%s)\n", value, OMOptionName(option),
                    OMEntityName(entity));
@@ -208,14 +208,14 @@ void OMSetCurrentInt(int option, int entity, int value)
     if (traces(option, setters))
         BIOSprintf("OMSetCurrentInt(%s, %s, %d)\n", OMOptionName(option), OMEntityName(entity),
                    value);
-    const OMoption &record = integerOf(option, entity);
-    rowOf(record, value, "Volatile memory value out of range", "NVRAM value out of range");
+    const OMoption &record = integer_of(option, entity);
+    row_of(record, value, "Volatile memory value out of range", "NVRAM value out of range");
     *record.current.number = value;
 }
 
 int OMGetDefaultInt(int option, int entity)
 {
-    const OMoption &record = integerOf(option, entity);
+    const OMoption &record = integer_of(option, entity);
     int value;
     if (record.isStored()) {
         int val = static_cast<int>(OMnvGetField(record.bitOffset, record.bitWidth));
@@ -240,9 +240,9 @@ void OMSetDefaultInt(int option, int entity, int value)
     if (traces(option, setters))
         BIOSprintf("OMSetDefaultInt(%s, %s, %d)\n", OMOptionName(option), OMEntityName(entity),
                    value);
-    const OMoption &record = integerOf(option, entity);
+    const OMoption &record = integer_of(option, entity);
     const OMintRow &row =
-        rowOf(record, value, "Volatile memory value not in range", "NVRAM value not in range");
+        row_of(record, value, "Volatile memory value not in range", "NVRAM value not in range");
     if (record.isStored()) {
         int index = value == row.r_low ? row.r_ilow
                                        : row.r_ilow + (value - row.r_low) / row.r_by * row.r_iby;
@@ -250,13 +250,13 @@ void OMSetDefaultInt(int option, int entity, int value)
     } else {
         *record.defaultPlace.number = value;
     }
-    if (isImmediate(entity))
+    if (is_immediate(entity))
         *record.current.number = value;
 }
 
 int OMGetFactoryInt(int option, int entity)
 {
-    return integerOf(option, entity).factory;
+    return integer_of(option, entity).factory;
 }
 
 int OMGetCurrentBool(int option, int entity)
@@ -304,7 +304,7 @@ int OMIncrement(int option, int entity)
 
 int OMGetCurrentEnum(int option, int entity)
 {
-    int value = *enumOf(option, entity).current.number;
+    int value = *enum_of(option, entity).current.number;
     if (traces(option, getters))
         BIOSprintf("%s = OMGetCurrentEnum(%s, %s)\n", OMNameOfValue(option, entity, value),
                    OMOptionName(option), OMEntityName(entity));
@@ -313,9 +313,9 @@ int OMGetCurrentEnum(int option, int entity)
 
 void OMSetCurrentEnum(int option, int entity, int value)
 {
-    const OMoption &record = enumOf(option, entity);
-    rowOf(record, value);
-    if (traces(option, currentEnums))
+    const OMoption &record = enum_of(option, entity);
+    row_of(record, value);
+    if (traces(option, current_enums))
         BIOSprintf("OMSetCurrentEnum(%s, %s, %s)\n", OMOptionName(option), OMEntityName(entity),
                    OMNameOfValue(option, entity, value));
     *record.current.number = value;
@@ -323,9 +323,9 @@ void OMSetCurrentEnum(int option, int entity, int value)
 
 int OMGetDefaultEnum(int option, int entity)
 {
-    const OMoption &record = enumOf(option, entity);
+    const OMoption &record = enum_of(option, entity);
     int value = record.isStored()
-                    ? valueOfIndex(
+                    ? value_of_index(
                           record, static_cast<int>(OMnvGetField(record.bitOffset, record.bitWidth)))
                     : *record.defaultPlace.number;
     if (traces(option, getters))
@@ -336,8 +336,8 @@ int OMGetDefaultEnum(int option, int entity)
 
 void OMSetDefaultEnum(int option, int entity, int value)
 {
-    const OMoption &record = enumOf(option, entity);
-    const OMenumRow &row = rowOf(record, value);
+    const OMoption &record = enum_of(option, entity);
+    const OMenumRow &row = row_of(record, value);
     if (traces(option, setters))
         BIOSprintf("OMSetDefaultEnum(%s, %s, %s)\n", OMOptionName(option), OMEntityName(entity),
                    OMNameOfValue(option, entity, value));
@@ -345,19 +345,19 @@ void OMSetDefaultEnum(int option, int entity, int value)
         OMnvSetField(row.index, record.bitOffset, record.bitWidth);
     else
         *record.defaultPlace.number = value;
-    if (isImmediate(entity))
+    if (is_immediate(entity))
         *record.current.number = value;
 }
 
 int OMGetFactoryEnum(int option, int entity)
 {
-    const OMoption &record = enumOf(option, entity);
-    return valueOfIndex(record, record.factory);
+    const OMoption &record = enum_of(option, entity);
+    return value_of_index(record, record.factory);
 }
 
 const char *OMEnumName(int option, int entity, int value)
 {
-    const char *name = OMnameIn(rowOf(enumOf(option, entity), value).names, OMGetLanguage());
+    const char *name = OMnameIn(row_of(enum_of(option, entity), value).names, OMGetLanguage());
     DBGassert(name);
     return name;
 }
@@ -366,83 +366,83 @@ const char *OMEnumName(int option, int entity, int value)
 
 void OMGetCurrentString(int option, int entity, char *buffer, int len)
 {
-    const char *string = stringOf(option, entity).current.string;
-    DBGassert(len >= lengthOf(string));
-    copyString(buffer, string);
+    const char *string = string_of(option, entity).current.string;
+    DBGassert(len >= length_of(string));
+    copy_string(buffer, string);
     if (traces(option, getters))
-        BIOSprintf("%.*s = OMGetCurrentString(%s, %s)\n", lengthOf(buffer), buffer + 1,
+        BIOSprintf("%.*s = OMGetCurrentString(%s, %s)\n", length_of(buffer), buffer + 1,
                    OMOptionName(option), OMEntityName(entity));
 }
 
 void OMSetCurrentString(int option, int entity, char *string)
 {
-    traceString("OMSetCurrentString", option, entity, string);
-    const OMoption &record = stringOf(option, entity);
-    if (lengthOf(string) > record.size - 1) {
+    trace_string("OMSetCurrentString", option, entity, string);
+    const OMoption &record = string_of(option, entity);
+    if (length_of(string) > record.size - 1) {
         string[0] = static_cast<char>(record.size - 1);
         if (DBGenabled(DBGOPTIONS))
             BIOSprintf("OMSetCurrentString: String truncated to the storage limit\n");
     }
-    copyString(record.current.string, string);
+    copy_string(record.current.string, string);
 }
 
 void OMGetDefaultString(int option, int entity, char *buffer, int len)
 {
-    const OMoption &record = stringOf(option, entity);
+    const OMoption &record = string_of(option, entity);
     DBGassert(len >= record.size - 1);
     if (record.isStored()) {
         OMcountedString stored;
         int err = OMnvReadBits(stored, record.bitOffset, record.bitWidth);
         DBGassert(err == 0);
         // Nobody vouches for the stored length.
-        copyString(buffer, OMcountedString(stored.text().substr(0, record.size - 1)));
+        copy_string(buffer, OMcountedString(stored.text().substr(0, record.size - 1)));
     } else {
-        copyString(buffer, record.defaultPlace.string);
+        copy_string(buffer, record.defaultPlace.string);
     }
     if (traces(option, getters))
-        BIOSprintf("%.*s = OMGetDefaultString(%s,%s)\n", lengthOf(buffer), buffer + 1,
+        BIOSprintf("%.*s = OMGetDefaultString(%s,%s)\n", length_of(buffer), buffer + 1,
                    OMOptionName(option), OMEntityName(entity));
 }
 
 void OMSetDefaultString(int option, int entity, const char *string)
 {
-    traceString("OMSetDefaultString", option, entity, string);
-    const OMoption &record = stringOf(option, entity);
-    DBGassert(lengthOf(string) <= record.size - 1);
+    trace_string("OMSetDefaultString", option, entity, string);
+    const OMoption &record = string_of(option, entity);
+    DBGassert(length_of(string) <= record.size - 1);
     if (record.isStored()) {
-        int err = OMnvWriteBits(string, record.bitOffset, (lengthOf(string) + 1) * 8);
+        int err = OMnvWriteBits(string, record.bitOffset, (length_of(string) + 1) * 8);
         DBGassert(!err);
     } else {
-        copyString(record.defaultPlace.string, string);
+        copy_string(record.defaultPlace.string, string);
     }
-    if (isImmediate(entity))
-        copyString(record.current.string, string);
+    if (is_immediate(entity))
+        copy_string(record.current.string, string);
 }
 
 void OMGetFactoryString(int option, int entity, char *buffer, int len)
 {
-    const OMoption &record = stringOf(option, entity);
+    const OMoption &record = string_of(option, entity);
     DBGassert(len >= record.size - 1);
-    copyString(buffer, OMcountedString(record.factoryText));
+    copy_string(buffer, OMcountedString(record.factoryText));
 }
 
 // Walking the values upward, which is backward through the rows.
 
 int OMGetMinValue(int option, int entity, int *value)
 {
-    const OMoption &record = recordOf(option, entity);
-    if (isString(record))
+    const OMoption &record = record_of(option, entity);
+    if (is_string(record))
         return -1;
-    *value = isEnum(record) ? record.values.back().value : record.ranges.back().r_low;
+    *value = is_enum(record) ? record.values.back().value : record.ranges.back().r_low;
     return 1;
 }
 
 int OMGetNextValue(int option, int entity, int *value)
 {
-    const OMoption &record = recordOf(option, entity);
-    if (isString(record))
+    const OMoption &record = record_of(option, entity);
+    if (is_string(record))
         return -1;
-    if (isEnum(record)) {
+    if (is_enum(record)) {
         auto row = std::ranges::find(record.values, *value, &OMenumRow::value);
         if (row == record.values.end() || row == record.values.begin())
             return 0;

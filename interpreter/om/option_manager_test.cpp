@@ -46,9 +46,9 @@ TEST_F(Options, keep_each_of_their_values)
             int value, checked = 0;
             for (int more = OMGetMinValue(option.id, entity, &value); more == 1 && checked < 2000;
                  more = OMGetNextValue(option.id, entity, &value), ++checked) {
-                bool isEnum = OMGetOptionClass(option.id, entity) == OMCLASS_ENUM;
-                (isEnum ? OMSetDefaultEnum : OMSetDefaultInt)(option.id, entity, value);
-                EXPECT_EQ((isEnum ? OMGetDefaultEnum : OMGetDefaultInt)(option.id, entity), value)
+                bool is_enum = OMGetOptionClass(option.id, entity) == OMCLASS_ENUM;
+                (is_enum ? OMSetDefaultEnum : OMSetDefaultInt)(option.id, entity, value);
+                EXPECT_EQ((is_enum ? OMGetDefaultEnum : OMGetDefaultInt)(option.id, entity), value)
                     << OMOptionName(option.id);
                 char text[64];
                 int length;
@@ -92,9 +92,9 @@ TEST_F(Options, hold_strings_up_to_their_size)
     OMGetDefaultString(OMPrinterName, OMSYSTEM, back, 32);
     EXPECT_EQ(back.text(), name.text());
 
-    OMcountedString longName(std::string(40, 'y'));
-    OMSetCurrentString(OMPIPELINE, OMSYSTEM, longName);
-    EXPECT_EQ(longName.text(), std::string(32, 'y'));
+    OMcountedString long_name(std::string(40, 'y'));
+    OMSetCurrentString(OMPIPELINE, OMSYSTEM, long_name);
+    EXPECT_EQ(long_name.text(), std::string(32, 'y'));
     EXPECT_EXIT(OMSetDefaultString(OMPrinterName, OMSYSTEM, OMcountedString(std::string(33, 'z'))),
                 testing::ExitedWithCode(255), "Assert failed");
 }
@@ -195,11 +195,11 @@ TEST_F(Options, step_through_their_values_as_text)
 TEST_F(Options, are_set_by_switches)
 {
     char program[] = "program", joined[] = "-osOMDUPLEX=TRUE", apart[] = "osOMPRINTER:OMPAPERSIZE",
-         value[] = "A4", badEntity[] = "-osOMNOBODY:OMDUPLEX=TRUE",
-         elsewhere[] = "-osOMSYSTEM:OMPAPERSIZE=A4", badValue[] = "-osOMSYSTEM:OMNCOPIES=0",
+         value[] = "A4", bad_entity[] = "-osOMNOBODY:OMDUPLEX=TRUE",
+         elsewhere[] = "-osOMSYSTEM:OMPAPERSIZE=A4", bad_value[] = "-osOMSYSTEM:OMNCOPIES=0",
          other[] = "-J", missing[] = "-osOMDUPLEX";
-    char *arguments[] = {program,   joined,   apart, value,  badEntity,
-                         elsewhere, badValue, other, missing};
+    char *arguments[] = {program,   joined,    apart, value,  bad_entity,
+                         elsewhere, bad_value, other, missing};
     testing::internal::CaptureStderr();
     EXPECT_EQ(startupOM2(std::size(arguments), arguments), 4);
     EXPECT_EQ(testing::internal::GetCapturedStderr(),

@@ -13,31 +13,31 @@ namespace {
 constexpr int languages = 5;
 
 // Rows from id 1 on, with a name in up to four languages.
-constexpr const char *optionNames[][4] = {
+constexpr const char *option_names[][4] = {
 #define OM_OPTION_NAME(name) {#name},
     OM_OPTIONS(OM_OPTION_NAME)
 #undef OM_OPTION_NAME
 };
 
-constexpr const char *entityNames[] = {
+constexpr const char *entity_names[] = {
     "OMSYSSERV",  "OMHPPCL4",  "OMLOCALTALK", "OMETHERTALK", "OMLASERIII", "OMUSB",    "OMFAX",
     "OMPARALLEL", "OMSERIALB", "OMSERIAL",    "OMIOWEB",     "OMIOFS",     "OMSOCKET", "OMSPOOL",
     "OMSECDISK",  "OMDIRECT",  "OMNULL",      "OMQA",        "OMPRINTER",  "OMSYSTEM"};
-static_assert(std::size(entityNames) == OMMAXENTITY);
+static_assert(std::size(entity_names) == OMMAXENTITY);
 
 }  // namespace
 
 const char *OMnameIn(const char *const (&names)[4], int language)
 {
-    bool hasSlot = language < static_cast<int>(std::size(names)) && names[language];
-    return names[hasSlot ? language : 0];
+    bool has_slot = language < static_cast<int>(std::size(names)) && names[language];
+    return names[has_slot ? language : 0];
 }
 
 const char *OMOptionNameIn(int option, int language)
 {
-    if (option < 1 || option > static_cast<int>(std::size(optionNames)))
+    if (option < 1 || option > static_cast<int>(std::size(option_names)))
         return nullptr;
-    return OMnameIn(optionNames[option - 1], language);
+    return OMnameIn(option_names[option - 1], language);
 }
 
 const char *OMOptionName(int option)
@@ -47,21 +47,21 @@ const char *OMOptionName(int option)
 
 const char *OMEntityName(int entity)
 {
-    return entity >= 1 && entity <= OMMAXENTITY ? entityNames[entity - 1] : nullptr;
+    return entity >= 1 && entity <= OMMAXENTITY ? entity_names[entity - 1] : nullptr;
 }
 
 int OMOptionIdByName(const char *text)
 {
-    for (std::size_t i = 0; i < std::size(optionNames); ++i)
-        if (!std::strcmp(optionNames[i][0], text))
+    for (std::size_t i = 0; i < std::size(option_names); ++i)
+        if (!std::strcmp(option_names[i][0], text))
             return static_cast<int>(i) + 1;
     return 0;
 }
 
 int OMEntityIdByName(const char *text)
 {
-    for (std::size_t i = 0; i < std::size(entityNames); ++i)
-        if (!std::strcmp(entityNames[i], text))
+    for (std::size_t i = 0; i < std::size(entity_names); ++i)
+        if (!std::strcmp(entity_names[i], text))
             return static_cast<int>(i) + 1;
     return 0;
 }

@@ -1,6 +1,7 @@
 // The start-up switches that set options by name.
 #include <cstring>
 
+#include "interpreter/bios/switches.h"
 #include "interpreter/dbg/dbg.h"
 #include "interpreter/om/option_manager.h"
 #include "interpreter/om/option_tables.h"
@@ -8,8 +9,10 @@
 
 namespace {
 
+constexpr std::uint32_t trace_steps = 0x10;
+
 // Ends the text at the first `separator` and returns what follows it, or null without one.
-char *splitAt(char separator, char *text)
+char *split_at(char separator, char *text)
 {
     char *found = std::strchr(text, separator);
     if (!found)
@@ -19,31 +22,31 @@ char *splitAt(char separator, char *text)
 }
 
 // Sets the default of an option given as "entity:option". Returns whether it could.
-bool setByName(char *key, const char *value)
+bool set_by_name(char *key, const char *value)
 {
-    const char *entityName = key, *optionName = splitAt(':', key);
-    if (!optionName) {
-        optionName = key;
-        entityName = "OMSYSTEM";
-        BIOSprintf("No entity given for %s, assuming OMSYSTEM\n", optionName);
+    const char *entity_name = key, *option_name = split_at(':', key);
+    if (!option_name) {
+        option_name = key;
+        entity_name = "OMSYSTEM";
+        BIOSprintf("No entity given for %s, assuming OMSYSTEM\n", option_name);
     }
-    int entity = OMEntityIdByName(entityName);
+    int entity = OMEntityIdByName(entity_name);
     if (!entity) {
-        BIOSprintf("Invalid entity: %s\n", entityName);
+        BIOSprintf("Invalid entity: %s\n", entity_name);
         return false;
     }
-    int option = OMOptionIdByName(optionName);
+    int option = OMOptionIdByName(option_name);
     if (!OMfindOption(entity, option)) {
-        BIOSprintf("Invalid option name: %s\n", optionName);
+        BIOSprintf("Invalid option name: %s\n", option_name);
         return false;
     }
     if (!value || !*value) {
-        BIOSprintf("No value given for %s:%s\n", entityName, optionName);
+        BIOSprintf("No value given for %s:%s\n", entity_name, option_name);
         return false;
     }
     int length = static_cast<int>(std::strlen(value));
     if (OMCheckText(option, entity, value, length)) {
-        BIOSprintf("%s is not a valid value for %s:%s\n", value, entityName, optionName);
+        BIOSprintf("%s is not a valid value for %s:%s\n", value, entity_name, option_name);
         return false;
     }
     OMSetDefaultFromText(option, entity, value, length);
@@ -54,16 +57,16 @@ bool setByName(char *key, const char *value)
 
 int startupOM2(int argc, char **argv)
 {
-    DBGprint(DBGSYSTEM, 0x10, "startupOM2\n");
+    DBGprint(DBGSYSTEM, trace_steps, "startupOM2\n");
     int faults = 0;
     for (int i = 1; i < argc; ++i) {
         char *text = argv[i] + (argv[i][0] == '-');
         if (std::strncmp(text, "os", 2))
             continue;
-        char *key = text + 2, *value = splitAt('=', key), *taken = argv[i];
+        char *key = text + 2, *value = split_at('=', key), *taken = argv[i];
         if (!value && i + 1 < argc)
             value = argv[++i];
-        faults += !setByName(key, value);
+        faults += !set_by_name(key, value);
         *taken = *argv[i] = '\0';
     }
     return faults;
@@ -71,10 +74,7 @@ int startupOM2(int argc, char **argv)
 
 int helpOM2(int argc, char **argv)
 {
-    for (int i = 1; i < argc; ++i)
-        if (!std::strcmp(argv[i], "-help")) {
-            OMUsage();
-            break;
-        }
+    if (optIsGiven(argc, argv, "-help"))
+        OMUsage();
     return 0;
 }

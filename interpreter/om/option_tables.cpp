@@ -7,7 +7,7 @@ namespace {
 
 // Value lists. The rows count the value ids up and the stored indexes down to 0.
 template <std::size_t count>
-consteval std::array<OMenumRow, count> valueList(int first, const char *const (&names)[count])
+consteval std::array<OMenumRow, count> value_list(int first, const char *const (&names)[count])
 {
     std::array<OMenumRow, count> rows{};
     for (std::size_t i = 0; i < count; ++i)
@@ -15,16 +15,17 @@ consteval std::array<OMenumRow, count> valueList(int first, const char *const (&
     return rows;
 }
 
-constexpr auto pclModes = valueList(OMpclMode::HEX, {"HEX", "PCL"});
-constexpr auto flowControls = valueList(7, {"BOTH", "SOFT", "HARD", "NONE"});
-constexpr auto parities = valueList(11, {"ODD", "EVEN", "NONE"});
-constexpr auto serialInterfaces = valueList(14, {"RS422", "RS232"});
-constexpr auto dataProtocols = valueList(16, {"TBCP", "RAW", "NORMAL"});
-constexpr auto emulations = valueList(OMemulation::SNIFFER, {"SNIFFER", "APPL", "PJL", "QA", "IMG",
-                                                             "XPS", "PDFEM", "PS", "PCL5", "NONE"});
-constexpr auto outputBins =
-    valueList(OMoutputBin::OFFSETBIN, {"OFFSETBIN", "FACEUPBIN", "FACEDOWNBIN", "STANDARDBIN"});
-constexpr auto symbolSets = valueList(
+constexpr auto pcl_modes = value_list(OMpclMode::HEX, {"HEX", "PCL"});
+constexpr auto flow_controls = value_list(7, {"BOTH", "SOFT", "HARD", "NONE"});
+constexpr auto parities = value_list(11, {"ODD", "EVEN", "NONE"});
+constexpr auto serial_interfaces = value_list(14, {"RS422", "RS232"});
+constexpr auto data_protocols = value_list(16, {"TBCP", "RAW", "NORMAL"});
+constexpr auto emulations =
+    value_list(OMemulation::SNIFFER,
+               {"SNIFFER", "APPL", "PJL", "QA", "IMG", "XPS", "PDFEM", "PS", "PCL5", "NONE"});
+constexpr auto output_bins =
+    value_list(OMoutputBin::OFFSETBIN, {"OFFSETBIN", "FACEUPBIN", "FACEDOWNBIN", "STANDARDBIN"});
+constexpr auto symbolSets = value_list(
     33,
     {"WINCYR",  "WINGRK",  "WINARB", "PC866U", "PC866",  "PC864",  "PC862",   "PC851", "HEBREW8",
      "HEBREW7", "PC8GR",   "GREEK8", "ISOCYR", "ISOHEB", "ISOGRK", "ARABIC8", "UCS2",  "MCTEXT",
@@ -32,65 +33,65 @@ constexpr auto symbolSets = valueList(
      "ISO15",   "ISO11",   "ISO6",   "ISO4",   "LEGAL",  "PIFONT", "PSMATH",  "MATH8", "MSPUBL",
      "PSTEXT",  "DESKTOP", "WINL5",  "WINL2",  "WINL1",  "PC1004", "PC8TK",   "PC852", "PC850",
      "PC8DN",   "PC8",     "PC775",  "ISOL6",  "ISOL5",  "ISOL2",  "ISOL1",   "ROMAN8"});
-constexpr auto paperTypes =
-    valueList(OMpaperType::LABELS,
-              {"LABELS", "PREPRINTED", "CARDSTOCK", "TRANSPARENCY", "ENVELOPE", "TOUGH", "PLAIN"});
-constexpr auto envelopeSizes = valueList(93, {"CUSTOM", "A6", "MONARCH", "DL", "C5", "COM10"});
-constexpr auto trayStates =
-    valueList(OMtrayInserted::INUNKNOWN, {"INUNKNOWN", "INEMPTY", "OUT", "IN"});
-constexpr auto trayLocks = valueList(OMtrayLock::LOCKED, {"LOCKED", "UNLOCKED"});
-constexpr auto paperSources = valueList(
+constexpr auto paper_types =
+    value_list(OMpaperType::LABELS,
+               {"LABELS", "PREPRINTED", "CARDSTOCK", "TRANSPARENCY", "ENVELOPE", "TOUGH", "PLAIN"});
+constexpr auto envelope_sizes = value_list(93, {"CUSTOM", "A6", "MONARCH", "DL", "C5", "COM10"});
+constexpr auto tray_states =
+    value_list(OMtrayInserted::INUNKNOWN, {"INUNKNOWN", "INEMPTY", "OUT", "IN"});
+constexpr auto tray_locks = value_list(OMtrayLock::LOCKED, {"LOCKED", "UNLOCKED"});
+constexpr auto paper_sources = value_list(
     OMpaperSource::TRAYPHOTO, {"TRAYPHOTO", "TRAY4", "TRAY3", "ENVELOPE", "OPTIONAL", "MANUALENV",
                                "MANUALFEED", "BOTH", "TRAY2", "TRAY1", "EJECT"});
 constexpr auto personalities =
-    valueList(OMpersonality::APPL,
-              {"APPL", "PCLXL", "HEXTRACE", "DIRECTIMAGE", "PDFEM", "POSTSCRIPT", "PCL", "AUTO"});
+    value_list(OMpersonality::APPL,
+               {"APPL", "PCLXL", "HEXTRACE", "DIRECTIMAGE", "PDFEM", "POSTSCRIPT", "PCL", "AUTO"});
 constexpr auto densities =
-    valueList(OMdensity::LEVEL4, {"LEVEL4", "LEVEL3", "LEVEL2", "LEVEL1", "LEVEL0"});
-constexpr auto pagePreferences = valueList(129, {"OFF", "A4", "LEGAL", "LETTER"});
-constexpr auto clearableWarnings = valueList(133, {"ON", "JOB"});
-constexpr auto bindingEdges = valueList(OMbindingEdge::SHORTEDGE, {"SHORTEDGE", "LONGEDGE"});
-constexpr auto renderModels = valueList(OMrenderModel::G2, {"G2", "G1", "NONE"});
-constexpr auto outputModes = valueList(OMoutputMode::FORCE, {"FORCE", "AUTO", "UNSPECIFIED"});
-constexpr auto printScalings = valueList(OMprintScaling::FIT, {"FIT", "FILL", "AUTO", "NONE"});
+    value_list(OMdensity::LEVEL4, {"LEVEL4", "LEVEL3", "LEVEL2", "LEVEL1", "LEVEL0"});
+constexpr auto page_preferences = value_list(129, {"OFF", "A4", "LEGAL", "LETTER"});
+constexpr auto clearable_warnings = value_list(133, {"ON", "JOB"});
+constexpr auto binding_edges = value_list(OMbindingEdge::SHORTEDGE, {"SHORTEDGE", "LONGEDGE"});
+constexpr auto render_models = value_list(OMrenderModel::G2, {"G2", "G1", "NONE"});
+constexpr auto output_modes = value_list(OMoutputMode::FORCE, {"FORCE", "AUTO", "UNSPECIFIED"});
+constexpr auto print_scalings = value_list(OMprintScaling::FIT, {"FIT", "FILL", "AUTO", "NONE"});
 constexpr auto orientations =
-    valueList(OMorientationRequested::REVERSEPORTRAIT,
-              {"REVERSEPORTRAIT", "REVERSELANDSCAPE", "LANDSCAPE", "PORTRAIT", "AUTO"});
-constexpr auto papers = valueList(OMpaper::UNKNOWN, {"UNKNOWN",
-                                                     "A5L",
-                                                     "B6",
-                                                     "ZL",
-                                                     "BIG32K",
-                                                     "S32K",
-                                                     "PCL5CUSTOM",
-                                                     "SIXTEENK195X270",
-                                                     "SIXTEENK184X260",
-                                                     "OFICIO",
-                                                     "FOLIO",
-                                                     "STATEMENT",
-                                                     "JPOST",
-                                                     "CUSTOM",
-                                                     "JISB5",
-                                                     "C6",
-                                                     "C5",
-                                                     "DL",
-                                                     "MONARCH",
-                                                     "COM10",
-                                                     "LEGAL",
-                                                     "LETTER",
-                                                     "EXECUTIVE",
-                                                     "B5",
-                                                     "A4",
-                                                     "A6",
-                                                     "A5",
-                                                     "MONSTER"});
+    value_list(OMorientationRequested::REVERSEPORTRAIT,
+               {"REVERSEPORTRAIT", "REVERSELANDSCAPE", "LANDSCAPE", "PORTRAIT", "AUTO"});
+constexpr auto papers = value_list(OMpaper::UNKNOWN, {"UNKNOWN",
+                                                      "A5L",
+                                                      "B6",
+                                                      "ZL",
+                                                      "BIG32K",
+                                                      "S32K",
+                                                      "PCL5CUSTOM",
+                                                      "SIXTEENK195X270",
+                                                      "SIXTEENK184X260",
+                                                      "OFICIO",
+                                                      "FOLIO",
+                                                      "STATEMENT",
+                                                      "JPOST",
+                                                      "CUSTOM",
+                                                      "JISB5",
+                                                      "C6",
+                                                      "C5",
+                                                      "DL",
+                                                      "MONARCH",
+                                                      "COM10",
+                                                      "LEGAL",
+                                                      "LETTER",
+                                                      "EXECUTIVE",
+                                                      "B5",
+                                                      "A4",
+                                                      "A6",
+                                                      "A5",
+                                                      "MONSTER"});
 constexpr auto languages =
-    valueList(180, {"RUSSIAN", "PORTUGUESE", "ITALIAN", "FRENCH", "SPANISH", "ENGLISH", "GERMAN"});
+    value_list(180, {"RUSSIAN", "PORTUGUESE", "ITALIAN", "FRENCH", "SPANISH", "ENGLISH", "GERMAN"});
 
 static_assert(papers.back().value == OMpaper::MONSTER);
 static_assert(personalities.back().value == OMpersonality::AUTO);
 
-consteval int indexOf(std::span<const OMenumRow> values, std::string_view name)
+consteval int index_of(std::span<const OMenumRow> values, std::string_view name)
 {
     for (const OMenumRow &row : values)
         if (row.names[0] == name)
@@ -102,10 +103,10 @@ consteval int indexOf(std::span<const OMenumRow> values, std::string_view name)
 template <int low, int high>
 constexpr OMintRow range[] = {{low, high, 1, 0, high - low, 1}};
 
-constexpr int anyNumber = 2147483647;
+constexpr int any_number = 2147483647;
 
 template <std::size_t count>
-consteval std::array<OMintRow, count> valuesDown(const int (&values)[count])
+consteval std::array<OMintRow, count> values_down(const int (&values)[count])
 {
     std::array<OMintRow, count> rows{};
     for (std::size_t i = 0; i < count; ++i) {
@@ -115,22 +116,22 @@ consteval std::array<OMintRow, count> valuesDown(const int (&values)[count])
     return rows;
 }
 
-constexpr auto bauds = valuesDown({57600, 38400, 19200, 9600, 4800, 2400, 1200, 600, 300});
-constexpr auto dataBits = valuesDown({8, 7});
-constexpr auto stopBits = valuesDown({2, 1});
-constexpr auto resolutions = valuesDown({1200, 600, 300});
-constexpr auto pixelDepths = valuesDown({2, 1, 0});
-constexpr auto truths = valuesDown({1, 0});
+constexpr auto bauds = values_down({57600, 38400, 19200, 9600, 4800, 2400, 1200, 600, 300});
+constexpr auto data_bits = values_down({8, 7});
+constexpr auto stop_bits = values_down({2, 1});
+constexpr auto resolutions = values_down({1200, 600, 300});
+constexpr auto pixel_depths = values_down({2, 1, 0});
+constexpr auto truths = values_down({1, 0});
 
 // Where the values live.
 template <int entity, int option>
-int currentNumber;
+int current_number;
 template <int entity, int option>
-int defaultNumber;
+int default_number;
 template <int entity, int option, int size>
-char currentString[size + 1];
+char current_string[size + 1];
 template <int entity, int option, int size>
-char defaultString[size + 1];
+char default_string[size + 1];
 
 // The records of one entity's options.
 template <int entity>
@@ -145,8 +146,8 @@ struct of {
                 .size = 0,
                 .factory = factory,
                 .factoryText = nullptr,
-                .current = {.number = &currentNumber<entity, option>},
-                .defaultPlace = {.number = &defaultNumber<entity, option>},
+                .current = {.number = &current_number<entity, option>},
+                .defaultPlace = {.number = &default_number<entity, option>},
                 .bitOffset = bitOffset,
                 .bitWidth = bitWidth,
                 .ranges = ranges,
@@ -154,37 +155,37 @@ struct of {
     }
 
     template <int option>
-    static consteval OMoption storedInt(int bitOffset, int bitWidth, int factory,
-                                        std::span<const OMintRow> ranges)
+    static consteval OMoption stored_int(int bitOffset, int bitWidth, int factory,
+                                         std::span<const OMintRow> ranges)
     {
         return record<option>(OMSTORED_INT, factory, bitOffset, bitWidth, ranges, {});
     }
 
     template <int option>
-    static consteval OMoption storedBool(int bitOffset, int factory)
+    static consteval OMoption stored_bool(int bitOffset, int factory)
     {
-        return storedInt<option>(bitOffset, 1, factory, truths);
+        return stored_int<option>(bitOffset, 1, factory, truths);
     }
 
     template <int option>
-    static consteval OMoption storedEnum(int bitOffset, int bitWidth, std::string_view factory,
-                                         std::span<const OMenumRow> values)
+    static consteval OMoption stored_enum(int bitOffset, int bitWidth, std::string_view factory,
+                                          std::span<const OMenumRow> values)
     {
-        return record<option>(OMSTORED_ENUM, indexOf(values, factory), bitOffset, bitWidth, {},
+        return record<option>(OMSTORED_ENUM, index_of(values, factory), bitOffset, bitWidth, {},
                               values);
     }
 
     template <int option>
-    static consteval OMoption volatileInt(int factory, std::span<const OMintRow> ranges)
+    static consteval OMoption volatile_int(int factory, std::span<const OMintRow> ranges)
     {
         return record<option>(OMVOLATILE_INT, factory, 0, 0, ranges, {});
     }
 
     template <int option>
-    static consteval OMoption volatileEnum(std::string_view factory,
-                                           std::span<const OMenumRow> values)
+    static consteval OMoption volatile_enum(std::string_view factory,
+                                            std::span<const OMenumRow> values)
     {
-        return record<option>(OMVOLATILE_ENUM, indexOf(values, factory), 0, 0, {}, values);
+        return record<option>(OMVOLATILE_ENUM, index_of(values, factory), 0, 0, {}, values);
     }
 
     template <int option, int size>
@@ -195,8 +196,8 @@ struct of {
                 .size = size,
                 .factory = 0,
                 .factoryText = factory,
-                .current = {.string = currentString<entity, option, size>},
-                .defaultPlace = {.string = defaultString<entity, option, size>},
+                .current = {.string = current_string<entity, option, size>},
+                .defaultPlace = {.string = default_string<entity, option, size>},
                 .bitOffset = bitOffset,
                 .bitWidth = size * 8,
                 .ranges = {},
@@ -204,7 +205,7 @@ struct of {
     }
 
     template <int option, int size>
-    static consteval OMoption volatileString(const char *factory)
+    static consteval OMoption volatile_string(const char *factory)
     {
         return string<option, size>(OMVOLATILE_STRING, 0, factory);
     }
@@ -212,35 +213,35 @@ struct of {
 
 // What every port has; its stored fields lie side by side from `bits` on.
 template <int port>
-consteval std::array<OMoption, 6> portOptions(int bits)
+consteval std::array<OMoption, 6> port_options(int bits)
 {
     using options = of<port>;
-    return {options::template volatileInt<OMEnabled>(1, truths),
-            options::template volatileInt<OMOn>(1, truths),
-            options::template storedBool<OMSNIFFEnabled>(bits + 5, 1),
-            options::template storedBool<BINARYPS>(bits + 4, 0),
-            options::template volatileString<OMOutputDevice, 18>("()"),
-            options::template storedEnum<OMEMULATION>(bits, 4, "PCL5", emulations)};
+    return {options::template volatile_int<OMEnabled>(1, truths),
+            options::template volatile_int<OMOn>(1, truths),
+            options::template stored_bool<OMSNIFFEnabled>(bits + 5, 1),
+            options::template stored_bool<BINARYPS>(bits + 4, 0),
+            options::template volatile_string<OMOutputDevice, 18>("()"),
+            options::template stored_enum<OMEMULATION>(bits, 4, "PCL5", emulations)};
 }
 
 template <int port>
-consteval OMoption dataProtocol(int bits)
+consteval OMoption data_protocol(int bits)
 {
-    return of<port>::template storedEnum<OMDataProto>(bits, 2, "TBCP", dataProtocols);
+    return of<port>::template stored_enum<OMDataProto>(bits, 2, "TBCP", data_protocols);
 }
 
 template <int port>
-consteval std::array<OMoption, 8> serialOptions(int protocolBits)
+consteval std::array<OMoption, 8> serial_options(int protocol_bits)
 {
     using options = of<port>;
-    return {options::template volatileInt<OMCheckParity>(0, truths),
-            dataProtocol<port>(protocolBits),
-            options::template volatileEnum<OMSERIALIF>("RS232", serialInterfaces),
-            options::template volatileInt<OMBAUD>(9600, bauds),
-            options::template volatileInt<OMDATABITS>(8, dataBits),
-            options::template volatileInt<OMSTOPBITS>(1, stopBits),
-            options::template volatileEnum<OMPARITY>("NONE", parities),
-            options::template volatileEnum<OMFLOWCNTL>("HARD", flowControls)};
+    return {options::template volatile_int<OMCheckParity>(0, truths),
+            data_protocol<port>(protocol_bits),
+            options::template volatile_enum<OMSERIALIF>("RS232", serial_interfaces),
+            options::template volatile_int<OMBAUD>(9600, bauds),
+            options::template volatile_int<OMDATABITS>(8, data_bits),
+            options::template volatile_int<OMSTOPBITS>(1, stop_bits),
+            options::template volatile_enum<OMPARITY>("NONE", parities),
+            options::template volatile_enum<OMFLOWCNTL>("HARD", flow_controls)};
 }
 
 template <std::size_t first, std::size_t second>
@@ -255,144 +256,144 @@ consteval std::array<OMoption, first + second> join(const std::array<OMoption, f
     return all;
 }
 
-constexpr auto localTalk = portOptions<OMLOCALTALK>(168);
-constexpr auto etherTalk = portOptions<OMETHERTALK>(174);
-constexpr auto laserIII = portOptions<OMLASERIII>(180);
+constexpr auto local_talk = port_options<OMLOCALTALK>(168);
+constexpr auto ether_talk = port_options<OMETHERTALK>(174);
+constexpr auto laser_iii = port_options<OMLASERIII>(180);
 constexpr auto usb =
-    join(portOptions<OMUSB>(189),
-         std::array{dataProtocol<OMUSB>(187), of<OMUSB>::storedBool<OMENABLE1284>(186, 1)});
-constexpr auto fax = portOptions<OMFAX>(195);
-constexpr auto parallel =
-    join(portOptions<OMPARALLEL>(206),
-         std::array{of<OMPARALLEL>::storedBool<OMHandshake>(205, 0), dataProtocol<OMPARALLEL>(203),
-                    of<OMPARALLEL>::storedBool<OMHIGHSPEED>(202, 1),
-                    of<OMPARALLEL>::storedBool<OMENABLE1284>(201, 1)});
-constexpr auto serialB = join(portOptions<OMSERIALB>(214), serialOptions<OMSERIALB>(212));
-constexpr auto serial = join(portOptions<OMSERIAL>(222), serialOptions<OMSERIAL>(220));
-constexpr auto ioWeb = portOptions<OMIOWEB>(228);
-constexpr auto ioFs = portOptions<OMIOFS>(234);
-constexpr auto socket = join(portOptions<OMSOCKET>(242), std::array{dataProtocol<OMSOCKET>(240)});
-constexpr auto spool = join(portOptions<OMSPOOL>(250), std::array{dataProtocol<OMSPOOL>(248)});
-constexpr auto secDisk =
-    join(portOptions<OMSECDISK>(258), std::array{dataProtocol<OMSECDISK>(256)});
-constexpr auto direct = join(portOptions<OMDIRECT>(266), std::array{dataProtocol<OMDIRECT>(264)});
-constexpr auto null = portOptions<OMNULL>(272);
+    join(port_options<OMUSB>(189),
+         std::array{data_protocol<OMUSB>(187), of<OMUSB>::stored_bool<OMENABLE1284>(186, 1)});
+constexpr auto fax = port_options<OMFAX>(195);
+constexpr auto parallel = join(port_options<OMPARALLEL>(206),
+                               std::array{of<OMPARALLEL>::stored_bool<OMHandshake>(205, 0),
+                                          data_protocol<OMPARALLEL>(203),
+                                          of<OMPARALLEL>::stored_bool<OMHIGHSPEED>(202, 1),
+                                          of<OMPARALLEL>::stored_bool<OMENABLE1284>(201, 1)});
+constexpr auto serial_b = join(port_options<OMSERIALB>(214), serial_options<OMSERIALB>(212));
+constexpr auto serial = join(port_options<OMSERIAL>(222), serial_options<OMSERIAL>(220));
+constexpr auto io_web = port_options<OMIOWEB>(228);
+constexpr auto io_fs = port_options<OMIOFS>(234);
+constexpr auto socket = join(port_options<OMSOCKET>(242), std::array{data_protocol<OMSOCKET>(240)});
+constexpr auto spool = join(port_options<OMSPOOL>(250), std::array{data_protocol<OMSPOOL>(248)});
+constexpr auto sec_disk =
+    join(port_options<OMSECDISK>(258), std::array{data_protocol<OMSECDISK>(256)});
+constexpr auto direct = join(port_options<OMDIRECT>(266), std::array{data_protocol<OMDIRECT>(264)});
+constexpr auto null = port_options<OMNULL>(272);
 
 using pcl = of<OMHPPCL4>;
-constexpr OMoption pclOptions[] = {
-    pcl::storedEnum<FPSYMSET>(412, 6, "PC8", symbolSets),
-    pcl::storedInt<OMORIENT>(410, 2, 0, range<0, 3>),
-    pcl::storedInt<OMSYMSET>(395, 15, 341, range<0, 32767>),
-    pcl::storedInt<OMVMI>(364, 31, 1200, range<0, anyNumber>),
-    pcl::storedInt<OMFONTPITCH>(333, 31, 1000, range<0, anyNumber>),
-    pcl::storedInt<OMFONTSIZE>(302, 31, 1200, range<0, anyNumber>),
-    pcl::storedBool<OMWIDEA4>(301, 0),
-    pcl::storedInt<OMFONTSRC>(298, 3, 1, range<1, 6>),
-    pcl::storedInt<OMFONTNUM>(280, 18, 23, range<0, 132767>),
-    pcl::storedBool<OMPCLFONTSMOOTH>(279, 1),
-    pcl::storedEnum<OMPCLMODE>(278, 1, "PCL", pclModes),
+constexpr OMoption pcl_options[] = {
+    pcl::stored_enum<FPSYMSET>(412, 6, "PC8", symbolSets),
+    pcl::stored_int<OMORIENT>(410, 2, 0, range<0, 3>),
+    pcl::stored_int<OMSYMSET>(395, 15, 341, range<0, 32767>),
+    pcl::stored_int<OMVMI>(364, 31, 1200, range<0, any_number>),
+    pcl::stored_int<OMFONTPITCH>(333, 31, 1000, range<0, any_number>),
+    pcl::stored_int<OMFONTSIZE>(302, 31, 1200, range<0, any_number>),
+    pcl::stored_bool<OMWIDEA4>(301, 0),
+    pcl::stored_int<OMFONTSRC>(298, 3, 1, range<1, 6>),
+    pcl::stored_int<OMFONTNUM>(280, 18, 23, range<0, 132767>),
+    pcl::stored_bool<OMPCLFONTSMOOTH>(279, 1),
+    pcl::stored_enum<OMPCLMODE>(278, 1, "PCL", pcl_modes),
 };
 
 using qa = of<OMQA>;
-constexpr OMoption qaOptions[] = {
-    qa::volatileInt<OMDOTAGLINE>(0, truths),
-    qa::volatileInt<OMSTRIPE>(0, range<0, anyNumber>),
-    qa::volatileString<OMFILENAME, 129>(""),
-    qa::volatileString<OMTAGLINE, 129>(""),
-    qa::volatileInt<OMFILTERPIXEL>(0, range<0, anyNumber>),
-    qa::volatileInt<OMBFALLOCDEBUG>(0, range<0, anyNumber>),
+constexpr OMoption qa_options[] = {
+    qa::volatile_int<OMDOTAGLINE>(0, truths),
+    qa::volatile_int<OMSTRIPE>(0, range<0, any_number>),
+    qa::volatile_string<OMFILENAME, 129>(""),
+    qa::volatile_string<OMTAGLINE, 129>(""),
+    qa::volatile_int<OMFILTERPIXEL>(0, range<0, any_number>),
+    qa::volatile_int<OMBFALLOCDEBUG>(0, range<0, any_number>),
 };
 
 using printer = of<OMPRINTER>;
-constexpr OMoption printerOptions[] = {
-    printer::storedEnum<OMPAPERSIZE>(505, 5, "LETTER", papers),
-    printer::storedEnum<OMORIENTATIONREQUESTED>(502, 3, "AUTO", orientations),
-    printer::storedEnum<OMPRINTSCALING>(500, 2, "AUTO", printScalings),
-    printer::storedInt<OMCUSTOMWIDTH>(482, 18, 29718, range<1, 254000>),
-    printer::storedInt<OMCUSTOMHEIGHT>(464, 18, 44958, range<1, 254000>),
-    printer::storedInt<OMCUSTOMMARGIN>(452, 12, 635, range<0, 2540>),
-    printer::volatileEnum<OMOUTPUTMODE>("UNSPECIFIED", outputModes),
-    printer::volatileInt<OMSIZEREQUESTED>(1, truths),
-    printer::volatileString<OMJOBOWNER, 256>(""),
-    printer::volatileString<OMTONERMODULUS, 128>(""),
-    printer::storedEnum<DENSITY>(449, 3, "LEVEL0", densities),
-    printer::storedEnum<OMTRAY1>(448, 1, "UNLOCKED", trayLocks),
-    printer::storedEnum<OMTRAY2>(447, 1, "UNLOCKED", trayLocks),
-    printer::storedEnum<OMTRAY3>(446, 1, "UNLOCKED", trayLocks),
-    printer::volatileEnum<OMTRAY1_INSERTED>("IN", trayStates),
-    printer::volatileEnum<OMTRAY2_INSERTED>("IN", trayStates),
-    printer::volatileEnum<OMTRAY3_INSERTED>("IN", trayStates),
-    printer::volatileEnum<OMTRAY1_SIZE>("LETTER", papers),
-    printer::volatileEnum<OMTRAY2_SIZE>("LEGAL", papers),
-    printer::volatileEnum<OMTRAY3_SIZE>("A4", papers),
-    printer::volatileEnum<OMTRAYPHOTO_SIZE>("LETTER", papers),
-    printer::storedEnum<FEEDERSIZE>(441, 5, "LETTER", papers),
-    printer::storedEnum<CUSTOMSIZE>(436, 5, "LETTER", papers),
-    printer::storedEnum<PAPERTYPE>(433, 3, "PLAIN", paperTypes),
-    printer::storedEnum<ENVELOPESIZE>(430, 3, "COM10", envelopeSizes),
-    printer::storedEnum<TRAY1TYPE>(427, 3, "PLAIN", paperTypes),
-    printer::storedEnum<TRAY2TYPE>(424, 3, "PLAIN", paperTypes),
-    printer::storedEnum<TRAY3TYPE>(421, 3, "PLAIN", paperTypes),
-    printer::storedEnum<ENVELOPETYPE>(418, 3, "PLAIN", paperTypes),
+constexpr OMoption printer_options[] = {
+    printer::stored_enum<OMPAPERSIZE>(505, 5, "LETTER", papers),
+    printer::stored_enum<OMORIENTATIONREQUESTED>(502, 3, "AUTO", orientations),
+    printer::stored_enum<OMPRINTSCALING>(500, 2, "AUTO", print_scalings),
+    printer::stored_int<OMCUSTOMWIDTH>(482, 18, 29718, range<1, 254000>),
+    printer::stored_int<OMCUSTOMHEIGHT>(464, 18, 44958, range<1, 254000>),
+    printer::stored_int<OMCUSTOMMARGIN>(452, 12, 635, range<0, 2540>),
+    printer::volatile_enum<OMOUTPUTMODE>("UNSPECIFIED", output_modes),
+    printer::volatile_int<OMSIZEREQUESTED>(1, truths),
+    printer::volatile_string<OMJOBOWNER, 256>(""),
+    printer::volatile_string<OMTONERMODULUS, 128>(""),
+    printer::stored_enum<DENSITY>(449, 3, "LEVEL0", densities),
+    printer::stored_enum<OMTRAY1>(448, 1, "UNLOCKED", tray_locks),
+    printer::stored_enum<OMTRAY2>(447, 1, "UNLOCKED", tray_locks),
+    printer::stored_enum<OMTRAY3>(446, 1, "UNLOCKED", tray_locks),
+    printer::volatile_enum<OMTRAY1_INSERTED>("IN", tray_states),
+    printer::volatile_enum<OMTRAY2_INSERTED>("IN", tray_states),
+    printer::volatile_enum<OMTRAY3_INSERTED>("IN", tray_states),
+    printer::volatile_enum<OMTRAY1_SIZE>("LETTER", papers),
+    printer::volatile_enum<OMTRAY2_SIZE>("LEGAL", papers),
+    printer::volatile_enum<OMTRAY3_SIZE>("A4", papers),
+    printer::volatile_enum<OMTRAYPHOTO_SIZE>("LETTER", papers),
+    printer::stored_enum<FEEDERSIZE>(441, 5, "LETTER", papers),
+    printer::stored_enum<CUSTOMSIZE>(436, 5, "LETTER", papers),
+    printer::stored_enum<PAPERTYPE>(433, 3, "PLAIN", paper_types),
+    printer::stored_enum<ENVELOPESIZE>(430, 3, "COM10", envelope_sizes),
+    printer::stored_enum<TRAY1TYPE>(427, 3, "PLAIN", paper_types),
+    printer::stored_enum<TRAY2TYPE>(424, 3, "PLAIN", paper_types),
+    printer::stored_enum<TRAY3TYPE>(421, 3, "PLAIN", paper_types),
+    printer::stored_enum<ENVELOPETYPE>(418, 3, "PLAIN", paper_types),
 };
 
-using systemWide = of<OMSYSTEM>;
-constexpr OMoption systemOptions[] = {
-    systemWide::storedEnum<OMLANGUAGE>(973, 3, "ENGLISH", languages),
-    systemWide::volatileInt<OMONLINE>(0, truths),
-    systemWide::storedInt<OMNCOPIES>(963, 10, 1, range<1, 999>),
-    systemWide::storedInt<OMQTY>(953, 10, 1, range<1, 999>),
-    systemWide::storedInt<OMINPUTTIMEOUT>(922, 31, 300, range<0, anyNumber>),
-    systemWide::storedInt<OMOUTPUTTIMEOUT>(891, 31, 5, range<0, anyNumber>),
-    systemWide::storedInt<OMNPAGES>(860, 31, 0, range<0, anyNumber>),
-    systemWide::storedInt<XRESOLUTION>(858, 2, 600, resolutions),
-    systemWide::storedInt<YRESOLUTION>(856, 2, 600, resolutions),
-    systemWide::storedEnum<RENDERMODEL>(854, 2, "NONE", renderModels),
-    systemWide::storedEnum<PCLRENDERMODEL>(852, 2, "G1", renderModels),
-    systemWide::storedEnum<PJLRENDERMODEL>(850, 2, "NONE", renderModels),
-    systemWide::storedInt<OMPIXELDEPTH>(848, 2, 2, pixelDepths),
-    systemWide::volatileInt<OMFOREVER>(1, truths),
-    systemWide::storedBool<OMMANUALFEED>(847, 0),
-    systemWide::storedInt<OMPLANESINUSE>(845, 2, 0, range<0, 3>),
-    systemWide::storedInt<OMPASSWORD>(829, 16, 0, range<0, 65535>),
-    systemWide::storedBool<OMCPLOCK>(828, 0),
-    systemWide::storedBool<OMDISKLOCK>(827, 0),
-    systemWide::storedBool<OMAUTOCONT>(826, 0),
-    systemWide::volatileInt<OMDUPLEXERPRESENT>(1, truths),
-    systemWide::storedBool<OMDUPLEX>(825, 0),
-    systemWide::storedEnum<OMBINDINGEDGE>(824, 1, "LONGEDGE", bindingEdges),
-    systemWide::storedBool<OMJAMRECOVERY>(823, 1),
-    systemWide::storedBool<OMRESENHANCE>(822, 0),
-    systemWide::storedEnum<OMCLRWARN>(821, 1, "ON", clearableWarnings),
-    systemWide::storedEnum<OMPJLPAGEP>(819, 2, "OFF", pagePreferences),
-    systemWide::storedEnum<OMPERSONALITY>(816, 3, "AUTO", personalities),
-    systemWide::volatileEnum<OMPAPERSRC>("TRAY1", paperSources),
-    systemWide::volatileString<OMPIPELINE, 33>("PIPELINE"),
-    systemWide::string<OMPrinterName, 33>(OMSTORED_STRING, 552, "Jux"),
-    systemWide::storedInt<OMSerialNumber>(521, 31, 1, range<0, anyNumber>),
-    systemWide::storedBool<OMDOPRINT>(520, 1),
-    systemWide::storedInt<NCPU>(514, 6, -1, range<-1, 32>),
-    systemWide::storedBool<OMSTATEPRESERVATION>(513, 0),
-    systemWide::storedEnum<OUTPUTDEST>(511, 2, "STANDARDBIN", outputBins),
-    systemWide::storedBool<OMBLANKSUPPRESS>(510, 0),
+using system_wide = of<OMSYSTEM>;
+constexpr OMoption system_options[] = {
+    system_wide::stored_enum<OMLANGUAGE>(973, 3, "ENGLISH", languages),
+    system_wide::volatile_int<OMONLINE>(0, truths),
+    system_wide::stored_int<OMNCOPIES>(963, 10, 1, range<1, 999>),
+    system_wide::stored_int<OMQTY>(953, 10, 1, range<1, 999>),
+    system_wide::stored_int<OMINPUTTIMEOUT>(922, 31, 300, range<0, any_number>),
+    system_wide::stored_int<OMOUTPUTTIMEOUT>(891, 31, 5, range<0, any_number>),
+    system_wide::stored_int<OMNPAGES>(860, 31, 0, range<0, any_number>),
+    system_wide::stored_int<XRESOLUTION>(858, 2, 600, resolutions),
+    system_wide::stored_int<YRESOLUTION>(856, 2, 600, resolutions),
+    system_wide::stored_enum<RENDERMODEL>(854, 2, "NONE", render_models),
+    system_wide::stored_enum<PCLRENDERMODEL>(852, 2, "G1", render_models),
+    system_wide::stored_enum<PJLRENDERMODEL>(850, 2, "NONE", render_models),
+    system_wide::stored_int<OMPIXELDEPTH>(848, 2, 2, pixel_depths),
+    system_wide::volatile_int<OMFOREVER>(1, truths),
+    system_wide::stored_bool<OMMANUALFEED>(847, 0),
+    system_wide::stored_int<OMPLANESINUSE>(845, 2, 0, range<0, 3>),
+    system_wide::stored_int<OMPASSWORD>(829, 16, 0, range<0, 65535>),
+    system_wide::stored_bool<OMCPLOCK>(828, 0),
+    system_wide::stored_bool<OMDISKLOCK>(827, 0),
+    system_wide::stored_bool<OMAUTOCONT>(826, 0),
+    system_wide::volatile_int<OMDUPLEXERPRESENT>(1, truths),
+    system_wide::stored_bool<OMDUPLEX>(825, 0),
+    system_wide::stored_enum<OMBINDINGEDGE>(824, 1, "LONGEDGE", binding_edges),
+    system_wide::stored_bool<OMJAMRECOVERY>(823, 1),
+    system_wide::stored_bool<OMRESENHANCE>(822, 0),
+    system_wide::stored_enum<OMCLRWARN>(821, 1, "ON", clearable_warnings),
+    system_wide::stored_enum<OMPJLPAGEP>(819, 2, "OFF", page_preferences),
+    system_wide::stored_enum<OMPERSONALITY>(816, 3, "AUTO", personalities),
+    system_wide::volatile_enum<OMPAPERSRC>("TRAY1", paper_sources),
+    system_wide::volatile_string<OMPIPELINE, 33>("PIPELINE"),
+    system_wide::string<OMPrinterName, 33>(OMSTORED_STRING, 552, "Jux"),
+    system_wide::stored_int<OMSerialNumber>(521, 31, 1, range<0, any_number>),
+    system_wide::stored_bool<OMDOPRINT>(520, 1),
+    system_wide::stored_int<NCPU>(514, 6, -1, range<-1, 32>),
+    system_wide::stored_bool<OMSTATEPRESERVATION>(513, 0),
+    system_wide::stored_enum<OUTPUTDEST>(511, 2, "STANDARDBIN", output_bins),
+    system_wide::stored_bool<OMBLANKSUPPRESS>(510, 0),
 };
 
 constexpr std::span<const OMoption> entities[] = {
-    {},    {},       pclOptions, localTalk, etherTalk, laserIII,       usb,
-    fax,   parallel, serialB,    serial,    ioWeb,     ioFs,           socket,
-    spool, secDisk,  direct,     null,      qaOptions, printerOptions, systemOptions};
+    {},    {},       pcl_options, local_talk, ether_talk, laser_iii,       usb,
+    fax,   parallel, serial_b,    serial,     io_web,     io_fs,           socket,
+    spool, sec_disk, direct,      null,       qa_options, printer_options, system_options};
 static_assert(std::size(entities) == OMMAXENTITY + 1);
 
 // The options that PJL resets: those of the languages and the system around one option of all
 // ports.
-constexpr OMkey beforePorts[] = {
+constexpr OMkey before_ports[] = {
     {OMFONTNUM, OMHPPCL4},  {OMFONTSRC, OMHPPCL4},      {OMWIDEA4, OMHPPCL4},
     {OMFONTSIZE, OMHPPCL4}, {OMFONTPITCH, OMHPPCL4},    {OMVMI, OMHPPCL4},
     {OMSYMSET, OMHPPCL4},   {OMORIENT, OMHPPCL4},       {OMBLANKSUPPRESS, OMSYSTEM},
     {OMENABLE1284, OMUSB},  {OMENABLE1284, OMPARALLEL}, {OMHIGHSPEED, OMPARALLEL},
 };
-constexpr int ofEveryPort[] = {OMEMULATION, BINARYPS, OMSNIFFEnabled};
-constexpr OMkey afterPorts[] = {
+constexpr int of_every_port[] = {OMEMULATION, BINARYPS, OMSNIFFEnabled};
+constexpr OMkey after_ports[] = {
     {OMTRAY3, OMPRINTER},        {OMTRAY2, OMPRINTER},
     {OMTRAY1, OMPRINTER},        {OMSTATEPRESERVATION, OMSYSTEM},
     {OMPAPERSRC, OMSYSTEM},      {OMPERSONALITY, OMSYSTEM},
@@ -409,24 +410,24 @@ constexpr OMkey afterPorts[] = {
 
 constexpr int ports = OMNULL - OMLOCALTALK + 1;
 
-consteval auto listPjlGroup()
+consteval auto list_pjl_group()
 {
     std::array<OMkey,
-               std::size(beforePorts) + std::size(ofEveryPort) * ports + std::size(afterPorts)>
+               std::size(before_ports) + std::size(of_every_port) * ports + std::size(after_ports)>
         group{};
     std::size_t next = 0;
-    for (OMkey key : beforePorts)
+    for (OMkey key : before_ports)
         group[next++] = key;
-    for (int option : ofEveryPort)
+    for (int option : of_every_port)
         for (int port = OMLOCALTALK; port <= OMNULL; ++port)
             group[next++] = {option, port};
-    for (OMkey key : afterPorts)
+    for (OMkey key : after_ports)
         group[next++] = key;
     return group;
 }
 
-constexpr auto pjlGroup = listPjlGroup();
-static_assert(pjlGroup.size() == 80);
+constexpr auto pjl_group = list_pjl_group();
+static_assert(pjl_group.size() == 80);
 
 }  // namespace
 
@@ -447,5 +448,5 @@ const OMoption *OMfindOption(int entity, int option)
 
 std::span<const OMkey> OMpjlGroup()
 {
-    return pjlGroup;
+    return pjl_group;
 }

@@ -35,7 +35,7 @@ private:
 };
 
 // Decimal, octal with a leading 0 or hexadecimal with 0x; nothing may follow the number.
-std::optional<int> toInteger(const char *text)
+std::optional<int> to_integer(const char *text)
 {
     char *end;
     errno = 0;
@@ -53,20 +53,20 @@ void write(std::string_view text, char *buffer, int buflen, int *length)
     *length = static_cast<int>(text.size());
 }
 
-void writeInteger(int value, char *buffer, int buflen, int *length)
+void write_integer(int value, char *buffer, int buflen, int *length)
 {
     char digits[16];
     std::snprintf(digits, sizeof digits, "%d", value);
     write(digits, buffer, buflen, length);
 }
 
-void writeBoolean(bool value, char *buffer, int buflen, int *length)
+void write_boolean(bool value, char *buffer, int buflen, int *length)
 {
     DBGassert(buflen > 5);
     write(value ? "TRUE" : "FALSE", buffer, buflen, length);
 }
 
-int integerAt(level from, int option, int entity)
+int integer_at(level from, int option, int entity)
 {
     switch (from) {
     case level::factory:
@@ -78,7 +78,7 @@ int integerAt(level from, int option, int entity)
     }
 }
 
-int enumAt(level from, int option, int entity)
+int enum_at(level from, int option, int entity)
 {
     switch (from) {
     case level::factory:
@@ -90,7 +90,7 @@ int enumAt(level from, int option, int entity)
     }
 }
 
-void stringAt(level from, int option, int entity, OMcountedString &string)
+void string_at(level from, int option, int entity, OMcountedString &string)
 {
     auto get = from == level::factory    ? OMGetFactoryString
                : from == level::defaults ? OMGetDefaultString
@@ -98,21 +98,21 @@ void stringAt(level from, int option, int entity, OMcountedString &string)
     get(option, entity, string, OMcountedString::capacity);
 }
 
-void valueToText(level from, int option, int entity, char *buffer, int buflen, int *length)
+void value_to_text(level from, int option, int entity, char *buffer, int buflen, int *length)
 {
     switch (OMGetOptionClass(option, entity)) {
     case OMCLASS_INTEGER:
-        writeInteger(integerAt(from, option, entity), buffer, buflen, length);
+        write_integer(integer_at(from, option, entity), buffer, buflen, length);
         break;
     case OMCLASS_BOOLEAN:
-        writeBoolean(integerAt(from, option, entity), buffer, buflen, length);
+        write_boolean(integer_at(from, option, entity), buffer, buflen, length);
         break;
     case OMCLASS_ENUM:
-        write(OMEnumName(option, entity, enumAt(from, option, entity)), buffer, buflen, length);
+        write(OMEnumName(option, entity, enum_at(from, option, entity)), buffer, buflen, length);
         break;
     case OMCLASS_STRING: {
         OMcountedString string;
-        stringAt(from, option, entity, string);
+        string_at(from, option, entity, string);
         write(string.text(), buffer, buflen, length);
         break;
     }
@@ -121,27 +121,27 @@ void valueToText(level from, int option, int entity, char *buffer, int buflen, i
     }
 }
 
-int truthOf(std::string_view text)
+int truth_of(std::string_view text)
 {
     if (text != "TRUE" && text != "FALSE")
         DBGstop();
     return text == "TRUE";
 }
 
-using integerSetter = void (*)(int option, int entity, int value);
+using integer_setter = void (*)(int option, int entity, int value);
 
-void setNumber(integerSetter setInteger, integerSetter setBoolean, integerSetter setEnum,
-               int option, int entity, const char *text)
+void set_number(integer_setter set_integer, integer_setter set_boolean, integer_setter set_enum,
+                int option, int entity, const char *text)
 {
     switch (OMGetOptionClass(option, entity)) {
     case OMCLASS_INTEGER:
-        setInteger(option, entity, toInteger(text).value_or(0));
+        set_integer(option, entity, to_integer(text).value_or(0));
         break;
     case OMCLASS_BOOLEAN:
-        setBoolean(option, entity, truthOf(text));
+        set_boolean(option, entity, truth_of(text));
         break;
     case OMCLASS_ENUM:
-        setEnum(option, entity, OMValueOfName(option, entity, text));
+        set_enum(option, entity, OMValueOfName(option, entity, text));
         break;
     default:
         DBGstop();
@@ -149,7 +149,7 @@ void setNumber(integerSetter setInteger, integerSetter setBoolean, integerSetter
 }
 
 // The value below an integer, going on at the top with `wrap`.
-int stepDown(bool wrap, const OMoption &record, int value)
+int step_down(bool wrap, const OMoption &record, int value)
 {
     std::size_t row = OMrowOfValue(record, value);
     if (row == record.ranges.size())
@@ -162,38 +162,39 @@ int stepDown(bool wrap, const OMoption &record, int value)
     return wrap ? record.ranges.front().r_high : value;
 }
 
-int stepEnumDown(bool wrap, const OMoption &record, int value)
+int step_enum_down(bool wrap, const OMoption &record, int value)
 {
     if (value != record.values.back().value)
         return value + 1;
     return wrap ? record.values.front().value : value;
 }
 
-int stepUp(bool wrap, int option, int entity, int value)
+int step_up(bool wrap, int option, int entity, int value)
 {
     if (OMGetNextValue(option, entity, &value) == 0 && wrap)
         OMGetMinValue(option, entity, &value);
     return value;
 }
 
-void stepText(bool up, bool wrap, int option, int entity, char *buffer, int buflen, int *length)
+void step_text(bool up, bool wrap, int option, int entity, char *buffer, int buflen, int *length)
 {
     const OMoption &record = *OMpointing_record(entity, option);
     *length = static_cast<int>(std::strlen(buffer));
     switch (OMGetOptionClass(option, entity)) {
     case OMCLASS_INTEGER:
-        if (std::optional<int> value = toInteger(buffer))
-            writeInteger(up ? stepUp(wrap, option, entity, *value) : stepDown(wrap, record, *value),
-                         buffer, buflen, length);
+        if (std::optional<int> value = to_integer(buffer))
+            write_integer(up ? step_up(wrap, option, entity, *value)
+                             : step_down(wrap, record, *value),
+                          buffer, buflen, length);
         break;
     case OMCLASS_BOOLEAN:
-        writeBoolean(!std::strcmp(buffer, "TRUE"), buffer, buflen, length);
+        write_boolean(!std::strcmp(buffer, "TRUE"), buffer, buflen, length);
         break;
     case OMCLASS_ENUM:
         if (int value = OMValueOfName(option, entity, buffer); value != -1)
             write(OMEnumName(option, entity,
-                             up ? stepUp(wrap, option, entity, value)
-                                : stepEnumDown(wrap, record, value)),
+                             up ? step_up(wrap, option, entity, value)
+                                : step_enum_down(wrap, record, value)),
                   buffer, buflen, length);
         break;
     case OMCLASS_STRING:
@@ -207,17 +208,17 @@ void stepText(bool up, bool wrap, int option, int entity, char *buffer, int bufl
 
 void OMValueToText(int option, int entity, char *buffer, int buflen, int *length)
 {
-    valueToText(level::current, option, entity, buffer, buflen, length);
+    value_to_text(level::current, option, entity, buffer, buflen, length);
 }
 
 void OMDefaultToText(int option, int entity, char *buffer, int buflen, int *length)
 {
-    valueToText(level::defaults, option, entity, buffer, buflen, length);
+    value_to_text(level::defaults, option, entity, buffer, buflen, length);
 }
 
 void OMFactoryToText(int option, int entity, char *buffer, int buflen, int *length)
 {
-    valueToText(level::factory, option, entity, buffer, buflen, length);
+    value_to_text(level::factory, option, entity, buffer, buflen, length);
 }
 
 int OMCheckText(int option, int entity, const char *text, int length)
@@ -228,7 +229,7 @@ int OMCheckText(int option, int entity, const char *text, int length)
     bool valid = false;
     switch (OMGetOptionClass(option, entity)) {
     case OMCLASS_INTEGER:
-        if (std::optional<int> number = toInteger(value.get()))
+        if (std::optional<int> number = to_integer(value.get()))
             valid = !OMCheckInt(option, entity, *number);
         break;
     case OMCLASS_BOOLEAN:
@@ -251,8 +252,8 @@ int OMSetDefaultFromText(int option, int entity, const char *text, int length)
     if (OMGetOptionClass(option, entity) == OMCLASS_STRING)
         OMSetDefaultString(option, entity, OMcountedString({text, std::size_t(length)}));
     else
-        setNumber(OMSetDefaultInt, OMSetDefaultBool, OMSetDefaultEnum, option, entity,
-                  terminated(text, length).get());
+        set_number(OMSetDefaultInt, OMSetDefaultBool, OMSetDefaultEnum, option, entity,
+                   terminated(text, length).get());
     return 0;
 }
 
@@ -262,8 +263,8 @@ int OMSetCurrentFromText(int option, int entity, const char *text, int length)
         OMcountedString string({text, std::size_t(length)});
         OMSetCurrentString(option, entity, string);
     } else {
-        setNumber(OMSetCurrentInt, OMSetCurrentBool, OMSetCurrentEnum, option, entity,
-                  terminated(text, length).get());
+        set_number(OMSetCurrentInt, OMSetCurrentBool, OMSetCurrentEnum, option, entity,
+                   terminated(text, length).get());
     }
     return 0;
 }
@@ -274,7 +275,7 @@ void OMLastValueText(int option, int entity, char *buffer, int buflen, int *leng
     switch (OMGetOptionClass(option, entity)) {
     case OMCLASS_INTEGER:
         OMGetMinValue(option, entity, &value);
-        writeInteger(value, buffer, buflen, length);
+        write_integer(value, buffer, buflen, length);
         break;
     case OMCLASS_ENUM:
         OMGetMinValue(option, entity, &value);
@@ -287,12 +288,12 @@ void OMLastValueText(int option, int entity, char *buffer, int buflen, int *leng
 
 void OMStepUpText(int wrap, int option, int entity, char *buffer, int buflen, int *length)
 {
-    stepText(true, wrap, option, entity, buffer, buflen, length);
+    step_text(true, wrap, option, entity, buffer, buflen, length);
 }
 
 void OMStepDownText(int wrap, int option, int entity, char *buffer, int buflen, int *length)
 {
-    stepText(false, wrap, option, entity, buffer, buflen, length);
+    step_text(false, wrap, option, entity, buffer, buflen, length);
 }
 
 void OMUsage()

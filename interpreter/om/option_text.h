@@ -1,7 +1,8 @@
 // option_text.h: option values as people and PJL write them.
 //
-// Integers are decimal, booleans "TRUE" and "FALSE", enumerated values go by name, strings are
-// their characters. Every text written here ends with a NUL that the length doesn't count.
+// Integers may also be given as 0x1F or 017, booleans are "TRUE" and "FALSE", enumerated values go
+// by name, strings are their characters. Every text written here ends with a NUL that the length
+// doesn't count.
 #pragma once
 
 // The value of one level as text.

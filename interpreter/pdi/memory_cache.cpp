@@ -42,7 +42,6 @@ struct {
         cached_block *head;
         int count;
     } tiny;
-    bool flushed;
     bool enabled;
 } Cache;
 

@@ -17,20 +17,20 @@ namespace {
 
 // Levels of an option.
 
-int getInt(int option, int entity, PJLlevel level)
+int get_int(int option, int entity, PJLlevel level)
 {
     return (level == PJLlevel::current ? OMGetCurrentInt : OMGetDefaultInt)(option, entity);
 }
 
-int getInt(const PJLvariable &variable, PJLlevel level)
+int get_int(const PJLvariable &variable, PJLlevel level)
 {
-    return getInt(variable.option, variable.entity, level);
+    return get_int(variable.option, variable.entity, level);
 }
 
 // Values that stay as they are need no password.
-int setInt(int option, int entity, PJLlevel level, int value)
+int set_int(int option, int entity, PJLlevel level, int value)
 {
-    if (getInt(option, entity, level) == value)
+    if (get_int(option, entity, level) == value)
         return PJL_OK;
     if (level == PJLlevel::defaults)
         return OMTrySetDefaultInt(option, entity, value) ? PJL_LOCKED : PJL_OK;
@@ -38,12 +38,12 @@ int setInt(int option, int entity, PJLlevel level, int value)
     return PJL_OK;
 }
 
-int setInt(const PJLvariable &variable, PJLlevel level, int value)
+int set_int(const PJLvariable &variable, PJLlevel level, int value)
 {
-    return setInt(variable.option, variable.entity, level, value);
+    return set_int(variable.option, variable.entity, level, value);
 }
 
-void setText(PJLvalue &value, const char *text)
+void set_text(PJLvalue &value, const char *text)
 {
     std::strncpy(value.text, text, sizeof value.text - 1);
 }
@@ -69,7 +69,7 @@ int either(int refusal, int remark)
 }
 
 // The number in the token, within the range. The code says whether it had to be changed.
-int wholeNumber(const PJLtoken &token, const PJLrange &range, int &number)
+int whole_number(const PJLtoken &token, const PJLrange &range, int &number)
 {
     long given = std::strtol(word(token), nullptr, 10);
     number = static_cast<int>(std::clamp<long>(given, range.minimum, range.maximum));
@@ -80,31 +80,31 @@ int wholeNumber(const PJLtoken &token, const PJLrange &range, int &number)
 
 // Whole numbers.
 
-int readNumeric(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
+int read_numeric(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
 {
-    value.number = getInt(variable, level);
+    value.number = get_int(variable, level);
     return PJL_OK;
 }
 
-int writeNumeric(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_numeric(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
-    int number, remark = wholeNumber(value, variable.range, number);
-    return either(setInt(variable, level, number), remark);
+    int number, remark = whole_number(value, variable.range, number);
+    return either(set_int(variable, level, number), remark);
 }
 
 // Enumerated options by the names of their values.
 
-int readEnum(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
+int read_enum(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
 {
     auto get = level == PJLlevel::current ? OMGetCurrentEnum : OMGetDefaultEnum;
-    setText(value,
-            OMEnumName(variable.option, variable.entity, get(variable.option, variable.entity)));
+    set_text(value,
+             OMEnumName(variable.option, variable.entity, get(variable.option, variable.entity)));
     return PJL_OK;
 }
 
-int writeEnum(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_enum(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_WORD)
         return PJL_WRONG_TYPE;
@@ -120,7 +120,7 @@ int writeEnum(const PJLvariable &variable, PJLlevel level, const PJLtoken &value
     return PJL_OK;
 }
 
-const char *listEnum(const PJLvariable &variable, int position)
+const char *list_enum(const PJLvariable &variable, int position)
 {
     int value, more = OMGetMinValue(variable.option, variable.entity, &value);
     while (more == 1 && position-- > 0)
@@ -130,7 +130,7 @@ const char *listEnum(const PJLvariable &variable, int position)
 
 // Strings.
 
-int readString(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
+int read_string(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
 {
     OMcountedString string;
     auto get = level == PJLlevel::current ? OMGetCurrentString : OMGetDefaultString;
@@ -139,7 +139,7 @@ int readString(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
     return PJL_OK;
 }
 
-int writeString(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_string(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_WORD && value.type != PJLTKN_STRING)
         return PJL_WRONG_TYPE;
@@ -158,7 +158,7 @@ int writeString(const PJLvariable &variable, PJLlevel level, const PJLtoken &val
 
 // ON and OFF.
 
-int truthOf(const PJLtoken &value, int &truth)
+int truth_of(const PJLtoken &value, int &truth)
 {
     if (value.type != PJLTKN_WORD)
         return PJL_WRONG_TYPE;
@@ -166,36 +166,36 @@ int truthOf(const PJLtoken &value, int &truth)
     return truth || value.is("OFF") || value.is("NO") ? PJL_OK : PJL_NOT_ALLOWED;
 }
 
-int writeOnOff(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_on_off(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     int truth;
-    if (int code = truthOf(value, truth))
+    if (int code = truth_of(value, truth))
         return code;
-    return setInt(variable, level, truth);
+    return set_int(variable, level, truth);
 }
 
-int readDefaultOnly(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
+int read_default_only(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
 {
-    return level == PJLlevel::defaults ? readNumeric(variable, level, value) : PJL_DEFAULT_ONLY;
+    return level == PJLlevel::defaults ? read_numeric(variable, level, value) : PJL_DEFAULT_ONLY;
 }
 
-int writeLock(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_lock(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
-    return level == PJLlevel::defaults ? writeOnOff(variable, level, value) : PJL_DEFAULT_ONLY;
+    return level == PJLlevel::defaults ? write_on_off(variable, level, value) : PJL_DEFAULT_ONLY;
 }
 
-int writePassword(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_password(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (level != PJLlevel::defaults)
         return PJL_DEFAULT_ONLY;
-    int code = writeNumeric(variable, level, value);
+    int code = write_numeric(variable, level, value);
     PJLlockDefaults();
     return code;
 }
 
 // Languages that sleep between jobs go when they no longer may. Jobs can't change that for
 // themselves.
-int writeStatePreservation(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_state_preservation(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_WORD)
         return PJL_WRONG_TYPE;
@@ -203,22 +203,22 @@ int writeStatePreservation(const PJLvariable &variable, PJLlevel level, const PJ
         return PJL_NOT_ALLOWED;
     if (level == PJLlevel::current)
         return PJL_OK;
-    if (value.is("OFF") && getInt(variable, level) && OMDefaultsUnlocked())
+    if (value.is("OFF") && get_int(variable, level) && OMDefaultsUnlocked())
         pipelinePurgeSleeping();
-    return setInt(variable, level, value.is("ON"));
+    return set_int(variable, level, value.is("ON"));
 }
 
 // The orientation of PCL pages.
 
 constexpr const char *orientations[] = {"PORTRAIT", "LANDSCAPE", "RPORTRAIT", "RLANDSCAPE"};
 
-int readOrientation(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
+int read_orientation(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
 {
-    setText(value, orientations[getInt(variable, level)]);
+    set_text(value, orientations[get_int(variable, level)]);
     return PJL_OK;
 }
 
-int writeOrientation(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_orientation(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_WORD)
         return PJL_WRONG_TYPE;
@@ -226,10 +226,10 @@ int writeOrientation(const PJLvariable &variable, PJLlevel level, const PJLtoken
         std::ranges::find_if(orientations, [&value](const char *name) { return value.is(name); });
     if (found == std::end(orientations))
         return PJL_NOT_ALLOWED;
-    return setInt(variable, level, static_cast<int>(found - orientations));
+    return set_int(variable, level, static_cast<int>(found - orientations));
 }
 
-const char *listOrientations(const PJLvariable &, int position)
+const char *list_orientations(const PJLvariable &, int position)
 {
     return position < static_cast<int>(std::size(orientations)) ? orientations[position] : nullptr;
 }
@@ -237,60 +237,60 @@ const char *listOrientations(const PJLvariable &, int position)
 // Lines of text on a page. All lengths are in 1/7200 inch.
 
 constexpr int unitsPerInch = 7200;
-constexpr int unitsPerDot = 24;  // at 300 dots per inch
+constexpr int units_per_dot = 24;  // at 300 dots per inch
 
 // The page less one inch; a page too short for that still has room for a line.
-int textLength(PJLlevel level)
+int text_length(PJLlevel level)
 {
     int paper =
         (level == PJLlevel::current ? OMGetCurrentEnum : OMGetDefaultEnum)(OMPAPERSIZE, OMPRINTER);
     PJLpaperSize size = PJLfindPaper(paper);
-    bool isLandscape = getInt(OMORIENT, OMHPPCL4, level) % 2;
-    int length = (isLandscape ? size.width : size.length) * unitsPerDot;
+    bool is_landscape = get_int(OMORIENT, OMHPPCL4, level) % 2;
+    int length = (is_landscape ? size.width : size.length) * units_per_dot;
     return std::max(length - unitsPerInch, unitsPerInch / 6);
 }
 
-int readFormLines(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
+int read_form_lines(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
 {
-    int lineSpacing = std::max(getInt(variable, level), 1);
-    value.number = textLength(level) / lineSpacing;
+    int line_spacing = std::max(get_int(variable, level), 1);
+    value.number = text_length(level) / line_spacing;
     return PJL_OK;
 }
 
-int writeFormLines(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_form_lines(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
-    int lines, remark = wholeNumber(value, variable.range, lines);
-    return either(setInt(variable, level, textLength(level) / lines), remark);
+    int lines, remark = whole_number(value, variable.range, lines);
+    return either(set_int(variable, level, text_length(level) / lines), remark);
 }
 
 // Fonts.
 
-int readFontSource(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
+int read_font_source(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
 {
-    setText(value, HPFontSourceName(getInt(variable, level)));
+    set_text(value, HPFontSourceName(get_int(variable, level)));
     return PJL_OK;
 }
 
-int writeFontSource(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_font_source(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_WORD)
         return PJL_WRONG_TYPE;
     int source = HPParseFontSource(value.view());
     if (source < 0)
         return value.is("M") ? PJL_NO_FONTS_THERE : PJL_NOT_ALLOWED;
-    if (source == getInt(variable, level))
+    if (source == get_int(variable, level))
         return PJL_OK;
-    if (int refusal = setInt(variable, level, source))
+    if (int refusal = set_int(variable, level, source))
         return refusal;
     int first, last;
     HPCountFontsOfSource(source, first, last);
-    return setInt(OMFONTNUM, OMHPPCL4, level, HPFontIndexOfNumber(first, source));
+    return set_int(OMFONTNUM, OMHPPCL4, level, HPFontIndexOfNumber(first, source));
 }
 
 // The letters of the sources that hold fonts.
-const char *listFontSources(const PJLvariable &, int position)
+const char *list_font_sources(const PJLvariable &, int position)
 {
     for (int source = 1, first, last; source <= fontSources; ++source)
         if (HPCountFontsOfSource(source, first, last) && position-- == 0)
@@ -298,26 +298,27 @@ const char *listFontSources(const PJLvariable &, int position)
     return nullptr;
 }
 
-int readFontNumber(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
+int read_font_number(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
 {
-    value.number = HPFontNumberOfIndex(getInt(variable, level), getInt(OMFONTSRC, OMHPPCL4, level));
+    value.number =
+        HPFontNumberOfIndex(get_int(variable, level), get_int(OMFONTSRC, OMHPPCL4, level));
     return PJL_OK;
 }
 
-int writeFontNumber(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_font_number(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
-    int number, remark = wholeNumber(value, PJLrangeOf(variable), number);
+    int number, remark = whole_number(value, PJLrangeOf(variable), number);
     if (remark == PJL_LIMITED)
         return remark;
-    int index = HPFontIndexOfNumber(number, getInt(OMFONTSRC, OMHPPCL4, level));
+    int index = HPFontIndexOfNumber(number, get_int(OMFONTSRC, OMHPPCL4, level));
     if (index < 0)
         return PJL_OUT_OF_RANGE;
-    return either(setInt(variable, level, index), remark);
+    return either(set_int(variable, level, index), remark);
 }
 
-int writeHundredths(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_hundredths(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
@@ -328,25 +329,25 @@ int writeHundredths(const PJLvariable &variable, PJLlevel level, const PJLtoken 
     int hundredths = static_cast<int>(limited + 0.2);
     int rounded = (hundredths + step / 2) / step * step;
     int remark = limited != given ? PJL_LIMITED : rounded != hundredths ? PJL_ROUNDED : PJL_OK;
-    return either(setInt(variable, level, rounded), remark);
+    return either(set_int(variable, level, rounded), remark);
 }
 
-int readSymbolSet(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
+int read_symbol_set(const PJLvariable &variable, PJLlevel level, PJLvalue &value)
 {
-    const char *name = PDI1symsetPJLName(getInt(variable, level));
-    setText(value, name ? name : "");
+    const char *name = PDI1symsetPJLName(get_int(variable, level));
+    set_text(value, name ? name : "");
     return PJL_OK;
 }
 
-int writeSymbolSet(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
+int write_symbol_set(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_WORD)
         return PJL_WRONG_TYPE;
     int symbolSet = PDI1symsetByPJLName(value.view());
-    return symbolSet < 0 ? int{PJL_NOT_ALLOWED} : setInt(variable, level, symbolSet);
+    return symbolSet < 0 ? int{PJL_NOT_ALLOWED} : set_int(variable, level, symbolSet);
 }
 
-const char *listSymbolSets(const PJLvariable &, int position)
+const char *list_symbol_sets(const PJLvariable &, int position)
 {
     int symbolSet = position ? HPsymsetListNext() : HPsymsetListStart();
     return symbolSet < 0 ? nullptr : PDI1symsetPJLName(symbolSet);
@@ -354,16 +355,16 @@ const char *listSymbolSets(const PJLvariable &, int position)
 
 }  // namespace
 
-const PJLaccessor PJLnumeric = {readNumeric, writeNumeric, nullptr};
-const PJLaccessor PJLenumerated = {readEnum, writeEnum, listEnum};
-const PJLaccessor PJLstring = {readString, writeString, nullptr};
-const PJLaccessor PJLonOff = {readNumeric, writeOnOff, nullptr};
-const PJLaccessor PJLlock = {readDefaultOnly, writeLock, nullptr};
-const PJLaccessor PJLpassword = {readDefaultOnly, writePassword, nullptr};
-const PJLaccessor PJLstatePreservation = {readNumeric, writeStatePreservation, nullptr};
-const PJLaccessor PJLorientation = {readOrientation, writeOrientation, listOrientations};
-const PJLaccessor PJLformLines = {readFormLines, writeFormLines, nullptr};
-const PJLaccessor PJLfontSource = {readFontSource, writeFontSource, listFontSources};
-const PJLaccessor PJLfontNumber = {readFontNumber, writeFontNumber, nullptr};
-const PJLaccessor PJLhundredths = {readNumeric, writeHundredths, nullptr};
-const PJLaccessor PJLsymbolSet = {readSymbolSet, writeSymbolSet, listSymbolSets};
+const PJLaccessor PJLnumeric = {read_numeric, write_numeric, nullptr};
+const PJLaccessor PJLenumerated = {read_enum, write_enum, list_enum};
+const PJLaccessor PJLstring = {read_string, write_string, nullptr};
+const PJLaccessor PJLonOff = {read_numeric, write_on_off, nullptr};
+const PJLaccessor PJLlock = {read_default_only, write_lock, nullptr};
+const PJLaccessor PJLpassword = {read_default_only, write_password, nullptr};
+const PJLaccessor PJLstatePreservation = {read_numeric, write_state_preservation, nullptr};
+const PJLaccessor PJLorientation = {read_orientation, write_orientation, list_orientations};
+const PJLaccessor PJLformLines = {read_form_lines, write_form_lines, nullptr};
+const PJLaccessor PJLfontSource = {read_font_source, write_font_source, list_font_sources};
+const PJLaccessor PJLfontNumber = {read_font_number, write_font_number, nullptr};
+const PJLaccessor PJLhundredths = {read_numeric, write_hundredths, nullptr};
+const PJLaccessor PJLsymbolSet = {read_symbol_set, write_symbol_set, list_symbol_sets};

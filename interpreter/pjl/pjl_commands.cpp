@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr int longestEcho = 80;
+constexpr int longest_echo = 80;
 
 int PJLcommentCMD(STnode *, int, std::span<PJLtoken>)
 {
@@ -32,7 +32,7 @@ int PJLechoCMD(STnode *node, int, std::span<PJLtoken> parameters)
     if (parameters.empty())
         reply.add("@PJL ECHO\r\n\f");
     else
-        reply.add("@PJL ECHO %.*s\r\n\f", std::min(parameters[0].length, longestEcho),
+        reply.add("@PJL ECHO %.*s\r\n\f", std::min(parameters[0].length, longest_echo),
                   parameters[0].text);
     PJLoutMsg(node, reply);
     return 0;
@@ -40,13 +40,13 @@ int PJLechoCMD(STnode *node, int, std::span<PJLtoken> parameters)
 
 // Jobs.
 
-void clearPageCounts(IOchannel &channel)
+void clear_page_counts(IOchannel &channel)
 {
     channel.firstPage = channel.lastPage = 0;
     channel.pagesQueued = channel.pagesCompleted = channel.pageCounter = 0;
 }
 
-int setJobName(IOchannel &channel, const PJLtoken &value)
+int set_job_name(IOchannel &channel, const PJLtoken &value)
 {
     if (value.type != PJLTKN_STRING)
         return PJL_WRONG_TYPE;
@@ -56,7 +56,7 @@ int setJobName(IOchannel &channel, const PJLtoken &value)
     return length < name.size() ? PJL_TEXT_CUT : PJL_OK;
 }
 
-int setPage(std::int32_t &page, const PJLtoken &value)
+int set_page(std::int32_t &page, const PJLtoken &value)
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
@@ -67,7 +67,7 @@ int setPage(std::int32_t &page, const PJLtoken &value)
     return PJL_OK;
 }
 
-int unlockDefaults(const PJLtoken &value)
+int unlock_defaults(const PJLtoken &value)
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
@@ -80,27 +80,27 @@ int unlockDefaults(const PJLtoken &value)
     return PJL_OK;
 }
 
-int setJobOption(IOchannel &channel, const PJLtoken &name, const PJLtoken &value)
+int set_job_option(IOchannel &channel, const PJLtoken &name, const PJLtoken &value)
 {
     if (name.is("NAME"))
-        return setJobName(channel, value);
+        return set_job_name(channel, value);
     if (name.is("PASSWORD"))
-        return unlockDefaults(value);
+        return unlock_defaults(value);
     if (name.is("START"))
-        return setPage(channel.firstPage, value);
-    return name.is("END") ? setPage(channel.lastPage, value) : PJL_UNKNOWN_OPTION;
+        return set_page(channel.firstPage, value);
+    return name.is("END") ? set_page(channel.lastPage, value) : PJL_UNKNOWN_OPTION;
 }
 
 int PJLjobCMD(STnode *node, int, std::span<PJLtoken> parameters)
 {
     IOchannel &channel = *PJLinputChannel(node);
     PJLlockDefaults();
-    clearPageCounts(channel);
+    clear_page_counts(channel);
     channel.inputTimeout = PJLjobInputTimeout();
     channel.inJob = 1;
     for (; !parameters.empty(); parameters = parameters.subspan(2)) {
         int error = parameters.size() < 2 ? int{PJL_NO_VALUE}
-                                          : setJobOption(channel, parameters[0], parameters[1]);
+                                          : set_job_option(channel, parameters[0], parameters[1]);
         if (error)
             PJLerrorMsg(node, error);
         if (error == PJL_NO_VALUE || error == PJL_UNKNOWN_OPTION)
@@ -115,10 +115,10 @@ int PJLeojCMD(STnode *node, int, std::span<PJLtoken> parameters)
 {
     IOchannel &channel = *PJLinputChannel(node);
     if (parameters.size() == 2 && parameters[0].is("NAME"))
-        if (int error = setJobName(channel, parameters[1]))
+        if (int error = set_job_name(channel, parameters[1]))
             PJLerrorMsg(node, error);
     PJLjobStatus(false);
-    clearPageCounts(channel);
+    clear_page_counts(channel);
     channel.inJob = 0;
     channel.jobName[0] = '\0';
     PJLstartEnvironment(node);
@@ -139,14 +139,14 @@ int PJLinitializeCMD(STnode *node, int, std::span<PJLtoken>)
     return 0;
 }
 
-int setVariable(STnode *node, int personality, std::span<PJLtoken> parameters,
-                int (*set)(std::span<PJLtoken>, int), bool mayBeString)
+int set_variable(STnode *node, int personality, std::span<PJLtoken> parameters,
+                 int (*set)(std::span<PJLtoken>, int), bool may_be_string)
 {
     int error = PJL_TOO_MANY_OPTIONS;
     if (parameters.size() == 2) {
         PJLtokenType type = parameters[1].type;
         if (type == PJLTKN_NUMBER || type == PJLTKN_WORD ||
-            (mayBeString && type == PJLTKN_STRING)) {
+            (may_be_string && type == PJLTKN_STRING)) {
             error = set(parameters, personality);
         } else {
             PJLerrorMsg(node, PJL_WRONG_TYPE);
@@ -160,12 +160,12 @@ int setVariable(STnode *node, int personality, std::span<PJLtoken> parameters,
 
 int PJLsetCMD(STnode *node, int personality, std::span<PJLtoken> parameters)
 {
-    return setVariable(node, personality, parameters, PJLSetCurrent, true);
+    return set_variable(node, personality, parameters, PJLSetCurrent, true);
 }
 
 int PJLdefaultCMD(STnode *node, int personality, std::span<PJLtoken> parameters)
 {
-    return setVariable(node, personality, parameters, PJLSetDefault, false);
+    return set_variable(node, personality, parameters, PJLSetDefault, false);
 }
 
 void PJLinquireReply(STnode *node, const char *command, const PJLvariable &variable,
@@ -228,7 +228,7 @@ int PJLdinquireCMD(STnode *node, int personality, std::span<PJLtoken> parameters
 
 // Messages on the printer's display: the text with all that follows it on the line.
 
-bool postMessage(STnode *node, int event, std::span<PJLtoken> parameters)
+bool post_message(STnode *node, int event, std::span<PJLtoken> parameters)
 {
     if (!parameters[0].is("DISPLAY")) {
         PJLerrorMsg(node, PJL_UNKNOWN_OPTION);
@@ -241,9 +241,9 @@ bool postMessage(STnode *node, int event, std::span<PJLtoken> parameters)
 
 // An operator should answer before the job goes on. This printer has nobody to ask, so the node may
 // go on at once.
-void postQuestion(STnode *node, int event, std::span<PJLtoken> parameters)
+void post_question(STnode *node, int event, std::span<PJLtoken> parameters)
 {
-    if (!postMessage(node, event, parameters))
+    if (!post_message(node, event, parameters))
         return;
     stPushResponse(node, NODE_RESUME, nodeGetJob(node));
     PJLcurrentLine(node).messagePending = true;
@@ -251,19 +251,19 @@ void postQuestion(STnode *node, int event, std::span<PJLtoken> parameters)
 
 int PJLrdymsgCMD(STnode *node, int, std::span<PJLtoken> parameters)
 {
-    postMessage(node, RDYMSG, parameters);
+    post_message(node, RDYMSG, parameters);
     return 0;
 }
 
 int PJLopmsgCMD(STnode *node, int, std::span<PJLtoken> parameters)
 {
-    postQuestion(node, OPMSG, parameters);
+    post_question(node, OPMSG, parameters);
     return 0;
 }
 
 int PJLstmsgCMD(STnode *node, int, std::span<PJLtoken> parameters)
 {
-    postQuestion(node, STMSG, parameters);
+    post_question(node, STMSG, parameters);
     return 0;
 }
 

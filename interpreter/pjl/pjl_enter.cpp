@@ -16,11 +16,13 @@
 
 namespace {
 
+constexpr std::uint32_t trace_steps = 0x1;
+
 struct language {
     std::string_view name;
     const char *pipeline;
     const char *channel;  // null: the job's own
-    int pclMode;          // 0: as it is
+    int pcl_mode;         // 0: as it is
     int personality;      // 0: as it is
 };
 
@@ -36,7 +38,7 @@ constexpr language languages[] = {
 };
 
 // Any other name is that of a pipeline.
-language languageOf(const PJLtoken &value)
+language language_of(const PJLtoken &value)
 {
     for (const language &known : languages)
         if (known.name.starts_with(value.view()))
@@ -50,19 +52,19 @@ int enter(STnode *node, const language &wanted)
 {
     IOchannel *channel = wanted.channel ? channelFindByName(wanted.channel) : PJLinputChannel(node);
     if (!channel) {
-        DBGprint(DBGPJL, 1, "PJLenterCMD: cannot find channel: %s\n", wanted.channel);
+        DBGprint(DBGPJL, trace_steps, "PJLenterCMD: cannot find channel: %s\n", wanted.channel);
         return PJL_UNSUPPORTED_LANGUAGE;
     }
     const STpipelineType *pipeline = pipelineTypeFindByName(wanted.pipeline);
     if (!pipeline) {
-        DBGprint(DBGPJL, 1, "PJLenterCMD: cannot find pipeline: %s\n", wanted.pipeline);
+        DBGprint(DBGPJL, trace_steps, "PJLenterCMD: cannot find pipeline: %s\n", wanted.pipeline);
         return PJL_UNSUPPORTED_LANGUAGE;
     }
     STjob *job = jobCreateRequest("enter language", pipeline->name, channel);
     if (!job)
         return PJL_GENERAL;
-    if (wanted.pclMode)
-        OMSetCurrentEnum(OMPCLMODE, OMHPPCL4, wanted.pclMode);
+    if (wanted.pcl_mode)
+        OMSetCurrentEnum(OMPCLMODE, OMHPPCL4, wanted.pcl_mode);
     if (wanted.personality) {
         OMSetCurrentEnum(OMPERSONALITY, OMSYSTEM, wanted.personality);
         channel->inputTimeout = PJLjobInputTimeout();
@@ -79,7 +81,7 @@ int PJLenterCMD(STnode *node, int, std::span<PJLtoken> parameters)
 {
     int error = PJL_UNKNOWN_OPTION;
     if (parameters[0].is("LANGUAGE"))
-        error = enter(node, languageOf(parameters[1]));
+        error = enter(node, language_of(parameters[1]));
     if (error)
         PJLerrorMsg(node, error);
     if (error == PJL_UNKNOWN_OPTION)

@@ -12,19 +12,19 @@
 
 namespace {
 
-void addId(PJLreply &reply)
+void add_id(PJLreply &reply)
 {
-    reply.add("@PJL INFO ID\r\n\"%s %s\"\r\n\f", "Jux", "2014-02-21");
+    reply.add("@PJL INFO ID\r\n\"%s %s\"\r\n\f", productName, productDate);
 }
 
-void addList(PJLreply &reply, const char *name, std::initializer_list<const char *> items)
+void add_list(PJLreply &reply, const char *name, std::initializer_list<const char *> items)
 {
     reply.add("%s [%d ENUMERATED]\r\n", name, static_cast<int>(items.size()));
     for (const char *item : items)
         reply.add("\t%s\r\n", item);
 }
 
-void addPapers(PJLreply &reply)
+void add_papers(PJLreply &reply)
 {
     const PJLvariable &paper = *PJLvarFind("PAPER", EMULATION_NONE);
     int count = 0;
@@ -35,20 +35,20 @@ void addPapers(PJLreply &reply)
         reply.add("\t%s\r\n", paper.accessor->list(paper, i));
 }
 
-void addConfig(PJLreply &reply)
+void add_config(PJLreply &reply)
 {
     reply.add("@PJL INFO CONFIG\r\n");
-    addList(reply, "IN TRAYS", {"INTRAY1 MP", "INTRAY2 PC"});
-    addList(reply, "OUT TRAYS", {"NORMAL FACEDOWN"});
-    addPapers(reply);
-    addList(reply, "LANGUAGES", {"PCLXL", "PCL", "BRIVAN"});
-    addList(reply, "USTATUS", {"DEVICE", "JOB", "PAGE", "TIMED"});
+    add_list(reply, "IN TRAYS", {"INTRAY1 MP", "INTRAY2 PC"});
+    add_list(reply, "OUT TRAYS", {"NORMAL FACEDOWN"});
+    add_papers(reply);
+    add_list(reply, "LANGUAGES", {"PCLXL", "PCL", "BRIVAN"});
+    add_list(reply, "USTATUS", {"DEVICE", "JOB", "PAGE", "TIMED"});
     reply.add("MEMORY=%d\r\n", static_cast<int>(BIOSMemSize()));
     reply.add("DISPLAY LINES=%d\r\n", 1);
     reply.add("DISPLAY CHARACTER SIZE=%d\r\n\f", 16);
 }
 
-void addMemory(PJLreply &reply)
+void add_memory(PJLreply &reply)
 {
     bitfieldStats stats = {};
     if (bitfieldChkstats(&stats))
@@ -57,12 +57,12 @@ void addMemory(PJLreply &reply)
               static_cast<int>(stats.largestFree));
 }
 
-void addPageCount(PJLreply &reply)
+void add_page_count(PJLreply &reply)
 {
     reply.add("@PJL INFO PAGECOUNT\r\n%d\r\n\f", OMGetCurrentInt(OMNPAGES, OMSYSTEM));
 }
 
-void addUstatus(PJLreply &reply)
+void add_ustatus(PJLreply &reply)
 {
     PJLustatusSettings now = PJLcurrentUstatus();
     reply.add("@PJL INFO USTATUS\r\n");
@@ -75,8 +75,8 @@ void addUstatus(PJLreply &reply)
 
 // Variables, each with its current value and what else it could be.
 
-void addEnum(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value,
-             const char *readOnly)
+void add_enum(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value,
+              const char *readOnly)
 {
     auto list = variable.accessor->list;
     int count = 0;
@@ -87,16 +87,16 @@ void addEnum(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value
         reply.add("     %s\r\n", list(variable, i));
 }
 
-void addFloat(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value,
-              const char *readOnly)
+void add_float(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value,
+               const char *readOnly)
 {
     reply.add("%s=%.2f [%d RANGE%s]\r\n     %.2f\r\n     %.2f\r\n", variable.name.data(),
               value.number / 100., 2, readOnly, variable.range.minimum / 100.,
               variable.range.maximum / 100.);
 }
 
-void addInteger(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value,
-                const char *readOnly)
+void add_integer(PJLreply &reply, const PJLvariable &variable, const PJLvalue &value,
+                 const char *readOnly)
 {
     if (variable.option == OMPASSWORD)
         reply.add("%s=%s", variable.name.data(), value.number ? "ENABLED" : "DISABLED");
@@ -106,7 +106,7 @@ void addInteger(PJLreply &reply, const PJLvariable &variable, const PJLvalue &va
     reply.add(" [%d RANGE%s]\r\n     %d\r\n     %d\r\n", 2, readOnly, range.minimum, range.maximum);
 }
 
-void addVariable(PJLreply &reply, const PJLvariable &variable)
+void add_variable(PJLreply &reply, const PJLvariable &variable)
 {
     PJLvalue value;
     PJLlistValue(variable, value);
@@ -114,13 +114,13 @@ void addVariable(PJLreply &reply, const PJLvariable &variable)
     reply.add("%s", PJLpersonalityPrefix(variable.personality));
     switch (variable.type) {
     case PJLVAR_FLOAT:
-        addFloat(reply, variable, value, readOnly);
+        add_float(reply, variable, value, readOnly);
         break;
     case PJLVAR_INTEGER:
-        addInteger(reply, variable, value, readOnly);
+        add_integer(reply, variable, value, readOnly);
         break;
     case PJLVAR_ENUM:
-        addEnum(reply, variable, value, readOnly);
+        add_enum(reply, variable, value, readOnly);
         break;
     case PJLVAR_ONOFF:
         reply.add("%s=%s [2 ENUMERATED%s]\r\n     ON\r\n     OFF\r\n", variable.name.data(),
@@ -132,11 +132,11 @@ void addVariable(PJLreply &reply, const PJLvariable &variable)
     }
 }
 
-void addVariables(PJLreply &reply)
+void add_variables(PJLreply &reply)
 {
     reply.add("@PJL INFO VARIABLES\r\n");
     for (const PJLvariable &variable : PJLvariables())
-        addVariable(reply, variable);
+        add_variable(reply, variable);
     reply.add("\f");
 }
 
@@ -145,12 +145,12 @@ struct category {
     void (*add)(PJLreply &reply);
 };
 constexpr category categories[] = {
-    {"ID", addId},
-    {"CONFIG", addConfig},
-    {"MEMORY", addMemory},
-    {"PAGECOUNT", addPageCount},
-    {"VARIABLES", addVariables},
-    {"USTATUS", addUstatus},
+    {"ID", add_id},
+    {"CONFIG", add_config},
+    {"MEMORY", add_memory},
+    {"PAGECOUNT", add_page_count},
+    {"VARIABLES", add_variables},
+    {"USTATUS", add_ustatus},
 };
 
 }  // namespace

@@ -20,27 +20,29 @@
 
 namespace {
 
+constexpr std::uint32_t trace_steps = 0x1;
+
 constexpr char ESC = '\x1b';
 constexpr std::string_view UEL = "\x1b%-12345X";  // ends every language
 constexpr std::string_view marker = "@PJL";
 
-constexpr std::int32_t longInputTimeout = 300000;  // ms
-constexpr int shortestLongOption = 30;             // seconds
+constexpr std::int32_t long_input_timeout = 300000;  // ms
+constexpr int shortest_long_option = 30;             // seconds
 
-bool isBlank(char c)
+bool is_blank(char c)
 {
     return c == '\r' || c == '\n' || c == ' ' || c == '\0';
 }
 
 // Where the input stands when a step ends without an event.
-constexpr int readyForLines = 0;
+constexpr int ready_for_lines = 0;
 
 // What may end a job: the end of its input in one of its forms.
-int endOfInput(int event)
+int end_of_input(int event)
 {
-    bool isEnd = event == NODE_INPUT_END_CHANNEL || event == NODE_INPUT_TIMEOUT ||
-                 event == NODE_INPUT_OFFLINE;
-    return isEnd ? event : int{NODE_INPUT_EOJ};
+    bool is_end = event == NODE_INPUT_END_CHANNEL || event == NODE_INPUT_TIMEOUT ||
+                  event == NODE_INPUT_OFFLINE;
+    return is_end ? event : int{NODE_INPUT_EOJ};
 }
 
 int read(STnode *node, const char *&data)
@@ -49,7 +51,7 @@ int read(STnode *node, const char *&data)
     int count = inputBlocking(node, &bytes, jobGetInputTimeout(nodeGetJob(node)));
     DBGassert(count != 0);
     data = reinterpret_cast<const char *>(bytes);
-    return count > 0 ? count : endOfInput(count);
+    return count > 0 ? count : end_of_input(count);
 }
 
 // Consumes and goes back to the first byte that is left.
@@ -64,7 +66,7 @@ class skipper {
 public:
     explicit skipper(STnode *node) : node(node) {}
 
-    // Returns readyForLines at what may be the first PJL line, or the event that ends the job.
+    // Returns ready_for_lines at what may be the first PJL line, or the event that ends the job.
     int run()
     {
         for (;;) {
@@ -94,7 +96,7 @@ private:
     step follow(char c)
     {
         if (!matched) {
-            if (isBlank(c)) {
+            if (is_blank(c)) {
                 ++blanks;
                 return step::more;
             }
@@ -110,7 +112,7 @@ private:
     void skip(int count)
     {
         consume(node, count);
-        hasSkipped = true;
+        has_skipped = true;
         blanks = 0;
         matched = 0;
     }
@@ -118,11 +120,11 @@ private:
     int end(step last)
     {
         consume(node, last == step::line ? blanks : 0);
-        return last == step::line || hasSkipped ? readyForLines : int{NODE_EOJ_NORMAL};
+        return last == step::line || has_skipped ? ready_for_lines : int{NODE_EOJ_NORMAL};
     }
 
     STnode *node;
-    bool hasSkipped = false;
+    bool has_skipped = false;
     int blanks = 0;
     std::string_view wanted;
     std::size_t matched = 0;
@@ -130,9 +132,9 @@ private:
 
 // One line from the input, taken as soon as it is certain to be PJL: a line may be longer than the
 // channel holds at once, and one that never ends belongs to nobody else.
-class lineReader {
+class line_reader {
 public:
-    lineReader(STnode *node, PJLLineBuffer &line) : node(node), line(line) { line.length = 0; }
+    line_reader(STnode *node, PJLLineBuffer &line) : node(node), line(line) { line.length = 0; }
 
     int run()
     {
@@ -142,17 +144,17 @@ public:
             if (count < 0)
                 return count;
             int used = 0;
-            while (used < count && !isComplete)
+            while (used < count && !is_complete)
                 used += take(data[used]);
             unconsumed += used;
-            if (!mayBePjl())
+            if (!may_be_pjl())
                 return NODE_EOJ_NORMAL;
-            if (isComplete || isPjl()) {
+            if (is_complete || is_pjl()) {
                 consume(node, unconsumed);
                 unconsumed = 0;
             }
-            if (isComplete)
-                return readyForLines;
+            if (is_complete)
+                return ready_for_lines;
         }
     }
 
@@ -160,71 +162,47 @@ private:
     // Returns how many bytes the character takes: an ESC ends the line but belongs to what follows.
     int take(char c)
     {
-        bool isEscape = c == ESC && line.length > 0;
-        isComplete = isEscape || c == '\n';
-        if (isComplete)
+        bool is_escape = c == ESC && line.length > 0;
+        is_complete = is_escape || c == '\n';
+        if (is_complete)
             line.text[line.length++] = '\n';
         else if (line.length < PJLmaxLine)
             line.text[line.length++] = c;
         line.text[line.length] = '\0';
-        return isEscape ? 0 : 1;
+        return is_escape ? 0 : 1;
     }
 
     std::string_view text() const { return {line.text, static_cast<std::size_t>(line.length)}; }
 
-    bool isPjl() const
+    bool is_pjl() const
     {
         return text().starts_with(marker) && line.length > 4 &&
                (line.text[4] == ' ' || line.text[4] == '\t');
     }
 
-    bool mayBePjl() const
+    bool may_be_pjl() const
     {
-        if (isComplete)
+        if (is_complete)
             return PJLisPJLLine(text());
-        return isPjl() || marker.starts_with(text()) || text() == "@PJL\r";
+        return is_pjl() || marker.starts_with(text()) || text() == "@PJL\r";
     }
 
     STnode *node;
     PJLLineBuffer &line;
-    bool isComplete = false;
+    bool is_complete = false;
     int unconsumed = 0;
 };
 
-// Waits for the state manager's word. NODE_RUN: go on; otherwise the end of the job.
-int PJLOffline(STnode *node)
-{
-    int event;
-    void *detail;
-    STRespond(node, &event, &detail);
-    DBGprint(DBGPJL, 1, "PJLOffline received %s\n", nodeEventString(event));
-    switch (event) {
-    case NODE_ABORT:
-        return NODE_EOJ_ABORTED;
-    case NODE_TERMINATE:
-        return NODE_EOJ_TERMINATED;
-    case NODE_RESUME:
-        return NODE_RUN;
-    case NODE_PURGE: {
-        int error = nodeSendControl(node, NODE_PURGED_FAILURE, detail);
-        DBGassert(!error);
-        return NODE_RUN;
-    }
-    default:
-        DBGstop();
-    }
-}
-
-int readAndInterpretLines(STnode *node, PJLLineBuffer &line)
+int read_and_interpret_lines(STnode *node, PJLLineBuffer &line)
 {
     for (;;) {
         if (line.messagePending || !inputOnline(node)) {
-            int answer = PJLOffline(node);
+            int answer = nodeOffline(node);
             if (answer != NODE_RUN)
                 return answer;
             line.messagePending = false;
         }
-        if (int event = lineReader(node, line).run())
+        if (int event = line_reader(node, line).run())
             return event;
         PJLnextAction next = PJLinterpretLine(node, line.text, line.length);
         if (next == PJL_Exit)
@@ -241,62 +219,37 @@ int PJLProcess(STnode *node)
     int event;
     do {
         event = skipper(node).run();
-        if (event == readyForLines)
-            event = readAndInterpretLines(node, line);
+        if (event == ready_for_lines)
+            event = read_and_interpret_lines(node, line);
         inputConsume(node, NODE_CONSUME_RESET);
         if (event == NODE_INPUT_OFFLINE)
-            event = PJLOffline(node);
+            event = nodeOffline(node);
     } while (event == NODE_RUN);
     nodeSetPjlContext(node, nullptr);
     outputNonBlocking(node, nullptr, event);
-    DBGprint(DBGPJL, 1, "PJLProcess returning %s\n", nodeEventString(event));
+    DBGprint(DBGPJL, trace_steps, "PJLProcess returning %s\n", nodeEventString(event));
     return event;
 }
 
-int answerTo(STnode *node, int event, void *detail)
+int answer_to(STnode *node, int event, void *detail)
 {
-    switch (event) {
-    case NODE_INITIALIZE:
-        OMSetCurrentEnum(PJLRENDERMODEL, OMSYSTEM, OMrenderModel::NONE);
-        return NODE_INITIALIZED;
-    case NODE_DEINITIALIZE:
-        return NODE_DEINITIALIZED;
-    case NODE_START_JOB:
+    if (event == NODE_START_JOB) {
         DBGassert(!jobValidate(static_cast<STjob *>(detail)));
         return PJLProcess(node);
-    case NODE_ABORT:
-        return NODE_ABORTED;
-    case NODE_TERMINATE:
-        return NODE_TERMINATED;
-    case NODE_PURGE:
-        return NODE_PURGED_FAILURE;
-    default:
-        BIOSprintf("PJLStart received unknown %s\n", nodeEventString(event));
-        DBGstop();
     }
+    if (event == NODE_INITIALIZE)
+        OMSetCurrentEnum(PJLRENDERMODEL, OMSYSTEM, OMrenderModel::NONE);
+    return nodeUsualAnswer(node, event);
 }
 
 int PJLStart(STnode *node)
 {
-    for (;;) {
-        int event;
-        void *detail;
-        STRespond(node, &event, &detail);
-        if (event == NODE_RETURN)
-            return 0;
-        int error = nodeSendControl(node, answerTo(node, event, detail), detail);
-        DBGassert(!error);
-    }
+    return nodeServe(node, answer_to);
 }
 
-int PJLinformation(STnode *, int, void *)
+std::int32_t limited_timeout(int ms_per_second)
 {
-    return 1;
-}
-
-std::int32_t limitedTimeout(int msPerSecond)
-{
-    std::int64_t ms = std::int64_t{OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM)} * msPerSecond;
+    std::int64_t ms = std::int64_t{OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM)} * ms_per_second;
     return static_cast<std::int32_t>(std::min<std::int64_t>(ms, INT32_MAX));
 }
 
@@ -317,15 +270,10 @@ IOchannel *PJLinputChannel(STnode *node)
     return jobGetInputChannel(nodeGetJob(node));
 }
 
-std::int32_t PJLinputTimeout()
-{
-    return limitedTimeout(1000);
-}
-
 std::int32_t PJLjobInputTimeout()
 {
-    bool isLong = OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM) >= shortestLongOption;
-    return isLong ? limitedTimeout(10000) : longInputTimeout;
+    bool is_long = OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM) >= shortest_long_option;
+    return is_long ? limited_timeout(10000) : long_input_timeout;
 }
 
 void PJLstartEnvironment(STnode *node)
@@ -333,7 +281,7 @@ void PJLstartEnvironment(STnode *node)
     PJLReset();
     PJLlockDefaults();
     IOchannel *channel = PJLinputChannel(node);
-    channel->inputTimeout = PJLinputTimeout();
+    channel->inputTimeout = limited_timeout(1000);
     jobSetInputTimeout(nodeGetJob(node), channel->inputTimeout);
 }
 
@@ -351,7 +299,7 @@ int PJLSniff(const char *data, int length, const char **next)
             return SNIFF_SUCCESS;
         }
         if (text.starts_with("@PJL ")) {
-            DBGprint(DBGPJL, 1,
+            DBGprint(DBGPJL, trace_steps,
                      "PJLSniff: this job does not begin with UEL but \"@PJL \". Though, we will "
                      "assume sniffed PJL.\n");
             *next = data;
@@ -360,7 +308,7 @@ int PJLSniff(const char *data, int length, const char **next)
         *next = end;
         return SNIFF_FAILURE;
     }
-    DBGprint(DBGPJL, 1, "PJLSniff not enough characters %d \n", length);
+    DBGprint(DBGPJL, trace_steps, "PJLSniff not enough characters %d \n", length);
     *next = end;
     return SNIFF_UNKNOWN;
 }
@@ -368,14 +316,8 @@ int PJLSniff(const char *data, int length, const char **next)
 int PJLInstall()
 {
     PJLstatusPrologue();
-    STnodeType *nodeType =
-        nodeTypeCreate("PJL", PJLStart, PJLinformation, PJLSniff, 0, 1, 18000, 23);
-    STnodeType *const nodeTypes[] = {nodeType, nullptr};
-    if (!nodeType || !pipelineTypeCreate("PJL", nodeTypes))
-        return 1;
-    if (int error = eventInstallHandler(STPJLHandleEvent, "PJL"))
+    STnodeType *nodeType = nodeTypeCreate("PJL", PJLStart, nullptr, PJLSniff, 0, 1, 18000, 23);
+    if (int error = pipelineInstall(nodeType))
         return error;
-    OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString("PJL"));
-    DBGprint(DBGSYSTEM, 0x10, "installed %s\n", "PJL");
-    return 0;
+    return eventInstallHandler(STPJLHandleEvent, "PJL");
 }

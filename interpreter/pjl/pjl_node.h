@@ -23,8 +23,7 @@ const char *PJLrestOfLine(STnode *node);
 // The channel whose PJL job the node's job belongs to.
 IOchannel *PJLinputChannel(STnode *node);
 
-// How long a job waits for input, in ms: outside of what a PJL JOB encloses, and within.
-std::int32_t PJLinputTimeout();
+// How long a job waits for input within what a PJL JOB encloses, in ms.
 std::int32_t PJLjobInputTimeout();
 
 // What every job outside of a PJL JOB starts with: the defaults, locked when a password is set, and

@@ -8,56 +8,56 @@ namespace {
 
 constexpr std::string_view marker = "@PJL";
 
-bool isBlank(char c)
+bool is_blank(char c)
 {
     return c == ' ' || c == '\t';
 }
-bool isDigit(char c)
+bool is_digit(char c)
 {
     return c >= '0' && c <= '9';
 }
-bool isUpper(char c)
+bool is_upper(char c)
 {
     return c >= 'A' && c <= 'Z';
 }
-bool isLower(char c)
+bool is_lower(char c)
 {
     return c >= 'a' && c <= 'z';
 }
 
 // Also what 8-bit character sets and the upper end of ASCII add to words.
-bool isExtended(char c)
+bool is_extended(char c)
 {
     unsigned char code = c;
     return code >= '{';
 }
 
 // A control character that no line may hold.
-bool isIllegal(char c)
+bool is_illegal(char c)
 {
     unsigned char code = c;
-    return code < ' ' && !isBlank(c) && c != '\r' && c != '\n';
+    return code < ' ' && !is_blank(c) && c != '\r' && c != '\n';
 }
 
-bool inNumber(char c)
+bool in_number(char c)
 {
-    return isDigit(c) || c == '+' || c == '.' || c == '-';
+    return is_digit(c) || c == '+' || c == '.' || c == '-';
 }
 
-bool inWord(char c)
+bool in_word(char c)
 {
-    return isUpper(c) || isLower(c) || isDigit(c) || isExtended(c) || c == '-';
+    return is_upper(c) || is_lower(c) || is_digit(c) || is_extended(c) || c == '-';
 }
 
-PJLtokenType typeOf(char first)
+PJLtokenType type_of(char first)
 {
     if (first == '"')
         return PJLTKN_STRING;
-    if (inNumber(first))
+    if (in_number(first))
         return PJLTKN_NUMBER;
     if (first == '@')
         return PJLTKN_AT;
-    return isUpper(first) || isLower(first) ? PJLTKN_WORD : PJLTKN_OTHER;
+    return is_upper(first) || is_lower(first) ? PJLTKN_WORD : PJLTKN_OTHER;
 }
 
 // Reads the tokens of one line. Its last character is always an LF, where every token ends.
@@ -72,14 +72,14 @@ public:
     int count = 0;
 
 private:
-    int skipCarriageReturns();
-    int readToken();
-    int readString(PJLtoken &token);
-    int readNumber(PJLtoken &token);
-    int readWord(PJLtoken &token);
-    int readToEnd(PJLtoken &token);
-    int readRest();
-    int markWord();
+    int skip_carriage_returns();
+    int read_token();
+    int read_string(PJLtoken &token);
+    int read_number(PJLtoken &token);
+    int read_word(PJLtoken &token);
+    int read_to_end(PJLtoken &token);
+    int read_rest();
+    int mark_word();
     int take(PJLtoken &token);
 
     char *at;
@@ -94,28 +94,28 @@ void fail(PJLtoken &token, int error)
 }
 
 // A CR counts for nothing, but only before another or the LF.
-int tokenizer::skipCarriageReturns()
+int tokenizer::skip_carriage_returns()
 {
     for (; *at == '\r'; ++at)
         if (at[1] != '\r' && at[1] != '\n')
             return PJL_BAD_WORD;
-    return isIllegal(*at) ? PJL_ILLEGAL_CHARACTER : PJL_OK;
+    return is_illegal(*at) ? PJL_ILLEGAL_CHARACTER : PJL_OK;
 }
 
 int tokenizer::read()
 {
     while (count < MAXPJLTOKENS) {
-        if (int error = skipCarriageReturns())
+        if (int error = skip_carriage_returns())
             return error;
         if (*at == '\n')
             return PJL_OK;
         int error = PJL_OK;
-        if (isBlank(*at))
+        if (is_blank(*at))
             ++at;
         else if (*at == ':' || *at == '=')
-            error = markWord();
+            error = mark_word();
         else
-            error = readToken();
+            error = read_token();
         if (error)
             return error;
     }
@@ -123,7 +123,7 @@ int tokenizer::read()
 }
 
 // A colon or an equals sign with blanks before it belongs to the word that it follows.
-int tokenizer::markWord()
+int tokenizer::mark_word()
 {
     if (count < 2 || tokens[count - 1].type != PJLTKN_WORD)
         return PJL_SYNTAX;
@@ -131,19 +131,19 @@ int tokenizer::markWord()
     return PJL_OK;
 }
 
-int tokenizer::readToken()
+int tokenizer::read_token()
 {
     PJLtoken &token = tokens[count];
-    token = {at, 0, typeOf(*at), PJL_OK, false};
+    token = {at, 0, type_of(*at), PJL_OK, false};
     switch (token.type) {
     case PJLTKN_STRING:
-        return readString(token);
+        return read_string(token);
     case PJLTKN_NUMBER:
-        return readNumber(token);
+        return read_number(token);
     case PJLTKN_WORD:
-        return readWord(token);
+        return read_word(token);
     default:
-        return readToEnd(token);
+        return read_to_end(token);
     }
 }
 
@@ -153,10 +153,10 @@ int tokenizer::take(PJLtoken &token)
     return token.error;
 }
 
-int tokenizer::readString(PJLtoken &token)
+int tokenizer::read_string(PJLtoken &token)
 {
     for (++at; *at != '"'; ++at) {
-        if (int error = skipCarriageReturns())
+        if (int error = skip_carriage_returns())
             return error;
         if (*at == '\n')
             return PJL_OPEN_STRING;
@@ -165,14 +165,14 @@ int tokenizer::readString(PJLtoken &token)
     return take(token);
 }
 
-int tokenizer::readNumber(PJLtoken &token)
+int tokenizer::read_number(PJLtoken &token)
 {
     for (;; ++at) {
-        if (int error = skipCarriageReturns())
+        if (int error = skip_carriage_returns())
             return error;
-        if (isBlank(*at) || *at == '\n')
+        if (is_blank(*at) || *at == '\n')
             break;
-        if (!inNumber(*at))
+        if (!in_number(*at))
             fail(token, PJL_BAD_NUMBER);
         if (*at == '.' && token.hasPoint)
             fail(token, PJL_TWO_POINTS);
@@ -181,36 +181,36 @@ int tokenizer::readNumber(PJLtoken &token)
     }
     if (token.text[0] == '.')
         fail(token, PJL_NUMBER_STARTS_WITH_POINT);
-    if (token.length == 1 && !isDigit(token.text[0]))
+    if (token.length == 1 && !is_digit(token.text[0]))
         fail(token, PJL_NUMBER_WITHOUT_DIGIT);
     return take(token);
 }
 
-int tokenizer::readWord(PJLtoken &token)
+int tokenizer::read_word(PJLtoken &token)
 {
     for (;; ++at) {
-        if (int error = skipCarriageReturns())
+        if (int error = skip_carriage_returns())
             return error;
-        if (isBlank(*at) || *at == ':' || *at == '=' || *at == '\n')
+        if (is_blank(*at) || *at == ':' || *at == '=' || *at == '\n')
             break;
-        if (!inWord(*at))
+        if (!in_word(*at))
             fail(token, PJL_BAD_WORD);
-        if (isLower(*at))
+        if (is_lower(*at))
             *at += 'A' - 'a';
         ++token.length;
     }
-    bool isMarked = *at == ':' || *at == '=';
-    if (isMarked)
+    bool is_marked = *at == ':' || *at == '=';
+    if (is_marked)
         token.type = *at++ == ':' ? PJLTKN_MODIFIER : PJLTKN_OPTION;
-    bool takesRest = !isMarked && count == 0 && (token.is("COMMENT") || token.is("ECHO"));
+    bool takes_rest = !is_marked && count == 0 && (token.is("COMMENT") || token.is("ECHO"));
     int error = take(token);
-    return error || !takesRest ? error : readRest();
+    return error || !takes_rest ? error : read_rest();
 }
 
-int tokenizer::readToEnd(PJLtoken &token)
+int tokenizer::read_to_end(PJLtoken &token)
 {
     for (; *at != '\n'; ++at) {
-        if (int error = skipCarriageReturns())
+        if (int error = skip_carriage_returns())
             return error;
         if (*at == '\n')
             break;
@@ -220,9 +220,9 @@ int tokenizer::readToEnd(PJLtoken &token)
 }
 
 // The text after ECHO or COMMENT keeps the CR of its line end.
-int tokenizer::readRest()
+int tokenizer::read_rest()
 {
-    while (isBlank(*at))
+    while (is_blank(*at))
         ++at;
     if (*at == '\n' || (*at == '\r' && at + 2 == end))
         return PJL_OK;
@@ -233,7 +233,7 @@ int tokenizer::readRest()
             return PJL_GENERAL;
         if (*at == '\r' && at[1] != '\n')
             return PJL_BAD_WORD;
-        if (isIllegal(*at))
+        if (is_illegal(*at))
             fail(token, PJL_ILLEGAL_CHARACTER);
     }
     return take(token);
@@ -245,7 +245,7 @@ bool begins(std::string_view name, const PJLtoken &text)
     return name.starts_with(text.view());
 }
 
-int personalityOf(const PJLtoken &word)
+int personality_of(const PJLtoken &word)
 {
     if (begins("PCL", word))
         return EMULATION_PCL;
@@ -257,7 +257,7 @@ int personalityOf(const PJLtoken &word)
 }
 
 // FORMAT:BINARY stays among the parameters; LPARM:language is taken out of them.
-int readModifier(std::span<PJLtoken> tokens, int &position, PJLline &parsed)
+int read_modifier(std::span<PJLtoken> tokens, int &position, PJLline &parsed)
 {
     const PJLtoken &modifier = tokens[position];
     const PJLtoken *value =
@@ -273,7 +273,7 @@ int readModifier(std::span<PJLtoken> tokens, int &position, PJLline &parsed)
         return PJL_UNSUPPORTED_MODIFIER;
     if (!value || value->type != PJLTKN_WORD)
         return PJL_MODIFIER_WITHOUT_VALUE;
-    parsed.personality = personalityOf(*value);
+    parsed.personality = personality_of(*value);
     if (!parsed.personality)
         return PJL_UNSUPPORTED_LANGUAGE;
     ++position;
@@ -281,9 +281,9 @@ int readModifier(std::span<PJLtoken> tokens, int &position, PJLline &parsed)
     return PJL_OK;
 }
 
-int checkParameters(const PJLcommand &command, std::span<PJLtoken> tokens, PJLline &parsed)
+int check_parameters(const PJLcommand &command, std::span<PJLtoken> tokens, PJLline &parsed)
 {
-    bool hasModifier = false, hasOption = false;
+    bool has_modifier = false, has_option = false;
     int count = static_cast<int>(tokens.size());
     for (int position = 1; position < count; ++position) {
         const PJLtoken &token = tokens[position];
@@ -292,24 +292,24 @@ int checkParameters(const PJLcommand &command, std::span<PJLtoken> tokens, PJLli
         if (token.type == PJLTKN_MODIFIER) {
             if (!(command.cmdflags & PJL_MAY_HAVE_MODIFIER))
                 return PJL_SYNTAX;
-            if (hasModifier)
+            if (has_modifier)
                 return PJL_TWO_MODIFIERS;
-            if (hasOption)
+            if (has_option)
                 return PJL_MODIFIER_AFTER_OPTION;
             if (position != 1)
                 return PJL_SYNTAX;
-            hasModifier = true;
-            if (int error = readModifier(tokens, position, parsed))
+            has_modifier = true;
+            if (int error = read_modifier(tokens, position, parsed))
                 return error;
         } else if (token.type == PJLTKN_OPTION) {
             if (position + 1 == count)
                 return PJL_OPTION_WITHOUT_VALUE;
-            hasOption = true;
+            has_option = true;
         }
     }
     if (command.cmdflags & PJL_ONE_PARAMETER && parsed.parameters.size() != 1)
         return parsed.parameters.empty() ? PJL_OPTION_MISSING : PJL_TOO_MANY_OPTIONS;
-    if (command.cmdflags & PJL_NEEDS_OPTION && !hasOption)
+    if (command.cmdflags & PJL_NEEDS_OPTION && !has_option)
         return PJL_OPTION_MISSING;
     return count < command.mintkn ? PJL_SYNTAX : PJL_OK;
 }
@@ -320,7 +320,7 @@ bool PJLisPJLLine(std::string_view line)
 {
     if (line.size() < 5 || !line.starts_with(marker) || line.back() != '\n')
         return false;
-    return isBlank(line[4]) || line[4] == '\n' || line.substr(4).starts_with("\r\n");
+    return is_blank(line[4]) || line[4] == '\n' || line.substr(4).starts_with("\r\n");
 }
 
 int PJLparseLine(char *line, int length, std::span<const PJLcommand> commands, PJLline &parsed)
@@ -338,7 +338,7 @@ int PJLparseLine(char *line, int length, std::span<const PJLcommand> commands, P
     if (command == commands.end())
         return PJL_UNKNOWN_COMMAND;
     parsed.parameters = tokens.subspan(1);
-    int error = checkParameters(*command, tokens, parsed);
+    int error = check_parameters(*command, tokens, parsed);
     if (!error)
         parsed.command = &*command;
     return error;

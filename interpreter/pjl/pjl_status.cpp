@@ -19,30 +19,31 @@ char PJLreply::text[PJLbufSize];
 
 namespace {
 
-constexpr int shortestPeriod = 5, longestPeriod = 300;
+constexpr std::uint32_t trace_steps = 0x1;
+constexpr std::uint32_t trace_details = 0x2;
 
-enum ustatusMode { ustatusOff, ustatusOn, ustatusVerbose };
+constexpr int shortest_period = 5, longest_period = 300;
 
-struct hostStatus {
-    int deviceStatus = PJL_STARTING;
+enum ustatus_mode { ustatus_off, ustatus_on, ustatus_verbose };
+
+struct host_status {
+    int device_status = PJL_STARTING;
     bool online = true;
     unsigned pending = 0;  // conditions that keep the printer from being ready
 
     // Who is told; null: nobody.
-    ustatusMode deviceMode = ustatusOff;
+    ustatus_mode device_mode = ustatus_off;
     IOchannel *device = nullptr, *job = nullptr, *page = nullptr, *timed = nullptr;
     int period = 0;  // seconds
 };
-hostStatus status;
-
-constexpr int ENGTONERLOW = 139;
+host_status status;
 
 // Printer events that set or clear a condition. A tray that is out can't be taken out again.
 struct condition {
-    int setEvent, clearEvent;
+    int set_event, clear_event;
     unsigned bit;
     int code;
-    bool isTray;
+    bool is_tray;
 };
 constexpr condition conditions[] = {
     {COVEROPEN, COVERCLOSED, 1u << 0, PJL_COVER_OPEN, false},
@@ -67,17 +68,17 @@ void submit(IOchannel *channel, char *block, const char *text)
 }
 
 // Without memory the host gets the message instead.
-void send(IOchannel *channel, const char *text, const char *noMemory)
+void send(IOchannel *channel, const char *text, const char *no_memory)
 {
-    DBGprint(DBGPJL, 1, "%s", text);
+    DBGprint(DBGPJL, trace_steps, "%s", text);
     std::size_t size = std::strlen(text) + 1;
     char *block = static_cast<char *>(bitfieldMalloc(size));
     if (block)
         std::memcpy(block, text, size);
-    submit(channel, block, block ? block : noMemory);
+    submit(channel, block, block ? block : no_memory);
 }
 
-void addDeviceStatus(PJLreply &reply, const char *text)
+void add_device_status(PJLreply &reply, const char *text)
 {
     constexpr int longest = 149;
     char title[longest + 1];
@@ -87,13 +88,13 @@ void addDeviceStatus(PJLreply &reply, const char *text)
             title[length++] = *text;
     title[length] = '\0';
     reply.add("@PJL%s\r\nCODE=%5d\r\nDISPLAY=\"PROCESSING JOB\"\r\nONLINE=%s\r\n\f", title,
-              status.deviceStatus, status.online ? "TRUE" : "FALSE");
+              status.device_status, status.online ? "TRUE" : "FALSE");
 }
 
 void PJLdeviceStatusToChannel(IOchannel *channel, const char *text)
 {
     PJLreply reply;
-    addDeviceStatus(reply, text);
+    add_device_status(reply, text);
     PJLoutChannel(channel, reply);
 }
 
@@ -112,16 +113,16 @@ void PJLtimedStatus(void *)
         PJLdeviceStatusToChannel(status.timed, " USTATUS TIMED");
 }
 
-bool followCondition(int event)
+bool follow_condition(int event)
 {
     for (const condition &change : conditions) {
-        if (event == change.setEvent) {
-            if (!change.isTray || !(status.pending & change.bit))
+        if (event == change.set_event) {
+            if (!change.is_tray || !(status.pending & change.bit))
                 PJLsetDeviceStatus(change.code);
             status.pending |= change.bit;
             return true;
         }
-        if (event == change.clearEvent) {
+        if (event == change.clear_event) {
             status.pending &= ~change.bit;
             if (!status.pending)
                 PJLsetDeviceStatus(PJL_READY);
@@ -131,7 +132,7 @@ bool followCondition(int event)
     return false;
 }
 
-IOchannel *channelOfSide(const char *event, void *detail)
+IOchannel *channel_of_side(const char *event, void *detail)
 {
     auto *job = static_cast<STjob *>(detail);
     IOchannel *channel = job ? jobGetInputChannel(job) : nullptr;
@@ -140,20 +141,20 @@ IOchannel *channelOfSide(const char *event, void *detail)
     return channel;
 }
 
-void sideQueued(void *job)
+void side_queued(void *job)
 {
-    if (IOchannel *channel = channelOfSide("SIDEQUEUED", job))
+    if (IOchannel *channel = channel_of_side("SIDEQUEUED", job))
         ++channel->pagesQueued;
 }
 
-void sideComplete(void *job)
+void side_complete(void *job)
 {
-    IOchannel *channel = channelOfSide("SIDECOMPLETE", job);
+    IOchannel *channel = channel_of_side("SIDECOMPLETE", job);
     if (!channel)
         return;
     ++channel->pagesCompleted;
-    DBGprint(DBGPJL, 1, "STPJLHandleEvent: PJL Job \"%s\" page %d complete\n", channel->jobName,
-             channel->pagesCompleted);
+    DBGprint(DBGPJL, trace_steps, "STPJLHandleEvent: PJL Job \"%s\" page %d complete\n",
+             channel->jobName, channel->pagesCompleted);
     PJLpageStatus(channel->pagesCompleted);
 }
 
@@ -164,38 +165,38 @@ bool handle(int event, void *job)
         PJLsetDeviceStatus(PJL_TONER_LOW);
         return true;
     case SIDEQUEUED:
-        sideQueued(job);
+        side_queued(job);
         return true;
     case SIDECOMPLETE:
-        sideComplete(job);
+        side_complete(job);
         return true;
     case PRINTOVERRUN:
         PJLsetDeviceStatus(PJL_PRINT_OVERRUN);
         return true;
     default:
-        return followCondition(event);
+        return follow_condition(event);
     }
 }
 
 // USTATUS categories. Each returns 0 or the code of what is wrong with the value.
 
-int setDevice(IOchannel *channel, const PJLtoken &value)
+int set_device(IOchannel *channel, const PJLtoken &value)
 {
     if (value.type != PJLTKN_WORD)
         return PJL_WRONG_TYPE;
     if (value.is("ON"))
-        status.deviceMode = ustatusOn;
+        status.device_mode = ustatus_on;
     else if (value.is("VERBOSE"))
-        status.deviceMode = ustatusVerbose;
+        status.device_mode = ustatus_verbose;
     else if (value.is("OFF"))
-        status.deviceMode = ustatusOff;
+        status.device_mode = ustatus_off;
     else
         return PJL_NOT_ALLOWED;
-    status.device = status.deviceMode == ustatusOff ? nullptr : channel;
+    status.device = status.device_mode == ustatus_off ? nullptr : channel;
     return PJL_OK;
 }
 
-int setOnOff(IOchannel *&told, IOchannel *channel, const PJLtoken &value)
+int set_on_off(IOchannel *&told, IOchannel *channel, const PJLtoken &value)
 {
     if (value.type != PJLTKN_WORD)
         return PJL_WRONG_TYPE;
@@ -205,12 +206,12 @@ int setOnOff(IOchannel *&told, IOchannel *channel, const PJLtoken &value)
     return PJL_OK;
 }
 
-int setTimed(IOchannel *channel, const PJLtoken &value)
+int set_timed(IOchannel *channel, const PJLtoken &value)
 {
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
     long period = std::strtol(value.text, nullptr, 10);  // the line ends behind it
-    if (period && (period < shortestPeriod || period > longestPeriod))
+    if (period && (period < shortest_period || period > longest_period))
         return PJL_BAD_PERIOD;
     status.period = static_cast<int>(period);
     status.timed = period ? channel : nullptr;
@@ -219,15 +220,15 @@ int setTimed(IOchannel *channel, const PJLtoken &value)
     return PJL_OK;
 }
 
-int setUstatus(const PJLtoken &category, IOchannel *channel, const PJLtoken &value)
+int set_ustatus(const PJLtoken &category, IOchannel *channel, const PJLtoken &value)
 {
     if (category.is("DEVICE"))
-        return setDevice(channel, value);
+        return set_device(channel, value);
     if (category.is("JOB"))
-        return setOnOff(status.job, channel, value);
+        return set_on_off(status.job, channel, value);
     if (category.is("PAGE"))
-        return setOnOff(status.page, channel, value);
-    return category.is("TIMED") ? setTimed(channel, value) : PJL_UNKNOWN_OPTION;
+        return set_on_off(status.page, channel, value);
+    return category.is("TIMED") ? set_timed(channel, value) : PJL_UNKNOWN_OPTION;
 }
 
 }  // namespace
@@ -262,8 +263,8 @@ void PJLerrorMsg(STnode *node, int code)
 {
     PJLreply reply;
     reply.add("@PJL USTATUS DEVICE\r\nCODE=%u\r\n\f", static_cast<unsigned>(code));
-    DBGprint(DBGPJL, 1, "PJLerrorMsg():%s", static_cast<const char *>(reply));
-    if (status.deviceMode == ustatusVerbose)
+    DBGprint(DBGPJL, trace_steps, "PJLerrorMsg():%s", static_cast<const char *>(reply));
+    if (status.device_mode == ustatus_verbose)
         PJLoutMsg(node, reply);
 }
 
@@ -279,9 +280,9 @@ void PJLunknownReply(STnode *node)
 void PJLsetDeviceStatus(int code)
 {
     status.online = code == PJL_READY;
-    if (code == status.deviceStatus)
+    if (code == status.device_status)
         return;
-    status.deviceStatus = code;
+    status.device_status = code;
     if (status.device)
         PJLdeviceStatusToChannel(status.device, " USTATUS DEVICE");
 }
@@ -289,7 +290,7 @@ void PJLsetDeviceStatus(int code)
 void PJLdeviceStatusToJob(STnode *node, const char *text)
 {
     PJLreply reply;
-    addDeviceStatus(reply, text);
+    add_device_status(reply, text);
     PJLoutMsg(node, reply);
 }
 
@@ -309,10 +310,10 @@ void PJLjobStatus(bool start)
 
 int STPJLHandleEvent(STnode *, int event, void *job)
 {
-    DBGprint(DBGPJL, 2, "STPJLHandleEvent: received %s\n", STeventName(event));
+    DBGprint(DBGPJL, trace_details, "STPJLHandleEvent: received %s\n", STeventName(event));
     if (!handle(event, job))
         return 0;
-    DBGprint(DBGPJL, 2, "STPJLHandleEvent: handled %s\n", STeventName(event));
+    DBGprint(DBGPJL, trace_details, "STPJLHandleEvent: handled %s\n", STeventName(event));
     return 1;
 }
 
@@ -320,7 +321,7 @@ int STPJLHandleEvent(STnode *, int event, void *job)
 
 int PJLustatusCMD(STnode *node, int, std::span<PJLtoken> parameters)
 {
-    if (int error = setUstatus(parameters[0], PJLinputChannel(node), parameters[1])) {
+    if (int error = set_ustatus(parameters[0], PJLinputChannel(node), parameters[1])) {
         PJLerrorMsg(node, error);
         PJLerrorMsg(node, PJL_OPTION_MISSING);
     }
@@ -329,7 +330,7 @@ int PJLustatusCMD(STnode *node, int, std::span<PJLtoken> parameters)
 
 int PJLustatusoffCMD(STnode *, int, std::span<PJLtoken>)
 {
-    status.deviceMode = ustatusOff;
+    status.device_mode = ustatus_off;
     status.device = status.job = status.page = status.timed = nullptr;
     status.period = 0;
     return 0;
@@ -338,6 +339,6 @@ int PJLustatusoffCMD(STnode *, int, std::span<PJLtoken>)
 PJLustatusSettings PJLcurrentUstatus()
 {
     static constexpr const char *modes[] = {"OFF", "ON", "VERBOSE"};
-    return {modes[status.deviceMode], modes[status.job != nullptr], modes[status.page != nullptr],
+    return {modes[status.device_mode], modes[status.job != nullptr], modes[status.page != nullptr],
             status.period};
 }

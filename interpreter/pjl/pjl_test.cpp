@@ -279,11 +279,11 @@ TEST(Pjl, reads_any_amount_of_lines)
 
 TEST(Pjl, reads_long_lines_to_their_end)
 {
-    std::string longLine = "@PJL COMMENT " + std::string(20000, 'x') + "\r\n";
-    EXPECT_EQ(replies(longLine + "@PJL ECHO\r\n"), "@PJL ECHO\r\n\f");
+    std::string long_line = "@PJL COMMENT " + std::string(20000, 'x') + "\r\n";
+    EXPECT_EQ(replies(long_line + "@PJL ECHO\r\n"), "@PJL ECHO\r\n\f");
     // One that never ends doesn't come back in the next job.
     interpreter_run run = interpreter_run_jobs(
-        {"@PJL COMMENT and so on", UEL "@PJL ECHO\r\n" UEL, longLine.substr(0, 15000)});
+        {"@PJL COMMENT and so on", UEL "@PJL ECHO\r\n" UEL, long_line.substr(0, 15000)});
     EXPECT_EQ(run.exit_code, 0);
     EXPECT_EQ(run.replies, "@PJL ECHO\r\n\f");
 }

@@ -11,21 +11,23 @@
 
 namespace {
 
+constexpr std::uint32_t trace_steps = 0x1;
+
 constexpr PJLrange none = {};
 constexpr int any = EMULATION_NONE, pcl = EMULATION_PCL;
-constexpr int printer = OMPRINTER, systemWide = OMSYSTEM;
+constexpr int printer = OMPRINTER, system_wide = OMSYSTEM;
 
 constexpr PJLvariable PJLvarTable[] = {
-    {"COPIES", PJLVAR_INTEGER, false, any, OMNCOPIES, systemWide, &PJLnumeric, {1, 999, 1}},
+    {"COPIES", PJLVAR_INTEGER, false, any, OMNCOPIES, system_wide, &PJLnumeric, {1, 999, 1}},
     {"PAPER", PJLVAR_ENUM, false, any, OMPAPERSIZE, printer, &PJLenumerated, none},
     {"PAPERTYPE", PJLVAR_ENUM, false, any, PAPERTYPE, printer, &PJLenumerated, none},
     {"DENSITY", PJLVAR_ENUM, false, any, DENSITY, printer, &PJLenumerated, none},
     {"JOBOWNER", PJLVAR_STRING, false, any, OMJOBOWNER, printer, &PJLstring, none},
     {"TONERMODULUS", PJLVAR_STRING, false, any, OMTONERMODULUS, printer, &PJLstring, none},
-    {"MANUALFEED", PJLVAR_ONOFF, false, any, OMMANUALFEED, systemWide, &PJLonOff, none},
+    {"MANUALFEED", PJLVAR_ONOFF, false, any, OMMANUALFEED, system_wide, &PJLonOff, none},
     {"PARALLELBIDI", PJLVAR_ONOFF, false, any, OMENABLE1284, OMPARALLEL, &PJLonOff, none},
-    {"CLEARABLEWARNINGS", PJLVAR_ENUM, false, any, OMCLRWARN, systemWide, &PJLenumerated, none},
-    {"AUTOCONT", PJLVAR_ONOFF, false, any, OMAUTOCONT, systemWide, &PJLonOff, none},
+    {"CLEARABLEWARNINGS", PJLVAR_ENUM, false, any, OMCLRWARN, system_wide, &PJLenumerated, none},
+    {"AUTOCONT", PJLVAR_ONOFF, false, any, OMAUTOCONT, system_wide, &PJLonOff, none},
     {"INTRAY1", PJLVAR_ENUM, false, any, OMTRAY1, printer, &PJLenumerated, none},
     {"INTRAY2", PJLVAR_ENUM, false, any, OMTRAY2, printer, &PJLenumerated, none},
     {"INTRAY1SIZE", PJLVAR_ENUM, true, any, OMTRAY1_SIZE, printer, &PJLenumerated, none},
@@ -60,15 +62,15 @@ constexpr PJLvariable PJLvarTable[] = {
      printer,
      &PJLnumeric,
      {0, 2540, 1}},
-    {"RENDERMODEL", PJLVAR_ENUM, false, any, PJLRENDERMODEL, systemWide, &PJLenumerated, none},
-    {"PLANESINUSE", PJLVAR_INTEGER, false, any, OMPLANESINUSE, systemWide, &PJLnumeric, {0, 3, 1}},
-    {"PASSWORD", PJLVAR_INTEGER, false, any, OMPASSWORD, systemWide, &PJLpassword, {0, 65535, 1}},
-    {"CPLOCK", PJLVAR_ONOFF, false, any, OMCPLOCK, systemWide, &PJLlock, none},
-    {"DISKLOCK", PJLVAR_ONOFF, false, any, OMDISKLOCK, systemWide, &PJLlock, none},
-    {"PERSONALITY", PJLVAR_ENUM, false, any, OMPERSONALITY, systemWide, &PJLenumerated, none},
-    {"STATEPRESERVATION", PJLVAR_ONOFF, false, any, OMSTATEPRESERVATION, systemWide,
+    {"RENDERMODEL", PJLVAR_ENUM, false, any, PJLRENDERMODEL, system_wide, &PJLenumerated, none},
+    {"PLANESINUSE", PJLVAR_INTEGER, false, any, OMPLANESINUSE, system_wide, &PJLnumeric, {0, 3, 1}},
+    {"PASSWORD", PJLVAR_INTEGER, false, any, OMPASSWORD, system_wide, &PJLpassword, {0, 65535, 1}},
+    {"CPLOCK", PJLVAR_ONOFF, false, any, OMCPLOCK, system_wide, &PJLlock, none},
+    {"DISKLOCK", PJLVAR_ONOFF, false, any, OMDISKLOCK, system_wide, &PJLlock, none},
+    {"PERSONALITY", PJLVAR_ENUM, false, any, OMPERSONALITY, system_wide, &PJLenumerated, none},
+    {"STATEPRESERVATION", PJLVAR_ONOFF, false, any, OMSTATEPRESERVATION, system_wide,
      &PJLstatePreservation, none},
-    {"QTY", PJLVAR_INTEGER, false, any, OMQTY, systemWide, &PJLnumeric, {1, 999, 1}},
+    {"QTY", PJLVAR_INTEGER, false, any, OMQTY, system_wide, &PJLnumeric, {1, 999, 1}},
     {"ORIENTATION", PJLVAR_ENUM, false, any, OMORIENT, OMHPPCL4, &PJLorientation, none},
     {"FORMLINES", PJLVAR_INTEGER, false, any, OMVMI, OMHPPCL4, &PJLformLines, {5, 128, 1}},
     {"FONTSOURCE", PJLVAR_ENUM, false, pcl, OMFONTSRC, OMHPPCL4, &PJLfontSource, none},
@@ -76,10 +78,10 @@ constexpr PJLvariable PJLvarTable[] = {
     {"PITCH", PJLVAR_FLOAT, false, pcl, OMFONTPITCH, OMHPPCL4, &PJLhundredths, {44, 9999, 1}},
     {"PTSIZE", PJLVAR_FLOAT, false, pcl, OMFONTSIZE, OMHPPCL4, &PJLhundredths, {400, 99975, 25}},
     {"SYMSET", PJLVAR_ENUM, false, pcl, OMSYMSET, OMHPPCL4, &PJLsymbolSet, none},
-    {"BLANKSUPPRESS", PJLVAR_ONOFF, false, any, OMBLANKSUPPRESS, systemWide, &PJLonOff, none},
+    {"BLANKSUPPRESS", PJLVAR_ONOFF, false, any, OMBLANKSUPPRESS, system_wide, &PJLonOff, none},
     {"WIDEA4", PJLVAR_ONOFF, false, any, OMWIDEA4, OMHPPCL4, &PJLonOff, none},
-    {"DUPLEX", PJLVAR_ONOFF, false, any, OMDUPLEX, systemWide, &PJLonOff, none},
-    {"BINDING", PJLVAR_ENUM, false, any, OMBINDINGEDGE, systemWide, &PJLenumerated, none},
+    {"DUPLEX", PJLVAR_ONOFF, false, any, OMDUPLEX, system_wide, &PJLonOff, none},
+    {"BINDING", PJLVAR_ENUM, false, any, OMBINDINGEDGE, system_wide, &PJLenumerated, none},
 };
 
 int set(std::span<PJLtoken> parameters, int personality, PJLlevel level)
@@ -133,13 +135,13 @@ PJLrange PJLrangeOf(const PJLvariable &variable)
 
 int PJLSetCurrent(std::span<PJLtoken> parameters, int personality)
 {
-    DBGprint(DBGPJL, 1, "PJLSetCurrent(): called\n");
+    DBGprint(DBGPJL, trace_steps, "PJLSetCurrent(): called\n");
     return set(parameters, personality, PJLlevel::current);
 }
 
 int PJLSetDefault(std::span<PJLtoken> parameters, int personality)
 {
-    DBGprint(DBGPJL, 1, "PJLSetDefault(): called\n");
+    DBGprint(DBGPJL, trace_steps, "PJLSetDefault(): called\n");
     return set(parameters, personality, PJLlevel::defaults);
 }
 
@@ -167,14 +169,14 @@ void PJLlistValue(const PJLvariable &variable, PJLvalue &value)
 
 int PJLReset()
 {
-    DBGprint(DBGPJL, 1, "PJLReset() called\n");
+    DBGprint(DBGPJL, trace_steps, "PJLReset() called\n");
     OMDefaulttoCurrent(OMGROUP_PJL);
     return PJL_OK;
 }
 
 int PJLInitialize()
 {
-    DBGprint(DBGPJL, 1, "PJLInitialize() called\n");
+    DBGprint(DBGPJL, trace_steps, "PJLInitialize() called\n");
     if (!OMDefaultsUnlocked())
         return PJL_LOCKED;
     OMFactoryToDefault(OMGROUP_PJL);

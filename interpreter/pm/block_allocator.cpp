@@ -444,7 +444,7 @@ int bitfieldChkstats(bitfieldStats *stats)
     return 0;
 }
 
-const char *bitfieldLastFailure()
+const char *PMlastFailure()
 {
     return allocator.last_failure;
 }

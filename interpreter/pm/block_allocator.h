@@ -67,7 +67,7 @@ std::uint32_t lpcnt();                       // blocks in use, counted
 int bitfieldChkstats(bitfieldStats *stats);  // 0, 1 without a pool, 2 with a broken owner map
 
 // "alloc(%d) from %s:%d" of the latest failure, "unknown" before the first.
-const char *bitfieldLastFailure();
+const char *PMlastFailure();
 
 // Records another owner for an allocation, where owners are recorded.
 void bitfieldReown(void *memory, const char *file, int line);

@@ -123,7 +123,7 @@ TEST_F(BlockAllocator, refuses_what_the_pool_cannot_hold)
     EXPECT_EQ(bitfieldMalloc(0), nullptr);
     EXPECT_EQ(bitfieldMalloc(bitfieldPoolSize()), nullptr);
     EXPECT_EQ(bitfieldMalloc(~std::size_t{0}), nullptr);
-    EXPECT_THAT(bitfieldLastFailure(), testing::StartsWith("alloc(-1) from block_allocator_test"));
+    EXPECT_THAT(PMlastFailure(), testing::StartsWith("alloc(-1) from block_allocator_test"));
     void *all = bitfieldMalloc(bitfieldLargestFree());
     EXPECT_NE(all, nullptr);
     EXPECT_EQ(bitfieldLargestFree(), 0u);

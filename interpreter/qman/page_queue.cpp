@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr std::uint32_t traceSteps = 0x40;
+constexpr std::uint32_t trace_steps = 0x40;
 
 struct {
     std::uint32_t jobs;
@@ -24,7 +24,7 @@ struct {
     QMpage page;
 
     // One message: the latest.
-    bool hasMail;
+    bool has_mail;
     int message;
     void *detail;
 } qman;
@@ -32,7 +32,7 @@ struct {
 constexpr struct {
     int message;
     const char *name;
-} messageNames[] = {
+} message_names[] = {
     {QM_FLUSH_THIS_ONE, "FLUSH THIS ONE"},
     {QM_PRINT_THIS_ONE, "PRINT THIS ONE"},
     {QM_FLING_THIS_ONE, "FLING THIS ONE"},
@@ -67,38 +67,38 @@ constexpr struct {
 };
 
 // Asks the print handlers, which answer before the event comes back.
-int askForPermission()
+int ask_for_permission()
 {
-    DBGprint(DBGPRINTQUEUE, traceSteps, "Begging permission to print size %d, tray %d\n",
+    DBGprint(DBGPRINTQUEUE, trace_steps, "Begging permission to print size %d, tray %d\n",
              qman.page.paperDesc.paperSize, qman.page.paperDesc.tray);
-    qman.hasMail = false;
+    qman.has_mail = false;
     eventPost(PAGEPRINT, qman.pageRequest, __FILE__, __LINE__);
-    DBGassert(qman.hasMail);
+    DBGassert(qman.has_mail);
     DBGassert(qman.detail == qman.pageRequest);
-    qman.hasMail = false;
+    qman.has_mail = false;
     return qman.message;
 }
 
 // The handlers may have granted another tray or size.
-void takeGrantedPaper()
+void take_granted_paper()
 {
     PDIpageInfo *granted;
     pageRequestGet(qman.pageRequest, nullptr, &granted);
     qman.pq.tray = granted->tray;
     qman.pq.paperSize = granted->paperSize;
     if (granted->tray != qman.pq.etc.tray)
-        DBGprint(DBGPRINTQUEUE, traceSteps, "tray altered to %d\n", granted->tray);
+        DBGprint(DBGPRINTQUEUE, trace_steps, "tray altered to %d\n", granted->tray);
     if (granted->paperSize != qman.pq.etc.paperSize)
-        DBGprint(DBGPRINTQUEUE, traceSteps, "size altered to %d\n", granted->paperSize);
+        DBGprint(DBGPRINTQUEUE, trace_steps, "size altered to %d\n", granted->paperSize);
 }
 
 void launch(QMrenderer renderer, STjob *job)
 {
     qman.page.copiesLaunched = qman.page.copies;
     qman.pq.launched = 1;
-    switch (askForPermission()) {
+    switch (ask_for_permission()) {
     case QM_OK_LAUNCH_PAGE:
-        takeGrantedPaper();
+        take_granted_paper();
         qman.pq.busy = 1;
         renderer(&qman.pq, &qman.page, 1, QM_PRINT_THIS_ONE);
         jobSideLaunched(job);
@@ -116,7 +116,7 @@ void launch(QMrenderer renderer, STjob *job)
 
 int QMinit()
 {
-    qman.hasMail = false;
+    qman.has_mail = false;
     qman.pq.busy = 0;
     qman.jobs = 0;
     qman.pageRequest = pageRequestCreate();
@@ -136,7 +136,7 @@ int QMepilogue()
 
 void QMstartjob(STjob *)
 {
-    DBGprint(DBGPRINTQUEUE, traceSteps, "QMstartjob()\n");
+    DBGprint(DBGPRINTQUEUE, trace_steps, "QMstartjob()\n");
     ++qman.jobs;
     accumTimeStartJob();
 }
@@ -154,7 +154,7 @@ void QMnewpage(QMrenderer renderer, void *page, int driver, STjob *job, std::int
     DBGassert(!jobValidate(job));
     physQueue *pq = &qman.pq;
     DBGassert(!pq->busy);
-    DBGprint(DBGPRINTQUEUE, traceSteps, "QMnewpage() -- ");
+    DBGprint(DBGPRINTQUEUE, trace_steps, "QMnewpage() -- ");
     traceTimed(DBGPRINTQUEUE, 6, "page at %p", page);
     if (copies > 1 && !paperDesc->simplex && qman.pages == 0)
         BIOSprintf(
@@ -186,14 +186,14 @@ void QMnewpage(QMrenderer renderer, void *page, int driver, STjob *job, std::int
 
 void QMpostmail(int message, void *detail)
 {
-    qman.hasMail = true;
+    qman.has_mail = true;
     qman.message = message;
     qman.detail = detail;
 }
 
 const char *QMgetmsgname(int message)
 {
-    for (const auto &entry : messageNames)
+    for (const auto &entry : message_names)
         if (entry.message == message)
             return entry.name;
     static char text[40];

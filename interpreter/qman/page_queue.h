@@ -89,7 +89,7 @@ int QMepilogue();
 void QMstartjob(STjob *job);
 void QMendjob(STjob *job);
 
-// Renders the page. A negative count means collated copies, which are only noted.
+// Renders the page once; the output driver makes the copies. A negative count means collated ones.
 void QMnewpage(QMrenderer renderer, void *page, int driver, STjob *job, std::int16_t copies,
                const PDIpageInfo *paperDesc);
 

@@ -17,7 +17,7 @@ double seconds(std::uint32_t milliseconds)
     return milliseconds / 1000.0;
 }
 
-double perMinute(int pages, std::uint32_t milliseconds)
+double per_minute(int pages, std::uint32_t milliseconds)
 {
     return pages * 60000.0 / milliseconds;
 }
@@ -51,6 +51,6 @@ void accumTimeEndJob()
     std::uint32_t all = timerElapsed(now, times.start);
     std::uint32_t others = timerElapsed(now, times.firstPage);
     BIOSprintf("\nACCUMTIME total(incl/excl pg 1): pages=%d elapsed=%.2f/%.2fs ppm=%.2f/%.2f\n\n",
-               pages, seconds(all), seconds(others), perMinute(pages, all),
-               perMinute(pages - 1, others));
+               pages, seconds(all), seconds(others), per_minute(pages, all),
+               per_minute(pages - 1, others));
 }

@@ -14,30 +14,30 @@
 
 namespace {
 
-constexpr std::uint32_t traceEvents = 0x40;
-constexpr std::uint32_t traceScan = 0x80;
+constexpr std::uint32_t trace_events = 0x40;
+constexpr std::uint32_t trace_scan = 0x80;
 
 constexpr char escape = '\x1b';
-constexpr char psEndOfJob = '\x04';
-constexpr std::string_view uelTail = "12345X";  // behind ESC % -
-constexpr int uelLength = 9;
+constexpr char ps_end_of_job = '\x04';
+constexpr std::string_view uel_tail = "12345X";  // behind ESC % -
+constexpr int uel_length = 9;
 
 // The input that was delivered and isn't examined yet. What is left of older pieces, at most a
 // universal exit language, was copied; the newest piece is read in place.
-class flushWindow {
+class flush_window {
 public:
-    int size() const { return leftoverSize + pieceSize; }
+    int size() const { return leftover_size + pieceSize; }
 
     char operator[](int i) const
     {
-        return i < leftoverSize ? leftover[i] : piece[i - leftoverSize];
+        return i < leftover_size ? leftover[i] : piece[i - leftover_size];
     }
 
     void drop(int count)
     {
-        int old = std::min(count, leftoverSize);
-        std::copy(leftover.begin() + old, leftover.begin() + leftoverSize, leftover.begin());
-        leftoverSize -= old;
+        int old = std::min(count, leftover_size);
+        std::copy(leftover.begin() + old, leftover.begin() + leftover_size, leftover.begin());
+        leftover_size -= old;
         piece += count - old;
         pieceSize -= count - old;
     }
@@ -45,28 +45,28 @@ public:
     // What is still here must fit beside a universal exit language.
     void add(const std::uint8_t *data, int count)
     {
-        std::copy_n(piece, pieceSize, leftover.begin() + leftoverSize);
-        leftoverSize += pieceSize;
+        std::copy_n(piece, pieceSize, leftover.begin() + leftover_size);
+        leftover_size += pieceSize;
         piece = data;
         pieceSize = count;
     }
 
 private:
-    std::array<char, uelLength> leftover{};
-    int leftoverSize = 0;
+    std::array<char, uel_length> leftover{};
+    int leftover_size = 0;
     const std::uint8_t *piece = nullptr;
     int pieceSize = 0;
 };
 
-struct flushStep {
-    int length;           // examined
-    const char *endMark;  // that these bytes are, or null
+struct flush_step {
+    int length;            // examined
+    const char *end_mark;  // that these bytes are, or null
 };
 
 // Looks at the start of the window, which holds more than a universal exit language.
-flushStep examine(const flushWindow &window, flushMode mode)
+flush_step examine(const flush_window &window, flushMode mode)
 {
-    if (window[0] == psEndOfJob && mode == FLUSH_PS)
+    if (window[0] == ps_end_of_job && mode == FLUSH_PS)
         return {1, "ps"};
     if (window[0] != escape)
         return {1, nullptr};
@@ -75,7 +75,7 @@ flushStep examine(const flushWindow &window, flushMode mode)
     if (window[1] != '%' || window[2] != '-')
         return {2, nullptr};
     int length = 3;
-    for (char expected : uelTail) {
+    for (char expected : uel_tail) {
         if (window[length] != expected)
             return {length, nullptr};
         ++length;
@@ -83,54 +83,25 @@ flushStep examine(const flushWindow &window, flushMode mode)
     return {length, "uel"};
 }
 
-// "Again" is NODE_RUN.
-int flusherOffline(STnode *node)
-{
-    int event;
-    void *detail;
-    STRespond(node, &event, &detail);
-    DBGprint(DBGSNIFFER, traceEvents, "flusherOffline: received %s\n", STeventName(event));
-    int result = NODE_RUN;
-    switch (event) {
-    case NODE_RESUME:
-        break;
-    case NODE_ABORT:
-        result = NODE_EOJ_ABORTED;
-        break;
-    case NODE_TERMINATE:
-        result = NODE_EOJ_TERMINATED;
-        break;
-    case NODE_PURGE: {
-        int error = nodeSendControl(node, NODE_PURGED_FAILURE, nullptr);
-        DBGassert(!error);
-        break;
-    }
-    default:
-        DBGstop();
-    }
-    DBGprint(DBGSNIFFER, traceEvents, "flusherOffline: %s\n", STeventName(result));
-    return result;
-}
-
-int flushOneByte(STnode *node, std::uint32_t timeout)
+int flush_one_byte(STnode *node, std::uint32_t timeout)
 {
     const std::uint8_t *data;
     int available = inputBlocking(node, &data, timeout);
     if (available < 0)
         return available;
-    DBGprint(DBGSNIFFER, traceScan, "flusherOnlineOneByte: input %d bytes\n", available);
+    DBGprint(DBGSNIFFER, trace_scan, "flusherOnlineOneByte: input %d bytes\n", available);
     inputConsume(node, 1);
     inputConsume(node, NODE_CONSUME_RESET);
     return NODE_EOJ_NORMAL;
 }
 
-flushMode modeOf(const char *nameJob)
+flushMode mode_of(const char *name_job)
 {
-    if (!std::strcmp(nameJob, SNIFFED_TO))
+    if (!std::strcmp(name_job, SNIFFED_TO))
         return FLUSH_ONE_BYTE;
-    if (!std::strcmp(nameJob, "PCL5"))
+    if (!std::strcmp(name_job, "PCL5"))
         return FLUSH_PCL;
-    return std::strcmp(nameJob, "PS") ? FLUSH_EOJ : FLUSH_PS;
+    return std::strcmp(name_job, "PS") ? FLUSH_EOJ : FLUSH_PS;
 }
 
 int flusherProcess(STnode *node, STjob *job)
@@ -140,30 +111,39 @@ int flusherProcess(STnode *node, STjob *job)
     int result = NODE_RUN;
     while (result == NODE_RUN) {
         if (!inputOnline(node)) {
-            result = flusherOffline(node);
+            result = nodeOffline(node);
             continue;
         }
-        flushMode mode = modeOf(jobGetName(job));
-        DBGprint(DBGSNIFFER, traceScan, "flusherOnline: name: %s\n", jobGetName(job));
-        result = mode == FLUSH_ONE_BYTE ? flushOneByte(node, jobGetInputTimeout(job))
+        flushMode mode = mode_of(jobGetName(job));
+        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: name: %s\n", jobGetName(job));
+        result = mode == FLUSH_ONE_BYTE ? flush_one_byte(node, jobGetInputTimeout(job))
                                         : flusherOnline(node, jobGetInputTimeout(job), mode);
-        DBGprint(DBGSNIFFER, traceScan, "flusherOnline: returning %s\n", STeventName(result));
+        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: returning %s\n", STeventName(result));
         if (result == NODE_INPUT_OFFLINE)
             result = NODE_RUN;
     }
-    DBGprint(DBGSNIFFER, traceEvents, "flusherProcess: %s\n", STeventName(result));
+    DBGprint(DBGSNIFFER, trace_events, "flusherProcess: %s\n", STeventName(result));
     return result;
+}
+
+int flusherStart(STnode *node)
+{
+    return nodeServe(node, [](STnode *flusher, int event, void *detail) {
+        return event == NODE_START_JOB
+                   ? nodeEndOfJob(flusherProcess(flusher, static_cast<STjob *>(detail)))
+                   : nodeUsualAnswer(flusher, event);
+    });
 }
 
 }  // namespace
 
 int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
 {
-    flushWindow window;
+    flush_window window;
     for (;;) {
         const std::uint8_t *data;
         int available = inputBlocking(node, &data, timeout);
-        DBGprint(DBGSNIFFER, traceScan, "flusherOnline: input %d\n", available);
+        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: input %d\n", available);
         if (available < 0) {
             inputConsume(node, window.size());
             inputConsume(node, NODE_CONSUME_RESET);
@@ -172,16 +152,16 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
         window.add(data, available);
 
         int examined = 0;
-        const char *endMark = nullptr;
-        while (!endMark && window.size() > uelLength) {
-            flushStep step = examine(window, mode);
+        const char *end_mark = nullptr;
+        while (!end_mark && window.size() > uel_length) {
+            flush_step step = examine(window, mode);
             window.drop(step.length);
             examined += step.length;
-            endMark = step.endMark;
+            end_mark = step.end_mark;
         }
         inputConsume(node, examined);
-        if (endMark) {
-            DBGprint(DBGSNIFFER, traceScan, "flusherOnline: consume %s %d\n", endMark, examined);
+        if (end_mark) {
+            DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: consume %s %d\n", end_mark, examined);
             inputConsume(node, NODE_CONSUME_RESET);
             return NODE_EOJ_NORMAL;
         }
@@ -192,44 +172,4 @@ int flusherInstall()
 {
     return pipelineInstall(
         nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr, 1, 0, 18000, 23));
-}
-
-int flusherStart(STnode *node)
-{
-    for (;;) {
-        int event;
-        void *detail;
-        STRespond(node, &event, &detail);
-        DBGprint(DBGSNIFFER, traceEvents, "flusherStart: received %s\n", STeventName(event));
-        int answer;
-        switch (event) {
-        case NODE_INITIALIZE:
-            answer = NODE_INITIALIZED;
-            break;
-        case NODE_DEINITIALIZE:
-            answer = NODE_DEINITIALIZED;
-            break;
-        case NODE_START_JOB:
-            answer = nodeEndOfJob(flusherProcess(node, static_cast<STjob *>(detail)));
-            break;
-        case NODE_RETURN:
-            return 0;
-        case NODE_ABORT:
-            answer = NODE_ABORTED;
-            break;
-        case NODE_TERMINATE:
-            answer = NODE_TERMINATED;
-            break;
-        case NODE_PURGE:
-            answer = NODE_PURGED_FAILURE;
-            break;
-        default:
-            BIOSprintf("flusherStart: unknown event: %s\n", STeventName(event));
-            DBGstop();
-        }
-        DBGprint(DBGSNIFFER, traceEvents, "flusherStart: sending %s (%p)\n", STeventName(answer),
-                 detail);
-        int error = nodeSendControl(node, answer, detail);
-        DBGassert(!error);
-    }
 }

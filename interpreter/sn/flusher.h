@@ -15,7 +15,6 @@ enum flushMode : int { FLUSH_ONE_BYTE, FLUSH_PCL, FLUSH_PS, FLUSH_EOJ };
 constexpr const char *SNIFFED_TO = "sniffed to";
 
 int flusherInstall();
-int flusherStart(STnode *node);
 
 // Drops input up to and with the mode's end mark: NODE_EOJ_NORMAL, or the event that ended the
 // input.

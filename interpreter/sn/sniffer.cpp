@@ -15,11 +15,12 @@
 
 namespace {
 
-constexpr std::uint32_t traceAttempts = 0x4;
-constexpr std::uint32_t traceBest = 0x8;
-constexpr std::uint32_t traceDecision = 0x10;
-constexpr std::uint32_t traceEvents = 0x40;
-constexpr std::uint32_t traceInput = 0x80;
+constexpr std::uint32_t trace_attempts = 0x4;
+constexpr std::uint32_t trace_best = 0x8;
+constexpr std::uint32_t trace_decision = 0x10;
+constexpr std::uint32_t trace_events = 0x40;
+constexpr std::uint32_t trace_input = 0x80;
+constexpr std::uint32_t trace_jobs = 0x40;  // of the job module
 
 constexpr int SNIFF_LENGTH = 2500;
 
@@ -34,7 +35,7 @@ struct snifferContext {
 // Where the previous job began. When the next one begins there too, no language moved the channel.
 struct {
     const IOchannel *channel;
-    std::int32_t position;
+    std::uint32_t position;
 } last;
 
 const char *snifferResultName(int result)
@@ -50,7 +51,7 @@ const char *snifferResultName(int result)
     return "(CODE BUG)";
 }
 
-const char *defaultNameFor(int personality, const IOchannel *channel)
+const char *default_name_for(int personality, const IOchannel *channel)
 {
     switch (personality) {
     case OMpersonality::HEXTRACE:
@@ -64,27 +65,27 @@ const char *defaultNameFor(int personality, const IOchannel *channel)
     return channelPersonalityName(channel);
 }
 
-bool isAllowed(const char *name, int personality)
+bool is_allowed(const char *name, int personality)
 {
     bool isPCL = !std::strcmp(name, "PCL5");
-    bool isPS = !std::strcmp(name, "PS");
+    bool is_ps = !std::strcmp(name, "PS");
     switch (personality) {
     case OMpersonality::PDFEM:
-        return !isPCL && !isPS;
+        return !isPCL && !is_ps;
     case OMpersonality::POSTSCRIPT:
         return !isPCL;
     case OMpersonality::HEXTRACE:
-        return !isPS;
+        return !is_ps;
     }
     return true;
 }
 
-int sniffAs(const char *name, STnodeSniff sniff, const snifferContext &context, const char **end)
+int sniff_as(const char *name, STnodeSniff sniff, const snifferContext &context, const char **end)
 {
-    DBGprint(DBGSNIFFER, traceAttempts, "snifferProcessData sniff %s :%.*s:\n", name,
+    DBGprint(DBGSNIFFER, trace_attempts, "snifferProcessData sniff %s :%.*s:\n", name,
              std::min(context.count, 20), context.buffer);
     int result = sniff(context.buffer, context.count, end);
-    DBGprint(DBGSNIFFER, traceAttempts, "snifferProcessData result from %s: %s%dbytes\n", name,
+    DBGprint(DBGSNIFFER, trace_attempts, "snifferProcessData result from %s: %s%dbytes\n", name,
              snifferResultName(result), static_cast<int>(*end - context.buffer));
     if (result < SNIFF_FAILURE || result > SNIFF_SUCCESS) {
         if (DBGenabled(DBG))
@@ -101,30 +102,30 @@ const char *snifferProcessData(const snifferContext &context)
     DBGassert(context.count > 0);
     const char *best = nullptr;
     const char *bestEnd = context.buffer + context.count + 1;
-    bool defaultIsUnsure = false;
-    bool otherIsUnsure = false;
+    bool default_is_unsure = false;
+    bool other_is_unsure = false;
 
     const char *name;
     STnodeSniff sniff;
     for (STnodeType *nodeType = nodeTypeNextSniffer(nodeTypeFirst(), &name, &sniff); sniff;
          nodeType = nodeTypeNextSniffer(nodeType, &name, &sniff)) {
-        if (!isAllowed(name, context.personality)) {
-            DBGprint(DBGSNIFFER, traceAttempts,
+        if (!is_allowed(name, context.personality)) {
+            DBGprint(DBGSNIFFER, trace_attempts,
                      "snifferProcessData sniffing to %s is not allowed\n", name);
             continue;
         }
         const char *end = context.buffer;
-        int result = sniffAs(name, sniff, context, &end);
+        int result = sniff_as(name, sniff, context, &end);
         if (result == SNIFF_SUCCESS && end < bestEnd) {
             best = name;
             bestEnd = end;
         } else if (result == SNIFF_UNKNOWN) {
-            (std::strcmp(name, context.defaultName) ? otherIsUnsure : defaultIsUnsure) = true;
+            (std::strcmp(name, context.defaultName) ? other_is_unsure : default_is_unsure) = true;
         }
     }
-    if (!best && defaultIsUnsure && !otherIsUnsure)
+    if (!best && default_is_unsure && !other_is_unsure)
         best = context.defaultName;
-    DBGprint(DBGSNIFFER, traceBest, "snifferProcessData best result: %s\n", best ? best : "none");
+    DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result: %s\n", best ? best : "none");
     return best;
 }
 
@@ -136,18 +137,18 @@ int collect(STnode *node, const STjob *job, snifferContext *context)
         const std::uint8_t *data;
         int available = inputBlocking(node, &data, jobGetInputTimeout(job));
         if (available < 0) {
-            DBGprint(DBGSNIFFER, traceInput, "snifferOnline: input %s\n", STeventName(available));
+            DBGprint(DBGSNIFFER, trace_input, "snifferOnline: input %s\n", STeventName(available));
             return available == NODE_INPUT_TIMEOUT ? NODE_EOJ_NORMAL : available;
         }
         int copied = std::min(available, SNIFF_LENGTH - context->count);
-        DBGprint(DBGSNIFFER, traceInput, "snifferOnline: input %d/%d\n", copied, context->count);
+        DBGprint(DBGSNIFFER, trace_input, "snifferOnline: input %d/%d\n", copied, context->count);
         std::copy_n(data, copied, context->buffer + context->count);
         context->count += copied;
         context->result = snifferProcessData(*context);
         if (context->result)
             return NODE_EOJ_NORMAL;
     }
-    DBGprint(DBGSNIFFER, traceInput,
+    DBGprint(DBGSNIFFER, trace_input,
              "snifferOnline: no success but SNIFF_LENGTH reached or exceeded\n");
     return NODE_EOJ_NORMAL;
 }
@@ -157,39 +158,16 @@ void decide(const IOchannel *channel, snifferContext *context)
 {
     if (!context->result)
         context->result = context->defaultName;
-    bool isStuck = last.channel == channel && last.position == channel->bytesConsumed;
-    if (isStuck) {
-        DBGprint(DBGSNIFFER, traceDecision,
-                 "snifferOnline: avoid infinite loop: use %s, %d on %s\n", "FLUSHER", last.position,
+    bool is_stuck = last.channel == channel && last.position == channel->bytesConsumed;
+    if (is_stuck) {
+        DBGprint(DBGSNIFFER, trace_decision,
+                 "snifferOnline: avoid infinite loop: use %s, %u on %s\n", "FLUSHER", last.position,
                  channel->name);
         context->result = "FLUSHER";
     }
-    last = {isStuck ? nullptr : channel, channel->bytesConsumed};
-    DBGprint(DBGSNIFFER, traceDecision, "snifferOnline: use %s on %s [%d]\n", context->result,
+    last = {is_stuck ? nullptr : channel, channel->bytesConsumed};
+    DBGprint(DBGSNIFFER, trace_decision, "snifferOnline: use %s on %s [%u]\n", context->result,
              channel->name, channel->bytesConsumed);
-}
-
-// NODE_RUN when the job can go on.
-int snifferOffline(STnode *node, STjob *job)
-{
-    int event;
-    void *detail;
-    STRespond(node, &event, &detail);
-    DBGprint(DBGSNIFFER, traceEvents, "snifferOffline received %s\n", STeventName(event));
-    switch (event) {
-    case NODE_RESUME:
-        return NODE_RUN;
-    case NODE_ABORT:
-        return NODE_EOJ_ABORTED;
-    case NODE_TERMINATE:
-        return NODE_EOJ_TERMINATED;
-    case NODE_PURGE: {
-        int error = nodeSendControl(node, NODE_PURGED_FAILURE, job);
-        DBGassert(!error);
-        return NODE_RUN;
-    }
-    }
-    DBGstop();
 }
 
 int snifferOnline(STnode *node, STjob *job, snifferContext *context)
@@ -197,36 +175,37 @@ int snifferOnline(STnode *node, STjob *job, snifferContext *context)
     int result = NODE_RUN;
     while (result == NODE_RUN) {
         if (!inputOnline(node)) {
-            result = snifferOffline(node, job);
+            result = nodeOffline(node);
             continue;
         }
         context->count = 0;
         context->result = nullptr;
-        context->defaultName = defaultNameFor(context->personality, job->input);
         result = collect(node, job, context);
         inputConsume(node, NODE_CONSUME_RESET);
         if (result == NODE_INPUT_OFFLINE)
             result = NODE_RUN;
     }
     decide(job->input, context);
-    DBGprint(DBGSNIFFER, traceInput, "snifferOnline returning %s\n", STeventName(result));
+    DBGprint(DBGSNIFFER, trace_input, "snifferOnline returning %s\n", STeventName(result));
     return result;
 }
 
 // Finds the job's language and requests a job for it. Returns the end of this one.
-int sniffJob(STnode *node, STjob *job, snifferContext *context)
+int sniff_job(STnode *node, STjob *job)
 {
     DBGassert(!jobValidate(job));
     IOchannel *input = jobGetInputChannel(job);
     DBGassert(!channelValidate(input));
     OMSetCurrentEnum(OMPERSONALITY, OMSYSTEM, OMGetDefaultEnum(OMPERSONALITY, OMSYSTEM));
-    context->personality = OMGetCurrentEnum(OMPERSONALITY, OMSYSTEM);
-    DBGprint(DBGSNIFFER, traceEvents, "sniffer: personality %s\n",
-             OMEnumName(OMPERSONALITY, OMSYSTEM, context->personality));
+    snifferContext context{};
+    context.personality = OMGetCurrentEnum(OMPERSONALITY, OMSYSTEM);
+    context.defaultName = default_name_for(context.personality, input);
+    DBGprint(DBGSNIFFER, trace_events, "sniffer: personality %s\n",
+             OMEnumName(OMPERSONALITY, OMSYSTEM, context.personality));
 
-    int result = nodeEndOfJob(snifferOnline(node, job, context));
-    DBGprint(DBGJOBS, 0x40, "sniffer: %s, input channel %s\n", context->result, input->name);
-    STjob *next = jobCreateRequest(SNIFFED_TO, context->result, input);
+    int result = nodeEndOfJob(snifferOnline(node, job, &context));
+    DBGprint(DBGJOBS, trace_jobs, "sniffer: %s, input channel %s\n", context.result, input->name);
+    STjob *next = jobCreateRequest(SNIFFED_TO, context.result, input);
     if (!next)
         return NODE_EOJ_FLUSH;
     int error = nodeSendControl(node, NODE_JOB_REQUEST, next);
@@ -234,11 +213,27 @@ int sniffJob(STnode *node, STjob *job, snifferContext *context)
     return result;
 }
 
-void reportMemory(const char *format)
+void report_memory(const char *format)
 {
     if (DBGmemoryMask() & DBGMEM_SNIFFER)
         BIOSprintf("%s%d available\n", format,
                    static_cast<int>(bitfieldPoolSize() - bitfieldBytesInUse()));
+}
+
+int answer_to(STnode *node, int event, void *detail)
+{
+    if (event == NODE_START_JOB)
+        return sniff_job(node, static_cast<STjob *>(detail));
+    if (event == NODE_INITIALIZE)
+        report_memory("sniffer: ");
+    else if (event == NODE_DEINITIALIZE)
+        report_memory("sniffer: deinitialized ");
+    return nodeUsualAnswer(node, event);
+}
+
+int sniffer(STnode *node)
+{
+    return nodeServe(node, answer_to);
 }
 
 }  // namespace
@@ -247,42 +242,4 @@ int installsniffer()
 {
     last = {};
     return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0, 18000, 29));
-}
-
-int sniffer(STnode *node)
-{
-    snifferContext context{};
-    for (;;) {
-        int event;
-        void *detail;
-        STRespond(node, &event, &detail);
-        DBGprint(DBGSNIFFER, traceEvents, "sniffer: received %s\n", STeventName(event));
-        int answer;
-        switch (event) {
-        case NODE_INITIALIZE:
-            reportMemory("sniffer: ");
-            answer = NODE_INITIALIZED;
-            break;
-        case NODE_DEINITIALIZE:
-            reportMemory("sniffer: deinitialized ");
-            answer = NODE_DEINITIALIZED;
-            break;
-        case NODE_START_JOB:
-            answer = sniffJob(node, static_cast<STjob *>(detail), &context);
-            break;
-        case NODE_RETURN:
-            return 0;
-        case NODE_PURGE:
-            answer = NODE_PURGED_FAILURE;
-            break;
-        default:
-            if (DBGenabled(DBG))
-                BIOSprintf("sniffer: unknown event: %s\n", STeventName(event));
-            DBGstop();
-        }
-        DBGprint(DBGSNIFFER, traceEvents, "sniffer: sending %s (%p)\n", STeventName(answer),
-                 detail);
-        int error = nodeSendControl(node, answer, detail);
-        DBGassert(!error);
-    }
 }

@@ -4,7 +4,4 @@
 // puts the bytes back.
 #pragma once
 
-struct STnode;
-
 int installsniffer();
-int sniffer(STnode *node);

@@ -22,10 +22,10 @@ int take_sentence(STnode *node, STjob *job)
         if (available < 0)
             return nodeEndOfJob(available);
         const auto *end = std::find(data, data + available, '.');
-        bool isEnd = end != data + available;
+        bool is_end = end != data + available;
         taken.append(data, end);
-        inputConsume(node, end - data + isEnd);
-        if (isEnd) {
+        inputConsume(node, end - data + is_end);
+        if (is_end) {
             inputConsume(node, NODE_CONSUME_RESET);
             return NODE_EOJ_NORMAL;
         }

@@ -7,7 +7,7 @@
 
 namespace {
 
-struct eventName {
+struct event_name {
     int event;
     const char *name;
 };
@@ -17,7 +17,7 @@ struct eventName {
         event, #event                                                                              \
     }
 
-constexpr eventName nodeEvents[] = {
+constexpr event_name node_events[] = {
     EVENT(NODE_UNUSED),
     EVENT(NODE_RUN),
     EVENT(NODE_INITIALIZE),
@@ -65,22 +65,22 @@ constexpr eventName nodeEvents[] = {
     EVENT(NODE_INPUT_OFFLINE),
 };
 
-constexpr eventName stateEvents[] = {
+constexpr event_name state_events[] = {
     EVENT(STARTUP), EVENT(SHUTDOWN),    EVENT(ST_RESTART),   EVENT(ONLINE),   EVENT(OFFLINE),
     EVENT(RDYMSG),  EVENT(MSG_TIMEOUT), EVENT(OPMSG),        EVENT(STMSG),    EVENT(CLEARMSG),
     EVENT(KEYID),   EVENT(ST_ABORT),    EVENT(ST_TERMINATE), EVENT(ST_PURGE), EVENT(ST_RESET_NVRAM),
 };
 
-constexpr eventName pageEvents[] = {
+constexpr event_name page_events[] = {
     EVENT(PAGEPRINT),    EVENT(JOBQEMPTY),    EVENT(PAGEDELETE),   EVENT(SIDEQUEUED),
     EVENT(SIDECOMPLETE), EVENT(PRINTOVERRUN), EVENT(PAGE_COUNTER),
 };
 
 #undef EVENT
 
-const char *findName(std::span<const eventName> names, int event)
+const char *find_name(std::span<const event_name> names, int event)
 {
-    for (const eventName &entry : names)
+    for (const event_name &entry : names)
         if (entry.event == event)
             return entry.name;
     return nullptr;
@@ -90,14 +90,14 @@ const char *findName(std::span<const eventName> names, int event)
 
 const char *nodeEventName(int event)
 {
-    return findName(nodeEvents, event);
+    return find_name(node_events, event);
 }
 
 const char *engineEventName(int event)
 {
     if (event >= ENGINE_READY && event <= MANUAL_FEED_CLEAR)
         return BIOSEngineEventName(event);
-    return findName(pageEvents, event);
+    return find_name(page_events, event);
 }
 
 const char *nodeEventString(int result)
@@ -112,7 +112,7 @@ const char *nodeEventString(int result)
 const char *STeventName(int event)
 {
     static char text[120];
-    if (const char *name = findName(stateEvents, event))
+    if (const char *name = find_name(state_events, event))
         return name;
     if (const char *name = nodeEventName(event))
         return name;
@@ -120,10 +120,10 @@ const char *STeventName(int event)
         return name;
 
     // Engines report their state in the low byte of an event.
-    constexpr int lastEngineEvent = 151;
-    int engineEvent = event & 0xFF;
-    if (engineEvent >= ENGINE_READY && engineEvent <= lastEngineEvent)
-        return BIOSEngineEventName(engineEvent);
+    constexpr int last_engine_event = 151;
+    int engine_event = event & 0xFF;
+    if (engine_event >= ENGINE_READY && engine_event <= last_engine_event)
+        return BIOSEngineEventName(engine_event);
     std::snprintf(text, sizeof text, "unknown event %d", event);
     return text;
 }

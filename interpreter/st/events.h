@@ -78,6 +78,7 @@ enum STengineEvent : int {
     TRAY3REMOVE,
     MANUAL_FEED_ACTIVE,
     MANUAL_FEED_CLEAR,
+    ENGTONERLOW = 139,
     ENGPAPEROUT = 141,  // detail: a paper source (OMPAPERSRC)
     ENGPAPERIN
 };

@@ -4,48 +4,53 @@
 
 #include "interpreter/dbg/dbg.h"
 #include "interpreter/event/event.h"
+#include "interpreter/include/list.h"
 #include "interpreter/io/channel.h"
 #include "interpreter/od/od.h"
 #include "interpreter/om/option_manager.h"
 #include "interpreter/pm/block_allocator.h"
 #include "interpreter/st/events.h"
-#include "interpreter/st/list.h"
 #include "interpreter/time/timer.h"
 
 namespace {
 
+constexpr std::uint32_t trace_details = 0x8;
+constexpr std::uint32_t trace_requests = 0x10;
+constexpr std::uint32_t trace_jobs = 0x40;
+constexpr std::uint32_t trace_kept = 0x80;
+
 STjob *jobs;
-std::uint32_t nextId;
+std::uint32_t next_id;
 
 void jobSetChannels(STjob *job, IOchannel *channel)
 {
     DBGassert(!channelValidate(channel));
-    DBGprint(DBGJOBS, 0x8, "jobSetChannels: of job: %s to %s %s %s %s\n", job->name, channel->name,
-             channel->name, channel->name, channel->name);
+    DBGprint(DBGJOBS, trace_details, "jobSetChannels: of job: %s to %s %s %s %s\n", job->name,
+             channel->name, channel->name, channel->name, channel->name);
     job->input = job->output = job->qa = job->debug = channel;
 }
 
 // Bytes that went through the job's channels since they were opened.
-std::uint32_t inputTotal(const STjob *job)
+std::uint32_t input_total(const STjob *job)
 {
     return job->input ? job->input->bytesConsumed : 0;
 }
 
-std::uint32_t outputTotal(const STjob *job)
+std::uint32_t output_total(const STjob *job)
 {
     return job->output ? job->output->bytesProduced : 0;
 }
 
-void deleteEndedJob(STjob *job)
+void delete_ended_job(STjob *job)
 {
     void *id = STdetailOf(job->id);
     jobDelete(job);
     eventPost(NODE_JOB_ENDED, id, __FILE__, __LINE__);
 }
 
-IOchannel *getChannel(const char *operation, const STjob *job, IOchannel *channel)
+IOchannel *get_channel(const char *operation, const STjob *job, IOchannel *channel)
 {
-    DBGprint(DBGJOBS, 0x8, "%s, job: %s, channel: %s\n", operation, job->name,
+    DBGprint(DBGJOBS, trace_details, "%s, job: %s, channel: %s\n", operation, job->name,
              channel ? channel->name : "none");
     return channel;
 }
@@ -55,7 +60,7 @@ IOchannel *getChannel(const char *operation, const STjob *job, IOchannel *channe
 int jobPrologue()
 {
     jobs = nullptr;
-    nextId = 0;
+    next_id = 0;
     return 0;
 }
 
@@ -76,13 +81,13 @@ STjob *jobCreate(const char *name, const char *namePipeline)
     auto *job = bitfieldNew<STjob>();
     if (!job)
         return nullptr;
-    job->id = nextId++;
+    job->id = next_id++;
     job->status = JOB_CREATED;
     job->name = name;
     job->namePipeline = namePipeline;
     job->inputTimeout = 1000u * OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM);
     listAppend(jobs, job);
-    DBGprint(DBGJOBS, 0x40, "jobCreate: %p, %s %s [%u]\n", static_cast<void *>(job), name,
+    DBGprint(DBGJOBS, trace_jobs, "jobCreate: %p, %s %s [%u]\n", static_cast<void *>(job), name,
              namePipeline, job->id);
     return job;
 }
@@ -107,7 +112,8 @@ void jobAssignRequest(STjob *job, const char *name, const char *namePipeline, IO
     if (!driver)
         driver = ODGetDriver();
     DBGassert(!ODValidateDriver(driver));
-    DBGprint(DBGJOBS, 0x10, "jobAssignRequest: %s %s [%u]\n", name, namePipeline, job->id);
+    DBGprint(DBGJOBS, trace_requests, "jobAssignRequest: %s %s [%u]\n", name, namePipeline,
+             job->id);
     job->name = name;
     job->namePipeline = namePipeline;
     job->driver = driver;
@@ -121,7 +127,7 @@ void jobAssignRequest(STjob *job, const char *name, const char *namePipeline, IO
 int jobRequest(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, 0x40, "jobRequest: %p, %s %s [%u] {%s}\n", static_cast<void *>(job),
+    DBGprint(DBGJOBS, trace_jobs, "jobRequest: %p, %s %s [%u] {%s}\n", static_cast<void *>(job),
              job->name, job->namePipeline, job->id, jobStatusName(job->status));
     if (job->status != JOB_CREATED && job->status != JOB_REQUESTED) {
         if (DBGenabled(DBGJOBS))
@@ -136,15 +142,15 @@ int jobRequest(STjob *job)
 int jobRun(STjob *job, STpipeline *pipeline)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, 0x40, "jobRun: %p, %s %s [%u] {%s}\n", static_cast<void *>(job), job->name,
-             job->namePipeline, job->id, jobStatusName(job->status));
+    DBGprint(DBGJOBS, trace_jobs, "jobRun: %p, %s %s [%u] {%s}\n", static_cast<void *>(job),
+             job->name, job->namePipeline, job->id, jobStatusName(job->status));
     if (job->status != JOB_REQUESTED)
         return 1;
     job->startTime = timerNow();
     job->status = JOB_RUNNING;
     job->pipeline = pipeline;
-    job->inputBytes = inputTotal(job);
-    job->outputBytes = outputTotal(job);
+    job->inputBytes = input_total(job);
+    job->outputBytes = output_total(job);
     return 0;
 }
 
@@ -152,47 +158,48 @@ void jobEndRunning(STjob *job, int reason)
 {
     DBGassert(!jobValidate(job));
     DBGassert(job->status == JOB_RUNNING);
-    job->inputBytes = inputTotal(job) - job->inputBytes;
-    job->outputBytes = outputTotal(job) - job->outputBytes;
+    job->inputBytes = input_total(job) - job->inputBytes;
+    job->outputBytes = output_total(job) - job->outputBytes;
     if (jobSidesOutstanding(job)) {
         job->status = JOB_PRINTING;
     } else {
         jobSetEndTime(job);
         job->status = JOB_ENDED;
     }
-    DBGprint(DBGJOBS, 0x40, "jobEndRunning: %p, %s %s {%s}, %s\n", static_cast<void *>(job),
+    DBGprint(DBGJOBS, trace_jobs, "jobEndRunning: %p, %s %s {%s}, %s\n", static_cast<void *>(job),
              job->name, job->namePipeline, jobStatusName(job->status), STeventName(reason));
     if (job->status == JOB_ENDED)
-        deleteEndedJob(job);
+        delete_ended_job(job);
 }
 
 void jobEndPrinting(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, 0x8, "jobEndPrinting: %s %s {%s}\n", job->name, job->namePipeline,
+    DBGprint(DBGJOBS, trace_details, "jobEndPrinting: %s %s {%s}\n", job->name, job->namePipeline,
              jobStatusName(job->status));
     if (job->status != JOB_PRINTING)
         return;
-    DBGprint(DBGJOBS, 0x8, "jobEndPrinting: %p, %s %s {%s} to {%s}\n", static_cast<void *>(job),
-             job->name, job->namePipeline, jobStatusName(job->status), jobStatusName(JOB_ENDED));
+    DBGprint(DBGJOBS, trace_details, "jobEndPrinting: %p, %s %s {%s} to {%s}\n",
+             static_cast<void *>(job), job->name, job->namePipeline, jobStatusName(job->status),
+             jobStatusName(JOB_ENDED));
     jobSetEndTime(job);
     job->status = JOB_ENDED;
-    deleteEndedJob(job);
+    delete_ended_job(job);
 }
 
 int jobDelete(STjob *job)
 {
     DBGassert(!jobValidate(job));
     if (job->permanent) {
-        DBGprint(DBGJOBS, 0x80, "jobDelete: %p, permanent not deleted: %s %s [%u]\n",
+        DBGprint(DBGJOBS, trace_kept, "jobDelete: %p, permanent not deleted: %s %s [%u]\n",
                  static_cast<void *>(job), job->name, job->namePipeline, job->id);
         job->status = JOB_CREATED;
         return 0;
     }
-    DBGprint(DBGJOBS, 0x40, "jobDelete: %p, %s %s [%u]\n", static_cast<void *>(job), job->name,
-             job->namePipeline, job->id);
-    bool jobFound = listRemove(jobs, job);
-    DBGassert(jobFound);
+    DBGprint(DBGJOBS, trace_jobs, "jobDelete: %p, %s %s [%u]\n", static_cast<void *>(job),
+             job->name, job->namePipeline, job->id);
+    bool job_found = listRemove(jobs, job);
+    DBGassert(job_found);
     job->status = JOB_DELETED;
     bitfieldFree(job);
     return 0;
@@ -206,32 +213,32 @@ int jobValidate(const STjob *job)
 IOchannel *jobGetInputChannel(const STjob *job)
 {
     DBGassert(!jobValidate(job));
-    return getChannel("jobGetInputChannel", job, job->input);
+    return get_channel("jobGetInputChannel", job, job->input);
 }
 
 IOchannel *jobGetOutputChannel(const STjob *job)
 {
     DBGassert(!jobValidate(job));
-    return getChannel("jobGetOutputChannel", job, job->output);
+    return get_channel("jobGetOutputChannel", job, job->output);
 }
 
 IOchannel *jobGetQaChannel(const STjob *job)
 {
     DBGassert(!jobValidate(job));
-    return getChannel("jobGetQaChannel", job, job->qa);
+    return get_channel("jobGetQaChannel", job, job->qa);
 }
 
 IOchannel *jobGetDebugChannel(const STjob *job)
 {
     DBGassert(!jobValidate(job));
-    return getChannel("jobGetDebugChannel", job, job->debug);
+    return get_channel("jobGetDebugChannel", job, job->debug);
 }
 
 int jobGetDriver(const STjob *job)
 {
     DBGassert(!jobValidate(job));
     DBGassert(!job->driver || !ODValidateDriver(job->driver));
-    DBGprint(DBGJOBS, 0x8, "jobGetDriver: %s, driver: %s\n", job->name,
+    DBGprint(DBGJOBS, trace_details, "jobGetDriver: %s, driver: %s\n", job->name,
              job->driver ? ODGetName(job->driver) : "none");
     return job->driver;
 }
@@ -240,7 +247,7 @@ void jobSetDriver(STjob *job, int driver)
 {
     DBGassert(!jobValidate(job));
     DBGassert(!driver || !ODValidateDriver(driver));
-    DBGprint(DBGJOBS, 0x8, "jobSetDriver: %s, driver: %s\n", job->name,
+    DBGprint(DBGJOBS, trace_details, "jobSetDriver: %s, driver: %s\n", job->name,
              driver ? ODGetName(driver) : "none");
     job->driver = driver;
 }

@@ -5,9 +5,9 @@
 
 namespace {
 
-constexpr std::uint32_t traceQueue = 0x4;
+constexpr std::uint32_t trace_queue = 0x4;
 
-const char *flagName(std::uint32_t flag)
+const char *flag_name(std::uint32_t flag)
 {
     return flag ? "T" : "F";
 }
@@ -18,9 +18,9 @@ bool jobQueueInfoInvariant(const STjobQueueInfo *queueInfo)
            queueInfo->duplexedFlag <= 1;
 }
 
-void printAndCheck(const STjob *job)
+void print_and_check(const STjob *job)
 {
-    if (DBGmask(DBGJOBS) & traceQueue)
+    if (DBGmask(DBGJOBS) & trace_queue)
         jobPrintQueueInfo(job);
     DBGassert(jobQueueInfoInvariant(&job->queueInfo));
 }
@@ -39,7 +39,7 @@ void jobSetCopies(STjob *job, int jobCopies)
     DBGassert(!jobValidate(job));
     DBGassert(jobCopies > 0);
     job->queueInfo.jobCopies = jobCopies;
-    printAndCheck(job);
+    print_and_check(job);
 }
 
 void jobPageQueued(STjob *job, int queueCopies, int collatedFlag, int duplexedFlag)
@@ -48,9 +48,10 @@ void jobPageQueued(STjob *job, int queueCopies, int collatedFlag, int duplexedFl
     DBGassert(queueCopies > 0);
     DBGassert(collatedFlag == 0 || collatedFlag == 1);
     DBGassert(duplexedFlag == 0 || duplexedFlag == 1);
-    DBGprint(DBGJOBS, traceQueue,
+    DBGprint(DBGJOBS, trace_queue,
              "JOB: page queued: job: %p, queueCopies: %d, collated: %s, duplexed: %s\n",
-             static_cast<void *>(job), queueCopies, flagName(collatedFlag), flagName(duplexedFlag));
+             static_cast<void *>(job), queueCopies, flag_name(collatedFlag),
+             flag_name(duplexedFlag));
     STjobQueueInfo &queueInfo = job->queueInfo;
     if (!queueInfo.pagesQueued) {
         queueInfo.queueCopies = queueCopies;
@@ -59,40 +60,40 @@ void jobPageQueued(STjob *job, int queueCopies, int collatedFlag, int duplexedFl
     }
     ++queueInfo.pagesQueued;
     queueInfo.sidesQueued += duplexedFlag ? 2 * queueCopies : queueCopies;
-    printAndCheck(job);
+    print_and_check(job);
 }
 
 void jobSideLaunched(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, traceQueue, "JOB: side launched: job: %p\n", static_cast<void *>(job));
+    DBGprint(DBGJOBS, trace_queue, "JOB: side launched: job: %p\n", static_cast<void *>(job));
     ++job->queueInfo.sidesLaunched;
-    printAndCheck(job);
+    print_and_check(job);
 }
 
 void jobSideFlushed(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, traceQueue, "JOB: side flushed: job: %p\n", static_cast<void *>(job));
+    DBGprint(DBGJOBS, trace_queue, "JOB: side flushed: job: %p\n", static_cast<void *>(job));
     ++job->queueInfo.sidesFlushed;
-    printAndCheck(job);
+    print_and_check(job);
 }
 
 void jobSidePrinted(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, traceQueue, "JOB: side printed: job: %p\n", static_cast<void *>(job));
+    DBGprint(DBGJOBS, trace_queue, "JOB: side printed: job: %p\n", static_cast<void *>(job));
     ++job->queueInfo.sidesPrinted;
-    printAndCheck(job);
+    print_and_check(job);
 }
 
 void jobSideComplete(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGJOBS, traceQueue, "JOB: SIDECOMPLETE event posted: job: %p\n",
+    DBGprint(DBGJOBS, trace_queue, "JOB: SIDECOMPLETE event posted: job: %p\n",
              static_cast<void *>(job));
     ++job->queueInfo.sidesComplete;
-    printAndCheck(job);
+    print_and_check(job);
 }
 
 int jobInQueue(const STjob *job)
@@ -115,6 +116,6 @@ void jobPrintQueueInfo(const STjob *job)
                queueInfo.sidesQueued, queueInfo.sidesFlushed, queueInfo.sidesLaunched,
                queueInfo.sidesPrinted);
     BIOSprintf("\treq copies: %u, queue copies: %u\n", queueInfo.jobCopies, queueInfo.queueCopies);
-    BIOSprintf("\tcollated: %s, duplexed: %s\n\n", flagName(queueInfo.collatedFlag),
-               flagName(queueInfo.duplexedFlag));
+    BIOSprintf("\tcollated: %s, duplexed: %s\n\n", flag_name(queueInfo.collatedFlag),
+               flag_name(queueInfo.duplexedFlag));
 }

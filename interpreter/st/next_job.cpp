@@ -15,28 +15,29 @@
 
 namespace {
 
-constexpr std::uint32_t traceSearch = 0x10;
-constexpr std::uint32_t traceJobs = 0x40;
+constexpr std::uint32_t trace_search = 0x10;
+constexpr std::uint32_t trace_jobs = 0x40;
 
 // 0 with the first channel that has data; waits for one as long as the options say.
-int waitForChannel(IOchannel **channel)
+int wait_for_channel(IOchannel **channel)
 {
     std::uint32_t limit = 1000u * OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM);
     bool endless = stState.forever || limit == 0;
     std::uint32_t start = timerNow();
     while (int error = channelFindNext(channel)) {
         if (!endless && timerElapsed(timerNow(), start) >= limit) {
-            DBGprint(DBGSTATEMANAGER, traceSearch, "stDoNextJob: no channel with data \n");
+            DBGprint(DBGSTATEMANAGER, trace_search, "stDoNextJob: no channel with data \n");
             return error;
         }
         timerSleep(endless ? 1 : 10);
     }
     DBGassert(!channelValidate(*channel));
-    DBGprint(DBGSTATEMANAGER, traceSearch, "stDoNextJob: channel with data %s\n", (*channel)->name);
+    DBGprint(DBGSTATEMANAGER, trace_search, "stDoNextJob: channel with data %s\n",
+             (*channel)->name);
     return 0;
 }
 
-STjob *requestJobFor(IOchannel *channel, const char *namePipeline)
+STjob *request_job_for(IOchannel *channel, const char *namePipeline)
 {
     STjob *job = jobCreateRequest("running", namePipeline, channel);
     if (!job) {
@@ -49,7 +50,7 @@ STjob *requestJobFor(IOchannel *channel, const char *namePipeline)
     return job;
 }
 
-STpipeline *pipelineFor(STpipelineType *pipelineType)
+STpipeline *pipeline_for(STpipelineType *pipelineType)
 {
     if (STpipeline *pipeline = pipelineFindByType(pipelineType))
         return pipeline;
@@ -60,13 +61,13 @@ STpipeline *pipelineFor(STpipelineType *pipelineType)
 }
 
 // Lets others run before the job is tried again.
-int waitForMemory()
+int wait_for_memory()
 {
     timerSleep(1);
     return 1;
 }
 
-bool isFor(const STjob *job, const char *namePipeline)
+bool is_for(const STjob *job, const char *namePipeline)
 {
     return job && !std::strcmp(job->namePipeline, namePipeline);
 }
@@ -78,15 +79,15 @@ int stDoNextJob(const char *namePipeline)
     DBGassert(namePipeline);
     STjob *job = jobFirstRequested();
     if (job) {
-        DBGprint(DBGSTATEMANAGER, traceSearch, "stDoNextJob: found requested job %s %s\n",
+        DBGprint(DBGSTATEMANAGER, trace_search, "stDoNextJob: found requested job %s %s\n",
                  job->name, job->namePipeline);
     } else {
         IOchannel *channel;
-        if (int error = waitForChannel(&channel))
+        if (int error = wait_for_channel(&channel))
             return error;
-        job = requestJobFor(channel, namePipeline);
+        job = request_job_for(channel, namePipeline);
         if (!job)
-            return waitForMemory();
+            return wait_for_memory();
     }
     DBGassert(!job->driver || !ODValidateDriver(job->driver));
 
@@ -97,12 +98,12 @@ int stDoNextJob(const char *namePipeline)
         jobDelete(job);
         return 0;
     }
-    STpipeline *pipeline = pipelineFor(pipelineType);
+    STpipeline *pipeline = pipeline_for(pipelineType);
     if (!pipeline)
-        return waitForMemory();
+        return wait_for_memory();
     STnode *node = pipelineFirstNode(pipeline);
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGSTATEMANAGER, traceJobs, "stDoNextJob: job start %s %s [%u] {%s}\n", job->name,
+    DBGprint(DBGSTATEMANAGER, trace_jobs, "stDoNextJob: job start %s %s [%u] {%s}\n", job->name,
              job->namePipeline, job->id, pipelineStatusName(pipeline));
     stPush(node, NODE_START_JOB, job);
     stPush(node, NODE_INITIALIZE, nullptr);
@@ -120,16 +121,16 @@ void stChooseNext(STnode *node, int *event, void **detail)
         if (!jobFirstRequested() && stDoNextJob(stState.namePipeline))
             return;
         STjob *job = jobFirstRequested();
-        if (isFor(job, node->pipeline->name)) {
+        if (is_for(job, node->pipeline->name)) {
             *event = NODE_START_JOB;
             *detail = job;
             return;
         }
 
         // PJL between two jobs of a language is no reason to give up the language's state.
-        bool runsPJL = isFor(job, "PJL") && std::strcmp(node->pipeline->name, "PCL5") != 0 &&
-                       !pipelineFindByType(pipelineTypeFindByName("PJL"));
-        if (!runsPJL || stDoNextJob("PJL"))
+        bool runs_pjl = is_for(job, "PJL") && std::strcmp(node->pipeline->name, "PCL5") != 0 &&
+                        !pipelineFindByType(pipelineTypeFindByName("PJL"));
+        if (!runs_pjl || stDoNextJob("PJL"))
             return;
     }
 }

@@ -3,13 +3,16 @@
 #include "interpreter/st/node.h"
 
 #include "interpreter/dbg/dbg.h"
+#include "interpreter/include/list.h"
 #include "interpreter/io/channel.h"
 #include "interpreter/om/option_manager.h"
 #include "interpreter/pm/block_allocator.h"
 #include "interpreter/st/job.h"
-#include "interpreter/st/list.h"
 
 namespace {
+
+constexpr std::uint32_t trace_calls = 0x10;
+constexpr std::uint32_t trace_nodes = 0x40;
 
 STnode *nodes;
 
@@ -36,20 +39,20 @@ STnode *nodeCreate(STnodeType *nodeType)
     node->output = channelFirst();
     node->debug = channelFirst();
     listAppend(nodes, node);
-    DBGprint(DBGNODES, 0x40, "nodeCreate: %s\n", node->name);
+    DBGprint(DBGNODES, trace_nodes, "nodeCreate: %s\n", node->name);
     return node;
 }
 
 int nodeDelete(STnode *node, int force)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODES, 0x40, "nodeDelete: %s {%s} with force=%d\n", node->name,
+    DBGprint(DBGNODES, trace_nodes, "nodeDelete: %s {%s} with force=%d\n", node->name,
              nodeGetStatusName(node), force);
     if (node->job && DBGenabled(DBGNODES))
         BIOSprintf("nodeDelete: %s node has the wrong state to delete: job {%s}\n\n", node->name,
                    node->job->name);
-    bool nodeFound = listRemove(nodes, node);
-    DBGassert(nodeFound);
+    bool node_found = listRemove(nodes, node);
+    DBGassert(node_found);
     bitfieldFree(node);
     return 0;
 }
@@ -163,7 +166,7 @@ int nodeSetChannels(STnode *node, IOchannel *input, IOchannel *output, IOchannel
 void nodePrint(const char *message)
 {
     DBGassert(message != nullptr);
-    if (!(DBGmask(DBGNODES) & 0x10))
+    if (!(DBGmask(DBGNODES) & trace_calls))
         return;
     if (!nodes) {
         BIOSprintf("%s: nodePrint: no nodes\n", message);

@@ -2,7 +2,7 @@
 //
 // A node runs one language or service on a job. Its type names the task, an ordinary function that
 // the state manager calls. The task asks for its next event with STRespond() and answers with
-// nodeSendControl(), until it is told to return:
+// nodeSendControl(), until it is told to return; nodeServe() is that loop:
 //
 //     NODE_INITIALIZE    take what the node needs; NODE_INITIALIZED (or .._FAILURE)
 //     NODE_START_JOB     run the job in `detail`; one end of job, with the job
@@ -185,11 +185,22 @@ int nodeEndOfJob(int result);
 int STRespond(STnode *node, int *event, void **detail);
 int nodeSendControl(STnode *node, int event, void *detail);
 
+// The loop of a task: `answer` returns what to say to each event, whose detail goes back with it.
+// Returns 0 when the node is to return.
+int nodeServe(STnode *node, int (*answer)(STnode *node, int event, void *detail));
+
+// The answer of a task that has nothing to do for an event. It stops the interpreter for one that
+// needs more than a plain yes.
+int nodeUsualAnswer(const STnode *node, int event);
+
+// For tasks whose input went offline within a job: waits for the state manager's word. NODE_RUN to
+// go on, else the event that ends the job.
+int nodeOffline(STnode *node);
+
 // For the state manager.
 int nodeCallTask(STnode *node);
 int nodeInitialize(STnode *node);  // runs the task until it returns
 int nodeDeinitialize(STnode *node, int keepPermanent, int force);
-int nodeReceivingEvent(STnode *node, int event, void *detail);
 int nodeSentEvent(STnode *node, int event, void *detail);
 
 // Events that wait for the nodes: the last one pushed is for the node that asks next.

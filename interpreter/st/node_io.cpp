@@ -6,36 +6,36 @@
 
 namespace {
 
-constexpr std::uint32_t traceCalls = 0x10;
+constexpr std::uint32_t trace_calls = 0x10;
 
 // The end of input or output shows in the node's status.
-void endStream(STnode *node, int status)
+void end_stream(STnode *node, int status)
 {
     int error = nodeChangeStatus(node, status, 0);
     DBGassert(!error);
 }
 
-int noteInput(const char *operation, STnode *node, int result)
+int note_input(const char *operation, STnode *node, int result)
 {
     bool ended = result < 0 && result != NODE_INPUT_QUOTA_EXCEEDED && result != NODE_INPUT_EOP;
     if (ended) {
         int error = nodeValidateInputEvent(node, result);
         DBGassert(!error);
-        endStream(node, NODE_STATUS_INPUT_EOJ);
+        end_stream(node, NODE_STATUS_INPUT_EOJ);
     }
     if (result > 0)
         node->bytesRead += result;
-    DBGprint(DBGNODEINPUT, traceCalls, "%s: %s: %s\n", operation, node->name,
+    DBGprint(DBGNODEINPUT, trace_calls, "%s: %s: %s\n", operation, node->name,
              nodeEventString(result));
     return result;
 }
 
-using channelOutput = std::int32_t (*)(IOchannel *channel, const void *buffer, std::int32_t count);
+using channel_output = std::int32_t (*)(IOchannel *channel, const void *buffer, std::int32_t count);
 
-int output(const char *operation, STnode *node, const void *data, int count, channelOutput send)
+int output(const char *operation, STnode *node, const void *data, int count, channel_output send)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODEINPUT, traceCalls, "%s: %s: %s\n", operation, node->name,
+    DBGprint(DBGNODEINPUT, trace_calls, "%s: %s: %s\n", operation, node->name,
              nodeEventString(count));
     if (count == 0)
         return 0;
@@ -46,9 +46,9 @@ int output(const char *operation, STnode *node, const void *data, int count, cha
     if (count < 0 && count != NODE_OUTPUT_FLUSH && count != NODE_INPUT_EOP) {
         int error = nodeValidateOutputEvent(node, count);
         DBGassert(!error);
-        endStream(node, NODE_STATUS_OUTPUT_EOJ);
+        end_stream(node, NODE_STATUS_OUTPUT_EOJ);
     }
-    DBGprint(DBGNODEINPUT, traceCalls, "%s: %s: %s\n", operation, node->name,
+    DBGprint(DBGNODEINPUT, trace_calls, "%s: %s: %s\n", operation, node->name,
              nodeEventString(taken));
     return taken;
 }
@@ -56,10 +56,10 @@ int output(const char *operation, STnode *node, const void *data, int count, cha
 int query(const char *operation, STnode *node, std::int32_t (*ask)(IOchannel *channel))
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODEINPUT, traceCalls, "%s: %s\n", operation, node->name);
+    DBGprint(DBGNODEINPUT, trace_calls, "%s: %s\n", operation, node->name);
     DBGassert(!node->outputLocked);
     int taken = node->output ? ask(node->output) : 0;
-    DBGprint(DBGNODEINPUT, traceCalls, "%s: %s: %s\n", operation, node->name,
+    DBGprint(DBGNODEINPUT, trace_calls, "%s: %s: %s\n", operation, node->name,
              nodeEventString(taken));
     return taken;
 }
@@ -69,19 +69,19 @@ int query(const char *operation, STnode *node, std::int32_t (*ask)(IOchannel *ch
 int inputNonBlocking(STnode *node, const std::uint8_t **data)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODEINPUT, traceCalls, "inputNonBlocking: %s\n", node->name);
+    DBGprint(DBGNODEINPUT, trace_calls, "inputNonBlocking: %s\n", node->name);
     DBGassert(!node->inputLocked);
     int result = node->input ? channelInputNonBlocking(node->input, data) : 0;
-    return noteInput("inputNonBlocking", node, result);
+    return note_input("inputNonBlocking", node, result);
 }
 
 int inputBlocking(STnode *node, const std::uint8_t **data, std::uint32_t timeout)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODEINPUT, traceCalls, "inputBlocking: %s\n", node->name);
+    DBGprint(DBGNODEINPUT, trace_calls, "inputBlocking: %s\n", node->name);
     DBGassert(!node->inputLocked);
     int result = node->input ? channelInputBlocking(node->input, data, timeout, node) : 0;
-    return noteInput("inputBlocking", node, result);
+    return note_input("inputBlocking", node, result);
 }
 
 int inputConsume(STnode *node, int bytesConsumed)
@@ -93,7 +93,7 @@ int inputConsume(STnode *node, int bytesConsumed)
                    node->name);
         DBGstop();
     }
-    DBGprint(DBGNODEINPUT, traceCalls, "inputConsume: %s: consume %s\n", node->name,
+    DBGprint(DBGNODEINPUT, trace_calls, "inputConsume: %s: consume %s\n", node->name,
              nodeEventString(bytesConsumed));
     if (bytesConsumed == 0)
         return 0;

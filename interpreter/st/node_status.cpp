@@ -7,54 +7,57 @@
 
 namespace {
 
-constexpr const char *statusNames[] = {nullptr,
-                                       "CREATED",
-                                       "INITIALIZING",
-                                       "INITIALIZED",
-                                       "INITIALIZED_FAILURE",
-                                       "DEINITIALIZING",
-                                       "DEINITIALIZED",
-                                       "SLEEPING",
-                                       "RUNNING",
-                                       "OUT_OF_MEMORY",
-                                       "INPUT_EOJ",
-                                       "OUTPUT_EOJ",
-                                       "PURGING_CONSUME_MAILBOX",
-                                       "PURGED_CONSUME_MAILBOX",
-                                       "SENT_CONTROL_EOJ",
-                                       "RETURNING",
-                                       "RETURNED",
-                                       "DELETED"};
+constexpr std::uint32_t trace_nodes = 0x40;
+constexpr std::uint32_t trace_online = 0x400;
 
-using statusSet = std::uint32_t;
+constexpr const char *status_names[] = {nullptr,
+                                        "CREATED",
+                                        "INITIALIZING",
+                                        "INITIALIZED",
+                                        "INITIALIZED_FAILURE",
+                                        "DEINITIALIZING",
+                                        "DEINITIALIZED",
+                                        "SLEEPING",
+                                        "RUNNING",
+                                        "OUT_OF_MEMORY",
+                                        "INPUT_EOJ",
+                                        "OUTPUT_EOJ",
+                                        "PURGING_CONSUME_MAILBOX",
+                                        "PURGED_CONSUME_MAILBOX",
+                                        "SENT_CONTROL_EOJ",
+                                        "RETURNING",
+                                        "RETURNED",
+                                        "DELETED"};
+
+using status_set = std::uint32_t;
 
 template <class... Status>
-constexpr statusSet in(Status... statuses)
+constexpr status_set in(Status... statuses)
 {
     return ((1u << statuses) | ... | 0u);
 }
 
-constexpr bool contains(statusSet set, int status)
+constexpr bool contains(status_set set, int status)
 {
     return set >> status & 1;
 }
 
-struct statusRule {
+struct status_rule {
     int subject;  // a status or an event
-    statusSet statuses;
+    status_set statuses;
 };
 
 template <std::size_t count>
-statusSet statusesOf(const statusRule (&rules)[count], int subject)
+status_set statuses_of(const status_rule (&rules)[count], int subject)
 {
-    for (const statusRule &rule : rules)
+    for (const status_rule &rule : rules)
         if (rule.subject == subject)
             return rule.statuses;
     return in();
 }
 
 // What a node may become from a status.
-constexpr statusRule changes[] = {
+constexpr status_rule changes[] = {
     {NODE_STATUS_CREATED, in(NODE_STATUS_INITIALIZING, NODE_STATUS_RETURNED, NODE_STATUS_DELETED)},
     {NODE_STATUS_INITIALIZING, in(NODE_STATUS_INITIALIZED, NODE_STATUS_INITIALIZED_FAILURE)},
     {NODE_STATUS_INITIALIZED, in(NODE_STATUS_CREATED, NODE_STATUS_DEINITIALIZING,
@@ -80,38 +83,38 @@ constexpr statusRule changes[] = {
     {NODE_STATUS_RETURNED, in(NODE_STATUS_DELETED)},
 };
 
-constexpr statusSet atWork = in(NODE_STATUS_RUNNING, NODE_STATUS_INPUT_EOJ, NODE_STATUS_OUTPUT_EOJ,
-                                NODE_STATUS_PURGED_CONSUME_MAILBOX);
-constexpr statusSet canStop = in(NODE_STATUS_INITIALIZED, NODE_STATUS_SENT_CONTROL_EOJ) | atWork |
-                              in(NODE_STATUS_DEINITIALIZING);
-constexpr statusSet any = ~0u;
+constexpr status_set at_work = in(NODE_STATUS_RUNNING, NODE_STATUS_INPUT_EOJ,
+                                  NODE_STATUS_OUTPUT_EOJ, NODE_STATUS_PURGED_CONSUME_MAILBOX);
+constexpr status_set can_stop = in(NODE_STATUS_INITIALIZED, NODE_STATUS_SENT_CONTROL_EOJ) |
+                                at_work | in(NODE_STATUS_DEINITIALIZING);
+constexpr status_set any = ~0u;
 
 // What a node in one of these statuses may send. Nothing else may be sent at all.
-constexpr statusRule controls[] = {
+constexpr status_rule controls[] = {
     {NODE_INITIALIZED, in(NODE_STATUS_INITIALIZING, NODE_STATUS_SLEEPING)},
     {NODE_INITIALIZED_FAILURE, in(NODE_STATUS_CREATED, NODE_STATUS_INITIALIZING)},
     {NODE_DEINITIALIZED, in(NODE_STATUS_INITIALIZED, NODE_STATUS_DEINITIALIZING)},
     {NODE_DEINITIALIZED_FAILURE, in(NODE_STATUS_DEINITIALIZING)},
-    {NODE_EOJ_NORMAL, atWork},
-    {NODE_EOJ_UEL, atWork},
-    {NODE_EOJ_TIMEDOUT, atWork},
-    {NODE_EOJ_ERROR, atWork},
-    {NODE_EOJ_FLUSH, atWork},
-    {NODE_INPUT_END_CHANNEL, atWork},
-    {NODE_INPUT_EOJ, atWork},
-    {NODE_INPUT_TIMEOUT, atWork},
-    {NODE_EOJ_ABORTED, atWork | in(NODE_STATUS_DEINITIALIZING)},
-    {NODE_EOJ_TERMINATED, atWork | in(NODE_STATUS_DEINITIALIZING)},
+    {NODE_EOJ_NORMAL, at_work},
+    {NODE_EOJ_UEL, at_work},
+    {NODE_EOJ_TIMEDOUT, at_work},
+    {NODE_EOJ_ERROR, at_work},
+    {NODE_EOJ_FLUSH, at_work},
+    {NODE_INPUT_END_CHANNEL, at_work},
+    {NODE_INPUT_EOJ, at_work},
+    {NODE_INPUT_TIMEOUT, at_work},
+    {NODE_EOJ_ABORTED, at_work | in(NODE_STATUS_DEINITIALIZING)},
+    {NODE_EOJ_TERMINATED, at_work | in(NODE_STATUS_DEINITIALIZING)},
     {NODE_OUT_OF_MEMORY, in(NODE_STATUS_INITIALIZED, NODE_STATUS_RUNNING, NODE_STATUS_INPUT_EOJ)},
     {NODE_PURGED_SUCCESS, in(NODE_STATUS_RUNNING)},
     {NODE_PURGED_FAILURE, in(NODE_STATUS_RUNNING)},
-    {NODE_ABORTED, canStop},
-    {NODE_TERMINATED, canStop},
+    {NODE_ABORTED, can_stop},
+    {NODE_TERMINATED, can_stop},
     {NODE_JOB_REQUEST, any},
     {STARTUP, any},
 };
 
-int validateStreamEvent(const char *operation, const STnode *node, int event)
+int validate_stream_event(const char *operation, const STnode *node, int event)
 {
     if (node->status == NODE_STATUS_RUNNING || node->status == NODE_STATUS_INPUT_EOJ)
         return 0;
@@ -121,7 +124,7 @@ int validateStreamEvent(const char *operation, const STnode *node, int event)
     return 1;
 }
 
-const char *lineName(int online)
+const char *line_name(int online)
 {
     return online ? "on" : "off";
 }
@@ -132,7 +135,7 @@ const char *nodeStatusName(int status)
 {
     static char text[32];
     if (status >= NODE_STATUS_CREATED && status <= NODE_STATUS_DELETED)
-        return statusNames[status];
+        return status_names[status];
     std::snprintf(text, sizeof text, "unknown node status %d", status);
     return text;
 }
@@ -150,7 +153,7 @@ int nodeChangeStatus(STnode *node, int status, int force)
         BIOSprintf("nodeValidateChangeStatus: %s to %d\n", nodeGetStatusName(node), status);
         DBGstop();
     }
-    bool allowed = force || (contains(statusesOf(changes, node->status), status) &&
+    bool allowed = force || (contains(statuses_of(changes, node->status), status) &&
                              !(status == NODE_STATUS_SENT_CONTROL_EOJ && node->outputLocked));
     if (!allowed) {
         if (DBGenabled(DBGNODES))
@@ -158,7 +161,7 @@ int nodeChangeStatus(STnode *node, int status, int force)
                        nodeGetStatusName(node), nodeStatusName(status));
         return 1;
     }
-    DBGprint(DBGNODES, 0x40, "nodeChangeStatus: %s: from %s to %s\n", node->name,
+    DBGprint(DBGNODES, trace_nodes, "nodeChangeStatus: %s: from %s to %s\n", node->name,
              nodeGetStatusName(node), nodeStatusName(status));
     node->status = status;
     return 0;
@@ -173,7 +176,7 @@ int nodeForceSleeping(STnode *node)
 int nodeValidateSendControl(const STnode *node, int event)
 {
     DBGassert(!nodeValidate(node));
-    if (contains(statusesOf(controls, event), node->status))
+    if (contains(statuses_of(controls, event), node->status))
         return 0;
     if (DBGenabled(DBGNODES))
         BIOSprintf("nodeValidateSendControl: illegal message %s, from node: %s {%s}\n",
@@ -188,25 +191,25 @@ int nodeCanSendControl(const STnode *node, int event)
 
 int nodeEndOfJob(int result)
 {
-    bool canBeSent = contains(statusesOf(controls, result), NODE_STATUS_RUNNING);
-    return canBeSent ? result : NODE_INPUT_EOJ;
+    bool can_be_sent = contains(statuses_of(controls, result), NODE_STATUS_RUNNING);
+    return can_be_sent ? result : NODE_INPUT_EOJ;
 }
 
 int nodeValidateInputEvent(const STnode *node, int event)
 {
-    return validateStreamEvent("nodeValidateInputEvent", node, event);
+    return validate_stream_event("nodeValidateInputEvent", node, event);
 }
 
 int nodeValidateOutputEvent(const STnode *node, int event)
 {
-    return validateStreamEvent("nodeValidateOutputEvent", node, event);
+    return validate_stream_event("nodeValidateOutputEvent", node, event);
 }
 
 int inputOnline(const STnode *node)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGSTATEMANAGER, 0x400, "inputOnline: %s %sline\n", node->name,
-             lineName(node->online));
+    DBGprint(DBGSTATEMANAGER, trace_online, "inputOnline: %s %sline\n", node->name,
+             line_name(node->online));
     return node->online;
 }
 
@@ -215,8 +218,8 @@ int nodeSetOnline(STnode *node, int online)
     DBGassert(!nodeValidate(node));
     bool active = contains(
         in(NODE_STATUS_INITIALIZED, NODE_STATUS_RUNNING, NODE_STATUS_OUT_OF_MEMORY), node->status);
-    DBGprint(DBGNODES, 0x40, "nodeSetOnline: %s {%s} %sline to %sline%s\n", node->name,
-             nodeGetStatusName(node), lineName(node->online), lineName(online),
+    DBGprint(DBGNODES, trace_nodes, "nodeSetOnline: %s {%s} %sline to %sline%s\n", node->name,
+             nodeGetStatusName(node), line_name(node->online), line_name(online),
              active ? "" : ": not active state!");
     if (active)
         node->online = online;

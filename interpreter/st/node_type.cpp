@@ -3,14 +3,16 @@
 #include <cstring>
 
 #include "interpreter/dbg/dbg.h"
+#include "interpreter/include/list.h"
 #include "interpreter/pm/block_allocator.h"
-#include "interpreter/st/list.h"
 #include "interpreter/st/node.h"
 
 namespace {
 
-constexpr std::uint32_t usualStackSize = 18000;
-constexpr std::uint16_t usualPriority = 1;
+constexpr std::uint32_t trace_nodes = 0x40;
+
+constexpr std::uint32_t usual_stack_size = 18000;
+constexpr std::uint16_t usual_priority = 1;
 
 STnodeType *nodeTypes;
 
@@ -27,8 +29,8 @@ STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, S
                            std::uint32_t stackSize, std::uint16_t priority)
 {
     DBGassert(name);
-    DBGprint(DBGNODES, 0x40, "nodeTypeCreate: %s, stack: %u, priority: %d\n", name, stackSize,
-             priority);
+    DBGprint(DBGNODES, trace_nodes, "nodeTypeCreate: %s, stack: %u, priority: %d\n", name,
+             stackSize, priority);
     auto *nodeType = bitfieldNew<STnodeType>();
     if (!nodeType)
         return nullptr;
@@ -38,8 +40,8 @@ STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, S
     nodeType->sniff = sniff;
     nodeType->typeFlag1 = typeFlag1;
     nodeType->typeFlag2 = typeFlag2;
-    nodeType->stackSize = stackSize ? stackSize : usualStackSize;
-    nodeType->priority = priority ? priority : usualPriority;
+    nodeType->stackSize = stackSize ? stackSize : usual_stack_size;
+    nodeType->priority = priority ? priority : usual_priority;
     listAppend(nodeTypes, nodeType);
     return nodeType;
 }
@@ -97,8 +99,8 @@ STnodeType *nodeTypeNextSniffer(STnodeType *nodeType, const char **name, STnodeS
 int nodeTypeDelete(STnodeType *nodeType)
 {
     DBGassert(!nodeTypeValidate(nodeType));
-    bool nodeTypeFound = listRemove(nodeTypes, nodeType);
-    DBGassert(nodeTypeFound);
+    bool node_type_found = listRemove(nodeTypes, nodeType);
+    DBGassert(node_type_found);
     bitfieldFree(nodeType);
     return 0;
 }

@@ -5,10 +5,10 @@
 
 PAGEREQUEST *pageRequestCreate()
 {
-    constexpr int unsetPageCount = 9999;
+    constexpr int unset_page_count = 9999;
     auto *pageRequest = bitfieldNew<PAGEREQUEST>();
     if (pageRequest)
-        pageRequest->pageCount = unsetPageCount;
+        pageRequest->pageCount = unset_page_count;
     return pageRequest;
 }
 

@@ -11,68 +11,68 @@
 
 namespace {
 
-struct paperTray {
+struct paper_tray {
     int source;
-    int insertedOption;
-    int sizeOption;
+    int inserted_option;
+    int size_option;
 };
 
 // In the order in which they are tried.
-constexpr paperTray trays[] = {
+constexpr paper_tray trays[] = {
     {OMpaperSource::TRAY3, OMTRAY3_INSERTED, OMTRAY3_SIZE},
     {OMpaperSource::TRAY2, OMTRAY2_INSERTED, OMTRAY2_SIZE},
     {OMpaperSource::TRAY1, OMTRAY1_INSERTED, OMTRAY1_SIZE},
 };
 
-constexpr std::uint32_t traceTrays = 0x100;
+constexpr std::uint32_t trace_trays = 0x100;
 
-bool isIn(const paperTray &tray)
+bool is_in(const paper_tray &tray)
 {
-    return OMGetCurrentEnum(tray.insertedOption, OMPRINTER) == OMtrayInserted::IN;
+    return OMGetCurrentEnum(tray.inserted_option, OMPRINTER) == OMtrayInserted::IN;
 }
 
-int sizeIn(const paperTray &tray)
+int size_in(const paper_tray &tray)
 {
-    return OMGetCurrentEnum(tray.sizeOption, OMPRINTER);
+    return OMGetCurrentEnum(tray.size_option, OMPRINTER);
 }
 
 // The tray that fits best, or null when none is in.
-const paperTray *chooseTray(int sizeRequested, int sourceRequested)
+const paper_tray *choose_tray(int sizeRequested, int source_requested)
 {
-    const paperTray *chosen = nullptr;
-    for (const paperTray &tray : trays) {
-        if (!isIn(tray))
+    const paper_tray *chosen = nullptr;
+    for (const paper_tray &tray : trays) {
+        if (!is_in(tray))
             continue;
-        bool isRequestedSource = tray.source == sourceRequested;
-        bool chosenFits = chosen && sizeIn(*chosen) == sizeRequested;
-        if (sizeIn(tray) == sizeRequested) {
-            if (isRequestedSource)
+        bool is_requested_source = tray.source == source_requested;
+        bool chosen_fits = chosen && size_in(*chosen) == sizeRequested;
+        if (size_in(tray) == sizeRequested) {
+            if (is_requested_source)
                 return &tray;
-            if (!chosenFits)
+            if (!chosen_fits)
                 chosen = &tray;
-        } else if (!chosen || (!chosenFits && isRequestedSource)) {
+        } else if (!chosen || (!chosen_fits && is_requested_source)) {
             chosen = &tray;
         }
     }
     return chosen;
 }
 
-const char *sizeName(int size)
+const char *size_name(int size)
 {
     const char *name = OMNameOfValue(OMPAPERSIZE, OMPRINTER, size);
     return name ? name : "none";
 }
 
-const char *sourceName(int source)
+const char *source_name(int source)
 {
     const char *name = OMNameOfValue(OMPAPERSRC, OMSYSTEM, source);
     return name ? name : "none";
 }
 
-void traceTray(const char *name, const paperTray &tray)
+void trace_tray(const char *name, const paper_tray &tray)
 {
-    DBGprint(DBGSTATEMANAGER, traceTrays, "pageReconciliation: %s %s\n", name,
-             isIn(tray) ? sizeName(sizeIn(tray)) : "OUT");
+    DBGprint(DBGSTATEMANAGER, trace_trays, "pageReconciliation: %s %s\n", name,
+             is_in(tray) ? size_name(size_in(tray)) : "OUT");
 }
 
 }  // namespace
@@ -83,27 +83,27 @@ int pageReconciliation(PAGEREQUEST *pageRequest)
     PDIpageInfo *paperDesc;
     pageRequestGet(pageRequest, nullptr, &paperDesc);
     int sizeRequested = paperDesc->paperSize;
-    int sourceRequested = paperDesc->tray;
+    int source_requested = paperDesc->tray;
 
     // Without any tray the request stays: the engine will ask for paper itself.
-    if (const paperTray *tray = chooseTray(sizeRequested, sourceRequested)) {
+    if (const paper_tray *tray = choose_tray(sizeRequested, source_requested)) {
         paperDesc->tray = tray->source;
-        if (sizeRequested && sizeIn(*tray) != sizeRequested) {
+        if (sizeRequested && size_in(*tray) != sizeRequested) {
             if (DBGenabled(DBGSTATEMANAGER))
                 BIOSprintf("No front panel;  %s automatically granted and set in %s\n",
-                           sizeName(sizeRequested), sourceName(tray->source));
-            OMSetCurrentEnum(tray->sizeOption, OMPRINTER, sizeRequested);
-        } else if (!sizeRequested && tray->source != sourceRequested &&
+                           size_name(sizeRequested), source_name(tray->source));
+            OMSetCurrentEnum(tray->size_option, OMPRINTER, sizeRequested);
+        } else if (!sizeRequested && tray->source != source_requested &&
                    DBGenabled(DBGSTATEMANAGER)) {
             BIOSprintf("No front panel;  %s automatically switched to %s\n",
-                       sourceName(sourceRequested), sourceName(tray->source));
+                       source_name(source_requested), source_name(tray->source));
         }
     }
-    DBGprint(DBGSTATEMANAGER, traceTrays,
+    DBGprint(DBGSTATEMANAGER, trace_trays,
              "pageReconciliation: requested %s from %s, reconciled to %s from %s\n",
-             sizeName(sizeRequested), sourceName(sourceRequested), sizeName(paperDesc->paperSize),
-             sourceName(paperDesc->tray));
-    traceTray("TRAY1", trays[2]);
-    traceTray("TRAY2", trays[1]);
+             size_name(sizeRequested), source_name(source_requested),
+             size_name(paperDesc->paperSize), source_name(paperDesc->tray));
+    trace_tray("TRAY1", trays[2]);
+    trace_tray("TRAY2", trays[1]);
     return 0;
 }

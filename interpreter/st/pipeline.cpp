@@ -8,55 +8,62 @@
 #include <utility>
 
 #include "interpreter/dbg/dbg.h"
+#include "interpreter/include/list.h"
 #include "interpreter/om/option_manager.h"
 #include "interpreter/pm/block_allocator.h"
 #include "interpreter/st/job.h"
-#include "interpreter/st/list.h"
 #include "interpreter/st/node.h"
 
 namespace {
 
-STpipelineType *pipelineTypes;
+constexpr std::uint32_t trace_start = 0x2;
+constexpr std::uint32_t trace_search = 0x4;
+constexpr std::uint32_t trace_deletion = 0x8;
+constexpr std::uint32_t trace_pipelines = 0x10;
+constexpr std::uint32_t trace_steps = 0x10;  // of the start-up
+
+STpipelineType *pipeline_types;
 STpipeline *pipelines;
 
-std::span<STnode *const> nodesOf(const STpipeline *pipeline)
+std::span<STnode *const> nodes_of(const STpipeline *pipeline)
 {
     auto end = std::find(std::begin(pipeline->nodes), std::end(pipeline->nodes), nullptr);
     return {std::begin(pipeline->nodes), end};
 }
 
-bool allNodesAre(const STpipeline *pipeline, int status)
+bool all_nodes_are(const STpipeline *pipeline, int status)
 {
-    auto nodes = nodesOf(pipeline);
+    auto nodes = nodes_of(pipeline);
     return std::all_of(nodes.begin(), nodes.end(),
                        [status](const STnode *node) { return node->status == status; });
 }
 
 // False when the node still works, or sleeps and may not be woken.
-bool letNodeGo(STpipeline *pipeline, STnode *node, int force)
+bool let_node_go(STpipeline *pipeline, STnode *node, int force)
 {
     switch (node->status) {
     case NODE_STATUS_CREATED:
     case NODE_STATUS_INITIALIZED_FAILURE:
     case NODE_STATUS_RETURNED:
-        DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: node: %s\n", node->name);
+        DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDelete: node: %s\n", node->name);
         return true;
     case NODE_STATUS_SLEEPING:
         if (!force)
             break;
-        DBGprint(DBGPIPELINES, 0x10, "pipelineDeleteForced: node: %s\n", node->name);
+        DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDeleteForced: node: %s\n", node->name);
         nodeDeinitialize(node, 0, force);
         nodeCallTask(node);
         return true;
     }
 
-    DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: cannot delete all nodes of %s\n", pipeline->name);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDelete: cannot delete all nodes of %s\n",
+             pipeline->name);
     nodePrint("pipelineDelete: cannot delete a pipeline\n");
     if (node->status == NODE_STATUS_SLEEPING)
         pipeline->status = PIPELINE_CREATED;
     else
-        DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: node %s has bad status {%s}\n", node->name,
-                 nodeGetStatusName(node));
+        DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDelete: node %s has bad status {%s}\n",
+                 node->name, nodeGetStatusName(node));
     return false;
 }
 
@@ -64,8 +71,8 @@ bool letNodeGo(STpipeline *pipeline, STnode *node, int force)
 
 int pipelineTypePrologue()
 {
-    DBGprint(DBGPIPELINES, 0x2, "pipelineTypePrologue\n");
-    pipelineTypes = nullptr;
+    DBGprint(DBGPIPELINES, trace_start, "pipelineTypePrologue\n");
+    pipeline_types = nullptr;
     return 0;
 }
 
@@ -73,21 +80,21 @@ STpipelineType *pipelineTypeCreate(const char *name, STnodeType *const *nodeType
 {
     DBGassert(*nodeTypes);
     DBGassert(!*(nodeTypes + 1));
-    DBGprint(DBGPIPELINES, 0x2, "pipelineCreate: %s %s\n", name, (*nodeTypes)->name);
+    DBGprint(DBGPIPELINES, trace_start, "pipelineCreate: %s %s\n", name, (*nodeTypes)->name);
     auto *pipelineType = bitfieldNew<STpipelineType>();
     if (!pipelineType)
         return nullptr;
     pipelineType->name = name;
     pipelineType->nodeTypes[0] = *nodeTypes;
-    pipelineType->next = pipelineTypes;
-    pipelineTypes = pipelineType;
+    pipelineType->next = pipeline_types;
+    pipeline_types = pipelineType;
     return pipelineType;
 }
 
 STpipelineType *pipelineTypeFindByName(const char *name)
 {
-    DBGprint(DBGPIPELINES, 0x10, "pipelineTypeFindByName: %s\n", name);
-    for (STpipelineType *pipelineType = pipelineTypes; pipelineType;
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineTypeFindByName: %s\n", name);
+    for (STpipelineType *pipelineType = pipeline_types; pipelineType;
          pipelineType = pipelineType->next)
         if (!std::strcmp(pipelineType->name, name))
             return pipelineType;
@@ -101,9 +108,9 @@ int pipelineTypeValidate(const STpipelineType *pipelineType)
 
 int pipelineTypeEpilogue()
 {
-    DBGprint(DBGPIPELINES, 0x2, "pipelineTypeEpilogue\n");
-    while (STpipelineType *pipelineType = pipelineTypes) {
-        pipelineTypes = pipelineType->next;
+    DBGprint(DBGPIPELINES, trace_start, "pipelineTypeEpilogue\n");
+    while (STpipelineType *pipelineType = pipeline_types) {
+        pipeline_types = pipelineType->next;
         bitfieldFree(pipelineType);
     }
     return 0;
@@ -117,13 +124,13 @@ int pipelineInstall(STnodeType *nodeType)
     if (!pipelineTypeCreate(nodeType->name, nodeTypes))
         return 1;
     OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString(nodeType->name));
-    DBGprint(DBGSYSTEM, 0x10, "installed %s\n", nodeType->name);
+    DBGprint(DBGSYSTEM, trace_steps, "installed %s\n", nodeType->name);
     return 0;
 }
 
 int pipelinePrologue()
 {
-    DBGprint(DBGPIPELINES, 0x2, "pipelinePrologue\n");
+    DBGprint(DBGPIPELINES, trace_start, "pipelinePrologue\n");
     pipelines = nullptr;
     return 0;
 }
@@ -131,7 +138,7 @@ int pipelinePrologue()
 STpipeline *pipelineCreate(STpipelineType *pipelineType)
 {
     DBGassert(!pipelineTypeValidate(pipelineType));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineCreate: %s\n", pipelineType->name);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineCreate: %s\n", pipelineType->name);
     if (pipelineFindByType(pipelineType)) {
         if (DBGenabled(DBGPIPELINES))
             BIOSprintf("pipelineCreate: pipeline of type %s already exists\n", pipelineType->name);
@@ -161,7 +168,7 @@ STpipeline *pipelineCreateByTypeName(const char *name)
 STpipeline *pipelineFindByType(const STpipelineType *pipelineType)
 {
     DBGassert(!pipelineTypeValidate(pipelineType));
-    DBGprint(DBGPIPELINES, 0x4, "pipelineFindByType: %s\n", pipelineType->name);
+    DBGprint(DBGPIPELINES, trace_search, "pipelineFindByType: %s\n", pipelineType->name);
     for (STpipeline *pipeline = pipelines; pipeline; pipeline = pipeline->next)
         if (pipeline->type == pipelineType)
             return pipeline;
@@ -195,7 +202,7 @@ const char *pipelineStatusName(const STpipeline *pipeline)
 int pipelineCreateNodes(STpipeline *pipeline)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineCreateNodes: %s\n", pipeline->name);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineCreateNodes: %s\n", pipeline->name);
     STpipelineType *pipelineType = pipeline->type;
     DBGassert(!pipelineTypeValidate(pipelineType));
     DBGassert(pipelineType->nodeTypes[0]);
@@ -219,14 +226,16 @@ int pipelineCreateNodes(STpipeline *pipeline)
 void pipelineDeleteNodes(STpipeline *pipeline, int force)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x8, "pipelineDeleteNodes: %s with force=%d\n", pipeline->name, force);
+    DBGprint(DBGPIPELINES, trace_deletion, "pipelineDeleteNodes: %s with force=%d\n",
+             pipeline->name, force);
     for (STnode *&slot : pipeline->nodes) {
         STnode *node = std::exchange(slot, nullptr);
         if (!node)
             return;
         if (node->permanentNode)
-            DBGprint(DBGPIPELINES, 0x8, "pipelineDeleteNodes: %s: not deleting permanent node %s\n",
-                     pipeline->name, node->name);
+            DBGprint(DBGPIPELINES, trace_deletion,
+                     "pipelineDeleteNodes: %s: not deleting permanent node %s\n", pipeline->name,
+                     node->name);
         else
             nodeDelete(node, force);
     }
@@ -247,11 +256,11 @@ void pipelineEvent(STpipeline *pipeline, STnode *, int event, void *)
     case NODE_INPUT_END_CHANNEL:
     case NODE_INPUT_EOJ:
     case NODE_INPUT_TIMEOUT:
-        if (allNodesAre(pipeline, NODE_STATUS_INITIALIZED))
+        if (all_nodes_are(pipeline, NODE_STATUS_INITIALIZED))
             pipeline->status = PIPELINE_INITIALIZED;
         return;
     case NODE_DEINITIALIZED:
-        if (allNodesAre(pipeline, NODE_STATUS_DEINITIALIZED))
+        if (all_nodes_are(pipeline, NODE_STATUS_DEINITIALIZED))
             pipeline->status = PIPELINE_CREATED;
         return;
     case NODE_INITIALIZED_FAILURE:
@@ -268,8 +277,9 @@ void pipelineClearNodesJob(STpipeline *pipeline, STjob *job)
 {
     DBGassert(!pipelineValidate(pipeline));
     DBGassert(!jobValidate(job));
-    DBGprint(DBGPIPELINES, 0x4, "pipelineClearNodesJob: %s %s\n", job->name, job->namePipeline);
-    for (STnode *node : nodesOf(pipeline)) {
+    DBGprint(DBGPIPELINES, trace_search, "pipelineClearNodesJob: %s %s\n", job->name,
+             job->namePipeline);
+    for (STnode *node : nodes_of(pipeline)) {
         DBGassert(node->job == job);
         node->job = nullptr;
     }
@@ -278,9 +288,10 @@ void pipelineClearNodesJob(STpipeline *pipeline, STjob *job)
 int pipelineDeinitialize(STpipeline *pipeline, int keepPermanent, int force)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineDeinitialize: %s with force=%d\n", pipeline->name, force);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDeinitialize: %s with force=%d\n",
+             pipeline->name, force);
     DBGassert(pipeline->nodes[0]);
-    for (STnode *node : nodesOf(pipeline)) {
+    for (STnode *node : nodes_of(pipeline)) {
         int error = nodeDeinitialize(node, keepPermanent, force);
         DBGassert(!error);
     }
@@ -291,12 +302,12 @@ int pipelineDeinitialize(STpipeline *pipeline, int keepPermanent, int force)
 int pipelineEndJob(STpipeline *pipeline, STjob *job, int reason)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineEndJob: %s: %s %s\n", pipeline->name, job->name,
-             job->namePipeline);
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineEndJob: %s: %s %s\n", pipeline->name,
+             job->name, job->namePipeline);
     int statePreserved = 0;
-    for (STnode *node : nodesOf(pipeline)) {
+    for (STnode *node : nodes_of(pipeline)) {
         if (node->status != NODE_STATUS_INITIALIZED) {
-            DBGprint(DBGPIPELINES, 0x10, "pipelineEndJob: %s %s, but %s is not ready\n",
+            DBGprint(DBGPIPELINES, trace_pipelines, "pipelineEndJob: %s %s, but %s is not ready\n",
                      pipeline->name, job->name, node->name);
             return 0;
         }
@@ -310,12 +321,13 @@ int pipelineEndJob(STpipeline *pipeline, STjob *job, int reason)
 int pipelineDelete(STpipeline *pipeline, int force)
 {
     DBGassert(!pipelineValidate(pipeline));
-    DBGprint(DBGPIPELINES, 0x10, "pipelineDelete: %s with force=%d\n", pipeline->name, force);
-    for (STnode *node : nodesOf(pipeline))
-        if (!letNodeGo(pipeline, node, force))
+    DBGprint(DBGPIPELINES, trace_pipelines, "pipelineDelete: %s with force=%d\n", pipeline->name,
+             force);
+    for (STnode *node : nodes_of(pipeline))
+        if (!let_node_go(pipeline, node, force))
             return 0;
-    bool pipelineFound = listRemove(pipelines, pipeline);
-    DBGassert(pipelineFound);
+    bool pipeline_found = listRemove(pipelines, pipeline);
+    DBGassert(pipeline_found);
     pipeline->status = PIPELINE_DELETING;
     pipelineDeleteNodes(pipeline, force);
     pipeline->status = PIPELINE_DELETED;
@@ -325,7 +337,7 @@ int pipelineDelete(STpipeline *pipeline, int force)
 
 void pipelinePurgeSleeping()
 {
-    DBGprint(DBGPIPELINES, 0x2, "pipelinePurgeSleeping:\n");
+    DBGprint(DBGPIPELINES, trace_start, "pipelinePurgeSleeping:\n");
     for (STpipeline *pipeline = pipelines, *next; pipeline; pipeline = next) {
         next = pipeline->next;
         if (pipeline->status == PIPELINE_DEINITIALIZING ||
@@ -336,7 +348,7 @@ void pipelinePurgeSleeping()
 
 int pipelineEpilogue()
 {
-    DBGprint(DBGPIPELINES, 0x2, "pipelineEpilogue:\n");
+    DBGprint(DBGPIPELINES, trace_start, "pipelineEpilogue:\n");
     for (STpipeline *pipeline = pipelines, *next; pipeline; pipeline = next) {
         next = pipeline->next;
         pipelineDelete(pipeline, 1);

@@ -11,55 +11,55 @@
 
 namespace {
 
-constexpr std::uint32_t tracePages = 0x100;  // and trays, covers, jams
-constexpr std::uint32_t traceEngine = 0x2000;
+constexpr std::uint32_t trace_pages = 0x100;  // and trays, covers, jams
+constexpr std::uint32_t trace_engine = 0x2000;
 
 void trace(std::uint32_t level, int event)
 {
     DBGprint(DBGSTATEMANAGER, level, "STPrintHandleEvent: %s\n", STeventName(event));
 }
 
-STjob *jobIn(void *detail)
+STjob *job_in(void *detail)
 {
     auto *job = static_cast<STjob *>(detail);
     DBGassert(!jobValidate(job));
     return job;
 }
 
-void traceJob(int event, const STjob *job)
+void trace_job(int event, const STjob *job)
 {
-    DBGprint(DBGSTATEMANAGER, tracePages, "STPrintHandleEvent: %s for %s %s\n", STeventName(event),
+    DBGprint(DBGSTATEMANAGER, trace_pages, "STPrintHandleEvent: %s for %s %s\n", STeventName(event),
              job->name, job->namePipeline);
 }
 
-void insertTray(int insertedOption, int sizeOption, const void *detail)
+void insert_tray(int inserted_option, int size_option, const void *detail)
 {
-    OMSetCurrentEnum(insertedOption, OMPRINTER, OMtrayInserted::IN);
-    OMSetCurrentEnum(sizeOption, OMPRINTER, STnumberIn(detail));
+    OMSetCurrentEnum(inserted_option, OMPRINTER, OMtrayInserted::IN);
+    OMSetCurrentEnum(size_option, OMPRINTER, STnumberIn(detail));
 }
 
 // Engines report paper for the first two trays only.
-void markTray(int event, const void *detail, int inserted)
+void mark_tray(int event, const void *detail, int inserted)
 {
     int source = STnumberIn(detail);
     if (source != OMpaperSource::TRAY1 && source != OMpaperSource::TRAY2)
         return;
     int option = source == OMpaperSource::TRAY1 ? OMTRAY1_INSERTED : OMTRAY2_INSERTED;
-    DBGprint(DBGSTATEMANAGER, traceEngine, "STPrintHandleEvent: %s %s\n", STeventName(event),
+    DBGprint(DBGSTATEMANAGER, trace_engine, "STPrintHandleEvent: %s %s\n", STeventName(event),
              OMOptionName(option));
     OMSetCurrentEnum(option, OMPRINTER, inserted);
 }
 
 // Pages outside the range that PJL asked for are dropped.
-void answerPage(PAGEREQUEST *pageRequest)
+void answer_page(PAGEREQUEST *pageRequest)
 {
     DBGassert(!pageRequestValidate(pageRequest));
     STjob *job;
     pageRequestGet(pageRequest, &job, nullptr);
-    traceJob(PAGEPRINT, jobIn(job));
+    trace_job(PAGEPRINT, job_in(job));
     bool drop = jobQueryPrint(job) || pageReconciliation(pageRequest);
     int message = drop ? QM_DISCARD_PAGE : QM_OK_LAUNCH_PAGE;
-    DBGprint(DBGSTATEMANAGER, tracePages, "STPrintHandleEvent: sending to %s to QM\n",
+    DBGprint(DBGSTATEMANAGER, trace_pages, "STPrintHandleEvent: sending to %s to QM\n",
              QMgetmsgname(message));
     QMpostmail(message, pageRequest);
 }
@@ -73,64 +73,64 @@ int STPrintHandleEvent(STnode *sender, int event, void *detail)
     case ENGINE_MOVING:
     case MANUAL_FEED_ACTIVE:
     case MANUAL_FEED_CLEAR:
-        trace(traceEngine, event);
+        trace(trace_engine, event);
         return 1;
     case COVEROPEN:
     case PAPERJAM:
-        trace(tracePages, event);
+        trace(trace_pages, event);
         QMpostmail(QM_PAGE_ERROR, sender);
         return 1;
     case COVERCLOSED:
     case JAMCLEAR:
-        trace(tracePages, event);
+        trace(trace_pages, event);
         QMpostmail(QM_ERROR_CLEARED, sender);
         return 1;
     case PAPEROUT:
-        trace(traceEngine, event);
+        trace(trace_engine, event);
         QMpostmail(QM_PAPER_OUT, sender);
         return 1;
     case ENGPAPERIN:
-        markTray(event, detail, OMtrayInserted::IN);
+        mark_tray(event, detail, OMtrayInserted::IN);
         [[fallthrough]];
     case PAPERIN:
-        trace(traceEngine, event);
+        trace(trace_engine, event);
         QMpostmail(QM_PAPER_RETRY, sender);
         return 1;
     case ENGPAPEROUT:
-        markTray(event, detail, OMtrayInserted::INEMPTY);
+        mark_tray(event, detail, OMtrayInserted::INEMPTY);
         return 1;
     case TRAY1INSERT:
-        trace(tracePages, event);
-        insertTray(OMTRAY1_INSERTED, OMTRAY1_SIZE, detail);
+        trace(trace_pages, event);
+        insert_tray(OMTRAY1_INSERTED, OMTRAY1_SIZE, detail);
         return 1;
     case TRAY2INSERT:
-        trace(tracePages, event);
-        insertTray(OMTRAY2_INSERTED, OMTRAY2_SIZE, detail);
+        trace(trace_pages, event);
+        insert_tray(OMTRAY2_INSERTED, OMTRAY2_SIZE, detail);
         return 1;
     case TRAY1REMOVE:
-        trace(tracePages, event);
+        trace(trace_pages, event);
         OMSetCurrentEnum(OMTRAY1_INSERTED, OMPRINTER, OMtrayInserted::OUT);
         return 1;
     case TRAY2REMOVE:
-        trace(tracePages, event);
+        trace(trace_pages, event);
         OMSetCurrentEnum(OMTRAY2_INSERTED, OMPRINTER, OMtrayInserted::OUT);
         return 1;
     case PAGEPRINT:
-        answerPage(static_cast<PAGEREQUEST *>(detail));
+        answer_page(static_cast<PAGEREQUEST *>(detail));
         return 1;
     case JOBQEMPTY:
-        traceJob(event, jobIn(detail));
+        trace_job(event, job_in(detail));
         eventPostFrom(stGetNode(), PAGEDELETE, detail, __FILE__, __LINE__);
         return 1;
     case PAGEDELETE:
-        trace(tracePages, event);
-        jobEndPrinting(jobIn(detail));
+        trace(trace_pages, event);
+        jobEndPrinting(job_in(detail));
         return 1;
     case PRINTOVERRUN:
-        traceJob(event, jobIn(detail));
+        trace_job(event, job_in(detail));
         return 1;
     case PAGE_COUNTER:
-        trace(traceEngine, event);
+        trace(trace_engine, event);
         OMIncrement(OMNPAGES, OMSYSTEM);
         return 1;
     }
@@ -141,6 +141,6 @@ int stPrintDeleteHandler(STnode *, int event, void *detail)
 {
     if (event != SIDECOMPLETE)
         return 0;
-    jobSideComplete(jobIn(detail));
+    jobSideComplete(job_in(detail));
     return 1;
 }

@@ -8,6 +8,15 @@
 
 namespace {
 
+// Of the nodes.
+constexpr std::uint32_t trace_calls = 0x10;
+constexpr std::uint32_t trace_nodes = 0x40;
+constexpr std::uint32_t trace_events = 0x80;
+
+// Of the state manager.
+constexpr std::uint32_t trace_stack = 0x2;
+constexpr std::uint32_t trace_responses = 0x4;
+
 struct response {
     int event;
     void *detail;
@@ -16,7 +25,7 @@ struct response {
 response responses[MAXRESPDEPTH];
 int resp_depth;
 
-bool endsJob(int event)
+bool ends_job(int event)
 {
     return (event >= NODE_EOJ_NORMAL && event <= NODE_EOJ_FLUSH) ||
            event == NODE_INPUT_END_CHANNEL || event == NODE_INPUT_EOJ ||
@@ -25,7 +34,7 @@ bool endsJob(int event)
 
 // The status that a node's own event leads to, or 0 when it stays as it is. `valid` tells whether
 // the event fits the present status.
-int statusAfter(const STnode *node, int event, const void *detail, bool *valid)
+int status_after(const STnode *node, int event, const void *detail, bool *valid)
 {
     int status = node->status;
     *valid = true;
@@ -52,7 +61,7 @@ int statusAfter(const STnode *node, int event, const void *detail, bool *valid)
         *valid = status == NODE_STATUS_RUNNING;
         return 0;
     }
-    if (!endsJob(event)) {
+    if (!ends_job(event)) {
         if (DBGenabled(DBG))
             BIOSprintf("nodeSentEvent: unknown %s from node: %s {%s}\n", STeventName(event),
                        node->name, nodeGetStatusName(node));
@@ -62,12 +71,29 @@ int statusAfter(const STnode *node, int event, const void *detail, bool *valid)
     return NODE_STATUS_INITIALIZED;
 }
 
+void nodeReceivingEvent(STnode *node, int event, void *detail)
+{
+    DBGprint(DBGNODES, trace_events, "nodeReceivingEvent: %s to node: %s {%s}\n",
+             STeventName(event), node->name, nodeGetStatusName(node));
+    if (event != NODE_START_JOB)
+        return;
+
+    auto *job = static_cast<STjob *>(detail);
+    DBGassert(!jobValidate(job));
+    nodeSetChannels(node, job->input, job->output, job->qa, job->debug);
+    int error = nodeChangeStatus(node, NODE_STATUS_RUNNING, 0);
+    DBGassert(!error);
+    node->job = job;
+    error = jobRun(job, node->pipeline);
+    DBGassert(!error);
+}
+
 }  // namespace
 
 void stPushResponse(STnode *, int event, void *detail)
 {
     DBGassert(resp_depth < MAXRESPDEPTH);
-    DBGprint(DBGSTATEMANAGER, 0x2, "    pushing %s (%p) [%d]\n", STeventName(event), detail,
+    DBGprint(DBGSTATEMANAGER, trace_stack, "    pushing %s (%p) [%d]\n", STeventName(event), detail,
              resp_depth);
     responses[resp_depth++] = {event, detail};
 }
@@ -78,8 +104,8 @@ void stPopResponse(STnode *, int *event, void **detail)
     --resp_depth;
     *event = responses[resp_depth].event;
     *detail = responses[resp_depth].detail;
-    DBGprint(DBGSTATEMANAGER, 0x2, "    popping %s (%p) [%d]\n", STeventName(*event), *detail,
-             resp_depth);
+    DBGprint(DBGSTATEMANAGER, trace_stack, "    popping %s (%p) [%d]\n", STeventName(*event),
+             *detail, resp_depth);
 }
 
 int STRespond(STnode *node, int *pevent, void **pdetail)
@@ -89,8 +115,8 @@ int STRespond(STnode *node, int *pevent, void **pdetail)
     DBGassert(pdetail);
     stPopResponse(node, pevent, pdetail);
     nodeReceivingEvent(node, *pevent, *pdetail);
-    DBGprint(DBGSTATEMANAGER, 0x4, "STRespond: sending %s (%p) to %s {%s}\n", STeventName(*pevent),
-             *pdetail, node->name, nodeGetStatusName(node));
+    DBGprint(DBGSTATEMANAGER, trace_responses, "STRespond: sending %s (%p) to %s {%s}\n",
+             STeventName(*pevent), *pdetail, node->name, nodeGetStatusName(node));
     if (*pevent == NODE_EOJ_ABORTED)
         node->progress = NODE_PROGRESS_ABORTED;
     else if (*pevent == NODE_EOJ_TERMINATED)
@@ -107,7 +133,7 @@ int nodeSendControl(STnode *node, int event, void *detail)
         return refused;
     if (event == NODE_OUT_OF_MEMORY)
         node->progress = NODE_PROGRESS_OUT_OF_MEMORY;
-    if (endsJob(event) && event != NODE_EOJ_TIMEDOUT && event != NODE_EOJ_TERMINATED) {
+    if (ends_job(event) && event != NODE_EOJ_TIMEDOUT && event != NODE_EOJ_TERMINATED) {
         node->progress = NODE_PROGRESS_ENDED;
         int error = nodeChangeStatus(node, NODE_STATUS_SENT_CONTROL_EOJ, 0);
         DBGassert(!error);
@@ -116,32 +142,71 @@ int nodeSendControl(STnode *node, int event, void *detail)
     return 0;
 }
 
-int nodeReceivingEvent(STnode *node, int event, void *detail)
+int nodeServe(STnode *node, int (*answer)(STnode *node, int event, void *detail))
 {
-    DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODES, 0x80, "nodeReceivingEvent: %s to node: %s {%s}\n", STeventName(event),
-             node->name, nodeGetStatusName(node));
-    if (event != NODE_START_JOB)
-        return 0;
+    for (;;) {
+        int event;
+        void *detail;
+        STRespond(node, &event, &detail);
+        DBGprint(DBGNODES, trace_events, "%s: received %s\n", node->name, STeventName(event));
+        if (event == NODE_RETURN)
+            return 0;
+        int reply = answer(node, event, detail);
+        DBGprint(DBGNODES, trace_events, "%s: sending %s (%p)\n", node->name, STeventName(reply),
+                 detail);
+        int error = nodeSendControl(node, reply, detail);
+        DBGassert(!error);
+    }
+}
 
-    auto *job = static_cast<STjob *>(detail);
-    DBGassert(!jobValidate(job));
-    nodeSetChannels(node, job->input, job->output, job->qa, job->debug);
-    int error = nodeChangeStatus(node, NODE_STATUS_RUNNING, 0);
-    DBGassert(!error);
-    node->job = job;
-    error = jobRun(job, node->pipeline);
-    DBGassert(!error);
-    return 0;
+int nodeUsualAnswer(const STnode *node, int event)
+{
+    switch (event) {
+    case NODE_INITIALIZE:
+        return NODE_INITIALIZED;
+    case NODE_DEINITIALIZE:
+        return NODE_DEINITIALIZED;
+    case NODE_ABORT:
+        return NODE_ABORTED;
+    case NODE_TERMINATE:
+        return NODE_TERMINATED;
+    case NODE_PURGE:
+        return NODE_PURGED_FAILURE;
+    }
+    BIOSprintf("%s: unknown event: %s\n", node->name, STeventName(event));
+    DBGstop();
+}
+
+int nodeOffline(STnode *node)
+{
+    int event;
+    void *detail;
+    STRespond(node, &event, &detail);
+    DBGprint(DBGNODES, trace_events, "nodeOffline: %s received %s\n", node->name,
+             STeventName(event));
+    switch (event) {
+    case NODE_RESUME:
+        return NODE_RUN;
+    case NODE_ABORT:
+        return NODE_EOJ_ABORTED;
+    case NODE_TERMINATE:
+        return NODE_EOJ_TERMINATED;
+    case NODE_PURGE: {
+        int error = nodeSendControl(node, NODE_PURGED_FAILURE, detail);
+        DBGassert(!error);
+        return NODE_RUN;
+    }
+    }
+    DBGstop();
 }
 
 int nodeSentEvent(STnode *node, int event, void *detail)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODES, 0x80, "nodeSentEvent: %s from node: %s {%s}\n", STeventName(event),
+    DBGprint(DBGNODES, trace_events, "nodeSentEvent: %s from node: %s {%s}\n", STeventName(event),
              node->name, nodeGetStatusName(node));
     bool valid;
-    int status = statusAfter(node, event, detail, &valid);
+    int status = status_after(node, event, detail, &valid);
     if (!valid) {
         if (DBGenabled(DBG))
             BIOSprintf("nodeSentEvent: %s from node with bad status: %s {%s}\n", STeventName(event),
@@ -160,9 +225,9 @@ int nodeSentEvent(STnode *node, int event, void *detail)
 int nodeCallTask(STnode *node)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODES, 0x10, "nodeCallTask: calling: %s\n", node->name);
+    DBGprint(DBGNODES, trace_calls, "nodeCallTask: calling: %s\n", node->name);
     int result = node->type->task(node);
-    DBGprint(DBGNODES, 0x10, "nodeCallTask: called : %s\n", node->name);
+    DBGprint(DBGNODES, trace_calls, "nodeCallTask: called : %s\n", node->name);
     return result;
 }
 
@@ -170,9 +235,9 @@ int nodeInitialize(STnode *node)
 {
     int error = nodeChangeStatus(node, NODE_STATUS_INITIALIZING, 0);
     DBGassert(!error);
-    DBGprint(DBGNODES, 0x40, "nodeInitialize: calling %s\n", node->name);
+    DBGprint(DBGNODES, trace_nodes, "nodeInitialize: calling %s\n", node->name);
     nodeCallTask(node);
-    DBGprint(DBGNODES, 0x40, "nodeInitialize: called  %s\n", node->name);
+    DBGprint(DBGNODES, trace_nodes, "nodeInitialize: called  %s\n", node->name);
     if (node->status != NODE_STATUS_SLEEPING) {
         error = nodeChangeStatus(node, NODE_STATUS_RETURNED, 0);
         DBGassert(!error);
@@ -183,7 +248,7 @@ int nodeInitialize(STnode *node)
 int nodeDeinitialize(STnode *node, int keepPermanent, int force)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODES, 0x10, "nodeDeinitialize: attempt to deinit %s\n", node->name);
+    DBGprint(DBGNODES, trace_calls, "nodeDeinitialize: attempt to deinit %s\n", node->name);
     int status = node->status;
     if (status == NODE_STATUS_DELETED) {
         if (DBGenabled(DBG))
@@ -192,28 +257,30 @@ int nodeDeinitialize(STnode *node, int keepPermanent, int force)
     }
     if (status == NODE_STATUS_CREATED || status == NODE_STATUS_INITIALIZED_FAILURE ||
         (status == NODE_STATUS_SLEEPING && !force)) {
-        DBGprint(DBGNODES, 0x10,
+        DBGprint(DBGNODES, trace_calls,
                  "nodeDeinitialize: %s already at the CREATED / SLEEPING or INITIALIZED_FAILURE "
                  "state (OK)\n",
                  node->name);
         return 0;
     }
     if (status == NODE_STATUS_DEINITIALIZING) {
-        DBGprint(DBGNODES, 0x10, "nodeDeinitialize: %s already deinitialize requested (OK)\n",
-                 node->name);
+        DBGprint(DBGNODES, trace_calls,
+                 "nodeDeinitialize: %s already deinitialize requested (OK)\n", node->name);
         return 0;
     }
     if (keepPermanent && (node->permanentNode || node->type->permanentResources)) {
-        DBGprint(DBGNODES, 0x10, "nodeDeinitialize: not deinitializing, saving permanent %s %s \n",
+        DBGprint(DBGNODES, trace_calls,
+                 "nodeDeinitialize: not deinitializing, saving permanent %s %s \n",
                  node->permanentNode ? "node" : "resources", node->name);
         return 0;
     }
 
     int error = nodeChangeStatus(node, NODE_STATUS_DEINITIALIZING, force);
     DBGassert(!error);
-    DBGprint(DBGNODES, 0x40, "nodeDeinitialize: %s to node: %s\n", STeventName(NODE_DEINITIALIZE),
+    DBGprint(DBGNODES, trace_nodes, "nodeDeinitialize: %s to node: %s\n",
+             STeventName(NODE_DEINITIALIZE), node->name);
+    DBGprint(DBGNODES, trace_events, "   pushing %s for %s\n", STeventName(NODE_DEINITIALIZE),
              node->name);
-    DBGprint(DBGNODES, 0x80, "   pushing %s for %s\n", STeventName(NODE_DEINITIALIZE), node->name);
     stPushResponse(node, NODE_DEINITIALIZE, STdetailOf(force));
     return 0;
 }

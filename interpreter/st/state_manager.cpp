@@ -17,19 +17,21 @@ stateManager stState;
 
 namespace {
 
-constexpr std::uint32_t tracePushes = 0x4;
-constexpr std::uint32_t traceHandled = 0x8;
-constexpr std::uint32_t traceReceived = 0x10;
-constexpr std::uint32_t traceJobs = 0x40;
+constexpr std::uint32_t trace_pushes = 0x4;
+constexpr std::uint32_t trace_handled = 0x8;
+constexpr std::uint32_t trace_received = 0x10;
+constexpr std::uint32_t trace_jobs = 0x40;
+constexpr std::uint32_t trace_started = 0x80;
+constexpr std::uint32_t trace_startup = 0x100;
 
-const char *labelOf(const STnode *sender)
+const char *label_of(const STnode *sender)
 {
     if (!sender)
         return "<not node>";
     return sender->name ? sender->name : "<unknown>";
 }
 
-void runJobs()
+void run_jobs()
 {
     stState.forever = OMGetCurrentBool(OMFOREVER, OMSYSTEM);
     eventPostFrom(stState.node, ONLINE, nullptr, __FILE__, __LINE__);
@@ -38,28 +40,28 @@ void runJobs()
     OMGetCurrentString(OMPIPELINE, OMSYSTEM, pipeline, sizeof stState.namePipeline - 1);
     std::snprintf(stState.namePipeline, sizeof stState.namePipeline, "%.*s",
                   static_cast<int>(pipeline.text().size()), pipeline.text().data());
-    DBGprint(DBGSTATEMANAGER, traceReceived, "pipelineEventHandler: STARTUP starting %s\n",
+    DBGprint(DBGSTATEMANAGER, trace_received, "pipelineEventHandler: STARTUP starting %s\n",
              stState.namePipeline);
 
     while (!stDoNextJob(stState.namePipeline) || stState.forever)
         ;
-    DBGprint(DBGSTATEMANAGER, traceReceived, "pipelineEventHandler: STARTUP done\n");
+    DBGprint(DBGSTATEMANAGER, trace_received, "pipelineEventHandler: STARTUP done\n");
 }
 
-void requestJob(STjob *job)
+void request_job(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGSTATEMANAGER, traceJobs, "pipelineEventHandler: job request %s %s [%u]\n",
+    DBGprint(DBGSTATEMANAGER, trace_jobs, "pipelineEventHandler: job request %s %s [%u]\n",
              job->name, job->namePipeline, job->id);
     int error = jobRequest(job);
     DBGassert(!error);
 }
 
 // The job that waits for the node goes to the flusher instead.
-void dropFailedNode(STnode *node)
+void drop_failed_node(STnode *node)
 {
     if (DBGenabled(DBGSTATEMANAGER))
-        BIOSprintf("pipelineEventHandler: failed to initialize %s\n", labelOf(node));
+        BIOSprintf("pipelineEventHandler: failed to initialize %s\n", label_of(node));
     int event;
     void *detail;
     stPopResponse(node, &event, &detail);
@@ -70,12 +72,12 @@ void dropFailedNode(STnode *node)
     stPush(node, NODE_RETURN, nullptr);
 }
 
-void endJob(STnode *node, int event, STjob *job)
+void end_job(STnode *node, int event, STjob *job)
 {
     DBGassert(!jobValidate(job));
     if (event == NODE_EOJ_FLUSH) {
         if (DBGenabled(DBGSTATEMANAGER))
-            BIOSprintf("pipelineEventHandler: %s: %s\n", STeventName(event), labelOf(node));
+            BIOSprintf("pipelineEventHandler: %s: %s\n", STeventName(event), label_of(node));
         stRequestFlusher(job);
         pipelineEndJob(node->pipeline, job, event);
         int error = nodeDeinitialize(node, 0, 0);
@@ -93,25 +95,40 @@ void endJob(STnode *node, int event, STjob *job)
     stPush(node, next, detail);
 }
 
-int handlePipelineEvent(STnode *node, int event, void *detail)
+// Tells the host once for each job.
+void stReportOutOfMemory(STnode *node, STjob *job)
+{
+    DBGassert(!nodeValidate(node));
+    DBGassert(!jobValidate(job));
+    if (!job->outOfMemoryReported) {
+        char text[64];
+        int length = std::snprintf(text, sizeof text, "st: OUT_OF_MEMORY from %s\n", node->name);
+        host().JuxioWriteData(text, length);
+        job->outOfMemoryReported = 1;
+    }
+    if (DBGmemoryMask() & DBGMEM_FATAL)
+        DBGstop();
+}
+
+int handle_pipeline_event(STnode *node, int event, void *detail)
 {
     switch (event) {
     case STARTUP:
-        runJobs();
+        run_jobs();
         return 1;
     case SHUTDOWN:
         eventPostFrom(stState.node, OFFLINE, nullptr, __FILE__, __LINE__);
         DBGassert(!stState.forever);
         return 1;
     case NODE_JOB_REQUEST:
-        requestJob(static_cast<STjob *>(detail));
+        request_job(static_cast<STjob *>(detail));
         return 1;
     case NODE_INITIALIZED:
         nodeSentEvent(node, event, detail);
         return 1;
     case NODE_INITIALIZED_FAILURE:
         nodeSentEvent(node, event, detail);
-        dropFailedNode(node);
+        drop_failed_node(node);
         return 1;
     case NODE_DEINITIALIZED:
         nodeSentEvent(node, event, detail);
@@ -119,7 +136,7 @@ int handlePipelineEvent(STnode *node, int event, void *detail)
         return 1;
     case NODE_DEINITIALIZED_FAILURE:
         if (DBGenabled(DBGSTATEMANAGER))
-            BIOSprintf("pipelineEventHandler: failed to deinitialize %s\n", labelOf(node));
+            BIOSprintf("pipelineEventHandler: failed to deinitialize %s\n", label_of(node));
         DBGstop();
     case NODE_EOJ_NORMAL:
     case NODE_EOJ_UEL:
@@ -132,7 +149,7 @@ int handlePipelineEvent(STnode *node, int event, void *detail)
     case NODE_INPUT_EOJ:
     case NODE_INPUT_TIMEOUT:
         nodeSentEvent(node, event, detail);
-        endJob(node, event, static_cast<STjob *>(detail));
+        end_job(node, event, static_cast<STjob *>(detail));
         return 1;
     case NODE_OUT_OF_MEMORY:
         stReportOutOfMemory(node, static_cast<STjob *>(detail));
@@ -143,7 +160,49 @@ int handlePipelineEvent(STnode *node, int event, void *detail)
     return 0;
 }
 
-int installHandlers()
+int pipelineEventHandler(STnode *sender, int event, void *detail)
+{
+    ++stState.handlerDepth;
+    DBGprint(DBGSTATEMANAGER, trace_received, "pipelineEventHandler(%d): received %s from %s\n",
+             stState.handlerDepth, STeventName(event), label_of(sender));
+    int handled = handle_pipeline_event(sender, event, detail);
+    if (handled)
+        DBGprint(DBGSTATEMANAGER, trace_handled, "pipelineEventHandler(%d): handled %s from %s\n",
+                 stState.handlerDepth, STeventName(event), label_of(sender));
+    --stState.handlerDepth;
+    return handled;
+}
+
+int stStateEventHandler(STnode *, int event, void *)
+{
+    if (event != ST_RESTART && event != ST_RESET_NVRAM)
+        return 0;
+    if (DBGenabled(DBGSTATEMANAGER))
+        BIOSprintf("st: received %s \n", STeventName(event));
+    if (event == ST_RESTART)
+        BIOSRestart();
+    OMnvInvalidate();
+    BIOSResetNVRAM();
+}
+
+int stStartupEventHandler(STnode *, int event, void *)
+{
+    if (event != STARTUP)
+        return 0;
+    DBGprint(DBGSTATEMANAGER, trace_startup, "stStartupEventHandler: received %s\n",
+             STeventName(event));
+    if (DBGmemoryMask() & DBGMEM_STATE) {
+        BIOSprintf("State Manager: STARTUP %d\n", 0);
+        DBGreportMemory();
+        if (DBGmemoryMask() & DBGMEM_STATE_EXIT)
+            BIOSExit(0);
+    }
+    DBGprint(DBGSTATEMANAGER, trace_started, "stStartupEventHandler: handled %s\n",
+             STeventName(event));
+    return 1;
+}
+
+int install_handlers()
 {
     if (int error = eventInstallHandler(pipelineEventHandler, "pipeline"))
         return error;
@@ -177,7 +236,7 @@ int STPrologue()
     stState.node = nodeCreate(stState.nodeType);
     if (!stState.node)
         return -1;
-    return installHandlers() ? -1 : 0;
+    return install_handlers() ? -1 : 0;
 }
 
 int STEpilogue()
@@ -194,8 +253,8 @@ int STEpilogue()
 void stPush(STnode *node, int event, void *detail)
 {
     const char *label =
-        event == NODE_START_JOB ? static_cast<STjob *>(detail)->name : labelOf(node);
-    DBGprint(DBGSTATEMANAGER, tracePushes, "   (%d) pushing %s for %s\n", stState.handlerDepth,
+        event == NODE_START_JOB ? static_cast<STjob *>(detail)->name : label_of(node);
+    DBGprint(DBGSTATEMANAGER, trace_pushes, "   (%d) pushing %s for %s\n", stState.handlerDepth,
              STeventName(event), label);
     stPushResponse(node, event, detail);
 }
@@ -214,58 +273,4 @@ STjob *stRequestFlusher(STjob *job)
     int error = jobRequest(jobFlusher);
     DBGassert(!error);
     return jobFlusher;
-}
-
-int pipelineEventHandler(STnode *sender, int event, void *detail)
-{
-    ++stState.handlerDepth;
-    DBGprint(DBGSTATEMANAGER, traceReceived, "pipelineEventHandler(%d): received %s from %s\n",
-             stState.handlerDepth, STeventName(event), labelOf(sender));
-    int handled = handlePipelineEvent(sender, event, detail);
-    if (handled)
-        DBGprint(DBGSTATEMANAGER, traceHandled, "pipelineEventHandler(%d): handled %s from %s\n",
-                 stState.handlerDepth, STeventName(event), labelOf(sender));
-    --stState.handlerDepth;
-    return handled;
-}
-
-int stStateEventHandler(STnode *, int event, void *)
-{
-    if (event != ST_RESTART && event != ST_RESET_NVRAM)
-        return 0;
-    if (DBGenabled(DBGSTATEMANAGER))
-        BIOSprintf("st: received %s \n", STeventName(event));
-    if (event == ST_RESTART)
-        BIOSRestart();
-    OMnvInvalidate();
-    BIOSResetNVRAM();
-}
-
-int stStartupEventHandler(STnode *, int event, void *)
-{
-    if (event != STARTUP)
-        return 0;
-    DBGprint(DBGSTATEMANAGER, 0x100, "stStartupEventHandler: received %s\n", STeventName(event));
-    if (DBGmemoryMask() & DBGMEM_STATE) {
-        BIOSprintf("State Manager: STARTUP %d\n", 0);
-        DBGreportMemory();
-        if (DBGmemoryMask() & DBGMEM_STATE_EXIT)
-            BIOSExit(0);
-    }
-    DBGprint(DBGSTATEMANAGER, 0x80, "stStartupEventHandler: handled %s\n", STeventName(event));
-    return 1;
-}
-
-void stReportOutOfMemory(STnode *node, STjob *job)
-{
-    DBGassert(!nodeValidate(node));
-    DBGassert(!jobValidate(job));
-    if (!job->outOfMemoryReported) {
-        char text[64];
-        int length = std::snprintf(text, sizeof text, "st: OUT_OF_MEMORY from %s\n", node->name);
-        host().JuxioWriteData(text, length);
-        job->outOfMemoryReported = 1;
-    }
-    if (DBGmemoryMask() & DBGMEM_FATAL)
-        DBGstop();
 }

@@ -20,13 +20,5 @@ STjob *stRequestFlusher(STjob *job);
 // The node that sends the state manager's own events.
 STnode *stGetNode();
 
-// Event handlers: 1 when they handled the event.
-int pipelineEventHandler(STnode *sender, int event, void *detail);
-int stStateEventHandler(STnode *sender, int event, void *detail);
-int stStartupEventHandler(STnode *sender, int event, void *detail);
-
 // What a node that was kept after its job does next. Runs the jobs of others to find out.
 void stChooseNext(STnode *node, int *event, void **detail);
-
-// Tells the host once for each job.
-void stReportOutOfMemory(STnode *node, STjob *job);

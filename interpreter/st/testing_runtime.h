@@ -104,15 +104,8 @@ private:
 template <int (*runJob)(STnode *node, STjob *job)>
 int test_language(STnode *node)
 {
-    for (;;) {
-        int event;
-        void *detail;
-        STRespond(node, &event, &detail);
-        if (event == NODE_RETURN)
-            return 0;
-        int answer = event == NODE_INITIALIZE     ? NODE_INITIALIZED
-                     : event == NODE_DEINITIALIZE ? NODE_DEINITIALIZED
-                                                  : runJob(node, static_cast<STjob *>(detail));
-        nodeSendControl(node, answer, detail);
-    }
+    return nodeServe(node, [](STnode *node, int event, void *detail) {
+        return event == NODE_START_JOB ? runJob(node, static_cast<STjob *>(detail))
+                                       : nodeUsualAnswer(node, event);
+    });
 }

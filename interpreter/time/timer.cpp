@@ -7,6 +7,12 @@
 #include "interpreter/dbg/dbg.h"
 #include "interpreter/host/host.h"
 
+namespace {
+
+constexpr std::uint32_t trace_timers = 0x400;
+
+}  // namespace
+
 std::uint32_t timerNow()
 {
     return host().JuxioMsecTime();
@@ -25,7 +31,7 @@ int timerSleep(std::uint32_t ticks)
 
 void *setTimer(std::uint32_t milliseconds, void (*)(void *), void *)
 {
-    DBGprint(DBGSYSTEM, 0x400, "setTimer %u\n", milliseconds);
+    DBGprint(DBGSYSTEM, trace_timers, "setTimer %u\n", milliseconds);
     return nullptr;
 }
 

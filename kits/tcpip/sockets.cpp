@@ -171,27 +171,27 @@ int tfGetSockName(int socket, tm_sockaddr_in *own)
     return result;
 }
 
-int tfSend(int socket, const void *data, int length, int)
+int tfSend(int socket, const void *data, int length)
 {
     return call_host(socket, true, [&](int host) {
         return ::send(host, data, static_cast<std::size_t>(length), MSG_NOSIGNAL);
     });
 }
 
-int tfRecv(int socket, void *buffer, int length, int)
+int tfRecv(int socket, void *buffer, int length)
 {
     return call_host(socket, true, [&](int host) {
         return ::recv(host, buffer, static_cast<std::size_t>(length), 0);
     });
 }
 
-int tfShutdown(int socket, int how)
+int tfShutdown(int socket, tm_shutdown how)
 {
     constexpr int hosts[] = {SHUT_RD, SHUT_WR, SHUT_RDWR};
     return call_host(socket, false, [&](int host) { return ::shutdown(host, hosts[how]); });
 }
 
-int tfIoctl(int socket, int request, int *argument)
+int tfIoctl(int socket, tm_ioctl request, int *argument)
 {
     auto used = find(socket);
     if (!used)

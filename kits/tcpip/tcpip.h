@@ -33,17 +33,17 @@ int tfAccept(int socket, tm_sockaddr_in *peer);
 int tfGetSockName(int socket, tm_sockaddr_in *own);
 
 // Return how many bytes were moved. Receiving returns 0 when the peer has ended its stream.
-int tfSend(int socket, const void *data, int length, int flags);
-int tfRecv(int socket, void *buffer, int length, int flags);
+int tfSend(int socket, const void *data, int length);
+int tfRecv(int socket, void *buffer, int length);
 
-enum tm_shutdown : int { TM_SHUT_RD, TM_SHUT_WR, TM_SHUT_RDWR };
-int tfShutdown(int socket, int how);
+enum tm_shutdown { TM_SHUT_RD, TM_SHUT_WR, TM_SHUT_RDWR };
+int tfShutdown(int socket, tm_shutdown how);
 
-enum tm_ioctl : int {
+enum tm_ioctl {
     TM_FIONBIO,   // `argument`: whether calls fail with TM_EWOULDBLOCK instead of waiting
     TM_FIONREAD,  // stores how many bytes can be read at once
 };
-int tfIoctl(int socket, int request, int *argument);
+int tfIoctl(int socket, tm_ioctl request, int *argument);
 
 // --- errors
 

@@ -41,16 +41,16 @@ TEST_F(Sockets, carry_data_both_ways)
         auto &test = *reinterpret_cast<Sockets *>(fixture);
         int connection = tfAccept(test.listener, nullptr);
         char text[16];
-        while (int length = tfRecv(connection, text, sizeof text, 0))
-            tfSend(connection, text, length, 0);
+        while (int length = tfRecv(connection, text, sizeof text))
+            tfSend(connection, text, length);
         tfClose(connection);
     });
     ASSERT_EQ(tfConnect(client, &address), 0);
-    EXPECT_EQ(tfSend(client, "there and back", 14, 0), 14);
+    EXPECT_EQ(tfSend(client, "there and back", 14), 14);
     EXPECT_EQ(tfShutdown(client, TM_SHUT_WR), 0);
     std::string received;
     char text[16];
-    for (int length; (length = tfRecv(client, text, sizeof text, 0)) > 0;)
+    for (int length; (length = tfRecv(client, text, sizeof text)) > 0;)
         received.append(text, static_cast<std::size_t>(length));
     EXPECT_EQ(received, "there and back");
 }
@@ -62,13 +62,13 @@ TEST_F(Sockets, do_not_wait_when_they_may_not)
     int connection = tfAccept(listener, nullptr);
     EXPECT_EQ(tfIoctl(client, TM_FIONBIO, &on), 0);
     char text[8];
-    EXPECT_EQ(tfRecv(client, text, sizeof text, 0), -1);
+    EXPECT_EQ(tfRecv(client, text, sizeof text), -1);
     EXPECT_EQ(tfGetSocketError(client), TM_EWOULDBLOCK);
-    tfSend(connection, "abc", 3, 0);
+    tfSend(connection, "abc", 3);
     while (waiting == 0)
         ASSERT_EQ(tfIoctl(client, TM_FIONREAD, &waiting), 0);
     EXPECT_EQ(waiting, 3);
-    EXPECT_EQ(tfRecv(client, text, sizeof text, 0), 3);
+    EXPECT_EQ(tfRecv(client, text, sizeof text), 3);
 }
 
 TEST_F(Sockets, tell_what_went_wrong)
@@ -77,7 +77,7 @@ TEST_F(Sockets, tell_what_went_wrong)
     EXPECT_EQ(tfConnect(client, &address), -1);
     EXPECT_EQ(tfGetSocketError(client), TM_ECONNREFUSED);
     EXPECT_THAT(tcpip_strerror(tfGetSocketError(client)), HasSubstr("refused"));
-    EXPECT_EQ(tfSend(listener, "abc", 3, 0), -1);
+    EXPECT_EQ(tfSend(listener, "abc", 3), -1);
     EXPECT_EQ(tfGetSocketError(listener), TM_ENOTSOCK);
     EXPECT_EQ(tfClose(0x7FFFFFFF), -1);
 }

@@ -32,10 +32,9 @@ void low_power_processor::listen()
 {
     if (!core_sleeps_ || woken_by_)
         return;
-    for (unsigned source = 0; source < active_.size(); ++source) {
-        if (active_[source] && watched_[source])
-            return wake_core(source);
-    }
+    auto heard = active_ & watched_;
+    if (heard.any())
+        wake_core(static_cast<unsigned>(heard._Find_first()));
 }
 
 void low_power_processor::wake_core(unsigned reason)
@@ -49,10 +48,10 @@ void low_power_processor::obey(std::uint32_t word)
 {
     switch (word) {
     case forget_sources:
-        watched_.assign(watched_.size(), false);
+        watched_.reset();
         break;
     case watch_source:
-        watched_.at(argument_) = true;
+        watched_.set(argument_);
         break;
     case let_core_sleep:
         core_sleeps_ = true;
@@ -70,7 +69,7 @@ void low_power_processor::obey(std::uint32_t word)
         longest_sleep_ = argument_;
         break;
     case take_ethernet:
-        watched_[ethernet_source] = true;
+        watched_.set(ethernet_source);
         break;
     case take_gpio:  // the pins keep their levels in any case
         break;

@@ -4,6 +4,7 @@
 // is active, or a time has passed, it wakes the core by an interrupt of its own.
 #pragma once
 
+#include <bitset>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -18,8 +19,7 @@ class low_power_processor : public device, public interrupt_controller {
 public:
     // All sources pass by here on their way to the core's controllers.
     low_power_processor(std::vector<interrupt_line> sources, interrupt_line wake)
-        : sources_{std::move(sources)}, active_(sources_.size()),
-          watched_(sources_.size()), wake_{wake}
+        : sources_{std::move(sources)}, wake_{wake}
     {
     }
     std::uint32_t read(std::uint32_t offset) override;
@@ -29,15 +29,15 @@ public:
     bool core_sleeps() const { return core_sleeps_; }
 
 private:
-    static constexpr unsigned alarm_reason = 100;  // after all sources
+    static constexpr unsigned source_count = 100;
+    static constexpr unsigned alarm_reason = source_count;
 
     void obey(std::uint32_t command);
     void listen();
     void wake_core(unsigned reason);
 
     std::vector<interrupt_line> sources_;
-    std::vector<bool> active_;
-    std::vector<bool> watched_;
+    std::bitset<source_count> active_, watched_;
     interrupt_line wake_;
     std::uint32_t argument_ = 0;
     std::uint32_t longest_sleep_ = 0;  // in steps of 10 ms, 0: no limit

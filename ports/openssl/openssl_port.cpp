@@ -26,7 +26,7 @@ bool would_wait(BIO *stream, int result)
 int write_socket(BIO *stream, const char *data, int length)
 {
     BIO_clear_retry_flags(stream);
-    int sent = tfSend(socket_of(stream), data, length, 0);
+    int sent = tfSend(socket_of(stream), data, length);
     if (would_wait(stream, sent))
         BIO_set_retry_write(stream);
     return sent;
@@ -35,7 +35,7 @@ int write_socket(BIO *stream, const char *data, int length)
 int read_socket(BIO *stream, char *buffer, int length)
 {
     BIO_clear_retry_flags(stream);
-    int received = tfRecv(socket_of(stream), buffer, length, 0);
+    int received = tfRecv(socket_of(stream), buffer, length);
     if (would_wait(stream, received))
         BIO_set_retry_read(stream);
     if (received == 0)

@@ -124,7 +124,7 @@ TEST_F(TlsPort, tells_on_the_console_what_went_wrong)
 
     int off = 0;
     tfIoctl(connection, TM_FIONBIO, &off);
-    tfSend(client, "GET / HTTP/1.1\r\n\r\n", 18, 0);
+    tfSend(client, "GET / HTTP/1.1\r\n\r\n", 18);
     outside_call([&] {
         EXPECT_LT(SSL_accept(session), 1);
         openssl_port_print_errors();
@@ -133,7 +133,7 @@ TEST_F(TlsPort, tells_on_the_console_what_went_wrong)
 
     SSL_free(session);
     char byte;
-    while (tfRecv(client, &byte, 1, 0) > 0) {
+    while (tfRecv(client, &byte, 1) > 0) {
     }
-    EXPECT_EQ(tfSend(connection, "x", 1, 0), -1) << "the socket is still open";
+    EXPECT_EQ(tfSend(connection, "x", 1), -1) << "the socket is still open";
 }

@@ -189,7 +189,7 @@ int follow_clocks(std::uint8_t level, std::uint8_t)
 
 int follow_mailbox(std::uint8_t level, std::uint8_t)
 {
-    if (level != pwr_mgr_on_e) {
+    if (level != pwr_mgr_on_e && pwr_schema_core_stops()) {
         choose_wake_sources();
         asic_pwr_get_tick_snapshot(&power.sleep_start);
         if (asic_pwr_get_power_schema(&power.schema) != 0)

@@ -140,7 +140,7 @@ void answer_request(const dbghttp_msg_t &message)
                  http_resource_set_content_type(message.request, http_plain_text) == 0 &&
                  http_resource_send_header(message.request) == 0;
     if (console.method == GET && heard) {
-        [[maybe_unused]] std::uint32_t sent = dbghttp_send_capture(message.request);
+        std::uint32_t sent = dbghttp_send_capture(message.request);
         SAY(LOG_DEBUG, "\nCONSOLE: Task sent %u GET_BODY_DATA_END bytes\n", sent);
     }
     if (console.method == POST) {

@@ -10,6 +10,7 @@
 #include "common/devices/i2c/i2c.h"
 #include "common/memmgr/memory.h"
 #include "common/memmgr/mlimiter.h"
+#include "common/pwr_mgr/pwr_mgr.h"
 #include "kits/kernel/guards.h"
 
 struct eeprom_handle_t {
@@ -22,6 +23,8 @@ struct eeprom_handle_t {
 
 namespace {
 
+// The chip is read by DMA, which is off while the printer saves power.
+unsigned power_client = 0;
 tx_mutex eeprom_mutex;
 eeprom_handle_t handle_template;
 
@@ -72,6 +75,7 @@ void eeprom_init()
 {
     tx_status status = tx_mutex_create(eeprom_mutex, "eeprom", true);
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
+    power_client = pwr_mgr_get_uid("eeprom");
     const eeprom_config_t *config;
     eeprom_config(&config);
     handle_template = {.device_address = config->device_address,
@@ -110,6 +114,7 @@ int eeprom_read(eeprom_handle_t *Handle, void *destination, std::uint64_t addres
     if (!is_within(*Handle, address, length))
         return -1;
     mutex_guard guard{eeprom_mutex};
+    pwr_active_guard power{power_client};
     return i2c_read_addr(Handle->i2c, destination, address, length);
 }
 
@@ -120,6 +125,7 @@ int eeprom_write(eeprom_handle_t *Handle, const void *source, std::uint64_t addr
     if (!is_within(*Handle, address, length))
         return -1;
     mutex_guard guard{eeprom_mutex};
+    pwr_active_guard power{power_client};
     std::uint32_t page = Handle->page_size;
     mem_owner<std::uint8_t> Buffer = allocate_page(page);
     auto *bytes = static_cast<const std::uint8_t *>(source);

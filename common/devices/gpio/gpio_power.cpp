@@ -1,3 +1,4 @@
+#include "common/asic/power/asic_pwr.h"
 #include "common/debug/assert.h"
 #include "common/devices/gpio/gpio_banks.h"
 #include "common/devices/interrupt/irq.h"
@@ -11,6 +12,9 @@ struct {
     std::uint8_t level = pwr_mgr_on_e;
 } power;
 
+constexpr std::uint32_t pin_latches = 0xFD000204;
+constexpr std::uint32_t hold_levels = 3;
+
 void go_down()
 {
     for (gpio_bank_t &bank : gpio_banks()) {
@@ -23,6 +27,8 @@ void go_down()
             address += 4;
         }
     }
+    bus_write_bits(pin_latches, hold_levels, hold_levels);
+    asic_pwr_set(asic_lp_gpio, 0);
 }
 
 void come_up()

@@ -4,7 +4,7 @@
 #include "common/debug/console_test.h"
 #include "common/devices/config/pwm_config.h"
 #include "common/memmgr/memory.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/pwr_mgr/pwr_drivers.h"
 #include "kits/board/bus.h"
 #include "machine/core/core.h"
 
@@ -13,6 +13,7 @@ using testing::HasSubstr;
 namespace {
 
 constexpr std::uint32_t global_enable = 0xF9804000;
+constexpr unsigned power_group = 5;
 
 // What a block's registers hold.
 struct block_state {
@@ -94,6 +95,7 @@ protected:
     void SetUp() override
     {
         console_test::SetUp();
+        pwr_mgr_init_objects();
         pwm_init();
     }
 };
@@ -114,8 +116,8 @@ TEST_F(BoardPwm, is_set_by_a_command)
 TEST_F(BoardPwm, is_made_anew_when_power_comes_back)
 {
     std::uint32_t before = mem_get_free_size();
-    pwr_mgr_change_level(pwr_mgr_off_e);
-    pwr_mgr_change_level(pwr_mgr_on_e);
+    pwr_drivers_lower(power_group);
+    pwr_drivers_raise(power_group, pwr_mgr_power_up_e);
     EXPECT_EQ(mem_get_free_size(), before);
     EXPECT_NE(board_pwm_lookup(2), nullptr);
 }

@@ -106,6 +106,7 @@ void JuxioInit(std::int32_t, std::int32_t)
 std::int32_t EndOfJob()
 {
     LOG_LINE(log_jux, LOG_NOTICE, "EndOfJob\n");
+    ipage_taken_up();  // also when it came to no page
     return 0;
 }
 

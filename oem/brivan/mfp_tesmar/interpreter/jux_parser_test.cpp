@@ -81,3 +81,20 @@ TEST_F(JuxParser, prints_the_printers_own_pages_band_by_band)
 
     EXPECT_EQ(ipage_collect_page(1, 0, 0), 1) << "the buffer is free again";
 }
+
+// Whatever a job comes to, the printer can print its next report.
+TEST_F(JuxParser, takes_the_next_job_after_one_without_pages)
+{
+    ipage_set_builder(1, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
+        static constexpr char job[] = "\x1b%-12345X@PJL INFO ID\r\n@PJL ECHO\r\n\x1b%-12345X";
+        std::memcpy(writer.buffer, job, sizeof job - 1);
+        writer.used = sizeof job - 1;
+        return 1;
+    });
+    ASSERT_EQ(ipage_collect_page(1, 0, 0), 1);
+    board.run_for(30s);
+    ipage_set_builder(1, build_two_pages);
+    ASSERT_EQ(ipage_collect_page(1, 0, 0), 1);
+    board.run_for(30s);
+    EXPECT_EQ(printed.pages.size(), 2u);
+}

@@ -3,7 +3,6 @@
 
 #include "common/debug/logger.h"
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/th_halftone_tables.h"
-#include "oem/brivan/mfp_tesmar/hardware/print_tuning/tuned_halftone.h"
 
 namespace {
 
@@ -11,8 +10,6 @@ constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
 
 constexpr unsigned color_types = 4;
 constexpr unsigned alternative_tables = 2;
-
-th_in_lut in_luts[th_halftones];
 
 // Two cells of different size, so that their patterns don't show.
 constexpr th_halftone_cfg_t two_cells(th_halftone_t halftone, std::uint16_t first_low)
@@ -32,7 +29,7 @@ constexpr th_halftone_cfg_t two_cells(th_halftone_t halftone, std::uint16_t firs
         .tcr_b1_2 = 1,
         .ucell_lut = {th_cell_3x6.entries, th_cell_4x8.entries},
         .stoc_lut = th_even_thresholds.entries,
-        .in_lut = {in_luts[halftone].entries, th_no_tone.entries},
+        .in_lut = {th_in_luts[halftone].entries, th_no_tone.entries},
         .alt_lut = th_two_bit_output.entries,
     };
 }
@@ -53,7 +50,7 @@ constexpr th_halftone_cfg_t one_cell(th_halftone_t halftone)
         .tcr_b12_14 = 1,
         .ucell_lut = {th_cell_8x8.entries, th_cell_8x8.entries},
         .stoc_lut = th_even_thresholds.entries,
-        .in_lut = {in_luts[halftone].entries, th_default_in_lut.entries},
+        .in_lut = {th_in_luts[halftone].entries, th_default_in_lut.entries},
         .alt_lut = nullptr,
     };
 }
@@ -65,14 +62,11 @@ constinit th_halftone_cfg_t th_halftone_cfgs[th_halftones] = {
     two_cells(th_black, 0x0100), two_cells(th_mono_400_dpi, 0x0100), one_cell(th_mono_600_dpi),
 };
 
-std::uint16_t *th_halftone_in_lut(th_halftone_t halftone)
-{
-    return in_luts[halftone].entries;
-}
+th_in_lut th_in_luts[th_halftones];
 
 void th_halftone_restore_inluts()
 {
-    std::ranges::fill(in_luts, th_default_in_lut);
+    std::ranges::fill(th_in_luts, th_default_in_lut);
 }
 
 void th_halftone_set_cal_inlut(unsigned color_type, unsigned slot, const std::uint16_t *lut)

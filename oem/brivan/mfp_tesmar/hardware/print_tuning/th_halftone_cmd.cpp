@@ -2,7 +2,7 @@
 #include "common/cmd/cmd.h"
 #include "common/debug/assert.h"
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/options.h"
-#include "oem/brivan/mfp_tesmar/hardware/print_tuning/tuned_halftone.h"
+#include "oem/brivan/mfp_tesmar/hardware/print_tuning/th_halftone_tables.h"
 
 namespace {
 
@@ -45,7 +45,7 @@ void set_in_lut(tuning_arguments arguments)
         return;
     }
     auto value = static_cast<std::uint16_t>(arguments.number(1));
-    th_halftone_in_lut(tuned)[index] = value;
+    th_in_luts[tuned].entries[index] = value;
     cmd_printf("inlut index: %d, value is %d\n", index, value);
 }
 
@@ -110,7 +110,7 @@ void dump(tuning_arguments)
 {
     cmd_printf("threshold low %ld %d\n", 0, cfg().ttr_lo[0]);
     cmd_printf("threshold hi %ld %d\n", 0, cfg().ttr_hi[0]);
-    const std::uint16_t *lut = th_halftone_in_lut(tuned);
+    const std::uint16_t *lut = th_in_luts[tuned].entries;
     for (unsigned i = 0; i < th_levels; i += 4)
         cmd_printf("in lut %ld: %4d %4d %4d %4d\n", i, lut[i], lut[i + 1], lut[i + 2], lut[i + 3]);
 }

@@ -21,5 +21,8 @@ extern const th_table<std::uint32_t, th_stochastic_words> th_even_thresholds;
 extern const th_in_lut th_default_in_lut;
 extern const th_in_lut th_no_tone;
 
+// What the halftones use in its place: the command "thcfg" changes them.
+extern th_in_lut th_in_luts[th_halftones];
+
 // For each of 64 levels, how much of its neighbourhood a pixel of two bits fills.
 extern const th_table<std::uint8_t, th_levels> th_two_bit_output;
