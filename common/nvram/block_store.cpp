@@ -97,7 +97,7 @@ bool block_store::write_changes()
     return true;
 }
 
-bool block_store::begin_write()
+nvram_handle_t *block_store::oldest_change() const
 {
     mutex_guard guard{lock_};
     nvram_handle_t *oldest = nullptr;
@@ -105,6 +105,13 @@ bool block_store::begin_write()
         if (block->change_number != 0 && (!oldest || block->change_number < oldest->change_number))
             oldest = block;
     }
+    return oldest;
+}
+
+bool block_store::begin_write()
+{
+    mutex_guard guard{lock_};
+    nvram_handle_t *oldest = oldest_change();
     if (oldest) {
         oldest->change_number = 0;
         writing_ = oldest->record.get();

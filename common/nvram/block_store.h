@@ -46,11 +46,13 @@ public:
     // Gives a block its new content, or makes the block. Returns it, or null when memory is short.
     nvram_handle_t *put(nv_record_owner record);
 
+    bool has_changes() const { return oldest_change() != nullptr; }
     // Writes what has changed, in the order of the changes. Returns false when the memory can't be
     // written; the changes then wait for the next call.
     bool write_changes();
 
 private:
+    nvram_handle_t *oldest_change() const;
     bool begin_write();
     void end_write();
     bool restart_log();

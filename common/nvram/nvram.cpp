@@ -13,6 +13,7 @@
 #include "common/nvram/backup_log.h"
 #include "common/nvram/block_store.h"
 #include "common/nvram/nvram_cmd.h"
+#include "common/pwr_mgr/pwr_mgr.h"
 #include "common/utils/threads/threads.h"
 #include "kits/kernel/guards.h"
 
@@ -34,6 +35,7 @@ constexpr std::uint32_t flag_report = 1u << 1;  // the thread tells when all is 
 
 constexpr std::uint32_t write_stack_size = 4096;
 constexpr unsigned write_priority = 20;  // behind the services whose settings it writes
+constexpr std::uint32_t retry_ticks = 10 * 60 * TX_TICKS_PER_SECOND;
 
 tx_mutex NVMLock;  // the content of the blocks
 
@@ -43,21 +45,42 @@ struct {
     tx_semaphore all_written;
     tx_event_flags events;
     tx_thread write_thread;
+    unsigned power_client = 0;
 
     block_store flash{NVMLock};
     block_store eeprom{NVMLock};
 } nvram;
 
-void write_changes(std::uintptr_t)
+bool write_changes(block_store &store)
 {
+    if (!store.is_open() || store.write_changes())
+        return true;
+    LOG_LINE(log_id, LOG_ERR, "NVRAM: settings can't be written\n");
+    return false;
+}
+
+// The way to the EEPROM has no power while the printer sleeps, which it never does as it starts.
+// That to the flash always has.
+bool write_eeprom_changes()
+{
+    bool can_sleep = pwr_mgr_get_state() != pwr_mgr_initializing_e;
+    if (!can_sleep || !nvram.eeprom.has_changes())
+        return write_changes(nvram.eeprom);
+    pwr_mgr_go_active_wait(nvram.power_client);
+    bool written = write_changes(nvram.eeprom);
+    pwr_mgr_go_idle(nvram.power_client);
+    return written;
+}
+
+void run_write_thread(std::uintptr_t)
+{
+    bool all_written = true;
     for (;;) {
-        std::uint32_t flags;
+        std::uint32_t flags = 0;
         tx_event_flags_get(nvram.events, flag_changed | flag_report, TX_OR_CLEAR, &flags,
-                           TX_WAIT_FOREVER);
-        for (block_store *store : {&nvram.flash, &nvram.eeprom}) {
-            if (store->is_open() && !store->write_changes())
-                LOG_LINE(log_id, LOG_ERR, "NVRAM: settings can't be written\n");
-        }
+                           all_written ? TX_WAIT_FOREVER : retry_ticks);
+        all_written = write_changes(nvram.flash);
+        all_written &= write_eeprom_changes();
         backup_log_write_lines();
         if (flags & flag_report)
             tx_semaphore_put(nvram.all_written);
@@ -70,8 +93,10 @@ void create_objects()
     tx_mutex_create(nvram.init_functions, "NVRAMUseInitFuncList", true);
     tx_semaphore_create(nvram.all_written, "NVMWaitSem", 0);
     tx_event_flags_create(nvram.events, "NVRAMWR");
-    tx_status tx_status = threads_create(nvram.write_thread, "NVRAMWriteThread", write_changes, 0,
-                                         write_stack_size, write_priority, write_priority, 0, true);
+    nvram.power_client = pwr_mgr_get_uid("nvram");
+    tx_status tx_status =
+        threads_create(nvram.write_thread, "NVRAMWriteThread", run_write_thread, 0,
+                       write_stack_size, write_priority, write_priority, 0, true);
     DBG_ASSERT_VALUE(tx_status == TX_SUCCESS, tx_status);
     nvram_cmd_init(nvram.flash, nvram.eeprom);
     nvram.started = true;
@@ -138,7 +163,9 @@ int register_var(block_store &store, nvram_handle_t **handle, const char *label,
         return -1;
     if (!store.is_open() || !store.has_room(label, size))
         return -1;
-    if (init_type != NVRAM_OK || result == NVRAM_WRITE_LOCATION)
+    bool is_as_stored =
+        init_type == NVRAM_OK && std::memcmp(location.get(), stored->body(), size) == 0;
+    if (!is_as_stored)
         block = write_block(store, label, version, location.get(), size);
     if (!block)
         return -1;
@@ -151,19 +178,32 @@ int register_var(block_store &store, nvram_handle_t **handle, const char *label,
     return 0;
 }
 
+mem_owner<std::byte> copy_content(const nvram_handle_t &block)
+{
+    auto copy = make_location(block.size);
+    mutex_guard guard{NVMLock};
+    std::memcpy(copy.get(), block.record->body(), block.size);
+    return copy;
+}
+
+void reset(nvram_handle_t &block, nvram_init_type_t reset_type)
+{
+    auto before = copy_content(block), location = copy_content(block);
+    int result = block.init(reset_type, block.version, location.get(), block.size, block.user_data);
+    bool is_new = result == NVRAM_WRITE_LOCATION ||
+                  (result == 0 && std::memcmp(before.get(), location.get(), block.size) != 0);
+    // The owner has its defaults now, so they must be stored, however short memory is.
+    while (is_new && nvram_set_var(&block, location.get()) != 0)
+        tx_thread_sleep(1);
+}
+
 void reset_blocks(nvram_init_type_t reset_type, const char *spared_label)
 {
     mutex_guard guard{nvram.init_functions};
     for (block_store *store : {&nvram.flash, &nvram.eeprom}) {
         for (nvram_handle_t *block = store->first(); block; block = block->next) {
-            if (!block->init || (spared_label && nv_same_label(block->label, spared_label)))
-                continue;
-            auto location = make_location(block->size);
-            int result = block->init(reset_type, block->version, location.get(), block->size,
-                                     block->user_data);
-            // The owner has its defaults now, so they must be stored, however short memory is.
-            while (result == NVRAM_WRITE_LOCATION && nvram_set_var(block, location.get()) != 0)
-                tx_thread_sleep(1);
+            if (block->init && !(spared_label && nv_same_label(block->label, spared_label)))
+                reset(*block, reset_type);
         }
     }
 }

@@ -19,14 +19,14 @@ enum nvram_init_type_t : std::uint8_t {
     NVRAM_RESET_6,
 };
 
-// Answer of an owner that has put the block's new content into the location. 0 means that it took
-// what was there.
+// Answer of an owner that has put the block's new content into the location. After 0 the location
+// is stored as well, if it isn't as it was. Any other answer refuses the block.
 constexpr int NVRAM_WRITE_LOCATION = 165;
 
 // Called once at the registration, and again whenever settings are reset. The location has room for
-// the block, and for the stored one when that is longer. It holds the stored block with NVRAM_OK
-// and NVRAM_VERSION_CHANGED, of the given version, and zeros otherwise. For every type but NVRAM_OK
-// the owner loads its defaults.
+// the block, and for the stored one when that is longer. It holds what is stored: with NVRAM_NEW
+// and NVRAM_BAD zeros, with NVRAM_VERSION_CHANGED a block of the given version. For every type but
+// NVRAM_OK the owner loads its defaults.
 using nvram_init_fn = int (*)(nvram_init_type_t init_type, std::uint32_t version, void *location,
                               std::uint32_t location_size, std::uintptr_t user_data);
 

@@ -10,7 +10,7 @@
 // What a block's owner was told, and how it answers.
 struct owner {
     int answer = NVRAM_WRITE_LOCATION;
-    std::string content;  // what it puts into the location for that answer
+    std::string content;  // what it puts into the location, if anything
     nvram_init_type_t init_type = NVRAM_RESET_6;
     std::uint32_t version = 0;
     std::string location;
@@ -24,8 +24,7 @@ inline int call_owner(nvram_init_type_t init_type, std::uint32_t version, void *
     self.init_type = init_type;
     self.version = version;
     self.location.assign(static_cast<char *>(location), location_size);
-    if (self.answer == NVRAM_WRITE_LOCATION)
-        std::memcpy(location, self.content.data(), self.content.size());
+    std::memcpy(location, self.content.data(), self.content.size());
     return self.answer;
 }
 

@@ -50,6 +50,7 @@ TEST_F(Nvram, resets_all_blocks_but_the_platform)
         nvram_reset_all_except_platform(NVRAM_RESET_5);
         EXPECT_EQ(platform.init_type, NVRAM_NEW);
         EXPECT_EQ(other.init_type, NVRAM_RESET_5);
+        EXPECT_EQ(other.location, "56") << "an owner may want to keep a part";
         nvram_shutdown();
     });
     run([](test_board &) {
@@ -57,6 +58,35 @@ TEST_F(Nvram, resets_all_blocks_but_the_platform)
         owner other{.answer = 0};
         add(other, "OTHR", 1, 2);
         EXPECT_EQ(other.location, "34");
+    });
+}
+
+TEST_F(Nvram, keeps_the_defaults_of_an_owner_that_says_nothing_of_them)
+{
+    owner reset{.answer = 0, .content = "default"}, restored = reset;
+    run([&](test_board &) {
+        start_settings_store();
+        add(reset, "REST", 1, 7);
+        add(restored, "OLD ", 1, 7);
+        nvram_set_var(reset.handle, "changed");
+        nvram_set_var(restored.handle, "changed");
+        nvram_reset_all(NVRAM_RESET_4);
+        nvram_set_var(restored.handle, "changed");
+        nvram_shutdown();
+    });
+    run([&](test_board &) {
+        start_settings_store();
+        add(restored, "OLD ", 1, 7);
+        EXPECT_EQ(restored.location, "changed");
+        nvram_shutdown();
+    });
+    run([](test_board &) {
+        start_settings_store();
+        for (const char *label : {"REST", "OLD "}) {
+            owner found{.answer = 0};
+            add(found, label, 1, 7);
+            EXPECT_EQ(found.location, "default") << label;
+        }
     });
 }
 

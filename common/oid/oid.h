@@ -2,7 +2,10 @@
 // report pages read and write what other modules own, without knowing them.
 //
 // An OID names its namespace, module, item and type of value, a byte each. Some have several
-// values, with indexes from 0 on. One call is carried out at a time.
+// values, with indexes from 0 on.
+//
+// One call is carried out at a time. So an observer must not call: who notifies it may be a setter
+// that was called here, and wait for another notification to end.
 #pragma once
 
 #include <cstddef>

@@ -1,14 +1,11 @@
 #include "common/string_mgr/string_mgr.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "common/debug/assert.h"
-#include "common/nvram/nvram.h"
 #include "common/string_mgr/string_tables.h"
-#include "common/system/platform.h"
+#include "common/system/stored_record.h"
 #include "common/utils/observer/observer.h"
-#include "kits/kernel/guards.h"
 
 namespace {
 
@@ -25,42 +22,28 @@ struct language_subject : Subject_t {
 
 struct {
     bool started = false;
-    tx_mutex lock;
-    string_settings settings;
-    nvram_handle_t *block = nullptr;
+    stored_record<string_settings> settings;
     language_subject language;
 } manager;
 
-int load_settings(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
-                  std::uintptr_t)
+bool are_valid(const string_settings &settings)
 {
-    plat_check_restore_pending(&init_type);
-    string_settings stored;
-    std::memcpy(&stored, location, sizeof stored);
-    if (init_type == NVRAM_OK && stored.language < STRING_MGR_LANGUAGES &&
-        stored.default_language < STRING_MGR_LANGUAGES) {
-        manager.settings = stored;
-        return 0;
-    }
-    manager.settings = {};
-    std::memcpy(location, &manager.settings, sizeof manager.settings);
-    return NVRAM_WRITE_LOCATION;
+    return settings.language < STRING_MGR_LANGUAGES &&
+           settings.default_language < STRING_MGR_LANGUAGES;
 }
 
 int store(std::uint8_t string_settings::*which, std::uint8_t language)
 {
     if (language >= STRING_MGR_LANGUAGES)
         return -1;
-    mutex_guard guard{manager.lock};
-    manager.settings.*which = language;
-    return manager.block ? nvram_set_var(manager.block, &manager.settings) : -1;
+    return manager.settings.change([=](string_settings &settings) { settings.*which = language; });
 }
 
-int read(std::uint8_t string_settings::*which, std::uint8_t *language)
+int read(std::uint8_t language, std::uint8_t *result)
 {
-    if (!language)
+    if (!result)
         return missing_pointer;
-    *language = manager.settings.*which;
+    *result = language;
     return 0;
 }
 
@@ -68,7 +51,7 @@ int tell_observers(int result)
 {
     if (result == 0) {
         mutex_guard guard{manager.language.observers.mutex};
-        manager.language.language = manager.settings.language;
+        manager.language.language = manager.settings->language;
         subject_notify(&manager.language);
     }
     return result;
@@ -90,7 +73,7 @@ const char *string_mgr_get_string(string_id_t id, string_mgr_localization locali
     DBG_ASSERT_TEXT("index <= last index of the table", found != texts.end());
     std::uint8_t language = STRING_MGR_ENGLISH;
     if (localization == string_mgr_loc_full)
-        language = manager.settings.language;
+        language = manager.settings->language;
     const char *text = found->index == index ? found->in_language[language] : nullptr;
     return text ? text : no_string;
 }
@@ -99,12 +82,12 @@ const char *string_mgr_get_string(string_id_t id, string_mgr_localization locali
 
 std::uint8_t string_mgr_get_language()
 {
-    return manager.settings.language;
+    return manager.settings->language;
 }
 
 std::uint8_t string_mgr_get_default_language()
 {
-    return manager.settings.default_language;
+    return manager.settings->default_language;
 }
 
 int string_mgr_set_language(std::uint8_t language)
@@ -119,12 +102,12 @@ int string_mgr_set_default_language(std::uint8_t language)
 
 int string_mgr_config_get_language(std::uint8_t *language)
 {
-    return read(&string_settings::language, language);
+    return read(string_mgr_get_language(), language);
 }
 
 int string_mgr_config_get_default_language(std::uint8_t *language)
 {
-    return read(&string_settings::default_language, language);
+    return read(string_mgr_get_default_language(), language);
 }
 
 int string_mgr_config_set_language(std::uint8_t language)
@@ -154,8 +137,7 @@ std::uint8_t string_mgr_get_new_language(const Subject_t *subject)
 
 void string_mgr_init()
 {
-    tx_mutex_create(manager.lock, "string manager", true);
     subject_init(&manager.language, STRING_MGR_EVENT_ID);
-    nvram_register_var(&manager.block, "STRM", 1, sizeof(string_settings), load_settings, 0);
+    manager.settings.open("STRM", 1, are_valid);
     manager.started = true;
 }

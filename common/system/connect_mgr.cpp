@@ -4,6 +4,7 @@
 
 #include "common/debug/assert.h"
 #include "common/debug/dbg.h"
+#include "common/debug/logger.h"
 #include "common/os_shim/posix_ostools.h"
 #include "common/startup/stages.h"
 #include "common/system/pipe.h"
@@ -11,6 +12,7 @@
 
 namespace {
 
+constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 14);
 constexpr std::uint32_t mailbox_size = 100;
 constexpr std::uint32_t stack_size = 8192;
 constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
@@ -293,6 +295,7 @@ void handle(const MESSAGE &message)
             begin(*c);
         }
     } else if (message.msgType == MSG_END_PARSE && c->stage == parsing) {
+        LOG_LINE(log_id, LOG_INFO, "[CMGR]Parse End 0x%x %d\n", message.param3, message.param1);
         take_back(*c);
     }
 }
@@ -332,6 +335,13 @@ int connmgr_register_parser(const connmgr_parser_reg_t *registration)
         place = &(*place)->next;
     *place = added;
     return 0;
+}
+
+void connmgr_end_parse(IOReg *pipe, int result)
+{
+    MESSAGE message{
+        .msgType = MSG_END_PARSE, .param1 = static_cast<std::uint32_t>(result), .param3 = pipe};
+    router_send_msg(CMGRID, &message);
 }
 
 int connmgr_select_language(IOReg *pipe, const char *name)

@@ -66,7 +66,7 @@ void agPipeRewind(IOReg *pipe, const void *bytes, std::uint32_t count);
 
 // The texts must stay.
 struct connmgr_parser_reg_t {
-    MODULE_ID ParserModuleID;   // gets MSG_START_PARSE with the pipe, and answers MSG_END_PARSE
+    MODULE_ID ParserModuleID;   // gets MSG_START_PARSE with the pipe in param3
     const char *CompareString;  // what the data begins with; null: only chosen by its name
     std::uint32_t CmpStringSize;
     const char *ParseString;  // the name of the language
@@ -74,8 +74,12 @@ struct connmgr_parser_reg_t {
 };
 int connmgr_register_parser(const connmgr_parser_reg_t *parser);
 
-// Has the parser of that language go on with the pipe after MSG_END_PARSE. Returns 0, or -1 when
-// there is none.
+// The parser has finished with the pipe. Another gets it when data is left. The result is for the
+// log: what the parser didn't want, it puts back.
+void connmgr_end_parse(IOReg *pipe, int result);
+
+// Has the parser of that language go on with the pipe after connmgr_end_parse(). Returns 0, or -1
+// when there is none.
 int connmgr_select_language(IOReg *pipe, const char *name);
 
 // Where the pipe that is being parsed comes from: the newest one, if there are several.

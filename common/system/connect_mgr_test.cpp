@@ -4,33 +4,17 @@
 #include <random>
 #include <string>
 
-#include <zlib.h>
-
 #include "common/memmgr/memory.h"
 #include "common/startup/stages.h"
 #include "common/system/host_fixture.h"
 #include "testing/board_test.h"
+#include "testing/gzip.h"
 
 using testing::ElementsAre;
 
 namespace {
 
 const std::string exit_language{universal_exit_language};
-
-std::string gzip(const std::string &data)
-{
-    std::string packed(data.size() + 100, '\0');
-    z_stream stream{};
-    deflateInit2(&stream, 9, Z_DEFLATED, MAX_WBITS + 16, 9, Z_DEFAULT_STRATEGY);
-    stream.next_in = reinterpret_cast<Bytef *>(const_cast<char *>(data.data()));
-    stream.avail_in = static_cast<uInt>(data.size());
-    stream.next_out = reinterpret_cast<Bytef *>(packed.data());
-    stream.avail_out = static_cast<uInt>(packed.size());
-    deflate(&stream, Z_FINISH);
-    packed.resize(stream.total_out);
-    deflateEnd(&stream);
-    return packed;
-}
 
 }  // namespace
 
@@ -79,11 +63,7 @@ protected:
         return job;
     }
 
-    static void end(IOReg *pipe)
-    {
-        MESSAGE message{.msgType = MSG_END_PARSE, .param3 = pipe};
-        router_send_msg(CMGRID, &message);
-    }
+    static void end(IOReg *pipe) { connmgr_end_parse(pipe, 0); }
 
     // What the parsers read until the port is told that all is done.
     std::vector<std::string> parse_all(host &host)

@@ -15,6 +15,9 @@ enum AGMSG : std::uint32_t {
 
     // The logs don't know these by name.
     MSG_SCAN_MERGE_INPUT = 32,
+    MSG_WPS_START = 67,
+    MSG_WPS_STOP = 68,
+    MSG_SCAN_DATABLOB = 100,
     MSG_IPAGE_DONE = 221,
 };
 

@@ -22,6 +22,8 @@ constexpr std::uint32_t stack_size = 4096;
 constexpr unsigned priority = 15;
 constexpr std::uint32_t time_slice_ticks = 2;
 
+constexpr std::uint32_t longest_cancel_ticks = 30 * TX_TICKS_PER_SECOND;
+
 constexpr std::size_t most_jobs = 32;
 constexpr std::size_t most_grants = std::size(job_class_t{}.resources) + 1;
 
@@ -63,6 +65,7 @@ struct {
     std::size_t last_place = 0;
     std::uint32_t last_job_id = 0;
     std::uint32_t active = 0;
+    bool shutting_down = false;
     unsigned power_client;
     job_status status;
 } sjm;
@@ -261,7 +264,7 @@ void take_request(sjm_start_record_t *record)
         dbg_printf("SJM:undefined job type = %d\n", request->job_type);
     DBG_ASSERT(job_class);
 
-    job_entry *job = find_free_place();
+    job_entry *job = sjm.shutting_down ? nullptr : find_free_place();
     if (!job || !write_recipe(*job, *job_class, request->resource)) {
         refuse(request->requester);
         return;
@@ -364,6 +367,7 @@ job_entry *find_current_job()
 
 void cancel_all()
 {
+    sjm.shutting_down = true;
     while (job_entry *job = next_waiting(0))
         drop(*job);
     for (job_entry &job : sjm.jobs) {
@@ -444,13 +448,19 @@ void sjm_thread(std::uintptr_t)
     }
 }
 
-// --- commands
+// --- requests
+
+void tell_manager(const MESSAGE &message)
+{
+    router_send_msg(SJMID, &message);
+}
 
 void ask_to_cancel(std::uint32_t which)
 {
-    MESSAGE message{.msgType = MSG_CANCELJOB, .param1 = SYS_REQUSER, .param2 = which};
-    router_send_msg(SJMID, &message);
+    tell_manager({.msgType = MSG_CANCELJOB, .param1 = SYS_REQUSER, .param2 = which});
 }
+
+// --- commands
 
 int sjm_list_cmd(int, char **)
 {
@@ -474,17 +484,14 @@ int sjm_list_cmd(int, char **)
 
 int sjm_cancel_cmd(int, char **)
 {
-    ask_to_cancel(current_job);
+    sjm_cancel_current_job();
     return CMD_OK;
 }
 
-constexpr struct {
-    const char *path, *help, *usage;
-    cmd_handler handler;
-} commands[] = {
-    {"sjm", "System job manager", nullptr, nullptr},
-    {"sjm cancel", "Cancel the current active job", "", sjm_cancel_cmd},
-    {"sjm list", "List the jobs and the modules that work on them", "", sjm_list_cmd},
+constexpr cmd_definition commands[] = {
+    {"sjm", "System job manager", nullptr, nullptr, nullptr},
+    {"sjm cancel", "Cancel the current active job", "", nullptr, sjm_cancel_cmd},
+    {"sjm list", "List the jobs and the modules that work on them", "", nullptr, sjm_list_cmd},
 };
 
 }  // namespace
@@ -499,6 +506,35 @@ const char *sjm_job_type_name(std::uint32_t type)
     default:
         return "other";
     }
+}
+
+int sjm_request_job(const sjm_start_record_t &request)
+{
+    auto *record = new (mem_system) sjm_start_record_t{request};
+    if (!record)
+        return -1;
+    tell_manager({.msgType = MSG_STARTRECIPE, .param3 = record});
+    return 0;
+}
+
+void sjm_cancel_job(resource_id resource, MODULE_ID on_behalf_of)
+{
+    tell_manager({MSG_CANCELJOB, SYS_REQUEST, on_behalf_of, reinterpret_cast<void *>(resource)});
+}
+
+void sjm_cancel_current_job()
+{
+    ask_to_cancel(current_job);
+}
+
+void sjm_return_grant(job_resources *grant)
+{
+    tell_manager({.msgType = MSG_FREERECIPE, .param3 = grant});
+}
+
+void sjm_answer_cancel(MODULE_ID module, const MESSAGE &cancel)
+{
+    tell_manager({MSG_CANCELJOB, SYS_ACK, module, cancel.param3});
 }
 
 void sjm_attach_observer(Observer_t *observer)
@@ -529,8 +565,10 @@ std::uint32_t sjm_get_active_job_count()
 void sys_job_mgr_cancel_all()
 {
     ask_to_cancel(every_job);
-    while (sjm.active > 0)
+    std::uint32_t start = tx_time_get();
+    do
         tx_thread_sleep(1);
+    while (sjm.active > 0 && tx_time_get() - start < longest_cancel_ticks);
 }
 
 void sys_job_mgr_init()
@@ -542,9 +580,8 @@ void sys_job_mgr_init()
     router_register_queue(SJMID, &sjm.queue);
     threads_create(sjm.thread, "SJM", sjm_thread, 0, stack_size, priority, priority,
                    time_slice_ticks, true);
-    for (const auto &command : commands) {
-        int i_res =
-            cmd_register(command.path, command.help, command.usage, nullptr, command.handler);
+    for (const cmd_definition &command : commands) {
+        int i_res = cmd_register(command);
         DBG_ASSERT(CMD_OK == i_res);
     }
 }

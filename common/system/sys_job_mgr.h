@@ -1,17 +1,14 @@
 // sys_job_mgr.h: the system job manager lets a job begin when its resources are free.
 //
-// A module asks with MSG_STARTRECIPE and a start record. The job's class names the resources that
-// it needs, in the order in which its data passes their owners. When all are free, each owner gets
-// MSG_RESOURCES, and then MSG_ACKRECIPE; both carry its grant, a job_resources record. It returns
-// the grant with MSG_FREERECIPE when its part of the job is over, and may get another job while
-// later modules still work on this one. The job is done when all grants are back.
+// The job's class names the resources that it needs, in the order in which its data passes their
+// owners. When all are free, each owner gets MSG_RESOURCES, and then MSG_ACKRECIPE; both carry its
+// grant, a job_resources record. It returns the grant when its part of the job is over, and may get
+// another job while later modules still work on this one. The job is done when all grants are back.
 //
 // Jobs that want the same resource get it in the order in which they asked.
 //
-// MSG_CANCELJOB cancels a job: with SYS_REQUEST the one that has the resource in param3, with
-// SYS_REQUSER the one that asked first. The modules get MSG_CANCELJOB with SYS_START and the recipe
-// in param3, one after another. Each answers with SYS_ACK, its own id in param2 and the same
-// param3, and returns its grant. Who returns it without an answer counts as well.
+// When a job is cancelled, its modules get MSG_CANCELJOB with SYS_START, one after another. Each
+// stops its work, answers, and returns its grant. Who returns it without an answer counts as well.
 #pragma once
 
 #include <cstdint>
@@ -34,14 +31,22 @@ const char *sjm_job_type_name(std::uint32_t type);
 
 // --- asking for a job
 
-// Comes from mem_malloc(), and is the job manager's once it is sent.
 struct sjm_start_record_t {
-    IOReg *pipe;  // that the job's data comes from, or null
+    IOReg *pipe = nullptr;  // that the job's data comes from, if it comes from one
     JOB_TYPES job_type;
-    resource_id resource;  // the requester's own, ahead of those of the job's class; or none
-    std::uint8_t flag;     // 1: refuse the job rather than have it wait
-    MODULE_ID requester;   // gets MSG_NAKRECIPE when the job is refused
+    resource_id resource = no_resource;  // the requester's own, ahead of those of the job's class
+    std::uint8_t flag = 0;               // 1: refuse the job rather than have it wait
+    MODULE_ID requester;                 // gets MSG_NAKRECIPE when the job is refused
 };
+// Returns -1 when memory is short.
+int sjm_request_job(const sjm_start_record_t &request);
+
+// Cancels the job that has the resource, or the one that its owner still waits for.
+void sjm_cancel_job(resource_id resource, MODULE_ID on_behalf_of);
+// Cancels the one that asked first of those that run.
+void sjm_cancel_current_job();
+
+// --- taking part in a job
 
 struct sjm_recipe_t {
     JOB_TYPES job_type;
@@ -57,6 +62,10 @@ struct job_resources {
     resource_t *resource;
     std::uint8_t flag;
 };
+void sjm_return_grant(job_resources *grant);
+
+// The module has stopped its work for the job that MSG_CANCELJOB names.
+void sjm_answer_cancel(MODULE_ID module, const MESSAGE &cancel);
 
 // --- following jobs
 
@@ -71,8 +80,7 @@ enum sjm_job_status_t : std::uint32_t {
     sjm_job_cancelled,
 };
 
-// The observer's key is SJM_JobStatus_ID. It is called in the job manager's thread, and asks the
-// subject what happened.
+// The observer is called in the job manager's thread, and asks the subject what happened.
 void sjm_attach_observer(Observer_t *observer);
 sjm_job_status_t sjm_get_job_status_state(const Subject_t *subject);
 JOB_TYPES sjm_get_job_status_job_type(const Subject_t *subject);
@@ -80,7 +88,8 @@ std::uint32_t sjm_get_job_status_job_id(const Subject_t *subject);
 
 std::uint32_t sjm_get_active_job_count();
 
-// Refuses the jobs that wait, cancels the others, and returns when none is left.
+// For the shutdown: refuses all jobs from now on and those that wait, cancels the others, and
+// returns when none is left, or after half a minute: the caller may be part of a job itself.
 void sys_job_mgr_cancel_all();
 
 void sys_job_mgr_init();

@@ -5,7 +5,6 @@
 
 #include "common/debug/console_test.h"
 #include "common/debug/logger.h"
-#include "common/memmgr/memory.h"
 #include "common/pwr_mgr/pwr_mgr.h"
 #include "common/startup/stages.h"
 
@@ -26,24 +25,21 @@ struct worker {
         rm_register_resource(resource, id);
     }
 
-    static void send(MODULE_ID to, const MESSAGE &message) { router_send_msg(to, &message); }
-
     void return_grant()
     {
         if (grant)
-            send(SJMID, {.msgType = MSG_FREERECIPE, .param3 = grant});
+            sjm_return_grant(grant);
         grant = nullptr;
     }
 
     void answer_cancel(const MESSAGE &cancel)
     {
-        MESSAGE answer{MSG_CANCELJOB, SYS_ACK, id, cancel.param3};
         if (manners == answers_first)
-            send(SJMID, answer);
+            sjm_answer_cancel(id, cancel);
         if (manners != finishes_its_work)
             return_grant();
         if (manners == returns_first)
-            send(SJMID, answer);
+            sjm_answer_cancel(id, cancel);
     }
 
     // Returns whether there was something to do.
@@ -58,12 +54,13 @@ struct worker {
             grant = static_cast<job_resources *>(message.param3);
             break;
         case MSG_ACKRECIPE:
+            message.msgType = MSG_JOBEND;
             if (grant->source == no_module)
-                send(id, {.msgType = MSG_JOBEND});
+                router_send_msg(id, &message);
             break;
         case MSG_JOBEND:
             if (grant && grant->destination != no_module)
-                send(grant->destination, message);
+                router_send_msg(grant->destination, &message);
             return_grant();
             break;
         case MSG_CANCELJOB:
@@ -119,14 +116,7 @@ protected:
 
     static void ask(JOB_TYPES type, MODULE_ID requester = COPYAPPID, std::uint8_t flag = 0)
     {
-        auto *record = static_cast<sjm_start_record_t *>(mem_malloc(sizeof(sjm_start_record_t)));
-        *record = {nullptr, type, no_resource, flag, requester};
-        worker::send(SJMID, {.msgType = MSG_STARTRECIPE, .param3 = record});
-    }
-
-    static void cancel(resource_id resource)
-    {
-        worker::send(SJMID, {MSG_CANCELJOB, SYS_REQUEST, 0, reinterpret_cast<void *>(resource)});
+        sjm_request_job({.job_type = type, .flag = flag, .requester = requester});
     }
 
     worker &of(resource_id resource)
@@ -230,11 +220,11 @@ TEST_F(Jobs, can_be_cancelled_while_they_wait)
 {
     ask(ejob_PrintIO, GEN_PIPP_PIPR_ID);
     ask(ejob_Copy);
-    cancel(resource_copy);
+    sjm_cancel_job(resource_copy, JOBMGRID);
     EXPECT_EQ(events, "1:0 1:1 2:0 2:5 ");
     run_to_the_end();
     EXPECT_EQ(of(resource_copy).refusals, 1);
-    cancel(resource_copy);
+    sjm_cancel_job(resource_copy, JOBMGRID);
     EXPECT_EQ(events, "1:0 1:1 2:0 2:5 1:2 ") << "nothing is left to cancel";
 }
 
@@ -253,10 +243,19 @@ TEST_F(Jobs, all_end_at_once)
         },
         0, 1024, 15, 15, 0, true);
     EXPECT_FALSE(ended);
+    ask(ejob_PrintIO);  // a host may have sent many
     run_to_the_end();
     board.run_for(20ms);
     EXPECT_TRUE(ended);
+    EXPECT_EQ(of(resource_copy).refusals, 3);
     EXPECT_EQ(events, "1:0 1:1 2:0 3:0 2:5 3:5 1:3 1:4 1:4 1:4 1:4 1:4 1:5 1:2 ");
+}
+
+TEST_F(Jobs, that_do_not_end_do_not_stop_the_shutdown)
+{
+    ask(ejob_Copy);
+    sys_job_mgr_cancel_all();
+    EXPECT_EQ(sjm_get_active_job_count(), 1u);
 }
 
 class CancelledJobs : public Jobs, public testing::WithParamInterface<cancel_manners> {};
@@ -276,7 +275,7 @@ TEST_P(CancelledJobs, return_every_resource_at_whatever_point)
             step();
         went_through = sjm_get_active_job_count() == 0;
         run("sjm cancel");
-        cancel(resource_scanner);
+        sjm_cancel_job(resource_scanner, JOBMGRID);
         run_to_the_end();
         for (worker &worker : workers) {
             EXPECT_EQ(worker.grant, nullptr) << "point " << point;
@@ -296,7 +295,7 @@ TEST_F(Jobs, are_cancelled_in_order_past_a_full_mailbox)
     MESSAGE data{.msgType = MSG_JOBPLANEDATA};
     while (router_try_send_msg(SCANMANID, &data) == 0) {
     }
-    cancel(resource_scanner);
+    sjm_cancel_job(resource_scanner, JOBMGRID);
     // The manager still serves others.
     ask(ejob_PrintIO, COPYAPPID, 1);
     while (of(resource_copy).step()) {

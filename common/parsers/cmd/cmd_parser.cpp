@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "common/memmgr/memory.h"
 #include "common/parsers/cmd/cmd_job.h"
 #include "common/startup/stages.h"
 #include "common/system/connect_mgr.h"
@@ -24,40 +23,19 @@ struct {
     IOReg *pipe = nullptr;  // of the job at hand
 } parser;
 
-void send(MODULE_ID module, const MESSAGE &message)
-{
-    router_send_msg(module, &message);
-}
-
-void end_parse(int result)
-{
-    send(CMGRID, {.msgType = MSG_END_PARSE,
-                  .param1 = static_cast<std::uint32_t>(result),
-                  .param3 = parser.pipe});
-}
-
 void ask_for_job()
 {
-    auto *record = static_cast<sjm_start_record_t *>(mem_malloc(sizeof(sjm_start_record_t)));
-    if (!record) {
-        end_parse(cmd_job_foreign);
-        return;
-    }
-    *record = {.pipe = nullptr,
-               .job_type = ejob_CMD,
-               .resource = resource_cmd_parser,
-               .flag = 0,
-               .requester = CMDPARSER};
-    send(SJMID, {.msgType = MSG_STARTRECIPE, .param3 = record});
+    sjm_start_record_t job{
+        .job_type = ejob_CMD, .resource = resource_cmd_parser, .requester = CMDPARSER};
+    if (sjm_request_job(job) != 0)
+        connmgr_end_parse(parser.pipe, cmd_job_foreign);
 }
 
-void run_job(const MESSAGE &admission)
+void run_job(job_resources *grant)
 {
     int result = cmd_parser_parse(*parser.pipe);
-    MESSAGE release = admission;
-    release.msgType = MSG_FREERECIPE;
-    send(SJMID, release);
-    end_parse(result);
+    sjm_return_grant(grant);
+    connmgr_end_parse(parser.pipe, result);
 }
 
 void cmd_parser_thread(std::uintptr_t)
@@ -71,9 +49,9 @@ void cmd_parser_thread(std::uintptr_t)
             parser.pipe = static_cast<IOReg *>(message.param3);
             ask_for_job();
         } else if (message.msgType == MSG_ACKRECIPE) {
-            run_job(message);
+            run_job(static_cast<job_resources *>(message.param3));
         } else if (message.msgType == MSG_NAKRECIPE) {
-            end_parse(cmd_job_foreign);
+            connmgr_end_parse(parser.pipe, cmd_job_foreign);
         }
     }
 }

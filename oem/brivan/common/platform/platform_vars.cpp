@@ -8,12 +8,12 @@
 #include "common/debug/assert.h"
 #include "common/debug/logger.h"
 #include "common/system/platform.h"
+#include "common/system/stored_record.h"
 #include "common/ui_system_interface/restore_request.h"
 #include "common/utils/observer/observer.h"
 #include "common/version/version.h"
 #include "oem/brivan/common/platform/countries.h"
 #include "oem/brivan/common/platform/log_id.h"
-#include "oem/brivan/common/platform/stored_record.h"
 
 namespace {
 
@@ -72,20 +72,13 @@ int load_plat(nvram_init_type_t init_type, std::uint32_t, void *location, std::u
     return vars.plat.put(record, location);
 }
 
-int load_oem(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
-             std::uintptr_t)
-{
-    plat_check_restore_pending(&init_type);
-    return init_type == NVRAM_OK ? vars.oem.take(location) : vars.oem.put({}, location);
-}
-
 }  // namespace
 
 void plat_vars_init()
 {
     subject_init(&vars.changes, PLATFORM_EVENT_ID);
-    vars.plat.open("plat vars", "PLAT", load_plat);
-    vars.oem.open("oem vars", "OEM*", load_oem);
+    vars.plat.open("PLAT", 1, load_plat);
+    vars.oem.open("OEM*", 1);
     vars.plat.change([](plat_record &record) { ++record.boot_count; });
 
     LOG_LINE(log_platform, LOG_INFO, "Install version %.10s\n", vars.plat->install_version);
