@@ -13,6 +13,8 @@ enum tar_type : char {
     tar_directory = '5',
     tar_long_link = 'K',
     tar_long_name = 'L',
+    tar_extended = 'x',         // more about the next entry
+    tar_extended_global = 'g',  // and about all that follow
 };
 
 struct tar_header {

@@ -93,6 +93,7 @@ private:
     bool take_directory(const attributes &entry);
     bool take_file(const tar_header &header, const attributes &entry);
     bool take_data(std::uint64_t size, int file, const attributes &entry);
+    bool skip_data(const tar_header &header);
     bool remember(const attributes &entry);
     bool read_block(void *block);
     bool end(const char *fault);
@@ -150,6 +151,8 @@ bool tar_walk::next()
         return take_directory(entry);
     if (header.type == tar_file || header.type == tar_old_file)
         return take_file(header, entry);
+    if (header.type == tar_extended || header.type == tar_extended_global)
+        return skip_data(header);
     if (mode_ == untgz_mode::list)
         cmd_printf(" %s     <---> %s\n", time_text(entry.modified).c_str(), entry.path.c_str());
     return true;
@@ -231,6 +234,12 @@ bool tar_walk::take_data(std::uint64_t size, int file, const attributes &entry)
         return true;
     gloss_close(file);
     return remember(entry);
+}
+
+bool tar_walk::skip_data(const tar_header &header)
+{
+    auto size = tar_number(header.size);
+    return size ? take_data(*size, -1, {}) : end("broken archive");
 }
 
 bool tar_walk::remember(const attributes &entry)

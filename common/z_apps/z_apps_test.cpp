@@ -108,6 +108,14 @@ TEST_F(Archive, holds_long_names)
               "Extracting /tmp/" + std::string(100, 'x') + "\n");
 }
 
+TEST_F(Archive, may_say_more_than_is_understood)
+{
+    EXPECT_EQ(unpack(entry("all", "25 comment=for all files\n", tar_extended_global) +
+                     entry("a", "20 mtime=1798272398\n", tar_extended) + entry("a", "1")),
+              "Extracting /tmp/a\n");
+    EXPECT_EQ(list("/tmp"), "a ");
+}
+
 TEST_F(Archive, never_writes_outside_its_target)
 {
     for (const char *name : {"../out", "a/../../out", "..\\out", "..", "a/.."}) {
@@ -137,7 +145,6 @@ TEST_F(Archive, ends_where_it_is_damaged)
         {good + bad_size, "broken archive"},
         {good + lies, "broken archive"},
         {good + "short", "broken archive"},
-        {good + entry("x", std::string(200, 'p'), 'x'), "broken archive"},
         {good + entry("long", std::string(512, 'x'), tar_long_name), "broken archive"},
         {packed.substr(0, packed.size() - 9), "unexpected end of file"},
         {flipped, "incorrect data check"},

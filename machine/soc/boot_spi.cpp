@@ -7,10 +7,9 @@ enum bspi_register : std::uint32_t { control = 0x00, fifo = 0x20, status = 0x30 
 
 constexpr std::uint32_t busy = 0x100;
 
-// Entries of the FIFO. Those of the other chip selects are above.
+// Entries of the FIFO. Above are the release of the chip, and those of other chips.
 constexpr std::uint32_t send_byte = 0x100;
 constexpr std::uint32_t select_first = 0x200;
-constexpr std::uint32_t release_first = 0x300;
 
 constexpr nanoseconds byte_time = 160ns;  // at 50 MHz
 
@@ -42,16 +41,18 @@ void boot_spi::take_entry(std::uint32_t entry)
         report_misuse("boot spi", "entry 0x%03x came while the controller was busy", entry);
         return;
     }
-    if (entry == select_first && chip_)
-        chip_->select();
-    else if (entry == release_first && chip_)
-        chip_->deselect();
-    if (entry >= select_first)
+    if (entry >= select_first) {
+        if (selected_)
+            selected_->deselect();
+        selected_ = entry == select_first ? chip_ : nullptr;
+        if (selected_)
+            selected_->select();
         return;
+    }
     busy_until_ = now() + byte_time;
     std::uint32_t sent = entry & send_byte ? entry & 0xFF : 0;
-    received_ = static_cast<std::uint8_t>(chip_ ? chip_->exchange(static_cast<std::uint16_t>(sent))
-                                                : spi_silence);
+    received_ = static_cast<std::uint8_t>(
+        selected_ ? selected_->exchange(static_cast<std::uint16_t>(sent)) : spi_silence);
 }
 
 }  // namespace machine

@@ -12,7 +12,11 @@ namespace machine {
 class boot_spi : public device {
 public:
     // Connects the chip of the first chip select, or none.
-    void connect(spi_device *chip) { chip_ = chip; }
+    void connect(spi_device *chip)
+    {
+        chip_ = chip;
+        selected_ = nullptr;
+    }
 
     std::uint32_t read(std::uint32_t offset) override;
     void write(std::uint32_t offset, std::uint32_t value) override;
@@ -21,6 +25,7 @@ private:
     void take_entry(std::uint32_t entry);
 
     spi_device *chip_ = nullptr;
+    spi_device *selected_ = nullptr;  // hears the bytes
     std::uint32_t control_ = 0;
     nanoseconds busy_until_{0};
     std::uint8_t received_ = 0;

@@ -29,8 +29,12 @@ public:
     {
         if (str_to_u32(word(index), value) == 0)
             return true;
-        cmd_printf("bad integer %s\"%s\"\n", what, word(index));
+        complain(index, what);
         return false;
+    }
+    void complain(int index, const char *what) const
+    {
+        cmd_printf("bad integer %s\"%s\"\n", what, word(index));
     }
 
 private:
@@ -54,8 +58,8 @@ open_chip open(std::uint32_t chip)
 
 bool is_within(const bspi_handle_t &spi, std::uint32_t offset, std::uint32_t length)
 {
-    std::uint64_t size = static_cast<std::uint64_t>(spi.BlockCount) * spi.BlockSize;
-    return static_cast<std::uint64_t>(offset) + length <= size;
+    std::uint64_t size = std::uint64_t{spi.BlockCount} * spi.BlockSize;
+    return std::uint64_t{offset} + length <= size;
 }
 
 mem_owner<std::uint8_t> allocate(std::uint32_t length)
@@ -97,8 +101,10 @@ int read(const arguments &given)
     open_chip spi = open(chip);
     if (!spi)
         return CMD_OK;
-    if (!is_within(*spi, offset, length))
+    if (!is_within(*spi, offset, length)) {
+        given.complain(2, "length ");
         return CMD_ERROR;
+    }
     mem_owner<std::uint8_t> bytes = allocate(length);
     bspi_read(spi.get(), bytes.get(), offset, length);
     dump(bytes.get(), offset, length);
@@ -116,8 +122,10 @@ int write(const arguments &given)
     open_chip spi = open(chip);
     if (!spi)
         return CMD_OK;
-    if (!is_within(*spi, offset, length))
+    if (!is_within(*spi, offset, length)) {
+        given.complain(2, "length ");
         return CMD_ERROR;
+    }
     mem_owner<std::uint8_t> bytes = allocate(length);
     std::memset(bytes.get(), static_cast<int>(value), length);
     nvram_backup_log_printf("spi CMD to write offset=0x%x length=%d", offset, length);

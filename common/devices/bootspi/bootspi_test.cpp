@@ -178,7 +178,7 @@ TEST_F(BootFlash, is_worked_on_by_commands)
     } failures[] = {
         {"bspi read x", "bad integer \"x\"\n"},
         {"bspi read 0 0", "bad integer length \"\"\n"},
-        {"bspi read 0 0x7FFFFF 2", ""},
+        {"bspi read 0 0x7FFFFF 2", "bad integer length \"2\"\n"},
         {"bspi write 0 0 1", "bad integer value \"\"\n"},
         {"bspi erase", "bad integer chip \"\"\n"},
         {"bspi report 7", ""},

@@ -11,6 +11,7 @@
 #include "common/devices/interrupt/irq.h"
 #include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
+#include "kits/kernel/guards.h"
 
 cdma_channel_t *cdma_channel = nullptr;
 
@@ -340,9 +341,9 @@ int CdmaClose(cdma_handle_t handle)
         LOG_LINE(cdma_log_id, LOG_ERR, "[cdma]close failed channel in use\n");
         return -1;
     }
-    cdma_channel[channel].open = false;
-    cdma_handles[channel] = -1;
     cdma_release(channel);
+    cdma_handles[channel] = -1;
+    cdma_channel[channel].open = false;  // last: from here on the channel may be another's
     return OK;
 }
 
@@ -382,9 +383,13 @@ int CdmaTransferHalt(cdma_handle_t handle)
 {
     unsigned channel = cdma_check(handle);
     DBG_ASSERT(cdma_channel[channel].callback != NULL);
-    if (cdma_take(channel)) {  // nothing moves
-        cdma_release(channel);
-        return -1;
+    {
+        irq_guard masked;  // the transfer may end, and be called back, at any moment
+        if (cdma_take(channel)) {
+            cdma_release(channel);
+            return -1;
+        }
+        cdma_write(channel, ChIntEn, 0);
     }
     stop(channel);
     cdma_release(channel);

@@ -3,6 +3,9 @@
 // A channel belongs to who opened it, and carries out one transfer at a time: a call that finds it
 // busy fails at once. Addresses are as devices see them (see kits/board/bus.h). Callbacks run in
 // interrupt context.
+//
+// While the printer saves power nothing moves, and no transfer ends: whoever has one under way
+// keeps the printer awake (see pwr_active_guard in common/pwr_mgr/pwr_mgr.h).
 #pragma once
 
 #include <cstdint>

@@ -7,6 +7,7 @@
 #include "common/debug/console.h"
 #include "common/devices/uart/uart.h"
 #include "common/memmgr/memory.h"
+#include "common/utils/threads/threads.h"
 #include "kits/board/bus.h"
 #include "machine/core/bus.h"
 #include "testing/board_test.h"
@@ -162,6 +163,21 @@ TEST_F(Cdma, can_be_halted)
     EXPECT_EQ(CdmaClose(channel), 0);
 }
 
+TEST_F(Cdma, is_either_halted_or_calls_back_however_close_the_end_is)
+{
+    cdma_handle_t channel = open(memory_copy);
+    int halted = 0;
+    for (auto wait = 100ns; wait < 3us; wait += 10ns) {
+        completions = 0;
+        copy(channel, 0, 512, count);
+        board.run_for(wait);
+        bool was_halted = CdmaTransferHalt(channel) == 0;
+        EXPECT_EQ(completions, was_halted ? 0 : 1) << "after " << wait.count() << " ns";
+        halted += was_halted;
+    }
+    EXPECT_GT(halted, 0);
+}
+
 TEST_F(Cdma, has_eight_channels)
 {
     cdma_handle_t handles[9];
@@ -176,6 +192,30 @@ TEST_F(Cdma, has_eight_channels)
     CdmaClose(handles[5]);
     EXPECT_EQ(CdmaOpen(CDMA_FIND_CHANNEL, &handles[8]), 0);
     EXPECT_EQ(*handles[8], 5);
+}
+
+TEST_F(Cdma, passes_a_channel_on_ready_for_use)
+{
+    static int turns = 0;
+    auto use = [](std::uintptr_t on_board) {
+        cdma_handle_t channel;
+        for (;;) {
+            reinterpret_cast<test_board *>(on_board)->run_for(1us + turns % 100 * 10ns);
+            if (CdmaOpen(0, &channel) != 0)
+                continue;
+            EXPECT_EQ(CdmaSetConfig(channel, &memory_copy), 0) << "turn " << turns;
+            CdmaClose(channel);
+            ++turns;
+        }
+    };
+    static tx_thread urgent;
+    threads_create(urgent, "urgent", use, reinterpret_cast<std::uintptr_t>(&board), 8192, 10, 10, 0,
+                   true);
+    cdma_handle_t channel;
+    while (turns < 1000 && !HasFailure()) {
+        if (CdmaOpen(0, &channel) == 0)
+            CdmaClose(channel);
+    }
 }
 
 TEST_F(Cdma, halts_on_addresses_that_it_cannot_serve)

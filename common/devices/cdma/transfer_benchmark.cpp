@@ -7,6 +7,7 @@
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/spi/spi.h"
+#include "common/pwr_mgr/pwr_mgr.h"
 #include "kits/board/bus.h"
 #include "machine/board/board.h"
 #include "machine/core/context.h"
@@ -110,6 +111,7 @@ BENCHMARK(reads_boot_flash)->Arg(65536);
 
 void run_benchmarks()
 {
+    pwr_active_guard awake{pwr_mgr_get_uid("benchmark")};
     benchmark::RunSpecifiedBenchmarks();
     std::fflush(nullptr);
     std::_Exit(0);

@@ -4,6 +4,7 @@
 #include <cstddef>
 
 #include "common/debug/assert.h"
+#include "common/debug/logger.h"
 #include "common/devices/config/storage_config.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/i2c/i2c.h"
@@ -26,6 +27,18 @@ namespace {
 unsigned power_client = 0;
 tx_mutex eeprom_mutex;
 eeprom_handle_t handle_template;
+
+constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
+
+// Beyond its end the memory would go on at its beginning.
+bool is_within(const eeprom_handle_t &eeprom, std::uint64_t address, std::uint32_t length)
+{
+    std::uint32_t size = eeprom.page_size * eeprom.number_of_pages;
+    if (length <= size && address <= size - length)
+        return true;
+    LOG_LINE(log_id, LOG_ERR, "eeprom: %d bytes at 0x%llx are beyond the end\n", length, address);
+    return false;
+}
 
 mem_owner<std::uint8_t> allocate_page(std::uint32_t page_size)
 {
@@ -98,6 +111,8 @@ int eeprom_read(eeprom_handle_t *Handle, void *destination, std::uint64_t addres
                 std::uint32_t length)
 {
     DBG_ASSERT(Handle != NULL);
+    if (!is_within(*Handle, address, length))
+        return -1;
     mutex_guard guard{eeprom_mutex};
     pwr_active_guard power{power_client};
     return i2c_read_addr(Handle->i2c, destination, address, length);
@@ -107,6 +122,8 @@ int eeprom_write(eeprom_handle_t *Handle, const void *source, std::uint64_t addr
                  std::uint32_t length)
 {
     DBG_ASSERT(Handle != NULL);
+    if (!is_within(*Handle, address, length))
+        return -1;
     mutex_guard guard{eeprom_mutex};
     pwr_active_guard power{power_client};
     std::uint32_t page = Handle->page_size;

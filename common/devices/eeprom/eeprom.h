@@ -1,7 +1,7 @@
 // eeprom.h: the serial EEPROM as one array of bytes.
 //
 // Any thread may read and write; transfers wait for each other. They return the number of bytes, or
-// a negative value when the memory doesn't answer.
+// a negative value when the memory doesn't answer or the range isn't within it.
 #pragma once
 
 #include <cstdint>

@@ -53,6 +53,9 @@ TEST_F(Eeprom, can_be_filled_to_its_end)
     eeprom_open(MEM_I2C, &other);
     EXPECT_EQ(eeprom_read(other, stored, 0, sizeof stored), 2048);
     EXPECT_EQ(std::memcmp(stored, bytes, sizeof bytes), 0);
+    EXPECT_EQ(eeprom_write(eeprom, stored, 2047, 2), -1);
+    EXPECT_EQ(eeprom_read(eeprom, stored, 0x1'0000'0000, 1), -1);
+    EXPECT_EQ(std::memcmp(board.eeprom_cells().get().data(), bytes, sizeof bytes), 0);
 }
 
 TEST_F(Eeprom, says_when_it_does_not_answer)

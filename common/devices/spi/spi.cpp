@@ -174,8 +174,10 @@ void switch_dma(spi_handle_t *my_handle, bool on)
         DBG_ASSERT(OK == e_res);
         return;
     }
-    CdmaClose(block.cdma_rx_handle);
-    CdmaClose(block.cdma_tx_handle);
+    int e_res = CdmaClose(block.cdma_rx_handle);
+    DBG_ASSERT(OK == e_res);
+    e_res = CdmaClose(block.cdma_tx_handle);
+    DBG_ASSERT(OK == e_res);
     block.cdma_rx_handle = block.cdma_tx_handle = nullptr;
 }
 

@@ -15,7 +15,7 @@ int connections;
 
 }  // namespace
 
-// Until the connection manager exists, the tests play its part.
+// The tests play the connection manager's part, and so see each read.
 IOReg *connmgr_create_pipe(const connmgr_port_t *given)
 {
     port = *given;
