@@ -49,6 +49,7 @@ int control(void *context, int command, void *)
         return port_file;
     if (command == pipe_finished) {
         mem_owner<file_and_pipe> fh{static_cast<file_and_pipe *>(context)};
+        connmgr_unregister_pipe(fh->pipe);
         std::fclose(fh->file);
         fh->done_callback(fh->path, fh->user_data);
     }
@@ -59,10 +60,11 @@ int feed_file(int argc, char **argv)
 {
     if (argc != 2)
         return CMD_USAGE_ERROR;
-    return file_to_pipe(
-               argv[1], [](const char *, void *) {}, nullptr) == 0
-               ? CMD_OK
-               : CMD_ERROR;
+    auto done = [](const char *, void *) {};
+    if (file_to_pipe(argv[1], done, nullptr) == 0)
+        return CMD_OK;
+    cmd_printf("can't read %s\n", argv[1]);
+    return CMD_ERROR;
 }
 
 }  // namespace

@@ -28,6 +28,12 @@ int PipeConnect(IOReg *pipe, bool detect_gzip)
     return 0;
 }
 
+int connmgr_unregister_pipe(IOReg *pipe)
+{
+    connections -= pipe == &registered;
+    return 1;
+}
+
 class Files : public files_test {};
 
 TEST_F(Files, are_written_and_read_whole)
@@ -78,6 +84,7 @@ TEST_F(Files, feed_the_connection_manager)
     EXPECT_EQ(port.write(port.context, mem_malloc(9), 9, 0), 9);
     EXPECT_EQ(port.ioctl(port.context, pipe_finished, nullptr), 0);
     EXPECT_EQ(finished, "/tmp/a!");
+    EXPECT_EQ(connections, 0) << "the pipe has ended too";
     EXPECT_EQ(ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY), 3) << "the file is closed";
 }
 
@@ -88,6 +95,6 @@ TEST_F(Files, are_fed_by_a_command)
     EXPECT_THAT(run_command("file_to_pipe"), HasSubstr("Usage: file_to_pipe <dirpath>"));
     EXPECT_EQ(run_command("file_to_pipe /tmp/a"), "\r\n\r\n");
     EXPECT_EQ(connections, 1);
-    run_command("file_to_pipe /tmp/none");
+    EXPECT_THAT(run_command("file_to_pipe /tmp/none"), HasSubstr("can't read /tmp/none"));
     EXPECT_EQ(connections, 1);
 }
