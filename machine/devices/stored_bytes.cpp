@@ -13,12 +13,6 @@ namespace {
 
 constexpr int failure_status = 2;
 
-[[noreturn]] void give_up(const std::string &file, const char *what)
-{
-    std::fprintf(stderr, "%s: %s\n", file.c_str(), what);
-    std::exit(failure_status);
-}
-
 // The file appears whole or not at all, since the program may be killed meanwhile.
 void make_erased(const std::string &file, std::size_t size)
 {
@@ -28,8 +22,11 @@ void make_erased(const std::string &file, std::size_t size)
     bool written = output && std::fwrite(erased.data(), 1, size, output) == size;
     if (output && std::fclose(output) != 0)
         written = false;
-    if (!written || std::rename(unfinished.c_str(), file.c_str()) != 0)
-        give_up(file, "can't be written");
+    if (written && std::rename(unfinished.c_str(), file.c_str()) == 0)
+        return;
+    std::perror(file.c_str());
+    std::remove(unfinished.c_str());
+    std::exit(failure_status);
 }
 
 std::span<std::byte> map(std::size_t size, int flags, int file)
@@ -60,10 +57,15 @@ stored_bytes::stored_bytes(std::size_t size, const std::string &file, keep what)
         make_erased(file, size);
     int descriptor = open(file.c_str(), O_RDWR | O_CLOEXEC);
     struct stat about;
-    if (descriptor < 0 || fstat(descriptor, &about) != 0)
-        give_up(file, "can't be opened");
-    if (static_cast<std::size_t>(about.st_size) != size)
-        give_up(file, "has another size than the chip");
+    if (descriptor < 0 || fstat(descriptor, &about) != 0) {
+        std::perror(file.c_str());
+        std::exit(failure_status);
+    }
+    if (static_cast<std::size_t>(about.st_size) != size) {
+        std::fprintf(stderr, "%s has %lld bytes, but the chip has %zu\n", file.c_str(),
+                     static_cast<long long>(about.st_size), size);
+        std::exit(failure_status);
+    }
     bytes_ = map(size, what == keep::changes ? MAP_SHARED : MAP_PRIVATE, descriptor);
     close(descriptor);
 }
