@@ -17,11 +17,14 @@ namespace {
 constexpr std::uint32_t ram_size = 128 * 1024 * 1024;
 constexpr int halt_status = 3;
 
-// A thread of the least urgent priority: when it runs, the firmware has nothing else to do.
-void wait_for_the_last_answer(std::uintptr_t)
+// Types a script's lines, each when the one before it is answered. This thread has the least urgent
+// priority: when it runs, the firmware has nothing else to do.
+void run_script(std::uintptr_t)
 {
-    while (!terminal_input_ended() || !dbg_console_is_idle())
-        tx_thread_sleep(1);
+    do {
+        while (!terminal_is_read() || !dbg_console_is_idle())
+            tx_thread_sleep(1);
+    } while (terminal_send_next_line());
     SysShutdown();
     end_program(0);
 }
@@ -29,10 +32,11 @@ void wait_for_the_last_answer(std::uintptr_t)
 // What the panel's service keys do on the machine.
 void open_console()
 {
-    static tx_thread watcher;
+    static tx_thread script;
     dbg_serial_in_resume();
-    tx_thread_create(watcher, "end of input", wait_for_the_last_answer, 0, 0, TX_PRIORITIES - 1,
-                     TX_PRIORITIES - 1, 0, true);
+    if (terminal_is_script())
+        tx_thread_create(script, "script", run_script, 0, 0, TX_PRIORITIES - 1, TX_PRIORITIES - 1,
+                         0, true);
 }
 
 const char *running_thread_name()

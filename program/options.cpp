@@ -1,10 +1,14 @@
 #include "program/options.h"
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <getopt.h>
 #include <string_view>
+#include <sys/file.h>
 #include <unistd.h>
 
 namespace {
@@ -18,11 +22,11 @@ Switches the printer on. Its serial console is this terminal: type "help" to loo
 Commands may also come from a pipe:   printf 'version\n' | ./printer
 
   --state DIR      keep the printer's flash and EEPROM there (default: state, beside the program)
-  --quiet          leave the console as it is at power-on: no prompt, and soon no output
+  --quiet          leave the console as it is at power-on: no prompt, no commands, soon no output
   --exit-on-halt   end with status 3 when the firmware halts; otherwise it stays halted
   --help           show this
 
-Ctrl-] switches the printer off.
+Ctrl-] switches the printer off. A script does it with its end.
 )";
 
 [[noreturn]] void refuse(const std::string &what)
@@ -36,12 +40,18 @@ std::string default_state()
     return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "state";
 }
 
-void prepare_folder(const std::string &folder)
+// Makes the folder where it is missing, and keeps it locked until the program ends, however it
+// does.
+void claim_folder(const std::string &folder)
 {
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    if (error || access(folder.c_str(), W_OK) != 0)
-        refuse("can't write the folder " + folder);
+    std::error_code ignored;
+    std::filesystem::create_directories(folder, ignored);
+    int lock = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (lock < 0 || access(folder.c_str(), W_OK) != 0)
+        refuse("can't write the folder \"" + folder + "\": " + std::strerror(errno));
+    if (flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+        refuse("another printer uses the folder \"" + folder +
+               "\"; give this one its own: --state DIR");
 }
 
 }  // namespace
@@ -55,9 +65,8 @@ options read_options(int argc, char **argv)
         {"help", no_argument, nullptr, 'h'},
         {},
     };
-    options chosen;
-    opterr = 0;
-    for (int key; (key = getopt_long(argc, argv, ":", known, nullptr)) != -1;) {
+    options chosen{.state = default_state()};
+    for (int key; (key = getopt_long(argc, argv, "", known, nullptr)) != -1;) {
         switch (key) {
         case 's':
             chosen.state = optarg;
@@ -71,16 +80,12 @@ options read_options(int argc, char **argv)
         case 'h':
             std::fwrite(help.data(), 1, help.size(), stdout);
             std::exit(0);
-        case ':':
-            refuse(std::string{argv[optind - 1]} + " needs a value");
         default:
-            refuse(std::string{"unknown option "} + argv[optind - 1] + "; try --help");
+            std::exit(usage_status);  // getopt has said why
         }
     }
     if (optind < argc)
         refuse(std::string{"unknown argument "} + argv[optind] + "; try --help");
-    if (chosen.state.empty())
-        chosen.state = default_state();
-    prepare_folder(chosen.state);
+    claim_folder(chosen.state);
     return chosen;
 }

@@ -1,50 +1,87 @@
 #include "program/terminal.h"
 
+#include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <string>
 #include <termios.h>
 #include <thread>
 #include <unistd.h>
 
+#include "kits/kernel/outside.h"
 #include "machine/core/core.h"
 
 namespace {
 
 constexpr char end_key = 0x1D;  // Ctrl-]
+constexpr std::size_t longest_piece = 4096;
+constexpr int output_failure_status = 1;
 
 struct {
     machine::uart *line = nullptr;
-    bool input_ended = false;
     bool is_raw = false;
     termios before;
+    termios raw;
 } terminal;
 
-void set_raw()
+void set_modes(const termios &modes)
 {
-    if (!isatty(STDIN_FILENO) || tcgetattr(STDIN_FILENO, &terminal.before) != 0)
-        return;
-    termios raw = terminal.before;
-    cfmakeraw(&raw);
-    raw.c_oflag |= OPOST;  // the program's own messages are ordinary lines
-    tcsetattr(STDIN_FILENO, TCSANOW, &raw);
-    terminal.is_raw = true;
-    std::fputs("Ctrl-] switches the printer off.\r\n", stderr);
+    tcsetattr(STDIN_FILENO, TCSADRAIN, &modes);
 }
 
-// The host's thread that waits for input. The line belongs to the board, so the board sends it.
-void read_input()
+// A shell that stops the program with Ctrl-Z changes the terminal's modes meanwhile.
+void on_continue(int)
 {
-    char buffer[4096];
+    set_modes(terminal.raw);
+}
+
+void on_end(int number)
+{
+    set_modes(terminal.before);
+    std::signal(number, SIG_DFL);
+    raise(number);
+}
+
+// Every key is the firmware's, but for Ctrl-] and Ctrl-Z.
+void set_raw()
+{
+    terminal.raw = terminal.before;
+    cfmakeraw(&terminal.raw);
+    terminal.raw.c_oflag |= OPOST;  // what is shown has ordinary lines
+    terminal.raw.c_lflag |= ISIG;
+    terminal.raw.c_cc[VINTR] = terminal.raw.c_cc[VQUIT] = _POSIX_VDISABLE;
+    std::signal(SIGCONT, on_continue);
+    for (int number : {SIGTERM, SIGINT, SIGQUIT, SIGHUP})
+        std::signal(number, on_end);
+    terminal.is_raw = true;
+    set_modes(terminal.raw);
+    std::fputs("Ctrl-] switches the printer off.\n", stderr);
+}
+
+// The host's thread that waits for keys. The line belongs to the board, so the board sends them.
+void read_keys()
+{
+    char buffer[256];
     for (ssize_t length; (length = read(STDIN_FILENO, buffer, sizeof buffer)) > 0;) {
         std::string text{buffer, static_cast<std::size_t>(length)};
         machine::post([text] {
-            if (terminal.is_raw && text.find(end_key) != std::string::npos)
+            if (text.find(end_key) != std::string::npos)
                 end_program(0);
             terminal.line->send(text);
         });
     }
-    machine::interrupt([] { terminal.input_ended = true; });  // the core may sleep
+    machine::post([] { end_program(0); });  // the terminal was closed
+}
+
+// The line ends its lines as a teletype needs it; here a line feed does.
+void show(std::uint8_t byte)
+{
+    if (byte == '\r' || std::putchar(byte) != EOF)
+        return;
+    std::fprintf(stderr, "printer: can't write the output: %s\n", std::strerror(errno));
+    std::_Exit(output_failure_status);
 }
 
 }  // namespace
@@ -52,26 +89,46 @@ void read_input()
 void connect_terminal(machine::uart &line)
 {
     terminal.line = &line;
+    std::setvbuf(stdout, nullptr, _IONBF, 0);
+    line.connect(show);
+    if (tcgetattr(STDIN_FILENO, &terminal.before) != 0)
+        return;
     set_raw();
-    line.connect([](std::uint8_t byte) {
-        std::putchar(byte);
-        if (byte == '\n' || terminal.is_raw)
-            std::fflush(stdout);
-    });
-    std::thread{read_input}.detach();
+    std::thread{read_keys}.detach();
 }
 
-bool terminal_input_ended()
+bool terminal_is_script()
 {
-    return terminal.input_ended && terminal.line->unread() == 0;
+    return !terminal.is_raw;
+}
+
+bool terminal_send_next_line()
+{
+    std::string text;
+    outside_call([&] {
+        char byte;
+        while (!text.ends_with('\n') && text.size() < longest_piece &&
+               read(STDIN_FILENO, &byte, 1) == 1)
+            text += byte;
+    });
+    if (text.empty())
+        return false;
+    if (!text.ends_with('\n') && text.size() < longest_piece)
+        text += '\n';  // the last line may lack it
+    terminal.line->send(text);
+    return true;
+}
+
+bool terminal_is_read()
+{
+    return terminal.line->unread() == 0;
 }
 
 void disconnect_terminal()
 {
     terminal.line->finish_sending();
     if (terminal.is_raw)
-        tcsetattr(STDIN_FILENO, TCSADRAIN, &terminal.before);
-    std::fflush(nullptr);
+        set_modes(terminal.before);
 }
 
 void end_program(int status)

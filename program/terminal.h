@@ -1,14 +1,19 @@
-// terminal.h: connects the user's terminal, or a pipe, to one of the board's serial lines.
+// terminal.h: connects the user's terminal, or a script, to one of the board's serial lines.
 #pragma once
 
 #include "machine/soc/uart.h"
 
-// Begins to show what the line sends, and to send what is typed. On a terminal, Ctrl-] ends the
-// program.
+// Begins to show what the line sends. What is typed on a terminal goes to the line, and Ctrl-] ends
+// the program.
 void connect_terminal(machine::uart &line);
 
-// Whether the input has ended and the line has sent all of it.
-bool terminal_input_ended();
+// Whether the input is a file or a pipe.
+bool terminal_is_script();
+// Sends the script's next line, for which it may wait. Returns false at its end. What wasn't sent
+// stays in the file or pipe, so that a script goes on after a reset.
+bool terminal_send_next_line();
+// Whether the firmware has read all that was sent.
+bool terminal_is_read();
 
 // Shows what is still under way, and gives the terminal back as it was.
 void disconnect_terminal();
