@@ -20,15 +20,26 @@ need_packages() {
         "${missing[@]}"; } >&2
 }
 
-# build FOLDER TARGET [CMAKE OPTION...] : quiet unless something goes wrong or takes long.
+# build FOLDER TARGET [CMAKE OPTION...] : shows its progress on a terminal, else only what goes wrong.
 build() {
     local folder=$1 target=$2 log
     shift 2
     mkdir -p "$folder"
+    if [ ! -w "$folder" ]; then
+        echo "$folder belongs to another user. Remove it, and try again." >&2
+        return 1
+    fi
     log=$folder/configure.log
-    if ! cmake -S "$top" -B "$folder" -G Ninja "$@" >"$log" 2>&1; then
+    set -- cmake -S "$top" -B "$folder" -G Ninja "$@"
+    # A folder that was moved, or made by another CMake, has to begin afresh.
+    if ! { "$@" || "$@" --fresh; } >"$log" 2>&1; then
         cat "$log" >&2
         return 1
     fi
-    cmake --build "$folder" --target "$target" -- --quiet ${JOBS:+-j "$JOBS"} >&2
+    set -- cmake --build "$folder" --target "$target" -- ${JOBS:+-j "$JOBS"}
+    if [ -t 2 ]; then
+        "$@" >&2
+    else
+        "$@" --quiet | sed -u '/^ninja: no work to do/d' >&2
+    fi
 }
