@@ -77,7 +77,8 @@ int z_decompress_archive(const char *archive, const char *target)
 
 void zarch_cmd_register()
 {
-    int status = cmd_register("zarch", nullptr, nullptr, nullptr, nullptr);
+    int status =
+        cmd_register("zarch", "Look into archives, and unpack them", nullptr, nullptr, nullptr);
     DBG_ASSERT(status == CMD_OK);
     status =
         cmd_register("zarch list", "List the contents of an archive.", "<fullpath>", nullptr, list);

@@ -230,6 +230,7 @@ int run_bspi(int argc, char **argv)
 
 void bspi_cmd_init()
 {
-    int i_res = cmd_register("bspi", nullptr, nullptr, nullptr, run_bspi);
+    int i_res =
+        cmd_register("bspi", "Read, write and erase the boot flash", nullptr, nullptr, run_bspi);
     DBG_ASSERT_VALUE(CMD_OK == i_res, i_res);
 }

@@ -95,6 +95,6 @@ int run_cdma(int argc, char **argv)
 
 void cdma_cmd_init()
 {
-    int i_res = cmd_register("cdma", nullptr, nullptr, nullptr, run_cdma);
+    int i_res = cmd_register("cdma", "Test the DMA controller", nullptr, nullptr, run_cdma);
     DBG_ASSERT_VALUE(CMD_OK == i_res, i_res);
 }

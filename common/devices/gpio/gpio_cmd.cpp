@@ -66,6 +66,7 @@ int run_gpio(int argc, char **argv)
 
 void gpio_cmd_init()
 {
-    int i_res = cmd_register("gpio", nullptr, nullptr, nullptr, run_gpio);
+    int i_res = cmd_register("gpio", "Show how pins are set up and what they read", nullptr,
+                             nullptr, run_gpio);
     DBG_ASSERT_VALUE(CMD_OK == i_res, i_res);
 }

@@ -144,7 +144,8 @@ int run_hips(int argc, char **argv)
 void hips_pll_init()
 {
     start_pll();
-    int i_res = cmd_register("hips", nullptr, nullptr, nullptr, run_hips);
+    int i_res =
+        cmd_register("hips", "Switch the outputs of the laser PLL", nullptr, nullptr, run_hips);
     DBG_ASSERT_VALUE(CMD_OK == i_res, i_res);
 }
 

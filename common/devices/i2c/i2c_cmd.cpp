@@ -123,6 +123,6 @@ int run_i2c(int argc, char **argv)
 
 void i2c_cmd_init()
 {
-    int i_res = cmd_register("i2c", nullptr, nullptr, nullptr, run_i2c);
+    int i_res = cmd_register("i2c", "Read and write the EEPROM", nullptr, nullptr, run_i2c);
     DBG_ASSERT_VALUE(CMD_OK == i_res, i_res);
 }

@@ -89,6 +89,7 @@ int spi_cmd(int argc, char **argv)
 
 void spi_cmd_init()
 {
-    int i_res = cmd_register("spi", nullptr, nullptr, nullptr, spi_cmd);
+    int i_res = cmd_register("spi", "Show the SPI devices, and test their driver", nullptr, nullptr,
+                             spi_cmd);
     DBG_ASSERT_VALUE(CMD_OK == i_res, i_res);
 }

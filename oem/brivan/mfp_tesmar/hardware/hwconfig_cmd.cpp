@@ -69,6 +69,9 @@ int run_hwconfig(int argc, char **argv)
 
 void hwconfig_cmd_init()
 {
-    int i_res = cmd_register("hwconfig", nullptr, nullptr, nullptr, run_hwconfig);
+    int i_res =
+        cmd_register("hwconfig", "Show the board's figures in the log",
+                     "ram|busspeed|procspeed|asicid|scanclk|reset|assert",
+                     "The log shows them after \"logger set DEVICES LOG_NOTICE\".", run_hwconfig);
     DBG_ASSERT_VALUE(CMD_OK == i_res, i_res);
 }
