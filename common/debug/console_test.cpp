@@ -111,6 +111,13 @@ TEST_F(Console, brings_back_earlier_lines)
     EXPECT_THAT(shown(), HasSubstr("echo 1\n1"));
 }
 
+TEST_F(Console, takes_no_text_from_keys_it_does_not_know)
+{
+    dbg_serial_in_resume();
+    board.type("a\033[3~\033[H\033[15~\033[1;5Cb");
+    EXPECT_EQ(shown(), "ab");
+}
+
 TEST_F(Console, keeps_the_first_255_characters_of_a_line)
 {
     dbg_serial_in_resume();

@@ -113,7 +113,11 @@ void handle(char ch)
 {
     auto state = std::exchange(input.escape, escape_state::none);
     if (state == escape_state::bracket_seen) {
-        follow_arrow(ch);
+        // Numbers come first: Delete is "3~", and Ctrl with an arrow "1;5D".
+        if ((ch >= '0' && ch <= '9') || ch == ';')
+            input.escape = state;
+        else
+            follow_arrow(ch);
         return;
     }
     switch (ch) {
