@@ -1,3 +1,4 @@
+// fat_directory.cpp: finds, adds and removes the entries of directories.
 #include <algorithm>
 #include <cstring>
 

@@ -1,3 +1,4 @@
+// ethernet_mac.cpp: releases the MAC from reset, and sets its speed.
 #include <cstddef>
 
 #include "common/debug/assert.h"

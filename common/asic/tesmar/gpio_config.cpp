@@ -1,3 +1,4 @@
+// gpio_config.cpp: the chip's banks of pins.
 #include "common/devices/config/gpio_config.h"
 
 #include <cstddef>

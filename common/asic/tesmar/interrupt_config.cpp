@@ -1,3 +1,4 @@
+// interrupt_config.cpp: the chip's interrupt controller.
 #include "common/devices/config/interrupt_config.h"
 
 #include <cstddef>

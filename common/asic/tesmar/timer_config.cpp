@@ -1,3 +1,4 @@
+// timer_config.cpp: the chip's timers.
 #include "common/devices/config/timer_config.h"
 
 #include <cstddef>

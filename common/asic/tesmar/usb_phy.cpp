@@ -1,3 +1,4 @@
+// usb_phy.cpp: switches the USB PHYs and their PLL on and off.
 #include <cstddef>
 #include <cstring>
 #include <iterator>

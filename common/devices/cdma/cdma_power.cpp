@@ -1,3 +1,4 @@
+// cdma_power.cpp: the DMA channels keep their set-up without power.
 #include <cstddef>
 
 #include "common/debug/assert.h"

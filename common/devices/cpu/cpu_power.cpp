@@ -1,3 +1,4 @@
+// cpu_power.cpp: the core follows the power.
 #include "common/devices/cpu/cpu_support.h"
 #include "common/pwr_mgr/pwr_mgr.h"
 

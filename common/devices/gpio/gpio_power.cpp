@@ -1,3 +1,4 @@
+// gpio_power.cpp: the pins keep their set-up without power.
 #include "common/asic/power/asic_pwr.h"
 #include "common/debug/assert.h"
 #include "common/devices/gpio/gpio_banks.h"

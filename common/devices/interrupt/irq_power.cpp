@@ -1,3 +1,4 @@
+// irq_power.cpp: the interrupt controller follows the power.
 #include "common/devices/interrupt/irq.h"
 #include "common/pwr_mgr/pwr_mgr.h"
 

@@ -1,3 +1,4 @@
+// timer_cmd.cpp: the timer commands.
 #include <cstdlib>
 
 #include "common/cmd/cmd.h"

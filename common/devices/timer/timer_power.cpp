@@ -1,3 +1,4 @@
+// timer_power.cpp: the timers follow the power.
 #include "common/debug/assert.h"
 #include "common/devices/timer/timer.h"
 #include "common/pwr_mgr/pwr_mgr.h"

@@ -1,3 +1,4 @@
+// uart_power.cpp: the UARTs follow the power.
 #include "common/debug/assert.h"
 #include "common/devices/uart/uart.h"
 #include "common/pwr_mgr/pwr_mgr.h"

@@ -1,3 +1,4 @@
+// ethernet_phy.cpp: the Ethernet PHY, and its reset.
 #include <cstddef>
 #include <iterator>
 

@@ -1,3 +1,4 @@
+// storage_config.cpp: the EEPROM and the boot flash.
 #include "common/devices/config/storage_config.h"
 
 #include <cstddef>
