@@ -8,7 +8,7 @@
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/i2c/i2c_controller.h"
 #include "common/memmgr/memory.h"
-#include "common/utils/registers/reg_poll.h"
+#include "common/utils/polling/polling.h"
 #include "kits/board/bus.h"
 
 tx_mutex i2cMutex;
