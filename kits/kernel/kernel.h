@@ -32,6 +32,7 @@ constexpr tx_status TX_NOT_OWNED = 30;      // the mutex is another thread's
 constexpr std::uint32_t TX_NO_WAIT = 0;
 constexpr std::uint32_t TX_WAIT_FOREVER = 0xFFFFFFFF;
 constexpr std::uint32_t TX_TICKS_PER_SECOND = 100;
+constexpr std::uint32_t TX_MSEC_PER_TICK = 1000 / TX_TICKS_PER_SECOND;
 constexpr unsigned TX_PRIORITIES = 32;
 
 struct tx_thread;

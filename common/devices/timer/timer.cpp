@@ -1,7 +1,5 @@
 #include "common/devices/timer/timer.h"
 
-#include <algorithm>
-
 #include "common/debug/assert.h"
 #include "common/debug/logger.h"
 #include "common/devices/interrupt/irq.h"
@@ -157,6 +155,24 @@ std::uint32_t timer_get_usec()
 std::uint32_t timer_get_usec_wraps()
 {
     return usec_wraps;
+}
+
+std::uint64_t timer_get_usec_since_start()
+{
+    static std::uint64_t last = 0;
+    std::uint64_t wraps;
+    std::uint32_t usec;
+    do {
+        wraps = timer_get_usec_wraps();
+        usec = timer_get_usec();
+    } while (wraps != timer_get_usec_wraps());
+
+    // With interrupts masked a wrap may not have been counted yet.
+    irq_guard masked;
+    std::uint64_t now = wraps << 32 | usec;
+    if (now < last)
+        now += std::uint64_t{1} << 32;
+    return last = now;
 }
 
 apb_timer_t *TimerOpen(unsigned id)

@@ -41,6 +41,8 @@ void timer_init();
 
 std::uint32_t timer_get_usec();
 std::uint32_t timer_get_usec_wraps();
+// Both at once, even around a wrap.
+std::uint64_t timer_get_usec_since_start();
 
 // --- timers
 

@@ -84,8 +84,7 @@ void INFprint(const char *format, std::va_list arguments)
 
 std::uint32_t JuxioMsecTime()
 {
-    std::uint64_t usec = (std::uint64_t{timer_get_usec_wraps()} << 32) + timer_get_usec();
-    return static_cast<std::uint32_t>(usec / 1000);
+    return static_cast<std::uint32_t>(timer_get_usec_since_start() / 1000);
 }
 
 void JuxioSleep(std::uint32_t ticks)
