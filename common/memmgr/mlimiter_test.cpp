@@ -1,7 +1,5 @@
 #include "common/memmgr/mlimiter.h"
 
-#include "common/debug/logger.h"
-#include "common/memmgr/log_ids.h"
 #include "common/memmgr/memory_commands.h"
 #include "testing/board_test.h"
 

@@ -1,7 +1,5 @@
 #include "machine/soc/pwm_blocks.h"
 
-#include <algorithm>
-
 namespace machine {
 namespace {
 

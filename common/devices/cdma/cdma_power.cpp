@@ -3,7 +3,6 @@
 
 #include "common/debug/assert.h"
 #include "common/devices/cdma/cdma_channels.h"
-#include "common/devices/config/hwconfig.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/memmgr/memory.h"
 #include "common/pwr_mgr/pwr_mgr.h"

@@ -1,6 +1,5 @@
 #include "common/devices/hips_pll/hips_pll.h"
 
-#include <cstddef>
 #include <cstring>
 
 #include "common/cmd/cmd.h"

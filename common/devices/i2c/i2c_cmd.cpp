@@ -1,5 +1,4 @@
 // i2c_cmd.cpp: the "i2c" command, which looks into the EEPROM. It answers on the debug console.
-#include <cstddef>
 #include <cstring>
 
 #include "common/cmd/cmd.h"

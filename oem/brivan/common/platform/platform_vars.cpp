@@ -1,6 +1,5 @@
 // platform_vars.cpp: the platform's settings: the block "PLAT", what the machine as a whole knows
 // and has lived through; and "OEM*", the maker's settings.
-#include <algorithm>
 #include <cstddef>
 #include <cstring>
 #include <string_view>

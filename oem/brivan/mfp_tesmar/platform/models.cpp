@@ -1,6 +1,5 @@
 // models.cpp: which machines this firmware serves. A word once used keeps its meaning: it stands in
 // machines.
-#include <iterator>
 
 #include "oem/brivan/common/platform/machine_config.h"
 
