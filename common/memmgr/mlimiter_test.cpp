@@ -3,13 +3,6 @@
 #include "common/memmgr/memory_commands.h"
 #include "testing/board_test.h"
 
-namespace {
-
-constexpr std::uint32_t KiB = 1024;
-constexpr std::uint32_t MiB = 1024 * KiB;
-
-}  // namespace
-
 class Limiters : public board_test {
 protected:
     mlimiter_t &named(const char *name) { return *mlimiter_by_name(name); }
