@@ -87,12 +87,11 @@ void eeprom_init()
 
 int eeprom_open(memory_device_id_t, eeprom_handle_t **handle)
 {
-    auto *opened = static_cast<eeprom_handle_t *>(mem_malloc(sizeof(eeprom_handle_t)));
+    auto *opened = new (mem_system) eeprom_handle_t{handle_template};
     if (!opened)
         return -1;
-    *opened = handle_template;
     if (i2c_open(opened->device_address, opened->address_size, &opened->i2c) != 0) {
-        mem_free(opened);
+        mem_delete(opened);
         return -1;
     }
     *handle = opened;
@@ -103,7 +102,7 @@ int eeprom_close(eeprom_handle_t *Handle)
 {
     DBG_ASSERT(Handle != NULL);
     int result = i2c_close(Handle->i2c);
-    mem_free(Handle);
+    mem_delete(Handle);
     return result;
 }
 

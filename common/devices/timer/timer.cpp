@@ -259,14 +259,11 @@ int TimerRestart(apb_timer_t *timerPtr)
 
 timer_settings_t *TimerGetConfig(const apb_timer_t *timer)
 {
-    auto *settings = static_cast<timer_settings_t *>(mem_malloc(sizeof(timer_settings_t)));
-    if (settings)
-        *settings = {.period = timer->period,
-                     .control = timer->control,
-                     .count = static_cast<std::uint32_t>(timer->remaining),
-                     .callback = timer->callback,
-                     .user_data = timer->user_data};
-    return settings;
+    return new (mem_system) timer_settings_t{.period = timer->period,
+                                             .control = timer->control,
+                                             .count = static_cast<std::uint32_t>(timer->remaining),
+                                             .callback = timer->callback,
+                                             .user_data = timer->user_data};
 }
 
 void TimerGetCount(apb_timer_t *timerPtr, timer_settings_t *config)
