@@ -83,5 +83,5 @@ void cdma_pwr_init()
     DBG_ASSERT(cdma_register_sets != NULL);
     power.cdma_register_sets = cdma_register_sets;
     power.driver = pwr_mgr_register_driver("cdma", follow_power, 4);
-    pwr_mgr_set_driver_mode("cdma", 3);
+    pwr_mgr_set_driver_mode("cdma", pwr_mgr_off_e);
 }
