@@ -42,10 +42,9 @@ bool is_within(const eeprom_handle_t &eeprom, std::uint64_t address, std::uint32
 
 mem_owner<std::uint8_t> allocate_page(std::uint32_t page_size)
 {
-    std::uint32_t line = cpu_get_dcache_line_size();
+    std::uint32_t size = std::max(page_size, cpu_get_dcache_line_size());
     auto *Buffer = static_cast<std::uint8_t *>(
-        mem_malloc_limited(mlimiter_by_name("sys_retry_forever"), std::max(page_size, line),
-                           static_cast<int>(line), __FILE__, __LINE__));
+        mem_malloc_for_dma(mlimiter_by_name("sys_retry_forever"), size));
     DBG_ASSERT(Buffer);
     return mem_owner<std::uint8_t>{Buffer};
 }
