@@ -2,7 +2,6 @@
 // print with. Who runs command lines: see context.h.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <span>
 

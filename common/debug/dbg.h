@@ -3,7 +3,6 @@
 
 #include <cstdarg>
 #include <cstddef>
-#include <cstdint>
 
 // Prints to the console's ring; a background thread writes it to the UART. Conversions are the
 // format engine's: `l` means 32 bits, `%p` eight digits. Returns the number of characters, or a

@@ -4,7 +4,7 @@
 #include "common/cmd/cmd.h"
 #include "common/debug/memlog.h"
 #include "common/debug/memlog_filter.h"
-#include "common/utils/registers/byte_order.h"
+#include "common/utils/byte_order/byte_order.h"
 #include "kits/tcpip/tcpip.h"
 
 namespace {

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "common/debug/console_test.h"
-#include "common/debug/dbg.h"
 #include "common/debug/logger.h"
 #include "kits/tcpip/tcpip.h"
 

@@ -237,12 +237,12 @@ dbg_output_receiver_t *dbg_outbuf_add_receiver(dbg_output_callback callback, voi
 {
     if (!callback)
         return nullptr;
-    auto *receiver =
-        static_cast<dbg_output_receiver_t *>(mem_malloc(sizeof(dbg_output_receiver_t)));
+    auto *receiver = new (mem_system)
+        dbg_output_receiver_t{receiver_head, callback, user_data, nullptr, receiver_tail};
     if (!receiver)
         return nullptr;
     mutex_guard guard{out.receivers_lock};
-    *receiver = {receiver_head, callback, user_data, out.receivers, receiver_tail};
+    receiver->next = out.receivers;
     out.receivers = receiver;
     return receiver;
 }
@@ -261,7 +261,7 @@ void dbg_outbuf_remove_receiver(dbg_output_receiver_t *receiver)
         return;
     receiver->head_cookie = removed_head;
     receiver->tail_cookie = removed_tail;
-    mem_free(receiver);
+    mem_delete(receiver);
 }
 
 void dbg_outbuf_replay(dbg_output_callback callback, void *user_data)

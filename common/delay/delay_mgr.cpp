@@ -72,8 +72,11 @@ std::uint32_t serve_subscriptions()
         if (subscription.remaining == 0)
             notify(subscription);
     }
-    auto delivered = std::ranges::remove(subscriptions(), 0u, &delay_subscription_t::remaining);
-    manager.nSubscriptions -= static_cast<unsigned>(delivered.size());
+    auto all = subscriptions();
+    auto delivered = std::remove_if(all.begin(), all.end(), [](const auto &subscription) {
+        return subscription.remaining == 0;
+    });
+    manager.nSubscriptions -= static_cast<unsigned>(all.end() - delivered);
 
     std::uint32_t next = TX_WAIT_FOREVER;
     for (const delay_subscription_t &subscription : subscriptions())

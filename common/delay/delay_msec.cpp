@@ -31,7 +31,6 @@ constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES, 14);
 constexpr std::uint32_t counts_per_msec = 10;
 constexpr std::uint32_t slack = 3;  // timers that are due so soon after another expire with it
 constexpr std::uint32_t longest_blocking_msec = 500;  // above, the kernel's tick is fine enough
-constexpr std::uint32_t tick_msec = 10;
 constexpr unsigned first_timers = 12;
 
 struct {
@@ -229,7 +228,7 @@ tx_status delay_msec_blocking(std::uint32_t milliseconds)
     delay_timer_t *timer =
         milliseconds <= longest_blocking_msec ? delay_alloc_timer(milliseconds) : nullptr;
     if (!timer)
-        return tx_thread_sleep((milliseconds + tick_msec - 1) / tick_msec);
+        return tx_thread_sleep((milliseconds + TX_MSEC_PER_TICK - 1) / TX_MSEC_PER_TICK);
     TRACE("timer: Delay blocking %x %d\n", timer, timer->period);
     delay_timer_insert(timer);
     tx_status status = tx_semaphore_get(timer->timerBasedDelay, TX_WAIT_FOREVER);

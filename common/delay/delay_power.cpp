@@ -1,3 +1,4 @@
+// delay_power.cpp: the millisecond delays follow the power.
 #include "common/delay/delay_parts.h"
 #include "common/pwr_mgr/pwr_mgr.h"
 

@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::uint32_t shortest_usec = 50;      // below, a busy-wait is cheaper
 constexpr std::uint32_t longest_usec = 100'000;  // above, the kernel's tick is fine enough
-constexpr std::uint32_t tick_usec = 10'000;
+constexpr std::uint32_t usec_per_tick = 1000 * TX_MSEC_PER_TICK;
 
 bool halted = false;
 
@@ -82,7 +82,7 @@ void delay_usec(delay_usec_timer_t *delay, std::uint32_t usec)
     }
     DBG_ASSERT_TEXT("delayTimer->delayTimer", delay->delayTimer);
     if (usec > longest_usec) {
-        tx_thread_sleep((usec + tick_usec - 1) / tick_usec);
+        tx_thread_sleep((usec + usec_per_tick - 1) / usec_per_tick);
         return;
     }
     set_period(delay->settings, usec);

@@ -3,7 +3,6 @@
 // For the memory manager and the limiters: everybody else allocates with memory.h.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 struct heap_t;

@@ -113,6 +113,12 @@ void heap_for_each_chunk(heap_t &heap, Visitor visit)
         visit(*chunk);
 }
 
+// An address as the printer's messages show it.
+inline std::uint32_t as_number(const void *pointer)
+{
+    return static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(pointer));
+}
+
 // --- the address sanitizer, when the program is built with it
 
 extern "C" {

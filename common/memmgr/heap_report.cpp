@@ -8,11 +8,6 @@
 
 namespace {
 
-std::uint32_t as_number(const void *pointer)
-{
-    return static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(pointer));
-}
-
 std::uint32_t top_size(const heap_t &heap)
 {
     return heap.top() ? heap.top()->size() : 0;

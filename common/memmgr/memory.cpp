@@ -1,6 +1,5 @@
 #include "common/memmgr/memory.h"
 
-#include <cerrno>
 #include <cstring>
 #include <limits>
 

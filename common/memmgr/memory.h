@@ -9,6 +9,8 @@
 #include <memory>
 #include <type_traits>
 
+#include "common/devices/cpu/cpu_support.h"
+
 struct mlimiter_t;
 
 // --- allocation: what most callers need
@@ -18,6 +20,10 @@ struct mlimiter_t;
 #define mem_calloc(count, size) mem_calloc_limited(nullptr, count, size, 8, __FILE__, __LINE__)
 #define mem_realloc(pointer, size) mem_realloc_limited(nullptr, pointer, size, __FILE__, __LINE__)
 #define mem_malloc_for(limiter, size) mem_malloc_limited(limiter, size, 8, __FILE__, __LINE__)
+// From the start of a cache line on, as DMA transfers want it.
+#define mem_malloc_for_dma(limiter, size)                                                          \
+    mem_malloc_limited(limiter, size, static_cast<int>(cpu_get_dcache_line_size()), __FILE__,      \
+                       __LINE__)
 
 // A null pointer is fine.
 void mem_free(void *pointer);

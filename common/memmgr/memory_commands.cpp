@@ -13,9 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t KiB = 1024;
-constexpr std::uint32_t MiB = 1024 * KiB;
-
 mlimiter_t *system_limiter()
 {
     return mlimiter_by_name("syslimiter");

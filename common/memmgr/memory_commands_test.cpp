@@ -1,8 +1,6 @@
-#include "common/memmgr/memory_commands.h"
 
 #include "common/cmd/cmd.h"
 #include "common/memmgr/memory.h"
-#include "common/memmgr/mlimiter.h"
 #include "testing/board_test.h"
 #include "testing/command.h"
 

@@ -13,11 +13,6 @@ namespace {
     (logger_enabled(mem_log_id, LOG_ERR) ? static_cast<void>(logger_memlog_printf(__VA_ARGS__))    \
                                          : static_cast<void>(0))
 
-std::uint32_t as_number(const void *pointer)
-{
-    return static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(pointer));
-}
-
 // A block that didn't come from the memory manager has its owner's bytes where the name should be.
 bool is_file_name(const char *text)
 {

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr std::uint32_t MiB = 1024 * 1024;
-
 bool is_filled_with(const void *block, std::size_t size, unsigned char value)
 {
     const auto *bytes = static_cast<const unsigned char *>(block);

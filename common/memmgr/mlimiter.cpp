@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr std::uint32_t KiB = 1024;
-constexpr std::uint32_t MiB = 1024 * KiB;
 constexpr std::uint32_t no_bound = 0xFFFFFFFF;
 
 mlimiter_t uncached{.max = MiB, .highest_max = MiB, .lowest_max = MiB};

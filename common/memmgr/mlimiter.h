@@ -8,6 +8,9 @@
 
 #include "common/memmgr/memory.h"
 
+constexpr std::uint32_t KiB = 1024;
+constexpr std::uint32_t MiB = 1024 * KiB;
+
 struct heap_t;
 
 // Called without locks in the thread whose allocation failed; it may sleep. Returns 1 to try again.

@@ -9,9 +9,6 @@
 
 namespace {
 
-constexpr std::uint32_t KiB = 1024;
-constexpr std::uint32_t MiB = 1024 * KiB;
-
 #define TELL(...) LOG_LINE(mlim_log_id, LOG_INFO, __VA_ARGS__)
 
 // Every block that the test holds.

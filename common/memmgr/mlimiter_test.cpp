@@ -1,16 +1,7 @@
 #include "common/memmgr/mlimiter.h"
 
-#include "common/debug/logger.h"
-#include "common/memmgr/log_ids.h"
 #include "common/memmgr/memory_commands.h"
 #include "testing/board_test.h"
-
-namespace {
-
-constexpr std::uint32_t KiB = 1024;
-constexpr std::uint32_t MiB = 1024 * KiB;
-
-}  // namespace
 
 class Limiters : public board_test {
 protected:

@@ -1,7 +1,6 @@
 #include "common/nvram/memory.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "common/devices/bootspi/bootspi.h"
 #include "common/devices/eeprom/eeprom.h"

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr logger_log_id_t log_posix = logger_id(LOG_SYSTEM);
+constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM);
 constexpr std::uint32_t usec_per_second = 1'000'000;
 constexpr std::uint32_t usec_per_ms = 1000;
 constexpr std::int32_t nanoseconds_per_second = 1'000'000'000;
@@ -20,14 +20,14 @@ px_time deadline_in(std::uint32_t timeout_usec)
 
 void posix_print_thread_attr(int priority)
 {
-    LOG_LINE(log_posix, LOG_DEBUG, "posix: Thread attr:\n");
-    LOG_LINE(log_posix, LOG_DEBUG, "posix: sched_policy = %d\n", round_robin);
-    LOG_LINE(log_posix, LOG_DEBUG, "posix: sched pri = %d\n", priority);
-    LOG_LINE(log_posix, LOG_DEBUG, "posix: max pri for policy = %d\n", POSIX_THR_PRI_HIGHEST);
-    LOG_LINE(log_posix, LOG_DEBUG, "posix: min pri for policy = %d\n", POSIX_THR_PRI_LOWEST);
-    LOG_LINE(log_posix, LOG_DEBUG, "posix: max pri for RR policy (%d) = %d\n", round_robin,
+    LOG_LINE(log_id, LOG_DEBUG, "posix: Thread attr:\n");
+    LOG_LINE(log_id, LOG_DEBUG, "posix: sched_policy = %d\n", round_robin);
+    LOG_LINE(log_id, LOG_DEBUG, "posix: sched pri = %d\n", priority);
+    LOG_LINE(log_id, LOG_DEBUG, "posix: max pri for policy = %d\n", POSIX_THR_PRI_HIGHEST);
+    LOG_LINE(log_id, LOG_DEBUG, "posix: min pri for policy = %d\n", POSIX_THR_PRI_LOWEST);
+    LOG_LINE(log_id, LOG_DEBUG, "posix: max pri for RR policy (%d) = %d\n", round_robin,
              POSIX_THR_PRI_HIGHEST);
-    LOG_LINE(log_posix, LOG_DEBUG, "posix: min pri for RR policy (%d) = %d\n", round_robin,
+    LOG_LINE(log_id, LOG_DEBUG, "posix: min pri for RR policy (%d) = %d\n", round_robin,
              POSIX_THR_PRI_LOWEST);
 }
 
@@ -36,7 +36,7 @@ void posix_print_thread_attr(int priority)
 int posix_create_thread(px_thread **thread, px_entry entry, void *argument, const char *name,
                         std::uint32_t stack_size, int priority)
 {
-    LOG_LINE(log_posix, LOG_DEBUG, "posix: %s start=%p stack=%p stack_size=%d\n",
+    LOG_LINE(log_id, LOG_DEBUG, "posix: %s start=%p stack=%p stack_size=%d\n",
              "posix_create_thread", entry, nullptr, stack_size);
     DBG_ASSERT(priority >= POSIX_THR_PRI_LOWEST && priority <= POSIX_THR_PRI_HIGHEST);
     posix_print_thread_attr(priority);
@@ -48,15 +48,15 @@ int posix_create_thread(px_thread **thread, px_entry entry, void *argument, cons
 int posix_create_message_queue(px_queue **queue, const char *name, std::uint32_t nummsgs,
                                std::uint32_t message_size)
 {
-    LOG_LINE(log_posix, LOG_DEBUG, "posix: %s name=%s nummsgs=%d\n", "posix_create_message_queue",
+    LOG_LINE(log_id, LOG_DEBUG, "posix: %s name=%s nummsgs=%d\n", "posix_create_message_queue",
              name, nummsgs);
     px_queue_unlink(name);
     int error = px_queue_create(queue, name, nummsgs, message_size);
     if (error == PX_EEXIST) {
-        LOG_LINE(log_posix, LOG_DEBUG, "posix: %s queue=%s already exists so try to open\n",
+        LOG_LINE(log_id, LOG_DEBUG, "posix: %s queue=%s already exists so try to open\n",
                  "posix_create_message_queue", name);
         error = px_queue_open(queue, name);
-        LOG_LINE(log_posix, LOG_DEBUG, "posix: %s queue=%s opened successfully\n",
+        LOG_LINE(log_id, LOG_DEBUG, "posix: %s queue=%s opened successfully\n",
                  "posix_create_message_queue", name);
     }
     DBG_ASSERT_TEXT_VALUE("msgq != (mqd_t)-1", error == 0, error);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <ranges>
 #include <span>
 
 #include "common/cmd/cmd.h"
@@ -127,7 +126,8 @@ bool pwr_drivers_lower(unsigned group)
 
 void pwr_drivers_raise(unsigned group, pwr_mgr_command_t command)
 {
-    for (power_driver &driver : all_drivers() | std::views::reverse) {
+    for (int i = table.count - 1; i >= 0; --i) {
+        power_driver &driver = table.drivers[i];
         if (driver.order != group || driver.position == asked::on)
             continue;
         if (driver.position == asked::on_for_a_moment && command != pwr_mgr_power_up_e)

@@ -1,8 +1,6 @@
 // pwr_drivers.h: the power drivers, group by group, as the power manager moves them.
 #pragma once
 
-#include <cstdint>
-
 #include "common/pwr_mgr/pwr_mgr.h"
 
 struct tx_mutex;

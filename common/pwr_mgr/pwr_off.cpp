@@ -1,3 +1,4 @@
+// pwr_off.cpp: switches the machine off.
 #include "common/debug/dbg.h"
 #include "common/pwr_mgr/pwr_mgr.h"
 #include "common/startup/shutdown.h"

@@ -1,15 +1,15 @@
 #include "common/pwr_mgr/pwr_schema.h"
 
-#include <cstring>
+#include <algorithm>
 
 #include "common/asic/power/asic_pwr.h"
 #include "common/debug/logger.h"
-#include "common/nvram/nvram.h"
 #include "common/pwr_mgr/off_clock.h"
 #include "common/pwr_mgr/power_config.h"
 #include "common/pwr_mgr/pwr_drivers.h"
 #include "common/pwr_mgr/requests.h"
 #include "common/system/platform.h"
+#include "common/system/stored_record.h"
 #include "common/utils/observer/observer.h"
 #include "common/utils/threads/threads.h"
 #include "kits/kernel/guards.h"
@@ -30,9 +30,7 @@ struct power_settings {
 static_assert(sizeof(power_settings) == 8);
 
 struct {
-    power_settings settings;
-    nvram_handle_t *block = nullptr;
-    tx_mutex lock;
+    stored_record<power_settings> settings;
     std::uint32_t wake_type = 0;
     bool core_stops = false;
 
@@ -42,31 +40,13 @@ struct {
     off_clock clock;
 } schema;
 
-int load_settings(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
-                  std::uintptr_t)
-{
-    plat_check_restore_pending(&init_type);
-    if (init_type == NVRAM_OK) {
-        std::memcpy(&schema.settings, location, sizeof schema.settings);
-        return 0;
-    }
-    schema.settings = {};
-    std::memcpy(location, &schema.settings, sizeof schema.settings);
-    return NVRAM_WRITE_LOCATION;
-}
-
 // Stores a changed setting and has the drivers follow it.
 template <typename T>
-void change(T &setting, T value)
+void change(T power_settings::*setting, T value)
 {
-    {
-        mutex_guard guard{schema.lock};
-        if (setting == value)
-            return;
-        setting = value;
-        if (schema.block)
-            nvram_set_var(schema.block, &schema.settings);
-    }
+    if ((*schema.settings).*setting == value)
+        return;
+    schema.settings.change([=](power_settings &settings) { settings.*setting = value; });
     pwr_schema_apply();
 }
 
@@ -139,7 +119,7 @@ void set_modes()
         {power_domain_wifi, "wifi"},       {power_domain_panel, "cp__"},
         {power_domain_asic, "asic"},       {power_domain_asic, "pwrs"},
     };
-    power_mode_vector modes = compute_modes(schema.settings.wake_on_events, schema.wake_type);
+    power_mode_vector modes = compute_modes(schema.settings->wake_on_events, schema.wake_type);
     for (const auto &[domain, driver] : domain_drivers) {
         if (modes[domain] != power_mode_any)
             pwr_mgr_set_driver_mode(driver, modes[domain]);
@@ -152,7 +132,7 @@ void set_modes()
 
 void update_clock()
 {
-    schema.clock.update(pwr_saves_power(), schema.settings.power_off_minutes);
+    schema.clock.update(pwr_saves_power(), schema.settings->power_off_minutes);
 }
 
 void prepare_for_sleep(std::uint32_t)
@@ -187,9 +167,7 @@ void pwr_schema_init()
     const power_config_t *config;
     power_config(&config);
     schema.wake_type = config->wake_type;
-    tx_mutex_create(schema.lock, "pwr schema", true);
-    nvram_register_var(&schema.block, "PWRS", block_version, sizeof schema.settings, load_settings,
-                       0);
+    schema.settings.open("PWRS", block_version);
     follow_platform();
     schema.platform_observer.update = [](Observer_t *, Subject_t *) { follow_platform(); };
     plat_var_attach_observer(&schema.platform_observer);
@@ -210,27 +188,27 @@ bool pwr_schema_core_stops()
 
 int pwr_schema_get_wake_on_events(std::uint32_t *mask)
 {
-    *mask = schema.settings.wake_on_events;
+    *mask = schema.settings->wake_on_events;
     return 0;
 }
 
 int pwr_schema_set_wake_on_events(std::uint32_t mask)
 {
     LOG_LINE(log_id, LOG_INFO, "%s 0x%x\n", "pwr_schema_set_wake_on_events", mask);
-    change(schema.settings.wake_on_events, mask);
+    change(&power_settings::wake_on_events, mask);
     return 0;
 }
 
 std::uint16_t pwr_schema_get_power_off_delay_in_minutes()
 {
-    return schema.settings.power_off_minutes;
+    return schema.settings->power_off_minutes;
 }
 
 int pwr_schema_set_power_off_delay_in_minutes(std::uint16_t minutes)
 {
     LOG_LINE(log_id, LOG_INFO, "%s:pwr off time:%d min\n",
              "pwr_schema_set_power_off_delay_in_minutes", minutes);
-    change(schema.settings.power_off_minutes, minutes);
+    change(&power_settings::power_off_minutes, minutes);
     return 0;
 }
 

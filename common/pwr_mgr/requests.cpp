@@ -61,8 +61,7 @@ void idle_time_over(std::uintptr_t)
 
 void hold_io(std::uint32_t milliseconds)
 {
-    constexpr std::uint32_t milliseconds_per_tick = 10;
-    std::uint32_t ticks = (milliseconds + milliseconds_per_tick - 1) / milliseconds_per_tick;
+    std::uint32_t ticks = (milliseconds + TX_MSEC_PER_TICK - 1) / TX_MSEC_PER_TICK;
     irq_guard masked;
     if (ticks <= pwr_io_ticks_left())
         return;

@@ -35,7 +35,9 @@ bool add_next(std::string_view &table)
     if (!target || length > table.size())
         return false;
     bool is_gzip = option->find("gzip") != std::string_view::npos;
-    datafs_add_file(("/" + std::string{*target}).c_str(), table.data(), length, is_gzip);
+    std::string path = "/";
+    path += *target;
+    datafs_add_file(path.c_str(), table.data(), length, is_gzip);
     table.remove_prefix(length);
     return true;
 }

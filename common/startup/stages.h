@@ -2,8 +2,6 @@
 // goes back. The product's start-up defines them.
 #pragma once
 
-#include <cstdint>
-
 // Nearly every service thread calls this before its main loop: returns when all services have
 // started.
 void SysWaitForInit();

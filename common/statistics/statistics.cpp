@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::uint32_t ticks_an_hour = 60 * 60 * 100;
+constexpr std::uint32_t ticks_an_hour = 60 * 60 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t stack_size = 2048;
 constexpr unsigned priority = 30;
 

@@ -21,7 +21,6 @@ constexpr std::uint32_t write_ticks = 8000;
 
 constexpr int end_of_data = -1;
 constexpr std::uint8_t gzip_first_byte = 0x1F;
-constexpr int gzip_window = MAX_WBITS + 16;  // zlib's way to ask for gzip's header and checksum
 
 int read_port(connmgr_pipe &pipe, void *buffer, std::uint32_t length, std::uint32_t ticks)
 {

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <type_traits>
 
-#include "common/debug/assert.h"
 #include "common/memmgr/memory.h"
 #include "common/ufs/ufs_tables.h"
 

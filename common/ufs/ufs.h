@@ -7,7 +7,6 @@
 // Most code wants the calls of common/gloss/gloss.h instead.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 enum UFS_OPEN_FLAGS : int {

@@ -1,6 +1,5 @@
 // ufs_cmd.cpp: the commands with which a person works on the printer's files.
 #include <algorithm>
-#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <string>

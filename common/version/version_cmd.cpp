@@ -1,3 +1,4 @@
+// version_cmd.cpp: the command that prints the firmware's version.
 #include "common/cmd/cmd.h"
 #include "common/debug/assert.h"
 #include "common/version/version.h"

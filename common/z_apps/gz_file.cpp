@@ -9,7 +9,6 @@
 namespace {
 
 constexpr std::uint8_t gzip_magic[] = {0x1F, 0x8B};
-constexpr int gzip_window = 15 + 16;  // the largest, and a gzip header before the data
 
 }  // namespace
 

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <string>
 
 constexpr std::uint32_t tar_block_size = 512;
 

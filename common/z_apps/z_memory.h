@@ -1,9 +1,12 @@
-// z_memory.h: has zlib work in the firmware's memory.
+// z_memory.h: what our users of zlib share: the firmware's memory, and the gzip format.
 #pragma once
 
 #include <zlib.h>
 
 #include "common/memmgr/memory.h"
+
+// Asks for the largest window, and for gzip's header and checksum around the data.
+constexpr int gzip_window = MAX_WBITS + 16;
 
 inline z_stream z_stream_in_memory()
 {

@@ -1,9 +1,7 @@
 // bus.h: how the firmware reaches the hardware: registers by address, and memory as devices see it.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
-#include <type_traits>
 
 // Reads and writes what answers at `address`: a register (of 32 bits), or a byte or half word of
 // the flash window and on-chip memory. Where nothing answers, the access is a data abort.

@@ -1,3 +1,4 @@
+// fat_directory.cpp: finds, adds and removes the entries of directories.
 #include <algorithm>
 #include <cstring>
 
@@ -205,7 +206,7 @@ int fat_volume::find_room(fat_node &directory, std::uint32_t count, std::uint32_
     for (std::uint32_t number = 0; found < count; ++number) {
         if (number == most_records)
             return -fskit_no_space;
-        std::uint8_t *record;
+        std::uint8_t *record = nullptr;
         int result = load_record(directory, number, record);
         if (result == 0) {
             result = extend_directory(directory);
@@ -218,7 +219,7 @@ int fat_volume::find_room(fat_node &directory, std::uint32_t count, std::uint32_
         found = behind_end || record[0] == fat_removed_record ? found + 1 : 0;
         first = number + 1 - found;
     }
-    std::uint8_t *record;
+    std::uint8_t *record = nullptr;
     if (!behind_end || load_record(directory, first + count, record) <= 0)
         return 0;
     record[0] = fat_end_of_records;

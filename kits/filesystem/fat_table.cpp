@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "kits/filesystem/filesystem.h"
-#include "kits/filesystem/little_endian.h"
 
 // --- sectors
 

@@ -38,9 +38,8 @@ private:
 struct fat_geometry {
     unsigned entry_bits = 0;  // 12, 16 or 32
     std::uint32_t table_start = 0, table_sectors = 0, tables = 0;
-    std::uint32_t root_start = 0,
-                  root_sectors = 0;  // of the fixed root directory; none with 32 bits
-    std::uint32_t root_cluster = 0;  // with 32 bits
+    std::uint32_t root_start = 0, root_sectors = 0;  // of a fixed root directory: not with 32 bits
+    std::uint32_t root_cluster = 0;                  // with 32 bits
     std::uint32_t data_start = 0, cluster_sectors = 0, clusters = 0;
 
     std::uint32_t cluster_bytes() const { return cluster_sectors * fskit_sector_size; }

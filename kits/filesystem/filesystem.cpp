@@ -268,7 +268,7 @@ bool is_in_use(const fskit_volume &volume)
            std::ranges::any_of(kit.directories, [&](const auto &open) { return uses(*open); });
 }
 
-// Has `act` change an entry's mode or times.
+// Has `change` set an entry's mode or times.
 template <typename Change>
 int change_entry(const char *path, Change change)
 {

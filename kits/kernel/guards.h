@@ -17,6 +17,21 @@ private:
     tx_mutex &mutex_;
 };
 
+// The same for a semaphore of one, which another thread may give back, and which doesn't nest.
+class semaphore_guard {
+public:
+    explicit semaphore_guard(tx_semaphore &semaphore) : semaphore_{semaphore}
+    {
+        tx_semaphore_get(semaphore_, TX_WAIT_FOREVER);
+    }
+    ~semaphore_guard() { tx_semaphore_put(semaphore_); }
+    semaphore_guard(const semaphore_guard &) = delete;
+    semaphore_guard &operator=(const semaphore_guard &) = delete;
+
+private:
+    tx_semaphore &semaphore_;
+};
+
 // Masks interrupts. Guards nest; keep the section short, and never wait in it.
 class irq_guard {
 public:

@@ -14,24 +14,24 @@
 using tx_status = unsigned;
 
 constexpr tx_status TX_SUCCESS = 0;
-constexpr tx_status TX_DELETED = 1;        // the object was deleted while the thread waited
-constexpr tx_status TX_WAIT_ERROR = 4;     // may not wait here: an interrupt, or the timer thread
-constexpr tx_status TX_SIZE_ERROR = 5;     // messages of 1 to 16 words, and room for one at least
-constexpr tx_status TX_NO_EVENTS = 7;      // the flags weren't set in time
-constexpr tx_status TX_OBJECT_ERROR = 9;   // no such object, or created already
-constexpr tx_status TX_QUEUE_EMPTY = 10;   // no message came in time
-constexpr tx_status TX_QUEUE_FULL = 11;    // no room came in time
-constexpr tx_status TX_NO_INSTANCE = 13;   // the semaphore's count stayed 0
-constexpr tx_status TX_THREAD_ERROR = 14;  // the thread is in no state for that
-constexpr tx_status TX_PRIORITY_ERROR =
-    15;                                    // above 31, or a threshold less urgent than the priority
-constexpr tx_status TX_DELETE_ERROR = 17;  // the thread has neither ended nor been terminated
-constexpr tx_status TX_NOT_AVAILABLE = 29;  // another thread kept the mutex
-constexpr tx_status TX_NOT_OWNED = 30;      // the mutex is another thread's
+constexpr tx_status TX_DELETED = 1;          // the object was deleted while the thread waited
+constexpr tx_status TX_WAIT_ERROR = 4;       // may not wait here: an interrupt, or the timer thread
+constexpr tx_status TX_SIZE_ERROR = 5;       // messages of 1 to 16 words, and room for one at least
+constexpr tx_status TX_NO_EVENTS = 7;        // the flags weren't set in time
+constexpr tx_status TX_OBJECT_ERROR = 9;     // no such object, or created already
+constexpr tx_status TX_QUEUE_EMPTY = 10;     // no message came in time
+constexpr tx_status TX_QUEUE_FULL = 11;      // no room came in time
+constexpr tx_status TX_NO_INSTANCE = 13;     // the semaphore's count stayed 0
+constexpr tx_status TX_THREAD_ERROR = 14;    // the thread is in no state for that
+constexpr tx_status TX_PRIORITY_ERROR = 15;  // above 31, or a threshold less urgent than that
+constexpr tx_status TX_DELETE_ERROR = 17;    // the thread has neither ended nor been terminated
+constexpr tx_status TX_NOT_AVAILABLE = 29;   // another thread kept the mutex
+constexpr tx_status TX_NOT_OWNED = 30;       // the mutex is another thread's
 
 constexpr std::uint32_t TX_NO_WAIT = 0;
 constexpr std::uint32_t TX_WAIT_FOREVER = 0xFFFFFFFF;
 constexpr std::uint32_t TX_TICKS_PER_SECOND = 100;
+constexpr std::uint32_t TX_MSEC_PER_TICK = 1000 / TX_TICKS_PER_SECOND;
 constexpr unsigned TX_PRIORITIES = 32;
 
 struct tx_thread;
@@ -83,8 +83,8 @@ struct tx_thread {
     unsigned priority = 0;      // as it counts now, an inherited one included
     unsigned own_priority = 0;  // as it was set
     unsigned threshold = 0;     // only threads more urgent than this take the core away
-    std::uint32_t time_slice =
-        0;  // ticks before the next thread of the priority has its turn; 0: none
+    // Ticks before the next thread of the priority has its turn; 0: none.
+    std::uint32_t time_slice = 0;
     std::uint32_t slice_left = 0;
     std::uint32_t run_count = 0;
     std::uint8_t *stack_start = nullptr;

@@ -1,3 +1,4 @@
+// mutex.cpp: mutexes, and the priorities that their owners inherit.
 #include <algorithm>
 
 #include "kits/kernel/guards.h"

@@ -1,3 +1,4 @@
+// thread.cpp: threads from their creation to their end.
 #include "kits/kernel/kernel.h"
 #include "kits/kernel/scheduler.h"
 #include "kits/kernel/thread_core.h"

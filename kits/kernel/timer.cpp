@@ -1,3 +1,4 @@
+// timer.cpp: timers, and the thread that runs their callbacks.
 #include "kits/kernel/kernel.h"
 #include "kits/kernel/scheduler.h"
 

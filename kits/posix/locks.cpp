@@ -1,6 +1,5 @@
 // locks.cpp: semaphores, mutexes and conditions.
 #include <map>
-#include <memory>
 #include <string>
 
 #include "kits/posix/internal.h"

@@ -1,3 +1,4 @@
+// queues.cpp: message queues by name.
 #include <algorithm>
 #include <cstring>
 #include <list>

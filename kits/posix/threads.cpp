@@ -1,3 +1,4 @@
+// threads.cpp: the pool of threads, and the clock.
 #include "kits/posix/internal.h"
 
 struct px_thread {

@@ -1,3 +1,4 @@
+// errors.cpp: the host's error numbers as the stack's, and their texts.
 #include <cerrno>
 #include <cstring>
 

@@ -1,3 +1,4 @@
+// sockets.cpp: the stack's sockets, on those of the host.
 #include <arpa/inet.h>
 #include <array>
 #include <atomic>

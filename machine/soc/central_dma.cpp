@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "machine/core/memory.h"
+#include "machine/soc/count_time.h"
 
 namespace machine {
 namespace {
@@ -65,10 +66,7 @@ std::uint32_t swap_bytes(std::uint32_t value, unsigned width)
 
 nanoseconds time_out_of(std::uint32_t timer)
 {
-    nanoseconds time = 1us;
-    for (unsigned power = timer >> 12 & 7; power > 0; --power)
-        time *= 10;
-    return (timer & 0x7FF) * time;
+    return (timer & 0x7FF) * count_time(1us, timer >> 12 & 7);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "machine/soc/pwm_blocks.h"
 
-#include <algorithm>
+#include "machine/soc/count_time.h"
 
 namespace machine {
 namespace {
@@ -21,12 +21,9 @@ constexpr std::uint32_t control_enable = 0x01;
 constexpr std::uint32_t status_second = 1u << 29;
 
 // The bus clock counts, or with bits 4 to 7 of the control register a slower one.
-nanoseconds count_time(std::uint32_t value)
+nanoseconds count_time_of(std::uint32_t value)
 {
-    nanoseconds time = 5ns;
-    for (unsigned power = value >> 4 & 0xF; power > 0; --power)
-        time *= 10;
-    return time;
+    return count_time(5ns, value >> 4 & 0xF);
 }
 
 }  // namespace
@@ -42,7 +39,7 @@ pwm_blocks::position pwm_blocks::find_position(unsigned number) const
     std::uint32_t cycle = which.lengths[0] + which.lengths[1];
     if (!runs(number) || cycle == 0)
         return {false, 0};
-    std::int64_t counts = (now() - which.started) / count_time(which.control) - which.delay;
+    std::int64_t counts = (now() - which.started) / count_time_of(which.control) - which.delay;
     if (counts < 0)
         return {false, 0};
     auto count = static_cast<std::uint32_t>(counts % cycle);
@@ -61,7 +58,7 @@ void pwm_blocks::set_length(unsigned number, bool second, std::uint32_t length)
     if (at.second == second && at.count >= length)
         report_misuse("PWM", "block %u has passed its new length %u", number, length);
     std::uint32_t counts = which.delay + (at.second ? which.lengths[0] : 0) + at.count;
-    which.started = now() - counts * count_time(which.control);
+    which.started = now() - counts * count_time_of(which.control);
 }
 
 std::uint32_t pwm_blocks::read(std::uint32_t offset)

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "machine/soc/count_time.h"
+
 namespace machine {
 namespace {
 
@@ -19,19 +21,16 @@ constexpr std::uint32_t watchdog_enabled = 0x80000000;
 constexpr std::uint32_t watchdog_kick = 0xF;
 
 // Bits 4 to 7 of the control register: one count lasts 10^n microseconds.
-nanoseconds count_time(std::uint32_t control)
+nanoseconds count_time_of(std::uint32_t control)
 {
-    nanoseconds time = 1us;
-    for (unsigned power = control >> 4 & 0xF; power > 0; --power)
-        time *= 10;
-    return time;
+    return count_time(1us, control >> 4 & 0xF);
 }
 
 // The counter itself wraps after 2^32 counts.
 nanoseconds period(std::uint32_t load, std::uint32_t control)
 {
     std::int64_t counts = load == UINT32_MAX ? 1ll << 32 : std::max(load, 1u);
-    return counts * count_time(control);
+    return counts * count_time_of(control);
 }
 
 }  // namespace
@@ -102,9 +101,9 @@ std::uint32_t timer_block::read(std::uint32_t offset)
     case current:
         if (which.held)
             return which.load;
-        return which.control & enabled
-                   ? static_cast<std::uint32_t>((now() - which.started) / count_time(which.control))
-                   : 0;
+        return which.control & enabled ? static_cast<std::uint32_t>((now() - which.started) /
+                                                                    count_time_of(which.control))
+                                       : 0;
     default:
         return 0;
     }

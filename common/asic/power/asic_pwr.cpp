@@ -64,11 +64,6 @@ struct {
     std::uint32_t last_reason = 0;
 } power;
 
-void report(int driver, std::uint8_t level)
-{
-    pwr_mgr_followed(driver, level);
-}
-
 // --- what may wake the core
 
 // Somebody stands at the printer.
@@ -166,7 +161,7 @@ void sleep()
 int follow_asic(std::uint8_t level, std::uint8_t)
 {
     DBG_ASSERT_TEXT("0", level != pwr_mgr_off_e);
-    report(power.asic, level);
+    pwr_mgr_followed(power.asic, level);
     if (level == pwr_mgr_lowest_power_e)
         sleep();
     return 1;
@@ -180,7 +175,7 @@ int follow_clocks(std::uint8_t level, std::uint8_t)
         power.video_clocks = bus_read32(video_clock_gates);
         bus_write32(video_clock_gates, 0);
     }
-    report(power.clocks, level);
+    pwr_mgr_followed(power.clocks, level);
     return 1;
 }
 
@@ -192,7 +187,7 @@ int follow_mailbox(std::uint8_t level, std::uint8_t)
         if (asic_pwr_get_power_schema(&power.schema) != 0)
             power.schema = nullptr;
     }
-    report(power.mailbox, level);
+    pwr_mgr_followed(power.mailbox, level);
     return 1;
 }
 

@@ -1,11 +1,10 @@
 // block_configs.cpp: the blocks of the chip that need no more than a record.
-#include <cstddef>
 #include <iterator>
 
 #include "common/debug/assert.h"
 #include "common/devices/config/cdma_config.h"
 #include "common/devices/config/efuse_config.h"
-#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/hand_out.h"
 #include "common/devices/config/i2c_config.h"
 #include "common/devices/config/jbig_config.h"
 #include "common/devices/config/spi_config.h"
@@ -16,15 +15,6 @@
 namespace {
 
 constexpr unsigned NUMBER_OF_BANKS = 5;
-
-// Every getter checks where it is to store the record's address.
-template <typename T>
-int hand_out(const T *record, const T **config)
-{
-    DBG_ASSERT(NULL != config);
-    *config = record;
-    return OK;
-}
 
 void assert_only_usb_device(unsigned controller, unsigned port)
 {

@@ -1,8 +1,7 @@
-#include <cstddef>
+// ethernet_mac.cpp: releases the MAC from reset, and sets its speed.
 
-#include "common/debug/assert.h"
 #include "common/devices/config/ethernet_config.h"
-#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/hand_out.h"
 #include "kits/board/bus.h"
 
 namespace {
@@ -37,7 +36,5 @@ int eth_mac_config(const eth_mac_config_t **config)
     static constexpr eth_mac_hooks_t hooks = {release_mac, select_10_mbit, select_100_mbit};
     static constexpr eth_mac_config_t mac = {
         .func_table = &hooks, .base = 0xFC100000, .interrupt = 3};
-    DBG_ASSERT(NULL != config);
-    *config = &mac;
-    return OK;
+    return hand_out(&mac, config);
 }

@@ -1,10 +1,9 @@
+// gpio_config.cpp: the chip's banks of pins.
 #include "common/devices/config/gpio_config.h"
 
-#include <cstddef>
 #include <iterator>
 
-#include "common/debug/assert.h"
-#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/hand_out.h"
 
 int gpio_config(const gpio_platform_config_t **config)
 {
@@ -14,7 +13,5 @@ int gpio_config(const gpio_platform_config_t **config)
         {4, 0xFD041000, 69, 5, false},
     };
     static constexpr gpio_platform_config_t platform = {std::size(banks), banks};
-    DBG_ASSERT(NULL != config);
-    *config = &platform;
-    return OK;
+    return hand_out(&platform, config);
 }

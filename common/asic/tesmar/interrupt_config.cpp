@@ -1,9 +1,7 @@
+// interrupt_config.cpp: the chip's interrupt controller.
 #include "common/devices/config/interrupt_config.h"
 
-#include <cstddef>
-
-#include "common/debug/assert.h"
-#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/hand_out.h"
 
 int interrupt_config(const interrupt_config_t **config)
 {
@@ -19,7 +17,5 @@ int interrupt_config(const interrupt_config_t **config)
         .dec_sic_fiq_number = 27,
         .dec_sic_irq_number = 26,
     };
-    DBG_ASSERT(NULL != config);
-    *config = &controllers;
-    return OK;
+    return hand_out(&controllers, config);
 }

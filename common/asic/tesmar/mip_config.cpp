@@ -1,3 +1,4 @@
+// mip_config.cpp: the tables of the image processor, and the draft mode.
 #include "common/devices/config/mip_config.h"
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "common/devices/config/efuse_config.h"
 #include "common/devices/config/gpio_config.h"

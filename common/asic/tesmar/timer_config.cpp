@@ -1,9 +1,8 @@
+// timer_config.cpp: the chip's timers.
 #include "common/devices/config/timer_config.h"
 
-#include <cstddef>
-
 #include "common/debug/assert.h"
-#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/hand_out.h"
 
 namespace {
 
@@ -28,9 +27,7 @@ int timer_config(const timer_config_t **config)
         .usec_timer = 1,
         .first_searchable = 2,
     };
-    DBG_ASSERT(NULL != config);
-    *config = &timers;
-    return OK;
+    return hand_out(&timers, config);
 }
 
 std::uint32_t timer_config_block_base(unsigned TimerID)

@@ -1,10 +1,9 @@
-#include <cstddef>
+// usb_phy.cpp: switches the USB PHYs and their PLL on and off.
 #include <cstring>
 #include <iterator>
 
-#include "common/debug/assert.h"
 #include "common/debug/logger.h"
-#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/hand_out.h"
 #include "common/devices/config/usb_config.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "kits/board/bus.h"
@@ -41,9 +40,7 @@ int usb_phy_config(const usb_phy_config_t **config)
     static constexpr usb_phy_registers_t phys[] = {{0xFC00F040, "device"}, {0xFC00F080, "wifi"}};
     static constexpr usb_phy_registers_t pll = {0xFC00F000, "pll"};
     static constexpr usb_phy_config_t record = {std::size(phys), phys, &pll};
-    DBG_ASSERT(NULL != config);
-    *config = &record;
-    return OK;
+    return hand_out(&record, config);
 }
 
 void usb_phy_power_on_ws(const char *name, const usb_phy_config_t *config, std::uint32_t *in_use)

@@ -1,3 +1,4 @@
+// video_clocks.cpp: the clocks of the video channels.
 #include "common/devices/config/video_config.h"
 #include "kits/board/bus.h"
 

@@ -5,7 +5,6 @@
 #include "common/debug/assert.h"
 #include "common/debug/http_console/log.h"
 #include "common/debug/outbuf.h"
-#include "common/devices/cpu/cpu_support.h"
 #include "common/memmgr/memory.h"
 #include "kits/kernel/guards.h"
 
@@ -39,8 +38,7 @@ mem_owner<char> take_text(std::uint32_t *length)
     *length = capture.wrapped ? ring_size : capture.next;
     if (*length == 0)
         return nullptr;
-    mem_owner<char> text{static_cast<char *>(mem_malloc_limited(
-        mem_system, *length, static_cast<int>(cpu_get_dcache_line_size()), __FILE__, __LINE__))};
+    mem_owner<char> text{static_cast<char *>(mem_malloc_for_dma(mem_system, *length))};
     if (!text)
         return nullptr;
     char *end = text.get();

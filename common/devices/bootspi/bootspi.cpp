@@ -167,11 +167,11 @@ int bspi_open(memory_device_id_t Device, bspi_handle_t **handle)
     std::uint32_t index = Device - MEM_SPI0;
     if (index >= number_of_chips)
         return -1;
-    auto *spi = static_cast<bspi_handle_t *>(mem_malloc(sizeof(bspi_handle_t)));
+    const bspi_chip_t &chip = chips[index];
+    auto *spi = new (mem_system)
+        bspi_handle_t{Device, index, chip.window_base, chip.BlockSize, chip.BlockCount};
     if (!spi)
         return -1;
-    const bspi_chip_t &chip = chips[index];
-    *spi = {Device, index, chip.window_base, chip.BlockSize, chip.BlockCount};
     *handle = spi;
     return OK;
 }
@@ -179,7 +179,7 @@ int bspi_open(memory_device_id_t Device, bspi_handle_t **handle)
 int bspi_close(bspi_handle_t *spi)
 {
     DBG_ASSERT(spi != NULL);
-    mem_free(spi);
+    mem_delete(spi);
     return OK;
 }
 

@@ -320,18 +320,16 @@ int CdmaOpen(int wanted, cdma_handle_t *handle)
     DBG_ASSERT(wanted >= CDMA_FIND_CHANNEL && wanted < count);
     int first = wanted == CDMA_FIND_CHANNEL ? 0 : wanted;
     int last = wanted == CDMA_FIND_CHANNEL ? count - 1 : wanted;
-    int result = -1;
-    tx_semaphore_get(open_semaphore, TX_WAIT_FOREVER);
-    for (int channel = first; channel <= last && result != OK; ++channel) {
+    semaphore_guard guard{open_semaphore};
+    for (int channel = first; channel <= last; ++channel) {
         if (cdma_channel[channel].open)
             continue;
         cdma_channel[channel].open = true;
         cdma_handles[channel] = channel;
         *handle = &cdma_handles[channel];
-        result = OK;
+        return OK;
     }
-    tx_semaphore_put(open_semaphore);
-    return result;
+    return -1;
 }
 
 int CdmaClose(cdma_handle_t handle)

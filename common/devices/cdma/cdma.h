@@ -104,6 +104,3 @@ int CdmaChainTransfer(cdma_handle_t handle, const cdma_chain_t *chain, std::uint
 int CdmaChainStop(cdma_handle_t handle);
 // Where the next descriptor is, 0 at the end.
 std::uint32_t CdmaGetLink(cdma_handle_t handle);
-
-// Registers the power driver "cdma".
-void cdma_pwr_init();

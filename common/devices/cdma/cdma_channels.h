@@ -82,3 +82,5 @@ void cdma_isr(std::uint32_t interrupt);
 
 // Registers the command "cdma".
 void cdma_cmd_init();
+// Registers the power driver "cdma".
+void cdma_pwr_init();

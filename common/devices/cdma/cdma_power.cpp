@@ -1,8 +1,8 @@
+// cdma_power.cpp: the DMA channels keep their set-up without power.
 #include <cstddef>
 
 #include "common/debug/assert.h"
 #include "common/devices/cdma/cdma_channels.h"
-#include "common/devices/config/hwconfig.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/memmgr/memory.h"
 #include "common/pwr_mgr/pwr_mgr.h"
@@ -83,5 +83,5 @@ void cdma_pwr_init()
     DBG_ASSERT(cdma_register_sets != NULL);
     power.cdma_register_sets = cdma_register_sets;
     power.driver = pwr_mgr_register_driver("cdma", follow_power, 4);
-    pwr_mgr_set_driver_mode("cdma", 3);
+    pwr_mgr_set_driver_mode("cdma", pwr_mgr_off_e);
 }

@@ -1,3 +1,4 @@
+// cpu_power.cpp: the core follows the power.
 #include "common/devices/cpu/cpu_support.h"
 #include "common/pwr_mgr/pwr_mgr.h"
 
@@ -17,5 +18,5 @@ int follow_power(std::uint8_t level, std::uint8_t)
 void cpu_pwr_init()
 {
     driver = pwr_mgr_register_driver("CPU", follow_power, 4);
-    pwr_mgr_set_driver_mode("CPU", 2);
+    pwr_mgr_set_driver_mode("CPU", pwr_mgr_lowest_power_e);
 }

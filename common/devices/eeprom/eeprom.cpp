@@ -42,10 +42,9 @@ bool is_within(const eeprom_handle_t &eeprom, std::uint64_t address, std::uint32
 
 mem_owner<std::uint8_t> allocate_page(std::uint32_t page_size)
 {
-    std::uint32_t line = cpu_get_dcache_line_size();
+    std::uint32_t size = std::max(page_size, cpu_get_dcache_line_size());
     auto *Buffer = static_cast<std::uint8_t *>(
-        mem_malloc_limited(mlimiter_by_name("sys_retry_forever"), std::max(page_size, line),
-                           static_cast<int>(line), __FILE__, __LINE__));
+        mem_malloc_for_dma(mlimiter_by_name("sys_retry_forever"), size));
     DBG_ASSERT(Buffer);
     return mem_owner<std::uint8_t>{Buffer};
 }
@@ -87,12 +86,11 @@ void eeprom_init()
 
 int eeprom_open(memory_device_id_t, eeprom_handle_t **handle)
 {
-    auto *opened = static_cast<eeprom_handle_t *>(mem_malloc(sizeof(eeprom_handle_t)));
+    auto *opened = new (mem_system) eeprom_handle_t{handle_template};
     if (!opened)
         return -1;
-    *opened = handle_template;
     if (i2c_open(opened->device_address, opened->address_size, &opened->i2c) != 0) {
-        mem_free(opened);
+        mem_delete(opened);
         return -1;
     }
     *handle = opened;
@@ -103,7 +101,7 @@ int eeprom_close(eeprom_handle_t *Handle)
 {
     DBG_ASSERT(Handle != NULL);
     int result = i2c_close(Handle->i2c);
-    mem_free(Handle);
+    mem_delete(Handle);
     return result;
 }
 

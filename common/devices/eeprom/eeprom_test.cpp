@@ -1,7 +1,6 @@
 #include "common/devices/eeprom/eeprom.h"
 
 #include <cstring>
-#include <vector>
 
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/i2c/i2c.h"

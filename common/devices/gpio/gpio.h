@@ -56,6 +56,3 @@ int gpio_unregister_isr(gpio_handle_t handle);
 int gpio_enable_isr(gpio_handle_t handle);
 int gpio_disable_isr(gpio_handle_t handle);
 int gpio_clear_isr(gpio_handle_t handle);
-
-// Registers the power driver "gpio".
-void gpio_pwr_init();

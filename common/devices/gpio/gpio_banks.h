@@ -51,3 +51,5 @@ void gpio_write_register(const gpio_bank_t &bank, gpio_register offset, std::uin
 
 // Registers the command "gpio".
 void gpio_cmd_init();
+// Registers the power driver "gpio".
+void gpio_pwr_init();

@@ -1,3 +1,4 @@
+// gpio_power.cpp: the pins keep their set-up without power.
 #include "common/asic/power/asic_pwr.h"
 #include "common/debug/assert.h"
 #include "common/devices/gpio/gpio_banks.h"
@@ -64,5 +65,5 @@ int follow_power(std::uint8_t level, std::uint8_t)
 void gpio_pwr_init()
 {
     power.driver = pwr_mgr_register_driver("gpio", follow_power, 13);
-    pwr_mgr_set_driver_mode("gpio", 2);
+    pwr_mgr_set_driver_mode("gpio", pwr_mgr_lowest_power_e);
 }

@@ -1,6 +1,5 @@
 #include "common/devices/hips_pll/hips_pll.h"
 
-#include <cstddef>
 #include <cstring>
 
 #include "common/cmd/cmd.h"
@@ -152,10 +151,9 @@ void hips_pll_init()
 int hips_pll_open(hips_pll_handle_t **handle, unsigned channel)
 {
     DBG_ASSERT(channel < hips_pll_num_chans());
-    auto *opened = static_cast<hips_pll_handle_t *>(mem_malloc(sizeof(hips_pll_handle_t)));
+    auto *opened = new (mem_system) hips_pll_handle_t{channel};
     if (!opened)
         return -1;
-    opened->channel = channel;
     *handle = opened;
     switch_output(channel, true);
     return OK;
@@ -166,6 +164,6 @@ int hips_pll_close(hips_pll_handle_t *handle)
     if (!handle)
         return OK;
     switch_output(handle->channel, false);
-    mem_free(handle);
+    mem_delete(handle);
     return OK;
 }

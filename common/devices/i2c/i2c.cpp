@@ -8,7 +8,7 @@
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/i2c/i2c_controller.h"
 #include "common/memmgr/memory.h"
-#include "common/utils/registers/reg_poll.h"
+#include "common/utils/polling/polling.h"
 #include "kits/board/bus.h"
 
 tx_mutex i2cMutex;
@@ -131,10 +131,9 @@ void i2cInit()
 int i2c_open(std::uint32_t device_address, std::uint32_t address_size, i2c_handle_t **handle)
 {
     DBG_ASSERT(fBIInitialized == true);
-    auto *opened = static_cast<i2c_handle_t *>(mem_malloc(sizeof(i2c_handle_t)));
+    auto *opened = new (mem_system) i2c_handle_t{{device_address, address_size}};
     if (!opened)
         return -1;
-    opened->info = {device_address, address_size};
     *handle = opened;
     return 0;
 }
@@ -142,7 +141,7 @@ int i2c_open(std::uint32_t device_address, std::uint32_t address_size, i2c_handl
 int i2c_close(i2c_handle_t *i2c)
 {
     DBG_ASSERT(i2c != NULL);
-    mem_free(i2c);
+    mem_delete(i2c);
     return 0;
 }
 

@@ -1,5 +1,4 @@
 // i2c_cmd.cpp: the "i2c" command, which looks into the EEPROM. It answers on the debug console.
-#include <cstddef>
 #include <cstring>
 
 #include "common/cmd/cmd.h"
@@ -31,8 +30,7 @@ mem_owner<std::uint8_t> allocate(std::uint32_t length)
     std::uint64_t size = (static_cast<std::uint64_t>(length) + line) / line * line;
     void *buffer = size > UINT32_MAX
                        ? nullptr
-                       : mem_malloc_limited(mem_system, static_cast<std::uint32_t>(size),
-                                            static_cast<int>(line), __FILE__, __LINE__);
+                       : mem_malloc_for_dma(mem_system, static_cast<std::uint32_t>(size));
     if (!buffer)
         SAY("no memory for %d bytes\n", length);
     return mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)};

@@ -5,7 +5,6 @@
 #include "common/debug/assert.h"
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/config/hwconfig.h"
-#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/i2c/i2c_controller.h"
 #include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
@@ -109,9 +108,8 @@ private:
 
 mem_owner<std::uint16_t> make_read_commands(std::uint32_t length)
 {
-    auto line = static_cast<int>(cpu_get_dcache_line_size());
     auto *cmd_ptr = static_cast<std::uint16_t *>(
-        mem_malloc_limited(mem_system, length * sizeof(std::uint16_t), line, __FILE__, __LINE__));
+        mem_malloc_for_dma(mem_system, length * sizeof(std::uint16_t)));
     DBG_ASSERT(cmd_ptr != NULL);
     std::fill_n(cmd_ptr, length, cmd_read);
     cmd_ptr[length - 1] |= cmd_stop;

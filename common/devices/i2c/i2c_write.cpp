@@ -8,7 +8,6 @@
 #include "common/delay/delay_usec.h"
 #include "common/devices/i2c/i2c_controller.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/memmgr/memory.h"
 #include "kits/kernel/guards.h"
 
 namespace {

@@ -1,3 +1,4 @@
+// irq_power.cpp: the interrupt controller follows the power.
 #include "common/devices/interrupt/irq.h"
 #include "common/pwr_mgr/pwr_mgr.h"
 
@@ -23,5 +24,5 @@ int follow_power(std::uint8_t level, std::uint8_t)
 void interrupt_pwr_init()
 {
     driver = pwr_mgr_register_driver("intr", follow_power, 14);
-    pwr_mgr_set_driver_mode("intr", 2);
+    pwr_mgr_set_driver_mode("intr", pwr_mgr_lowest_power_e);
 }

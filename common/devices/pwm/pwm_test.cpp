@@ -1,6 +1,5 @@
 #include "common/devices/pwm/pwm.h"
 
-#include "common/cmd/cmd.h"
 #include "common/debug/console_test.h"
 #include "common/devices/config/pwm_config.h"
 #include "common/memmgr/memory.h"

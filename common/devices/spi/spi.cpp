@@ -11,6 +11,7 @@
 #include "common/devices/spi/spi_block.h"
 #include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
+#include "kits/kernel/guards.h"
 
 tx_event_flags spi_flags;
 
@@ -34,20 +35,6 @@ const spi_platform_config_t *my_platform_config = nullptr;
 spi_handle_t *spi_handles = nullptr;
 spi_block_t *spi_blocks = nullptr;
 bool spi_init_complete = false;
-
-class block_guard {
-public:
-    explicit block_guard(spi_block_t &block) : block_{block}
-    {
-        tx_semaphore_get(block_.lock, TX_WAIT_FOREVER);
-    }
-    ~block_guard() { tx_semaphore_put(block_.lock); }
-    block_guard(const block_guard &) = delete;
-    block_guard &operator=(const block_guard &) = delete;
-
-private:
-    spi_block_t &block_;
-};
 
 void check(const spi_handle_t *my_handle)
 {
@@ -317,7 +304,7 @@ int spi_open(std::uint32_t block, std::uint32_t slave, spi_handle_t **handle)
     spi_handle_t *my_handle;
     spi_get_handle(block, slave, &my_handle);
     check(my_handle);
-    block_guard guard{*my_handle->block};
+    semaphore_guard guard{my_handle->block->lock};
     if (my_handle->is_open)
         return -1;
     if (!any_other(my_handle, [](auto &each) { return each.is_open; }))
@@ -330,7 +317,7 @@ int spi_open(std::uint32_t block, std::uint32_t slave, spi_handle_t **handle)
 int spi_close(spi_handle_t *my_handle)
 {
     check(my_handle);
-    block_guard guard{*my_handle->block};
+    semaphore_guard guard{my_handle->block->lock};
     DBG_ASSERT(spi_dma_option_disabled == my_handle->bus_config.dma_option);
     DBG_ASSERT(true == my_handle->is_open);
     if (!any_other(my_handle, [](auto &each) { return each.is_open; }))
@@ -343,7 +330,7 @@ int spi_set_config(spi_handle_t *my_handle, const spi_bus_config_t *config)
 {
     check(my_handle);
     check_config(config);
-    block_guard guard{*my_handle->block};
+    semaphore_guard guard{my_handle->block->lock};
     switch_dma(my_handle, config->dma_option == spi_dma_option_enabled);
     my_handle->bus_config = *config;
     my_handle->block->need_to_configure_bus = true;
@@ -355,7 +342,7 @@ int spi_get_config(spi_handle_t *my_handle, spi_bus_config_t *config)
 {
     check(my_handle);
     DBG_ASSERT(NULL != config);
-    block_guard guard{*my_handle->block};
+    semaphore_guard guard{my_handle->block->lock};
     *config = my_handle->bus_config;
     return OK;
 }
@@ -363,7 +350,7 @@ int spi_get_config(spi_handle_t *my_handle, spi_bus_config_t *config)
 std::uint32_t spi_get_frequency(spi_handle_t *my_handle)
 {
     check(my_handle);
-    block_guard guard{*my_handle->block};
+    semaphore_guard guard{my_handle->block->lock};
     return my_handle->actual_khz;
 }
 

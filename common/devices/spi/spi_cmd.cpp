@@ -1,5 +1,4 @@
 // spi_cmd.cpp: the "spi" command, which lists the devices and runs the driver's tests.
-#include <cstddef>
 #include <cstring>
 
 #include "common/cmd/cmd.h"

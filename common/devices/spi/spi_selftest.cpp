@@ -7,7 +7,6 @@
 #include "common/cmd/cmd.h"
 #include "common/debug/assert.h"
 #include "common/devices/config/hwconfig.h"
-#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/spi/spi_block.h"
 
 namespace {
@@ -227,10 +226,8 @@ int run_dma_test(const spi_test_buffers &buffers)
 
 spi_test_buffers::spi_test_buffers(std::uint32_t size)
 {
-    auto line = static_cast<int>(cpu_get_dcache_line_size());
     for (auto *buffer : {&write_buffer_, &read_buffer_})
-        buffer->reset(static_cast<std::uint8_t *>(
-            mem_malloc_limited(mem_system, size, line, __FILE__, __LINE__)));
+        buffer->reset(static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, size)));
 }
 
 int spi_test_suite(bool with_dma)

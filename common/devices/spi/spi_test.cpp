@@ -1,11 +1,9 @@
 #include "common/devices/spi/spi.h"
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "common/devices/cdma/cdma.h"
-#include "kits/board/bus.h"
 #include "machine/core/bus.h"
 #include "testing/board_test.h"
 #include "testing/command.h"

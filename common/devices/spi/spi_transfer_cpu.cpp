@@ -1,5 +1,4 @@
 // spi_transfer_cpu.cpp: transfers word by word.
-#include <cstddef>
 #include <cstring>
 
 #include "common/debug/assert.h"

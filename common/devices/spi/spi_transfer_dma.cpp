@@ -1,5 +1,4 @@
 // spi_transfer_dma.cpp: transfers by two channels of the central DMA, one for each direction.
-#include <cstddef>
 
 #include "common/debug/assert.h"
 #include "common/devices/config/hwconfig.h"

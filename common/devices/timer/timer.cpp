@@ -1,7 +1,5 @@
 #include "common/devices/timer/timer.h"
 
-#include <algorithm>
-
 #include "common/debug/assert.h"
 #include "common/debug/logger.h"
 #include "common/devices/interrupt/irq.h"
@@ -159,6 +157,24 @@ std::uint32_t timer_get_usec_wraps()
     return usec_wraps;
 }
 
+std::uint64_t timer_get_usec_since_start()
+{
+    static std::uint64_t last = 0;
+    std::uint64_t wraps;
+    std::uint32_t usec;
+    do {
+        wraps = timer_get_usec_wraps();
+        usec = timer_get_usec();
+    } while (wraps != timer_get_usec_wraps());
+
+    // With interrupts masked a wrap may not have been counted yet.
+    irq_guard masked;
+    std::uint64_t now = wraps << 32 | usec;
+    if (now < last)
+        now += std::uint64_t{1} << 32;
+    return last = now;
+}
+
 apb_timer_t *TimerOpen(unsigned id)
 {
     if (!initialized) {
@@ -243,14 +259,11 @@ int TimerRestart(apb_timer_t *timerPtr)
 
 timer_settings_t *TimerGetConfig(const apb_timer_t *timer)
 {
-    auto *settings = static_cast<timer_settings_t *>(mem_malloc(sizeof(timer_settings_t)));
-    if (settings)
-        *settings = {.period = timer->period,
-                     .control = timer->control,
-                     .count = static_cast<std::uint32_t>(timer->remaining),
-                     .callback = timer->callback,
-                     .user_data = timer->user_data};
-    return settings;
+    return new (mem_system) timer_settings_t{.period = timer->period,
+                                             .control = timer->control,
+                                             .count = static_cast<std::uint32_t>(timer->remaining),
+                                             .callback = timer->callback,
+                                             .user_data = timer->user_data};
 }
 
 void TimerGetCount(apb_timer_t *timerPtr, timer_settings_t *config)

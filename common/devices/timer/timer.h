@@ -41,6 +41,8 @@ void timer_init();
 
 std::uint32_t timer_get_usec();
 std::uint32_t timer_get_usec_wraps();
+// Both at once, even around a wrap.
+std::uint64_t timer_get_usec_since_start();
 
 // --- timers
 
@@ -55,7 +57,7 @@ void TimerStop(apb_timer_t *timer);
 void TimerPause(apb_timer_t *timer);
 int TimerRestart(apb_timer_t *timer);
 
-// Null when memory is short. The caller frees it with mem_free().
+// Null when memory is short. The caller frees it with mem_delete().
 timer_settings_t *TimerGetConfig(const apb_timer_t *timer);
 // Fills in the current value as the period, the control byte, and how often the timer still
 // expires.
@@ -74,6 +76,3 @@ void watchdog_disable();
 void watchdog_kick();
 // Has a thread kick the watchdog, which resets the chip when that fails for so many seconds.
 void watchdog_start(std::uint32_t seconds);
-
-// Registers the power driver "timr".
-void timer_pwr_init();

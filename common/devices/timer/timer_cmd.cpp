@@ -1,3 +1,4 @@
+// timer_cmd.cpp: the timer commands.
 #include <cstdlib>
 
 #include "common/cmd/cmd.h"
@@ -19,7 +20,8 @@ int sleep_msec(int argc, char **argv)
 {
     if (argc != 2)
         return CMD_USAGE_ERROR;
-    tx_thread_sleep((static_cast<std::uint32_t>(std::strtoul(argv[1], nullptr, 0)) + 5) / 10);
+    auto msec = static_cast<std::uint32_t>(std::strtoul(argv[1], nullptr, 0));
+    tx_thread_sleep((msec + TX_MSEC_PER_TICK / 2) / TX_MSEC_PER_TICK);
     return CMD_OK;
 }
 

@@ -1,5 +1,6 @@
+// timer_power.cpp: the timers follow the power.
 #include "common/debug/assert.h"
-#include "common/devices/timer/timer.h"
+#include "common/devices/timer/timer_registers.h"
 #include "common/pwr_mgr/pwr_mgr.h"
 
 namespace {
@@ -19,5 +20,5 @@ int follow_power(std::uint8_t level, std::uint8_t)
 void timer_pwr_init()
 {
     driver = pwr_mgr_register_driver("timr", follow_power, 12);
-    pwr_mgr_set_driver_mode("timr", 2);
+    pwr_mgr_set_driver_mode("timr", pwr_mgr_lowest_power_e);
 }

@@ -16,7 +16,6 @@ constexpr std::uint32_t timer_acknowledge = 0x20;
 
 constexpr std::uint32_t timer_enabled = 0x01;
 constexpr std::uint32_t timer_periodic = 0x02;
-constexpr std::uint32_t timer_base_mask = 0xF0;
 
 constexpr std::uint32_t timer_window_size = 0x10;
 
@@ -27,3 +26,5 @@ inline std::uint32_t timer_address(unsigned id, timer_register offset)
 
 // Registers the commands "timer_usec" and "msleep".
 void timer_cmd_init();
+// Registers the power driver "timr".
+void timer_pwr_init();

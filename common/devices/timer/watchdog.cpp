@@ -1,3 +1,4 @@
+// watchdog.cpp: a thread that keeps the watchdog from resetting the chip.
 #include "common/debug/assert.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/timer/timer_registers.h"

@@ -4,7 +4,6 @@
 // and reading from a port that isn't open and set up is a programming error.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 using uart_handle_t = std::uint32_t;

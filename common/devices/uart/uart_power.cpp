@@ -1,3 +1,4 @@
+// uart_power.cpp: the UARTs follow the power.
 #include "common/debug/assert.h"
 #include "common/devices/uart/uart.h"
 #include "common/pwr_mgr/pwr_mgr.h"
@@ -25,5 +26,5 @@ int follow_power(std::uint8_t level, std::uint8_t)
 void uart_pwr_init()
 {
     driver = pwr_mgr_register_driver("uart", follow_power, 11);
-    pwr_mgr_set_driver_mode("uart", 2);
+    pwr_mgr_set_driver_mode("uart", pwr_mgr_lowest_power_e);
 }

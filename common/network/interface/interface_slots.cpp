@@ -1,4 +1,4 @@
-// The printer has no network yet: no slot is taken, and nothing is linked.
+// interface_slots.cpp: the printer has no network yet: no slot is taken, and nothing is linked.
 #include "common/network/interface/net_iface.h"
 #include "common/network/link/net_link.h"
 

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr logger_log_id_t log_jux = logger_id(LOG_PRINT);
+constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 constexpr std::uint32_t stack_size = 128 * 1024;
 constexpr unsigned priority = 15;
 constexpr std::uint32_t heap_size = 8 * 1024 * 1024;
@@ -29,7 +29,7 @@ struct {
 void run_interpreter(std::uintptr_t)
 {
     jux.run();
-    LOG_LINE(log_jux, LOG_ERR, "JuxIF - Jux returns\n");
+    LOG_LINE(log_id, LOG_ERR, "JuxIF - Jux returns\n");
 }
 
 }  // namespace
@@ -44,7 +44,7 @@ void jux_start(void (*run)())
 
 void jux_stop(std::int32_t code)
 {
-    LOG_LINE(log_jux, LOG_ERR, "JuxIF - Jux ends with %d\n", code);
+    LOG_LINE(log_id, LOG_ERR, "JuxIF - Jux ends with %d\n", code);
     for (;;)
         tx_thread_suspend(jux.thread);
 }
@@ -59,13 +59,13 @@ std::int32_t INFread(void *buffer, std::int32_t maximum)
 
 void INFgetJuxheap(void **base, std::size_t *size)
 {
-    LOG_LINE(log_jux, LOG_NOTICE, "INFgetJuxheap\n");
+    LOG_LINE(log_id, LOG_NOTICE, "INFgetJuxheap\n");
     mlimiter_t *limiter = mlimiter_by_name("print");
     mlimiter_start(limiter);
     *base = mem_malloc_limited(limiter, heap_size, 64, __FILE__, __LINE__);
     *size = heap_size;
     if (!*base)
-        LOG_LINE(log_jux, LOG_ERR, "Jux heap size (%d) FAIL!!\n", heap_size);
+        LOG_LINE(log_id, LOG_ERR, "Jux heap size (%d) FAIL!!\n", heap_size);
     DBG_ASSERT_TEXT("juxheap", *base != nullptr);
 }
 
@@ -78,14 +78,13 @@ void INFprint(const char *format, std::va_list arguments)
     if (!std::strchr(end, '\n') && std::strlen(jux.line) + 1 < sizeof jux.line)
         return;
     logger_memlog_printf("%s", jux.line);
-    LOG_LINE(log_jux, LOG_NOTICE, "%s", jux.line);
+    LOG_LINE(log_id, LOG_NOTICE, "%s", jux.line);
     jux.line[0] = '\0';
 }
 
 std::uint32_t JuxioMsecTime()
 {
-    std::uint64_t usec = (std::uint64_t{timer_get_usec_wraps()} << 32) + timer_get_usec();
-    return static_cast<std::uint32_t>(usec / 1000);
+    return static_cast<std::uint32_t>(timer_get_usec_since_start() / 1000);
 }
 
 void JuxioSleep(std::uint32_t ticks)
@@ -95,36 +94,36 @@ void JuxioSleep(std::uint32_t ticks)
 
 void JuxioWriteData(const char *text, std::int32_t length)
 {
-    LOG_LINE(log_jux, LOG_NOTICE, "%.*s", length, text);
+    LOG_LINE(log_id, LOG_NOTICE, "%.*s", length, text);
 }
 
 void JuxioInit(std::int32_t, std::int32_t)
 {
-    LOG_LINE(log_jux, LOG_NOTICE, "JuxioInit\n");
+    LOG_LINE(log_id, LOG_NOTICE, "JuxioInit\n");
 }
 
 std::int32_t EndOfJob()
 {
-    LOG_LINE(log_jux, LOG_NOTICE, "EndOfJob\n");
+    LOG_LINE(log_id, LOG_NOTICE, "EndOfJob\n");
     ipage_taken_up();  // also when it came to no page
     return 0;
 }
 
 void InfSetCancelFlag()
 {
-    LOG_LINE(log_jux, LOG_NOTICE, "InfSetCancelFlag called\n");
+    LOG_LINE(log_id, LOG_NOTICE, "InfSetCancelFlag called\n");
     jux.cancelled = true;
 }
 
 std::int32_t InfGetCancelFlag()
 {
     if (jux.cancelled)
-        LOG_LINE(log_jux, LOG_NOTICE, "InfGetCancelFlag called, return juxinfcancel on\n");
+        LOG_LINE(log_id, LOG_NOTICE, "InfGetCancelFlag called, return juxinfcancel on\n");
     return jux.cancelled;
 }
 
 void InfClearCancelFlag()
 {
-    LOG_LINE(log_jux, LOG_NOTICE, "InfClearCancelFlag called\n");
+    LOG_LINE(log_id, LOG_NOTICE, "InfClearCancelFlag called\n");
     jux.cancelled = false;
 }

@@ -23,7 +23,7 @@ struct PageOutputQueuePage {
 
 namespace {
 
-constexpr logger_log_id_t log_jux = logger_id(LOG_PRINT);
+constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 constexpr std::int32_t nothing_to_finish = 10;
 constexpr std::uint32_t print_wait_ticks = 10;
 constexpr int most_print_waits = 72000;
@@ -61,30 +61,30 @@ PageOutputQueueSet *CreatePageOutputQueueSet(void *data, jux_page_callback callb
 {
     if (output.job_pages_left == 0) {
         output.job_pages_left = ipage_page_count;
-        LOG_LINE(log_jux, LOG_NOTICE, "Jux IF:get internal page counter = %d\n", ipage_page_count);
+        LOG_LINE(log_id, LOG_NOTICE, "Jux IF:get internal page counter = %d\n", ipage_page_count);
         ipage_taken_up();
     }
     output.set = {.data = data, .callback = callback, .complete = false};
     output.sets += 1;
-    LOG_LINE(log_jux, LOG_NOTICE, "Jux created queue set %d\n", output.sets);
+    LOG_LINE(log_id, LOG_NOTICE, "Jux created queue set %d\n", output.sets);
     return &output.set;
 }
 
 PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const jux_page &page)
 {
     if (!set) {
-        LOG_LINE(log_jux, LOG_NOTICE, "No set for page\n");
+        LOG_LINE(log_id, LOG_NOTICE, "No set for page\n");
         return nullptr;
     }
     if (output.page_in_use) {
-        LOG_LINE(log_jux, LOG_NOTICE, "Page already in use\n");
+        LOG_LINE(log_id, LOG_NOTICE, "Page already in use\n");
         return nullptr;
     }
     output.page_in_use = true;
     output.page = {
         .description = page, .number = output.page.number + 1, .bytes_left = page_bytes(page)};
     output.page.description.copies = std::max(page.copies, 1);
-    LOG_LINE(log_jux, LOG_NOTICE, "Jux adds page %d to queue set %d\n", output.page.number,
+    LOG_LINE(log_id, LOG_NOTICE, "Jux adds page %d to queue set %d\n", output.page.number,
              output.sets);
     output.printing = output.receiver != nullptr;
     if (output.receiver)
@@ -94,7 +94,7 @@ PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const 
 
 std::int32_t CompletePageOutputQueueSet(PageOutputQueueSet *set)
 {
-    LOG_LINE(log_jux, LOG_NOTICE, "Jux says no more pages for set, marking complete\n");
+    LOG_LINE(log_id, LOG_NOTICE, "Jux says no more pages for set, marking complete\n");
     set->complete = true;
     return 0;
 }
@@ -118,10 +118,10 @@ std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_
 std::int32_t FinishPageOutputQueuePage(PageOutputQueuePage *page)
 {
     if (!page) {
-        LOG_LINE(log_jux, LOG_NOTICE, "No page to finish\n");
+        LOG_LINE(log_id, LOG_NOTICE, "No page to finish\n");
         return nothing_to_finish;
     }
-    LOG_LINE(log_jux, LOG_NOTICE, "Jux finished bands for page %d [%d]\n", page->number,
+    LOG_LINE(log_id, LOG_NOTICE, "Jux finished bands for page %d [%d]\n", page->number,
              output.sets);
     output.page_in_use = false;
     if (output.job_pages_left > 0)
@@ -138,13 +138,13 @@ void DestroyPageOutputQueueSet(PageOutputQueueSet *set)
 {
     if (!set)
         return;
-    LOG_LINE(log_jux, LOG_NOTICE, "Jux destroying queue set %d\n", output.sets);
+    LOG_LINE(log_id, LOG_NOTICE, "Jux destroying queue set %d\n", output.sets);
     for (int waits = 0; output.printing; ++waits) {
         if (waits == most_print_waits) {
-            LOG_LINE(log_jux, LOG_ERR, "Jux page failed to printout\n");
+            LOG_LINE(log_id, LOG_ERR, "Jux page failed to printout\n");
             output.printing = false;
         } else if (waits % waits_per_message == waits_per_message - 1) {
-            LOG_LINE(log_jux, LOG_NOTICE, "Jux waiting for page to print out\n");
+            LOG_LINE(log_id, LOG_NOTICE, "Jux waiting for page to print out\n");
         }
         tx_thread_sleep(print_wait_ticks);
     }

@@ -18,9 +18,8 @@ struct fifo_entry {
 ATLISTENTRY *make_entry(void *dataPtr)
 {
     DBG_ASSERT(dataPtr != NULL);
-    auto *entry = static_cast<fifo_entry *>(mem_malloc(sizeof(fifo_entry)));
+    auto *entry = new (mem_system) fifo_entry{.links = {}, .dataPtr = dataPtr};
     DBG_ASSERT(entry != NULL);
-    *entry = {.links = {}, .dataPtr = dataPtr};
     return &entry->links;
 }
 
@@ -29,7 +28,7 @@ void *open_entry(ATLISTENTRY *links)
     auto *entry = reinterpret_cast<fifo_entry *>(links);
     void *dataPtr = entry->dataPtr;
     DBG_ASSERT(dataPtr != NULL);
-    mem_free(entry);
+    mem_delete(entry);
     return dataPtr;
 }
 

@@ -1,38 +1,11 @@
 #include "common/utils/files/files.h"
 
 #include "common/memmgr/memory.h"
-#include "common/system/connect_mgr.h"
+#include "common/system/port_fixture.h"
 #include "common/ufs/files_fixture.h"
 #include "testing/command.h"
 
 using testing::HasSubstr;
-
-namespace {
-
-connmgr_port_t port;
-IOReg registered;
-int connections;
-
-}  // namespace
-
-// The tests play the connection manager's part, and so see each read.
-IOReg *connmgr_create_pipe(const connmgr_port_t *given)
-{
-    port = *given;
-    return &registered;
-}
-
-int PipeConnect(IOReg *pipe, bool detect_gzip)
-{
-    connections += pipe == &registered && detect_gzip;
-    return 0;
-}
-
-int connmgr_unregister_pipe(IOReg *pipe)
-{
-    connections -= pipe == &registered;
-    return 1;
-}
 
 class Files : public files_test {};
 

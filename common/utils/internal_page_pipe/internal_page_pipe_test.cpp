@@ -3,29 +3,8 @@
 #include <string>
 
 #include "common/memmgr/memory.h"
-#include "common/system/connect_mgr.h"
+#include "common/system/port_fixture.h"
 #include "testing/board_test.h"
-
-namespace {
-
-connmgr_port_t port;
-IOReg registered;
-int connections;
-
-}  // namespace
-
-// The tests play the connection manager's part.
-IOReg *connmgr_create_pipe(const connmgr_port_t *given)
-{
-    port = *given;
-    return &registered;
-}
-
-int PipeConnect(IOReg *pipe, bool detect_gzip)
-{
-    connections += pipe == &registered && detect_gzip;
-    return 0;
-}
 
 class InternalPagePipe : public board_test {
 protected:

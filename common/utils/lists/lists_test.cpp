@@ -1,4 +1,3 @@
-#include <vector>
 
 #include "common/utils/lists/list.h"
 #include "common/utils/lists/mlist.h"

@@ -13,8 +13,3 @@ void utils_init()
     file_to_pipe_cmd_register();
     internal_page_pipe_init();
 }
-
-unsigned consumable_get_num_consumables()
-{
-    return 1;
-}

@@ -1,7 +1,6 @@
 #include "common/utils/strings/str.h"
 
 #include <cstring>
-#include <string>
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-// How hosts know the machine, and tell it from others.
+// device_id.cpp: how hosts know the machine, and tell it from others.
 #include <algorithm>
 #include <cstring>
 

@@ -3,4 +3,4 @@
 
 #include "common/debug/logger.h"
 
-constexpr logger_log_id_t log_platform = logger_id(LOG_SYSTEM, 15);
+constexpr logger_log_id_t platform_log_id = logger_id(LOG_SYSTEM, 15);

@@ -105,7 +105,7 @@ void plat_machine_config_init()
                               load_copy, reinterpret_cast<std::uintptr_t>("stored"));
     if (machine.backup && std::memcmp(&backup, &machine.config, sizeof backup) != 0)
         nvram_set_var(machine.backup, &machine.config);
-    LOG_LINE(log_platform, LOG_INFO, "Platform Config:%s word 0x%08x\n", machine.source,
+    LOG_LINE(platform_log_id, LOG_INFO, "Platform Config:%s word 0x%08x\n", machine.source,
              machine.config.word);
 }
 
@@ -180,7 +180,7 @@ int plat_wifi_supported()
 int plat_adf_supported()
 {
     int supported = has_feature(machine_has_adf);
-    LOG_LINE(log_platform, LOG_INFO, "Platform Config:adf supported = 0x%x\n", supported);
+    LOG_LINE(platform_log_id, LOG_INFO, "Platform Config:adf supported = 0x%x\n", supported);
     return supported;
 }
 
@@ -192,7 +192,7 @@ int plat_fax_supported()
 int plat_fb_supported()
 {
     int supported = has_feature(machine_has_fb);
-    LOG_LINE(log_platform, LOG_INFO, "Platform Config:fb supported = 0x%x\n", supported);
+    LOG_LINE(platform_log_id, LOG_INFO, "Platform Config:fb supported = 0x%x\n", supported);
     return supported;
 }
 

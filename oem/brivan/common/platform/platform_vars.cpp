@@ -1,6 +1,5 @@
-// The platform's settings: the block "PLAT", what the machine as a whole knows and has lived
-// through; and "OEM*", the maker's settings.
-#include <algorithm>
+// platform_vars.cpp: the platform's settings: the block "PLAT", what the machine as a whole knows
+// and has lived through; and "OEM*", the maker's settings.
 #include <cstddef>
 #include <cstring>
 #include <string_view>
@@ -81,10 +80,10 @@ void plat_vars_init()
     vars.oem.open("OEM*", 1);
     vars.plat.change([](plat_record &record) { ++record.boot_count; });
 
-    LOG_LINE(log_platform, LOG_INFO, "Install version %.10s\n", vars.plat->install_version);
-    LOG_LINE(log_platform, LOG_INFO, "Powerup count = %d\n", vars.plat->boot_count);
-    LOG_LINE(log_platform, LOG_INFO, "Uptime = %d hours\n", vars.plat->uptime_hours);
-    LOG_LINE(log_platform, LOG_INFO, "IOTimeout %d\n", vars.plat->io_timeout);
+    LOG_LINE(platform_log_id, LOG_INFO, "Install version %.10s\n", vars.plat->install_version);
+    LOG_LINE(platform_log_id, LOG_INFO, "Powerup count = %d\n", vars.plat->boot_count);
+    LOG_LINE(platform_log_id, LOG_INFO, "Uptime = %d hours\n", vars.plat->uptime_hours);
+    LOG_LINE(platform_log_id, LOG_INFO, "IOTimeout %d\n", vars.plat->io_timeout);
 }
 
 void plat_shutdown()

@@ -1,10 +1,9 @@
-#include <cstddef>
+// ethernet_phy.cpp: the Ethernet PHY, and its reset.
 #include <iterator>
 
-#include "common/debug/assert.h"
 #include "common/debug/logger.h"
 #include "common/devices/config/ethernet_config.h"
-#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/hand_out.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/kernel.h"
 
@@ -30,9 +29,7 @@ int eth_phy_config(const eth_phy_config_t **config)
         .output_modes = output_modes,
         .num_outputs = std::size(output_modes),
     };
-    DBG_ASSERT(NULL != config);
-    *config = &phy;
-    return OK;
+    return hand_out(&phy, config);
 }
 
 int eth_phy_platform_init()

@@ -1,3 +1,4 @@
+// hwconfig.cpp: clocks, memory and reset of the machine.
 #include "common/devices/config/hwconfig.h"
 
 #include "kits/board/bus.h"

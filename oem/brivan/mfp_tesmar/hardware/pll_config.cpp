@@ -1,3 +1,4 @@
+// pll_config.cpp: how the chip's PLL is set on this board.
 #include "common/devices/config/pll_config.h"
 
 std::uint32_t pll_cfg_reg0()

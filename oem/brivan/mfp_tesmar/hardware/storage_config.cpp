@@ -1,8 +1,10 @@
+// storage_config.cpp: the EEPROM and the boot flash.
 #include "common/devices/config/storage_config.h"
 
 #include <cstddef>
 
 #include "common/debug/assert.h"
+#include "common/devices/config/hand_out.h"
 #include "common/devices/config/hwconfig.h"
 #include "kits/board/bus.h"
 
@@ -41,9 +43,7 @@ int eeprom_config(const eeprom_config_t **config)
 {
     static eeprom_config_t eeprom = {
         .address_size = 2, .page_size = 16, .total_size = 2048, .device_address = 0xA0};
-    DBG_ASSERT(NULL != config);
     if (bus_read32(strap_register) & strap_short_eeprom_address)
         eeprom.address_size = 1;
-    *config = &eeprom;
-    return OK;
+    return hand_out(&eeprom, config);
 }

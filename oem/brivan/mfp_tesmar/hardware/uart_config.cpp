@@ -1,3 +1,4 @@
+// uart_config.cpp: the UARTs, and which of them is the console.
 #include "common/devices/config/uart_config.h"
 
 #include <iterator>

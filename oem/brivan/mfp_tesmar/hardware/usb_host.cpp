@@ -1,3 +1,4 @@
+// usb_host.cpp: the USB host, which has the Wi-Fi module.
 #include <cstddef>
 
 #include "common/debug/assert.h"

@@ -5,8 +5,7 @@
 #include <array>
 #include <cstddef>
 
-#include "common/debug/assert.h"
-#include "common/devices/config/hwconfig.h"
+#include "common/devices/config/hand_out.h"
 #include "common/devices/config/wifi_config.h"
 
 namespace {
@@ -74,7 +73,5 @@ const record_t &record_of(std::uint8_t region)
 
 int wifi_cal_config(std::uint8_t region, const std::uint8_t **config)
 {
-    DBG_ASSERT(NULL != config);
-    *config = record_of(region).data();
-    return OK;
+    return hand_out(record_of(region).data(), config);
 }

@@ -1,3 +1,4 @@
+// wifi_power.cpp: switches the Wi-Fi module.
 #include "common/devices/config/wifi_config.h"
 #include "common/devices/gpio/gpio.h"
 

@@ -1,3 +1,4 @@
+// stages.cpp: tells services when the next stage of the start is reached.
 #include "common/startup/stages.h"
 
 #include "common/debug/assert.h"

@@ -60,7 +60,7 @@
 
 namespace {
 
-constexpr logger_log_id_t log_startup = logger_id(LOG_SYSTEM);
+constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM);
 constexpr std::uint32_t init_stack_size = 5120;
 constexpr char wifi_driver_version[] = "2013_threadx_arvo2100--v0.18";
 
@@ -215,9 +215,9 @@ void firmware_start(void (*when_started)())
 
 void SysShutdownHardware()
 {
-    LOG_LINE(log_startup, LOG_ERR, "%s shutting down...\n", "SysShutdownHardware");
+    LOG_LINE(log_id, LOG_ERR, "%s shutting down...\n", "SysShutdownHardware");
     timer_disable_all();
-    LOG_LINE(log_startup, LOG_ERR, "%s h/w down.\n*\n*\n*\n\n", "SysShutdownHardware");
+    LOG_LINE(log_id, LOG_ERR, "%s h/w down.\n*\n*\n*\n\n", "SysShutdownHardware");
 }
 
 void SysShutdown()

@@ -1,5 +1,5 @@
-// Which machines this firmware serves. A word once used keeps its meaning: it stands in machines.
-#include <iterator>
+// models.cpp: which machines this firmware serves. A word once used keeps its meaning: it stands in
+// machines.
 
 #include "oem/brivan/common/platform/machine_config.h"
 

@@ -1,3 +1,4 @@
+// asic_power_schema.cpp: how the ASIC saves power, by the interfaces in use.
 #include <cstddef>
 #include <cstring>
 

@@ -1,3 +1,4 @@
+// power_config.cpp: the board's rules for saving power, and who follows them.
 #include "common/pwr_mgr/power_config.h"
 
 #include <cstddef>

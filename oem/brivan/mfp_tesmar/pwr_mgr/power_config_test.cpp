@@ -1,7 +1,6 @@
 #include <cstring>
 
 #include "common/asic/power/asic_pwr.h"
-#include "common/cmd/cmd.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/link/net_link.h"
 #include "common/pwr_mgr/power_fixture.h"

@@ -1,7 +1,6 @@
 // make_table.cpp: builds the ROM object table. common/romfiles/romfiles.h describes it.
 //
 //     make_table OBJECTS FOLDER TABLE
-#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iostream>

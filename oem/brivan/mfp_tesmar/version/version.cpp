@@ -1,3 +1,4 @@
+// version.cpp: the version that stands in the image.
 #include "common/version/version.h"
 
 namespace {

@@ -1,3 +1,4 @@
+// accumulator.cpp: the tables of tones for the print data.
 #include "common/debug/assert.h"
 #include "common/devices/config/accumulator_config.h"
 

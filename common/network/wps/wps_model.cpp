@@ -1,4 +1,4 @@
-#include "common/utils/strings/wps_model.h"
+#include "common/network/wps/wps_model.h"
 
 #include "common/system/platform.h"
 

@@ -1,4 +1,4 @@
-#include "common/utils/registers/random.h"
+#include "common/utils/random/random.h"
 
 namespace {
 

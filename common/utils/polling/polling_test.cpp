@@ -1,5 +1,6 @@
-#include "common/utils/startup/utils.h"
+#include "common/utils/polling/polling.h"
 
+#include "machine/core/bus.h"
 #include "testing/board_test.h"
 
 namespace {
@@ -11,6 +12,14 @@ std::uint32_t read_status()
 {
     return ++reads < 3 ? 0x101 : 0x111;
 }
+
+// Its ready bit rises with the third read.
+class slow_device : public machine::device {
+public:
+    std::uint32_t read(std::uint32_t) override { return ++reads >= 3 ? 0x81 : 0x01; }
+    void write(std::uint32_t, std::uint32_t) override {}
+    int reads = 0;
+};
 
 }  // namespace
 
@@ -37,3 +46,17 @@ INSTANTIATE_TEST_SUITE_P(Cases, Polling,
                                          poll_case{0x00, 0x10, 5, poll_until::differs, 0, 3},
                                          poll_case{0x01, 0x01, 4, poll_until::differs, -1, 4},
                                          poll_case{0x01, 0x01, 0, poll_until::equals, -1, 0}));
+
+TEST(RegisterPoll, reads_until_the_masked_bits_fit)
+{
+    constexpr std::uint32_t base = 0xFD0F0000;
+    slow_device device;
+    machine::attach(base, 4, device);
+
+    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 0, reg_poll_until_equal), -1);
+    EXPECT_EQ(device.reads, 0);
+    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 2, reg_poll_until_equal), -1);
+    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 10, 5, reg_poll_until_equal), 0);
+    EXPECT_EQ(device.reads, 3);
+    EXPECT_EQ(reg_poll(base, 0x80, 0x80, 0, 2, reg_poll_until_different), -1);
+}

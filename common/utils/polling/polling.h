@@ -1,0 +1,18 @@
+// polling.h: reads a device's status until it says so. After each read that failed, there is a busy
+// wait. The functions return 0, or -1 when the status never fitted.
+#pragma once
+
+#include <cstdint>
+
+enum class poll_until : std::uint8_t { differs, equals };
+
+// Reads up to `maximum` times, until what the mask leaves of the status equals `expected`, or
+// differs.
+int utils_poll_masked(std::uint32_t (*read)(), std::uint32_t expected, std::uint32_t mask,
+                      std::uint32_t delay_usec, std::uint32_t maximum, poll_until sense);
+
+enum reg_poll_mode : int { reg_poll_until_different, reg_poll_until_equal };
+
+// The same for a register.
+int reg_poll(std::uint32_t address, std::uint32_t value, std::uint32_t mask,
+             std::uint32_t delay_usec, int attempts, reg_poll_mode mode);

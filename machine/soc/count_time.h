@@ -1,0 +1,16 @@
+// count_time.h: how long one count of a block lasts, which its control register slows down.
+#pragma once
+
+#include "machine/core/clock.h"
+
+namespace machine {
+
+// The fastest count, times ten to the given power.
+constexpr nanoseconds count_time(nanoseconds fastest, unsigned power)
+{
+    for (; power > 0; --power)
+        fastest *= 10;
+    return fastest;
+}
+
+}  // namespace machine
