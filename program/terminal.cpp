@@ -31,6 +31,12 @@ void set_modes(const termios &modes)
     tcsetattr(STDIN_FILENO, TCSADRAIN, &modes);
 }
 
+void give_back()
+{
+    if (terminal.is_raw)
+        set_modes(terminal.before);
+}
+
 // A shell that stops the program with Ctrl-Z changes the terminal's modes meanwhile.
 void on_continue(int)
 {
@@ -81,6 +87,7 @@ void show(std::uint8_t byte)
     if (byte == '\r' || std::putchar(byte) != EOF)
         return;
     std::fprintf(stderr, "printer: can't write the output: %s\n", std::strerror(errno));
+    give_back();
     std::_Exit(output_failure_status);
 }
 
@@ -127,8 +134,7 @@ bool terminal_is_read()
 void disconnect_terminal()
 {
     terminal.line->finish_sending();
-    if (terminal.is_raw)
-        set_modes(terminal.before);
+    give_back();
 }
 
 void end_program(int status)
