@@ -61,6 +61,14 @@ enum STnodeEvent : int {
     NODE_INPUT_OFFLINE
 };
 
+// Whether a node that sends this has done with its job.
+constexpr bool eventEndsJob(int event)
+{
+    return (event >= NODE_EOJ_NORMAL && event <= NODE_EOJ_FLUSH) ||
+           event == NODE_INPUT_END_CHANNEL || event == NODE_INPUT_EOJ ||
+           event == NODE_INPUT_TIMEOUT;
+}
+
 enum STengineEvent : int {
     ENGINE_READY = 100,
     ENGINE_MOVING,

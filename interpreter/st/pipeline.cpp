@@ -244,21 +244,12 @@ void pipelineDeleteNodes(STpipeline *pipeline, int force)
 void pipelineEvent(STpipeline *pipeline, STnode *, int event, void *)
 {
     DBGassert(!pipelineValidate(pipeline));
-    switch (event) {
-    case NODE_INITIALIZED:
-    case NODE_EOJ_NORMAL:
-    case NODE_EOJ_UEL:
-    case NODE_EOJ_TIMEDOUT:
-    case NODE_EOJ_ABORTED:
-    case NODE_EOJ_TERMINATED:
-    case NODE_EOJ_ERROR:
-    case NODE_EOJ_FLUSH:
-    case NODE_INPUT_END_CHANNEL:
-    case NODE_INPUT_EOJ:
-    case NODE_INPUT_TIMEOUT:
+    if (event == NODE_INITIALIZED || eventEndsJob(event)) {
         if (all_nodes_are(pipeline, NODE_STATUS_INITIALIZED))
             pipeline->status = PIPELINE_INITIALIZED;
         return;
+    }
+    switch (event) {
     case NODE_DEINITIALIZED:
         if (all_nodes_are(pipeline, NODE_STATUS_DEINITIALIZED))
             pipeline->status = PIPELINE_CREATED;

@@ -25,13 +25,6 @@ struct response {
 response responses[MAXRESPDEPTH];
 int resp_depth;
 
-bool ends_job(int event)
-{
-    return (event >= NODE_EOJ_NORMAL && event <= NODE_EOJ_FLUSH) ||
-           event == NODE_INPUT_END_CHANNEL || event == NODE_INPUT_EOJ ||
-           event == NODE_INPUT_TIMEOUT;
-}
-
 // The status that a node's own event leads to, or 0 when it stays as it is. `valid` tells whether
 // the event fits the present status.
 int status_after(const STnode *node, int event, const void *detail, bool *valid)
@@ -61,7 +54,7 @@ int status_after(const STnode *node, int event, const void *detail, bool *valid)
         *valid = status == NODE_STATUS_RUNNING;
         return 0;
     }
-    if (!ends_job(event)) {
+    if (!eventEndsJob(event)) {
         if (DBGenabled(DBG))
             BIOSprintf("nodeSentEvent: unknown %s from node: %s {%s}\n", STeventName(event),
                        node->name, nodeGetStatusName(node));
@@ -133,7 +126,7 @@ int nodeSendControl(STnode *node, int event, void *detail)
         return refused;
     if (event == NODE_OUT_OF_MEMORY)
         node->progress = NODE_PROGRESS_OUT_OF_MEMORY;
-    if (ends_job(event) && event != NODE_EOJ_TIMEDOUT && event != NODE_EOJ_TERMINATED) {
+    if (eventEndsJob(event) && event != NODE_EOJ_TIMEDOUT && event != NODE_EOJ_TERMINATED) {
         node->progress = NODE_PROGRESS_ENDED;
         int error = nodeChangeStatus(node, NODE_STATUS_SENT_CONTROL_EOJ, 0);
         DBGassert(!error);

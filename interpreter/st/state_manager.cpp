@@ -112,6 +112,11 @@ void stReportOutOfMemory(STnode *node, STjob *job)
 
 int handle_pipeline_event(STnode *node, int event, void *detail)
 {
+    if (eventEndsJob(event)) {
+        nodeSentEvent(node, event, detail);
+        end_job(node, event, static_cast<STjob *>(detail));
+        return 1;
+    }
     switch (event) {
     case STARTUP:
         run_jobs();
@@ -138,19 +143,6 @@ int handle_pipeline_event(STnode *node, int event, void *detail)
         if (DBGenabled(DBGSTATEMANAGER))
             BIOSprintf("pipelineEventHandler: failed to deinitialize %s\n", label_of(node));
         DBGstop();
-    case NODE_EOJ_NORMAL:
-    case NODE_EOJ_UEL:
-    case NODE_EOJ_TIMEDOUT:
-    case NODE_EOJ_ABORTED:
-    case NODE_EOJ_TERMINATED:
-    case NODE_EOJ_ERROR:
-    case NODE_EOJ_FLUSH:
-    case NODE_INPUT_END_CHANNEL:
-    case NODE_INPUT_EOJ:
-    case NODE_INPUT_TIMEOUT:
-        nodeSentEvent(node, event, detail);
-        end_job(node, event, static_cast<STjob *>(detail));
-        return 1;
     case NODE_OUT_OF_MEMORY:
         stReportOutOfMemory(node, static_cast<STjob *>(detail));
         nodeSentEvent(node, event, detail);

@@ -1,6 +1,6 @@
 #include "common/parsers/pcl/jux_host.h"
 
-#include <cstring>
+#include <iterator>
 
 #include "common/debug/assert.h"
 #include "common/debug/logger.h"
@@ -9,6 +9,7 @@
 #include "common/internal_page/collector.h"
 #include "common/memmgr/memory.h"
 #include "common/memmgr/mlimiter.h"
+#include "common/utils/format/format.h"
 #include "common/utils/threads/threads.h"
 
 namespace {
@@ -23,8 +24,25 @@ struct {
     tx_thread thread;
     void (*run)() = nullptr;
     bool cancelled = false;
-    char line[200] = "";  // of its own messages, until it is whole
+    char line[128];  // of its own messages, which it writes piece by piece
+    int line_length = 0;
 } jux;
+
+void show_line()
+{
+    if (jux.line_length == 0)
+        return;
+    logger_memlog_printf("%.*s", jux.line_length, jux.line);
+    LOG_LINE(log_id, LOG_NOTICE, "%.*s", jux.line_length, jux.line);
+    jux.line_length = 0;
+}
+
+void add_to_line(char ch)
+{
+    jux.line[jux.line_length++] = ch;
+    if (ch == '\n' || jux.line_length == std::ssize(jux.line))
+        show_line();
+}
 
 void run_interpreter(std::uintptr_t)
 {
@@ -44,6 +62,7 @@ void jux_start(void (*run)())
 
 void jux_stop(std::int32_t code)
 {
+    show_line();
     LOG_LINE(log_id, LOG_ERR, "JuxIF - Jux ends with %d\n", code);
     for (;;)
         tx_thread_suspend(jux.thread);
@@ -71,15 +90,8 @@ void INFgetJuxheap(void **base, std::size_t *size)
 
 void INFprint(const char *format, std::va_list arguments)
 {
-    // The interpreter writes its lines piece by piece.
-    char *end = jux.line + std::strlen(jux.line);
-    std::size_t room = sizeof jux.line - (end - jux.line);
-    dbg_vsnprintf(end, room, format, arguments);
-    if (!std::strchr(end, '\n') && std::strlen(jux.line) + 1 < sizeof jux.line)
-        return;
-    logger_memlog_printf("%s", jux.line);
-    LOG_LINE(log_id, LOG_NOTICE, "%s", jux.line);
-    jux.line[0] = '\0';
+    cmd_vformat([](std::uint8_t ch, void *) { add_to_line(static_cast<char>(ch)); }, nullptr,
+                format, arguments);
 }
 
 std::uint32_t JuxioMsecTime()
