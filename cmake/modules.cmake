@@ -1,6 +1,7 @@
 # What a module's CMakeLists.txt says:
 #
 #   firmware_sources(tray.cpp tray_tables.cpp)     sources of the firmware and its board
+#   firmware_sources(io.cpp FAST rows.cpp)         those after FAST are optimised in every build
 #   firmware_test(tray_test.cpp)                   tests that run on the simulated board
 #   firmware_benchmark(tray_benchmark.cpp)
 #   firmware_fuzzer(tray_fuzz.cpp)
@@ -8,7 +9,7 @@
 # The page-description interpreter stands alone, so its modules say interpreter_sources(),
 # interpreter_test(), interpreter_benchmark() and interpreter_fuzzer().
 #
-# Modules call each other in both directions (a lower floor declares what a higher one defines), so
+# Modules call each other in both directions (a lower layer declares what a higher one defines), so
 # all of the firmware is one archive, from which each program takes what it needs.
 
 find_package(Threads REQUIRED)
@@ -25,7 +26,14 @@ target_compile_options(build_flags INTERFACE -fmacro-prefix-map=${CMAKE_SOURCE_D
                        -fmacro-prefix-map=${way_to_sources}=)
 # Backtraces follow the frame pointers and show every caller.
 target_compile_options(build_flags INTERFACE -fno-omit-frame-pointer -fno-optimize-sibling-calls)
-target_link_options(build_flags INTERFACE -no-pie)
+# A large stack frame must not jump over the guard page of a thread's stack.
+target_compile_options(build_flags INTERFACE -fstack-clash-protection)
+# The same floating-point results, and so the same pixels, with every compiler and processor.
+target_compile_options(build_flags INTERFACE -ffp-contract=off)
+# Every test program holds much of the firmware, so the check build keeps line tables only.
+target_compile_options(build_flags INTERFACE $<IF:$<BOOL:${PRINTER_TESTS}>,-g1,-gsplit-dwarf>)
+# The table of library calls is read-only before the firmware starts.
+target_link_options(build_flags INTERFACE -no-pie LINKER:-z,relro,-z,now LINKER:--as-needed)
 find_program(MOLD mold)
 if(MOLD)
     target_link_options(build_flags INTERFACE -fuse-ld=mold)
@@ -39,18 +47,32 @@ if(PRINTER_FUZZ)
     target_compile_options(build_flags INTERFACE -fsanitize=fuzzer-no-link)
 endif()
 
+# Thin archives name their objects instead of copying them.
+set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcT <TARGET> <LINK_FLAGS> <OBJECTS>")
+set(CMAKE_CXX_ARCHIVE_APPEND "<CMAKE_AR> qT <TARGET> <LINK_FLAGS> <OBJECTS>")
+set(CMAKE_CXX_ARCHIVE_FINISH "")
+
 add_library(firmware STATIC)
 target_link_libraries(firmware PUBLIC build_flags Threads::Threads)
 
 add_library(interpreter STATIC)
 target_link_libraries(interpreter PUBLIC build_flags)
 
+function(add_module_sources library)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "FAST")
+    target_sources(${library} PRIVATE ${arg_UNPARSED_ARGUMENTS} ${arg_FAST})
+    if(arg_FAST)
+        set_source_files_properties(${arg_FAST} TARGET_DIRECTORY ${library} PROPERTIES
+                                    COMPILE_OPTIONS $<IF:$<CONFIG:Debug>,-O2,-O3>)
+    endif()
+endfunction()
+
 function(firmware_sources)
-    target_sources(firmware PRIVATE ${ARGN})
+    add_module_sources(firmware ${ARGN})
 endfunction()
 
 function(interpreter_sources)
-    target_sources(interpreter PRIVATE ${ARGN})
+    add_module_sources(interpreter ${ARGN})
 endfunction()
 
 # Adds one test program for this directory; CTest runs each case in a process of its own.
@@ -63,6 +85,7 @@ function(add_module_test)
     string(REPLACE "/" "_" name ${name})
     add_executable(${name}_test ${arg_SOURCES})
     target_link_libraries(${name}_test PRIVATE ${arg_LIBRARIES})
+    target_precompile_headers(${name}_test REUSE_FROM test_headers)
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
                          PROPERTIES TIMEOUT 120)
 endfunction()
@@ -110,6 +133,12 @@ if(PRINTER_TESTS)
     enable_testing()
     find_package(GTest REQUIRED)
     include(GoogleTest)
+
+    # GoogleTest's headers are compiled once for all tests.
+    file(CONFIGURE OUTPUT test_headers.cpp CONTENT "")
+    add_library(test_headers OBJECT ${CMAKE_BINARY_DIR}/test_headers.cpp)
+    target_link_libraries(test_headers PRIVATE build_flags GTest::gtest GTest::gmock)
+    target_precompile_headers(test_headers PRIVATE <gmock/gmock.h> <gtest/gtest.h>)
 endif()
 if(PRINTER_BENCHMARKS)
     find_package(benchmark REQUIRED)

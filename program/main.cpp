@@ -1,8 +1,8 @@
 // main.cpp: switches the printer on.
 #include <unistd.h>
 
-#include "common/debug/console.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/base/debug/console.h"
+#include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/kernel.h"
 #include "machine/board/board.h"
 #include "machine/core/context.h"

@@ -20,9 +20,9 @@ need_packages() {
         "${missing[@]}"; } >&2
 }
 
-# build FOLDER TARGET [CMAKE OPTION...] : shows its progress on a terminal, else only what goes wrong.
+# build FOLDER TARGETS [CMAKE OPTION...] : shows its progress on a terminal, else only what goes wrong.
 build() {
-    local folder=$1 target=$2 log
+    local folder=$1 targets=$2 log
     shift 2
     mkdir -p "$folder"
     if [ ! -w "$folder" ]; then
@@ -36,7 +36,7 @@ build() {
         cat "$log" >&2
         return 1
     fi
-    set -- cmake --build "$folder" --target "$target" -- ${JOBS:+-j "$JOBS"}
+    set -- cmake --build "$folder" --target $targets -- ${JOBS:+-j "$JOBS"}
     if [ -t 2 ]; then
         "$@" >&2
     else

@@ -2,7 +2,7 @@
 // ready.
 #include <benchmark/benchmark.h>
 
-#include "common/memmgr/memory.h"
+#include "common/base/memory/memory.h"
 #include "kits/kernel/start.h"
 #include "machine/core/context.h"
 #include "machine/core/memory.h"

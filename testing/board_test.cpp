@@ -4,10 +4,10 @@
 #include <unistd.h>
 #include <utility>
 
-#include "common/debug/exceptions.h"
+#include "common/base/debug/exceptions.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"

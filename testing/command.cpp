@@ -1,6 +1,6 @@
 #include "testing/command.h"
 
-#include "common/cmd/context.h"
+#include "common/base/shell/context.h"
 
 std::string run_command(const char *line)
 {

@@ -1,6 +1,6 @@
 #include "testing/kernel_test.h"
 
-#include "common/memmgr/memory.h"
+#include "common/base/memory/memory.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
 #include "machine/core/core.h"

@@ -7,7 +7,7 @@
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/gpio/gpio.h"
 #include "common/devices/i2c/i2c.h"
-#include "common/nvram/nvram.h"
+#include "common/settings/nvram/nvram.h"
 
 // Returns what nvram_init() does.
 inline int start_settings_store()

@@ -5,14 +5,14 @@
 
 #include "interpreter/alone/fixture.h"
 #include "interpreter/alone/page_language.h"
-#include "interpreter/od/od.h"
-#include "interpreter/om/options.h"
-#include "interpreter/pm/block_allocator.h"
-#include "interpreter/qman/page_queue.h"
-#include "interpreter/st/job.h"
-#include "interpreter/st/node.h"
-#include "interpreter/st/node_io.h"
-#include "interpreter/st/pipeline.h"
+#include "interpreter/output/drivers/od.h"
+#include "interpreter/output/queue/page_queue.h"
+#include "interpreter/runtime/memory/block_allocator.h"
+#include "interpreter/runtime/nodes/job.h"
+#include "interpreter/runtime/nodes/node.h"
+#include "interpreter/runtime/nodes/node_io.h"
+#include "interpreter/runtime/nodes/pipeline.h"
+#include "interpreter/runtime/options/options.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <cstring>
 #include <utility>
 
-#include "interpreter/mn/main.h"
-#include "interpreter/st/job.h"
+#include "interpreter/main/main.h"
+#include "interpreter/runtime/nodes/job.h"
 
 // There is one set at a time, and it holds one page.
 struct PageOutputQueueSet {

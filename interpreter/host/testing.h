@@ -10,7 +10,7 @@
 #include <string>
 
 #include "interpreter/host/host.h"
-#include "interpreter/pm/block_allocator.h"
+#include "interpreter/runtime/memory/block_allocator.h"
 
 // Thrown where the interpreter would end: EXPECT_THROW(BIOSFatal(), interpreter_stopped).
 struct interpreter_stopped {

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <string>
 
-#include "common/ufs/ufs.h"
+#include "common/files/ufs/ufs.h"
 #include "kits/filesystem/drive.h"
 #include "kits/filesystem/filesystem.h"
 #include "kits/filesystem/hooks.h"

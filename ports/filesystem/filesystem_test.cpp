@@ -2,8 +2,8 @@
 #include <cstring>
 #include <functional>
 
-#include "common/startup/stages.h"
-#include "common/ufs/files_fixture.h"
+#include "common/base/startup/stages.h"
+#include "common/files/ufs/files_fixture.h"
 #include "kits/filesystem/drive.h"
 #include "ports/filesystem/fs_init.h"
 

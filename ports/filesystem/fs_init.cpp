@@ -1,9 +1,9 @@
 #include "ports/filesystem/fs_init.h"
 
-#include "common/debug/assert.h"
-#include "common/debug/logger.h"
-#include "common/startup/stages.h"
-#include "common/utils/threads/threads.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
 #include "kits/filesystem/drive.h"
 #include "kits/filesystem/filesystem.h"
 #include "kits/filesystem/hooks.h"

@@ -1,8 +1,8 @@
 // hooks.cpp: what the file-system kit gets from the kernel and the memory manager.
 #include "kits/filesystem/hooks.h"
 
-#include "common/debug/assert.h"
-#include "common/memmgr/memory.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <openssl/rand.h>
 #include <openssl/ssl.h>
 
-#include "common/debug/assert.h"
-#include "common/debug/dbg.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/dbg.h"
 #include "kits/kernel/outside.h"
 #include "kits/tcpip/tcpip.h"
 

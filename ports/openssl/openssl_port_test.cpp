@@ -7,7 +7,7 @@
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 
-#include "common/debug/console_test.h"
+#include "common/base/debug/console_test.h"
 #include "kits/kernel/outside.h"
 #include "kits/tcpip/tcpip.h"
 

@@ -4,12 +4,12 @@
 #include <cstddef>
 #include <cstring>
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/bootspi/bootspi_chip.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/gpio/gpio.h"
-#include "common/memmgr/memory.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/kernel.h"
 

@@ -1,7 +1,7 @@
 // bootspi_chip.cpp: the commands of serial flashes, sent byte by byte.
 #include "common/devices/bootspi/bootspi_chip.h"
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "kits/board/bus.h"

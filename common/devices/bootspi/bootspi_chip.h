@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "common/debug/logger.h"
+#include "common/base/debug/logger.h"
 #include "common/devices/config/storage_config.h"
 
 struct bspi_chip_t {

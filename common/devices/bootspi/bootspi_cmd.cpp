@@ -6,13 +6,13 @@
 #include <cstring>
 #include <strings.h>
 
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
+#include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/bootspi/bootspi.h"
 #include "common/devices/bootspi/bootspi_chip.h"
-#include "common/memmgr/memory.h"
-#include "common/nvram/nvram.h"
-#include "common/utils/strings/str.h"
+#include "common/settings/nvram/nvram.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/bootspi/bootspi_chip.h"
 
 namespace {

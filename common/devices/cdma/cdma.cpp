@@ -4,12 +4,12 @@
 #include <cstddef>
 #include <cstring>
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/cdma/cdma_channels.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 

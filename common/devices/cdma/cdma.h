@@ -5,7 +5,7 @@
 // interrupt context.
 //
 // While the printer saves power nothing moves, and no transfer ends: whoever has one under way
-// keeps the printer awake (see pwr_active_guard in common/pwr_mgr/pwr_mgr.h).
+// keeps the printer awake (see pwr_active_guard in common/system/power/pwr_mgr.h).
 #pragma once
 
 #include <cstdint>

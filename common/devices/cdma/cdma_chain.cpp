@@ -3,10 +3,10 @@
 #include <cstddef>
 #include <cstring>
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/cdma/cdma_channels.h"
 #include "common/devices/config/hwconfig.h"
-#include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
 
 struct cdma_chain_t {

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "common/debug/logger.h"
+#include "common/base/debug/logger.h"
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/config/cdma_config.h"
 #include "kits/kernel/kernel.h"

@@ -3,11 +3,11 @@
 #include <cstring>
 #include <strings.h>
 
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/cdma/cdma_channels.h"
 #include "common/devices/config/hwconfig.h"
-#include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
 
 namespace {

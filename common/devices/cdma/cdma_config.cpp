@@ -1,5 +1,5 @@
 // cdma_config.cpp: how a channel is set up for the two ends of its transfers.
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/cdma/cdma_channels.h"
 #include "common/devices/config/hwconfig.h"
 

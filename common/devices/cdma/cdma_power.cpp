@@ -1,11 +1,11 @@
 // cdma_power.cpp: the DMA channels keep their set-up without power.
 #include <cstddef>
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/cdma/cdma_channels.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/memmgr/memory.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <numeric>
 
-#include "common/debug/console.h"
+#include "common/base/debug/console.h"
+#include "common/base/memory/memory.h"
+#include "common/base/threads/threads.h"
 #include "common/devices/uart/uart.h"
-#include "common/memmgr/memory.h"
-#include "common/utils/threads/threads.h"
 #include "kits/board/bus.h"
 #include "machine/core/bus.h"
 #include "testing/board_test.h"

@@ -7,7 +7,7 @@
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/spi/spi.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 #include "kits/board/bus.h"
 #include "machine/board/board.h"
 #include "machine/core/context.h"

@@ -3,7 +3,7 @@
 
 #include <cstddef>
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/config/hwconfig.h"
 
 template <typename T>

@@ -1,6 +1,6 @@
 // cpu_power.cpp: the core follows the power.
 #include "common/devices/cpu/cpu_support.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "common/devices/cpu/cpu_support.h"
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/config/hwconfig.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"

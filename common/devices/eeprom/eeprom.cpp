@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "common/debug/assert.h"
-#include "common/debug/logger.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/memory/memory.h"
+#include "common/base/memory/mlimiter.h"
 #include "common/devices/config/storage_config.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/i2c/i2c.h"
-#include "common/memmgr/memory.h"
-#include "common/memmgr/mlimiter.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
 
 struct eeprom_handle_t {

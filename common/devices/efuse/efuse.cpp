@@ -1,8 +1,8 @@
 #include "common/devices/efuse/efuse.h"
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/config/efuse_config.h"
-#include "common/memmgr/memory.h"
 
 namespace {
 

@@ -4,12 +4,12 @@
 #include <bit>
 #include <cstddef>
 
-#include "common/debug/assert.h"
-#include "common/debug/logger.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/gpio/gpio_banks.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 

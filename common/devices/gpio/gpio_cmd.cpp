@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/gpio/gpio_banks.h"
 #include "kits/board/bus.h"
 

@@ -1,9 +1,9 @@
 // gpio_power.cpp: the pins keep their set-up without power.
-#include "common/asic/power/asic_pwr.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/devices/asic/power/asic_pwr.h"
 #include "common/devices/gpio/gpio_banks.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 #include "kits/board/bus.h"
 
 namespace {

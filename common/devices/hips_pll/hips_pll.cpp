@@ -2,14 +2,14 @@
 
 #include <cstring>
 
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
-#include "common/debug/logger.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/memory/memory.h"
+#include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/config/pll_config.h"
 #include "common/devices/cpu/cpu_support.h"
-#include "common/memmgr/memory.h"
-#include "common/utils/strings/str.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 

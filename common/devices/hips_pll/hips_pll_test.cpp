@@ -1,7 +1,7 @@
 #include "common/devices/hips_pll/hips_pll.h"
 
-#include "common/debug/console.h"
-#include "common/debug/logger.h"
+#include "common/base/debug/console.h"
+#include "common/base/debug/logger.h"
 #include "common/devices/uart/uart.h"
 #include "kits/board/bus.h"
 #include "testing/board_test.h"

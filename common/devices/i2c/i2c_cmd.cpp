@@ -1,13 +1,13 @@
 // i2c_cmd.cpp: the "i2c" command, which looks into the EEPROM. It answers on the debug console.
 #include <cstring>
 
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
+#include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/i2c/i2c_controller.h"
-#include "common/memmgr/memory.h"
-#include "common/utils/strings/str.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "common/debug/logger.h"
+#include "common/base/debug/logger.h"
 #include "common/devices/i2c/i2c.h"
 #include "kits/kernel/kernel.h"
 

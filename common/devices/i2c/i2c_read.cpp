@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/i2c/i2c_controller.h"
-#include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 

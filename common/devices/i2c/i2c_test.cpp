@@ -3,8 +3,8 @@
 #include <cstring>
 #include <numeric>
 
-#include "common/debug/console.h"
-#include "common/debug/logger.h"
+#include "common/base/debug/console.h"
+#include "common/base/debug/logger.h"
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/uart/uart.h"

@@ -4,8 +4,8 @@
 // acknowledged are sent again, and a write ends when the memory answers.
 #include <cstddef>
 
-#include "common/debug/assert.h"
-#include "common/delay/delay_usec.h"
+#include "common/base/debug/assert.h"
+#include "common/base/delay/delay_usec.h"
 #include "common/devices/i2c/i2c_controller.h"
 #include "common/devices/interrupt/irq.h"
 #include "kits/kernel/guards.h"

@@ -6,8 +6,8 @@
 #include <cstddef>
 #include <utility>
 
-#include "common/debug/assert.h"
-#include "common/debug/logger.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
 #include "common/devices/config/interrupt_config.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"

@@ -1,6 +1,6 @@
 // irq_power.cpp: the interrupt controller follows the power.
 #include "common/devices/interrupt/irq.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 
 namespace {
 

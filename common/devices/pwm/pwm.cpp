@@ -1,7 +1,7 @@
 #include "common/devices/pwm/pwm.h"
 
-#include "common/debug/assert.h"
-#include "common/memmgr/memory.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 

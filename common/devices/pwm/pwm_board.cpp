@@ -1,12 +1,12 @@
 // pwm_board.cpp: the board's own outputs: their start, their power, and the command "pwm".
 #include <cstdlib>
 
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
-#include "common/debug/dbg.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/dbg.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/config/pwm_config.h"
 #include "common/devices/pwm/pwm.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "common/devices/pwm/pwm.h"
 
-#include "common/debug/console_test.h"
+#include "common/base/debug/console_test.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/config/pwm_config.h"
-#include "common/memmgr/memory.h"
-#include "common/pwr_mgr/pwr_drivers.h"
+#include "common/system/power/pwr_drivers.h"
 #include "kits/board/bus.h"
 #include "machine/core/core.h"
 

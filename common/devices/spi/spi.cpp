@@ -4,12 +4,12 @@
 #include <cstddef>
 #include <iterator>
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/gpio/gpio.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/spi/spi_block.h"
-#include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 

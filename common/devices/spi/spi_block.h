@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "common/debug/logger.h"
+#include "common/base/debug/logger.h"
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/config/spi_config.h"
 #include "common/devices/spi/spi.h"

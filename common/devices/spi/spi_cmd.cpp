@@ -1,8 +1,8 @@
 // spi_cmd.cpp: the "spi" command, which lists the devices and runs the driver's tests.
 #include <cstring>
 
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/spi/spi_block.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // spi_panel_frames.cpp: frames for the control panel's display, and a question for its keys.
 #include <cstring>
 
-#include "common/cmd/cmd.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/spi/spi_block.h"
 #include "common/devices/spi/spi_selftest.h"

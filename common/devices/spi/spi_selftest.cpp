@@ -4,8 +4,8 @@
 
 #include <span>
 
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/spi/spi_block.h"
 

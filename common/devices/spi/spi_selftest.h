@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <numeric>
 
-#include "common/memmgr/memory.h"
+#include "common/base/memory/memory.h"
 
 // Where a test failed.
 enum spi_failure : int {

@@ -1,7 +1,7 @@
 // spi_transfer_cpu.cpp: transfers word by word.
 #include <cstring>
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/spi/spi_block.h"

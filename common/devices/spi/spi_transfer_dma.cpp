@@ -1,6 +1,6 @@
 // spi_transfer_dma.cpp: transfers by two channels of the central DMA, one for each direction.
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/spi/spi_block.h"

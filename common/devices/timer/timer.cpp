@@ -1,10 +1,10 @@
 #include "common/devices/timer/timer.h"
 
-#include "common/debug/assert.h"
-#include "common/debug/logger.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/timer/timer_registers.h"
-#include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 

@@ -1,7 +1,7 @@
 // timer_cmd.cpp: the timer commands.
 #include <cstdlib>
 
-#include "common/cmd/cmd.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/timer/timer_registers.h"
 #include "kits/kernel/kernel.h"

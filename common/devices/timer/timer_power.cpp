@@ -1,7 +1,7 @@
 // timer_power.cpp: the timers follow the power.
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/timer/timer_registers.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "common/devices/timer/timer.h"
 
+#include "common/base/memory/memory.h"
 #include "common/devices/config/timer_config.h"
 #include "common/devices/cpu/cpu_support.h"
-#include "common/memmgr/memory.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 #include "testing/board_test.h"

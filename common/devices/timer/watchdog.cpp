@@ -1,8 +1,8 @@
 // watchdog.cpp: a thread that keeps the watchdog from resetting the chip.
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/threads/threads.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/timer/timer_registers.h"
-#include "common/utils/threads/threads.h"
 #include "kits/board/bus.h"
 
 namespace {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/debug/assert.h"
-#include "common/debug/dbg.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/dbg.h"
+#include "common/base/memory/memory.h"
 #include "common/devices/config/uart_config.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/memmgr/memory.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 

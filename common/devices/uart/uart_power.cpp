@@ -1,7 +1,7 @@
 // uart_power.cpp: the UARTs follow the power.
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/uart/uart.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 
 namespace {
 

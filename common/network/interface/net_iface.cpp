@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/debug/assert.h"
-#include "common/system/platform.h"
+#include "common/base/debug/assert.h"
+#include "common/system/platform/platform.h"
 
 int net_iface_get_phys_addr(std::uint8_t *phys_addr, std::uint8_t count)
 {

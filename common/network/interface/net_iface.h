@@ -3,8 +3,7 @@
 
 #include <cstdint>
 
-// Stores the hardware address of the first link, 6 bytes, and fills up with zeros. Returns 0.
-int net_iface_get_phys_addr(std::uint8_t *address, std::uint8_t count);
+#include "common/system/platform/phys_addr.h"
 
 // How many slots for interfaces there are, and the interface in a slot: 0 when it is empty.
 unsigned net_iface_get_count();

@@ -1,6 +1,6 @@
 #include "common/network/wps/wps_model.h"
 
-#include "common/system/platform.h"
+#include "common/system/platform/platform.h"
 
 int wps_get_model_name(const char **result)
 {

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/debug/dbg.h"
-#include "common/system/platform.h"
-#include "common/version/version.h"
+#include "common/base/debug/dbg.h"
+#include "common/base/version/version.h"
+#include "common/system/platform/platform.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/debug/logger.h"
-#include "common/system/platform.h"
+#include "common/base/debug/logger.h"
+#include "common/system/platform/platform.h"
 #include "kits/kernel/guards.h"
 #include "oem/brivan/common/platform/log_id.h"
 

@@ -1,9 +1,9 @@
 #include "oem/brivan/common/platform/platform_oids.h"
 
-#include "common/oid/oid.h"
-#include "common/oid/oid_names.h"
-#include "common/system/platform.h"
-#include "common/utils/uuid/uuid.h"
+#include "common/settings/oid/oid.h"
+#include "common/settings/oid/oid_names.h"
+#include "common/system/platform/platform.h"
+#include "common/system/uuid/uuid.h"
 #include "oem/brivan/common/platform/countries.h"
 
 namespace {

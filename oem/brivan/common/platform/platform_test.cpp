@@ -1,13 +1,13 @@
-#include "common/system/platform.h"
+#include "common/system/platform/platform.h"
 
 #include <cstring>
 
-#include "common/debug/console.h"
-#include "common/debug/logger.h"
-#include "common/oid/oid.h"
-#include "common/oid/oid_names.h"
-#include "common/ui_system_interface/restore_request.h"
-#include "common/utils/observer/observer.h"
+#include "common/base/debug/console.h"
+#include "common/base/debug/logger.h"
+#include "common/base/observer/observer.h"
+#include "common/panel/system_interface/restore_request.h"
+#include "common/settings/oid/oid.h"
+#include "common/settings/oid/oid_names.h"
 #include "oem/brivan/common/platform/machine_config.h"
 #include "oem/brivan/common/platform/platform_oids.h"
 #include "testing/power_test.h"

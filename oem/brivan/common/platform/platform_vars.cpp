@@ -4,13 +4,13 @@
 #include <cstring>
 #include <string_view>
 
-#include "common/debug/assert.h"
-#include "common/debug/logger.h"
-#include "common/system/platform.h"
-#include "common/system/stored_record.h"
-#include "common/ui_system_interface/restore_request.h"
-#include "common/utils/observer/observer.h"
-#include "common/version/version.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/observer/observer.h"
+#include "common/base/version/version.h"
+#include "common/panel/system_interface/restore_request.h"
+#include "common/settings/nvram/stored_record.h"
+#include "common/system/platform/platform.h"
 #include "oem/brivan/common/platform/countries.h"
 #include "oem/brivan/common/platform/log_id.h"
 

@@ -1,7 +1,7 @@
 // ethernet_phy.cpp: the Ethernet PHY, and its reset.
 #include <iterator>
 
-#include "common/debug/logger.h"
+#include "common/base/debug/logger.h"
 #include "common/devices/config/ethernet_config.h"
 #include "common/devices/config/hand_out.h"
 #include "kits/board/bus.h"

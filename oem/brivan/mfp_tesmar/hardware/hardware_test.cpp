@@ -1,5 +1,5 @@
-#include "common/debug/console.h"
-#include "common/debug/logger.h"
+#include "common/base/debug/console.h"
+#include "common/base/debug/logger.h"
 #include "common/devices/config/board_pins.h"
 #include "common/devices/config/ethernet_config.h"
 #include "common/devices/config/hwconfig.h"

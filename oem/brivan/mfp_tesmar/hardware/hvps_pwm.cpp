@@ -2,9 +2,9 @@
 // other, so that the supplies don't draw their current at the same moment.
 #include <iterator>
 
+#include "common/base/memory/memory.h"
 #include "common/devices/config/pwm_config.h"
 #include "common/devices/pwm/pwm.h"
-#include "common/memmgr/memory.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // hwconfig_cmd.cpp: the "hwconfig" command. Its answers are log lines of the devices.
 #include <cstring>
 
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
-#include "common/debug/logger.h"
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/config/hwconfig.h"
 
 namespace {

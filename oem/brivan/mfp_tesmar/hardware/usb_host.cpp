@@ -1,7 +1,7 @@
 // usb_host.cpp: the USB host, which has the Wi-Fi module.
 #include <cstddef>
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/config/usb_config.h"
 #include "kits/board/bus.h"

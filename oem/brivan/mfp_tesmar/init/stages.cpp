@@ -1,7 +1,7 @@
 // stages.cpp: tells services when the next stage of the start is reached.
-#include "common/startup/stages.h"
+#include "common/base/startup/stages.h"
 
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "kits/kernel/kernel.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "common/startup/stages.h"
+#include "common/base/startup/stages.h"
 
 #include "testing/kernel_test.h"
 

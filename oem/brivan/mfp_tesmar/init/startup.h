@@ -1,7 +1,7 @@
 // startup.h: from the first instruction to a running printer, and back.
 #pragma once
 
-#include "common/startup/shutdown.h"
+#include "common/base/startup/shutdown.h"
 
 // The interrupt of the kernel's tick.
 constexpr unsigned tick_interrupt = 54;

@@ -3,8 +3,8 @@
 #include <cstdio>
 #include <unistd.h>
 
-#include "common/debug/console.h"
-#include "common/oid/oid_names.h"
+#include "common/base/debug/console.h"
+#include "common/settings/oid/oid_names.h"
 #include "testing/board_test.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include "oem/brivan/mfp_tesmar/init/tick_power.h"
 
-#include "common/asic/power/asic_pwr.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/devices/asic/power/asic_pwr.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/pwr_mgr/pwr_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/kernel.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
 

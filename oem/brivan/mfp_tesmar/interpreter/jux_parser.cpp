@@ -2,10 +2,10 @@
 // side of it, which knows no interpreter.
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
 
-#include "common/parsers/pcl/jux_host.h"
-#include "common/parsers/pcl/page_output_queue.h"
+#include "common/print/parsers/pcl/jux_host.h"
+#include "common/print/parsers/pcl/page_output_queue.h"
 #include "interpreter/host/host.h"
-#include "interpreter/mn/main.h"
+#include "interpreter/main/main.h"
 
 namespace {
 

@@ -4,11 +4,11 @@
 #include <cstring>
 #include <vector>
 
+#include "common/base/memory/memory.h"
+#include "common/base/memory/mlimiter.h"
 #include "common/devices/timer/timer.h"
-#include "common/internal_page/collector.h"
-#include "common/memmgr/memory.h"
-#include "common/memmgr/mlimiter.h"
-#include "common/parsers/pcl/page_output_queue.h"
+#include "common/print/parsers/pcl/page_output_queue.h"
+#include "common/print/reports/collector.h"
 #include "interpreter/alone/page_language.h"
 #include "testing/board_test.h"
 

@@ -1,4 +1,4 @@
-// make_table.cpp: builds the ROM object table. common/romfiles/romfiles.h describes it.
+// make_table.cpp: builds the ROM object table. common/files/romfiles/romfiles.h describes it.
 //
 //     make_table OBJECTS FOLDER TABLE
 #include <filesystem>

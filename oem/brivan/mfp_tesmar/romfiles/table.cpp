@@ -1,5 +1,5 @@
 // table.cpp: the ROM object table as the build made it, in the firmware's image.
-#include "common/romfiles/romfiles.h"
+#include "common/files/romfiles/romfiles.h"
 
 asm(R"(
     .section .rodata

@@ -1,5 +1,5 @@
 // version.cpp: the version that stands in the image.
-#include "common/version/version.h"
+#include "common/base/version/version.h"
 
 namespace {
 

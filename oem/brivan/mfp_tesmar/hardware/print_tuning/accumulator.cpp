@@ -1,5 +1,5 @@
 // accumulator.cpp: the tables of tones for the print data.
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
 #include "common/devices/config/accumulator_config.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // color_reg_enhance.cpp: the settings for trapping, and the command "trap" that tunes them.
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/config/color_reg_enhance_config.h"
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/options.h"
 

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "common/cmd/cmd.h"
+#include "common/base/shell/cmd.h"
 
 std::int32_t tuning_arguments::number(unsigned index) const
 {

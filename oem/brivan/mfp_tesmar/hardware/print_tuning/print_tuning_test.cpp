@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "common/cmd/cmd.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/config/accumulator_config.h"
 #include "common/devices/config/color_reg_enhance_config.h"
 #include "common/devices/config/th_halftone_config.h"

@@ -1,7 +1,7 @@
 // th_halftone.cpp: the threshold halftone's settings.
 #include <algorithm>
 
-#include "common/debug/logger.h"
+#include "common/base/debug/logger.h"
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/th_halftone_tables.h"
 
 namespace {

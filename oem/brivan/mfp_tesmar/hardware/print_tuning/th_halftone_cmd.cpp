@@ -1,6 +1,6 @@
 // th_halftone_cmd.cpp: the command "thcfg", which tunes the threshold halftone.
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/shell/cmd.h"
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/options.h"
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/th_halftone_tables.h"
 

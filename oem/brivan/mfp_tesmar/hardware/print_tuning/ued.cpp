@@ -1,6 +1,6 @@
 // ued.cpp: the error diffusion's settings, and the command "uedcfg" that tunes them.
-#include "common/cmd/cmd.h"
-#include "common/debug/assert.h"
+#include "common/base/debug/assert.h"
+#include "common/base/shell/cmd.h"
 #include "common/devices/config/ued_config.h"
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/options.h"
 

@@ -1,0 +1,61 @@
+#include "common/base/big_buffer/big_buffer.h"
+
+#include "common/base/debug/assert.h"
+#include "common/base/memory/mlimiter.h"
+
+namespace {
+
+// Whole lines of the data cache, so that its maintenance touches no neighbour.
+constexpr int cache_line = 32;
+
+BigBuffer *wrap(mlimiter_t *limiter, void *data, std::int32_t length)
+{
+    return new (limiter)
+        BigBuffer{.data = data, .datalen = length, .freeFunc = big_buffer_default_free};
+}
+
+void check_freeable(const BigBuffer *bigBuffer)
+{
+    DBG_ASSERT(bigBuffer && bigBuffer->freeFunc);
+    DBG_ASSERT(bigBuffer->listNode.prevEntry == 0);
+    DBG_ASSERT(bigBuffer->listNode.nextEntry == 0);
+}
+
+}  // namespace
+
+BigBuffer *big_buffer_create(void *data, std::int32_t length)
+{
+    return wrap(mem_system, data, length);
+}
+
+BigBuffer *big_buffer_malloc(mlimiter_t *limiter, std::int32_t len)
+{
+    DBG_ASSERT(len > 0);
+    if (!limiter)
+        limiter = mlimiter_by_name("print");
+    BigBuffer *buffer = wrap(limiter, nullptr, len);
+    if (!buffer)
+        return nullptr;
+    buffer->data = mem_malloc_limited(limiter, len, cache_line, __FILE__, __LINE__);
+    if (!buffer->data) {
+        mem_free(buffer);
+        return nullptr;
+    }
+    return buffer;
+}
+
+int big_buffer_free(BigBuffer *buffer)
+{
+    check_freeable(buffer);
+    return buffer->freeFunc(buffer);
+}
+
+int big_buffer_default_free(BigBuffer *buffer)
+{
+    if (!buffer)
+        return 0;
+    check_freeable(buffer);
+    mem_free(buffer->data);
+    mem_free(buffer);
+    return 0;
+}

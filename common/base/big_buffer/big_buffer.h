@@ -1,0 +1,26 @@
+// big_buffer.h: a large block of image or page data on its way from module to module. Whoever holds
+// it last frees it.
+#pragma once
+
+#include <cstdint>
+
+#include "common/base/lists/list.h"
+
+struct mlimiter_t;
+
+struct BigBuffer {
+    void *data = nullptr;
+    std::int32_t datalen = 0;
+    ATLISTENTRY listNode;  // for the holder's lists; a buffer on a list can't be freed
+    int (*freeFunc)(BigBuffer *buffer) = nullptr;
+};
+
+// Wraps a block of the memory manager, which is freed with it. Returns null when memory is short.
+BigBuffer *big_buffer_create(void *data, std::int32_t length);
+// Allocates the block too, on whole cache lines so that devices may use it. No limiter means
+// "print".
+BigBuffer *big_buffer_malloc(mlimiter_t *limiter, std::int32_t length);
+
+int big_buffer_free(BigBuffer *buffer);
+// What the constructors set as freeFunc.
+int big_buffer_default_free(BigBuffer *buffer);

@@ -1,0 +1,106 @@
+// logger.h: which diagnostic lines are printed, by module, submodule and level.
+#pragma once
+
+#include <cstdint>
+
+#include "common/base/debug/dbg.h"
+
+enum logger_module_t : std::uint32_t {
+    LOG_PRINT,
+    LOG_CNTRL_PANEL,
+    LOG_USB_DEVICE,
+    LOG_NVRAM,
+    LOG_SYSTEM,
+    LOG_NETWORK,
+    LOG_GPIO,
+    LOG_SCAN,
+    LOG_ENGINE,
+    LOG_DPRINTF,
+    LOG_DEVICES,
+    LOG_VIDEO,
+    LOG_JBIG,
+    LOG_HTTP,
+    LOG_FILESYSTEM,
+    LOG_GENERATORS,
+    LOG_CONSUMABLES,
+    LOG_VPI,
+    LOG_FAX,
+    LOG_JPEG,
+    LOG_URF,
+    LOG_MODULES = 32,
+};
+
+enum logger_level_t : std::uint32_t {
+    LOG_CRIT,
+    LOG_ERR,
+    LOG_WARNING,
+    LOG_NOTICE,
+    LOG_INFO,
+    LOG_DEBUG,
+    LOG_DEBUG_M,
+    LOG_DEBUG_H,
+    LOG_LEVELS,
+};
+
+// Module in bits 0 to 4, one bit a submodule above.
+using logger_log_id_t = std::uint32_t;
+
+constexpr std::uint32_t logger_submodule_bit(unsigned submodule)
+{
+    return 1u << (submodule + 5);
+}
+
+constexpr logger_log_id_t logger_id(logger_module_t module, unsigned submodule = 0)
+{
+    return module | logger_submodule_bit(submodule);
+}
+
+// For each module and level, the submodules that print.
+extern std::uint32_t logger_levels[LOG_MODULES][LOG_LEVELS];
+
+inline bool logger_enabled(logger_log_id_t id, logger_level_t level)
+{
+    return (logger_levels[id % LOG_MODULES][level] & id & ~(LOG_MODULES - 1u)) != 0;
+}
+
+// Prints a line to the console when its module and submodule print at that level:
+//     LOG_LINE(log_id, LOG_ERR, "bspi: %s failed\n", name);
+#define LOG_LINE(id, level, ...)                                                                   \
+    (logger_enabled(id, level) ? static_cast<void>(dbg_printf(__VA_ARGS__)) : static_cast<void>(0))
+
+// --- setting levels. A module may be given by any of its log ids.
+
+constexpr unsigned LOG_SUBMODULES = 27;
+// Every submodule of a module.
+constexpr std::uint32_t LOG_ALL = 0xFFFFFFE0;
+
+// `value` is a level with submodule bits. Those submodules print up to that level and no further.
+void logger_set_module_level(logger_log_id_t module, std::uint32_t value);
+void logger_clear_module(logger_log_id_t module);
+
+// Has the commands know a submodule by its name, which must stay. Returns 0, or a negative value
+// when it has one already.
+int logger_register_submodule(unsigned module_index, unsigned submodule, const char *name);
+void logger_register_default_submodules();
+
+// What the command "logger set" does: the names may be cut short, and "off" is a level too. Return
+// 0 or CMD_USAGE_ERROR.
+int logger_set_1(const char *level);
+int logger_set_2(const char *module, const char *level);
+int logger_set_3(const char *module, const char *submodule, const char *level);
+
+// The maker's settings.
+void logger_config_defaults();
+
+// --- time stamps of printed lines, in microseconds or kernel ticks
+
+void logger_set_timestamp(bool on, bool usec);
+bool logger_timestamp_on();
+bool logger_timestamp_usec();
+
+// --- start-up
+
+// Sets up the memory log.
+void logger_init();
+// Applies the maker's settings and registers "logger", "slog" and "slogmem".
+void logger_cmd_init();

@@ -1,0 +1,101 @@
+// memlog_cmd.cpp: the "slog" and "slogmem" commands.
+#include <cstdlib>
+
+#include "common/base/bytes/byte_order.h"
+#include "common/base/debug/memlog.h"
+#include "common/base/debug/memlog_filter.h"
+#include "common/base/shell/cmd.h"
+#include "kits/tcpip/tcpip.h"
+
+namespace {
+
+void dump_to_console()
+{
+    logger_memlog_dump();
+}
+
+// A handler that wants no arguments.
+template <void (*action)()>
+int alone(int argc, char **)
+{
+    if (argc != 1)
+        return CMD_USAGE_ERROR;
+    action();
+    return CMD_OK;
+}
+
+template <void (*action)(int number)>
+int with_number(int argc, char **argv)
+{
+    if (argc != 2)
+        return CMD_USAGE_ERROR;
+    action(std::atoi(argv[1]));
+    return CMD_OK;
+}
+
+int fail(const char *call, int socket)
+{
+    cmd_printf("ERROR: %s() failed: %s\n", call, tcpip_strerror(tfGetSocketError(socket)));
+    tfClose(socket);
+    return CMD_ERROR;
+}
+
+// Whoever wants the log listens there.
+int send_to_address(int argc, char **argv)
+{
+    constexpr std::uint16_t port = 50310;
+    if (argc != 2)
+        return CMD_USAGE_ERROR;
+    tm_sockaddr_in receiver = {.sin_port = static_cast<std::uint16_t>(cpu_to_be16(port)),
+                               .sin_addr = tfInetAddr(argv[1])};
+    if (receiver.sin_addr == TM_INADDR_NONE) {
+        cmd_printf("ERROR: invalid ip address: %s\n", argv[1]);
+        return CMD_ERROR;
+    }
+    int socket = tfSocket(TM_AF_INET, TM_SOCK_STREAM, TM_IP_PROTOTCP);
+    if (socket < 0) {
+        cmd_printf("ERROR: failed to open socket\n");
+        return CMD_ERROR;
+    }
+    if (tfConnect(socket, &receiver) != 0)
+        return fail("connect", socket);
+    cmd_printf("ipdump socket opened...sending...");
+    if (logger_memlog_dump(socket) != 0)
+        return fail("send", socket);
+    tfClose(socket);
+    cmd_printf("done\n");
+    return CMD_OK;
+}
+
+int add_file(int argc, char **argv)
+{
+    if (argc != 2)
+        return CMD_USAGE_ERROR;
+    memlog_filter_by_file(argv[1]);
+    return CMD_OK;
+}
+
+constexpr cmd_definition commands[] = {
+    {"slog", nullptr, nullptr, nullptr, nullptr},
+    {"slog clr", "clear the serial log", nullptr, nullptr, alone<logger_memlog_clear>},
+    {"slog dump", "dump the serial log to the terminal", nullptr, nullptr, alone<dump_to_console>},
+    {"slog ip", "dump serial log to ip address", nullptr, nullptr, send_to_address},
+    {"slogmem", nullptr, nullptr, nullptr, nullptr},
+    {"slogmem all", "disable / clear filters on memory dump", nullptr, nullptr,
+     alone<memlog_clear_filters>},
+    {"slogmem size", "filter memory dump larger than size", "<bytes>", nullptr,
+     with_number<memlog_filter_by_size>},
+    {"slogmem time", "filter memory dump after given time", "<seconds/10>", nullptr,
+     with_number<memlog_filter_by_time>},
+    {"slogmem free", "filter memory dump for free chunks", nullptr, nullptr,
+     alone<memlog_filter_free_blocks>},
+    {"slogmem addfile", "filter memory dump for upto 20 filename ", "<filename>", nullptr,
+     add_file},
+};
+
+}  // namespace
+
+void memlog_cmd_register()
+{
+    cmd_register_all(commands);
+}

@@ -1,0 +1,61 @@
+// delay_cmd.cpp: the "delay" command, which tries the millisecond timers.
+#include <cstdlib>
+
+#include "common/base/debug/assert.h"
+#include "common/base/delay/delay_msec.h"
+#include "common/base/delay/delay_parts.h"
+#include "common/base/shell/cmd.h"
+#include "common/devices/timer/timer.h"
+
+namespace {
+
+enum delay_type { BLOCKING, ONCE, REPEATING, CANCEL };
+
+delay_timer_t *repeating = nullptr;
+
+delay_timer_t *start(std::uint32_t msec, bool repeat)
+{
+    return delay_msec_start(
+        msec, [](std::uintptr_t) {}, timer_get_usec() / 100, repeat);
+}
+
+int run_delay(int argc, char **argv)
+{
+    if (argc != 3)
+        return CMD_USAGE_ERROR;
+    int type = std::atoi(argv[1]);
+    int msec = std::atoi(argv[2]);
+    int shortest = type == ONCE || type == REPEATING ? 1 : 0;
+    if (msec < shortest)
+        return CMD_USAGE_ERROR;
+    switch (type) {
+    case BLOCKING:
+        delay_msec_blocking(static_cast<std::uint32_t>(msec));
+        return CMD_OK;
+    case ONCE:
+        start(static_cast<std::uint32_t>(msec), false);
+        return CMD_OK;
+    case REPEATING:
+        repeating = start(static_cast<std::uint32_t>(msec), true);
+        return CMD_OK;
+    case CANCEL:
+        repeating = delay_cancel(repeating);
+        return CMD_OK;
+    default:
+        return CMD_USAGE_ERROR;
+    }
+}
+
+}  // namespace
+
+void delay_cmd_init()
+{
+    int i = cmd_register("delay", "test commands for the delay apis", "<type> <millisecond(s)>",
+                         "type is one of 0, 1, 2 or 3 and mean the following: 0 is a blocking "
+                         "delay, 1 is a non-blocking (non-repeating) timer, 2 is a non-blocking, "
+                         "(repeating) timer, 3 cancels 2 and the millisecond parameter must be "
+                         "zero in this final case.  In all other cases millisecond(s) is the "
+                         "number of milliseconds to delay or wait for the timer to expire.",
+                         run_delay);
+    DBG_ASSERT_VALUE(CMD_OK == i, i);
+}

@@ -1,0 +1,18 @@
+// delay_mgr.h: the delay manager: its thread serves the timers of delay_msec.h, and tells modules
+// when a number of kernel ticks has passed.
+#pragma once
+
+#include <cstdint>
+
+#include "common/system/router/router.h"
+
+constexpr unsigned MAX_SUBSCRIPTIONS = 10;
+
+// Has MSG_DELAY_NOTIFY with the parameter sent to the module after so many ticks, once or again and
+// again. A full mailbox gets it one period later.
+void delay_mgr_subscribe(MODULE_ID module, std::uint32_t ticks, bool repeat,
+                         std::uint32_t parameter);
+// Returns 0 when the module has no such subscription.
+int delay_mgr_unsubscribe(MODULE_ID module, std::uint32_t parameter);
+
+void delay_mgr_init();

@@ -1,0 +1,25 @@
+// delay_power.cpp: the millisecond delays follow the power.
+#include "common/base/delay/delay_parts.h"
+#include "common/system/power/pwr_mgr.h"
+
+namespace {
+
+int driver = 0;
+
+int delay_pwr_callback(std::uint8_t level, std::uint8_t)
+{
+    if (level > pwr_mgr_off_e)
+        return 1;
+    if (level == pwr_mgr_off_e)
+        delay_dump_pending();
+    pwr_mgr_followed(driver, level);
+    return 1;
+}
+
+}  // namespace
+
+void delay_pwr_init()
+{
+    driver = pwr_mgr_register_driver("msec", delay_pwr_callback, 6);
+    pwr_mgr_set_driver_mode("msec", pwr_mgr_off_e);
+}

@@ -1,0 +1,179 @@
+#include "common/base/digest/base64.h"
+
+#include <array>
+#include <cstring>
+#include <string_view>
+
+#include "common/base/memory/memory.h"
+
+namespace {
+
+constexpr std::string_view alphabet =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr char pad = '=';
+constexpr int invalid = -1;
+
+constexpr auto values = [] {
+    std::array<std::int8_t, 256> table;
+    table.fill(invalid);
+    for (std::size_t i = 0; i < alphabet.size(); ++i)
+        table[static_cast<unsigned char>(alphabet[i])] = static_cast<std::int8_t>(i);
+    return table;
+}();
+
+bool is_skipped(int ch)
+{
+    return ch < '0' && ch != pad && values[static_cast<std::size_t>(ch)] == invalid;
+}
+
+// The next character that counts, or -1 at the end.
+int next_character(base64_source source, void *context)
+{
+    int ch;
+    do
+        ch = source(context);
+    while (ch >= 0 && is_skipped(ch));
+    return ch;
+}
+
+// Four characters on their way to three bytes.
+struct group {
+    std::uint32_t bits = 0;
+    int characters = 0;
+    int pads = 0;
+
+    // Returns false for what can't stand there.
+    bool add(int ch)
+    {
+        int value = values[static_cast<std::uint8_t>(ch)];
+        if (ch == pad) {
+            value = 0;
+            ++pads;
+        } else if (value == invalid || pads > 0) {
+            return false;
+        }
+        bits = bits << 6 | static_cast<std::uint32_t>(value);
+        ++characters;
+        return true;
+    }
+    std::uint8_t byte(int index) const
+    {
+        return static_cast<std::uint8_t>(bits >> (16 - 8 * index));
+    }
+};
+
+// Room for a text and its NUL, or null.
+char *new_text(std::size_t length)
+{
+    return static_cast<char *>(
+        length < UINT32_MAX ? mem_malloc(static_cast<std::uint32_t>(length + 1)) : nullptr);
+}
+
+}  // namespace
+
+int base64_encode_stream(base64_source source, void *source_context, base64_sink sink,
+                         void *sink_context)
+{
+    int made = 0;
+    for (int first; (first = source(source_context)) >= 0; made += 4) {
+        int second = source(source_context);
+        int third = second < 0 ? -1 : source(source_context);
+        auto bits = static_cast<std::uint32_t>(first << 16 | (second < 0 ? 0 : second << 8) |
+                                               (third < 0 ? 0 : third));
+        char text[4];
+        for (int i = 0; i < 4; ++i)
+            text[i] = alphabet[bits >> (18 - 6 * i) & 63];
+        if (second < 0)
+            text[2] = pad;
+        if (third < 0)
+            text[3] = pad;
+        for (char ch : text)
+            sink(static_cast<std::uint8_t>(ch), sink_context);
+    }
+    return made;
+}
+
+int base64_decode_stream(base64_source source, void *source_context, base64_sink sink,
+                         void *sink_context)
+{
+    int made = 0;
+    group four;
+    for (int ch; (ch = next_character(source, source_context)) >= 0;) {
+        if (!four.add(ch))
+            return -1;
+        if (four.characters < 4)
+            continue;
+        for (int i = 0; i < 3 - four.pads; ++i, ++made)
+            sink(four.byte(i), sink_context);
+        four = {};
+    }
+    return made;
+}
+
+int base64_read_memory(void *input)
+{
+    auto &from = *static_cast<base64_input *>(input);
+    if (from.left == 0)
+        return -1;
+    --from.left;
+    return *from.next++;
+}
+
+int base64_write_memory(std::uint8_t byte, void *output)
+{
+    auto &to = *static_cast<base64_output *>(output);
+    if (to.room == 0)
+        return -1;
+    if (to.room > 0)
+        --to.room;
+    *to.next++ = byte;
+    return 0;
+}
+
+int base64_encode_to(char *output, const void *data, std::size_t length)
+{
+    base64_input from{static_cast<const std::uint8_t *>(data), length};
+    base64_output to{reinterpret_cast<std::uint8_t *>(output), -1};
+    return base64_encode_stream(base64_read_memory, &from, base64_write_memory, &to);
+}
+
+int base64_decode_string(void *output, const char *text)
+{
+    base64_input from{reinterpret_cast<const std::uint8_t *>(text), std::strlen(text)};
+    base64_output to{static_cast<std::uint8_t *>(output), -1};
+    return base64_decode_stream(base64_read_memory, &from, base64_write_memory, &to);
+}
+
+char *base64_encode_alloc(const void *data, std::size_t length)
+{
+    char *text = new_text((length + 2) / 3 * 4);
+    if (text)
+        text[base64_encode_to(text, data, length)] = '\0';
+    return text;
+}
+
+char *base64_decode_alloc(const char *text, std::size_t length)
+{
+    for (int pads = 0; pads < 3 && length > 0 && text[length - 1] == pad; ++pads)
+        --length;
+    mem_owner<char> decoded{length % 4 == 1 ? nullptr : new_text(length / 4 * 3 + 2)};
+    if (!decoded)
+        return nullptr;
+
+    char *next = decoded.get();
+    std::uint32_t bits = 0;
+    int waiting = 0;  // bits that fill no byte yet
+    for (char ch : std::string_view{text, length}) {
+        int value = values[static_cast<unsigned char>(ch)];
+        if (value == invalid)
+            return nullptr;
+        bits = bits << 6 | static_cast<std::uint32_t>(value);
+        waiting += 6;
+        if (waiting >= 8) {
+            waiting -= 8;
+            *next++ = static_cast<char>(bits >> waiting);
+        }
+    }
+    *next = '\0';
+    return decoded.release();
+}

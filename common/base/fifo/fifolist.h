@@ -1,0 +1,39 @@
+// fifolist.h: first-in, first-out queues of data pointers. The data stays with its owner.
+//
+// One kind is shared by threads, which can wait for an element or for room. The other, whose
+// operations end in _nolock, is for one owner alone.
+#pragma once
+
+#include <cstdint>
+
+#include "common/base/lists/list.h"
+#include "kits/kernel/kernel.h"
+
+constexpr std::uint32_t fifolist_most_places = 100;
+
+struct fifolist_t {
+    ATLISTENTRY list;  // the newest element first
+    tx_mutex mutex;
+    tx_semaphore items;
+    tx_semaphore space;
+    std::uint32_t capacity = 0;  // 0: no bound
+};
+
+// The capacity is 0 or at most fifolist_most_places.
+void fifolist_init(fifolist_t *fifo, std::uint32_t capacity);
+// `retries` bounds the wait: null waits as long as it takes, 0 doesn't wait, and a larger number is
+// counted down by one each 10 ms. Returns 0, or another value when there was no room.
+int fifolist_put(fifolist_t *fifo, void *data, std::uint32_t *retries);
+// Returns null when nothing came.
+void *fifolist_get(fifolist_t *fifo, std::uint32_t *retries);
+int fifolist_is_empty(fifolist_t *fifo);
+// The queue must be empty.
+int fifolist_destroy(fifolist_t *fifo);
+
+// The capacity is only noted.
+void fifolist_init_nolock(fifolist_t *fifo, std::uint32_t capacity);
+int fifolist_put_nolock(fifolist_t *fifo, void *data);
+// The queue must hold something.
+void *fifolist_get_nolock(fifolist_t *fifo);
+int fifolist_is_empty_nolock(const fifolist_t *fifo);
+void fifolist_destroy_nolock(fifolist_t *fifo);

@@ -1,0 +1,46 @@
+// format_state.h: what the parts of the format engine share.
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+#include <string_view>
+
+#include "common/base/format/format.h"
+
+enum format_flag : unsigned {
+    format_left = 0x01,
+    format_plus = 0x02,
+    format_blank = 0x04,
+    format_zero = 0x08,
+    format_alternate = 0x10,
+};
+
+enum class format_length { none, byte, half, word, double_word };
+
+struct format_state {
+    format_writer writer;
+    void *user;
+    std::va_list arguments;
+    int count = 0;
+
+    // The directive at hand.
+    unsigned flags = 0;
+    int width = 0;
+    int precision = -1;  // -1: none
+    format_length length = format_length::none;
+
+    void put(char ch) { put(std::string_view{&ch, 1}); }
+    void put(std::string_view text)
+    {
+        count += static_cast<int>(text.size());
+        if (!text.empty())
+            writer(text, user);
+    }
+    void repeat(char ch, int times);
+};
+
+// The digits of `value`, which end where `end` points.
+std::string_view format_digits(char *end, std::uint64_t value, unsigned base, const char *digits);
+
+// Conversions "e", "f" and "g", and their upper-case forms.
+void format_float(format_state &state, char conversion, double value);

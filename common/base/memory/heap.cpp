@@ -1,0 +1,508 @@
+// heap.cpp: constant-time allocation. A bit map names the size classes that hold free chunks, so
+// one that fits is found without a search; freed chunks merge with their free neighbours at once.
+#include "common/base/memory/heap.h"
+
+#include <algorithm>
+#include <bit>
+#include <cerrno>
+#include <cstring>
+#include <new>
+
+#include "common/base/memory/heap_layout.h"
+#include "kits/board/bus.h"
+
+namespace {
+
+constexpr std::size_t smallest_chunk = sizeof(heap_chunk);
+constexpr std::size_t chunk_overhead = offsetof(heap_chunk, next_free);
+constexpr int never_used_fill = 0xCD;
+
+// A heap's own record and its fence, with what the alignment may cost.
+constexpr std::uint32_t heap_overhead = sizeof(heap_t) + chunk_overhead + 2 * heap_granule;
+static_assert(heap_overhead <= heap_reserve);
+
+struct {
+    std::byte *next = nullptr;
+    std::byte *end = nullptr;
+} region;
+
+heap_t *heaps = nullptr;
+
+constexpr std::size_t round_up(std::size_t size, std::size_t multiple)
+{
+    return (size + multiple - 1) & ~(multiple - 1);
+}
+
+// What a chunk must have so that its caller gets `size` bytes.
+constexpr std::size_t chunk_size_for(std::uint32_t size)
+{
+    return std::max(round_up(size + chunk_overhead, heap_granule), smallest_chunk);
+}
+
+// --- free chunks, by size
+
+struct size_class {
+    unsigned level;
+    unsigned index;
+};
+
+size_class class_of(std::size_t size)
+{
+    if (size < heap_small_sizes)
+        return {0, static_cast<unsigned>(size / heap_granule)};
+    constexpr unsigned class_bits = std::countr_zero(heap_classes);
+    constexpr unsigned small_bits = std::countr_zero(heap_small_sizes);
+    unsigned bits = std::bit_width(size) - 1;
+    return {bits - small_bits + 1,
+            static_cast<unsigned>(size >> (bits - class_bits)) % heap_classes};
+}
+
+// The free chunk at the end is in no list: it serves what the others can't.
+bool is_top(const heap_t &heap, heap_chunk &chunk)
+{
+    return chunk.next() == heap.fence;
+}
+
+void list(heap_t &heap, heap_chunk &chunk)
+{
+    heap.free_bytes += chunk.size();
+    chunk.next_free = chunk.previous_free = nullptr;
+    if (is_top(heap, chunk))
+        return;
+    auto [level, index] = class_of(chunk.size());
+    heap_chunk *&first = heap.free_lists[level][index];
+    chunk.next_free = first;
+    if (first)
+        first->previous_free = &chunk;
+    first = &chunk;
+    heap.class_maps[level] |= 1u << index;
+    heap.level_map |= 1u << level;
+}
+
+void unlist(heap_t &heap, heap_chunk &chunk)
+{
+    heap.free_bytes -= chunk.size();
+    if (is_top(heap, chunk))
+        return;
+    auto [level, index] = class_of(chunk.size());
+    heap_chunk *&first = heap.free_lists[level][index];
+    (chunk.previous_free ? chunk.previous_free->next_free : first) = chunk.next_free;
+    if (chunk.next_free)
+        chunk.next_free->previous_free = chunk.previous_free;
+    if (!first)
+        heap.class_maps[level] &= ~(1u << index);
+    if (heap.class_maps[level] == 0)
+        heap.level_map &= ~(1u << level);
+}
+
+// The first free chunk of a class whose every chunk is large enough, or null.
+heap_chunk *find_listed(heap_t &heap, std::size_t size)
+{
+    // Every chunk of the next class is large enough, and so is any of its own when it begins there.
+    std::size_t width = std::max(std::bit_floor(size) / heap_classes, heap_granule);
+    auto [level, index] = class_of(size + width - heap_granule);
+    std::uint32_t indexes = heap.class_maps[level] & ~0u << index;
+    if (indexes == 0) {
+        std::uint32_t levels = heap.level_map & ~0u << level << 1;
+        if (levels == 0)
+            return nullptr;
+        level = std::countr_zero(levels);
+        indexes = heap.class_maps[level];
+    }
+    return heap.free_lists[level][std::countr_zero(indexes)];
+}
+
+heap_chunk *find(heap_t &heap, std::size_t size)
+{
+    if (size > heap.free_bytes)
+        return nullptr;
+    if (heap_chunk *listed = find_listed(heap, size))
+        return listed;
+    if (heap.top() && heap.top()->size() >= size)
+        return heap.top();
+    // Memory is nearly used up: look whether one of its own class happens to be large enough.
+    size_class own = class_of(size);
+    heap_chunk *chunk = heap.free_lists[own.level][own.index];
+    while (chunk && chunk->size() < size)
+        chunk = chunk->next_free;
+    return chunk;
+}
+
+// --- cutting and joining
+
+// Puts a chunk, whose size is set, among the free ones, joined with its free neighbours.
+void release(heap_t &heap, heap_chunk &released)
+{
+    heap_chunk *chunk = &released;
+    std::size_t size = chunk->size();
+    if (!chunk->next()->in_use()) {
+        size += chunk->next()->size();
+        unlist(heap, *chunk->next());
+    }
+    if (!chunk->before_in_use()) {
+        chunk = chunk->free_before;
+        size += chunk->size();
+        unlist(heap, *chunk);
+    }
+    chunk->size_and_flags = size | heap_chunk::before_in_use_flag;
+    chunk->next()->free_before = chunk;
+    chunk->next()->size_and_flags &= ~heap_chunk::before_in_use_flag;
+    list(heap, *chunk);
+}
+
+void take(heap_t &heap, heap_chunk &chunk)
+{
+    unlist(heap, chunk);
+    chunk.size_and_flags |= heap_chunk::in_use_flag;
+    chunk.next()->size_and_flags |= heap_chunk::before_in_use_flag;
+}
+
+// Cuts a chunk in use in two, and returns the second.
+heap_chunk &cut(heap_chunk &chunk, std::size_t size)
+{
+    heap_chunk &rest = *chunk.at(size);
+    rest.size_and_flags =
+        (chunk.size() - size) | heap_chunk::in_use_flag | heap_chunk::before_in_use_flag;
+    chunk.size_and_flags -= rest.size();
+    return rest;
+}
+
+// Gives back what a chunk has beyond `size`, when that makes a chunk of its own.
+void trim(heap_t &heap, heap_chunk &chunk, std::size_t size)
+{
+    if (chunk.size() - size >= smallest_chunk)
+        release(heap, cut(chunk, size));
+}
+
+// Gives back what lies before the first aligned block in the chunk, and returns that block's.
+heap_chunk &cut_to_alignment(heap_t &heap, heap_chunk &chunk, std::size_t alignment)
+{
+    auto address = reinterpret_cast<std::uintptr_t>(chunk.memory());
+    if ((address & (alignment - 1)) == 0)
+        return chunk;
+    std::size_t lead = round_up(address + smallest_chunk, alignment) - address;
+    heap_chunk &aligned = cut(chunk, lead);
+    release(heap, chunk);
+    return aligned;
+}
+
+// --- ownership
+
+void charge(mlimiter_t &limiter, std::size_t size)
+{
+    limiter.current += size;
+    limiter.highwater = std::max(limiter.highwater, limiter.current);
+}
+
+void uncharge(mlimiter_t *lim, std::size_t psize)
+{
+    DBG_ASSERT(lim->current >= psize);
+    lim->current -= psize;
+}
+
+bool over_limit(const mlimiter_t &limiter, std::size_t more)
+{
+    return limiter.current + more > limiter.max;
+}
+
+// Fills what is handed out for the first time, so that a missing initialisation shows. Doing it
+// only now spares the start the whole of RAM.
+void fill_never_used(heap_t &heap, std::byte *start, std::byte *end)
+{
+    if (end <= heap.never_used)
+        return;
+    start = std::max(start, heap.never_used);
+    std::memset(start, never_used_fill, end - start);
+    heap.never_used = end;
+}
+
+// Makes a chunk in use the caller's.
+void *hand_out(heap_t &heap, heap_chunk &chunk, mlimiter_t &limiter, std::uint32_t size)
+{
+    charge(limiter, chunk.size());
+    chunk.owner() = &limiter;
+    heap_permit(chunk.memory(), chunk.usable());
+    fill_never_used(heap, chunk.memory(), chunk.memory() + chunk.usable());
+    heap_permit_block(chunk, size);
+    return chunk.memory();
+}
+
+void *allocate(mlimiter_t *lim, std::uint32_t size, std::size_t alignment)
+{
+    DBG_ASSERT(lim);
+    heap_t &heap = heap_of(lim);
+    heap_guard guard{heap};
+    std::size_t needed = chunk_size_for(size);
+    if (!guard.held() || over_limit(*lim, needed))
+        return nullptr;
+    std::size_t room = alignment > heap_granule ? needed + alignment + smallest_chunk : needed;
+    heap_chunk *chunk = find(heap, room);
+    if (!chunk) {
+        errno = ENOMEM;
+        return nullptr;
+    }
+    take(heap, *chunk);
+    chunk = &cut_to_alignment(heap, *chunk, alignment);
+    trim(heap, *chunk, needed);
+    return hand_out(heap, *chunk, *lim, size);
+}
+
+void free_chunk(heap_t &heap, heap_chunk &chunk)
+{
+    uncharge(chunk.owner(), chunk.size());
+    heap_forbid(chunk.memory(), chunk.usable());
+    release(heap, chunk);
+}
+
+// Resizes a block where it stands. Returns false when there is no room for that.
+bool resize_in_place(heap_t &heap, heap_chunk &chunk, std::size_t needed)
+{
+    mlimiter_t *owner = chunk.owner();
+    std::size_t old_size = chunk.size();
+    if (needed > old_size) {
+        heap_chunk *next = chunk.next();
+        if (next->in_use() || old_size + next->size() < needed)
+            return false;
+        take(heap, *next);
+        chunk.size_and_flags += next->size();
+    }
+    trim(heap, chunk, needed);
+    uncharge(owner, old_size);
+    charge(*owner, chunk.size());
+    chunk.owner() = owner;
+    if (chunk.size() > old_size) {
+        std::byte *end = chunk.memory() + chunk.usable();
+        heap_permit(chunk.memory(), chunk.usable());
+        fill_never_used(heap, end - (chunk.size() - old_size), end);
+    }
+    return true;
+}
+
+// The heap whose chunks lie around that address, or null.
+heap_t *heap_around(const void *block)
+{
+    for (heap_t *heap = heaps; heap; heap = heap->next_heap) {
+        if (block > heap->first && block < heap->fence)
+            return heap;
+    }
+    return nullptr;
+}
+
+// Whether the word that ends a chunk still names a limiter of this heap.
+bool is_owner(const heap_t &heap, const mlimiter_t *limiter)
+{
+    auto address = reinterpret_cast<std::uintptr_t>(limiter);
+    return address <= UINT32_MAX && address % alignof(mlimiter_t) == 0 &&
+           board_is_ram(static_cast<std::uint32_t>(address), sizeof(mlimiter_t)) &&
+           limiter->ms == &heap;
+}
+
+bool is_chunk(const heap_t &heap, const heap_chunk *chunk)
+{
+    return chunk >= heap.first && chunk < heap.fence &&
+           reinterpret_cast<std::uintptr_t>(chunk) % heap_granule == 0 &&
+           chunk->size() >= smallest_chunk &&
+           chunk->size() <= reinterpret_cast<std::uintptr_t>(heap.fence) -
+                                reinterpret_cast<std::uintptr_t>(chunk);
+}
+
+}  // namespace
+
+// --- heaps
+
+void heap_region_set(void *base, std::uint32_t size)
+{
+    region.next = static_cast<std::byte *>(base);
+    region.end = region.next + size;
+}
+
+std::intptr_t heap_region_grow(std::intptr_t size)
+{
+    if (size < 0 || size > region.end - region.next)
+        return -1;
+    auto taken = reinterpret_cast<std::intptr_t>(region.next);
+    region.next += size;
+    return taken;
+}
+
+heap_t *create_mspace(std::uint32_t capacity, bool locked)
+{
+    std::intptr_t size = std::intptr_t{capacity} + heap_overhead;
+    std::intptr_t base = heap_region_grow(size);
+    if (base == -1)
+        return nullptr;
+    return create_mspace_with_base(reinterpret_cast<void *>(base), size, locked);
+}
+
+heap_t *create_mspace_with_base(void *base, std::uint32_t size, bool locked)
+{
+    if (size < heap_overhead + smallest_chunk)
+        return nullptr;
+    auto start = round_up(reinterpret_cast<std::uintptr_t>(base), heap_granule);
+    auto end = (reinterpret_cast<std::uintptr_t>(base) + size) & ~(heap_granule - 1);
+    auto *heap = new (reinterpret_cast<void *>(start)) heap_t;
+    heap->locked = locked;
+    tx_mutex_create(heap->mutex, "mspace mutex", false);
+    heap->footprint = size;
+    heap->first = reinterpret_cast<heap_chunk *>(start + round_up(sizeof(heap_t), heap_granule));
+    heap->fence = reinterpret_cast<heap_chunk *>(end - chunk_overhead);
+    heap->never_used = heap->first->memory();
+    heap->next_heap = heaps;
+    heaps = heap;
+
+    // At first all of it is one free chunk.
+    std::size_t all =
+        reinterpret_cast<std::byte *>(heap->fence) - reinterpret_cast<std::byte *>(heap->first);
+    heap->fence->size_and_flags = heap_chunk::in_use_flag;
+    heap->first->size_and_flags = all | heap_chunk::in_use_flag | heap_chunk::before_in_use_flag;
+    release(*heap, *heap->first);
+    heap_forbid(heap->first, all + chunk_overhead);
+    return heap;
+}
+
+bool heap_lock(heap_t *heap)
+{
+    return !heap->locked || tx_mutex_get(heap->mutex, TX_WAIT_FOREVER) == TX_SUCCESS;
+}
+
+void heap_unlock(heap_t *heap)
+{
+    if (heap->locked)
+        tx_mutex_put(heap->mutex);
+}
+
+std::uint32_t mspace_footprint(const heap_t *heap)
+{
+    return heap->footprint;
+}
+
+std::uint32_t heap_free_bytes(const heap_t *heap)
+{
+    return heap->free_bytes;
+}
+
+// --- blocks
+
+void *mspace_malloc(mlimiter_t *limiter, std::uint32_t size)
+{
+    return allocate(limiter, size, heap_granule);
+}
+
+void *mspace_calloc(mlimiter_t *limiter, std::uint32_t count, std::uint32_t size)
+{
+    std::uint64_t total = std::uint64_t{count} * size;
+    if (total > UINT32_MAX) {
+        errno = ENOMEM;
+        return nullptr;
+    }
+    void *block = mspace_malloc(limiter, total);
+    if (block)
+        std::memset(block, 0, total);
+    return block;
+}
+
+void *mspace_memalign(mlimiter_t *limiter, std::uint32_t alignment, std::uint32_t size)
+{
+    return allocate(limiter, size, std::bit_ceil(std::max<std::size_t>(alignment, heap_granule)));
+}
+
+void *mspace_realloc(mlimiter_t *limiter, void *block, std::uint32_t size)
+{
+    if (!block)
+        return mspace_malloc(limiter, size);
+    heap_t *heap = heap_around(block);
+    DBG_ASSERT_TEXT("0", heap);
+    std::size_t old_usable;
+    {
+        heap_guard guard{*heap};
+        if (!guard.held())
+            return nullptr;
+        heap_chunk &chunk = heap_checked_chunk(*heap, block);
+        std::size_t needed = chunk_size_for(size);
+        if (needed > chunk.size() && over_limit(*chunk.owner(), needed - chunk.size()))
+            return nullptr;
+        heap_forbid(block, chunk.usable());
+        if (resize_in_place(*heap, chunk, needed)) {
+            heap_permit_block(chunk, size);
+            return block;
+        }
+        old_usable = chunk.usable();
+        heap_permit(block, old_usable);
+    }
+    void *moved = mspace_malloc(limiter, size);
+    if (moved) {
+        std::memcpy(moved, block, old_usable);
+        mspace_free(limiter, block);
+    }
+    return moved;
+}
+
+void mspace_free(mlimiter_t *lim, void *block)
+{
+    heap_t &heap = heap_of(lim);
+    heap_guard guard{heap};
+    DBG_ASSERT_TEXT("0", guard.held());
+    heap_chunk &chunk = heap_checked_chunk(heap, block);
+    mlimiter_t *mlim = chunk.owner();
+    DBG_ASSERT(mlim == lim);
+    free_chunk(heap, chunk);
+}
+
+void heap_free(void *block)
+{
+    if (!block)
+        return;
+    heap_t *heap = heap_around(block);
+    DBG_ASSERT_TEXT("0", heap);
+    heap_guard guard{*heap};
+    DBG_ASSERT_TEXT("0", guard.held());
+    free_chunk(*heap, heap_checked_chunk(*heap, block));
+}
+
+// --- checks
+
+heap_t &heap_of(const mlimiter_t *limiter)
+{
+    heap_t *heap = limiter->ms;
+    DBG_ASSERT_TEXT("0", heap && heap->magic == heap_t::good_magic);
+    return *heap;
+}
+
+heap_chunk &heap_checked_chunk(heap_t &heap, void *block)
+{
+    heap_chunk *chunk = heap_chunk::of(block);
+    DBG_ASSERT_TEXT("0", is_chunk(heap, chunk) && chunk->in_use());
+    heap_chunk *next = chunk->next();
+    DBG_ASSERT_TEXT("0", next->before_in_use() && (next == heap.fence || is_chunk(heap, next)));
+    DBG_ASSERT_TEXT("0", is_owner(heap, chunk->owner()));
+    heap_chunk *before = chunk->before_in_use() ? nullptr : chunk->free_before;
+    DBG_ASSERT_TEXT("0", !before || (is_chunk(heap, before) && before->next() == chunk));
+    return *chunk;
+}
+
+void heap_check(heap_t &heap)
+{
+    std::size_t free_bytes = 0;
+    heap_for_each_chunk(heap, [&](heap_chunk &chunk) {
+        DBG_ASSERT_TEXT("0", is_chunk(heap, &chunk));
+        if (chunk.in_use()) {
+            heap_checked_chunk(heap, chunk.memory());
+            return;
+        }
+        // Free chunks never lie side by side.
+        DBG_ASSERT_TEXT("0", chunk.before_in_use() && chunk.next()->in_use());
+        DBG_ASSERT_TEXT("0", chunk.next()->free_before == &chunk);
+        free_bytes += chunk.size();
+    });
+    DBG_ASSERT_TEXT("0", free_bytes == heap.free_bytes);
+    std::size_t listed_bytes = heap.top() ? heap.top()->size() : 0;
+    for (auto &level : heap.free_lists) {
+        for (heap_chunk *chunk : level) {
+            for (; chunk; chunk = chunk->next_free) {
+                DBG_ASSERT_TEXT("0", is_chunk(heap, chunk) && !chunk->in_use());
+                listed_bytes += chunk->size();
+            }
+        }
+    }
+    DBG_ASSERT_TEXT("0", listed_bytes == heap.free_bytes);
+}

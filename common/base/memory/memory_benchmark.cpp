@@ -1,0 +1,59 @@
+// Allocation and release, beside the host's.
+#include <cstdlib>
+#include <random>
+#include <vector>
+
+#include <benchmark/benchmark.h>
+
+#include "common/base/memory/memory.h"
+
+namespace {
+
+struct firmware {
+    static void *allocate(std::uint32_t size) { return mem_malloc(size); }
+    static void release(void *block) { mem_free(block); }
+};
+
+struct host {
+    static void *allocate(std::uint32_t size) { return std::malloc(size); }
+    static void release(void *block) { std::free(block); }
+};
+
+template <typename Memory>
+void one_block(benchmark::State &state)
+{
+    auto size = static_cast<std::uint32_t>(state.range(0));
+    for (auto _ : state) {
+        void *block = Memory::allocate(size);
+        benchmark::DoNotOptimize(block);
+        Memory::release(block);
+    }
+}
+
+// A service at work: many blocks of all sizes, which end in no order.
+template <typename Memory>
+void many_blocks(benchmark::State &state)
+{
+    std::mt19937 random{1};
+    std::vector<std::uint32_t> sizes(4096), places(4096);
+    for (std::uint32_t &size : sizes)
+        size = 1 + random() % (1u << (4 + random() % 10));
+    for (std::uint32_t &place : places)
+        place = random() % 1000;
+    std::vector<void *> blocks(1000);
+    std::size_t step = 0;
+    for (auto _ : state) {
+        void *&block = blocks[places[step % places.size()]];
+        Memory::release(block);
+        block = Memory::allocate(sizes[step++ % sizes.size()]);
+    }
+    for (void *block : blocks)
+        Memory::release(block);
+}
+
+BENCHMARK(one_block<firmware>)->Arg(32)->Arg(1000)->Arg(100000);
+BENCHMARK(one_block<host>)->Arg(32)->Arg(1000)->Arg(100000);
+BENCHMARK(many_blocks<firmware>);
+BENCHMARK(many_blocks<host>);
+
+}  // namespace

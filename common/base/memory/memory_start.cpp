@@ -1,0 +1,77 @@
+// memory_start.cpp: the heaps, and how the limiters come to share them.
+#include <algorithm>
+
+#include "common/base/debug/assert.h"
+#include "common/base/memory/allocation_log.h"
+#include "common/base/memory/heap.h"
+#include "common/base/memory/memory_commands.h"
+#include "common/base/memory/mlimiter.h"
+
+namespace {
+
+void bind(mlimiter_t &limiter, heap_t *heap, std::uint32_t size)
+{
+    limiter.ms = heap;
+    limiter.max = limiter.highest_max = size;
+    limiter.current = limiter.highwater = 0;
+    limiter.parent = nullptr;
+}
+
+}  // namespace
+
+mlimiter_t *mem_init_uncached_heap(void *base, std::uint32_t size)
+{
+    heap_region_set(base, size);
+    std::uint32_t capacity = size - heap_reserve;
+    heap_t *uncachedHeap = create_mspace(capacity, true);
+    DBG_ASSERT(uncachedHeap != 0);
+    mlimiter_t *uncachedLimiter = mlimiter_by_name("uncached");
+    DBG_ASSERT(uncachedLimiter);
+    bind(*uncachedLimiter, uncachedHeap, capacity);
+    uncachedLimiter->lowest_max = capacity;
+    return uncachedLimiter;
+}
+
+mlimiter_t *mem_init_sys_heap(void *base, std::uint32_t region_size)
+{
+    constexpr int first_sharing = 2;
+    heap_region_set(base, region_size);
+    std::uint32_t size = region_size - heap_reserve;
+    heap_t *sysHeap = create_mspace(size, true);
+    DBG_ASSERT(sysHeap != 0);
+    mlimiter_t *sysLimiter = mlimiter_by_name("syslimiter");
+    DBG_ASSERT(sysLimiter);
+    bind(*sysLimiter, sysHeap, size);
+    sysLimiter->active = 1;
+    DBG_ASSERT(size > sysLimiter->lowest_max);
+    for (int i = first_sharing; mlimiter_t *limiter = mlimiter_by_index(i); ++i) {
+        limiter->ms = sysHeap;
+        limiter->max = std::min(limiter->max, size - sysLimiter->lowest_max);
+        limiter->parent = sysLimiter;
+    }
+    mlimiter_start(mlimiter_by_index(first_sharing));
+    return sysLimiter;
+}
+
+mlimiter_t *mem_create_limiter_heap(std::uint32_t size, const char *limiter_name)
+{
+    constexpr std::uint32_t block_overhead = 128;
+    DBG_ASSERT_TEXT("0", mlimiter_by_name("syslimiter")->ms);
+    mlimiter_t *lim = mlimiter_by_name(limiter_name);
+    DBG_ASSERT(lim);
+    heap_t *heap = create_mspace(size, true);
+    DBG_ASSERT(heap);
+    bind(*lim, heap, size);
+    lim->max = lim->highest_max = lim->lowest_max = size - block_overhead;
+    // The heap must really hold what the limiter promises.
+    void *ptr = mspace_malloc(lim, lim->max - block_overhead);
+    DBG_ASSERT(ptr);
+    mspace_free(lim, ptr);
+    return lim;
+}
+
+void mem_api_init()
+{
+    mem_log_clear();
+    mem_register_commands();
+}

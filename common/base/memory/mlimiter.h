@@ -1,0 +1,65 @@
+// mlimiter.h: named budgets on a heap. Every allocation is charged to one.
+//
+// The limiters of the system heap share it: each started one is guaranteed its floor and gets an
+// equal part of what is left, up to its cap. Starting and stopping shares the heap out again.
+#pragma once
+
+#include <cstdint>
+
+#include "common/base/memory/memory.h"
+
+constexpr std::uint32_t KiB = 1024;
+constexpr std::uint32_t MiB = 1024 * KiB;
+
+struct heap_t;
+
+// Called without locks in the thread whose allocation failed; it may sleep. Returns 1 to try again.
+using mlimiter_strategy_fn = int (*)(mlimiter_t *limiter, std::uint32_t size);
+
+// All but the constants is read and written under the lock of the heap.
+struct mlimiter_t {
+    heap_t *ms = nullptr;
+    std::uint32_t max = 0;  // allocations beyond it are refused
+    std::uint32_t highest_max = 0;
+    std::uint32_t lowest_max = 0;
+    mlimiter_strategy_fn strategy = nullptr;
+    std::uint32_t active = 0;   // how often it was started and not stopped
+    std::uint32_t current = 0;  // bytes in use, with all that the heap adds to a block
+    std::uint32_t highwater = 0;
+    mlimiter_t *parent = nullptr;
+};
+
+// --- the table: "uncached", "syslimiter", "sys_retry_forever", "print", "ipage_print", "scan",
+// "fax", "thumbnails", "network", "lumeno"
+
+// Return null for what isn't in the table.
+mlimiter_t *mlimiter_by_name(const char *name);
+mlimiter_t *mlimiter_by_index(int index);
+const char *mlimiter_name(const mlimiter_t *limiter);
+const char *mlimiter_name_at(int index);
+int mlimiter_index_of_name(const char *name);
+
+// --- use
+
+void mlimiter_start(mlimiter_t *limiter);
+void mlimiter_stop(mlimiter_t *limiter);
+std::int32_t mlimiter_available(mlimiter_t *limiter);
+
+// Sets floor and cap; the next start or stop makes them count.
+void mlimiter_init(mlimiter_t *limiter, std::uint32_t lowest, std::uint32_t highest);
+void mlimiter_set_strategy(mlimiter_t *limiter, mlimiter_strategy_fn strategy);
+// Shares the system heap out again, whatever the limiter.
+void mlimiter_recompute(mlimiter_t *limiter);
+
+// The lock of the limiter's heap. Taking it returns 1 when it was taken.
+int mlimiter_lock(mlimiter_t *limiter);
+void mlimiter_unlock(mlimiter_t *limiter);
+
+void mlimiter_dump(mlimiter_t *limiter);
+
+// --- strategies
+
+int printf_warning_return_null_strategy(mlimiter_t *limiter, std::uint32_t size);
+int printf_warning_retry_forever_strategy(mlimiter_t *limiter, std::uint32_t size);
+int wait_retry_strategy(mlimiter_t *limiter, std::uint32_t size);
+int printf_warning_dbgassert_return_null_strategy(mlimiter_t *limiter, std::uint32_t size);

@@ -1,0 +1,16 @@
+// origin.h: the note at the end of each block that says where and when it was allocated.
+#pragma once
+
+#include "common/base/memory/heap_layout.h"
+
+struct mem_block_trailer_t {
+    const char *file;
+    std::uint16_t line;
+    std::uint16_t time;  // in seconds since the start
+};
+
+inline mem_block_trailer_t &mem_trailer(heap_chunk &chunk)
+{
+    std::byte *end = chunk.memory() + chunk.usable();
+    return *reinterpret_cast<mem_block_trailer_t *>(end - sizeof(mem_block_trailer_t));
+}

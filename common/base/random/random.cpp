@@ -1,0 +1,33 @@
+#include "common/base/random/random.h"
+
+namespace {
+
+constexpr std::uint32_t modulus = 100'000'000;
+constexpr std::uint32_t half = 10'000;  // the numbers are multiplied in halves of four digits
+constexpr std::uint32_t multiplier = 31'415'821;
+
+std::uint32_t state = 1'234'567;
+
+}  // namespace
+
+void utils_srand(std::uint32_t seed)
+{
+    state = seed;
+}
+
+std::uint32_t utils_rand()
+{
+    // A seed from 2^31 on counts as negative.
+    auto factor = static_cast<std::int32_t>(state);
+    auto high = static_cast<std::uint32_t>(factor / static_cast<std::int32_t>(half));
+    auto low = static_cast<std::uint32_t>(factor % static_cast<std::int32_t>(half));
+    std::uint32_t crossed = (low * (multiplier / half) + high * (multiplier % half)) % half;
+    std::uint32_t product = (crossed * half + low * (multiplier % half)) % modulus;
+    state = (product + 1) % modulus;
+    return state;
+}
+
+double utils_rand_unit()
+{
+    return utils_rand() / static_cast<double>(modulus);
+}

@@ -1,0 +1,51 @@
+// cmd.h: the debug command shell: how a module registers its commands, and what their handlers
+// print with. Who runs command lines: see context.h.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+constexpr int CMD_OK = 0;
+constexpr int CMD_ERROR = -1;
+constexpr int CMD_USAGE_ERROR = -2;  // the shell then prints the usage line
+
+// argv[0] is the command's whole path.
+using cmd_handler = int (*)(int argc, char **argv);
+
+// Who may run a command. Print jobs and the HTTP console get only the harmless ones, unless service
+// access is on (service_access.h). Harmless: it takes no address, writes no raw memory, flash or
+// fuses, shows no secret, and doesn't halt or reset the printer.
+enum cmd_access : std::uint8_t { cmd_serial_only, cmd_harmless };
+
+// Registers a command. The path is its name, or for a sub-command the parent's path, a blank and
+// the name. A null handler makes a group. The texts must stay. Returns CMD_OK or a negative value.
+// A name has lower-case letters, digits and "_" only; lists leave out those that begin with "_".
+int cmd_register(const char *path, const char *help, const char *usage, const char *notes,
+                 cmd_handler handler, cmd_access access = cmd_serial_only);
+
+// For modules that keep their commands in a table, each group before what it holds.
+struct cmd_definition {
+    const char *path;
+    const char *help;
+    const char *usage;
+    const char *notes;
+    cmd_handler handler;
+    cmd_access access = cmd_serial_only;
+};
+void cmd_register_all(std::span<const cmd_definition> commands);
+inline int cmd_register(const cmd_definition &command)
+{
+    return cmd_register(command.path, command.help, command.usage, command.notes, command.handler,
+                        command.access);
+}
+
+// Print to whoever runs the command; append to the command's result. For handlers only: elsewhere
+// they do nothing and return -1.
+int cmd_printf(const char *format, ...);
+int cmd_append_result(const char *format, ...);
+// Dumps `count` units of 1, 2 or 4 bytes (unit 0, 1, 2). Mode 0 adds the characters, 1 leaves them
+// out, 2 shows nothing else.
+int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode);
+
+// Registers the shell's own commands.
+void cmd_init();

@@ -1,0 +1,225 @@
+#include "common/base/shell/context.h"
+
+#include <utility>
+
+#include "common/base/debug/dbg.h"
+#include "common/base/memory/memory.h"
+#include "common/base/shell/context_record.h"
+#include "common/base/shell/dispatch.h"
+#include "common/base/shell/startup_script.h"
+#include "common/base/shell/tree.h"
+#include "common/base/threads/threads.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr unsigned idle_priority = 31;
+constexpr std::uint32_t time_slice_ticks = 10;
+constexpr std::uint32_t stack_size = 20000;
+constexpr std::uint32_t delete_retry_ticks = 50;
+constexpr std::size_t held_size = 1024;
+
+struct {
+    tx_mutex lock{.name = "cmd_cntxt", .inherit = true};
+    cmd_context_t *first = nullptr;
+} running;
+
+void enter_list(cmd_context_t &context)
+{
+    mutex_guard guard{running.lock};
+    context.next = running.first;
+    running.first = &context;
+}
+
+void leave_list(const cmd_context_t &context)
+{
+    mutex_guard guard{running.lock};
+    cmd_context_t **link = &running.first;
+    while (*link != &context)
+        link = &(*link)->next;
+    *link = context.next;
+}
+
+bool run_command(cmd_context_t &context, std::vector<std::string> &words, std::string &result)
+{
+    std::string outer = std::exchange(context.result, {});
+    bool ok = cmd_dispatch(words) == CMD_OK;
+    result = std::exchange(context.result, std::move(outer));
+    return ok;
+}
+
+// A new interpreter knows no commands yet.
+bool start_interpreter(cmd_context_t &context)
+{
+    context.bound_commands = 0;
+    if (context.interpreter.start() &&
+        context.interpreter.eval(cmd_startup_script) == tcl_outcome::ok)
+        return true;
+    dbg_printf("%s: the Tcl interpreter doesn't start\n", context.thread_name.c_str());
+    return false;
+}
+
+void bind_new_commands(cmd_context_t &context)
+{
+    std::vector<std::string> names = cmd_names_after(context.bound_commands);
+    context.bound_commands += names.size();
+    context.interpreter.bind(std::move(names));
+}
+
+// Runs what the caller handed over. The first text starts the interpreter, which takes longer than
+// all the rest of a boot; so does the one after a script that broke it.
+void run_text(cmd_context_t &context)
+{
+    if (!context.interpreter.started() && !start_interpreter(context)) {
+        context.outcome = tcl_outcome::error;
+        return;
+    }
+    bind_new_commands(context);
+    context.outcome = context.is_stream ? context.interpreter.feed(context.text)
+                                        : context.interpreter.eval(context.text);
+    if (context.outcome == tcl_outcome::incomplete)
+        return;
+    cmd_context_write(context, context.interpreter.result());
+    cmd_context_write(context, "\r\n\r\n");
+    cmd_context_flush(&context);
+}
+
+void cmd_context_thread(std::uintptr_t argument)
+{
+    auto &context = *reinterpret_cast<cmd_context_t *>(argument);
+    enter_list(context);
+    while (tx_semaphore_get(context.wanted, TX_WAIT_FOREVER) == TX_SUCCESS && !context.stopping) {
+        run_text(context);
+        tx_semaphore_put(context.done);
+    }
+    leave_list(context);
+    context.interpreter.stop();
+    tx_semaphore_put(context.done);
+}
+
+// Waits for its turn with the context. Returns false when that is none, or was destroyed meanwhile.
+bool take_turn(cmd_context_t *context)
+{
+    return cmd_context_check(context) == 0 &&
+           tx_semaphore_get(context->producer, TX_WAIT_FOREVER) == TX_SUCCESS &&
+           cmd_context_check(context) == 0;
+}
+
+// Lets the context's thread go on, as urgent as the caller, until it is done.
+bool hand_over(cmd_context_t &context)
+{
+    tx_thread_priority_change(context.thread, tx_thread_identify()->priority, nullptr);
+    tx_semaphore_put(context.wanted);
+    return tx_semaphore_get(context.done, TX_WAIT_FOREVER) == TX_SUCCESS;
+}
+
+tcl_outcome submit(cmd_context_t &context, std::string_view text, bool is_stream)
+{
+    context.text = text;
+    context.is_stream = is_stream;
+    return hand_over(context) ? context.outcome : tcl_outcome::error;
+}
+
+void delete_thread(tx_thread &thread)
+{
+    while (threads_delete(thread) != TX_SUCCESS)
+        tx_thread_sleep(delete_retry_ticks);
+}
+
+}  // namespace
+
+cmd_context_t::cmd_context_t(const char *name)
+    : thread_name{std::string{"CMD:"} + name}, interpreter{[this](auto &words, auto &result) {
+          return run_command(*this, words, result);
+      }}
+{
+}
+
+int cmd_context_check(const cmd_context_t *context)
+{
+    if (!context)
+        return -1;
+    if (context->cookie != CMD_CONTEXT_COOKIE)
+        return -2;
+    return context->tail_cookie == CMD_CONTEXT_TAIL_COOKIE ? 0 : -3;
+}
+
+cmd_context_t *cmd_context_current()
+{
+    const tx_thread *self = tx_thread_identify();
+    mutex_guard guard{running.lock};
+    cmd_context_t *context = running.first;
+    while (context && &context->thread != self)
+        context = context->next;
+    return context;
+}
+
+cmd_context_t *cmd_context_create(const char *name)
+{
+    if (!name || !*name)
+        return nullptr;
+    auto *context = new (mem_system) cmd_context_t{name};
+    if (!context)
+        return nullptr;
+    if (threads_create(context->thread, context->thread_name.c_str(), cmd_context_thread,
+                       reinterpret_cast<std::uintptr_t>(context), stack_size, idle_priority,
+                       idle_priority, time_slice_ticks, true) != TX_SUCCESS) {
+        mem_delete(context);
+        return nullptr;
+    }
+    tx_semaphore_put(context->producer);
+    return context;
+}
+
+int cmd_context_destroy(cmd_context_t *context)
+{
+    if (!take_turn(context))
+        return -1;
+    std::swap(context->cookie, context->tail_cookie);
+    context->stopping = true;
+    hand_over(*context);
+    delete_thread(context->thread);
+    tx_semaphore_delete(context->producer);
+    tx_semaphore_delete(context->wanted);
+    tx_semaphore_delete(context->done);
+    mem_delete(context);
+    return 0;
+}
+
+int cmd_context_exec(cmd_context_t *context, const char *line, cmd_output output, void *user_data)
+{
+    if (!line || !*line || !take_turn(context))
+        return -1;
+    context->output = output;
+    context->output_user = user_data;
+    tcl_outcome outcome = submit(*context, line, false);
+    tx_semaphore_put(context->producer);
+    return outcome == tcl_outcome::ok ? 0 : -1;
+}
+
+int cmd_context_feed(cmd_context_t *context, const char *data, std::uint32_t length,
+                     cmd_output output, void *user_data)
+{
+    if (!take_turn(context))
+        return -1;
+    context->output = output;
+    context->output_user = user_data;
+
+    int result = 0;
+    std::string &held = context->held;
+    for (char ch : std::string_view{data, length}) {
+        held += ch;
+        // Only these can complete a command, so the interpreter needn't see every character alone.
+        bool ends_command = ch == '\n' || ch == ';' || ch == '\0';
+        if (!ends_command && held.size() < held_size)
+            continue;
+        tcl_outcome outcome = submit(*context, std::exchange(held, {}), true);
+        if (outcome == tcl_outcome::incomplete)
+            continue;
+        result = outcome == tcl_outcome::ok ? 0 : -1;
+        if (result != 0)
+            break;
+    }
+    tx_semaphore_put(context->producer);
+    return result;
+}

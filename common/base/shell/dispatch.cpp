@@ -1,0 +1,56 @@
+#include "common/base/shell/dispatch.h"
+
+#include "common/base/shell/tree.h"
+
+namespace {
+
+void print_usage(const cmd_entry_t &entry, const std::string &path)
+{
+    cmd_printf("ERROR: Usage: %s ", path.c_str());
+    if (entry.usage) {
+        cmd_printf("%s\n", entry.usage);
+        return;
+    }
+    const char *separator = "";
+    for (const cmd_entry_t *sub = entry.subcommands; sub; sub = sub->next) {
+        if (cmd_is_hidden(*sub))
+            continue;
+        cmd_printf("%s%s", separator, sub->name);
+        separator = "|";
+    }
+    if (entry.subcommands && !*separator)
+        cmd_printf("(all subcommands are hidden)");
+    cmd_printf(" ...\n");
+}
+
+}  // namespace
+
+int cmd_dispatch(std::vector<std::string> &words)
+{
+    const cmd_entry_t *entry = cmd_find(words[0]);
+    if (!entry)
+        return CMD_ERROR;
+
+    // The names of groups and of the command in them become one word, the path.
+    std::string path = words[0];
+    std::size_t depth = 1;
+    while (!entry->callback && depth < words.size()) {
+        const cmd_entry_t *sub = cmd_find_subcommand(*entry, words[depth]);
+        if (!sub)
+            break;
+        entry = sub;
+        path += ' ' + words[depth++];
+    }
+
+    std::vector<char *> arguments{path.data()};
+    for (std::size_t i = depth; i < words.size(); ++i)
+        arguments.push_back(words[i].data());
+    arguments.push_back(nullptr);
+
+    int result = CMD_USAGE_ERROR;
+    if (entry->callback)
+        result = entry->callback(static_cast<int>(arguments.size()) - 1, arguments.data());
+    if (result == CMD_USAGE_ERROR)
+        print_usage(*entry, path);
+    return result;
+}

@@ -1,0 +1,52 @@
+// store.cpp: has a command print into a file.
+#include <utility>
+
+#include "common/base/shell/builtin.h"
+#include "common/base/shell/cmd.h"
+#include "common/base/shell/context_record.h"
+#include "common/files/syscalls/gloss.h"
+
+namespace {
+
+struct output_file {
+    int descriptor;
+    bool is_whole = true;
+};
+
+void write_output(void *user_data, const char *text, std::uint32_t length)
+{
+    auto &file = *static_cast<output_file *>(user_data);
+    if (gloss_write(file.descriptor, text, length) != static_cast<int>(length))
+        file.is_whole = false;
+}
+
+}  // namespace
+
+int cmd_store(int argc, char **argv)
+{
+    if (argc != 3)
+        return CMD_USAGE_ERROR;
+    bool appends = argv[1][0] == '+';
+    const char *name = argv[1] + appends;
+    output_file file{gloss_open(name, gloss_write_only | gloss_create |
+                                          (appends ? gloss_append : gloss_truncate))};
+    if (file.descriptor < 0) {
+        cmd_printf("Failed to open file %s\n", name);
+        return CMD_ERROR;
+    }
+
+    cmd_context_t &context = *cmd_context_current();
+    cmd_context_flush(&context);
+    cmd_output output = std::exchange(context.output, write_output);
+    void *output_user = std::exchange(context.output_user, &file);
+    bool ran = context.interpreter.eval(argv[2]) == tcl_outcome::ok;
+    cmd_context_flush(&context);
+    context.output = output;
+    context.output_user = output_user;
+
+    if (gloss_close(file.descriptor) != 0 || !file.is_whole) {
+        cmd_printf("Failed to write file %s\n", name);
+        return CMD_ERROR;
+    }
+    return ran ? CMD_OK : CMD_ERROR;
+}

@@ -1,0 +1,13 @@
+#include "common/base/startup/utils.h"
+
+#include "common/base/digest/base64.h"
+#include "common/base/threads/threads.h"
+#include "common/files/whole_files/files.h"
+
+void utils_init()
+{
+    base64_cmd_register();
+    base64_file_cmd_register();
+    threads_cmd_register();
+    file_to_pipe_cmd_register();
+}

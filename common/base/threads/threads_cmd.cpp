@@ -1,0 +1,165 @@
+// threads_cmd.cpp: the commands that list the threads and measure their stacks.
+#include <algorithm>
+#include <string_view>
+#include <vector>
+
+#include "common/base/shell/cmd.h"
+#include "common/base/threads/threads.h"
+
+namespace {
+
+struct columns {
+    bool highwater = false;
+    bool unused = true;
+};
+
+std::vector<const tx_thread *> created_threads()
+{
+    std::vector<const tx_thread *> threads;
+    const tx_thread *first = tx_thread_created_ring();
+    for (const tx_thread *thread = first; thread; thread = thread->created_next) {
+        threads.push_back(thread);
+        if (thread->created_next == first)
+            break;
+    }
+    return threads;
+}
+
+const char *name_or_unknown(const char *name)
+{
+    return name ? name : "unknown";
+}
+
+void print_wait(const tx_thread &thread)
+{
+    switch (thread.state) {
+    case TX_EVENT_FLAG: {
+        const auto *group = static_cast<const tx_event_flags *>(thread.waits_for);
+        cmd_printf(" evgroup %s(%p)=0x%x; waiting for 0x%x; option is 0x%x",
+                   name_or_unknown(group->name), group, group->flags, thread.wanted_flags,
+                   thread.flags_option);
+        break;
+    }
+    case TX_SEMAPHORE_SUSP: {
+        const auto *semaphore = static_cast<const tx_semaphore *>(thread.waits_for);
+        cmd_printf(" semaphore %s(%p)=%lu; %lu threads waiting", name_or_unknown(semaphore->name),
+                   semaphore, semaphore->count, semaphore->waiters.count);
+        break;
+    }
+    case TX_MUTEX_SUSP: {
+        const auto *mutex = static_cast<const tx_mutex *>(thread.waits_for);
+        cmd_printf(" mutex %s(%p)=%lu; owned by %p %s", name_or_unknown(mutex->name), mutex,
+                   mutex->count, mutex->owner,
+                   mutex->owner ? name_or_unknown(mutex->owner->name) : "");
+        break;
+    }
+    case TX_QUEUE_SUSP: {
+        const auto *queue = static_cast<const tx_queue *>(thread.waits_for);
+        cmd_printf(" queue %s(%p)", name_or_unknown(queue->name), queue);
+        break;
+    }
+    case TX_SLEEP:
+        cmd_printf(" %lu ticks", tx_thread_ticks_left(thread));
+        break;
+    default:
+        break;
+    }
+}
+
+void print_thread(const tx_thread &thread, const columns &columns)
+{
+    cmd_printf("%2d %2d %2d %-22.22s %10d  %p %p %6d", thread.priority, thread.threshold,
+               thread.slice_left, name_or_unknown(thread.name), thread.run_count,
+               tx_thread_stack_pointer(thread), thread.stack_start, thread.stack_size);
+    if (columns.highwater)
+        cmd_printf(" %6d", threads_stack_highwater(thread));
+    if (columns.unused)
+        cmd_printf(" %6d", threads_stack_unused(thread));
+    cmd_printf(" %8.8x %-14s", threads_wait_address(thread), threads_state_name(thread.state));
+    print_wait(thread);
+    cmd_printf("\n");
+}
+
+bool take_option(std::string_view option, columns &columns)
+{
+    struct {
+        const char *text;
+        bool &column;
+        bool shown;
+    } options[] = {
+        {"--highwater=0", columns.highwater, false},
+        {"--highwater=1", columns.highwater, true},
+        {"--unused=0", columns.unused, false},
+        {"--unused=1", columns.unused, true},
+    };
+    for (auto &known : options) {
+        if (option == known.text) {
+            known.column = known.shown;
+            return true;
+        }
+    }
+    return false;
+}
+
+int list_threads(int argc, char **argv)
+{
+    columns columns;
+    for (int i = 1; i < argc; ++i) {
+        if (!take_option(argv[i], columns)) {
+            cmd_printf("Ill formed option, %s, for command %s\n", argv[i], argv[0]);
+            return CMD_USAGE_ERROR;
+        }
+    }
+    cmd_printf("P   PT  T  name                     RunCount  StkPtr   start   Size%s%s"
+               "    PC    State\n",
+               columns.highwater ? "   High" : "", columns.unused ? "   Free" : "");
+    auto threads = created_threads();
+    std::ranges::stable_sort(threads, {}, &tx_thread::priority);
+    for (const tx_thread *thread : threads)
+        print_thread(*thread, columns);
+    return CMD_OK;
+}
+
+int check_stacks(int argc, char **)
+{
+    if (argc != 1)
+        return CMD_USAGE_ERROR;
+    cmd_printf("name                        size      highwater remaining remaining_percent\n");
+    for (const tx_thread *thread : created_threads()) {
+        std::uint32_t remaining = threads_stack_unused(*thread);
+        auto percent =
+            static_cast<std::uint32_t>(std::uint64_t{remaining} * 100 / thread->stack_size);
+        cmd_printf("%-22.22s %10d %10d %10d %10d%%\n", thread->name ? thread->name : "No Name",
+                   thread->stack_size, thread->stack_size - remaining, remaining, percent);
+    }
+    return CMD_OK;
+}
+
+constexpr char list_help[] = "Dump information about the OS threads";
+constexpr char list_usage[] = "[--highwater=0|1] [--unused=0|1]";
+constexpr char list_notes[] =
+    "By default the amount of unused stack space is included in the list (--unused=1). The high "
+    "water mark of the stack use can be shown by using the --highwater=1 option. Note that stack "
+    "use will not work for stacks that have not been properly initialized.";
+constexpr char check_notes[] =
+    "The list is meant to be sorted by the remaining percentage, for example in a spreadsheet or "
+    "with a sort command on the host.";
+
+constexpr cmd_definition commands[] = {
+    {"os", "Operating system commands, dump threads, check stacks, etc.", nullptr, nullptr,
+     nullptr},
+    {"os threads", list_help, list_usage, list_notes, list_threads},
+    {"threads", list_help, list_usage, list_notes, list_threads},
+    {"stack", list_help, list_usage, list_notes, list_threads},
+    {"os stackcheck",
+     "Checks thread stacks for overflow.  Lists stacks that have reached within 1% of their "
+     "max",
+     nullptr, check_notes, check_stacks},
+};
+
+}  // namespace
+
+void threads_cmd_register()
+{
+    cmd_register_all(commands);
+}

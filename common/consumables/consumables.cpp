@@ -1,6 +1,0 @@
-#include "common/consumables/consumables.h"
-
-unsigned consumable_get_num_consumables()
-{
-    return 1;
-}

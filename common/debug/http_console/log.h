@@ -1,6 +1,0 @@
-// log.h: the log lines of the HTTP console.
-#pragma once
-
-#include "common/debug/logger.h"
-
-constexpr logger_log_id_t dbghttp_log_id = logger_id(LOG_NETWORK, 14);

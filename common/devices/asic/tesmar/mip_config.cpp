@@ -1,0 +1,108 @@
+// mip_config.cpp: the tables of the image processor, and the draft mode.
+#include "common/devices/config/mip_config.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/shell/cmd.h"
+#include "kits/board/bus.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
+
+constexpr std::uint32_t tie_word = 0xE4E4E4E4;
+constexpr std::uint32_t pattern_words[] = {0xC952A730, 0xFD96EB74, 0x97536420, 0xFECADB97};
+constexpr std::uint8_t small_tables[4][16] = {
+    {228, 228, 228, 0, 228, 228, 0, 228},
+    {228, 228, 228, 0, 228, 228, 0, 228},
+    {0, 228, 228, 0},
+    {228, 228, 228, 0},
+};
+
+mip_tables_t tables;
+bool draft_mode = false;
+
+struct media_class {
+    unsigned media_type;
+    std::uint8_t number;
+};
+constexpr media_class media_classes[] = {
+    {2, 1},   {261, 1}, {263, 1}, {257, 4}, {258, 4}, {260, 4},
+    {262, 4}, {282, 4}, {283, 4}, {259, 3}, {264, 2}, {516, 2},
+};
+
+int run_draft(int argc, char **argv)
+{
+    if (argc >= 3)
+        return CMD_USAGE_ERROR;
+    if (argc < 2) {
+        cmd_printf("Draft Mode %s\n", draft_mode ? "on" : "off");
+        return CMD_OK;
+    }
+    bool on = std::strcmp(argv[1], "on") == 0;
+    if (!on && std::strcmp(argv[1], "off") != 0)
+        return CMD_USAGE_ERROR;
+    cmd_printf("Setting Draft Mode %s\n", argv[1]);
+    draft_mode = on;
+    return CMD_OK;
+}
+
+}  // namespace
+
+const mip_tables_t &mip_cfg_tables()
+{
+    return tables;
+}
+
+void mip_cfg_init()
+{
+    static bool registered = false;
+    std::ranges::fill(tables.tie, tie_word);
+    for (auto &pattern : tables.patterns) {
+        for (unsigned i = 0; i < mip_table_words; ++i)
+            pattern[i] = pattern_words[i % std::size(pattern_words)];
+    }
+    std::memcpy(tables.small, small_tables, sizeof tables.small);
+    if (!registered)
+        mip_cfg_cmd_init();
+    registered = true;
+}
+
+void mip_cfg_cmd_init()
+{
+    int cmd_res = cmd_register("tecm", nullptr, nullptr, nullptr, nullptr);
+    DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
+    cmd_res = cmd_register("tecm draft", "force PCLm to print in draft mode", "< on | off > ",
+                           nullptr, run_draft);
+    DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
+}
+
+bool mip_draft_mode()
+{
+    return draft_mode;
+}
+
+std::uint8_t mip_media_class(unsigned media_type)
+{
+    auto found = std::ranges::find(media_classes, media_type, &media_class::media_type);
+    return found == std::end(media_classes) ? 0 : found->number;
+}
+
+const void *mip_select_config(std::span<const mip_tecm_entry_t> entries, std::uint8_t media_class)
+{
+    const void *config = nullptr;
+    for (const mip_tecm_entry_t &entry : entries) {
+        LOG_LINE(log_id, LOG_DEBUG, "MIP: given type = %d paper type = %s\n", media_class,
+                 entry.paper_name);
+        if (entry.media_class == media_class) {
+            config = entry.config;
+            break;
+        }
+    }
+    LOG_LINE(log_id, LOG_DEBUG, "MIP: tecm config = %x\n", bus_address(config));
+    return config;
+}

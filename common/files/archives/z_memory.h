@@ -1,0 +1,17 @@
+// z_memory.h: what our users of zlib share: the firmware's memory, and the gzip format.
+#pragma once
+
+#include <zlib.h>
+
+#include "common/base/memory/memory.h"
+
+// Asks for the largest window, and for gzip's header and checksum around the data.
+constexpr int gzip_window = MAX_WBITS + 16;
+
+inline z_stream z_stream_in_memory()
+{
+    z_stream stream{};
+    stream.zalloc = [](voidpf, uInt items, uInt size) -> voidpf { return mem_calloc(items, size); };
+    stream.zfree = [](voidpf, voidpf block) { mem_free(block); };
+    return stream;
+}

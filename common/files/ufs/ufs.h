@@ -1,0 +1,130 @@
+// ufs.h: the one name space through which the firmware reaches files: "/<volume>/<path>".
+//
+// Storage registers as a back end under the name of a volume. Every call takes first where to leave
+// the reason of a failure, a number of <cerrno>, or null. Unless it says otherwise it returns 0, or
+// -1 when it failed. Any thread may call.
+//
+// Most code wants the calls of common/files/syscalls/gloss.h instead.
+#pragma once
+
+#include <cstdint>
+
+enum UFS_OPEN_FLAGS : int {
+    UFS_READ_ONLY = 0,
+    UFS_WRITE_ONLY = 1,
+    UFS_READ_WRITE = 2,
+    UFS_ACCESS_MODE = 3,
+    UFS_CREATE = 0x40,
+    UFS_EXCLUSIVE = 0x80,
+    UFS_TRUNCATE = 0x200,
+    UFS_APPEND = 0x400,
+    UFS_NON_BLOCKING = 0x800,
+};
+
+constexpr std::uint32_t UFS_PERMISSIONS = 0x1FF;
+constexpr std::uint32_t UFS_DIRECTORY = 0x4000;
+
+struct ufs_stat_t {
+    std::uint64_t size;
+    std::uint32_t atime, mtime, ctime;  // seconds
+    std::uint32_t mode;
+};
+
+struct ufs_statvfs_t {
+    std::uint64_t sector_size;
+    std::uint64_t sectors;
+    std::uint64_t used_sectors;
+};
+
+// --- files
+
+void ufs_init();
+
+// Return a descriptor.
+int ufs_open(int *err, const char *path, int flags, std::uint32_t mode = 0);
+int ufs_creat(int *err, const char *path, std::uint32_t mode);
+int ufs_close(int *err, int descriptor);
+// Return the number of bytes.
+std::int64_t ufs_read(int *err, int descriptor, void *buffer, std::int64_t length);
+std::int64_t ufs_write(int *err, int descriptor, const void *data, std::int64_t length);
+// From the start (0), the position (1) or the end (2). Returns the new position.
+std::int64_t ufs_lseek(int *err, int descriptor, std::int64_t offset, unsigned whence);
+int ufs_ftruncate(int *err, int descriptor, std::int64_t length);
+int ufs_truncate(int *err, const char *path, std::int64_t length);
+
+int ufs_stat(int *err, const char *path, ufs_stat_t *status);
+int ufs_fstat(int *err, int descriptor, ufs_stat_t *status);
+int ufs_statvfs(int *err, const char *path, ufs_statvfs_t *statistics);
+int ufs_chmod(int *err, const char *path, std::uint32_t mode);
+int ufs_fchmod(int *err, int descriptor, std::uint32_t mode);
+// Takes only atime and mtime from the record.
+int ufs_utime(int *err, const char *path, const ufs_stat_t *times);
+
+int ufs_unlink(int *err, const char *path);
+// Both names are on the same volume.
+int ufs_rename(int *err, const char *old_path, const char *new_path);
+
+// --- directories
+
+struct ufs_node_t;
+
+int ufs_mkdir(int *err, const char *path);
+int ufs_rmdir(int *err, const char *path);
+ufs_node_t *ufs_opendir(int *err, const char *path);
+// The name of the next entry, which stays until the next call. Null at the end too.
+const char *ufs_readdir(int *err, ufs_node_t *directory);
+int ufs_closedir(int *err, ufs_node_t *directory);
+
+// The name of an error, or the long form that describes it. Null for an unknown one when `err` is
+// given, else a text that says so.
+const char *ufs_strerror(int *err, int code, bool in_full);
+
+// --- back ends
+
+// Operations get where to leave the reason of a failure, and the context of the registration. An
+// empty place means that the volume can't do that. Those that return int return 0 when it worked.
+struct ufs_backend_ops_t {
+    int (*mkdir)(int *err, void *context, const char *path);
+    int (*rmdir)(int *err, void *context, const char *path);
+    void *(*opendir)(int *err, void *context, const char *path);
+    int (*closedir)(int *err, void *context, void *directory);
+    int (*readdir)(int *err, void *context, void *directory, char *name, std::uint32_t size);
+    int (*unlink)(int *err, void *context, const char *path);
+    int (*rename)(int *err, void *context, const char *old_path, const char *new_path);
+    int (*ftruncate)(int *err, void *context, std::uintptr_t file, std::int64_t length);
+    int (*stat)(int *err, void *context, const char *path, ufs_stat_t *status);
+    int (*statvfs)(int *err, void *context, const char *path, ufs_statvfs_t *statistics);
+    int (*chmod)(int *err, void *context, const char *path, std::uint32_t mode);
+    int (*utime)(int *err, void *context, const char *path, const ufs_stat_t *times);
+    // Returns what the file is called from then on, never 0.
+    std::uintptr_t (*open)(int *err, void *context, const char *path, int flags,
+                           std::uint32_t mode);
+    int (*close)(int *err, void *context, std::uintptr_t file);
+    // Return the number of bytes, the last one the new position, or a negative value.
+    std::int64_t (*read)(int *err, void *context, std::uintptr_t file, void *buffer,
+                         std::int64_t length);
+    std::int64_t (*write)(int *err, void *context, std::uintptr_t file, const void *data,
+                          std::int64_t length);
+    std::int64_t (*lseek)(int *err, void *context, std::uintptr_t file, std::int64_t offset,
+                          unsigned whence);
+    // Asked before the volume comes and goes; anything but 0 refuses.
+    int (*mount)(int *err, void *context, const char *volume);
+    int (*unmount)(int *err, void *context, const char *volume, bool force);
+    std::uint32_t flags;
+};
+// The back end gets paths without "/<volume>".
+constexpr std::uint32_t UFS_RELATIVE_PATHS = 1;
+
+// The name and the table must stay.
+int ufs_register_backend(const char *name, void *context, const ufs_backend_ops_t *ops);
+// Returns -2 when something on the volume is open, unless it is forced. What is open then can only
+// be closed.
+int ufs_unregister_backend(const char *name, bool force);
+
+// --- what descriptors 0, 1 and 2 are connected to. Return the number of bytes.
+
+using ufs_stream_reader = std::int64_t (*)(void *buffer, std::int64_t length);
+using ufs_stream_writer = std::int64_t (*)(const void *data, std::int64_t length);
+void ufs_set_stdin_reader(ufs_stream_reader reader);
+void ufs_set_stdout_writer(ufs_stream_writer writer);
+void ufs_set_stderr_writer(ufs_stream_writer writer);

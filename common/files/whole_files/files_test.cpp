@@ -1,0 +1,73 @@
+#include "common/files/whole_files/files.h"
+
+#include "common/base/memory/memory.h"
+#include "common/files/ufs/files_fixture.h"
+#include "common/system/pipes/port_fixture.h"
+#include "testing/command.h"
+
+using testing::HasSubstr;
+
+class Files : public files_test {};
+
+TEST_F(Files, are_written_and_read_whole)
+{
+    EXPECT_EQ(file_write_all("/tmp/a", "one ", 4), 0);
+    EXPECT_EQ(file_write_all("/tmp/a", "two", 3), 0) << "which appends";
+    char *data = nullptr;
+    std::uint64_t size = 0;
+    EXPECT_EQ(readfile_into_ram("/tmp/a", &data, &size), 0);
+    EXPECT_STREQ(data, "one two");
+    EXPECT_EQ(size, 7u);
+    mem_free(data);
+
+    write("/tmp/empty", "");
+    EXPECT_EQ(readfile_into_ram("/tmp/empty", &data, nullptr), 0);
+    EXPECT_STREQ(data, "");
+    mem_free(data);
+}
+
+TEST_F(Files, say_why_they_cant_be_written_or_read)
+{
+    char *data = nullptr;
+    EXPECT_EQ(file_write_all(nullptr, "x", 1), -11);
+    EXPECT_EQ(file_write_all("/tmp/a", "x", 0), -11);
+    EXPECT_EQ(file_write_all("/data/a", "x", 1), -12);
+    EXPECT_EQ(file_write_all("/tmp/a", std::string(20'000'000, 'x').data(), 20'000'000), -13);
+    EXPECT_EQ(readfile_into_ram("/tmp/a", nullptr, nullptr), -11);
+    EXPECT_EQ(readfile_into_ram("/tmp/b", &data, nullptr), -12);
+    EXPECT_EQ(data, nullptr);
+}
+
+TEST_F(Files, feed_the_connection_manager)
+{
+    static std::string finished;
+    write("/tmp/a", "0123456789");
+    auto done = [](const char *path, void *user_data) {
+        finished = std::string{path} + static_cast<const char *>(user_data);
+    };
+    EXPECT_EQ(file_to_pipe("/tmp/a", done, const_cast<char *>("!")), 0);
+    EXPECT_EQ(connections, 1);
+    EXPECT_EQ(port.ioctl(port.context, pipe_port_id, nullptr), 5);
+
+    char buffer[7];
+    EXPECT_EQ(port.read(port.context, buffer, 7, 0), 7);
+    EXPECT_EQ(port.read(port.context, buffer, 7, 0), 3);
+    EXPECT_EQ(port.read(port.context, buffer, 7, 0), 0);
+    EXPECT_EQ(port.read(port.context, buffer, 7, 0), -1);
+    EXPECT_EQ(port.write(port.context, mem_malloc(9), 9, 0), 9);
+    EXPECT_EQ(port.ioctl(port.context, pipe_finished, nullptr), 0);
+    EXPECT_EQ(finished, "/tmp/a!");
+    EXPECT_EQ(connections, 0) << "the pipe has ended too";
+    EXPECT_EQ(ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY), 3) << "the file is closed";
+}
+
+TEST_F(Files, are_fed_by_a_command)
+{
+    file_to_pipe_cmd_register();
+    write("/tmp/a", "0");
+    EXPECT_THAT(run_command("file_to_pipe"), HasSubstr("Usage: file_to_pipe <dirpath>"));
+    EXPECT_EQ(run_command("file_to_pipe /tmp/a"), "\r\n\r\n");
+    EXPECT_EQ(connections, 1);
+    EXPECT_THAT(run_command("file_to_pipe /tmp/none"), HasSubstr("can't read /tmp/none"));
+    EXPECT_EQ(connections, 1);
+}

@@ -1,7 +1,0 @@
-// log_ids.h: how the logger knows the lines of this directory.
-#pragma once
-
-#include "common/debug/logger.h"
-
-constexpr logger_log_id_t mlim_log_id = logger_id(LOG_SYSTEM, 24);
-constexpr logger_log_id_t mem_log_id = logger_id(LOG_SYSTEM, 25);

@@ -1,0 +1,70 @@
+#include "common/print/parsers/cmd/cmd_job.h"
+
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "common/base/memory/memory.h"
+#include "common/base/shell/context.h"
+#include "common/system/pipes/connect_mgr.h"
+
+namespace {
+
+bool take_signature(IOReg &pipe)
+{
+    std::string seen;
+    char ch;
+    while (pipe.read(&pipe, &ch, 1, pipe_read_within_timeout) == 1) {
+        seen += ch;
+        if (seen == cmd_job_signature)
+            return true;
+        if (!std::string_view{cmd_job_signature}.starts_with(seen))
+            break;
+    }
+    agPipeRewind(&pipe, seen.data(), static_cast<std::uint32_t>(seen.size()));
+    return false;
+}
+
+// The output of the commands, back to the host.
+void cmd_parser_write(void *pipe, const char *text, std::uint32_t length)
+{
+    void *copy = mem_malloc(length);
+    if (!copy)
+        return;
+    std::memcpy(copy, text, length);
+    auto *channel = static_cast<IOReg *>(pipe);
+    channel->write(channel, copy, length);
+}
+
+}  // namespace
+
+int cmd_parser_parse(IOReg &pipe)
+{
+    if (!take_signature(pipe))
+        return cmd_job_foreign;
+
+    // Without a context the job is read all the same, and nothing runs.
+    cmd_context_t *context = cmd_context_create("@CMD");
+    auto feed = [&](std::string_view text) {
+        cmd_context_feed(context, text.data(), static_cast<std::uint32_t>(text.size()),
+                         cmd_parser_write, &pipe);
+    };
+    // What may be the exit language is held back. Only its first character is an escape, so where
+    // it breaks off, it can begin again with the very character that didn't fit.
+    std::size_t matched = 0;
+    char ch;
+    while (matched < universal_exit_language.size() &&
+           pipe.read(&pipe, &ch, 1, pipe_read_briefly) == 1) {
+        if (ch != universal_exit_language[matched]) {
+            feed(universal_exit_language.substr(0, matched));
+            matched = 0;
+        }
+        if (ch == universal_exit_language[matched])
+            ++matched;
+        else
+            feed({&ch, 1});
+    }
+    feed(";");
+    cmd_context_destroy(context);
+    return 0;
+}

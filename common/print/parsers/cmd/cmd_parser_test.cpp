@@ -1,0 +1,98 @@
+#include "common/print/parsers/cmd/cmd_parser.h"
+
+#include <string>
+
+#include "common/base/shell/cmd.h"
+#include "common/base/startup/stages.h"
+#include "common/print/parsers/cmd/cmd_job.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/pipes/host_fixture.h"
+#include "common/system/power/pwr_mgr.h"
+#include "testing/board_test.h"
+
+using testing::EndsWith;
+using testing::HasSubstr;
+
+namespace {
+
+const std::string exit_language{universal_exit_language};
+
+std::string rest_of(IOReg *pipe)
+{
+    char buffer[100];
+    int count = pipe->read(pipe, buffer, sizeof buffer, pipe_read_all);
+    return count > 0 ? std::string(buffer, static_cast<std::size_t>(count)) : "";
+}
+
+}  // namespace
+
+class CommandJob : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        cmd_init();
+    }
+};
+
+TEST_F(CommandJob, answers_on_the_channel_it_came_from)
+{
+    host host{"@CMDputs hello\n" + exit_language + "next job"};
+    EXPECT_EQ(cmd_parser_parse(*host.pipe), 0);
+    EXPECT_EQ(host.answer, "hello\n\r\n\r\n");
+    EXPECT_EQ(rest_of(host.pipe), "next job");
+}
+
+TEST_F(CommandJob, runs_the_last_command_without_its_end)
+{
+    host host{"@CMDset a 6; wrong; puts [expr $a * 7]"};
+    EXPECT_EQ(cmd_parser_parse(*host.pipe), 0);
+    EXPECT_THAT(host.answer, HasSubstr("Invalid Command \"wrong\""));
+    EXPECT_THAT(host.answer, EndsWith("42\n\r\n\r\n"));
+}
+
+TEST_F(CommandJob, ends_at_the_exit_language_after_another_escape)
+{
+    host host{"@CMDputs a\n\033\033%-12\033" + exit_language + "puts b\n"};
+    EXPECT_EQ(cmd_parser_parse(*host.pipe), 0);
+    EXPECT_EQ(rest_of(host.pipe), "puts b\n");
+}
+
+TEST_F(CommandJob, passes_on_a_lone_escape)
+{
+    host host{"@CMDstring length {\033%x}\n"};
+    EXPECT_EQ(cmd_parser_parse(*host.pipe), 0);
+    EXPECT_EQ(host.answer, "3\r\n\r\n");
+}
+
+TEST_F(CommandJob, leaves_foreign_data_as_it_was)
+{
+    for (const char *data : {"@CMX", "@C", "", "x@CMD"}) {
+        host host{data};
+        EXPECT_EQ(cmd_parser_parse(*host.pipe), cmd_job_foreign);
+        EXPECT_EQ(rest_of(host.pipe), data);
+        EXPECT_EQ(host.answer, "");
+    }
+}
+
+TEST_F(CommandJob, runs_when_it_is_typed_into_a_port)
+{
+    pwr_mgr_init_objects();
+    sys_init_create_flags();
+    router_init();
+    resource_mgr_init();
+    sys_job_mgr_init();
+    connect_mgr_init();
+    cmd_parser_init();
+    SysInitDone(0);
+
+    host usb{exit_language + "@CMDputs [string toupper one]\n" + exit_language + "@CMDputs two"};
+    host network{"@CMDsjm list", port_network};
+    PipeConnect(usb.pipe, true);
+    PipeConnect(network.pipe, true);
+    while (!usb.closed || !network.closed)
+        board.run_for(100ms);
+    EXPECT_EQ(usb.answer, "ONE\n\r\n\r\ntwo\n\r\n\r\n");
+    EXPECT_THAT(network.answer, HasSubstr("3  running     ejob_CMD: command parser"));
+    EXPECT_EQ(sjm_get_active_job_count(), 0u);
+}

@@ -1,0 +1,141 @@
+#include "common/print/parsers/pcl/jux_host.h"
+
+#include <iterator>
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/debug/memlog.h"
+#include "common/base/format/format.h"
+#include "common/base/memory/memory.h"
+#include "common/base/memory/mlimiter.h"
+#include "common/base/threads/threads.h"
+#include "common/devices/timer/timer.h"
+#include "common/print/reports/collector.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
+constexpr std::uint32_t stack_size = 128 * 1024;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t heap_size = 8 * 1024 * 1024;
+constexpr std::uint32_t no_job_ticks = 20;
+
+struct {
+    tx_thread thread;
+    void (*run)() = nullptr;
+    bool cancelled = false;
+    char line[128];  // of its own messages, which it writes piece by piece
+    int line_length = 0;
+} jux;
+
+void show_line()
+{
+    if (jux.line_length == 0)
+        return;
+    logger_memlog_printf("%.*s", jux.line_length, jux.line);
+    LOG_LINE(log_id, LOG_NOTICE, "%.*s", jux.line_length, jux.line);
+    jux.line_length = 0;
+}
+
+void add_to_line(char ch)
+{
+    jux.line[jux.line_length++] = ch;
+    if (ch == '\n' || jux.line_length == std::ssize(jux.line))
+        show_line();
+}
+
+void run_interpreter(std::uintptr_t)
+{
+    jux.run();
+    LOG_LINE(log_id, LOG_ERR, "JuxIF - Jux returns\n");
+}
+
+}  // namespace
+
+void jux_start(void (*run)())
+{
+    jux.run = run;
+    tx_status status = threads_create(jux.thread, "JuxPar", run_interpreter, 0, stack_size,
+                                      priority, priority, 0, true);
+    DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
+}
+
+void jux_stop(std::int32_t code)
+{
+    show_line();
+    LOG_LINE(log_id, LOG_ERR, "JuxIF - Jux ends with %d\n", code);
+    for (;;)
+        tx_thread_suspend(jux.thread);
+}
+
+std::int32_t INFread(void *buffer, std::int32_t maximum)
+{
+    if (ipage_is_ready())
+        return ipage_read_page_data(buffer, maximum);
+    tx_thread_sleep(no_job_ticks);
+    return 0;
+}
+
+void INFgetJuxheap(void **base, std::size_t *size)
+{
+    LOG_LINE(log_id, LOG_NOTICE, "INFgetJuxheap\n");
+    mlimiter_t *limiter = mlimiter_by_name("print");
+    mlimiter_start(limiter);
+    *base = mem_malloc_limited(limiter, heap_size, 64, __FILE__, __LINE__);
+    *size = heap_size;
+    if (!*base)
+        LOG_LINE(log_id, LOG_ERR, "Jux heap size (%d) FAIL!!\n", heap_size);
+    DBG_ASSERT_TEXT("juxheap", *base != nullptr);
+}
+
+void INFprint(const char *format, std::va_list arguments)
+{
+    cmd_vformat([](std::uint8_t ch, void *) { add_to_line(static_cast<char>(ch)); }, nullptr,
+                format, arguments);
+}
+
+std::uint32_t JuxioMsecTime()
+{
+    return static_cast<std::uint32_t>(timer_get_usec_since_start() / 1000);
+}
+
+void JuxioSleep(std::uint32_t ticks)
+{
+    tx_thread_sleep(ticks);
+}
+
+void JuxioWriteData(const char *text, std::int32_t length)
+{
+    LOG_LINE(log_id, LOG_NOTICE, "%.*s", length, text);
+}
+
+void JuxioInit(std::int32_t, std::int32_t)
+{
+    LOG_LINE(log_id, LOG_NOTICE, "JuxioInit\n");
+}
+
+std::int32_t EndOfJob()
+{
+    LOG_LINE(log_id, LOG_NOTICE, "EndOfJob\n");
+    ipage_taken_up();  // also when it came to no page
+    return 0;
+}
+
+void InfSetCancelFlag()
+{
+    LOG_LINE(log_id, LOG_NOTICE, "InfSetCancelFlag called\n");
+    jux.cancelled = true;
+}
+
+std::int32_t InfGetCancelFlag()
+{
+    if (jux.cancelled)
+        LOG_LINE(log_id, LOG_NOTICE, "InfGetCancelFlag called, return juxinfcancel on\n");
+    return jux.cancelled;
+}
+
+void InfClearCancelFlag()
+{
+    LOG_LINE(log_id, LOG_NOTICE, "InfClearCancelFlag called\n");
+    jux.cancelled = false;
+}

@@ -1,0 +1,152 @@
+#include "common/print/parsers/pcl/page_output_queue.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/base/debug/logger.h"
+#include "common/base/memory/memory.h"
+#include "common/base/memory/mlimiter.h"
+#include "common/print/reports/collector.h"
+#include "kits/kernel/kernel.h"
+
+struct PageOutputQueueSet {
+    void *data;
+    jux_page_callback callback;
+    bool complete;
+};
+
+struct PageOutputQueuePage {
+    jux_page description;
+    int number;
+    std::uint32_t bytes_left;  // of the lines that were announced
+};
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
+constexpr std::int32_t nothing_to_finish = 10;
+constexpr std::uint32_t print_wait_ticks = 10;
+constexpr int most_print_waits = 72000;
+constexpr int waits_per_message = 36;
+
+struct {
+    const jux_page_receiver *receiver = nullptr;
+    PageOutputQueueSet set{};
+    PageOutputQueuePage page{};
+    int sets = 0;
+    bool page_in_use = false;
+    bool printing = false;
+    std::uint32_t job_pages_left = 0;  // of the internal report that is being printed
+} output;
+
+std::uint32_t page_bytes(const jux_page &page)
+{
+    auto bits_per_line = std::uint64_t(page.pixels_per_line) * std::uint64_t(page.bits_per_pixel);
+    return static_cast<std::uint32_t>((bits_per_line + 7) / 8 * std::uint64_t(page.lines));
+}
+
+}  // namespace
+
+void jux_set_page_receiver(const jux_page_receiver *receiver)
+{
+    output.receiver = receiver;
+}
+
+void jux_page_printed()
+{
+    output.printing = false;
+}
+
+PageOutputQueueSet *CreatePageOutputQueueSet(void *data, jux_page_callback callback)
+{
+    if (output.job_pages_left == 0) {
+        output.job_pages_left = ipage_page_count;
+        LOG_LINE(log_id, LOG_NOTICE, "Jux IF:get internal page counter = %d\n", ipage_page_count);
+        ipage_taken_up();
+    }
+    output.set = {.data = data, .callback = callback, .complete = false};
+    output.sets += 1;
+    LOG_LINE(log_id, LOG_NOTICE, "Jux created queue set %d\n", output.sets);
+    return &output.set;
+}
+
+PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const jux_page &page)
+{
+    if (!set) {
+        LOG_LINE(log_id, LOG_NOTICE, "No set for page\n");
+        return nullptr;
+    }
+    if (output.page_in_use) {
+        LOG_LINE(log_id, LOG_NOTICE, "Page already in use\n");
+        return nullptr;
+    }
+    output.page_in_use = true;
+    output.page = {
+        .description = page, .number = output.page.number + 1, .bytes_left = page_bytes(page)};
+    output.page.description.copies = std::max(page.copies, 1);
+    LOG_LINE(log_id, LOG_NOTICE, "Jux adds page %d to queue set %d\n", output.page.number,
+             output.sets);
+    output.printing = output.receiver != nullptr;
+    if (output.receiver)
+        output.receiver->page_start(output.page.description);
+    return &output.page;
+}
+
+std::int32_t CompletePageOutputQueueSet(PageOutputQueueSet *set)
+{
+    LOG_LINE(log_id, LOG_NOTICE, "Jux says no more pages for set, marking complete\n");
+    set->complete = true;
+    return 0;
+}
+
+std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_t plane,
+                                          const void *data, std::int32_t size)
+{
+    // A band may reach below the page's last line.
+    std::uint32_t taken = std::min(static_cast<std::uint32_t>(size), page->bytes_left);
+    page->bytes_left -= taken;
+    if (!output.receiver || taken == 0)
+        return 0;
+    void *copy = nullptr;
+    while (!(copy = mem_malloc_for(mlimiter_by_name("print"), taken)))
+        tx_thread_sleep(1);
+    std::memcpy(copy, data, taken);
+    output.receiver->plane_data(plane, copy, taken);
+    return 0;
+}
+
+std::int32_t FinishPageOutputQueuePage(PageOutputQueuePage *page)
+{
+    if (!page) {
+        LOG_LINE(log_id, LOG_NOTICE, "No page to finish\n");
+        return nothing_to_finish;
+    }
+    LOG_LINE(log_id, LOG_NOTICE, "Jux finished bands for page %d [%d]\n", page->number,
+             output.sets);
+    output.page_in_use = false;
+    if (output.job_pages_left > 0)
+        output.job_pages_left -= 1;
+    if (output.receiver)
+        output.receiver->page_end(output.job_pages_left == 0);
+    output.set.callback(&output.set, page, 0);
+    if (output.set.complete)
+        output.set.callback(&output.set, nullptr, 0);
+    return 0;
+}
+
+void DestroyPageOutputQueueSet(PageOutputQueueSet *set)
+{
+    if (!set)
+        return;
+    LOG_LINE(log_id, LOG_NOTICE, "Jux destroying queue set %d\n", output.sets);
+    for (int waits = 0; output.printing; ++waits) {
+        if (waits == most_print_waits) {
+            LOG_LINE(log_id, LOG_ERR, "Jux page failed to printout\n");
+            output.printing = false;
+        } else if (waits % waits_per_message == waits_per_message - 1) {
+            LOG_LINE(log_id, LOG_NOTICE, "Jux waiting for page to print out\n");
+        }
+        tx_thread_sleep(print_wait_ticks);
+    }
+    output.sets -= 1;
+}

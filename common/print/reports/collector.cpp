@@ -1,0 +1,122 @@
+#include "common/print/reports/collector.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/base/debug/logger.h"
+#include "common/base/memory/memory.h"
+#include "common/base/memory/mlimiter.h"
+#include "kits/kernel/kernel.h"
+
+std::uint32_t ipage_page_count = 0;
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
+constexpr std::uint8_t no_page = 128;  // an empty job
+
+struct {
+    ipage_writer writer{};
+    ipage_builder builders[no_page] = {};
+    bool read_pending = false;
+    bool interpreter_busy = false;  // it hasn't taken up the job yet
+    std::uint32_t read = 0;
+} collector;
+
+void build(std::uint8_t page_type, std::uint16_t product_id, std::uint8_t language_index)
+{
+    if (page_type == no_page)
+        return;
+    if (page_type > no_page || !collector.builders[page_type]) {
+        LOG_LINE(log_id, LOG_ERR, "Internal Page:unknow page type = %d\n", page_type);
+        return;
+    }
+    collector.builders[page_type](collector.writer, product_id, language_index);
+}
+
+void free_buffer()
+{
+    LOG_LINE(log_id, LOG_NOTICE, "Internal Page:memory free address = 0x%08x\n",
+             collector.writer.buffer);
+    mem_free(collector.writer.buffer);
+    collector.writer = {};
+    mlimiter_stop(mlimiter_by_name("ipage_print"));
+}
+
+}  // namespace
+
+void ipage_set_builder(std::uint8_t page_type, ipage_builder builder)
+{
+    collector.builders[page_type] = builder;
+}
+
+int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
+                       std::uint8_t language_index)
+{
+    ipage_writer &writer = collector.writer;
+    if (writer.busy) {
+        LOG_LINE(log_id, LOG_NOTICE, "Internal Page:buffer is busy,try later!!!!!!!!!!!\n");
+        return 0;
+    }
+    if (collector.interpreter_busy) {
+        LOG_LINE(log_id, LOG_NOTICE, "Internal Page:jux system is busy,try later!!!!!!!!!!!\n");
+        return 0;
+    }
+    mlimiter_t *limiter = mlimiter_by_name("ipage_print");
+    auto *buffer = static_cast<std::uint8_t *>(
+        mem_calloc_limited(limiter, 1, ipage_buffer_size, 8, __FILE__, __LINE__));
+    if (!buffer) {
+        LOG_LINE(log_id, LOG_ERR,
+                 "Internal Page:malloc memory 0x%x Bytes failed(ipage_print 0x%x bytes, "
+                 "0x%x bytes)\n",
+                 ipage_buffer_size, mem_get_limiter_headroom(limiter),
+                 mem_get_limiter_headroom(mlimiter_by_name("print")));
+        return -2;
+    }
+    writer = {.used = 0, .busy = true, .buffer = buffer};
+    LOG_LINE(log_id, LOG_NOTICE, "Internal Page:memory malloc address = 0x%08x\n", buffer);
+    LOG_LINE(log_id, LOG_NOTICE, "Internal Page:------------collect 0x%x start with time = %d\n",
+             page_type, tx_time_get());
+    ipage_page_count = 0;
+    build(page_type, product_id, language_index);
+    std::uint32_t total = writer.used;
+    ipage_signal_ready();
+    LOG_LINE(log_id, LOG_NOTICE,
+             "Internal Page:============ collect info page end with total data = %d bytes,"
+             "time = %d\n",
+             total, tx_time_get());
+    return 1;
+}
+
+void ipage_signal_ready()
+{
+    collector.read = 0;
+    collector.interpreter_busy = ipage_page_count > 0;  // a job without pages is never taken up
+    collector.read_pending = true;
+    LOG_LINE(log_id, LOG_NOTICE,
+             "Internal Page:set demo page flag to notice jux read to get data\n");
+}
+
+bool ipage_is_ready()
+{
+    return collector.read_pending;
+}
+
+std::int32_t ipage_read_page_data(void *buffer, std::int32_t maximum)
+{
+    ipage_writer &writer = collector.writer;
+    std::uint32_t count =
+        std::min(static_cast<std::uint32_t>(maximum), writer.used - collector.read);
+    std::memcpy(buffer, writer.buffer + collector.read, count);
+    collector.read += count;
+    if (count < static_cast<std::uint32_t>(maximum)) {
+        collector.read_pending = false;
+        free_buffer();
+    }
+    return static_cast<std::int32_t>(count);
+}
+
+void ipage_taken_up()
+{
+    collector.interpreter_busy = false;
+}

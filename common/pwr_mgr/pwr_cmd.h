@@ -1,8 +1,0 @@
-// pwr_cmd.h: the command "pwrmgr".
-#pragma once
-
-#include "common/pwr_mgr/pwr_mgr.h"
-
-const char *pwr_state_name(pwr_mgr_state_t state);
-
-void pwr_cmd_init();

@@ -1,0 +1,154 @@
+// Whatever bytes the flash holds, the store opens, and keeps from then on what it is given.
+#include "common/settings/nvram/block_store.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <set>
+#include <vector>
+
+#include "common/base/digest/checksum.h"
+#include "common/base/digest/crc32.h"
+
+// The firmware's memory is the host's here. Stores keep their blocks, so each run frees the rest.
+static std::set<void *> allocated;
+
+static void *allocate(std::size_t size)
+{
+    return *allocated.insert(std::calloc(1, size)).first;
+}
+
+void *mem_calloc_limited(mlimiter_t *, std::uint32_t count, std::uint32_t size, int, const char *,
+                         int)
+{
+    return allocate(count * size);
+}
+
+void *mem_malloc_limited(mlimiter_t *, std::uint32_t size, int, const char *, int)
+{
+    return allocate(size);
+}
+
+void mem_free(void *pointer)
+{
+    allocated.erase(pointer);
+    std::free(pointer);
+}
+
+void *operator new(std::size_t size, mlimiter_t *, const char *, int) noexcept
+{
+    return allocate(size);
+}
+
+mlimiter_t *mlimiter_by_name(const char *)
+{
+    return nullptr;
+}
+
+namespace {
+
+constexpr std::uint32_t areas = 2, area_size = 1024, page_size = 32;
+
+class flash : public nv_memory {
+public:
+    bool read(std::uint32_t address, std::span<std::byte> data) override
+    {
+        std::ranges::copy(std::span{cells}.subspan(address, data.size()), data.begin());
+        return true;
+    }
+    bool write(std::uint32_t address, std::span<const std::byte> data) override
+    {
+        for (std::byte byte : data)
+            cells[address++] &= byte;
+        return true;
+    }
+    bool erase(std::uint32_t address, std::uint32_t length) override
+    {
+        std::ranges::fill(std::span{cells}.subspan(address, length), nv_erased);
+        return true;
+    }
+
+    std::vector<std::byte> cells = std::vector(areas * area_size, nv_erased);
+};
+
+std::uint32_t load(const std::byte *from)
+{
+    std::uint32_t word;
+    std::memcpy(&word, from, sizeof word);
+    return word;
+}
+
+void store(std::byte *to, std::uint32_t word)
+{
+    std::memcpy(to, &word, sizeof word);
+}
+
+// Makes the checksums right, or no input would get behind them.
+void seal(std::span<std::byte> area)
+{
+    store(&area[0], 0x5241564E);
+    store(&area[12], area_size);
+    store(&area[4], crc32_msb(&area[8], 8));
+    std::span records = area.subspan(page_size);
+    while (records.size() >= nv_record_overhead) {
+        std::uint32_t length = load(&records[8]) % 256;
+        std::size_t size = nv_record_size(length);
+        if (size > records.size())
+            break;
+        store(&records[8], length);
+        store(&records[4], static_cast<std::uint32_t>(inet_checksum(&records[16], length)));
+        store(&records[size - 4], crc32_msb(records.data(), size - 4));
+        records = records.subspan(size);
+    }
+}
+
+bool open(block_store &blocks, flash &memory)
+{
+    return blocks.open({"fuzz", &memory, 0, areas * area_size}, areas, page_size);
+}
+
+void expect(bool condition)
+{
+    if (!condition)
+        std::abort();
+}
+
+}  // namespace
+
+static void try_content(const std::uint8_t *data, std::size_t size)
+{
+    static tx_mutex lock;
+    flash memory;
+    if (size > 0) {
+        std::memcpy(memory.cells.data(), data + 1, std::min(size - 1, memory.cells.size()));
+        for (std::uint32_t area = 0; area < areas; ++area) {
+            if (data[0] & 1u << area)
+                seal(std::span{memory.cells}.subspan(area * area_size, area_size));
+        }
+    }
+
+    block_store found{lock};
+    expect(open(found, memory));
+    if (!found.has_room("mine", 4))
+        return;
+    found.put(nv_record_make("mine", 1, "kept", 4));
+    expect(found.write_changes());
+
+    block_store again{lock};
+    expect(open(again, memory));
+    for (const nvram_handle_t *block = found.first(); block; block = block->next) {
+        const nvram_handle_t *kept = again.find(block->record->label);
+        std::uint32_t length = block->record->header.length;
+        expect(length == 0 ||
+               (kept && kept->record->header.length == length &&
+                std::memcmp(kept->record->body(), block->record->body(), length) == 0));
+    }
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
+{
+    try_content(data, size);
+    while (!allocated.empty())
+        mem_free(*allocated.begin());
+    return 0;
+}

@@ -1,0 +1,43 @@
+#include "common/settings/nvram/record.h"
+
+#include <cstring>
+
+#include "common/base/digest/checksum.h"
+#include "common/base/digest/crc32.h"
+
+nv_record_owner nv_record_allocate(std::size_t size)
+{
+    return nv_record_owner{
+        static_cast<nv_record_t *>(mem_calloc(1, static_cast<std::uint32_t>(size)))};
+}
+
+nv_record_owner nv_record_make(const char *label, std::uint32_t version, const void *body,
+                               std::uint32_t length)
+{
+    std::size_t size = nv_record_size(length);
+    nv_record_owner record = nv_record_allocate(size);
+    if (!record)
+        return nullptr;
+    std::memcpy(record->label, label, sizeof record->label);
+    if (body)
+        std::memcpy(record->body(), body, length);
+    auto checksum = static_cast<std::uint32_t>(inet_checksum(record->body(), length));
+    record->header = {checksum, length, version};
+    std::uint32_t crc = crc32_msb(record.get(), size - sizeof crc);
+    std::memcpy(reinterpret_cast<std::byte *>(record.get()) + size - sizeof crc, &crc, sizeof crc);
+    return record;
+}
+
+bool nv_record_is_whole(const nv_record_t &record, std::size_t size)
+{
+    if (nv_record_size(record.header.length) != size)
+        return false;
+    std::span covered = nv_record_bytes(record);
+    std::uint32_t crc;
+    covered = covered.first(covered.size() - sizeof crc);
+    std::memcpy(&crc, covered.data() + covered.size(), sizeof crc);
+    // Zeros have the CRC 0, but no label is empty.
+    return record.label[0] != 0 && crc == crc32_msb(covered.data(), covered.size()) &&
+           record.header.checksum ==
+               static_cast<std::uint32_t>(inet_checksum(record.body(), record.header.length));
+}

@@ -1,0 +1,152 @@
+#include "common/settings/nvram/record_log.h"
+
+#include <algorithm>
+
+#include "common/base/digest/crc32.h"
+
+namespace {
+
+struct area_header {
+    std::uint32_t signature;
+    std::uint32_t crc;       // of what follows
+    std::uint32_t sequence;  // counts the areas that were in force, and may wrap
+    std::uint32_t area_size;
+};
+
+constexpr std::uint32_t area_signature = 0x5241564E;  // "NVAR"
+
+std::uint32_t crc_of(const area_header &header)
+{
+    return crc32_msb(&header.sequence, sizeof header - offsetof(area_header, sequence));
+}
+
+bool is_newer(std::uint32_t sequence, std::uint32_t than)
+{
+    return static_cast<std::int32_t>(sequence - than) > 0;
+}
+
+// Whether the memory holds these bytes from the address on; erased ones where `bytes` is null.
+bool holds(nv_memory &memory, std::uint32_t address, const std::byte *bytes, std::size_t length)
+{
+    std::byte piece[256];
+    while (length > 0) {
+        std::span read{piece, std::min(length, sizeof piece)};
+        if (!memory.read(address, read))
+            return false;
+        bool same = bytes ? std::ranges::equal(read, std::span{bytes, read.size()})
+                          : std::ranges::all_of(read, [](std::byte b) { return b == nv_erased; });
+        if (!same)
+            return false;
+        address += static_cast<std::uint32_t>(read.size());
+        length -= read.size();
+        if (bytes)
+            bytes += read.size();
+    }
+    return true;
+}
+
+}  // namespace
+
+bool record_log::open(const nv_partition_t &partition, std::uint32_t areas, std::uint32_t page_size,
+                      const finder &found)
+{
+    memory_ = partition.memory;
+    start_ = partition.start;
+    areas_ = areas;
+    area_size_ = partition.size / areas;
+    page_size_ = page_size;
+    in_force_ = false;
+    area_ = areas_ - 1;
+    end_ = area_size_;
+    return find_area() && (!in_force_ || read_records(found));
+}
+
+bool record_log::find_area()
+{
+    for (std::uint32_t area = 0; area < areas_; ++area) {
+        area_header header;
+        if (!memory_->read(address_of(area), std::as_writable_bytes(std::span{&header, 1})))
+            return false;
+        bool valid = header.signature == area_signature && header.crc == crc_of(header) &&
+                     header.area_size == area_size_;
+        if (valid && (!in_force_ || is_newer(header.sequence, sequence_))) {
+            in_force_ = true;
+            area_ = area;
+            sequence_ = header.sequence;
+        }
+    }
+    return true;
+}
+
+bool record_log::read_records(const finder &found)
+{
+    bool damaged = false;
+    end_ = page_size_;
+    while (room() >= nv_record_overhead) {
+        std::uint32_t address = address_of(area_) + end_;
+        nv_record_t head;
+        if (!memory_->read(address, std::as_writable_bytes(std::span{&head, 1})))
+            return false;
+        // No record is this long where the memory is erased.
+        std::uint64_t size = nv_record_size(head.header.length);
+        if (size > room())
+            break;
+        nv_record_owner record = nv_record_allocate(size);
+        if (!record || !memory_->read(address, {reinterpret_cast<std::byte *>(record.get()), size}))
+            return false;
+        if (nv_record_is_whole(*record, size))
+            found(std::move(record));
+        else
+            damaged = true;
+        end_ += static_cast<std::uint32_t>(size);
+    }
+    if (damaged)
+        end_ = area_size_;
+    return true;
+}
+
+bool record_log::append(const nv_record_t &record)
+{
+    std::span bytes = nv_record_bytes(record);
+    if (bytes.size() <= room() && write(address_of(area_) + end_, bytes)) {
+        end_ += static_cast<std::uint32_t>(bytes.size());
+        return true;
+    }
+    end_ = area_size_;
+    return false;
+}
+
+bool record_log::restart(std::span<const std::byte> records)
+{
+    std::uint32_t candidates = in_force_ ? areas_ - 1 : areas_;
+    for (std::uint32_t step = 1; step <= candidates; ++step) {
+        std::uint32_t area = (area_ + step) % areas_;
+        ++sequence_;
+        if (!write_area(area, records))
+            continue;
+        in_force_ = true;
+        area_ = area;
+        end_ = page_size_ + static_cast<std::uint32_t>(records.size());
+        return true;
+    }
+    return false;
+}
+
+bool record_log::write_area(std::uint32_t area, std::span<const std::byte> records)
+{
+    std::uint32_t address = address_of(area);
+    area_header header = {area_signature, 0, sequence_, area_size_};
+    header.crc = crc_of(header);
+    return records.size() <= capacity() && memory_->erase(address, area_size_) &&
+           write(address + page_size_, records) &&
+           write(address, std::as_bytes(std::span{&header, 1}));
+}
+
+// Only where the memory is erased, and only what can be read back.
+bool record_log::write(std::uint32_t address, std::span<const std::byte> bytes)
+{
+    if (bytes.empty())
+        return true;
+    return holds(*memory_, address, nullptr, bytes.size()) && memory_->write(address, bytes) &&
+           holds(*memory_, address, bytes.data(), bytes.size());
+}

@@ -1,0 +1,58 @@
+// record_log.h: a log of records in a partition, which survives a power failure at any moment.
+//
+// The partition is a ring of areas, of which one is in force. Records are added at its end. When it
+// is full, the ones that still count go to the next area: it is erased, filled, and only then gets
+// the header that puts it in force. Until then the old area is untouched.
+//
+// So the only thing that can be half written is the last record, which its CRC tells. Nothing is
+// ever added behind a damaged record, nor where the memory isn't erased: the next record then moves
+// the log to the next area.
+//
+// All areas are erased equally often.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+
+#include "common/settings/nvram/memory.h"
+#include "common/settings/nvram/record.h"
+
+class record_log {
+public:
+    using finder = std::function<void(nv_record_owner)>;
+
+    // Calls `found` for each record, oldest first. The header takes a page of its own. Returns
+    // false when the memory can't be read. A partition that holds no log is an empty and full one.
+    bool open(const nv_partition_t &partition, std::uint32_t areas, std::uint32_t page_size,
+              const finder &found);
+
+    // Returns false when the record can't be added here, and restart() must take it along.
+    bool append(const nv_record_t &record);
+    // Moves on to the next area, which begins with these records. Returns false, with all as it
+    // was, when no area can be written.
+    bool restart(std::span<const std::byte> records);
+
+    bool is_in_force() const { return in_force_; }
+    // How many bytes of records fit an area.
+    std::uint32_t capacity() const { return area_size_ - page_size_; }
+
+private:
+    bool find_area();
+    bool read_records(const finder &found);
+    bool write_area(std::uint32_t area, std::span<const std::byte> records);
+    bool write(std::uint32_t address, std::span<const std::byte> bytes);
+    std::uint32_t room() const { return area_size_ - end_; }
+    std::uint32_t address_of(std::uint32_t area) const { return start_ + area * area_size_; }
+
+    nv_memory *memory_ = nullptr;
+    std::uint32_t start_ = 0;
+    std::uint32_t areas_ = 0;
+    std::uint32_t area_size_ = 0;
+    std::uint32_t page_size_ = 0;
+
+    bool in_force_ = false;  // whether any area is
+    std::uint32_t area_ = 0;
+    std::uint32_t sequence_ = 0;
+    std::uint32_t end_ = 0;  // of the records, within the area
+};

@@ -1,0 +1,105 @@
+#include "common/settings/oid/oid_cmd.h"
+
+#include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
+
+namespace {
+
+bool read_number(const char *word, std::uint32_t *number)
+{
+    if (str_to_u32(word, number) == 0)
+        return true;
+    cmd_printf("bad integer \"%s\"\n", word);
+    return false;
+}
+
+int print_result(int result)
+{
+    if (result != 0)
+        cmd_printf("result %d\n", result);
+    return result == 0 ? CMD_OK : CMD_ERROR;
+}
+
+int print_string(oid_t oid, std::uint32_t index)
+{
+    char text[1024];
+    int result = oid_get_string(oid, index, text, sizeof text);
+    if (result == 0)
+        cmd_printf("\"%s\"\n", text);
+    return result;
+}
+
+int print_number(oid_t oid, std::uint32_t index)
+{
+    std::uint32_t number;
+    int result = oid_get_uint32(oid, index, &number);
+    if (result == 0)
+        cmd_printf("%u (0x%x)\n", number, number);
+    return result;
+}
+
+int print_bytes(oid_t oid, std::uint32_t index)
+{
+    std::byte bytes[1024];
+    std::uint32_t length = sizeof bytes;
+    int result = oid_get_bytearray(oid, index, bytes, &length);
+    if (result == 0)
+        cmd_hex_dump(bytes, length, 0, 1);
+    return result;
+}
+
+int get(int argc, char **argv)
+{
+    std::uint32_t oid, index = 0;
+    if (argc < 2 || argc > 3)
+        return CMD_USAGE_ERROR;
+    if (!read_number(argv[1], &oid) || (argc == 3 && !read_number(argv[2], &index)))
+        return CMD_ERROR;
+    switch (oid_get_type(oid)) {
+    case OID_TYPE_STRING:
+        return print_result(print_string(oid, index));
+    case OID_TYPE_UINT32:
+        return print_result(print_number(oid, index));
+    case OID_TYPE_BYTEARRAY:
+        return print_result(print_bytes(oid, index));
+    }
+    return print_result(OID_ERROR);
+}
+
+int set(int argc, char **argv)
+{
+    std::uint32_t oid, index, number;
+    if (argc != 4)
+        return CMD_USAGE_ERROR;
+    if (!read_number(argv[1], &oid) || !read_number(argv[2], &index))
+        return CMD_ERROR;
+    if (oid_get_type(oid) == OID_TYPE_STRING)
+        return print_result(oid_set_string(oid, index, argv[3]));
+    if (!read_number(argv[3], &number))
+        return CMD_ERROR;
+    return print_result(oid_set_uint32(oid, index, number));
+}
+
+int list(int, char **)
+{
+    oid_list([](const oid_callback_entry_t &entry) {
+        static constexpr const char *types[] = {"string", "number", "bytes"};
+        cmd_printf("0x%08x  %-6s  %s%s\n", entry.oid, types[oid_get_type(entry.oid) % 3],
+                   entry.get ? "read " : "", entry.set ? "write" : "");
+    });
+    return CMD_OK;
+}
+
+constexpr cmd_definition commands[] = {
+    {"oid", "settings and status by number", nullptr, nullptr, nullptr},
+    {"oid list", "list the numbers that have an owner", "", nullptr, list},
+    {"oid get", "show a value", "<oid> [<index>]", nullptr, get},
+    {"oid set", "change a number or a text", "<oid> <index> <value>", nullptr, set},
+};
+
+}  // namespace
+
+void oid_cmd_init()
+{
+    cmd_register_all(commands);
+}

@@ -1,0 +1,52 @@
+// resource_mgr.h: what only one job can have at a time, and the module that it belongs to.
+//
+// Modules register what they own. The system job manager alone takes resources and gives them back.
+#pragma once
+
+#include <cstdint>
+
+#include "common/system/router/router.h"
+#include "kits/kernel/kernel.h"
+
+enum resource_id : std::uint32_t {
+    no_resource = 0,
+    e_Printer = 1,  // the job manager, which every printed page passes
+    resource_cmd_parser = 4,
+    resource_scanner = 10,
+    resource_scan_to_host = 13,
+    resource_copy = 17,
+    resource_copy_to_host = 18,
+    resource_copy_path = 0x10000,  // of no module: kept until the last page of a copy is out
+    resource_http_scan = 0x10005,
+    resource_scan_to_file = 0x10008,
+    resource_wsd_scan = 0x10009,
+    resource_pipp_pipr = 0x10012,
+    resource_compress = 0x10013,
+    resource_decompress = 0x10014,
+    resource_mip = 0x10016,
+    resource_nup = 0x1001C,
+    resource_network_scan = 0x1001D,
+    resource_pnm_parser = 0x10023,
+    resource_poster = 0x10024,
+    resource_fax_page = 0x10025,
+    resource_fax_line = 0x10026,
+    resource_id_correction = 0x10028,
+    resource_id_up = 0x10029,
+    resource_id_deskew = 0x1002A,
+};
+
+struct resource_t {
+    resource_id id;
+    MODULE_ID owner;
+    tx_semaphore free;  // counts 1 while no job has the resource
+    resource_t *next;
+};
+
+// A known resource gets the new owner. Both return 1; the second ignores what it doesn't name.
+int rm_register_resource(resource_id resource, MODULE_ID owner);
+int rm_register_resource_cb(resource_id resource, void *, int, MODULE_ID owner);
+
+// Null when nobody registered it. A resource stays for ever.
+resource_t *rm_find_resource(resource_id resource);
+
+void resource_mgr_init();

@@ -1,0 +1,587 @@
+#include "common/system/jobs/sys_job_mgr.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+#include <span>
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/memory/memory.h"
+#include "common/base/shell/cmd.h"
+#include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
+#include "common/system/jobs/job_classes.h"
+#include "common/system/power/pwr_mgr.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 12);
+constexpr std::uint32_t queue_length = 100;
+constexpr std::uint32_t stack_size = 4096;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t time_slice_ticks = 2;
+
+constexpr std::uint32_t longest_cancel_ticks = 30 * TX_TICKS_PER_SECOND;
+
+constexpr std::size_t most_jobs = 32;
+constexpr std::size_t most_grants = std::size(job_class_t{}.resources) + 1;
+
+constexpr std::uint8_t refuse_when_busy = 1;
+constexpr std::uint32_t current_job = 0;  // param2 of a cancel by the user
+constexpr std::uint32_t every_job = 1;
+
+enum job_stage : std::uint8_t { no_job, waiting, running, cancelling, cancelled };
+
+struct grant : job_resources {
+    MODULE_ID module;
+    bool out;  // with the module
+};
+
+struct job_entry : sjm_recipe_t {
+    job_stage stage = no_job;
+    MODULE_ID requester;
+    std::size_t grant_count;
+    grant grants[most_grants];
+    resource_t *kept;
+    std::size_t cancelled_grants;  // whose modules have answered
+    bool next_was_told;
+
+    std::span<grant> recipe() { return {grants, grant_count}; }
+};
+
+struct job_status : Subject_t {
+    JOB_TYPES job_type;
+    sjm_job_status_t state;
+    std::uint32_t job_id;
+};
+
+// The jobs belong to the manager's thread; the command "sjm list" only looks at them.
+struct {
+    tx_thread thread;
+    tx_queue queue;
+    std::uint32_t storage[queue_length * message_words];
+    std::array<job_entry, most_jobs> jobs;
+    std::size_t last_place = 0;
+    std::uint32_t last_job_id = 0;
+    std::uint32_t active = 0;
+    bool shutting_down = false;
+    unsigned power_client;
+    job_status status;
+} sjm;
+
+const job_status &status_of(const Subject_t *subject)
+{
+    VALIDATE_OBJECT_KEY(subject, Subject_t, subject_observer_oid_key, SJM_JobStatus_ID);
+    return *static_cast<const job_status *>(subject);
+}
+
+void notify(const job_entry &job, sjm_job_status_t state)
+{
+    sjm.status.job_type = job.job_type;
+    sjm.status.state = state;
+    sjm.status.job_id = job.job_id;
+    subject_notify(&sjm.status);
+}
+
+void refuse(MODULE_ID requester)
+{
+    MESSAGE refusal{.msgType = MSG_NAKRECIPE};
+    router_send_msg(requester, &refusal);
+}
+
+// --- jobs and what they need
+
+// Places are used in turn, so that a late answer for a job that is over finds no other in its
+// place.
+job_entry *find_free_place()
+{
+    for (std::size_t step = 1; step <= most_jobs; ++step) {
+        std::size_t place = (sjm.last_place + step) % most_jobs;
+        if (sjm.jobs[place].stage == no_job) {
+            sjm.last_place = place;
+            return &sjm.jobs[place];
+        }
+    }
+    return nullptr;
+}
+
+bool needs(const job_entry &job, const resource_t *resource)
+{
+    return job.kept == resource ||
+           std::ranges::any_of(std::span{job.grants, job.grant_count},
+                               [=](const grant &part) { return part.resource == resource; });
+}
+
+bool add_to_recipe(job_entry &job, resource_id id)
+{
+    resource_t *resource = rm_find_resource(id);
+    if (!resource || job.grant_count == most_grants)
+        return false;
+    if (needs(job, resource))
+        return true;
+    grant &part = job.grants[job.grant_count++];
+    part = {};
+    part.JobResources = &job;
+    part.resource = resource;
+    part.module = resource->owner;
+    return true;
+}
+
+// Fails when nobody has registered a resource that the job needs.
+bool write_recipe(job_entry &job, const job_class_t &job_class, resource_id requesters_own)
+{
+    job.grant_count = 0;
+    job.kept = nullptr;
+    if (requesters_own != no_resource && !add_to_recipe(job, requesters_own))
+        return false;
+    for (resource_id id : std::span{job_class.resources, job_class.resource_count}) {
+        if (!add_to_recipe(job, id))
+            return false;
+    }
+    if (job_class.kept != no_resource)
+        job.kept = rm_find_resource(job_class.kept);
+
+    MODULE_ID before = no_module;
+    for (grant &part : job.recipe()) {
+        part.source = before;
+        before = part.module;
+    }
+    MODULE_ID after = no_module;
+    for (std::size_t i = job.grant_count; i-- > 0;) {
+        job.grants[i].destination = after;
+        after = job.grants[i].module;
+    }
+    return job.grant_count > 0;
+}
+
+// --- the life of a job
+
+bool tell_all(job_entry &job, AGMSG type)
+{
+    bool told = true;
+    for (grant &part : job.recipe()) {
+        MESSAGE message{.msgType = type, .param3 = static_cast<job_resources *>(&part)};
+        told &= router_send_msg(part.module, &message) == 0;
+    }
+    return told;
+}
+
+void give_back(grant &part)
+{
+    part.out = false;
+    tx_semaphore_put(part.resource->free);
+}
+
+void cancel(job_entry &job)
+{
+    if (job.stage != running) {
+        LOG_LINE(log_id, LOG_NOTICE, "SJM:job %d has been cancelling already,ignore\n", job.job_id);
+        return;
+    }
+    job.stage = cancelling;
+    job.cancelled_grants = 0;
+    job.next_was_told = false;
+    notify(job, sjm_job_cancelling);
+}
+
+void start(job_entry &job)
+{
+    if (sjm.active == 0)
+        pwr_mgr_go_active_wait(sjm.power_client);
+    ++sjm.active;
+    job.stage = running;
+    for (grant &part : job.recipe()) {
+        tx_semaphore_get(part.resource->free, TX_NO_WAIT);
+        part.out = true;
+    }
+    if (job.kept)
+        tx_semaphore_get(job.kept->free, TX_NO_WAIT);
+    notify(job, sjm_job_started);
+    // Without one of its modules a job leads nowhere.
+    if (!tell_all(job, MSG_RESOURCES) || !tell_all(job, MSG_ACKRECIPE))
+        cancel(job);
+}
+
+void finish(job_entry &job)
+{
+    if (job.kept)
+        tx_semaphore_put(job.kept->free);
+    job.stage = no_job;
+    if (--sjm.active == 0)
+        pwr_mgr_go_idle(sjm.power_client);
+    notify(job, sjm_job_done);
+}
+
+void drop(job_entry &job)
+{
+    job.stage = no_job;
+    notify(job, sjm_job_cancelled);
+    refuse(job.requester);
+}
+
+// The waiting job that asked first after that one, or null.
+job_entry *next_waiting(std::uint32_t after)
+{
+    job_entry *next = nullptr;
+    for (job_entry &job : sjm.jobs) {
+        if (job.stage == waiting && job.job_id > after && (!next || job.job_id < next->job_id))
+            next = &job;
+    }
+    return next;
+}
+
+// A resource is free for a job when no other has it, nor has asked for it before.
+bool is_free_for(const job_entry &job, const resource_t *resource)
+{
+    if (!resource)
+        return true;
+    return resource->free.count > 0 && std::ranges::none_of(sjm.jobs, [&](const auto &other) {
+               return other.stage == waiting && other.job_id < job.job_id && needs(other, resource);
+           });
+}
+
+bool can_start(job_entry &job)
+{
+    return is_free_for(job, job.kept) && std::ranges::all_of(job.recipe(), [&](const grant &part) {
+               return is_free_for(job, part.resource);
+           });
+}
+
+void start_waiting_jobs()
+{
+    for (job_entry *job = next_waiting(0); job; job = next_waiting(job->job_id)) {
+        if (can_start(*job))
+            start(*job);
+    }
+}
+
+void take_request(sjm_start_record_t *record)
+{
+    mem_owner<sjm_start_record_t> request{record};
+    const job_class_t *job_class = sjm_find_job_class(request->job_type);
+    if (!job_class)
+        dbg_printf("SJM:undefined job type = %d\n", request->job_type);
+    DBG_ASSERT(job_class);
+
+    job_entry *job = sjm.shutting_down ? nullptr : find_free_place();
+    if (!job || !write_recipe(*job, *job_class, request->resource)) {
+        refuse(request->requester);
+        return;
+    }
+    job->job_type = request->job_type;
+    job->job_id = ++sjm.last_job_id;
+    job->pipe = request->pipe;
+    job->requester = request->requester;
+    if (request->flag == refuse_when_busy && !can_start(*job)) {
+        refuse(request->requester);
+        return;
+    }
+    job->stage = waiting;
+    notify(*job, sjm_job_requested);
+}
+
+// --- cancelling
+
+// A module with a full mailbox may be waiting for this very thread, and is told a little later.
+void tell_to_cancel(job_entry &job, grant &part)
+{
+    MESSAGE message{.msgType = MSG_CANCELJOB,
+                    .param1 = SYS_START,
+                    .param2 = SJMID,
+                    .param3 = static_cast<sjm_recipe_t *>(&job)};
+    int result = router_try_send_msg(part.module, &message);
+    if (result == router_mailbox_full)
+        return;
+    LOG_LINE(log_id, LOG_NOTICE,
+             &part == job.grants ? "SJM:cancel job start from first module 0x%x %s\n"
+                                 : "SJM:cancel job start for module 0x%x %s\n",
+             part.module, router_module_name(part.module));
+    job.next_was_told = true;
+    if (result == router_no_mailbox)
+        give_back(part);
+}
+
+// Goes on to the next module that still has its grant, until one has to answer.
+void go_on_cancelling(job_entry &job)
+{
+    while (job.cancelled_grants < job.grant_count) {
+        grant &part = job.grants[job.cancelled_grants];
+        if (part.out && !job.next_was_told)
+            tell_to_cancel(job, part);
+        if (part.out)
+            return;
+        ++job.cancelled_grants;
+        job.next_was_told = false;
+    }
+    job.stage = cancelled;
+    LOG_LINE(log_id, LOG_NOTICE, "SJM:cancel done for job type %d,id %d\n", job.job_type,
+             job.job_id);
+    notify(job, sjm_job_cancelled);
+}
+
+void take_cancel_answer(MODULE_ID module, const void *recipe)
+{
+    for (job_entry &job : sjm.jobs) {
+        if (static_cast<sjm_recipe_t *>(&job) != recipe || job.stage != cancelling ||
+            !job.next_was_told || job.grants[job.cancelled_grants].module != module)
+            continue;
+        ++job.cancelled_grants;
+        job.next_was_told = false;
+        if (job.cancelled_grants < job.grant_count)
+            notify(job, sjm_job_cancelling_next);
+    }
+}
+
+// Cancels the job that has the resource, or else the first that its owner asked for and that still
+// waits.
+void cancel_holder(resource_id id)
+{
+    for (job_entry &job : sjm.jobs) {
+        for (grant &part : job.recipe()) {
+            if (job.stage > waiting && part.out && part.resource->id == id) {
+                cancel(job);
+                return;
+            }
+        }
+    }
+    const resource_t *resource = rm_find_resource(id);
+    for (job_entry *job = next_waiting(0); job; job = next_waiting(job->job_id)) {
+        if (resource && needs(*job, resource) && job->requester == resource->owner) {
+            drop(*job);
+            return;
+        }
+    }
+}
+
+// The one that asked first.
+job_entry *find_current_job()
+{
+    job_entry *current = nullptr;
+    for (job_entry &job : sjm.jobs) {
+        if (job.stage > waiting && (!current || job.job_id < current->job_id))
+            current = &job;
+    }
+    return current;
+}
+
+void cancel_all()
+{
+    sjm.shutting_down = true;
+    while (job_entry *job = next_waiting(0))
+        drop(*job);
+    for (job_entry &job : sjm.jobs) {
+        if (job.stage == running)
+            cancel(job);
+    }
+}
+
+void take_cancel(const MESSAGE &message)
+{
+    switch (message.param1) {
+    case SYS_REQUEST: {
+        auto resource = static_cast<resource_id>(reinterpret_cast<std::uintptr_t>(message.param3));
+        LOG_LINE(log_id, LOG_NOTICE, "SJM:got job cancel request from %d for resource 0x%08x\n",
+                 message.param2, resource);
+        cancel_holder(resource);
+        break;
+    }
+    case SYS_REQUSER:
+        if (message.param2 == every_job)
+            cancel_all();
+        else if (job_entry *job = find_current_job())
+            cancel(*job);
+        break;
+    case SYS_ACK:
+        take_cancel_answer(static_cast<MODULE_ID>(message.param2), message.param3);
+        break;
+    }
+}
+
+// --- the thread
+
+void take_grant(const void *returned)
+{
+    for (job_entry &job : sjm.jobs) {
+        if (job.stage <= waiting)
+            continue;
+        for (grant &part : job.recipe()) {
+            if (static_cast<job_resources *>(&part) == returned && part.out)
+                give_back(part);
+        }
+    }
+}
+
+void handle(const MESSAGE &message)
+{
+    switch (message.msgType) {
+    case MSG_STARTRECIPE:
+        take_request(static_cast<sjm_start_record_t *>(message.param3));
+        break;
+    case MSG_FREERECIPE:
+    case MSG_FREEIO:
+        take_grant(message.param3);
+        break;
+    case MSG_CANCELJOB:
+        take_cancel(message);
+        break;
+    }
+}
+
+void sjm_thread(std::uintptr_t)
+{
+    SysWaitForInit();
+    for (;;) {
+        bool must_tell = std::ranges::any_of(sjm.jobs, [](const job_entry &job) {
+            return job.stage == cancelling && !job.next_was_told;
+        });
+        MESSAGE message;
+        if (tx_queue_receive(sjm.queue, &message, must_tell ? 1 : TX_WAIT_FOREVER) == TX_SUCCESS)
+            handle(message);
+        for (job_entry &job : sjm.jobs) {
+            if (job.stage == cancelling)
+                go_on_cancelling(job);
+            if (job.stage > waiting && std::ranges::none_of(job.recipe(), &grant::out))
+                finish(job);
+        }
+        start_waiting_jobs();
+    }
+}
+
+// --- requests
+
+void tell_manager(const MESSAGE &message)
+{
+    router_send_msg(SJMID, &message);
+}
+
+void ask_to_cancel(std::uint32_t which)
+{
+    tell_manager({.msgType = MSG_CANCELJOB, .param1 = SYS_REQUSER, .param2 = which});
+}
+
+// --- commands
+
+int sjm_list_cmd(int, char **)
+{
+    static constexpr const char *stages[] = {"", "waiting", "running", "cancelling", "cancelled"};
+    cmd_printf("%d active\n", sjm.active);
+    for (job_entry &job : sjm.jobs) {
+        if (job.stage == no_job)
+            continue;
+        cmd_printf("%5d  %-10s  %s:", job.job_id, stages[job.stage],
+                   sjm_job_type_name(job.job_type));
+        const char *separator = " ";
+        for (const grant &part : job.recipe()) {
+            cmd_printf(part.out || job.stage == waiting ? "%s%s" : "%s(%s)", separator,
+                       router_module_name(part.module));
+            separator = ", ";
+        }
+        cmd_printf("\n");
+    }
+    return CMD_OK;
+}
+
+int sjm_cancel_cmd(int, char **)
+{
+    sjm_cancel_current_job();
+    return CMD_OK;
+}
+
+constexpr cmd_definition commands[] = {
+    {"sjm", "System job manager", nullptr, nullptr, nullptr},
+    {"sjm cancel", "Cancel the current active job", "", nullptr, sjm_cancel_cmd},
+    {"sjm list", "List the jobs and the modules that work on them", "", nullptr, sjm_list_cmd},
+};
+
+}  // namespace
+
+const char *sjm_job_type_name(std::uint32_t type)
+{
+    switch (type) {
+#define JOB_TYPE(name, value)                                                                      \
+    case value:                                                                                    \
+        return #name;
+#include "common/system/jobs/job_types.def"
+    default:
+        return "other";
+    }
+}
+
+int sjm_request_job(const sjm_start_record_t &request)
+{
+    auto *record = new (mem_system) sjm_start_record_t{request};
+    if (!record)
+        return -1;
+    tell_manager({.msgType = MSG_STARTRECIPE, .param3 = record});
+    return 0;
+}
+
+void sjm_cancel_job(resource_id resource, MODULE_ID on_behalf_of)
+{
+    tell_manager({MSG_CANCELJOB, SYS_REQUEST, on_behalf_of, reinterpret_cast<void *>(resource)});
+}
+
+void sjm_cancel_current_job()
+{
+    ask_to_cancel(current_job);
+}
+
+void sjm_return_grant(job_resources *grant)
+{
+    tell_manager({.msgType = MSG_FREERECIPE, .param3 = grant});
+}
+
+void sjm_answer_cancel(MODULE_ID module, const MESSAGE &cancel)
+{
+    tell_manager({MSG_CANCELJOB, SYS_ACK, module, cancel.param3});
+}
+
+void sjm_attach_observer(Observer_t *observer)
+{
+    subject_attach(&sjm.status, observer);
+}
+
+sjm_job_status_t sjm_get_job_status_state(const Subject_t *subject)
+{
+    return status_of(subject).state;
+}
+
+JOB_TYPES sjm_get_job_status_job_type(const Subject_t *subject)
+{
+    return status_of(subject).job_type;
+}
+
+std::uint32_t sjm_get_job_status_job_id(const Subject_t *subject)
+{
+    return status_of(subject).job_id;
+}
+
+std::uint32_t sjm_get_active_job_count()
+{
+    return sjm.active;
+}
+
+void sys_job_mgr_cancel_all()
+{
+    ask_to_cancel(every_job);
+    std::uint32_t start = tx_time_get();
+    do
+        tx_thread_sleep(1);
+    while (sjm.active > 0 && tx_time_get() - start < longest_cancel_ticks);
+}
+
+void sys_job_mgr_init()
+{
+    subject_init(&sjm.status, SJM_JobStatus_ID);
+    sjm.power_client = pwr_mgr_get_uid("SJM");
+    rm_register_resource(resource_copy_path, no_module);
+    tx_queue_create(sjm.queue, "SJMQ", message_words, sjm.storage, sizeof sjm.storage);
+    router_register_queue(SJMID, &sjm.queue);
+    threads_create(sjm.thread, "SJM", sjm_thread, 0, stack_size, priority, priority,
+                   time_slice_ticks, true);
+    for (const cmd_definition &command : commands) {
+        int i_res = cmd_register(command);
+        DBG_ASSERT(CMD_OK == i_res);
+    }
+}

@@ -1,0 +1,95 @@
+// sys_job_mgr.h: the system job manager lets a job begin when its resources are free.
+//
+// The job's class names the resources that it needs, in the order in which its data passes their
+// owners. When all are free, each owner gets MSG_RESOURCES, and then MSG_ACKRECIPE; both carry its
+// grant, a job_resources record. It returns the grant when its part of the job is over, and may get
+// another job while later modules still work on this one. The job is done when all grants are back.
+//
+// Jobs that want the same resource get it in the order in which they asked.
+//
+// When a job is cancelled, its modules get MSG_CANCELJOB with SYS_START, one after another. Each
+// stops its work, answers, and returns its grant. Who returns it without an answer counts as well.
+#pragma once
+
+#include <cstdint>
+
+#include "common/base/observer/observer.h"
+#include "common/system/jobs/resource_mgr.h"
+#include "common/system/router/router.h"
+
+struct IOReg;
+
+enum JOB_TYPES : std::uint8_t {
+#define JOB_TYPE(name, value) name = value,
+#include "common/system/jobs/job_types.def"
+
+    ejob_ScanToFile = ejob_ScanToMemCard,
+};
+
+// "other" for a number without a name.
+const char *sjm_job_type_name(std::uint32_t type);
+
+// --- asking for a job
+
+struct sjm_start_record_t {
+    IOReg *pipe = nullptr;  // that the job's data comes from, if it comes from one
+    JOB_TYPES job_type;
+    resource_id resource = no_resource;  // the requester's own, ahead of those of the job's class
+    std::uint8_t flag = 0;               // 1: refuse the job rather than have it wait
+    MODULE_ID requester;                 // gets MSG_NAKRECIPE when the job is refused
+};
+// Returns -1 when memory is short.
+int sjm_request_job(const sjm_start_record_t &request);
+
+// Cancels the job that has the resource, or the one that its owner still waits for.
+void sjm_cancel_job(resource_id resource, MODULE_ID on_behalf_of);
+// Cancels the one that asked first of those that run.
+void sjm_cancel_current_job();
+
+// --- taking part in a job
+
+struct sjm_recipe_t {
+    JOB_TYPES job_type;
+    std::uint32_t job_id;  // counts from 1
+    IOReg *pipe;
+};
+
+// One module's part in a job. It stays the job manager's.
+struct job_resources {
+    MODULE_ID source;       // the module that its input comes from, or no_module
+    MODULE_ID destination;  // the module that its output goes to, or no_module
+    sjm_recipe_t *JobResources;
+    resource_t *resource;
+    std::uint8_t flag;
+};
+void sjm_return_grant(job_resources *grant);
+
+// The module has stopped its work for the job that MSG_CANCELJOB names.
+void sjm_answer_cancel(MODULE_ID module, const MESSAGE &cancel);
+
+// --- following jobs
+
+constexpr std::uint32_t SJM_JobStatus_ID = 0xFEDB;
+
+enum sjm_job_status_t : std::uint32_t {
+    sjm_job_requested,
+    sjm_job_started,
+    sjm_job_done,  // follows sjm_job_cancelled too, unless the job never started
+    sjm_job_cancelling,
+    sjm_job_cancelling_next,  // the next module was told
+    sjm_job_cancelled,
+};
+
+// The observer is called in the job manager's thread, and asks the subject what happened.
+void sjm_attach_observer(Observer_t *observer);
+sjm_job_status_t sjm_get_job_status_state(const Subject_t *subject);
+JOB_TYPES sjm_get_job_status_job_type(const Subject_t *subject);
+std::uint32_t sjm_get_job_status_job_id(const Subject_t *subject);
+
+std::uint32_t sjm_get_active_job_count();
+
+// For the shutdown: refuses all jobs from now on and those that wait, cancels the others, and
+// returns when none is left, or after half a minute: the caller may be part of a job itself.
+void sys_job_mgr_cancel_all();
+
+void sys_job_mgr_init();

@@ -1,0 +1,411 @@
+#include "common/system/pipes/connect_mgr.h"
+
+#include <algorithm>
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/dbg.h"
+#include "common/base/debug/logger.h"
+#include "common/base/startup/stages.h"
+#include "common/base/threads/posix_ostools.h"
+#include "common/system/pipes/pipe.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 14);
+constexpr std::uint32_t mailbox_size = 100;
+constexpr std::uint32_t stack_size = 8192;
+constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
+
+// Pipes are looked at in turns, so that none that is slow or endless holds up the others.
+constexpr std::int32_t turn_usec = 10'000;
+constexpr unsigned looks_in_a_turn = 64;
+constexpr std::uint32_t next_job_ticks = 50;  // how long a host may take to send another job
+
+constexpr std::string_view gzip_magic = "\x1F\x8B\x08";
+
+struct parser {
+    connmgr_parser_reg_t registered;
+    parser *next;
+
+    std::string_view signature() const
+    {
+        if (!registered.CompareString)
+            return {};
+        return {registered.CompareString, registered.CmpStringSize};
+    }
+};
+
+enum pipe_stage : std::uint8_t {
+    idle,
+    looking,  // for the language of what comes
+    waiting,  // for the pipe before it
+    parsing,
+    closing,  // the port is being told
+};
+
+struct connection : connmgr_pipe {
+    using connmgr_pipe::connmgr_pipe;
+
+    connection *next = nullptr;
+    pipe_stage stage = idle;
+    std::uint32_t calls = 0;  // messages on their way that say there is data
+
+    // The rest belongs to the connection manager's thread.
+    std::uint32_t order = 0;  // who called first
+    std::uint32_t last_data = 0;
+    bool called_again = false;
+    bool may_be_gzip = false;
+    bool passing_over = false;  // what no parser knows
+    bool was_parsed = false;
+    bool is_served = false;  // others of its type wait
+    port_id port_number = port_none;
+    const parser *language = nullptr;
+    std::uint32_t parsed_from = 0;
+};
+
+struct {
+    tx_mutex lock{.name = "connect_mgr", .inherit = true};  // of the list, the stages and the calls
+    connection *connections = nullptr;
+    parser *parsers = nullptr;
+    px_queue *mailbox = nullptr;
+    px_thread *thread = nullptr;
+    std::uint32_t last_order = 0;
+    port_id current_port = port_none;
+} cm;
+
+template <typename Condition>
+connection *first_to_call(Condition condition)
+{
+    mutex_guard guard{cm.lock};
+    connection *first = nullptr;
+    for (connection *c = cm.connections; c; c = c->next) {
+        if (condition(*c) && (!first || c->order < first->order))
+            first = c;
+    }
+    return first;
+}
+
+// The pointer may be of a pipe that has ended.
+connection *find_connection(const void *pipe)
+{
+    return first_to_call([=](const IOReg &known) { return &known == pipe; });
+}
+
+// --- which language comes
+
+enum verdict { needs_more, look_again, found };
+
+void pass_over(connection &c)
+{
+    c.passing_over = true;
+    c.is_served = false;
+    c.language = nullptr;
+}
+
+verdict find_exit_language(connection &c)
+{
+    std::string_view data = c.held.view();
+    std::size_t at = data.find(universal_exit_language);
+    if (at != data.npos) {
+        c.held.drop(at);
+        c.passing_over = false;
+        return look_again;
+    }
+    // The last bytes may be its beginning.
+    std::size_t kept = std::min(data.size(), universal_exit_language.size() - 1);
+    while (!universal_exit_language.starts_with(data.substr(data.size() - kept)))
+        --kept;
+    c.held.drop(data.size() - kept);
+    return needs_more;
+}
+
+// Prefers the longest signature.
+verdict find_parser(connection &c, bool is_all)
+{
+    std::string_view data = c.held.view();
+    const parser *best = nullptr;
+    for (const parser *p = cm.parsers; p; p = p->next) {
+        std::string_view signature = p->signature();
+        if (signature.empty() || p->registered.PipeType != c.type)
+            continue;
+        if (data.size() < signature.size() && signature.starts_with(data) && !is_all)
+            return needs_more;
+        if (data.starts_with(signature) && (!best || signature.size() > best->signature().size()))
+            best = p;
+    }
+    c.language = best;
+    return best ? found : look_again;
+}
+
+verdict find_gzip(connection &c, bool is_all)
+{
+    std::string_view data = c.held.view();
+    if (data.size() < gzip_magic.size() && gzip_magic.starts_with(data) && !is_all)
+        return needs_more;
+    c.may_be_gzip = false;
+    if (data.starts_with(gzip_magic) && !pipe_inflate(c))
+        pass_over(c);
+    return look_again;
+}
+
+// `is_all` says that no more will come.
+verdict find_language(connection &c, bool is_all)
+{
+    std::string_view data = c.held.view();
+    if (data.empty())
+        return needs_more;
+    if (c.passing_over)
+        return find_exit_language(c);
+    if (c.may_be_gzip)
+        return find_gzip(c, is_all);
+    if (c.language)
+        return found;
+    if (verdict verdict = find_parser(c, is_all); verdict != look_again)
+        return verdict;
+    if (data.starts_with(universal_exit_language))
+        c.held.drop(universal_exit_language.size());
+    else if (universal_exit_language.starts_with(data) && !is_all)
+        return needs_more;
+    else
+        pass_over(c);
+    return look_again;
+}
+
+// --- the life of a connection
+
+void begin(connection &c)
+{
+    c.stage = looking;
+    c.order = ++cm.last_order;
+    c.last_data = tx_time_get();
+    c.called_again = false;
+    c.passing_over = false;
+    c.was_parsed = false;
+    c.language = nullptr;
+}
+
+void close(connection &c)
+{
+    pipe_recover(c);
+    c.held.clear();
+    c.early.clear();
+    c.is_served = false;
+    if (c.called_again) {
+        begin(c);
+        return;
+    }
+    c.stage = closing;
+    c.control(&c, pipe_finished, nullptr);
+    // The port may have ended the pipe.
+    if (find_connection(static_cast<IOReg *>(&c)))
+        c.stage = idle;
+}
+
+bool has_paused_too_long(const connection &c)
+{
+    bool is_between_jobs = c.was_parsed && c.held.view().empty() && !c.language;
+    std::uint32_t patience = is_between_jobs ? next_job_ticks : pipe_io_timeout_ticks();
+    return tx_time_get() - c.last_data >= patience;
+}
+
+void look(connection &c)
+{
+    for (unsigned i = 0; i < looks_in_a_turn; ++i) {
+        int got = pipe_look(c);
+        if (got > 0)
+            c.last_data = tx_time_get();
+        if (c.damaged) {
+            pipe_recover(c);
+            pass_over(c);
+            continue;
+        }
+        bool is_all = got < 0 || has_paused_too_long(c);
+        switch (find_language(c, is_all)) {
+        case found:
+            c.stage = waiting;
+            return;
+        case needs_more:
+            if (is_all)
+                close(c);
+            if (is_all || got == 0)
+                return;
+            break;
+        case look_again:
+            break;
+        }
+    }
+}
+
+void hand_over(connection &c)
+{
+    MODULE_ID module = c.language->registered.ParserModuleID;
+    c.language = nullptr;
+    c.stage = parsing;
+    c.is_served = c.type != e_Scan;
+    c.parsed_from = c.position;
+    c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
+    cm.current_port = c.port_number;
+    MESSAGE message{.msgType = MSG_START_PARSE, .param3 = static_cast<IOReg *>(&c)};
+    if (router_send_msg(module, &message) != 0) {
+        c.stage = looking;
+        pass_over(c);
+    }
+}
+
+// The parser has finished.
+void take_back(connection &c)
+{
+    c.stage = looking;
+    c.was_parsed = true;
+    c.last_data = tx_time_get();
+    if (c.damaged) {
+        pipe_recover(c);
+        pass_over(c);
+    } else if (c.position == c.parsed_from && !c.language) {
+        // It didn't want the data, and would get the same again.
+        c.held.drop(std::min<std::size_t>(c.held.view().size(), 1));
+        pass_over(c);
+    }
+    const connection *other = first_to_call([](auto &other) { return other.stage == parsing; });
+    cm.current_port = other ? other->port_number : port_none;
+}
+
+bool may_be_served(const connection &c)
+{
+    auto is_in_the_way = [&](const connection &other) {
+        return other.is_served && other.type == c.type && &other != &c;
+    };
+    return c.stage == waiting && !first_to_call(is_in_the_way);
+}
+
+// --- the thread
+
+void handle(const MESSAGE &message)
+{
+    connection *c = find_connection(message.param3);
+    if (!c)
+        return;
+    if (message.msgType == MSG_START_PARSE) {
+        mutex_guard guard{cm.lock};
+        --c->calls;
+        c->called_again = c->stage != idle;
+        if (c->stage == idle) {
+            c->may_be_gzip = message.param1 != 0;
+            begin(*c);
+        }
+    } else if (message.msgType == MSG_END_PARSE && c->stage == parsing) {
+        LOG_LINE(log_id, LOG_INFO, "[CMGR]Parse End 0x%x %d\n", message.param3, message.param1);
+        take_back(*c);
+    }
+}
+
+void *connect_mgr_thread(void *)
+{
+    SysWaitForInit();
+    for (;;) {
+        // A pipe may end when it is closed, so each step looks for the next one afresh.
+        std::uint32_t done = 0;
+        auto is_next = [&](const connection &c) { return c.stage == looking && c.order > done; };
+        while (connection *c = first_to_call(is_next)) {
+            done = c->order;
+            look(*c);
+        }
+        while (connection *c = first_to_call(may_be_served))
+            hand_over(*c);
+
+        done = 0;
+        MESSAGE message;
+        if (posix_wait_for_message(cm.mailbox, &message, sizeof message,
+                                   first_to_call(is_next) ? turn_usec : posix_wait_forever) == 0)
+            handle(message);
+    }
+}
+
+}  // namespace
+
+int connmgr_register_parser(const connmgr_parser_reg_t *registration)
+{
+    auto *added = new (mem_system) parser{*registration, nullptr};
+    if (!added)
+        return -1;
+    mutex_guard guard{cm.lock};
+    parser **place = &cm.parsers;
+    while (*place)
+        place = &(*place)->next;
+    *place = added;
+    return 0;
+}
+
+void connmgr_end_parse(IOReg *pipe, int result)
+{
+    MESSAGE message{
+        .msgType = MSG_END_PARSE, .param1 = static_cast<std::uint32_t>(result), .param3 = pipe};
+    router_send_msg(CMGRID, &message);
+}
+
+int connmgr_select_language(IOReg *pipe, const char *name)
+{
+    for (const parser *p = cm.parsers; p; p = p->next) {
+        if (p->registered.PipeType == pipe->type &&
+            std::string_view{p->registered.ParseString} == name) {
+            static_cast<connection *>(pipe)->language = p;
+            return 0;
+        }
+    }
+    return -1;
+}
+
+port_id connmgr_get_current_port()
+{
+    return cm.current_port;
+}
+
+IOReg *connmgr_create_pipe(const connmgr_port_t *port)
+{
+    auto *c = new (mem_system) connection{*port};
+    DBG_ASSERT_TEXT("Pipe", c && c->held.make_room(0, pipe_look_ahead));
+    mutex_guard guard{cm.lock};
+    c->next = cm.connections;
+    cm.connections = c;
+    return c;
+}
+
+int connmgr_unregister_pipe(IOReg *pipe)
+{
+    mutex_guard guard{cm.lock};
+    connection **place = &cm.connections;
+    while (*place && *place != pipe)
+        place = &(*place)->next;
+    connection *c = *place;
+    bool is_told = c && c->stage == closing && px_thread_self() == cm.thread;
+    if (!c || c->calls > 0 || (c->stage != idle && !is_told))
+        return 0;
+    *place = c->next;
+    mem_delete(c);
+    return 1;
+}
+
+int PipeConnect(IOReg *handle, bool detect_gzip)
+{
+    DBG_ASSERT_TEXT("((IOReg*)handle)->idCookie == PIPE_ID_COOKIE",
+                    handle->idCookie == PIPE_ID_COOKIE);
+    dbg_printf("[CMGR]Pipe Connect 0x%x \n", handle);
+    {
+        mutex_guard guard{cm.lock};
+        ++static_cast<connection *>(handle)->calls;
+    }
+    MESSAGE message{.msgType = MSG_START_PARSE, .param1 = detect_gzip, .param3 = handle};
+    int result = router_send_msg(CMGRID, &message);
+    if (result != 0)
+        --static_cast<connection *>(handle)->calls;
+    return result;
+}
+
+void connect_mgr_init()
+{
+    posix_create_message_queue(&cm.mailbox, "/connect_mgr", mailbox_size, sizeof(MESSAGE));
+    router_register_mailbox(CMGRID, cm.mailbox);
+    posix_create_thread(&cm.thread, connect_mgr_thread, nullptr, "connect_mgr", stack_size,
+                        priority);
+}

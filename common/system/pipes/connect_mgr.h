@@ -1,0 +1,115 @@
+// connect_mgr.h: the connection manager: it finds out what language arrives on a port's pipe, and
+// gives the pipe to the parser of that language.
+//
+// A port creates a pipe once, and connects it whenever data arrives. Parsers take turns on it until
+// no data is left; then the port hears pipe_finished. Data that no parser knows is passed over up
+// to the next universal exit language. Pipes that are printed wait for each other; scan pipes
+// don't, since their parser tells a second host itself that it is busy.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "common/system/router/router.h"
+
+// Ends a job in every language.
+constexpr std::string_view universal_exit_language = "\033%-12345X";
+
+constexpr std::uint32_t PIPE_ID_COOKIE = 0x8915FDF1;
+
+enum pipe_type : std::uint8_t { e_Print = 0, e_Scan = 1 };
+
+enum pipe_command : int {
+    pipe_finished = 1,         // the connection manager has finished with the pipe
+    pipe_port_id = 6,          // asks for one of port_id
+    pipe_wait_for_writes = 8,  // at most the argument's milliseconds
+    e_ResetWrites = 9,         // forgets what wasn't sent yet
+    e_Cancel = 13,             // ends a read that waits
+    pipe_send_error = 15,      // asks whether the last write failed
+};
+
+enum port_id : std::uint8_t {
+    port_parallel = 1,
+    port_usb = 2,
+    port_network = 3,
+    port_internal_page = 4,
+    port_file = 5,
+    port_wifi = 6,
+    port_none = 8,
+};
+
+// --- for parsers
+
+enum pipe_read_mode : int {
+    pipe_read_all = 0,             // waits for the whole length, up to the I/O time-out
+    pipe_read_within_timeout = 1,  // waits for any data, up to the I/O time-out
+    pipe_read_at_once = 2,
+    pipe_read_briefly = 3,  // waits for any data, half a second at most
+};
+
+struct IOReg {
+    std::uint32_t idCookie = PIPE_ID_COOKIE;
+    pipe_type type = e_Print;
+    // Returns the number of bytes, 0 when none came, or a negative value when none will come.
+    int (*read)(IOReg *pipe, void *buffer, std::uint32_t length, int mode) = nullptr;
+    // Send an answer, or a notice beside the answers where the port has a way for it. The buffer
+    // comes from mem_malloc(), and is the pipe's from now on. Return the length, or a negative
+    // value.
+    int (*write)(IOReg *pipe, void *buffer, std::uint32_t length) = nullptr;
+    int (*write_status)(IOReg *pipe, void *buffer, std::uint32_t length) = nullptr;
+    // Passes a pipe_command to the port.
+    int (*control)(IOReg *pipe, int command, void *argument) = nullptr;
+};
+
+// Puts bytes back before the data that wasn't read yet.
+void agPipeRewind(IOReg *pipe, const void *bytes, std::uint32_t count);
+
+// The texts must stay.
+struct connmgr_parser_reg_t {
+    MODULE_ID ParserModuleID;   // gets MSG_START_PARSE with the pipe in param3
+    const char *CompareString;  // what the data begins with; null: only chosen by its name
+    std::uint32_t CmpStringSize;
+    const char *ParseString;  // the name of the language
+    pipe_type PipeType;
+};
+int connmgr_register_parser(const connmgr_parser_reg_t *parser);
+
+// The parser has finished with the pipe. Another gets it when data is left. The result is for the
+// log: what the parser didn't want, it puts back.
+void connmgr_end_parse(IOReg *pipe, int result);
+
+// Has the parser of that language go on with the pipe after connmgr_end_parse(). Returns 0, or -1
+// when there is none.
+int connmgr_select_language(IOReg *pipe, const char *name);
+
+// Where the pipe that is being parsed comes from: the newest one, if there are several.
+port_id connmgr_get_current_port();
+
+// --- for ports
+
+// What a port's read() may answer when no data came in time, beside 0.
+constexpr int port_timed_out = -3;
+
+// Each operation gets the context. One that a port doesn't have is null.
+struct connmgr_port_t {
+    // Waits at most `timeout` ticks. Returns the number of bytes, 0 when none are there yet, or a
+    // negative value at the end.
+    int (*read)(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout);
+    // Free the buffer when it is sent, or can't be within `timeout` ticks. Return the length, or a
+    // negative value.
+    int (*write)(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout);
+    int (*write_status)(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout);
+    int (*ioctl)(void *context, int command, void *argument);
+    void *context;
+    pipe_type type;
+};
+
+IOReg *connmgr_create_pipe(const connmgr_port_t *port);
+// Frees a pipe that isn't in use: returns 1, or 0 when it is, or is unknown. A port may call this
+// when it hears pipe_finished.
+int connmgr_unregister_pipe(IOReg *pipe);
+
+// There is data in the pipe. Returns 0 when the connection manager was told.
+int PipeConnect(IOReg *pipe, bool detect_gzip);
+
+void connect_mgr_init();

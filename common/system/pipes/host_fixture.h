@@ -1,0 +1,68 @@
+// host_fixture.h: a host at the far end of a pipe.
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <string>
+
+#include "common/base/memory/memory.h"
+#include "common/system/pipes/connect_mgr.h"
+#include "kits/kernel/kernel.h"
+
+// A host that has sent some data already, and a port that delivers it in pieces.
+struct host {
+    explicit host(std::string data, port_id id = port_usb, pipe_type type = e_Print)
+        : data{std::move(data)}, id{id}
+    {
+        connmgr_port_t port{.read = read, .write = write, .ioctl = control, .context = this};
+        port.type = type;
+        pipe = connmgr_create_pipe(&port);
+    }
+
+    static int read(void *context, void *buffer, std::uint32_t length, std::uint32_t)
+    {
+        host &self = *static_cast<host *>(context);
+        if (self.is_endless)
+            return static_cast<int>(
+                std::string(length, '\033').copy(static_cast<char *>(buffer), length));
+        if (self.data.empty() && self.has_left)
+            return -1;
+        if (tx_time_get() < self.silent_until)
+            return 0;
+        self.silent_until = tx_time_get() + self.pause_ticks;
+        std::size_t count =
+            self.data.copy(static_cast<char *>(buffer), std::min(length, self.piece));
+        self.data.erase(0, count);
+        return static_cast<int>(count);
+    }
+
+    static int write(void *context, void *buffer, std::uint32_t length, std::uint32_t)
+    {
+        static_cast<host *>(context)->answer.append(static_cast<char *>(buffer), length);
+        mem_free(buffer);
+        return static_cast<int>(length);
+    }
+
+    static int control(void *context, int command, void *)
+    {
+        host &self = *static_cast<host *>(context);
+        if (command == pipe_finished) {
+            ++self.closed;
+            if (self.when_closed)
+                self.when_closed();
+        }
+        return command == pipe_port_id ? self.id : 0;
+    }
+
+    std::string data;
+    port_id id;
+    std::uint32_t piece = 4096;
+    std::uint32_t pause_ticks = 0;  // after each piece
+    std::uint32_t silent_until = 0;
+    bool has_left = true;
+    bool is_endless = false;
+    std::string answer;
+    int closed = 0;
+    std::function<void()> when_closed;
+    IOReg *pipe;
+};

@@ -1,0 +1,172 @@
+// platform.h: which machine this is, and the settings that belong to it as a whole.
+//
+// Any thread may ask and set. Getters return 0 and don't wait; the texts that they give stay.
+// Setters return when the change is on its way into the store, with 0 or a negative value.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "common/settings/nvram/nvram.h"
+
+struct Observer_t;
+struct Subject_t;
+
+// --- the machine's names
+
+int plat_get_manufacturer(const char **name);
+// What hosts and users see, such as "KS4150nw Series".
+int plat_get_model_name(const char **name);
+// The name up to its first blank. -1 when the machine isn't one that this firmware knows.
+constexpr std::size_t plat_model_word_size = 16;
+int plat_get_model_word(char (&word)[plat_model_word_size]);
+int plat_get_sku(const char **sku);
+int plat_get_firmware_version(const char **version);
+
+int plat_get_serial_number(const char **number);            // of the product, 13 characters
+int plat_get_formatter_serial_number(const char **number);  // of the main board, 17 characters
+
+// --- how hosts know it
+
+int plat_get_usb_vid(std::uint16_t *id);
+int plat_get_usb_pid(std::uint16_t *id);
+int plat_get_usb_langid(std::uint16_t *id);
+
+// The IEEE 1284 device id: its length, two bytes with the higher first that count themselves, and
+// the text with its ending zero.
+int plat_get_1284_device_id(const char **id);
+int plat_get_1284_cid(const char **cid);
+// Publishes the id of the machine as it is now.
+void plat_build_1284_device_id();
+
+// --- what the machine has
+
+// 50 to 54, 100 or 101: the series that the model belongs to.
+std::uint8_t plat_get_machine_type();
+
+int plat_net_supported();   // Ethernet
+int plat_wifi_supported();  // Wi-Fi
+int plat_adf_supported();   // an automatic document feeder
+int plat_fax_supported();
+int plat_fb_supported();  // a flatbed
+
+int plat_is_fb_usb_only();
+int plat_is_fb_wifi_only();
+int plat_is_fb_net_wifi();
+int plat_is_adf_usb_only();
+
+// --- what the works writes: it outlives every reset
+
+enum plat_config_item_t : std::uint8_t {
+    PLAT_CONFIG_WORD,  // 32 bits
+    PLAT_CONFIG_MAC_ADDRESS,
+    PLAT_CONFIG_WIFI_REGION,
+    PLAT_CONFIG_WIFI_WWS,
+    PLAT_CONFIG_SERIAL_NUMBER,  // the two texts, without an ending zero
+    PLAT_CONFIG_FORMATTER_SERIAL_NUMBER,
+    PLAT_CONFIG_ITEMS,
+};
+// -1 when the item has another length, or no machine has such a value.
+int plat_set_config_item(plat_config_item_t item, const void *value, std::size_t length);
+
+// Six bytes, all 0 as long as the machine has no address.
+int plat_get_mac_address(const std::uint8_t **address);
+int plat_set_mac_address(const std::uint8_t *address);
+
+int plat_get_wifi_region(std::uint8_t *code);
+int plat_set_wifi_region(const std::uint8_t *code);
+// Whether the radio keeps to what is allowed everywhere.
+int plat_get_wifi_wws(std::uint8_t *world_wide_safe);
+int plat_set_wifi_wws(const std::uint8_t *world_wide_safe);
+
+// --- countries
+
+// 0xFF: none was chosen yet.
+int plat_get_country_code(std::uint8_t *code);
+// Of the panel and the reports. The same codes, and the same one once a country was chosen.
+int plat_get_oem_country_code(std::uint8_t *code);
+// Sets both. -1 for a country that the machine isn't sold in.
+int plat_set_country_code(std::uint8_t code);
+// The paper that is usual in the machine's country, as a media size code.
+int plat_get_country_media_size(std::uint16_t *size);
+int plat_get_region(std::uint8_t *region);  // 1: Europe
+
+// --- other settings
+
+// How long a pipe waits for its sender, in seconds. Never 0.
+int plat_get_io_timeout(std::uint16_t *seconds);
+int plat_set_io_timeout(std::uint16_t seconds);
+
+// Whether the machine can switch itself off, so that the panel offers it.
+int plat_get_power_off_enable(std::uint8_t *enable);
+
+// The maker's settings as they are stored. Fields without a name are kept for the maker's
+// service tools.
+struct oem_settings_record {
+    std::uint16_t auto_off_condition = 0;  // 0: nothing is connected, 1: nothing is done
+    std::uint16_t auto_off_delay = 240;    // in minutes, 0: never
+    std::uint8_t spare_4[2] = {};
+    std::uint8_t country_code = 25;  // English, until a country is chosen
+    std::uint8_t spare_7 = 0;
+    std::uint8_t spare_8 = 0;
+    std::uint8_t spare_9[7] = {};
+    std::uint16_t sleep_delay = 60;  // in seconds
+    std::uint8_t spare_18[2] = {};
+    std::uint8_t toner_save = 0;
+    std::uint8_t spare_21 = 0;
+    std::uint8_t menu_timeout = 1;  // the panel's menus close by themselves
+    std::uint8_t spare_23 = 0;
+    std::uint16_t spare_24 = 30;
+    std::uint8_t spare_26 = 0;
+    std::uint8_t spare_27 = 13;
+    std::uint8_t paper_inform = 1;  // the panel asks about paper that was put in
+    std::uint8_t spare_29[3] = {};
+};
+const oem_settings_record &plat_oem_settings();
+// Changes one field: plat_set_oem_setting(&oem_settings_record::toner_save, 1). The country has a
+// setter of its own.
+int plat_set_oem_setting(std::uint8_t oem_settings_record::*field, std::uint8_t value);
+int plat_set_oem_setting(std::uint16_t oem_settings_record::*field, std::uint16_t value);
+
+int plat_get_sleep_delay(std::uint16_t *seconds);
+int plat_set_sleep_delay(std::uint16_t seconds);
+int plat_get_paper_inform(std::uint8_t *on);
+
+// --- the machine's life
+
+int plat_get_boot_count(std::uint32_t *count);
+// How long the machine has been on in all its life.
+int plat_get_uptime(std::uint32_t *hours);
+void plat_count_hour();
+
+// --- restore of defaults
+
+// Has the settings go back to their defaults at the next start.
+int plat_set_restore_pending(std::uint8_t flag);
+// For the init callbacks of settings: turns the type into a reset while a restore is going on.
+int plat_check_restore_pending(nvram_init_type_t *init_type);
+// All settings have been restored, if they were to be. A start that ends before restores them once
+// more.
+void plat_finish_restore();
+
+// --- being told of changes
+
+constexpr std::uint32_t PLATFORM_EVENT_ID = 0x504C4154;
+
+enum plat_event_t : std::uint8_t {
+    PLAT_EVENT_COUNTRY_CODE = 1,
+    PLAT_EVENT_WEB_PASSWORD = 2,  // the web server says so
+    PLAT_EVENT_POWER_SAVING = 3,  // the sleep delay, or when the machine switches itself off
+};
+int plat_var_attach_observer(Observer_t *observer);
+// For the observer: what has changed.
+plat_event_t plat_var_get_event(const Subject_t *subject);
+void plat_var_notify(plat_event_t event);
+
+// --- start and end
+
+// The stored settings. Counts the start.
+void plat_vars_init();
+// What the works has written.
+void plat_machine_config_init();
+void plat_shutdown();

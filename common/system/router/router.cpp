@@ -1,0 +1,101 @@
+#include "common/system/router/router.h"
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "kits/posix/posix.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF);
+
+tx_queue *tx_MailBoxes[NUMBERIDS];
+px_queue *mq_MailBoxes[NUMBERIDS];
+
+int send_within(MODULE_ID module, const MESSAGE *message, bool wait)
+{
+    if (module >= NUMBERIDS)
+        return router_no_mailbox;
+    if (tx_queue *queue = tx_MailBoxes[module]) {
+        tx_status status = tx_queue_send(*queue, message, wait ? TX_WAIT_FOREVER : TX_NO_WAIT);
+        if (status == TX_SUCCESS)
+            return 0;
+        return status == TX_QUEUE_FULL ? router_mailbox_full : router_no_mailbox;
+    }
+    if (px_queue *queue = mq_MailBoxes[module]) {
+        constexpr px_time long_ago{};
+        int error = px_queue_send(queue, message, sizeof *message, 0, wait ? nullptr : &long_ago);
+        if (error == PX_ETIMEDOUT)
+            return router_mailbox_full;
+        DBG_ASSERT_TEXT_VALUE("mqretcode==0", error == 0, error);
+        return 0;
+    }
+    return router_no_mailbox;
+}
+
+}  // namespace
+
+int router_send_msg(MODULE_ID module, const MESSAGE *message)
+{
+    return send_within(module, message, true);
+}
+
+int router_try_send_msg(MODULE_ID module, const MESSAGE *message)
+{
+    return send_within(module, message, false);
+}
+
+int router_send_msg_nowait(MODULE_ID module, const MESSAGE *message)
+{
+    int result = send_within(module, message, false);
+    if (result != 0)
+        LOG_LINE(log_id, LOG_ERR, "tx_queue_send() msg %d failed to %d, MSG LOST !!\n",
+                 message->msgType, module);
+    return result;
+}
+
+int router_register_queue(MODULE_ID module, tx_queue *queue)
+{
+    if (module >= NUMBERIDS)
+        return -1;
+    DBG_ASSERT_TEXT("mq_MailBoxes[ModID] == NULL", !mq_MailBoxes[module]);
+    if (tx_MailBoxes[module])
+        return -1;
+    tx_MailBoxes[module] = queue;
+    return 0;
+}
+
+int router_unregister_queue(MODULE_ID module)
+{
+    if (module >= NUMBERIDS)
+        return -1;
+    tx_MailBoxes[module] = nullptr;
+    mq_MailBoxes[module] = nullptr;
+    return 0;
+}
+
+int router_register_mailbox(MODULE_ID id, px_queue *queue)
+{
+    DBG_ASSERT(id < NUMBERIDS);
+    DBG_ASSERT(mq_MailBoxes[id] == NULL);
+    mq_MailBoxes[id] = queue;
+    tx_MailBoxes[id] = nullptr;
+    return static_cast<int>(id);
+}
+
+const char *router_module_name(MODULE_ID module)
+{
+    switch (module) {
+#define MODULE(id, value, name)                                                                    \
+    case id:                                                                                       \
+        return name;
+#include "common/system/router/modules.def"
+    default:
+        return "unknown module";
+    }
+}
+
+void router_init()
+{
+    for (unsigned module = 0; module < NUMBERIDS; ++module)
+        router_unregister_queue(static_cast<MODULE_ID>(module));
+}

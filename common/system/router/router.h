@@ -1,0 +1,71 @@
+// router.h: messages between modules. Each module reads its own mailbox.
+//
+// Messages from one sender arrive in their order. None is lost but those that were sent without
+// waiting to a full mailbox, whose sender is told.
+#pragma once
+
+#include <cstdint>
+
+struct px_queue;
+struct tx_queue;
+
+enum AGMSG : std::uint32_t {
+#define MESSAGE_TYPE(name, value) name = value,
+#include "common/system/router/messages.def"
+
+    // The logs don't know these by name.
+    MSG_SCAN_MERGE_INPUT = 32,
+    MSG_WPS_START = 67,
+    MSG_WPS_STOP = 68,
+    MSG_SCAN_DATABLOB = 100,
+    MSG_IPAGE_DONE = 221,
+};
+
+// What param1 asks for in messages that go to and fro, such as MSG_CANCELJOB.
+enum DOACTION : std::uint32_t {
+#define REQUEST_KIND(name, value) name = value,
+#include "common/system/router/messages.def"
+};
+
+enum MODULE_ID : std::uint32_t {
+#define MODULE(id, value, name) id = value,
+#include "common/system/router/modules.def"
+
+    NUMBERIDS = 104,
+    no_module = 0x7FFFFFFF,
+};
+
+// What param3 points to passes with the message, as its type says.
+struct MESSAGE {
+    std::uint32_t msgType;
+    std::uint32_t param1;
+    std::uint32_t param2;
+    void *param3;
+};
+
+constexpr unsigned message_words = sizeof(MESSAGE) / sizeof(std::uint32_t);
+
+// --- sending: the message is copied. All return 0, or a negative value when it wasn't delivered.
+
+constexpr int router_no_mailbox = -1;
+constexpr int router_mailbox_full = -2;
+
+// Waits for room as long as it takes.
+int router_send_msg(MODULE_ID module, const MESSAGE *message);
+// For interrupt handlers, and for who may not wait. A lost message is logged.
+int router_send_msg_nowait(MODULE_ID module, const MESSAGE *message);
+// For who tries again later: nothing is logged.
+int router_try_send_msg(MODULE_ID module, const MESSAGE *message);
+
+// --- receiving: a module has one mailbox, a queue of messages of either kind
+
+// Returns 0, or -1 when the module has one already.
+int router_register_queue(MODULE_ID module, tx_queue *queue);
+int router_unregister_queue(MODULE_ID module);
+// Returns the module's id.
+int router_register_mailbox(MODULE_ID module, px_queue *queue);
+
+// A module's name, for the logs.
+const char *router_module_name(MODULE_ID module);
+
+void router_init();

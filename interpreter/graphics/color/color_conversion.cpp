@@ -1,0 +1,143 @@
+#include "interpreter/graphics/color/color_conversion.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "interpreter/graphics/color/color_trace.h"
+#include "interpreter/graphics/color/color_treatment.h"
+#include "interpreter/runtime/debug/dbg.h"
+
+namespace {
+
+constexpr std::uint32_t trace_pixels = 0x200;
+constexpr std::uint32_t trace_plain_cmy = 0x8000;  // keeps black out of CMYK
+
+constexpr std::int32_t full = 255;
+
+void invert(std::int32_t *pixel)
+{
+    for (int i = 0; i < 3; ++i)
+        pixel[i] = full - pixel[i];
+}
+
+// Every source becomes cyan, magenta and yellow first.
+void read_pixel(const std::uint8_t *source, csState *pDev)
+{
+    std::int32_t *pixel = pDev->pixel;
+    if (pDev->InCS == Dev_MonoK) {
+        std::fill_n(pixel, 3, source[0]);
+        return;
+    }
+    std::copy_n(source, 3, pixel);
+    if (pDev->InCS == PCL_sRGB)
+        csSRGBLookup(pDev);
+    if (pDev->InCS != Dev_CMY)
+        invert(pixel);
+}
+
+void convert_pixel(const std::uint8_t *source, std::uint8_t *output, csState *pDev)
+{
+    std::int32_t *pixel = pDev->pixel;
+    if (pDev->OutCS == Dev_MonoK && pDev->InCS == Dev_MonoK) {
+        output[0] = source[0];
+        return;
+    }
+    if (pDev->OutCS == Dev_MonoK && pDev->InCS == PCL_sRGB) {
+        output[0] = full - ((56 * source[0] + 178 * source[1] + 21 * source[2]) >> 8);
+        return;
+    }
+    read_pixel(source, pDev);
+    if (pDev->OutCS == Dev_RGB)
+        invert(pixel);
+    else if (pDev->OutCS == Dev_MonoK)
+        csLuminanceK(pDev);
+    else if (pDev->OutCS == Dev_CMYK && pDev->InCS == Dev_MonoK)
+        pixel[3] = std::exchange(pixel[0], pixel[1] = pixel[2] = 0);
+    else if (pDev->OutCS == Dev_CMYK)
+        csBlackGeneration(pDev);
+    std::copy_n(pixel, csOutputChannels(pDev->OutCS), output);
+}
+
+bool has_rule(const csState &state)
+{
+    bool output = state.OutCS == Dev_RGB || state.OutCS == Dev_CMY || state.OutCS == Dev_CMYK ||
+                  state.OutCS == Dev_MonoK;
+    bool input = state.InCS == Dev_CMY || state.InCS == Dev_MonoK || state.InCS == PCL_RGB ||
+                 state.InCS == PCL_sRGB;
+    return output && input;
+}
+
+}  // namespace
+
+int csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *output,
+                    int neutralAxis, int colorTreatment, csState *pDev)
+{
+    if (!output || pixelCount <= 0)
+        return 1;
+    if (pDev->OutCS == Dev_CMYK) {
+        DBGassert(neutralAxis > RM_NoNeutralAxis && neutralAxis < 3);
+        if (pDev == &csPCLState) {
+            pDev->requestedModes |= CS_BLACK_GENERATION;
+            pDev->activeModes |= CS_BLACK_GENERATION;
+        }
+    } else {
+        DBGassert(neutralAxis == RM_NoNeutralAxis);
+    }
+    DBGassert(colorTreatment > RM_NoIntent && colorTreatment < 6);
+    pDev->neutralAxis = static_cast<std::uint8_t>(neutralAxis);
+    pDev->colorTreatment = static_cast<std::uint8_t>(colorTreatment);
+
+    std::size_t bytes = std::size_t(pixelCount) * pDev->outputChannels;
+    if (!source) {
+        std::memset(output, 0, bytes);
+        return 0;
+    }
+    if (csNeedsConversion(pDev) == 0) {
+        std::memcpy(output, source, bytes);
+        return 0;
+    }
+    DBGassert(has_rule(*pDev));
+    int in_channels = csSpaceChannels(pDev->InCS);
+    int out_channels = csSpaceChannels(pDev->OutCS);
+    for (int i = 0; i < pixelCount; ++i)
+        convert_pixel(source + i * in_channels, output + i * out_channels, pDev);
+    if (DBGmask(DBGCOLOR) & trace_pixels)
+        csTraceConversion(pixelCount, source, pDev->InCS, output, pDev->OutCS);
+    return 0;
+}
+
+void csSRGBLookup(csState *pDev)
+{
+    if (const csTreatmentTable *table = csTreatment(pDev->colorTreatment))
+        csInterpolate(*table, pDev->pixel);
+}
+
+void csLuminanceK(csState *pDev)
+{
+    std::int32_t *pixel = pDev->pixel;
+    pixel[0] = (77 * pixel[0] + 151 * pixel[1] + 28 * pixel[2]) >> 8;
+    pixel[1] = pixel[2] = pixel[3] = 0;
+}
+
+void csBlackGeneration(csState *pDev)
+{
+    std::int32_t *pixel = pDev->pixel;
+    pixel[3] = 0;
+    if ((pDev->activeModes & CS_BLACK_GENERATION) == 0 || pDev->neutralAxis == RM_NoNeutralAxis ||
+        pDev->neutralAxis == 2)
+        return;
+    if (pDev->neutralAxis == 1 && pixel[0] == pixel[1] && pixel[0] == pixel[2]) {
+        pixel[3] = pixel[0];
+        pixel[0] = pixel[1] = pixel[2] = 0;
+        return;
+    }
+    if (DBGmask(DBGCOLOR) & trace_plain_cmy)
+        return;
+    std::int32_t under = std::min({pixel[0], pixel[1], pixel[2]});
+    if (pDev->underColor)
+        for (int i = 0; i < 3; ++i)
+            pixel[i] = std::clamp(pixel[i] - pDev->underColor[under], 0, full);
+    if (pDev->black)
+        pixel[3] = pDev->black[under];
+}

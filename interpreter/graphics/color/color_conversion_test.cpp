@@ -1,0 +1,128 @@
+#include "interpreter/graphics/color/color_conversion.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "interpreter/graphics/color/color_object.h"
+#include "interpreter/graphics/color/color_treatment.h"
+#include "interpreter/graphics/memory/memory_cache.h"
+#include "interpreter/runtime/memory/block_allocator.h"
+
+namespace {
+
+using bytes = std::vector<std::uint8_t>;
+
+struct conversion {
+    csColorSpace from;
+    bytes source;
+    csColorSpace to;
+    bytes expected;
+    int treatment = 5;
+};
+
+void PrintTo(const conversion &each, std::ostream *out)
+{
+    *out << csSpaceName(each.from) << " to " << csSpaceName(each.to);
+}
+
+class Conversions : public testing::TestWithParam<conversion> {};
+
+TEST_P(Conversions, follow_their_rule)
+{
+    const conversion &each = GetParam();
+    csState state;
+    csInitPCLState(&state);
+    csQueryDeviceColors(&state, 1, CS_BLACK_GENERATION);
+    state.InCS = each.from;
+    ASSERT_EQ(csSetOutputSpace(&state, each.to, 0), 0);
+    bytes output(each.expected.size());
+    int axis = each.to == Dev_CMYK ? 1 : RM_NoNeutralAxis;
+    int pixels = static_cast<int>(output.size() / state.outputChannels);
+    EXPECT_EQ(
+        csConvertPCLOut(pixels, each.source.data(), output.data(), axis, each.treatment, &state),
+        0);
+    EXPECT_EQ(output, each.expected);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, Conversions,
+    testing::Values(
+        conversion{PCL_RGB, {255, 255, 255, 0, 0, 0, 255, 0, 0}, Dev_MonoK, {0, 255, 178}},
+        conversion{PCL_sRGB, {255, 255, 255, 0, 0, 0}, Dev_MonoK, {1, 255}},
+        conversion{Dev_MonoK, {1, 2, 3}, Dev_MonoK, {1, 2, 3}},
+        conversion{Dev_CMY, {10, 20, 30}, Dev_RGB, {245, 235, 225}},
+        conversion{Dev_MonoK, {50}, Dev_RGB, {205, 205, 205}},
+        conversion{Dev_MonoK, {50}, Dev_CMYK, {0, 0, 0, 50}},
+        conversion{Dev_CMY, {100, 100, 100}, Dev_CMYK, {0, 0, 0, 100}},
+        conversion{Dev_CMY, {100, 200, 200}, Dev_CMYK, {100, 200, 200, 0}},
+        conversion{PCL_RGB, {1, 0, 0}, Dev_CMYK, {99, 100, 100, 251}},
+        conversion{PCL_sRGB, {10, 128, 254}, Dev_RGB, {9, 127, 253}, 2},
+        conversion{PCL_sRGB, {255, 0, 0, 0, 255, 0}, Dev_RGB, {204, 21, 44, 67, 182, 62}, 3}));
+
+TEST(ColorTreatment, keeps_black_white_and_the_order_of_grays)
+{
+    for (int treatment = 1; treatment <= 4; ++treatment)
+        for (int gray = 0, previous = 0; gray < 256; ++gray) {
+            std::int32_t pixel[3] = {gray, gray, gray};
+            csInterpolate(*csTreatment(treatment), pixel);
+            EXPECT_EQ(pixel[0], pixel[1]);
+            EXPECT_EQ(pixel[0], pixel[2]);
+            EXPECT_GE(pixel[0], previous);
+            EXPECT_TRUE(gray % 255 != 0 || pixel[0] == gray);
+            previous = pixel[0];
+        }
+}
+
+TEST(ColorState, accepts_only_what_pcl_can_convert)
+{
+    csInitPCLState(&csPCLState);
+    EXPECT_EQ(csSetPCLSource(PCL_Lab), 1);
+    EXPECT_EQ(csPCLState.InCS, Dev_RGB);
+    EXPECT_EQ(csSetPCLSourceCode(3), 2);
+    EXPECT_EQ(csSetPCLSourceCode(2), 0);
+    EXPECT_EQ(csPCLState.InCS, PCL_sRGB);
+    csPCLState.OutCS = Dev_RGB;
+    csPCLState.changedItems = ~0u;
+    EXPECT_EQ(csApplyPCLState(&csPCLState), 2) << "there is one output channel";
+    EXPECT_EQ(csPCLState.changedItems, 0u);
+    EXPECT_TRUE(csPCLState.activeModes & CS_CALIBRATED_TO_DEVICE);
+    csPCLState.OutCS = PCL_sRGB;
+    EXPECT_EQ(csNeedsConversion(&csPCLState), 0u);
+}
+
+TEST(ColorSpaces, lay_out_their_pixels)
+{
+    EXPECT_EQ(csPixelLayout(Dev_CMYK, 8), 0x347C7u);
+    EXPECT_EQ(csPixelLayout(Dev_Gray, 8), 0x21C7u);
+    EXPECT_EQ(csPixelLayout(Dev_MonoK, 1), colorFormatK1);
+    EXPECT_EQ(csPixelLayout(Dev_N, 8), 0u);
+    EXPECT_EQ(csPixelLayout(-1, 8), 0u);
+    EXPECT_STREQ(csSpaceName(ICC_CMYK), "ICC_CMYK");
+    EXPECT_STREQ(csSpaceName(47), "Invalid!!!");
+}
+
+TEST(ColorObjects, live_until_their_last_holder_leaves)
+{
+    alignas(64) static std::uint8_t pool[20000];
+    bitfieldProlog(pool, sizeof pool);
+    PDIMemProlog(&PMGlobalSpace, 1);
+    static std::size_t refused;
+    refused = 0;
+    csSetMemErrorProc([](std::size_t size) { refused = size; }, CS_PCL);
+    void *object = csAlloc(&PMGlobalSpace, 100, CS_PCL, 1);
+    void *second = object;
+    CCM_RefCountAdd(&object);
+    CCM_RefCountRemove(&object);
+    EXPECT_EQ(object, second);
+    CCM_RefCountRemove(&second);
+    EXPECT_EQ(second, nullptr);
+    EXPECT_EQ(bitfieldBytesInUse(), 0u);
+    EXPECT_EQ(csAlloc(&PMGlobalSpace, 30000, CS_PCL, 1), nullptr);
+    EXPECT_EQ(refused, 30000u);
+    PDIMemEpilog(&PMGlobalSpace);
+    bitfieldEpilog();
+}
+
+}  // namespace

@@ -1,0 +1,78 @@
+// color_space.h: the colour spaces of the page languages and of the device.
+#pragma once
+
+#include <cstdint>
+
+#include "interpreter/render/surface/color_format.h"
+
+enum csColorSpace : std::int32_t {
+    CS_UNKNOWN,
+    Dev_Gray,
+    Dev_RGB,
+    Dev_CMY,
+    Dev_RGBW,
+    Dev_CMYK,
+    Dev_HSB,
+    Dev_MonoK,
+    Dev_MonoC,
+    Dev_MonoM,
+    Dev_MonoY,
+    Dev_MonoC5,
+    Dev_MonoC6,
+    Dev_MonoC7,
+    Dev_MonoC8,
+    Dev_N,
+    PCL_RGB,
+    PCL_ColRGB,
+    PCL_Lab,
+    PCL_LC,
+    PCL_sRGB,
+    CIE_L,
+    CIE_A,
+    CIE_ABC,
+    CIE_XYZ,
+    CIE_DEF,
+    CIE_DEFG,
+    JPX_Jab,
+    JPX_SRGB,
+    JPX_SGRAY,
+    JPX_SYCC,
+    JPX_ESRGB,
+    JPX_ROMMRGB,
+    JPX_Lab,
+    ICCBasedA,
+    ICCBasedABC,
+    ICCBasedDEFG,
+    ICCBasedN,
+    ICCBasedTint,
+    ICC_GRAY,
+    XPS_SCGRAY,
+    CS_SRGB,
+    CS_SCRGB,
+    ICC_RGB,
+    ICC_CMY,
+    ICC_CMYK,
+    CS_ICC,
+    RM_DefaultColorSpace = 254
+};
+
+const char *csSpaceName(std::int32_t space);
+
+// Channels of a pixel, 0 when their number varies. Output is possible in fewer spaces.
+int csSpaceChannels(std::int32_t space);
+int csOutputChannels(std::int32_t space);
+
+// Defined by what the eye sees, not by a device.
+constexpr bool csIsCalibrated(std::int32_t space)
+{
+    return space >= PCL_ColRGB && space <= JPX_Lab;
+}
+
+// The gray, RGB or CMYK space of the device that comes nearest; other spaces stay as they are.
+std::int32_t csDeviceEquivalent(std::int32_t space);
+
+// The space that PCL calls `code` when it configures image data.
+std::int32_t csSpaceOfPCLCode(int code);
+
+// How pixels with BPC bits a channel are stored; 0 when the space has no pixels of its own.
+DLcolorFormat csPixelLayout(std::int32_t space, int BPC);

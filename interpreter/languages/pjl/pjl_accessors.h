@@ -1,0 +1,18 @@
+// pjl_accessors.h: the kinds of PJL variables.
+#pragma once
+
+#include "interpreter/languages/pjl/pjl_variables.h"
+
+extern const PJLaccessor PJLnumeric;
+extern const PJLaccessor PJLenumerated;
+extern const PJLaccessor PJLstring;
+extern const PJLaccessor PJLonOff;
+extern const PJLaccessor PJLlock;      // ON/OFF that has a default only
+extern const PJLaccessor PJLpassword;  // as are passwords
+extern const PJLaccessor PJLstatePreservation;
+extern const PJLaccessor PJLorientation;
+extern const PJLaccessor PJLformLines;  // from the line spacing and the page's length
+extern const PJLaccessor PJLfontSource;
+extern const PJLaccessor PJLfontNumber;
+extern const PJLaccessor PJLhundredths;  // decimal numbers
+extern const PJLaccessor PJLsymbolSet;

@@ -1,0 +1,374 @@
+#include "interpreter/languages/pjl/pjl_files.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "interpreter/languages/pjl/pjl.h"
+#include "interpreter/languages/pjl/pjl_codes.h"
+#include "interpreter/languages/pjl/pjl_parser.h"
+#include "interpreter/languages/pjl/pjl_status.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/files/fsi.h"
+#include "interpreter/runtime/nodes/job.h"
+#include "interpreter/runtime/nodes/node.h"
+#include "interpreter/runtime/nodes/node_io.h"
+#include "interpreter/runtime/options/option_manager.h"
+
+namespace {
+
+constexpr std::uint32_t trace_steps = 0x1;
+
+constexpr int longest_file_name = 255;
+constexpr int longest_path = 272;
+
+// How files are opened and made in the file-system interface.
+constexpr int write_mode = 6, create_flags = 41, directory_mode = 7;
+
+struct PJLvolume {
+    int partition;
+    char name[4];  // "0:", also the partition's alias
+};
+
+struct PJLpath {
+    int volume;
+    char file[longest_file_name + 1];  // without the volume
+    char full[longest_path + 1];
+};
+
+struct {
+    PJLvolume volumes[FSI_MAXPARTS];
+    int volume_count;
+
+    // The download that the last FSDOWNLOAD announced.
+    char path[longest_path + 1];
+    int size;  // -1: none
+} files;
+
+struct error_code {
+    int error, code;
+};
+constexpr error_code error_codes[] = {
+    {-204, PJLFS_BAD_NAME},     {-36, PJLFS_BAD_NAME},      {-203, PJLFS_BAD_PARAMETER},
+    {-22, PJLFS_BAD_PARAMETER}, {-21, PJLFS_BAD_PARAMETER}, {-20, PJLFS_BAD_PARAMETER},
+    {-18, PJLFS_BAD_PARAMETER}, {-13, PJLFS_BAD_PARAMETER}, {-201, PJLFS_GENERAL},
+    {-116, PJLFS_GENERAL},      {-16, PJLFS_GENERAL},       {-30, PJLFS_READ_ONLY},
+    {-28, PJLFS_DISK_FULL},     {-24, PJLFS_NO_HANDLE},     {-19, PJLFS_BAD_DISK},
+    {-17, PJLFS_EXISTS},        {-12, PJLFS_NO_MEMORY},     {-9, PJLFS_STALE_HANDLE},
+    {-3, PJLFS_HARDWARE},       {-2, PJLFS_NOT_FOUND},
+};
+
+int report(int code)
+{
+    PJLsetDeviceStatus(code);
+    return code;
+}
+
+int PJLfsErrorCode(int error)
+{
+    auto known = std::ranges::find(error_codes, error, &error_code::error);
+    return report(known == std::end(error_codes) ? int{PJLFS_INTERNAL} : known->code);
+}
+
+int GetVolNum(std::string_view volume)
+{
+    for (int i = 0; i < files.volume_count; ++i)
+        if (volume == files.volumes[i].name) {
+            DBGprint(DBGPJL, trace_steps, "GetVolNum: volume '%s' is volNum %d\n",
+                     files.volumes[i].name, i);
+            return i;
+        }
+    DBGprint(DBGPJL, trace_steps, "GetVolNum: ERROR: volume '%.*s' unknown\n",
+             static_cast<int>(volume.size()), volume.data());
+    return -1;
+}
+
+// PJL writes backslashes between names where the file system has slashes.
+char swap_slashes(char c)
+{
+    if (c == '\\')
+        return '/';
+    return c == '/' ? '\\' : c;
+}
+
+bool is_in_name(char c)
+{
+    unsigned char code = c;
+    return code > '!' && code < 0x80;
+}
+
+// Splits a string token into volume and file. False when it isn't a path.
+bool PJLfsParsePath(const PJLtoken &token, PJLpath &path)
+{
+    std::string_view text = token.view().substr(1, token.length - 2);
+    std::size_t colon = text.substr(0, 4).find(':');
+    if (colon == text.npos || !is_in_name(text[0]))
+        return false;
+    path.volume = GetVolNum(text.substr(0, colon + 1));
+    int length = 0;
+    for (char c : text.substr(colon + 1)) {
+        if (!is_in_name(c) || length == longest_file_name)
+            break;
+        path.file[length++] = swap_slashes(c);
+    }
+    path.file[length] = '\0';
+    return true;
+}
+
+// Completes the path of a file. Returns 0 or the code of what is wrong with it.
+int complete_path(PJLpath &path)
+{
+    if (path.volume < 0)
+        return PJLFS_UNKNOWN_VOLUME;
+    const char *separator = path.file[0] == '/' ? "" : "/";
+    int length = std::snprintf(path.full, sizeof path.full, "%s%s%s",
+                               files.volumes[path.volume].name, separator, path.file);
+    return path.file[0] && length <= longest_path ? int{PJL_OK} : int{PJLFS_BAD_NAME};
+}
+
+bool is_disk_locked()
+{
+    return OMGetDefaultBool(OMDISKLOCK, OMSYSTEM);
+}
+
+// The path that FSDELETE, FSMKDIR and FSINIT name with their one option; false after a report.
+bool path_of(STnode *node, std::span<PJLtoken> parameters, std::string_view option, int when_locked,
+             PJLpath &path)
+{
+    if (is_disk_locked()) {
+        report(when_locked);
+        return false;
+    }
+    if (!parameters[0].is(option)) {
+        report(PJL_OPTION_MISSING);
+        return false;
+    }
+    if (parameters[1].type != PJLTKN_STRING) {
+        PJLerrorMsg(node, PJL_OPTION_MISSING);
+        return false;
+    }
+    return PJLfsParsePath(parameters[1], path);
+}
+
+int change_file(STnode *node, std::span<PJLtoken> parameters, int (*change)(const char *path, int),
+                int argument)
+{
+    PJLpath path;
+    if (!path_of(node, parameters, "NAME", PJLFS_WRITE_PROTECTED, path))
+        return 0;
+    if (int error = complete_path(path))
+        report(error);
+    else if (int result = change(path.full, argument); result < 0)
+        PJLfsErrorCode(result);
+    return 0;
+}
+
+// The options of FSDOWNLOAD, in any order.
+struct download {
+    bool has_format = false, is_binary = false, has_path = false;
+    int first_error = 0;
+
+    void take(STnode *node, std::span<PJLtoken> parameters);
+    int take_option(const PJLtoken &name, const PJLtoken &value);
+    bool is_complete() const { return has_format && is_binary && has_path && files.size > 0; }
+};
+
+int download::take_option(const PJLtoken &name, const PJLtoken &value)
+{
+    if (name.is("SIZE")) {
+        if (value.type != PJLTKN_NUMBER)
+            return PJL_OK;
+        long size = std::strtol(value.text, nullptr, 10);
+        if (size <= 0 || size > INT32_MAX)
+            return PJL_OUT_OF_RANGE;
+        files.size = static_cast<int>(size);
+        return PJL_OK;
+    }
+    if (!name.is("NAME"))
+        return PJL_UNKNOWN_OPTION;
+    if (value.type != PJLTKN_STRING)
+        return PJL_WRONG_TYPE;
+    PJLpath path;
+    if (!PJLfsParsePath(value, path))
+        return PJL_OK;
+    if (int error = complete_path(path))
+        return report(error);
+    std::strcpy(files.path, path.full);
+    has_path = true;
+    return PJL_OK;
+}
+
+void download::take(STnode *node, std::span<PJLtoken> parameters)
+{
+    while (!parameters.empty()) {
+        const PJLtoken &name = parameters[0];
+        bool is_format = name.is("FORMAT"), is_value = name.is("BINARY");
+        has_format |= is_format;
+        is_binary |= is_value;
+        int error = PJL_OK, taken = 1;
+        if (!is_format && !is_value) {
+            error = parameters.size() < 2 ? int{PJL_NO_VALUE} : take_option(name, parameters[1]);
+            taken = error == PJL_UNKNOWN_OPTION || error == PJL_NO_VALUE ? 1 : 2;
+        }
+        if (error && error < PJLFS_GENERAL)
+            PJLerrorMsg(node, error);
+        if (error && !first_error)
+            first_error = error;
+        parameters = parameters.subspan(taken);
+    }
+}
+
+// Writes the data of a download. The first failure ends the storing, not the reading.
+class stored_file {
+public:
+    explicit stored_file(bool wanted)
+    {
+        if (!wanted)
+            return;
+        handle = FSIopen(files.path, write_mode, create_flags);
+        if (handle < 0) {
+            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: FSIopen(%s) error %d\n", files.path,
+                     handle);
+            PJLfsErrorCode(handle);
+        }
+        complete = handle >= 0;
+    }
+
+    // Part of a file is no file.
+    ~stored_file()
+    {
+        if (handle < 0)
+            return;
+        if (int error = FSIclose(handle)) {
+            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: error %d from FSIclose of \"%s\"\n",
+                     error, files.path);
+            complete = false;
+        }
+        if (complete)
+            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: DOWNLOAD OKAY: \"%s\", %d bytes\n",
+                     files.path, files.size);
+        else if (int error = FSIdelete(files.path, 0))
+            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: FSIdelete(%s) error %d\n", files.path,
+                     error);
+    }
+    stored_file(const stored_file &) = delete;
+
+    void write(const std::uint8_t *data, int count)
+    {
+        if (!complete)
+            return;
+        int written = FSIwrite(handle, data, count);
+        if (written == count)
+            return;
+        DBGprint(DBGPJL, trace_steps, "PJLFSDownload: consuming %d because write returned %d\n",
+                 count, written);
+        if (written < 0)
+            PJLfsErrorCode(written);
+        else
+            report(PJLFS_DISK_FULL);
+        complete = false;
+    }
+
+    void fail() { complete = false; }
+
+private:
+    int handle = -1;
+    bool complete = false;
+};
+
+}  // namespace
+
+int PJLFSProlog()
+{
+    files = {};
+    FSIpartitions partitions;
+    if (int error = FSIpartitiontab(&partitions)) {
+        DBGprint(DBGPJL, trace_steps, "PJLFSProlog: FSIpartitiontab() error %d\n", error);
+        return 1;
+    }
+    for (int i = 0; i < partitions.count; ++i) {
+        PJLvolume &volume = files.volumes[files.volume_count];
+        volume = {i, {static_cast<char>('0' + i), ':', '\0'}};
+        if (partitions.parts[i].partblocks && !FSIalias(volume.name, i))
+            ++files.volume_count;
+    }
+    return 0;
+}
+
+int PJLFSEpilog(int)
+{
+    while (files.volume_count) {
+        const char *name = files.volumes[--files.volume_count].name;
+        if (int error = FSIunalias(name))
+            DBGprint(DBGPJL, trace_steps, "PJLFSEpilog: FSIunalias(%s) error %d\n", name, error);
+    }
+    return 0;
+}
+
+int PJLfsdeleteCMD(STnode *node, int, std::span<PJLtoken> parameters)
+{
+    return change_file(node, parameters, FSIdelete, 0);
+}
+
+int PJLfsmkdirCMD(STnode *node, int, std::span<PJLtoken> parameters)
+{
+    return change_file(node, parameters, FSImkdir, directory_mode);
+}
+
+int PJLfsinitCMD(STnode *node, int, std::span<PJLtoken> parameters)
+{
+    PJLpath path;
+    if (!path_of(node, parameters, "VOLUME", PJLFS_READ_ONLY, path))
+        return 0;
+    if (path.volume < 0) {
+        report(PJLFS_UNKNOWN_VOLUME);
+        return 0;
+    }
+    DBGprint(DBGPJL, trace_steps, "I plan on formatting the file system\n");
+    if (int error = FSIformat(files.volumes[path.volume].partition, 0))
+        PJLfsErrorCode(error);
+    return 0;
+}
+
+int PJLfsdownloadCMD(STnode *node, int personality, std::span<PJLtoken> parameters)
+{
+    files.size = -1;
+    download options;
+    if (personality != EMULATION_NONE)
+        PJLerrorMsg(node, options.first_error = PJL_UNKNOWN_OPTION);
+    if (is_disk_locked())
+        options.first_error = report(PJLFS_WRITE_PROTECTED);
+    options.take(node, parameters);
+    if (options.has_format && !options.is_binary)
+        PJLerrorMsg(node, PJL_NO_VALUE);
+    if (options.is_complete() && !is_disk_locked())
+        return PJL_OK;
+    report(PJL_OPTION_MISSING);
+    return options.first_error ? options.first_error : int{PJL_OPTION_MISSING};
+}
+
+void PJLFSDownload(STnode *node, bool storing)
+{
+    DBGprint(DBGPJL, trace_steps, "PJLFSDownload: %s download file \"%s\", size %d\n",
+             storing ? "STORING" : "DISCARDING", files.path, files.size);
+    stored_file file(storing);
+    int remaining = files.size;
+    while (remaining > 0) {
+        const std::uint8_t *data;
+        int count = inputBlocking(node, &data, jobGetInputTimeout(nodeGetJob(node)));
+        if (count <= 0) {
+            DBGprint(DBGPJL, trace_steps,
+                     "PJLFSDownload: %s, QUITING DOWNLOAD with downloadRemaining %d\n",
+                     nodeEventString(count), remaining);
+            report(PJLFS_DATA_MISSING);
+            file.fail();
+            break;
+        }
+        count = std::min(count, remaining);
+        file.write(data, count);
+        inputConsume(node, count);
+        remaining -= count;
+    }
+    inputConsume(node, NODE_CONSUME_RESET);
+}

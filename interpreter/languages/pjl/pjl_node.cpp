@@ -1,0 +1,323 @@
+#include "interpreter/languages/pjl/pjl_node.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "interpreter/languages/pjl/pjl.h"
+#include "interpreter/languages/pjl/pjl_commands.h"
+#include "interpreter/languages/pjl/pjl_files.h"
+#include "interpreter/languages/pjl/pjl_parser.h"
+#include "interpreter/languages/pjl/pjl_status.h"
+#include "interpreter/languages/pjl/pjl_variables.h"
+#include "interpreter/runtime/channels/channel.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/events/event.h"
+#include "interpreter/runtime/nodes/job.h"
+#include "interpreter/runtime/nodes/node.h"
+#include "interpreter/runtime/nodes/node_io.h"
+#include "interpreter/runtime/nodes/pipeline.h"
+#include "interpreter/runtime/options/option_manager.h"
+
+namespace {
+
+constexpr std::uint32_t trace_steps = 0x1;
+
+constexpr char ESC = '\x1b';
+constexpr std::string_view UEL = "\x1b%-12345X";  // ends every language
+constexpr std::string_view marker = "@PJL";
+
+constexpr std::int32_t long_input_timeout = 300000;  // ms
+constexpr int shortest_long_option = 30;             // seconds
+
+bool is_blank(char c)
+{
+    return c == '\r' || c == '\n' || c == ' ' || c == '\0';
+}
+
+// Where the input stands when a step ends without an event.
+constexpr int ready_for_lines = 0;
+
+// What may end a job: the end of its input in one of its forms.
+int end_of_input(int event)
+{
+    bool is_end = event == NODE_INPUT_END_CHANNEL || event == NODE_INPUT_TIMEOUT ||
+                  event == NODE_INPUT_OFFLINE;
+    return is_end ? event : int{NODE_INPUT_EOJ};
+}
+
+int read(STnode *node, const char *&data)
+{
+    const std::uint8_t *bytes;
+    int count = inputBlocking(node, &bytes, jobGetInputTimeout(nodeGetJob(node)));
+    DBGassert(count != 0);
+    data = reinterpret_cast<const char *>(bytes);
+    return count > 0 ? count : end_of_input(count);
+}
+
+// Consumes and goes back to the first byte that is left.
+void consume(STnode *node, int count)
+{
+    inputConsume(node, count);
+    inputConsume(node, NODE_CONSUME_RESET);
+}
+
+// Between the languages: UELs and blanks, which may be spread over any number of reads.
+class skipper {
+public:
+    explicit skipper(STnode *node) : node(node) {}
+
+    // Returns ready_for_lines at what may be the first PJL line, or the event that ends the job.
+    int run()
+    {
+        for (;;) {
+            const char *data;
+            int count = read(node, data);
+            if (count < 0)
+                return count;
+            for (int i = 0; i < count; ++i) {
+                step next = follow(data[i]);
+                if (next == step::more)
+                    continue;
+                if (next != step::uel)
+                    return end(next);
+                skip(blanks + static_cast<int>(UEL.size()));
+                if (!PJLinputChannel(node)->inJob)
+                    PJLstartEnvironment(node);
+                break;
+            }
+            if (!matched && blanks)
+                skip(blanks);
+        }
+    }
+
+private:
+    enum class step { more, uel, line, other };
+
+    step follow(char c)
+    {
+        if (!matched) {
+            if (is_blank(c)) {
+                ++blanks;
+                return step::more;
+            }
+            wanted = c == marker[0] ? marker : UEL;
+        }
+        if (c != wanted[matched])
+            return step::other;
+        if (++matched < wanted.size())
+            return step::more;
+        return wanted == UEL ? step::uel : step::line;
+    }
+
+    void skip(int count)
+    {
+        consume(node, count);
+        has_skipped = true;
+        blanks = 0;
+        matched = 0;
+    }
+
+    int end(step last)
+    {
+        consume(node, last == step::line ? blanks : 0);
+        return last == step::line || has_skipped ? ready_for_lines : int{NODE_EOJ_NORMAL};
+    }
+
+    STnode *node;
+    bool has_skipped = false;
+    int blanks = 0;
+    std::string_view wanted;
+    std::size_t matched = 0;
+};
+
+// One line from the input, taken as soon as it is certain to be PJL: a line may be longer than the
+// channel holds at once, and one that never ends belongs to nobody else.
+class line_reader {
+public:
+    line_reader(STnode *node, PJLLineBuffer &line) : node(node), line(line) { line.length = 0; }
+
+    int run()
+    {
+        for (;;) {
+            const char *data;
+            int count = read(node, data);
+            if (count < 0)
+                return count;
+            int used = 0;
+            while (used < count && !is_complete)
+                used += take(data[used]);
+            unconsumed += used;
+            if (!may_be_pjl())
+                return NODE_EOJ_NORMAL;
+            if (is_complete || is_pjl()) {
+                consume(node, unconsumed);
+                unconsumed = 0;
+            }
+            if (is_complete)
+                return ready_for_lines;
+        }
+    }
+
+private:
+    // Returns how many bytes the character takes: an ESC ends the line but belongs to what follows.
+    int take(char c)
+    {
+        bool is_escape = c == ESC && line.length > 0;
+        is_complete = is_escape || c == '\n';
+        if (is_complete)
+            line.text[line.length++] = '\n';
+        else if (line.length < PJLmaxLine)
+            line.text[line.length++] = c;
+        line.text[line.length] = '\0';
+        return is_escape ? 0 : 1;
+    }
+
+    std::string_view text() const { return {line.text, static_cast<std::size_t>(line.length)}; }
+
+    bool is_pjl() const
+    {
+        return text().starts_with(marker) && line.length > 4 &&
+               (line.text[4] == ' ' || line.text[4] == '\t');
+    }
+
+    bool may_be_pjl() const
+    {
+        if (is_complete)
+            return PJLisPJLLine(text());
+        return is_pjl() || marker.starts_with(text()) || text() == "@PJL\r";
+    }
+
+    STnode *node;
+    PJLLineBuffer &line;
+    bool is_complete = false;
+    int unconsumed = 0;
+};
+
+int read_and_interpret_lines(STnode *node, PJLLineBuffer &line)
+{
+    for (;;) {
+        if (line.messagePending || !inputOnline(node)) {
+            int answer = nodeOffline(node);
+            if (answer != NODE_RUN)
+                return answer;
+            line.messagePending = false;
+        }
+        if (int event = line_reader(node, line).run())
+            return event;
+        PJLnextAction next = PJLinterpretLine(node, line.text, line.length);
+        if (next == PJL_Exit)
+            return NODE_EOJ_NORMAL;
+        if (next != PJL_Continue)
+            PJLFSDownload(node, next == PJL_DownloadStore);
+    }
+}
+
+int PJLProcess(STnode *node)
+{
+    PJLLineBuffer line;
+    nodeSetPjlContext(node, &line);
+    int event;
+    do {
+        event = skipper(node).run();
+        if (event == ready_for_lines)
+            event = read_and_interpret_lines(node, line);
+        inputConsume(node, NODE_CONSUME_RESET);
+        if (event == NODE_INPUT_OFFLINE)
+            event = nodeOffline(node);
+    } while (event == NODE_RUN);
+    nodeSetPjlContext(node, nullptr);
+    outputNonBlocking(node, nullptr, event);
+    DBGprint(DBGPJL, trace_steps, "PJLProcess returning %s\n", nodeEventString(event));
+    return event;
+}
+
+int answer_to(STnode *node, int event, void *detail)
+{
+    if (event == NODE_START_JOB) {
+        DBGassert(!jobValidate(static_cast<STjob *>(detail)));
+        return PJLProcess(node);
+    }
+    if (event == NODE_INITIALIZE)
+        OMSetCurrentEnum(PJLRENDERMODEL, OMSYSTEM, OMrenderModel::NONE);
+    return nodeUsualAnswer(node, event);
+}
+
+int PJLStart(STnode *node)
+{
+    return nodeServe(node, answer_to);
+}
+
+std::int32_t limited_timeout(int ms_per_second)
+{
+    std::int64_t ms = std::int64_t{OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM)} * ms_per_second;
+    return static_cast<std::int32_t>(std::min<std::int64_t>(ms, INT32_MAX));
+}
+
+}  // namespace
+
+PJLLineBuffer &PJLcurrentLine(STnode *node)
+{
+    return *static_cast<PJLLineBuffer *>(nodeGetPjlContext(node));
+}
+
+const char *PJLrestOfLine(STnode *node)
+{
+    return PJLcurrentLine(node).text + marker.size();
+}
+
+IOchannel *PJLinputChannel(STnode *node)
+{
+    return jobGetInputChannel(nodeGetJob(node));
+}
+
+std::int32_t PJLjobInputTimeout()
+{
+    bool is_long = OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM) >= shortest_long_option;
+    return is_long ? limited_timeout(10000) : long_input_timeout;
+}
+
+void PJLstartEnvironment(STnode *node)
+{
+    PJLReset();
+    PJLlockDefaults();
+    IOchannel *channel = PJLinputChannel(node);
+    channel->inputTimeout = limited_timeout(1000);
+    jobSetInputTimeout(nodeGetJob(node), channel->inputTimeout);
+}
+
+int PJLSniff(const char *data, int length, const char **next)
+{
+    const char *end = data + length, *at = data;
+    while (end - at >= static_cast<int>(UEL.size())) {
+        if (*at == '\r' || *at == '\n' || *at == ' ') {
+            ++at;
+            continue;
+        }
+        std::string_view text(at, end - at);
+        if (text.starts_with(UEL)) {
+            *next = at + UEL.size();
+            return SNIFF_SUCCESS;
+        }
+        if (text.starts_with("@PJL ")) {
+            DBGprint(DBGPJL, trace_steps,
+                     "PJLSniff: this job does not begin with UEL but \"@PJL \". Though, we will "
+                     "assume sniffed PJL.\n");
+            *next = data;
+            return SNIFF_SUCCESS;
+        }
+        *next = end;
+        return SNIFF_FAILURE;
+    }
+    DBGprint(DBGPJL, trace_steps, "PJLSniff not enough characters %d \n", length);
+    *next = end;
+    return SNIFF_UNKNOWN;
+}
+
+int PJLInstall()
+{
+    PJLstatusPrologue();
+    STnodeType *nodeType = nodeTypeCreate("PJL", PJLStart, nullptr, PJLSniff, 0, 1, 18000, 23);
+    if (int error = pipelineInstall(nodeType))
+        return error;
+    return eventInstallHandler(STPJLHandleEvent, "PJL");
+}

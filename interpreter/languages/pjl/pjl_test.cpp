@@ -1,0 +1,396 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "interpreter/alone/fixture.h"
+#include "interpreter/languages/pjl/pcl_lists.h"
+#include "interpreter/languages/pjl/pjl.h"
+#include "interpreter/languages/pjl/pjl_codes.h"
+#include "interpreter/languages/pjl/pjl_parser.h"
+#include "interpreter/runtime/events/event.h"
+#include "interpreter/runtime/files/fsi.h"
+#include "interpreter/runtime/files/testing_volume.h"
+#include "interpreter/runtime/nodes/events.h"
+#include "interpreter/runtime/nodes/job.h"
+#include "interpreter/runtime/options/option_manager.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+#define UEL "\x1b%-12345X"
+#define VERBOSE "@PJL USTATUS DEVICE=VERBOSE\r\n"
+
+std::string code(int number)
+{
+    return "@PJL USTATUS DEVICE\r\nCODE=" + std::to_string(number) + "\r\n\f";
+}
+
+std::string codes(std::initializer_list<int> numbers)
+{
+    std::string all;
+    for (int number : numbers)
+        all += code(number);
+    return all;
+}
+
+std::string value(const std::string &variable, const std::string &text)
+{
+    return "@PJL INQUIRE " + variable + "\r\n" + text + "\r\n\f";
+}
+
+// What the host gets for some lines, the interpreter having ended in order.
+std::string replies(const std::string &lines, const interpreter_settings &settings = {})
+{
+    std::string job = UEL + lines + UEL;
+    interpreter_run run = interpreter_run_job(job, settings);
+    EXPECT_EQ(run.exit_code, 0) << lines << run.console;
+    return run.replies;
+}
+
+// Lines with what they answer. The host asked for every error.
+struct line_case {
+    std::string lines, expected;
+};
+
+void PrintTo(const line_case &test, std::ostream *out)
+{
+    *out << testing::PrintToString(test.lines);
+}
+
+class PjlLines : public testing::TestWithParam<line_case> {};
+
+TEST_P(PjlLines, are_answered)
+{
+    EXPECT_EQ(replies(VERBOSE + GetParam().lines), GetParam().expected);
+}
+
+const line_case commands[] = {
+    {"@PJL\r\n", ""},
+    {"@PJL ECHO\r\n", "@PJL ECHO\r\n\f"},
+    {"@PJL ECHO Hello, you\r\n", "@PJL ECHO Hello, you\r\r\n\f"},
+    {"@PJL ECHO " + std::string(100, 'x') + "\r\n", "@PJL ECHO " + std::string(80, 'x') + "\r\n\f"},
+    {"@PJL INFO ID\r\n", "@PJL INFO ID\r\n\"Jux 2014-02-21\"\r\n\f"},
+    {"@PJL INFO PAGECOUNT\n", "@PJL INFO PAGECOUNT\r\n0\r\n\f"},
+    {"@PJL info  Status\r\n",
+     "@PJL INFO STATUS\r\n\r\nCODE=10999\r\nDISPLAY=\"PROCESSING JOB\"\r\nONLINE=TRUE\r\n\f"},
+    {"@PJL INFO FOO\r\n", "@PJL INFO FOO\r\n\r\n\"?\"\r\n\f"},
+    {"@PJL INQUIRE FOO\r\n", "@PJL INQUIRE FOO\r\n\r\n\"?\"\r\n\f"},
+    {"@PJL USTATUS TIMED=30\r\n@PJL USTATUS TIMED=3\r\n@PJL USTATUS JOB=ON\r\n"
+     "@PJL INFO USTATUS\r\n",
+     codes({25001, 20023}) +
+         "@PJL INFO USTATUS\r\nDEVICE=VERBOSE [3 ENUMERATED]\r\n\tOFF\r\n\tON\r\n\tVERBOSE\r\n"
+         "JOB=ON [2 ENUMERATED]\r\n\tOFF\r\n\tON\r\nPAGE=OFF [2 ENUMERATED]\r\n\tOFF\r\n\tON\r\n"
+         "TIMED=30 [2 RANGE]\r\n\t5\r\n\t300\r\n\f"},
+    {"@PJL USTATUSOFF\r\n@PJL FOO\r\n", ""},
+};
+INSTANTIATE_TEST_SUITE_P(Commands, PjlLines, testing::ValuesIn(commands));
+
+const line_case variables[] = {
+    {"@PJL SET COPIES = 2\r\n@PJL INQUIRE COPIES\r\n", value("COPIES", "2")},
+    {"@PJL SET COPIES=1000\r\n@PJL INQUIRE COPIES\r\n", code(25013) + value("COPIES", "999")},
+    {"@PJL SET COPIES=0\r\n@PJL INQUIRE COPIES\r\n", code(25013) + value("COPIES", "1")},
+    {"@PJL SET COPIES=2.5\r\n@PJL INQUIRE COPIES\r\n", code(25012) + value("COPIES", "2")},
+    {"@PJL SET COPIES=\"2\"\r\n@PJL DEFAULT COPIES=\"2\"\r\n", codes({25008, 25008, 20023})},
+    {"@PJL SET LPARM : PCL PITCH=12.5\r\n@PJL INQUIRE LPARM:P PITCH\r\n",
+     value("LPARM:PCL PITCH", "12.50")},
+    {"@PJL SET PITCH=12\r\n", code(25006)},
+    {"@PJL SET LPARM:PCL PTSIZE=10.1\r\n@PJL INQUIRE LPARM:PCL PTSIZE\r\n",
+     code(25012) + value("LPARM:PCL PTSIZE", "10.00")},
+    {"@PJL SET LPARM:PCL PTSIZE=1000\r\n@PJL INQUIRE LPARM:PCL PTSIZE\r\n",
+     code(25013) + value("LPARM:PCL PTSIZE", "999.75")},
+    {"@PJL SET LPARM:PCL SYMSET=ISOL1\r\n@PJL INQUIRE LPARM:PCL SYMSET\r\n",
+     value("LPARM:PCL SYMSET", "ISO-L1")},
+    {"@PJL SET LPARM:PCL FONTNUMBER=7\r\n@PJL INQUIRE LPARM:PCL FONTNUMBER\r\n"
+     "@PJL SET LPARM:PCL FONTNUMBER=200\r\n@PJL SET LPARM:PCL FONTSOURCE=M\r\n"
+     "@PJL SET LPARM:PCL FONTSOURCE=X\r\n",
+     value("LPARM:PCL FONTNUMBER", "7") + codes({25013, 27001, 25016})},
+    {"@PJL SET MANUALFEED=YES\r\n@PJL INQUIRE MANUALFEED\r\n@PJL SET MANUALFEED=TRUE\r\n",
+     value("MANUALFEED", "ON") + code(25016)},
+    {"@PJL SET INTRAY1SIZE=A4\r\n@PJL SET PASSWORD=5\r\n@PJL SET CPLOCK=ON\r\n",
+     codes({27004, 27005, 27005})},
+    {"@PJL DEFAULT CPLOCK=ON\r\n@PJL DINQUIRE CPLOCK\r\n", "@PJL DINQUIRE CPLOCK\r\nON\r\n\f"},
+    {"@PJL SET JOBOWNER=\"Ann Example\"\r\n@PJL INQUIRE JOBOWNER\r\n",
+     value("JOBOWNER", "\"Ann Example\"")},
+    {"@PJL SET ORIENTATION=landscape\r\n@PJL INQUIRE FORMLINES\r\n", value("FORMLINES", "45")},
+    {"@PJL SET FORMLINES=30\r\n@PJL SET PAPER=LEGAL\r\n@PJL INQUIRE FORMLINES\r\n",
+     value("FORMLINES", "39")},
+    // Papers without a fixed size, and one that this printer doesn't have.
+    {"@PJL SET PAPER=CUSTOM\r\n@PJL SET CUSTOMHEIGHT=1\r\n@PJL INQUIRE FORMLINES\r\n",
+     value("FORMLINES", "1")},
+    {"@PJL SET PAPER=UNKNOWN\r\n@PJL INQUIRE FORMLINES\r\n", value("FORMLINES", "60")},
+    {"@PJL SET PAPER=LEDGER\r\n@PJL INQUIRE PAPER\r\n", code(25016) + value("PAPER", "LETTER")},
+    {"@PJL SET COPIES=3\r\n@PJL RESET\r\n@PJL INQUIRE COPIES\r\n", value("COPIES", "1")},
+    {"@PJL DEFAULT COPIES=3\r\n@PJL INQUIRE COPIES\r\n@PJL RESET\r\n@PJL INQUIRE COPIES\r\n"
+     "@PJL INITIALIZE\r\n@PJL INQUIRE COPIES\r\n",
+     value("COPIES", "1") + value("COPIES", "3") + value("COPIES", "1")},
+};
+INSTANTIATE_TEST_SUITE_P(Variables, PjlLines, testing::ValuesIn(variables));
+
+const line_case mistakes[] = {
+    {"@PJL FOO\r\n", code(20002)},
+    {"@PJL 5\r\n", code(20018)},
+    {"@PJL COMMENT\r\n", code(20001)},
+    {"@PJL SET COPIES=1 QTY=1 DUPLEX=ON\r\n", code(20001)},
+    {"@PJL SET COPIES=1 QTY=1\r\n", code(20024)},
+    {"@PJL SET COPIES\r\n", code(20023)},
+    {"@PJL SET COPIES=\r\n", code(20015)},
+    {"@PJL INQUIRE LPARM:PCL\r\n", code(20023)},
+    {"@PJL INQUIRE LPARM:PS PITCH\r\n", code(20004)},
+    {"@PJL INQUIRE LPARM:\r\n", code(20014)},
+    {"@PJL INQUIRE LPARM:BRIVAN PITCH\r\n", "@PJL INQUIRE LPARM:BRIVAN PITCH\r\n\r\n\"?\"\r\n\f"},
+    {"@PJL INQUIRE FOO:PCL PITCH\r\n", code(20021)},
+    {"@PJL ENTER LPARM:PCL\r\n", code(20001)},
+    {"@PJL SET COPIES=1.5.2\r\n", code(20025)},
+    {"@PJL SET COPIES=.5\r\n", code(20012)},
+    {"@PJL SET COPIES=-\r\n", code(20013)},
+    {"@PJL SET COPIES=5x\r\n", code(20009)},
+    {"@PJL SET COP.IES=5\r\n", code(20008)},
+    {"@PJL SET JOBOWNER=\"Ann\r\n", code(20011)},
+    {"@PJL INFO\x01 ID\r\n", code(20006)},
+    {"@PJL INFO\rID\r\n", code(20008)},
+    {"@PJL RDYMSG TEXT=\"x\"\r\n", codes({25006, 20023})},
+};
+INSTANTIATE_TEST_SUITE_P(Mistakes, PjlLines, testing::ValuesIn(mistakes));
+
+// The longest strings must still fit into the one reply that lists everything.
+TEST(Pjl, lists_all_variables)
+{
+    std::string all =
+        replies("@PJL SET JOBOWNER=\"" + std::string(100, 'o') + "\"\r\n@PJL SET TONERMODULUS=\"" +
+                std::string(100, 't') + "\"\r\n@PJL INFO VARIABLES\r\n");
+    EXPECT_THAT(all, testing::StartsWith(
+                         "@PJL INFO VARIABLES\r\nCOPIES=1 [2 RANGE]\r\n     1\r\n     999\r\n"
+                         "PAPER=LETTER [28 ENUMERATED]\r\n     MONSTER\r\n     A5\r\n"));
+    EXPECT_THAT(all, HasSubstr("PASSWORD=DISABLED [2 RANGE]\r\n     0\r\n     65535\r\n"
+                               "CPLOCK=OFF [2 ENUMERATED]\r\n     ON\r\n     OFF\r\n"));
+    EXPECT_THAT(all, HasSubstr("TRAY1PAPER=IN [4 ENUMERATED READONLY]\r\n     IN\r\n"));
+    EXPECT_THAT(all, HasSubstr("LPARM:PCL PITCH=10.00 [2 RANGE]\r\n     0.44\r\n     99.99\r\n"));
+    EXPECT_THAT(all,
+                testing::EndsWith(
+                    "BINDING=LONGEDGE [2 ENUMERATED]\r\n     LONGEDGE\r\n     SHORTEDGE\r\n\f"));
+}
+
+TEST(Pjl, tells_what_the_printer_has)
+{
+    std::string config = replies("@PJL INFO CONFIG\r\n");
+    EXPECT_THAT(config, testing::StartsWith("@PJL INFO CONFIG\r\nIN TRAYS [2 ENUMERATED]\r\n"
+                                            "\tINTRAY1 MP\r\n\tINTRAY2 PC\r\n"));
+    EXPECT_THAT(config, HasSubstr("\tUNKNOWN\r\nLANGUAGES [3 ENUMERATED]\r\n\tPCLXL\r\n"));
+    EXPECT_THAT(config, testing::EndsWith("DISPLAY LINES=1\r\nDISPLAY CHARACTER SIZE=16\r\n\f"));
+    EXPECT_THAT(config, Not(HasSubstr("FONT CARTRIDGE")));
+}
+
+TEST(Pjl, protects_the_defaults_with_a_password)
+{
+    std::string copies = "@PJL DINQUIRE COPIES\r\n", five = copies + "5\r\n\f";
+    EXPECT_EQ(replies(VERBOSE "@PJL DEFAULT PASSWORD=4711\r\n"
+                              "@PJL DEFAULT COPIES=5\r\n@PJL INITIALIZE\r\n"
+                              "@PJL JOB PASSWORD=1\r\n@PJL DEFAULT COPIES=5\r\n"
+                              "@PJL JOB PASSWORD=4711\r\n@PJL DEFAULT COPIES=5\r\n@PJL EOJ\r\n"
+                              "@PJL DEFAULT COPIES=6\r\n" +
+                      copies),
+              codes({27003, 27003, 25011, 27003, 27003}) + five);
+    // A job that never ended leaves nothing open to the next.
+    EXPECT_EQ(replies(VERBOSE "@PJL DEFAULT COPIES=5\r\n@PJL DEFAULT PASSWORD=4711\r\n"
+                              "@PJL JOB PASSWORD=4711\r\n" UEL
+                              "@PJL JOB\r\n@PJL DEFAULT COPIES=6\r\n" +
+                      copies),
+              code(27003) + five);
+}
+
+TEST(Pjl, keeps_the_environment_within_a_job)
+{
+    EXPECT_EQ(replies("@PJL JOB NAME=\"one\"\r\n@PJL SET COPIES=4\r\n" UEL UEL
+                      "@PJL INQUIRE COPIES\r\n@PJL EOJ\r\n@PJL INQUIRE COPIES\r\n"
+                      "@PJL SET COPIES=4\r\n" UEL "@PJL INQUIRE COPIES\r\n"),
+              value("COPIES", "4") + value("COPIES", "1") + value("COPIES", "1"));
+}
+
+// The printer does something whenever a line shows a message.
+TEST(Pjl, reports_jobs_and_pages_and_the_state_of_the_printer)
+{
+    static constexpr int events[] = {COVEROPEN, PAPEROUT,    COVERCLOSED,  PAPERIN,     TRAY1REMOVE,
+                                     PAPERJAM,  TRAY1REMOVE, SIDECOMPLETE, SIDECOMPLETE};
+    static std::size_t next;
+    next = 0;
+    interpreter_settings settings;
+    settings.on_start = [] {
+        eventInstallHandler(
+            [](STnode *, int event, void *) {
+                if (event != RDYMSG)
+                    return 0;
+                eventPost(events[next++], jobFirstRunning(), __FILE__, __LINE__);
+                return 1;
+            },
+            "test");
+    };
+    std::string step = "@PJL RDYMSG DISPLAY=\"next\"\r\n";
+    auto state = [](const char *code, const char *online) {
+        return std::string("@PJL USTATUS DEVICE\r\nCODE=") + code +
+               "\r\nDISPLAY=\"PROCESSING JOB\"\r\nONLINE=" + online + "\r\n\f";
+    };
+    EXPECT_EQ(replies("@PJL USTATUS DEVICE=ON\r\n" + step + step + step + step + step + step +
+                          step + "@PJL USTATUS DEVICE=OFF\r\n" +
+                          "@PJL USTATUS JOB=ON\r\n@PJL USTATUS PAGE=ON\r\n"
+                          "@PJL JOB NAME=\"two\"\r\n" +
+                          step + step + "@PJL EOJ\r\n",
+                      settings),
+              state("40021", "FALSE") + state(" 4100", "FALSE") + state("10001", "TRUE") +
+                  state("12001", "FALSE") + state("40022", "FALSE") +
+                  "@PJL USTATUS JOB\r\nSTART\r\nNAME=\"two\"\r\n\f"
+                  "@PJL USTATUS PAGE\r\n1\r\n\f@PJL USTATUS PAGE\r\n2\r\n\f"
+                  "@PJL USTATUS JOB\r\nEND\r\nNAME=\"two\"\r\nPAGES=2\r\n\f");
+}
+
+TEST(Pjl, shows_messages_and_goes_on)
+{
+    static std::string shown;
+    shown.clear();
+    interpreter_settings settings;
+    settings.on_start = [] {
+        eventInstallHandler(
+            [](STnode *, int event, void *text) {
+                if (event >= RDYMSG && event <= STMSG)
+                    shown += static_cast<const char *>(text);
+                return 0;
+            },
+            "test");
+    };
+    EXPECT_EQ(replies("@PJL OPMSG DISPLAY=\"load paper\"\r\n@PJL ECHO\r\n"
+                      "@PJL STMSG DISPLAY=\"done\"\r\n",
+                      settings),
+              "@PJL ECHO\r\n\f");
+    EXPECT_EQ(shown, "\"load paper\"\r\n\"done\"\r\n");
+}
+
+// However the data is cut into jobs and blocks, each line is answered once.
+TEST(Pjl, reads_any_amount_of_lines)
+{
+    std::string lines, expected;
+    for (int i = 0; i < 2000; ++i) {
+        lines += "@PJL ECHO " + std::to_string(i) + "\n";
+        expected += "@PJL ECHO " + std::to_string(i) + "\r\n\f";
+    }
+    EXPECT_EQ(replies(std::string(5000, ' ') + lines), expected);
+}
+
+TEST(Pjl, reads_long_lines_to_their_end)
+{
+    std::string long_line = "@PJL COMMENT " + std::string(20000, 'x') + "\r\n";
+    EXPECT_EQ(replies(long_line + "@PJL ECHO\r\n"), "@PJL ECHO\r\n\f");
+    // One that never ends doesn't come back in the next job.
+    interpreter_run run = interpreter_run_jobs(
+        {"@PJL COMMENT and so on", UEL "@PJL ECHO\r\n" UEL, long_line.substr(0, 15000)});
+    EXPECT_EQ(run.exit_code, 0);
+    EXPECT_EQ(run.replies, "@PJL ECHO\r\n\f");
+}
+
+TEST(Pjl, leaves_other_languages_alone)
+{
+    EXPECT_EQ(replies("@PJL ECHO\r\n\x1b&l0O@PJL INFO ID\r\n" UEL "\r\n\r\n@PJL ECHO\r\n\r\n"
+                      "@PJL ECHO\r\n"),
+              "@PJL ECHO\r\n\f@PJL ECHO\r\n\f@PJL ECHO\r\n\f");
+}
+
+struct enter_case {
+    const char *language;
+    int code;
+};
+
+TEST(Pjl, enters_only_languages_that_exist)
+{
+    const enter_case cases[] = {{"POSTSCRIPT", PJL_UNSUPPORTED_LANGUAGE},
+                                {"QASOCKET", PJL_UNSUPPORTED_LANGUAGE},
+                                {"KLINGON", PJL_UNSUPPORTED_LANGUAGE},
+                                {"FLUSHER", 0}};
+    for (const enter_case &test : cases)
+        EXPECT_EQ(replies(std::string(VERBOSE "@PJL ENTER LANGUAGE=") + test.language +
+                          "\r\ndata @PJL INFO ID\r\n" UEL "@PJL ECHO\r\n"),
+                  (test.code ? code(test.code) : "") + "@PJL ECHO\r\n\f")
+            << test.language;
+}
+
+TEST(PjlSniff, recognises_its_data)
+{
+    struct {
+        std::string data;
+        int result, next;
+    } const cases[] = {
+        {"\r\n " UEL "rest", 1, 12},
+        {"\r\n@PJL INFO ID", 1, 0},
+        {"\x1b"
+         "E12345678",
+         -1, 10},
+        {"        \x1b%", 0, 10},
+        {"@PJ", 0, 3},
+    };
+    for (const auto &test : cases) {
+        const char *next = nullptr;
+        EXPECT_EQ(PJLSniff(test.data.data(), static_cast<int>(test.data.size()), &next),
+                  test.result);
+        EXPECT_EQ(next - test.data.data(), test.next) << test.data;
+    }
+}
+
+// Files. The printer has no volume; a host may give it one.
+
+const std::string store = "@PJL FSDOWNLOAD FORMAT:BINARY SIZE=6000 NAME=\"0:\\fonts\\a.bin\"\r\n";
+const std::string data = std::string(5990, 'd') + "@PJL ECHO ";
+
+interpreter_settings with_volume()
+{
+    volume = {};
+    interpreter_settings settings;
+    settings.on_start = [] {
+        FSIinstallPartition(testing_partition, testing_volume_ops);
+        PJLFSProlog();
+    };
+    return settings;
+}
+
+TEST(PjlFiles, have_no_volume)
+{
+    EXPECT_EQ(replies("@PJL USTATUS DEVICE=ON\r\n" + store + data +
+                      "@PJL FSDELETE NAME=\"0:\\x\"\r\n@PJL ECHO\r\n"),
+              "@PJL USTATUS DEVICE\r\nCODE=32054\r\nDISPLAY=\"PROCESSING JOB\"\r\n"
+              "ONLINE=FALSE\r\n\f"
+              "@PJL USTATUS DEVICE\r\nCODE=20023\r\nDISPLAY=\"PROCESSING JOB\"\r\n"
+              "ONLINE=FALSE\r\n\f"
+              "@PJL USTATUS DEVICE\r\nCODE=32054\r\nDISPLAY=\"PROCESSING JOB\"\r\n"
+              "ONLINE=FALSE\r\n\f"
+              "@PJL ECHO\r\n\f");
+}
+
+TEST(PjlFiles, are_stored_and_deleted)
+{
+    EXPECT_EQ(replies("@PJL FSMKDIR NAME=\"0:\\fonts\"\r\n" + store + data + "@PJL ECHO\r\n",
+                      with_volume()),
+              "@PJL ECHO\r\n\f");
+    EXPECT_THAT(volume.directories, testing::ElementsAre("fonts"));
+    EXPECT_THAT(volume.files, testing::ElementsAre(testing::Pair("fonts/a.bin", data)));
+
+    replies(store + data + "@PJL FSDELETE NAME=\"0:\\fonts\\a.bin\"\r\n", with_volume());
+    EXPECT_THAT(volume.files, testing::IsEmpty());
+}
+
+TEST(PjlFiles, are_stored_whole_or_not_at_all)
+{
+    interpreter_settings settings = with_volume();
+    EXPECT_EQ(interpreter_run_job(UEL + store + data.substr(0, 100), settings).exit_code, 0);
+    EXPECT_THAT(volume.files, testing::IsEmpty());
+
+    settings = with_volume();
+    volume.capacity = 5000;
+    EXPECT_EQ(replies(store + data + "@PJL ECHO\r\n", settings), "@PJL ECHO\r\n\f");
+    EXPECT_THAT(volume.files, testing::IsEmpty());
+
+    EXPECT_EQ(
+        replies("@PJL DEFAULT DISKLOCK=ON\r\n" + store + data + "@PJL ECHO\r\n", with_volume()),
+        "@PJL ECHO\r\n\f");
+    EXPECT_THAT(volume.files, testing::IsEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,245 @@
+#include "interpreter/languages/sniffer/sniffer.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "interpreter/languages/sniffer/flusher.h"
+#include "interpreter/runtime/channels/channel.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/memory/block_allocator.h"
+#include "interpreter/runtime/nodes/job.h"
+#include "interpreter/runtime/nodes/node.h"
+#include "interpreter/runtime/nodes/node_io.h"
+#include "interpreter/runtime/nodes/pipeline.h"
+#include "interpreter/runtime/options/option_manager.h"
+
+namespace {
+
+constexpr std::uint32_t trace_attempts = 0x4;
+constexpr std::uint32_t trace_best = 0x8;
+constexpr std::uint32_t trace_decision = 0x10;
+constexpr std::uint32_t trace_events = 0x40;
+constexpr std::uint32_t trace_input = 0x80;
+constexpr std::uint32_t trace_jobs = 0x40;  // of the job module
+
+constexpr int SNIFF_LENGTH = 2500;
+
+struct snifferContext {
+    int count;  // bytes in the buffer
+    char buffer[SNIFF_LENGTH];
+    const char *result;       // the chosen pipeline, null until decided
+    const char *defaultName;  // of the pipeline for data that nobody claims
+    int personality;
+};
+
+// Where the previous job began. When the next one begins there too, no language moved the channel.
+struct {
+    const IOchannel *channel;
+    std::uint32_t position;
+} last;
+
+const char *snifferResultName(int result)
+{
+    switch (result) {
+    case SNIFF_SUCCESS:
+        return "SUCCESS";
+    case SNIFF_UNKNOWN:
+        return "UNKNOWN";
+    case SNIFF_FAILURE:
+        return "FAILURE";
+    }
+    return "(CODE BUG)";
+}
+
+const char *default_name_for(int personality, const IOchannel *channel)
+{
+    switch (personality) {
+    case OMpersonality::HEXTRACE:
+    case OMpersonality::PCL:
+        return "PCL5";
+    case OMpersonality::PDFEM:
+        return "PDFEM";
+    case OMpersonality::POSTSCRIPT:
+        return "PS";
+    }
+    return channelPersonalityName(channel);
+}
+
+bool is_allowed(const char *name, int personality)
+{
+    bool isPCL = !std::strcmp(name, "PCL5");
+    bool is_ps = !std::strcmp(name, "PS");
+    switch (personality) {
+    case OMpersonality::PDFEM:
+        return !isPCL && !is_ps;
+    case OMpersonality::POSTSCRIPT:
+        return !isPCL;
+    case OMpersonality::HEXTRACE:
+        return !is_ps;
+    }
+    return true;
+}
+
+int sniff_as(const char *name, STnodeSniff sniff, const snifferContext &context, const char **end)
+{
+    DBGprint(DBGSNIFFER, trace_attempts, "snifferProcessData sniff %s :%.*s:\n", name,
+             std::min(context.count, 20), context.buffer);
+    int result = sniff(context.buffer, context.count, end);
+    DBGprint(DBGSNIFFER, trace_attempts, "snifferProcessData result from %s: %s%dbytes\n", name,
+             snifferResultName(result), static_cast<int>(*end - context.buffer));
+    if (result < SNIFF_FAILURE || result > SNIFF_SUCCESS) {
+        if (DBGenabled(DBG))
+            BIOSprintf("snifferProcessData unknown result from %s\n", name);
+        DBGstop();
+    }
+    return result;
+}
+
+// The language that claims the data earliest. When only the default one needs more bytes to say, it
+// has them. Null when more data may help.
+const char *snifferProcessData(const snifferContext &context)
+{
+    DBGassert(context.count > 0);
+    const char *best = nullptr;
+    const char *bestEnd = context.buffer + context.count + 1;
+    bool default_is_unsure = false;
+    bool other_is_unsure = false;
+
+    const char *name;
+    STnodeSniff sniff;
+    for (STnodeType *nodeType = nodeTypeNextSniffer(nodeTypeFirst(), &name, &sniff); sniff;
+         nodeType = nodeTypeNextSniffer(nodeType, &name, &sniff)) {
+        if (!is_allowed(name, context.personality)) {
+            DBGprint(DBGSNIFFER, trace_attempts,
+                     "snifferProcessData sniffing to %s is not allowed\n", name);
+            continue;
+        }
+        const char *end = context.buffer;
+        int result = sniff_as(name, sniff, context, &end);
+        if (result == SNIFF_SUCCESS && end < bestEnd) {
+            best = name;
+            bestEnd = end;
+        } else if (result == SNIFF_UNKNOWN) {
+            (std::strcmp(name, context.defaultName) ? other_is_unsure : default_is_unsure) = true;
+        }
+    }
+    if (!best && default_is_unsure && !other_is_unsure)
+        best = context.defaultName;
+    DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result: %s\n", best ? best : "none");
+    return best;
+}
+
+// Reads until a language is found, the buffer is full or the input ends. Returns the event that
+// ends the job.
+int collect(STnode *node, const STjob *job, snifferContext *context)
+{
+    while (context->count < SNIFF_LENGTH) {
+        const std::uint8_t *data;
+        int available = inputBlocking(node, &data, jobGetInputTimeout(job));
+        if (available < 0) {
+            DBGprint(DBGSNIFFER, trace_input, "snifferOnline: input %s\n", STeventName(available));
+            return available == NODE_INPUT_TIMEOUT ? NODE_EOJ_NORMAL : available;
+        }
+        int copied = std::min(available, SNIFF_LENGTH - context->count);
+        DBGprint(DBGSNIFFER, trace_input, "snifferOnline: input %d/%d\n", copied, context->count);
+        std::copy_n(data, copied, context->buffer + context->count);
+        context->count += copied;
+        context->result = snifferProcessData(*context);
+        if (context->result)
+            return NODE_EOJ_NORMAL;
+    }
+    DBGprint(DBGSNIFFER, trace_input,
+             "snifferOnline: no success but SNIFF_LENGTH reached or exceeded\n");
+    return NODE_EOJ_NORMAL;
+}
+
+// Settles on a pipeline. A channel that still stands where the last job began is moved by force.
+void decide(const IOchannel *channel, snifferContext *context)
+{
+    if (!context->result)
+        context->result = context->defaultName;
+    bool is_stuck = last.channel == channel && last.position == channel->bytesConsumed;
+    if (is_stuck) {
+        DBGprint(DBGSNIFFER, trace_decision,
+                 "snifferOnline: avoid infinite loop: use %s, %u on %s\n", "FLUSHER", last.position,
+                 channel->name);
+        context->result = "FLUSHER";
+    }
+    last = {is_stuck ? nullptr : channel, channel->bytesConsumed};
+    DBGprint(DBGSNIFFER, trace_decision, "snifferOnline: use %s on %s [%u]\n", context->result,
+             channel->name, channel->bytesConsumed);
+}
+
+int snifferOnline(STnode *node, STjob *job, snifferContext *context)
+{
+    int result = NODE_RUN;
+    while (result == NODE_RUN) {
+        if (!inputOnline(node)) {
+            result = nodeOffline(node);
+            continue;
+        }
+        context->count = 0;
+        context->result = nullptr;
+        result = collect(node, job, context);
+        inputConsume(node, NODE_CONSUME_RESET);
+        if (result == NODE_INPUT_OFFLINE)
+            result = NODE_RUN;
+    }
+    decide(job->input, context);
+    DBGprint(DBGSNIFFER, trace_input, "snifferOnline returning %s\n", STeventName(result));
+    return result;
+}
+
+// Finds the job's language and requests a job for it. Returns the end of this one.
+int sniff_job(STnode *node, STjob *job)
+{
+    DBGassert(!jobValidate(job));
+    IOchannel *input = jobGetInputChannel(job);
+    DBGassert(!channelValidate(input));
+    OMSetCurrentEnum(OMPERSONALITY, OMSYSTEM, OMGetDefaultEnum(OMPERSONALITY, OMSYSTEM));
+    snifferContext context{};
+    context.personality = OMGetCurrentEnum(OMPERSONALITY, OMSYSTEM);
+    context.defaultName = default_name_for(context.personality, input);
+    DBGprint(DBGSNIFFER, trace_events, "sniffer: personality %s\n",
+             OMEnumName(OMPERSONALITY, OMSYSTEM, context.personality));
+
+    int result = nodeEndOfJob(snifferOnline(node, job, &context));
+    DBGprint(DBGJOBS, trace_jobs, "sniffer: %s, input channel %s\n", context.result, input->name);
+    STjob *next = jobCreateRequest(SNIFFED_TO, context.result, input);
+    if (!next)
+        return NODE_EOJ_FLUSH;
+    int error = nodeSendControl(node, NODE_JOB_REQUEST, next);
+    DBGassert(!error);
+    return result;
+}
+
+void report_memory(const char *format)
+{
+    if (DBGmemoryMask() & DBGMEM_SNIFFER)
+        BIOSprintf("%s%d available\n", format,
+                   static_cast<int>(bitfieldPoolSize() - bitfieldBytesInUse()));
+}
+
+int answer_to(STnode *node, int event, void *detail)
+{
+    if (event == NODE_START_JOB)
+        return sniff_job(node, static_cast<STjob *>(detail));
+    if (event == NODE_INITIALIZE)
+        report_memory("sniffer: ");
+    else if (event == NODE_DEINITIALIZE)
+        report_memory("sniffer: deinitialized ");
+    return nodeUsualAnswer(node, event);
+}
+
+int sniffer(STnode *node)
+{
+    return nodeServe(node, answer_to);
+}
+
+}  // namespace
+
+int installsniffer()
+{
+    last = {};
+    return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0, 18000, 29));
+}

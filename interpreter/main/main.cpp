@@ -1,0 +1,94 @@
+#include "interpreter/main/main.h"
+
+#include <span>
+
+#include "interpreter/main/modules.h"
+#include "interpreter/main/switches.h"
+#include "interpreter/runtime/bios/bios.h"
+#include "interpreter/runtime/bios/switches.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/files/host_options.h"
+#include "interpreter/runtime/nodes/node.h"
+#include "interpreter/runtime/options/option_manager.h"
+
+namespace {
+
+constexpr std::uint32_t trace_steps = 0x10;
+
+// Switches that must work before there is any memory, and the help of all modules.
+void read_early_switches(int argc, char *argv[])
+{
+    bool is_help = optIsGiven(argc, argv, "-help");
+    if (is_help)
+        mnUsage(argv[0]);
+    if (DBGparseOptions(argc, argv))
+        BIOSExit(1);
+    BIOSPrologue();
+    for (switchReader read : mainSwitchReaders)
+        if (read(argc, argv))
+            BIOSExit(1);
+    if (is_help)
+        BIOSExit(0);
+}
+
+[[noreturn]] void cannot(const char *step)
+{
+    BIOSprintf("main: cannot %s\n", step);
+    BIOSExit(1);
+}
+
+void start(std::span<const mainModule> modules)
+{
+    for (const mainModule &module : modules)
+        if (module.start())
+            cannot(module.name);
+}
+
+void end(std::span<const mainModule> modules)
+{
+    for (auto module = modules.rbegin(); module != modules.rend(); ++module)
+        if (module->end)
+            module->end();
+}
+
+// Comes back when no more jobs are to be waited for.
+void run_jobs()
+{
+    STnodeType *nodeType = nodeTypeCreate("main", nullptr, nullptr, nullptr, 0, 0, 0, 0);
+    if (!nodeType)
+        cannot("nodeTypeCreate");
+    STnode *node = nodeCreate(nodeType);
+    if (!node)
+        cannot("nodeCreate");
+    DBGprint(DBGSYSTEM, trace_steps, "starting up\n");
+    if (nodeSendControl(node, STARTUP, nullptr))
+        cannot("send startup control message");
+}
+
+}  // namespace
+
+void Juxmain(int argc, char *argv[])
+{
+    BIOSprintf("[Jux]-->Juxmain start...\n");
+    read_early_switches(argc, argv);
+    if (DBGmemoryMask() & DBGMEM_STARTUP)
+        DBGreportMemory();
+
+    start(mainFloor);
+    if (readSettings(argc, argv))
+        cannot("startup2");
+    start(mainServices);
+    if (readLanguageSwitches(argc, argv))
+        cannot("startup3");
+    OMDefaulttoCurrent(OMGROUP_ALL);
+    BIOSstartHostOptions();
+
+    run_jobs();
+
+    DBGprint(DBGSYSTEM, trace_steps, "shutting down\n");
+    end(mainServices);
+    end(mainFloor);
+    if (reportUnknownSwitches(argc, argv))
+        cannot("startup4");
+    BIOSTerminate();
+}

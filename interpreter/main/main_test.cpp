@@ -1,0 +1,107 @@
+// The interpreter's command line, its start and its end.
+
+#include "interpreter/main/main.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "interpreter/alone/fixture.h"
+#include "interpreter/main/switches.h"
+#include "interpreter/runtime/options/option_manager.h"
+
+namespace {
+
+struct switch_case {
+    const char *name;
+    std::string text;
+    int exit_code;
+    std::string message;
+
+    friend void PrintTo(const switch_case &self, std::ostream *out) { *out << self.text; }
+};
+
+class Switches : public testing::TestWithParam<switch_case> {};
+
+TEST_P(Switches, are_read_or_refused)
+{
+    interpreter_settings settings;
+    settings.switches = {GetParam().text};
+    interpreter_run run = interpreter_run_jobs({}, settings);
+    EXPECT_EQ(run.exit_code, GetParam().exit_code);
+    EXPECT_THAT(run.console, testing::HasSubstr(GetParam().message));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , Switches,
+    testing::Values(
+        switch_case{"largest_monster", "-Monst20", 0, "BIOSTerminate: exiting!"},
+        switch_case{"monster_too_large", "-Monst20.5", 1,
+                    "fatal error: MonsterThresholdFactor 20.5 outside valid range"},
+        switch_case{"monster_without_value", "-Monst", 1, "main: cannot startup2\n"},
+        switch_case{"resolution", "-R600", 0, "BIOSTerminate: exiting!"},
+        switch_case{"other_resolution", "-R600:300", 1,
+                    "Illegal resolution 600x300 DPI in the (only) resolution build (600x600)\n"},
+        switch_case{"model", "-Cg2", 0,
+                    "Setting PDL output rendering model(s) to 2-bit Contone Gray Model\n"},
+        switch_case{"other_model", "-Ccmyk8p", 1, "Invalid or unsupported flag: -Ccmyk8p\n"},
+        switch_case{"unknown_option", "-osNOSUCH=1", 1, "Invalid option name: NOSUCH\n"},
+        switch_case{"unknown", "-zebra", 1,
+                    "fatal error: unrecognized command line args were found:  -zebra\n"},
+        switch_case{"help", "-help", 0, "Options Manager:"}),
+    [](const auto &info) { return info.param.name; });
+
+TEST(Juxmain, begins_jobs_with_the_sniffer_after_its_defaults)
+{
+    interpreter_settings settings;
+    settings.switches = {"-Monst2.5", "-osOMSYSTEM:OMRESENHANCE=TRUE"};
+    settings.on_start = [] {
+        OMcountedString pipeline;
+        OMGetCurrentString(OMPIPELINE, OMSYSTEM, pipeline, 32);
+        EXPECT_EQ(pipeline.text(), "SNIFFER");
+        EXPECT_EQ(OMGetCurrentBool(OMRESENHANCE, OMSYSTEM), 1);
+        EXPECT_EQ(monsterThresholdFactor(), 2.5);
+    };
+    EXPECT_EQ(interpreter_run_jobs({}, settings).exit_code, 0);
+}
+
+TEST(Juxmain, starts_again_after_an_end)
+{
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(interpreter_run_job("no language knows this").exit_code, 0);
+}
+
+#define UEL "\x1b%-12345X"
+
+struct hard_job {
+    const char *name;
+    std::string data;
+
+    friend void PrintTo(const hard_job &self, std::ostream *out) { *out << self.name; }
+};
+
+class HardJobs : public testing::TestWithParam<hard_job> {};
+
+TEST_P(HardJobs, let_the_next_one_pass)
+{
+    interpreter_run run = interpreter_run_jobs({GetParam().data, UEL "@PJL ECHO next" UEL});
+    EXPECT_EQ(run.exit_code, 0) << run.console;
+    EXPECT_THAT(run.replies, testing::EndsWith("@PJL ECHO next\r\n\f"));
+}
+
+const std::string large(20000, 'x');
+
+INSTANTIATE_TEST_SUITE_P(
+    , HardJobs,
+    testing::Values(
+        hard_job{"pjl_line_longer_than_all_buffers", UEL "@PJL COMMENT " + large + "\r\n" UEL},
+        hard_job{"pjl_line_without_an_end", UEL "@PJL COMMENT " + large},
+        hard_job{"data_for_a_missing_application",
+                 UEL "@PJL ENTER LANGUAGE=BRIVAN\r\n" + large + UEL},
+        hard_job{"missing_language", UEL "@PJL ENTER LANGUAGE=PCL\r\n" + large + UEL},
+        hard_job{"missing_personality",
+                 UEL "@PJL DEFAULT PERSONALITY=POSTSCRIPT\r\n" UEL "%!PS\n" + large + UEL},
+        hard_job{"nothing_but_escapes", std::string(20000, '\x1b')},
+        hard_job{"universal_exit_in_the_middle", "\x1b%-123"}),
+    [](const auto &info) { return info.param.name; });
+
+}  // namespace

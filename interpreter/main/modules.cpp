@@ -1,0 +1,109 @@
+#include "interpreter/main/modules.h"
+
+#include <type_traits>
+
+#include "interpreter/languages/pjl/pjl.h"
+#include "interpreter/languages/sniffer/flusher.h"
+#include "interpreter/languages/sniffer/sniffer.h"
+#include "interpreter/main/application/appl.h"
+#include "interpreter/output/buffers/buffer_manager.h"
+#include "interpreter/output/compression/compressor.h"
+#include "interpreter/output/drivers/od.h"
+#include "interpreter/output/queue/page_queue.h"
+#include "interpreter/runtime/bios/switches.h"
+#include "interpreter/runtime/channels/channel.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/events/event.h"
+#include "interpreter/runtime/files/fs.h"
+#include "interpreter/runtime/files/fsi.h"
+#include "interpreter/runtime/memory/memory_space.h"
+#include "interpreter/runtime/nodes/node.h"
+#include "interpreter/runtime/nodes/state_manager.h"
+#include "interpreter/runtime/options/option_manager.h"
+
+namespace {
+
+// Starts a module with a function that may have a result or none.
+template <auto function, auto... arguments>
+int begin()
+{
+    if constexpr (std::is_void_v<decltype(function(arguments...))>) {
+        function(arguments...);
+        return 0;
+    } else {
+        return function(arguments...);
+    }
+}
+
+// Ends a module. What a function has to say then changes nothing any more.
+template <auto function, auto... arguments>
+void end()
+{
+    function(arguments...);
+}
+
+constexpr mainModule floor_modules[] = {
+    {"PMProlog", begin<PMProlog>, end<PMEpilog>},
+    {"BuffMgrProlog", begin<BuffMgrProlog>, end<BuffMgrEpilog>},
+    {"OMPrologue", begin<OMPrologue, 1>, end<OMEpilogue>},
+};
+
+// The node that sends the engine's events.
+int mnEventInit()
+{
+    STnodeType *nodeType = nodeTypeCreate("engine", nullptr, nullptr, nullptr, 0, 0, 0, 0);
+    return !nodeType || !nodeCreate(nodeType);
+}
+
+// The sniffer asks the languages in this order. It comes last, so that jobs begin with it.
+constexpr struct {
+    const char *name;
+    int (*install)();
+} pipelines[] = {
+    {"flusher", flusherInstall},
+    {"PJL", PJLInstall},
+    {"Appl", installAppl},
+    {"sniffer", installsniffer},
+};
+
+int installAllPipelines()
+{
+    for (const auto &pipeline : pipelines)
+        if (int error = pipeline.install()) {
+            if (DBGenabled(DBG))
+                BIOSprintf("installAllPipelines: cannot install%s\n", pipeline.name);
+            return error;
+        }
+    return 0;
+}
+
+constexpr mainModule service_modules[] = {
+    {"FSIprologue", begin<FSIprologue>, end<FSIepilogue>},
+    {"PJLProlog", begin<PJLFSProlog>, end<PJLFSEpilog, 0>},
+    {"FSProlog", begin<FSProlog>, end<FSEpilog>},
+    {"installAllDrivers", begin<installAllDrivers>, end<uninstallAllDrivers>},
+    {"eventPrologue", begin<eventHandlerPrologue>, end<eventHandlerEpilogue>},
+    {"QMinit", begin<QMinit>, end<QMepilogue>},
+    {"cmprprolog", begin<cmprprolog>, end<cmprepilog>},
+    {"installAllChannels", begin<installAllChannels>, end<removeAllChannels>},
+    {"STPrologue", begin<STPrologue>, end<STEpilogue>},
+    {"mnEventInit", mnEventInit, nullptr},
+    {"installAllPipelines", installAllPipelines, nullptr},
+};
+
+int help_simulated_devices(int argc, char *argv[])
+{
+    if (optIsGiven(argc, argv, "-help"))
+        simulatedDevicesList();
+    return 0;
+}
+
+constexpr switchReader switch_readers[] = {
+    helpOM2, startupOutputDrivers1, help_simulated_devices, DBGtimingOption, DBGmemoryOption,
+};
+
+}  // namespace
+
+const std::span<const mainModule> mainFloor = floor_modules;
+const std::span<const mainModule> mainServices = service_modules;
+const std::span<const switchReader> mainSwitchReaders = switch_readers;

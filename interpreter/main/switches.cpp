@@ -1,0 +1,152 @@
+#include "interpreter/main/switches.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "interpreter/output/drivers/od.h"
+#include "interpreter/output/drivers/render_model.h"
+#include "interpreter/runtime/bios/switches.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/options/option_manager.h"
+
+namespace {
+
+constexpr std::uint32_t trace_steps = 0x10;
+constexpr std::uint32_t trace_settings = 0x40;
+
+constexpr int only_resolution = 600;  // dots per inch
+
+double monster_factor = 1;
+
+int read_monster(int argc, char *argv[])
+{
+    const char *text;
+    if (!optFindPrefix(argc, argv, &text, "-Monst"))
+        return 0;
+    double factor = std::strtod(text, nullptr);
+    if (!(factor >= 1 && factor <= 20)) {
+        BIOSprintf("fatal error: MonsterThresholdFactor %g outside valid range (arbitrarily 1 - "
+                   "20)\n",
+                   factor);
+        return 1;
+    }
+    monster_factor = factor;
+    DBGprint(DBGSYSTEM, trace_settings, "startupMain2: monster threshold factor %g\n", factor);
+    optRemovePrefix(argc, argv, "-Monst");
+    return 0;
+}
+
+bool set_model(const char *name)
+{
+    const renderModel *model = renderModelFindByName(name);
+    if (!model) {
+        if (DBGenabled(DBG))
+            BIOSprintf("Invalid or unsupported flag: -C%s\n", name);
+        return false;
+    }
+    if (DBGenabled(DBG))
+        BIOSprintf("Setting PDL output rendering model(s) to %s\n", model->description);
+    OMSetDefaultEnum(RENDERMODEL, OMSYSTEM, model->option);
+    OMSetDefaultEnum(PCLRENDERMODEL, OMSYSTEM, model->option);
+    return true;
+}
+
+// "600" or "600:600".
+bool check_resolution(const char *text)
+{
+    int x = std::atoi(text);
+    const char *colon = std::strchr(text, ':');
+    if (!colon) {
+        if (x != only_resolution)
+            BIOSprintf("Illegal resolution %d DPI rejected\n", x);
+        else
+            DBGprint(DBGSYSTEM, trace_settings, "startupPrint2: X resolution %d\n", x);
+        return x == only_resolution;
+    }
+    int y = std::atoi(colon + 1);
+    if (x != only_resolution || y != only_resolution) {
+        BIOSprintf("Illegal resolution %dx%d DPI in the (only) resolution build (%dx%d)\n", x, y,
+                   only_resolution, only_resolution);
+        return false;
+    }
+    DBGprint(DBGSYSTEM, trace_settings, "startupPrint2: %dx%d resolution\n", x, y);
+    return true;
+}
+
+// -C (render model) and -R (resolution).
+int startupPrint2(int argc, char *argv[])
+{
+    bool is_model_given = false;
+    bool is_good = true;
+    for (int i = 1; i < argc; ++i) {
+        const char *letter = argv[i] + (argv[i][0] == '-');
+        if (*letter == 'C') {
+            is_model_given = true;
+            is_good &= set_model(letter + 1);
+        } else if (*letter == 'R') {
+            is_good &= check_resolution(letter + 1);
+        } else {
+            continue;
+        }
+        argv[i][0] = 0;
+    }
+    if (!is_model_given && DBGenabled(DBG)) {
+        int model = OMGetCurrentEnum(PCLRENDERMODEL, OMSYSTEM);
+        BIOSprintf("Using default output model(s):\n");
+        BIOSprintf("  PCL:  %s\n", renderModelLookup(model)->description);
+    }
+    return is_good ? 0 : -1;
+}
+
+}  // namespace
+
+int readSettings(int argc, char *argv[])
+{
+    if (optFindExact(argc, argv, "-J")) {
+        OMSetDefaultBool(OMFOREVER, OMSYSTEM, 1);
+        DBGprint(DBGSYSTEM, trace_settings, "startupMain2: forever\n");
+    }
+    if (int error = read_monster(argc, argv))
+        return error;
+    if (optFindExact(argc, argv, "-panel"))  // there is none: no effect
+        DBGprint(DBGSYSTEM, trace_settings, "startupMain2: panel\n");
+    if (int error = startupOM2(argc, argv))
+        return error;
+    if (int error = startupOutputDrivers2(argc, argv))
+        return error;
+    return startupPrint2(argc, argv);
+}
+
+int readLanguageSwitches(int argc, char *argv[])
+{
+    DBGprint(DBGSYSTEM, trace_steps, "startupPCL3\n");
+    if (optFindExact(argc, argv, "-epc")) {
+        OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString("PCL5"));
+        DBGprint(DBGSYSTEM, trace_steps, "startupPCL3: set OMPIPELINE = PCL5\n");
+    }
+    optRemovePrefix(argc, argv, "-d");  // has no effect any more
+    if (optFindExact(argc, argv, "-w")) {
+        DBGsetWarnings(DBGPDI1, 0);
+        DBGprint(DBGSYSTEM, trace_steps, "startupPCL3: set PDI1_warnings FALSE\n");
+    }
+    return 0;
+}
+
+int reportUnknownSwitches(int argc, char *argv[])
+{
+    int found = 0;
+    for (int i = 1; i < argc; ++i) {
+        if (!argv[i][0])
+            continue;
+        if (!found)
+            BIOSprintf("fatal error: unrecognized command line args were found: ");
+        found = 1;
+        BIOSprintf(" %s\n", argv[i]);
+    }
+    return found;
+}
+
+double monsterThresholdFactor()
+{
+    return monster_factor;
+}

@@ -1,7 +1,0 @@
-// odhdw.h: the two output drivers.
-#pragma once
-
-#include "interpreter/od/od.h"
-
-extern const ODdriverOps poqDriverOps;   // hands every page to the host
-extern const ODdriverOps nullDriverOps;  // checks and counts pages, for tests of the languages

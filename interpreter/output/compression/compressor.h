@@ -1,0 +1,56 @@
+// compressor.h: shrinks the planes that wait for printing, and expands them again.
+//
+// All compressors here are lossless. A plane keeps a pointer to the compressor that shrank it, and
+// only that one can expand it.
+#pragma once
+
+#include <cstdint>
+
+#include "interpreter/render/surface/color_format.h"
+#include "interpreter/render/surface/surface.h"
+
+// Its operations are called through the functions below.
+struct CMPRCompressor : RefCountObject {
+    std::uint32_t (*evaluate)(CMPRCompressor *compressor, int lossyAllowed, DLcolorFormat format,
+                              const DLsurfaceData *surfaceData, int *numSurfaceData, int flag);
+    std::int32_t (*compress)(CMPRCompressor *compressor, DLcolorFormat format,
+                             DLsurfaceData *surfaceData, int numSurfaceData,
+                             DLallocator *const *allocatorList, int mayReplace);
+    std::int32_t (*decompress)(CMPRCompressor *compressor, DLcolorFormat format,
+                               const DLsurfaceData *surfaceData, void *decompressBuffer,
+                               std::uint32_t decompressOffset, std::uint32_t decompressSize);
+    const char *name;
+};
+
+// A list ends at its first null. It has room for 8 compressors.
+constexpr int CMPR_LIST_DIM = 8;
+using CMPRcompressorList = CMPRCompressor * [CMPR_LIST_DIM + 1];
+
+// Make and drop the standard compressors. Returns 0, or 1 when memory is short.
+int cmprprolog();
+void cmprepilog();
+
+// Appends the standard compressors to a list, with a reference to each.
+void CMPRGetStandardCompressors(CMPRcompressorList &compressors);
+
+// These neither take nor drop a reference.
+void CMPRAddCompressor(CMPRcompressorList &compressors, CMPRCompressor *compressor);
+void CMPRRemoveCompressor(CMPRcompressorList &compressors, CMPRCompressor *compressor);
+
+// The compressor that promises most for the first of the planes, or null. `numSurfaceData` becomes
+// the number of planes that it takes together.
+CMPRCompressor *CMPRChooseCompressor(const CMPRcompressorList &compressors, int lossyAllowed,
+                                     DLcolorFormat format, const DLsurfaceData *surfaceData,
+                                     int *numSurfaceData, int flag);
+
+// Returns the new size, or 0 when the planes are as they were. `allocatorList` ends with a null.
+// With `mayReplace` the old bytes may be overwritten and freed.
+std::int32_t CMPRCompressSurfaceData(CMPRCompressor *compressor, DLcolorFormat format,
+                                     DLsurfaceData *surfaceData, int numSurfaceData,
+                                     DLallocator *const *allocatorList, int mayReplace);
+
+// Returns the number of bytes written: the plane's uncompressed size, or it failed.
+std::int32_t CMPRDecompressSurfaceData(CMPRCompressor *compressor, DLcolorFormat format,
+                                       const DLsurfaceData *surfaceData, void *decompressBuffer,
+                                       std::uint32_t decompressOffset,
+                                       std::uint32_t decompressSize);

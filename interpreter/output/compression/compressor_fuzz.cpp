@@ -1,0 +1,114 @@
+// Planes must come back as they were, and damaged ones must not do any harm.
+
+#include <cstdlib>
+#include <cstring>
+#include <vector>
+
+#include "interpreter/output/compression/compressor.h"
+#include "interpreter/runtime/memory/block_allocator.h"
+
+namespace {
+
+DLallocator allocator = {
+    {1, nullptr},
+    nullptr,
+    [](DLallocator *, std::size_t size, const char *, int) { return std::malloc(size); },
+    [](DLallocator *, void *memory, std::size_t size, const char *, int) {
+        return std::realloc(memory, size);
+    },
+    [](DLallocator *, void *memory, const char *, int) { std::free(memory); },
+    nullptr,
+    nullptr,
+    nullptr};
+DLallocator *const allocators[] = {&allocator, nullptr};
+
+const CMPRcompressorList &compressors()
+{
+    static std::vector<std::uint8_t> pool(1 << 20);
+    static CMPRcompressorList list = {};
+    if (!list[0]) {
+        bitfieldProlog(pool.data(), pool.size());
+        cmprprolog();
+        CMPRGetStandardCompressors(list);
+    }
+    return list;
+}
+
+void *copy_of(const std::vector<std::uint8_t> &bytes)
+{
+    void *memory = std::malloc(bytes.size());
+    std::memcpy(memory, bytes.data(), bytes.size());
+    return memory;
+}
+
+void require(bool condition)
+{
+    if (!condition)
+        std::abort();
+}
+
+// The input says which bytes come how often, so that it reaches tables and stages that are full.
+std::vector<std::uint8_t> stretch(const std::uint8_t *data, std::size_t size)
+{
+    constexpr std::size_t enough = 60000;
+    std::vector<std::uint8_t> pixels;
+    unsigned noise = 1;
+    for (; size >= 3 && pixels.size() < enough; data += 3, size -= 3)
+        for (int i = 0; i < data[0] * (data[0] & 1 ? 16 : 1); ++i) {
+            noise = noise * 1103515245 + 12345;
+            pixels.push_back(data[1] ^ (noise >> 16 & data[2]));
+        }
+    return pixels;
+}
+
+void round_trip(CMPRCompressor *compressor, std::vector<std::uint8_t> pixels, int width,
+                bool may_replace)
+{
+    std::size_t height = std::min<std::size_t>(pixels.size() / width, 32767);
+    if (height == 0)
+        return;
+    pixels.resize(height * width);
+    auto size = static_cast<std::int32_t>(pixels.size());
+    void *original = copy_of(pixels);
+    DLsurfaceData plane{
+        0,      static_cast<std::int16_t>(height), width, size, size, planeK, original, &allocator,
+        nullptr};
+    if (CMPRCompressSurfaceData(compressor, colorFormatK1, &plane, 1, allocators, may_replace)) {
+        std::vector<std::uint8_t> output(pixels.size());
+        require(CMPRDecompressSurfaceData(compressor, colorFormatK1, &plane, output.data(), 0,
+                                          size) == size);
+        require(output == pixels);
+        if (!may_replace)
+            std::free(original);
+    } else {
+        require(std::memcmp(plane.data, pixels.data(), pixels.size()) == 0);
+    }
+    std::free(plane.data);
+}
+
+void expand_anything(CMPRCompressor *compressor, const std::uint8_t *data, std::size_t size,
+                     int width, std::int16_t height)
+{
+    std::vector<std::uint8_t> bytes(data, data + size);
+    std::vector<std::uint8_t> output(width * height);
+    DLsurfaceData plane{0,      height,       width,      width * height, static_cast<int>(size),
+                        planeK, bytes.data(), &allocator, compressor};
+    std::int32_t written = CMPRDecompressSurfaceData(compressor, colorFormatK1, &plane,
+                                                     output.data(), 0, output.size());
+    require(written >= 0 && written <= width * height);
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
+{
+    if (size < 4)
+        return 0;
+    CMPRCompressor *compressor = compressors()[data[0] & 1];
+    int width = 3 + data[1] * 7;
+    if (data[0] & 2)
+        expand_anything(compressor, data + 3, size - 3, width, data[2] + 1);
+    else
+        round_trip(compressor, stretch(data + 3, size - 3), width, data[0] & 4);
+    return 0;
+}

@@ -1,0 +1,103 @@
+// od.h: output drivers, to which the renderer hands its pages band by band.
+#pragma once
+
+#include <cstdint>
+
+struct physQueue;  // a page on its way to the engine (interpreter/output/queue)
+
+constexpr int OD_PAGE_OUTPUT_QUEUE = 1024;  // hands pages to the host
+constexpr int OD_NULL = 128;                // counts and drops them
+
+struct ODconfig {
+    std::uint32_t format;
+    std::uint32_t devMask;  // OD_... below
+    std::uint32_t capabilities[2];
+    std::uint32_t capacity;
+    std::uint32_t reserved1;
+    std::uint32_t count;
+    std::uint32_t reserved2;
+};
+
+constexpr std::uint32_t ONE_BIT_ABLE = 0x1;
+constexpr std::uint32_t TWO_BIT_ABLE = 0x2;
+constexpr std::uint32_t FOUR_BIT_ABLE = 0x4;
+constexpr std::uint32_t EIGHT_BIT_ABLE = 0x8;
+constexpr std::uint32_t ONE_PLANE_READY = 0x10;
+constexpr std::uint32_t OD_PLANES = 0x70;
+constexpr std::uint32_t OD_ASYNCHRONOUS = 0x100;
+
+// Travels with the callbacks of a page.
+struct ODpageDone {
+    physQueue *page;
+    std::int32_t lines;  // queued so far; the renderer counts them
+};
+
+// A band that the driver has taken.
+struct ODbandDone {
+    ODpageDone *pageDone;
+    const void *data;
+    std::int32_t lines;
+    std::int32_t rowBytes;   // whole 32-bit words
+    std::int32_t lineBytes;  // of a row with one bit a pixel
+    std::int32_t status;
+    physQueue *page;
+};
+
+// What the renderer gives to a driver at the start of a page. Drivers call `done`; the others are
+// for engines that can fail.
+struct ODpageCallbacks {
+    void (*done)(ODpageDone *);
+    void (*abort)(ODpageDone *);
+    void (*postEvent)(ODpageDone *, int event);
+    void (*release)(ODpageDone *);
+    void (*forget)(ODpageDone *);
+};
+
+using ODbandQueued = int (*)(ODbandDone *band, int result);
+
+// What a driver may know of its installation.
+struct ODenvironment {
+    int selected;  // the number of the driver that prints
+};
+
+struct ODdriverOps {
+    void (*startup)(const ODenvironment *environment);
+    void (*shutdown)();
+    int (*getconfig)(const ODconfig **config);  // not 0 while the driver runs
+    int (*startpage)(physQueue *page, const ODpageCallbacks *done, ODbandQueued bandDone);
+    void (*startbanding)(physQueue *page);
+    void (*finishbanding)(physQueue *page);
+    int (*queueband)(physQueue *page, const void *data, int lines, int width, int depth, int plane);
+    int (*queueclippedband)(physQueue *page, const void *data, int lines, int width, int left,
+                            int depth, int plane);
+    void (*abortbanding)(physQueue *page);
+    void (*abortpage)(physQueue *page);
+};
+
+// The registry. Numbers of drivers that aren't installed stop the interpreter, except where a
+// result says so.
+int ODPrologue(int numDrivers, int current);
+void ODEpilogue();
+int ODInstall(int driver, const char *name, const ODenvironment *environment,
+              const ODdriverOps *operations);
+void ODUninstall(int driver);
+int ODValidateDriver(int driver);  // 0 when installed
+const char *ODGetName(int driver);
+const ODdriverOps *ODGetVector(int driver);
+const ODconfig *ODGetConfig(int driver);
+void ODSetDriver(int driver);
+int ODGetDriver();  // the driver of new jobs
+int ODCount();
+
+struct ODdriverEntry;
+const ODdriverEntry *ODFirstDriver(int *driver);
+const ODdriverEntry *ODNextDriver(const ODdriverEntry *entry, int *driver);
+
+// The drivers of this printer, and the switch -O that chooses among them.
+int startupOutputDrivers1(int argc, char *argv[]);
+int startupOutputDrivers2(int argc, char *argv[]);
+int installAllDrivers();
+void uninstallAllDrivers();
+
+// Lists the kinds of pages that this printer makes.
+void simulatedDevicesList();

@@ -1,0 +1,190 @@
+#include "interpreter/output/drivers/odhdw.h"
+
+#include <vector>
+
+#include "interpreter/host/testing.h"
+#include "interpreter/output/queue/page_queue.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/options/options.h"
+
+struct PageOutputQueueSet {
+    PageOutputQueueCallback done;
+};
+
+struct PageOutputQueuePage {
+    PageOutputDescription description;
+    int bytes;
+};
+
+namespace {
+
+using testing::HasSubstr;
+
+physQueue letter_page(int width, DLcolorFormat format)
+{
+    physQueue page{};
+    page.etc.pageWidth = static_cast<std::int16_t>(width);
+    page.etc.pageHeight = 6600;
+    page.etc.printableOrigin = {100, 100};
+    page.etc.paperType = OMpaperType::ENVELOPE;
+    page.etc.density = OMdensity::LEVEL2;
+    page.etc.copies = 2;
+    page.etc.backSide = 1;
+    page.etc.tray1Lock = OMtrayLock::LOCKED;
+    page.etc.tray2Lock = OMtrayLock::UNLOCKED;
+    page.etc.deviceColorFormat = format;
+    page.paperSize = OMpaper::LETTER;
+    page.tray = OMpaperSource::TRAY1;
+    page.scans_total = 64;
+    return page;
+}
+
+std::vector<std::string> calls;
+
+const ODpageCallbacks callbacks = {
+    .done = [](ODpageDone *) { calls.push_back("page done"); },
+    .abort = nullptr,
+    .postEvent = nullptr,
+    .release = nullptr,
+    .forget = nullptr,
+};
+
+int band_queued(ODbandDone *band, int result)
+{
+    calls.push_back("band of " + std::to_string(band->lines));
+    return result;
+}
+
+class PageOutputQueue : public hosted_test {
+protected:
+    PageOutputQueue()
+    {
+        calls.clear();
+        refusals = 0;
+        HostOperations operations = host();
+        operations.CreatePageOutputQueueSet = [](std::int32_t, std::int32_t, std::int32_t,
+                                                 std::int32_t, std::int32_t, void *,
+                                                 PageOutputQueueCallback done) {
+            set.done = done;
+            return &set;
+        };
+        operations.AddPageToPageOutputQueueSet =
+            [](PageOutputQueueSet *, const PageOutputDescription *description, std::int32_t) {
+                if (refusals-- > 0)
+                    return static_cast<PageOutputQueuePage *>(nullptr);
+                page = {*description, 0};
+                return &page;
+            };
+        operations.AddBandToPageOutputQueuePage = [](PageOutputQueuePage *to, std::int32_t,
+                                                     const void *, std::int32_t count) {
+            if (refusals-- > 0)
+                return 3;
+            to->bytes += count;
+            return 0;
+        };
+        operations.FinishPageOutputQueuePage = [](PageOutputQueuePage *finished) {
+            set.done(&set, finished, 0);
+            set.done(&set, nullptr, 0);
+            return 0;
+        };
+        operations.DestroyPageOutputQueueSet = [](PageOutputQueueSet *) {
+            calls.push_back("set destroyed");
+        };
+        hostInstall(operations);
+    }
+
+    static inline PageOutputQueueSet set;
+    static inline PageOutputQueuePage page;
+    static inline int refusals;
+};
+
+TEST_F(PageOutputQueue, hands_a_page_to_the_host_band_by_band)
+{
+    physQueue queue = letter_page(4992, colorFormatK2);
+    refusals = 2;
+    EXPECT_EQ(poqDriverOps.startpage(&queue, &callbacks, band_queued), 0);
+    refusals = 1;
+    char band[8];
+    EXPECT_EQ(poqDriverOps.queueband(&queue, band, 32, 4992, 2, 0), 0);
+    EXPECT_EQ(page.bytes, 39936);
+    EXPECT_EQ(queue.scans_queued, 32);
+    poqDriverOps.finishbanding(&queue);
+    EXPECT_EQ(calls, (std::vector<std::string>{"band of 32", "set destroyed", "page done"}));
+}
+
+TEST_F(PageOutputQueue, describes_the_page_in_the_codes_of_the_host)
+{
+    physQueue queue = letter_page(4961, colorFormatK1);
+    poqDriverOps.startpage(&queue, &callbacks, band_queued);
+    EXPECT_EQ(page.description.pixelsPerLine, 4992);
+    EXPECT_EQ(page.description.lines, 6400);
+    EXPECT_EQ(page.description.bitsPerPixel, 1);
+    EXPECT_EQ(page.description.mediaType, 2);
+    EXPECT_EQ(page.description.density, 2);
+    EXPECT_EQ(page.description.side, 2);
+    EXPECT_EQ(page.description.copies, 2);
+    EXPECT_EQ(page.description.tray1Locked, 1);
+    EXPECT_EQ(page.description.tray2Locked, 0);
+
+    struct {
+        int size, code;
+        bool is_known;
+    } cases[] = {{OMpaper::A5L, 226, true},    {OMpaper::A4, 2, true},
+                 {OMpaper::LETTER, 0, true},   {OMpaper::MONSTER, 0, true},
+                 {OMpaper::UNKNOWN, 0, false}, {180, 0, false}};
+    for (const auto &[size, code, is_known] : cases) {
+        console.clear();
+        queue.paperSize = static_cast<std::uint16_t>(size);
+        poqDriverOps.startpage(&queue, &callbacks, band_queued);
+        EXPECT_EQ(page.description.paperSize, code) << size;
+        EXPECT_EQ(console.find("Unknown paper code") == std::string::npos, is_known) << size;
+    }
+}
+
+class NullDriver : public hosted_test {
+protected:
+    static void print_page(int depth)
+    {
+        physQueue queue = letter_page(4992, colorFormatK2);
+        char band[8];
+        nullDriverOps.startpage(&queue, &callbacks, band_queued);
+        nullDriverOps.startbanding(&queue);
+        nullDriverOps.queueband(&queue, band, 64, 4992, depth, 0);
+        nullDriverOps.finishbanding(&queue);
+    }
+};
+
+TEST_F(NullDriver, counts_its_pages)
+{
+    ODenvironment environment{OD_NULL};
+    struct {
+        int pages;
+        const char *report;
+    } cases[] = {{0, ""},
+                 {1, "One page printed by null driver\n"},
+                 {2, "Total of 2 pages printed by null driver\n"}};
+    for (const auto &[pages, report] : cases) {
+        nullDriverOps.startup(&environment);
+        for (int i = 0; i < pages; ++i)
+            print_page(2);
+        console.clear();
+        nullDriverOps.shutdown();
+        EXPECT_EQ(console, report);
+    }
+    nullDriverOps.startup(&environment);
+    EXPECT_THROW(print_page(4), interpreter_stopped);
+}
+
+TEST_F(NullDriver, traces_pages_and_bands)
+{
+    ODenvironment environment{OD_NULL};
+    DBGsetMask(DBGENGINE, 0xc0);
+    nullDriverOps.startup(&environment);
+    print_page(2);
+    EXPECT_THAT(console, HasSubstr("null driver printing page 1 on LETTER (TRAY1), "
+                                   "4992x6600, back side\n"));
+    EXPECT_THAT(console, HasSubstr("null driver gets band 0, 64x4992x2 at "));
+    DBGsetMask(DBGENGINE, 0);
+}
+
+}  // namespace

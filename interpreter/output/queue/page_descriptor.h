@@ -1,0 +1,58 @@
+// page_descriptor.h: what the page queue and the output driver know about a finished page.
+#pragma once
+
+#include <cstdint>
+
+#include "interpreter/render/surface/color_format.h"
+
+struct PMspace;
+
+// A pair of values, across and down the page.
+struct PDIpair {
+    std::int16_t x;
+    std::int16_t y;
+};
+
+// Codes of papers, trays and settings are value ids of the option manager. Lengths are pixels where
+// nothing else is said.
+struct PDIpageInfo {
+    std::int16_t tray;
+    std::uint16_t paperSize;
+    std::int16_t outputBin;
+    std::int16_t copies;
+    std::int16_t paperType;
+    std::int16_t density;
+
+    std::uint8_t blank;  // nothing was drawn
+    std::uint8_t jamRecovery;
+    std::uint8_t resolutionEnhancement;
+    std::uint8_t backSide;
+    std::uint8_t simplex;
+    std::uint8_t callerFlag;  // a constant of the language that ends the page
+
+    PDIpair printableOrigin;
+    PDIpair resolution;  // dots per inch
+    std::int16_t pageWidth;
+    std::int16_t pageHeight;
+    std::int16_t bandHeight;
+    DLcolorFormat deviceColorFormat;
+    PMspace *space;
+    std::int32_t isPCL;  // PCL 5 or PCL XL
+
+    std::uint16_t paperCode;
+    std::uint16_t pclPaperCode;
+    std::uint8_t xlMediaCode;
+    PDIpair paper;
+    PDIpair printable;
+    PDIpair paperPrintableOrigin;
+    PDIpair portraitOffset;  // of the logical page
+    PDIpair landscapeOffset;
+    PDIpair paperPoints;
+    PDIpair secondPrintableOrigin;
+
+    std::int32_t tray1Lock;
+    std::int32_t tray2Lock;
+    std::int32_t manualFeed;
+    char jobOwner[256];
+    char tonerModulus[128];
+};

@@ -1,0 +1,36 @@
+// The names of the engine's status events, for logs.
+#include <cstdio>
+#include <iterator>
+
+#include "interpreter/runtime/bios/bios.h"
+
+namespace {
+
+constexpr int first_event = 100;
+
+constexpr const char *names[] = {
+    "ENGINE_READY",   "ENGINE_MOVING", "COVEROPEN",          "COVERCLOSED",
+    "PAPERJAM",       "JAMCLEAR",      "PAPEROUT",           "PAPERIN",
+    "TRAY1INSERT",    "TRAY1REMOVE",   "TRAY2INSERT",        "TRAY2REMOVE",
+    "TRAY3INSERT",    "TRAY3REMOVE",   "MANUAL_FEED_ACTIVE", "MANUAL_FEED_CLEAR",
+    "ENGOPTSYSERR",   "ENGOPTSYSOK",   "ENGMOTORERR",        "ENGMOTOROK",
+    "ENGPOLYGONERR",  "ENGPOLYGONOK",  "ENGFUSERHOT",        "ENGFUSERCOLD",
+    "ENGFUSEROK",     "ENGTHERMHOT",   "ENGTHERMOK",         "ENGROMERR",
+    "ENGROMOK",       "ENGRAMERR",     "ENGRAMOK",           "ENGNVRAMERR",
+    "ENGNVRAMOK",     "ENGCOMMERR",    "ENGCOMMOK",          "ENGTONEREMPTY",
+    "ENGTONEROK",     "ENGPHOTODYING", "ENGPHOTOOK",         "ENGTONERLOW",
+    "ENGDEVELOK",     "ENGPAPEROUT",   "ENGPAPERIN",         "ENGWARMING",
+    "ENGNOERRORS",    "ENGPHOTODEAD",  "ENGMANUALPAPERYES",  "ENGMANUALPAPERNO",
+    "ENGTONERMIXING", "ENGTONERMIXED", "ENGSELFTESTING",     "PAGEINFO",
+};
+
+}  // namespace
+
+const char *BIOSEngineEventName(int code)
+{
+    if (code >= first_event && code < first_event + static_cast<int>(std::size(names)))
+        return names[code - first_event];
+    static char unknown[32];
+    std::snprintf(unknown, sizeof unknown, "Unknown event %d", code);
+    return unknown;
+}

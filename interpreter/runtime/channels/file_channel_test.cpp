@@ -1,0 +1,118 @@
+#include "interpreter/host/testing.h"
+#include "interpreter/runtime/channels/kinds.h"
+#include "interpreter/runtime/channels/omni.h"
+#include "interpreter/runtime/files/testing_volume.h"
+#include "interpreter/runtime/nodes/events.h"
+
+namespace {
+
+class FileChannel : public hosted_test {
+protected:
+    FileChannel()
+    {
+        volume = {};
+        volume.files["job"] = "0123456789";
+        FSIprologue();
+        FSIinstallPartition(testing_partition, testing_volume_ops);
+        FSIalias("0:", 0);
+        channelPrologue();
+        channelInstall(CHANNEL_FILE, "fs", 0, 0, 0, 0, fileChannelOperations, &channel);
+        EXPECT_EQ(channel->operations.initialize(channel), 0);
+    }
+    ~FileChannel() override
+    {
+        channelEpilogue();
+        FSIepilogue();
+    }
+
+    void configure(const char *path)
+    {
+        iofsConfig config{"", 2, 4};
+        std::strcpy(config.pathName, path);
+        EXPECT_EQ(channel->operations.setConfiguration(channel, &config), 0);
+    }
+
+    std::string read(std::int32_t *event = nullptr)
+    {
+        const std::uint8_t *data;
+        std::int32_t count = channelInputNonBlocking(channel, &data);
+        if (event)
+            *event = count;
+        return count > 0 ? std::string(reinterpret_cast<const char *>(data), count) : "";
+    }
+
+    IOchannel *channel;
+};
+
+TEST_F(FileChannel, reads_its_file_through_two_buffers)
+{
+    std::int32_t event;
+    read(&event);
+    EXPECT_EQ(event, NODE_INPUT_EOJ);
+
+    configure("0:job");
+    EXPECT_EQ(read(), "0123");
+    EXPECT_EQ(read(), "4567");
+    read(&event);
+    EXPECT_EQ(event, NODE_INPUT_FAILURE);
+    channelInputConsume(channel, 6);
+    EXPECT_EQ(read(), "89");
+    channelInputConsume(channel, NODE_CONSUME_RESET);
+    EXPECT_EQ(read(), "67");
+    EXPECT_EQ(read(), "89");
+    read(&event);
+    EXPECT_EQ(event, NODE_INPUT_EOJ);
+
+    channelInputConsume(channel, NODE_CONSUME_EOJ);
+    read(&event);
+    EXPECT_EQ(event, NODE_INPUT_EOJ);
+}
+
+TEST_F(FileChannel, fails_without_its_file)
+{
+    std::int32_t event;
+    configure("0:absent");
+    read(&event);
+    EXPECT_EQ(event, NODE_INPUT_FAILURE);
+    EXPECT_EQ(channel->operations.seek(channel, 1), -1);
+    EXPECT_EQ(channel->operations.size(channel), -1);
+}
+
+struct source {
+    std::string data;
+    bool fails = false;
+};
+
+std::int32_t fill(void *context, std::uint8_t *buffer, std::int32_t size)
+{
+    auto *from = static_cast<source *>(context);
+    if (from->fails)
+        return -1;
+    std::size_t count = std::min<std::size_t>(size, from->data.size());
+    std::memcpy(buffer, from->data.data(), count);
+    from->data.erase(0, count);
+    return static_cast<std::int32_t>(count);
+}
+
+// A failure at the border of two buffers must not lose the place.
+TEST_F(FileChannel, goes_on_after_a_failure)
+{
+    Omnibus *omni = io_omniCreate(3, 4);
+    const std::uint8_t *data;
+    source from{"abcd"};
+    EXPECT_EQ(io_omniRead(omni, fill, &from, &data), 4);
+    from.fails = true;
+    EXPECT_EQ(io_omniRead(omni, fill, &from, &data), OMNI_FAILED);
+    from = {"efgh"};
+    EXPECT_EQ(io_omniRead(omni, fill, &from, &data), 4);
+    EXPECT_EQ(*data, 'e');
+    io_omniConsume(omni, 5);
+    io_omniPrint(omni, "test");
+    EXPECT_THAT(console, testing::HasSubstr("CDR:    0[   1]|   0[   4]|   0[   4]\n"));
+    io_omniConsume(omni, 3);
+    EXPECT_FALSE(io_omniHasBuffers(omni));
+    EXPECT_THROW(io_omniConsume(omni, 1), interpreter_stopped);
+    io_omniDestroy(omni);
+}
+
+}  // namespace

@@ -1,0 +1,120 @@
+// dbg.h: what the modules of the interpreter report, and how a broken invariant stops it.
+//
+// Every module has a trace mask (bit n prints level n) and a flag for its warnings. All of it may
+// be called at any time, also before the interpreter has memory.
+#pragma once
+
+#include <cstdint>
+
+#include "interpreter/runtime/bios/bios.h"
+
+enum DBGmodule : int {
+    DBG = 0,  // assertions of all modules
+    DBGSPEEDO,
+    DBGPDI,
+    DBGDISPLAYLIST,
+    DBGENGINE,
+    DBGPDI1FONTS,
+    DBGGL2,
+    DBGIO,  // channels
+    DBGINTELLIFONT,
+    DBGMETRICS,
+    DBGCOMPRESSION,
+    DBGSYSTEM,
+    DBGMEMORY,
+    DBGOPTIONS,
+    DBGPDI1,
+    DBGPRINTQUEUE,
+    DBGSTATEMANAGER,
+    DBGPOSTSCRIPT,
+    DBGTASKER,
+    DBGIMAGE,
+    DBGPCL,
+    DBGFRONTPANEL,
+    DBGXPS,
+    DBGPJL,
+    DBGBIOS,
+    DBGBUFFERMANAGER,
+    DBGOUTPUTDRIVER,
+    DBGAPPLICATION,
+    DBGFONTFILES,
+    DBGGOOGLECLOUD,
+    DBGNODEINPUT,  // node input and output
+    DBGIONODE,
+    DBGJOBS,
+    DBGPIPELINES,
+    DBGNODES,
+    DBGSPOOL,
+    DBGXMLAPPS,
+    DBGQA,
+    DBGFILESYSTEM,
+    DBGSNIFFER,
+    DBGSHAREDIMAGE,
+    DBGPCLXL,
+    DBGRENDERERS,
+    DBGEVENTS,
+    DBGWEB,
+    DBGCOLOR,
+    DBGICC,
+    DBGHTTP,
+    DBGPDF,
+    DBGFREETYPE,
+    DBGFONTFUSION,
+    DBGMAX
+};
+
+// Levels of the memory-report mask.
+constexpr std::uint32_t DBGMEM_USE = 0x2;
+constexpr std::uint32_t DBGMEM_STARTUP = 0x8;
+constexpr std::uint32_t DBGMEM_LANGUAGES = 0x20;
+constexpr std::uint32_t DBGMEM_SNIFFER = 0x200000;
+constexpr std::uint32_t DBGMEM_STATE = 0x10000000;
+constexpr std::uint32_t DBGMEM_FATAL = 0x40000000;  // out of memory stops the interpreter
+constexpr std::uint32_t DBGMEM_STATE_EXIT =
+    0x80000000;  // ends the interpreter after its first report
+
+// Stops the interpreter unless `condition` holds. Only for what a fault of our own could break:
+// print data is checked, never asserted.
+#define DBGassert(condition) DBGassertFor(DBG, condition)
+
+// The same with the warnings flag of another module.
+#define DBGassertFor(whom, condition)                                                              \
+    ((condition) ? static_cast<void>(0) : DBGassertFailed(whom, #condition, __FILE__, __LINE__))
+
+// Stops the interpreter at this line.
+#define DBGstop() DBGfatal(__FILE__, __LINE__)
+
+// Prints a trace line when one of the module's trace `levels` (a mask) is on.
+#define DBGprint(whom, levels, ...)                                                                \
+    ((DBGmask(whom) & (levels)) ? BIOSprintf(__VA_ARGS__) : static_cast<void>(0))
+
+// Reports name a source from the top of the interpreter: "../runtime/channels/channel.cpp".
+[[noreturn]] void DBGassertFailed(int whom, const char *condition, const char *source, int line);
+[[noreturn]] void DBGfatal(const char *source, int line);
+
+int DBGenabled(int whom);
+std::uint32_t DBGmask(int whom);
+void DBGsetMask(int whom, std::uint32_t mask);
+void DBGsetWarnings(int whom, int enabled);
+
+// Levels lo to hi (0 to 31), by the module's number or by its letter on the command line. An
+// unknown letter changes nothing.
+void DBGsetRange(int whom, int lo, int hi);
+void DBGsetLow(char letter, int lo);
+std::uint32_t DBGsetHigh(char letter, int hi);
+
+int DBGmoduleOfLetter(char letter);  // DBGMAX when no module has it
+char DBGmoduleLetter(int whom);
+const char *DBGmoduleName(int whom);
+
+void DBGsetMemoryMask(std::uint32_t mask);
+std::uint32_t DBGmemoryMask();
+void DBGsetTimingMask(std::uint32_t mask);
+std::uint32_t DBGtimingMask();
+void DBGreportMemory();
+
+// Read the switches -D, -W and -help, -T, and -U; what they read is emptied. All return 0, and a
+// wrong switch ends the interpreter.
+int DBGparseOptions(int argc, char *argv[]);
+int DBGmemoryOption(int argc, char *argv[]);
+int DBGtimingOption(int argc, char *argv[]);

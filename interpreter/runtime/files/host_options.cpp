@@ -1,0 +1,57 @@
+#include "interpreter/runtime/files/host_options.h"
+
+#include <cstdlib>
+
+#include "interpreter/host/host.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/options/option_manager.h"
+
+namespace {
+
+struct host_option {
+    int option, entity;
+};
+
+constexpr host_option host_options[] = {
+    {OMNCOPIES, OMSYSTEM},   {OMINPUTTIMEOUT, OMSYSTEM}, {XRESOLUTION, OMSYSTEM},
+    {YRESOLUTION, OMSYSTEM}, {OMMANUALFEED, OMSYSTEM},   {OMAUTOCONT, OMSYSTEM},
+    {OMORIENT, OMHPPCL4},    {OMFONTPITCH, OMHPPCL4},    {OMFONTSIZE, OMHPPCL4},
+    {OMDUPLEX, OMSYSTEM},
+};
+
+}  // namespace
+
+void BIOSloadHostOptions()
+{
+    for (auto [option, entity] : host_options) {
+        const char *name = OMOptionNameIn(option, 0);
+        char text[128];
+        std::int32_t length = 0;
+        int answer = host().INFgetOptionValue(name, text, sizeof text - 1, &length);
+        if (answer) {
+            BIOSprintf("INFgetOptionValue returns %d, option = %s @ #%d in %s\n", answer, name,
+                       __LINE__, __FILE__);
+            DBGstop();
+        }
+        text[length] = '\0';
+        int value = std::atoi(text);
+        if (OMCheckInt(option, entity, value)) {
+            BIOSprintf("Bad option %s @ #%d in %s\n", name, __LINE__, __FILE__);
+            continue;
+        }
+        OMSetDefaultInt(option, entity, value);
+        OMSetCurrentInt(option, entity, value);
+    }
+}
+
+void BIOSstartHostOptions()
+{
+    host().JuxioInit(1, 0);
+    BIOSloadHostOptions();
+}
+
+void BIOSjobBoundary()
+{
+    host().EndOfJob();
+    BIOSloadHostOptions();
+}

@@ -1,0 +1,109 @@
+// Which tray a page gets. Nobody can be asked to load paper here: when no tray holds the page's
+// size, the chosen one is taken to hold it.
+
+#include <cstdint>
+
+#include "interpreter/output/queue/page_descriptor.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/nodes/page_request.h"
+#include "interpreter/runtime/options/option_manager.h"
+#include "interpreter/runtime/options/option_text.h"
+
+namespace {
+
+struct paper_tray {
+    int source;
+    int inserted_option;
+    int size_option;
+};
+
+// In the order in which they are tried.
+constexpr paper_tray trays[] = {
+    {OMpaperSource::TRAY3, OMTRAY3_INSERTED, OMTRAY3_SIZE},
+    {OMpaperSource::TRAY2, OMTRAY2_INSERTED, OMTRAY2_SIZE},
+    {OMpaperSource::TRAY1, OMTRAY1_INSERTED, OMTRAY1_SIZE},
+};
+
+constexpr std::uint32_t trace_trays = 0x100;
+
+bool is_in(const paper_tray &tray)
+{
+    return OMGetCurrentEnum(tray.inserted_option, OMPRINTER) == OMtrayInserted::IN;
+}
+
+int size_in(const paper_tray &tray)
+{
+    return OMGetCurrentEnum(tray.size_option, OMPRINTER);
+}
+
+// The tray that fits best, or null when none is in.
+const paper_tray *choose_tray(int sizeRequested, int source_requested)
+{
+    const paper_tray *chosen = nullptr;
+    for (const paper_tray &tray : trays) {
+        if (!is_in(tray))
+            continue;
+        bool is_requested_source = tray.source == source_requested;
+        bool chosen_fits = chosen && size_in(*chosen) == sizeRequested;
+        if (size_in(tray) == sizeRequested) {
+            if (is_requested_source)
+                return &tray;
+            if (!chosen_fits)
+                chosen = &tray;
+        } else if (!chosen || (!chosen_fits && is_requested_source)) {
+            chosen = &tray;
+        }
+    }
+    return chosen;
+}
+
+const char *size_name(int size)
+{
+    const char *name = OMNameOfValue(OMPAPERSIZE, OMPRINTER, size);
+    return name ? name : "none";
+}
+
+const char *source_name(int source)
+{
+    const char *name = OMNameOfValue(OMPAPERSRC, OMSYSTEM, source);
+    return name ? name : "none";
+}
+
+void trace_tray(const char *name, const paper_tray &tray)
+{
+    DBGprint(DBGSTATEMANAGER, trace_trays, "pageReconciliation: %s %s\n", name,
+             is_in(tray) ? size_name(size_in(tray)) : "OUT");
+}
+
+}  // namespace
+
+int pageReconciliation(PAGEREQUEST *pageRequest)
+{
+    DBGassert(!pageRequestValidate(pageRequest));
+    PDIpageInfo *paperDesc;
+    pageRequestGet(pageRequest, nullptr, &paperDesc);
+    int sizeRequested = paperDesc->paperSize;
+    int source_requested = paperDesc->tray;
+
+    // Without any tray the request stays: the engine will ask for paper itself.
+    if (const paper_tray *tray = choose_tray(sizeRequested, source_requested)) {
+        paperDesc->tray = tray->source;
+        if (sizeRequested && size_in(*tray) != sizeRequested) {
+            if (DBGenabled(DBGSTATEMANAGER))
+                BIOSprintf("No front panel;  %s automatically granted and set in %s\n",
+                           size_name(sizeRequested), source_name(tray->source));
+            OMSetCurrentEnum(tray->size_option, OMPRINTER, sizeRequested);
+        } else if (!sizeRequested && tray->source != source_requested &&
+                   DBGenabled(DBGSTATEMANAGER)) {
+            BIOSprintf("No front panel;  %s automatically switched to %s\n",
+                       source_name(source_requested), source_name(tray->source));
+        }
+    }
+    DBGprint(DBGSTATEMANAGER, trace_trays,
+             "pageReconciliation: requested %s from %s, reconciled to %s from %s\n",
+             size_name(sizeRequested), source_name(source_requested),
+             size_name(paperDesc->paperSize), source_name(paperDesc->tray));
+    trace_tray("TRAY1", trays[2]);
+    trace_tray("TRAY2", trays[1]);
+    return 0;
+}

@@ -1,0 +1,231 @@
+#include "interpreter/runtime/options/option_manager.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/options/nv_bits.h"
+#include "interpreter/runtime/options/nv_store.h"
+#include "interpreter/runtime/options/option_tables.h"
+#include "interpreter/runtime/options/option_text.h"
+
+namespace {
+
+class Options : public testing::Test {
+protected:
+    Options() { EXPECT_EQ(OMPrologue(1), 0); }
+};
+
+// The stored fields are one row without holes from the signature on: a wrong offset or width
+// anywhere would overlap its neighbour.
+TEST_F(Options, fill_the_store_without_gaps)
+{
+    std::string owners(8192, '.');
+    owners.replace(0, 168, 168, 's');
+    int fields = 1;
+    for (int entity = 1; entity <= OMMAXENTITY; ++entity)
+        for (const OMoption &option : OMentityOptions(entity))
+            if (option.isStored()) {
+                ++fields;
+                for (int bit = 0; bit < option.bitWidth; ++bit) {
+                    char &owner = owners[option.bitOffset + bit];
+                    EXPECT_EQ(owner, '.') << OMOptionName(option.id) << " of " << entity;
+                    owner = 'o';
+                }
+            }
+    EXPECT_EQ(owners.find('.'), 976u);
+    EXPECT_EQ(fields, 119);
+}
+
+// Every value of every option survives the way into the store and back, as number and as text.
+TEST_F(Options, keep_each_of_their_values)
+{
+    for (int entity = 1; entity <= OMMAXENTITY; ++entity)
+        for (const OMoption &option : OMentityOptions(entity)) {
+            int value, checked = 0;
+            for (int more = OMGetMinValue(option.id, entity, &value); more == 1 && checked < 2000;
+                 more = OMGetNextValue(option.id, entity, &value), ++checked) {
+                bool is_enum = OMGetOptionClass(option.id, entity) == OMCLASS_ENUM;
+                (is_enum ? OMSetDefaultEnum : OMSetDefaultInt)(option.id, entity, value);
+                EXPECT_EQ((is_enum ? OMGetDefaultEnum : OMGetDefaultInt)(option.id, entity), value)
+                    << OMOptionName(option.id);
+                char text[64];
+                int length;
+                OMDefaultToText(option.id, entity, text, sizeof text, &length);
+                EXPECT_EQ(OMCheckText(option.id, entity, text, length), 0) << text;
+            }
+        }
+}
+
+TEST_F(Options, start_from_the_factory_values_and_stay_until_they_are_invalidated)
+{
+    EXPECT_EQ(OMGetDefaultEnum(OMLANGUAGE, OMSYSTEM), 185);
+    EXPECT_EQ(OMGetCurrentInt(XRESOLUTION, OMSYSTEM), 600);
+    EXPECT_EQ(OMGetDefaultInt(NCPU, OMSYSTEM), -1);
+
+    OMSetDefaultInt(OMNCOPIES, OMSYSTEM, 999);
+    EXPECT_EQ(OMnvGetField(963, 10), 998u);
+    OMFactoryToDefault(OMGROUP_LANGUAGE);
+    EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 999);
+    OMnvInvalidate();
+    OMPrologue(1);
+    EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 1);
+}
+
+TEST_F(Options, of_ports_that_are_set_outside_jobs_take_effect_at_once)
+{
+    OMSetDefaultEnum(OMEMULATION, OMUSB, OMemulation::NONE);
+    OMSetDefaultEnum(OMEMULATION, OMPARALLEL, OMemulation::NONE);
+    EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMUSB), OMemulation::PCL5);
+    EXPECT_EQ(OMGetCurrentEnum(OMEMULATION, OMPARALLEL), OMemulation::NONE);
+    EXPECT_EQ(OMnvGetField(189, 4), 0u);
+}
+
+TEST_F(Options, hold_strings_up_to_their_size)
+{
+    OMcountedString name(std::string(32, 'x'));
+    OMSetDefaultEnum(OMPERSONALITY, OMSYSTEM, OMpersonality::PCL);
+    OMSetDefaultString(OMPrinterName, OMSYSTEM, name);
+    EXPECT_EQ(OMGetDefaultEnum(OMPERSONALITY, OMSYSTEM), OMpersonality::PCL);
+    OMcountedString back;
+    OMGetDefaultString(OMPrinterName, OMSYSTEM, back, 32);
+    EXPECT_EQ(back.text(), name.text());
+
+    OMcountedString long_name(std::string(40, 'y'));
+    OMSetCurrentString(OMPIPELINE, OMSYSTEM, long_name);
+    EXPECT_EQ(long_name.text(), std::string(32, 'y'));
+    EXPECT_EXIT(OMSetDefaultString(OMPrinterName, OMSYSTEM, OMcountedString(std::string(33, 'z'))),
+                testing::ExitedWithCode(255), "Assert failed");
+}
+
+TEST_F(Options, refuse_what_no_caller_may_ask)
+{
+    EXPECT_EXIT(OMSetDefaultInt(XRESOLUTION, OMSYSTEM, 900), testing::ExitedWithCode(255),
+                "NVRAM value not in range");
+    EXPECT_EXIT(OMGetCurrentInt(OMPAPERSIZE, OMSYSTEM), testing::ExitedWithCode(255),
+                "option OMPAPERSIZE is not defined in entity OMSYSTEM");
+    EXPECT_EXIT(OMGetCurrentInt(OMPAPERSIZE, OMPRINTER), testing::ExitedWithCode(255), "Fatal at");
+}
+
+TEST_F(Options, do_not_change_behind_a_password)
+{
+    OMSetDefaultsUnlocked(0);
+    EXPECT_EQ(OMTrySetDefaultInt(OMNCOPIES, OMSYSTEM, 5), 1);
+    OMSetDefaultsUnlocked(1);
+    EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 1);
+    EXPECT_EQ(OMTrySetDefaultInt(OMNCOPIES, OMSYSTEM, 5), 0);
+    EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 5);
+}
+
+TEST_F(Options, never_show_the_password_in_traces)
+{
+    testing::internal::CaptureStderr();
+    DBGsetMask(DBGOPTIONS, ~0u);
+    OMSetDefaultInt(OMPASSWORD, OMSYSTEM, 4711);
+    OMGetDefaultInt(OMPASSWORD, OMSYSTEM);
+    OMSetCurrentInt(OMNCOPIES, OMSYSTEM, 47);
+    DBGsetMask(DBGOPTIONS, 0);
+    std::string console = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(console.find("4711"), std::string::npos);
+    EXPECT_NE(console.find("OMSetCurrentInt(OMNCOPIES, OMSYSTEM, 47)"), std::string::npos);
+}
+
+struct text_case {
+    int option, entity;
+    const char *text;
+    bool valid;
+};
+
+TEST_F(Options, check_text_from_outside)
+{
+    const text_case cases[] = {
+        {OMINPUTTIMEOUT, OMSYSTEM, "5", true},
+        {OMINPUTTIMEOUT, OMSYSTEM, "-1", false},
+        {OMINPUTTIMEOUT, OMSYSTEM, "", false},
+        {OMINPUTTIMEOUT, OMSYSTEM, "5s", false},
+        {OMINPUTTIMEOUT, OMSYSTEM, "4294967301", false},
+        {XRESOLUTION, OMSYSTEM, "900", false},
+        {XRESOLUTION, OMSYSTEM, "0x258", true},
+        {OMDUPLEX, OMSYSTEM, "TRUE", true},
+        {OMDUPLEX, OMSYSTEM, "true", false},
+        {OMPAPERSIZE, OMPRINTER, "A4", true},
+        {OMPAPERSIZE, OMPRINTER, "A", false},
+        {OMPIPELINE, OMSYSTEM, "PCL5", true},
+        {OMPIPELINE, OMSYSTEM, "a name of more than 32 characters", false},
+    };
+    for (const text_case &test : cases)
+        EXPECT_EQ(OMCheckText(test.option, test.entity, test.text, std::string(test.text).size()),
+                  test.valid ? 0 : -1)
+            << test.text;
+}
+
+struct step_case {
+    void (*step)(int wrap, int option, int entity, char *buffer, int buflen, int *length);
+    int wrap, option, entity;
+    const char *from, *to;
+};
+
+TEST_F(Options, step_through_their_values_as_text)
+{
+    const step_case cases[] = {
+        {OMStepDownText, 0, XRESOLUTION, OMSYSTEM, "1200", "600"},
+        {OMStepDownText, 0, XRESOLUTION, OMSYSTEM, "300", "300"},
+        {OMStepDownText, 1, XRESOLUTION, OMSYSTEM, "300", "1200"},
+        {OMStepUpText, 0, OMBAUD, OMSERIAL, "9600", "19200"},
+        {OMStepUpText, 0, OMBAUD, OMSERIAL, "57600", "57600"},
+        {OMStepUpText, 1, OMNCOPIES, OMSYSTEM, "999", "1"},
+        {OMStepDownText, 1, OMNCOPIES, OMSYSTEM, "1", "999"},
+        {OMStepUpText, 0, OMBINDINGEDGE, OMSYSTEM, "LONGEDGE", "SHORTEDGE"},
+        {OMStepUpText, 1, OMBINDINGEDGE, OMSYSTEM, "SHORTEDGE", "LONGEDGE"},
+        {OMStepDownText, 1, OMBINDINGEDGE, OMSYSTEM, "LONGEDGE", "SHORTEDGE"},
+        {OMStepUpText, 0, OMDUPLEX, OMSYSTEM, "yes", "FALSE"},
+    };
+    for (const step_case &test : cases) {
+        char text[32];
+        std::string(test.from).copy(text, sizeof text - 1);
+        text[std::string(test.from).size()] = '\0';
+        int length = 0;
+        test.step(test.wrap, test.option, test.entity, text, sizeof text, &length);
+        EXPECT_STREQ(text, test.to);
+        EXPECT_EQ(length, static_cast<int>(std::string(test.to).size()));
+    }
+}
+
+TEST_F(Options, are_set_by_switches)
+{
+    char program[] = "program", joined[] = "-osOMDUPLEX=TRUE", apart[] = "osOMPRINTER:OMPAPERSIZE",
+         value[] = "A4", bad_entity[] = "-osOMNOBODY:OMDUPLEX=TRUE",
+         elsewhere[] = "-osOMSYSTEM:OMPAPERSIZE=A4", bad_value[] = "-osOMSYSTEM:OMNCOPIES=0",
+         other[] = "-J", missing[] = "-osOMDUPLEX";
+    char *arguments[] = {program,   joined,    apart, value,  bad_entity,
+                         elsewhere, bad_value, other, missing};
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(startupOM2(std::size(arguments), arguments), 4);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "No entity given for OMDUPLEX, assuming OMSYSTEM\n"
+              "Invalid entity: OMNOBODY\n"
+              "Invalid option name: OMPAPERSIZE\n"
+              "0 is not a valid value for OMSYSTEM:OMNCOPIES\n"
+              "No entity given for OMDUPLEX, assuming OMSYSTEM\n"
+              "No value given for OMSYSTEM:OMDUPLEX\n");
+    EXPECT_EQ(OMGetDefaultBool(OMDUPLEX, OMSYSTEM), 1);
+    EXPECT_EQ(OMGetDefaultEnum(OMPAPERSIZE, OMPRINTER), OMpaper::A4);
+    EXPECT_STREQ(value, "");
+    EXPECT_STREQ(other, "-J");
+}
+
+TEST(ByteStore, reads_and_writes_only_what_it_has)
+{
+    ASSERT_EQ(NVPrologue(8193), 0);
+    ASSERT_EQ(NVPrologue(1024), 1);
+    char bytes[4] = {1, 2, 3, 4};
+    testing::internal::CaptureStderr();
+    NVReadBytes(1022, bytes, 4);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "NVReadBytes: Illegal offset (1022)\n");
+    EXPECT_EQ(bytes[0], 1);
+    EXPECT_EXIT(NVWriteBytes(8190, bytes, 4), testing::ExitedWithCode(255),
+                "NVWriteBytes: Illegal offset 8190");
+}
+
+}  // namespace

@@ -1,0 +1,94 @@
+// asic_power_schema.cpp: how the ASIC saves power, by the interfaces in use.
+#include <cstddef>
+#include <cstring>
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/dbg.h"
+#include "common/base/debug/logger.h"
+#include "common/devices/asic/power/asic_pwr.h"
+#include "common/network/interface/net_iface.h"
+#include "common/network/link/net_link.h"
+#include "common/system/power/pwr_schema.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 16);
+
+constexpr asic_power_schema usb = {
+    "usbd", {30, 0, {10, 5, 0}}, {45, 0, {10, 5, 0}}, {60, 0, {0, 50, 0}}, {0, 0, {0, 100, 0}}};
+constexpr asic_power_schema ethernet = {"eth",
+                                        {20, 200, {20, 5, 0}},
+                                        {30, 200, {10, 5, 0}},
+                                        {50, 100, {0, 15, 0}},
+                                        {0, 40, {0, 100, 0}}};
+constexpr asic_power_schema wifi_half_watt = {"wifi 1/2W",
+                                              {30, 200, {50, 5, 0}},
+                                              {70, 200, {35, 5, 0}},
+                                              {80, 100, {0, 10, 0}},
+                                              {0, 40, {0, 100, 0}}};
+constexpr asic_power_schema access_point = {"wifi uap",
+                                            {20, 200, {50, 5, 0}},
+                                            {30, 200, {35, 5, 0}},
+                                            {50, 100, {0, 10, 0}},
+                                            {0, 40, {0, 100, 0}}};
+constexpr asic_power_schema wifi_and_ethernet = {"wifi eth",
+                                                 {30, 200, {50, 5, 0}},
+                                                 {50, 200, {10, 5, 0}},
+                                                 {60, 100, {0, 10, 0}},
+                                                 {0, 40, {0, 100, 0}}};
+
+enum interface_kind : unsigned { is_ethernet = 1, is_wlan = 2, is_access_point = 4 };
+
+// By the kinds of interface that go on working.
+constexpr const asic_power_schema *schemas[] = {&usb,          &ethernet,     &wifi_half_watt,
+                                                nullptr,       &access_point, &wifi_and_ethernet,
+                                                &access_point, nullptr};
+
+unsigned all_interfaces()
+{
+    unsigned kinds = 0;
+    for (unsigned slot = 0; slot < net_iface_get_count(); ++slot)
+        kinds |= asic_pwr_iface_type(net_iface_enum_to_index(slot));
+    return kinds;
+}
+
+}  // namespace
+
+unsigned asic_pwr_iface_type(unsigned interface)
+{
+    static constexpr struct {
+        const char *link;
+        interface_kind kind;
+    } kinds[] = {{"ethernet", is_ethernet}, {"WLAN", is_wlan}, {"uap", is_access_point}};
+    unsigned link;
+    char name[net_link_name_size];
+    if (net_iface_get_link_index(interface, &link) != 0)
+        return 0;
+    net_link_get_name(link, name, sizeof name);
+    for (const auto &[known, kind] : kinds) {
+        if (std::strncmp(name, known, sizeof name) == 0)
+            return kind;
+    }
+    return 0;
+}
+
+int asic_pwr_get_power_schema(const asic_power_schema **power_config)
+{
+    DBG_ASSERT(NULL != power_config);
+    std::uint32_t events;
+    if (pwr_schema_get_wake_on_events(&events) == -1)
+        return -1;
+    unsigned kinds = all_interfaces();
+    if (!(events & PWR_WAKE_WIFI))
+        kinds &= ~(is_wlan | is_access_point);
+    if (!(events & PWR_WAKE_ETHERNET))
+        kinds &= ~is_ethernet;
+    const asic_power_schema *schema = schemas[kinds];
+    if (!schema)
+        dbg_printf("%s: unknown schema \n", __func__);
+    DBG_ASSERT_TEXT("0", schema);
+    LOG_LINE(log_id, LOG_DEBUG, "%s: schema %s\n", __func__, schema->name);
+    dbg_printf("$$$=>%s: schema %s\n", __func__, schema->name);
+    *power_config = schema;
+    return 0;
+}

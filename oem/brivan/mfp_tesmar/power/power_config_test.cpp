@@ -1,0 +1,95 @@
+#include <cstring>
+
+#include "common/devices/asic/power/asic_pwr.h"
+#include "common/network/interface/net_iface.h"
+#include "common/network/link/net_link.h"
+#include "common/system/power/power_fixture.h"
+#include "testing/command.h"
+
+namespace {
+
+std::vector<const char *> links;  // by interface, from 1 on
+
+}
+
+// The network as these tests want it.
+unsigned net_iface_get_count()
+{
+    return 5;
+}
+unsigned net_iface_enum_to_index(unsigned slot)
+{
+    return slot < links.size() ? slot + 1 : 0;
+}
+int net_iface_get_link_index(unsigned interface, unsigned *link)
+{
+    *link = interface;
+    return interface > 0 ? 0 : -13;
+}
+int net_link_get_name(unsigned link, char *name, std::size_t size)
+{
+    std::strncpy(name, links[link - 1], size);
+    return 0;
+}
+
+class PowerConfig : public power_manager_test {
+protected:
+    static std::string schema_for(std::vector<const char *> names, std::uint32_t events)
+    {
+        links = std::move(names);
+        pwr_schema_set_wake_on_events(events);
+        const asic_power_schema *schema = nullptr;
+        EXPECT_EQ(asic_pwr_get_power_schema(&schema), 0);
+        return schema->name;
+    }
+
+    // The mode of a power driver, as the command shows it.
+    static int mode_of(const std::string &driver)
+    {
+        std::string table = run_command("pwrmgr show");
+        std::size_t line = table.find("\n" + driver + " ");
+        int id, group, mode = -1;
+        if (line != table.npos)
+            std::sscanf(table.c_str() + line, "%*s %d %d %d", &id, &group, &mode);
+        return mode;
+    }
+};
+
+TEST_F(PowerConfig, chooses_the_schema_by_what_must_go_on_working)
+{
+    constexpr std::uint32_t all = 0x1F;
+    EXPECT_EQ(schema_for({}, all), "usbd");
+    EXPECT_EQ(schema_for({"lo"}, all), "usbd");
+    EXPECT_EQ(schema_for({"ethernet"}, all), "eth");
+    EXPECT_EQ(schema_for({"ethernet"}, all & ~PWR_WAKE_ETHERNET), "usbd");
+    EXPECT_EQ(schema_for({"WLAN"}, all), "wifi 1/2W");
+    EXPECT_EQ(schema_for({"WLAN"}, all & ~PWR_WAKE_WIFI), "usbd");
+    EXPECT_EQ(schema_for({"uap", "WLAN"}, all), "wifi uap");
+    EXPECT_EQ(schema_for({"ethernet", "uap"}, all), "wifi eth");
+    EXPECT_HALT(schema_for({"ethernet", "WLAN"}, all), "unknown schema");
+}
+
+TEST_F(PowerConfig, gives_each_driver_its_level)
+{
+    struct level_case {
+        const char *driver;
+        int reduced, all, chosen;
+    };
+    static constexpr level_case cases[] = {
+        {"usbd", 0, 2, 3}, {"eth_", 1, 2, 2}, {"wifi", 0, 2, 3},
+        {"cp__", 1, 2, 2}, {"asic", 1, 2, 2}, {"tick", 0, 3, 3},
+        {"uart", 1, 2, 2}, {"intr", 0, 3, 3}, {"eng_", 3, 3, 3},
+    };
+    finish_start();
+    pwr_schema_set_wake_on_events(PWR_WAKE_ETHERNET);
+    auto expect = [](int level_case::*expected) {
+        for (const level_case &row : cases)
+            EXPECT_EQ(mode_of(row.driver), row.*expected) << row.driver;
+    };
+    expect(&level_case::reduced);
+    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
+    expect(&level_case::all);
+    pwr_schema_set_wake_type(PWR_WAKE_TYPE_CHOSEN);
+    expect(&level_case::chosen);
+    EXPECT_EQ(pwr_schema_set_wake_type(3), -1);
+}
