@@ -29,6 +29,7 @@
 #include "common/devices/hips_pll/hips_pll.h"
 #include "common/devices/i2c/i2c.h"
 #include "common/devices/interrupt/irq.h"
+#include "common/devices/jbig/jbig.h"
 #include "common/devices/pwm/pwm.h"
 #include "common/devices/spi/spi.h"
 #include "common/devices/timer/timer.h"
@@ -152,6 +153,7 @@ constexpr void (*services[])() = {
     with_nvram<oid_controller_init>,
     with_nvram<platform_oids_init>,
     with_nvram<fs_thread_start>,
+    with_nvram<jbig_init>,
     with_nvram<th_halftone_cfg_init>,
     with_nvram<ued_cfg_init>,
     with_nvram<color_reg_enhance_cfg_init>,
