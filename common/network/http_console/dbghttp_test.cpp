@@ -37,7 +37,8 @@ int when_connected(bool allowed)
 
 }  // namespace
 
-int http_register_resource(const char *path, std::uint16_t, http_data_callback callback)
+int http_register_resource(const char *path, std::uint16_t, http_data_callback callback,
+                           http_access)
 {
     EXPECT_STREQ(path, "/console");
     server.resource = callback;

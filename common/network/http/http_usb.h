@@ -1,0 +1,30 @@
+// http_usb.h: HTTP and IPP over the USB device port.
+//
+// The USB side hands each of its channels to the web server, which serves it in a thread of its own
+// for as long as the printer runs. A channel can't be closed: after a bad request or a time-out the
+// server discards what the host still sends, and then expects a new request.
+#pragma once
+
+#include <cstdint>
+
+// The interface ids of the four channels. They give the threads their names.
+enum http_usb_interface : std::uint8_t {
+    http_usb_ews = 2,
+    http_usb_ipp_a = 7,
+    http_usb_ipp_b = 8,
+    http_usb_ipp_d = 10,
+};
+
+struct http_usb_channel {
+    http_usb_interface interface;
+    void *handle;
+    // Returns the number of bytes as soon as there are any, 0 when the time ran out, or a negative
+    // value when the transfer was cancelled (bus reset, cable pulled), which aborts the request.
+    int (*read)(void *handle, void *buffer, std::uint32_t size, std::uint32_t timeout_ticks);
+    // Takes over the buffer, which comes from mem_malloc(), even when it fails. Returns a negative
+    // value on failure.
+    int (*write)(void *handle, void *buffer, std::uint32_t size);
+};
+
+// Once for each channel. May be called during start-up, also before http_init().
+void http_usb_serve(const http_usb_channel &channel);

@@ -1,0 +1,24 @@
+// net_log.h: the submodules of the logger's module NETWORK.
+#pragma once
+
+#include "common/base/debug/logger.h"
+
+constexpr logger_log_id_t net_log_iface = logger_id(LOG_NETWORK, 0);
+constexpr logger_log_id_t net_log_link = logger_id(LOG_NETWORK, 1);
+constexpr logger_log_id_t net_log_net_io = logger_id(LOG_NETWORK, 2);
+constexpr logger_log_id_t net_log_raw_io = logger_id(LOG_NETWORK, 3);
+constexpr logger_log_id_t net_log_print = logger_id(LOG_NETWORK, 4);
+constexpr logger_log_id_t net_log_scan = logger_id(LOG_NETWORK, 5);
+constexpr logger_log_id_t net_log_sm_job = logger_id(LOG_NETWORK, 6);
+constexpr logger_log_id_t net_log_ipp = logger_id(LOG_NETWORK, 7);
+constexpr logger_log_id_t net_log_gcpp = logger_id(LOG_NETWORK, 8);
+constexpr logger_log_id_t net_log_wsd = logger_id(LOG_NETWORK, 9);
+constexpr logger_log_id_t net_log_telnet = logger_id(LOG_NETWORK, 10);
+constexpr logger_log_id_t net_log_mdns = logger_id(LOG_NETWORK, 11);
+constexpr logger_log_id_t net_log_httpc = logger_id(LOG_NETWORK, 12);
+
+// Their names in the "logger" command, by number.
+inline constexpr const char *net_log_submodule_names[] = {
+    "iface", "link", "net_io", "raw_io", "print", "scan",  "sm_job",
+    "ipp",   "gcpp", "wsd",    "telnet", "mdns",  "httpc",
+};

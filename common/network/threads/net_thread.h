@@ -1,0 +1,59 @@
+// net_thread.h: the threads and message queues of the network core, which are all made alike.
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+#include "common/base/debug/assert.h"
+#include "common/base/threads/threads.h"
+#include "common/network/log/net_log.h"
+#include "kits/kernel/kernel.h"
+
+constexpr unsigned net_thread_priority = 15;
+
+// The thread starts at once.
+inline tx_status net_thread_create(tx_thread &thread, const char *name, tx_entry entry,
+                                   std::uintptr_t argument = 0,
+                                   unsigned priority = net_thread_priority)
+{
+    constexpr std::uint32_t stack_size = 8192;
+    constexpr std::uint32_t time_slice_ticks = 2;
+    return threads_create(thread, name, entry, argument, stack_size, priority, priority,
+                          time_slice_ticks, true);
+}
+
+// The kernel refuses to create an object only when it is misused, so that is logged and halts.
+inline void net_check_created(const char *module, const char *object, tx_status threadx_rcode)
+{
+    if (threadx_rcode != TX_SUCCESS)
+        LOG_LINE(net_log_iface, LOG_ERR, "%s: error creating %s (threadx_rcode=0x%02x)\n", module,
+                 object, threadx_rcode);
+    DBG_ASSERT_VALUE(threadx_rcode == TX_SUCCESS, threadx_rcode);
+}
+
+// A kernel queue with its storage.
+template <typename Message, unsigned capacity>
+class net_queue {
+    static_assert(std::is_trivially_copyable_v<Message>);
+    static_assert(sizeof(Message) % sizeof(std::uint32_t) == 0);
+
+public:
+    tx_status create(const char *name)
+    {
+        return tx_queue_create(queue_, name, sizeof(Message) / sizeof(std::uint32_t), storage_,
+                               sizeof storage_);
+    }
+    // Never waits.
+    tx_status send(const Message &message) { return tx_queue_send(queue_, &message, TX_NO_WAIT); }
+    Message receive()
+    {
+        Message message;
+        tx_status threadx_rcode = tx_queue_receive(queue_, &message, TX_WAIT_FOREVER);
+        DBG_ASSERT_VALUE(threadx_rcode == TX_SUCCESS, threadx_rcode);
+        return message;
+    }
+
+private:
+    tx_queue queue_;
+    Message storage_[capacity];
+};

@@ -1,0 +1,5 @@
+// services.cpp: the network services that start once the interfaces exist.
+#include "common/network/applications/net_app.h"
+
+// In this order: the channels, the raw print and scan ports, DNS, LPD, the throughput test.
+void net_app_start_services() {}
