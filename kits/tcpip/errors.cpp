@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "kits/tcpip/host_errors.h"
-#include "kits/tcpip/tcpip.h"
+#include "kits/tcpip/host_sockets.h"
 
 namespace {
 

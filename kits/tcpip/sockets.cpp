@@ -13,7 +13,7 @@
 
 #include "kits/kernel/outside.h"
 #include "kits/tcpip/host_errors.h"
-#include "kits/tcpip/tcpip.h"
+#include "kits/tcpip/host_sockets.h"
 
 namespace {
 

@@ -1,53 +1,25 @@
-// tcpip.h: the TCP/IP stack's sockets. They work like BSD's, and their far ends are on the host's
-// network.
+// tcpip.h: the TCP/IP stack: its start, its clock and its result codes.
 //
-// A call that waits holds up its own thread alone. All of this may also be used within an outside
-// call (see kits/kernel/outside.h). Results of -1 are errors, which tfGetSocketError() tells.
+//   address.h      addresses and their texts
+//   sockets.h      TCP and UDP sockets
+//   interface.h    interfaces and their drivers
+//   ipv4.h         IPv4 addresses, conflict detection, DHCP and BOOTP
+//   ipv6.h         IPv6 addresses, DHCPv6
+//   resolver.h     DNS
+//   diagnostics.h  ping, tables and counters
+//
+// Any kernel thread may call the stack. Interrupt handlers, timer callbacks and outside calls may
+// not, except where a function says so. The stack has no thread of its own.
 #pragma once
 
 #include <cstdint>
+#include <span>
 
-constexpr int TM_AF_INET = 2;
-constexpr int TM_SOCK_STREAM = 1;
-constexpr int TM_IP_PROTOTCP = 6;
-
-// Port and address stand in network byte order.
-struct tm_sockaddr_in {
-    std::uint8_t sin_len = 0;
-    std::uint8_t sin_family = TM_AF_INET;
-    std::uint16_t sin_port = 0;
-    std::uint32_t sin_addr = 0;
-};
-
-// Returns the socket's number.
-int tfSocket(int family, int type, int protocol);
-// What waits for the socket returns with an error. What was sent still arrives.
-int tfClose(int socket);
-
-int tfConnect(int socket, const tm_sockaddr_in *address);
-// Port 0 stands for any free one.
-int tfBind(int socket, const tm_sockaddr_in *address);
-int tfListen(int socket, int backlog);
-// Returns the connection's own socket.
-int tfAccept(int socket, tm_sockaddr_in *peer);
-int tfGetSockName(int socket, tm_sockaddr_in *own);
-
-// Return how many bytes were moved. Receiving returns 0 when the peer has ended its stream.
-int tfSend(int socket, const void *data, int length);
-int tfRecv(int socket, void *buffer, int length);
-
-enum tm_shutdown { TM_SHUT_RD, TM_SHUT_WR, TM_SHUT_RDWR };
-int tfShutdown(int socket, tm_shutdown how);
-
-enum tm_ioctl {
-    TM_FIONBIO,   // `argument`: whether calls fail with TM_EWOULDBLOCK instead of waiting
-    TM_FIONREAD,  // stores how many bytes can be read at once
-};
-int tfIoctl(int socket, tm_ioctl request, int *argument);
-
-// --- errors
+// --- results
 
 constexpr int TM_ENOERROR = 0;
+constexpr int TM_EPERM = 201;   // refused
+constexpr int TM_ENOENT = 202;  // no such entry: nothing to do
 constexpr int TM_EINVAL = 222;
 constexpr int TM_EMFILE = 224;
 constexpr int TM_EPIPE = 232;
@@ -55,23 +27,50 @@ constexpr int TM_EWOULDBLOCK = 235;
 constexpr int TM_EINPROGRESS = 236;
 constexpr int TM_EALREADY = 237;
 constexpr int TM_ENOTSOCK = 238;
+constexpr int TM_EDESTADDRREQ = 239;
+constexpr int TM_EMSGSIZE = 240;
+constexpr int TM_ENOPROTOOPT = 242;
+constexpr int TM_EOPNOTSUPP = 245;
+constexpr int TM_EAFNOSUPPORT = 247;
 constexpr int TM_EADDRINUSE = 248;
 constexpr int TM_EADDRNOTAVAIL = 249;
+constexpr int TM_ENETDOWN = 250;
 constexpr int TM_ENETUNREACH = 251;
 constexpr int TM_ECONNABORTED = 253;
 constexpr int TM_ECONNRESET = 254;
+constexpr int TM_ENOBUFS = 255;
 constexpr int TM_EISCONN = 256;
 constexpr int TM_ENOTCONN = 257;
 constexpr int TM_ETIMEDOUT = 260;
 constexpr int TM_ECONNREFUSED = 261;
+constexpr int TM_EROUTEEXISTS = 265;
+// 7000 plus the response code of a DNS server.
+constexpr int TM_DNS_EFORMAT = 7001;
+constexpr int TM_DNS_ESERVER = 7002;
+constexpr int TM_DNS_ENAME = 7003;
 
-// The error of the socket's last call, or TM_ENOERROR.
-int tfGetSocketError(int socket);
 const char *tcpip_strerror(int error);
 
-// --- addresses
+// --- start
 
-constexpr std::uint32_t TM_INADDR_NONE = 0xFFFFFFFF;
+enum tm_start_option {
+    TM_OPTION_TICK_LENGTH = 1,  // milliseconds for each tfTimerUpdate(); 100 unless set
+    TM_OPTION_RANDOM_SEED = 3,  // mixed into the random numbers, e.g. the count of power cycles
+};
+int tfInitTreckOptions(tm_start_option option, std::uint32_t value);
 
-// The address of a text like "192.168.1.20", in network byte order, or TM_INADDR_NONE.
-std::uint32_t tfInetAddr(const char *text);
+// Starts the stack with its interface "LOOPBACK" (index 1: 127.0.0.1 and ::1). A second call gives
+// TM_EALREADY. Before the start, tfSocket() fails with TM_ENETDOWN.
+int tfStartTreck();
+
+// --- the clock, which one thread of the firmware drives
+
+// Advances the stack's clock by one tick.
+void tfTimerUpdate();
+// Runs the timers that are due.
+void tfTimerExecute();
+// The stack's clock. It wraps after 49 days.
+std::uint32_t tcpip_time_ms();
+
+// Works before the start too.
+void tcpip_random_bytes(std::span<std::uint8_t> bytes);

@@ -1,4 +1,4 @@
-#include "kits/tcpip/tcpip.h"
+#include "kits/tcpip/host_sockets.h"
 
 #include <string>
 

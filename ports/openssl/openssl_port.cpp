@@ -9,7 +9,7 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
 #include "kits/kernel/outside.h"
-#include "kits/tcpip/tcpip.h"
+#include "kits/tcpip/host_sockets.h"
 
 namespace {
 

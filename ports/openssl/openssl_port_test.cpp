@@ -9,7 +9,7 @@
 
 #include "common/base/debug/console_test.h"
 #include "kits/kernel/outside.h"
-#include "kits/tcpip/tcpip.h"
+#include "kits/tcpip/host_sockets.h"
 
 using testing::HasSubstr;
 

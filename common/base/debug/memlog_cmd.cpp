@@ -5,7 +5,7 @@
 #include "common/base/debug/memlog.h"
 #include "common/base/debug/memlog_filter.h"
 #include "common/base/shell/cmd.h"
-#include "kits/tcpip/tcpip.h"
+#include "kits/tcpip/host_sockets.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include "common/base/debug/console_test.h"
 #include "common/base/debug/logger.h"
-#include "kits/tcpip/tcpip.h"
+#include "kits/tcpip/host_sockets.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;

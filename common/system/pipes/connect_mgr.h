@@ -47,6 +47,8 @@ enum pipe_read_mode : int {
     pipe_read_briefly = 3,  // waits for any data, half a second at most
 };
 
+struct PrintJobInfo_t;
+
 struct IOReg {
     std::uint32_t idCookie = PIPE_ID_COOKIE;
     pipe_type type = e_Print;
@@ -59,6 +61,8 @@ struct IOReg {
     int (*write_status)(IOReg *pipe, void *buffer, std::uint32_t length) = nullptr;
     // Passes a pipe_command to the port.
     int (*control)(IOReg *pipe, int command, void *argument) = nullptr;
+    // Of a port that follows its print jobs: see common/print/job/print_job_info.h.
+    PrintJobInfo_t *job_info = nullptr;
 };
 
 // Puts bytes back before the data that wasn't read yet.

@@ -1,0 +1,90 @@
+// media.h: the paper sizes and types that the printer knows. Lengths are in hundredths of a
+// millimetre, and the width is that of the edge which enters the printer first.
+#pragma once
+
+#include <cstdint>
+
+// The codes are those that drivers send.
+enum media_size_t : std::uint32_t {
+    media_size_default = 0,  // whatever the print settings say
+    media_letter = 1,
+    media_legal = 5,
+    media_executive = 7,
+    media_a4 = 9,
+    media_a5 = 11,
+    media_jis_b5 = 13,
+    media_folio_alias = 14,  // not in the table: it prints as media_folio
+    media_envelope_10 = 20,
+    media_envelope_dl = 27,
+    media_envelope_c5 = 28,
+    media_envelope_c6 = 31,
+    media_iso_b5 = 34,
+    media_envelope_monarch = 37,
+    media_japanese_postcard = 43,
+    media_a6 = 70,
+    media_custom = 256,  // not in the table: the page has its own dimensions
+    media_folio = 258,
+    media_16k = 264,
+};
+
+enum media_type_t : std::uint16_t {
+    media_type_default = 0,  // whatever the print settings say
+    media_type_plain = 1,
+    media_type_transparency = 2,
+    media_type_envelope = 259,
+    media_type_heavy = 260,
+    media_type_labels = 261,
+    media_type_light = 264,
+    media_type_cardstock = 283,
+    media_type_extra_heavy = 286,
+    media_type_thick = 289,
+    media_type_any = 600,
+};
+
+struct media_dims {
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+
+    bool operator==(const media_dims &) const = default;
+};
+
+constexpr media_dims media_custom_min{9842, 14605};
+constexpr media_dims media_custom_max{21590, 33020};
+
+constexpr std::uint32_t media_units_per_inch = 2540;
+constexpr std::uint32_t print_dots_per_inch = 600;
+// The engine prints nothing this close to an edge of the paper.
+constexpr std::uint32_t print_margin_dots = 96;
+
+// Both round to the nearest.
+constexpr std::uint32_t media_to_dots(std::uint32_t length)
+{
+    return (length * print_dots_per_inch + media_units_per_inch / 2) / media_units_per_inch;
+}
+constexpr std::uint32_t media_from_dots(std::uint32_t dots, std::uint32_t dpi = print_dots_per_inch)
+{
+    return static_cast<std::uint32_t>((std::uint64_t{dots} * media_units_per_inch + dpi / 2) / dpi);
+}
+
+// --- sizes
+
+int media_size_table_count();
+// -1 past the table.
+int media_size_table_code_at(int index);
+// Returns 0, or -1 when the code isn't in the table.
+int media_size_table_get_dims(std::uint32_t code, std::uint32_t *width, std::uint32_t *height);
+bool media_size_is_known(std::uint32_t code);
+// A short name in lower case, such as "a4"; "custom" for a code that isn't in the table.
+const char *media_size_name(std::uint32_t code);
+
+// The nearest size of the table within 2 mm on both sides, or media_custom.
+media_size_t media_size_match(media_dims dims);
+// Whether the tray takes it as a custom size.
+bool media_custom_fits(media_dims dims);
+
+// --- types
+
+int media_type_table_count();
+// 0xFFFF past the table.
+std::uint16_t media_type_table_at(int index);
+bool media_type_is_known(std::uint32_t code);

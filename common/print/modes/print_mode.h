@@ -1,0 +1,64 @@
+// print_mode.h: how the image generators turn a page's pixels into dots: which pipe configuration,
+// which scale, which tone curve.
+#pragma once
+
+#include <cstdint>
+
+struct PAGE_DATA;
+
+// The ids that pages get here. The generators know more.
+enum print_mode_id : std::uint32_t {
+    print_mode_copy = 1,        // error diffusion to 1 bit
+    print_mode_document = 14,   // threshold halftone to 2 bits
+    print_mode_halftoned = 41,  // dots that a host or the interpreter has made
+};
+
+constexpr std::uint32_t tone_curve_size = 256;
+constexpr std::uint32_t color_table_nodes = 17;
+constexpr std::uint32_t color_table_size =
+    color_table_nodes * color_table_nodes * color_table_nodes;
+
+struct print_mode_t {
+    std::uint32_t id = 0;
+    std::uint32_t res_x = 0;
+    std::uint32_t res_y = 0;
+    std::uint32_t in_res_x = 0;
+    std::uint32_t out_res_x = 0;
+    std::uint32_t image_width = 0;  // pixels of an input row
+    std::uint32_t lines_per_page = 0;
+    std::uint32_t input_bpp = 0;
+    std::uint32_t output_bpp = 0;
+    std::uint32_t scale_numerator = 1;  // vertical
+    std::uint32_t scale_denominator = 1;
+    std::uint32_t pixel_doubling = 1;  // horizontal: 1 or 2
+    std::uint32_t output_planes = 1;
+    bool strip_groups = false;
+    std::uint16_t media_code = 0;
+    bool alternate_halftone = false;
+
+    // Red, green, blue to toner, blue fastest. All four bytes of an entry hold the amount of black.
+    const std::uint32_t *color_table = nullptr;
+    const char *color_space_name = nullptr;
+    std::uint32_t color_space_id = 0;
+    // One curve for each of the four colours, from the amount of toner that is asked for to that
+    // which is halftoned; 0 is white.
+    const std::uint8_t *tone_curves = nullptr;
+};
+
+// The size of a page's print mode record.
+constexpr std::uint32_t print_config_fixed_144()
+{
+    constexpr std::uint32_t size = 144;
+    static_assert(sizeof(print_mode_t) <= size);
+    return size;
+}
+
+// Fills the page's print mode from the page.
+void print_mode_update(PAGE_DATA *page);
+
+std::uint32_t print_mode_get_input_bpp(const print_mode_t *print_mode);
+std::uint32_t print_mode_get_in_res_x(const print_mode_t *print_mode);
+std::uint32_t print_mode_get_out_res_x(const print_mode_t *print_mode);
+// Of an output row, in pixels and in bytes.
+std::uint32_t print_mode_get_plane_width(const print_mode_t *print_mode);
+std::uint32_t print_mode_get_output_line_bytes(const print_mode_t *print_mode);

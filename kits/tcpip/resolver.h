@@ -1,0 +1,19 @@
+// resolver.h: the DNS resolver, for IPv4 addresses and their names. It keeps no cache.
+//
+// A look-up blocks its thread, for 14 s a server at worst. It returns 0, one of the TM_DNS errors,
+// TM_ETIMEDOUT, TM_ENETUNREACH when there is no server or no route to one, or TM_EINVAL for a bad
+// name.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "kits/tcpip/tcpip.h"
+
+// Forgets the servers.
+int tfDnsInit();
+// Slot 0 is asked first, slot 1 when that doesn't answer. The address 0 empties the slot.
+int tfDnsSetServer(std::uint32_t address, unsigned slot);
+
+int tfDnsGetHostByName(const char *name, std::uint32_t *address);
+int tfDnsGetHostByAddr(std::uint32_t address, std::string *name);
