@@ -2,7 +2,7 @@
 #include <unistd.h>
 
 #include "common/base/debug/console.h"
-#include "common/system/power/pwr_mgr.h"
+#include "common/base/shell/service_access.h"
 #include "kits/kernel/kernel.h"
 #include "machine/board/board.h"
 #include "machine/core/context.h"
@@ -10,12 +10,15 @@
 #include "machine/core/memory.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
 #include "program/options.h"
+#include "program/power_switch.h"
 #include "program/terminal.h"
 
 namespace {
 
 constexpr std::uint32_t ram_size = 128 * 1024 * 1024;
 constexpr int halt_status = 3;
+
+options chosen;
 
 // Types a script's lines, each when the one before it is answered. This thread has the least urgent
 // priority: when it runs, the firmware has nothing else to do.
@@ -25,8 +28,8 @@ void run_script(std::uintptr_t)
         while (!terminal_is_read() || !dbg_console_is_idle())
             tx_thread_sleep(1);
     } while (terminal_send_next_line());
-    SysShutdown();
-    end_program(0);
+    if (!chosen.stay_on)
+        power_switch_press();
 }
 
 // What the panel's service keys do on the machine.
@@ -39,6 +42,13 @@ void open_console()
                          0, true);
 }
 
+void when_started()
+{
+    power_switch_start();
+    if (!chosen.quiet)
+        open_console();
+}
+
 const char *running_thread_name()
 {
     const tx_thread *thread = tx_thread_identify();
@@ -49,7 +59,7 @@ const char *running_thread_name()
 
 int main(int argc, char **argv)
 {
-    options chosen = read_options(argc, argv);
+    chosen = read_options(argc, argv);
 
     machine::fit_ram(ram_size);
     machine::context core;
@@ -61,12 +71,14 @@ int main(int argc, char **argv)
         disconnect_terminal();
         execv("/proc/self/exe", argv);
     });
-    machine::set_halt_action([chosen] {
+    machine::set_halt_action([] {
         if (chosen.exit_on_halt)
             end_program(halt_status);
+        power_switch_bypass_firmware();
     });
 
-    pwr_mgr_set_off_callback([] { end_program(0); });
+    power_switch_catch_signals();
+    service_access_set(chosen.service);
 
     machine::set_pace(machine::pace::wall);
     if (!chosen.quiet) {
@@ -74,5 +86,5 @@ int main(int argc, char **argv)
         board.serial(0).send("\n");  // the firmware answers an empty line with its prompt
     }
     connect_terminal(board.serial(0));
-    firmware_start(chosen.quiet ? nullptr : open_console);
+    firmware_start(when_started);
 }

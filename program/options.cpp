@@ -16,18 +16,8 @@ namespace {
 constexpr int usage_status = 2;
 
 constexpr std::string_view help =
-    R"(Usage: printer [OPTION...]
-
-Switches the printer on. Its serial console is this terminal: type "help" to look around.
-Commands may also come from a pipe:   printf 'version\n' | ./printer
-
-  --state DIR      keep the printer's flash and EEPROM there (default: state, beside the program)
-  --quiet          leave the console as it is at power-on: no prompt, no commands, soon no output
-  --exit-on-halt   end with status 3 when the firmware halts; otherwise it stays halted
-  --help           show this
-
-Ctrl-] switches the printer off. A script does it with its end.
-)";
+#include "help.inc"
+    ;
 
 [[noreturn]] void refuse(const std::string &what)
 {
@@ -62,6 +52,8 @@ options read_options(int argc, char **argv)
         {"state", required_argument, nullptr, 's'},
         {"quiet", no_argument, nullptr, 'q'},
         {"exit-on-halt", no_argument, nullptr, 'x'},
+        {"stay-on", no_argument, nullptr, 'o'},
+        {"service", no_argument, nullptr, 'v'},
         {"help", no_argument, nullptr, 'h'},
         {},
     };
@@ -76,6 +68,12 @@ options read_options(int argc, char **argv)
             break;
         case 'x':
             chosen.exit_on_halt = true;
+            break;
+        case 'o':
+            chosen.stay_on = true;
+            break;
+        case 'v':
+            chosen.service = true;
             break;
         case 'h':
             std::fwrite(help.data(), 1, help.size(), stdout);

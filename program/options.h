@@ -8,6 +8,8 @@ struct options {
     std::string state;          // the folder of what the printer keeps when it is off
     bool quiet = false;         // leave the console as it is at power-on
     bool exit_on_halt = false;  // end with halt_status when the firmware halts
+    bool stay_on = false;       // don't switch off at the end of a script
+    bool service = false;       // start with service access on
 };
 
 // Ends the program with a clear line and status 2 when something is wrong, and after --help.

@@ -6,12 +6,14 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <sys/stat.h>
 #include <termios.h>
 #include <thread>
 #include <unistd.h>
 
 #include "kits/kernel/outside.h"
 #include "machine/core/core.h"
+#include "program/power_switch.h"
 
 namespace {
 
@@ -43,13 +45,6 @@ void on_continue(int)
     set_modes(terminal.raw);
 }
 
-void on_end(int number)
-{
-    set_modes(terminal.before);
-    std::signal(number, SIG_DFL);
-    raise(number);
-}
-
 // Every key is the firmware's, but for Ctrl-] and Ctrl-Z.
 void set_raw()
 {
@@ -59,8 +54,6 @@ void set_raw()
     terminal.raw.c_lflag |= ISIG;
     terminal.raw.c_cc[VINTR] = terminal.raw.c_cc[VQUIT] = _POSIX_VDISABLE;
     std::signal(SIGCONT, on_continue);
-    for (int number : {SIGTERM, SIGINT, SIGQUIT, SIGHUP})
-        std::signal(number, on_end);
     terminal.is_raw = true;
     set_modes(terminal.raw);
     std::fputs("Ctrl-] switches the printer off.\n", stderr);
@@ -72,13 +65,12 @@ void read_keys()
     char buffer[256];
     for (ssize_t length; (length = read(STDIN_FILENO, buffer, sizeof buffer)) > 0;) {
         std::string text{buffer, static_cast<std::size_t>(length)};
-        machine::post([text] {
-            if (text.find(end_key) != std::string::npos)
-                end_program(0);
-            terminal.line->send(text);
-        });
+        if (text.find(end_key) != std::string::npos)
+            power_switch_press();
+        else
+            machine::post([text] { terminal.line->send(text); });
     }
-    machine::post([] { end_program(0); });  // the terminal was closed
+    power_switch_press();  // the terminal was closed
 }
 
 // The line ends its lines as a teletype needs it; here a line feed does.
@@ -87,8 +79,7 @@ void show(std::uint8_t byte)
     if (byte == '\r' || std::putchar(byte) != EOF)
         return;
     std::fprintf(stderr, "printer: can't write the output: %s\n", std::strerror(errno));
-    give_back();
-    std::_Exit(output_failure_status);
+    abandon_program(output_failure_status);
 }
 
 }  // namespace
@@ -106,7 +97,8 @@ void connect_terminal(machine::uart &line)
 
 bool terminal_is_script()
 {
-    return !terminal.is_raw;
+    struct stat input;
+    return fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode) && !S_ISDIR(input.st_mode);
 }
 
 bool terminal_send_next_line()
@@ -139,6 +131,12 @@ void disconnect_terminal()
 
 void end_program(int status)
 {
-    disconnect_terminal();
+    terminal.line->finish_sending();
+    abandon_program(status);
+}
+
+void abandon_program(int status)
+{
+    give_back();
     std::_Exit(status);  // the board is switched off, not taken apart
 }

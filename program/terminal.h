@@ -3,11 +3,11 @@
 
 #include "machine/soc/uart.h"
 
-// Begins to show what the line sends. What is typed on a terminal goes to the line, and Ctrl-] ends
-// the program.
+// Begins to show what the line sends. What is typed on a terminal goes to the line, and Ctrl-]
+// presses the power switch.
 void connect_terminal(machine::uart &line);
 
-// Whether the input is a file or a pipe.
+// Whether the input is a file or a pipe, and neither a terminal nor /dev/null.
 bool terminal_is_script();
 // Sends the script's next line, for which it may wait. Returns false at its end. What wasn't sent
 // stays in the file or pipe, so that a script goes on after a reset.
@@ -19,3 +19,5 @@ bool terminal_is_read();
 void disconnect_terminal();
 // Does that and ends the program.
 [[noreturn]] void end_program(int status);
+// Ends it without showing the rest. Any host thread may call this.
+[[noreturn]] void abandon_program(int status);

@@ -20,26 +20,52 @@ need_packages() {
         "${missing[@]}"; } >&2
 }
 
-# build FOLDER TARGETS [CMAKE OPTION...] : shows its progress on a terminal, else only what goes wrong.
+# Passes on what goes wrong. Of the steps of a long build, it shows every tenth part.
+show_progress() {
+    local line tenths shown=0
+    while IFS= read -r line; do
+        if [[ $line =~ ^\[([0-9]+)/([0-9]+)\] ]]; then
+            tenths=$((10 * BASH_REMATCH[1] / BASH_REMATCH[2]))
+            if [ "${BASH_REMATCH[2]}" -ge 50 ] && [ $tenths -gt $shown ]; then
+                shown=$tenths
+                echo "Building: ${BASH_REMATCH[1]} of ${BASH_REMATCH[2]} steps are done"
+            fi
+        elif [ "$line" != "ninja: no work to do." ]; then
+            printf '%s\n' "$line"
+        fi
+    done
+}
+
+# configure FOLDER [CMAKE OPTION...] : once is enough; later changes are noticed by the build.
+configure() {
+    local folder=$1 wanted="$top ${*:2}"
+    shift
+    [ "$(cat "$folder/configured" 2>/dev/null)" != "$wanted" ] || return 0
+    echo "Preparing a build in $folder. The first one takes a few minutes." >&2
+    set -- cmake -S "$top" -B "$folder" -G Ninja "$@"
+    # A folder that was moved, or made by another CMake, has to begin afresh.
+    if ! { "$@" || "$@" --fresh; } >"$folder/configure.log" 2>&1; then
+        cat "$folder/configure.log" >&2
+        return 1
+    fi
+    echo "$wanted" >"$folder/configured"
+}
+
+# build FOLDER TARGETS [CMAKE OPTION...]
 build() {
-    local folder=$1 targets=$2 log
+    local folder=$1 targets=$2
     shift 2
     mkdir -p "$folder"
     if [ ! -w "$folder" ]; then
         echo "$folder belongs to another user. Remove it, and try again." >&2
         return 1
     fi
-    log=$folder/configure.log
-    set -- cmake -S "$top" -B "$folder" -G Ninja "$@"
-    # A folder that was moved, or made by another CMake, has to begin afresh.
-    if ! { "$@" || "$@" --fresh; } >"$log" 2>&1; then
-        cat "$log" >&2
-        return 1
-    fi
-    set -- cmake --build "$folder" --target $targets -- ${JOBS:+-j "$JOBS"}
+    configure "$folder" "$@" || return
+    # Printers that are started side by side share the folder, and build one after the other.
+    set -- flock "$folder" cmake --build "$folder" --target $targets -- ${JOBS:+-j "$JOBS"}
     if [ -t 2 ]; then
-        "$@" >&2
+        "$@" </dev/null >&2
     else
-        "$@" --quiet | sed -u '/^ninja: no work to do/d' >&2
+        "$@" </dev/null | show_progress >&2
     fi
 }

@@ -1,6 +1,6 @@
 """Adds a command to gdb that knows the firmware's kernel:
 
-    gdb -x scripts/gdb.py build/printer/program/printer
+    gdb -x scripts/gdb.py build/printer/bin/printer
     (gdb) threads
 
 "threads" lists every kernel thread with its state and who called whom. All of them are contexts of one

@@ -4,7 +4,7 @@
 
 std::string run_command(const char *line)
 {
-    static cmd_context_t *context = cmd_context_create("test");
+    static cmd_context_t *context = cmd_context_create("test", cmd_serial_user);
     std::string output;
     auto keep = [](void *text, const char *piece, std::uint32_t length) {
         static_cast<std::string *>(text)->append(piece, length);

@@ -76,6 +76,7 @@ const HostOperations plain_host = {
     .INFprint = print,
     .JuxioMsecTime = read_clock,
     .JuxioSleep = sleep_ticks,
+    .interruptPoint = [] {},
     .INFgetOptionValue = get_option,
     .InfGetCancelFlag = [] { return 0; },
     .InfClearCancelFlag = [] {},

@@ -60,6 +60,10 @@ struct HostOperations {
     std::uint32_t (*JuxioMsecTime)();         // running milliseconds, wrapping at 2^32
     void (*JuxioSleep)(std::uint32_t ticks);  // suspends the thread, 10 ms a tick
 
+    // Lets the host's interrupts and more urgent threads run. Long computations call it for each
+    // band, patch or batch of rows.
+    void (*interruptPoint)();
+
     // The value of an option that the host decides: 0 with its text (not terminated) and length, 1
     // when it has no such option, 2 when only `size` bytes of it fit.
     std::int32_t (*INFgetOptionValue)(const char *name, char *buffer, std::int32_t size,

@@ -52,7 +52,7 @@ void cpu_set_irq_masked(bool masked)
 
 void cpu_relax()
 {
-    machine::step(relax_time);
+    machine::compute(relax_time);
 }
 
 void cpu_spin(std::uint32_t cycles)

@@ -12,7 +12,8 @@
 bool cpu_irq_masked();
 void cpu_set_irq_masked(bool masked);
 
-// Lets a moment pass and takes what interrupts are waiting: for the body of a busy-wait.
+// An interrupt point, for the body of a busy-wait and for each row or block of a long computation.
+// In the running printer it charges the processor time really used; in tests, a fixed 200 ns.
 void cpu_relax();
 // A busy-wait of so many clock cycles.
 void cpu_spin(std::uint32_t cycles);

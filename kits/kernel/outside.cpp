@@ -9,6 +9,7 @@
 #include "kits/kernel/scheduler.h"
 #include "kits/kernel/start.h"
 #include "kits/kernel/thread_core.h"
+#include "machine/core/bus.h"
 #include "machine/core/core.h"
 
 namespace {
@@ -127,6 +128,10 @@ thread_local outside_worker *outside_worker::current = nullptr;
 
 void outside_call(const std::function<void()> &call)
 {
+    if (!may_wait()) {
+        machine::report_misuse("kernel", "an outside call from an interrupt or a timer's callback");
+        return call();  // the caller needs its result, so the core waits for it
+    }
     auto &worker = tx_thread_identify()->core->worker;
     if (!worker)
         worker = outside_worker::start();

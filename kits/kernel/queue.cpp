@@ -3,6 +3,7 @@
 
 #include "kits/kernel/kernel.h"
 #include "kits/kernel/scheduler.h"
+#include "machine/core/bus.h"
 
 namespace {
 
@@ -41,6 +42,11 @@ void put(tx_queue &queue, const void *message, bool in_front)
 
 tx_status send(tx_queue &queue, const void *message, std::uint32_t wait, bool in_front)
 {
+    if (queue.capacity == 0) {
+        machine::report_misuse("kernel", "a message for the queue \"%s\", which doesn't exist",
+                               queue.name ? queue.name : "");
+        return TX_OBJECT_ERROR;
+    }
     if (tx_thread *receiver = queue.receivers.first) {
         copy_message(queue, wait_buffer(*receiver), message);
         wake(*receiver, TX_SUCCESS);
@@ -81,6 +87,7 @@ tx_status tx_queue_create(tx_queue &queue, const char *name, unsigned words, voi
 tx_status tx_queue_delete(tx_queue &queue)
 {
     kernel_call();
+    queue.capacity = queue.enqueued = 0;
     wake_all(queue.receivers, TX_DELETED);
     wake_all(queue.senders, TX_DELETED);
     reschedule();

@@ -1,6 +1,7 @@
 // timer.cpp: timers, and the thread that runs their callbacks.
 #include "kits/kernel/kernel.h"
 #include "kits/kernel/scheduler.h"
+#include "machine/core/bus.h"
 
 namespace {
 
@@ -74,6 +75,11 @@ tx_status tx_timer_create(tx_timer &timer, const char *name, tx_entry callback,
                           std::uint32_t period_ticks, bool auto_start)
 {
     kernel_call();
+    if (timer.alarm.set) {
+        machine::report_misuse("kernel", "the timer \"%s\" is created while it runs", name);
+        return TX_OBJECT_ERROR;
+    }
+    forget_expiry(timer);
     timer = {};
     timer.name = name;
     timer.callback = callback;

@@ -14,7 +14,8 @@ nanoseconds now()
 void event::after(nanoseconds delay)
 {
     cancel();
-    place_ = board_clock.events.emplace(board_clock.now + delay, this);
+    due_ = board_clock.now + delay;
+    place_ = board_clock.events.emplace(due_, this);
     pending_ = true;
     board_clock.find_next();
 }

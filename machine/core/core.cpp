@@ -1,7 +1,9 @@
 #include "machine/core/core.h"
 
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <ctime>
 #include <deque>
 #include <mutex>
 #include <vector>
@@ -36,6 +38,16 @@ struct {
     int outside_works = 0;
     steady_clock::time_point start;  // when the board's clock would have read 0
 } wall;
+
+// The three clocks when compute() last charged the host's processor time to the board.
+struct {
+    steady_clock::time_point wall;
+    nanoseconds processor{0};
+    nanoseconds board{0};
+} charged;
+
+// Reading the processor time is a system call, so it isn't done for each row of pixels.
+constexpr microseconds charge_period = 200us;
 
 // A board that fell behind by more than this stays behind: time isn't pushed.
 constexpr milliseconds catch_up_limit = 50ms;
@@ -115,6 +127,28 @@ void hold_back()
     hold_back_event.after(hold_back_period);
 }
 
+nanoseconds processor_time()
+{
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return std::chrono::seconds{time.tv_sec} + nanoseconds{time.tv_nsec};
+}
+
+// The processor time since the last call that the board's clock doesn't show yet. It never takes
+// the board past the wall clock.
+nanoseconds take_uncharged_time()
+{
+    steady_clock::time_point wall_now = steady_clock::now();
+    if (wall_now - charged.wall < charge_period)
+        return 0ns;
+    nanoseconds processor = processor_time();
+    nanoseconds shown = std::max(board_clock.now - charged.board, 0ns);
+    nanoseconds behind_wall = wall_now - wall.start - board_clock.now;
+    nanoseconds owed = std::max(std::min(processor - charged.processor - shown, behind_wall), 0ns);
+    charged = {wall_now, processor, board_clock.now + owed};
+    return owed;
+}
+
 }  // namespace
 
 std::atomic<unsigned> steps_taken = 0;
@@ -133,6 +167,13 @@ void spin(nanoseconds time)
     nanoseconds end = board_clock.now + time;
     while (board_clock.now < end)
         step(std::min(end, std::max(board_clock.next, board_clock.now)) - board_clock.now);
+}
+
+void compute(nanoseconds time)
+{
+    if (wall.chosen == pace::wall)
+        spin(take_uncharged_time());
+    step(time);
 }
 
 bool irq_masked()
@@ -205,6 +246,7 @@ void set_pace(pace chosen)
 {
     wall.chosen = chosen;
     set_wall_start();
+    charged = {steady_clock::now(), processor_time(), board_clock.now};
     if (chosen == pace::wall)
         hold_back_event.after(hold_back_period);
     else

@@ -17,6 +17,9 @@ namespace machine {
 void step(nanoseconds time);
 // The core does nothing else for so long.
 void spin(nanoseconds time);
+// Like step(), after a piece of a long computation. At wall pace the board's clock also advances by
+// the processor time that the host has really used, so that ticks and time-outs go on meanwhile.
+void compute(nanoseconds time);
 
 bool irq_masked();
 // Sets the mask; when that lifts it, a waiting interrupt is taken at once.

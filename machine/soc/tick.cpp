@@ -16,7 +16,7 @@ void tick::pulse()
 {
     interrupt_.set(true);
     interrupt_.set(false);
-    next_.after(period);
+    next_.again(period);
 }
 
 }  // namespace machine

@@ -59,10 +59,12 @@ void timer_block::expire(timer &which)
         reset_();
         return;
     }
-    if (which.control & periodic)
-        start(which);
-    else
+    if (!(which.control & periodic)) {
         which.held = true;
+        return;
+    }
+    which.started = which.expiry.due();
+    which.expiry.again(period(which.load, which.control));
 }
 
 void timer_block::set_control(timer &which, std::uint32_t value)

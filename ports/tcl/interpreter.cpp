@@ -1,6 +1,7 @@
 #include "ports/tcl/interpreter.h"
 
 #include <csignal>
+#include <filesystem>
 
 #include <fcntl.h>
 #include <spawn.h>
@@ -17,6 +18,12 @@ using namespace std::chrono_literals;
 // How long a line may compute. The time in the printer's own commands doesn't count.
 constexpr std::chrono::microseconds time_limit = 10s;
 
+std::string sandbox_path()
+{
+    std::error_code ignored;
+    return std::filesystem::read_symlink("/proc/self/exe", ignored).replace_filename("tcl_sandbox");
+}
+
 // Starts the sandbox with `socket` as its only way out. Returns its process, or 0.
 pid_t start_sandbox(int socket)
 {
@@ -26,9 +33,10 @@ pid_t start_sandbox(int socket)
     posix_spawn_file_actions_addclosefrom_np(&files, STDIN_FILENO + 1);
 
     pid_t process = 0;
-    char *const arguments[] = {const_cast<char *>(TCL_SANDBOX), nullptr};
+    std::string program = sandbox_path();
+    char *const arguments[] = {program.data(), nullptr};
     char *const environment[] = {nullptr};
-    if (posix_spawn(&process, TCL_SANDBOX, &files, nullptr, arguments, environment) != 0)
+    if (posix_spawn(&process, program.c_str(), &files, nullptr, arguments, environment) != 0)
         process = 0;
     posix_spawn_file_actions_destroy(&files);
     return process;
@@ -44,6 +52,7 @@ tcl_interpreter::~tcl_interpreter()
 bool tcl_interpreter::start()
 {
     stop();
+    interrupted_ = false;
     outside_call([this] {
         int ends[2];
         if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
@@ -68,6 +77,12 @@ void tcl_interpreter::stop()
         waitpid(process_, nullptr, 0);
     });
     socket_ = -1;
+}
+
+void tcl_interpreter::interrupt()
+{
+    interrupted_ = true;
+    stop();
 }
 
 void tcl_interpreter::bind(std::vector<std::string> names)
@@ -103,8 +118,9 @@ tcl_outcome tcl_interpreter::run(tcl_message_kind kind, std::string_view text)
     --depth_;
 
     if (!answered || message.kind != tcl_message_kind::done || message.words.size() != 2) {
-        result_ =
-            patience_ == 0us ? "The command took too long" : "The command broke the interpreter";
+        result_ = interrupted_       ? "The command was stopped"
+                  : patience_ == 0us ? "The command took too long"
+                                     : "The command broke the interpreter";
         result_ += ". The shell begins afresh.";
         stop();
         return tcl_outcome::error;

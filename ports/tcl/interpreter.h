@@ -30,6 +30,8 @@ public:
 
     bool start();
     void stop();
+    // For a bound command: ends the script that called it, in a way that no script can catch.
+    void interrupt();
     bool started() const { return socket_ >= 0; }
 
     // Makes Tcl commands of these names, in place of others that have them.
@@ -51,6 +53,7 @@ private:
     std::string result_;
     int socket_ = -1;
     int process_ = 0;
+    bool interrupted_ = false;
     int depth_ = 0;  // scripts under way, each started by a command of the one before
     std::chrono::microseconds patience_{};
 };

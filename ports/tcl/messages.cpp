@@ -64,7 +64,7 @@ bool wait_for(int socket, short event, microseconds &patience)
     do {
         auto start = steady_clock::now();
         bool endless = patience == tcl_endless_patience;
-        auto timeout = endless ? -1 : duration_cast<milliseconds>(patience).count();
+        auto timeout = endless ? -1 : std::chrono::ceil<milliseconds>(patience).count();
         ready = poll(&polled, 1, static_cast<int>(timeout));
         if (!endless)
             patience -=

@@ -1,5 +1,7 @@
 #include "common/base/debug/assert.h"
 
+#include <cstring>
+
 #include "common/base/debug/backtrace.h"
 #include "common/base/debug/console.h"
 #include "common/base/debug/halt.h"
@@ -52,7 +54,8 @@ void dbg_assert(const char *expression, const char *file, int line)
     dbg_assert_value(expression, file, line, 0);
 }
 
-void dbg_assert_value(const char *expression, const char *file, int line, std::uint32_t value)
+void dbg_assert_value(const char *expression, const char *file, int line, std::uint32_t value,
+                      const char *tested)
 {
     dbg_run_assert_hooks();
     dbg_polled_puts("\n\rAssert: \"");
@@ -63,6 +66,10 @@ void dbg_assert_value(const char *expression, const char *file, int line, std::u
     dbg_polled_print_num(static_cast<std::uint32_t>(line), true);
     dbg_polled_puts("\n\rValue : ");
     dbg_polled_print_num(value, false);
+    if (tested && std::strcmp(tested, expression) != 0) {
+        dbg_polled_puts("\n\rCondition: ");
+        dbg_polled_puts(tested);
+    }
     dbg_report_context();
 }
 

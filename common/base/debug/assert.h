@@ -7,19 +7,22 @@
 #include <cstdint>
 
 // The report names the condition as it is written here.
-#define DBG_ASSERT(condition) DBG_ASSERT_TEXT(#condition, condition)
+#define DBG_ASSERT(condition) DBG_CHECK_(#condition, nullptr, condition, 0)
 // The same, with a value that tells more, such as the kernel's status.
-#define DBG_ASSERT_VALUE(condition, value) DBG_ASSERT_TEXT_VALUE(#condition, condition, value)
-// For a text that says it better than the condition.
-#define DBG_ASSERT_TEXT(text, condition) DBG_ASSERT_TEXT_VALUE(text, condition, 0)
-#define DBG_ASSERT_TEXT_VALUE(text, condition, value)                                              \
-    ((condition) ? static_cast<void>(0)                                                            \
-                 : dbg_assert_value(text, __FILE__, __LINE__, static_cast<std::uint32_t>(value)))
+#define DBG_ASSERT_VALUE(condition, value) DBG_CHECK_(#condition, nullptr, condition, value)
+// For a report with a text of its own. The condition is printed too, where it differs.
+#define DBG_ASSERT_TEXT(text, condition) DBG_CHECK_(text, #condition, condition, 0)
+#define DBG_ASSERT_TEXT_VALUE(text, condition, value) DBG_CHECK_(text, #condition, condition, value)
+
+#define DBG_CHECK_(text, tested, condition, value)                                                 \
+    ((condition)                                                                                   \
+         ? static_cast<void>(0)                                                                    \
+         : dbg_assert_value(text, __FILE__, __LINE__, static_cast<std::uint32_t>(value), tested))
 
 // Print the fault report and stop the calling thread.
 [[noreturn]] void dbg_assert(const char *expression, const char *file, int line);
 [[noreturn]] void dbg_assert_value(const char *expression, const char *file, int line,
-                                   std::uint32_t value);
+                                   std::uint32_t value, const char *tested = nullptr);
 [[noreturn]] void dbg_report_exception(unsigned exception, std::uint32_t link_register);
 
 // Has `hook` called when the system halts, to leave motors, heaters and high voltage off. It may

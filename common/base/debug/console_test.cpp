@@ -62,6 +62,18 @@ TEST_F(Console, waits_for_its_text_to_leave_only_when_blocking)
     EXPECT_FALSE(dbg_console_is_idle());
 }
 
+TEST_F(Console, keeps_keys_typed_ahead_and_ends_a_loop_at_ctrl_c)
+{
+    dbg_serial_in_resume();
+    board.type("msleep 300\nwhile 1 {msleep 1000}\n");
+    board.run_for(5s);
+    board.type("puts lost\n\003puts after\n");
+    std::string text = shown();
+    EXPECT_THAT(text, HasSubstr("The command was stopped"));
+    EXPECT_THAT(text, HasSubstr("\nafter\n"));
+    EXPECT_THAT(text, testing::Not(HasSubstr("lost")));
+}
+
 TEST_F(Console, stamps_lines_with_the_time_and_the_thread)
 {
     dbg_set_time_stamp(true);

@@ -37,7 +37,7 @@ protected:
     std::string run(const char *line)
     {
         std::string output;
-        cmd_context_t *context = cmd_context_create("test");
+        cmd_context_t *context = cmd_context_create("test", cmd_serial_user);
         cmd_context_exec(
             context, line,
             [](void *text, const char *data, std::uint32_t length) {

@@ -5,7 +5,3 @@
 // Has an exception that nobody catches end here.
 void cpp_install_terminate_handler();
 [[noreturn]] void cpp_terminate_handler();
-
-// Stand for the C library's calls of these names, in firmware and in the ports of libraries.
-[[noreturn]] void cpp_abort();
-[[noreturn]] void cpp_exit(int code);

@@ -48,7 +48,6 @@ TEST_F(Halt, ends_what_the_run_time_gives_up)
 {
     cpp_install_terminate_handler();
     EXPECT_HALT(std::terminate(), "Assert: \"0\" file:common/base/debug/cpp_support.cpp");
-    EXPECT_HALT(cpp_exit(3), "Assert: \"System called _exit\"");
 }
 
 // --- a safe machine

@@ -202,7 +202,7 @@ constexpr cmd_definition commands[] = {
      "provided, or \"off\" ",
      set},
     {"logger show", "Show all modules logger levels, or optionally specify a single module to show",
-     "[<module>]", "module is optional as a string", show},
+     "[<module>]", "module is optional as a string", show, cmd_harmless},
     {"logger timestamp", "Enable OS tick, uSecond timestamp or disable", "<tick|usec|off>",
      "tick means log with the OS timer tick timestamp, usec means log with a microsecond tick "
      "timestamp, off disables timestamps when logging",

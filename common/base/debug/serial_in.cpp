@@ -1,5 +1,5 @@
 // serial_in.cpp: reads what is typed on the console, lets the user edit the line, and runs it.
-#include <algorithm>
+#include <string>
 #include <utility>
 
 #include "common/base/debug/console.h"
@@ -14,6 +14,7 @@ namespace {
 constexpr std::uint32_t stack_size = 16384;
 constexpr unsigned priority = 29;
 constexpr std::uint32_t read_ticks = 100;
+constexpr std::size_t most_typed_ahead = 4096;
 
 constexpr char prompt[] = "\nCMD==> ";
 constexpr char rub_out[] = "\b \b";
@@ -28,8 +29,11 @@ enum class escape_state { none, escape_seen, bracket_seen };
 
 struct {
     tx_thread thread;
+    uart_handle_t uart;
     cmd_context_t *context;
-    bool working;  // on bytes that were read
+    std::string typed;  // read from the UART, and not handled yet
+    bool interrupted;   // Ctrl-C was typed while this line runs
+    bool working;       // on bytes that were read
 
     char line[256];
     std::size_t length;
@@ -96,10 +100,34 @@ void follow_arrow(char direction)
 
 // --- running
 
+// Returns whether keys came within the time.
+bool read_keys(std::uint32_t ticks)
+{
+    char received[256];
+    std::uint32_t count;
+    if (uart_read(input.uart, received, sizeof received, &count, ticks) != 0)
+        return false;
+    input.typed.append(received, count);
+    return true;
+}
+
+// Asked while a line runs. Keys that are typed ahead wait for their turn, unless Ctrl-C follows.
+bool is_interrupted()
+{
+    while (input.typed.size() < most_typed_ahead && read_keys(TX_NO_WAIT)) {
+    }
+    if (std::size_t at = input.typed.find(ctrl_c); at != std::string::npos) {
+        input.typed.erase(0, at + 1);
+        input.interrupted = true;
+    }
+    return input.interrupted;
+}
+
 void run_line()
 {
     if (input.length > 0) {
         dbg_outbuf_put("\n");
+        input.interrupted = false;
         cmd_context_exec(input.context, input.line, dbg_serial_cmd_output, nullptr);
         dbg_history_add(input.line, input.length);
         input.length = 0;
@@ -146,19 +174,20 @@ void handle(char ch)
     }
 }
 
-void dbg_serial_in_thread(std::uintptr_t uart_argument)
+void dbg_serial_in_thread(std::uintptr_t)
 {
-    auto uart = static_cast<uart_handle_t>(uart_argument);
-    char received[256];
     for (;;) {
-        std::uint32_t count;
         input.working = false;
-        if (uart_read(uart, received, sizeof received, &count, read_ticks) != 0) {
+        if (!read_keys(read_ticks)) {
             tx_thread_sleep(1);
             continue;
         }
         input.working = true;
-        std::for_each_n(received, count, handle);
+        while (!input.typed.empty()) {
+            char key = input.typed.front();
+            input.typed.erase(0, 1);
+            handle(key);
+        }
     }
 }
 
@@ -166,8 +195,9 @@ void dbg_serial_in_thread(std::uintptr_t uart_argument)
 
 void dbg_serial_in_start(uart_handle_t uart)
 {
-    input.context = cmd_context_create("Serial");
-    threads_create(input.thread, "SerialIn", dbg_serial_in_thread, uart, stack_size, priority,
+    input.uart = uart;
+    input.context = cmd_context_create("Serial", cmd_serial_user, is_interrupted);
+    threads_create(input.thread, "SerialIn", dbg_serial_in_thread, 0, stack_size, priority,
                    priority, 0, false);
 }
 

@@ -18,7 +18,7 @@ protected:
         cmd_init();
         base64_cmd_register();
         base64_file_cmd_register();
-        context = cmd_context_create("test");
+        context = cmd_context_create("test", cmd_serial_user);
     }
 
     std::string run(const std::string &line)

@@ -5,10 +5,11 @@
 #include <cstddef>
 #include <cstdint>
 
+struct evp_md_ctx_st;
+
+// Holds memory from md5_init() until md5_final().
 struct md5_context {
-    std::uint32_t state[4];
-    std::uint32_t bits[2];  // the length so far, low word first
-    std::uint8_t block[64];
+    evp_md_ctx_st *state;
 };
 
 using md5_digest = std::uint8_t[16];

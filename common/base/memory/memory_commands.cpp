@@ -325,7 +325,7 @@ constexpr cmd_definition memory_commands[] = {
     {"memory", nullptr, nullptr, nullptr, nullptr},
     {"memory test", nullptr, nullptr, nullptr, nullptr},
     {"memory sysmem", "Retrieves the amount of free heap memory available in the system", nullptr,
-     nullptr, show_free_memory},
+     nullptr, show_free_memory, cmd_harmless},
     {"memory dump", "Dump memory allocation information", "[<limiter>=0] [<verbosity>=3]",
      "<limiter> is an optional parameter, 0 means the system limiter and is the default, 1 means "
      "the uncached limiter/heap, or pass in the name of the limiter to dump.  <verbosity> may be "
@@ -335,8 +335,8 @@ constexpr cmd_definition memory_commands[] = {
      "line. 2 reports adjacent allocations from the same line of code on one line of the dump.  3 "
      "is the original and default behavior that dumps every allocation.",
      dump_memory},
-    {"memory mallinfo", "Display heap malloc info", nullptr, nullptr, show_mallinfo},
-    {"memory limit", "Display limiter information", nullptr, nullptr, show_limiters},
+    {"memory mallinfo", "Display heap malloc info", nullptr, nullptr, show_mallinfo, cmd_harmless},
+    {"memory limit", "Display limiter information", nullptr, nullptr, show_limiters, cmd_harmless},
     {"memory relevel", "Run the limiter releveling routine", nullptr, nullptr, share_again},
     {"memory test base", "Run the base memory test", nullptr, nullptr, test_allocation},
     {"memory test lim", "Run the limiter memory test", nullptr, nullptr, test_limiters},

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "common/base/shell/cmd.h"
+#include "common/base/shell/service_access.h"
 
 namespace {
 
@@ -50,16 +51,17 @@ constexpr cmd_definition builtins[] = {
     {"flowtext", "Flow a text string for line breaks", "<columns> <prefix> <string>",
      "Reflow the provided <string> to the specified number of <columns>. Each new line will be "
      "prefixed by <prefix>.",
-     flow_text},
-    {"cmd list", list_help, list_usage, nullptr, cmd_list},
-    {"list", list_help, list_usage, nullptr, cmd_list},
-    {"cmd search", search_help, search_usage, search_notes, cmd_search},
-    {"search", search_help, search_usage, search_notes, cmd_search},
-    {"cmd help", help_help, help_usage, help_notes, cmd_help},
-    {"help", help_help, help_usage, help_notes, cmd_help},
-    {"echo", "print arguments as output (no implicit CR)", "...", "Prints all arguments", echo},
+     flow_text, cmd_harmless},
+    {"cmd list", list_help, list_usage, nullptr, cmd_list, cmd_harmless},
+    {"list", list_help, list_usage, nullptr, cmd_list, cmd_harmless},
+    {"cmd search", search_help, search_usage, search_notes, cmd_search, cmd_harmless},
+    {"search", search_help, search_usage, search_notes, cmd_search, cmd_harmless},
+    {"cmd help", help_help, help_usage, help_notes, cmd_help, cmd_harmless},
+    {"help", help_help, help_usage, help_notes, cmd_help, cmd_harmless},
+    {"echo", "print arguments as output (no implicit CR)", "...", "Prints all arguments", echo,
+     cmd_harmless},
     {"puts", "print arguments as output (with implicit CR)", "...",
-     "Prints all arguments followed by a CRLF", puts},
+     "Prints all arguments followed by a CRLF", puts, cmd_harmless},
     {"cmd store", "Store (or append) the results of a command in a file", "[+]<filename> <cmd>",
      "Store the results of the command execution in the specified filename. If filename is "
      "preceded by a + sign then the results are added to any contents already in the file. As a "
@@ -73,4 +75,5 @@ constexpr cmd_definition builtins[] = {
 void cmd_init()
 {
     cmd_register_all(builtins);
+    service_access_cmd_register();
 }

@@ -47,5 +47,8 @@ int cmd_append_result(const char *format, ...);
 // out, 2 shows nothing else.
 int cmd_hex_dump(const void *address, std::uint32_t count, int unit, int mode);
 
+// Sleeps in a command's handler. Returns false, early, when the script is to be stopped.
+bool cmd_sleep(std::uint32_t ticks);
+
 // Registers the shell's own commands.
 void cmd_init();

@@ -46,7 +46,7 @@ protected:
     {
         board_test::SetUp();
         cmd_init();
-        context = cmd_context_create("test");
+        context = cmd_context_create("test", cmd_serial_user);
         ASSERT_TRUE(context);
     }
 
@@ -145,9 +145,9 @@ TEST_F(Shell, lists_commands_in_columns)
     EXPECT_EQ(run("list 20"), "     cmd     echo\n"
                               "flowtext     help\n"
                               "    list     puts\n"
-                              "  search\n");
+                              "  search  service\n");
     EXPECT_EQ(run("list 1"),
-              "     cmd\n    echo\nflowtext\n    help\n    list\n    puts\n  search\n");
+              "     cmd\n    echo\nflowtext\n    help\n    list\n    puts\n  search\n service\n");
 }
 
 TEST_F(Shell, helps)
@@ -242,5 +242,5 @@ TEST_F(Shell, stops_a_context_for_good)
 {
     EXPECT_EQ(cmd_context_destroy(context), 0);
     EXPECT_EQ(cmd_context_destroy(nullptr), -1);
-    EXPECT_EQ(cmd_context_create(""), nullptr);
+    EXPECT_EQ(cmd_context_create("", cmd_serial_user), nullptr);
 }

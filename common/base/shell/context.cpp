@@ -1,5 +1,6 @@
 #include "common/base/shell/context.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "common/base/debug/dbg.h"
@@ -17,6 +18,7 @@ constexpr unsigned idle_priority = 31;
 constexpr std::uint32_t time_slice_ticks = 10;
 constexpr std::uint32_t stack_size = 20000;
 constexpr std::uint32_t delete_retry_ticks = 50;
+constexpr std::uint32_t stop_check_ticks = 10;
 constexpr std::size_t held_size = 1024;
 
 struct {
@@ -40,11 +42,18 @@ void leave_list(const cmd_context_t &context)
     *link = context.next;
 }
 
+bool should_stop(const cmd_context_t *context)
+{
+    return context && context->should_stop && context->should_stop();
+}
+
 bool run_command(cmd_context_t &context, std::vector<std::string> &words, std::string &result)
 {
     std::string outer = std::exchange(context.result, {});
-    bool ok = cmd_dispatch(words) == CMD_OK;
+    bool ok = cmd_dispatch(words, context.user) == CMD_OK;
     result = std::exchange(context.result, std::move(outer));
+    if (should_stop(&context))
+        context.interpreter.interrupt();
     return ok;
 }
 
@@ -128,10 +137,9 @@ void delete_thread(tx_thread &thread)
 
 }  // namespace
 
-cmd_context_t::cmd_context_t(const char *name)
-    : thread_name{std::string{"CMD:"} + name}, interpreter{[this](auto &words, auto &result) {
-          return run_command(*this, words, result);
-      }}
+cmd_context_t::cmd_context_t(const char *name, cmd_user user, std::function<bool()> should_stop)
+    : thread_name{std::string{"CMD:"} + name}, user{user}, should_stop{std::move(should_stop)},
+      interpreter{[this](auto &words, auto &result) { return run_command(*this, words, result); }}
 {
 }
 
@@ -154,11 +162,23 @@ cmd_context_t *cmd_context_current()
     return context;
 }
 
-cmd_context_t *cmd_context_create(const char *name)
+bool cmd_sleep(std::uint32_t ticks)
+{
+    const cmd_context_t *context = cmd_context_current();
+    while (ticks > 0 && !should_stop(context)) {
+        std::uint32_t now = std::min(ticks, stop_check_ticks);
+        tx_thread_sleep(now);
+        ticks -= now;
+    }
+    return ticks == 0;
+}
+
+cmd_context_t *cmd_context_create(const char *name, cmd_user user,
+                                  std::function<bool()> should_stop)
 {
     if (!name || !*name)
         return nullptr;
-    auto *context = new (mem_system) cmd_context_t{name};
+    auto *context = new (mem_system) cmd_context_t{name, user, std::move(should_stop)};
     if (!context)
         return nullptr;
     if (threads_create(context->thread, context->thread_name.c_str(), cmd_context_thread,

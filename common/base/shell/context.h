@@ -6,14 +6,21 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 struct cmd_context_t;
 
 // Takes a piece of output, which has no final NUL. Runs in the context's thread.
 using cmd_output = void (*)(void *user_data, const char *text, std::uint32_t length);
 
-// Returns a running context, or null.
-cmd_context_t *cmd_context_create(const char *name);
+// A remote user (a print job, the HTTP console) may run only the commands that are marked as
+// harmless, unless service access is on.
+enum cmd_user : std::uint8_t { cmd_serial_user, cmd_remote_user };
+
+// Returns a running context, or null. `should_stop` is asked in the context's thread between the
+// commands of a script. When it says yes, the script ends, and its variables are lost.
+cmd_context_t *cmd_context_create(const char *name, cmd_user user,
+                                  std::function<bool()> should_stop = nullptr);
 // For the owner, when nobody else uses the context. Returns 0, or -1 for what is no context.
 int cmd_context_destroy(cmd_context_t *context);
 

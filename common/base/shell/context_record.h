@@ -11,10 +11,12 @@ constexpr std::uint32_t CMD_CONTEXT_COOKIE = 0x34DE234A;
 constexpr std::uint32_t CMD_CONTEXT_TAIL_COOKIE = 0x1A2CE509;
 
 struct cmd_context_t {
-    explicit cmd_context_t(const char *name);
+    cmd_context_t(const char *name, cmd_user user, std::function<bool()> should_stop);
 
     std::uint32_t cookie = CMD_CONTEXT_COOKIE;
     std::string thread_name;
+    cmd_user user;
+    std::function<bool()> should_stop;
     cmd_context_t *next = nullptr;  // in the list of those whose threads run
 
     // One caller at a time has the context. It signals `wanted` to the thread, and waits for

@@ -1,5 +1,7 @@
 #include "common/base/shell/dispatch.h"
 
+#include "common/base/debug/dbg.h"
+#include "common/base/shell/service_access.h"
 #include "common/base/shell/tree.h"
 
 namespace {
@@ -23,9 +25,22 @@ void print_usage(const cmd_entry_t &entry, const std::string &path)
     cmd_printf(" ...\n");
 }
 
+bool may_run(const cmd_entry_t &entry, cmd_user user)
+{
+    return user == cmd_serial_user || entry.access == cmd_harmless || service_access_is_on();
+}
+
+int refuse(const std::string &path)
+{
+    dbg_printf("CMD: refused \"%s\" from a remote user: service access is off\n", path.c_str());
+    cmd_printf("ERROR: \"%s\" needs service access (\"service on\" on the serial console)\n",
+               path.c_str());
+    return CMD_ERROR;
+}
+
 }  // namespace
 
-int cmd_dispatch(std::vector<std::string> &words)
+int cmd_dispatch(std::vector<std::string> &words, cmd_user user)
 {
     const cmd_entry_t *entry = cmd_find(words[0]);
     if (!entry)
@@ -41,6 +56,9 @@ int cmd_dispatch(std::vector<std::string> &words)
         entry = sub;
         path += ' ' + words[depth++];
     }
+
+    if (entry->callback && !may_run(*entry, user))
+        return refuse(path);
 
     std::vector<char *> arguments{path.data()};
     for (std::size_t i = depth; i < words.size(); ++i)

@@ -52,13 +52,6 @@ int posix_create_message_queue(px_queue **queue, const char *name, std::uint32_t
              name, nummsgs);
     px_queue_unlink(name);
     int error = px_queue_create(queue, name, nummsgs, message_size);
-    if (error == PX_EEXIST) {
-        LOG_LINE(log_id, LOG_DEBUG, "posix: %s queue=%s already exists so try to open\n",
-                 "posix_create_message_queue", name);
-        error = px_queue_open(queue, name);
-        LOG_LINE(log_id, LOG_DEBUG, "posix: %s queue=%s opened successfully\n",
-                 "posix_create_message_queue", name);
-    }
     DBG_ASSERT_TEXT_VALUE("msgq != (mqd_t)-1", error == 0, error);
     return 0;
 }

@@ -148,13 +148,13 @@ constexpr char check_notes[] =
 constexpr cmd_definition commands[] = {
     {"os", "Operating system commands, dump threads, check stacks, etc.", nullptr, nullptr,
      nullptr},
-    {"os threads", list_help, list_usage, list_notes, list_threads},
-    {"threads", list_help, list_usage, list_notes, list_threads},
-    {"stack", list_help, list_usage, list_notes, list_threads},
+    {"os threads", list_help, list_usage, list_notes, list_threads, cmd_harmless},
+    {"threads", list_help, list_usage, list_notes, list_threads, cmd_harmless},
+    {"stack", list_help, list_usage, list_notes, list_threads, cmd_harmless},
     {"os stackcheck",
      "Checks thread stacks for overflow.  Lists stacks that have reached within 1% of their "
      "max",
-     nullptr, check_notes, check_stacks},
+     nullptr, check_notes, check_stacks, cmd_harmless},
 };
 
 }  // namespace

@@ -38,7 +38,7 @@ protected:
         cmd_init();
         threads_cmd_register();
         std::string text;
-        cmd_context_exec(cmd_context_create("test"), line, append, &text);
+        cmd_context_exec(cmd_context_create("test", cmd_serial_user), line, append, &text);
         return text;
     }
 

@@ -24,6 +24,6 @@ int print_version(int argc, char **)
 void fw_version_cmd_init()
 {
     int cmd_res = cmd_register("version", "Display the version information of the system", nullptr,
-                               nullptr, print_version);
+                               nullptr, print_version, cmd_harmless);
     DBG_ASSERT_VALUE(cmd_res == CMD_OK, cmd_res);
 }

@@ -21,8 +21,7 @@ int sleep_msec(int argc, char **argv)
     if (argc != 2)
         return CMD_USAGE_ERROR;
     auto msec = static_cast<std::uint32_t>(std::strtoul(argv[1], nullptr, 0));
-    tx_thread_sleep((msec + TX_MSEC_PER_TICK / 2) / TX_MSEC_PER_TICK);
-    return CMD_OK;
+    return cmd_sleep((msec + TX_MSEC_PER_TICK / 2) / TX_MSEC_PER_TICK) ? CMD_OK : CMD_ERROR;
 }
 
 }  // namespace
@@ -32,9 +31,9 @@ void timer_cmd_init()
     cmd_register("timer_usec", "Read a free running microsecond counter", "",
                  "The microsecond counter wraps around every 2^32 microseconds which is about 70 "
                  "minutes",
-                 show_usec);
+                 show_usec, cmd_harmless);
     cmd_register("msleep", "Sleep for a specified number of millisecs", "<milliseconds>",
                  "This is currently implemented as an OS sleep. Its accuracy, therefore, is on the "
                  "order of 20 milliseconds and, of course, subject to OS scheduling policies.",
-                 sleep_msec);
+                 sleep_msec, cmd_harmless);
 }

@@ -357,12 +357,12 @@ constexpr cmd_definition commands[] = {
     {"ls", list_help, list_usage,
      "List all of the contents of the specified directory or the root of the filesystem if no "
      "<dirpath> is provided.",
-     list_names},
+     list_names, cmd_harmless},
     {"ll", list_help, list_usage,
      "List all of the contents of the specified directory or the root of the filesystem if no "
      "<dirpath> is provided. This commands produces output in 'list' form which includes columns "
      "of specific information.",
-     list_details},
+     list_details, cmd_harmless},
     {"cp", "Copy one file to another", "<srcpath> <dstpath>", nullptr, copy},
     {"rm", "Remove (unlink) file from the filesystem", "<path>",
      "Note that <path> cannot be a directory", remove},
@@ -381,7 +381,7 @@ constexpr cmd_definition commands[] = {
     {"statvfs", "Get the volume statistics for a pathname", "[<path>]",
      "Returns the sector size and usage information for a specified volume. Any file, or "
      "directory, on the desired volume may be specified.",
-     show_statistics},
+     show_statistics, cmd_harmless},
     {"cat", "Display the contents of the files as output", "<file1> [<file2>] [<file3>] ...",
      "Dumps the contents of the files as output. Note that there may be issues with the results "
      "due to the range of acceptable characters that may be sent through the command interpreter. "

@@ -58,7 +58,7 @@ void dbghttp_cmd_output(void *, const char *text, std::uint32_t length)
 
 void dbghttp_run(const posted_command &command)
 {
-    static cmd_context_t *context = cmd_context_create("HTTP");
+    static cmd_context_t *context = cmd_context_create("HTTP", cmd_remote_user);
     if (!context)
         return;
     cmd_context_feed(context, command.text, command.length, dbghttp_cmd_output, nullptr);

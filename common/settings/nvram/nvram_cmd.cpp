@@ -56,9 +56,10 @@ int delete_block(int argc, char **argv)
 
 constexpr cmd_definition commands[] = {
     {"nvram", "settings that outlive the power", nullptr, nullptr, nullptr},
-    {"nvram list", "list the stored blocks", "", nullptr, list_blocks},
-    {"nvram map", "list what lies where in the memories", "", nullptr, list_partitions},
-    {"nvram log", "show what was done to the machine", "", nullptr, show_log},
+    {"nvram list", "list the stored blocks", "", nullptr, list_blocks, cmd_harmless},
+    {"nvram map", "list what lies where in the memories", "", nullptr, list_partitions,
+     cmd_harmless},
+    {"nvram log", "show what was done to the machine", "", nullptr, show_log, cmd_harmless},
     {"nvram delete", "delete a block that isn't in use", "<label>", nullptr, delete_block},
 };
 

@@ -92,7 +92,7 @@ int list(int, char **)
 
 constexpr cmd_definition commands[] = {
     {"oid", "settings and status by number", nullptr, nullptr, nullptr},
-    {"oid list", "list the numbers that have an owner", "", nullptr, list},
+    {"oid list", "list the numbers that have an owner", "", nullptr, list, cmd_harmless},
     {"oid get", "show a value", "<oid> [<index>]", nullptr, get},
     {"oid set", "change a number or a text", "<oid> <index> <value>", nullptr, set},
 };

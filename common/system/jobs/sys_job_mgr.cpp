@@ -491,7 +491,8 @@ int sjm_cancel_cmd(int, char **)
 constexpr cmd_definition commands[] = {
     {"sjm", "System job manager", nullptr, nullptr, nullptr},
     {"sjm cancel", "Cancel the current active job", "", nullptr, sjm_cancel_cmd},
-    {"sjm list", "List the jobs and the modules that work on them", "", nullptr, sjm_list_cmd},
+    {"sjm list", "List the jobs and the modules that work on them", "", nullptr, sjm_list_cmd,
+     cmd_harmless},
 };
 
 }  // namespace

@@ -98,7 +98,7 @@ void erp_mgr_init()
     asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, prepare_for_sleep);
     threads_create(erp.thread, "Erp mgr", run, 0, stack_size, priority, priority, 0, true);
     int status = cmd_register("erp", "Show when the printer switches itself off to save energy", "",
-                              nullptr, show);
+                              nullptr, show, cmd_harmless);
     if (status != CMD_OK)
         dbg_printf("[erp]register cmd error 0x%x\n", status);
 }

@@ -76,7 +76,7 @@ int switch_off(int argc, char **)
 
 constexpr cmd_definition commands[] = {
     {"pwrmgr", "Commands of the power manager", nullptr, nullptr, nullptr},
-    {"pwrmgr show", "Show its state and the power drivers", "", nullptr, show},
+    {"pwrmgr show", "Show its state and the power drivers", "", nullptr, show, cmd_harmless},
     {"pwrmgr down", "Save power now", "", nullptr, save_power},
     {"pwrmgr idle", "Set the time without work before the printer saves power",
      "<seconds, 0: never>", nullptr, set_idle_time},

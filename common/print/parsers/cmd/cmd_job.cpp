@@ -7,8 +7,11 @@
 #include "common/base/memory/memory.h"
 #include "common/base/shell/context.h"
 #include "common/system/pipes/connect_mgr.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
+
+constexpr std::uint32_t time_limit_ticks = 6000;
 
 bool take_signature(IOReg &pipe)
 {
@@ -38,16 +41,24 @@ void cmd_parser_write(void *pipe, const char *text, std::uint32_t length)
 
 }  // namespace
 
-int cmd_parser_parse(IOReg &pipe)
+int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
 {
     if (!take_signature(pipe))
         return cmd_job_foreign;
 
+    std::uint32_t started = tx_time_get();
+    bool stopped = false;
+    auto should_stop = [&] {
+        return stopped = stopped || tx_time_get() - started >= time_limit_ticks ||
+                         (is_cancelled && is_cancelled());
+    };
+
     // Without a context the job is read all the same, and nothing runs.
-    cmd_context_t *context = cmd_context_create("@CMD");
+    cmd_context_t *context = cmd_context_create("@CMD", cmd_remote_user, should_stop);
     auto feed = [&](std::string_view text) {
-        cmd_context_feed(context, text.data(), static_cast<std::uint32_t>(text.size()),
-                         cmd_parser_write, &pipe);
+        if (!should_stop())
+            cmd_context_feed(context, text.data(), static_cast<std::uint32_t>(text.size()),
+                             cmd_parser_write, &pipe);
     };
     // What may be the exit language is held back. Only its first character is an escape, so where
     // it breaks off, it can begin again with the very character that didn't fit.

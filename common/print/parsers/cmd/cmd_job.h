@@ -9,4 +9,7 @@ constexpr int cmd_job_foreign = -2;
 // Runs the commands that come through the pipe, until the universal exit language or half a second
 // without data. Returns 0, or cmd_job_foreign when the data doesn't begin with the signature, and
 // is in the pipe as before.
-int cmd_parser_parse(IOReg &pipe);
+//
+// Nothing prints meanwhile, so a job has 60 seconds in all. After that, or once `is_cancelled` says
+// so, the script is stopped and the rest of the job is passed over.
+int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)() = nullptr);

@@ -31,9 +31,18 @@ void ask_for_job()
         connmgr_end_parse(parser.pipe, cmd_job_foreign);
 }
 
+// Nothing but a cancel can come while a job runs, since print pipes wait for each other. Returning
+// the grant answers it.
+bool is_cancelled()
+{
+    MESSAGE message;
+    return tx_queue_receive(parser.queue, &message, TX_NO_WAIT) == TX_SUCCESS &&
+           message.msgType == MSG_CANCELJOB;
+}
+
 void run_job(job_resources *grant)
 {
-    int result = cmd_parser_parse(*parser.pipe);
+    int result = cmd_parser_parse(*parser.pipe, is_cancelled);
     sjm_return_grant(grant);
     connmgr_end_parse(parser.pipe, result);
 }

@@ -2,13 +2,17 @@
 
 #include <string>
 
+#include "common/base/memory/memory.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/startup/stages.h"
+#include "common/devices/timer/timer_registers.h"
 #include "common/print/parsers/cmd/cmd_job.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_fixture.h"
 #include "common/system/power/pwr_mgr.h"
+#include "kits/board/bus.h"
 #include "testing/board_test.h"
+#include "testing/command.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -75,17 +79,67 @@ TEST_F(CommandJob, leaves_foreign_data_as_it_was)
     }
 }
 
-TEST_F(CommandJob, runs_when_it_is_typed_into_a_port)
+TEST_F(CommandJob, may_poke_only_with_service_access)
 {
-    pwr_mgr_init_objects();
-    sys_init_create_flags();
-    router_init();
-    resource_mgr_init();
-    sys_job_mgr_init();
-    connect_mgr_init();
-    cmd_parser_init();
-    SysInitDone(0);
+    static std::uint32_t word = 0;
+    mem_api_init();
+    std::string poke = "poke " + std::to_string(bus_address(&word)) + " 7";
 
+    host refused{"@CMD" + poke + "\nservice on\ncatch {service on}\n" + poke + "\n"};
+    cmd_parser_parse(*refused.pipe);
+    EXPECT_THAT(refused.answer, HasSubstr("\"poke\" needs service access"));
+    EXPECT_EQ(word, 0u);
+
+    run_command("service on");
+    host allowed{"@CMD" + poke + "\n"};
+    cmd_parser_parse(*allowed.pipe);
+    EXPECT_EQ(word, 7u);
+}
+
+class CommandPort : public CommandJob {
+protected:
+    void SetUp() override
+    {
+        CommandJob::SetUp();
+        timer_cmd_init();
+        pwr_mgr_init_objects();
+        sys_init_create_flags();
+        router_init();
+        resource_mgr_init();
+        sys_job_mgr_init();
+        connect_mgr_init();
+        cmd_parser_init();
+        SysInitDone(0);
+    }
+
+    const std::string endless_job =
+        "@CMDwhile 1 {catch {msleep 100000000}}\nputs late\n" + exit_language + "@CMDputs next";
+};
+
+TEST_F(CommandPort, ends_an_endless_script_after_a_minute_and_runs_the_next_job)
+{
+    host endless{endless_job};
+    PipeConnect(endless.pipe, true);
+    board.run_for(59s);
+    EXPECT_EQ(endless.answer, "");
+    board.run_for(5s);
+    EXPECT_EQ(endless.answer,
+              "The command was stopped. The shell begins afresh.\r\n\r\nnext\n\r\n\r\n");
+}
+
+TEST_F(CommandPort, ends_a_script_that_is_cancelled)
+{
+    host endless{endless_job};
+    PipeConnect(endless.pipe, true);
+    board.run_for(10s);
+    sjm_cancel_current_job();
+    board.run_for(10s);
+    EXPECT_THAT(endless.answer, EndsWith("afresh.\r\n\r\nnext\n\r\n\r\n"));
+    EXPECT_EQ(sjm_get_active_job_count(), 0u);
+}
+
+TEST_F(CommandPort, runs_the_jobs_of_several_ports_in_turn)
+{
     host usb{exit_language + "@CMDputs [string toupper one]\n" + exit_language + "@CMDputs two"};
     host network{"@CMDsjm list", port_network};
     PipeConnect(usb.pipe, true);

@@ -6,6 +6,7 @@
 #include "common/print/parsers/pcl/page_output_queue.h"
 #include "interpreter/host/host.h"
 #include "interpreter/main/main.h"
+#include "kits/board/cpu.h"
 
 namespace {
 
@@ -30,6 +31,7 @@ const HostOperations operations = {
     .INFprint = INFprint,
     .JuxioMsecTime = JuxioMsecTime,
     .JuxioSleep = JuxioSleep,
+    .interruptPoint = cpu_relax,
     .INFgetOptionValue = hostPlain().INFgetOptionValue,  // until the printer has settings of these
     .InfGetCancelFlag = InfGetCancelFlag,
     .InfClearCancelFlag = InfClearCancelFlag,
