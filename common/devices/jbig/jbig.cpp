@@ -51,7 +51,8 @@ void release_descriptors(jbig_handle_t &handle)
     handle.descriptor_count = 0;
 }
 
-int queue_descriptor(jbig_handle_t &handle, jbig_direction direction, const jbig_descriptor_t &contents)
+int queue_descriptor(jbig_handle_t &handle, jbig_direction direction,
+                     const jbig_descriptor_t &contents)
 {
     if (handle.descriptor_count >= JBIG_MAX_BUFFERS) {
         if (direction == jbig_input)

@@ -236,7 +236,8 @@ TEST_F(Jbig, survives_damaged_data)
                 marker += static_cast<char>(below(2) ? 0 : below(130));
             data.replace(below(data.size()), below(4), marker);
         }
-        image_case image = below(2) ? seed : image_case{below(900), below(300), below(80), below(256)};
+        image_case image =
+            below(2) ? seed : image_case{below(900), below(300), below(80), below(256)};
         image.input_cut = 1 + below(2000);
         image.output_cut = 100 + below(5000);
         decode(image, data);
