@@ -50,6 +50,15 @@ std::string reference_code(const image_case &image, const std::string &rows, int
     return run_host_tool(command.str(), picture.str()).substr(header_size);
 }
 
+// An encoder may keep or drop the zero bytes at the end of a stripe.
+std::string without_padding(std::string code)
+{
+    constexpr std::string_view padded_end{"\0\xFF\x02", 3};
+    for (std::size_t at; (at = code.find(padded_end)) != code.npos;)
+        code.erase(at, 1);
+    return code;
+}
+
 struct {
     tx_semaphore changed;
     std::uint32_t inputs_done, outputs_done, rows_remaining, core_status;
@@ -171,8 +180,8 @@ TEST_F(Jbig, codes_as_the_reference_does)
         }
         image_case one_buffer = image;
         one_buffer.output_cut = room;
-        EXPECT_TRUE(code(JBIG_CODEC_BLOCK, false, one_buffer, rows) ==
-                    reference_code(image, rows, 0));
+        EXPECT_TRUE(without_padding(code(JBIG_CODEC_BLOCK, false, one_buffer, rows)) ==
+                    without_padding(reference_code(image, rows, 0)));
     }
 }
 
