@@ -39,6 +39,9 @@
 #include "common/files/romfiles/romfiles.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/ufs/ufs.h"
+#include "common/print/manager/job_mgr.h"
+#include "common/print/manager/print_mgr.h"
+#include "common/print/settings/printvar.h"
 #include "common/print/parsers/cmd/cmd_parser.h"
 #include "common/print/reports/pipe/internal_page_pipe.h"
 #include "common/settings/nvram/nvram.h"
@@ -148,6 +151,9 @@ constexpr void (*services[])() = {
     with_nvram<string_mgr_init>,
     with_nvram<delay_mgr_init>,
     with_nvram<pwm_init>,
+    with_nvram<printvar_init>,
+    with_nvram<job_mgr_init>,
+    with_nvram<print_mgr_init>,
     jux_parser_init,
     report_missing_nvram,
     with_nvram<oid_controller_init>,
