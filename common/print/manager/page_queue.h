@@ -32,7 +32,7 @@ private:
 
     PAGE_DATA *first_ = nullptr;
     PAGE_DATA *last_ = nullptr;
-    PAGE_DATA *run_ = nullptr;   // the first page of the run whose sheets are being taken
-    PAGE_DATA *next_ = nullptr;  // null: waiting for another page, or for the run's end
+    PAGE_DATA *run_ = nullptr;       // the first page of the run whose sheets are being taken
+    PAGE_DATA *next_ = nullptr;      // null: waiting for another page, or for the run's end
     std::uint32_t passes_left_ = 0;  // over that run, the current one included
 };

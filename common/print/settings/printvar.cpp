@@ -61,9 +61,9 @@ void complete_paper(PAGE_DATA &page)
 {
     page.media_size = without_alias(page.media_size);
     if (page.media_size == media_custom && media_custom_fits(page.paper)) {
-        page.paper = {std::clamp(page.paper.width, media_custom_min.width, media_custom_max.width),
-                      std::clamp(page.paper.height, media_custom_min.height,
-                                 media_custom_max.height)};
+        page.paper = {
+            std::clamp(page.paper.width, media_custom_min.width, media_custom_max.width),
+            std::clamp(page.paper.height, media_custom_min.height, media_custom_max.height)};
         return;
     }
     if (!media_size_is_known(page.media_size))
