@@ -127,7 +127,8 @@ int datagram_socket::send(byte_span data, const tm_sockaddr *to)
         return result;
 
     int hop_limit = options[is_multicast(peer) ? TM_IP_MULTICAST_TTL : TM_IP_TTL];
-    bool loops = options[TM_IP_MULTICAST_LOOP] && tcpip_interface_index(interface) != loopback_index;
+    bool loops =
+        options[TM_IP_MULTICAST_LOOP] && tcpip_interface_index(interface) != loopback_index;
     int error =
         send_datagram({*interface, local, peer, static_cast<std::uint8_t>(hop_limit), loops}, data);
     return error ? -error : static_cast<int>(data.size());
@@ -143,14 +144,14 @@ void datagram_socket::distribute(void *, udp_pcb *port, pbuf *packet, const ip_a
     pbuf_owner owned{packet};
     const tm_interface &interface = interface_of(ip_current_input_netif());
     tm_sockaddr destination = from_lwip(*ip_current_dest_addr(), port->local_port);
-    datagram arrived{
-        .data = std::vector<std::uint8_t>(packet->tot_len),
-        .from = from_lwip(*source, source_port),
-        .info = {.destination = destination,
-                 .interface = tcpip_interface_index(&interface),
-                 .hop_limit = ip_current_is_v6() ? IP6H_HOPLIM(ip6_current_header())
-                                                 : IPH_TTL(ip4_current_header()),
-                 .is_unicast = !is_multicast(destination) && !is_broadcast(destination, interface)}};
+    datagram arrived{.data = std::vector<std::uint8_t>(packet->tot_len),
+                     .from = from_lwip(*source, source_port),
+                     .info = {.destination = destination,
+                              .interface = tcpip_interface_index(&interface),
+                              .hop_limit = ip_current_is_v6() ? IP6H_HOPLIM(ip6_current_header())
+                                                              : IPH_TTL(ip4_current_header()),
+                              .is_unicast = !is_multicast(destination) &&
+                                            !is_broadcast(destination, interface)}};
     pbuf_copy_partial(packet, arrived.data.data(), packet->tot_len, 0);
 
     auto narrowness = [](const socket &bound) {
@@ -232,8 +233,9 @@ int datagram_socket::join(const tm_sockaddr &group, tm_interface *interface)
     if (find_membership(group, interface) != memberships_.end())
         return -TM_EADDRINUSE;
     ip_addr_t address = zoned(group, *interface);
-    err_t error = IP_IS_V6_VAL(address) ? mld6_joingroup_netif(&interface->lwip, ip_2_ip6(&address))
-                                        : igmp_joingroup_netif(&interface->lwip, ip_2_ip4(&address));
+    err_t error = IP_IS_V6_VAL(address)
+                      ? mld6_joingroup_netif(&interface->lwip, ip_2_ip6(&address))
+                      : igmp_joingroup_netif(&interface->lwip, ip_2_ip4(&address));
     if (error == ERR_OK)
         memberships_.push_back({group, interface});
     return -result_of(error);

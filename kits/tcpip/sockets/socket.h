@@ -77,9 +77,9 @@ constexpr bool is_wildcard(const tm_sockaddr &address)
 
 constexpr bool is_multicast(const tm_sockaddr &address)
 {
-    return address.family == TM_AF_INET6 ? address.ipv6[0] == 0xFF
-                                         : (address.ipv4 & tm_ipv4(240, 0, 0, 0)) ==
-                                               tm_ipv4(224, 0, 0, 0);
+    return address.family == TM_AF_INET6
+               ? address.ipv6[0] == 0xFF
+               : (address.ipv4 & tm_ipv4(240, 0, 0, 0)) == tm_ipv4(224, 0, 0, 0);
 }
 
 // Ignores port and scope.
