@@ -19,7 +19,8 @@ PageOutputQueuePage *add_page(PageOutputQueueSet *set, const PageOutputDescripti
                                              .media_type = page->mediaType,
                                              .paper_size = page->paperSize,
                                              .side = page->side,
-                                             .copies = page->copies});
+                                             .density = page->density,
+.copies = page->copies});
 }
 
 const HostOperations operations = {
