@@ -126,7 +126,7 @@ using port_write = int (*)(void *context, void *buffer, std::uint32_t length,
                            std::uint32_t timeout);
 
 int write_to(port_write write, void *context, void *buffer, std::uint32_t length,
- std::uint32_t ticks = write_ticks)
+             std::uint32_t ticks = write_ticks)
 {
     if (write)
         return write(context, buffer, length, ticks);

@@ -27,7 +27,7 @@ struct {
     void (*run)() = nullptr;
     bool cancelled = false;
     bool is_finishing = false;  // a report is read to its end, and may have pages to come
-    char line[128];  // of its own messages, which it writes piece by piece
+    char line[128];             // of its own messages, which it writes piece by piece
     int line_length = 0;
 } jux;
 

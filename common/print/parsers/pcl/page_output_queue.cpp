@@ -38,7 +38,7 @@ struct {
     bool page_in_use = false;
     bool printing = false;
     bool job_is_open = false;
-    bool was_active = false;  // since the interpreter last found no data
+    bool was_active = false;           // since the interpreter last found no data
     std::uint32_t job_pages_left = 0;  // of the internal report that is being printed
 } output;
 

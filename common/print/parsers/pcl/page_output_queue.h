@@ -14,7 +14,7 @@ struct jux_page {
     std::int32_t pixels_per_line;
     std::int32_t media_type;
     std::int32_t paper_size;
-    std::int32_t side;  // 0 simplex, 1 front, 2 back
+    std::int32_t side;     // 0 simplex, 1 front, 2 back
     std::int32_t density;  // 0 to 4
     std::int32_t copies;
 };

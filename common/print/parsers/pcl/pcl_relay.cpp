@@ -26,14 +26,22 @@ constexpr struct {
     std::int32_t code;
     media_size_t size;
 } papers[] = {
-    {0, media_letter},      {1, media_legal},
-    {2, media_a4},          {3, media_executive},
-    {6, media_envelope_10}, {7, media_envelope_monarch},
-    {8, media_envelope_c5}, {9, media_envelope_dl},
-    {11, media_jis_b5},     {12, media_iso_b5},
-    {14, media_japanese_postcard}, {16, media_a5},
-    {17, media_a6},         {213, media_16k},
-    {217, media_folio},     {220, media_envelope_c6},
+    {0, media_letter},
+    {1, media_legal},
+    {2, media_a4},
+    {3, media_executive},
+    {6, media_envelope_10},
+    {7, media_envelope_monarch},
+    {8, media_envelope_c5},
+    {9, media_envelope_dl},
+    {11, media_jis_b5},
+    {12, media_iso_b5},
+    {14, media_japanese_postcard},
+    {16, media_a5},
+    {17, media_a6},
+    {213, media_16k},
+    {217, media_folio},
+    {220, media_envelope_c6},
 };
 
 // By the interpreter's code: plain, tough, envelope, transparency, card stock, preprinted, labels.
@@ -214,8 +222,10 @@ constexpr jux_page_receiver receiver = {
             post({.msgType = MSG_JOBPAGESTART, .param3 = &description});
             tx_semaphore_get(relay.page_is_started, TX_WAIT_FOREVER);
         },
-    .plane_data = [](int, void *data,
-                     std::uint32_t size) { post({MSG_JOBPLANEDATA, size, 0, data}); },
+    .plane_data =
+        [](int, void *data, std::uint32_t size) {
+            post({MSG_JOBPLANEDATA, size, 0, data});
+        },
     .page_end = [] { post({.msgType = MSG_JOBPAGEEND}); },
     .job_end = [] { post({.msgType = MSG_JOBEND}); },
 };

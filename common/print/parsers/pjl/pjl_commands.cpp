@@ -49,7 +49,10 @@ private:
     static constexpr std::string_view blanks = " \t\r";
 
     unsigned char front() const { return static_cast<unsigned char>(rest_.front()); }
-    void skip_blanks() { rest_.remove_prefix(std::min(rest_.find_first_not_of(blanks), rest_.size())); }
+    void skip_blanks()
+    {
+        rest_.remove_prefix(std::min(rest_.find_first_not_of(blanks), rest_.size()));
+    }
 
     std::string_view rest_;
 };

@@ -121,12 +121,12 @@ void pjl_parser_init()
     tx_queue_create(parser.queue, "PJL", message_words, parser.storage, sizeof parser.storage);
     router_register_queue(PJLPARSERID, &parser.queue);
     for (std::string_view signature : {pjl_prefix, universal_exit_language}) {
-        connmgr_parser_reg_t registration{
-            .ParserModuleID = PJLPARSERID,
-            .CompareString = signature.data(),
-            .CmpStringSize = static_cast<std::uint32_t>(signature.size()),
-            .ParseString = "PJL",
-            .PipeType = e_Print};
+        connmgr_parser_reg_t registration{.ParserModuleID = PJLPARSERID,
+                                          .CompareString = signature.data(),
+                                          .CmpStringSize =
+                                              static_cast<std::uint32_t>(signature.size()),
+                                          .ParseString = "PJL",
+                                          .PipeType = e_Print};
         connmgr_register_parser(&registration);
     }
     tx_status status = threads_create(parser.thread, "PJLPar", pjl_thread, 0, stack_size, priority,

@@ -47,12 +47,15 @@ dot_rect unturned_window(const page_layout &layout)
 page_feeder::page_feeder(parser_job &job, page_owner page, pixel_format format, dot_size size,
                          const page_layout &layout)
     : page_{std::move(page)}, format_{format}, size_{size}, scaled_{unturned_size(layout)},
-      window_{unturned_window(layout)},
-      keeps_rgb_{format == pixel_format::rgb && layout.turn == page_turn::none &&
-                 size.width == scaled_.width && size.height == scaled_.height},
-      scaler_{size, scaled_, window_},
-      strips_{job, page_.get(), {layout.visible().width, layout.visible().height},
-              keeps_rgb_ ? rgb_bytes : 1, layout.turn},
+      window_{unturned_window(layout)}, keeps_rgb_{format == pixel_format::rgb &&
+                                                   layout.turn == page_turn::none &&
+                                                   size.width == scaled_.width &&
+                                                   size.height == scaled_.height},
+      scaler_{size, scaled_, window_}, strips_{job,
+                                               page_.get(),
+                                               {layout.visible().width, layout.visible().height},
+                                               keeps_rgb_ ? rgb_bytes : 1,
+                                               layout.turn},
       grey_row_{print_buffer(size.width + 7)}  // 1-bit rows are widened in whole bytes
 {
     start_page(layout);

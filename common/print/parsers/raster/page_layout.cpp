@@ -63,7 +63,8 @@ dot_size scaled_to(dot_size image, dot_size room, bool covers)
 {
     bool is_wider = image.width * room.height > room.width * image.height;
     if (is_wider != covers)
-        return {room.width, std::max<std::int64_t>(scaled(image.height, room.width, image.width), 1)};
+        return {room.width,
+                std::max<std::int64_t>(scaled(image.height, room.width, image.width), 1)};
     return {std::max<std::int64_t>(scaled(image.width, room.height, image.height), 1), room.height};
 }
 

@@ -105,7 +105,8 @@ void strip_writer::turn_tile(std::uint32_t rows)
     const std::uint32_t length = height_;
     const std::uint32_t left = is_clockwise ? width_ - rows_done_ : rows_done_ - rows;
     const std::ptrdiff_t step = is_clockwise ? -std::ptrdiff_t{length} : length;
-    const std::uint8_t *leftmost = bytes_of(tile_).data() + (is_clockwise ? (rows - 1) * length : 0);
+    const std::uint8_t *leftmost =
+        bytes_of(tile_).data() + (is_clockwise ? (rows - 1) * length : 0);
     for (std::uint32_t x = 0; x < length; ++x) {
         std::uint8_t *dots = strip_row(is_clockwise ? x : length - 1 - x) + left;
         for (std::ptrdiff_t i = 0; i < rows; ++i)

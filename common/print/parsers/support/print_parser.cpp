@@ -31,12 +31,12 @@ void print_parser::start(const print_parser_definition &definition)
     router_register_queue(definition.module, &queue_);
     rm_register_resource(definition.resource, definition.module);
     for (const print_language &language : definition.languages) {
-        connmgr_parser_reg_t registration{
-            .ParserModuleID = definition.module,
-            .CompareString = language.signature.data(),
-            .CmpStringSize = static_cast<std::uint32_t>(language.signature.size()),
-            .ParseString = language.name,
-            .PipeType = e_Print};
+        connmgr_parser_reg_t registration{.ParserModuleID = definition.module,
+                                          .CompareString = language.signature.data(),
+                                          .CmpStringSize =
+                                              static_cast<std::uint32_t>(language.signature.size()),
+                                          .ParseString = language.name,
+                                          .PipeType = e_Print};
         connmgr_register_parser(&registration);
     }
     tx_status status = threads_create(

@@ -20,7 +20,7 @@ PageOutputQueuePage *add_page(PageOutputQueueSet *set, const PageOutputDescripti
                                              .paper_size = page->paperSize,
                                              .side = page->side,
                                              .density = page->density,
-.copies = page->copies});
+                                             .copies = page->copies});
 }
 
 const HostOperations operations = {
