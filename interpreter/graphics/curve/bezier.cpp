@@ -19,7 +19,8 @@ bool is_between(float value, float a, float b, float margin)
 // The distance is measured across the chord's longer axis.
 bool is_near_chord(bezierPoint point, bezierPoint from, bezierPoint to, float flatness)
 {
-    if (!is_between(point.x, from.x, to.x, flatness) || !is_between(point.y, from.y, to.y, flatness))
+    if (!is_between(point.x, from.x, to.x, flatness) ||
+        !is_between(point.y, from.y, to.y, flatness))
         return false;
     float dx = to.x - from.x;
     float dy = to.y - from.y;

@@ -16,9 +16,9 @@ struct DLclip : RefCountObject {
     std::uint32_t *maskRow(int y) const { return mask + (y - box.yMin) * (widthBytes / 4); }
 
     DLbox box;
-    std::uint32_t *mask;  // null, or a block of DLAllocatorAlloc() that goes with the clip
-    int widthBytes;       // of a mask row, a multiple of 4
-    RefPtr<DLclip> prev;  // the enclosing clip
+    std::uint32_t *mask;       // null, or a block of DLAllocatorAlloc() that goes with the clip
+    int widthBytes;            // of a mask row, a multiple of 4
+    RefPtr<DLclip> prev;       // the enclosing clip
     RefPtr<DLclip> maskOwner;  // set when `mask` points into that clip's mask
 };
 

@@ -68,7 +68,8 @@ public:
     DLresult DrawTrapezon(const DLtrapezon &trapezon) override
     {
         bool has_room = true;
-        trapezon.forEachRow([&](int y, int x1, int x2) { has_room = has_room && record(y, x1, x2); });
+        trapezon.forEachRow(
+            [&](int y, int x1, int x2) { has_room = has_room && record(y, x1, x2); });
         return has_room ? DL_SUCCESS : DL_ALLOCFAIL;
     }
 

@@ -64,8 +64,8 @@ RefPtr<DLScreen> create(PMspace *memSpace, DLscreenKind kind, int width, int hei
     constexpr int longest = std::numeric_limits<std::int16_t>::max();
     if (width <= 0 || height <= 0 || width > longest || height > longest)
         return nullptr;
-    int repeats = std::min((wanted_wide_width + width - 1) / width,
-                           max_wide_positions / (width * height));
+    int repeats =
+        std::min((wanted_wide_width + width - 1) / width, max_wide_positions / (width * height));
     std::size_t cell_size = std::size_t{1} * width * height * bytes_per_position(kind);
     std::size_t wide_size = repeats > 1 ? cell_size * repeats : 0;
     std::size_t table_size = kind == screenDiffLUT ? table_start + table_entries : 0;

@@ -31,8 +31,8 @@ enum DLgreyClass : std::uint32_t {
 };
 
 enum DLscreenParam {
-    DLSCREEN_ID,          // std::uint32_t
-    DLSCREEN_WIDTH,       // std::int16_t, as the next two
+    DLSCREEN_ID,     // std::uint32_t
+    DLSCREEN_WIDTH,  // std::int16_t, as the next two
     DLSCREEN_HEIGHT,
     DLSCREEN_SHIFT,
     DLSCREEN_THRESHOLDS,  // const std::uint8_t *

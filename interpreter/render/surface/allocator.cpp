@@ -161,8 +161,8 @@ buffer_source source_of(const DLallocator *allocator)
     return {"DLBMRenderBand", BMClassRBand, BMClassRMask};
 }
 
-void *DLBMBandAllocSurfaceData(DLallocator *allocator, DLsurfaceData *surfaceData,
-                               const char *file, int line)
+void *DLBMBandAllocSurfaceData(DLallocator *allocator, DLsurfaceData *surfaceData, const char *file,
+                               int line)
 {
     DBGassert(surfaceData->uncompressedSize == surfaceData->currentSize);
     buffer_source source = source_of(allocator);
@@ -226,7 +226,8 @@ void *DLAllocatorDuplicate(DLallocator *srcAllocator, void *srcPtr, DLallocator 
     DBGassert(srcPtr != NULL);
     DBGassert(dstAllocator != NULL);
     DBGassert(size != 0);
-    void *copy = dstAllocator->alloc ? dstAllocator->alloc(dstAllocator, size, file, line) : nullptr;
+    void *copy =
+        dstAllocator->alloc ? dstAllocator->alloc(dstAllocator, size, file, line) : nullptr;
     if (copy)
         DLAllocatorCopy(srcAllocator, srcPtr, dstAllocator, copy, size);
     return copy;

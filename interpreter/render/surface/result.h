@@ -9,10 +9,10 @@ enum DLresult : int {
     DL_DECOMPRESSED,
     DL_DECOMPRESSFAIL,
     DL_COMPRESSED,
-    DL_COMPRESSFAIL,  // no memory could be freed
-    DL_BUILDCONTEXT,  // the context holds entries, which must be replayed
-    DL_SOLID0,  // nothing was rendered: all bits are 0
-    DL_SOLID1,  // nothing was rendered: all bits are 1
+    DL_COMPRESSFAIL,          // no memory could be freed
+    DL_BUILDCONTEXT,          // the context holds entries, which must be replayed
+    DL_SOLID0,                // nothing was rendered: all bits are 0
+    DL_SOLID1,                // nothing was rendered: all bits are 1
     DL_COMPLEX_BUILDCONTEXT,  // recorded, but the band is over its budget
     DL_INVALIDPLANE,
     DL_INVALIDPARAM,
