@@ -55,9 +55,8 @@ TEST_F(PageQueue, prints_each_run_as_often_as_it_has_copies)
         std::uint32_t copies;
         const char *printed;
     } cases[] = {
-        {"ab.c.", 1, "ab.c."},          {"a|b|.", 3, "aaabbb."},
-        {"abc|.", 2, "abcabc."},        {"a.b.|.", 3, "a.b.abab."},
-        {"ab|cd.e|.", 2, "ababcd.ecde."}, {"|a.||b|.|.", 2, "a.abb.."},
+        {"ab.c.", 1, "ab.c."},      {"a|b|.", 3, "aaabbb."},          {"abc|.", 2, "abcabc."},
+        {"a.b.|.", 3, "a.b.abab."}, {"ab|cd.e|.", 2, "ababcd.ecde."}, {"|a.||b|.|.", 2, "a.abb.."},
     };
     std::uint32_t free_before = mem_get_free_size();
     for (const auto &c : cases) {

@@ -77,7 +77,8 @@ TEST_F(PrintSettings, replace_what_the_engine_cannot_do)
         const media_size_t usual = completed({}).media_size;
         EXPECT_EQ(completed({.media_size = media_size_t{8}}).media_size, usual);
         EXPECT_EQ(completed({.media_size = media_folio_alias}).media_size, media_folio);
-        EXPECT_EQ(completed({.media_size = media_custom, .paper = {29700, 42000}}).media_size, usual);
+        EXPECT_EQ(completed({.media_size = media_custom, .paper = {29700, 42000}}).media_size,
+                  usual);
         EXPECT_EQ(completed({.media_size = media_custom, .paper = {21700, 20000}}).paper,
                   (media_dims{21590, 20000}));
         EXPECT_EQ(completed({.media_type = media_type_t{7}}).media_type, media_type_plain);

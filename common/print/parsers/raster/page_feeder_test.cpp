@@ -48,8 +48,8 @@ TEST_F(PageFeeder, scales_turns_and_clips_like_the_slow_way)
 {
     static constexpr print_language languages[] = {{"TEST", "TEST"}};
     static constexpr print_parser_definition definition{
-        "test", "test", "test", PNMPARSERID, resource_pnm_parser, ejob_PrintIO, e_DOCUMENT,
-        languages, feed_image};
+        "test",       "test",     "test",    PNMPARSERID, resource_pnm_parser,
+        ejob_PrintIO, e_DOCUMENT, languages, feed_image};
     static print_parser parser;
     parser.start(definition);
     pixels.resize(size.width * size.height);
@@ -67,8 +67,8 @@ TEST_F(PageFeeder, scales_turns_and_clips_like_the_slow_way)
             send("TEST");
             const PAGE_DATA &data = page().data;
             dot_rect visible = layout.visible();
-            ASSERT_EQ(std::pair(data.left, data.top), std::pair(std::uint32_t(visible.left),
-                                                                std::uint32_t(visible.top)));
+            ASSERT_EQ(std::pair(data.left, data.top),
+                      std::pair(std::uint32_t(visible.left), std::uint32_t(visible.top)));
             double worst = 0;
             for (std::uint32_t y = 0; y < data.RASTER_Y; ++y) {
                 for (std::uint32_t x = 0; x < data.image_width; ++x) {

@@ -71,8 +71,9 @@ TEST_F(Raster, puts_a_cups_image_inside_its_margins)
 {
     auto points = [](float value) { return std::bit_cast<std::uint32_t>(value); };
     send("RaS3" +
-         cups_header(0, 8, {{428, points(420)}, {432, points(595)}, {436, points(36)},
-                            {448, points(595 - 72)}}) +
+         cups_header(
+             0, 8,
+             {{428, points(420)}, {432, points(595)}, {436, points(36)}, {448, points(595 - 72)}}) +
          std::string(8, '\0'));
     const PAGE_DATA &data = page().data;
     EXPECT_EQ(std::tuple(data.media_size, data.left, data.top), std::tuple(media_a5, 300u, 600u));
@@ -108,8 +109,9 @@ TEST_F(Raster, aborts_at_a_bad_page_and_prints_the_next_job)
         print_end_reason reason = print_end_format_error;
     } cases[] = {
         {"run beyond the row", urf + urf_header(4, 4) + "\3\4\0"s},
-        {"pixels beyond the row", urf + urf_header(4, 4) + "\3\xFC"
-                                                           "12345"},
+        {"pixels beyond the row", urf + urf_header(4, 4) +
+                                      "\3\xFC"
+                                      "12345"},
         {"rows beyond the page", urf + urf_header(4, 4) + "\4\3\0"s},
         {"no width", urf + urf_header(0, 4)},
         {"no resolution", urf + urf_header(4, 4, 0)},
