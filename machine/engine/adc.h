@@ -18,7 +18,10 @@ public:
     static constexpr double reference_volts = 3.3;
 
     // An input that isn't connected reads 0.
-    void connect(unsigned input, std::function<double()> volts) { inputs_[input] = std::move(volts); }
+    void connect(unsigned input, std::function<double()> volts)
+    {
+        inputs_[input] = std::move(volts);
+    }
 
     std::uint32_t read(std::uint32_t offset) override { return offset == result ? result_ : 0; }
     void write(std::uint32_t offset, std::uint32_t value) override

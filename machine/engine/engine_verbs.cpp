@@ -221,8 +221,8 @@ void add_engine_verbs(printer_operator &person, print_engine &engine)
 {
     person.add({"load", "SIZE COUNT | auto", "fill the tray; auto: endless paper of the right size",
                 [&](arguments words) { return load(engine, words); }});
-    person.add(plain_verb("unload", "empty the tray",
-                          [&] { engine.load(print_engine::paper_stack{}); }));
+    person.add(
+        plain_verb("unload", "empty the tray", [&] { engine.load(print_engine::paper_stack{}); }));
     person.add(plain_verb("open", "open the cover", [&] { engine.set_cover_open(true); }));
     person.add(plain_verb("close", "close it", [&] { engine.set_cover_open(false); }));
     person.add(choice_verb("jam", jams, "have the next sheet get stuck there",
@@ -235,7 +235,8 @@ void add_engine_verbs(printer_operator &person, print_engine &engine)
                            [&](auto cause_fault) { cause_fault(engine); }));
     person.add(plain_verb("repair", "mend all parts, and clear",
                           [&] { reach_inside(engine, [&] { repair(engine); }); }));
-    person.add({"wait", "[COUNT]", "until the engine has rested for a second, or COUNT sheets are out",
+    person.add({"wait", "[COUNT]",
+                "until the engine has rested for a second, or COUNT sheets are out",
                 [&, since = std::optional<nanoseconds>{}](arguments words) mutable {
                     return wait(engine, words, since);
                 }});

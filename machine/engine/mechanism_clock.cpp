@@ -10,6 +10,12 @@ constexpr std::chrono::seconds longest_wait_for_firmware = 5s;
 
 }
 
+void mechanism_clock::set_speed(unsigned speed)
+{
+    count_rest_time();
+    speed_ = std::clamp(speed, 1u, highest_speed);
+}
+
 void mechanism_clock::reconsider()
 {
     if (next_.pending())

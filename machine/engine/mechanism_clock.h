@@ -26,8 +26,7 @@ public:
     {
     }
 
-    void set_speed(unsigned speed) { speed_ = speed; }
-    unsigned speed() const { return speed_; }
+    void set_speed(unsigned speed);
 
     // The demand may have changed.
     void reconsider();

@@ -84,7 +84,8 @@ void paper_path::step()
 bool paper_path::covers(paper_sensor sensor) const
 {
     int place = sensor == paper_sensor::top ? top_sensor_place : exit_sensor_place;
-    return std::ranges::any_of(sheets_, [=](const moving_sheet &each) { return each.covers(place); });
+    return std::ranges::any_of(sheets_,
+                               [=](const moving_sheet &each) { return each.covers(place); });
 }
 
 bool paper_path::waits_for_bin(unsigned steps) const

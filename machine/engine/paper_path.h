@@ -61,8 +61,8 @@ public:
 private:
     struct moving_sheet {
         paper_size size;
-        int stuck_at;                     // the leading edge gets no further
-        int lead = 0;                     // lines from the tray to the leading edge
+        int stuck_at;                    // the leading edge gets no further
+        int lead = 0;                    // lines from the tray to the leading edge
         std::shared_ptr<sheet> printed;  // null while it is white
 
         int tail() const { return lead - static_cast<int>(size.length); }
