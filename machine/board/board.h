@@ -16,6 +16,7 @@
 #include "machine/soc/central_dma.h"
 #include "machine/soc/gpio_bank.h"
 #include "machine/soc/i2c_master.h"
+#include "machine/soc/image/image_blocks.h"
 #include "machine/soc/interrupt_controllers.h"
 #include "machine/soc/low_power.h"
 #include "machine/soc/pll.h"
@@ -95,6 +96,7 @@ private:
     central_dma dma_{interrupt(9)};
     i2c_master i2c_{interrupt(36), {dma_, 10}, {dma_, 11}};
     spi_master spi_{interrupt(1), {dma_, 6}, {dma_, 7}};
+    image_blocks image_blocks_{[this](unsigned number) { return interrupt(number); }};
     boot_spi boot_spi_;
     pll laser_pll_;
 

@@ -9,7 +9,7 @@
 //     jbig_close(handle);
 //
 // Coded data is a BIE without its 20-byte header, cut anywhere. Raw rows are packed, most
-// significant bit first. An output buffer of the decoder holds whole rows.
+// significant bit first.
 //
 // Unless stated otherwise, functions return 0, or -1 for a null or closed handle.
 #pragma once
@@ -66,7 +66,12 @@ struct jbig_config_t {
 int jbig_get_config(jbig_handle_t *handle, jbig_config_t *config);
 int jbig_set_config(jbig_handle_t *handle, const jbig_config_t *config);
 
-// Configures from an image header. An output row has (xd + 7) / 8 bytes.
+constexpr std::uint32_t jbig_row_bytes(std::uint32_t xd)
+{
+    return xd / 8 + (xd % 8 != 0);
+}
+
+// Configures from an image header. An output row has jbig_row_bytes().
 int jbig_set_bih_params(jbig_handle_t *handle, std::uint8_t select_ctrl8, std::uint32_t xd,
                         std::uint32_t yd, std::uint32_t l0, std::uint32_t options);
 

@@ -29,6 +29,7 @@
 #include "common/devices/hips_pll/hips_pll.h"
 #include "common/devices/i2c/i2c.h"
 #include "common/devices/interrupt/irq.h"
+#include "common/devices/jbig/jbig.h"
 #include "common/devices/pwm/pwm.h"
 #include "common/devices/spi/spi.h"
 #include "common/devices/timer/timer.h"
@@ -38,8 +39,11 @@
 #include "common/files/romfiles/romfiles.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/ufs/ufs.h"
+#include "common/print/manager/job_mgr.h"
+#include "common/print/manager/print_mgr.h"
 #include "common/print/parsers/cmd/cmd_parser.h"
 #include "common/print/reports/pipe/internal_page_pipe.h"
+#include "common/print/settings/printvar.h"
 #include "common/settings/nvram/nvram.h"
 #include "common/settings/oid/oid.h"
 #include "common/system/jobs/resource_mgr.h"
@@ -147,11 +151,15 @@ constexpr void (*services[])() = {
     with_nvram<string_mgr_init>,
     with_nvram<delay_mgr_init>,
     with_nvram<pwm_init>,
+    with_nvram<printvar_init>,
+    with_nvram<job_mgr_init>,
+    with_nvram<print_mgr_init>,
     jux_parser_init,
     report_missing_nvram,
     with_nvram<oid_controller_init>,
     with_nvram<platform_oids_init>,
     with_nvram<fs_thread_start>,
+    with_nvram<jbig_init>,
     with_nvram<th_halftone_cfg_init>,
     with_nvram<ued_cfg_init>,
     with_nvram<color_reg_enhance_cfg_init>,
