@@ -152,7 +152,8 @@ cert_result read_pkcs12(PKCS12 *file, const std::string &password, credentials &
 
 credentials credentials_make(const cert_subject &subject, const std::vector<std::string> &hosts)
 {
-    credentials made{.key{EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", key_bits)}};
+    credentials made;
+    made.key.reset(EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", key_bits));
     X509 *own = made.chain.emplace_back(X509_new()).get();
     openssl_owner<X509_NAME> name = make_name(subject);
     bool is_made =
