@@ -97,7 +97,6 @@ private:
     void run_event_resource(http_context &request, const http_resource_node &resource);
     void run_data_resource(http_context &request, const http_resource_node &resource);
     void await_end(http_context &request);
-    bool skip_body();
 
     transport &line_;
     request_stream requests_;
@@ -157,7 +156,7 @@ bool connection::serve_request()
 
     bool is_answered = request->state() == outcome::answered;
     if (is_answered && !request->closes_connection()) {
-        if (requests_.parser().is_done() || (!request->awaits_continue() && skip_body()))
+        if (requests_.parser().is_done() || (!request->awaits_continue() && requests_.skip_body()))
             return true;
     }
     if (is_answered || is_usb())
@@ -206,17 +205,6 @@ void connection::await_end(http_context &request)
             requests_.parser().is_done())
             idle_since_ = tx_time_get();
     }
-}
-
-bool connection::skip_body()
-{
-    char ignored[piece_size];
-    std::size_t length;
-    while (requests_.read_body(ignored, http_stall_ticks(), &length) == result::ok) {
-        if (length == 0)
-            return true;
-    }
-    return false;
 }
 
 }  // namespace

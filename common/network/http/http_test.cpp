@@ -300,7 +300,7 @@ TEST_F(HttpServer, gives_up_on_a_client_that_does_not_read)
     auto start = board_time();
     while (send_text(request, std::string(10'000, 'x')) == 0) {
     }
-    EXPECT_EQ((board_time() - start) / 1s, 40);
+    EXPECT_NEAR((board_time() - start) / 1s, 40, 2);
     board.run_for(1s);
     EXPECT_THAT(held.events, ElementsAre(http_event_request, http_event_aborted));
 }

@@ -12,6 +12,7 @@ request_stream::result request_stream::receive(std::uint32_t ticks)
     if (length <= 0)
         return length == transport::timed_out ? result::timed_out : result::ended;
     unused_ = {buffer_.data(), kept + static_cast<std::size_t>(length)};
+    stall_ = http_deadline{http_stall_ticks()};
     return result::ok;
 }
 
@@ -53,4 +54,15 @@ request_stream::result request_stream::read_body(std::span<char> output, std::ui
         if (result received = receive(deadline.left()); received != result::ok)
             return received;
     }
+}
+
+bool request_stream::skip_body()
+{
+    char ignored[4096];
+    std::size_t length;
+    while (read_body(ignored, stall_.left(), &length) == result::ok) {
+        if (length == 0)
+            return true;
+    }
+    return false;
 }

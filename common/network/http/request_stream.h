@@ -19,6 +19,8 @@ public:
     result read_head(const http_deadline &deadline);
     // Stores the number of bytes as soon as there are any; 0 at the end of the body.
     result read_body(std::span<char> output, std::uint32_t ticks, std::size_t *length);
+    // Reads what is left of the body. Returns false when it is malformed or has stalled.
+    bool skip_body();
 
     // Of the request that read_head() began.
     const request_parser &parser() const { return *parser_; }
@@ -30,4 +32,5 @@ private:
     std::optional<request_parser> parser_;
     std::array<char, 2 * http_longest_header> buffer_;
     std::string_view unused_;  // within the buffer
+    http_deadline stall_{0};   // runs from the last input
 };

@@ -9,6 +9,7 @@
 #include "common/network/http/http_reply.h"
 #include "common/settings/oid/oid.h"
 #include "common/system/platform/platform.h"
+#include "common/system/power/pwr_mgr.h"
 #include "testing/board_test.h"
 #include "testing/settings_store.h"
 
@@ -16,6 +17,7 @@
 inline void start_web_server(const std::function<void()> &start_more = [] {})
 {
     cmd_init();
+    pwr_mgr_init_objects();
     sys_init_create_flags();
     start_settings_store();
     plat_vars_init();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <string>
 
 #include "common/base/bytes/byte_writer.h"
 #include "common/base/debug/assert.h"
@@ -13,6 +12,7 @@
 #include "common/print/parsers/acl/basic_commands.h"
 #include "common/print/parsers/acl/burn_flash.h"
 #include "common/print/parsers/acl/log.h"
+#include "common/print/parsers/support/parser_input.h"
 #include "common/system/pipes/connect_mgr.h"
 #include "common/system/power/pwr_mgr.h"
 
@@ -81,13 +81,9 @@ bool read_block(IOReg *pipe, std::uint8_t (&block)[acl_block_size])
 // Leaves the exit language in the pipe.
 void pass_over_job(IOReg *pipe)
 {
-    std::string seen;
-    char piece[512];
-    for (int got; (got = pipe->read(pipe, piece, sizeof piece, pipe_read_within_timeout)) > 0;) {
-        seen.erase(0, seen.size() - std::min(seen.size(), universal_exit_language.size()));
-        seen.append(piece, static_cast<std::size_t>(got));
-        if (std::size_t at = seen.find(universal_exit_language); at != seen.npos)
-            return agPipeRewind(pipe, &seen[at], static_cast<std::uint32_t>(seen.size() - at));
+    std::uint8_t buffer[512];
+    parser_input input{*pipe, buffer};
+    while (!input.starts_with(universal_exit_language) && input.skip(1)) {
     }
 }
 
