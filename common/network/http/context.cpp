@@ -66,8 +66,7 @@ std::shared_ptr<http_context> http_context::find(http_request_t handle)
 http_context::http_context(transport &line, request_stream &requests, http_request_t new_handle)
     : handle{new_handle}, head{requests.parser().head()}, local_address{local_address_of(line)},
       is_secure{line.is_secure()}, line_{line}, requests_{requests},
-      response_{head.method == http_head, head.is_http_1_1},
-      awaits_continue_{head.expects_continue}
+      response_{head.method == http_head, head.is_http_1_1}, awaits_continue_{head.expects_continue}
 {
     for (const http_pair &argument : head.arguments) {
         argument_names_.push_back(argument.name.c_str());
@@ -144,7 +143,8 @@ bool http_context::set_receive_buffer(std::uint32_t bytes)
     if (!is_open() || !line_.socket())
         return false;
     int socket = line_.socket()->number();
-    if (tfSetSockOpt(socket, TM_SO_RCVBUF, static_cast<int>(std::min(bytes, largest_tcp_window))) == 0)
+    if (tfSetSockOpt(socket, TM_SO_RCVBUF, static_cast<int>(std::min(bytes, largest_tcp_window))) ==
+        0)
         return true;
     HTTP_LOG(LOG_ERR, "setsockopt SO_RCVBUF failed! (SocketError=%d)\n", tfGetSocketError(socket));
     return false;

@@ -38,10 +38,10 @@ std::optional<password_hash> hash_password(std::string_view password, const pass
     password_hash hash;
     bool is_made = false;
     outside_call([&] {
-        is_made = PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()),
-                                    how.salt.data(), static_cast<int>(how.salt.size()),
-                                    static_cast<int>(how.iterations), EVP_sha256(),
-                                    static_cast<int>(hash.size()), hash.data()) == 1;
+        is_made =
+            PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()), how.salt.data(),
+                              static_cast<int>(how.salt.size()), static_cast<int>(how.iterations),
+                              EVP_sha256(), static_cast<int>(hash.size()), hash.data()) == 1;
     });
     return is_made ? std::optional{hash} : std::nullopt;
 }

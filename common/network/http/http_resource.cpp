@@ -36,7 +36,8 @@ int get_property(http_request_t request, Value *value, Get get)
 
 int edit_header(http_request_t request, const std::function<bool(response_writer &)> &change)
 {
-    return with_request(request, [&](http_context &context) { return context.edit_header(change); });
+    return with_request(request,
+                        [&](http_context &context) { return context.edit_header(change); });
 }
 
 }  // namespace
@@ -179,7 +180,8 @@ int http_resource_set_content_type(http_request_t request, http_content_type_t t
 
 int http_resource_set_content_length(http_request_t request, std::int64_t length)
 {
-    return edit_header(request, [=](auto &response) { return response.set_content_length(length); });
+    return edit_header(request,
+                       [=](auto &response) { return response.set_content_length(length); });
 }
 
 int http_resource_add_header_field(http_request_t request, const char *name,

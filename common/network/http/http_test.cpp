@@ -69,7 +69,8 @@ protected:
         http_register_resource("/data", 0, hold_data);
     }
 
-    http_request_t send_held(test_client &client, std::string_view request = "GET /held HTTP/1.1\r\n\r\n")
+    http_request_t send_held(test_client &client,
+                             std::string_view request = "GET /held HTTP/1.1\r\n\r\n")
     {
         client.write(request);
         board.run_for(20ms);
@@ -82,9 +83,10 @@ TEST_F(HttpServer, serves_pipelined_requests_on_all_ports)
     std::string large(200'000, 'x');
     for (std::uint16_t port : {http_port, http_ipp_port, https_port}) {
         test_client client{port};
-        client.write("POST /echo HTTP/1.1\r\nContent-Length: 3\r\n\r\none"
-                     "POST /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n3\r\ntwo\r\n0\r\n\r\n"
-                     "HEAD /none HTTP/1.1\r\n\r\n");
+        client.write(
+            "POST /echo HTTP/1.1\r\nContent-Length: 3\r\n\r\none"
+            "POST /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n3\r\ntwo\r\n0\r\n\r\n"
+            "HEAD /none HTTP/1.1\r\n\r\n");
         EXPECT_EQ(client.read_answer().body, "one");
         EXPECT_EQ(client.read_answer().body, "two");
         EXPECT_EQ(client.read_answer(false).status, 404);
@@ -102,7 +104,8 @@ TEST_F(HttpServer, gives_a_request_to_the_longest_path)
     };
     add("/*", 0, "site");
     add("/ipp/*", 631, "ipp");
-    add("/", 631, "posted", [](http_request_t request) { return http_request_head(request).method == http_post; });
+    add("/", 631, "posted",
+        [](http_request_t request) { return http_request_head(request).method == http_post; });
     add(nullptr, 8000, "extra");
     EXPECT_EQ(add("/ipp/*", 631, "again"), -1);
 
@@ -237,8 +240,10 @@ TEST_F(HttpServer, lets_another_thread_read_and_answer_however_late)
     EXPECT_EQ(authority.port_offset, 8000);
     EXPECT_EQ(http_secure_origin(request), "https://localhost:8443");
     char text[14];
-    EXPECT_EQ(http_resource_get_header_value(request, "host", text, sizeof text), http_error_too_long);
-    EXPECT_EQ(http_resource_get_header_value(request, "Accept", text, sizeof text), http_error_absent);
+    EXPECT_EQ(http_resource_get_header_value(request, "host", text, sizeof text),
+              http_error_too_long);
+    EXPECT_EQ(http_resource_get_header_value(request, "Accept", text, sizeof text),
+              http_error_absent);
 
     int timeout_ms = 500;
     EXPECT_EQ(http_resource_read(request, text, sizeof text, &timeout_ms), http_error_ipp_timeout);
@@ -326,7 +331,8 @@ TEST_F(HttpServer, hands_a_data_resource_the_header_and_the_body)
     std::uint32_t free_before = mem_get_free_size();
     std::string body(100'000, 'b');
     http_request_t request = send_held(
-        client, "POST /data HTTP/1.0\r\nauthorization: secret\r\nContent-Length: 100000\r\n\r\n" + body);
+        client,
+        "POST /data HTTP/1.0\r\nauthorization: secret\r\nContent-Length: 100000\r\n\r\n" + body);
     board.run_for(1s);
     EXPECT_EQ(held.data, "POST /data HTTP/1.0\r\nContent-Length: 100000\r\n\r\n" + body);
     EXPECT_EQ(held.events.back(), http_event_body_end);
@@ -374,7 +380,8 @@ TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
     };
     for (const auto &each : cases) {
         auto start = board_time();
-        EXPECT_EQ(test_client{each.port}.get("/admin", each.fields).status, each.status) << each.fields;
+        EXPECT_EQ(test_client{each.port}.get("/admin", each.fields).status, each.status)
+            << each.fields;
         EXPECT_TRUE(!each.costs_a_second || board_time() - start >= 990ms) << each.fields;
     }
     auto flash = board.flash_cells().get();

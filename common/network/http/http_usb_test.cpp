@@ -40,7 +40,9 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        start_web_server([] { http_usb_serve({http_usb_ipp_a, nullptr, read_from_host, write_to_host}); });
+        start_web_server([] {
+            http_usb_serve({http_usb_ipp_a, nullptr, read_from_host, write_to_host});
+        });
         plat_set_io_timeout(5);
         http_resource_register("/echo", http_ipp_port, nullptr, echo_resource, nullptr);
     }
@@ -54,8 +56,9 @@ protected:
 
     void expect_a_fresh_start()
     {
-        EXPECT_THAT(exchange("POST /echo HTTP/1.1\r\nConnection: close\r\nContent-Length: 2\r\n\r\nok"),
-                    AllOf(StartsWith("HTTP/1.1 200"), EndsWith("Content-Length: 2\r\n\r\nok")));
+        EXPECT_THAT(
+            exchange("POST /echo HTTP/1.1\r\nConnection: close\r\nContent-Length: 2\r\n\r\nok"),
+            AllOf(StartsWith("HTTP/1.1 200"), EndsWith("Content-Length: 2\r\n\r\nok")));
     }
 };
 
@@ -66,8 +69,10 @@ TEST_F(HttpOverUsb, starts_afresh_after_whatever_went_wrong)
     const std::pair<std::string, const char *> cases[] = {
         {"\x01" + filler + lure, "400 Bad Request\n"},
         {"POST /none HTTP/1.1\r\nContent-Length: 22\r\n\r\n" + lure, "404 Not Found\n"},
-        {"POST /none HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 22\r\n\r\n", "404 Not Found\n"},
-        {"POST /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\nx\r\n" + filler + lure, "400 Bad Request\n"},
+        {"POST /none HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 22\r\n\r\n",
+         "404 Not Found\n"},
+        {"POST /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\nx\r\n" + filler + lure,
+         "400 Bad Request\n"},
         {"POST /echo HTTP/1.1\r\nContent-Length: 22\r\n\r\nstalled", "408 Request Timeout\n"},
     };
     for (const auto &[request, last_words] : cases) {
@@ -98,8 +103,9 @@ TEST_F(HttpOverUsb, takes_a_login_without_tls)
                 http_reply_status(request, http_ok);
         },
         nullptr);
-    host.sent = "GET /admin HTTP/1.1\r\nHost: localhost:60000\r\nOrigin: http://localhost:60000\r\n" +
-                basic_login("admin:secret") + "\r\n";
+    host.sent =
+        "GET /admin HTTP/1.1\r\nHost: localhost:60000\r\nOrigin: http://localhost:60000\r\n" +
+        basic_login("admin:secret") + "\r\n";
     while (host.received.empty())
         board.run_for(10ms);
     EXPECT_THAT(host.received, StartsWith("HTTP/1.1 200"));

@@ -53,7 +53,8 @@ void socket_transport::cancel()
 bool socket_transport::wait_for(std::uint32_t event, std::uint32_t ticks)
 {
     std::uint32_t actual;
-    return ticks > 0 && tx_event_flags_get(events_, event, TX_OR_CLEAR, &actual, ticks) == TX_SUCCESS;
+    return ticks > 0 &&
+           tx_event_flags_get(events_, event, TX_OR_CLEAR, &actual, ticks) == TX_SUCCESS;
 }
 
 bool socket_transport::would_block(int result) const

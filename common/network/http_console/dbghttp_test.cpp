@@ -50,7 +50,8 @@ protected:
     // Leaves a POST without the end of its body.
     void begin_post(test_client &client)
     {
-        client.write("POST /console HTTP/1.1\r\n" + login + "Expect: 100-continue\r\nContent-Length: 8\r\n\r\n");
+        client.write("POST /console HTTP/1.1\r\n" + login +
+                     "Expect: 100-continue\r\nContent-Length: 8\r\n\r\n");
         EXPECT_EQ(client.read_answer().status, 100);
         client.write("expr");
     }

@@ -79,7 +79,8 @@ TEST_F(Certificates, the_first_is_self_signed_and_serves_tls_1_2_and_1_3_only)
     EXPECT_EQ(test_client(443, TLS1_2_VERSION).get("/").status, 404);
     EXPECT_EQ(test_client(443, TLS1_1_VERSION).get("/").status, 0);
     EXPECT_TRUE(cert_mgr_summary().is_self_signed);
-    EXPECT_THAT(ca.run("tee own.pem | openssl x509 -text", cert_mgr_export()), HasSubstr("2048 bit"));
+    EXPECT_THAT(ca.run("tee own.pem | openssl x509 -text", cert_mgr_export()),
+                HasSubstr("2048 bit"));
     ca.run("openssl verify -CAfile own.pem -purpose sslserver -verify_hostname localhost own.pem");
     EXPECT_THAT(cert_mgr_export(), Not(HasSubstr("KEY")));
 }
@@ -88,7 +89,8 @@ TEST_F(Certificates, a_signed_request_is_imported_without_a_key)
 {
     EXPECT_FALSE(cert_mgr_signing_request({"printer.example", "", "Germany"}));
     auto request = cert_mgr_signing_request({"printer.example", "Müller & Co", "DE"});
-    std::string issued = ca.run(ca.sign + " -copy_extensions copy -out own.pem; cat ca.pem own.pem", *request);
+    std::string issued =
+        ca.run(ca.sign + " -copy_extensions copy -out own.pem; cat ca.pem own.pem", *request);
     ca.run("openssl verify -CAfile ca.pem -verify_hostname printer.example own.pem");
     EXPECT_EQ(cert_mgr_import(issued, ""), cert_result::ok);
     EXPECT_EQ(shown_names(), "printer.example authority");
@@ -100,9 +102,10 @@ TEST_F(Certificates, a_bad_import_leaves_the_old_pair)
     ca.issue("one");
     ca.issue("two");
     ca.issue("weak", "-newkey rsa:1024 -nodes");
-    std::string archive =
-        ca.run("openssl pkcs12 -export -in one.pem -inkey one.key -certfile ca.pem -passout pass:pw");
-    std::string encrypted = ca.run("cat two.pem; openssl pkey -in two.key -aes128 -passout pass:pw");
+    std::string archive = ca.run(
+        "openssl pkcs12 -export -in one.pem -inkey one.key -certfile ca.pem -passout pass:pw");
+    std::string encrypted =
+        ca.run("cat two.pem; openssl pkey -in two.key -aes128 -passout pass:pw");
     ASSERT_EQ(cert_mgr_import(archive, "pw"), cert_result::ok);
 
     const std::pair<std::string, cert_result> cases[] = {
@@ -110,7 +113,8 @@ TEST_F(Certificates, a_bad_import_leaves_the_old_pair)
         {ca.run("cat two.pem"), cert_result::key_mismatch},
         {ca.run("cat two.key"), cert_result::no_certificate},
         {ca.run("cat weak.pem weak.key"), cert_result::too_weak},
-        {ca.run("cat two.pem two.key; for i in $(seq 30); do cat ca.pem; done"), cert_result::too_large},
+        {ca.run("cat two.pem two.key; for i in $(seq 30); do cat ca.pem; done"),
+         cert_result::too_large},
         {archive, cert_result::unreadable_key},
         {encrypted, cert_result::unreadable_key},
         {archive.substr(0, 500), cert_result::no_certificate},

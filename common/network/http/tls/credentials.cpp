@@ -88,7 +88,8 @@ openssl_owner<GENERAL_NAMES> make_alternative_names(const std::vector<std::strin
 {
     openssl_owner<GENERAL_NAMES> names{GENERAL_NAMES_new()};
     for (const std::string &host : hosts) {
-        GENERAL_NAME *name = a2i_GENERAL_NAME(nullptr, nullptr, nullptr, GEN_IPADD, host.c_str(), 0);
+        GENERAL_NAME *name =
+            a2i_GENERAL_NAME(nullptr, nullptr, nullptr, GEN_IPADD, host.c_str(), 0);
         if (!name)
             name = a2i_GENERAL_NAME(nullptr, nullptr, nullptr, GEN_DNS, host.c_str(), 0);
         if (name && !sk_GENERAL_NAME_push(names.get(), name))
@@ -128,7 +129,8 @@ cert_result read_pem(std::string_view file, std::string password, credentials &r
         read.chain.emplace_back(each);
     if (file.find("PRIVATE KEY-----") == file.npos)
         return cert_result::ok;
-    read.key.reset(PEM_read_bio_PrivateKey(reader_of(file).get(), nullptr, give_password, &password));
+    read.key.reset(
+        PEM_read_bio_PrivateKey(reader_of(file).get(), nullptr, give_password, &password));
     return read.key ? cert_result::ok : cert_result::unreadable_key;
 }
 
@@ -156,16 +158,16 @@ credentials credentials_make(const cert_subject &subject, const std::vector<std:
     made.key.reset(EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", key_bits));
     X509 *own = made.chain.emplace_back(X509_new()).get();
     openssl_owner<X509_NAME> name = make_name(subject);
-    bool is_made =
-        made.key && own && name && X509_set_version(own, X509_VERSION_3) &&
-        set_random_serial(own) && X509_set_subject_name(own, name.get()) &&
-        X509_set_issuer_name(own, name.get()) && X509_set_pubkey(own, made.key.get()) &&
-        ASN1_TIME_set_string_X509(X509_getm_notBefore(own), valid_from) &&
-        ASN1_TIME_set_string_X509(X509_getm_notAfter(own), valid_for_ever) &&
-        add_extension(own, NID_basic_constraints, "critical,CA:FALSE") &&
-        add_extension(own, NID_ext_key_usage, "serverAuth") &&
-        X509_add1_ext_i2d(own, NID_subject_alt_name, make_alternative_names(hosts).get(), 0, 0) == 1 &&
-        X509_sign(own, made.key.get(), EVP_sha256());
+    bool is_made = made.key && own && name && X509_set_version(own, X509_VERSION_3) &&
+                   set_random_serial(own) && X509_set_subject_name(own, name.get()) &&
+                   X509_set_issuer_name(own, name.get()) && X509_set_pubkey(own, made.key.get()) &&
+                   ASN1_TIME_set_string_X509(X509_getm_notBefore(own), valid_from) &&
+                   ASN1_TIME_set_string_X509(X509_getm_notAfter(own), valid_for_ever) &&
+                   add_extension(own, NID_basic_constraints, "critical,CA:FALSE") &&
+                   add_extension(own, NID_ext_key_usage, "serverAuth") &&
+                   X509_add1_ext_i2d(own, NID_subject_alt_name, make_alternative_names(hosts).get(),
+                                     0, 0) == 1 &&
+                   X509_sign(own, made.key.get(), EVP_sha256());
     return is_made ? std::move(made) : credentials{};
 }
 
@@ -204,8 +206,9 @@ std::string credentials_chain_pem(const credentials &pair)
 std::string credentials_key_pem(const credentials &pair, const std::string &password)
 {
     return written_by([&](BIO *out) {
-        return PEM_write_bio_PKCS8PrivateKey(out, pair.key.get(), EVP_aes_128_cbc(), password.data(),
-                                             static_cast<int>(password.size()), nullptr, nullptr);
+        return PEM_write_bio_PKCS8PrivateKey(out, pair.key.get(), EVP_aes_128_cbc(),
+                                             password.data(), static_cast<int>(password.size()),
+                                             nullptr, nullptr);
     });
 }
 

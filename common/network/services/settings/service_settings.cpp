@@ -121,7 +121,8 @@ bool net_service_is_enabled(net_service service)
 
 int net_service_set_enabled(net_service service, bool enabled)
 {
-    return change([=](service_record &record) { record.is_enabled[static_cast<int>(service)] = enabled; });
+    return change(
+        [=](service_record &record) { record.is_enabled[static_cast<int>(service)] = enabled; });
 }
 
 std::string net_bonjour_name()

@@ -22,8 +22,8 @@ int net_set_bonjour_name(std::string_view name);
 
 void net_service_restore_defaults();
 
-// `changed` is called after one of these, or OID_VENDOR_DEVICE_LOCATION, has changed. It runs in the setter's thread,
-// perhaps with the OID lock held: post a message. Register during start-up.
+// `changed` is called after one of these, or OID_VENDOR_DEVICE_LOCATION, has changed. It runs in
+// the setter's thread, perhaps with the OID lock held: post a message. Register during start-up.
 void net_service_settings_watch(void (*changed)());
 
 void net_service_settings_init();

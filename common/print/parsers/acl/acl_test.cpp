@@ -28,7 +28,8 @@ const std::string enter_acl = exit_language + "@PJL ENTER LANGUAGE=ACL\n";
 
 std::string command(std::uint16_t code)
 {
-    return "\0\xAC"s + static_cast<char>(code >> 8) + static_cast<char>(code) + std::string(12, '\0');
+    return "\0\xAC"s + static_cast<char>(code >> 8) + static_cast<char>(code) +
+           std::string(12, '\0');
 }
 
 std::string response(std::uint16_t code, bool is_done)
@@ -61,9 +62,10 @@ protected:
         page_counters_init();
         acl_init();
         pjl_parser_init();
-        aclburnflash_attach_observer(observer_create(BURNFLASH_EVENT_ID, [](Observer_t *, Subject_t *subject) {
-            states.push_back(aclburnflash_get_state(subject));
-        }));
+        aclburnflash_attach_observer(
+            observer_create(BURNFLASH_EVENT_ID, [](Observer_t *, Subject_t *subject) {
+                states.push_back(aclburnflash_get_state(subject));
+            }));
         SysInitDone(0);
     }
 
@@ -90,7 +92,8 @@ protected:
 TEST_F(ServiceCommands, are_answered_in_order_until_the_job_ends)
 {
     acl_set_boot_word(0x04030201);
-    std::string answer = send(command(0x7777) + command(acl_build_information) + exit_language + "@PJL ECHO next\n");
+    std::string answer =
+        send(command(0x7777) + command(acl_build_information) + exit_language + "@PJL ECHO next\n");
     EXPECT_THAT(answer, StartsWith(response(0x7777, false) + "\0\xAC\0\x10\0\1\1\2\3\4"s));
     EXPECT_EQ(answer.substr(32, 7), "3.2.4.2");
     EXPECT_EQ(answer.find("@PJL ECHO next"), 32u + answer[16 + 13]);
@@ -103,7 +106,8 @@ TEST_F(ServiceCommands, that_write_need_service_access_from_the_network)
     page_counters_add(media_a5);
     EXPECT_THAT(send(command(acl_read_counters), port_network),
                 EndsWith("\0\0\0\1\0\0\0\1"s + std::string(16, '\0')));
-    for (acl_code code : {acl_reset, acl_clear_counters, acl_firmware_download, acl_restore_factory_settings})
+    for (acl_code code :
+         {acl_reset, acl_clear_counters, acl_firmware_download, acl_restore_factory_settings})
         EXPECT_EQ(send(command(code) + "@PJL ECHO data\n", port_network), response(code, false));
     board.run_for(20s);
     EXPECT_FALSE(was_reset);
@@ -129,18 +133,20 @@ TEST_F(ServiceCommands, store_a_sound_image_and_restart)
 TEST_F(ServiceCommands, change_nothing_for_a_damaged_image)
 {
     const std::string image = firmware_image("the payload");
-    auto changed = [&](std::size_t at, char byte) { return std::string{image}.replace(at, 1, 1, byte); };
+    auto changed = [&](std::size_t at, char byte) {
+        return std::string{image}.replace(at, 1, 1, byte);
+    };
     const std::pair<std::string, burn_flash_state> cases[] = {
-        {changed(0, 'X'), burn_invalid_image},   // magic
+        {changed(0, 'X'), burn_invalid_image},     // magic
         {changed(4, '\xFF'), burn_invalid_image},  // length
-        {changed(8, '4'), burn_invalid_image},   // version
-        {changed(70, 'X'), burn_invalid_image},  // payload
-        {image.substr(0, 70), burn_download_failed},
-        {image.substr(0, 20), burn_download_failed},
+        {changed(8, '4'), burn_invalid_image},     // version
+        {changed(70, 'X'), burn_invalid_image},    // payload
+        {image.substr(0, 70), burn_download_failed}, {image.substr(0, 20), burn_download_failed},
     };
     for (const auto &[damaged, state] : cases) {
         states.clear();
-        EXPECT_EQ(send(command(acl_firmware_download) + damaged), response(acl_firmware_download, false));
+        EXPECT_EQ(send(command(acl_firmware_download) + damaged),
+                  response(acl_firmware_download, false));
         EXPECT_THAT(states, ElementsAre(burn_downloading, state));
     }
     board.run_for(5s);

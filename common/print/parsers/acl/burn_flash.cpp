@@ -77,8 +77,10 @@ std::optional<image_header> read_header(const header_bytes &bytes)
 {
     byte_reader in{as_byte_span({bytes.data(), bytes.size()})};
     bool has_magic = in.text(magic.size()) == magic;
-    image_header header{in.be32(), std::string{in.text(version_size)}.c_str(), in.text(digest_size)};
-    bool is_printable = std::ranges::all_of(header.version, [](char ch) { return ch >= ' ' && ch <= '~'; });
+    image_header header{in.be32(), std::string{in.text(version_size)}.c_str(),
+                        in.text(digest_size)};
+    bool is_printable =
+        std::ranges::all_of(header.version, [](char ch) { return ch >= ' ' && ch <= '~'; });
     if (!has_magic || header.length == 0 || header.version.empty() || !is_printable)
         return std::nullopt;
     return header;
@@ -119,7 +121,8 @@ bool write_and_verify(nv_memory &flash, std::uint32_t address, std::span<const s
 bool program(const header_bytes &header, std::span<const char> payload)
 {
     nv_partition_t spare = spare_flash();
-    auto blocks = static_cast<std::uint32_t>(header_size + payload.size() + erase_size - 1) / erase_size;
+    auto blocks =
+        static_cast<std::uint32_t>(header_size + payload.size() + erase_size - 1) / erase_size;
     aclburnflash_notify_observers(burn_erasing);
     if (!spare.memory->erase(spare.start, blocks * erase_size))
         return false;

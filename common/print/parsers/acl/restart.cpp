@@ -40,6 +40,6 @@ void run_restart(std::uintptr_t)
 void acl_request_restart()
 {
     if (!std::exchange(restart.is_requested, true))
-        threads_create(restart.thread, "ACL restart", run_restart, 0, stack_size, priority, priority,
-                       0, true);
+        threads_create(restart.thread, "ACL restart", run_restart, 0, stack_size, priority,
+                       priority, 0, true);
 }
