@@ -45,8 +45,12 @@
 #include "common/files/syscalls/gloss.h"
 #include "common/files/ufs/ufs.h"
 #include "common/print/engine/engine.h"
+#include "common/network/http/http.h"
+#include "common/network/http_console/dbghttp.h"
+#include "common/network/services/settings/service_settings.h"
 #include "common/print/manager/job_mgr.h"
 #include "common/print/manager/print_mgr.h"
+#include "common/print/parsers/acl/acl.h"
 #include "common/print/parsers/cmd/cmd_parser.h"
 #include "common/print/parsers/pcl/pcl_relay.h"
 #include "common/print/parsers/pjl/pjl_parser.h"
@@ -79,6 +83,7 @@
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM);
+constexpr std::uint32_t boot_loader_word = 0xFF200038;  // service tools ask for it
 constexpr std::uint32_t init_stack_size = 5120;
 constexpr char wifi_driver_version[] = "2013_threadx_arvo2100--v0.18";
 
@@ -157,6 +162,7 @@ constexpr void (*services[])() = {
     [] { InitBootSpiAPI(); },
     start_nvram,
     romfiles_init,
+    acl_init,
     cmd_parser_init,
     toner_interface_init,
     plat_vars_init,
@@ -186,6 +192,9 @@ constexpr void (*services[])() = {
     report_missing_nvram,
     with_nvram<oid_controller_init>,
     with_nvram<platform_oids_init>,
+    with_nvram<net_service_settings_init>,
+    with_nvram<http_init>,
+    with_nvram<dbghttp_init>,
     with_nvram<fs_thread_start>,
     with_nvram<jbig_init>,
     with_nvram<th_halftone_cfg_init>,
@@ -253,6 +262,11 @@ void firmware_start(void (*when_started)())
 {
     startup.when_started = when_started;
     prepare_core();
+    cpp_install_terminate_handler();
+    cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
+    hwconfig_read_boot_words();
+    acl_set_boot_word(bus_read32(boot_loader_word));
+    hwconfig_apply_clocks();
     tx_kernel_enter(define_application);
 }
 
