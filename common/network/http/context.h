@@ -24,12 +24,14 @@ public:
     };
 
     // For the request whose head the stream has just read.
-    static std::shared_ptr<http_context> open(transport &line, request_stream &requests, http_idle_since &idle_since);
+    static std::shared_ptr<http_context> open(transport &line, request_stream &requests,
+                                              http_idle_since &idle_since);
     // Null once the request has ended.
     static std::shared_ptr<http_context> find(http_request_t handle);
     static void init();
 
-    http_context(transport &line, request_stream &requests, http_idle_since &idle_since, http_request_t handle);
+    http_context(transport &line, request_stream &requests, http_idle_since &idle_since,
+                 http_request_t handle);
     ~http_context();
     http_context(const http_context &) = delete;
     http_context &operator=(const http_context &) = delete;
