@@ -79,6 +79,43 @@ bool hand_over_body(http_context &request, http_data_callback callback)
     }
 }
 
+void await_end(http_context &request)
+{
+    while (request.state() == outcome::open)
+        request.wait();
+}
+
+void run_event_resource(http_context &request, const http_resource_node &resource)
+{
+    resource.on_event(request.handle, http_event_request, resource.context);
+    await_end(request);
+    if (request.state() == outcome::client_gone)
+        resource.on_event(request.handle, http_event_aborted, resource.context);
+}
+
+void run_data_resource(http_context &request, const http_resource_node &resource)
+{
+    if (!hand_over(request, resource.on_data, http_event_header, without_login(request.head.text)))
+        return;
+    bool is_whole = hand_over_body(request, resource.on_data);
+    await_end(request);
+    if (!is_whole || request.state() == outcome::client_gone)
+        resource.on_data(request.handle, http_event_reset, nullptr, 0);
+}
+
+void dispatch(http_context &request)
+{
+    std::optional<http_resource_node> resource = choose_resource(request);
+    if (!resource)
+        return http_reply_status(request.handle, http_not_found);
+    if (resource->access == http_access::administrator && !http_admit_administrator(request.handle))
+        return;
+    if (resource->on_event)
+        run_event_resource(request, *resource);
+    else
+        run_data_resource(request, *resource);
+}
+
 class connection {
 public:
     connection(transport &line, http_idle_since &idle_since)
@@ -93,10 +130,6 @@ private:
     bool await_request(std::uint32_t ticks);
     bool read_head(const http_deadline &deadline);
     bool serve_request();
-    void dispatch(http_context &request);
-    void run_event_resource(http_context &request, const http_resource_node &resource);
-    void run_data_resource(http_context &request, const http_resource_node &resource);
-    void await_end(http_context &request);
 
     transport &line_;
     request_stream requests_;
@@ -147,7 +180,7 @@ bool connection::read_head(const http_deadline &deadline)
 bool connection::serve_request()
 {
     idle_since_.reset();
-    std::shared_ptr<http_context> request = http_context::open(line_, requests_);
+    std::shared_ptr<http_context> request = http_context::open(line_, requests_, idle_since_);
     HTTP_LOG(LOG_DEBUG, "request %u on port %u: %s\n", request->handle, request->port(),
              request->head.path.c_str());
     dispatch(*request);
@@ -162,49 +195,6 @@ bool connection::serve_request()
     if (is_answered || is_usb())
         line_.finish();
     return false;
-}
-
-void connection::dispatch(http_context &request)
-{
-    std::optional<http_resource_node> resource = choose_resource(request);
-    if (!resource)
-        return http_reply_status(request.handle, http_not_found);
-    if (resource->access == http_access::administrator && !http_admit_administrator(request.handle))
-        return;
-    if (resource->on_event)
-        run_event_resource(request, *resource);
-    else
-        run_data_resource(request, *resource);
-}
-
-void connection::run_event_resource(http_context &request, const http_resource_node &resource)
-{
-    resource.on_event(request.handle, http_event_request, resource.context);
-    await_end(request);
-    if (request.state() == outcome::client_gone)
-        resource.on_event(request.handle, http_event_aborted, resource.context);
-}
-
-void connection::run_data_resource(http_context &request, const http_resource_node &resource)
-{
-    if (!hand_over(request, resource.on_data, http_event_header, without_login(request.head.text)))
-        return;
-    bool is_whole = hand_over_body(request, resource.on_data);
-    await_end(request);
-    if (!is_whole || request.state() == outcome::client_gone)
-        resource.on_data(request.handle, http_event_reset, nullptr, 0);
-}
-
-void connection::await_end(http_context &request)
-{
-    while (request.state() == outcome::open) {
-        request.wait();
-        // A client that has closed has either given up or only ended its own half. TCP doesn't
-        // tell which, so it keeps its place until somebody else needs it.
-        if (!idle_since_ && !is_usb() && line_.socket()->has_client_closed() &&
-            requests_.parser().is_done())
-            idle_since_ = tx_time_get();
-    }
 }
 
 }  // namespace

@@ -24,12 +24,14 @@ public:
     };
 
     // For the request whose head the stream has just read.
-    static std::shared_ptr<http_context> open(transport &line, request_stream &requests);
+    static std::shared_ptr<http_context> open(transport &line, request_stream &requests,
+                                              http_idle_since &idle_since);
     // Null once the request has ended.
     static std::shared_ptr<http_context> find(http_request_t handle);
     static void init();
 
-    http_context(transport &line, request_stream &requests, http_request_t handle);
+    http_context(transport &line, request_stream &requests, http_idle_since &idle_since,
+                 http_request_t handle);
     ~http_context();
     http_context(const http_context &) = delete;
     http_context &operator=(const http_context &) = delete;
@@ -56,6 +58,8 @@ public:
     bool send_data(std::string_view data);
     bool send_done();
     void end(outcome how);
+    // Returns whether the request is still open.
+    bool check_client();
 
     // Counts the buffers that a data resource holds.
     void lend_buffer() { ++lent_buffers_; }
@@ -81,6 +85,7 @@ private:
 
     transport &line_;
     request_stream &requests_;
+    http_idle_since &idle_since_;
     std::vector<const char *> argument_names_;
     std::vector<const char *> argument_values_;
 

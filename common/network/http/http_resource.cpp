@@ -141,6 +141,11 @@ int http_resource_get_authority(http_request_t request, http_authority *authorit
     return get_property(request, authority, [](auto &context) { return context.authority(); });
 }
 
+bool http_resource_is_broken(http_request_t request)
+{
+    return with_request(request, [](http_context &context) { return context.check_client(); }) != 0;
+}
+
 // --- the body
 
 int http_resource_read(http_request_t request, void *buffer, std::uint32_t length, int *timeout_ms)

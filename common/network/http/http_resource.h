@@ -106,6 +106,10 @@ int http_resource_is_secure(http_request_t request, bool *is_secure);
 // Returns http_error_not_network for USB.
 int http_resource_get_local_address(http_request_t request, tm_sockaddr *address);
 
+// True when the request has ended, or its client has gone. Doesn't wait. A resource that waits long
+// within its callback calls this about once a second, since nothing else watches the client then.
+bool http_resource_is_broken(http_request_t request);
+
 // Where the client believes the printer to be. It may have come through a port forward, so URIs for
 // it are made from this and never from the printer's own address and ports.
 struct http_authority {

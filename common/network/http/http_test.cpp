@@ -314,7 +314,9 @@ TEST_F(HttpServer, tells_resources_when_the_client_has_gone)
 {
     test_client waiting{80};
     http_request_t request = send_held(waiting);
+    EXPECT_FALSE(http_resource_is_broken(request));
     waiting.socket.reset();
+    EXPECT_TRUE(http_resource_is_broken(request));
     board.run_for(1s);
     EXPECT_THAT(held.events, ElementsAre(http_event_request, http_event_aborted));
     EXPECT_EQ(http_resource_set_status(request, http_ok), -1);

@@ -114,6 +114,7 @@ bool make_room()
         client *idle = longest_idle_client();
         if (!idle)
             return false;
+        idle->idle_since.reset();  // if its resource is slow to notice, another is tried
         idle->socket.cancel();
         wait_for(client_done, TX_TICKS_PER_SECOND);
         remove_done_clients();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "common/system/platform/platform.h"
 #include "kits/kernel/kernel.h"
@@ -20,6 +21,9 @@ inline std::uint32_t http_stall_ticks()
     plat_get_io_timeout(&seconds);
     return 2 * seconds * TX_TICKS_PER_SECOND;
 }
+
+// The tick since which a client would lose no request if it were disconnected; else nothing.
+using http_idle_since = std::optional<std::uint32_t>;
 
 class http_deadline {
 public:
