@@ -253,6 +253,7 @@ void prepare_core()
     cpp_install_terminate_handler();
     cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
     hwconfig_read_boot_words();
+    acl_set_boot_word(bus_read32(boot_loader_word));
     hwconfig_apply_clocks();
 }
 
@@ -262,11 +263,6 @@ void firmware_start(void (*when_started)())
 {
     startup.when_started = when_started;
     prepare_core();
-    cpp_install_terminate_handler();
-    cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
-    hwconfig_read_boot_words();
-    acl_set_boot_word(bus_read32(boot_loader_word));
-    hwconfig_apply_clocks();
     tx_kernel_enter(define_application);
 }
 
