@@ -215,7 +215,8 @@ void dhcp6_client::set_lease_times(const dhcp6_reply &reply)
 {
     using leased = tm_6_boot_entry::leased;
     std::uint64_t valid_s = std::ranges::max(entry_.addresses, {}, &leased::valid).valid;
-    std::uint64_t preferred_s = std::ranges::min(entry_.addresses, {}, &leased::preferred).preferred;
+    std::uint64_t preferred_s =
+        std::ranges::min(entry_.addresses, {}, &leased::preferred).preferred;
     if (preferred_s == 0)
         preferred_s = valid_s;
     bool times_are_given = reply.renew_s != 0 && reply.renew_s <= reply.rebind_s;

@@ -92,7 +92,8 @@ void read_association(byte_reader &in, dhcp6_reply &reply)
             reply.succeeded = false;
         if (code != option_address)
             return;
-        tm_6_boot_entry::leased leased{read_address<tm_in6_addr>(value), value.be32(), value.be32()};
+        tm_6_boot_entry::leased leased{read_address<tm_in6_addr>(value), value.be32(),
+                                       value.be32()};
         if (leased.preferred <= leased.valid)
             reply.entry.addresses.push_back(leased);
     });

@@ -76,7 +76,8 @@ void dhcp_client::transmit()
     std::uint64_t seconds = (now_ms() - began_ms_) / ms_per_second;
     dhcp_request request{.type = dhcp_type::request,
                          .transaction = transaction_,
-                         .seconds = static_cast<std::uint16_t>(std::min<std::uint64_t>(seconds, 0xFFFF)),
+                         .seconds =
+                             static_cast<std::uint16_t>(std::min<std::uint64_t>(seconds, 0xFFFF)),
                          .mac = tcpip_interface_mac(&interface_),
                          .fqdn = interface_.fqdn,
                          .options = settings.options};
@@ -109,7 +110,8 @@ std::uint64_t dhcp_client::retransmission_delay_ms() const
         const deadline &next_stage = state_ == state::renewing ? rebind_ : expire_;
         return std::max(next_stage.left_ms() / 2, shortest_renewal_wait_ms);
     }
-    std::uint64_t wait_ms = settings.first_wait_s * ms_per_second << std::min(sends_, most_doublings);
+    std::uint64_t wait_ms = settings.first_wait_s * ms_per_second
+                            << std::min(sends_, most_doublings);
     return std::min(wait_ms, longest_wait_ms) + random_word() % jitter_ms;
 }
 

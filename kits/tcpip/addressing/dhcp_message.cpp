@@ -128,7 +128,8 @@ std::vector<std::uint8_t> write_dhcp_request(const dhcp_request &request)
 {
     std::vector<std::uint8_t> message(longest_message);
     byte_writer out{message};
-    out.bytes(std::to_array<std::uint8_t>({boot_request, hardware_ethernet, sizeof request.mac, 0}));
+    out.bytes(
+        std::to_array<std::uint8_t>({boot_request, hardware_ethernet, sizeof request.mac, 0}));
     out.be32(request.transaction);
     out.be16(request.seconds);
     out.be16(0);  // flags: the reply may be a unicast

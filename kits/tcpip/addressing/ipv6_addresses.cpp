@@ -187,8 +187,8 @@ void ipv6_addresses::tick()
         if (leased.expire.expires())
             set_state(slot, IP6_ADDR_INVALID);
         else if (owns(leased.address))
-            set_state(slot,
-                      lifetime_of(leased.deprecate) == 0 ? IP6_ADDR_DEPRECATED : IP6_ADDR_PREFERRED);
+            set_state(slot, lifetime_of(leased.deprecate) == 0 ? IP6_ADDR_DEPRECATED
+                                                               : IP6_ADDR_PREFERRED);
     }
     follow_lwip();
 }
@@ -236,8 +236,9 @@ void ipv6_addresses::report(record &subject, tm_6_address_event event)
 {
     subject.last_event = event;
     if (callback_)
-        interface_.port.reports.post(this, std::bind_front(callback_, &interface_, subject.multihome,
-                                                           subject.address, event));
+        interface_.port.reports.post(
+            this,
+            std::bind_front(callback_, &interface_, subject.multihome, subject.address, event));
 }
 
 void ipv6_addresses::report(tm_6_address_event event)

@@ -98,7 +98,8 @@ std::optional<byte_span> datagram_for(std::uint16_t port, const headers &read)
     pbuf_owner copy = make_pbuf(PBUF_RAW, read.payload);
     ip_addr_t from = to_lwip(read.from), to = to_lwip(read.to);
     if (in.failed() || !copy ||
-        (has_checksum && ip_chksum_pseudo(copy.get(), IP_PROTO_UDP, copy->tot_len, &from, &to) != 0))
+        (has_checksum &&
+         ip_chksum_pseudo(copy.get(), IP_PROTO_UDP, copy->tot_len, &from, &to) != 0))
         return std::nullopt;
     return in.rest();
 }

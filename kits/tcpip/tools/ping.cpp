@@ -73,7 +73,8 @@ void count_reply(std::uint16_t identifier)
 u8_t look_for_reply(void *, raw_pcb *, pbuf *packet, const ip_addr_t *source)
 {
     icmp_echo_hdr reply;
-    if (pbuf_copy_partial(packet, &reply, sizeof reply, ip_current_header_tot_len()) != sizeof reply)
+    if (pbuf_copy_partial(packet, &reply, sizeof reply, ip_current_header_tot_len()) !=
+        sizeof reply)
         return false;
     auto found = ping.sessions.find(lwip_ntohs(reply.id));
     if (reply.type != ICMP_ER || found == ping.sessions.end())

@@ -17,7 +17,8 @@ tm_tcp_state state_of(const tcp_pcb &pcb)
 {
     if (pcb.state == CLOSING)
         return tm_tcp_state::closing;
-    return pcb.state == LAST_ACK ? tm_tcp_state::last_ack : static_cast<tm_tcp_state>(pcb.state + 1);
+    return pcb.state == LAST_ACK ? tm_tcp_state::last_ack
+                                 : static_cast<tm_tcp_state>(pcb.state + 1);
 }
 
 const char *name_of(tm_tcp_state state)
@@ -48,7 +49,8 @@ std::string text_of(const tm_sockaddr &end)
 
 std::string line_of(const tm_socket_entry &entry, const char *state)
 {
-    return line("%-6s %-28s %-28s %s", entry.socket < 0 ? "-" : std::to_string(entry.socket).c_str(),
+    return line("%-6s %-28s %-28s %s",
+                entry.socket < 0 ? "-" : std::to_string(entry.socket).c_str(),
                 text_of(entry.local).c_str(), text_of(entry.remote).c_str(), state);
 }
 
@@ -100,7 +102,8 @@ std::vector<tm_socket_entry> tcpip_udp_table()
     std::vector<tm_socket_entry> table;
     for (const tcpip::socket_ptr &socket : tcpip::all_sockets()) {
         if (socket && socket->type == TM_SOCK_DGRAM)
-            table.push_back({socket->number, socket->local, socket->remote.value_or(tm_sockaddr{})});
+            table.push_back(
+                {socket->number, socket->local, socket->remote.value_or(tm_sockaddr{})});
     }
     return table;
 }
@@ -167,7 +170,8 @@ std::vector<std::string> tcpip_table_lines(tm_table table)
 
 unsigned tcpip_socket_count()
 {
-    return TM_MAX_SOCKETS - static_cast<unsigned>(std::ranges::count(tcpip::all_sockets(), nullptr));
+    return TM_MAX_SOCKETS -
+           static_cast<unsigned>(std::ranges::count(tcpip::all_sockets(), nullptr));
 }
 
 tm_interface_counters tcpip_interface_counters(const tm_interface *interface)
