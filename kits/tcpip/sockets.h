@@ -84,7 +84,7 @@ enum tm_socket_option {
     TM_SO_REUSEADDR,  // UDP: share the port. A TCP port can always be bound again after a close.
     TM_SO_BROADCAST,
     TM_SO_KEEPALIVE,  // seconds of silence before the peer is probed; 0: never
-    TM_SO_RCVBUF,     // bytes; for TCP at most 65535
+    TM_SO_RCVBUF,     // bytes; for TCP at most 65535, and the first window is always that
     TM_SO_SNDBUF,
     TM_SO_RCVTIMEO,  // milliseconds, also for tfAccept(); then TM_EWOULDBLOCK. 0: no limit
     TM_SO_SNDTIMEO,  // the same for tfSend() and tfConnect(), counted from the last progress

@@ -9,13 +9,22 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
 #include "kits/kernel/outside.h"
-#include "kits/tcpip/host_sockets.h"
+#include "kits/tcpip/sockets.h"
 
 namespace {
 
 int socket_of(BIO *stream)
 {
     return static_cast<int>(reinterpret_cast<std::intptr_t>(BIO_get_data(stream)));
+}
+
+// The library may be running in an outside call, where the firmware can't be used.
+void in_firmware(const std::function<void()> &call)
+{
+    if (is_outside())
+        step_inside(call);
+    else
+        call();
 }
 
 bool would_wait(BIO *stream, int result)
@@ -26,18 +35,24 @@ bool would_wait(BIO *stream, int result)
 int write_socket(BIO *stream, const char *data, int length)
 {
     BIO_clear_retry_flags(stream);
-    int sent = tfSend(socket_of(stream), data, length);
-    if (would_wait(stream, sent))
-        BIO_set_retry_write(stream);
+    int sent = -1;
+    in_firmware([&] {
+        sent = tfSend(socket_of(stream), data, length);
+        if (would_wait(stream, sent))
+            BIO_set_retry_write(stream);
+    });
     return sent;
 }
 
 int read_socket(BIO *stream, char *buffer, int length)
 {
     BIO_clear_retry_flags(stream);
-    int received = tfRecv(socket_of(stream), buffer, length);
-    if (would_wait(stream, received))
-        BIO_set_retry_read(stream);
+    int received = -1;
+    in_firmware([&] {
+        received = tfRecv(socket_of(stream), buffer, length);
+        if (would_wait(stream, received))
+            BIO_set_retry_read(stream);
+    });
     if (received == 0)
         BIO_set_flags(stream, BIO_FLAGS_IN_EOF);
     return received;
@@ -57,10 +72,8 @@ long control_socket(BIO *stream, int command, long, void *)
 
 int close_socket(BIO *stream)
 {
-    if (BIO_get_shutdown(stream)) {
-        tfShutdown(socket_of(stream), TM_SHUT_RDWR);
-        tfClose(socket_of(stream));
-    }
+    if (BIO_get_shutdown(stream))
+        in_firmware([&] { tfClose(socket_of(stream)); });
     return 1;
 }
 
@@ -108,9 +121,5 @@ void openssl_port_print_errors()
         return 1;
     };
     ERR_print_errors_cb(append, &text);
-    auto print = [&] { dbg_printf("%s", text.c_str()); };
-    if (is_outside())
-        step_inside(print);
-    else
-        print();
+    in_firmware([&] { dbg_printf("%s", text.c_str()); });
 }

@@ -1,35 +1,14 @@
 #include "ports/openssl/openssl_port.h"
 
-#include <cstdio>
 #include <string>
-#include <unistd.h>
 
-#include <openssl/pem.h>
 #include <openssl/ssl.h>
 
 #include "common/base/debug/console_test.h"
 #include "kits/kernel/outside.h"
-#include "kits/tcpip/host_sockets.h"
+#include "testing/loopback.h"
 
 using testing::HasSubstr;
-
-namespace {
-
-// Runs a shell command and returns all that it printed.
-std::string run_on_host(const std::string &command)
-{
-    std::string output;
-    outside_call([&] {
-        FILE *pipe = popen(command.c_str(), "r");
-        char piece[256];
-        while (std::size_t length = std::fread(piece, 1, sizeof piece, pipe))
-            output.append(piece, length);
-        pclose(pipe);
-    });
-    return output;
-}
-
-}  // namespace
 
 // A TLS server with a certificate of its own making.
 class TlsPort : public console_test {
@@ -40,14 +19,9 @@ public:
         openssl_port_init();
         make_certificate();
 
-        address.sin_addr = tfInetAddr("127.0.0.1");
-        listener = tfSocket(TM_AF_INET, TM_SOCK_STREAM, TM_IP_PROTOTCP);
-        tfBind(listener, &address);
-        tfListen(listener, 1);
-        ASSERT_EQ(tfGetSockName(listener, &address), 0);
+        start_loopback();
+        listener = test_socket::listen(0);
     }
-
-    void TearDown() override { unlink(certificate_file.c_str()); }
 
     void make_certificate()
     {
@@ -64,33 +38,29 @@ public:
         context = SSL_CTX_new(TLS_server_method());
         ASSERT_EQ(SSL_CTX_use_certificate(context, certificate), 1);
         ASSERT_EQ(SSL_CTX_use_PrivateKey(context, key), 1);
-        FILE *file = std::fopen(certificate_file.c_str(), "w");
-        PEM_write_X509(file, certificate);
-        std::fclose(file);
+        X509_STORE_add_cert(SSL_CTX_get_cert_store(client_context), certificate);
     }
 
     // A session with whoever connects next.
     SSL *accept_peer()
     {
-        connection = tfAccept(listener, nullptr);
+        connection = tfAccept(listener.number(), nullptr);
         SSL *session = SSL_new(context);
         BIO *stream = openssl_port_socket(connection, true);
         SSL_set_bio(session, stream, stream);
         return session;
     }
 
-    std::string certificate_file =
-        testing::TempDir() + "tls_port_" + std::to_string(getpid()) + ".pem";
     SSL_CTX *context = nullptr;
-    tm_sockaddr_in address;
-    int listener = -1;
+    SSL_CTX *client_context = SSL_CTX_new(TLS_client_method());
+    test_socket listener;
     int connection = -1;
 };
 
 TEST_F(TlsPort, serves_an_ordinary_client)
 {
-    auto serve = [](std::uintptr_t fixture) {
-        SSL *session = reinterpret_cast<TlsPort *>(fixture)->accept_peer();
+    start_test_thread([&] {
+        SSL *session = accept_peer();
         outside_call([&] {
             char text[64];
             if (SSL_accept(session) != 1)
@@ -101,20 +71,22 @@ TEST_F(TlsPort, serves_an_ordinary_client)
             SSL_shutdown(session);
             SSL_free(session);
         });
-    };
-    tx_thread server;
-    tx_thread_create(server, "server", serve, reinterpret_cast<std::uintptr_t>(this), 0, 10, 10, 0,
-                     true);
-    std::string port = std::to_string(__builtin_bswap16(address.sin_port));
-    EXPECT_THAT(run_on_host("echo hello | openssl s_client -quiet -verify_return_error -CAfile " +
-                            certificate_file + " -connect 127.0.0.1:" + port + " 2>&1"),
-                HasSubstr("You said hello\n"));
+    });
+    SSL *client = SSL_new(client_context);
+    SSL_set_verify(client, SSL_VERIFY_PEER, nullptr);
+    BIO *stream = openssl_port_socket(test_socket::connect(listener.port()).release(), true);
+    SSL_set_bio(client, stream, stream);
+    ASSERT_EQ(SSL_connect(client), 1);
+    SSL_write(client, "hello", 5);
+    std::string answer;
+    for (char byte; SSL_read(client, &byte, 1) == 1;)
+        answer += byte;
+    EXPECT_EQ(answer, "You said hello");
 }
 
 TEST_F(TlsPort, tells_on_the_console_what_went_wrong)
 {
-    int client = tfSocket(TM_AF_INET, TM_SOCK_STREAM, TM_IP_PROTOTCP);
-    ASSERT_EQ(tfConnect(client, &address), 0);
+    int client = test_socket::connect(listener.port()).release();
     SSL *session = accept_peer();
 
     int on = 1;

@@ -10,7 +10,7 @@
 #include "common/base/memory/memory.h"
 #include "common/devices/timer/timer.h"
 #include "kits/kernel/guards.h"
-#include "kits/tcpip/host_sockets.h"
+#include "kits/tcpip/sockets.h"
 
 namespace {
 

@@ -1,11 +1,10 @@
 // memlog_cmd.cpp: the "slog" and "slogmem" commands.
 #include <cstdlib>
 
-#include "common/base/bytes/byte_order.h"
 #include "common/base/debug/memlog.h"
 #include "common/base/debug/memlog_filter.h"
 #include "common/base/shell/cmd.h"
-#include "kits/tcpip/host_sockets.h"
+#include "kits/tcpip/sockets.h"
 
 namespace {
 
@@ -46,9 +45,8 @@ int send_to_address(int argc, char **argv)
     constexpr std::uint16_t port = 50310;
     if (argc != 2)
         return CMD_USAGE_ERROR;
-    tm_sockaddr_in receiver = {.sin_port = static_cast<std::uint16_t>(cpu_to_be16(port)),
-                               .sin_addr = tfInetAddr(argv[1])};
-    if (receiver.sin_addr == TM_INADDR_NONE) {
+    tm_sockaddr receiver{.ipv4 = tfInetAddr(argv[1]), .port = port};
+    if (receiver.ipv4 == TM_INADDR_NONE) {
         cmd_printf("ERROR: invalid ip address: %s\n", argv[1]);
         return CMD_ERROR;
     }
@@ -57,7 +55,7 @@ int send_to_address(int argc, char **argv)
         cmd_printf("ERROR: failed to open socket\n");
         return CMD_ERROR;
     }
-    if (tfConnect(socket, &receiver) != 0)
+    if (tfConnect(socket, receiver) != 0)
         return fail("connect", socket);
     cmd_printf("ipdump socket opened...sending...");
     if (logger_memlog_dump(socket) != 0)

@@ -1,12 +1,11 @@
 #include "common/base/debug/memlog.h"
 
 #include <cstdio>
-#include <unistd.h>
 #include <vector>
 
 #include "common/base/debug/console_test.h"
 #include "common/base/debug/logger.h"
-#include "kits/tcpip/host_sockets.h"
+#include "testing/loopback.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -74,28 +73,16 @@ TEST_F(MemoryLog, replaces_the_oldest_records_when_it_is_full)
 
 TEST_F(MemoryLog, is_sent_to_an_address)
 {
-    // The port is always the same, so each run of the test has an address of its own.
-    int id = getpid();
-    std::string own = "127." + std::to_string(id >> 16 & 0xFF) + "." +
-                      std::to_string(id >> 8 & 0xFF) + "." + std::to_string(id & 0xFF);
-    std::string command = "slog ip " + own;
+    start_loopback();
     logger_memlog_printf("one\n");
     logger_memlog_printf("two\n");
     EXPECT_THAT(run("slog ip 300.1.1.1"), HasSubstr("ERROR: invalid ip address: 300.1.1.1\n"));
-    EXPECT_THAT(run(command.c_str()), HasSubstr("ERROR: connect() failed: "));
+    EXPECT_THAT(run("slog ip 127.0.0.1"), HasSubstr("ERROR: connect() failed: "));
 
-    int listener = tfSocket(TM_AF_INET, TM_SOCK_STREAM, TM_IP_PROTOTCP);
-    tm_sockaddr_in address = {.sin_port = __builtin_bswap16(50310),
-                              .sin_addr = tfInetAddr(own.c_str())};
-    ASSERT_EQ(tfBind(listener, &address), 0);
-    tfListen(listener, 1);
-    EXPECT_THAT(run(command.c_str()), HasSubstr("ipdump socket opened...sending...done\n"));
+    test_socket listener = test_socket::listen(50310);
+    EXPECT_THAT(run("slog ip 127.0.0.1"), HasSubstr("ipdump socket opened...sending...done\n"));
 
-    int connection = tfAccept(listener, nullptr);
-    std::string received;
-    char piece[64];
-    for (int length; (length = tfRecv(connection, piece, sizeof piece)) > 0;)
-        received.append(piece, static_cast<std::size_t>(length));
+    std::string received = listener.accept().read_to_end();
     EXPECT_THAT(received, testing::MatchesRegex(" +0 +[0-9]+ one\n +1 +[0-9]+ two\n"));
 }
 

@@ -67,6 +67,7 @@ PAGE_DATA *page_data_duplicate(mlimiter_t *limiter, const PAGE_DATA &page)
     if (!copy)
         return nullptr;
     copy->planes = nullptr;
+    copy->queued = {};
     copy->print_mode =
         new (limiter) print_mode_t{page.print_mode ? *page.print_mode : print_mode_t{}};
     return copy->print_mode ? copy.release() : nullptr;

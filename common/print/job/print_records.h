@@ -126,6 +126,16 @@ void plane_node_free(plane_node *node);
 
 constexpr std::uint32_t PAGE_DATA_TAG = 0x50414745;  // "PAGE"
 
+struct PAGE_DATA;
+
+// A whole page that waits to be printed: see common/print/manager/page_queue.h.
+struct page_queue_entry {
+    PAGE_DATA *next = nullptr;
+    std::uint32_t sheets_left = 0;  // to be delivered
+    bool ends_run = false;
+    bool prompt_before = false;  // the first back of manual duplex
+};
+
 struct PAGE_DATA {
     std::uint32_t tag = PAGE_DATA_TAG;
     std::uint16_t page_number = 0;  // in its job, from 1; set by the job manager
@@ -179,6 +189,8 @@ struct PAGE_DATA {
 
     print_mode_t *print_mode = nullptr;  // the page's own
     plane_node *planes = nullptr;  // the black bands from the top, attached by the job manager
+
+    page_queue_entry queued;  // the job manager's
 };
 
 inline bool IS_PAGE_DATA(const PAGE_DATA *page)

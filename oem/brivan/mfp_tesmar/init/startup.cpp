@@ -39,8 +39,15 @@
 #include "common/files/romfiles/romfiles.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/ufs/ufs.h"
+#include "common/print/manager/job_mgr.h"
+#include "common/print/manager/print_mgr.h"
 #include "common/print/parsers/cmd/cmd_parser.h"
+#include "common/print/parsers/pcl/pcl_relay.h"
+#include "common/print/parsers/pjl/pjl_parser.h"
+#include "common/print/parsers/raster/raster_parser.h"
+#include "common/print/parsers/zjstream/zj_parser.h"
 #include "common/print/reports/pipe/internal_page_pipe.h"
+#include "common/print/settings/printvar.h"
 #include "common/settings/nvram/nvram.h"
 #include "common/settings/oid/oid.h"
 #include "common/system/jobs/resource_mgr.h"
@@ -148,7 +155,14 @@ constexpr void (*services[])() = {
     with_nvram<string_mgr_init>,
     with_nvram<delay_mgr_init>,
     with_nvram<pwm_init>,
+    with_nvram<printvar_init>,
+    with_nvram<job_mgr_init>,
+    with_nvram<print_mgr_init>,
+    pjl_parser_init,
     jux_parser_init,
+    with_nvram<pcl_relay_init>,
+    with_nvram<zj_parser_init>,
+    with_nvram<urf_parser_init>,
     report_missing_nvram,
     with_nvram<oid_controller_init>,
     with_nvram<platform_oids_init>,

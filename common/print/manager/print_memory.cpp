@@ -1,0 +1,56 @@
+#include "common/print/manager/print_memory.h"
+
+#include "common/base/debug/dbg.h"
+#include "common/print/manager/job_mgr.h"
+#include "common/system/router/router.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::uint32_t pause_ticks = 1;
+constexpr std::uint32_t retry_ticks = 10;
+constexpr unsigned retries_before_alarm = 10;
+
+unsigned retries = 0;  // of all callers
+
+// The job manager may be keeping pages for collating.
+void tell_job_mgr()
+{
+    MESSAGE message{.msgType = MSG_OUT_OF_MEMORY};
+    router_send_msg(JOBMGRID, &message);
+}
+
+}  // namespace
+
+bool print_memory_pause()
+{
+    if (mem_get_free_size() >= print_memory_reserve || !job_mgr_holds_pages())
+        return false;
+    tell_job_mgr();
+    tx_thread_sleep(pause_ticks);
+    return true;
+}
+
+int print_job_limiter_strategy(mlimiter_t *lim, std::uint32_t size)
+{
+    DBG_ASSERT(lim->active);
+    if (mem_get_limiter_headroom(lim) < size) {
+        mlimiter_recompute(lim);
+        if (mem_get_limiter_headroom(lim) >= size)
+            return 1;
+    }
+    if (retries++ < retries_before_alarm) {
+        tx_thread_sleep(retry_ticks);
+        return 1;
+    }
+    retries = 0;
+    dbg_printf("[JMGR]memory low %ld bytes\n", mlimiter_available(lim));
+    tell_job_mgr();
+    return 1;
+}
+
+void print_memory_init()
+{
+    for (const char *name : {"print", "ipage_print"})
+        mlimiter_set_strategy(mlimiter_by_name(name), print_job_limiter_strategy);
+}

@@ -1,0 +1,19 @@
+// print_memory.h: what the sources of print jobs do when memory is short: they wait, since every
+// printed page gives some back.
+#pragma once
+
+#include <cstdint>
+
+#include "common/base/memory/mlimiter.h"
+
+// Parsers leave this much for the generators, the video thread and the rest of the printer.
+constexpr std::uint32_t print_memory_reserve = 20 * MiB;
+
+// For a parser, before it takes more data. Returns false at once while the reserve is there, or
+// when no page waits whose memory could come back. Otherwise it sleeps a little and returns true.
+bool print_memory_pause();
+
+// The strategy of the limiters "print" and "ipage_print": always tries again.
+int print_job_limiter_strategy(mlimiter_t *limiter, std::uint32_t size);
+
+void print_memory_init();

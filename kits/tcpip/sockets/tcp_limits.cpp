@@ -1,0 +1,76 @@
+#include "kits/tcpip/sockets/tcp_limits.h"
+
+#include "kits/tcpip/sockets/stream_socket.h"
+#include "kits/tcpip/stack/interfaces.h"
+
+namespace tcpip {
+namespace {
+
+// Removes the longest idle one of a kind if a further one would exceed the limit.
+void make_room(tcp_pcb *const &list, bool (*is_of_kind)(const tcp_pcb &))
+{
+    for (;;) {
+        unsigned count = 0;
+        tcp_pcb *oldest = nullptr;
+        for (tcp_pcb *pcb = list; pcb; pcb = pcb->next) {
+            if (!is_of_kind(*pcb))
+                continue;
+            ++count;
+            if (!oldest || tcp_ticks - pcb->tmr >= tcp_ticks - oldest->tmr)
+                oldest = pcb;
+        }
+        if (count < most_socketless_connections)
+            return;
+        tcp_abandon(oldest, oldest->state != SYN_RCVD);
+    }
+}
+
+// A client that uses its port again must not wait two minutes.
+void end_time_wait(const tm_sockaddr &own, const tm_sockaddr &peer)
+{
+    for (tcp_pcb *pcb = tcp_tw_pcbs; pcb; pcb = pcb->next) {
+        if (pcb->remote_port == peer.port && from_lwip(pcb->local_ip, pcb->local_port) == own &&
+            same_host(from_lwip(pcb->remote_ip), peer))
+            return tcp_abort(pcb);
+    }
+}
+
+bool backlog_is_full(const tm_sockaddr &own, const tm_interface &interface)
+{
+    for (tcp_pcb_listen *pcb = tcp_listen_pcbs.listen_pcbs; pcb; pcb = pcb->next) {
+        const auto &listener = *static_cast<stream_socket *>(pcb->callback_arg);
+        if (listener.local.port == own.port && listener.serves(own, &interface))
+            return listener.backlog_is_full();
+    }
+    return false;
+}
+
+// Returns whether it has consumed the packet.
+u8_t inspect_segment(void *, raw_pcb *, pbuf *packet, const ip_addr_t *source)
+{
+    tcp_hdr header;
+    if (pbuf_copy_partial(packet, &header, sizeof header, ip_current_header_tot_len()) !=
+            sizeof header ||
+        (TCPH_FLAGS(&header) & (TCP_SYN | TCP_ACK | TCP_RST)) != TCP_SYN)
+        return false;
+
+    tm_sockaddr own = from_lwip(*ip_current_dest_addr(), lwip_ntohs(header.dest));
+    if (backlog_is_full(own, interface_of(ip_current_input_netif()))) {
+        pbuf_free(packet);
+        return true;
+    }
+    end_time_wait(own, from_lwip(*source, lwip_ntohs(header.src)));
+    make_room(tcp_tw_pcbs, [](const tcp_pcb &) { return true; });
+    make_room(tcp_active_pcbs, [](const tcp_pcb &pcb) { return pcb.state == SYN_RCVD; });
+    make_room(tcp_active_pcbs, [](const tcp_pcb &pcb) { return !pcb.callback_arg; });
+    return false;
+}
+
+}  // namespace
+
+void start_tcp_limits()
+{
+    raw_recv(raw_new_ip_type(IPADDR_TYPE_ANY, IP_PROTO_TCP), inspect_segment, nullptr);
+}
+
+}  // namespace tcpip
