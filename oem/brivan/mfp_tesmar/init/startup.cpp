@@ -41,6 +41,7 @@
 #include "common/files/ufs/ufs.h"
 #include "common/print/manager/job_mgr.h"
 #include "common/print/manager/print_mgr.h"
+#include "common/network/interface/net_iface.h"
 #include "common/print/parsers/cmd/cmd_parser.h"
 #include "common/print/parsers/pcl/pcl_relay.h"
 #include "common/print/parsers/pjl/pjl_parser.h"
@@ -100,6 +101,13 @@ void report_missing_nvram()
 {
     if (!startup.keeps_settings)
         dbg_printf("!!!!!!!!!!!ERROR!!!!!!!!!!  nvram is not initialized\n");
+}
+
+void start_network()
+{
+    net_link_config_set_enabled(plat_net_supported(), false);  // no Wi-Fi module is fitted
+    net_iface_init();
+    net_iface_oids_init();
 }
 
 // For a service that stays off when the printer can't keep settings.
@@ -166,6 +174,7 @@ constexpr void (*services[])() = {
     report_missing_nvram,
     with_nvram<oid_controller_init>,
     with_nvram<platform_oids_init>,
+    with_nvram<start_network>,
     with_nvram<fs_thread_start>,
     with_nvram<jbig_init>,
     with_nvram<th_halftone_cfg_init>,
@@ -234,6 +243,7 @@ void firmware_start(void (*when_started)())
 void SysShutdownHardware()
 {
     LOG_LINE(log_id, LOG_ERR, "%s shutting down...\n", "SysShutdownHardware");
+    net_iface_shutdown();
     timer_disable_all();
     LOG_LINE(log_id, LOG_ERR, "%s h/w down.\n*\n*\n*\n\n", "SysShutdownHardware");
 }
