@@ -214,15 +214,15 @@ int set_own_address(unsigned index, std::uint32_t address)
 }
 
 template <unsigned which>
-constexpr oid_callback_entry_t dns_server(oid_t oid)
+int get_dns(unsigned index, std::uint32_t *address)
 {
-    constexpr auto get = +[](unsigned index, std::uint32_t *address) {
-        return net_iface_get_ipv4_dns_addr(index, which, address);
-    };
-    constexpr auto set = +[](unsigned index, std::uint32_t address) {
-        return net_iface_set_var_ipv4_dns_addr(index, which, address);
-    };
-    return writable<get_ipv4<get>, set_ipv4<set>, test_host_or_none>(oid);
+    return net_iface_get_ipv4_dns_addr(index, which, address);
+}
+
+template <unsigned which>
+int set_dns(unsigned index, std::uint32_t address)
+{
+    return net_iface_set_var_ipv4_dns_addr(index, which, address);
 }
 
 // --- IPv6
@@ -280,8 +280,8 @@ constexpr oid_callback_entry_t oids[] = {
              test_mask>(OID_NETWORK_IPV4_SUBNET_MASK),
     writable<get_ipv4<net_iface_get_ipv4_gateway>, set_ipv4<net_iface_set_var_ipv4_gateway>,
              test_host_or_none>(OID_NETWORK_IPV4_DEFAULT_GATEWAY),
-    dns_server<0>(OID_NETWORK_IPV4_PRIMARY_DNS),
-    dns_server<1>(OID_NETWORK_IPV4_SECONDARY_DNS),
+    writable<get_ipv4<get_dns<0>>, set_ipv4<set_dns<0>>, test_host_or_none>(OID_NETWORK_IPV4_PRIMARY_DNS),
+    writable<get_ipv4<get_dns<1>>, set_ipv4<set_dns<1>>, test_host_or_none>(OID_NETWORK_IPV4_SECONDARY_DNS),
     read_only<get_ipv4<net_iface_get_ipv4_boot_server_addr>>(OID_NETWORK_IPV4_DHCP_SERVER_ADDR),
 
     on_off<net_iface_get_var_ipv6_enabled, net_iface_set_var_ipv6_enabled>(OID_NETWORK_IPV6_ENABLED),
