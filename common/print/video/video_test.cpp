@@ -13,7 +13,8 @@ test_page as_jbig(test_page page)
     page.compress = [bits = page.width * page.bits_per_dot](std::string &band, unsigned rows,
                                                             compression_info_t &info) {
         std::string picture = "P4\n" + std::to_string(bits) + " " + std::to_string(rows) + "\n";
-        band = run_host_tool("pbmtojbg -q -o 0 -m 0 -s 128 -p 8", picture + band).substr(header_size);
+        band =
+            run_host_tool("pbmtojbg -q -o 0 -m 0 -s 128 -p 8", picture + band).substr(header_size);
         info.comp_type = COMPTYPE_JBIG;
         info.comp_details.jbig = {bits, rows, stripe_rows, JBIG_OPTION_TPBON};
     };
