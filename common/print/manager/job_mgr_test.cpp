@@ -58,16 +58,16 @@ protected:
     // Its events are added to `events`.
     PrintJobInfo_t &send_job(const std::string &pages, std::uint32_t collated_copies = 1)
     {
-        host &sender = hosts_.emplace_back(
-            zj_document_bytes(pages, {{zj_item::quantity, collated_copies}}));
+        host &sender =
+            hosts_.emplace_back(zj_document_bytes(pages, {{zj_item::quantity, collated_copies}}));
         sender.piece = 64 * KiB;
         PrintJobInfo_t *info = print_job_info_create(sender.pipe);
         print_job_info_listen(
             info,
             [](print_job_event event, PrintJobInfo_t *, void *events) {
-                static constexpr const char *names[] = {
-                    "started ", "paused ", "completed ", "aborted ", "canceled ", "sheet ",
-                    "resumed "};
+                static constexpr const char *names[] = {"started ", "paused ",   "completed ",
+                                                        "aborted ", "canceled ", "sheet ",
+                                                        "resumed "};
                 *static_cast<std::string *>(events) += names[static_cast<int>(event)];
             },
             &events);

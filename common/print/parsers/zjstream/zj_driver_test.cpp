@@ -58,8 +58,9 @@ TEST_P(ZjDriver, prints_dot_for_dot)
     auto expected = [&](unsigned x, unsigned y) -> unsigned {
         if (y >= reference.height || (has_1200_dpi ? 2 * x : x) >= reference.width)
             return 0;
-        return std::lround(has_1200_dpi ? 2 * reference.tone(2 * x, y) + reference.tone(2 * x + 1, y)
-                                        : black * reference.tone(x, y));
+        return std::lround(has_1200_dpi
+                               ? 2 * reference.tone(2 * x, y) + reference.tone(2 * x + 1, y)
+                               : black * reference.tone(x, y));
     };
     std::size_t wrong = 0;
     for (unsigned y = 0; y < printed.size().length; ++y) {

@@ -22,7 +22,8 @@ protected:
         page_count = pages;
         counted_pages = counted;
         ipage_set_builder(1, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
-            constexpr std::string_view page = "\x1b%-12345X@PJL ENTER LANGUAGE=PAGE\r\nPAGE\x1b%-12345X";
+            constexpr std::string_view page =
+                "\x1b%-12345X@PJL ENTER LANGUAGE=PAGE\r\nPAGE\x1b%-12345X";
             for (unsigned i = 0; i < page_count; ++i, writer.used += page.size())
                 std::memcpy(writer.buffer + writer.used, page.data(), page.size());
             ipage_page_count = counted_pages;
