@@ -245,7 +245,9 @@ void ethernet_mac::finish_mdio()
 
 std::optional<ethernet_mac::descriptor> ethernet_mac::fetch_owned(std::uint32_t address)
 {
-    auto word = [&](unsigned index) { return device_read(name, address + 4 * index, 4).value_or(0); };
+    auto word = [&](unsigned index) {
+        return device_read(name, address + 4 * index, 4).value_or(0);
+    };
     std::uint32_t first = word(0);
     if (!(first & owned_by_dma))
         return std::nullopt;

@@ -49,7 +49,8 @@ ethernet_phy::ethernet_phy(cable &wire, interrupt_line interrupt)
 {
     registers_[control] = negotiate | speed_100 | full_duplex;
     wire_.on_link_change([this] { retrain(); });
-    // The far end may deliver while it is taking a frame, so the line loopback can't answer at once.
+    // The far end may deliver while it is taking a frame, so the line loopback can't answer at
+    // once.
     wire_.on_arrival([this] { cable_delivers_.after(0ns); });
 }
 

@@ -84,9 +84,9 @@ struct eth_phy_context *eth_mac_get_phy_hndl();
 // --- frames
 
 struct eth_mac_segment {
-    eth_mac_buffer buffer;     // the length is that of the data; received frames include their CRC
-    bool ends_frame = false;   // the statistics have been counted
-    bool is_partial = false;   // a received frame that fills several buffers
+    eth_mac_buffer buffer;    // the length is that of the data; received frames include their CRC
+    bool ends_frame = false;  // the statistics have been counted
+    bool is_partial = false;  // a received frame that fills several buffers
 };
 
 // The next received buffer. Frames with errors are delivered too. When `get_user_buf` has no

@@ -64,7 +64,10 @@ int show_state(int argc, char **argv)
 
 int show_stats(int argc, char **)
 {
-#define COUNTER(name) {#name ":", &eth_mac_driver_stats::name}
+#define COUNTER(name)                                                                              \
+    {                                                                                              \
+#name ":", &eth_mac_driver_stats::name                                                     \
+    }
     static constexpr struct {
         const char *label;
         std::uint32_t eth_mac_driver_stats::*value;

@@ -74,9 +74,9 @@ struct eth_mac_context {
 
     descriptor_ring tdes_chain;
     struct {
-        unsigned insert_idx = 0;    // the next to fill
-        unsigned isr_idx = 0;       // the next for the interrupt's scan
-        unsigned complete_idx = 0;  // the next to hand back
+        unsigned insert_idx = 0;                       // the next to fill
+        unsigned isr_idx = 0;                          // the next for the interrupt's scan
+        unsigned complete_idx = 0;                     // the next to hand back
         std::optional<unsigned> tdes_frame_start_idx;  // while a frame lacks its last segment
         std::uint32_t completed_length = 0;
         eth_destination destination = {};

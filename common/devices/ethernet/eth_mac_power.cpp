@@ -1,8 +1,8 @@
 // eth_mac_power.cpp: the MAC's power modes.
 //
-// In D2 the MAC receives into a small ring in on-chip memory, which the low-power processor watches.
-// On the way back to D0 those frames are copied to the end of the driver's own ring, where they
-// precede whatever the DMA receives next into its start.
+// In D2 the MAC receives into a small ring in on-chip memory, which the low-power processor
+// watches. On the way back to D0 those frames are copied to the end of the driver's own ring, where
+// they precede whatever the DMA receives next into its start.
 #include <algorithm>
 #include <cstring>
 
@@ -115,7 +115,8 @@ void take_over_area_frames()
     unsigned next = (gmac_read(gmac_current_rdes) - lp_descriptors) / ETH_MAC_CACHE_LINE_SIZE;
     unsigned end = next + ETH_MAC_PWR_RDES_CNT;
     unsigned filled = 0;
-    while (filled < ETH_MAC_PWR_RDES_CNT && !(bus_read32(lp_descriptor(end - filled - 1)) & des0_own))
+    while (filled < ETH_MAC_PWR_RDES_CNT &&
+           !(bus_read32(lp_descriptor(end - filled - 1)) & des0_own))
         ++filled;
 
     for (unsigned age = filled; age > 0; --age)

@@ -131,7 +131,8 @@ int eth_mac_send(const eth_mac_buffer &buffer, bool last_segment)
         return ETH_MAC_FAIL;
     }
     bool is_first = !mac.tx.tdes_frame_start_idx;
-    descriptor.des1 |= buffer.length | (is_first ? +tdes1_first : 0) | (last_segment ? +tdes1_last : 0);
+    descriptor.des1 |=
+        buffer.length | (is_first ? +tdes1_first : 0) | (last_segment ? +tdes1_last : 0);
     descriptor.des2 = bus_address(buffer.data);
     descriptor.buf_ctxt1 = buffer.ctxt1;
     descriptor.buf_ctxt2 = buffer.ctxt2;

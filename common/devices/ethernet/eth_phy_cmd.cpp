@@ -150,5 +150,5 @@ void eth_phy_register_command()
 {
     int retcode = cmd_register("ethphy", "Ethernet PHY tests and registers", "<command> ...",
                                "Without a command, lists them.", run_ethphy);
-    DBG_ASSERT(retcode==0);
+    DBG_ASSERT(retcode == 0);
 }

@@ -135,7 +135,8 @@ int eth_phy_vnd_open(const eth_phy_port &port, std::uint32_t phy_id)
     phy.level = pwr_mgr_on_e;
     bool opened = port.write(REG_PHY_INDIRECT_ADDRESS, tuning_register) == ETH_PHY_OK &&
                   port.change(REG_PHY_INDIRECT_DATA, tuning_field, tuning_value) == ETH_PHY_OK &&
-                  eth_phy_vnd_start() == ETH_PHY_OK && eth_phy_vnd_set_outputs(true) == ETH_PHY_OK &&
+                  eth_phy_vnd_start() == ETH_PHY_OK &&
+                  eth_phy_vnd_set_outputs(true) == ETH_PHY_OK &&
                   eth_phy_vnd_sw_reset() == ETH_PHY_OK;
     if (!opened)
         detach_interrupt();

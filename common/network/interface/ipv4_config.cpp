@@ -126,7 +126,8 @@ std::optional<ipv4_setup> obtained_setup(net_iface_ctxt &iface)
         return take_lease(iface);
     // The own address as gateway puts every destination on the link.
     if (iface.ipv4_pending_config == NET_IFACE_IPV4_CONFIGURED_AUTOIP)
-        return ipv4_setup{iface.ipv4_coll_detect_addr, link_local_mask, iface.ipv4_coll_detect_addr};
+        return ipv4_setup{iface.ipv4_coll_detect_addr, link_local_mask,
+                          iface.ipv4_coll_detect_addr};
     // The stored address may have changed since it was probed. A reset follows in that case.
     net_iface_perm_vars_t vars = net_iface_vars(iface);
     return ipv4_setup{iface.ipv4_coll_detect_addr, vars.ipv4_subnet_mask, vars.ipv4_gateway};
@@ -146,8 +147,8 @@ bool add_routes(const net_iface_ctxt &iface, const ipv4_setup &setup)
     if (!net_iface_check(iface, "tfSetMcastInterface", tfSetMcastInterface(interface), TM_EALREADY))
         return false;
     if (setup.gateway != 0 &&
-        !net_iface_check(iface, "tfAddDefaultGateway", tfAddDefaultGateway(interface, setup.gateway),
-                         TM_EROUTEEXISTS))
+        !net_iface_check(iface, "tfAddDefaultGateway",
+                         tfAddDefaultGateway(interface, setup.gateway), TM_EROUTEEXISTS))
         return false;
     if (iface.ipv4_pending_config != NET_IFACE_IPV4_CONFIGURED_AUTOIP)
         ipv4_add_linklocal_route(iface, setup.address);

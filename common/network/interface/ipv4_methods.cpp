@@ -123,7 +123,8 @@ void note_renewal(net_iface_ctxt &iface, int result)
         NET_LOG(LOG_NOTICE, "NET: IPv4 DHCP renew was NAK'ed on %s\n", iface.name());
         give_up_method(iface, ipv4_dhcp_nak);
     } else if (result == TM_ETIMEDOUT) {
-        NET_LOG(LOG_NOTICE, "NET: IPv4 DHCP lease has expired on %s (renew failed).  Rebinding...\n",
+        NET_LOG(LOG_NOTICE,
+                "NET: IPv4 DHCP lease has expired on %s (renew failed).  Rebinding...\n",
                 iface.name());
         give_up_method(iface, ipv4_lease_expired);
     } else if (result != TM_ENOERROR) {
@@ -339,7 +340,8 @@ bool ipv4_start_method(net_iface_ctxt &iface, net_iface_ipv4_method method)
 int ipv4_start_collision_detect(net_iface_ctxt &iface, std::uint32_t address)
 {
     DBG_ASSERT(!iface.ipv4_coll_detect_addr);
-    int result = tfUseCollisionDetection(iface.treck_interface, address, ipv4_collision_notify_func);
+    int result =
+        tfUseCollisionDetection(iface.treck_interface, address, ipv4_collision_notify_func);
     net_iface_check(iface, "tfUseCollisionDetection", result, TM_EADDRINUSE);
     if (result == TM_ENOERROR)
         iface.ipv4_coll_detect_addr = address;

@@ -1,4 +1,5 @@
-// ipv6_addresses.cpp: the records of an interface's IPv6 addresses, which follow the stack's events.
+// ipv6_addresses.cpp: the records of an interface's IPv6 addresses, which follow the stack's
+// events.
 //
 // Neighbours cause these events, and the address may be gone again by the time one arrives. So an
 // event that doesn't fit its record is ignored.
@@ -201,7 +202,8 @@ std::int32_t net_iface_ipv6_addr_t::remaining(std::uint32_t lifetime) const
     if (lifetime == TM_6_INFINITE_LIFETIME)
         return NET_IFACE_INFINITE;
     std::uint32_t elapsed = (tx_time_get() - timestamp) / TX_TICKS_PER_SECOND;
-    return static_cast<std::int32_t>(std::min<std::uint32_t>(lifetime - std::min(lifetime, elapsed), INT32_MAX));
+    return static_cast<std::int32_t>(
+        std::min<std::uint32_t>(lifetime - std::min(lifetime, elapsed), INT32_MAX));
 }
 
 void ipv6_addr_notify_func(tm_interface *interface, unsigned multihome_idx,

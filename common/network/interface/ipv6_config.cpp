@@ -59,9 +59,10 @@ void ipv6_dhcp_restart(net_iface_ctxt &iface)
     if (!(net_iface_vars(iface).ipv6_config_options & NET_IFACE_IPV6_OPTION_DHCPV6))
         return;
     ipv6_addr_forget(iface, TM_6_MHOME_DHCP);
-    iface.dhcpv6_started = ipv6_dhcp_setup(iface) &&
-                           net_iface_check(iface, "tfNgConfigInterface",
-                                           tfNgConfigInterface(iface.treck_interface), TM_EINPROGRESS);
+    iface.dhcpv6_started =
+        ipv6_dhcp_setup(iface) &&
+        net_iface_check(iface, "tfNgConfigInterface", tfNgConfigInterface(iface.treck_interface),
+                        TM_EINPROGRESS);
     if (!iface.dhcpv6_started)
         report_internal_error(iface);
 }

@@ -174,7 +174,8 @@ int net_iface_init()
 int net_iface_init(std::span<const net_link_config_row_t> links)
 {
     g_net_ctxt.links = links;
-    net_check_created("NET", "init semaphore", tx_semaphore_create(g_net_ctxt.started, "netInit", 0));
+    net_check_created("NET", "init semaphore",
+                      tx_semaphore_create(g_net_ctxt.started, "netInit", 0));
     net_check_created("NET", "thread task_net_drvr",
                       net_thread_create(g_net_ctxt.driver_thread, "netDrvr", net_iface_start));
     tx_status threadx_rcode = tx_semaphore_get(g_net_ctxt.started, init_timeout_ticks);

@@ -216,8 +216,8 @@ int net_iface_get_dhcpv6_server_addr(unsigned index, net_ipv6_addr *ipv6_addr);
 
 // --- start and end
 
-// Starts the stack, the product's links and their interfaces, and returns when the interfaces exist.
-// They open once all services have started.
+// Starts the stack, the product's links and their interfaces, and returns when the interfaces
+// exist. They open once all services have started.
 int net_iface_init();
 // The same over other links. The rows must stay.
 int net_iface_init(std::span<const struct net_link_config_row_t> links);

@@ -189,7 +189,8 @@ int show_ipv6(int argc, char **)
         cmd_printf("ipv6 is down\n");
         return CMD_OK;
     }
-    cmd_printf(formats[NET_IFACE_IPV6_CONFIGURED_LINKLOCAL], inet_addr_to_text(address.addr).c_str());
+    cmd_printf(formats[NET_IFACE_IPV6_CONFIGURED_LINKLOCAL],
+               inet_addr_to_text(address.addr).c_str());
 
     net_iface_ipv6_handle handle;
     net_iface_get_ipv6_preferred_addr(index, &address, &handle);
@@ -197,7 +198,8 @@ int show_ipv6(int argc, char **)
         net_iface_ipv6_addr_info info;
         if (net_iface_get_ipv6_addr_info(index, &info, handle) == NET_IFACE_OK)
             cmd_printf(formats[info.config_method], inet_addr_to_text(address.addr).c_str());
-        if (net_iface_get_ipv6_next_preferred_addr(index, &address, &handle, handle) != NET_IFACE_OK)
+        if (net_iface_get_ipv6_next_preferred_addr(index, &address, &handle, handle) !=
+            NET_IFACE_OK)
             cmd_printf("List is incomplete. Please retry the command.\n");
     }
     return CMD_OK;
@@ -238,11 +240,11 @@ constexpr cmd_definition commands[] = {
     {"net ping", "attempt to ping specified IP address (x.x.x.x)", "x.x.x.x", nullptr, ping},
     {"net config", "configure manual IPv4 settings for the network interface",
      "<IP address> <subnet-mask> [<default-gateway>]", config_notes, configure},
-    {"net defaults", "restore NVRAM blocks of all network interfaces to default values", "", nullptr,
-     restore_defaults},
+    {"net defaults", "restore NVRAM blocks of all network interfaces to default values", "",
+     nullptr, restore_defaults},
     {"net stat", "dump current sockets, their state, etc.", "", nullptr, show_tables, cmd_harmless},
-    {"net timers", "dump state of current net_timers (note these are not Treck timers)", "", nullptr,
-     show_timers, cmd_harmless},
+    {"net timers", "dump state of current net_timers (note these are not Treck timers)", "",
+     nullptr, show_timers, cmd_harmless},
     {"net v6info", "list IPv6 addrs, etc.", "v6info", nullptr, show_ipv6, cmd_harmless},
     {"net ipv6", "iface enable|disable", "net ipv6 iface enable|disable", nullptr,
      switch_protocol<6, net_iface_get_var_ipv6_enabled, net_iface_set_var_ipv6_enabled>},

@@ -1,4 +1,5 @@
-// net_iface_ctxt.h: the record of an interface, and what the sources of the interface manager share.
+// net_iface_ctxt.h: the record of an interface, and what the sources of the interface manager
+// share.
 //
 // The thread "netDrvr" handles each message under the interface's lock. The stack's callbacks take
 // that lock too; they note what happened and post a message. Observers are called once the lock is
@@ -130,7 +131,8 @@ struct net_iface_ctxt {
     const char *name() const { return oem_config.name; }
     bool is_opening_or_open() const
     {
-        return state == NET_IFACE_STATE_OPENING_INTERFACE || state == NET_IFACE_STATE_INTERFACE_OPEN;
+        return state == NET_IFACE_STATE_OPENING_INTERFACE ||
+               state == NET_IFACE_STATE_INTERFACE_OPEN;
     }
 };
 

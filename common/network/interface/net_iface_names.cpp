@@ -55,7 +55,8 @@ std::string dhcpv6_domain(const net_iface_ctxt &iface)
         return "";
     std::size_t dot = lease->fqdn.find('.');
     std::string domain = dot == std::string::npos ? "" : valid_domain(lease->fqdn.substr(dot + 1));
-    return domain.empty() && !lease->domains.empty() ? valid_domain(lease->domains.front()) : domain;
+    return domain.empty() && !lease->domains.empty() ? valid_domain(lease->domains.front())
+                                                     : domain;
 }
 
 // --- the names in use
@@ -79,9 +80,10 @@ name_in_use choose(net_iface_origin wanted, const std::string &supplied, const c
 name_in_use hostname_of(const net_iface_ctxt &iface)
 {
     net_iface_perm_vars_t vars = net_iface_vars(iface);
-    std::string supplied = vars.hostname_origin == NET_IFACE_ORIGIN_DHCPV4   ? dhcpv4_hostname(iface)
-                           : vars.hostname_origin == NET_IFACE_ORIGIN_DHCPV6 ? dhcpv6_hostname(iface)
-                                                                             : "";
+    std::string supplied = vars.hostname_origin == NET_IFACE_ORIGIN_DHCPV4 ? dhcpv4_hostname(iface)
+                           : vars.hostname_origin == NET_IFACE_ORIGIN_DHCPV6
+                               ? dhcpv6_hostname(iface)
+                               : "";
     char fallback[NET_IFACE_HOSTNAME_SIZE];
     net_iface_get_default_hostname(fallback, sizeof fallback);
     return choose(vars.hostname_origin, supplied, vars.hostname, fallback);

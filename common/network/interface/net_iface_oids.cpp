@@ -92,9 +92,9 @@ int set_dhcpv6_enabled(unsigned index, bool enabled)
 {
     std::uint16_t options;
     net_iface_get_var_ipv6_config_options(index, &options);
-    return net_iface_set_var_ipv6_config_options(index, enabled
-                                                            ? options | NET_IFACE_IPV6_OPTION_DHCPV6
-                                                            : options & ~NET_IFACE_IPV6_OPTION_DHCPV6);
+    return net_iface_set_var_ipv6_config_options(index,
+                                                 enabled ? options | NET_IFACE_IPV6_OPTION_DHCPV6
+                                                         : options & ~NET_IFACE_IPV6_OPTION_DHCPV6);
 }
 
 // --- the link
@@ -153,8 +153,9 @@ int test_hostname(unsigned, const oid_value &value)
 int set_hostname(unsigned index, const oid_value &value)
 {
     int result = net_iface_set_var_hostname(index, value.text);
-    return result == NET_IFACE_OK ? net_iface_set_var_hostname_origin(index, NET_IFACE_ORIGIN_MANUAL)
-                                  : result;
+    return result == NET_IFACE_OK
+               ? net_iface_set_var_hostname_origin(index, NET_IFACE_ORIGIN_MANUAL)
+               : result;
 }
 
 // --- IPv4
@@ -269,7 +270,8 @@ constexpr oid_callback_entry_t oids[] = {
     on_off<net_iface_get_var_raw_io_enabled, net_iface_set_var_raw_io_enabled>(
         OID_NETWORK_RAW_ENABLED),
 
-    on_off<net_iface_get_var_ipv4_enabled, net_iface_set_var_ipv4_enabled>(OID_NETWORK_IPV4_ENABLED),
+    on_off<net_iface_get_var_ipv4_enabled, net_iface_set_var_ipv4_enabled>(
+        OID_NETWORK_IPV4_ENABLED),
     // The bits of net_iface_ipv4_option: 1 is a static address.
     writable<get_number<std::uint32_t, net_iface_get_var_ipv4_config_options>,
              set_number<std::uint32_t, net_iface_set_var_ipv4_config_options>, test_ipv4_options>(
@@ -280,14 +282,18 @@ constexpr oid_callback_entry_t oids[] = {
              test_mask>(OID_NETWORK_IPV4_SUBNET_MASK),
     writable<get_ipv4<net_iface_get_ipv4_gateway>, set_ipv4<net_iface_set_var_ipv4_gateway>,
              test_host_or_none>(OID_NETWORK_IPV4_DEFAULT_GATEWAY),
-    writable<get_ipv4<get_dns<0>>, set_ipv4<set_dns<0>>, test_host_or_none>(OID_NETWORK_IPV4_PRIMARY_DNS),
-    writable<get_ipv4<get_dns<1>>, set_ipv4<set_dns<1>>, test_host_or_none>(OID_NETWORK_IPV4_SECONDARY_DNS),
+    writable<get_ipv4<get_dns<0>>, set_ipv4<set_dns<0>>, test_host_or_none>(
+        OID_NETWORK_IPV4_PRIMARY_DNS),
+    writable<get_ipv4<get_dns<1>>, set_ipv4<set_dns<1>>, test_host_or_none>(
+        OID_NETWORK_IPV4_SECONDARY_DNS),
     read_only<get_ipv4<net_iface_get_ipv4_boot_server_addr>>(OID_NETWORK_IPV4_DHCP_SERVER_ADDR),
 
-    on_off<net_iface_get_var_ipv6_enabled, net_iface_set_var_ipv6_enabled>(OID_NETWORK_IPV6_ENABLED),
+    on_off<net_iface_get_var_ipv6_enabled, net_iface_set_var_ipv6_enabled>(
+        OID_NETWORK_IPV6_ENABLED),
     on_off<get_dhcpv6_enabled, set_dhcpv6_enabled>(OID_NETWORK_DHCPV6_ENABLED),
     read_only<get_link_local>(OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS),
-    read_only<get_best_ipv6<NET_IFACE_IPV6_CONFIGURED_STATELESS>>(OID_NETWORK_IPV6_STATELESS_ADDRESS),
+    read_only<get_best_ipv6<NET_IFACE_IPV6_CONFIGURED_STATELESS>>(
+        OID_NETWORK_IPV6_STATELESS_ADDRESS),
     read_only<get_best_ipv6<NET_IFACE_IPV6_CONFIGURED_DHCPV6>>(OID_NETWORK_IPV6_DHCPV6_ADDRESS),
     read_only<get_dhcpv6_server>(OID_NETWORK_IPV6_DHCP_SERVER_ADDR),
 

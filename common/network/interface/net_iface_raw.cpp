@@ -31,7 +31,8 @@ int net_iface_raw_send(int raw_slot, mem_owner<std::uint8_t> frame, int length)
         return net_eth_send_raw(std::move(frame), length);
     }
     NET_LOG(LOG_DEBUG, "%s ===>wireless\n", __func__);
-    return wifi_intf_sendRaw(raw_slot, std::move(frame), length) < 0 ? NET_IFACE_FAIL : NET_IFACE_OK;
+    return wifi_intf_sendRaw(raw_slot, std::move(frame), length) < 0 ? NET_IFACE_FAIL
+                                                                     : NET_IFACE_OK;
 }
 
 // RFC 826.

@@ -28,7 +28,8 @@ std::uint32_t configuration_status(const net_iface_ctxt &iface)
                   NET_IFACE_STATUS_IPV6_CONFIGURING) |
            bit_if(ipv6 >= IPV6_LOCAL_CONFIGURED, NET_IFACE_STATUS_IPV6_LOCAL_CONFIGURED) |
            bit_if(ipv6 == IPV6_GLOBAL_CONFIGURED, NET_IFACE_STATUS_IPV6_GLOBAL_CONFIGURED) |
-           bit_if(iface.ipv6_flags & ipv6_global_timed_out, NET_IFACE_STATUS_IPV6_GLOBAL_TIMED_OUT) |
+           bit_if(iface.ipv6_flags & ipv6_global_timed_out,
+                  NET_IFACE_STATUS_IPV6_GLOBAL_TIMED_OUT) |
            bit_if(iface.ipv6_flags & ipv6_global_lost, NET_IFACE_STATUS_IPV6_GLOBAL_LOST) |
            bit_if(iface.ipv6_flags & ipv6_local_in_use, NET_IFACE_STATUS_IPV6_LOCAL_IN_USE);
 }
@@ -78,7 +79,8 @@ std::int32_t lease_remaining(net_iface_ctxt &iface)
     mutex_guard guard{iface.lock};
     if (iface.ipv4_lease_length == TM_INFINITE_LEASE)
         return NET_IFACE_INFINITE;
-    std::uint32_t elapsed = std::min(tcpip_time_ms() - iface.ipv4_lease_start, iface.ipv4_lease_length);
+    std::uint32_t elapsed =
+        std::min(tcpip_time_ms() - iface.ipv4_lease_start, iface.ipv4_lease_length);
     return static_cast<std::int32_t>((iface.ipv4_lease_length - elapsed) / 1000);
 }
 
@@ -97,15 +99,15 @@ int get_ipv6_addr(unsigned index, net_ipv6_addr *ipv6_addr, net_iface_ipv6_handl
                   Pick pick)
 {
     net_iface_ipv6_handle handle = nullptr;
-    int result =
-        net_iface_query(index, ipv6_addr, [&](net_iface_ctxt &iface) -> std::optional<net_ipv6_addr> {
-            mutex_guard guard{iface.lock};
-            std::optional<net_iface_ipv6_handle> picked = pick(iface);
-            if (!picked)
-                return std::nullopt;
-            handle = *picked;
-            return handle ? handle->address : net_ipv6_addr{};
-        });
+    int result = net_iface_query(index, ipv6_addr,
+                                 [&](net_iface_ctxt &iface) -> std::optional<net_ipv6_addr> {
+                                     mutex_guard guard{iface.lock};
+                                     std::optional<net_iface_ipv6_handle> picked = pick(iface);
+                                     if (!picked)
+                                         return std::nullopt;
+                                     handle = *picked;
+                                     return handle ? handle->address : net_ipv6_addr{};
+                                 });
     if (addr_hndl)
         *addr_hndl = handle;
     return result;
@@ -190,8 +192,9 @@ std::optional<tm_boot_entry> net_iface_lease(const net_iface_ctxt &iface,
 {
     if (iface.ipv4_cfg_state != IPV4_CONFIGURED || iface.ipv4_pending_config != method)
         return std::nullopt;
-    return method == NET_IFACE_IPV4_CONFIGURED_DHCP ? tfDhcpUserGetBootEntry(iface.treck_interface)
-                                                    : tfBootpUserGetBootEntry(iface.treck_interface);
+    return method == NET_IFACE_IPV4_CONFIGURED_DHCP
+               ? tfDhcpUserGetBootEntry(iface.treck_interface)
+               : tfBootpUserGetBootEntry(iface.treck_interface);
 }
 
 int net_iface_get_ipv4_addr(unsigned index, std::uint32_t *ipv4_addr)
@@ -218,7 +221,8 @@ int net_iface_get_var_ipv4_wins_addr(unsigned index, std::uint32_t *ipv4_addr)
 int net_iface_get_ipv4_dns_origin(unsigned index, net_iface_origin *origin)
 {
     return net_iface_query(index, origin, [](auto &iface) {
-        return net_iface_vars(iface).is_static() ? NET_IFACE_ORIGIN_MANUAL : NET_IFACE_ORIGIN_DHCPV4;
+        return net_iface_vars(iface).is_static() ? NET_IFACE_ORIGIN_MANUAL
+                                                 : NET_IFACE_ORIGIN_DHCPV4;
     });
 }
 
@@ -226,8 +230,9 @@ int net_iface_get_ipv4_dns_addr(unsigned index, unsigned which, std::uint32_t *i
 {
     net_iface_origin origin;
     net_iface_get_ipv4_dns_origin(index, &origin);
-    return origin == NET_IFACE_ORIGIN_MANUAL ? net_iface_get_var_ipv4_dns_addr(index, which, ipv4_addr)
-                                             : net_iface_get_dhcpv4_dns_addr(index, which, ipv4_addr);
+    return origin == NET_IFACE_ORIGIN_MANUAL
+               ? net_iface_get_var_ipv4_dns_addr(index, which, ipv4_addr)
+               : net_iface_get_dhcpv4_dns_addr(index, which, ipv4_addr);
 }
 
 int net_iface_get_dhcpv4_dns_addr(unsigned index, unsigned which, std::uint32_t *ipv4_addr)

@@ -20,28 +20,22 @@ constexpr std::uint32_t vars_t::*dns_fields[] = {&vars_t::ipv4_dns_primary,
                                                  &vars_t::ipv4_dns_secondary};
 
 // By net_iface_var_id_t.
-#define FIELD(name) {offsetof(vars_t, name), sizeof(vars_t::name)}
+#define FIELD(name)                                                                                \
+    {                                                                                              \
+        offsetof(vars_t, name), sizeof(vars_t::name)                                               \
+    }
 constexpr struct {
     std::size_t offset, size;
 } fields[] = {
-    FIELD(hostname_origin),
-    FIELD(domain_origin),
-    FIELD(hostname),
-    FIELD(domain),
-    FIELD(ipv4_enabled),
-    FIELD(ipv4_config_options),
-    FIELD(ipv4_config_method),
-    FIELD(ipv4_addr),
-    FIELD(ipv4_subnet_mask),
-    FIELD(ipv4_gateway),
-    FIELD(ipv4_wins_addr),
-    FIELD(ipv4_autoip_addr),
-    FIELD(ipv4_dns_primary),
-    FIELD(ipv4_dns_secondary),
-    FIELD(ipv6_enabled),
-    FIELD(ipv6_config_options),
-    FIELD(ipv6_addr),
-    FIELD(raw_io_enabled),
+    FIELD(hostname_origin),    FIELD(domain_origin),
+    FIELD(hostname),           FIELD(domain),
+    FIELD(ipv4_enabled),       FIELD(ipv4_config_options),
+    FIELD(ipv4_config_method), FIELD(ipv4_addr),
+    FIELD(ipv4_subnet_mask),   FIELD(ipv4_gateway),
+    FIELD(ipv4_wins_addr),     FIELD(ipv4_autoip_addr),
+    FIELD(ipv4_dns_primary),   FIELD(ipv4_dns_secondary),
+    FIELD(ipv6_enabled),       FIELD(ipv6_config_options),
+    FIELD(ipv6_addr),          FIELD(raw_io_enabled),
 };
 #undef FIELD
 static_assert(std::size(fields) == NET_IFACE_VAR_RAW_IO_ENABLED + 1);

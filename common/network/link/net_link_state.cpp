@@ -90,9 +90,8 @@ bool is_priority_link(const net_link_t &link)
 net_link_t *net_link_set_priority_link_up(net_composite_link_t &composite)
 {
     auto best = std::ranges::find_if(composite.links(), [](const net_link_t *link) {
-        bool counts_as_up =
-            link->state == NET_LINK_STATE_UP ||
-            (link->state == NET_LINK_STATE_DOWN_DELAY && is_priority_link(*link));
+        bool counts_as_up = link->state == NET_LINK_STATE_UP ||
+                            (link->state == NET_LINK_STATE_DOWN_DELAY && is_priority_link(*link));
         return counts_as_up && link->priority() != NET_LINK_PRIORITY_NEVER;
     });
     net_link_t *chosen = best == composite.links().end() ? nullptr : *best;

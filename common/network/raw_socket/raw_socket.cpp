@@ -99,7 +99,8 @@ ready_sockets scan(const raw_socket_set *readable, const raw_socket_set *writabl
     ready_sockets ready;
     for (int socket = 0; socket < MAX_RAWSOCKETS; ++socket) {
         const raw_socket_slot *slot = find_open(socket);
-        ready.readable[socket] = slot && readable && (*readable)[socket] && !slot->frames.is_empty();
+        ready.readable[socket] =
+            slot && readable && (*readable)[socket] && !slot->frames.is_empty();
         ready.writable[socket] = slot && writable && (*writable)[socket];
     }
     return ready;

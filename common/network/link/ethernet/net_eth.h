@@ -1,5 +1,5 @@
-// net_eth.h: the link "ethernet". It joins the MAC's driver to the TCP/IP stack and the raw sockets,
-// watches the cable, and follows the power manager.
+// net_eth.h: the link "ethernet". It joins the MAC's driver to the TCP/IP stack and the raw
+// sockets, watches the cable, and follows the power manager.
 //
 // Any thread may call, also on a machine without Ethernet: that has no link and counts nothing.
 #pragma once
