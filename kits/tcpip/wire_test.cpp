@@ -135,6 +135,12 @@ protected:
     void record_samples()
     {
         samples.clear();
+        connections.clear();
+        listener.close();
+        listener = test_socket::listen(port);
+        tcpip_close_interface(peer->interface());
+        peer->configure("192.168.7.2");
+        lan.peer_cable().plug();
         is_recording = true;
         tcpip_close_interface(interface);
         configure();
@@ -142,10 +148,6 @@ protected:
         tfNgOpenInterface(peer->interface(), {}, 0, false, nullptr);
         tfDhcpUserStart(interface, nullptr);
         run_for(6s);
-        for (test_socket stale; tfSetSockOpt(listener.number(), TM_SO_RCVTIMEO, 10),
-                                (stale = listener.accept()).is_open();) {
-        }
-        connections.clear();
         tm_sockaddr own6{.family = TM_AF_INET6, .port = port, .scope = 3};
         tfNgGetIpAddress(interface, TM_6_MHOME_LINK_LOCAL, &own6.ipv6);
         for (tm_sockaddr own : {tm_sockaddr{.ipv4 = own_address, .port = port}, own6}) {
@@ -159,6 +161,8 @@ protected:
         lan.send(write_frame(ip_packet{lan.server, lan.printer(), 2, {0x11, 9, 0, 0, 0, 0, 0, 0}}));
         run_for(100ms);
         is_recording = false;
+        // Two ends that are out of step would exchange acknowledgements without end.
+        lan.peer_cable().unplug();
     }
 
     void damage(bytes &data)
@@ -223,6 +227,7 @@ TEST_F(Mutations, neither_stop_the_stack_nor_make_it_grow)
     std::size_t before = settled_memory();
     attack(wanted ? std::stoul(wanted) : 20'000);
     EXPECT_LT(settled_memory(), before + 200'000);
+    lan.peer_cable().plug();
     EXPECT_TRUE(connect().is_open());
 }
 
