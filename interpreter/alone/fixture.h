@@ -21,8 +21,8 @@ struct interpreter_page {
 };
 
 struct interpreter_run {
-    int exit_code = -1;   // 0 when the interpreter shut down in order
-    std::string replies;  // what it answered on the host channel
+    int exit_code = -1;    // 0 when the interpreter shut down in order
+    std::string replies;   // what it answered on the host channel
     std::string messages;  // what it told its host: that a job or a page was lost
     std::string console;
     std::vector<interpreter_page> pages;

@@ -2,9 +2,10 @@
 //
 //     interpreter_alone [--pages FOLDER] [--pool KIB] [--console] [FILE...] [-- SWITCH...]
 //
-// Each file (or the standard input) is a job. Replies go to the standard output, and pages to FOLDER
-// as sheet-000001.png and so on. --pool gives the interpreter that much memory, and --console shows
-// its console on the standard error. What follows "--" are switches of the interpreter.
+// Each file (or the standard input) is a job. Replies go to the standard output, and pages to
+// FOLDER as sheet-000001.png and so on. --pool gives the interpreter that much memory, and
+// --console shows its console on the standard error. What follows "--" are switches of the
+// interpreter.
 //
 // The exit status is 0 when every job came to its end and no page was lost. Otherwise it is 1, and
 // the interpreter's message goes to the standard error.

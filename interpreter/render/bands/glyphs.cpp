@@ -4,8 +4,9 @@
 
 namespace {
 
-// Black or white text in a 1-bit band, when nothing is cut off at its left: the glyph's words go straight
-// into the band. It is walked by columns of words, so that the inner loop has nothing to decide.
+// Black or white text in a 1-bit band, when nothing is cut off at its left: the glyph's words go
+// straight into the band. It is walked by columns of words, so that the inner loop has nothing to
+// decide.
 template <std::uint8_t rop>
 void stamp(const std::uint32_t *bits, int glyph_words, const DLspan &span, int rows,
            std::uint32_t *to, std::ptrdiff_t band_words)
@@ -14,7 +15,8 @@ void stamp(const std::uint32_t *bits, int glyph_words, const DLspan &span, int r
     const int shift = span.offset();
     const int columns = layout.wordsFor(span.length());
     for (int column = 0; column < columns; ++column) {
-        std::uint32_t valid = column + 1 < columns ? DL_ALL_ONES : layout.rightMask(span.length() - 1);
+        std::uint32_t valid =
+            column + 1 < columns ? DL_ALL_ONES : layout.rightMask(span.length() - 1);
         // Where nothing spills over into a next word, the empty rest goes to the same word.
         int next = column + 1 < span.words.count;
         const std::uint32_t *source = bits + column;

@@ -101,9 +101,8 @@ void grid_row(const DLplacedPattern &placed, int x, int y, std::uint8_t *to, int
                 to[at - x] = is_mask ? 255 : byte_row(plane, row)[at - left];
     };
     grid_axis(grid.originY, grid.stepY).for_copies(plane.height, y, y, [&](int top) {
-        grid_axis(grid.originX, grid.stepX).for_copies(plane.width, x, x + count - 1, [&](int left) {
-            lay_copy(left, y - top);
-        });
+        grid_axis(grid.originX, grid.stepX)
+            .for_copies(plane.width, x, x + count - 1, [&](int left) { lay_copy(left, y - top); });
     });
 }
 

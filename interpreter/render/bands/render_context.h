@@ -1,8 +1,8 @@
 // render_context.h: the inside of the band renderer, for the sources of this module.
 //
-// Everything is drawn span by span in the same way: the source, the fill and the write mask are laid
-// out as rows of the band's depth, and one kernel combines them with the band. The depth shows only
-// where those rows are made. Plain shapes and plain text have shorter ways.
+// Everything is drawn span by span in the same way: the source, the fill and the write mask are
+// laid out as rows of the band's depth, and one kernel combines them with the band. The depth shows
+// only where those rows are made. Plain shapes and plain text have shorter ways.
 #pragma once
 
 #include "interpreter/render/bands/fill.h"

@@ -104,7 +104,8 @@ std::uint32_t plane_checksum(DLpixelLayout layout, const DLbox &box, const DLsur
 std::size_t DLRenderContextSize(DLcolorFormat colorFormat, int width)
 {
     int depth = COLORFORMAT_BPC(colorFormat);
-    return sizeof(DLrenderContext) + DLband::scratchBytes(DLpixelLayout(depth <= 2 ? depth : 8), width);
+    return sizeof(DLrenderContext) +
+           DLband::scratchBytes(DLpixelLayout(depth <= 2 ? depth : 8), width);
 }
 
 RefPtr<DLcontext> DLRenderCreateContext(PMspace *space, const DLsurface &surface,
@@ -246,7 +247,8 @@ DLresult DLrenderContext::SetTransparency(DLtransparency mode)
 
 void DLrenderContext::select()
 {
-    DLtransparency mode = transparency <= TransparentMask ? transparency : SourceOpaquePatternOpaque;
+    DLtransparency mode =
+        transparency <= TransparentMask ? transparency : SourceOpaquePatternOpaque;
     bool is_pattern_opaque = mode & SourceTransparentPatternOpaque;
     fill.prepare(!is_pattern_opaque);
 

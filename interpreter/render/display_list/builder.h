@@ -47,9 +47,9 @@ public:
     // Performs the recorded operations on `target`, in their order. They stay recorded.
     DLresult DLReplay(DLcontext &target, DLerrorHandler handler = DLDefaultErrorHandler);
 
-    // Producers draw gradients as many shapes, each of which hides most of the one before. Ask these
-    // before recording a shape that replaces every pixel beneath it, when no state but the fill has
-    // changed since the last entry. They answer
+    // Producers draw gradients as many shapes, each of which hides most of the one before. Ask
+    // these before recording a shape that replaces every pixel beneath it, when no state but the
+    // fill has changed since the last entry. They answer
     //   DL_NO_OPTIMIZATION       record the shape
     //   DL_CHANGE_OPTIMIZATION   record it; the last entry was cancelled or cut down
     //   DL_PARTIAL_OPTIMIZATION  only set the colour; the last entry is the same shape and takes it

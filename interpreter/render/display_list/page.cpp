@@ -126,8 +126,8 @@ DLsurface DLBandSurface(DLcolorFormat format, int width, int top, int height)
     int row_bytes = DLrowBytes(width, bits);
     DLsurface surface{};
     surface.top = static_cast<std::int16_t>(top);
-    surface.width =
-        static_cast<std::int16_t>(IS_COLORFORMAT_INTERLEAVED(format) ? width : row_bytes * 8 / bits);
+    surface.width = static_cast<std::int16_t>(
+        IS_COLORFORMAT_INTERLEAVED(format) ? width : row_bytes * 8 / bits);
     surface.height = static_cast<std::int16_t>(height);
     surface.colorFormat = format;
     DLSurfaceInitPlanes(&surface, surface.width, height, row_bytes, nullptr, nullptr);

@@ -23,7 +23,8 @@ DLresult DLPageInsertBandBitmapIntoSurface(const DLpageBand &band, const DLsurfa
         const DLsurfaceData *stored = DLSurfaceFindPlane(&band.surface, plane.plane);
         if (!stored || !stored->data)
             std::memset(plane.data, 0, plane.uncompressedSize);
-        else if (DLresult result = DLExpandPlane(surface.colorFormat, *stored, plane.data, __func__))
+        else if (DLresult result =
+                     DLExpandPlane(surface.colorFormat, *stored, plane.data, __func__))
             return result;
     }
     return DL_SUCCESS;
@@ -105,7 +106,9 @@ DLresult DLpageContext::DLRender(DLsurface *surface)
     if (range.empty() || surface->planes().empty())
         return DL_INVALIDPLANE;
     DLresult solid = solidTest(surface->surfaceData[0].plane, range);
-    auto agrees = [&](const DLsurfaceData &plane) { return solidTest(plane.plane, range) == solid; };
+    auto agrees = [&](const DLsurfaceData &plane) {
+        return solidTest(plane.plane, range) == solid;
+    };
     if (solid != DL_SUCCESS && std::ranges::all_of(surface->planes(), agrees))
         return solid;
 

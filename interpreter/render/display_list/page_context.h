@@ -148,7 +148,7 @@ private:
     const int bandHeight;
     const std::span<DLpageBand> pageBands;
     const std::uint32_t bandBytes;  // of one plane of a band of the full height
-    DLbox pageBox;            // its width is rounded up to whole words, as the bands' is
+    DLbox pageBox;                  // its width is rounded up to whole words, as the bands' is
 
     DLrenderState *renderState = nullptr;  // until the page is stopped
     void *reserve = nullptr;

@@ -265,7 +265,8 @@ DLresult DLpageContext::DrawRectangle(int x1, int y1, int x2, int y2)
             return result;
         DLresult saving = DL_NO_OPTIMIZATION;
         if (replacesPixels())
-            saving = band.context->DLBuildOptimizeRectangle(box, band.known.fillSerial != fillSerial);
+            saving =
+                band.context->DLBuildOptimizeRectangle(box, band.known.fillSerial != fillSerial);
         DLresult result = updateFill(band);
         if (failed(result) || saving == DL_FULL_OPTIMIZATION || saving == DL_PARTIAL_OPTIMIZATION)
             return result;

@@ -1,5 +1,6 @@
 // How the page that is being drawn gives up memory. Three reclaimers of the memory space try one
-// action after the other, the cheapest first, and each action visits the bands by what they promise.
+// action after the other, the cheapest first, and each action visits the bands by what they
+// promise.
 #include "interpreter/render/display_list/page_context.h"
 #include "interpreter/render/display_list/trace.h"
 

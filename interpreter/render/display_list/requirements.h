@@ -5,10 +5,10 @@
 #include "interpreter/render/display_list/context.h"
 
 // A type of requirements is one of these four sets,
-constexpr std::uint32_t DLREQUIRE_PAGE = 0x1;             // bands are rendered as they are printed
-constexpr std::uint32_t DLREQUIRE_RENDER_AHEAD = 0x2;     // into render bands, one more than needed
-constexpr std::uint32_t DLREQUIRE_RENDER = 0x4;           // into one render band a plane
-constexpr std::uint32_t DLREQUIRE_RENDER_DOUBLED = 0x8;   // into two render bands
+constexpr std::uint32_t DLREQUIRE_PAGE = 0x1;            // bands are rendered as they are printed
+constexpr std::uint32_t DLREQUIRE_RENDER_AHEAD = 0x2;    // into render bands, one more than needed
+constexpr std::uint32_t DLREQUIRE_RENDER = 0x4;          // into one render band a plane
+constexpr std::uint32_t DLREQUIRE_RENDER_DOUBLED = 0x8;  // into two render bands
 // and may ask for the further buffers of a colour page.
 constexpr std::uint32_t DLREQUIRE_CMYK = 0x10;
 constexpr std::uint32_t DLREQUIRE_CMY = 0x20;

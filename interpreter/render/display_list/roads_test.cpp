@@ -38,8 +38,8 @@ protected:
     static DLresult render(DLcontext &page, test_surface &whole, int rows)
     {
         for (int top = 0; top < whole.height; top += rows) {
-            DLsurface band =
-                DLBandSurface(page.colorFormat, whole.width, top, std::min(rows, whole.height - top));
+            DLsurface band = DLBandSurface(page.colorFormat, whole.width, top,
+                                           std::min(rows, whole.height - top));
             DLsurfaceData &plane = band.surfaceData[0];
             plane.data = &whole.words[top * plane.widthBytes / 4];
             std::memset(plane.data, 0x5a, plane.currentSize);
@@ -157,7 +157,8 @@ TEST_F(Roads, a_shrinking_pool_gives_the_same_page_until_it_gives_an_error)
 
 TEST_F(Roads, a_surface_may_span_any_rows)
 {
-    RefPtr<DLcontext> page = DLpageContextCreate(&state, colorFormatK2, area.width(), area.height(), 16);
+    RefPtr<DLcontext> page =
+        DLpageContextCreate(&state, colorFormatK2, area.width(), area.height(), 16);
     random_program(*page, area, 5).run(100);
     test_surface surface(colorFormatK2, area);
     ASSERT_EQ(render(*page, surface, 25), DL_SUCCESS);

@@ -116,9 +116,8 @@ public:
     DLresult DrawRectangle(int x1, int y1, int x2, int y2) override
     {
         if (!is_white_and_transparent())
-            for_pixels({x1, y1, x2, y2}, [&](int x, int y) {
-                paint(x, y, full, pattern_lets_through(x, y), true);
-            });
+            for_pixels({x1, y1, x2, y2},
+                       [&](int x, int y) { paint(x, y, full, pattern_lets_through(x, y), true); });
         return DL_SUCCESS;
     }
     DLresult DrawTrapezon(const DLtrapezon &shape) override
@@ -277,7 +276,8 @@ private:
 
     int fill_at(int x, int y) const
     {
-        long long level = ramp.color[0] * 65536LL + 0x8000 + 1LL * ramp.stepX[0] * (x - ramp.originX) +
+        long long level = ramp.color[0] * 65536LL + 0x8000 +
+                          1LL * ramp.stepX[0] * (x - ramp.originX) +
                           1LL * ramp.stepY[0] * (y - ramp.originY);
         return halftone(cell ? cell_at(x, y) : std::clamp(level >> 16, 0LL, 255LL), x, y);
     }

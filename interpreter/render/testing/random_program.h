@@ -47,7 +47,10 @@ public:
     }
 
 private:
-    int between(int least, int most) { return least + static_cast<int>(random() % (most - least + 1)); }
+    int between(int least, int most)
+    {
+        return least + static_cast<int>(random() % (most - least + 1));
+    }
     bool one_in(int count) { return between(1, count) == 1; }
 
     template <class T>
@@ -128,7 +131,8 @@ private:
         else if (one_in(2))
             screen = DLScreenMultiLevelCreate(target.space, width, height, shift, cell.data(), 3);
         else
-            screen = DLScreenDiffLUTCreate(target.space, width, height, shift, cell.data(), 2, nullptr);
+            screen =
+                DLScreenDiffLUTCreate(target.space, width, height, shift, cell.data(), 2, nullptr);
         return screen ? target.SetScreen({&screen, 1}) : DL_ALLOCFAIL;
     }
 
@@ -139,7 +143,8 @@ private:
             return DL_ALLOCFAIL;
         random_program cell(*pattern.context, DLbox::ofSize(0, 0, pattern.width, pattern.height),
                             random());
-        if (pattern.context->SetFillColor({static_cast<std::uint8_t>(between(1, 255))}) == DL_ALLOCFAIL ||
+        if (pattern.context->SetFillColor({static_cast<std::uint8_t>(between(1, 255))}) ==
+                DL_ALLOCFAIL ||
             (one_in(2) && cell.push_clip() == DL_ALLOCFAIL))
             return DL_ALLOCFAIL;
         for (auto draw : {&random_program::draw_glyph, &random_program::draw_trapezon,
@@ -162,9 +167,10 @@ private:
             pattern->grid = {between(-900000, 900000), between(-900000, 900000), step(), step(),
                              one_of({DLTILING_OPAQUE, DLTILING_MASKED})};
         }
-        DLresult result = one_in(6) ? record_cell(*pattern)
-                                    : DLPatternAllocate(pattern.get(), pattern->width, pattern->height,
-                                                        static_cast<DLpatternPlanes>(between(1, 3)));
+        DLresult result = one_in(6)
+                              ? record_cell(*pattern)
+                              : DLPatternAllocate(pattern.get(), pattern->width, pattern->height,
+                                                  static_cast<DLpatternPlanes>(between(1, 3)));
         for (DLsurfaceData &plane : pattern->patternSurface.planes())
             scribble(plane.data, plane.currentSize);
         return result == DL_SUCCESS ? target.SetFillPattern(pattern) : result;
@@ -202,7 +208,8 @@ private:
 
     DLresult draw_trapezon(const DLbox &box)
     {
-        DLtrapezon shape{box.yMin, box.xMin, box.xMax, box.height(), between(-3, 2), between(-3, 2)};
+        DLtrapezon shape{box.yMin,     box.xMin,       box.xMax,
+                         box.height(), between(-3, 2), between(-3, 2)};
         std::vector<std::uint8_t> left(shape.stepBytes()), right(shape.stepBytes());
         scribble(left.data(), shape.stepBytes());
         scribble(right.data(), shape.stepBytes());
@@ -277,7 +284,8 @@ private:
         surface.width = box.width();
         surface.height = box.height();
         surface.colorFormat = colorFormat(1, depth);
-        if ((!one_in(4) && !add_plane(surface, one_in(8) ? planeC : planeK, depth, patch->flags % 2)) ||
+        if ((!one_in(4) &&
+             !add_plane(surface, one_in(8) ? planeC : planeK, depth, patch->flags % 2)) ||
             (one_in(2) && !add_plane(surface, planeMask, 1, false)))
             return DL_ALLOCFAIL;
         return target.DrawPatch(patch);

@@ -63,7 +63,8 @@ struct test_surface : DLsurface {
 
     picture pixels() const
     {
-        return picture_of(box, words.data(), surfaceData[0].widthBytes, COLORFORMAT_BPC(colorFormat));
+        return picture_of(box, words.data(), surfaceData[0].widthBytes,
+                          COLORFORMAT_BPC(colorFormat));
     }
 
     DLbox box;
@@ -76,7 +77,7 @@ inline testing::AssertionResult same_pixels(const picture &actual, const picture
         return testing::AssertionSuccess();
     auto [is, should_be] = std::ranges::mismatch(actual.levels, expected.levels);
     int index = static_cast<int>(is - actual.levels.begin());
-    return testing::AssertionFailure()
-           << "pixel (" << actual.box.xMin + index % actual.box.width() << ", "
-           << actual.box.yMin + index / actual.box.width() << ") is " << +*is << ", not " << +*should_be;
+    return testing::AssertionFailure() << "pixel (" << actual.box.xMin + index % actual.box.width()
+                                       << ", " << actual.box.yMin + index / actual.box.width()
+                                       << ") is " << +*is << ", not " << +*should_be;
 }
