@@ -80,7 +80,7 @@ void connect_locally(machine::cable &cable, machine::local_network::reach allowe
     local.start(announce);
 }
 
-void connect_to_tap(machine::cable &cable, const std::string &device)
+void use_tap(machine::cable &cable, const std::string &device)
 {
     if (int error = machine::connect_to_tap(cable, device))
         refuse("can't use the TAP device \"" + device + "\": " + std::strerror(error) + "\n" +
@@ -116,7 +116,7 @@ void network_connect(machine::cable &cable, const options &chosen)
     if (!chosen.capture.empty())
         start_capture(cable, chosen.capture);
     if (chosen.network == network_kind::tap)
-        connect_to_tap(cable, chosen.tap_device);
+        use_tap(cable, chosen.tap_device);
     else if (chosen.network != network_kind::none)
         connect_locally(cable, chosen.network == network_kind::nat ? reach::anywhere : reach::answers_only);
 }
