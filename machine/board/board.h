@@ -7,6 +7,7 @@
 
 #include <array>
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include "machine/devices/eeprom.h"
@@ -29,6 +30,9 @@
 
 namespace machine {
 
+class print_engine;
+class printer_operator;
+
 // One of the chip's general-purpose pins.
 struct pin {
     unsigned bank;
@@ -48,9 +52,10 @@ private:
 
 class board {
 public:
-    // The folder holds what the flash and the EEPROM keep. Without one they are erased.
+    // The folder holds what the flash, the EEPROM and the cartridge keep. Without one they are new.
     explicit board(const std::string &state_folder = {},
                    stored_bytes::keep what = stored_bytes::keep::changes);
+    ~board();
 
     // The line of a UART. The console is number 0.
     uart &serial(unsigned number) { return uarts_[number]; }
@@ -58,6 +63,10 @@ public:
     const low_power_processor &low_power() const { return low_power_; }
 
     central_dma &dma() { return dma_; }
+
+    print_engine &engine() { return *engine_; }
+    // Add a verb here for whatever else a person can do to the printer.
+    printer_operator &person() { return *person_; }
 
     // The buses, with the chips on them and what these keep.
     i2c_master &i2c() { return i2c_; }
@@ -76,6 +85,7 @@ private:
     std::vector<interrupt_line> controller_inputs();
     std::array<interrupt_line, 4> four_interrupts(unsigned first);
     void place_memory();
+    void connect_engine();
 
     std::vector<std::byte> on_chip_memory_;
     std::vector<register_block> plain_blocks_;
@@ -109,6 +119,10 @@ private:
     event reset_{[this] { reset_action_(); }};
     std::array<timer_block, 3> timers_;
     pwm_blocks pwm_;
+
+    stored_bytes cartridge_cells_;
+    std::unique_ptr<print_engine> engine_;
+    std::unique_ptr<printer_operator> person_;
 };
 
 }  // namespace machine
