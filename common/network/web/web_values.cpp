@@ -62,7 +62,8 @@ bool store(const web_value &value, const std::string &text)
 
 web_fault fault_of(const web_value &value, std::string_view what)
 {
-    return {value.name, std::string{value.label}.append(what)};
+    std::string message = std::string{value.label}.append(what);
+    return {value.name, *value.rule ? message + ' ' + value.rule : message};
 }
 
 // Leaves out what wouldn't change: setting it may restart a service.
@@ -94,7 +95,7 @@ std::optional<web_fault> store_all(std::span<const web_change> changes)
                 store(*changes[i].value, *changes[i].old_text);
         }
         web_after_put_back(changes.first(count));
-        return fault_of(*change.value, " could not be stored.");
+        return fault_of(*change.value, " could not be set.");
     }
     return std::nullopt;
 }
@@ -122,10 +123,8 @@ std::optional<web_fault> web_save(const http_pairs &values)
     if (auto fault = collect_changes(values, changes))
         return fault;
     for (const web_change &change : changes) {
-        if (!is_valid(change)) {
-            std::string rule = change.value->rule;
-            return fault_of(*change.value, " is not valid." + (rule.empty() ? "" : ' ' + rule));
-        }
+        if (!is_valid(change))
+            return fault_of(*change.value, " is not valid.");
     }
     if (auto fault = web_check_together(changes))
         return fault;

@@ -1,6 +1,6 @@
 // network_page.cpp: network settings, which may take away the address that the browser is using.
 #include <algorithm>
-#include <bit>
+#include <cstdlib>
 
 #include "common/base/bytes/byte_order.h"
 #include "common/base/debug/dbg.h"
@@ -9,7 +9,6 @@
 #include "common/settings/oid/oid_names.h"
 #include "kits/tcpip/address.h"
 #include "oem/brivan/mfp_tesmar/web/site_request.h"
-#include "oem/brivan/mfp_tesmar/web/value_table.h"
 
 namespace {
 
@@ -36,22 +35,26 @@ std::string text_after(std::span<const web_change> changes, std::string_view nam
     return web_read(*web_find_value(name)).value_or("");
 }
 
+bool is_manual_after(std::span<const web_change> changes)
+{
+    std::string options = text_after(changes, "OID_NETWORK_IPV4_CONFIG_METHOD");
+    return std::atoi(options.c_str()) & NET_IFACE_IPV4_OPTION_MANUAL;
+}
+
 // How a browser can name the printer.
 struct printer_names {
     std::string host = text_after({}, "OID_NETWORK_HOST_NAME");
     std::string address = text_after({}, "OID_NETWORK_IPV4_ADDRESS");
-    std::string method = text_after({}, "OID_NETWORK_IPV4_CONFIG_METHOD");
-
-    bool is_manual() const { return method == std::to_string(ipv4_manual); }
+    bool is_manual = is_manual_after({});
 };
 
 // Any other name, such as that of a port forward, stays as it is.
 std::string new_name(const std::string &used, const printer_names &before)
 {
     printer_names now;
-    if (used == before.address && now.is_manual())
+    if (used == before.address && now.is_manual)
         return now.address;
-    if (used == before.address && before.is_manual())
+    if (used == before.address && before.is_manual)
         return now.host + ".local";  // nobody knows the new address yet
     for (const char *domain : {"", ".local", ".local."}) {
         if (before.host != now.host && http_equal_nocase(used, before.host + domain))
@@ -79,8 +82,7 @@ void follow_printer(const site_request &request, const printer_names &before, co
 
 std::optional<web_fault> web_check_together(std::span<const web_change> changes)
 {
-    if (!touches_interface(changes) ||
-        text_after(changes, "OID_NETWORK_IPV4_CONFIG_METHOD") != std::to_string(ipv4_manual))
+    if (!touches_interface(changes) || !is_manual_after(changes))
         return std::nullopt;
     constexpr char address_name[] = "OID_NETWORK_IPV4_ADDRESS";
     constexpr char mask_name[] = "OID_NETWORK_IPV4_SUBNET_MASK";
@@ -90,8 +92,8 @@ std::optional<web_fault> web_check_together(std::span<const web_change> changes)
     };
     std::uint32_t address = number(address_name), mask = number(mask_name), gateway = number(gateway_name);
 
-    if (mask == 0 || std::countl_one(mask) != std::popcount(mask))
-        return web_fault{mask_name, "Subnet mask is not valid."};
+    if (mask == 0)
+        return web_fault{mask_name, "Subnet mask is missing."};
     if ((address & ~mask) == 0 || (address & ~mask) == ~mask)
         return web_fault{address_name, "Address is not one that a host can have in this subnet."};
     if (gateway != 0 && (gateway & mask) != (address & mask))

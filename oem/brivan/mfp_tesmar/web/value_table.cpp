@@ -1,6 +1,5 @@
 // value_table.cpp: all that the web may read or write. Everybody may read what isn't a secret.
-#include "oem/brivan/mfp_tesmar/web/value_table.h"
-
+#include "common/network/interface/net_iface_vars.h"
 #include "common/network/web/web_values.h"
 #include "common/print/media/media.h"
 #include "common/settings/oid/oid_names.h"
@@ -45,7 +44,14 @@ constexpr web_choice sleep_delays[] = {
 // IPP's numbers.
 constexpr web_choice printer_states[] = {{3, "Idle"}, {4, "Processing"}, {5, "Stopped"}};
 
-constexpr web_choice ipv4_methods[] = {{ipv4_automatic, "Automatic (DHCP)"}, {ipv4_manual, "Manual"}};
+constexpr web_choice ipv4_methods[] = {
+    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_BOOTP | NET_IFACE_IPV4_OPTION_AUTOIP, "Automatic (DHCP, BOOTP or link-local)"},
+    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP, "DHCP or link-local"},
+    {NET_IFACE_IPV4_OPTION_DHCP, "DHCP"},
+    {NET_IFACE_IPV4_OPTION_BOOTP, "BOOTP"},
+    {NET_IFACE_IPV4_OPTION_AUTOIP, "Link-local"},
+    {NET_IFACE_IPV4_OPTION_MANUAL, "Manual"},
+};
 
 constexpr char short_text[] = "Up to 63 bytes.";
 constexpr char optional_address[] = "0.0.0.0 stands for none.";
@@ -92,7 +98,7 @@ constexpr web_value values[] = {
     {NAMED(OID_NETWORK_HOST_NAME), setting, "Host name",
      "Up to 15 letters and digits, with hyphens between them."},
     {NAMED(OID_NETWORK_IPV4_CONFIG_METHOD), setting, "Method", "", ipv4_methods},
-    {NAMED(OID_NETWORK_IPV4_ADDRESS), setting, "Address", "Such as 192.168.1.20."},
+    {NAMED(OID_NETWORK_IPV4_ADDRESS), setting, "Address", "One that no other device has, such as 192.168.1.20."},
     {NAMED(OID_NETWORK_IPV4_SUBNET_MASK), setting, "Subnet mask", "Such as 255.255.255.0."},
     {NAMED(OID_NETWORK_IPV4_DEFAULT_GATEWAY), setting, "Gateway", optional_address},
     {NAMED(OID_NETWORK_IPV4_PRIMARY_DNS), setting, "First DNS server", optional_address},
