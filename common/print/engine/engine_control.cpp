@@ -173,7 +173,8 @@ void take_video_result()
 void prepare_video()
 {
     engine_page *page = page_to_pick();
-    if (!page || print_video_get_phase() != video_phase::idle)
+    // During the check, paper that was left inside would start the video block.
+    if (!page || control.needs_check || print_video_get_phase() != video_phase::idle)
         return;
     mechanism_prepare_for(page->data->media_type);
     control.video_has_waiting_page = true;

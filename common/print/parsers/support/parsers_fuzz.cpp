@@ -19,6 +19,8 @@ namespace {
 constexpr std::uint32_t ram_size = 128 * MiB;
 constexpr unsigned tick_interrupt = 54;
 
+machine::context *volatile running;
+machine::board *volatile board;
 job_recorder recorder;
 
 void define_application(void *first_free_memory)
@@ -38,8 +40,9 @@ extern "C" int LLVMFuzzerInitialize(int *, char ***)
 {
     static tx_thread self;
     machine::fit_ram(ram_size);
-    new machine::context;
-    new machine::board{{}, machine::stored_bytes::keep::changes};
+    // A board is switched off, not taken apart.
+    running = new machine::context;
+    board = new machine::board{{}, machine::stored_bytes::keep::changes};
     hwconfig_read_boot_words();
     cpu_set_vectors({.irq = irq_serve_request});
     tx_kernel_enter_as(self, "fuzzer", 16, define_application);
