@@ -77,6 +77,7 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
     attach(0xF80A0000, register_page, i2c_);
     attach(0xF8071000, register_page, spi_);
     attach(0xFC200000, register_page, boot_spi_);
+    attach(0xFC100000, ethernet_mac::window_size, mac_);
     attach(laser_pll_base, laser_pll_registers, laser_pll_);
     attach(low_power_mailbox, register_page, low_power_);
 

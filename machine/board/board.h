@@ -13,8 +13,10 @@
 #include "machine/devices/eeprom.h"
 #include "machine/devices/spi_flash.h"
 #include "machine/devices/stored_bytes.h"
+#include "machine/network/cable.h"
 #include "machine/soc/boot_spi.h"
 #include "machine/soc/central_dma.h"
+#include "machine/soc/ethernet_mac.h"
 #include "machine/soc/gpio_bank.h"
 #include "machine/soc/i2c_master.h"
 #include "machine/soc/image/image_blocks.h"
@@ -64,6 +66,9 @@ public:
 
     central_dma &dma() { return dma_; }
 
+    // What is plugged into the network socket. It has no far end until somebody connects one.
+    cable &ethernet() { return ethernet_; }
+
     print_engine &engine() { return *engine_; }
     // Add a verb here for whatever else a person can do to the printer.
     printer_operator &person() { return *person_; }
@@ -109,6 +114,10 @@ private:
     image_blocks image_blocks_{[this](unsigned number) { return interrupt(number); }};
     boot_spi boot_spi_;
     pll laser_pll_;
+
+    cable ethernet_;
+    ethernet_phy phy_{ethernet_, interrupt(18)};
+    ethernet_mac mac_{phy_, interrupt(3)};
 
     stored_bytes eeprom_cells_;
     stored_bytes flash_cells_;

@@ -46,6 +46,7 @@
 #include "common/files/ufs/ufs.h"
 #include "common/network/http/http.h"
 #include "common/network/http_console/dbghttp.h"
+#include "common/network/interface/net_iface.h"
 #include "common/network/services/settings/service_settings.h"
 #include "common/print/engine/engine.h"
 #include "common/print/manager/job_mgr.h"
@@ -115,6 +116,13 @@ void report_missing_nvram()
 {
     if (!startup.keeps_settings)
         dbg_printf("!!!!!!!!!!!ERROR!!!!!!!!!!  nvram is not initialized\n");
+}
+
+void start_network()
+{
+    net_link_config_set_enabled(plat_net_supported(), false);  // no Wi-Fi module is fitted
+    net_iface_init();
+    net_iface_oids_init();
 }
 
 // For a service that stays off when the printer can't keep settings.
@@ -193,6 +201,7 @@ constexpr void (*services[])() = {
     report_missing_nvram,
     with_nvram<oid_controller_init>,
     with_nvram<platform_oids_init>,
+    with_nvram<start_network>,
     with_nvram<net_service_settings_init>,
     with_nvram<http_init>,
     with_nvram<web_site_init>,
@@ -282,6 +291,7 @@ void SysShutdownHardware()
 {
     LOG_LINE(log_id, LOG_ERR, "%s shutting down...\n", "SysShutdownHardware");
     engine_shutdown();
+    net_iface_shutdown();
     timer_disable_all();
     LOG_LINE(log_id, LOG_ERR, "%s h/w down.\n*\n*\n*\n\n", "SysShutdownHardware");
 }
