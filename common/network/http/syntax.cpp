@@ -58,7 +58,8 @@ std::string take_parameter_value(std::string_view &text)
 
 bool http_equal_nocase(std::string_view a, std::string_view b)
 {
-    return std::ranges::equal(a, b, [](unsigned char x, unsigned char y) { return std::tolower(x) == std::tolower(y); });
+    return std::ranges::equal(
+        a, b, [](unsigned char x, unsigned char y) { return std::tolower(x) == std::tolower(y); });
 }
 
 std::string_view http_trim(std::string_view text)

@@ -9,7 +9,8 @@ namespace {
 std::optional<http_pairs> read(std::string_view body, std::size_t step)
 {
     multipart_reader reader{"multipart/form-data; boundary=B", [&](std::span<char> buffer) {
-                                std::size_t length = body.copy(buffer.data(), std::min(step, buffer.size()));
+                                std::size_t length =
+                                    body.copy(buffer.data(), std::min(step, buffer.size()));
                                 body.remove_prefix(length);
                                 return static_cast<int>(length);
                             }};

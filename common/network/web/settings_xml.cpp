@@ -81,7 +81,8 @@ std::string settings_xml_write(const http_pairs &values)
 {
     std::string document = std::string{declaration} + "<settings>\n";
     for (const auto &[name, value] : values)
-        document += "  <value name=\"" + markup_escape(name) + "\">" + markup_escape(value) + "</value>\n";
+        document +=
+            "  <value name=\"" + markup_escape(name) + "\">" + markup_escape(value) + "</value>\n";
     return document + "</settings>\n";
 }
 

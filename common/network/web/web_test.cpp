@@ -10,7 +10,8 @@ std::optional<http_pairs> read_parts(std::string_view body, std::size_t step = 1
                                      const char *type = "multipart/form-data; boundary=\"xx\"")
 {
     multipart_reader reader{type, [&](std::span<char> buffer) {
-                                std::size_t length = body.copy(buffer.data(), std::min(step, buffer.size()));
+                                std::size_t length =
+                                    body.copy(buffer.data(), std::min(step, buffer.size()));
                                 body.remove_prefix(length);
                                 return static_cast<int>(length);
                             }};
@@ -19,7 +20,8 @@ std::optional<http_pairs> read_parts(std::string_view body, std::size_t step = 1
 
 std::string part(const std::string &name, const std::string &data)
 {
-    return "--xx\r\nContent-Type: a/b\r\ncontent-disposition: form-data; name=\"" + name + "\"\r\n\r\n" + data + "\r\n";
+    return "--xx\r\nContent-Type: a/b\r\ncontent-disposition: form-data; name=\"" + name +
+           "\"\r\n\r\n" + data + "\r\n";
 }
 
 }  // namespace
@@ -50,20 +52,22 @@ TEST(Multipart, refuses_what_is_malformed_or_too_large)
 
 TEST(SettingsXml, reads_values_and_nothing_else)
 {
-    EXPECT_EQ(settings_xml_read("<settings> <value name='a'>x &amp; <![CDATA[<y>]]></value><value name='b'/></settings>"),
+    EXPECT_EQ(settings_xml_read("<settings> <value name='a'>x &amp; <![CDATA[<y>]]></value><value "
+                                "name='b'/></settings>"),
               (http_pairs{{"a", "x & <y>"}, {"b", ""}}));
-    for (const char *bad : {"", "<other/>", "<settings>", "<settings>text</settings>",
-                            "<settings><value>1</value></settings>",
-                            "<settings><value name='a' index='1'>1</value></settings>",
-                            "<settings><value name='a'><b/></value></settings>",
-                            "<!DOCTYPE settings><settings/>"})
+    for (const char *bad :
+         {"", "<other/>", "<settings>", "<settings>text</settings>",
+          "<settings><value>1</value></settings>",
+          "<settings><value name='a' index='1'>1</value></settings>",
+          "<settings><value name='a'><b/></value></settings>", "<!DOCTYPE settings><settings/>"})
         EXPECT_FALSE(settings_xml_read(bad)) << bad;
 }
 
 TEST(Markup, escapes_and_replaces_what_is_no_text)
 {
     EXPECT_EQ(markup_escape("\"'><&Büro €😀"), "&quot;&#39;&gt;&lt;&amp;Büro €😀");
-    for (const char *bad : {"\n", "\x7F", "\x80", "\xC3", "\xC0\xBC", "\xED\xA0\x80", "\xF4\x90\x80\x80"}) {
+    for (const char *bad :
+         {"\n", "\x7F", "\x80", "\xC3", "\xC0\xBC", "\xED\xA0\x80", "\xF4\x90\x80\x80"}) {
         EXPECT_FALSE(markup_is_printable(bad));
         EXPECT_THAT(markup_escape(bad), testing::StartsWith("\uFFFD"));
     }

@@ -105,7 +105,8 @@ std::optional<web_fault> store_all(std::span<const web_change> changes)
 const web_value *web_find_value(std::string_view name)
 {
     std::span<const web_value> table = web_value_table();
-    auto found = std::ranges::find_if(table, [=](const web_value &row) { return row.name == name; });
+    auto found =
+        std::ranges::find_if(table, [=](const web_value &row) { return row.name == name; });
     return found == table.end() ? nullptr : &*found;
 }
 

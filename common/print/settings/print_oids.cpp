@@ -46,7 +46,8 @@ int test_text(oid_t, std::uint32_t, const oid_value &value)
     return std::strlen(value.text) <= longest_text ? 0 : OID_TOO_LONG;
 }
 
-template <typename Code, int (*get)(Code *), int (*set)(const Code *), bool (*is_known)(std::uint32_t)>
+template <typename Code, int (*get)(Code *), int (*set)(const Code *),
+          bool (*is_known)(std::uint32_t)>
 constexpr oid_callback_entry_t default_media(oid_t oid)
 {
     return {oid,
@@ -103,8 +104,10 @@ constexpr oid_callback_entry_t print_oids[] = {
     {OID_PRINT_CONTACT_INFO, get_text<&owner_texts::contact>, set_text<&owner_texts::contact>,
      test_text},
 
-    default_media<std::uint32_t, printvar_get_default_media_size, printvar_set_default_media_size, media_size_is_known>(OID_PRINT_DEFAULT_MEDIA_SIZE),
-    default_media<std::uint16_t, printvar_get_default_media_type, printvar_set_default_media_type, media_type_is_known>(OID_PRINT_DEFAULT_MEDIA_TYPE),
+    default_media<std::uint32_t, printvar_get_default_media_size, printvar_set_default_media_size,
+                  media_size_is_known>(OID_PRINT_DEFAULT_MEDIA_SIZE),
+    default_media<std::uint16_t, printvar_get_default_media_type, printvar_set_default_media_type,
+                  media_type_is_known>(OID_PRINT_DEFAULT_MEDIA_TYPE),
     {OID_PRINT_STATUS_TEXT, get_status_text},
     {OID_PRINT_TRAY_HAS_PAPER, get_tray_has_paper},
 

@@ -108,8 +108,9 @@ void site_send_signing_request(const site_request &request)
     std::optional<http_pairs> form = site_read_form(request);
     if (!form)
         return;
-    std::optional<std::string> pem = cert_mgr_signing_request(
-        {value_of(*form, "common_name"), value_of(*form, "organization"), value_of(*form, "country")});
+    std::optional<std::string> pem =
+        cert_mgr_signing_request({value_of(*form, "common_name"), value_of(*form, "organization"),
+                                  value_of(*form, "country")});
     if (pem)
         send_download(request, "printer.csr", *pem);
     else

@@ -14,7 +14,7 @@ namespace {
 
 // The settings whose change restarts the interface.
 constexpr oid_t interface_oids[] = {
-    OID_NETWORK_IPV4_CONFIG_METHOD, OID_NETWORK_IPV4_ADDRESS,     OID_NETWORK_IPV4_SUBNET_MASK,
+    OID_NETWORK_IPV4_CONFIG_METHOD,   OID_NETWORK_IPV4_ADDRESS,     OID_NETWORK_IPV4_SUBNET_MASK,
     OID_NETWORK_IPV4_DEFAULT_GATEWAY, OID_NETWORK_IPV4_PRIMARY_DNS, OID_NETWORK_IPV4_SECONDARY_DNS,
 };
 
@@ -90,7 +90,8 @@ std::optional<web_fault> web_check_together(std::span<const web_change> changes)
     auto number = [=](const char *name) {
         return be32_to_cpu(inet_addr_or_zero(text_after(changes, name).c_str()));
     };
-    std::uint32_t address = number(address_name), mask = number(mask_name), gateway = number(gateway_name);
+    std::uint32_t address = number(address_name), mask = number(mask_name),
+                  gateway = number(gateway_name);
 
     if (mask == 0)
         return web_fault{mask_name, "Subnet mask is missing."};

@@ -58,7 +58,8 @@ void save_xml(const site_request &request)
         return;
     std::optional<http_pairs> values = settings_xml_read(*body);
     std::optional<web_fault> fault =
-        values ? web_save(*values) : web_fault{"", "This is no <settings> document, or it has a DOCTYPE."};
+        values ? web_save(*values)
+               : web_fault{"", "This is no <settings> document, or it has a DOCTYPE."};
     if (fault)
         reply_xml(request, http_bad_request, settings_xml_error(fault->name, fault->message));
     else
@@ -114,7 +115,8 @@ void refuse_method(http_request_t request, bool may_get, bool may_post)
 void serve_file(http_request_t request, const request_head &head)
 {
     for (auto [ending, type] : file_types) {
-        auto file = head.path.ends_with(ending) ? web_read_file(config.document_root + head.path) : std::nullopt;
+        auto file = head.path.ends_with(ending) ? web_read_file(config.document_root + head.path)
+                                                : std::nullopt;
         if (file && is_get(head))
             return http_reply(request, http_ok, type, *file, {{"Cache-Control", "max-age=600"}});
         if (file)
@@ -132,7 +134,9 @@ void serve(http_request_t handle, std::uint32_t event, void *)
     if (found == std::end(routes))
         return serve_file(handle, head);
 
-    handler answer = is_get(head) ? found->on_get : head.method == http_post ? found->on_post : nullptr;
+    handler answer = is_get(head)               ? found->on_get
+                     : head.method == http_post ? found->on_post
+                                                : nullptr;
     if (!answer)
         refuse_method(handle, found->on_get != nullptr, found->on_post != nullptr);
     else if (is_get(head) || http_admit_administrator(handle))

@@ -8,7 +8,8 @@ namespace {
 
 constexpr std::size_t longest_form = 8 * 1024;
 
-// Scripts, styles and images come from the printer's own files only, and no other site may frame it.
+// Scripts, styles and images come from the printer's own files only, and no other site may frame
+// it.
 constexpr char content_policy[] =
     "default-src 'self'; base-uri 'none'; form-action 'self'; frame-ancestors 'none'";
 
@@ -60,9 +61,11 @@ void site_show_fault(const site_request &request, const web_fault &fault, const 
 void site_show_done(const site_request &request, std::string_view done)
 {
     std::string location = http_own_origin(request.handle) + '/' + request.page + '?';
-    if (const std::string *tab = http_find(request.head.arguments, "tab"); tab && *tab == "airprint")
+    if (const std::string *tab = http_find(request.head.arguments, "tab");
+        tab && *tab == "airprint")
         location += "tab=airprint&";
-    http_reply_status(request.handle, http_see_other, {}, {{"Location", location.append("done=").append(done)}});
+    http_reply_status(request.handle, http_see_other, {},
+                      {{"Location", location.append("done=").append(done)}});
 }
 
 std::optional<http_pairs> site_read_form(const site_request &request)

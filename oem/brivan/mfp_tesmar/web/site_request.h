@@ -1,4 +1,5 @@
-// site_request.h: what the site's handlers share. Each handler answers its request before it returns.
+// site_request.h: what the site's handlers share. Each handler answers its request before it
+// returns.
 #pragma once
 
 #include "common/network/http/http_reply.h"
@@ -12,9 +13,11 @@ struct site_request {
 };
 
 // Adds the variables that all pages know.
-void site_show(const site_request &request, page_context context = {}, http_status_t status = http_ok);
+void site_show(const site_request &request, page_context context = {},
+               http_status_t status = http_ok);
 // Shows the form's page again, with the fault.
-void site_show_fault(const site_request &request, const web_fault &fault, const http_pairs &entered = {});
+void site_show_fault(const site_request &request, const web_fault &fault,
+                     const http_pairs &entered = {});
 // Sends the browser back to the form's page, which then has the variable `done`.
 void site_show_done(const site_request &request, std::string_view done);
 

@@ -38,14 +38,16 @@ constexpr web_choice paper_types[] = {
 };
 
 constexpr web_choice sleep_delays[] = {
-    {60, "1 minute"}, {300, "5 minutes"}, {900, "15 minutes"}, {1800, "30 minutes"}, {3600, "1 hour"},
+    {60, "1 minute"},     {300, "5 minutes"}, {900, "15 minutes"},
+    {1800, "30 minutes"}, {3600, "1 hour"},
 };
 
 // IPP's numbers.
 constexpr web_choice printer_states[] = {{3, "Idle"}, {4, "Processing"}, {5, "Stopped"}};
 
 constexpr web_choice ipv4_methods[] = {
-    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_BOOTP | NET_IFACE_IPV4_OPTION_AUTOIP, "Automatic (DHCP, BOOTP or link-local)"},
+    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_BOOTP | NET_IFACE_IPV4_OPTION_AUTOIP,
+     "Automatic (DHCP, BOOTP or link-local)"},
     {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP, "DHCP or link-local"},
     {NET_IFACE_IPV4_OPTION_DHCP, "DHCP"},
     {NET_IFACE_IPV4_OPTION_BOOTP, "BOOTP"},
