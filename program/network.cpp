@@ -62,10 +62,10 @@ void announce()
     for (const auto &[name, forward] : services)
         at[name] = "://localhost:" + std::to_string(forward.host_port + network.offset);
     std::string ipp = "ipp" + at["ipp"] + "/ipp/print";
-    terminal_show("printer: web pages  http" + at["http"] + "/\n" +
-                  "printer: IPP        " + ipp + "\n" +
-                  "printer: raw, LPD   socket" + at["raw"] + "  lpd" + at["lpd"] + "/auto\n" +
-                  "printer: to add it  lpadmin -p brivan -E -m everywhere -v " + ipp + "\n");
+    terminal_show("printer: web pages  http" + at["http"] + "/\n" + "printer: IPP        " + ipp +
+                  "\n" + "printer: raw, LPD   socket" + at["raw"] + "  lpd" + at["lpd"] +
+                  "/auto\n" + "printer: to add it  lpadmin -p brivan -E -m everywhere -v " + ipp +
+                  "\n");
     ports_file_write(network.state_folder);
 }
 
@@ -84,17 +84,16 @@ void use_tap(machine::cable &cable, const std::string &device)
 {
     if (int error = machine::connect_to_tap(cable, device))
         refuse("can't use the TAP device \"" + device + "\": " + std::strerror(error) + "\n" +
-               "To make one:\n" +
-               "  sudo ip tuntap add dev " + device + " mode tap user $USER\n" +
-               "  sudo ip link set " + device + " up\n" +
-               "  sudo ip link set " + device + " master BRIDGE    # to join that bridge's LAN");
+               "To make one:\n" + "  sudo ip tuntap add dev " + device + " mode tap user $USER\n" +
+               "  sudo ip link set " + device + " up\n" + "  sudo ip link set " + device +
+               " master BRIDGE    # to join that bridge's LAN");
 }
 
 void start_capture(machine::cable &cable, const std::string &path)
 {
     bool continues = std::getenv(restart_variable);
-    int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | (continues ? O_APPEND : O_TRUNC),
-                    0666);
+    int file =
+        open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | (continues ? O_APPEND : O_TRUNC), 0666);
     if (file < 0)
         refuse("can't write \"" + path + "\": " + std::strerror(errno));
     auto store = [file, path](machine::frame_view record) mutable {
@@ -118,7 +117,8 @@ void network_connect(machine::cable &cable, const options &chosen)
     if (chosen.network == network_kind::tap)
         use_tap(cable, chosen.tap_device);
     else if (chosen.network != network_kind::none)
-        connect_locally(cable, chosen.network == network_kind::nat ? reach::anywhere : reach::answers_only);
+        connect_locally(cable, chosen.network == network_kind::nat ? reach::anywhere
+                                                                   : reach::answers_only);
 }
 
 void network_firmware_started()

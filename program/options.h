@@ -13,7 +13,7 @@ struct options {
     unsigned engine_speed = 0;
     network_kind network = network_kind::local;
     std::string tap_device;
-    std::string capture;  // the file for the network's frames, or empty
+    std::string capture;               // the file for the network's frames, or empty
     std::optional<std::string> order;  // for the operator of a printer that runs already
     bool quiet = false;                // leave the console as it is at power-on
     bool exit_on_halt = false;         // end with halt_status when the firmware halts

@@ -1,5 +1,6 @@
 // ports_file.h: the file "ports" in the state folder, with a line "NAME NUMBER" for each port that
-// the printer has on this computer. Scripts wait for it: it appears, whole, once the printer answers.
+// the printer has on this computer. Scripts wait for it: it appears, whole, once the printer
+// answers.
 #pragma once
 
 #include <cstdint>

@@ -6,7 +6,8 @@ void network_test::SetUp()
 {
     printer_test::SetUp();
     ASSERT_TRUE(wait_until([] { return net_iface_sta_ipv4_status() == 0; }));
-    peer.emplace(peer_name, tm_mac_addr{2, 0, 0, 0, 0, 2}, lan.peer_cable()).configure("192.168.7.2");
+    peer.emplace(peer_name, tm_mac_addr{2, 0, 0, 0, 0, 2}, lan.peer_cable())
+        .configure("192.168.7.2");
     board.run_for(100ms);  // services open their sockets
 }
 

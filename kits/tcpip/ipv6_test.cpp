@@ -36,7 +36,8 @@ protected:
     std::string address_at(unsigned multihome) const
     {
         tm_in6_addr address;
-        return tfNgGetIpAddress(interface, multihome, &address) == 0 ? inet_addr_to_text(address) : "";
+        return tfNgGetIpAddress(interface, multihome, &address) == 0 ? inet_addr_to_text(address)
+                                                                     : "";
     }
 };
 
@@ -50,7 +51,8 @@ TEST_F(Ipv6, takes_addresses_of_all_four_origins)
     EXPECT_EQ(address_at(TM_6_MHOME_DHCP), "fd00:7::100");
     for (const auto &[multihome, reported] : events)
         EXPECT_THAT(reported, ElementsAre(started, complete)) << multihome;
-    EXPECT_THAT(host->multicast_filter(), Contains(tm_mac_addr{0x33, 0x33, 0xFF, 0x33, 0x44, 0x55}));
+    EXPECT_THAT(host->multicast_filter(),
+                Contains(tm_mac_addr{0x33, 0x33, 0xFF, 0x33, 0x44, 0x55}));
 
     tm_6_boot_entry lease = tf6DhcpGetBootEntry(interface).value();
     EXPECT_THAT(lease.dns, ElementsAre(*tfInet6Addr("fd00:7::1")));
@@ -78,8 +80,9 @@ TEST_F(Ipv6, ages_a_stateless_address)
     EXPECT_NEAR(preferred, 20, 1);
     EXPECT_NEAR(valid, 50, 1);
     run_for(60s);
-    EXPECT_THAT(events[TM_6_MHOME_STATELESS], ElementsAre(started, complete, deprecated,
-                                                          TM_6_DEV_ADDR_PREFERRED, deprecated, invalidated));
+    EXPECT_THAT(events[TM_6_MHOME_STATELESS],
+                ElementsAre(started, complete, deprecated, TM_6_DEV_ADDR_PREFERRED, deprecated,
+                            invalidated));
 }
 
 TEST_F(Ipv6, finds_duplicates_early_and_late)

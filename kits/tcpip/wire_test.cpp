@@ -21,7 +21,8 @@ bytes syn_from(std::uint16_t source_port)
     bytes segment;
     machine::append_be16(segment, source_port);
     machine::append_be16(segment, port);
-    machine::append(segment, bytes{0, 0, 0, 1, 0, 0, 0, 0, 0x50, machine::tcp_syn, 16, 0, 0, 0, 0, 0});
+    machine::append(segment,
+                    bytes{0, 0, 0, 1, 0, 0, 0, 0, 0x50, machine::tcp_syn, 16, 0, 0, 0, 0, 0});
     return segment;
 }
 
@@ -35,7 +36,10 @@ protected:
         listener = test_socket::listen(port);
     }
 
-    test_socket connect() { return test_socket::connect({.ipv4 = own_address, .port = port}, "peer"); }
+    test_socket connect()
+    {
+        return test_socket::connect({.ipv4 = own_address, .port = port}, "peer");
+    }
 
     // Lets the receive thread take what waits in the cable.
     static void drain() { tx_thread_relinquish(); }
@@ -209,7 +213,8 @@ protected:
     {
         record_samples();
         run_for(10min);
-        return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : 0;
+        return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes()
+                                                       : 0;
     }
 
     std::mt19937 dice{static_cast<unsigned>(GTEST_FLAG_GET(random_seed))};

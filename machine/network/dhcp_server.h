@@ -13,7 +13,16 @@ public:
     static constexpr std::uint16_t port = 67;
     static constexpr std::uint32_t for_ever = 0xFFFFFFFF;
 
-    enum message_type : std::uint8_t { bootp, discover, offer, request, decline, ack, nak, release };
+    enum message_type : std::uint8_t {
+        bootp,
+        discover,
+        offer,
+        request,
+        decline,
+        ack,
+        nak,
+        release
+    };
 
     struct client_message {
         message_type type;

@@ -24,7 +24,8 @@ constexpr std::uint8_t hop_limit = 255;  // neighbour discovery and mDNS demand 
 constexpr struct {
     std::uint8_t protocol;
     std::size_t offset;
-} checksum_fields[] = {{protocol_icmp, 2}, {protocol_icmp6, 2}, {protocol_udp, 6}, {protocol_tcp, 16}};
+} checksum_fields[] = {
+    {protocol_icmp, 2}, {protocol_icmp6, 2}, {protocol_udp, 6}, {protocol_tcp, 16}};
 
 mac_address read_mac(byte_reader &in)
 {

@@ -68,7 +68,8 @@ int events_of_descriptor(int index, void *list)
 bool udp_port_is_free(std::uint16_t port)
 {
     int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    sockaddr_in own{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = address_of("127.0.0.1")};
+    sockaddr_in own{
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = address_of("127.0.0.1")};
     bool is_free = bind(probe, reinterpret_cast<sockaddr *>(&own), sizeof own) == 0;
     close(probe);
     return is_free;

@@ -20,7 +20,8 @@ constexpr std::size_t longest_frame = 65536;
 void read_frames(int tap, cable *to_printer)
 {
     frame buffer(longest_frame);
-    for (ssize_t length; (length = read(tap, buffer.data(), buffer.size())) >= 0 || errno == EINTR;) {
+    for (ssize_t length;
+         (length = read(tap, buffer.data(), buffer.size())) >= 0 || errno == EINTR;) {
         if (length > 0)
             post([to_printer, arrived = frame(buffer.begin(), buffer.begin() + length)] {
                 to_printer->deliver(arrived);

@@ -88,7 +88,8 @@ int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr)
     DBG_ASSERT_TEXT("NULL != hostname", hostname);
     DBG_ASSERT_TEXT("NULL != ipv4_addr", ipv4_addr);
     *ipv4_addr = inet_addr_or_zero(hostname);
-    return *ipv4_addr != 0 || resolve([&] { return tfDnsGetHostByName(hostname, ipv4_addr); }) ? 0 : -1;
+    return *ipv4_addr != 0 || resolve([&] { return tfDnsGetHostByName(hostname, ipv4_addr); }) ? 0
+                                                                                               : -1;
 }
 
 int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hostname_len)
@@ -98,7 +99,8 @@ int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hos
     DBG_ASSERT(hostname_len > 0);
     hostname[0] = '\0';
     std::string name;
-    if (!resolve([&] { return tfDnsGetHostByAddr(ipv4_addr, &name); }) || name.size() >= hostname_len)
+    if (!resolve([&] { return tfDnsGetHostByAddr(ipv4_addr, &name); }) ||
+        name.size() >= hostname_len)
         return -1;
     hostname[name.copy(hostname, name.size())] = '\0';
     return 0;
@@ -111,6 +113,7 @@ void dns_init()
     int tr_res = tfDnsInit();
     DBG_ASSERT(TM_ENOERROR == tr_res);
     net_iface_register_event_cb(net_iface_main_index(),
-                                NET_IFACE_EVENT_IPV4 | NET_IFACE_EVENT_IPV6_LOCAL, follow_interface, 0);
+                                NET_IFACE_EVENT_IPV4 | NET_IFACE_EVENT_IPV6_LOCAL, follow_interface,
+                                0);
     dns_cmd_register();
 }

@@ -53,9 +53,11 @@ int show_servers(int argc, char **)
         cmd_printf("error getting DNS server config method (net_rcode=%d)\n", net_rcode);
         return CMD_ERROR;
     }
-    cmd_printf("DNS server config method: %s\n", options & NET_IFACE_IPV4_OPTION_MANUAL ? "manual" : "DHCPv4");
+    cmd_printf("DNS server config method: %s\n",
+               options & NET_IFACE_IPV4_OPTION_MANUAL ? "manual" : "DHCPv4");
     cmd_printf("DNS servers:\n");
-    for (unsigned which = 0; net_iface_get_ipv4_dns_addr(index, which, &server) == NET_IFACE_OK; ++which)
+    for (unsigned which = 0; net_iface_get_ipv4_dns_addr(index, which, &server) == NET_IFACE_OK;
+         ++which)
         cmd_printf("[%d] %s\n", which, inet_addr_to_text(server).c_str());
     return CMD_OK;
 }

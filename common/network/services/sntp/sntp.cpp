@@ -32,7 +32,8 @@ enum sntp_msg_t : std::uint32_t {
     SNTP_MSG_POLL,
     SNTP_MSG_DATA,
     SNTP_MSG_UNUSED,
-    SNTP_MSG_SEND,  // the request for the clock at the head of the queue, for the first time or again
+    SNTP_MSG_SEND,  // the request for the clock at the head of the queue, for the first time or
+                    // again
     SNTP_NUM_MSGS,
 };
 
@@ -121,7 +122,8 @@ void open_socket()
         sntp.socket = tfSocket(TM_AF_INET, TM_SOCK_DGRAM, TM_IP_PROTOUDP);
     if (sntp.socket < 0)
         return log_socket_error("SNTP: socket failed:  %d %s\n");
-    tfRegisterSocketCB(sntp.socket, [](int, int, void *) { post(SNTP_MSG_DATA); }, TM_CB_RECV);
+    tfRegisterSocketCB(
+        sntp.socket, [](int, int, void *) { post(SNTP_MSG_DATA); }, TM_CB_RECV);
     if (sntp.state == run_state::never_started)
         post(SNTP_MSG_POLL);
     else
@@ -148,7 +150,8 @@ void poll()
 
 void send_request()
 {
-    // The pool's name stands for ever other servers. The look-up is slow, so it goes without the lock.
+    // The pool's name stands for ever other servers. The look-up is slow, so it goes without the
+    // lock.
     std::uint32_t pool_address;
     if (sntp.server_was_chosen || dns_resolve_hostname(default_server, &pool_address) != 0)
         pool_address = fallback_address;
@@ -186,7 +189,8 @@ void receive_packets()
 {
     std::uint8_t packet[longest_reply];
     tm_sockaddr sender;
-    for (int length; (length = tfRecvFrom(sntp.socket, packet, sizeof packet, &sender, TM_MSG_DONTWAIT)) >= 0;) {
+    for (int length; (length = tfRecvFrom(sntp.socket, packet, sizeof packet, &sender,
+                                          TM_MSG_DONTWAIT)) >= 0;) {
         const sntp_clock *updated = take_packet({packet, static_cast<std::size_t>(length)}, sender);
         if (updated && updated->update_notify)
             updated->update_notify();
@@ -235,8 +239,9 @@ void check_created(const char *call, tx_status threadx_rcode)
 void start_application()
 {
     check_created("tx_mutex_create", tx_mutex_create(sntp.lock, "sntp", true));
-    check_created("tx_timer_create", tx_timer_create(sntp.poll_timer, "sntp_op", post, SNTP_MSG_POLL,
-                                                     default_poll_ticks, default_poll_ticks, false));
+    check_created("tx_timer_create",
+                  tx_timer_create(sntp.poll_timer, "sntp_op", post, SNTP_MSG_POLL,
+                                  default_poll_ticks, default_poll_ticks, false));
     check_created("tx_timer_create", tx_timer_create(sntp.response_timer, "sntp_msg", post,
                                                      SNTP_MSG_SEND, response_ticks, 0, false));
     sntp.is_initialised = true;

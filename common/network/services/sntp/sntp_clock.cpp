@@ -74,14 +74,16 @@ bool sntp_take_reply(sntp_clock &client, byte_span packet)
 
     std::uint64_t ticks = client.clock();
     if (client.synced) {
-        client.offset = (received - seconds_of(originate) + transmitted - time_at(client, ticks)) / 2;
+        client.offset =
+            (received - seconds_of(originate) + transmitted - time_at(client, ticks)) / 2;
     } else {
         client.synced = true;
         client.epoch_ticks = ticks;
         client.epoch_time = transmitted;
         client.offset = 0;
     }
-    client.drift = transmitted - client.epoch_time - seconds_between(client, client.epoch_ticks, ticks);
+    client.drift =
+        transmitted - client.epoch_time - seconds_between(client, client.epoch_ticks, ticks);
     client.last_update_ticks = ticks;
     client.last_update_time = transmitted;
     return true;

@@ -24,7 +24,11 @@ protected:
         board.run_for(3s);
     }
 
-    int add_clock() { return sntp_register_clock(100, [] { return ticks; }, [] { ++updates; }, &handle); }
+    int add_clock()
+    {
+        return sntp_register_clock(
+            100, [] { return ticks; }, [] { ++updates; }, &handle);
+    }
 
     std::vector<datagram> take_requests()
     {

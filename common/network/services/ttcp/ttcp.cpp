@@ -1,5 +1,5 @@
-// ttcp.cpp: the two ways to start a test. The shell runs it in its own thread; an ACL command queues
-// it for the test's thread.
+// ttcp.cpp: the two ways to start a test. The shell runs it in its own thread; an ACL command
+// queues it for the test's thread.
 #include "common/network/services/ttcp/ttcp.h"
 
 #include <string_view>
@@ -39,7 +39,8 @@ void run_queued_tests(std::uintptr_t)
     }
 }
 
-// Parameters: kind, port, number of buffers and their length in 16 bits each, and the peer's address.
+// Parameters: kind, port, number of buffers and their length in 16 bits each, and the peer's
+// address.
 int queue_test(IOReg *, const std::uint8_t *block, std::uintptr_t)
 {
     byte_reader in{{block, acl_block_size}};
@@ -67,7 +68,8 @@ int ttcp_cmd_proc(int argc, char **argv)
     std::string_view path = argv[0];
     dbg_printf("%s: %s %s %s %s %s\n", __func__, argv[0] + path.find(' ') + 1, argv[1], argv[2],
                argv[3], argv[4]);
-    ttcp_run({kind, static_cast<std::uint16_t>(port), buffer_count, buffer_length, tfInetAddr(argv[1])});
+    ttcp_run(
+        {kind, static_cast<std::uint16_t>(port), buffer_count, buffer_length, tfInetAddr(argv[1])});
     return CMD_OK;
 }
 

@@ -35,7 +35,8 @@ protected:
     // The peer takes one connection.
     void start_sink()
     {
-        start_test_thread([this] { received = test_socket::listen(port, peer_name).accept().read_to_end(); });
+        start_test_thread(
+            [this] { received = test_socket::listen(port, peer_name).accept().read_to_end(); });
     }
 
     std::string received;

@@ -21,8 +21,8 @@ constexpr std::string_view pattern_title = "TCP-UDP TEST PATTERN 1";
 class transfer {
 public:
     explicit transfer(const ttcp_options &options)
-        : options_{options},
-          is_udp_{options.kind == ttcp_kind::udp_receive || options.kind == ttcp_kind::udp_transmit},
+        : options_{options}, is_udp_{options.kind == ttcp_kind::udp_receive ||
+                                     options.kind == ttcp_kind::udp_transmit},
           length_{static_cast<int>(std::clamp<std::uint32_t>(
               options.buffer_length, is_udp_ ? marker_size + 1 : 1, INT32_MAX))},
           peer_{.ipv4 = options.remote_addr, .port = options.port}
@@ -228,11 +228,14 @@ void transfer::print_statistics(const char *direction) const
     constexpr std::uint64_t kilo = 1024, second = TX_TICKS_PER_SECOND;
     std::uint64_t ticks = std::max(tx_time_get() - start_tick_, 1u);
     auto number = [](std::uint64_t value) { return static_cast<unsigned>(value); };
-    dbg_printf("  Statistics  : %s %s %s:%d\n", protocol(), direction, peer_host().c_str(), peer_.port);
+    dbg_printf("  Statistics  : %s %s %s:%d\n", protocol(), direction, peer_host().c_str(),
+               peer_.port);
     dbg_printf("%s bytes in %d.%02d real seconds = %dKB/sec +++\n", std::to_string(bytes_).c_str(),
-               number(ticks / second), number(ticks % second), number(bytes_ / kilo * second / ticks));
+               number(ticks / second), number(ticks % second),
+               number(bytes_ / kilo * second / ticks));
     dbg_printf("numCalls: %d; msec/call: %d; calls/sec: %d\n", calls_,
-               number(ticks * kilo / second / std::max(calls_, 1u)), number(calls_ * second / ticks));
+               number(ticks * kilo / second / std::max(calls_, 1u)),
+               number(calls_ * second / ticks));
 }
 
 }  // namespace
