@@ -57,6 +57,12 @@ class LocalNetwork(unittest.TestCase):
         self.assertTrue(web_server_answers())
         self.assertIn(f"http://localhost:{own_ports()['http']}/", console())
 
+    def test_clients_may_leave_amid_the_answer(self):
+        for _ in range(50):
+            with socket.create_connection(("127.0.0.1", own_ports()["http"]), PATIENCE) as client:
+                client.sendall(b"GET / HTTP/1.0\r\n\r\n")
+        self.assertTrue(web_server_answers())
+
     def test_it_reaches_nothing_itself(self):
         with socket.socket(type=socket.SOCK_DGRAM) as receiver:
             receiver.bind(("127.0.0.1", 0))

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <csignal>
 #include <sys/eventfd.h>
 #include <thread>
 #include <unistd.h>
@@ -75,6 +76,15 @@ bool udp_port_is_free(std::uint16_t port)
     return is_free;
 }
 
+// libslirp's send() to a client that has left would end the program.
+void block_broken_pipe_signal()
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
 }  // namespace
 
 slirp_host::slirp_host(cable::frame_handler deliver)
@@ -115,6 +125,7 @@ void slirp_host::start()
         listen(opened.fd, backlog);  // its own backlog is 1; for UDP this fails
     }
     std::thread{[this] {
+        block_broken_pipe_signal();
         for (;;)
             run_once();
     }}.detach();
