@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int largest_lattice = 8;
+constexpr int largest_dot = 2 * 8 * 8;  // pixels, on the coarsest lattice
 constexpr int full_level_from = 64;
 
 constexpr std::uint8_t level_at(int excess)
@@ -27,7 +27,7 @@ public:
             return std::cos(std::numbers::pi * (x + y) / n) +
                    std::cos(std::numbers::pi * (x - y) / n);
         };
-        std::array<std::uint8_t, std::size(rank_in_dot)> sorted;
+        std::array<std::uint8_t, largest_dot> sorted;
         std::span positions = std::span(sorted).first(2 * n * n);
         std::iota(positions.begin(), positions.end(), 0);
         std::ranges::stable_sort(positions, std::greater{}, spot);
@@ -54,7 +54,7 @@ private:
     }
 
     int n, periods;
-    std::uint8_t rank_in_dot[2 * largest_lattice * largest_lattice];
+    std::uint8_t rank_in_dot[largest_dot];
 };
 
 // How many of the cell's pixels have begun to take ink at each gray. On a 2-bit page a pixel
