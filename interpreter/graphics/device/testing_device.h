@@ -123,6 +123,14 @@ inline void end(STnode *node, STjob *job)
     BuffMgrCleanup();
 }
 
+// Without the band buffers, which are kept for the next page.
+inline std::size_t bytes_in_use()
+{
+    BuffMgrEpilog();
+    BuffMgrProlog();
+    return bitfieldBytesInUse();
+}
+
 inline int answer(STnode *node, int event, void *detail)
 {
     if (event != NODE_START_JOB)
@@ -131,11 +139,11 @@ inline int answer(STnode *node, int event, void *detail)
     inputConsume(node, inputBlocking(node, &data, 1000));
     inputConsume(node, NODE_CONSUME_RESET);
 
-    std::size_t in_use = bitfieldBytesInUse();
+    std::size_t in_use = bytes_in_use();
     start(node, static_cast<STjob *>(detail));
     drawing();
     end(node, static_cast<STjob *>(detail));
-    EXPECT_EQ(bitfieldBytesInUse(), in_use);
+    EXPECT_EQ(bytes_in_use(), in_use);
     return NODE_EOJ_NORMAL;
 }
 

@@ -9,11 +9,11 @@
 namespace {
 
 constexpr int largest_dot = 2 * 8 * 8;  // pixels, on the coarsest lattice
-constexpr int full_level_from = 64;
+constexpr int second_level_from = 24, third_level_from = 64;
 
 constexpr std::uint8_t level_at(int excess)
 {
-    return excess < 1 ? 0 : excess < 24 ? 1 : excess < full_level_from ? 2 : 3;
+    return excess < 1 ? 0 : excess < second_level_from ? 1 : excess < third_level_from ? 2 : 3;
 }
 
 // Ranks the pixels of a square cell whose side is a power of two times 2 n.
@@ -57,23 +57,14 @@ private:
     std::uint8_t rank_in_dot[largest_dot];
 };
 
-// How many of the cell's pixels have begun to take ink at each gray. On a 2-bit page a pixel
-// darkens in steps, so each gray starts as many new ones as the older ones leave to be done.
+// How many of the cell's pixels have begun to take ink at each gray. On a 2-bit page a pixel takes
+// its three levels one after the other, so pixels begin earlier by the mean delay of the levels.
 std::array<int, 256> pixels_begun(int pixels, int depth)
 {
+    int lead = depth == 1 ? 0 : (second_level_from + third_level_from) / 3;
     std::array<int, 256> begun{};
-    for (int gray = 1; gray < 256; ++gray) {
-        if (depth == 1) {
-            begun[gray] = (gray * pixels + 127) / 255;
-            continue;
-        }
-        int ink = 0;
-        for (int start = 1; start < gray; ++start)
-            ink += (begun[start] - begun[start - 1]) * level_at(gray - start + 1);
-        int lacking = std::max((gray * 3 * pixels + 127) / 255 - ink, 0);
-        bool last_chance = 255 - gray + 1 <= full_level_from;  // to be full ink at 255
-        begun[gray] = last_chance ? pixels : std::min(begun[gray - 1] + lacking, pixels);
-    }
+    for (int gray = 1; gray < 256; ++gray)
+        begun[gray] = (std::min({3 * gray, gray + lead, 255}) * pixels + 127) / 255;
     return begun;
 }
 

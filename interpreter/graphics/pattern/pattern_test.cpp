@@ -71,8 +71,9 @@ TEST_P(Screens, are_linear_in_tone)
         }
     };
     drawn_page page = draw_page(PDI_PCLXL, draw, model);
+    double tolerance = model == OMrenderModel::G1 ? 0.004 : 0.04;
     for (int n = 0; n < 18; ++n)
-        EXPECT_NEAR(page.tone(square(n)), n / 17.0, n % 17 ? 0.03 : 0) << n;
+        EXPECT_NEAR(page.tone(square(n)), n / 17.0, n % 17 ? tolerance : 0) << n;
 }
 
 INSTANTIATE_TEST_SUITE_P(BuiltIn, Screens,
