@@ -59,7 +59,8 @@ int show_value(int argc, char **argv, smjob_type_t type)
         return CMD_USAGE_ERROR;
     }
     if (int result = print(argv[0], type, index); result != SMJOB_OK)
-        cmd_printf(result == SMJOB_INDEX_END ? "%s: ERROR: bad index \n" : "%s: ERROR: \n", argv[0]);
+        cmd_printf(result == SMJOB_INDEX_END ? "%s: ERROR: bad index \n" : "%s: ERROR: \n",
+                   argv[0]);
     return CMD_OK;
 }
 

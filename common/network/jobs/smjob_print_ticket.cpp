@@ -34,7 +34,8 @@ media_type_t choose_type(const smjob_print_doc_processing &wanted)
 {
     if (int code = smjob_get_media_type_code_by_name(wanted.media_col.media_type); code >= 0)
         return static_cast<media_type_t>(code);
-    bool is_special = wanted.media_type != media_type_plain && media_type_is_known(wanted.media_type);
+    bool is_special =
+        wanted.media_type != media_type_plain && media_type_is_known(wanted.media_type);
     return is_special ? media_type_t{wanted.media_type} : media_type_default;
 }
 

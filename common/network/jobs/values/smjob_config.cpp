@@ -59,8 +59,8 @@ constexpr const char *sides[] = {"one-sided"};
 constexpr smjob_quality_t qualities[] = {SMJOB_QUALITY_DRAFT, SMJOB_QUALITY_NORMAL,
                                          SMJOB_QUALITY_HIGH};
 constexpr const char *optimizations[] = {"auto", "graphics", "photo", "text", "text-and-graphics"};
-constexpr const char *flatbed_icons[] = {"/images/airprint_FB_48.png", "/images/airprint_FB_128.png",
-                                         "/images/airprint_FB_512.png"};
+constexpr const char *flatbed_icons[] = {
+    "/images/airprint_FB_48.png", "/images/airprint_FB_128.png", "/images/airprint_FB_512.png"};
 constexpr const char *adf_icons[] = {"/images/airprint_ADF_48.png", "/images/airprint_ADF_128.png",
                                      "/images/airprint_ADF_512.png"};
 

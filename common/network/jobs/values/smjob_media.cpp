@@ -63,12 +63,9 @@ constexpr pwg_name g_sm_media_size_map[] = {
 };
 
 constexpr pwg_name g_sm_media_type_map[] = {
-    {media_type_transparency, "transparency"},
-    {media_type_light, "stationery-lightweight"},
-    {media_type_plain, "stationery"},
-    {media_type_heavy, "stationery-heavyweight"},
-    {media_type_cardstock, "cardstock"},
-    {media_type_labels, "labels"},
+    {media_type_transparency, "transparency"}, {media_type_light, "stationery-lightweight"},
+    {media_type_plain, "stationery"},          {media_type_heavy, "stationery-heavyweight"},
+    {media_type_cardstock, "cardstock"},       {media_type_labels, "labels"},
     {media_type_envelope, "envelope"},
 };
 
@@ -138,15 +135,16 @@ const char *smjob_get_default_media_name()
 {
     std::uint32_t code = default_size_code();
     const char *name = smjob_get_media_size_name_by_code(code);
-    LOG_LINE(net_log_sm_job, LOG_DEBUG, "NET: sm_job default papersize is %s pagesize is %d\n", name,
-             code);
+    LOG_LINE(net_log_sm_job, LOG_DEBUG, "NET: sm_job default papersize is %s pagesize is %d\n",
+             name, code);
     return name;
 }
 
 std::uint32_t smjob_oem_get_default_media_size_index()
 {
     smjob_media_size size;
-    for (std::uint32_t index = 0; smjob_get_supported_media_size(index, &size) == SMJOB_OK; ++index) {
+    for (std::uint32_t index = 0; smjob_get_supported_media_size(index, &size) == SMJOB_OK;
+         ++index) {
         if (size.code != default_size_code())
             continue;
         LOG_LINE(net_log_sm_job, LOG_DEBUG, "%s - get default media size: %s\n", __func__,
@@ -159,7 +157,8 @@ std::uint32_t smjob_oem_get_default_media_size_index()
 int smjob_set_default_media_size(std::string_view pwg_name)
 {
     smjob_media_size size;
-    for (std::uint32_t index = 0; smjob_get_supported_media_size(index, &size) == SMJOB_OK; ++index) {
+    for (std::uint32_t index = 0; smjob_get_supported_media_size(index, &size) == SMJOB_OK;
+         ++index) {
         if (size.name == pwg_name)
             return printvar_set_default_media_size(&size.code) == 0 ? SMJOB_OK : SMJOB_FAIL;
     }

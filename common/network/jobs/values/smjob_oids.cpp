@@ -26,10 +26,20 @@ constexpr const char *identify_actions[] = {"display"};
 constexpr const char *pdl_override[] = {"attempted"};
 constexpr const char *no_hold[] = {"no-hold"};
 constexpr const char *job_creation_attributes[] = {
-    "copies",        "finishings",       "ipp-attribute-fidelity", "job-name",
-    "media",         "media-col",        "orientation-requested",  "output-bin",
-    "print-color-mode", "print-content-optimize", "print-quality", "print-scaling",
-    "printer-resolution", "sides",
+    "copies",
+    "finishings",
+    "ipp-attribute-fidelity",
+    "job-name",
+    "media",
+    "media-col",
+    "orientation-requested",
+    "output-bin",
+    "print-color-mode",
+    "print-content-optimize",
+    "print-quality",
+    "print-scaling",
+    "printer-resolution",
+    "sides",
 };
 constexpr const char *media_col_members[] = {
     "media-bottom-margin", "media-left-margin", "media-right-margin", "media-size",
@@ -49,7 +59,7 @@ int put(oid_reply &reply, const char *text)
 }
 
 template <typename Number>
-    requires std::is_integral_v<Number> || std::is_enum_v<Number>
+requires std::is_integral_v<Number> || std::is_enum_v<Number>
 int put(oid_reply &reply, Number number)
 {
     return reply.put(static_cast<std::uint32_t>(number));
@@ -120,7 +130,8 @@ constexpr oid_callback_entry_t field(oid_t oid)
 template <auto get, smjob_type_t... type>
 constexpr oid_callback_entry_t preset(oid_t oid)
 {
-    return {oid, [](oid_t, std::uint32_t, oid_reply &reply) { return answer(reply, get, type...); }};
+    return {oid,
+            [](oid_t, std::uint32_t, oid_reply &reply) { return answer(reply, get, type...); }};
 }
 
 template <auto get, smjob_type_t... type>

@@ -129,7 +129,8 @@ int smjob_get_default_orientation(smjob_type_t type, smjob_orientation_t *value)
     return get_default(smjob_oem_config(type).orientation, value);
 }
 
-int smjob_get_supported_orientation(smjob_type_t type, std::uint32_t index, smjob_orientation_t *value)
+int smjob_get_supported_orientation(smjob_type_t type, std::uint32_t index,
+                                    smjob_orientation_t *value)
 {
     return get_supported(smjob_oem_config(type).orientation, index, value);
 }
@@ -139,7 +140,8 @@ int smjob_get_default_resolution(smjob_type_t type, smjob_resolution_t *value)
     return get_default(smjob_oem_config(type).resolution, value);
 }
 
-int smjob_get_supported_resolution(smjob_type_t type, std::uint32_t index, smjob_resolution_t *value)
+int smjob_get_supported_resolution(smjob_type_t type, std::uint32_t index,
+                                   smjob_resolution_t *value)
 {
     return get_supported(smjob_oem_config(type).resolution, index, value);
 }
@@ -189,7 +191,8 @@ int smjob_get_default_print_content_optimize(smjob_type_t, const char **value)
     return get_default(smjob_oem_config().print_content_optimize, value);
 }
 
-int smjob_get_supported_print_content_optimize(smjob_type_t, std::uint32_t index, const char **value)
+int smjob_get_supported_print_content_optimize(smjob_type_t, std::uint32_t index,
+                                               const char **value)
 {
     return get_supported(smjob_oem_config().print_content_optimize, index, value);
 }

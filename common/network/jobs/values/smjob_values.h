@@ -24,10 +24,12 @@ int smjob_get_default_finishings(smjob_type_t type, std::uint32_t *value);
 int smjob_get_supported_finishings(smjob_type_t type, std::uint32_t index, std::uint32_t *value);
 
 int smjob_get_default_orientation(smjob_type_t type, smjob_orientation_t *value);
-int smjob_get_supported_orientation(smjob_type_t type, std::uint32_t index, smjob_orientation_t *value);
+int smjob_get_supported_orientation(smjob_type_t type, std::uint32_t index,
+                                    smjob_orientation_t *value);
 
 int smjob_get_default_resolution(smjob_type_t type, smjob_resolution_t *value);
-int smjob_get_supported_resolution(smjob_type_t type, std::uint32_t index, smjob_resolution_t *value);
+int smjob_get_supported_resolution(smjob_type_t type, std::uint32_t index,
+                                   smjob_resolution_t *value);
 
 int smjob_get_default_color_mode(smjob_type_t type, const char **value);
 int smjob_get_supported_color_mode(smjob_type_t type, std::uint32_t index, const char **value);
@@ -42,7 +44,8 @@ int smjob_get_default_sides(smjob_type_t type, const char **value);
 int smjob_get_supported_sides(smjob_type_t type, std::uint32_t index, const char **value);
 
 int smjob_get_default_print_content_optimize(smjob_type_t type, const char **value);
-int smjob_get_supported_print_content_optimize(smjob_type_t type, std::uint32_t index, const char **value);
+int smjob_get_supported_print_content_optimize(smjob_type_t type, std::uint32_t index,
+                                               const char **value);
 
 int smjob_get_default_quality(smjob_quality_t *value);
 int smjob_get_supported_quality(std::uint32_t index, smjob_quality_t *value);

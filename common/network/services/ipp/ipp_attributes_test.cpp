@@ -47,13 +47,14 @@ TEST_F(IppAttributes, are_chosen_by_group_and_by_name)
     };
     EXPECT_EQ(names(ask(GET_PRINTER_ATTR)), "pr si ip ");
     EXPECT_EQ(names(ask(CUPS_GET_PRINTERS, requested({"job-template"}))), "si ");
-    EXPECT_EQ(names(ask(GET_PRINTER_ATTR, requested({"printer-description", "media-col-database"}))),
-              "pr me ip ");
+    EXPECT_EQ(
+        names(ask(GET_PRINTER_ATTR, requested({"printer-description", "media-col-database"}))),
+        "pr me ip ");
     EXPECT_EQ(names(ask(GET_PRINTER_ATTR, requested({"mopria-certified", "unknown"}))), "mo ");
 
-    ipp_answer fax = ipp_client{}.ask(ipp_message(
-        GET_PRINTER_ATTR, requested({"all", "ipp-features-supported", "printer-state"}),
-        "ipp://printer/ipp/faxout"));
+    ipp_answer fax = ipp_client{}.ask(
+        ipp_message(GET_PRINTER_ATTR, requested({"all", "ipp-features-supported", "printer-state"}),
+                    "ipp://printer/ipp/faxout"));
     EXPECT_EQ(fax["ipp-features-supported"], "airprint-1.8 faxout");
     EXPECT_EQ(fax.values.size(), 3u);
 }
@@ -100,9 +101,9 @@ TEST_F(IppAttributes, of_jobs_are_filtered_and_chosen)
     ipp_answer waiting = ask(GET_JOBS);
     EXPECT_EQ(waiting["job-uri"], "ipp://printer:631/ipp/print/job-id:00000068");
     EXPECT_EQ(waiting["job-state"], "absent");
-    ipp_answer done = ask(GET_JOBS, user("ann") + keyword("which-jobs", "completed") +
-                                        boolean("my-jobs", true) + integer("limit", 2) +
-                                        requested({"job-id", "job-state"}));
+    ipp_answer done =
+        ask(GET_JOBS, user("ann") + keyword("which-jobs", "completed") + boolean("my-jobs", true) +
+                          integer("limit", 2) + requested({"job-id", "job-state"}));
     EXPECT_EQ(done["job-id"], "100 102");
     EXPECT_EQ(done["job-state"], "7 7");
 

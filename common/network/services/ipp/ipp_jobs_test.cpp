@@ -17,11 +17,11 @@ TEST_F(IppJobs, come_as_cups_sends_them)
     auto chunk = [](const std::string &data) {
         return (Message{} << std::hex << data.size() << "\r\n").GetString() + data + "\r\n";
     };
-    client.write("POST /ipp/print HTTP/1.1\r\nHost: printer\r\nContent-Type: application/ipp\r\n"
-                 "Transfer-Encoding: chunked\r\nExpect: 100-continue\r\n\r\n" +
-                 chunk(ipp_message(SEND_DOCUMENT, integer("job-id", 100) +
-                                                      boolean("last-document", true) +
-                                                      keyword("compression", "gzip"))));
+    client.write(
+        "POST /ipp/print HTTP/1.1\r\nHost: printer\r\nContent-Type: application/ipp\r\n"
+        "Transfer-Encoding: chunked\r\nExpect: 100-continue\r\n\r\n" +
+        chunk(ipp_message(SEND_DOCUMENT, integer("job-id", 100) + boolean("last-document", true) +
+                                             keyword("compression", "gzip"))));
     ASSERT_EQ(client.read_answer().status, 100);
     client.write(chunk(gzip(urf_document(2))));
     board.run_for(3s);
@@ -53,9 +53,9 @@ TEST_F(IppJobs, take_their_attributes_to_the_paper)
     ask(PRINT_JOB, job_group + integer("copies", 2) + integer("copies", 5), urf_document());
     ASSERT_EQ(sheets.size(), 2u);
 
-    ipp_answer job = ask(
-        PRINT_JOB, job_group + integer("copies", 0) + keyword("media", "iso_a5_148x210mm"),
-        urf_document());
+    ipp_answer job =
+        ask(PRINT_JOB, job_group + integer("copies", 0) + keyword("media", "iso_a5_148x210mm"),
+            urf_document());
     EXPECT_EQ(job.status, 0x0001);
     EXPECT_EQ(job["!copies"], "0");
     ASSERT_EQ(sheets.size(), 3u);

@@ -1,5 +1,5 @@
-// A request is served from beginning to end in its connection's thread: read the attributes, run the
-// operation, drop the rest of the body, answer. So a client that is slow, or waits for its job,
+// A request is served from beginning to end in its connection's thread: read the attributes, run
+// the operation, drop the rest of the body, answer. So a client that is slow, or waits for its job,
 // holds up nobody else. Requests share nothing but the jobs and the OIDs, which have their locks.
 #include "common/network/services/ipp/ipp.h"
 

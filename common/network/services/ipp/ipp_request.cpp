@@ -55,7 +55,8 @@ int ipp_http_reader(void *context, void *buffer, std::uint32_t length)
 {
     auto &[req, started] = *static_cast<message_source *>(context);
     std::uint32_t spent_ms = (tx_time_get() - started) * TX_MSEC_PER_TICK;
-    return read_or_give_up(req, buffer, length, req.timeout_ms - std::min(spent_ms, req.timeout_ms));
+    return read_or_give_up(req, buffer, length,
+                           req.timeout_ms - std::min(spent_ms, req.timeout_ms));
 }
 
 }  // namespace

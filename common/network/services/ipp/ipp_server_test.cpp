@@ -15,7 +15,8 @@ class IppServer : public ipp_test {};
 TEST_F(IppServer, refuses_bad_requests_and_keeps_the_connection)
 {
     const std::string page = urf_document(), good = ipp_message(GET_PRINTER_ATTR);
-    const std::string fax = "ipp://printer/ipp/faxout", large = keyword("a", std::string(40'000, 'x'));
+    const std::string fax = "ipp://printer/ipp/faxout",
+                      large = keyword("a", std::string(40'000, 'x'));
     const std::string copies = job_group + integer("copies", 100);
     const std::pair<std::string, int> cases[] = {
         {"", 0x0400},
@@ -84,7 +85,7 @@ TEST_F(IppServer, answers_beside_silent_clients_and_drops_them_in_the_end)
 {
     std::list<ipp_client> silent(30);
     std::string request = ipp_message(PRINT_JOB);
-    for (int i = 0; ipp_client &client : silent)
+    for (int i = 0; ipp_client & client : silent)
         client.begin(request.substr(0, ++i * 6), 1000);
     board.run_for(1s);
     auto asked = machine::now();

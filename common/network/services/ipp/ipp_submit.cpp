@@ -21,7 +21,8 @@ constexpr std::uint32_t client_check_ticks = 50;
 bool is_listed(oid_t list, std::string_view value)
 {
     char listed[SMJOB_MAX_NAME_LEN];
-    for (std::uint32_t index = 0; oid_get_string(list, index, listed, sizeof listed) == 0; ++index) {
+    for (std::uint32_t index = 0; oid_get_string(list, index, listed, sizeof listed) == 0;
+         ++index) {
         if (value == listed)
             return true;
     }

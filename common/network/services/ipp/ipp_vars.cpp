@@ -30,7 +30,9 @@ constexpr oid_callback_entry_t switch_oid(oid_t oid)
         [](oid_t, std::uint32_t, const oid_value &value) {
             return ipp_set_protocol_active(value.number, protocol);
         },
-        [](oid_t, std::uint32_t, const oid_value &value) { return value.number <= 1 ? 0 : OID_ERROR; },
+        [](oid_t, std::uint32_t, const oid_value &value) {
+            return value.number <= 1 ? 0 : OID_ERROR;
+        },
     };
 }
 

@@ -21,7 +21,10 @@ using ipp_collec_func = void (*)(const ipp_req_ctxt_t &req, ipp_attr_grps &out);
 
 // Where a row's values come from: all indexes of an OID, or a function.
 struct ipp_attr_source {
-    constexpr ipp_attr_source(ipp_tag value_tag, oid_t values) : ipp_attr_source{value_tag, values, values} {}
+    constexpr ipp_attr_source(ipp_tag value_tag, oid_t values)
+        : ipp_attr_source{value_tag, values, values}
+    {
+    }
     constexpr ipp_attr_source(ipp_tag value_tag, oid_t print_values, oid_t faxout_values)
         : tag{value_tag}, oid{print_values}, faxout_oid{faxout_values}
     {

@@ -139,7 +139,8 @@ void add_trays(const char *kind, std::span<const tray_key> keys, ipp_attr_grps &
 void ipp_media_supported(const ipp_req_ctxt_t &, ipp_attr_grps &out)
 {
     static_assert(media_custom_min == media_dims{9842, 14605} &&
-                  media_custom_max == media_dims{21590, 33020}, "the keywords say these sizes");
+                      media_custom_max == media_dims{21590, 33020},
+                  "the keywords say these sizes");
     ipp_add_oid_values(OID_SM_MEDIA_SUPPORTED, KEYWORD, out);
     out.add_text(KEYWORD, "custom_min_3.875x5.75in");
     out.add_text(KEYWORD, "custom_max_8.5x13in");

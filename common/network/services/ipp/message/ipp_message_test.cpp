@@ -86,11 +86,12 @@ TEST_F(IppMessage, is_refused_when_it_is_broken_or_too_large)
 
 TEST_F(IppMessage, gives_values_only_of_the_type_that_is_asked_for)
 {
-    parsed message{group +
-                   attribute(NAME_WITH_LANGUAGE, "user", big_endian(2, 2) + "de" + big_endian(3, 2) + "Eva") +
-                   attribute(NAME_WITH_LANGUAGE, "lying", big_endian(9, 2) + "de") +
-                   attribute(ENUM, "enum", big_endian(3, 4)) + attribute(BOOLEAN, "two", "\2") +
-                   attribute(INTEGER, "short", "\1") + end};
+    parsed message{
+        group +
+        attribute(NAME_WITH_LANGUAGE, "user", big_endian(2, 2) + "de" + big_endian(3, 2) + "Eva") +
+        attribute(NAME_WITH_LANGUAGE, "lying", big_endian(9, 2) + "de") +
+        attribute(ENUM, "enum", big_endian(3, 4)) + attribute(BOOLEAN, "two", "\2") +
+        attribute(INTEGER, "short", "\1") + end};
     std::string_view text;
     std::uint32_t number;
     bool flag;
