@@ -41,7 +41,7 @@ TEST_F(AirPrintMarkers, follow_the_cartridge)
     EXPECT_TRUE(read_level() == 0 && level > low);
     order("cartridge low");
     EXPECT_TRUE(wait_until([&] { return read_level() == 0 && level <= low; }));
-    order("cartridge none");
+    order("cartridge out");
     EXPECT_TRUE(wait_until([&] { return read_level() == OID_SKIP; }));
 }
 
