@@ -1,11 +1,17 @@
 // Stands in for the font store: there are no fonts, and nothing is underlined.
 #include "interpreter/graphics/page/font_hooks.h"
 
-bool fntSocketOpen(STnode *) { return true; }
+bool fntSocketOpen(STnode *)
+{
+    return true;
+}
 void fntSocketClose(STnode *) {}
 void fntSocketSave(STnode *) {}
 void fntSocketRestore(STnode *) {}
-bool PDI1startFonts() { return true; }
+bool PDI1startFonts()
+{
+    return true;
+}
 void PDI1endFonts() {}
 void PDI1resetFonts() {}
 void PDI1rescaleFonts(PDIipoint) {}

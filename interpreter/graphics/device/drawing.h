@@ -34,7 +34,7 @@ DLresult PDIRsetWhiteBackground(PDIstate *state);
 struct PDIthresholds {
     int width, height, shift;
     const std::uint8_t *cells;
-    int perCell = 1;                     // 3 for a multi-level screen
+    int perCell = 1;                      // 3 for a multi-level screen
     const std::uint8_t *table = nullptr;  // of a difference-table screen; null for the usual one
 };
 

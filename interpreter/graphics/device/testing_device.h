@@ -147,7 +147,8 @@ inline int answer(STnode *node, int event, void *detail)
     return NODE_EOJ_NORMAL;
 }
 
-constexpr std::string_view job = "\x01" "DRAW";
+constexpr std::string_view job = "\x01"
+                                 "DRAW";
 
 inline int sniff(const char *data, int count, const char **end)
 {

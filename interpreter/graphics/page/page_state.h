@@ -110,8 +110,8 @@ struct PDI1pageState {
     PDIipoint size;    // of the logical page, in dots along the device's axes
     PDIipoint origin;  // of the logical page in the page bitmap
 
-    PDIipoint cursor;      // piu on the logical page
-    PDIipoint cursorDots;  // the same in dots
+    PDIipoint cursor;           // piu on the logical page
+    PDIipoint cursorDots;       // the same in dots
     PDIrotation textDirection;  // rotation plus print direction
 
     std::uint16_t copies;

@@ -92,7 +92,7 @@ bool cross_hatch_covers(int pattern, int x, int y)
     bool vertical = x % period < band;
     bool rising = (x + y) % period < diagonal;
     bool falling = (x + 2 * period - y) % period < diagonal;
-    const bool covers[] = {horizontal, vertical,          rising, falling, horizontal || vertical,
+    const bool covers[] = {horizontal,       vertical, rising, falling, horizontal || vertical,
                            rising || falling};
     return covers[-pattern - 1];
 }

@@ -22,7 +22,7 @@ enum PDIbuiltinScreen {
 };
 
 struct PDIcell {
-    int size;                       // of a side
+    int size;                        // of a side
     const std::uint8_t *thresholds;  // 1 to 255, row by row
 };
 

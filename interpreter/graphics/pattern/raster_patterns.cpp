@@ -90,8 +90,8 @@ int ReclaimXLUD(int)
 // Whether tile and halftone cell come back into step soon enough along one axis.
 bool fits_cell(int length, int cell, int dpi)
 {
-    return std::lcm<std::int64_t>(length, cell) <= std::max<std::int64_t>(
-                                                      {length, cell, dpi * large_tile / 600});
+    return std::lcm<std::int64_t>(length, cell) <=
+           std::max<std::int64_t>({length, cell, dpi * large_tile / 600});
 }
 
 // A tile is a whole number of pixels. It is rounded where the halftone cell goes with that size,

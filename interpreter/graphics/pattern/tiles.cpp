@@ -82,7 +82,8 @@ int PDIgetRotatedTile(std::uint8_t level, PDIrotation rotation)
 
     int tile = entry.tiles.find(level);
     if (tile == PDI1_NO_ENTRY)
-        tile = entry.tiles.add(make_tile(PDI1getPlaneDitherThresh(entry.method, 0), rotation, level));
+        tile =
+            entry.tiles.add(make_tile(PDI1getPlaneDitherThresh(entry.method, 0), rotation, level));
     if (tile == PDI1_NO_ENTRY)
         DBGwarn(DBGPCLXL, "PDIgetRotatedTile: insufficient memory to rotate tile!\n");
     return tile;

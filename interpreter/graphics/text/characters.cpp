@@ -150,8 +150,8 @@ PDIresult PDIchar2page(PDIstate *state, PDIipoint position, const PDIglyph &glyp
 
 DLresult PDIdrawClippedChar(PDIstate *state, RefPtr<DLchar> glyph, PDIipoint corner)
 {
-    PDIclipScope clip{state, {corner.x, corner.y, corner.x + glyph->width - 1,
-                              corner.y + glyph->height - 1}};
+    PDIclipScope clip{
+        state, {corner.x, corner.y, corner.x + glyph->width - 1, corner.y + glyph->height - 1}};
     if (clip.result() != DL_SUCCESS)
         return clip.result() == DL_NO_CLIP ? DL_UNCHANGED : clip.result();
     DLresult result = PDIRdrawchar(state, std::move(glyph), corner);

@@ -85,8 +85,8 @@ PDIresult PDIclipToMask(PDIstate *state, const PDIibox &box, std::uint32_t *mask
 
 PDIclipScope::PDIclipScope(PDIstate *state, const PDIibox &box)
 {
-    switch (clipClassifyRect(state, {float(box.x0), float(box.y0), float(box.x1 + 1),
-                                     float(box.y1 + 1)})) {
+    switch (clipClassifyRect(
+        state, {float(box.x0), float(box.y0), float(box.x1 + 1), float(box.y1 + 1)})) {
     case CLIP_OUTSIDE:
         status = DL_NO_CLIP;
         break;
