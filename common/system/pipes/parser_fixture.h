@@ -6,6 +6,7 @@
 
 #include "common/base/startup/stages.h"
 #include "common/system/pipes/connect_mgr.h"
+#include "kits/kernel/kernel.h"
 #include "common/system/power/pwr_mgr.h"
 
 class test_parser {
