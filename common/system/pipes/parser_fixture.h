@@ -6,8 +6,8 @@
 
 #include "common/base/startup/stages.h"
 #include "common/system/pipes/connect_mgr.h"
-#include "kits/kernel/kernel.h"
 #include "common/system/power/pwr_mgr.h"
+#include "kits/kernel/kernel.h"
 
 class test_parser {
 public:
