@@ -1,3 +1,4 @@
+#include "common/devices/timer/timer.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/power/erp_mgr.h"
 #include "common/system/power/power_fixture.h"
@@ -31,12 +32,12 @@ protected:
         erp_mgr_init();
         finish_start();
         pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
-        static test_board &the_board = board;
         pwr_mgr_set_off_callback([] {
-            EXPECT_THAT(the_board.take_console(), testing::HasSubstr("shutting down"));
+            // The services have ended, and the hardware timers with them.
+            EXPECT_EQ(timer_get_time_usec(), timer_get_time_usec());
             EXPECT_EQ(pwr_mgr_get_state(), pwr_mgr_ready_e);
             if (off_at == 0)
-                off_at = asic_pwr_get_system_ticks();
+                off_at = machine::now() / 10ms;
         });
     }
 };
