@@ -34,7 +34,9 @@ protected:
         pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
         pwr_mgr_set_off_callback([] {
             // The services have ended, and the hardware timers with them.
-            EXPECT_EQ(timer_get_time_usec(), timer_get_time_usec());
+            std::uint32_t usec = timer_get_usec();
+            for (auto end = machine::now() + 1ms; machine::now() < end;)
+                ASSERT_EQ(timer_get_usec(), usec);
             EXPECT_EQ(pwr_mgr_get_state(), pwr_mgr_ready_e);
             if (off_at == 0)
                 off_at = machine::now() / 10ms;
