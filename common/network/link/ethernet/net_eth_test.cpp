@@ -38,7 +38,7 @@ protected:
         return count() != before;
     }
 
-    void fall_asleep(pwr_wake_type type)
+    void fall_asleep(pwr_wake_type_t type)
     {
         SysInitSetStage4();
         board.run_for(1s);
