@@ -427,6 +427,15 @@ TEST_F(EthMac, reports_a_link_that_was_lost_in_D2)
     EXPECT_EQ(caller.link_changes, 1u);
 }
 
+TEST_F(EthMac, may_be_shut_down_in_D2)
+{
+    ASSERT_EQ(sleep(), ETH_MAC_OK);
+    EXPECT_EQ(eth_mac_close(), 1);
+    EXPECT_EQ(eth_mac_close(), 0);
+    EXPECT_EQ(eth_mac_set_power_mode(ETH_MAC_D0), ETH_MAC_OK);
+    EXPECT_THAT(caller.lent, IsEmpty());
+}
+
 TEST_F(EthMac, may_be_closed_and_opened_in_D3)
 {
     eth_mac_set_power_mode(ETH_MAC_D3);

@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "common/base/debug/logger.h"
 #include "common/network/interface/net_iface_vars.h"
 #include "common/system/power/power_fixture.h"
 #include "kits/tcpip/address.h"
@@ -11,6 +12,7 @@
 // The printer doesn't sleep before SysInitSetStage4(). Returns the main interface's index.
 inline unsigned start_network_core()
 {
+    logger_config_defaults();
     start_power_manager();
     plat_machine_config_init();
     net_iface_init();
@@ -24,6 +26,12 @@ protected:
     {
         board_test::SetUp();
         index = start_network_core();
+        board.ethernet().observe([this](machine::frame_view frame) {
+            auto packet = machine::read_ip(frame);
+            if (packet && packet->protocol == machine::protocol_icmp &&
+                packet->payload.at(0) == echo_reply)
+                ping_answered = true;
+        });
         net_iface_register_event_cb(
             index, ~0u,
             [](std::uint32_t event, std::uintptr_t self) {
@@ -82,24 +90,26 @@ protected:
         return std::exchange(events_, {});
     }
 
-    // Whether the printer answers a ping to its leased address.
-    bool answers_ping(std::chrono::milliseconds limit = 300ms)
+    // To the address that the LAN's DHCP server gives.
+    void send_ping()
     {
-        constexpr std::uint8_t echo_request = 8, echo_reply = 0;
-        auto answered = std::make_shared<bool>(false);
-        board.ethernet().observe([answered](machine::frame_view frame) {
-            auto packet = machine::read_ip(frame);
-            if (packet && packet->protocol == machine::protocol_icmp)
-                *answered = *answered || packet->payload.at(0) == echo_reply;
-        });
+        ping_answered = false;
         lan.send(write_frame(machine::ip_packet{
             lan.server, lan.printer(), machine::protocol_icmp, {echo_request, 0, 0, 0, 0, 1, 0, 1}}));
-        return wait_until([&] { return *answered; }, limit);
     }
 
+    bool answers_ping(std::chrono::milliseconds limit = 300ms)
+    {
+        send_ping();
+        return wait_until([&] { return ping_answered; }, limit);
+    }
+
+    bool ping_answered = false;
     machine::test_lan lan{board.ethernet()};
     unsigned index = 0;
 
 private:
+    static constexpr std::uint8_t echo_request = 8, echo_reply = 0;
+
     std::vector<std::uint32_t> events_;
 };

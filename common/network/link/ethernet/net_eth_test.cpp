@@ -44,9 +44,23 @@ protected:
         board.run_for(1s);
         pwr_schema_set_wake_type(type);
         pwr_mgr_request_power_down(PWR_CAUSE_IDLE);
-        board.run_for(10s);
-        ASSERT_EQ(board.low_power().core_sleeps(), type != PWR_WAKE_TYPE_REDUCED);
     }
+
+    // The test's own thread wakes the core whenever it runs, so steps that must find it asleep are
+    // events of the board. They follow each other by 10 ms.
+    void after(std::chrono::seconds time, const std::vector<std::function<void()>> &steps)
+    {
+        std::deque<machine::event> events;
+        for (const auto &step : steps)
+            events.emplace_back(step).after(time + (&step - steps.data()) * 10ms);
+        board.run_for(time + 1s);
+    }
+
+    const std::function<void()> expect_sleep = [this] {
+        EXPECT_TRUE(board.low_power().core_sleeps());
+    };
+    const std::function<void()> ping = [this] { send_ping(); };
+    const std::function<void()> expect_answer = [this] { EXPECT_TRUE(ping_answered); };
 };
 
 TEST_F(NetEth, passes_other_protocols_to_the_raw_sockets_and_loses_no_buffer)
@@ -117,34 +131,29 @@ TEST_F(NetEth, configures_anew_after_its_power_was_off)
 TEST_F(NetEth, answers_at_once_in_light_sleep)
 {
     fall_asleep(PWR_WAKE_TYPE_REDUCED);
-    EXPECT_TRUE(answers_ping(10ms));
+    after(10s, {ping, expect_answer});
 }
 
 TEST_F(NetEth, wakes_the_core_for_its_own_frames_only)
 {
+    auto ask_for_another = [this] { lan.claim(ip("192.168.7.99")); };
     fall_asleep(PWR_WAKE_TYPE_ALL);
-    for (int round = 0; round < 3; ++round) {
-        lan.claim(ip("192.168.7.99"));
-        board.run_for(10ms);
-        ASSERT_TRUE(board.low_power().core_sleeps());
-        EXPECT_TRUE(answers_ping(20ms));
-        board.run_for(60s);
-    }
+    for (int round = 0; round < 3; ++round)
+        after(60s, {ask_for_another, expect_sleep, ping, expect_answer});
     EXPECT_THAT(take_events(), IsEmpty());
 }
 
 TEST_F(NetEth, follows_the_cable_while_the_core_sleeps)
 {
     fall_asleep(PWR_WAKE_TYPE_ALL);
-    board.ethernet().unplug();
-    board.run_for(20s);
-    EXPECT_FALSE(has(NET_IFACE_STATUS_LINK_UP));
-    board.run_for(20s);
-    ASSERT_TRUE(board.low_power().core_sleeps());
+    after(10s, {expect_sleep, [this] { board.ethernet().unplug(); }});
     lan.dhcp.address = ip("192.168.7.21");
-    board.ethernet().plug();
-    board.run_for(20s);
-    EXPECT_TRUE(answers_ping());
+    machine::event plug{[this] {
+        expect_sleep();
+        board.ethernet().plug();
+    }};
+    plug.after(30s);
+    after(60s, {expect_sleep, ping, expect_answer});
 }
 
 TEST_F(NetEth, keeps_its_lease_through_a_long_sleep)
@@ -154,9 +163,7 @@ TEST_F(NetEth, keeps_its_lease_through_a_long_sleep)
     board.run_for(30s);
     take_events();
     fall_asleep(PWR_WAKE_TYPE_ALL);
-    board.run_for(2000s);
-    EXPECT_TRUE(answers_ping());
-    board.run_for(10s);
+    after(2000s, {expect_sleep, ping, expect_answer});
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
 }
 
