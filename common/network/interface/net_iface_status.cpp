@@ -256,7 +256,8 @@ int net_iface_get_ipv4_boot_server_addr(unsigned index, std::uint32_t *ipv4_addr
 
 int net_iface_get_ipv4_lease_remaining(unsigned index, std::int32_t *seconds)
 {
-    return net_iface_query(index, seconds, [](auto &iface) { return iface.ipv4_lease_remaining(); });
+    return net_iface_query(index, seconds,
+                           [](auto &iface) { return iface.ipv4_lease_remaining(); });
 }
 
 int net_iface_get_ipv4_device_url(unsigned index, char *url, std::size_t size)

@@ -24,7 +24,10 @@ protected:
     {
         ASSERT_EQ(net_link_init(scripted_links), 0);
         net_link_register_notify(
-            0, [](net_link_event_t event, void *self) { static_cast<NetLink *>(self)->events_.push_back(event); },
+            0,
+            [](net_link_event_t event, void *self) {
+                static_cast<NetLink *>(self)->events_.push_back(event);
+            },
             this);
     }
 

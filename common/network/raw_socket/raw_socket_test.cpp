@@ -21,8 +21,8 @@ int note_send(int registration, mem_owner<std::uint8_t>, int)
 
 int deliver(int registration, int length = eapol_frame.size())
 {
-    return raw_socket_deliver(
-        registration, {eapol_frame.data(), length, nullptr, [](auto...) { ++released; }});
+    return raw_socket_deliver(registration,
+                              {eapol_frame.data(), length, nullptr, [](auto...) { ++released; }});
 }
 
 }  // namespace

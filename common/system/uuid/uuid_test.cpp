@@ -20,7 +20,8 @@ protected:
 
     static void set_serial_number(std::string_view text)
     {
-        ASSERT_EQ(plat_set_config_item(PLAT_CONFIG_FORMATTER_SERIAL_NUMBER, text.data(), text.size()), 0);
+        ASSERT_EQ(
+            plat_set_config_item(PLAT_CONFIG_FORMATTER_SERIAL_NUMBER, text.data(), text.size()), 0);
     }
 
     static void set_address(std::uint8_t last_byte)
