@@ -79,6 +79,7 @@
 #include "oem/brivan/common/platform/platform_oids.h"
 #include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
+#include "oem/brivan/mfp_tesmar/web/site.h"
 #include "ports/filesystem/fs_init.h"
 
 namespace {
@@ -203,6 +204,7 @@ constexpr void (*services[])() = {
     with_nvram<start_network>,
     with_nvram<net_service_settings_init>,
     with_nvram<http_init>,
+    with_nvram<web_site_init>,
     with_nvram<dbghttp_init>,
     with_nvram<fs_thread_start>,
     with_nvram<jbig_init>,
