@@ -71,8 +71,12 @@ TEST(InterpreterAlone, takes_a_pool_of_the_given_size)
 TEST(InterpreterAlone, lays_a_page_onto_the_whole_paper)
 {
     interpreter_page page{.pixels = {0x86, 0, 0, 0xff}};
-    page.description = {.bitsPerPixel = 1, .lines = 1, .pixelsPerLine = 32,
-                        .paperWidth = 10, .leftMargin = 3, .topMargin = 1};
+    page.description = {.bitsPerPixel = 1,
+                        .lines = 1,
+                        .pixelsPerLine = 32,
+                        .paperWidth = 10,
+                        .leftMargin = 3,
+                        .topMargin = 1};
     std::string file = testing::TempDir() + "sheet-" + std::to_string(getpid()) + ".png";
     ASSERT_TRUE(write_sheet(file, page));
 

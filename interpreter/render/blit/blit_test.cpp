@@ -44,7 +44,9 @@ TEST(Blit, scaling_is_exact_at_all_sizes)
 {
     std::mt19937 random(2);
     for (int round = 0; round < 300; ++round) {
-        auto length = [&] { return static_cast<int>(32767 - random() % 32767) >> random() % 12 | 1; };
+        auto length = [&] {
+            return static_cast<int>(32767 - random() % 32767) >> random() % 12 | 1;
+        };
         DLscaler scaler{length(), length()};
         scaler.bias = random() % scaler.source;
         std::vector<std::uint8_t> source(scaler.source);

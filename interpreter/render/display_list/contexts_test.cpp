@@ -86,7 +86,8 @@ TEST_F(Contexts, a_list_takes_a_trapezon_of_any_height)
     DLtrapezon tall{3, 0, 9, 5000, 0, 0, bits.data(), bits.data()};
     RefPtr<DLbuildContext> list = BuildContextCreate(colorFormatK1, space, DL_NO_BUDGET, 0, 8000);
     ASSERT_EQ(list->DrawTrapezon(tall), DL_SUCCESS);
-    pixel_model replayed(colorFormatK1, {600, 4990, 640, 5010}), direct(colorFormatK1, replayed.pixels.box);
+    pixel_model replayed(colorFormatK1, {600, 4990, 640, 5010}),
+        direct(colorFormatK1, replayed.pixels.box);
     replayed.SetRop(0);
     direct.SetRop(0);
     list->DLReplay(replayed);
@@ -109,7 +110,8 @@ TEST_F(Contexts, colour_queries_name_the_format_that_the_device_wants)
         {DLQUERY_PATCH_COLORFORMAT, cmyk8, colorFormat(4, 1), colorFormat(4, 1)},
         {DLQUERY_PATTERN_COLORFORMAT, colorFormatK2, colorFormatK8, colorFormatK8, DL_UNCHANGED},
         {DLQUERY_PATTERN_COLORFORMAT, colorFormatK2, colorFormatK1, colorFormatK8},
-        {DLQUERY_PATTERN_COLORFORMAT, colorFormat(3, 8, mixed, 24), 0, colorFormat(3, 8, mixed, 32)},
+        {DLQUERY_PATTERN_COLORFORMAT, colorFormat(3, 8, mixed, 24), 0,
+         colorFormat(3, 8, mixed, 32)},
         {DLQUERY_PATTERN_COLORFORMAT, colorFormatIllegal, 0, 0, DL_INVALIDPARAM},
     };
     for (auto [code, device, format, wanted, result] : cases) {

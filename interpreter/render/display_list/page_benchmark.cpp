@@ -1,4 +1,5 @@
-// A4 pages at 600 dpi and 1 bit, from the page's context to finished bands in the host's byte order.
+// A4 pages at 600 dpi and 1 bit, from the page's context to finished bands in the host's byte
+// order.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -85,7 +86,8 @@ void discs(benchmark::State &run)
         const std::uint8_t bits[] = {0x55, 0x55, 0x55};
         std::minstd_rand random(1);
         for (int i = 0; i < 1000; ++i) {
-            int x = random() % page_width, y = random() % page_height, radius = 100 + random() % 500;
+            int x = random() % page_width, y = random() % page_height,
+                radius = 100 + random() % 500;
             page.SetFillColor({static_cast<std::uint8_t>(random())});
             for (int row = -radius; row < radius; row += 16) {
                 int half = static_cast<int>(std::sqrt(radius * radius - row * row));

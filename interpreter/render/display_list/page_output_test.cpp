@@ -30,7 +30,9 @@ protected:
         };
         operations.FinishPageOutputQueuePage = [](auto) { return events.push_back("finish"), 0; };
         operations.AbortPageOutputQueuePage = [](auto) { events.push_back("abort"); };
-        operations.JuxioWriteData = [](const char *text, auto length) { events.emplace_back(text, length); };
+        operations.JuxioWriteData = [](const char *text, auto length) {
+            events.emplace_back(text, length);
+        };
         operations.InfGetCancelFlag = []() -> int { return events.size() > cancel_after; };
         hostInstall(operations);
 
@@ -50,7 +52,8 @@ protected:
         message.paperDesc.pageWidth = 40;
         message.paperDesc.pageHeight = 5;
         message.paperDesc.bandHeight = 2;
-        physQueue queue{.etc = message.paperDesc, .driver = &poqDriverOps, .moreCopies = more_copies};
+        physQueue queue{
+            .etc = message.paperDesc, .driver = &poqDriverOps, .moreCopies = more_copies};
         queue.busy = how != QM_DISCARD_PAGE;
         DLRenderer(&queue, &message, 1, how);
         EXPECT_FALSE(queue.busy);

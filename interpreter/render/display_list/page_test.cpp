@@ -22,7 +22,8 @@ protected:
 
     DLresult render_band(int index)
     {
-        test_surface band(page->colorFormat, DLbox::ofSize(0, index * 128, 640, index < 2 ? 128 : 44));
+        test_surface band(page->colorFormat,
+                          DLbox::ofSize(0, index * 128, 640, index < 2 ? 128 : 44));
         return page->DLRender(&band);
     }
 
