@@ -8,7 +8,10 @@
 #include "machine/core/context.h"
 #include "machine/core/core.h"
 #include "machine/core/memory.h"
+#include "machine/engine/print_engine.h"
+#include "machine/engine/sheet_files.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "program/operator_desk.h"
 #include "program/options.h"
 #include "program/power_switch.h"
 #include "program/terminal.h"
@@ -49,6 +52,15 @@ void when_started()
         open_console();
 }
 
+void set_up_engine(machine::board &board)
+{
+    static machine::sheet_files bin{chosen.sheets,
+                                    [](const std::string &path) { terminal_show(path + "\n"); }};
+    board.engine().connect(&bin);
+    board.engine().set_speed(chosen.engine_speed);
+    operator_desk_open(board.person(), chosen.state);
+}
+
 const char *running_thread_name()
 {
     const tx_thread *thread = tx_thread_identify();
@@ -60,6 +72,8 @@ const char *running_thread_name()
 int main(int argc, char **argv)
 {
     chosen = read_options(argc, argv);
+    if (chosen.order)
+        return operator_desk_call(chosen.state, *chosen.order);
 
     machine::fit_ram(ram_size);
     machine::context core;
@@ -77,6 +91,7 @@ int main(int argc, char **argv)
         power_switch_bypass_firmware();
     });
 
+    set_up_engine(board);
     power_switch_catch_signals();
     service_access_set(chosen.service);
 

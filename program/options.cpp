@@ -11,9 +11,13 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include "common/base/text/str.h"
+#include "machine/engine/mechanism_clock.h"
+
 namespace {
 
 constexpr int usage_status = 2;
+constexpr unsigned highest_speed = machine::mechanism_clock::highest_speed;
 
 constexpr std::string_view help =
 #include "help.inc"
@@ -28,6 +32,14 @@ constexpr std::string_view help =
 std::string default_state()
 {
     return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "state";
+}
+
+unsigned read_engine_speed(const char *text)
+{
+    std::uint32_t speed;
+    if (str_to_u32(text, &speed) != 0 || speed < 1 || speed > highest_speed)
+        refuse("--engine-speed takes a number from 1 to " + std::to_string(highest_speed));
+    return speed;
 }
 
 // Makes the folder where it is missing, and keeps it locked until the program ends, however it
@@ -50,6 +62,9 @@ options read_options(int argc, char **argv)
 {
     static constexpr option known[] = {
         {"state", required_argument, nullptr, 's'},
+        {"sheets", required_argument, nullptr, 'S'},
+        {"engine-speed", required_argument, nullptr, 'E'},
+        {"do", required_argument, nullptr, 'D'},
         {"quiet", no_argument, nullptr, 'q'},
         {"exit-on-halt", no_argument, nullptr, 'x'},
         {"stay-on", no_argument, nullptr, 'o'},
@@ -57,11 +72,20 @@ options read_options(int argc, char **argv)
         {"help", no_argument, nullptr, 'h'},
         {},
     };
-    options chosen{.state = default_state()};
+    options chosen{.state = default_state(), .engine_speed = highest_speed};
     for (int key; (key = getopt_long(argc, argv, "", known, nullptr)) != -1;) {
         switch (key) {
         case 's':
             chosen.state = optarg;
+            break;
+        case 'S':
+            chosen.sheets = optarg;
+            break;
+        case 'E':
+            chosen.engine_speed = read_engine_speed(optarg);
+            break;
+        case 'D':
+            chosen.order = optarg;
             break;
         case 'q':
             chosen.quiet = true;
@@ -84,6 +108,9 @@ options read_options(int argc, char **argv)
     }
     if (optind < argc)
         refuse(std::string{"unknown argument "} + argv[optind] + "; try --help");
-    claim_folder(chosen.state);
+    if (chosen.sheets.empty())
+        chosen.sheets = chosen.state + "/sheets";
+    if (!chosen.order)
+        claim_folder(chosen.state);
     return chosen;
 }

@@ -2,14 +2,18 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 struct options {
-    std::string state;          // the folder of what the printer keeps when it is off
-    bool quiet = false;         // leave the console as it is at power-on
-    bool exit_on_halt = false;  // end with halt_status when the firmware halts
-    bool stay_on = false;       // don't switch off at the end of a script
-    bool service = false;       // start with service access on
+    std::string state;   // the folder of what the printer keeps when it is off
+    std::string sheets;  // the folder of the printed sheets
+    unsigned engine_speed = 0;
+    std::optional<std::string> order;  // for the operator of a printer that runs already
+    bool quiet = false;                // leave the console as it is at power-on
+    bool exit_on_halt = false;         // end with halt_status when the firmware halts
+    bool stay_on = false;              // don't switch off at the end of a script
+    bool service = false;              // start with service access on
 };
 
 // Ends the program with a clear line and status 2 when something is wrong, and after --help.

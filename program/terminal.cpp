@@ -1,10 +1,12 @@
 #include "program/terminal.h"
 
+#include <cctype>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <sys/stat.h>
 #include <termios.h>
@@ -13,11 +15,13 @@
 
 #include "kits/kernel/outside.h"
 #include "machine/core/core.h"
+#include "program/operator_desk.h"
 #include "program/power_switch.h"
 
 namespace {
 
 constexpr char end_key = 0x1D;  // Ctrl-]
+constexpr char order_key = '!';
 constexpr std::size_t longest_piece = 4096;
 constexpr int output_failure_status = 1;
 
@@ -26,6 +30,8 @@ struct {
     bool is_raw = false;
     termios before;
     termios raw;
+    bool output_is_mid_line = false;
+    bool script_is_mid_line = false;
 } terminal;
 
 void set_modes(const termios &modes)
@@ -59,30 +65,112 @@ void set_raw()
     std::fputs("Ctrl-] switches the printer off.\n", stderr);
 }
 
-// The host's thread that waits for keys. The line belongs to the board, so the board sends them.
-void read_keys()
-{
-    char buffer[256];
-    for (ssize_t length; (length = read(STDIN_FILENO, buffer, sizeof buffer)) > 0;) {
-        std::string text{buffer, static_cast<std::size_t>(length)};
-        if (text.find(end_key) != std::string::npos)
-            power_switch_press();
-        else
-            machine::post([text] { terminal.line->send(text); });
-    }
-    power_switch_press();  // the terminal was closed
-}
-
 // The line ends its lines as a teletype needs it; here a line feed does.
 void show(std::uint8_t byte)
 {
-    if (byte == '\r' || std::putchar(byte) != EOF)
+    if (byte == '\r')
+        return;
+    terminal.output_is_mid_line = byte != '\n';
+    if (std::putchar(byte) != EOF)
         return;
     std::fprintf(stderr, "printer: can't write the output: %s\n", std::strerror(errno));
     abandon_program(output_failure_status);
 }
 
+void show_text(std::string_view text)
+{
+    for (char byte : text)
+        show(static_cast<std::uint8_t>(byte));
+}
+
+// --- keys. A host thread waits for them; the line and the screen belong to the board.
+
+void echo(std::string text)
+{
+    machine::post([text] { show_text(text); });
+}
+
+bool is_enter(char key)
+{
+    return key == '\r' || key == '\n';
+}
+
+// Empty after Ctrl-], and when the terminal was closed.
+std::optional<char> read_key()
+{
+    char key;
+    return read(STDIN_FILENO, &key, 1) == 1 && key != end_key ? std::optional{key} : std::nullopt;
+}
+
+// Reads the rest of a line that began with "!". Returns false when read_key() has given nothing.
+bool read_order()
+{
+    constexpr char delete_key = 0x7F;
+    std::string line{order_key};
+    echo(line);
+    while (!line.empty()) {
+        std::optional<char> key = read_key();
+        if (!key)
+            return false;
+        if (is_enter(*key))
+            break;
+        if (*key == '\b' || *key == delete_key) {
+            line.pop_back();
+            echo("\b \b");
+        } else if (std::isprint(static_cast<unsigned char>(*key))) {
+            line += *key;
+            echo({*key});
+        }
+    }
+    if (line.empty())
+        return true;
+    echo("\n");
+    // In a thread of its own, since an order may wait for long.
+    std::thread{[order = line.substr(1)] {
+        machine::post([text = operator_desk_order(order).text] { terminal_show(text); });
+    }}.detach();
+    return true;
+}
+
+void pass_keys_on()
+{
+    bool is_mid_line = false;
+    while (std::optional<char> key = read_key()) {
+        if (*key == order_key && !is_mid_line) {
+            if (!read_order())
+                return;
+            continue;
+        }
+        is_mid_line = !is_enter(*key);
+        machine::post([text = std::string{*key}] { terminal.line->send(text); });
+    }
+}
+
+void read_keys()
+{
+    pass_keys_on();
+    power_switch_press();
+    pass_keys_on();  // a second Ctrl-] doesn't wait for the firmware
+    if (isatty(STDIN_FILENO))
+        power_switch_press();
+}
+
+void carry_out_script_order(const std::string &line)
+{
+    show_text(line);
+    std::string text;
+    outside_call([&] { text = operator_desk_order(line.substr(1)).text; });
+    terminal_show(text);
+}
+
 }  // namespace
+
+void terminal_show(std::string_view lines)
+{
+    if (terminal.output_is_mid_line && !lines.empty())
+        show('\n');
+    show_text(lines);
+}
 
 void connect_terminal(machine::uart &line)
 {
@@ -114,7 +202,14 @@ bool terminal_send_next_line()
         return false;
     if (!text.ends_with('\n') && text.size() < longest_piece)
         text += '\n';  // the last line may lack it
-    terminal.line->send(text);
+    bool is_order = text[0] == order_key && !terminal.script_is_mid_line;
+    terminal.script_is_mid_line = !text.ends_with('\n');
+    if (is_order) {
+        terminal.line->finish_sending();
+        carry_out_script_order(text);
+    } else {
+        terminal.line->send(text);
+    }
     return true;
 }
 

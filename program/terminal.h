@@ -1,11 +1,17 @@
 // terminal.h: connects the user's terminal, or a script, to one of the board's serial lines.
 #pragma once
 
+#include <string_view>
+
 #include "machine/soc/uart.h"
 
 // Begins to show what the line sends. What is typed on a terminal goes to the line, and Ctrl-]
-// presses the power switch.
+// presses the power switch. A line that begins with "!", typed or in a script, goes to the
+// operator.
 void connect_terminal(machine::uart &line);
+
+// Shows whole lines that aren't the firmware's, on lines of their own. For the core's host thread.
+void terminal_show(std::string_view lines);
 
 // Whether the input is a file or a pipe, and neither a terminal nor /dev/null.
 bool terminal_is_script();

@@ -10,6 +10,7 @@
 #include "machine/core/context.h"
 #include "machine/core/core.h"
 #include "machine/core/memory.h"
+#include "testing/test_ram.h"
 
 // GoogleTest looks for the string's functions as well, and the linker would take them from the
 // first object of the firmware that has them, with all that this one needs.
@@ -17,7 +18,6 @@ template class std::basic_string<char>;
 
 namespace {
 
-constexpr std::uint32_t ram_size = 32 * 1024 * 1024;
 constexpr std::size_t stack_size = 8 * 1024 * 1024;
 
 void run_tests(void *)
@@ -32,7 +32,7 @@ void run_tests(void *)
 int main(int argc, char **argv)
 {
     testing::InitGoogleMock(&argc, argv);
-    machine::fit_ram(ram_size);
+    machine::fit_ram(test_ram_size);
     machine::context host;
     machine::context tests{machine::take_stack(stack_size), run_tests, nullptr};
     tests.switch_to();

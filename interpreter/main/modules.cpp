@@ -10,6 +10,7 @@
 #include "interpreter/output/compression/compressor.h"
 #include "interpreter/output/drivers/od.h"
 #include "interpreter/output/queue/page_queue.h"
+#include "interpreter/render/screens/screen.h"
 #include "interpreter/runtime/bios/switches.h"
 #include "interpreter/runtime/channels/channel.h"
 #include "interpreter/runtime/debug/dbg.h"
@@ -84,6 +85,7 @@ constexpr mainModule service_modules[] = {
     {"installAllDrivers", begin<installAllDrivers>, end<uninstallAllDrivers>},
     {"eventPrologue", begin<eventHandlerPrologue>, end<eventHandlerEpilogue>},
     {"QMinit", begin<QMinit>, end<QMepilogue>},
+    {"DLPrologue", begin<DLPrologue>, end<DLEpilogue>},
     {"cmprprolog", begin<cmprprolog>, end<cmprepilog>},
     {"installAllChannels", begin<installAllChannels>, end<removeAllChannels>},
     {"STPrologue", begin<STPrologue>, end<STEpilogue>},

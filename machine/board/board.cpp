@@ -4,6 +4,8 @@
 
 #include "machine/board/plain_blocks.h"
 #include "machine/core/memory.h"
+#include "machine/engine/operator.h"
+#include "machine/engine/print_engine.h"
 
 namespace machine {
 namespace {
@@ -47,7 +49,9 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
                                                    what},
       flash_cells_{spi_flash::size, image(state_folder, "flash.bin"), what},
       timers_{timer_block{four_interrupts(20), [this] { reset_.after(reset_delay); }},
-              timer_block{four_interrupts(74)}, timer_block{four_interrupts(78)}}
+              timer_block{four_interrupts(74)}, timer_block{four_interrupts(78)}},
+      cartridge_cells_{cartridge::size, image(state_folder, "cartridge.bin"), what},
+      person_{std::make_unique<printer_operator>()}
 {
     place_memory();
 
@@ -73,12 +77,30 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
     attach(0xF80A0000, register_page, i2c_);
     attach(0xF8071000, register_page, spi_);
     attach(0xFC200000, register_page, boot_spi_);
+    attach(0xFC100000, ethernet_mac::window_size, mac_);
     attach(laser_pll_base, laser_pll_registers, laser_pll_);
     attach(low_power_mailbox, register_page, low_power_);
 
+    connect_engine();
     i2c_.connect(eeprom_);
     boot_spi_.connect(&flash_);
     attach_read_only_memory(flash_window, flash_cells_.get());
+}
+
+board::~board() = default;
+
+void board::connect_engine()
+{
+    engine_ = std::make_unique<print_engine>(print_engine::wiring{
+        .banks = banks_,
+        .pwm = pwm_,
+        .cartridge_cells = cartridge_cells_,
+        .video_interrupt = interrupt(12),
+        .laser_interrupt = interrupt(39),
+        .timer_interrupt = interrupt(82),
+    });
+    i2c_.connect(engine_->cartridge_chip());
+    add_engine_verbs(*person_, *engine_);
 }
 
 void board::place_memory()

@@ -7,13 +7,16 @@
 
 #include <array>
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include "machine/devices/eeprom.h"
 #include "machine/devices/spi_flash.h"
 #include "machine/devices/stored_bytes.h"
+#include "machine/network/cable.h"
 #include "machine/soc/boot_spi.h"
 #include "machine/soc/central_dma.h"
+#include "machine/soc/ethernet_mac.h"
 #include "machine/soc/gpio_bank.h"
 #include "machine/soc/i2c_master.h"
 #include "machine/soc/image/image_blocks.h"
@@ -28,6 +31,9 @@
 #include "machine/soc/uart.h"
 
 namespace machine {
+
+class print_engine;
+class printer_operator;
 
 // One of the chip's general-purpose pins.
 struct pin {
@@ -48,9 +54,10 @@ private:
 
 class board {
 public:
-    // The folder holds what the flash and the EEPROM keep. Without one they are erased.
+    // The folder holds what the flash, the EEPROM and the cartridge keep. Without one they are new.
     explicit board(const std::string &state_folder = {},
                    stored_bytes::keep what = stored_bytes::keep::changes);
+    ~board();
 
     // The line of a UART. The console is number 0.
     uart &serial(unsigned number) { return uarts_[number]; }
@@ -58,6 +65,13 @@ public:
     const low_power_processor &low_power() const { return low_power_; }
 
     central_dma &dma() { return dma_; }
+
+    // What is plugged into the network socket. It has no far end until somebody connects one.
+    cable &ethernet() { return ethernet_; }
+
+    print_engine &engine() { return *engine_; }
+    // Add a verb here for whatever else a person can do to the printer.
+    printer_operator &person() { return *person_; }
 
     // The buses, with the chips on them and what these keep.
     i2c_master &i2c() { return i2c_; }
@@ -76,6 +90,7 @@ private:
     std::vector<interrupt_line> controller_inputs();
     std::array<interrupt_line, 4> four_interrupts(unsigned first);
     void place_memory();
+    void connect_engine();
 
     std::vector<std::byte> on_chip_memory_;
     std::vector<register_block> plain_blocks_;
@@ -100,6 +115,10 @@ private:
     boot_spi boot_spi_;
     pll laser_pll_;
 
+    cable ethernet_;
+    ethernet_phy phy_{ethernet_, interrupt(18)};
+    ethernet_mac mac_{phy_, interrupt(3)};
+
     stored_bytes eeprom_cells_;
     stored_bytes flash_cells_;
     machine::eeprom eeprom_{eeprom_cells_};
@@ -109,6 +128,10 @@ private:
     event reset_{[this] { reset_action_(); }};
     std::array<timer_block, 3> timers_;
     pwm_blocks pwm_;
+
+    stored_bytes cartridge_cells_;
+    std::unique_ptr<print_engine> engine_;
+    std::unique_ptr<printer_operator> person_;
 };
 
 }  // namespace machine

@@ -23,6 +23,10 @@ struct paper_size {
     bool operator==(const paper_size &) const = default;
 };
 
+// The sum of the values of the first `count` packed dots.
+std::uint64_t sum_of_dots(std::span<const std::uint8_t> dots, std::size_t count,
+                          unsigned bits_per_dot);
+
 // Rows are packed from the most significant bit on. A dot of 0 is white paper, and the highest
 // value (1 or 3) is black.
 class sheet {
@@ -49,12 +53,14 @@ public:
         return row(y)[bit / 8] >> (8 - bits_ - bit % 8) & ((1u << bits_) - 1);
     }
 
-    // Puts `count` packed dots on row `y`, from column `x` on, as far as they are printable.
+    // Replaces row `y` with `count` packed dots from column `x` on, as far as they are printable.
     void print_row(unsigned x, unsigned y, std::span<const std::uint8_t> dots, unsigned count);
+    // Returns whether there was toner on the row.
+    bool erase_row(unsigned y);
     // The sum of all dots' values.
     std::uint64_t toner() const;
 
-    bool operator==(const sheet &) const = default;
+    bool operator==(const sheet &other) const;
 
 private:
     paper_size size_;

@@ -111,6 +111,8 @@ void gpio_bank::write(std::uint32_t offset, std::uint32_t value)
         break;
     }
     settle(before);
+    if (observer_ && levels() != before)
+        observer_();
 }
 
 }  // namespace machine

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include "machine/core/bus.h"
 #include "machine/soc/interrupt_line.h"
@@ -18,6 +19,8 @@ public:
     void drive(unsigned pin, bool high);
     // The level that the pin has now, whoever drives it.
     bool level(unsigned pin) const { return levels() >> pin & 1; }
+    // Has `observer` called whenever the firmware has changed a pin's level.
+    void on_write(std::function<void()> observer) { observer_ = std::move(observer); }
 
     // --- the printer's end
 
@@ -30,6 +33,7 @@ private:
     void settle(std::uint32_t before);
 
     interrupt_line interrupt_;
+    std::function<void()> observer_;
     std::uint32_t outside_ = 0;
     std::uint32_t output_ = 0;
     std::uint32_t direction_ = 0;  // 1: the printer drives the pin

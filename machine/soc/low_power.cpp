@@ -17,6 +17,7 @@ enum mailbox_command : std::uint32_t {
 
 constexpr std::uint32_t no_reason = ~0u;
 constexpr unsigned ethernet_source = 3;
+constexpr unsigned ethernet_link_source = 18;
 constexpr milliseconds alarm_step = 10ms;
 
 }  // namespace
@@ -68,8 +69,9 @@ void low_power_processor::obey(std::uint32_t word)
     case limit_sleep:
         longest_sleep_ = argument_;
         break;
-    case take_ethernet:
+    case take_ethernet:  // see low_power_receiver.h
         watched_.set(ethernet_source);
+        watched_.set(ethernet_link_source);
         break;
     case take_gpio:  // the pins keep their levels in any case
         break;

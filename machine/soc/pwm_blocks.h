@@ -12,6 +12,8 @@ class pwm_blocks : public device {
 public:
     static constexpr std::uint32_t window_size = 0x2100;
 
+    bool runs(unsigned number) const;
+
     std::uint32_t read(std::uint32_t offset) override;
     void write(std::uint32_t offset, std::uint32_t value) override;
 
@@ -27,7 +29,6 @@ private:
         std::uint32_t count;
     };
 
-    bool runs(unsigned number) const;
     position find_position(unsigned number) const;
     void set_length(unsigned number, bool second, std::uint32_t length);
 

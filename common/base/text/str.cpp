@@ -111,3 +111,9 @@ char *str_dup(const char *text)
     auto copy = static_cast<char *>(mem_malloc(size));
     return copy ? static_cast<char *>(std::memcpy(copy, text, size)) : nullptr;
 }
+
+void str_copy(char *buffer, std::size_t size, std::string_view text)
+{
+    if (size > 0)
+        buffer[text.copy(buffer, size - 1)] = '\0';
+}

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 // --- numbers and bytes
 
@@ -29,5 +30,7 @@ const char *str_find_nocase(const char *text, const char *word);
 // The same within the first `length` characters.
 const char *str_find_nocase_n(const char *text, const char *word, std::size_t length);
 
+// Copies what fits the buffer, and always terminates it. A size of 0 touches nothing.
+void str_copy(char *buffer, std::size_t size, std::string_view text);
 // A copy for mem_free(), or null when memory is short.
 char *str_dup(const char *text);

@@ -6,6 +6,7 @@
 #include "common/system/power/pwr_drivers.h"
 #include "kits/board/bus.h"
 #include "machine/core/core.h"
+#include "testing/settings_store.h"
 
 using testing::HasSubstr;
 
@@ -95,6 +96,7 @@ protected:
     {
         console_test::SetUp();
         pwr_mgr_init_objects();
+        start_settings_store();
         pwm_init();
     }
 };

@@ -11,7 +11,7 @@
 
 #include <cstdint>
 
-struct tm_sockaddr_in6;
+struct tm_sockaddr;
 
 using http_request_t = std::uint32_t;
 
@@ -103,8 +103,12 @@ int http_resource_get_cgi_args(http_request_t request, http_cgi_args *arguments)
 int http_resource_is_network(http_request_t request, bool *is_network);
 // True for TLS, which USB never has.
 int http_resource_is_secure(http_request_t request, bool *is_secure);
-// An IPv4 address is given as ::ffff:a.b.c.d. Returns http_error_not_network for USB.
-int http_resource_get_local_address(http_request_t request, tm_sockaddr_in6 *address);
+// Returns http_error_not_network for USB.
+int http_resource_get_local_address(http_request_t request, tm_sockaddr *address);
+
+// True when the request has ended, or its client has gone. Doesn't wait. A resource that waits long
+// within its callback calls this about once a second, since nothing else watches the client then.
+bool http_resource_is_broken(http_request_t request);
 
 // Where the client believes the printer to be. It may have come through a port forward, so URIs for
 // it are made from this and never from the printer's own address and ports.

@@ -11,6 +11,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "common/network/link/net_link.h"
 #include "common/system/platform/phys_addr.h"
@@ -215,7 +216,12 @@ int net_iface_get_dhcpv6_server_addr(unsigned index, net_ipv6_addr *ipv6_addr);
 
 // --- start and end
 
-// Starts the stack, the links and the interfaces, and returns when the interfaces exist.
+// Starts the stack, the product's links and their interfaces, and returns when the interfaces
+// exist. They open once all services have started.
 int net_iface_init();
+// The same over other links. The rows must stay.
+int net_iface_init(std::span<const struct net_link_config_row_t> links);
+// Registers the OIDs of the interfaces. Their index is the interface's; 0 also means the main one.
+void net_iface_oids_init();
 // Stops the network hardware before the power goes.
 int net_iface_shutdown();

@@ -114,7 +114,7 @@ enum net_iface_var_id_t : std::uint8_t {
     NET_IFACE_VAR_RAW_IO_ENABLED,
     NET_IFACE_VAR_ALL = 19,
 };
-// Always saves and restarts the interface.
+// Restarts the interface even if nothing has changed.
 int net_iface_var_restore_defaults(unsigned index, net_iface_var_id_t selector);
 
 // Calls off the pending restart, for who has put changed settings back as they were.

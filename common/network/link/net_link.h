@@ -28,6 +28,7 @@ int net_link_name_to_enum(const char *name);
 
 // As the drivers last reported, before any debouncing.
 bool net_link_get_ethernet_state();
+bool net_link_get_wlan_state();
 bool net_link_get_uap_state();
 // Whether a cable, an access point or a Wi-Fi client is connected.
 bool net_link_is_connected();

@@ -22,3 +22,7 @@ inline constexpr const char *net_log_submodule_names[] = {
     "iface", "link", "net_io", "raw_io", "print", "scan",  "sm_job",
     "ipp",   "gcpp", "wsd",    "telnet", "mdns",  "httpc",
 };
+
+// For the interface manager and the link layer.
+#define NET_LOG(level, ...) LOG_LINE(net_log_iface, level, __VA_ARGS__)
+#define NET_LINK_LOG(level, ...) LOG_LINE(net_log_link, level, __VA_ARGS__)

@@ -24,7 +24,10 @@ void tell_job_mgr()
 
 bool print_memory_pause()
 {
-    if (mem_get_free_size() >= print_memory_reserve || !job_mgr_holds_pages())
+    if (mem_get_free_size() >= print_memory_reserve)
+        return false;
+    tx_thread_relinquish();  // whole pages may still lie in the job manager's mailbox
+    if (!job_mgr_holds_pages())
         return false;
     tell_job_mgr();
     tx_thread_sleep(pause_ticks);

@@ -65,7 +65,7 @@ constexpr bool print_status_is_stopped(std::uint32_t word)
     return (word & 0x80000000) != 0;
 }
 
-// Only switching the printer off and on ends it.
+// A part has failed. The engine tests it again at power-on, and when the cover is closed.
 constexpr bool print_status_is_fatal(std::uint32_t word)
 {
     return word >> 28 == 0xF;

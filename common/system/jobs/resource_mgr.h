@@ -33,6 +33,9 @@ enum resource_id : std::uint32_t {
     resource_id_correction = 0x10028,
     resource_id_up = 0x10029,
     resource_id_deskew = 0x1002A,
+    resource_pcl_parser = 0x10030,
+    resource_zj_parser = 0x10031,
+    resource_urf_parser = 0x10032,
 };
 
 struct resource_t {

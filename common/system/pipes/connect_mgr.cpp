@@ -182,6 +182,7 @@ void begin(connection &c)
     c.called_again = false;
     c.passing_over = false;
     c.was_parsed = false;
+    c.pjl = {};
     c.language = nullptr;
 }
 
@@ -261,6 +262,8 @@ void take_back(connection &c)
     c.last_data = tx_time_get();
     if (c.damaged) {
         pipe_recover(c);
+        pass_over(c);
+    } else if (c.passing_over && c.position != c.parsed_from) {
         pass_over(c);
     } else if (c.position == c.parsed_from && !c.language) {
         // It didn't want the data, and would get the same again.
@@ -354,6 +357,21 @@ int connmgr_select_language(IOReg *pipe, const char *name)
         }
     }
     return -1;
+}
+
+void connmgr_pass_over(IOReg *pipe)
+{
+    static_cast<connection *>(pipe)->passing_over = true;
+}
+
+bool connmgr_knows_signature(const IOReg *pipe, std::string_view data)
+{
+    for (const parser *p = cm.parsers; p; p = p->next) {
+        if (p->registered.PipeType == pipe->type && !p->signature().empty() &&
+            data.starts_with(p->signature()))
+            return true;
+    }
+    return false;
 }
 
 port_id connmgr_get_current_port()

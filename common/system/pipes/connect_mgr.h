@@ -49,6 +49,14 @@ enum pipe_read_mode : int {
 
 struct PrintJobInfo_t;
 
+// What a host has set with PJL. It holds until the end of its job or of the connection. 0 leaves a
+// value to the document.
+struct pjl_settings {
+    std::uint16_t copies = 0;
+    std::uint8_t density = 0;
+    bool economode = false;
+};
+
 struct IOReg {
     std::uint32_t idCookie = PIPE_ID_COOKIE;
     pipe_type type = e_Print;
@@ -63,10 +71,17 @@ struct IOReg {
     int (*control)(IOReg *pipe, int command, void *argument) = nullptr;
     // Of a port that follows its print jobs: see common/print/job/print_job_info.h.
     PrintJobInfo_t *job_info = nullptr;
+    pjl_settings pjl;
 };
 
 // Puts bytes back before the data that wasn't read yet.
 void agPipeRewind(IOReg *pipe, const void *bytes, std::uint32_t count);
+
+// Like write(), but gives a host that doesn't read half a second only.
+int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length);
+
+// How long a host may pause.
+std::uint32_t pipe_io_timeout_ticks();
 
 // The texts must stay.
 struct connmgr_parser_reg_t {
@@ -85,6 +100,12 @@ void connmgr_end_parse(IOReg *pipe, int result);
 // Has the parser of that language go on with the pipe after connmgr_end_parse(). Returns 0, or -1
 // when there is none.
 int connmgr_select_language(IOReg *pipe, const char *name);
+
+// Has the data up to the next universal exit language dropped after connmgr_end_parse().
+void connmgr_pass_over(IOReg *pipe);
+
+// Whether the data begins with the signature of a parser for this pipe.
+bool connmgr_knows_signature(const IOReg *pipe, std::string_view data);
 
 // Where the pipe that is being parsed comes from: the newest one, if there are several.
 port_id connmgr_get_current_port();

@@ -125,10 +125,11 @@ int pipe_read(IOReg *handle, void *buffer, std::uint32_t length, int mode)
 using port_write = int (*)(void *context, void *buffer, std::uint32_t length,
                            std::uint32_t timeout);
 
-int write_to(port_write write, void *context, void *buffer, std::uint32_t length)
+int write_to(port_write write, void *context, void *buffer, std::uint32_t length,
+             std::uint32_t ticks = write_ticks)
 {
     if (write)
-        return write(context, buffer, length, write_ticks);
+        return write(context, buffer, length, ticks);
     mem_free(buffer);
     return static_cast<int>(length);
 }
@@ -264,6 +265,12 @@ std::uint32_t pipe_io_timeout_ticks()
     std::uint16_t seconds;
     plat_get_io_timeout(&seconds);
     return seconds * TX_TICKS_PER_SECOND;
+}
+
+int pipe_write_briefly(IOReg *handle, void *buffer, std::uint32_t length)
+{
+    const connmgr_port_t &port = static_cast<connmgr_pipe *>(handle)->port;
+    return write_to(port.write, port.context, buffer, length, brief_ticks);
 }
 
 void agPipeRewind(IOReg *handle, const void *bytes, std::uint32_t count)

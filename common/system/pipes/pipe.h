@@ -57,6 +57,3 @@ bool pipe_inflate(connmgr_pipe &pipe);
 
 // After damaged data: the rest comes as it is.
 void pipe_recover(connmgr_pipe &pipe);
-
-// How long a host may pause.
-std::uint32_t pipe_io_timeout_ticks();

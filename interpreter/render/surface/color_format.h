@@ -41,6 +41,31 @@ constexpr int COLORFORMAT_PLANES(DLcolorFormat format)
     return IS_COLORFORMAT_INTERLEAVED(format) ? 1 : COLORFORMAT_COMPONENTS(format);
 }
 
+// The colour space of a format: its number of components, plus 8 when they are inks.
+enum DLcolorSpace {
+    COLORSPACE_W = 1,
+    COLORSPACE_RGB = 3,
+    COLORSPACE_RGBW = 4,
+    COLORSPACE_K = 9,
+    COLORSPACE_CMY = 11,
+    COLORSPACE_CMYK = 12
+};
+constexpr int COLORLAYOUT_INTERLEAVED = 16;
+
+constexpr bool IS_COLORFORMAT_ADDITIVE(DLcolorFormat format)
+{
+    return (format & COLORFORMAT_ADDITIVE) != 0;
+}
+constexpr int COLORFORMAT_COLORSPACE(DLcolorFormat format)
+{
+    return (IS_COLORFORMAT_ADDITIVE(format) ? 0 : 8) | COLORFORMAT_COMPONENTS(format);
+}
+constexpr int COLORFORMAT_LAYOUT(DLcolorFormat format)
+{
+    return COLORFORMAT_COLORSPACE(format) |
+           (IS_COLORFORMAT_INTERLEAVED(format) ? COLORLAYOUT_INTERLEAVED : 0);
+}
+
 // Halftoned output has fewer than 8 bits a component.
 constexpr bool COLORFORMAT_SCREENED(DLcolorFormat format)
 {
@@ -50,6 +75,8 @@ constexpr bool COLORFORMAT_SCREENED(DLcolorFormat format)
 constexpr DLcolorFormat colorFormatK1 = colorFormat(1, 1);
 constexpr DLcolorFormat colorFormatK2 = colorFormat(1, 2);
 constexpr DLcolorFormat colorFormatK8 = colorFormat(1, 8);
+constexpr DLcolorFormat colorFormatW1 = colorFormat(1, 1, COLORFORMAT_ADDITIVE);
+constexpr DLcolorFormat colorFormatW8 = colorFormat(1, 8, COLORFORMAT_ADDITIVE);
 constexpr DLcolorFormat colorFormatIllegal = 946110;  // not set
 
 const char *DLcolorFormatName(DLcolorFormat format);

@@ -1,6 +1,7 @@
 #include "interpreter/render/surface/surface.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <iterator>
 
@@ -76,4 +77,99 @@ const char *DLplaneName(std::uint8_t plane)
                                             "planeRGBGrayBandDetect",
                                             "planeUnknown"};
     return plane < std::size(names) && names[plane] ? names[plane] : "Unknown";
+}
+
+const char *DLplaneShortName(std::uint8_t plane)
+{
+    if (plane <= planeCMY || plane == planeCMYK || plane == planeUnknown)
+        return DLplaneName(plane) + std::strlen("plane");
+    static char text[sizeof "Unknown (255)"];
+    std::snprintf(text, sizeof text, "Unknown (%d)", plane);
+    return text;
+}
+
+std::span<const std::uint8_t> DLFormatPlanes(DLcolorFormat format)
+{
+    constexpr int mixed = COLORLAYOUT_INTERLEAVED;
+    static constexpr struct {
+        int layout;
+        std::uint8_t planes[4];
+    } layouts[] = {
+        {COLORSPACE_W, {planeW}},
+        {COLORSPACE_RGB, {planeR, planeG, planeB}},
+        {COLORSPACE_RGBW, {planeR, planeG, planeB, planeW}},
+        {COLORSPACE_K, {planeK}},
+        {COLORSPACE_CMY, {planeC, planeM, planeY}},
+        {COLORSPACE_CMYK, {planeC, planeM, planeY, planeK}},
+        {mixed | COLORSPACE_RGB, {planeRGB}},
+        {mixed | COLORSPACE_RGBW, {planeRGBW}},
+        {mixed | COLORSPACE_CMY, {planeCMY}},
+        {mixed | COLORSPACE_CMYK, {planeCMYK}},
+        // Five to eight additive components have codes without names.
+        {mixed | 5, {15}},
+        {mixed | 6, {16}},
+        {mixed | 7, {17}},
+        {mixed | 8, {18}},
+    };
+    std::size_t count = COLORFORMAT_PLANES(format);
+    for (const auto &each : layouts)
+        if (each.layout == COLORFORMAT_LAYOUT(format) && count <= std::size(each.planes))
+            return {each.planes, count};
+    return {};
+}
+
+DLsurfaceData DLSurfaceDataMake(std::uint8_t plane, int width, int height, int widthBytes,
+                                void *data, DLallocator *allocator)
+{
+    return {
+        .width = static_cast<std::int16_t>(width),
+        .height = static_cast<std::int16_t>(height),
+        .widthBytes = widthBytes,
+        .uncompressedSize = height * widthBytes,
+        .currentSize = height * widthBytes,
+        .plane = plane,
+        .data = data,
+        .allocator = allocator,
+        .compressor = nullptr,
+    };
+}
+
+DLresult DLSurfaceInitPlanes(DLsurface *surface, int width, int height, int widthBytes,
+                             void *const *data, DLallocator *allocator)
+{
+    std::span<const std::uint8_t> codes = DLFormatPlanes(surface->colorFormat);
+    if (codes.empty())
+        return DL_INVALIDPARAM;
+    surface->numSurfaceData = 0;
+    for (std::uint8_t code : codes)
+        DLSurfaceAddPlane(surface, DLSurfaceDataMake(code, width, height, widthBytes,
+                                                     data ? *data++ : nullptr, allocator));
+    return DL_SUCCESS;
+}
+
+void DLSurfaceAddPlane(DLsurface *surface, const DLsurfaceData &plane)
+{
+    DBGassert(surface->numSurfaceData < DL_MAX_PLANES);
+    surface->surfaceData[surface->numSurfaceData++] = plane;
+}
+
+const DLsurfaceData *DLSurfaceFindPlane(const DLsurface *surface, std::uint8_t plane)
+{
+    if (surface)
+        for (const DLsurfaceData &each : surface->planes())
+            if (each.plane == plane)
+                return &each;
+    return nullptr;
+}
+
+void DLSurfaceFreeData(DLsurface *surface)
+{
+    for (DLsurfaceData &plane : surface->planes()) {
+        void *data = plane.data;
+        if (data && plane.allocator)
+            plane.allocator->free(plane.allocator, data, __FILE__, __LINE__);
+        for (DLsurfaceData &other : surface->planes())
+            if (other.data == data)
+                other.data = nullptr;
+    }
 }

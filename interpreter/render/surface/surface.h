@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <span>
 
+#include "interpreter/render/surface/color_format.h"
+#include "interpreter/render/surface/result.h"
 #include "interpreter/runtime/records/ref_count.h"
 
 struct CMPRCompressor;
@@ -43,6 +45,10 @@ enum DLplane : std::uint8_t {
 };
 
 const char *DLplaneName(std::uint8_t plane);
+const char *DLplaneShortName(std::uint8_t plane);  // "K"; the text lasts until the next call
+
+// The codes of a format's planes, in their order. Empty when the format has none.
+std::span<const std::uint8_t> DLFormatPlanes(DLcolorFormat format);
 
 // Hands out the memory of planes: in one piece, or as a chain of segments when it has a
 // nextSegment operation. An operation may be missing.
@@ -75,6 +81,45 @@ struct DLsurfaceData {
     DLallocator *allocator;  // null when `data` belongs to nobody
     CMPRCompressor *compressor;
 };
+
+constexpr int DL_MAX_PLANES = 5;  // four colours and a mask
+
+// A rectangle of the page with its planes: a band, an image patch or the cell of a pattern.
+struct DLsurface {
+    std::int16_t left;
+    std::int16_t top;
+    std::int16_t width;
+    std::int16_t height;
+    DLcolorFormat colorFormat;
+    std::uint8_t numSurfaceData;
+    DLsurfaceData surfaceData[DL_MAX_PLANES];
+
+    std::span<DLsurfaceData> planes() { return {surfaceData, numSurfaceData}; }
+    std::span<const DLsurfaceData> planes() const { return {surfaceData, numSurfaceData}; }
+};
+
+// Bytes of a row that is padded to whole 32-bit words.
+constexpr int DLrowBytes(int width, int bitsPerPixel)
+{
+    return (width * bitsPerPixel + 31) / 32 * 4;
+}
+
+// Describes an uncompressed plane.
+DLsurfaceData DLSurfaceDataMake(std::uint8_t plane, int width, int height, int widthBytes,
+                                void *data = nullptr, DLallocator *allocator = nullptr);
+
+// Gives the surface one plane for each of its colour format's, and no others. `data` holds one
+// pointer a plane, or is null. DL_INVALIDPARAM when the format has no plane codes.
+DLresult DLSurfaceInitPlanes(DLsurface *surface, int width, int height, int widthBytes,
+                             void *const *data, DLallocator *allocator);
+
+void DLSurfaceAddPlane(DLsurface *surface, const DLsurfaceData &plane);
+
+// The first plane with this code, or null.
+const DLsurfaceData *DLSurfaceFindPlane(const DLsurface *surface, std::uint8_t plane);
+
+// Returns the data of all planes to their allocators. Planes may share one block.
+void DLSurfaceFreeData(DLsurface *surface);
 
 inline bool DLIsDiscoAllocator(const DLallocator *allocator)
 {

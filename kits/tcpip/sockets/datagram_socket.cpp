@@ -93,20 +93,18 @@ void datagram_socket::close(bool)
 
 tm_interface *datagram_socket::route(const tm_sockaddr &to) const
 {
+    bool is_for_one_link =
+        is_multicast(to) || (to.family == TM_AF_INET6 && tm_is_link_local(to.ipv6));
+    if (!is_for_one_link)
+        return route_to(to, device);
     if (device)
         return device;
     if (to.scope != 0)
         return tcpip_interface_by_index(to.scope);
     if (is_multicast(to) && options[TM_IP_MULTICAST_IF])
         return tcpip_interface_by_index(static_cast<unsigned>(options[TM_IP_MULTICAST_IF]));
-    if (is_multicast(to) || (to.family == TM_AF_INET6 && tm_is_link_local(to.ipv6))) {
-        tm_interface *own = owner_of(to_lwip(local));
-        return own ? own : default_multicast_interface(to.family);
-    }
-    ip_addr_t destination = to_lwip(to);
-    netif *lwip = to.family == TM_AF_INET6 ? ip6_route(IP6_ADDR_ANY6, ip_2_ip6(&destination))
-                                           : ip4_route(ip_2_ip4(&destination));
-    return lwip ? &interface_of(lwip) : nullptr;
+    tm_interface *own = owner_of(to_lwip(local));
+    return own ? own : default_multicast_interface(to.family);
 }
 
 int datagram_socket::send(byte_span data, const tm_sockaddr *to)

@@ -96,6 +96,8 @@ int stream_socket::connect(const tm_sockaddr &address)
         return -TM_EADDRNOTAVAIL;
     if (!is_wildcard(local) && local.family != address.family)
         return -TM_EAFNOSUPPORT;
+    if (!route_to(address, device))
+        return -TM_ENETUNREACH;
     if (int result = pcb_ ? 0 : bind({}); result < 0)
         return result;
 

@@ -1,5 +1,6 @@
 #include "kits/tcpip/stack/interfaces.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -34,6 +35,26 @@ err_t set_up_loopback(netif *lwip)
     return ERR_OK;
 }
 
+bool reaches_ipv4(const tm_interface &interface, std::uint32_t destination)
+{
+    const netif *lwip = &interface.lwip;
+    ip4_addr_t to{destination};
+    return tcpip::ipv4_address_of(interface) != 0 &&
+           (tcpip::gateway_of(interface) != 0 || ip4_addr_islinklocal(&to) ||
+            destination == TM_INADDR_BROADCAST ||
+            ip4_addr_netcmp(&to, netif_ip4_addr(lwip), netif_ip4_netmask(lwip)));
+}
+
+// lwIP has one default interface for both protocols. 0: it can't be that.
+int rank_as_default(const tm_interface &interface)
+{
+    if (tcpip_interface_index(&interface) == tcpip::loopback_index)
+        return 0;
+    if (tcpip::gateway_of(interface) != 0)
+        return 3;
+    return tcpip::ipv4_address_of(interface) != 0 ? 2 : interface.has_ipv6_default_route;
+}
+
 }  // namespace
 
 namespace tcpip {
@@ -61,6 +82,30 @@ void add_loopback_interface()
     lwip.ip6_addr_state[0] = IP6_ADDR_PREFERRED;
     netif_set_up(&lwip);
     lwip.rs_count = 0;  // no router solicitations
+}
+
+bool is_host_address(std::uint32_t address)
+{
+    constexpr std::uint32_t loopback_net = 127, first_multicast_net = 224;
+    std::uint32_t net = lwip_ntohl(address) >> 24;
+    return net != 0 && net != loopback_net && net < first_multicast_net;
+}
+
+tm_interface *route_to(const tm_sockaddr &destination, tm_interface *device)
+{
+    ip_addr_t to = to_lwip(destination);
+    netif *lwip = device             ? &device->lwip
+                  : IP_IS_V6_VAL(to) ? ip6_route(IP6_ADDR_ANY6, ip_2_ip6(&to))
+                                     : ip4_route(ip_2_ip4(&to));
+    if (!lwip || (IP_IS_V4_VAL(to) && !reaches_ipv4(interface_of(lwip), destination.ipv4)))
+        return nullptr;
+    return &interface_of(lwip);
+}
+
+void choose_default_interface()
+{
+    tm_interface &best = *std::ranges::max_element(list.all, {}, rank_as_default);
+    netif_set_default(rank_as_default(best) != 0 ? &best.lwip : nullptr);
 }
 
 tm_interface *owner_of(const ip_addr_t &address)

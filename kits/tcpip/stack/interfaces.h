@@ -4,18 +4,34 @@
 #include <list>
 #include <string>
 
-#include "kits/tcpip/interface.h"
+#include "kits/tcpip/addressing/conflict_watch.h"
+#include "kits/tcpip/addressing/dhcp6_client.h"
+#include "kits/tcpip/addressing/dhcp_client.h"
+#include "kits/tcpip/addressing/ipv6_addresses.h"
+#include "kits/tcpip/ethernet/port.h"
 #include "kits/tcpip/stack/lwip.h"
 
 struct tm_interface {
     netif lwip{};  // its `state` points back to this record
     std::string name;
     std::uintptr_t word = 0;
+    std::string fqdn;
+    bool has_link_local_route = false;
+    bool has_ipv6_default_route = false;
+
+    // These stay idle on LOOPBACK.
+    tcpip::port port{*this};
+    tcpip::conflict_watch conflicts{*this};
+    tcpip::dhcp_client dhcp{*this};
+    tcpip::ipv6_addresses ipv6{*this};
+    tcpip::dhcp6_client dhcp6{*this};
 };
 
 namespace tcpip {
 
 constexpr unsigned loopback_index = 1;
+constexpr std::uint32_t link_local_network = tm_ipv4(169, 254, 0, 0);
+constexpr std::uint32_t link_local_mask = tm_ipv4(255, 255, 0, 0);
 
 // In the order of their indexes.
 std::list<tm_interface> &interfaces();
@@ -27,6 +43,26 @@ inline tm_interface &interface_of(const netif *lwip)
 {
     return *static_cast<tm_interface *>(lwip->state);
 }
+
+// These two give 0 when it has none.
+inline std::uint32_t ipv4_address_of(const tm_interface &interface)
+{
+    return netif_ip4_addr(&interface.lwip)->addr;
+}
+
+inline std::uint32_t gateway_of(const tm_interface &interface)
+{
+    return netif_ip4_gw(&interface.lwip)->addr;
+}
+
+// Whether an Ethernet interface could have this address.
+bool is_host_address(std::uint32_t address);
+
+// The interface that reaches a unicast or broadcast address, or null. With a `device`, only that
+// one is considered.
+tm_interface *route_to(const tm_sockaddr &destination, tm_interface *device = nullptr);
+// Picks the interface for destinations that lie on no link. Call it when routes have changed.
+void choose_default_interface();
 
 // The interface that has this address, or null.
 tm_interface *owner_of(const ip_addr_t &address);

@@ -8,6 +8,7 @@
 #include "kits/tcpip/sockets/socket_table.h"
 #include "kits/tcpip/sockets/tcp_limits.h"
 #include "kits/tcpip/stack/interfaces.h"
+#include "kits/tcpip/tools/ping.h"
 
 #include <lwip/init.h>
 #include <lwip/tcpip.h>
@@ -15,26 +16,21 @@
 
 namespace {
 
-struct deferred_call {
-    tcpip_callback_fn function;
-    void *argument;
-};
-
 struct {
     bool started = false;
     bool in_timers = false;
     std::uint32_t tick_ms = 100;
     std::uint32_t seed = 0;
     std::uint64_t now_ms = 0;
-    std::deque<deferred_call> deferred;
+    std::deque<std::function<void()>> deferred;
 } stack;
 
 void run_deferred_calls()
 {
     while (!stack.deferred.empty()) {
-        deferred_call call = stack.deferred.front();
+        std::function<void()> call = std::move(stack.deferred.front());
         stack.deferred.pop_front();
-        call.function(call.argument);
+        call();
     }
 }
 
@@ -60,7 +56,7 @@ void sys_arch_unprotect(sys_prot_t) {}
 // lwIP delivers packets for an own address through this.
 err_t tcpip_try_callback(tcpip_callback_fn function, void *argument)
 {
-    stack.deferred.push_back({function, argument});
+    tcpip::when_settling(std::bind_front(function, argument));
     return ERR_OK;
 }
 
@@ -87,8 +83,15 @@ bool in_timers()
 void settle()
 {
     run_deferred_calls();
+    for (tm_interface &interface : interfaces())
+        interface.port.serve();
     notify_socket_users();
     cpu_relax();  // a thread that polls a socket must let time pass
+}
+
+void when_settling(std::function<void()> call)
+{
+    stack.deferred.push_back(std::move(call));
 }
 
 std::uint32_t random_word()
@@ -137,6 +140,13 @@ void tfTimerExecute()
     stack.in_timers = true;
     sys_check_timeouts();
     stack.in_timers = false;
+    for (tm_interface &interface : tcpip::interfaces()) {
+        interface.conflicts.tick();
+        interface.dhcp.tick();
+        interface.ipv6.tick();
+        interface.dhcp6.tick();
+    }
+    tcpip::send_due_pings();
     tcpip::settle();
 }
 

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 
 #include "kits/tcpip/tcpip.h"
@@ -20,6 +21,8 @@ bool in_timers();
 // Delivers looped-back packets, passes frames to the drivers, wakes threads and runs the sockets'
 // callbacks.
 void settle();
+// For lwIP's callbacks: has settle() run `call`, which may use the kernel but must not wait.
+void when_settling(std::function<void()> call);
 
 class settle_on_return {
 public:
@@ -41,6 +44,8 @@ public:
     void set_in(std::uint64_t delay_ms) { at_ = now_ms() + delay_ms; }
     void clear() { at_.reset(); }
     bool is_set() const { return at_.has_value(); }
+    // 0 when it is due, or not set.
+    std::uint64_t left_ms() const { return at_ > now_ms() ? *at_ - now_ms() : 0; }
     // True once, when the time has come.
     bool expires()
     {

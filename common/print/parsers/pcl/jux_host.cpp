@@ -1,6 +1,7 @@
 #include "common/print/parsers/pcl/jux_host.h"
 
 #include <iterator>
+#include <utility>
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
@@ -10,6 +11,7 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/base/threads/threads.h"
 #include "common/devices/timer/timer.h"
+#include "common/print/parsers/pcl/page_output_queue.h"
 #include "common/print/reports/collector.h"
 
 namespace {
@@ -24,7 +26,8 @@ struct {
     tx_thread thread;
     void (*run)() = nullptr;
     bool cancelled = false;
-    char line[128];  // of its own messages, which it writes piece by piece
+    bool is_finishing = false;  // a report is read to its end, and may have pages to come
+    char line[128];             // of its own messages, which it writes piece by piece
     int line_length = 0;
 } jux;
 
@@ -70,9 +73,15 @@ void jux_stop(std::int32_t code)
 
 std::int32_t INFread(void *buffer, std::int32_t maximum)
 {
-    if (ipage_is_ready())
-        return ipage_read_page_data(buffer, maximum);
+    // The next report waits until this one is over, so that their pages don't share a job.
+    if (ipage_is_ready() && !jux.is_finishing) {
+        std::int32_t count = ipage_read_page_data(buffer, maximum);
+        jux.is_finishing = !ipage_is_ready();
+        return count;
+    }
     tx_thread_sleep(no_job_ticks);
+    if (jux_output_has_run_dry() && std::exchange(jux.is_finishing, false) && !ipage_is_ready())
+        ipage_taken_up();  // also when it came to no page
     return 0;
 }
 

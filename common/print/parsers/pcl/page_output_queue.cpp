@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
@@ -36,6 +37,8 @@ struct {
     int sets = 0;
     bool page_in_use = false;
     bool printing = false;
+    bool job_is_open = false;
+    bool was_active = false;           // since the interpreter last found no data
     std::uint32_t job_pages_left = 0;  // of the internal report that is being printed
 } output;
 
@@ -43,6 +46,13 @@ std::uint32_t page_bytes(const jux_page &page)
 {
     auto bits_per_line = std::uint64_t(page.pixels_per_line) * std::uint64_t(page.bits_per_pixel);
     return static_cast<std::uint32_t>((bits_per_line + 7) / 8 * std::uint64_t(page.lines));
+}
+
+void end_job()
+{
+    output.job_pages_left = 0;
+    if (std::exchange(output.job_is_open, false) && output.receiver)
+        output.receiver->job_end();
 }
 
 }  // namespace
@@ -57,9 +67,17 @@ void jux_page_printed()
     output.printing = false;
 }
 
+bool jux_output_has_run_dry()
+{
+    if (std::exchange(output.was_active, false) || output.page_in_use)
+        return false;
+    end_job();
+    return true;
+}
+
 PageOutputQueueSet *CreatePageOutputQueueSet(void *data, jux_page_callback callback)
 {
-    if (output.job_pages_left == 0) {
+    if (!std::exchange(output.job_is_open, true)) {
         output.job_pages_left = ipage_page_count;
         LOG_LINE(log_id, LOG_NOTICE, "Jux IF:get internal page counter = %d\n", ipage_page_count);
         ipage_taken_up();
@@ -124,10 +142,11 @@ std::int32_t FinishPageOutputQueuePage(PageOutputQueuePage *page)
     LOG_LINE(log_id, LOG_NOTICE, "Jux finished bands for page %d [%d]\n", page->number,
              output.sets);
     output.page_in_use = false;
-    if (output.job_pages_left > 0)
-        output.job_pages_left -= 1;
+    output.was_active = true;
     if (output.receiver)
-        output.receiver->page_end(output.job_pages_left == 0);
+        output.receiver->page_end();
+    if (output.job_pages_left > 0 && --output.job_pages_left == 0)
+        end_job();
     output.set.callback(&output.set, page, 0);
     if (output.set.complete)
         output.set.callback(&output.set, nullptr, 0);

@@ -1,33 +1,41 @@
 // page_output_queue.h: takes finished pages from the interpreter, band by band, to the print path.
 //
 // One page is under way at a time. The interpreter goes on with the next when the print path has
-// said that this one left the printer.
+// room for it. A report is one job, which ends with the last page that its builders counted, and at
+// the latest when its data has ended.
 #pragma once
 
 #include <cstdint>
 
+// Media type and paper size are in the interpreter's own codes.
 struct jux_page {
     std::int32_t bits_per_pixel;
     std::int32_t lines;
     std::int32_t pixels_per_line;
     std::int32_t media_type;
     std::int32_t paper_size;
-    std::int32_t side;  // 0 simplex, 1 front, 2 back
+    std::int32_t side;     // 0 simplex, 1 front, 2 back
+    std::int32_t density;  // 0 to 4
     std::int32_t copies;
 };
 
 constexpr int jux_dots_per_inch = 600;
 
-// The print path. It is called in the interpreter's thread and must not wait for the engine.
+// The print path. It is called in the interpreter's thread.
 struct jux_page_receiver {
     void (*page_start)(const jux_page &page);
     // The next lines of the page. The buffer comes from the "print" limiter, and is the receiver's.
     void (*plane_data)(int plane, void *data, std::uint32_t size);
-    void (*page_end)(bool last_of_job);
+    void (*page_end)();
+    void (*job_end)();
 };
 void jux_set_page_receiver(const jux_page_receiver *receiver);
-// The receiver says that the page has left the printer, or never will.
+// The receiver says that it has finished with the page.
 void jux_page_printed();
+
+// The interpreter has asked for data, and there was none. Returns whether it has put out nothing
+// since it last did so; the job is then over.
+bool jux_output_has_run_dry();
 
 // --- for the interpreter
 
@@ -43,5 +51,5 @@ std::int32_t CompletePageOutputQueueSet(PageOutputQueueSet *set);
 std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_t plane,
                                           const void *data, std::int32_t size);
 std::int32_t FinishPageOutputQueuePage(PageOutputQueuePage *page);
-// Waits until the page of the set has printed.
+// Waits until the receiver has finished with the page of the set.
 void DestroyPageOutputQueueSet(PageOutputQueueSet *set);

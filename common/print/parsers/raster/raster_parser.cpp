@@ -1,3 +1,115 @@
 #include "common/print/parsers/raster/raster_parser.h"
 
+#include <algorithm>
+
+#include "common/base/debug/dbg.h"
+#include "common/print/parsers/raster/raster_rows.h"
+#include "common/print/parsers/support/print_parser.h"
+
 int unirast_last_job_aborted = 0;
+
+namespace {
+
+struct raster_kind {
+    std::string_view signature;
+    bool is_urf;
+    bool is_big_endian;
+    bool is_compressed;
+};
+
+constexpr raster_kind kinds[] = {
+    {"UNIRAST", true, true, true}, {"RaS2", false, true, true},   {"2SaR", false, false, true},
+    {"RaS3", false, true, false},  {"3SaR", false, false, false},
+};
+
+// Whatever name PJL has entered, the signature decides.
+constexpr print_language languages[] = {
+    {"URF", kinds[0].signature}, {"PWG", kinds[1].signature}, {"PWG", kinds[2].signature},
+    {"PWG", kinds[3].signature}, {"PWG", kinds[4].signature},
+};
+
+constexpr std::size_t urf_preamble_size = 5;  // after the signature
+constexpr std::uint32_t pages_unknown = 0;
+constexpr std::uint32_t pages_unknown_too = 0xFFFFFFFF;
+
+bool print_page(parser_job &job, const raster_kind &kind)
+{
+    byte_span header = job.input().take(kind.is_urf ? urf_header_size : cups_header_size);
+    if (header.empty())
+        return false;
+    std::optional<raster_page> page = kind.is_urf
+                                          ? urf_read_header(job, header)
+                                          : cups_read_header(job, header, kind.is_big_endian);
+    if (!page)
+        return false;
+    page_layout layout = layout_host_page(page->page, page->image, job.ticket());
+    if (layout.visible().is_empty())
+        return job.fail(print_end_unsupported, "a page lies outside the printable area");
+
+    page_feeder feeder{job, job.new_page(page->copies), page->format, page->pixels, layout};
+    if (!raster_read_rows(job, *page, kind.is_compressed, feeder))
+        return false;
+    feeder.finish();
+    return true;
+}
+
+// Nothing marks the last page: the document ends where the data does, or another job begins. A
+// count of pages is only used to tell a document that was cut short, and to spare a host that keeps
+// its connection the wait for the I/O time-out.
+bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announced)
+{
+    for (std::uint32_t pages = 0;; ++pages) {
+        bool has_all = announced != pages_unknown && pages >= announced;
+        if ((has_all && !job.input().comes_soon()) || job.input().peek(1).empty() ||
+            job.next_job_follows())
+            return pages > 0 && pages >= announced && job.input().end() != input_end::stopped;
+        if (!print_page(job, kind))
+            return false;
+    }
+}
+
+bool print_raster(parser_job &job)
+{
+    auto kind = std::ranges::find_if(
+        kinds, [&](const raster_kind &kind) { return job.input().accept(kind.signature); });
+    if (kind == std::end(kinds))
+        return job.fail(print_end_unsupported, "the signature is missing");
+    if (!kind->is_urf)
+        return print_pages(job, *kind, pages_unknown);
+
+    byte_reader preamble{job.input().take(urf_preamble_size)};
+    preamble.skip(1);
+    std::uint32_t pages = preamble.be32();
+    return !preamble.failed() &&
+           print_pages(job, *kind, pages == pages_unknown_too ? pages_unknown : pages);
+}
+
+bool parse_document(parser_job &job)
+{
+    unirast_last_job_aborted = 0;
+    bool is_complete = print_raster(job);
+    unirast_last_job_aborted = !is_complete;
+    return is_complete;
+}
+
+constexpr print_parser_definition definition{
+    .thread_name = "unirast_parser",
+    .queue_name = "unirast_queue",
+    .log_prefix = "URF",
+    .module = URFPARSERID,
+    .resource = resource_urf_parser,
+    .job_type = ejob_PrintIO,
+    .doc_type = e_DOCUMENT,
+    .languages = languages,
+    .parse = parse_document,
+};
+
+print_parser parser;
+
+}  // namespace
+
+void urf_parser_init()
+{
+    dbg_printf("URF: Init\n");
+    parser.start(definition);
+}

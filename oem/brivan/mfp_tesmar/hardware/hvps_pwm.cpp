@@ -4,6 +4,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/devices/config/pwm_config.h"
+#include "common/devices/engine/hvps.h"
 #include "common/devices/pwm/pwm.h"
 
 namespace {
@@ -31,12 +32,15 @@ bool is_output(int index)
 
 void hvps_pwm_setup()
 {
+    bool is_first_call = outputs[0] == nullptr;
     for (unsigned i = 0; i < std::size(supplies); ++i) {
         const auto &supply = supplies[i];
         mem_free(outputs[i]);
         outputs[i] = pwm_create(supply.block, 0, supply.delay_cnt, supply.first_semicycle,
                                 supply.second_semicycle, false, 0);
     }
+    if (is_first_call)
+        hvps_init();
 }
 
 pwm_t *board_pwm_lookup(int index)

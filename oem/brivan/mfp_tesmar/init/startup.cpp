@@ -25,6 +25,11 @@
 #include "common/devices/config/ued_config.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/eeprom/eeprom.h"
+#include "common/devices/engine/adc.h"
+#include "common/devices/engine/fuser.h"
+#include "common/devices/engine/laser.h"
+#include "common/devices/engine/sensors.h"
+#include "common/devices/engine/stepper.h"
 #include "common/devices/gpio/gpio.h"
 #include "common/devices/hips_pll/hips_pll.h"
 #include "common/devices/i2c/i2c.h"
@@ -39,11 +44,24 @@
 #include "common/files/romfiles/romfiles.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/ufs/ufs.h"
+#include "common/network/http/http.h"
+#include "common/network/http_console/dbghttp.h"
+#include "common/network/interface/net_iface.h"
+#include "common/network/services/settings/service_settings.h"
+#include "common/print/engine/engine.h"
 #include "common/print/manager/job_mgr.h"
 #include "common/print/manager/print_mgr.h"
+#include "common/print/parsers/acl/acl.h"
 #include "common/print/parsers/cmd/cmd_parser.h"
+#include "common/print/parsers/pcl/pcl_relay.h"
+#include "common/print/parsers/pjl/pjl_parser.h"
+#include "common/print/parsers/raster/raster_parser.h"
+#include "common/print/parsers/zjstream/zj_parser.h"
 #include "common/print/reports/pipe/internal_page_pipe.h"
 #include "common/print/settings/printvar.h"
+#include "common/print/toner/toner.h"
+#include "common/print/video/print_video.h"
+#include "common/print/video/video_driver.h"
 #include "common/settings/nvram/nvram.h"
 #include "common/settings/oid/oid.h"
 #include "common/system/jobs/resource_mgr.h"
@@ -66,6 +84,7 @@
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM);
+constexpr std::uint32_t boot_loader_word = 0xFF200038;  // service tools ask for it
 constexpr std::uint32_t init_stack_size = 5120;
 constexpr char wifi_driver_version[] = "2013_threadx_arvo2100--v0.18";
 
@@ -96,6 +115,13 @@ void report_missing_nvram()
 {
     if (!startup.keeps_settings)
         dbg_printf("!!!!!!!!!!!ERROR!!!!!!!!!!  nvram is not initialized\n");
+}
+
+void start_network()
+{
+    net_link_config_set_enabled(plat_net_supported(), false);  // no Wi-Fi module is fitted
+    net_iface_init();
+    net_iface_oids_init();
 }
 
 // For a service that stays off when the printer can't keep settings.
@@ -139,11 +165,14 @@ constexpr void (*services[])() = {
     cpu_pwr_init,
     hwconfig_cmd_init,
     i2cInit,
+    consumable_init,
     eeprom_init,
     [] { InitBootSpiAPI(); },
     start_nvram,
     romfiles_init,
+    acl_init,
     cmd_parser_init,
+    toner_interface_init,
     plat_vars_init,
     plat_machine_config_init,
     pwr_mgr_start,
@@ -151,13 +180,30 @@ constexpr void (*services[])() = {
     with_nvram<string_mgr_init>,
     with_nvram<delay_mgr_init>,
     with_nvram<pwm_init>,
+    with_nvram<dec_sensor_init>,
+    with_nvram<dec_adc_init>,
+    with_nvram<dec_fuser_init>,
+    with_nvram<dec_laser_init>,
+    with_nvram<stepper_init>,
     with_nvram<printvar_init>,
     with_nvram<job_mgr_init>,
     with_nvram<print_mgr_init>,
+    with_nvram<engine_init>,
+    with_nvram<video_init>,
+    with_nvram<print_video_init>,
+    with_nvram<engine_lists_init>,
+    pjl_parser_init,
     jux_parser_init,
+    with_nvram<pcl_relay_init>,
+    with_nvram<zj_parser_init>,
+    with_nvram<urf_parser_init>,
     report_missing_nvram,
     with_nvram<oid_controller_init>,
     with_nvram<platform_oids_init>,
+    with_nvram<start_network>,
+    with_nvram<net_service_settings_init>,
+    with_nvram<http_init>,
+    with_nvram<dbghttp_init>,
     with_nvram<fs_thread_start>,
     with_nvram<jbig_init>,
     with_nvram<th_halftone_cfg_init>,
@@ -211,21 +257,39 @@ void define_application(void *first_free_memory)
                         (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2);
 }
 
+void prepare_core()
+{
+    cpp_install_terminate_handler();
+    cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
+    hwconfig_read_boot_words();
+    acl_set_boot_word(bus_read32(boot_loader_word));
+    hwconfig_apply_clocks();
+}
+
 }  // namespace
 
 void firmware_start(void (*when_started)())
 {
     startup.when_started = when_started;
-    cpp_install_terminate_handler();
-    cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
-    hwconfig_read_boot_words();
-    hwconfig_apply_clocks();
+    prepare_core();
     tx_kernel_enter(define_application);
+}
+
+void firmware_start_as(tx_thread &caller, const char *name, unsigned priority)
+{
+    static tx_semaphore started{.name = "started"};
+    startup.when_started = [] { tx_semaphore_put(started); };
+    prepare_core();
+    tx_kernel_enter_as(caller, name, priority, define_application);
+    tx_semaphore_get(started, TX_WAIT_FOREVER);
+    SysWaitForInit();
 }
 
 void SysShutdownHardware()
 {
     LOG_LINE(log_id, LOG_ERR, "%s shutting down...\n", "SysShutdownHardware");
+    engine_shutdown();
+    net_iface_shutdown();
     timer_disable_all();
     LOG_LINE(log_id, LOG_ERR, "%s h/w down.\n*\n*\n*\n\n", "SysShutdownHardware");
 }

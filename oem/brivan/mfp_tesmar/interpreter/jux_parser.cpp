@@ -19,6 +19,7 @@ PageOutputQueuePage *add_page(PageOutputQueueSet *set, const PageOutputDescripti
                                              .media_type = page->mediaType,
                                              .paper_size = page->paperSize,
                                              .side = page->side,
+                                             .density = page->density,
                                              .copies = page->copies});
 }
 

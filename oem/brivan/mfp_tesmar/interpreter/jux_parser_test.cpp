@@ -29,11 +29,8 @@ constexpr jux_page_receiver receiver = {
             printed.data.insert(printed.data.end(), bytes, bytes + size);
             mem_free(data);
         },
-    .page_end =
-        [](bool last_of_job) {
-            printed.jobs += last_of_job;
-            jux_page_printed();
-        },
+    .page_end = jux_page_printed,
+    .job_end = [] { ++printed.jobs; },
 };
 
 int build_two_pages(ipage_writer &writer, std::uint16_t, std::uint8_t)

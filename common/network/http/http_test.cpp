@@ -1,0 +1,391 @@
+#include <list>
+
+#include "common/base/memory/memory.h"
+#include "common/base/text/str.h"
+#include "common/network/http/listener.h"
+#include "common/network/http/server_fixture.h"
+#include "testing/command.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+// What the resources "/held" and "/data" have been told. They answer nothing by themselves.
+struct {
+    std::vector<http_request_t> requests;
+    std::vector<std::uint32_t> events;
+    std::string data;
+} held;
+
+void hold(http_request_t request, std::uint32_t event, void *)
+{
+    if (event == http_event_request)
+        held.requests.push_back(request);
+    held.events.push_back(event);
+}
+
+int hold_data(http_request_t request, std::uint32_t event, void *buffer, std::uint32_t size)
+{
+    if (event == http_event_header)
+        held.requests.push_back(request);
+    held.events.push_back(event);
+    held.data.append(static_cast<char *>(buffer), size);
+    return http_resource_buffer_free(request, buffer);
+}
+
+void tell_name(http_request_t request, std::uint32_t, void *name)
+{
+    http_reply(request, http_ok, http_plain_text, static_cast<const char *>(name));
+}
+
+int send_text(http_request_t request, const std::string &text)
+{
+    char *buffer = str_dup(text.c_str());
+    int result = http_resource_send_data(request, buffer, static_cast<std::uint32_t>(text.size()));
+    if (result != 0)
+        mem_free(buffer);
+    return result;
+}
+
+void begin_answer(http_request_t request, std::int64_t length = -1)
+{
+    EXPECT_EQ(http_resource_set_status(request, http_ok), 0);
+    EXPECT_EQ(http_resource_set_content_length(request, length), 0);
+    EXPECT_EQ(http_resource_send_header(request), 0);
+}
+
+}  // namespace
+
+class HttpServer : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        start_web_server();
+        plat_set_io_timeout(20);
+        http_resource_register("/echo", 0, nullptr, echo_resource, nullptr);
+        http_resource_register("/held", 0, nullptr, hold, nullptr);
+        http_register_resource("/data", 0, hold_data);
+    }
+
+    http_request_t send_held(test_client &client,
+                             std::string_view request = "GET /held HTTP/1.1\r\n\r\n")
+    {
+        client.write(request);
+        board.run_for(20ms);
+        return held.requests.back();
+    }
+};
+
+TEST_F(HttpServer, serves_pipelined_requests_on_all_ports)
+{
+    std::string large(200'000, 'x');
+    for (std::uint16_t port : {http_port, http_ipp_port, https_port}) {
+        test_client client{port};
+        client.write(
+            "POST /echo HTTP/1.1\r\nContent-Length: 3\r\n\r\none"
+            "POST /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n3\r\ntwo\r\n0\r\n\r\n"
+            "HEAD /none HTTP/1.1\r\n\r\n");
+        EXPECT_EQ(client.read_answer().body, "one");
+        EXPECT_EQ(client.read_answer().body, "two");
+        EXPECT_EQ(client.read_answer(false).status, 404);
+        EXPECT_EQ(client.post("/echo", large).body, large);
+        EXPECT_EQ(client.get("/echo", "Connection: close\r\n").field("Connection"), "close");
+        EXPECT_TRUE(client.is_closed_by_server());
+    }
+}
+
+TEST_F(HttpServer, gives_a_request_to_the_longest_path)
+{
+    auto add = [](const char *path, std::uint16_t port, const char *name,
+                  http_request_filter filter = nullptr) {
+        return http_resource_register(path, port, filter, tell_name, const_cast<char *>(name));
+    };
+    add("/*", 0, "site");
+    add("/ipp/*", 631, "ipp");
+    add("/", 631, "posted",
+        [](http_request_t request) { return http_request_head(request).method == http_post; });
+    add(nullptr, 8000, "extra");
+    EXPECT_EQ(add("/ipp/*", 631, "again"), -1);
+
+    EXPECT_EQ(test_client{631}.get("/ipp/print").body, "ipp");
+    EXPECT_EQ(test_client{80}.get("/ipp/print").body, "site");
+    EXPECT_EQ(test_client{631}.post("/", "").body, "posted");
+    EXPECT_EQ(test_client{631}.get("/").body, "site");
+    EXPECT_EQ(test_client{8000}.get("*").body, "extra");
+    EXPECT_STREQ(static_cast<char *>(http_resource_lookup("/ipp/*", 631)), "ipp");
+
+    EXPECT_EQ(http_resource_deregister(nullptr, 8000), 0);
+    EXPECT_FALSE(test_socket::connect(8000).is_open());
+}
+
+TEST_F(HttpServer, refuses_bad_requests_and_closes)
+{
+    const std::string post = "POST /echo HTTP/1.1\r\n";
+    const std::string chunked = post + "Transfer-Encoding: chunked\r\n\r\n";
+    const std::pair<std::string, int> cases[] = {
+        {post + "Content-Length: 9\r\n\r\nshort", 408},
+        {post + "Content-Length: 1\r\nContent-Length: 1\r\n\r\nx", 400},
+        {post + "Content-Length: 1\r\nContent-Length: 2\r\n\r\nxx", 400},
+        {post + "Content-Length: -1\r\n\r\n", 400},
+        {post + "Content-Length: 18446744073709551617\r\n\r\nx", 400},
+        {post + "Content-Length: 9999999999999\r\n\r\n", 413},
+        {post + "Content-Length: 5\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", 400},
+        {post + "Transfer-Encoding: gzip\r\n\r\n", 501},
+        {post + "Transfer-Encoding: gzip, chunked\r\n\r\n0\r\n\r\n", 501},
+        {chunked + "zz\r\n", 400},
+        {chunked + "1\r\ntoo long\r\n0\r\n\r\n", 400},
+        {chunked + "10000000000000001\r\nx\r\n0\r\n\r\n", 400},
+        {chunked + "1;" + std::string(300, 'e') + "\r\nx\r\n0\r\n\r\n", 400},
+        {chunked + "1;" + std::string(50'000, 'e'), 400},
+        {"GET /a/../echo HTTP/1.1\r\n\r\n", 400},
+        {"GET /%2e%2E/echo HTTP/1.1\r\n\r\n", 400},
+        {"GET /echo%00 HTTP/1.1\r\n\r\n", 400},
+        {"GET /echo?a=%zz HTTP/1.1\r\n\r\n", 400},
+        {"GET /echo HTTP/1.1\r\nHost: a\r\nHost: b\r\n\r\n", 400},
+        {"GET /echo HTTP/1.1\r\nHost : a\r\n\r\n", 400},
+        {"GET /echo HTTP/1.1\n\n", 400},
+        {"GET /echo HTTP/2.0\r\n\r\n", 400},
+        {"\x16\x03\x01", 400},
+        {"GET /echo HTTP/1.1\r\nX: " + std::string(17'000, 'x') + "\r\n\r\n", 431},
+        {"GET /echo HTTP/1.1\r\n", 408},
+    };
+    for (const auto &[request, status] : cases) {
+        test_client client{80};
+        EXPECT_EQ(client.send(request).status, status) << request.substr(0, 99);
+        EXPECT_TRUE(client.is_closed_by_server()) << request.substr(0, 99);
+    }
+
+    test_client too_long{80};
+    EXPECT_EQ(too_long.send(post + "Content-Length: 1\r\n\r\nx and more\r\n\r\n").body, "x");
+    EXPECT_EQ(too_long.read_answer().status, 400);
+
+    test_socket plain = test_socket::connect(https_port);
+    plain.write("GET /echo HTTP/1.1\r\n\r\n");
+    EXPECT_EQ(plain.read_to_end(), "");
+}
+
+TEST_F(HttpServer, ends_silent_and_trickling_connections_in_time)
+{
+    auto seconds_until_closed = [](const test_socket &socket, std::chrono::milliseconds start) {
+        socket.read_to_end();
+        return (board_time() - start + 500ms) / 1s;
+    };
+    for (std::uint16_t port : {http_port, https_port}) {
+        auto start = board_time();
+        EXPECT_EQ(seconds_until_closed(test_socket::connect(port), start), 10);
+    }
+
+    auto start = board_time();
+    test_client trickling{80};
+    for (char ch : std::string_view{"GET /ech"}) {
+        trickling.write({&ch, 1});
+        board.run_for(1s);
+    }
+    EXPECT_EQ(seconds_until_closed(trickling.socket, start), 10);
+
+    test_client kept{80};
+    kept.get("/echo");
+    EXPECT_EQ(seconds_until_closed(kept.socket, board_time()), 30);
+}
+
+TEST_F(HttpServer, serves_others_beside_a_thousand_idle_connections)
+{
+    std::list<test_socket> idle;
+    for (int i = 0; i < 1000; ++i) {
+        idle.push_back(test_socket::connect(80));
+        idle.back().write(i % 2 ? "GET /" : "");
+        if (idle.size() > 50)  // client and server share the stack's 128 sockets
+            idle.pop_front();
+    }
+    auto start = board_time();
+    EXPECT_EQ(test_client{80}.get("/echo").status, 200);
+    EXPECT_LE(board_time() - start, 100ms);
+    idle.clear();
+    board.run_for(3s);
+    EXPECT_EQ(http_listener_connections(), 0u);
+}
+
+TEST_F(HttpServer, when_full_closes_the_longest_idle_client_or_answers_503)
+{
+    test_client oldest{80};
+    board.run_for(1s);
+    test_client newer{80};
+    // These give their socket numbers back, and keep their places: their bodies are unread.
+    for (unsigned i = 2; i < http_most_connections; ++i) {
+        test_client busy{80};
+        send_held(busy, "POST /held HTTP/1.1\r\nContent-Length: 1\r\n\r\nx");
+    }
+    test_client added{80};
+    send_held(added);
+    EXPECT_TRUE(oldest.is_closed_by_server());
+    send_held(newer);
+    EXPECT_EQ(test_client{80}.get("/echo").status, 503);
+
+    added.socket.close();
+    board.run_for(1s);
+    EXPECT_EQ(test_client{80}.get("/echo").status, 200) << "a client that gave up keeps its place";
+}
+
+TEST_F(HttpServer, lets_another_thread_read_and_answer_however_late)
+{
+    test_client client{631};
+    http_request_t request = send_held(
+        client, "POST /held?a=b HTTP/1.1\r\nHost: localhost:8631\r\nExpect: 100-continue\r\n"
+                "Content-Length: 4\r\n\r\n");
+    http_authority authority;
+    http_resource_get_authority(request, &authority);
+    EXPECT_STREQ(authority.host, "localhost");
+    EXPECT_EQ(authority.port_offset, 8000);
+    EXPECT_EQ(http_secure_origin(request), "https://localhost:8443");
+    char text[14];
+    EXPECT_EQ(http_resource_get_header_value(request, "host", text, sizeof text),
+              http_error_too_long);
+    EXPECT_EQ(http_resource_get_header_value(request, "Accept", text, sizeof text),
+              http_error_absent);
+
+    int timeout_ms = 500;
+    EXPECT_EQ(http_resource_read(request, text, sizeof text, &timeout_ms), http_error_ipp_timeout);
+    EXPECT_EQ(timeout_ms, 0);
+    EXPECT_EQ(client.read_answer().status, 100);
+    client.write("page");
+    client.socket.end_writing();
+    board.run_for(10min);
+    timeout_ms = 500;
+    EXPECT_EQ(http_resource_read(request, text, sizeof text, &timeout_ms), 4);
+    EXPECT_EQ(http_resource_read(request, text, sizeof text, &timeout_ms), 0);
+
+    EXPECT_EQ(send_text(request, "early"), -1);
+    http_resource_set_status(request, http_created);
+    EXPECT_EQ(http_resource_add_header_field(request, "A", 1, "b\r\nC: d", 7), -1);
+    http_resource_send_header(request);
+    for (const char *piece : {"one ", "", "two"})
+        EXPECT_EQ(send_text(request, piece), 0);
+    EXPECT_EQ(http_resource_send_done(request), 0);
+    http_answer answer = client.read_answer();
+    EXPECT_EQ(answer.status, 201);
+    EXPECT_EQ(answer.body, "one two");
+}
+
+TEST_F(HttpServer, keeps_a_stale_handle_from_the_next_request)
+{
+    test_client client{80};
+    http_request_t stale = send_held(client);
+    http_reply_status(stale, http_ok);
+    client.read_answer();
+    http_request_t next = send_held(client);
+    char byte;
+    int timeout_ms = 0;
+    EXPECT_EQ(http_resource_read(stale, &byte, 1, &timeout_ms), -1);
+    EXPECT_NE(timeout_ms, 0);
+    EXPECT_EQ(http_resource_set_status(stale, http_conflict), -1);
+    EXPECT_EQ(http_resource_reset(stale), -1);
+    http_reply_status(next, http_accepted);
+    EXPECT_EQ(client.read_answer().status, 202);
+}
+
+TEST_F(HttpServer, drops_the_connection_when_a_promised_length_is_not_met)
+{
+    test_client client{80};
+    http_request_t request = send_held(client);
+    begin_answer(request, 5);
+    EXPECT_EQ(send_text(request, "too long"), -1);
+    EXPECT_EQ(send_text(request, "four"), 0);
+    EXPECT_EQ(http_resource_send_done(request), -1);
+    EXPECT_NE(client.read_answer().body.size(), 5u);
+    EXPECT_THAT(held.events, ElementsAre(http_event_request));
+}
+
+TEST_F(HttpServer, gives_up_on_a_client_that_does_not_read)
+{
+    test_client client{80};
+    http_request_t request = send_held(client);
+    begin_answer(request);
+    auto start = board_time();
+    while (send_text(request, std::string(10'000, 'x')) == 0) {
+    }
+    EXPECT_NEAR((board_time() - start) / 1s, 40, 2);
+    board.run_for(1s);
+    EXPECT_THAT(held.events, ElementsAre(http_event_request, http_event_aborted));
+}
+
+TEST_F(HttpServer, tells_resources_when_the_client_has_gone)
+{
+    test_client waiting{80};
+    http_request_t request = send_held(waiting);
+    EXPECT_FALSE(http_resource_is_broken(request));
+    waiting.socket.reset();
+    EXPECT_TRUE(http_resource_is_broken(request));
+    board.run_for(1s);
+    EXPECT_THAT(held.events, ElementsAre(http_event_request, http_event_aborted));
+    EXPECT_EQ(http_resource_set_status(request, http_ok), -1);
+
+    held.events.clear();
+    test_client{80}.write("POST /data HTTP/1.1\r\nContent-Length: 9\r\n\r\nhalf");
+    board.run_for(1s);
+    EXPECT_THAT(held.events, ElementsAre(http_event_header, http_event_body, http_event_reset));
+}
+
+TEST_F(HttpServer, hands_a_data_resource_the_header_and_the_body)
+{
+    test_client client{80};
+    std::uint32_t free_before = mem_get_free_size();
+    std::string body(100'000, 'b');
+    http_request_t request = send_held(
+        client,
+        "POST /data HTTP/1.0\r\nauthorization: secret\r\nContent-Length: 100000\r\n\r\n" + body);
+    board.run_for(1s);
+    EXPECT_EQ(held.data, "POST /data HTTP/1.0\r\nContent-Length: 100000\r\n\r\n" + body);
+    EXPECT_EQ(held.events.back(), http_event_body_end);
+    begin_answer(request);
+    send_text(request, "no chunks for HTTP/1.0");
+    http_resource_send_done(request);
+    EXPECT_EQ(client.socket.read_to_end().ends_with("close\r\n\r\nno chunks for HTTP/1.0"), true);
+    EXPECT_EQ(mem_get_free_size(), free_before);
+}
+
+TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
+{
+    http_register_resource(
+        "/admin", 0,
+        [](http_request_t request, std::uint32_t event, void *buffer, std::uint32_t) {
+            http_resource_buffer_free(request, buffer);
+            if (event == http_event_body_end)
+                http_reply_status(request, http_ok);
+            return 0;
+        },
+        http_access::administrator);
+    http_answer answer = test_client{443}.get("/admin", basic_login("admin:"));
+    EXPECT_EQ(answer.status, 403);
+    EXPECT_THAT(answer.body, HasSubstr("http password"));
+
+    run_command("http password {se:cret 1}");
+    const std::string login = basic_login("admin:se:cret 1");
+    const struct {
+        std::uint16_t port;
+        std::string fields;
+        int status;
+        bool costs_a_second = false;
+    } cases[] = {
+        {443, login, 200},
+        {443, login + "Origin: https://printer\r\n", 200},
+        {443, login + "Origin: https://printer.evil.example\r\n", 403},
+        {443, login + "Origin: http://printer\r\n", 403},
+        {443, login + "Origin: null\r\n", 403},
+        {80, login, 403},
+        {631, login, 403},
+        {443, "", 401},
+        {443, basic_login("admin:se:cret"), 401, true},
+        {443, basic_login("root:se:cret 1"), 401, true},
+        {443, "Authorization: Basic ???\r\n", 401, true},
+    };
+    for (const auto &each : cases) {
+        auto start = board_time();
+        EXPECT_EQ(test_client{each.port}.get("/admin", each.fields).status, each.status)
+            << each.fields;
+        EXPECT_TRUE(!each.costs_a_second || board_time() - start >= 990ms) << each.fields;
+    }
+    auto flash = board.flash_cells().get();
+    EXPECT_EQ(memmem(flash.data(), flash.size(), "se:cret", 7), nullptr);
+}

@@ -1,0 +1,234 @@
+#include "common/network/http/listener.h"
+
+#include <algorithm>
+#include <deque>
+#include <list>
+#include <map>
+
+#include "common/base/startup/stages.h"
+#include "common/network/http/connection.h"
+#include "common/network/http/log.h"
+#include "common/network/http/registry.h"
+#include "common/network/http/response.h"
+#include "common/network/http/socket_transport.h"
+#include "common/network/http/tls/tls_transport.h"
+#include "common/network/threads/net_thread.h"
+#include "kits/tcpip/sockets.h"
+
+namespace {
+
+constexpr int backlog = 128;
+constexpr std::size_t most_refused_sockets = 8;
+
+enum listener_event : std::uint32_t {
+    ports_changed = 0x1,
+    client_waits = 0x2,
+    client_done = 0x4,
+};
+
+struct client {
+    explicit client(int number) : socket{number} {}
+
+    socket_transport socket;
+    tx_thread thread;
+    http_idle_since idle_since = tx_time_get();
+    bool is_done = false;
+};
+
+// A client that was told 503. Its socket stays open until it has had time to read that.
+struct refused_client {
+    int socket;
+    http_deadline close_at{http_linger_ticks};
+};
+
+// Only the listener's thread changes the containers.
+struct {
+    tx_thread thread;
+    tx_event_flags events;
+    std::map<std::uint16_t, int> sockets_by_port;
+    // Never destroyed: at the program's exit there is no thread left that could close sockets.
+    std::list<client> &clients = *new std::list<client>;
+    std::deque<refused_client> refused;
+} listener;
+
+void signal(listener_event event)
+{
+    tx_event_flags_set(listener.events, event, TX_OR);
+}
+
+std::uint32_t wait_for(std::uint32_t events, std::uint32_t ticks)
+{
+    std::uint32_t actual = 0;
+    tx_event_flags_get(listener.events, events, TX_OR_CLEAR, &actual, ticks);
+    return actual;
+}
+
+// --- a client's thread
+
+void serve(client &self)
+{
+    http_deadline first_header{http_header_ticks};
+    if (self.socket.local_address().port != https_port)
+        http_serve_connection(self.socket, first_header, self.idle_since);
+    else if (std::unique_ptr<transport> session = tls_accept(self.socket, first_header))
+        http_serve_connection(*session, first_header, self.idle_since);
+}
+
+void run_client(std::uintptr_t argument)
+{
+    auto &self = *reinterpret_cast<client *>(argument);
+    serve(self);
+    self.is_done = true;
+    signal(client_done);
+}
+
+// --- places for clients
+
+void remove_done_clients()
+{
+    listener.clients.remove_if([](client &each) {
+        if (!each.is_done)
+            return false;
+        tx_thread_terminate(each.thread);  // it may have been preempted in its last call
+        threads_delete(each.thread);
+        return true;
+    });
+}
+
+client *longest_idle_client()
+{
+    std::uint32_t now = tx_time_get();
+    client *longest = nullptr;
+    for (client &each : listener.clients) {
+        if (each.idle_since && (!longest || now - *each.idle_since > now - *longest->idle_since))
+            longest = &each;
+    }
+    return longest;
+}
+
+// Returns false when all places are taken by clients with requests.
+bool make_room()
+{
+    remove_done_clients();
+    while (listener.clients.size() >= http_most_connections) {
+        client *idle = longest_idle_client();
+        if (!idle)
+            return false;
+        idle->idle_since.reset();  // if its resource is slow to notice, another is tried
+        idle->socket.cancel();
+        wait_for(client_done, TX_TICKS_PER_SECOND);
+        remove_done_clients();
+    }
+    return true;
+}
+
+void close_refused_clients()
+{
+    while (!listener.refused.empty() && (listener.refused.front().close_at.has_passed() ||
+                                         listener.refused.size() > most_refused_sockets)) {
+        tfClose(listener.refused.front().socket);
+        listener.refused.pop_front();
+    }
+}
+
+// A TLS client is only disconnected: an answer would need a handshake, and so a thread.
+void refuse(int socket, std::uint16_t port)
+{
+    HTTP_LOG(LOG_NOTICE, "all %u connections are busy\n", http_most_connections);
+    if (port != https_port) {
+        std::string answer = http_error_response(http_service_unavailable, true);
+        tfSend(socket, answer.data(), static_cast<int>(answer.size()), TM_MSG_DONTWAIT);
+    }
+    tfShutdown(socket, TM_SHUT_WR);
+    listener.refused.push_back({socket});
+    close_refused_clients();
+}
+
+void admit(int socket, std::uint16_t port)
+{
+    if (!make_room())
+        return refuse(socket, port);
+    client &added = listener.clients.emplace_back(socket);
+    if (net_thread_create(added.thread, "HTTP Connection", run_client,
+                          reinterpret_cast<std::uintptr_t>(&added)) != TX_SUCCESS)
+        listener.clients.pop_back();
+    // Lets it read a request that is already there, so that it doesn't count as idle.
+    tx_thread_relinquish();
+}
+
+// One client from each port in turn, so that a flood on one port doesn't shut out the others.
+void accept_clients()
+{
+    for (auto [port, listening] : listener.sockets_by_port) {
+        int socket = tfAccept(listening);
+        if (socket >= 0) {
+            admit(socket, port);
+            signal(client_waits);
+        }
+    }
+}
+
+// --- ports
+
+void open_port(std::uint16_t port)
+{
+    int socket = tfSocket(TM_AF_INET6, TM_SOCK_STREAM);
+    int on = 1;
+    if (socket < 0 || tfBind(socket, {.family = TM_AF_INET6, .port = port}) != 0 ||
+        tfListen(socket, backlog) != 0 || tfIoctl(socket, TM_FIONBIO, &on) != 0) {
+        int error = tfGetSocketError(socket);
+        if (error != TM_ENETDOWN)  // a model without a network
+            HTTP_LOG(LOG_ERR, "can't listen on port %u: %s\n", port, tcpip_strerror(error));
+        tfClose(socket);
+        return;
+    }
+    listener.sockets_by_port[port] = socket;
+    tfRegisterSocketCB(
+        socket, [](int, int, void *) { signal(client_waits); }, TM_CB_ACCEPT);
+}
+
+void update_ports()
+{
+    std::set<std::uint16_t> wanted = http_registry_ports();
+    std::erase_if(listener.sockets_by_port, [&](const auto &open) {
+        if (wanted.erase(open.first) > 0)
+            return false;
+        tfClose(open.second);
+        return true;
+    });
+    std::ranges::for_each(wanted, open_port);
+}
+
+void run_listener(std::uintptr_t)
+{
+    SysWaitForInit();
+    update_ports();
+    for (;;) {
+        std::uint32_t ticks =
+            listener.refused.empty() ? TX_WAIT_FOREVER : listener.refused.front().close_at.left();
+        if (wait_for(ports_changed | client_waits | client_done, ticks) & ports_changed)
+            update_ports();
+        remove_done_clients();
+        close_refused_clients();
+        accept_clients();
+    }
+}
+
+}  // namespace
+
+void http_listener_init()
+{
+    tx_event_flags_create(listener.events, "http listener");
+    tx_status status = net_thread_create(listener.thread, "HTTP Listener", run_listener);
+    DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
+}
+
+void http_listener_update_ports()
+{
+    signal(ports_changed);
+}
+
+unsigned http_listener_connections()
+{
+    return static_cast<unsigned>(listener.clients.size());
+}

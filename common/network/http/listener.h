@@ -1,0 +1,10 @@
+// listener.h: accepts clients on the server's ports, and gives each a thread.
+#pragma once
+
+constexpr unsigned http_most_connections = 64;
+
+void http_listener_init();
+// Has the listener open and close ports as the registry says.
+void http_listener_update_ports();
+
+unsigned http_listener_connections();

@@ -1,0 +1,36 @@
+// request_stream.h: the requests that arrive on a transport, one after another.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "common/network/http/request_parser.h"
+#include "common/network/http/timing.h"
+#include "common/network/http/transport.h"
+
+class request_stream {
+public:
+    enum class result { ok, timed_out, ended, malformed };
+
+    explicit request_stream(transport &source) : source_{source} {}
+
+    // Waits for the first byte of the next request.
+    result await_request(std::uint32_t ticks);
+    result read_head(const http_deadline &deadline);
+    // Stores the number of bytes as soon as there are any; 0 at the end of the body.
+    result read_body(std::span<char> output, std::uint32_t ticks, std::size_t *length);
+    // Reads what is left of the body. Returns false when it is malformed or has stalled.
+    bool skip_body();
+
+    // Of the request that read_head() began.
+    const request_parser &parser() const { return *parser_; }
+
+private:
+    result receive(std::uint32_t ticks);
+
+    transport &source_;
+    std::optional<request_parser> parser_;
+    std::array<char, 2 * http_longest_header> buffer_;
+    std::string_view unused_;  // within the buffer
+    http_deadline stall_{0};   // runs from the last input
+};

@@ -1,0 +1,11 @@
+// tls_transport.h: TLS 1.2 and 1.3 over a client's TCP connection.
+#pragma once
+
+#include <memory>
+
+#include "common/network/http/timing.h"
+#include "common/network/http/transport.h"
+
+// Returns the session once the handshake is through, or null. The time that the printer needs to
+// make its certificate is added to the deadline.
+std::unique_ptr<transport> tls_accept(socket_transport &socket, http_deadline &deadline);

@@ -1,0 +1,124 @@
+// net_iface_raw.cpp: raw frames on the main interface, and the ARP request that checks an address.
+#include "common/network/interface/net_iface_raw.h"
+
+#include <bit>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/network/interface/net_iface_ctxt.h"
+#include "common/network/link/ethernet/net_eth.h"
+#include "common/network/raw_socket/raw_socket.h"
+#include "common/network/wifi/wifi_intf.h"
+
+namespace {
+
+constexpr unsigned answer_polls = 5;
+constexpr std::uint32_t answer_poll_ticks = 5;
+
+enum arp_check_result : int { not_asked = -1, address_in_use, address_free };
+
+int registration = -1;
+
+int net_iface_raw_send(int raw_slot, mem_owner<std::uint8_t> frame, int length)
+{
+    if (!frame || length <= 0)
+        return NET_IFACE_FAIL;
+    unsigned link_index;
+    char link_name[net_link_name_size];
+    net_iface_get_link_index(net_iface_main_index(), &link_index);
+    net_link_get_name(link_index, link_name, sizeof link_name);
+    if (std::string_view{link_name} == net_link_name_ethernet) {
+        NET_LOG(LOG_DEBUG, "%s ===>etherent\n", __func__);
+        return net_eth_send_raw(std::move(frame), length);
+    }
+    NET_LOG(LOG_DEBUG, "%s ===>wireless\n", __func__);
+    return wifi_intf_sendRaw(raw_slot, std::move(frame), length) < 0 ? NET_IFACE_FAIL
+                                                                     : NET_IFACE_OK;
+}
+
+// RFC 826.
+std::array<std::uint8_t, ETH_MIN_FRAME_SIZE> arp_request(const net_mac_address &sender_mac,
+                                                         std::uint32_t sender, std::uint32_t target)
+{
+    constexpr std::uint16_t hardware_ethernet = 1, operation_request = 1;
+    std::array<std::uint8_t, ETH_MIN_FRAME_SIZE> frame = {};
+    byte_writer out{frame};
+    out.bytes(ETH_BROADCAST);
+    out.bytes(sender_mac);
+    out.be16(ETH_TYPE_ARP);
+    out.be16(hardware_ethernet);
+    out.be16(ETH_TYPE_IPV4);
+    out.u8(ETH_ADDRESS_SIZE);
+    out.u8(sizeof target);
+    out.be16(operation_request);
+    out.bytes(sender_mac);
+    out.bytes(std::bit_cast<std::array<std::uint8_t, 4>>(sender));
+    out.fill(ETH_ADDRESS_SIZE);
+    out.bytes(std::bit_cast<std::array<std::uint8_t, 4>>(target));
+    return frame;
+}
+
+// The sender's address is the one that the stack has now, so that it takes the reply.
+bool send_arp_request(const net_iface_ctxt &iface, std::uint32_t target)
+{
+    net_mac_address mac;
+    unsigned link_index = net_link_get_active_link(iface.link_handle);
+    if (net_link_get_phys_addr(link_index, mac.data(), mac.size()) != 0)
+        return false;
+    NET_LOG(LOG_DEBUG, ">> MAC: %2x:%2x:%2x:%2x:%2x:%2x\n", mac[0], mac[1], mac[2], mac[3], mac[4],
+            mac[5]);
+    std::uint32_t own = 0;
+    tfGetIpAddress(iface.treck_interface, &own);
+
+    int socket = raw_socket_open(ETH_TYPE_ARP);
+    int result = raw_socket_send(socket, arp_request(mac, own, target));
+    raw_socket_close(socket);
+    if (result < 0)
+        NET_LOG(LOG_ERR, "ERROR CODE: %d\n", result);
+    return result >= 0;
+}
+
+// Returns whether the ARP cache holds the address. The watch on the own address goes on.
+bool net_check_collision_detect_ipv4(net_iface_ctxt &iface, std::uint32_t address)
+{
+    mutex_guard guard{iface.lock};
+    int result =
+        tfUseCollisionDetection(iface.treck_interface, address, [](tm_interface *, auto, int) {});
+    if (result == TM_ENOERROR)
+        tfCancelCollisionDetection(iface.treck_interface, address);
+    else if (result == TM_EADDRINUSE)
+        NET_LOG(LOG_INFO, "NET: IPv4 manual addr %s already in %s (arp cache)\n",
+                inet_addr_to_text(address).c_str(), __func__);
+    else
+        net_iface_check(iface, __func__, result, TM_EALREADY);
+    return result == TM_EADDRINUSE;
+}
+
+}  // namespace
+
+void net_iface_raw_init()
+{
+    raw_socket_init();
+    registration = raw_socket_register_protocol("dlan0", net_iface_raw_send);
+}
+
+int net_iface_raw_registration()
+{
+    return registration;
+}
+
+int net_iface_arp_check_addr(unsigned index, std::uint32_t ipv4_addr)
+{
+    net_iface_ctxt *iface = net_iface_get_by_index(index);
+    if (!iface)
+        return not_asked;
+    tfDelArpEntryByIpAddr(ipv4_addr);
+    if (!send_arp_request(*iface, ipv4_addr))
+        return not_asked;
+    bool answered = false;
+    for (unsigned poll = 0; poll < answer_polls && !answered; ++poll) {
+        tx_thread_sleep(answer_poll_ticks);
+        answered = net_check_collision_detect_ipv4(*iface, ipv4_addr);
+    }
+    NET_LOG(LOG_NOTICE, "%srp reply received for this address\r\n", answered ? "A" : "No a");
+    return answered ? address_in_use : address_free;
+}

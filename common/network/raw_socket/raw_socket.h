@@ -1,0 +1,56 @@
+// raw_socket.h: sockets for whole Ethernet frames of one EtherType, such as EAPOL, beside the
+// TCP/IP stack.
+//
+// Any thread may call. All waiters share one signal: a frame for one socket may wake the reader of
+// another, whose receive then fails.
+#pragma once
+
+#include <bitset>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "common/base/bytes/byte_reader.h"
+#include "common/base/memory/memory.h"
+#include "common/network/raw_socket/raw_frame_queue.h"
+
+constexpr int MAX_RAWSOCKETS = 30;
+
+// May be called more than once.
+void raw_socket_init();
+
+// --- for users
+
+// Returns the lowest free socket, or -1.
+int raw_socket_open(std::uint16_t ethertype);
+// Releases the frames that weren't read. Returns 0.
+int raw_socket_close(int socket);
+
+// Binds the socket to a registered interface. Returns 0 when it is bound now, else -1. An unbound
+// socket receives from all interfaces and sends on the first.
+int raw_socket_setsockopt(int socket, std::string_view interface_name);
+
+// The frame includes its header. Returns its length, or -1.
+int raw_socket_send(int socket, byte_span frame);
+// Waits for a frame and returns its length. -1: the wait was ended, or the frame didn't fit the
+// buffer and is lost.
+int raw_socket_recv(int socket, std::span<std::uint8_t> buffer);
+
+using raw_socket_set = std::bitset<MAX_RAWSOCKETS>;
+// Waits until a socket is ready, leaves only those in the sets, and returns their count. An open
+// socket is always writable. A set may be null.
+int raw_socket_select(raw_socket_set *readable, raw_socket_set *writable, std::uint32_t timeout_ms);
+// Ends a waiting select or receive.
+void raw_socket_select_wakeup();
+
+// --- for interfaces
+
+using raw_socket_send_func = int (*)(int registration, mem_owner<std::uint8_t> frame, int length);
+
+// The name has at most 10 characters. Returns the registration, or -1 when all three are taken.
+int raw_socket_register_protocol(const char *interface_name, raw_socket_send_func send);
+bool raw_socket_is_registered(int registration);
+
+bool raw_socket_wants_frame(int registration, byte_span frame);
+// Returns 0 when a socket has taken the frame over, and -1 when the caller keeps it.
+int raw_socket_deliver(int registration, const raw_frame &frame);

@@ -1,0 +1,29 @@
+// service_settings.h: the stored switches of the network's small services, and the printer's
+// Bonjour name. They are also the OIDs of the same names.
+//
+// Any thread may call.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+enum class net_service : std::uint8_t { lpd, bonjour, snmp };
+
+// All are on by default.
+bool net_service_is_enabled(net_service service);
+int net_service_set_enabled(net_service service, bool enabled);
+
+// One DNS label of UTF-8. By default the model and the end of the MAC address.
+constexpr std::size_t net_longest_bonjour_name = 63;
+std::string net_bonjour_name();
+// An empty name stands for the default. Returns 0, or -1 for an invalid one.
+int net_set_bonjour_name(std::string_view name);
+
+void net_service_restore_defaults();
+
+// `changed` is called after one of these, or OID_VENDOR_DEVICE_LOCATION, has changed. It runs in
+// the setter's thread, perhaps with the OID lock held: post a message. Register during start-up.
+void net_service_settings_watch(void (*changed)());
+
+void net_service_settings_init();

@@ -1,0 +1,177 @@
+#include "common/print/manager/job_mgr.h"
+
+#include "common/print/job/print_job_api.h"
+#include "common/print/job/print_job_info.h"
+#include "common/print/manager/print_memory.h"
+#include "common/print/manager/print_mgr.h"
+#include "common/print/parsers/support/documents_fixture.h"
+#include "common/print/settings/page_counters.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/pipes/host_fixture.h"
+#include "testing/printer_test.h"
+
+namespace {
+
+// Pages are blank, and known by the length of their paper.
+constexpr unsigned shortest_paper = 3700;
+constexpr unsigned length_step = 60;
+
+std::string page(char name, const std::string &coded = "\xFF\x02")
+{
+    std::uint32_t length = shortest_paper + static_cast<unsigned>(name - 'a') * length_step;
+    return zj_page({{zj_item::paper, media_custom},
+                    {zj_item::offset_x, 1150},
+                    {zj_item::offset_y, length / 2 - 4}},
+                   zj_image(64, 8, coded));
+}
+
+std::string pages(std::string_view names, std::size_t bytes_each = 0)
+{
+    std::string all;
+    for (char name : names)
+        all += page(name, "\xFF\x02" + std::string(bytes_each, '\0'));
+    return all;
+}
+
+}  // namespace
+
+class JobManager : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        in_use_ = print_mlimiter()->current;
+    }
+
+    void TearDown() override
+    {
+        EXPECT_EQ(print_mlimiter()->current, in_use_);
+        printer_test::TearDown();
+    }
+
+    void receive(const machine::sheet &sheet) override
+    {
+        printed += static_cast<char>(
+            'a' + (sheet.size().length + length_step / 2 - shortest_paper) / length_step);
+    }
+
+    // Its events are added to `events`.
+    PrintJobInfo_t &send_job(const std::string &pages, std::uint32_t collated_copies = 1)
+    {
+        host &sender =
+            hosts_.emplace_back(zj_document_bytes(pages, {{zj_item::quantity, collated_copies}}));
+        sender.piece = 64 * KiB;
+        PrintJobInfo_t *info = print_job_info_create(sender.pipe);
+        print_job_info_listen(
+            info,
+            [](print_job_event event, PrintJobInfo_t *, void *events) {
+                static constexpr const char *names[] = {"started ", "paused ",   "completed ",
+                                                        "aborted ", "canceled ", "sheet ",
+                                                        "resumed "};
+                *static_cast<std::string *>(events) += names[static_cast<int>(event)];
+            },
+            &events);
+        PipeConnect(sender.pipe, true);
+        return *info;
+    }
+
+    // Leaves so much above the parsers' reserve.
+    static mem_owner<void> take_memory_but(std::uint32_t bytes)
+    {
+        return mem_owner<void>{mem_malloc(mem_get_free_size() - print_memory_reserve - bytes)};
+    }
+
+    std::string printed;
+    std::string events;
+
+private:
+    std::list<host> hosts_;
+    std::uint32_t in_use_ = 0;
+};
+
+TEST_F(JobManager, tells_the_port_of_each_step_and_counts_the_sheets)
+{
+    order("unload");
+    send_job(pages("ab"), 2);
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    order("load auto");
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(printed, "abab");
+    EXPECT_EQ(events, "started paused resumed sheet sheet sheet sheet completed ");
+    EXPECT_EQ(page_counters_get(pages_other), 4u);
+}
+
+TEST_F(JobManager, collates_in_runs_when_memory_is_short)
+{
+    mem_owner<void> taken = take_memory_but(3 * MiB);
+    send_job(pages("abcdefghijkl", 600 * KiB), 2);
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_THAT(printed, testing::MatchesRegex("(abcd?e?f?){2}.*"));
+    for (char name = 'a'; name <= 'l'; ++name)
+        EXPECT_EQ(std::ranges::count(printed, name), 2) << printed;
+    EXPECT_THAT(printed.substr(0, 20), testing::Not(testing::ContainsRegex("gg|hh|ii")))
+        << "later runs are as long as the first";
+}
+
+TEST_F(JobManager, cancels_a_job_whose_parser_waits_for_memory)
+{
+    mem_owner<void> taken = take_memory_but(2 * MiB);
+    order("unload");
+    send_job(pages("abcdefgh", MiB));
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    board.run_for(2s);
+    EXPECT_GT(mem_get_free_size(), print_memory_reserve - 3 * MiB) << "the parser has paused";
+    sjm_cancel_current_job();
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(events, "started paused canceled ");
+
+    order("load auto");
+    send_job(pages("k"));
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(printed, "k");
+}
+
+TEST_F(JobManager, lets_a_port_cancel_a_job_that_waits_for_another)
+{
+    order("unload");
+    send_job(pages("a"));
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    PrintJobInfo_t &second = send_job(pages("b"));
+    board.run_for(1s);
+    events.clear();
+    print_job_info_cancel(&second);
+    board.run_for(1s);
+    EXPECT_EQ(events, "started canceled ");
+    order("load auto");
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(printed, "a");
+}
+
+TEST_F(JobManager, aborts_a_job_at_a_page_that_cannot_be_decoded)
+{
+    PrintJobInfo_t &damaged = send_job(page('a') + page('b', "\xFF\x04") + page('c'));
+    send_job(page('d'));
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(printed, "ad");
+    EXPECT_EQ(damaged.end_reason, print_end_format_error);
+    EXPECT_THAT(events, testing::StartsWith("started sheet aborted "));
+}
+
+TEST_F(JobManager, takes_both_answers_to_the_duplex_prompt)
+{
+    const std::string duplex = pages("ab") + zj_chunk_bytes(zj_chunk_type::pause) + pages("cd");
+    send_job(duplex, 2);
+    ASSERT_TRUE(wait_for_status(status_manual_duplex));
+    EXPECT_EQ(printed, "abab");
+    print_mgr_get_prompt_continue()(nullptr, 0, 0);
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(printed, "ababcdcd");
+
+    printed.clear();
+    send_job(duplex);
+    ASSERT_TRUE(wait_for_status(status_manual_duplex));
+    print_mgr_get_prompt_cancel()(nullptr);
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(printed, "ab");
+    EXPECT_THAT(events, testing::EndsWith("paused canceled "));
+}

@@ -1,0 +1,163 @@
+#include "common/print/parsers/acl/acl.h"
+
+#include <algorithm>
+#include <map>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
+#include "common/base/shell/service_access.h"
+#include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
+#include "common/print/parsers/acl/basic_commands.h"
+#include "common/print/parsers/acl/burn_flash.h"
+#include "common/print/parsers/acl/log.h"
+#include "common/print/parsers/support/parser_input.h"
+#include "common/system/pipes/connect_mgr.h"
+#include "common/system/power/pwr_mgr.h"
+
+namespace {
+
+constexpr std::uint32_t queue_length = 10;
+constexpr std::uint32_t stack_size = 4096;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t time_slice_ticks = 2;
+constexpr unsigned status_offset = 4;
+
+struct acl_command {
+    acl_handler handler;
+    std::uintptr_t context;
+    acl_access access;
+};
+
+struct {
+    tx_thread thread;
+    tx_queue queue;
+    std::uint32_t storage[queue_length * message_words];
+    std::map<std::uint16_t, acl_command> commands;
+    unsigned power_uid;
+} parser;
+
+bool is_allowed(IOReg *pipe, const acl_command &command)
+{
+    int port = pipe->control(pipe, pipe_port_id, nullptr);
+    bool is_remote = port == port_network || port == port_wifi;
+    return command.access == acl_harmless || !is_remote || service_access_is_on();
+}
+
+int run_command(IOReg *pipe, std::uint16_t code, const std::uint8_t *block)
+{
+    auto found = parser.commands.find(code);
+    if (found == parser.commands.end()) {
+        ACL_LOG(LOG_NOTICE, "ACL: Unknown command %04X\n", code);
+        acl_send_status(pipe, code, false);
+        return 0;
+    }
+    const acl_command &command = found->second;
+    if (!is_allowed(pipe, command)) {
+        ACL_LOG(LOG_ERR, "ACL: Command %04X needs service access\n", code);
+        acl_send_status(pipe, code, false);
+        return -1;  // data may follow the block
+    }
+    return command.handler(pipe, block, command.context);
+}
+
+// Reads the next block. What is no block goes back into the pipe. The first byte is read by itself,
+// since a host waits for its answer behind an exit language, which is shorter than a block.
+bool read_block(IOReg *pipe, std::uint8_t (&block)[acl_block_size])
+{
+    constexpr std::uint8_t prefix[] = {acl_prefix >> 8, acl_prefix & 0xFF};
+    if (pipe->read(pipe, block, 1, pipe_read_all) != 1)
+        return false;
+    std::uint32_t length = 1;
+    if (block[0] == prefix[0])
+        length += std::max(pipe->read(pipe, block + 1, acl_block_size - 1, pipe_read_all), 0);
+    if (length == acl_block_size && block[1] == prefix[1])
+        return true;
+    agPipeRewind(pipe, block, length);
+    return false;
+}
+
+// Leaves the exit language in the pipe.
+void pass_over_job(IOReg *pipe)
+{
+    std::uint8_t buffer[512];
+    parser_input input{*pipe, buffer};
+    while (!input.starts_with(universal_exit_language) && input.skip(1)) {
+    }
+}
+
+int parse(IOReg *pipe)
+{
+    pwr_active_guard awake{parser.power_uid};
+    for (std::uint8_t block[acl_block_size]; read_block(pipe, block);) {
+        byte_reader fields{block};
+        fields.skip(sizeof acl_prefix);
+        if (run_command(pipe, fields.be16(), block) != 0) {
+            pass_over_job(pipe);
+            return -1;
+        }
+    }
+    return 0;
+}
+
+void run_parser(std::uintptr_t)
+{
+    SysWaitForInit();
+    for (;;) {
+        MESSAGE message;
+        tx_queue_receive(parser.queue, &message, TX_WAIT_FOREVER);
+        if (message.msgType == MSG_START_PARSE) {
+            auto *pipe = static_cast<IOReg *>(message.param3);
+            connmgr_end_parse(pipe, parse(pipe));
+        }
+    }
+}
+
+}  // namespace
+
+void acl_register_cmd(std::uint16_t code, acl_handler handler, std::uintptr_t context,
+                      acl_access access)
+{
+    if (!parser.commands.try_emplace(code, acl_command{handler, context, access}).second)
+        dbg_assert("0 == \"ACL Cmd already registered\"", __FILE__, __LINE__);
+    ACL_LOG(LOG_DEBUG, "ACL: Added command %04X\n", code);
+}
+
+std::uint8_t *acl_build_response(std::uint16_t code)
+{
+    std::uint8_t *block;
+    while (!(block = static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, acl_block_size))))
+        tx_thread_sleep(1);
+    byte_writer fields{{block, acl_block_size}};
+    fields.be16(acl_prefix);
+    fields.be16(code);
+    fields.be16(1);
+    fields.fill(fields.left());
+    return block;
+}
+
+void acl_send_status(IOReg *pipe, std::uint16_t code, bool is_done)
+{
+    std::uint8_t *block = acl_build_response(code);
+    byte_writer{{block + status_offset, sizeof(std::uint16_t)}}.be16(is_done);
+    pipe->write(pipe, block, acl_block_size);
+}
+
+void acl_init()
+{
+    parser.power_uid = pwr_mgr_get_uid("ACL");
+    tx_status Status =
+        tx_queue_create(parser.queue, "ACL", message_words, parser.storage, sizeof parser.storage);
+    DBG_ASSERT_VALUE(Status == TX_SUCCESS, Status);
+    router_register_queue(ACLPARSERID, &parser.queue);
+    Status = threads_create(parser.thread, "ACLPar", run_parser, 0, stack_size, priority, priority,
+                            time_slice_ticks, true);
+    DBG_ASSERT_VALUE(Status == TX_SUCCESS, Status);
+
+    connmgr_parser_reg_t registration{
+        .ParserModuleID = ACLPARSERID, .ParseString = "ACL", .PipeType = e_Print};
+    connmgr_register_parser(&registration);
+    aclburnflash_init();
+    acl_register_basic_commands();
+}

@@ -1,0 +1,166 @@
+#include "common/print/parsers/acl/acl.h"
+
+#include <list>
+
+#include "common/base/shell/cmd.h"
+#include "common/base/shell/service_access.h"
+#include "common/base/startup/stages.h"
+#include "common/print/parsers/acl/burn_flash.h"
+#include "common/print/parsers/acl/image_fixture.h"
+#include "common/print/parsers/pjl/pjl_parser.h"
+#include "common/print/settings/page_counters.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/pipes/host_fixture.h"
+#include "common/system/platform/platform.h"
+#include "common/system/power/pwr_mgr.h"
+#include "testing/board_test.h"
+#include "testing/settings_store.h"
+
+using namespace std::string_literals;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::StartsWith;
+
+namespace {
+
+const std::string exit_language{universal_exit_language};
+const std::string enter_acl = exit_language + "@PJL ENTER LANGUAGE=ACL\n";
+
+std::string command(std::uint16_t code)
+{
+    return "\0\xAC"s + static_cast<char>(code >> 8) + static_cast<char>(code) +
+           std::string(12, '\0');
+}
+
+std::string response(std::uint16_t code, bool is_done)
+{
+    std::string block = command(code);
+    block[5] = is_done;
+    return block;
+}
+
+std::vector<int> states;
+
+}  // namespace
+
+class ServiceCommands : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        board.on_reset([this] { was_reset = true; });
+        cmd_init();
+        pwr_mgr_init_objects();
+        sys_init_create_flags();
+        router_init();
+        resource_mgr_init();
+        sys_job_mgr_init();
+        connect_mgr_init();
+        start_settings_store();
+        plat_vars_init();
+        plat_machine_config_init();
+        page_counters_init();
+        acl_init();
+        pjl_parser_init();
+        aclburnflash_attach_observer(
+            observer_create(BURNFLASH_EVENT_ID, [](Observer_t *, Subject_t *subject) {
+                states.push_back(aclburnflash_get_state(subject));
+            }));
+        SysInitDone(0);
+    }
+
+    // Returns the printer's answers.
+    std::string send(const std::string &job, port_id port = port_usb)
+    {
+        host &sender = hosts.emplace_back(enter_acl + job, port);
+        PipeConnect(sender.pipe, true);
+        while (!sender.closed)
+            board.run_for(10ms);
+        return sender.answer;
+    }
+
+    bool flash_holds(std::string_view bytes)
+    {
+        auto flash = board.flash_cells().get();
+        return memmem(flash.data(), flash.size(), bytes.data(), bytes.size()) != nullptr;
+    }
+
+    std::list<host> hosts;
+    bool was_reset = false;
+};
+
+TEST_F(ServiceCommands, are_answered_in_order_until_the_job_ends)
+{
+    acl_set_boot_word(0x04030201);
+    std::string answer =
+        send(command(0x7777) + command(acl_build_information) + exit_language + "@PJL ECHO next\n");
+    EXPECT_THAT(answer, StartsWith(response(0x7777, false) + "\0\xAC\0\x10\0\1\1\2\3\4"s));
+    EXPECT_EQ(answer.substr(32, 7), "3.2.4.2");
+    EXPECT_EQ(answer.find("@PJL ECHO next"), 32u + answer[16 + 13]);
+    EXPECT_EQ(send(command(acl_reset).substr(0, 15)), "");
+    EXPECT_HALT(acl_register_cmd(acl_reset, nullptr, 0), "ACL Cmd already registered");
+}
+
+TEST_F(ServiceCommands, that_write_need_service_access_from_the_network)
+{
+    page_counters_add(media_a5);
+    EXPECT_THAT(send(command(acl_read_counters), port_network),
+                EndsWith("\0\0\0\1\0\0\0\1"s + std::string(16, '\0')));
+    for (acl_code code :
+         {acl_reset, acl_clear_counters, acl_firmware_download, acl_restore_factory_settings})
+        EXPECT_EQ(send(command(code) + "@PJL ECHO data\n", port_network), response(code, false));
+    board.run_for(20s);
+    EXPECT_FALSE(was_reset);
+    EXPECT_EQ(page_counters_get(pages_total), 1u);
+
+    service_access_set(true);
+    EXPECT_EQ(send(command(acl_clear_counters), port_network), response(acl_clear_counters, true));
+    EXPECT_EQ(page_counters_get(pages_total), 0u);
+}
+
+TEST_F(ServiceCommands, store_a_sound_image_and_restart)
+{
+    std::string image = firmware_image(std::string(70'000, 'p') + exit_language);
+    EXPECT_EQ(send(command(acl_firmware_download) + image + exit_language),
+              response(acl_firmware_download, true));
+    EXPECT_TRUE(flash_holds(image));
+    EXPECT_THAT(states, ElementsAre(17, 2, 1, 3, 4, 14, 16));
+    EXPECT_FALSE(was_reset);
+    board.run_for(3s);
+    EXPECT_TRUE(was_reset);
+}
+
+TEST_F(ServiceCommands, change_nothing_for_a_damaged_image)
+{
+    const std::string image = firmware_image("the payload");
+    auto changed = [&](std::size_t at, char byte) {
+        return std::string{image}.replace(at, 1, 1, byte);
+    };
+    const std::pair<std::string, burn_flash_state> cases[] = {
+        {changed(0, 'X'), burn_invalid_image},     // magic
+        {changed(4, '\xFF'), burn_invalid_image},  // length
+        {changed(8, '4'), burn_invalid_image},     // version
+        {changed(70, 'X'), burn_invalid_image},    // payload
+        {image.substr(0, 70), burn_download_failed}, {image.substr(0, 20), burn_download_failed},
+    };
+    for (const auto &[damaged, state] : cases) {
+        states.clear();
+        EXPECT_EQ(send(command(acl_firmware_download) + damaged),
+                  response(acl_firmware_download, false));
+        EXPECT_THAT(states, ElementsAre(burn_downloading, state));
+    }
+    board.run_for(5s);
+    EXPECT_FALSE(was_reset);
+    EXPECT_FALSE(flash_holds("BRFW"));
+}
+
+TEST_F(ServiceCommands, restart_ten_seconds_after_a_restore)
+{
+    host sender{enter_acl + command(acl_restore_factory_settings)};
+    PipeConnect(sender.pipe, true);
+    board.run_for(9s);
+    EXPECT_EQ(sender.answer, response(acl_restore_factory_settings, true));
+    EXPECT_FALSE(was_reset);
+    board.run_for(4s);
+    EXPECT_TRUE(was_reset);
+}

@@ -1,0 +1,16 @@
+// image_fixture.h: firmware images for tests.
+#pragma once
+
+#include <string>
+
+#include "testing/host_tool.h"
+
+inline std::string firmware_image(const std::string &payload)
+{
+    std::string head = "BRFW";
+    for (int shift = 24; shift >= 0; shift -= 8)
+        head += static_cast<char>(payload.size() >> shift);
+    head += "3.2.5.0";
+    head.resize(32);
+    return head + run_host_tool("openssl dgst -sha256 -binary", head + payload) + payload;
+}

@@ -1,0 +1,244 @@
+#include "common/print/parsers/pcl/pcl_relay.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
+#include "common/print/job/print_job_api.h"
+#include "common/print/manager/print_memory.h"
+#include "common/print/parsers/pcl/jux_host.h"
+#include "common/print/parsers/pcl/page_output_queue.h"
+#include "common/system/jobs/sys_job_mgr.h"
+
+namespace {
+
+constexpr std::uint32_t queue_length = 20;
+constexpr std::uint32_t stack_size = 8192;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t time_slice_ticks = 2;
+
+// The interpreter's page begins at the corner of its printable area, this far from both edges.
+constexpr std::uint32_t printable_origin = 100;
+
+// The interpreter's codes. Its other papers are custom sizes here.
+constexpr struct {
+    std::int32_t code;
+    media_size_t size;
+} papers[] = {
+    {0, media_letter},
+    {1, media_legal},
+    {2, media_a4},
+    {3, media_executive},
+    {6, media_envelope_10},
+    {7, media_envelope_monarch},
+    {8, media_envelope_c5},
+    {9, media_envelope_dl},
+    {11, media_jis_b5},
+    {12, media_iso_b5},
+    {14, media_japanese_postcard},
+    {16, media_a5},
+    {17, media_a6},
+    {213, media_16k},
+    {217, media_folio},
+    {220, media_envelope_c6},
+};
+
+// By the interpreter's code: plain, tough, envelope, transparency, card stock, preprinted, labels.
+constexpr media_type_t media_types[] = {
+    media_type_plain,     media_type_heavy, media_type_envelope, media_type_transparency,
+    media_type_cardstock, media_type_plain, media_type_labels,
+};
+
+struct {
+    tx_thread thread;
+    tx_queue queue;
+    std::uint32_t storage[queue_length * message_words];
+    tx_semaphore page_is_started;
+
+    job_resources *grant = nullptr;
+    print_job_t *job = nullptr;
+    bool is_discarding = false;  // the rest of a report that was cancelled or refused
+
+    print_page_t *page = nullptr;
+    jux_page description{};
+    std::uint32_t rows_left = 0;
+} relay;
+
+// --- the job
+
+// The interpreter waits meanwhile, so only the system job manager writes to the mailbox.
+void start_job()
+{
+    relay.is_discarding = true;
+    if (sjm_request_job(
+            {.job_type = ejob_PCL, .resource = resource_pcl_parser, .requester = PCLPARSERID}) != 0)
+        return;
+    MESSAGE message;
+    do
+        tx_queue_receive(relay.queue, &message, TX_WAIT_FOREVER);
+    while (message.msgType != MSG_ACKRECIPE && message.msgType != MSG_NAKRECIPE);
+    if (message.msgType == MSG_NAKRECIPE)
+        return;
+
+    relay.is_discarding = false;
+    relay.grant = static_cast<job_resources *>(message.param3);
+    mlimiter_start(print_mlimiter());
+    relay.job = print_job_create(print_mlimiter(), nullptr);
+    print_job_set_doc_type(relay.job, e_REPORTPAGE);
+    print_job_start(relay.job, relay.grant->destination);
+}
+
+void leave_job(void (*end)(print_job_t *job))
+{
+    if (relay.page)
+        print_page_free(std::exchange(relay.page, nullptr));
+    end(std::exchange(relay.job, nullptr));
+    mlimiter_stop(print_mlimiter());
+    sjm_return_grant(relay.grant);  // this answers a cancel too
+}
+
+void cancel_job()
+{
+    if (!relay.job)
+        return;
+    InfSetCancelFlag();
+    relay.is_discarding = true;
+    leave_job(print_job_free);
+}
+
+void end_job()
+{
+    if (relay.job)
+        leave_job(print_job_end);
+    // The interpreter may have finished before it saw the flag.
+    if (std::exchange(relay.is_discarding, false))
+        InfClearCancelFlag();
+}
+
+// --- pages
+
+void describe(PAGE_DATA &page, const jux_page &from)
+{
+    page.VIDEO_BPP = static_cast<std::uint16_t>(from.bits_per_pixel);
+    page.RASTER_X = static_cast<std::uint32_t>(from.pixels_per_line * from.bits_per_pixel);
+    page.RASTER_Y = static_cast<std::uint32_t>(from.lines);
+    page.left = page.top = printable_origin;
+    page.density = static_cast<std::uint8_t>(print_density_min + from.density);
+    page.copies = static_cast<std::uint32_t>(from.copies);
+    if (from.media_type >= 0 && from.media_type < std::ssize(media_types))
+        page.media_type = media_types[from.media_type];
+
+    page.media_size = media_custom;
+    page.paper = {media_from_dots(static_cast<std::uint32_t>(from.pixels_per_line)),
+                  media_from_dots(page.RASTER_Y + 2 * printable_origin)};
+    for (const auto &paper : papers) {
+        if (paper.code == from.paper_size)
+            page.media_size = paper.size;
+    }
+}
+
+void start_page(const jux_page &description)
+{
+    if (!relay.job && !relay.is_discarding)
+        start_job();
+    if (!relay.job)
+        return;
+    relay.description = description;
+    relay.rows_left = static_cast<std::uint32_t>(description.lines);
+    relay.page = print_page_create(relay.job);
+    describe(print_page_data(relay.page), description);
+    print_page_start(relay.page);
+    print_plane_start(relay.page, COLOR_BLACK);
+}
+
+void send_band(void *data, std::uint32_t size)
+{
+    BigBuffer *band =
+        relay.page ? big_buffer_create(data, static_cast<std::int32_t>(size)) : nullptr;
+    if (!band) {
+        mem_free(data);
+        return;
+    }
+    auto width = static_cast<std::uint32_t>(relay.description.pixels_per_line);
+    auto bits = static_cast<std::uint32_t>(relay.description.bits_per_pixel);
+    std::uint32_t rows = size / (width * bits / 8);
+    relay.rows_left -= rows;
+    print_plane_send_data(relay.page, COLOR_BLACK, band, size, PLANAR_K, relay.rows_left == 0,
+                          jux_dots_per_inch, jux_dots_per_inch, width, rows, bits, true, nullptr);
+}
+
+// The interpreter renders the next page while this one prints, as long as there is memory.
+void end_page()
+{
+    if (relay.page) {
+        print_plane_end(relay.page, COLOR_BLACK);
+        print_page_end(relay.page);
+        print_page_free(std::exchange(relay.page, nullptr));
+    }
+    while (print_memory_pause()) {
+    }
+    jux_page_printed();
+}
+
+void relay_thread(std::uintptr_t)
+{
+    SysWaitForInit();
+    for (;;) {
+        MESSAGE message;
+        tx_queue_receive(relay.queue, &message, TX_WAIT_FOREVER);
+        switch (message.msgType) {
+        case MSG_JOBPAGESTART:
+            start_page(*static_cast<const jux_page *>(message.param3));
+            tx_semaphore_put(relay.page_is_started);
+            break;
+        case MSG_JOBPLANEDATA:
+            send_band(message.param3, message.param1);
+            break;
+        case MSG_JOBPAGEEND:
+            end_page();
+            break;
+        case MSG_JOBEND:
+            end_job();
+            break;
+        case MSG_CANCELJOB:
+            cancel_job();
+            break;
+        }
+    }
+}
+
+// --- in the interpreter's thread
+
+void post(const MESSAGE &message)
+{
+    router_send_msg(PCLPARSERID, &message);
+}
+
+constexpr jux_page_receiver receiver = {
+    .page_start =
+        [](const jux_page &page) {
+            jux_page description = page;
+            post({.msgType = MSG_JOBPAGESTART, .param3 = &description});
+            tx_semaphore_get(relay.page_is_started, TX_WAIT_FOREVER);
+        },
+    .plane_data =
+        [](int, void *data, std::uint32_t size) {
+            post({MSG_JOBPLANEDATA, size, 0, data});
+        },
+    .page_end = [] { post({.msgType = MSG_JOBPAGEEND}); },
+    .job_end = [] { post({.msgType = MSG_JOBEND}); },
+};
+
+}  // namespace
+
+void pcl_relay_init()
+{
+    tx_semaphore_create(relay.page_is_started, "PCLPar", 0);
+    tx_queue_create(relay.queue, "PCLParseQ", message_words, relay.storage, sizeof relay.storage);
+    router_register_queue(PCLPARSERID, &relay.queue);
+    rm_register_resource(resource_pcl_parser, PCLPARSERID);
+    jux_set_page_receiver(&receiver);
+    threads_create(relay.thread, "PCLPar", relay_thread, 0, stack_size, priority, priority,
+                   time_slice_ticks, true);
+}

@@ -1,0 +1,17 @@
+// pjl_commands.h: carries out one line of PJL.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+struct pjl_settings;
+
+struct pjl_outcome {
+    std::string answer;               // for the host
+    std::string language;             // in upper case, when the line enters one
+    std::optional<bool> job_is_open;  // true after JOB and SET, false after EOJ
+};
+
+// `line` is what stands between "@PJL" and the line feed.
+pjl_outcome pjl_execute(std::string_view line, pjl_settings &settings);

@@ -1,0 +1,135 @@
+#include "common/print/parsers/pjl/pjl_parser.h"
+
+#include <cctype>
+#include <cstring>
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/dbg.h"
+#include "common/base/memory/memory.h"
+#include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
+#include "common/print/parsers/pjl/pjl_commands.h"
+#include "common/print/parsers/support/parser_input.h"
+#include "common/system/pipes/connect_mgr.h"
+
+namespace {
+
+constexpr std::uint32_t queue_length = 10;
+constexpr std::uint32_t stack_size = 8192;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t time_slice_ticks = 2;
+
+constexpr std::string_view pjl_prefix = "@PJL";
+constexpr std::size_t longest_line = 1024;
+
+struct {
+    tx_thread thread;
+    tx_queue queue;
+    std::uint32_t storage[queue_length * message_words];
+    std::uint8_t input[1024];
+} parser;
+
+// The PJL up to the next document.
+class pjl_session {
+public:
+    explicit pjl_session(IOReg &pipe) : pipe_{pipe}, input_{pipe, parser.input} {}
+
+    void run()
+    {
+        while (find_line()) {
+            pjl_outcome outcome = pjl_execute(read_line(), pipe_.pjl);
+            if (outcome.job_is_open)
+                document_is_due_ = *outcome.job_is_open;
+            answer(outcome.answer);
+            if (!outcome.language.empty() && !input_.starts_with(universal_exit_language))
+                return enter_language(outcome.language);
+        }
+    }
+
+private:
+    // A host that only asks for the status doesn't keep other hosts waiting with its silence. One
+    // that has begun a job gets the I/O time-out, or its settings would be lost.
+    bool find_line()
+    {
+        while (document_is_due_ ? !input_.peek(1).empty() : input_.comes_soon()) {
+            if (std::isspace(input_.peek(1)[0]))
+                input_.skip(1);
+            else if (!input_.accept(universal_exit_language))
+                return input_.accept(pjl_prefix);
+        }
+        return false;
+    }
+
+    // Some drivers end their last line with the exit language alone. A line that is too long or
+    // has no end counts as empty.
+    std::string read_line()
+    {
+        std::string line;
+        while (!input_.accept("\n") && !input_.starts_with(universal_exit_language)) {
+            byte_span next = input_.take(1);
+            if (next.empty())
+                return {};
+            if (line.size() <= longest_line)
+                line += static_cast<char>(next[0]);
+        }
+        return line.size() <= longest_line ? line : std::string{};
+    }
+
+    // A host that has left one answer unread gets no more.
+    void answer(std::string_view text)
+    {
+        auto size = static_cast<std::uint32_t>(text.size());
+        void *copy = host_reads_ && size > 0 ? mem_malloc(size) : nullptr;
+        if (!copy)
+            return;
+        std::memcpy(copy, text.data(), size);
+        host_reads_ = pipe_write_briefly(&pipe_, copy, size) > 0;
+    }
+
+    void enter_language(const std::string &name)
+    {
+        if (connmgr_select_language(&pipe_, name.c_str()) == 0)
+            return;
+        dbg_printf("PJL: unknown language %s, flushing\n", name.c_str());
+        connmgr_pass_over(&pipe_);
+    }
+
+    IOReg &pipe_;
+    parser_input input_;
+    bool document_is_due_ = false;
+    bool host_reads_ = true;
+};
+
+void pjl_thread(std::uintptr_t)
+{
+    SysWaitForInit();
+    for (;;) {
+        MESSAGE message;
+        tx_queue_receive(parser.queue, &message, TX_WAIT_FOREVER);
+        if (message.msgType != MSG_START_PARSE)
+            continue;
+        auto *pipe = static_cast<IOReg *>(message.param3);
+        pjl_session{*pipe}.run();
+        connmgr_end_parse(pipe, 0);
+    }
+}
+
+}  // namespace
+
+void pjl_parser_init()
+{
+    tx_queue_create(parser.queue, "PJL", message_words, parser.storage, sizeof parser.storage);
+    router_register_queue(PJLPARSERID, &parser.queue);
+    for (std::string_view signature : {pjl_prefix, universal_exit_language}) {
+        connmgr_parser_reg_t registration{.ParserModuleID = PJLPARSERID,
+                                          .CompareString = signature.data(),
+                                          .CmpStringSize =
+                                              static_cast<std::uint32_t>(signature.size()),
+                                          .ParseString = "PJL",
+                                          .PipeType = e_Print};
+        connmgr_register_parser(&registration);
+    }
+    tx_status status = threads_create(parser.thread, "PJLPar", pjl_thread, 0, stack_size, priority,
+                                      priority, time_slice_ticks, true);
+    DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
+}

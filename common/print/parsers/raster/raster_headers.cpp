@@ -1,0 +1,171 @@
+#include "common/print/parsers/raster/raster_headers.h"
+
+#include <bit>
+#include <cmath>
+
+namespace {
+
+constexpr std::uint32_t lowest_dpi = 50;
+constexpr std::uint32_t highest_dpi = 1200;
+
+struct format_row {
+    std::uint32_t color_space;
+    std::uint32_t bits;
+    pixel_format format;
+};
+
+constexpr format_row urf_formats[] = {
+    {0, 8, pixel_format::grey},  // sGray
+    {1, 24, pixel_format::rgb},  // sRGB
+    {3, 24, pixel_format::rgb},  // Adobe RGB
+    {4, 8, pixel_format::grey},  // device grey
+    {5, 24, pixel_format::rgb},  // device RGB
+};
+
+constexpr format_row cups_formats[] = {
+    {0, 1, pixel_format::white_bit},  {0, 8, pixel_format::grey},   // W
+    {3, 1, pixel_format::black_bit},  {3, 8, pixel_format::black},  // K
+    {18, 1, pixel_format::white_bit}, {18, 8, pixel_format::grey},  // sGray
+    {1, 24, pixel_format::rgb},                                     // RGB
+    {19, 24, pixel_format::rgb},                                    // sRGB
+    {20, 24, pixel_format::rgb},                                    // Adobe RGB
+};
+
+// What both kinds of header say.
+struct header_fields {
+    std::uint32_t color_space;
+    std::uint32_t bits;
+    std::uint32_t width;
+    std::uint32_t height;
+    std::uint32_t dpi_x;
+    std::uint32_t dpi_y;
+};
+
+std::nullopt_t refuse(parser_job &job, print_end_reason reason, const char *text)
+{
+    job.fail(reason, text);
+    return std::nullopt;
+}
+
+std::int64_t to_dots(std::int64_t pixels, std::uint32_t dpi)
+{
+    return (pixels * print_dots_per_inch + dpi - 1) / dpi;
+}
+
+std::optional<raster_page> page_of(parser_job &job, const header_fields &fields,
+                                   std::span<const format_row> formats)
+{
+    auto [color_space, bits, width, height, dpi_x, dpi_y] = fields;
+    if (width == 0 || height == 0 || dpi_x == 0 || dpi_y == 0)
+        return refuse(job, print_end_format_error, "a page header is damaged");
+    if (std::min(dpi_x, dpi_y) < lowest_dpi || std::max(dpi_x, dpi_y) > highest_dpi)
+        return refuse(job, print_end_unsupported, "the resolution is out of range");
+    if (std::max(width, height) > page_feeder_most_pixels)
+        return refuse(job, print_end_unsupported, "a page is too large");
+
+    dot_size page{to_dots(width, dpi_x), to_dots(height, dpi_y)};
+    for (const format_row &row : formats) {
+        if (row.color_space == color_space && row.bits == bits)
+            return raster_page{row.format, {width, height}, page, {0, 0, page.width, page.height}};
+    }
+    return refuse(job, print_end_unsupported, "a colour space or depth that can't be printed");
+}
+
+class cups_header {
+public:
+    enum field : std::size_t {
+        collate = 264,
+        dpi_x = 276,
+        dpi_y = 280,
+        copies = 340,
+        width = 372,
+        height = 376,
+        bits_per_pixel = 388,
+        bytes_per_row = 392,
+        color_order = 396,  // 0: the colours of a pixel lie together
+        color_space = 400,
+        // Floating-point numbers, in points; the image's edges count from the lower left corner.
+        page_width = 428,
+        page_height = 432,
+        image_left = 436,
+        image_top = 448,
+    };
+
+    cups_header(byte_span bytes, bool is_big_endian) : bytes_{bytes}, is_big_endian_{is_big_endian}
+    {
+    }
+
+    std::uint32_t number(field offset) const
+    {
+        byte_reader in{bytes_.subspan(offset)};
+        return is_big_endian_ ? in.be32() : in.le32();
+    }
+
+    // 0 for what is no sensible length.
+    std::int64_t dots(field offset) const
+    {
+        constexpr float points_per_inch = 72;
+        constexpr float longest = 200 * points_per_inch;
+        auto points = std::bit_cast<float>(number(offset));
+        return points > 0 && points < longest
+                   ? std::lround(points * print_dots_per_inch / points_per_inch)
+                   : 0;
+    }
+
+private:
+    byte_span bytes_;
+    bool is_big_endian_;
+};
+
+// A driver's CUPS raster covers only the area inside the margins. PWG raster always covers the
+// page, and has zeros in these fields.
+void add_margins(raster_page &page, const cups_header &header)
+{
+    constexpr std::int64_t rounding = media_to_dots(100);
+    dot_size whole{header.dots(cups_header::page_width), header.dots(cups_header::page_height)};
+    dot_rect image{header.dots(cups_header::image_left),
+                   whole.height - header.dots(cups_header::image_top), page.image.width,
+                   page.image.height};
+    if (whole.width > 0 && whole.height > 0 && image.top >= 0 &&
+        image.left + image.width <= whole.width + rounding &&
+        image.top + image.height <= whole.height + rounding) {
+        page.page = whole;
+        page.image = image;
+    }
+}
+
+}  // namespace
+
+std::optional<raster_page> urf_read_header(parser_job &job, byte_span header)
+{
+    byte_reader in{header};
+    header_fields fields{};
+    fields.bits = in.u8();
+    fields.color_space = in.u8();
+    in.skip(10);
+    fields.width = in.be32();
+    fields.height = in.be32();
+    fields.dpi_x = fields.dpi_y = in.be32();
+    return page_of(job, fields, urf_formats);
+}
+
+std::optional<raster_page> cups_read_header(parser_job &job, byte_span bytes, bool is_big_endian)
+{
+    cups_header header{bytes, is_big_endian};
+    header_fields fields{.color_space = header.number(cups_header::color_space),
+                         .bits = header.number(cups_header::bits_per_pixel),
+                         .width = header.number(cups_header::width),
+                         .height = header.number(cups_header::height),
+                         .dpi_x = header.number(cups_header::dpi_x),
+                         .dpi_y = header.number(cups_header::dpi_y)};
+    std::optional<raster_page> page = page_of(job, fields, cups_formats);
+    if (!page)
+        return std::nullopt;
+    if (page->format == pixel_format::rgb && header.number(cups_header::color_order) != 0)
+        return refuse(job, print_end_unsupported, "colours in bands or planes");
+    if (header.number(cups_header::bytes_per_row) != page->row_bytes())
+        return refuse(job, print_end_format_error, "a page's row length doesn't fit its width");
+    page->copies = {header.number(cups_header::copies), header.number(cups_header::collate) != 0};
+    add_margins(*page, header);
+    return page;
+}

@@ -1,0 +1,30 @@
+// raster_headers.h: the page headers of URF, and of PWG and CUPS raster.
+//
+// URF is "UNIRAST", a zero and the number of pages (0: not known), big-endian. Each page has 32
+// bytes of header: bits a pixel, colour space, 10 bytes of no use here, then width, height and
+// resolution in 32 bits each.
+//
+// CUPS raster is a signature, which tells the byte order and whether rows are compressed. Each page
+// has 1796 bytes of header. PWG raster is its big-endian, compressed form.
+#pragma once
+
+#include <optional>
+
+#include "common/print/parsers/raster/page_feeder.h"
+
+constexpr std::size_t urf_header_size = 32;
+constexpr std::size_t cups_header_size = 1796;
+
+struct raster_page {
+    pixel_format format;
+    dot_size pixels;
+    dot_size page;   // in the engine's dots
+    dot_rect image;  // where the pixels lie on the page
+    document_copies copies;
+
+    std::size_t row_bytes() const { return (pixels.width * bits_per_pixel(format) + 7) / 8; }
+};
+
+// Nothing, and the reason in the job, for a page that can't be printed.
+std::optional<raster_page> urf_read_header(parser_job &job, byte_span header);
+std::optional<raster_page> cups_read_header(parser_job &job, byte_span header, bool is_big_endian);

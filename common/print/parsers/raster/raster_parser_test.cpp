@@ -1,0 +1,140 @@
+#include "common/print/parsers/raster/raster_parser.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "common/print/parsers/support/parser_test.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+const std::string next_job = exit_language + urf_start() + urf_small_page();
+
+using cups_fields = std::map<std::size_t, std::uint32_t>;  // by offset
+
+// 8 by 1 pixels at 600 dpi, unless the fields say otherwise.
+std::string cups_header(std::uint32_t color_space, std::uint32_t bits, cups_fields fields = {},
+                        bool is_big_endian = true)
+{
+    fields.insert(
+        {{276, 600}, {280, 600}, {372, 8}, {376, 1}, {388, bits}, {392, bits}, {400, color_space}});
+    std::string header(1796, '\0');
+    for (auto [offset, value] : fields)
+        header.replace(offset, 4, big_endian(is_big_endian ? value : __builtin_bswap32(value)));
+    return header;
+}
+
+}  // namespace
+
+class Raster : public parser_test {};
+
+TEST_F(Raster, unpacks_every_kind_of_row)
+{
+    // A square page, so that none is turned. Its first row is black, black, white, black, white.
+    const cups_fields square{{376, 8}};
+    const std::string grey = "\0\0\xFF\0\xFF\xFF\xFF\xFF"s;
+    auto eight_times = [](const std::string &row) {
+        std::string rows;
+        for (int i = 0; i < 8; ++i)
+            rows += row;
+        return rows;
+    };
+    const std::pair<const char *, std::string> cases[] = {
+        {"URF", urf_start(1) + urf_header(8, 8) + "\7\1\0\xFF\xFF\0\x80"s},
+        {"PWG grey", "RaS2" + cups_header(18, 8, square) + "\7\1\0\0\xFF\0\0\3\xFF"s},
+        {"PWG black", "RaS2" + cups_header(3, 8, square) + "\7\1\xFF\xFF\0\xFF\x80"s},
+        {"PWG 1-bit black", "RaS2" + cups_header(3, 1, square) + "\7\0\xD0"s},
+        {"PWG 1-bit grey", "RaS2" + cups_header(18, 1, square) + "\7\0\x2F"s},
+        {"CUPS 2", "2SaR" + cups_header(0, 8, square, false) + "\7\xF9" + grey},
+        {"CUPS 3", "3SaR" + cups_header(0, 8, square, false) + eight_times(grey)},
+        {"CUPS 3 big-endian", "RaS3" + cups_header(0, 8, square) + eight_times(grey)},
+    };
+    for (const auto &[name, document] : cases) {
+        send(document + next_job);
+        ASSERT_EQ(summary(), "1 1") << name;
+        EXPECT_EQ(page().bytes, eight_times(grey + std::string(24, '\xFF'))) << name;
+    }
+}
+
+TEST_F(Raster, leaves_colour_to_the_generator_unless_it_scales)
+{
+    const std::string rows = "\1\1\xFF\0\0"s;  // two by two, red
+    send(urf_start() + urf_header(2, 2, 600, 24) + rows + urf_header(2, 2, 300, 24) + rows);
+    EXPECT_EQ(page(0).last_band.BlockDataType, PACKED_RGB);
+    EXPECT_EQ(page(0).bytes.substr(0, 9), "\xFF\0\0\xFF\0\0\xFF\xFF\xFF"s);
+    EXPECT_EQ(page(1).last_band.BlockDataType, GREY_LUMINANCE);
+    EXPECT_EQ(page(1).bytes.substr(0, 5), "\x4D\x4D\x4D\x4D\xFF");
+}
+
+TEST_F(Raster, puts_a_cups_image_inside_its_margins)
+{
+    auto points = [](float value) { return std::bit_cast<std::uint32_t>(value); };
+    send("RaS3" +
+         cups_header(
+             0, 8,
+             {{428, points(420)}, {432, points(595)}, {436, points(36)}, {448, points(595 - 72)}}) +
+         std::string(8, '\0'));
+    const PAGE_DATA &data = page().data;
+    EXPECT_EQ(std::tuple(data.media_size, data.left, data.top), std::tuple(media_a5, 300u, 600u));
+}
+
+TEST_F(Raster, takes_copies_from_the_ticket_before_the_document)
+{
+    const std::string document = "RaS2" + cups_header(3, 1, {{340, 2}}) + "\0\0\0"s;
+    send(document, {.copies = 1});
+    EXPECT_EQ(std::pair(page().data.copies, page().data.collate), std::pair(2u, false));
+    send(document, {.copies = 5});
+    EXPECT_EQ(std::pair(page().data.copies, page().data.collate), std::pair(5u, true));
+}
+
+TEST_F(Raster, ends_a_document_where_the_next_begins)
+{
+    const std::string two_pages = urf_start() + urf_small_page() + urf_small_page();
+    send(two_pages + two_pages + "@PJL EOJ\n" + two_pages + zj_document_bytes(zj_page()));
+    EXPECT_EQ(summary(), "2 2 2 1");
+    EXPECT_EQ(unirast_last_job_aborted, 0);
+    send(urf_start(3) + urf_small_page());
+    EXPECT_EQ(summary(), "1!");
+    EXPECT_EQ(unirast_last_job_aborted, 1);
+}
+
+TEST_F(Raster, aborts_at_a_bad_page_and_prints_the_next_job)
+{
+    const std::string urf = urf_start() + urf_small_page();
+    const std::string pwg = "RaS2" + cups_header(3, 1) + "\0\0\0"s;
+    const struct {
+        const char *name;
+        std::string document;
+        print_end_reason reason = print_end_format_error;
+    } cases[] = {
+        {"run beyond the row", urf + urf_header(4, 4) + "\3\4\0"s},
+        {"pixels beyond the row", urf + urf_header(4, 4) +
+                                      "\3\xFC"
+                                      "12345"},
+        {"rows beyond the page", urf + urf_header(4, 4) + "\4\3\0"s},
+        {"no width", urf + urf_header(0, 4)},
+        {"no resolution", urf + urf_header(4, 4, 0)},
+        {"wrong row length", pwg + cups_header(18, 8, {{392, 7}})},
+        {"2400 dpi", urf + urf_header(4, 4, 2400), print_end_unsupported},
+        {"huge", urf + urf_header(0x80000000, 4), print_end_unsupported},
+        {"16 bits", urf + urf_header(4, 4, 600, 16), print_end_unsupported},
+        {"CMYK", pwg + cups_header(6, 32), print_end_unsupported},
+        {"planes", pwg + cups_header(19, 24, {{396, 2}}), print_end_unsupported},
+    };
+    for (const auto &bad : cases) {
+        send(bad.document + "the rest" + next_job);
+        EXPECT_EQ(summary(), "1! 1") << bad.name;
+        EXPECT_EQ(end_reason, bad.reason) << bad.name;
+    }
+}
+
+TEST_F(Raster, aborts_wherever_a_page_is_cut)
+{
+    const std::string second = urf_header(4, 4) + "\1\xFD"
+                                                  "1234\1\3\0"s;
+    for (std::size_t size = 1; size < second.size(); ++size) {
+        send(urf_start() + urf_small_page() + second.substr(0, size));
+        EXPECT_EQ(summary(), "1!") << size;
+    }
+}

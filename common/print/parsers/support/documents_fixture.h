@@ -1,0 +1,81 @@
+// documents_fixture.h: small documents made by hand, for tests of what no driver sends.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+#include "common/print/parsers/zjstream/zj_chunks.h"
+#include "common/system/pipes/connect_mgr.h"
+
+inline const std::string exit_language{universal_exit_language};
+
+inline std::string big_endian(std::uint32_t value, int size = 4)
+{
+    std::string bytes;
+    while (size-- > 0)
+        bytes += static_cast<char>(value >> 8 * size);
+    return bytes;
+}
+
+// --- ZjStream
+
+using zj_item_list = std::map<zj_item, std::uint32_t>;
+
+inline std::string zj_chunk_bytes(zj_chunk_type type, const zj_item_list &items = {},
+                                  const std::string &data = {})
+{
+    std::string body;
+    for (auto [id, value] : items)
+        body += big_endian(12) + big_endian(static_cast<std::uint32_t>(id), 2) +
+                big_endian(0x0100, 2) + big_endian(value);
+    body += data;
+    return big_endian(16 + body.size()) + big_endian(static_cast<std::uint32_t>(type)) +
+           big_endian(items.size()) + big_endian(0, 2) + "ZZ" + body;
+}
+
+// One stripe whose coded data is `data`; that of a white image by default.
+inline std::string zj_image(std::uint32_t bits, std::uint32_t rows,
+                            const std::string &data = "\xFF\x02")
+{
+    std::string header =
+        big_endian(0x100) + big_endian(bits) + big_endian(rows) + big_endian(rows) + big_endian(0);
+    return zj_chunk_bytes(zj_chunk_type::jbig_header, {}, header) +
+           zj_chunk_bytes(zj_chunk_type::jbig_data, {}, data) +
+           zj_chunk_bytes(zj_chunk_type::jbig_end);
+}
+
+// 64 by 8 dots on A6, unless the items say otherwise.
+inline std::string zj_page(zj_item_list items = {}, const std::string &images = zj_image(64, 8))
+{
+    items.insert({{zj_item::raster_bits, 64}, {zj_item::raster_rows, 8}, {zj_item::paper, 70}});
+    return zj_chunk_bytes(zj_chunk_type::start_page, items) + images +
+           zj_chunk_bytes(zj_chunk_type::end_page);
+}
+
+inline std::string zj_document_bytes(const std::string &pages, const zj_item_list &items = {})
+{
+    return "JZJZ" + zj_chunk_bytes(zj_chunk_type::start_document, items) + pages +
+           zj_chunk_bytes(zj_chunk_type::end_document);
+}
+
+// --- URF
+
+inline std::string urf_start(std::uint32_t pages = 0)
+{
+    return std::string{"UNIRAST", 8} + big_endian(pages);
+}
+
+// Grey, or RGB with 24 bits.
+inline std::string urf_header(std::uint32_t width, std::uint32_t height, std::uint32_t dpi = 600,
+                              std::uint32_t bits = 8)
+{
+    return big_endian(bits, 1) + big_endian(bits == 24, 1) + std::string(10, '\0') +
+           big_endian(width) + big_endian(height) + big_endian(dpi) + std::string(8, '\0');
+}
+
+// 4 by 4 black pixels.
+inline std::string urf_small_page()
+{
+    return urf_header(4, 4) + big_endian(0x030300, 3);
+}

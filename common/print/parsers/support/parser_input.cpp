@@ -1,0 +1,98 @@
+#include "common/print/parsers/support/parser_input.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/base/debug/assert.h"
+#include "common/system/pipes/connect_mgr.h"
+#include "kits/board/cpu.h"
+#include "kits/kernel/kernel.h"
+
+parser_input::parser_input(IOReg &pipe, std::span<std::uint8_t> buffer,
+                           std::function<bool()> should_stop)
+    : pipe_{pipe}, buffer_{buffer}, unread_{buffer.first(0)}, should_stop_{std::move(should_stop)}
+{
+}
+
+parser_input::~parser_input()
+{
+    agPipeRewind(&pipe_, unread_.data(), static_cast<std::uint32_t>(unread_.size()));
+}
+
+bool parser_input::read_pipe()
+{
+    cpu_relax();
+    if (end_ == input_end::not_yet && should_stop_ && should_stop_())
+        end_ = input_end::stopped;
+    if (end_ != input_end::not_yet)
+        return false;
+    std::memmove(buffer_.data(), unread_.data(), unread_.size());
+    std::span room = buffer_.subspan(unread_.size());
+    int count =
+        pipe_.read(&pipe_, room.data(), static_cast<std::uint32_t>(room.size()), pipe_read_briefly);
+    if (count < 0)
+        end_ = input_end::closed;
+    unread_ = buffer_.first(unread_.size() + static_cast<std::size_t>(std::max(count, 0)));
+    return count > 0;
+}
+
+bool parser_input::fill(std::size_t count)
+{
+    DBG_ASSERT(count <= buffer_.size());
+    std::uint32_t last_data = tx_time_get();
+    while (unread_.size() < count && end_ == input_end::not_yet) {
+        if (read_pipe())
+            last_data = tx_time_get();
+        else if (end_ == input_end::not_yet && tx_time_get() - last_data >= pipe_io_timeout_ticks())
+            end_ = input_end::timed_out;
+    }
+    return unread_.size() >= count;
+}
+
+bool parser_input::comes_soon()
+{
+    return !unread_.empty() || read_pipe();
+}
+
+bool parser_input::starts_with(std::string_view text)
+{
+    for (std::size_t count = 1; count <= text.size(); ++count) {
+        if (as_text(peek(count)) != text.substr(0, count))
+            return false;
+    }
+    return true;
+}
+
+bool parser_input::accept(std::string_view text)
+{
+    return starts_with(text) && !take(text.size()).empty();
+}
+
+byte_span parser_input::take_up_to(std::size_t count)
+{
+    peek(1);
+    return take(std::min(count, unread_.size()));
+}
+
+bool parser_input::read(std::span<std::uint8_t> target)
+{
+    while (!target.empty()) {
+        byte_span piece = take_up_to(target.size());
+        if (piece.empty())
+            return false;
+        std::memcpy(target.data(), piece.data(), piece.size());
+        target = target.subspan(piece.size());
+    }
+    return true;
+}
+
+bool parser_input::skip(std::uint32_t count)
+{
+    while (count > 0) {
+        byte_span piece = take_up_to(count);
+        if (piece.empty())
+            return false;
+        count -= static_cast<std::uint32_t>(piece.size());
+    }
+    return true;
+}

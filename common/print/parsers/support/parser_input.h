@@ -1,0 +1,70 @@
+// parser_input.h: buffered reading of a pipe, for parsers.
+//
+// A read waits as long as the host keeps sending, and at most the I/O time-out between two pieces.
+// Once the data has ended, for whatever reason, no more is read. What is left in the buffer goes
+// back into the pipe at the end, for the next parser.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+
+#include "common/base/bytes/byte_reader.h"
+
+struct IOReg;
+
+enum class input_end : std::uint8_t { not_yet, closed, timed_out, stopped };
+
+class parser_input {
+public:
+    // `should_stop` is asked before each read of the pipe, and twice a second while it is silent.
+    parser_input(IOReg &pipe, std::span<std::uint8_t> buffer,
+                 std::function<bool()> should_stop = {});
+    ~parser_input();
+    parser_input(const parser_input &) = delete;
+    parser_input &operator=(const parser_input &) = delete;
+
+    // The next `count` bytes, which stay unread; fewer at the end of the data. The count must fit
+    // the buffer. The bytes are valid until the next call.
+    byte_span peek(std::size_t count)
+    {
+        if (unread_.size() < count && !fill(count))
+            return unread_;
+        return unread_.first(count);
+    }
+    // The same, but reads them. Gives none when there are fewer.
+    byte_span take(std::size_t count)
+    {
+        if (unread_.size() < count && !fill(count))
+            return {};
+        byte_span taken = unread_.first(count);
+        unread_ = unread_.subspan(count);
+        return taken;
+    }
+    // Waits for no more bytes than it takes to tell.
+    bool starts_with(std::string_view text);
+    // Reads the text if it comes next.
+    bool accept(std::string_view text);
+
+    // For any length. Return false when the data ends before.
+    bool read(std::span<std::uint8_t> target);
+    bool skip(std::uint32_t count);
+
+    // Whether there is more within half a second. The data hasn't ended if there isn't.
+    bool comes_soon();
+
+    input_end end() const { return end_; }
+
+private:
+    bool fill(std::size_t count);
+    // Adds to the buffer what comes within half a second.
+    bool read_pipe();
+    // At least one byte, unless the data has ended.
+    byte_span take_up_to(std::size_t count);
+
+    IOReg &pipe_;
+    std::span<std::uint8_t> buffer_;
+    byte_span unread_;
+    std::function<bool()> should_stop_;
+    input_end end_ = input_end::not_yet;
+};

@@ -1,0 +1,88 @@
+// Prints each file that is named, and tells how long it takes from the first byte of a pipe to the
+// last sheet file: the best of several rounds on a warm printer at the default engine speed.
+// scripts/bench-printing makes jobs for it.
+#include <chrono>
+#include <cstdio>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/pipes/host_fixture.h"
+#include "machine/board/board.h"
+#include "machine/core/context.h"
+#include "machine/core/core.h"
+#include "machine/core/memory.h"
+#include "machine/engine/print_engine.h"
+#include "machine/engine/sheet_files.h"
+#include "oem/brivan/mfp_tesmar/init/startup.h"
+
+namespace {
+
+using wall_clock = std::chrono::steady_clock;
+
+constexpr std::uint32_t ram_size = 128 * 1024 * 1024;
+constexpr int rounds = 5;
+
+unsigned sheets = 0;
+wall_clock::time_point last_sheet;
+
+struct timing {
+    double wall_seconds;
+    double processor_seconds;  // of all host threads
+};
+
+timing print_once(const std::string &job)
+{
+    host sender{job};
+    sender.piece = 64 * 1024;
+    sheets = 0;
+    std::clock_t processor_start = std::clock();
+    auto start = last_sheet = wall_clock::now();
+    PipeConnect(sender.pipe, true);
+    while (sender.closed == 0 || sjm_get_active_job_count() > 0)
+        tx_thread_sleep(1);
+    connmgr_unregister_pipe(sender.pipe);
+    return {std::chrono::duration<double>{last_sheet - start}.count(),
+            static_cast<double>(std::clock() - processor_start) / CLOCKS_PER_SEC};
+}
+
+void measure(const std::filesystem::path &file)
+{
+    std::ostringstream job;
+    job << std::ifstream{file, std::ios::binary}.rdbuf();
+    timing best = print_once(job.str());
+    for (int round = 1; round < rounds; ++round) {
+        timing next = print_once(job.str());
+        best = {std::min(best.wall_seconds, next.wall_seconds),
+                std::min(best.processor_seconds, next.processor_seconds)};
+    }
+    std::printf("%-24s %u sheets  %.2f s  (processor: %.2f s)\n", file.filename().c_str(), sheets,
+                best.wall_seconds, best.processor_seconds);
+}
+
+}  // namespace
+
+int main(int argc, char **argv)
+{
+    if (argc < 3) {
+        std::fprintf(stderr, "usage: %s SHEET-FOLDER JOB...\n", argv[0]);
+        return 2;
+    }
+    machine::fit_ram(ram_size);
+    machine::context core;
+    static machine::board board{{}};
+    static machine::sheet_files bin{argv[1], [](const std::string &) {
+                                        ++sheets;
+                                        last_sheet = wall_clock::now();
+                                    }};
+    board.engine().connect(&bin);
+    machine::set_pace(machine::pace::wall);
+    static tx_thread self;
+    firmware_start_as(self, "benchmark", 16);
+    for (int i = 2; i < argc; ++i)
+        measure(argv[i]);
+    std::fflush(nullptr);
+    std::_Exit(0);  // a board is switched off, not taken apart
+}

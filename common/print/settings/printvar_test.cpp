@@ -1,0 +1,87 @@
+#include "common/print/settings/printvar.h"
+
+#include "common/print/settings/page_counters.h"
+#include "common/settings/oid/oid_names.h"
+#include "common/system/platform/platform.h"
+#include "testing/power_test.h"
+#include "testing/settings_store.h"
+
+namespace {
+
+void start()
+{
+    start_settings_store();
+    plat_vars_init();
+    plat_machine_config_init();
+    oid_controller_init();
+    printvar_init();
+}
+
+std::uint32_t number(oid_t oid)
+{
+    std::uint32_t value = 0;
+    EXPECT_EQ(oid_get_uint32(oid, 0, &value), 0);
+    return value;
+}
+
+std::string location()
+{
+    char text[64] = "?";
+    oid_get_string(OID_PRINT_CONSUMER_POSITION, 0, text, sizeof text);
+    return text;
+}
+
+PAGE_DATA completed(PAGE_DATA page)
+{
+    printvar_complete_page(page);
+    return page;
+}
+
+}  // namespace
+
+class PrintSettings : public power_test {};
+
+TEST_F(PrintSettings, outlive_the_power_and_only_the_counters_a_reset)
+{
+    run([](test_board &) {
+        start();
+        const std::uint32_t size = media_a5;
+        EXPECT_EQ(printvar_set_default_media_size(&size), 0);
+        EXPECT_EQ(oid_set_string(OID_PRINT_CONSUMER_POSITION, 0, "Room 4"), 0);
+        EXPECT_NE(oid_set_string(OID_PRINT_CONSUMER_POSITION, 0, std::string(64, 'x').c_str()), 0);
+        for (media_size_t printed : {media_a4, media_letter, media_custom})
+            page_counters_add(printed);
+        nvram_shutdown();
+    });
+    run([](test_board &) {
+        start();
+        EXPECT_EQ(completed({}).media_size, media_a5);
+        EXPECT_EQ(location(), "Room 4");
+        nvram_reset_all(NVRAM_RESET_4);
+        nvram_shutdown();
+    });
+    run([](test_board &) {
+        start();
+        EXPECT_NE(completed({}).media_size, media_a5);
+        EXPECT_NE(location(), "Room 4");
+        EXPECT_EQ(number(OID_PRINT_TOTAL_PAGE_COUNT), 3u);
+        EXPECT_EQ(number(OID_PRINT_A4_LETTER_PAGE_COUNT), 2u);
+        EXPECT_EQ(number(OID_PRINT_OTHER_PAGE_COUNT), 1u);
+    });
+}
+
+TEST_F(PrintSettings, replace_what_the_engine_cannot_do)
+{
+    run([](test_board &) {
+        start();
+        const media_size_t usual = completed({}).media_size;
+        EXPECT_EQ(completed({.media_size = media_size_t{8}}).media_size, usual);
+        EXPECT_EQ(completed({.media_size = media_folio_alias}).media_size, media_folio);
+        EXPECT_EQ(completed({.media_size = media_custom, .paper = {29700, 42000}}).media_size,
+                  usual);
+        EXPECT_EQ(completed({.media_size = media_custom, .paper = {21700, 20000}}).paper,
+                  (media_dims{21590, 20000}));
+        EXPECT_EQ(completed({.media_type = media_type_t{7}}).media_type, media_type_plain);
+        EXPECT_EQ(completed({.density = 6}).density, print_density_normal);
+    });
+}

@@ -1,0 +1,71 @@
+#include "common/print/toner/cartridge_chip.h"
+
+#include <openssl/crypto.h>
+#include <openssl/hmac.h>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/base/debug/assert.h"
+#include "common/devices/i2c/i2c.h"
+#include "ports/openssl/openssl_port.h"
+
+namespace {
+
+constexpr std::uint32_t device_address = 0x50;
+constexpr std::uint32_t address_size = 1;
+
+constexpr std::uint32_t identity_size = 16;
+constexpr std::uint32_t digest_size = 16;
+constexpr std::uint32_t counters_size = 14;
+constexpr std::uint32_t counters_address = identity_size + digest_size;
+constexpr std::uint32_t chip_size = counters_address + counters_size;
+
+constexpr std::size_t whole_cache_lines = 64;
+
+i2c_handle_t *chip;
+
+bool is_genuine(byte_span identity, byte_span digest, byte_span key)
+{
+    openssl_port_init();
+    std::uint8_t expected[EVP_MAX_MD_SIZE];
+    return HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), identity.data(),
+                identity.size(), expected, nullptr) &&
+           CRYPTO_memcmp(expected, digest.data(), digest.size()) == 0;
+}
+
+}  // namespace
+
+chip_verdict cartridge_chip_read(byte_span key, cartridge_record *record)
+{
+    alignas(whole_cache_lines) static std::uint8_t content[whole_cache_lines];
+    if (i2c_read_addr(chip, content, 0, chip_size) < 0)
+        return chip_verdict::absent;
+    byte_reader in{content};
+    byte_span identity = in.bytes(identity_size);
+    if (!is_genuine(identity, in.bytes(digest_size), key))
+        return chip_verdict::foreign;
+
+    *record = {};
+    byte_reader names{identity};
+    names.text(sizeof record->model - 1).copy(record->model, sizeof record->model - 1);
+    record->yield_pages = names.be32();
+    record->counters = {in.be32(), in.be32(), in.be16(), in.be16(), in.be16()};
+    return chip_verdict::genuine;
+}
+
+int cartridge_chip_write(const cartridge_counters &counters)
+{
+    std::uint8_t bytes[counters_size];
+    byte_writer out{bytes};
+    out.be32(counters.toner_used);
+    out.be32(counters.sheets);
+    out.be16(counters.a4_letter_sheets);
+    out.be16(counters.a5_sheets);
+    out.be16(counters.b5_executive_sheets);
+    return i2c_write_addr(chip, bytes, counters_address, sizeof bytes) < 0 ? -1 : 0;
+}
+
+void consumable_init()
+{
+    int result = i2c_open(device_address, address_size, &chip);
+    DBG_ASSERT(result == 0);
+}

@@ -1,0 +1,114 @@
+// toner_test.cpp: the cartridge's account, on the whole printer.
+#include "common/print/toner/toner.h"
+
+#include "common/print/toner/consumables.h"
+#include "common/settings/oid/oid_names.h"
+#include "testing/command.h"
+#include "testing/printer_test.h"
+#include "testing/test_job.h"
+
+namespace {
+
+constexpr std::uint32_t dots_of_standard_page = 4961 * 7016 / 20;
+
+std::uint32_t number_of(oid_t oid)
+{
+    std::uint32_t value = ~0u;
+    EXPECT_EQ(oid_get_uint32(oid, 0, &value), 0);
+    return value;
+}
+
+}  // namespace
+
+class Toner : public printer_test {
+protected:
+    void use_pages(unsigned count)
+    {
+        for (; count > 0; --count)
+            toner_add_sheet(media_a4, dots_of_standard_page);
+        board.run_for(50ms);
+    }
+};
+
+TEST_F(Toner, counts_sheets_and_dots_on_the_chip)
+{
+    // Random dots cover half, in either depth: each page has 10% of an A4 page.
+    test_page page{.width = 2000, .rows = 3481, .band_rows = 1000};
+    std::vector<test_page> pages;
+    for (media_size_t size : {media_a4, media_letter, media_a5, media_executive, media_legal}) {
+        page.size = size;
+        page.bits_per_dot = 1 + pages.size() % 2;
+        pages.push_back(page);
+    }
+    test_job job{pages};
+    ASSERT_TRUE(wait_until_idle());
+    toner_cartridge_changed();  // has the chip read again
+    board.run_for(50ms);
+
+    EXPECT_EQ(number_of(OID_CONSUMABLE_TOTAL_ACT_PRINTED), 5);
+    EXPECT_EQ(number_of(OID_CONSUMABLE_A4_COUNTER), 2);
+    EXPECT_EQ(number_of(OID_CONSUMABLE_A5_COUNTER), 1);
+    EXPECT_EQ(number_of(OID_CONSUMABLE_B5_COUNTER), 1);
+    EXPECT_EQ(number_of(OID_CONSUMABLE_PERCENT_AVERAGE), 10);
+    EXPECT_NEAR(number_of(OID_CONSUMABLE_TOTAL_PAGES_PRINTED), 10, 1);
+    char model[16];
+    ASSERT_EQ(oid_get_string(OID_CONSUMABLE_MODEL_NAME, 0, model, sizeof model), 0);
+    EXPECT_STREQ(model, "BT-3000");
+    EXPECT_NE(oid_get_string(OID_CONSUMABLE_MODEL_NAME, 1, model, sizeof model), 0);
+}
+
+TEST_F(Toner, runs_low_and_out_and_then_prints_only_reports)
+{
+    static int status_changes, level_changes;
+    consumable_register_status_listener([](unsigned) { ++status_changes; });
+    consumable_register_level_listener([](unsigned) { ++level_changes; });
+    order("cartridge new");
+    board.run_for(50ms);
+
+    use_pages(2690);
+    EXPECT_EQ(number_of(OID_CONSUMABLE_PERCENT_REMAINING), 11);
+    EXPECT_EQ(consumable_get_status(0), CONSUMABLE_STATUS_OK);
+    use_pages(10);
+    ASSERT_TRUE(wait_for_status(status_toner_low));
+    use_pages(300);
+    ASSERT_TRUE(wait_for_status(status_cartridge_life_end));
+    EXPECT_EQ(status_changes, 2);
+    EXPECT_EQ(level_changes, 2);
+
+    test_job report{{{}, {}}, {.type = e_REPORTPAGE}};
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheets.size(), 2);
+    EXPECT_TRUE(wait_for_status(status_cartridge_life_end));
+}
+
+TEST_F(Toner, is_replaced_unnoticed_while_the_operator_is_on_auto)
+{
+    consumable_register_status_listener([](unsigned) { ADD_FAILURE(); });
+    use_pages(2690);
+    use_pages(10);
+    EXPECT_EQ(consumable_get_percent_remaining(0), 100);
+    use_pages(1);
+    EXPECT_EQ(number_of(OID_CONSUMABLE_TOTAL_ACT_PRINTED), 1);
+}
+
+TEST_F(Toner, never_writes_the_old_counters_to_a_new_cartridge)
+{
+    for (auto delay = 0us; delay < 4ms; delay += 100us) {
+        order("cartridge low");
+        board.run_for(20ms);
+        toner_add_sheet(media_a4, dots_of_standard_page);
+        board.run_for(delay);
+        order("cartridge new");
+        board.run_for(20ms);
+        ASSERT_EQ(consumable_get_percent_remaining(0), 100) << delay.count() << " us";
+    }
+}
+
+TEST_F(Toner, takes_a_cartridge_only_with_the_stored_key)
+{
+    run_command("toner key other");
+    ASSERT_TRUE(wait_for_status(status_cartridge_mismatch));
+    EXPECT_EQ(consumable_get_percent_remaining(0), 0);
+    run_command("toner key tesmar-cartridge");
+    ASSERT_TRUE(wait_for_status(status_ready));
+}

@@ -1,0 +1,21 @@
+// bezier.h: turns a cubic Bézier curve into the points of a polyline.
+#pragma once
+
+struct bezierPoint {
+    float x;
+    float y;
+};
+
+struct bezierOperation {
+    float flatness;    // how far the curve may lie from the polyline, along x or y
+    bool wantsNormal;  // else every normal is (0, 0)
+
+    // Gets the end of each piece and the tangent there, turned by a quarter turn and of any length.
+    // A result other than 0 ends the flattening.
+    int (*emit)(void *context, bezierPoint point, bezierPoint normal);
+    void *context;
+};
+
+// Emits 1 to 1024 points, without p0 and ending with p3. Returns the last result of `emit`.
+int bezierFlatten(const bezierOperation &operation, bezierPoint p0, bezierPoint p1, bezierPoint p2,
+                  bezierPoint p3, int depth = 0);

@@ -1,0 +1,25 @@
+// trace.h: the levels of the display list's trace mask. Some print, others change what it does.
+#pragma once
+
+#include <cstdint>
+
+#include "interpreter/runtime/debug/dbg.h"
+
+constexpr std::uint32_t DLTRACE_RECLAIM = 0x10;
+constexpr std::uint32_t DLTRACE_ALWAYS_COMPLEX = 0x40;  // every entry overflows its band
+constexpr std::uint32_t DLTRACE_NEVER_COMPLEX = 0x80;
+constexpr std::uint32_t DLTRACE_OPTIMIZATION_STATISTICS = 0x8000;
+constexpr std::uint32_t DLTRACE_NO_OPTIMIZATION = 0x10000;
+constexpr std::uint32_t DLTRACE_BUILDER = 0x20000;
+constexpr std::uint32_t DLTRACE_COLOR_QUERIES = 0x4000000;
+constexpr std::uint32_t DLTRACE_FORCE_PATCH_COMPRESSION = 0x10000000;
+constexpr std::uint32_t DLTRACE_FORCE_BAND_COMPRESSION = 0x20000000;
+constexpr std::uint32_t DLTRACE_ERRORS = 0x80000000;
+
+inline bool DLtracing(std::uint32_t levels)
+{
+    return (DBGmask(DBGDISPLAYLIST) & levels) != 0;
+}
+
+#define DLtrace(levels, ...) DBGprint(DBGDISPLAYLIST, levels, __VA_ARGS__)
+#define DLwarn(...) (DBGenabled(DBGDISPLAYLIST) ? BIOSprintf(__VA_ARGS__) : static_cast<void>(0))

@@ -1,0 +1,38 @@
+// result.h: what the operations of the display list answer.
+#pragma once
+
+enum DLresult : int {
+    DL_SUCCESS,
+    DL_INIT,  // a walk has not done its first step yet
+    DL_STOP,  // the job was cancelled
+    DL_ALLOCFAIL,
+    DL_DECOMPRESSED,
+    DL_DECOMPRESSFAIL,
+    DL_COMPRESSED,
+    DL_COMPRESSFAIL,          // no memory could be freed
+    DL_BUILDCONTEXT,          // the context holds entries, which must be replayed
+    DL_SOLID0,                // nothing was rendered: all bits are 0
+    DL_SOLID1,                // nothing was rendered: all bits are 1
+    DL_COMPLEX_BUILDCONTEXT,  // recorded, but the band is over its budget
+    DL_INVALIDPLANE,
+    DL_INVALIDPARAM,
+    DL_UNCACHEABLE_PATTERN,
+    DL_ILLEGAL_PATTERN,
+    DL_FATAL,
+    DL_CORRUPT,
+    DL_PARAMERR,
+    DL_COLORSPACE_NOTFOUND,
+    DL_COLMGR_INTERNAL,
+    DL_COLMGR_CCMERR,
+    DL_NOOP = 23,
+    DL_NO_OPTIMIZATION,
+    DL_CHANGE_OPTIMIZATION,
+    DL_PARTIAL_OPTIMIZATION,
+    DL_FULL_OPTIMIZATION,
+    DL_VALIDSTATE,
+    DL_UNSUPPORTED,
+    DL_NO_CLIP,  // no clip to pop, or nothing is visible through the pushed one
+    DL_UNCHANGED,
+};
+
+const char *DLresultName(int result);

@@ -1,0 +1,63 @@
+// dhcp_client.h: the DHCP and BOOTP client of one interface.
+#pragma once
+
+#include "kits/tcpip/addressing/dhcp_message.h"
+#include "kits/tcpip/stack/stack.h"
+
+namespace tcpip {
+
+class dhcp_client {
+public:
+    enum class protocol { dhcp, bootp };
+
+    explicit dhcp_client(tm_interface &interface) : interface_{interface} {}
+
+    int start(protocol chosen, tm_boot_callback callback);
+    // Stops without a word to the server or a report.
+    void stop();
+    // Gives a DHCP lease back, and stops.
+    void release();
+
+    // Which of the two it was last started for.
+    bool speaks(protocol asked) const { return protocol_ == asked; }
+    std::optional<tm_boot_entry> lease(protocol asked) const;
+
+    void receive(byte_span message, const tm_mac_addr &sender);
+    void tick();
+
+    struct {
+        unsigned most_sends = 4;
+        unsigned first_wait_s = 2;
+        std::uint32_t requested_address = 0;
+        dhcp_options options;
+    } settings;
+
+private:
+    enum class state { stopped, selecting, requesting, bound, renewing, rebinding };
+
+    bool has_lease() const { return state_ >= state::bound; }
+    void begin_exchange(state next);
+    void transmit();
+    void send(const dhcp_request &request, bool to_server);
+    std::uint64_t retransmission_delay_ms() const;
+    void take_answer(const dhcp_reply &reply, const tm_mac_addr &sender);
+    void bind(const dhcp_reply &reply);
+    void give_up(int result);
+    void report(int result);
+
+    tm_interface &interface_;
+    protocol protocol_ = protocol::dhcp;
+    tm_boot_callback callback_ = nullptr;
+    state state_ = state::stopped;
+
+    std::uint32_t transaction_ = 0;
+    std::uint64_t began_ms_ = 0;
+    unsigned sends_ = 0;
+    deadline retransmit_;
+
+    tm_boot_entry entry_;       // the offer, then the lease
+    tm_mac_addr server_mac_{};  // or that of the relay or router in between
+    deadline renew_, rebind_, expire_;
+};
+
+}  // namespace tcpip

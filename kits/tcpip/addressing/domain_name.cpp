@@ -1,0 +1,40 @@
+#include "kits/tcpip/addressing/domain_name.h"
+
+#include <algorithm>
+
+namespace tcpip {
+namespace {
+
+constexpr std::size_t longest_label = 63;
+constexpr std::size_t longest_name = 250;  // with its flags, it still fits an option
+
+}  // namespace
+
+std::vector<std::uint8_t> encode_domain_name(std::string_view name)
+{
+    if (name.size() > longest_name)
+        return {};
+    bool is_partial = name.find('.') == name.npos;
+    std::vector<std::uint8_t> encoded;
+    while (!name.empty()) {
+        std::string_view label = name.substr(0, name.find('.'));
+        if (label.empty() || label.size() > longest_label)
+            return {};
+        encoded.push_back(static_cast<std::uint8_t>(label.size()));
+        encoded.insert(encoded.end(), label.begin(), label.end());
+        name.remove_prefix(std::min(label.size() + 1, name.size()));
+    }
+    if (!is_partial)
+        encoded.push_back(0);
+    return encoded;
+}
+
+std::string read_domain_name(byte_reader &in)
+{
+    std::string name;
+    for (std::size_t length; in.left() != 0 && (length = in.u8()) != 0;)
+        name.append(name.empty() ? "" : ".").append(in.text(length));
+    return name;
+}
+
+}  // namespace tcpip

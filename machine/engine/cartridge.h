@@ -1,0 +1,55 @@
+// cartridge.h: the toner cartridge, of which only its chip on the I2C bus is modelled.
+//
+//     0x00  identity  the model's name (12 bytes), its yield in pages at 5% coverage (4)
+//     0x10  digest    the first 16 bytes of the identity's HMAC-SHA256, with the maker's key
+//     0x20  counters  toner used, in 1/10000 of such a page's (4), then the firmware's own
+//
+// Numbers are big-endian. Only the counters can be written, and only after the chip has been read:
+// so a write that was meant for the cartridge before it is lost.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "machine/core/clock.h"
+#include "machine/devices/i2c_device.h"
+#include "machine/devices/stored_bytes.h"
+
+namespace machine {
+
+class cartridge : public i2c_device {
+public:
+    static constexpr std::size_t size = 0x31;  // the last byte is the model's: whether it is fitted
+
+    enum class kind { fresh, low, empty, foreign };
+
+    // Erased cells are a new printer's, which comes with a cartridge. `when_written` is called
+    // after each change of the counters.
+    cartridge(stored_bytes &cells, std::function<void()> when_written);
+
+    void fit(kind which);
+    void remove();
+    bool is_fitted() const;
+    bool is_foreign() const;
+    unsigned percent_left() const;
+    bool is_low() const;
+
+    bool has(unsigned address) const override;
+    bool start(unsigned address, bool reading) override;
+    bool write(std::uint8_t byte) override;
+    std::uint8_t read() override;
+    void stop() override;
+
+private:
+    void store();
+
+    stored_bytes &cells_;
+    std::function<void()> when_written_;
+    bool was_read_ = false;
+    bool address_is_due_ = false;
+    std::size_t position_ = 0;
+    std::vector<std::byte> received_;
+    event written_{[this] { store(); }};
+};
+
+}  // namespace machine

@@ -1,0 +1,142 @@
+// print_engine_test.cpp: the model gives a right sheet only to firmware that does everything right.
+// The tests play that firmware, on the bare registers.
+#include "machine/engine/print_engine.h"
+
+#include "kits/board/bus.h"
+#include "machine/engine/operator.h"
+#include "testing/board_test.h"
+
+namespace {
+
+constexpr std::uint32_t laser = 0xF9251000, video = 0xF9253000, timer = 0xF9801000,
+                        drive = 0xF9803000, pwm = 0xF9804000;
+constexpr std::uint32_t bank_c = 0xF8041000, bank_d = 0xF8042000;
+constexpr unsigned pick_pin = 30, high_voltage_pin = 1, heater_pin = 6;
+
+constexpr std::chrono::microseconds slice = 500us;  // at the default speed
+constexpr unsigned black_rows = 8, row_dots = 32;
+
+enum class omitted { nothing, laser, enable_pin, one_supply, heat, data };
+
+void set_pin(std::uint32_t bank, unsigned pin, bool high)
+{
+    bus_write_bits(bank + 0x08, 1u << pin, ~0u);
+    bus_write_bits(bank + 0x04, 1u << pin, high ? ~0u : 0);
+}
+
+}  // namespace
+
+class EngineModel : public board_test, private machine::output_bin {
+protected:
+    EngineModel() { board.engine().connect(this); }
+
+    // Regulates the fuser meanwhile.
+    void run(unsigned slices, double celsius)
+    {
+        for (; slices > 0; --slices) {
+            set_pin(bank_d, heater_pin, board.engine().fuser().celsius() < celsius);
+            board.run_for(slice);
+        }
+    }
+
+    void print(omitted step)
+    {
+        double celsius = step == omitted::heat ? 160 : 180;
+        bus_write32(laser, step == omitted::laser ? 1 : 3);
+        set_pin(bank_d, high_voltage_pin, step != omitted::enable_pin);
+        for (unsigned block : {3, 4, 5})
+            bus_write32(pwm + 0x100 * (block + 1), block != 5 || step != omitted::one_supply);
+        bus_write32(pwm, ~0u);
+        run(170, celsius);
+
+        arm_video(step != omitted::data);
+        bus_write32(drive + 0x0C, 2480);
+        bus_write32(drive + 0x10, 3496);
+        bus_write32(drive + 0x04, 2126);
+        bus_write32(drive, 1);
+        set_pin(bank_c, pick_pin, true);
+        if (step == omitted::data)
+            board.run_for(5s);  // so long the mechanism waits
+        run(80, celsius);
+    }
+
+    std::shared_ptr<const machine::sheet> printed;
+    bool bin_is_blocked = false;
+
+private:
+    static void arm_video(bool with_data)
+    {
+        static const std::uint32_t black = ~0u;
+        static const std::uint32_t descriptor[] = {bus_address(&black), 0, black_rows};
+        bus_write32(video + 0x0C, 100);
+        bus_write32(video + 0x10, 354 + 200);
+        bus_write32(video + 0x14, row_dots);
+        bus_write32(video + 0x18, black_rows);
+        if (with_data)
+            bus_write32(video + 0x800, bus_address(descriptor));
+        bus_write32(video, 1);
+    }
+
+    void prepare(std::shared_ptr<const machine::sheet> next, std::function<void()> ready) override
+    {
+        printed = next;
+        ready();
+    }
+    bool take() override { return !bin_is_blocked; }
+};
+
+TEST_F(EngineModel, prints_when_everything_is_right)
+{
+    print(omitted::nothing);
+    ASSERT_EQ(board.engine().path().sheets_delivered(), 1);
+    EXPECT_EQ(printed->toner(), black_rows * row_dots);
+    EXPECT_EQ(printed->dot(100, 200) + printed->dot(131, 207), 2);
+    EXPECT_EQ(bus_read32(video + 0x1C), 3 * black_rows * row_dots);
+    EXPECT_EQ(machine::misuse_count(), 0);
+}
+
+class EngineModelWithout : public EngineModel, public testing::WithParamInterface<omitted> {};
+
+TEST_P(EngineModelWithout, leaves_the_sheet_white_and_says_so)
+{
+    print(GetParam());
+    ASSERT_TRUE(printed);
+    EXPECT_EQ(printed->toner(), 0);
+    EXPECT_EQ(machine::misuse_count(), 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(OneStep, EngineModelWithout,
+                         testing::Values(omitted::laser, omitted::enable_pin, omitted::one_supply,
+                                         omitted::heat, omitted::data));
+
+TEST_F(EngineModel, jams_at_the_exit_when_the_bin_refuses)
+{
+    bin_is_blocked = true;
+    print(omitted::nothing);
+    EXPECT_TRUE(board.engine().path().covers(machine::paper_sensor::exit));
+    EXPECT_EQ(board.engine().path().sheets_delivered(), 0);
+}
+
+TEST_F(EngineModel, waits_for_a_late_firmware_but_not_for_a_dead_one)
+{
+    set_pin(bank_d, heater_pin, true);
+    bus_write32(timer, 1);
+    board.run_for(4s);
+    EXPECT_LT(board.engine().fuser().celsius(), 25);
+    board.run_for(2s);
+    EXPECT_GT(board.engine().fuser().celsius(), 220);
+    EXPECT_EQ(machine::misuse_count(), 1);
+}
+
+TEST_F(EngineModel, has_an_operator_who_refuses_what_cannot_be_done)
+{
+    using answer = machine::printer_operator::answer;
+    for (const char *order : {"dance", "load", "load a3 5", "load a4 -1", "load 300x400 1", "jam",
+                              "open wide", "cartridge pink", "wait long"}) {
+        answer given = board.person().carry_out(order);
+        EXPECT_EQ(given.result, answer::refused) << order;
+        EXPECT_NE(given.text, "") << order;
+    }
+    board.person().carry_out(" load  100x150 7 ");
+    EXPECT_THAT(board.person().carry_out("show").text, testing::HasSubstr("tray: 7 custom\n"));
+}

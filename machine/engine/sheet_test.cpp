@@ -1,0 +1,94 @@
+#include "machine/engine/sheet.h"
+
+#include <filesystem>
+#include <fstream>
+#include <png.h>
+#include <random>
+
+#include "machine/engine/sheet_files.h"
+#include "testing/board_test.h"
+
+using machine::sheet;
+using testing::ElementsAre;
+
+TEST(Sheet, takes_a_row_at_any_column_but_not_in_its_margins)
+{
+    constexpr unsigned width = 251, edge = sheet::unprintable_edge;
+    std::minstd_rand random;
+    for (int round = 0; round < 2000; ++round) {
+        unsigned bits = 1 + random() % 2, x = random() % 180, count = 1 + random() % 200;
+        unsigned y = edge - 1 + random() % 4;
+        std::vector<std::uint8_t> dots((count * bits + 7) / 8);
+        std::ranges::generate(dots, [&] { return random() >> 8; });
+        auto given = [&](unsigned i) {
+            return dots[i * bits / 8] >> (8 - bits - i * bits % 8) & ((1u << bits) - 1);
+        };
+
+        sheet printed{{width, 2 * edge + 2}, bits};
+        printed.print_row(x, y, dots, count);
+        unsigned sum = 0;
+        for (unsigned column = 0; column < width; ++column) {
+            bool is_printable = column >= edge && column < width - edge && y - edge < 2;
+            unsigned expected = is_printable && column - x < count ? given(column - x) : 0;
+            ASSERT_EQ(printed.dot(column, y), expected) << "round " << round << ", " << column;
+            sum += expected;
+        }
+        ASSERT_EQ(printed.toner(), sum);
+    }
+}
+
+class SheetFiles : public board_test {
+protected:
+    ~SheetFiles() override { std::filesystem::remove_all(folder); }
+
+    void prepare(machine::sheet_files &bin, const sheet &printed)
+    {
+        bin.prepare(std::make_shared<sheet>(printed), [this] { --preparing_; });
+        ++preparing_;
+    }
+    bool take(machine::sheet_files &bin)
+    {
+        while (preparing_ > 0)
+            board.run_for(1ms);
+        return bin.take();
+    }
+
+    std::string folder = testing::TempDir() + "sheets-" + std::to_string(getpid());
+    std::vector<std::string> announced;
+    std::function<void(const std::string &)> announce = [this](const std::string &path) {
+        announced.push_back(path);
+    };
+
+private:
+    int preparing_ = 0;
+};
+
+TEST_F(SheetFiles, hold_the_sheet_that_left_last_and_number_on)
+{
+    std::filesystem::create_directories(folder);
+    std::ofstream{folder + "/sheet-000041.png"};
+    machine::sheet_files bin{folder, announce};
+    sheet jammed{{3000, 3000}}, printed{{200, 210}, 2};
+    printed.print_row(96, 100, std::array<std::uint8_t, 1>{0b00'01'10'11}, 4);
+    prepare(bin, jammed);
+    prepare(bin, printed);
+    ASSERT_TRUE(take(bin));
+    ASSERT_THAT(announced, ElementsAre(folder + "/sheet-000042.png"));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator{folder}, {}), 2);
+
+    png_image image{.version = PNG_IMAGE_VERSION};
+    ASSERT_TRUE(png_image_begin_read_from_file(&image, announced[0].c_str()));
+    ASSERT_EQ(std::pair(image.width, image.height), std::pair(200u, 210u));
+    std::vector<std::uint8_t> grey(PNG_IMAGE_SIZE(image));
+    ASSERT_TRUE(png_image_finish_read(&image, nullptr, grey.data(), 0, nullptr));
+    EXPECT_THAT(std::span{grey}.subspan(100 * 200 + 96, 5), ElementsAre(255, 170, 85, 0, 255));
+}
+
+TEST_F(SheetFiles, refuse_a_sheet_when_the_folder_cannot_be_written)
+{
+    std::ofstream{folder};
+    machine::sheet_files bin{folder, announce};
+    prepare(bin, sheet{{200, 200}});
+    EXPECT_FALSE(take(bin));
+    EXPECT_TRUE(announced.empty());
+}

@@ -1,0 +1,135 @@
+#include "machine/soc/ethernet_frames.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace machine {
+namespace {
+
+enum ip_protocol : std::uint8_t {
+    hop_by_hop = 0,
+    icmp = 1,
+    tcp = 6,
+    udp = 17,
+    routing = 43,
+    icmpv6 = 58,
+    destination_options = 60,
+};
+
+enum ipv4_offset : std::size_t {
+    ipv4_length = 2,
+    ipv4_fragment = 6,
+    ipv4_protocol = 9,
+    ipv4_addresses = 12,
+    ipv4_options = 20,
+};
+constexpr std::uint16_t ipv4_fragment_bits = 0x3FFF;
+
+enum ipv6_offset : std::size_t {
+    ipv6_length = 4,
+    ipv6_next_header = 6,
+    ipv6_addresses = 8,
+    ipv6_payload = 40,
+};
+
+enum udp_offset : std::size_t { udp_destination = 2, udp_checksum = 6 };
+
+struct ip_packet {
+    frame_view addresses;  // source and destination
+    std::uint8_t protocol;
+    frame_view payload;
+    bool is_fragment = false;
+};
+
+// The one's complement sum of RFC 1071, before it is folded.
+std::uint32_t sum_of(frame_view bytes)
+{
+    std::uint32_t sum = 0;
+    std::size_t pairs = bytes.size() / 2;
+    for (std::size_t i = 0; i < pairs; ++i)
+        sum += bytes[2 * i] << 8 | bytes[2 * i + 1];
+    return bytes.size() % 2 ? sum + (bytes.back() << 8) : sum;
+}
+
+bool is_valid_sum(std::uint32_t sum)
+{
+    return sum != 0 && sum % 0xFFFF == 0;
+}
+
+std::optional<ip_packet> parse_ipv4(frame_view ip)
+{
+    if (ip.size() < ipv4_options || ip[0] >> 4 != 4)
+        return std::nullopt;
+    std::size_t header = (ip[0] & 0xF) * 4;
+    std::size_t length = field16(ip, ipv4_length);
+    if (header < ipv4_options || length < header || length > ip.size() ||
+        !is_valid_sum(sum_of(ip.first(header))))
+        return std::nullopt;
+    return ip_packet{ip.first(ipv4_options).subspan(ipv4_addresses), ip[ipv4_protocol],
+                     ip.first(length).subspan(header),
+                     (field16(ip, ipv4_fragment) & ipv4_fragment_bits) != 0};
+}
+
+// A routing header is skipped like the others, so the sum takes the next hop's address where the
+// sender took the last one's. The driver knows that.
+std::optional<ip_packet> parse_ipv6(frame_view ip)
+{
+    std::size_t length = field16(ip, ipv6_length);
+    if (ip.size() < ipv6_payload + length || ip[0] >> 4 != 6)
+        return std::nullopt;
+    ip_packet packet{ip.first(ipv6_payload).subspan(ipv6_addresses), ip[ipv6_next_header],
+                     ip.subspan(ipv6_payload, length)};
+    while (packet.protocol == hop_by_hop || packet.protocol == routing ||
+           packet.protocol == destination_options) {
+        std::size_t size = ((field16(packet.payload, 0) & 0xFF) + 1) * 8;
+        if (size > packet.payload.size())
+            return std::nullopt;
+        packet.protocol = packet.payload[0];
+        packet.payload = packet.payload.subspan(size);
+    }
+    return packet;
+}
+
+bool is_payload_good(const ip_packet &packet, bool over_ipv4)
+{
+    const auto &[addresses, protocol, payload, is_fragment] = packet;
+    if (is_fragment || (over_ipv4 && protocol == udp && field16(payload, udp_checksum) == 0))
+        return true;
+    if (over_ipv4 && protocol == icmp)
+        return is_valid_sum(sum_of(payload));
+    if (protocol != tcp && protocol != udp && protocol != icmpv6)
+        return true;
+    auto length = static_cast<std::uint32_t>(payload.size());
+    return is_valid_sum(sum_of(addresses) + protocol + length + sum_of(payload));
+}
+
+}  // namespace
+
+bool is_broadcast(frame_view received)
+{
+    return std::ranges::all_of(received.first(ethernet_address_size),
+                               [](std::uint8_t byte) { return byte == 0xFF; });
+}
+
+std::uint16_t udp4_destination_port(frame_view received)
+{
+    if (ethertype_of(received) != ethertype_ipv4)
+        return 0;
+    auto packet = parse_ipv4(received.subspan(ethernet_header_size));
+    return packet && packet->protocol == udp ? field16(packet->payload, udp_destination) : 0;
+}
+
+checksum_verdict verify_checksums(frame_view received)
+{
+    std::uint16_t type = ethertype_of(received);
+    if (type != ethertype_ipv4 && type != ethertype_ipv6)
+        return checksum_verdict::good;
+    frame_view ip = received.subspan(ethernet_header_size);
+    auto packet = type == ethertype_ipv4 ? parse_ipv4(ip) : parse_ipv6(ip);
+    if (!packet)
+        return checksum_verdict::bad_header;
+    return is_payload_good(*packet, type == ethertype_ipv4) ? checksum_verdict::good
+                                                            : checksum_verdict::bad_payload;
+}
+
+}  // namespace machine

@@ -1,0 +1,70 @@
+// The interpreter's pages on their way to the paper.
+#include <cstring>
+
+#include "common/base/memory/mlimiter.h"
+#include "common/print/reports/collector.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "interpreter/alone/page_language.h"
+#include "testing/printer_test.h"
+
+class ReportPrinting : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        install_page_language();
+    }
+
+    // `counted` is what the builder believes.
+    void print_report(unsigned pages, unsigned counted)
+    {
+        static unsigned page_count, counted_pages;
+        page_count = pages;
+        counted_pages = counted;
+        ipage_set_builder(1, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
+            constexpr std::string_view page =
+                "\x1b%-12345X@PJL ENTER LANGUAGE=PAGE\r\nPAGE\x1b%-12345X";
+            for (unsigned i = 0; i < page_count; ++i, writer.used += page.size())
+                std::memcpy(writer.buffer + writer.used, page.data(), page.size());
+            ipage_page_count = counted_pages;
+            return 1;
+        });
+        mlimiter_start(mlimiter_by_name("ipage_print"));
+        ASSERT_EQ(ipage_collect_page(1, 0, 0), 1);
+        ASSERT_TRUE(wait_until([] { return sjm_get_active_job_count() > 0; }));
+    }
+};
+
+TEST_F(ReportPrinting, puts_the_page_at_the_printable_corner_of_its_own_paper)
+{
+    print_report(2, 2);
+    ASSERT_TRUE(wait_until_idle());
+    ASSERT_EQ(sheets.size(), 2u);
+    EXPECT_EQ(sheets[0].size(), (machine::paper_size{4961, 7016}));
+    // In the second band, the last bit of each byte is set.
+    const unsigned second_band = 100 + page_language::band_lines;
+    EXPECT_EQ(sheets[0].dot(107, second_band), 1u);
+    EXPECT_EQ(sheets[0].dot(106, second_band) + sheets[0].dot(107, second_band - 1), 0u);
+}
+
+TEST_F(ReportPrinting, ends_the_job_with_its_data_when_pages_were_miscounted)
+{
+    print_report(1, 5);
+    ASSERT_TRUE(wait_until_idle());
+    print_report(2, 2);
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheets.size(), 3u);
+}
+
+TEST_F(ReportPrinting, prints_the_next_report_whole_after_a_cancel)
+{
+    order("unload");
+    print_report(200, 200);
+    sjm_cancel_current_job();
+    board.run_for(60s);
+    ASSERT_TRUE(wait_until_idle());
+    order("load auto");
+    print_report(2, 2);
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheets.size(), 2u);
+}

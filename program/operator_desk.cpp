@@ -1,0 +1,148 @@
+// On the socket, the caller sends one order as one packet. The answer is one packet too: '0' for
+// done or '1' for refused, then the text.
+#include "program/operator_desk.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <future>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <thread>
+#include <unistd.h>
+
+#include "machine/core/core.h"
+
+namespace {
+
+using answer = machine::printer_operator::answer;
+
+constexpr char socket_name[] = "operator";
+constexpr std::size_t longest_packet = 8192;
+constexpr int repeat_period_ms = 10;
+constexpr int no_caller = -1;
+constexpr int no_printer_status = 2;
+
+machine::printer_operator *the_operator;
+
+class descriptor {
+public:
+    explicit descriptor(int number) : number_{number} {}
+    ~descriptor() { close(number_); }
+    descriptor(const descriptor &) = delete;
+    descriptor &operator=(const descriptor &) = delete;
+
+    operator int() const { return number_; }
+
+private:
+    int number_;
+};
+
+// Binds or connects. The way through /proc fits a socket's address however long the path is.
+bool attach(int socket, const std::string &state_folder,
+            int (*how)(int, const sockaddr *, socklen_t))
+{
+    descriptor folder{open(state_folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
+    sockaddr_un address{.sun_family = AF_UNIX};
+    std::snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/%s", int{folder},
+                  socket_name);
+    return how(socket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0;
+}
+
+int make_socket()
+{
+    return socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
+}
+
+// Empty when the other side has gone.
+std::string receive_packet(int socket)
+{
+    std::string packet(longest_packet, '\0');
+    ssize_t length = recv(socket, packet.data(), packet.size(), 0);
+    packet.resize(length > 0 ? length : 0);
+    return packet;
+}
+
+void send_packet(int socket, const std::string &packet)
+{
+    send(socket, packet.data(), packet.size(), MSG_NOSIGNAL);
+}
+
+answer ask_once(const std::string &order)
+{
+    auto promise = std::make_shared<std::promise<answer>>();
+    machine::post([promise, order] { promise->set_value(the_operator->carry_out(order)); });
+    return promise->get_future().get();
+}
+
+// Repeats the order until it is answered, or the caller has hung up.
+answer ask(const std::string &order, int caller)
+{
+    for (;;) {
+        answer given = ask_once(order);
+        pollfd hang_up{.fd = caller};
+        if (given.result != answer::not_yet || poll(&hang_up, 1, repeat_period_ms) > 0)
+            return given;
+    }
+}
+
+void serve_caller(int socket)
+{
+    descriptor caller{socket};
+    std::string order = receive_packet(caller);
+    if (order.empty())
+        return;
+    answer given = ask(order, caller);
+    send_packet(caller, (given.result == answer::done ? "0" : "1") + given.text);
+}
+
+void accept_callers(int listener)
+{
+    for (;;) {
+        int caller = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+        if (caller >= 0)
+            std::thread{serve_caller, caller}.detach();
+        else
+            poll(nullptr, 0, repeat_period_ms);  // out of descriptors, perhaps
+    }
+}
+
+}  // namespace
+
+void operator_desk_open(machine::printer_operator &person, const std::string &state_folder)
+{
+    the_operator = &person;
+    // This printer holds the folder's lock, so a socket that is there is a dead one.
+    unlink((state_folder + "/" + socket_name).c_str());
+    int listener = make_socket();
+    if (attach(listener, state_folder, bind) && listen(listener, SOMAXCONN) == 0)
+        std::thread{accept_callers, listener}.detach();
+    else
+        std::fprintf(stderr, "printer: --do won't work on \"%s\": %s\n", state_folder.c_str(),
+                     std::strerror(errno));
+}
+
+answer operator_desk_order(const std::string &order)
+{
+    return ask(order, no_caller);
+}
+
+int operator_desk_call(const std::string &state_folder, const std::string &order)
+{
+    descriptor printer{make_socket()};
+    std::string reply;
+    if (attach(printer, state_folder, connect)) {
+        send_packet(printer, order + "\n");
+        reply = receive_packet(printer);
+    }
+    if (reply.empty()) {
+        std::fprintf(stderr, "printer: no printer answers on the folder \"%s\"\n",
+                     state_folder.c_str());
+        return no_printer_status;
+    }
+    int status = reply[0] - '0';
+    std::fputs(reply.c_str() + 1, status == 0 ? stdout : stderr);
+    return status;
+}

@@ -1,0 +1,147 @@
+#include "testing/printer_test.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/print/status/print_status.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/pipes/host_fixture.h"
+#include "machine/engine/operator.h"
+#include "machine/engine/print_engine.h"
+#include "machine/engine/sheet_files.h"
+#include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "testing/test_ram.h"
+
+namespace {
+
+const bool has_product_ram = (test_ram_size = 128 * 1024 * 1024);
+
+constexpr std::chrono::milliseconds poll_period = 2ms;
+// Longer than any gap between the steps of a job, such as the end of its pipe and its grant.
+constexpr std::chrono::milliseconds idle_time = 100ms;
+
+testing::AssertionResult verdict(bool is_good)
+{
+    print_status word = pec_get_current_printstatus();
+    return testing::AssertionResult{is_good}
+           << "the status is " << (testing::Message{} << std::hex << word) << " ("
+           << print_status_text(word) << "), with " << sjm_get_active_job_count() << " jobs";
+}
+
+}  // namespace
+
+printer_test::printer_test()
+{
+    board.engine().connect(this);
+}
+
+printer_test::~printer_test() = default;
+
+void printer_test::SetUp()
+{
+    ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
+    firmware_start_as(self_, "test", 16);
+    ASSERT_TRUE(wait_until([] {
+        print_status word = pec_get_current_printstatus();
+        return word != status_starting && word != status_warming_up;
+    }));
+}
+
+void printer_test::TearDown()
+{
+    EXPECT_EQ(machine::misuse_count(), 0u) << "see the error output";
+}
+
+void printer_test::prepare(std::shared_ptr<const machine::sheet> next,
+                           std::function<void()> when_ready)
+{
+    next_sheet_ = std::move(next);
+    when_ready();
+}
+
+bool printer_test::take()
+{
+    receive(*next_sheet_);
+    next_sheet_.reset();
+    return true;
+}
+
+std::string printer_test::order(std::string_view text)
+{
+    using answer = machine::printer_operator::answer;
+    answer given;
+    bool is_answered = wait_until([&] {
+        given = board.person().carry_out(text);
+        return given.result != answer::not_yet;
+    });
+    EXPECT_TRUE(is_answered && given.result == answer::done) << text << ": " << given.text;
+    return given.text;
+}
+
+host &printer_test::send(std::string data)
+{
+    host &sender = hosts_.emplace_back(std::move(data));
+    sender.piece = 64 * 1024;
+    EXPECT_EQ(PipeConnect(sender.pipe, true), 0);
+    return sender;
+}
+
+bool printer_test::wait_until(const std::function<bool()> &condition,
+                              std::chrono::nanoseconds limit)
+{
+    auto end = machine::now() + limit;
+    while (!condition()) {
+        if (machine::now() >= end)
+            return false;
+        board.run_for(poll_period);
+    }
+    return true;
+}
+
+bool printer_test::wait_for_sheets(std::size_t count)
+{
+    return wait_until([&] { return sheets.size() >= count; });
+}
+
+testing::AssertionResult printer_test::wait_for_status(print_status word)
+{
+    return verdict(wait_until([=] { return pec_get_current_printstatus() == word; }));
+}
+
+testing::AssertionResult printer_test::wait_until_idle()
+{
+    auto last_busy = machine::now();
+    return verdict(wait_until([&] {
+        bool is_read =
+            std::ranges::all_of(hosts_, [](const host &each) { return each.closed > 0; });
+        if (!is_read || sjm_get_active_job_count() != 0 || !board.engine().clock().rests())
+            last_busy = machine::now();
+        return machine::now() - last_busy >= idle_time;
+    }));
+}
+
+void save_sheet(const machine::sheet &printed, const std::string &file)
+{
+    int error = machine::write_png(printed, file);
+    EXPECT_EQ(error, 0) << file << ": " << std::strerror(error);
+}
+
+testing::AssertionResult same_sheet(const machine::sheet &printed, const machine::sheet &expected)
+{
+    if (printed == expected)
+        return testing::AssertionSuccess();
+    auto describe = [](const machine::sheet &which) {
+        return testing::Message{} << which.size().width << " x " << which.size().length << " x "
+                                  << which.bits_per_dot();
+    };
+    if (printed.size() != expected.size() || printed.bits_per_dot() != expected.bits_per_dot())
+        return testing::AssertionFailure()
+               << "the sheet has " << describe(printed) << " bits, not " << describe(expected);
+    unsigned x = 0, y = 0;
+    while (std::memcmp(printed.row(y).data(), expected.row(y).data(), printed.row_bytes()) == 0)
+        ++y;
+    while (printed.dot(x, y) == expected.dot(x, y))
+        ++x;
+    return testing::AssertionFailure() << "the dot at " << x << ", " << y << " is "
+                                       << printed.dot(x, y) << ", not " << expected.dot(x, y);
+}
