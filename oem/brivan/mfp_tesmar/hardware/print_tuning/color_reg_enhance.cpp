@@ -24,6 +24,22 @@ color_reg_enhance_cfg_t color_reg_enhance_trapping = {
     .trap_intensity_threshold = 20,
     .trap_black_line_threshold = 200,
     .adjacent_black_pixels = 2,
+    .trap_max = 255,
+    .intensity = {{0, 7, 14, 20, 27, 34, 41, 48, 54, 61, 68, 75, 82, 88, 95, 102}, {0, 7, 14, 20, 27, 34, 41, 48, 54, 61, 68, 75, 82, 88, 95, 102}, {0, 4, 7, 11, 15, 18, 22, 26}, {0, 8, 16, 25, 33, 41, 49, 58, 66, 74, 82, 90, 99, 107, 115, 123, 132, 140, 148, 156, 165, 173, 181, 189, 197, 206, 214, 222, 230, 239, 247, 255}},
+    .fade = {{0, 0, 0, 1, 1, 2, 2, 3, 4, 5, 7, 8, 10, 11, 13, 15}, {0, 0, 0, 1, 1, 2, 2, 3, 4, 5, 7, 8, 10, 11, 13, 15}, {0, 0, 1, 1, 2, 4, 5, 7}, {0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 3, 3, 4, 5, 5, 6, 7, 8, 9, 10, 12, 13, 14, 16, 17, 19, 20, 22, 24, 25, 27, 31}},
+    .sharp_scale = {32, 32, 32, 32},
+    .sharp_offset = {32, 32, 32, 32},
+    .edge_threshold = {12, 6, 6, 2},
+    .edge_scale = {2, 2, 2, 2},
+    .edge_offset = {200, 200, 440, 100},
+    .coring_b1 = 1,
+    .coring_threshold = {200, 200, 200, 200},
+    .coring_threshold_cmyk = 0x190,
+    .coring_scale = {128, 128, 128, 128},
+    .pile_edge_threshold = 50,
+    .pile_threshold = {204, 204, 204, 204},
+    .pile_lead_scale = {7, 7, 7, 7},
+    .pile_trail_scale = {7, 7, 7, 7},
 };
 
 namespace {

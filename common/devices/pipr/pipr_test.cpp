@@ -1,0 +1,1 @@
+#include "testing/board_test.h"
