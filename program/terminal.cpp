@@ -132,6 +132,7 @@ bool read_order()
     return true;
 }
 
+// Returns at Ctrl-], and when the terminal was closed.
 void pass_keys_on()
 {
     bool is_mid_line = false;
@@ -148,11 +149,10 @@ void pass_keys_on()
 
 void read_keys()
 {
-    pass_keys_on();
-    power_switch_press();
-    pass_keys_on();  // a second Ctrl-] doesn't wait for the firmware
-    if (isatty(STDIN_FILENO))
+    do {
+        pass_keys_on();
         power_switch_press();
+    } while (isatty(STDIN_FILENO));  // it was Ctrl-], and a second one may follow
 }
 
 void carry_out_script_order(const std::string &line)

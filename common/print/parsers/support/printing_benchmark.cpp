@@ -9,7 +9,7 @@
 #include <sstream>
 
 #include "common/system/jobs/sys_job_mgr.h"
-#include "common/system/pipes/host_fixture.h"
+#include "common/system/pipes/connect_mgr.h"
 #include "machine/board/board.h"
 #include "machine/core/context.h"
 #include "machine/core/core.h"
@@ -33,17 +33,34 @@ struct timing {
     double processor_seconds;  // of all host threads
 };
 
-timing print_once(const std::string &job)
+std::string_view unsent;
+bool is_finished;
+
+constexpr connmgr_port_t port{
+    .read =
+        [](void *, void *buffer, std::uint32_t length, std::uint32_t) {
+            std::size_t count = unsent.copy(static_cast<char *>(buffer), length);
+            unsent.remove_prefix(count);
+            return count > 0 ? static_cast<int>(count) : -1;
+        },
+    .ioctl =
+        [](void *, int command, void *) {
+            is_finished = is_finished || command == pipe_finished;
+            return 0;
+        },
+};
+
+timing print_once(std::string_view job)
 {
-    host sender{job};
-    sender.piece = 64 * 1024;
+    static IOReg *const pipe = connmgr_create_pipe(&port);
+    unsent = job;
+    is_finished = false;
     sheets = 0;
     std::clock_t processor_start = std::clock();
     auto start = last_sheet = wall_clock::now();
-    PipeConnect(sender.pipe, true);
-    while (sender.closed == 0 || sjm_get_active_job_count() > 0)
+    PipeConnect(pipe, true);
+    while (!is_finished || sjm_get_active_job_count() > 0)
         tx_thread_sleep(1);
-    connmgr_unregister_pipe(sender.pipe);
     return {std::chrono::duration<double>{last_sheet - start}.count(),
             static_cast<double>(std::clock() - processor_start) / CLOCKS_PER_SEC};
 }
@@ -52,9 +69,9 @@ void measure(const std::filesystem::path &file)
 {
     std::ostringstream job;
     job << std::ifstream{file, std::ios::binary}.rdbuf();
-    timing best = print_once(job.str());
+    timing best = print_once(job.view());
     for (int round = 1; round < rounds; ++round) {
-        timing next = print_once(job.str());
+        timing next = print_once(job.view());
         best = {std::min(best.wall_seconds, next.wall_seconds),
                 std::min(best.processor_seconds, next.processor_seconds)};
     }

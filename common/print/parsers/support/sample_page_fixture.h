@@ -24,13 +24,16 @@ inline std::string sample_page(int width, int height)
     )";
 }
 
-// A picture in PBM, PGM or PPM format, without comments.
+// A picture in PBM, PGM or PPM format. A comment may follow its first line.
 class pnm_image {
 public:
     explicit pnm_image(const std::string &file)
     {
-        std::istringstream header{file.substr(0, 100)};
-        header.ignore() >> kind_ >> width >> height;
+        std::istringstream header{file.substr(0, 200)};
+        header.ignore() >> kind_ >> std::ws;
+        if (header.peek() == '#')
+            header.ignore(200, '\n');
+        header >> width >> height;
         if (kind_ != '4')
             header >> white_;
         pixels_ = file.substr(static_cast<std::size_t>(header.tellg()) + 1);

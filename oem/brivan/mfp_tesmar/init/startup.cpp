@@ -47,6 +47,9 @@
 #include "common/network/http/http.h"
 #include "common/network/http_console/dbghttp.h"
 #include "common/network/interface/net_iface.h"
+#include "common/network/jobs/smjob.h"
+#include "common/network/services/airprint/airprint.h"
+#include "common/network/services/ipp/ipp.h"
 #include "common/network/services/settings/service_settings.h"
 #include "common/print/engine/engine.h"
 #include "common/print/manager/job_mgr.h"
@@ -79,6 +82,7 @@
 #include "oem/brivan/common/platform/platform_oids.h"
 #include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
+#include "oem/brivan/mfp_tesmar/web/site.h"
 #include "ports/filesystem/fs_init.h"
 
 namespace {
@@ -203,9 +207,13 @@ constexpr void (*services[])() = {
     with_nvram<start_network>,
     with_nvram<net_service_settings_init>,
     with_nvram<http_init>,
+    with_nvram<web_site_init>,
     with_nvram<dbghttp_init>,
     with_nvram<fs_thread_start>,
     with_nvram<jbig_init>,
+    with_nvram<smjob_init>,
+    with_nvram<airprint_init>,
+    with_nvram<ipp_init>,
     with_nvram<th_halftone_cfg_init>,
     with_nvram<ued_cfg_init>,
     with_nvram<color_reg_enhance_cfg_init>,
