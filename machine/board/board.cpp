@@ -11,7 +11,7 @@ namespace machine {
 namespace {
 
 constexpr std::uint32_t register_page = 0x1000;
-// The core reaches the vectored controller there by one instruction.
+// An alias of the vectored controller that the core reaches with one instruction.
 constexpr std::uint32_t vic_alias = 0xFFFFF000;
 
 constexpr std::uint32_t gpio_bases[] = {0xFD040000, 0xF8040000, 0xF8041000, 0xF8042000, 0xFD041000};
