@@ -139,7 +139,8 @@ void dump_summary()
                       {PILE_CONTROL, "Color Reg Enhance pile control  0x%lx\n"},
                       {SHARP_CONTROL, "Color Reg Enhance sharp control 0x%lx\n"},
                       {TRAP_CONTROL, "Color Reg Enhance trap control  0x%lx\n"}});
-    for (auto [name, address] : {std::pair{"scale", CORING_SCALE}, {"threshold", CORING_THRESHOLD}}) {
+    for (auto [name, address] :
+         {std::pair{"scale", CORING_SCALE}, {"threshold", CORING_THRESHOLD}}) {
         for (unsigned color = 0; color < colors; ++color)
             cmd_printf("Color Reg Enhance core %s %c  %ld\n", name, "CMYK"[color],
                        bus_read32(address + 4 * color));
@@ -164,7 +165,8 @@ void dump_trapping()
     for (const auto &table : tables) {
         cmd_printf("\n");
         for (std::uint32_t i = 0; i < table.entries; ++i)
-            cmd_printf("%s LUT entry %ld = %ld\n", table.name, i, bus_read32(table.address + 4 * i));
+            cmd_printf("%s LUT entry %ld = %ld\n", table.name, i,
+                       bus_read32(table.address + 4 * i));
     }
 }
 

@@ -28,9 +28,9 @@ void pipp_dump_regs()
     cmd_printf(stars);
     cmd_printf("**                           P I P P  R E G I S T E R S                  **\n");
     cmd_printf(stars);
-    for (auto dump : {pipp_idma_dump, contone_pogo_dump, color_replace_dump, sc_csc_dump,
-                      sc_csc_dump_lut, text_merge_dump, color_reg_enhance_dump, depogo_dump,
-                      pipp_odma_dump})
+    for (auto dump :
+         {pipp_idma_dump, contone_pogo_dump, color_replace_dump, sc_csc_dump, sc_csc_dump_lut,
+          text_merge_dump, color_reg_enhance_dump, depogo_dump, pipp_odma_dump})
         dump();
 }
 
@@ -71,15 +71,19 @@ void dump_memory(words arguments)
             return;
         }
         const auto *word = bus_pointer<std::uint32_t>(at);
-        cmd_printf("0x%lx: 0x%08lx 0x%08lx 0x%08lx 0x%08lx\n", at, word[0], word[1], word[2], word[3]);
+        cmd_printf("0x%lx: 0x%08lx 0x%08lx 0x%08lx 0x%08lx\n", at, word[0], word[1], word[2],
+                   word[3]);
     }
 }
 
 void set_test_color(words arguments)
 {
-    auto byte = [&](int i) { return static_cast<std::uint8_t>(number_of(arguments[i], hexadecimal)); };
+    auto byte = [&](int i) {
+        return static_cast<std::uint8_t>(number_of(arguments[i], hexadecimal));
+    };
     test_color = {byte(0), byte(1), byte(2)};
-    cmd_printf("red 0x%x green 0x%x blue 0x%x\n", test_color.red, test_color.green, test_color.blue);
+    cmd_printf("red 0x%x green 0x%x blue 0x%x\n", test_color.red, test_color.green,
+               test_color.blue);
 }
 
 constexpr struct {

@@ -42,7 +42,8 @@ int pipp_idma_open(pipp_idma_handle_t **handle, std::uint32_t chan);
 // Stops the transfer, if any.
 int pipp_idma_close(pipp_idma_handle_t *handle);
 
-int pipp_idma_register_notifcation_callback(pipp_idma_handle_t *handle, pipp_dma_callback_t callback);
+int pipp_idma_register_notifcation_callback(pipp_idma_handle_t *handle,
+                                            pipp_dma_callback_t callback);
 int pipp_idma_set_line_width_in_bytes(pipp_idma_handle_t *handle, std::uint32_t bytes);
 int pipp_idma_row_height_in_lines(pipp_idma_handle_t *handle, std::uint32_t lines);
 int pipp_idma_set_burst_width_in_bytes(pipp_idma_handle_t *handle, std::uint32_t bytes);
@@ -52,8 +53,8 @@ bool pipp_idma_get_cre_mode(const pipp_idma_handle_t *handle);
 // for the next strip, so the buffer must stay until that one is done. `num_lines` counts the
 // strip's lines and, except at the start of the image, pipp_idma_get_remainder_lines(). An image
 // should have a multiple of 4 lines; in CRE mode it must.
-int pipp_idma_add_input_buffer(pipp_idma_handle_t *handle, std::uint32_t num_lines, const void *buffer,
-                               bool soi, bool eoi, void *user_data);
+int pipp_idma_add_input_buffer(pipp_idma_handle_t *handle, std::uint32_t num_lines,
+                               const void *buffer, bool soi, bool eoi, void *user_data);
 // The lines of earlier strips that haven't come out yet. They outlast the closing of the channel.
 std::uint32_t pipp_idma_get_remainder_lines(const pipp_idma_handle_t *handle);
 // How many lines come out for a strip with that `num_lines`.

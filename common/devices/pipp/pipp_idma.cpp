@@ -90,7 +90,8 @@ void idma_free_descriptors(pipp_idma_handle_t &handle)
 void pipp_idma_set_config(const pipp_idma_cfg_t *cfg)
 {
     pipp_idma_handle_t &channel = channels[cfg->chan];
-    std::uint32_t control = register_set(channel.base + pipp_core_control, {{0, 2, cfg->burst_code}});
+    std::uint32_t control =
+        register_set(channel.base + pipp_core_control, {{0, 2, cfg->burst_code}});
     PIPP_TRACE("%s chan %d set core cfg register 0x%x to 0x%x\n", __func__, cfg->chan,
                channel.base + pipp_core_control, control);
     bus_write32(channel.base + UDMA_UCR, udma_pack_config(cfg->udma));
@@ -102,7 +103,8 @@ void pipp_idma_set_config(const pipp_idma_cfg_t *cfg)
 int pipp_idma_open(pipp_idma_handle_t **handle, std::uint32_t chan)
 {
     PIPP_TRACE("%s ENTRY chan %d\n", __func__, chan);
-    DBG_ASSERT_TEXT("(chan >= 0) && (chan < NUM_PIPP_IDMA_CHANNELS)", chan < NUM_PIPP_IDMA_CHANNELS);
+    DBG_ASSERT_TEXT("(chan >= 0) && (chan < NUM_PIPP_IDMA_CHANNELS)",
+                    chan < NUM_PIPP_IDMA_CHANNELS);
     semaphore_guard guard{opening};
     pipp_idma_handle_t &channel = channels[chan];
     int result = is_open(&channel) ? -1 : 0;
@@ -131,7 +133,8 @@ int pipp_idma_close(pipp_idma_handle_t *handle)
     return 0;
 }
 
-int pipp_idma_register_notifcation_callback(pipp_idma_handle_t *handle, pipp_dma_callback_t callback)
+int pipp_idma_register_notifcation_callback(pipp_idma_handle_t *handle,
+                                            pipp_dma_callback_t callback)
 {
     require_open(handle, "%s ERROR - no handle!!!\n", __func__);
     handle->callback = callback;
@@ -186,8 +189,8 @@ bool pipp_idma_get_cre_mode(const pipp_idma_handle_t *handle)
     return handle->cre_mode;
 }
 
-int pipp_idma_add_input_buffer(pipp_idma_handle_t *handle, std::uint32_t num_lines, const void *buffer,
-                               bool soi, bool eoi, void *user_data)
+int pipp_idma_add_input_buffer(pipp_idma_handle_t *handle, std::uint32_t num_lines,
+                               const void *buffer, bool soi, bool eoi, void *user_data)
 {
     require_open(handle, "IDMA PIPP: %s ERROR - no handle!!!\n", "idma_add_descriptor");
     const std::uint32_t margin = margin_of(*handle);
@@ -195,7 +198,8 @@ int pipp_idma_add_input_buffer(pipp_idma_handle_t *handle, std::uint32_t num_lin
         held = {margin != 0 ? white_lines(handle) : nullptr, margin};
     DBG_ASSERT(held.count >= margin);
     const std::uint32_t remainder_line_count = pipp_idma_get_remainder_lines(handle);
-    DBG_ASSERT_TEXT("num_lines_to_process > remainder_line_count", num_lines > remainder_line_count);
+    DBG_ASSERT_TEXT("num_lines_to_process > remainder_line_count",
+                    num_lines > remainder_line_count);
     const std::uint32_t num_lines_in_buffer = num_lines - remainder_line_count;
     const std::uint32_t num_lines_per_desc = pipp_row_lines + 2 * margin;
     PIPP_TRACE("line_offset %d\n", 2 * margin);

@@ -40,7 +40,8 @@ void odma_free_descriptors(pipp_odma_handle_t &handle)
 int pipp_odma_open(pipp_odma_handle_t **handle, std::uint32_t chan)
 {
     PIPP_TRACE("%s ENTRY chan %d\n", __func__, chan);
-    DBG_ASSERT_TEXT("(chan >= 0) && (chan < NUM_PIPP_ODMA_CHANNELS)", chan < NUM_PIPP_ODMA_CHANNELS);
+    DBG_ASSERT_TEXT("(chan >= 0) && (chan < NUM_PIPP_ODMA_CHANNELS)",
+                    chan < NUM_PIPP_ODMA_CHANNELS);
     semaphore_guard guard{opening};
     pipp_odma_handle_t &channel = channels[chan];
     int result = is_open(&channel) ? -1 : 0;
@@ -78,7 +79,8 @@ int pipp_odma_apply_config(pipp_odma_handle_t *handle)
     return 0;
 }
 
-int pipp_odma_register_notification_callback(pipp_odma_handle_t *handle, pipp_dma_callback_t callback)
+int pipp_odma_register_notification_callback(pipp_odma_handle_t *handle,
+                                             pipp_dma_callback_t callback)
 {
     DBG_ASSERT(is_open(handle));
     handle->callback = callback;
@@ -134,7 +136,8 @@ void pipp_odma_wait_for_desc_done(std::uint32_t chan)
 {
     PIPP_TRACE("%s ENTRY\n", __func__);
     std::uint32_t flags;
-    tx_status tx_res = tx_event_flags_get(chain_done, 1u << chan, TX_AND_CLEAR, &flags, TX_WAIT_FOREVER);
+    tx_status tx_res =
+        tx_event_flags_get(chain_done, 1u << chan, TX_AND_CLEAR, &flags, TX_WAIT_FOREVER);
     DBG_ASSERT_VALUE(tx_res == TX_SUCCESS, tx_res);
     PIPP_TRACE("%s req 0x%x, flags 0x%x\n", __func__, chan, flags);
     PIPP_TRACE("%s EXIT\n", __func__);

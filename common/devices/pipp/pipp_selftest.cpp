@@ -110,7 +110,8 @@ public:
         const std::uint32_t size = rows_ * pipp_row_lines * output_line_bytes;
         for (pipp_odma_handle_t *output : outputs()) {
             bytes buffer = pipp_alloc_test_buffer(size);
-            cmd_printf("PIPP TEST: output data is at 0x%x, size %d\n", bus_address(buffer.data()), size);
+            cmd_printf("PIPP TEST: output data is at 0x%x, size %d\n", bus_address(buffer.data()),
+                       size);
             ops->set_line_width(output, output_line_bytes);
             ops->add_buffer(output, buffer.data(), size, nullptr);
             pipp_odma_start_xfer(output);
@@ -141,7 +142,8 @@ void add_windows(test_transfer &transfer, std::span<const bytes> pieces, std::ui
     cmd_printf("PIPP TEST: blank buffer 0x%x %d\n", bus_address(blank.data()), margin);
     for (std::size_t i = 0; i < pieces.size(); ++i) {
         bytes piece = pieces[i];
-        transfer.add_row((i == 0 ? blank : pieces[i - 1]).last(margin), piece.first(window - margin));
+        transfer.add_row((i == 0 ? blank : pieces[i - 1]).last(margin),
+                         piece.first(window - margin));
         for (std::size_t top = margin; top + window <= piece.size(); top += window - 2 * margin)
             transfer.add_row(piece.subspan(top, window));
         transfer.add_row(piece.last(window - margin),
@@ -158,7 +160,9 @@ void test_four_byte_pixels()
     test_transfer transfer{0, 4 * pixels, pipp_row_lines, NUM_PIPP_ODMA_CHANNELS};
     for (int row = 0; row < 2; ++row) {
         transfer.add_row(pipp_make_test_pattern(pipp_row_lines, pixels, [](std::uint32_t i) {
-            auto level = [i](std::uint32_t base) { return static_cast<std::uint8_t>(base + i % 16); };
+            auto level = [i](std::uint32_t base) {
+                return static_cast<std::uint8_t>(base + i % 16);
+            };
             return std::array{level(48), level(32), level(16), level(0)};
         }));
     }
@@ -181,10 +185,11 @@ void test_windows(std::uint32_t mode, std::uint32_t pixel_size)
     for (std::size_t i = 0; i < std::size(pieces); ++i) {
         pieces[i] = pixel_size == 3
                         ? marked_color(window_lines, primaries[i])
-                        : pipp_make_test_pattern(window_lines, pixels_per_line,
-                                                 [i](std::uint32_t) { return four_byte_primaries[i]; });
-        cmd_printf("PIPP TEST: %s buffer 0x%x %d\n", primary_names[i], bus_address(pieces[i].data()),
-                   static_cast<int>(pieces[i].size()));
+                        : pipp_make_test_pattern(window_lines, pixels_per_line, [i](std::uint32_t) {
+                              return four_byte_primaries[i];
+                          });
+        cmd_printf("PIPP TEST: %s buffer 0x%x %d\n", primary_names[i],
+                   bus_address(pieces[i].data()), static_cast<int>(pieces[i].size()));
     }
     test_transfer transfer{mode, pixel_size * pixels_per_line, window_lines, 1};
     add_windows(transfer, pieces, pixel_size * pixels_per_line, white);

@@ -72,7 +72,8 @@ TEST_F(Pipp, converts_strips_of_any_height_with_and_without_overlapping_windows)
             for (std::uint32_t chan = 0; chan < NUM_PIPP_ODMA_CHANNELS; ++chan) {
                 ASSERT_EQ(pipp_odma_open(&outputs[chan], chan), 0);
                 pipp_odma_set_line_width_in_bytes(outputs[chan], width);
-                pipp_add_output_dma_buffer(outputs[chan], planes[chan][rows_out], lines * width, nullptr);
+                pipp_add_output_dma_buffer(outputs[chan], planes[chan][rows_out], lines * width,
+                                           nullptr);
                 pipp_odma_start_xfer(outputs[chan]);
             }
             for (std::uint32_t chan = 0; chan < NUM_PIPP_ODMA_CHANNELS; ++chan) {

@@ -1,4 +1,5 @@
-// small_stages.cpp: the stages that have little more than a mode register, which lies at their base.
+// small_stages.cpp: the stages that have little more than a mode register, which lies at their
+// base.
 #include "common/base/shell/cmd.h"
 #include "common/devices/pipp/pipp_driver.h"
 #include "common/devices/pipp/stages.h"
@@ -19,7 +20,8 @@ constexpr std::uint32_t text_merge_values = 0x10;
 constexpr std::uint32_t text_merge_value_count = 4;
 constexpr unsigned mono_channel_bit = 8;
 
-void log_config(std::uint32_t address, std::uint32_t value, const char *caller = __builtin_FUNCTION())
+void log_config(std::uint32_t address, std::uint32_t value,
+                const char *caller = __builtin_FUNCTION())
 {
     PIPP_TRACE("%s set cfg register 0x%x to 0x%x\n", caller, address, value);
 }

@@ -42,13 +42,17 @@ void color_replace_dump();
 
 // --- colour conversion
 
-enum sc_csc_interpolation : std::uint8_t { sc_csc_trilinear = 1, sc_csc_radial, sc_csc_tetrahedral };
+enum sc_csc_interpolation : std::uint8_t {
+    sc_csc_trilinear = 1,
+    sc_csc_radial,
+    sc_csc_tetrahedral
+};
 
 // The block's cache table is not used.
 struct sc_csc_cfg_t {
     bool bypass;
     sc_csc_interpolation interpolation;
-    bool wme;                      // white mode: what reaches all three limits is white
+    bool wme;                       // white mode: what reaches all three limits is white
     std::uint16_t white_limits[3];  // red, green, blue
 };
 // Leaves the block as it is while there is no colour table.

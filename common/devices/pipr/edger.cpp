@@ -53,7 +53,8 @@ std::optional<edge_strength> strength_override;
 void set_strength(const edger_cfg_t &cfg)
 {
     bool enable = cfg.strength_enable || strength_override;
-    auto strength = strength_override.value_or(edge_strength{cfg.strength_scale, cfg.strength_offset});
+    auto strength =
+        strength_override.value_or(edge_strength{cfg.strength_scale, cfg.strength_offset});
     DBG_ASSERT_VALUE(strength.offset <= largest_offset, strength.offset);
     if (enable)
         register_set(STRENGTH, {{8, 12, strength.offset}, {0, 8, strength.scale}});

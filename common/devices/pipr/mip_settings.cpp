@@ -15,8 +15,8 @@ constexpr mip_tecm_t four_bit_paper{2, {8, 9, 5, 6, 7, 7, 15, 15, 15, 15, 0, 0}}
 constexpr mip_tecm_t four_bit_recycled{2, {3, 9, 3, 6, 3, 7, 15, 15, 15, 15, 0, 0}};
 
 constexpr mip_tecm_entry_t tecm_table_a[] = {
-    {"plain", 0, &two_bit_paper},    {"oht", 1, &two_bit_paper},
-    {"recycled", 2, &two_bit_paper}, {"envelope", 3, &two_bit_paper},
+    {"plain", 0, &two_bit_paper},     {"oht", 1, &two_bit_paper},
+    {"recycled", 2, &two_bit_paper},  {"envelope", 3, &two_bit_paper},
     {"cardstock", 4, &two_bit_paper},
 };
 constexpr mip_tecm_entry_t tecm_table_b[] = {

@@ -186,7 +186,8 @@ int pipr_pipe_set_config(pipr_handle_t *handle, const pipr_pipe_cfg_t *cfg)
 {
     DBG_ASSERT(handle && handle == current_pipr_handle);
     DBG_ASSERT(cfg->cfg_mode < std::size(pipr_pipe_cfg_array));
-    DBG_ASSERT_TEXT("cfg->cfg_mode == pipr_pipe_cfg_array[cfg->cfg_mode]->cfg_mode", cfg->cfg_mode == pipr_pipe_cfg_array[cfg->cfg_mode].cfg_mode);
+    DBG_ASSERT_TEXT("cfg->cfg_mode == pipr_pipe_cfg_array[cfg->cfg_mode]->cfg_mode",
+                    cfg->cfg_mode == pipr_pipe_cfg_array[cfg->cfg_mode].cfg_mode);
     pipr.last_cfg = cfg;
 
     for (const pipr_idma_cfg_t *idma : cfg->idma)

@@ -123,9 +123,9 @@ void pipr_dump_regs()
     cmd_printf(stars);
     cmd_printf("**                           P I P R  R E G I S T E R S                  **\n");
     cmd_printf(stars);
-    for (auto dump : {pipr_dump_config, pipr_idma_dump_regs, raster_odma_dump_regs,
-                      text_pad_dump_regs, contone_pad_dump_regs, accum_dump_regs, fhs_dump_regs,
-                      edger_dump_regs, ued_dump_regs})
+    for (auto dump :
+         {pipr_dump_config, pipr_idma_dump_regs, raster_odma_dump_regs, text_pad_dump_regs,
+          contone_pad_dump_regs, accum_dump_regs, fhs_dump_regs, edger_dump_regs, ued_dump_regs})
         dump();
     cmd_printf("YIPI config 0x%lx\n\n", bus_read32(yipi_base));
     one_d_lut_dump();

@@ -65,7 +65,8 @@ constexpr pipr_pipe_cfg_t diffusion_pipe(std::uint32_t mode, const pipr_idma_cfg
                                          const ued_cfg_t &ued, const raster_odma_cfg_t &output,
                                          const accum_cfg_t &accum)
 {
-    pipr_pipe_cfg_t cfg = threshold_pipe(mode, edger_2, nullptr, mip_settings_bypass, output, accum);
+    pipr_pipe_cfg_t cfg =
+        threshold_pipe(mode, edger_2, nullptr, mip_settings_bypass, output, accum);
     cfg.top = &diffusion_top;
     cfg.idma[0] = &input;
     cfg.ued = &ued;
@@ -127,9 +128,7 @@ constexpr pipr_pipe_cfg_t pipr_pipe_cfg_array[] = {
 };
 
 constexpr pipr_mip_pipe_cfg_t pipr_mip_pipe_cfg_array[] = {
-    mip_pipe(0, mip_settings_bypass, two_bits),
-    mip_pipe(1, mip_settings_m5, two_bits),
-    mip_pipe(2, mip_settings_m2, four_bits),
-    mip_pipe(3, mip_settings_m6, two_bits),
+    mip_pipe(0, mip_settings_bypass, two_bits), mip_pipe(1, mip_settings_m5, two_bits),
+    mip_pipe(2, mip_settings_m2, four_bits),    mip_pipe(3, mip_settings_m6, two_bits),
     mip_pipe(4, mip_settings_m4, two_bits),
 };

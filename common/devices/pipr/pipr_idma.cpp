@@ -78,7 +78,8 @@ void pipr_idma_set_config(const pipr_idma_cfg_t *cfg)
 
 int pipr_idma_open(pipr_idma_handle_t **handle, std::uint32_t chan)
 {
-    DBG_ASSERT_TEXT("(chan >= 0) && (chan < NUM_PIPR_IDMA_CHANNELS)", chan < NUM_PIPR_IDMA_CHANNELS);
+    DBG_ASSERT_TEXT("(chan >= 0) && (chan < NUM_PIPR_IDMA_CHANNELS)",
+                    chan < NUM_PIPR_IDMA_CHANNELS);
     semaphore_guard guard{opening};
     pipr_idma_handle_t &channel = channels[chan];
     if (channel.open)
@@ -121,8 +122,8 @@ int pipr_idma_set_line_width_in_bytes(pipr_idma_handle_t *handle, std::uint32_t 
     return 0;
 }
 
-int pipr_idma_add_input_buffer(pipr_idma_handle_t *handle, void *buffer, std::uint32_t size, bool soi,
-                               bool eoi, dma_config_data_t *record)
+int pipr_idma_add_input_buffer(pipr_idma_handle_t *handle, void *buffer, std::uint32_t size,
+                               bool soi, bool eoi, dma_config_data_t *record)
 {
     DBG_ASSERT(is_open(handle));
     input_link link{.length = size, .address = bus_address(buffer)};

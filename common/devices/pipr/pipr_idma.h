@@ -42,8 +42,8 @@ int pipr_idma_set_line_width_in_bytes(pipr_idma_handle_t *handle, std::uint32_t 
 
 // `soi` and `eoi` mark the start and the end of the image; `record` may be null. From the first
 // start until the end of the image, added buffers start by themselves.
-int pipr_idma_add_input_buffer(pipr_idma_handle_t *handle, void *buffer, std::uint32_t size, bool soi,
-                               bool eoi, dma_config_data_t *record);
+int pipr_idma_add_input_buffer(pipr_idma_handle_t *handle, void *buffer, std::uint32_t size,
+                               bool soi, bool eoi, dma_config_data_t *record);
 int pipr_idma_start_xfer(pipr_idma_handle_t *handle);
 // Whether an image was started and hasn't ended.
 int pipr_idma_query_is_dma_in_progress(pipr_idma_handle_t *handle, bool *running);

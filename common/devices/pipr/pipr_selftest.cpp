@@ -31,8 +31,8 @@ std::uint32_t running_test = 0;
 class test_buffer : public std::span<std::uint8_t> {
 public:
     test_buffer(std::uint32_t width, std::uint32_t lines, std::uint8_t filling = unwritten)
-        : width{width}, lines{lines},
-          memory_{mem_malloc_uncached(nullptr, width * lines, 32, __FILE__, __LINE__)}
+        : width{width}, lines{lines}, memory_{mem_malloc_uncached(nullptr, width * lines, 32,
+                                                                  __FILE__, __LINE__)}
     {
         if (!memory_) {
             cmd_printf("%s - PIPR test %d: Failed to get data buffer!\n", "pipr_run_test",
@@ -75,7 +75,8 @@ public:
         pipr_pipe_set_config(pipr_, &cfg);
         if (mip_open(&mip_) == 0)
             mip_set_config(mip_, cfg.mip, cfg.top->kind);
-        is_open_ = pipr_idma_open(&input, cfg.top->idma / 2) == 0 && raster_odma_open(&output, 0) == 0;
+        is_open_ =
+            pipr_idma_open(&input, cfg.top->idma / 2) == 0 && raster_odma_open(&output, 0) == 0;
         if (!is_open_)
             cmd_printf("A DMA channel is in use.\n");
         pipr_idma_register_notifcation_callback(input, pipr_idma_data_buf_complete);
@@ -213,8 +214,8 @@ void pipr_odma_data_buf_complete_a(dma_config_data_t *record, raster_odma_handle
     constexpr unsigned repeats = 2;
     PIPR_TRACE("%s data buff: 0x%x, count %d\n", __func__, bus_address(record), completed.outputs);
     if (++completed.outputs <= repeats)
-        raster_odma_add_input_buffer(handle, record->buffer, record->size, record->lines, true, true,
-                                     record);
+        raster_odma_add_input_buffer(handle, record->buffer, record->size, record->lines, true,
+                                     true, record);
 }
 
 // The callbacks queue finished buffers again.
@@ -267,7 +268,8 @@ void test_image(std::uint32_t index, pipr_test_image image, bool keep)
 void test_error_diffusion(std::uint32_t variant)
 {
     constexpr std::uint32_t keep = 10;
-    test_image(27, ued_input_test_buffer(variant > keep ? variant - keep : variant), variant > keep);
+    test_image(27, ued_input_test_buffer(variant > keep ? variant - keep : variant),
+               variant > keep);
 }
 
 void test_small_transfer()

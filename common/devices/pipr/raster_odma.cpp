@@ -199,7 +199,8 @@ int raster_odma_set_input_data_width(raster_odma_handle_t *handle, std::uint8_t 
 int raster_odma_add_input_buffer(raster_odma_handle_t *handle, void *buffer, std::uint32_t size,
                                  std::uint16_t lines, bool soi, bool eoi, dma_config_data_t *record)
 {
-    output_link link{.config = descriptor_interrupt, .address = bus_address(buffer), .length = size};
+    output_link link{
+        .config = descriptor_interrupt, .address = bus_address(buffer), .length = size};
     PIPR_MEMLOG("%s ENTRY SOI: %d, EOI: %d, num lines: %d, size of transfer: %d, data 0x%x\n",
                 __func__, soi, eoi, lines, size, link.address);
     if (!is_open(handle)) {

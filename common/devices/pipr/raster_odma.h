@@ -44,7 +44,8 @@ int raster_odma_set_input_data_width(raster_odma_handle_t *handle, std::uint8_t 
 // Adds a buffer for the pipeline to fill; -1 for an empty one. `record` may be null. Buffers that
 // are added during a transfer follow it by themselves.
 int raster_odma_add_input_buffer(raster_odma_handle_t *handle, void *buffer, std::uint32_t size,
-                                 std::uint16_t lines, bool soi, bool eoi, dma_config_data_t *record);
+                                 std::uint16_t lines, bool soi, bool eoi,
+                                 dma_config_data_t *record);
 int raster_odma_start_xfer(raster_odma_handle_t *handle);
 // Waits until the last buffer of a started chain is full.
 void raster_odma_wait_for_desc_done(std::uint8_t chan);

@@ -2,12 +2,12 @@
 #include <algorithm>
 
 #include "common/base/shell/cmd.h"
+#include "common/devices/config/th_halftone_config.h"
 #include "common/devices/pipr/pipr_driver.h"
+#include "common/devices/pipr/saved_registers.h"
 #include "common/devices/pipr/stages.h"
 #include "common/devices/registers/registers.h"
 #include "kits/board/bus.h"
-#include "common/devices/pipr/saved_registers.h"
-#include "common/devices/config/th_halftone_config.h"
 
 namespace {
 

@@ -2,12 +2,12 @@
 #include <iterator>
 
 #include "common/base/debug/assert.h"
+#include "common/devices/config/ued_config.h"
 #include "common/devices/pipr/pipr_driver.h"
+#include "common/devices/pipr/saved_registers.h"
 #include "common/devices/pipr/stages.h"
 #include "common/devices/registers/registers.h"
 #include "kits/board/bus.h"
-#include "common/devices/pipr/saved_registers.h"
-#include "common/devices/config/ued_config.h"
 
 namespace {
 

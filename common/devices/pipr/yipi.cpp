@@ -1,9 +1,9 @@
 // yipi.cpp: the YIPI stage.
 #include "common/devices/pipr/pipr_driver.h"
+#include "common/devices/pipr/saved_registers.h"
 #include "common/devices/pipr/stages.h"
 #include "common/devices/registers/registers.h"
 #include "kits/board/bus.h"
-#include "common/devices/pipr/saved_registers.h"
 
 namespace {
 

@@ -19,7 +19,8 @@ buffer_owner make_dma_buffer(std::uint32_t size)
 {
     std::uint32_t line = cpu_get_dcache_line_size();
     std::uint32_t whole_lines = (size / line + 1) * line;
-    buffer_owner buffer{big_buffer_malloc(print_mlimiter(), static_cast<std::int32_t>(whole_lines))};
+    buffer_owner buffer{
+        big_buffer_malloc(print_mlimiter(), static_cast<std::int32_t>(whole_lines))};
     if (buffer)
         cpu_dcache_invalidate_range(buffer->data, whole_lines);
     return buffer;
@@ -27,7 +28,8 @@ buffer_owner make_dma_buffer(std::uint32_t size)
 
 strip strip_of(const PLANED &plane)
 {
-    strip rows{.data = plane.big_buffer ? static_cast<std::byte *>(plane.big_buffer->data) : nullptr,
+    strip rows{.data =
+                   plane.big_buffer ? static_cast<std::byte *>(plane.big_buffer->data) : nullptr,
                .row_bytes = plane.image_data_width_in_bytes,
                .rows = plane.image_height_in_lines,
                .is_last = plane.LastData != 0};

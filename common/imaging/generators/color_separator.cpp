@@ -74,7 +74,8 @@ bool color_separator::gather(buffer_owner &buffer, strip &rows, std::uint32_t le
 {
     std::uint32_t count = gathered_.rows().rows + rows.rows;
     std::uint32_t padding = 0;
-    while (rows.is_last && (count + padding < least_rows || (rows_owed_ + padding) % pipp_row_lines))
+    while (rows.is_last &&
+           (count + padding < least_rows || (rows_owed_ + padding) % pipp_row_lines))
         ++padding;
     if (gathered_.is_empty() && padding == 0 && count >= least_rows)
         return true;
@@ -109,7 +110,8 @@ bool color_separator::gen_process_pipp_strip(strip rows, const color_pipe_cfg_t 
         plane.data = static_cast<std::byte *>(result.buffers[chan]->data);
         plane.rows = std::min(lines, rows_owed_);
         pipp_odma_set_line_width_in_bytes(pipe.outputs[chan], plane.row_bytes);
-        pipp_add_output_dma_buffer(pipe.outputs[chan], plane.data, lines * plane.row_bytes, nullptr);
+        pipp_add_output_dma_buffer(pipe.outputs[chan], plane.data, lines * plane.row_bytes,
+                                   nullptr);
         pipp_odma_start_xfer(pipe.outputs[chan]);
     }
 

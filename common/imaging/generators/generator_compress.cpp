@@ -46,7 +46,8 @@ bool compress_generator::transform(band_owner band)
         return false;
 
     // Pages may wait long for the engine, and should hold no more than their code meanwhile.
-    if (void *shrunk = mem_realloc_limited(print_mlimiter(), code->data, length, __FILE__, __LINE__)) {
+    if (void *shrunk =
+            mem_realloc_limited(print_mlimiter(), code->data, length, __FILE__, __LINE__)) {
         code->data = shrunk;
         code->datalen = static_cast<std::int32_t>(length);
     }

@@ -63,7 +63,8 @@ bool decompress_generator::transform(band_owner band)
     if (image_rows_left_ == 0 && !start_image(plane))
         return false;
 
-    bool ends_image = plane.LastData || plane.compression_info.comp_details.jbig.Yd < page().RASTER_Y;
+    bool ends_image =
+        plane.LastData || plane.compression_info.comp_details.jbig.Yd < page().RASTER_Y;
     if (plane.DataLength == 0 && !ends_image)
         return true;
     bool is_decoded = decode(plane, ends_image);
@@ -95,7 +96,8 @@ bool decompress_generator::start_image(const PLANED &plane)
     const auto &header = plane.compression_info.comp_details.jbig;
     if (header.XD == 0 || header.XD > widest_row_bits || header.Yd == 0)
         return false;
-    if (!jbig_.handle() && !jbig_.open(planes_ended_ == 0 ? JBIG_CODEC_BLOCK : JBIG_DECODER_BLOCK)) {
+    if (!jbig_.handle() &&
+        !jbig_.open(planes_ended_ == 0 ? JBIG_CODEC_BLOCK : JBIG_DECODER_BLOCK)) {
         GEN_ERROR("JBIG: DECOMPRESSION FAILED TO GET HANDLE\n");
         return false;
     }
@@ -146,7 +148,8 @@ bool decompress_generator::send_container(const PLANED &plane)
     plane_rows_left_ -= container_rows_.rows;
     container_rows_.is_last = plane_rows_left_ == 0 || (image_rows_left_ == 0 && plane.LastData);
     return send(make_band(std::move(container_), container_rows_, row_bits_,
-                          std::max<std::uint32_t>(plane.VIDEO_BPP, 1), color_of(plane.BlockDataType)));
+                          std::max<std::uint32_t>(plane.VIDEO_BPP, 1),
+                          color_of(plane.BlockDataType)));
 }
 
 }  // namespace

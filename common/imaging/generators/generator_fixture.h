@@ -206,7 +206,8 @@ private:
         if (message.msgType == MSG_JOBPAGEEND)
             got.page = *open_page_;
         if (message.msgType == MSG_JOBPLANEDATA) {
-            const PLANED &band = got.bands.emplace_back(*static_cast<plane_node *>(message.param3)->Data);
+            const PLANED &band =
+                got.bands.emplace_back(*static_cast<plane_node *>(message.param3)->Data);
             picture &plane = got.planes[message.param1];
             plane.type = band.BlockDataType;
             plane.width = band.image_width_in_pixels;
@@ -219,7 +220,8 @@ private:
 
     mailbox destination_, manager_;
     sjm_recipe_t recipe_{ejob_PrintIO};
-    job_resources grant_{.source = no_module, .destination = destination_id, .JobResources = &recipe_};
+    job_resources grant_{
+        .source = no_module, .destination = destination_id, .JobResources = &recipe_};
     MODULE_ID generator_ = no_module;
     PAGE_DATA *open_page_ = nullptr;
     std::uint32_t memory_at_start_ = 0;

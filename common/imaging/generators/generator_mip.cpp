@@ -42,7 +42,8 @@ const pipr_mip_pipe_cfg_t &mip_setup_config(const print_mode_t &mode)
 {
     for (const auto &refused : refused_modes) {
         if (mode.id >= refused.first_id && mode.id <= refused.last_id)
-            GEN_ERROR("%s MIP should not be configured and used for %s!!!\n", __func__, refused.name);
+            GEN_ERROR("%s MIP should not be configured and used for %s!!!\n", __func__,
+                      refused.name);
     }
     auto row = std::ranges::find(modes, mode.id, &mode_row::id);
     DBG_ASSERT_VALUE(row != std::end(modes), mode.id);
@@ -123,8 +124,8 @@ bool mip_generator::mip_proc_strip(strip rows)
     plane_color_t color = plane_->color;
     if (rows.is_last)
         plane_.reset();
-    return !buffer ||
-           send(make_band(std::move(buffer), output, output.row_bytes * 8, mode().output_bpp, color));
+    return !buffer || send(make_band(std::move(buffer), output, output.row_bytes * 8,
+                                     mode().output_bpp, color));
 }
 
 // Leaves `buffer` null while no line comes out.

@@ -161,8 +161,8 @@ bool pipp_pipr_generator::halftone(const strip (&planes)[plane_colors],
         std::optional<plane_halftoner> &halftoner = image_->halftoners[channel];
         if (!halftoner)
             halftoner.emplace(page(), channel);
-        if (!halftoner->gen_process_mono_strip(pipe, planes[channel], image_->type == GREY_LUMINANCE,
-                                               dots[channel]))
+        if (!halftoner->gen_process_mono_strip(pipe, planes[channel],
+                                               image_->type == GREY_LUMINANCE, dots[channel]))
             return false;
     }
     return true;
@@ -188,8 +188,8 @@ bool pipp_pipr_generator::emit(halftoned_rows dots, plane_color_t color)
 bool pipp_pipr_generator::send_rows(buffer_owner buffer, strip rows, plane_color_t color)
 {
     std::uint32_t depth = mode().output_bpp;
-    band_owner band =
-        make_band(std::move(buffer), rows, print_mode_get_plane_width(&mode()) * depth, depth, color);
+    band_owner band = make_band(std::move(buffer), rows,
+                                print_mode_get_plane_width(&mode()) * depth, depth, color);
     if (band) {
         band->plane.RESOLUTION_X = mode().res_x;
         band->plane.RESOLUTION_Y = mode().res_y;

@@ -20,7 +20,8 @@ picture random_dots(std::uint32_t width, std::uint32_t rows, std::uint32_t depth
 
 std::string as_pbm(const picture &image)
 {
-    return "P4\n" + std::to_string(image.width) + ' ' + std::to_string(image.rows) + '\n' + image.bytes;
+    return "P4\n" + std::to_string(image.width) + ' ' + std::to_string(image.rows) + '\n' +
+           image.bytes;
 }
 
 std::string jbig_header(const compression_info_t &info)
@@ -94,7 +95,8 @@ TEST_F(Generators, decompress_into_bands_of_256_rows)
         end_job();
         EXPECT_TRUE(got.planes[COLOR_BLACK].bytes == image.bytes) << cut;
         ASSERT_EQ(got.bands.size(), 3u);
-        EXPECT_EQ(std::pair(got.bands[2].RASTER_Y, got.bands[2].LastData), std::pair(88u, uint8_t{1}));
+        EXPECT_EQ(std::pair(got.bands[2].RASTER_Y, got.bands[2].LastData),
+                  std::pair(88u, uint8_t{1}));
     }
 }
 

@@ -16,7 +16,8 @@ void as_copy(PAGE_DATA &page)
 }
 
 // How much of a square the dots cover, from 0 to 1.
-double coverage(const picture &dots, std::uint32_t left, std::uint32_t top, std::uint32_t side = patch)
+double coverage(const picture &dots, std::uint32_t left, std::uint32_t top,
+                std::uint32_t side = patch)
 {
     double sum = 0;
     for (std::uint32_t y = top; y < top + side; ++y) {
@@ -74,7 +75,8 @@ class Screens : public Pictures, public testing::WithParamInterface<screen_case>
 
 TEST_P(Screens, print_a_wedge_evenly_and_count_its_toner)
 {
-    picture wedge = make_picture(GREY_TONER, 5 * patch, 256 * patch, 8, [](auto, auto y) { return y / patch; });
+    picture wedge =
+        make_picture(GREY_TONER, 5 * patch, 256 * patch, 8, [](auto, auto y) { return y / patch; });
     picture dots = halftone_as(wedge, 2000, [](print_mode_t &mode) {
         mode.id = GetParam().mode_id;
         mode.output_bpp = GetParam().depth;
@@ -92,7 +94,8 @@ TEST_P(Screens, print_a_wedge_evenly_and_count_its_toner)
     double toner = 0;
     for (std::uint32_t i = 0; i < 5 * 256; ++i)
         toner += coverage(dots, i % 5 * patch, i / 5 * patch) * patch * patch;
-    EXPECT_NEAR(got.page.mip_pixel_count[COLOR_BLACK] + got.page.accumulator_pixel_count[COLOR_BLACK],
+    EXPECT_NEAR(got.page.mip_pixel_count[COLOR_BLACK] +
+                    got.page.accumulator_pixel_count[COLOR_BLACK],
                 toner, toner / 100);
 }
 
@@ -111,7 +114,8 @@ TEST_F(Pictures, are_the_same_however_they_are_cut)
             picture expected = halftone(image, 64, adjust);
             EXPECT_EQ(expected.rows, image.rows);
             for (std::uint32_t strip_rows : {8, 66, 133})
-                EXPECT_TRUE(halftone(image, strip_rows, adjust).bytes == expected.bytes) << strip_rows;
+                EXPECT_TRUE(halftone(image, strip_rows, adjust).bytes == expected.bytes)
+                    << strip_rows;
         }
     }
 }
@@ -132,18 +136,21 @@ TEST_F(Pictures, lose_no_row_in_the_shortest_strips)
         send_strips(image, 5, 10);
         end_page();
         end_job();
-        EXPECT_TRUE(got.planes[COLOR_BLACK].bytes == expected.bytes.substr(0, 10 * expected.row_bytes()));
+        EXPECT_TRUE(got.planes[COLOR_BLACK].bytes ==
+                    expected.bytes.substr(0, 10 * expected.row_bytes()));
     }
     EXPECT_EQ(halftone(noise(PACKED_RGB, 1, 1), 1, as_copy).rows, 1u);
 }
 
 TEST_F(Pictures, in_colour_get_the_grey_of_netpbm)
 {
-    constexpr std::uint8_t colors[][3] = {{255, 0, 0},     {0, 255, 0},   {0, 0, 255}, {255, 255, 255},
-                                          {250, 128, 114}, {7, 200, 249}, {0, 0, 0}};
+    constexpr std::uint8_t colors[][3] = {{255, 0, 0},     {0, 255, 0},     {0, 0, 255},
+                                          {255, 255, 255}, {250, 128, 114}, {7, 200, 249},
+                                          {0, 0, 0}};
     constexpr std::uint32_t count = std::size(colors);
     std::string greys = run_host_tool(
-        "ppmtopgm", "P6 7 1 255\n" + std::string(reinterpret_cast<const char *>(colors), sizeof colors));
+        "ppmtopgm",
+        "P6 7 1 255\n" + std::string(reinterpret_cast<const char *>(colors), sizeof colors));
     picture dots = halftone(make_picture(PACKED_RGB, count * patch, patch, 24, [&](auto i, auto) {
         return colors[i / 3 / patch][i % 3];
     }));

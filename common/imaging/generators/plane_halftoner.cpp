@@ -93,8 +93,8 @@ void plane_halftoner::load_tones(bool is_inverted) const
     std::uint8_t mirrored[tone_curve_size];
     for (std::uint32_t i = 0; i < tone_curve_size; ++i)
         mirrored[i] = darkest - curve[darkest - i];
-    one_d_lut_load(is_inverted ? mirrored : curve, accumulator_config_get_lut(toner_channel, color()),
-                   is_inverted);
+    one_d_lut_load(is_inverted ? mirrored : curve,
+                   accumulator_config_get_lut(toner_channel, color()), is_inverted);
 }
 
 // A bypassed MIP counts nothing. Then the accumulator's count stands in.

@@ -36,7 +36,8 @@ void raster_pipe::run(const raster_pass &pass, pipr_idma_selector idma, strip ou
     pipr_idma_handle_t *channel = inputs_[idma / 2];
     GEN_TRACE("%s idma %d chan %d SOI %d, EOI %d\n", __func__, idma, idma / 2, pass.is_first,
               input.is_last);
-    GEN_TRACE("%s output_line_width %d output_num_lines %d\n", __func__, output.row_bytes, pass.lines);
+    GEN_TRACE("%s output_line_width %d output_num_lines %d\n", __func__, output.row_bytes,
+              pass.lines);
 
     cpu_dcache_clean_range(input.data, input.size());
     pipr_idma_set_line_width_in_bytes(channel, input.row_bytes);
@@ -79,7 +80,8 @@ bool pass_planner::plan(strip rows, const line_rules &rules, raster_pass &pass)
     pass.gathered = gathered_.take();
     gathered_strips_ = 0;
     lines_out_ = lines_due;
-    GEN_TRACE("%s input %d output %d retain %d\n", __func__, rows_in_, lines_out_, rules.held_lines);
+    GEN_TRACE("%s input %d output %d retain %d\n", __func__, rows_in_, lines_out_,
+              rules.held_lines);
     return true;
 }
 

@@ -70,7 +70,8 @@ void color_converter::write(std::uint32_t offset, std::uint32_t value)
     std::uint64_t &entry = table_[bit_field(address, 0, 10) * banks + bit_field(address, 10, 3)];
     if (offset == reg_table_write) {
         entry = widen(value);
-        register_block::write(reg_table_address, address + bit_field(address, address_increment_bit));
+        register_block::write(reg_table_address,
+                              address + bit_field(address, address_increment_bit));
     } else if (bit_field(address, address_read_bit)) {
         register_block::write(reg_table_read, narrow(entry));
     }

@@ -103,8 +103,8 @@ error_diffusion::error_diffusion(device &registers)
         return;
     depth_ = 1u << std::min(bit_field(registers.read(ued_config_b), 4, 2), 2u);
     for (unsigned i = 0; i < weights_.size(); ++i)
-        weights_[i] =
-            static_cast<std::int32_t>(bit_field(registers.read(ued_weights + i / 4 * 4), i % 4 * 8, 8));
+        weights_[i] = static_cast<std::int32_t>(
+            bit_field(registers.read(ued_weights + i / 4 * 4), i % 4 * 8, 8));
 
     for (unsigned k = ued_level_count; k-- > 0;) {
         std::uint32_t word = registers.read(ued_levels + 4 * k);

@@ -57,7 +57,7 @@ private:
         std::uint8_t size, density;
     };
 
-    unsigned depth_ = 8;  // 8 in bypass
+    unsigned depth_ = 8;               // 8 in bypass
     std::array<level, 256> levels_{};  // by tone
     std::array<std::int32_t, 8> weights_{};
 };

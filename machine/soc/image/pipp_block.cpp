@@ -54,8 +54,8 @@ std::uint32_t pipp_block::channel::line_bytes()
 }
 
 pipp_block::pipp_block(std::uint32_t base, interrupt_line interrupt)
-    : interrupts_{interrupt}, converter_{base + converter * part_distance},
-      splitter_{base + splitter * part_distance}
+    : interrupts_{interrupt},
+      converter_{base + converter * part_distance}, splitter_{base + splitter * part_distance}
 {
     attach(base, register_page, *this);
     for (unsigned i = 0; i < input_count; ++i)
@@ -128,7 +128,8 @@ void pipp_block::process_window()
     }
 
     for (std::size_t y = 0; y < window_rows; ++y) {
-        auto row = std::span{window_}.subspan(((rows - window_rows) / 2 + y) * line_bytes, line_bytes);
+        auto row =
+            std::span{window_}.subspan(((rows - window_rows) / 2 + y) * line_bytes, line_bytes);
         if (!converter_.is_bypassed()) {
             toners_.resize(line_bytes / rgb_bytes);
             converter_.convert(row, toners_);
@@ -152,7 +153,8 @@ void pipp_block::send_row(std::span<const std::byte> row, unsigned output)
         for (std::size_t i = std::min(output_row_.size(), toners_.size() * plane_count); i-- > 0;)
             bytes[i] = toner_of(toners[i / plane_count], i % plane_count);
     } else {
-        for (std::size_t x = 0, width = std::min(output_row_.size(), toners_.size()); x < width; ++x)
+        for (std::size_t x = 0, width = std::min(output_row_.size(), toners_.size()); x < width;
+             ++x)
             bytes[x] = toner_of(toners[x], output);
     }
     if (destination.engine.put(output_row_) != output_row_.size())

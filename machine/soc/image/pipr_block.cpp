@@ -56,16 +56,17 @@ pipr_block::input_channel::input_channel(std::uint32_t base, interrupt_line inte
 }
 
 pipr_block::pipr_block(std::uint32_t base, interrupt_line interrupt)
-    : interrupts_{interrupt},
-      inputs_{{base + input_0_base, interrupts_.input(0), [this] { schedule(); }},
-              {base + input_1_base, interrupts_.input(1), [this] { schedule(); }}},
+    : interrupts_{interrupt}, inputs_{{base + input_0_base, interrupts_.input(0),
+                                       [this] { schedule(); }},
+                                      {base + input_1_base, interrupts_.input(1),
+                                       [this] { schedule(); }}},
       contone_pad_{base + contone_pad_base}, text_pad_{base + text_pad_base},
       scaler_{base + scaler_base}, tone_table_{base + tone_table_base, 2 * register_page},
-      threshold_{base + threshold_base, 8 * register_page},
-      diffusion_{base + diffusion_base, 3 * register_page}, yipi_{base + yipi_base},
-      edger_{base + edger_base}, accumulator_{base + accumulator_base}, mip_{base + mip_base},
-      output_{"PIPR output", raster_dma::output, interrupts_.input(output_interrupt),
-              [this] { schedule(); }}
+      threshold_{base + threshold_base, 8 * register_page}, diffusion_{base + diffusion_base,
+                                                                       3 * register_page},
+      yipi_{base + yipi_base}, edger_{base + edger_base}, accumulator_{base + accumulator_base},
+      mip_{base + mip_base}, output_{"PIPR output", raster_dma::output,
+                                     interrupts_.input(output_interrupt), [this] { schedule(); }}
 {
     attach(base, register_page, *this);
     attach(base + output_base, register_page, output_);
@@ -154,8 +155,9 @@ void pipr_block::begin_buffer(const udma &engine)
 
 void pipr_block::process_row(input_channel &input, std::span<const std::byte> packed)
 {
-    unsigned depth = is_text(input) ? 1u << bit_field(text_pad_.read(reg_config), 0, 2)
-                                    : std::bit_floor(bit_field(input.core.read(reg_config), 0, 3) + 1);
+    unsigned depth = is_text(input)
+                         ? 1u << bit_field(text_pad_.read(reg_config), 0, 2)
+                         : std::bit_floor(bit_field(input.core.read(reg_config), 0, 3) + 1);
     unpack_row(packed, depth, row_);
     if (!bit_field(scaler_.read(scaler_config), scaler_bypass_bit))
         widen_row(row_, bit_field(scaler_.read(scaler_input_width), 0, 16),

@@ -41,7 +41,8 @@ private:
     static constexpr unsigned most_images = 8;
 
     struct input_channel {
-        input_channel(std::uint32_t base, interrupt_line interrupt, std::function<void()> on_buffer);
+        input_channel(std::uint32_t base, interrupt_line interrupt,
+                      std::function<void()> on_buffer);
 
         udma engine;
         attached_registers core;

@@ -95,11 +95,10 @@ void accumulator_registers::add(std::uint32_t amount)
 }
 
 mip_registers::mip_registers(std::uint32_t base)
-    : attached_registers{base},
-      memories_{{{mip_line_address, mip_line_write, mip_line_read, 3,
-                  std::vector<std::uint32_t>(3 * line_entries)},
-                 {mip_tie_address, mip_tie_write, mip_tie_read, 2,
-                  std::vector<std::uint32_t>(2 * tie_entries)}}}
+    : attached_registers{base}, memories_{{{mip_line_address, mip_line_write, mip_line_read, 3,
+                                            std::vector<std::uint32_t>(3 * line_entries)},
+                                           {mip_tie_address, mip_tie_write, mip_tie_read, 2,
+                                            std::vector<std::uint32_t>(2 * tie_entries)}}}
 {
 }
 

@@ -14,7 +14,8 @@ void unpack(const std::byte *__restrict packed, std::size_t bytes, std::uint8_t 
     for (std::size_t i = 0; i < bytes; ++i) {
         for (unsigned k = 0; k < per_byte; ++k)
             pixels[i * per_byte + k] =
-                static_cast<std::uint8_t>(packed[i] >> (8 - depth * (k + 1))) & highest_level(depth);
+                static_cast<std::uint8_t>(packed[i] >> (8 - depth * (k + 1))) &
+                highest_level(depth);
     }
 }
 
@@ -52,7 +53,8 @@ void change_depth(pixel_row &row, unsigned depth, unsigned new_depth)
     unsigned top = highest_level(depth);
     std::array<std::uint8_t, 256> nearest{};
     for (unsigned level = 0; level <= top; ++level)
-        nearest[level] = static_cast<std::uint8_t>((level * highest_level(new_depth) + top / 2) / top);
+        nearest[level] =
+            static_cast<std::uint8_t>((level * highest_level(new_depth) + top / 2) / top);
     for (std::uint8_t &pixel : row)
         pixel = nearest[pixel];
 }

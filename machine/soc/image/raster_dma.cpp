@@ -37,7 +37,8 @@ constexpr std::uint32_t control_owned = 1u << 16;
 
 }  // namespace
 
-raster_dma::raster_dma(const char *name, direction way, interrupt_line interrupt, std::function<void()> on_buffer)
+raster_dma::raster_dma(const char *name, direction way, interrupt_line interrupt,
+                       std::function<void()> on_buffer)
     : name_{name}, direction_{way}, interrupt_{interrupt}, on_buffer_{std::move(on_buffer)}
 {
 }

@@ -145,7 +145,8 @@ TEST(HalftoneTables, fill_pixels_of_two_bits_evenly)
 
 TEST(AccumulatorTables, give_every_tone_from_white_to_black)
 {
-    const std::uint8_t *low = accumulator_config_get_lut(0, 3), *high = accumulator_config_get_lut(1, 3);
+    const std::uint8_t *low = accumulator_config_get_lut(0, 3),
+                       *high = accumulator_config_get_lut(1, 3);
     EXPECT_EQ(low[0] | high[0] << 8, 0);
     EXPECT_EQ(low[255] | high[255] << 8, 0xFFFF);
 }

@@ -35,7 +35,7 @@ constexpr th_halftone_cfg_t two_cells(th_halftone_t halftone, std::uint16_t firs
 }
 
 constexpr th_halftone_cfg_t one_cell(const th_cell &cell, std::uint8_t columns,
- const th_in_lut &tones, bool mix)
+                                     const th_in_lut &tones, bool mix)
 {
     return {
         .tcr_b16 = 1,
@@ -59,11 +59,16 @@ constexpr th_halftone_cfg_t one_cell(const th_cell &cell, std::uint8_t columns,
 }  // namespace
 
 constinit th_halftone_cfg_t th_halftone_cfgs[th_halftones] = {
-    two_cells(th_cyan, 0x0100),  two_cells(th_magenta, 0x0200),      two_cells(th_yellow, 0x0100),
-    two_cells(th_black, 0x0100), two_cells(th_mono_400_dpi, 0x0100), one_cell(th_cell_8x16, 16, th_in_luts[th_mono_600_dpi], true),
+    two_cells(th_cyan, 0x0100),
+    two_cells(th_magenta, 0x0200),
+    two_cells(th_yellow, 0x0100),
+    two_cells(th_black, 0x0100),
+    two_cells(th_mono_400_dpi, 0x0100),
+    one_cell(th_cell_8x16, 16, th_in_luts[th_mono_600_dpi], true),
 };
 
-constexpr th_halftone_cfg_t th_halftone_small_cell_cfg = one_cell(th_cell_8x8, 8, th_default_in_lut, false);
+constexpr th_halftone_cfg_t th_halftone_small_cell_cfg =
+    one_cell(th_cell_8x8, 8, th_default_in_lut, false);
 
 th_in_lut th_in_luts[th_halftones];
 

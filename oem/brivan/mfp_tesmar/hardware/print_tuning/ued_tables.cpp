@@ -35,7 +35,8 @@ struct field_run {
     std::initializer_list<std::uint32_t> values;
 };
 
-constexpr ued_cfg_t changed(ued_cfg_t cfg, unsigned noise, std::initializer_list<field_run> runs = {})
+constexpr ued_cfg_t changed(ued_cfg_t cfg, unsigned noise,
+                            std::initializer_list<field_run> runs = {})
 {
     cfg.luts = {&noises[noise], &weights_by_tone};
     for (const field_run &run : runs)
@@ -65,10 +66,9 @@ constexpr ued_cfg_t one_bit = changed(make_common(), 1,
                                        {ued_density + 28, {black}},
                                        {ued_size + 28, {1}}});
 
-constexpr ued_cfg_t one_bit_with_noise = changed(one_bit, 0,
-                                                 {{ued_noise_enable, {1, 0, 1, 0x80, 0x80, 0x40}},
-                                                  {273, {0x40}},
-                                                  {279, {0x20, 5, 0x80}}});
+constexpr ued_cfg_t one_bit_with_noise = changed(
+    one_bit, 0,
+    {{ued_noise_enable, {1, 0, 1, 0x80, 0x80, 0x40}}, {273, {0x40}}, {279, {0x20, 5, 0x80}}});
 
 }  // namespace
 
