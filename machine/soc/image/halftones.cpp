@@ -1,6 +1,7 @@
 #include "machine/soc/image/halftones.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "machine/soc/image/block_parts.h"
 
@@ -28,6 +29,7 @@ enum diffusion_register : std::uint32_t {
 };
 constexpr unsigned ued_bypass_bit = 3;
 constexpr unsigned ued_level_count = 30;
+constexpr unsigned weight_bits = 14;  // of the fraction
 
 std::vector<std::int32_t> read_half_words(device &registers, std::uint32_t table, unsigned count)
 {
@@ -103,8 +105,10 @@ error_diffusion::error_diffusion(device &registers)
         return;
     depth_ = 1u << std::min(bit_field(registers.read(ued_config_b), 4, 2), 2u);
     for (unsigned i = 0; i < weights_.size(); ++i)
-        weights_[i] = static_cast<std::int32_t>(
-            bit_field(registers.read(ued_weights + i / 4 * 4), i % 4 * 8, 8));
+        weights_[i] = static_cast<std::uint8_t>(registers.read(ued_weights + i / 4 * 4) >> i % 4 * 8);
+    std::int32_t sum = std::max(std::accumulate(weights_.begin(), weights_.end(), 0), 1);
+    for (std::int32_t &weight : weights_)
+        weight = ((weight << weight_bits) + sum / 2) / sum;
 
     for (unsigned k = ued_level_count; k-- > 0;) {
         std::uint32_t word = registers.read(ued_levels + 4 * k);
@@ -120,7 +124,7 @@ void error_diffusion::apply(pixel_row &row, std::uint32_t y, carried_errors &err
 {
     if (depth_ == 8)
         return;
-    // Errors are in 256ths of a tone. The limit matters only for weights that add up to over 256.
+    // Errors are in 256ths of a tone. The limit matters only where the levels don't reach black.
     constexpr unsigned fraction_bits = 8;
     constexpr std::int32_t largest_error = black << fraction_bits;
     constexpr std::ptrdiff_t margin = 2;
@@ -146,7 +150,7 @@ void error_diffusion::apply(pixel_row &row, std::uint32_t y, carried_errors &err
 
         std::int32_t error =
             std::clamp(tone - (dot.density << fraction_bits), -largest_error, largest_error);
-        auto share = [&](int neighbour) { return error * weights[neighbour] >> fraction_bits; };
+        auto share = [&](int neighbour) { return error * weights[neighbour] >> weight_bits; };
         ahead = two_ahead + share(0);
         two_ahead = share(4);
         below[x - 2 * step] += share(6);

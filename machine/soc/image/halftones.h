@@ -34,7 +34,7 @@ private:
 
 // Serpentine error diffusion. A pixel gets the size of the first level, of those that have a size,
 // whose threshold it reaches. What differs from that level's density is spread by the eight error
-// weights, in 256ths:
+// weights, each taken as a part of their sum:
 //
 //            *  0  4     in the direction of travel
 //      6  1  2  3  5
