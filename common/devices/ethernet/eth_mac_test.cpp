@@ -45,14 +45,13 @@ void take_back(const eth_mac_buffer &buffer)
     mem_free(buffer.data);
 }
 
-constexpr eth_mac_callbacks callbacks = {
-    lend, take_back,
-    [](unsigned received, unsigned transmitted) {
-        caller.received += received;
-        caller.transmitted += transmitted;
-        caller.notifications += received > 0;
-    },
-    [] { ++caller.link_changes; }};
+constexpr eth_mac_callbacks callbacks = {lend, take_back,
+                                         [](unsigned received, unsigned transmitted) {
+                                             caller.received += received;
+                                             caller.transmitted += transmitted;
+                                             caller.notifications += received > 0;
+                                         },
+                                         [] { ++caller.link_changes; }};
 
 // Of a type that nobody checks. Its last byte is `mark`.
 frame plain_frame(const eth_address &to, std::uint8_t mark, std::size_t size = 60)
@@ -90,8 +89,10 @@ protected:
     {
         board_test::SetUp();
         pwr_mgr_init_objects();
-        cable.connect([this](machine::frame_view bytes) { wire.push_back(machine::copy_of(bytes)); });
-        ASSERT_EQ(eth_mac_init(own, ETH_LINK_AUTO, callbacks, ring_size * buffer_size, ring_size), 0);
+        cable.connect(
+            [this](machine::frame_view bytes) { wire.push_back(machine::copy_of(bytes)); });
+        ASSERT_EQ(eth_mac_init(own, ETH_LINK_AUTO, callbacks, ring_size * buffer_size, ring_size),
+                  0);
         ASSERT_EQ(link_after_training(), ETH_LINK_100_FULL);
         ASSERT_EQ(eth_mac_open(), ETH_MAC_OK);
     }
@@ -147,8 +148,9 @@ protected:
 
     static int sleep()
     {
-        return eth_mac_set_power_mode(ETH_MAC_D2, {own, std::bit_cast<std::uint32_t>(
-                                                            std::array<std::uint8_t, 4>{192, 0, 2, 7})});
+        return eth_mac_set_power_mode(
+            ETH_MAC_D2,
+            {own, std::bit_cast<std::uint32_t>(std::array<std::uint8_t, 4>{192, 0, 2, 7})});
     }
 
     machine::cable &cable = board.ethernet();
@@ -204,7 +206,8 @@ TEST_F(EthMac, delivers_a_giant_frame_in_pieces)
     arrive(plain_frame(own, 1, 1600));
     auto first = eth_mac_recv(rx_stats), second = eth_mac_recv(rx_stats);
     ASSERT_TRUE(first && second);
-    EXPECT_TRUE(first->is_partial && !first->ends_frame && second->is_partial && second->ends_frame);
+    EXPECT_TRUE(first->is_partial && !first->ends_frame && second->is_partial &&
+                second->ends_frame);
     EXPECT_EQ(first->buffer.length + second->buffer.length, 1604u);
     EXPECT_EQ(rx_stats.error_frames, 1u);
 }

@@ -94,8 +94,10 @@ protected:
     void send_ping()
     {
         ping_answered = false;
-        lan.send(write_frame(machine::ip_packet{
-            lan.server, lan.printer(), machine::protocol_icmp, {echo_request, 0, 0, 0, 0, 1, 0, 1}}));
+        lan.send(write_frame(machine::ip_packet{lan.server,
+                                                lan.printer(),
+                                                machine::protocol_icmp,
+                                                {echo_request, 0, 0, 0, 0, 1, 0, 1}}));
     }
 
     bool answers_ping(std::chrono::milliseconds limit = 300ms)

@@ -53,7 +53,8 @@ TEST_F(Ipv4Config, has_a_lease_within_three_seconds)
 
     const auto &options = lan.dhcp_messages.at(0).options;
     EXPECT_THAT(options.at(55), ElementsAre(3, 1, 15, 44, 12, 6));
-    EXPECT_EQ(std::string(options.at(12).begin(), options.at(12).end()), text(net_iface_get_hostname));
+    EXPECT_EQ(std::string(options.at(12).begin(), options.at(12).end()),
+              text(net_iface_get_hostname));
     board.run_for(10s);
     EXPECT_NEAR(lease_remaining(), 3590, 1);
 }
@@ -178,7 +179,8 @@ TEST_F(Ipv4Config, changes_to_a_static_address_with_one_restart)
 
 TEST_F(Ipv4Config, stays_without_an_address_when_the_static_one_is_unusable)
 {
-    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL | NET_IFACE_IPV4_OPTION_DHCP);
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL |
+                                                     NET_IFACE_IPV4_OPTION_DHCP);
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_ADDR_INVALID));
     run_command("net config 192.168.7.1 255.255.255.0");
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_ADDR_IN_USE));

@@ -29,8 +29,9 @@ TEST_F(NetIface, follows_the_cable)
     settle();
     board.ethernet().unplug();
     board.run_for(3s);
-    EXPECT_THAT(take_events(), ElementsAre(NET_IFACE_EVENT_RESET, NET_IFACE_EVENT_IPV4,
-                                           NET_IFACE_EVENT_IPV6_LOCAL, NET_IFACE_EVENT_IPV6_GLOBAL));
+    EXPECT_THAT(take_events(),
+                ElementsAre(NET_IFACE_EVENT_RESET, NET_IFACE_EVENT_IPV4, NET_IFACE_EVENT_IPV6_LOCAL,
+                            NET_IFACE_EVENT_IPV6_GLOBAL));
     EXPECT_FALSE(net_iface_network_available());
     EXPECT_EQ(ipv4(), "0.0.0.0");
     EXPECT_THAT(run_command("net info NetDrvr"), HasSubstr("not open/up"));
@@ -102,9 +103,9 @@ TEST_F(NetIface, refuses_invalid_settings)
         const char *name;
         bool is_hostname, is_domain;
     } cases[] = {
-        {"", true, true},     {"a_b-9", true, true},  {"a.b", false, true},  {"a.", false, true},
-        {".a", false, false}, {"-a", false, false},   {"a_", false, false},  {"a b", false, false},
-        {"\xE4", false, false},
+        {"", true, true},     {"a_b-9", true, true}, {"a.b", false, true},
+        {"a.", false, true},  {".a", false, false},  {"-a", false, false},
+        {"a_", false, false}, {"a b", false, false}, {"\xE4", false, false},
     };
     for (const auto &[name, is_hostname, is_domain] : cases) {
         EXPECT_EQ(net_iface_set_var_hostname(index, name) == NET_IFACE_OK, is_hostname) << name;
@@ -203,8 +204,7 @@ TEST_F(NetIfaceWithWifi, reopens_on_the_link_that_takes_over)
     scripted_ethernet::report(NET_LINK_EVENT_UP);
     scripted_uap::report(NET_LINK_EVENT_UP);
     board.run_for(10s);
-    EXPECT_THAT(link_requests,
-                ElementsAre("WLAN open", "uap open", "WLAN close", "ethernet open"));
+    EXPECT_THAT(link_requests, ElementsAre("WLAN open", "uap open", "WLAN close", "ethernet open"));
     EXPECT_THAT(run_command("net info uAP_drvr"), HasSubstr("IP Address : 192.168.223.1\n"));
 }
 
@@ -213,10 +213,9 @@ class NetApp : public board_test {};
 TEST_F(NetApp, starts_the_newest_application_first_and_then_delivers_messages)
 {
     static std::vector<std::uint32_t> calls;
-    const net_app_func_table first = {[] { calls.push_back(1); },
-                                      [](std::uint32_t, std::uint32_t, std::uint32_t value) {
-                                          calls.push_back(value);
-                                      }};
+    const net_app_func_table first = {
+        [] { calls.push_back(1); },
+        [](std::uint32_t, std::uint32_t, std::uint32_t value) { calls.push_back(value); }};
     const net_app_func_table second = {[] { calls.push_back(2); }};
     net_app_handle_t first_handle, second_handle;
     net_app_register("first", &first, &first_handle);

@@ -31,7 +31,9 @@ protected:
 
     bool reaches_stack(const machine::frame &bytes)
     {
-        auto count = [&] { return tcpip_interface_counters(tcpip_interface_by_index(index)).in.octets; };
+        auto count = [&] {
+            return tcpip_interface_counters(tcpip_interface_by_index(index)).in.octets;
+        };
         std::uint32_t before = count();
         lan.send(bytes);
         board.run_for(1ms);
@@ -102,7 +104,8 @@ TEST_F(NetEth, drops_a_wrong_checksum_unless_a_routing_header_explains_it)
     EXPECT_TRUE(reaches_stack(routed(0)));
     EXPECT_FALSE(reaches_stack(routed(2)));
 
-    machine::frame udp = write_frame(machine::datagram{lan.server, lan.printer(9), machine::bytes(40)});
+    machine::frame udp =
+        write_frame(machine::datagram{lan.server, lan.printer(9), machine::bytes(40)});
     EXPECT_TRUE(reaches_stack(udp));
     udp.back() ^= 1;
     EXPECT_FALSE(reaches_stack(udp));
