@@ -6,6 +6,7 @@
 #include "machine/core/memory.h"
 #include "machine/engine/operator.h"
 #include "machine/engine/print_engine.h"
+#include "machine/network/cable_verbs.h"
 
 namespace machine {
 namespace {
@@ -101,6 +102,7 @@ void board::connect_engine()
     });
     i2c_.connect(engine_->cartridge_chip());
     add_engine_verbs(*person_, *engine_);
+    add_cable_verbs(*person_, ethernet_);
 }
 
 void board::place_memory()
