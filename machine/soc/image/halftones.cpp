@@ -105,7 +105,8 @@ error_diffusion::error_diffusion(device &registers)
         return;
     depth_ = 1u << std::min(bit_field(registers.read(ued_config_b), 4, 2), 2u);
     for (unsigned i = 0; i < weights_.size(); ++i)
-        weights_[i] = static_cast<std::uint8_t>(registers.read(ued_weights + i / 4 * 4) >> i % 4 * 8);
+        weights_[i] =
+            static_cast<std::uint8_t>(registers.read(ued_weights + i / 4 * 4) >> i % 4 * 8);
     std::int32_t sum = std::max(std::accumulate(weights_.begin(), weights_.end(), 0), 1);
     for (std::int32_t &weight : weights_)
         weight = ((weight << weight_bits) + sum / 2) / sum;
