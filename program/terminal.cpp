@@ -51,7 +51,7 @@ void on_continue(int)
     set_modes(terminal.raw);
 }
 
-// Every key is the firmware's, but for Ctrl-] and Ctrl-Z.
+// Every key goes to the firmware, except Ctrl-] and Ctrl-Z.
 void set_raw()
 {
     terminal.raw = terminal.before;
@@ -65,7 +65,7 @@ void set_raw()
     std::fputs("Ctrl-] switches the printer off.\n", stderr);
 }
 
-// The line ends its lines as a teletype needs it; here a line feed does.
+// The serial line ends lines with CR LF; the terminal gets only the line feed.
 void show(std::uint8_t byte)
 {
     if (byte == '\r')
@@ -132,6 +132,7 @@ bool read_order()
     return true;
 }
 
+// Returns at Ctrl-], and when the terminal was closed.
 void pass_keys_on()
 {
     bool is_mid_line = false;
@@ -148,11 +149,10 @@ void pass_keys_on()
 
 void read_keys()
 {
-    pass_keys_on();
-    power_switch_press();
-    pass_keys_on();  // a second Ctrl-] doesn't wait for the firmware
-    if (isatty(STDIN_FILENO))
+    do {
+        pass_keys_on();
         power_switch_press();
+    } while (isatty(STDIN_FILENO));  // it was Ctrl-], and a second one may follow
 }
 
 void carry_out_script_order(const std::string &line)

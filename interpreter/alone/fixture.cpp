@@ -3,15 +3,17 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <memory>
 #include <utility>
 
 #include "interpreter/main/main.h"
 #include "interpreter/runtime/nodes/job.h"
 
-// There is one set at a time, and it holds one page.
+// Only one set exists at a time, and it holds one page.
 struct PageOutputQueueSet {
     PageOutputQueueCallback done;
     bool complete;
+    bool aborted;
 };
 
 struct PageOutputQueuePage {
@@ -22,7 +24,7 @@ namespace {
 
 constexpr std::uint32_t empty_read_ticks = 20;
 
-// A job may switch its time-out off. So much silence ends the wait for it: an hour.
+// A job may switch its time-out off. The host then gives up after an hour without data.
 constexpr std::uint32_t longest_silence = 3600 * 100 / empty_read_ticks;
 
 struct interpreter_stopped {
@@ -41,6 +43,18 @@ struct {
     PageOutputQueuePage page;
     bool page_in_use;
 } alone;
+
+// Stays when a run ends, since the interpreter may not have given it up.
+std::unique_ptr<std::byte[]> pool;
+
+void get_pool(void **base, std::size_t *size)
+{
+    if (alone.settings->pool_size == 0)
+        return hostPlain().INFgetJuxheap(base, size);
+    *size = alone.settings->pool_size;
+    pool = std::make_unique_for_overwrite<std::byte[]>(*size);
+    *base = pool.get();
+}
 
 void start_next_job()
 {
@@ -106,8 +120,14 @@ std::int32_t get_option(const char *name, char *buffer, std::int32_t size, std::
 PageOutputQueueSet *create_set(std::int32_t, std::int32_t, std::int32_t, std::int32_t, std::int32_t,
                                void *, PageOutputQueueCallback done)
 {
-    alone.set = {done, false};
+    alone.set = {done, false, false};
     return &alone.set;
+}
+
+std::size_t bytes_of(const PageOutputDescription &description)
+{
+    return std::size_t{1} * std::max(description.lines, 0) * description.pixelsPerLine *
+           description.bitsPerPixel / 8;
 }
 
 PageOutputQueuePage *add_page(PageOutputQueueSet *, const PageOutputDescription *description,
@@ -116,7 +136,9 @@ PageOutputQueuePage *add_page(PageOutputQueueSet *, const PageOutputDescription 
     if (alone.page_in_use)
         return nullptr;
     alone.page_in_use = true;
-    alone.page.page = {*description, {}};
+    alone.page.page.description = *description;
+    alone.page.page.pixels.clear();
+    alone.page.page.pixels.reserve(bytes_of(*description));
     return &alone.page;
 }
 
@@ -129,10 +151,8 @@ std::int32_t complete_set(PageOutputQueueSet *set)
 // Bands may reach beyond the last line of the page.
 std::int32_t add_band(PageOutputQueuePage *page, std::int32_t, const void *data, std::int32_t count)
 {
-    const PageOutputDescription &description = page->page.description;
     std::vector<std::uint8_t> &pixels = page->page.pixels;
-    std::size_t size = std::size_t{1} * description.lines * description.pixelsPerLine *
-                       description.bitsPerPixel / 8;
+    std::size_t size = bytes_of(page->page.description);
     std::size_t taken = std::min<std::size_t>(count, size - pixels.size());
     const auto *bytes = static_cast<const std::uint8_t *>(data);
     pixels.insert(pixels.end(), bytes, bytes + taken);
@@ -141,9 +161,9 @@ std::int32_t add_band(PageOutputQueuePage *page, std::int32_t, const void *data,
 
 std::int32_t finish_page(PageOutputQueuePage *page)
 {
-    if (alone.settings->on_page)
+    if (!alone.set.aborted && alone.settings->on_page)
         alone.settings->on_page(page->page);
-    else
+    else if (!alone.set.aborted)
         alone.run.pages.push_back(std::move(page->page));
     alone.page_in_use = false;
     alone.set.done(&alone.set, page, 0);
@@ -157,6 +177,10 @@ HostOperations host_operations()
     HostOperations operations = hostPlain();
     operations.INFread = read_job;
     operations.answer = keep_answer;
+    operations.JuxioWriteData = [](const char *text, std::int32_t length) {
+        alone.run.messages.append(text, length);
+    };
+    operations.INFgetJuxheap = get_pool;
     operations.INFprint = print;
     operations.INFgetOptionValue = get_option;
     operations.CreatePageOutputQueueSet = create_set;
@@ -164,6 +188,7 @@ HostOperations host_operations()
     operations.CompletePageOutputQueueSet = complete_set;
     operations.AddBandToPageOutputQueuePage = add_band;
     operations.FinishPageOutputQueuePage = finish_page;
+    operations.AbortPageOutputQueuePage = [](PageOutputQueueSet *set) { set->aborted = true; };
     operations.stop = [](std::int32_t code) { throw interpreter_stopped{code}; };
     return operations;
 }

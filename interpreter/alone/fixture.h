@@ -21,8 +21,9 @@ struct interpreter_page {
 };
 
 struct interpreter_run {
-    int exit_code = -1;   // 0 when the interpreter shut down in order
-    std::string replies;  // what it answered on the host channel
+    int exit_code = -1;    // 0 when the interpreter shut down in order
+    std::string replies;   // what it answered on the host channel
+    std::string messages;  // what it told its host: that a job or a page was lost
     std::string console;
     std::vector<interpreter_page> pages;
 };
@@ -31,11 +32,12 @@ struct interpreter_settings {
     std::vector<std::string> switches;                         // of the command line: "-DY0:31"
     std::vector<std::pair<std::string, std::string>> options;  // that the host decides
     bool show_console = false;                                 // on the standard error, as it comes
+    std::size_t pool_size = 0;  // bytes of memory for the interpreter; 0 for the usual
 
     // Called once, when all modules have started and the first job is about to come.
     std::function<void()> on_start;
 
-    // Gets each page as it is finished, instead of the run's list.
+    // Gets each page that is finished and not aborted, instead of the run's list.
     std::function<void(const interpreter_page &)> on_page;
 };
 

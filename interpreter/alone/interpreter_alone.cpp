@@ -1,10 +1,15 @@
 // interpreter_alone: runs print jobs through the interpreter, without a printer around it.
 //
-//     interpreter_alone [--pages FOLDER] [--console] [FILE...] [-- SWITCH...]
+//     interpreter_alone [--pages FOLDER] [--pool KIB] [--console] [FILE...] [-- SWITCH...]
 //
-// Each file (or the standard input) is a job. Replies go to the standard output, pages to FOLDER as
-// page-0001.pgm and so on, the interpreter's own messages to the standard error. What follows "--"
-// are switches of the interpreter. The exit status is 0 when every job came to its end.
+// Each file (or the standard input) is a job. Replies go to the standard output, and pages to
+// FOLDER as sheet-000001.png and so on. --pool gives the interpreter that much memory, and
+// --console shows its console on the standard error. What follows "--" are switches of the
+// interpreter.
+//
+// The exit status is 0 when every job came to its end and no page was lost. Otherwise it is 1, and
+// the interpreter's message goes to the standard error.
+#include <charconv>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -13,6 +18,7 @@
 #include <optional>
 
 #include "interpreter/alone/fixture.h"
+#include "interpreter/alone/sheet.h"
 
 namespace {
 
@@ -22,6 +28,15 @@ struct command_line {
     interpreter_settings settings;
 };
 
+// 0 when the text is no size.
+std::size_t bytes_of_kib(const std::string &text)
+{
+    constexpr std::size_t largest = 512 * 1024;
+    std::size_t kib = 0;
+    const char *end = text.data() + text.size();
+    return std::from_chars(text.data(), end, kib).ptr == end && kib <= largest ? kib * 1024 : 0;
+}
+
 std::optional<command_line> parse(const std::vector<std::string> &arguments)
 {
     command_line result;
@@ -30,8 +45,11 @@ std::optional<command_line> parse(const std::vector<std::string> &arguments)
             result.settings.switches.assign(argument + 1, arguments.end());
             break;
         }
-        if (*argument == "--pages" && argument + 1 != arguments.end())
+        bool has_value = argument + 1 != arguments.end();
+        if (*argument == "--pages" && has_value)
             result.pages = *++argument;
+        else if (*argument == "--pool" && has_value && bytes_of_kib(argument[1]))
+            result.settings.pool_size = bytes_of_kib(*++argument);
         else if (*argument == "--console")
             result.settings.show_console = true;
         else if (argument->starts_with("--"))
@@ -64,21 +82,13 @@ std::optional<std::vector<std::string>> read_jobs(const std::vector<std::string>
     return jobs;
 }
 
-// One byte a pixel, whatever the page has.
-bool write_page(const std::filesystem::path &path, const interpreter_page &page)
+// An interpreter that has stopped says why in the last lines of its console.
+std::string_view last_lines(std::string_view text, int count)
 {
-    const PageOutputDescription &description = page.description;
-    int bits = description.bitsPerPixel;
-    int darkest = (1 << bits) - 1;
-    std::ofstream file(path, std::ios::binary);
-    file << "P5\n" << description.pixelsPerLine << " " << description.lines << "\n255\n";
-    std::string grays;
-    grays.reserve(page.pixels.size() * 8 / bits);
-    for (std::uint8_t byte : page.pixels)
-        for (int shift = 8 - bits; shift >= 0; shift -= bits)
-            grays.push_back(static_cast<char>(255 - (byte >> shift & darkest) * 255 / darkest));
-    file << grays;
-    return file.good();
+    std::size_t start = text.size();
+    for (int i = 0; i <= count && start != 0 && start != text.npos; ++i)
+        start = text.rfind('\n', start - 1);
+    return start < text.size() ? text.substr(start + 1) : text;
 }
 
 }  // namespace
@@ -87,27 +97,30 @@ int main(int argc, char *argv[])
 {
     std::optional<command_line> command = parse({argv + 1, argv + argc});
     if (!command) {
-        std::cerr << "Usage: interpreter_alone [--pages FOLDER] [--console] [FILE...]"
-                     " [-- SWITCH...]\n";
+        std::cerr << "Usage: interpreter_alone [--pages FOLDER] [--pool KIB] [--console]"
+                     " [FILE...] [-- SWITCH...]\n";
         return 2;
     }
     std::optional<std::vector<std::string>> jobs = read_jobs(command->files);
     if (!jobs)
         return 2;
 
-    int page_number = 0;
+    int sheets = 0;
     bool is_written = true;
     command->settings.on_page = [&](const interpreter_page &page) {
-        ++page_number;
-        if (command->pages.empty())
-            return;
-        char name[32];
-        std::snprintf(name, sizeof name, "page-%04d.pgm", page_number);
-        is_written = write_page(command->pages / name, page) && is_written;
+        for (int copy = 0; !command->pages.empty() && copy < std::max(page.description.copies, 1);
+             ++copy) {
+            char name[32];
+            std::snprintf(name, sizeof name, "sheet-%06d.png", ++sheets);
+            is_written = is_written && write_sheet(command->pages / name, page);
+        }
     };
     interpreter_run run = interpreter_run_jobs({jobs->begin(), jobs->end()}, command->settings);
     std::cout << run.replies << std::flush;
+    std::cerr << run.messages;
+    if (run.exit_code != 0)
+        std::cerr << last_lines(run.console, 3);
     if (!is_written)
         std::cerr << "Can't write to " << command->pages << "\n";
-    return run.exit_code == 0 && is_written && std::cout ? 0 : 1;
+    return run.exit_code == 0 && run.messages.empty() && is_written && std::cout ? 0 : 1;
 }

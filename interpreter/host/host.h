@@ -1,7 +1,7 @@
 // host.h: everything the interpreter asks of the world it runs in.
 //
-// Who starts the interpreter fills one record of operations, installs it and calls `Juxmain`. The
-// interpreter calls them from its own thread only, and knows no other way out.
+// The host fills one record of operations, installs it and calls `Juxmain`. The interpreter calls
+// them from its own thread only, and has no other interface to the outside.
 #pragma once
 
 #include <cstdarg>
@@ -28,6 +28,11 @@ struct PageOutputDescription {
     std::int32_t manualFeed;
     char jobOwner[256];
     char tonerModulus[128];
+
+    // Pixels. The first pixel lies at the margins, and as many rows as above it are left out below.
+    std::int32_t paperWidth;
+    std::int32_t leftMargin;
+    std::int32_t topMargin;
 };
 
 // The host's own records of a page and of the set that it belongs to.
@@ -75,7 +80,8 @@ struct HostOperations {
     void (*JuxioInit)(std::int32_t first, std::int32_t second);  // the interpreter starts (1, 0)
     std::int32_t (*EndOfJob)();                                  // a page language ended its job
 
-    // Finished pages. One set holds one page; a page must be finished before the next is added.
+    // Finished pages. One set holds one page; a page must be finished before the next is added,
+    // also one that was aborted. Bands are bytes, with the leftmost pixel in the highest bits.
     PageOutputQueueSet *(*CreatePageOutputQueueSet)(std::int32_t first, std::int32_t second,
                                                     std::int32_t third, std::int32_t fourth,
                                                     std::int32_t fifth, void *data,
@@ -100,7 +106,7 @@ void hostInstall(const HostOperations &operations);
 
 const HostOperations &host();
 
-// What is installed until somebody installs another: a plain process. Its console is the standard
-// error, its options are the factory's, it has no data and takes no pages, and its clock moves only
-// when the interpreter looks at it or sleeps.
+// The default host: a plain process. Its console is the standard error, its options are the
+// factory's, it has no data and takes no pages, and its clock moves only when the interpreter looks
+// at it or sleeps.
 const HostOperations &hostPlain();

@@ -10,6 +10,7 @@
 #include "common/network/http/http_reply.h"
 #include "common/network/http/log.h"
 #include "common/settings/nvram/stored_record.h"
+#include "common/settings/oid/oid_names.h"
 #include "kits/kernel/outside.h"
 
 namespace {
@@ -95,6 +96,22 @@ std::string refusal(http_request_t request, const request_head &head)
     return {};
 }
 
+int set_password(oid_t, std::uint32_t, const oid_value &value)
+{
+    return http_set_password(value.text, std::strlen(value.text));
+}
+
+// Only the console may remove the password.
+int test_password(oid_t, std::uint32_t, const oid_value &value)
+{
+    std::size_t length = std::strlen(value.text);
+    return length == 0 ? OID_EMPTY : length > http_longest_password ? OID_TOO_LONG : 0;
+}
+
+constexpr oid_callback_entry_t login_oids[] = {
+    {OID_HTTP_ADMIN_PASSWORD, nullptr, set_password, test_password},
+};
+
 }  // namespace
 
 int http_set_password(const char *text, std::size_t length)
@@ -155,4 +172,5 @@ void http_login_init()
 {
     tx_mutex_create(login.one_try, "http_login_mutex", true);
     login.stored.open("HTTP", 1);
+    oid_register(login_oids);
 }

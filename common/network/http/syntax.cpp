@@ -4,8 +4,6 @@
 #include <cctype>
 #include <charconv>
 
-#include "common/base/text/str.h"
-
 namespace {
 
 constexpr std::size_t longest_host = 255;
@@ -21,10 +19,10 @@ std::optional<std::string> unescape(std::string_view text, char plus)
     for (std::size_t at = 0; at < text.size(); ++at) {
         char ch = text[at] == '+' ? plus : text[at];
         if (ch == '%') {
-            if (at + 2 >= text.size() || !is_hex_digit(text[at + 1]) || !is_hex_digit(text[at + 2]))
+            std::string_view digits = text.substr(at + 1, 2);
+            if (digits.size() < 2 || !std::ranges::all_of(digits, is_hex_digit))
                 return std::nullopt;
-            ch = static_cast<char>(hex_digit_value(text[at + 1]) << 4 |
-                                   hex_digit_value(text[at + 2]));
+            ch = static_cast<char>(std::stoi(std::string{digits}, nullptr, 16));
             at += 2;
         }
         if (ch == '\0')
@@ -60,7 +58,8 @@ std::string take_parameter_value(std::string_view &text)
 
 bool http_equal_nocase(std::string_view a, std::string_view b)
 {
-    return std::ranges::equal(a, b, char_equal_nocase);
+    return std::ranges::equal(
+        a, b, [](unsigned char x, unsigned char y) { return std::tolower(x) == std::tolower(y); });
 }
 
 std::string_view http_trim(std::string_view text)

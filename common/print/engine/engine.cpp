@@ -79,7 +79,7 @@ void tell_control(const MESSAGE &message)
     tx_queue_send(engine.control.queue, &message, TX_WAIT_FOREVER);
 }
 
-void raise(engine_event event)
+void set_event(engine_event event)
 {
     tx_event_flags_set(engine.events, event, TX_OR);
 }
@@ -100,7 +100,7 @@ void take_report_done()
     if (sjm_get_active_job_count() != 0 || consumable_get_status(0) != CONSUMABLE_STATUS_OUT)
         return;
     dbg_printf("[ec]msg print info page\n");
-    raise(ipage_print_info_event);
+    set_event(ipage_print_info_event);
 }
 
 void run_interface(std::uintptr_t)
@@ -153,7 +153,7 @@ void run_collector(std::uintptr_t)
 
 void serve_tick()
 {
-    // The tick may be from before the last stop.
+    // A tick from before the last stop has been withdrawn.
     if (engine_timer_is_pending())
         engine_control_tick();
     engine_control_advance();
@@ -192,7 +192,7 @@ void run_control(std::uintptr_t)
     SysWaitForInit();
     engine_control_start([](print_status error) {
         engine.last_error = error;
-        raise(error_event);
+        set_event(error_event);
     });
     engine_control_advance();
     for (;;) {
@@ -230,11 +230,11 @@ void engine_init()
     router_register_queue(ENGINEID, &engine.mailbox.queue);
     engine.power_driver = pwr_mgr_register_driver("eng_", follow_power, power_group);
 
-    engine_timer_init([] { raise(tick_event); });
-    dec_sensor_watch(sensor_cover, [] { raise(cover_event); });
-    dec_sensor_watch(sensor_tray, [] { raise(tray_event); });
+    engine_timer_init([] { set_event(tick_event); });
+    dec_sensor_watch(sensor_cover, [] { set_event(cover_event); });
+    dec_sensor_watch(sensor_tray, [] { set_event(tray_event); });
     dec_sensor_watch(sensor_cartridge, toner_cartridge_changed);
-    consumable_register_status_listener([](unsigned) { raise(toner_event); });
+    consumable_register_status_listener([](unsigned) { set_event(toner_event); });
     toner_cartridge_changed();
 
     create_thread(engine.interface_thread, "engine_intf_thread", run_interface, control_priority);

@@ -3,6 +3,8 @@
 #include <cstring>
 
 #include "common/print/settings/page_counters.h"
+#include "common/print/settings/printvar.h"
+#include "common/print/status/print_status.h"
 #include "common/settings/nvram/stored_record.h"
 #include "common/settings/oid/oid_names.h"
 
@@ -44,6 +46,35 @@ int test_text(oid_t, std::uint32_t, const oid_value &value)
     return std::strlen(value.text) <= longest_text ? 0 : OID_TOO_LONG;
 }
 
+template <typename Code, int (*get)(Code *), int (*set)(const Code *),
+          bool (*is_known)(std::uint32_t)>
+constexpr oid_callback_entry_t default_media(oid_t oid)
+{
+    return {oid,
+            [](oid_t, std::uint32_t, oid_reply &reply) {
+                Code code;
+                get(&code);
+                return reply.put(std::uint32_t{code});
+            },
+            [](oid_t, std::uint32_t, const oid_value &value) {
+                auto code = static_cast<Code>(value.number);
+                return set(&code);
+            },
+            [](oid_t, std::uint32_t, const oid_value &value) {
+                return is_known(value.number) ? 0 : OID_ERROR;
+            }};
+}
+
+int get_status_text(oid_t, std::uint32_t, oid_reply &reply)
+{
+    return reply.put(std::string_view{print_status_text(pec_get_current_printstatus())});
+}
+
+int get_tray_has_paper(oid_t, std::uint32_t, oid_reply &reply)
+{
+    return reply.put(std::uint32_t{print_tray_has_paper()});
+}
+
 template <page_counter counter>
 int get_count(oid_t, std::uint32_t, oid_reply &reply)
 {
@@ -72,6 +103,13 @@ constexpr oid_callback_entry_t print_oids[] = {
      set_text<&owner_texts::location>, test_text},
     {OID_PRINT_CONTACT_INFO, get_text<&owner_texts::contact>, set_text<&owner_texts::contact>,
      test_text},
+
+    default_media<std::uint32_t, printvar_get_default_media_size, printvar_set_default_media_size,
+                  media_size_is_known>(OID_PRINT_DEFAULT_MEDIA_SIZE),
+    default_media<std::uint16_t, printvar_get_default_media_type, printvar_set_default_media_type,
+                  media_type_is_known>(OID_PRINT_DEFAULT_MEDIA_TYPE),
+    {OID_PRINT_STATUS_TEXT, get_status_text},
+    {OID_PRINT_TRAY_HAS_PAPER, get_tray_has_paper},
 
     {OID_PRINT_TOTAL_PAGE_COUNT, get_count<pages_total>},
     {OID_PRINT_A5_PAGE_COUNT, get_count<pages_a5>},

@@ -36,7 +36,7 @@ struct {
     video_result result;
 } video;
 
-void raise(video_event event)
+void set_event(video_event event)
 {
     tx_event_flags_set(video.events, event, TX_OR);
 }
@@ -111,7 +111,7 @@ video_result print(const PAGE_DATA &page)
     LOG_LINE(log_id, LOG_INFO, "[video]page %d: %d x %d dots of %d bits at %d, %d\n",
              page.page_number, layout.width, layout.rows, layout.bits_per_dot, layout.left,
              layout.top);
-    video_open(layout, [] { raise(progress); });
+    video_open(layout, [] { set_event(progress); });
     send_rows(reader, layout.rows);
     return {
         .bad_data = reader.failed(), .underrun = video_had_underrun(), .black_dots = video_close()};
@@ -123,7 +123,7 @@ void run_video_thread(std::uintptr_t)
         wait_for(page_given);
         video.result = print(*video.page);
         video.phase = video_phase::done;
-        raise(page_ended);
+        set_event(page_ended);
     }
 }
 
@@ -135,7 +135,7 @@ void print_video_start(const PAGE_DATA &page)
     video.page = &page;
     video.must_stop = false;
     video.phase = video_phase::preparing;
-    raise(page_given);
+    set_event(page_given);
 }
 
 video_phase print_video_get_phase()
@@ -148,7 +148,7 @@ video_result print_video_finish()
     if (video.phase == video_phase::idle)
         return {};
     video.must_stop = true;
-    raise(progress);
+    set_event(progress);
     wait_for(page_ended);
     video.phase = video_phase::idle;
     return video.result;

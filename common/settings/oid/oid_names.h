@@ -1,6 +1,6 @@
 // oid_names.h: all OIDs, by module.
 //
-// What reads and writes them from outside knows them by these numbers, so a number never changes.
+// External tools know them by these numbers, so a number never changes.
 #pragma once
 
 #include "common/settings/oid/oid.h"
@@ -17,6 +17,10 @@ enum oid_name_t : oid_t {
     OID_PRINT_LEGAL_FOLIO_PAGE_COUNT = 0x01013A01,
     OID_PRINT_B5_EXECUTIVE_PAGE_COUNT = 0x01013B01,
     OID_PRINT_OTHER_PAGE_COUNT = 0x01013C01,
+    OID_PRINT_DEFAULT_MEDIA_SIZE = 0x0101C001,
+    OID_PRINT_DEFAULT_MEDIA_TYPE = 0x0101C101,
+    OID_PRINT_STATUS_TEXT = 0x0101C200,
+    OID_PRINT_TRAY_HAS_PAPER = 0x0101C301,
 
     // --- copy and scan
     OID_SCAN_COPY_TOTAL_FBSCAN_PAGE_COUNT = 0x01021101,
@@ -78,6 +82,8 @@ enum oid_name_t : oid_t {
     OID_VENDOR_DEVICE_LOCATION = 0x01049D00,
     OID_NETWORK_AIRPRINT_CONFIG_URL = 0x0104C000,
     OID_NETWORK_WSD_PORT_NUMBER = 0x0104C101,
+    OID_NETWORK_IPP_ENABLED = 0x0104E001,
+    OID_NETWORK_IPPS_ENABLED = 0x0104E101,
     OID_NETWORK_IPV4_PRIMARY_DNS = 0x0104D000,
     OID_NETWORK_IPV4_SECONDARY_DNS = 0x0104D100,
 
@@ -112,6 +118,7 @@ enum oid_name_t : oid_t {
     OID_PLATFORM_IO_TIMEOUT = 0x0108C001,
     OID_PLATFORM_USB_MFG_STRING = 0x0108C100,
     OID_PLATFORM_USB_SPEED = 0x0108C201,
+    OID_PLATFORM_SLEEP_DELAY = 0x0108C301,
 
     // --- consumables: the index is that of the consumable
     OID_CONSUMABLE_MODEL_NAME = 0x010C0000,
@@ -137,6 +144,9 @@ enum oid_name_t : oid_t {
     OID_FAX_SUPPORT = 0x010EC601,
     OID_DUPLEXER_SUPPORT = 0x010EC701,
 
+    // --- web server
+    OID_HTTP_ADMIN_PASSWORD = 0x0112C000,  // write-only
+
     // --- firmware update over the network
     OID_HTTPC_UPGRADE_CFG_DOWNLOADED = 0x01130101,
     OID_HTTPC_UPGRADE_NEED_EXEC = 0x01130201,
@@ -145,6 +155,7 @@ enum oid_name_t : oid_t {
     OID_ADDRBOOK_SEND_TEST_EMAIL = 0x01FE0300,
 
     // --- network jobs: attributes of the printer
+    OID_SM_CHARSET_CONFIGURED = 0x02640000,
     OID_SM_CHARSET_SUPPORTED = 0x02640100,
     OID_SM_NATURAL_LANGUAGE_CONFIGURED = 0x02640200,
     OID_SM_GENERATED_NATURAL_LANGUAGE_SUPPORTED = 0x02640300,

@@ -142,7 +142,7 @@ int take_band(physQueue *page, const void *data, int lines)
     return bcb(&band, 0);
 }
 
-int NULLqueueband(physQueue *page, const void *data, int lines, int width, int depth, int plane)
+int NULLqueueband(physQueue *page, void *data, int lines, int width, int depth, int plane)
 {
     check_band(page, data, depth, plane, "NULLqueueband");
     if (depth == 1)

@@ -67,7 +67,9 @@ struct ODdriverOps {
     int (*startpage)(physQueue *page, const ODpageCallbacks *done, ODbandQueued bandDone);
     void (*startbanding)(physQueue *page);
     void (*finishbanding)(physQueue *page);
-    int (*queueband)(physQueue *page, const void *data, int lines, int width, int depth, int plane);
+
+    // A band is rows of words, as the renderers make them. The driver may overwrite it.
+    int (*queueband)(physQueue *page, void *data, int lines, int width, int depth, int plane);
     int (*queueclippedband)(physQueue *page, const void *data, int lines, int width, int left,
                             int depth, int plane);
     void (*abortbanding)(physQueue *page);
@@ -87,9 +89,10 @@ const ODdriverOps *ODGetVector(int driver);
 const ODconfig *ODGetConfig(int driver);
 void ODSetDriver(int driver);
 int ODGetDriver();  // the driver of new jobs
-int ODCount();
+int ODGetDriverCount();
 
 struct ODdriverEntry;
+const ODdriverEntry *ODFindDriver(int driver);  // null when it isn't installed
 const ODdriverEntry *ODFirstDriver(int *driver);
 const ODdriverEntry *ODNextDriver(const ODdriverEntry *entry, int *driver);
 

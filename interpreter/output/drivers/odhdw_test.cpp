@@ -104,9 +104,10 @@ TEST_F(PageOutputQueue, hands_a_page_to_the_host_band_by_band)
     refusals = 2;
     EXPECT_EQ(poqDriverOps.startpage(&queue, &callbacks, band_queued), 0);
     refusals = 1;
-    char band[8];
-    EXPECT_EQ(poqDriverOps.queueband(&queue, band, 32, 4992, 2, 0), 0);
+    std::vector<std::uint32_t> band(39936 / 4, 0x01020304);
+    EXPECT_EQ(poqDriverOps.queueband(&queue, band.data(), 32, 4992, 2, 0), 0);
     EXPECT_EQ(page.bytes, 39936);
+    EXPECT_EQ(std::memcmp(&band.back(), "\1\2\3\4", 4), 0);
     EXPECT_EQ(queue.scans_queued, 32);
     poqDriverOps.finishbanding(&queue);
     EXPECT_EQ(calls, (std::vector<std::string>{"band of 32", "set destroyed", "page done"}));

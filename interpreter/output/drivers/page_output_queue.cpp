@@ -5,6 +5,7 @@
 #include "interpreter/host/host.h"
 #include "interpreter/output/drivers/odhdw.h"
 #include "interpreter/output/queue/page_queue.h"
+#include "interpreter/render/blit/rows.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/options/options.h"
 #include "interpreter/runtime/time/timer.h"
@@ -129,6 +130,9 @@ PageOutputDescription describe(const physQueue &page)
         .manualFeed = etc.manualFeed,
         .jobOwner = {},
         .tonerModulus = {},
+        .paperWidth = etc.pageWidth,
+        .leftMargin = etc.printableOrigin.x,
+        .topMargin = etc.printableOrigin.y,
     };
     std::snprintf(description.jobOwner, sizeof description.jobOwner, "%s", etc.jobOwner);
     std::snprintf(description.tonerModulus, sizeof description.tonerModulus, "%s",
@@ -184,9 +188,12 @@ void offer_band(physQueue *page, const void *data, int bytes, int plane, int *re
     }
 }
 
-int poqdrvr_queueband(physQueue *page, const void *data, int lines, int width, int depth, int plane)
+// The host takes bytes, the leftmost pixel first. Rows of 8 bits a pixel are that already.
+int poqdrvr_queueband(physQueue *page, void *data, int lines, int width, int depth, int plane)
 {
     int bytes = width / 8 * lines * COLORFORMAT_BPC(page->etc.deviceColorFormat);
+    if (depth < 8)
+        wordRowToBytes(static_cast<std::uint32_t *>(data), bytes / sizeof(std::uint32_t));
     int result;
     offer_band(page, data, bytes, plane, &result);
     page->scans_queued += lines;

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 constexpr std::uint8_t ROP_DESTINATION = 0xaa;
+constexpr std::uint8_t ROP_SOURCE = 0xcc;
 constexpr std::uint8_t ROP_PATTERN = 0xf0;
 constexpr std::uint8_t ROP_SET_SOURCE = 0xee;    // D or S
 constexpr std::uint8_t ROP_CLEAR_SOURCE = 0x22;  // D and not S

@@ -9,7 +9,6 @@
 // A drawing that fails (DL_ALLOCFAIL) may have reached some of its bands: give up the page.
 #pragma once
 
-#include "interpreter/output/compression/compressor.h"
 #include "interpreter/render/display_list/context.h"
 
 class DLpageContext;
@@ -27,8 +26,6 @@ struct DLrenderState {
 
     DLpageContext *pageContext;  // the page that is being drawn; not counted
     int lastReclaimState;        // the reclaimer that ran last, or 0
-    CMPRcompressorList bandCompressors;
-    CMPRcompressorList patchCompressors;
 };
 
 // Between these two calls the page that is being drawn gives up memory when an allocation fails.
@@ -40,6 +37,9 @@ void DLReclaimRemove(DLrenderState *state);
 RefPtr<DLcontext> DLpageContextCreate(DLrenderState *state, DLcolorFormat colorFormat, int width,
                                       int height, int bandHeight, bool noReserve = false,
                                       bool registerRequirements = true);
+
+// Describes rows of a page as DLRender() wants them: padded to whole words, and without data yet.
+DLsurface DLBandSurface(DLcolorFormat colorFormat, int width, int top, int height);
 
 // The renderer for QMnewpage(), whose `page` is a DLcontext * of a stopped page. It takes over one
 // reference to it.

@@ -44,7 +44,21 @@ struct {
     std::uint32_t free_calls = 0;
     bool failure_reported = false;
     char last_failure[256] = "unknown";
+    std::uint32_t requests_to_serve;  // before those that are made to fail
+    std::uint32_t requests_to_fail;
 } allocator;
+
+bool is_made_to_fail()
+{
+    if (allocator.requests_to_fail == 0)
+        return false;
+    if (allocator.requests_to_serve > 0) {
+        --allocator.requests_to_serve;
+        return false;
+    }
+    --allocator.requests_to_fail;
+    return true;
+}
 
 bool has(std::uint32_t option)
 {
@@ -328,7 +342,7 @@ void *bitfieldMalloc(std::size_t size, const char *file, int line)
         note_failure("alloc(0) from %s:%d", PMsourceName(file), line);
         return nullptr;
     }
-    void *memory = allocate(size, file, line);
+    void *memory = is_made_to_fail() ? nullptr : allocate(size, file, line);
     DBGprint(DBGMEMORY, trace_malloc, "bitfieldMalloc: %d bytes giving %p %s(%s:%d)\n",
              static_cast<int>(size), memory, memory ? "" : "(FAIL) ", PMsourceName(file), line);
     if (!memory) {
@@ -378,7 +392,8 @@ void *bitfieldRealloc(void *memory, std::size_t size, const char *file, int line
 
     PMpiece old = piece_of(memory);
     bitfieldCheckGuard(old, "bitfieldRealloc()");
-    void *resized = resize(old, size, file, line);
+    bool fails = size > old.usableBytes() && is_made_to_fail();
+    void *resized = fails ? nullptr : resize(old, size, file, line);
     if (!resized) {
         note_failure("realloc(%p, %d) from %s:%d", memory, static_cast<int>(size),
                      PMsourceName(file), line);
@@ -393,6 +408,14 @@ void *bitfieldRealloc(void *memory, std::size_t size, const char *file, int line
              static_cast<int>(old.usableBytes()), static_cast<int>(size), resized,
              PMsourceName(file), line);
     return resized;
+}
+
+std::uint32_t bitfieldFailRequests(std::uint32_t after, std::uint32_t count)
+{
+    std::uint32_t unused = allocator.requests_to_fail;
+    allocator.requests_to_serve = after;
+    allocator.requests_to_fail = count;
+    return unused;
 }
 
 std::size_t bitfieldBlockSize(const void *memory)

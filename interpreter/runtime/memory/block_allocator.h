@@ -69,5 +69,9 @@ int bitfieldChkstats(bitfieldStats *stats);  // 0, 1 without a pool, 2 with a br
 // "alloc(%d) from %s:%d" of the latest failure, "unknown" before the first.
 const char *PMlastFailure();
 
+// For tests: `after` more requests for memory are served, and the next `count` fail. Returns how
+// many of the failures that were ordered before haven't happened.
+std::uint32_t bitfieldFailRequests(std::uint32_t after, std::uint32_t count);
+
 // Records another owner for an allocation, where owners are recorded.
 void bitfieldReown(void *memory, const char *file, int line);

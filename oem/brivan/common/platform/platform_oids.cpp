@@ -24,7 +24,7 @@ int get_number(oid_t, std::uint32_t, oid_reply &reply)
     return reply.put(std::uint32_t{number});
 }
 
-// The tests have said that the number fits.
+// The OID's test has checked that the number fits.
 template <typename Number, int (*set_value)(Number)>
 int set_number(oid_t, std::uint32_t, const oid_value &value)
 {
@@ -38,7 +38,7 @@ int test_country_code(oid_t, std::uint32_t, const oid_value &value)
                : OID_ERROR;
 }
 
-int test_io_timeout(oid_t, std::uint32_t, const oid_value &value)
+int test_seconds(oid_t, std::uint32_t, const oid_value &value)
 {
     return value.number >= 1 && value.number <= 0xFFFF ? 0 : OID_ERROR;
 }
@@ -67,7 +67,9 @@ constexpr oid_callback_entry_t platform_oids[] = {
     {OID_PLATFORM_UUID, get_uuid},
     {OID_PLATFORM_1284_STRING, get_string<get_1284_text>},
     {OID_PLATFORM_IO_TIMEOUT, get_number<std::uint16_t, plat_get_io_timeout>,
-     set_number<std::uint16_t, plat_set_io_timeout>, test_io_timeout},
+     set_number<std::uint16_t, plat_set_io_timeout>, test_seconds},
+    {OID_PLATFORM_SLEEP_DELAY, get_number<std::uint16_t, plat_get_sleep_delay>,
+     set_number<std::uint16_t, plat_set_sleep_delay>, test_seconds},
     {OID_PLATFORM_USB_MFG_STRING, get_string<plat_get_manufacturer>},
 };
 

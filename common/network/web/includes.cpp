@@ -1,0 +1,140 @@
+#include "common/network/web/includes.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "common/base/memory/memory.h"
+#include "common/files/whole_files/files.h"
+#include "common/network/web/form_fields.h"
+#include "common/network/web/markup.h"
+
+namespace {
+
+class page_filler {
+public:
+    page_filler(const std::string &folder, const page_context &context)
+        : folder_{folder}, context_{context}
+    {
+    }
+
+    bool add_file(std::string_view name);
+    std::string take_page() { return std::move(page_); }
+
+private:
+    bool is_shown() const { return std::ranges::count(conditions_, false) == 0; }
+    bool follow_condition(std::string_view tag);
+    bool add_tag(std::string_view tag);
+    std::string text_of(std::string_view name) const;
+    std::string label_of(std::string_view name) const;
+    std::string field_for(std::string_view name) const;
+    bool holds(std::string_view condition) const;
+
+    const std::string &folder_;
+    const page_context &context_;
+    std::string page_;
+    std::vector<bool> conditions_;  // of the open {{if}}s
+};
+
+bool page_filler::add_file(std::string_view name)
+{
+    std::optional<std::string> file = web_read_file((folder_ + '/').append(name));
+    if (!file)
+        return false;
+    for (std::string_view rest = *file; !rest.empty();) {
+        std::string_view plain = http_take_until(rest, "{{");
+        std::string_view tag = http_take_until(rest, "}}");
+        if (is_shown())
+            page_ += plain;
+        if (!follow_condition(tag) && is_shown() && !add_tag(tag))
+            return false;
+    }
+    return true;
+}
+
+// Returns false for other tags.
+bool page_filler::follow_condition(std::string_view tag)
+{
+    std::string_view word = http_take_until(tag, " ");
+    if (word == "if")
+        conditions_.push_back(is_shown() && holds(tag));
+    else if (word == "else" && !conditions_.empty())
+        conditions_.back().flip();
+    else if (word == "end" && !conditions_.empty())
+        conditions_.pop_back();
+    else
+        return false;
+    return true;
+}
+
+bool page_filler::add_tag(std::string_view tag)
+{
+    std::string_view word = http_take_until(tag, " ");
+    if (word == "file")
+        return add_file(tag);
+    if (word == "field")
+        page_ += field_for(tag);
+    else
+        page_ += markup_escape(word == "label" ? label_of(tag) : text_of(word));
+    return true;
+}
+
+std::string page_filler::text_of(std::string_view name) const
+{
+    if (const web_value *value = web_find_value(name))
+        return web_read(*value).value_or("");
+    const std::string *variable = http_find(context_.variables, name);
+    return variable ? *variable : "";
+}
+
+std::string page_filler::label_of(std::string_view name) const
+{
+    std::string text = text_of(name);
+    if (const web_value *value = web_find_value(name)) {
+        for (const web_choice &choice : value->choices) {
+            if (std::to_string(choice.number) == text)
+                return choice.label;
+        }
+    }
+    return text;
+}
+
+std::string page_filler::field_for(std::string_view name) const
+{
+    const web_value *value = web_find_value(name);
+    if (!value || !value->is_writable())
+        return {};
+    bool is_wrong = context_.wrong_name == name;
+    if (value->kind == web_kind::secret)
+        return web_form_field(*value, "", is_wrong);
+    std::optional<std::string> text = web_read(*value);
+    for (const http_pair &entered : context_.entered) {
+        if (entered.name == name)
+            text = entered.value;
+    }
+    return text ? web_form_field(*value, *text, is_wrong) : "";
+}
+
+bool page_filler::holds(std::string_view condition) const
+{
+    bool compares = condition.find('=') != condition.npos;
+    std::string text = text_of(http_take_until(condition, "="));
+    return compares ? text == condition : !text.empty() && text != "0";
+}
+
+}  // namespace
+
+std::optional<std::string> web_read_file(const std::string &path)
+{
+    char *data;
+    std::uint64_t size;
+    if (readfile_into_ram(path.c_str(), &data, &size) != 0)
+        return std::nullopt;
+    return std::string{mem_owner<char>{data}.get(), size};
+}
+
+std::optional<std::string> web_fill_page(const std::string &folder, std::string_view file,
+                                         const page_context &context)
+{
+    page_filler filler{folder, context};
+    return filler.add_file(file) ? std::optional{filler.take_page()} : std::nullopt;
+}

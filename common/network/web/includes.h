@@ -1,0 +1,29 @@
+// includes.h: fills the printer's values into a page.
+//
+//   {{NAME}}                    the value, always escaped; empty if there is none
+//   {{label NAME}}              the label of the choice that the value stands for
+//   {{field NAME}}              a labelled form control for a setting
+//   {{if NAME}} … {{end}}       if the value is neither empty nor 0
+//   {{if NAME=text}} … {{end}}  if it is that text; either may have an {{else}}
+//   {{file head.html}}          another file of the same folder, filled in the same way
+//
+// NAME is an OID of the web's table (web_values.h), or one of the page's variables.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "common/network/http/syntax.h"
+
+struct page_context {
+    http_pairs variables;
+    // After a failed save: what the user had entered, and which of it was wrong.
+    http_pairs entered;
+    std::string wrong_name;
+};
+
+std::optional<std::string> web_read_file(const std::string &path);
+
+// Nothing if a file is missing.
+std::optional<std::string> web_fill_page(const std::string &folder, std::string_view file,
+                                         const page_context &context);

@@ -1,0 +1,111 @@
+#include "common/network/web/multipart.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::size_t longest_boundary = 70;
+constexpr std::size_t longest_header = 2048;
+constexpr std::size_t piece_size = 4096;
+constexpr std::string_view header_end = "\r\n\r\n";
+
+std::optional<std::string> part_name(std::string_view header)
+{
+    // The first line is what follows the delimiter.
+    if (!http_trim(http_take_until(header, "\r\n")).empty())
+        return std::nullopt;
+    while (!header.empty()) {
+        std::string_view line = http_take_until(header, "\r\n");
+        if (http_equal_nocase(http_take_until(line, ":"), "Content-Disposition"))
+            return http_parameter(line, "name");
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+multipart_reader::multipart_reader(std::string_view content_type, source body)
+    : body_{std::move(body)}
+{
+    std::string boundary = http_parameter(content_type, "boundary").value_or("");
+    delimiter_ = "\r\n--" + boundary;
+    failed_ = !http_equal_nocase(http_main_value(content_type), "multipart/form-data") ||
+              boundary.empty() || boundary.size() > longest_boundary;
+}
+
+bool multipart_reader::receive()
+{
+    char piece[piece_size];
+    int length = body_(piece);
+    if (length > 0)
+        pending_.append(piece, static_cast<std::size_t>(length));
+    else
+        failed_ = true;
+    return !failed_;
+}
+
+int multipart_reader::read(std::span<char> buffer)
+{
+    while (!failed_ && !has_ended_) {
+        std::size_t data_end = pending_.find(delimiter_);
+        if (data_end == pending_.npos) {
+            if (pending_.size() < delimiter_.size()) {
+                receive();
+                continue;
+            }
+            data_end = pending_.size() - delimiter_.size() + 1;  // the rest may begin a delimiter
+        }
+        std::size_t length = pending_.copy(buffer.data(), std::min(buffer.size(), data_end));
+        pending_.erase(0, length);
+        return static_cast<int>(length);
+    }
+    return failed_ ? -1 : 0;
+}
+
+// The delimiter has just been read.
+std::optional<std::string> multipart_reader::read_header()
+{
+    std::size_t end;
+    while ((end = pending_.find(header_end)) == pending_.npos && !pending_.starts_with("--") &&
+           pending_.size() < longest_header + header_end.size()) {
+        if (!receive())
+            return std::nullopt;
+    }
+    has_ended_ = pending_.starts_with("--");
+    if (has_ended_)
+        return std::nullopt;
+    std::optional<std::string> name;
+    if (end <= longest_header)
+        name = part_name(std::string_view{pending_}.substr(0, end));
+    failed_ = !name;
+    if (name)
+        pending_.erase(0, end + header_end.size());
+    return name;
+}
+
+std::optional<std::string> multipart_reader::next_part()
+{
+    for (char ignored[piece_size]; read(ignored) > 0;) {
+    }
+    if (failed_ || has_ended_)
+        return std::nullopt;
+    pending_.erase(0, delimiter_.size());
+    return read_header();
+}
+
+std::optional<http_pairs> multipart_reader::read_all(std::size_t limit)
+{
+    http_pairs parts;
+    std::size_t size = 0;
+    while (std::optional<std::string> name = next_part()) {
+        size += sizeof(http_pair) + name->size();  // empty parts take memory too
+        std::string &data = parts.emplace_back(http_pair{*name}).value;
+        char piece[piece_size];
+        for (int length; size + data.size() <= limit && (length = read(piece)) > 0;)
+            data.append(piece, static_cast<std::size_t>(length));
+        size += data.size();
+        if (size > limit)
+            return std::nullopt;
+    }
+    return failed_ ? std::nullopt : std::optional{parts};
+}

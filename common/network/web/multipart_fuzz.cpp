@@ -1,0 +1,28 @@
+// Whatever a body holds, reading it ends, and gives the same parts however it is cut.
+#include <cstdint>
+#include <cstdlib>
+
+#include "common/network/web/multipart.h"
+
+namespace {
+
+std::optional<http_pairs> read(std::string_view body, std::size_t step)
+{
+    multipart_reader reader{"multipart/form-data; boundary=B", [&](std::span<char> buffer) {
+                                std::size_t length =
+                                    body.copy(buffer.data(), std::min(step, buffer.size()));
+                                body.remove_prefix(length);
+                                return static_cast<int>(length);
+                            }};
+    return reader.read_all(3000);
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
+{
+    std::string_view body{reinterpret_cast<const char *>(data), size};
+    if (read(body, size) != read(body, 1 + size % 7))
+        std::abort();
+    return 0;
+}

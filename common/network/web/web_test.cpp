@@ -1,0 +1,74 @@
+#include <gmock/gmock.h>
+
+#include "common/network/web/markup.h"
+#include "common/network/web/multipart.h"
+#include "common/network/web/settings_xml.h"
+
+namespace {
+
+std::optional<http_pairs> read_parts(std::string_view body, std::size_t step = 1000,
+                                     const char *type = "multipart/form-data; boundary=\"xx\"")
+{
+    multipart_reader reader{type, [&](std::span<char> buffer) {
+                                std::size_t length =
+                                    body.copy(buffer.data(), std::min(step, buffer.size()));
+                                body.remove_prefix(length);
+                                return static_cast<int>(length);
+                            }};
+    return reader.read_all(10'000);
+}
+
+std::string part(const std::string &name, const std::string &data)
+{
+    return "--xx\r\nContent-Type: a/b\r\ncontent-disposition: form-data; name=\"" + name +
+           "\"\r\n\r\n" + data + "\r\n";
+}
+
+}  // namespace
+
+TEST(Multipart, finds_the_parts_however_the_body_is_cut)
+{
+    std::string tricky = "\r\n--x\r\n-xx--xx\r" + std::string(5000, '\0') + "\r\n";
+    std::string body = "preamble\r\n" + part("a", tricky) + part("empty", "") + "--xx--";
+    for (std::size_t step : {1, 2, 5, 4096})
+        EXPECT_EQ(read_parts(body, step), (http_pairs{{"a", tricky}, {"empty", ""}})) << step;
+}
+
+TEST(Multipart, refuses_what_is_malformed_or_too_large)
+{
+    const std::string cases[] = {
+        "",
+        part("a", "no end"),
+        part("a", "no last delimiter") + "--xx",
+        part("a", std::string(10'001, 'x')) + "--xx--",
+        part(std::string(3000, 'n'), "") + "--xx--",
+        "--xx\r\n\r\nno name\r\n--xx--",
+        "--xxy" + part("a", "").substr(4) + "--xx--",
+    };
+    for (const std::string &body : cases)
+        EXPECT_FALSE(read_parts(body)) << body.substr(0, 80);
+    EXPECT_FALSE(read_parts("----", 10, "multipart/form-data"));
+}
+
+TEST(SettingsXml, reads_values_and_nothing_else)
+{
+    EXPECT_EQ(settings_xml_read("<settings> <value name='a'>x &amp; <![CDATA[<y>]]></value><value "
+                                "name='b'/></settings>"),
+              (http_pairs{{"a", "x & <y>"}, {"b", ""}}));
+    for (const char *bad :
+         {"", "<other/>", "<settings>", "<settings>text</settings>",
+          "<settings><value>1</value></settings>",
+          "<settings><value name='a' index='1'>1</value></settings>",
+          "<settings><value name='a'><b/></value></settings>", "<!DOCTYPE settings><settings/>"})
+        EXPECT_FALSE(settings_xml_read(bad)) << bad;
+}
+
+TEST(Markup, escapes_and_replaces_what_is_no_text)
+{
+    EXPECT_EQ(markup_escape("\"'><&Büro €😀"), "&quot;&#39;&gt;&lt;&amp;Büro €😀");
+    for (const char *bad :
+         {"\n", "\x7F", "\x80", "\xC3", "\xC0\xBC", "\xED\xA0\x80", "\xF4\x90\x80\x80"}) {
+        EXPECT_FALSE(markup_is_printable(bad));
+        EXPECT_THAT(markup_escape(bad), testing::StartsWith("\uFFFD"));
+    }
+}

@@ -1,0 +1,219 @@
+// How the page that is being drawn gives up memory. Three reclaimers of the memory space try one
+// action after the other, the cheapest first, and each action visits the bands by what they
+// promise.
+#include "interpreter/render/display_list/page_context.h"
+#include "interpreter/render/display_list/trace.h"
+
+namespace {
+
+constexpr std::uint32_t trace_reclaimers = 0x1;  // of the memory manager
+constexpr std::uint8_t first_reclaim_step = 7;
+
+// A band with at most one patch and a list below this is left as it is.
+constexpr std::uint32_t least_list_bytes = 2560;
+
+std::uint32_t stored_bytes(const DLpageBand &band, bool with_compressed)
+{
+    std::uint32_t bytes = 0;
+    for (const DLsurfaceData &plane : band.surface.planes())
+        if (plane.data && (with_compressed || !plane.compressor))
+            bytes += plane.currentSize;
+    return bytes;
+}
+
+// A band that has nothing to give is no reason to stop.
+bool DLPageReclaimErrorHandler(DLresult *state, DLresult result)
+{
+    if (result == DL_ALLOCFAIL || result == DL_COMPRESSFAIL)
+        return true;
+    return DLDefaultErrorHandler(state, result);
+}
+
+bool run_step(DLrenderState &state, std::uint32_t actions, const char *report)
+{
+    RefPtr<DLpageContext> page = RefShare(state.pageContext);
+    bool has_freed = page && page->Reclaim(actions) == DL_SUCCESS;
+    DBGprint(DBGMEMORY, trace_reclaimers, "DLReclaimer%d: %s memory reclaimed %s\n",
+             state.lastReclaimState, has_freed ? "SOME" : "NO", report);
+    return has_freed;
+}
+
+constexpr std::uint32_t compress_tiles(DLtileAmount amount)
+{
+    return DLRECLAIM_COMPRESS_TILE | amount << DLRECLAIM_TILE_AMOUNT_SHIFT;
+}
+
+int DLReclaimer1(void *data, int)
+{
+    auto &state = *static_cast<DLrenderState *>(data);
+    int previous = std::exchange(state.lastReclaimState, 1);
+    bool has_freed = run_step(state, DLRECLAIM_COMPRESS_BAND, "by BandCompress()");
+    has_freed |= run_step(state, DLRECLAIM_COMPRESS_PATCH, "by PatchCompress()");
+    has_freed |= run_step(state, DLRECLAIM_MEM_CRUNCH, "by DefragDL()");
+    if (has_freed && previous == 0) {
+        DBGprint(DBGMEMORY, trace_reclaimers,
+                 "DLReclaimer1: Memory reclaimed and lastReclaimState was 0, so RETURN NOW\n");
+        return 1;
+    }
+    if (has_freed)
+        DBGprint(DBGMEMORY, trace_reclaimers,
+                 "DLReclaimer1: Memory reclaimed but lastReclaimState was %d, so CONTINUE\n",
+                 previous);
+    has_freed |= run_step(state, compress_tiles(DLTILES_HALF), "by TileCompress()");
+    has_freed |= run_step(state, DLRECLAIM_MONSTERIZE_AND_COMPRESS, "by MonsterizeAndCompress()");
+    return has_freed;
+}
+
+int DLReclaimer2(void *data, int)
+{
+    auto &state = *static_cast<DLrenderState *>(data);
+    state.lastReclaimState = 2;
+    bool has_freed = run_step(state, compress_tiles(DLTILES_ALL), "by TileCompressAggressive()");
+    has_freed |= run_step(state, DLRECLAIM_MONSTERIZE_AND_COMPRESS_AGGRESSIVE,
+                          "by MonsterizeAndCompressAggressive()");
+    has_freed |= run_step(state, DLRECLAIM_MEM_CRUNCH, "by DefragDL()");
+    return has_freed;
+}
+
+int DLReclaimer3(void *data, int)
+{
+    auto &state = *static_cast<DLrenderState *>(data);
+    state.lastReclaimState = 3;
+    bool has_freed = run_step(state, DLRECLAIM_MONSTERIZE_AND_COMPRESS_LOSSY, "(by M&C Lossy)");
+    state.lastReclaimState = 0;
+    return has_freed;
+}
+
+constexpr struct {
+    const char *name;
+    PMdataReclaimer run;
+    PMreclaimerSlot slot;
+} reclaimers[] = {
+    {"DLReclaimer1", DLReclaimer1, PM_SLOT_DL1},
+    {"DLReclaimer2", DLReclaimer2, PM_SLOT_DL2},
+    {"DLReclaimer3", DLReclaimer3, PM_SLOT_DL3},
+};
+
+void trace_actions(std::uint32_t actions)
+{
+#define NAME_IF_SET(action) actions &(action) ? #action " " : ""
+    DLtrace(DLTRACE_RECLAIM, "DLPageReclaim actions %s%s%s%s%s%s%s\n",
+            NAME_IF_SET(DLRECLAIM_MONSTERIZE_AND_COMPRESS_LOSSY),
+            NAME_IF_SET(DLRECLAIM_MONSTERIZE_AND_COMPRESS_AGGRESSIVE),
+            NAME_IF_SET(DLRECLAIM_MONSTERIZE_AND_COMPRESS), NAME_IF_SET(DLRECLAIM_COMPRESS_BAND),
+            NAME_IF_SET(DLRECLAIM_COMPRESS_PATCH), NAME_IF_SET(DLRECLAIM_MEM_CRUNCH),
+            NAME_IF_SET(DLRECLAIM_COMPRESS_TILE));
+#undef NAME_IF_SET
+}
+
+}  // namespace
+
+void DLReclaimInstall(DLrenderState *state)
+{
+    DBGassert(state->interpreterKind == DL_INTERPRETER_PCL5 ||
+              state->interpreterKind == DL_INTERPRETER_PCLXL);
+    std::uint8_t step = first_reclaim_step;
+    for (const auto &[name, run, slot] : reclaimers)
+        state->space->reclaimerIds[slot] =
+            PMRegisterReclaimData(name, state->space, step++, run, state);
+    state->lastReclaimState = 0;
+}
+
+void DLReclaimRemove(DLrenderState *state)
+{
+    for (const auto &reclaimer : reclaimers)
+        if (std::uint8_t id = std::exchange(state->space->reclaimerIds[reclaimer.slot], PM_NO_RID))
+            PMUnregisterReclaim(state->space, id);
+    if (state->pageContext)
+        state->pageContext->leaveRenderState();
+}
+
+// Visits the bands that aren't locked, highest priority first. Those that fail are tried again as
+// long as others succeed, since each success frees memory to work in.
+template <class Priority, class Action>
+DLresult DLpageContext::reclaimWalk(Priority priority, Action action)
+{
+    DLpageBand *candidates = nullptr;
+    for (DLpageBand &band : pageBands) {
+        band.reclaimPriority = band.lockFile ? 0 : priority(band);
+        if (band.reclaimPriority == 0)
+            continue;
+        DLpageBand **link = &candidates;
+        while (*link && (*link)->reclaimPriority >= band.reclaimPriority)
+            link = &(*link)->reclaimLink;
+        band.reclaimLink = std::exchange(*link, &band);
+    }
+
+    DLresult state = DL_COMPRESSFAIL;
+    for (int successes = 1; successes > 0;) {
+        successes = 0;
+        for (DLpageBand **link = &candidates; *link;) {
+            DLpageBand &band = **link;
+            DLbandLock lock(band);
+            DLresult result = action(band);
+            if (!DLPageReclaimErrorHandler(&state, result))
+                return state;
+            if (result == DL_SUCCESS) {
+                *link = band.reclaimLink;
+                ++successes;
+            } else {
+                link = &band.reclaimLink;
+            }
+        }
+        if (successes > 0)
+            DLtrace(DLTRACE_RECLAIM, "Reclaim succeeded on %d bands\n", successes);
+    }
+    return state;
+}
+
+// The bytes that the band holds, when they are at least those of its bitmap.
+std::uint32_t DLpageContext::DLPageBandGetReclaimPriorityRenderAndCompress(DLpageBand &band) const
+{
+    DLbuildContext &list = *band.context;
+    if (list.QueryUsage(DLUSAGE_PATCH_COUNT) <= 1 &&
+        list.QueryUsage(DLUSAGE_LIST_BYTES) < least_list_bytes)
+        return 0;
+    std::uint32_t bytes = list.QueryUsage(DLUSAGE_ALL_BYTES) + stored_bytes(band, true);
+    return bytes < bandBytes ? 0 : bytes;
+}
+
+// Runs the most forceful of the actions.
+DLresult DLpageContext::reclaimBy(std::uint32_t actions)
+{
+    bool lossy = actions & DLRECLAIM_MONSTERIZE_AND_COMPRESS_LOSSY;
+    if (lossy || actions & (DLRECLAIM_MONSTERIZE_AND_COMPRESS_AGGRESSIVE |
+                            DLRECLAIM_MONSTERIZE_AND_COMPRESS))
+        return reclaimWalk(
+            [&](DLpageBand &band) { return DLPageBandGetReclaimPriorityRenderAndCompress(band); },
+            [&](DLpageBand &band) { return DLPageRenderAndCompressBand(band, lossy); });
+    if (actions & DLRECLAIM_COMPRESS_BAND)
+        return reclaimWalk([](DLpageBand &band) { return stored_bytes(band, false); },
+                           [&](DLpageBand &band) { return DLPageCompressBand(band); });
+    if (actions & DLRECLAIM_COMPRESS_PATCH)
+        return reclaimWalk(
+            [](DLpageBand &band) {
+                return band.context->QueryUsage(DLUSAGE_UNCOMPRESSED_PATCH_BYTES);
+            },
+            [](DLpageBand &band) { return band.context->Reclaim(DLRECLAIM_COMPRESS_PATCH); });
+    if (actions & DLRECLAIM_MEM_CRUNCH)
+        return reclaimWalk(
+            [&](DLpageBand &band) { return static_cast<std::uint32_t>(height - band.surface.top); },
+            [](DLpageBand &band) { return band.context->Reclaim(DLRECLAIM_MEM_CRUNCH); });
+    auto amount = static_cast<DLtileAmount>(actions >> DLRECLAIM_TILE_AMOUNT_SHIFT & 3);
+    if (actions & DLRECLAIM_COMPRESS_TILE && (amount == DLTILES_HALF || amount == DLTILES_ALL))
+        return DLScreenReclaimTiles(amount) > 0 ? DL_SUCCESS : DL_COMPRESSFAIL;
+    return DL_COMPRESSFAIL;
+}
+
+DLresult DLpageContext::Reclaim(std::uint32_t actions)
+{
+    if (std::exchange(reclaiming, true))
+        return DL_COMPRESSFAIL;
+    DLAllocatorFree(std::exchange(reserve, nullptr));
+    trace_actions(actions);
+    DLresult result = reclaimBy(actions);
+    takeReserve(DLALLOC_LIST | MIH_INHIBIT_RECLAIM);
+    reclaiming = false;
+    DLtrace(DLTRACE_RECLAIM, "\tresult %s\n", DLresultName(result));
+    return result;
+}

@@ -1,0 +1,17 @@
+// requirements.h: the buffers that the buffer manager must hold ready for printing a page.
+#pragma once
+
+#include "interpreter/output/buffers/buffer_manager.h"
+#include "interpreter/render/display_list/context.h"
+
+// A type of requirements is one of these four sets,
+constexpr std::uint32_t DLREQUIRE_PAGE = 0x1;            // bands are rendered as they are printed
+constexpr std::uint32_t DLREQUIRE_RENDER_AHEAD = 0x2;    // into render bands, one more than needed
+constexpr std::uint32_t DLREQUIRE_RENDER = 0x4;          // into one render band a plane
+constexpr std::uint32_t DLREQUIRE_RENDER_DOUBLED = 0x8;  // into two render bands
+// and may ask for the further buffers of a colour page.
+constexpr std::uint32_t DLREQUIRE_CMYK = 0x10;
+constexpr std::uint32_t DLREQUIRE_CMY = 0x20;
+
+// Makes the list, for BuffMgrFreeRequirementList() to free. DL_INVALIDPARAM for an unknown set.
+DLresult DLRequirementsBuild(DLcontext *page, std::uint32_t type, BMrequirementRecord **result);

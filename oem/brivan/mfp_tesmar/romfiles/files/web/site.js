@@ -1,0 +1,37 @@
+// site.js: comforts. Every page works without them.
+"use strict";
+
+const refreshMilliseconds = 2000;
+
+// Replaces the status only when it has changed, so that a selection or a screen reader keeps its place.
+async function refresh(live) {
+  if (!document.hidden) {
+    let fresh = null;
+    try {
+      const answer = await fetch(location.pathname, { signal: AbortSignal.timeout(5000) });
+      fresh = new DOMParser().parseFromString(await answer.text(), "text/html").getElementById("live");
+    } catch {
+      // The notice below says so.
+    }
+    document.getElementById("offline").hidden = fresh !== null;
+    if (fresh && fresh.innerHTML !== live.innerHTML) live.replaceChildren(...fresh.childNodes);
+  }
+  setTimeout(refresh, refreshMilliseconds, live);
+}
+
+const live = document.getElementById("live");
+if (live) setTimeout(refresh, refreshMilliseconds, live);
+
+const method = document.getElementById("OID_NETWORK_IPV4_CONFIG_METHOD");
+if (method) {
+  const manual = "1";
+  const follow = () => (document.getElementById("manual").disabled = method.value !== manual);
+  method.addEventListener("change", follow);
+  follow();
+}
+
+for (const button of document.querySelectorAll("[data-confirm]")) {
+  button.addEventListener("click", (event) => {
+    if (!confirm(button.dataset.confirm)) event.preventDefault();
+  });
+}

@@ -1,0 +1,127 @@
+// network_page.cpp: network settings, which may take away the address that the browser is using.
+#include <algorithm>
+#include <cstdlib>
+
+#include "common/base/bytes/byte_order.h"
+#include "common/base/debug/dbg.h"
+#include "common/network/interface/net_iface_vars.h"
+#include "common/network/services/settings/service_settings.h"
+#include "common/settings/oid/oid_names.h"
+#include "kits/tcpip/address.h"
+#include "oem/brivan/mfp_tesmar/web/site_request.h"
+
+namespace {
+
+// The settings whose change restarts the interface.
+constexpr oid_t interface_oids[] = {
+    OID_NETWORK_IPV4_CONFIG_METHOD,   OID_NETWORK_IPV4_ADDRESS,     OID_NETWORK_IPV4_SUBNET_MASK,
+    OID_NETWORK_IPV4_DEFAULT_GATEWAY, OID_NETWORK_IPV4_PRIMARY_DNS, OID_NETWORK_IPV4_SECONDARY_DNS,
+};
+
+bool touches_interface(std::span<const web_change> changes)
+{
+    return std::ranges::any_of(changes, [](const web_change &change) {
+        return std::ranges::count(interface_oids, change.value->oid) > 0;
+    });
+}
+
+// What the value will be after the changes.
+std::string text_after(std::span<const web_change> changes, std::string_view name)
+{
+    for (const web_change &change : changes) {
+        if (change.value->name == name)
+            return change.text;
+    }
+    return web_read(*web_find_value(name)).value_or("");
+}
+
+bool is_manual_after(std::span<const web_change> changes)
+{
+    std::string options = text_after(changes, "OID_NETWORK_IPV4_CONFIG_METHOD");
+    return std::atoi(options.c_str()) & NET_IFACE_IPV4_OPTION_MANUAL;
+}
+
+// How a browser can name the printer.
+struct printer_names {
+    std::string host = text_after({}, "OID_NETWORK_HOST_NAME");
+    std::string address = text_after({}, "OID_NETWORK_IPV4_ADDRESS");
+    bool is_manual = is_manual_after({});
+};
+
+// Any other name, such as that of a port forward, stays as it is.
+std::string new_name(const std::string &used, const printer_names &before)
+{
+    printer_names now;
+    if (used == before.address && now.is_manual)
+        return now.address;
+    if (used == before.address && before.is_manual)
+        return now.host + ".local";  // nobody knows the new address yet
+    for (const char *domain : {"", ".local", ".local."}) {
+        if (before.host != now.host && http_equal_nocase(used, before.host + domain))
+            return now.host + domain;
+    }
+    return used;
+}
+
+void follow_printer(const site_request &request, const printer_names &before, const char *done)
+{
+    http_authority used;
+    if (http_resource_get_authority(request.handle, &used) != 0)
+        return;
+    std::string name = new_name(used.host, before);
+    if (name == used.host)
+        return site_show_done(request, done);
+    // A redirect would arrive before the interface has restarted, so a page waits first.
+    std::string origin = http_own_origin(request.handle);
+    origin.replace(origin.find("//") + 2, std::string_view{used.host}.size(), name);
+    site_show({request.handle, request.head, "wait.html"},
+              {{{"next", origin + '/' + request.page + "?done=" + done}}});
+}
+
+}  // namespace
+
+std::optional<web_fault> web_check_together(std::span<const web_change> changes)
+{
+    if (!touches_interface(changes) || !is_manual_after(changes))
+        return std::nullopt;
+    constexpr char address_name[] = "OID_NETWORK_IPV4_ADDRESS";
+    constexpr char mask_name[] = "OID_NETWORK_IPV4_SUBNET_MASK";
+    constexpr char gateway_name[] = "OID_NETWORK_IPV4_DEFAULT_GATEWAY";
+    auto number = [=](const char *name) {
+        return be32_to_cpu(inet_addr_or_zero(text_after(changes, name).c_str()));
+    };
+    std::uint32_t address = number(address_name), mask = number(mask_name),
+                  gateway = number(gateway_name);
+
+    if (mask == 0)
+        return web_fault{mask_name, "Subnet mask is missing."};
+    if ((address & ~mask) == 0 || (address & ~mask) == ~mask)
+        return web_fault{address_name, "Address is not one that a host can have in this subnet."};
+    if (gateway != 0 && (gateway & mask) != (address & mask))
+        return web_fault{gateway_name, "Gateway is not in the printer's subnet."};
+    return std::nullopt;
+}
+
+void web_after_put_back(std::span<const web_change> changes)
+{
+    if (touches_interface(changes))
+        net_iface_timer_cancel(net_iface_main_index());
+}
+
+void site_save_network(const site_request &request)
+{
+    printer_names before;
+    if (site_save_form(request))
+        follow_printer(request, before, "saved");
+}
+
+void site_restore_network(const site_request &request)
+{
+    printer_names before;
+    dbg_printf("network interface variables restore defaults: \n");
+    net_iface_var_restore_defaults(net_iface_main_index(), NET_IFACE_VAR_ALL);
+    net_service_restore_defaults();
+    for (oid_t protocol : {OID_NETWORK_IPP_ENABLED, OID_NETWORK_IPPS_ENABLED})
+        oid_set_uint32(protocol, 0, 1);
+    follow_printer(request, before, "restored");
+}

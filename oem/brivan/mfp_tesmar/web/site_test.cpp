@@ -1,0 +1,242 @@
+#include <set>
+
+#include "common/network/http/client_fixture.h"
+#include "common/network/http/http_login.h"
+#include "common/network/interface/net_iface_vars.h"
+#include "common/network/web/settings_xml.h"
+#include "common/network/web/web_values.h"
+#include "common/print/parsers/acl/image_fixture.h"
+#include "testing/printer_test.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+const std::string login = basic_login("admin:secret");
+const std::string form_type = "Content-Type: application/x-www-form-urlencoded\r\n";
+
+std::string page(const std::string &target)
+{
+    return test_client{http_port}.get(target).body;
+}
+
+std::string value(const char *name)
+{
+    return web_read(*web_find_value(name)).value_or("(none)");
+}
+
+// All settings, to show that nothing has changed.
+std::string settings()
+{
+    std::string all;
+    for (const web_value &each : web_value_table())
+        all += each.is_writable() ? value(each.name) + '\n' : "";
+    return all;
+}
+
+http_answer post(const std::string &target, const std::string &body,
+                 const std::string &fields = login + form_type, const char *host = "printer")
+{
+    test_client client{https_port};
+    client.host = host;
+    return client.post(target, body, fields);
+}
+
+http_answer upload(const std::string &target, const http_pairs &parts)
+{
+    std::string body;
+    for (const auto &[name, data] : parts)
+        body += "--cut\r\nContent-Disposition: form-data; name=\"" + name + "\"\r\n\r\n" + data +
+                "\r\n";
+    return post(target, body + "--cut--\r\n",
+                login + "Content-Type: multipart/form-data; boundary=cut\r\n");
+}
+
+// The paths that a page links to or loads.
+void add_links(std::string_view html, std::set<std::string> &links)
+{
+    for (const char *attribute : {"href=\"/", "src=\"/"}) {
+        std::string_view rest = html;
+        while (http_take_until(rest, attribute), !rest.empty())
+            links.insert('/' + std::string{http_take_until(rest, "\"")});
+    }
+}
+
+}  // namespace
+
+class WebSite : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        http_set_password("secret", 6);
+    }
+};
+
+TEST_F(WebSite, has_every_page_and_file_that_it_names)
+{
+    std::set<std::string> links = {"/images/airprint_ADF_48.png", "/images/airprint_FB_512.png"};
+    add_links(page("/"), links);
+    add_links(page("/admin.html"), links);
+    EXPECT_GE(links.size(), 12u);
+    for (const std::string &link : links) {
+        http_answer answer = test_client{http_ipp_port}.get(link);
+        EXPECT_EQ(answer.status, 200) << link;
+        EXPECT_TRUE(link.ends_with(".png") || answer.body.find("{{") == answer.body.npos) << link;
+    }
+    for (const char *hidden : {"/head.html", "/images", "/readme.txt", "/none.css"})
+        EXPECT_EQ(test_client{http_port}.get(hidden).status, 404) << hidden;
+    EXPECT_EQ(post("/printer_status.html", "").field("Allow"), "GET, HEAD");
+}
+
+TEST_F(WebSite, says_what_keeps_the_forms_locked)
+{
+    test_client forwarded{http_port};
+    forwarded.host = "localhost:8080";
+    EXPECT_THAT(
+        forwarded.get("/settings.html").body,
+        AllOf(HasSubstr("https://localhost:8443/settings.html"), HasSubstr("<fieldset disabled")));
+    EXPECT_THAT(test_client{https_port}.get("/settings.html").body, Not(HasSubstr("disabled")));
+    http_set_password("", 0);
+    EXPECT_THAT(page("/settings.html"), HasSubstr("http password"));
+}
+
+TEST_F(WebSite, follows_the_state_of_the_printer)
+{
+    EXPECT_THAT(page("/printer_status.html"),
+                AllOf(HasSubstr(">Ready<"), HasSubstr("Loaded"), HasSubstr("<meter")));
+    order("open");
+    ASSERT_TRUE(wait_for_status(status_cover_open));
+    EXPECT_THAT(page("/printer_status.html"), HasSubstr(">Cover open<"));
+}
+
+TEST_F(WebSite, saves_a_form_and_shows_its_texts_as_text)
+{
+    http_answer answer = post("/index.html?tab=airprint",
+                              "OID_VENDOR_DEVICE_LOCATION=%22%3E%3Cscript%3E%7B%7Bpage%7D%7D&OID_"
+                              "PRINT_DEFAULT_MEDIA_SIZE=11",
+                              login + form_type, "localhost:8443");
+    EXPECT_EQ(answer.field("Location"),
+              "https://localhost:8443/index.html?tab=airprint&done=saved");
+    for (const char *target : {"/", "/index.html?tab=airprint", "/settings.html", "/settings.xml"})
+        EXPECT_THAT(page(target), HasSubstr("&quot;&gt;&lt;script&gt;{{page}}")) << target;
+    EXPECT_THAT(page("/settings.html"), HasSubstr("selected>A5<"));
+
+    post("/network.html",
+         "OID_NETWORK_LPD_ENABLED=0&OID_NETWORK_SNMP_ENABLED=0&OID_NETWORK_SNMP_ENABLED=1");
+    EXPECT_EQ(value("OID_NETWORK_LPD_ENABLED") + value("OID_NETWORK_SNMP_ENABLED"), "01");
+    EXPECT_EQ(post("/network/restore", "").status, 303);
+    EXPECT_EQ(value("OID_NETWORK_LPD_ENABLED"), "1");
+}
+
+TEST_F(WebSite, changes_nothing_for_a_bad_request_and_says_why)
+{
+    const std::string good = "OID_PRINT_CONTACT_INFO=changed&";
+    const std::string manual =
+        good + "OID_NETWORK_IPV4_CONFIG_METHOD=1&OID_NETWORK_IPV4_SUBNET_MASK=255.255.255.0&";
+    const std::string xml = "<settings><value name='OID_PRINT_CONTACT_INFO'>&b;</value></settings>";
+    const struct {
+        const char *target;
+        std::string body;
+        int status;
+        const char *text;
+        std::string fields = login + form_type;
+    } cases[] = {
+        {"/settings.html", good, 401, "admin", form_type},
+        {"/settings.html", good, 403, "another site",
+         login + form_type + "Origin: https://evil.example\r\n"},
+        {"/settings.html", good, 415, "", login},
+        {"/settings.html", good + std::string(9000, 'x'), 413, ""},
+        {"/settings.html", good + "a=%00", 400, ""},
+        {"/settings.html", good + "OID_PLATFORM_IO_TIMEOUT=0", 400, "I/O time-out is not valid"},
+        {"/settings.html", good + "OID_PLATFORM_IO_TIMEOUT=4294967326", 400, "aria-invalid"},
+        {"/settings.html", good + "OID_PRINT_DEFAULT_MEDIA_TYPE=65537", 400, "value=\"changed\""},
+        {"/settings.html", good + "OID_VENDOR_DEVICE_LOCATION=%FF", 400, "Location is not valid"},
+        {"/settings.html", good + "OID_PLATFORM_FW_VERSION=1", 400, "no setting"},
+        {"/settings.html", good + "OID_PLATFORM_COUNTRY_CODE=25", 400, "no setting"},
+        {"/network.html", manual + "OID_NETWORK_IPV4_ADDRESS=192.0.2.255", 400, "Address is not"},
+        {"/network.html",
+         manual + "OID_NETWORK_IPV4_ADDRESS=192.0.2.7&OID_NETWORK_IPV4_DEFAULT_GATEWAY=10.9.9.9",
+         400, "Gateway is not"},
+        {"/admin/password", "OID_HTTP_ADMIN_PASSWORD=a&again=b", 400, "differ"},
+        {"/admin/password", "", 400, "1 to 32"},
+        {"/admin/certificate", "x", 400, "malformed"},
+        {"/settings.xml", "<!DOCTYPE s [<!ENTITY a 'x'><!ENTITY b '&a;&a;&a;'>]>" + xml, 400,
+         "DOCTYPE"},
+        {"/settings.xml", "<!DOCTYPE s [<!ENTITY b SYSTEM 'file:///etc/hostname'>]>" + xml, 400,
+         "DOCTYPE"},
+    };
+    std::string before = settings();
+    for (const auto &each : cases) {
+        http_answer answer = post(each.target, each.body, each.fields);
+        EXPECT_EQ(answer.status, each.status) << each.body.substr(0, 200);
+        EXPECT_THAT(answer.body, HasSubstr(each.text));
+        EXPECT_EQ(settings(), before);
+    }
+}
+
+TEST_F(WebSite, takes_settings_and_the_password_as_xml)
+{
+    http_answer answer = post("/settings.xml?OID_PLATFORM_SLEEP_DELAY",
+                              settings_xml_write({{"OID_HTTP_ADMIN_PASSWORD", "other"},
+                                                  {"OID_PLATFORM_SLEEP_DELAY", "77"}}));
+    EXPECT_EQ(settings_xml_read(answer.body), (http_pairs{{"OID_PLATFORM_SLEEP_DELAY", "77"}}));
+    EXPECT_THAT(page("/settings.html"), HasSubstr("selected>77<"));
+    EXPECT_EQ(post("/settings.xml", "<settings/>").status, 401);
+    EXPECT_EQ(post("/settings.xml", "<settings/>", basic_login("admin:other")).status, 200);
+}
+
+TEST_F(WebSite, sends_the_browser_to_the_new_address)
+{
+    const std::string manual =
+        "OID_NETWORK_IPV4_CONFIG_METHOD=1&OID_NETWORK_IPV4_SUBNET_MASK=255.255.255.0&"
+        "OID_NETWORK_IPV4_DEFAULT_GATEWAY=&OID_NETWORK_HOST_NAME=lobby&OID_NETWORK_IPV4_ADDRESS=";
+    auto save = [](const std::string &form, const char *host) {
+        return post("/network.html", form, login + form_type, host);
+    };
+    EXPECT_EQ(save(manual + "192.0.2.7", "localhost:8443").field("Location"),
+              "https://localhost:8443/network.html?done=saved");
+    EXPECT_THAT(save(manual + "192.0.2.8", "192.0.2.7").body,
+                HasSubstr("url=https://192.0.2.8/network.html"));
+    EXPECT_THAT(save("OID_NETWORK_HOST_NAME=hall", "lobby.local:631").body,
+                HasSubstr("url=https://hall.local:631/"));
+    EXPECT_THAT(save("OID_NETWORK_IPV4_CONFIG_METHOD=2", "192.0.2.8").body,
+                HasSubstr("url=https://hall.local/"));
+}
+
+TEST_F(WebSite, imports_a_certificate_only_with_its_key)
+{
+    auto make_pair = [] {
+        std::string both =
+            run_host_tool("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 "
+                          "-nodes -keyout - -subj '/CN=<b>' 2>/dev/null");
+        std::size_t middle = both.find("-----BEGIN CERTIFICATE");
+        return http_pairs{{"certificate", both.substr(middle)}, {"key", both.substr(0, middle)}};
+    };
+    http_pairs first = make_pair(), second = make_pair();
+    EXPECT_EQ(upload("/admin/certificate", first).status, 303);
+    EXPECT_THAT(upload("/admin/certificate", {second[0], first[1]}).body,
+                HasSubstr("doesn&#39;t belong"));
+    EXPECT_EQ(page("/certificate.pem"), first[0].value);
+    EXPECT_THAT(page("/admin.html"), HasSubstr("CN=&lt;b&gt;"));
+    EXPECT_THAT(post("/admin/signing-request", "common_name=printer.example").body,
+                HasSubstr("CERTIFICATE REQUEST"));
+}
+
+TEST_F(WebSite, stores_uploaded_firmware_and_restarts)
+{
+    bool was_reset = false;
+    board.on_reset([&] { was_reset = true; });
+    std::string image = firmware_image(std::string(100'000, 'p'));
+    EXPECT_THAT(upload("/admin/firmware", {{"firmware", std::string(300'000, 'x')}}).body,
+                HasSubstr("no firmware image"));
+    EXPECT_THAT(upload("/admin/firmware", {{"firmware", image.substr(0, 9000)}}).body,
+                HasSubstr("incomplete"));
+    board.run_for(5s);
+    EXPECT_FALSE(was_reset);
+    EXPECT_THAT(upload("/admin/firmware", {{"firmware", image}}).body,
+                HasSubstr("The printer restarts"));
+    EXPECT_TRUE(wait_until([&] { return was_reset; }));
+}

@@ -1,0 +1,125 @@
+// value_table.cpp: all that the web may read or write. Everybody may read what isn't a secret.
+#include "common/network/interface/net_iface_vars.h"
+#include "common/network/web/web_values.h"
+#include "common/print/media/media.h"
+#include "common/settings/oid/oid_names.h"
+
+namespace {
+
+constexpr web_choice paper_sizes[] = {
+    {media_a4, "A4"},
+    {media_a5, "A5"},
+    {media_a6, "A6"},
+    {media_letter, "Letter"},
+    {media_legal, "Legal"},
+    {media_executive, "Executive"},
+    {media_folio, "Folio"},
+    {media_iso_b5, "B5 (ISO)"},
+    {media_jis_b5, "B5 (JIS)"},
+    {media_16k, "16K"},
+    {media_japanese_postcard, "Japanese postcard"},
+    {media_envelope_10, "Envelope No. 10"},
+    {media_envelope_monarch, "Envelope Monarch"},
+    {media_envelope_dl, "Envelope DL"},
+    {media_envelope_c5, "Envelope C5"},
+    {media_envelope_c6, "Envelope C6"},
+};
+
+constexpr web_choice paper_types[] = {
+    {media_type_plain, "Plain"},
+    {media_type_light, "Light"},
+    {media_type_heavy, "Heavy"},
+    {media_type_extra_heavy, "Extra heavy"},
+    {media_type_thick, "Thick"},
+    {media_type_cardstock, "Card stock"},
+    {media_type_labels, "Labels"},
+    {media_type_envelope, "Envelope"},
+    {media_type_transparency, "Transparency"},
+};
+
+constexpr web_choice sleep_delays[] = {
+    {60, "1 minute"},     {300, "5 minutes"}, {900, "15 minutes"},
+    {1800, "30 minutes"}, {3600, "1 hour"},
+};
+
+// IPP's numbers.
+constexpr web_choice printer_states[] = {{3, "Idle"}, {4, "Processing"}, {5, "Stopped"}};
+
+constexpr web_choice ipv4_methods[] = {
+    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_BOOTP | NET_IFACE_IPV4_OPTION_AUTOIP,
+     "Automatic (DHCP, BOOTP or link-local)"},
+    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP, "DHCP or link-local"},
+    {NET_IFACE_IPV4_OPTION_DHCP, "DHCP"},
+    {NET_IFACE_IPV4_OPTION_BOOTP, "BOOTP"},
+    {NET_IFACE_IPV4_OPTION_AUTOIP, "Link-local"},
+    {NET_IFACE_IPV4_OPTION_MANUAL, "Manual"},
+};
+
+constexpr char short_text[] = "Up to 63 bytes.";
+constexpr char optional_address[] = "0.0.0.0 stands for none.";
+
+using enum web_kind;
+
+#define NAMED(oid) #oid, oid
+
+// clang-format off
+constexpr web_value values[] = {
+    {NAMED(OID_PLATFORM_PRINT_NAME_STRING)},
+    {NAMED(OID_PLATFORM_USB_MFG_STRING)},
+    {NAMED(OID_PLATFORM_PRODUCT_SERIAL_NUM)},
+    {NAMED(OID_PLATFORM_FW_VERSION)},
+    {NAMED(OID_MEMORY_TOTAL_SIZE_IN_MBYTES)},
+
+    {NAMED(OID_PRINT_STATUS_TEXT)},
+    {NAMED(OID_SM_PRINTER_STATE), status, "", "", printer_states},
+    {NAMED(OID_SM_PRINTER_STATE_REASONS), list},
+    {NAMED(OID_SM_QUEUED_JOB_COUNT)},
+    {NAMED(OID_PRINT_TRAY_HAS_PAPER)},
+    {NAMED(OID_CONSUMABLE_MODEL_NAME)},
+    {NAMED(OID_CONSUMABLE_PERCENT_REMAINING)},
+    {NAMED(OID_CONSUMABLE_TOTAL_PAGES_PRINTED)},
+    {NAMED(OID_PRINT_TOTAL_PAGE_COUNT)},
+    {NAMED(OID_PRINT_A4_LETTER_PAGE_COUNT)},
+    {NAMED(OID_PRINT_A5_PAGE_COUNT)},
+    {NAMED(OID_PRINT_LEGAL_FOLIO_PAGE_COUNT)},
+    {NAMED(OID_PRINT_B5_EXECUTIVE_PAGE_COUNT)},
+    {NAMED(OID_PRINT_OTHER_PAGE_COUNT)},
+
+    {NAMED(OID_PRINT_DEFAULT_MEDIA_SIZE), setting, "Paper size", "", paper_sizes},
+    {NAMED(OID_PRINT_DEFAULT_MEDIA_TYPE), setting, "Paper type", "", paper_types},
+    {NAMED(OID_PLATFORM_SLEEP_DELAY), setting, "Sleep after", "", sleep_delays},
+    {NAMED(OID_PLATFORM_IO_TIMEOUT), setting, "I/O time-out",
+     "How long a job waits for its sender: 1 to 65535 seconds."},
+    {NAMED(OID_PRINT_CONTACT_INFO), setting, "Contact", short_text},
+    {NAMED(OID_VENDOR_DEVICE_LOCATION), setting, "Location", short_text},
+    {NAMED(OID_NETWORK_BONJOUR_SERVICE_NAME), setting, "Bonjour name",
+     "Up to 63 bytes. Leave it empty for the default."},
+
+    {NAMED(OID_NETWORK_MAC_ADDRESS)},
+    {NAMED(OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS)},
+    {NAMED(OID_NETWORK_HOST_NAME), setting, "Host name",
+     "Up to 15 letters and digits, with hyphens between them."},
+    {NAMED(OID_NETWORK_IPV4_CONFIG_METHOD), setting, "Method", "", ipv4_methods},
+    {NAMED(OID_NETWORK_IPV4_ADDRESS), setting, "Address", "One that no other device has, such as 192.168.1.20."},
+    {NAMED(OID_NETWORK_IPV4_SUBNET_MASK), setting, "Subnet mask", "Such as 255.255.255.0."},
+    {NAMED(OID_NETWORK_IPV4_DEFAULT_GATEWAY), setting, "Gateway", optional_address},
+    {NAMED(OID_NETWORK_IPV4_PRIMARY_DNS), setting, "First DNS server", optional_address},
+    {NAMED(OID_NETWORK_IPV4_SECONDARY_DNS), setting, "Second DNS server", optional_address},
+    {NAMED(OID_NETWORK_IPV6_ENABLED), toggle, "IPv6"},
+    {NAMED(OID_NETWORK_IPP_ENABLED), toggle, "IPP (port 631)"},
+    {NAMED(OID_NETWORK_IPPS_ENABLED), toggle, "IPP over TLS (port 443)"},
+    {NAMED(OID_NETWORK_RAW_ENABLED), toggle, "Raw printing (port 9100)"},
+    {NAMED(OID_NETWORK_LPD_ENABLED), toggle, "LPD (port 515)"},
+    {NAMED(OID_NETWORK_BONJOUR_ENABLED), toggle, "Bonjour"},
+    {NAMED(OID_NETWORK_SNMP_ENABLED), toggle, "SNMP"},
+
+    {NAMED(OID_HTTP_ADMIN_PASSWORD), secret, "New password", "1 to 32 bytes."},
+};
+// clang-format on
+
+}  // namespace
+
+std::span<const web_value> web_value_table()
+{
+    return values;
+}
