@@ -46,10 +46,10 @@ std::string ghostscript(const std::string &device, int dpi, const std::string &p
 
 std::string driver_output(const driver_case &c, const std::string &postscript)
 {
-    std::string job = ghostscript(std::string{c.device} +
-                                      " -dcupsColorSpace=" + std::to_string(c.color_space) +
-                                      " -dcupsBitsPerColor=" + std::to_string(c.bits),
-                                  c.dpi, postscript);
+    std::string job =
+        ghostscript(std::string{c.device} + " -dcupsColorSpace=" + std::to_string(c.color_space) +
+                        " -dcupsBitsPerColor=" + std::to_string(c.bits),
+                    c.dpi, postscript);
     EXPECT_TRUE(job.starts_with(c.signature));
     if (c.wrapping & in_pjl)
         job = exit_language + "@PJL JOB\n@PJL ENTER LANGUAGE=" + (job[0] == 'U' ? "URF" : "PWG") +
