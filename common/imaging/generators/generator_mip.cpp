@@ -94,7 +94,8 @@ bool mip_generator::transform(band_owner band)
     GEN_TRACE(" %s MSG_JOBPLANEDATA plane->DataLength = %d image_data_width_in_bytes = %d "
               "image_height_in_lines = %d\n",
               __func__, plane.DataLength, rows.row_bytes, rows.rows);
-    GEN_TRACE("plane width bytes %d  pixels %d height %d\n", rows.row_bytes, plane.image_width_in_pixels, rows.rows);
+    GEN_TRACE("plane width bytes %d  pixels %d height %d\n", rows.row_bytes,
+              plane.image_width_in_pixels, rows.rows);
     GEN_TRACE("%s plane_type %d color %d\n", __func__, plane.BlockDataType, color);
     if (!plane_)
         plane_.emplace(color, plane.VIDEO_BPP, rows.row_bytes,
