@@ -19,6 +19,7 @@
 
 struct net_io_session;
 struct net_io_job;
+struct print_ticket;
 
 constexpr int NET_IO_OK = 0;
 constexpr int NET_IO_NO_MEMORY = -12;
@@ -46,6 +47,9 @@ struct net_io_func_table {
 int net_io_open(pipe_type type, const net_io_func_table *functions, void *user,
                 net_io_session **session);
 
+// What the protocol knows about the documents of a print session. Call it before net_io_ready().
+void net_io_set_ticket(net_io_session *session, const print_ticket &ticket);
+
 // The data can be read. A session that still waits for a channel starts when it has one. May be
 // called again for more data once the session is inactive.
 int net_io_ready(net_io_session *session);
@@ -54,8 +58,8 @@ int net_io_ready(net_io_session *session);
 // What a host leaves unread beyond 64 KiB is dropped on a print channel; a scan channel waits.
 void *net_io_get_send_data(net_io_session *session, std::uint32_t *length);
 
-// Reads no more data, and cancels the session's print jobs, and nobody else's. An active session
-// becomes inactive soon afterwards.
+// Reads no more data, for good, and cancels the session's print jobs and nobody else's. An active
+// session becomes inactive soon afterwards; if its job hasn't started yet, it never will.
 void net_io_cancel(net_io_session *session);
 
 // Waits for a receive call that is under way. Data that wasn't read yet counts as cut off.

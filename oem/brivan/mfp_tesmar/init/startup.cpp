@@ -47,6 +47,9 @@
 #include "common/network/http/http.h"
 #include "common/network/http_console/dbghttp.h"
 #include "common/network/interface/net_iface.h"
+#include "common/network/jobs/smjob.h"
+#include "common/network/services/airprint/airprint.h"
+#include "common/network/services/ipp/ipp.h"
 #include "common/network/services/settings/service_settings.h"
 #include "common/print/engine/engine.h"
 #include "common/print/manager/job_mgr.h"
@@ -208,6 +211,9 @@ constexpr void (*services[])() = {
     with_nvram<dbghttp_init>,
     with_nvram<fs_thread_start>,
     with_nvram<jbig_init>,
+    with_nvram<smjob_init>,
+    with_nvram<airprint_init>,
+    with_nvram<ipp_init>,
     with_nvram<th_halftone_cfg_init>,
     with_nvram<ued_cfg_init>,
     with_nvram<color_reg_enhance_cfg_init>,

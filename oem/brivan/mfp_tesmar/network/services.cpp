@@ -1,5 +1,9 @@
 // services.cpp: the network services that start once the interfaces exist.
 #include "common/network/applications/net_app.h"
+#include "common/network/channels/net_io.h"
 
 // In this order: the channels, the raw print and scan ports, DNS, LPD, the throughput test.
-void net_app_start_services() {}
+void net_app_start_services()
+{
+    net_io_init();
+}

@@ -1,0 +1,64 @@
+// document_fixture.h: small documents for tests of the roads that lead to the parsers.
+#pragma once
+
+#include <array>
+#include <string>
+
+#include "common/base/bytes/byte_writer.h"
+
+// URF pages of A6 at 300 dpi, each with a black bar whose height in rows tells it from others.
+inline std::string urf_page(unsigned bar_rows = 20)
+{
+    constexpr unsigned width = 1240, height = 1748, dpi = 300, top = 100;
+    std::array<std::uint8_t, 32> header{};
+    byte_writer out{header};
+    out.bytes(std::array<std::uint8_t, 4>{8, 0, 1, 4});  // 8-bit grey, one side, normal quality
+    out.fill(8);
+    out.be32(width);
+    out.be32(height);
+    out.be32(dpi);
+
+    std::string page{as_text(header)};
+    auto add_rows = [&](unsigned rows, char grey) {
+        for (unsigned equal; (equal = std::min(rows, 256u)) > 0; rows -= equal) {
+            page += static_cast<char>(equal - 1);
+            for (unsigned left = width, run; (run = std::min(left, 128u)) > 0; left -= run)
+                page += {static_cast<char>(run - 1), grey};
+        }
+    };
+    add_rows(top, '\xFF');
+    add_rows(bar_rows, '\0');
+    add_rows(height - top - bar_rows, '\xFF');
+    return page;
+}
+
+inline std::string urf_header(std::uint8_t pages)
+{
+    return std::string{"UNIRAST\0\0\0\0", 11} + static_cast<char>(pages);
+}
+
+inline std::string urf_document(std::uint8_t pages = 1, unsigned bar_rows = 20)
+{
+    std::string document = urf_header(pages);
+    for (unsigned i = 0; i < pages; ++i)
+        document += urf_page(bar_rows);
+    return document;
+}
+
+// Plays a protocol's receive function: gives its data, and then behaves as `then` says.
+struct test_sender {
+    enum ending { ends, stays_silent, breaks };
+
+    int receive(void *buffer, std::uint32_t size, std::uint32_t *timeout_ms)
+    {
+        if (std::size_t count = data.copy(static_cast<char *>(buffer), size)) {
+            data.erase(0, count);
+            return static_cast<int>(count);
+        }
+        *timeout_ms = then == breaks;
+        return then == ends ? 0 : -1;
+    }
+
+    std::string data;
+    ending then = ends;
+};

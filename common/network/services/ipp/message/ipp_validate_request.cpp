@@ -1,0 +1,164 @@
+#include "common/network/services/ipp/message/ipp_validate_request.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+namespace {
+
+using enum ipp_tag;
+using names = std::initializer_list<std::string_view>;
+
+constexpr std::string_view charset = "attributes-charset";
+constexpr std::string_view language = "attributes-natural-language";
+constexpr std::string_view printer_uri = "printer-uri";
+
+bool begins_with(const ipp_attr_grps &reqattr, names expected)
+{
+    const ipp_attr_grp *group = ipp_find_operation_group(reqattr);
+    const ipp_attr *attribute = group ? group->attr.first : nullptr;
+    for (std::string_view name : expected) {
+        if (!attribute || attribute->name != name)
+            return false;
+        attribute = attribute->next;
+    }
+    return true;
+}
+
+bool has_all(const ipp_attr_grps &reqattr, names expected)
+{
+    const ipp_attr_grp *group = ipp_find_operation_group(reqattr);
+    return std::ranges::all_of(expected, [=](auto name) { return ipp_find_attr(group, name); });
+}
+
+const ipp_attr_value *first_value(const ipp_attr_grps &reqattr, std::string_view name)
+{
+    const ipp_attr *attribute = ipp_find_attr(reqattr, name);
+    return attribute ? attribute->val.first : nullptr;
+}
+
+// Fails the reader for a value that is no text.
+std::string_view read_text(ipp_tag tag, byte_reader &in)
+{
+    if (tag == TEXT_WITH_LANGUAGE || tag == NAME_WITH_LANGUAGE) {
+        in.skip(in.be16());
+        return in.text(in.be16());
+    }
+    bool is_text = tag == TEXT_WITHOUT_LANGUAGE || tag == NAME_WITHOUT_LANGUAGE ||
+                   (tag >= KEYWORD && tag <= MIME_MEDIA_TYPE);
+    if (!is_text)
+        in.fail();
+    return in.text(in.left());
+}
+
+// The well-formed byte sequences of the Unicode standard, table 3-7, less the control characters.
+struct utf8_sequence {
+    std::uint8_t lowest_lead, highest_lead;
+    std::uint8_t following = 0;
+    std::uint8_t lowest_second = 0x80, highest_second = 0xBF;
+};
+constexpr utf8_sequence utf8_sequences[] = {
+    {0x20, 0x7E},
+    {'\t', '\n'},
+    {'\r', '\r'},
+    {0xC2, 0xDF, 1},
+    {0xE0, 0xE0, 2, 0xA0, 0xBF},
+    {0xE1, 0xEC, 2},
+    {0xED, 0xED, 2, 0x80, 0x9F},
+    {0xEE, 0xEF, 2},
+    {0xF0, 0xF0, 3, 0x90, 0xBF},
+    {0xF1, 0xF3, 3},
+    {0xF4, 0xF4, 3, 0x80, 0x8F},
+};
+
+bool skip_character(byte_reader &in)
+{
+    std::uint8_t lead = in.u8();
+    const utf8_sequence *sequence = std::ranges::find_if(
+        utf8_sequences, [=](auto &s) { return lead >= s.lowest_lead && lead <= s.highest_lead; });
+    if (sequence == std::end(utf8_sequences))
+        return false;
+    for (int i = 0; i < sequence->following; ++i) {
+        std::uint8_t byte = in.u8();
+        const utf8_sequence &range = i == 0 ? *sequence : utf8_sequence{};
+        if (byte < range.lowest_second || byte > range.highest_second)
+            return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool ipp_validate_cups_get_printers(const ipp_attr_grps &reqattr)
+{
+    return begins_with(reqattr, {charset, language});
+}
+
+bool ipp_validate_get_printer_attributes(const ipp_attr_grps &reqattr)
+{
+    return begins_with(reqattr, {charset, language, printer_uri});
+}
+
+bool ipp_validate_print_job(const ipp_attr_grps &reqattr)
+{
+    return has_all(reqattr, {charset, language, printer_uri});
+}
+
+bool ipp_validate_send_document(const ipp_attr_grps &reqattr)
+{
+    return has_all(reqattr, {charset, language, "last-document"}) &&
+           (has_all(reqattr, {printer_uri, "job-id"}) || has_all(reqattr, {"job-uri"}));
+}
+
+int ipp_get_string_value(const ipp_attr_grps &reqattr, std::string_view name,
+                         std::string_view *text, std::size_t longest)
+{
+    const ipp_attr_value *found = first_value(reqattr, name);
+    if (!found)
+        return IPP_ATTR_NOT_FOUND;
+    byte_reader in{found->data};
+    std::string_view read = read_text(found->tag, in);
+    if (in.failed())
+        return IPP_WRONG_SYNTAX;
+    if (read.size() > longest)
+        return IPP_VALUE_TOO_LONG;
+    *text = read;
+    return IPP_OK;
+}
+
+int ipp_get_bool_value(const ipp_attr_grps &reqattr, std::string_view name, bool *value)
+{
+    const ipp_attr_value *found = first_value(reqattr, name);
+    if (!found)
+        return IPP_ATTR_NOT_FOUND;
+    if (found->tag != BOOLEAN)
+        return IPP_WRONG_SYNTAX;
+    if (found->data.size() != 1)
+        return IPP_VALUE_TOO_LONG;
+    if (found->data[0] > 1)
+        return IPP_WRONG_SYNTAX;
+    *value = found->data[0];
+    return IPP_OK;
+}
+
+int ipp_get_int_value(const ipp_attr_grps &reqattr, std::string_view name, std::uint32_t *value)
+{
+    const ipp_attr_value *found = first_value(reqattr, name);
+    if (!found)
+        return IPP_ATTR_NOT_FOUND;
+    byte_reader in{found->data};
+    std::uint32_t number = found->tag == BOOLEAN ? in.u8() : in.be32();
+    if ((found->tag != INTEGER && found->tag != BOOLEAN) || in.failed() || in.left() != 0)
+        return IPP_WRONG_SYNTAX;
+    *value = number;
+    return IPP_OK;
+}
+
+bool ipp_is_utf8(std::string_view text)
+{
+    byte_reader in{as_byte_span(text)};
+    while (in.left() > 0) {
+        if (!skip_character(in))
+            return false;
+    }
+    return true;
+}

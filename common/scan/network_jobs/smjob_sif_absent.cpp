@@ -1,0 +1,17 @@
+// Stands in for the scan interface of the network jobs until there is a scanner: every scan job is
+// aborted.
+#include "common/network/jobs/smjob_scan.h"
+#include "common/network/jobs/smjob_types.h"
+
+void smjob_sif_init() {}
+
+int smjob_sif_start_scan(std::uint32_t job_id)
+{
+    smjob_scan_finish(job_id, smjob_scan_end::aborted);
+    return SMJOB_FAIL;
+}
+
+void smjob_sif_cancel_scan(std::uint32_t job_id)
+{
+    smjob_scan_finish(job_id, smjob_scan_end::canceled);
+}
