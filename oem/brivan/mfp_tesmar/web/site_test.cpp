@@ -88,7 +88,15 @@ TEST_F(WebSite, has_every_page_and_file_that_it_names)
     }
     for (const char *hidden : {"/head.html", "/images", "/readme.txt", "/none.css"})
         EXPECT_EQ(test_client{http_port}.get(hidden).status, 404) << hidden;
+    EXPECT_EQ(test_client{http_port}.get('/' + std::string(9000, 'x') + ".css").status, 404);
     EXPECT_EQ(post("/printer_status.html", "").field("Allow"), "GET, HEAD");
+}
+
+TEST_F(WebSite, names_only_values_that_have_an_owner_and_shows_no_secret)
+{
+    std::optional<http_pairs> values = settings_xml_read(page("/settings.xml"));
+    for (const web_value &each : web_value_table())
+        EXPECT_EQ(http_find(*values, each.name) == nullptr, each.kind == web_kind::secret) << each.name;
 }
 
 TEST_F(WebSite, says_what_keeps_the_forms_locked)
