@@ -51,6 +51,7 @@
 #include "common/network/services/airprint/airprint.h"
 #include "common/network/services/ipp/ipp.h"
 #include "common/network/services/settings/service_settings.h"
+#include "common/network/services/sntp/sntp.h"
 #include "common/print/engine/engine.h"
 #include "common/print/manager/job_mgr.h"
 #include "common/print/manager/print_mgr.h"
@@ -206,6 +207,7 @@ constexpr void (*services[])() = {
     with_nvram<platform_oids_init>,
     with_nvram<start_network>,
     with_nvram<net_service_settings_init>,
+    with_nvram<net_sntp_init>,
     with_nvram<http_init>,
     with_nvram<web_site_init>,
     with_nvram<dbghttp_init>,
