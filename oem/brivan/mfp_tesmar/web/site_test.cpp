@@ -95,7 +95,8 @@ TEST_F(WebSite, names_only_values_that_have_an_owner_and_shows_no_secret)
 {
     std::optional<http_pairs> values = settings_xml_read(page("/settings.xml"));
     for (const web_value &each : web_value_table())
-        EXPECT_EQ(http_find(*values, each.name) == nullptr, each.kind == web_kind::secret) << each.name;
+        EXPECT_EQ(http_find(*values, each.name) == nullptr, each.kind == web_kind::secret)
+            << each.name;
 }
 
 TEST_F(WebSite, says_what_keeps_the_forms_locked)
@@ -200,8 +201,9 @@ TEST_F(WebSite, puts_everything_back_when_the_new_address_is_taken)
     lan.occupied.insert(machine::ip("192.168.7.99"));
     lan.dhcp_messages.clear();
     std::string before = settings();
-    http_answer answer = post("/network.html", "OID_PRINT_CONTACT_INFO=changed&OID_NETWORK_HOST_NAME=lobby&"
-                                               "OID_NETWORK_IPV4_CONFIG_METHOD=1&OID_NETWORK_IPV4_ADDRESS=192.168.7.99");
+    http_answer answer = post(
+        "/network.html", "OID_PRINT_CONTACT_INFO=changed&OID_NETWORK_HOST_NAME=lobby&"
+                         "OID_NETWORK_IPV4_CONFIG_METHOD=1&OID_NETWORK_IPV4_ADDRESS=192.168.7.99");
     EXPECT_THAT(answer.body, HasSubstr("Address could not be set"));
     board.run_for(5s);
     EXPECT_EQ(settings(), before);
@@ -222,7 +224,8 @@ TEST_F(WebSite, sends_the_browser_to_the_new_address)
                 HasSubstr("url=https://192.168.7.8/network.html"));
     board.run_for(10s);
     test_client moved{http_port};
-    moved.socket = test_socket::connect({.ipv4 = tm_ipv4(192, 168, 7, 8), .port = http_port}, peer_name);
+    moved.socket =
+        test_socket::connect({.ipv4 = tm_ipv4(192, 168, 7, 8), .port = http_port}, peer_name);
     EXPECT_EQ(moved.get("/network.html").status, 200);
     EXPECT_THAT(save("OID_NETWORK_HOST_NAME=hall", "lobby.local:631").body,
                 HasSubstr("url=https://hall.local:631/"));
