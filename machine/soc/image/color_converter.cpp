@@ -102,7 +102,8 @@ inline std::uint32_t color_converter::interpolate(unsigned red, unsigned green, 
     sort_descending(first, second);
     sort_descending(second, last);
     sort_descending(first, second);
-    unsigned most = first >> stride_bits, middle = second >> stride_bits, least = last >> stride_bits;
+    unsigned most = first >> stride_bits, middle = second >> stride_bits,
+             least = last >> stride_bits;
 
     constexpr unsigned diagonal = red_stride + green_stride + blue_stride;
     const std::uint64_t *corner = table_.data() + (r.offset + g.offset + b.offset);

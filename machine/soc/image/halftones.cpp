@@ -142,9 +142,10 @@ void error_diffusion::apply(pixel_row &row, std::uint32_t y, carried_errors &err
     // No pixel depends on another here, so the compiler can take several at once.
     const std::array weights = weights_;
     for (std::ptrdiff_t x = 0; x < width; ++x)
-        below[x] += (here[x + 2 * step] * weights[6] + here[x + step] * weights[1] +
-                     here[x] * weights[2] + here[x - step] * weights[3] +
-                     here[x - 2 * step] * weights[5]) >> weight_bits;
+        below[x] +=
+            (here[x + 2 * step] * weights[6] + here[x + step] * weights[1] + here[x] * weights[2] +
+             here[x - step] * weights[3] + here[x - 2 * step] * weights[5]) >>
+            weight_bits;
     for (std::ptrdiff_t x = 0; x < width; ++x)
         here[x] = here[x] * weights[7] >> weight_bits;
     std::swap(errors[0], errors[1]);

@@ -63,7 +63,7 @@ private:
     void choose_dots(std::uint8_t *pixels, std::int32_t *errors, std::ptrdiff_t width,
                      std::ptrdiff_t step) const;
 
-    unsigned depth_ = 8;               // 8 in bypass
+    unsigned depth_ = 8;                               // 8 in bypass
     std::array<level, 256 + 2 * overshoot> levels_{};  // by tone
     std::array<std::int32_t, 8> weights_{};
 };
