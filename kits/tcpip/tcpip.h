@@ -8,6 +8,8 @@
 //   resolver.h     DNS
 //   diagnostics.h  ping, tables and counters
 //
+// The folders below hold the kit's own parts; stack/stack.h is the way in.
+//
 // Any kernel thread may call the stack. Interrupt handlers, timer callbacks and outside calls may
 // not, except where a function says so. The stack has no thread of its own.
 #pragma once

@@ -1,6 +1,7 @@
 // wire_test.cpp: TCP over a bad network, and frames that are meant to do harm.
 #include <random>
 
+#include "common/base/bytes/byte_writer.h"
 #include "kits/tcpip/diagnostics.h"
 #include "kits/tcpip/ipv6.h"
 #include "kits/tcpip/lan_fixture.h"
@@ -116,6 +117,23 @@ TEST_F(Wire, drops_what_would_stop_the_stack_or_pass_through_it)
         lan.send(write_frame(packet));
     run_for(100ms);
     EXPECT_EQ(tcpip_interface_counters(interface).in.discards, std::size(packets));
+}
+
+TEST_F(Wire, survives_a_byte_from_half_the_sequence_range_away)
+{
+    constexpr std::size_t sequence_offset = 4;
+    test_socket client = connect(), connection = listener.accept();
+    std::optional<ip_packet> stray;
+    cable.observe([&](machine::frame_view passing) { stray = stray ? stray : machine::read_ip(passing); });
+    client.write("a");
+    EXPECT_EQ(connection.read(1), "a");
+
+    auto &segment = stray->payload;
+    std::uint32_t sequence = byte_reader{std::span{segment}.subspan(sequence_offset)}.be32();
+    byte_writer{std::span{segment}.subspan(sequence_offset)}.be32(sequence + 1 + 0x80000000);
+    lan.send(write_frame(*stray));
+    client.write("b");
+    EXPECT_EQ(connection.read(1), "b");
 }
 
 // Feeds the stack damaged copies of what it has really received.

@@ -25,14 +25,14 @@ void make_room(tcp_pcb *const &list, bool (*is_of_kind)(const tcp_pcb &))
     }
 }
 
-// A client that uses its port again must not wait two minutes.
-void end_time_wait(const tm_sockaddr &own, const tm_sockaddr &peer)
+tcp_pcb *find_connection(tcp_pcb *list, const tm_sockaddr &own, const tm_sockaddr &peer)
 {
-    for (tcp_pcb *pcb = tcp_tw_pcbs; pcb; pcb = pcb->next) {
-        if (pcb->remote_port == peer.port && from_lwip(pcb->local_ip, pcb->local_port) == own &&
-            same_host(from_lwip(pcb->remote_ip), peer))
-            return tcp_abort(pcb);
+    for (tcp_pcb *pcb = list; pcb; pcb = pcb->next) {
+        if (pcb->remote_port == peer.port && pcb->local_port == own.port &&
+            from_lwip(pcb->local_ip, own.port) == own && from_lwip(pcb->remote_ip, peer.port) == peer)
+            return pcb;
     }
+    return nullptr;
 }
 
 bool backlog_is_full(const tm_sockaddr &own, const tm_interface &interface)
@@ -45,25 +45,44 @@ bool backlog_is_full(const tm_sockaddr &own, const tm_interface &interface)
     return false;
 }
 
+bool admit_client(const tm_sockaddr &own, const tm_sockaddr &peer)
+{
+    if (backlog_is_full(own, interface_of(ip_current_input_netif())))
+        return false;
+    // A client that uses its port again must not wait two minutes.
+    if (tcp_pcb *earlier = find_connection(tcp_tw_pcbs, own, peer))
+        tcp_abort(earlier);
+    make_room(tcp_tw_pcbs, [](const tcp_pcb &) { return true; });
+    make_room(tcp_active_pcbs, [](const tcp_pcb &pcb) { return pcb.state == SYN_RCVD; });
+    make_room(tcp_active_pcbs, [](const tcp_pcb &pcb) { return !pcb.callback_arg; });
+    return true;
+}
+
+// Sequence numbers that are half their range apart are neither before nor after each other, and
+// lwIP aborts the program over such a segment.
+bool is_ambiguous(u32_t sequence, const tcp_pcb &connection)
+{
+    constexpr u32_t half_range = 0x80000000, margin = 2 * TCP_WND;
+    return sequence - connection.rcv_nxt - (half_range - margin) <= 2 * margin;
+}
+
 // Returns whether it has consumed the packet.
 u8_t inspect_segment(void *, raw_pcb *, pbuf *packet, const ip_addr_t *source)
 {
     tcp_hdr header;
-    if (pbuf_copy_partial(packet, &header, sizeof header, ip_current_header_tot_len()) !=
-            sizeof header ||
-        (TCPH_FLAGS(&header) & (TCP_SYN | TCP_ACK | TCP_RST)) != TCP_SYN)
+    if (pbuf_copy_partial(packet, &header, sizeof header, ip_current_header_tot_len()) != sizeof header)
         return false;
-
     tm_sockaddr own = from_lwip(*ip_current_dest_addr(), lwip_ntohs(header.dest));
-    if (backlog_is_full(own, interface_of(ip_current_input_netif()))) {
+    tm_sockaddr peer = from_lwip(*source, lwip_ntohs(header.src));
+
+    bool passes = true;
+    if (const tcp_pcb *connection = find_connection(tcp_active_pcbs, own, peer))
+        passes = connection->state == SYN_SENT || !is_ambiguous(lwip_ntohl(header.seqno), *connection);
+    else if ((TCPH_FLAGS(&header) & (TCP_SYN | TCP_ACK | TCP_RST)) == TCP_SYN)
+        passes = admit_client(own, peer);
+    if (!passes)
         pbuf_free(packet);
-        return true;
-    }
-    end_time_wait(own, from_lwip(*source, lwip_ntohs(header.src)));
-    make_room(tcp_tw_pcbs, [](const tcp_pcb &) { return true; });
-    make_room(tcp_active_pcbs, [](const tcp_pcb &pcb) { return pcb.state == SYN_RCVD; });
-    make_room(tcp_active_pcbs, [](const tcp_pcb &pcb) { return !pcb.callback_arg; });
-    return false;
+    return !passes;
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 // tcp_limits.h: the listen backlog, and limits for the connections that have no socket.
 //
-// Debian's lwIP has neither, so the kit looks at each SYN before lwIP does.
+// Debian's lwIP has neither, so the kit looks at each segment before lwIP does.
 #pragma once
 
 namespace tcpip {
