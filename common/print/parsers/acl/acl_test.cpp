@@ -167,7 +167,8 @@ TEST_F(ServiceCommands, survive_random_damage_and_give_all_memory_back)
     std::uint32_t free_before = mem_get_free_size();
     for (int round = 0; round < 300; ++round) {
         std::string damaged = job;
-        damaged[dice() % job.size()] = static_cast<char>(dice() | 0x80);  // never the code of a reset
+        damaged[dice() % job.size()] =
+            static_cast<char>(dice() | 0x80);  // never the code of a reset
         damaged.resize(job.size() - dice() % 2 * (dice() % job.size()));
         send(damaged);
         connmgr_unregister_pipe(hosts.back().pipe);
