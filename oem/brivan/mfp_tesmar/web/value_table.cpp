@@ -46,9 +46,8 @@ constexpr web_choice sleep_delays[] = {
 constexpr web_choice printer_states[] = {{3, "Idle"}, {4, "Processing"}, {5, "Stopped"}};
 
 constexpr web_choice ipv4_methods[] = {
-    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP,
-     "Automatic (DHCP, else link-local)"},
-    {NET_IFACE_IPV4_OPTION_DHCP, "DHCP"},
+    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP, "DHCP, else link-local"},
+    {NET_IFACE_IPV4_OPTION_DHCP, "DHCP only"},
     {NET_IFACE_IPV4_OPTION_BOOTP, "BOOTP"},
     {NET_IFACE_IPV4_OPTION_AUTOIP, "Link-local"},
     {NET_IFACE_IPV4_OPTION_MANUAL, "Manual"},
