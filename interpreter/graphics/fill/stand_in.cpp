@@ -43,10 +43,31 @@ PDIresult PDIfillEvenOdd(PDIstate *state)
 {
     return PDIfillNonZero(state);
 }
-PDIresult pathClipRectangle(PDIstate *, const PDIbox &) { return PDI_OK; }
-PDIresult pathClipNonZero(PDIstate *) { return PDI_OK; }
-PDIresult pathClipEvenOdd(PDIstate *) { return PDI_OK; }
-PDIresult pathFromClip(PDIstate *) { return PDI_NOCLIP; }
-PDIresult clipDeviceBox(const PDIstate *, PDIbox &) { return PDI_NOCLIP; }
-PDIresult pathStroke(PDIstate *state) { return PDIfillNonZero(state); }
-PDIresult PDIhatch(PDIstate *state, const PDIhatching &) { return PDIfillNonZero(state); }
+PDIresult pathClipRectangle(PDIstate *, const PDIbox &)
+{
+    return PDI_OK;
+}
+PDIresult pathClipNonZero(PDIstate *)
+{
+    return PDI_OK;
+}
+PDIresult pathClipEvenOdd(PDIstate *)
+{
+    return PDI_OK;
+}
+PDIresult pathFromClip(PDIstate *)
+{
+    return PDI_NOCLIP;
+}
+PDIresult clipDeviceBox(const PDIstate *, PDIbox &)
+{
+    return PDI_NOCLIP;
+}
+PDIresult pathStroke(PDIstate *state)
+{
+    return PDIfillNonZero(state);
+}
+PDIresult PDIhatch(PDIstate *state, const PDIhatching &)
+{
+    return PDIfillNonZero(state);
+}

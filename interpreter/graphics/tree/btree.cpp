@@ -120,8 +120,8 @@ bool btree_validate_structure(const BTree *tree, const BTnode *node, int depth, 
         return false;
     }
     if (!node->parent && node != tree->root) {
-        BIOSprintf("btree_validate_structure ERROR: node %p is NULL but tree root is %p!\n", address,
-                   static_cast<void *>(tree->root));
+        BIOSprintf("btree_validate_structure ERROR: node %p is NULL but tree root is %p!\n",
+                   address, static_cast<void *>(tree->root));
         return false;
     }
     for (int side : {0, 1}) {
