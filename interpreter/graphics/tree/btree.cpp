@@ -224,7 +224,7 @@ void btreePrint(const BTree *tree)
 {
     for (const BTnode *node = btreeFirst(tree); node && tree->dump; node = btreeAdjacent(node)) {
         char text[dump_text_size] = "";
-        tree->dump(node, text);
+        tree->dump(node, std::span{text});
         BIOSprintf("%s\n", text);
     }
 }
