@@ -39,6 +39,9 @@ clipRelation clipClassifyRect(PDIstate *state, const PDIbox &box);
 // exclusive. `bounds` may be null.
 bool clipGetBounds(const NFclipState *clip, PDIibox *bounds);
 
+// Whether the clip is one rectangle, and if so the pixels that it passes, with both ends included.
+bool clipGetPixels(const PDIstate *state, PDIibox &pixels);
+
 // The box around the clip: in device space and rounded down (PDI_NOCLIP when the clip is empty), or
 // in user space (PDI_NOCURPT when it is empty, PDI_SINGULAR).
 PDIresult clipDeviceBox(const PDIstate *state, PDIbox &box);
@@ -51,7 +54,8 @@ PDIresult clipPathBounds(const PDIstate *state, PDIbox &box, bool preferPath);
 // The box around the current path in user space. PDI_NOCURPT or PDI_SINGULAR.
 PDIresult pathBoundsUser(const PDIstate *state, PDIbox &box);
 
-// Fills the pixels x0 to x1 of a row, as far as the clip lets it.
+// These fill pixels, with both ends included, as far as the clip lets them.
+PDIresult clipFillPixels(PDIstate *state, const PDIibox &pixels);
 PDIresult clipSpanFill(PDIstate *state, int x0, int y, int x1);
 
 // Saves the clip on the stack, which holds 51 at most.
@@ -59,6 +63,8 @@ PDIresult clipPushCopy(PDIstate *state);
 
 // Pops the stack. When nothing is left, the clip of `saved`, which may be null, takes its place.
 PDIresult clipRestoreFromSaved(PDIstate *state, const savedPath *saved);
+
+int clipStackDepth(const NFclipState *top);
 
 // A copy of the whole stack. Null without memory, and for an empty stack.
 NFclipState *clipStackCopy(PDIstate *state, const NFclipState *top);

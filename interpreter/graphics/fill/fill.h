@@ -17,7 +17,13 @@ enum NFfillRule : std::uint8_t {
     NF_EDGES_ALONE,  // only the pixels that the outline touches
 };
 
-// Around each job: all that the fill engine keeps. A failed start leaves nothing behind.
+constexpr bool NFisInside(int winding, NFfillRule rule)
+{
+    constexpr int significant_bits[] = {~0, 1, 0};
+    return winding & significant_bits[rule];
+}
+
+// Around each job: all that the fill engine keeps.
 PDIresult fill_prolog(PDIstate *state);
 void fill_epilog(PDIstate *state);
 
