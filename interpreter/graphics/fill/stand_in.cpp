@@ -4,6 +4,8 @@
 #include "interpreter/graphics/fill/clip.h"
 #include "interpreter/graphics/fill/fill.h"
 #include "interpreter/graphics/path/path.h"
+#include "interpreter/graphics/stroke/hatch.h"
+#include "interpreter/graphics/stroke/stroke.h"
 
 PDIresult clipResetToPage(PDIstate *)
 {
@@ -13,7 +15,7 @@ clipRelation clipClassifyRect(PDIstate *, const PDIbox &)
 {
     return CLIP_INSIDE;
 }
-bool clipGetBounds(NFclipState *, PDIibox *)
+bool clipGetBounds(const NFclipState *, PDIibox *)
 {
     return false;
 }
@@ -38,6 +40,34 @@ PDIresult PDIfillNonZero(PDIstate *state)
     return PDI_OK;
 }
 PDIresult PDIfillEvenOdd(PDIstate *state)
+{
+    return PDIfillNonZero(state);
+}
+PDIresult pathClipRectangle(PDIstate *, const PDIbox &)
+{
+    return PDI_OK;
+}
+PDIresult pathClipNonZero(PDIstate *)
+{
+    return PDI_OK;
+}
+PDIresult pathClipEvenOdd(PDIstate *)
+{
+    return PDI_OK;
+}
+PDIresult pathFromClip(PDIstate *)
+{
+    return PDI_NOCLIP;
+}
+PDIresult clipDeviceBox(const PDIstate *, PDIbox &)
+{
+    return PDI_NOCLIP;
+}
+PDIresult pathStroke(PDIstate *state)
+{
+    return PDIfillNonZero(state);
+}
+PDIresult PDIhatch(PDIstate *state, const PDIhatching &)
 {
     return PDIfillNonZero(state);
 }
