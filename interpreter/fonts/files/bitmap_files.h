@@ -1,4 +1,5 @@
-// bitmap_files.h: reads the two kinds of bitmap font files: built-in ones, and those on mass storage.
+// bitmap_files.h: reads the two kinds of bitmap font files: built-in ones, and those on mass
+// storage.
 #pragma once
 
 #include <cstdint>

@@ -93,7 +93,7 @@ FRSresult FRSripchar(const FRSsetting &setting, std::int32_t code, FRSchar &char
 FRSresult FRSoutline(const FRSsetting &setting, std::int32_t code, FRSchar &character);
 FRSresult FRSmetrics(FRSfonthandle font, std::int32_t code, FRSextent &extent);
 
-// Makes a rendered character ready for a cache: gives it a record if it is blank, its set width, and
-// the offsets of a bitmap font whose text runs in `direction`. Null without memory, and for a set
-// width that is too large.
+// Makes a rendered character ready for a cache: gives it a record if it is blank, its set width,
+// and the offsets of a bitmap font whose text runs in `direction`. Null without memory, and for a
+// set width that is too large.
 RefPtr<DLCharacter> PDIsfbuildchar(FRSchar character, PDIrotation direction);

@@ -1,8 +1,8 @@
 // soft_fonts.h: adds, copies and deletes the fonts and characters that a PCL 5 job brings.
 //
 // All data is copied. A new font is temporary. With a numeric ID it replaces the font that was
-// downloaded under that number; with NO_NUMERIC_ID it gets a place in the font array, and the caller
-// sets its FontID. Results are font IDs, or NO_FONT.
+// downloaded under that number; with NO_NUMERIC_ID it gets a place in the font array, and the
+// caller sets its FontID. Results are font IDs, or NO_FONT.
 #pragma once
 
 #include <cstdint>
