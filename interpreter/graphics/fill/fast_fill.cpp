@@ -50,7 +50,8 @@ struct FFrun {
     }
     static FFrun covered(int left, int right, int row)
     {
-        return {(left + half_pixel - 1) >> fraction_bits, (right - half_pixel) >> fraction_bits, row};
+        return {(left + half_pixel - 1) >> fraction_bits, (right - half_pixel) >> fraction_bits,
+                row};
     }
     bool covers(const FFrun &other) const { return first <= other.first && last >= other.last; }
 };

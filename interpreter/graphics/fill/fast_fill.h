@@ -6,5 +6,6 @@
 struct PDIstate;
 
 // Fills the current path by the non-zero rule, and keeps it. With any result but PDI_OK the general
-// engine must take over: the outline is malformed or not wholly inside the clip, or memory is short.
+// engine must take over: the outline is malformed or not wholly inside the clip, or memory is
+// short.
 PDIresult ffFillPath(PDIstate *state);

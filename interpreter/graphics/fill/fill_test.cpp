@@ -68,8 +68,8 @@ TEST_P(RandomFills, differ_from_cairo_only_near_an_edge_and_paint_no_pixel_twice
 }
 
 const random_case random_cases[] = {
-    {"polygons", CenterPixel, false, 0},     {"touched_polygons", AnyPixelTouched, false, 0},
-    {"curves", CenterPixel, true, 0},        {"clipped_polygons", CenterPixel, false, 4},
+    {"polygons", CenterPixel, false, 0},      {"touched_polygons", AnyPixelTouched, false, 0},
+    {"curves", CenterPixel, true, 0},         {"clipped_polygons", CenterPixel, false, 4},
     {"clipped_curves", CenterPixel, true, 3}, {"touched_and_clipped", AnyPixelTouched, false, 3},
 };
 INSTANTIATE_TEST_SUITE_P(Shapes, RandomFills, testing::ValuesIn(random_cases),
@@ -293,8 +293,8 @@ TEST(FastFill, keeps_thin_strokes_and_otherwise_paints_like_the_general_fill)
             pathMoveTo(device.state, {110, 80});
             pathArcN(device.state, {80, 80}, 30, 360, 0);
         };
-        EXPECT_TRUE(differs_only_near_edges(as_character(PATH_FAST_FILL, ring),
-                                            as_character(0, ring), 1));
+        EXPECT_TRUE(
+            differs_only_near_edges(as_character(PATH_FAST_FILL, ring), as_character(0, ring), 1));
         pathClipRectangle(device.state, {0, 0, 80, 80});
         EXPECT_EQ(as_character(PATH_FAST_FILL, ring).at(130, 80), 0);
     });

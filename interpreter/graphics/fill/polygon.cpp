@@ -163,7 +163,8 @@ NFpath NFpathOfPoints(std::span<const PDIpoint> polygon)
 
 NFpath NFpathOfBox(const PDIbox &box)
 {
-    return NFpathOfPoints({{{box.x0, box.y0}, {box.x1, box.y0}, {box.x1, box.y1}, {box.x0, box.y1}}});
+    return NFpathOfPoints(
+        {{{box.x0, box.y0}, {box.x1, box.y0}, {box.x1, box.y1}, {box.x0, box.y1}}});
 }
 
 NFpath NFpathCopy(const NFpath &path)

@@ -39,8 +39,8 @@ NFrelation relation_within_window(const NFclipState &clip, const PDIibox &pixels
         return NF_OUT;
     if (clip.isRectangle())
         return NF_IN;
-    return NFclassifyBox(&clip, {float(pixels.x0), float(pixels.y0), float(pixels.x1 + 1),
-                                 float(pixels.y1 + 1)});
+    return NFclassifyBox(
+        &clip, {float(pixels.x0), float(pixels.y0), float(pixels.x1 + 1), float(pixels.y1 + 1)});
 }
 
 void NFclipSpans(std::span<const NFspan> a, std::span<const NFspan> b, NFarray<NFspan> &common)

@@ -29,8 +29,9 @@ NFline::NFline(const NFpath &path, NFfillRule rule, const PPRounding &rounding,
     path.forEachEdge([&](PDIpoint from, PDIpoint to) {
         add_edge({clamped(from.x), clamped(from.y)}, {clamped(to.x), clamped(to.y)});
     });
-    std::ranges::sort(waiting, {},
-                      [](const NFinter &edge) { return std::pair{edge.firstRow, edge.x}; });
+    std::ranges::sort(waiting, {}, [](const NFinter &edge) {
+        return std::pair{edge.firstRow, edge.x};
+    });
 }
 
 // An edge that begins above the window is set up for the window's first row.
@@ -48,7 +49,8 @@ void NFline::add_edge(fixed_point from, fixed_point to)
     std::int64_t dx = to.x - from.x, dy = to.y - from.y;
     bool is_centered = rounding.rule == CenterPixel;
     if (is_centered || edge.lastRow > top_row) {
-        FIX sample_y = top_row * FIX_ONE + (is_centered ? FIX_ONE / 2 : FIX_ONE - rounding.y.bias());
+        FIX sample_y =
+            top_row * FIX_ONE + (is_centered ? FIX_ONE / 2 : FIX_ONE - rounding.y.bias());
         edge.step = (dx << fraction_bits) / dy;
         edge.x = (std::int64_t{from.x + rounding.x.bias()} << (fraction_bits - FIX_SHIFT)) +
                  (edge.step * (sample_y - from.y) >> FIX_SHIFT) + tie_breaker +

@@ -13,7 +13,7 @@ constexpr int most_rows = step_bits - 7;  // the first row may have the last bit
 // One side of a trapezon. It moves by at most two different steps, which differ by one.
 struct trapezon_side {
     int start, last;
-    int step, other_step;                // equal until a second one has been seen
+    int step, other_step;                  // equal until a second one has been seen
     std::uint8_t is_other[step_bits / 8];  // for each row, in the layout of DLtrapezon
 
     void begin(int x)
@@ -100,7 +100,8 @@ void NFspanOutput::addRow(int row, std::span<const NFspan> spans)
 // Where the number of spans changes, a span continues the first trapezon that it touches.
 void NFspanOutput::match_spans(int row, std::span<const NFspan> spans)
 {
-    bool merges = (state->CurrentDevice.flags & DEV_MERGES_SPANS) && successors.reserve(spans.size());
+    bool merges =
+        (state->CurrentDevice.flags & DEV_MERGES_SPANS) && successors.reserve(spans.size());
     NFtrapezon **above = open.begin();
     for (NFspan span : spans) {
         while (above != open.end() && (!merges || (*above)->right.last + 1 < span.x0))

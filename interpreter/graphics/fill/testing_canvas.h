@@ -48,7 +48,8 @@ inline testing::AssertionResult differs_only_near_edges(const picture &ours, con
 {
     for (int y = 0; y < canvas_size; ++y)
         for (int x = 0; x < canvas_size; ++x)
-            if (!ours.at(x, y) != !theirs.at(x, y) && !theirs.has_near(x, y, ours.at(x, y), reach) && !edges.has_near(x, y, true, reach))
+            if (!ours.at(x, y) != !theirs.at(x, y) &&
+                !theirs.has_near(x, y, ours.at(x, y), reach) && !edges.has_near(x, y, true, reach))
                 return testing::AssertionFailure() << "at " << x << ", " << y;
     return testing::AssertionSuccess();
 }
@@ -93,7 +94,8 @@ private:
     {
         ASSERT_TRUE(0 <= x1 && x1 <= x2 && x2 < canvas_size && 0 <= y1 && y2 < canvas_size);
         for (int y = y1; y <= y2; ++y)
-            for (std::uint8_t *count = &painted.counts[y * canvas_size + x1], *last = count + x2 - x1;
+            for (std::uint8_t *count = &painted.counts[y * canvas_size + x1],
+                              *last = count + x2 - x1;
                  count <= last; ++count)
                 *count += *count < 255;
     }
@@ -170,8 +172,8 @@ public:
     // Gives Cairo the current path.
     void copy_path(NFfillRule rule = NF_NON_ZERO)
     {
-        cairo_set_fill_rule(cr,
-                            rule == NF_EVEN_ODD ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
+        cairo_set_fill_rule(cr, rule == NF_EVEN_ODD ? CAIRO_FILL_RULE_EVEN_ODD
+                                                    : CAIRO_FILL_RULE_WINDING);
         for (pathSegment segment : pathGetDescriptor(pPDIstate)) {
             std::span<const PDIpoint> p = segment.points;
             if (segment.closes())

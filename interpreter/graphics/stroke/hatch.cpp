@@ -96,7 +96,8 @@ public:
           is_vertical(is_nearly_vertical(hatching))
     {
         // Lines of one pixel could fall between the pixel centres.
-        if (PDI1pixelPlacementMode() && PDIlength(ctmTransformDelta(state, {state->line.width, 0})) <= 1)
+        if (PDI1pixelPlacementMode() &&
+            PDIlength(ctmTransformDelta(state, {state->line.width, 0})) <= 1)
             state->line.pixelPlacement = AnyPixelTouched;
         if (hatching.penMatrix)
             ctmSet(state, *hatching.penMatrix);

@@ -83,7 +83,8 @@ bool fill_as_rectangle(strokeState &stroke, std::span<const strokePoint> points)
     float across = stroke.halfWidth, along = stroke.cap == PDI_CAP_BUTT ? 0 : across;
     auto [dx, dy] = is_vertical ? PDIpoint{across, along} : PDIpoint{along, across};
     auto [x0, y0, x1, y1] = NFboxAround({{from, to}});
-    stroke.hasFailed = mgFillRectangle(stroke.state, {x0 - dx, y0 - dy, x1 + dx, y1 + dy}) != PDI_OK;
+    stroke.hasFailed =
+        mgFillRectangle(stroke.state, {x0 - dx, y0 - dy, x1 + dx, y1 + dy}) != PDI_OK;
     stroke.isCancelled = hostIsCancelled();
     return true;
 }

@@ -111,10 +111,10 @@ TEST_P(RandomStrokes, differ_from_cairo_only_near_an_edge)
 }
 
 const random_case random_cases[] = {
-    {"lines", false, false, false, 30},        {"wide_lines", false, false, false, 100},
-    {"curves", true, false, false, 30},        {"wide_curves", true, false, false, 100},
-    {"dashes", false, true, false, 20},        {"dashed_curves", true, true, false, 12},
-    {"elliptic_pen", false, false, true, 20},  {"elliptic_dashes", false, true, true, 12},
+    {"lines", false, false, false, 30},         {"wide_lines", false, false, false, 100},
+    {"curves", true, false, false, 30},         {"wide_curves", true, false, false, 100},
+    {"dashes", false, true, false, 20},         {"dashed_curves", true, true, false, 12},
+    {"elliptic_pen", false, false, true, 20},   {"elliptic_dashes", false, true, true, 12},
     {"elliptic_curves", true, false, true, 20},
 };
 INSTANTIATE_TEST_SUITE_P(Shapes, RandomStrokes, testing::ValuesIn(random_cases),
@@ -232,7 +232,8 @@ TEST(Strokes, the_outline_as_a_path_fills_the_same_pixels)
 {
     on_canvas([](canvas &device) {
         set_pen(14, PDI_CAP_ROUND, PDI_JOIN_MITER);
-        std::initializer_list<PDIpoint> star = {{80, 20}, {120, 140}, {20, 60}, {140, 60}, {40, 140}};
+        std::initializer_list<PDIpoint> star = {
+            {80, 20}, {120, 140}, {20, 60}, {140, 60}, {40, 140}};
         picture expected = stroked(device, star, true);
         add_lines(star, true);
         ASSERT_EQ(pathStrokeToPath(device.state), PDI_OK);
@@ -304,14 +305,16 @@ TEST(Strokes, a_failed_allocation_is_reported_and_keeps_the_path)
 // The canvas checks that nothing is drawn outside it, and the fixture that no memory is lost.
 TEST(HostileValues, neither_halt_nor_hang_any_operation)
 {
-    constexpr float values[] = {0,    -0.0f, 1,    -1,     80,       159.5f,   1e-3f, 1e-20f,  1e-42f,
-                                4e4f, -4e4f, 1e9f, -1e19f, 3.4e38f, -FLT_MAX, NAN,   INFINITY};
+    constexpr float values[] = {0,      -0.0f,   1,        -1,   80,      159.5f,
+                                1e-3f,  1e-20f,  1e-42f,   4e4f, -4e4f,   1e9f,
+                                -1e19f, 3.4e38f, -FLT_MAX, NAN,  INFINITY};
     on_canvas([&](canvas &device) {
         PDIstate *state = device.state;
         for (int seed = 0; seed < rounds(600); ++seed) {
             random_shapes random{seed};
             auto value = [&] {
-                return random.below(3) ? random.between(0, 160) : values[random.below(std::size(values))];
+                return random.below(3) ? random.between(0, 160)
+                                       : values[random.below(std::size(values))];
             };
             auto point = [&] { return PDIpoint{value(), value()}; };
             gsReset(state);
@@ -331,12 +334,16 @@ TEST(HostileValues, neither_halt_nor_hang_any_operation)
                 [&] { pathArcTo(state, point(), point(), value(), tangents); },
                 [&] { pathClipEvenOdd(state); },
                 [&] { pathClipNonZero(state); },
-                [&] { pathClipRectangle(state, {value(), value(), value(), value()}); },
+                [&] {
+                    pathClipRectangle(state, {value(), value(), value(), value()});
+                },
                 [&] { pathFromClip(state); },
                 [&] { PDIfillNonZero(state); },
                 [&] { pathSetFlags(state, PATH_CHARACTER | PATH_FAST_FILL); },
                 [&] { pathStroke(state); },
-                [&] { PDIhatch(state, {std::max(value(), 40.0f), value(), 0, NF_EVEN_ODD}); },
+                [&] {
+                    PDIhatch(state, {std::max(value(), 40.0f), value(), 0, NF_EVEN_ODD});
+                },
             };
             for (int step = 0; step < 5; ++step) {
                 pathMoveTo(state, point());

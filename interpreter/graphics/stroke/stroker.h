@@ -55,7 +55,7 @@ struct strokeState {
     PDImatrix CTM, inverse;
     float scale;  // from user space to stroke space
 
-    float halfWidth;  // in stroke space
+    float halfWidth;   // in stroke space
     float miterBound;  // the square of the longest distance from a vertex to its miter's tip
     float flatness;
     PDIlineCap cap;
