@@ -124,7 +124,8 @@ TEST_F(Wire, survives_a_byte_from_half_the_sequence_range_away)
     constexpr std::size_t sequence_offset = 4;
     test_socket client = connect(), connection = listener.accept();
     std::optional<ip_packet> stray;
-    cable.observe([&](machine::frame_view passing) { stray = stray ? stray : machine::read_ip(passing); });
+    cable.observe(
+        [&](machine::frame_view passing) { stray = stray ? stray : machine::read_ip(passing); });
     client.write("a");
     EXPECT_EQ(connection.read(1), "a");
 

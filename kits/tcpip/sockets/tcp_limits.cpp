@@ -29,7 +29,8 @@ tcp_pcb *find_connection(tcp_pcb *list, const tm_sockaddr &own, const tm_sockadd
 {
     for (tcp_pcb *pcb = list; pcb; pcb = pcb->next) {
         if (pcb->remote_port == peer.port && pcb->local_port == own.port &&
-            from_lwip(pcb->local_ip, own.port) == own && from_lwip(pcb->remote_ip, peer.port) == peer)
+            from_lwip(pcb->local_ip, own.port) == own &&
+            from_lwip(pcb->remote_ip, peer.port) == peer)
             return pcb;
     }
     return nullptr;
@@ -70,14 +71,16 @@ bool is_ambiguous(u32_t sequence, const tcp_pcb &connection)
 u8_t inspect_segment(void *, raw_pcb *, pbuf *packet, const ip_addr_t *source)
 {
     tcp_hdr header;
-    if (pbuf_copy_partial(packet, &header, sizeof header, ip_current_header_tot_len()) != sizeof header)
+    if (pbuf_copy_partial(packet, &header, sizeof header, ip_current_header_tot_len()) !=
+        sizeof header)
         return false;
     tm_sockaddr own = from_lwip(*ip_current_dest_addr(), lwip_ntohs(header.dest));
     tm_sockaddr peer = from_lwip(*source, lwip_ntohs(header.src));
 
     bool passes = true;
     if (const tcp_pcb *connection = find_connection(tcp_active_pcbs, own, peer))
-        passes = connection->state == SYN_SENT || !is_ambiguous(lwip_ntohl(header.seqno), *connection);
+        passes =
+            connection->state == SYN_SENT || !is_ambiguous(lwip_ntohl(header.seqno), *connection);
     else if ((TCPH_FLAGS(&header) & (TCP_SYN | TCP_ACK | TCP_RST)) == TCP_SYN)
         passes = admit_client(own, peer);
     if (!passes)
