@@ -4,15 +4,9 @@
 #include <limits>
 #include <string>
 
-#include <gtest/gtest.h>
-
 #include "common/system/strings/string_mgr.h"
-
-// Stands in for the printer's languages.
-const char *string_mgr_get_string(string_id_t id, string_mgr_localization)
-{
-    return id == 0x2000038 ? " AM" : " PM";
-}
+#include "testing/board_test.h"
+#include "testing/settings_store.h"
 
 namespace {
 
@@ -50,8 +44,12 @@ TEST(DateTime, converts_calendar_time_both_ways)
     EXPECT_EQ(record.day, 0);
 }
 
-TEST(DateTime, writes_times_and_dates)
+class DateTimeTexts : public board_test {};
+
+TEST_F(DateTimeTexts, follow_the_chosen_form)
 {
+    start_settings_store();
+    string_mgr_init();
     date_time_t time{.hour = 0, .minute = 5, .day = 29, .month = 1, .year = 24};
     EXPECT_EQ(time_text(time, date_time_12_hours, false, true), "12:05 AM");
     time.hour = 13;

@@ -1,11 +1,11 @@
-#include "common/base/startup/shutdown.h"
+#include "common/devices/timer/timer.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/power/erp_mgr.h"
 #include "common/system/power/power_fixture.h"
 #include "testing/power_test.h"
 
 namespace {
 
-bool services_ended = false;
 std::uint32_t off_at = 0;  // in system ticks, 0: still on
 bool cable = false;
 
@@ -20,25 +20,26 @@ constexpr std::uint32_t ticks_per_minute = 60 * TX_TICKS_PER_SECOND;
 
 }  // namespace
 
-void SysShutdown()
-{
-    services_ended = true;
-}
-
 class AutoOff : public power_manager_test {
 protected:
     void SetUp() override
     {
         power_manager_test::SetUp();
+        router_init();
+        resource_mgr_init();
+        sys_job_mgr_init();
         erp_mgr_add_port([] { return cable; });
         erp_mgr_init();
         finish_start();
         pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
         pwr_mgr_set_off_callback([] {
-            EXPECT_TRUE(services_ended);
+            // The services have ended, and the hardware timers with them.
+            std::uint32_t usec = timer_get_usec();
+            for (auto end = machine::now() + 1ms; machine::now() < end;)
+                ASSERT_EQ(timer_get_usec(), usec);
             EXPECT_EQ(pwr_mgr_get_state(), pwr_mgr_ready_e);
             if (off_at == 0)
-                off_at = asic_pwr_get_system_ticks();
+                off_at = machine::now() / 10ms;
         });
     }
 };

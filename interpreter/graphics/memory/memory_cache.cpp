@@ -184,8 +184,10 @@ void *pdiRealloc(PMspace *space, void *memory, std::size_t size, int flags, cons
 
 void pdiFree(void *memory, const char *file, int line)
 {
+    if (!memory)
+        return;
     DBGassert(PMGlobalSpace.PDIMemPrologCalled);
-    std::size_t size = memory ? bitfieldBlockSize(memory) : 0;
+    std::size_t size = bitfieldBlockSize(memory);
     if (size == 0 || size != size_class(size) || !is_cached(size) ||
         (size == size_step && Cache.tiny.count == max_tiny)) {
         bitfieldFree(memory, file, line);

@@ -20,6 +20,7 @@ void *pdiAlloc(PMspace *space, std::size_t size, int flags, const char *file = _
 void *pdiRealloc(PMspace *space, void *memory, std::size_t size, int flags,
                  const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
+// Ignores null.
 void pdiFree(void *memory, const char *file = __builtin_FILE(), int line = __builtin_LINE());
 std::size_t pdiBlockSize(const void *memory);
 

@@ -88,6 +88,9 @@ constexpr std::uint32_t DBGMEM_STATE_EXIT =
 #define DBGprint(whom, levels, ...)                                                                \
     ((DBGmask(whom) & (levels)) ? BIOSprintf(__VA_ARGS__) : static_cast<void>(0))
 
+// Prints a warning when the module's warnings are on.
+#define DBGwarn(whom, ...) (DBGenabled(whom) ? BIOSprintf(__VA_ARGS__) : static_cast<void>(0))
+
 // Reports name a source from the top of the interpreter: "../runtime/channels/channel.cpp".
 [[noreturn]] void DBGassertFailed(int whom, const char *condition, const char *source, int line);
 [[noreturn]] void DBGfatal(const char *source, int line);

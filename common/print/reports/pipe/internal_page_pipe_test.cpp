@@ -1,9 +1,10 @@
 #include "common/print/reports/pipe/internal_page_pipe.h"
 
+#include <optional>
 #include <string>
 
 #include "common/base/memory/memory.h"
-#include "common/system/pipes/port_fixture.h"
+#include "common/system/pipes/parser_fixture.h"
 #include "testing/board_test.h"
 
 class InternalPagePipe : public board_test {
@@ -11,6 +12,7 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
+        parser.emplace("aa");
         internal_page_pipe_init();
     }
 
@@ -19,48 +21,26 @@ protected:
         EXPECT_EQ(internal_page_pipe_write(std::string(size, ch).data(), size), 1);
     }
 
-    int read(std::uint32_t length)
-    {
-        data.assign(length, '\0');
-        return port.read(port.context, data.data(), length, 0);
-    }
-
-    std::string data;
+    std::optional<test_parser> parser;
 };
 
-TEST_F(InternalPagePipe, yields_what_was_written_and_then_its_end)
+TEST_F(InternalPagePipe, yields_what_was_written_once_it_is_closed)
 {
-    write(3000, 'a');
-    EXPECT_EQ(read(100), 0) << "only full buffers can be read before the end";
-    write(3000, 'b');
-    EXPECT_EQ(connections, 0);
-    EXPECT_EQ(read(4096), 3000) << "writes aren't split";
-    EXPECT_EQ(read(4096), 0);
-
-    internal_page_pipe_close();
-    EXPECT_EQ(connections, 1);
-    EXPECT_EQ(read(2990), 2990);
-    EXPECT_EQ(read(100), 10);
-    EXPECT_EQ(data.substr(0, 10), "bbbbbbbbbb");
-    EXPECT_EQ(read(100), -1);
+    // Writes that fill a buffer exactly, and writes that don't fit into the rest of one.
+    for (std::uint32_t size : {4096, 3000}) {
+        write(size, 'a');
+        write(size, 'b');
+        EXPECT_EQ(parser->wait_for_pipe(), nullptr);
+        internal_page_pipe_close();
+        IOReg *pipe = parser->wait_for_pipe();
+        ASSERT_NE(pipe, nullptr);
+        EXPECT_EQ(connmgr_get_current_port(), port_internal_page);
+        EXPECT_EQ(pipe->write(pipe, mem_malloc(9), 9), 9);
+        EXPECT_EQ(parser->parse(pipe), std::string(size, 'a') + std::string(size, 'b'));
+    }
 }
 
-TEST_F(InternalPagePipe, pauses_where_a_read_ends_with_a_buffer)
+TEST_F(InternalPagePipe, takes_no_write_larger_than_a_buffer)
 {
-    write(4096, 'a');
-    write(4096, 'b');
-    internal_page_pipe_close();
-    EXPECT_EQ(read(4096), 4096);
-    EXPECT_EQ(read(4096), 0);
-    EXPECT_EQ(read(4096), 4096);
-    EXPECT_EQ(data[0], 'b');
-    EXPECT_EQ(read(4096), -1);
-}
-
-TEST_F(InternalPagePipe, serves_the_connection_manager)
-{
-    EXPECT_EQ(port.ioctl(port.context, pipe_port_id, nullptr), 4);
-    EXPECT_EQ(port.ioctl(port.context, pipe_finished, nullptr), 0);
-    EXPECT_EQ(port.write(port.context, mem_malloc(9), 9, 0), 9);
     EXPECT_HALT(write(BUFFER_SIZE + 1, 'x'), "BUFFER_SIZE >= data_size");
 }

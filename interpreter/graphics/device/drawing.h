@@ -1,0 +1,45 @@
+// drawing.h: rectangles, spans and bitmaps on their way from device space to the drawing context.
+//
+// All of these create the context when there is none and install a fill that has changed. They
+// don't look at the clip. Ends are inclusive, and what lies off the page is cut off.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "interpreter/graphics/device/geometry.h"
+#include "interpreter/render/display_list/context.h"
+
+struct PDIstate;
+
+// For callers that go to the context themselves: after DL_SUCCESS, CurrentDevice.context exists and
+// holds the current fill. It takes coordinates less the device origin.
+DLresult PDIRprepareDrawing(PDIstate *state);
+
+DLresult PDIRrectfill(PDIstate *state, const PDIibox &box);
+DLresult PDIRrectDirect(PDIstate *state, const PDIibox &box);  // in pixels of the page bitmap
+DLresult PDIRxline(PDIstate *state, int x0, int y, int x1);
+
+// `at` is the top left pixel. Rows are whole words, with the leftmost pixel in bit 31.
+DLresult PDIRdrawchar(PDIstate *state, RefPtr<DLchar> glyph, PDIipoint at);
+DLresult PDIRdrawbitmap(PDIstate *state, const std::uint32_t *rows, PDIipoint size, PDIipoint at);
+
+// A display-list glyph with a copy of the rows, or null.
+RefPtr<DLchar> PDIRcopyBitmap(PDIstate *state, const std::uint32_t *rows, PDIipoint size);
+
+// For states without the page environment of PCL, which has its own colours and screens.
+DLresult PDIRSetColor(PDIstate *state, std::span<const std::uint8_t> color, bool asFill);
+DLresult PDIRsetWhiteBackground(PDIstate *state);
+
+struct PDIthresholds {
+    int width, height, shift;
+    const std::uint8_t *cells;
+    int perCell = 1;                      // 3 for a multi-level screen
+    const std::uint8_t *table = nullptr;  // of a difference-table screen; null for the usual one
+};
+
+// A screen of the kind that suits the device's depth, or null.
+RefPtr<DLScreen> PDIRcreateScreen(PDIstate *state, const PDIthresholds &thresholds);
+
+// One screen for each plane of the device. A device that isn't screened ignores them.
+DLresult PDIRsetMultiBitScreens(PDIstate *state, std::span<const PDIthresholds> planes);

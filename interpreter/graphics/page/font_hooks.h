@@ -1,0 +1,36 @@
+// font_hooks.h: what the device interface asks of the font store, which defines these.
+#pragma once
+
+#include "interpreter/graphics/device/geometry.h"
+
+struct STnode;
+
+// A node's view of the font engine. fntSocketOpen() is false without memory.
+bool fntSocketOpen(STnode *node);
+void fntSocketClose(STnode *node);
+void fntSocketSave(STnode *node);  // before the node yields
+void fntSocketRestore(STnode *node);
+
+// The fonts' share of PDI1init(): installs the scaler and builds the font list of the current
+// language. False after a message, with everything undone.
+bool PDI1startFonts();
+void PDI1endFonts();  // of PDI1quit(), and of a PDI1init() that fails later
+
+// Of PDI1reset(): symbol sets, text rotation, underline and advance, and the default font.
+void PDI1resetFonts();
+
+// Of PDI1reinit(), after PDI1res has changed.
+void PDI1rescaleFonts(PDIipoint oldResolution);
+
+// Activates the current font again after PDI1page.rotation may have changed.
+void PDI1reactivateFont();
+
+void PDI1spacingUpdate();    // the units of measure have changed
+void PDI1refreshTextFill();  // the character fill has changed
+
+// Draws and closes the open run of underlining, if there is one.
+void PDI1flushUnderline();
+
+// The same before the cursor is set. The depth of a floating underline survives a move along the
+// line, but not one to another line.
+void PDI1flushUnderlineForMove(bool alongLine);

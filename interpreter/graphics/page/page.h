@@ -1,0 +1,58 @@
+// page.h: jobs, paper, orientation and page ejects of PCL 5 and PCL XL.
+//
+// Everything here works on the current state, pPDIstate. While the page settings are locked
+// (PDI1settingsLocked()), paper, bin, orientation, duplex and form feeds are ignored.
+#pragma once
+
+#include "interpreter/graphics/page/page_state.h"
+
+// Once when a language node starts, and once when it ends. False, with everything undone, when
+// memory is lacking.
+bool PDI1init(int paperCode, PDIipoint resolution);
+void PDI1quit();
+
+// Before a further job, when its resolution or the duplex unit has changed. False when too little
+// memory is left.
+bool PDI1reinit(PDIipoint resolution);
+
+// The PCL reset. A page that has marks is ejected first, or dropped with `abort`.
+void PDI1reset(bool abort = false);
+
+// Installs the paper, and derives the logical page from it and from the settings.
+void PDI1setLogicalPage(const PDIpaperRecord &paper);
+
+// Does so for the state's paper code unless the page already has marks, then fits the font to it.
+void PDI1recalcFont();
+
+// The logical page as the user sees it, in piu.
+PDIipoint PDI1getPageExtent();
+
+void PDIsetpaper(int code);
+void PDIsetbin(int bin);
+void PDIorient(int orientation);
+void PDIsetXoffset(int piu);
+void PDIsetYoffset(int piu);
+void PDIsetduplex(PDIduplex kind);  // PCL 5 completes a half-printed sheet first
+PDIduplex PDI1getDuplexMode();
+void PDIcopycount(int copies);
+int PDI1getCopyCount();
+void PDI1setdriver(int driver);
+int PDI1getdriver();
+
+// Ejects the page, also a blank one. False when it was lost for lack of memory. `traced` only
+// shows in the trace.
+bool PDIformfeed(bool traced = false);
+void PDIcondff();  // ejects it only when it has marks
+
+// PCL 5: ejects a page that has marks, and in duplex a blank one too when that is what it takes to
+// arrive at the side.
+enum PDI1side { PDI1_FRONT = 1, PDI1_BACK };
+void PDI1flushPage(PDI1side side);
+
+// Ejects the blank page that was held back, if there is one.
+void PDI1ejectDeferredPage();
+
+// Makes the logical page the origin of device space, unless that is frozen. HP-GL/2 freezes it
+// while it draws with an origin of its own; the previous setting is returned.
+void PDI1resetCursorOrigin();
+bool PDI1freezeCursorOrigin(bool frozen);

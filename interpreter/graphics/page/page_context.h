@@ -1,0 +1,30 @@
+// page_context.h: the display-list page of PCL 5 and PCL XL, from its first mark to the page queue.
+#pragma once
+
+#include <cstdint>
+
+#include "interpreter/render/display_list/context.h"
+
+struct PDIstate;
+
+// At the start of a job or page: makes the device a page of the current paper, resolution and
+// render model, with the whole of it as clip.
+void PDI1setupPageContext();
+void PDI1setupBands();  // only its size
+
+// The state's callback for new contexts: clears the page, and installs black, the raster operation,
+// the transparency and the screens.
+DLresult PDI1contextOpened(PDIstate *state, DLcontext *context, bool onDemand);
+
+// Queues the page, or drops it when it isn't to be printed. False when it was lost.
+bool PDI1endDLPage();
+
+// Drops the page that is being drawn, which frees its memory.
+void DLabortpage();
+
+// These talk to the context directly. Languages select fills with PDIsetfill(); who draws with
+// another fill in between calls PDIsetBrushChanged() afterwards. Without a context, a colour is
+// ignored and the others create one.
+DLresult PDI1setFillColor(std::uint8_t ink);
+DLresult PDI1setFillPattern(RefPtr<DLpatternDesc> pattern, bool inCurrentColor);
+DLresult PDI1setFillPatternOrigin();

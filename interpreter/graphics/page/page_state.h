@@ -1,0 +1,176 @@
+// page_state.h: the page environment that PCL 5 and PCL XL share.
+//
+// Three frames of reference, all with y downward:
+//
+//   the page bitmap    dots, as the engine prints them, from the corner of the printable area
+//   device space       the same axes, from the corner of the logical page: bitmap = device + origin
+//   the logical page   what PCL's cursor moves on: turned against the device by `rotation`, and
+//                      measured in 1/7200 inch ("piu") or in dots
+//
+// PCL XL's logical page is the whole paper. The records below belong to the node that runs;
+// shared_state.h swaps them at a node switch.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "interpreter/graphics/device/geometry.h"
+#include "interpreter/graphics/page/paper.h"
+#include "interpreter/render/surface/color_format.h"
+
+constexpr int PIU_PER_INCH = 7200;
+
+// Fill codes.
+constexpr int FILLsolid = -7;  // the current colour; -6 to -1 are the cross-hatch patterns
+constexpr int FILLwhite = 0;   // 1 to 99 are shades in percent
+constexpr int FILLblack = 100;
+constexpr int FILLxlGray = 1;  // PCL XL: the level of PDIXLsetGrayLevel()
+constexpr int FILLxlNone = 3;  // PCL XL: a null brush or pen
+constexpr int UDFP_MIN = 256;  // user-defined patterns, or PCL XL's raster patterns
+constexpr int UDFP_TOP = 32256;
+
+// "None" wherever a pattern, tile or dither table is indexed.
+constexpr std::uint16_t PDI1_NO_ENTRY = 32257;
+
+enum PDIrenderMethod : std::uint8_t {
+    RM_NoLPI = 0,
+    RM_BestHalftone = 4,  // 1 to 4 use the halftone of the current object type
+    RM_MonoBestHalftone = 5,
+    RM_UserHalftone = 6,
+    RM_MonoUserHalftone = 7,
+    RM_ClusterHalftone = 8,
+    RM_MonoClusterHalftone = 9,
+    RM_PCLGrayHalftone = 10,
+    RM_HalftoneNum = 12,
+};
+
+enum PDIspacing : std::int32_t { PDI_PROPORTIONAL, PDI_FIXED, PDI_FIXEDSPACE, PDI_FIXEDALL };
+enum PDIpenMode : std::uint8_t { PDI_USE_UDFP_PEN, PDI_USE_CURRENT_PEN };
+enum PDIforeground : std::uint8_t { FG_BLACK, FG_WHITE, FG_BUILTIN_PATTERN = 6, FG_USER_PATTERN };
+enum PDIduplex : std::uint8_t { PDI_SIMPLEX, PDI_DUPLEX_LONG_BIND, PDI_DUPLEX_SHORT_BIND };
+
+// Byte 0 is the amount of ink on a gray device, 0 for white; the others are components of colour.
+using PDIcolor = std::array<std::uint8_t, 5>;
+
+// What a PCL reset returns to its initial value, and what a macro call saves.
+struct PDI1state {
+    int orientation = 0;  // portrait, landscape, reverse portrait, reverse landscape
+    PDIipoint offset{};   // registration, in dots
+
+    // The font store's.
+    std::int32_t fontNumber = 23;
+    std::uint16_t textFlags = 0;
+    std::int32_t textPath = 0;
+    std::int32_t obliqueFlag = 0;
+    std::int8_t strokeWeight = 0;
+    PDIrotation trotate = RotNone;  // the print direction
+    PDIspacing spacingMode = PDI_PROPORTIONAL;
+    float spacing_piu = 720;
+    std::int16_t rightMargin = 0;
+    float pointSize = 40;
+
+    std::int16_t characterFill = FILLblack;
+    std::int16_t areaFill = FILLblack;
+    bool sourceOpaque = false;
+    bool patternOpaque = false;
+    std::uint8_t rop = 252;
+    PDIrotation graphicsRotation = RotNone;
+    PDIipoint units{300, 300};  // PCL units in an inch
+
+    // What the fill that was installed last consists of.
+    PDIforeground foregroundKind = FG_BLACK;
+    std::uint16_t patternIndex = 0;
+    std::uint16_t rasterPattern = 0;
+    PDIrotation tileRotation = RotNone;
+    PDIpenMode patternPenMode = PDI_USE_UDFP_PEN;
+
+    std::uint8_t renderMethod = RM_BestHalftone;
+    bool monochrome = false;
+    std::uint16_t udditherID = 0;  // in the table of user or of adjusted dither matrices
+    DLcolorFormat colorFormat = colorFormatIllegal;
+    PDIcolor color{};
+    bool foregroundIsDefaultBlack = true;  // until PCL 5 selects a colour
+
+    std::uint8_t xlGrayLevel = 0;  // 0 is black
+    PDIipoint xlHalftoneAnchor{};
+    bool xlPaintsWithBrush = false;  // else with the pen: whose palette a pattern uses
+};
+
+// Bits of PDI1page.changeFlags.
+constexpr std::uint8_t PDI1_FILL_CHANGED = 1;
+constexpr std::uint8_t PDI1_ORIGIN_CHANGED = 2;
+constexpr std::uint8_t PDI1_BUILTIN_INSTALLED = 4;
+constexpr std::uint8_t PDI1_FILL_PENDING = PDI1_FILL_CHANGED | PDI1_ORIGIN_CHANGED;
+
+// What follows from the settings, and outlasts a reset.
+struct PDI1pageState {
+    PDIpaperRecord currentPaper;
+    bool LongScanPaper;  // the paper is fed long edge first
+    PDIrotation rotation;
+    PDIipoint size;    // of the logical page, in dots along the device's axes
+    PDIipoint origin;  // of the logical page in the page bitmap
+
+    PDIipoint cursor;           // piu on the logical page
+    PDIipoint cursorDots;       // the same in dots
+    PDIrotation textDirection;  // rotation plus print direction
+
+    std::uint16_t copies;
+    std::uint16_t outputBin;
+    PDIduplex duplex;
+
+    PDIipoint anchor;  // of fill patterns, in device space
+    std::uint8_t changeFlags;
+};
+
+// How PCL 5 runs inside PCL XL.
+enum PDI1passage : std::uint8_t {
+    PDI1_NO_PASSAGE,
+    PDI1_PCL_SNIPPET,  // on a page that PCL XL began: the page settings are locked
+    PDI1_PCL_JOB,
+};
+
+// What stays as it is at a node switch.
+struct PDI1globalState {
+    PDI1passage settingsLock;
+    bool duplexBackSide;  // the next page is the back of a sheet
+    int copySign = 1;     // -1 collates
+    int driver;
+
+    // PCL 5 holds a blank page back until something is drawn on the next one.
+    bool suppressBlankPages;
+    bool deferredFormFeed;
+
+    PDIpoint piuPerDot;
+    PDIipoint unit{24, 24};  // a PCL unit, in piu
+    bool cursorSnap;         // cursor positions are rounded to whole units
+    bool originFrozen;
+
+    PDIrotation baseRotation;  // of cross-hatch patterns
+    PDIrotation userRotation;  // of user-defined patterns
+    std::uint32_t colorGeneration;
+    bool pixelPlacementEnabled;
+    bool pixelPlacementRequested;
+};
+
+extern PDI1state PDI1;
+extern PDI1pageState PDI1page;
+extern PDI1globalState PDI1global;
+extern PDIipoint PDI1res;  // dots per inch
+
+inline bool PDI1settingsLocked()
+{
+    return PDI1global.settingsLock == PDI1_PCL_SNIPPET;
+}
+
+// Dots per inch along the axes of the logical page.
+inline PDIipoint PDI1logicalResolution()
+{
+    return PDIturnSize(PDI1res, PDI1page.rotation);
+}
+
+// Levels of the trace mask of DBGPDI1.
+constexpr std::uint32_t PDI1_TRACE_ROTATION = 0x4;
+constexpr std::uint32_t PDI1_TRACE_LIFE = 0x10;
+constexpr std::uint32_t PDI1_TRACE_PAGE = 0x40;
+constexpr std::uint32_t PDI1_TRACE_STATE = 0x80;
+constexpr std::uint32_t PDI1_TRACE_MOVES = 0x100;

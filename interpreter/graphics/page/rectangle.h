@@ -1,0 +1,12 @@
+// rectangle.h: PCL 5's rules, painted with the area fill and limited only by the page.
+#pragma once
+
+#include "interpreter/graphics/device/geometry.h"
+#include "interpreter/render/surface/result.h"
+
+// `at` counts dots from the corner of the logical page along the device's axes. The size is
+// positive.
+DLresult DLsolidrect(PDIipoint at, PDIipoint size);
+
+// From the cursor to the far corner, in piu on the logical page. Both corners are included.
+DLresult PDIrectangle(PDIipoint corner);

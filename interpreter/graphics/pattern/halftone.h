@@ -1,0 +1,34 @@
+// halftone.h: the thresholds that belong to a render method, and the screen of the page.
+#pragma once
+
+#include <cstdint>
+
+#include "interpreter/graphics/device/drawing.h"
+
+// The cells of a downloaded or adjusted matrix stay valid until the next allocation, or as long as
+// a PDItablesBusy exists. `allowAdjusted` lets PCL XL's turned copies be used. A matrix that is
+// gone gives way to a built-in one.
+PDIthresholds PDI1getColorDitherThreshEx(int method, bool allowAdjusted, int plane,
+                                         bool monochrome);
+PDIthresholds PDI1getPlaneDitherThresh(int method, int plane);
+PDIthresholds PDI1getCurrentDitherThresh();  // of the page state
+
+// Whether a pixel of this much ink is printed on a 1-bit page.
+bool PDI1getditherpixel(const PDIthresholds &thresholds, int x, int y, std::uint8_t ink);
+
+// Gives the open context the screen of the current render method and object type, unless it has it.
+DLresult PDI1setScreenDL();
+void PDI1forgetInstalledScreen();  // a new context has opened
+
+// Screens are kept for reuse: those of built-in cells across pages, with the tiles made from them.
+void PDI1releasePageScreens();
+void PDI1freeCreatedDLScreens();
+
+struct PDIXLhalftone {
+    std::uint8_t method;
+    std::uint16_t index;  // in the dither table of the method
+    PDIipoint anchor;
+};
+
+DLresult PDIXLsetHalftone(const PDIXLhalftone &halftone);
+PDIXLhalftone PDIXLgetHalftoneState();

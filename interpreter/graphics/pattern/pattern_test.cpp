@@ -1,0 +1,253 @@
+#include <algorithm>
+#include <set>
+
+#include "interpreter/graphics/device/drawing.h"
+#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/pattern/anchor.h"
+#include "interpreter/graphics/pattern/clustered_dot.h"
+#include "interpreter/graphics/pattern/dither.h"
+#include "interpreter/graphics/pattern/fill.h"
+#include "interpreter/graphics/pattern/halftone.h"
+#include "interpreter/graphics/pattern/raster_patterns.h"
+#include "interpreter/graphics/pattern/user_patterns.h"
+
+namespace {
+
+// The page is divided into squares that every cell and pattern fills evenly.
+constexpr int side = 384;
+
+PDIibox square(int n)
+{
+    int x = n % 12 * side, y = n / 12 * side;
+    return {x, y, x + side, y + side};
+}
+
+void paint(int n, int fill)
+{
+    PDIsetfill(fill);
+    PDIibox box = square(n);
+    EXPECT_EQ(PDIRrectDirect(pPDIstate, {box.x0, box.y0, box.x1 - 1, box.y1 - 1}), DL_SUCCESS);
+}
+
+void anchor_at_bitmap_corner()
+{
+    PDIanchorcorner(-PDI1page.origin);
+}
+
+// The top left pixels of a square, with '#' for ink and '/' between the rows.
+std::string corner_of(const drawn_page &page, int n, PDIipoint size)
+{
+    std::string text;
+    for (int y = 0; y < size.y; ++y) {
+        text += y ? "/" : "";
+        for (int x = 0; x < size.x; ++x)
+            text += page.inked(square(n).x0 + x, square(n).y0 + y) ? '#' : '.';
+    }
+    return text;
+}
+
+// Three by two:  ##.
+//                #..
+int define_hook()
+{
+    UDFPbitmap bitmap = PDIallocbitmap({3, 2}, UDFP_BITONAL, UDFP_FROM_PCL);
+    bitmap.bytes[0] = 0xc0;
+    bitmap.bytes[bitmap.rowBytes] = 0x80;
+    return PDI1findDuplicateUDFP(bitmap.id);
+}
+
+class Screens : public testing::TestWithParam<std::tuple<int, int>> {};
+
+TEST_P(Screens, are_linear_in_tone)
+{
+    auto [model, method] = GetParam();
+    auto draw = [&] {
+        PDI1setHalftone(PDI_VECTOR, method == 1 ? 3 : 1);
+        PDI1beginObject(PDI_VECTOR);
+        PDIXLsetHalftone({std::uint8_t(method), PDI1_NO_ENTRY});
+        for (int n = 0; n < 18; ++n) {
+            PDIXLsetGrayLevel(255 - 15 * n);
+            paint(n, FILLxlGray);
+        }
+    };
+    drawn_page page = draw_page(PDI_PCLXL, draw, model);
+    double tolerance = model == OMrenderModel::G1 ? 0.004 : 0.04;
+    for (int n = 0; n < 18; ++n)
+        EXPECT_NEAR(page.tone(square(n)), n / 17.0, n % 17 ? tolerance : 0) << n;
+}
+
+INSTANTIATE_TEST_SUITE_P(BuiltIn, Screens,
+                         testing::Combine(testing::Values(OMrenderModel::G1, OMrenderModel::G2),
+                                          testing::Values(1, 4, 9, 10)));
+
+TEST(Cells, that_are_large_use_every_threshold)
+{
+    for (PDIbuiltinScreen screen : {SCREEN_FINE, SCREEN_CLUSTER}) {
+        auto [size, thresholds] = PDI1builtinScreen(screen, 1);
+        EXPECT_EQ(std::set(thresholds, thresholds + size * size).size(), 255u);
+    }
+}
+
+TEST(DownloadedMatrix, is_shifted_to_its_origin_and_replaced_within_a_page)
+{
+    drawn_page page = draw_page(PDI_PCLXL, [] {
+        PDIditherMatrix matrix{{4, 2}, PDInewArray<std::uint8_t>(8)};
+        matrix.threshMat[0] = 200;
+        std::uint16_t index = PDIXLaddUDD(std::move(matrix));
+        PDIXLsetHalftone({RM_MonoUserHalftone, index});
+        PDIXLsetGrayLevel(128);
+        paint(0, FILLxlGray);
+
+        PDIadjustDitherMatrix(RM_MonoUserHalftone, index, RotNone, {-2, 1});
+        PDI1beginObject(PDI_VECTOR);
+        paint(1, FILLxlGray);
+    });
+    EXPECT_EQ(corner_of(page, 0, {4, 2}), "#.../....");
+    EXPECT_EQ(corner_of(page, 1, {4, 2}), "..../..#.");
+}
+
+TEST(AdjustedMatrices, are_shared_and_their_table_grows_only_while_all_are_used)
+{
+    draw_pages(PDI_PCLXL, [] {
+        bool created;
+        auto entry = [&](int x) {
+            return PDIgetAdjDithMatEntry(RM_PCLGrayHalftone, RotRight, {x, 0}, created);
+        };
+        for (int x = 0; x < 4; ++x)
+            EXPECT_EQ(entry(x), x);
+        EXPECT_EQ(entry(2), 2);
+        EXPECT_FALSE(created);
+        PDIXLreleaseDither(RM_PCLGrayHalftone, 1);
+        EXPECT_EQ(entry(7), 1);
+        EXPECT_EQ(entry(8), 4);
+        EXPECT_EQ(pAdjDithMat_table.size(), 8);
+    });
+}
+
+TEST(BuiltinFills, have_their_densities)
+{
+    static constexpr std::pair<int, double> fills[] = {
+        {-6, .340}, {-5, .234}, {-4, .188}, {-3, .188}, {-2, .125}, {-1, .125}, {0, 0},  {2, .016},
+        {3, .031},  {20, .125}, {21, .25},  {55, .438}, {56, .656}, {99, .844}, {100, 1}};
+    for (int model : {OMrenderModel::G1, OMrenderModel::G2}) {
+        auto draw = [] {
+            for (std::size_t n = 0; n < std::size(fills); ++n)
+                paint(n, fills[n].first);
+        };
+        drawn_page page = draw_page(PDI_PCL, draw, model);
+        for (std::size_t n = 0; n < std::size(fills); ++n)
+            EXPECT_NEAR(page.tone(square(n)), fills[n].second, 0.001) << fills[n].first;
+    }
+}
+
+TEST(Patterns, let_the_page_show_through_unless_they_are_opaque)
+{
+    drawn_page page = draw_page(PDI_PCL, [] {
+        for (int n : {0, 1}) {
+            paint(n, FILLblack);
+            PDItransparent(false, n);
+            paint(n, -1);
+        }
+    });
+    EXPECT_EQ(page.tone(square(0)), 1);
+    EXPECT_EQ(page.tone(square(1)), 0.125);
+}
+
+TEST(UserPatterns, turn_with_the_user_rotation_and_follow_the_anchor)
+{
+    drawn_page page = draw_page(PDI_PCL, [] {
+        int id = define_hook();
+        anchor_at_bitmap_corner();
+        for (int turns = 0; turns < 4; ++turns) {
+            PDIurotate(PDIturns(turns));
+            paint(turns, id);
+        }
+        PDIurotate(RotNone);
+        PDIanchorcorner(PDI1page.anchor + PDIipoint{1, 1});
+        paint(4, id);
+    });
+    EXPECT_EQ(corner_of(page, 0, {3, 2}), "##./#..");
+    EXPECT_EQ(corner_of(page, 1, {2, 3}), "../#./##");
+    EXPECT_EQ(corner_of(page, 2, {3, 2}), "..#/.##");
+    EXPECT_EQ(corner_of(page, 3, {2, 3}), "##/.#/..");
+    EXPECT_EQ(corner_of(page, 4, {3, 2}), ".#./.##");
+}
+
+TEST(UserPatterns, are_shared_and_outlast_their_deletion_on_the_page)
+{
+    drawn_page page = draw_page(PDI_PCL, [] {
+        int id = define_hook();
+        EXPECT_EQ(define_hook(), id);
+        paint(0, id);
+        PDI1deleteUDFP(id);
+        EXPECT_EQ(PDI1.areaFill, FILLblack);
+        EXPECT_EQ(PDI1discardUDPatterns(UDFP_DISCARD_UNUSED), 0);
+        PDI1deleteUDFP(id);
+        EXPECT_EQ(PDI1discardUDPatterns(UDFP_DISCARD_UNUSED), 1);
+        paint(1, id);
+    });
+    EXPECT_EQ(page.tone(square(0)), 0.5);
+    EXPECT_EQ(page.tone(square(1)), 0);
+}
+
+TEST(UserPatterns, that_are_deleted_make_room_for_new_ones)
+{
+    draw_pages(PDI_PCL, [] {
+        PDI1registerUDReclaim();
+        EXPECT_EQ(PDIallocbitmap({32767, 32767}, UDFP_INDEXED8, UDFP_FROM_PCL).id, 0);
+        for (std::size_t total = 0; total < 3 * bitfieldPoolSize(); total += 2000 * 2000) {
+            int id = PDIallocbitmap({2000, 2000}, UDFP_INDEXED8, UDFP_FROM_PCL).id;
+            ASSERT_NE(id, 0);
+            PDI1deleteUDFP(id);
+        }
+        PDI1unregisterUDReclaim();
+    });
+}
+
+TEST(RasterPatterns, are_scaled_and_turned_by_their_matrix)
+{
+    drawn_page page = draw_page(PDI_PCLXL, [] {
+        auto define = [] {
+            PDIrastPatPixels pixels = PDIstartRastPatEntry({{2, 2}, 8, false});
+            std::ranges::copy(std::array{0, 255, 255, 255}, pixels.bytes.begin());
+            return PDIXLfindDuplicateRasterPattern(pixels.id, false);
+        };
+        int id = define();
+        EXPECT_EQ(define(), id);
+        for (int n = 0; n < 2; ++n) {
+            PDIXLsetPatternMatrix(PDIXLsetPatternScale(id, {4, 2}));
+            paint(n, id);
+            ctmRotate(pPDIstate, 90);
+        }
+    });
+    EXPECT_EQ(corner_of(page, 0, {5, 3}), "##..#/...../##..#");
+    EXPECT_EQ(corner_of(page, 1, {2, 4}), "../../#./#.");
+}
+
+TEST(RasterPatterns, that_cannot_be_built_fail_every_drawing)
+{
+    drawn_page page = draw_page(PDI_PCLXL, [] {
+        int id = PDIstartRastPatEntry({{2, 2}, 8, false}).id;
+        PDIXLsetPatternMatrix(matrixScale(1e30f, 1));
+        PDIsetfill(id);
+        for (int attempt = 0; attempt < 2; ++attempt)
+            EXPECT_NE(PDIRrectfill(pPDIstate, square(0)), DL_SUCCESS);
+    });
+    EXPECT_FALSE(page.marks());
+}
+
+TEST(GrayTiles, are_made_once_for_each_level_of_a_turned_page)
+{
+    draw_pages(PDI_PCLXL, [] {
+        PDIorient(1);
+        PDIXLsetHalftone({RM_PCLGrayHalftone, PDI1_NO_ENTRY});
+        for (int level : {100, 200, 100}) {
+            PDIXLsetGrayLevel(level);
+            paint(0, FILLxlGray);
+        }
+        EXPECT_EQ(pUDDPmap.findFree(), 2);
+        EXPECT_EQ(PDI1.patternIndex, 0);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,48 @@
+#include "interpreter/graphics/pattern/tables.h"
+
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/pattern/dither.h"
+#include "interpreter/graphics/pattern/halftone.h"
+#include "interpreter/graphics/pattern/raster_patterns.h"
+#include "interpreter/graphics/pattern/tiles.h"
+#include "interpreter/graphics/pattern/user_patterns.h"
+
+namespace {
+
+unsigned users;  // the PDIinterpreter values are bits
+
+bool create_own_tables()
+{
+    if (pPDIstate->interpreter == PDI_PCL)
+        return PDI1setupUDFPTables();
+    return PDIsetupRastPatTable() && PDIsetupRotTileTable() && PDIsetupAdjDithMatTable();
+}
+
+}  // namespace
+
+bool PDI1grafinit()
+{
+    PDI1page.changeFlags = PDI1_FILL_PENDING;
+    users |= pPDIstate->interpreter;
+    if (create_own_tables() && PDI1setupTileTables() && PDI1setupUDDTable())
+        return true;
+    PDI1freePatternTables();
+    return false;
+}
+
+void PDI1freePatternTables()
+{
+    PDI1freeCreatedDLScreens();
+    if (pPDIstate->interpreter == PDI_PCL) {
+        PDI1freeUDFPTables();
+    } else {
+        PDIfreeRastPatTable();
+        PDIfreeRotTileTable();
+        PDIfreeAdjDithMatTable();
+    }
+    users &= ~pPDIstate->interpreter;
+    if (users == 0) {
+        PDI1freeUDDTable();
+        PDI1freeTileTables();
+    }
+}
