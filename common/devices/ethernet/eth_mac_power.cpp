@@ -143,6 +143,8 @@ bool drain_rx_ring()
 {
     bool drained = eth_mac_yield_until(drain_ticks, [] {
         mutex_guard guard{mac.lock};
+        if (!mac.is_started())
+            return true;
         if (announce_received()) {
             ++mac.stats.rx_missed_ints;
             mac.stats.status_at_missed_int = gmac_read(gmac_status);
@@ -194,11 +196,14 @@ void hand_over_reception()
 
 int eth_mac_pwr_trans_D0_to_D2(const eth_mac_wake_config &wake)
 {
+    ETH_TRACE("ETH_MAC: ==>%s\n", __func__);
     if (begin_d2(wake))
         return ETH_MAC_OK;
     bool drained = drain_rx_ring();
 
     mutex_guard guard{mac.lock};
+    if (!mac.is_started())
+        return ETH_MAC_FAIL;
     bool sleeps = drained && may_sleep();
     if (sleeps)
         hand_over_reception();
@@ -212,9 +217,11 @@ int eth_mac_pwr_trans_D0_to_D2(const eth_mac_wake_config &wake)
 
 void eth_mac_pwr_trans_D2_to_D0()
 {
+    ETH_TRACE("ETH_MAC: ==>%s\n", __func__);
     if (eth_mac_get_link_status() != bus_read8(lp_link_option))
         eth_mac_report_link_change();
-    if (!bus_read8(lp_mac_is_open)) {
+    // The shutdown stops the MAC whoever holds it open.
+    if (!bus_read8(lp_mac_is_open) || !mac.is_started()) {
         eth_mac_attach_interrupt();
         return;
     }

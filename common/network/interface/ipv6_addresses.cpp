@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "common/devices/asic/power/asic_pwr.h"
 #include "common/network/interface/ipv6_config.h"
 
 namespace {
@@ -96,7 +97,7 @@ bool forget(net_iface_ctxt &iface, address_record &record)
 
 void read_lifetimes(const net_iface_ctxt &iface, address_record &record)
 {
-    record.timestamp = tx_time_get();
+    record.timestamp = asic_pwr_get_system_ticks();
     net_iface_check(iface, "tf6GetAddrLifetimes",
                     tf6GetAddrLifetimes(iface.treck_interface, multihome_of(iface, record),
                                         &record.preferred, &record.valid),
@@ -201,7 +202,7 @@ std::int32_t net_iface_ipv6_addr_t::remaining(std::uint32_t lifetime) const
 {
     if (lifetime == TM_6_INFINITE_LIFETIME)
         return NET_IFACE_INFINITE;
-    std::uint32_t elapsed = (tx_time_get() - timestamp) / TX_TICKS_PER_SECOND;
+    std::uint32_t elapsed = (asic_pwr_get_system_ticks() - timestamp) / TX_TICKS_PER_SECOND;
     return static_cast<std::int32_t>(
         std::min<std::uint32_t>(lifetime - std::min(lifetime, elapsed), INT32_MAX));
 }

@@ -21,6 +21,7 @@ constexpr std::uint32_t init_timeout_ticks = 10 * TX_TICKS_PER_SECOND;
 constexpr unsigned timer_thread_priority = 12;
 constexpr std::uint32_t timer_period_ticks = 5;
 constexpr std::uint32_t stack_tick_ms = 100;
+constexpr std::int32_t shortest_sleep_s = 2;
 
 struct {
     std::span<const net_link_config_row_t> links;
@@ -60,6 +61,18 @@ struct {
         }
         net_timer_process();
         tx_thread_sleep(timer_period_ticks);
+    }
+}
+
+// No timer runs while the core sleeps. It wakes in time for an address to be obtained or renewed.
+void limit_sleep(std::uint32_t)
+{
+    for (const net_iface_ctxt &iface : g_net_ctxt.ifaces) {
+        std::int32_t lease_s = iface.ipv4_lease_remaining();
+        if (iface.ipv4_cfg_state == IPV4_CONFIGURING)
+            asic_pwr_wake_within(shortest_sleep_s * TX_TICKS_PER_SECOND);
+        else if (iface.ipv4_lease_length != 0 && lease_s != NET_IFACE_INFINITE)
+            asic_pwr_wake_within(std::max(lease_s / 2, shortest_sleep_s) * TX_TICKS_PER_SECOND);
     }
 }
 
@@ -156,6 +169,7 @@ void net_iface_start(std::uintptr_t)
     net_utils_init();
     net_link_init(g_net_ctxt.links);
     net_iface_enumerate_interfaces();
+    asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, limit_sleep);
     erp_mgr_add_port(net_link_is_connected);
     tx_semaphore_put(g_net_ctxt.started);
 

@@ -129,6 +129,8 @@ struct net_iface_ctxt {
     net_iface_ipv6_addr_t *ipv6_preferred_addr = nullptr;
 
     const char *name() const { return oem_config.name; }
+    // In seconds, or NET_IFACE_INFINITE.
+    std::int32_t ipv4_lease_remaining() const;
     bool is_opening_or_open() const
     {
         return state == NET_IFACE_STATE_OPENING_INTERFACE ||

@@ -74,16 +74,6 @@ std::uint32_t wins_server_of(const net_iface_ctxt &iface)
     return lease ? lease->wins[0] : 0;
 }
 
-std::int32_t lease_remaining(net_iface_ctxt &iface)
-{
-    mutex_guard guard{iface.lock};
-    if (iface.ipv4_lease_length == TM_INFINITE_LEASE)
-        return NET_IFACE_INFINITE;
-    std::uint32_t elapsed =
-        std::min(tcpip_time_ms() - iface.ipv4_lease_start, iface.ipv4_lease_length);
-    return static_cast<std::int32_t>((iface.ipv4_lease_length - elapsed) / 1000);
-}
-
 // --- IPv6
 
 bool is_handle_of(const net_iface_ctxt &iface, net_iface_ipv6_handle handle)
@@ -187,6 +177,14 @@ int net_iface_get_link_phys_addr(unsigned link_index, std::uint8_t *phys_addr, s
 
 // --- IPv4
 
+std::int32_t net_iface_ctxt::ipv4_lease_remaining() const
+{
+    if (ipv4_lease_length == TM_INFINITE_LEASE)
+        return NET_IFACE_INFINITE;
+    std::uint32_t elapsed = std::min(tcpip_time_ms() - ipv4_lease_start, ipv4_lease_length);
+    return static_cast<std::int32_t>((ipv4_lease_length - elapsed) / 1000);
+}
+
 std::optional<tm_boot_entry> net_iface_lease(const net_iface_ctxt &iface,
                                              net_iface_ipv4_method method)
 {
@@ -258,7 +256,8 @@ int net_iface_get_ipv4_boot_server_addr(unsigned index, std::uint32_t *ipv4_addr
 
 int net_iface_get_ipv4_lease_remaining(unsigned index, std::int32_t *seconds)
 {
-    return net_iface_query(index, seconds, lease_remaining);
+    return net_iface_query(index, seconds,
+                           [](auto &iface) { return iface.ipv4_lease_remaining(); });
 }
 
 int net_iface_get_ipv4_device_url(unsigned index, char *url, std::size_t size)

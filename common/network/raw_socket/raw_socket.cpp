@@ -73,11 +73,12 @@ int choose_sending_interface(int socket)
     return -1;
 }
 
-std::uint32_t wait_for_event(std::uint32_t ticks)
+// Another waiter may take the event that was meant for this one, so the wait is short.
+std::uint32_t wait_for_event()
 {
     std::uint32_t events;
     tx_status status =
-        tx_event_flags_get(raw.events, frame_queued | wake_up, TX_OR_CLEAR, &events, ticks);
+        tx_event_flags_get(raw.events, frame_queued | wake_up, TX_OR_CLEAR, &events, rescan_ticks);
     return status == TX_SUCCESS ? events : 0;
 }
 
@@ -171,8 +172,8 @@ int raw_socket_send(int socket, byte_span frame)
 int raw_socket_recv(int socket, std::span<std::uint8_t> buffer)
 {
     NET_LOG(LOG_DEBUG, "RAWSOCK: read socket\n");
-    if (must_wait(socket))
-        wait_for_event(TX_WAIT_FOREVER);
+    for (bool woken = false; !woken && must_wait(socket);)
+        woken = wait_for_event() & wake_up;
 
     mutex_guard guard{raw.lock};
     raw_socket_slot *slot = find_open(socket);
@@ -192,7 +193,7 @@ int raw_socket_select(raw_socket_set *readable, raw_socket_set *writable, std::u
     bool woken = false;
     while (!woken && scan(readable, writable).count() == 0 &&
            tx_time_get() - start <= timeout_ms / TX_MSEC_PER_TICK)
-        woken = wait_for_event(rescan_ticks) & wake_up;
+        woken = wait_for_event() & wake_up;
 
     ready_sockets ready = scan(readable, writable);
     if (readable)

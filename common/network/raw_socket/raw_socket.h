@@ -1,8 +1,7 @@
 // raw_socket.h: sockets for whole Ethernet frames of one EtherType, such as EAPOL, beside the
 // TCP/IP stack.
 //
-// Any thread may call. All waiters share one signal: a frame for one socket may wake the reader of
-// another, whose receive then fails.
+// Any thread may call.
 #pragma once
 
 #include <bitset>

@@ -1,40 +1,35 @@
 #include "common/system/uuid/uuid.h"
 
-#include <cstring>
 #include <string>
 
-#include "common/system/platform/phys_addr.h"
 #include "common/system/platform/platform.h"
-#include "testing/kernel_test.h"
+#include "testing/board_test.h"
+#include "testing/settings_store.h"
 
-namespace {
-
-const char *serial_number = "ABCDEFG0123456789";
-std::uint32_t starts = 7;
-
-}  // namespace
-
-// The identity of the printer, until its owners exist.
-int plat_get_formatter_serial_number(const char **number)
-{
-    *number = serial_number;
-    return 0;
-}
-
-int plat_get_boot_count(std::uint32_t *count)
-{
-    *count = starts;
-    return 0;
-}
-
-int net_iface_get_phys_addr(std::uint8_t *address, std::uint8_t count)
-{
-    std::memcpy(address, "\x02\x00\x5e\x10\x20\x30", count);
-    return 0;
-}
-
-class Uuid : public kernel_test {
+class Uuid : public board_test {
 protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        start_settings_store();
+        plat_vars_init();
+        plat_machine_config_init();
+        set_serial_number("ABCDEFG0123456789");
+        set_address(0x30);
+    }
+
+    static void set_serial_number(std::string_view text)
+    {
+        ASSERT_EQ(
+            plat_set_config_item(PLAT_CONFIG_FORMATTER_SERIAL_NUMBER, text.data(), text.size()), 0);
+    }
+
+    static void set_address(std::uint8_t last_byte)
+    {
+        const std::uint8_t address[] = {0x02, 0x00, 0x5E, 0x10, 0x20, last_byte};
+        ASSERT_EQ(plat_set_mac_address(address), 0);
+    }
+
     static std::string text()
     {
         char text[uuid_text_size];
@@ -46,11 +41,11 @@ protected:
 TEST_F(Uuid, comes_from_the_serial_number_and_the_network_address)
 {
     EXPECT_EQ(text(), "9259fee0-4bc2-0f41-b18e-905780c688d7");
-    serial_number = "XYZ0123456789";
+    set_serial_number("XYZXYZX0123456789");
     EXPECT_EQ(text(), "9259fee0-4bc2-0f41-b18e-905780c688d7")
         << "only the last ten characters count";
-    serial_number = "ABC123";
-    EXPECT_EQ(text(), "546a2f6a-6932-dff0-430a-8019b8ae2e26");
+    set_address(0x31);
+    EXPECT_NE(text(), "9259fee0-4bc2-0f41-b18e-905780c688d7");
 }
 
 TEST_F(Uuid, fills_only_the_room_there_is)

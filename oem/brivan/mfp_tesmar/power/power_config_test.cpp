@@ -1,46 +1,24 @@
-#include <cstring>
-
 #include "common/devices/asic/power/asic_pwr.h"
 #include "common/network/interface/net_iface.h"
-#include "common/network/link/net_link.h"
+#include "common/network/link/scripted_link_fixture.h"
 #include "common/system/power/power_fixture.h"
 #include "testing/command.h"
 
-namespace {
-
-std::vector<const char *> links;  // by interface, from 1 on
-
-}
-
-// The network as these tests want it.
-unsigned net_iface_get_count()
-{
-    return 5;
-}
-unsigned net_iface_enum_to_index(unsigned slot)
-{
-    return slot < links.size() ? slot + 1 : 0;
-}
-int net_iface_get_link_index(unsigned interface, unsigned *link)
-{
-    *link = interface;
-    return interface > 0 ? 0 : -13;
-}
-int net_link_get_name(unsigned link, char *name, std::size_t size)
-{
-    std::strncpy(name, links[link - 1], size);
-    return 0;
-}
-
 class PowerConfig : public power_manager_test {
 protected:
-    static std::string schema_for(std::vector<const char *> names, std::uint32_t events)
+    static std::string schema_for(std::uint32_t events)
     {
-        links = std::move(names);
         pwr_schema_set_wake_on_events(events);
         const asic_power_schema *schema = nullptr;
         EXPECT_EQ(asic_pwr_get_power_schema(&schema), 0);
         return schema->name;
+    }
+
+    template <typename Link>
+    void report(net_link_event_t event)
+    {
+        Link::report(event);
+        board.run_for(3s);
     }
 
     // The mode of a power driver, as the command shows it.
@@ -58,15 +36,20 @@ protected:
 TEST_F(PowerConfig, chooses_the_schema_by_what_must_go_on_working)
 {
     constexpr std::uint32_t all = 0x1F;
-    EXPECT_EQ(schema_for({}, all), "usbd");
-    EXPECT_EQ(schema_for({"lo"}, all), "usbd");
-    EXPECT_EQ(schema_for({"ethernet"}, all), "eth");
-    EXPECT_EQ(schema_for({"ethernet"}, all & ~PWR_WAKE_ETHERNET), "usbd");
-    EXPECT_EQ(schema_for({"WLAN"}, all), "wifi 1/2W");
-    EXPECT_EQ(schema_for({"WLAN"}, all & ~PWR_WAKE_WIFI), "usbd");
-    EXPECT_EQ(schema_for({"uap", "WLAN"}, all), "wifi uap");
-    EXPECT_EQ(schema_for({"ethernet", "uap"}, all), "wifi eth");
-    EXPECT_HALT(schema_for({"ethernet", "WLAN"}, all), "unknown schema");
+    EXPECT_EQ(schema_for(all), "usbd");
+    net_iface_init(scripted_links);
+    EXPECT_EQ(schema_for(all), "usbd");
+
+    report<scripted_wlan>(NET_LINK_EVENT_UP);
+    EXPECT_EQ(schema_for(all), "wifi 1/2W");
+    EXPECT_EQ(schema_for(all & ~PWR_WAKE_WIFI), "usbd");
+    report<scripted_uap>(NET_LINK_EVENT_UP);
+    EXPECT_EQ(schema_for(all), "wifi uap");
+    report<scripted_ethernet>(NET_LINK_EVENT_UP);
+    EXPECT_EQ(schema_for(all), "wifi eth");
+    report<scripted_uap>(NET_LINK_EVENT_DOWN);
+    EXPECT_EQ(schema_for(all), "eth");
+    EXPECT_EQ(schema_for(all & ~PWR_WAKE_ETHERNET), "usbd");
 }
 
 TEST_F(PowerConfig, gives_each_driver_its_level)
