@@ -3,6 +3,8 @@
 #   firmware_sources(tray.cpp tray_tables.cpp)     sources of the firmware and its board
 #   firmware_sources(io.cpp FAST rows.cpp)         those after FAST are optimised in every build
 #   firmware_test(tray_test.cpp)                   tests that run on the simulated board
+#   client_test(tray_client.sh --network nat)      a script that gets a running printer with these
+#                                                  options (see scripts/with-printer)
 #   firmware_benchmark(tray_benchmark.cpp)
 #   firmware_fuzzer(tray_fuzz.cpp)
 #
@@ -92,6 +94,20 @@ endfunction()
 
 function(firmware_test)
     add_module_test(SOURCES ${ARGN} LIBRARIES firmware_testing)
+endfunction()
+
+# Comes after the directory's firmware_test(): building that builds the printer too.
+function(client_test script)
+    if(NOT PRINTER_TESTS)
+        return()
+    endif()
+    cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE name)
+    string(REPLACE "/" "_" name ${name})
+    add_dependencies(${name}_test printer)
+    add_test(NAME ${name}.${script}
+             COMMAND ${CMAKE_SOURCE_DIR}/scripts/with-printer $<TARGET_FILE:printer> ${ARGN} --
+                     ${CMAKE_CURRENT_SOURCE_DIR}/${script})
+    set_tests_properties(${name}.${script} PROPERTIES TIMEOUT 120)
 endfunction()
 
 function(interpreter_test)

@@ -7,10 +7,12 @@
 #include "machine/board/board.h"
 #include "machine/core/context.h"
 #include "machine/core/core.h"
+#include "machine/core/entropy.h"
 #include "machine/core/memory.h"
 #include "machine/engine/print_engine.h"
 #include "machine/engine/sheet_files.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "program/network.h"
 #include "program/operator_desk.h"
 #include "program/options.h"
 #include "program/power_switch.h"
@@ -48,6 +50,7 @@ void open_console()
 void when_started()
 {
     power_switch_start();
+    network_firmware_started();
     if (!chosen.quiet)
         open_console();
 }
@@ -76,6 +79,7 @@ int main(int argc, char **argv)
         return operator_desk_call(chosen.state, *chosen.order);
 
     machine::fit_ram(ram_size);
+    machine::use_host_entropy();
     machine::context core;
     machine::catch_host_faults();
     machine::watch_for_long_steps(running_thread_name);
@@ -83,6 +87,7 @@ int main(int argc, char **argv)
     // A reset starts the program again, with what the printer keeps when it is off.
     board.on_reset([argv] {
         disconnect_terminal();
+        network_prepare_restart();
         execv("/proc/self/exe", argv);
     });
     machine::set_halt_action([] {
@@ -91,6 +96,7 @@ int main(int argc, char **argv)
         power_switch_bypass_firmware();
     });
 
+    network_connect(board.ethernet(), chosen);
     set_up_engine(board);
     power_switch_catch_signals();
     service_access_set(chosen.service);

@@ -23,12 +23,6 @@ constexpr std::string_view help =
 #include "help.inc"
     ;
 
-[[noreturn]] void refuse(const std::string &what)
-{
-    std::fprintf(stderr, "printer: %s\n", what.c_str());
-    std::exit(usage_status);
-}
-
 std::string default_state()
 {
     return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "state";
@@ -40,6 +34,23 @@ unsigned read_engine_speed(const char *text)
     if (str_to_u32(text, &speed) != 0 || speed < 1 || speed > highest_speed)
         refuse("--engine-speed takes a number from 1 to " + std::to_string(highest_speed));
     return speed;
+}
+
+void read_network(std::string_view text, options &chosen)
+{
+    constexpr std::string_view tap = "tap:";
+    if (text == "local") {
+        chosen.network = network_kind::local;
+    } else if (text == "nat") {
+        chosen.network = network_kind::nat;
+    } else if (text == "none") {
+        chosen.network = network_kind::none;
+    } else if (text.starts_with(tap) && text != tap) {
+        chosen.network = network_kind::tap;
+        chosen.tap_device = text.substr(tap.size());
+    } else {
+        refuse("--network takes local, nat, tap:NAME or none");
+    }
 }
 
 // Makes the folder where it is missing, and keeps it locked until the program ends, however it
@@ -58,12 +69,20 @@ void claim_folder(const std::string &folder)
 
 }  // namespace
 
+void refuse(const std::string &what)
+{
+    std::fprintf(stderr, "printer: %s\n", what.c_str());
+    std::exit(usage_status);
+}
+
 options read_options(int argc, char **argv)
 {
     static constexpr option known[] = {
         {"state", required_argument, nullptr, 's'},
         {"sheets", required_argument, nullptr, 'S'},
         {"engine-speed", required_argument, nullptr, 'E'},
+        {"network", required_argument, nullptr, 'N'},
+        {"capture", required_argument, nullptr, 'C'},
         {"do", required_argument, nullptr, 'D'},
         {"quiet", no_argument, nullptr, 'q'},
         {"exit-on-halt", no_argument, nullptr, 'x'},
@@ -83,6 +102,12 @@ options read_options(int argc, char **argv)
             break;
         case 'E':
             chosen.engine_speed = read_engine_speed(optarg);
+            break;
+        case 'N':
+            read_network(optarg, chosen);
+            break;
+        case 'C':
+            chosen.capture = optarg;
             break;
         case 'D':
             chosen.order = optarg;

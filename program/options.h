@@ -5,10 +5,15 @@
 #include <optional>
 #include <string>
 
+enum class network_kind { local, nat, tap, none };
+
 struct options {
     std::string state;   // the folder of what the printer keeps when it is off
     std::string sheets;  // the folder of the printed sheets
     unsigned engine_speed = 0;
+    network_kind network = network_kind::local;
+    std::string tap_device;
+    std::string capture;               // the file for the network's frames, or empty
     std::optional<std::string> order;  // for the operator of a printer that runs already
     bool quiet = false;                // leave the console as it is at power-on
     bool exit_on_halt = false;         // end with halt_status when the firmware halts
@@ -18,3 +23,5 @@ struct options {
 
 // Ends the program with a clear line and status 2 when something is wrong, and after --help.
 options read_options(int argc, char **argv);
+// Ends it in the same way, for an option that turns out not to work.
+[[noreturn]] void refuse(const std::string &what);

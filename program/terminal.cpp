@@ -51,7 +51,7 @@ void on_continue(int)
     set_modes(terminal.raw);
 }
 
-// Every key is the firmware's, but for Ctrl-] and Ctrl-Z.
+// Every key goes to the firmware, except Ctrl-] and Ctrl-Z.
 void set_raw()
 {
     terminal.raw = terminal.before;
@@ -65,7 +65,7 @@ void set_raw()
     std::fputs("Ctrl-] switches the printer off.\n", stderr);
 }
 
-// The line ends its lines as a teletype needs it; here a line feed does.
+// The serial line ends lines with CR LF; the terminal gets only the line feed.
 void show(std::uint8_t byte)
 {
     if (byte == '\r')

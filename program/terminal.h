@@ -21,7 +21,7 @@ bool terminal_send_next_line();
 // Whether the firmware has read all that was sent.
 bool terminal_is_read();
 
-// Shows what is still under way, and gives the terminal back as it was.
+// Shows the remaining output, and restores the terminal's modes.
 void disconnect_terminal();
 // Does that and ends the program.
 [[noreturn]] void end_program(int status);

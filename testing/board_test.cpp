@@ -78,7 +78,7 @@ std::string test_board::take_console()
     return std::exchange(console_, {});
 }
 
-// Ends the process. It is a copy where the halt was expected; elsewhere the test has failed.
+// Ends the process. Where a halt is expected this is a forked copy; otherwise the test has failed.
 void test_board::report_halt()
 {
     serial(0).finish_sending();

@@ -28,7 +28,7 @@ protected:
     power_test();
     ~power_test() override;
 
-    // Switches a board on, uses it, and switches it off.
+    // Switches a board on, runs the action, and switches it off.
     void run(const use &action);
 
     // The same. In addition the power fails before, within and after each single write and erase

@@ -1,10 +1,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <png.h>
 #include <random>
+#include <unistd.h>
 
 #include "interpreter/alone/fixture.h"
 #include "interpreter/alone/page_language.h"
+#include "interpreter/alone/sheet.h"
 #include "interpreter/output/drivers/od.h"
 #include "interpreter/output/queue/page_queue.h"
 #include "interpreter/runtime/memory/block_allocator.h"
@@ -53,6 +56,39 @@ TEST(InterpreterAlone, says_when_it_could_not_start)
     interpreter_settings settings;
     settings.switches = {"-OX"};
     EXPECT_NE(interpreter_run_job("", settings).exit_code, 0);
+}
+
+TEST(InterpreterAlone, takes_a_pool_of_the_given_size)
+{
+    interpreter_settings settings;
+    settings.pool_size = 300 << 10;
+    std::size_t size = 0;
+    settings.on_start = [&] { size = bitfieldPoolSize(); };
+    EXPECT_EQ(interpreter_run_job("", settings).exit_code, 0);
+    EXPECT_NEAR(size, settings.pool_size, 4096);
+}
+
+TEST(InterpreterAlone, lays_a_page_onto_the_whole_paper)
+{
+    interpreter_page page{.pixels = {0x86, 0, 0, 0xff}};
+    page.description = {.bitsPerPixel = 1,
+                        .lines = 1,
+                        .pixelsPerLine = 32,
+                        .paperWidth = 10,
+                        .leftMargin = 3,
+                        .topMargin = 1};
+    std::string file = testing::TempDir() + "sheet-" + std::to_string(getpid()) + ".png";
+    ASSERT_TRUE(write_sheet(file, page));
+
+    png_image image{.version = PNG_IMAGE_VERSION};
+    ASSERT_TRUE(png_image_begin_read_from_file(&image, file.c_str()));
+    std::string pixels(PNG_IMAGE_SIZE(image), 0);
+    png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr);
+    std::filesystem::remove(file);
+    std::ranges::transform(pixels, pixels.begin(), [](char grey) { return grey ? '.' : '#'; });
+    EXPECT_EQ(pixels, ".........."
+                      "...#....##"
+                      "..........");
 }
 
 // Jobs leave the pool as it was, and the next job prints.

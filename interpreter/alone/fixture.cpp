@@ -9,7 +9,7 @@
 #include "interpreter/main/main.h"
 #include "interpreter/runtime/nodes/job.h"
 
-// There is one set at a time, and it holds one page.
+// Only one set exists at a time, and it holds one page.
 struct PageOutputQueueSet {
     PageOutputQueueCallback done;
     bool complete;
@@ -24,7 +24,7 @@ namespace {
 
 constexpr std::uint32_t empty_read_ticks = 20;
 
-// A job may switch its time-out off. So much silence ends the wait for it: an hour.
+// A job may switch its time-out off. The host then gives up after an hour without data.
 constexpr std::uint32_t longest_silence = 3600 * 100 / empty_read_ticks;
 
 struct interpreter_stopped {

@@ -1,7 +1,7 @@
 // host.h: everything the interpreter asks of the world it runs in.
 //
-// Who starts the interpreter fills one record of operations, installs it and calls `Juxmain`. The
-// interpreter calls them from its own thread only, and knows no other way out.
+// The host fills one record of operations, installs it and calls `Juxmain`. The interpreter calls
+// them from its own thread only, and has no other interface to the outside.
 #pragma once
 
 #include <cstdarg>
@@ -106,7 +106,7 @@ void hostInstall(const HostOperations &operations);
 
 const HostOperations &host();
 
-// What is installed until somebody installs another: a plain process. Its console is the standard
-// error, its options are the factory's, it has no data and takes no pages, and its clock moves only
-// when the interpreter looks at it or sleeps.
+// The default host: a plain process. Its console is the standard error, its options are the
+// factory's, it has no data and takes no pages, and its clock moves only when the interpreter looks
+// at it or sleeps.
 const HostOperations &hostPlain();

@@ -74,7 +74,7 @@ void Juxmain(int argc, char *argv[])
     if (DBGmemoryMask() & DBGMEM_STARTUP)
         DBGreportMemory();
 
-    start(mainFloor);
+    start(mainBase);
     if (readSettings(argc, argv))
         cannot("startup2");
     start(mainServices);
@@ -87,7 +87,7 @@ void Juxmain(int argc, char *argv[])
 
     DBGprint(DBGSYSTEM, trace_steps, "shutting down\n");
     end(mainServices);
-    end(mainFloor);
+    end(mainBase);
     if (reportUnknownSwitches(argc, argv))
         cannot("startup4");
     BIOSTerminate();

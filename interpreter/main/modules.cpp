@@ -43,7 +43,7 @@ void end()
     function(arguments...);
 }
 
-constexpr mainModule floor_modules[] = {
+constexpr mainModule base_modules[] = {
     {"PMProlog", begin<PMProlog>, end<PMEpilog>},
     {"BuffMgrProlog", begin<BuffMgrProlog>, end<BuffMgrEpilog>},
     {"OMPrologue", begin<OMPrologue, 1>, end<OMEpilogue>},
@@ -106,6 +106,6 @@ constexpr switchReader switch_readers[] = {
 
 }  // namespace
 
-const std::span<const mainModule> mainFloor = floor_modules;
+const std::span<const mainModule> mainBase = base_modules;
 const std::span<const mainModule> mainServices = service_modules;
 const std::span<const switchReader> mainSwitchReaders = switch_readers;

@@ -10,9 +10,9 @@ struct mainModule {
     void (*end)();     // may be null
 };
 
-// In the order of their start; they end the other way round. The command line is read when the
-// floor stands.
-extern const std::span<const mainModule> mainFloor;  // memory and options
+// In the order of their start; they end in reverse order. The command line is read when the
+// base modules have started.
+extern const std::span<const mainModule> mainBase;  // memory and options
 extern const std::span<const mainModule> mainServices;
 
 // Read their switches before anything starts, or print their help.

@@ -44,7 +44,7 @@ bool board_is_ram(std::uint32_t address, std::uint32_t size)
 std::uint32_t bus_address(const volatile void *pointer)
 {
     auto address = reinterpret_cast<std::uintptr_t>(pointer);
-    // A pointer of the host's heap has no place in the hardware's address space.
+    // A pointer into the host's heap has no bus address.
     if (pointer &&
         (address > UINT32_MAX || !machine::is_memory(static_cast<std::uint32_t>(address), 1)))
         machine::raise_data_abort(static_cast<std::uint32_t>(address));

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-// Reads and writes what answers at `address`: a register (of 32 bits), or a byte or half word of
-// the flash window and on-chip memory. Where nothing answers, the access is a data abort.
+// Reads and writes `address`: a register (of 32 bits), or a byte or half word of the flash window
+// and on-chip memory. Where nothing answers, the access is a data abort.
 std::uint32_t bus_read32(std::uint32_t address);
 std::uint16_t bus_read16(std::uint32_t address);
 std::uint8_t bus_read8(std::uint32_t address);

@@ -10,7 +10,7 @@ constexpr machine::nanoseconds counter_read_time{10};
 constexpr std::uint32_t cache_line = 32;
 constexpr machine::nanoseconds cache_line_time{10};
 
-// The core's clock, as the boot words tell it to the firmware.
+// The core's clock, as the boot words report it.
 constexpr std::uint32_t cpu_clock_word = 0xFF200008;
 
 std::uint32_t counter_offset = 0;
@@ -94,7 +94,7 @@ void cpu_set_vectors(const cpu_vectors &vectors)
 
 cpu_frame cpu_next_frame(const void *frame)
 {
-    // A frame pointer addresses the caller's, beside the return address.
+    // A frame holds the caller's frame pointer and the return address.
     struct saved {
         const saved *caller;
         const void *return_address;

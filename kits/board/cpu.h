@@ -28,15 +28,15 @@ void cpu_wait_for_interrupt();
 std::uint32_t cpu_read_cycle_counter();
 void cpu_write_cycle_counter(std::uint32_t value);
 
-// Writes back or discards so many cached bytes. Devices see all memory as the core does,
-// so what remains of it is the time that it takes.
+// Cleans or invalidates so many cached bytes. The simulated cache is coherent, so this only takes
+// time.
 void cpu_maintain_cache(std::uint32_t size);
 
 // --- exception vectors
 
 enum class cpu_exception { undefined, software_interrupt, prefetch_abort, data_abort, reserved };
 
-// What the core knows of a fault. Register 11 is the frame pointer, 13 the stack pointer, 14 the
+// The processor state at a fault. Register 11 is the frame pointer, 13 the stack pointer, 14 the
 // return address, 15 the program counter.
 struct cpu_fault {
     cpu_exception exception;

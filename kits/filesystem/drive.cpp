@@ -33,7 +33,7 @@ int fskit_partitions(const fskit_drive &drive, fskit_partition *table, int count
     int found = 0;
     for (unsigned i = 0; i < entries && found < count; ++i) {
         const std::uint8_t *entry = sector + first_entry + i * entry_size;
-        // Without a table there is the code of a boot sector here.
+        // Without a partition table, these bytes are boot code.
         if (entry[0] != 0x00 && entry[0] != 0x80)
             return 0;
         fskit_partition partition{get32(entry + 8), get32(entry + 12)};

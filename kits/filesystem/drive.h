@@ -33,7 +33,7 @@ struct fskit_partition {
 // Returns how many of at most `count` partitions the drive has, 0 when it isn't divided.
 int fskit_partitions(const fskit_drive &drive, fskit_partition *table, int count);
 
-// Have the driver write what it holds back, and let go of the medium. A record that isn't one is
-// refused; a driver without a control call answers 0.
+// Flush the driver's buffers, and release the medium. An invalid record is refused; a driver
+// without a control call answers 0.
 int fskit_flush_drive(const fskit_drive *drive);
 int fskit_eject_drive(const fskit_drive *drive);

@@ -57,7 +57,7 @@ int fat_volume::load_record(fat_node &directory, std::uint32_t number, std::uint
     return 1;
 }
 
-// Finds the next entry from record `number` on, and leaves there where the one after it begins.
+// Finds the next entry from record `number` on, and advances `number` past it.
 int fat_volume::next(fat_node &directory, std::uint32_t &number, fat_entry &entry)
 {
     fat_long_name long_name;
@@ -158,7 +158,7 @@ bool fat_volume::choose_short_name(fat_node &directory, std::string_view name,
     constexpr unsigned numbered_attempts = 5;
     unsigned attempt = fat_is_short(name) ? 0 : 1;
     for (;; ++attempt) {
-        // After a few numbers in order, scattered ones: many similar names are made as fast as few.
+        // After a few sequential numbers, try scattered ones, so that many similar names stay fast.
         unsigned tail = attempt < numbered_attempts
                             ? attempt
                             : static_cast<unsigned>(std::hash<std::string_view>{}(name)) + attempt;

@@ -87,7 +87,7 @@ void write_boot_sector(std::uint8_t *boot, const fskit_drive &drive, const layou
     put16(boot + boot_signature, signature);
 }
 
-// Says that the number of free clusters isn't known.
+// Marks the number of free clusters as unknown.
 void write_info_sector(std::uint8_t *info)
 {
     put32(info, 0x41615252);

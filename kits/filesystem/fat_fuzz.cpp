@@ -1,4 +1,4 @@
-// However a FAT drive is damaged, working on it ends, and never leaves the drive.
+// However a FAT drive is damaged, every operation terminates and stays within the drive.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -128,7 +128,7 @@ void work_on(const char *path, int flags, std::int32_t place, std::uint32_t leng
 
 }  // namespace
 
-// The input begins with changes of the drive, of four bytes each, and goes on with what is done.
+// The input is a list of four-byte changes to the drive, followed by the operations to run.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
     if (size < 2)

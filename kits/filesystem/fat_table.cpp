@@ -112,7 +112,7 @@ int fat_table::allocate()
 
 int fat_table::release(std::uint32_t cluster)
 {
-    // A chain that leads into itself ends at an entry that is free already.
+    // A circular chain ends at an entry that was already freed.
     while (geometry_.holds(cluster)) {
         int following = read(cluster);
         if (following <= 0)

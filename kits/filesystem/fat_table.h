@@ -21,7 +21,7 @@ public:
     // Writes it, or a copy elsewhere.
     int store() { return store_copy(number_); }
     int store_copy(std::uint32_t number);
-    // Its place on the medium was written otherwise.
+    // Invalidates the copy, after the sector was written by another path.
     void forget() { number_ = none; }
 
     std::uint8_t *at(std::size_t offset) { return bytes_ + offset; }
@@ -51,7 +51,7 @@ struct fat_geometry {
     {
         return cluster >= first_cluster && cluster - first_cluster < clusters;
     }
-    // An entry with all its bits set. The upper 4 of 32 aren't the table's to use.
+    // An entry with all its bits set. The upper 4 bits of 32 are reserved.
     std::uint32_t end_mark() const
     {
         return entry_bits == 32 ? 0x0FFFFFFF : (1u << entry_bits) - 1;
@@ -60,7 +60,7 @@ struct fat_geometry {
     static constexpr std::uint32_t first_cluster = 2;
 };
 
-// Understands a boot sector. Returns false when it describes no volume of that many sectors.
+// Parses a boot sector. Returns false when it describes no volume of that many sectors.
 bool fat_read_geometry(const std::uint8_t *boot_sector, std::uint32_t sectors,
                        fat_geometry &geometry);
 

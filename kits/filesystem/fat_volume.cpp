@@ -163,7 +163,7 @@ int fat_volume::set_length(fskit_node &node, std::uint32_t length)
     return 0;
 }
 
-// The directory lets go of the clusters before they become free.
+// The directory entry is updated before the clusters are freed.
 int fat_volume::shorten(fat_node &node, std::uint32_t length)
 {
     std::uint32_t released = node.first_cluster;

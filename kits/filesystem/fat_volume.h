@@ -101,6 +101,6 @@ private:
     fat_geometry geometry_;
     fat_table table_;
     fat_sector sector_;  // of directories, and parts of files
-    // Whoever opens a file has the same one.
+    // All who open a file share one node.
     std::map<record_place, std::weak_ptr<fat_node>> nodes_;
 };

@@ -42,7 +42,7 @@ struct {
     std::vector<std::unique_ptr<fskit_directory>> directories;
 } kit;
 
-// One call at a time. What a driver or a volume does may wait in the kernel.
+// Serialises the calls. Drivers and volumes may block in the kernel.
 class kit_guard {
 public:
     kit_guard() { fskit_semaphore_obtain(kit.lock, TX_WAIT_FOREVER); }
@@ -57,7 +57,7 @@ void start()
         kit.lock = fskit_semaphore_create("fsys sem", 1);
 }
 
-// What callers see of a result.
+// Converts a result for the caller, and sets the error word.
 int answer(int result)
 {
     if (result >= 0)

@@ -1,8 +1,8 @@
 // filesystem.h: files on volumes: one kind keeps them in memory, the other on a drive in the FAT
 // format.
 //
-// Paths are whole ones, "/volume/directory/file"; "." and ".." are no names. Calls return a
-// negative value when they fail, or null, and the platform's error word then says why (hooks.h).
+// Paths are absolute, "/volume/directory/file"; "." and ".." are no names. Calls return a negative
+// value when they fail, or null, and the platform's error word then says why (hooks.h).
 #pragma once
 
 #include <cstdint>
@@ -30,7 +30,7 @@ constexpr std::int32_t fskit_largest_file = INT32_MAX;
 
 // --- volumes
 
-// Have volumes of each kind: call them first.
+// Enable each kind of volume. Call them first.
 void fskit_start_fat();
 void fskit_start_ram();
 
@@ -45,7 +45,7 @@ int fskit_mount(const char *name);
 // Refused while something on the volume is open.
 int fskit_unmount(const char *name);
 
-// The words mean what the kind says.
+// The meaning of the words depends on the kind.
 enum fskit_volume_kind : std::uint32_t {
     fskit_fat = 1,  // sector size, sectors, free sectors, used sectors
     fskit_ram = 5,  // 0, sectors, free sectors, sector size
@@ -72,14 +72,14 @@ enum fskit_open_flag : int {
     fskit_non_blocking = 0x40,
 };
 
-// A file can be removed while it is open, and goes when it is closed.
+// A file can be removed while it is open, and is freed when it is closed.
 int fskit_open(const char *path, int flags, std::uint32_t mode);
 int fskit_close(int descriptor);
 std::int32_t fskit_read_file(int descriptor, void *buffer, std::uint32_t length);
 std::int32_t fskit_write_file(int descriptor, const void *data, std::uint32_t length);
 // From the start (0), the position (1) or the end (2).
 std::int32_t fskit_seek(int descriptor, std::int32_t offset, int whence);
-// What a file gains is zeros.
+// A file that grows is filled with zeros.
 int fskit_set_length(int descriptor, std::uint32_t length);
 
 // --- entries

@@ -1,4 +1,4 @@
-// ram_volume.cpp: a volume whose files live in memory, and are gone when the power is.
+// ram_volume.cpp: a volume whose files are kept in RAM.
 #include <algorithm>
 #include <cstring>
 #include <map>

@@ -10,7 +10,7 @@
 
 #include "kits/filesystem/filesystem.h"
 
-// A file or directory. While anybody holds one, it stays, even when its last name is gone.
+// A file or directory. It stays valid while it is referenced, even after its last name is removed.
 struct fskit_node {
     virtual ~fskit_node() = default;
 
@@ -48,7 +48,7 @@ public:
 
     virtual int read(fskit_node &node, std::uint32_t position, void *buffer,
                      std::uint32_t length) = 0;
-    // Returns how much found room.
+    // Returns how many bytes fitted.
     virtual int write(fskit_node &node, std::uint32_t position, const void *data,
                       std::uint32_t length) = 0;
     virtual int set_length(fskit_node &node, std::uint32_t length) = 0;
@@ -56,6 +56,6 @@ public:
     virtual int save(fskit_node &node) = 0;
 };
 
-// Who may add volumes of their kind.
+// The constructors of each kind of volume.
 std::unique_ptr<fskit_volume> fskit_make_ram_volume();
 std::unique_ptr<fskit_volume> fskit_make_fat_volume(const fskit_drive &drive);

@@ -35,7 +35,7 @@ tx_status tx_event_flags_set(tx_event_flags &group, std::uint32_t flags, unsigne
         return TX_SUCCESS;
     }
     group.flags |= flags;
-    // Everybody sees the same flags; what they clear is cleared when all have looked.
+    // All waiters see the same flags: clearing is applied after each has been checked.
     std::uint32_t cleared = 0;
     for (tx_thread *thread = group.waiters.first; thread;) {
         tx_thread &waiter = *thread;

@@ -4,8 +4,8 @@
 #include "kits/board/cpu.h"
 #include "kits/kernel/kernel.h"
 
-// Holds a mutex, after waiting for it as long as it takes. Where nobody may wait (in an interrupt
-// handler or a timer's callback) that is misuse, and reported on the host's error output.
+// Holds a mutex, after waiting for it as long as it takes. In an interrupt handler or a timer's
+// callback that is misuse, and reported on the host's error output.
 class mutex_guard {
 public:
     explicit mutex_guard(tx_mutex &mutex);

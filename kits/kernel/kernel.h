@@ -2,7 +2,7 @@
 //
 // One thread runs at a time: always the most urgent one that is ready. Priorities go from 0, the
 // most urgent, to 31. Times are in ticks of 10 ms. A call that makes a more urgent thread ready
-// returns only after that one has let go of the core.
+// returns only after that one has blocked.
 //
 // The objects belong to the caller and stay where they are while they exist. Their members may be
 // read (the debug commands do), and are changed by the kernel alone. Every call returns a status, 0
@@ -36,14 +36,14 @@ constexpr unsigned TX_PRIORITIES = 32;
 
 struct tx_thread;
 
-// Threads that wait for one object, first come first.
+// Threads that wait for one object, in FIFO order.
 struct tx_waiters {
     tx_thread *first = nullptr;
     tx_thread *last = nullptr;
     unsigned count = 0;
 };
 
-// A place in the kernel's list of what is due at which tick.
+// An entry of the kernel's time-out list.
 struct tx_alarm {
     void (*expire)(void *owner) = nullptr;
     void *owner = nullptr;
@@ -128,7 +128,7 @@ tx_status tx_thread_preemption_change(tx_thread &thread, unsigned threshold,
 tx_thread *tx_thread_identify();
 // Any thread of the ring, or null.
 tx_thread *tx_thread_created_ring();
-// Where the thread's stack stands: for the running thread, about here.
+// The thread's stack pointer; approximate for the running thread.
 const void *tx_thread_stack_pointer(const tx_thread &thread);
 // The frame in which the thread left off, for a backtrace; null for the running one.
 const void *tx_thread_frame(const tx_thread &thread);

@@ -1,4 +1,4 @@
-// What every service leans on: the hand-over of the core, and messages between threads.
+// Times context switches and messages between threads.
 #include <benchmark/benchmark.h>
 
 #include "kits/kernel/kernel.h"
@@ -23,7 +23,7 @@ private:
     tx_thread thread_;
 };
 
-// To the partner and back.
+// One round trip to the partner.
 void two_hand_overs(benchmark::State &state)
 {
     static tx_semaphore go;

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The most urgent priority among the thread's own and those that wait for its mutexes.
+// The highest priority among the thread's own and those of the threads that wait for its mutexes.
 unsigned urgency(const tx_thread &thread)
 {
     unsigned priority = thread.own_priority;
@@ -44,7 +44,7 @@ void disown(tx_mutex &mutex)
         update_urgency(&owner);
 }
 
-// Who gets a free mutex: the first that came, or with inheritance the most urgent.
+// The next owner of a mutex: the first waiter, or with inheritance the most urgent one.
 tx_thread *successor(const tx_mutex &mutex)
 {
     tx_thread *chosen = mutex.waiters.first;

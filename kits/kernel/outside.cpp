@@ -51,7 +51,8 @@ public:
         serve();
     }
 
-    // The firmware thread is no more: nobody waits for an answer. Returns whether a call goes on.
+    // The firmware thread was deleted, so nobody waits for an answer. Returns whether a call is
+    // still running.
     bool dismiss()
     {
         at_work_.reset();
@@ -117,7 +118,7 @@ private:
     std::optional<const task *> given_;  // null: go on after a callback
     bool dismissed_ = false;
 
-    // The core's own.
+    // Used by the core's host thread only.
     std::optional<machine::outside_work> at_work_;
     const task *callback_ = nullptr;
     tx_semaphore answered_{.name = "outside call"};

@@ -1,5 +1,5 @@
-// Threads and an interrupt make random kernel calls, and after each one everything that a kernel
-// promises must hold. A failure names the seed of its program, which does the same again.
+// Threads and an interrupt make random kernel calls, and the kernel's invariants are checked after
+// each. A failure names its seed, which reproduces it.
 #include "testing/kernel_test.h"
 
 #include <algorithm>
@@ -162,7 +162,8 @@ void get_flags(program &all, worker &)
     EXPECT_TRUE(option & TX_AND ? (seen & wanted) == wanted : (seen & wanted) != 0);
 }
 
-// What the thread was about to get is lost with it, but not its mutexes.
+// A message or count that the thread was about to receive is lost with it; its mutexes are
+// released.
 void terminate(program &all, worker &other)
 {
     other.in_turn = false;

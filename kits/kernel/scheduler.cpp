@@ -32,7 +32,7 @@ unsigned least_urgency_let_in(const tx_thread &thread)
     return std::min(thread.threshold, thread.priority);
 }
 
-// A thread that was preempted goes on before those that couldn't have taken the core from it.
+// A preempted thread resumes before threads that its preemption threshold excludes.
 tx_thread *preempted_before(tx_thread *candidate)
 {
     for (std::uint32_t rest = kernel.ready_map; rest != 0; rest &= rest - 1) {
@@ -47,7 +47,7 @@ tx_thread *preempted_before(tx_thread *candidate)
     return candidate;
 }
 
-// The thread that the core belongs to now, or null.
+// The thread that should run now, or null.
 tx_thread *choose()
 {
     if (kernel.ready_map == 0)
@@ -218,7 +218,7 @@ void wake(tx_thread &thread, tx_status status)
     remove_waiter(thread);
     clear_alarm(thread.time_out);
     core.wait_status = status;
-    // Who no longer waits no longer makes the owner more urgent.
+    // A thread that stops waiting no longer raises the owner's priority.
     if (thread.state == TX_MUTEX_SUSP)
         update_urgency(static_cast<const tx_mutex *>(thread.waits_for)->owner);
     thread.waits_for = nullptr;

@@ -7,20 +7,20 @@
 
 // Every kernel call begins with this: it takes a little time, and lets waiting interrupts in.
 void kernel_call();
-// Hands the core over when a more urgent thread has become ready.
+// Switches to a more urgent thread, if one has become ready.
 void reschedule();
 // Whether the caller may be made to wait.
 bool may_wait();
 
 void make_ready(tx_thread &thread);
 void make_unready(tx_thread &thread);
-// Changes the priority that counts, wherever the thread stands.
+// Changes the effective priority, whatever the thread's state.
 void set_effective_priority(tx_thread &thread, unsigned priority);
 
 // --- mutexes
 
-// Makes the thread (if any) as urgent as those who wait for its mutexes, and passes that on to
-// whoever keeps it waiting.
+// Raises the thread (if any) to the priority of the waiters of its mutexes, and propagates that to
+// the owner of a mutex that it waits for.
 void update_urgency(tx_thread *thread);
 // Gives back all the mutexes of a thread that ends.
 void release_mutexes(tx_thread &thread);
@@ -34,15 +34,15 @@ tx_status wait_in(tx_waiters &list, tx_state state, const void *object, std::uin
 void wake(tx_thread &thread, tx_status status);
 void wake_all(tx_waiters &list, tx_status status);
 
-// A message in passing, for the thread that waits in a queue: where it reads from or writes to.
+// The buffer that a thread waiting on a queue sends from or receives into.
 void *&wait_buffer(tx_thread &thread);
 
 tx_thread *next_waiter(const tx_thread &thread);
 
 // --- outside calls
 
-// Lets the thread's host thread go. Returns whether a call goes on there, with what the thread
-// handed it.
+// Detaches the thread's host thread. Returns whether a call is still running there, with data of
+// the thread.
 bool dismiss_worker(tx_thread &thread);
 
 // --- alarms

@@ -11,8 +11,7 @@
 void tx_kernel_enter_as(tx_thread &caller, const char *name, unsigned priority,
                         void (*define)(void *first_free_memory));
 
-// Stand around everything that serves an interrupt request. Leaving may hand the core to another
-// thread.
+// Bracket every interrupt service. Leaving may switch to another thread.
 void tx_irq_enter();
 void tx_irq_leave();
 

@@ -16,8 +16,7 @@ struct {
 void run_callbacks(std::uintptr_t)
 {
     for (;;) {
-        // This thread alone may wait in the kernel's own way: may_wait() forbids it to the
-        // callbacks.
+        // Blocks directly, since may_wait() refuses this thread for the callbacks' sake.
         if (!expired.first)
             wait_in(expired.work.waiters, TX_SEMAPHORE_SUSP, &expired.work, TX_WAIT_FOREVER,
                     TX_SUCCESS);

@@ -6,7 +6,7 @@
 
 namespace {
 
-// A semaphore whose name is gone stays for those who have it open.
+// An unlinked semaphore stays valid for those who have it open.
 std::map<std::string, px_semaphore *> named;
 
 int wait_for(tx_semaphore &semaphore, const px_time *deadline)

@@ -32,7 +32,7 @@ constexpr unsigned px_most_threads = 128;
 struct px_thread;
 using px_entry = void *(*)(void *argument);
 
-// Starts a thread at kernel priority 32 - `priority`. The name must stay.
+// Starts a thread at kernel priority 32 - `priority`. The name is not copied.
 int px_thread_create(px_thread **thread, const char *name, px_entry entry, void *argument,
                      std::uint32_t stack_size, int priority);
 // Waits for the thread's end and takes what its entry returned.
@@ -53,7 +53,7 @@ struct px_queue;
 int px_queue_create(px_queue **queue, const char *name, std::uint32_t messages,
                     std::uint32_t message_size);
 int px_queue_open(px_queue **queue, const char *name);
-// Frees the name. Who has the queue goes on with it.
+// Frees the name. Handles that are open stay valid.
 int px_queue_unlink(const char *name);
 // With a deadline in the past the two don't wait; PX_ETIMEDOUT is their answer then as well.
 int px_queue_send(px_queue *queue, const void *message, std::uint32_t size, unsigned priority,
@@ -94,7 +94,7 @@ struct px_condition {
 };
 
 int px_condition_init(px_condition &condition);
-// Lets go of the mutex while it waits, and has it again when it returns.
+// Releases the mutex while it waits, and holds it again when it returns.
 int px_condition_wait(px_condition &condition, px_mutex &mutex, const px_time *deadline);
 int px_condition_signal(px_condition &condition);
 int px_condition_broadcast(px_condition &condition);

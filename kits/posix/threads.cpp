@@ -31,7 +31,7 @@ void free_place(px_thread &thread)
         thread.in_use = false;
 }
 
-// A thread can't delete itself, so the place of a detached one is freed when somebody needs it.
+// A thread can't delete itself, so the slot of a detached one is freed when it is next needed.
 px_thread *find_place()
 {
     for (px_thread &thread : pool) {
@@ -90,7 +90,7 @@ int px_thread_create(px_thread **thread, const char *name, px_entry entry, void 
     place->entry = entry;
     place->argument = argument;
     tx_semaphore_create(place->ended, name, 0);
-    // Whoever runs first, the new thread or the caller, finds the handle in its place.
+    // Store the handle before the new thread can run.
     *thread = place;
     unsigned urgency = TX_PRIORITIES - static_cast<unsigned>(priority);
     tx_thread_create(place->kernel, name, run, reinterpret_cast<std::uintptr_t>(place), stack_size,
@@ -105,7 +105,7 @@ int px_thread_join(px_thread *thread, void **result)
     tx_semaphore_get(thread->ended, TX_WAIT_FOREVER);
     if (result)
         *result = thread->result;
-    // It has told its end, and may still have a step to go.
+    // It has signalled its end, but may not have exited yet.
     while (thread->kernel.state != TX_COMPLETED)
         tx_thread_sleep(1);
     free_place(*thread);

@@ -73,6 +73,7 @@ struct tm_packet_info {
     bool is_unicast = true;
 };
 
+// Never waits: TM_ENOBUFS while a thousand frames wait for the wire.
 int tfSendTo(int socket, const void *data, int length, const tm_sockaddr &to, int flags = 0);
 // What doesn't fit the buffer of a datagram is lost.
 int tfRecvFrom(int socket, void *buffer, int length, tm_sockaddr *from, int flags = 0,

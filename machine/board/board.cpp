@@ -6,12 +6,13 @@
 #include "machine/core/memory.h"
 #include "machine/engine/operator.h"
 #include "machine/engine/print_engine.h"
+#include "machine/network/cable_verbs.h"
 
 namespace machine {
 namespace {
 
 constexpr std::uint32_t register_page = 0x1000;
-// The core reaches the vectored controller there by one instruction.
+// An alias of the vectored controller that the core reaches with one instruction.
 constexpr std::uint32_t vic_alias = 0xFFFFF000;
 
 constexpr std::uint32_t gpio_bases[] = {0xFD040000, 0xF8040000, 0xF8041000, 0xF8042000, 0xFD041000};
@@ -101,6 +102,7 @@ void board::connect_engine()
     });
     i2c_.connect(engine_->cartridge_chip());
     add_engine_verbs(*person_, *engine_);
+    add_cable_verbs(*person_, ethernet_);
 }
 
 void board::place_memory()

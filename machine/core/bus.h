@@ -1,4 +1,4 @@
-// bus.h: what answers at the addresses that are no RAM, and how a device reaches memory.
+// bus.h: the devices in the address space outside RAM, and how a device reaches memory.
 #pragma once
 
 #include <cstdint>
@@ -37,7 +37,7 @@ bool device_write(const char *device_name, std::uint32_t address, std::uint32_t 
 std::span<std::byte> device_memory(const char *device_name, std::uint32_t address,
                                    std::uint32_t size);
 
-// Says on the host's error output how the firmware misused a device.
+// Reports on the host's error output that the firmware misused a device.
 void report_misuse(const char *device_name, const char *format, ...)
     __attribute__((format(printf, 2, 3)));
 // How often that happened.

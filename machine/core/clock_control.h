@@ -1,4 +1,4 @@
-// clock_control.h: the clock as the core drives it. Devices see clock.h.
+// clock_control.h: the core's interface to the clock. Devices use clock.h.
 #pragma once
 
 #include "machine/core/clock.h"

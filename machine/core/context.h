@@ -1,7 +1,6 @@
 // context.h: threads of execution that share the one core.
 //
-// All contexts run on one host thread, one at a time, and change places only where the code says
-// so.
+// All contexts run on one host thread, one at a time, and switch only when the code asks for it.
 #pragma once
 
 #include <cstddef>
@@ -34,7 +33,7 @@ public:
     static context &running();
 
 private:
-    // What the host keeps for a thread, and therefore has to be kept for a context.
+    // Per-thread state of the host's run time, which must be switched with the context.
     struct host_state {
         int error_number = 0;
         std::byte exceptions[16] = {};  // the C++ runtime's record of the exceptions in flight

@@ -24,7 +24,7 @@ struct {
     std::function<void()> stall_action;
 } core;
 
-// What other host threads have for the core.
+// Work that other host threads have posted for the core.
 struct {
     std::mutex lock;
     std::condition_variable arrived;
@@ -49,7 +49,7 @@ struct {
 // Reading the processor time is a system call, so it isn't done for each row of pixels.
 constexpr microseconds charge_period = 200us;
 
-// A board that fell behind by more than this stays behind: time isn't pushed.
+// A board that lags the wall clock by more than this doesn't catch up.
 constexpr milliseconds catch_up_limit = 50ms;
 constexpr milliseconds hold_back_period = 10ms;
 
@@ -233,7 +233,7 @@ void halt()
 {
     if (core.halt_action)
         core.halt_action();
-    // Masked, nothing can happen any more; the outside still may end the program.
+    // With interrupts masked nothing can happen any more, but the host may still end the program.
     while (core.irq_masked) {
         wait_on_wall(nanoseconds::max());
         take_posted();

@@ -1,5 +1,5 @@
-// faults.cpp: faults of the program become exceptions of the core, as a stray pointer would on the
-// board, and a thread that never lets go of the core is named.
+// faults.cpp: turns the program's signals into exceptions of the core, as a stray pointer would
+// cause on the board, and reports a thread that never reaches an interrupt point.
 #include <atomic>
 #include <csignal>
 #include <cstdio>
@@ -57,7 +57,7 @@ fault describe(exception kind, const ucontext_t &context, std::uint32_t address)
 
 void on_signal(int number, siginfo_t *info, void *context)
 {
-    // A library's own thread is no part of the board: its fault is the program's.
+    // A fault in a library's own thread is not the board's: it ends the program.
     if (!pthread_equal(pthread_self(), core_thread) || !current_vectors().fault) {
         std::signal(number, SIG_DFL);
         return;

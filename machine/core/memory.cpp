@@ -80,8 +80,8 @@ std::span<std::byte> take_stack(std::size_t size)
         std::exit(2);
     }
     std::uintptr_t start = memory.next_stack;
-    // Pages of the file are copied when they are written, so an untouched stack costs nothing. A
-    // page that nothing owns lies below each stack and stops one that overflows.
+    // Pages of the file are copied on write, so an untouched stack costs nothing. A guard page
+    // below each stack catches overflows.
     for (std::size_t at = 0; at < size; at += smallest_stack)
         map(start + at, smallest_stack, memory.fill_file);
     memory.next_stack += size + page;

@@ -23,7 +23,7 @@ public:
 
     // What the chip answers to the question who it is: maker, type, capacity, and more.
     void set_identification(std::vector<std::uint8_t> bytes) { identification_ = std::move(bytes); }
-    // A worn-out chip never gets done with what it begins.
+    // A worn-out chip stays busy for ever.
     void wear_out() { worn_out_ = true; }
 
     void select() override;

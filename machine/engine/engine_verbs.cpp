@@ -189,18 +189,6 @@ std::string describe(print_engine &engine)
     return text;
 }
 
-// A verb without arguments.
-template <typename Action>
-printer_operator::verb plain_verb(const char *name, const char *help, Action action)
-{
-    return {name, "", help, [=](arguments words) {
-                if (!words.empty())
-                    return wrong_usage;
-                action();
-                return done;
-            }};
-}
-
 // A verb whose one argument is a name from the table.
 template <typename Value, std::size_t count, typename Action>
 printer_operator::verb choice_verb(const char *name, const named<Value> (&table)[count],

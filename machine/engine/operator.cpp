@@ -45,4 +45,15 @@ std::string printer_operator::help() const
     return text;
 }
 
+printer_operator::verb plain_verb(const char *name, const char *help, std::function<void()> action)
+{
+    using answer = printer_operator::answer;
+    return {name, "", help, [=](printer_operator::arguments words) {
+                if (!words.empty())
+                    return answer{answer::refused};
+                action();
+                return answer{answer::done};
+            }};
+}
+
 }  // namespace machine

@@ -42,4 +42,7 @@ private:
     std::vector<verb> verbs_;
 };
 
+// A verb without arguments.
+printer_operator::verb plain_verb(const char *name, const char *help, std::function<void()> action);
+
 }  // namespace machine

@@ -1,5 +1,5 @@
-// dma_request.h: the wire by which a device tells the DMA controller how many accesses to its data
-// register it is ready for.
+// dma_request.h: the signal by which a device tells the DMA controller how many accesses to its
+// data register it can take.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// low_power.h: the small processor that listens while the core sleeps.
+// low_power.h: the small processor that watches the wake sources while the core sleeps.
 //
 // The firmware tells it in its mailbox which interrupt sources may end the sleep. When one of these
 // is active, or a time has passed, it wakes the core by an interrupt of its own.

@@ -77,8 +77,8 @@ void timer_block::set_control(timer &which, std::uint32_t value)
         start(which);
 }
 
-// Whoever writes the control while the watchdog runs must turn the kick bits over: that proves the
-// firmware alive, and every other write resets the chip.
+// While the watchdog runs, a write to the control register must invert the kick bits. Any other
+// write resets the chip.
 void timer_block::set_watchdog(std::uint32_t value)
 {
     bool ran = watchdog_ & watchdog_enabled;

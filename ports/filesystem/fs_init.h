@@ -11,6 +11,6 @@ int file_system_init_ram_storage(const char *ram_partition_name);
 struct fskit_drive;
 
 // Makes the first partition of a drive a volume, or all of a drive that has none. With `format` it
-// is emptied first. The drive's name must stay.
+// is emptied first. The drive's name is not copied.
 int file_system_mount_drive(fskit_drive drive, bool format);
 int file_system_unmount_drive(const char *name, bool force);

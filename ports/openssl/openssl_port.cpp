@@ -94,7 +94,7 @@ const BIO_METHOD *socket_method()
 
 void openssl_port_init()
 {
-    // The host's own settings for the library aren't the printer's.
+    // Don't load the host's OpenSSL configuration.
     int started = OPENSSL_init_ssl(OPENSSL_INIT_NO_LOAD_CONFIG | OPENSSL_INIT_NO_ATEXIT, nullptr);
     DBG_ASSERT(started);
     // It takes its seed from the host's secure source.

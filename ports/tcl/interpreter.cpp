@@ -24,7 +24,7 @@ std::string sandbox_path()
     return std::filesystem::read_symlink("/proc/self/exe", ignored).replace_filename("tcl_sandbox");
 }
 
-// Starts the sandbox with `socket` as its only way out. Returns its process, or 0.
+// Starts the sandbox with `socket` as its only descriptor. Returns its process, or 0.
 pid_t start_sandbox(int socket)
 {
     posix_spawn_file_actions_t files;

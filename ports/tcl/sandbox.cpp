@@ -22,7 +22,7 @@ constexpr int printer = STDIN_FILENO;
 constexpr rlim_t memory_limit = 256 * 1024 * 1024;
 constexpr int recursion_limit = 200;
 
-// What stays of the language: all that computes, and nothing that reaches out or waits.
+// Keeps the commands that compute, and removes those that do I/O or wait.
 constexpr char keep_the_language[] = R"(
     foreach name {::oo ::zlib ::tcl::unsupported ::tcl::binary ::tcl::chan ::tcl::clock
             ::tcl::encoding ::tcl::file ::tcl::zlib} {
@@ -108,7 +108,7 @@ void feed(const std::string &text)
         send({tcl_message_kind::done, {"incomplete", ""}});
 }
 
-// Has the printer run one of its commands.
+// Asks the printer to run one of its commands.
 int call(void *name, Tcl_Interp *, int count, Tcl_Obj *const words[])
 {
     tcl_message call{tcl_message_kind::call, {*static_cast<std::string *>(name)}};

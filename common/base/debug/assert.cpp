@@ -34,7 +34,7 @@ void print_thread()
     dbg_polled_puts(thread && thread->name ? thread->name : "(unknown)");
 }
 
-// Says who failed, in which firmware, and how it came there.
+// Prints the failing thread, the firmware version and a backtrace.
 [[noreturn]] void dbg_report_context()
 {
     print_thread();

@@ -25,8 +25,8 @@
                                    std::uint32_t value, const char *tested = nullptr);
 [[noreturn]] void dbg_report_exception(unsigned exception, std::uint32_t link_register);
 
-// Has `hook` called when the system halts, to leave motors, heaters and high voltage off. It may
-// use registers only. Returns -1 when it is null or all 20 places are taken.
+// Registers a hook that a halt calls to switch motors, heaters and high voltage off. It may use
+// registers only. Returns -1 when it is null or all 20 slots are taken.
 int dbg_register_assert_hook(void (*hook)());
 void dbg_clear_assert_hooks();
 

@@ -1,4 +1,4 @@
-// backtrace.h: who called whom, on the console, by polled output.
+// backtrace.h: prints a backtrace on the console, by polled output.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// console.h: the debug console as a whole: its start, its switches, and who types on it.
+// console.h: starts the debug console, and switches its input and output.
 //
 // Output is on until the console's thread first runs, and input is off. The panel's service keys
 // switch both.
@@ -15,18 +15,18 @@ void dbg_uart_output_disable();
 void dbg_serial_in_resume();
 void dbg_serial_in_suspend();
 
-// Whether every command that has arrived has been answered, and all output has been handed to the
-// UART. What the UART itself holds, and what is still on the line, is not the console's to know.
+// Whether every command received has been answered, and all output has been handed to the UART.
+// Bytes still in the UART's FIFO or on the line are not considered.
 bool dbg_console_is_idle();
 
 // Whether dbg_printf() prints at all, and whether it waits until its text has left.
 void dbg_set_output_mode(bool enable, bool blocking);
-// Has each line begin with the kernel's tick count, or with the name of the thread.
+// Prefixes each line with the kernel's tick count, or with the name of the thread.
 void dbg_set_time_stamp(bool on);
 void dbg_set_name_stamp(bool on);
 
 // Whether the caller may wait: not in an interrupt, nor in the kernel's timer thread.
 bool dbg_in_thread_context();
 
-// What writes standard output and standard error. Returns the length.
+// The write function of standard output and standard error. Returns the length.
 std::int64_t dbg_stdio_write(const void *data, std::int64_t length);

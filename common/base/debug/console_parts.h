@@ -1,4 +1,4 @@
-// console_parts.h: what the console's own sources share.
+// console_parts.h: declarations that the console's sources share.
 #pragma once
 
 #include <cstdint>

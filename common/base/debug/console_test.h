@@ -33,7 +33,7 @@ protected:
         return text;
     }
 
-    // What a command prints and results in.
+    // Runs a command, and returns its output and result.
     std::string run(const char *line)
     {
         std::string output;

@@ -1,7 +1,7 @@
-// cpp_support.h: what the language's run time calls when a program can't go on. Each way ends in an
-// assertion, since there is no system to return to.
+// cpp_support.h: the C++ run time's handlers for fatal errors. Each ends in an assertion, since
+// there is no operating system to return to.
 #pragma once
 
-// Has an exception that nobody catches end here.
+// Installs the handler for uncaught exceptions.
 void cpp_install_terminate_handler();
 [[noreturn]] void cpp_terminate_handler();

@@ -1,4 +1,4 @@
-// dbg.h: the debug console: what every module prints with.
+// dbg.h: formatted output to the debug console.
 #pragma once
 
 #include <cstdarg>

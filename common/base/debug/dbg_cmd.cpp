@@ -33,7 +33,7 @@ int fail_assertion(int argc, char **)
     return CMD_OK;
 }
 
-// Sets a switch when there is an argument, and tells how it stands.
+// Sets a switch when there is an argument, and prints its state.
 template <std::uint32_t dbg_switches::*which>
 int set_or_query(int argc, char **argv)
 {

@@ -1,5 +1,5 @@
-// exceptions.h: what the core does when firmware can't go on: it makes the machine safe, dumps the
-// registers and stops. The dump relies on nothing but the UART's registers.
+// exceptions.h: the handlers of processor faults. They make the machine safe, dump the registers
+// and stop. The dump relies on nothing but the UART's registers.
 #pragma once
 
 #include "kits/board/cpu.h"
@@ -12,5 +12,5 @@
 void exc_putc(char ch);
 void exc_puts(const char *text);
 void exc_puthex(std::uint32_t value);
-// The registers, the fault's status and who called whom.
+// Prints the registers, the fault status and a backtrace.
 void exc_dump(const cpu_fault &fault);

@@ -22,7 +22,7 @@ void dbg_drain_polled()
     dbg_outbuf_bypass_on();
     char previous = 0;
     while (char ch = dbg_outbuf_next_char()) {
-        // A block that was on its way has its carriage returns already.
+        // The block that was being sent already has its carriage returns.
         if (previous == '\r')
             dbg_polled_putc(ch);
         else

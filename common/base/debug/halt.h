@@ -1,4 +1,4 @@
-// halt.h: how a run ends: the machine is made safe first, and nothing goes on afterwards.
+// halt.h: halts the firmware after a fatal error, and makes the machine safe first.
 #pragma once
 
 // Masks interrupts and calls the halt hooks, so that nothing can switch a heater, high voltage or a

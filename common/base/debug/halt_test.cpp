@@ -108,7 +108,7 @@ TEST_F(Halt, first_sends_the_rest_of_the_console)
     EXPECT_HALT(print_and_fail(), "<" + std::string(300, '0') + ">\r\n\r\n\rAssert: ");
 }
 
-// --- who called whom
+// --- backtraces
 
 TEST_F(Halt, follows_the_frames)
 {

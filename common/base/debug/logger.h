@@ -78,8 +78,8 @@ constexpr std::uint32_t LOG_ALL = 0xFFFFFFE0;
 void logger_set_module_level(logger_log_id_t module, std::uint32_t value);
 void logger_clear_module(logger_log_id_t module);
 
-// Has the commands know a submodule by its name, which must stay. Returns 0, or a negative value
-// when it has one already.
+// Registers a submodule's name for the commands; the text is not copied. Returns 0, or a negative
+// value when it has a name already.
 int logger_register_submodule(unsigned module_index, unsigned submodule, const char *name);
 void logger_register_default_submodules();
 
@@ -89,7 +89,7 @@ int logger_set_1(const char *level);
 int logger_set_2(const char *module, const char *level);
 int logger_set_3(const char *module, const char *submodule, const char *level);
 
-// The maker's settings.
+// Applies the product's default levels.
 void logger_config_defaults();
 
 // --- time stamps of printed lines, in microseconds or kernel ticks
@@ -102,5 +102,5 @@ bool logger_timestamp_usec();
 
 // Sets up the memory log.
 void logger_init();
-// Applies the maker's settings and registers "logger", "slog" and "slogmem".
+// Applies the product's default levels and registers "logger", "slog" and "slogmem".
 void logger_cmd_init();

@@ -151,7 +151,7 @@ void dump_submodules(unsigned module, unsigned level)
     }
 }
 
-// Prints the calls that bring the present settings back.
+// Prints the calls that would restore the present settings.
 void logger_dump_settings()
 {
     for (unsigned module = 0; module < LOG_MODULES; ++module)

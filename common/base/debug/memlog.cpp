@@ -123,7 +123,7 @@ int logger_memlog_dump(int socket)
         dbg_printf("HAVE_MEMORY_LOG disabled\n");
         return 0;
     }
-    // Behind the newest record lies what is left of the oldest ones.
+    // The rest of the oldest records lies behind the newest one.
     const char *oldest =
         std::find_if(memory_log.next, memory_log.end, [](char ch) { return ch != '\0'; });
     if (oldest != memory_log.end) {

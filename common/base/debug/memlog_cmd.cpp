@@ -13,7 +13,7 @@ void dump_to_console()
     logger_memlog_dump();
 }
 
-// A handler that wants no arguments.
+// Wraps an action that takes no arguments as a handler.
 template <void (*action)()>
 int alone(int argc, char **)
 {
@@ -39,7 +39,7 @@ int fail(const char *call, int socket)
     return CMD_ERROR;
 }
 
-// Whoever wants the log listens there.
+// Connects to the address and sends the log.
 int send_to_address(int argc, char **argv)
 {
     constexpr std::uint16_t port = 50310;

@@ -16,7 +16,7 @@ constexpr std::size_t time_column = 15;
 
 constexpr unsigned most_files = 20;
 
-// A text of its own: the log may change while it is printed.
+// A copy of the text, since the log may change while it is printed.
 template <std::size_t capacity>
 struct short_text {
     char characters[capacity];
@@ -35,7 +35,7 @@ struct {
     unsigned files;
     short_text<32> file_names[most_files];
 
-    // The last blocks, for free ones between others.
+    // The latest blocks seen, to print a free block between its neighbours.
     short_text<128> in_use;
     short_text<128> free;
 } filter;

@@ -77,7 +77,7 @@ char take_character()
 }
 
 // Moves text from the ring to the block, with a carriage return before each line feed. Returns its
-// length, and whether the ring had overflown before it was empty.
+// length, and whether the ring had overflowed before it was empty.
 std::uint32_t fill_block(bool &overflown)
 {
     irq_guard masked;
@@ -159,7 +159,7 @@ void dbg_outbuf_put(std::string_view text)
     for (char ch : text)
         if (is_printed(ch))
             queue_character(ch);
-    // Most texts follow others that have set the flags already.
+    // Usually an earlier text has set the flag already.
     if (out.flags.flags != data_queued) {
         tx_event_flags_set(out.flags, ~ring_drained, TX_AND);
         tx_event_flags_set(out.flags, data_queued, TX_OR);
@@ -183,7 +183,7 @@ void dbg_outbuf_sync()
     const tx_thread *caller = tx_thread_identify();
     if (!dbg_in_thread_context() || !caller || caller == &out.thread)
         return;
-    // The output is as urgent as the most urgent thread that waits for it.
+    // The output thread inherits the priority of the most urgent thread that waits for it.
     ++out.waiting;
     if (caller->priority < out.thread.own_priority)
         tx_thread_priority_change(out.thread, caller->priority, nullptr);

@@ -1,4 +1,4 @@
-// outbuf.h: the ring of characters on their way to the console, and the thread that sends them.
+// outbuf.h: the console's output ring buffer, and the thread that drains it.
 //
 // Any thread and any interrupt may put characters in. What was sent stays in the ring until it is
 // overwritten.
@@ -17,10 +17,10 @@ void dbg_outbuf_init(uart_handle_t uart);
 void dbg_outbuf_put(std::string_view text);
 void dbg_outbuf_putc(char ch);
 
-// Keep one print together. Take (true) or release. Return the kernel's status, and do nothing where
-// nobody may wait.
+// Takes (true) or releases the lock that keeps one print together. Returns the kernel's status.
+// Does nothing in contexts that may not block.
 unsigned dbg_outbuf_lock(bool take);
-// Waits until the ring is drained. The thread that drains it is as urgent as the caller meanwhile.
+// Waits until the ring is drained. The output thread inherits the caller's priority meanwhile.
 void dbg_outbuf_sync();
 bool dbg_outbuf_is_drained();
 
@@ -30,14 +30,14 @@ void dbg_outbuf_bypass_off();
 // For a halt, with the ring bypassed: the next character that hasn't been sent, or 0.
 char dbg_outbuf_next_char();
 
-// --- who else gets the output
+// --- further receivers of the output
 
 // Gets a piece of text, which has no final NUL.
 using dbg_output_callback = void (*)(const char *data, std::uint32_t length, void *user_data);
 
 struct dbg_output_receiver_t;
 
-// Has `callback` called with everything that is sent. Returns null when memory is short.
+// Registers a callback for all output. Returns null when memory is short.
 dbg_output_receiver_t *dbg_outbuf_add_receiver(dbg_output_callback callback, void *user_data);
 void dbg_outbuf_remove_receiver(dbg_output_receiver_t *receiver);
 // Passes on the last 8191 characters, one by one.

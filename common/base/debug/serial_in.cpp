@@ -201,7 +201,7 @@ void dbg_serial_in_start(uart_handle_t uart)
                    priority, 0, false);
 }
 
-// What the UART has received makes the thread ready, and only then counts.
+// Received bytes make the thread ready, so its state is checked after the UART's.
 bool dbg_serial_in_is_idle()
 {
     return !input.working &&

@@ -63,7 +63,7 @@ void notify(delay_subscription_t &subscription)
         subscription.remaining = subscription.period;
 }
 
-// Tells the modules whose time has come. Returns the ticks until the next one's.
+// Notifies the modules that are due. Returns the ticks until the next one is.
 std::uint32_t serve_subscriptions()
 {
     mutex_guard guard{manager.lock};

@@ -8,8 +8,8 @@
 
 constexpr unsigned MAX_SUBSCRIPTIONS = 10;
 
-// Has MSG_DELAY_NOTIFY with the parameter sent to the module after so many ticks, once or again and
-// again. A full mailbox gets it one period later.
+// Sends MSG_DELAY_NOTIFY with the parameter to the module after so many ticks, once or
+// periodically. When the mailbox is full, it is sent one period later.
 void delay_mgr_subscribe(MODULE_ID module, std::uint32_t ticks, bool repeat,
                          std::uint32_t parameter);
 // Returns 0 when the module has no such subscription.

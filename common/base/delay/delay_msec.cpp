@@ -34,8 +34,8 @@ constexpr std::uint32_t longest_blocking_msec = 500;  // above, the kernel's tic
 constexpr unsigned first_timers = 12;
 
 struct {
-    // In the order of their expiry. The hardware timer runs for the first one, and its counts are
-    // part of that one's time. The list's lock guards everything here.
+    // Sorted by expiry. The hardware timer runs for the first entry, and its count is part of that
+    // entry's elapsed time. The list's lock guards everything here.
     MLIST pending;
     MLIST free;  // timers are never given back to the memory manager
 
@@ -82,7 +82,7 @@ std::uint32_t elapsed_counts()
     return timers.running ? timer_get_count(timers.msecDelayTimer) : 0;
 }
 
-// Charges the first timer with the time that has passed.
+// Subtracts the elapsed time from the first timer.
 void stop_clock()
 {
     irq_guard masked;
@@ -120,7 +120,7 @@ void restart_clock()
 
 // --- the list
 
-// Starts a timer. Of those with the same expiry, the one that was started first stays the first.
+// Inserts a timer behind all that expire at the same time or earlier.
 void delay_timer_insert(delay_timer_t *timer)
 {
     mutex_guard guard{timers.pending.mutex};
@@ -288,7 +288,7 @@ void delay_timer_expire()
         timers.completing = true;
         take_due(due);
     }
-    // Without the lock, which a callback's own locks might be waiting for.
+    // Callbacks run without the list's lock, to avoid a deadlock with locks that they take.
     while (ATLISTENTRY *entry = ATRemoveHeadList(&due))
         delay_timer_complete(timer_of(entry));
 

@@ -3,9 +3,9 @@
 
 struct delay_timer_t;
 
-// Wakes the delay manager's thread: it looks for whatever is due, and drops a cancelled timer if
-// one is given. Any thread and any interrupt may call. The thread doesn't need to hear of every
-// call: when the queue is full, it has yet to look anyway.
+// Wakes the delay manager's thread, which serves due timers and frees the cancelled timer, if one
+// is given. Any thread or interrupt may call. A full queue is harmless: the thread is about to run
+// anyway.
 void delay_send_request(delay_timer_t *cancelled);
 
 // --- the millisecond timers, for that thread alone
@@ -17,10 +17,10 @@ void delay_timer_cancel_process(delay_timer_t *timer);
 
 // --- the power driver and the command
 
-// Prints which timers still run when the power goes.
+// Prints the timers that are still running at power-down.
 void delay_dump_pending();
 void delay_pwr_init();
 void delay_cmd_init();
 
-// Has delay_usec() busy-wait: no interrupt may end a wait any more.
+// Makes delay_usec() busy-wait, since interrupts are off during a halt.
 void delay_halt_hook();

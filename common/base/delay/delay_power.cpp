@@ -1,4 +1,4 @@
-// delay_power.cpp: the millisecond delays follow the power.
+// delay_power.cpp: the power driver of the millisecond delays.
 #include "common/base/delay/delay_parts.h"
 #include "common/system/power/pwr_mgr.h"
 

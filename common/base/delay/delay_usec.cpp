@@ -26,7 +26,7 @@ void delay_usec_timer_signal(std::uintptr_t delay)
     tx_semaphore_put(reinterpret_cast<delay_usec_timer_t *>(delay)->expired);
 }
 
-// The finest base in which the period stays short.
+// Chooses the finest time base in which the period fits the counter.
 void set_period(timer_settings_t &settings, std::uint32_t usec)
 {
     if (usec > 10'000) {

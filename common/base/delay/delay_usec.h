@@ -10,5 +10,5 @@ delay_usec_timer_t *delay_usec_timer_create();
 // Null is fine. Returns 0.
 int delay_usec_timer_destroy(delay_usec_timer_t *delay);
 
-// Waits so long, and a little more. Without a timer, and for less than 50 us, it busy-waits.
+// Waits at least that long. Without a timer, and for less than 50 us, it busy-waits.
 void delay_usec(delay_usec_timer_t *delay, std::uint32_t usec);

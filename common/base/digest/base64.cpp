@@ -26,7 +26,7 @@ bool is_skipped(int ch)
     return ch < '0' && ch != pad && values[static_cast<std::size_t>(ch)] == invalid;
 }
 
-// The next character that counts, or -1 at the end.
+// The next significant character, or -1 at the end.
 int next_character(base64_source source, void *context)
 {
     int ch;
@@ -36,13 +36,13 @@ int next_character(base64_source source, void *context)
     return ch;
 }
 
-// Four characters on their way to three bytes.
+// Collects four characters, which decode to three bytes.
 struct group {
     std::uint32_t bits = 0;
     int characters = 0;
     int pads = 0;
 
-    // Returns false for what can't stand there.
+    // Returns false for a character that is invalid at this position.
     bool add(int ch)
     {
         int value = values[static_cast<std::uint8_t>(ch)];

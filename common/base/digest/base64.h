@@ -44,7 +44,7 @@ int base64_decode_string(void *output, const char *text);
 // --- new texts, ended by a NUL, for mem_free(); null when memory is short
 
 char *base64_encode_alloc(const void *data, std::size_t length);
-// Null for an invalid text as well. Passes over nothing.
+// Null for an invalid text as well. Skips no blanks.
 char *base64_decode_alloc(const char *text, std::size_t length);
 
 // Registers the "base64" commands for memory, and afterwards those for files.

@@ -6,7 +6,7 @@
 
 #include "common/base/digest/base64.h"
 
-// The decoders' memory is the host's here.
+// The fuzzer takes the decoders' memory from the host.
 void *mem_malloc_limited(struct mlimiter_t *, std::uint32_t size, int, const char *, int)
 {
     return std::malloc(size);

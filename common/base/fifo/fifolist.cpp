@@ -32,7 +32,7 @@ void *open_entry(ATLISTENTRY *links)
     return dataPtr;
 }
 
-// Takes one from the semaphore, within the caller's patience.
+// Takes the semaphore, with as many retries as the caller allows.
 bool take_one(tx_semaphore &semaphore, std::uint32_t *retries)
 {
     if (!retries)

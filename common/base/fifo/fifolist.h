@@ -30,7 +30,7 @@ int fifolist_is_empty(fifolist_t *fifo);
 // The queue must be empty.
 int fifolist_destroy(fifolist_t *fifo);
 
-// The capacity is only noted.
+// The capacity is recorded, but not enforced.
 void fifolist_init_nolock(fifolist_t *fifo, std::uint32_t capacity);
 int fifolist_put_nolock(fifolist_t *fifo, void *data);
 // The queue must hold something.

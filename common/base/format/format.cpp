@@ -275,7 +275,7 @@ void format_state::repeat(char ch, int times)
 std::string_view format_digits(char *end, std::uint64_t value, unsigned base, const char *digits)
 {
     char *first = end;
-    // Division by a number that the compiler knows is several times faster.
+    // Division by a constant is several times faster.
     if (base == 10) {
         do
             *--first = digits[value % 10];

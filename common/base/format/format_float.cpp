@@ -30,7 +30,7 @@ int decimal_exponent(double value)
     if (value == 0)
         return 0;
     int exponent = static_cast<int>(std::floor(std::log10(value)));
-    // The logarithm may be a hair off at a power of ten.
+    // The logarithm may be slightly off at a power of ten.
     if (std::pow(10.0, exponent) > value)
         --exponent;
     else if (std::pow(10.0, exponent + 1) <= value)

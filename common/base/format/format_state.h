@@ -23,7 +23,7 @@ struct format_state {
     std::va_list arguments;
     int count = 0;
 
-    // The directive at hand.
+    // The directive that is being converted.
     unsigned flags = 0;
     int width = 0;
     int precision = -1;  // -1: none

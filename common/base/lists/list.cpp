@@ -13,7 +13,7 @@ void link_between(ATLISTENTRY *before, ATLISTENTRY *entry, ATLISTENTRY *after)
     after->prevEntry = entry;
 }
 
-// What a walk sees: the head is the end.
+// Returns null at the list head, so that loops end there.
 ATLISTENTRY *unless_head(const ATLISTENTRY *head, ATLISTENTRY *entry)
 {
     return entry == head ? nullptr : entry;

@@ -1,6 +1,6 @@
 // mlist.h: the doubly linked list of list.h with a mutex, which each operation takes.
 //
-// Who needs a steady view over several operations holds the list's mutex around them.
+// To keep the list unchanged over several operations, hold its mutex around them.
 #pragma once
 
 #include "common/base/lists/list.h"

@@ -51,7 +51,7 @@ map_entry *find(const map_t *map, const void *key, std::size_t key_length)
     return entry;
 }
 
-// Takes an entry out, from under the iterators that stand on it too. Returns its value.
+// Removes an entry, and advances the iterators that point at it. Returns its value.
 void *take_out(map_t *map, map_entry *entry)
 {
     for (map_iterator_t *iterator = map->iterators; iterator; iterator = iterator->next) {

@@ -30,12 +30,12 @@ int map_add(map_t *map, const void *key, std::size_t key_length, void *value);
 void *map_lookup(map_t *map, const void *key, std::size_t key_length);
 void *map_remove(map_t *map, const void *key, std::size_t key_length);
 
-// An iterator stays valid when entries are removed: it moves on from the one it stood on.
+// An iterator stays valid when entries are removed: it advances past a removed one.
 map_iterator_t *map_iterator_create(map_t *map);
-// Returns the value that the iterator stands on and moves on, or null at the end.
+// Returns the value that the iterator points at and advances, or null at the end.
 void *map_iterator_next(map_iterator_t *iterator);
 void map_iterator_destroy(map_iterator_t *iterator);
-// Removes the entry that the map's newest iterator stands on, and returns its value.
+// Removes the entry that the map's newest iterator points at, and returns its value.
 void *map_remove_at_iterator(map_t *map);
 
 // All maps that exist, the newest first.

@@ -1,4 +1,4 @@
-// map_record.h: what a map is made of, for its commands.
+// map_record.h: the internals of a map, for its commands.
 #pragma once
 
 #include "common/base/map/map.h"

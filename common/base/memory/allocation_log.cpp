@@ -46,7 +46,7 @@ void mem_log_add(const void *block, std::uint32_t size, const char *file, int li
     auto *entry = std::ranges::find(mem_log.entries, false, &mem_log_entry_t::in_use);
     if (entry == std::end(mem_log.entries))
         return;
-    // The end of a long path tells more than its beginning.
+    // Keep the end of a long path: it identifies the file.
     constexpr std::size_t longest = sizeof entry->file - 1;
     std::size_t length = std::strlen(file);
     std::strcpy(entry->file, file + (length > longest ? length - longest : 0));

@@ -17,7 +17,7 @@ constexpr std::size_t smallest_chunk = sizeof(heap_chunk);
 constexpr std::size_t chunk_overhead = offsetof(heap_chunk, next_free);
 constexpr int never_used_fill = 0xCD;
 
-// A heap's own record and its fence, with what the alignment may cost.
+// The heap's record and its fence, plus the worst case of alignment.
 constexpr std::uint32_t heap_overhead = sizeof(heap_t) + chunk_overhead + 2 * heap_granule;
 static_assert(heap_overhead <= heap_reserve);
 
@@ -33,7 +33,7 @@ constexpr std::size_t round_up(std::size_t size, std::size_t multiple)
     return (size + multiple - 1) & ~(multiple - 1);
 }
 
-// What a chunk must have so that its caller gets `size` bytes.
+// The chunk size needed for a block of `size` bytes.
 constexpr std::size_t chunk_size_for(std::uint32_t size)
 {
     return std::max(round_up(size + chunk_overhead, heap_granule), smallest_chunk);
@@ -57,7 +57,7 @@ size_class class_of(std::size_t size)
             static_cast<unsigned>(size >> (bits - class_bits)) % heap_classes};
 }
 
-// The free chunk at the end is in no list: it serves what the others can't.
+// The free chunk at the end is in no list. It is used when no listed chunk fits.
 bool is_top(const heap_t &heap, heap_chunk &chunk)
 {
     return chunk.next() == heap.fence;
@@ -98,7 +98,8 @@ void unlist(heap_t &heap, heap_chunk &chunk)
 // The first free chunk of a class whose every chunk is large enough, or null.
 heap_chunk *find_listed(heap_t &heap, std::size_t size)
 {
-    // Every chunk of the next class is large enough, and so is any of its own when it begins there.
+    // Every chunk of the next class is large enough. So is every chunk of the request's own class,
+    // if the request is the class's smallest size.
     std::size_t width = std::max(std::bit_floor(size) / heap_classes, heap_granule);
     auto [level, index] = class_of(size + width - heap_granule);
     std::uint32_t indexes = heap.class_maps[level] & ~0u << index;
@@ -205,8 +206,8 @@ bool over_limit(const mlimiter_t &limiter, std::size_t more)
     return limiter.current + more > limiter.max;
 }
 
-// Fills what is handed out for the first time, so that a missing initialisation shows. Doing it
-// only now spares the start the whole of RAM.
+// Fills memory that is handed out for the first time, so that a missing initialisation shows.
+// Filling it lazily saves the start-up from touching all of RAM.
 void fill_never_used(heap_t &heap, std::byte *start, std::byte *end)
 {
     if (end <= heap.never_used)
@@ -216,7 +217,7 @@ void fill_never_used(heap_t &heap, std::byte *start, std::byte *end)
     heap.never_used = end;
 }
 
-// Makes a chunk in use the caller's.
+// Charges an allocated chunk to its limiter, and returns its block.
 void *hand_out(heap_t &heap, heap_chunk &chunk, mlimiter_t &limiter, std::uint32_t size)
 {
     charge(limiter, chunk.size());
@@ -278,7 +279,7 @@ bool resize_in_place(heap_t &heap, heap_chunk &chunk, std::size_t needed)
     return true;
 }
 
-// The heap whose chunks lie around that address, or null.
+// The heap that contains the address, or null.
 heap_t *heap_around(const void *block)
 {
     for (heap_t *heap = heaps; heap; heap = heap->next_heap) {
@@ -489,7 +490,7 @@ void heap_check(heap_t &heap)
             heap_checked_chunk(heap, chunk.memory());
             return;
         }
-        // Free chunks never lie side by side.
+        // Adjacent free chunks are always merged.
         DBG_ASSERT_TEXT("0", chunk.before_in_use() && chunk.next()->in_use());
         DBG_ASSERT_TEXT("0", chunk.next()->free_before == &chunk);
         free_bytes += chunk.size();

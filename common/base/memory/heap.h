@@ -37,12 +37,12 @@ void mspace_free(mlimiter_t *limiter, void *block);
 // Frees any block of any heap. A null pointer is fine.
 void heap_free(void *block);
 
-// --- how much there is
+// --- statistics
 
 std::uint32_t mspace_footprint(const heap_t *heap);
 std::uint32_t heap_free_bytes(const heap_t *heap);
 
-// The heap's lock, which a thread may take again. Taking it returns whether that worked.
+// The heap's recursive lock. Taking it returns whether that succeeded.
 bool heap_lock(heap_t *heap);
 void heap_unlock(heap_t *heap);
 

@@ -43,7 +43,7 @@ struct heap_chunk {
     heap_chunk *next() { return at(size()); }
     mlimiter_t *&owner() { return next()->owner_before; }
 
-    // The block that callers know.
+    // The block that is handed to the caller.
     std::byte *memory() { return reinterpret_cast<std::byte *>(&next_free); }
     std::size_t usable() const { return size() - offsetof(heap_chunk, next_free); }
     static heap_chunk *of(void *memory)
@@ -101,7 +101,7 @@ private:
 
 // The limiter's heap.
 heap_t &heap_of(const mlimiter_t *limiter);
-// The chunk of a block that is in use; anything else is a damaged heap or a stray pointer.
+// The chunk of an allocated block. Halts on a damaged heap or a stray pointer.
 heap_chunk &heap_checked_chunk(heap_t &heap, void *block);
 // Checks every chunk and every list.
 void heap_check(heap_t &heap);
@@ -138,7 +138,7 @@ inline void heap_permit(const void *start, std::size_t size)
         __asan_unpoison_memory_region(start, size);
 }
 
-// Leaves the caller the first `size` bytes of a block.
+// Unpoisons the first `size` bytes of a block.
 inline void heap_permit_block(heap_chunk &chunk, std::size_t size)
 {
     heap_permit(chunk.memory(), size);

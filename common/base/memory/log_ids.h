@@ -1,4 +1,4 @@
-// log_ids.h: how the logger knows the lines of this directory.
+// log_ids.h: the log ids of the memory manager.
 #pragma once
 
 #include "common/base/debug/logger.h"

@@ -14,7 +14,7 @@
 
 namespace {
 
-// An align beyond it is the caller's wish.
+// Every block has this alignment; a larger one must be asked for.
 constexpr int natural_align = 8;
 constexpr std::uint32_t largest_size =
     std::numeric_limits<std::uint32_t>::max() - sizeof(mem_block_trailer_t);
@@ -48,7 +48,7 @@ void *new_block(mlimiter_t *limiter, std::uint32_t size, int align, bool zeroed)
     return zeroed ? mspace_calloc(limiter, 1, size) : mspace_malloc(limiter, size);
 }
 
-// Notes where the block comes from. `size` is what the caller may use.
+// Records the caller's file and line in the block. `size` is what the caller may use.
 void *sign(void *block, std::uint32_t size, const char *file, int line)
 {
     if (!block)
@@ -149,7 +149,7 @@ void operator delete[](void *pointer, mlimiter_t *, const char *, int) noexcept
     mem_free(pointer);
 }
 
-// --- how much there is
+// --- statistics
 
 std::uint32_t mem_get_free_size()
 {
@@ -174,6 +174,6 @@ std::uint32_t mem_get_heap_max_footprint(mlimiter_t *limiter)
 std::uint32_t mem_get_limiter_headroom(mlimiter_t *limiter)
 {
     limiter = or_system(limiter);
-    // Sharing again can leave a limiter with more than its maximum.
+    // After the heap was redistributed, a limiter may hold more than its maximum.
     return limiter->max > limiter->current ? limiter->max - limiter->current : 0;
 }

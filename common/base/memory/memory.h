@@ -20,7 +20,7 @@ struct mlimiter_t;
 #define mem_calloc(count, size) mem_calloc_limited(nullptr, count, size, 8, __FILE__, __LINE__)
 #define mem_realloc(pointer, size) mem_realloc_limited(nullptr, pointer, size, __FILE__, __LINE__)
 #define mem_malloc_for(limiter, size) mem_malloc_limited(limiter, size, 8, __FILE__, __LINE__)
-// From the start of a cache line on, as DMA transfers want it.
+// Aligned to a cache line, for DMA.
 #define mem_malloc_for_dma(limiter, size)                                                          \
     mem_malloc_limited(limiter, size, static_cast<int>(cpu_get_dcache_line_size()), __FILE__,      \
                        __LINE__)
@@ -37,7 +37,7 @@ void *mem_calloc_limited(mlimiter_t *limiter, std::uint32_t count, std::uint32_t
 // The limiter must be the one that the block was allocated from.
 void *mem_realloc_limited(mlimiter_t *limiter, void *pointer, std::uint32_t size, const char *file,
                           int line);
-// Memory that devices and the core see alike, for DMA. Also stores the address in `out`, if given.
+// Uncached memory, for DMA. Also stores the address in `out`, if given.
 void *mem_malloc_uncached(void **out, std::uint32_t size, int align, const char *file, int line);
 
 // The system's own limiter.
@@ -77,7 +77,7 @@ struct mem_deleter {
 template <typename T>
 using mem_owner = std::unique_ptr<T, mem_deleter>;
 
-// --- how much there is, in bytes. No limiter means the system heap.
+// --- statistics, in bytes. No limiter means the system heap.
 
 std::uint32_t mem_get_free_size();
 std::uint32_t mem_get_total_size();

@@ -1,4 +1,4 @@
-// Allocation and release, beside the host's.
+// Times allocation and release beside the host's allocator.
 #include <cstdlib>
 #include <random>
 #include <vector>
@@ -30,7 +30,7 @@ void one_block(benchmark::State &state)
     }
 }
 
-// A service at work: many blocks of all sizes, which end in no order.
+// A typical service: many blocks of all sizes, freed in random order.
 template <typename Memory>
 void many_blocks(benchmark::State &state)
 {

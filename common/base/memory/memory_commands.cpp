@@ -81,7 +81,7 @@ int show_mallinfo(int argc, char **)
 {
     if (argc > 1)
         return CMD_USAGE_ERROR;
-    // The reports are log lines, so each heading has to be out before.
+    // The reports are log lines, so each heading must be flushed before its report.
     auto report = [](const char *heading, mlimiter_t *limiter) {
         cmd_printf(heading);
         cmd_context_flush(cmd_context_current());

@@ -13,7 +13,7 @@ namespace {
     (logger_enabled(mem_log_id, LOG_ERR) ? static_cast<void>(logger_memlog_printf(__VA_ARGS__))    \
                                          : static_cast<void>(0))
 
-// A block that didn't come from the memory manager has its owner's bytes where the name should be.
+// A block that didn't come from the memory manager has user data in place of the file name.
 bool is_file_name(const char *text)
 {
     constexpr std::size_t longest = 142;

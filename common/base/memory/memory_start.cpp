@@ -1,4 +1,4 @@
-// memory_start.cpp: the heaps, and how the limiters come to share them.
+// memory_start.cpp: creates the heaps, and assigns the limiters to them.
 #include <algorithm>
 
 #include "common/base/debug/assert.h"

@@ -39,7 +39,7 @@ constexpr mlimiter_t *limiter_records[] = {
     &fax,      &thumbnails, &network,           &lumeno, nullptr};
 constexpr keyed_table<mlimiter_t> limiters{limiter_names, limiter_records};
 
-// Those before it have a size of their own.
+// The limiters before this index have a fixed size.
 constexpr int first_sharing = 2;
 
 class limiter_guard {
@@ -55,7 +55,7 @@ private:
 
 // --- sharing the system heap
 
-// What a started limiter is sure of: with `keeping_use`, also all that it uses already.
+// The size that a started limiter is guaranteed. With `keeping_use`, at least its current use.
 std::uint32_t floor_of(const mlimiter_t &limiter, bool keeping_use)
 {
     return keeping_use ? std::max(limiter.current, limiter.lowest_max) : limiter.lowest_max;
@@ -67,8 +67,8 @@ std::uint32_t headroom(const mlimiter_t &limiter, bool keeping_use)
     return limiter.highest_max > floor ? limiter.highest_max - floor : 0;
 }
 
-// Splits the pool among the started limiters, on top of their floors. Who needs the least to reach
-// its cap comes first and leaves the rest to the others.
+// Splits the pool among the started limiters, on top of their floors. The one closest to its cap is
+// served first, and what it doesn't need goes to the others.
 void mlimiter_distribute(std::uint32_t pool, bool keeping_use)
 {
     std::vector<mlimiter_t *> started;

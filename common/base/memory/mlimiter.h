@@ -16,7 +16,7 @@ struct heap_t;
 // Called without locks in the thread whose allocation failed; it may sleep. Returns 1 to try again.
 using mlimiter_strategy_fn = int (*)(mlimiter_t *limiter, std::uint32_t size);
 
-// All but the constants is read and written under the lock of the heap.
+// All fields but the constants are guarded by the heap's lock.
 struct mlimiter_t {
     heap_t *ms = nullptr;
     std::uint32_t max = 0;  // allocations beyond it are refused
@@ -45,10 +45,10 @@ void mlimiter_start(mlimiter_t *limiter);
 void mlimiter_stop(mlimiter_t *limiter);
 std::int32_t mlimiter_available(mlimiter_t *limiter);
 
-// Sets floor and cap; the next start or stop makes them count.
+// Sets floor and cap. They take effect at the next start or stop.
 void mlimiter_init(mlimiter_t *limiter, std::uint32_t lowest, std::uint32_t highest);
 void mlimiter_set_strategy(mlimiter_t *limiter, mlimiter_strategy_fn strategy);
-// Shares the system heap out again, whatever the limiter.
+// Redistributes the system heap among all limiters; the argument is ignored.
 void mlimiter_recompute(mlimiter_t *limiter);
 
 // The lock of the limiter's heap. Taking it returns 1 when it was taken.

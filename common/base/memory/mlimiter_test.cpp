@@ -30,7 +30,7 @@ TEST_F(Limiters, share_the_heap_up_to_their_caps)
     EXPECT_EQ(named("scan").max, share);
     EXPECT_NEAR(2.0 * share, heap - 4.0 * MiB, 2);
 
-    // The second start only counts.
+    // A second start only raises the count.
     mlimiter_start(&named("scan"));
     mlimiter_stop(&named("scan"));
     EXPECT_EQ(named("print").max, share);

@@ -1,4 +1,4 @@
-// origin.h: the note at the end of each block that says where and when it was allocated.
+// origin.h: the trailer of each block, which records where and when it was allocated.
 #pragma once
 
 #include "common/base/memory/heap_layout.h"

@@ -13,7 +13,7 @@ Observer_t *observer_of(ATLISTENTRY *entry)
     return reinterpret_cast<Observer_t *>(entry);
 }
 
-// The caller has the list's mutex.
+// The caller holds the list's mutex.
 template <typename Condition>
 Observer_t *find_first(MLIST *observers, Condition condition)
 {
@@ -72,8 +72,8 @@ int subject_detach(Subject_t *subject, Observer_t *observer)
     return observer ? MRemoveEntryList(&subject->observers, &observer->observer_node) : 0;
 }
 
-// A callback may change the list in any way. So each step looks from the start for the first who
-// doesn't know of this change yet.
+// A callback may change the list in any way, so each step searches from the start for the first
+// observer that hasn't been notified of this change.
 void subject_notify(Subject_t *subject)
 {
     mutex_guard guard{subject->observers.mutex};

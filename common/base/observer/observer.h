@@ -1,4 +1,4 @@
-// observer.h: who is told when something changes.
+// observer.h: notifies observers when a subject changes.
 //
 // A producer keeps a subject: a record derived from Subject_t with its newest data. A consumer
 // attaches an observer, whose callback reads the data through the subject's getters. Callbacks run
@@ -47,7 +47,7 @@ void subject_init(Subject_t *subject, std::uint32_t key);
 void subject_attach(Subject_t *subject, Observer_t *observer);
 // Returns 1, or 0 when the observer wasn't attached to this subject.
 int subject_detach(Subject_t *subject, Observer_t *observer);
-// Tells all observers, after the new data is stored.
+// Notifies all observers. Store the new data first.
 void subject_notify(Subject_t *subject);
 // Frees all observers, for a subject that ends before them.
 void subject_free_observers(Subject_t *subject);

@@ -81,7 +81,7 @@ TEST_F(Observers, can_come_while_others_are_told)
     first->update = [](Observer_t *self, Subject_t *subject) {
         note(self, subject);
         subject_attach(subject, third);
-        // Who comes back isn't told of the same change again.
+        // An observer that attaches again isn't notified of the same change twice.
         subject_detach(subject, self);
         subject_attach(subject, self);
     };

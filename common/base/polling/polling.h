@@ -1,5 +1,5 @@
-// polling.h: reads a device's status until it says so. After each read that failed, there is a busy
-// wait. The functions return 0, or -1 when the status never fitted.
+// polling.h: polls a device's status, with a busy wait between reads. The functions return 0, or -1
+// when the status never matched.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// builtin.h: the handlers of the shell's own commands, and the flow of texts.
+// builtin.h: the handlers of the shell's own commands, and word wrapping.
 #pragma once
 
 int cmd_list(int argc, char **argv);

@@ -1,5 +1,5 @@
 // cmd.h: the debug command shell: how a module registers its commands, and what their handlers
-// print with. Who runs command lines: see context.h.
+// print with. For running command lines, see context.h.
 #pragma once
 
 #include <cstdint>
@@ -18,8 +18,9 @@ using cmd_handler = int (*)(int argc, char **argv);
 enum cmd_access : std::uint8_t { cmd_serial_only, cmd_harmless };
 
 // Registers a command. The path is its name, or for a sub-command the parent's path, a blank and
-// the name. A null handler makes a group. The texts must stay. Returns CMD_OK or a negative value.
-// A name has lower-case letters, digits and "_" only; lists leave out those that begin with "_".
+// the name. A null handler makes a group. The texts are not copied. Returns CMD_OK or a negative
+// value. A name has lower-case letters, digits and "_" only; lists leave out those that begin with
+// "_".
 int cmd_register(const char *path, const char *help, const char *usage, const char *notes,
                  cmd_handler handler, cmd_access access = cmd_serial_only);
 
@@ -39,8 +40,8 @@ inline int cmd_register(const cmd_definition &command)
                         command.access);
 }
 
-// Print to whoever runs the command; append to the command's result. For handlers only: elsewhere
-// they do nothing and return -1.
+// Print to the command's output; append to the command's result. For handlers only: elsewhere they
+// do nothing and return -1.
 int cmd_printf(const char *format, ...);
 int cmd_append_result(const char *format, ...);
 // Dumps `count` units of 1, 2 or 4 bytes (unit 0, 1, 2). Mode 0 adds the characters, 1 leaves them

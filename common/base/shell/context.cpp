@@ -75,8 +75,8 @@ void bind_new_commands(cmd_context_t &context)
     context.interpreter.bind(std::move(names));
 }
 
-// Runs what the caller handed over. The first text starts the interpreter, which takes longer than
-// all the rest of a boot; so does the one after a script that broke it.
+// Runs the caller's text. The interpreter is started lazily, since that takes longer than all the
+// rest of a boot, and restarted after a script has crashed it.
 void run_text(cmd_context_t &context)
 {
     if (!context.interpreter.started() && !start_interpreter(context)) {
@@ -106,7 +106,7 @@ void cmd_context_thread(std::uintptr_t argument)
     tx_semaphore_put(context.done);
 }
 
-// Waits for its turn with the context. Returns false when that is none, or was destroyed meanwhile.
+// Locks the context. Returns false when it is invalid, or was destroyed meanwhile.
 bool take_turn(cmd_context_t *context)
 {
     return cmd_context_check(context) == 0 &&
@@ -114,7 +114,7 @@ bool take_turn(cmd_context_t *context)
            cmd_context_check(context) == 0;
 }
 
-// Lets the context's thread go on, as urgent as the caller, until it is done.
+// Resumes the context's thread at the caller's priority, and waits until it is done.
 bool hand_over(cmd_context_t &context)
 {
     tx_thread_priority_change(context.thread, tx_thread_identify()->priority, nullptr);

@@ -1,8 +1,7 @@
-// context.h: command contexts: who runs command lines, one after another, and where their output
-// goes.
+// context.h: command contexts, which run command lines one after another and route their output.
 //
-// A context owns a Tcl interpreter and the thread that runs its lines, at the priority of whoever
-// asks. The consoles keep theirs for good; a job of commands has one while it lasts.
+// A context owns a Tcl interpreter and the thread that runs its lines, at the caller's priority.
+// The consoles keep theirs permanently; a job of commands has one while it lasts.
 #pragma once
 
 #include <cstdint>
@@ -35,5 +34,5 @@ int cmd_context_feed(cmd_context_t *context, const char *data, std::uint32_t len
 
 // The calling thread's context, or null.
 cmd_context_t *cmd_context_current();
-// Hands over the output that is still held back.
+// Flushes buffered output.
 void cmd_context_flush(cmd_context_t *context);

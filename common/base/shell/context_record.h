@@ -1,4 +1,4 @@
-// context_record.h: a command context from within.
+// context_record.h: the internals of a command context.
 #pragma once
 
 #include <string>
@@ -27,7 +27,7 @@ struct cmd_context_t {
     tx_semaphore done{.name = "CMDdone"};
     bool stopping = false;
 
-    // What the caller wants to have run, and how that went.
+    // The caller's text, and the result of running it.
     std::string_view text;
     bool is_stream = false;
     tcl_outcome outcome = tcl_outcome::ok;

@@ -1,4 +1,4 @@
-// dispatch.h: from the words of a command line to the handler.
+// dispatch.h: finds and calls the handler of a command line.
 #pragma once
 
 #include <string>

@@ -8,7 +8,7 @@ namespace {
 
 constexpr char separators[] = " \t\n";
 
-// How much of the text stands on the next line.
+// How many characters of the text fit on the next line.
 std::size_t line_length(std::string_view text, int room)
 {
     if (room > 0) {

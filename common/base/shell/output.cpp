@@ -17,7 +17,7 @@ void put(cmd_context_t &context, char ch)
         cmd_context_flush(&context);
 }
 
-// A NUL hands over what was printed before it.
+// A NUL flushes what was printed before it.
 void put_formatted(std::uint8_t ch, void *context)
 {
     if (ch == 0)
@@ -31,7 +31,7 @@ void append_formatted(std::uint8_t ch, void *context)
     static_cast<cmd_context_t *>(context)->result += static_cast<char>(ch);
 }
 
-// Registers and the flash window answer only on the bus.
+// Registers and the flash window must be read through the bus.
 std::uint32_t read_unit(const std::uint8_t *address, std::uint32_t size)
 {
     auto place = reinterpret_cast<std::uintptr_t>(address);

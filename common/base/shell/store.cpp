@@ -1,4 +1,4 @@
-// store.cpp: has a command print into a file.
+// store.cpp: redirects a command's output to a file.
 #include <utility>
 
 #include "common/base/shell/builtin.h"

@@ -36,7 +36,7 @@ bool is_valid_name(std::string_view name)
     return !name.empty() && name.find_first_not_of(allowed) == std::string_view::npos;
 }
 
-// Where a command of this path hangs its first sibling, or null when nothing may stand there.
+// The list that a command of this path belongs in, or null when the path has no valid parent.
 cmd_entry_t **siblings_of(std::string_view path)
 {
     std::size_t blank = path.rfind(' ');

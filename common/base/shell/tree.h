@@ -1,4 +1,4 @@
-// tree.h: the registered commands. The tree only grows, so an entry that was found stays.
+// tree.h: the registered commands. The tree only grows, so an entry that was found stays valid.
 #pragma once
 
 #include <string>
@@ -28,5 +28,5 @@ const cmd_entry_t *cmd_find(std::string_view path);
 const cmd_entry_t *cmd_find_subcommand(const cmd_entry_t &parent, std::string_view name);
 
 std::vector<const cmd_entry_t *> cmd_sorted_commands();
-// The names of the top-level commands but for the first `known`, as they were registered.
+// The names of the top-level commands in order of registration, without the first `known`.
 std::vector<std::string> cmd_names_after(std::size_t known);

@@ -1,4 +1,4 @@
-// shutdown.h: the end of all services, before the power goes. The product's start-up defines it.
+// shutdown.h: ends all services before power-off. The product's start-up defines these.
 #pragma once
 
 // Ends all jobs, stores what has to be stored, and stops the hardware.

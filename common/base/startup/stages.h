@@ -1,5 +1,5 @@
-// stages.h: how services wait until the others are there. Start-up passes four stages, and never
-// goes back. The product's start-up defines them.
+// stages.h: lets services wait until the others have started. Start-up passes four stages, and
+// never goes back. The product's start-up defines these functions.
 #pragma once
 
 // Nearly every service thread calls this before its main loop: returns when all services have

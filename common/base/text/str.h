@@ -25,7 +25,7 @@ int utils_is_all_zero(const void *data, int count);
 // 1 when both texts are equal and `length` characters long.
 int str_equal_len(const char *a, const char *b, std::size_t length);
 bool char_equal_nocase(char a, char b);
-// Where `word` first stands in `text`, or null.
+// The first occurrence of `word` in `text`, or null.
 const char *str_find_nocase(const char *text, const char *word);
 // The same within the first `length` characters.
 const char *str_find_nocase_n(const char *text, const char *word, std::size_t length);

@@ -10,13 +10,13 @@
 constexpr int POSIX_THR_PRI_LOWEST = px_lowest_priority;
 constexpr int POSIX_THR_PRI_HIGHEST = px_highest_priority;
 
-// The time-out that never comes.
+// Waits without a time-out.
 constexpr std::int32_t posix_wait_forever = -1;
 
 int posix_create_thread(px_thread **thread, px_entry entry, void *argument, const char *name,
                         std::uint32_t stack_size, int priority);
 
-// Makes the queue afresh; who still has an old one of that name keeps it.
+// Creates a new queue. An older one of that name stays valid for those who have it open.
 int posix_create_message_queue(px_queue **queue, const char *name, std::uint32_t nummsgs,
                                std::uint32_t message_size);
 // Return 0, or PX_ETIMEDOUT.

@@ -10,7 +10,7 @@ tx_status threads_create(tx_thread &thread, const char *name, tx_entry entry,
 // Refused with TX_DELETE_ERROR until the thread has ended.
 tx_status threads_delete(tx_thread &thread);
 
-// How many bytes of its stack the thread never used, and the most that it did.
+// The bytes of its stack that the thread never used, and its peak use.
 std::uint32_t threads_stack_unused(const tx_thread &thread);
 std::uint32_t threads_stack_highwater(const tx_thread &thread);
 // Where a waiting thread called the kernel, or 0.

@@ -1,4 +1,4 @@
-// version.h: which firmware this is. The maker's layer defines it.
+// version.h: which firmware this is. The product layer (oem/) defines it.
 #pragma once
 
 #include <cstdint>

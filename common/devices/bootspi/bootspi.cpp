@@ -45,7 +45,7 @@ private:
     bool taken_;
 };
 
-// The board's own protection is off while this lives.
+// Lifts the board's write protection for its lifetime.
 class unprotected {
 public:
     unprotected() { gpio_write(handle_hw_protect, 1); }
@@ -54,7 +54,7 @@ public:
     unprotected &operator=(const unprotected &) = delete;
 };
 
-// What the cache holds of the chip's window is out of date after a change.
+// Invalidates the cached part of the chip's window after a change.
 void forget_window(std::uint32_t address, std::uint32_t length)
 {
     std::uint32_t line = cpu_get_dcache_line_size();
@@ -84,7 +84,7 @@ void writeSPIBytes(std::uint32_t chip, std::uint32_t address, std::span<const st
     }
 }
 
-// Block by block, as the log tells it.
+// Writes block by block, and logs each.
 void write_buffer(std::uint32_t chip, std::uint32_t address, std::span<const std::uint8_t> bytes)
 {
     std::uint32_t BlockSize = chips[chip].BlockSize;

@@ -1,8 +1,7 @@
 // bootspi.h: the serial flash that holds boot code, firmware and settings.
 //
 // Bytes must be erased, block by block, before they are written; writing turns ones to zeros. Any
-// thread may call; operations wait for each other. A chip that doesn't get done with what it began
-// halts the firmware.
+// thread may call; operations wait for each other. A chip that stays busy halts the firmware.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +16,7 @@ struct bspi_handle_t {
     std::uint32_t BlockCount;
 };
 
-// Finds out what chips there are, and registers "bspi". Returns 0 or the kernel's error.
+// Probes the chips, and registers "bspi". Returns 0 or the kernel's error.
 int InitBootSpiAPI();
 
 // MEM_SPI0 to MEM_SPI4 stand for the chips. Returns -1 when there is no such chip, or no memory.

@@ -57,7 +57,7 @@ void queue(std::uint32_t entry)
     bus_write32(config.base + BspiFifo, entry);
 }
 
-// One command: the chip is selected while this lives.
+// One command: selects the chip for its lifetime.
 class frame {
 public:
     frame(std::uint32_t chip, flash_command command)

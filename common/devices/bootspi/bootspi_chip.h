@@ -23,7 +23,7 @@ constexpr logger_log_id_t bspi_log_id = logger_id(LOG_DEVICES, bspi_submodule);
 // Empty before InitBootSpiAPI().
 std::span<bspi_chip_t> bspi_chips();
 
-// Gives the commands below their controller, and leaves it idle.
+// Sets the controller for the commands below, and leaves it idle.
 void bspi_controller_init(const bootspi_config_t &config);
 
 // Each of these waits until the chip has done it, and halts when it never does. Changes need an
@@ -36,7 +36,7 @@ void bspi_write_page(std::uint32_t chip, std::uint32_t address,
 void bspi_erase_block(std::uint32_t chip, std::uint32_t address);
 void bspi_erase_chip(std::uint32_t chip);
 
-// Fills in what the chip says about its size, over the board's defaults.
+// Reads the chip's geometry, which overrides the board's defaults.
 void bspi_identify(std::uint32_t index, bspi_chip_t &chip);
 
 // Registers the command "bspi".

@@ -1,5 +1,5 @@
-// bootspi_cmd.cpp: the "bspi" command: reads, writes, erases and measures the boot flash. What it
-// changes is also told to the log that the settings keep in the flash.
+// bootspi_cmd.cpp: the "bspi" command: reads, writes, erases and measures the boot flash. It
+// reports its changes to the settings' log in the flash.
 #include <algorithm>
 #include <cctype>
 #include <cstddef>
@@ -175,7 +175,7 @@ int report(const arguments &given)
     return CMD_OK;
 }
 
-// Sets how much the driver says.
+// Sets the driver's verbosity.
 int debug(const arguments &given)
 {
     static constexpr struct {

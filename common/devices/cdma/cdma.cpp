@@ -65,7 +65,7 @@ void check_addresses(unsigned channel, const cdma_rest_t &wanted)
     DBG_ASSERT_TEXT("CdmaProcess: Src/Dest overlap error", !overlaps);
 }
 
-// Moves some bytes at the beginning of the rest by the core. A source that stays is one word.
+// Copies some leading bytes with the processor. A fixed source address is one word.
 void copy_by_core(cdma_rest_t &rest, std::uint32_t length, std::uint32_t control)
 {
     auto *to = bus_pointer<std::uint8_t>(rest.destination);
@@ -81,8 +81,8 @@ void copy_by_core(cdma_rest_t &rest, std::uint32_t length, std::uint32_t control
     rest.length -= length;
 }
 
-// Cuts descriptors off the rest. Of a copy within memory, what is less than a cache line stays: the
-// line's other bytes may be changing in the cache.
+// Builds descriptors for the remaining bytes. In a memory copy, a tail shorter than a cache line is
+// left to the processor, since the line's other bytes may be dirty in the cache.
 unsigned cut_descriptors(cdma_rest_t &rest, bool within_memory, std::uint32_t control,
                          cdma_descriptor_t *list)
 {
@@ -157,7 +157,7 @@ bool CdmaProcess(unsigned channel)
 
 // --- ending transfers
 
-// After this nothing of the transfer comes any more: neither data nor an interrupt.
+// After this the transfer moves no more data and raises no interrupt.
 void stop(unsigned channel)
 {
     cdma_write(channel, ChIntEn, 0);

@@ -1,8 +1,8 @@
 // cdma.h: the central DMA controller: channels that move data while the core does other things.
 //
-// A channel belongs to who opened it, and carries out one transfer at a time: a call that finds it
-// busy fails at once. Addresses are as devices see them (see kits/board/bus.h). Callbacks run in
-// interrupt context.
+// A channel belongs to the client that opened it, and carries out one transfer at a time: a call
+// that finds it busy fails at once. Addresses are as devices see them (see kits/board/bus.h).
+// Callbacks run in interrupt context.
 //
 // While the printer saves power nothing moves, and no transfer ends: whoever has one under way
 // keeps the printer awake (see pwr_active_guard in common/system/power/pwr_mgr.h).
@@ -90,7 +90,7 @@ cdma_chain_t *CdmaChainCreate(std::uint32_t descriptors, std::uint32_t words_eac
 // Null is fine.
 void CdmaChainFree(cdma_chain_t *chain);
 
-// Has the chain write these words to the addresses from `destination` on.
+// Adds a descriptor that writes these words to the addresses from `destination` on.
 void CdmaChainAddDescriptor(cdma_chain_t *chain, std::uint32_t destination,
                             const std::uint32_t *words, std::uint32_t word_count);
 
@@ -100,7 +100,7 @@ constexpr std::uint32_t CDMA_NO_PERIPHERAL = 64;
 int CdmaChainTransfer(cdma_handle_t handle, const cdma_chain_t *chain, std::uint32_t peripheral,
                       cdma_callback_t callback, void *context);
 
-// Lets the descriptor under way be the last one.
+// Stops the chain after the descriptor that is running.
 int CdmaChainStop(cdma_handle_t handle);
 // Where the next descriptor is, 0 at the end.
 std::uint32_t CdmaGetLink(cdma_handle_t handle);

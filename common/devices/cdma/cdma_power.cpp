@@ -1,4 +1,4 @@
-// cdma_power.cpp: the DMA channels keep their set-up without power.
+// cdma_power.cpp: saves and restores the DMA channels' set-up across power-down.
 #include <cstddef>
 
 #include "common/base/debug/assert.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// What a channel loses with its power, in the order in which it gets it back.
+// The registers that a channel loses, in the order in which they are restored.
 constexpr cdma_register saved_registers[] = {ChIntClr, ChCtrl, ChFixedValue, ChCfg, ChTimer};
 
 using saved_channel = std::uint32_t[std::size(saved_registers)];

@@ -21,7 +21,7 @@ constexpr cdma_config_t memory_copy = {.source_burst = 3,
                                        .source_increment = 1,
                                        .destination_increment = 1};
 
-// A device that the test plays: its data register is a byte of on-chip memory.
+// A simulated peripheral, whose data register is a byte of on-chip memory.
 constexpr unsigned test_device = 20;
 constexpr std::uint32_t data_register = 0xFF210000;
 constexpr cdma_config_t from_device = {.flow_control = cdma_peripheral_to_memory,

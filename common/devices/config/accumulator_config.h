@@ -1,9 +1,9 @@
-// accumulator_config.h: the tone of each colour as it leaves the image pipeline.
+// accumulator_config.h: how much toner the accumulator counts for each pixel value.
 #pragma once
 
 #include <cstdint>
 
 constexpr unsigned NUM_ACCUMULATOR_OUTPUT_COLORS = 4;
 
-// The low (channel 0) or high bytes (channel 1) of a colour's 256 tones.
-const std::uint8_t *accumulator_get_lut(unsigned channel, unsigned slot);
+// A colour's 256 amounts, for one of the accumulator's two channels.
+const std::uint8_t *accumulator_config_get_lut(unsigned channel, unsigned slot);

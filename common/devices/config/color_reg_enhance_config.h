@@ -28,6 +28,27 @@ struct color_reg_enhance_cfg_t {
     std::uint8_t trap_intensity_threshold;
     std::uint8_t trap_black_line_threshold;  // from there on, it is black
     std::uint8_t adjacent_black_pixels;
+    std::uint16_t trap_max;
+    // For each colour. Cyan and magenta use 16 entries, yellow 8.
+    std::uint8_t intensity[4][32];
+    std::uint8_t fade[4][32];
+
+    std::uint8_t sharp_b31, sharp_b8_9;
+    std::uint8_t sharp_scale[4], sharp_offset[4];
+
+    std::uint8_t edge_b31;
+    std::uint16_t edge_threshold[4];
+    std::uint8_t edge_scale[4];
+    std::uint16_t edge_offset[4];
+
+    std::uint8_t coring_b31, coring_b8_9, coring_b1, coring_b0;
+    std::uint8_t coring_threshold[4];
+    std::uint16_t coring_threshold_cmyk;
+    std::uint8_t coring_scale[4];
+
+    std::uint8_t pile_b31, pile_b8_9, pile_b1, pile_b0;
+    std::uint16_t pile_edge_threshold;
+    std::uint8_t pile_threshold[4], pile_lead_scale[4], pile_trail_scale[4];
 };
 
 extern color_reg_enhance_cfg_t color_reg_enhance_trapping;

@@ -1,4 +1,4 @@
-// hwconfig.h: the board: its clocks, its memory, its reset. The maker's layer defines it.
+// hwconfig.h: the board: its clocks, its memory, its reset. The product layer (oem/) defines it.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@ constexpr int OK = 0;
 
 // --- clocks, in MHz
 
-// Reads what the boot loader found out. Called once, before anything asks.
+// Reads the values that the boot loader left. Called once, before any getter.
 void hwconfig_read_boot_words();
 // Tells the blocks that derive their timing from a clock how fast it is.
 void hwconfig_apply_clocks();
@@ -17,7 +17,7 @@ std::uint32_t hwconfig_bus_mhz();
 std::uint32_t hwconfig_cpu_mhz();
 std::uint32_t hwconfig_scan_mhz();
 
-// --- memory: RAM from base on, whose top is uncached and belongs to what devices share
+// --- memory: RAM from base on, whose top is uncached, for memory shared with devices
 
 std::uint32_t hwconfig_ddr_base();
 std::uint32_t hwconfig_ddr_size();

@@ -1,4 +1,4 @@
-// memory_device.h: what the drivers of the memories that keep data without power have in common.
+// memory_device.h: what the drivers of the non-volatile memories have in common.
 #pragma once
 
 #include <cstdint>

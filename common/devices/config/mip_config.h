@@ -12,7 +12,8 @@ struct mip_tables_t {
     std::uint32_t patterns[2][mip_table_words];
     std::uint8_t small[4][16];
 };
-const mip_tables_t &mip_cfg_tables();
+// The driver patches them for the paper.
+mip_tables_t &mip_cfg_tables();
 void mip_cfg_init();
 // Registers "tecm draft".
 void mip_cfg_cmd_init();

@@ -3,7 +3,7 @@
 
 struct pwm_t;
 
-// Makes the outputs anew, all off: at the start, and whenever power comes back.
+// Creates the outputs again, all off: at the start, and whenever power comes back.
 void hvps_pwm_setup();
 
 // Return null outside the board's list.

@@ -56,6 +56,8 @@ enum th_halftone_t : unsigned {
     th_halftones,
 };
 extern th_halftone_cfg_t th_halftone_cfgs[th_halftones];
+// With half the cell of th_mono_600_dpi. It can't be tuned.
+extern const th_halftone_cfg_t th_halftone_small_cell_cfg;
 
 // Registers the command "thcfg" at the first call, fills the tables, and has the command tune the
 // settings for black at 600 dpi.

@@ -6,6 +6,9 @@
 
 // Where the fields with a meaning of their own begin. The others are parts of registers.
 enum ued_field : unsigned {
+    ued_is_bypassed = 14,
+    ued_output_bpp_code = 26,  // 0, 1 or 2 for 1, 2 or 4 bits
+    ued_narrow_wlut = 76,
     ued_dweights = 82,
     ued_weights = 90,
     ued_threshold = 100,
@@ -19,12 +22,33 @@ enum ued_field : unsigned {
 constexpr unsigned ued_levels = 30;  // thresholds, densities, sizes and diffusions
 constexpr unsigned ued_neighbours = 8;
 
-struct ued_cfg_t {
-    std::uint32_t fields[282];
+// Noise that is added to the thresholds, from 0 to 768.
+struct ued_blut_t {
+    std::uint16_t entries[4096];
 };
 
-// For pages in black.
+// Four weights for each tone.
+struct ued_wlut_t {
+    const std::uint8_t *columns[4];
+};
+
+struct ued_lut_set_t {
+    const ued_blut_t *blut;
+    const ued_wlut_t *wlut;
+};
+
+struct ued_cfg_t {
+    std::uint32_t fields[282];
+    ued_lut_set_t luts;
+};
+
+// Dots of 2 bits, for pages in black; and for cyan (0), magenta, yellow and black (3).
 extern ued_cfg_t ued_mono_cfg;
+const ued_cfg_t &ued_cfg_of_plane(unsigned plane);
+
+// Dots of 1 bit. They differ in their noise, and can't be tuned.
+extern const ued_cfg_t ued_settings_1, ued_settings_2, ued_settings_4, ued_settings_5,
+    ued_settings_6, ued_settings_7;
 
 // Registers the command "uedcfg" at the first call, and has it tune the settings for black.
 void ued_cfg_init();

@@ -1,4 +1,4 @@
-// cpu_power.cpp: the core follows the power.
+// cpu_power.cpp: the power driver of the core.
 #include "common/devices/cpu/cpu_support.h"
 #include "common/system/power/pwr_mgr.h"
 
@@ -6,7 +6,7 @@ namespace {
 
 int driver = 0;
 
-// The core has no part of its own to switch off.
+// The core has nothing to switch off.
 int follow_power(std::uint8_t level, std::uint8_t)
 {
     pwr_mgr_followed(driver, level);

@@ -20,7 +20,7 @@ void cpu_dcache_invalidate_range(const void *address, std::uint32_t size);
 void cpu_dcache_clean_all();
 std::uint32_t cpu_get_dcache_line_size();
 
-// 2: in an interrupt or with interrupts masked, where nobody may wait; 1: in a thread.
+// 2: in an interrupt or with interrupts masked, where blocking is forbidden; 1: in a thread.
 int cpu_get_exec_context();
 
 // Registers the power driver "CPU".

@@ -30,7 +30,7 @@ eeprom_handle_t handle_template;
 
 constexpr logger_log_id_t log_id = logger_id(LOG_DEVICES);
 
-// Beyond its end the memory would go on at its beginning.
+// Addresses beyond the end would wrap around in the chip.
 bool is_within(const eeprom_handle_t &eeprom, std::uint64_t address, std::uint32_t length)
 {
     std::uint32_t size = eeprom.page_size * eeprom.number_of_pages;

@@ -19,7 +19,7 @@ int eeprom_close(eeprom_handle_t *Handle);
 // More than 4 bytes need a buffer that begins at a cache line and has whole lines to itself.
 int eeprom_read(eeprom_handle_t *Handle, void *destination, std::uint64_t address,
                 std::uint32_t length);
-// Spares the memory: it writes only the bytes that change.
+// Writes only the bytes that change, to reduce wear.
 int eeprom_write(eeprom_handle_t *Handle, const void *source, std::uint64_t address,
                  std::uint32_t length);
 

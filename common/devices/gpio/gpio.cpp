@@ -117,8 +117,8 @@ void gpio_bank_isr(std::uint32_t argument)
 {
     const gpio_bank_t &bank = bank_list[argument];
     std::uint32_t pending = gpio_read_register(bank, IntStatus) & gpio_read_register(bank, IntEn);
-    // An edge that comes during a callback must count again, so edges are acknowledged before. A
-    // level stays until the callback has dealt with its cause.
+    // Edges are acknowledged before the callback, so that a new edge during it is not lost. A level
+    // interrupt stays pending until the callback has removed its cause.
     gpio_write_register(bank, IntClr, pending & bank.edge_pins);
     for (std::uint32_t left = pending; left != 0; left &= left - 1) {
         gpio_pin_t &pin = bank.pin_list[std::countr_zero(left)];

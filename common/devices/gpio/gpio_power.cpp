@@ -1,4 +1,4 @@
-// gpio_power.cpp: the pins keep their set-up without power.
+// gpio_power.cpp: saves and restores the pins' set-up across power-down.
 #include "common/base/debug/assert.h"
 #include "common/devices/asic/power/asic_pwr.h"
 #include "common/devices/gpio/gpio_banks.h"
@@ -41,7 +41,8 @@ void come_up()
                 bus_write32(address, word);
                 address += 4;
             }
-            // What was pending before still is. The rest comes from the power.
+            // Keep the interrupts that were pending before sleep; clear the false edges that
+            // power-up causes.
             gpio_write_register(bank, IntClr, ~bank.saved_cfg[IntStatus / 4]);
         }
         irq_enable(bank.config->interrupt);

@@ -47,7 +47,7 @@ void clear(pll_register where, std::uint32_t bits)
     bus_write_bits(where, bits, 0);
 }
 
-// The order and the waits are the chip's.
+// The chip requires this order and these waits.
 void start_pll()
 {
     clear(PLL1_CR0, 1u << 0);

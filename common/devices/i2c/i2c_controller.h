@@ -73,9 +73,9 @@ void i2c_write_register(i2c_register offset, std::uint32_t value);
 bool i2c_await(i2c_register offset, std::uint32_t mask, std::uint32_t value, std::uint32_t usec,
                int attempts);
 
-// Turns the controller to the device, and forgets how the last transfer ended.
+// Addresses the device, and clears the status of the last transfer.
 void i2c_begin(const i2c_handle_t &i2c, i2c_place place);
-// Sends the place, with `last` in the command of its last byte.
+// Sends the memory address, with `last` in the command of its last byte.
 void i2c_send_place(const i2c_handle_t &i2c, i2c_place place, std::uint32_t last = 0);
 
 unsigned i2c_interrupt();

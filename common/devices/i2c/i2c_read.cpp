@@ -1,4 +1,4 @@
-// i2c_read.cpp: few bytes are polled, more of them come by the central DMA.
+// i2c_read.cpp: short reads are polled, longer ones use the central DMA.
 #include <algorithm>
 #include <cstddef>
 
@@ -41,7 +41,7 @@ constexpr std::uint32_t dma_both_ways = 3;
 constexpr std::uint32_t dma_level = 2;
 constexpr std::uint32_t dma_ticks = 600;
 
-// What a report tells of the read.
+// What an error report says about the read.
 struct read_t {
     const char *prefix;
     int location;
@@ -49,7 +49,7 @@ struct read_t {
     std::uint32_t length;
 };
 
-// Whether the transfer went well. If not, says why.
+// Whether the transfer succeeded. Logs the reason if not.
 bool check_result(const read_t &at, int status)
 {
     std::uint32_t interrupts = i2c_read_register(IC_RAW_INTR_STAT);

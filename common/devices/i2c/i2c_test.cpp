@@ -56,7 +56,7 @@ protected:
         i2c_open(memory_address, address_bytes, &memory);
     }
 
-    // What the console says soon.
+    // Lets the console drain, and returns its output.
     std::string console()
     {
         board.run_for(50ms);

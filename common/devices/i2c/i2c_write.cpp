@@ -1,4 +1,4 @@
-// i2c_write.cpp: few bytes fit the FIFO at once, more of them follow by interrupt.
+// i2c_write.cpp: short writes fit the FIFO at once, longer ones are fed by interrupt.
 //
 // While a memory stores what it got, it doesn't acknowledge its address. So bytes that weren't
 // acknowledged are sent again, and a write ends when the memory answers.

@@ -27,7 +27,7 @@ enum vic_register : std::uint32_t {
     vic_vectors = 0x100,
     vic_controls = 0x200,
 };
-// The core reaches the vector of the most urgent source there.
+// Reading it gives the vector of the most urgent source.
 constexpr std::uint32_t current_vector_address = 0xFFFFF030;
 
 enum sic_register : std::uint32_t {
@@ -64,7 +64,7 @@ std::uint32_t irq_arg[NUM_IRQS];
 unsigned slot_owners[vic_slots];
 std::uint32_t unvectored = all;  // sources that have no slot
 
-// What was enabled when the power went.
+// The sources that were enabled at power-down.
 struct {
     bool down = false;
     std::uint32_t vic = 0;
@@ -186,7 +186,7 @@ void write_vector(unsigned slot, vector_t vector)
     bus_write32(config->vic_base_address + vic_vectors + 4 * slot, bus_address(vector));
 }
 
-// Puts all that the driver knows into the controllers. The secondary ones are heard from now on.
+// Programs the controllers from the driver's tables, and enables the secondary ones.
 void write_slots()
 {
     bus_write32(config->vic_base_address + vic_default_vector, bus_address(serve_unvectored));
@@ -280,7 +280,7 @@ int irq_enable(unsigned int_num)
     auto [base, bit, vectored] = place_of(int_num);
     irq_guard masked;
     std::uint32_t before = bus_read32(base + (vectored ? +vic_enable : +sic_enable));
-    // The vectored controller takes the new bits alone.
+    // The vectored controller's register takes only the bits to set.
     if (vectored)
         bus_write32(base + vic_enable, bit);
     else
@@ -329,7 +329,7 @@ void interrupt_hw_up()
     saved.down = false;
     mask_everything();
     write_slots();
-    // Most drivers mask their sources before the power goes. Those without a power driver may be
+    // Most drivers mask their sources before power-down. Those without a power driver may still be
     // waiting for an interrupt.
     bus_write32(config->vic_base_address + vic_enable, saved.vic);
     for (std::size_t i = 0; i < std::size(secondaries); ++i)

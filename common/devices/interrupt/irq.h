@@ -24,7 +24,7 @@ int irq_disable(unsigned int_num);
 
 // Masks every source and forgets every handler.
 void irq_controller_init();
-// What the core does on an interrupt request.
+// The core's interrupt entry.
 void irq_serve_request();
 
 // Mask every source before the power goes, and bring the controllers back with all handlers in

@@ -1,4 +1,4 @@
-// irq_power.cpp: the interrupt controller follows the power.
+// irq_power.cpp: the power driver of the interrupt controllers.
 #include "common/devices/interrupt/irq.h"
 #include "common/system/power/pwr_mgr.h"
 

@@ -91,7 +91,7 @@ TEST_F(Interrupts, are_as_before_when_the_power_was_down)
     cpu_relax();
     EXPECT_THAT(served, testing::ElementsAre(20, 10));
 
-    // The secondary controllers are heard again: the tick is one of their sources.
+    // The secondary controllers work again: the tick is one of their sources.
     tx_thread_sleep(1);
 }
 

@@ -53,7 +53,7 @@ std::uint32_t address(const pwm_t &pwm, pwm_register offset)
     return global_enable + block_size * (pwm.block + 1) + offset;
 }
 
-// Blocks of other owners have their bits there too.
+// The register is shared with the blocks of other owners.
 void set_global_enable(const pwm_t &pwm, bool on)
 {
     irq_guard masked;

@@ -1,4 +1,4 @@
-// pwm.h: outputs that switch on and off in a fixed rhythm, to set a voltage or a current.
+// pwm.h: pulse-width modulated outputs, which set a voltage or a current.
 //
 // A block's cycle has two semicycles. Lengths are in counts of the block's time base. Each block
 // belongs to whoever made its handle. The setters leave a null handle alone.

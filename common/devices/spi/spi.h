@@ -41,7 +41,7 @@ enum spi_dfs_t : std::uint8_t {
     spi_dfs_16,
 };
 
-// Whether the two bytes of a long frame change places on their way.
+// Whether the two bytes of a 16-bit frame are swapped.
 enum spi_endian_t : std::uint8_t { spi_ab_to_ab, spi_ab_to_ba };
 
 enum spi_dma_option_t : std::uint8_t { spi_dma_option_enabled, spi_dma_option_disabled };

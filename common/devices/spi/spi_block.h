@@ -84,8 +84,8 @@ void spi_write_bits(const spi_handle_t *my_handle, spi_register offset, std::uin
 
 std::uint32_t spi_word_size(const spi_handle_t *my_handle);
 
-// Checks the handle of a selected device, waits for the bus, and sets it up for this device. Then
-// come the interrupts of `mask`.
+// Checks the handle of a selected device, waits for the bus, configures it for this device, and
+// enables the interrupts of `mask`.
 void spi_begin_transfer(spi_handle_t *my_handle, std::uint32_t mask);
 void spi_end_transfer(spi_handle_t *my_handle);
 

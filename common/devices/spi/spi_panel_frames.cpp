@@ -1,4 +1,4 @@
-// spi_panel_frames.cpp: frames for the control panel's display, and a question for its keys.
+// spi_panel_frames.cpp: test frames for the control panel's display, and a query of its keys.
 #include <cstring>
 
 #include "common/base/shell/cmd.h"

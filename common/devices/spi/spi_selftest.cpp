@@ -1,5 +1,5 @@
-// spi_selftest.cpp: transfers at falling bit rates, on every block that nobody uses. Whatever is
-// connected, they prove rates, settings and completion, not the bytes.
+// spi_selftest.cpp: transfers at falling bit rates, on every unused block. They check rates,
+// settings and completion, but not the data, since any device may be connected.
 #include "common/devices/spi/spi_selftest.h"
 
 #include <span>

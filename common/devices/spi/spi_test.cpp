@@ -53,7 +53,7 @@ protected:
         EXPECT_EQ(spi_set_config(spi, &config), 0);
     }
 
-    // Expects that the device got and gave all bytes since the last call.
+    // Expects that the device has exchanged all bytes since the last call.
     void expect_exchange()
     {
         EXPECT_EQ(device.frames.size(), size);

@@ -54,7 +54,7 @@ int spi_transfer_cpu(spi_handle_t *my_handle, std::uint32_t count, const void *d
     spi_begin_transfer(my_handle, 0);
     std::uint32_t size = spi_word_size(my_handle);
     DBG_ASSERT(0 == count % size);
-    // No more may be under way than the receive FIFO holds.
+    // No more frames may be in flight than the receive FIFO holds.
     std::uint32_t most_in_flight = (my_handle->device_info->fifo_depth - 2) * size;
     auto *source = static_cast<const std::uint8_t *>(data);
     auto *target = static_cast<std::uint8_t *>(buffer);

@@ -49,7 +49,7 @@ void write(const apb_timer_t &timer, timer_register offset, std::uint32_t value)
 
 void acknowledge(const apb_timer_t &timer)
 {
-    // The bit alone: another timer's interrupt may have come meanwhile.
+    // Acknowledge only this bit: another timer may have interrupted meanwhile.
     bus_write32(timer_config_block_base(timer.timer_id) + timer_acknowledge,
                 1u << timer.timer_id % TIMERS_PER_BLOCK);
 }
@@ -115,7 +115,7 @@ void start_usec_clock()
     TimerStart(clock);
 }
 
-// What TimerGetCount() tells of a count that was just set or taken up again.
+// What TimerGetCount() reports for a count that was just set or resumed.
 std::int32_t report(std::int32_t &count)
 {
     return static_cast<std::uint32_t>(count) > 1 && count != forever ? --count : count;
@@ -130,7 +130,7 @@ void timer_init()
     timer_config(&config);
     for (unsigned id = 0; id < config->number_of_timers; ++id) {
         timers[id].timer_id = static_cast<std::uint8_t>(id);
-        // Whoever started it before the firmware came keeps it.
+        // A timer that the boot loader started stays reserved.
         if (read(timers[id], timer_control) & timer_enabled)
             timers[id].inUse = IN_USE;
         else

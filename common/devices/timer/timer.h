@@ -1,6 +1,7 @@
 // timer.h: the hardware timers, the system's microsecond clock and the watchdog.
 //
-// A timer belongs to who opened it. Its callback runs in interrupt context and must not wait.
+// A timer belongs to the client that opened it. Its callback runs in interrupt context and must not
+// wait.
 #pragma once
 
 #include <cstdint>
@@ -41,7 +42,7 @@ void timer_init();
 
 std::uint32_t timer_get_usec();
 std::uint32_t timer_get_usec_wraps();
-// Both at once, even around a wrap.
+// Reads both consistently, even around a wrap.
 std::uint64_t timer_get_usec_since_start();
 
 // --- timers
@@ -74,5 +75,6 @@ void watchdog_get_config(std::uint32_t *period, std::uint8_t *control);
 void watchdog_enable();
 void watchdog_disable();
 void watchdog_kick();
-// Has a thread kick the watchdog, which resets the chip when that fails for so many seconds.
+// Starts a thread that kicks the watchdog. The chip resets when it isn't kicked for so many
+// seconds.
 void watchdog_start(std::uint32_t seconds);

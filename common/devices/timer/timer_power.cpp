@@ -1,4 +1,4 @@
-// timer_power.cpp: the timers follow the power.
+// timer_power.cpp: the power driver of the timers.
 #include "common/base/debug/assert.h"
 #include "common/devices/timer/timer_registers.h"
 #include "common/system/power/pwr_mgr.h"
@@ -7,7 +7,7 @@ namespace {
 
 int driver = 0;
 
-// The timers go on while the printer saves power.
+// The timers keep running while the printer saves power.
 int follow_power(std::uint8_t level, std::uint8_t)
 {
     DBG_ASSERT_TEXT("0", level != pwr_mgr_off_e);

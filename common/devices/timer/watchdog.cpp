@@ -10,7 +10,7 @@ namespace {
 constexpr unsigned WATCHDOG = 0;  // the timer that the watchdog guards
 
 constexpr std::uint32_t watchdog_on = 1u << 31;
-// To turn these over proves the firmware alive. A write that doesn't resets the chip.
+// A kick inverts these bits. Any other write resets the chip.
 constexpr std::uint32_t kick_bits = 0xF;
 
 constexpr std::uint32_t counts_per_second = 10;

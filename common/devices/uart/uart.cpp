@@ -111,7 +111,7 @@ void set_baud_rate(std::uint32_t base, std::uint32_t baud_rate)
 void program(std::uint32_t base, const uart_config_t &config)
 {
     bus_write32(base + reg_interrupt_enable, 0);
-    // What is still being sent would be cut off.
+    // Wait for the transmitter, or the last bytes would be cut off.
     while (!(bus_read32(base + reg_line_status) & line_transmitter_empty))
         ;
     set_baud_rate(base, config.baud_rate);
@@ -179,8 +179,8 @@ bool data_ready(const uart_t &uart)
 void receive(uart_t &uart)
 {
     while (data_ready(uart)) {
-        // Without room in the queue the bytes stay where they are, and the far end waits. The next
-        // reader listens again.
+        // When the queue is full, the bytes stay in the FIFO and flow control stops the sender. The
+        // next read enables the interrupt again.
         if (uart.input.enqueued == uart.input.capacity)
             return set_interrupts(uart, interrupt_received, 0);
         input_message message = {};
@@ -349,7 +349,7 @@ void uart_power_down_prepare()
         tx_event_flags_get(gUartHandles[uartNum].isr_wait, flag_token, TX_OR_CLEAR, &flags,
                            TX_WAIT_FOREVER);
         irq_disable(uart_cfg_irq(uartNum));
-        // What comes now is to wake the core, though nobody may be reading just then.
+        // Input must wake the core, even when no thread is reading.
         if (gUartHandles[uartNum].initialized)
             set_interrupts(gUartHandles[uartNum], interrupt_received, interrupt_received);
     }

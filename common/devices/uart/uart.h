@@ -38,7 +38,8 @@ int uart_read(uart_handle_t handle, void *buffer, std::uint32_t max_length, std:
 
 // --- for the power manager
 
-// Waits until no writer needs the interrupt, and takes it away. Writers poll until it is back.
+// Waits until no writer needs the interrupt, and disables it. Writers poll until it is enabled
+// again.
 void uart_power_down_prepare();
 void uart_power_up_done();
 // Registers the power driver "uart".

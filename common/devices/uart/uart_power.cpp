@@ -1,4 +1,4 @@
-// uart_power.cpp: the UARTs follow the power.
+// uart_power.cpp: the power driver of the UARTs.
 #include "common/base/debug/assert.h"
 #include "common/devices/uart/uart.h"
 #include "common/system/power/pwr_mgr.h"

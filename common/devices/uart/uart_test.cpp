@@ -75,7 +75,8 @@ TEST_F(Uart, keeps_input_that_its_queue_has_no_room_for)
     while (text.size() < 20000)
         text += long_text();
     board.serial(1).send(text);
-    // This one asks for bytes again and again, and is too urgent for anybody to use them.
+    // A high-priority reader that polls without pause, so that no other thread can process the
+    // bytes.
     char first[1];
     std::uint32_t count;
     ASSERT_EQ(uart_read(port, first, 1, &count, TX_WAIT_FOREVER), 0);

@@ -74,7 +74,7 @@ int gz_file::inflate_some()
     return 0;
 }
 
-// What follows the last member only fills the file up.
+// Whatever follows the last member is padding.
 int gz_file::drop_rest()
 {
     while (fill())
@@ -82,7 +82,7 @@ int gz_file::drop_rest()
     return error_ ? -1 : 0;
 }
 
-// Reads on in the file. Returns false at its end.
+// Refills the input buffer. Returns false at the end of the file.
 bool gz_file::fill()
 {
     int count = gloss_read(descriptor_, input_, sizeof(input_));

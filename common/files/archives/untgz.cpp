@@ -264,7 +264,7 @@ bool tar_walk::end(const char *fault)
     return false;
 }
 
-// The path that an entry is unpacked to, or an empty one when it has none.
+// The path that an entry is unpacked to; empty when it has no valid one.
 std::string tar_walk::place(const std::string &name) const
 {
     std::string path = target_ + '/' + name;

@@ -17,7 +17,7 @@ constexpr int archive = 0, output = 1;
 
 std::span<const std::uint8_t> unread;
 
-// A path in the target directory, without a way up.
+// A path in the target directory, without "..".
 void check(const char *path)
 {
     std::string_view below = path;
@@ -29,7 +29,7 @@ void check(const char *path)
 
 }  // namespace
 
-// What is printed doesn't matter, and zlib's memory is the host's here.
+// Output is dropped, and zlib's memory comes from the host.
 int cmd_printf(const char *, ...)
 {
     return 0;

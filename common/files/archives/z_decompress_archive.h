@@ -1,5 +1,5 @@
-// z_decompress_archive.h: gzip-compressed tar archives on the printer's volumes. Paths are whole
-// ones. What is found and done is printed for a command of the shell.
+// z_decompress_archive.h: gzip-compressed tar archives on the printer's volumes. Paths are
+// absolute. Progress is printed to the running command's output.
 #pragma once
 
 // Unpacks the archive into a directory, or for null beside itself. Returns 1 when it was opened.

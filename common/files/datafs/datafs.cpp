@@ -21,7 +21,7 @@ struct datafs_node_t {
     char *name = nullptr;
     std::uint32_t mode = directory_mode;
     std::uint32_t number = 0;  // counts up, so it is lower in each sibling that follows
-    // One for its existence, one for each child, and one for each user.
+    // One for the node itself, one for each child, and one for each user.
     unsigned references = 1;
     datafs_node_t *parent = nullptr;  // null when its name is gone, and for the root
 
@@ -64,7 +64,7 @@ int refuse(int *err, int code)
 
 void release(datafs_node_t *node);
 
-// Takes the node out of its directory, which goes with its last entry.
+// Unlinks the node. A directory is removed with its last entry.
 void detach(datafs_node_t &node)
 {
     datafs_node_t *parent = node.parent;
@@ -147,13 +147,13 @@ int unlink_path(int *err, const char *path)
         return refuse(err, ENOENT);
     if (node->is_directory())
         return refuse(err, EISDIR);
-    // Who has the file open keeps it, without a name.
+    // An open file stays readable after it has lost its name.
     detach(*node);
     release(node);
     return 0;
 }
 
-// Finds out how much a gzip member holds. A damaged one is refused as a whole.
+// Finds the inflated size of a gzip member. A damaged one is refused as a whole.
 int measure(int *err, datafs_node_t &node)
 {
     if (!node.is_gzip || node.content_size > 0)

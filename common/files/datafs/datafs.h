@@ -8,6 +8,6 @@
 // Registers the volume.
 void datafs_init();
 
-// Enters a file, in place of one that has the path, with or without "/data" before it. The data
-// must stay. Returns 0, -1 for a missing path or no data, or -2 for a path that can't be.
+// Adds a file, replacing one of the same path. The "/data" prefix is optional. The data is not
+// copied. Returns 0, -1 for a missing path or no data, or -2 for an invalid path.
 int datafs_add_file(const char *path, const void *data, std::uint64_t stored_length, bool is_gzip);

@@ -7,7 +7,7 @@
 #include "common/base/memory/memory.h"
 #include "common/files/datafs/datafs_zlib.h"
 
-// The stream's memory is the host's here.
+// The fuzzer takes the stream's memory from the host.
 void *mem_malloc_limited(mlimiter_t *, std::uint32_t size, int, const char *, int)
 {
     return std::malloc(size);

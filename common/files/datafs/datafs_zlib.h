@@ -1,4 +1,4 @@
-// datafs_zlib.h: reads a gzip member anywhere, as if it were inflated.
+// datafs_zlib.h: random access to the inflated content of a gzip member.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +13,8 @@ public:
     datafs_zstream_t(const datafs_zstream_t &) = delete;
     datafs_zstream_t &operator=(const datafs_zstream_t &) = delete;
 
-    // Inflates up to `length` bytes from `position` on: fast from where the last read ended, while
-    // one further back begins again. Returns fewer only at the end, or -1 for a damaged member.
+    // Inflates up to `length` bytes from `position` on. Reading forward is fast; reading backward
+    // restarts the stream. Returns fewer only at the end, or -1 for a damaged member.
     std::int64_t read(std::uint64_t position, void *buffer, std::uint32_t length);
 
 private:

@@ -1,4 +1,4 @@
-// device.h: what stands behind the file calls. There is one device, the unified file system.
+// device.h: the device table behind the file calls. There is one device, the unified file system.
 #pragma once
 
 #include "common/files/syscalls/gloss.h"

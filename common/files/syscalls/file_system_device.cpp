@@ -1,5 +1,5 @@
-// file_system_device.cpp: leads the file calls to the unified file system, which numbers flags
-// otherwise.
+// file_system_device.cpp: passes the file calls to the unified file system, and translates their
+// flags.
 #include "common/files/syscalls/device.h"
 #include "common/files/ufs/ufs.h"
 
@@ -18,7 +18,7 @@ constexpr struct {
 // group's identity for programs.
 constexpr std::uint32_t shared_mode = UFS_PERMISSIONS | UFS_DIRECTORY | 0x800 | 0x400;
 
-// Passes a result on, and leaves the reason when it is a failure.
+// Passes a result on, and sets errno when it is a failure.
 template <typename Result>
 Result report(Result result, int error)
 {
@@ -27,7 +27,7 @@ Result report(Result result, int error)
     return result;
 }
 
-// Calls a function of the file system, whose first argument is where it leaves the reason.
+// Calls a function of the file system, whose first argument receives the error number.
 template <typename Function, typename... Arguments>
 auto call(Function function, Arguments... arguments)
 {

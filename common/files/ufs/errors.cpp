@@ -1,4 +1,4 @@
-// errors.cpp: what the numbers of failures are called.
+// errors.cpp: the names of error numbers.
 #include <algorithm>
 #include <cerrno>
 #include <iterator>

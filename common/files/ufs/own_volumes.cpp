@@ -81,7 +81,7 @@ std::int64_t read_stream(int *, void *, std::uintptr_t, void *buffer, std::int64
     return streams.in ? streams.in(buffer, length) : -1;
 }
 
-// The context is the writer's place.
+// The context points to the writer function.
 std::int64_t write_stream(int *, void *context, std::uintptr_t, const void *data,
                           std::int64_t length)
 {

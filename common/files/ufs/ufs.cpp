@@ -23,7 +23,7 @@ int fail(int *err, int code)
     return -1;
 }
 
-// A back end that gave no reason has refused.
+// A failure without an error number counts as a refusal.
 int fail_as_told(int *err, int code)
 {
     return fail(err, code != 0 ? code : EACCES);
@@ -65,7 +65,7 @@ place resolve_whole(const char *path)
     return at;
 }
 
-// Has the volume that holds the path carry out an operation.
+// Calls an operation of the volume that holds the path.
 template <typename Operation, typename... Arguments>
 int call(int *err, const place &at, Operation ufs_backend_ops_t::*operation, Arguments... arguments)
 {
@@ -110,7 +110,7 @@ void free_node(ufs_node_t &node)
     node = {};
 }
 
-// What was open on a volume that is gone can still be closed, and only that.
+// A node of a removed volume can only be closed.
 bool free_if_removed(ufs_node_t &node)
 {
     if (node.volume != &removed_volume)
@@ -128,8 +128,8 @@ int close_in_back_end(ufs_node_t &node, int *code)
     return volume.ops->close ? volume.ops->close(code, volume.context, node.file) : 0;
 }
 
-// Has an operation carried out on an open file. A count or a position fails when it is negative,
-// and a result that says only whether it worked when it isn't 0.
+// Calls an operation on an open file. A count or position fails when it is negative, a status when
+// it isn't 0.
 template <typename Result, typename... Parameters, typename... Arguments>
 Result call_on_file(int *err, int descriptor, int error_without,
                     Result (*ufs_backend_ops_t::*operation)(Parameters...), Arguments... arguments)

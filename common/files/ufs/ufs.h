@@ -1,7 +1,7 @@
 // ufs.h: the one name space through which the firmware reaches files: "/<volume>/<path>".
 //
-// Storage registers as a back end under the name of a volume. Every call takes first where to leave
-// the reason of a failure, a number of <cerrno>, or null. Unless it says otherwise it returns 0, or
+// Storage registers as a back end under the name of a volume. The first argument of every call
+// receives the error number (<cerrno>), and may be null. Unless it says otherwise it returns 0, or
 // -1 when it failed. Any thread may call.
 //
 // Most code wants the calls of common/files/syscalls/gloss.h instead.
@@ -71,7 +71,7 @@ struct ufs_node_t;
 int ufs_mkdir(int *err, const char *path);
 int ufs_rmdir(int *err, const char *path);
 ufs_node_t *ufs_opendir(int *err, const char *path);
-// The name of the next entry, which stays until the next call. Null at the end too.
+// The name of the next entry, valid until the next call. Null at the end too.
 const char *ufs_readdir(int *err, ufs_node_t *directory);
 int ufs_closedir(int *err, ufs_node_t *directory);
 
@@ -81,8 +81,8 @@ const char *ufs_strerror(int *err, int code, bool in_full);
 
 // --- back ends
 
-// Operations get where to leave the reason of a failure, and the context of the registration. An
-// empty place means that the volume can't do that. Those that return int return 0 when it worked.
+// Operations get a pointer for the error number, and the context of the registration. A null
+// operation means that the volume doesn't support it. Those that return int return 0 on success.
 struct ufs_backend_ops_t {
     int (*mkdir)(int *err, void *context, const char *path);
     int (*rmdir)(int *err, void *context, const char *path);
@@ -96,7 +96,7 @@ struct ufs_backend_ops_t {
     int (*statvfs)(int *err, void *context, const char *path, ufs_statvfs_t *statistics);
     int (*chmod)(int *err, void *context, const char *path, std::uint32_t mode);
     int (*utime)(int *err, void *context, const char *path, const ufs_stat_t *times);
-    // Returns what the file is called from then on, never 0.
+    // Returns the file's handle, never 0.
     std::uintptr_t (*open)(int *err, void *context, const char *path, int flags,
                            std::uint32_t mode);
     int (*close)(int *err, void *context, std::uintptr_t file);
@@ -107,7 +107,7 @@ struct ufs_backend_ops_t {
                           std::int64_t length);
     std::int64_t (*lseek)(int *err, void *context, std::uintptr_t file, std::int64_t offset,
                           unsigned whence);
-    // Asked before the volume comes and goes; anything but 0 refuses.
+    // Called before the volume is added or removed. Any result but 0 refuses.
     int (*mount)(int *err, void *context, const char *volume);
     int (*unmount)(int *err, void *context, const char *volume, bool force);
     std::uint32_t flags;
@@ -115,7 +115,7 @@ struct ufs_backend_ops_t {
 // The back end gets paths without "/<volume>".
 constexpr std::uint32_t UFS_RELATIVE_PATHS = 1;
 
-// The name and the table must stay.
+// The name and the table are not copied.
 int ufs_register_backend(const char *name, void *context, const ufs_backend_ops_t *ops);
 // Returns -2 when something on the volume is open, unless it is forced. What is open then can only
 // be closed.

@@ -1,4 +1,4 @@
-// ufs_cmd.cpp: the commands with which a person works on the printer's files.
+// ufs_cmd.cpp: the console's file commands.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -30,7 +30,7 @@ int refuse(int code, const char *format, Arguments... arguments)
     return CMD_ERROR;
 }
 
-// A file that is open for as long as this lives.
+// Keeps a file open for its lifetime.
 class open_file {
 public:
     open_file(int *err, const char *path, int flags, std::uint32_t mode = 0)

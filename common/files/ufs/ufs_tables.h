@@ -41,7 +41,7 @@ extern ufs_volume_t ufs_stdin_volume;
 extern ufs_volume_t ufs_stdout_volume;
 extern ufs_volume_t ufs_stderr_volume;
 
-// Serialises the whole module. A thread that has it may take it again.
+// The recursive lock of the whole module.
 tx_mutex &ufs_lock();
 
 void ufs_cmd_register();

@@ -35,7 +35,7 @@ int read_file(void *context, void *buffer, std::uint32_t length, std::uint32_t)
     return static_cast<int>(count);
 }
 
-// Nobody waits for an answer.
+// A file has no back channel.
 int drop_answer(void *, void *buffer, std::uint32_t length, std::uint32_t)
 {
     DBG_ASSERT_TEXT("NULL != buffer", buffer);
@@ -92,7 +92,7 @@ int file_to_pipe(const char *path, file_done_callback done_callback, void *user_
         std::fclose(fh->file);
         return -1;
     }
-    // From here on the record is the pipe's, and ends with it.
+    // The pipe owns the record from here on, and frees it when it ends.
     return PipeConnect(fh.release()->pipe, true) == 0 ? 0 : -1;
 }
 

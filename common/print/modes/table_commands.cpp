@@ -1,11 +1,15 @@
 #include "common/print/modes/table_commands.h"
 
+#include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/print/modes/print_tables.h"
 #include "common/print/parsers/acl/acl.h"
 #include "common/system/pipes/connect_mgr.h"
 
 namespace {
+
+constexpr std::uint16_t acl_download_table = 0x0300;
+constexpr std::uint16_t acl_discard_tables = 0x0301;
 
 // Leaves the reader at the parameters.
 std::uint16_t read_code(byte_reader &block)
@@ -42,4 +46,11 @@ int color_table_discard_handler(IOReg *pipe, const std::uint8_t *block, std::uin
     print_tables_discard();
     acl_send_status(pipe, read_code(in), true);
     return 0;
+}
+
+void color_table_commands_init()
+{
+    LOG_LINE(logger_id(LOG_PRINT), LOG_DEBUG, "%s: Setting ACL functions\n", __func__);
+    acl_register_cmd(acl_download_table, color_table_download_handler, 0);
+    acl_register_cmd(acl_discard_tables, color_table_discard_handler, 0);
 }

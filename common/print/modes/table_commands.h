@@ -1,5 +1,5 @@
 // table_commands.h: the service commands that replace the print modes' colour table and tone
-// curves (see print_tables.h and docs/acl.md). The colour converter's driver registers them.
+// curves (see print_tables.h and docs/acl.md).
 #pragma once
 
 #include <cstdint>
@@ -9,3 +9,6 @@ struct IOReg;
 // Parameters: the slot (16 bits) and the length of the table that follows (32 bits).
 int color_table_download_handler(IOReg *pipe, const std::uint8_t *block, std::uintptr_t context);
 int color_table_discard_handler(IOReg *pipe, const std::uint8_t *block, std::uintptr_t context);
+
+// Registers both.
+void color_table_commands_init();

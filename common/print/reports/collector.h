@@ -16,7 +16,7 @@ constexpr std::uint32_t ipage_buffer_size = 8 * 1024 * 1024;
 // How many pages the job being built prints. Builders raise it.
 extern std::uint32_t ipage_page_count;
 
-// Appends one or more pages. The result counts for nothing.
+// Appends one or more pages. The result is ignored.
 using ipage_builder = int (*)(ipage_writer &writer, std::uint16_t product_id,
                               std::uint8_t language_index);
 void ipage_set_builder(std::uint8_t page_type, ipage_builder builder);

@@ -74,7 +74,7 @@ std::uint32_t find_free(std::uint32_t area, std::uint32_t slot)
     return slot;
 }
 
-// The other area takes the lines from now on, and loses its old ones.
+// Erases the other area, and continues there.
 void SwitchToBackupLog()
 {
     backup_log.area = (backup_log.area + 1) % areas;

@@ -1,8 +1,8 @@
-// block_store.h: the variable blocks of one partition. Memory holds all of them as they are now,
-// and a log in the partition follows.
+// block_store.h: the variable blocks of one partition. RAM holds their current content, and every
+// change is appended to a log in the partition.
 //
-// One thread writes the log; any may change blocks meanwhile, and never waits for the flash. Blocks
-// are added and stay.
+// One thread writes the log; any may change blocks meanwhile, and never waits for the flash. A
+// block's record is never freed.
 #pragma once
 
 #include <cstdint>

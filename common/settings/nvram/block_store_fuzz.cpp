@@ -10,7 +10,7 @@
 #include "common/base/digest/checksum.h"
 #include "common/base/digest/crc32.h"
 
-// The firmware's memory is the host's here. Stores keep their blocks, so each run frees the rest.
+// Memory comes from the host. Stores keep their blocks, so each run frees the rest.
 static std::set<void *> allocated;
 
 static void *allocate(std::size_t size)
@@ -83,7 +83,7 @@ void store(std::byte *to, std::uint32_t word)
     std::memcpy(to, &word, sizeof word);
 }
 
-// Makes the checksums right, or no input would get behind them.
+// Corrects the checksums, or no input would get past them.
 void seal(std::span<std::byte> area)
 {
     store(&area[0], 0x5241564E);

@@ -48,7 +48,7 @@ public:
         return !broken;
     }
 
-    // Cells whose write wasn't finished may hold at one start, and be as before at the next.
+    // Half-written cells may read as written at one start, and as unwritten at the next.
     void lose_unfinished(const failing_flash &from)
     {
         auto place = from.cells.begin() + from.address_;
@@ -83,7 +83,7 @@ private:
             std::copy(old.begin(), old.end(), place);
             std::copy(value.begin() + value.size() / 2, value.end(), place + value.size() / 2);
             on_state(cells);
-            // Each bit for itself may have changed or not.
+            // Each bit may or may not have changed.
             for (std::size_t i = 0; i < value.size(); ++i) {
                 std::byte changed{static_cast<std::uint8_t>(random_())};
                 place[i] = (old[i] & ~changed) | (value[i] & changed);

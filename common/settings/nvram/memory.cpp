@@ -83,7 +83,7 @@ public:
         return eeprom_write(chip_, data.data(), address, length) == static_cast<int>(length);
     }
 
-    // The memory needs no erase, but the log tells by erased bytes where it ends.
+    // The EEPROM needs no erase, but the log finds its end by the erased bytes.
     bool erase(std::uint32_t address, std::uint32_t length) override
     {
         std::byte erased[64];

@@ -1,4 +1,4 @@
-// memory.h: the memories that settings lie in, and what else lies there.
+// memory.h: the non-volatile memories and their partitions.
 #pragma once
 
 #include <cstddef>
@@ -35,6 +35,6 @@ enum nv_partition_id_t {
     NV_PARTITIONS,
 };
 
-// Opens the memories. What a memory can't hold has no place there: its partition has size 0.
+// Opens the memories. A partition that doesn't fit its memory gets size 0.
 void nv_open_memories();
 const nv_partition_t &nv_partition(nv_partition_id_t id);

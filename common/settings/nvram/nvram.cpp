@@ -23,7 +23,7 @@ constexpr logger_log_id_t log_id = logger_id(LOG_NVRAM);
 constexpr char platform_label[] = "PLAT";
 constexpr int backup_log_line_limit = 103;
 
-// The fewer areas, the less is copied; the more, the sooner the log is read at the start.
+// Fewer areas mean less copying; more areas mean a shorter log to read at the start.
 constexpr std::uint32_t flash_areas = 4;
 constexpr std::uint32_t flash_page_size = 256;
 constexpr std::uint32_t eeprom_areas = 2;
@@ -59,8 +59,8 @@ bool write_changes(block_store &store)
     return false;
 }
 
-// The way to the EEPROM has no power while the printer sleeps, which it never does as it starts.
-// That to the flash always has.
+// The EEPROM's bus has no power while the printer sleeps, which it never does during start-up. The
+// flash's bus always has.
 bool write_eeprom_changes()
 {
     bool can_sleep = pwr_mgr_get_state() != pwr_mgr_initializing_e;
@@ -131,7 +131,7 @@ nvram_handle_t *write_block(block_store &store, const char *label, std::uint32_t
     return block;
 }
 
-// Zeros for an owner to work on. Waits when memory is short.
+// A zeroed buffer for the block's owner. Waits when memory is short.
 mem_owner<std::byte> make_location(std::uint32_t size)
 {
     return mem_owner<std::byte>{static_cast<std::byte *>(
@@ -146,7 +146,7 @@ int register_var(block_store &store, nvram_handle_t **handle, const char *label,
     mutex_guard guard{nvram.init_functions};
     DBG_ASSERT_TEXT("FindInitFuncEntry(Label, &NVRAMInitFuncList) == NULL", !is_registered(label));
 
-    // Nobody changes a block without an owner, so its record stays.
+    // A block without an owner is never changed, so its record stays valid.
     nvram_handle_t *block = store.find(label);
     const nv_record_t *stored = block ? block->record.get() : nullptr;
     nvram_init_type_t init_type = judge(stored, version, size);

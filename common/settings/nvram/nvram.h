@@ -1,5 +1,5 @@
-// nvram.h: settings that outlive the power. Each module keeps its own in a variable block, which
-// has a label of four characters, a version and a size.
+// nvram.h: non-volatile settings. Each module keeps its own in a variable block, which has a label
+// of four characters, a version and a size.
 //
 // At every start a block holds what it held before a change or after it, wherever the power failed,
 // and what is damaged comes back as defaults. How that is done: see record_log.h. Any thread may
@@ -42,8 +42,7 @@ int nvram_register_var(nvram_handle_t **handle, const char *label, std::uint32_t
 int nvram_register_eeprom_var(nvram_handle_t **handle, const char *label, std::uint32_t version,
                               std::uint32_t size, nvram_init_fn init, std::uintptr_t user_data);
 
-// Has the whole block written from `data`, which is copied. Returns before that is done; -1 when
-// memory is short.
+// Queues a write of the whole block from `data`, which is copied. Returns -1 when memory is short.
 int nvram_set_var(nvram_handle_t *handle, const void *data);
 
 // Forgets a stored block that no module registers any more. Returns -1 when there is none.
@@ -51,7 +50,7 @@ int nvram_delete_var(const char *label);
 
 // Call the owners of all registered blocks with a reset type.
 void nvram_reset_all(nvram_init_type_t reset_type);
-// All but "PLAT", which says what the machine is.
+// All but "PLAT", which identifies the machine.
 void nvram_reset_all_except_platform(nvram_init_type_t reset_type);
 
 // Adds a line to the flash's log of what was done to the machine. Returns its length, or -1. Lines

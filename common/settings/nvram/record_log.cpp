@@ -25,7 +25,7 @@ bool is_newer(std::uint32_t sequence, std::uint32_t than)
     return static_cast<std::int32_t>(sequence - than) > 0;
 }
 
-// Whether the memory holds these bytes from the address on; erased ones where `bytes` is null.
+// Whether the memory holds these bytes at the address. Null `bytes` stand for erased memory.
 bool holds(nv_memory &memory, std::uint32_t address, const std::byte *bytes, std::size_t length)
 {
     std::byte piece[256];
@@ -87,7 +87,7 @@ bool record_log::read_records(const finder &found)
         nv_record_t head;
         if (!memory_->read(address, std::as_writable_bytes(std::span{&head, 1})))
             return false;
-        // No record is this long where the memory is erased.
+        // Erased memory reads as an impossible length.
         std::uint64_t size = nv_record_size(head.header.length);
         if (size > room())
             break;
@@ -142,7 +142,7 @@ bool record_log::write_area(std::uint32_t area, std::span<const std::byte> recor
            write(address, std::as_bytes(std::span{&header, 1}));
 }
 
-// Only where the memory is erased, and only what can be read back.
+// Writes only to erased memory, and verifies by reading back.
 bool record_log::write(std::uint32_t address, std::span<const std::byte> bytes)
 {
     if (bytes.empty())

@@ -1,8 +1,8 @@
 // record_log.h: a log of records in a partition, which survives a power failure at any moment.
 //
-// The partition is a ring of areas, of which one is in force. Records are added at its end. When it
-// is full, the ones that still count go to the next area: it is erased, filled, and only then gets
-// the header that puts it in force. Until then the old area is untouched.
+// The partition is a ring of areas, of which one is active. Records are appended to it. When it is
+// full, the live records move to the next area: it is erased, filled, and only then gets the header
+// that activates it. Until then the old area is untouched.
 //
 // So the only thing that can be half written is the last record, which its CRC tells. Nothing is
 // ever added behind a damaged record, nor where the memory isn't erased: the next record then moves

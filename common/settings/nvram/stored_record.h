@@ -1,4 +1,5 @@
-// stored_record.h: a module's settings: a record in memory that a variable block follows.
+// stored_record.h: a module's settings as a record in RAM, whose changes are stored in a variable
+// block.
 //
 //     struct tray_settings {
 //         std::uint8_t paper = 0;  // the defaults

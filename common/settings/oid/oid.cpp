@@ -81,7 +81,7 @@ struct oid_call {
     oid_type_t type;
     std::uint32_t index;
 
-    // Has `action` use the owner's callbacks, with the lock held.
+    // Runs `action` on the owner's callbacks, with the lock held.
     template <typename Action>
     int carry_out(Action action) const
     {

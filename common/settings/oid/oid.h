@@ -4,8 +4,8 @@
 // An OID names its namespace, module, item and type of value, a byte each. Some have several
 // values, with indexes from 0 on.
 //
-// One call is carried out at a time. So an observer must not call: who notifies it may be a setter
-// that was called here, and wait for another notification to end.
+// Calls are serialised by one lock. An observer must not call them: it may be notified by a setter
+// that holds the lock, and would deadlock.
 #pragma once
 
 #include <cstddef>
@@ -81,7 +81,7 @@ struct oid_callback_entry_t {
     std::uint32_t values = 1;  // indexes behind them are refused; 0: the callbacks know the end
 };
 
-// The entries must stay. Each OID has one owner. May come before the start.
+// The entries are not copied. Each OID has one owner. May be called before oid_controller_init().
 void oid_register(std::span<const oid_callback_entry_t> entries);
 
 // From here on OIDs can be read and written.

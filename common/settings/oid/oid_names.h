@@ -1,6 +1,6 @@
 // oid_names.h: all OIDs, by module.
 //
-// What reads and writes them from outside knows them by these numbers, so a number never changes.
+// External tools know them by these numbers, so a number never changes.
 #pragma once
 
 #include "common/settings/oid/oid.h"

@@ -1,4 +1,4 @@
-// resource_mgr.h: what only one job can have at a time, and the module that it belongs to.
+// resource_mgr.h: resources that only one job can hold at a time, and the modules that own them.
 //
 // Modules register what they own. The system job manager alone takes resources and gives them back.
 #pragma once
@@ -49,7 +49,7 @@ struct resource_t {
 int rm_register_resource(resource_id resource, MODULE_ID owner);
 int rm_register_resource_cb(resource_id resource, void *, int, MODULE_ID owner);
 
-// Null when nobody registered it. A resource stays for ever.
+// Null when nobody registered it. Resources are never removed.
 resource_t *rm_find_resource(resource_id resource);
 
 void resource_mgr_init();

@@ -92,8 +92,7 @@ void refuse(MODULE_ID requester)
 
 // --- jobs and what they need
 
-// Places are used in turn, so that a late answer for a job that is over finds no other in its
-// place.
+// Slots are used round-robin, so that a late answer for a finished job doesn't reach a new one.
 job_entry *find_free_place()
 {
     for (std::size_t step = 1; step <= most_jobs; ++step) {
@@ -198,7 +197,7 @@ void start(job_entry &job)
     if (job.kept)
         tx_semaphore_get(job.kept->free, TX_NO_WAIT);
     notify(job, sjm_job_started);
-    // Without one of its modules a job leads nowhere.
+    // A job can't run without all of its modules.
     if (!tell_all(job, MSG_RESOURCES) || !tell_all(job, MSG_ACKRECIPE))
         cancel(job);
 }
@@ -231,7 +230,7 @@ job_entry *next_waiting(std::uint32_t after)
     return next;
 }
 
-// A resource is free for a job when no other has it, nor has asked for it before.
+// A resource is free for a job when no other job holds it or asked for it earlier.
 bool is_free_for(const job_entry &job, const resource_t *resource)
 {
     if (!resource)
@@ -283,7 +282,7 @@ void take_request(sjm_start_record_t *record)
 
 // --- cancelling
 
-// A module with a full mailbox may be waiting for this very thread, and is told a little later.
+// A module with a full mailbox may be waiting for this thread, so the message is retried later.
 void tell_to_cancel(job_entry &job, grant &part)
 {
     MESSAGE message{.msgType = MSG_CANCELJOB,
@@ -302,7 +301,7 @@ void tell_to_cancel(job_entry &job, grant &part)
         give_back(part);
 }
 
-// Goes on to the next module that still has its grant, until one has to answer.
+// Advances to the next module that still holds its grant, until one has to answer.
 void go_on_cancelling(job_entry &job)
 {
     while (job.cancelled_grants < job.grant_count) {

@@ -8,7 +8,7 @@
 // Jobs that want the same resource get it in the order in which they asked.
 //
 // When a job is cancelled, its modules get MSG_CANCELJOB with SYS_START, one after another. Each
-// stops its work, answers, and returns its grant. Who returns it without an answer counts as well.
+// stops its work, answers, and returns its grant. Returning the grant counts as an answer too.
 #pragma once
 
 #include <cstdint>

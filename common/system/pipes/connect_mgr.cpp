@@ -17,7 +17,7 @@ constexpr std::uint32_t mailbox_size = 100;
 constexpr std::uint32_t stack_size = 8192;
 constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
 
-// Pipes are looked at in turns, so that none that is slow or endless holds up the others.
+// Pipes are served in time slices, so that a slow or endless one doesn't block the others.
 constexpr std::int32_t turn_usec = 10'000;
 constexpr unsigned looks_in_a_turn = 64;
 constexpr std::uint32_t next_job_ticks = 50;  // how long a host may take to send another job
@@ -86,13 +86,13 @@ connection *first_to_call(Condition condition)
     return first;
 }
 
-// The pointer may be of a pipe that has ended.
+// The pointer may refer to a pipe that has been freed.
 connection *find_connection(const void *pipe)
 {
     return first_to_call([=](const IOReg &known) { return &known == pipe; });
 }
 
-// --- which language comes
+// --- language detection
 
 enum verdict { needs_more, look_again, found };
 
@@ -112,7 +112,7 @@ verdict find_exit_language(connection &c)
         c.passing_over = false;
         return look_again;
     }
-    // The last bytes may be its beginning.
+    // The last bytes may be the start of the exit language.
     std::size_t kept = std::min(data.size(), universal_exit_language.size() - 1);
     while (!universal_exit_language.starts_with(data.substr(data.size() - kept)))
         --kept;
@@ -266,7 +266,7 @@ void take_back(connection &c)
     } else if (c.passing_over && c.position != c.parsed_from) {
         pass_over(c);
     } else if (c.position == c.parsed_from && !c.language) {
-        // It didn't want the data, and would get the same again.
+        // The parser refused the data, and would be given the same again.
         c.held.drop(std::min<std::size_t>(c.held.view().size(), 1));
         pass_over(c);
     }
@@ -307,7 +307,7 @@ void *connect_mgr_thread(void *)
 {
     SysWaitForInit();
     for (;;) {
-        // A pipe may end when it is closed, so each step looks for the next one afresh.
+        // Closing a pipe may free it, so each step searches for the next one from the start.
         std::uint32_t done = 0;
         auto is_next = [&](const connection &c) { return c.stage == looking && c.order > done; };
         while (connection *c = first_to_call(is_next)) {

@@ -2,9 +2,9 @@
 // gives the pipe to the parser of that language.
 //
 // A port creates a pipe once, and connects it whenever data arrives. Parsers take turns on it until
-// no data is left; then the port hears pipe_finished. Data that no parser knows is passed over up
-// to the next universal exit language. Pipes that are printed wait for each other; scan pipes
-// don't, since their parser tells a second host itself that it is busy.
+// no data is left; then the port gets pipe_finished. Data that no parser knows is passed over up to
+// the next universal exit language. Pipes that are printed wait for each other; scan pipes don't,
+// since their parser tells a second host itself that it is busy.
 #pragma once
 
 #include <cstdint>
@@ -83,7 +83,7 @@ int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length);
 // How long a host may pause.
 std::uint32_t pipe_io_timeout_ticks();
 
-// The texts must stay.
+// The texts are not copied.
 struct connmgr_parser_reg_t {
     MODULE_ID ParserModuleID;   // gets MSG_START_PARSE with the pipe in param3
     const char *CompareString;  // what the data begins with; null: only chosen by its name
@@ -97,8 +97,8 @@ int connmgr_register_parser(const connmgr_parser_reg_t *parser);
 // log: what the parser didn't want, it puts back.
 void connmgr_end_parse(IOReg *pipe, int result);
 
-// Has the parser of that language go on with the pipe after connmgr_end_parse(). Returns 0, or -1
-// when there is none.
+// Selects the parser of that language for the pipe after connmgr_end_parse(). Returns 0, or -1 when
+// there is none.
 int connmgr_select_language(IOReg *pipe, const char *name);
 
 // Has the data up to the next universal exit language dropped after connmgr_end_parse().
@@ -131,7 +131,7 @@ struct connmgr_port_t {
 
 IOReg *connmgr_create_pipe(const connmgr_port_t *port);
 // Frees a pipe that isn't in use: returns 1, or 0 when it is, or is unknown. A port may call this
-// when it hears pipe_finished.
+// when it gets pipe_finished.
 int connmgr_unregister_pipe(IOReg *pipe);
 
 // There is data in the pipe. Returns 0 when the connection manager was told.

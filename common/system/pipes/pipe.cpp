@@ -280,7 +280,7 @@ void agPipeRewind(IOReg *handle, const void *bytes, std::uint32_t count)
     auto &pipe = *static_cast<connmgr_pipe *>(handle);
     pipe.position -= count;
     if (!pipe.held.put_before(bytes, count)) {
-        // Without memory the rest would begin in the middle.
+        // Without memory, drop it all: the rest would start in mid-stream.
         pipe.held.clear();
         pipe.damaged = true;
     }

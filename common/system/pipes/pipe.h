@@ -52,8 +52,8 @@ constexpr std::uint32_t pipe_look_ahead = 1024;
 // of bytes, 0 when there are none, or a negative value when none will come.
 int pipe_look(connmgr_pipe &pipe);
 
-// What is held is the beginning of a compressed stream. Returns false when memory is short.
+// Inflates the pipe's data, starting with the bytes held. Returns false when memory is short.
 bool pipe_inflate(connmgr_pipe &pipe);
 
-// After damaged data: the rest comes as it is.
+// Stops inflating after damaged data; the rest is passed on unchanged.
 void pipe_recover(connmgr_pipe &pipe);

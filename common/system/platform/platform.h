@@ -1,7 +1,7 @@
 // platform.h: which machine this is, and the settings that belong to it as a whole.
 //
-// Any thread may ask and set. Getters return 0 and don't wait; the texts that they give stay.
-// Setters return when the change is on its way into the store, with 0 or a negative value.
+// Any thread may ask and set. Getters return 0 and don't wait; their texts stay valid. Setters
+// return when the change is on its way into the store, with 0 or a negative value.
 #pragma once
 
 #include <cstddef>
@@ -55,7 +55,7 @@ int plat_is_fb_wifi_only();
 int plat_is_fb_net_wifi();
 int plat_is_adf_usb_only();
 
-// --- what the works writes: it outlives every reset
+// --- factory data, which survives every reset
 
 enum plat_config_item_t : std::uint8_t {
     PLAT_CONFIG_WORD,  // 32 bits
@@ -75,7 +75,7 @@ int plat_set_mac_address(const std::uint8_t *address);
 
 int plat_get_wifi_region(std::uint8_t *code);
 int plat_set_wifi_region(const std::uint8_t *code);
-// Whether the radio keeps to what is allowed everywhere.
+// Whether the radio is limited to the channels that are allowed worldwide.
 int plat_get_wifi_wws(std::uint8_t *world_wide_safe);
 int plat_set_wifi_wws(const std::uint8_t *world_wide_safe);
 
@@ -141,15 +141,14 @@ void plat_count_hour();
 
 // --- restore of defaults
 
-// Has the settings go back to their defaults at the next start.
+// Requests that the settings return to their defaults at the next start.
 int plat_set_restore_pending(std::uint8_t flag);
 // For the init callbacks of settings: turns the type into a reset while a restore is going on.
 int plat_check_restore_pending(nvram_init_type_t *init_type);
-// All settings have been restored, if they were to be. A start that ends before restores them once
-// more.
+// Marks a pending restore as done. If the power fails before this call, the next start repeats it.
 void plat_finish_restore();
 
-// --- being told of changes
+// --- change notification
 
 constexpr std::uint32_t PLATFORM_EVENT_ID = 0x504C4154;
 
@@ -167,6 +166,6 @@ void plat_var_notify(plat_event_t event);
 
 // The stored settings. Counts the start.
 void plat_vars_init();
-// What the works has written.
+// Loads the factory data.
 void plat_machine_config_init();
 void plat_shutdown();

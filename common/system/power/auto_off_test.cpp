@@ -44,7 +44,7 @@ protected:
     }
 };
 
-// The core sleeps meanwhile, and no thread could tell the time.
+// The core sleeps meanwhile, so no thread can measure the time.
 TEST_F(AutoOff, comes_when_the_printer_was_idle_for_long_enough)
 {
     set_auto_off(when_idle, 30);

@@ -35,7 +35,7 @@ bool is_connected()
                                [](bool (*connected)()) { return connected(); });
 }
 
-// A printer that works is never of no use.
+// A busy printer never counts as unused.
 bool is_of_no_use()
 {
     if (!pwr_saves_power())

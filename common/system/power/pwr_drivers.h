@@ -12,12 +12,13 @@ void pwr_drivers_init();
 // Held while drivers move, and while many modes change together.
 tx_mutex &pwr_event_mutex();
 
-// Has the drivers of a group take their levels for saving power. False when one refuses; those
-// before it have gone down.
+// Lowers the drivers of a group to their power-saving levels. False when one refuses; those before
+// it are down.
 bool pwr_drivers_lower(unsigned group);
-// Brings up those that are down, and with pwr_mgr_power_up_e also those that came up for a moment.
+// Raises the drivers that are down. With pwr_mgr_power_up_e, also those that were raised only
+// temporarily.
 void pwr_drivers_raise(unsigned group, pwr_mgr_command_t command);
-// Whether all have said that their blocks followed.
+// Whether all drivers of the group have reported their change as done.
 bool pwr_drivers_followed(unsigned group);
 void pwr_drivers_note_report(int driver, bool powered);
 

@@ -15,7 +15,7 @@ constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 16);
 constexpr std::uint32_t stack_size = 4096;
 constexpr unsigned priority = 15;
 
-// From here on nobody else runs, since the devices that the others need are going.
+// From this group on no other thread runs, since the devices that they need are being switched off.
 constexpr unsigned first_quiet_group = 9;
 constexpr std::uint32_t longest_driver_ticks = 500;
 
@@ -44,7 +44,7 @@ void end_quiet()
     tx_thread_preemption_change(manager.thread, manager.threshold, &manager.threshold);
 }
 
-// Waits for those drivers of the group that take their time. Turns back early when that is wanted.
+// Waits for the group's asynchronous drivers. Returns early when a wake-up is requested.
 bool wait_until_followed(unsigned group, bool down)
 {
     std::uint32_t start = tx_time_get();
@@ -94,7 +94,7 @@ void raise(unsigned group, bool all)
         pwr_set_state(pwr_mgr_to_io_e);
     else
         pwr_set_state(group > pwr_page_groups ? pwr_mgr_to_io_go_e : pwr_mgr_to_ready_e);
-    // What came up for a moment comes up for good before the rest.
+    // Groups that were raised temporarily are raised fully before the rest.
     if (all && group == pwr_page_groups) {
         for (unsigned io_group = pwr_groups; io_group > pwr_page_groups; --io_group)
             bring_up(io_group, pwr_mgr_power_up_e);
@@ -117,8 +117,7 @@ void arrive()
         pwr_arrive_ready();
 }
 
-// One group after another, and a look at what is wanted before each: so a request turns the printer
-// back wherever it is.
+// The target is checked before each group, so a request reverses the sequence at any point.
 void go_where_wanted()
 {
     mutex_guard modes_stay{pwr_event_mutex()};

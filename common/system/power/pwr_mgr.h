@@ -16,15 +16,15 @@ enum pwr_mgr_level_t : std::uint8_t {
     pwr_mgr_off_e,
 };
 
-// --- for those who have work, or notice some. Interrupt handlers may ask for a state.
+// --- for clients. Interrupt handlers may request a state.
 
-// A number for who keeps the printer awake. The name is for the log.
+// Allocates a client id. The name is for the log.
 unsigned pwr_mgr_get_uid(const char *name);
-// The client has work from now on. Returns when all of the printer is on.
+// Marks the client as active. Returns when the whole printer has power.
 void pwr_mgr_go_active_wait(unsigned uid);
 void pwr_mgr_go_idle(unsigned uid);
 
-// Has work for as long as it lives.
+// Keeps the printer awake for its lifetime.
 class pwr_active_guard {
 public:
     explicit pwr_active_guard(unsigned uid) : uid_{uid} { pwr_mgr_go_active_wait(uid); }
@@ -38,7 +38,7 @@ private:
 
 // Wakes the printer, and lets it save power again after the idle time.
 constexpr std::uint32_t pwr_mgr_full_wake = 2;
-// Has input and output stay on, or come up, for so long.
+// Keeps or brings input and output up for this long.
 constexpr std::uint32_t pwr_mgr_io_wake(std::uint32_t milliseconds)
 {
     constexpr std::uint32_t longest = 0x7FFF;
@@ -53,12 +53,12 @@ enum pwr_mgr_cause_t : std::uint8_t {
     PWR_CAUSE_NETWORK = 3,
     PWR_CAUSE_ERROR,
 };
-// Has the printer save power now. Returns -1 when somebody has work.
+// Enters power saving now. Returns -1 when a client is active.
 int pwr_mgr_request_power_down(std::uint8_t cause);
 // Why the printer sleeps, or last woke.
 void pwr_mgr_set_sleep_cause(std::uint8_t cause);
 
-// The printer was used: it saves power only after the whole idle time from now on.
+// Restarts the idle time.
 void pwr_mgr_start_idle_timer();
 // In seconds; 0: never.
 std::uint16_t pwr_mgr_get_idle_time();
@@ -84,10 +84,9 @@ enum pwr_mgr_command_t : std::uint8_t {
     pwr_mgr_io_power_up_e,  // for a moment, while the printer sleeps
 };
 
-// Carries out a change of level. Answers 1, and says with pwr_mgr_powered_up() or
-// pwr_mgr_powered_down() that the block has followed, at once or later; later is too late in the
-// groups 9 to 15, which run with interrupts masked. Any other answer refuses, and the printer comes
-// back.
+// Carries out a change of level. Returns 1, and reports completion with pwr_mgr_powered_up() or
+// pwr_mgr_powered_down(), at once or later. Drivers of groups 9 to 15 run with interrupts masked
+// and must report at once. Any other result refuses the change, and the printer wakes again.
 using pwr_mgr_callback_t = int (*)(std::uint8_t level, std::uint8_t command);
 
 // Returns the driver's id. A name of up to 10 characters is copied; a known one is taken over.
@@ -97,14 +96,14 @@ int pwr_mgr_set_driver_mode(const char *name, std::uint8_t mode);
 
 void pwr_mgr_powered_up(int driver);
 void pwr_mgr_powered_down(int driver);
-// Says whichever of the two belongs to the level.
+// Calls whichever of the two matches the level.
 void pwr_mgr_followed(int driver, std::uint8_t level);
 
 // --- off
 
-// Ends all services and switches the printer off. Returns 0 when it can't be.
+// Ends all services and switches the printer off. Returns 0 when the board can't do that.
 int pwr_mgr_go_off_power(std::uint32_t unused);
-// What takes the power away.
+// Sets the function that cuts the power.
 void pwr_mgr_set_off_callback(void (*switch_off)());
 
 // --- start-up

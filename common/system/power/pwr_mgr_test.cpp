@@ -36,7 +36,7 @@ TEST_F(Power, is_saved_when_nothing_is_done_for_the_idle_time)
     EXPECT_THAT(power_calls, ElementsAre("9 up 0 masked", "7 up 0", "3 up 0"));
 }
 
-// The core stands still, with everything that runs on it, until a key is typed on the console.
+// The core and all its threads stop until a key is typed on the console.
 TEST_F(Power, of_the_core_comes_back_with_a_key)
 {
     finish_start();
@@ -285,8 +285,8 @@ protected:
     static bool is_way_down(const std::string &call) { return call.find(" down ") != call.npos; }
     static bool is_way_up(const std::string &call) { return call.find(" up 0") != call.npos; }
 
-    // Has a request come at every moment of the way down, and when the core sleeps. `make` is
-    // called so much earlier.
+    // Makes a request at every moment of the power-down sequence, and while the core sleeps. `make`
+    // is called that much earlier.
     void try_all_moments(machine::nanoseconds earlier, const std::function<void()> &make)
     {
         constexpr machine::nanoseconds before = 1ms, step = 300ns;

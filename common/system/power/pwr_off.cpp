@@ -19,7 +19,7 @@ int pwr_mgr_go_off_power(std::uint32_t)
     dbg_printf("PWR: %s\n", "pwr_mgr_go_off_power");
     if (!off_callback)
         return 0;
-    // What is stored in the end needs its devices.
+    // The final writes of the settings need their devices powered.
     static const unsigned uid = pwr_mgr_get_uid("off");
     pwr_mgr_go_active_wait(uid);
     SysShutdown();

@@ -40,7 +40,7 @@ struct {
     off_clock clock;
 } schema;
 
-// Stores a changed setting and has the drivers follow it.
+// Stores a changed setting, and applies it to the drivers.
 template <typename T>
 void change(T power_settings::*setting, T value)
 {

@@ -14,7 +14,7 @@ enum pwr_wake_event : std::uint32_t {
     PWR_WAKE_PANEL = 1 << 3,
 };
 
-// Return 0. What was set outlives the power.
+// Return 0. The setting is non-volatile.
 int pwr_schema_get_wake_on_events(std::uint32_t *mask);
 int pwr_schema_set_wake_on_events(std::uint32_t mask);
 

@@ -11,7 +11,7 @@ constexpr logger_log_id_t log_id = logger_id(LOG_SYSTEM, 16);
 constexpr unsigned most_clients = 64;
 constexpr std::uint32_t all_is_on = 1;  // in the state event group
 
-// The messages only wake the manager's thread. What is asked stands in the record below, so a full
+// The messages only wake the manager's thread. The requests are kept in the record below, so a full
 // queue loses nothing.
 enum message_type : std::uint32_t {
     msg_save_power = 0x100F1,
@@ -80,7 +80,7 @@ void pwr_mgr_init_objects()
     pwr_drivers_init();
 }
 
-// --- for those who have work
+// --- for clients
 
 unsigned pwr_mgr_get_uid(const char *name)
 {

@@ -1,11 +1,11 @@
-// requests.h: what is asked of the power manager, as its threads see it.
+// requests.h: the pending requests, as the power manager's threads see them.
 #pragma once
 
 #include <cstdint>
 
 #include "common/system/power/pwr_mgr.h"
 
-// The groups of pages, which are off while input and output alone are on.
+// The groups that print pages. They stay off during an I/O-only wake-up.
 constexpr unsigned pwr_page_groups = 5;
 
 // How many groups are to be down now: none, those of pages, or all.
@@ -16,21 +16,20 @@ bool pwr_wait_for_message(std::uint32_t ticks);
 // How long input and output must stay on.
 std::uint32_t pwr_io_ticks_left();
 
-// The printer goes down. From now on who needs all of it must wait. Returns false when somebody has
-// come first.
+// Starts the power-down. Clients that need full power must wait from now on. Returns false when a
+// client became active first.
 bool pwr_leave_ready();
-// All is on again, and the idle time begins.
+// Everything has power again: restarts the idle time.
 void pwr_arrive_ready();
 void pwr_set_state(pwr_mgr_state_t state);
 // From the first group down to the last one up.
 bool pwr_saves_power();
 
-// Ends the wish to save power, until the idle time is over again.
+// Withdraws the request to save power, until the idle time has passed again.
 void pwr_stop_saving();
 
-// The idle time is over, or the user wants to save power. The least urgent thread waits for that,
-// and has the printer go down as soon as it runs: then nobody else has work left that would stand
-// still.
+// Waits until the idle time has passed or the user asks to save power. The lowest-priority thread
+// calls this and starts the power-down, so no other thread has work left that would be frozen.
 bool pwr_wait_for_idle(std::uint32_t ticks);
 void pwr_save_power();
 

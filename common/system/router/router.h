@@ -21,7 +21,7 @@ enum AGMSG : std::uint32_t {
     MSG_IPAGE_DONE = 221,
 };
 
-// What param1 asks for in messages that go to and fro, such as MSG_CANCELJOB.
+// The action in param1 of request and answer messages, such as MSG_CANCELJOB.
 enum DOACTION : std::uint32_t {
 #define REQUEST_KIND(name, value) name = value,
 #include "common/system/router/messages.def"
@@ -35,7 +35,7 @@ enum MODULE_ID : std::uint32_t {
     no_module = 0x7FFFFFFF,
 };
 
-// What param3 points to passes with the message, as its type says.
+// Ownership of what param3 points to passes with the message, as its type defines.
 struct MESSAGE {
     std::uint32_t msgType;
     std::uint32_t param1;
@@ -52,9 +52,9 @@ constexpr int router_mailbox_full = -2;
 
 // Waits for room as long as it takes.
 int router_send_msg(MODULE_ID module, const MESSAGE *message);
-// For interrupt handlers, and for who may not wait. A lost message is logged.
+// For interrupt handlers, and other callers that may not block. A lost message is logged.
 int router_send_msg_nowait(MODULE_ID module, const MESSAGE *message);
-// For who tries again later: nothing is logged.
+// Like router_send_msg_nowait(), but doesn't log a failure. For callers that retry.
 int router_try_send_msg(MODULE_ID module, const MESSAGE *message);
 
 // --- receiving: a module has one mailbox, a queue of messages of either kind

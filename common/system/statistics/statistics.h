@@ -1,5 +1,5 @@
 // statistics.h: how long the machine has worked.
 #pragma once
 
-// From here on every hour that the machine is on counts.
+// Starts counting the hours that the machine is on.
 void statistics_config_init();

@@ -121,7 +121,7 @@ int string_mgr_config_set_default_language(std::uint8_t language)
     return result != 0 ? result : string_mgr_config_set_language(language);
 }
 
-// --- being told of a new language
+// --- notification of a new language
 
 int string_mgr_attach_observer(Observer_t *observer)
 {

@@ -38,7 +38,7 @@ int string_mgr_config_get_default_language(std::uint8_t *language);
 int string_mgr_config_set_language(std::uint8_t language);
 int string_mgr_config_set_default_language(std::uint8_t language);
 
-// --- being told of a new language
+// --- notification of a new language
 
 constexpr std::uint32_t STRING_MGR_EVENT_ID = 0x53545249;
 

@@ -13,7 +13,7 @@ constexpr std::uint32_t trace_references = 0x2;
 constexpr int allocation_flags = 2;
 constexpr int read_failed = -16;
 
-// Lies before the object.
+// The header that precedes the object.
 using csGenericRef = RefCountObject;
 
 void (*memory_error_procs[CS_LANGUAGES])(std::size_t size);

@@ -17,7 +17,7 @@ void *csAlloc(PMspace *space, std::size_t size, int language, int blockID);
 void CCM_RefCountAdd(void **value);
 void CCM_RefCountRemove(void **value);
 
-// Who is told the size when a language gets no memory for an object.
+// Sets the callback that gets the size of a failed allocation.
 void csSetMemErrorProc(void (*callback)(std::size_t size), int language);
 
 // Colour data that is read piece by piece: 0, or -16 when there is nothing to read from or to.

@@ -15,7 +15,7 @@ namespace {
 constexpr std::uint32_t initial_modes = 0x80010003;
 constexpr int changeable_transfers = 4;
 
-// Colour is taken away only from what is nearly black.
+// Under-colour removal applies only to colours near black.
 constexpr auto underColor = [] {
     std::array<std::int16_t, 256> table{};
     table[253] = 55;

@@ -23,7 +23,7 @@ constexpr int max_tiny = 1000;
 constexpr int max_big = 10;
 constexpr std::size_t max_big_bytes = 50000;
 
-// Lies in the cached block itself.
+// Stored in the cached block itself.
 struct cached_block {
     cached_block *next;  // the one that was freed before
     cached_block *newer;

@@ -27,7 +27,7 @@ int get_int(const PJLvariable &variable, PJLlevel level)
     return get_int(variable.option, variable.entity, level);
 }
 
-// Values that stay as they are need no password.
+// Setting an unchanged value needs no password.
 int set_int(int option, int entity, PJLlevel level, int value)
 {
     if (get_int(option, entity, level) == value)
@@ -62,7 +62,7 @@ private:
     char text[80] = {};
 };
 
-// A refusal goes before a remark on the value.
+// A refusal takes precedence over a warning about the value.
 int either(int refusal, int remark)
 {
     return refusal ? refusal : remark;
@@ -193,8 +193,8 @@ int write_password(const PJLvariable &variable, PJLlevel level, const PJLtoken &
     return code;
 }
 
-// Languages that sleep between jobs go when they no longer may. Jobs can't change that for
-// themselves.
+// Languages that sleep between jobs are ended when preservation is switched off. A job can't change
+// this for its own language.
 int write_state_preservation(const PJLvariable &variable, PJLlevel level, const PJLtoken &value)
 {
     if (value.type != PJLTKN_WORD)
@@ -325,7 +325,7 @@ int write_hundredths(const PJLvariable &variable, PJLlevel level, const PJLtoken
     auto [minimum, maximum, step] = variable.range;
     double given = std::strtod(word(value), nullptr) * 100;
     double limited = std::clamp<double>(given, minimum, maximum);
-    // Nearly the next hundredth: the number had no exact form.
+    // Round up when just below the next hundredth: the number had no exact binary form.
     int hundredths = static_cast<int>(limited + 0.2);
     int rounded = (hundredths + step / 2) / step * step;
     int remark = limited != given ? PJL_LIMITED : rounded != hundredths ? PJL_ROUNDED : PJL_OK;

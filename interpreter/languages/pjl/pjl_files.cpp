@@ -235,7 +235,7 @@ public:
         complete = handle >= 0;
     }
 
-    // Part of a file is no file.
+    // Deletes a file that was stored only in part.
     ~stored_file()
     {
         if (handle < 0)

@@ -37,7 +37,7 @@ bool is_blank(char c)
 // Where the input stands when a step ends without an event.
 constexpr int ready_for_lines = 0;
 
-// What may end a job: the end of its input in one of its forms.
+// Maps the forms of the end of input to the event that ends the job.
 int end_of_input(int event)
 {
     bool is_end = event == NODE_INPUT_END_CHANNEL || event == NODE_INPUT_TIMEOUT ||
@@ -130,8 +130,8 @@ private:
     std::size_t matched = 0;
 };
 
-// One line from the input, taken as soon as it is certain to be PJL: a line may be longer than the
-// channel holds at once, and one that never ends belongs to nobody else.
+// Reads one line, consuming it as soon as it is certain to be PJL: a line may be longer than the
+// channel's buffer, and an endless one belongs to no other language.
 class line_reader {
 public:
     line_reader(STnode *node, PJLLineBuffer &line) : node(node), line(line) { line.length = 0; }

@@ -21,17 +21,9 @@ ODdriverEntry *installed;  // newest first
 int current_driver;
 int installed_count;
 
-ODdriverEntry *find(int driver)
-{
-    ODdriverEntry *entry = installed;
-    while (entry && entry->driver != driver)
-        entry = entry->next;
-    return entry;
-}
-
 const ODdriverEntry &look_up(int driver, const char *caller)
 {
-    if (const ODdriverEntry *entry = find(driver))
+    if (const ODdriverEntry *entry = ODFindDriver(driver))
         return *entry;
     if (DBGenabled(DBGOUTPUTDRIVER))
         BIOSprintf("%s(%d):  no such driver\n", caller, driver);
@@ -129,9 +121,17 @@ void ODUninstall(int driver)
     --installed_count;
 }
 
+const ODdriverEntry *ODFindDriver(int driver)
+{
+    ODdriverEntry *entry = installed;
+    while (entry && entry->driver != driver)
+        entry = entry->next;
+    return entry;
+}
+
 int ODValidateDriver(int driver)
 {
-    return find(driver) ? 0 : -1;
+    return ODFindDriver(driver) ? 0 : -1;
 }
 
 const char *ODGetName(int driver)
@@ -162,7 +162,7 @@ int ODGetDriver()
     return current_driver;
 }
 
-int ODCount()
+int ODGetDriverCount()
 {
     return installed_count;
 }

@@ -89,9 +89,10 @@ const ODdriverOps *ODGetVector(int driver);
 const ODconfig *ODGetConfig(int driver);
 void ODSetDriver(int driver);
 int ODGetDriver();  // the driver of new jobs
-int ODCount();
+int ODGetDriverCount();
 
 struct ODdriverEntry;
+const ODdriverEntry *ODFindDriver(int driver);  // null when it isn't installed
 const ODdriverEntry *ODFirstDriver(int *driver);
 const ODdriverEntry *ODNextDriver(const ODdriverEntry *entry, int *driver);
 

@@ -148,7 +148,7 @@ void DLfill::computePatternRow(const DLsurfaceData &plane, const DLScreen *scree
 const std::uint32_t *DLfill::tileRow(DLTile &tile, int y, const DLspan &span,
                                      std::uint32_t *scratch) const
 {
-    int phase = DLfloorMod(band.layout.wordOf(span.wordX), tile.rowWords);
+    int phase = tile.rowWords > 1 ? DLfloorMod(band.layout.wordOf(span.wordX), tile.rowWords) : 0;
     if (phase + span.words.count <= tile.rowWords)
         return tile.row(y) + phase;
     wordRowRepeat(tile.row(y), tile.rowWords, phase, scratch, span.words.count);

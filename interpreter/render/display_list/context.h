@@ -66,8 +66,8 @@ constexpr std::uint32_t DLSTATUS_ENOUGH = 8;
 
 // Codes of DLQueryValue(), with the type that the value pointer points to.
 enum DLquery {
-    DLQUERY_SCALES_PATCHES = 1,        // std::int32_t
-    DLQUERY_TURNS_PATCHES = 3,         // std::int32_t
+    DLQUERY_TURNS_PATCHES = 1,         // std::int32_t
+    DLQUERY_SCALES_PATCHES = 3,        // std::int32_t: grey ones
     DLQUERY_COLORSPACE = 7,            // DLContextColorSpaces
     DLQUERY_DEVICE_COLORS = 8,         // csState
     DLQUERY_PATCH_COLORFORMAT = 9,     // DLcolorFormat: the one at hand in, the one wanted out

@@ -1,4 +1,4 @@
-// bios.h: the interpreter's floor: its one pool of memory, its console and its end.
+// bios.h: the interpreter's lowest layer: its memory pool, its console and its exits.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@ constexpr char productVersion[] = "Jux 2012.2";
 constexpr char productDate[] = "2014-02-21";
 constexpr char productPlatform[] = "simulated board";
 
-// Prints the banner and makes the floor ready.
+// Prints the banner and initialises this layer.
 void BIOSPrologue();
 
 // Takes the memory from the host, once: 1 with base (a multiple of 64) and size, 0 otherwise.

@@ -36,7 +36,7 @@ protected:
         clock_ms = 0;
         hostInstall(operations());
         BIOSPrologue();
-        for (const mainModule &module : mainFloor)
+        for (const mainModule &module : mainBase)
             EXPECT_EQ(module.start(), 0) << module.name;
         for (switchReader read : mainSwitchReaders)
             read(0, nullptr);
@@ -53,7 +53,7 @@ protected:
         for (const mainModule &module : std::views::reverse(mainServices))
             if (module.end)
                 module.end();
-        for (const mainModule &module : std::views::reverse(mainFloor))
+        for (const mainModule &module : std::views::reverse(mainBase))
             if (module.end)
                 module.end();
     }

@@ -14,6 +14,7 @@ namespace {
 constexpr std::size_t most_at_driver = 32;
 // A TCP window is larger than the driver's ring, so frames wait here. These are 90 full windows.
 constexpr std::size_t most_to_send = 4096;
+constexpr std::size_t congested_queue = most_to_send / 4;
 
 }  // namespace
 
@@ -68,6 +69,11 @@ void port::send(frame outgoing)
         ++counters.out.discards;
     else
         to_send_.push_back(std::move(outgoing));
+}
+
+bool port::is_congested() const
+{
+    return to_send_.size() >= congested_queue;
 }
 
 bool port::make_room()

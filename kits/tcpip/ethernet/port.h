@@ -23,6 +23,9 @@ public:
     void join_multicast(const tm_mac_addr &address);
     void leave_multicast(const tm_mac_addr &address);
 
+    // Whether so many frames wait that senders without flow control should pause.
+    bool is_congested() const;
+
     // These call the driver or the kernel.
     int open();
     void close();

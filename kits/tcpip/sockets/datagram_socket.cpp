@@ -121,6 +121,8 @@ int datagram_socket::send(byte_span data, const tm_sockaddr *to)
         return -TM_ENETUNREACH;
     if (is_broadcast(peer, *interface) && !options[TM_SO_BROADCAST])
         return -TM_EPERM;
+    if (interface->port.is_congested())
+        return -TM_ENOBUFS;
     if (int result = port_ ? 0 : bind({}); result < 0)
         return result;
 

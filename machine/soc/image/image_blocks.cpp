@@ -1,6 +1,8 @@
 #include "machine/soc/image/image_blocks.h"
 
 #include "machine/soc/image/jbig_block.h"
+#include "machine/soc/image/pipp_block.h"
+#include "machine/soc/image/pipr_block.h"
 
 namespace machine {
 
@@ -11,6 +13,8 @@ struct image_blocks::models {
                           interrupt(42)};
     jbig_block jbig_decoder{0xF9203000, jbig_block::decoder, interrupt(43), interrupt(44),
                             interrupt(45)};
+    pipp_block pipp{0xF9300000, interrupt(15)};
+    pipr_block pipr{0xF9400000, interrupt(14)};
 };
 
 image_blocks::image_blocks(const interrupt_lines &interrupt) : models_{new models{interrupt}} {}

@@ -16,7 +16,7 @@
 #include "machine/core/bus.h"
 #include "machine/core/clock.h"
 #include "machine/soc/image/jbig_coder.h"
-#include "machine/soc/image/jbig_dma.h"
+#include "machine/soc/image/raster_dma.h"
 
 namespace machine {
 
@@ -42,7 +42,7 @@ private:
 
     kind kind_;
     interrupt_line interrupt_;
-    jbig_dma input_, output_;
+    raster_dma input_, output_;
 
     std::uint32_t config_ = 0;
     std::uint32_t status_ = 0;

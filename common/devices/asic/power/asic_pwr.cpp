@@ -66,7 +66,7 @@ struct {
 
 // --- what may wake the core
 
-// Somebody stands at the printer.
+// Whether the interrupt comes from a user at the printer.
 bool is_user_source(unsigned interrupt)
 {
     const gpio_platform_config_t *gpio;
@@ -92,8 +92,8 @@ void watch_panel()
     }
 }
 
-// The console, the hardware's timers, and what the user has chosen. The drivers of the network
-// choose for themselves.
+// The console, the hardware timers, and the sources that the user has chosen. The network drivers
+// enable their own.
 void choose_wake_sources()
 {
     asic_pwr_set(lp_forget_sources, 0);
@@ -110,7 +110,7 @@ void choose_wake_sources()
 
 // --- the core's sleep
 
-// The more the core was awake for the network while the printer slept, the shorter it is each time.
+// The time to stay awake for the network. It shrinks with each network wake-up during one sleep.
 std::uint32_t io_wake_time()
 {
     const asic_power_schema *schema = power.schema;
@@ -138,7 +138,7 @@ void ask_to_wake(std::uint32_t reason)
         pwr_mgr_request_state(pwr_mgr_io_wake(io_wake_time()), reason);
 }
 
-// Interrupts are masked, and the low-power processor's is the only one that the core still hears.
+// Interrupts are masked. Only the low-power processor's interrupt wakes the core.
 void sleep()
 {
     asic_pwr_set(lp_limit_sleep, power.sleep_limit);

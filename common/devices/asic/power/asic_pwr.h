@@ -1,5 +1,5 @@
-// asic_pwr.h: the chip's own part in saving power: the sleep of the core, its clocks, and the small
-// low-power processor that listens meanwhile.
+// asic_pwr.h: the chip's power saving: core sleep, clocks, and the low-power processor that watches
+// the wake sources meanwhile.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@ struct asic_pwr_tick_snapshot {
 };
 void asic_pwr_get_tick_snapshot(asic_pwr_tick_snapshot *snapshot);
 
-// --- what is to be done around the core's sleep
+// --- commands that run before and after the core sleeps
 
 constexpr unsigned ASIC_LOW_POWER_MAX_CMDS = 30;
 

@@ -1,4 +1,4 @@
-// asic_ticks.h: how the time is counted in which the kernel's tick stands still.
+// asic_ticks.h: accounts for the time during which the kernel's tick is stopped.
 #pragma once
 
 void asic_ticks_stop();

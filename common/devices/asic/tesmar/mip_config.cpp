@@ -53,7 +53,7 @@ int run_draft(int argc, char **argv)
 
 }  // namespace
 
-const mip_tables_t &mip_cfg_tables()
+mip_tables_t &mip_cfg_tables()
 {
     return tables;
 }

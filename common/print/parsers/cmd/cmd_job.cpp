@@ -60,8 +60,8 @@ int cmd_parser_parse(IOReg &pipe, bool (*is_cancelled)())
             cmd_context_feed(context, text.data(), static_cast<std::uint32_t>(text.size()),
                              cmd_parser_write, &pipe);
     };
-    // What may be the exit language is held back. Only its first character is an escape, so where
-    // it breaks off, it can begin again with the very character that didn't fit.
+    // Hold back bytes that may be the start of the exit language. Only its first character is an
+    // escape, so after a mismatch the match can restart at the mismatching character.
     std::size_t matched = 0;
     char ch;
     while (matched < universal_exit_language.size() &&

@@ -1,7 +1,7 @@
 // jux_host.h: what the firmware does for its page-description interpreter: a thread, memory and
 // data. Finished pages: see page_output_queue.h.
 //
-// The interpreter lies above this floor and knows nothing of the firmware; the product's start-up
+// The interpreter lies in a higher layer and knows nothing of the firmware; the product's start-up
 // ties them together. These operations are called from the interpreter's thread, but for
 // InfSetCancelFlag().
 #pragma once

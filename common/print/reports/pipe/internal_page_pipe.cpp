@@ -86,7 +86,7 @@ int internal_page_pipe_read(void *fh, void *buffer, std::uint32_t length, std::u
     return static_cast<int>(count);
 }
 
-// Nobody listens to what a parser answers.
+// There is no back channel.
 int internal_page_pipe_io_write(void *, void *buffer, std::uint32_t length, std::uint32_t)
 {
     DBG_ASSERT(NULL != buffer);

@@ -60,7 +60,7 @@ void plat_build_1284_device_id()
 {
     const char *model;
     plat_get_model_name(&model);
-    // The length takes the place of the two x.
+    // The length replaces the two x.
     char id[sizeof published_1284_id];
     int whole =
         dbg_snprintf(id, sizeof id, "xxMFG:%s;MDL:%s;CMD:%s;CID:%s;CLS:%s;DES:%s %s;", manufacturer,

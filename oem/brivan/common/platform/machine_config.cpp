@@ -15,7 +15,7 @@ constexpr std::uint32_t block_version = 1;
 struct {
     tx_mutex lock;
     machine_config config = machine_config_defaults;
-    // The EEPROM's copy counts; the flash has a second one, should the first be lost.
+    // The EEPROM holds the primary copy, and the flash a backup.
     nvram_handle_t *primary = nullptr;
     nvram_handle_t *backup = nullptr;
     const char *source = "default";
@@ -80,7 +80,7 @@ int load_copy(nvram_init_type_t init_type, std::uint32_t, void *location, std::u
     return NVRAM_WRITE_LOCATION;
 }
 
-// Returns -1 unless both copies are on their way.
+// Returns -1 unless both copies were queued for writing.
 int store(const machine_config &config)
 {
     machine.config = config;

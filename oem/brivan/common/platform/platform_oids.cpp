@@ -24,7 +24,7 @@ int get_number(oid_t, std::uint32_t, oid_reply &reply)
     return reply.put(std::uint32_t{number});
 }
 
-// The tests have said that the number fits.
+// The OID's test has checked that the number fits.
 template <typename Number, int (*set_value)(Number)>
 int set_number(oid_t, std::uint32_t, const oid_value &value)
 {

@@ -1,5 +1,5 @@
-// platform_vars.cpp: the platform's settings: the block "PLAT", what the machine as a whole knows
-// and has lived through; and "OEM*", the maker's settings.
+// platform_vars.cpp: the platform's settings: the block "PLAT", with the machine's identity and
+// lifetime counters, and "OEM*", with the maker's settings.
 #include <cstddef>
 #include <cstring>
 #include <string_view>
@@ -48,7 +48,7 @@ struct {
     platform_changes changes;
 } vars;
 
-// What the machine is and has lived through stays.
+// Identity and lifetime counters are kept.
 void restore_settings(plat_record &record)
 {
     const plat_record defaults;
@@ -233,7 +233,7 @@ void plat_finish_restore()
 {
     if (!vars.restoring)
         return;
-    // Not before the defaults are written.
+    // Wait until the defaults are written.
     nvram_shutdown();
     plat_set_restore_pending(0);
 }

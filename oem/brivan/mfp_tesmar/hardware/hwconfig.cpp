@@ -5,7 +5,7 @@
 
 namespace {
 
-// Where the boot loader leaves what it found out.
+// Where the boot loader leaves its results.
 enum boot_word : std::uint32_t {
     boot_bus_mhz = 0xFF200004,
     boot_cpu_mhz = 0xFF200008,

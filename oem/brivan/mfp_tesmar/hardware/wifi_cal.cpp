@@ -1,4 +1,4 @@
-// wifi_cal.cpp: how strongly the Wi-Fi module may send in each region.
+// wifi_cal.cpp: the transmit power that the Wi-Fi module may use in each region.
 //
 // A record is the module's own command: a header of 12 bytes, and for each of the 14 channels 28
 // bytes with the limits of 13 groups of modulations in dBm, from the slowest to the fastest.

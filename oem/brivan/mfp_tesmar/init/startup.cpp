@@ -19,10 +19,7 @@
 #include "common/devices/bootspi/bootspi.h"
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/config/board_pins.h"
-#include "common/devices/config/color_reg_enhance_config.h"
 #include "common/devices/config/hwconfig.h"
-#include "common/devices/config/th_halftone_config.h"
-#include "common/devices/config/ued_config.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/engine/adc.h"
@@ -35,6 +32,8 @@
 #include "common/devices/i2c/i2c.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/jbig/jbig.h"
+#include "common/devices/pipp/pipp.h"
+#include "common/devices/pipr/pipr.h"
 #include "common/devices/pwm/pwm.h"
 #include "common/devices/spi/spi.h"
 #include "common/devices/timer/timer.h"
@@ -44,6 +43,7 @@
 #include "common/files/romfiles/romfiles.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/ufs/ufs.h"
+#include "common/imaging/generators/generators.h"
 #include "common/network/http/http.h"
 #include "common/network/http_console/dbghttp.h"
 #include "common/network/interface/net_iface.h"
@@ -51,9 +51,11 @@
 #include "common/network/services/airprint/airprint.h"
 #include "common/network/services/ipp/ipp.h"
 #include "common/network/services/settings/service_settings.h"
+#include "common/network/services/sntp/sntp.h"
 #include "common/print/engine/engine.h"
 #include "common/print/manager/job_mgr.h"
 #include "common/print/manager/print_mgr.h"
+#include "common/print/modes/table_commands.h"
 #include "common/print/parsers/acl/acl.h"
 #include "common/print/parsers/cmd/cmd_parser.h"
 #include "common/print/parsers/pcl/pcl_relay.h"
@@ -206,6 +208,7 @@ constexpr void (*services[])() = {
     with_nvram<platform_oids_init>,
     with_nvram<start_network>,
     with_nvram<net_service_settings_init>,
+    with_nvram<net_sntp_init>,
     with_nvram<http_init>,
     with_nvram<web_site_init>,
     with_nvram<dbghttp_init>,
@@ -214,9 +217,10 @@ constexpr void (*services[])() = {
     with_nvram<smjob_init>,
     with_nvram<airprint_init>,
     with_nvram<ipp_init>,
-    with_nvram<th_halftone_cfg_init>,
-    with_nvram<ued_cfg_init>,
-    with_nvram<color_reg_enhance_cfg_init>,
+    with_nvram<pipp_init>,
+    with_nvram<color_table_commands_init>,
+    with_nvram<pipr_init>,
+    with_nvram<generators_init>,
     with_nvram<statistics_config_init>,
     with_nvram<tick_pwr_init>,
     with_nvram<utils_init>,

@@ -1,5 +1,5 @@
-// models.cpp: which machines this firmware serves. A word once used keeps its meaning: it stands in
-// machines.
+// models.cpp: the machines that this firmware serves. A configuration word never changes its
+// meaning, since shipped machines store it.
 
 #include "oem/brivan/common/platform/machine_config.h"
 
@@ -35,7 +35,7 @@ constexpr machine_model models[] = {
 
 constinit const std::span<const machine_model> machine_models{models};
 
-// The Ethernet link gives a machine without an address one.
+// The Ethernet link assigns an address to a machine that has none.
 constinit const machine_config machine_config_defaults{
     .word = models[0].configuration,
     .mac_address = {},

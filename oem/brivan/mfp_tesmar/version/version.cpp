@@ -3,7 +3,7 @@
 
 namespace {
 
-// Stands in the image as one piece, so that tools find all of it behind the version.
+// One record in the image, so that tools find all of it behind the version.
 struct version_record {
     char version[8];
     char tag[4];

@@ -1,4 +1,4 @@
-// accumulator.cpp: the tables of tones for the print data.
+// accumulator.cpp: how much toner the accumulator counts for each pixel value.
 #include "common/base/debug/assert.h"
 #include "common/devices/config/accumulator_config.h"
 
@@ -10,7 +10,7 @@ struct tone_lut {
     std::uint8_t tone[tones];
 };
 
-// As both bytes of a tone, it gives 0 to 0xFFFF in even steps.
+// The engine's dots don't spread, so toner is proportional to the pixel value.
 constexpr tone_lut make_even()
 {
     tone_lut lut{};
@@ -29,7 +29,7 @@ constexpr const tone_lut *output_luts[][NUM_ACCUMULATOR_OUTPUT_COLORS] = {
 
 }  // namespace
 
-const std::uint8_t *accumulator_get_lut(unsigned channel, unsigned slot)
+const std::uint8_t *accumulator_config_get_lut(unsigned channel, unsigned slot)
 {
     DBG_ASSERT_VALUE(channel <= 1, channel);
     DBG_ASSERT_VALUE(slot < NUM_ACCUMULATOR_OUTPUT_COLORS, slot);

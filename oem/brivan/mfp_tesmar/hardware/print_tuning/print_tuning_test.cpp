@@ -62,7 +62,7 @@ TEST_F(PrintTuning, sets_the_error_diffusion)
     EXPECT_EQ(ued_mono_cfg.fields[262], 1u);
     EXPECT_EQ(ued_mono_cfg.fields[263], 5u);
     std::string dump = run_command("uedcfg dump");
-    EXPECT_THAT(dump, HasSubstr("0xff 0xff 0xff 0xff 0x64\nDensity\n0x0 0x0 0x0 0x0 0x0\n"));
+    EXPECT_THAT(dump, HasSubstr("0xff 0xff 0xd5 0x80 0x64\nDensity\n0x0 0x0 0x0 0x0 0x0\n"));
     EXPECT_THAT(dump, HasSubstr("Dweights\n0x70 0x30 0x50 0x10\n0x0 0x0 0x0 0x0\nWeights\n"));
 }
 
@@ -145,7 +145,8 @@ TEST(HalftoneTables, fill_pixels_of_two_bits_evenly)
 
 TEST(AccumulatorTables, give_every_tone_from_white_to_black)
 {
-    const std::uint8_t *low = accumulator_get_lut(0, 3), *high = accumulator_get_lut(1, 3);
+    const std::uint8_t *low = accumulator_config_get_lut(0, 3),
+                       *high = accumulator_config_get_lut(1, 3);
     EXPECT_EQ(low[0] | high[0] << 8, 0);
     EXPECT_EQ(low[255] | high[255] << 8, 0xFFFF);
 }

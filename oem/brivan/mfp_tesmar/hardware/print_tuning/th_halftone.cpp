@@ -34,13 +34,14 @@ constexpr th_halftone_cfg_t two_cells(th_halftone_t halftone, std::uint16_t firs
     };
 }
 
-constexpr th_halftone_cfg_t one_cell(th_halftone_t halftone)
+constexpr th_halftone_cfg_t one_cell(const th_cell &cell, std::uint8_t columns,
+                                     const th_in_lut &tones, bool mix)
 {
     return {
         .tcr_b16 = 1,
-        .tcr_b18 = 1,
+        .tcr_b18 = mix,
         .tmcr_a = {8, 8},
-        .tmcr_b = {8, 8},
+        .tmcr_b = {columns, 8},
         .tssr_a = {63, 63},
         .tssr_b = {63, 63},
         .ttr_hi = {0xFFFF, 0xFFFF},
@@ -48,19 +49,26 @@ constexpr th_halftone_cfg_t one_cell(th_halftone_t halftone)
         .tcr_b5_6 = 1,
         .tcr_b1_2 = 1,
         .tcr_b12_14 = 1,
-        .ucell_lut = {th_cell_8x8.entries, th_cell_8x8.entries},
+        .ucell_lut = {cell.entries, th_cell_8x8.entries},
         .stoc_lut = th_even_thresholds.entries,
-        .in_lut = {th_in_luts[halftone].entries, th_default_in_lut.entries},
-        .alt_lut = nullptr,
+        .in_lut = {tones.entries, th_default_in_lut.entries},
+        .alt_lut = mix ? nullptr : th_two_bit_output.entries,
     };
 }
 
 }  // namespace
 
 constinit th_halftone_cfg_t th_halftone_cfgs[th_halftones] = {
-    two_cells(th_cyan, 0x0100),  two_cells(th_magenta, 0x0200),      two_cells(th_yellow, 0x0100),
-    two_cells(th_black, 0x0100), two_cells(th_mono_400_dpi, 0x0100), one_cell(th_mono_600_dpi),
+    two_cells(th_cyan, 0x0100),
+    two_cells(th_magenta, 0x0200),
+    two_cells(th_yellow, 0x0100),
+    two_cells(th_black, 0x0100),
+    two_cells(th_mono_400_dpi, 0x0100),
+    one_cell(th_cell_8x16, 16, th_in_luts[th_mono_600_dpi], true),
 };
+
+constexpr th_halftone_cfg_t th_halftone_small_cell_cfg =
+    one_cell(th_cell_8x8, 8, th_default_in_lut, false);
 
 th_in_lut th_in_luts[th_halftones];
 

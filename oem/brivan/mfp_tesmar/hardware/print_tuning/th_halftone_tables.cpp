@@ -1,37 +1,60 @@
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/th_halftone_tables.h"
 
-namespace {
+#include <algorithm>
 
-constexpr unsigned darkest_tone = 1076;
+namespace {
 
 constexpr std::uint32_t cell_entry = 1u << 28;
 constexpr std::uint32_t first_cell_entry = 1u << 16;
 
-struct cell_size {
-    int rows, columns;
-};
+constexpr double darkest_pixel = th_levels - 1;
 
-// Twice the distance from the middle, squared.
-constexpr int distance(cell_size size, int pixel)
+// A parabola through 135 and 138 for the pixel values 1 and 2, and 1076 for black.
+constexpr double tone_of(double pixel)
 {
-    int x = 2 * (pixel % size.columns) + 1 - size.columns;
-    int y = 2 * (pixel / size.columns) + 1 - size.rows;
-    return x * x + y * y;
+    constexpr double lightest_tone = 135, step = 3, darkest_tone = 1076;
+    constexpr double bend = (darkest_tone - lightest_tone - step * (darkest_pixel - 1)) /
+                            ((darkest_pixel - 1) * (darkest_pixel - 2));
+    return lightest_tone + step * (pixel - 1) + bend * (pixel - 1) * (pixel - 2);
 }
 
-// The pixels turn black one after another, from the middle outwards and at equal steps of the tone.
-constexpr th_cell make_cell(cell_size size)
+// Dots lie at the corners and in the middle of a square of this period. The distance is squared.
+constexpr double distance_to_dot(double x, double y, int period)
 {
+    auto to_nearest_multiple = [period](double place) {
+        return place - period * static_cast<int>(place / period + 0.5);
+    };
+    auto to_corner = [&](double shift) {
+        double across = to_nearest_multiple(x + shift), down = to_nearest_multiple(y + shift);
+        return across * across + down * down;
+    };
+    return std::min(to_corner(0), to_corner(period / 2.0));
+}
+
+// From 0 at the middle of a dot to 1 at the middle of the gap between four. The small offsets give
+// the pixels of one dot different values, so that all dots of a cell grow in turn.
+constexpr double lateness(int column, int row, int period)
+{
+    double x = column + 0.25, y = row + 0.125;
+    double to_dot = distance_to_dot(x, y, period);
+    return to_dot / (to_dot + distance_to_dot(x + period / 2.0, y, period));
+}
+
+// Of n pixels, the k-th starts to grow at the tone of the pixel value that asks for k/n of black.
+constexpr th_cell make_cell(int rows, int columns, int period)
+{
+    int pixels = rows * columns;
+    double order[th_levels] = {};
+    for (int pixel = 0; pixel < pixels; ++pixel)
+        order[pixel] = lateness(pixel % columns, pixel / columns, period);
+
     th_cell cell{};
-    int pixels = size.rows * size.columns;
     for (int pixel = 0; pixel < pixels; ++pixel) {
-        unsigned before = 0;
-        for (int other = 0; other < pixels; ++other) {
-            int nearer = distance(size, pixel) - distance(size, other);
-            before += nearer > 0 || (nearer == 0 && other < pixel);
-        }
-        cell.entries[pixel] =
-            cell_entry | (2 * before + 1) * darkest_tone / (2 * static_cast<unsigned>(pixels));
+        auto rank = std::count_if(order, order + pixels, [&](const double &other) {
+            return other < order[pixel] || (other == order[pixel] && &other < &order[pixel]);
+        });
+        double threshold = tone_of(darkest_pixel * static_cast<double>(rank) / pixels);
+        cell.entries[pixel] = cell_entry | static_cast<std::uint32_t>(threshold + 0.5);
     }
     cell.entries[0] |= first_cell_entry;
     return cell;
@@ -60,15 +83,9 @@ constexpr auto make_even_thresholds()
 
 constexpr th_in_lut make_in_lut()
 {
-    constexpr unsigned last = th_levels - 1;
-    constexpr unsigned lightest_tone = 135;
-    constexpr unsigned step = 3;
-    constexpr unsigned bend = darkest_tone - lightest_tone - step * (last - 1);
     th_in_lut lut{};
-    for (unsigned i = 1; i <= last; ++i) {
-        unsigned curve = bend * (i - 1) * (i - 2) / ((last - 1) * (last - 2));
-        lut.entries[i] = static_cast<std::uint16_t>(lightest_tone + step * (i - 1) + curve);
-    }
+    for (unsigned pixel = 1; pixel < th_levels; ++pixel)
+        lut.entries[pixel] = static_cast<std::uint16_t>(tone_of(pixel) + 0.5);
     return lut;
 }
 
@@ -90,9 +107,10 @@ constexpr auto make_two_bit_output()
 
 }  // namespace
 
-constexpr th_cell th_cell_8x8 = make_cell({8, 8});
-constexpr th_cell th_cell_3x6 = make_cell({3, 6});
-constexpr th_cell th_cell_4x8 = make_cell({4, 8});
+constexpr th_cell th_cell_8x8 = make_cell(8, 8, 8);
+constexpr th_cell th_cell_8x16 = make_cell(8, 16, 8);
+constexpr th_cell th_cell_3x6 = make_cell(3, 6, 6);
+constexpr th_cell th_cell_4x8 = make_cell(4, 8, 8);
 constexpr th_table<std::uint32_t, th_stochastic_words> th_even_thresholds = make_even_thresholds();
 constexpr th_in_lut th_default_in_lut = make_in_lut();
 constexpr th_in_lut th_no_tone{};

@@ -11,8 +11,9 @@ struct th_table {
 using th_cell = th_table<std::uint32_t, th_levels>;
 using th_in_lut = th_table<std::uint16_t, th_levels>;
 
-// Unit cells whose dots grow evenly from the middle, of 8 by 8, 3 by 6 and 4 by 8 pixels.
-extern const th_cell th_cell_8x8, th_cell_3x6, th_cell_4x8;
+// Unit cells of round dots at 45 degrees, named by their rows and columns. The flat ones are laid
+// like bricks. With th_default_in_lut, the area that they cover is proportional to the pixel value.
+extern const th_cell th_cell_8x8, th_cell_8x16, th_cell_3x6, th_cell_4x8;
 
 // Thresholds for 128 by 128 pixels, a byte each: every one equally often, and close to others.
 extern const th_table<std::uint32_t, th_stochastic_words> th_even_thresholds;

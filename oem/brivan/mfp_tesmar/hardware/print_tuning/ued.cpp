@@ -1,46 +1,25 @@
-// ued.cpp: the error diffusion's settings, and the command "uedcfg" that tunes them.
+// ued.cpp: the error diffusion's settings that can be tuned, and the command "uedcfg".
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
 #include "common/devices/config/ued_config.h"
 #include "oem/brivan/mfp_tesmar/hardware/print_tuning/options.h"
+#include "oem/brivan/mfp_tesmar/hardware/print_tuning/ued_tables.h"
 
 namespace {
 
-// Fields of the registers that only the block knows.
-constexpr struct {
-    unsigned field;
-    std::uint32_t value;
-} register_fields[] = {
-    {21, 1},    {26, 1},    {33, 1}, {39, 1}, {63, 1}, {66, 2}, {67, 0x40},
-    {68, 0x20}, {69, 0x0C}, {76, 1}, {77, 1}, {78, 1}, {99, 3},
-};
-
-constexpr std::uint32_t dweights[ued_neighbours] = {112, 48, 80, 16};
-constexpr std::uint32_t weights[ued_neighbours] = {128, 32, 64, 16, 0, 0, 16, 0};
-
-constexpr ued_cfg_t make_defaults()
-{
-    ued_cfg_t cfg{};
-    for (const auto &part : register_fields)
-        cfg.fields[part.field] = part.value;
-    for (unsigned i = 0; i < ued_neighbours; ++i) {
-        cfg.fields[ued_dweights + i] = dweights[i];
-        cfg.fields[ued_weights + i] = weights[i];
-    }
-    for (unsigned i = 0; i < ued_levels; ++i) {
-        cfg.fields[ued_threshold + i] = 255;
-        cfg.fields[ued_diffusion + i] = 1;
-    }
-    return cfg;
-}
-
-constexpr ued_cfg_t defaults = make_defaults();
-
-ued_cfg_t cyan = defaults, magenta = defaults, yellow = defaults;
+ued_cfg_t cyan = ued_two_bit_defaults, magenta = ued_two_bit_defaults,
+          yellow = ued_two_bit_defaults;
 
 }  // namespace
 
-ued_cfg_t ued_mono_cfg = defaults;
+ued_cfg_t ued_mono_cfg = ued_two_bit_defaults;
+
+const ued_cfg_t &ued_cfg_of_plane(unsigned plane)
+{
+    static constexpr const ued_cfg_t *planes[] = {&cyan, &magenta, &yellow, &ued_mono_cfg};
+    DBG_ASSERT_VALUE(plane < std::size(planes), plane);
+    return *planes[plane];
+}
 
 namespace {
 

@@ -1,8 +1,9 @@
-// jbig_dma.h: the input or the output DMA engine of a JBIG block, which walks a chain of
-// descriptors: control word, buffer address, length, next descriptor.
+// raster_dma.h: the DMA engine on both sides of a JBIG block and at the end of the raster pipeline.
+// It walks a chain of descriptors: control word, buffer address, length, next descriptor.
 //
 // The driver retires one descriptor for each interrupt, so the engine stays on a finished
-// descriptor until that interrupt is acknowledged. Control bit 7 marks the end of the input.
+// descriptor until that interrupt is acknowledged. Control bit 7 marks the end of the image.
+// Switching the engine on drops the chain that it had.
 #pragma once
 
 #include <cstddef>
@@ -15,12 +16,13 @@
 
 namespace machine {
 
-class jbig_dma : public device {
+class raster_dma : public device {
 public:
     enum direction { input, output };
 
     // `on_buffer` is called when the engine may have a new buffer.
-    jbig_dma(direction way, interrupt_line interrupt, std::function<void()> on_buffer);
+    raster_dma(const char *name, direction way, interrupt_line interrupt,
+               std::function<void()> on_buffer);
 
     std::uint32_t read(std::uint32_t offset) override;
     void write(std::uint32_t offset, std::uint32_t value) override;
@@ -33,7 +35,12 @@ public:
     // The image has ended: finishes a descriptor that is partly used.
     void end_short();
 
+    // Of the current descriptor.
+    bool ends_image() const;
+    bool ends_chain() const;
+
     bool input_has_ended() const { return input_ended_; }
+    unsigned bits_per_pixel() const;
     std::uint32_t line_bytes() const { return line_bytes_; }
 
 private:
@@ -49,6 +56,7 @@ private:
     void reset();
     void raise(std::uint32_t causes);
 
+    const char *name_;
     direction direction_;
     interrupt_line interrupt_;
     std::function<void()> on_buffer_;

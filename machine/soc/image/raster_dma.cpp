@@ -1,11 +1,10 @@
-#include "machine/soc/image/jbig_dma.h"
+#include "machine/soc/image/raster_dma.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace machine {
 namespace {
-
-constexpr char name[] = "JBIG DMA";
 
 enum : std::uint32_t {
     reg_config = 0x00,
@@ -22,6 +21,7 @@ enum : std::uint32_t {
     reg_output_reset = 0x34,
 };
 
+constexpr unsigned config_width_shift = 8;
 constexpr std::uint32_t config_enable = 1u << 16;
 constexpr std::uint32_t status_busy = 1u << 0;
 constexpr std::uint32_t status_idle = 1u << 4;
@@ -32,17 +32,18 @@ constexpr std::uint32_t cause_ended_short = 1u << 7;
 constexpr std::uint32_t cause_stopped = 1u << 8;
 
 constexpr std::uint32_t control_last = 1u << 0;
-constexpr std::uint32_t control_end_of_input = 1u << 7;
+constexpr std::uint32_t control_end_of_image = 1u << 7;
 constexpr std::uint32_t control_owned = 1u << 16;
 
 }  // namespace
 
-jbig_dma::jbig_dma(direction way, interrupt_line interrupt, std::function<void()> on_buffer)
-    : direction_{way}, interrupt_{interrupt}, on_buffer_{std::move(on_buffer)}
+raster_dma::raster_dma(const char *name, direction way, interrupt_line interrupt,
+                       std::function<void()> on_buffer)
+    : name_{name}, direction_{way}, interrupt_{interrupt}, on_buffer_{std::move(on_buffer)}
 {
 }
 
-std::uint32_t jbig_dma::read(std::uint32_t offset)
+std::uint32_t raster_dma::read(std::uint32_t offset)
 {
     auto left = static_cast<std::uint32_t>(rest_.size());
     switch (offset) {
@@ -67,10 +68,12 @@ std::uint32_t jbig_dma::read(std::uint32_t offset)
     }
 }
 
-void jbig_dma::write(std::uint32_t offset, std::uint32_t value)
+void raster_dma::write(std::uint32_t offset, std::uint32_t value)
 {
     switch (offset) {
     case reg_config:
+        if (value & ~config_ & config_enable)
+            phase_ = phase::idle;
         config_ = value;
         break;
     case reg_line_bytes:
@@ -84,7 +87,7 @@ void jbig_dma::write(std::uint32_t offset, std::uint32_t value)
         break;
     case reg_first_descriptor:
         if (phase_ != phase::idle)
-            report_misuse(name, "given a chain while it works on another");
+            report_misuse(name_, "given a chain while it works on another");
         load(value);
         break;
     case reg_input_reset:
@@ -98,29 +101,45 @@ void jbig_dma::write(std::uint32_t offset, std::uint32_t value)
         on_buffer_();
 }
 
-bool jbig_dma::has_buffer() const
+bool raster_dma::has_buffer() const
 {
     return phase_ == phase::moving && (config_ & config_enable);
 }
 
-void jbig_dma::advance(std::size_t bytes)
+bool raster_dma::ends_image() const
+{
+    return current_.control & control_end_of_image;
+}
+
+bool raster_dma::ends_chain() const
+{
+    return current_.control & control_last;
+}
+
+// Pixels wider than a byte pass as bytes.
+unsigned raster_dma::bits_per_pixel() const
+{
+    return 1u << std::min(config_ >> config_width_shift & 7, 3u);
+}
+
+void raster_dma::advance(std::size_t bytes)
 {
     rest_ = rest_.subspan(bytes);
     if (has_buffer() && rest_.empty())
         finish(cause_done);
 }
 
-void jbig_dma::end_short()
+void raster_dma::end_short()
 {
     if (has_buffer() && rest_.size() < current_.length)
         finish(cause_ended_short);
 }
 
-void jbig_dma::load(std::uint32_t address)
+void raster_dma::load(std::uint32_t address)
 {
     phase_ = phase::idle;
     descriptor_address_ = address;
-    std::span<std::byte> bytes = device_memory(name, address, sizeof current_);
+    std::span<std::byte> bytes = device_memory(name_, address, sizeof current_);
     if (bytes.empty())
         return;
     std::memcpy(&current_, bytes.data(), sizeof current_);
@@ -128,30 +147,32 @@ void jbig_dma::load(std::uint32_t address)
         raise(cause_not_owned);
         return;
     }
-    rest_ = current_.length != 0 ? device_memory(name, current_.address, current_.length)
+    rest_ = current_.length != 0 ? device_memory(name_, current_.address, current_.length)
                                  : std::span<std::byte>{};
     phase_ = phase::moving;
 }
 
-void jbig_dma::finish(std::uint32_t cause)
+void raster_dma::finish(std::uint32_t cause)
 {
-    input_ended_ |= (current_.control & control_end_of_input) != 0;
+    input_ended_ |= ends_image();
+    device_write(name_, descriptor_address_, current_.control & ~control_owned,
+                 sizeof current_.control);
     phase_ = phase::awaiting_acknowledge;
     raise(cause);
 }
 
-void jbig_dma::acknowledge(std::uint32_t causes)
+void raster_dma::acknowledge(std::uint32_t causes)
 {
     causes_ &= ~causes;
     if (phase_ != phase::awaiting_acknowledge || (causes_ & (cause_done | cause_ended_short)))
         return;
-    if (current_.control & control_last)
+    if (ends_chain())
         phase_ = phase::idle;
     else
         load(current_.next);
 }
 
-void jbig_dma::reset()
+void raster_dma::reset()
 {
     phase_ = phase::idle;
     rest_ = {};
@@ -160,7 +181,7 @@ void jbig_dma::reset()
         raise(cause_stopped);
 }
 
-void jbig_dma::raise(std::uint32_t causes)
+void raster_dma::raise(std::uint32_t causes)
 {
     causes_ |= causes;
     interrupt_.set(causes_ & causes_enabled_);

@@ -1,0 +1,93 @@
+// stages.h: the colour pipeline's stages, in the order in which pixels pass them.
+//
+// Fields that are named after bits go there as they are.
+#pragma once
+
+#include <cstdint>
+
+struct color_reg_enhance_cfg_t;
+
+// --- the pads, which can add a margin to the rows of input channel 0 and 1
+
+struct pogo_margin_t {
+    bool flag;
+    std::uint16_t count;
+    std::uint32_t value;
+};
+
+struct contone_pogo_cfg_t {
+    bool pad_b9, pad_b8;
+    std::uint32_t pad_mode;
+    bool pad_b3;
+};
+void contone_pogo_set_config(const contone_pogo_cfg_t *cfg);
+int contone_pogo_set_pad(pogo_margin_t left, pogo_margin_t right);
+void contone_pogo_dump();
+
+struct object_type_pogo_cfg_t {
+    std::uint8_t ot_mode;
+    bool ot_b7;
+};
+void object_type_pogo_set_config(const object_type_pogo_cfg_t *cfg);
+int object_type_pogo_set_pad(pogo_margin_t left, pogo_margin_t right);
+void object_type_pad_pogo_init();
+
+// --- colour replacement
+
+struct color_replace_cfg_t {
+    bool cr_b9, cr_b8, cr_b0;
+};
+void color_replace_set_cfg(const color_replace_cfg_t *cfg);
+void color_replace_dump();
+
+// --- colour conversion
+
+enum sc_csc_interpolation : std::uint8_t {
+    sc_csc_trilinear = 1,
+    sc_csc_radial,
+    sc_csc_tetrahedral
+};
+
+// The block's cache table is not used.
+struct sc_csc_cfg_t {
+    bool bypass;
+    sc_csc_interpolation interpolation;
+    bool wme;                       // white mode: what reaches all three limits is white
+    std::uint16_t white_limits[3];  // red, green, blue
+};
+// Leaves the block as it is while there is no colour table.
+void sc_csc_set_config(const sc_csc_cfg_t *cfg);
+// For the configurations that follow: 17 * 17 * 17 entries, with blue as the fastest index.
+void sc_csc_set_color_table(const std::uint32_t *table);
+// `address` has the bank in bits 10 to 12, and the word below.
+void sc_csc_read_lut(std::uint32_t address, std::uint32_t count, std::uint32_t *words);
+void sc_csc_dump();
+void sc_csc_dump_lut();
+
+// --- text merge
+
+struct text_merge_cfg_t {
+    bool tm_b10;
+    std::uint8_t tm_select;  // 1 or 2
+    bool tm_b0;
+};
+void text_merge_set_cfg(const text_merge_cfg_t *cfg);
+void text_merge_dump();
+
+// --- colour registration enhancement. Its settings are in config/color_reg_enhance_config.h.
+
+int color_reg_enhance_set_cfg(const color_reg_enhance_cfg_t *cfg);
+void color_reg_enhance_dump();
+void color_reg_enhance_init();
+
+// --- the plane splitter
+
+enum depogo_mode_t : std::uint8_t { depogo_mono = 0, depogo_packed = 2, depogo_four_planes = 4 };
+
+struct depogo_cfg_t {
+    std::uint8_t mono_channel;
+    depogo_mode_t depogo_mode;
+};
+void depogo_set_cfg(const depogo_cfg_t *cfg);
+void depogo_set_mono_channel(std::uint8_t channel);
+void depogo_dump();

@@ -1,0 +1,71 @@
+// mip.h: the MIP, the raster pipeline's last stage: it scales dots and counts their toner.
+//
+// Planes share the block strip by strip. Each has a handle, which holds the block's state between
+// its strips: mip_open(), mip_select_tecm_config(), mip_set_config(); then pipr_restore_state() and
+// pipr_save_state() around every strip; at last mip_get_pixel_count() and mip_close().
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/devices/config/mip_config.h"
+#include "common/devices/pipr/pipr.h"
+
+// What a kind of paper changes in the tie table.
+struct mip_tecm_t {
+    std::uint8_t set;
+    std::uint8_t values[12];
+};
+
+struct mip_move_t {
+    std::uint8_t entries[8] = {1};
+    std::uint8_t select = 0;  // the last entry in use
+};
+
+constexpr unsigned mip_mux_registers = 19;
+constexpr std::uint8_t mip_no_source = 40;
+
+// Fields that are named after bits of the configuration register go there as they are.
+struct mip_cfg_t {
+    bool bypass = false;
+    std::uint8_t window_type = 0;
+    std::uint8_t window_size_a = 0;
+    std::uint8_t window_size_b = 0;  // also the rows that the block holds back
+    std::uint8_t bits4_5 = 0, bits6_7 = 0, bits8_9 = 0, bits12_14 = 0, bits15_17 = 0;
+    std::uint8_t bits18_19 = 0, bits30_31 = 0;
+    mip_move_t horizontal_move, vertical_move;
+    std::uint8_t mux[mip_mux_registers][3] = {};
+    struct {
+        std::uint8_t two_bits, eight_bits, three_bits;
+    } stability[2] = {};  // for the register's high half and its low half
+
+    std::span<const mip_tecm_entry_t> tecm_table;
+    const mip_tecm_t *tecm = nullptr;
+    std::uint32_t *tie_lut = nullptr;  // mip_table_words, or none
+};
+
+// M2 and M3 make three rows of two. M1 and M2 depend on the paper.
+extern mip_cfg_t mip_settings_bypass, mip_settings_m1, mip_settings_m2, mip_settings_m3,
+    mip_settings_m4, mip_settings_m5, mip_settings_m6;
+
+// Returns -1 when the variable holds a handle already, or memory is short.
+int mip_open(mip_handle_t **handle);
+// Clears the variable. It may hold no handle.
+void mip_close(mip_handle_t **handle);
+
+int mip_select_tecm_config(mip_handle_t *handle, mip_cfg_t *cfg, std::uint16_t media_code);
+// Programs the block at the handle's first call only.
+int mip_set_config(mip_handle_t *handle, mip_cfg_t *cfg, pipr_pipe_kind kind);
+
+// The rows that the block holds back; on the last strip, the rows that it adds.
+std::uint16_t mip_get_line_delay(const mip_handle_t *handle, bool is_last_strip);
+// In full dots.
+std::uint32_t mip_get_pixel_count(const mip_handle_t *handle);
+
+// The block is locked from the restore to the save. Both do nothing without a handle.
+void mip_restore_state(mip_handle_t *handle, std::uint8_t slot);
+void mip_save_state(mip_handle_t *handle, std::uint8_t slot);
+
+void mip_setup_bypass(bool bypass);
+void mip_dump_regs();
+void mip_init();

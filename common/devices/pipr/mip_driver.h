@@ -1,0 +1,44 @@
+// mip_driver.h: what the sources of the MIP's driver share.
+#pragma once
+
+#include <cstdint>
+
+#include "common/devices/pipr/mip.h"
+#include "common/devices/pipr/pipr_driver.h"
+
+constexpr std::uint32_t mip_toner_table = mip_base + 0x068;
+constexpr unsigned mip_toner_words = 32;
+constexpr std::uint32_t mip_line_entries = 5120;
+
+// The block's state between two strips of a plane.
+struct mip_save_restore_data_t {
+    bool is_first_strip;
+    std::uint32_t pixel_count;  // in fifteenths of a dot
+    std::uint32_t config;
+    std::uint32_t entry_count;
+    std::uint32_t line_buffer[mip_line_entries][3];
+    std::uint32_t registers[38];
+};
+
+// --- mip_registers.cpp
+
+// Programs the registers, and loads and checks the tie table.
+void mip_apply_config(const mip_cfg_t &cfg);
+void mip_load_lut(const std::uint32_t *lut);
+void mip_pulse_bypass();
+void mip_save_register_state(mip_save_restore_data_t &data);
+void mip_restore_register_state(const mip_save_restore_data_t &data);
+
+// --- mip_settings.cpp
+
+void mip_settings_init();
+// Patches the configuration's tie table for its paper.
+void mip_apply_tecm(const mip_cfg_t &cfg);
+
+// --- mip_toner.cpp
+
+// Fills the slot's table with the value, and programs it.
+void mip_toner_fill_slot(std::uint16_t value, std::uint8_t slot);
+// Gives the slot the board's values.
+void mip_toner_init_slot(std::uint8_t slot);
+void mip_toner_restore_slot(std::uint8_t slot);

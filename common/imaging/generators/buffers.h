@@ -1,0 +1,61 @@
+// buffers.h: the generators' memory. All of it comes from the "print" limiter, which must be
+// started.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "common/print/job/print_records.h"
+
+struct band_deleter {
+    void operator()(BigBuffer *buffer) const { big_buffer_free(buffer); }
+    void operator()(plane_node *node) const { plane_node_free(node); }
+};
+using buffer_owner = std::unique_ptr<BigBuffer, band_deleter>;
+using band_owner = std::unique_ptr<plane_node, band_deleter>;
+
+// Whole cache lines, invalidated so that a DMA engine may write there. Null when memory is short.
+buffer_owner make_dma_buffer(std::uint32_t size);
+
+// Rows in somebody else's memory.
+struct strip {
+    std::byte *data = nullptr;
+    std::uint32_t row_bytes = 0;
+    std::uint32_t rows = 0;
+    bool is_last = false;  // of its plane
+
+    std::uint32_t size() const { return row_bytes * rows; }
+};
+// The rows of an uncompressed band.
+strip strip_of(const PLANED &plane);
+
+// A band of uncompressed dots that takes over the buffer in which `rows` lie. Null when memory is
+// short.
+band_owner make_band(buffer_owner buffer, strip rows, std::uint32_t bits_per_row,
+                     std::uint32_t bits_per_pixel, plane_color_t color);
+
+// The colour of halftoned dots.
+plane_color_t color_of(PLANE_TYPE type);
+
+// Collects rows of one length. Functions that allocate return false when memory is short.
+class row_store {
+public:
+    bool reserve(std::uint32_t bytes);
+    bool has_room(std::uint32_t bytes) const;
+    // Adds each row so many times.
+    bool append(strip rows, std::uint32_t copies = 1);
+    bool append_filled(std::uint32_t row_bytes, std::uint32_t count, std::byte value);
+
+    // What was collected. It is in memory, not only in the cache.
+    strip rows() const { return rows_; }
+    bool is_empty() const { return rows_.rows == 0; }
+    // Leaves the store empty.
+    buffer_owner take();
+
+private:
+    std::byte *extend(std::uint32_t row_bytes, std::uint32_t count);
+
+    buffer_owner buffer_;
+    strip rows_;
+};

@@ -1,0 +1,182 @@
+#include "common/imaging/generators/generator.h"
+
+#include <utility>
+
+#include "common/base/debug/assert.h"
+#include "common/base/memory/mlimiter.h"
+#include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
+#include "common/print/job/print_job_api.h"
+
+namespace {
+
+constexpr std::uint32_t time_slice = 2;
+
+}  // namespace
+
+void generator::start()
+{
+    DBG_ASSERT(identity_.queue_depth <= longest_queue);
+    tx_status status = tx_queue_create(queue_, identity_.queue_name, message_words, messages_,
+                                       identity_.queue_depth * sizeof(MESSAGE));
+    DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
+    router_register_queue(identity_.module, &queue_);
+    rm_register_resource(identity_.resource, identity_.module);
+    threads_create(thread_, identity_.thread_name, run, reinterpret_cast<std::uintptr_t>(this),
+                   identity_.stack_size, identity_.priority, identity_.priority, time_slice, true);
+}
+
+void generator::run(std::uintptr_t address)
+{
+    auto &self = *reinterpret_cast<generator *>(address);
+    GEN_TRACE("%s STARTED\n", self.identity_.thread_name);
+    SysWaitForInit();
+    for (;;) {
+        MESSAGE message;
+        tx_status txret = tx_queue_receive(self.queue_, &message, TX_WAIT_FOREVER);
+        DBG_ASSERT_TEXT_VALUE("txret==TX_SUCCESS", txret == TX_SUCCESS, txret);
+        GEN_TRACE("%s received message %d\n", self.identity_.thread_name, message.msgType);
+        mlimiter_start(print_mlimiter());
+        self.serve(message);
+        mlimiter_stop(print_mlimiter());
+        GEN_TRACE("%s finished message %d\n", self.identity_.thread_name, message.msgType);
+    }
+}
+
+void generator::serve(const MESSAGE &message)
+{
+    switch (message.msgType) {
+    case MSG_RESOURCES:
+        our_resource = static_cast<job_resources *>(message.param3);
+        GEN_TRACE("%s: our_resource.destination = %d\n", identity_.thread_name,
+                  our_resource->destination);
+        GEN_TRACE("JOB type: %s\n", sjm_job_type_name(our_resource->JobResources->job_type));
+        break;
+    case MSG_ACKRECIPE:
+        break;
+    case MSG_CANCELJOB:
+        GEN_TRACE("MSG_CANCELJOB\n");
+        close_page();
+        sjm_answer_cancel(identity_.module, message);
+        end_job();
+        break;
+    case MSG_JOBEND:
+    case MSG_JOBABORT:
+        close_page();
+        if (our_resource)
+            forward(has_failed_ ? MESSAGE{.msgType = MSG_JOBABORT} : message);
+        end_job();
+        break;
+    case MSG_JOBSTART:
+    case MSG_JOBSHEETSTART:
+    case MSG_JOBPAGESTART:
+    case MSG_JOBPLANESTART:
+    case MSG_JOBPLANEDATA:
+    case MSG_JOBPLANEEND:
+    case MSG_JOBPAGEEND:
+    case MSG_CONTPRINT:
+        if (our_resource && !has_failed_)
+            pass_on(message);
+        else
+            drop(message);
+        break;
+    default:
+        GEN_ERROR("%s: Unknown message %d\n", identity_.log_prefix, message.msgType);
+        DBG_ASSERT(0);
+    }
+}
+
+void generator::pass_on(const MESSAGE &message)
+{
+    switch (message.msgType) {
+    case MSG_JOBPLANEDATA:
+        return take_band(message);
+    case MSG_JOBPAGESTART:
+        open_page(message);
+        break;
+    case MSG_JOBPLANEEND:
+    case MSG_JOBPAGEEND:
+        if (page_ && !end_plane())
+            return fail();
+        if (message.msgType == MSG_JOBPAGEEND)
+            close_page();
+        break;
+    }
+    forward(message);
+}
+
+// A generator upstream writes to a page's record until it passes on the page's end, so a dropped
+// page is kept until the next one begins or the job ends.
+void generator::drop(const MESSAGE &message)
+{
+    if (our_resource && message.msgType == MSG_JOBPAGESTART)
+        page_data_free(std::exchange(dropped_page_, static_cast<PAGE_DATA *>(message.param3)));
+    else
+        job_message_discard(message);
+}
+
+void generator::open_page(const MESSAGE &message)
+{
+    auto *page = static_cast<PAGE_DATA *>(message.param3);
+    DBG_ASSERT(page != NULL);
+    DBG_ASSERT(IS_PAGE_DATA(page));
+    GEN_TRACE("%s Document type: %s\n", identity_.thread_name, doc_type_name(page->DocType));
+    close_page();
+    page_ = page;
+    begin_page();
+}
+
+void generator::take_band(const MESSAGE &message)
+{
+    band_owner band{static_cast<plane_node *>(message.param3)};
+    const PLANED *plane = band ? band->Data : nullptr;
+    DBG_ASSERT(IS_PLANED(plane));
+    if (!page_)
+        GEN_ERROR("%s: BAD SEQUENCE: a band outside a page\n", identity_.log_prefix);
+    else if (!transform(std::move(band)))
+        fail();
+}
+
+void generator::fail()
+{
+    GEN_ERROR("%s: a page has failed, the job is aborted\n", identity_.log_prefix);
+    close_page();
+    has_failed_ = true;
+}
+
+void generator::close_page()
+{
+    if (page_)
+        release_page();
+    page_ = nullptr;
+}
+
+void generator::end_job()
+{
+    has_failed_ = false;
+    page_data_free(std::exchange(dropped_page_, nullptr));
+    if (our_resource)
+        sjm_return_grant(std::exchange(our_resource, nullptr));
+}
+
+bool generator::send(band_owner band)
+{
+    if (!band)
+        return false;
+    plane_color_t color = band->plane.sysPlaneColor;
+    GEN_TRACE("%s updating color %d plane_type %d, last data %d, output bpp %d\n",
+              identity_.thread_name, color, band->plane.BlockDataType, band->plane.LastData,
+              band->plane.VIDEO_BPP);
+    if (band->plane.RESOLUTION_X == 0) {
+        band->plane.RESOLUTION_X = page_->RESOLUTION_X;
+        band->plane.RESOLUTION_Y = page_->RESOLUTION_Y;
+    }
+    forward({.msgType = MSG_JOBPLANEDATA, .param1 = color, .param3 = band.release()});
+    return true;
+}
+
+void generator::forward(const MESSAGE &message)
+{
+    int ret = router_send_msg(our_resource->destination, &message);
+    DBG_ASSERT_TEXT_VALUE("OK==ret", ret == 0, ret);
+}

@@ -1,0 +1,87 @@
+// generator.h: what all generators have in common: a mailbox, a thread, and the passing on of a
+// job's messages (see print/job/print_records.h). A generator adds what it does with bands.
+//
+// When a generator fails on a page, it drops the rest of the job and ends it with MSG_JOBABORT, so
+// that the pages before still print. Messages that come without a job are dropped.
+#pragma once
+
+#include <cstdint>
+#include <new>
+
+#include "common/base/debug/logger.h"
+#include "common/imaging/generators/buffers.h"
+#include "common/system/jobs/sys_job_mgr.h"
+
+constexpr logger_log_id_t generator_log_id = logger_id(LOG_GENERATORS);
+
+#define GEN_TRACE(...) LOG_LINE(generator_log_id, LOG_DEBUG, __VA_ARGS__)
+#define GEN_ERROR(...) LOG_LINE(generator_log_id, LOG_ERR, __VA_ARGS__)
+
+struct generator_identity {
+    MODULE_ID module;
+    resource_id resource;
+    const char *log_prefix;
+    const char *queue_name;
+    std::uint32_t queue_depth;
+    const char *thread_name;
+    std::uint32_t stack_size;
+    unsigned priority = 15;
+};
+
+class generator {
+public:
+    // Registers the mailbox and the resource, and starts the thread.
+    void start();
+
+protected:
+    explicit generator(const generator_identity &identity) : identity_{identity} {}
+    ~generator() = default;
+
+    // These run in the generator's thread, with the "print" limiter started, and before the message
+    // is passed on. Those with a result return false when the page has failed.
+    virtual void begin_page() {}
+    virtual bool transform(band_owner band) = 0;
+    // At the end of each plane, and once more at the end of the page.
+    virtual bool end_plane() { return true; }
+    // Gives up all that belongs to the page, whether it has ended, failed or was cancelled.
+    virtual void release_page() {}
+
+    // From begin_page() until release_page().
+    PAGE_DATA &page() const { return *page_; }
+    // A band without a resolution gets the page's. Returns false for a null band.
+    bool send(band_owner band);
+
+private:
+    static constexpr std::uint32_t longest_queue = 20;
+
+    static void run(std::uintptr_t self);
+    void serve(const MESSAGE &message);
+    void pass_on(const MESSAGE &message);
+    void drop(const MESSAGE &message);
+    void open_page(const MESSAGE &message);
+    void take_band(const MESSAGE &message);
+    void fail();
+    void close_page();
+    void end_job();
+    void forward(const MESSAGE &message);
+
+    generator_identity identity_;
+    tx_queue queue_;
+    MESSAGE messages_[longest_queue] = {};
+    tx_thread thread_;
+
+    job_resources *our_resource = nullptr;
+    PAGE_DATA *page_ = nullptr;
+    bool has_failed_ = false;
+    PAGE_DATA *dropped_page_ = nullptr;
+};
+
+// Makes the one generator of its kind, and starts it. It is never destroyed: when the program ends,
+// there is no kernel any more to give its memory back to.
+template <typename Generator>
+void start_generator()
+{
+    alignas(Generator) static std::byte storage[sizeof(Generator)];
+    auto *made = new (storage) Generator;
+    made->start();
+}

@@ -1,0 +1,18 @@
+// generators.h: the generators: threads between a job's source and the job manager that transform
+// its bands. The job's class (system/jobs/job_classes.cpp) says which of them it passes.
+#pragma once
+
+// Starts them all. Needs the drivers of the JBIG blocks and of both print pipelines.
+void generators_init();
+
+// Halftones grey and colour bands.
+int gen_pipp_pipr_init();
+// Codes each band of dots as a JBIG image.
+int gen_compress_init();
+// Decodes JBIG bands into bands of 256 rows.
+int gen_decompress_init();
+// Passes bands of dots through the MIP.
+int gen_mip_init();
+
+// Returns when the MIP generator has no page open.
+void gen_mip_wait_until_idle();

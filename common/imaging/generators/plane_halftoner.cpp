@@ -1,0 +1,119 @@
+#include "common/imaging/generators/plane_halftoner.h"
+
+#include "common/devices/config/accumulator_config.h"
+#include "common/devices/config/th_halftone_config.h"
+#include "common/devices/config/ued_config.h"
+#include "common/devices/pipr/mip.h"
+#include "common/devices/pipr/stages.h"
+#include "common/imaging/generators/generator.h"
+#include "common/imaging/generators/pipe_modes.h"
+#include "common/scan/copy/copyapp.h"
+
+namespace {
+
+constexpr unsigned toner_channel = 1;  // of the accumulator
+constexpr std::uint8_t darkest = tone_curve_size - 1;
+
+}  // namespace
+
+void gen_set_image_pipe_mode(raster_pipe &pipe, const print_mode_t &mode)
+{
+    const pipr_pipe_cfg_t &cfg = pipe_mode_of(mode.id).pipr;
+    pipr_pipe_set_config(pipe.handle(), &cfg);
+    if (cfg.top->idma == IDMA_OBJECT_TYPE)
+        text_pad_set_bpp(static_cast<std::uint8_t>(print_mode_get_input_bpp(&mode)));
+    auto width = static_cast<std::uint16_t>(print_mode_get_plane_width(&mode));
+    if (mode.pixel_doubling == 1 || fhs_set_widths(width / 2, width) != 0)
+        fhs_set_bypass(true);
+}
+
+bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool is_luminance,
+                                             halftoned_rows &result)
+{
+    const pipr_cfg_t &top = *cfg().top;
+    if (!mip_.open(cfg().mip, mode().media_code))
+        return false;
+    mip_set_config(mip_.get(), cfg().mip, top.kind);
+
+    bool is_inverted = is_luminance || (page_.page_output_color_mode == e_Mono &&
+                                        copyapp_get_copy_quality() == copy_quality_inverted);
+    raster_pass pass;
+    if (!planner_.plan(rows, rules_for(is_inverted), pass))
+        return false;
+
+    result.rows = {.row_bytes = print_mode_get_output_line_bytes(&mode()),
+                   .rows = pass.lines,
+                   .is_last = rows.is_last};
+    if (pass.lines != 0) {
+        result.buffer = make_dma_buffer(result.rows.size());
+        if (!result.buffer)
+            return false;
+        result.rows.data = static_cast<std::byte *>(result.buffer->data);
+        if (pass.is_first)
+            edger_clear_slot(channel_);
+        pipr_restore_state(channel_, color(), top.kind, mip_.get());
+        load_tones(is_inverted);
+        pipe.run(pass, top.idma, result.rows);
+        pipr_save_state(channel_, color(), top.kind, mip_.get());
+    }
+    if (rows.is_last)
+        record_totals();
+    return true;
+}
+
+// The MIP and the edger both lag behind their input. A whole scale factor, which no configuration
+// of the MIP has, is made by copying rows.
+line_rules plane_halftoner::rules_for(bool is_inverted) const
+{
+    bool copies_rows = mode().scale_denominator == 1;
+    std::uint32_t mip_lag = mip_get_line_delay(mip_.get(), false);
+    std::uint32_t mip_tail = mip_get_line_delay(mip_.get(), true) - mip_lag;
+    std::uint32_t edger_line_adjust = !cfg().edger->bypass && !mode().strip_groups;
+    return {.copies = copies_rows ? mode().scale_numerator : 1,
+            .numerator = copies_rows ? 1 : mode().scale_numerator,
+            .denominator = mode().scale_denominator,
+            .group = mode().strip_groups ? mode().scale_denominator : 1,
+            .held_lines = mip_lag + edger_line_adjust,
+            .extra_lines = planner_.is_at_start() ? edger_line_adjust : mip_tail,
+            .white = std::byte{is_inverted ? darkest : std::uint8_t{0}}};
+}
+
+void plane_halftoner::load_tones(bool is_inverted) const
+{
+    const std::uint8_t *curve = mode().tone_curves;
+    if (page_.page_output_color_mode == e_Color) {
+        curve += tone_curve_size * channel_;
+        if (pipr_uses_threshold(cfg().top->kind))
+            th_halftone_set_config(&th_halftone_cfgs[channel_], mode().alternate_halftone);
+        else
+            ued_set_config(&ued_cfg_of_plane(channel_));
+    }
+    // The curve is over amounts of toner, and the table is inverted behind it. Mirrored on both
+    // axes, it has the same effect on luminance: white stays white when toner is saved.
+    std::uint8_t mirrored[tone_curve_size];
+    for (std::uint32_t i = 0; i < tone_curve_size; ++i)
+        mirrored[i] = darkest - curve[darkest - i];
+    one_d_lut_load(is_inverted ? mirrored : curve,
+                   accumulator_config_get_lut(toner_channel, color()), is_inverted);
+}
+
+// A bypassed MIP counts nothing. Then the accumulator's count stands in.
+void plane_halftoner::record_totals() const
+{
+    if (page_.VIDEO_Y != planner_.lines_out())
+        GEN_TRACE("%s page length discrepancy detected - MODIFY PAGE DATA LENGTH\n", __func__);
+    page_.VIDEO_Y = planner_.lines_out();
+
+    std::uint32_t dots = mip_get_pixel_count(mip_.get());
+    page_.mip_pixel_count[color()] = dots;
+    if (dots == 0) {
+        dots = static_cast<std::uint32_t>(accum_get_total(toner_channel, color()));
+        page_.accumulator_pixel_count[color()] = dots;
+    }
+    GEN_TRACE("%s mip close plane %d pix count = %d i = %d\n", __func__, color(), dots, channel_);
+}
+
+const pipr_pipe_cfg_t &plane_halftoner::cfg() const
+{
+    return pipe_mode_of(mode().id).pipr;
+}

@@ -1,0 +1,102 @@
+#include "common/imaging/generators/raster_pass.h"
+
+#include <algorithm>
+
+#include "common/base/debug/assert.h"
+#include "common/devices/cpu/cpu_support.h"
+#include "common/devices/pipr/mip.h"
+#include "common/devices/pipr/pipr_idma.h"
+#include "common/devices/pipr/raster_odma.h"
+#include "common/imaging/generators/generator.h"
+
+raster_pipe::raster_pipe()
+{
+    int status = pipr_open(&pipr_);
+    DBG_ASSERT_TEXT("status != FAIL", status == 0);
+    // The debug command may hold an input channel without the pipeline.
+    for (std::uint32_t chan = 0; chan < NUM_PIPR_IDMA_CHANNELS; ++chan) {
+        while (pipr_idma_open(&inputs_[chan], chan) != 0)
+            tx_thread_sleep(1);
+    }
+    status = raster_odma_open(&output_, 0);
+    DBG_ASSERT_TEXT("status != FAIL", status == 0);
+}
+
+raster_pipe::~raster_pipe()
+{
+    std::ranges::for_each(inputs_, pipr_idma_close);
+    raster_odma_close(output_);
+    pipr_close(pipr_);
+}
+
+void raster_pipe::run(const raster_pass &pass, pipr_idma_selector idma, strip output)
+{
+    DBG_ASSERT((idma == IDMA_CONTONE) || (idma == IDMA_OBJECT_TYPE));
+    const strip &input = pass.input;
+    pipr_idma_handle_t *channel = inputs_[idma / 2];
+    GEN_TRACE("%s idma %d chan %d SOI %d, EOI %d\n", __func__, idma, idma / 2, pass.is_first,
+              input.is_last);
+    GEN_TRACE("%s output_line_width %d output_num_lines %d\n", __func__, output.row_bytes,
+              pass.lines);
+
+    cpu_dcache_clean_range(input.data, input.size());
+    pipr_idma_set_line_width_in_bytes(channel, input.row_bytes);
+    pipr_idma_add_input_buffer(channel, input.data, input.size(), pass.is_first, input.is_last,
+                               nullptr);
+    raster_odma_set_line_width_in_bytes(output_, output.row_bytes);
+    int result = raster_odma_add_input_buffer(output_, output.data, output.size(),
+                                              static_cast<std::uint16_t>(pass.lines), pass.is_first,
+                                              input.is_last, nullptr);
+    DBG_ASSERT(result == 0);
+    raster_odma_start_xfer(output_);
+    pipr_idma_start_xfer(channel);
+    raster_odma_wait_for_desc_done(0);
+}
+
+bool pass_planner::plan(strip rows, const line_rules &rules, raster_pass &pass)
+{
+    rows_in_ += rows.rows * rules.copies;
+    std::uint32_t lines_due = rows_in_ * rules.numerator / rules.denominator;
+    if (!rows.is_last)
+        lines_due -= std::min(lines_due, rules.held_lines);
+    else if (lines_due != 0)
+        lines_due += rules.extra_lines;
+
+    bool is_ready = lines_due > lines_out_ && (rows.is_last || ++gathered_strips_ >= rules.group);
+    bool is_in_place = is_ready && gathered_.is_empty() && rules.copies == 1 && rows.rows != 0;
+    if (!is_in_place && !gathered_.append(rows, rules.copies))
+        return false;
+    if (!is_ready)
+        return true;
+    // The end of the image needs a buffer to travel with.
+    if (!is_in_place && gathered_.is_empty() &&
+        !gathered_.append_filled(rows.row_bytes, 1, rules.white))
+        return false;
+
+    pass.input = is_in_place ? rows : gathered_.rows();
+    pass.input.is_last = rows.is_last;
+    pass.is_first = is_at_start();
+    pass.lines = lines_due - lines_out_;
+    pass.gathered = gathered_.take();
+    gathered_strips_ = 0;
+    lines_out_ = lines_due;
+    GEN_TRACE("%s input %d output %d retain %d\n", __func__, rows_in_, lines_out_,
+              rules.held_lines);
+    return true;
+}
+
+bool mip_owner::open(mip_cfg_t *cfg, std::uint16_t media_code)
+{
+    if (handle_)
+        return true;
+    if (mip_open(&handle_) != 0)
+        return false;
+    mip_select_tecm_config(handle_, cfg, media_code);
+    GEN_TRACE("%s mip has been opened\n", __func__);
+    return true;
+}
+
+void mip_owner::close()
+{
+    mip_close(&handle_);
+}

@@ -1,0 +1,202 @@
+#include "common/network/interface/interface_fixture.h"
+#include "testing/command.h"
+
+using machine::dhcp_server;
+using machine::ip;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+class Ipv4Config : public interface_test {
+protected:
+    std::vector<dhcp_server::message_type> take_dhcp_messages()
+    {
+        std::vector<dhcp_server::message_type> types;
+        for (const auto &message : std::exchange(lan.dhcp_messages, {}))
+            types.push_back(message.type);
+        return types;
+    }
+
+    void get_address()
+    {
+        ASSERT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 45s));
+        board.run_for(2s);
+        take_events();
+        lan.dhcp_messages.clear();
+    }
+
+    std::int32_t lease_remaining() const
+    {
+        std::int32_t seconds;
+        net_iface_get_ipv4_lease_remaining(index, &seconds);
+        return seconds;
+    }
+};
+
+TEST_F(Ipv4Config, has_a_lease_within_three_seconds)
+{
+    lan.dhcp.wins = ip("192.168.7.9");
+    lan.dhcp.lease_s = 3600;
+    ASSERT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED));
+    EXPECT_LT(machine::now(), 3s);
+    EXPECT_THAT(take_events(~NET_IFACE_EVENT_IPV6_LOCAL),
+                ElementsAre(NET_IFACE_EVENT_RESET, NET_IFACE_EVENT_IPV4));
+    EXPECT_EQ(ipv4(), "192.168.7.20");
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_subnet_mask), "255.255.255.0");
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_gateway), "192.168.7.1");
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_boot_server_addr), "192.168.7.1");
+    EXPECT_EQ(ipv4(net_iface_get_var_ipv4_wins_addr), "192.168.7.9");
+    EXPECT_EQ(ipv4(net_iface_get_var_ipv4_addr), "192.168.7.20");
+    EXPECT_EQ(text(net_iface_get_domain), "lan.test");
+    EXPECT_EQ(text(net_iface_get_ipv4_device_url), "http://192.168.7.20");
+    EXPECT_TRUE(answers_ping());
+
+    const auto &options = lan.dhcp_messages.at(0).options;
+    EXPECT_THAT(options.at(55), ElementsAre(3, 1, 15, 44, 12, 6));
+    EXPECT_EQ(std::string(options.at(12).begin(), options.at(12).end()),
+              text(net_iface_get_hostname));
+    board.run_for(10s);
+    EXPECT_NEAR(lease_remaining(), 3590, 1);
+}
+
+TEST_F(Ipv4Config, follows_a_new_router_at_the_renewal_without_an_event)
+{
+    lan.dhcp.lease_s = 100;
+    get_address();
+    lan.dhcp.router = ip("192.168.7.254");
+    board.run_for(55s);
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_gateway), "192.168.7.254");
+    EXPECT_GT(lease_remaining(), 85);
+    EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
+}
+
+TEST_F(Ipv4Config, asks_again_after_a_refused_renewal)
+{
+    lan.dhcp.lease_s = 100;
+    get_address();
+    lan.dhcp.address = ip("192.168.7.21");
+    board.run_for(55s);
+    EXPECT_EQ(ipv4(), "192.168.7.21");
+    EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), testing::SizeIs(2));
+    EXPECT_TRUE(answers_ping());
+}
+
+TEST_F(Ipv4Config, falls_back_to_link_local_when_the_lease_expires)
+{
+    lan.dhcp.lease_s = 100;
+    get_address();
+    lan.dhcp.serves_dhcp = false;
+    board.run_for(102s);
+    EXPECT_EQ(ipv4(), "0.0.0.0");
+    ASSERT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 45s));
+    EXPECT_THAT(ipv4(), StartsWith("169.254."));
+}
+
+TEST_F(Ipv4Config, tries_bootp_after_dhcp)
+{
+    lan.dhcp.serves_dhcp = false;
+    lan.dhcp.serves_bootp = true;
+    net_iface_set_var_ipv4_config_options(index, 0xE);
+    get_address();
+    net_iface_ipv4_method method;
+    net_iface_get_ipv4_config_method(index, &method);
+    EXPECT_EQ(method, NET_IFACE_IPV4_CONFIGURED_BOOTP);
+    EXPECT_EQ(ipv4(), "192.168.7.20");
+    EXPECT_EQ(text(net_iface_get_domain), "");
+    std::uint32_t dns;
+    EXPECT_EQ(net_iface_get_ipv4_dns_addr(index, 0, &dns), NET_IFACE_FAIL);
+}
+
+TEST_F(Ipv4Config, shows_a_time_out_when_no_method_is_left)
+{
+    lan.dhcp.serves_dhcp = false;
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_DHCP);
+    board.run_for(60s);
+    EXPECT_TRUE(has(NET_IFACE_STATUS_IPV4_TIMED_OUT));
+    EXPECT_FALSE(has(NET_IFACE_STATUS_IPV4_CONFIGURING));
+    EXPECT_THAT(take_dhcp_messages(), testing::SizeIs(4));
+}
+
+// --- link-local
+
+TEST_F(Ipv4Config, keeps_its_link_local_address_until_the_second_conflict)
+{
+    lan.dhcp.serves_dhcp = false;
+    ASSERT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 45s));
+    std::string first = ipv4();
+    EXPECT_THAT(first, StartsWith("169.254."));
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_AUTOIP);
+    board.run_for(10s);
+    EXPECT_EQ(ipv4(), first) << "reclaimed";
+
+    lan.claim(ip(first.c_str()));
+    board.run_for(10s);
+    EXPECT_EQ(ipv4(), first) << "defended";
+    lan.claim(ip(first.c_str()));
+    board.run_for(10s);
+    EXPECT_THAT(ipv4(), testing::AllOf(StartsWith("169.254."), testing::Ne(first)));
+}
+
+TEST_F(Ipv4Config, probes_once_a_minute_after_ten_conflicts)
+{
+    unsigned probes = 0;
+    board.ethernet().observe([&](machine::frame_view frame) {
+        if (auto arp = machine::read_arp(frame); arp && arp->sender.address == ip("0.0.0.0"))
+            probes += lan.occupied.insert(arp->target.address).second;
+    });
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_AUTOIP);
+    board.run_for(30s);
+    EXPECT_EQ(probes, 10u);
+    board.run_for(60s);
+    EXPECT_EQ(probes, 11u);
+
+    run_command("net config 0 0");
+    get_address();
+    board.run_for(120s);
+    EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty()) << "the minute's timer has ended too";
+}
+
+// --- manual
+
+TEST_F(Ipv4Config, changes_to_a_static_address_with_one_restart)
+{
+    get_address();
+    run_command("net config 192.168.7.50 255.255.255.0 192.168.7.1");
+    board.run_for(900ms);
+    net_iface_set_var_ipv4_dns_addr(index, 1, tm_ipv4(192, 168, 7, 2));
+    board.run_for(5s);
+    EXPECT_THAT(take_dhcp_messages(), ElementsAre(dhcp_server::release));
+    EXPECT_THAT(take_events(NET_IFACE_EVENT_RESET), testing::SizeIs(1));
+    lan.dhcp.address = ip("192.168.7.50");
+    EXPECT_TRUE(answers_ping());
+    EXPECT_EQ(lease_remaining(), 0);
+
+    lan.claim(ip("192.168.7.50"));
+    board.run_for(1s);
+    EXPECT_TRUE(has(NET_IFACE_STATUS_IPV4_ADDR_IN_USE));
+    EXPECT_TRUE(has(NET_IFACE_STATUS_IPV4_CONFIGURED));
+}
+
+TEST_F(Ipv4Config, stays_without_an_address_when_the_static_one_is_unusable)
+{
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL |
+                                                     NET_IFACE_IPV4_OPTION_DHCP);
+    EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_ADDR_INVALID));
+    run_command("net config 192.168.7.1 255.255.255.0");
+    EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_ADDR_IN_USE));
+    board.run_for(60s);
+    EXPECT_FALSE(has(NET_IFACE_STATUS_IPV4_CONFIGURED));
+    EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
+    EXPECT_THAT(take_dhcp_messages(), IsEmpty());
+}
+
+TEST_F(Ipv4Config, checks_other_addresses_and_goes_on_watching_its_own)
+{
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), -1) << "no link yet";
+    get_address();
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), 0);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 77)), 1);
+    EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 20)), 1);
+    lan.claim(ip("192.168.7.20"));
+    EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_ADDR_IN_USE));
+}

@@ -1,0 +1,16 @@
+// dns.h: looks up IPv4 addresses and their names, with the main interface's DNS servers.
+//
+// Any thread may call. A look-up blocks it, for up to a minute when the servers fail.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// These return 0, or -1 when there is no answer. A dotted address stands for itself.
+int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr);
+// A name that is too long for the buffer is a failure.
+int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hostname_len);
+
+// Starts to follow the interface's servers, and registers the command "dns".
+void dns_init();
+void dns_cmd_register();

@@ -1,0 +1,109 @@
+#include "common/base/debug/console.h"
+#include "common/base/shell/service_access.h"
+#include "testing/command.h"
+#include "testing/network_test.h"
+
+using namespace std::string_literals;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+constexpr std::uint16_t port = 5001;
+
+class Ttcp : public network_test {
+protected:
+    void SetUp() override
+    {
+        network_test::SetUp();
+        dbg_uart_output_enable();
+    }
+
+    std::string run(const char *command)
+    {
+        run_command(command);
+        board.run_for(500ms);
+        return board.take_console();
+    }
+
+    static int kilobytes_per_second(const std::string &console)
+    {
+        std::size_t start = console.find("seconds = ");
+        return start == console.npos ? 0 : std::stoi(console.substr(start + sizeof "seconds ="));
+    }
+
+    // The peer takes one connection.
+    void start_sink()
+    {
+        start_test_thread(
+            [this] { received = test_socket::listen(port, peer_name).accept().read_to_end(); });
+    }
+
+    std::string received;
+};
+
+TEST_F(Ttcp, transmits_its_pattern_at_the_speed_of_the_wire)
+{
+    start_sink();
+    std::string console = run("ttcp tcp_transmit 192.168.7.2 5001 256 8192");
+    EXPECT_THAT(console, HasSubstr("2097152 bytes in 0.1"));
+    EXPECT_GT(kilobytes_per_second(console), 11'000);
+    EXPECT_EQ(received.size(), 2097152u);
+    EXPECT_THAT(received.substr(8192, 200), StartsWith("TCP-UDP TEST PATTERN 1 !\"#"));
+    EXPECT_THAT(received.substr(0, 200), HasSubstr("}~ !"));
+}
+
+TEST_F(Ttcp, receives_at_the_speed_of_the_wire)
+{
+    start_test_thread([] {
+        tx_thread_sleep(50);
+        connect(port).write(std::string(2'000'000, 'x'));
+    });
+    std::string console = run("ttcp tcp_receive 0 5001 0 8192");
+    EXPECT_THAT(console, HasSubstr("TCP <- 192.168.7.2:"));
+    EXPECT_THAT(console, HasSubstr("2000000 bytes in "));
+    EXPECT_GT(kilobytes_per_second(console), 11'000);
+}
+
+TEST_F(Ttcp, frames_datagrams_with_markers_and_loses_none)
+{
+    test_socket::udp().send_to({.ipv4 = tm_ipv4(192, 168, 7, 1), .port = 9}, "fills the ARP cache");
+    board.run_for(10ms);
+    run("ttcp udp_transmit 192.168.7.1 5001 5000 3");
+    std::string sizes;
+    for (const machine::datagram &sent : lan.datagrams)
+        sizes += sent.to.port == port ? std::to_string(sent.data.size()) : "";
+    EXPECT_TRUE(sizes == "4" + std::string(5000, '5') + "44444") << sizes.size();
+}
+
+TEST_F(Ttcp, counts_the_datagrams_between_the_markers)
+{
+    start_test_thread([] {
+        tx_thread_sleep(105);
+        test_socket sender = test_socket::udp(0, peer_name);
+        for (std::size_t size : {4, 8192, 100, 1, 100})
+            sender.send_to(printer_port(port), std::string(size, 'x'));
+    });
+    EXPECT_THAT(run("ttcp udp_receive 0 5001 0 8192"), HasSubstr("8292 bytes in 1.0"));
+}
+
+TEST_F(Ttcp, reports_failures_and_survives_an_empty_test)
+{
+    EXPECT_THAT(run("ttcp tcp_transmit 127.0.0.1 5001 1 1"), HasSubstr("Connect Error 261 "));
+    EXPECT_THAT(run("ttcp tcp_transmit 127.0.0.1 5001 1 4000000000"), HasSubstr("malloc Failed"));
+    start_sink();
+    EXPECT_THAT(run("ttcp tcp_transmit 192.168.7.2 5001 0 0"), HasSubstr("0 bytes in 0.01"));
+}
+
+TEST_F(Ttcp, runs_a_test_for_an_acl_command)
+{
+    service_access_set(true);
+    start_sink();
+    send("\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n"
+         "\0\xAC\x10\x01\0\1\0\0\0\2\0\0\xC0\xA8\x07\x02"s);
+    board.run_for(2s);
+    EXPECT_EQ(received.size(), 2 * 8192u);
+    EXPECT_THAT(board.take_console(), HasSubstr("TTCP Cmd successful"));
+}
+
+}  // namespace

@@ -1,0 +1,104 @@
+#include "interpreter/output/drivers/odhdw.h"
+#include "interpreter/output/queue/page_queue.h"
+#include "interpreter/render/testing/render_test.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A page of three bands goes through the real driver to a host that notes what it gets.
+class PageOutput : public render_test {
+protected:
+    PageOutput()
+    {
+        events.clear();
+        bytes.clear();
+        cancel_after = 1000;
+        HostOperations operations = host();
+        operations.CreatePageOutputQueueSet = [](auto...) {
+            return reinterpret_cast<PageOutputQueueSet *>(&events);
+        };
+        operations.AddPageToPageOutputQueueSet = [](auto...) {
+            events.push_back("page");
+            return reinterpret_cast<PageOutputQueuePage *>(&events);
+        };
+        operations.AddBandToPageOutputQueuePage = [](auto, auto, const void *data, auto count) {
+            events.push_back("band");
+            bytes.append(static_cast<const char *>(data), count);
+            return 0;
+        };
+        operations.FinishPageOutputQueuePage = [](auto) { return events.push_back("finish"), 0; };
+        operations.AbortPageOutputQueuePage = [](auto) { events.push_back("abort"); };
+        operations.JuxioWriteData = [](const char *text, auto length) {
+            events.emplace_back(text, length);
+        };
+        operations.InfGetCancelFlag = []() -> int { return events.size() > cancel_after; };
+        hostInstall(operations);
+
+        page = DLpageContextCreate(&state, colorFormatK1, 40, 5, 2);
+        page->SetFillColor({0});
+        page->Erase();
+        page->SetFillColor({255});
+        page->DrawXLine(2, 0, 8);
+    }
+    ~PageOutput() override { page = nullptr; }
+
+    void print(int how, bool more_copies = false)
+    {
+        page->Stop();
+        QMpage message{};
+        message.page = RefPtr(page).take();
+        message.paperDesc.pageWidth = 40;
+        message.paperDesc.pageHeight = 5;
+        message.paperDesc.bandHeight = 2;
+        physQueue queue{
+            .etc = message.paperDesc, .driver = &poqDriverOps, .moreCopies = more_copies};
+        queue.busy = how != QM_DISCARD_PAGE;
+        DLRenderer(&queue, &message, 1, how);
+        EXPECT_FALSE(queue.busy);
+        EXPECT_EQ(page->refCount, more_copies ? 2 : 1);
+        if (more_copies)
+            RefCountRemove(page.get());
+    }
+
+    RefPtr<DLcontext> page;
+    static inline std::vector<std::string> events;
+    static inline std::string bytes;
+    static inline std::size_t cancel_after;  // so many events
+};
+
+TEST_F(PageOutput, gives_the_host_bytes_with_the_leftmost_pixel_first)
+{
+    std::string expected(5 * 8, 0);
+    expected.replace(2 * 8, 2, "\xff\x80");
+    print(QM_PRINT_THIS_ONE, true);
+    EXPECT_THAT(events, ElementsAre("page", "band", "band", "band", "finish"));
+    print(QM_PRINT_THIS_ONE);
+    EXPECT_EQ(bytes, expected + expected);
+}
+
+TEST_F(PageOutput, drops_a_discarded_page)
+{
+    print(QM_DISCARD_PAGE);
+    EXPECT_THAT(events, ElementsAre());
+}
+
+TEST_F(PageOutput, aborts_and_closes_a_cancelled_page)
+{
+    cancel_after = 1;
+    print(QM_PRINT_THIS_ONE);
+    EXPECT_THAT(events, ElementsAre("page", "band", "abort", "finish"));
+}
+
+TEST_F(PageOutput, reports_a_band_that_fails_and_prints_no_old_pixels)
+{
+    RefPtr<DLchar> glyph = DLCharCreate(space, 8, 1);
+    glyph->produceBits = [](auto...) { return 0; };
+    page->DrawCharacter(glyph, 0, 4);
+    print(QM_PRINT_THIS_ONE);
+    EXPECT_THAT(events, ElementsAre("page", "band", "band", HasSubstr("Failed to decompress"),
+                                    "abort", "finish"));
+}
+
+}  // namespace

@@ -1,0 +1,239 @@
+// wire_test.cpp: TCP over a bad network, and frames that are meant to do harm.
+#include <random>
+
+#include "kits/tcpip/diagnostics.h"
+#include "kits/tcpip/ipv6.h"
+#include "kits/tcpip/lan_fixture.h"
+
+using machine::bytes;
+using machine::endpoint;
+using machine::ip_packet;
+using machine::write_frame;
+
+extern "C" [[gnu::weak]] std::size_t __sanitizer_get_current_allocated_bytes();
+
+namespace {
+
+constexpr std::uint16_t port = 9100;
+
+bytes syn_from(std::uint16_t source_port)
+{
+    bytes segment;
+    machine::append_be16(segment, source_port);
+    machine::append_be16(segment, port);
+    machine::append(segment,
+                    bytes{0, 0, 0, 1, 0, 0, 0, 0, 0x50, machine::tcp_syn, 16, 0, 0, 0, 0, 0});
+    return segment;
+}
+
+class Wire : public lan_fixture {
+protected:
+    void SetUp() override
+    {
+        lan_fixture::SetUp();
+        configure();
+        add_peer();
+        listener = test_socket::listen(port);
+    }
+
+    test_socket connect()
+    {
+        return test_socket::connect({.ipv4 = own_address, .port = port}, "peer");
+    }
+
+    // Lets the receive thread take what waits in the cable.
+    static void drain() { tx_thread_relinquish(); }
+
+    test_socket listener;
+};
+
+TEST_F(Wire, carries_ten_megabytes_intact_when_frames_get_lost)
+{
+    std::string text(10'000'000, '\0');
+    std::ranges::generate(text, std::minstd_rand{});
+    lan.loss = 0.02;
+    start_test_thread([&] { connect().write(text); });
+    EXPECT_TRUE(listener.accept().read_to_end() == text);
+}
+
+TEST_F(Wire, serves_a_client_amid_a_flood_of_syns)
+{
+    for (std::uint16_t source_port = 1; source_port <= 20'000; ++source_port) {
+        lan.send(write_frame(
+            ip_packet{lan.server, lan.printer(), machine::protocol_tcp, syn_from(source_port)}));
+        drain();
+    }
+    EXPECT_EQ(tcpip_tcp_table().size(), 1 + 256u);
+    auto start = machine::now();
+    connect().write("still here");
+    EXPECT_EQ(listener.accept().read_to_end(), "still here");
+    EXPECT_LT(machine::now() - start, 100ms);
+}
+
+TEST_F(Wire, takes_a_client_port_again_at_once)
+{
+    for (int round = 0; round < 2; ++round) {
+        test_socket client{tfSocket(TM_AF_INET, TM_SOCK_STREAM)};
+        tfBindToDevice(client.number(), "peer");
+        tfBind(client.number(), {.port = 721});
+        ASSERT_EQ(tfConnect(client.number(), {.ipv4 = own_address, .port = port}), 0);
+        listener.accept().close();  // this end goes into TIME_WAIT
+        client.read_to_end();
+    }
+}
+
+TEST_F(Wire, ends_connections_whose_address_or_peer_is_gone)
+{
+    tfSetSockOpt(listener.number(), TM_SO_KEEPALIVE, 10);
+    test_socket client = connect(), silent = listener.accept();
+    cable.unplug();
+    run_for(90s);
+    EXPECT_EQ(silent.read_some(), "");
+    EXPECT_EQ(tfGetSocketError(silent.number()), TM_ETIMEDOUT);
+
+    cable.plug();
+    client = connect();
+    test_socket cut_off = listener.accept();
+    tcpip_close_interface(interface);
+    EXPECT_EQ(cut_off.read_some(), "");
+    EXPECT_EQ(tfGetSocketError(cut_off.number()), TM_ECONNABORTED);
+    configure();
+    EXPECT_TRUE(connect().is_open()) << "the listener must outlive the address";
+}
+
+TEST_F(Wire, drops_what_would_stop_the_stack_or_pass_through_it)
+{
+    constexpr std::uint8_t udp_lite = 136;
+    const endpoint printer = lan.printer();
+    const ip_packet packets[] = {
+        {{lan.server.mac, printer.address}, printer, machine::protocol_tcp, syn_from(port)},
+        {{lan.server.mac, ip("127.0.0.1")}, printer, machine::protocol_tcp, syn_from(1)},
+        {lan.server, {printer.mac, ip("127.0.0.1")}, machine::protocol_tcp, syn_from(1)},
+        {lan.server, {printer.mac, ip("192.168.7.2")}, machine::protocol_tcp, syn_from(1)},
+        {lan.server, printer, udp_lite, {0, 1, 0, 1, 0, 8, 1, 1}},
+    };
+    for (const ip_packet &packet : packets)
+        lan.send(write_frame(packet));
+    run_for(100ms);
+    EXPECT_EQ(tcpip_interface_counters(interface).in.discards, std::size(packets));
+}
+
+// Feeds the stack damaged copies of what it has really received.
+class Mutations : public Wire {
+protected:
+    void SetUp() override
+    {
+        Wire::SetUp();
+        cable.observe([this](machine::frame_view passing) {
+            if (!std::ranges::equal(passing.subspan(6, 6), own_mac) && is_recording)
+                samples.push_back(machine::copy_of(passing));
+        });
+        lan.router.advertises = lan.dhcp6.serves = true;
+        lan.dhcp.lease_s = lan.dhcp6.preferred_s = 20;
+        receiver = test_socket::udp(port);
+        tfJoinGroup(receiver.number(), {.ipv4 = tm_ipv4(224, 0, 0, 251)}, 2);
+        tfPingOpenStart("192.168.7.1", nullptr);
+    }
+
+    // Every kind of frame, with the transactions and sequence numbers that are valid now.
+    void record_samples()
+    {
+        samples.clear();
+        connections.clear();
+        listener.close();
+        listener = test_socket::listen(port);
+        tcpip_close_interface(peer->interface());
+        peer->configure("192.168.7.2");
+        lan.peer_cable().plug();
+        is_recording = true;
+        tcpip_close_interface(interface);
+        configure();
+        tfNgOpenInterface(interface, {}, 0, true, nullptr);
+        tfNgOpenInterface(peer->interface(), {}, 0, false, nullptr);
+        tfDhcpUserStart(interface, nullptr);
+        run_for(6s);
+        tm_sockaddr own6{.family = TM_AF_INET6, .port = port, .scope = 3};
+        tfNgGetIpAddress(interface, TM_6_MHOME_LINK_LOCAL, &own6.ipv6);
+        for (tm_sockaddr own : {tm_sockaddr{.ipv4 = own_address, .port = port}, own6}) {
+            connections.push_back(test_socket::connect(own, "peer"));
+            connections.back().write(std::string(3000, 'x'));
+            connections.push_back(listener.accept());
+            connections.back().write(std::string(3000, 'y'));
+            test_socket::udp(0, "peer").send_to(own, std::string(4000, 'z'));  // in fragments
+        }
+        lan.send(write_frame(ip_packet{lan.server, lan.printer(), 1, {8, 0, 0, 0, 0, 1, 0, 1}}));
+        lan.send(write_frame(ip_packet{lan.server, lan.printer(), 2, {0x11, 9, 0, 0, 0, 0, 0, 0}}));
+        run_for(100ms);
+        is_recording = false;
+        // Two ends that are out of step would exchange acknowledgements without end.
+        lan.peer_cable().unplug();
+    }
+
+    void damage(bytes &data)
+    {
+        for (unsigned changes = 1 + dice() % 3; changes != 0 && !data.empty(); --changes) {
+            std::size_t reach = dice() % 2 ? data.size() : std::min<std::size_t>(data.size(), 64);
+            std::uint8_t &byte = data[dice() % reach];
+            byte = static_cast<std::uint8_t>(dice() % 2 ? dice() : byte ^ 1u << dice() % 8);
+        }
+        if (dice() % 8 == 0)
+            data.resize(dice() % (data.size() + 16));
+    }
+
+    // Most get right checksums, or they would not get far.
+    machine::frame mutate(machine::frame sample)
+    {
+        std::optional<ip_packet> packet = machine::read_ip(sample);
+        if (packet && dice() % 4 != 0) {
+            damage(packet->payload);
+            return write_frame(*packet);
+        }
+        damage(sample);
+        return sample;
+    }
+
+    void attack(unsigned frames)
+    {
+        constexpr unsigned frames_a_round = 10'000, frames_a_tick = 50;
+        for (unsigned sent = 0; sent < frames; ++sent) {
+            if (sent % frames_a_round == 0)
+                record_samples();
+            lan.send(mutate(samples[dice() % samples.size()]));
+            drain();
+            if (sent % frames_a_tick == 0)
+                run_for(100ms);
+            lan.datagrams.clear();
+            lan.dhcp_messages.clear();
+            lan.dhcp6.heard.clear();
+        }
+    }
+
+    // What stays allocated once all time-outs have run.
+    std::size_t settled_memory()
+    {
+        record_samples();
+        run_for(10min);
+        return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes()
+                                                       : 0;
+    }
+
+    std::mt19937 dice{static_cast<unsigned>(GTEST_FLAG_GET(random_seed))};
+    std::vector<machine::frame> samples;
+    bool is_recording = false;
+    test_socket receiver;
+    std::vector<test_socket> connections;
+};
+
+// For a long run: MUTATED_FRAMES=10000000 kits_tcpip_test --gtest_filter='Mutations.*'
+TEST_F(Mutations, neither_stop_the_stack_nor_make_it_grow)
+{
+    const char *wanted = std::getenv("MUTATED_FRAMES");
+    attack(10'000);
+    std::size_t before = settled_memory();
+    attack(wanted ? std::stoul(wanted) : 20'000);
+    EXPECT_LT(settled_memory(), before + 200'000);
+    lan.peer_cable().plug();
+    EXPECT_TRUE(connect().is_open());
+}
+
+}  // namespace

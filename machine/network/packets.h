@@ -1,0 +1,71 @@
+// packets.h: reads and writes the frames that the networks at the cable's far end deal with.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "machine/network/cable.h"
+
+namespace machine {
+
+using bytes = std::vector<std::uint8_t>;
+using mac_address = std::array<std::uint8_t, 6>;
+using ip_address = bytes;  // 4 or 16
+
+constexpr mac_address broadcast_mac = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+
+constexpr std::uint8_t protocol_icmp = 1;
+constexpr std::uint8_t protocol_tcp = 6;
+constexpr std::uint8_t protocol_udp = 17;
+constexpr std::uint8_t protocol_icmp6 = 58;
+
+constexpr std::uint8_t tcp_syn = 0x02;
+constexpr std::uint8_t tcp_ack = 0x10;
+constexpr std::size_t tcp_flags_offset = 13;
+
+// Of a text like "10.0.2.15" or "fe80::1". Empty when it is malformed.
+ip_address ip(const char *text);
+bool is_ipv6(const ip_address &address);
+// Where frames for a multicast group go.
+mac_address multicast_mac(const ip_address &group);
+
+struct endpoint {
+    mac_address mac{};
+    ip_address address;
+    std::uint16_t port = 0;
+};
+
+struct arp_packet {
+    bool is_reply = false;
+    endpoint sender, target;
+};
+
+struct ip_packet {
+    endpoint from, to;  // the ports are those of TCP or UDP, and are only read
+    std::uint8_t protocol = 0;
+    bytes payload;  // with its protocol's header
+    bool is_later_fragment = false;
+};
+
+struct datagram {
+    endpoint from, to;
+    bytes data;
+};
+
+// These don't check checksums.
+std::optional<arp_packet> read_arp(frame_view received);
+std::optional<ip_packet> read_ip(frame_view received);
+std::optional<datagram> read_udp(const ip_packet &packet);
+
+frame write_frame(const arp_packet &packet);
+// Fills in the checksum of ICMP, TCP and UDP too.
+frame write_frame(ip_packet packet);
+frame write_frame(const datagram &sent);
+
+// For building messages.
+void append(bytes &to, frame_view more);
+void append_be16(bytes &to, std::size_t value);
+void append_be32(bytes &to, std::uint32_t value);
+bytes copy_of(frame_view view);
+
+}  // namespace machine

@@ -1,0 +1,61 @@
+// slirp_host.h: libslirp on a host thread of its own. It turns frames into the host's socket calls
+// and back, without privileges.
+//
+// Its network is 10.0.2.0/24: 10.0.2.2 is this computer and the router, 10.0.2.3 its DNS server.
+// The object must stay until the program ends.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <poll.h>
+
+#include "machine/network/packets.h"
+
+struct Slirp;
+
+namespace machine {
+
+struct port_forward {
+    bool is_udp;
+    std::uint16_t host_port;  // on 127.0.0.1
+    std::uint16_t printer_port;
+};
+
+class slirp_host {
+public:
+    static constexpr const char *mask = "255.255.255.0";
+    static constexpr const char *host_address = "10.0.2.2";
+    static constexpr const char *dns_address = "10.0.2.3";
+    static constexpr const char *printer_address = "10.0.2.15";
+
+    // `deliver` is called on the core's host thread.
+    explicit slirp_host(cable::frame_handler deliver);
+
+    // Before start(): opens all the host's ports, or none.
+    bool forward(std::span<const port_forward> forwards);
+    void start();
+
+    void send(frame_view sent);
+    // While this is off, as at first, clients of the forwards wait in the host's queues.
+    void admit_clients(bool admit);
+
+private:
+    void wake() const;
+    void list_descriptors(std::uint32_t &timeout_ms);
+    void run_once();
+
+    cable::frame_handler deliver_;
+    Slirp *slirp_;
+    int wake_up_;
+    std::atomic<bool> admits_clients_ = false;
+
+    std::mutex lock_;
+    std::vector<frame> from_printer_;  // under the lock
+
+    // The host thread's own.
+    std::vector<frame> to_printer_;
+    std::vector<pollfd> descriptors_;
+    std::vector<int> forward_descriptors_;
+};
+
+}  // namespace machine

@@ -1,0 +1,169 @@
+#include "machine/soc/image/halftones.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "machine/soc/image/block_parts.h"
+
+namespace machine {
+namespace {
+
+constexpr unsigned white = 0;
+constexpr unsigned black = 255;
+
+enum threshold_register : std::uint32_t {
+    th_control = 0x00,
+    th_cell_shape = 0x04,
+    th_limits = 0x1C,
+    th_input_table = 0x1000,
+    th_cell_table = 0x1800,
+};
+constexpr unsigned th_bypass_bit = 15;
+constexpr unsigned most_cell_pixels = 256;
+
+enum diffusion_register : std::uint32_t {
+    ued_config_a = 0x2448,
+    ued_config_b = 0x244C,
+    ued_weights = 0x246C,
+    ued_levels = 0x24E8,
+};
+constexpr unsigned ued_bypass_bit = 3;
+constexpr unsigned ued_level_count = 30;
+constexpr unsigned weight_bits = 14;  // of the fraction
+
+std::vector<std::int32_t> read_half_words(device &registers, std::uint32_t table, unsigned count)
+{
+    std::vector<std::int32_t> values(count);
+    for (unsigned i = 0; i < count; ++i)
+        values[i] = static_cast<std::uint16_t>(registers.read(table + 4 * i));
+    return values;
+}
+
+// The level of a dot that grows from nothing at the tone `start` to `top` at the tone `end`.
+std::uint8_t dot_level(std::int32_t tone, std::int32_t start, std::int32_t end, std::int32_t top)
+{
+    if (tone <= start)
+        return 0;
+    if (tone >= end)
+        return static_cast<std::uint8_t>(top);
+    return static_cast<std::uint8_t>(((tone - start) * top + (end - start) / 2) / (end - start));
+}
+
+}  // namespace
+
+threshold_halftone::threshold_halftone(device &registers, unsigned depth)
+{
+    if (bit_field(registers.read(th_control), th_bypass_bit))
+        return;
+    std::uint32_t shape = registers.read(th_cell_shape);
+    depth_ = depth;
+    rows_ = bit_field(shape, 0, 4) + 1;
+    columns_ = std::min(bit_field(shape, 8, 8) + 1, most_cell_pixels / rows_);
+    shift_ = bit_field(shape, 16, 8);
+
+    std::vector tones = read_half_words(registers, th_input_table, black + 1);
+    std::vector thresholds = read_half_words(registers, th_cell_table, rows_ * columns_);
+    std::vector ascending = thresholds;
+    std::ranges::sort(ascending);
+
+    // Pixels, widened to 16 bits, are white below the low limit and black above the high one.
+    std::uint32_t limits = registers.read(th_limits);
+    for (unsigned pixel = white; pixel <= black; ++pixel) {
+        if (pixel * 0x101 < bit_field(limits, 0, 16))
+            tones[pixel] = 0;
+        else if (pixel * 0x101 > bit_field(limits, 16, 16))
+            tones[pixel] = tones[black];
+    }
+
+    auto top = static_cast<std::int32_t>(highest_level(depth));
+    for (std::int32_t start : thresholds) {
+        auto next = std::ranges::upper_bound(ascending, start);
+        std::int32_t end = next != ascending.end() ? *next : tones[black];
+        std::ranges::transform(tones, cell_.emplace_back().begin(),
+                               [&](std::int32_t tone) { return dot_level(tone, start, end, top); });
+    }
+}
+
+void threshold_halftone::apply(pixel_row &row, std::uint32_t y) const
+{
+    if (cell_.empty())
+        return;
+    // One column of the cell at a time, so that the inner loop uses one table.
+    std::uint8_t *pixels = row.data();
+    const std::size_t width = row.size(), columns = columns_;
+    for (std::size_t first = 0; first < columns; ++first) {
+        std::size_t column = (first + y / rows_ * shift_) % columns;
+        const std::uint8_t *levels = cell_[y % rows_ * columns + column].data();
+        for (std::size_t x = first; x < width; x += columns)
+            pixels[x] = levels[pixels[x]];
+    }
+}
+
+error_diffusion::error_diffusion(device &registers)
+{
+    if (bit_field(registers.read(ued_config_a), ued_bypass_bit))
+        return;
+    depth_ = 1u << std::min(bit_field(registers.read(ued_config_b), 4, 2), 2u);
+    for (unsigned i = 0; i < weights_.size(); ++i)
+        weights_[i] =
+            static_cast<std::uint8_t>(registers.read(ued_weights + i / 4 * 4) >> i % 4 * 8);
+    std::int32_t sum = std::max(std::accumulate(weights_.begin(), weights_.end(), 0), 1);
+    for (std::int32_t &weight : weights_)
+        weight = ((weight << weight_bits) + sum / 2) / sum;
+
+    for (unsigned k = ued_level_count; k-- > 0;) {
+        std::uint32_t word = registers.read(ued_levels + 4 * k);
+        unsigned size = std::min(bit_field(word, 8, 5), highest_level(depth_));
+        if (size != 0)
+            std::fill(levels_.begin() + bit_field(word, 0, 8), levels_.end(),
+                      level{static_cast<std::uint8_t>(size),
+                            static_cast<std::uint8_t>(bit_field(word, 13, 8))});
+    }
+}
+
+void error_diffusion::apply(pixel_row &row, std::uint32_t y, carried_errors &errors) const
+{
+    if (depth_ == 8)
+        return;
+    // Errors are in 256ths of a tone. The limit matters only where the levels don't reach black.
+    constexpr unsigned fraction_bits = 8;
+    constexpr std::int32_t largest_error = black << fraction_bits;
+    constexpr std::ptrdiff_t margin = 2;
+
+    auto width = static_cast<std::ptrdiff_t>(row.size());
+    for (std::vector<std::int32_t> &waiting : errors)
+        waiting.resize(row.size() + 2 * margin);
+    // Each entry of this row's errors is read once, and then holds the error for two rows down.
+    std::int32_t *here = errors[0].data() + margin;
+    std::int32_t *below = errors[1].data() + margin;
+    std::uint8_t *pixels = row.data();
+    const std::array weights = weights_;
+
+    std::ptrdiff_t step = y % 2 == 0 ? 1 : -1;
+    std::int32_t ahead = 0, two_ahead = 0;
+    for (std::ptrdiff_t x = step > 0 ? 0 : width - 1, left = width; left > 0; x += step, --left) {
+        std::int32_t tone = pixels[x] << fraction_bits;
+        bool is_pure = pixels[x] == white || pixels[x] == black;
+        if (!is_pure)
+            tone += here[x] + ahead;
+        level dot = levels_[std::clamp<std::int32_t>(tone >> fraction_bits, white, black)];
+        pixels[x] = dot.size;
+
+        std::int32_t error =
+            std::clamp(tone - (dot.density << fraction_bits), -largest_error, largest_error);
+        auto share = [&](int neighbour) { return error * weights[neighbour] >> weight_bits; };
+        ahead = two_ahead + share(0);
+        two_ahead = share(4);
+        below[x - 2 * step] += share(6);
+        below[x - step] += share(1);
+        below[x] += share(2);
+        below[x + step] += share(3);
+        below[x + 2 * step] += share(5);
+        here[x] = share(7);
+    }
+    for (std::ptrdiff_t outside : {-margin, 1 - margin, width, width + 1})
+        below[outside] = 0;
+    std::swap(errors[0], errors[1]);
+}
+
+}  // namespace machine

@@ -1,0 +1,76 @@
+// pipr_memories.h: the stages of the raster pipeline whose registers do more than keep a value.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "machine/soc/image/block_parts.h"
+
+namespace machine {
+
+// Two line stores behind data ports that advance the address.
+class edger_registers : public attached_registers {
+public:
+    using attached_registers::attached_registers;
+
+    std::uint32_t read(std::uint32_t offset) override;
+    void write(std::uint32_t offset, std::uint32_t value) override;
+
+private:
+    static constexpr std::size_t store_words = 5120;
+
+    std::uint32_t &next_word(std::uint32_t port);
+
+    std::array<std::array<std::uint32_t, store_words>, 2> stores_{};
+};
+
+// Two counters of 36 bits.
+class accumulator_registers : public attached_registers {
+public:
+    using attached_registers::attached_registers;
+
+    std::uint32_t read(std::uint32_t offset) override;
+    void write(std::uint32_t offset, std::uint32_t value) override;
+    // Adds to the counters that are enabled.
+    void add(std::uint32_t amount);
+
+private:
+    std::array<std::uint64_t, 2> counts_{};
+};
+
+// The MIP's line buffer and tie table each have an address register with a strobe bit. A strobe
+// stores the write registers if one was written since the last strobe, and fills the read
+// registers.
+class mip_registers : public attached_registers {
+public:
+    explicit mip_registers(std::uint32_t base);
+
+    std::uint32_t read(std::uint32_t offset) override;
+    void write(std::uint32_t offset, std::uint32_t value) override;
+
+    bool is_bypassed();
+    // How often row `y` comes out: the vertical move entries, up to the selected one, in turn.
+    unsigned row_copies(std::uint32_t y);
+    // A full dot counts 15.
+    void count_toner(std::uint32_t levels, unsigned depth);
+
+    // The first save/restore register says which image the pipeline is working on.
+    std::uint32_t image();
+    void set_image(std::uint32_t number);
+
+private:
+    struct memory {
+        std::uint32_t address_register, write_registers, read_registers;
+        std::uint32_t words_per_entry;
+        std::vector<std::uint32_t> words;
+        bool written = false;
+    };
+
+    void strobe(memory &target, std::uint32_t address);
+
+    std::array<memory, 2> memories_;
+    std::uint32_t toner_ = 0;
+};
+
+}  // namespace machine

@@ -1,0 +1,134 @@
+#include "program/network.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <map>
+#include <unistd.h>
+
+#include "machine/network/capture.h"
+#include "machine/network/local_network.h"
+#include "machine/network/tap_network.h"
+#include "program/ports_file.h"
+#include "program/terminal.h"
+
+namespace {
+
+// The first one is claimed first, and so settles which of two starting printers gets an offset.
+constexpr struct {
+    const char *name;
+    machine::port_forward forward;
+} services[] = {
+    {"ipp", {false, 8631, 631}},  {"http", {false, 8080, 80}},  {"https", {false, 8443, 443}},
+    {"lpd", {false, 8515, 515}},  {"raw", {false, 9100, 9100}}, {"snmp", {true, 8161, 161}},
+    {"mdns", {true, 8353, 5353}},
+};
+constexpr unsigned most_offsets = 10'000;
+
+// Set for the program that a firmware reset starts.
+constexpr const char *restart_variable = "PRINTER_RESTARTED_AT_OFFSET";
+
+struct {
+    std::string state_folder;
+    bool has_forwards = false;
+    unsigned offset = 0;
+} network;
+
+bool try_offset(machine::local_network &local, unsigned offset)
+{
+    std::vector<machine::port_forward> moved;
+    for (const auto &service : services)
+        moved.emplace_back(service.forward).host_port += offset;
+    network.offset = offset;
+    return local.forward(moved);
+}
+
+void claim_ports(machine::local_network &local)
+{
+    const char *before = std::getenv(restart_variable);
+    if (before && try_offset(local, static_cast<unsigned>(std::atoi(before))))
+        return;
+    for (unsigned offset = 0; offset < most_offsets; ++offset) {
+        if (try_offset(local, offset))
+            return;
+    }
+    refuse("can't listen on 127.0.0.1; try --network none");
+}
+
+void announce()
+{
+    std::map<std::string_view, std::string> at;
+    for (const auto &[name, forward] : services)
+        at[name] = "://localhost:" + std::to_string(forward.host_port + network.offset);
+    std::string ipp = "ipp" + at["ipp"] + "/ipp/print";
+    terminal_show("printer: web pages  http" + at["http"] + "/\n" + "printer: IPP        " + ipp +
+                  "\n" + "printer: raw, LPD   socket" + at["raw"] + "  lpd" + at["lpd"] +
+                  "/auto\n" + "printer: to add it  lpadmin -p brivan -E -m everywhere -v " + ipp +
+                  "\n");
+    ports_file_write(network.state_folder);
+}
+
+void connect_locally(machine::cable &cable, machine::local_network::reach allowed)
+{
+    // Never destroyed: its host thread runs until the program ends.
+    static auto &local = *new machine::local_network{cable, allowed};
+    claim_ports(local);
+    for (const auto &[name, forward] : services)
+        ports_file_add(name, static_cast<std::uint16_t>(forward.host_port + network.offset));
+    network.has_forwards = true;
+    local.start(announce);
+}
+
+void use_tap(machine::cable &cable, const std::string &device)
+{
+    if (int error = machine::connect_to_tap(cable, device))
+        refuse("can't use the TAP device \"" + device + "\": " + std::strerror(error) + "\n" +
+               "To make one:\n" + "  sudo ip tuntap add dev " + device + " mode tap user $USER\n" +
+               "  sudo ip link set " + device + " up\n" + "  sudo ip link set " + device +
+               " master BRIDGE    # to join that bridge's LAN");
+}
+
+void start_capture(machine::cable &cable, const std::string &path)
+{
+    bool continues = std::getenv(restart_variable);
+    int file =
+        open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | (continues ? O_APPEND : O_TRUNC), 0666);
+    if (file < 0)
+        refuse("can't write \"" + path + "\": " + std::strerror(errno));
+    auto store = [file, path](machine::frame_view record) mutable {
+        if (file < 0 || write(file, record.data(), record.size()) == std::ssize(record))
+            return;
+        terminal_show("printer: can't write \"" + path + "\"; the capture ends here\n");
+        file = -1;
+    };
+    machine::capture(cable, store, std::chrono::system_clock::now().time_since_epoch(), continues);
+}
+
+}  // namespace
+
+void network_connect(machine::cable &cable, const options &chosen)
+{
+    using reach = machine::local_network::reach;
+    network.state_folder = chosen.state;
+    ports_file_remove(chosen.state);
+    if (!chosen.capture.empty())
+        start_capture(cable, chosen.capture);
+    if (chosen.network == network_kind::tap)
+        use_tap(cable, chosen.tap_device);
+    else if (chosen.network != network_kind::none)
+        connect_locally(cable, chosen.network == network_kind::nat ? reach::anywhere
+                                                                   : reach::answers_only);
+}
+
+void network_firmware_started()
+{
+    if (!network.has_forwards)
+        ports_file_write(network.state_folder);
+}
+
+void network_prepare_restart()
+{
+    ports_file_remove(network.state_folder);
+    setenv(restart_variable, std::to_string(network.offset).c_str(), true);
+}

@@ -1,0 +1,12 @@
+// network.h: connects the board's Ethernet cable to the network that the user chose.
+#pragma once
+
+#include "machine/network/cable.h"
+#include "program/options.h"
+
+// Ends the program with a clear line and status 2 when that network can't be had.
+void network_connect(machine::cable &cable, const options &chosen);
+// Call it when all services have started.
+void network_firmware_started();
+// The program is about to start again: it is to keep its ports, and go on with its capture.
+void network_prepare_restart();
