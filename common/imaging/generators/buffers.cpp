@@ -5,6 +5,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/devices/cpu/cpu_support.h"
+#include "common/imaging/generators/generator.h"
 #include "common/print/job/print_job_api.h"
 #include "kits/board/cpu.h"
 
@@ -64,6 +65,7 @@ bool row_store::reserve(std::uint32_t bytes)
 {
     if (has_room(bytes))
         return true;
+    GEN_TRACE("%s allocate input buffer here size of %d\n", __func__, rows_.size() + bytes);
     buffer_owner larger = make_dma_buffer(rows_.size() + bytes);
     if (!larger)
         return false;

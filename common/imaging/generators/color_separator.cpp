@@ -5,6 +5,7 @@
 #include "common/base/debug/assert.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/pipp/stages.h"
+#include "common/imaging/generators/generator.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -77,6 +78,8 @@ bool color_separator::gather(buffer_owner &buffer, strip &rows, std::uint32_t le
     while (rows.is_last &&
            (count + padding < least_rows || (rows_owed_ + padding) % pipp_row_lines))
         ++padding;
+    if (padding != 0)
+        GEN_TRACE("%s WARNING: There are remainder rows on last strip\n", __func__);
     if (gathered_.is_empty() && padding == 0 && count >= least_rows)
         return true;
 

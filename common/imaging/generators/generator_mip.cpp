@@ -10,6 +10,7 @@
 #include "common/imaging/generators/generators.h"
 #include "common/imaging/generators/raster_pass.h"
 #include "common/print/modes/print_mode.h"
+#include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -80,6 +81,7 @@ private:
 void mip_generator::begin_page()
 {
     tx_mutex_get(page_lock, TX_WAIT_FOREVER);
+    GEN_TRACE("MIP GEN %s MSG_JOBPAGESTART page = %#x\n", __func__, bus_address(&page()));
     cfg_ = &mip_setup_config(mode());
 }
 
@@ -92,6 +94,9 @@ bool mip_generator::transform(band_owner band)
     GEN_TRACE(" %s MSG_JOBPLANEDATA plane->DataLength = %d image_data_width_in_bytes = %d "
               "image_height_in_lines = %d\n",
               __func__, plane.DataLength, rows.row_bytes, rows.rows);
+    GEN_TRACE("plane width bytes %d  pixels %d height %d\n", rows.row_bytes,
+              plane.image_width_in_pixels, rows.rows);
+    GEN_TRACE("%s plane_type %d color %d\n", __func__, plane.BlockDataType, color);
     if (!plane_)
         plane_.emplace(color, plane.VIDEO_BPP, rows.row_bytes,
                        rows.row_bytes * (plane.RESOLUTION_Y == doubled_resolution ? 2 : 1));
@@ -116,7 +121,10 @@ bool mip_generator::mip_proc_strip(strip rows)
     GEN_TRACE("OUTPUT bpp = %d line width in bytes = %d\n", mode().output_bpp, output.row_bytes);
     GEN_TRACE("%s processing raster strip color %d, input width %d, output width %d\n", __func__,
               plane_->color, rows.row_bytes, output.row_bytes);
-    if (!mip_process_mono_strip(rows, buffer, output))
+    GEN_TRACE("GEN MIP OPEN PIPE ENTRY\n");
+    bool is_done = mip_process_mono_strip(rows, buffer, output);
+    GEN_TRACE("GEN MIP CLOSE PIPE ENTRY\n");
+    if (!is_done)
         return false;
     GEN_TRACE("%s mip adjusted lines %d, output line width %d\n", __func__, output.rows,
               output.row_bytes);

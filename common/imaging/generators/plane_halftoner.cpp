@@ -41,6 +41,8 @@ bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool
     if (!planner_.plan(rows, rules_for(is_inverted), pass))
         return false;
 
+    GEN_TRACE("last buffer %d, adjusted output size %d edger line adjust %d\n", rows.is_last,
+              pass.lines, !cfg().edger->bypass);
     result.rows = {.row_bytes = print_mode_get_output_line_bytes(&mode()),
                    .rows = pass.lines,
                    .is_last = rows.is_last};

@@ -190,7 +190,7 @@ TEST_F(HttpServer, ends_silent_and_trickling_connections_in_time)
     EXPECT_EQ(seconds_until_closed(kept.socket, board_time()), 30);
 }
 
-TEST_F(HttpServer, serves_others_beside_a_thousand_idle_connections)
+TEST_F(HttpServer, serves_others_while_idle_clients_come_and_go)
 {
     std::list<test_socket> idle;
     for (int i = 0; i < 1000; ++i) {

@@ -44,7 +44,8 @@ struct web_fault {
     std::string message;  // for people
 };
 
-// Tests all values, then sets all or none. Of two pairs with one name the later counts.
+// Tests all values, then sets all or none, in the table's order. Of two pairs with one name the
+// later counts.
 std::optional<web_fault> web_save(const http_pairs &values);
 
 void web_values_init();

@@ -1,10 +1,9 @@
 // bezier.h: turns a cubic Bézier curve into the points of a polyline.
 #pragma once
 
-struct bezierPoint {
-    float x;
-    float y;
-};
+#include "interpreter/graphics/device/geometry.h"
+
+using bezierPoint = PDIpoint;
 
 struct bezierOperation {
     float flatness;    // how far the curve may lie from the polyline, along x or y

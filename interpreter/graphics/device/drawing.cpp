@@ -24,13 +24,12 @@ void dump_glyph(const DLchar &glyph)
     }
 }
 
-// PCL 5 moves spans by a pixel on paper that is fed long edge first.
-int long_edge_shift(const PDIstate *state)
+}  // namespace
+
+int PDIRlongEdgeShift(const PDIstate *state)
 {
     return state->interpreter == PDI_PCL && PDI1page.LongScanPaper && PDI1pixelPlacementMode() != 0;
 }
-
-}  // namespace
 
 DLresult PDIRprepareDrawing(PDIstate *state)
 {
@@ -62,7 +61,7 @@ DLresult PDIRxline(PDIstate *state, int x0, int y, int x1)
     if (DLresult error = PDIRprepareDrawing(state))
         return error;
     const PDIdevice &device = state->CurrentDevice;
-    int dx = long_edge_shift(state) - device.origin.x;
+    int dx = PDIRlongEdgeShift(state) - device.origin.x;
     return device.context->DrawXLine(y - device.origin.y, std::min(x0, x1) + dx,
                                      std::max(x0, x1) + dx);
 }

@@ -20,6 +20,9 @@ DLresult PDIRrectfill(PDIstate *state, const PDIibox &box);
 DLresult PDIRrectDirect(PDIstate *state, const PDIibox &box);  // in pixels of the page bitmap
 DLresult PDIRxline(PDIstate *state, int x0, int y, int x1);
 
+// PCL 5 moves spans by a pixel on paper that is fed long edge first. PDIRxline() adds this itself.
+int PDIRlongEdgeShift(const PDIstate *state);
+
 // `at` is the top left pixel. Rows are whole words, with the leftmost pixel in bit 31.
 DLresult PDIRdrawchar(PDIstate *state, RefPtr<DLchar> glyph, PDIipoint at);
 DLresult PDIRdrawbitmap(PDIstate *state, const std::uint32_t *rows, PDIipoint size, PDIipoint at);

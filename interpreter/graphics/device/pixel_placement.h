@@ -35,10 +35,10 @@ public:
                         : PDItoInt(std::floor(v + half));
     }
 
-    constexpr std::int32_t start(std::int32_t v) const
-    {
-        return (std::int64_t{v} + (centered ? 128 : 0) - tiesDown) >> 8;
-    }
+    constexpr std::int32_t start(std::int32_t v) const { return (std::int64_t{v} + bias()) >> 8; }
+
+    // What start() adds to a fixed-point coordinate before it drops the fraction.
+    constexpr std::int32_t bias() const { return (centered ? 128 : 0) - tiesDown; }
 
     constexpr std::int32_t end(auto v) const { return start(v) - centered; }
 

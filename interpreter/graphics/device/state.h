@@ -12,6 +12,7 @@
 #include "interpreter/graphics/path/path_space.h"
 #include "interpreter/render/display_list/page.h"
 
+struct NFclipCache;
 struct STnode;
 
 enum PDIinterpreter : std::uint8_t {
@@ -44,6 +45,7 @@ struct PDIstate {
     PDItransform transform;
     PDIpath path{};
     NFclipState *ClipRegion = nullptr;  // a stack; its top is the clip in force
+    NFclipCache *clipCache = nullptr;
 };
 
 // The state of the node that runs.

@@ -1,14 +1,38 @@
-// fill.h: paints the inside of the current path with the current fill, within the clip.
+// fill.h: paints the inside of a shape with the current fill, within the clip.
+//
+// A cancelled job ends a fill early, without an error.
 #pragma once
 
+#include <cstdint>
+#include <span>
+
+#include "interpreter/graphics/device/pixel_placement.h"
 #include "interpreter/graphics/device/result.h"
 
 struct PDIstate;
 
-// Around each job: all that the fill engine keeps. A failed start leaves nothing behind.
+enum NFfillRule : std::uint8_t {
+    NF_NON_ZERO,
+    NF_EVEN_ODD,
+    NF_EDGES_ALONE,  // only the pixels that the outline touches
+};
+
+constexpr bool NFisInside(int winding, NFfillRule rule)
+{
+    constexpr int significant_bits[] = {~0, 1, 0};
+    return winding & significant_bits[rule];
+}
+
+// Around each job: all that the fill engine keeps.
 PDIresult fill_prolog(PDIstate *state);
 void fill_epilog(PDIstate *state);
 
-// These empty the path, unless they fail.
+// These fill the current path and empty it, unless they fail.
 PDIresult PDIfillNonZero(PDIstate *state);
 PDIresult PDIfillEvenOdd(PDIstate *state);
+
+// These take device space and leave the current path alone. The polygon is filled by the non-zero
+// rule, the box with the state's pixel placement.
+PDIresult NFfillPoints(PDIstate *state, std::span<const PDIpoint> polygon,
+                       PDIpixelPlacement placement);
+PDIresult mgFillRectangle(PDIstate *state, const PDIbox &box);

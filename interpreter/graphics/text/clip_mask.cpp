@@ -1,29 +1,11 @@
 #include "interpreter/graphics/text/clip_mask.h"
 
-#include <cmath>
-
 #include "interpreter/graphics/device/drawing.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/fill/clip.h"
-#include "interpreter/graphics/fill/fill.h"
-#include "interpreter/graphics/path/path.h"
 #include "interpreter/render/bands/renderer.h"
 
 namespace {
-
-// Just short of the next pixel, which neither placement rule then covers.
-float far_edge(int last_pixel)
-{
-    return std::nextafter(float(last_pixel + 1), float(last_pixel));
-}
-
-PDIresult fill_box(PDIstate *state, const PDIibox &box)
-{
-    pathScratch scratch{state};
-    PDIresult result =
-        pathAddBox(state, {float(box.x0), float(box.y0), far_edge(box.x1), far_edge(box.y1)});
-    return result != PDI_OK ? result : PDIfillNonZero(state);
-}
 
 DLbox on_page(const PDIstate *state, const PDIibox &box)
 {
@@ -52,9 +34,9 @@ DLresult PDIclipMaskPush(PDIstate *state, const PDIibox &area)
 {
     DLbox box = on_page(state, area);
     PDIibox bounds;
-    bool is_rectangle = clipGetBounds(state->ClipRegion, &bounds);
+    bool is_rectangle = clipGetPixels(state, bounds);
     if (is_rectangle)
-        box = box & on_page(state, {bounds.x0, bounds.y0, bounds.x1 - 1, bounds.y1 - 1});
+        box = box & on_page(state, bounds);
     if (box.empty())
         return DL_NO_CLIP;
 
@@ -78,7 +60,7 @@ PDIresult PDIclipToMask(PDIstate *state, const PDIibox &box, std::uint32_t *mask
     device.context = std::move(context);
     device.origin = {box.x0, box.y0};
 
-    PDIresult result = fill_box(state, box);
+    PDIresult result = clipFillPixels(state, box);
     PDIdevrestore(state, std::move(saved));
     return result;
 }

@@ -27,20 +27,32 @@ constexpr unsigned red_stride = 308;
 constexpr unsigned fraction_bits = 4;
 constexpr unsigned whole = 1u << fraction_bits;
 
+// Where a value lies on an axis. The step has the fraction above the axis' stride, so that both are
+// sorted together.
 struct axis_place {
-    std::uint8_t node, fraction;
+    std::uint32_t offset, step;
 };
+constexpr unsigned stride_bits = 16;
 
+template <unsigned stride>
 constexpr std::array<axis_place, 256> axis_places = [] {
     constexpr unsigned last_cube = 240;
     std::array<axis_place, 256> places{};
     for (unsigned value = 0; value < places.size(); ++value) {
         unsigned size = value < last_cube ? whole : whole - 1;
-        places[value] = {static_cast<std::uint8_t>(value / whole),
-                         static_cast<std::uint8_t>((value % whole * whole + size / 2) / size)};
+        unsigned fraction = (value % whole * whole + size / 2) / size;
+        places[value] = {value / whole * stride, fraction << stride_bits | stride};
     }
     return places;
 }();
+
+// Without a branch, which a photograph would defeat.
+inline void sort_descending(std::uint32_t &a, std::uint32_t &b)
+{
+    std::uint32_t difference = (a ^ b) & -std::uint32_t{a < b};
+    a ^= difference;
+    b ^= difference;
+}
 
 // The lanes hold bytes 0, 2, 1 and 3, from the lowest up.
 constexpr std::uint32_t even_bytes = 0x00FF00FF;
@@ -82,23 +94,19 @@ bool color_converter::is_bypassed()
     return bit_field(read(reg_config), config_bypass_bit);
 }
 
-// Without branches, which a photograph would defeat.
 inline std::uint32_t color_converter::interpolate(unsigned red, unsigned green, unsigned blue) const
 {
-    axis_place r = axis_places[red], g = axis_places[green], b = axis_places[blue];
-    // A fraction above its axis' stride, so that both are sorted together.
-    constexpr unsigned stride_bits = 16;
-    unsigned x = r.fraction << stride_bits | red_stride;
-    unsigned y = g.fraction << stride_bits | green_stride;
-    unsigned z = b.fraction << stride_bits | blue_stride;
-    unsigned first = std::max(x, std::max(y, z));
-    unsigned last = std::min(x, std::min(y, z));
-    unsigned most = first >> stride_bits, least = last >> stride_bits;
-    unsigned middle = (x ^ y ^ z ^ first ^ last) >> stride_bits;
+    axis_place r = axis_places<red_stride>[red], g = axis_places<green_stride>[green],
+               b = axis_places<blue_stride>[blue];
+    std::uint32_t first = r.step, second = g.step, last = b.step;
+    sort_descending(first, second);
+    sort_descending(second, last);
+    sort_descending(first, second);
+    unsigned most = first >> stride_bits, middle = second >> stride_bits,
+             least = last >> stride_bits;
 
     constexpr unsigned diagonal = red_stride + green_stride + blue_stride;
-    const std::uint64_t *corner =
-        table_.data() + r.node * red_stride + g.node * green_stride + b.node * blue_stride;
+    const std::uint64_t *corner = table_.data() + (r.offset + g.offset + b.offset);
     std::uint64_t sum = (whole - most) * corner[0] +
                         (most - middle) * corner[bit_field(first, 0, stride_bits)] +
                         (middle - least) * corner[diagonal - bit_field(last, 0, stride_bits)] +

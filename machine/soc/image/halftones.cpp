@@ -29,7 +29,12 @@ enum diffusion_register : std::uint32_t {
 };
 constexpr unsigned ued_bypass_bit = 3;
 constexpr unsigned ued_level_count = 30;
-constexpr unsigned weight_bits = 14;  // of the fraction
+
+// Bits behind the point, in errors and in weights.
+constexpr unsigned fraction_bits = 8;
+constexpr unsigned weight_bits = 12;
+// Rows of errors have so many zeros on each side.
+constexpr std::ptrdiff_t margin = 2;
 
 std::vector<std::int32_t> read_half_words(device &registers, std::uint32_t table, unsigned count)
 {
@@ -115,9 +120,9 @@ error_diffusion::error_diffusion(device &registers)
         std::uint32_t word = registers.read(ued_levels + 4 * k);
         unsigned size = std::min(bit_field(word, 8, 5), highest_level(depth_));
         if (size != 0)
-            std::fill(levels_.begin() + bit_field(word, 0, 8), levels_.end(),
-                      level{static_cast<std::uint8_t>(size),
-                            static_cast<std::uint8_t>(bit_field(word, 13, 8))});
+            std::fill(levels_.begin() + overshoot + bit_field(word, 0, 8), levels_.end(),
+                      level{static_cast<std::uint16_t>(size),
+                            static_cast<std::uint16_t>(bit_field(word, 13, 8) << fraction_bits)});
     }
 }
 
@@ -125,45 +130,48 @@ void error_diffusion::apply(pixel_row &row, std::uint32_t y, carried_errors &err
 {
     if (depth_ == 8)
         return;
-    // Errors are in 256ths of a tone. The limit matters only where the levels don't reach black.
-    constexpr unsigned fraction_bits = 8;
-    constexpr std::int32_t largest_error = black << fraction_bits;
-    constexpr std::ptrdiff_t margin = 2;
-
     auto width = static_cast<std::ptrdiff_t>(row.size());
     for (std::vector<std::int32_t> &waiting : errors)
         waiting.resize(row.size() + 2 * margin);
-    // Each entry of this row's errors is read once, and then holds the error for two rows down.
+    // This row's errors are read once, and then replaced with the errors that it makes.
     std::int32_t *here = errors[0].data() + margin;
     std::int32_t *below = errors[1].data() + margin;
-    std::uint8_t *pixels = row.data();
-    const std::array weights = weights_;
-
     std::ptrdiff_t step = y % 2 == 0 ? 1 : -1;
-    std::int32_t ahead = 0, two_ahead = 0;
-    for (std::ptrdiff_t x = step > 0 ? 0 : width - 1, left = width; left > 0; x += step, --left) {
-        std::int32_t tone = pixels[x] << fraction_bits;
-        bool is_pure = pixels[x] == white || pixels[x] == black;
-        if (!is_pure)
-            tone += here[x] + ahead;
-        level dot = levels_[std::clamp<std::int32_t>(tone >> fraction_bits, white, black)];
-        pixels[x] = dot.size;
+    choose_dots(row.data(), here, width, step);
 
-        std::int32_t error =
-            std::clamp(tone - (dot.density << fraction_bits), -largest_error, largest_error);
-        auto share = [&](int neighbour) { return error * weights[neighbour] >> weight_bits; };
-        ahead = two_ahead + share(0);
-        two_ahead = share(4);
-        below[x - 2 * step] += share(6);
-        below[x - step] += share(1);
-        below[x] += share(2);
-        below[x + step] += share(3);
-        below[x + 2 * step] += share(5);
-        here[x] = share(7);
-    }
-    for (std::ptrdiff_t outside : {-margin, 1 - margin, width, width + 1})
-        below[outside] = 0;
+    // No pixel depends on another here, so the compiler can take several at once.
+    const std::array weights = weights_;
+    for (std::ptrdiff_t x = 0; x < width; ++x)
+        below[x] +=
+            (here[x + 2 * step] * weights[6] + here[x + step] * weights[1] + here[x] * weights[2] +
+             here[x - step] * weights[3] + here[x - 2 * step] * weights[5]) >>
+            weight_bits;
+    for (std::ptrdiff_t x = 0; x < width; ++x)
+        here[x] = here[x] * weights[7] >> weight_bits;
     std::swap(errors[0], errors[1]);
+}
+
+// Spreads the errors along the row only.
+void error_diffusion::choose_dots(std::uint8_t *pixels, std::int32_t *errors, std::ptrdiff_t width,
+                                  std::ptrdiff_t step) const
+{
+    constexpr std::int32_t lowest = -(overshoot << fraction_bits);
+    constexpr std::int32_t highest = (black + overshoot) << fraction_bits;
+    const level *levels = levels_.data() + overshoot;
+    const std::int32_t next_weight = weights_[0], second_weight = weights_[4];
+
+    std::int32_t last = 0, before_last = 0;
+    for (std::ptrdiff_t x = step > 0 ? 0 : width - 1; width > 0; x += step, --width) {
+        std::int32_t tone = pixels[x] << fraction_bits;
+        if (pixels[x] != white && pixels[x] != black)
+            tone += errors[x] + ((last * next_weight + before_last * second_weight) >> weight_bits);
+        if (tone < lowest || tone > highest) [[unlikely]]
+            tone = std::clamp(tone, lowest, highest);
+        level dot = levels[tone >> fraction_bits];
+        pixels[x] = static_cast<std::uint8_t>(dot.size);
+        before_last = last;
+        errors[x] = last = tone - dot.density;
+    }
 }
 
 }  // namespace machine

@@ -54,11 +54,17 @@ public:
 
 private:
     struct level {
-        std::uint8_t size, density;
+        std::uint16_t size, density;
     };
 
-    unsigned depth_ = 8;               // 8 in bypass
-    std::array<level, 256> levels_{};  // by tone
+    // How far errors may push a tone beyond white and black.
+    static constexpr int overshoot = 256;
+
+    void choose_dots(std::uint8_t *pixels, std::int32_t *errors, std::ptrdiff_t width,
+                     std::ptrdiff_t step) const;
+
+    unsigned depth_ = 8;                               // 8 in bypass
+    std::array<level, 256 + 2 * overshoot> levels_{};  // by tone
     std::array<std::int32_t, 8> weights_{};
 };
 

@@ -1,7 +1,9 @@
 #include "common/print/parsers/acl/acl.h"
 
 #include <list>
+#include <random>
 
+#include "common/base/memory/memory.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/service_access.h"
 #include "common/base/startup/stages.h"
@@ -152,6 +154,28 @@ TEST_F(ServiceCommands, change_nothing_for_a_damaged_image)
     board.run_for(5s);
     EXPECT_FALSE(was_reset);
     EXPECT_FALSE(flash_holds("BRFW"));
+}
+
+TEST_F(ServiceCommands, survive_random_damage_and_give_all_memory_back)
+{
+    std::string image = firmware_image("the payload");
+    image.back() = '?';
+    const std::string job = command(acl_read_counters) + command(acl_firmware_download) + image;
+    std::minstd_rand dice;
+    send(job);
+    connmgr_unregister_pipe(hosts.back().pipe);
+    std::uint32_t free_before = mem_get_free_size();
+    for (int round = 0; round < 300; ++round) {
+        std::string damaged = job;
+        damaged[dice() % job.size()] =
+            static_cast<char>(dice() | 0x80);  // never the code of a reset
+        damaged.resize(job.size() - dice() % 2 * (dice() % job.size()));
+        send(damaged);
+        connmgr_unregister_pipe(hosts.back().pipe);
+    }
+    EXPECT_EQ(mem_get_free_size(), free_before);
+    EXPECT_FALSE(flash_holds("BRFW"));
+    EXPECT_EQ(send(command(acl_clear_counters)), response(acl_clear_counters, true));
 }
 
 TEST_F(ServiceCommands, restart_ten_seconds_after_a_restore)

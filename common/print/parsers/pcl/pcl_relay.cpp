@@ -154,12 +154,13 @@ void start_page(const jux_page &description)
 
 void send_band(void *data, std::uint32_t size)
 {
-    BigBuffer *band =
-        relay.page ? big_buffer_create(data, static_cast<std::int32_t>(size)) : nullptr;
-    if (!band) {
+    if (!relay.page) {
         mem_free(data);
         return;
     }
+    BigBuffer *band;
+    while (!(band = big_buffer_create(data, static_cast<std::int32_t>(size))))
+        tx_thread_sleep(1);
     auto width = static_cast<std::uint32_t>(relay.description.pixels_per_line);
     auto bits = static_cast<std::uint32_t>(relay.description.bits_per_pixel);
     std::uint32_t rows = size / (width * bits / 8);

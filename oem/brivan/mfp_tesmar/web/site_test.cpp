@@ -2,11 +2,10 @@
 
 #include "common/network/http/client_fixture.h"
 #include "common/network/http/http_login.h"
-#include "common/network/interface/net_iface_vars.h"
 #include "common/network/web/settings_xml.h"
 #include "common/network/web/web_values.h"
 #include "common/print/parsers/acl/image_fixture.h"
-#include "testing/printer_test.h"
+#include "testing/network_test.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -66,11 +65,11 @@ void add_links(std::string_view html, std::set<std::string> &links)
 
 }  // namespace
 
-class WebSite : public printer_test {
+class WebSite : public network_test {
 protected:
     void SetUp() override
     {
-        printer_test::SetUp();
+        network_test::SetUp();
         http_set_password("secret", 6);
     }
 };
@@ -88,7 +87,16 @@ TEST_F(WebSite, has_every_page_and_file_that_it_names)
     }
     for (const char *hidden : {"/head.html", "/images", "/readme.txt", "/none.css"})
         EXPECT_EQ(test_client{http_port}.get(hidden).status, 404) << hidden;
+    EXPECT_EQ(test_client{http_port}.get('/' + std::string(9000, 'x') + ".css").status, 404);
     EXPECT_EQ(post("/printer_status.html", "").field("Allow"), "GET, HEAD");
+}
+
+TEST_F(WebSite, names_only_values_that_have_an_owner_and_shows_no_secret)
+{
+    std::optional<http_pairs> values = settings_xml_read(page("/settings.xml"));
+    for (const web_value &each : web_value_table())
+        EXPECT_EQ(http_find(*values, each.name) == nullptr, each.kind == web_kind::secret)
+            << each.name;
 }
 
 TEST_F(WebSite, says_what_keeps_the_forms_locked)
@@ -188,6 +196,20 @@ TEST_F(WebSite, takes_settings_and_the_password_as_xml)
     EXPECT_EQ(post("/settings.xml", "<settings/>", basic_login("admin:other")).status, 200);
 }
 
+TEST_F(WebSite, puts_everything_back_when_the_new_address_is_taken)
+{
+    lan.occupied.insert(machine::ip("192.168.7.99"));
+    lan.dhcp_messages.clear();
+    std::string before = settings();
+    http_answer answer = post(
+        "/network.html", "OID_PRINT_CONTACT_INFO=changed&OID_NETWORK_HOST_NAME=lobby&"
+                         "OID_NETWORK_IPV4_CONFIG_METHOD=1&OID_NETWORK_IPV4_ADDRESS=192.168.7.99");
+    EXPECT_THAT(answer.body, HasSubstr("Address could not be set"));
+    board.run_for(5s);
+    EXPECT_EQ(settings(), before);
+    EXPECT_EQ(lan.dhcp_messages.size(), 0u) << "the interface has restarted";
+}
+
 TEST_F(WebSite, sends_the_browser_to_the_new_address)
 {
     const std::string manual =
@@ -196,13 +218,18 @@ TEST_F(WebSite, sends_the_browser_to_the_new_address)
     auto save = [](const std::string &form, const char *host) {
         return post("/network.html", form, login + form_type, host);
     };
-    EXPECT_EQ(save(manual + "192.0.2.7", "localhost:8443").field("Location"),
+    EXPECT_EQ(save(manual + "192.168.7.7", "localhost:8443").field("Location"),
               "https://localhost:8443/network.html?done=saved");
-    EXPECT_THAT(save(manual + "192.0.2.8", "192.0.2.7").body,
-                HasSubstr("url=https://192.0.2.8/network.html"));
+    EXPECT_THAT(save(manual + "192.168.7.8", "192.168.7.7").body,
+                HasSubstr("url=https://192.168.7.8/network.html"));
+    board.run_for(10s);
+    test_client moved{http_port};
+    moved.socket =
+        test_socket::connect({.ipv4 = tm_ipv4(192, 168, 7, 8), .port = http_port}, peer_name);
+    EXPECT_EQ(moved.get("/network.html").status, 200);
     EXPECT_THAT(save("OID_NETWORK_HOST_NAME=hall", "lobby.local:631").body,
                 HasSubstr("url=https://hall.local:631/"));
-    EXPECT_THAT(save("OID_NETWORK_IPV4_CONFIG_METHOD=2", "192.0.2.8").body,
+    EXPECT_THAT(save("OID_NETWORK_IPV4_CONFIG_METHOD=2", "192.168.7.8").body,
                 HasSubstr("url=https://hall.local/"));
 }
 

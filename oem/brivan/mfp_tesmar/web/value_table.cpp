@@ -46,10 +46,8 @@ constexpr web_choice sleep_delays[] = {
 constexpr web_choice printer_states[] = {{3, "Idle"}, {4, "Processing"}, {5, "Stopped"}};
 
 constexpr web_choice ipv4_methods[] = {
-    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_BOOTP | NET_IFACE_IPV4_OPTION_AUTOIP,
-     "Automatic (DHCP, BOOTP or link-local)"},
-    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP, "DHCP or link-local"},
-    {NET_IFACE_IPV4_OPTION_DHCP, "DHCP"},
+    {NET_IFACE_IPV4_OPTION_DHCP | NET_IFACE_IPV4_OPTION_AUTOIP, "DHCP, else link-local"},
+    {NET_IFACE_IPV4_OPTION_DHCP, "DHCP only"},
     {NET_IFACE_IPV4_OPTION_BOOTP, "BOOTP"},
     {NET_IFACE_IPV4_OPTION_AUTOIP, "Link-local"},
     {NET_IFACE_IPV4_OPTION_MANUAL, "Manual"},
@@ -97,10 +95,12 @@ constexpr web_value values[] = {
 
     {NAMED(OID_NETWORK_MAC_ADDRESS)},
     {NAMED(OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS)},
+    // Set first, since it fails when it is taken. A host name that DHCP gave can't be put back as such.
+    {NAMED(OID_NETWORK_IPV4_ADDRESS), setting, "Address",
+     "One that no other device has, such as 192.168.1.20."},
     {NAMED(OID_NETWORK_HOST_NAME), setting, "Host name",
      "Up to 15 letters and digits, with hyphens between them."},
     {NAMED(OID_NETWORK_IPV4_CONFIG_METHOD), setting, "Method", "", ipv4_methods},
-    {NAMED(OID_NETWORK_IPV4_ADDRESS), setting, "Address", "One that no other device has, such as 192.168.1.20."},
     {NAMED(OID_NETWORK_IPV4_SUBNET_MASK), setting, "Subnet mask", "Such as 255.255.255.0."},
     {NAMED(OID_NETWORK_IPV4_DEFAULT_GATEWAY), setting, "Gateway", optional_address},
     {NAMED(OID_NETWORK_IPV4_PRIMARY_DNS), setting, "First DNS server", optional_address},

@@ -1,0 +1,34 @@
+// The generators in the whole printer, between the raster parser and the engine.
+#include "common/network/channels/document_fixture.h"
+#include "common/system/power/pwr_mgr.h"
+#include "testing/command.h"
+#include "testing/printer_test.h"
+
+class Printing : public printer_test {
+protected:
+    // The document's bar lies at 300 dpi in rows 100 to 119.
+    void expect_bar(unsigned bits_per_dot)
+    {
+        sheets.clear();
+        send(urf_document());
+        ASSERT_TRUE(wait_until_idle());
+        ASSERT_EQ(sheets.size(), 1u);
+        ASSERT_EQ(sheets[0].bits_per_dot(), bits_per_dot);
+        const unsigned black = (1u << bits_per_dot) - 1;
+        for (auto [y, dot] : {std::pair{195u, 0u}, {204u, black}, {235u, black}, {245u, 0u}})
+            EXPECT_EQ(sheets[0].dot(1000, y), dot) << y;
+    }
+};
+
+TEST_F(Printing, goes_on_after_sleep)
+{
+    expect_bar(2);
+    ASSERT_TRUE(wait_until([] { return pwr_mgr_get_state() == pwr_mgr_low_e; }, 1h));
+    expect_bar(2);
+}
+
+TEST_F(Printing, with_error_diffusion_passes_the_compress_generator)
+{
+    run_command("image_pipe ued_print 1");
+    expect_bar(1);
+}

@@ -1,0 +1,161 @@
+// font.h: the table of the fonts that PCL 5 and HP-GL/2 can select.
+//
+// A font's ID is its index in the font array, or NUMERIC_BASE_ID plus the number under which it was
+// downloaded. The resident fonts come first. Derived fonts and scaled instances are caches: any
+// allocation may free those that aren't current.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+#include "interpreter/fonts/characters/character.h"
+#include "interpreter/fonts/scaler/scaler.h"
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
+
+constexpr int NO_FONT = -1;
+constexpr int DEFAULT_FONT = 23;   // Courier
+constexpr int FALLBACK_FONT = 93;  // the resident bitmap font
+constexpr int NUMERIC_BASE_ID = 100000;
+constexpr int MAX_NUMERIC_ID = 32767;
+constexpr std::uint16_t NO_NUMERIC_ID = 0xffff;
+
+constexpr int FONT_UNITS_PER_INCH = 11059200;  // of pitch and height
+constexpr int FONT_UNITS_PER_POINT = FONT_UNITS_PER_INCH / 72;
+constexpr int SIZE_UNITS_PER_POINT = 40;  // of the size of a scalable font
+
+enum FontStatus : std::uint8_t { StatEmpty, StatUsed, StatDel, StatDerived };
+
+enum FontOrigin : std::uint8_t {
+    OrgNone,
+    OrgRomSys,  // resident
+    OrgCartridge,
+    OrgFlash,    // mass storage
+    OrgRamDLL,   // downloaded
+    OrgRamCart,  // a copy
+    OrgDerived,  // a bitmap font for another rotation or resolution
+};
+
+enum FontIDType : std::uint8_t { NUMERICID, STRINGID, INVALID_ID };
+
+using FontName = std::array<char, 16>;  // padded with blanks, not terminated
+
+// A scalable font at one size and in one direction, with the characters rendered so far.
+struct SFONT {
+    SFONT *next;  // of the same font, the most recently used first
+    FontName name;
+    std::int32_t fontID;
+    PDIrotation rot;
+    float ptSize;  // 1/40 point
+    std::int8_t reqWeight;
+    FRSsetting setting;
+
+    std::int32_t hmi, emHeight;      // font units
+    std::int16_t sfBaseline, ulpos;  // dots
+    PDIcharTable chrheads;
+    PDIcharTable borrowed;  // from another font, by Unicode value
+};
+
+struct FONT {
+    std::int32_t ID;
+    FontStatus Status;
+    FontOrigin Origin;
+    std::int32_t parent = NO_FONT;  // of a derived font or a copy
+    FontName name;
+
+    // What the job calls it. The texts are terminated, and the font frees them.
+    struct {
+        FontIDType idType;
+        struct {
+            std::uint16_t numericID = NO_NUMERIC_ID;
+            PDIowned<char[]> stringID;
+        } name;
+    } FontID;
+    PDIowned<char[]> originalStringID;  // the ID or file that it was made from
+
+    bool Temporary, DefPrimary, DefSecondary;
+    bool scalable, spacingFixed, italic, serif;
+    bool bound;     // to `symbolSet`
+    bool twoByte;   // its codes aren't translated
+    bool points72;  // else its point is 1/72.307 inch
+    bool NoDerive;  // its style is locked
+    bool ScaleWidth;
+
+    std::uint16_t symbolSet, typeface, style;
+    std::int8_t weight;
+    PDIfontType fontType;
+    std::int32_t FirstChar, NumChars;
+
+    // Of a bitmap font: in font units, as if its dots were those of the device. Of a scalable font:
+    // the advance and the em in design units.
+    std::int32_t pitch, height;
+    std::int16_t baseline, underDist;  // dots, or design units
+
+    // Bitmap fonts.
+    PDIrotation Rot;
+    std::int16_t xres, yres;
+    std::uint8_t widthByte, heightByte;
+    PDIcharTable tbheads;
+    byte_span builtIn;  // the file that the resident font takes its characters from
+
+    // Scalable fonts.
+    FRSfonthandle engineHandle;
+    std::uint8_t headerFormat;  // of a downloaded one
+    CHARSET csetIndex;          // of a bound one
+    std::uint16_t capHeight;
+    bool canOblique;
+    std::uint16_t weightMask;  // bit weight + 8 for each weight that it can be given
+    PDIcollections charComplement;
+    SFONT *heads;
+
+    FONT *next, *prev;  // free for callers that list fonts
+
+    bool isSoft() const { return Origin == OrgRamDLL || Origin == OrgRamCart; }
+    double pointsPerInch() const { return points72 ? 72.0 : 72.307; }
+    PDIbitmapLayout layout() const { return {Rot, {xres, yres}}; }
+};
+
+// Builds the table with the resident fonts and registers its reclaimer, unless that is done.
+// Returns their number, or 0 without memory. PDI1init() does so for PCL 5.
+int PDI1fontinit();
+bool PDIfontsReady();
+
+// Frees the table with all fonts and downloaded symbol sets. PDI1quit() does so, too.
+void PDIfdelder();
+
+// Null for an ID that has no font, whatever its value.
+FONT *PDIfontPtr(int id);
+FONT *PDIfontByNumericID(int id);
+
+// for (FONT *font : PDIfonts()) visits all fonts in the order of their IDs, derived ones too. Fonts
+// may be deleted on the way.
+FONT *PDIfontAfter(int id);
+
+struct PDIfonts {
+    int first = 0;
+
+    struct iterator {
+        FONT *font;
+        int id = font ? font->ID : NO_FONT;
+
+        FONT *operator*() const { return font; }
+        void operator++() { *this = {PDIfontAfter(id)}; }
+        bool operator!=(std::nullptr_t) const { return font != nullptr; }
+    };
+
+    iterator begin() const { return {PDIfontAfter(first - 1)}; }
+    std::nullptr_t end() const { return nullptr; }
+};
+
+int PDIfirstSoftID();                       // the number of resident fonts
+int PDIfnameSearch(std::string_view name);  // NO_FONT when no font has it
+void PDIfsetTemporary(int id, bool temporary);
+
+// A terminated copy for FontID or originalStringID, or null.
+PDIowned<char[]> PDIfcopyText(std::string_view text);
+
+// The character of a bitmap font that is stored under the code, or null.
+DLCharacter *PDIcget(FONT *font, std::uint16_t code);
+
+// Frees the font caches, as far as they aren't in use.
+void PDI1flushFontCache();

@@ -1,0 +1,146 @@
+// An arc of angle θ becomes a cubic whose inner control points lie on the tangents at its ends, at
+// 4/3 · tan(θ/4) times the radius. Arcs are cut at the multiples of 90 degrees, where points are
+// exact.
+#include "interpreter/graphics/curve/arc.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <initializer_list>
+#include <numbers>
+
+#include "interpreter/graphics/curve/vector.h"
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/path/path.h"
+
+namespace {
+
+constexpr double quarter_turn = 90, full_turn = 360;
+constexpr double longest_sweep = 100 * full_turn;
+constexpr double radians_per_degree = std::numbers::pi / 180;
+constexpr float negligible = 1e-5f;
+
+// Takes back what was appended, unless it is told that all went well.
+class path_transaction {
+public:
+    explicit path_transaction(PDIstate *state) : path(state->path.CurrentPath), before(path) {}
+
+    PDIresult end(PDIresult result)
+    {
+        if (result != PDI_OK)
+            path = before;
+        return result;
+    }
+
+private:
+    pathPosition &path;
+    const pathPosition before;
+};
+
+bool overflows(std::initializer_list<float> values)
+{
+    if (std::ranges::all_of(values, [](float value) { return std::abs(value) < FLT_MAX; }))
+        return false;
+    DBGwarn(DBGPDI, "variable overflow, coordinate is larger than FLT_MAX\n");
+    return true;
+}
+
+// From the centre to the point of the circle at that angle.
+PDIpoint radius_at(float radius, double degrees)
+{
+    constexpr PDIpoint axes[] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};
+    if (std::fmod(degrees, quarter_turn) == 0)
+        return axes[PDIturns(degrees / quarter_turn)] * radius;
+    double angle = degrees * radians_per_degree;
+    return {float(radius * std::cos(angle)), float(radius * std::sin(angle))};
+}
+
+PDIresult arcSegment(PDIstate *state, PDIpoint center, float radius, double from, double to)
+{
+    float reach = 4.0 / 3 * std::tan((to - from) * radians_per_degree / 4);
+    PDIpoint start = radius_at(radius, from), end = radius_at(radius, to);
+    return pathCurveTo(state, center + start + PDIperpendicular(start) * reach,
+                       center + end - PDIperpendicular(end) * reach, center + end);
+}
+
+// `direction` is 1 towards greater angles, else -1.
+PDIresult append_arc(PDIstate *state, PDIpoint center, float radius, float from, float to,
+                     int direction)
+{
+    if (overflows({center.x, center.y, radius, from, to}))
+        return PDI_OVERFLOW;
+    double sweep = direction * (double{to} - from);
+    if (sweep < 0)
+        sweep = std::fmod(std::fmod(sweep, full_turn) + full_turn, full_turn);
+    if (sweep > longest_sweep)
+        return PDI_OVERFLOW;
+
+    // Angles count in the arc's direction from here on.
+    double angle = direction * std::fmod(double{from}, full_turn), last = angle + sweep;
+    path_transaction transaction{state};
+    PDIpoint start = center + radius_at(radius, direction * angle);
+    PDIresult result =
+        pathPointCount(state) == 0 ? pathLineTo(state, start) : pathLineToUser(state, start);
+
+    // An arc of no length is a curve too, except on an axis.
+    for (bool more = sweep > 0 || std::fmod(angle, quarter_turn) != 0; more && result == PDI_OK;) {
+        double next = std::min((std::floor(angle / quarter_turn) + 1) * quarter_turn, last);
+        result = arcSegment(state, center, radius, direction * angle, direction * next);
+        angle = next;
+        more = angle < last;
+    }
+    return transaction.end(result);
+}
+
+bool is_negligible(const PDIstate *state, PDIpoint delta)
+{
+    PDIpoint device = ctmTransformDelta(state, delta);
+    return PDIdot(device, device) < negligible;
+}
+
+}  // namespace
+
+PDIresult pathArc(PDIstate *state, PDIpoint center, float radius, float from, float to)
+{
+    return append_arc(state, center, radius, from, to, 1);
+}
+
+PDIresult pathArcN(PDIstate *state, PDIpoint center, float radius, float from, float to)
+{
+    return append_arc(state, center, radius, from, to, -1);
+}
+
+PDIresult pathArcTo(PDIstate *state, PDIpoint corner, PDIpoint to, float radius,
+                    pathTangents &tangents)
+{
+    if (overflows({corner.x, corner.y, to.x, to.y, radius}))
+        return PDI_OVERFLOW;
+    PDIpoint from;
+    if (PDIresult error = pathCurrentPointUser(state, from))
+        return error;
+    if (is_negligible(state, from - corner) || is_negligible(state, to - corner)) {
+        tangents = {from, to};
+        return pathLineToUser(state, to);
+    }
+
+    PDIpoint back = PDIwithLength(from - corner, 1), onward = PDIwithLength(to - corner, 1);
+    float cosine = std::clamp(PDIdot(back, onward), -1.0f, 1.0f);
+    float sine = std::abs(PDIcross(back, onward));
+    if (sine < negligible || 1 - cosine < negligible) {
+        tangents = {corner, corner};
+        return pathLineToUser(state, corner);
+    }
+
+    // Both are distances from the corner.
+    float tangent = radius * sine / (1 - cosine);
+    float half_sine = std::sqrt((1 - cosine) / 2), half_cosine = sine / (2 * half_sine);
+    float control = tangent - radius * 4 / 3 * (1 - half_sine) / half_cosine;
+    tangents = {corner + back * tangent, corner + onward * tangent};
+
+    path_transaction transaction{state};
+    if (!is_negligible(state, from - tangents.first))
+        if (PDIresult error = pathLineToUser(state, tangents.first))
+            return error;
+    return transaction.end(
+        pathCurveTo(state, corner + back * control, corner + onward * control, tangents.second));
+}

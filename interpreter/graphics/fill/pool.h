@@ -1,0 +1,122 @@
+// pool.h: the memory of the fill engine and the stroker.
+//
+// Every fill needs a few arrays for a moment. Their sizes are powers of two, and freed ones are
+// kept for the next fill, so that a page of small shapes hardly asks the memory space. All states
+// share the pool.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <type_traits>
+#include <utility>
+
+// Blocks are kept only between these two. They nest.
+void NFmemPrologue();
+void NFmemEpilogue();
+
+// Null when the memory space has no more. A block is freed with the size that was asked for.
+void *NFalloc(std::size_t size);
+void NFfree(void *block, std::size_t size);
+
+// How many bytes a request for `size` gets.
+std::size_t NFblockSize(std::size_t size);
+
+// A growing array. One that couldn't grow drops the element and remembers that, so that its user
+// checks failed() once, before acting on the contents.
+template <class T>
+class NFarray {
+    static_assert(std::is_trivially_copyable_v<T>);
+
+public:
+    NFarray() = default;
+    NFarray(NFarray &&other) noexcept { swap(other); }
+    NFarray &operator=(NFarray other) noexcept
+    {
+        swap(other);
+        return *this;
+    }
+    ~NFarray()
+    {
+        if (elements)
+            NFfree(elements, capacity * sizeof(T));
+    }
+
+    bool failed() const { return hasFailed; }
+    bool empty() const { return count == 0; }
+    int size() const { return count; }
+
+    T *begin() { return elements; }
+    T *end() { return elements + count; }
+    const T *begin() const { return elements; }
+    const T *end() const { return elements + count; }
+    T &operator[](int index) { return elements[index]; }
+    const T &operator[](int index) const { return elements[index]; }
+    T &back() { return elements[count - 1]; }
+    const T &back() const { return elements[count - 1]; }
+
+    bool push(T element)
+    {
+        if (count == capacity && !reserve(2 * count + 1))
+            return false;
+        elements[count++] = element;
+        return true;
+    }
+
+    void clear() { count = 0; }
+    void truncate(const T *newEnd) { count = newEnd - elements; }
+
+    template <class Predicate>
+    void removeIf(Predicate unwanted)
+    {
+        truncate(std::remove_if(begin(), end(), unwanted));
+    }
+
+    bool reserve(int wanted)
+    {
+        if (wanted <= capacity || hasFailed)
+            return !hasFailed;
+        wanted = NFblockSize(wanted * sizeof(T)) / sizeof(T);
+        auto *larger = static_cast<T *>(NFalloc(wanted * sizeof(T)));
+        hasFailed = !larger;
+        if (hasFailed)
+            return false;
+        if (elements) {
+            std::memcpy(larger, elements, count * sizeof(T));
+            NFfree(elements, capacity * sizeof(T));
+        }
+        elements = larger;
+        capacity = wanted;
+        return true;
+    }
+
+    void swap(NFarray &other)
+    {
+        std::swap(elements, other.elements);
+        std::swap(count, other.count);
+        std::swap(capacity, other.capacity);
+        std::swap(hasFailed, other.hasFailed);
+    }
+
+private:
+    T *elements = nullptr;
+    int count = 0;
+    int capacity = 0;
+    bool hasFailed = false;
+};
+
+// For arrays that are nearly in order, as the edges of a sweep are from one row to the next.
+template <class T, class Key>
+void NFresort(NFarray<T> &array, Key T::*key)
+{
+    T *first = array.begin();
+    for (int i = 1, count = array.size(); i < count; ++i) {
+        if (!(first[i].*key < first[i - 1].*key))
+            continue;
+        T moved = first[i];
+        int at = i;
+        for (; at > 0 && moved.*key < first[at - 1].*key; --at)
+            first[at] = first[at - 1];
+        first[at] = moved;
+    }
+}

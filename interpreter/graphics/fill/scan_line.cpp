@@ -1,0 +1,140 @@
+#include "interpreter/graphics/fill/scan_line.h"
+
+#include <climits>
+
+namespace {
+
+constexpr int fraction_bits = 32;
+
+// More than the steps of the longest edge can lose by rounding. Added to every position, it puts an
+// edge that meets a pixel boundary exactly on the same side in every row.
+constexpr std::int64_t tie_breaker = 1 << 17;
+
+FIX clamped(float coordinate)
+{
+    return std::clamp(ftofix(coordinate), (-DEVCOORD_MAX - 1) * FIX_ONE, DEVCOORD_MAX * FIX_ONE);
+}
+
+std::int32_t column_of(std::int64_t position)
+{
+    return position >> fraction_bits;
+}
+
+}  // namespace
+
+NFline::NFline(const NFpath &path, NFfillRule rule, const PPRounding &rounding,
+               const PDIibox &window)
+    : rule(rule), rounding(rounding), window(window), row(window.y0), nextExchange(window.y0)
+{
+    path.forEachEdge([&](PDIpoint from, PDIpoint to) {
+        add_edge({clamped(from.x), clamped(from.y)}, {clamped(to.x), clamped(to.y)});
+    });
+    std::ranges::sort(waiting, {}, [](const NFinter &edge) {
+        return std::pair{edge.firstRow, edge.x};
+    });
+}
+
+// An edge that begins above the window is set up for the window's first row.
+void NFline::add_edge(fixed_point from, fixed_point to)
+{
+    NFinter edge{.winding = std::int8_t(from.y < to.y ? 1 : -1)};
+    if (edge.winding < 0)
+        std::swap(from, to);
+    int top_row = rounding.y.start(from.y);
+    edge.firstRow = std::max(top_row, window.y0);
+    edge.lastRow = rounding.y.end(to.y);
+    if (edge.firstRow > std::min(edge.lastRow, window.y1))
+        return;
+
+    std::int64_t dx = to.x - from.x, dy = to.y - from.y;
+    bool is_centered = rounding.rule == CenterPixel;
+    if (is_centered || edge.lastRow > top_row) {
+        FIX sample_y =
+            top_row * FIX_ONE + (is_centered ? FIX_ONE / 2 : FIX_ONE - rounding.y.bias());
+        edge.step = (dx << fraction_bits) / dy;
+        edge.x = (std::int64_t{from.x + rounding.x.bias()} << (fraction_bits - FIX_SHIFT)) +
+                 (edge.step * (sample_y - from.y) >> FIX_SHIFT) + tie_breaker +
+                 edge.step * (edge.firstRow - top_row);
+    }
+    edge.topX = edge.firstRow > top_row ? column_of(edge.x - edge.step) : rounding.x.start(from.x);
+    edge.endX = rounding.x.start(to.x);
+    edge.excludesBoundary = dx > 0 && dx != dy;
+    waiting.push(edge);
+}
+
+std::span<NFspan> NFline::nextRow()
+{
+    if (row == nextExchange)
+        exchange_edges();
+    spans.clear();
+    if (rounding.rule == CenterPixel)
+        find_center_spans();
+    else
+        find_touched_spans();
+    ++row;
+    return spans;
+}
+
+void NFline::exchange_edges()
+{
+    active.removeIf([this](const NFinter &edge) { return edge.lastRow < row; });
+    while (entered < waiting.size() && waiting[entered].firstRow == row)
+        active.push(waiting[entered++]);
+
+    nextExchange = entered < waiting.size() ? waiting[entered].firstRow : INT_MAX;
+    for (const NFinter &edge : active)
+        nextExchange = std::min(nextExchange, edge.lastRow + 1);
+}
+
+void NFline::find_center_spans()
+{
+    for (NFinter &edge : active) {
+        edge.xl = column_of(edge.x);
+        edge.x += edge.step;
+    }
+    NFresort(active, &NFinter::xl);
+
+    int winding = 0, left = 0;
+    for (const NFinter &edge : active) {
+        if (!NFisInside(winding, rule))
+            left = edge.xl;
+        winding += edge.winding;
+        if (!NFisInside(winding, rule))
+            add_span(left, edge.xl - 1);
+    }
+}
+
+void NFline::find_touched_spans()
+{
+    for (NFinter &edge : active) {
+        int bottom_x = edge.lastRow == row ? edge.endX : column_of(edge.x);
+        edge.xl = std::min(edge.topX, bottom_x);
+        edge.xr = std::max(edge.topX, bottom_x);
+        if (edge.excludesBoundary && edge.lastRow != row)
+            edge.xr = std::max(edge.xl, column_of(edge.x - 2 * tie_breaker));
+        edge.topX = bottom_x;
+        edge.x += edge.step;
+    }
+    NFresort(active, &NFinter::xl);
+
+    int winding = 0;
+    NFspan open{0, INT_MIN};
+    for (const NFinter &edge : active) {
+        if (!NFisInside(winding, rule) && edge.xl > open.x1) {
+            add_span(open.x0, open.x1);
+            open.x0 = edge.xl;
+        }
+        open.x1 = std::max(open.x1, edge.xr);
+        if (edge.lastRow != row)
+            winding += edge.winding;
+    }
+    add_span(open.x0, open.x1);
+}
+
+inline void NFline::add_span(int x0, int x1)
+{
+    x0 = std::max(x0, window.x0);
+    x1 = std::min(x1, window.x1);
+    if (x0 <= x1)
+        spans.push({x0, x1});
+}

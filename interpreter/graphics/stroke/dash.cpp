@@ -1,0 +1,214 @@
+// Cuts a sub-path into dashes.
+//
+// The elements of the pattern are on and off in turn, so a pattern with an odd count repeats after
+// two rounds. Passing over whole periods changes neither the element nor what is left of it. That
+// bounds the work: the dasher passes over the parts of a segment that lie outside the clip, and
+// over a segment that has more dashes than the device could show, which is then drawn solid.
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/fill/clip.h"
+#include "interpreter/graphics/fill/polygon.h"
+#include "interpreter/graphics/stroke/stroker.h"
+
+namespace {
+
+// A boundary that lies this near behind a vertex is put at the vertex.
+constexpr double vertex_margin = 0.001;
+
+// The most elements on a segment: for each pixel of its length, and times the width of the line in
+// pixels, which counts within the given range.
+constexpr double elements_per_pixel = 4;
+constexpr double most_painted_rows = 1 << 26;
+constexpr double narrowest = 512, widest = 8192;
+
+// Fractions of a segment.
+struct stretch {
+    double from = 0, to = 1;
+
+    void limit(double start, double end, double low, double high)
+    {
+        if (start == end) {
+            to = start < low || start > high ? 0 : to;
+            return;
+        }
+        double a = (low - start) / (end - start), b = (high - start) / (end - start);
+        from = std::max(from, std::min(a, b));
+        to = std::min(to, std::max(a, b));
+    }
+    double size() const { return std::max(to - from, 0.0); }
+};
+
+class dasher {
+public:
+    dasher(strokeState &stroke, const strokePiece &sub_path);
+    bool run();
+
+private:
+    double length_of(int index) const
+    {
+        return std::max(0.0, double{dash.entries[index].length} * stroke.scale);
+    }
+    void next_element();
+    void apply_phase();
+    bool reaches_boundary() const;
+    void cross_boundary(const strokePoint &boundary);
+    void walk_segment(const strokePoint &from, const strokePoint &to);
+    stretch visible_part(PDIpoint from, PDIpoint to) const;
+    void emit(bool end_closed);
+
+    strokeState &stroke;
+    const strokePiece &sub_path;
+    const PDIdash &dash;
+    double pattern_length = 0, period = 0;
+    double pen_reach;  // how far a dash can paint from its segment, in pixels
+
+    int element = 0;
+    bool is_on = true, start_closed;
+    double element_length;  // from the last boundary, or from the start
+    double covered = 0;     // from there to the vertex ahead
+    NFarray<strokePoint> piece;
+};
+
+dasher::dasher(strokeState &stroke, const strokePiece &sub_path)
+    : stroke(stroke), sub_path(sub_path), dash(gsGetDash(stroke.state)),
+      start_closed(sub_path.startClosed), element_length(length_of(0))
+{
+    for (int i = 0; i < dash.count; ++i)
+        pattern_length += length_of(i);
+    period = dash.count % 2 ? 2 * pattern_length : pattern_length;
+
+    const PDImatrix &m = stroke.CTM;
+    double stretching = stroke.inUserSpace ? PDIlength({m.a, m.b}) + PDIlength({m.c, m.d}) : 1;
+    pen_reach = 2 * stroke.halfWidth * stretching + 1;
+}
+
+bool dasher::run()
+{
+    if (!(period > 0 && std::isfinite(period))) {
+        strokeSubPath(stroke, sub_path);
+        return true;
+    }
+    apply_phase();
+    std::span<const strokePoint> points = sub_path.points;
+    if (points.size() == 1) {
+        if (is_on)
+            strokeSubPath(stroke, sub_path);
+        return is_on;
+    }
+
+    stroke.drawsLonePoints = true;
+    strokePoint start{points[0].point, points[0].out, points[0].out};
+    if (is_on)
+        piece.push(start);
+    for (int i = 0; i < 2 * dash.count && reaches_boundary(); ++i)
+        cross_boundary(start);
+    for (std::size_t i = 1; i < points.size() && !stroke.hasEnded(); ++i)
+        walk_segment(points[i - 1], points[i]);
+    if (is_on && covered > 0)
+        emit(sub_path.endClosed);
+    return is_on;
+}
+
+void dasher::next_element()
+{
+    element = (element + 1) % dash.count;
+    element_length = length_of(element);
+    is_on = !is_on;
+}
+
+// Only a dash that the phase cuts in two keeps the closed start.
+void dasher::apply_phase()
+{
+    double phase = std::fmod(double{dash.phase} * stroke.scale, period);
+    bool keeps_used_element = PDIisPCL(stroke.state);
+    while (phase > 0 && (keeps_used_element ? element_length < phase : element_length <= phase)) {
+        phase -= element_length;
+        next_element();
+    }
+    if (phase > 0)
+        element_length -= phase;
+    start_closed = start_closed && phase > 0 && is_on;
+}
+
+bool dasher::reaches_boundary() const
+{
+    bool ends_exactly = is_on && stroke.state->interpreter == PDI_PCL;
+    return covered >= element_length || (!ends_exactly && element_length - covered < vertex_margin);
+}
+
+void dasher::cross_boundary(const strokePoint &boundary)
+{
+    piece.push(boundary);
+    if (is_on)
+        emit(false);
+    covered = std::max(covered - element_length, 0.0);
+    next_element();
+}
+
+// Interpolates from the nearer end, so that a boundary at a vertex is exact.
+strokePoint boundary_at(const strokePoint &from, const strokePoint &to, double left)
+{
+    PDIpoint way = to.point - from.point;
+    PDIpoint point = left < 0.5 ? to.point - way * left : from.point + way * (1 - left);
+    PDIpoint offset = to.in + (from.out - to.in) * left;
+    return {point, offset, offset};
+}
+
+void dasher::walk_segment(const strokePoint &from, const strokePoint &to)
+{
+    // An adaptive pattern is squeezed until it fits the segment a whole number of times.
+    double length = PDIlength(to.point - from.point);
+    if (!std::isfinite(length))
+        return;
+    if (dash.mode == PDI_DASH_ADAPTIVE && std::abs(length - pattern_length) > vertex_margin)
+        length = std::ceil(length / pattern_length) * pattern_length;
+    covered += length;
+
+    PDIpoint start = stroke.toDevice(from.point), end = stroke.toDevice(to.point);
+    stretch visible = visible_part(start, end);
+    double elements = visible.size() * length / pattern_length * dash.count;
+    double most = std::min(most_painted_rows / std::clamp(pen_reach, narrowest, widest),
+                           elements_per_pixel * (visible.size() * PDIlength(end - start) + 1));
+    bool is_too_fine = !(elements <= most);
+
+    // The count ends the walk where the distances are too great to notice an element.
+    int boundaries_left = PDItoInt(is_too_fine ? 0 : elements) + 8 * dash.count;
+    for (; boundaries_left > 0 && reaches_boundary() && !stroke.hasEnded(); --boundaries_left) {
+        double left = length > 0 ? std::clamp((covered - element_length) / length, 0.0, 1.0) : 0;
+        cross_boundary(boundary_at(from, to, left));
+        if (is_too_fine ? is_on : 1 - left > visible.to)
+            covered = std::fmod(covered, period);
+        else if (double hidden = covered - (1 - visible.from) * length; hidden > period)
+            covered -= std::min(hidden - std::fmod(hidden, period), covered);
+    }
+    if (covered > period + element_length)
+        covered = std::fmod(covered, period);
+    if (is_on)
+        piece.push(to);
+}
+
+stretch dasher::visible_part(PDIpoint from, PDIpoint to) const
+{
+    stretch part;
+    PDIbox clip;
+    if (stroke.consumer != strokeFillOutline || clipDeviceBox(stroke.state, clip) != PDI_OK)
+        return part;
+    part.limit(from.x, to.x, clip.x0 - pen_reach, clip.x1 + 1 + pen_reach);
+    part.limit(from.y, to.y, clip.y0 - pen_reach, clip.y1 + 1 + pen_reach);
+    return part.from < part.to ? part : stretch{0, 0};
+}
+
+void dasher::emit(bool end_closed)
+{
+    stroke.hasFailed |= piece.failed();
+    if (!stroke.hasFailed)
+        strokeSubPath(stroke, {piece, start_closed, end_closed});
+    start_closed = false;
+    piece.clear();
+}
+
+}  // namespace
+
+bool strokeDashedSubPath(strokeState &stroke, const strokePiece &subPath)
+{
+    return dasher(stroke, subPath).run();
+}

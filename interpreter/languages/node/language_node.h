@@ -1,0 +1,38 @@
+// language_node.h: what the nodes of PCL 5 and PCL XL have in common: their start, their end, and
+// the frame around each job.
+//
+//     constexpr PDLlanguage language = {...};
+//     int XLStart(STnode *node) { return PDLserve(node, language); }
+#pragma once
+
+#include <cstdint>
+
+#include "interpreter/graphics/device/state.h"
+
+struct STjob;
+struct STnode;
+
+struct PDLlanguage {
+    const char *name;   // in traces: "XL" gives "XLInitJob"
+    const char *title;  // in messages
+    int debugModule;
+    PDIinterpreter kind;
+
+    // After memory cache, reclaimers and PDI1init() at 600 dpi. False, with its own steps undone,
+    // when memory is lacking.
+    bool (*initialize)();
+
+    // Before PDI1quit().
+    void (*deinitialize)();
+
+    // Finds driver, render model, duplex, halftones, PDIgstateBegin(), gsInit() and the input set
+    // up, and the page environment reset. Returns the event that ends the job; NODE_OUT_OF_MEMORY
+    // tells the host, and has the rest of the job flushed. A page that it leaves open is dropped.
+    int (*runJob)(STnode *node, STjob *job);
+};
+
+// The task of the language's node.
+int PDLserve(STnode *node, const PDLlanguage &language);
+
+// Simplex, unless there is a duplex unit and the options ask for it.
+void PDLsetDefaultDuplex();
