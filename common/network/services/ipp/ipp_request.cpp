@@ -116,7 +116,8 @@ void ipp_discard_body(ipp_req_ctxt_t &req)
         std::uint32_t left_ms = req.timeout_ms;
         int got = read_body(req, dropped, sizeof dropped, &left_ms);
         if (got >= 0) {
-            IPP_REQ_LOG(LOG_DEBUG_H, req, "drained %d bytes from pipe, time left %d\n", got, left_ms);
+            IPP_REQ_LOG(LOG_DEBUG_H, req, "drained %d bytes from pipe, time left %d\n", got,
+                        left_ms);
             continue;
         }
         if (left_ms == 0)

@@ -36,10 +36,10 @@ protected:
         ipp_client client{below(8) == 0 ? https_port : http_ipp_port};
         bool is_split = below(2);
         std::string job_id = is_split ? client.ask(ipp_message(CREATE_JOB))["job-id"] : "0";
-        std::string body =
-            is_split ? ipp_message(SEND_DOCUMENT, integer("job-id", std::stoi(job_id)) +
-                                                      boolean("last-document", true))
-                     : ipp_message(PRINT_JOB);
+        std::string body = is_split
+                               ? ipp_message(SEND_DOCUMENT, integer("job-id", std::stoi(job_id)) +
+                                                                boolean("last-document", true))
+                               : ipp_message(PRINT_JOB);
         body += below(2) ? gzip(urf_document(2)) : urf_document(2);
         std::string request = client.http_header(body.size()) + body;
         bool is_whole = below(3) == 0;
@@ -122,7 +122,7 @@ protected:
 TEST_F(IppStorm, prints_the_job_of_each_of_many_clients_once)
 {
     std::list<ipp_client> clients(12);
-    for (unsigned bar_rows = 0; ipp_client &client : clients)
+    for (unsigned bar_rows = 0; ipp_client & client : clients)
         client.begin(ipp_message(PRINT_JOB) + urf_document(1, bar_rows += 8));
     ASSERT_TRUE(wait_until([&] { return toner.size() == clients.size(); }, 600s));
     for (ipp_client &client : clients)

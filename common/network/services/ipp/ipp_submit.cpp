@@ -91,7 +91,8 @@ void ipp_smjob_status_event(std::uint32_t job_id, std::uint32_t events, void *us
     smjob_job_status job;
     if (!req || smjob_get_status(job_id, &job) != SMJOB_OK)
         return;
-    IPP_REQ_LOG(LOG_DEBUG, *req, "ipp_smjob_status_event (job_events=0x%x, smjob_state=%d)\n", events, job.state);
+    IPP_REQ_LOG(LOG_DEBUG, *req, "ipp_smjob_status_event (job_events=0x%x, smjob_state=%d)\n",
+                events, job.state);
     if (smjob_is_finished(job.state))
         tx_semaphore_put(req->job_finished);
 }
