@@ -45,7 +45,7 @@ void start_test_thread(std::function<void()> work, unsigned priority)
         tx_thread thread;
     };
     static std::list<test_thread> threads;
-    test_thread &added = threads.emplace_back(std::move(work));
+    test_thread &added = threads.emplace_back(test_thread{std::move(work)});
     tx_thread_create(
         added.thread, "test helper",
         [](std::uintptr_t self) { reinterpret_cast<test_thread *>(self)->work(); },

@@ -79,8 +79,9 @@ std::optional<web_fault> collect_changes(const http_pairs &pairs, std::vector<we
     std::erase_if(changes, [](const web_change &change) { return change.text == change.old_text; });
     std::ranges::sort(changes, {}, &web_change::value);
     // A secret can't be put back, so it is set last.
-    std::ranges::stable_partition(
-        changes, [](const web_change &change) { return change.value->kind != web_kind::secret; });
+    std::stable_partition(changes.begin(), changes.end(), [](const web_change &change) {
+        return change.value->kind != web_kind::secret;
+    });
     return std::nullopt;
 }
 

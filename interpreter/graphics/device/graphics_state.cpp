@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 
 #include "interpreter/graphics/device/memory.h"
 #include "interpreter/graphics/device/state.h"
@@ -29,8 +28,8 @@ bool reserve_dashes(PDIstate *state, int count)
 float pattern_length(std::span<const PDIdashEntry> entries)
 {
     float sum = 0;
-    for (const PDIdashEntry &entry : std::views::reverse(entries))
-        sum += entry.length;
+    for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry)
+        sum += entry->length;
     // With an odd count, dashes and gaps change places in the second round.
     return entries.size() % 2 ? 2 * sum : sum;
 }

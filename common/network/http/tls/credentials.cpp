@@ -251,6 +251,9 @@ openssl_owner<SSL_CTX> credentials_server_context(const credentials &pair)
     SSL_CTX_set_options(context, SSL_OP_NO_RENEGOTIATION | SSL_OP_CIPHER_SERVER_PREFERENCE);
     // Sessions are resumed by tickets, which cost the printer no memory.
     SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
+    // TLS 1.3 sends them after the handshake, where CUPS 2.4 takes them for a failed read and
+    // reconnects for ever. So only TLS 1.2 gets them.
+    SSL_CTX_set_num_tickets(context, 0);
     bool is_usable = SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION) &&
                      SSL_CTX_set_cipher_list(context, tls_1_2_ciphers) &&
                      SSL_CTX_use_certificate(context, pair.chain.front().get()) == 1 &&

@@ -6,6 +6,7 @@
 #include "common/network/http/client_fixture.h"
 #include "common/network/jobs/smjob.h"
 #include "common/network/services/ipp/message/message_fixture.h"
+#include "kits/kernel/kernel.h"
 #include "machine/board/board.h"
 #include "machine/core/context.h"
 #include "machine/core/memory.h"

@@ -83,8 +83,8 @@ ipp_status status_of_getter(int result)
 ipp_status ipp_request(ipp_req_ctxt_t &req)
 {
     if (req.target == ipp_target::none) {
-        IPP_LOG(LOG_INFO, "IPP: %s: bad request --- no usable printer-uri, reqop =0x%x\n", __func__,
-                req.header.code);
+        IPP_LOG(LOG_INFO, "IPP: %s: bad request --- printer-uri = %s type=%dreqop =0x%x\n",
+                __func__, "invalid", req.target, req.header.code);
         return CLI_BAD_REQUEST;
     }
     for (const operation &served : operations) {

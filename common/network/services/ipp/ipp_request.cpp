@@ -113,11 +113,17 @@ void ipp_discard_body(ipp_req_ctxt_t &req)
     IPP_REQ_LOG(LOG_DEBUG, req, "checking for any remaining http data to dump...\n");
     while (req.body == ipp_body::open) {
         char dropped[4096];
-        int got = read_or_give_up(req, dropped, sizeof dropped, req.timeout_ms);
-        if (got > 0)
+        std::uint32_t left_ms = req.timeout_ms;
+        int got = read_body(req, dropped, sizeof dropped, &left_ms);
+        if (got >= 0) {
             IPP_REQ_LOG(LOG_DEBUG_H, req, "drained %d bytes from pipe, time left %d\n", got,
-                        req.timeout_ms);
-        if (got < 0)
+                        left_ms);
+            continue;
+        }
+        if (left_ms == 0)
+            IPP_REQ_LOG(LOG_INFO, req, "timed out waiting to drain pipe, indicate HTTP error\n");
+        else
             IPP_REQ_LOG(LOG_INFO, req, "HTTP error reading pipe\n");
+        req.body = ipp_body::failed;
     }
 }

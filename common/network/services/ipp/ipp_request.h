@@ -40,7 +40,7 @@ struct ipp_req_ctxt_t {
     std::uint32_t job_id = 0;
     const ipp_attr *unsupported = nullptr;  // one of the request's, refused or substituted
 
-    tx_semaphore job_changed{.name = "ipp_req"};
+    tx_semaphore job_finished{.name = "ipp_req"};
 
     ipp_operation operation() const { return ipp_operation{header.code}; }
 };

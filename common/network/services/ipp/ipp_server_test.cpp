@@ -1,4 +1,5 @@
 #include "common/base/memory/memory.h"
+#include "common/network/http/http_usb.h"
 #include "common/network/services/ipp/ipp.h"
 #include "common/network/services/ipp/ipp_fixture.h"
 #include "common/settings/oid/oid_names.h"
@@ -79,6 +80,31 @@ TEST_F(IppServer, refuses_a_protocol_that_is_switched_off)
     ipp_set_protocol_mode(ipp_mode_ipp_only);
     EXPECT_EQ(http_status(631), 200);
     EXPECT_EQ(http_status(443), 403);
+}
+
+TEST_F(IppServer, serves_usb_whatever_the_switches_say)
+{
+    static std::string sent, received;
+    auto read = [](void *, void *buffer, std::uint32_t size, std::uint32_t ticks) {
+        tx_thread_sleep(sent.empty() ? ticks : 0);
+        std::size_t count = sent.copy(static_cast<char *>(buffer), size);
+        sent.erase(0, count);
+        return static_cast<int>(count);
+    };
+    auto write = [](void *, void *buffer, std::uint32_t size) {
+        received.append(mem_owner<char>{static_cast<char *>(buffer)}.get(), size);
+        return 0;
+    };
+    ipp_set_protocol_active(false, ipp_protocol_ipp);
+    ipp_set_protocol_active(false, ipp_protocol_ipps);
+    std::string request = ipp_message(GET_PRINTER_ATTR);
+    sent = ipp_client{}.http_header(request.size()) + request;
+    http_usb_serve({http_usb_ipp_a, nullptr, read, write});
+    board.run_for(1s);
+
+    ipp_answer printer{received.substr(received.find("\r\n\r\n") + 4)};
+    EXPECT_EQ(printer["printer-uri-supported"], "ipp://printer/ipp/print");
+    EXPECT_EQ(printer["uri-security-supported"], "none");
 }
 
 TEST_F(IppServer, answers_beside_silent_clients_and_drops_them_in_the_end)

@@ -85,10 +85,16 @@ ipp_status make_ticket(ipp_req_ctxt_t &req, smjob_job_ticket &ticket)
 }
 
 // The job's user data is the request that waits for it, if there is one.
-void ipp_smjob_status_event(std::uint32_t, std::uint32_t, void *user)
+void ipp_smjob_status_event(std::uint32_t job_id, std::uint32_t events, void *user)
 {
-    if (user)
-        tx_semaphore_put(static_cast<ipp_req_ctxt_t *>(user)->job_changed);
+    auto *req = static_cast<ipp_req_ctxt_t *>(user);
+    smjob_job_status job;
+    if (!req || smjob_get_status(job_id, &job) != SMJOB_OK)
+        return;
+    IPP_REQ_LOG(LOG_DEBUG, *req, "ipp_smjob_status_event (job_events=0x%x, smjob_state=%d)\n",
+                events, job.state);
+    if (smjob_is_finished(job.state))
+        tx_semaphore_put(req->job_finished);
 }
 
 ipp_status create_job(ipp_req_ctxt_t &req)
@@ -141,7 +147,7 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
     smjob_job_status job = status_of_job(req);
     while (!smjob_is_finished(job.state) && req.body != ipp_body::failed &&
            !http_resource_is_broken(req.http)) {
-        tx_semaphore_get(req.job_changed, client_check_ticks);
+        tx_semaphore_get(req.job_finished, client_check_ticks);
         job = status_of_job(req);
     }
     smjob_detach(req.job_id);

@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Runs ipptool's conformance suites for IPP 1.1 and 2.0, over ipp and ipps.
 #
-#     scripts/with-printer PRINTER -- scripts/try-ipp
+#     scripts/with-printer PRINTER -- common/network/services/ipp/ipptool_client.sh
 set -euo pipefail
 work=$(mktemp -d)
 trap 'rm -r "$work"' EXIT
@@ -21,11 +21,11 @@ touch document-{a4,letter}.{pdf,ps} {color,gray}.jpg
 
 for uri in "ipp://localhost:$IPP_PORT/ipp/print" "ipps://localhost:$HTTPS_PORT/ipp/print"; do
     for version in 1.1 2.0; do
-        if ! HOME=$work ipptool -t -T 60 -V $version -d filetype=image/urf -f page.urf "$uri" \
+        if ! HOME=$work timeout 300 ipptool -t -T 60 -V $version -d filetype=image/urf -f page.urf "$uri" \
             ./ipp-$version.test >report || grep -q '\[FAIL\]' report; then
             cat report >&2
             exit 1
         fi
-        echo "try-ipp: $uri, IPP $version: $(grep -c '\[PASS\]' report) tests passed"
+        echo "$uri, IPP $version: $(grep -c '\[PASS\]' report) tests passed"
     done
 done
