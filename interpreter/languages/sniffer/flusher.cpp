@@ -60,8 +60,13 @@ private:
 
 struct flush_step {
     int length;            // examined
-    const char *end_mark;  // that these bytes are, or null
+    const char *end_mark;  // the language whose end mark these bytes are, or null
 };
+
+const char *mode_name(flushMode mode)
+{
+    return mode == FLUSH_PCL ? "pcl" : mode == FLUSH_EOJ ? "flush eoj" : "ps";
+}
 
 // Looks at the start of the window, which holds more than a universal exit language.
 flush_step examine(const flush_window &window, flushMode mode)
@@ -115,10 +120,12 @@ int flusherProcess(STnode *node, STjob *job)
             continue;
         }
         flushMode mode = mode_of(jobGetName(job));
+        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: namePipeline: %s\n", job->namePipeline);
         DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: name: %s\n", jobGetName(job));
+        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: %s: %s\n", mode_name(mode), jobGetName(job));
         result = mode == FLUSH_ONE_BYTE ? flush_one_byte(node, jobGetInputTimeout(job))
                                         : flusherOnline(node, jobGetInputTimeout(job), mode);
-        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: returning %s\n", STeventName(result));
+        DBGprint(DBGSNIFFER, trace_scan, mode == FLUSH_ONE_BYTE ? "flusherOnlineOneByte: returning %s\n" : "flusherOnline: returning %s\n", STeventName(result));
         if (result == NODE_INPUT_OFFLINE)
             result = NODE_RUN;
     }
@@ -145,7 +152,9 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
         int available = inputBlocking(node, &data, timeout);
         DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: input %d\n", available);
         if (available < 0) {
+            DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: consume left %d\n", window.size());
             inputConsume(node, window.size());
+            DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: input %s\n", STeventName(available));
             inputConsume(node, NODE_CONSUME_RESET);
             return available;
         }
@@ -161,6 +170,7 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
         }
         inputConsume(node, examined);
         if (end_mark) {
+            DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: %s%s\n", end_mark, std::strcmp(end_mark, "uel") ? " eoj" : "");
             DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: consume %s %d\n", end_mark, examined);
             inputConsume(node, NODE_CONSUME_RESET);
             return NODE_EOJ_NORMAL;

@@ -95,6 +95,19 @@ int sniff_as(const char *name, STnodeSniff sniff, const snifferContext &context,
     return result;
 }
 
+void trace_best_result(const char *best, int length, bool is_final)
+{
+    if (!best)
+        DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result%s: %s\n",
+                 is_final ? "" : " so far", "none");
+    else if (is_final)
+        DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result: %s %s%dbytes\n", best,
+                 snifferResultName(SNIFF_SUCCESS), length);
+    else
+        DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result so far %s: %s%dbytes\n", best,
+                 snifferResultName(SNIFF_SUCCESS), length);
+}
+
 // The language that claims the data earliest. When only the default one needs more bytes to say, it
 // has them. Null when more data may help.
 const char *snifferProcessData(const snifferContext &context)
@@ -122,10 +135,13 @@ const char *snifferProcessData(const snifferContext &context)
         } else if (result == SNIFF_UNKNOWN) {
             (std::strcmp(name, context.defaultName) ? other_is_unsure : default_is_unsure) = true;
         }
+        trace_best_result(best, bestEnd - context.buffer, false);
     }
+    trace_best_result(best, bestEnd - context.buffer, true);
     if (!best && default_is_unsure && !other_is_unsure)
         best = context.defaultName;
-    DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result: %s\n", best ? best : "none");
+    DBGprint(DBGSNIFFER, trace_decision, "snifferOnline: snifferProcessData: %s\n",
+             snifferResultName(best ? SNIFF_SUCCESS : SNIFF_UNKNOWN));
     return best;
 }
 
@@ -141,7 +157,8 @@ int collect(STnode *node, const STjob *job, snifferContext *context)
             return available == NODE_INPUT_TIMEOUT ? NODE_EOJ_NORMAL : available;
         }
         int copied = std::min(available, SNIFF_LENGTH - context->count);
-        DBGprint(DBGSNIFFER, trace_input, "snifferOnline: input %d/%d\n", copied, context->count);
+        DBGprint(DBGSNIFFER, trace_input,
+                 context->count ? "snifferOnline: input again %d/%d\n" : "snifferOnline: input %d/%d\n", copied, context->count);
         std::copy_n(data, copied, context->buffer + context->count);
         context->count += copied;
         context->result = snifferProcessData(*context);
@@ -156,18 +173,20 @@ int collect(STnode *node, const STjob *job, snifferContext *context)
 // Settles on a pipeline. A channel that still stands where the last job began is moved by force.
 void decide(const IOchannel *channel, snifferContext *context)
 {
-    if (!context->result)
+    if (!context->result) {
         context->result = context->defaultName;
+        DBGprint(DBGSNIFFER, trace_decision,
+                 "snifferOnline: use snGetDefaultInterpreter: %s on %s [%d]\n", context->result,
+                 channel->name, channel->bytesConsumed);
+    }
     bool is_stuck = last.channel == channel && last.position == channel->bytesConsumed;
     if (is_stuck) {
         DBGprint(DBGSNIFFER, trace_decision,
-                 "snifferOnline: avoid infinite loop: use %s, %u on %s\n", "FLUSHER", last.position,
+                 "snifferOnline: avoid infinite loop: use %s, %d on %s\n", "FLUSHER", last.position,
                  channel->name);
         context->result = "FLUSHER";
     }
     last = {is_stuck ? nullptr : channel, channel->bytesConsumed};
-    DBGprint(DBGSNIFFER, trace_decision, "snifferOnline: use %s on %s [%u]\n", context->result,
-             channel->name, channel->bytesConsumed);
 }
 
 int snifferOnline(STnode *node, STjob *job, snifferContext *context)
@@ -182,8 +201,10 @@ int snifferOnline(STnode *node, STjob *job, snifferContext *context)
         context->result = nullptr;
         result = collect(node, job, context);
         inputConsume(node, NODE_CONSUME_RESET);
-        if (result == NODE_INPUT_OFFLINE)
+        if (result == NODE_INPUT_OFFLINE) {
+            DBGprint(DBGSNIFFER, trace_input, "snifferOnline %s\n", STeventName(result));
             result = NODE_RUN;
+        }
     }
     decide(job->input, context);
     DBGprint(DBGSNIFFER, trace_input, "snifferOnline returning %s\n", STeventName(result));
@@ -204,6 +225,7 @@ int sniff_job(STnode *node, STjob *job)
              OMEnumName(OMPERSONALITY, OMSYSTEM, context.personality));
 
     int result = nodeEndOfJob(snifferOnline(node, job, &context));
+    DBGprint(DBGSNIFFER, trace_events, "sniffer: snifferProcess: %s\n", STeventName(result));
     DBGprint(DBGJOBS, trace_jobs, "sniffer: %s, input channel %s\n", context.result, input->name);
     STjob *next = jobCreateRequest(SNIFFED_TO, context.result, input);
     if (!next)

@@ -14,7 +14,9 @@ namespace {
 
 constexpr std::uint32_t trace_life = 0x1;
 constexpr std::uint32_t trace_buffers = 0x4;
+constexpr std::uint32_t trace_memory = 0x8;
 constexpr std::uint32_t trace_bands = 0x40;
+constexpr std::uint32_t trace_busy = 0x80;
 constexpr std::uint32_t trace_contexts = 0x100;
 constexpr std::uint32_t trace_pools = 0x200;
 constexpr std::uint32_t trace_faults = 0x80000000;
@@ -42,6 +44,7 @@ struct pool_entry {
     bool is_new;           // since the pools are being adjusted
     bool free_on_release;  // too small by now
     bool busy;
+    bool ever_used;
     const char *file;  // who took it last
     int line;
     const char *releaser;
@@ -60,6 +63,7 @@ struct buffer_pool {
 
 struct {
     context_record *contexts;
+    int removals;
     needs high_water;  // of all contexts since there was none
     buffer_pool pools[BMClassMax];
 } manager;
@@ -78,9 +82,14 @@ found_entry find_entry(const void *buffer)
     return {-1, nullptr};
 }
 
-const char *trace_name(int buffer_class)
+const char *name_of(const buffer_pool &pool)
 {
-    return buffer_class == BMClassBand ? "band" : BuffMgrClassName(buffer_class);
+    return BuffMgrClassName(static_cast<int>(&pool - manager.pools));
+}
+
+const char *or_none(const char *file)
+{
+    return file ? file : "<none>";
 }
 
 int index_of(found_entry found)
@@ -92,11 +101,36 @@ void print_entries(int buffer_class)
 {
     int index = 0;
     for (const pool_entry &entry : manager.pools[buffer_class])
-        BIOSprintf("    %2d: %s inUse:%d isNew:%d busy %d freeOnRel %d allocSize:%6d @ %p from "
-                   "%s:%d\n",
+        BIOSprintf("    %2d: %s inUse:%d isNew:%d busy %d everUsed %d freeOnRel %d allocSize:%6d @ %p from %s:%d\n",
                    ++index, BuffMgrClassName(buffer_class), entry.in_use, entry.is_new, entry.busy,
-                   entry.free_on_release, entry.size, entry.buffer,
-                   entry.file ? entry.file : "<none>", entry.line);
+                   entry.ever_used, entry.free_on_release, entry.size, entry.buffer,
+                   or_none(entry.file), entry.line);
+}
+
+// The interpreter has one task, whose number is 0.
+void BuffMgrPrintClassDetail(const buffer_pool &pool, const char *file, int line)
+{
+    BIOSprintf("  BuffMgrPrintClassDetail called from %s:%d\n", file, line);
+    for (std::uint32_t i = 0; i < pool.count; ++i) {
+        const pool_entry &entry = pool.entries[i];
+        BIOSprintf("    %2d: %s inUse:%d isNew:%d everUsed %d freeOnRel %d allocSize:%6d @ %p alloc TID %d %s:%d free TID %d %s:%d\n",
+                   i + 1, name_of(pool), entry.in_use, entry.is_new, entry.ever_used,
+                   entry.free_on_release, entry.size, entry.buffer, 0, or_none(entry.file), entry.line, 0,
+                   or_none(entry.releaser), entry.released_line);
+    }
+}
+
+bool is_traced(std::uint32_t bit)
+{
+    return DBGmask(DBGBUFFERMANAGER) & bit;
+}
+
+int context_count()
+{
+    int count = 0;
+    for (const context_record *each = manager.contexts; each; each = each->next)
+        ++count;
+    return count;
 }
 
 void BuffMgrPrintReqs(const needs &required, const char *prefix)
@@ -147,12 +181,11 @@ void free_buffer(pool_entry &entry)
 {
     if (entry.buffer)
         bitfieldFree(entry.buffer);
-    entry = {};
+    entry = {.ever_used = entry.ever_used};
 }
 
 bool allocate_buffer(PMspace *space, buffer_pool &pool, pool_entry &entry)
 {
-    const char *name = BuffMgrClassName(static_cast<int>(&pool - manager.pools));
     entry.buffer = PMallocate(space, pool.size, allocation_flags);
     if (!entry.buffer) {
         DBGprint(DBGBUFFERMANAGER, trace_pools, "BuffMgrAdjustAllocations: Buffer alloc failed!\n");
@@ -162,7 +195,7 @@ bool allocate_buffer(PMspace *space, buffer_pool &pool, pool_entry &entry)
     entry.is_new = true;
     DBGprint(DBGBUFFERMANAGER, trace_pools,
              "BuffMgrAdjustAllocations: Allocated buffer %d class %s size %d @ %p\n",
-             static_cast<int>(&entry - pool.entries), name, pool.size, entry.buffer);
+             static_cast<int>(&entry - pool.entries), name_of(pool), pool.size, entry.buffer);
     return true;
 }
 
@@ -174,12 +207,20 @@ bool any_in_use(buffer_pool &pool)
 // Surplus buffers go, unless somebody holds one of the pool.
 void reduce_pool(buffer_pool &pool)
 {
+    DBGprint(DBGBUFFERMANAGER, trace_pools,
+             "BuffMgrAdjustAllocations: reducing pool Count for %s\n   reducing from %d entries to %d, pool @ %p\n",
+             name_of(pool), pool.count, pool.required.count, pool.entries);
     if (any_in_use(pool)) {
+        DBGprint(DBGBUFFERMANAGER, trace_pools,
+                 "BuffMgrAdjustAllocations: aborting pool reduction for %s\n\t\tBANDS IN USE!\n", name_of(pool));
         pool.required.count = pool.count;
         return;
     }
-    std::for_each(pool.entries + pool.required.count, pool.end(), free_buffer);
-    pool.count = pool.required.count;
+    while (pool.count > pool.required.count) {
+        --pool.count;
+        DBGprint(DBGBUFFERMANAGER, trace_pools, "   Freeing Pool index %d\n", pool.count);
+        free_buffer(pool.entries[pool.count]);
+    }
     if (pool.count == 0) {
         bitfieldFree(pool.entries);
         pool = {};
@@ -195,6 +236,9 @@ int enlarge_buffers(buffer_pool &pool)
         if (!entry.in_use) {
             free_buffer(entry);
         } else {
+            DBGprint(DBGBUFFERMANAGER, trace_pools,
+                     "BuffMgrAdjustAllocations: Size adjustment request with band in use\n   bandSize %d, band size required %d\n",
+                     entry.size, pool.size);
             entry.free_on_release = true;
             result = BM_IN_USE;
         }
@@ -213,6 +257,8 @@ int grow_pool(PMspace *space, buffer_pool &pool)
     pool.entries = static_cast<pool_entry *>(entries);
     std::fill(pool.end(), pool.entries + pool.required.count, pool_entry{});
     pool.count = pool.required.count;
+    DBGprint(DBGBUFFERMANAGER, trace_pools,
+             "BuffMgrAdjustAllocations: Allocated %d pool entries for %s @ %p\n", pool.count, name_of(pool), entries);
     return BM_OK;
 }
 
@@ -246,15 +292,44 @@ int BuffMgrAdjustAllocations(PMspace *space)
     }
     for (buffer_pool &pool : manager.pools)
         for (pool_entry &entry : pool) {
-            if (result == BM_NO_MEMORY && entry.is_new)
+            if (result == BM_NO_MEMORY && entry.is_new) {
+                DBGprint(DBGBUFFERMANAGER, trace_memory,
+                         "alloc_failure_cleanup: Freeing band buffer class %s at %p\n", name_of(pool), entry.buffer);
                 free_buffer(entry);
+            }
             entry.is_new = false;
         }
-    if (result != BM_OK && (DBGmask(DBGBUFFERMANAGER) & trace_contexts)) {
+    if (result != BM_OK && is_traced(trace_contexts)) {
+        BIOSprintf("Allocation Failure Cleanup\n");
         BuffMgrPrintDetail();
         BuffMgrPrintContexts();
     }
     return result;
+}
+
+void free_pool(buffer_pool &pool)
+{
+    const char *name = name_of(pool);
+    for (pool_entry &entry : pool) {
+        int index = static_cast<int>(&entry - pool.entries);
+        if (entry.in_use)
+            DBGprint(DBGBUFFERMANAGER, trace_faults,
+                     "\a    WARNING: BuffMgrFreeBuffers(): %s buffer #%d (%d bytes by %s:%d) "
+                     "at %p still in use!\n",
+                     name, index + 1, entry.size, entry.file, entry.line, entry.buffer);
+        if (entry.busy && is_traced(trace_busy)) {
+            BIOSprintf("\a    WARNING: BuffMgrFreeBuffers(): band buffer #%d still busy!\n", index + 1);
+            BIOSprintf("pool index %d type %s\n", index, name);
+        }
+        DBGprint(DBGBUFFERMANAGER, trace_memory,
+                 "    Freeing band buffer class %s at %p freed by %s line %d\n", name, entry.buffer,
+                 entry.releaser ? entry.releaser : "-none-", entry.released_line);
+        free_buffer(entry);
+    }
+    if (pool.entries) {
+        DBGprint(DBGBUFFERMANAGER, trace_memory, "Freeing band pool Class %s at %p\n", name, pool.entries);
+        bitfieldFree(pool.entries);
+    }
 }
 
 }  // namespace
@@ -292,20 +367,8 @@ void BuffMgrEpilog()
     }
     while (manager.contexts)
         BuffMgrRemoveRequirements(&PMGlobalSpace, manager.contexts->context);
-    for (int c = BMClassBand; c < BMClassMax; ++c) {
-        buffer_pool &pool = manager.pools[c];
-        for (pool_entry &entry : pool) {
-            if (entry.in_use)
-                DBGprint(DBGBUFFERMANAGER, trace_faults,
-                         "\a    WARNING: BuffMgrFreeBuffers(): %s buffer #%d (%d bytes by %s:%d) "
-                         "at %p still in use!\n",
-                         BuffMgrClassName(c), index_of({c, &entry}) + 1, entry.size, entry.file,
-                         entry.line, entry.buffer);
-            free_buffer(entry);
-        }
-        if (pool.entries)
-            bitfieldFree(pool.entries);
-    }
+    DBGprint(DBGBUFFERMANAGER, trace_life, "BuffMgrFreeBuffers: ENTERED\n");
+    std::ranges::for_each(manager.pools, free_pool);
     manager = {};
 }
 
@@ -327,9 +390,10 @@ int BuffMgrAddRequirements(PMspace *space, const void *context,
         required.count += requirements->count;
         required.size = std::max(required.size, requirements->size);
     }
-    if (DBGmask(DBGBUFFERMANAGER) & trace_contexts) {
+    if (is_traced(trace_contexts)) {
         BIOSprintf("BuffMgrAddRequirements: New Requirements\n");
         BuffMgrPrintReqs(record->required, "");
+        BIOSprintf("BuffMgrAddRequirements: Adding context %p, count = %d\n", context, context_count());
     }
     BuffMgrcalcHighWater();
     return BuffMgrAdjustAllocations(space);
@@ -347,6 +411,8 @@ int BuffMgrSubtractRequirements(PMspace *space, const void *context,
     for (; requirements; requirements = requirements->next) {
         DBGassert(requirements->bufferClass < BMClassMax);
         need &required = record->required[requirements->bufferClass];
+        if (requirements->count > required.count)
+            BIOSprintf("BuffMgrMergeRequirements: Sub operation results in negative count\n");
         required.count -= std::min(required.count, requirements->count);
         if (required.count == 0)
             required = {};
@@ -357,17 +423,23 @@ int BuffMgrSubtractRequirements(PMspace *space, const void *context,
 
 int BuffMgrRemoveRequirements(PMspace *, const void *context)
 {
+    ++manager.removals;
+    DBGprint(DBGBUFFERMANAGER, trace_contexts, "BuffMgrRemoveRequirements: called %d\n", manager.removals);
     context_record **link = find_context(context);
     context_record *record = *link;
     if (record) {
+        DBGprint(DBGBUFFERMANAGER, trace_contexts,
+                 "BuffMgrRemoveRequirements: Freed requirements for %p from %p\n", context, record);
         *link = record->next;
         bitfieldFree(record);
     }
     if (!manager.contexts)
         manager.high_water = {};
-    DBGprint(DBGBUFFERMANAGER, trace_contexts, "BuffMgrRemoveRequirements: %s %p\n",
-             record ? "Removing context" : "FAILED TO REMOVE CONTEXT", context);
-    return record ? BM_OK : BM_UNKNOWN_CONTEXT;
+    DBGprint(DBGBUFFERMANAGER, trace_contexts, "BuffMgrRemoveRequirements: %s %p - count = %d\n",
+             record ? "Removing context" : "FAILED TO REMOVE CONTEXT", context, context_count());
+    int result = record ? BM_OK : BM_UNKNOWN_CONTEXT;
+    DBGprint(DBGBUFFERMANAGER, trace_contexts, "BuffMgrRemoveRequirements: returning %d\n", result);
+    return result;
 }
 
 void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, const char *file, int line)
@@ -375,6 +447,10 @@ void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, const char *file, in
     DBGassert(bufferClass > BMClassNone && bufferClass < BMClassMax);
     file = PMsourceName(file);
     buffer_pool &pool = manager.pools[bufferClass];
+    DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrGetBuffer: Class %s, Size %u from %s:%d\n",
+             name_of(pool), size, file, line);
+    if (!pool.entries)
+        DBGprint(DBGBUFFERMANAGER, trace_contexts, "BuffMgrGetBuffer: Unitialized pool, class %s\n", name_of(pool));
     if (size > pool.size) {
         DBGprint(DBGBUFFERMANAGER, trace_buffers,
                  "BuffMgrGetBuffer: Class '%s' bad size %d, max of %d.\n",
@@ -387,34 +463,47 @@ void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, const char *file, in
     if (entry == pool.end()) {
         DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrGetBuffer(%s:%d) failed to get %s\n",
                  file, line, BuffMgrClassName(bufferClass));
+        if (is_traced(trace_faults)) {
+            BuffMgrPrintContexts();
+            BuffMgrPrintClassDetail(pool, "unprotected_BuffMgrGetBuffer", __LINE__);
+        }
         return nullptr;
     }
-    entry->in_use = true;
+    entry->in_use = entry->ever_used = true;
     entry->file = file;
     entry->line = line;
-    DBGprint(DBGBUFFERMANAGER, bufferClass == BMClassBand ? trace_bands : trace_buffers,
-             "%s buffer #%d at %p assigned by %s:%d\n", trace_name(bufferClass),
-             index_of({bufferClass, entry}), entry->buffer, file, line);
+    if (bufferClass == BMClassBand)
+        DBGprint(DBGBUFFERMANAGER, trace_bands, "band buffer #%d at %p assigned by %s:%d\n",
+                 index_of({bufferClass, entry}), entry->buffer, file, line);
+    else
+        DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrGetBuffer: Returning %p\n", entry->buffer);
     return entry->buffer;
 }
 
 int BuffMgrReleaseBuffer(void *buffer, const char *file, int line)
 {
     file = PMsourceName(file);
+    DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrReleaseBuffer: %p from %s:%d\n", buffer, file, line);
     found_entry found = find_entry(buffer);
-    if (!found.entry)
+    if (!found.entry) {
+        DBGprint(DBGBUFFERMANAGER, trace_buffers, "\t(not one of ours)\n");
         return BM_NOT_OURS;
+    }
     if (!found.entry->in_use) {
         DBGprint(DBGBUFFERMANAGER, trace_faults, "BuffMgrReleaseBuffer: %s #%d NOT held!\n",
                  BuffMgrClassName(found.buffer_class), index_of(found));
+        if (is_traced(trace_faults))
+            BuffMgrPrintClassDetail(manager.pools[found.buffer_class], file, line);
         return BM_NOT_FOUND;
     }
     found.entry->in_use = false;
     found.entry->releaser = file;
     found.entry->released_line = line;
-    DBGprint(DBGBUFFERMANAGER, found.buffer_class == BMClassBand ? trace_bands : trace_buffers,
-             "%s buffer #%d released by %s:%d\n", trace_name(found.buffer_class), index_of(found),
-             file, line);
+    if (found.buffer_class == BMClassBand)
+        DBGprint(DBGBUFFERMANAGER, trace_bands, "band buffer #%d released by %s:%d\n", index_of(found), file, line);
+    else
+        DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrReleaseBuffer: releasing %s #%d\n",
+                 BuffMgrClassName(found.buffer_class), index_of(found));
     return BM_OK;
 }
 
@@ -475,15 +564,13 @@ const char *BuffMgrDescribeBuffer(const void *buffer)
                       entry.line);
     else
         std::snprintf(text, sizeof text, "%s buffer #%d - FREED by %s:%d", name, number,
-                      entry.releaser ? entry.releaser : "<none>", entry.released_line);
+                      or_none(entry.releaser), entry.released_line);
     return text;
 }
 
 void BuffMgrPrintContexts()
 {
-    int count = 0;
-    for (const context_record *each = manager.contexts; each; each = each->next)
-        ++count;
+    int count = context_count();
     if (count == 0)
         BIOSprintf("No registered buffer contexts.\n");
     else if (count == 1)

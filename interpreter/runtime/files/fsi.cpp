@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/memory/block_allocator.h"
@@ -133,7 +134,8 @@ int FSIalias(const char *alias, int partition)
              "FSIalias: called to add '%s', AliasesInUse %d, AliasesTableCount %d\n", alias,
              fsi.AliasesInUse, fsi.AliasesTableCount);
     if (!is_present(partition)) {
-        DBGprint(DBGFILESYSTEM, paths, "FSIalias: no partition at partition %d\n", partition);
+        DBGprint(DBGFILESYSTEM, paths,
+                 partition >= std::ssize(fsi.table.parts) ? "FSIalias: bad partition ID %d\n" : "FSIalias: no partition at partition %d\n", partition);
         return FSI_NODEVICE;
     }
     if (find_alias(alias)) {
