@@ -57,7 +57,10 @@ void write_postscript(const std::vector<shape> &shapes, std::ofstream out)
     for (std::size_t i = 0; i < shapes.size(); ++i) {
         for (std::size_t n = 0; n < shapes[i].size(); ++n)
             out << shapes[i][n].x << ' ' << shapes[i][n].y
-                << (n == 0 ? " moveto " : i % 2 ? " lineto " : n % 3 ? " " : " curveto ");
+                << (n == 0  ? " moveto "
+                    : i % 2 ? " lineto "
+                    : n % 3 ? " "
+                            : " curveto ");
         out << (i % 2 ? "stroke\n" : "fill\n");
     }
     out << "showpage } bind def " << pages_in_job << " { page } repeat\n";
@@ -77,6 +80,10 @@ void curves_and_strokes(benchmark::State &timing)
         draw_pages(PDI_PCLXL, job, OMrenderModel::G1, {.on_page = [](const interpreter_page &) {}});
 }
 
-BENCHMARK(curves_and_strokes)->Arg(300)->Arg(1000)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
+BENCHMARK(curves_and_strokes)
+    ->Arg(300)
+    ->Arg(1000)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime();
 
 }  // namespace

@@ -122,10 +122,14 @@ int flusherProcess(STnode *node, STjob *job)
         flushMode mode = mode_of(jobGetName(job));
         DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: namePipeline: %s\n", job->namePipeline);
         DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: name: %s\n", jobGetName(job));
-        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: %s: %s\n", mode_name(mode), jobGetName(job));
+        DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: %s: %s\n", mode_name(mode),
+                 jobGetName(job));
         result = mode == FLUSH_ONE_BYTE ? flush_one_byte(node, jobGetInputTimeout(job))
                                         : flusherOnline(node, jobGetInputTimeout(job), mode);
-        DBGprint(DBGSNIFFER, trace_scan, mode == FLUSH_ONE_BYTE ? "flusherOnlineOneByte: returning %s\n" : "flusherOnline: returning %s\n", STeventName(result));
+        DBGprint(DBGSNIFFER, trace_scan,
+                 mode == FLUSH_ONE_BYTE ? "flusherOnlineOneByte: returning %s\n"
+                                        : "flusherOnline: returning %s\n",
+                 STeventName(result));
         if (result == NODE_INPUT_OFFLINE)
             result = NODE_RUN;
     }
@@ -170,7 +174,8 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
         }
         inputConsume(node, examined);
         if (end_mark) {
-            DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: %s%s\n", end_mark, std::strcmp(end_mark, "uel") ? " eoj" : "");
+            DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: %s%s\n", end_mark,
+                     std::strcmp(end_mark, "uel") ? " eoj" : "");
             DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: consume %s %d\n", end_mark, examined);
             inputConsume(node, NODE_CONSUME_RESET);
             return NODE_EOJ_NORMAL;

@@ -104,8 +104,8 @@ void trace_best_result(const char *best, int length, bool is_final)
         DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result: %s %s%dbytes\n", best,
                  snifferResultName(SNIFF_SUCCESS), length);
     else
-        DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result so far %s: %s%dbytes\n", best,
-                 snifferResultName(SNIFF_SUCCESS), length);
+        DBGprint(DBGSNIFFER, trace_best, "snifferProcessData best result so far %s: %s%dbytes\n",
+                 best, snifferResultName(SNIFF_SUCCESS), length);
 }
 
 // The language that claims the data earliest. When only the default one needs more bytes to say, it
@@ -158,7 +158,9 @@ int collect(STnode *node, const STjob *job, snifferContext *context)
         }
         int copied = std::min(available, SNIFF_LENGTH - context->count);
         DBGprint(DBGSNIFFER, trace_input,
-                 context->count ? "snifferOnline: input again %d/%d\n" : "snifferOnline: input %d/%d\n", copied, context->count);
+                 context->count ? "snifferOnline: input again %d/%d\n"
+                                : "snifferOnline: input %d/%d\n",
+                 copied, context->count);
         std::copy_n(data, copied, context->buffer + context->count);
         context->count += copied;
         context->result = snifferProcessData(*context);

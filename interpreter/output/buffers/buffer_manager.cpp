@@ -101,7 +101,8 @@ void print_entries(int buffer_class)
 {
     int index = 0;
     for (const pool_entry &entry : manager.pools[buffer_class])
-        BIOSprintf("    %2d: %s inUse:%d isNew:%d busy %d everUsed %d freeOnRel %d allocSize:%6d @ %p from %s:%d\n",
+        BIOSprintf("    %2d: %s inUse:%d isNew:%d busy %d everUsed %d freeOnRel %d allocSize:%6d @ "
+                   "%p from %s:%d\n",
                    ++index, BuffMgrClassName(buffer_class), entry.in_use, entry.is_new, entry.busy,
                    entry.ever_used, entry.free_on_release, entry.size, entry.buffer,
                    or_none(entry.file), entry.line);
@@ -113,10 +114,11 @@ void BuffMgrPrintClassDetail(const buffer_pool &pool, const char *file, int line
     BIOSprintf("  BuffMgrPrintClassDetail called from %s:%d\n", file, line);
     for (std::uint32_t i = 0; i < pool.count; ++i) {
         const pool_entry &entry = pool.entries[i];
-        BIOSprintf("    %2d: %s inUse:%d isNew:%d everUsed %d freeOnRel %d allocSize:%6d @ %p alloc TID %d %s:%d free TID %d %s:%d\n",
+        BIOSprintf("    %2d: %s inUse:%d isNew:%d everUsed %d freeOnRel %d allocSize:%6d @ %p "
+                   "alloc TID %d %s:%d free TID %d %s:%d\n",
                    i + 1, name_of(pool), entry.in_use, entry.is_new, entry.ever_used,
-                   entry.free_on_release, entry.size, entry.buffer, 0, or_none(entry.file), entry.line, 0,
-                   or_none(entry.releaser), entry.released_line);
+                   entry.free_on_release, entry.size, entry.buffer, 0, or_none(entry.file),
+                   entry.line, 0, or_none(entry.releaser), entry.released_line);
     }
 }
 
@@ -208,11 +210,13 @@ bool any_in_use(buffer_pool &pool)
 void reduce_pool(buffer_pool &pool)
 {
     DBGprint(DBGBUFFERMANAGER, trace_pools,
-             "BuffMgrAdjustAllocations: reducing pool Count for %s\n   reducing from %d entries to %d, pool @ %p\n",
+             "BuffMgrAdjustAllocations: reducing pool Count for %s\n   reducing from %d entries to "
+             "%d, pool @ %p\n",
              name_of(pool), pool.count, pool.required.count, pool.entries);
     if (any_in_use(pool)) {
         DBGprint(DBGBUFFERMANAGER, trace_pools,
-                 "BuffMgrAdjustAllocations: aborting pool reduction for %s\n\t\tBANDS IN USE!\n", name_of(pool));
+                 "BuffMgrAdjustAllocations: aborting pool reduction for %s\n\t\tBANDS IN USE!\n",
+                 name_of(pool));
         pool.required.count = pool.count;
         return;
     }
@@ -237,7 +241,8 @@ int enlarge_buffers(buffer_pool &pool)
             free_buffer(entry);
         } else {
             DBGprint(DBGBUFFERMANAGER, trace_pools,
-                     "BuffMgrAdjustAllocations: Size adjustment request with band in use\n   bandSize %d, band size required %d\n",
+                     "BuffMgrAdjustAllocations: Size adjustment request with band in use\n   "
+                     "bandSize %d, band size required %d\n",
                      entry.size, pool.size);
             entry.free_on_release = true;
             result = BM_IN_USE;
@@ -258,7 +263,8 @@ int grow_pool(PMspace *space, buffer_pool &pool)
     std::fill(pool.end(), pool.entries + pool.required.count, pool_entry{});
     pool.count = pool.required.count;
     DBGprint(DBGBUFFERMANAGER, trace_pools,
-             "BuffMgrAdjustAllocations: Allocated %d pool entries for %s @ %p\n", pool.count, name_of(pool), entries);
+             "BuffMgrAdjustAllocations: Allocated %d pool entries for %s @ %p\n", pool.count,
+             name_of(pool), entries);
     return BM_OK;
 }
 
@@ -294,7 +300,8 @@ int BuffMgrAdjustAllocations(PMspace *space)
         for (pool_entry &entry : pool) {
             if (result == BM_NO_MEMORY && entry.is_new) {
                 DBGprint(DBGBUFFERMANAGER, trace_memory,
-                         "alloc_failure_cleanup: Freeing band buffer class %s at %p\n", name_of(pool), entry.buffer);
+                         "alloc_failure_cleanup: Freeing band buffer class %s at %p\n",
+                         name_of(pool), entry.buffer);
                 free_buffer(entry);
             }
             entry.is_new = false;
@@ -318,7 +325,8 @@ void free_pool(buffer_pool &pool)
                      "at %p still in use!\n",
                      name, index + 1, entry.size, entry.file, entry.line, entry.buffer);
         if (entry.busy && is_traced(trace_busy)) {
-            BIOSprintf("\a    WARNING: BuffMgrFreeBuffers(): band buffer #%d still busy!\n", index + 1);
+            BIOSprintf("\a    WARNING: BuffMgrFreeBuffers(): band buffer #%d still busy!\n",
+                       index + 1);
             BIOSprintf("pool index %d type %s\n", index, name);
         }
         DBGprint(DBGBUFFERMANAGER, trace_memory,
@@ -327,7 +335,8 @@ void free_pool(buffer_pool &pool)
         free_buffer(entry);
     }
     if (pool.entries) {
-        DBGprint(DBGBUFFERMANAGER, trace_memory, "Freeing band pool Class %s at %p\n", name, pool.entries);
+        DBGprint(DBGBUFFERMANAGER, trace_memory, "Freeing band pool Class %s at %p\n", name,
+                 pool.entries);
         bitfieldFree(pool.entries);
     }
 }
@@ -393,7 +402,8 @@ int BuffMgrAddRequirements(PMspace *space, const void *context,
     if (is_traced(trace_contexts)) {
         BIOSprintf("BuffMgrAddRequirements: New Requirements\n");
         BuffMgrPrintReqs(record->required, "");
-        BIOSprintf("BuffMgrAddRequirements: Adding context %p, count = %d\n", context, context_count());
+        BIOSprintf("BuffMgrAddRequirements: Adding context %p, count = %d\n", context,
+                   context_count());
     }
     BuffMgrcalcHighWater();
     return BuffMgrAdjustAllocations(space);
@@ -424,7 +434,8 @@ int BuffMgrSubtractRequirements(PMspace *space, const void *context,
 int BuffMgrRemoveRequirements(PMspace *, const void *context)
 {
     ++manager.removals;
-    DBGprint(DBGBUFFERMANAGER, trace_contexts, "BuffMgrRemoveRequirements: called %d\n", manager.removals);
+    DBGprint(DBGBUFFERMANAGER, trace_contexts, "BuffMgrRemoveRequirements: called %d\n",
+             manager.removals);
     context_record **link = find_context(context);
     context_record *record = *link;
     if (record) {
@@ -450,7 +461,8 @@ void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, const char *file, in
     DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrGetBuffer: Class %s, Size %u from %s:%d\n",
              name_of(pool), size, file, line);
     if (!pool.entries)
-        DBGprint(DBGBUFFERMANAGER, trace_contexts, "BuffMgrGetBuffer: Unitialized pool, class %s\n", name_of(pool));
+        DBGprint(DBGBUFFERMANAGER, trace_contexts, "BuffMgrGetBuffer: Unitialized pool, class %s\n",
+                 name_of(pool));
     if (size > pool.size) {
         DBGprint(DBGBUFFERMANAGER, trace_buffers,
                  "BuffMgrGetBuffer: Class '%s' bad size %d, max of %d.\n",
@@ -476,14 +488,16 @@ void *BuffMgrGetBuffer(int bufferClass, std::uint32_t size, const char *file, in
         DBGprint(DBGBUFFERMANAGER, trace_bands, "band buffer #%d at %p assigned by %s:%d\n",
                  index_of({bufferClass, entry}), entry->buffer, file, line);
     else
-        DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrGetBuffer: Returning %p\n", entry->buffer);
+        DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrGetBuffer: Returning %p\n",
+                 entry->buffer);
     return entry->buffer;
 }
 
 int BuffMgrReleaseBuffer(void *buffer, const char *file, int line)
 {
     file = PMsourceName(file);
-    DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrReleaseBuffer: %p from %s:%d\n", buffer, file, line);
+    DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrReleaseBuffer: %p from %s:%d\n", buffer, file,
+             line);
     found_entry found = find_entry(buffer);
     if (!found.entry) {
         DBGprint(DBGBUFFERMANAGER, trace_buffers, "\t(not one of ours)\n");
@@ -500,7 +514,8 @@ int BuffMgrReleaseBuffer(void *buffer, const char *file, int line)
     found.entry->releaser = file;
     found.entry->released_line = line;
     if (found.buffer_class == BMClassBand)
-        DBGprint(DBGBUFFERMANAGER, trace_bands, "band buffer #%d released by %s:%d\n", index_of(found), file, line);
+        DBGprint(DBGBUFFERMANAGER, trace_bands, "band buffer #%d released by %s:%d\n",
+                 index_of(found), file, line);
     else
         DBGprint(DBGBUFFERMANAGER, trace_buffers, "BuffMgrReleaseBuffer: releasing %s #%d\n",
                  BuffMgrClassName(found.buffer_class), index_of(found));

@@ -135,7 +135,10 @@ int FSIalias(const char *alias, int partition)
              fsi.AliasesInUse, fsi.AliasesTableCount);
     if (!is_present(partition)) {
         DBGprint(DBGFILESYSTEM, paths,
-                 partition >= std::ssize(fsi.table.parts) ? "FSIalias: bad partition ID %d\n" : "FSIalias: no partition at partition %d\n", partition);
+                 partition >= std::ssize(fsi.table.parts)
+                     ? "FSIalias: bad partition ID %d\n"
+                     : "FSIalias: no partition at partition %d\n",
+                 partition);
         return FSI_NODEVICE;
     }
     if (find_alias(alias)) {
