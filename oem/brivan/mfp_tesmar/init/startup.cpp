@@ -51,6 +51,11 @@
 #include "common/network/services/airprint/airprint.h"
 #include "common/network/services/ipp/ipp.h"
 #include "common/network/services/settings/service_settings.h"
+#include "common/network/services/mdns/mdns.h"
+#include "common/network/services/nbns/nbns.h"
+#include "common/network/services/slp/slp.h"
+#include "common/network/services/llmnr/llmnr.h"
+#include "common/network/services/snmp/snmp.h"
 #include "common/network/services/sntp/sntp.h"
 #include "common/print/engine/engine.h"
 #include "common/print/manager/job_mgr.h"
@@ -208,6 +213,11 @@ constexpr void (*services[])() = {
     with_nvram<platform_oids_init>,
     with_nvram<start_network>,
     with_nvram<net_service_settings_init>,
+    with_nvram<net_mdns_init>,
+    with_nvram<net_nbns_init>,
+    with_nvram<net_slp_init>,
+    with_nvram<net_llmnr_init>,
+    with_nvram<net_snmp_init>,
     with_nvram<net_sntp_init>,
     with_nvram<http_init>,
     with_nvram<web_site_init>,
