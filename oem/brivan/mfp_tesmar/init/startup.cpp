@@ -33,6 +33,8 @@
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/jbig/jbig.h"
 #include "common/devices/pipp/pipp.h"
+#include "common/devices/usb/usb_device.h"
+#include "common/devices/usb/usb_phy.h"
 #include "common/devices/pipr/pipr.h"
 #include "common/devices/pwm/pwm.h"
 #include "common/devices/spi/spi.h"
@@ -89,6 +91,7 @@
 #include "oem/brivan/common/platform/platform_oids.h"
 #include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
+#include "oem/brivan/mfp_tesmar/network/usb_channels.h"
 #include "oem/brivan/mfp_tesmar/web/site.h"
 #include "ports/filesystem/fs_init.h"
 
@@ -157,6 +160,7 @@ constexpr void (*services[])() = {
     dbg_init,
     gloss_cmd_register,
     hips_pll_init,
+    [] { usb_phy_init(); },
     hwconfig_apply_clocks,
     timer_init,
     sys_init_create_flags,
@@ -205,6 +209,7 @@ constexpr void (*services[])() = {
     with_nvram<engine_lists_init>,
     pjl_parser_init,
     jux_parser_init,
+    [] { usb_device_init(); },
     with_nvram<pcl_relay_init>,
     with_nvram<zj_parser_init>,
     with_nvram<urf_parser_init>,
@@ -220,6 +225,7 @@ constexpr void (*services[])() = {
     with_nvram<net_snmp_init>,
     with_nvram<net_sntp_init>,
     with_nvram<http_init>,
+    with_nvram<usb_channels_init>,
     with_nvram<web_site_init>,
     with_nvram<dbghttp_init>,
     with_nvram<fs_thread_start>,
@@ -311,6 +317,7 @@ void SysShutdownHardware()
 {
     LOG_LINE(log_id, LOG_ERR, "%s shutting down...\n", "SysShutdownHardware");
     engine_shutdown();
+    usb_dev_stop();
     net_iface_shutdown();
     timer_disable_all();
     LOG_LINE(log_id, LOG_ERR, "%s h/w down.\n*\n*\n*\n\n", "SysShutdownHardware");
