@@ -40,11 +40,14 @@ public:
         std::jthread writer{[this] { write_all(); }};
         on_core([&] {
             session_.emplace(device, machine::usbip_session::connection{
-                                         [this](std::vector<std::uint8_t> message) { queue(std::move(message)); },
+                                         [this](std::vector<std::uint8_t> message) {
+                                             queue(std::move(message));
+                                         },
                                          [this] { finish(); }});
         });
         std::vector<std::uint8_t> buffer(read_size);
-        for (ssize_t length; (length = read(socket_, buffer.data(), buffer.size())) > 0 || (length < 0 && errno == EINTR);) {
+        for (ssize_t length; (length = read(socket_, buffer.data(), buffer.size())) > 0 ||
+                             (length < 0 && errno == EINTR);) {
             if (length > 0)
                 on_core([&] { session_->receive(std::span{buffer}.first(length)); });
         }
@@ -114,8 +117,10 @@ int listen_on(std::uint16_t wanted)
     int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), on = 1;
     setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     setsockopt(listener, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(wanted), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    if (bind(listener, reinterpret_cast<sockaddr *>(&address), sizeof address) != 0 || listen(listener, SOMAXCONN) != 0) {
+    sockaddr_in address{
+        .sin_family = AF_INET, .sin_port = htons(wanted), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    if (bind(listener, reinterpret_cast<sockaddr *>(&address), sizeof address) != 0 ||
+        listen(listener, SOMAXCONN) != 0) {
         close(listener);
         return -1;
     }
@@ -152,7 +157,8 @@ void usbip_server_start(machine::usb_cable &cable)
 void usbip_server_announce()
 {
     std::string option = port == first_port ? "" : "--tcp-port " + std::to_string(port) + " ";
-    terminal_show("printer: USB        sudo usbip " + option + "attach -r 127.0.0.1 -b " + machine::usbip_bus_id + "\n");
+    terminal_show("printer: USB        sudo usbip " + option + "attach -r 127.0.0.1 -b " +
+                  machine::usbip_bus_id + "\n");
 }
 
 void usbip_server_prepare_restart()

@@ -6,8 +6,8 @@ namespace machine {
 class usb_cable;
 }
 
-// Takes port 3240 or the next free one, and adds it to the file "ports". Ends the program when there
-// is none.
+// Takes port 3240 or the next free one, and adds it to the file "ports". Ends the program when
+// there is none.
 void usbip_server_start(machine::usb_cable &cable);
 
 // Shows the command that attaches the printer.

@@ -31,18 +31,23 @@ enum register_offset : std::uint32_t {
 };
 
 constexpr std::uint32_t command_run = 1 << 0, command_reset = 1 << 1;
-constexpr std::uint32_t status_transfer = 1 << 0, status_error = 1 << 1, status_port_change = 1 << 2,
-                        status_bus_reset = 1 << 6, status_nak = 1 << 16;
+constexpr std::uint32_t status_transfer = 1 << 0, status_error = 1 << 1,
+                        status_port_change = 1 << 2, status_bus_reset = 1 << 6,
+                        status_nak = 1 << 16;
 constexpr std::uint32_t port_connected = 1 << 0, port_in_reset = 1 << 8, port_high_speed = 1 << 9,
                         port_force_full_speed = 1 << 24, port_writable = 0x018F0000;
 // Of each half of ENDPTCTRL.
-constexpr std::uint32_t control_stall = 1 << 0, control_toggle_reset = 1 << 6, control_enable = 1 << 7;
+constexpr std::uint32_t control_stall = 1 << 0, control_toggle_reset = 1 << 6,
+                        control_enable = 1 << 7;
 constexpr std::uint32_t both_ways = 0x00010001;
 
-constexpr std::uint32_t head_size = 64, head_current = 4, head_next = 8, head_token = 12, head_setup = 40;
+constexpr std::uint32_t head_size = 64, head_current = 4, head_next = 8, head_token = 12,
+                        head_setup = 40;
 constexpr std::uint32_t head_no_zero_length = 1 << 29;
-constexpr std::uint32_t descriptor_token = 4, descriptor_pages = 8, terminate = 1, link_mask = ~0x1Fu;
-constexpr std::uint32_t token_buffer_error = 0x20, token_halted = 0x40, token_active = 0x80, token_interrupt = 0x8000;
+constexpr std::uint32_t descriptor_token = 4, descriptor_pages = 8, terminate = 1,
+                        link_mask = ~0x1Fu;
+constexpr std::uint32_t token_buffer_error = 0x20, token_halted = 0x40, token_active = 0x80,
+                        token_interrupt = 0x8000;
 constexpr std::uint32_t page_size = 0x1000;
 
 std::uint32_t fetch(std::uint32_t address)
@@ -62,22 +67,38 @@ std::uint32_t usb_device_controller::read(std::uint32_t offset)
     if (offset >= endptctrl0)
         return is_.control[(offset - endptctrl0) / 4];
     switch (offset) {
-    case caplength: return usbcmd - caplength;
-    case dccparams: return endpoints;
-    case usbcmd: return is_.command;
-    case usbsts: return status();
-    case usbintr: return is_.interrupt_enable;
-    case deviceaddr: return is_.address;
-    case endpointlistaddr: return is_.list_address;
-    case burstsize: return is_.burst_size;
-    case endptnak: return is_.nak;
-    case endptnaken: return is_.nak_enable;
-    case portsc1: return is_.port;
-    case usbmode: return is_.mode;
-    case endptsetupstat: return is_.setup_status;
-    case endptstatus: return is_.primed;
-    case endptcomplete: return is_.complete;
-    default: return 0;
+    case caplength:
+        return usbcmd - caplength;
+    case dccparams:
+        return endpoints;
+    case usbcmd:
+        return is_.command;
+    case usbsts:
+        return status();
+    case usbintr:
+        return is_.interrupt_enable;
+    case deviceaddr:
+        return is_.address;
+    case endpointlistaddr:
+        return is_.list_address;
+    case burstsize:
+        return is_.burst_size;
+    case endptnak:
+        return is_.nak;
+    case endptnaken:
+        return is_.nak_enable;
+    case portsc1:
+        return is_.port;
+    case usbmode:
+        return is_.mode;
+    case endptsetupstat:
+        return is_.setup_status;
+    case endptstatus:
+        return is_.primed;
+    case endptcomplete:
+        return is_.complete;
+    default:
+        return 0;
     }
 }
 
@@ -86,21 +107,41 @@ void usb_device_controller::write(std::uint32_t offset, std::uint32_t value)
     if (offset >= endptctrl0)
         return write_endpoint_control((offset - endptctrl0) / 4, value);
     switch (offset) {
-    case usbcmd: write_command(value); break;
+    case usbcmd:
+        write_command(value);
+        break;
     case usbsts:
         is_.status &= ~value;
         if (value & status_bus_reset)
             changed_(0);
         break;
-    case usbintr: is_.interrupt_enable = value; break;
-    case deviceaddr: is_.address = value; break;
-    case endpointlistaddr: is_.list_address = value; break;
-    case burstsize: is_.burst_size = value; break;
-    case endptnak: is_.nak &= ~value; break;
-    case endptnaken: is_.nak_enable = value; break;
-    case portsc1: is_.port = (is_.port & ~port_writable) | (value & port_writable); break;
-    case usbmode: is_.mode = value; break;
-    case endptsetupstat: is_.setup_status &= ~value; break;
+    case usbintr:
+        is_.interrupt_enable = value;
+        break;
+    case deviceaddr:
+        is_.address = value;
+        break;
+    case endpointlistaddr:
+        is_.list_address = value;
+        break;
+    case burstsize:
+        is_.burst_size = value;
+        break;
+    case endptnak:
+        is_.nak &= ~value;
+        break;
+    case endptnaken:
+        is_.nak_enable = value;
+        break;
+    case portsc1:
+        is_.port = (is_.port & ~port_writable) | (value & port_writable);
+        break;
+    case usbmode:
+        is_.mode = value;
+        break;
+    case endptsetupstat:
+        is_.setup_status &= ~value;
+        break;
     case endptprime:
         for (unsigned bit = 0; bit < 2 * endpoints; ++bit) {
             usb_endpoint endpoint{bit % endpoints, bit >= endpoints};
@@ -109,9 +150,14 @@ void usb_device_controller::write(std::uint32_t offset, std::uint32_t value)
         }
         changed_(value);
         break;
-    case endptflush: is_.primed &= ~value; break;
-    case endptcomplete: is_.complete &= ~value; break;
-    default: break;
+    case endptflush:
+        is_.primed &= ~value;
+        break;
+    case endptcomplete:
+        is_.complete &= ~value;
+        break;
+    default:
+        break;
     }
     update_interrupt();
 }
@@ -192,7 +238,8 @@ std::uint32_t usb_device_controller::queue_head(usb_endpoint endpoint) const
 
 unsigned usb_device_controller::packet_size(usb_endpoint endpoint) const
 {
-    bool is_enabled = endpoint.number == 0 || (is_.control[endpoint.number] >> (endpoint.is_in ? 16 : 0) & control_enable);
+    bool is_enabled = endpoint.number == 0 ||
+                      (is_.control[endpoint.number] >> (endpoint.is_in ? 16 : 0) & control_enable);
     return is_enabled ? fetch(queue_head(endpoint)) >> 16 & 0x7FF : 0;
 }
 
@@ -237,8 +284,11 @@ void usb_device_controller::move(usb_endpoint endpoint, std::uint32_t count, Cop
     while (count > 0) {
         if (current.offset / page_size >= current.pages.size())
             return report_misuse(name, "a transfer is longer than its descriptor's five pages");
-        std::uint32_t within = current.offset % page_size, size = std::min(count, page_size - within);
-        copy(device_memory(name, current.pages[current.offset / page_size] / page_size * page_size + within, size));
+        std::uint32_t within = current.offset % page_size,
+                      size = std::min(count, page_size - within);
+        copy(device_memory(
+            name, current.pages[current.offset / page_size] / page_size * page_size + within,
+            size));
         current.offset += size;
         count -= size;
     }
@@ -269,7 +319,8 @@ void usb_device_controller::take_setup(const usb_setup_packet &packet)
     update_interrupt();
 }
 
-usb_handshake usb_device_controller::take_packet(unsigned number, std::span<const std::uint8_t> packet)
+usb_handshake usb_device_controller::take_packet(unsigned number,
+                                                 std::span<const std::uint8_t> packet)
 {
     usb_endpoint endpoint{number, false};
     if (usb_handshake answer = readiness(endpoint); answer != usb_handshake::ack)

@@ -1,9 +1,10 @@
-// device_controller.h: the chip's USB 2.0 device controller, which works from queue heads and chains
-// of transfer descriptors (dTD) in memory. common/devices/usb/usb_registers.h describes both.
+// device_controller.h: the chip's USB 2.0 device controller, which works from queue heads and
+// chains of transfer descriptors (dTD) in memory. common/devices/usb/usb_registers.h describes
+// both.
 //
-// Chosen here: it has 16 endpoints; priming and flushing take no time, so the tripwires never trip; a
-// setup packet flushes endpoint 0; only a dTD that asks for an interrupt ends with a zero-length packet.
-// There are no data toggles, frames or isochronous transfers.
+// Chosen here: it has 16 endpoints; priming and flushing take no time, so the tripwires never trip;
+// a setup packet flushes endpoint 0; only a dTD that asks for an interrupt ends with a zero-length
+// packet. There are no data toggles, frames or isochronous transfers.
 #pragma once
 
 #include <array>
@@ -39,9 +40,12 @@ public:
 
     // --- for the cable
 
-    // `changed` is called when the firmware has done something that the host may notice. It gets the
-    // bits of the endpoints that may answer otherwise now.
-    void on_change(std::function<void(std::uint32_t endpoint_bits)> changed) { changed_ = std::move(changed); }
+    // `changed` is called when the firmware has done something that the host may notice. It gets
+    // the bits of the endpoints that may answer otherwise now.
+    void on_change(std::function<void(std::uint32_t endpoint_bits)> changed)
+    {
+        changed_ = std::move(changed);
+    }
 
     // Whether a host can see the device.
     bool is_running() const;

@@ -54,13 +54,15 @@ void usb_cable::notice_change(std::uint32_t endpoint_bits)
 {
     if (state_ == port_state::unplugged)
         return;
-    if (!controller_.is_running() || state_ == port_state::waiting_for_device || state_ == port_state::resetting)
+    if (!controller_.is_running() || state_ == port_state::waiting_for_device ||
+        state_ == port_state::resetting)
         port_timer_.after(0ns);
     waiting_ &= ~(endpoint_bits | (endpoint_bits >> usb_device_controller::endpoints & 1));
     schedule();
 }
 
-// A real host would reset again and again until a sleeping device follows. This one holds the reset.
+// A real host would reset again and again until a sleeping device follows. This one holds the
+// reset.
 void usb_cable::advance_port()
 {
     if (!controller_.is_running()) {
@@ -102,12 +104,15 @@ void usb_cable::fail_all()
 
 usb_cable::transfer_id usb_cable::submit(usb_transfer transfer)
 {
-    if (state_ != port_state::enabled || transfer.endpoint.number >= usb_device_controller::endpoints) {
-        transfer.done({state_ == port_state::enabled ? usb_status::no_answer : usb_status::disconnected, 0});
+    if (state_ != port_state::enabled ||
+        transfer.endpoint.number >= usb_device_controller::endpoints) {
+        transfer.done(
+            {state_ == port_state::enabled ? usb_status::no_answer : usb_status::disconnected, 0});
         return 0;
     }
     usb_endpoint endpoint = transfer.endpoint;
-    queues_[queue_of(endpoint)].push_back({std::move(transfer), ++last_id_, endpoint.number == 0 ? stage::setup : stage::data});
+    queues_[queue_of(endpoint)].push_back(
+        {std::move(transfer), ++last_id_, endpoint.number == 0 ? stage::setup : stage::data});
     schedule();
     return last_id_;
 }
@@ -115,7 +120,8 @@ usb_cable::transfer_id usb_cable::submit(usb_transfer transfer)
 bool usb_cable::cancel(transfer_id id)
 {
     for (unsigned bit = 0; bit < queues_.size(); ++bit) {
-        if (std::erase_if(queues_[bit], [=](const pending &transfer) { return transfer.id == id; })) {
+        if (std::erase_if(queues_[bit],
+                          [=](const pending &transfer) { return transfer.id == id; })) {
             waiting_ &= ~(1u << bit);
             schedule();
             return true;
@@ -136,7 +142,8 @@ void usb_cable::serve_endpoints()
 {
     busy_until_ = std::max(busy_until_, now());
     for (unsigned bit = 0; bit < queues_.size(); ++bit) {
-        for (int turn = 0; turn < packets_in_a_turn && !queues_[bit].empty() && !(waiting_ >> bit & 1); ++turn)
+        for (int turn = 0;
+             turn < packets_in_a_turn && !queues_[bit].empty() && !(waiting_ >> bit & 1); ++turn)
             serve(queues_[bit]);
     }
     serving_.cancel();
@@ -163,7 +170,9 @@ std::optional<usb_status> usb_cable::outcome_of(usb_handshake answer, usb_endpoi
         waiting_ |= 1u << queue_of(endpoint);
         return std::nullopt;
     }
-    return answer == usb_handshake::ack ? usb_status::done : answer == usb_handshake::stall ? usb_status::stalled : usb_status::no_answer;
+    return answer == usb_handshake::ack     ? usb_status::done
+           : answer == usb_handshake::stall ? usb_status::stalled
+                                            : usb_status::no_answer;
 }
 
 // Returns how the transfer has ended, if it has.
@@ -179,12 +188,18 @@ std::optional<usb_status> usb_cable::exchange_packet(pending &transfer)
     if (transfer.at == stage::status) {
         std::vector<std::uint8_t> nothing;
         bool had_in_stage = endpoint.is_in && total > 0;
-        return outcome_of(had_in_stage ? controller_.take_packet(0, {}) : controller_.give_packet(0, nothing), endpoint);
+        return outcome_of(had_in_stage ? controller_.take_packet(0, {})
+                                       : controller_.give_packet(0, nothing),
+                          endpoint);
     }
 
-    std::size_t full_size = controller_.packet_size(endpoint), size = std::min(full_size, total - transfer.length);
-    usb_handshake answer = endpoint.is_in ? controller_.give_packet(endpoint.number, transfer.data)
-                                          : controller_.take_packet(endpoint.number, std::span{transfer.data}.subspan(transfer.length, size));
+    std::size_t full_size = controller_.packet_size(endpoint),
+                size = std::min(full_size, total - transfer.length);
+    usb_handshake answer =
+        endpoint.is_in
+            ? controller_.give_packet(endpoint.number, transfer.data)
+            : controller_.take_packet(endpoint.number,
+                                      std::span{transfer.data}.subspan(transfer.length, size));
     if (answer != usb_handshake::ack)
         return outcome_of(answer, endpoint);
     if (endpoint.is_in && transfer.data.size() > total)

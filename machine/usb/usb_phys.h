@@ -1,5 +1,5 @@
-// usb_phys.h: the registers of the USB PHYs and their PLL. They only keep their values, but for the bit
-// that says that the PLL is ready. The boot loader has left the PLL and both PHYs running.
+// usb_phys.h: the registers of the USB PHYs and their PLL. They only keep their values, but for the
+// bit that says that the PLL is ready. The boot loader has left the PLL and both PHYs running.
 #pragma once
 
 #include <array>

@@ -1,10 +1,10 @@
-// All numbers are big-endian. Before an import, a message begins with version, code (16 bits each) and
-// status. After it, each has a header of 48 bytes: command, sequence number, device, direction,
+// All numbers are big-endian. Before an import, a message begins with version, code (16 bits each)
+// and status. After it, each has a header of 48 bytes: command, sequence number, device, direction,
 // endpoint, and then
 //
-//     submit:  flags, length, start frame, packets, interval, setup packet; the data of an OUT transfer
-//     its answer:  status, length, start frame, packets, errors, 8 zeros; the data of an IN transfer
-//     unlink:  the sequence number of the transfer          its answer:  status
+//     submit:  flags, length, start frame, packets, interval, setup packet; the data of an OUT
+//     transfer its answer:  status, length, start frame, packets, errors, 8 zeros; the data of an
+//     IN transfer unlink:  the sequence number of the transfer          its answer:  status
 #include "machine/usb/usbip_session.h"
 
 #include <numeric>
@@ -16,9 +16,11 @@ namespace machine {
 namespace {
 
 constexpr std::uint16_t version = 0x0111;
-constexpr std::uint16_t request_import = 0x8003, request_list = 0x8005, reply_import = 0x0003, reply_list = 0x0005;
+constexpr std::uint16_t request_import = 0x8003, request_list = 0x8005, reply_import = 0x0003,
+                        reply_list = 0x0005;
 constexpr std::uint32_t import_done = 0, import_busy = 2, import_no_device = 4;
-constexpr std::uint32_t command_submit = 1, command_unlink = 2, answer_submit = 3, answer_unlink = 4;
+constexpr std::uint32_t command_submit = 1, command_unlink = 2, answer_submit = 3,
+                        answer_unlink = 4;
 constexpr std::uint32_t flag_zero_packet = 0x40;
 constexpr std::size_t path_size = 256, bus_id_size = 32, header_size = 48;
 constexpr std::int32_t status_unlinked = -104;
@@ -27,7 +29,8 @@ constexpr std::size_t longest_transfer = 16 << 20;
 constexpr std::size_t most_waiting_bytes = 64 << 20;
 constexpr std::size_t most_transfers = 1024;
 
-constexpr std::uint8_t device_descriptor = 1, configuration_descriptor = 2, interface_descriptor = 4;
+constexpr std::uint8_t device_descriptor = 1, configuration_descriptor = 2,
+                       interface_descriptor = 4;
 constexpr std::uint8_t get_descriptor = 6;
 constexpr std::size_t device_descriptor_size = 18;
 
@@ -97,7 +100,9 @@ void usbip_session::receive(byte_span data)
         return;
     unread_.insert(unread_.end(), data.begin(), data.end());
     std::size_t taken = 0;
-    for (byte_reader in{unread_}; state_ == state::greeting ? take_request(in) : state_ == state::importing && take_command(in);)
+    for (byte_reader in{unread_}; state_ == state::greeting
+                                      ? take_request(in)
+                                      : state_ == state::importing && take_command(in);)
         taken = in.position();
     unread_.erase(unread_.begin(), unread_.begin() + taken);
 }
@@ -130,8 +135,11 @@ bool usbip_session::take_request(byte_reader &in)
 // Plugs the cable in for that.
 void usbip_session::read_descriptors(std::function<void()> then)
 {
-    auto ask = [this](std::uint8_t type, std::vector<std::uint8_t> &descriptor, std::function<void()> next) {
-        device_.cable.submit({.endpoint = {0, true}, .setup = {0x80, get_descriptor, 0, type, 0, 0, 0, 4}, .wanted = 0x400,
+    auto ask = [this](std::uint8_t type, std::vector<std::uint8_t> &descriptor,
+                      std::function<void()> next) {
+        device_.cable.submit({.endpoint = {0, true},
+                              .setup = {0x80, get_descriptor, 0, type, 0, 0, 0, 4},
+                              .wanted = 0x400,
                               .done = [&descriptor, next](usb_result result) {
                                   if (result.status != usb_status::done)
                                       return;
@@ -140,11 +148,13 @@ void usbip_session::read_descriptors(std::function<void()> then)
                               }});
     };
     device_.user = this;
-    device_.cable.plug({.attached = [=, this](bool is_high_speed) {
-                            device_.description.is_high_speed = is_high_speed;
-                            ask(configuration_descriptor, device_.description.configuration, [] {});
-                            ask(device_descriptor, device_.description.device, then);
-                        },
+    device_.cable.plug({.attached =
+                            [=, this](bool is_high_speed) {
+                                device_.description.is_high_speed = is_high_speed;
+                                ask(configuration_descriptor, device_.description.configuration,
+                                    [] {});
+                                ask(device_descriptor, device_.description.device, then);
+                            },
                         .detached = [this] { close(); }});
 }
 
@@ -210,12 +220,15 @@ bool usbip_session::take_submit(byte_reader &in, std::uint32_t sequence, usb_end
     in.skip(4);
     auto packets = static_cast<std::int32_t>(in.be32());
     in.skip(4);
-    usb_transfer transfer{.endpoint = endpoint, .wanted = size,
-                          .ends_with_zero_length = flags & flag_zero_packet && !endpoint.is_in && endpoint.number != 0};
+    usb_transfer transfer{.endpoint = endpoint,
+                          .wanted = size,
+                          .ends_with_zero_length =
+                              flags & flag_zero_packet && !endpoint.is_in && endpoint.number != 0};
     std::ranges::copy(in.bytes(transfer.setup.size()), transfer.setup.begin());
 
     auto add_size = [](std::size_t sum, const auto &each) { return sum + each.second.size; };
-    std::size_t waiting_bytes = std::accumulate(transfers_.begin(), transfers_.end(), std::size_t{size}, add_size);
+    std::size_t waiting_bytes =
+        std::accumulate(transfers_.begin(), transfers_.end(), std::size_t{size}, add_size);
     if (size > longest_transfer || packets > 0 || waiting_bytes > most_waiting_bytes ||
         transfers_.size() == most_transfers || transfers_.contains(sequence)) {
         close();
@@ -235,7 +248,8 @@ bool usbip_session::take_submit(byte_reader &in, std::uint32_t sequence, usb_end
     return true;
 }
 
-void usbip_session::answer_command(std::uint32_t command, std::uint32_t sequence, std::int32_t status, const usb_result &result)
+void usbip_session::answer_command(std::uint32_t command, std::uint32_t sequence,
+                                   std::int32_t status, const usb_result &result)
 {
     client_.send(message(header_size + result.data.size(), [&](byte_writer &out) {
         out.be32(command);

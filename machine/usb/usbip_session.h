@@ -34,7 +34,10 @@ public:
         std::function<void()> close;
     };
 
-    usbip_session(usbip_device &device, connection client) : device_{device}, client_{std::move(client)} {}
+    usbip_session(usbip_device &device, connection client)
+        : device_{device}, client_{std::move(client)}
+    {
+    }
     ~usbip_session() { release_cable(); }
     usbip_session(const usbip_session &) = delete;
     usbip_session &operator=(const usbip_session &) = delete;
@@ -53,7 +56,8 @@ private:
     void read_descriptors(std::function<void()> then);
     void answer_list();
     void answer_import(std::uint32_t status);
-    void answer_command(std::uint32_t command, std::uint32_t sequence, std::int32_t status, const usb_result &result = {});
+    void answer_command(std::uint32_t command, std::uint32_t sequence, std::int32_t status,
+                        const usb_result &result = {});
     void release_cable();
     void close();
 

@@ -23,7 +23,8 @@ std::string command(std::initializer_list<std::uint32_t> words, std::string_view
     return std::string{as_text(header)};
 }
 
-std::string submit(std::uint32_t sequence, bool is_in, std::uint32_t endpoint, std::uint32_t length, std::string_view setup = {})
+std::string submit(std::uint32_t sequence, bool is_in, std::uint32_t endpoint, std::uint32_t length,
+                   std::string_view setup = {})
 {
     return command({1, sequence, 0x10002, is_in, endpoint, 0, length}, setup);
 }
@@ -34,7 +35,9 @@ class Usbip : public printer_test {
 protected:
     struct client {
         explicit client(machine::usbip_device &device)
-            : session{device, {[this](std::vector<std::uint8_t> data) { received += as_text(data); }, [this] { is_closed = true; }}}
+            : session{device,
+                      {[this](std::vector<std::uint8_t> data) { received += as_text(data); },
+                       [this] { is_closed = true; }}}
         {
         }
         std::string received;
@@ -99,8 +102,12 @@ TEST_F(Usbip, an_absurd_length_closes_the_connection_and_frees_the_device)
 
 TEST_F(Usbip, survives_damaged_messages)
 {
-    const std::string messages[] = {configure, submit(2, true, 0, 18, "\x80\6\0\1\0\0\x12\0"s), submit(3, true, 4, 512),
-                                    submit(4, false, 4, 5) + "GET /", command({2, 5, 0x10002, 0, 0, 3}), list_request};
+    const std::string messages[] = {configure,
+                                    submit(2, true, 0, 18, "\x80\6\0\1\0\0\x12\0"s),
+                                    submit(3, true, 4, 512),
+                                    submit(4, false, 4, 5) + "GET /",
+                                    command({2, 5, 0x10002, 0, 0, 3}),
+                                    list_request};
     mutator damage;
     std::optional<client> host;
     for (unsigned round = mutation_rounds(3000); round > 0; --round) {

@@ -9,12 +9,14 @@
 
 namespace {
 
-using pdu_owner = std::unique_ptr<netsnmp_pdu, decltype([](netsnmp_pdu *pdu) { snmp_free_pdu(pdu); })>;
+using pdu_owner =
+    std::unique_ptr<netsnmp_pdu, decltype([](netsnmp_pdu *pdu) { snmp_free_pdu(pdu); })>;
 
 // Without a handler of its own the library reports bad messages on the error output.
 void silence_library()
 {
-    [[maybe_unused]] static auto *handler = netsnmp_register_loghandler(NETSNMP_LOGHANDLER_NONE, LOG_DEBUG);
+    [[maybe_unused]] static auto *handler =
+        netsnmp_register_loghandler(NETSNMP_LOGHANDLER_NONE, LOG_DEBUG);
 }
 
 void add_binding(netsnmp_pdu *pdu, const snmp_binding &binding)
@@ -24,7 +26,8 @@ void add_binding(netsnmp_pdu *pdu, const snmp_binding &binding)
     std::vector<oid> object_id(value.object_id.begin(), value.object_id.end());
     long number = value.number;
     auto add = [&](const void *data, std::size_t size) {
-        snmp_pdu_add_variable(pdu, name.data(), name.size(), static_cast<u_char>(value.type), data, size);
+        snmp_pdu_add_variable(pdu, name.data(), name.size(), static_cast<u_char>(value.type), data,
+                              size);
     };
     switch (value.type) {
     case snmp_type::integer:
@@ -51,19 +54,19 @@ std::optional<snmp_message> snmp_decode(byte_span data)
     u_char community[COMMUNITY_MAX_LEN];
     std::size_t length = bytes.size(), community_length = sizeof community;
     long version;
-    u_char *rest = bytes.empty() ? nullptr : snmp_comstr_parse(bytes.data(), &length, community, &community_length, &version);
+    u_char *rest = bytes.empty() ? nullptr
+                                 : snmp_comstr_parse(bytes.data(), &length, community,
+                                                     &community_length, &version);
     if (!rest || (version != SNMP_VERSION_1 && version != SNMP_VERSION_2c))
         return std::nullopt;
     pdu_owner pdu{snmp_pdu_create(0)};
     if (!pdu || snmp_pdu_parse(pdu.get(), rest, &length) != 0)
         return std::nullopt;
 
-    snmp_message message{static_cast<snmp_version>(version),
-                         {community, community + community_length},
-                         static_cast<snmp_operation>(pdu->command),
-                         static_cast<std::int32_t>(pdu->reqid),
-                         static_cast<std::int32_t>(pdu->errstat),
-                         static_cast<std::int32_t>(pdu->errindex)};
+    snmp_message message{
+        static_cast<snmp_version>(version),        {community, community + community_length},
+        static_cast<snmp_operation>(pdu->command), static_cast<std::int32_t>(pdu->reqid),
+        static_cast<std::int32_t>(pdu->errstat),   static_cast<std::int32_t>(pdu->errindex)};
     for (netsnmp_variable_list *each = pdu->variables; each; each = each->next_variable)
         message.bindings.push_back({{each->name, each->name + each->name_length}});
     return message;
@@ -76,7 +79,8 @@ std::vector<std::uint8_t> snmp_encode(const snmp_message &message, std::size_t l
     if (!pdu)
         return {};
     pdu->version = static_cast<long>(message.version);
-    pdu->community = static_cast<u_char *>(netsnmp_memdup(message.community.data(), message.community.size()));
+    pdu->community =
+        static_cast<u_char *>(netsnmp_memdup(message.community.data(), message.community.size()));
     pdu->community_len = message.community.size();
     pdu->reqid = message.request_id;
     pdu->errstat = message.error_status;

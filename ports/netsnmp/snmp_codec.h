@@ -38,7 +38,13 @@ struct snmp_binding {
     snmp_value value = {};
 };
 
-enum class snmp_operation : std::uint8_t { get = 0xA0, get_next = 0xA1, response = 0xA2, set = 0xA3, get_bulk = 0xA5 };
+enum class snmp_operation : std::uint8_t {
+    get = 0xA0,
+    get_next = 0xA1,
+    response = 0xA2,
+    set = 0xA3,
+    get_bulk = 0xA5
+};
 
 enum class snmp_version : std::uint8_t { v1, v2c };
 

@@ -31,7 +31,8 @@ const char *str_find_nocase(const char *text, const char *word);
 // The same within the first `length` characters.
 const char *str_find_nocase_n(const char *text, const char *word, std::size_t length);
 
-// Returns what stands before the first separator, or all, and removes it and the separator from `text`.
+// Returns what stands before the first separator, or all, and removes it and the separator from
+// `text`.
 std::string_view str_take_until(std::string_view &text, std::string_view separator);
 // At most `limit` bytes from the front, without a part of a character.
 std::string_view str_cut_utf8(std::string_view text, std::size_t limit);

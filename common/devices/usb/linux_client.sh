@@ -4,7 +4,7 @@
 make_page Hello >page.urf
 mkdir share
 tools=$("$top/scripts/unpack" cups ipp-usb libavahi-client3 libavahi-common3)
-cp -a "$tools"/usr/{lib/cups/backend-available/usb,sbin/ipp-usb,lib/*/libavahi*} share/
+cp -a "$tools"/{usr/lib/cups/backend-available/usb,sbin/ipp-usb,usr/lib/*/libavahi*} share/
 
 cat >guest <<'END'
 set -e

@@ -16,7 +16,14 @@ constexpr std::uint16_t status_remote_wakeup = 1 << 1;
 constexpr std::uint8_t os_string_index = 0xEE;
 constexpr std::uint16_t highest_address = 127;
 
-enum descriptor_type : std::uint8_t { device = 1, configuration = 2, string = 3, qualifier = 6, other_speed = 7, class_specific = 0x21 };
+enum descriptor_type : std::uint8_t {
+    device = 1,
+    configuration = 2,
+    string = 3,
+    qualifier = 6,
+    other_speed = 7,
+    class_specific = 0x21
+};
 
 const usb_reply stall = std::nullopt, accepted = usb_bytes{};
 
@@ -55,10 +62,12 @@ std::uint16_t bulk_max_packet(bool at_other_speed = false)
     return (ep0.speed == usb_high_speed) != at_other_speed ? 512 : 64;
 }
 
-// The component for the halt of the endpoint that a request names; 0 when there is no such endpoint.
+// The component for the halt of the endpoint that a request names; 0 when there is no such
+// endpoint.
 std::uint8_t halt_component(const usb_setup &setup)
 {
-    bool exists = (setup.wIndex & ~0x8F) == 0 && usb_dc_ep_is_enabled(setup.wIndex & 0xF, setup.wIndex & 0x80 ? usb_in : usb_out);
+    bool exists = (setup.wIndex & ~0x8F) == 0 &&
+                  usb_dc_ep_is_enabled(setup.wIndex & 0xF, setup.wIndex & 0x80 ? usb_in : usb_out);
     return exists ? usb_status_halt | setup.wIndex : 0;
 }
 
@@ -163,7 +172,8 @@ usb_reply get_descriptor(const usb_setup &setup)
     case configuration:
     case other_speed: {
         usb_dev_notify(usb_event_configuration_descriptor_read, type << 8);
-        usb_bytes descriptor = usb_dev_build_config_descriptor(bulk_max_packet(type == other_speed));
+        usb_bytes descriptor =
+            usb_dev_build_config_descriptor(bulk_max_packet(type == other_speed));
         descriptor[1] = type;
         return descriptor;
     }
@@ -199,7 +209,8 @@ usb_reply set_configuration(const usb_setup &setup)
     if (value == 1 && status_of(usb_status_configuration) == 1)
         usb_dev_notify(usb_event_configured_again, 1);
     usb_dc_set_status(usb_status_configuration, value);
-    usb_dc_set_status(usb_status_device_state, value == 1 ? usb_state_configured : usb_state_addressed);
+    usb_dc_set_status(usb_status_device_state,
+                      value == 1 ? usb_state_configured : usb_state_addressed);
     return accepted;
 }
 
@@ -228,11 +239,14 @@ constexpr struct {
     std::uint8_t bmRequestType, bRequest;
     usb_reply (*answer)(const usb_setup &);
 } standard_requests[] = {
-    {0x80, 0, get_device_status},    {0x81, 0, get_interface_status},   {0x82, 0, get_endpoint_status},
-    {0x00, 1, clear_device_feature}, {0x02, 1, clear_endpoint_feature}, {0x00, 3, set_device_feature},
-    {0x02, 3, set_endpoint_feature}, {0x00, 5, set_address},            {0x80, 6, get_descriptor},
-    {0x81, 6, get_descriptor},       {0x80, 8, get_configuration},      {0x00, 9, set_configuration},
-    {0x81, 10, get_interface},       {0x01, 11, set_interface},         {0x82, 12, synch_frame},
+    {0x80, 0, get_device_status},      {0x81, 0, get_interface_status},
+    {0x82, 0, get_endpoint_status},    {0x00, 1, clear_device_feature},
+    {0x02, 1, clear_endpoint_feature}, {0x00, 3, set_device_feature},
+    {0x02, 3, set_endpoint_feature},   {0x00, 5, set_address},
+    {0x80, 6, get_descriptor},         {0x81, 6, get_descriptor},
+    {0x80, 8, get_configuration},      {0x00, 9, set_configuration},
+    {0x81, 10, get_interface},         {0x01, 11, set_interface},
+    {0x82, 12, synch_frame},
 };
 
 // --- the stages of a request
@@ -258,7 +272,10 @@ void answer_request()
         return usb_dc_stall_ep(0, usb_out);
     // Without a data stage, an empty IN transfer is the status stage.
     bool has_data_stage = ep0.setup.is_to_host() && ep0.setup.wLength > 0;
-    std::size_t length = has_data_stage ? std::min<std::size_t>({reply->size(), ep0.setup.wLength, sizeof ep0.buffer}) : 0;
+    std::size_t length =
+        has_data_stage
+            ? std::min<std::size_t>({reply->size(), ep0.setup.wLength, sizeof ep0.buffer})
+            : 0;
     std::copy_n(reply->begin(), length, ep0.buffer);
     usb_dc_send(0, ep0.buffer, length);
     if (has_data_stage)
@@ -280,10 +297,12 @@ void take_setup()
     abandon_request();
     byte_reader in{packet};
     ep0.setup = {in.u8(), in.u8(), in.le16(), in.le16(), in.le16()};
-    USB_LOG(LOG_DEBUG, "USB_usbdevice: setup type %x length %d\n", ep0.setup.bmRequestType, ep0.setup.wLength);
+    USB_LOG(LOG_DEBUG, "USB_usbdevice: setup type %x length %d\n", ep0.setup.bmRequestType,
+            ep0.setup.wLength);
     if (ep0.setup.is_to_host() || ep0.setup.wLength == 0)
         return answer_request();
-    ep0.awaits_data = ep0.setup.wLength <= sizeof ep0.buffer && usb_dc_recv(0, ep0.buffer, ep0.setup.wLength) == usb_dc_ok;
+    ep0.awaits_data = ep0.setup.wLength <= sizeof ep0.buffer &&
+                      usb_dc_recv(0, ep0.buffer, ep0.setup.wLength) == usb_dc_ok;
     if (!ep0.awaits_data)
         usb_dc_stall_ep(0, usb_out);
 }
@@ -292,8 +311,9 @@ void take_setup()
 
 void usb_dev_ep0_service(const usb_dc_event &event)
 {
-    USB_LOG(LOG_DEBUG, "USB_usbdevice: service ep0 buffer %x length %d direction %x ep %d setup %x\n", event.buffer,
-            event.length, event.direction, 0, event.is_setup);
+    USB_LOG(LOG_DEBUG,
+            "USB_usbdevice: service ep0 buffer %x length %d direction %x ep %d setup %x\n",
+            event.buffer, event.length, event.direction, 0, event.is_setup);
     if (event.is_setup)
         take_setup();
     else if (event.direction == usb_out && std::exchange(ep0.awaits_data, false))
@@ -304,7 +324,9 @@ void usb_dev_ep0_service(const usb_dc_event &event)
 
 void usb_dev_apply_speed_choice()
 {
-    usb_dc_set_status(usb_device_forces_full_speed() ? usb_status_force_full_speed : usb_status_allow_high_speed, 0);
+    usb_dc_set_status(usb_device_forces_full_speed() ? usb_status_force_full_speed
+                                                     : usb_status_allow_high_speed,
+                      0);
 }
 
 void usb_dev_bus_reset_service(const usb_dc_event &)

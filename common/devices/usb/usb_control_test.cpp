@@ -26,7 +26,8 @@ protected:
         std::ostringstream text;
         for (auto at = all.begin(); at < all.end(); at += at[0]) {
             if (at[1] == 4)
-                text << "| " << +at[2] << "." << +at[3] << " " << +at[5] << "/" << +at[6] << "/" << +at[7] << " ";
+                text << "| " << +at[2] << "." << +at[3] << " " << +at[5] << "/" << +at[6] << "/"
+                     << +at[7] << " ";
             if (at[1] == 5)
                 text << std::hex << +at[2] << std::dec << ":" << (at[4] | at[5] << 8) << " ";
         }
@@ -35,7 +36,8 @@ protected:
 
     bool answers_pjl()
     {
-        return write(1, "\033%-12345X@PJL ECHO here\r\n") == status::done && read(1).find("here") != std::string::npos;
+        return write(1, "\033%-12345X@PJL ECHO here\r\n") == status::done &&
+               read(1).find("here") != std::string::npos;
     }
 };
 
@@ -57,18 +59,35 @@ TEST_F(UsbControl, answers_or_stalls_each_request)
         std::uint16_t value, index, length;
         int answer_length;
     } cases[] = {
-        {0x80, 6, 0x0100, 0, 64, 18},      {0x80, 6, 0x0100, 0, 8, 8},       {0x80, 6, 0x0100, 0, 0, 0},
-        {0x80, 6, 0x0200, 0, 64, 64},      {0x80, 6, 0x0305, 0, 255, 34},    {0x80, 6, 0x03C8, 0, 255, 34},
-        {0x80, 6, 0x03EE, 0, 255, stalls}, {0x80, 6, 0x0400, 0, 9, stalls},  {0x81, 6, 0x2100, 0, 255, 10},
-        {0x81, 0, 0, 1, 2, 2},             {0x81, 0, 0, 3, 2, stalls},       {0x00, 9, 2, 0, 0, stalls},
-        {0x01, 11, 2, 0, 0, stalls},       {0x02, 1, 0, 0x89, 0, stalls},    {0x02, 1, 0, 0x81, 0, 0},
-        {0xA1, 0, 0, 0, 2, 2},             {0xA1, 0, 0, 0x200, 99, stalls},  {0x21, 0, 0, 0, 4, stalls},
-        {0xA1, 2, 0, 0, 1, stalls},        {0xA1, 1, 0, 0, 1, 1},            {0xC1, 1, 0, 0, 1, 1},
-        {0x41, 9, 0, 0, 100, stalls},      {0x41, 9, 0, 0, 65535, stalls},   {0x00, 7, 0x0100, 0, 18, stalls},
+        {0x80, 6, 0x0100, 0, 64, 18},
+        {0x80, 6, 0x0100, 0, 8, 8},
+        {0x80, 6, 0x0100, 0, 0, 0},
+        {0x80, 6, 0x0200, 0, 64, 64},
+        {0x80, 6, 0x0305, 0, 255, 34},
+        {0x80, 6, 0x03C8, 0, 255, 34},
+        {0x80, 6, 0x03EE, 0, 255, stalls},
+        {0x80, 6, 0x0400, 0, 9, stalls},
+        {0x81, 6, 0x2100, 0, 255, 10},
+        {0x81, 0, 0, 1, 2, 2},
+        {0x81, 0, 0, 3, 2, stalls},
+        {0x00, 9, 2, 0, 0, stalls},
+        {0x01, 11, 2, 0, 0, stalls},
+        {0x02, 1, 0, 0x89, 0, stalls},
+        {0x02, 1, 0, 0x81, 0, 0},
+        {0xA1, 0, 0, 0, 2, 2},
+        {0xA1, 0, 0, 0x200, 99, stalls},
+        {0x21, 0, 0, 0, 4, stalls},
+        {0xA1, 2, 0, 0, 1, stalls},
+        {0xA1, 1, 0, 0, 1, 1},
+        {0xC1, 1, 0, 0, 1, 1},
+        {0x41, 9, 0, 0, 100, stalls},
+        {0x41, 9, 0, 0, 65535, stalls},
+        {0x00, 7, 0x0100, 0, 18, stalls},
     };
     for (const auto &each : cases) {
         SCOPED_TRACE(&each - cases);
-        machine::usb_result result = control(each.type, each.request, each.value, each.index, each.length);
+        machine::usb_result result =
+            control(each.type, each.request, each.value, each.index, each.length);
         EXPECT_EQ(result.status, each.answer_length == stalls ? status::stalled : status::done);
         EXPECT_EQ(result.data.size(), std::max(each.answer_length, 0));
     }
@@ -113,8 +132,10 @@ TEST_F(UsbControl, random_requests_all_end_and_cost_no_memory)
     };
     for (unsigned round = mutation_rounds(3000); round > 0; --round) {
         auto type = one_of({0x00, 0x01, 0x02, 0x80, 0x81, 0x82, 0x21, 0xA1, 0x41, 0xC1});
-        auto request = dice.below(14), value = one_of({0, 1, 2, 0x100, 0x200, 0x301}), index = one_of({0, 1, 2, 0x81, 0x400});
-        ASSERT_NE(control(type, request, value, index, one_of({0, 0, 2, 64, 300})).status, status::no_answer)
+        auto request = dice.below(14), value = one_of({0, 1, 2, 0x100, 0x200, 0x301}),
+             index = one_of({0, 1, 2, 0x81, 0x400});
+        ASSERT_NE(control(type, request, value, index, one_of({0, 0, 2, 64, 300})).status,
+                  status::no_answer)
             << std::hex << type << " " << request << " " << value << " " << index;
     }
     attach();
@@ -126,7 +147,8 @@ TEST_F(UsbControl, random_requests_all_end_and_cost_no_memory)
 TEST_F(UsbControl, the_phy_command_refuses_bad_values)
 {
     EXPECT_THAT(run_command("usbphy hdstat 1 3"), HasSubstr("Connected Samples 3"));
-    for (const char *bad : {"usbphy", "usbphy hdstat 0 0", "usbphy hdstat 2 1", "usbphy txtune 0 8 0 0"})
+    for (const char *bad :
+         {"usbphy", "usbphy hdstat 0 0", "usbphy hdstat 2 1", "usbphy txtune 0 8 0 0"})
         EXPECT_THAT(run_command(bad), HasSubstr("USB PHY HELP")) << bad;
 }
 

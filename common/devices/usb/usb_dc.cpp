@@ -18,9 +18,10 @@ constexpr std::uint16_t test_packet_selector = 0x0400;
 
 // USB 2.0, section 7.1.20.
 constexpr std::uint8_t test_packet[53] = {
-    0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0xAA, 0xAA, 0xAA, 0xAA, 0xAA, 0xAA, 0xAA, 0xAA, 0xEE,
-    0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xFE, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
-    0xFF, 0x7F, 0xBF, 0xDF, 0xEF, 0xF7, 0xFB, 0xFD, 0xFC, 0x7E, 0xBF, 0xDF, 0xEF, 0xF7, 0xFB, 0xFD, 0x7E};
+    0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0xAA, 0xAA, 0xAA, 0xAA, 0xAA,
+    0xAA, 0xAA, 0xAA, 0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xFE, 0xFF, 0xFF,
+    0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x7F, 0xBF, 0xDF, 0xEF, 0xF7,
+    0xFB, 0xFD, 0xFC, 0x7E, 0xBF, 0xDF, 0xEF, 0xF7, 0xFB, 0xFD, 0x7E};
 
 struct usb_dc_state_t {
     std::uint32_t registers = 0;
@@ -53,7 +54,8 @@ void init_chip()
     }
     usb_write(USBMODE, device_mode_without_lockout);
     usb_write(ENDPTSETUPSTAT, 0);
-    for (std::uint32_t head = DRIVER_MEMORY; head < usb_dc_queue_head(dc.endpoints, usb_out); head += dqh_size) {
+    for (std::uint32_t head = DRIVER_MEMORY; head < usb_dc_queue_head(dc.endpoints, usb_out);
+         head += dqh_size) {
         bus_write32(head + dqh_capabilities, 64 << 16 | dqh_interrupt_on_setup);
         bus_write32(head + dqh_next, dtd_terminate);
     }
@@ -62,7 +64,8 @@ void init_chip()
         usb_write(PORTSC1, usb_read(PORTSC1));
     usb_dc_init_transfers();
     usb_write(ENDPTCTRL0, endptctrl_toggle_reset * both_ways);
-    usb_write(USBINTR, usbsts_transfer | usbsts_error | usbsts_port_change | usbsts_bus_reset | usbsts_suspend);
+    usb_write(USBINTR, usbsts_transfer | usbsts_error | usbsts_port_change | usbsts_bus_reset |
+                           usbsts_suspend);
     device_state = usb_state_initial;
     usb_write(BURSTSIZE, burst_sizes);
     usb_write(USBCMD, dc.is_running ? usbcmd_run : 0);
@@ -80,7 +83,8 @@ void handle_bus_reset()
     for (unsigned endpoint = 0; endpoint < dc.endpoints; ++endpoint)
         usb_write_bits(ENDPTCTRL(endpoint), endptctrl_stall * both_ways, false);
 
-    // All of this had to be done before the host ends the reset. If it wasn't, the host must start again.
+    // All of this had to be done before the host ends the reset. If it wasn't, the host must start
+    // again.
     if (!(usb_read(PORTSC1) & portsc_in_reset))
         return init_chip();
     device_state = usb_state_powered;
@@ -98,7 +102,9 @@ void handle_port_change()
 {
     std::uint32_t port = usb_read(PORTSC1);
     if (!(port & portsc_in_reset))
-        usb_dc_notify_service({.type = USB_SERVICE_SPEED_DETECTION, .length = port & portsc_high_speed ? usb_high_speed : usb_full_speed});
+        usb_dc_notify_service(
+            {.type = USB_SERVICE_SPEED_DETECTION,
+             .length = port & portsc_high_speed ? usb_high_speed : usb_full_speed});
     if (port & portsc_suspended) {
         suspend(USB_SERVICE_SUSPEND);
     } else if (device_state == usb_state_suspended) {
@@ -216,7 +222,8 @@ usb_dc_result usb_dc_notify_service(const usb_dc_event &event)
 usb_dc_result usb_dc_get_status(std::uint8_t component, std::uint16_t *value)
 {
     if (component & usb_status_halt)
-        *value = (usb_read(ENDPTCTRL(component & 0xF)) & usb_dc_half(endptctrl_stall, direction_of(component))) != 0;
+        *value = (usb_read(ENDPTCTRL(component & 0xF)) &
+                  usb_dc_half(endptctrl_stall, direction_of(component))) != 0;
     else if (is_stored(component))
         *value = dc.status[component];
     else
@@ -227,7 +234,8 @@ usb_dc_result usb_dc_get_status(std::uint8_t component, std::uint16_t *value)
 usb_dc_result usb_dc_set_status(std::uint8_t component, std::uint16_t value)
 {
     if (component & usb_status_halt) {
-        usb_write_bits(ENDPTCTRL(component & 0xF), usb_dc_half(endptctrl_stall, direction_of(component)), value != 0);
+        usb_write_bits(ENDPTCTRL(component & 0xF),
+                       usb_dc_half(endptctrl_stall, direction_of(component)), value != 0);
         if (value == 0)
             usb_dc_reset_toggle(component & 0xF, direction_of(component));
         return usb_dc_ok;
@@ -263,9 +271,16 @@ usb_dc_result usb_dc_init_ep(unsigned endpoint, std::uint16_t max_packet, usb_di
 {
     if (is_busy(endpoint, direction))
         return usb_dc_init_busy;
-    std::uint32_t options = type == usb_control ? dqh_interrupt_on_setup : no_zero_length ? dqh_no_zero_length : 0;
-    bus_write32(usb_dc_queue_head(endpoint, direction) + dqh_capabilities, max_packet << 16 | options);
-    usb_write_bits(ENDPTCTRL(endpoint), usb_dc_half(endptctrl_enable | endptctrl_toggle_reset | type << endptctrl_type_shift, direction), true);
+    std::uint32_t options = type == usb_control ? dqh_interrupt_on_setup
+                            : no_zero_length    ? dqh_no_zero_length
+                                                : 0;
+    bus_write32(usb_dc_queue_head(endpoint, direction) + dqh_capabilities,
+                max_packet << 16 | options);
+    usb_write_bits(
+        ENDPTCTRL(endpoint),
+        usb_dc_half(endptctrl_enable | endptctrl_toggle_reset | type << endptctrl_type_shift,
+                    direction),
+        true);
     return usb_dc_ok;
 }
 
@@ -280,17 +295,22 @@ usb_dc_result usb_dc_deinit_ep(unsigned endpoint, usb_direction direction)
 
 bool usb_dc_ep_is_enabled(unsigned endpoint, usb_direction direction)
 {
-    return endpoint == 0 || usb_read(ENDPTCTRL(endpoint)) & usb_dc_half(endptctrl_enable, direction);
+    return endpoint == 0 ||
+           usb_read(ENDPTCTRL(endpoint)) & usb_dc_half(endptctrl_enable, direction);
 }
 
 void usb_dc_set_zlt(unsigned endpoint, bool no_zero_length)
 {
-    bus_write_bits(usb_dc_queue_head(endpoint, usb_in) + dqh_capabilities, dqh_no_zero_length, no_zero_length ? ~0u : 0);
+    bus_write_bits(usb_dc_queue_head(endpoint, usb_in) + dqh_capabilities, dqh_no_zero_length,
+                   no_zero_length ? ~0u : 0);
 }
 
 void usb_dc_stall_ep(unsigned endpoint, usb_direction direction)
 {
-    usb_write_bits(ENDPTCTRL(endpoint), endpoint == 0 ? endptctrl_stall * both_ways : usb_dc_half(endptctrl_stall, direction), true);
+    usb_write_bits(ENDPTCTRL(endpoint),
+                   endpoint == 0 ? endptctrl_stall * both_ways
+                                 : usb_dc_half(endptctrl_stall, direction),
+                   true);
 }
 
 void usb_dc_reset_toggle(unsigned endpoint, usb_direction direction)

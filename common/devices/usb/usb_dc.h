@@ -1,4 +1,5 @@
-// usb_dc.h: the driver of the USB device controller: registers, transfers, and the events of the bus.
+// usb_dc.h: the driver of the USB device controller: registers, transfers, and the events of the
+// bus.
 //
 // The caller holds usb_lock(), and so do the services when they are called.
 #pragma once
@@ -103,7 +104,8 @@ void usb_dc_stall_ep(unsigned endpoint, usb_direction direction);
 void usb_dc_reset_toggle(unsigned endpoint, usb_direction direction);
 void usb_dc_read_setup(unsigned endpoint, std::span<std::uint8_t, 8> packet);
 
-// --- transfers: the buffer is the controller's until the endpoint's service is told, or until a cancel
+// --- transfers: the buffer is the controller's until the endpoint's service is told, or until a
+// cancel
 
 usb_dc_result usb_dc_send(unsigned endpoint, const void *buffer, std::uint32_t length);
 usb_dc_result usb_dc_recv(unsigned endpoint, void *buffer, std::uint32_t length);

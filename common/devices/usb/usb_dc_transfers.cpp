@@ -54,7 +54,8 @@ std::uint32_t remaining(std::uint32_t token)
 void fill_dtd(const companion *dtd, std::uint32_t count, std::uint32_t interrupt)
 {
     for (std::uint32_t page = 0; page < pages_of_a_dtd; ++page)
-        bus_write32(address_of(dtd) + dtd_pages + 4 * page, dtd->start + dtd->length - count + page * page_size);
+        bus_write32(address_of(dtd) + dtd_pages + 4 * page,
+                    dtd->start + dtd->length - count + page * page_size);
     bus_write32(address_of(dtd) + dtd_token, count << 16 | interrupt | token_active);
 }
 
@@ -63,7 +64,8 @@ class queue {
 public:
     queue(unsigned endpoint, usb_direction direction)
         : endpoint_{endpoint}, direction_{direction}, bit_{usb_dc_half(1u << endpoint, direction)},
-          head_{usb_dc_queue_head(endpoint, direction)}, first_{pools.first[2 * endpoint + direction]}
+          head_{usb_dc_queue_head(endpoint, direction)}, first_{
+                                                             pools.first[2 * endpoint + direction]}
     {
     }
 
@@ -72,7 +74,8 @@ public:
         transfer *xd = std::ranges::find(pools.XD_BASE, false, &transfer::is_used);
         if (xd == pools.XD_BASE.end())
             return usb_dc_no_free_xd;
-        if (std::ranges::count(pools.dtds, nullptr, &companion::xd) < std::max(1u, (length + dtd_longest - 1) / dtd_longest))
+        if (std::ranges::count(pools.dtds, nullptr, &companion::xd) <
+            std::max(1u, (length + dtd_longest - 1) / dtd_longest))
             return direction_ == usb_in ? usb_dc_send_failed : usb_dc_receive_failed;
         *xd = {true, buffer};
         append(make_chain(xd, bus_address(buffer), length));
@@ -87,7 +90,8 @@ public:
             if (errors)
                 resume();  // the controller has stopped
             if (!ended.is_used)
-                usb_dc_notify_service({static_cast<std::uint8_t>(endpoint_), false, direction_, ended.buffer, ended.done, errors});
+                usb_dc_notify_service({static_cast<std::uint8_t>(endpoint_), false, direction_,
+                                       ended.buffer, ended.done, errors});
         }
     }
 
@@ -103,7 +107,8 @@ public:
         } while (usb_read(ENDPTSTATUS) & bit_);
         const companion *dtd = first_active();
         if (dtd && bus_read32(head_ + dqh_current) == address_of(dtd))
-            fill_dtd(dtd, remaining(bus_read32(head_ + dqh_token)), token_of(dtd) & token_interrupt);
+            fill_dtd(dtd, remaining(bus_read32(head_ + dqh_token)),
+                     token_of(dtd) & token_interrupt);
         bus_write32(head_ + dqh_current, 0);
     }
 

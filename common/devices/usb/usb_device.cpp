@@ -98,7 +98,10 @@ void usb2CheckUnplugged()
     if (usb_dev_cable_connected() == port.is_plugged)
         return;
     port.is_plugged = !port.is_plugged;
-    USB_LOG(LOG_INFO, port.is_plugged ? "USB_usbdevice: %s - usb plugged\n" : "USB_usbdevice: %s - usb unplugged\n", __func__);
+    USB_LOG(LOG_INFO,
+            port.is_plugged ? "USB_usbdevice: %s - usb plugged\n"
+                            : "USB_usbdevice: %s - usb unplugged\n",
+            __func__);
     usb_dev_notify(port.is_plugged ? usb_event_plugged : usb_event_unplugged, port.is_plugged);
 }
 
@@ -178,11 +181,13 @@ void usb2Device_turn_off_mode()
 void run_device_thread(std::uintptr_t)
 {
     SysWaitForInit();
-    tx_timer_create(port.write_timer, "writeTimer", [](std::uintptr_t) { post(EVENT_WRITE_TIMER); }, 0,
-                    write_watchdog_ticks, write_watchdog_ticks, true);
+    tx_timer_create(
+        port.write_timer, "writeTimer", [](std::uintptr_t) { post(EVENT_WRITE_TIMER); }, 0,
+        write_watchdog_ticks, write_watchdog_ticks, true);
     usb_dev_start();
     for (;;) {
-        std::uint32_t events = wait_for(EVENT_USB_IRQ | EVENT_WRITE_TIMER | EVENT_NAK_REQ | EVENT_TURNOFF_REQ);
+        std::uint32_t events =
+            wait_for(EVENT_USB_IRQ | EVENT_WRITE_TIMER | EVENT_NAK_REQ | EVENT_TURNOFF_REQ);
         if (events & EVENT_USB_IRQ)
             serve_interrupt();
         if (events & EVENT_WRITE_TIMER)
@@ -206,18 +211,23 @@ bool failed(unsigned error, const char *what)
 int usb_dev_controller_open()
 {
     mutex_guard guard{port.lock};
-    if (failed(tx_event_flags_create(port.events, "USBDevice"), "tx_event_flags_create USBDevice failed") ||
+    if (failed(tx_event_flags_create(port.events, "USBDevice"),
+               "tx_event_flags_create USBDevice failed") ||
         failed(usb_dc_open(0, on_interrupt), "Initialization failed") ||
-        failed(usb_dc_add_service(USB_SERVICE_EPO, usb_dev_ep0_service), "Service Registration failed for USB_SERVICE_EPO") ||
-        failed(usb_dc_add_service(USB_SERVICE_BUS_RESET, usb_dev_bus_reset_service), "Service Registration failed for USB_SERVICE_BUS_RESET") ||
-        failed(usb_dc_add_service(USB_SERVICE_SPEED_DETECTION, usb_dev_speed_service), "Service Registration failed for USB_SERVICE_SPEED_DETECTION"))
+        failed(usb_dc_add_service(USB_SERVICE_EPO, usb_dev_ep0_service),
+               "Service Registration failed for USB_SERVICE_EPO") ||
+        failed(usb_dc_add_service(USB_SERVICE_BUS_RESET, usb_dev_bus_reset_service),
+               "Service Registration failed for USB_SERVICE_BUS_RESET") ||
+        failed(usb_dc_add_service(USB_SERVICE_SPEED_DETECTION, usb_dev_speed_service),
+               "Service Registration failed for USB_SERVICE_SPEED_DETECTION"))
         return -1;
     for (std::uint8_t endpoint = 1; endpoint < usb_dc_endpoints; ++endpoint)
         usb_dc_add_service(endpoint, usb_dev_bulk_service);
     usb_dev_apply_speed_choice();
     usb_dc_set_status(usb_status_device, self_powered);
     port.is_open = true;
-    tx_status status = threads_create(port.thread, "USB2PrtDeviceThread", run_device_thread, 0, 2048, thread_priority, thread_priority, 2, true);
+    tx_status status = threads_create(port.thread, "USB2PrtDeviceThread", run_device_thread, 0,
+                                      2048, thread_priority, thread_priority, 2, true);
     return failed(status, "tx_thread_create USB2PrtDeviceThread failed") ? -1 : 0;
 }
 
@@ -290,7 +300,8 @@ void usb_dev_request_nak_exit()
 {
     irq_disable(irq());  // or the wake handler could end the mode meanwhile
     std::uint32_t events;
-    if (tx_event_flags_get(port.events, EVENT_NAK_ACTIVE, TX_OR, &events, TX_NO_WAIT) != TX_SUCCESS) {
+    if (tx_event_flags_get(port.events, EVENT_NAK_ACTIVE, TX_OR, &events, TX_NO_WAIT) !=
+        TX_SUCCESS) {
         USB_LOG(LOG_DEBUG, "USB_usbdevice: %s: no EVENT_NAK_ACTIVE\n", __func__);
         irq_enable(irq());
         return;

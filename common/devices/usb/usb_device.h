@@ -31,9 +31,9 @@ constexpr std::uint32_t USB_DEV_SUBJECT_EVENT_ID = 0x19221923;
 enum usb_dev_event : std::uint8_t {
     usb_event_unplugged = 1,
     usb_event_plugged,
-    usb_event_address_set,          // the value is the address
+    usb_event_address_set,  // the value is the address
     usb_event_configured_again,
-    usb_event_interface_set,        // the value is its number
+    usb_event_interface_set,  // the value is its number
     usb_event_device_descriptor_read,
     usb_event_configuration_descriptor_read,
     usb_event_os_string_read,
@@ -65,7 +65,8 @@ usb_handle usb_http_get_handle(unsigned id);
 usb_handle usb_ipp_get_handle(unsigned id);
 
 // Returns the number of bytes when the buffer is full, after a short packet, or when the host has
-// paused for `timeout` ticks. With a time-out of 0 and no data the result is 0. One reader at a time.
+// paused for `timeout` ticks. With a time-out of 0 and no data the result is 0. One reader at a
+// time.
 int usb_dev_intf_read(usb_handle handle, void *buffer, std::uint32_t size, std::uint32_t timeout);
 // Queues the buffer, which comes from mem_malloc() and is the port's from now on, and returns its
 // size. It is dropped when the host hasn't taken it within `timeout` ticks; with 0, never.

@@ -24,7 +24,12 @@ constexpr std::uint32_t smallest_last_chunk = 64;  // less rides with the one be
 constexpr std::uint32_t shortest_direct_wait = 50;
 constexpr std::uint32_t awake_after_read_ms = 50, awake_for_chunk_ms = 40;
 
-enum usb_ioctl : int { halt_bulk_in = 3, halt_bulk_out = 4, halt_interrupt_in = 5, restart_bus = 14 };
+enum usb_ioctl : int {
+    halt_bulk_in = 3,
+    halt_bulk_out = 4,
+    halt_interrupt_in = 5,
+    restart_bus = 14
+};
 
 bool is_aligned(const void *buffer)
 {
@@ -87,14 +92,17 @@ void drop_writes(unsigned number, Condition is_dropped)
 void usb_dev_drop_expired(unsigned number)
 {
     std::uint32_t now = tx_time_get();
-    drop_writes(number, [=](const queued_write &write) { return write.expiry && static_cast<std::int32_t>(now - *write.expiry) > 0; });
+    drop_writes(number, [=](const queued_write &write) {
+        return write.expiry && static_cast<std::int32_t>(now - *write.expiry) > 0;
+    });
 }
 
 // The cache is cleaned by whole lines.
 mem_owner<std::uint8_t> aligned_copy(const void *data, std::uint32_t size, std::uint32_t timeout)
 {
     for (std::uint32_t waited = 0;; ++waited, tx_thread_sleep(1)) {
-        mem_owner<std::uint8_t> copy{static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, (size / cache_line + 1) * cache_line))};
+        mem_owner<std::uint8_t> copy{static_cast<std::uint8_t *>(
+            mem_malloc_for_dma(mem_system, (size / cache_line + 1) * cache_line))};
         if (copy)
             std::memcpy(copy.get(), data, size);
         if (copy || waited >= timeout)
@@ -102,7 +110,8 @@ mem_owner<std::uint8_t> aligned_copy(const void *data, std::uint32_t size, std::
     }
 }
 
-int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_t timeout, unsigned endpointNum)
+int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_t timeout,
+              unsigned endpointNum)
 {
     DBG_ASSERT(endpointNum > 0 && endpointNum < usb_dc_endpoints);
     if (!is_aligned(buffer.get()) && !(buffer = aligned_copy(buffer.get(), length, timeout)))
@@ -114,7 +123,9 @@ int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_
         usb_dev_request_bus_restart();
         return CONIO_CONERR;
     }
-    EPInStorage[endpointNum].writes.push_back({std::move(buffer), length, timeout ? std::optional{tx_time_get() + timeout} : std::nullopt});
+    EPInStorage[endpointNum].writes.push_back(
+        {std::move(buffer), length,
+         timeout ? std::optional{tx_time_get() + timeout} : std::nullopt});
     usb_dev_drop_expired(endpointNum);
     return static_cast<int>(length);
 }
@@ -142,8 +153,9 @@ struct out_endpoint {
     bool last_packet_was_full = false;
 
     IOReg *pipe = nullptr;
-    bool is_connected = false;    // the connection manager has the pipe
-    bool is_cancelled = false;    // the stream has ended, and the reader must learn that before more data
+    bool is_connected = false;  // the connection manager has the pipe
+    bool is_cancelled =
+        false;  // the stream has ended, and the reader must learn that before more data
     bool is_interrupted = false;  // for the read that is under way
 
     std::uint32_t unread() const { return received - consumed; }
@@ -261,17 +273,22 @@ private:
     void prime()
     {
         std::span<std::uint8_t> room = buffer_.subspan(total_);
-        if (may_prime(out_) && room.size() > largest_packet && is_aligned(room.data()) && timeout_ >= shortest_direct_wait) {
-            std::uint32_t size = std::min<std::uint32_t>(room.size() / largest_packet * largest_packet, chunk_size);
+        if (may_prime(out_) && room.size() > largest_packet && is_aligned(room.data()) &&
+            timeout_ >= shortest_direct_wait) {
+            std::uint32_t size =
+                std::min<std::uint32_t>(room.size() / largest_packet * largest_packet, chunk_size);
             if (usb_dc_recv(number_, room.data(), size) == usb_dc_ok)
                 out_.primed = receive_into::readers_buffer;
         }
         prime_own_buffer(number_);
     }
 
-    // After a full packet another is likely to follow at once. A poll waits a moment for that one, or
-    // it would get a single packet with each call.
-    std::uint32_t patience() { return std::max<std::uint32_t>(timeout_, std::exchange(out_.last_packet_was_full, false)); }
+    // After a full packet another is likely to follow at once. A poll waits a moment for that one,
+    // or it would get a single packet with each call.
+    std::uint32_t patience()
+    {
+        return std::max<std::uint32_t>(timeout_, std::exchange(out_.last_packet_was_full, false));
+    }
 
     unsigned number_;
     out_endpoint &out_;
@@ -284,13 +301,15 @@ int usb2read(void *buffer, std::uint32_t size, std::uint32_t timeout, unsigned n
 {
     mutex_guard guard{usb_lock()};
     out_endpoint &out = EPOutStorage[number];
-    if (std::uint32_t total = reader{number, {static_cast<std::uint8_t *>(buffer), size}, timeout}.read()) {
+    if (std::uint32_t total =
+            reader{number, {static_cast<std::uint8_t *>(buffer), size}, timeout}.read()) {
         pwr_mgr_request_state(pwr_mgr_io_wake(awake_after_read_ms));
         return static_cast<int>(total);
     }
     if (!out.is_cancelled && !out.is_interrupted)
         return timeout == 0 ? 0 : usb_timed_out;
-    USB_LOG(LOG_DEBUG, "USB_usbdevice: <==usb2read CONIO_CONERR %d 0x%X %d\n", number, buffer, size);
+    USB_LOG(LOG_DEBUG, "USB_usbdevice: <==usb2read CONIO_CONERR %d 0x%X %d\n", number, buffer,
+            size);
     // A pipe's stream stays ended until the connection manager has finished with it.
     if (!out.pipe)
         out.is_cancelled = false;
@@ -355,13 +374,16 @@ int usb_dev_intf_write(usb_handle handle, void *buffer, std::uint32_t size, std:
     DBG_ASSERT(handle);
     if (!buffer && size == 0)
         return usb_dev_intf_ioctl(handle, halt_bulk_in, nullptr);
-    return usb2write(mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)}, size, timeout, handle->InNum);
+    return usb2write(mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)}, size, timeout,
+                     handle->InNum);
 }
 
-int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size, std::uint32_t timeout)
+int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size,
+                              std::uint32_t timeout)
 {
     DBG_ASSERT(handle);
-    return usb2write(mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)}, size, timeout, handle->IntNum);
+    return usb2write(mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)}, size, timeout,
+                     handle->IntNum);
 }
 
 IOReg *usb_dev_create_pipe(usb_handle handle, pipe_type type)
@@ -369,7 +391,8 @@ IOReg *usb_dev_create_pipe(usb_handle handle, pipe_type type)
     DBG_ASSERT(handle);
     connmgr_port_t port{.read = for_pipe<usb_dev_intf_read>,
                         .write = for_pipe<usb_dev_intf_write>,
-                        .write_status = handle->IntNum ? for_pipe<usb_dev_intf_write_status> : nullptr,
+                        .write_status =
+                            handle->IntNum ? for_pipe<usb_dev_intf_write_status> : nullptr,
                         .ioctl = usb_dev_intf_ioctl,
                         .context = handle,
                         .type = type};
@@ -389,8 +412,8 @@ void usb_dev_bulk_service(const usb_dc_event &event)
     if (event.direction == usb_in)
         return chunk_was_sent(EPNum);
     if (event.errors) {
-        USB_LOG(LOG_WARNING, "USB_usbdevice: end of xfer %d endpoint %d current val %d error %x\n", event.length, EPNum,
-                EPOutStorage[EPNum].consumed, event.errors);
+        USB_LOG(LOG_WARNING, "USB_usbdevice: end of xfer %d endpoint %d current val %d error %x\n",
+                event.length, EPNum, EPOutStorage[EPNum].consumed, event.errors);
         return cancel_stream(EPNum);
     }
     // After a receive into its own buffer, the reader chooses where the next one goes.

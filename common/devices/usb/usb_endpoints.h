@@ -1,6 +1,6 @@
 // usb_endpoints.h: the data endpoints: a queue of writes for each IN endpoint, and a buffer of one
-// packet for each OUT endpoint. The host gets NAK until a reader has emptied that buffer, which is the
-// flow control of the whole print path.
+// packet for each OUT endpoint. The host gets NAK until a reader has emptied that buffer, which is
+// the flow control of the whole print path.
 #pragma once
 
 #include "common/devices/usb/usb_dc.h"
@@ -11,7 +11,8 @@
 
 // Gives the interface's data to the connection manager.
 IOReg *usb_dev_create_pipe(usb_handle handle, pipe_type type);
-int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size, std::uint32_t timeout);
+int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size,
+                              std::uint32_t timeout);
 // Drops the writes whose time is over.
 void usb_dev_write_watchdog();
 

@@ -1,5 +1,5 @@
-// usb_functions.cpp: what the port offers: a printer, a scanner, the web server, and IPP as the second
-// setting of each of the three.
+// usb_functions.cpp: what the port offers: a printer, a scanner, the web server, and IPP as the
+// second setting of each of the three.
 #include "common/base/bytes/byte_reader.h"
 #include "common/base/debug/assert.h"
 #include "common/devices/usb/usb_endpoints.h"
@@ -43,7 +43,8 @@ usb_reply answer_printer_request(const usb_setup &setup, usb_request_type type)
     if (type == usb_request_type::vendor_request && setup.is_to_host() &&
         (setup.bRequest == 1 || (setup.bRequest == 0 && setup.wValue == 0)))
         return usb_bytes{usb_dev_intf_has_in_data(usb_id_printer)};
-    if (type != usb_request_type::class_request || setup.is_to_host() == (setup.bRequest == soft_reset))
+    if (type != usb_request_type::class_request ||
+        setup.is_to_host() == (setup.bRequest == soft_reset))
         return std::nullopt;
     if (setup.bRequest == get_device_id && setup.wIndex != http_interface_index)
         return device_id();
@@ -65,18 +66,29 @@ usb_reply answer_ipp_request(const usb_setup &, usb_request_type type)
 
 // --- interfaces
 
-constexpr usb_intf_config_t printer_interface{
-    .bInterfaceClass = 7, .bInterfaceSubClass = 1, .bInterfaceProtocol = 2, .name = "Printer", .handler = answer_printer_request};
-constexpr usb_intf_config_t scan_interface{
-    .has_interrupt_in = true, .bInterfaceClass = 0xFF, .bInterfaceSubClass = 0xFF, .bInterfaceProtocol = 0xFF, .name = "Scan", .no_zero_length = true};
+constexpr usb_intf_config_t printer_interface{.bInterfaceClass = 7,
+                                              .bInterfaceSubClass = 1,
+                                              .bInterfaceProtocol = 2,
+                                              .name = "Printer",
+                                              .handler = answer_printer_request};
+constexpr usb_intf_config_t scan_interface{.has_interrupt_in = true,
+                                           .bInterfaceClass = 0xFF,
+                                           .bInterfaceSubClass = 0xFF,
+                                           .bInterfaceProtocol = 0xFF,
+                                           .name = "Scan",
+                                           .no_zero_length = true};
 constexpr usb_intf_config_t http_interface{
     .bInterfaceClass = 0xFF, .bInterfaceSubClass = 1, .bInterfaceProtocol = 1, .name = "EWS"};
-constexpr usb_intf_config_t ipp_interface{
-    .bInterfaceClass = 7, .bInterfaceSubClass = 1, .bInterfaceProtocol = 4, .name = "Printer", .handler = answer_ipp_request};
+constexpr usb_intf_config_t ipp_interface{.bInterfaceClass = 7,
+                                          .bInterfaceSubClass = 1,
+                                          .bInterfaceProtocol = 4,
+                                          .name = "Printer",
+                                          .handler = answer_ipp_request};
 
 constexpr struct {
     usb_interface_id base, alternate;
-} ipp_alternates[] = {{usb_id_printer, usb_id_ipp_a}, {usb_id_scan, usb_id_ipp_b}, {usb_id_http, usb_id_ipp_d}};
+} ipp_alternates[] = {
+    {usb_id_printer, usb_id_ipp_a}, {usb_id_scan, usb_id_ipp_b}, {usb_id_http, usb_id_ipp_d}};
 
 // Opens the interface that was just added, with that result. Null after a failure.
 usb_handle open_added(int result, usb_interface_id id, const char *module, const char *caller)
@@ -94,13 +106,15 @@ usb_handle open_added(int result, usb_interface_id id, const char *module, const
 void usb_prtdevice_init()
 {
     plat_build_1284_device_id();
-    if (usb_handle handle = open_added(usbDevInterfaceAdd(usb_id_printer, printer_interface), usb_id_printer, "USB_print", __func__))
+    if (usb_handle handle = open_added(usbDevInterfaceAdd(usb_id_printer, printer_interface),
+                                       usb_id_printer, "USB_print", __func__))
         usb_dev_create_pipe(handle, e_Print);
 }
 
 void usb_scandevice_init()
 {
-    functions.usb_scan_handle = open_added(usbDevInterfaceAdd(usb_id_scan, scan_interface), usb_id_scan, "USB_scan", __func__);
+    functions.usb_scan_handle = open_added(usbDevInterfaceAdd(usb_id_scan, scan_interface),
+                                           usb_id_scan, "USB_scan", __func__);
     if (functions.usb_scan_handle)
         usb_dev_create_pipe(functions.usb_scan_handle, e_Scan);
 }
@@ -113,9 +127,12 @@ void usb_httpdevice_init()
 void usb_ippdevice_init()
 {
     functions.ipp.open("IPP ", 3);
-    USB_LOG(LOG_DEBUG, "USB_IPP: usb_ippdevice_init %d == ipp_usb_enable \n", functions.ipp->ipp_usb_enable);
+    USB_LOG(LOG_DEBUG, "USB_IPP: usb_ippdevice_init %d == ipp_usb_enable \n",
+            functions.ipp->ipp_usb_enable);
     for (auto [base, alternate] : ipp_alternates) {
-        if (!functions.ipp->ipp_usb_enable || !open_added(usb_dev_alternate_add(alternate, ipp_interface, base), alternate, "USB_IPP", __func__))
+        if (!functions.ipp->ipp_usb_enable ||
+            !open_added(usb_dev_alternate_add(alternate, ipp_interface, base), alternate, "USB_IPP",
+                        __func__))
             return;
     }
 }
@@ -164,7 +181,9 @@ int usb_device_get_speed(std::uint8_t *speed)
 
 int usb_device_set_speed(std::uint8_t speed)
 {
-    return speed > USB_SPEED_FULL1 ? -1 : functions.speed.change([=](speed_record &record) { record.speed = speed; });
+    return speed > USB_SPEED_FULL1
+               ? -1
+               : functions.speed.change([=](speed_record &record) { record.speed = speed; });
 }
 
 int usb_ippdevice_set_enable(const std::uint32_t *enable)

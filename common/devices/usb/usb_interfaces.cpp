@@ -32,8 +32,14 @@ struct {
     std::uint8_t next_interface = 0;
 } registry;
 
-constexpr std::uint8_t low(unsigned value) { return value & 0xFF; }
-constexpr std::uint8_t high(unsigned value) { return value >> 8 & 0xFF; }
+constexpr std::uint8_t low(unsigned value)
+{
+    return value & 0xFF;
+}
+constexpr std::uint8_t high(unsigned value)
+{
+    return value >> 8 & 0xFF;
+}
 
 void append(usb_bytes &to, descriptor_type type, const usb_bytes &fields)
 {
@@ -48,27 +54,36 @@ usb_bytes descriptor(descriptor_type type, const usb_bytes &fields)
     return whole;
 }
 
-int add_setting(std::uint16_t id, const usb_intf_config_t &config, std::uint8_t number, std::uint8_t alternate)
+int add_setting(std::uint16_t id, const usb_intf_config_t &config, std::uint8_t number,
+                std::uint8_t alternate)
 {
     USB_LOG(LOG_DEBUG, "USB_usbdevice: USB Init Interface %s\n", config.name);
-    if (registry.next_endpoint + config.has_interrupt_in >= int{usb_dc_endpoints} || usb_dev_find_intf(id))
+    if (registry.next_endpoint + config.has_interrupt_in >= int{usb_dc_endpoints} ||
+        usb_dev_find_intf(id))
         return -1;
     registry.usb2StringTable.push_back(config.name);
     std::uint8_t bulk = registry.next_endpoint++;
     std::uint8_t interrupt = config.has_interrupt_in ? registry.next_endpoint++ : 0;
-    registry.interfaces.push_back({id, config, number, alternate, low(registry.usb2StringTable.size()), bulk, bulk, interrupt});
+    registry.interfaces.push_back({id, config, number, alternate,
+                                   low(registry.usb2StringTable.size()), bulk, bulk, interrupt});
     return 0;
 }
 
 void append_setting(usb_bytes &to, const usb_intf_details_t &setting, std::uint16_t bulk_max_packet)
 {
     const usb_intf_config_t &config = setting.config;
-    append(to, type_interface, {setting.bInterfaceNumber, setting.bAlternateSetting, low(2 + config.has_interrupt_in),
-                                config.bInterfaceClass, config.bInterfaceSubClass, config.bInterfaceProtocol, setting.iInterface});
-    append(to, type_endpoint, {setting.OutNum, usb_bulk, low(bulk_max_packet), high(bulk_max_packet), 0});
-    append(to, type_endpoint, {low(0x80 | setting.InNum), usb_bulk, low(bulk_max_packet), high(bulk_max_packet), 0});
+    append(to, type_interface,
+           {setting.bInterfaceNumber, setting.bAlternateSetting, low(2 + config.has_interrupt_in),
+            config.bInterfaceClass, config.bInterfaceSubClass, config.bInterfaceProtocol,
+            setting.iInterface});
+    append(to, type_endpoint,
+           {setting.OutNum, usb_bulk, low(bulk_max_packet), high(bulk_max_packet), 0});
+    append(to, type_endpoint,
+           {low(0x80 | setting.InNum), usb_bulk, low(bulk_max_packet), high(bulk_max_packet), 0});
     if (setting.IntNum != 0)
-        append(to, type_endpoint, {low(0x80 | setting.IntNum), usb_interrupt, interrupt_packet_size, 0, interrupt_interval});
+        append(to, type_endpoint,
+               {low(0x80 | setting.IntNum), usb_interrupt, interrupt_packet_size, 0,
+                interrupt_interval});
 }
 
 template <typename Condition>
@@ -83,7 +98,8 @@ usb_intf_details_t *find_if(Condition condition)
 void usb_dev_set_config(const usb_config_record &record)
 {
     registry.record = record;
-    std::ranges::copy(std::array{record.manufacturer, record.product, record.serial_number}, registry.usb2StringTable.begin());
+    std::ranges::copy(std::array{record.manufacturer, record.product, record.serial_number},
+                      registry.usb2StringTable.begin());
 }
 
 int usbDevInterfaceAdd(std::uint16_t id, const usb_intf_config_t &interfaceConfig)
@@ -93,11 +109,15 @@ int usbDevInterfaceAdd(std::uint16_t id, const usb_intf_config_t &interfaceConfi
     return result;
 }
 
-int usb_dev_alternate_add(std::uint16_t id, const usb_intf_config_t &interfaceConfig, std::uint16_t base_id)
+int usb_dev_alternate_add(std::uint16_t id, const usb_intf_config_t &interfaceConfig,
+                          std::uint16_t base_id)
 {
     const usb_intf_details_t *base = usb_dev_find_intf(base_id);
     if (!base) {
-        USB_LOG(LOG_ERR, "USB_usbdevice: %s - usb_dev_intf_descriptor_setup failed: interface_number does not exist\n", "usb_alt_intf_descriptor_setup");
+        USB_LOG(LOG_ERR,
+                "USB_usbdevice: %s - usb_dev_intf_descriptor_setup failed: interface_number does "
+                "not exist\n",
+                "usb_alt_intf_descriptor_setup");
         return -1;
     }
     return add_setting(id, interfaceConfig, base->bInterfaceNumber, 1);
@@ -140,22 +160,29 @@ usb_reply usb_dev_dispatch_to_interfaces(const usb_setup &setup, usb_request_typ
 usb_bytes usb_dev_device_descriptor()
 {
     const usb_config_record &ids = registry.record;
-    auto string = [](std::uint8_t index) { return low(registry.usb2StringTable[index - 1].empty() ? 0 : index); };
-    return descriptor(type_device, {low(usb_version), high(usb_version), 0, 0, 0, control_packet_size,
-                                    low(ids.vendor_id), high(ids.vendor_id), low(ids.product_id), high(ids.product_id),
-                                    low(bcdDevice), high(bcdDevice), string(1), string(2), string(3), 1});
+    auto string = [](std::uint8_t index) {
+        return low(registry.usb2StringTable[index - 1].empty() ? 0 : index);
+    };
+    return descriptor(type_device, {low(usb_version), high(usb_version), 0, 0, 0,
+                                    control_packet_size, low(ids.vendor_id), high(ids.vendor_id),
+                                    low(ids.product_id), high(ids.product_id), low(bcdDevice),
+                                    high(bcdDevice), string(1), string(2), string(3), 1});
 }
 
 usb_bytes usb_dev_qualifier_descriptor()
 {
-    return descriptor(type_qualifier, {low(usb_version), high(usb_version), 0, 0, 0, control_packet_size, 1, 0});
+    return descriptor(type_qualifier,
+                      {low(usb_version), high(usb_version), 0, 0, 0, control_packet_size, 1, 0});
 }
 
 usb_bytes usb_dev_build_config_descriptor(std::uint16_t bulk_max_packet)
 {
-    usb_bytes whole = descriptor(type_configuration, {0, 0, registry.next_interface, 1, 0, self_powered, max_power_2ma});
+    usb_bytes whole = descriptor(
+        type_configuration, {0, 0, registry.next_interface, 1, 0, self_powered, max_power_2ma});
     for (unsigned number = 0; number < registry.next_interface; ++number) {
-        for (unsigned alternate = 0; const usb_intf_details_t *setting = usb_dev_find_setting(number, alternate); ++alternate)
+        for (unsigned alternate = 0;
+             const usb_intf_details_t *setting = usb_dev_find_setting(number, alternate);
+             ++alternate)
             append_setting(whole, *setting, bulk_max_packet);
     }
     whole[2] = low(whole.size());
@@ -166,9 +193,12 @@ usb_bytes usb_dev_build_config_descriptor(std::uint16_t bulk_max_packet)
 usb_bytes usb_dev_string_descriptor(unsigned index)
 {
     if (index == 0)
-        return descriptor(type_string, {low(registry.record.language_id), high(registry.record.language_id)});
-    bool is_known = index <= registry.usb2StringTable.size() && !registry.usb2StringTable[index - 1].empty();
-    std::string text = is_known ? registry.usb2StringTable[index - 1].substr(0, longest_string) : "BAD STRING Index";
+        return descriptor(type_string,
+                          {low(registry.record.language_id), high(registry.record.language_id)});
+    bool is_known =
+        index <= registry.usb2StringTable.size() && !registry.usb2StringTable[index - 1].empty();
+    std::string text = is_known ? registry.usb2StringTable[index - 1].substr(0, longest_string)
+                                : "BAD STRING Index";
     usb_bytes utf16;
     for (char ch : text)
         utf16.insert(utf16.end(), {low(ch), 0});

@@ -1,4 +1,5 @@
-// usb_interfaces.h: the registry of the port's interfaces, and the descriptors that tell the host of them.
+// usb_interfaces.h: the registry of the port's interfaces, and the descriptors that tell the host
+// of them.
 //
 // The registry is filled during start-up. After that the caller holds usb_lock().
 #pragma once
@@ -25,7 +26,11 @@ struct usb_setup {
 // The data for the host, which may be none; nothing at all for a request that is refused.
 using usb_reply = std::optional<usb_bytes>;
 
-enum class usb_request_type : std::uint8_t { class_request = 0, vendor_request = 1, class_descriptor = 5 };
+enum class usb_request_type : std::uint8_t {
+    class_request = 0,
+    vendor_request = 1,
+    class_descriptor = 5
+};
 
 using usb_request_handler = usb_reply (*)(const usb_setup &setup, usb_request_type type);
 
@@ -57,7 +62,8 @@ void usb_dev_set_config(const usb_config_record &record);
 
 // These give the interface the next free endpoints. They return 0 or -1.
 int usbDevInterfaceAdd(std::uint16_t id, const usb_intf_config_t &interfaceConfig);
-int usb_dev_alternate_add(std::uint16_t id, const usb_intf_config_t &interfaceConfig, std::uint16_t base_id);
+int usb_dev_alternate_add(std::uint16_t id, const usb_intf_config_t &interfaceConfig,
+                          std::uint16_t base_id);
 
 // Fails when there is no such interface, or it is open already.
 int usbDevOpen(usb_handle *handle, std::uint16_t id);

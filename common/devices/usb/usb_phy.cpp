@@ -16,8 +16,8 @@
 
 namespace {
 
-constexpr std::uint32_t phy_transmit = 0x04, phy_receive = 0x08, phy_control = 0x0C, phy_analog = 0x14,
-                        phy_test = 0x20, phy_host_status = 0x2C;
+constexpr std::uint32_t phy_transmit = 0x04, phy_receive = 0x08, phy_control = 0x0C,
+                        phy_analog = 0x14, phy_test = 0x20, phy_host_status = 0x2C;
 constexpr unsigned calibrate_bit = 12, phy_power_bit = 15;
 constexpr std::uint32_t pll_setup = 0x04, pll_control = 0x08;
 constexpr unsigned pll_enable_bit = 21, pll_ready_bit = 23, pll_power_bit = 9;
@@ -71,7 +71,8 @@ bool sample_disconnect(std::uint32_t phy, std::uint32_t samples)
         cpu_spin_delay_usec(1001);
         disconnected += is_set(phy + phy_host_status, 0);
     }
-    cmd_printf("USB Host Disconnect:\n\tDisconnected Samples %d\n\tConnected Samples %d\n", disconnected, samples - disconnected);
+    cmd_printf("USB Host Disconnect:\n\tDisconnected Samples %d\n\tConnected Samples %d\n",
+               disconnected, samples - disconnected);
     return true;
 }
 
@@ -92,7 +93,8 @@ bool run_form(std::string_view name, std::span<const std::uint32_t> values)
         return sample_disconnect(phy, values[1]);
     if (name == "rxtune" && values.size() == 3)
         return tune(phy + phy_receive, {{4, 4, values[1]}, {8, 2, values[2]}});
-    if (name != "txtune" || values.size() != 4 || !tune(phy + phy_transmit, {{0, 3, values[1]}, {14, 3, values[2]}, {22, 2, values[3]}}))
+    if (name != "txtune" || values.size() != 4 ||
+        !tune(phy + phy_transmit, {{0, 3, values[1]}, {14, 3, values[2]}, {22, 2, values[3]}}))
         return false;
     calibrate(phy, 50);
     return true;
@@ -105,10 +107,13 @@ int run_usbphy(int argc, char **argv)
     for (int i = 2; i < argc; ++i)
         are_numbers &= str_to_u32(*argv[i] ? argv[i] : "1", &values.emplace_back()) == 0;
     if (argc < 2 || !are_numbers || !run_form(argv[1], values))
-        cmd_printf("USB PHY HELP: Supported commands:\n%s\n%s\n%s\n",
-                   "usbphy hdstat <port #> <# of samples> - sample the usb host disconnect status\n",
-                   "usbphy rxtune <port #> <sq_thresh> <discon_thresh> - <sq_thresh> valid range is 0-15, <discon_thresh> valid range is 0-3\n",
-                   "usbphy txtune <port #> <amp> <term> <txvddl> - <amp> valid range is 0-7, <term> valid range is 0-7, <txvddl> valid range is 0-3\n");
+        cmd_printf(
+            "USB PHY HELP: Supported commands:\n%s\n%s\n%s\n",
+            "usbphy hdstat <port #> <# of samples> - sample the usb host disconnect status\n",
+            "usbphy rxtune <port #> <sq_thresh> <discon_thresh> - <sq_thresh> valid range is 0-15, "
+            "<discon_thresh> valid range is 0-3\n",
+            "usbphy txtune <port #> <amp> <term> <txvddl> - <amp> valid range is 0-7, <term> valid "
+            "range is 0-7, <txvddl> valid range is 0-3\n");
     return CMD_OK;
 }
 
@@ -134,7 +139,8 @@ int usb_phy_init()
         powered_phys |= 1u << phy_reg_index;
     }
     cpu_spin_delay_usec(100);
-    if (std::uint32_t pll = config->phy_pll_reg_settings->base_address; !is_set(pll + pll_setup, pll_enable_bit))
+    if (std::uint32_t pll = config->phy_pll_reg_settings->base_address;
+        !is_set(pll + pll_setup, pll_enable_bit))
         start_pll(pll);
     USB_LOG(LOG_DEBUG, "%s: usb phy # = %d\n", __func__, config->num_phys);
     std::ranges::for_each(to_start, start_phy);

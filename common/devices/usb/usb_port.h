@@ -1,7 +1,7 @@
 // usb_port.h: what the files of the device layer share.
 //
-// One lock guards the controller's driver, the registry and all endpoints. The device thread holds it
-// while it serves an interrupt; readers release it while they wait.
+// One lock guards the controller's driver, the registry and all endpoints. The device thread holds
+// it while it serves an interrupt; readers release it while they wait.
 #pragma once
 
 #include "common/devices/usb/usb_dc.h"

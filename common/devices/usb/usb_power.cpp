@@ -1,7 +1,7 @@
 // usb_power.cpp: the power driver "usbd".
 //
-// At the reduced level all endpoints answer with NAK, and the first NAK wakes the port. At the lowest
-// level the receives stay primed, and the first packet does.
+// At the reduced level all endpoints answer with NAK, and the first NAK wakes the port. At the
+// lowest level the receives stay primed, and the first packet does.
 #include "common/devices/config/usb_config.h"
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_phy.h"

@@ -32,9 +32,8 @@ http_status_t status_of(const beast::error_code &error)
 
 std::size_t count_fields(const request_head &head, std::string_view name)
 {
-    return std::ranges::count_if(head.fields, [name](const http_pair &field) {
-        return str_equal_nocase(field.name, name);
-    });
+    return std::ranges::count_if(
+        head.fields, [name](const http_pair &field) { return str_equal_nocase(field.name, name); });
 }
 
 std::optional<http_status_t> check_transfer_coding(const request_head &head)

@@ -30,7 +30,10 @@ dns_record read_record(byte_reader &in, byte_span message)
 
 class message_writer {
 public:
-    void be16(std::size_t value) { bytes_.insert(bytes_.end(), {std::uint8_t(value >> 8), std::uint8_t(value)}); }
+    void be16(std::size_t value)
+    {
+        bytes_.insert(bytes_.end(), {std::uint8_t(value >> 8), std::uint8_t(value)});
+    }
 
     void put(const dns_question &question)
     {

@@ -2,9 +2,11 @@
 // service share.
 //
 //     id, flags, four counts (16 bits each)    then questions, answers, authorities, additionals
-//     question: name, type, class              record: name, type, class, ttl (32 bits), length, data
+//     question: name, type, class              record: name, type, class, ttl (32 bits), length,
+//     data
 //
-// A name is a row of labels, each behind its length, up to an empty one or a pointer to an earlier name.
+// A name is a row of labels, each behind its length, up to an empty one or a pointer to an earlier
+// name.
 #pragma once
 
 #include <cstdint>

@@ -20,8 +20,8 @@ udp_service service;
 bool is_plain_query(const dns_message &message)
 {
     return (message.flags & (dns_flag_response | dns_opcode_mask | flag_conflict)) == 0 &&
-           message.questions.size() == 1 && message.answers.empty() && message.authorities.empty() &&
-           message.questions[0].dns_class == dns_class_internet;
+           message.questions.size() == 1 && message.answers.empty() &&
+           message.authorities.empty() && message.questions[0].dns_class == dns_class_internet;
 }
 
 // A type that the printer has no record of gets an answer without records.
@@ -38,7 +38,8 @@ void answer(const udp_datagram &received)
     dns_message response{query->id, dns_flag_response, {question}};
     auto add = [&](dns_type type, const auto &address) {
         if (question.type == type || question.type == dns_any)
-            response.answers.push_back({question.name, type, dns_class_internet, ttl_seconds, dns_address_data(address)});
+            response.answers.push_back(
+                {question.name, type, dns_class_internet, ttl_seconds, dns_address_data(address)});
     };
     if (self.ipv4 != 0)
         add(dns_a, self.ipv4);
@@ -51,6 +52,10 @@ void answer(const udp_datagram &received)
 
 void net_llmnr_init()
 {
-    service.start({.name = "llmnr", .enabled_by = net_service::llmnr, .port = llmnr_port, .groups = groups,
-                   .hop_limit = 255, .on_datagram = answer});
+    service.start({.name = "llmnr",
+                   .enabled_by = net_service::llmnr,
+                   .port = llmnr_port,
+                   .groups = groups,
+                   .hop_limit = 255,
+                   .on_datagram = answer});
 }

@@ -1,6 +1,6 @@
-// A connection carries one command: a code byte, operands, a line feed. "Receive a job" goes on with
-// subcommands of the same form; a file is "code count SP name LF", its bytes, and a zero byte. The
-// printer acknowledges each line and each file with a zero byte, and refuses with any other.
+// A connection carries one command: a code byte, operands, a line feed. "Receive a job" goes on
+// with subcommands of the same form; a file is "code count SP name LF", its bytes, and a zero byte.
+// The printer acknowledges each line and each file with a zero byte, and refuses with any other.
 #include "common/network/services/lpd/lpd.h"
 
 #include <algorithm>
@@ -10,7 +10,6 @@
 #include <optional>
 #include <string>
 #include <vector>
-
 
 #include "common/base/text/str.h"
 #include "common/network/interface/net_iface.h"
@@ -50,7 +49,8 @@ struct {
 std::string label_of(std::string_view text)
 {
     std::string label{text.substr(0, longest_label)};
-    std::ranges::replace_if(label, [](unsigned char ch) { return ch < ' ' || ch == 0x7F; }, '?');
+    std::ranges::replace_if(
+        label, [](unsigned char ch) { return ch < ' ' || ch == 0x7F; }, '?');
     return label;
 }
 
@@ -122,7 +122,10 @@ std::optional<file_header> parse_file_header(std::string_view operands)
 
 class job_receiver {
 public:
-    explicit job_receiver(connection &client) : client_{client}, entry_{lpd.queue.emplace(lpd.queue.end())} {}
+    explicit job_receiver(connection &client)
+        : client_{client}, entry_{lpd.queue.emplace(lpd.queue.end())}
+    {
+    }
     ~job_receiver() { lpd.queue.erase(entry_); }
     job_receiver(const job_receiver &) = delete;
     job_receiver &operator=(const job_receiver &) = delete;
@@ -138,7 +141,8 @@ public:
         std::optional<file_header> file = parse_file_header(std::string_view{line}.substr(1));
         if (!file || (line[0] != control_file && line[0] != data_file))
             return client_.acknowledge(false);
-        // A name is "cf" or "df", a letter, the job's number in three digits, and the client's name.
+        // A name is "cf" or "df", a letter, the job's number in three digits, and the client's
+        // name.
         if (file->name.size() >= 6)
             entry_->number = label_of(file->name.substr(3, 3));
         return line[0] == control_file ? receive_control_file(*file) : receive_data_file(*file);
@@ -186,13 +190,15 @@ private:
         auto copies = static_cast<std::uint32_t>(std::ranges::count(files_to_print_, file.name));
         entry_->size = has_size ? file.size : 0;
         client_.acknowledge();
-        last_file_.emplace(client_.socket(),
-                           socket_session::options{.length = has_size ? file.size : socket_session::until_closed,
-                                                   .copies = copies > 1 ? std::min(copies, most_copies) : 0});
+        last_file_.emplace(
+            client_.socket(),
+            socket_session::options{.length = has_size ? file.size : socket_session::until_closed,
+                                    .copies = copies > 1 ? std::min(copies, most_copies) : 0});
         if (!last_file_->run() || !has_size)
             return false;
         if (last_file_->unread() > 0)
-            LOG_LINE(net_log_print, LOG_NOTICE, "LPD: job %s was cut short\n", entry_->number.c_str());
+            LOG_LINE(net_log_print, LOG_NOTICE, "LPD: job %s was cut short\n",
+                     entry_->number.c_str());
         return client_.acknowledge(last_file_->unread() == 0 && client_.read_end_of_file());
     }
 
@@ -204,15 +210,17 @@ private:
 
 std::string queue_state()
 {
-    std::string text = std::string{"Printer status: "} + print_status_text(pec_get_current_printstatus()) + "\n";
+    std::string text =
+        std::string{"Printer status: "} + print_status_text(pec_get_current_printstatus()) + "\n";
     if (lpd.queue.empty())
         return text + "no entries\n";
     text += "Rank   Owner      Job  Files                           Total Size\n";
     unsigned rank = 0;
     for (const queue_entry &entry : lpd.queue) {
         char line[128];
-        std::snprintf(line, sizeof line, "%-6u %-10s %-4s %-31s %llu bytes\n", ++rank, entry.owner.c_str(),
-                      entry.number.c_str(), entry.title.c_str(), static_cast<unsigned long long>(entry.size));
+        std::snprintf(line, sizeof line, "%-6u %-10s %-4s %-31s %llu bytes\n", ++rank,
+                      entry.owner.c_str(), entry.number.c_str(), entry.title.c_str(),
+                      static_cast<unsigned long long>(entry.size));
         text += line;
     }
     return text;
@@ -237,9 +245,12 @@ bool is_enabled()
     return net_service_is_enabled(net_service::lpd) && net_iface_main_index() != 0;
 }
 
-constexpr tcp_service_definition lpd_port{
-    .name = "netLPD", .client_thread_name = "LPD client", .port = net_lpd_port,
-    .most_clients = 16, .is_enabled = is_enabled, .serve = serve};
+constexpr tcp_service_definition lpd_port{.name = "netLPD",
+                                          .client_thread_name = "LPD client",
+                                          .port = net_lpd_port,
+                                          .most_clients = 16,
+                                          .is_enabled = is_enabled,
+                                          .serve = serve};
 
 }  // namespace
 

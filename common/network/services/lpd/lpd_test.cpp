@@ -52,19 +52,36 @@ TEST_F(Lpd, prints_with_the_files_in_either_order_and_with_or_without_a_size)
         {data_file(page) + control_file(), 5, 1},
         {control_file("ldfA042host\nldfA042host\n") + data_file(page), 5, 3},
         {data_file(page) + data_file(page) + control_file(), 7, 2},
-        {control_file() + "\3" "0 dfA042host\n" + page, 4, 1},
-        {control_file() + "\3" "125899906843000 dfA042host\n" + page, 4, 1},
+        {control_file() +
+             "\3"
+             "0 dfA042host\n" +
+             page,
+         4, 1},
+        {control_file() +
+             "\3"
+             "125899906843000 dfA042host\n" +
+             page,
+         4, 1},
     };
     for (const auto &each : cases) {
         SCOPED_TRACE(&each - cases);
-        EXPECT_EQ(talk("\2any-queue\n" + each.subcommands), std::string(each.acknowledgements, '\0'));
+        EXPECT_EQ(talk("\2any-queue\n" + each.subcommands),
+                  std::string(each.acknowledgements, '\0'));
         EXPECT_EQ(printed(), each.sheets);
     }
 }
 
 TEST_F(Lpd, refuses_bad_subcommands_and_files_that_are_cut_short)
 {
-    for (const std::string &bad : {"\3-5 df\n"s, "\3" "12\n"s, "\2" "99999999 cf\n"s, "\7" "1 x\n"s, "\3" "99999999999999999999999 df\n"s})
+    for (const std::string &bad : {"\3-5 df\n"s,
+                                   "\3"
+                                   "12\n"s,
+                                   "\2"
+                                   "99999999 cf\n"s,
+                                   "\7"
+                                   "1 x\n"s,
+                                   "\3"
+                                   "99999999999999999999999 df\n"s})
         EXPECT_EQ(talk("\2q\n" + bad), accepted + '\1') << bad;
     EXPECT_EQ(talk("\2q\n" + data_file(urf_document()).substr(0, 100)), accepted + accepted + '\1');
     EXPECT_EQ(talk(std::string(5000, 'x')), "");
@@ -78,7 +95,8 @@ TEST_F(Lpd, lists_a_waiting_job_and_aborts_it)
     test_socket client = connect(515);
     client.write("\2q\n" + control_file() + data_file(urf_document()));
     ASSERT_TRUE(wait_for_status(status_paper_out));
-    EXPECT_THAT(talk("\4q\n"), AllOf(HasSubstr("Paper out"), HasSubstr("ada"), HasSubstr("042"), HasSubstr("letter")));
+    EXPECT_THAT(talk("\4q\n"), AllOf(HasSubstr("Paper out"), HasSubstr("ada"), HasSubstr("042"),
+                                     HasSubstr("letter")));
 
     client.write("\1\n");
     EXPECT_EQ(client.read(6), std::string(6, '\0'));
@@ -98,7 +116,8 @@ TEST_F(Lpd, ten_clients_of_both_ports_at_once_get_their_sheets_unmixed)
     }
     for (std::size_t at = 0; at < 1000; at += 100, board.run_for(50ms)) {
         for (unsigned i = 0; i < clients; ++i)
-            sockets[i].write(std::string_view{streams[i]}.substr(std::min(at, streams[i].size()), 100));
+            sockets[i].write(
+                std::string_view{streams[i]}.substr(std::min(at, streams[i].size()), 100));
     }
     for (const test_socket &each : sockets)
         each.end_writing();
@@ -121,7 +140,8 @@ TEST_F(Lpd, follows_its_switch)
 
 TEST_F(Lpd, survives_damaged_conversations)
 {
-    const std::string seed = "\2q\n" + control_file() + data_file("\033%-12345X@PJL INFO ID\r\n") + "\1\n" + control_file();
+    const std::string seed = "\2q\n" + control_file() + data_file("\033%-12345X@PJL INFO ID\r\n") +
+                             "\1\n" + control_file();
     mutator damage;
     for (unsigned round = mutation_rounds(100); round > 0; --round)
         talk(damage(seed));

@@ -1,6 +1,6 @@
 // The responder first probes whether its names are free, three times 250 ms apart, and takes others
-// when they aren't. Then it announces its records twice, and answers queries. A new name, a new link
-// or a record of another host that contradicts one of ours makes it probe again.
+// when they aren't. Then it announces its records twice, and answers queries. A new name, a new
+// link or a record of another host that contradicts one of ours makes it probe again.
 #include "common/network/services/mdns/mdns.h"
 
 #include <algorithm>
@@ -19,7 +19,9 @@ namespace {
 constexpr std::uint16_t mdns_port = 5353;
 constexpr tm_sockaddr groups[] = {
     {.ipv4 = tm_ipv4(224, 0, 0, 251), .port = mdns_port},
-    {.family = TM_AF_INET6, .ipv6 = {0xFF, 0x02, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFB}, .port = mdns_port},
+    {.family = TM_AF_INET6,
+     .ipv6 = {0xFF, 0x02, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFB},
+     .port = mdns_port},
 };
 
 constexpr int probes = 3;
@@ -50,7 +52,7 @@ struct {
     bool announces_again = false;
 
     host_identity self;
-    mdns_names chosen;        // by the user
+    mdns_names chosen;         // by the user
     unsigned host_number = 1;  // what conflicts have added to them
     unsigned instance_number = 1;
     int conflicts = 0;  // since the last probing that succeeded
@@ -114,7 +116,9 @@ void multicast_everywhere(const std::vector<dns_record> &records)
 void multicast_answers(std::size_t side, std::vector<dns_record> answers, std::uint32_t interval_ms)
 {
     std::vector<sent_record> &recent = mdns.networks[side].recently_sent;
-    std::erase_if(recent, [](const sent_record &sent) { return now_ms() - sent.at_ms >= repeat_interval_ms; });
+    std::erase_if(recent, [](const sent_record &sent) {
+        return now_ms() - sent.at_ms >= repeat_interval_ms;
+    });
     std::erase_if(answers, [&](const dns_record &answer) {
         return std::ranges::any_of(recent, [&](const sent_record &sent) {
             return now_ms() - sent.at_ms < interval_ms && mdns_same_record(sent.record, answer);
@@ -130,7 +134,8 @@ void multicast_answers(std::size_t side, std::vector<dns_record> answers, std::u
 
 mdns_names names_in_use()
 {
-    auto numbered = [](const std::string &name, unsigned number, const char *before, const char *after) {
+    auto numbered = [](const std::string &name, unsigned number, const char *before,
+                       const char *after) {
         std::string suffix = number == 1 ? "" : before + std::to_string(number) + after;
         return std::string{str_cut_utf8(name, dns_longest_label - suffix.size())} + suffix;
     };
@@ -138,7 +143,8 @@ mdns_names names_in_use()
             numbered(mdns.chosen.instance, mdns.instance_number, " (", ")")};
 }
 
-// The records that a probe proposes. Reverse names follow from addresses, which were checked already.
+// The records that a probe proposes. Reverse names follow from addresses, which were checked
+// already.
 bool is_probed(const dns_record &record)
 {
     return mdns_is_unique(record) && record.type != dns_ptr;
@@ -146,7 +152,8 @@ bool is_probed(const dns_record &record)
 
 bool has_probed_name(const mdns_zone &zone, const dns_name &name)
 {
-    return std::ranges::any_of(zone, [&](const dns_record &own) { return is_probed(own) && own.name == name; });
+    return std::ranges::any_of(
+        zone, [&](const dns_record &own) { return is_probed(own) && own.name == name; });
 }
 
 std::vector<dns_name> probed_names()
@@ -163,7 +170,8 @@ void start_probing(std::uint32_t wait_ms)
 {
     mdns.is_probing = true;
     mdns.probes_left = probes;
-    schedule(mdns.next_step_ms, mdns.conflicts > most_quick_conflicts ? slow_probe_wait_ms : wait_ms);
+    schedule(mdns.next_step_ms,
+             mdns.conflicts > most_quick_conflicts ? slow_probe_wait_ms : wait_ms);
 }
 
 void send_probes()
@@ -225,12 +233,15 @@ void follow_changes(bool is_enabled, bool link_was_reset)
         mdns.instance_number = 1;
     mdns.chosen = chosen;
 
-    mdns_zone zone = is_enabled ? mdns_build_zone(names_in_use(), mdns.self, mdns.product) : mdns_zone{};
+    mdns_zone zone =
+        is_enabled ? mdns_build_zone(names_in_use(), mdns.self, mdns.product) : mdns_zone{};
     bool has_new_name = std::ranges::any_of(zone, [](const dns_record &record) {
         return is_probed(record) && !has_probed_name(mdns.zone, record.name);
     });
-    bool has_new_network = link_was_reset || before.ipv4 != mdns.self.ipv4 || before.ipv6.empty() != mdns.self.ipv6.empty();
-    bool has_news = std::exchange(mdns.announces_again, false) || !std::ranges::equal(zone, mdns.zone, mdns_same_record);
+    bool has_new_network = link_was_reset || before.ipv4 != mdns.self.ipv4 ||
+                           before.ipv6.empty() != mdns.self.ipv6.empty();
+    bool has_news = std::exchange(mdns.announces_again, false) ||
+                    !std::ranges::equal(zone, mdns.zone, mdns_same_record);
     replace_zone(std::move(zone));
 
     if (mdns.zone.empty()) {
@@ -249,7 +260,8 @@ void rename(bool host, bool instance)
     mdns.instance_number += instance;
     ++mdns.conflicts;
     mdns_names names = names_in_use();
-    LOG_LINE(net_log_mdns, LOG_NOTICE, "MDNS: name conflict, trying \"%s\" on %s.local\n", names.instance.c_str(), names.host.c_str());
+    LOG_LINE(net_log_mdns, LOG_NOTICE, "MDNS: name conflict, trying \"%s\" on %s.local\n",
+             names.instance.c_str(), names.host.c_str());
     // A goodbye to a pointer would now remove the other host's service from the caches.
     std::erase_if(mdns.announced, [](const dns_record &record) { return !mdns_is_unique(record); });
     replace_zone(mdns_build_zone(names, mdns.self, mdns.product));
@@ -263,7 +275,8 @@ bool contradicts_zone(const dns_record &other)
     if (other.ttl == 0 || other.type == dns_nsec || mdns_contains(mdns.zone, other))
         return false;
     return std::ranges::any_of(mdns.zone, [&](const dns_record &own) {
-        return is_probed(own) && own.name == other.name && (mdns.is_probing || own.type == other.type);
+        return is_probed(own) && own.name == other.name &&
+               (mdns.is_probing || own.type == other.type);
     });
 }
 
@@ -304,7 +317,8 @@ bool loses_tie(const dns_message &probe)
     });
 }
 
-void answer_by_multicast(std::size_t side, const dns_message &query, const std::vector<dns_record> &answers)
+void answer_by_multicast(std::size_t side, const dns_message &query,
+                         const std::vector<dns_record> &answers)
 {
     bool is_truncated = query.flags & dns_flag_truncated;
     if (!is_truncated && std::ranges::all_of(answers, mdns_is_unique))
@@ -317,7 +331,9 @@ void answer_by_multicast(std::size_t side, const dns_message &query, const std::
             delayed.push_back(answer);
     }
     if (!mdns.answers_due_ms)
-        schedule(mdns.answers_due_ms, (is_truncated ? known_answers_wait_ms : shared_answer_wait_ms) + utils_rand() % 100);
+        schedule(mdns.answers_due_ms,
+                 (is_truncated ? known_answers_wait_ms : shared_answer_wait_ms) +
+                     utils_rand() % 100);
 }
 
 void take_query(const dns_message &query, const udp_datagram &received)
@@ -327,17 +343,21 @@ void take_query(const dns_message &query, const udp_datagram &received)
 
     std::size_t side = received.from.family == TM_AF_INET6;
     if (query.questions.empty())  // the rest of a truncated query
-        std::erase_if(mdns.networks[side].delayed_answers, [&](const dns_record &record) { return mdns_is_known(query, record); });
+        std::erase_if(mdns.networks[side].delayed_answers,
+                      [&](const dns_record &record) { return mdns_is_known(query, record); });
     // While it probes, the names aren't ours yet.
-    std::vector<dns_record> answers = mdns_find_answers(mdns.is_probing ? mdns_zone{} : mdns.zone, query);
+    std::vector<dns_record> answers =
+        mdns_find_answers(mdns.is_probing ? mdns_zone{} : mdns.zone, query);
     if (answers.empty())
         return;
 
-    bool wants_unicast = received.info.is_unicast || std::ranges::all_of(query.questions, [](const dns_question &question) {
-        return question.dns_class & mdns_unicast_wanted;
-    });
+    bool wants_unicast = received.info.is_unicast ||
+                         std::ranges::all_of(query.questions, [](const dns_question &question) {
+                             return question.dns_class & mdns_unicast_wanted;
+                         });
     if (received.from.port != mdns_port) {
-        mdns.service.send(received.from, dns_write_message(mdns_legacy_response(mdns.zone, query, answers)));
+        mdns.service.send(received.from,
+                          dns_write_message(mdns_legacy_response(mdns.zone, query, answers)));
     } else if (wants_unicast) {
         for (dns_message &response : mdns_pack_responses(mdns.zone, answers)) {
             response.id = query.id;
@@ -364,7 +384,8 @@ bool is_from_the_link(const udp_datagram &received)
 void take_datagram(const udp_datagram &received)
 {
     std::optional<dns_message> message = dns_read_message(received.data);
-    if (!message || mdns.zone.empty() || message->flags & (dns_opcode_mask | dns_rcode_mask) || !is_from_the_link(received))
+    if (!message || mdns.zone.empty() || message->flags & (dns_opcode_mask | dns_rcode_mask) ||
+        !is_from_the_link(received))
         return;
     if (!message->is_response())
         take_query(*message, received);
@@ -381,7 +402,8 @@ void do_what_is_due()
         take_next_step();
     if (take_if_due(mdns.answers_due_ms)) {
         for (std::size_t side = 0; side < std::size(groups); ++side)
-            multicast_answers(side, std::exchange(mdns.networks[side].delayed_answers, {}), repeat_interval_ms);
+            multicast_answers(side, std::exchange(mdns.networks[side].delayed_answers, {}),
+                              repeat_interval_ms);
     }
     arm_timer();
 }
@@ -391,8 +413,13 @@ void do_what_is_due()
 void net_mdns_init()
 {
     net_mdns_config(&mdns.product);
-    mdns.service.start({.name = "mdns", .enabled_by = net_service::bonjour, .port = mdns_port, .groups = groups,
-                        .hop_limit = 255, .on_datagram = take_datagram, .on_change = follow_changes,
+    mdns.service.start({.name = "mdns",
+                        .enabled_by = net_service::bonjour,
+                        .port = mdns_port,
+                        .groups = groups,
+                        .hop_limit = 255,
+                        .on_datagram = take_datagram,
+                        .on_change = follow_changes,
                         .on_timer = do_what_is_due});
 }
 

@@ -52,7 +52,8 @@ void add_additionals(const mdns_zone &zone, dns_message &response)
 
 bool mdns_contains(const std::vector<dns_record> &records, const dns_record &wanted)
 {
-    return std::ranges::any_of(records, [&](const dns_record &each) { return mdns_same_record(each, wanted); });
+    return std::ranges::any_of(
+        records, [&](const dns_record &each) { return mdns_same_record(each, wanted); });
 }
 
 bool mdns_is_known(const dns_message &query, const dns_record &record)
@@ -86,7 +87,8 @@ std::vector<dns_record> mdns_find_answers(const mdns_zone &zone, const dns_messa
     return answers;
 }
 
-std::vector<dns_message> mdns_pack_responses(const mdns_zone &zone, const std::vector<dns_record> &answers)
+std::vector<dns_message> mdns_pack_responses(const mdns_zone &zone,
+                                             const std::vector<dns_record> &answers)
 {
     std::vector<dns_message> responses;
     for (const dns_record &record : answers) {
@@ -103,7 +105,8 @@ std::vector<dns_message> mdns_pack_responses(const mdns_zone &zone, const std::v
     return responses;
 }
 
-dns_message mdns_legacy_response(const mdns_zone &zone, const dns_message &query, const std::vector<dns_record> &answers)
+dns_message mdns_legacy_response(const mdns_zone &zone, const dns_message &query,
+                                 const std::vector<dns_record> &answers)
 {
     dns_message response{query.id, response_flags, query.questions, answers};
     while (!fits(response) && !response.answers.empty()) {

@@ -14,9 +14,11 @@ bool mdns_is_known(const dns_message &query, const dns_record &record);
 // The answers that the asker doesn't know yet, each once.
 std::vector<dns_record> mdns_find_answers(const mdns_zone &zone, const dns_message &query);
 
-// Responses that each fit a frame. They also hold what the asker would ask for next, as far as there
-// is room.
-std::vector<dns_message> mdns_pack_responses(const mdns_zone &zone, const std::vector<dns_record> &answers);
+// Responses that each fit a frame. They also hold what the asker would ask for next, as far as
+// there is room.
+std::vector<dns_message> mdns_pack_responses(const mdns_zone &zone,
+                                             const std::vector<dns_record> &answers);
 
 // The response for an ordinary resolver, which isn't on port 5353.
-dns_message mdns_legacy_response(const mdns_zone &zone, const dns_message &query, const std::vector<dns_record> &answers);
+dns_message mdns_legacy_response(const mdns_zone &zone, const dns_message &query,
+                                 const std::vector<dns_record> &answers);

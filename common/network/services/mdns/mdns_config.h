@@ -19,7 +19,8 @@ struct net_mdns_oem_callbacks {
     int (*get_service)(unsigned index, net_mdns_service_t *service);
     int (*get_txt_set_count)(std::string_view service_type, unsigned *count);
     // One "key=value".
-    int (*get_txt_string)(std::string_view service_type, unsigned set, unsigned index, std::string *text);
+    int (*get_txt_string)(std::string_view service_type, unsigned set, unsigned index,
+                          std::string *text);
     int (*get_subtype_count)(std::string_view service_type, unsigned *count);
     int (*get_subtype)(std::string_view service_type, unsigned index, const char **name);
     // A whole TXT record as it is sent, for the service types that AirPrint has entries for.

@@ -37,18 +37,22 @@ void add_service(mdns_zone &zone, const mdns_names &names, const net_mdns_servic
     std::string domain = std::string{"."} + service.domain;
     dns_name type{service.service_type + domain};
     dns_name instance{names.instance, type};
-    std::string numbers{0, 0, 0, 0, static_cast<char>(service.port >> 8), static_cast<char>(service.port)};
+    std::string numbers{
+        0, 0, 0, 0, static_cast<char>(service.port >> 8), static_cast<char>(service.port)};
     zone.push_back({instance, dns_srv, unique, host_ttl_s, numbers + mdns_host_name(names).wire()});
-    zone.push_back({instance, dns_txt, unique, other_ttl_s, txt_data(service.service_type, product)});
+    zone.push_back(
+        {instance, dns_txt, unique, other_ttl_s, txt_data(service.service_type, product)});
     zone.push_back({type, dns_ptr, shared, other_ttl_s, instance.wire()});
-    zone.push_back({dns_name{"_services._dns-sd._udp" + domain}, dns_ptr, shared, other_ttl_s, type.wire()});
+    zone.push_back(
+        {dns_name{"_services._dns-sd._udp" + domain}, dns_ptr, shared, other_ttl_s, type.wire()});
 
     unsigned subtypes = 0;
     product.get_subtype_count(service.service_type, &subtypes);
     for (unsigned index = 0; index < subtypes; ++index) {
         const char *subtype;
         if (product.get_subtype(service.service_type, index, &subtype) == 0)
-            zone.push_back({{subtype, {"_sub", type}}, dns_ptr, shared, other_ttl_s, instance.wire()});
+            zone.push_back(
+                {{subtype, {"_sub", type}}, dns_ptr, shared, other_ttl_s, instance.wire()});
     }
 }
 
@@ -66,7 +70,8 @@ dns_name mdns_host_name(const mdns_names &names)
     return {names.host, dns_name{"local"}};
 }
 
-mdns_zone mdns_build_zone(const mdns_names &names, const host_identity &self, const net_mdns_oem_callbacks &product)
+mdns_zone mdns_build_zone(const mdns_names &names, const host_identity &self,
+                          const net_mdns_oem_callbacks &product)
 {
     mdns_zone zone;
     dns_name host = mdns_host_name(names);
@@ -81,7 +86,8 @@ mdns_zone mdns_build_zone(const mdns_names &names, const host_identity &self, co
         return zone;
 
     net_mdns_service_t service;
-    for (int index = 0, result; (result = product.get_service(index, &service)) != NET_MDNS_NO_SUCH_ITEM; ++index) {
+    for (int index = 0, result;
+         (result = product.get_service(index, &service)) != NET_MDNS_NO_SUCH_ITEM; ++index) {
         if (result == 0)
             add_service(zone, names, service, product);
     }
@@ -103,5 +109,6 @@ dns_record mdns_negative_record(const mdns_zone &zone, const dns_name &name)
         types.resize(std::max<std::size_t>(types.size(), record.type / 8 + 1));
         types[record.type / 8] |= static_cast<char>(0x80 >> record.type % 8);
     }
-    return {name, dns_nsec, unique, host_ttl_s, name.wire() + '\0' + static_cast<char>(types.size()) + types};
+    return {name, dns_nsec, unique, host_ttl_s,
+            name.wire() + '\0' + static_cast<char>(types.size()) + types};
 }

@@ -22,7 +22,8 @@ struct mdns_names {
 dns_name mdns_host_name(const mdns_names &names);
 
 // Empty when the host has no address.
-mdns_zone mdns_build_zone(const mdns_names &names, const host_identity &self, const net_mdns_oem_callbacks &product);
+mdns_zone mdns_build_zone(const mdns_names &names, const host_identity &self,
+                          const net_mdns_oem_callbacks &product);
 
 inline bool mdns_is_unique(const dns_record &record)
 {

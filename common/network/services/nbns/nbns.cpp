@@ -1,5 +1,5 @@
-// Messages have DNS's format. A NetBIOS name is 15 characters, padded with blanks, and a suffix that
-// names the service. Each half of its 16 bytes is sent as a letter from 'A' on, in one label.
+// Messages have DNS's format. A NetBIOS name is 15 characters, padded with blanks, and a suffix
+// that names the service. Each half of its 16 bytes is sent as a letter from 'A' on, in one label.
 #include "common/network/services/nbns/nbns.h"
 
 #include <algorithm>
@@ -84,13 +84,15 @@ std::uint16_t node_type()
 
 bool holds_name()
 {
-    return nbns.state == name_state::held || (nbns.state == name_state::asking_server && nbns.is_refreshing);
+    return nbns.state == name_state::held ||
+           (nbns.state == name_state::asking_server && nbns.is_refreshing);
 }
 
 dns_record address_record(std::uint32_t ttl)
 {
     std::string flags{static_cast<char>(node_type() >> 8), '\0'};
-    return {encoded(nbns.own.name), type_address, dns_class_internet, ttl, flags + dns_address_data(nbns.own.address)};
+    return {encoded(nbns.own.name), type_address, dns_class_internet, ttl,
+            flags + dns_address_data(nbns.own.address)};
 }
 
 // --- registration
@@ -99,7 +101,8 @@ void send_request(std::uint16_t flags, bool to_server, std::uint32_t ttl)
 {
     dns_record record = address_record(ttl);
     dns_message request{.id = nbns.transaction,
-                        .flags = static_cast<std::uint16_t>(flags | (to_server ? 0 : flag_broadcast)),
+                        .flags =
+                            static_cast<std::uint16_t>(flags | (to_server ? 0 : flag_broadcast)),
                         .questions = {{record.name, type_address}},
                         .additionals = {record}};
     std::uint32_t to = to_server ? nbns.own.server : nbns.own.address | ~nbns.own.mask;
@@ -135,7 +138,8 @@ void take_next_step()
 void take_response(const dns_message &response, const tm_sockaddr &from)
 {
     bool asks_server = nbns.state == name_state::asking_server;
-    bool is_awaited = asks_server ? from.ipv4 == nbns.own.server : nbns.state == name_state::claiming;
+    bool is_awaited =
+        asks_server ? from.ipv4 == nbns.own.server : nbns.state == name_state::claiming;
     if (!is_awaited || response.id != nbns.transaction || response.answers.empty())
         return;
     if (asks_server && (response.flags & dns_opcode_mask) == op_wait) {
@@ -147,7 +151,8 @@ void take_response(const dns_message &response, const tm_sockaddr &from)
     } else if (asks_server) {
         std::uint32_t ttl = response.answers[0].ttl;
         nbns.state = name_state::held;
-        nbns.service.set_timer(std::clamp((ttl ? ttl : name_ttl_s) / 2, shortest_refresh_s, name_ttl_s) * 1000);
+        nbns.service.set_timer(
+            std::clamp((ttl ? ttl : name_ttl_s) / 2, shortest_refresh_s, name_ttl_s) * 1000);
     }
 }
 
@@ -180,7 +185,8 @@ dns_record node_status_record(const dns_name &asked)
     byte_writer out{data};
     out.u8(1);
     out.text(nbns.own.name);
-    out.be16(node_type() | name_active | (nbns.state == name_state::in_conflict ? name_in_conflict : 0));
+    out.be16(node_type() | name_active |
+             (nbns.state == name_state::in_conflict ? name_in_conflict : 0));
     out.bytes(current_host_identity().mac);
     return {asked, type_node_status, dns_class_internet, 0, std::string{as_text(data)}};
 }
@@ -193,21 +199,25 @@ void answer(const dns_message &request, const tm_sockaddr &from)
     auto operation = request.flags & dns_opcode_mask;
     auto respond = [&](unsigned flags, const dns_record &record) {
         flags |= dns_flag_response | dns_flag_authoritative | operation;
-        nbns.service.send(from, dns_write_message({request.id, static_cast<std::uint16_t>(flags), {}, {record}}));
+        nbns.service.send(
+            from, dns_write_message({request.id, static_cast<std::uint16_t>(flags), {}, {record}}));
     };
     if (operation == op_query && question.type == type_node_status && (is_own || is_any))
         respond(0, node_status_record(question.name));
     else if (question.type != type_address || !holds_name())
         return;
     else if (operation == op_query && (is_own || is_any))
-        respond(dns_flag_recursion_desired, {question.name, type_address, dns_class_internet, name_ttl_s, address_record(0).data});
+        respond(dns_flag_recursion_desired, {question.name, type_address, dns_class_internet,
+                                             name_ttl_s, address_record(0).data});
     else if (operation == op_registration && is_own)
-        respond(dns_flag_recursion_desired | flag_recursion_available | rcode_name_is_active, address_record(0));
+        respond(dns_flag_recursion_desired | flag_recursion_available | rcode_name_is_active,
+                address_record(0));
 }
 
 void take_datagram(const udp_datagram &received)
 {
-    if (nbns.state == name_state::none || received.from.family != TM_AF_INET || received.from.ipv4 == nbns.own.address)
+    if (nbns.state == name_state::none || received.from.family != TM_AF_INET ||
+        received.from.ipv4 == nbns.own.address)
         return;
     std::optional<dns_message> message = dns_read_message(received.data);
     if (message && message->is_response())
@@ -220,8 +230,12 @@ void take_datagram(const udp_datagram &received)
 
 void net_nbns_init()
 {
-    nbns.service.start({.name = "nbns", .enabled_by = net_service::nbns, .port = nbns_port,
-                        .on_datagram = take_datagram, .on_change = follow_changes, .on_timer = take_next_step});
+    nbns.service.start({.name = "nbns",
+                        .enabled_by = net_service::nbns,
+                        .port = nbns_port,
+                        .on_datagram = take_datagram,
+                        .on_change = follow_changes,
+                        .on_timer = take_next_step});
     net_iface_set_hostname_hook(nbns_name_reregister);
 }
 

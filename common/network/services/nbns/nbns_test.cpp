@@ -37,7 +37,8 @@ protected:
 
     std::vector<dns_message> query(std::uint16_t flags = 0x0110)
     {
-        return ask({machine::broadcast_mac, machine::ip("192.168.7.255"), 137}, dns_message{9, flags, {{attic, type_address}}});
+        return ask({machine::broadcast_mac, machine::ip("192.168.7.255"), 137},
+                   dns_message{9, flags, {{attic, type_address}}});
     }
 };
 

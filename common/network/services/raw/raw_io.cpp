@@ -36,13 +36,19 @@ bool printing_is_enabled()
     return enabled;
 }
 
-constexpr tcp_service_definition print_port{
-    .name = "netRawPrint", .client_thread_name = "Raw print client", .port = net_raw_print_port,
-    .most_clients = 16, .is_enabled = printing_is_enabled, .serve = serve<e_Print>};
+constexpr tcp_service_definition print_port{.name = "netRawPrint",
+                                            .client_thread_name = "Raw print client",
+                                            .port = net_raw_print_port,
+                                            .most_clients = 16,
+                                            .is_enabled = printing_is_enabled,
+                                            .serve = serve<e_Print>};
 
-constexpr tcp_service_definition scan_port{
-    .name = "netRawScan", .client_thread_name = "Raw scan client", .port = net_raw_scan_port,
-    .most_clients = 4, .is_enabled = [] { return net_iface_main_index() != 0; }, .serve = serve<e_Scan>};
+constexpr tcp_service_definition scan_port{.name = "netRawScan",
+                                           .client_thread_name = "Raw scan client",
+                                           .port = net_raw_scan_port,
+                                           .most_clients = 4,
+                                           .is_enabled = [] { return net_iface_main_index() != 0; },
+                                           .serve = serve<e_Scan>};
 
 }  // namespace
 

@@ -181,7 +181,7 @@ void net_service_settings_init()
 {
     settings.stored.open("NSVC", 1, [](const service_record &record) {
         return record.bonjour_name[net_longest_bonjour_name] == '\0' &&
- record.snmp_community[sizeof record.snmp_community - 1] == '\0';
+               record.snmp_community[sizeof record.snmp_community - 1] == '\0';
     });
     oid_register(service_oids);
 }

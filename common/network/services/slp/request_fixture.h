@@ -6,7 +6,8 @@
 inline std::string slp_request(int version, char function, std::initializer_list<std::string> texts)
 {
     using namespace std::string_literals;
-    std::string message = version == 1 ? "\1?\0\0\0\0en\0\3\x12\x34"s : "\2?\0\0\0\0\0\0\0\0\x12\x34\0\2en"s;
+    std::string message =
+        version == 1 ? "\1?\0\0\0\0en\0\3\x12\x34"s : "\2?\0\0\0\0\0\0\0\0\x12\x34\0\2en"s;
     message[1] = function;
     for (const std::string &text : texts)
         message += std::string{'\0', static_cast<char>(text.size())} + text;

@@ -1,7 +1,7 @@
 // Numbers are big-endian, and a text has its length (16 bits) in front.
 //
-//   version 1: version, function, length (16), flags, dialect, language (2), character set (16), XID
-//   version 2: version, function, length (24), flags (16), extension (24), XID, language text
+//   version 1: version, function, length (16), flags, dialect, language (2), character set (16),
+//   XID version 2: version, function, length (24), flags (16), extension (24), XID, language text
 #include "common/network/services/slp/slp.h"
 
 #include <algorithm>
@@ -17,9 +17,17 @@
 
 namespace {
 
-enum function_id : std::uint8_t { service_request = 1, attribute_request = 6 };  // a reply is the next number
+enum function_id : std::uint8_t {
+    service_request = 1,
+    attribute_request = 6
+};  // a reply is the next number
 
-enum error_code : std::uint16_t { no_error = 0, parse_error = 2, scope_not_supported = 4, authentication_unknown = 5 };
+enum error_code : std::uint16_t {
+    no_error = 0,
+    parse_error = 2,
+    scope_not_supported = 4,
+    authentication_unknown = 5
+};
 
 constexpr std::uint16_t flag_multicast = 0x2000;
 constexpr std::uint16_t character_set_ascii = 3;
@@ -96,7 +104,10 @@ void read_body(request &asked)
 std::optional<request> read_request(const udp_datagram &received)
 {
     byte_reader in{received.data};
-    request asked{.version = in.u8(), .function = in.u8(), .is_multicast = !received.info.is_unicast, .from = received.from};
+    request asked{.version = in.u8(),
+                  .function = in.u8(),
+                  .is_multicast = !received.info.is_unicast,
+                  .from = received.from};
     if (asked.version == 1) {
         in.skip(4);
         asked.language = in.text(2);
@@ -137,7 +148,8 @@ std::vector<std::string> matching_urls(const request &asked, const std::string &
     bool raw_is_on = false;
     net_iface_get_var_raw_io_enabled(net_iface_main_index(), &raw_is_on);
     if (raw_is_on && type_matches(asked.target, "raw-tcp"))
-        urls.push_back("service:printer:raw-tcp://" + host + ":" + std::to_string(net_raw_print_port));
+        urls.push_back("service:printer:raw-tcp://" + host + ":" +
+                       std::to_string(net_raw_print_port));
     if (net_service_is_enabled(net_service::lpd) && type_matches(asked.target, "lpr"))
         urls.push_back("service:printer:lpr://" + host);
     return urls;
@@ -208,7 +220,8 @@ void answer(const udp_datagram &received)
         return;
     host_identity self = current_host_identity();
     bool over_ipv6 = received.from.family == TM_AF_INET6 && !self.ipv6.empty();
-    std::string own_address = over_ipv6 ? inet_addr_to_text(self.ipv6.front()) : inet_addr_to_text(self.ipv4);
+    std::string own_address =
+        over_ipv6 ? inet_addr_to_text(self.ipv6.front()) : inet_addr_to_text(self.ipv4);
     if (list_has(asked->previous_responders, own_address))
         return;
 
@@ -233,8 +246,12 @@ void net_slp_init()
     slp.groups[0] = {.ipv4 = slp.config.v1_group};
     slp.groups[1] = {.ipv4 = slp.config.v2_group};
     slp.groups[2] = slp.config.ipv6_group;
-    slp.service.start({.name = "slp", .enabled_by = net_service::slp, .port = static_cast<std::uint16_t>(slp.config.port),
-                       .groups = slp.groups, .hop_limit = slp.config.multicast_ttl, .on_datagram = answer});
+    slp.service.start({.name = "slp",
+                       .enabled_by = net_service::slp,
+                       .port = static_cast<std::uint16_t>(slp.config.port),
+                       .groups = slp.groups,
+                       .hop_limit = slp.config.multicast_ttl,
+                       .on_datagram = answer});
 }
 
 int net_slp_var_restore_defaults()

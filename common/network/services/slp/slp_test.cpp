@@ -20,7 +20,8 @@ protected:
         auto replies = ask(to ? group(to, 427) : lan.printer(427), as_byte_span(request));
         return replies.empty() ? "" : std::string{as_text(replies[0].data)};
     }
-    static std::string services(const char *type, const char *scope = "DEFAULT", const char *responders = "")
+    static std::string services(const char *type, const char *scope = "DEFAULT",
+                                const char *responders = "")
     {
         return slp_request(2, 1, {responders, type, scope, "", ""});
     }
@@ -32,8 +33,10 @@ protected:
 
 TEST_F(Slp, names_the_services_that_match_and_run)
 {
-    EXPECT_THAT(reply_to(services("service:printer")), AllOf(HasSubstr(raw_url), HasSubstr(lpr_url)));
-    EXPECT_THAT(reply_to(services("service:printer:LPR")), AllOf(Not(HasSubstr(raw_url)), HasSubstr(lpr_url)));
+    EXPECT_THAT(reply_to(services("service:printer")),
+                AllOf(HasSubstr(raw_url), HasSubstr(lpr_url)));
+    EXPECT_THAT(reply_to(services("service:printer:LPR")),
+                AllOf(Not(HasSubstr(raw_url)), HasSubstr(lpr_url)));
     EXPECT_THAT(reply_to(services("service:printer"), "ff02::116"), HasSubstr("lpr://[fe80:"));
     EXPECT_THAT(reply_to(slp_request(1, 1, {"", "lpr///"}), "224.0.1.22"), HasSubstr(lpr_url));
     oid_set_uint32(OID_NETWORK_LPD_ENABLED, 0, 0);
@@ -42,8 +45,10 @@ TEST_F(Slp, names_the_services_that_match_and_run)
 
 TEST_F(Slp, keeps_silent_on_a_multicast_that_is_not_for_it_but_answers_a_unicast)
 {
-    for (const std::string &request : {services("service:printer:ipp"), services("service:printer", "attic"),
-                                       attributes("service:printer:raw-tcp://192.168.7.20:9101"), attributes(raw_url).substr(0, 30)}) {
+    for (const std::string &request :
+         {services("service:printer:ipp"), services("service:printer", "attic"),
+          attributes("service:printer:raw-tcp://192.168.7.20:9101"),
+          attributes(raw_url).substr(0, 30)}) {
         EXPECT_EQ(reply_to(request), "");
         EXPECT_NE(reply_to(request, nullptr), "");
     }
@@ -52,10 +57,12 @@ TEST_F(Slp, keeps_silent_on_a_multicast_that_is_not_for_it_but_answers_a_unicast
 
 TEST_F(Slp, gives_the_attributes_with_an_escaped_device_id)
 {
-    auto all = AllOf(HasSubstr("(printer-name=Brivan-"), HasSubstr("\\2C"), HasSubstr("(x-ip-addr=192.168.7.20)"));
+    auto all = AllOf(HasSubstr("(printer-name=Brivan-"), HasSubstr("\\2C"),
+                     HasSubstr("(x-ip-addr=192.168.7.20)"));
     EXPECT_THAT(reply_to(attributes(raw_url)), all);
     EXPECT_THAT(reply_to(slp_request(1, 6, {"", "SERVICE:PRINTER:LPR", "", ""})), all);
-    EXPECT_THAT(reply_to(attributes("service:printer", "x-mac-addr")), AllOf(HasSubstr("(x-mac-addr=02B71A"), Not(HasSubstr("printer-name"))));
+    EXPECT_THAT(reply_to(attributes("service:printer", "x-mac-addr")),
+                AllOf(HasSubstr("(x-mac-addr=02B71A"), Not(HasSubstr("printer-name"))));
 }
 
 }  // namespace

@@ -21,7 +21,8 @@ snmp_oid operator+(snmp_oid front, const snmp_oid &back)
 
 snmp_value mib_address(std::uint32_t ipv4)
 {
-    return {.type = snmp_type::ip_address, .octets = {reinterpret_cast<const char *>(&ipv4), sizeof ipv4}};
+    return {.type = snmp_type::ip_address,
+            .octets = {reinterpret_cast<const char *>(&ipv4), sizeof ipv4}};
 }
 
 std::uint32_t mib_up_time()
@@ -30,7 +31,8 @@ std::uint32_t mib_up_time()
     return tx_time_get();
 }
 
-void mib_writer::row(const snmp_oid &entry, const snmp_oid &index, std::initializer_list<column> columns)
+void mib_writer::row(const snmp_oid &entry, const snmp_oid &index,
+                     std::initializer_list<column> columns)
 {
     for (const auto &[number, value] : columns)
         values_[root_ + entry + snmp_oid{number} + index] = value;

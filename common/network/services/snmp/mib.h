@@ -1,7 +1,7 @@
 // mib.h: the objects that the agent shows.
 //
-// They are in groups, each below one root. A group's values are read when a request first needs one of
-// them, so all that one response holds of a table belongs together.
+// They are in groups, each below one root. A group's values are read when a request first needs one
+// of them, so all that one response holds of a table belongs together.
 #pragma once
 
 #include <map>
@@ -15,16 +15,32 @@ snmp_oid operator+(snmp_oid front, const snmp_oid &back);
 
 struct mib_value : snmp_value {
     mib_value(std::int64_t integer) : snmp_value{snmp_type::integer, integer} {}
-    mib_value(std::string text) : snmp_value{.type = snmp_type::octets, .octets = std::move(text)} {}
+    mib_value(std::string text) : snmp_value{.type = snmp_type::octets, .octets = std::move(text)}
+    {
+    }
     template <std::size_t size>
-    mib_value(const char (&text)[size]) : mib_value{std::string{text}} {}
+    mib_value(const char (&text)[size]) : mib_value{std::string{text}}
+    {
+    }
     mib_value(snmp_value value) : snmp_value{std::move(value)} {}
 };
 
-inline snmp_value mib_counter(std::uint32_t count) { return {snmp_type::counter, count}; }
-inline snmp_value mib_gauge(std::uint32_t level) { return {snmp_type::gauge, level}; }
-inline snmp_value mib_ticks(std::uint32_t hundredths) { return {snmp_type::time_ticks, hundredths}; }
-inline snmp_value mib_object_id(snmp_oid name) { return {.type = snmp_type::object_id, .object_id = std::move(name)}; }
+inline snmp_value mib_counter(std::uint32_t count)
+{
+    return {snmp_type::counter, count};
+}
+inline snmp_value mib_gauge(std::uint32_t level)
+{
+    return {snmp_type::gauge, level};
+}
+inline snmp_value mib_ticks(std::uint32_t hundredths)
+{
+    return {snmp_type::time_ticks, hundredths};
+}
+inline snmp_value mib_object_id(snmp_oid name)
+{
+    return {.type = snmp_type::object_id, .object_id = std::move(name)};
+}
 snmp_value mib_address(std::uint32_t ipv4);
 
 // Takes the values of a group. Names are given from the group's root on.
@@ -35,9 +51,15 @@ public:
         mib_value value;
     };
 
-    mib_writer(snmp_oid root, std::map<snmp_oid, snmp_value> &values) : root_{std::move(root)}, values_{values} {}
+    mib_writer(snmp_oid root, std::map<snmp_oid, snmp_value> &values)
+        : root_{std::move(root)}, values_{values}
+    {
+    }
 
-    void scalars(const snmp_oid &parent, std::initializer_list<column> objects) { row(parent, {0}, objects); }
+    void scalars(const snmp_oid &parent, std::initializer_list<column> objects)
+    {
+        row(parent, {0}, objects);
+    }
     void row(const snmp_oid &entry, const snmp_oid &index, std::initializer_list<column> columns);
 
 private:
@@ -61,7 +83,9 @@ std::uint32_t mib_up_time();
 // The objects as one request sees them.
 class mib_view {
 public:
-    explicit mib_view(std::span<const mib_group> groups) : groups_{groups}, values_(groups.size()) {}
+    explicit mib_view(std::span<const mib_group> groups) : groups_{groups}, values_(groups.size())
+    {
+    }
 
     // These give one of the three exceptions as the value when there is no such object.
     snmp_binding get(const snmp_oid &name);

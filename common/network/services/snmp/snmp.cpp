@@ -25,8 +25,10 @@ struct {
 
 void read_own_counters(mib_writer &out)
 {
-    out.scalars({}, {{1, mib_counter(agent.received)}, {2, mib_counter(agent.sent)},
-                     {4, mib_counter(agent.bad_communities)}, {6, mib_counter(agent.unreadable)}});
+    out.scalars({}, {{1, mib_counter(agent.received)},
+                     {2, mib_counter(agent.sent)},
+                     {4, mib_counter(agent.bad_communities)},
+                     {6, mib_counter(agent.unreadable)}});
 }
 
 bool is_exception(const snmp_binding &binding)
@@ -34,18 +36,23 @@ bool is_exception(const snmp_binding &binding)
     return binding.value.type >= snmp_type::no_such_object;
 }
 
-snmp_message response_to(const snmp_message &request, std::vector<snmp_binding> bindings, std::int32_t error = 0, std::int32_t index = 0)
+snmp_message response_to(const snmp_message &request, std::vector<snmp_binding> bindings,
+                         std::int32_t error = 0, std::int32_t index = 0)
 {
-    return {request.version, request.community, snmp_operation::response, request.request_id, error, index, std::move(bindings)};
+    return {
+        request.version, request.community,  snmp_operation::response, request.request_id, error,
+        index,           std::move(bindings)};
 }
 
 snmp_message answer_get(const snmp_message &request, mib_view &view)
 {
     std::vector<snmp_binding> found;
     for (const snmp_binding &asked : request.bindings) {
-        found.push_back(request.type == snmp_operation::get ? view.get(asked.name) : view.get_next(asked.name));
+        found.push_back(request.type == snmp_operation::get ? view.get(asked.name)
+                                                            : view.get_next(asked.name));
         if (request.version == snmp_version::v1 && is_exception(found.back()))
-            return response_to(request, request.bindings, no_such_name, static_cast<std::int32_t>(found.size()));
+            return response_to(request, request.bindings, no_such_name,
+                               static_cast<std::int32_t>(found.size()));
     }
     return response_to(request, found);
 }
@@ -58,7 +65,8 @@ snmp_message answer_get_bulk(const snmp_message &request, mib_view &view)
     for (auto asked = request.bindings.begin(); asked != first_repeater; ++asked)
         found.push_back(view.get_next(asked->name));
     for (std::int32_t round = 0; round < request.error_index && found.size() < most_bindings &&
-                                 !std::ranges::all_of(repeaters, is_exception); ++round) {
+                                 !std::ranges::all_of(repeaters, is_exception);
+         ++round) {
         for (snmp_binding &repeater : repeaters)
             found.push_back(repeater = view.get_next(repeater.name));
     }
@@ -88,7 +96,11 @@ std::vector<std::uint8_t> encode(snmp_message response, const snmp_message &requ
         if (request.type == snmp_operation::get_bulk && !response.bindings.empty())
             response.bindings.resize(response.bindings.size() * 3 / 4);
         else
-            response = response_to(request, request.version == snmp_version::v1 ? request.bindings : decltype(request.bindings){}, too_big);
+            response =
+                response_to(request,
+                            request.version == snmp_version::v1 ? request.bindings
+                                                                : decltype(request.bindings){},
+                            too_big);
     }
 }
 
@@ -105,7 +117,8 @@ void take_datagram(const udp_datagram &received)
         return;
     }
     std::optional<snmp_message> response = answer(*request);
-    std::vector<std::uint8_t> bytes = response ? encode(*response, *request) : std::vector<std::uint8_t>{};
+    std::vector<std::uint8_t> bytes =
+        response ? encode(*response, *request) : std::vector<std::uint8_t>{};
     if (bytes.empty())
         return;
     ++agent.sent;
@@ -120,5 +133,8 @@ void net_snmp_init()
     agent.groups = mib2_groups(agent.config.enterprise);
     agent.groups.push_back({{1, 3, 6, 1, 2, 1, 11}, read_own_counters});
     std::ranges::copy(printer_groups(agent.config.enterprise), std::back_inserter(agent.groups));
-    agent.service.start({.name = "snmp", .enabled_by = net_service::snmp, .port = agent.config.port, .on_datagram = take_datagram});
+    agent.service.start({.name = "snmp",
+                         .enabled_by = net_service::snmp,
+                         .port = agent.config.port,
+                         .on_datagram = take_datagram});
 }

@@ -16,7 +16,8 @@ protected:
         auto replies = ask(lan.printer(161), snmp_encode(request, 4000));
         return replies.empty() ? std::nullopt : snmp_decode(replies[0].data);
     }
-    snmp_message request{snmp_version::v2c, "public", snmp_operation::get, 7, 0, 0, {{system_name}}};
+    snmp_message request{snmp_version::v2c, "public", snmp_operation::get, 7, 0, 0,
+                         {{system_name}}};
 };
 
 TEST_F(Snmp, answers_only_its_community_and_only_while_switched_on)

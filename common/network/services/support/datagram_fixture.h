@@ -36,7 +36,8 @@ protected:
         return sent;
     }
 
-    std::vector<machine::datagram> ask(const machine::endpoint &to, byte_span data, std::uint16_t from_port = client_port)
+    std::vector<machine::datagram> ask(const machine::endpoint &to, byte_span data,
+                                       std::uint16_t from_port = client_port)
     {
         lan.datagrams.clear();
         post(to, data, from_port);
@@ -52,7 +53,8 @@ protected:
         return messages;
     }
 
-    std::vector<dns_message> ask(const machine::endpoint &to, const dns_message &query, std::uint16_t from_port = client_port)
+    std::vector<dns_message> ask(const machine::endpoint &to, const dns_message &query,
+                                 std::uint16_t from_port = client_port)
     {
         return dns_messages(ask(to, dns_write_message(query), from_port));
     }

@@ -19,7 +19,8 @@ int socket_io_timeout_ms()
     return seconds * 1000;
 }
 
-socket_session::socket_session(int socket, const options &chosen) : socket_{socket}, options_{chosen}
+socket_session::socket_session(int socket, const options &chosen)
+    : socket_{socket}, options_{chosen}
 {
     tx_event_flags_create(wake_, "socket session");
 }
@@ -92,7 +93,8 @@ void socket_session::send_answers(int flags)
 {
     for (;;) {
         if (!answer_) {
-            answer_.reset(static_cast<std::uint8_t *>(net_io_get_send_data(session_, &answer_length_)));
+            answer_.reset(
+                static_cast<std::uint8_t *>(net_io_get_send_data(session_, &answer_length_)));
             answer_sent_ = 0;
             if (!answer_)
                 return;

@@ -27,8 +27,8 @@ public:
     socket_session(const socket_session &) = delete;
     socket_session &operator=(const socket_session &) = delete;
 
-    // Waits for a channel, and returns when the parsers have finished with the data. Their pages may
-    // still be printing. False when there was no memory for a session.
+    // Waits for a channel, and returns when the parsers have finished with the data. Their pages
+    // may still be printing. False when there was no memory for a session.
     bool run();
     // Cancels what hasn't been printed yet.
     void cancel();

@@ -16,8 +16,9 @@ void tcp_service::start(const tcp_service_definition &definition)
     net_check_created(definition.name, "events", tx_event_flags_create(wake_, definition.name));
     definition_ = &definition;
     auto entry = [](std::uintptr_t self) { reinterpret_cast<tcp_service *>(self)->run(); };
-    net_check_created(definition.name, "thread",
-                      net_thread_create(thread_, definition.name, entry, reinterpret_cast<std::uintptr_t>(this)));
+    net_check_created(
+        definition.name, "thread",
+        net_thread_create(thread_, definition.name, entry, reinterpret_cast<std::uintptr_t>(this)));
 }
 
 void tcp_service::update()
@@ -56,7 +57,8 @@ void tcp_service::follow_switch()
     }
     listening_ = socket;
     tfRegisterSocketCB(
-        socket, [](int, int, void *self) { static_cast<tcp_service *>(self)->update(); }, TM_CB_ACCEPT, this);
+        socket, [](int, int, void *self) { static_cast<tcp_service *>(self)->update(); },
+        TM_CB_ACCEPT, this);
 }
 
 void tcp_service::remove_done_clients()

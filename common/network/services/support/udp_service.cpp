@@ -43,7 +43,8 @@ void udp_service::set_timer(std::uint32_t milliseconds)
 {
     cancel_timer();
     net_timer_restart_ms(
-        timer_, milliseconds, [](void *self) { static_cast<udp_service *>(self)->post(timer_due); }, this);
+        timer_, milliseconds, [](void *self) { static_cast<udp_service *>(self)->post(timer_due); },
+        this);
 }
 
 void udp_service::cancel_timer()
@@ -85,10 +86,12 @@ void udp_service::follow_changes(bool link_was_reset)
 {
     if (!std::exchange(watches_interface_, true)) {
         auto on_event = [](std::uint32_t events, std::uintptr_t self) {
-            reinterpret_cast<udp_service *>(self)->post(events & NET_IFACE_EVENT_RESET ? link_reset : changed);
+            reinterpret_cast<udp_service *>(self)->post(events & NET_IFACE_EVENT_RESET ? link_reset
+                                                                                       : changed);
         };
         net_iface_register_event_cb(net_iface_main_index(),
-                                    NET_IFACE_EVENT_IPV4 | NET_IFACE_EVENT_IPV6_LOCAL | NET_IFACE_EVENT_IPV6_GLOBAL | NET_IFACE_EVENT_RESET,
+                                    NET_IFACE_EVENT_IPV4 | NET_IFACE_EVENT_IPV6_LOCAL |
+                                        NET_IFACE_EVENT_IPV6_GLOBAL | NET_IFACE_EVENT_RESET,
                                     on_event, reinterpret_cast<std::uintptr_t>(this));
     }
     bool is_enabled = net_service_is_enabled(definition_.enabled_by) && net_iface_main_index() != 0;
@@ -117,7 +120,8 @@ void udp_service::open()
     for (const tm_sockaddr &group : definition_.groups)
         tfJoinGroup(socket_, group, interface);
     tfRegisterSocketCB(
-        socket_, [](int, int, void *self) { static_cast<udp_service *>(self)->post(readable); }, TM_CB_RECV, this);
+        socket_, [](int, int, void *self) { static_cast<udp_service *>(self)->post(readable); },
+        TM_CB_RECV, this);
 }
 
 void udp_service::receive()
@@ -125,7 +129,8 @@ void udp_service::receive()
     std::uint8_t buffer[longest_datagram];
     for (int i = 0; i < datagrams_in_a_turn; ++i) {
         udp_datagram received;
-        int length = tfRecvFrom(socket_, buffer, sizeof buffer, &received.from, TM_MSG_DONTWAIT, &received.info);
+        int length = tfRecvFrom(socket_, buffer, sizeof buffer, &received.from, TM_MSG_DONTWAIT,
+                                &received.info);
         if (length < 0)
             return;
         received.data = {buffer, static_cast<std::size_t>(length)};

@@ -1,4 +1,5 @@
-// udp_service.h: a UDP port with a switch, for IPv4 and IPv6, that is served in the thread "netApp".
+// udp_service.h: a UDP port with a switch, for IPv4 and IPv6, that is served in the thread
+// "netApp".
 //
 // All callbacks run in that thread, and only they may send or set the timer.
 #pragma once
@@ -25,8 +26,8 @@ struct udp_service_definition {
     std::span<const tm_sockaddr> groups = {};
     int hop_limit = 64;
     void (*on_datagram)(const udp_datagram &received);
-    // An address, the link, a name or a setting may have changed. When the service was switched off,
-    // the port is still open during this call, for a goodbye.
+    // An address, the link, a name or a setting may have changed. When the service was switched
+    // off, the port is still open during this call, for a goodbye.
     void (*on_change)(bool is_enabled, bool link_was_reset) = nullptr;
     void (*on_timer)() = nullptr;
 };

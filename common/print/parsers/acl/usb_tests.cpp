@@ -23,7 +23,8 @@ byte_reader parameters_of(const std::uint8_t *block)
 mem_owner<std::uint8_t> allocate(std::uint32_t size)
 {
     bool is_possible = size > 0 && size <= longest_transfer;
-    return mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(is_possible ? mem_malloc_for_dma(mem_system, size) : nullptr)};
+    return mem_owner<std::uint8_t>{
+        static_cast<std::uint8_t *>(is_possible ? mem_malloc_for_dma(mem_system, size) : nullptr)};
 }
 
 int ACL_test_OUT(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
@@ -34,13 +35,16 @@ int ACL_test_OUT(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
     mem_owner<std::uint8_t> data = allocate(size);
     std::uint32_t got = data ? std::max(pipe->read(pipe, data.get(), size, pipe_read_all), 0) : 0;
     if (got != size) {
-        USB_LOG(LOG_ERR, "USB_acl: ACL_test_OUT: expected: %u bytes, got %u bytes, abort\n", size, got);
+        USB_LOG(LOG_ERR, "USB_acl: ACL_test_OUT: expected: %u bytes, got %u bytes, abort\n", size,
+                got);
         acl_send_status(pipe, acl_test_out, false);
         return -1;
     }
     std::uint32_t checksum = inet_checksum(data.get(), size);
     if (checksum != sent_checksum)
-        USB_LOG(LOG_ERR, "USB_acl: ACL - ACL_test_OUT: Bad checksum. Sent: 0x%x, calculated: 0x%x\n", sent_checksum, checksum);
+        USB_LOG(LOG_ERR,
+                "USB_acl: ACL - ACL_test_OUT: Bad checksum. Sent: 0x%x, calculated: 0x%x\n",
+                sent_checksum, checksum);
     acl_send_status(pipe, acl_test_out, checksum == sent_checksum);
     return 0;
 }

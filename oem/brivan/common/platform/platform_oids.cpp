@@ -93,7 +93,8 @@ constexpr oid_callback_entry_t platform_oids[] = {
     {OID_PLATFORM_SLEEP_DELAY, get_number<std::uint16_t, plat_get_sleep_delay>,
      set_number<std::uint16_t, plat_set_sleep_delay>, test_seconds},
     {OID_PLATFORM_USB_MFG_STRING, get_string<plat_get_manufacturer>},
-    {OID_PLATFORM_USB_SPEED, get_number<std::uint8_t, usb_device_get_speed>, set_usb_speed, test_usb_speed},
+    {OID_PLATFORM_USB_SPEED, get_number<std::uint8_t, usb_device_get_speed>, set_usb_speed,
+     test_usb_speed},
     {OID_USB_DEVICE_VID, get_usb_vid},
 };
 

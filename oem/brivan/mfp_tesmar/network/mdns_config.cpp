@@ -26,8 +26,14 @@ bool is_on()
     return oid_number(its_switch) != 0;
 }
 
-bool always() { return true; }
-bool never() { return false; }  // the scan services and cloud printing aren't in this firmware
+bool always()
+{
+    return true;
+}
+bool never()
+{
+    return false;
+}  // the scan services and cloud printing aren't in this firmware
 
 constexpr struct {
     net_mdns_service_t service;
@@ -79,7 +85,8 @@ std::string boolean(oid_t oid)
 std::string scan_flag(oid_t oid)
 {
     bool has_service = std::ranges::any_of(services, [](const auto &row) {
-        return std::string_view{row.service.service_type}.find("scan") != std::string_view::npos && row.runs();
+        return std::string_view{row.service.service_type}.find("scan") != std::string_view::npos &&
+               row.runs();
     });
     return has_service ? boolean(oid) : "F";
 }
@@ -93,7 +100,8 @@ std::string mac_address(oid_t)
 {
     tm_mac_addr mac = current_host_identity().mac;
     char text[MDNS_MAC_ADDR_STR_LEN + 1];
-    std::snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x", mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
+    std::snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x", mac[0], mac[1], mac[2],
+                  mac[3], mac[4], mac[5]);
     return text;
 }
 
@@ -179,19 +187,39 @@ constexpr entry default_entries[] = {
     {"mopria-certified-scan", "1.3"},
 };
 
-constexpr entry pdl_datastream_txt[] = {
-    txtvers, qtotal, pdl, ty, product_entry, priority, adminurl, usb_mfg, usb_mdl, {"transparent", "T"},
-    {"binary", "T"}, flag("Duplex", OID_SM_DUPLEX_SUPPORTED), flag("Color", OID_PRINT_HAVE_COLOR)};
+constexpr entry pdl_datastream_txt[] = {txtvers,
+                                        qtotal,
+                                        pdl,
+                                        ty,
+                                        product_entry,
+                                        priority,
+                                        adminurl,
+                                        usb_mfg,
+                                        usb_mdl,
+                                        {"transparent", "T"},
+                                        {"binary", "T"},
+                                        flag("Duplex", OID_SM_DUPLEX_SUPPORTED),
+                                        flag("Color", OID_PRINT_HAVE_COLOR)};
 
 constexpr entry printer_txt[] = {
-    txtvers, qtotal, {"rp", "auto"}, pdl, ty, product_entry, priority, adminurl, usb_mfg, usb_mdl, uuid_entry,
-    {"transparent", "T"}, {"binary", "T"}};
+    txtvers,        qtotal,   {"rp", "auto"}, pdl,     ty,         product_entry,
+    priority,       adminurl, usb_mfg,        usb_mdl, uuid_entry, {"transparent", "T"},
+    {"binary", "T"}};
 
-constexpr entry scanner_txt[] = {
-    txtvers, usb_mfg, usb_mdl, ty, adminurl, {.name = "mfg", .oid = OID_PLATFORM_USB_MFG_STRING},
-    {.name = "mdl", .oid = OID_PLATFORM_PRINT_NAME_STRING}, uuid_entry, {"button", "T"}, {"feeder", "T"}, {"flatbed", "T"}};
+constexpr entry scanner_txt[] = {txtvers,
+                                 usb_mfg,
+                                 usb_mdl,
+                                 ty,
+                                 adminurl,
+                                 {.name = "mfg", .oid = OID_PLATFORM_USB_MFG_STRING},
+                                 {.name = "mdl", .oid = OID_PLATFORM_PRINT_NAME_STRING},
+                                 uuid_entry,
+                                 {"button", "T"},
+                                 {"feeder", "T"},
+                                 {"flatbed", "T"}};
 
-constexpr const char *ipp_subtypes[] = {"_ePCL", "_universal"};  // the second says that it takes URF
+constexpr const char *ipp_subtypes[] = {"_ePCL",
+                                        "_universal"};  // the second says that it takes URF
 
 struct service_details {
     std::string_view service_type;
@@ -209,7 +237,8 @@ constexpr service_details details[] = {
 
 const service_details *find_details(std::string_view service_type)
 {
-    const service_details *found = std::ranges::find(details, service_type, &service_details::service_type);
+    const service_details *found =
+        std::ranges::find(details, service_type, &service_details::service_type);
     return found == std::end(details) ? nullptr : found;
 }
 
@@ -258,7 +287,8 @@ int net_mdns_config_get_txt_set_count(std::string_view, unsigned *count)
     return 0;
 }
 
-int net_mdns_config_get_txt_string(std::string_view service_type, unsigned txt_record_set_index, unsigned index, std::string *text)
+int net_mdns_config_get_txt_string(std::string_view service_type, unsigned txt_record_set_index,
+                                   unsigned index, std::string *text)
 {
     DBG_ASSERT(txt_record_set_index == 0);
     const service_details *service = find_details(service_type);
@@ -293,7 +323,8 @@ int mdns_get_txt_rdata(std::string_view service_type, std::string *rdata)
     if (count == 0)
         dbg_printf("%s:Error! Use default MDNS TXT Records\n", __func__);
     rdata->clear();
-    for (const entry &txt_entry : count ? std::span{first, count} : std::span<const entry>{default_entries}) {
+    for (const entry &txt_entry :
+         count ? std::span{first, count} : std::span<const entry>{default_entries}) {
         std::string text;
         int result = net_mdns_config_txt_entry_format(txt_entry, &text);
         if (result == 0) {
@@ -311,11 +342,13 @@ int mdns_get_txt_rdata(std::string_view service_type, std::string *rdata)
 void net_mdns_config(net_mdns_oem_callbacks *callbacks)
 {
     for (const char *service_type : {"_ipp._tcp", "_ipps._tcp", "_uscan._tcp", "_uscans._tcp"}) {
-        int error = airprint_mdns_txt_add_entries(default_entries, std::size(default_entries), service_type);
+        int error = airprint_mdns_txt_add_entries(default_entries, std::size(default_entries),
+                                                  service_type);
         if (error)
             dbg_printf("%s: %s add_entries fail!\n", __func__, service_type);
         DBG_ASSERT(!error);
     }
-    *callbacks = {net_mdns_config_get_service,       net_mdns_config_get_txt_set_count, net_mdns_config_get_txt_string,
-                  net_mdns_config_get_subtype_count, net_mdns_config_get_subtype,       mdns_get_txt_rdata};
+    *callbacks = {net_mdns_config_get_service,    net_mdns_config_get_txt_set_count,
+                  net_mdns_config_get_txt_string, net_mdns_config_get_subtype_count,
+                  net_mdns_config_get_subtype,    mdns_get_txt_rdata};
 }

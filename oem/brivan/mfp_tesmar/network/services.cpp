@@ -1,4 +1,5 @@
-// services.cpp: the network services that start once the interfaces exist, and the SNMP agent's settings.
+// services.cpp: the network services that start once the interfaces exist, and the SNMP agent's
+// settings.
 #include "common/network/applications/net_app.h"
 #include "common/network/channels/net_io.h"
 #include "common/network/services/dns/dns.h"

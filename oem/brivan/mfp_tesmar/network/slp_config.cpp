@@ -38,9 +38,13 @@ std::string link_local_text(const host_identity &self)
 std::vector<std::string> own_urls()
 {
     host_identity self = current_host_identity();
-    std::vector<std::string> urls{"service:", "service:printer", "service:printer:raw-tcp", "service:printer:lpr"};
-    for (const std::string &host : {self.name, self.name + "." + self.domain, inet_addr_to_text(self.ipv4), link_local_text(self), "[" + link_local_text(self) + "]"}) {
-        urls.push_back("service:printer:raw-tcp://" + host + ":" + std::to_string(net_raw_print_port));
+    std::vector<std::string> urls{"service:", "service:printer", "service:printer:raw-tcp",
+                                  "service:printer:lpr"};
+    for (const std::string &host :
+         {self.name, self.name + "." + self.domain, inet_addr_to_text(self.ipv4),
+          link_local_text(self), "[" + link_local_text(self) + "]"}) {
+        urls.push_back("service:printer:raw-tcp://" + host + ":" +
+                       std::to_string(net_raw_print_port));
         urls.push_back("service:printer:lpr://" + host);
     }
     return urls;
@@ -66,8 +70,10 @@ std::string net_slp_config_get_attr_list(int version, const tm_sockaddr &request
     for (std::uint8_t byte : self.mac)
         mac += hex_text(byte);
     bool over_ipv6 = version == 2 && request.family == TM_AF_INET6;
-    return "(printer-name=" + self.name + "),(ieee-1284-device-id=" + net_slp_config_escape_1284_id() +
-           "),(x-mac-addr=" + mac + "),(x-ip-addr=" + (over_ipv6 ? link_local_text(self) : inet_addr_to_text(self.ipv4)) + ")";
+    return "(printer-name=" + self.name +
+           "),(ieee-1284-device-id=" + net_slp_config_escape_1284_id() + "),(x-mac-addr=" + mac +
+           "),(x-ip-addr=" + (over_ipv6 ? link_local_text(self) : inet_addr_to_text(self.ipv4)) +
+           ")";
 }
 
 bool net_slp_config_url_match(byte_span request)
@@ -76,14 +82,17 @@ bool net_slp_config_url_match(byte_span request)
     int length = in.be16();
     in.skip(length);
     if (in.failed()) {
-        NET_LOG(LOG_DEBUG, "exclusion: length(%d) > pktlen(%d) - Bad packet\n ", length, static_cast<int>(request.size()));
+        NET_LOG(LOG_DEBUG, "exclusion: length(%d) > pktlen(%d) - Bad packet\n ", length,
+                static_cast<int>(request.size()));
         return false;
     }
     length = in.be16();
     std::string_view url = in.text(length);
     if (in.failed()) {
-        NET_LOG(LOG_DEBUG, "URL: length(%d) > pktlen(%d) - Bad packet\n ", length, static_cast<int>(request.size()));
+        NET_LOG(LOG_DEBUG, "URL: length(%d) > pktlen(%d) - Bad packet\n ", length,
+                static_cast<int>(request.size()));
         return false;
     }
-    return std::ranges::any_of(own_urls(), [&](const std::string &own) { return str_equal_nocase(own, url); });
+    return std::ranges::any_of(own_urls(),
+                               [&](const std::string &own) { return str_equal_nocase(own, url); });
 }

@@ -8,7 +8,8 @@
 
 namespace {
 
-// A host needn't end a request of whole packets with an empty one, so only the first byte is waited for.
+// A host needn't end a request of whole packets with an empty one, so only the first byte is waited
+// for.
 int read_channel(void *handle, void *buffer, std::uint32_t size, std::uint32_t timeout_ticks)
 {
     auto interface = static_cast<usb_handle>(handle);
@@ -34,7 +35,8 @@ bool usb_device_offers_http()
 void usb_channels_init()
 {
     for (http_usb_interface id : {http_usb_ews, http_usb_ipp_a, http_usb_ipp_b, http_usb_ipp_d}) {
-        if (usb_handle handle = id == http_usb_ews ? usb_http_get_handle(id) : usb_ipp_get_handle(id))
+        if (usb_handle handle =
+                id == http_usb_ews ? usb_http_get_handle(id) : usb_ipp_get_handle(id))
             http_usb_serve({id, handle, read_channel, write_channel});
     }
 }
