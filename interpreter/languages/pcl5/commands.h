@@ -56,9 +56,9 @@ void HPDoEscape(const HPcommand &command);
 // The data of the command that runs. No read goes beyond it. When the input ends early, nothing is
 // left, and the parser finds the end by itself.
 std::size_t HPDataLeft();
-int HPDataByte();                              // negative when nothing is left
-bool HPDataRead(std::span<std::uint8_t> to);   // false when there was less; the rest stays as it was
-byte_span HPDataTake(std::size_t count);       // at most so many, valid until the next read
+int HPDataByte();                             // negative when nothing is left
+bool HPDataRead(std::span<std::uint8_t> to);  // false when there was less; the rest stays as it was
+byte_span HPDataTake(std::size_t count);      // at most so many, valid until the next read
 void HPDataSkip(std::size_t count);
 
 // All the data that is left, in a block of its own. Empty when there is none, when the input ends

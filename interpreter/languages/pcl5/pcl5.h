@@ -12,7 +12,8 @@ int pcl5sniff(const char *data, int count, const char **end);
 // The rest is for PCL XL, which sets PDI1global.settingsLock and makes the state PDI_PCL around
 // each of these calls.
 
-// Starts fonts, colour and HP-GL/2, and resets PCL 5. False, with everything undone, without memory.
+// Starts fonts, colour and HP-GL/2, and resets PCL 5. False, with everything undone, without
+// memory.
 bool PCL5BeginGuest();
 void PCL5EndGuest();  // frees all of that, with macros, patterns and downloaded fonts
 

@@ -1,4 +1,5 @@
-// source.h: where PCL 5 and HP-GL/2 get their bytes: from the macro that plays, else from the input.
+// source.h: where PCL 5 and HP-GL/2 get their bytes: from the macro that plays, else from the
+// input.
 //
 // While a macro is being defined, all bytes that are taken here are recorded too. A negative result
 // is the node event that ended the input, or HP_END_OF_MACRO. Every further read gives the same.

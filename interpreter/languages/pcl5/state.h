@@ -103,7 +103,7 @@ struct HPoptions {
     std::int32_t rasterResolution = 75;
     std::int32_t compressionMethod = 0;
     std::int32_t rasterLeft_piu = 0;
-    bool rasterPhysical = true;  // rows run along the width of the paper
+    bool rasterPhysical = true;                        // rows run along the width of the paper
     std::int32_t rasterWidth = -1, rasterHeight = -1;  // pixels; -1 when not given
     std::int32_t destWidth_piu = -1, destHeight_piu = -1;
     std::uint8_t seedRowSource = 0;
@@ -139,7 +139,8 @@ struct HPparse {
     std::int32_t pageLengthOverride = -1;  // piu, from the page length command
     HPcursorStack cursorStack{};
 
-    // A backspace goes back by the last advance, or by `cachedAdvance` until a character is printed.
+    // A backspace goes back by the last advance, or by `cachedAdvance` until a character is
+    // printed.
     bool backspacePending = false;
     bool advanceIsCached = false;
     bool advanceIsStale = false;  // a font command came since

@@ -13,7 +13,8 @@ void HPrasterEnd();  // nothing when no image is open
 // Before a relative vertical move while an image is open: puts the cursor below its rows.
 void HPrasterUpdateCursor();
 
-// The logical operation 0 came while an image was open: none starts until raster graphics are ended.
+// The logical operation 0 came while an image was open: none starts until raster graphics are
+// ended.
 void HPrasterSuppress();
 
 // When PCL 5 starts and ends. False without memory.

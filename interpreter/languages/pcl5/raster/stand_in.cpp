@@ -13,11 +13,17 @@ std::uint8_t HPgetPalInk(int index, bool)
 }
 
 const HPcommandTable HPrasterCommands;
-bool HPrasterActive() { return false; }
+bool HPrasterActive()
+{
+    return false;
+}
 void HPrasterEnd() {}
 void HPrasterUpdateCursor() {}
 void HPrasterSuppress() {}
-bool HPcolorProlog() { return true; }
+bool HPcolorProlog()
+{
+    return true;
+}
 void HPcolorEpilog() {}
 void HPcolorReset() {}
 void HPsavePaletteEnv(int) {}
