@@ -180,6 +180,10 @@ void PDI1setLogicalPage(const PDIpaperRecord &paper)
         PDI1page.origin = origin + shift;
     }
     PDI1setupBands();
+    if (pPDIstate->interpreter == PDI_PCLXL) {
+        PDI1page.size = {pPDIstate->CurrentDevice.PageWidth, pPDIstate->CurrentDevice.PageHeight};
+        PDI1page.origin = -PDIturnSize(paper.printableOrigin, PDI1page.LongScanPaper);
+    }
     PDI1resetCursorOrigin();
 }
 
