@@ -16,9 +16,18 @@ void GLepilogue()
     gsRelease(pPDIstate);
     PDIgstateTerminate(pPDIstate);
 }
-GLparserStatus GLparse() { return GL_TO_PCL; }
-GLparserStatus GLMacDef() { return GL_TO_PCL; }
+GLparserStatus GLparse()
+{
+    return GL_TO_PCL;
+}
+GLparserStatus GLMacDef()
+{
+    return GL_TO_PCL;
+}
 void GLmacroTerminatorDefault() {}
-bool GLsaveState(int) { return true; }
+bool GLsaveState(int)
+{
+    return true;
+}
 void GLrestoreState(int) {}
 void GLfreeSavedStates() {}
