@@ -2,6 +2,7 @@
 
 #include <type_traits>
 
+#include "interpreter/languages/pclxl/pclxl.h"
 #include "interpreter/languages/pjl/pjl.h"
 #include "interpreter/languages/sniffer/flusher.h"
 #include "interpreter/languages/sniffer/sniffer.h"
@@ -63,6 +64,7 @@ constexpr struct {
 } pipelines[] = {
     {"flusher", flusherInstall},
     {"PJL", PJLInstall},
+    {"PCLXL", installPCLXL},
     {"Appl", installAppl},
     {"sniffer", installsniffer},
 };
@@ -101,7 +103,7 @@ int help_simulated_devices(int argc, char *argv[])
 }
 
 constexpr switchReader switch_readers[] = {
-    helpOM2, startupOutputDrivers1, help_simulated_devices, DBGtimingOption, DBGmemoryOption,
+    helpOM2, startupOutputDrivers1, help_simulated_devices, XLhelp, DBGtimingOption, DBGmemoryOption,
 };
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "interpreter/languages/pclxl/pclxl.h"
 #include "interpreter/main/switches.h"
 
 #include <cstdlib>
@@ -129,7 +130,7 @@ int readLanguageSwitches(int argc, char *argv[])
         DBGsetWarnings(DBGPDI1, 0);
         DBGprint(DBGSYSTEM, trace_steps, "startupPCL3: set PDI1_warnings FALSE\n");
     }
-    return 0;
+    return startupXL3(argc, argv);
 }
 
 int reportUnknownSwitches(int argc, char *argv[])

@@ -1,5 +1,6 @@
 // Colour spaces and palettes, and the sources that brush and pen paint with.
 #include <algorithm>
+#include <cmath>
 
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/page/language_hooks.h"
@@ -8,7 +9,6 @@
 #include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/graphics_state.h"
-#include "interpreter/languages/pclxl/images.h"
 #include "interpreter/languages/pclxl/patterns.h"
 #include "interpreter/languages/pclxl/state_operators.h"
 
@@ -217,12 +217,8 @@ void doSetColorSpace()
     XLcheck(!XLhasAttr(ColorimetricColorSpace), XLerror::MissingAttribute);
     if (!XLhasAttr(ColorSpace))
         return;
-    int space = XLgetAttrUbyte(ColorSpace, highest_color_space);
-    bool has_palette = XLcountAttrs({PaletteDepth, PaletteData}) != 0;
-    if (has_palette || space != XLgs.colorSpace)
-        XLflushImageRun();
-    XLgs.colorSpace = space;
-    if (has_palette)
+    XLgs.colorSpace = XLgetAttrUbyte(ColorSpace, highest_color_space);
+    if (XLcountAttrs({PaletteDepth, PaletteData}) != 0)
         take_palette();
 }
 

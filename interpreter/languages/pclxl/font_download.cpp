@@ -14,7 +14,7 @@ constexpr std::size_t shortest_header = 8;
 constexpr std::uint32_t largest_outline = 65535;
 constexpr std::uint8_t bitmap_format = 0;
 
-struct {
+struct font_download {
     XLFontName name() const { return {name_bytes.bytes(), name_is_two_byte}; }
 
     XLbuffer name_bytes;

@@ -47,6 +47,9 @@ public:
     const Entry *operator->() const { return &entry; }
     const Entry &operator*() const { return entry; }
 
+    // Hands the use to the caller.
+    Entry take() { return std::exchange(entry, {}); }
+
 private:
     Entry entry;
 };

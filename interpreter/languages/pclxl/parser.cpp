@@ -13,7 +13,6 @@
 #include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/font_download.h"
-#include "interpreter/languages/pclxl/images.h"
 #include "interpreter/languages/pclxl/operators.h"
 #include "interpreter/languages/pclxl/page.h"
 #include "interpreter/languages/pclxl/passage.h"
@@ -122,16 +121,6 @@ void change_state(XLop tag)
     }
 }
 
-// What earlier operators have left open, in the hope that more of the same would follow.
-void finish_pending_work()
-{
-    using enum XLop;
-    if (!XLoperatorIs(PassThrough))
-        XLendPassage();
-    if (!XLoperatorIs(BeginImage, ReadImage, EndImage, SetCursor, SetColorSpace))
-        XLflushImageRun();
-}
-
 void execute(int tag)
 {
     XLcurrentOperator = tag;
@@ -142,7 +131,8 @@ void execute(int tag)
     if (!entry || !entry->isAcceptedIn(XLtopFrame().state))
         return refuse(tag);
 
-    finish_pending_work();
+    if (entry->tag != XLop::PassThrough)
+        XLendPassage();
     for (const XLAttribute &attribute : XLattributes())
         XLcheck(entry->attributes.has(attribute.id), XLerror::IllegalAttribute);
     if (!XLfailed())

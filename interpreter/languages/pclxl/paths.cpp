@@ -7,7 +7,6 @@
 #include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/graphics_state.h"
-#include "interpreter/languages/pclxl/images.h"
 #include "interpreter/languages/pclxl/operators.h"
 
 namespace {
@@ -87,11 +86,7 @@ void doCloseSubPath()
 
 void doSetCursor()
 {
-    PDIipoint point = XLgetAttrXY(Point);
-    if (XLfailed() || XLimageRunMovesTo(point))
-        return;
-    XLflushImageRun();
-    XLcheckDevice(pathLineTo(pPDIstate, XLtoReal(point)));
+    XLcheckDevice(pathLineTo(pPDIstate, get_point(Point)));
 }
 
 void doSetCursorRel()
