@@ -65,7 +65,7 @@ void XLjpegMemory::install(jpeg_decompress_struct &jpeg)
                                  boolean) { return JBLOCKARRAY(array) + first; },
         .free_pool = [](j_common_ptr, int) {},
         .max_alloc_chunk = largest_block};
-    replaced = std::exchange(jpeg.mem, this);
+    replaced = std::exchange(jpeg.mem, static_cast<jpeg_memory_mgr *>(this));
 }
 
 void XLjpegMemory::uninstall(jpeg_decompress_struct &jpeg)

@@ -104,7 +104,7 @@ int XLreadByte()
 int XLpeekByte()
 {
     if (XLStreamStack.top > 0)
-        return XLtopFrame().unread.empty() ? NODE_INPUT_EOJ : XLtopFrame().unread[0];
+        return XLtopFrame().unread.empty() ? int{NODE_INPUT_EOJ} : XLtopFrame().unread[0];
     int byte = XLreadByte();
     if (byte >= 0)
         pclUngetChar();
