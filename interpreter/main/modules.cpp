@@ -62,11 +62,8 @@ constexpr struct {
     const char *name;
     int (*install)();
 } pipelines[] = {
-    {"flusher", flusherInstall},
-    {"PJL", PJLInstall},
-    {"PCLXL", installPCLXL},
-    {"Appl", installAppl},
-    {"sniffer", installsniffer},
+    {"flusher", flusherInstall}, {"PJL", PJLInstall},         {"PCLXL", installPCLXL},
+    {"Appl", installAppl},       {"sniffer", installsniffer},
 };
 
 int installAllPipelines()
@@ -103,7 +100,8 @@ int help_simulated_devices(int argc, char *argv[])
 }
 
 constexpr switchReader switch_readers[] = {
-    helpOM2, startupOutputDrivers1, help_simulated_devices, XLhelp, DBGtimingOption, DBGmemoryOption,
+    helpOM2, startupOutputDrivers1, help_simulated_devices,
+    XLhelp,  DBGtimingOption,       DBGmemoryOption,
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-#include "interpreter/languages/pclxl/pclxl.h"
 #include "interpreter/main/switches.h"
+#include "interpreter/languages/pclxl/pclxl.h"
 
 #include <cstdlib>
 #include <cstring>

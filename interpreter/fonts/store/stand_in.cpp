@@ -24,18 +24,54 @@ void PDI1flushUnderline() {}
 void PDI1flushUnderlineForMove(bool) {}
 
 PDIfile::~PDIfile() = default;
-PDIfile PDI1openXLMacroFile(std::string_view) { return {}; }
-int XLSearchMassFont(XLFontName) { return XL_NO_FONT; }
-XLfontResult XLresolvefont(int, XLFontName, XLFontRecord &) { return XLfontResult::NoProblem; }
-XLfontResult DeriveBitmapFont(const XLFontRecord &, const PDImatrix &, const PDImatrix &) { return XLfontResult::NoCurrentFont; }
-XLfontResult XLshowchar(int, const XLFontRecord &) { return XLfontResult::NoCurrentFont; }
-XLfontResult XLoutline(int, const XLFontRecord &, PDIpoint) { return XLfontResult::NoCurrentFont; }
+PDIfile PDI1openXLMacroFile(std::string_view)
+{
+    return {};
+}
+int XLSearchMassFont(XLFontName)
+{
+    return XL_NO_FONT;
+}
+XLfontResult XLresolvefont(int, XLFontName, XLFontRecord &)
+{
+    return XLfontResult::NoProblem;
+}
+XLfontResult DeriveBitmapFont(const XLFontRecord &, const PDImatrix &, const PDImatrix &)
+{
+    return XLfontResult::NoCurrentFont;
+}
+XLfontResult XLshowchar(int, const XLFontRecord &)
+{
+    return XLfontResult::NoCurrentFont;
+}
+XLfontResult XLoutline(int, const XLFontRecord &, PDIpoint)
+{
+    return XLfontResult::NoCurrentFont;
+}
 void XLPrintChar(float, float, std::string_view) {}
-XLfontResult XLreadfontheader(byte_span, XLFontName) { return XLfontResult::IllegalFontData; }
-XLfontResult XLbegincharfont(XLFontName) { return XLfontResult::FontUndefined; }
-XLfontResult XLreadchar(byte_span, std::uint16_t) { return XLfontResult::FontUndefined; }
+XLfontResult XLreadfontheader(byte_span, XLFontName)
+{
+    return XLfontResult::IllegalFontData;
+}
+XLfontResult XLbegincharfont(XLFontName)
+{
+    return XLfontResult::FontUndefined;
+}
+XLfontResult XLreadchar(byte_span, std::uint16_t)
+{
+    return XLfontResult::FontUndefined;
+}
 void XLendcharfont() {}
-XLfontResult XLremovefont(XLFontName, XLFontRecord &) { return XLfontResult::UndefinedFontNotRemoved; }
+XLfontResult XLremovefont(XLFontName, XLFontRecord &)
+{
+    return XLfontResult::UndefinedFontNotRemoved;
+}
 void XLfdeldownloaded() {}
-bool XLfdelunused(bool) { return false; }
-bool XLisPCLfont(int) { return false; }
+bool XLfdelunused(bool)
+{
+    return false;
+}
+bool XLisPCLfont(int)
+{
+    return false;
+}

@@ -3,9 +3,10 @@
 //     attribute = data type tag, value, 0xf8 and an id byte (or 0xf9 and two)
 //     value     = a number, an x y pair, a box of four, or a tagged count and so many elements
 //
-// The main loop has refused the attributes that the operator doesn't know (operators.cpp), and drops
-// the list afterwards. An accessor reports MissingAttribute or IllegalAttributeDataType and then
-// returns zeros, so ask XLhasAttr() first for an optional one. Of two with one id, the first counts.
+// The main loop has refused the attributes that the operator doesn't know (operators.cpp), and
+// drops the list afterwards. An accessor reports MissingAttribute or IllegalAttributeDataType and
+// then returns zeros, so ask XLhasAttr() first for an optional one. Of two with one id, the first
+// counts.
 #pragma once
 
 #include <array>

@@ -47,8 +47,8 @@ std::optional<std::uint8_t> entry_of(byte_span palette, bool is_gray, std::size_
 {
     std::size_t offset = is_gray ? index : 3 * index;
     if (offset + (is_gray ? 1 : 3) > palette.size()) {
-        DBGwarn(DBGPCLXL, "%s(): index%s=%zu to GS palette of %zu length is out of range.\n", caller,
-                is_gray ? "" : "*3", offset, palette.size());
+        DBGwarn(DBGPCLXL, "%s(): index%s=%zu to GS palette of %zu length is out of range.\n",
+                caller, is_gray ? "" : "*3", offset, palette.size());
         return std::nullopt;
     }
     const std::uint8_t *entry = &palette[offset];
@@ -73,7 +73,8 @@ std::uint8_t get_gray_of_color(XLattr id)
 {
     auto [red, green, blue] = XLgetAttrRGB(id);
     std::uint8_t gray = XLgrayOf(red, green, blue);
-    DBGprint(DBGPCLXL, XL_TRACE_STATE, "source colors:          %3d, %3d, %3d.\n", red, green, blue);
+    DBGprint(DBGPCLXL, XL_TRACE_STATE, "source colors:          %3d, %3d, %3d.\n", red, green,
+             blue);
     DBGprint(DBGPCLXL, XL_TRACE_STATE, "graylevel:              %3d.\n", gray);
     return gray;
 }

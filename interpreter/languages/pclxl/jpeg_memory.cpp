@@ -57,7 +57,8 @@ void XLjpegMemory::install(jpeg_decompress_struct &jpeg)
         .alloc_sarray = allocate_rows<JSAMPLE>,
         .alloc_barray = allocate_rows<JBLOCK>,
         .request_virt_barray =
-            [](j_common_ptr jpeg, int pool, boolean, JDIMENSION width, JDIMENSION rows, JDIMENSION) {
+            [](j_common_ptr jpeg, int pool, boolean, JDIMENSION width, JDIMENSION rows,
+               JDIMENSION) {
                 return jvirt_barray_ptr(allocate_rows<JBLOCK>(jpeg, pool, width, rows));
             },
         .realize_virt_arrays = [](j_common_ptr) {},

@@ -24,10 +24,14 @@ constexpr struct {
     std::string_view alias;
     const char *name;
 } paper_aliases[] = {
-    {"16K", "SIXTEENK184X260"}, {"BIG16K", "SIXTEENK195X270"},
-    {"32K", "S32K"},            {"8.5X13", "FOLIO"},
-    {"B5ENV", "ENVB5"},         {"YOUGATA2", "C6"},
-    {"C6ENV", "C6"},            {"EXEC", "EXECUTIVE"},
+    {"16K", "SIXTEENK184X260"},
+    {"BIG16K", "SIXTEENK195X270"},
+    {"32K", "S32K"},
+    {"8.5X13", "FOLIO"},
+    {"B5ENV", "ENVB5"},
+    {"YOUGATA2", "C6"},
+    {"C6ENV", "C6"},
+    {"EXEC", "EXECUTIVE"},
 };
 
 // By the value of the attribute; 0 is the printer's own setting.

@@ -1,4 +1,5 @@
-// operators.h: PCL XL's operators: their tags, where they may stand, and which attributes they take.
+// operators.h: PCL XL's operators: their tags, where they may stand, and which attributes they
+// take.
 #pragma once
 
 #include <array>

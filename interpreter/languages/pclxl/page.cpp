@@ -146,8 +146,8 @@ void doBeginPage()
 
 void doEndPage()
 {
-    int copies = XLhasAttr(PageCopies) ? XLgetAttrUint16(PageCopies)
-                                       : OMGetCurrentInt(OMNCOPIES, OMSYSTEM);
+    int copies =
+        XLhasAttr(PageCopies) ? XLgetAttrUint16(PageCopies) : OMGetCurrentInt(OMNCOPIES, OMSYSTEM);
     if (!XLcheck(copies <= most_copies, XLerror::IllegalAttributeValue))
         return;
     XLsession.pageCopies = copies;
@@ -207,7 +207,8 @@ void doSetPageOrigin()
 
 void doSetPageRotation()
 {
-    int angle = static_cast<std::int16_t>(PDItoInt(XLgetAttr(PageAngle, {XL_UINT16, XL_SINT16})[0]));
+    int angle =
+        static_cast<std::int16_t>(PDItoInt(XLgetAttr(PageAngle, {XL_UINT16, XL_SINT16})[0]));
     if (!XLcheck(std::abs(angle) <= 360, XLerror::IllegalAttributeValue))
         return;
     ctmRotate(pPDIstate, angle);

@@ -228,6 +228,7 @@ int PCLXL(STnode *node)
     XLStreamFreeAll();
     XLcloseSession();
     DBGprint(DBGPCLXL, XL_TRACE_PARSER,
-             end == ended_by_cancel ? "PCLXL: EXIT PCLXL(), job cancel.\n" : "PCLXL: EXIT PCLXL()\n");
+             end == ended_by_cancel ? "PCLXL: EXIT PCLXL(), job cancel.\n"
+                                    : "PCLXL: EXIT PCLXL()\n");
     return event;
 }

@@ -1,7 +1,7 @@
 // patterns.h: the raster patterns that a job defines for its brushes and pens.
 //
-// A pattern lasts for the session, for the page, or until the graphics state in which it was defined
-// is popped. Of several with one ID, the shortest-lived one is found.
+// A pattern lasts for the session, for the page, or until the graphics state in which it was
+// defined is popped. Of several with one ID, the shortest-lived one is found.
 #pragma once
 
 #include "interpreter/languages/pclxl/graphics_state.h"

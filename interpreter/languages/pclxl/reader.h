@@ -29,9 +29,9 @@ struct XLStreamFrame {
     XLParserState state = XLS_HEADER;
     XLParserState savedState = XLS_HEADER;  // to return to when a definition ends
     int protocolClass = 0;                  // 21 for class 2.1
-    int stream = XL_NO_STREAM;  // its index; none at the level of the channel
-    byte_span unread;                        // of the stream
-    std::uint32_t operatorPosition = 0;      // operators since the header
+    int stream = XL_NO_STREAM;              // its index; none at the level of the channel
+    byte_span unread;                       // of the stream
+    std::uint32_t operatorPosition = 0;     // operators since the header
 };
 
 void XLresetReader();

@@ -94,7 +94,8 @@ void doBeginScan()
 
 void doScanLineRel()
 {
-    int lines = XLhasAttr(XLattr::NumberOfScanLines) ? XLgetAttrUint16(XLattr::NumberOfScanLines) : 1;
+    int lines =
+        XLhasAttr(XLattr::NumberOfScanLines) ? XLgetAttrUint16(XLattr::NumberOfScanLines) : 1;
     if (XLfailed())
         return;
     scan scan{XLReadDataLength(), line_height(), wrapping_origin()};
