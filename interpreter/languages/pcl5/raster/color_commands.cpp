@@ -220,7 +220,8 @@ void HPAssignColorIndex(const PALcomponents &components, int index)
 {
     PALETTE *palette = PALMGR_GetActiveForWrite(colors.manager);
     if (!palette)
-        return PCL_TRACE(COLOR, "HPAssignColorIndex: ignored because cannot get a copy of the palette\n");
+        return PCL_TRACE(COLOR,
+                         "HPAssignColorIndex: ignored because cannot get a copy of the palette\n");
     if (PALETTE_IsFixed(*palette))
         return PCL_TRACE(COLOR, "HPAssignColorIndex: ignored because in SIMPLECOLOR\n");
     if (index < 0 || index >= PALETTE_NumEntries(*palette))
@@ -424,7 +425,8 @@ bool HPResizePal(int pens, float defaultWidth)
 void HPSetDefaultPalColors(int first, int last, bool penOrder)
 {
     if (PALETTE *palette = writable_palette()) {
-        PALETTE_SetDefaultColors(*palette, first, last == -1 ? PALETTE_MAX_ENTRIES : last, penOrder);
+        PALETTE_SetDefaultColors(*palette, first, last == -1 ? PALETTE_MAX_ENTRIES : last,
+                                 penOrder);
         PDI1bumpColorGeneration();
     }
 }

@@ -120,7 +120,8 @@ int PALETTE_NumPlanes(const PALformat &format)
 void PALETTE_ResizeTables(PALETTE &palette, int entries)
 {
     int old_count = PALETTE_NumEntries(palette);
-    palette.BitsPerIndex = std::bit_width(unsigned(std::clamp(entries, 2, PALETTE_MAX_ENTRIES) - 1));
+    palette.BitsPerIndex =
+        std::bit_width(unsigned(std::clamp(entries, 2, PALETTE_MAX_ENTRIES) - 1));
     int count = PALETTE_NumEntries(palette);
     if (count <= old_count)
         return;

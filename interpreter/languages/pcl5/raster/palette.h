@@ -1,4 +1,5 @@
-// palette.h: a PCL 5 palette: its colours, how raster data refers to them, and HP-GL/2's pen widths.
+// palette.h: a PCL 5 palette: its colours, how raster data refers to them, and HP-GL/2's pen
+// widths.
 //
 // The printer has black toner only, so every colour comes down to an amount of ink, 0 for white.
 // Palettes are shared: change one only while its refCount is 1 (see palette_store.h).

@@ -32,7 +32,8 @@ struct PALMGR {
 
 void PALMGR_Free(PALMGR &manager);
 
-// Null when memory was lacking. The second one first gives the active ID a copy of a shared palette.
+// Null when memory was lacking. The second one first gives the active ID a copy of a shared
+// palette.
 PALETTE *PALMGR_GetActive(PALMGR &manager);
 PALETTE *PALMGR_GetActiveForWrite(PALMGR &manager);
 
