@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "interpreter/graphics/color/color_state.h"
 #include "interpreter/graphics/page/language_hooks.h"
 #include "interpreter/graphics/page/render_state.h"
 #include "interpreter/graphics/pattern/dither.h"
