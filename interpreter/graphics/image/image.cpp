@@ -62,10 +62,14 @@ DLresult IMGimage::begin(PDIstate *state, const IMGsetupParams &info)
     return DL_SUCCESS;
 }
 
+bool IMGimage::isComplete() const
+{
+    return !imgState || imgState->patchptr.empty();
+}
+
 bool IMGimage::wantsRow() const
 {
-    return imgState && !imgState->patchptr.empty() &&
-           imgState->patchptr.front().source.yMin <= imgState->linesread;
+    return !isComplete() && imgState->patchptr.front().source.yMin <= imgState->linesread;
 }
 
 std::span<std::uint8_t> IMGimage::row() const
@@ -76,7 +80,7 @@ std::span<std::uint8_t> IMGimage::row() const
 
 DLresult IMGimage::putRow()
 {
-    if (!imgState || imgState->patchptr.empty())
+    if (isComplete())
         return DL_SUCCESS;
     ++imgState->linesread;
     return checked(IMGDrawStep(*imgState));

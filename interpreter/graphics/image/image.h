@@ -46,7 +46,8 @@ public:
     bool wantsRow() const;
     std::span<std::uint8_t> row() const;
 
-    DLresult putRow();  // for every row, wanted or not
+    DLresult putRow();        // for every row, wanted or not
+    bool isComplete() const;  // no further row will be wanted
 
     // Draws the rows that are still held, also when fewer came than were announced.
     DLresult end();

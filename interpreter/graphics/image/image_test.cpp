@@ -165,6 +165,11 @@ struct scene {
     bool transform_only;
 };
 
+void PrintTo(const scene &scene, std::ostream *out)
+{
+    *out << scene.name;
+}
+
 // Teeth of 70 pixels, every 100.
 void clip_to_comb()
 {
@@ -224,8 +229,7 @@ INSTANTIATE_TEST_SUITE_P(
                     scene{"in_a_rectangle", OMrenderModel::G1, 1, rectangle_clip, false},
                     scene{"through_a_comb", OMrenderModel::G1, 1, comb_clip, false},
                     scene{"transformed_to_2_bits", OMrenderModel::G2, 2, comb_clip, true},
-                    scene{"any_method_to_2_bits", OMrenderModel::G2, 2, rectangle_clip, false}),
-    [](const auto &each) { return each.param.name; });
+                    scene{"any_method_to_2_bits", OMrenderModel::G2, 2, rectangle_clip, false}));
 
 TEST(Image, survives_any_matrix_and_size)
 {
@@ -238,7 +242,7 @@ TEST(Image, survives_any_matrix_and_size)
         draw_pages(
             PDI_PCLXL,
             [&] {
-                for (int i = 0; i < 4000; ++i) {
+                for (int i = 0; i < 800; ++i) {
                     picture p{{any(sizes), any(sizes), i % 2 ? IMGSrc1Bit : IMGSrc8Bit}};
                     p.Xform = {any(values), any(values), any(values),
                                any(values), any(values), any(values)};

@@ -28,10 +28,10 @@ PDIipoint turned(PDIipoint vector, int quarter_turns)
     return PDIturnPixel(vector, PDIturns(quarter_turns), {1, 1});
 }
 
-// Of the rows against the logical page.
-int row_rotation()
+// Of the rows against the page bitmap.
+int raster_direction()
 {
-    return PDI1.graphicsRotation;
+    return PDI1page.rotation + PDI1.graphicsRotation;
 }
 
 // A size that is given counts a dot from a quarter of it on.
@@ -51,7 +51,7 @@ PDIdpoint device_cursor()
 
 IMGsetupParams placement(const PDI1rasterFormat &format)
 {
-    int direction = PDI1page.rotation + row_rotation();
+    int direction = raster_direction();
     PDIipoint dpi = PDIturnSize(PDI1res, direction);
     PDIdpoint scale{double(dpi.x) / format.resolution, double(dpi.y) / format.resolution};
     int height = format.height;
@@ -111,16 +111,25 @@ void close_piece()
 }
 
 // Rows may be finer than PCL's unit, to which the setters of the cursor would round.
-void advance_cursor()
+void advance_cursor(int rows)
 {
-    PDIipoint to =
-        PDI1page.cursor + turned({0, PIU_PER_INCH / raster.format.resolution}, row_rotation());
+    int distance = PDItoInt(double(rows) * PIU_PER_INCH / raster.format.resolution);
+    PDIipoint to = PDI1page.cursor + turned({0, distance}, PDI1.graphicsRotation);
     PDI1page.cursor = {PDItoInt(to.x), PDItoInt(to.y)};
     PDI1page.cursorDots = PDI1piuToDots(PDI1page.cursor);
     raster.next_row = PDI1page.cursor;
 }
 
 }  // namespace
+
+int PDI1rasterRoom()
+{
+    PDIibox page = PDIRpageBox(pPDIstate);
+    PDIdpoint at = device_cursor();
+    double dots[] = {page.x1 - at.x, page.y1 - at.y, at.x - page.x0, at.y - page.y0};
+    PDIrotation direction = PDIturns(raster_direction());
+    return PDItoInt(std::max(dots[direction], 0.0) * PIU_PER_INCH / PDIturnSize(PDI1res, direction).x);
+}
 
 bool PDI1imagesetup(const PDI1rasterFormat &format)
 {
@@ -131,17 +140,24 @@ bool PDI1imagesetup(const PDI1rasterFormat &format)
     return format.followsCursor || open_piece();
 }
 
-bool PDIputgraph(void (*fill)(std::span<std::uint8_t> row))
+bool PDIputgraph(int count, void (*fill)(std::span<std::uint8_t> row))
 {
     if (raster.format.followsCursor && PDI1page.cursor != raster.next_row)
         close_piece();
     if (raster.has_failed || (!raster.is_open && !open_piece()))
         return false;
-    if (raster.PDI1ImageInfo.wantsRow())
-        fill(raster.PDI1ImageInfo.row());
     if (raster.format.followsCursor)
-        advance_cursor();
-    return attempt(no_patches, [] { return raster.PDI1ImageInfo.putRow(); });
+        advance_cursor(count);
+    return attempt(no_patches, [&] {
+        IMGimage &image = raster.PDI1ImageInfo;
+        DLresult result = DL_SUCCESS;
+        for (int i = 0; i < count && !image.isComplete(); ++i) {
+            if (image.wantsRow())
+                fill(image.row());
+            result = image.putRow();
+        }
+        return result;
+    });
 }
 
 bool PDI1rasterEnd()

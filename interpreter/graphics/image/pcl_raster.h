@@ -22,9 +22,12 @@ struct PDI1rasterFormat {
     bool followsCursor;
 };
 
+// From the cursor to the edge of the page bitmap in the direction of a row, in piu.
+int PDI1rasterRoom();
+
 bool PDI1imagesetup(const PDI1rasterFormat &format);
 
-// Calls fill(row) to write the next row, unless it is off the page.
-bool PDIputgraph(void (*fill)(std::span<std::uint8_t> row));
+// Adds so many rows. Calls fill(row) to write each one that isn't off the page.
+bool PDIputgraph(int count, void (*fill)(std::span<std::uint8_t> row));
 
 bool PDI1rasterEnd();

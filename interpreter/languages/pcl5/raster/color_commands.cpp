@@ -10,6 +10,7 @@
 #include "interpreter/graphics/pattern/dither.h"
 #include "interpreter/languages/pcl5/raster/palette_store.h"
 #include "interpreter/languages/pcl5/raster/raster.h"
+#include "interpreter/languages/pcl5/raster/raster_graphics.h"
 #include "interpreter/languages/pcl5/state.h"
 
 namespace {
@@ -121,12 +122,14 @@ bool HPcolorProlog()
 
 void HPcolorEpilog()
 {
+    HPrasterReset();
     PALMGR_Free(colors.manager);
     colors = {};
 }
 
 void HPcolorReset()
 {
+    HPrasterReset();
     HPPaletteControl(0, 0);
     HPPaletteControl(1, 0);
 }
