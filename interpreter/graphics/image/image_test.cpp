@@ -233,8 +233,8 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST(Image, survives_any_matrix_and_size)
 {
-    constexpr double values[] = {0, 0, 0, 1, -1, 0.5, 30, 1e-7, 1e-300, 4e4, -3e9, 1e300,
-                                 NAN, INFINITY, 2000};
+    constexpr double values[] = {0,      0,   0,    1,     -1,  0.5,      30,  1e-7,
+                                 1e-300, 4e4, -3e9, 1e300, NAN, INFINITY, 2000};
     constexpr int sizes[] = {-1, 0, 1, 2, 33, 700, 65535, INT32_MAX};
     std::mt19937 random(1);
     auto any = [&](const auto &list) { return list[random() % std::size(list)]; };
@@ -273,7 +273,8 @@ TEST(Image, is_painted_with_the_fill_also_when_its_pixels_are_huge)
         for (int fill : {FILLblack, FILLxlGray}) {
             PDIXLsetGrayLevel(128);
             PDIsetfill(fill);
-            image.begin(pPDIstate, {2, 1, IMGSrc1Bit, {96, 0, 0, 96, 0, fill == FILLblack ? 0. : 96}});
+            image.begin(pPDIstate,
+                        {2, 1, IMGSrc1Bit, {96, 0, 0, 96, 0, fill == FILLblack ? 0. : 96}});
             image.row()[0] = 0x80;
             image.putRow();
             EXPECT_EQ(PDIRrectfill(pPDIstate, {500, 0, 509, 9}), DL_SUCCESS);

@@ -57,7 +57,8 @@ IMGfixed IMGfixedFromDouble(double value)
 
 bool IMGmatrixToFixed(IMGmapping &mapping, const PDIdmatrix &inverse)
 {
-    PDIdpoint origin = matrixTransformPoint(inverse, {mapping.box.xMin + 0.5, mapping.box.yMin + 0.5});
+    PDIdpoint origin =
+        matrixTransformPoint(inverse, {mapping.box.xMin + 0.5, mapping.box.yMin + 0.5});
     double width = mapping.box.width(), height = mapping.box.height();
     if (!is_in_range(origin) || !is_in_range({inverse.a * width, inverse.b * width}) ||
         !is_in_range({inverse.c * height, inverse.d * height}))

@@ -81,7 +81,8 @@ DLresult draw_transformed(const IMGstate &image, const IMGpatch &pt, RefPtr<DLpa
     IMGpatchRows rows{.plane = add_plane(*patch, code, pt.device, image.depth)};
     if (!rows.plane)
         return DL_ALLOCFAIL;
-    if (needs_mask && code != planeMask && !(rows.mask = add_plane(*patch, planeMask, pt.device, 1)))
+    if (needs_mask && code != planeMask &&
+        !(rows.mask = add_plane(*patch, planeMask, pt.device, 1)))
         return DL_ALLOCFAIL;
 
     RefPtr<DLclip> shadow;
@@ -122,7 +123,8 @@ DLresult draw_patch(const IMGstate &image, const IMGpatch &pt)
     RefPtr<DLpatchSource> patch = new_patch(image, pt.device);
     if (!patch)
         return DL_ALLOCFAIL;
-    return (image.method == IMG_BYPASS ? draw_bypass : draw_transformed)(image, pt, std::move(patch));
+    return (image.method == IMG_BYPASS ? draw_bypass : draw_transformed)(image, pt,
+                                                                         std::move(patch));
 }
 
 }  // namespace

@@ -61,7 +61,8 @@ IMGsetupParams placement(const PDI1rasterFormat &format)
     } else if (height < 0 || format.followsCursor) {
         // Whole inches, so that no rounding changes the scale, and more than any page has.
         const PDIdevice &device = pPDIstate->CurrentDevice;
-        height = (2 * std::max(device.PageWidth, device.PageHeight) / dpi.y + 1) * format.resolution;
+        height =
+            (2 * std::max(device.PageWidth, device.PageHeight) / dpi.y + 1) * format.resolution;
     }
 
     PDIipoint along = turned({1, 0}, direction), down = turned({0, 1}, direction);
@@ -69,8 +70,8 @@ IMGsetupParams placement(const PDI1rasterFormat &format)
     return {.swidth = format.width,
             .sheight = height,
             .srcFormat = format.mode,
-            .Xform = {along.x * scale.x, along.y * scale.x, down.x * scale.y, down.y * scale.y, at.x,
-                      at.y},
+            .Xform = {along.x * scale.x, along.y * scale.x, down.x * scale.y, down.y * scale.y,
+                      at.x, at.y},
             .clipped = false};
 }
 
@@ -91,7 +92,8 @@ bool attempt(const char *complaint, auto step)
     return false;
 }
 
-constexpr char no_patches[] = "PDI1putgraph(): Insufficient memory for contone raster image patches.";
+constexpr char no_patches[] =
+    "PDI1putgraph(): Insufficient memory for contone raster image patches.";
 
 bool open_piece()
 {
@@ -128,7 +130,8 @@ int PDI1rasterRoom()
     PDIdpoint at = device_cursor();
     double dots[] = {page.x1 - at.x, page.y1 - at.y, at.x - page.x0, at.y - page.y0};
     PDIrotation direction = PDIturns(raster_direction());
-    return PDItoInt(std::max(dots[direction], 0.0) * PIU_PER_INCH / PDIturnSize(PDI1res, direction).x);
+    return PDItoInt(std::max(dots[direction], 0.0) * PIU_PER_INCH /
+                    PDIturnSize(PDI1res, direction).x);
 }
 
 bool PDI1imagesetup(const PDI1rasterFormat &format)

@@ -81,7 +81,8 @@ void imgTracePatch(const IMGstate &image, const IMGpatch &pt)
                pt.source.xMin, pt.source.xMax, mapping.source.xMax, pt.source.yMin, pt.source.yMax);
     BIOSprintf("  imgPatch->dxmin/max = %d, %d, imgPatch->dymin/max = %d, %d.\n", pt.device.xMin,
                pt.device.xMax, pt.device.yMin, pt.device.yMax);
-    BIOSprintf("  info->Xform: [ %.6f %.6f %.6f %.6f %.6f %.6f ]\n", m.a, m.b, m.c, m.d, m.tx, m.ty);
+    BIOSprintf("  info->Xform: [ %.6f %.6f %.6f %.6f %.6f %.6f ]\n", m.a, m.b, m.c, m.d, m.tx,
+               m.ty);
     BIOSprintf("  Accurate source origin X/Y: imgPatch->sxdmin = %f, imgPatch->sydmin = %f\n",
                IMGfixedToDouble(start.x), IMGfixedToDouble(start.y));
     BIOSprintf("  DX: imgpatch->SXperDX = %.6f, imgpatch->SLperDX = %.6f\n",

@@ -46,8 +46,8 @@ bool is_id(const HPcommand &command)
 
 void start_raster(const HPcommand &command)
 {
-    InitColorRasterGraphics(command.value > (RAS_START_AT_CURSOR | RAS_START_SCALED) ? 0
-                                                                                    : command.value);
+    InitColorRasterGraphics(
+        command.value > (RAS_START_AT_CURSOR | RAS_START_SCALED) ? 0 : command.value);
 }
 
 void end_raster(const HPcommand &)
