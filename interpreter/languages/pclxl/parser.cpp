@@ -128,7 +128,8 @@ void execute(int tag)
     if (XLisWhiteSpace(tag))
         return;
     const XLoperator *entry = XLfindOperator(tag);
-    if (!entry || !entry->isAcceptedIn(XLtopFrame().state))
+    if (!entry || !entry->isAcceptedIn(XLtopFrame().state) ||
+        (entry->tag == XLop::PassThrough && !XLclassAtLeast(3, 0)))
         return refuse(tag);
 
     if (entry->tag != XLop::PassThrough)
