@@ -58,7 +58,7 @@ TEST(XLdrawing, shapes)
          quarter_pi},
         {"relative lines",
          move(200, 200) + op(LineRelPath, u8(NumberOfPoints, 2) + u8(PointType, 3)) +
-             data(words({400, 0, -400, 200})) + paint,
+             embedded(words({400, 0, -400, 200})) + paint,
          area, 0.5},
         {"even-odd",
          op(RectanglePath, whole) + op(RectanglePath, box(300, 250, 500, 350)) +
@@ -66,7 +66,7 @@ TEST(XLdrawing, shapes)
          area, 0.75},
         {"scan lines",
          op(BeginScan) + op(ScanLineRel, u16(NumberOfScanLines, 2)) +
-             data("\3" + words({200, 200, 2}) + bytes({0, 0, 100, 200, 100}) +
+             embedded("\3" + words({200, 200, 2}) + bytes({0, 0, 100, 200, 100}) +
                   words({100, 201, 1}) + "\2" + words({100, 400})) +
              op(EndScan),
          {200, 200, 600, 202}, 0.75},
@@ -128,7 +128,7 @@ TEST(XLdrawing, a_downloaded_dither_matrix_begins_at_its_origin)
     string matrix = op(SetHalftoneMethod, u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, 2) +
                                               size(DitherMatrixSize, 3, 2) +
                                               xy(DitherOrigin, 301, 301)) +
-                    data(bytes({200, 0, 0, 9, 0, 0, 0, 9}));
+                    embedded(bytes({200, 0, 0, 9, 0, 0, 0, 9}));
     interpreter_page page = drawn(matrix + gray_brush(128) + fill_area);
     EXPECT_NEAR(coverage(page, area), 1.0 / 6, 0.01);
     EXPECT_TRUE(has_ink(page, 301, 301));
@@ -142,7 +142,7 @@ string pattern(int persistence, int mapping, const string &pixels)
                                     s16(PatternDefineID, 7) + u8(PatternPersistence, persistence)) +
            op(ReadRastPattern, u16(StartLine, 0) + u16(BlockHeight, 1) + u8(CompressMode, 0) +
                                    u8(PadBytesMultiple, 0)) +
-           data(pixels) + op(EndRastPattern);
+           embedded(pixels) + op(EndRastPattern);
 }
 
 const string use_pattern = op(SetBrushSource, s16(PatternSelectID, 7) + xy(PatternOrigin, 200, 0));

@@ -42,12 +42,12 @@ string begin_pattern(int mapping)
 string pattern_rows(int first, const string &rows)
 {
     return op(ReadRastPattern, u16(StartLine, first) + u16(BlockHeight, 1) + u8(CompressMode, 0)) +
-           data(rows);
+           embedded(rows);
 }
 
 string points(XLop tag, int count, const string &contents)
 {
-    return move(0, 0) + op(tag, u8(NumberOfPoints, count) + u8(PointType, 1)) + data(contents);
+    return move(0, 0) + op(tag, u8(NumberOfPoints, count) + u8(PointType, 1)) + embedded(contents);
 }
 
 struct fault {
@@ -128,9 +128,9 @@ TEST(XLerrors, in_the_order_of_operators_and_in_data)
             {op(CloseDataSource) + points(LinePath, 1, "ab"), "VECTOR", "DataSourceNotOpen",
              "LinePath"},
             {op(OpenDataSource), "STATE", "DataSourceNotClosed", "OpenDataSource"},
-            {op(ScanLineRel) + data("\3" + words({0, 0, 1}) + "\3abcd"), "SCANLINE",
+            {op(ScanLineRel) + embedded("\3" + words({0, 0, 1}) + "\3abcd"), "SCANLINE",
              "IllegalDataValue", "ScanLineRel"},
-            {op(SetHalftoneMethod, dither + size(DitherMatrixSize, 2, 2)) + data(uel + "@PJL ECHO"),
+            {op(SetHalftoneMethod, dither + size(DitherMatrixSize, 2, 2)) + embedded(uel + "@PJL ECHO"),
              "KERNEL", "IllegalDataLength", "SetHalftoneMethod"},
             {op(SetBrushSource, s16(PatternSelectID, 1)), "PATMGR", "RasterPatternUndefined",
              "SetBrushSource"},
@@ -159,7 +159,7 @@ TEST(XLerrors, in_streams)
              "BeginStream"},
             {stream("a", op(EndSession)) + run_stream("a"), "KERNEL", "InternalStreamError",
              "EndSession"},
-            {begin + op(ReadStream, u32(StreamDataLength, 3)) + data("ab"), "KERNEL", "MissingData",
+            {begin + op(ReadStream, u32(StreamDataLength, 3)) + embedded("ab"), "KERNEL", "MissingData",
              "ReadStream"},
             {begin + op(BeginPage), "KERNEL", "MissingDataOrExtraData", "ReadStream"},
         },

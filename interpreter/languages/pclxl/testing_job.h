@@ -77,12 +77,12 @@ inline string list(XLattr id, const std::vector<int> &values) { return array(id,
 inline string box(int x0, int y0, int x1, int y1) { return attribute(BoundingBox, XL_SINT16_BOX, words({x0, y0, x1, y1})); }
 
 inline string op(XLop tag, const string &attributes = "") { return attributes + static_cast<char>(tag); }
-inline string data(const string &contents) { return "\xfa" + long_word(contents.size()) + contents; }
+inline string embedded(const string &contents) { return "\xfa" + long_word(contents.size()) + contents; }
 
 inline string move(int x, int y) { return op(SetCursor, xy(Point, x, y)); }
 inline string line(int x, int y) { return op(LinePath, xy(EndPoint, x, y)); }
 inline string rectangle(int x0, int y0, int x1, int y1) { return op(Rectangle, box(x0, y0, x1, y1)); }
-inline string pcl(const string &commands) { return op(PassThrough) + data(commands); }
+inline string pcl(const string &commands) { return op(PassThrough) + embedded(commands); }
 inline string run_stream(const string &name) { return op(ExecStream, text(StreamName, name)); }
 // clang-format on
 
@@ -111,7 +111,7 @@ inline string stream(const string &name, const string &contents)
 {
     string whole = header + contents;
     return op(BeginStream, text(StreamName, name)) +
-           op(ReadStream, u32(StreamDataLength, whole.size())) + data(whole) + op(EndStream);
+           op(ReadStream, u32(StreamDataLength, whole.size())) + embedded(whole) + op(EndStream);
 }
 
 // A4 unless the attributes say otherwise.
