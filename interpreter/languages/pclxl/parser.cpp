@@ -228,6 +228,7 @@ int PCLXL(STnode *node)
     XLleaveStreams();
     XLStreamFreeAll();
     XLcloseSession();
+    XLclosePCL();
     DBGprint(DBGPCLXL, XL_TRACE_PARSER,
              end == ended_by_cancel ? "PCLXL: EXIT PCLXL(), job cancel.\n"
                                     : "PCLXL: EXIT PCLXL()\n");
