@@ -49,8 +49,10 @@ TEST(XLdrawing, shapes)
         {"round rectangle", op(RoundRectangle, whole + xy(EllipseDimension, 200, 200)), area,
          (1 + quarter_pi) / 2},
         {"pie", op(Pie, whole + right_to_top), {400, 200, 600, 300}, quarter_pi},
-        {"mirrored pie", op(Pie, box(200, 400, 600, 200) + xy(StartPoint, 400, 0) + xy(EndPoint, 900, 300)),
-         {200, 200, 400, 300}, quarter_pi},
+        {"mirrored pie",
+         op(Pie, box(200, 400, 600, 200) + xy(StartPoint, 400, 0) + xy(EndPoint, 900, 300)),
+         {200, 200, 400, 300},
+         quarter_pi},
         {"chord", op(Chord, whole + right_to_top), {400, 200, 600, 300}, quarter_pi - 0.5},
         {"clockwise arc", op(ArcPath, whole + right_to_top + u8(ArcDirection, 0)) + paint, area,
          0.75 * quarter_pi + 0.125},
@@ -67,9 +69,10 @@ TEST(XLdrawing, shapes)
         {"scan lines",
          op(BeginScan) + op(ScanLineRel, u16(NumberOfScanLines, 2)) +
              embedded("\3" + words({200, 200, 2}) + bytes({0, 0, 100, 200, 100}) +
-                  words({100, 201, 1}) + "\2" + words({100, 400})) +
+                      words({100, 201, 1}) + "\2" + words({100, 400})) +
              op(EndScan),
-         {200, 200, 600, 202}, 0.75},
+         {200, 200, 600, 202},
+         0.75},
     });
 }
 
@@ -81,7 +84,10 @@ TEST(XLdrawing, strokes_keep_the_path)
     string dashes = op(SetLineDash, list(LineDashStyle, {100, 200}));
     expect_drawings({
         {"plain", pen + stroke, area, 1},
-        {"square caps", pen + op(SetLineCap, u8(LineCapStyle, 2)) + stroke, {100, 200, 700, 400}, 1},
+        {"square caps",
+         pen + op(SetLineCap, u8(LineCapStyle, 2)) + stroke,
+         {100, 200, 700, 400},
+         1},
         {"dashes", pen + dashes + stroke, area, 0.5},
         {"popped dashes", pen + op(PushGS) + dashes + op(NewPath) + op(PopGS) + stroke, area, 1},
         {"continued", pen + line(300, 300) + op(PaintPath) + stroke, area, 1},
@@ -98,17 +104,19 @@ TEST(XLdrawing, clips)
         {"rectangle", left_half + fill_area, {200, 200, 400, 400}, 1},
         {"replaced", left_half + ellipse + op(SetClipReplace, interior) + fill_area, area,
          quarter_pi},
-        {"intersected", left_half + ellipse + op(SetClipIntersect, interior) + fill_area,
-         {200, 200, 400, 400}, quarter_pi},
+        {"intersected",
+         left_half + ellipse + op(SetClipIntersect, interior) + fill_area,
+         {200, 200, 400, 400},
+         quarter_pi},
         {"exterior", even_odd + ellipse + op(SetClipReplace, exterior) + fill_area, area,
          1 - quarter_pi},
         {"exterior rectangle",
          even_odd + op(SetClipRectangle, exterior + box(0, 0, 400, 900)) + fill_area,
-         {400, 200, 600, 400}, 1},
+         {400, 200, 600, 400},
+         1},
         {"popped", op(PushGS) + left_half + op(PopGS) + fill_area, area, 1},
-        {"as a path",
-         ellipse + op(SetClipReplace, interior) + op(SetPathToClip) + op(PaintPath), area,
-         quarter_pi},
+        {"as a path", ellipse + op(SetClipReplace, interior) + op(SetPathToClip) + op(PaintPath),
+         area, quarter_pi},
     });
 }
 
@@ -125,10 +133,10 @@ TEST(XLdrawing, grays_and_raster_operations)
 
 TEST(XLdrawing, a_downloaded_dither_matrix_begins_at_its_origin)
 {
-    string matrix = op(SetHalftoneMethod, u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, 2) +
-                                              size(DitherMatrixSize, 3, 2) +
-                                              xy(DitherOrigin, 301, 301)) +
-                    embedded(bytes({200, 0, 0, 9, 0, 0, 0, 9}));
+    string matrix =
+        op(SetHalftoneMethod, u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, 2) +
+                                  size(DitherMatrixSize, 3, 2) + xy(DitherOrigin, 301, 301)) +
+        embedded(bytes({200, 0, 0, 9, 0, 0, 0, 9}));
     interpreter_page page = drawn(matrix + gray_brush(128) + fill_area);
     EXPECT_NEAR(coverage(page, area), 1.0 / 6, 0.01);
     EXPECT_TRUE(has_ink(page, 301, 301));
@@ -137,9 +145,10 @@ TEST(XLdrawing, a_downloaded_dither_matrix_begins_at_its_origin)
 // Four pixels in a row, each 100 dots square.
 string pattern(int persistence, int mapping, const string &pixels)
 {
-    return op(BeginRastPattern, u8(ColorMapping, mapping) + u8(ColorDepth, 0) + u16(SourceWidth, 4) +
-                                    u16(SourceHeight, 1) + size(DestinationSize, 400, 100) +
-                                    s16(PatternDefineID, 7) + u8(PatternPersistence, persistence)) +
+    return op(BeginRastPattern, u8(ColorMapping, mapping) + u8(ColorDepth, 0) +
+                                    u16(SourceWidth, 4) + u16(SourceHeight, 1) +
+                                    size(DestinationSize, 400, 100) + s16(PatternDefineID, 7) +
+                                    u8(PatternPersistence, persistence)) +
            op(ReadRastPattern, u16(StartLine, 0) + u16(BlockHeight, 1) + u8(CompressMode, 0) +
                                    u8(PadBytesMultiple, 0)) +
            embedded(pixels) + op(EndRastPattern);

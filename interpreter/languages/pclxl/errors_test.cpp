@@ -34,9 +34,10 @@ string nested_streams(int depth)
 
 string begin_pattern(int mapping)
 {
-    return op(BeginRastPattern, u8(ColorMapping, mapping) + u8(ColorDepth, 2) + u16(SourceWidth, 1) +
-                                    u16(SourceHeight, 1) + size(DestinationSize, 1, 1) +
-                                    s16(PatternDefineID, 1) + u8(PatternPersistence, 0));
+    return op(BeginRastPattern, u8(ColorMapping, mapping) + u8(ColorDepth, 2) +
+                                    u16(SourceWidth, 1) + u16(SourceHeight, 1) +
+                                    size(DestinationSize, 1, 1) + s16(PatternDefineID, 1) +
+                                    u8(PatternPersistence, 0));
 }
 
 string pattern_rows(int first, const string &rows)
@@ -120,8 +121,8 @@ TEST(XLerrors, in_the_order_of_operators_and_in_data)
             {line(1, 1), "GE", "CurrentCursorUndefined", "LinePath"},
             {repeated(op(PushGS), 34), "GSMGR", "MaxGSLevelsExceeded", "PushGS"},
             {op(SetClipReplace, u8(ClipRegion, 1)), "VECTOR", "ClipModeMismatch", "SetClipReplace"},
-            {op(SetPageRotation, s16(PageAngle, 45)) + op(BeginScan), "KERNEL", "InternalError 0x16",
-             "BeginScan"},
+            {op(SetPageRotation, s16(PageAngle, 45)) + op(BeginScan), "KERNEL",
+             "InternalError 0x16", "BeginScan"},
             {points(LinePath, 2, "abcde"), "VECTOR", "ExtraData", "LinePath"},
             {points(LinePath, 2, "abc"), "VECTOR", "MissingData", "LinePath"},
             {points(BezierPath, 4, "abcdefgh"), "KERNEL", "IllegalDataLength", "BezierPath"},
@@ -130,12 +131,13 @@ TEST(XLerrors, in_the_order_of_operators_and_in_data)
             {op(OpenDataSource), "STATE", "DataSourceNotClosed", "OpenDataSource"},
             {op(ScanLineRel) + embedded("\3" + words({0, 0, 1}) + "\3abcd"), "SCANLINE",
              "IllegalDataValue", "ScanLineRel"},
-            {op(SetHalftoneMethod, dither + size(DitherMatrixSize, 2, 2)) + embedded(uel + "@PJL ECHO"),
+            {op(SetHalftoneMethod, dither + size(DitherMatrixSize, 2, 2)) +
+                 embedded(uel + "@PJL ECHO"),
              "KERNEL", "IllegalDataLength", "SetHalftoneMethod"},
             {op(SetBrushSource, s16(PatternSelectID, 1)), "PATMGR", "RasterPatternUndefined",
              "SetBrushSource"},
-            {begin_pattern(0) + pattern_rows(1, uel + "@PJL ECHO"), "KERNEL", "IllegalAttributeValue",
-             "ReadRastPattern"},
+            {begin_pattern(0) + pattern_rows(1, uel + "@PJL ECHO"), "KERNEL",
+             "IllegalAttributeValue", "ReadRastPattern"},
             {begin_pattern(0) + pattern_rows(0, "abcde"), "KERNEL", "ExtraData", "ReadRastPattern"},
             {begin_pattern(1) + pattern_rows(0, "abcd") + op(EndRastPattern) +
                  op(SetBrushSource, s16(PatternSelectID, 1)),
@@ -159,8 +161,8 @@ TEST(XLerrors, in_streams)
              "BeginStream"},
             {stream("a", op(EndSession)) + run_stream("a"), "KERNEL", "InternalStreamError",
              "EndSession"},
-            {begin + op(ReadStream, u32(StreamDataLength, 3)) + embedded("ab"), "KERNEL", "MissingData",
-             "ReadStream"},
+            {begin + op(ReadStream, u32(StreamDataLength, 3)) + embedded("ab"), "KERNEL",
+             "MissingData", "ReadStream"},
             {begin + op(BeginPage), "KERNEL", "MissingDataOrExtraData", "ReadStream"},
         },
         [](const string &contents) { return job(contents); });

@@ -103,8 +103,8 @@ inline string font(string name, float dots, int symbol_set = 277)
 
 inline string print(const string &characters, int step)
 {
-    return op(Text,
-              text(TextData, characters) + list(XSpacingData, std::vector(characters.size(), step)));
+    return op(Text, text(TextData, characters) +
+                        list(XSpacingData, std::vector(characters.size(), step)));
 }
 
 inline string stream(const string &name, const string &contents)
