@@ -15,7 +15,9 @@ inline std::string picture_of(const drawn_page &page, PDIipoint corner, int cell
         std::string row;
         for (int x = corner.x; x < corner.x + squares * cell; x += cell) {
             double tone = page.tone({x, y, x + cell, y + cell});
-            row += tone == 0 ? '.' : tone == 1 ? '#' : '0' + std::min<int>(std::lround(tone * 10), 9);
+            row += tone == 0   ? '.'
+                   : tone == 1 ? '#'
+                               : '0' + std::min<int>(std::lround(tone * 10), 9);
         }
         text += row.substr(0, std::max<std::size_t>(row.find_last_not_of('.') + 1, 1)) + ' ';
     }

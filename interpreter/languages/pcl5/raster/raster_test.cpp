@@ -82,10 +82,13 @@ const raster_case cases[] = {
     {"long_delta_offset", start + "\e*b3M" + row({0, 0x80, 31, 255, 255, 255, 0, 1}), "#"},
     {"replacement_delta", start + "\e*b9M" + row({0xa0, 0x80}) + row({0x10, 0x40}),
      "........#.......# ........#........#"},
-    {"adaptive", start + "\e*b5M" + row({0, 0, 1, 0xc0, 5, 0, 1, 3, 0, 2, 1, 0x80, 4, 0, 1, 1, 0, 2,
-                                         0, 0x20, 6, 0, 1, 0, 0, 1, 0xff}),
+    {"adaptive", start + "\e*b5M" + row({0, 0, 1, 0xc0, 5, 0,    1, 3, 0, 2, 1, 0x80, 4,   0,
+                                         1, 1, 0, 2,    0, 0x20, 6, 0, 1, 0, 0, 1,    0xff}),
      "## ## ##......# . ..#"},
-    {"sequence_goes_on_after_data", start + "\e*b1w\x80" "1y1W\x40", "# . .#"},
+    {"sequence_goes_on_after_data",
+     start + "\e*b1w\x80"
+             "1y1W\x40",
+     "# . .#"},
     {"x_offset_moves_one_row", start + "\e*b12X" + row({0x80}) + row({0x80}), "........# #"},
     {"width_and_height_cut", "\e*r3s1T" + start + row({0xff}) + row({0xff}), "###"},
     {"height_0_prints_nothing", "\e*r0T" + start + row({0xff}) + "\e*rB" + mark, "#"},
@@ -101,29 +104,36 @@ const raster_case cases[] = {
      "#.# .#.# .......#", 1},
     {"250_dpi_is_300", "\e*t250R" + start + row({0xa0}), "##..## ##..##", 1},
 
-    {"simple_rgb", "\e*r3U" + enlarged(4, 1) + plane({0x50}) + plane({0x30}) + row({0x10}), "#74", 16},
+    {"simple_rgb", "\e*r3U" + enlarged(4, 1) + plane({0x50}) + plane({0x30}) + row({0x10}), "#74",
+     16},
     {"simple_cmy", "\e*r-3U" + enlarged(4, 1) + plane({0x50}) + plane({0x30}) + row({0x10}), ".36#",
      16},
-    {"seed_from_plane_before",
-     "\e*r-3U\e*b3m1S" + enlarged(2, 1) + plane({0, 0x40}) + row({}), ".#", 16},
-    {"direct_by_plane", configure({0, 2, 1, 1, 1, 1}) + enlarged(3, 1) + plane({0x60}) +
-                            plane({0x40}) + row({0x40}), "#.7", 16},
-    {"direct_by_pixel", configure({0, 3, 8, 8, 8, 8}) + enlarged(3, 1) +
-                            row({0, 0, 0, 255, 255, 255, 0, 255, 0}), "#.4", 16},
-    {"srgb_white_is_blank", configure({2, 3, 8, 8, 8, 8}) + enlarged(2, 1) +
-                                row({255, 255, 255, 0, 0, 0}), ".#", 16},
-    {"assigned_colors", configure({0, 1, 4, 8, 8, 8}) + "\e*v128a128b128c9I" + enlarged(3, 1) +
-                            row({0x97, 0x00}), "5.#", 16},
+    {"seed_from_plane_before", "\e*r-3U\e*b3m1S" + enlarged(2, 1) + plane({0, 0x40}) + row({}),
+     ".#", 16},
+    {"direct_by_plane",
+     configure({0, 2, 1, 1, 1, 1}) + enlarged(3, 1) + plane({0x60}) + plane({0x40}) + row({0x40}),
+     "#.7", 16},
+    {"direct_by_pixel",
+     configure({0, 3, 8, 8, 8, 8}) + enlarged(3, 1) + row({0, 0, 0, 255, 255, 255, 0, 255, 0}),
+     "#.4", 16},
+    {"srgb_white_is_blank",
+     configure({2, 3, 8, 8, 8, 8}) + enlarged(2, 1) + row({255, 255, 255, 0, 0, 0}), ".#", 16},
+    {"assigned_colors",
+     configure({0, 1, 4, 8, 8, 8}) + "\e*v128a128b128c9I" + enlarged(3, 1) + row({0x97, 0x00}),
+     "5.#", 16},
     {"simple_palette_is_fixed", "\e*v128a128b128c1I" + enlarged(1, 1) + row({0x80}), "#", 16},
     {"bad_configuration_is_ignored", configure({0, 1, 3, 8, 8, 8}) + enlarged(2, 1) + row({0x40}),
      ".#", 16},
-    {"pop_brings_colors_back", configure({0, 1, 1, 8, 8, 8}) + "\e*p0P\e*v128a128b128c1I\e*p1P" +
-                                   enlarged(2, 1) + row({0x40}), ".#", 16},
+    {"pop_brings_colors_back",
+     configure({0, 1, 1, 8, 8, 8}) + "\e*p0P\e*v128a128b128c1I\e*p1P" + enlarged(2, 1) +
+         row({0x40}),
+     ".#", 16},
     {"stored_copy_is_independent",
      configure({0, 1, 1, 8, 8, 8}) + "\e&p5i6c5S\e*v128a128b128c1I" + enlarged(1, 1) + row({0x80}) +
-         "\e*rB\e&p0S" + enlarged(1, 1) + row({0x80}), "5 #", 16},
-    {"foreground_tints", configure({0, 1, 1, 8, 8, 8}) + "\e*v128a128b128c1i1S\e*r1U\e*c8a8b0P", "5",
-     16},
+         "\e*rB\e&p0S" + enlarged(1, 1) + row({0x80}),
+     "5 #", 16},
+    {"foreground_tints", configure({0, 1, 1, 8, 8, 8}) + "\e*v128a128b128c1i1S\e*r1U\e*c8a8b0P",
+     "5", 16},
     {"one_size_keeps_proportions", "\e*r2s1T\e*t38.4H\e*r3A" + row({0x40}) + "\e*rB\e*c8a8b0P",
      ".# #", 16},
 };
@@ -141,8 +151,8 @@ INSTANTIATE_TEST_SUITE_P(, RasterJob, testing::ValuesIn(cases));
 TEST(Raster, turns_like_a_rule_in_every_orientation_and_print_direction)
 {
     for (int turns = 0; turns < 16; ++turns) {
-        string turn = "\e&l" + std::to_string(turns / 4) + "O\e&a" + std::to_string(turns % 4 * 90) +
-                      "P\e*r0F" + to_corner;
+        string turn = "\e&l" + std::to_string(turns / 4) + "O\e&a" +
+                      std::to_string(turns % 4 * 90) + "P\e*r0F" + to_corner;
         PDIibox raster = print(turn + start + row({0xf0}) + row({0xf0})).marks().value();
         PDIibox rule = print(turn + "\e*c16a8b0P").marks().value();
         EXPECT_EQ(raster, rule) << "orientation " << turns / 4 << ", direction " << turns % 4;
