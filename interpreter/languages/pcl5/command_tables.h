@@ -1,7 +1,7 @@
 // command_tables.h: the commands of each subject, defined in the source of that name.
 #pragma once
 
-#inc commands
+#include "interpreter/languages/pcl5/commands.h"
 
 extern const HPcommandTable HPjobCommands;
 extern const HPcommandTable HPpageCommands;
@@ -11,7 +11,6 @@ extern const HPcommandTable HPtextCommands;
 extern const HPcommandTable HPfontCommands;
 extern const HPcommandTable HPsoftFontCommands;
 extern const HPcommandTable HPfontDownloadCommands;
-extern const HPcommandTable HPcharDownloadCommands;
 extern const HPcommandTable HPsymbolSetCommands;
 extern const HPcommandTable HPfillCommands;
 extern const HPcommandTable HPpatternCommands;

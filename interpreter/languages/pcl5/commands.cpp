@@ -1,18 +1,23 @@
-#inc commands
+#include "interpreter/languages/pcl5/commands.h"
 
 #include <algorithm>
 #include <array>
 #include <string_view>
 #include <utility>
 
-#inc command_tables source raster shared dbg host/cancel
+#include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/host/cancel.h"
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/raster/raster.h"
+#include "interpreter/languages/pcl5/source.h"
+#include "interpreter/runtime/debug/dbg.h"
 
 namespace {
 
 constexpr const HPcommandTable *tables[] = {
     &HPjobCommands,       &HPpageCommands, &HPcursorCommands,   &HPverticalFormatCommands,
     &HPtextCommands,      &HPfontCommands, &HPsoftFontCommands, &HPfontDownloadCommands,
-    &HPcharDownloadCommands, &HPsymbolSetCommands, &HPfillCommands, &HPpatternCommands,
+    &HPsymbolSetCommands, &HPfillCommands, &HPpatternCommands,
     &HPmacroCommands, &HPplottingCommands, &HPreadbackCommands, &HPrasterCommands,
 };
 
@@ -126,9 +131,9 @@ void HPDataSkip(std::size_t count)
         count -= HPDataTake(count).size();
 }
 
-HPdataBlock HPDataCollect()
+HPdataBlock HPDataCollect(byte_span head)
 {
-    std::size_t size = data_left;
+    std::size_t size = head.size() + data_left;
     if (size == 0)
         return {};
     PDIowned<std::uint8_t[]> memory = PDInewArray<std::uint8_t>(size, PDI_MEM_TEMPORARY);
@@ -137,5 +142,6 @@ HPdataBlock HPDataCollect()
         return {};
     }
     std::span bytes{memory.get(), size};
-    return HPDataRead(bytes) ? HPdataBlock{std::move(memory), bytes} : HPdataBlock{};
+    std::ranges::copy(head, bytes.begin());
+    return HPDataRead(bytes.subspan(head.size())) ? HPdataBlock{std::move(memory), bytes} : HPdataBlock{};
 }

@@ -1,8 +1,21 @@
-#inc cursor
+#include "interpreter/languages/pcl5/cursor.h"
 
 #include <algorithm>
 
-#inc state command_tables source eject logical_page font_selection text raster ftext current page rhooks dbg om
+#include "interpreter/fonts/store/current_font.h"
+#include "interpreter/fonts/text/text.h"
+#include "interpreter/graphics/page/page.h"
+#include "interpreter/graphics/page/raster_hooks.h"
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/eject.h"
+#include "interpreter/languages/pcl5/font_selection.h"
+#include "interpreter/languages/pcl5/logical_page.h"
+#include "interpreter/languages/pcl5/raster/raster.h"
+#include "interpreter/languages/pcl5/source.h"
+#include "interpreter/languages/pcl5/state.h"
+#include "interpreter/languages/pcl5/text.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/options/option_manager.h"
 
 namespace {
 

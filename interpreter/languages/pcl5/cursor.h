@@ -3,7 +3,8 @@
 
 #include <cstdint>
 
-#inc commands dcursor
+#include "interpreter/graphics/page/cursor.h"
+#include "interpreter/languages/pcl5/commands.h"
 
 int HPGetX();
 int HPGetY();

@@ -1,6 +1,32 @@
-#inc eject
+#include "interpreter/languages/pcl5/eject.h"
 
-#inc state source cursor logical_page macros macro_store patterns plotting text font_selection default_fonts soft_fonts raster page context shared dstate fill udfp current soft ftext fhooks lnode dbg om
+#include "interpreter/fonts/store/current_font.h"
+#include "interpreter/fonts/store/soft_fonts.h"
+#include "interpreter/fonts/text/text.h"
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/page/font_hooks.h"
+#include "interpreter/graphics/page/page.h"
+#include "interpreter/graphics/page/page_context.h"
+#include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/graphics/pattern/fill.h"
+#include "interpreter/graphics/pattern/user_patterns.h"
+#include "interpreter/languages/node/language_node.h"
+#include "interpreter/languages/pcl5/cursor.h"
+#include "interpreter/languages/pcl5/default_fonts.h"
+#include "interpreter/languages/pcl5/downloads.h"
+#include "interpreter/languages/pcl5/font_selection.h"
+#include "interpreter/languages/pcl5/logical_page.h"
+#include "interpreter/languages/pcl5/macro_store.h"
+#include "interpreter/languages/pcl5/macros.h"
+#include "interpreter/languages/pcl5/patterns.h"
+#include "interpreter/languages/pcl5/plotting.h"
+#include "interpreter/languages/pcl5/raster/raster.h"
+#include "interpreter/languages/pcl5/soft_fonts.h"
+#include "interpreter/languages/pcl5/source.h"
+#include "interpreter/languages/pcl5/state.h"
+#include "interpreter/languages/pcl5/text.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/options/option_manager.h"
 
 namespace {
 
@@ -78,6 +104,7 @@ void HPReset(bool full)
     HPrasterEnd();
     PDI1flushUnderline();
     HPMacroCancelDefine();
+    HPDropOpenCharacter();
     HPDisableOverlay();
     if (full) {
         HPMacroDeleteAll(false);

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#inc render
+#include "interpreter/graphics/page/render_state.h"
 
 enum HPejectKind {
     EJECT_PLAIN,

@@ -2,7 +2,17 @@
 #include <algorithm>
 #include <optional>
 
-#inc command_tables state cursor logical_page patterns raster page render shared fill graphics/page/rectangle
+#include "interpreter/graphics/page/page.h"
+#include "interpreter/graphics/page/rectangle.h"
+#include "interpreter/graphics/page/render_state.h"
+#include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/graphics/pattern/fill.h"
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/cursor.h"
+#include "interpreter/languages/pcl5/logical_page.h"
+#include "interpreter/languages/pcl5/patterns.h"
+#include "interpreter/languages/pcl5/raster/raster.h"
+#include "interpreter/languages/pcl5/state.h"
 
 namespace {
 

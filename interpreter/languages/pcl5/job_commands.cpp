@@ -1,8 +1,18 @@
-#inc job_commands
+#include "interpreter/languages/pcl5/job_commands.h"
 
 #include <algorithm>
 
-#inc command_tables state source cursor logical_page eject text test_pages ftext dbg runtime/memory/allocator_reports
+#include "interpreter/fonts/text/text.h"
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/cursor.h"
+#include "interpreter/languages/pcl5/eject.h"
+#include "interpreter/languages/pcl5/logical_page.h"
+#include "interpreter/languages/pcl5/source.h"
+#include "interpreter/languages/pcl5/state.h"
+#include "interpreter/languages/pcl5/test_pages.h"
+#include "interpreter/languages/pcl5/text.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/memory/allocator_reports.h"
 
 namespace {
 

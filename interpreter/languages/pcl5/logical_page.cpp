@@ -1,9 +1,26 @@
-#inc logical_page
+#include "interpreter/languages/pcl5/logical_page.h"
 
 #include <algorithm>
 #include <utility>
 
-#inc state cursor patterns plotting vertical_format font_selection macros eject page dcursor context dstate rhooks current ftext lnode dbg om
+#include "interpreter/fonts/store/current_font.h"
+#include "interpreter/fonts/text/text.h"
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/page/cursor.h"
+#include "interpreter/graphics/page/page.h"
+#include "interpreter/graphics/page/page_context.h"
+#include "interpreter/graphics/page/raster_hooks.h"
+#include "interpreter/languages/node/language_node.h"
+#include "interpreter/languages/pcl5/cursor.h"
+#include "interpreter/languages/pcl5/eject.h"
+#include "interpreter/languages/pcl5/font_selection.h"
+#include "interpreter/languages/pcl5/macros.h"
+#include "interpreter/languages/pcl5/patterns.h"
+#include "interpreter/languages/pcl5/plotting.h"
+#include "interpreter/languages/pcl5/state.h"
+#include "interpreter/languages/pcl5/vertical_format.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/options/option_manager.h"
 
 int lastHomeRow_piu;
 

@@ -1,10 +1,13 @@
-#inc macro_store
+#include "interpreter/languages/pcl5/macro_store.h"
 
 #include <memory>
 #include <new>
 #include <utility>
 
-#inc source shared fonts/files/font_files runtime/records/list
+#include "interpreter/fonts/files/font_files.h"
+#include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/languages/pcl5/source.h"
+#include "interpreter/runtime/records/list.h"
 
 namespace {
 

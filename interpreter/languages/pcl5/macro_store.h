@@ -6,7 +6,8 @@
 #include <cstdint>
 #include <string_view>
 
-#inc state pool_array
+#include "interpreter/languages/pcl5/pool_array.h"
+#include "interpreter/languages/pcl5/state.h"
 
 struct HPmacro {
     HPmacro *next;

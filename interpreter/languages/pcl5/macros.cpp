@@ -1,9 +1,23 @@
-#inc macros
+#include "interpreter/languages/pcl5/macros.h"
 
 #include <algorithm>
 #include <utility>
 
-#inc command_tables state source parser macro_store cursor logical_page eject plotting font_selection default_fonts raster page dstate fhooks
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/page/font_hooks.h"
+#include "interpreter/graphics/page/page.h"
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/cursor.h"
+#include "interpreter/languages/pcl5/default_fonts.h"
+#include "interpreter/languages/pcl5/eject.h"
+#include "interpreter/languages/pcl5/font_selection.h"
+#include "interpreter/languages/pcl5/logical_page.h"
+#include "interpreter/languages/pcl5/macro_store.h"
+#include "interpreter/languages/pcl5/parser.h"
+#include "interpreter/languages/pcl5/plotting.h"
+#include "interpreter/languages/pcl5/raster/raster.h"
+#include "interpreter/languages/pcl5/source.h"
+#include "interpreter/languages/pcl5/state.h"
 
 namespace {
 

@@ -2,7 +2,17 @@
 #include <algorithm>
 #include <iterator>
 
-#inc command_tables state cursor logical_page eject macros plotting page dstate dbg om
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/page/page.h"
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/cursor.h"
+#include "interpreter/languages/pcl5/eject.h"
+#include "interpreter/languages/pcl5/logical_page.h"
+#include "interpreter/languages/pcl5/macros.h"
+#include "interpreter/languages/pcl5/plotting.h"
+#include "interpreter/languages/pcl5/state.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/options/option_manager.h"
 
 namespace {
 

@@ -7,14 +7,23 @@
 //
 // Each letter completes a command; one in upper case ends the sequence too. Text between "<" and
 // ">" is a comment. A byte that can't stand in a sequence ends it, and is printed.
-#inc parser
+#include "interpreter/languages/pcl5/parser.h"
 
 #include <algorithm>
 #include <array>
 #include <string_view>
 #include <utility>
 
-#inc commands source state raster text job_commands plotting dbg events host/cancel
+#include "interpreter/host/cancel.h"
+#include "interpreter/languages/pcl5/commands.h"
+#include "interpreter/languages/pcl5/job_commands.h"
+#include "interpreter/languages/pcl5/plotting.h"
+#include "interpreter/languages/pcl5/raster/raster.h"
+#include "interpreter/languages/pcl5/source.h"
+#include "interpreter/languages/pcl5/state.h"
+#include "interpreter/languages/pcl5/text.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/nodes/events.h"
 
 namespace {
 

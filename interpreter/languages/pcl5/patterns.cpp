@@ -3,14 +3,21 @@
 //     0  format: 0, 1 (palette entries) or 20     6  width
 //     2  bits of a pixel: 1, or 8 in format 1     8  format 20: resolution across, and down
 //     4  height                                      then the rows, each in whole bytes
-#inc patterns
+#include "interpreter/languages/pcl5/patterns.h"
 
 #include <algorithm>
 #include <array>
 #include <optional>
 #include <utility>
 
-#inc command_tables state pool_array shared fill anchor udfp dbg
+#include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/graphics/pattern/anchor.h"
+#include "interpreter/graphics/pattern/fill.h"
+#include "interpreter/graphics/pattern/user_patterns.h"
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/pool_array.h"
+#include "interpreter/languages/pcl5/state.h"
+#include "interpreter/runtime/debug/dbg.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <span>
 #include <utility>
 
-#inc graphics/device/memory
+#include "interpreter/graphics/device/memory.h"
 
 template <class T>
 class HPpoolArray {

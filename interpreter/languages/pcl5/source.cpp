@@ -1,8 +1,8 @@
-#inc source
+#include "interpreter/languages/pcl5/source.h"
 
 #include <algorithm>
 
-#inc macro_store
+#include "interpreter/languages/pcl5/macro_store.h"
 
 HPsourceState HPsource;
 

@@ -1,10 +1,20 @@
 // From character codes to the page: control codes, wrapping and overstriking.
-#inc text
+#include "interpreter/languages/pcl5/text.h"
 
 #include <algorithm>
 #include <utility>
 
-#inc state cursor eject logical_page font_selection patterns ftext current page dcursor fill
+#include "interpreter/fonts/store/current_font.h"
+#include "interpreter/fonts/text/text.h"
+#include "interpreter/graphics/page/cursor.h"
+#include "interpreter/graphics/page/page.h"
+#include "interpreter/graphics/pattern/fill.h"
+#include "interpreter/languages/pcl5/cursor.h"
+#include "interpreter/languages/pcl5/eject.h"
+#include "interpreter/languages/pcl5/font_selection.h"
+#include "interpreter/languages/pcl5/logical_page.h"
+#include "interpreter/languages/pcl5/patterns.h"
+#include "interpreter/languages/pcl5/state.h"
 
 namespace {
 

@@ -6,7 +6,15 @@
 #include <string_view>
 #include <utility>
 
-#inc text command_tables source state cursor raster dbg events host/cancel
+#include "interpreter/host/cancel.h"
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/cursor.h"
+#include "interpreter/languages/pcl5/raster/raster.h"
+#include "interpreter/languages/pcl5/source.h"
+#include "interpreter/languages/pcl5/state.h"
+#include "interpreter/languages/pcl5/text.h"
+#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/nodes/events.h"
 
 namespace {
 

@@ -1,10 +1,14 @@
 // Lines count from 1, the first line of text; line 0 is the one above it. A loaded table has a mask
 // of two bytes for each line from 1 on, in which bit 0 stands for channel 1.
-#inc vertical_format
+#include "interpreter/languages/pcl5/vertical_format.h"
 
 #include <algorithm>
 
-#inc state command_tables cursor eject logical_page
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/cursor.h"
+#include "interpreter/languages/pcl5/eject.h"
+#include "interpreter/languages/pcl5/logical_page.h"
+#include "interpreter/languages/pcl5/state.h"
 
 namespace {
 
