@@ -150,8 +150,10 @@ void PCL5PrintUsage()
 
 int PCL5InstallPipeline()
 {
-    return pipelineInstall(
-        nodeTypeCreate("PCL5", PCL5Start, PCL5Info, pcl5sniff, 1, 0, stack_size, priority));
+    STnodeType *type = nodeTypeCreate("PCL5", PCL5Start, PCL5Info, pcl5sniff, 0, 0, stack_size, priority);
+    if (type)
+        nodeTypeSetPreempt(type, true);
+    return pipelineInstall(type);
 }
 
 int PCL5Options(int argc, char *argv[])
