@@ -23,7 +23,8 @@
 
 namespace {
 
-constexpr int format_bitmap = 4, format_intellifont = 10, format_truetype = 15, format_universal = 16;
+constexpr int format_bitmap = 4, format_intellifont = 10, format_truetype = 15,
+              format_universal = 16;
 constexpr int class_plain = 1, class_runs = 2, class_truetype = 15;
 constexpr int bitmap_descriptor_size = 14;
 constexpr int largest_side = 16384;
@@ -60,13 +61,15 @@ public:
 
     void HPAddBitmapChar() const
     {
-        if (!is_complete() && descriptor.encoding == class_runs && word_count() <= small_character_words)
+        if (!is_complete() && descriptor.encoding == class_runs &&
+            word_count() <= small_character_words)
             return;
         const FONT *font = HPFindFontByID(options.fontID);
         if (!font)
             return HP_REFUSE("PCL: The FONT DISAPPEARED!\n");
-        if (font->isSoft() && !PDIcadd(font->ID, options.charCode, descriptor.extent, descriptor.offset,
-                                       descriptor.deltaX, {memory.get(), word_count()}))
+        if (font->isSoft() &&
+            !PDIcadd(font->ID, options.charCode, descriptor.extent, descriptor.offset,
+                     descriptor.deltaX, {memory.get(), word_count()}))
             PCL_TRACE(DOWNLOADS, "PCL: Error return from PDIcadd().\n");
     }
 
@@ -158,7 +161,9 @@ bool suits_font(const bitmap_descriptor &character)
         HP_REFUSE("PCL: scalable font, bitmap char.\n");
     else if (character.orientation != PDIturns(-font->Rot))
         HP_REFUSE("PCL: Font orientation mismatch.\n");
-    else if (options.charCode >= (font->fontType == FONT_7BIT ? 0x80 : font->twoByte ? 0x10000 : 0x100))
+    else if (options.charCode >= (font->fontType == FONT_7BIT ? 0x80
+                                  : font->twoByte             ? 0x10000
+                                                              : 0x100))
         HP_REFUSE("PCL: Char out of range: type %d  charid %d\n", font->fontType, options.charCode);
     else
         return true;
@@ -215,7 +220,8 @@ void download_scalable(std::uint8_t format)
     const FONT *font = HPCheckScalableChar(block.bytes);
     if (!font || !font->isSoft())
         return;
-    if (block.bytes.size() < prefix_size + trailer_size || HPChecksum(block.bytes.subspan(prefix_size)))
+    if (block.bytes.size() < prefix_size + trailer_size ||
+        HPChecksum(block.bytes.subspan(prefix_size)))
         return HP_REFUSE("PCL: Bad char checksum or incomplete char.\n");
     if (!PDIscadd(font->ID, options.charCode, block.bytes.first(block.bytes.size() - trailer_size)))
         PCL_TRACE(DOWNLOADS, "PCL: Error return from PDIscadd().\n");
@@ -231,12 +237,14 @@ void HPDownloadCharacter()
     if (continues && format != format_bitmap)
         return PCL_TRACE(SYNTAX, "PCL: Scalable continuation character ignored!\n");
     if (continues)
-        return open_character ? continue_bitmap() : HP_REFUSE("PCL: Illegal continuation character.\n");
+        return open_character ? continue_bitmap()
+                              : HP_REFUSE("PCL: Illegal continuation character.\n");
 
     open_character.reset();
     if (format == format_bitmap)
         download_bitmap();
-    else if (format == format_truetype || format == format_intellifont || format == format_universal)
+    else if (format == format_truetype || format == format_intellifont ||
+             format == format_universal)
         download_scalable(format);
     else
         HP_REFUSE("PCL: Bad downloaded character format.\n");

@@ -15,10 +15,10 @@
 namespace {
 
 constexpr const HPcommandTable *tables[] = {
-    &HPjobCommands,       &HPpageCommands, &HPcursorCommands,   &HPverticalFormatCommands,
-    &HPtextCommands,      &HPfontCommands, &HPsoftFontCommands, &HPfontDownloadCommands,
-    &HPsymbolSetCommands, &HPfillCommands, &HPpatternCommands,
-    &HPmacroCommands, &HPplottingCommands, &HPreadbackCommands, &HPrasterCommands,
+    &HPjobCommands,       &HPpageCommands,     &HPcursorCommands,   &HPverticalFormatCommands,
+    &HPtextCommands,      &HPfontCommands,     &HPsoftFontCommands, &HPfontDownloadCommands,
+    &HPsymbolSetCommands, &HPfillCommands,     &HPpatternCommands,  &HPmacroCommands,
+    &HPplottingCommands,  &HPreadbackCommands, &HPrasterCommands,
 };
 
 // All tables in one, indexed by the three characters of a command. Of a letter, five bits count;
@@ -143,5 +143,6 @@ HPdataBlock HPDataCollect(byte_span head)
     }
     std::span bytes{memory.get(), size};
     std::ranges::copy(head, bytes.begin());
-    return HPDataRead(bytes.subspan(head.size())) ? HPdataBlock{std::move(memory), bytes} : HPdataBlock{};
+    return HPDataRead(bytes.subspan(head.size())) ? HPdataBlock{std::move(memory), bytes}
+                                                  : HPdataBlock{};
 }

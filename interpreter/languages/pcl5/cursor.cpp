@@ -216,8 +216,8 @@ void HPSetVertical(std::int64_t pos, HPsign rel, bool overflow)
     HPTouchPage();
     if (rel != REL_NONE && HPrasterActive())
         HPrasterUpdateCursor();
-    std::int64_t target =
-        rel == REL_NONE ? printer.topMargin_piu + pos : cursorY_piu + (rel == REL_PLUS ? pos : -pos);
+    std::int64_t target = rel == REL_NONE ? printer.topMargin_piu + pos
+                                          : cursorY_piu + (rel == REL_PLUS ? pos : -pos);
     if (target > printer.pageLength_piu)
         target = rel != REL_NONE && overflow ? overflow_page(target) : HPBottomEdge();
     target = std::max<std::int64_t>(target, 0);

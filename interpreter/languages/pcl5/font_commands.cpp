@@ -35,7 +35,8 @@ bool set_trait(HPFontDesc &request, T HPFontTraits::*trait, std::type_identity_t
 }
 
 template <class T>
-bool set_width_trait(const HPcommand &command, T HPFontTraits::*trait, std::type_identity_t<T> value)
+bool set_width_trait(const HPcommand &command, T HPFontTraits::*trait,
+                     std::type_identity_t<T> value)
 {
     parse.advanceIsStale = true;
     return set_trait(request_of(command), trait, value);
@@ -43,7 +44,8 @@ bool set_width_trait(const HPcommand &command, T HPFontTraits::*trait, std::type
 
 void set_weight(const HPcommand &command)
 {
-    set_width_trait(command, &HPFontTraits::weight, std::clamp(command.signedValue(), -boldest, boldest));
+    set_width_trait(command, &HPFontTraits::weight,
+                    std::clamp(command.signedValue(), -boldest, boldest));
 }
 
 void set_pitch(const HPcommand &command)
@@ -137,10 +139,10 @@ void end_underline(const HPcommand &)
 }
 
 constexpr HPcommandEntry commands[] = {
-    {"(sB", set_weight},      {"(sH", set_pitch},     {"(sP", set_spacing},
-    {"(sS", set_style},       {"(sT", set_typeface},  {"(sV", set_height},
-    {"( X", select_by_id},    {"( ?", designate_font}, {"&kS", HPSetPitchMode},
-    {"&cT", set_text_path},   {"&dD", start_underline}, {"&d@", end_underline},
+    {"(sB", set_weight},    {"(sH", set_pitch},       {"(sP", set_spacing},
+    {"(sS", set_style},     {"(sT", set_typeface},    {"(sV", set_height},
+    {"( X", select_by_id},  {"( ?", designate_font},  {"&kS", HPSetPitchMode},
+    {"&cT", set_text_path}, {"&dD", start_underline}, {"&d@", end_underline},
 };
 
 }  // namespace

@@ -115,7 +115,8 @@ void add_plain_bitmap_font(const font_header &header)
 {
     bool has_resolution = header.format() == BITMAP_WITH_RESOLUTION;
     if (header.size < (has_resolution ? least_resolution_size : least_bitmap_size))
-        return HP_REFUSE("PCL: Bad format font header %d with size %zu\n", header.format(), header.size);
+        return HP_REFUSE("PCL: Bad format font header %d with size %zu\n", header.format(),
+                         header.size);
     HPFontHeaderBitmap(header, has_resolution ? PDIipoint{header.word(64), header.word(66)}
                                               : PDIipoint{300, 300});
 }
@@ -130,8 +131,8 @@ void HPStoreScalFont(const font_header &header)
                          "     (Checksum for %.*s is 0x%02x too low.)\n",
                          checksum, checksum, int(header.name().size()), header.name().data(),
                          256 - checksum);
-    int index = PDIssfadd(header.all.first(header.size), segments.first(segments.size() - trailer_size),
-                          HPNumericFontID());
+    int index = PDIssfadd(header.all.first(header.size),
+                          segments.first(segments.size() - trailer_size), HPNumericFontID());
     if (index == NO_FONT)
         PCL_TRACE(DOWNLOADS, "PCL: Get a -1 from PDIssfadd().\n");
     HPAssignFontID(index);
@@ -152,7 +153,8 @@ void HPFontHeaderUniversal(const font_header &header)
         return HPStoreScalFont(header);
 
     if (int type = header.fields[3]; type != FONT_TWOBYTE)
-        return HP_REFUSE("PCL: Bad font type %d for bitmap font with font header %d\n", type, UNIVERSAL);
+        return HP_REFUSE("PCL: Bad font type %d for bitmap font with font header %d\n", type,
+                         UNIVERSAL);
     if (int technology = header.fields[70]; technology != bitmap_technology)
         return HP_REFUSE("PCL: Bad bitmap font header %d with scaling technolgy %d\n", UNIVERSAL,
                          technology);
@@ -175,7 +177,8 @@ void download_header()
     case UNIVERSAL:
         if (header.size < segmented_size)
             return HP_REFUSE("PCL: Font header size %zu is too small\n", header.size);
-        return header.format() == TRUETYPE ? HPStoreScalFont(header) : HPFontHeaderUniversal(header);
+        return header.format() == TRUETYPE ? HPStoreScalFont(header)
+                                           : HPFontHeaderUniversal(header);
     case INTELLIFONT_BOUND:
     case INTELLIFONT_UNBOUND:
         return HP_REFUSE("PCL: Intellifont outlines are not supported.\n");

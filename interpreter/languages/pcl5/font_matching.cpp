@@ -129,7 +129,8 @@ void match_outline_kind(candidates &list, PDIrequirements needs)
         return;
     list.keep(needs.msl ? "MSL set / TrueType font" : "Unicode set / Intellifont font",
               [&](const FONT &font) {
-                  return !is_unbound_scalable(font) || is_unicode_indexed(font) == bool(needs.unicode);
+                  return !is_unbound_scalable(font) ||
+                         is_unicode_indexed(font) == bool(needs.unicode);
               });
 }
 
@@ -145,8 +146,9 @@ void match_symbol_set(candidates &list, const HPFontDesc &request)
                (is_listed && set.fromRoman8 && font.symbolSet == SYMSET_ROMAN8);
     };
     auto supports = [&](const FONT &font) {
-        return font.bound ? has_own_set(font)
-                          : is_listed && (font.scalable ? HPCharReqMatch(needs, font) : set.forBitmaps);
+        return font.bound
+                   ? has_own_set(font)
+                   : is_listed && (font.scalable ? HPCharReqMatch(needs, font) : set.forBitmaps);
     };
     if (list.keep(is_listed ? "Wrong Symbol Set" : "Wrong Symbol Set, or Internal", supports))
         return;
@@ -156,7 +158,8 @@ void match_symbol_set(candidates &list, const HPFontDesc &request)
 
 void match_spacing(candidates &list, const HPFontDesc &request)
 {
-    list.keep("Wrong spacing", [&](const FONT &font) { return font.spacingFixed == request.fixed; });
+    list.keep("Wrong spacing",
+              [&](const FONT &font) { return font.spacingFixed == request.fixed; });
 }
 
 double characters_per_inch(int width)
@@ -209,7 +212,8 @@ void match_height(candidates &list, const HPFontDesc &request)
     };
     auto is_soft_bitmap = [](const FONT &font) { return !font.scalable && !is_resident(font); };
 
-    int best = list.least([&](const FONT &font) { return is_eligible(font) ? distance(font) : none; });
+    int best =
+        list.least([&](const FONT &font) { return is_eligible(font) ? distance(font) : none; });
     if (best == none) {
         PCL_TRACE(EVENTS, "   No fonts matched at all for size!\n");
         return;
@@ -218,7 +222,8 @@ void match_height(candidates &list, const HPFontDesc &request)
               [&](const FONT &font) { return distance(font) <= std::max(best, quarter_point); });
     list.keep("Point Size for non-built-in wrong by more than 1/4 pt", is_eligible);
 
-    best = list.least([&](const FONT &font) { return is_soft_bitmap(font) ? distance(font) : none; });
+    best =
+        list.least([&](const FONT &font) { return is_soft_bitmap(font) ? distance(font) : none; });
     list.keep("Not smallest point size non-built-in", [&](const FONT &font) {
         return !is_soft_bitmap(font) || !font.spacingFixed || distance(font) <= best;
     });
@@ -283,7 +288,8 @@ void match_location(candidates &list, const HPFontDesc &)
 
 void match_orientation(candidates &list, const HPFontDesc &)
 {
-    list.keep("Wrong orientation", [](const FONT &font) { return font.Rot == PDI1textDirection(); });
+    list.keep("Wrong orientation",
+              [](const FONT &font) { return font.Rot == PDI1textDirection(); });
 }
 
 constexpr struct {
@@ -333,7 +339,8 @@ int HPSelectFont(HPFontDesc &request, bool includeBitmap, bool includeTwoByte)
     }
     if (!list.first())
         return NO_FONT;
-    HPPrintFontInfo(*list.first(), list.is_decided() ? "Return, one font left " : "Return first in list", "");
+    HPPrintFontInfo(*list.first(),
+                    list.is_decided() ? "Return, one font left " : "Return first in list", "");
     return list.first()->ID;
 }
 
@@ -390,8 +397,9 @@ std::size_t HPSymSetsThatMachFont(std::span<int> list, const FONT &font)
     for (CHARSET index = 0; const SymSetTab &set : SymSetTabs) {
         PDIrequirements needs = PDI1symsetRequirements(index++, set.value);
         bool is_unlisted = set.value == PDIsymbolSet(0, 'E') || set.value == PDIsymbolSet(18, 'N');
-        if (set.value != CSET_NEVERMIND && (font.scalable ? !is_unlisted && HPCharReqMatch(needs, font)
-                                                          : set.forBitmaps && !set.fromRoman8))
+        if (set.value != CSET_NEVERMIND &&
+            (font.scalable ? !is_unlisted && HPCharReqMatch(needs, font)
+                           : set.forBitmaps && !set.fromRoman8))
             add(set.value);
     }
     for (const HPSymSetHead *set = PDIdlCsetList; set && font.scalable; set = set->next)

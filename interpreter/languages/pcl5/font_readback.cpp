@@ -91,16 +91,19 @@ void report_bitmap(const FONT &font, bool extended)
     std::array<int, most_sets> own;
     std::span<const int> sets = std::span(own).first(HPSymSetsThatMachFont(own, font));
     if (reports_selection() || is_resident)
-        sets = reports_selection() ? std::span<const int>(&HPActiveRequest().symSet, 1) : HPbitmapFontSets;
+        sets = reports_selection() ? std::span<const int>(&HPActiveRequest().symSet, 1)
+                                   : HPbitmapFontSets;
 
     for (int set : sets) {
         send_select_line(font, set);
         auto row = std::ranges::find(HPbitmapFontSets, set);
         if (extended)
-            MakeFontExtLines(font, row == HPbitmapFontSets.end() ? 0 : row - HPbitmapFontSets.begin());
+            MakeFontExtLines(font,
+                             row == HPbitmapFontSets.end() ? 0 : row - HPbitmapFontSets.begin());
     }
     if (reports_selection())
-        PCLMsgOut("LOCTYPE=%d\r\nLOCUNIT=1\r\n", is_resident ? LOCATION_INTERNAL : LOCATION_DOWNLOADED);
+        PCLMsgOut("LOCTYPE=%d\r\nLOCUNIT=1\r\n",
+                  is_resident ? LOCATION_INTERNAL : LOCATION_DOWNLOADED);
 }
 
 void HPFontInfoLines(const FONT &font, bool extended)
@@ -129,7 +132,8 @@ auto sort_key(const FONT *font)
 HPreplyError HPInfoFonts(bool extended)
 {
     int location = parse.locationType, unit = parse.locationUnit;
-    if (location == LOCATION_UNDEFINED || (location == LOCATION_DOWNLOADED && unit > UNIT_PERMANENT) ||
+    if (location == LOCATION_UNDEFINED ||
+        (location == LOCATION_DOWNLOADED && unit > UNIT_PERMANENT) ||
         (location == LOCATION_INTERNAL && unit != UNIT_ALL))
         return REPLY_INVALID_LOCATION;
     if (reports_selection()) {

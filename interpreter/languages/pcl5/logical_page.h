@@ -21,7 +21,8 @@ void HPSetPaperSource(int sourceCode);
 void HPSetOrientation(int orientation);
 void HPSetPrintDirection(int newDir);
 
-// Expresses the margins, the size and the pattern reference point in the frame of another print direction.
+// Expresses the margins, the size and the pattern reference point in the frame of another print
+// direction.
 void HPRotateMargins(int oldDir, int newDir);
 
 // From the frame of the print direction to that of the orientation, which the device's cursor has.

@@ -68,7 +68,8 @@ private:
     // A page can't change its shape, so what a call has drawn on another one is ejected.
     void restore_page()
     {
-        if (printer.orientation != saved_printer.orientation || PDIRgetpapercode(pPDIstate) != paper) {
+        if (printer.orientation != saved_printer.orientation ||
+            PDIRgetpapercode(pPDIstate) != paper) {
             if (mode == MACRO_CALL) {
                 HPEndPage();
                 HPDisableOverlay();

@@ -116,8 +116,9 @@ void set_page_length(const HPcommand &command)
 
 void set_paper_source(const HPcommand &command)
 {
-    constexpr int sources[] = {OMpaperSource::EJECT, OMpaperSource::TRAY1, OMpaperSource::MANUALFEED,
-                               OMpaperSource::MANUALENV, OMpaperSource::MANUALFEED};
+    constexpr int sources[] = {OMpaperSource::EJECT, OMpaperSource::TRAY1,
+                               OMpaperSource::MANUALFEED, OMpaperSource::MANUALENV,
+                               OMpaperSource::MANUALFEED};
     HPEjectMarkedPage();
     go_home();
     HPSetupLogicalPage();
@@ -188,7 +189,8 @@ void eject_for_side()
 
 void set_duplex(const HPcommand &command)
 {
-    auto mode = command.value > PDI_DUPLEX_SHORT_BIND ? PDI_DUPLEX_LONG_BIND : PDIduplex(command.value);
+    auto mode =
+        command.value > PDI_DUPLEX_SHORT_BIND ? PDI_DUPLEX_LONG_BIND : PDIduplex(command.value);
     eject_for_side();
     if (has_duplexer())
         PDIsetduplex(PDI1page.currentPaper.simplexOnly ? PDI_SIMPLEX : mode);

@@ -58,9 +58,9 @@ std::optional<pattern_header> read_header()
     std::array<std::uint8_t, 12> bytes{};
     bool complete = HPDataRead(std::span(bytes).first(8));
     int format = bytes[0], depth = bytes[2];
-    bool is_known = format == format_indexed
-                        ? depth == 1 || depth == 8
-                        : depth == 1 && (format == format_bitonal || format == format_with_resolution);
+    bool is_known = format == format_indexed ? depth == 1 || depth == 8
+                                             : depth == 1 && (format == format_bitonal ||
+                                                              format == format_with_resolution);
     if (!complete || !is_known) {
         DBGwarn(DBGPCL, "Case UdfpStart in PCL() --\n"
                         "\tBAD header, no color pattern's header processing\n");
@@ -74,7 +74,8 @@ std::optional<pattern_header> read_header()
     if (format == format_with_resolution) {
         HPDataRead(std::span(bytes).subspan(8));
         header.resolution = in.be16();
-        if (in.be16() != header.resolution || (header.resolution != 300 && header.resolution != 600)) {
+        if (in.be16() != header.resolution ||
+            (header.resolution != 300 && header.resolution != 600)) {
             DBGwarn(DBGPCL, "Case UdfpStart in PCL() -- ignoring wacky header\n");
             return {};
         }

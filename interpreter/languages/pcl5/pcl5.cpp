@@ -150,7 +150,8 @@ void PCL5PrintUsage()
 
 int PCL5InstallPipeline()
 {
-    STnodeType *type = nodeTypeCreate("PCL5", PCL5Start, PCL5Info, pcl5sniff, 0, 0, stack_size, priority);
+    STnodeType *type =
+        nodeTypeCreate("PCL5", PCL5Start, PCL5Info, pcl5sniff, 0, 0, stack_size, priority);
     if (type)
         nodeTypeSetPreempt(type, true);
     return pipelineInstall(type);

@@ -77,7 +77,8 @@ HPreplyError report_patterns()
 
 HPreplyError report_symbol_sets()
 {
-    constexpr int unlisted[] = {CSET_NEVERMIND, SYMSET_SYMBOL, SYMSET_WINGDINGS, PDIsymbolSet(18, 'N')};
+    constexpr int unlisted[] = {CSET_NEVERMIND, SYMSET_SYMBOL, SYMSET_WINGDINGS,
+                                PDIsymbolSet(18, 'N')};
     if (location_has_no_list())
         return REPLY_INVALID_LOCATION;
     HPpoolArray<int> sets;
@@ -122,8 +123,10 @@ void end_reply(HPreplyError error)
 void PCLInquireEntity(const HPcommand &command)
 {
     constexpr const char *locations[] = {
-        "Invalid location",  "Currently selected", "All Locations", "Internal",
-        "Downloaded Entity", "Cartridge",          "HP Undefined",  "User-installable ROM device (SIMMs)"};
+        "Invalid location",  "Currently selected",
+        "All Locations",     "Internal",
+        "Downloaded Entity", "Cartridge",
+        "HP Undefined",      "User-installable ROM device (SIMMs)"};
     const auto &entity = entities[std::min<int>(command.value, std::size(entities) - 1)];
     PCL_TRACE(INQUIRIES, "PCLInquireEntity():\nEntity  : %s\nLocation: %s\nUnit    : %d\n",
               entity.traced, locations[parse.locationType], parse.locationUnit);
@@ -143,7 +146,8 @@ void report_memory(const HPcommand &command)
 
 void echo(const HPcommand &command)
 {
-    PCLMsgOut("PCL\r\nECHO %d\r\n\f", std::clamp(command.signedValue(), -PCL_MAX_VALUE, PCL_MAX_VALUE));
+    PCLMsgOut("PCL\r\nECHO %d\r\n\f",
+              std::clamp(command.signedValue(), -PCL_MAX_VALUE, PCL_MAX_VALUE));
 }
 
 void set_location_type(const HPcommand &command)
@@ -204,6 +208,7 @@ void HPSendSymbolSets(const char *key, std::span<int> sets)
     std::ranges::sort(sets);
     PCLMsgOut("%s=\"", key);
     for (const char *separator = ""; int set : sets)
-        PCLMsgOut("%s%d%c", std::exchange(separator, ","), PDIsymbolSetNumber(set), PDIsymbolSetLetter(set));
+        PCLMsgOut("%s%d%c", std::exchange(separator, ","), PDIsymbolSetNumber(set),
+                  PDIsymbolSetLetter(set));
     PCLMsgOut("\"\r\n");
 }

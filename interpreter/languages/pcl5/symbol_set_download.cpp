@@ -42,7 +42,8 @@ bool has_valid_requirements(const HPSymSetHead &set)
     if (needs.back() & 0x6)
         HP_REFUSE("PCL: Unicode Symbol set %d must have bits 2 and 1 (0x6) clear\n", set.value);
     else if (!(needs.back() & 1) && byte_reader(needs).be32() != 0)
-        HP_REFUSE("PCL: Unicode Symbol set %d cannot have MSL character requirements set\n", set.value);
+        HP_REFUSE("PCL: Unicode Symbol set %d cannot have MSL character requirements set\n",
+                  set.value);
     else
         return true;
     return false;
@@ -57,17 +58,19 @@ bool HPCheckSymbolSetHeader(const HPSymSetHead &set, int header_size, byte_span 
         HP_REFUSE("PCL: Unexpected symbol set id %d not %d\n", set.value, id);
     else if (set.Format != SSFORMMSL && set.Format != SSFORMUNI)
         HP_REFUSE("PCL: Symbol set %d format %d is unknown\n", id, set.Format);
-    else if (set.Format == SSFORMMSL && has_unknown_symbol(block.subspan(std::min(header_size, size))))
+    else if (set.Format == SSFORMMSL &&
+             has_unknown_symbol(block.subspan(std::min(header_size, size))))
         HP_REFUSE("PCL: Symbol set %d type contains non-printable symbol\n", id);
     else if (set.type > FONT_PC)
         HP_REFUSE("PCL: Symbol set %d type %d is unknown\n", id, set.type);
     else if (set.firstCode > set.lastCode)
-        HP_REFUSE("PCL: Symbolset %d: FirstCode %d is greater than LastCode %d\n", id, set.firstCode,
-                  set.lastCode);
+        HP_REFUSE("PCL: Symbolset %d: FirstCode %d is greater than LastCode %d\n", id,
+                  set.firstCode, set.lastCode);
     else if (size != header_size + 2 * (set.lastCode - set.firstCode + 1))
         HP_REFUSE("PCL: Symbol set %d header size %d incorrect\n", id, size);
     else if (set.lastCode >= set.characters.size())
-        HP_REFUSE("PCL: Symbol set %d: LastCode %d is greater than MAXUINT8(255)\n", id, set.lastCode);
+        HP_REFUSE("PCL: Symbol set %d: LastCode %d is greater than MAXUINT8(255)\n", id,
+                  set.lastCode);
     else
         return has_valid_requirements(set);
     return false;
@@ -109,7 +112,8 @@ void download_set(const HPcommand &command)
         return;
     std::optional<HPSymSetHead> set = read_set(HPDataCollect().bytes);
     if (set && !PDI1symsetAdd(*set)) {
-        PCL_TRACE(DOWNLOADS, "PCL(): Couldn't alloc mem for download symbol set %d -- discarding it!\n",
+        PCL_TRACE(DOWNLOADS,
+                  "PCL(): Couldn't alloc mem for download symbol set %d -- discarding it!\n",
                   set->value);
         PDI1waitForMemory();
     }

@@ -182,8 +182,9 @@ void write_print_test(page_text &page, int number, const PDIpaperRecord &paper)
     add_shades(page, 1462, {90, 70, 45, 30, 15, 10});
     add_shades(page, 1612, {10, 15, 30, 45, 70, 90});
     add_memory_box(page, paper.code == OMpaper::EXECUTIVE ? "Executive"
-                         : paper.code == OMpaper::A4      ? "ISO A4"
-                                                          : OMEnumName(OMPAPERSIZE, OMPRINTER, paper.code));
+                         : paper.code == OMpaper::A4
+                             ? "ISO A4"
+                             : OMEnumName(OMPAPERSIZE, OMPRINTER, paper.code));
     add_character_rows(page);
 }
 

@@ -42,9 +42,11 @@ void HPHorizontalTab()
         return;
     HPTouchPage();
     int x = HPGetX();
-    int tabs = x < printer.leftMargin_piu ? 0 : (x - printer.leftMargin_piu) / hmi / columns_per_tab + 1;
+    int tabs =
+        x < printer.leftMargin_piu ? 0 : (x - printer.leftMargin_piu) / hmi / columns_per_tab + 1;
     int limit = x <= printer.rightMargin_piu ? printer.rightLimit_piu : HPRightEdge();
-    int target = std::min<std::int64_t>(printer.leftMargin_piu + hmi * tabs * columns_per_tab, limit);
+    int target =
+        std::min<std::int64_t>(printer.leftMargin_piu + hmi * tabs * columns_per_tab, limit);
     if (options.underline && target > x)
         return HPUnderlineGap(target - x);
     HPtextMove move;
@@ -167,8 +169,9 @@ void HPPlaceChar(int code, bool raw)
 
     PDIipoint start = PDI1page.cursor;
     bool ignore_missing = !raw && !PDIf->twoByte;
-    bool printed = std::exchange(parse.backspacePending, false) ? overstrike(code, ignore_missing)
-                                                                : print_in_line(code, ignore_missing);
+    bool printed = std::exchange(parse.backspacePending, false)
+                       ? overstrike(code, ignore_missing)
+                       : print_in_line(code, ignore_missing);
     if (HPGetX() > printer.rightLimit_piu)
         HPSetX(printer.rightLimit_piu);
 

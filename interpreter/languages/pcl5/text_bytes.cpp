@@ -183,7 +183,8 @@ void HPprintTextByte(std::uint8_t byte)
 
 void HPDisplayFunctions()
 {
-    for (int previous = 0, byte; !hostIsCancelled() && (byte = HPReadByte()) >= 0; previous = byte) {
+    for (int previous = 0, byte; !hostIsCancelled() && (byte = HPReadByte()) >= 0;
+         previous = byte) {
         HPPlaceChar(byte, true);
         if (byte == '\r') {
             HPCarriageReturn();

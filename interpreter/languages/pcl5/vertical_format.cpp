@@ -62,7 +62,8 @@ bool is_in_channel(int line, int channel)
         return false;
     if (!loaded.masks.memory)
         return is_in_default_channel(line, channel);
-    return line >= 1 && byte_reader(loaded.masks.bytes.subspan(2 * (line - 1))).be16() >> (channel - 1) & 1;
+    return line >= 1 &&
+           byte_reader(loaded.masks.bytes.subspan(2 * (line - 1))).be16() >> (channel - 1) & 1;
 }
 
 // Beyond last_line() when there is none.
@@ -75,7 +76,8 @@ int next_line_in_channel(int line, int channel)
 
 void move_by_lines(int from, int lines)
 {
-    HPSetY(std::clamp<std::int64_t>(from + std::int64_t{lines} * printer.vmi_piu, 0, HPBottomEdge()));
+    HPSetY(
+        std::clamp<std::int64_t>(from + std::int64_t{lines} * printer.vmi_piu, 0, HPBottomEdge()));
 }
 
 void HPVerticalTab(const HPcommand &command)
