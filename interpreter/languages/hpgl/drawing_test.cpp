@@ -81,7 +81,7 @@ TEST(HpglPlotting, decodes_polylines)
     expect_same_plots({
         {"PEG\302\277\277G\302;", plain},
         {"PE7Ge_ \r\n_Ge Ge;", plain},
-        {"PE7>c_x__?x;", "PR;PD0,200;"},
+        {"PE7>c?x__?x;", plain},
         {"PE7<HeGeGe_;", "PR-100,100;PD100,0;"},
         {"PE7<=GeGeGe_;", "PA100,100;PD200,100;"},
         {"PE7Ge_Ge__Ge:_Ge_;", "PR;PD200,0,0,100;"},
