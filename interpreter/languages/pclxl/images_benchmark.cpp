@@ -35,14 +35,14 @@ string image_page(int dpi, int bits, XLcompressMode mode, bool landscape)
     string data = packed_noise(mode == eRLECompression ? length : 2 * length);
     if (mode == eNoCompression)
         data.resize(length);
-    return page(gray_space + move(100, 100) +
-                    op(BeginImage, u8(ColorMapping, 0) + u8(ColorDepth, bits / 4) +
-                                       u16(SourceWidth, source.x) + u16(SourceHeight, source.y) +
-                                       size(DestinationSize, dots.x, dots.y)) +
-                    op(ReadImage,
-                       u16(StartLine, 0) + u16(BlockHeight, source.y) + u8(CompressMode, mode)) +
-                    embedded(data) + op(EndImage),
-                u8(MediaSize, 2) + u8(Orientation, landscape));
+    return page(
+        gray_space + move(100, 100) +
+            op(BeginImage, u8(ColorMapping, 0) + u8(ColorDepth, bits / 4) +
+                               u16(SourceWidth, source.x) + u16(SourceHeight, source.y) +
+                               size(DestinationSize, dots.x, dots.y)) +
+            op(ReadImage, u16(StartLine, 0) + u16(BlockHeight, source.y) + u8(CompressMode, mode)) +
+            embedded(data) + op(EndImage),
+        u8(MediaSize, 2) + u8(Orientation, landscape));
 }
 
 void image(benchmark::State &state, int dpi, int bits, XLcompressMode mode, bool landscape)
@@ -57,7 +57,8 @@ void image(benchmark::State &state, int dpi, int bits, XLcompressMode mode, bool
     }
 }
 
-#define IMAGE(...) BENCHMARK_CAPTURE(image, __VA_ARGS__)->UseManualTime()->Unit(benchmark::kMillisecond)
+#define IMAGE(...)                                                                                 \
+    BENCHMARK_CAPTURE(image, __VA_ARGS__)->UseManualTime()->Unit(benchmark::kMillisecond)
 
 IMAGE(gray_150_dpi, 150, 8, eNoCompression, false);
 IMAGE(gray_300_dpi, 300, 8, eNoCompression, false);

@@ -116,7 +116,8 @@ const image_case pictures[] = {
          block(2, 1, 0, bytes({0, 0}), 0),
      "# .# ##"},
     {"runs_cross_rows",
-     gray_space + begin(3, 2, e8Bit) + block(0, 2, 1, bytes({128, 0, 255, 253, 0, 2, 255, 0, 9}), 4),
+     gray_space + begin(3, 2, e8Bit) +
+         block(0, 2, 1, bytes({128, 0, 255, 253, 0, 2, 255, 0, 9}), 4),
      ".## #.#"},
     {"delta_rows_outlast_other_blocks",
      gray_space + begin(2, 4, e8Bit) + block(0, 2, 3, bytes({2, 0, 0, 255, 0, 0})) +
@@ -156,7 +157,8 @@ const image_case faults[] = {
     {"no_cursor", begin(1, 1, e8Bit).substr(move(0, 0).size()), "CurrentCursorUndefined"},
     {"slanted", op(SetPageRotation, s16(PageAngle, 45)) + begin(1, 1, e8Bit), "InternalError 0x16"},
     {"no_palette", begin(1, 1, e8Bit, true), "MissingPalette"},
-    {"small_palette", palette(1, bytes({0, 255})) + begin(1, 1, e4Bit, true), "ImagePaletteMismatch"},
+    {"small_palette", palette(1, bytes({0, 255})) + begin(1, 1, e4Bit, true),
+     "ImagePaletteMismatch"},
     {"start_line_repeats", two_rows + block(0, 1, 0, "ab") + block(0, 1, 0, "ab"),
      "IllegalAttributeValue"},
     {"too_many_rows", two_rows + block(0, 3, 0, "ababab"), "IllegalAttributeValue"},
