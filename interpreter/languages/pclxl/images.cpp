@@ -46,9 +46,12 @@ void check(DLresult result)
 void fill_lookup_table(bool indexed)
 {
     int highest = (1 << image.bits) - 1;
-    for (int value = 0; value <= highest; ++value)
-        image.ink_of[value] =
-            black - (indexed ? XLgetCurrPalColor(value).value_or(0) : value * 255 / highest);
+    image.is_plain_gray = image.bits == 8 && !image.is_rgb;
+    for (int value = 0; value <= highest; ++value) {
+        int gray = indexed ? XLgetCurrPalColor(value).value_or(0) : value * 255 / highest;
+        image.ink_of[value] = black - gray;
+        image.is_plain_gray &= gray == value;
+    }
     image.is_bilevel = image.bits == 1 && !image.is_rgb &&
                        std::minmax(image.ink_of[0], image.ink_of[1]) == std::minmax(white, black);
 }
@@ -150,7 +153,6 @@ void doBeginImage()
         return;
 
     image.is_rgb = !indexed && !XLisGrayColorSpace();
-    image.is_plain_gray = !indexed && !image.is_rgb && image.bits == 8;
     fill_lookup_table(indexed);
     PDI1setObjectType(PDI_RASTER);
     std::size_t row_bytes = (image.size.x * (image.is_rgb ? 3 : 1) * image.bits + 7) / 8;

@@ -14,7 +14,6 @@ using enum XLattr;
 
 enum { eTempPattern, ePagePattern, eSessionPattern };
 
-constexpr std::uint8_t bits_of_depth[] = {1, 4, 8};
 constexpr int usual_padding = 4;
 
 // How long a pattern lasts; a higher scope ends earlier. That of a temporary pattern is the number
@@ -122,7 +121,7 @@ void doBeginRastPattern()
     entry.scope = get_scope();
     entry.destinationSize = XLgetAttrUint16XY(DestinationSize);
     definition.format = {.size = {XLgetAttrUint16(SourceWidth), XLgetAttrUint16(SourceHeight)},
-                         .depth = bits_of_depth[XLgetAttrUbyte(ColorDepth, 2)],
+                         .depth = XLgetAttrDepth(ColorDepth),
                          .indexed = XLgetAttrUbyte(ColorMapping, 1) == 1};
     definition.is_rgb = !definition.format.indexed && !XLisGrayColorSpace();
     require_area(entry.destinationSize);
