@@ -143,7 +143,8 @@ void trace_color(const XLBrushSource &source, const char *caller)
     if (!source.color)
         return;
     auto [red, green, blue] = *source.color;
-    DBGprint(DBGPCLXL, XL_TRACE_STATE, "%s(): source colors:          %3d, %3d, %3d.\n", caller, red, green, blue);
+    DBGprint(DBGPCLXL, XL_TRACE_STATE, "%s(): source colors:          %3d, %3d, %3d.\n", caller,
+             red, green, blue);
     DBGprint(DBGPCLXL, XL_TRACE_STATE, "%s(): graylevel:              %3d.\n", caller, source.gray);
 }
 

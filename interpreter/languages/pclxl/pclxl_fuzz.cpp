@@ -15,7 +15,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
     };
     std::string job = xl::wrapped({reinterpret_cast<const char *>(data), size});
     interpreter_run run = interpreter_run_jobs({job, xl::uel + "@PJL ECHO ready\n"}, settings);
-    if (run.exit_code == 0 && run.replies.ends_with("@PJL ECHO ready\r\n\f") && !xl::has_leaked(run))
+    if (run.exit_code == 0 && run.replies.ends_with("@PJL ECHO ready\r\n\f") &&
+        !xl::has_leaked(run))
         return 0;
     std::fputs(run.console.c_str(), stderr);
     std::abort();

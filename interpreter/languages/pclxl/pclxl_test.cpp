@@ -71,8 +71,8 @@ TEST(XLjob, prints_right_or_says_that_memory_was_lacking)
 
 TEST(XLjob, may_follow_the_start_switch_without_pjl)
 {
-    interpreter_run run = interpreter_run_job(uel + "@PJL\n" + header + session(page("")),
-                                              {.switches = {"-exl"}});
+    interpreter_run run =
+        interpreter_run_job(uel + "@PJL\n" + header + session(page("")), {.switches = {"-exl"}});
     EXPECT_EQ(run.pages.size(), 1u);
 }
 

@@ -24,8 +24,8 @@ void expect_near(PDIibox box, PDIibox expected, int dots)
 // Its "A" is a block of 10 x 20 dots that stands on the baseline.
 string block_font(const string &name = "Blocks          ")
 {
-    string font_header = bytes({0, 0, 1, 21, 254, 0, 0, 1}) + "BR" + bytes({0, 0, 0, 4, 2, 88, 2, 88}) +
-                         bytes({255, 255, 0, 0, 0, 0});
+    string font_header = bytes({0, 0, 1, 21, 254, 0, 0, 1}) + "BR" +
+                         bytes({0, 0, 0, 4, 2, 88, 2, 88}) + bytes({255, 255, 0, 0, 0, 0});
     string character = bytes({0, 0, 0, 0, 0, 20, 0, 10, 0, 20}) + string(40, '\xff');
     auto read_header = [](const string &part) {
         return op(ReadFontHeader, u16(FontHeaderLength, part.size())) + embedded(part);
@@ -40,7 +40,8 @@ string block_font(const string &name = "Blocks          ")
 TEST(XLtext, advances_only_by_the_steps_that_are_given)
 {
     string start = font("Blocks", 20) + move(500, 500);
-    string stairs = text(TextData, "AA") + list(XSpacingData, {30, 5}) + list(YSpacingData, {-8, 0});
+    string stairs =
+        text(TextData, "AA") + list(XSpacingData, {30, 5}) + list(YSpacingData, {-8, 0});
     EXPECT_EQ(ink_of(start + op(Text, text(TextData, "AAA")), block_font()),
               (PDIibox{500, 480, 510, 500}));
     EXPECT_EQ(ink_of(start + op(Text, stairs) + print("A", 0), block_font()),
@@ -66,8 +67,9 @@ TEST(XLtext, follows_the_transforms_of_characters_and_of_the_page)
     expect_near(ink_of(start + op(SetPageRotation, s16(PageAngle, 90)) + letter), turned, 2);
     expect_near(ink_of(start + stretch + letter), wide, 2);
     expect_near(ink_of(start + op(SetPageScale, reals(PageScale, 2, 1)) + letter), wide, 2);
-    EXPECT_EQ(ink_of(start + op(PushGS) + stretch + move(0, 0) + print(" ", 0) + op(PopGS) + letter),
-              plain);
+    EXPECT_EQ(
+        ink_of(start + op(PushGS) + stretch + move(0, 0) + print(" ", 0) + op(PopGS) + letter),
+        plain);
     expect_near(ink_of(start + move(0, 0) + op(TextPath, text(TextData, "H")) + op(PaintPath)),
                 plain, 2);
 }
