@@ -3,6 +3,7 @@
 #include <type_traits>
 
 #include "interpreter/languages/pclxl/pclxl.h"
+#include "interpreter/languages/pcl5/pcl5.h"
 #include "interpreter/languages/pjl/pjl.h"
 #include "interpreter/languages/sniffer/flusher.h"
 #include "interpreter/languages/sniffer/sniffer.h"
@@ -62,7 +63,7 @@ constexpr struct {
     const char *name;
     int (*install)();
 } pipelines[] = {
-    {"flusher", flusherInstall}, {"PJL", PJLInstall},         {"PCLXL", installPCLXL},
+    {"flusher", flusherInstall}, {"PJL", PJLInstall},         {"PCL5", PCL5InstallPipeline}, {"PCLXL", installPCLXL},
     {"Appl", installAppl},       {"sniffer", installsniffer},
 };
 
@@ -100,7 +101,7 @@ int help_simulated_devices(int argc, char *argv[])
 }
 
 constexpr switchReader switch_readers[] = {
-    helpOM2, startupOutputDrivers1, help_simulated_devices,
+    helpOM2, PCL5Options, startupOutputDrivers1, help_simulated_devices,
     XLhelp,  DBGtimingOption,       DBGmemoryOption,
 };
 
