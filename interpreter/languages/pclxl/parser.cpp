@@ -128,7 +128,8 @@ void execute(int tag)
     if (XLisWhiteSpace(tag))
         return;
     const XLoperator *entry = XLfindOperator(tag);
-    if (!entry || !entry->isAcceptedIn(XLtopFrame().state))
+    if (!entry || !entry->isAcceptedIn(XLtopFrame().state) ||
+        (entry->tag == XLop::PassThrough && !XLclassAtLeast(3, 0)))
         return refuse(tag);
 
     if (entry->tag != XLop::PassThrough)
@@ -227,6 +228,7 @@ int PCLXL(STnode *node)
     XLleaveStreams();
     XLStreamFreeAll();
     XLcloseSession();
+    XLclosePCL();
     DBGprint(DBGPCLXL, XL_TRACE_PARSER,
              end == ended_by_cancel ? "PCLXL: EXIT PCLXL(), job cancel.\n"
                                     : "PCLXL: EXIT PCLXL()\n");

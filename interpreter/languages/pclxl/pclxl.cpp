@@ -9,7 +9,6 @@
 #include "interpreter/languages/node/language_node.h"
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/parser.h"
-#include "interpreter/languages/pclxl/passage.h"
 #include "interpreter/languages/pclxl/patterns.h"
 #include "interpreter/runtime/bios/switches.h"
 #include "interpreter/runtime/nodes/node.h"
@@ -36,7 +35,6 @@ bool XLInitialize()
 
 void XLDeinitialize()
 {
-    XLclosePCL();
     XLfdelunused(true);
     XLfreeRastPatList();
     PDIXLunregisterUDReclaim();

@@ -10,6 +10,8 @@
 namespace {
 
 constexpr std::size_t most_padding = 3;
+constexpr int no_operation = 128;
+constexpr std::size_t longest_run = 128;
 
 void report_overflow(const char *what)
 {
@@ -39,6 +41,31 @@ void apply_delta_row(XLdataBlock &data, std::span<std::uint8_t> row)
     }
     if (data.left() > end)
         data.skip(data.left() - end);
+}
+
+// A photograph has runs of a few bytes. Away from the ends of input and row they are written in
+// pieces of one size, and the next run overwrites the excess. Returns a count below `room`.
+std::size_t unpack_whole_runs(XLdataBlock &data, std::uint8_t *to, std::size_t room)
+{
+    constexpr std::size_t piece = 32;
+    const byte_span input = data.peek();
+    std::size_t read = 0, written = 0;
+    while (read + longest_run < input.size() && written + longest_run < room) {
+        int control = input[read++];
+        if (control == no_operation)
+            continue;
+        bool is_literal = control < no_operation;
+        std::size_t length = is_literal ? control + 1 : 257 - control;
+        for (std::size_t i = 0; i < length; i += piece)
+            if (is_literal)
+                std::memcpy(to + written + i, &input[read + i], piece);
+            else
+                std::memset(to + written + i, input[read], piece);
+        read += is_literal ? length : 1;
+        written += length;
+    }
+    data.skip(read);
+    return written;
 }
 
 }  // namespace
@@ -98,9 +125,11 @@ void XLrowDecoder::beginBlock(XLcompressMode blockMode, int multiple)
 
 void XLrowDecoder::unpack(XLdataBlock &data, std::uint8_t *to, std::size_t count)
 {
-    constexpr int no_operation = 128;
     while (count > 0) {
         if (runLeft == 0) {
+            std::size_t done = unpack_whole_runs(data, to, count);
+            to += done;
+            count -= done;
             if (XLfailed())
                 return;
             int control = data.byte();

@@ -32,7 +32,8 @@ public:
 
     // From 1 to `most` bytes, valid until the next read. None at the end.
     byte_span take(std::size_t most);
-    void skip(std::size_t count);  // as far as there are any
+    byte_span peek() const { return in_hand; }  // those that are at hand; may be none
+    void skip(std::size_t count);               // as far as there are any
 
     // These report MissingData beyond the end, where bytes are 0.
     void read(std::span<std::uint8_t> to);
