@@ -19,8 +19,8 @@ TEST(Pcl5Cursor, goes_where_the_commands_say)
         {"", 0, first_line},
         {"^*p100x200Y", 200, top_margin + 400},
         {"^&u600D^*p100x200Y", 100, top_margin + 200},
-        {"^&u266D^*p240X", 600, first_line},
-        {"^&u267D^*p300X", 600, first_line},
+        {"^&u261D^*p240X", 600, first_line},
+        {"^&u262D^*p288X", 600, first_line},
         {"^&a720h360V^&a-360h+360V", 300, top_margin + 600},
         {"^&a2.5c3R", 150, first_line + 300},
         {"^&a2C^&a-5C", 0, first_line},
@@ -50,7 +50,7 @@ TEST(Pcl5Cursor, goes_where_the_commands_say)
         {"  \f", 120, first_line, 2},
         {"  ^&l5V^&l5V", 0, first_line + 600},
         {"^&l2V^&l1V", 0, first_line, 2},
-        {"^&l9E^*p0Y^*p-400Y^&l3V", 0, 900 + 75},
+        {"^&l9E^&a-8R^&l3V", 0, 900 + 75},
         {with_data("^&l", {0, 0, 0, 0, 0x80, 0}) + "^&l16V", 0, first_line + 200},
     };
     for (const auto &[moves, x, y, page] : cases) {
