@@ -51,7 +51,8 @@ TEST(Pcl5Parser, prints_control_codes_as_data)
 
 TEST(Pcl5Parser, dumps_bytes_in_hex_mode)
 {
-    job dumped = job("^%-12345X@PJL SET PAPER=LETTER\n@PJL ENTER LANGUAGE=HEX\n^E") + repeated(15, "\xff");
+    job dumped =
+        job("^%-12345X@PJL SET PAPER=LETTER\n@PJL ENTER LANGUAGE=HEX\n^E") + repeated(15, "\xff");
     expect_same_pages(interpreter_run_job(dumped.bytes),
                       print(job("1b 45 ") + repeated(14, "ff ") + "\r\nff"));
 }
@@ -77,10 +78,17 @@ TEST(Pcl5Sniff, decides_at_the_first_telling_byte)
         job data;
         int result;
     } cases[] = {
-        {"\r\n ^E", SNIFF_SUCCESS},       {"text\f", SNIFF_SUCCESS}, {"text^%-12345X", SNIFF_SUCCESS},
-        {"\n^%-12345X", SNIFF_FAILURE},   {"^%-123", SNIFF_UNKNOWN}, {"@PJL ^E", SNIFF_FAILURE},
-        {"\004%!", SNIFF_FAILURE},        {"^|q", SNIFF_FAILURE},    {"^|p", SNIFF_SUCCESS},
-        {repeated(2499, "x"), SNIFF_UNKNOWN}, {repeated(2500, "x"), SNIFF_FAILURE},
+        {"\r\n ^E", SNIFF_SUCCESS},
+        {"text\f", SNIFF_SUCCESS},
+        {"text^%-12345X", SNIFF_SUCCESS},
+        {"\n^%-12345X", SNIFF_FAILURE},
+        {"^%-123", SNIFF_UNKNOWN},
+        {"@PJL ^E", SNIFF_FAILURE},
+        {"\004%!", SNIFF_FAILURE},
+        {"^|q", SNIFF_FAILURE},
+        {"^|p", SNIFF_SUCCESS},
+        {repeated(2499, "x"), SNIFF_UNKNOWN},
+        {repeated(2500, "x"), SNIFF_FAILURE},
     };
     for (const auto &[data, result] : cases) {
         const char *end;
