@@ -14,8 +14,33 @@ struct bitmap_font {
     job download() const
     {
         int width = resolution * 1024 / pitch, height = resolution * 1024 * points / 72;
-        job header{0, 68, 20, 1, 0, 0, 0, 0, 0, 0, 0, 0, orientation, proportional, 1, 21,
-                   width >> 16, width >> 8, height >> 16, height >> 8, 0, 0, 0, 0, weight, typeface, typeface >> 8};
+        job header{0,
+                   68,
+                   20,
+                   1,
+                   0,
+                   0,
+                   0,
+                   0,
+                   0,
+                   0,
+                   0,
+                   0,
+                   orientation,
+                   proportional,
+                   1,
+                   21,
+                   width >> 16,
+                   width >> 8,
+                   height >> 16,
+                   height >> 8,
+                   0,
+                   0,
+                   0,
+                   0,
+                   weight,
+                   typeface,
+                   typeface >> 8};
         header.bytes.resize(64);
         header.bytes[40] = width;
         header.bytes[41] = height;
@@ -27,7 +52,9 @@ struct bitmap_font {
     job character(int encoding, int width, int height, const job &rows, int code = 'A') const
     {
         return job("^*c" + std::to_string(code) + "E") +
-               with_data("^(s", job{4, 0, 14, encoding, orientation, 0, 0, 0, 0, 0, 0, width, 0, height, 0, 200} + rows);
+               with_data("^(s", job{4, 0, 14, encoding, orientation, 0, 0, 0, 0, 0, 0, width, 0,
+                                    height, 0, 200} +
+                                    rows);
     }
 };
 
@@ -70,8 +97,11 @@ TEST(Pcl5Fonts, bitmap_characters_arrive_whole)
     EXPECT_EQ(ink_of(plain), (ink{150, 375, 60, 4, 50}));
     expect_same_pages({
         {"runs", printed(font.character(2, 10, 4, {2, 3, 5, 2, 9, 0, 200})), plain},
-        {"bits beyond the width", printed(font.character(1, 10, 4, {0x1f, 1, 0x1f, 2, 0x1f, 3, 0xff, 0xff, 7})), plain},
-        {"continued", printed(font.character(2, 10, 4, {2, 3}) + with_data("^(s", {4, 1, 5, 2, 0, 0, 10})), plain},
+        {"bits beyond the width",
+         printed(font.character(1, 10, 4, {0x1f, 1, 0x1f, 2, 0x1f, 3, 0xff, 0xff, 7})), plain},
+        {"continued",
+         printed(font.character(2, 10, 4, {2, 3}) + with_data("^(s", {4, 1, 5, 2, 0, 0, 10})),
+         plain},
         {"runs cut short", printed(font.character(2, 10, 4, {2, 3})), printed("")},
         {"no width", printed(font.character(1, 0, 4, {1, 2, 3})), printed("")},
         {"stray continuation", printed(with_data("^(s", {4, 1, 'X', 'X'})), printed("")},
@@ -88,7 +118,8 @@ TEST(Pcl5Fonts, resident_fonts_follow_the_requests)
         {"backspace", "AB\b_C", "AB^&a1C_C"},
         {"underlined gap", "^&dDA^&a+2CB\tC", "^&dDA  B    C"},
         {"deleted font", bitmap_font{}.download() + "^(1X^*c2F^(s4099TA", "A"},
-        {"refused header", job("^*c1D") + with_data("^)s", {0, 10, 10, 0, 'X', 'X', 'X'}) + "^(1XA", "A"},
+        {"refused header", job("^*c1D") + with_data("^)s", {0, 10, 10, 0, 'X', 'X', 'X'}) + "^(1XA",
+         "A"},
         {"copy", times + "^(0N^*c4d6F^(3@^(s14V^(4X\xe9", times + "^(0N\xe9"},
     });
     // A narrow character is centred on a wide one, and the line goes on after the wide one.
@@ -108,7 +139,8 @@ TEST(Pcl5Fonts, a_font_is_found_by_its_name)
 TEST(Pcl5Fonts, a_downloaded_symbol_set_translates_codes)
 {
     auto set = [](int last) {
-        return job("^*c3217R") + with_data("^(f", {0, 18, 12, 145, 3, 1, 0, 'A', 0, last, 0, 0, 0, 0, 0, 0, 0, 1, 0, 'x', 0, 0xe9});
+        return job("^*c3217R") + with_data("^(f", {0, 18, 12, 145, 3, 1, 0, 'A', 0,   last, 0,
+                                                   0, 0,  0,  0,   0, 0, 1, 0,   'x', 0,    0xe9});
     };
     expect_same_pages({
         {"in use", set('B') + "^(100QAB", "^(0Nx\xe9"},

@@ -21,7 +21,8 @@ TEST(Pcl5Macros, play_what_was_recorded)
         {"call", macro(5, "^(s3B^&a9L^&k20H^&dD^*c30G^*v2TA") + "^&f3XB\r\nC",
          "^(s3B^&a9L^&k20H^&dD^*c30G^*v2TA^*v0T^&d@^(s0B^9B\r\nC"},
         {"call keeps the HMI", macro(5, "^(s3B ") + "^&k20H^&f3XAB", " ^&k20HAB"},
-        {"call turns back", macro(5, "^&a90PA") + "^*p300x300Y^&f3XB\nC", "^*p300x300Y^&a90PA^&a0PB\nC"},
+        {"call turns back", macro(5, "^&a90PA") + "^*p300x300Y^&f3XB\nC",
+         "^*p300x300Y^&a90PA^&a0PB\nC"},
         {"call on another page", macro(5, "^&l1OA") + "^&f3XB", "^&l1OA^&l0OB"},
         {"the sequence goes on", macro(5, "^&a+1CA") + "^&f2x2x5y2XB", " A A AB"},
         {"defined within a sequence", "^&f5y0x0SA^&f1s1x2X^&f2XB", "A\rA\rB"},
@@ -32,8 +33,10 @@ TEST(Pcl5Macros, play_what_was_recorded)
         {"a reset ends the definition", "^&f0XA^E^&f2XB", "B"},
         {"temporary", macro(5, "A") + macro(6, "B") + "^&f10X^E^&f5y2x6y2X", "B"},
         {"deleted", macro(5, "A") + macro(6, "B") + "^&f8x2x5y2x10x7x2x6x2X", "AA"},
-        {"by name", named(4, "logo") + "^&f0XA^&f1X^&f2X^&f7Y" + named(5, "logo") + "^&f2X" +
-             named(21, " ") + "^&f2X", "AA"},
+        {"by name",
+         named(4, "logo") + "^&f0XA^&f1X^&f2X^&f7Y" + named(5, "logo") + "^&f2X" + named(21, " ") +
+             "^&f2X",
+         "AA"},
     });
 }
 

@@ -19,8 +19,8 @@ TEST(Pcl5Cursor, goes_where_the_commands_say)
         {"", 0, first_line},
         {"^*p100x200Y", 200, top_margin + 400},
         {"^&u600D^*p100x200Y", 100, top_margin + 200},
-        {"^&u266D^*p240X", 600, first_line},
-        {"^&u267D^*p300X", 600, first_line},
+        {"^&u261D^*p240X", 600, first_line},
+        {"^&u262D^*p288X", 600, first_line},
         {"^&a720h360V^&a-360h+360V", 300, top_margin + 600},
         {"^&a2.5c3R", 150, first_line + 300},
         {"^&a2C^&a-5C", 0, first_line},
@@ -50,7 +50,7 @@ TEST(Pcl5Cursor, goes_where_the_commands_say)
         {"  \f", 120, first_line, 2},
         {"  ^&l5V^&l5V", 0, first_line + 600},
         {"^&l2V^&l1V", 0, first_line, 2},
-        {"^&l9E^*p0Y^*p-400Y^&l3V", 0, 900 + 75},
+        {"^&l9E^&a-8R^&l3V", 0, 900 + 75},
         {with_data("^&l", {0, 0, 0, 0, 0x80, 0}) + "^&l16V", 0, first_line + 200},
     };
     for (const auto &[moves, x, y, page] : cases) {
@@ -92,9 +92,18 @@ TEST(Pcl5Page, is_ejected_only_when_it_should_be)
         job body;
         std::size_t pages;
     } cases[] = {
-        {"^E^&l26a1O  \r\n^E", 0}, {"\f\f", 2},       {"A^EB", 2},        {"A\f^E", 1},
-        {"A^&l0AB^&l0OC", 2},      {"A^&l1OB", 2},    {"A^&l1HB", 2},     {"^&r1FA^&r1FB", 2},
-        {"A^&a0GB", 2},            {"^&dD ^E", 1},    {"^*c0a5b0P^E", 0}, {"A^%0B^%0AB", 1},
+        {"^E^&l26a1O  \r\n^E", 0},
+        {"\f\f", 2},
+        {"A^EB", 2},
+        {"A\f^E", 1},
+        {"A^&l0AB^&l0OC", 2},
+        {"A^&l1OB", 2},
+        {"A^&l1HB", 2},
+        {"^&r1FA^&r1FB", 2},
+        {"A^&a0GB", 2},
+        {"^&dD ^E", 1},
+        {"^*c0a5b0P^E", 0},
+        {"A^%0B^%0AB", 1},
     };
     for (const auto &[body, pages] : cases)
         EXPECT_EQ(print(body).pages.size(), pages) << testing::PrintToString(body.bytes);
@@ -122,8 +131,9 @@ TEST(Pcl5Page, carries_paper_source_and_copies_until_the_reset)
 
 TEST(Pcl5Page, starts_from_the_settings_of_pjl)
 {
-    expect_same_pages(print("A\r\nB", "@PJL SET ORIENTATION=LANDSCAPE\n@PJL SET LPARM:PCL PITCH=12\n"
-                                      "@PJL SET FORMLINES=30\n"),
+    expect_same_pages(print("A\r\nB",
+                            "@PJL SET ORIENTATION=LANDSCAPE\n@PJL SET LPARM:PCL PITCH=12\n"
+                            "@PJL SET FORMLINES=30\n"),
                       print("^&l1o4D^(s12HA\r\nB"));
 }
 
@@ -133,7 +143,8 @@ constexpr long square_dots = 320 * 320;
 // Of 300 dpi, with the left half of every other row set.
 job pattern(int id, int bits = 0xf0)
 {
-    return job("^*c" + std::to_string(id) + "G") + with_data("^*c", {0, 0, 1, 0, 0, 2, 0, 8, bits, 0});
+    return job("^*c" + std::to_string(id) + "G") +
+           with_data("^*c", {0, 0, 1, 0, 0, 2, 0, 8, bits, 0});
 }
 
 TEST(Pcl5Fills, cover_their_share_of_a_rectangle)
@@ -155,7 +166,8 @@ TEST(Pcl5Fills, cover_their_share_of_a_rectangle)
         {pattern(5) + "^*v4T^*c2Q" + square + "5P", 1},
         {pattern(5) + "^*c5Q" + pattern(6, 0xff) + "^E" + square + "6g4p5g4P", 0.25},
         {pattern(5) + with_data("^*c", {20, 0, 1, 0, 0, 1, 0, 8, 1, 44, 2, 88, 255}) + square +
-             "4p7g3p16b0P", 0.1},
+             "4p7g3p16b0P",
+         0.1},
     };
     for (const auto &[body, share] : cases)
         EXPECT_NEAR(double(ink_of(body).dots) / square_dots, share, share == 0.45 ? 0.06 : 0.01)

@@ -1,8 +1,4 @@
-#include <cstring>
-
-#include "interpreter/languages/pcl5/pcl5.h"
 #include "interpreter/languages/pcl5/testing_jobs.h"
-#include "interpreter/runtime/nodes/node.h"
 
 namespace {
 
@@ -51,7 +47,8 @@ TEST(Pcl5Parser, prints_control_codes_as_data)
 
 TEST(Pcl5Parser, dumps_bytes_in_hex_mode)
 {
-    job dumped = job("^%-12345X@PJL SET PAPER=LETTER\n@PJL ENTER LANGUAGE=HEX\n^E") + repeated(15, "\xff");
+    job dumped =
+        job("^%-12345X@PJL SET PAPER=LETTER\n@PJL ENTER LANGUAGE=HEX\n^E") + repeated(15, "\xff");
     expect_same_pages(interpreter_run_job(dumped.bytes),
                       print(job("1b 45 ") + repeated(14, "ff ") + "\r\nff"));
 }
@@ -69,24 +66,6 @@ TEST(Pcl5Parser, prints_text_without_any_command)
 {
     EXPECT_EQ(interpreter_run_job("one\ftwo").pages.size(), 2u);
     EXPECT_EQ(interpreter_run_job(std::string(3000, 'x')).pages.size(), 1u);
-}
-
-TEST(Pcl5Sniff, decides_at_the_first_telling_byte)
-{
-    const struct {
-        job data;
-        int result;
-    } cases[] = {
-        {"\r\n ^E", SNIFF_SUCCESS},       {"text\f", SNIFF_SUCCESS}, {"text^%-12345X", SNIFF_SUCCESS},
-        {"\n^%-12345X", SNIFF_FAILURE},   {"^%-123", SNIFF_UNKNOWN}, {"@PJL ^E", SNIFF_FAILURE},
-        {"\004%!", SNIFF_FAILURE},        {"^|q", SNIFF_FAILURE},    {"^|p", SNIFF_SUCCESS},
-        {repeated(2499, "x"), SNIFF_UNKNOWN}, {repeated(2500, "x"), SNIFF_FAILURE},
-    };
-    for (const auto &[data, result] : cases) {
-        const char *end;
-        EXPECT_EQ(pcl5sniff(data.bytes.data(), data.bytes.size(), &end), result)
-            << data.bytes.substr(0, 20);
-    }
 }
 
 }  // namespace

@@ -144,7 +144,7 @@ void use_string(int operation, const HPID &string)
 // An operation, and a string.
 void HPDoAmpN(const HPcommand &command)
 {
-    std::array<std::uint8_t, 1 + HPID::maxLength> buffer;
+    std::array<std::uint8_t, 1 + HPID::maxLength> buffer{};
     if (command.value < 2 || command.value > std::ssize(buffer))
         return;
     std::span data = std::span(buffer).first(command.value);

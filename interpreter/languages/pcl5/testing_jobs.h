@@ -80,7 +80,8 @@ inline ink ink_of(const interpreter_page &page)
     int left = 1 << 30, top = -1, right = 0, bottom = 0;
     long dots = 0;
     for (int y = 0; y < page.description.lines; ++y) {
-        std::string_view row(reinterpret_cast<const char *>(&page.pixels[y * row_bytes]), row_bytes);
+        std::string_view row(reinterpret_cast<const char *>(&page.pixels[y * row_bytes]),
+                             row_bytes);
         if (row == white)
             continue;
         top = top < 0 ? y : top;
@@ -120,7 +121,8 @@ inline void expect_same_pages(const interpreter_run &tested, const interpreter_r
     ASSERT_TRUE(std::ranges::any_of(plain.pages, [](auto &page) { return ink_of(page).dots > 0; }));
     for (std::size_t i = 0; i < plain.pages.size(); ++i)
         EXPECT_TRUE(tested.pages[i].pixels == plain.pages[i].pixels)
-            << "page " << i << ": " << ink_of(tested.pages[i]) << ", not " << ink_of(plain.pages[i]);
+            << "page " << i << ": " << ink_of(tested.pages[i]) << ", not "
+            << ink_of(plain.pages[i]);
 }
 
 inline void expect_same_pages(std::initializer_list<twins> cases)

@@ -18,8 +18,6 @@
 namespace {
 
 constexpr int eIndexedPixel = 1;
-constexpr int bits_of_depth[] = {1, 4, 8};
-constexpr int usual_padding = 4;
 constexpr std::uint8_t white = 0, black = 255;
 
 struct {
@@ -46,9 +44,12 @@ void check(DLresult result)
 void fill_lookup_table(bool indexed)
 {
     int highest = (1 << image.bits) - 1;
-    for (int value = 0; value <= highest; ++value)
-        image.ink_of[value] =
-            black - (indexed ? XLgetCurrPalColor(value).value_or(0) : value * 255 / highest);
+    image.is_plain_gray = image.bits == 8 && !image.is_rgb;
+    for (int value = 0; value <= highest; ++value) {
+        int gray = indexed ? XLgetCurrPalColor(value).value_or(0) : value * 255 / highest;
+        image.ink_of[value] = black - gray;
+        image.is_plain_gray &= gray == value;
+    }
     image.is_bilevel = image.bits == 1 && !image.is_rgb &&
                        std::minmax(image.ink_of[0], image.ink_of[1]) == std::minmax(white, black);
 }
@@ -139,7 +140,7 @@ void doBeginImage()
     XLimageRelease();
     if (!XLcheck(pathPointCount(pPDIstate) > 0, XLerror::CurrentCursorUndefined))
         return;
-    image.bits = bits_of_depth[std::min<int>(XLgetAttrUbyte(XLattr::ColorDepth, 2), 2)];
+    image.bits = XLgetAttrDepth(XLattr::ColorDepth);
     bool indexed = XLgetAttrUbyte(XLattr::ColorMapping, eIndexedPixel) == eIndexedPixel;
     PDIipoint destination = XLgetAttrUint16XY(XLattr::DestinationSize);
     image.size = {XLgetAttrUint16(XLattr::SourceWidth), XLgetAttrUint16(XLattr::SourceHeight)};
@@ -150,7 +151,6 @@ void doBeginImage()
         return;
 
     image.is_rgb = !indexed && !XLisGrayColorSpace();
-    image.is_plain_gray = !indexed && !image.is_rgb && image.bits == 8;
     fill_lookup_table(indexed);
     PDI1setObjectType(PDI_RASTER);
     std::size_t row_bytes = (image.size.x * (image.is_rgb ? 3 : 1) * image.bits + 7) / 8;
@@ -160,15 +160,8 @@ void doBeginImage()
 
 void doReadImage()
 {
-    int first = XLgetAttrUint16(XLattr::StartLine), count = XLgetAttrUint16(XLattr::BlockHeight);
-    auto mode = XLcompressMode(XLgetAttrUbyte(XLattr::CompressMode, eDeltaRowCompression));
-    int padding = XLhasAttr(XLattr::PadBytesMultiple)
-                      ? XLgetAttrUbyte(XLattr::PadBytesMultiple, usual_padding)
-                      : usual_padding;
-    if (XLhasAttr(XLattr::BlockByteLength))
-        XLgetAttrUint32(XLattr::BlockByteLength);
-    if (!XLcheck(first == image.next_line && first + count <= image.size.y,
-                 XLerror::IllegalAttributeValue))
+    auto [count, mode, padding] = XLgetRowBlock(image.next_line, image.size.y);
+    if (XLfailed())
         return XLskipEmbeddedData();
 
     XLdataBlock data(XLReadDataLength());

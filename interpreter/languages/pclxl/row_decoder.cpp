@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/reader.h"
 #include "interpreter/runtime/debug/dbg.h"
@@ -10,6 +11,8 @@
 namespace {
 
 constexpr std::size_t most_padding = 3;
+constexpr int no_operation = 128;
+constexpr std::size_t longest_run = 128;
 
 void report_overflow(const char *what)
 {
@@ -41,7 +44,47 @@ void apply_delta_row(XLdataBlock &data, std::span<std::uint8_t> row)
         data.skip(data.left() - end);
 }
 
+// A photograph has runs of a few bytes. Away from the ends of input and row they are written in
+// pieces of one size, and the next run overwrites the excess. Returns a count below `room`.
+std::size_t unpack_whole_runs(XLdataBlock &data, std::uint8_t *to, std::size_t room)
+{
+    constexpr std::size_t piece = 32;
+    const byte_span input = data.peek();
+    std::size_t read = 0, written = 0;
+    while (read + longest_run < input.size() && written + longest_run < room) {
+        int control = input[read++];
+        if (control == no_operation)
+            continue;
+        bool is_literal = control < no_operation;
+        std::size_t length = is_literal ? control + 1 : 257 - control;
+        for (std::size_t i = 0; i < length; i += piece)
+            if (is_literal)
+                std::memcpy(to + written + i, &input[read + i], piece);
+            else
+                std::memset(to + written + i, input[read], piece);
+        read += is_literal ? length : 1;
+        written += length;
+    }
+    data.skip(read);
+    return written;
+}
+
 }  // namespace
+
+XLrowBlock XLgetRowBlock(int nextLine, int height)
+{
+    using enum XLattr;
+    constexpr int usual_padding = 4;
+    int first = XLgetAttrUint16(StartLine);
+    XLrowBlock block{XLgetAttrUint16(BlockHeight),
+                     XLcompressMode(XLgetAttrUbyte(CompressMode, eDeltaRowCompression)),
+                     XLhasAttr(PadBytesMultiple) ? XLgetAttrUbyte(PadBytesMultiple, usual_padding)
+                                                 : usual_padding};
+    if (XLhasAttr(BlockByteLength))
+        XLgetAttrUint32(BlockByteLength);
+    XLcheck(first == nextLine && first + block.count <= height, XLerror::IllegalAttributeValue);
+    return block;
+}
 
 byte_span XLdataBlock::take(std::size_t most)
 {
@@ -98,9 +141,11 @@ void XLrowDecoder::beginBlock(XLcompressMode blockMode, int multiple)
 
 void XLrowDecoder::unpack(XLdataBlock &data, std::uint8_t *to, std::size_t count)
 {
-    constexpr int no_operation = 128;
     while (count > 0) {
         if (runLeft == 0) {
+            std::size_t done = unpack_whole_runs(data, to, count);
+            to += done;
+            count -= done;
             if (XLfailed())
                 return;
             int control = data.byte();

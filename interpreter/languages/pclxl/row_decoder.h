@@ -21,6 +21,16 @@ enum XLcompressMode : std::uint8_t {
     eDeltaRowCompression
 };
 
+// What the attributes of ReadImage and ReadRastPattern say.
+struct XLrowBlock {
+    int count;  // of rows
+    XLcompressMode mode;
+    int padBytesMultiple;
+};
+
+// The block must begin at `nextLine`, and end within the height.
+XLrowBlock XLgetRowBlock(int nextLine, int height);
+
 // The data of one operator. No read goes beyond it, and what is left is skipped at the end.
 class XLdataBlock {
 public:
@@ -32,7 +42,8 @@ public:
 
     // From 1 to `most` bytes, valid until the next read. None at the end.
     byte_span take(std::size_t most);
-    void skip(std::size_t count);  // as far as there are any
+    byte_span peek() const { return in_hand; }  // those that are at hand; may be none
+    void skip(std::size_t count);               // as far as there are any
 
     // These report MissingData beyond the end, where bytes are 0.
     void read(std::span<std::uint8_t> to);
