@@ -35,5 +35,5 @@ fi
 } >"$folder/source.ps"
 {
     printf '\033%%-12345X@PJL SET PAPER=LETTER\n@PJL ENTER LANGUAGE=PCL\n'
-    draw "pcl5 $1 size $size font 'helvetica,14'" 2
+    draw "pcl5 $1 size 9in,7in font 'helvetica,14'" 2
 } | "$top/scripts/compare-job" "$folder/source.ps" ${KEEP:+--keep "$KEEP"} -sPAPERSIZE=letter
