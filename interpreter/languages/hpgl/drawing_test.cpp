@@ -159,7 +159,8 @@ TEST(HpglFills, cover_their_share_of_the_area)
     for (auto [commands, share] : cases)
         EXPECT_NEAR(dots_of(job(commands) + "RR2032,2032;") / (1200.0 * 1200), share, 0.03)
             << commands;
-    EXPECT_NEAR(dots_of("PW9;SV1,50;PD3000,1016;") / double(dots_of("PW9;PD3000,1016;")), 0.45, 0.03);
+    EXPECT_NEAR(dots_of("PW9;SV1,50;PD3000,1016;") / double(dots_of("PW9;PD3000,1016;")), 0.45,
+                0.03);
 }
 
 TEST(HpglFills, hatch_through_the_anchor_corner_at_their_angle)

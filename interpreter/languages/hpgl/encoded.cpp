@@ -47,7 +47,8 @@ public:
     void add(PDIpoint step)
     {
         bool same_axis = axis_of(step) == axis_of(first) && axis_of(step) != PDIipoint{};
-        if (is_pending && (same_axis || (is_small(step.x - first.x) && is_small(step.y - first.y)))) {
+        if (is_pending &&
+            (same_axis || (is_small(step.x - first.x) && is_small(step.y - first.y)))) {
             sum = sum + step;
             return;
         }

@@ -42,12 +42,12 @@ GLframe frame_of(const GLPCLLink &link)
     PDIpoint plot{link.plotWidth > 0 ? link.plotWidth : size.x,
                   link.plotHeight > 0 ? link.plotHeight : size.y};
 
-    GLframe frame{.page = page_matrix(),
-                  .hardClip = {plot.x * PLU_PER_INCH / PIU_PER_INCH,
-                               plot.y * PLU_PER_INCH / PIU_PER_INCH},
-                  .ratio = {size.x / plot.x, size.y / plot.y},
-                  .savedOrientation = PDI1.orientation,
-                  .pageOrigin = PDI1page.origin};
+    GLframe frame{
+        .page = page_matrix(),
+        .hardClip = {plot.x * PLU_PER_INCH / PIU_PER_INCH, plot.y * PLU_PER_INCH / PIU_PER_INCH},
+        .ratio = {size.x / plot.x, size.y / plot.y},
+        .savedOrientation = PDI1.orientation,
+        .pageOrigin = PDI1page.origin};
     PDImatrix to_piu{.a = frame.ratio.x / plu_per_piu,
                      .d = -frame.ratio.y / plu_per_piu,
                      .tx = float(link.anchorX),

@@ -31,9 +31,9 @@ constexpr GLlinePattern default_patterns[LT_NUMLINETYPES] = {
 
 // By LA's values, from 1.
 constexpr PDIlineCap line_ends[] = {PDI_CAP_BUTT, PDI_CAP_SQUARE, PDI_CAP_TRIANGLE, PDI_CAP_ROUND};
-constexpr PDIlineJoin line_joins[] = {PDI_JOIN_MITERED, PDI_JOIN_MITERED_BEVELED,
+constexpr PDIlineJoin line_joins[] = {PDI_JOIN_MITERED,    PDI_JOIN_MITERED_BEVELED,
                                       PDI_JOIN_TRIANGULAR, PDI_JOIN_ROUND,
-                                      PDI_JOIN_BEVEL,   PDI_JOIN_NONE};
+                                      PDI_JOIN_BEVEL,      PDI_JOIN_NONE};
 enum line_attribute { LA_END = 1, LA_JOIN, LA_MITER_LIMIT };
 
 // In plotter units.
@@ -252,12 +252,8 @@ const GLcommandTable GLlineCommands = commands;
 GLpenStyle GLselectedStyle()
 {
     const GLdata &gl = GL2data;
-    return {gl.selectedPen,
-            GLgetPenWidthVal(gl.selectedPen),
-            gl.penWidthRelative,
-            gl.lineAttributes,
-            gl.solidLine ? GLsolidLT : gl.currentLT,
-            gl.screen};
+    return {gl.selectedPen,    GLgetPenWidthVal(gl.selectedPen),        gl.penWidthRelative,
+            gl.lineAttributes, gl.solidLine ? GLsolidLT : gl.currentLT, gl.screen};
 }
 
 bool GLapplyStyle(const GLpenStyle &style)
@@ -265,7 +261,8 @@ bool GLapplyStyle(const GLpenStyle &style)
     PDIlineAttributes &line = pPDIstate->line;
     line.width = line_width(style);
     float plotterUnitPels = PDIlength(matrixTransformDistance(GL2data.Saved_PCTM, {1, 0}));
-    bool is_thin = line.width < thin_line * (style.widthRelative ? plotterUnitPels : 1) + GL_EPSILON;
+    bool is_thin =
+        line.width < thin_line * (style.widthRelative ? plotterUnitPels : 1) + GL_EPSILON;
     line.join = is_thin ? PDI_JOIN_NONE : style.attributes.join;
     line.miterLimit = style.attributes.miterLimit;
     GLapplyLineType(style.lineType);

@@ -52,11 +52,11 @@ TEST(HpglParser, records_the_first_error_and_goes_on)
 TEST(HpglParser, refuses_values_out_of_range)
 {
     for (const char *command :
-         {"CI0",      "RO45",   "SC0,0,0,1", "SC0,1,0,1,3", "SC0,0,0,3,2", "LT9",    "LT2,0",
-          "LT2,1,2",  "UL9",    "UL1,0,0",   "UL1,-1",      "PW1,8",       "WU2",    "LA1,5",
-          "FT5",      "FT3,-1", "FT11,17",   "FT21,7",      "SV5",         "RF17",   "RF1,0,1",
-          "FP2",      "PM3",    "NP1",       "PC8",         "BP6,1",       "DI0,0",  "DV4",
-          "LO10",     "LO22",   "SI0,1",     "TD2",         "CF4",         "SB2",    "DT#,5"}) {
+         {"CI0",     "RO45",   "SC0,0,0,1", "SC0,1,0,1,3", "SC0,0,0,3,2", "LT9",   "LT2,0",
+          "LT2,1,2", "UL9",    "UL1,0,0",   "UL1,-1",      "PW1,8",       "WU2",   "LA1,5",
+          "FT5",     "FT3,-1", "FT11,17",   "FT21,7",      "SV5",         "RF17",  "RF1,0,1",
+          "FP2",     "PM3",    "NP1",       "PC8",         "BP6,1",       "DI0,0", "DV4",
+          "LO10",    "LO22",   "SI0,1",     "TD2",         "CF4",         "SB2",   "DT#,5"}) {
         print(plot(command));
         EXPECT_EQ(GLerror, GL_OUT_OF_RANGE) << command;
     }

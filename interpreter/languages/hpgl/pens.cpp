@@ -97,12 +97,9 @@ GLresult transparency_mode(const GLparams &params)
 }
 
 constexpr GLcommand commands[] = {
-    {"SP", ",i", select_pen},
-    {"NP", ",i", number_of_pens},
-    {"PC", ",i,r,r,r", pen_color},
-    {"CR", ",r,r,r,r,r,r", color_range},
-    {"MC", ",i,i", merge_control},
-    {"PP", ",i", pixel_placement, GL_IN_POLYGON},
+    {"SP", ",i", select_pen},        {"NP", ",i", number_of_pens},
+    {"PC", ",i,r,r,r", pen_color},   {"CR", ",r,r,r,r,r,r", color_range},
+    {"MC", ",i,i", merge_control},   {"PP", ",i", pixel_placement, GL_IN_POLYGON},
     {"TR", ",i", transparency_mode},
 };
 

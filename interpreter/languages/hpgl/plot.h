@@ -6,7 +6,7 @@
 
 #include "interpreter/languages/hpgl/state.h"
 
-PDIpoint GLpenPosition();      // in device space
+PDIpoint GLpenPosition();  // in device space
 PDIpoint GLpenPositionUser();
 
 // Whatever the state of the pen.

@@ -202,9 +202,9 @@ GLresult anchor_corner(const GLparams &params)
 }
 
 constexpr GLcommand commands[] = {
-    {"IP", ",xx,xx", input_points},  {"IR", ",rr,rr", input_relative_points},
-    {"SC", ",xxxx,i,r,r", scale},    {"RO", ",i", rotate},
-    {"IW", ",xxxx", input_window},   {"AC", ",xx", anchor_corner},
+    {"IP", ",xx,xx", input_points}, {"IR", ",rr,rr", input_relative_points},
+    {"SC", ",xxxx,i,r,r", scale},   {"RO", ",i", rotate},
+    {"IW", ",xxxx", input_window},  {"AC", ",xx", anchor_corner},
 };
 
 }  // namespace
@@ -253,7 +253,8 @@ void GLapplyScaling()
     gl.Saved_UCTM = GLconcat(gl.scale, gl.Saved_PCTM);
     matrixSnapUnit(gl.Saved_UCTM);
     const PDImatrix &back = gl.inverseUCTM = GLinverse(gl.Saved_UCTM);
-    gl.flatness = std::max({std::abs(back.a), std::abs(back.b), std::abs(back.c), std::abs(back.d)});
+    gl.flatness =
+        std::max({std::abs(back.a), std::abs(back.b), std::abs(back.c), std::abs(back.d)});
 
     PDIpoint ratio = GLframeRatio();
     float smaller = std::min(ratio.x, ratio.y);

@@ -1,10 +1,10 @@
 // One character of a label: its measures, and its fill and edge.
+#include "interpreter/graphics/text/characters.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/graphics/curve/vector.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/page/render_state.h"
 #include "interpreter/graphics/path/path.h"
-#include "interpreter/graphics/text/characters.h"
 #include "interpreter/languages/hpgl/fills.h"
 #include "interpreter/languages/hpgl/labels/label_font.h"
 #include "interpreter/languages/hpgl/labels/stick_fonts.h"
@@ -178,9 +178,8 @@ bool edge_pcl_character(int code, PDIipoint origin, int pen)
 {
     float em = std::max(GLfont.cell.x, GLfont.cell.y) * 72 / PDIf->pointsPerInch();
     rop_override rop{ignores_destination(PDI1.rop)};
-    return with_outline(code, origin, [&] {
-        GLstrokeWith({.pen = pen, .width = edge_width * em / PLU_PER_MM});
-    });
+    return with_outline(code, origin,
+                        [&] { GLstrokeWith({.pen = pen, .width = edge_width * em / PLU_PER_MM}); });
 }
 
 // Widths are whole pixels at the height of the font's definition, as they are in PCL 5's text.

@@ -77,9 +77,11 @@ struct criterion {
 // In the order of their weight.
 constexpr criterion criteria[] = {
     {"Symbol set",
-     [](auto &request, auto &) { return is_among(request.symSet, own_symbol_sets) ? tie : pcl_font; }},
-    {"Spacing",
-     [](auto &request, auto &font) { return request.fixed == font.spacingFixed ? tie : stick_font; }},
+     [](auto &request, auto &) {
+         return is_among(request.symSet, own_symbol_sets) ? tie : pcl_font;
+     }},
+    {"Spacing", [](auto &request,
+                   auto &font) { return request.fixed == font.spacingFixed ? tie : stick_font; }},
     {"Pitch",
      [](auto &request, auto &font) {
          if (!request.fixed || font.scalable)
@@ -162,7 +164,8 @@ void reset_attribute(GLfontDef &definition, int kind)
     constexpr GLfontDef usual;
     constexpr float defaults[] = {usual.symbolSet, usual.proportional, usual.pitch,   usual.height,
                                   usual.style,     usual.weight,       usual.typeface};
-    set_attribute(definition, kind, kind >= SYMBOL_SET && kind <= TYPEFACE ? defaults[kind - 1] : 0);
+    set_attribute(definition, kind,
+                  kind >= SYMBOL_SET && kind <= TYPEFACE ? defaults[kind - 1] : 0);
     if (kind == PITCH)
         definition.stickPitch = usual.stickPitch;
 }

@@ -83,8 +83,9 @@ font_file open_font(const char *name)
 int GLstickGlyphIndex(const GLstickGlyph &glyph)
 {
     int table = glyph.symbolSet == roman_extension ? 0 : glyph.symbolSet == SYMSET_ASCII ? 1 : 2;
-    return glyph.code < codes ? fixed_font.at(index_tables + 2 * (table * codes + glyph.code)).le16()
-                              : 0;
+    return glyph.code < codes
+               ? fixed_font.at(index_tables + 2 * (table * codes + glyph.code)).le16()
+               : 0;
 }
 
 PDIpoint point_of(int word)
