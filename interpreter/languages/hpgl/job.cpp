@@ -108,7 +108,7 @@ void GLplotDefaults()
     if (gl.inPCLUnits())
         GLsetPCLUnitsScaling(0);
 
-    gl.penDown = gl.dotPending = false;
+    gl.penState = gl.dotPending = false;
     gl.penWidthRelative = false;
     gl.penWidth = GL_DEFAULT_WIDTH_MM;
     GLsetPenWidths(gl.penWidth, 0, HPgetPalSize() - 1);
