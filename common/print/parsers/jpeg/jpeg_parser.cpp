@@ -13,8 +13,6 @@ namespace {
 using namespace std::string_view_literals;
 
 constexpr int mcu_rows_per_strip = 4;
-// The lossless turn drops a partial MCU row. That may be one row in so many.
-constexpr int least_rows_per_lost_row = 100;
 
 enum ticket_orientation : std::uint8_t { landscape = 4, reverse_landscape = 5, reverse_portrait = 6 };
 
@@ -63,12 +61,12 @@ page_layout layout_of(const jpeg_info_t &info, dot_size density, page_turn turn,
 }
 
 // An upright picture goes to the generator strip by strip, and needs no memory for a whole page.
-// Returns false where the feeder has to do the turn.
+// Returns false where the feeder has to do the turn: a partial MCU row would be lost here.
 bool turn_file_clockwise(jpeg_session_t &session, jpeg_file &file)
 {
     const jpeg_info_t &info = session.info;
     if (session.use_software ||
-        info.image_height % info.mcu_height * least_rows_per_lost_row > info.image_height)
+        info.image_height % info.mcu_height != 0)
         return false;
     std::uint8_t *turned = nullptr;
     int size = 0;
