@@ -58,7 +58,7 @@ std::size_t read_element_count(int type)
     return type >= XL_UBYTE_BOX ? 4 : type >= XL_UBYTE_XY ? 2 : 1;
 }
 
-std::span<std::uint8_t> room_for(std::size_t size)
+std::span<std::uint8_t> room_for(int type, std::size_t size)
 {
     auto &stack = XLAttributeStack;
     if (size <= stack.room.size() - stack.room_used) {
@@ -67,7 +67,8 @@ std::span<std::uint8_t> room_for(std::size_t size)
     }
     auto *block = static_cast<std::uint8_t *>(PDI1alloc(size));
     if (!block) {
-        DBGwarn(DBGPCLXL, "ReadArrayAttribute(): Insufficient memory.\n");
+        constexpr const char *kinds[8] = {"Uint8", "Uint16", "Uint32", "Sint16", "", "Real32"};
+        DBGwarn(DBGPCLXL, "Read%sArrayAttribute(): Insufficient memory.\n", kinds[type & 7]);
         XLreportError(XLerror::InsufficientMemory);
         return {};
     }
@@ -177,7 +178,7 @@ void XLReadAttributeValue(int tag)
     auto &stack = XLAttributeStack;
     if (!XLcheck(stack.count < MAX_ATTRIBUTES, XLerror::InternalOverflow))
         return;
-    std::span<std::uint8_t> value = room_for(read_element_count(tag) * element_size(tag));
+    std::span<std::uint8_t> value = room_for(tag, read_element_count(tag) * element_size(tag));
     if (XLfailed() || !XLreadBytes(value))
         return;
     XLAttribute attribute{read_id(), static_cast<XLdataType>(tag), value};
@@ -290,6 +291,17 @@ XLAttribute XLgetAttrName(XLattr id)
 XLAttribute XLgetAttrArray(XLattr id)
 {
     return XLgetAttr(id, {XL_UBYTE_ARRAY, XL_UINT16_ARRAY, XL_SINT16_ARRAY});
+}
+
+std::uint8_t XLgetAttrDepth(XLattr id)
+{
+    constexpr std::uint8_t bits[] = {1, 4, 8};
+    return bits[XLgetAttrUbyte(id, std::size(bits) - 1)];
+}
+
+void XLrequireEightBits(XLattr id)
+{
+    XLcheck(XLgetAttrDepth(id) == 8, XLerror::IllegalAttributeValue);
 }
 
 std::uint8_t XLgetAttrGray(XLattr id)

@@ -81,6 +81,10 @@ byte_span XLgetAttrUbyteArray(XLattr id);
 XLAttribute XLgetAttrName(XLattr id);   // of bytes, or of 16 bits without a sign
 XLAttribute XLgetAttrArray(XLattr id);  // of any integers
 
+// A depth: 1, 4 or 8 bits. Some attributes may only be the last.
+std::uint8_t XLgetAttrDepth(XLattr id);
+void XLrequireEightBits(XLattr id);
+
 // Levels from 0 to 255, given as bytes or as reals from 0 to 1.
 std::uint8_t XLgetAttrGray(XLattr id);
 std::array<std::uint8_t, 3> XLgetAttrRGB(XLattr id);

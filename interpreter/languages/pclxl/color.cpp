@@ -17,7 +17,6 @@ namespace {
 using enum XLattr;
 
 constexpr int highest_color_space = 6;
-constexpr int eight_bits = 2;  // as depths are numbered
 
 // The indexed pattern that was painted with last. The device keeps its colours with it.
 XLBrushSource colored;
@@ -55,43 +54,37 @@ std::optional<std::uint8_t> entry_of(byte_span palette, bool is_gray, std::size_
     return is_gray ? entry[0] : XLgrayOf(entry[0], entry[1], entry[2]);
 }
 
-void require_eight_bits(XLattr depth)
-{
-    XLcheck(XLgetAttrUbyte(depth) == eight_bits, XLerror::IllegalAttributeValue);
-}
-
 void take_palette()
 {
-    require_eight_bits(PaletteDepth);
+    XLrequireEightBits(PaletteDepth);
     byte_span bytes = XLgetAttrUbyteArray(PaletteData);
     if (XLcheck(XLisGrayColorSpace() || bytes.size() % 3 == 0, XLerror::IllegalArraySize) &&
         !std::ranges::equal(bytes, bytes_of(XLgs.palette)))
         XLgs.palette = bytes.empty() ? nullptr : make_palette(bytes);
 }
 
-std::uint8_t get_gray_of_color(XLattr id)
+XLBrushSource get_color_source(XLattr id)
 {
-    auto [red, green, blue] = XLgetAttrRGB(id);
-    std::uint8_t gray = XLgrayOf(red, green, blue);
-    DBGprint(DBGPCLXL, XL_TRACE_STATE, "source colors:          %3d, %3d, %3d.\n", red, green,
-             blue);
-    DBGprint(DBGPCLXL, XL_TRACE_STATE, "graylevel:              %3d.\n", gray);
-    return gray;
+    std::array<std::uint8_t, 3> color = XLgetAttrRGB(id);
+    return {.gray = XLgrayOf(color[0], color[1], color[2]), .color = color};
 }
 
-std::uint8_t get_gray()
+XLBrushSource get_plain_source()
 {
     if (XLcountAttrs({GrayLevel, RGBColor}) != 0) {
         bool is_gray = XLhasAttr(GrayLevel);
-        std::uint8_t gray = is_gray ? XLgetAttrGray(GrayLevel) : get_gray_of_color(RGBColor);
+        XLBrushSource source =
+            is_gray ? XLBrushSource{.gray = XLgetAttrGray(GrayLevel)} : get_color_source(RGBColor);
         XLcheck(is_gray == XLisGrayColorSpace(), XLerror::ColorSpaceMismatch);
-        return gray;
+        return source;
     }
-    require_eight_bits(PrimaryDepth);
+    XLrequireEightBits(PrimaryDepth);
     if (!XLisGrayColorSpace())
-        return get_gray_of_color(PrimaryArray);
-    byte_span levels = XLgetAttrUbyteArray(PrimaryArray);
-    return XLcheck(!levels.empty(), XLerror::IllegalArraySize) ? levels[0] : 0;
+        return get_color_source(PrimaryArray);
+    byte_reader levels(XLgetAttrUbyteArray(PrimaryArray));
+    XLBrushSource source{.gray = levels.u8()};
+    XLcheck(!levels.failed(), XLerror::IllegalArraySize);
+    return source;
 }
 
 XLBrushSource get_pattern_source()
@@ -124,11 +117,8 @@ XLBrushSource get_source(XLattr null_source)
     if (is_pattern)
         return get_pattern_source();
 
-    XLBrushSource source;
-    if (XLhasAttr(null_source))
-        source.kind = XLBrushSource::NONE;
-    else
-        source.gray = get_gray();
+    XLBrushSource source =
+        XLhasAttr(null_source) ? XLBrushSource{.kind = XLBrushSource::NONE} : get_plain_source();
     XLcheck(XLcountAttrs({PatternOrigin, NewDestinationSize}) == 0,
             XLerror::IllegalAttributeCombination);
     return source;
@@ -148,9 +138,20 @@ void enable_pattern(const XLBrushSource &source)
     PDIsetfill(source.pattern->id);
 }
 
+void trace_color(const XLBrushSource &source, const char *caller)
+{
+    if (!source.color)
+        return;
+    auto [red, green, blue] = *source.color;
+    DBGprint(DBGPCLXL, XL_TRACE_STATE, "%s(): source colors:          %3d, %3d, %3d.\n", caller,
+             red, green, blue);
+    DBGprint(DBGPCLXL, XL_TRACE_STATE, "%s(): graylevel:              %3d.\n", caller, source.gray);
+}
+
 // Where a null source paints at all, the raster operation ignores it: it counts as black.
 bool enable(const XLBrushSource &source, bool is_brush)
 {
+    trace_color(source, is_brush ? "XLenableBrush" : "doPaintPath");
     PDIXLselectBrushPalette(is_brush);
     if (!XLcheck(PDIXLsetHalftone(*XLgs.halftone) == DL_SUCCESS, XLerror::InsufficientMemory))
         return false;

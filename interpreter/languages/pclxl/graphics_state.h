@@ -77,7 +77,8 @@ struct XLBrushSource {
     enum Kind : std::uint8_t { NONE, GRAY, PATTERN };
 
     Kind kind = GRAY;
-    std::uint8_t gray = 0;  // 0 is black; colours have become grays already
+    std::uint8_t gray = 0;                             // 0 is black
+    std::optional<std::array<std::uint8_t, 3>> color;  // that the gray stands for
 
     XLuse<XLpatternHandle> pattern;
     PDImatrix patternMatrix;

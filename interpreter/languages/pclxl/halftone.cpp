@@ -15,7 +15,6 @@ namespace {
 using enum XLattr;
 
 constexpr int largest_matrix = 256;
-constexpr int eight_bits = 2;  // as depths are numbered
 
 constexpr struct {
     XLattr id;
@@ -58,7 +57,7 @@ PDIipoint get_dither_origin()
 PDIipoint get_matrix_size()
 {
     XLgetAttrUbyte(DitherMatrixDataType, 0);
-    XLcheck(XLgetAttrUbyte(DitherMatrixDepth) == eight_bits, XLerror::IllegalAttributeValue);
+    XLrequireEightBits(DitherMatrixDepth);
     PDIipoint size = XLgetAttrUint16XY(DitherMatrixSize);
     for (int side : {size.x, size.y})
         XLcheck(side >= 1 && side <= largest_matrix, XLerror::IllegalAttributeValue);

@@ -18,8 +18,6 @@
 namespace {
 
 constexpr int eIndexedPixel = 1;
-constexpr int bits_of_depth[] = {1, 4, 8};
-constexpr int usual_padding = 4;
 constexpr std::uint8_t white = 0, black = 255;
 
 struct {
@@ -142,7 +140,7 @@ void doBeginImage()
     XLimageRelease();
     if (!XLcheck(pathPointCount(pPDIstate) > 0, XLerror::CurrentCursorUndefined))
         return;
-    image.bits = bits_of_depth[std::min<int>(XLgetAttrUbyte(XLattr::ColorDepth, 2), 2)];
+    image.bits = XLgetAttrDepth(XLattr::ColorDepth);
     bool indexed = XLgetAttrUbyte(XLattr::ColorMapping, eIndexedPixel) == eIndexedPixel;
     PDIipoint destination = XLgetAttrUint16XY(XLattr::DestinationSize);
     image.size = {XLgetAttrUint16(XLattr::SourceWidth), XLgetAttrUint16(XLattr::SourceHeight)};
@@ -162,15 +160,8 @@ void doBeginImage()
 
 void doReadImage()
 {
-    int first = XLgetAttrUint16(XLattr::StartLine), count = XLgetAttrUint16(XLattr::BlockHeight);
-    auto mode = XLcompressMode(XLgetAttrUbyte(XLattr::CompressMode, eDeltaRowCompression));
-    int padding = XLhasAttr(XLattr::PadBytesMultiple)
-                      ? XLgetAttrUbyte(XLattr::PadBytesMultiple, usual_padding)
-                      : usual_padding;
-    if (XLhasAttr(XLattr::BlockByteLength))
-        XLgetAttrUint32(XLattr::BlockByteLength);
-    if (!XLcheck(first == image.next_line && first + count <= image.size.y,
-                 XLerror::IllegalAttributeValue))
+    auto [count, mode, padding] = XLgetRowBlock(image.next_line, image.size.y);
+    if (XLfailed())
         return XLskipEmbeddedData();
 
     XLdataBlock data(XLReadDataLength());

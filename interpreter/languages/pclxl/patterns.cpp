@@ -14,9 +14,6 @@ using enum XLattr;
 
 enum { eTempPattern, ePagePattern, eSessionPattern };
 
-constexpr std::uint8_t bits_of_depth[] = {1, 4, 8};
-constexpr int usual_padding = 4;
-
 // How long a pattern lasts; a higher scope ends earlier. That of a temporary pattern is the number
 // of graphics states that were saved when it was defined.
 constexpr int session_scope = -2, page_scope = -1;
@@ -122,7 +119,7 @@ void doBeginRastPattern()
     entry.scope = get_scope();
     entry.destinationSize = XLgetAttrUint16XY(DestinationSize);
     definition.format = {.size = {XLgetAttrUint16(SourceWidth), XLgetAttrUint16(SourceHeight)},
-                         .depth = bits_of_depth[XLgetAttrUbyte(ColorDepth, 2)],
+                         .depth = XLgetAttrDepth(ColorDepth),
                          .indexed = XLgetAttrUbyte(ColorMapping, 1) == 1};
     definition.is_rgb = !definition.format.indexed && !XLisGrayColorSpace();
     require_area(entry.destinationSize);
@@ -131,21 +128,16 @@ void doBeginRastPattern()
 
 void doReadRastPattern()
 {
-    int first = XLgetAttrUint16(StartLine), count = XLgetAttrUint16(BlockHeight);
-    auto mode = XLcompressMode(XLgetAttrUbyte(CompressMode, eDeltaRowCompression));
-    int padding = XLhasAttr(PadBytesMultiple) ? XLgetAttrUbyte(PadBytesMultiple, usual_padding)
-                                              : usual_padding;
     PDIipoint size = definition.format.size;
-    bool fits = first == definition.next_line && first + count <= size.y;
-    if (!XLcheck(fits, XLerror::IllegalAttributeValue) ||
-        (!definition.pixels && !allocate_pattern()))
+    auto [count, mode, padding] = XLgetRowBlock(definition.next_line, size.y);
+    if (XLfailed() || (!definition.pixels && !allocate_pattern()))
         return XLskipEmbeddedData();
 
     XLdataBlock data(XLReadDataLength());
     if (XLfailed())
         return;
     if (mode == eJPEGCompression) {
-        XLReadJPEGPattern(data, size.x, count, line_start(first));
+        XLReadJPEGPattern(data, size.x, count, line_start(definition.next_line));
     } else {
         definition.decoder.beginBlock(mode, padding);
         read_rows(data, count);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/reader.h"
 #include "interpreter/runtime/debug/dbg.h"
@@ -69,6 +70,21 @@ std::size_t unpack_whole_runs(XLdataBlock &data, std::uint8_t *to, std::size_t r
 }
 
 }  // namespace
+
+XLrowBlock XLgetRowBlock(int nextLine, int height)
+{
+    using enum XLattr;
+    constexpr int usual_padding = 4;
+    int first = XLgetAttrUint16(StartLine);
+    XLrowBlock block{XLgetAttrUint16(BlockHeight),
+                     XLcompressMode(XLgetAttrUbyte(CompressMode, eDeltaRowCompression)),
+                     XLhasAttr(PadBytesMultiple) ? XLgetAttrUbyte(PadBytesMultiple, usual_padding)
+                                                 : usual_padding};
+    if (XLhasAttr(BlockByteLength))
+        XLgetAttrUint32(BlockByteLength);
+    XLcheck(first == nextLine && first + block.count <= height, XLerror::IllegalAttributeValue);
+    return block;
+}
 
 byte_span XLdataBlock::take(std::size_t most)
 {

@@ -21,6 +21,16 @@ enum XLcompressMode : std::uint8_t {
     eDeltaRowCompression
 };
 
+// What the attributes of ReadImage and ReadRastPattern say.
+struct XLrowBlock {
+    int count;  // of rows
+    XLcompressMode mode;
+    int padBytesMultiple;
+};
+
+// The block must begin at `nextLine`, and end within the height.
+XLrowBlock XLgetRowBlock(int nextLine, int height);
+
 // The data of one operator. No read goes beyond it, and what is left is skipped at the end.
 class XLdataBlock {
 public:
