@@ -52,7 +52,8 @@ public:
         int x_density = 0, y_density = 0;  // in dots per inch; 0: unknown
     };
     // Takes a full buffer, or the end of the file. Returns the next buffer; none is an error.
-    using sink = std::function<std::span<std::uint8_t>(std::span<std::uint8_t> coded, bool is_last)>;
+    using sink =
+        std::function<std::span<std::uint8_t>(std::span<std::uint8_t> coded, bool is_last)>;
 
     explicit libjpeg_writer(sink output);
     ~libjpeg_writer() { jpeg_destroy_compress(&coder_); }

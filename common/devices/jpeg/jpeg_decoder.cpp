@@ -26,10 +26,13 @@ struct failure {
 constexpr failure failures[] = {
     {jpeg_ev_jpeg_range, jpeg_err_io | jpeg_err_jpeg_range, "jpeg.hw.dec: EV-  (jpeg range err) "},
     {jpeg_ev_pogo_range, jpeg_err_io | jpeg_err_pogo_range, "jpeg.hw.dec: EV-  (pogo range err) "},
-    {jpeg_ev_jpeg_length, jpeg_err_io | jpeg_err_jpeg_length, "jpeg.hw.dec: EV-  (jpeg length err) "},
-    {jpeg_ev_pogo_length, jpeg_err_io | jpeg_err_pogo_length, "jpeg.hw.dec: EV-  (pogo length err) "},
+    {jpeg_ev_jpeg_length, jpeg_err_io | jpeg_err_jpeg_length,
+     "jpeg.hw.dec: EV-  (jpeg length err) "},
+    {jpeg_ev_pogo_length, jpeg_err_io | jpeg_err_pogo_length,
+     "jpeg.hw.dec: EV-  (pogo length err) "},
     {jpeg_ev_non_eoi, jpeg_err_decode, "jpeg.hw.dec: EV- jpeg non-eoi int (flags %#x)\n"},
-    {jpeg_ev_jpeg_in_error | jpeg_ev_pogo_out_error, jpeg_err_io, "jpeg.hw.dec: EV- jpeg dma io err\n"},
+    {jpeg_ev_jpeg_in_error | jpeg_ev_pogo_out_error, jpeg_err_io,
+     "jpeg.hw.dec: EV- jpeg dma io err\n"},
     {jpeg_ev_jpeg_in_error, jpeg_err_jpeg_in, "jpeg.hw.dec: EV- jpeg idma err\n"},
     {jpeg_ev_pogo_out_error, jpeg_err_pogo_out, "jpeg.hw.dec: EV- pogo odma err\n"},
     {jpeg_ev_core_error, jpeg_err_io | jpeg_err_general, "jpeg.hw.dec: EV- jpeg gen isr err\n"},
@@ -77,7 +80,8 @@ void set_header_registers(jpeg_session_t &session)
     }
     jpeg_load_frame(info, info.image_width, info.image_height);
     jpeg_load_tables(info);
-    JPEG_TRACE("jpeg.hw.dec: %s() 1st pixel offset %d (reg %#x)\n", info.ecs_offset, JPEG_ECS_OFFSET);
+    JPEG_TRACE("jpeg.hw.dec: %s() 1st pixel offset %d (reg %#x)\n", info.ecs_offset,
+               JPEG_ECS_OFFSET);
 }
 
 void set_pixel_registers(const jpeg_session_t &session, int pixel_bytes)
@@ -383,7 +387,8 @@ int jpeg_hw_decompress(jpeg_session_t *session)
     jpeg_get_outgoing_data(session, &buffer, &bytes);
     JPEG_TRACE("jpeg.dec.hw: %s() generated %d decoded bytes @ %#x\n", bytes, buffer);
     if (session->error != 0)
-        JPEG_ERROR("jpeg.dec.hw: %s() %s (err %#x)\n", jpeg_error_text(session->error), session->error);
+        JPEG_ERROR("jpeg.dec.hw: %s() %s (err %#x)\n", jpeg_error_text(session->error),
+                   session->error);
     return 0;
 }
 

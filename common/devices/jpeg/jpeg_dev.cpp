@@ -55,7 +55,8 @@ std::array<std::uint32_t, jpeg_symbol_count> length_codes(const jpeg_huffman_t &
     constexpr std::uint32_t zero_run = 0xF0, sizes = 10;
     std::array<std::uint32_t, jpeg_symbol_count> words{};
     for (std::uint32_t entry = 0; entry < huffman.first_codes.size(); ++entry) {
-        const std::uint32_t table = entry / jpeg_code_lengths, length_m1 = entry % jpeg_code_lengths;
+        const std::uint32_t table = entry / jpeg_code_lengths,
+                            length_m1 = entry % jpeg_code_lengths;
         const bool is_ac = table % 2 != 0;
         if (!((is_ac ? huffman.ac_code_en : huffman.dc_code_en)[table / 2] >> length_m1 & 1))
             continue;
@@ -198,8 +199,8 @@ int jpeg_get_dev_status(jpeg_session_t *session, int *status)
         JPEG_TRACE("jpeg.dev: %s(%#x) err %d (status %d) %s(capability %#x lock %#x)\n", session,
                    dev->err, dev->status, dev->lock_name, dev->capability, &dev->lock);
     else if (dev)
-        JPEG_TRACE("jpeg.dev: %s(%#x) status %d %s(capability %#x lock %#x)\n", session, dev->status,
-                   dev->lock_name, dev->capability, &dev->lock);
+        JPEG_TRACE("jpeg.dev: %s(%#x) status %d %s(capability %#x lock %#x)\n", session,
+                   dev->status, dev->lock_name, dev->capability, &dev->lock);
     if (status)
         *status = -1;
     return 0;
@@ -223,14 +224,15 @@ void jpeg_reset_hw_dma(std::uint32_t udma)
         return;
     const std::uint32_t before = bus_read32(udma + UDMA_USR);
     udma_pulse_enable(udma + UDMA_UCR);
-    JPEG_TRACE("jpeg.hw.dma: %s(%#x) status %#x -> %#x\n", udma, before, bus_read32(udma + UDMA_USR));
+    JPEG_TRACE("jpeg.hw.dma: %s(%#x) status %#x -> %#x\n", udma, before,
+               bus_read32(udma + UDMA_USR));
 }
 
 void jpeg_stop_hw(jpeg_dev_desc_t &dev)
 {
-    for (std::uint32_t enables : {std::uint32_t{JPEG_IRQ_EN}, dev.reg._idma + UDMA_UIER,
-                                  dev.reg._icor + ICOR_IIER, dev.reg._odma + UDMA_UIER,
-                                  dev.reg._ocor + OCOR_OIER})
+    for (std::uint32_t enables :
+         {std::uint32_t{JPEG_IRQ_EN}, dev.reg._idma + UDMA_UIER, dev.reg._icor + ICOR_IIER,
+          dev.reg._odma + UDMA_UIER, dev.reg._ocor + OCOR_OIER})
         bus_write32(enables, 0);
     for (std::uint32_t udma : {dev.reg._idma, dev.reg._odma}) {
         jpeg_reset_hw_dma(udma);

@@ -61,8 +61,9 @@ jpeg_link_t *setup_pogo_dma_chain(jpeg_session_t &session, const jpeg_strip_desc
 {
     link_count = 0;
     const int mcu_height = session.info.mcu_height;
-    const std::int64_t band = std::min<std::int64_t>(
-        row_bytes(session, strip) * mcu_height, jpeg_get_session_limit(nullptr, JPEG_SESS_MAX_DMA_BYTES));
+    const std::int64_t band =
+        std::min<std::int64_t>(row_bytes(session, strip) * mcu_height,
+                               jpeg_get_session_limit(nullptr, JPEG_SESS_MAX_DMA_BYTES));
     if (!buffer || length <= 0 || band <= 0) {
         JPEG_ERROR("jpeg.hw.dma: %s(%#x) no data\n", &session);
         return fail(session, jpeg_err_missing);
@@ -207,11 +208,13 @@ bool jpeg_udma_is_last(std::uint32_t udma)
 int src_bytes_dma_transferred(const jpeg_session_t &session)
 {
     const jpeg_strip_desc_t *strip = session.setup.strip;
-    return session.dev && strip ? calc_bytes_transferred(session.dev->reg._idma, strip->src.buf) : 0;
+    return session.dev && strip ? calc_bytes_transferred(session.dev->reg._idma, strip->src.buf)
+                                : 0;
 }
 
 int dst_bytes_dma_transferred(const jpeg_session_t &session)
 {
     const jpeg_strip_desc_t *strip = session.setup.strip;
-    return session.dev && strip ? calc_bytes_transferred(session.dev->reg._odma, strip->dst.buf) : 0;
+    return session.dev && strip ? calc_bytes_transferred(session.dev->reg._odma, strip->dst.buf)
+                                : 0;
 }

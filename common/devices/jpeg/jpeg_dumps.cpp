@@ -17,7 +17,8 @@ constexpr int most_links = 0x10000;  // a chain that a register names may be fre
 // Null at the end, and where the chain leaves the memory.
 const jpeg_link_t *link_after(const jpeg_link_t *link)
 {
-    return board_is_ram(link->next, sizeof(jpeg_pogo_link_t)) && link->next % alignof(jpeg_link_t) == 0
+    return board_is_ram(link->next, sizeof(jpeg_pogo_link_t)) &&
+                   link->next % alignof(jpeg_link_t) == 0
                ? jpeg_next_link(link)
                : nullptr;
 }
@@ -93,8 +94,10 @@ void show_jpeg_strip_desc(const jpeg_strip_desc_t *strip)
     }
     const jpeg_strip_buf_t &src = strip->src, &dst = strip->dst;
     JPEG_TRACE("jpeg.hw.dbg: %s(%#x) lines %d links %d ", strip, strip->lines, strip->input_links);
-    JPEG_NOTE("jpeg.hw.dbg: src %#x (%d (0x%8x) bytes @ %#x)) ", &src, src.length, src.length, src.buf);
-    JPEG_NOTE("jpeg.hw.dbg: dst %#x (%d (0x%8x) bytes @ %#x)) ", &dst, dst.length, dst.length, dst.buf);
+    JPEG_NOTE("jpeg.hw.dbg: src %#x (%d (0x%8x) bytes @ %#x)) ", &src, src.length, src.length,
+              src.buf);
+    JPEG_NOTE("jpeg.hw.dbg: dst %#x (%d (0x%8x) bytes @ %#x)) ", &dst, dst.length, dst.length,
+              dst.buf);
     JPEG_NOTE("jpeg.hw.dbg: \n");
 }
 
@@ -151,8 +154,8 @@ void jpeg_show_links(const jpeg_link_t *chain)
         JPEG_NOTE("  dma link %#x consumed ..\n", address);
     else
         walk(chain, [](const jpeg_link_t &link, int, const char *last) {
-            JPEG_NOTE("jpeg.hw.dbg:   dma link %#x cr:%#x %d (%#x) bytes @ %#x next %#x %s\n", &link,
-                      link.control, link.length, link.length, link.address, link.next, last);
+            JPEG_NOTE("jpeg.hw.dbg:   dma link %#x cr:%#x %d (%#x) bytes @ %#x next %#x %s\n",
+                      &link, link.control, link.length, link.length, link.address, link.next, last);
         });
 }
 
@@ -169,7 +172,8 @@ void jpeg_show_pogo_links(const jpeg_link_t *chain, const char *label)
         jpeg_print("  %3d  %s %#x r1:[%#x -> %#x] r2:[%#x -> %#x] %d (%#x) bytes\n", number, label,
                    &link, link.r1_start, link.r1_end, link.r2_start, link.r2_end, size, size);
         if (size != link.length)
-            JPEG_LOG(LOG_ERR, "jpeg.hw.dbg: %s() mismatched dma length descriptors .. %d vs %d (d %d)\n",
+            JPEG_LOG(LOG_ERR,
+                     "jpeg.hw.dbg: %s() mismatched dma length descriptors .. %d vs %d (d %d)\n",
                      label, size, link.length, size - link.length);
     };
     const std::uint32_t address = jpeg_printable(chain);

@@ -31,7 +31,8 @@ constexpr failure failures[] = {
     {jpeg_ev_core_error | jpeg_ev_pogo_not_owned, jpeg_err_general,
      "jpeg.hw.enc: jpeg gen err (flags %#x)\n"},
     {jpeg_ev_pogo_range, jpeg_err_pogo_in | jpeg_err_pogo_range, "jpeg.hw.enc: pogo range/err\n"},
-    {jpeg_ev_pogo_length, jpeg_err_pogo_in | jpeg_err_pogo_length, "jpeg.hw.enc: pogo length/err\n"},
+    {jpeg_ev_pogo_length, jpeg_err_pogo_in | jpeg_err_pogo_length,
+     "jpeg.hw.enc: pogo length/err\n"},
 };
 
 bool fail(jpeg_session_t &session, std::uint32_t errors)
@@ -69,8 +70,8 @@ bool _validate_dma_settings(const jpeg_session_t &session, const jpeg_strip_desc
 {
     const int planes = session.info.planes;
     if (strip.density < 1 || strip.density > jpeg_most_planes || strip.density != planes)
-        JPEG_ERROR("jpeg.hw.enc: %s() invalid bytes_per_pixel @ %d (%d bytes/pixel)\n", strip.density,
-                   planes);
+        JPEG_ERROR("jpeg.hw.enc: %s() invalid bytes_per_pixel @ %d (%d bytes/pixel)\n",
+                   strip.density, planes);
     else if (strip.row_width <= 0 || session.setup.width > most_pixels)
         JPEG_ERROR("jpeg.hw.enc: %s() strip dma width %d err!\n", strip.row_width);
     else if (std::max(strip.lines, session.setup.height) <= most_pixels)
@@ -88,7 +89,8 @@ void _set_encoder_regs(jpeg_session_t &session, const jpeg_strip_desc_t &strip)
     jpeg_set_cr(jpeg_cr_header, req.auto_header != 0);
     if (req.height > strip.lines)
         JPEG_TRACE("jpeg.hw.enc: %s() used image_height %d update the DIM  y not the original "
-                   "strip_desc->lines=%d\n", req.height, strip.lines);
+                   "strip_desc->lines=%d\n",
+                   req.height, strip.lines);
     jpeg_load_frame(session.info, req.width, std::max(req.height, strip.lines));
     bus_write32(dev.reg._icor + ICOR_IRHR, req.mcu_height);
     bus_write32(dev.reg._icor + ICOR_ILWR, strip.row_width * strip.density);
@@ -189,7 +191,8 @@ bool hand_over_output(jpeg_session_t &session, bool is_last)
         JPEG_ERROR("jpeg.hw.enc: %s(%#x) returning %d encoded bytes ODMA wrong\n", &session, bytes);
         return fail(session, jpeg_err_encode);
     }
-    JPEG_TRACE("jpeg.hw.enc: %s() %s %d\n", is_last ? "term_dst_buffer" : "output_dst_buffer", bytes);
+    JPEG_TRACE("jpeg.hw.enc: %s() %s %d\n", is_last ? "term_dst_buffer" : "output_dst_buffer",
+               bytes);
     jpeg_add_session_int(&session, JPEG_SESS_BYTES_GENERATED, bytes);
     if (jpeg_data_hook hook = is_last ? session.done : session.data_out)
         hook(dst.buf, bytes);
@@ -249,7 +252,8 @@ bool init_encoder_io(jpeg_session_t &session, jpeg_strip_desc_t &strip)
 
     const int room = session.destination().length;
     if (room > size)
-        JPEG_TRACE("jpeg.hw.enc: %s attention: updated jpeg/odma buf size from %d to %d\n", size, room);
+        JPEG_TRACE("jpeg.hw.enc: %s attention: updated jpeg/odma buf size from %d to %d\n", size,
+                   room);
     strip.dst.dma_desc = setup_odma(session, strip, strip.dst.buf, room);
     if (!strip.dst.dma_desc) {
         JPEG_ERROR("jpeg.hw.enc: %s() no jpeg/odma?!\n");

@@ -26,9 +26,9 @@ constexpr int jpeg_strip_input_done = 1;
 constexpr int jpeg_strip_output_done = 2;
 constexpr int jpeg_strip_eoi = 4;
 constexpr int jpeg_strip_encoded = 8;
-// Waits until a strip has been read, and hands the output to the session's hooks whenever the buffer
-// is full or the image ends. The input chain is then ready for trigger_incoming(). Returns the bits
-// above, or 0 after a failure.
+// Waits until a strip has been read, and hands the output to the session's hooks whenever the
+// buffer is full or the image ends. The input chain is then ready for trigger_incoming(). Returns
+// the bits above, or 0 after a failure.
 int jpeg_hw_strip_get_encoder_data(jpeg_session_t &session);
 // Ends the running image at this height. The header has been written already.
 void jpeg_hw_strip_set_height(jpeg_session_t &session, int height);

@@ -41,7 +41,8 @@ bool adjust_mcu_dma_framing(jpeg_session_t &session, jpeg_strip_desc_t &strip)
         return false;
     }
     strip.density = info.planes;
-    strip.row_width = info.mcu_aligned_image_width = jpeg_round_up(info.image_width, info.mcu_width);
+    strip.row_width = info.mcu_aligned_image_width =
+        jpeg_round_up(info.image_width, info.mcu_width);
     strip.lines = info.mcu_aligned_image_height = jpeg_round_up(info.image_height, info.mcu_height);
     mem_free(strip.adj.buf);
     strip.adj = {};
@@ -50,7 +51,8 @@ bool adjust_mcu_dma_framing(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     if (lines == 0 && pixels == 0)
         return true;
     JPEG_TRACE("jpeg.compress.hw: %s() padding %d line%s %d pixel%s (by %d plane%s)\n", lines,
-               jpeg_plural(lines), pixels, jpeg_plural(pixels), info.planes, jpeg_plural(info.planes));
+               jpeg_plural(lines), pixels, jpeg_plural(pixels), info.planes,
+               jpeg_plural(info.planes));
     if (!jpeg_fixup_any_strip(info, strip)) {
         JPEG_ERROR("jpeg.compress.hw: %s() NO strip adj\n");
         jpeg_add_session_err(&session, jpeg_err_setup);
@@ -120,7 +122,8 @@ int jpeg_hw_compress(jpeg_session_t *session)
     session->lines_consumed = session->bytes_generated = 0;
 
     const jpeg_strip_desc_t given = strip;
-    const bool is_done = adjust_mcu_dma_framing(*session, strip) && jpeg_hw_encode(*session, strip) > 0;
+    const bool is_done =
+        adjust_mcu_dma_framing(*session, strip) && jpeg_hw_encode(*session, strip) > 0;
     // The strip describes the caller's image again.
     strip.src.buf = given.src.buf;
     strip.src.length = given.src.length;

@@ -25,8 +25,8 @@ void jpeg_add_outgoing_dma(jpeg_session_t &session, jpeg_link_t *chain)
 {
     if (!session.io || !chain)
         return;
-    JPEG_TRACE("jpeg.hw.io: %s(%s) jpeg/odma chain %#x next %#x\n", jpeg_dev_name(session.dev), chain,
-               chain->next);
+    JPEG_TRACE("jpeg.hw.io: %s(%s) jpeg/odma chain %#x next %#x\n", jpeg_dev_name(session.dev),
+               chain, chain->next);
     jpeg_pkt_ring_t &ring = session.io->outgoing;
     ring.slots[ring.next].dma_desc = chain;
 }
@@ -85,7 +85,8 @@ int adv_pending_pkt(jpeg_pkt_ring_t &ring)
 int adv_next_pkt_offset(jpeg_pkt_ring_t &ring)
 {
     if (slot_after(ring, ring.next) == ring.pending) {
-        JPEG_ERROR("jpeg.io: %s(%s) overrun!? (pending #%d)\n", jpeg_io_ring_name(ring), ring.pending);
+        JPEG_ERROR("jpeg.io: %s(%s) overrun!? (pending #%d)\n", jpeg_io_ring_name(ring),
+                   ring.pending);
         return -1;
     }
     ring.next = slot_after(ring, ring.next);

@@ -17,7 +17,8 @@ struct jpeg_io_t {
     jpeg_pkt_ring_t incoming, outgoing;
 };
 
-// Gives the session the driver's one record, with empty rings. Slot 0 stands for the strip's buffer.
+// Gives the session the driver's one record, with empty rings. Slot 0 stands for the strip's
+// buffer.
 void jpeg_init_dma_flow(jpeg_session_t &session);
 
 // Return the new offset, or -1 when the ring is empty or full.
@@ -30,7 +31,8 @@ int adv_pkt_done(jpeg_pkt_ring_t &ring);
 int jpeg_add_incoming_data(jpeg_session_t *session, void *buffer, int size);
 jpeg_strip_buf_t *get_pending_incoming_strip(jpeg_session_t &session);
 
-// The producer is told when an input packet is finished, the consumer when output is. Null detaches.
+// The producer is told when an input packet is finished, the consumer when output is. Null
+// detaches.
 void jpeg_attach_producer(jpeg_session_t &session, jpeg_callback notify);
 void jpeg_attach_consumer(jpeg_session_t &session, jpeg_callback notify);
 // Starts the next input packet. Returns 0 when there is none.

@@ -107,9 +107,9 @@ std::uint32_t pixel_engine_events(std::uint32_t udma, const char *direction, std
     if (events != 0)
         events |= failed;
     if (pending & udma_int_out_of_range)
-        JPEG_LOG(LOG_ERR, "jpeg.isr:  %s/pogo (%#x) flags (%#x) (transfer @ %#x %#x %s) ", direction,
-                 pending, events, bus_read32(udma + UDMA_UBAR), bus_read32(udma + UDMA_UBLR),
-                 jpeg_udma_is_last(udma) ? "last" : "NOT last");
+        JPEG_LOG(LOG_ERR, "jpeg.isr:  %s/pogo (%#x) flags (%#x) (transfer @ %#x %#x %s) ",
+                 direction, pending, events, bus_read32(udma + UDMA_UBAR),
+                 bus_read32(udma + UDMA_UBLR), jpeg_udma_is_last(udma) ? "last" : "NOT last");
     return events | (pending & udma_int_done ? done : 0);
 }
 
@@ -122,7 +122,8 @@ std::uint32_t _fundamental_decoder_events(const jpeg_dev_desc_t &dev, std::uint3
     }
     if (io & top_pogo_out) {
         events |= events_of(pixel_output_causes, acknowledge(dev.reg._ocor + OCOR_OIPR));
-        events |= pixel_engine_events(dev.reg._odma, "odma", jpeg_ev_pogo_out, jpeg_ev_pogo_out_error);
+        events |=
+            pixel_engine_events(dev.reg._odma, "odma", jpeg_ev_pogo_out, jpeg_ev_pogo_out_error);
     }
     return events;
 }
@@ -166,7 +167,8 @@ void post_events(jpeg_dev_desc_t &dev)
             JPEG_ERROR("jpeg.isr: %s() unhandled jpeg top %#x io %#x\n", io, pending_io);
         DBG_ASSERT(!pending_io);
         events |= jpeg_core_events();
-        events |= encodes ? _fundamental_encoder_events(dev, io) : _fundamental_decoder_events(dev, io);
+        events |=
+            encodes ? _fundamental_encoder_events(dev, io) : _fundamental_decoder_events(dev, io);
     }
     if (events == 0)
         return;

@@ -22,14 +22,16 @@ constexpr named udma_registers[] = {
 };
 
 constexpr named output_core_registers[] = {
-    {"OIER", OCOR_OIER}, {"OIPR", OCOR_OIPR}, {"OICR", OCOR_OICR}, {"OIFR", 0x10}, {"OLWR", OCOR_OLWR},
-    {"ODUMP", 0x18},     {"OTR0", OCOR_OTR0}, {"OTR1", 0x20},      {"OTR2", 0x24},
+    {"OIER", OCOR_OIER}, {"OIPR", OCOR_OIPR}, {"OICR", OCOR_OICR},
+    {"OIFR", 0x10},      {"OLWR", OCOR_OLWR}, {"ODUMP", 0x18},
+    {"OTR0", OCOR_OTR0}, {"OTR1", 0x20},      {"OTR2", 0x24},
 };
 
 constexpr named interrupt_registers[] = {{"IRQ_EN", JPEG_IRQ_EN}, {"IRQ_PEND", JPEG_IRQ_PEND}};
 
 constexpr named image_registers[] = {
-    {"CR", JPEG_CR}, {"IMAGE", JPEG_IMAGE}, {"DIM", JPEG_DIM}, {"PAD", JPEG_PAD}, {"PAD_VAL", JPEG_PAD_VAL},
+    {"CR", JPEG_CR},   {"IMAGE", JPEG_IMAGE},     {"DIM", JPEG_DIM},
+    {"PAD", JPEG_PAD}, {"PAD_VAL", JPEG_PAD_VAL},
 };
 
 constexpr named table_registers[] = {
@@ -49,10 +51,14 @@ constexpr struct {
     std::uint32_t mask;
     const char *name;
 } status_fields[] = {
-    {2, 1u << 20, "decoder error"},      {2, 7u << 21, "status code"},
-    {7, 3u << 23, "plane"},              {7, 1u << 10, "end of image"},
-    {7, 1u << 11, "Huffman data valid"}, {7, 1u << 12, "Huffman data ready"},
-    {7, 1u << 25, "MCU output valid"},   {8, 1u << 6, "header generator busy"},
+    {2, 1u << 20, "decoder error"},
+    {2, 7u << 21, "status code"},
+    {7, 3u << 23, "plane"},
+    {7, 1u << 10, "end of image"},
+    {7, 1u << 11, "Huffman data valid"},
+    {7, 1u << 12, "Huffman data ready"},
+    {7, 1u << 25, "MCU output valid"},
+    {8, 1u << 6, "header generator busy"},
     {8, 0x3F, "status code"},
 };
 
@@ -113,9 +119,10 @@ void show_jpeg_version()
     auto minor = [](std::uint32_t address) { return bus_read32(address) & 0xFFFF; };
     constexpr std::uint32_t pogo = jpeg_pogo_base + POGO_VERSION;
     constexpr std::uint32_t depogo = jpeg_depogo_base + POGO_VERSION;
-    JPEG_TRACE("jpeg.hw.dbg: %s() core %d.%d io %d.%d pogo %d.%d depogo %d.%d\n", major(JPEG_VERSION),
-               minor(JPEG_VERSION), major(JPEG_TOP_VERSION), minor(JPEG_TOP_VERSION_MINOR),
-               major(pogo), minor(pogo), major(depogo), minor(depogo));
+    JPEG_TRACE("jpeg.hw.dbg: %s() core %d.%d io %d.%d pogo %d.%d depogo %d.%d\n",
+               major(JPEG_VERSION), minor(JPEG_VERSION), major(JPEG_TOP_VERSION),
+               minor(JPEG_TOP_VERSION_MINOR), major(pogo), minor(pogo), major(depogo),
+               minor(depogo));
 }
 
 void show_dec_regs(const jpeg_dev_desc_t *dev)

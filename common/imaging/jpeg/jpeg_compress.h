@@ -10,6 +10,6 @@
 // On the codec, or in software when that fails, which the error word then shows. Returns 0 or -1.
 int jpeg_compress(jpeg_session_t *session);
 
-// Hands each piece of the file to notify_ready, and goes on at the start of the session's destination
-// buffer. Without that callback the file must fit. Returns 0 or -1.
+// Hands each piece of the file to notify_ready, and goes on at the start of the session's
+// destination buffer. Without that callback the file must fit. Returns 0 or -1.
 int jpeg_sw_encoder(jpeg_session_t *session);

@@ -15,7 +15,8 @@ struct compression {
         : pixels{source.pixels}, output{room}
     {
         const int mcu = source.planes == 1 ? 8 : 16;
-        jpeg_set_image_format(session.get(), source.width, source.height, mcu, mcu, source.planes, 1, quality);
+        jpeg_set_image_format(session.get(), source.width, source.height, mcu, mcu, source.planes,
+                              1, quality);
         jpeg_set_src_buffer(session.get(), pixels.get(), pixels.size);
         jpeg_set_dst_buffer(session.get(), output.get(), output.size);
         session->notify_done = [](jpeg_session_t *) { return ++files_done; };
@@ -34,7 +35,8 @@ class JpegCompress : public jpeg_test {};
 TEST_F(JpegCompress, gives_the_tables_and_data_of_cjpeg)
 {
     constexpr std::size_t soi = 2, jfif = 18;
-    const std::pair<int, int> qualities[] = {{0, 80}, {80, 80}, {81, 90}, {95, 95}, {96, 98}, {100, 99}};
+    const std::pair<int, int> qualities[] = {{0, 80},  {80, 80}, {81, 90},
+                                             {95, 95}, {96, 98}, {100, 99}};
     for (int planes : {1, 3}) {
         const picture source = picture::waves(96, 64, planes, 100);
         for (auto [asked, set] : qualities) {
@@ -42,7 +44,8 @@ TEST_F(JpegCompress, gives_the_tables_and_data_of_cjpeg)
             ASSERT_EQ(jpeg_compress(run.session.get()), 0);
             EXPECT_EQ(run.session->error, 0u);
             EXPECT_EQ(files_done, 1);
-            EXPECT_TRUE(run.file().substr(soi) == source.cjpeg("-quality " + std::to_string(set)).substr(soi + jfif))
+            EXPECT_TRUE(run.file().substr(soi) ==
+                        source.cjpeg("-quality " + std::to_string(set)).substr(soi + jfif))
                 << planes << " planes, quality " << asked;
         }
     }
@@ -124,14 +127,18 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
     const page_case &c = GetParam();
     const int strip = std::min(16, c.height);
     // Large pages repeat one strip, which keeps the test fast.
-    const picture source = picture::waves(c.width + 3, c.width > 1000 ? strip : c.rows, c.planes, c.noise);
+    const picture source =
+        picture::waves(c.width + 3, c.width > 1000 ? strip : c.rows, c.planes, c.noise);
     for (bool software : {false, true}) {
         jpeg_session_t *session = jpeg_strip_compress_open(software);
         ASSERT_EQ(jpeg_strip_compress_init(session, c.height, strip, c.width, 300, 300, c.planes,
-                                           c.noise > 8 ? 100 : 90), 1);
+                                           c.noise > 8 ? 100 : 90),
+                  1);
         jpeg_strip_compress_set_callbacks(
             session,
-            [](const void *data, std::uint32_t length) { pieces.append(static_cast<const char *>(data), length); },
+            [](const void *data, std::uint32_t length) {
+                pieces.append(static_cast<const char *>(data), length);
+            },
             [](const void *data, std::uint32_t length) {
                 pieces.append(static_cast<const char *>(data), length);
                 ++files_done;
@@ -140,8 +147,11 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
             pieces.clear();
             files_done = 0;
             for (int y = 0; y < c.rows; y += strip)
-                ASSERT_NE(jpeg_strip_compress_run(session, &source.pixels[y % source.height * source.width * c.planes],
-                                                  source.width, std::min(strip, c.rows - y), y + strip >= c.rows, c.pad), 0);
+                ASSERT_NE(jpeg_strip_compress_run(
+                              session, &source.pixels[y % source.height * source.width * c.planes],
+                              source.width, std::min(strip, c.rows - y), y + strip >= c.rows,
+                              c.pad),
+                          0);
             jpeg_strip_compress_restart(session);
             EXPECT_EQ(files_done, 1);
             const picture decoded = picture::of_jpeg(pieces);
@@ -165,7 +175,8 @@ TEST_F(JpegCompress, closes_a_strip_compressor_at_any_time)
         EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 16, false, false), 0);
         ASSERT_EQ(jpeg_strip_compress_init(session, 310, 16, 100, 0, 0, 1, 80), 1);
         for (int i = 0; i < strips; ++i)
-            EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 16, false, false), 1);
+            EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 16, false, false),
+                      1);
         jpeg_strip_compress_close(session);
     }
 }

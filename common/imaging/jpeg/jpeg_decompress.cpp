@@ -22,7 +22,8 @@ int jpeg_decompress(jpeg_session_t *session)
         return -1;
     const jpeg_strip_desc_t *strip = session->setup.strip;
     if (strip)
-        JPEG_TRACE("jpeg.decompress: %s() %d-byte strip @ %#x\n", strip->src.length, strip->src.buf);
+        JPEG_TRACE("jpeg.decompress: %s() %d-byte strip @ %#x\n", strip->src.length,
+                   strip->src.buf);
     if (session->use_software) {
         JPEG_NOTE("jpeg.decompress: ------ NOTE: using IJG library --------\n");
         return jpeg_sw_decompress(session);

@@ -26,8 +26,9 @@ struct decoding {
         room = {strip.get(), rows.width, strip_lines, strip.size};
         unsent = {file.get(), bytes.size()};
         const std::span first = next_piece();
-        jpeg_set_session_strip(session.get(), jpeg_create_strip(info.line_width, info.planes, strip_lines,
-                               first.data(), first.size(), strip.get(), strip.size));
+        jpeg_set_session_strip(
+            session.get(), jpeg_create_strip(info.line_width, info.planes, strip_lines,
+                                             first.data(), first.size(), strip.get(), strip.size));
         jpeg_set_session_int(session.get(), JPEG_SESS_VIDEO_LINE_PADDING, padding);
         jpeg_set_session_int(session.get(), JPEG_SESS_AUTO_HEADER, auto_header);
         session->client = this;
@@ -41,7 +42,8 @@ struct decoding {
 
     std::span<std::uint8_t> next_piece()
     {
-        std::span next = unsent.first(piece > 0 ? std::min<std::size_t>(piece, unsent.size()) : unsent.size());
+        std::span next =
+            unsent.first(piece > 0 ? std::min<std::size_t>(piece, unsent.size()) : unsent.size());
         unsent = unsent.subspan(next.size());
         return next;
     }
@@ -115,8 +117,11 @@ TEST_P(JpegFiles, decode_as_djpeg_does_however_they_are_fed)
     const file_case &c = GetParam();
     const std::string file = picture::waves(c.width, c.height, 3).cjpeg(c.options);
     const picture expected = picture::of_jpeg(file);
-    for (decoding way : {decoding{}, {.auto_header = false}, {.piece = 97},
-                         {.auto_header = false, .piece = 97}, {.strip_lines = 27, .padding = 16}}) {
+    for (decoding way : {decoding{},
+                         {.auto_header = false},
+                         {.piece = 97},
+                         {.auto_header = false, .piece = 97},
+                         {.strip_lines = 27, .padding = 16}}) {
         ASSERT_GE(way.run(file), 0);
         EXPECT_EQ(way.used_software, c.needs_software);
         EXPECT_TRUE(way.saw_last);
@@ -133,8 +138,10 @@ class JpegDecoder : public jpeg_test {};
 TEST_F(JpegDecoder, gives_cmyk_as_rgb)
 {
     decoding way;
-    ASSERT_EQ(way.run(run_host_tool("gs -q -dBATCH -dNOPAUSE -sDEVICE=jpegcmyk -g16x16 -sOutputFile=- -",
-                                    "0 1 1 0.5 setcmykcolor clippath fill showpage")), 0);
+    ASSERT_EQ(
+        way.run(run_host_tool("gs -q -dBATCH -dNOPAUSE -sDEVICE=jpegcmyk -g16x16 -sOutputFile=- -",
+                              "0 1 1 0.5 setcmykcolor clippath fill showpage")),
+        0);
     EXPECT_NEAR(way.rows.at(8, 8, 0), 128, 3);
     EXPECT_NEAR(way.rows.at(8, 8, 1), 0, 3);
 }
@@ -190,12 +197,14 @@ TEST_F(JpegDecoder, refuses_impossible_headers)
 
 TEST_F(JpegDecoder, turns_as_jpegtran_does)
 {
-    for (const char *options : {"-grayscale", "-sample 2x1", "-optimize -quality 100", "-progressive"}) {
+    for (const char *options :
+         {"-grayscale", "-sample 2x1", "-optimize -quality 100", "-progressive"}) {
         const std::string file = picture::waves(333, 217, 3, 100).cjpeg(options);
         std::uint8_t *turned = nullptr;
         int length = 0;
         ASSERT_EQ(jpeg_sw_rotate(file.data(), &turned, file.size(), &length), 0);
-        EXPECT_TRUE(as_text({turned, std::size_t(length)}) == run_host_tool("jpegtran -rotate 90 -trim", file))
+        EXPECT_TRUE(as_text({turned, std::size_t(length)}) ==
+                    run_host_tool("jpegtran -rotate 90 -trim", file))
             << options;
         EXPECT_EQ(jpeg_sw_rotate(file.data(), &turned, file.size() / 2), -1);
         mem_free(turned);

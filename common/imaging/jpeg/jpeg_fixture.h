@@ -35,7 +35,8 @@ struct picture {
         const std::string pnm = run_host_tool("djpeg -pnm", file);
         picture made;
         int kind = 0, header = 0;
-        std::sscanf(pnm.substr(0, 30).c_str(), "P%d %d %d 255%n", &kind, &made.width, &made.height, &header);
+        std::sscanf(pnm.substr(0, 30).c_str(), "P%d %d %d 255%n", &kind, &made.width, &made.height,
+                    &header);
         made.planes = kind == 6 ? 3 : 1;
         made.pixels = header > 0 ? pnm.substr(header + 1) : "";
         return made;
@@ -43,8 +44,8 @@ struct picture {
 
     std::string pnm() const
     {
-        return (planes == 1 ? "P5\n" : "P6\n") + std::to_string(width) + " " + std::to_string(height) +
-               "\n255\n" + pixels;
+        return (planes == 1 ? "P5\n" : "P6\n") + std::to_string(width) + " " +
+               std::to_string(height) + "\n255\n" + pixels;
     }
     std::string cjpeg(const std::string &options = {}) const
     {
@@ -68,7 +69,8 @@ struct picture {
         for (int i = 0; i < columns * rows * planes; ++i) {
             const int x = i / planes % columns, y = i / planes / columns;
             const int step = std::abs(at(x, y, i % planes) - other.at(x, y, i % planes));
-            found = {std::max(found.largest, step), found.mean + 1.0 * step / (columns * rows * planes)};
+            found = {std::max(found.largest, step),
+                     found.mean + 1.0 * step / (columns * rows * planes)};
         }
         return found;
     }
@@ -82,7 +84,10 @@ struct dma_buffer {
         std::memcpy(data.get(), bytes.data(), bytes.size());
     }
     std::uint8_t *get() const { return data.get(); }
-    std::string text(int length) const { return {reinterpret_cast<char *>(get()), std::size_t(length)}; }
+    std::string text(int length) const
+    {
+        return {reinterpret_cast<char *>(get()), std::size_t(length)};
+    }
 
     mem_owner<std::uint8_t> data;
     int size;

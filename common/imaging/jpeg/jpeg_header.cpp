@@ -104,7 +104,8 @@ bool header_parser::read_components(byte_reader &in)
         }
         info_.components[i] = component;
     }
-    if (jpeg_component_t &only = info_.components[0]; info_.planes == 1 && only.h_m1 + only.v_m1 > 0) {
+    if (jpeg_component_t &only = info_.components[0];
+        info_.planes == 1 && only.h_m1 + only.v_m1 > 0) {
         JPEG_TRACE("jpeg.hdr: Warning in %s:  Input image set subsampling for monochrome image.  "
                    "Reverting to no sub-sampling!\n");
         only.h_m1 = only.v_m1 = 0;
@@ -141,7 +142,8 @@ bool header_parser::set_geometry()
     info_.mcu_aligned_image_width = jpeg_round_up(info_.image_width, info_.mcu_width);
     info_.mcu_aligned_image_height = jpeg_round_up(info_.image_height, info_.mcu_height);
     info_.num_mcu_m1 = info_.mcu_aligned_image_width / info_.mcu_width *
-                           (info_.mcu_aligned_image_height / info_.mcu_height) - 1;
+                           (info_.mcu_aligned_image_height / info_.mcu_height) -
+                       1;
     return info_.valid = true;
 }
 
@@ -196,7 +198,8 @@ bool header_parser::parse_dht(byte_reader &in)
         JPEG_NOTE("jpeg.hdr: DHT Table Num = %d\n", number);
         JPEG_NOTE("jpeg.hdr: DHT ac_n_dc = %d\n", is_ac);
         if (number > 1) {
-            JPEG_ERROR("jpeg.hdr: ERROR in %s : Only two AC/DC tables supported (not %d).\n", number);
+            JPEG_ERROR("jpeg.hdr: ERROR in %s : Only two AC/DC tables supported (not %d).\n",
+                       number);
             return false;
         }
         const byte_span counts = in.bytes(jpeg_code_lengths);
@@ -220,7 +223,9 @@ bool header_parser::parse_dri(byte_reader &in)
 
 jpeg_header_result header_parser::parse_segment(segment &next)
 {
-    auto result = [](bool is_parsed) { return is_parsed ? jpeg_header_parsed : jpeg_header_refused; };
+    auto result = [](bool is_parsed) {
+        return is_parsed ? jpeg_header_parsed : jpeg_header_refused;
+    };
     auto &[marker, offset, in] = next;
     switch (marker) {
     case jpeg_sof0:
@@ -265,9 +270,11 @@ jpeg_header_result header_parser::jpeg_parse_marker_segments(byte_span bytes)
             JPEG_NOTE("jpeg.hdr: EOI at offset 0x%x\n", next->offset);
             break;
         }
-        const jpeg_header_result result = next->data.failed() ? jpeg_header_refused : parse_segment(*next);
+        const jpeg_header_result result =
+            next->data.failed() ? jpeg_header_refused : parse_segment(*next);
         if (next->data.failed()) {
-            JPEG_ERROR("jpeg.hdr: ERROR in %s : Segment at offset %#x is cut short.\n", next->offset);
+            JPEG_ERROR("jpeg.hdr: ERROR in %s : Segment at offset %#x is cut short.\n",
+                       next->offset);
             return jpeg_header_refused;
         }
         if (result != jpeg_header_parsed)
@@ -292,8 +299,9 @@ jpeg_header_result jpeg_determine_img_dim(const void *buffer, int length, jpeg_i
         {static_cast<const std::uint8_t *>(buffer), static_cast<std::size_t>(length)});
     if (result == jpeg_header_parsed && info->valid) {
         info->line_width = info->mcu_aligned_image_width;
-        JPEG_TRACE("jpeg.hdr: %s(%#x) jpg img(%d x %d x %d) mcu(%d x %d) good\n", info, info->planes,
-                   info->image_width, info->image_height, info->mcu_width, info->mcu_height);
+        JPEG_TRACE("jpeg.hdr: %s(%#x) jpg img(%d x %d x %d) mcu(%d x %d) good\n", info,
+                   info->planes, info->image_width, info->image_height, info->mcu_width,
+                   info->mcu_height);
     }
     return result;
 }
@@ -307,7 +315,8 @@ jpeg_header_result jpeg_parse_header(jpeg_session_t *session, const void *buffer
     info.req = &session->setup;
     if (result != jpeg_header_refused)
         jpeg_set_image_format(session, info.image_width, info.image_height, info.mcu_width,
-                              info.mcu_height, info.planes, info.planes != 1, session->setup.quality);
+                              info.mcu_height, info.planes, info.planes != 1,
+                              session->setup.quality);
     return result;
 }
 

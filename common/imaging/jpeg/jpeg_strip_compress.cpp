@@ -45,7 +45,8 @@ void end_page(jpeg_session_t &session, strip_compressor &self, bool pad)
     if (!self.takes_rows)
         return;
     if (!pad && session.bytes_generated == 0) {
-        JPEG_INFO("jpeg.compress.strip: %s:updated the real image height =%d\n", self.rows_received);
+        JPEG_INFO("jpeg.compress.strip: %s:updated the real image height =%d\n",
+                  self.rows_received);
         self.has_failed = !self.path->end_early();
         self.takes_rows = false;
         return;
@@ -79,9 +80,10 @@ int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int stri
                              int image_width, int x_density, int y_density,
                              std::uint8_t bytes_per_pixel, std::uint8_t quality)
 {
-    JPEG_TRACE("%s image_height=%d,strip_height=%d,image_width=%d,bytes_per_pixel=%d\n", image_height,
-               strip_height, image_width, bytes_per_pixel);
-    const bool has_arguments = session && strip_height > 0 && image_width > 0 && bytes_per_pixel > 0;
+    JPEG_TRACE("%s image_height=%d,strip_height=%d,image_width=%d,bytes_per_pixel=%d\n",
+               image_height, strip_height, image_width, bytes_per_pixel);
+    const bool has_arguments =
+        session && strip_height > 0 && image_width > 0 && bytes_per_pixel > 0;
     if (!has_arguments)
         JPEG_ERROR("jpeg.compress.strip: %s(%#x,%d,%d,%d) JPEG session parameter error\n", session,
                    image_height, image_width, bytes_per_pixel);
@@ -93,7 +95,8 @@ int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int stri
                    y_density,    bytes_per_pixel, quality};
     self.takes_rows = false;
     self.has_failed = (bytes_per_pixel != 1 && bytes_per_pixel != 3) ||
-                      std::max(image_width, image_height) > most_pixels || !self.path->init(self.format);
+                      std::max(image_width, image_height) > most_pixels ||
+                      !self.path->init(self.format);
     if (self.has_failed)
         self.format = {};
     else

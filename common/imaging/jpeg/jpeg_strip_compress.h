@@ -2,7 +2,8 @@
 //
 //     open, init, set_callbacks, then for each page: run ... run with `last`, restart; then close
 //
-// One thread uses a compressor from open to close. Only one can be open on the codec; a second waits.
+// One thread uses a compressor from open to close. Only one can be open on the codec; a second
+// waits.
 #pragma once
 
 #include "common/devices/jpeg/session/jpeg_session.h"
@@ -10,8 +11,9 @@
 // Null when memory is short.
 jpeg_session_t *jpeg_strip_compress_open(bool software);
 
-// `strip_height` is the most rows that a run gets. Pixels are grey (1 byte) or RGB (3). The densities
-// are in dots per inch; the codec writes none. Returns 1, or 0: the compressor must still be closed.
+// `strip_height` is the most rows that a run gets. Pixels are grey (1 byte) or RGB (3). The
+// densities are in dots per inch; the codec writes none. Returns 1, or 0: the compressor must still
+// be closed.
 int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int strip_height,
                              int image_width, int x_density, int y_density,
                              std::uint8_t bytes_per_pixel, std::uint8_t quality);

@@ -41,7 +41,8 @@ mem_owner<std::uint8_t> jpeg_strip_alloc_buffer(std::int64_t size)
     if (size < mem_get_total_size())
         buffer.reset(jpeg_calloc_aligned(nullptr, static_cast<std::uint32_t>(size)));
     if (!buffer)
-        JPEG_ERROR("jpeg.compress.strip: %s() insufficient memory for %d\n", static_cast<int>(size));
+        JPEG_ERROR("jpeg.compress.strip: %s() insufficient memory for %d\n",
+                   static_cast<int>(size));
     return buffer;
 }
 
@@ -86,10 +87,10 @@ private:
 // The output must fit one link, and hold the header.
 int jpeg_hw_strip_t::output_size() const
 {
-    const auto size = static_cast<int>(std::clamp<std::int64_t>(
-        std::int64_t{row_bytes_} * format_.image_height,
-        jpeg_get_session_limit(&session_, JPEG_SESS_MIN_DST_BUFFER_LEN),
-        jpeg_get_session_limit(&session_, JPEG_SESS_MAX_DMA_BYTES)));
+    const auto size = static_cast<int>(
+        std::clamp<std::int64_t>(std::int64_t{row_bytes_} * format_.image_height,
+                                 jpeg_get_session_limit(&session_, JPEG_SESS_MIN_DST_BUFFER_LEN),
+                                 jpeg_get_session_limit(&session_, JPEG_SESS_MAX_DMA_BYTES)));
     return size - size % static_cast<int>(cpu_get_dcache_line_size());
 }
 
@@ -168,9 +169,11 @@ bool jpeg_hw_strip_t::jpeg_hw_strip_flush(bool is_last)
 {
     if (is_last)
         JPEG_INFO("jpeg.compress.strip: %s:update the source data for the last compression,"
-                  "compress_current_row=%d,compress_height=%d\n", current_row_, compress_height_);
+                  "compress_current_row=%d,compress_height=%d\n",
+                  current_row_, compress_height_);
     const int rows = jpeg_round_up(current_row_, mcu_);
-    std::fill(staging_.get() + current_row_ * row_bytes_, staging_.get() + rows * row_bytes_, white);
+    std::fill(staging_.get() + current_row_ * row_bytes_, staging_.get() + rows * row_bytes_,
+              white);
     cpu_dcache_clean_range(staging_.get(), rows * row_bytes_);
     jpeg_arm_chain(strip().src.dma_desc, is_last ? rows / mcu_ : 0);
     current_row_ = 0;

@@ -25,10 +25,10 @@ public:
     bool start_page() override
     {
         patched_height_ = 0;
-        return checked(writer_.start({format_.image_width, format_.image_height,
-                                      format_.bytes_per_pixel, std::min(format_.quality, best_quality),
-                                      format_.x_density, format_.y_density},
-                                     output_));
+        return checked(writer_.start(
+            {format_.image_width, format_.image_height, format_.bytes_per_pixel,
+             std::min(format_.quality, best_quality), format_.x_density, format_.y_density},
+            output_));
     }
 
     bool add_row(byte_span pixels) override
@@ -53,7 +53,8 @@ private:
     {
         if (std::ssize(pixels) == format_.row_bytes())
             return writer_.write_row(pixels.data());
-        std::fill(std::ranges::copy(pixels, line_.get()).out, line_.get() + format_.row_bytes(), white);
+        std::fill(std::ranges::copy(pixels, line_.get()).out, line_.get() + format_.row_bytes(),
+                  white);
         return writer_.write_row(line_.get());
     }
 

@@ -103,7 +103,8 @@ void cmyk_to_rgb(byte_span cmyk, std::uint8_t *rgb, bool is_inverted)
     for (std::size_t at = 0; at < cmyk.size(); at += cmyk_planes) {
         const unsigned light = cmyk[at + rgb_planes] ^ flip;
         for (int plane = 0; plane < rgb_planes; ++plane)
-            *rgb++ = static_cast<std::uint8_t>(((cmyk[at + plane] ^ flip) * light + white / 2) / white);
+            *rgb++ =
+                static_cast<std::uint8_t>(((cmyk[at + plane] ^ flip) * light + white / 2) / white);
     }
 }
 
@@ -196,11 +197,12 @@ int jpeg_sw_rotate(const void *source, std::uint8_t **destination, int length, i
 {
     JPEG_TRACE("jpeg.swdecompress: %s src:%#x dst:%#x len:%d\n", source, *destination, length);
     std::vector<std::uint8_t> turned;
-    if (file_reader reader{nullptr, source, length};
-        reader.trap.run([&] { reader.read_header(); }) &&
-        std::int64_t{reader.image_width} * reader.image_height <= jpeg_most_pixels) {
+    if (file_reader reader{nullptr, source, length}; reader.trap.run([&] {
+            reader.read_header();
+        }) && std::int64_t{reader.image_width} * reader.image_height <= jpeg_most_pixels) {
         outside_call([&] {
-            turned = libjpeg_turn_clockwise({static_cast<const std::uint8_t *>(source), std::size_t(length)});
+            turned = libjpeg_turn_clockwise(
+                {static_cast<const std::uint8_t *>(source), std::size_t(length)});
         });
     }
     if (turned.empty()) {
@@ -209,8 +211,8 @@ int jpeg_sw_rotate(const void *source, std::uint8_t **destination, int length, i
     }
     const int size = static_cast<int>(turned.size());
     if (!*destination || size > length) {
-        std::uint8_t *block =
-            jpeg_calloc_aligned(nullptr, length + jpeg_round_up(std::max(size - length, 0), growth_step));
+        std::uint8_t *block = jpeg_calloc_aligned(
+            nullptr, length + jpeg_round_up(std::max(size - length, 0), growth_step));
         if (!block)
             return -1;
         mem_free(*destination);

@@ -125,16 +125,17 @@ void jpeg_block::top_registers::write(std::uint32_t offset, std::uint32_t value)
     attached_registers::write(offset, value);
     if (offset != top_control || !(value & control_reset))
         return;
-    for (channel *each : {&block.pixels_in_, &block.pixels_out_, &block.coded_in_, &block.coded_out_})
+    for (channel *each :
+         {&block.pixels_in_, &block.pixels_out_, &block.coded_in_, &block.coded_out_})
         each->engine.write(engine_config, 0);
 }
 
 jpeg_block::jpeg_block(std::uint32_t base, interrupt_line interrupt)
-    : interrupts_{interrupt}, core_{core_size, core_interrupt_enable, interrupts_.input(core_input)},
+    : interrupts_{interrupt}, core_{core_size, core_interrupt_enable,
+                                    interrupts_.input(core_input)},
       top_{*this, base + 0x2000}, converter_{base + 0x3000}, formatter_in_{base + 0x4000},
-      formatter_out_{base + 0x6000},
-      pixels_in_(*this, "JPEG pixel input", base + 0x5000, 0, udma::links_with_regions,
-                 channel_interrupt_enable),
+      formatter_out_{base + 0x6000}, pixels_in_(*this, "JPEG pixel input", base + 0x5000, 0,
+                                                udma::links_with_regions, channel_interrupt_enable),
       pixels_out_(*this, "JPEG pixel output", base + 0x7000, 1, udma::links_with_regions,
                   channel_interrupt_enable),
       coded_in_(*this, "JPEG data input", base + 0x8000, 2, udma::plain_links,
@@ -240,8 +241,8 @@ jpeg_matrix jpeg_block::matrix()
     constexpr int unused_bits = 32 - 14;
     std::array<int, 9> weights;
     for (std::uint32_t i = 0; i < weights.size(); ++i)
-        weights[i] =
-            static_cast<int>(converter_.read(converter_matrix + 4 * i) << unused_bits) >> unused_bits;
+        weights[i] = static_cast<int>(converter_.read(converter_matrix + 4 * i) << unused_bits) >>
+                     unused_bits;
     return weights;
 }
 

@@ -137,7 +137,9 @@ struct jpeg_encoder::library : jpeg_destination_mgr {
         bool is_color = frame.planes.size() == matrix_planes;
         if (is_color && matrix != jfif_to_ycc)
             own_matrix = matrix;
-        coder.in_color_space = !is_color ? JCS_UNKNOWN : matrix == jfif_to_ycc ? JCS_RGB : JCS_YCbCr;
+        coder.in_color_space = !is_color               ? JCS_UNKNOWN
+                               : matrix == jfif_to_ycc ? JCS_RGB
+                                                       : JCS_YCbCr;
         jpeg_set_defaults(&coder);
         coder.write_JFIF_header = FALSE;
         coder.restart_interval = frame.restart_interval;
@@ -288,8 +290,9 @@ struct jpeg_decoder::library : jpeg_source_mgr {
         const std::size_t planes = coder.output_components;
         pad_row.resize(format.row_bytes);
         for (std::size_t i = 0; i < pad_row.size(); ++i)
-            pad_row[i] = static_cast<std::byte>(std::uint64_t{format.pad_value} >>
-                                                8 * std::min<std::size_t>(planes - 1 - i % planes, 4));
+            pad_row[i] =
+                static_cast<std::byte>(std::uint64_t{format.pad_value} >>
+                                       8 * std::min<std::size_t>(planes - 1 - i % planes, 4));
         if (planes == matrix_planes && format.matrix)
             convert(pad_row, *format.matrix, true);
     }
@@ -323,7 +326,9 @@ struct jpeg_decoder::library : jpeg_source_mgr {
     byte_vector image_row, pad_row, band;
 };
 
-jpeg_decoder::jpeg_decoder(const row_format &format) : library_{std::make_unique<library>(format)} {}
+jpeg_decoder::jpeg_decoder(const row_format &format) : library_{std::make_unique<library>(format)}
+{
+}
 
 jpeg_decoder::~jpeg_decoder() = default;
 

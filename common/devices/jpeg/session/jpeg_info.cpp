@@ -97,8 +97,9 @@ bool jpeg_set_huffman_table(jpeg_huffman_t &huffman, bool is_ac, int number, byt
         huffman.positions[entry] = count != 0 ? position : 0;
         lengths |= std::uint32_t{count != 0} << (length - 1);
         for (std::uint32_t i = 0; i < count; ++i, ++code, ++position)
-            JPEG_LOG(LOG_DEBUG, "jpeg.hdr: DHT len %d  Entry %d = 0x%x  (table_i = %d, sram_i = %d)\n",
-                     length, i, huffman.symbols[position], position, entry);
+            JPEG_LOG(LOG_DEBUG,
+                     "jpeg.hdr: DHT len %d  Entry %d = 0x%x  (table_i = %d, sram_i = %d)\n", length,
+                     i, huffman.symbols[position], position, entry);
         if (code > 1u << length)
             return false;
     }

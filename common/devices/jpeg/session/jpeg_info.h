@@ -61,7 +61,8 @@ bool jpeg_set_huffman_table(jpeg_huffman_t &huffman, bool is_ac, int number, byt
 
 // The typical tables of ITU-T T.81, Annex K: 0 for the first component, 1 for the next two.
 void jpeg_use_standard_tables(jpeg_info_t &info);
-// The standard quantisation for the nearest of the qualities 80, 90, 95, 98 and 99 that isn't lower.
+// The standard quantisation for the nearest of the qualities 80, 90, 95, 98 and 99 that isn't
+// lower.
 int jpeg_update_info_quality(jpeg_info_t *info, int quality);
 
 // The encoder's defaults, if the record or its request asks for an update.

@@ -53,7 +53,8 @@ jpeg_session_t *jpeg_create_session(mlimiter_t *limiter, std::uint32_t mode)
 {
     if (limiter)
         mlimiter_start(limiter);
-    auto *session = new (limiter) jpeg_session_t{.mode = static_cast<int>(mode), .limiter = limiter};
+    auto *session =
+        new (limiter) jpeg_session_t{.mode = static_cast<int>(mode), .limiter = limiter};
     if (!session && limiter)
         mlimiter_stop(limiter);
     return jpeg_init_session(session);

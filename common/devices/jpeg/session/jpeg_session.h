@@ -166,7 +166,10 @@ struct jpeg_session_t {
     void *client;
 
     jpeg_req_t::side &source() { return mode & JPEG_SESS_MODE_ENCODE ? setup.raw : setup.jpeg; }
-    jpeg_req_t::side &destination() { return mode & JPEG_SESS_MODE_ENCODE ? setup.jpeg : setup.raw; }
+    jpeg_req_t::side &destination()
+    {
+        return mode & JPEG_SESS_MODE_ENCODE ? setup.jpeg : setup.raw;
+    }
 };
 
 // --- life cycle

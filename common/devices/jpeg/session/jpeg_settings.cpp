@@ -117,7 +117,8 @@ int jpeg_set_session_int(jpeg_session_t *session, int id, int value)
     jpeg_update_setting(field, id == JPEG_SESS_AUTO_HEADER ? value & 0xFF : value);
     session->setup.update |= is_geometry(id);
     if (session->setup.update)
-        JPEG_TRACE("jpeg.dat: %s(%#x) setting %s -> %d (updated)\n", session, str_setting(id), value);
+        JPEG_TRACE("jpeg.dat: %s(%#x) setting %s -> %d (updated)\n", session, str_setting(id),
+                   value);
     return 1;
 }
 

@@ -71,7 +71,8 @@ void end_finder::step(byte_reader &in)
     }
 }
 
-// What has arrived, up to where an exit language may begin. None at that, or at the end of the data.
+// What has arrived, up to where an exit language may begin. None at that, or at the end of the
+// data.
 byte_span next_piece(parser_input &input)
 {
     if (input.starts_with(universal_exit_language))
@@ -80,8 +81,8 @@ byte_span next_piece(parser_input &input)
     std::size_t end = 0;
     do
         end = arrived.find(universal_exit_language[0], end + 1);
-    while (end < arrived.size() &&
-           !universal_exit_language.starts_with(arrived.substr(end, universal_exit_language.size())));
+    while (end < arrived.size() && !universal_exit_language.starts_with(
+                                       arrived.substr(end, universal_exit_language.size())));
     return as_byte_span(arrived.substr(0, end));
 }
 
@@ -111,8 +112,8 @@ jpeg_file jpeg_receive_file(parser_job &job)
         piece = job.input().take(finder.scan(piece));
         const std::size_t size = file.size + piece.size();
         if (size > largest_file || finder.scans() > jpeg_most_scans) {
-            job.fail(print_end_unsupported,
-                     size > largest_file ? "the file is too large" : "the picture has too many scans");
+            job.fail(print_end_unsupported, size > largest_file ? "the file is too large"
+                                                                : "the picture has too many scans");
             return {};
         }
         if (size > capacity) {

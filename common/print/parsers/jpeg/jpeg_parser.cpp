@@ -14,7 +14,11 @@ using namespace std::string_view_literals;
 
 constexpr int mcu_rows_per_strip = 4;
 
-enum ticket_orientation : std::uint8_t { landscape = 4, reverse_landscape = 5, reverse_portrait = 6 };
+enum ticket_orientation : std::uint8_t {
+    landscape = 4,
+    reverse_landscape = 5,
+    reverse_portrait = 6
+};
 
 // --- where the picture goes
 
@@ -57,7 +61,8 @@ page_layout layout_of(const jpeg_info_t &info, dot_size density, page_turn turn,
         std::swap(size.width, size.height);
     const paper_choice paper = layout_ticket_paper(ticket);
     const bool is_automatic = ticket.scaling == print_scaling::automatic;
-    return {paper, turn, layout_place(paper.dims, size, is_automatic ? print_scaling::fit : ticket.scaling)};
+    return {paper, turn,
+            layout_place(paper.dims, size, is_automatic ? print_scaling::fit : ticket.scaling)};
 }
 
 // An upright picture goes to the generator strip by strip, and needs no memory for a whole page.
@@ -65,8 +70,7 @@ page_layout layout_of(const jpeg_info_t &info, dot_size density, page_turn turn,
 bool turn_file_clockwise(jpeg_session_t &session, jpeg_file &file)
 {
     const jpeg_info_t &info = session.info;
-    if (session.use_software ||
-        info.image_height % info.mcu_height != 0)
+    if (session.use_software || info.image_height % info.mcu_height != 0)
         return false;
     std::uint8_t *turned = nullptr;
     int size = 0;
@@ -103,14 +107,19 @@ bool print_page(parser_job &job, jpeg_session_t &session, const jpeg_file &file,
     const jpeg_info_t &info = session.info;
     const int lines = mcu_rows_per_strip * info.mcu_height;
     const buffer_owner rows = print_buffer(std::size_t(info.line_width) * info.planes * lines);
-    if (!jpeg_set_session_strip(&session, jpeg_create_strip(info.line_width, info.planes, lines,
-                                                            file.data.get(), static_cast<int>(file.size),
-                                                            rows->data, rows->datalen)))
+    if (!jpeg_set_session_strip(
+            &session, jpeg_create_strip(info.line_width, info.planes, lines, file.data.get(),
+                                        static_cast<int>(file.size), rows->data, rows->datalen)))
         return job.fail(print_end_unsupported, "memory is short");
 
-    page_feeder feeder{job, job.new_page(), info.planes == 1 ? pixel_format::grey : pixel_format::rgb,
-                       {info.image_width, info.image_height}, layout};
-    decoding state{job, feeder, {bytes_of(rows).data(), info.line_width, lines, rows->datalen},
+    page_feeder feeder{job,
+                       job.new_page(),
+                       info.planes == 1 ? pixel_format::grey : pixel_format::rgb,
+                       {info.image_width, info.image_height},
+                       layout};
+    decoding state{job,
+                   feeder,
+                   {bytes_of(rows).data(), info.line_width, lines, rows->datalen},
                    info.image_height};
     session.client = &state;
     session.notify_ready = feed_rows;

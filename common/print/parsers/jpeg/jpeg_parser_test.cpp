@@ -36,9 +36,9 @@ INSTANTIATE_TEST_SUITE_P(, JpegPhoto, testing::ValuesIn(photo_cases));
 TEST_P(JpegPhoto, prints_every_square_in_its_tone)
 {
     const photo_case &c = GetParam();
-    const std::string pixels =
-        run_host_tool("gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -sOutputFile=- -r" + std::to_string(c.dpi) + " -",
-                      sample_page(c.width, c.height));
+    const std::string pixels = run_host_tool(
+        "gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -sOutputFile=- -r" + std::to_string(c.dpi) + " -",
+        sample_page(c.width, c.height));
     std::string job = run_host_tool(std::string{"cjpeg "} + c.options, pixels);
     job = c.in_pjl ? enter_jpeg + job + end_of_job : job;
     board.take_console();
@@ -49,10 +49,12 @@ TEST_P(JpegPhoto, prints_every_square_in_its_tone)
 
     const pnm_image source{pixels};
     const bool is_turned = source.width > source.height;
-    const double width = std::min(source.width, source.height), height = std::max(source.width, source.height);
+    const double width = std::min(source.width, source.height),
+                 height = std::max(source.width, source.height);
     const machine::paper_size paper = sheets[0].size();
     const double margins = machine::dots_of_mm(10);
-    const double scale = std::min((paper.width - margins) / width, (paper.length - margins) / height);
+    const double scale =
+        std::min((paper.width - margins) / width, (paper.length - margins) / height);
     auto expected = [&](unsigned dot_x, unsigned dot_y) {
         const double x = (dot_x + 0.5 - paper.width / 2.0) / scale + width / 2;
         const double y = (dot_y + 0.5 - paper.length / 2.0) / scale + height / 2;
@@ -70,10 +72,7 @@ protected:
         parser_test::SetUp();
         in_use_ = mlimiter_by_name("uncached")->current;
     }
-    void TearDown() override
-    {
-        EXPECT_EQ(mlimiter_by_name("uncached")->current, in_use_);
-    }
+    void TearDown() override { EXPECT_EQ(mlimiter_by_name("uncached")->current, in_use_); }
 
     const print_ticket unscaled{.scaling = print_scaling::none};
     const std::string file = picture::waves(128, 160, 3).cjpeg();
@@ -101,7 +100,8 @@ TEST_F(JpegParser, aborts_bad_files_and_prints_the_next)
     std::string huge = file;
     huge.replace(huge.find("\xFF\xC0") + 5, 4, big_endian(7072, 2) + big_endian(7072, 2));
     std::string endless = picture::waves(8, 8, 1).cjpeg("-progressive");
-    const std::string scan = endless.substr(endless.rfind("\xFF\xDA"), endless.size() - 2 - endless.rfind("\xFF\xDA"));
+    const std::string scan =
+        endless.substr(endless.rfind("\xFF\xDA"), endless.size() - 2 - endless.rfind("\xFF\xDA"));
     for (int i = 0; i < 500; ++i)
         endless.insert(endless.size() - 2, scan);
     const std::pair<std::string, print_end_reason> cases[] = {
@@ -157,7 +157,7 @@ TEST_F(JpegParser, gives_all_memory_back_wherever_it_is_cancelled)
             cancelled += summary() == "0!";
             const std::uint32_t now = mlimiter_by_name("syslimiter")->current;
             in_use = in_use != 0 ? in_use : now;
-EXPECT_LT(now, in_use + 200);  // a message may be on its way
+            EXPECT_LT(now, in_use + 200);  // a message may be on its way
         }
         EXPECT_GT(cancelled, 10);
     }

@@ -88,7 +88,8 @@ bool print_raster(parser_job &job)
 bool parse_document(parser_job &job)
 {
     unirast_last_job_aborted = 0;
-    bool is_complete = job.input().starts_with(jpeg_signature) ? jpeg_print_picture(job) : print_raster(job);
+    bool is_complete =
+        job.input().starts_with(jpeg_signature) ? jpeg_print_picture(job) : print_raster(job);
     unirast_last_job_aborted = !is_complete;
     return is_complete;
 }
