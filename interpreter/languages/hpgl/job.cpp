@@ -4,6 +4,7 @@
 #include "interpreter/graphics/device/memory.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/page/render_state.h"
+#include "interpreter/graphics/page/shared_state.h"
 #include "interpreter/graphics/path/path.h"
 #include "interpreter/graphics/pattern/user_patterns.h"
 #include "interpreter/host/cancel.h"
@@ -293,6 +294,7 @@ void GLfreeSavedStates()
 void GLoutOfMemory()
 {
     GL_NOTE("ERROR: insufficient memory");
+    PDI1waitForMemory();  // tells the host
     fail_job();
 }
 
