@@ -72,7 +72,7 @@ const raster_case cases[] = {
     {"replacement_delta", start + "^*b9M" + row({0xa0, 0x80}) + row({0x10, 0x40}),
      "........#.......# ........#........#"},
     {"adaptive", start + "^*b5M" + row({0, 0, 1, 0xc0, 5, 0,    1, 3, 0, 2, 1, 0x80, 4,   0,
-                                         1, 1, 0, 2,    0, 0x20, 6, 0, 1, 0, 0, 1,    0xff}),
+                                        1, 1, 0, 2,    0, 0x20, 6, 0, 1, 0, 0, 1,    0xff}),
      "## ## ##......# . ..#"},
     {"sequence_goes_on_after_data",
      start + "^*b1w\x80"
@@ -87,18 +87,17 @@ const raster_case cases[] = {
     {"cursor_ends_below_height", "^*r3T" + start + row({0x40}) + "^*rB" + mark, ".# . . #"},
     {"cursor_moves_between_rows", start + row({0x80}) + "^*p+4Y" + row({0x80}), "# . #"},
     {"white_is_transparent", black_square + "^*r8S" + start + row({0x80}), "######## ########"},
-    {"white_can_be_opaque", black_square + "^*v1N^*r4S" + start + row({0x80}),
-     "#...#### ########"},
-    {"at_600_dpi", "^*t600R" + start + row({0xa0}) + row({0x50}) + row({0x01}),
-     "#.# .#.# .......#", 1},
+    {"white_can_be_opaque", black_square + "^*v1N^*r4S" + start + row({0x80}), "#...#### ########"},
+    {"at_600_dpi", "^*t600R" + start + row({0xa0}) + row({0x50}) + row({0x01}), "#.# .#.# .......#",
+     1},
     {"250_dpi_is_300", "^*t250R" + start + row({0xa0}), "##..## ##..##", 1},
 
     {"simple_rgb", "^*r3U" + enlarged(4, 1) + plane({0x50}) + plane({0x30}) + row({0x10}), "#74",
      16},
     {"simple_cmy", "^*r-3U" + enlarged(4, 1) + plane({0x50}) + plane({0x30}) + row({0x10}), ".36#",
      16},
-    {"seed_from_plane_before", "^*r-3U^*b3m1S" + enlarged(2, 1) + plane({0, 0x40}) + row(""),
-     ".#", 16},
+    {"seed_from_plane_before", "^*r-3U^*b3m1S" + enlarged(2, 1) + plane({0, 0x40}) + row(""), ".#",
+     16},
     {"direct_by_plane",
      configure({0, 2, 1, 1, 1, 1}) + enlarged(3, 1) + plane({0x60}) + plane({0x40}) + row({0x40}),
      "#.7", 16},
@@ -114,24 +113,24 @@ const raster_case cases[] = {
     {"bad_configuration_is_ignored", configure({0, 1, 3, 8, 8, 8}) + enlarged(2, 1) + row({0x40}),
      ".#", 16},
     {"pop_brings_colors_back",
-     configure({0, 1, 1, 8, 8, 8}) + "^*p0P^*v128a128b128c1I^*p1P" + enlarged(2, 1) +
-         row({0x40}),
+     configure({0, 1, 1, 8, 8, 8}) + "^*p0P^*v128a128b128c1I^*p1P" + enlarged(2, 1) + row({0x40}),
      ".#", 16},
     {"stored_copy_is_independent",
      configure({0, 1, 1, 8, 8, 8}) + "^&p5i6c5S^*v128a128b128c1I" + enlarged(1, 1) + row({0x80}) +
          "^*rB^&p0S" + enlarged(1, 1) + row({0x80}),
      "5 #", 16},
-    {"foreground_tints", configure({0, 1, 1, 8, 8, 8}) + "^*v128a128b128c1i1S^*r1U^*c8a8b0P",
-     "5", 16},
-    {"one_size_keeps_proportions", "^*r2s1T^*t38.4H^*r3A" + row({0x40}) + "^*rB^*c8a8b0P",
-     ".# #", 16},
+    {"foreground_tints", configure({0, 1, 1, 8, 8, 8}) + "^*v128a128b128c1i1S^*r1U^*c8a8b0P", "5",
+     16},
+    {"one_size_keeps_proportions", "^*r2s1T^*t38.4H^*r3A" + row({0x40}) + "^*rB^*c8a8b0P", ".# #",
+     16},
 };
 
 class RasterJob : public testing::TestWithParam<raster_case> {};
 
 TEST_P(RasterJob, prints)
 {
-    EXPECT_EQ(picture_of(page_of(GetParam().commands), corner, GetParam().cell), GetParam().picture);
+    EXPECT_EQ(picture_of(page_of(GetParam().commands), corner, GetParam().cell),
+              GetParam().picture);
 }
 
 INSTANTIATE_TEST_SUITE_P(, RasterJob, testing::ValuesIn(cases));
@@ -140,8 +139,8 @@ INSTANTIATE_TEST_SUITE_P(, RasterJob, testing::ValuesIn(cases));
 TEST(Raster, turns_like_a_rule_in_every_orientation_and_print_direction)
 {
     for (int turns = 0; turns < 16; ++turns) {
-        job turn = "^&l" + std::to_string(turns / 4) + "O^&a" +
-                      std::to_string(turns % 4 * 90) + "P^*r0F" + to_corner;
+        job turn = "^&l" + std::to_string(turns / 4) + "O^&a" + std::to_string(turns % 4 * 90) +
+                   "P^*r0F" + to_corner;
         PDIibox raster = page_of(turn + start + row({0xf0}) + row({0xf0})).marks().value();
         PDIibox rule = page_of(turn + "^*c16a8b0P").marks().value();
         EXPECT_EQ(raster, rule) << "orientation " << turns / 4 << ", direction " << turns % 4;
@@ -181,7 +180,8 @@ TEST(Raster, gives_the_whole_page_or_a_report_when_memory_is_short)
     drawn_page whole = page_of(commands);
     int reports = 0;
     for (std::size_t kib = 700; kib < 4000; kib += kib / 6) {
-        interpreter_run run = interpreter_run_job(framed(on_a_page(commands)).bytes, {.pool_size = kib << 10});
+        interpreter_run run =
+            interpreter_run_job(framed(on_a_page(commands)).bytes, {.pool_size = kib << 10});
         if (run.exit_code != 0 || !run.messages.empty())
             ++reports;
         else
