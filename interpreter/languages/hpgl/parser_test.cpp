@@ -126,8 +126,9 @@ TEST(HpglJob, has_a_state_of_its_own_in_a_called_macro)
 
 TEST(HpglJob, prints_the_whole_plot_or_reports_that_memory_is_lacking)
 {
-    const job work = framed(plot("PR;PW1;PD;" + repeated(2, "AR9,0,3600,1;PR9,9;") + "PU;PM0;" +
-                                 repeated(100, "CI90,1;") + "PM2;PW0;EP;FT4,90;RF1,1,1,1;RR-900,-900;"));
+    const job work =
+        framed(plot("PR;PW1;PD;" + repeated(2, "AR9,0,3600,1;PR9,9;") + "PU;PM0;" +
+                    repeated(100, "CI90,1;") + "PM2;PW0;EP;FT4,90;RF1,1,1,1;RR-900,-900;"));
     interpreter_run whole = interpreter_run_job(work.bytes);
     ASSERT_EQ(whole.messages, "");
     int printed = 0, reported = 0;
