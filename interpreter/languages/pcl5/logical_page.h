@@ -1,0 +1,39 @@
+// logical_page.h: the logical page and its margins, as `printer` has them.
+#pragma once
+
+#include "interpreter/graphics/device/geometry.h"
+
+// After a change of paper, orientation or length: default margins, and the cursor at home. A
+// negative `lengthOverride` takes the length of the paper.
+void HPInitLogicalPage(int lengthOverride, bool setDuplex);
+
+// Follows the size of the device's logical page. Margins at its edges move along; with
+// `resetMargins`, the others too when the size has changed.
+void HPSetupLogicalPage(bool resetMargins = true);
+
+// Before the cursor moves, and before something is drawn.
+void HPTouchPage();
+void HPMarkPage();
+
+void HPDefaultMargins();  // for the present size
+void HPSetPaperSize(int paperCode);
+void HPSetPaperSource(int sourceCode);
+void HPSetOrientation(int orientation);
+void HPSetPrintDirection(int newDir);
+
+// Expresses the margins, the size and the pattern reference point in the frame of another print
+// direction.
+void HPRotateMargins(int oldDir, int newDir);
+
+// From the frame of the print direction to that of the orientation, which the device's cursor has.
+PDIipoint HPToPageFrame(PDIipoint point);
+
+void HPSetUnits(PDIipoint unitsPerInch);
+void HPDefaultUnits();
+
+// Whether raster rows run across the lines of text; and telling the device so.
+bool HPRasterRotated();
+void HPApplyRasterRotation();
+
+// The first line when the page was last set up. The form feed looks whether it has moved.
+extern int lastHomeRow_piu;

@@ -1,0 +1,167 @@
+// state.h: what PCL 5 remembers between commands.
+//
+// Lengths are in piu (1/7200 inch). Positions are in the frame of the print direction: x runs along
+// a line of text and y down the page, from the top left corner of the logical page.
+//
+// A reset gives `parse` and `options` their initial values and rebuilds `printer`. A macro call
+// saves all three.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+#include "interpreter/fonts/store/font.h"
+#include "interpreter/graphics/page/page_state.h"
+
+// Levels of the trace mask of DBGPCL.
+constexpr std::uint32_t PCL_TRACE_EVENTS = 0x2;  // resets, ejects and font selection
+constexpr std::uint32_t PCL_TRACE_DETAILS = 0x4;
+constexpr std::uint32_t PCL_TRACE_DOWNLOADS = 0x8;
+constexpr std::uint32_t PCL_TRACE_SETTINGS = 0x10;
+constexpr std::uint32_t PCL_TRACE_SYNTAX = 0x20;
+constexpr std::uint32_t PCL_TRACE_CYCLE = 0x40;
+constexpr std::uint32_t PCL_TRACE_INQUIRIES = 0x80;
+constexpr std::uint32_t PCL_TRACE_REPLIES = 0x100;
+constexpr std::uint32_t PCL_TRACE_BYTES = 0x200;
+
+#define PCL_TRACE(level, ...) DBGprint(DBGPCL, PCL_TRACE_##level, __VA_ARGS__)
+
+constexpr int PIU_PER_DECIPOINT = 10;
+constexpr int DEFAULT_MARGIN_PIU = PIU_PER_INCH / 2;  // above and below the text
+constexpr int PCL_MAX_VALUE = 32767;                  // of IDs and of most other values
+
+// How a stored font or macro is known. One that was made under a string keeps that as its name for
+// good, and its ID is then an alias that the job may give it until the next reset.
+struct HPidentity {
+    FontIDType idType;
+    std::uint16_t number;
+    const char *stringID;
+    const char *name;  // null when it was made under a number
+};
+
+// What a job calls a font or a macro: a number or a string.
+class HPID {
+public:
+    static constexpr std::size_t maxLength = 511;
+
+    constexpr HPID() = default;
+    explicit HPID(int number) : number(number) {}
+    explicit HPID(std::string_view text) : idType(STRINGID) { text.copy(name.data(), maxLength); }
+
+    static HPID none()
+    {
+        HPID id;
+        id.idType = INVALID_ID;
+        return id;
+    }
+
+    std::string_view text() const { return name.data(); }
+    bool matches(const HPidentity &identity, bool withAlias) const;
+
+    FontIDType idType = NUMERICID;
+    std::uint16_t number = 0;
+
+private:
+    std::array<char, maxLength + 1> name{};
+};
+
+// The logical page, its margins and its spacing.
+struct HPprinter {
+    std::int32_t pageLength_piu = 0, pageWidth_piu = 0;  // the last positions on the page
+    std::int32_t rightLimit_piu = 0;                     // where text stops or wraps
+    std::int32_t textBottom_piu = 0;
+    std::int32_t topMargin_piu = 0, leftMargin_piu = 0, rightMargin_piu = 0;
+    std::int32_t vmi_piu = 0;
+    std::int32_t hmi_piu = -1;  // negative: the font's own
+    int orientation = 0;        // portrait, landscape, reverse portrait, reverse landscape
+    int printDir = 0;           // quarter turns, counter-clockwise
+    int textPath = 0;           // 1 is vertical
+    bool patternFixed = false;  // patterns don't turn with the print direction
+    std::int32_t patternRefX_piu = 0, patternRefY_piu = 0;
+    std::uint16_t unitsPerInchX = 300, unitsPerInchY = 300;
+    std::uint16_t dotX_piu = 12, dotY_piu = 12;    // a device dot
+    std::uint16_t unitX_piu = 24, unitY_piu = 24;  // a PCL unit
+};
+
+// Bits of the line termination mode.
+constexpr std::uint8_t CR_ADDS_LF = 1, LF_ADDS_CR = 2;
+
+// The settings that commands store for later commands.
+struct HPoptions {
+    HPID fontID, macroID;
+    std::int32_t charCode = 0;
+    std::int32_t symSetID = 0;
+
+    bool perforationSkip = true;
+    std::uint8_t lineTermination = 0;
+    bool wrap = false;
+    bool primaryActive = true;
+    std::uint8_t underline = 0;  // a PDIunderlineKind
+    std::uint16_t copies = 1;
+
+    std::int32_t rectWidth_piu = 0, rectHeight_piu = 0;
+    std::int32_t areaFillID = 0;
+    std::int32_t currentPattern = FILLblack;  // a fill code
+    bool sourceOpaque = false, patternOpaque = false;
+    bool pixelPlacement = false;
+    std::uint8_t rop = 252;
+
+    std::int32_t rasterResolution = 75;
+    std::int32_t compressionMethod = 0;
+    std::int32_t rasterLeft_piu = 0;
+    bool rasterPhysical = true;                        // rows run along the width of the paper
+    std::int32_t rasterWidth = -1, rasterHeight = -1;  // pixels; -1 when not given
+    std::int32_t destWidth_piu = -1, destHeight_piu = -1;
+    std::uint8_t seedRowSource = 0;
+    std::uint16_t rasterXOffset = 0;
+
+    std::int16_t paletteControlID = 0;
+    std::array<float, 3> colorComponents{};
+};
+
+// Which bytes begin a character of several bytes.
+enum HPtextMethod : std::uint8_t {
+    TEXT_ONE_BYTE,
+    TEXT_TWO_BYTES,
+    TEXT_ASIAN_7BIT,
+    TEXT_SHIFT_JIS,
+    TEXT_ASIAN_8BIT,
+    TEXT_UTF8_LENIENT,
+    TEXT_UTF8,
+};
+
+struct HPcursorStack {
+    std::array<PDIipoint, 20> entries;  // the device's cursor, which no print direction turns
+    std::uint8_t count;
+};
+
+// What one command leaves for the next, apart from settings.
+struct HPparse {
+    HPtextMethod textMethod = TEXT_ONE_BYTE;
+    std::int32_t pageLengthOverride = -1;  // piu, from the page length command
+    HPcursorStack cursorStack{};
+
+    // A backspace goes back by the last advance, or by `cachedAdvance` until a character is
+    // printed.
+    bool backspacePending = false;
+    bool advanceIsCached = false;
+    bool advanceIsStale = false;  // a font command came since
+    std::int32_t cachedAdvance = 0;
+
+    int locationType = 0, locationUnit = 0;  // of status readback
+    bool colorUsed = false;
+};
+
+enum HPpageState : std::uint8_t {
+    PAGE_EJECTED = 0,
+    PAGE_FRESH = 1,   // after a reset
+    PAGE_SET_UP = 3,  // the cursor has moved, but nothing is drawn
+    PAGE_MARKED = 4,
+};
+
+extern HPprinter printer;
+extern HPoptions options;
+extern HPparse parse;
+extern HPpageState pageState;
+extern std::int32_t cursorY_piu;  // every vertical move sets this as well as the device's cursor
