@@ -9,7 +9,10 @@
 #   firmware_fuzzer(tray_fuzz.cpp)
 #
 # The page-description interpreter stands alone, so its modules say interpreter_sources(),
-# interpreter_test(), interpreter_benchmark() and interpreter_fuzzer().
+# interpreter_test(), interpreter_benchmark() and interpreter_fuzzer(). Also:
+#
+#   producer_test(ghostscript_jobs.sh ARGUMENT...)  a script that makes jobs with a real producer and
+#                                                  gives them to scripts/compare-job
 #
 # Modules call each other in both directions (a lower layer declares what a higher one defines), so
 # all of the firmware is one archive, from which each program takes what it needs.
@@ -112,6 +115,20 @@ endfunction()
 
 function(interpreter_test)
     add_module_test(SOURCES ${ARGN} LIBRARIES interpreter GTest::gtest GTest::gmock GTest::gtest_main)
+endfunction()
+
+# Comes after the directory's interpreter_test(): building that builds interpreter_alone too.
+function(producer_test script)
+    if(NOT PRINTER_TESTS)
+        return()
+    endif()
+    cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE name)
+    string(REPLACE "/" "_" name ${name})
+    add_dependencies(${name}_test interpreter_alone)
+    string(JOIN . case ${name} ${script} ${ARGN})
+    add_test(NAME ${case} COMMAND ${CMAKE_CURRENT_SOURCE_DIR}/${script} ${ARGN})
+    set_tests_properties(${case} PROPERTIES TIMEOUT 300
+                         ENVIRONMENT INTERPRETER_ALONE=$<TARGET_FILE:interpreter_alone>)
 endfunction()
 
 # Each benchmark and each fuzzer is one source and one program, named after the source.

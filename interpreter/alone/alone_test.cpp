@@ -117,8 +117,9 @@ TEST(InterpreterAlone, survives_any_print_data)
     for (int round = 0; round < 200; ++round) {
         std::string job;
         for (unsigned count = random() % 30; count; --count) {
-            if (random() % 4 == 0)
-                job.append(random() % 5000, static_cast<char>(random()));
+            // Long runs of line or form feeds would only print thousands of blank pages.
+            if (char byte = random(); random() % 4 == 0)
+                job.append(random() % (byte == '\n' || byte == '\f' ? 3 : 5000), byte);
             else
                 job += pieces[random() % std::size(pieces)];
         }

@@ -14,7 +14,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <iterator>
 #include <optional>
 
 #include "interpreter/alone/fixture.h"
@@ -60,9 +59,14 @@ std::optional<command_line> parse(const std::vector<std::string> &arguments)
     return result;
 }
 
-std::string read_all(std::istream &input)
+std::string read_all(std::istream &input, std::size_t expected_size = 0)
 {
-    return {std::istreambuf_iterator<char>(input), {}};
+    std::string all;
+    all.reserve(expected_size);
+    char block[1 << 16];
+    while (std::streamsize count = input.rdbuf()->sgetn(block, sizeof block))
+        all.append(block, count);
+    return all;
 }
 
 // The job files, or nothing when one can't be read.
@@ -73,7 +77,9 @@ std::optional<std::vector<std::string>> read_jobs(const std::vector<std::string>
     std::vector<std::string> jobs;
     for (const std::string &name : files) {
         std::ifstream file(name, std::ios::binary);
-        jobs.push_back(read_all(file));
+        std::error_code no_size;
+        std::uintmax_t size = std::filesystem::file_size(name, no_size);
+        jobs.push_back(read_all(file, no_size ? 0 : size));
         if (!file) {
             std::cerr << "Can't read " << name << "\n";
             return std::nullopt;

@@ -2,6 +2,8 @@
 
 #include <type_traits>
 
+#include "interpreter/languages/pcl5/pcl5.h"
+#include "interpreter/languages/pclxl/pclxl.h"
 #include "interpreter/languages/pjl/pjl.h"
 #include "interpreter/languages/sniffer/flusher.h"
 #include "interpreter/languages/sniffer/sniffer.h"
@@ -61,10 +63,8 @@ constexpr struct {
     const char *name;
     int (*install)();
 } pipelines[] = {
-    {"flusher", flusherInstall},
-    {"PJL", PJLInstall},
-    {"Appl", installAppl},
-    {"sniffer", installsniffer},
+    {"flusher", flusherInstall}, {"PJL", PJLInstall},   {"PCL5", PCL5InstallPipeline},
+    {"PCLXL", installPCLXL},     {"Appl", installAppl}, {"sniffer", installsniffer},
 };
 
 int installAllPipelines()
@@ -101,7 +101,8 @@ int help_simulated_devices(int argc, char *argv[])
 }
 
 constexpr switchReader switch_readers[] = {
-    helpOM2, startupOutputDrivers1, help_simulated_devices, DBGtimingOption, DBGmemoryOption,
+    helpOM2, PCL5Options,     startupOutputDrivers1, help_simulated_devices,
+    XLhelp,  DBGtimingOption, DBGmemoryOption,
 };
 
 }  // namespace

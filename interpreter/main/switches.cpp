@@ -1,4 +1,5 @@
 #include "interpreter/main/switches.h"
+#include "interpreter/languages/pclxl/pclxl.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -129,7 +130,7 @@ int readLanguageSwitches(int argc, char *argv[])
         DBGsetWarnings(DBGPDI1, 0);
         DBGprint(DBGSYSTEM, trace_steps, "startupPCL3: set PDI1_warnings FALSE\n");
     }
-    return 0;
+    return startupXL3(argc, argv);
 }
 
 int reportUnknownSwitches(int argc, char *argv[])

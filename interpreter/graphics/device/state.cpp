@@ -5,7 +5,6 @@
 #include "interpreter/graphics/fill/fill.h"
 #include "interpreter/graphics/page/font_hooks.h"
 #include "interpreter/graphics/page/page_state.h"
-#include "interpreter/graphics/page/raster_hooks.h"
 #include "interpreter/graphics/page/shared_state.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/nodes/node.h"
@@ -97,7 +96,6 @@ void PDIgstateTerminate(PDIstate *state)
     fill_epilog(state);
     pathSpaceTerm(state);
     PDIdevreset(state, 1);
-    PDI1releaseImageThresholds(state);
 }
 
 void PDIdropRenderContext(PDIstate *state)

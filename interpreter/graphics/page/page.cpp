@@ -59,7 +59,6 @@ bool start_patterns()
 
 bool start_fonts_and_patterns()
 {
-    PMreportFree(DBGMEM_LANGUAGES, "PDI1init after PDI1initrasta");
     if (!PDI1startFonts())
         return false;
     if (start_patterns())
@@ -96,14 +95,8 @@ bool PDI1init(int paperCode, PDIipoint resolution)
     pPDIstate->contextCreated = PDI1contextOpened;
     PMreportFree(DBGMEM_LANGUAGES, "PDI1init");
 
-    if (!PDI1initrasta()) {
-        DBGwarn(DBGPDI1, "PDI1init: PDI1initrasta failed\n");
+    if (!start_fonts_and_patterns())
         return false;
-    }
-    if (!start_fonts_and_patterns()) {
-        PDI1freerasta();
-        return false;
-    }
     PDIpaperRecord paper = PDIgetPaperInfo(paperCode, PDI1res);
     DBGassertFor(DBGPDI1, paper.size.x != 0);
     PDI1setLogicalPage(paper);
@@ -154,7 +147,6 @@ void PDI1reset(bool abort)
     if (runs_pcl5())
         PDIurotate(RotNone);
     PDIanchorcorner({});
-    PDI1releaseImageThresholds(pPDIstate);
 }
 
 void PDI1setLogicalPage(const PDIpaperRecord &paper)
@@ -180,6 +172,10 @@ void PDI1setLogicalPage(const PDIpaperRecord &paper)
         PDI1page.origin = origin + shift;
     }
     PDI1setupBands();
+    if (pPDIstate->interpreter == PDI_PCLXL) {
+        PDI1page.size = {pPDIstate->CurrentDevice.PageWidth, pPDIstate->CurrentDevice.PageHeight};
+        PDI1page.origin = -PDIturnSize(paper.printableOrigin, PDI1page.LongScanPaper);
+    }
     PDI1resetCursorOrigin();
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/page/page_state.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
@@ -127,6 +128,8 @@ int PDIinstallDefaultPaper()
 
 PDIpaperRecord PDIgetPaperInfo(int code, PDIipoint resolution)
 {
+    if (code == CUSTOM && PDI1page.currentPaper.code == CUSTOM)
+        return PDI1page.currentPaper;
     const PDIpaperRecord *paper = PDIfindPaper(code, resolution);
     if (!paper && pPDIstate && PDIisPCL(pPDIstate))
         paper = PDIfindPaper(PDIinstallDefaultPaper(), resolution);

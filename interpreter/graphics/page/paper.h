@@ -34,5 +34,6 @@ const PDIpaperRecord *PDIfindPaper(int code, PDIipoint resolution);
 // Makes the default paper the current one. Returns its code, or OMpaper::UNKNOWN.
 int PDIinstallDefaultPaper();
 
-// An unknown code selects the default paper. Without one the record is all zero.
+// An unknown code selects the default paper. Without one the record is all zero. OMpaper::CUSTOM is
+// known while a custom size is installed.
 PDIpaperRecord PDIgetPaperInfo(int code, PDIipoint resolution);

@@ -113,6 +113,11 @@ STjob *PDI1getCurrentJob()
     return current.job;
 }
 
+STnode *PDI1getCurrentNode()
+{
+    return current.node;
+}
+
 void PDI1waitForMemory(const char *file, int line)
 {
     // Outside a job there are no pages to wait for: the node fails its start by itself.

@@ -18,6 +18,7 @@ void nodeRestoreSharedState(STnode *node);
 struct STjob;
 void PDI1setCurrentJob(STnode *node, STjob *job);
 STjob *PDI1getCurrentJob();
+STnode *PDI1getCurrentNode();
 
 // Has the state manager print the pages that wait, once in a job. The caller then tries again, or
 // does without.

@@ -212,6 +212,13 @@ void pathFreeSaved(PDIstate *state, savedPath &saved)
     clipStackFree(state, &saved.clip);
 }
 
+pathKept::pathKept(PDIstate *state) : state(state), saved(save_position(state)) {}
+
+pathKept::~pathKept()
+{
+    restore_position(state, saved);
+}
+
 pathScratch::pathScratch(PDIstate *state)
     : state(state), saved(save_position(state)), penFlags(std::exchange(state->path.penFlags, 0))
 {

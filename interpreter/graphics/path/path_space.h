@@ -100,6 +100,18 @@ void pathRestoreWithClip(PDIstate *state, savedPath &saved);  // the record keep
 savedPath pathCopySaved(PDIstate *state, const savedPath &saved);
 void pathFreeSaved(PDIstate *state, savedPath &saved);
 
+// Brings the current path back at the end of its scope, after a fill or stroke has emptied it.
+class pathKept {
+public:
+    explicit pathKept(PDIstate *state);
+    pathKept(const pathKept &) = delete;
+    ~pathKept();
+
+private:
+    PDIstate *state;
+    savedPath saved;
+};
+
 // Sets the current path aside and starts an empty one; the end of its scope brings the old one
 // back. Cheaper than pathSave(), since the clip is left alone.
 class pathScratch {

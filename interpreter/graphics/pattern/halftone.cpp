@@ -136,13 +136,6 @@ void free_screens(bool keep_builtin)
     }
 }
 
-RefPtr<DLScreen> current_screen()
-{
-    PDItablesBusy busy;
-    int method = PDI1.monochrome ? monochrome_method(PDI1.renderMethod) : PDI1.renderMethod;
-    return PDI1addCreatedDLScreenToList(PDI1getCurrentDitherThresh(), !matrix_of(method, true, 0));
-}
-
 }  // namespace
 
 PDIthresholds PDI1getColorDitherThreshEx(int method, bool allowAdjusted, int plane, bool monochrome)
@@ -172,6 +165,13 @@ bool PDI1getditherpixel(const PDIthresholds &thresholds, int x, int y, std::uint
     return 255 - ink < std::max<int>(thresholds.cells[row * thresholds.width + column], 1);
 }
 
+RefPtr<DLScreen> PDI1currentScreen()
+{
+    PDItablesBusy busy;
+    int method = PDI1.monochrome ? monochrome_method(PDI1.renderMethod) : PDI1.renderMethod;
+    return PDI1addCreatedDLScreenToList(PDI1getCurrentDitherThresh(), !matrix_of(method, true, 0));
+}
+
 DLresult PDI1setScreenDL()
 {
     const PDIdevice &device = pPDIstate->CurrentDevice;
@@ -185,7 +185,7 @@ DLresult PDI1setScreenDL()
         DBGstop();
     }
 
-    RefPtr<DLScreen> screen = current_screen();
+    RefPtr<DLScreen> screen = PDI1currentScreen();
     DLresult result = screen ? DL_SUCCESS : DL_ALLOCFAIL;
     if (screen && screen->id != screens.installed_id)
         result = device.context->SetScreen({&screen, 1});

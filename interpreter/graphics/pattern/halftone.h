@@ -16,7 +16,10 @@ PDIthresholds PDI1getCurrentDitherThresh();  // of the page state
 // Whether a pixel of this much ink is printed on a 1-bit page.
 bool PDI1getditherpixel(const PDIthresholds &thresholds, int x, int y, std::uint8_t ink);
 
-// Gives the open context the screen of the current render method and object type, unless it has it.
+// The screen of the current render method and object type. Null without memory.
+RefPtr<DLScreen> PDI1currentScreen();
+
+// Gives it to the open context, unless that has it.
 DLresult PDI1setScreenDL();
 void PDI1forgetInstalledScreen();  // a new context has opened
 

@@ -67,7 +67,7 @@ struct HPdataBlock {
     PDIowned<std::uint8_t[]> memory;
     byte_span bytes;
 };
-HPdataBlock HPDataCollect();
+HPdataBlock HPDataCollect(byte_span head = {});  // `head` is put in front
 
 // Ends the job after this command, as aborted: a marked page is ejected, and the rest is skipped.
 void HPFailJob();

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "interpreter/graphics/page/cursor.h"
 #include "interpreter/languages/pcl5/commands.h"
 
 int HPGetX();
@@ -22,3 +23,16 @@ int HPFirstLine();
 
 // Text stops at the right margin, unless the cursor was put beyond it.
 void HPSetRightLimit(bool beyondMargin = false);
+
+// The farthest positions of the cursor: one unit beyond the logical page.
+int HPRightEdge();
+int HPBottomEdge();
+
+// Moves right as a blank would while underlining is on.
+void HPUnderlineGap(int width);
+
+// While one exists, the cursor lands on whole PCL units, as it does after a character.
+struct HPtextMove {
+    HPtextMove() { PDI1setCursorSnap(true); }
+    ~HPtextMove() { PDI1setCursorSnap(false); }
+};

@@ -15,6 +15,12 @@ struct HPFontTraits {
     std::int32_t typeface = 0;
     bool fixed = true;
     std::int8_t weight = 0;
+
+    void setSymbolSet(int value)
+    {
+        symSet = value;
+        symSetIndex = PDI1symsetType(value);
+    }
 };
 
 struct HPFontDesc : HPFontTraits {
@@ -54,12 +60,17 @@ int HPEnsureCurrentFont();
 // Makes the active request's font current again, after another one was. An HMI that was set stays.
 void HPReinstallFont();
 
+// Before a font is added: it must not be chosen for a request that was made earlier.
+void HPValidateBothFonts();
+
 // Copies the font's traits. False when it can't print the request's symbol set.
 bool HPDescFromFont(int fontIndex, HPFontDesc &request);
 
 // Pitch and height of a bitmap font on this device, in font units.
 int HPConvertedPitch(const FONT &font);
 int HPConvertedHeight(const FONT &font);
+
+int HPNearestWeight(const FONT &font, int wanted);  // that the font has, or can be given
 
 FONT *HPLiveFont(int fontIndex);  // null for a derived font too
 
@@ -68,5 +79,3 @@ bool HPSymSetKnown(int symSet);
 
 // Fills the list with symbol sets that the font can print, and returns their number.
 std::size_t HPSymSetsThatMachFont(std::span<int> list, const FONT &font);
-
-void HPPrintFontInfo(const FONT &font, const char *prefix, const char *reason);

@@ -21,7 +21,8 @@ void HPSetPaperSource(int sourceCode);
 void HPSetOrientation(int orientation);
 void HPSetPrintDirection(int newDir);
 
-// Expresses the margins, the size and `cursorY_piu` in the frame of another print direction.
+// Expresses the margins, the size and the pattern reference point in the frame of another print
+// direction.
 void HPRotateMargins(int oldDir, int newDir);
 
 // From the frame of the print direction to that of the orientation, which the device's cursor has.
@@ -33,3 +34,6 @@ void HPDefaultUnits();
 // Whether raster rows run across the lines of text; and telling the device so.
 bool HPRasterRotated();
 void HPApplyRasterRotation();
+
+// The first line when the page was last set up. The form feed looks whether it has moved.
+extern int lastHomeRow_piu;

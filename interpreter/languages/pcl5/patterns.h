@@ -26,7 +26,7 @@ enum UDFPcontrol {
 };
 void UDFP_Control(int control, int id);
 
-// These tell the device what `options` and `printer` hold.
+// These tell the device what `options` and `printer` hold. A pattern that is gone becomes black.
 void HPApplyCurrentPattern();
 void HPApplyPatternAnchor();
 void HPApplyPatternRotation();

@@ -7,7 +7,6 @@
 // saves all three.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <string_view>
@@ -32,6 +31,15 @@ constexpr int PIU_PER_DECIPOINT = 10;
 constexpr int DEFAULT_MARGIN_PIU = PIU_PER_INCH / 2;  // above and below the text
 constexpr int PCL_MAX_VALUE = 32767;                  // of IDs and of most other values
 
+// How a stored font or macro is known. One that was made under a string keeps that as its name for
+// good, and its ID is then an alias that the job may give it until the next reset.
+struct HPidentity {
+    FontIDType idType;
+    std::uint16_t number;
+    const char *stringID;
+    const char *name;  // null when it was made under a number
+};
+
 // What a job calls a font or a macro: a number or a string.
 class HPID {
 public:
@@ -49,7 +57,7 @@ public:
     }
 
     std::string_view text() const { return name.data(); }
-    bool operator==(const HPID &) const = default;
+    bool matches(const HPidentity &identity, bool withAlias) const;
 
     FontIDType idType = NUMERICID;
     std::uint16_t number = 0;
@@ -74,7 +82,6 @@ struct HPprinter {
     std::uint16_t unitsPerInchX = 300, unitsPerInchY = 300;
     std::uint16_t dotX_piu = 12, dotY_piu = 12;    // a device dot
     std::uint16_t unitX_piu = 24, unitY_piu = 24;  // a PCL unit
-    bool hmiSet = false;                           // by a command, since the font last changed
 };
 
 // Bits of the line termination mode.
@@ -125,11 +132,7 @@ enum HPtextMethod : std::uint8_t {
 };
 
 struct HPcursorStack {
-    struct entry {
-        std::int32_t x, y;
-        int printDir;
-    };
-    std::array<entry, 20> entries;
+    std::array<PDIipoint, 20> entries;  // the device's cursor, which no print direction turns
     std::uint8_t count;
 };
 

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "interpreter/graphics/page/paper.h"
+#include "interpreter/languages/pcl5/font_numbers.h"
 #include "interpreter/languages/pjl/pcl_lists.h"
 #include "interpreter/languages/pjl/pjl_codes.h"
 #include "interpreter/languages/pjl/pjl_parser.h"
@@ -237,16 +239,28 @@ const char *list_orientations(const PJLvariable &, int position)
 // Lines of text on a page. All lengths are in 1/7200 inch.
 
 constexpr int unitsPerInch = 7200;
-constexpr int units_per_dot = 24;  // at 300 dots per inch
+constexpr int dots_per_inch = 300;
+constexpr int units_per_dot = unitsPerInch / dots_per_inch;
+constexpr int custom_units_per_inch = 2540;  // hundredths of a millimetre
+
+// In dots. A paper without a size counts as Letter.
+PDIipoint paper_size(int paper)
+{
+    if (paper == OMpaper::CUSTOM)
+        return {OMGetCurrentInt(OMCUSTOMWIDTH, OMPRINTER) * dots_per_inch / custom_units_per_inch,
+                OMGetCurrentInt(OMCUSTOMHEIGHT, OMPRINTER) * dots_per_inch / custom_units_per_inch};
+    const PDIpaperRecord *record = PDIfindPaper(paper, {dots_per_inch, dots_per_inch});
+    return record ? record->size : paper_size(OMpaper::LETTER);
+}
 
 // The page less one inch; a page too short for that still has room for a line.
 int text_length(PJLlevel level)
 {
     int paper =
         (level == PJLlevel::current ? OMGetCurrentEnum : OMGetDefaultEnum)(OMPAPERSIZE, OMPRINTER);
-    PJLpaperSize size = PJLfindPaper(paper);
+    PDIipoint size = paper_size(paper);
     bool is_landscape = get_int(OMORIENT, OMHPPCL4, level) % 2;
-    int length = (is_landscape ? size.width : size.length) * units_per_dot;
+    int length = (is_landscape ? size.x : size.y) * units_per_dot;
     return std::max(length - unitsPerInch, unitsPerInch / 6);
 }
 

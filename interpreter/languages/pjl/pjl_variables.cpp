@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "interpreter/languages/pjl/pcl_lists.h"
+#include "interpreter/languages/pcl5/font_numbers.h"
 #include "interpreter/languages/pjl/pjl_accessors.h"
 #include "interpreter/languages/pjl/pjl_codes.h"
 #include "interpreter/languages/pjl/pjl_parser.h"

@@ -1,0 +1,119 @@
+// Draws a strongly enlarged image as filled shapes, one for each rectangle of equal samples.
+//
+// A shape has a black source and takes its colour from the fill. So the samples become the fill,
+// and the raster operation is rewritten to take from the fill what it would take from the source.
+#include <algorithm>
+#include <array>
+
+#include "interpreter/graphics/device/drawing.h"
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/fill/clip.h"
+#include "interpreter/graphics/fill/fill.h"
+#include "interpreter/graphics/image/image_state.h"
+#include "interpreter/graphics/page/page_context.h"
+#include "interpreter/graphics/page/render_state.h"
+#include "interpreter/graphics/pattern/fill.h"
+#include "interpreter/host/cancel.h"
+#include "interpreter/render/blit/rop.h"
+
+namespace {
+
+// Bits 0 and 1 are the results for a black source under a black fill, bits 2 and 3 for a white one.
+std::uint8_t with_fill_as_source(std::uint8_t rop)
+{
+    return (rop & 0b1100) * 0b10101 | (rop & 0b11);
+}
+
+std::uint8_t sample(const IMGstate &image, std::span<const std::uint8_t> row, int x)
+{
+    return image.srcFormat == IMGSrc8Bit ? row[x] : -(row[x >> 3] >> (~x & 7) & 1);
+}
+
+// The largest rectangle of one ink that starts at the top left corner of `area`.
+DLbox IMGFastFillFindRect(const IMGstate &image, DLbox area, std::uint8_t ink)
+{
+    DLbox best = DLbox::ofSize(area.xMin, area.yMin, 1, 1);
+    for (int y = area.yMin; y <= area.yMax && !area.empty(); ++y) {
+        std::span row = image.pixarray.row(y);
+        int end = area.xMin;
+        while (end <= area.xMax && sample(image, row, end) == ink)
+            ++end;
+        area.xMax = end - 1;
+        DLbox found{area.xMin, area.yMin, area.xMax, y};
+        if (found.width() * found.height() > best.width() * best.height())
+            best = found;
+    }
+    return best;
+}
+
+bool fill_slanted(const IMGstate &image, const DLbox &samples)
+{
+    auto corner = [&](double x, double y) {
+        PDIdpoint point = matrixTransformPoint(image.Xform, {x, y});
+        return PDIpoint{float(point.x), float(point.y)};
+    };
+    int right = samples.xMax + 1, bottom = samples.yMax + 1;
+    PDIpoint corners[] = {corner(samples.xMin, samples.yMin), corner(right, samples.yMin),
+                          corner(right, bottom), corner(samples.xMin, bottom)};
+    PDIresult result = NFfillPoints(image.state, corners, CenterPixel);
+    return result == PDI_OK || result == PDI_OVERFLOW;
+}
+
+bool fill_samples(const IMGstate &image, const DLbox &samples, std::uint8_t ink)
+{
+    DLbox pixels = image.mapping.deviceOf(samples) & image.mapping.box;
+    if (pixels.empty())
+        return true;
+    if (PDI1setFillColor(ink) != DL_SUCCESS)
+        return false;
+    if (!image.mapping.isOrthogonal)
+        return fill_slanted(image, samples);
+    PDIibox box = IMGdeviceSpace(image, pixels);
+    return image.clipped ? clipFillPixels(image.state, box) == PDI_OK
+                         : PDIRrectfill(image.state, box) == DL_SUCCESS;
+}
+
+DLresult fill_rectangles(const IMGstate &image, const DLbox &source)
+{
+    std::array<int, IMG_FAST_FILL_ROWS> progress;  // the first column of each row that is left
+    progress.fill(source.xMin);
+    for (int i = 0; i < source.height(); ++i) {
+        if (hostIsCancelled())
+            return DL_STOP;
+        for (int x; (x = progress[i]) <= source.xMax;) {
+            DLbox area{x, source.yMin + i, source.xMax, source.yMin + i};
+            while (area.yMax < source.yMax && progress[area.yMax + 1 - source.yMin] == x)
+                ++area.yMax;
+            std::uint8_t ink = sample(image, image.pixarray.row(area.yMin), x);
+            DLbox found = IMGFastFillFindRect(image, area, ink);
+            if (!fill_samples(image, found, ink))
+                return DL_ALLOCFAIL;
+            std::fill_n(&progress[i], found.height(), found.xMax + 1);
+        }
+    }
+    return DL_SUCCESS;
+}
+
+}  // namespace
+
+// The real fill must make no difference.
+bool IMGFastFillSupported(PDIstate *state)
+{
+    std::int32_t is_black = 0;
+    if (PDI1.foregroundKind == FG_BLACK)
+        state->CurrentDevice.context->DLQueryValue(DLQUERY_FILL_IS_BLACK, &is_black);
+    return PDI1.sourceOpaque && (is_black || (PDI1.patternOpaque && !ropUsesPattern(PDI1.rop)));
+}
+
+DLresult IMGFastFill(IMGstate &image, const IMGpatch &pt)
+{
+    DLresult result = PDIRprepareDrawing(image.state);
+    if (result == DL_SUCCESS)
+        result = PDIRsetopcode(with_fill_as_source(PDI1.rop));
+    if (result == DL_SUCCESS)
+        result = PDIRsettransparency(true, true);
+    if (result == DL_SUCCESS)
+        result = fill_rectangles(image, pt.source);
+    PDIsetBrushChanged();  // the next drawing installs fill, operation and transparency again
+    return result;
+}

@@ -1,0 +1,87 @@
+// image_state.h: an image while it is drawn, for the sources of this module.
+//
+// There are three methods:
+//
+//     transform   the page is cut into patches, which are sampled at the device's resolution
+//     bypass      patches hold the source's own pixels, and the band renderer enlarges them
+//     fast fill   for huge pixels: areas of one colour are filled as shapes
+//
+// All device coordinates here are pixels of the page bitmap.
+#pragma once
+
+#include "interpreter/graphics/device/memory.h"
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/image/image.h"
+#include "interpreter/graphics/image/mapping.h"
+#include "interpreter/graphics/image/source_rows.h"
+#include "interpreter/render/display_list/context.h"
+#include "interpreter/render/screens/screen.h"
+
+// Levels of the trace mask of DBGIMAGE.
+constexpr std::uint32_t IMG_TRACE_DRAWING = 0x2;
+constexpr std::uint32_t IMG_TRACE_MAPPING = 0x4;
+constexpr std::uint32_t IMG_ALWAYS_TRANSFORM = 0x10;
+constexpr std::uint32_t IMG_TRACE_SUMMARY = 0x20;
+constexpr std::uint32_t IMG_TRACE_PATCH_LIST = 0x40;
+constexpr std::uint32_t IMG_TRACE_POSTSCRIPT = 0x80;
+constexpr std::uint32_t IMG_BLACK_BYPASS_PATCHES = 0x400;
+constexpr std::uint32_t IMG_BLACK_TRANSFORMED_PATCHES = 0x800;
+
+enum IMGmethod : std::uint8_t { IMG_TRANSFORM, IMG_BYPASS, IMG_FAST_FILL };
+
+struct IMGpatch {
+    DLbox device;
+    DLbox source;  // what it samples
+};
+
+struct IMGstate : IMGsetupParams {
+    PDIstate *state;
+    IMGmapping mapping;
+    IMGmethod method = IMG_TRANSFORM;
+    int depth = 1;  // of the patches' planes
+    RefPtr<DLScreen> threshold;
+
+    PDIowned<IMGpatch[]> patchrec;
+    std::span<IMGpatch> patchptr;  // those not drawn yet, by their first source row
+
+    IMGsourceRows pixarray;
+    int linesread = 0;
+
+    // For one row of a transformed patch.
+    PDIowned<std::uint8_t[]> samples;
+    PDIowned<std::int32_t[]> indexes;
+};
+
+inline PDIibox IMGdeviceSpace(const IMGstate &image, const DLbox &pixels)
+{
+    auto [x, y] = image.state->CurrentDevice.origin;
+    return {pixels.xMin + x, pixels.yMin + y, pixels.xMax + x, pixels.yMax + y};
+}
+
+// setup.cpp. The second one builds the patch table and the buffers; false without memory.
+void IMGSetup(IMGstate &image);
+bool IMGSelectTransform(IMGstate &image);
+
+// Cuts the patches that are left to the rows that have come.
+void IMGremapPatches(IMGstate &image);
+
+// patches.cpp: draws a patch whose source rows are all held.
+DLresult IMGDrawPatch(IMGstate &image, const IMGpatch &pt);
+
+// fast_fill.cpp: the same, for the third method.
+constexpr int IMG_FAST_FILL_ROWS = 128;
+bool IMGFastFillSupported(PDIstate *state);
+DLresult IMGFastFill(IMGstate &image, const IMGpatch &pt);
+
+// kernels.cpp: fills the plane of `image.depth`; and unless they are null, the mask of the pixels
+// that aren't white, and the shadow of those that the source covers.
+struct IMGpatchRows {
+    DLsurfaceData *plane;
+    DLsurfaceData *mask;
+    DLclip *shadow;
+};
+void IMGTransformPatch(const IMGstate &image, const IMGpatch &pt, const IMGpatchRows &to);
+
+// report.cpp.
+void IMGreport(const IMGstate &image);
+void imgTracePatch(const IMGstate &image, const IMGpatch &pt);

@@ -1,0 +1,19 @@
+// command_tables.h: the commands of each subject, defined in the source of that name.
+#pragma once
+
+#include "interpreter/languages/pcl5/commands.h"
+
+extern const HPcommandTable HPjobCommands;
+extern const HPcommandTable HPpageCommands;
+extern const HPcommandTable HPcursorCommands;
+extern const HPcommandTable HPverticalFormatCommands;
+extern const HPcommandTable HPtextCommands;
+extern const HPcommandTable HPfontCommands;
+extern const HPcommandTable HPsoftFontCommands;
+extern const HPcommandTable HPfontDownloadCommands;
+extern const HPcommandTable HPsymbolSetCommands;
+extern const HPcommandTable HPfillCommands;
+extern const HPcommandTable HPpatternCommands;
+extern const HPcommandTable HPmacroCommands;
+extern const HPcommandTable HPplottingCommands;
+extern const HPcommandTable HPreadbackCommands;

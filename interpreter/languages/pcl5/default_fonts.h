@@ -1,0 +1,10 @@
+// default_fonts.h: the font that the settings name.
+#pragma once
+
+#include "interpreter/languages/pcl5/font_selection.h"
+
+// Both requests take the font of the current settings.
+void HPDefaultFonts();
+
+// The request takes the font of the default settings.
+void HPRequestDefaultFont(HPFontDesc &request);

@@ -1,0 +1,22 @@
+// downloads.h: what the downloads of fonts, characters and symbol sets share.
+#pragma once
+
+#include <cstdint>
+#include <numeric>
+
+#include "common/base/bytes/byte_reader.h"
+
+// A download that is refused leaves no more than this line in the trace.
+#define HP_REFUSE(...) PCL_TRACE(DOWNLOADS, __VA_ARGS__)
+
+// Reads the command's data as the character with the current code, in the font with the current ID.
+void HPDownloadCharacter();
+
+// Forgets a bitmap character that waits for more rows.
+void HPDropOpenCharacter();
+
+// 0 for intact data.
+inline std::uint8_t HPChecksum(byte_span bytes)
+{
+    return std::accumulate(bytes.begin(), bytes.end(), 0u);
+}

@@ -1,0 +1,409 @@
+// Font selection: each trait of the request, in the order of importance, narrows a list of
+// candidates. The list never becomes empty, and its first font wins.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+#include <optional>
+
+#include "interpreter/fonts/text/text.h"
+#include "interpreter/languages/pcl5/font_selection.h"
+#include "interpreter/languages/pcl5/font_trace.h"
+#include "interpreter/languages/pcl5/state.h"
+#include "interpreter/runtime/debug/dbg.h"
+
+namespace {
+
+constexpr int quarter_point = FONT_UNITS_PER_POINT / 4;
+constexpr int height_slack = 50;  // font units, for the rounding of downloaded heights
+constexpr int lightest = -7, boldest = 7;
+constexpr int family_mask = 0xfff, vendor_mask = 0xf000;
+
+// Linked through the fonts themselves.
+class candidates {
+public:
+    candidates(bool include_bitmap, bool include_two_byte)
+    {
+        FONT **end = &head;
+        for (FONT *font : PDIfonts())
+            if (HPLiveFont(font->ID) && (font->scalable || include_bitmap) &&
+                (!font->twoByte || include_two_byte)) {
+                *end = font;
+                end = &font->next;
+            }
+        *end = nullptr;
+    }
+
+    const FONT *first() const { return head; }
+    bool is_decided() const { return !head || !head->next; }
+
+    const FONT *find(auto test) const
+    {
+        const FONT *font = head;
+        while (font && !test(*font))
+            font = font->next;
+        return font;
+    }
+
+    // The least value of the key.
+    auto least(auto key) const
+    {
+        auto value = key(*head);
+        for (const FONT *font = head->next; font; font = font->next)
+            value = std::min(value, key(*font));
+        return value;
+    }
+
+    // Removes the fonts that fail the test, unless all do. False in that case.
+    bool keep(const char *reason, auto test)
+    {
+        if (!find(test))
+            return false;
+        for (FONT **link = &head; *link;) {
+            if (test(**link)) {
+                link = &(*link)->next;
+                continue;
+            }
+            HPPrintFontInfo(**link, "Pull because ", reason);
+            *link = (*link)->next;
+        }
+        return true;
+    }
+
+    void keep_least(const char *reason, auto key)
+    {
+        keep(reason, [&, best = least(key)](const FONT &font) { return key(font) == best; });
+    }
+
+private:
+    FONT *head;
+};
+
+bool is_resident(const FONT &font)
+{
+    return font.Origin == OrgRomSys;
+}
+
+bool is_unicode_indexed(const FONT &font)
+{
+    return (font.charComplement.back() & 7) == 6;
+}
+
+bool is_unbound_scalable(const FONT &font)
+{
+    return font.scalable && !font.bound;
+}
+
+// Math-7 and Line Draw have two values each.
+bool is_same_set(int one, int other)
+{
+    auto usual = [](int set) {
+        return set == PDIsymbolSet(0, 'A')   ? PDIsymbolSet(0, 'M')
+               : set == PDIsymbolSet(0, 'B') ? PDIsymbolSet(0, 'L')
+                                             : set;
+    };
+    return usual(one) == usual(other);
+}
+
+// A light request prefers lighter weights, any other prefers bolder ones; then the nearest.
+int weight_distance(int weight, int wanted)
+{
+    constexpr int wrong_side = 256;
+    bool is_preferred = wanted < 0 ? weight <= wanted : weight >= wanted;
+    return std::abs(weight - wanted) + (is_preferred ? 0 : wrong_side);
+}
+
+void match_device(candidates &list, const HPFontDesc &)
+{
+    if (PDI1res.x == 300)
+        list.keep("wrong resolution",
+                  [](const FONT &font) { return font.scalable || font.xres != 600; });
+}
+
+// No font has the set: at least the characters should be numbered as the set numbers them.
+void match_outline_kind(candidates &list, PDIrequirements needs)
+{
+    const FONT *first = list.find(is_unbound_scalable);
+    if (!first || !needs.msl == !needs.unicode || is_unicode_indexed(*first) != bool(needs.unicode))
+        return;
+    list.keep(needs.msl ? "MSL set / TrueType font" : "Unicode set / Intellifont font",
+              [&](const FONT &font) {
+                  return !is_unbound_scalable(font) ||
+                         is_unicode_indexed(font) == bool(needs.unicode);
+              });
+}
+
+void match_symbol_set(candidates &list, const HPFontDesc &request)
+{
+    bool is_listed = request.symSetIndex != CSET_NONE;
+    const SymSetTab &set = SymSetTabs[request.symSetIndex];
+    PDIrequirements needs = PDI1symsetRequirements(request.symSetIndex, request.symSet);
+    HPTraceRequirements(needs);
+
+    auto has_own_set = [&](const FONT &font) {
+        return is_same_set(font.symbolSet, request.symSet) ||
+               (is_listed && set.fromRoman8 && font.symbolSet == SYMSET_ROMAN8);
+    };
+    auto supports = [&](const FONT &font) {
+        return font.bound
+                   ? has_own_set(font)
+                   : is_listed && (font.scalable ? HPCharReqMatch(needs, font) : set.forBitmaps);
+    };
+    if (list.keep(is_listed ? "Wrong Symbol Set" : "Wrong Symbol Set, or Internal", supports))
+        return;
+    list.keep("No font matched. Leave resident font only", is_resident);
+    match_outline_kind(list, needs);
+}
+
+void match_spacing(candidates &list, const HPFontDesc &request)
+{
+    list.keep("Wrong spacing",
+              [&](const FONT &font) { return font.spacingFixed == request.fixed; });
+}
+
+double characters_per_inch(int width)
+{
+    return double{FONT_UNITS_PER_INCH} / std::max(width, 1);
+}
+
+// Of bitmap fonts only: the next narrower width, unless the next wider one is all but right.
+int best_width(const candidates &list, int wanted)
+{
+    constexpr int none = std::numeric_limits<int>::max();
+    int wider = list.least([&](const FONT &font) {
+        return HPConvertedPitch(font) >= wanted ? HPConvertedPitch(font) : none;
+    });
+    int narrower = -list.least([&](const FONT &font) {
+        return HPConvertedPitch(font) <= wanted ? -HPConvertedPitch(font) : none;
+    });
+    if (wider == none || narrower == -none)
+        return wider == none ? narrower : wider;
+    double wider_pitch = std::floor(100 * characters_per_inch(wider)) / 100;
+    return characters_per_inch(wanted) - wider_pitch < 0.06 ? wider : narrower;
+}
+
+void match_pitch(candidates &list, const HPFontDesc &request)
+{
+    if (!list.first()->spacingFixed)
+        return;
+    if (!list.find([](const FONT &font) { return font.scalable; })) {
+        int width = best_width(list, request.pitch);
+        list.keep("Wrong Pitch", [&](const FONT &font) { return HPConvertedPitch(font) == width; });
+        return;
+    }
+    double wanted = characters_per_inch(request.pitch);
+    list.keep("Wrong Pitch", [&](const FONT &font) {
+        if (font.scalable)
+            return true;
+        double pitch = characters_per_inch(HPConvertedPitch(font));
+        return std::floor(10 * pitch) / 10 <= wanted && wanted < pitch + 0.05;
+    });
+}
+
+void match_height(candidates &list, const HPFontDesc &request)
+{
+    constexpr int none = std::numeric_limits<int>::max();
+    auto distance = [&](const FONT &font) {
+        return font.scalable ? 0 : std::abs(HPConvertedHeight(font) - request.height);
+    };
+    auto is_eligible = [&](const FONT &font) {
+        return is_resident(font) || distance(font) <= quarter_point + height_slack;
+    };
+    auto is_soft_bitmap = [](const FONT &font) { return !font.scalable && !is_resident(font); };
+
+    int best =
+        list.least([&](const FONT &font) { return is_eligible(font) ? distance(font) : none; });
+    if (best == none) {
+        PCL_TRACE(EVENTS, "   No fonts matched at all for size!\n");
+        return;
+    }
+    list.keep("Wrong Point Size",
+              [&](const FONT &font) { return distance(font) <= std::max(best, quarter_point); });
+    list.keep("Point Size for non-built-in wrong by more than 1/4 pt", is_eligible);
+
+    best =
+        list.least([&](const FONT &font) { return is_soft_bitmap(font) ? distance(font) : none; });
+    list.keep("Not smallest point size non-built-in", [&](const FONT &font) {
+        return !is_soft_bitmap(font) || !font.spacingFixed || distance(font) <= best;
+    });
+}
+
+void match_style(candidates &list, const HPFontDesc &request)
+{
+    bool wants_italic = (request.style & 3) == 1;
+    list.keep("wrong style", [&](const FONT &font) {
+        return font.style == request.style ||
+               (wants_italic && font.twoByte && font.canOblique && !font.NoDerive);
+    });
+}
+
+void match_weight(candidates &list, const HPFontDesc &request)
+{
+    list.keep_least("Wrong Weight", [&](const FONT &font) {
+        return weight_distance(HPNearestWeight(font, request.weight), request.weight);
+    });
+}
+
+void match_typeface(candidates &list, const HPFontDesc &request)
+{
+    // These share their family numbers with other typefaces.
+    auto family = [](int typeface) {
+        constexpr std::array apart{16587, 16584, 16585, 4264, 4124, 4859};
+        return std::pair{typeface & family_mask, std::ranges::count(apart, typeface)};
+    };
+    bool has_family = list.keep("wrong typeface", [&](const FONT &font) {
+        return family(font.typeface) == family(request.typeface);
+    });
+    int vendor = request.typeface & vendor_mask;
+    if (!has_family || vendor == 0)
+        return;
+    PCL_TRACE(EVENTS, "Match Font Vendor\n");
+    list.keep("wrong font vendor",
+              [&](const FONT &font) { return (font.typeface & vendor_mask) == vendor; });
+}
+
+// Within each family: bitmaps made for the device, then outlines, then bitmaps of 300 dpi.
+void match_resolution(candidates &list, const HPFontDesc &)
+{
+    auto rank = [](const FONT &font) -> std::uint8_t {
+        return font.scalable ? 2 : font.xres == PDI1res.x ? 3 : font.xres == 300;
+    };
+    std::array<std::uint8_t, family_mask + 1> best{};
+    for (const FONT *font = list.first(); font; font = font->next) {
+        std::uint8_t &of_family = best[font->typeface & family_mask];
+        of_family = std::max(of_family, rank(*font));
+    }
+    list.keep("wrong resolution",
+              [&](const FONT &font) { return rank(font) == best[font.typeface & family_mask]; });
+}
+
+void match_location(candidates &list, const HPFontDesc &)
+{
+    list.keep_least("Not Best Location", [](const FONT &font) {
+        bool fits_device = font.scalable || font.xres == PDI1res.x;
+        return font.isSoft() && fits_device ? 0 : is_resident(font) ? 1 : 2;
+    });
+}
+
+void match_orientation(candidates &list, const HPFontDesc &)
+{
+    list.keep("Wrong orientation",
+              [](const FONT &font) { return font.Rot == PDI1textDirection(); });
+}
+
+constexpr struct {
+    const char *heading;
+    void (*narrow)(candidates &list, const HPFontDesc &request);
+} steps[] = {
+    {"", match_device},
+    {"Match Symbol Sets ", match_symbol_set},
+    {"Match Spacing\n", match_spacing},
+    {"Match Pitch\n", match_pitch},
+    {"Match Point Size\n", match_height},
+    {"Match Style\n", match_style},
+    {"Match Weight\n", match_weight},
+    {"Match Typeface\n", match_typeface},
+    {"Match Resolution\n", match_resolution},
+    {"Pick Best Location\n", match_location},
+    {"Match rotation\n", match_orientation},
+};
+
+// Whether the first seven bytes all have this value, and the last has at least the bits of `last`.
+bool is_all(const PDIcollections &bits, std::uint8_t value, std::uint8_t last)
+{
+    return std::count(bits.begin(), bits.end() - 1, value) == 7 && (bits.back() & last) == last;
+}
+
+bool has_collections(const FONT &font, const PDIcollections &needs)
+{
+    return std::ranges::equal(needs, font.charComplement,
+                              [](int needed, int absent) { return (needed & absent) == 0; });
+}
+
+}  // namespace
+
+int HPSelectFont(HPFontDesc &request, bool includeBitmap, bool includeTwoByte)
+{
+    HPTraceRequest(request, includeBitmap, includeTwoByte);
+    if (request.symSetIndex == CSET_NONE && !HPSymSetKnown(request.symSet)) {
+        request.symSet = SYMSET_ROMAN8;
+        request.symSetIndex = CSET_ROMAN8;
+    }
+    candidates list(includeBitmap, includeTwoByte);
+    for (auto [heading, narrow] : steps) {
+        if (list.is_decided())
+            break;
+        PCL_TRACE(EVENTS, "%s", heading);
+        narrow(list, request);
+    }
+    if (!list.first())
+        return NO_FONT;
+    HPPrintFontInfo(*list.first(),
+                    list.is_decided() ? "Return, one font left " : "Return first in list", "");
+    return list.first()->ID;
+}
+
+int HPNearestWeight(const FONT &font, int wanted)
+{
+    std::optional<int> best;
+    if (font.scalable && font.twoByte)
+        for (int weight = lightest; weight <= boldest; ++weight)
+            if ((font.weightMask >> (weight + 8) & 1) &&
+                (!best || weight_distance(weight, wanted) < weight_distance(*best, wanted)))
+                best = weight;
+    return best.value_or(font.weight);
+}
+
+bool HPCharReqMatch(PDIrequirements requirements, const FONT &font)
+{
+    constexpr PDIcollections nothing{}, unicode_only{0, 0, 0, 0, 0, 0, 0, 1};
+    auto [msl, unicode] = requirements;
+    const PDIcollections &absent = font.charComplement;
+    if (msl && unicode && is_all(*msl, 0xff, 0xff) && is_all(*unicode, 0xff, 0xfe))
+        return false;
+    if (msl && absent == nothing)
+        return true;
+    if (unicode && is_unicode_indexed(font))
+        return *unicode == unicode_only ||
+               (!is_all(absent, 0xff, 0xfe) && has_collections(font, *unicode));
+    if (!msl || *msl == nothing)
+        return msl;
+    // Downloaded outlines are TrueType, which doesn't know the Master Symbol List.
+    return font.Origin != OrgRamDLL && !is_all(absent, 0xff, 0xff) && has_collections(font, *msl);
+}
+
+bool HPSymSetKnown(int symSet)
+{
+    if (PDI1symsetType(symSet) != CSET_NONE)
+        return true;
+    for (const FONT *font : PDIfonts())
+        if (HPLiveFont(font->ID) && font->bound && is_same_set(font->symbolSet, symSet))
+            return true;
+    return false;
+}
+
+std::size_t HPSymSetsThatMachFont(std::span<int> list, const FONT &font)
+{
+    std::size_t count = 0;
+    auto add = [&](int value) {
+        if (count < list.size())
+            list[count++] = value;
+    };
+    if (font.bound) {
+        add(font.symbolSet);
+        return count;
+    }
+    for (CHARSET index = 0; const SymSetTab &set : SymSetTabs) {
+        PDIrequirements needs = PDI1symsetRequirements(index++, set.value);
+        bool is_unlisted = set.value == PDIsymbolSet(0, 'E') || set.value == PDIsymbolSet(18, 'N');
+        if (set.value != CSET_NEVERMIND &&
+            (font.scalable ? !is_unlisted && HPCharReqMatch(needs, font)
+                           : set.forBitmaps && !set.fromRoman8))
+            add(set.value);
+    }
+    for (const HPSymSetHead *set = PDIdlCsetList; set && font.scalable; set = set->next)
+        if (HPCharReqMatch(PDI1symsetRequirements(DownloadIdx, set->value), font))
+            add(set->value);
+    return count;
+}

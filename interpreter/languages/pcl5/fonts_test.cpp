@@ -1,0 +1,162 @@
+#include "interpreter/languages/pcl5/testing_jobs.h"
+
+namespace {
+
+using namespace pcl5_testing;
+
+struct bitmap_font {
+    int id = 1;
+    double pitch = 10, points = 12;
+    int weight = 0, typeface = 200, resolution = 600, orientation = 0;
+    bool proportional = false;
+
+    // Its "A" is a bar as long as its ID, so that the page shows which font was chosen.
+    job download() const
+    {
+        int width = resolution * 1024 / pitch, height = resolution * 1024 * points / 72;
+        job header{0,
+                   68,
+                   20,
+                   1,
+                   0,
+                   0,
+                   0,
+                   0,
+                   0,
+                   0,
+                   0,
+                   0,
+                   orientation,
+                   proportional,
+                   1,
+                   21,
+                   width >> 16,
+                   width >> 8,
+                   height >> 16,
+                   height >> 8,
+                   0,
+                   0,
+                   0,
+                   0,
+                   weight,
+                   typeface,
+                   typeface >> 8};
+        header.bytes.resize(64);
+        header.bytes[40] = width;
+        header.bytes[41] = height;
+        header = header + job{resolution >> 8, resolution, resolution >> 8, resolution};
+        return job("^*c" + std::to_string(id) + "D") + with_data("^)s", header) +
+               character(2, id, 1, {0, 0, id});
+    }
+
+    job character(int encoding, int width, int height, const job &rows, int code = 'A') const
+    {
+        return job("^*c" + std::to_string(code) + "E") +
+               with_data("^(s", job{4, 0, 14, encoding, orientation, 0, 0, 0, 0, 0, 0, width, 0,
+                                    height, 0, 200} +
+                                    rows);
+    }
+};
+
+TEST(Pcl5Fonts, the_best_font_is_selected)
+{
+    const struct {
+        std::vector<bitmap_font> fonts;
+        job request;
+        long chosen;
+    } cases[] = {
+        {{{.id = 1, .pitch = 12}, {.id = 2}}, "^(s10H", 2},
+        {{{.id = 1, .points = 10}, {.id = 2, .points = 12.2}}, "^(s12V", 2},
+        {{{.id = 1}, {.id = 2, .proportional = true}}, "^(s1P", 2},
+        {{{.id = 1, .weight = 3}, {.id = 2, .weight = 5}, {.id = 3, .weight = 7}}, "^(s4B", 2},
+        {{{.id = 1, .weight = -1}, {.id = 2, .weight = -3}}, "^(s-2B", 2},
+        {{{.id = 1, .typeface = 200}, {.id = 2, .typeface = 4096 + 200}}, "^(s4296T", 2},
+        {{{.id = 1, .resolution = 300}, {.id = 2}}, "", 2},
+        {{{.id = 1, .orientation = 1}, {.id = 2}}, "", 2},
+        {{{.id = 2}, {.id = 3}}, "", 2},
+        {{{.id = 1}, {.id = 2}}, "^(2X", 2},
+        {{{.id = 1}, {.id = 2}}, "^(1X^)2X\016", 2},
+        {{{.id = 1}, {.id = 2}}, "^(1X^*c1d2F", 2},
+        {{{.id = 1}, {.id = 2}}, "^*c2d5F^E^(8U^(s200T", 2},
+        {{{.id = 1}, {.id = 2}}, "^(2X^*c9d6F^*c2d2F^(1X^(9X", 2},
+    };
+    for (const auto &[fonts, request, chosen] : cases) {
+        job body = "";
+        for (const bitmap_font &font : fonts)
+            body = body + font.download();
+        EXPECT_EQ(ink_of(body + "^(8U^(s200T" + request + "A").dots, chosen)
+            << testing::PrintToString(request.bytes);
+    }
+}
+
+TEST(Pcl5Fonts, bitmap_characters_arrive_whole)
+{
+    const bitmap_font font{.proportional = true};
+    auto printed = [&](const job &character) { return font.download() + character + "^(1XAA"; };
+    const job plain = printed(font.character(1, 10, 4, {0x1f, 0, 0x1f, 0, 0x1f, 0, 0xff, 0xc0}));
+    EXPECT_EQ(ink_of(plain), (ink{150, 375, 60, 4, 50}));
+    expect_same_pages({
+        {"runs", printed(font.character(2, 10, 4, {2, 3, 5, 2, 9, 0, 200})), plain},
+        {"bits beyond the width",
+         printed(font.character(1, 10, 4, {0x1f, 1, 0x1f, 2, 0x1f, 3, 0xff, 0xff, 7})), plain},
+        {"continued",
+         printed(font.character(2, 10, 4, {2, 3}) + with_data("^(s", {4, 1, 5, 2, 0, 0, 10})),
+         plain},
+        {"runs cut short", printed(font.character(2, 10, 4, {2, 3})), printed("")},
+        {"no width", printed(font.character(1, 0, 4, {1, 2, 3})), printed("")},
+        {"stray continuation", printed(with_data("^(s", {4, 1, 'X', 'X'})), printed("")},
+    });
+}
+
+TEST(Pcl5Fonts, resident_fonts_follow_the_requests)
+{
+    const job times = "^(s1p14v4101T";
+    expect_same_pages({
+        {"shift out and in", "^)s1p14v4101TA\016B\017C", job("A") + times + "B^(3@C"},
+        {"a font change ends the HMI", "^&k30H^(s3BAB", "^(s3BAB"},
+        {"unknown symbol set", "^(999Q\xc5", "^(8U\xc5"},
+        {"backspace", "AB\b_C", "AB^&a1C_C"},
+        {"underlined gap", "^&dDA^&a+2CB\tC", "^&dDA  B    C"},
+        {"deleted font", bitmap_font{}.download() + "^(1X^*c2F^(s4099TA", "A"},
+        {"refused header", job("^*c1D") + with_data("^)s", {0, 10, 10, 0, 'X', 'X', 'X'}) + "^(1XA",
+         "A"},
+        {"copy", times + "^(0N^*c4d6F^(3@^(s14V^(4X\xe9", times + "^(0N\xe9"},
+    });
+    // A narrow character is centred on a wide one, and the line goes on after the wide one.
+    EXPECT_EQ(ink_of(times + "W\b.|").width, ink_of(times + "W|").width);
+}
+
+TEST(Pcl5Fonts, a_font_is_found_by_its_name)
+{
+    job download = bitmap_font{.id = 7}.download();
+    download.bytes.replace(0, 5, named(0, "sans").bytes);
+    EXPECT_EQ(ink_of(download + named(2, "sans") + "A").dots, 7);
+    EXPECT_EQ(ink_of(download + "^*c3D" + named(1, "sans") + "^(3XA").dots, 7);
+    EXPECT_GT(ink_of(download + "^*c5f3D" + named(1, "sans") + "^E^(3XA").dots, 100);
+}
+
+TEST(Pcl5Fonts, a_downloaded_symbol_set_translates_codes)
+{
+    auto set = [](int last) {
+        return job("^*c3217R") + with_data("^(f", {0, 18, 12, 145, 3, 1, 0, 'A', 0,   last, 0,
+                                                   0, 0,  0,  0,   0, 0, 1, 0,   'x', 0,    0xe9});
+    };
+    expect_same_pages({
+        {"in use", set('B') + "^(100QAB", "^(0Nx\xe9"},
+        {"deleted", set('B') + "^(100QA^*c2SB", "xB"},
+        {"wrong length", set('C') + "^(100QAB", "AB"},
+    });
+}
+
+TEST(Pcl5TestPages, print_one_page_each_and_leave_nothing_behind)
+{
+    for (job page : {"^|p1T", "^|p2T", "^z"}) {
+        interpreter_run run = print(job("A") + page + "B");
+        ASSERT_EQ(run.pages.size(), 3u);
+        EXPECT_GT(ink_of(run.pages[1]).dots, 20000);
+        EXPECT_EQ(ink_of(run.pages[2]), ink_of("B"));
+    }
+    EXPECT_GT(print("^|p4T").pages.size(), 1u);
+}
+
+}  // namespace

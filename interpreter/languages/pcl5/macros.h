@@ -1,0 +1,13 @@
+// macros.h: plays macros.
+//
+// An executed macro changes the environment for good. After a call, all but the cursor is as
+// before. An overlay plays at the end of each page, in the default environment.
+#pragma once
+
+#include "common/base/bytes/byte_reader.h"
+
+void HPRunOverlay(byte_span body);
+
+// The macro that the job has enabled as overlay.
+void HPPlayOverlay();
+void HPDisableOverlay();

@@ -1,0 +1,182 @@
+// The logical page, the cursor and the end of pages.
+#include "interpreter/languages/pcl5/testing_jobs.h"
+#include "interpreter/runtime/options/options.h"
+
+namespace {
+
+using namespace pcl5_testing;
+
+// In portrait on Letter, in dots: the logical page begins at 150, and a character is 60 by 100.
+constexpr int left = 150, top_margin = 300, first_line = 375;
+
+TEST(Pcl5Cursor, goes_where_the_commands_say)
+{
+    const struct {
+        job moves;
+        int x, y;
+        std::size_t page = 1;
+    } cases[] = {
+        {"", 0, first_line},
+        {"^*p100x200Y", 200, top_margin + 400},
+        {"^&u600D^*p100x200Y", 100, top_margin + 200},
+        {"^&u261D^*p240X", 600, first_line},
+        {"^&u262D^*p288X", 600, first_line},
+        {"^&a720h360V^&a-360h+360V", 300, top_margin + 600},
+        {"^&a2.5c3R", 150, first_line + 300},
+        {"^&a2C^&a-5C", 0, first_line},
+        {"^&a99999H^*p-100X", 4600, first_line},
+        {"^&k32767H^&a65535C^*p-100X", 4600, first_line},
+        {"^&k6H   ", 90, first_line},
+        {"^&k2S    ", 144, first_line},
+        {" \t\t", 960, first_line},
+        {"^&a3L\t", 180 + 480, first_line},
+        {"  \b", 60, first_line},
+        {"  \n^=", 120, first_line + 150},
+        {"^&k2G  \n", 0, first_line + 100},
+        {"^&k1G  \r", 0, first_line + 100},
+        {"^&s0C^&a3M      ", 120, first_line + 100},
+        {"^&a3M      ^9 ", 300, first_line},
+        {"^&l8D^&l2E", 0, 150 + 56},
+        {"^&l4C\n", 0, top_margin + 38 + 50},
+        {"^&l72u-72Z", 60, first_line - 60},
+        {"^*p50x50Y^&f0S^&a90P^*p900x900Y^&a0P^&f1S", 100, top_margin + 100},
+        {job("^*p50X") + repeated(20, "^&f0S") + "^*p9X^&f0S^&f1S", 100, first_line},
+        {repeated(59, "\n"), 0, first_line + 5900},
+        {repeated(60, "\n"), 0, first_line, 2},
+        {job("^&l5F") + repeated(6, "\n"), 0, first_line + 100, 2},
+        {job("^&l0L") + repeated(65, "\n"), 0, first_line + 6500 - 6600, 2},
+        {"^&a+65R", 0, first_line + 6500 - 6600, 2},
+        {"^&l48C^&a+32767R", 0, top_margin + 450, 3},
+        {"  \f", 120, first_line, 2},
+        {"  ^&l5V^&l5V", 0, first_line + 600},
+        {"^&l2V^&l1V", 0, first_line, 2},
+        {"^&l9E^&a-8R^&l3V", 0, 900 + 75},
+        {with_data("^&l", {0, 0, 0, 0, 0x80, 0}) + "^&l16V", 0, first_line + 200},
+    };
+    for (const auto &[moves, x, y, page] : cases) {
+        SCOPED_TRACE(testing::PrintToString(moves.bytes));
+        interpreter_run run = print(moves + "^*c1h1v0P");
+        ASSERT_EQ(run.pages.size(), page);
+        EXPECT_EQ(ink_of(run.pages.back()), (ink{left + x, y, 1, 1, 1}));
+    }
+}
+
+TEST(Pcl5Page, turns_with_orientation_and_print_direction)
+{
+    // 600 by 200 dots, an inch from the left edge of the logical page and below its top margin.
+    const job rule = "^*p300x300Y^*c300a100b0P";
+    const struct {
+        job setup;
+        int x, y, width, height;
+    } cases[] = {
+        {"", 750, 900, 600, 200},
+        {"^&l1O", 900, 6600 - 120 - 1200, 200, 600},
+        {"^&l2O", 5100 - 1350, 6600 - 1100, 600, 200},
+        {"^&l3O", 5100 - 1100, 720, 200, 600},
+        {"^&a90P", 750, 5400, 200, 600},
+        {"^&a180P", 3750, 5500, 600, 200},
+        {"^&a270P", 4150, 600, 200, 600},
+    };
+    for (const auto &[setup, x, y, width, height] : cases) {
+        SCOPED_TRACE(testing::PrintToString(setup.bytes));
+        ink box = ink_of(setup + rule);
+        EXPECT_NEAR(box.x, x, 1);  // a position is a unit of two dots
+        EXPECT_NEAR(box.y, y, 1);
+        EXPECT_EQ(box, (ink{box.x, box.y, width, height, 120000}));
+    }
+}
+
+TEST(Pcl5Page, is_ejected_only_when_it_should_be)
+{
+    const struct {
+        job body;
+        std::size_t pages;
+    } cases[] = {
+        {"^E^&l26a1O  \r\n^E", 0},
+        {"\f\f", 2},
+        {"A^EB", 2},
+        {"A\f^E", 1},
+        {"A^&l0AB^&l0OC", 2},
+        {"A^&l1OB", 2},
+        {"A^&l1HB", 2},
+        {"^&r1FA^&r1FB", 2},
+        {"A^&a0GB", 2},
+        {"^&dD ^E", 1},
+        {"^*c0a5b0P^E", 0},
+        {"A^%0B^%0AB", 1},
+    };
+    for (const auto &[body, pages] : cases)
+        EXPECT_EQ(print(body).pages.size(), pages) << testing::PrintToString(body.bytes);
+}
+
+TEST(Pcl5Page, a_last_blank_page_can_be_suppressed)
+{
+    interpreter_settings settings{.switches = {"-osOMSYSTEM:OMBLANKSUPPRESS=1"}};
+    EXPECT_EQ(print("A\f\f", "", settings).pages.size(), 1u);
+    EXPECT_EQ(print("\f\fA\f", "", settings).pages.size(), 3u);
+}
+
+TEST(Pcl5Page, carries_paper_source_and_copies_until_the_reset)
+{
+    interpreter_run run = print("^&l26a2h3XA^&l84PB^&l999AC^ED");
+    ASSERT_EQ(run.pages.size(), 4u);
+    const int papers[] = {OMpaper::A4, OMpaper::LEGAL, OMpaper::LETTER, OMpaper::LETTER};
+    for (int i = 0; i < 4; ++i) {
+        const PageOutputDescription &page = run.pages[i].description;
+        EXPECT_EQ(page.paperSize, papers[i]);
+        EXPECT_EQ(page.copies, i < 3 ? 3 : 1);
+        EXPECT_EQ(page.paperSource == OMpaperSource::MANUALFEED, i < 3);
+    }
+}
+
+TEST(Pcl5Page, starts_from_the_settings_of_pjl)
+{
+    expect_same_pages(print("A\r\nB",
+                            "@PJL SET ORIENTATION=LANDSCAPE\n@PJL SET LPARM:PCL PITCH=12\n"
+                            "@PJL SET FORMLINES=30\n"),
+                      print("^&l1o4D^(s12HA\r\nB"));
+}
+
+const job square = "^*p0x0Y^*c160a160b";
+constexpr long square_dots = 320 * 320;
+
+// Of 300 dpi, with the left half of every other row set.
+job pattern(int id, int bits = 0xf0)
+{
+    return job("^*c" + std::to_string(id) + "G") +
+           with_data("^*c", {0, 0, 1, 0, 0, 2, 0, 8, bits, 0});
+}
+
+TEST(Pcl5Fills, cover_their_share_of_a_rectangle)
+{
+    const struct {
+        job body;
+        double share;
+    } cases[] = {
+        {square + "0P", 1},
+        {square + "150g2P", 1},
+        {square + "45g2P", 0.45},
+        {square + "0P" + square + "80b1P", 0.5},
+        {square + "0P" + square + "45g2P", 1},
+        {square + "0P^*v1O" + square + "45g2P", 0.45},
+        {square + "0P^*l90O" + square + "80b0P", 0.5},
+        {pattern(5) + square + "4P", 0.25},
+        {pattern(5) + "^*v4T" + pattern(5, 0xff) + square + "5P", 0.5},
+        {pattern(5) + pattern(6) + "^*c5g2Q" + square + "6g4P", 0.25},
+        {pattern(5) + "^*v4T^*c2Q" + square + "5P", 1},
+        {pattern(5) + "^*c5Q" + pattern(6, 0xff) + "^E" + square + "6g4p5g4P", 0.25},
+        {pattern(5) + with_data("^*c", {20, 0, 1, 0, 0, 1, 0, 8, 1, 44, 2, 88, 255}) + square +
+             "4p7g3p16b0P",
+         0.1},
+    };
+    for (const auto &[body, share] : cases)
+        EXPECT_NEAR(double(ink_of(body).dots) / square_dots, share, share == 0.45 ? 0.06 : 0.01)
+            << testing::PrintToString(body.bytes);
+}
+
+TEST(Pcl5Fills, patterns_start_at_their_reference_point)
+{
+    EXPECT_EQ(ink_of(pattern(1) + "^*p103x101Y^*p0R^*c8a2b4P"), (ink{left + 206, 502, 8, 2, 16}));
+}
+
+}  // namespace

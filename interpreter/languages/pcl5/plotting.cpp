@@ -1,0 +1,175 @@
+#include "interpreter/languages/pcl5/plotting.h"
+
+#include <algorithm>
+#include <array>
+
+#include "interpreter/graphics/page/font_hooks.h"
+#include "interpreter/graphics/page/page.h"
+#include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/languages/hpgl/hpgl.h"
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/cursor.h"
+#include "interpreter/languages/pcl5/eject.h"
+#include "interpreter/languages/pcl5/logical_page.h"
+#include "interpreter/languages/pcl5/source.h"
+#include "interpreter/languages/pcl5/state.h"
+#include "interpreter/runtime/debug/dbg.h"
+
+namespace {
+
+GLPCLLink GL2HandOver;
+std::array<bool, 4> is_saved;  // by depth
+
+void HPReturnFromGL2(const HPpaint &paint)
+{
+    if (GL2HandOver.pageMarked)
+        pageState = PAGE_MARKED;
+    if (GL2HandOver.resetRequested == GL_RESET_FAILURE)
+        HPFailJob();
+
+    // The two languages share these.
+    options.rop = PDI1.rop;
+    options.pixelPlacement = PDI1pixelPlacementEnabled();
+    paint.restore();
+    HPApplyEnvironment();
+
+    PDIipoint pen{GL2HandOver.pclCursorX, GL2HandOver.pclCursorY};
+    if (pen == PDI1page.cursor)
+        return;
+    PDIipoint last = PDIturnSize({printer.pageWidth_piu, printer.pageLength_piu}, printer.printDir);
+    PDIsetabsx(std::max(std::min(pen.x, last.x), 0));
+    PDIsetabsy(std::max(std::min(pen.y, last.y), 0));
+    cursorY_piu = HPGetY();
+}
+
+void mark_frame_changed()
+{
+    GL2HandOver.frameChanged = GL2HandOver.pageSizeChanged = true;
+}
+
+// The value in a unit that is `unit` times smaller, rounded up.
+int length_of(const HPcommand &command, int unit)
+{
+    return command.value * unit + (command.fraction * unit + FRACTION_ONE - 1) / FRACTION_ONE;
+}
+
+template <std::int32_t GLPCLLink::*side>
+void set_plot_size(const HPcommand &command)
+{
+    GL2HandOver.*side = length_of(command, PIU_PER_INCH);
+    mark_frame_changed();
+}
+
+void set_frame_anchor(const HPcommand &command)
+{
+    bool at_cursor = command.value == 0 && command.fraction == 0;
+    GL2HandOver.anchorX = at_cursor ? PDI1page.cursor.x : 0;
+    GL2HandOver.anchorY = at_cursor ? PDI1page.cursor.y : printer.topMargin_piu;
+    mark_frame_changed();
+}
+
+void set_frame_size(const HPcommand &command)
+{
+    PDIipoint page = PDIturnSize({printer.pageWidth_piu, printer.pageLength_piu}, printer.printDir);
+    int size = length_of(command, PIU_PER_DECIPOINT);
+    if (command.letter() == 'X')
+        GL2HandOver.frameWidth = size ? size : page.x;
+    else
+        GL2HandOver.frameHeight = size ? size : page.y - 2 * DEFAULT_MARGIN_PIU + printer.unitX_piu;
+    mark_frame_changed();
+}
+
+constexpr HPcommandEntry commands[] = {
+    {"*cK", set_plot_size<&GLPCLLink::plotWidth>},
+    {"*cL", set_plot_size<&GLPCLLink::plotHeight>},
+    {"*cT", set_frame_anchor},
+    {"*cX", set_frame_size},
+    {"*cY", set_frame_size},
+};
+
+}  // namespace
+
+constinit const HPcommandTable HPplottingCommands = commands;
+
+bool HPBeginGL2()
+{
+    GL2HandOver = {};
+    return GLprologue(&GL2HandOver) == 0;
+}
+
+void HPEndGL2()
+{
+    GLfreeSavedStates();
+    GLepilogue();
+}
+
+void HPRunGL2(bool atCursor)
+{
+    if (HPsource.macroDef) {
+        GLMacDef();
+        return;
+    }
+    PDI1ejectDeferredPage();
+    PDI1flushUnderline();
+    if (pageState != PAGE_MARKED)
+        HPSetupLogicalPage();
+    PDIipoint cursor = PDI1page.cursor;
+    GL2HandOver.pclCursorX = cursor.x;
+    GL2HandOver.pclCursorY = cursor.y;
+    GL2HandOver.enterArg = atCursor;
+    HPpaint paint;
+
+    PCL_TRACE(CYCLE, "PCL: call from PCL to GL2\n");
+    GLparse();
+    PCL_TRACE(CYCLE, "PCL: call from GL2 to PCL\n");
+
+    // Labels move the device's cursor.
+    PDI1setCursorX(cursor.x);
+    PDI1setCursorY(cursor.y);
+    HPReturnFromGL2(paint);
+}
+
+void HPResetGL2()
+{
+    GL2HandOver.resetRequested = GL_RESET;
+}
+
+void HPDefaultPictureFrame()
+{
+    GL2HandOver.anchorX = printer.leftMargin_piu;
+    GL2HandOver.anchorY = printer.topMargin_piu;
+    GL2HandOver.frameWidth = HPRightEdge();
+    GL2HandOver.frameHeight = printer.textBottom_piu - printer.topMargin_piu + printer.unitY_piu;
+    HPMarkPictureFrameDefaults();
+}
+
+void HPMarkPictureFrameDefaults()
+{
+    GL2HandOver.plotWidth = GL2HandOver.plotHeight = 0;
+    mark_frame_changed();
+}
+
+void HPMarkOffsetsChanged()
+{
+    GL2HandOver.offsetsChanged = true;
+}
+
+void HPSaveGL2(int depth)
+{
+    is_saved[depth] = GLsaveState(depth);
+    if (!is_saved[depth])
+        PDI1waitForMemory();
+}
+
+void HPRestoreGL2(int depth)
+{
+    if (is_saved[depth])
+        GLrestoreState(depth);
+    if (depth == 0)
+        GLfreeSavedStates();
+}
+
+void HPStartGL2Definition()
+{
+    GLmacroTerminatorDefault();
+}

@@ -1,0 +1,21 @@
+// plotting.h: PCL 5's side of HP-GL/2: the picture frame, and the way there and back.
+#pragma once
+
+// Around each job. False without memory.
+bool HPBeginGL2();
+void HPEndGL2();
+
+// Interprets HP-GL/2 until it hands back. With `atCursor` its pen starts at PCL's cursor.
+void HPRunGL2(bool atCursor);
+
+// HP-GL/2 learns of these when it is entered next.
+void HPResetGL2();
+void HPDefaultPictureFrame();       // the text area of a new logical page
+void HPMarkPictureFrameDefaults();  // the plot has the size of the frame
+void HPMarkOffsetsChanged();
+
+// Around a macro call or an overlay, `depth` from 0 to 3.
+void HPSaveGL2(int depth);
+void HPRestoreGL2(int depth);
+
+void HPStartGL2Definition();  // a macro definition begins

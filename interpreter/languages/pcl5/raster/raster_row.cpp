@@ -1,0 +1,106 @@
+#include "interpreter/languages/pcl5/raster/raster_row.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::uint8_t white = 0, black = 255;
+
+// Bit 7 goes to the lowest bit of the lowest byte, and bit 0 to that of the highest.
+constexpr std::uint64_t spread_bits(std::uint8_t byte)
+{
+    return byte * std::uint64_t{0x8040201008040201} >> 7 & 0x0101010101010101;
+}
+
+}  // namespace
+
+bool RASTER::create(int width, PALETTE *palette)
+{
+    *this = {};
+    ink_of[1] = black;
+    if (palette)
+        take_colors(*palette);
+    NumPlanes = PALETTE_NumPlanes(format);
+    BitsPerPP = format.PixelEncoding == PAL_DIRECT_BY_PIXEL    ? 24
+                : format.PixelEncoding == PAL_INDEXED_BY_PIXEL ? format.BitsPerIndex
+                                                               : 1;
+    is_bilevel = NumPlanes * BitsPerPP == 1 &&
+                 std::minmax(ink_of[0], ink_of[1]) == std::minmax(white, black);
+    BufLen = (width + 7) / 8 * BitsPerPP;
+    pBuf = PDInewArray<std::uint8_t>(BufLen * NumPlanes, PDI_MEM_RASTER);
+    return pBuf != nullptr;
+}
+
+void RASTER::take_colors(PALETTE &palette)
+{
+    format = palette;
+    if (format.PixelEncoding == PAL_DIRECT_BY_PIXEL) {
+        for (int level = 0; level < PALETTE_MAX_ENTRIES; ++level) {
+            std::uint8_t gray = level;
+            ink_of[level] = PALETTE_ConvertColor(format.SrcSpace, {gray, gray, gray});
+        }
+    } else if (format.PixelEncoding == PAL_DIRECT_BY_PLANE) {
+        for (int bits = 0; bits < 8; ++bits) {
+            PALcomponents primaries{float(bits & 1), float(bits >> 1 & 1), float(bits >> 2)};
+            ink_of[bits] =
+                PALETTE_ConvertColor(format.SrcSpace, PALETTE_NormalizeColor(format, primaries));
+        }
+    } else {
+        for (int index = 0; index < PALETTE_NumEntries(format); ++index)
+            ink_of[index] = PALETTE_GetColor(palette, index);
+    }
+}
+
+void RASTER::clearPlanes(int first)
+{
+    for (int index = first; index < NumPlanes; ++index)
+        std::ranges::fill(plane(index), 0);
+}
+
+void RASTER::convert(std::span<std::uint8_t> ink) const
+{
+    if (is_bilevel)
+        RASCONV_GrayBits(ink);
+    else if (format.PixelEncoding == PAL_DIRECT_BY_PIXEL)
+        RASCONV_8ABCto8D(ink);
+    else if (BitsPerPP == 1)
+        RASCONV_PlaneIndexToMono(ink);
+    else
+        RASCONV_PixelIndexToMono(ink);
+}
+
+void RASTER::RASCONV_GrayBits(std::span<std::uint8_t> ink) const
+{
+    std::ranges::transform(plane(0), ink.begin(),
+                           [inversion = ink_of[0]](std::uint8_t bits) { return bits ^ inversion; });
+}
+
+// Bit k of a pixel's index comes from plane k.
+void RASTER::RASCONV_PlaneIndexToMono(std::span<std::uint8_t> ink) const
+{
+    for (std::size_t x = 0; x < ink.size(); x += 8) {
+        std::uint64_t indexes = 0;
+        for (int k = 0; k < NumPlanes; ++k)
+            indexes |= spread_bits(plane(k)[x / 8]) << k;
+        for (std::size_t i = x; i < std::min(x + 8, ink.size()); ++i, indexes >>= 8)
+            ink[i] = ink_of[indexes & 0xff];
+    }
+}
+
+void RASTER::RASCONV_PixelIndexToMono(std::span<std::uint8_t> ink) const
+{
+    const std::uint8_t *indexes = pBuf.get();
+    const std::size_t bits = BitsPerPP, highest = (1 << bits) - 1;
+    for (std::size_t x = 0, at = 0; x < ink.size(); ++x, at += bits)
+        ink[x] = ink_of[indexes[at / 8] >> (8 - bits - at % 8) & highest];
+}
+
+void RASTER::RASCONV_8ABCto8D(std::span<std::uint8_t> ink) const
+{
+    const std::uint8_t *pixel = pBuf.get();
+    if (!format.DeviceDependent())
+        return PALETTE_ConvertPixels(format.SrcSpace, pixel, ink);
+    int toward_white = format.SrcSpace == PCL_RGB ? 255 : 0;
+    for (std::size_t x = 0; x < ink.size(); ++x, pixel += 3)
+        ink[x] = ink_of[(77 * pixel[0] + 151 * pixel[1] + 28 * pixel[2] + toward_white) >> 8];
+}

@@ -1,0 +1,42 @@
+// raster_row.h: one row of raster data in its planes, as the job sends it, and its way to ink.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "interpreter/graphics/image/image.h"
+#include "interpreter/languages/pcl5/raster/palette.h"
+
+class RASTER {
+public:
+    // Takes the pixel encoding and the colours that the palette has now. Without one, a set bit is
+    // black. The planes are 0. False without memory.
+    bool create(int width, PALETTE *palette);
+
+    int planes() const { return NumPlanes; }
+    std::span<std::uint8_t> plane(int index) const { return {&pBuf[index * BufLen], BufLen}; }
+    void clearPlanes(int first = 0);
+
+    // One bit a pixel where the colours are just black and white, else a byte.
+    IMGsourceMode mode() const { return is_bilevel ? IMGSrc1Bit : IMGSrc8Bit; }
+    void convert(std::span<std::uint8_t> ink) const;
+
+private:
+    void take_colors(PALETTE &palette);
+
+    void RASCONV_GrayBits(std::span<std::uint8_t> ink) const;
+    void RASCONV_PlaneIndexToMono(std::span<std::uint8_t> ink) const;
+    void RASCONV_PixelIndexToMono(std::span<std::uint8_t> ink) const;
+    void RASCONV_8ABCto8D(std::span<std::uint8_t> ink) const;
+
+    PALformat format;
+    int NumPlanes = 0;
+    int BitsPerPP = 0;  // in each plane
+    std::size_t BufLen = 0;
+    PDIowned<std::uint8_t[]> pBuf;
+
+    // By index, by the bits of the three primaries, or by the gray level of a direct colour.
+    std::array<std::uint8_t, PALETTE_MAX_ENTRIES> ink_of{};
+    bool is_bilevel = false;
+};

@@ -1,0 +1,252 @@
+#include "interpreter/languages/pcl5/soft_fonts.h"
+
+#include <algorithm>
+#include <array>
+
+#include "interpreter/fonts/store/current_font.h"
+#include "interpreter/fonts/store/soft_fonts.h"
+#include "interpreter/fonts/text/text.h"
+#include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/languages/pcl5/command_tables.h"
+#include "interpreter/languages/pcl5/eject.h"
+#include "interpreter/languages/pcl5/macro_store.h"
+#include "interpreter/runtime/debug/dbg.h"
+
+namespace {
+
+enum font_control {
+    DELETE_ALL,
+    DELETE_TEMPORARY,
+    DELETE_FONT,
+    DELETE_CHARACTER,
+    MAKE_TEMPORARY,
+    MAKE_PERMANENT,
+    COPY_AND_ASSIGN,
+};
+
+enum string_operation {
+    SET_FONT_ID = 0,
+    ASSOCIATE_FONT = 1,
+    SELECT_PRIMARY = 2,
+    SELECT_SECONDARY = 3,
+    SET_MACRO_ID = 4,
+    ASSOCIATE_MACRO = 5,
+    DISSOCIATE_FONT = 20,
+    DISSOCIATE_MACRO = 21,
+    SELECT_MEDIA = 100,
+};
+
+void drop_alias(FONT *font)
+{
+    if (!font || !font->originalStringID)
+        return;
+    font->FontID.idType = INVALID_ID;
+    font->FontID.name = {.numericID = 0};
+}
+
+// A request must not keep the ID of a deleted font, which the next new font may get.
+void forget_deleted_fonts()
+{
+    for (HPFontDesc *request : {&HPfonts.primary, &HPfonts.secondary})
+        if (!HPLiveFont(request->fontIndex))
+            HPMarkReselect(*request);
+}
+
+FONT *current_soft_font()
+{
+    FONT *font = HPFindFontByID(options.fontID);
+    return font && font->isSoft() ? font : nullptr;
+}
+
+void HPCopyAssignFont()
+{
+    HPValidateBothFonts();
+    const HPFontDesc &request = HPActiveRequest();
+    if (PDIf->twoByte && PDIf->scalable) {
+        PCL_TRACE(SETTINGS, "Copy Assign not allowed for 2-byte scalable fonts\n");
+        return;
+    }
+    if (HPFindFontByID(options.fontID) == HPLiveFont(request.fontIndex))
+        return;
+    HPDeleteFont();
+    int copy = PDIfclone();
+    if (copy != NO_FONT)
+        PDIfontPtr(copy)->symbolSet = request.symSet ? request.symSet : SYMSET_ROMAN8;
+    HPAssignFontID(copy);
+}
+
+void control_font(const HPcommand &command)
+{
+    switch (command.value) {
+    case DELETE_ALL:
+        PDIfdelall();
+        return forget_deleted_fonts();
+    case DELETE_TEMPORARY:
+        PDIfdeltemps();
+        return forget_deleted_fonts();
+    case DELETE_FONT:
+        return HPDeleteFont();
+    case DELETE_CHARACTER:
+        if (const FONT *font = current_soft_font())
+            PDIcdelete(font->ID, options.charCode);
+        return;
+    case MAKE_TEMPORARY:
+    case MAKE_PERMANENT:
+        if (const FONT *font = HPFindFontByID(options.fontID))
+            PDIfsetTemporary(font->ID, command.value == MAKE_TEMPORARY);
+        return;
+    case COPY_AND_ASSIGN:
+        return HPCopyAssignFont();
+    }
+}
+
+void associate_font(const HPID &name)
+{
+    const HPID &id = options.fontID;
+    if (HPFindFontByID(id, true))
+        return;
+    FONT *font = HPFindFontByID(name);
+    if (!font && !(font = PDIfontPtr(PDI1SearchMassFont(name.text()))))
+        return;
+    drop_alias(font);
+    if (id.idType == STRINGID && !(font->FontID.name.stringID = PDIfcopyText(id.text())))
+        return PDI1waitForMemory();
+    font->FontID.idType = id.idType;
+    font->FontID.name.numericID = id.number;
+}
+
+void use_string(int operation, const HPID &string)
+{
+    switch (operation) {
+    case SET_FONT_ID:
+        options.fontID = string;
+        return;
+    case ASSOCIATE_FONT:
+        return associate_font(string);
+    case SELECT_PRIMARY:
+        return HPSelectFontByID(string, HPfonts.primary);
+    case SELECT_SECONDARY:
+        return HPSelectFontByID(string, HPfonts.secondary);
+    case SET_MACRO_ID:
+        options.macroID = string;
+        return;
+    case ASSOCIATE_MACRO:
+        return HPMacroAssociate(options.macroID, string.text());
+    case DISSOCIATE_FONT:
+        return drop_alias(HPFindFontByID(options.fontID, true));
+    case DISSOCIATE_MACRO:
+        return HPMacroDropID(options.macroID);
+    case SELECT_MEDIA:
+        HPEjectMarkedPage();
+    }
+}
+
+// An operation, and a string.
+void HPDoAmpN(const HPcommand &command)
+{
+    std::array<std::uint8_t, 1 + HPID::maxLength> buffer{};
+    if (command.value < 2 || command.value > std::ssize(buffer))
+        return;
+    std::span data = std::span(buffer).first(command.value);
+    if (HPDataRead(data))
+        use_string(data[0], HPID(as_text(data.subspan(1))));
+}
+
+void set_font_id(const HPcommand &command)
+{
+    options.fontID = HPID(std::min(command.value, MAX_NUMERIC_ID));
+}
+
+constexpr HPcommandEntry commands[] = {
+    {"*cD", set_font_id},
+    {"*cE", [](const HPcommand &command) { options.charCode = command.value; }},
+    {"*cF", control_font},
+    {"&nW", HPDoAmpN},
+};
+
+}  // namespace
+
+constinit const HPcommandTable HPsoftFontCommands = commands;
+
+FONT *HPFindFontByID(const HPID &id, bool withAlias)
+{
+    if (FONT *font = id.idType == NUMERICID ? HPLiveFont(NUMERIC_BASE_ID + id.number) : nullptr)
+        return font;
+    for (FONT *font : PDIfonts{PDIfirstSoftID()}) {
+        if (font->ID >= NUMERIC_BASE_ID)
+            break;
+        HPidentity identity{font->FontID.idType, font->FontID.name.numericID,
+                            font->FontID.name.stringID.get(), font->originalStringID.get()};
+        if (HPLiveFont(font->ID) && id.matches(identity, withAlias))
+            return font;
+    }
+    return nullptr;
+}
+
+void HPSelectFontByID(const HPID &id, HPFontDesc &request)
+{
+    const FONT *font = HPFindFontByID(id, true);
+    if (!font)
+        return;
+    int pitch = request.pitch;
+    if (request.byID && !font->bound)
+        request.setSymbolSet(request.saved.symSet);
+
+    // The traits of a named font hold only until the next selection; a numbered font's stay.
+    bool is_named = font->originalStringID != nullptr;
+    HPFontDesc filled = request;
+    bool can_print = HPDescFromFont(font->ID, filled);
+    if (can_print || (!is_named && !request.byID))
+        request.traits() = filled;
+    else if (request.byID)
+        request.traits() = request.saved;
+    request.byID = can_print && is_named;
+    request.fontIndex = can_print ? font->ID : HPSelectFont(request);
+    request.reselect = false;
+    if (!font->spacingFixed)
+        request.pitch = pitch;
+    if (!request.byID)
+        request.saved = request.traits();
+
+    parse.backspacePending = false;
+    if (&request == &HPActiveRequest()) {
+        printer.hmi_piu = -1;
+        HPReinstallFont();
+    }
+}
+
+void HPDeleteFont()
+{
+    if (const FONT *font = current_soft_font())
+        PDIfdelete(font->ID);
+    forget_deleted_fonts();
+}
+
+std::uint16_t HPNumericFontID()
+{
+    return options.fontID.idType == NUMERICID ? options.fontID.number : NO_NUMERIC_ID;
+}
+
+void HPAssignFontID(int fontIndex)
+{
+    FONT *font = PDIfontPtr(fontIndex);
+    if (!font)
+        return;
+    font->FontID.idType = NUMERICID;
+    font->FontID.name = {.numericID = options.fontID.number};
+    font->originalStringID = nullptr;
+    if (options.fontID.idType == NUMERICID)
+        return;
+    font->originalStringID = PDIfcopyText(options.fontID.text());
+    drop_alias(font);
+    if (!font->originalStringID) {
+        PDIfdelete(fontIndex);
+        PDI1waitForMemory();
+    }
+}
+
+void HPInvalidateFontIDs()
+{
+    for (FONT *font : PDIfonts{PDIfirstSoftID()})
+        drop_alias(font);
+}

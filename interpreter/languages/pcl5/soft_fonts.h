@@ -1,0 +1,21 @@
+// soft_fonts.h: fonts by the IDs that the job has given them.
+#pragma once
+
+#include "interpreter/languages/pcl5/font_selection.h"
+#include "interpreter/languages/pcl5/state.h"
+
+FONT *HPFindFontByID(const HPID &id, bool withAlias = false);
+
+// Nothing changes when there is no such font.
+void HPSelectFontByID(const HPID &id, HPFontDesc &request);
+
+// The downloaded font with the current ID.
+void HPDeleteFont();
+
+// The number under which the font store is to add a font with the current ID.
+std::uint16_t HPNumericFontID();
+
+// Gives a font that was just added the current ID. Without memory it is deleted again.
+void HPAssignFontID(int fontIndex);
+
+void HPInvalidateFontIDs();  // the aliases of all named fonts

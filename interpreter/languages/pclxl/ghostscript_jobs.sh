@@ -1,0 +1,11 @@
+#!/usr/bin/env bash
+# ghostscript_jobs.sh DEVICE [OPTION...]: Ghostscript's PCL XL prints like its own picture.
+set -euo pipefail
+top=$(dirname "$(readlink -f "$0")")/../../..
+sample=$top/interpreter/alone/samples/page.ps
+device=$1
+shift
+
+gs -q -dSAFER -dBATCH -dNOPAUSE -dUseFastColor -sDEVICE="$device" -r600 -sPAPERSIZE=a4 "$@" \
+    -sOutputFile=- "$sample" |
+    "$top/scripts/compare-job" "$sample" "$@"

@@ -1,0 +1,244 @@
+#include "interpreter/languages/pclxl/graphics_state.h"
+
+#include <memory>
+
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/fill/clip.h"
+#include "interpreter/graphics/page/render_state.h"
+#include "interpreter/graphics/path/path.h"
+#include "interpreter/languages/pclxl/attributes.h"
+#include "interpreter/languages/pclxl/errors.h"
+#include "interpreter/languages/pclxl/patterns.h"
+#include "interpreter/languages/pclxl/session.h"
+#include "interpreter/languages/pclxl/state_operators.h"
+#include "interpreter/languages/pclxl/text.h"
+
+XLGraphicsState XLgs;
+
+namespace {
+
+using enum XLattr;
+
+constexpr int most_saved_states = 33;
+
+struct saved_state {
+    XLGraphicsState state;
+    PDImatrix ctm;
+    savedPath path;
+    saved_state *older;
+};
+
+struct {
+    saved_state *newest;
+    int count;
+} saved;
+
+void restore_newest()
+{
+    saved_state *level = std::exchange(saved.newest, saved.newest->older);
+    --saved.count;
+    XLgs = level->state;
+    ctmSet(pPDIstate, level->ctm);
+    pathRestore(pPDIstate, level->path);
+    std::destroy_at(level);
+    PDI1free(level);
+}
+
+void apply_line_style()
+{
+    const XLlineStyle &line = XLgs.line;
+    std::array<PDIdashEntry, XL_MAX_DASHES> dashes;
+    for (int i = 0; i < line.dashCount; ++i)
+        dashes[i] = {line.cap, line.dashes[i]};
+    XLcheck(gsSetDashPattern(pPDIstate, line.dashOffset, std::span(dashes).first(line.dashCount)),
+            XLerror::InsufficientMemory);
+    gsSetLineCap(pPDIstate, line.cap);
+    pPDIstate->line.width = line.width;
+    pPDIstate->line.join = line.join;
+    pPDIstate->line.miterLimit = line.miterLimit;
+}
+
+void apply_transparency()
+{
+    PDItransparent(!XLgs.sourceTransparent, !XLgs.paintTransparent);
+}
+
+void reset_object_settings()
+{
+    for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER}) {
+        PDI1setHalftone(type, type == PDI_VECTOR ? 2 : 1);
+        PDI1setColorTreatment(type, 5);
+        PDI1setAdaptiveHalftoning(type, 1);
+    }
+    PDI1nr.colorTrapping = 2;
+    PDI1setObjectType(PDI_TEXT);
+}
+
+NFfillRule get_rule(XLattr id)
+{
+    return XLgetAttrUbyte(id, 1) == 1 ? NF_EVEN_ODD : NF_NON_ZERO;
+}
+
+void take_dashes(XLlineStyle &line)
+{
+    XLAttribute lengths = XLgetAttrArray(LineDashStyle);
+    line.dashOffset =
+        XLhasAttr(DashOffset) ? XLgetAttr(DashOffset, {XL_UBYTE, XL_UINT16, XL_SINT16})[0] : 0;
+    if (!XLcheck(lengths.size() <= XL_MAX_DASHES, XLerror::IllegalArraySize))
+        return;
+    float sum = 0;
+    for (std::size_t i = 0; i < lengths.size(); ++i) {
+        sum += line.dashes[i] = lengths[i];
+        XLcheck(lengths[i] >= 0, XLerror::IllegalAttributeValue);
+    }
+    if (XLcheck(sum > 0, XLerror::IllegalAttributeValue))
+        line.dashCount = lengths.size();
+}
+
+}  // namespace
+
+void XLresetGraphicsState()
+{
+    XLgs = {};
+    XLgs.halftone = XLdeviceHalftone({});
+    XLselectDefaultFont();
+    ctmSet(pPDIstate, XLsession.pageDefaultCTM);
+    pathReset(pPDIstate);
+    XLcheckDevice(clipResetToPage(pPDIstate));
+    reset_object_settings();
+    XLapplyGraphicsState();
+}
+
+void XLapplyGraphicsState()
+{
+    apply_line_style();
+    PDIopcode(XLgs.rop);
+    apply_transparency();
+    PDIRsetObjectHalftones(PDI1getHalftone(PDI_TEXT), PDI1getHalftone(PDI_VECTOR),
+                           PDI1getHalftone(PDI_RASTER));
+    XLinvalidateFont();
+}
+
+void XLreleaseGraphicsStates()
+{
+    while (saved.newest)
+        restore_newest();
+    XLgs = {};
+    XLforgetPatternColors();
+}
+
+bool XLpushGraphicsState()
+{
+    void *memory = PDI1alloc(sizeof(saved_state));
+    if (!memory)
+        return XLcheck(false, XLerror::InsufficientMemory);
+    saved.newest =
+        new (memory) saved_state{XLgs, ctmGet(pPDIstate), pathSave(pPDIstate), saved.newest};
+    ++saved.count;
+    return XLcheck(saved.newest->path.clip, XLerror::InsufficientMemory);
+}
+
+void XLpopGraphicsState()
+{
+    if (!saved.newest)
+        return;
+    restore_newest();
+    XLpopRastPatGS();
+    XLapplyGraphicsState();
+}
+
+int XLsavedGraphicsStates()
+{
+    return saved.count;
+}
+
+void XLforgetFont(int fontID)
+{
+    for (saved_state *level = saved.newest; level; level = level->older)
+        if (level->state.font.fontID == fontID)
+            level->state.font.fontID = XL_NO_FONT;
+}
+
+bool XLcheckPageRotation()
+{
+    return XLcheck(XLgs.pageRotation % 90 == 0, XLerror::IllegalPageRotation);
+}
+
+void doPushGS()
+{
+    if (XLcheck(saved.count < most_saved_states, XLerror::MaxGSLevelsExceeded))
+        XLpushGraphicsState();
+}
+
+void doPopGS()
+{
+    XLpopGraphicsState();
+}
+
+void doSetDefaultGS()
+{
+    XLresetGraphicsState();
+}
+
+void doSetROP()
+{
+    XLgs.rop = XLgetAttrUbyte(ROP3);
+    PDIopcode(XLgs.rop);
+}
+
+void doSetSourceTxMode()
+{
+    XLgs.sourceTransparent = XLgetAttrUbyte(TxMode, 1);
+    apply_transparency();
+}
+
+void doSetPaintTxMode()
+{
+    XLgs.paintTransparent = XLgetAttrUbyte(TxMode, 1);
+    apply_transparency();
+}
+
+void doSetFillMode()
+{
+    XLgs.fillMode = get_rule(FillMode);
+}
+
+void doSetClipMode()
+{
+    XLgs.clipMode = get_rule(ClipMode);
+}
+
+void doSetPenWidth()
+{
+    XLgs.line.width = XLgetAttrUbyteOrUint16(PenWidth);
+    apply_line_style();
+}
+
+void doSetLineCap()
+{
+    XLgs.line.cap = XLgetAttrUbyte(LineCapStyle, 3);
+    apply_line_style();
+}
+
+void doSetLineJoin()
+{
+    XLgs.line.join = XLgetAttrUbyte(LineJoinStyle, 3);
+    apply_line_style();
+}
+
+void doSetMiterLimit()
+{
+    XLgs.line.miterLimit = XLgetAttrUbyteOrUint16(MiterLength);
+    apply_line_style();
+}
+
+void doSetLineDash()
+{
+    XLgs.line.dashCount = 0;
+    if (XLhasAttr(SolidLine))
+        XLcheck(XLcountAttrs({LineDashStyle, DashOffset}) == 0,
+                XLerror::IllegalAttributeCombination);
+    else
+        take_dashes(XLgs.line);
+    apply_line_style();
+}

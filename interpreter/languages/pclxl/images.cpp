@@ -1,0 +1,189 @@
+#include "interpreter/languages/pclxl/images.h"
+
+#include <algorithm>
+#include <array>
+
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/image/image.h"
+#include "interpreter/graphics/page/render_state.h"
+#include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/graphics/path/path.h"
+#include "interpreter/host/cancel.h"
+#include "interpreter/languages/pclxl/attributes.h"
+#include "interpreter/languages/pclxl/errors.h"
+#include "interpreter/languages/pclxl/graphics_state.h"
+#include "interpreter/languages/pclxl/jpeg.h"
+#include "interpreter/languages/pclxl/reader.h"
+
+namespace {
+
+constexpr int eIndexedPixel = 1;
+constexpr std::uint8_t white = 0, black = 255;
+
+struct {
+    PDIipoint size;
+    int bits;                              // of a value
+    bool is_rgb;                           // a pixel has three values, else one
+    bool is_bilevel;                       // its bits are black and white
+    bool is_plain_gray;                    // its bytes are gray levels
+    std::array<std::uint8_t, 256> ink_of;  // for each value
+    int next_line;
+    XLrowDecoder decoder;
+    IMGimage XLimageInfo;
+} image;
+
+void check(DLresult result)
+{
+    if (result == DL_SUCCESS || result == DL_STOP)
+        return;
+    DBGwarn(DBGPCLXL, "XLputgraph(): Insufficient memory for raster image lines.\n");
+    PDI1waitForMemory();
+    XLreportError(XLerror::InsufficientMemory);
+}
+
+void fill_lookup_table(bool indexed)
+{
+    int highest = (1 << image.bits) - 1;
+    image.is_plain_gray = image.bits == 8 && !image.is_rgb;
+    for (int value = 0; value <= highest; ++value) {
+        int gray = indexed ? XLgetCurrPalColor(value).value_or(0) : value * 255 / highest;
+        image.ink_of[value] = black - gray;
+        image.is_plain_gray &= gray == value;
+    }
+    image.is_bilevel = image.bits == 1 && !image.is_rgb &&
+                       std::minmax(image.ink_of[0], image.ink_of[1]) == std::minmax(white, black);
+}
+
+void XLimagesetup(PDIipoint destination)
+{
+    // A size of 0 becomes one pixel, like any other that is too small to show.
+    constexpr double least_size = 1e-3;
+    double across = std::max<double>(destination.x, least_size) / std::max(image.size.x, 1);
+    double down = std::max<double>(destination.y, least_size) / std::max(image.size.y, 1);
+    PDIdmatrix m = ctmGetDouble(pPDIstate);
+    PDIpoint at = pathCurrentPoint(pPDIstate);
+    check(image.XLimageInfo.begin(
+        pPDIstate, {.swidth = image.size.x,
+                    .sheight = image.size.y,
+                    .srcFormat = image.is_bilevel ? IMGSrc1Bit : IMGSrc8Bit,
+                    .Xform = {m.a * across, m.b * across, m.c * down, m.d * down, at.x, at.y}}));
+}
+
+template <int bits>
+void convert_values(const std::uint8_t *values, std::span<std::uint8_t> to)
+{
+    constexpr std::size_t per_byte = 8 / bits;
+    constexpr int highest = (1 << bits) - 1;
+    auto value = [values](std::size_t i) {
+        return values[i / per_byte] >> (8 - bits - i % per_byte * bits) & highest;
+    };
+    auto level = [&](std::size_t i) { return value(i) * (255 / highest); };
+    if (image.is_rgb)
+        for (std::size_t x = 0; x < to.size(); ++x)
+            to[x] = black - XLgrayOf(level(3 * x), level(3 * x + 1), level(3 * x + 2));
+    else
+        for (std::size_t x = 0; x < to.size(); ++x)
+            to[x] = image.ink_of[value(x)];
+}
+
+void invert(byte_span row, std::span<std::uint8_t> to)
+{
+    std::ranges::transform(row, to.begin(), [](std::uint8_t byte) { return ~byte; });
+}
+
+void convert_row(byte_span row, std::span<std::uint8_t> to)
+{
+    if (image.is_bilevel && image.ink_of[1] == black)
+        std::ranges::copy(row, to.begin());
+    else if (image.is_bilevel || image.is_plain_gray)
+        invert(row, to);
+    else if (image.bits == 8)
+        convert_values<8>(row.data(), to);
+    else if (image.bits == 4)
+        convert_values<4>(row.data(), to);
+    else
+        convert_values<1>(row.data(), to);
+}
+
+// JPEG data is 8-bit gray, whatever the image was announced to be.
+void convert_jpeg_row(byte_span row, std::span<std::uint8_t> to)
+{
+    if (!image.is_bilevel)
+        return invert(row, to);
+    std::ranges::fill(to, 0);
+    for (std::size_t x = 0; x < row.size(); ++x)
+        to[x / 8] |= (~row[x] & 0x80) >> x % 8;
+}
+
+void XLputgraph(byte_span row, void (*convert)(byte_span row, std::span<std::uint8_t> to))
+{
+    if (image.XLimageInfo.wantsRow())
+        convert(row, image.XLimageInfo.row());
+    check(image.XLimageInfo.putRow());
+}
+
+void read_rows(XLdataBlock &data, int count)
+{
+    for (int y = 0; y < count; ++y) {
+        byte_span row = image.decoder.decodeRow(data);
+        if (XLfailed() || hostIsCancelled())
+            return;
+        XLputgraph(row, convert_row);
+    }
+    XLcheck(data.left() == 0, XLerror::IllegalDataLength);
+}
+
+}  // namespace
+
+void doBeginImage()
+{
+    XLimageRelease();
+    if (!XLcheck(pathPointCount(pPDIstate) > 0, XLerror::CurrentCursorUndefined))
+        return;
+    image.bits = XLgetAttrDepth(XLattr::ColorDepth);
+    bool indexed = XLgetAttrUbyte(XLattr::ColorMapping, eIndexedPixel) == eIndexedPixel;
+    PDIipoint destination = XLgetAttrUint16XY(XLattr::DestinationSize);
+    image.size = {XLgetAttrUint16(XLattr::SourceWidth), XLgetAttrUint16(XLattr::SourceHeight)};
+    if (XLfailed() || !XLcheckPageRotation())
+        return;
+    if (indexed && (!XLcheck(XLgs.palette && XLgs.palette->length > 0, XLerror::MissingPalette) ||
+                    !XLcheck(XLpaletteCovers(image.bits), XLerror::ImagePaletteMismatch)))
+        return;
+
+    image.is_rgb = !indexed && !XLisGrayColorSpace();
+    fill_lookup_table(indexed);
+    PDI1setObjectType(PDI_RASTER);
+    std::size_t row_bytes = (image.size.x * (image.is_rgb ? 3 : 1) * image.bits + 7) / 8;
+    if (XLenableBrush() && image.decoder.start(row_bytes))
+        XLimagesetup(destination);
+}
+
+void doReadImage()
+{
+    auto [count, mode, padding] = XLgetRowBlock(image.next_line, image.size.y);
+    if (XLfailed())
+        return XLskipEmbeddedData();
+
+    XLdataBlock data(XLReadDataLength());
+    if (data.left() == 0)
+        return;
+    if (mode == eJPEGCompression) {
+        XLReadJPEGImage(data, image.size.x, image.size.y,
+                        [](byte_span row) { XLputgraph(row, convert_jpeg_row); });
+        return;
+    }
+    image.decoder.beginBlock(mode, padding);
+    read_rows(data, count);
+    image.next_line += count;
+}
+
+void doEndImage()
+{
+    check(image.XLimageInfo.end());
+    XLimageRelease();
+}
+
+void XLimageRelease()
+{
+    image = {};
+}

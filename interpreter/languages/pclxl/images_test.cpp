@@ -1,0 +1,195 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+// After <cstdio>, on which it depends.
+#include <jpeglib.h>
+
+#include "interpreter/graphics/image/testing_picture.h"
+#include "interpreter/languages/pclxl/row_decoder.h"
+#include "interpreter/languages/pclxl/testing_job.h"
+
+namespace {
+
+using namespace xl;
+
+constexpr int cell = 16;  // dots for each pixel of the source
+constexpr PDIipoint corner{1108, 1108};
+enum depth { e1Bit, e4Bit, e8Bit };
+
+string begin(int width, int height, depth bits, bool indexed = false, int scale = cell)
+{
+    return move(corner.x, corner.y) +
+           op(BeginImage, u8(ColorMapping, indexed) + u8(ColorDepth, bits) +
+                              u16(SourceWidth, width) + u16(SourceHeight, height) +
+                              size(DestinationSize, width * scale, height * scale));
+}
+
+string block(int first, int count, int mode, const string &data, int padding = 1)
+{
+    return op(ReadImage, u16(StartLine, first) + u16(BlockHeight, count) + u8(CompressMode, mode) +
+                             u8(PadBytesMultiple, padding)) +
+           embedded(data);
+}
+
+string one_row(int width, depth bits, std::initializer_list<int> data, bool indexed = false)
+{
+    return begin(width, 1, bits, indexed) + block(0, 1, eNoCompression, bytes(data));
+}
+
+string palette(int space, const string &entries)
+{
+    return op(SetColorSpace,
+              u8(ColorSpace, space) + u8(PaletteDepth, 2) + text(PaletteData, entries));
+}
+
+// 32 by 32 pixels in colour: white, with the top left and the bottom right quarter black.
+string jpeg(bool progressive = false)
+{
+    constexpr int side = 32;
+    jpeg_compress_struct coder;
+    jpeg_error_mgr errors;
+    coder.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&coder);
+    unsigned char *memory = nullptr;
+    unsigned long length = 0;
+    jpeg_mem_dest(&coder, &memory, &length);
+    coder.image_width = coder.image_height = side;
+    coder.input_components = 3;
+    coder.in_color_space = JCS_RGB;
+    jpeg_set_defaults(&coder);
+    jpeg_set_quality(&coder, 100, TRUE);
+    if (progressive)
+        jpeg_simple_progression(&coder);
+    jpeg_start_compress(&coder, TRUE);
+    for (int y = 0; y < side; ++y) {
+        JSAMPLE row[3 * side], *rows[] = {row};
+        for (int i = 0; i < 3 * side; ++i)
+            row[i] = (i < 3 * side / 2) == (y < side / 2) ? 0 : 255;
+        jpeg_write_scanlines(&coder, rows, 1);
+    }
+    jpeg_finish_compress(&coder);
+    jpeg_destroy_compress(&coder);
+    string result(memory, memory + length);
+    std::free(memory);
+    return result;
+}
+
+string jpeg_image(const string &data, depth bits = e8Bit, int height = 32)
+{
+    return begin(32, height, bits, false, 1) + block(0, height, eJPEGCompression, data);
+}
+
+string without_last(std::size_t count, const string &data)
+{
+    return data.substr(0, data.size() - count);
+}
+
+struct image_case {
+    const char *name;
+    string operators;
+    const char *outcome;
+};
+
+void PrintTo(const image_case &each, std::ostream *out)
+{
+    *out << each.name;
+}
+
+const string black_bar = rectangle(corner.x, corner.y, corner.x + 3 * cell, corner.y + cell);
+
+const image_case pictures[] = {
+    {"gray_1", gray_space + one_row(3, e1Bit, {0x40}), "#.#"},
+    {"gray_4", gray_space + one_row(3, e4Bit, {0x0f, 0x80}), "#.5"},
+    {"gray_8", gray_space + one_row(3, e8Bit, {0, 255, 51}), "#.8"},
+    {"rgb_1", one_row(3, e1Bit, {0x1e, 0}), "#.7"},
+    {"rgb_4", one_row(2, e4Bit, {0xff, 0xf0, 0xf0}), ".4"},
+    {"rgb_8", one_row(2, e8Bit, {255, 255, 255, 0, 0, 255}), ".9"},
+    {"white_and_black", palette(1, bytes({255, 0})) + one_row(3, e1Bit, {0x40}, true), ".#"},
+    {"two_grays", palette(1, bytes({128, 0})) + one_row(2, e1Bit, {0x40}, true), "5#"},
+    {"rgb_palette",
+     palette(2, bytes({255, 0, 0}) + string(45, 0)) + one_row(2, e4Bit, {0x10}, true), "#7"},
+    {"padded_blocks",
+     gray_space + begin(2, 3, e8Bit) + block(0, 2, 0, bytes({0, 255, 9, 9, 255, 0, 9, 9}), 4) +
+         block(2, 1, 0, bytes({0, 0}), 0),
+     "# .# ##"},
+    {"runs_cross_rows",
+     gray_space + begin(3, 2, e8Bit) +
+         block(0, 2, 1, bytes({128, 0, 255, 253, 0, 2, 255, 0, 9}), 4),
+     ".## #.#"},
+    {"delta_rows_outlast_other_blocks",
+     gray_space + begin(2, 4, e8Bit) + block(0, 2, 3, bytes({2, 0, 0, 255, 0, 0})) +
+         block(2, 1, 0, bytes({0, 255})) + block(3, 1, 3, bytes({2, 0, 1, 128})),
+     ".# .# # .5"},
+    {"ended_early", gray_space + begin(1, 200, e8Bit) + block(0, 2, 0, bytes({0, 0})), "# #"},
+    {"opaque", no_pen + black_bar + gray_space + one_row(2, e8Bit, {0, 255}), "#.#"},
+    {"transparent",
+     no_pen + black_bar + gray_space + op(SetSourceTxMode, u8(TxMode, 1)) +
+         one_row(2, e8Bit, {0, 255}),
+     "###"},
+    {"mask_in_the_brush",
+     gray_brush(128) + op(SetSourceTxMode, u8(TxMode, 1)) + one_row(3, e1Bit, {0x40}), "5.5"},
+    {"jpeg", jpeg_image(jpeg()), "# .#"},
+    {"jpeg_without_end_marker", jpeg_image(without_last(2, jpeg())), "# .#"},
+    {"jpeg_with_bytes_behind", jpeg_image(jpeg() + string(9000, 1)), "# .#"},
+    {"jpeg_progressive", jpeg_image(jpeg(true)), "# .#"},
+    {"jpeg_announced_as_bits", gray_space + jpeg_image(jpeg(), e1Bit), "# .#"},
+};
+
+class XLImage : public testing::TestWithParam<image_case> {};
+
+TEST_P(XLImage, prints)
+{
+    interpreter_run run = interpreter_run_job(job(page(GetParam().operators + op(EndImage))));
+    ASSERT_EQ(run.replies, "");
+    const PageOutputDescription &description = run.pages.at(0).description;
+    PDIipoint at = corner - PDIipoint{int(description.leftMargin), int(description.topMargin)};
+    EXPECT_EQ(picture_of({run.pages[0]}, at, cell), GetParam().outcome);
+}
+
+INSTANTIATE_TEST_SUITE_P(, XLImage, testing::ValuesIn(pictures));
+
+const string two_rows = gray_space + begin(2, 2, e8Bit);
+
+const image_case faults[] = {
+    {"no_cursor", begin(1, 1, e8Bit).substr(move(0, 0).size()), "CurrentCursorUndefined"},
+    {"slanted", op(SetPageRotation, s16(PageAngle, 45)) + begin(1, 1, e8Bit), "InternalError 0x16"},
+    {"no_palette", begin(1, 1, e8Bit, true), "MissingPalette"},
+    {"small_palette", palette(1, bytes({0, 255})) + begin(1, 1, e4Bit, true),
+     "ImagePaletteMismatch"},
+    {"start_line_repeats", two_rows + block(0, 1, 0, "ab") + block(0, 1, 0, "ab"),
+     "IllegalAttributeValue"},
+    {"too_many_rows", two_rows + block(0, 3, 0, "ababab"), "IllegalAttributeValue"},
+    {"surplus", two_rows + block(0, 1, 0, "abc"), "IllegalDataLength"},
+    {"short_block", two_rows + block(0, 2, 0, "abc"), "MissingData"},
+    {"delta_offset", two_rows + block(0, 1, 3, bytes({2, 0, 3, 0})), "ExtraData"},
+    {"delta_count", two_rows + block(0, 1, 3, bytes({3, 0, 0x21, 0, 0})), "ExtraData"},
+    {"jpeg_short", jpeg_image(without_last(20, jpeg())), "MissingData"},
+    {"jpeg_of_another_size", jpeg_image(jpeg(), e8Bit, 33), "InternalError"},
+    {"no_jpeg", jpeg_image("something else"), "InternalError"},
+};
+
+class XLImageFault : public testing::TestWithParam<image_case> {};
+
+TEST_P(XLImageFault, is_reported)
+{
+    interpreter_run run = interpreter_run_job(job(page(GetParam().operators + op(EndImage))));
+    EXPECT_THAT(run.replies, testing::HasSubstr(string("Error:      ") + GetParam().outcome));
+}
+
+INSTANTIATE_TEST_SUITE_P(, XLImageFault, testing::ValuesIn(faults));
+
+TEST(XLImages, of_one_row_each_join_without_seams)
+{
+    string rows = gray_space + op(SetPageScale, reals(PageScale, 1, 1.37f));
+    for (int y = 0; y < 100; ++y)
+        rows += move(600, 600 + y) + begin(1, 1, e8Bit, false, 1).substr(move(0, 0).size()) +
+                block(0, 1, 0, bytes({0})) + op(EndImage);
+    interpreter_run run = interpreter_run_job(job(page(rows)));
+    EXPECT_EQ(ink_box(run.pages.at(0)), (PDIibox{600, 822, 601, 959}));
+    EXPECT_EQ(coverage(run.pages[0], {600, 822, 601, 959}), 1);
+}
+
+}  // namespace

@@ -1,0 +1,123 @@
+#include <gtest/gtest.h>
+
+#include "interpreter/languages/pclxl/testing_job.h"
+
+namespace {
+
+using namespace xl;
+
+const string mark = no_pen + rectangle(200, 300, 260, 400);
+constexpr PDIibox upright_mark{200, 300, 260, 400};
+constexpr int a4_width = 4960, a4_height = 7014;
+
+std::vector<interpreter_page> pages_of(const string &contents)
+{
+    interpreter_run run = interpreter_run_job(job(contents));
+    EXPECT_EQ(run.replies, "");
+    return run.pages;
+}
+
+TEST(XLpage, turns_with_its_orientation_which_the_next_page_keeps)
+{
+    const PDIibox expected[] = {
+        upright_mark,
+        {300, a4_height - 260, 400, a4_height - 200},
+        {a4_width - 260, a4_height - 400, a4_width - 200, a4_height - 300},
+        {a4_width - 400, 200, a4_width - 300, 260},
+    };
+    for (int orientation = 0; orientation < 4; ++orientation) {
+        auto pages =
+            pages_of(page("", u8(MediaSize, 2) + u8(Orientation, orientation)) + page(mark, ""));
+        EXPECT_EQ(ink_box(pages.at(1)), expected[orientation]);
+    }
+}
+
+TEST(XLpage, has_the_size_that_is_asked_for)
+{
+    struct {
+        string attributes;
+        PDIipoint size;
+        bool warns;
+    } cases[] = {
+        {u8(MediaSize, 1), {5100, 8400}},
+        {u8(MediaSize, 96), {5100, 6600}},
+        {u8(MediaSize, 226), {4960, 3496}},
+        {text(MediaSize, " a 4"), {a4_width, a4_height}},
+        {text(MediaSize, "yougata2"), {2692, 3826}},
+        {text(MediaSize, "B5ENV"), {5100, 6600}, true},
+        {reals(CustomMediaSize, 4, 6.5) + u8(CustomMediaSizeUnits, 0), {2400, 3900}},
+        {size(CustomMediaSize, 1270, 2540) + u8(CustomMediaSizeUnits, 2), {3000, 6000}},
+        {reals(CustomMediaSize, 13, 18) + u8(CustomMediaSizeUnits, 0), {5100, 6600}, true},
+        {reals(CustomMediaSize, 0, -1) + u8(CustomMediaSizeUnits, 0), {5100, 6600}, true},
+    };
+    for (const auto &[attributes, size, warns] : cases) {
+        interpreter_run run = interpreter_run_job(job(page(mark, attributes)));
+        const PageOutputDescription &paper = run.pages.at(0).description;
+        EXPECT_EQ(paper.paperWidth, size.x);
+        EXPECT_EQ(paper.lines + 2 * paper.topMargin, size.y);
+        EXPECT_EQ(!run.replies.empty(), warns) << run.replies;
+    }
+}
+
+TEST(XLpage, follows_its_matrix_which_is_saved_with_the_graphics_state)
+{
+    string origin = op(SetPageOrigin, xy(PageOrigin, 1000, 1000));
+    string turn = op(SetPageRotation, s16(PageAngle, 90));
+    struct {
+        string change;
+        PDIibox expected;
+    } cases[] = {
+        {origin + turn, {1300, 740, 1400, 800}},
+        {op(SetPageScale, reals(PageScale, 2, 0.5)), {400, 150, 520, 200}},
+        {op(SetPageScale, u8(Measure, 0) + size(UnitsPerMeasure, 300, 200)), {400, 900, 520, 1200}},
+        {origin + turn + op(SetPageDefaultCTM), upright_mark},
+        {origin + op(PushGS) + turn + op(PopGS) + op(PopGS), {1200, 1300, 1260, 1400}},
+    };
+    for (const auto &[change, expected] : cases)
+        EXPECT_EQ(ink_box(pages_of(page(change + mark)).at(0)), expected);
+}
+
+TEST(XLpage, is_printed_as_often_as_it_says)
+{
+    auto copies = [](int count) { return op(BeginPage) + op(EndPage, u16(PageCopies, count)); };
+    auto pages = pages_of(copies(0) + copies(3));
+    ASSERT_EQ(pages.size(), 1u);
+    EXPECT_EQ(pages[0].description.copies, 3);
+}
+
+// For each side that is printed: its mark upright (^) or upside down (v), or blank (-).
+string sides_of(const std::vector<string> &attributes)
+{
+    string contents, sides;
+    for (const string &of_page : attributes)
+        contents += page(mark, of_page);
+    for (const interpreter_page &side : pages_of(contents))
+        sides += ink_box(side) == PDIibox{} ? '-' : ink_box(side) == upright_mark ? '^' : 'v';
+    return sides;
+}
+
+TEST(XLduplex, fills_sheets_and_completes_them_when_it_must)
+{
+    string long_edge = u8(DuplexPageMode, 1), short_edge = u8(DuplexPageMode, 0);
+    string front = u8(DuplexPageSide, 0), back = u8(DuplexPageSide, 1);
+    EXPECT_EQ(sides_of({long_edge, "", ""}), "^^^-");
+    EXPECT_EQ(sides_of({short_edge, back}), "^v");
+    EXPECT_EQ(sides_of({long_edge, short_edge, ""}), "^-^v");
+    EXPECT_EQ(sides_of({long_edge + back, front, front}), "-^^-^-");
+    EXPECT_EQ(sides_of({long_edge, u8(SimplexPageMode, 0)}), "^-^");
+    EXPECT_EQ(sides_of({long_edge, u8(MediaSize, 2), ""}), "^-^^");
+    EXPECT_EQ(sides_of({long_edge, u8(MediaSize, 16)}), "^-^");
+    EXPECT_EQ(sides_of({long_edge, text(MediaType, "Transparency")}), "^-^");
+}
+
+TEST(XLstreams, run_in_the_state_of_their_caller_until_they_are_defined_anew)
+{
+    string shift = op(SetPageOrigin, xy(PageOrigin, 100, 0));
+    interpreter_run run = interpreter_run_job(
+        wrapped(header + session(stream("mark", "\xff") + stream("mark", shift + mark)) +
+                session(page(run_stream("mark") + run_stream("mark")))));
+    EXPECT_EQ(run.replies, "");
+    EXPECT_EQ(ink_box(run.pages.at(0)), (PDIibox{300, 300, 460, 400}));
+}
+
+}  // namespace

@@ -1,0 +1,20 @@
+// passage.h: PCL 5 inside a PCL XL page, for PassThrough and for fonts that a PCL string selects.
+//
+// A passage lasts from a PassThrough to the next other operator. PCL 5 draws on the same page, and
+// keeps its own state from one passage of a session to the next. On a page that has marks it can't
+// change paper or orientation, nor eject.
+#pragma once
+
+#include "common/base/bytes/byte_reader.h"
+
+void PCLPassThrough();
+void XLendPassage();  // brings PCL XL's state back; harmless outside a passage
+
+// Makes the font that the string selects the current one of PCL XL.
+void XLselectPCLFont(byte_span selection);
+
+// Before such a font is used: makes it the current one of PCL 5 again, if need be.
+void XLfollowPCLFont(int fontID);
+
+void XLnotePageStart();
+void XLclosePCL();  // frees all of PCL 5's; harmless when it hasn't run

@@ -1,0 +1,196 @@
+#include "interpreter/languages/pclxl/patterns.h"
+
+#include "interpreter/graphics/pattern/table.h"
+#include "interpreter/host/cancel.h"
+#include "interpreter/languages/pclxl/attributes.h"
+#include "interpreter/languages/pclxl/errors.h"
+#include "interpreter/languages/pclxl/jpeg.h"
+#include "interpreter/languages/pclxl/reader.h"
+#include "interpreter/languages/pclxl/row_decoder.h"
+
+namespace {
+
+using enum XLattr;
+
+enum { eTempPattern, ePagePattern, eSessionPattern };
+
+// How long a pattern lasts; a higher scope ends earlier. That of a temporary pattern is the number
+// of graphics states that were saved when it was defined.
+constexpr int session_scope = -2, page_scope = -1;
+
+struct xlRastPatEntry : XLrasterPattern {
+    bool inUse() const { return handle->id != 0; }
+
+    int patternDefineID = 0;
+    int scope = 0;
+};
+
+PDItable<xlRastPatEntry, 32, 32> xlRastPatList;
+
+// The pattern that is being defined.
+struct {
+    xlRastPatEntry entry;
+    PDIrastPatFormat format;
+    bool is_rgb;  // a pixel has three values, else one
+    std::uint8_t *pixels;
+    int next_line;
+    XLrowDecoder decoder;
+} definition;
+
+void drop_from_scope(int scope)
+{
+    xlRastPatList.freeIf([&](const xlRastPatEntry &entry) { return entry.scope >= scope; });
+}
+
+int get_scope()
+{
+    const int scopes[] = {XLsavedGraphicsStates(), page_scope, session_scope};
+    return scopes[XLgetAttrUbyte(PatternPersistence, eSessionPattern)];
+}
+
+void require_area(PDIipoint size)
+{
+    XLcheck(size.x > 0 && size.y > 0, XLerror::IllegalAttributeValue);
+}
+
+bool allocate_pattern()
+{
+    const PDIrastPatFormat &format = definition.format;
+    PDIrastPatPixels pixels = PDIstartRastPatEntry(format);
+    definition.entry.handle = XLuse(XLpatternHandle{pixels.id});
+    definition.pixels = pixels.bytes.data();
+    int values = format.size.x * (definition.is_rgb ? 3 : 1);
+    return XLcheck(pixels.id != 0, XLerror::InsufficientMemory) &&
+           definition.decoder.start((values * format.depth + 7) / 8);
+}
+
+std::uint8_t *line_start(int line)
+{
+    return definition.pixels + std::size_t{1} * line * definition.format.size.x;
+}
+
+// To one byte a pixel: an index, or a gray.
+void expand_row(byte_span row, std::uint8_t *to)
+{
+    const PDIrastPatFormat &format = definition.format;
+    int bits = format.depth, highest = (1 << bits) - 1;
+    auto value = [&](int i) {
+        int given = row[i * bits / 8] >> (8 - bits - i * bits % 8) & highest;
+        return format.indexed ? given : given * (255 / highest);
+    };
+    for (int x = 0; x < format.size.x; ++x)
+        to[x] = definition.is_rgb ? XLgrayOf(value(3 * x), value(3 * x + 1), value(3 * x + 2))
+                                  : value(x);
+}
+
+void read_rows(XLdataBlock &data, int count)
+{
+    for (int y = 0; y < count; ++y) {
+        byte_span row = definition.decoder.decodeRow(data);
+        if (XLfailed() || hostIsCancelled())
+            return;
+        expand_row(row, line_start(definition.next_line + y));
+    }
+    XLcheck(data.left() == 0, XLerror::ExtraData);
+}
+
+void XLaddPatToList(const xlRastPatEntry &pattern)
+{
+    int index = xlRastPatList.find([&](const xlRastPatEntry &entry) {
+        return entry.inUse() && entry.patternDefineID == pattern.patternDefineID &&
+               entry.scope == pattern.scope;
+    });
+    if (index == PDI1_NO_ENTRY)
+        index = xlRastPatList.take();
+    if (index == PDI1_NO_ENTRY) {
+        DBGwarn(DBGPCLXL, "XLaddPatToList: No memory for raster pattern\n");
+        return XLreportError(XLerror::InsufficientMemory);
+    }
+    xlRastPatList[index] = pattern;
+}
+
+}  // namespace
+
+void doBeginRastPattern()
+{
+    definition = {};
+    xlRastPatEntry &entry = definition.entry;
+    entry.patternDefineID = XLgetAttrSint16(PatternDefineID);
+    entry.scope = get_scope();
+    entry.destinationSize = XLgetAttrUint16XY(DestinationSize);
+    definition.format = {.size = {XLgetAttrUint16(SourceWidth), XLgetAttrUint16(SourceHeight)},
+                         .depth = XLgetAttrDepth(ColorDepth),
+                         .indexed = XLgetAttrUbyte(ColorMapping, 1) == 1};
+    definition.is_rgb = !definition.format.indexed && !XLisGrayColorSpace();
+    require_area(entry.destinationSize);
+    require_area(definition.format.size);
+}
+
+void doReadRastPattern()
+{
+    PDIipoint size = definition.format.size;
+    auto [count, mode, padding] = XLgetRowBlock(definition.next_line, size.y);
+    if (XLfailed() || (!definition.pixels && !allocate_pattern()))
+        return XLskipEmbeddedData();
+
+    XLdataBlock data(XLReadDataLength());
+    if (XLfailed())
+        return;
+    if (mode == eJPEGCompression) {
+        XLReadJPEGPattern(data, size.x, count, line_start(definition.next_line));
+    } else {
+        definition.decoder.beginBlock(mode, padding);
+        read_rows(data, count);
+    }
+    definition.next_line += count;
+}
+
+void doEndRastPattern()
+{
+    xlRastPatEntry entry = std::exchange(definition, {}).entry;
+    if (!entry.inUse())
+        return;
+    // An equal pattern may take over the use of this one, which is gone then.
+    entry.handle =
+        XLuse(XLpatternHandle{PDIXLfindDuplicateRasterPattern(entry.handle.take().id, false)});
+    XLaddPatToList(entry);
+}
+
+const XLrasterPattern *XLfindRastPat(int patternDefineID)
+{
+    const xlRastPatEntry *found = nullptr;
+    for (const xlRastPatEntry &entry : xlRastPatList)
+        if (entry.inUse() && entry.patternDefineID == patternDefineID &&
+            (!found || entry.scope > found->scope))
+            found = &entry;
+    return found;
+}
+
+void XLpopRastPatGS()
+{
+    drop_from_scope(XLsavedGraphicsStates() + 1);
+}
+
+void XLendPageRastPats()
+{
+    definition = {};
+    drop_from_scope(page_scope);
+}
+
+void XLendSessionRastPats()
+{
+    drop_from_scope(session_scope);
+}
+
+bool XLsetupRastPatList()
+{
+    if (xlRastPatList.create())
+        return true;
+    DBGwarn(DBGPCLXL, "XLsetupRastPatList: No memory for raster pattern list\n");
+    return false;
+}
+
+void XLfreeRastPatList()
+{
+    xlRastPatList.destroy();
+}

@@ -1,0 +1,27 @@
+// patterns.h: the raster patterns that a job defines for its brushes and pens.
+//
+// A pattern lasts for the session, for the page, or until the graphics state in which it was
+// defined is popped. Of several with one ID, the shortest-lived one is found.
+#pragma once
+
+#include "interpreter/languages/pclxl/graphics_state.h"
+
+struct XLrasterPattern {
+    XLuse<XLpatternHandle> handle;
+    PDIipoint destinationSize{};  // in user space
+};
+
+void doBeginRastPattern();
+void doReadRastPattern();
+void doEndRastPattern();
+
+// Null when there is none. Valid until the next definition.
+const XLrasterPattern *XLfindRastPat(int patternDefineID);
+
+// These drop the patterns whose time is over.
+void XLpopRastPatGS();
+void XLendPageRastPats();
+void XLendSessionRastPats();
+
+bool XLsetupRastPatList();  // false without memory
+void XLfreeRastPatList();

@@ -1,0 +1,178 @@
+#include "interpreter/languages/pclxl/row_decoder.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "interpreter/languages/pclxl/attributes.h"
+#include "interpreter/languages/pclxl/errors.h"
+#include "interpreter/languages/pclxl/reader.h"
+#include "interpreter/runtime/debug/dbg.h"
+
+namespace {
+
+constexpr std::size_t most_padding = 3;
+constexpr int no_operation = 128;
+constexpr std::size_t longest_run = 128;
+
+void report_overflow(const char *what)
+{
+    DBGwarn(DBGPCL, "XL image %s overflows\n", what);
+    XLreportError(XLerror::ExtraData);
+}
+
+void apply_delta_row(XLdataBlock &data, std::span<std::uint8_t> row)
+{
+    constexpr std::size_t long_offset = 31;
+    std::uint32_t length = data.byte();
+    length |= data.byte() << 8;
+    if (!XLcheck(length <= data.left(), XLerror::MissingData))
+        return;
+    std::uint32_t end = data.left() - length;
+    while (data.left() > end && !row.empty() && !XLfailed()) {
+        std::uint8_t command = data.byte();
+        std::size_t count = (command >> 5) + 1, offset = command & long_offset;
+        for (int more = offset == long_offset ? 255 : 0; more == 255; offset += more)
+            more = data.byte();
+        if (offset > row.size())
+            return report_overflow("relOffset");
+        if (offset + count > row.size())
+            return report_overflow("literalCount");
+        data.read(row.subspan(offset, count));
+        row = row.subspan(offset + count);
+    }
+    if (data.left() > end)
+        data.skip(data.left() - end);
+}
+
+// A photograph has runs of a few bytes. Away from the ends of input and row they are written in
+// pieces of one size, and the next run overwrites the excess. Returns a count below `room`.
+std::size_t unpack_whole_runs(XLdataBlock &data, std::uint8_t *to, std::size_t room)
+{
+    constexpr std::size_t piece = 32;
+    const byte_span input = data.peek();
+    std::size_t read = 0, written = 0;
+    while (read + longest_run < input.size() && written + longest_run < room) {
+        int control = input[read++];
+        if (control == no_operation)
+            continue;
+        bool is_literal = control < no_operation;
+        std::size_t length = is_literal ? control + 1 : 257 - control;
+        for (std::size_t i = 0; i < length; i += piece)
+            if (is_literal)
+                std::memcpy(to + written + i, &input[read + i], piece);
+            else
+                std::memset(to + written + i, input[read], piece);
+        read += is_literal ? length : 1;
+        written += length;
+    }
+    data.skip(read);
+    return written;
+}
+
+}  // namespace
+
+XLrowBlock XLgetRowBlock(int nextLine, int height)
+{
+    using enum XLattr;
+    constexpr int usual_padding = 4;
+    int first = XLgetAttrUint16(StartLine);
+    XLrowBlock block{XLgetAttrUint16(BlockHeight),
+                     XLcompressMode(XLgetAttrUbyte(CompressMode, eDeltaRowCompression)),
+                     XLhasAttr(PadBytesMultiple) ? XLgetAttrUbyte(PadBytesMultiple, usual_padding)
+                                                 : usual_padding};
+    if (XLhasAttr(BlockByteLength))
+        XLgetAttrUint32(BlockByteLength);
+    XLcheck(first == nextLine && first + block.count <= height, XLerror::IllegalAttributeValue);
+    return block;
+}
+
+byte_span XLdataBlock::take(std::size_t most)
+{
+    if (in_hand.empty() && unread > 0) {
+        in_hand = XLtakeBytes(unread);
+        unread = in_hand.empty() ? 0 : unread - in_hand.size();
+    }
+    byte_span taken = in_hand.first(std::min(most, in_hand.size()));
+    in_hand = in_hand.subspan(taken.size());
+    return taken;
+}
+
+void XLdataBlock::skip(std::size_t count)
+{
+    while (count > 0 && left() > 0)
+        count -= take(count).size();
+}
+
+void XLdataBlock::read(std::span<std::uint8_t> to)
+{
+    while (!to.empty() && left() > 0) {
+        byte_span taken = take(to.size());
+        std::ranges::copy(taken, to.begin());
+        to = to.subspan(taken.size());
+    }
+    std::ranges::fill(to, 0);
+    if (!to.empty() && !XLfailed())
+        XLreportError(XLerror::MissingData);
+}
+
+std::uint8_t XLdataBlock::byte()
+{
+    if (!in_hand.empty())
+        return take(1)[0];
+    std::uint8_t value;
+    read({&value, 1});
+    return value;
+}
+
+bool XLrowDecoder::start(std::size_t bytes)
+{
+    rowBytes = bytes;
+    rows = PDInewArray<std::uint8_t>(2 * rowBytes + most_padding, PDI_MEM_RASTER);
+    return XLcheck(rows != nullptr, XLerror::InsufficientMemory);
+}
+
+void XLrowDecoder::beginBlock(XLcompressMode blockMode, int multiple)
+{
+    mode = blockMode;
+    padding = multiple > 0 ? (multiple - rowBytes % multiple) % multiple : 0;
+    DBGassert(padding <= most_padding);
+    runLeft = 0;
+}
+
+void XLrowDecoder::unpack(XLdataBlock &data, std::uint8_t *to, std::size_t count)
+{
+    while (count > 0) {
+        if (runLeft == 0) {
+            std::size_t done = unpack_whole_runs(data, to, count);
+            to += done;
+            count -= done;
+            if (XLfailed())
+                return;
+            int control = data.byte();
+            if (control == no_operation)
+                continue;
+            runLeft = control < no_operation ? control + 1 : 257 - control;
+            runValue = control < no_operation ? -1 : data.byte();
+        }
+        std::size_t part = std::min(count, runLeft);
+        if (runValue < 0)
+            data.read({to, part});
+        else
+            std::memset(to, runValue, part);
+        to += part;
+        count -= part;
+        runLeft -= part;
+    }
+}
+
+byte_span XLrowDecoder::decodeRow(XLdataBlock &data)
+{
+    std::span row(&rows[mode == eDeltaRowCompression ? 0 : rowBytes], rowBytes);
+    if (mode == eDeltaRowCompression)
+        apply_delta_row(data, row);
+    else if (mode == eRLECompression)
+        unpack(data, row.data(), rowBytes + padding);
+    else
+        data.read({row.data(), rowBytes + padding});
+    return row;
+}

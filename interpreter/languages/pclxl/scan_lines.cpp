@@ -1,0 +1,108 @@
+// Scan lines: runs of one unit's height, painted with the brush. The data of ScanLineRel is
+//
+//     3 (signed 16 bits: the type of the starts), then for each line
+//     x start, y start, number of pairs (16 bits each), type of the pairs (a byte),
+//     and for each pair a gap and the length of a run
+#include <cmath>
+
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/path/path.h"
+#include "interpreter/host/cancel.h"
+#include "interpreter/languages/pclxl/attributes.h"
+#include "interpreter/languages/pclxl/errors.h"
+#include "interpreter/languages/pclxl/graphics_state.h"
+#include "interpreter/languages/pclxl/paths.h"
+#include "interpreter/languages/pclxl/reader.h"
+
+namespace {
+
+constexpr std::uint32_t trace_runs = 0x8;
+constexpr int line_header_size = 7;
+
+struct scan {
+    std::int64_t bytes_left;
+    float height;  // of a line, in user space
+    int origin;    // positions wrap at 16 bits from here
+
+    bool take(int count) { return XLcheck((bytes_left -= count) >= 0, XLerror::MissingData); }
+    int wrap(int x) const { return static_cast<std::int16_t>(origin + x) - origin; }
+};
+
+// One unit, but at least one dot.
+float line_height()
+{
+    PDIpoint unit = ctmTransformDelta(pPDIstate, {0, 1});
+    float dots = std::abs(unit.x) + std::abs(unit.y);
+    bool is_upright = (unit.x == 0) != (unit.y == 0);
+    return is_upright && dots < 1 ? 1 / dots : 1;
+}
+
+int wrapping_origin()
+{
+    PDImatrix ctm = ctmGet(pPDIstate);
+    PDIpoint origin{ctm.tx, ctm.ty};
+    ctmInverseTransformDelta(pPDIstate, origin);
+    DBGprint(DBGPCLXL, trace_runs, "CTM.a : %f, b : %f\n", ctm.a, ctm.b);
+    DBGprint(DBGPCLXL, trace_runs, "CTM.c : %f, d : %f\n", ctm.c, ctm.d);
+    DBGprint(DBGPCLXL, trace_runs, "CTM.Tx: %f, Ty: %f\n", ctm.tx, ctm.ty);
+    DBGprint(DBGPCLXL, trace_runs, "X_origin: %f, X_origin32: %d\n", origin.x, PDItoInt(origin.x));
+    return PDItoInt(origin.x);
+}
+
+void paint_run(PDIpoint start, PDIpoint size)
+{
+    doNewPath();
+    XLcheckDevice(pathLineTo(pPDIstate, start));
+    for (PDIpoint side : {PDIpoint{size.x, 0}, PDIpoint{0, size.y}, PDIpoint{-size.x, 0}})
+        XLcheckDevice(pathRelativeLine(pPDIstate, side));
+    doCloseSubPath();
+    if (!XLfailed())
+        XLpaintFill();
+    doNewPath();
+}
+
+void read_line(scan &scan)
+{
+    if (!scan.take(line_header_size))
+        return;
+    int x = XLreadCoordinate(XL_SINT16_POINTS), y = XLreadCoordinate(XL_SINT16_POINTS);
+    int pairs = XLreadCoordinate(XL_UINT16_POINTS), type = XLreadByte();
+    DBGprint(DBGPCLXL, trace_runs, "XStart, YStart:  %d %d\n", x, y);
+    if (!XLcheck(type <= XL_UINT16_POINTS, XLerror::IllegalDataValue) ||
+        !scan.take(pairs * (type == XL_UINT16_POINTS ? 4 : 2)))
+        return;
+
+    auto advance = [&](int which) {
+        int step = XLreadCoordinate(type), before = std::exchange(x, scan.wrap(x + step));
+        DBGprint(DBGPCLXL, trace_runs, "X = %d + x%d(==%d) = %d\n", before, which, step, x);
+        return step;
+    };
+    for (int i = 0; i < pairs && !XLfailed(); ++i) {
+        advance(1);
+        PDIpoint start = XLtoReal({x, y});
+        if (float length = advance(2); length != 0)
+            paint_run(start, {length, scan.height});
+    }
+}
+
+}  // namespace
+
+void doBeginScan()
+{
+    XLcheckPageRotation();
+}
+
+void doScanLineRel()
+{
+    int lines =
+        XLhasAttr(XLattr::NumberOfScanLines) ? XLgetAttrUint16(XLattr::NumberOfScanLines) : 1;
+    if (XLfailed())
+        return;
+    scan scan{XLReadDataLength(), line_height(), wrapping_origin()};
+    if (!scan.take(1) || !XLcheck(XLreadByte() == XL_SINT16_POINTS, XLerror::IllegalDataValue))
+        return;
+    doNewPath();
+    for (int i = 0; i < lines && !XLfailed() && !hostIsCancelled(); ++i)
+        read_line(scan);
+    XLcheck(scan.bytes_left == 0, XLerror::ExtraData);
+}

@@ -1,0 +1,73 @@
+#include "interpreter/languages/pclxl/session.h"
+
+#include <cmath>
+
+#include "interpreter/fonts/xl/xl_fonts.h"
+#include "interpreter/languages/pclxl/attributes.h"
+#include "interpreter/languages/pclxl/page.h"
+#include "interpreter/languages/pclxl/passage.h"
+#include "interpreter/languages/pclxl/patterns.h"
+#include "interpreter/languages/pclxl/reader.h"
+#include "interpreter/languages/pclxl/reports.h"
+#include "interpreter/runtime/options/option_manager.h"
+
+using enum XLattr;
+
+XLSessionState XLsession;
+
+PDIpoint XLgetUnitsPerInch()
+{
+    double factor = XL_MEASURES_PER_INCH[XLgetAttrUbyte(Measure, 2)];
+    PDIpoint given = XLgetAttrUint16OrRealXY(UnitsPerMeasure);
+    PDIpoint units{static_cast<float>(given.x * factor), static_cast<float>(given.y * factor)};
+    auto is_usable = [](float value) { return value > 0 && std::isnormal(value); };
+    if (XLcheck(is_usable(units.x) && is_usable(units.y), XLerror::IllegalAttributeValue))
+        return units;
+    return {1, 1};
+}
+
+void doBeginSession()
+{
+    if (XLhasAttr(ErrorReport))
+        XLsetReportMode(XLgetAttrUbyte(ErrorReport, XL_HIGHEST_REPORT_MODE));
+    XLsession = {.unitsPerInch = XLgetUnitsPerInch()};
+}
+
+void doEndSession()
+{
+    if (!XLcheck(XLtopFrame().stream == XL_NO_STREAM, XLerror::InternalStreamError))
+        return;
+    XLcompleteSheet();
+    PrintWarningPage();
+    XLcloseSession();
+}
+
+void XLcloseSession()
+{
+    XLendPageCleanup();
+    XLdropWarnings();
+    XLendSessionRastPats();
+    XLdataSource = {};
+    if (OMGetCurrentBool(OMSTATEPRESERVATION, OMSYSTEM))
+        XLfdeldownloaded();
+    else
+        XLclosePCL();
+}
+
+void doComment()
+{
+    if (XLhasAttr(Commentdata))
+        XLgetAttrName(Commentdata);
+}
+
+void doOpenDataSource()
+{
+    XLcheck(!XLdataSource.isOpen, XLerror::DataSourceNotClosed);
+    XLgetAttrUbyte(SourceType, 0);
+    XLdataSource = {.isOpen = true, .lowByteFirst = XLgetAttrUbyte(DataOrg, 1) == 1};
+}
+
+void doCloseDataSource()
+{
+    XLdataSource = {};
+}

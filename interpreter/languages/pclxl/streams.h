@@ -1,0 +1,12 @@
+// streams.h: pieces of PCL XL that a job stores under a name and runs later.
+//
+// A name that the job hasn't defined is looked for in "/pclxl/macros/". Streams outlast sessions.
+#pragma once
+
+void doBeginStream();
+void doReadStream();
+void doExecStream();
+void doRemoveStream();
+
+// At the end of the job, when none runs any more.
+void XLStreamFreeAll();

@@ -1,0 +1,97 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "interpreter/languages/pclxl/testing_job.h"
+
+namespace {
+
+using namespace xl;
+using testing::HasSubstr;
+
+PDIibox ink_of(const string &contents, const string &definitions = "")
+{
+    interpreter_run run = interpreter_run_job(job(definitions + page(no_pen + contents)));
+    EXPECT_EQ(run.replies, "");
+    return ink_box(run.pages.at(0));
+}
+
+void expect_near(PDIibox box, PDIibox expected, int dots)
+{
+    for (auto edge : {&PDIibox::x0, &PDIibox::y0, &PDIibox::x1, &PDIibox::y1})
+        EXPECT_NEAR(box.*edge, expected.*edge, dots);
+}
+
+// Its "A" is a block of 10 x 20 dots that stands on the baseline.
+string block_font(const string &name = "Blocks          ")
+{
+    string font_header = bytes({0, 0, 1, 21, 254, 0, 0, 1}) + "BR" +
+                         bytes({0, 0, 0, 4, 2, 88, 2, 88}) + bytes({255, 255, 0, 0, 0, 0});
+    string character = bytes({0, 0, 0, 0, 0, 20, 0, 10, 0, 20}) + string(40, '\xff');
+    auto read_header = [](const string &part) {
+        return op(ReadFontHeader, u16(FontHeaderLength, part.size())) + embedded(part);
+    };
+    return op(BeginFontHeader, text(FontName, name) + u8(FontFormat, 0)) +
+           read_header(font_header.substr(0, 5)) + read_header(font_header.substr(5)) +
+           op(EndFontHeader) + op(BeginChar, text(FontName, name)) +
+           op(ReadChar, u8(CharCode, 'A') + u16(CharDataSize, character.size())) +
+           embedded(character) + op(EndChar);
+}
+
+TEST(XLtext, advances_only_by_the_steps_that_are_given)
+{
+    string start = font("Blocks", 20) + move(500, 500);
+    string stairs =
+        text(TextData, "AA") + list(XSpacingData, {30, 5}) + list(YSpacingData, {-8, 0});
+    EXPECT_EQ(ink_of(start + op(Text, text(TextData, "AAA")), block_font()),
+              (PDIibox{500, 480, 510, 500}));
+    EXPECT_EQ(ink_of(start + op(Text, stairs) + print("A", 0), block_font()),
+              (PDIibox{500, 472, 545, 500}));
+    EXPECT_EQ(ink_of(start + op(PushGS) + no_brush + print("A", 50) + print("A", 50) +
+                         gray_brush(0) + print("A", 0),
+                     block_font()),
+              (PDIibox{600, 480, 610, 500}));
+}
+
+TEST(XLtext, follows_the_transforms_of_characters_and_of_the_page)
+{
+    string start = font("Arial", 400) + op(SetPageOrigin, xy(PageOrigin, 1000, 1000));
+    string letter = move(0, 0) + print("H", 0);
+    PDIibox plain = ink_of(start + letter);
+    int left = plain.x0 - 1000, right = plain.x1 - 1000, height = 1000 - plain.y0;
+    EXPECT_NEAR(height, 290, 10);
+
+    PDIibox turned{1000 - height, 1000 - right, 1000, 1000 - left};
+    PDIibox wide{1000 + 2 * left, plain.y0, 1000 + 2 * right, 1000};
+    string stretch = op(SetCharScale, reals(CharScale, 2, 1));
+    expect_near(ink_of(start + op(SetCharAngle, s16(CharAngle, 90)) + letter), turned, 2);
+    expect_near(ink_of(start + op(SetPageRotation, s16(PageAngle, 90)) + letter), turned, 2);
+    expect_near(ink_of(start + stretch + letter), wide, 2);
+    expect_near(ink_of(start + op(SetPageScale, reals(PageScale, 2, 1)) + letter), wide, 2);
+    EXPECT_EQ(
+        ink_of(start + op(PushGS) + stretch + move(0, 0) + print(" ", 0) + op(PopGS) + letter),
+        plain);
+    expect_near(ink_of(start + move(0, 0) + op(TextPath, text(TextData, "H")) + op(PaintPath)),
+                plain, 2);
+}
+
+TEST(XLtext, reports_name_the_font)
+{
+    string remove = op(RemoveFont, text(FontName, "Blocks          "));
+    struct {
+        string contents, expected;
+    } cases[] = {
+        {page(font("Unheard", 50)), "Warning:    Courier         substituted for Unheard"},
+        {remove, "Warning:    UndefinedFontNotRemoved - Blocks"},
+        {block_font() + block_font(), "FontNameAlreadyExists - Blocks"},
+        {block_font(string(900, 'x')) + block_font(string(900, 'x')), "FontNameAlreadyExists - \n"},
+        {op(BeginChar, array(FontName, XL_UINT16_ARRAY, 2, words({1, 0x1234}))),
+         "FontUndefined - 0x1 0x1234 \n"},
+        {block_font() + page(font("Blocks", 20) + op(PushGS) + remove + block_font("Other") +
+                             op(PopGS) + move(0, 0) + print("A", 0)),
+         "NoCurrentFont"},
+    };
+    for (const auto &[contents, expected] : cases)
+        EXPECT_THAT(interpreter_run_job(job(contents)).replies, HasSubstr(expected));
+}
+
+}  // namespace
