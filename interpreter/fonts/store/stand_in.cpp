@@ -232,3 +232,36 @@ PDIrotation PDI1textDirection()
 void PDIunderline(PDIunderlineKind) {}
 void PDIunderspace(bool) {}
 void PDIfontList() {}
+
+// For HP-GL/2.
+SFONT *PDIsf;
+FRSresult PDI1metrics(int, PDIcharMetrics &m, bool)
+{
+    m = {};
+    return FRS_OK;
+}
+FRSresult PDI1outline(int, FRSchar &, bool)
+{
+    return FRS_OK;
+}
+FRSresult PDI1imagechar(int, FRSchar &, bool)
+{
+    return FRS_OK;
+}
+std::optional<PDIfoundChar> PDI1findchar(int)
+{
+    return {};
+}
+FONT *PDIfontByNumericID(int)
+{
+    return nullptr;
+}
+std::int32_t PDI1xlat(int c)
+{
+    return c;
+}
+void PDIsfmake(const PDImatrix &) {}
+PDIglyph DLCharacter::glyph() const
+{
+    return {};
+}

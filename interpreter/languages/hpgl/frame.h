@@ -1,0 +1,15 @@
+// frame.h: the picture frame that PCL 5 gives HP-GL/2, and the window (IW) within it.
+#pragma once
+
+#include "interpreter/graphics/device/geometry.h"
+
+// At each entry: takes the frame from the link, and sets up matrices, clip and pen. True when it
+// has changed, which drops the window and sends the pen to the origin.
+bool GLfollowFrame(bool reset);
+
+// Clips to the frame, to the logical page, and to the window if there is one.
+void GLsetSoftClip();
+
+// PCL 5's cursor in the link, from and to device space.
+PDIpoint GLcursorToDevice();
+void GLhandOverCursor(PDIpoint device);

@@ -1,0 +1,14 @@
+// pens.h: the pens, which are the entries of PCL 5's palette, and how their ink meets the page.
+#pragma once
+
+#include <cstdint>
+
+constexpr std::uint8_t GL_DEFAULT_ROP = 252;
+
+// Pens beyond the palette wrap around, but never to pen 0. A negative one is the selected pen.
+int GLnormalizePen(int pen);
+
+void GLselectPen(int pen);
+
+// With transparency, the white of pens and patterns leaves the page as it is.
+void GLsetTransparency(bool transparent);

@@ -1,0 +1,198 @@
+#include "interpreter/languages/hpgl/plot.h"
+
+#include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/path/path.h"
+#include "interpreter/languages/hpgl/commands.h"
+#include "interpreter/languages/hpgl/labels/label.h"
+#include "interpreter/languages/hpgl/lines.h"
+#include "interpreter/languages/hpgl/polygon.h"
+#include "interpreter/languages/hpgl/scaling.h"
+
+namespace {
+
+// When the path is full, painting it makes room. A polygon must stay whole, though.
+void append(bool visible, auto step)
+{
+    PDIsetPenFlags(pPDIstate, visible ? 0 : PATH_PSEUDO);
+    PDIresult result = step();
+    if (result == PDI_OK)
+        return;
+    GL_WARN(result == PDI_LIMCHEK ? "path too long" : "path problem");
+    if (result != PDI_LIMCHEK)
+        return;
+    if (GLflushFullPath() && step() == PDI_OK)
+        return;
+    GL_WARN("path not fixed");
+    GLoutOfMemory();
+}
+
+bool pen_leaves_a_trace()
+{
+    return GL2data.penDown || GLpolygonMode == GL_POLYGON;
+}
+
+void step_to_device(PDIpoint to)
+{
+    GL2data.dotPending = false;
+    if (pen_leaves_a_trace())
+        append(GL2data.penDown, [&] { return pathLineToDevice(pPDIstate, to); });
+    else
+        GLmoveToDevice(to);
+    GL2data.carriageReturnPoint = GLpenPosition();
+}
+
+PDIpoint device_point(PDIpoint user, GLplottingMode mode)
+{
+    if (mode == MODE_ABSOLUTE)
+        return GLuserToDevice(user);
+    return GLpenPosition() + matrixTransformDistance(GL2data.Saved_UCTM, user);
+}
+
+// A scale that maps a window of the plot to its own coordinates stands for plotter units of the
+// frame.
+PDIpoint corrected_for_plot_size(PDIpoint user)
+{
+    const GLdata &gl = GL2data;
+    if (!gl.scalingOn || gl.P1 != gl.scaling.scaleP1 || gl.P2 != gl.scaling.scaleP2 ||
+        (gl.P1 == PDIpoint{} && gl.P2 == GLplotExtent()))
+        return user;
+    PDIpoint ratio = GLframeRatio();
+    return {user.x / ratio.x, user.y / ratio.y};
+}
+
+// A step of no length draws nothing, unless it places a symbol or a corner of a polygon.
+void plot_if_it_moves(PDIpoint user)
+{
+    GLplottingMode mode = GL2data.plottingMode;
+    if (device_point(user, mode) != GLpenPosition() || GL2data.label.SymbolMode ||
+        GLpolygonMode != GL_NOT_POLYGON)
+        GLplotTo(user, mode);
+}
+
+GLresult plot_absolute(const GLparams &params)
+{
+    GL2data.plottingMode = MODE_ABSOLUTE;
+    if (params.count)
+        GLplotTo(params.point(0), MODE_ABSOLUTE);
+    return GL_OK;
+}
+
+GLresult plot_relative(const GLparams &params)
+{
+    GL2data.plottingMode = MODE_RELATIVE;
+    if (params.count)
+        plot_if_it_moves(params.point(0));
+    return GL_OK;
+}
+
+GLresult pen_down(const GLparams &params)
+{
+    GLsetPen(true);
+    GL2data.dotPending = params.count == 0 && GLpolygonMode == GL_NOT_POLYGON;
+    if (params.count && GL2data.plottingMode == MODE_ABSOLUTE)
+        plot_if_it_moves(params.point(0));
+    else if (params.count)
+        GLplotTo(params.point(0), MODE_RELATIVE);
+    return GL_OK;
+}
+
+GLresult pen_up(const GLparams &params)
+{
+    if (std::exchange(GL2data.dotPending, false))
+        GLlineToDevice(GLpenPosition());
+    GLsetPen(false);
+    if (params.count)
+        GLplotTo(params.point(0), GL2data.plottingMode);
+    return GL_OK;
+}
+
+template <GLplottingMode mode>
+GLresult bezier(const GLparams &params)
+{
+    if (params.count == 0)
+        return GL_OK;
+    GLpolygonResume();
+    GL2data.dotPending = false;
+    PDIpoint first = device_point(params.point(0), mode);
+    PDIpoint second = device_point(params.point(2), mode);
+    PDIpoint end = device_point(params.point(4), mode);
+    if (pen_leaves_a_trace())
+        append(GL2data.penDown, [&] { return pathCurveToDevice(pPDIstate, first, second, end); });
+    else
+        GLmoveToDevice(end);
+    GL2data.carriageReturnPoint = GLpenPosition();
+    return GL_OK;
+}
+
+constexpr std::uint8_t plots = GL_IN_POLYGON | GL_REPEATS;
+
+constexpr GLcommand commands[] = {
+    {"PA", ",xx", plot_absolute, plots},
+    {"PR", ",xx", plot_relative, plots},
+    {"PD", ",xx", pen_down, plots},
+    {"PU", ",xx", pen_up, plots},
+    {"BZ", ",xxxxxx", bezier<MODE_ABSOLUTE>, plots},
+    {"BR", ",xxxxxx", bezier<MODE_RELATIVE>, plots},
+};
+
+}  // namespace
+
+const GLcommandTable GLplotCommands = commands;
+
+PDIpoint GLpenPosition()
+{
+    return pathCurrentPoint(pPDIstate);
+}
+
+PDIpoint GLpenPositionUser()
+{
+    return matrixTransformPoint(GL2data.inverseUCTM, GLpenPosition());
+}
+
+void GLmoveToDevice(PDIpoint to)
+{
+    append(true, [&] { return pathMoveTo(pPDIstate, to); });
+}
+
+void GLlineToDevice(PDIpoint to)
+{
+    append(true, [&] { return pathLineToDevice(pPDIstate, to); });
+}
+
+void GLcloseSubpath()
+{
+    bool visible = GL2data.penDown || pathEndsAtSubPathStart(pPDIstate);
+    append(visible || GLpolygonMode != GL_POLYGON, [] { return pathClose(pPDIstate); });
+}
+
+void GLplacePen(PDIpoint device)
+{
+    GLmoveToDevice(device);
+    GL2data.carriageReturnPoint = GLpenPosition();
+}
+
+void GLplotSegment(PDIpoint user)
+{
+    step_to_device(GLuserToDevice(user));
+}
+
+void GLplotTo(PDIpoint user, GLplottingMode mode)
+{
+    PDIpoint to = device_point(corrected_for_plot_size(user), mode);
+    if (GLpolygonMode == GL_POLYGON_FIRST)
+        GLpolygonBeginFigure(to);
+    else
+        step_to_device(to);
+    if (GL2data.label.SymbolMode && GLpolygonMode == GL_NOT_POLYGON)
+        GLdrawSymbol();
+}
+
+void GLsetPen(bool down)
+{
+    if (!down && GL2data.penDown) {
+        if (GLpolygonMode != GL_POLYGON_FIRST && pathEndsAtSubPathStart(pPDIstate))
+            GLcloseSubpath();
+        GLrestartLinePattern();
+    }
+    GL2data.penDown = down;
+}

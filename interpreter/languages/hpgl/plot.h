@@ -1,0 +1,27 @@
+// plot.h: moves the pen, which builds the device's path.
+//
+// The path grows over many commands, so that its corners are joined. It is painted when a setting
+// changes (GLstrokePath() in lines.h), or when memory runs short. It always ends at the pen.
+#pragma once
+
+#include "interpreter/languages/hpgl/state.h"
+
+PDIpoint GLpenPosition();  // in device space
+PDIpoint GLpenPositionUser();
+
+// Whatever the state of the pen.
+void GLmoveToDevice(PDIpoint to);
+void GLlineToDevice(PDIpoint to);
+void GLcloseSubpath();
+
+// A move that labels return to.
+void GLplacePen(PDIpoint device);
+
+// By the state of the pen: a line; else a move, or in a polygon an edge that only bounds its fill.
+void GLplotSegment(PDIpoint user);
+
+// What PA and PR do with a pair of coordinates: the same, and the symbol of symbol mode.
+void GLplotTo(PDIpoint user, GLplottingMode mode);
+
+// Lifting the pen closes a figure that has come back to its start.
+void GLsetPen(bool down);

@@ -1,0 +1,234 @@
+#include "interpreter/languages/hpgl/reader.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <utility>
+
+#include "interpreter/languages/hpgl/state.h"
+#include "interpreter/languages/pcl5/source.h"
+
+GLparserStatus GLstatus = GL_TO_PCL;
+
+namespace {
+
+constexpr std::int64_t number_limit = 1 << 30;
+constexpr std::int32_t finest_decimal = 1'000'000'000;
+constexpr double least_short = -32768, greatest_short = 32767;
+
+struct {
+    int pushbackChar = GL_END;
+    int exitArg = 0;
+} reader;
+
+bool is_digit(int c)
+{
+    return c >= '0' && c <= '9';
+}
+
+bool starts_number(int c)
+{
+    return is_digit(c) || c == '+' || c == '-' || c == '.';
+}
+
+bool is_separator(int c)
+{
+    return c == ',' || (c >= 0 && c <= ' ');
+}
+
+int leave()
+{
+    GLstatus = GL_TO_PCL;
+    return GL_END;
+}
+
+// PCL 5 finds out by itself why the input has ended.
+int next_byte()
+{
+    int c = GLstatus == GL_RUNNING ? HPReadByte() : GL_END;
+    return c < 0 ? leave() : c;
+}
+
+// Looks ahead, and takes nothing.
+bool follows(std::string_view text)
+{
+    std::size_t taken = 0;
+    bool matches = true;
+    while (matches && taken < text.size()) {
+        int c = HPReadByte();
+        matches = c == text[taken];
+        taken += c >= 0;
+    }
+    while (taken--)
+        HPUnreadByte();
+    return matches;
+}
+
+// After an ESC. PCL 5 gets these sequences whole, and acts on them.
+bool is_for_pcl()
+{
+    if (follows("E"))
+        GLlink->resetRequested = GL_RESET;
+    else if (follows("%-12345X"))
+        GLlink->resetRequested = GL_RESET_UEL;
+    else if (!(HPsource.macroLevel || HPsource.macroDef) || !follows("&f1X"))
+        return false;
+    HPUnreadByte();
+    return true;
+}
+
+// After ESC %.
+int GLcheckPercent()
+{
+    int c = next_byte();
+    bool has_digit = is_digit(c);
+    int argument = has_digit ? std::exchange(c, next_byte()) - '0' : 0;
+    if (c == 'A') {
+        reader.exitArg = argument;
+        return leave();
+    }
+    return c != GL_END && (has_digit || c == '-') ? ' ' : c;
+}
+
+struct number {
+    bool negative = false;
+    std::int64_t whole = 0;
+    std::int32_t decimals = 0, divisor = 1;
+};
+
+GLresult read_number(number &n, bool skips_nul)
+{
+    if (!GLmoreParams())
+        return GL_WRONG_COUNT;
+    int c = GLgetc();
+    n.negative = c == '-';
+    if (c == '-' || c == '+')
+        c = GLgetc();
+    for (; is_digit(c) || (c == 0 && skips_nul); c = GLgetc()) {
+        if (c != 0)
+            n.whole = n.whole * 10 + c - '0';
+        if (n.whole >= number_limit + n.negative)
+            return GL_OUT_OF_RANGE;
+    }
+    if (c == '.')
+        for (c = GLgetc(); is_digit(c); c = GLgetc())
+            if (n.divisor < finest_decimal) {
+                n.decimals = n.decimals * 10 + c - '0';
+                n.divisor *= 10;
+            }
+    GLungetc(c);
+    return GL_OK;
+}
+
+}  // namespace
+
+void GLresetInputState()
+{
+    reader = {};
+    GLstatus = GL_RUNNING;
+}
+
+int GLexitArg()
+{
+    return reader.exitArg;
+}
+
+int GLgetc()
+{
+    if (reader.pushbackChar != GL_END && GLstatus == GL_RUNNING)
+        return std::exchange(reader.pushbackChar, GL_END);
+    for (;;) {
+        int c = next_byte();
+        if (c == '\r' || c == '\n' || c == '\t')
+            continue;
+        if (c != GL_ESC)
+            return c;
+        if (is_for_pcl())
+            return leave();
+        if (follows("%")) {
+            next_byte();
+            return GLcheckPercent();
+        }
+    }
+}
+
+void GLungetc(int c)
+{
+    reader.pushbackChar = c;
+}
+
+int GLgetRaw(bool binary)
+{
+    int c = next_byte();
+    return c == GL_ESC && !binary && is_for_pcl() ? leave() : c;
+}
+
+void GLskipQuoted()
+{
+    int c = GLgetc();
+    while (is_separator(c))
+        c = GLgetc();
+    if (c != '"')
+        return GLungetc(c);
+    do
+        c = GLgetRaw();
+    while (c != '"' && c != GL_END);
+}
+
+void GLskipToCommand()
+{
+    int c = GLgetc();
+    while (is_separator(c) || starts_number(c) || c == ';')
+        c = GLgetc();
+    GLungetc(c);
+}
+
+bool GLmoreParams()
+{
+    int c = GLgetc();
+    while (is_separator(c))
+        c = GLgetc();
+    GLungetc(c);
+    return starts_number(c);
+}
+
+GLresult GLgetInt(int &value)
+{
+    number n;
+    if (GLresult error = read_number(n, true))
+        return error;
+    int magnitude = n.whole + (2 * n.decimals >= n.divisor);
+    value = n.negative ? -magnitude : magnitude;
+    return GL_OK;
+}
+
+GLresult GLgetReal(double &value)
+{
+    number n;
+    if (GLresult error = read_number(n, false))
+        return error;
+    double magnitude = n.whole + double(n.decimals) / n.divisor;
+    if (magnitude > number_limit - !n.negative)
+        return GL_OUT_OF_RANGE;
+    value = n.negative ? -magnitude : magnitude;
+    return GL_OK;
+}
+
+GLresult GLreadParams(std::string_view signature, GLparams &params)
+{
+    params.count = 0;
+    for (char kind : signature) {
+        if (kind == ',') {
+            if (!GLmoreParams())
+                break;
+            continue;
+        }
+        int integer = 0;
+        double real = 0;
+        if (GLresult error = kind == 'i' ? GLgetInt(integer) : GLgetReal(real))
+            return error;
+        double value = kind == 'i' ? integer : real;
+        params.values[params.count++] =
+            kind == 'x' ? value : std::clamp(value, least_short, greatest_short);
+    }
+    return GL_OK;
+}
