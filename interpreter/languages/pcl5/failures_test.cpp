@@ -16,8 +16,9 @@ job rich_job()
     job symbol_set{0, 18, 12, 145, 3, 1, 0, 'A', 0, 'A', 0, 0, 0, 0, 0, 0, 0, 1, 0, 'x'};
     return job("^&l24A") + named(0, "font") + with_data("^)s", header) + "^*c65E" +
            with_data("^(s", character) + "^*c5F^*c3217R" + with_data("^(f", symbol_set) + "^*c5S" +
-           with_data("^*c", {0, 0, 1, 0, 0, 1, 0, 8, 0xf0}) + "^*c5Q" + with_data("^&l", {0, 0, 0, 1}) +
-           named(4, "form") + "^&f0X^*c90a90b4P^&f1x10x4x3X^&l1V^(100QA" + named(2, "font") + "A";
+           with_data("^*c", {0, 0, 1, 0, 0, 1, 0, 8, 0xf0}) + "^*c5Q" +
+           with_data("^&l", {0, 0, 0, 1}) + named(4, "form") +
+           "^&f0X^*c90a90b4P^&f1x10x4x3X^&l1V^(100QA" + named(2, "font") + "A";
 }
 
 void expect_recovery(const interpreter_run &run)

@@ -12,7 +12,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
     interpreter_settings settings{
         .pool_size = 4 << 20,
         .on_start = [] { interpreter_cancel_after(20000); },
-        .on_page = [&](const interpreter_page &) { ++pages >= 3 ? interpreter_cancel_after(0) : void(); },
+        .on_page =
+            [&](const interpreter_page &) { ++pages >= 3 ? interpreter_cancel_after(0) : void(); },
     };
     std::string job = uel + "@PJL SET PAPER=A6\n@PJL ENTER LANGUAGE=PCL\n";
     job.append(reinterpret_cast<const char *>(data), size);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/base/debug/dbg.h"
+#include "common/print/parsers/jpeg/jpeg_parser.h"
 #include "common/print/parsers/raster/raster_rows.h"
 #include "common/print/parsers/support/print_parser.h"
 
@@ -25,7 +26,7 @@ constexpr raster_kind kinds[] = {
 // Whatever name PJL has entered, the signature decides.
 constexpr print_language languages[] = {
     {"URF", kinds[0].signature}, {"PWG", kinds[1].signature}, {"PWG", kinds[2].signature},
-    {"PWG", kinds[3].signature}, {"PWG", kinds[4].signature},
+    {"PWG", kinds[3].signature}, {"PWG", kinds[4].signature}, {"JPG", jpeg_signature},
 };
 
 constexpr std::size_t urf_preamble_size = 5;  // after the signature
@@ -87,7 +88,8 @@ bool print_raster(parser_job &job)
 bool parse_document(parser_job &job)
 {
     unirast_last_job_aborted = 0;
-    bool is_complete = print_raster(job);
+    bool is_complete =
+        job.input().starts_with(jpeg_signature) ? jpeg_print_picture(job) : print_raster(job);
     unirast_last_job_aborted = !is_complete;
     return is_complete;
 }

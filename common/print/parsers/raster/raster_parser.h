@@ -1,4 +1,4 @@
-// raster_parser.h: prints URF, PWG raster and CUPS raster.
+// raster_parser.h: prints URF, PWG raster and CUPS raster, and JPEG (see ../jpeg).
 #pragma once
 
 // 0 at the start of each parse; 1 when the parse stopped on an error or a cancel. It outlives its

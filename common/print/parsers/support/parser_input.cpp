@@ -70,8 +70,7 @@ bool parser_input::accept(std::string_view text)
 
 byte_span parser_input::take_up_to(std::size_t count)
 {
-    peek(1);
-    return take(std::min(count, unread_.size()));
+    return take(std::min(count, peek_arrived().size()));
 }
 
 bool parser_input::read(std::span<std::uint8_t> target)

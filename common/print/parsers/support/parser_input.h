@@ -32,7 +32,13 @@ public:
             return unread_;
         return unread_.first(count);
     }
-    // The same, but reads them. Gives none when there are fewer.
+    // All that is in the buffer, after waiting for at least one byte.
+    byte_span peek_arrived()
+    {
+        peek(1);
+        return unread_;
+    }
+    // Like peek(), but reads them. Gives none when there are fewer.
     byte_span take(std::size_t count)
     {
         if (unread_.size() < count && !fill(count))

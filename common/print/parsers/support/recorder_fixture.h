@@ -8,6 +8,7 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
+#include "common/devices/jpeg/session/jpeg_session.h"
 #include "common/print/job/print_job_api.h"
 #include "common/print/parsers/pjl/pjl_parser.h"
 #include "common/print/parsers/raster/raster_parser.h"
@@ -41,6 +42,7 @@ public:
         resource_mgr_init();
         sys_job_mgr_init();
         connect_mgr_init();
+        jpegdrvr_init();
         pjl_parser_init();
         zj_parser_init();
         urf_parser_init();

@@ -32,6 +32,7 @@
 #include "common/devices/i2c/i2c.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/jbig/jbig.h"
+#include "common/devices/jpeg/session/jpeg_session.h"
 #include "common/devices/pipp/pipp.h"
 #include "common/devices/pipr/pipr.h"
 #include "common/devices/pwm/pwm.h"
@@ -176,6 +177,7 @@ constexpr void (*services[])() = {
     [] { InitBootSpiAPI(); },
     start_nvram,
     romfiles_init,
+    jpegdrvr_init,
     acl_init,
     cmd_parser_init,
     toner_interface_init,

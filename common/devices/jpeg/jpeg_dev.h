@@ -1,0 +1,89 @@
+// jpeg_dev.h: the codec as two devices, encoder and decoder, of which one can be open at a time.
+// The thread that opens a device closes it.
+#pragma once
+
+#include "common/devices/jpeg/session/jpeg_session.h"
+
+// Beside JPEG_SESS_MODE_ENCODE or JPEG_SESS_MODE_DECODE. Without it no device opens.
+constexpr std::uint32_t jpeg_open_wait = 0xC;
+
+// What the interrupt handlers report. "pogo" is the pixel side.
+enum jpeg_event : std::uint32_t {
+    jpeg_ev_decoded = 0x2,
+    jpeg_ev_encoded = 0x4,
+    jpeg_ev_jpeg_in = 0x8,  // these four: a DMA chain is finished
+    jpeg_ev_jpeg_out = 0x10,
+    jpeg_ev_pogo_in = 0x20,
+    jpeg_ev_pogo_out = 0x40,
+    jpeg_ev_non_eoi = 0x80,
+    jpeg_ev_eoi = 0x100,
+    jpeg_ev_core_error = 0x400,
+    jpeg_ev_jpeg_in_error = 0x800,
+    jpeg_ev_jpeg_out_error = 0x1000,
+    jpeg_ev_jpeg_range = 0x2000,
+    jpeg_ev_jpeg_length = 0x4000,
+    jpeg_ev_pogo_not_owned = 0x8000,
+    jpeg_ev_pogo_in_error = 0x10000,
+    jpeg_ev_pogo_out_error = 0x20000,
+    jpeg_ev_pogo_range = 0x40000,
+    jpeg_ev_pogo_length = 0x80000,
+};
+
+struct jpeg_dev_desc_t {
+    struct {
+        std::uint32_t _idma, _odma, _icor, _ocor, _pogo;
+    } reg;
+    std::uint32_t capability;  // the session mode that it serves
+    const char *name;
+    const char *events_name;
+    // For a finished input and output chain. They return whether another was started.
+    bool (*in_cb)(jpeg_session_t &session);
+    bool (*out_cb)(jpeg_session_t &session);
+
+    int status;
+    std::uint32_t err;  // the error word of its last run
+    bool driver_open;
+    tx_mutex lock;
+    char lock_name[32];
+    tx_event_flags events;
+};
+
+// Returns 0. Later calls do nothing.
+int jpeg_hw_init();
+
+// Waits until the codec is free. Null for a wrong mode.
+jpeg_dev_desc_t *jpeg_open(std::uint32_t mode);
+int jpeg_hw_close(jpeg_dev_desc_t *dev);
+int jpeg_dev_close(jpeg_dev_desc_t *dev);
+// By the two direction bits of a mode; null unless just one is set.
+jpeg_dev_desc_t *jpeg_get_dev_desc(std::uint32_t which);
+jpeg_dev_desc_t *jpeg_get_decoder_desc();
+const char *jpeg_dev_name(const jpeg_dev_desc_t *dev);
+
+// Returns the device that the session had.
+jpeg_dev_desc_t *jpeg_attach_dev(jpeg_session_t *session, jpeg_dev_desc_t *dev);
+// Closes the session's device, if it has one.
+int jpeg_detach_dev(jpeg_session_t *session);
+int jpeg_hw_idle(jpeg_session_t *session);
+// Only logs. The status is always -1.
+int jpeg_get_dev_status(jpeg_session_t *session, int *status);
+
+// --- for encoder and decoder
+
+void jpeg_reset_hw(jpeg_dev_desc_t *dev);
+// Drops the chain of a busy engine.
+void jpeg_reset_hw_dma(std::uint32_t udma);
+// Stops core and engines, and masks their interrupts.
+void jpeg_stop_hw(jpeg_dev_desc_t &dev);
+// For the debug command. They reach no device.
+void jpeg_hw_reset_hard();
+void jpeg_hw_reset_soft();
+
+std::uint32_t jpeg_dev_output_count(const jpeg_dev_desc_t &dev);
+
+// Planes, size and sampling.
+void jpeg_load_frame(const jpeg_info_t &info, int width, int height);
+// The Huffman and quantisation tables of `info`, their selectors, and the restart interval.
+void jpeg_load_tables(const jpeg_info_t &info);
+// Gives `info` the standard tables for the quality of its request, and loads them.
+int jpeg_setup_huffman_hw(jpeg_info_t &info);

@@ -1,0 +1,38 @@
+// jpeg_encoder.h: encodes on the codec: baseline, with the standard tables, colour as 4:2:0. The
+// caller holds the encoder's semaphore; failures are in the session's error word.
+#pragma once
+
+#include "common/devices/jpeg/jpeg_dev.h"
+
+// --- a whole image, which the session's strip holds
+
+// Pads a copy with white where the image doesn't fill its MCUs; the header counts the added rows.
+// Returns 0 with the file's length in JPEG_SESS_DST_BYTE_LEN, or -1.
+int jpeg_hw_compress(jpeg_session_t *session);
+// Whether buffers, MCU and strip allow a run. The log lines begin with `prefix`.
+bool jpeg_is_fit_for_encoding(jpeg_session_t &session, const char *prefix);
+
+// --- step by step: open, build the chains, start, wait
+
+// Opens the device unless the session has it, and fills the session's info. Returns 0 or -1.
+int jpegdrvr_open_hw_encoder(jpeg_session_t &session);
+bool init_encoder_io(jpeg_session_t &session, jpeg_strip_desc_t &strip);
+bool jpeg_encoder_start(jpeg_session_t &session);
+
+// Waits for a whole image, and frees the chains. Returns its bytes, or -1.
+int jpegdrvr_get_encoder_data(jpeg_session_t &session);
+
+constexpr int jpeg_strip_input_done = 1;
+constexpr int jpeg_strip_output_done = 2;
+constexpr int jpeg_strip_eoi = 4;
+constexpr int jpeg_strip_encoded = 8;
+// Waits until a strip has been read, and hands the output to the session's hooks whenever the
+// buffer is full or the image ends. The input chain is then ready for trigger_incoming(). Returns
+// the bits above, or 0 after a failure.
+int jpeg_hw_strip_get_encoder_data(jpeg_session_t &session);
+// Ends the running image at this height. The header has been written already.
+void jpeg_hw_strip_set_height(jpeg_session_t &session, int height);
+
+// The device's in_cb and out_cb.
+bool POGO_DMA_IN_cb(jpeg_session_t &session);
+bool JPEG_DMA_OUT_cb(jpeg_session_t &session);

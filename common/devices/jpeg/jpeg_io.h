@@ -1,0 +1,45 @@
+// jpeg_io.h: the packets of a run. A packet is a buffer with its DMA chain; those that wait for the
+// codec stand in a ring.
+#pragma once
+
+#include "common/devices/jpeg/session/jpeg_session.h"
+
+struct jpeg_pkt_ring_t {
+    int pending;  // the slot that is being worked on
+    int next;     // the first free one
+    int done;     // the last finished one
+    std::array<jpeg_strip_buf_t, 6> slots;
+    std::uint64_t bytes;  // that the run has moved
+};
+
+// Only the thread of the session that holds the codec uses it.
+struct jpeg_io_t {
+    jpeg_pkt_ring_t incoming, outgoing;
+};
+
+// Gives the session the driver's one record, with empty rings. Slot 0 stands for the strip's
+// buffer.
+void jpeg_init_dma_flow(jpeg_session_t &session);
+
+// Return the new offset, or -1 when the ring is empty or full.
+int adv_pending_pkt(jpeg_pkt_ring_t &ring);
+int adv_next_pkt_offset(jpeg_pkt_ring_t &ring);
+int adv_pkt_done(jpeg_pkt_ring_t &ring);
+
+// For a decoder's req_more_src callback: queues more of the file. Returns 1, or 0 when the ring is
+// full. The buffer must stay until the codec has read it.
+int jpeg_add_incoming_data(jpeg_session_t *session, void *buffer, int size);
+jpeg_strip_buf_t *get_pending_incoming_strip(jpeg_session_t &session);
+
+// The producer is told when an input packet is finished, the consumer when output is. Null
+// detaches.
+void jpeg_attach_producer(jpeg_session_t &session, jpeg_callback notify);
+void jpeg_attach_consumer(jpeg_session_t &session, jpeg_callback notify);
+// Starts the next input packet. Returns 0 when there is none.
+int jpeg_producer_cb(jpeg_session_t *session);
+// Counts the output, and frees the chain after the last. Returns whether the client has more room.
+int jpeg_consumer_cb(jpeg_session_t *session);
+
+// The destination buffer, and the bytes generated.
+int jpeg_get_outgoing_data(jpeg_session_t *session, std::uint8_t **out_buffer, int *out_bytes);
+void jpeg_session_io_progress(const jpeg_session_t &session);

@@ -1,0 +1,182 @@
+#include "common/imaging/jpeg/jpeg_compress.h"
+
+#include "common/imaging/jpeg/jpeg_fixture.h"
+#include "common/imaging/jpeg/jpeg_header.h"
+#include "common/imaging/jpeg/jpeg_strip_compress.h"
+
+namespace {
+
+// What the callbacks have got.
+std::string pieces;
+int files_done = 0;
+
+struct compression {
+    compression(const picture &source, int room, int quality = 90)
+        : pixels{source.pixels}, output{room}
+    {
+        const int mcu = source.planes == 1 ? 8 : 16;
+        jpeg_set_image_format(session.get(), source.width, source.height, mcu, mcu, source.planes,
+                              1, quality);
+        jpeg_set_src_buffer(session.get(), pixels.get(), pixels.size);
+        jpeg_set_dst_buffer(session.get(), output.get(), output.size);
+        session->notify_done = [](jpeg_session_t *) { return ++files_done; };
+        files_done = 0;
+    }
+    std::string file() const { return output.text(session->bytes_generated); }
+
+    dma_buffer pixels, output;
+    jpeg_session_owner session{jpeg_create_session(nullptr, JPEG_SESS_MODE_ENCODE)};
+};
+
+}  // namespace
+
+class JpegCompress : public jpeg_test {};
+
+TEST_F(JpegCompress, gives_the_tables_and_data_of_cjpeg)
+{
+    constexpr std::size_t soi = 2, jfif = 18;
+    const std::pair<int, int> qualities[] = {{0, 80},  {80, 80}, {81, 90},
+                                             {95, 95}, {96, 98}, {100, 99}};
+    for (int planes : {1, 3}) {
+        const picture source = picture::waves(96, 64, planes, 100);
+        for (auto [asked, set] : qualities) {
+            compression run{source, 65536, asked};
+            ASSERT_EQ(jpeg_compress(run.session.get()), 0);
+            EXPECT_EQ(run.session->error, 0u);
+            EXPECT_EQ(files_done, 1);
+            EXPECT_TRUE(run.file().substr(soi) ==
+                        source.cjpeg("-quality " + std::to_string(set)).substr(soi + jfif))
+                << planes << " planes, quality " << asked;
+        }
+    }
+}
+
+TEST_F(JpegCompress, pads_to_whole_mcus_and_can_run_again)
+{
+    const picture source = picture::waves(100, 100, 1);
+    compression run{source, 9 * MiB};  // two links
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(jpeg_compress(run.session.get()), 0);
+        const picture decoded = picture::of_jpeg(run.file());
+        EXPECT_EQ(decoded.width, 100);
+        ASSERT_EQ(decoded.height, 104);
+        EXPECT_LT(decoded.distance_to(source).mean, 3);
+        EXPECT_GT(decoded.at(50, 103), 240);
+    }
+}
+
+TEST_F(JpegCompress, falls_back_to_software)
+{
+    const picture source = picture::waves(200, 100, 3);
+    compression run{source, 2048};
+    EXPECT_EQ(jpeg_compress(run.session.get()), -1);  // nobody takes the pieces
+    EXPECT_EQ(files_done, 0);
+
+    run.session->notify_ready = [](jpeg_session_t *, jpeg_area_t *area) {
+        pieces.append(reinterpret_cast<char *>(area->buffer), area->bytes);
+        return area;
+    };
+    ASSERT_EQ(jpeg_compress(run.session.get()), 0);
+    EXPECT_NE(run.session->error, 0u);
+    EXPECT_EQ(files_done, 1);
+    EXPECT_TRUE(pieces == source.cjpeg("-quality 90"));
+}
+
+TEST_F(JpegCompress, reads_no_more_than_the_source_has)
+{
+    compression run{picture::waves(64, 64, 3), 65536};
+    jpeg_set_session_int(run.session.get(), JPEG_SESS_IMG_HEIGHT, 80);
+    EXPECT_EQ(jpeg_compress(run.session.get()), -1);
+    EXPECT_EQ(run.session->error, jpeg_err_short_input);
+}
+
+// --- strips
+
+namespace {
+
+struct page_case {
+    const char *name;
+    int width, height, planes;
+    int rows;  // that come
+    bool pad;
+    int codec_height, software_height;
+    unsigned noise = 8;
+
+    friend void PrintTo(const page_case &c, std::ostream *out) { *out << c.name; }
+};
+
+constexpr page_case page_cases[] = {
+    {"whole", 250, 300, 3, 300, false, 300, 300},
+    {"lower_than_an_mcu", 20, 5, 3, 5, false, 5, 5},
+    {"short", 100, 300, 3, 101, false, 101, 101},
+    {"short_and_padded", 100, 300, 1, 101, true, 300, 300},
+    {"short_in_a_later_pass", 5100, 2000, 1, 1035, false, 1035, 2000},
+    {"short_at_the_end_of_a_pass", 100, 300, 1, 296, false, 296, 296},
+    {"larger_than_its_pixels", 64, 68, 1, 68, false, 68, 68, 256},
+    {"short_after_the_header_has_gone", 256, 263, 1, 260, false, 263, 263, 256},
+};
+
+}  // namespace
+
+class JpegStrips : public jpeg_test, public testing::WithParamInterface<page_case> {};
+
+INSTANTIATE_TEST_SUITE_P(, JpegStrips, testing::ValuesIn(page_cases));
+
+TEST_P(JpegStrips, make_a_file_of_each_page)
+{
+    const page_case &c = GetParam();
+    const int strip = std::min(16, c.height);
+    // Large pages repeat one strip, which keeps the test fast.
+    const picture source =
+        picture::waves(c.width + 3, c.width > 1000 ? strip : c.rows, c.planes, c.noise);
+    for (bool software : {false, true}) {
+        jpeg_session_t *session = jpeg_strip_compress_open(software);
+        ASSERT_EQ(jpeg_strip_compress_init(session, c.height, strip, c.width, 300, 300, c.planes,
+                                           c.noise > 8 ? 100 : 90),
+                  1);
+        jpeg_strip_compress_set_callbacks(
+            session,
+            [](const void *data, std::uint32_t length) {
+                pieces.append(static_cast<const char *>(data), length);
+            },
+            [](const void *data, std::uint32_t length) {
+                pieces.append(static_cast<const char *>(data), length);
+                ++files_done;
+            });
+        for (int page = 0; page < 2; ++page) {
+            pieces.clear();
+            files_done = 0;
+            for (int y = 0; y < c.rows; y += strip)
+                ASSERT_NE(jpeg_strip_compress_run(
+                              session, &source.pixels[y % source.height * source.width * c.planes],
+                              source.width, std::min(strip, c.rows - y), y + strip >= c.rows,
+                              c.pad),
+                          0);
+            jpeg_strip_compress_restart(session);
+            EXPECT_EQ(files_done, 1);
+            const picture decoded = picture::of_jpeg(pieces);
+            EXPECT_EQ(decoded.width, c.width);
+            ASSERT_EQ(decoded.height, software ? c.software_height : c.codec_height) << software;
+            EXPECT_LT(decoded.distance_to(source).mean, 6);
+            if (decoded.height > c.rows) {
+                EXPECT_GT(decoded.at(0, decoded.height - 1), 250);
+            }
+        }
+        jpeg_strip_compress_close(session);
+    }
+}
+
+TEST_F(JpegCompress, closes_a_strip_compressor_at_any_time)
+{
+    const picture source = picture::waves(100, 16, 1);
+    for (int strips : {0, 1, 19}) {
+        jpeg_session_t *session = jpeg_strip_compress_open(false);
+        EXPECT_EQ(jpeg_strip_compress_init(session, 310, 16, 100, 0, 0, 2, 80), 0);
+        EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 16, false, false), 0);
+        ASSERT_EQ(jpeg_strip_compress_init(session, 310, 16, 100, 0, 0, 1, 80), 1);
+        for (int i = 0; i < strips; ++i)
+            EXPECT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), 100, 16, false, false),
+                      1);
+        jpeg_strip_compress_close(session);
+    }
+}

@@ -1,0 +1,35 @@
+// jpeg_strip_compress.h: makes a JPEG file of each page while its rows arrive.
+//
+//     open, init, set_callbacks, then for each page: run ... run with `last`, restart; then close
+//
+// One thread uses a compressor from open to close. Only one can be open on the codec; a second
+// waits.
+#pragma once
+
+#include "common/devices/jpeg/session/jpeg_session.h"
+
+// Null when memory is short.
+jpeg_session_t *jpeg_strip_compress_open(bool software);
+
+// `strip_height` is the most rows that a run gets. Pixels are grey (1 byte) or RGB (3). The
+// densities are in dots per inch; the codec writes none. Returns 1, or 0: the compressor must still
+// be closed.
+int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int strip_height,
+                             int image_width, int x_density, int y_density,
+                             std::uint8_t bytes_per_pixel, std::uint8_t quality);
+
+// `data_out` gets the pieces of a file but the last, which goes to `done`.
+void jpeg_strip_compress_set_callbacks(jpeg_session_t *session, jpeg_data_hook data_out,
+                                       jpeg_data_hook done);
+
+// Rows are cut to the image's width, or padded with white. A page that ends early is padded to its
+// height if `pad` is set, or if its header has been handed out; else it has the height that came.
+// Returns 0 after a failure.
+int jpeg_strip_compress_run(jpeg_session_t *session, const void *data, int row_pixels, int rows,
+                            bool last, bool pad);
+
+// Ends the page, and prepares for another of the same size.
+void jpeg_strip_compress_restart(jpeg_session_t *session);
+
+// Drops a page that hasn't been ended.
+void jpeg_strip_compress_close(jpeg_session_t *session);

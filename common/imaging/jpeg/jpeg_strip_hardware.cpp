@@ -1,0 +1,200 @@
+// jpeg_strip_hardware.cpp: the strip compressor on the codec. Rows collect in a staging buffer of
+// some 5 MiB, so that a page takes few passes. The output stays in its buffer until that is full or
+// the page ends.
+#include <algorithm>
+#include <utility>
+
+#include "common/base/memory/mlimiter.h"
+#include "common/devices/jpeg/jpeg_dma.h"
+#include "common/devices/jpeg/jpeg_encoder.h"
+#include "common/devices/jpeg/session/jpeg_log.h"
+#include "common/imaging/jpeg/jpeg_header.h"
+#include "common/imaging/jpeg/jpeg_strip_path.h"
+
+namespace {
+
+constexpr int staging_size = 5 * MiB;
+constexpr int best_quality = 100;
+constexpr int fallback_quality = 75;
+constexpr std::uint8_t white = 0xFF;
+
+// The rows of one pass: whole MCU rows.
+int compress_height(const jpeg_strip_format &format, int row_bytes, int mcu)
+{
+    const int wanted = jpeg_round_up(format.strip_height, mcu);
+    if (std::int64_t{wanted} * row_bytes >= staging_size) {
+        JPEG_TRACE("%s() total_strip_size > 5M byte \n");
+        return wanted;
+    }
+    if (int fitting = staging_size / row_bytes / mcu * mcu; fitting < format.image_height) {
+        JPEG_TRACE("%s(= 5M) new compress_height=%d\n", fitting);
+        return fitting;
+    }
+    const int whole_page = std::max(format.image_height / mcu, 1) * mcu;
+    JPEG_TRACE("%s(< 5M) new compress_height=%d\n", whole_page);
+    return whole_page;
+}
+
+mem_owner<std::uint8_t> jpeg_strip_alloc_buffer(std::int64_t size)
+{
+    mem_owner<std::uint8_t> buffer;
+    if (size < mem_get_total_size())
+        buffer.reset(jpeg_calloc_aligned(nullptr, static_cast<std::uint32_t>(size)));
+    if (!buffer)
+        JPEG_ERROR("jpeg.compress.strip: %s() insufficient memory for %d\n",
+                   static_cast<int>(size));
+    return buffer;
+}
+
+class jpeg_hw_strip_t : public jpeg_strip_path {
+public:
+    explicit jpeg_hw_strip_t(jpeg_session_t &session) : session_{session}
+    {
+        jpeg_acquire_codec(&session_);
+        jpeg_lock_session(&session_);
+    }
+    ~jpeg_hw_strip_t() override
+    {
+        drop_chains();
+        jpeg_unlock_session(&session_);
+        jpeg_release_codec(&session_);
+    }
+
+    bool init(const jpeg_strip_format &format) override;
+    bool start_page() override;
+    bool add_row(byte_span pixels) override;
+    bool end_early() override;
+
+private:
+    jpeg_strip_desc_t &strip() { return *session_.setup.strip; }
+    int output_size() const;
+    void drop_chains();
+    bool jpeg_hw_strip_flush(bool is_last);
+
+    jpeg_session_t &session_;
+    jpeg_strip_format format_{};
+    int mcu_ = 0;
+    int row_bytes_ = 0;  // in whole MCUs
+    int compress_height_ = 0;
+    mem_owner<std::uint8_t> staging_, output_;
+
+    int height_ = 0;  // of this page
+    int rows_received_ = 0;
+    int current_row_ = 0;  // in the staging buffer
+    bool is_started_ = false;
+};
+
+// The output must fit one link, and hold the header.
+int jpeg_hw_strip_t::output_size() const
+{
+    const auto size = static_cast<int>(
+        std::clamp<std::int64_t>(std::int64_t{row_bytes_} * format_.image_height,
+                                 jpeg_get_session_limit(&session_, JPEG_SESS_MIN_DST_BUFFER_LEN),
+                                 jpeg_get_session_limit(&session_, JPEG_SESS_MAX_DMA_BYTES)));
+    return size - size % static_cast<int>(cpu_get_dcache_line_size());
+}
+
+// Closing the device stops the engines first.
+void jpeg_hw_strip_t::drop_chains()
+{
+    jpeg_detach_session(&session_);
+    if (session_.setup.strip) {
+        jpeg_free_chain(strip().src);
+        jpeg_free_chain(strip().dst);
+    }
+}
+
+bool jpeg_hw_strip_t::init(const jpeg_strip_format &format)
+{
+    drop_chains();
+    format_ = format;
+    const int planes = format.bytes_per_pixel;
+    mcu_ = planes == 1 ? jpeg_block_side : 2 * jpeg_block_side;
+    const int width = jpeg_round_up(format.image_width, mcu_);
+    row_bytes_ = width * planes;
+    compress_height_ = compress_height(format, row_bytes_, mcu_);
+    JPEG_NOTE("total_bytes= %d \n", output_size());
+    output_ = jpeg_strip_alloc_buffer(output_size());
+    staging_ = jpeg_strip_alloc_buffer(std::int64_t{row_bytes_} * compress_height_);
+    if (!output_ || !staging_)
+        return false;
+
+    jpeg_set_image_format(&session_, format.image_width, compress_height_, mcu_, mcu_, planes, 1,
+                          format.quality <= best_quality ? format.quality : fallback_quality);
+    if (!jpeg_set_session_strip(&session_,
+                                jpeg_create_strip(width, planes, compress_height_, staging_.get(),
+                                                  row_bytes_ * compress_height_, output_.get(),
+                                                  output_size()))) {
+        JPEG_ERROR("jpeg.compress.strip: %s() failed strip creation!? bailing..\n");
+        return false;
+    }
+    jpeg_set_session_limit(&session_, JPEG_SESS_MAX_LINES_PER_STRIP, compress_height_);
+    return jpeg_is_fit_for_encoding(session_, "jpeg.compress.strip") &&
+           jpegdrvr_open_hw_encoder(session_) == 0 && init_encoder_io(session_, strip());
+}
+
+bool jpeg_hw_strip_t::start_page()
+{
+    height_ = format_.image_height;
+    rows_received_ = current_row_ = 0;
+    is_started_ = false;
+    return true;
+}
+
+bool jpeg_hw_strip_t::add_row(byte_span pixels)
+{
+    // A full buffer waits for the next row, so that a page always ends with rows in hand.
+    if (current_row_ == compress_height_ && !jpeg_hw_strip_flush(false))
+        return false;
+    std::uint8_t *row = staging_.get() + current_row_++ * row_bytes_;
+    std::fill(std::ranges::copy(pixels, row).out, row + row_bytes_, white);
+    return ++rows_received_ < height_ || jpeg_hw_strip_flush(true);
+}
+
+bool jpeg_hw_strip_t::end_early()
+{
+    height_ = rows_received_;
+    if (is_started_) {
+        jpeg_hw_strip_set_height(session_, height_);
+        const int header_size = jpeg_get_session_limit(&session_, JPEG_SESS_MIN_DST_BUFFER_LEN);
+        cpu_dcache_invalidate_range(output_.get(), header_size);
+        if (!jpeg_patch_height({output_.get(), std::size_t(header_size)}, height_))
+            return false;
+        cpu_dcache_clean_range(output_.get(), header_size);
+    }
+    return jpeg_hw_strip_flush(true);
+}
+
+bool jpeg_hw_strip_t::jpeg_hw_strip_flush(bool is_last)
+{
+    if (is_last)
+        JPEG_INFO("jpeg.compress.strip: %s:update the source data for the last compression,"
+                  "compress_current_row=%d,compress_height=%d\n",
+                  current_row_, compress_height_);
+    const int rows = jpeg_round_up(current_row_, mcu_);
+    std::fill(staging_.get() + current_row_ * row_bytes_, staging_.get() + rows * row_bytes_,
+              white);
+    cpu_dcache_clean_range(staging_.get(), rows * row_bytes_);
+    jpeg_arm_chain(strip().src.dma_desc, is_last ? rows / mcu_ : 0);
+    current_row_ = 0;
+
+    bool is_running;
+    if (std::exchange(is_started_, true)) {
+        is_running = trigger_incoming(session_, strip().src.dma_desc);
+    } else {
+        jpeg_arm_chain(strip().dst.dma_desc);
+        strip().lines = std::min(compress_height_, height_);
+        jpeg_set_session_int(&session_, JPEG_SESS_IMG_HEIGHT, height_);
+        is_running = jpeg_encoder_start(session_);
+    }
+    const int result = is_running ? jpeg_hw_strip_get_encoder_data(session_) : 0;
+    JPEG_INFO("jpeg.compress.strip: %s:ret_value=%d from jpeg HW strip compression\n", result);
+    return result & (is_last ? jpeg_strip_eoi : jpeg_strip_input_done);
+}
+
+}  // namespace
+
+jpeg_strip_path *jpeg_hw_strip_compress_open(jpeg_session_t &session)
+{
+    return new (mem_system) jpeg_hw_strip_t{session};
+}

@@ -1,0 +1,30 @@
+// jpeg_strip_path.h: the two ways of the strip compressor, codec and software, as the code that is
+// common to them sees them.
+#pragma once
+
+#include "common/devices/jpeg/session/jpeg_session.h"
+
+struct jpeg_strip_format {
+    int image_height, strip_height, image_width;
+    int x_density, y_density;
+    int bytes_per_pixel, quality;
+
+    int row_bytes() const { return image_width * bytes_per_pixel; }
+};
+
+// Functions return false after a failure.
+class jpeg_strip_path {
+public:
+    virtual ~jpeg_strip_path() = default;
+
+    virtual bool init(const jpeg_strip_format &format) = 0;
+    // `pixels` is at most a row; the rest is white. The page's last row finishes the file.
+    virtual bool add_row(byte_span pixels) = 0;
+    // Finishes the file at the rows that have come. Only while none of it has been handed out.
+    virtual bool end_early() = 0;
+    virtual bool start_page() = 0;
+};
+
+// Null when memory is short. Both count what they hand out in JPEG_SESS_BYTES_GENERATED.
+jpeg_strip_path *jpeg_hw_strip_compress_open(jpeg_session_t &session);
+jpeg_strip_path *jpeg_sw_strip_compress_open(jpeg_session_t &session);
