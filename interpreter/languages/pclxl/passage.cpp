@@ -217,7 +217,8 @@ void PCLPassThrough()
     bool is_same_pass = passage.is_open;
     bool was_available = passage.is_pcl_available, is_first_in_page = passage.is_first_in_page;
     if (is_same_pass || XLgotoPCL(PDIRhasContext(pPDIstate) ? PDI1_PCL_SNIPPET : PDI1_PCL_JOB)) {
-        DBGwarn(DBGPCLXL, "%s PassThrough %u bytes, firstinSession=%d, firstinPage=%d samePass=%d\n",
+        DBGwarn(DBGPCLXL,
+                "%s PassThrough %u bytes, firstinSession=%d, firstinPage=%d samePass=%d\n",
                 PDI1settingsLocked() ? "PCLsnippet" : "PCLjob", passage.bytes_left, !was_available,
                 is_first_in_page, is_same_pass);
         passage.followed_font = XL_NO_FONT;
