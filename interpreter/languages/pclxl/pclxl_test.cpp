@@ -66,7 +66,8 @@ TEST(XLjob, prints_right_or_says_that_memory_was_lacking)
         ASSERT_EQ(run.exit_code, 0) << served << run.console;
         ASSERT_FALSE(has_leaked(run)) << served;
         bool is_right = run.pages.size() == 1 && run.pages[0].pixels == good.pages[0].pixels;
-        EXPECT_TRUE(is_right || !run.replies.empty() || !run.messages.empty()) << served << run.console;
+        EXPECT_TRUE(is_right || !run.replies.empty() || !run.messages.empty())
+            << served << run.console;
     }
 }
 
