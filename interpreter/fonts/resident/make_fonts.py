@@ -1,7 +1,7 @@
 """Makes the resident outline fonts from the fonts of Debian's packages:  make_fonts.py FOLDER
 
-It writes the two font files (see font_files.h), the catalogue that describes their fonts
-(resident_fonts.h), and the list of the bitmap font's characters. docs/fonts.md says which face
+It writes the two font files and the catalogue that describes their fonts (see
+resident_fonts.h), and the list of the bitmap font's characters. docs/fonts.md says which face
 stands in for which typeface.
 """
 import pathlib

@@ -1,6 +1,12 @@
 // resident_fonts.h: the catalogue of the resident outline fonts, and the files that are built in.
 //
-// make_fonts.py makes both from catalogue.txt.
+// make_fonts.py makes both from catalogue.txt. A file of outline fonts holds whole OpenType and
+// TrueType faces, and its numbers are big-endian:
+//
+//     "PFRc", the number of faces (2 bytes), CR LF
+//     for each face its offset and its size (4 bytes each)
+//     the faces
+//     the size of the file (3 bytes), "$PFR$"
 #pragma once
 
 #include <array>
@@ -48,6 +54,12 @@ struct FRSresidentFont {
 
 extern const std::span<const FRSresidentFont> FRSresidentFonts;
 extern const std::span<const FRSresidentFont> FRSsearchFonts;
+
+// The font in which a character that `font` lacks is searched next, or null.
+const FRSresidentFont *FRSnextSearch(const FRSresidentFont &font);
+
+// The one of FRSsearchFonts that looks most like a downloaded font.
+const FRSresidentFont &FRSsubstituteFont(bool monospaced, int weight, bool serif);
 
 // For the ROM volume.
 std::span<const ROMfile> PDIbuiltInFiles();
