@@ -3,7 +3,8 @@
 
 // Defines the function `symbol`, which returns the file.
 #define EMBED(symbol, name)                                                                        \
-    asm(".pushsection .rodata\n" #symbol "_start:\n.incbin \"" FONT_FOLDER name "\"\n" #symbol "_end:\n"       \
+    asm(".pushsection .rodata\n" #symbol "_start:\n.incbin \"" FONT_FOLDER name "\"\n" #symbol     \
+        "_end:\n"                                                                                  \
         ".popsection");                                                                            \
     extern "C" const std::uint8_t symbol##_start[], symbol##_end[];                                \
     static ROMfile symbol()                                                                        \
