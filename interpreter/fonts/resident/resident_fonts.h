@@ -15,7 +15,7 @@
 
 #include "interpreter/runtime/files/fs_rom.h"
 
-constexpr std::array FRSfontFiles = {"PCL_FFi.pfr", "plugin.pfr"};
+inline constexpr std::array FRSfontFiles = {"PCL_FFi.pfr", "plugin.pfr"};
 
 struct FRSfaceID {
     std::uint8_t file, number;
