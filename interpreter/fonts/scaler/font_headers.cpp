@@ -217,7 +217,7 @@ FRSresult FRSsetdlfont(byte_span descriptor, byte_span data, FRSfonthandle &hand
     std::copy_n(&descriptor[name_offset], font.name.size(), font.name.begin());
     font.em = info.em;
     font.limit = characterLimit(info);
-    font.searchFont = (info.monospaced ? 6 : 1) + (info.weight > 1) + (info.serif ? 0 : 2);
+    font.searchFont = &FRSsubstituteFont(info.monospaced, info.weight, info.serif);
     font.tables = *tables;
     font.galley = segments.galley;
     font.verticalGlyphs = segments.verticalGlyphs;

@@ -4,6 +4,7 @@
 #include <array>
 #include <optional>
 
+#include "interpreter/fonts/resident/resident_fonts.h"
 #include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/fonts/scaler/truetype.h"
 
@@ -45,8 +46,8 @@ struct scl_font_header {
     FRSfontKind kind;
     std::array<char, 16> name{};
     int em = FRS_EM;
-    int limit = 0;       // of characters that have a code
-    int searchFont = 0;  // which lends it characters
+    int limit = 0;                                           // of characters that have a code
+    const FRSresidentFont *searchFont = &FRSsearchFonts[0];  // which lends it characters
     RefPtr<scl_block> segments;
     TTtables tables;
     byte_span galley, verticalGlyphs;

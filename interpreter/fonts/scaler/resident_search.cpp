@@ -55,15 +55,13 @@ std::uint16_t FFPCLnextSearchCode(const FRSresidentFont &font, std::uint16_t cod
         return code;
     if (isAmong(code, {42, 8217, 8725, 402}))
         return no_code;
-    return replace(code, {{1645, 42}, {61258, 33}, {61263, 44}, {61267, 45}, {61268, 46},
-                          {61280, 94}, {61283, 126}});
-}
-
-const FRSresidentFont *FFPCLnextSearchFont(const FRSresidentFont &font)
-{
-    if (font.nextSearch & FRS_SEARCH_ABSOLUTE)
-        return &FRSresidentFonts[font.nextSearch & 0xff];
-    return font.nextSearch & FRS_SEARCH_RELATIVE ? &font + std::int8_t(font.nextSearch) : nullptr;
+    return replace(code, {{1645, 42},
+                          {61258, 33},
+                          {61263, 44},
+                          {61267, 45},
+                          {61268, 46},
+                          {61280, 94},
+                          {61283, 126}});
 }
 
 bool isEuropeanLetter(std::uint16_t code)
@@ -118,31 +116,6 @@ void enlarge(FRSplacedShape &placed, double factor)
         *value *= factor;
 }
 
-FRSresult describeResident(int position, bool forXL, FRSfonthandle &handle, FRSfontinfo &info)
-{
-    for (const FRSresidentFont &font : FRSresidentFonts) {
-        if (!font.pclName || !*font.pclName || position-- != 0)
-            continue;
-        handle = {.resident = &font};
-        info = {.name = forXL ? font.xlName : font.pclName,
-                .typeface = font.typeface,
-                .style = font.style,
-                .weight = font.weight,
-                .em = FRS_EM,
-                .pitch = font.pitch,
-                .capHeight = font.capHeight,
-                .underline = font.underline,
-                .symbolSet = font.symbolSet,
-                .fontType = FONT_INTERNAL,
-                .monospaced = font.monospaced,
-                .serif = font.serif,
-                .points72 = font.points72,
-                .weightMask = std::uint16_t(1u << (font.weight + 8))};
-        return FRS_OK;
-    }
-    return FRS_BADFONT;
-}
-
 }  // namespace
 
 FRSresult FRSsearchResident(FRSkit &kit, const FRSresidentFont &first, std::uint16_t code, int em,
@@ -151,7 +124,7 @@ FRSresult FRSsearchResident(FRSkit &kit, const FRSresidentFont &first, std::uint
     const FRSresidentFont *font = &first;
     FRSresult result;
     while ((result = searchFaces(kit, *font, code, found)) == FRS_NOCHAR) {
-        const FRSresidentFont *next = FFPCLnextSearchFont(*font);
+        const FRSresidentFont *next = FRSnextSearch(*font);
         std::uint16_t nextCode = FFPCLnextSearchCode(*font, code);
         if (!next || nextCode == no_code)
             return FRS_NOCHAR;
@@ -167,14 +140,4 @@ FRSresult FRSsearchResident(FRSkit &kit, const FRSresidentFont &first, std::uint
         found.em = em;
     }
     return result;
-}
-
-FRSresult FRSpclfindfont(int position, FRSfonthandle &handle, FRSfontinfo &info)
-{
-    return describeResident(position, false, handle, info);
-}
-
-FRSresult FRSpclxlfindfont(int position, FRSfonthandle &handle, FRSfontinfo &info)
-{
-    return describeResident(position, true, handle, info);
 }

@@ -29,7 +29,7 @@ FRSresult findShape(FRSkit &kit, FRSfonthandle handle, std::int32_t code, bool s
         return FRS_BADFONT;
     const scl_font_idx &font = *handle.soft;
     if (code < 0)
-        return FRSsearchResident(kit, FRSsearchFonts[font.searchFont], -code, font.em, found);
+        return FRSsearchResident(kit, *font.searchFont, -code, font.em, found);
 
     std::optional<scl_glyph> glyph = font.byCode(code, substitute);
     FRSshape shape;
@@ -37,7 +37,10 @@ FRSresult findShape(FRSkit &kit, FRSfonthandle handle, std::int32_t code, bool s
         return error;
     double scale = double(font.em) / shape.unitsPerEm;
     double descent = -double(font.tables.descender) / shape.unitsPerEm;
-    found = {shape, {.a = scale, .d = scale}, shape.advance * scale, font.em,
+    found = {shape,
+             {.a = scale, .d = scale},
+             shape.advance * scale,
+             font.em,
              descent != 0 ? descent : FRS_USUAL_DESCENT};
     return FRS_OK;
 }

@@ -40,10 +40,10 @@ std::array<OpenFace, cached_faces> faces;  // the most recently used first
 FT_Face softFace;
 FT_IncrementalRec_ request;
 
-FT_MemoryRec_ memory{
-    .alloc = [](FT_Memory, long size) { return PDI1fontAlloc(size); },
-    .free = [](FT_Memory, void *block) { PDI1fontFree(block); },
-    .realloc = [](FT_Memory, long, long size, void *block) { return PDI1fontRealloc(block, size); }};
+FT_MemoryRec_ memory{.alloc = [](FT_Memory, long size) { return PDI1fontAlloc(size); },
+                     .free = [](FT_Memory, void *block) { PDI1fontFree(block); },
+                     .realloc = [](FT_Memory, long, long size,
+                                   void *block) { return PDI1fontRealloc(block, size); }};
 
 FT_Error openLibrary()
 {
