@@ -1,5 +1,6 @@
 #include "common/devices/jpeg/debug/jpeg_cmd.h"
 
+#include "common/base/debug/outbuf.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
 #include "common/files/whole_files/files.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
@@ -15,6 +16,7 @@ protected:
     {
         printer_test::SetUp();
         register_jpeg_cmd_plugin();
+        dbg_outbuf_bypass_off();
     }
 
     std::string console_of(const char *command)
@@ -43,7 +45,7 @@ TEST_F(JpegCommand, shows_the_codec_and_files)
     run_command("jpeg ut");
     logger_set_module_level(LOG_JPEG, LOG_ALL | LOG_NOTICE);
     EXPECT_THAT(console_of("jpeg ver"), HasSubstr("core 1.0 io 1.0 pogo 1.0 depogo 1.0"));
-    EXPECT_THAT(console_of("jpeg dev"), HasSubstr("decoder(capability 0x2 lock 0) idle"));
+    EXPECT_THAT(console_of("jpeg dev"), HasSubstr("decoder(capability 0x2 lock 0x0) idle"));
     EXPECT_THAT(console_of("jpeg regs"), HasSubstr("DIM            (0xf9210018) = 0x400040"));
     run_command("jpeg mode hw off");
     EXPECT_THAT(console_of("jpeg dma"), AllOf(HasSubstr("using 'sw' jpeg"), Not(HasSubstr("UCR"))));
