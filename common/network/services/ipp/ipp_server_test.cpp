@@ -12,6 +12,7 @@ namespace {
 using enum ipp_operation;
 
 class IppServer : public ipp_test {};
+class IppOverUsb : public usb_test {};
 
 TEST_F(IppServer, refuses_bad_requests_and_keeps_the_connection)
 {
@@ -82,20 +83,20 @@ TEST_F(IppServer, refuses_a_protocol_that_is_switched_off)
     EXPECT_EQ(http_status(443), 403);
 }
 
-class IppOverUsb : public usb_test {};
-
 TEST_F(IppOverUsb, is_served_whatever_the_switches_say)
 {
-    constexpr unsigned set_interface = 11, interface = 2, ipp_setting = 1, endpoint = 7;
+    constexpr unsigned set_interface = 11, ipp_alternate = 1, ipp_endpoint = 5;
     ipp_set_protocol_active(false, ipp_protocol_ipp);
     ipp_set_protocol_active(false, ipp_protocol_ipps);
     attach();
-    control(0x01, set_interface, ipp_setting, interface);
-    std::string request = ipp_message(GET_PRINTER_ATTR), received;
-    write(endpoint, ipp_client{}.http_header(request.size()) + request);
-    for (std::string piece; !(piece = read(endpoint)).empty();)
-        received += piece;
+    control(0x01, set_interface, ipp_alternate);
+    std::string request = ipp_message(
+        GET_PRINTER_ATTR, requested({"printer-uri-supported", "uri-security-supported"}));
+    write(ipp_endpoint, ipp_client{}.http_header(request.size()) + request);
 
+    std::string received;
+    for (std::string piece; !(piece = read(ipp_endpoint)).empty();)
+        received += piece;
     ipp_answer printer{received.substr(received.find("\r\n\r\n") + 4)};
     EXPECT_EQ(printer["printer-uri-supported"], "ipp://printer/ipp/print");
     EXPECT_EQ(printer["uri-security-supported"], "none");
