@@ -24,7 +24,8 @@ byte_span make_file()
     std::vector<std::uint8_t> row(width * planes);
     for (int y = 0; y < height; ++y) {
         for (std::size_t i = 0; i < row.size(); ++i)
-            row[i] = 118 + 100 * std::sin(i / (200.0 + i % planes)) * std::cos(y / 90.0) + std::rand() % 24;
+            row[i] = 118 + 100 * std::sin(i / (200.0 + i % planes)) * std::cos(y / 90.0) +
+                     std::rand() % 24;
         writer.write_row(row.data());
     }
     writer.finish();
@@ -45,7 +46,8 @@ void through_the_codec(benchmark::State &state)
         jpeg_session_owner session{jpeg_create_session(nullptr, JPEG_SESS_MODE_DECODE)};
         jpeg_read_header(session.get(), file);
         jpeg_set_session_strip(session.get(),
-                               jpeg_create_strip(width, planes, strip_lines, const_cast<std::uint8_t *>(file.data()),
+                               jpeg_create_strip(width, planes, strip_lines,
+                                                 const_cast<std::uint8_t *>(file.data()),
                                                  file.size(), rows.get(), strip_size));
         session->notify_ready = [](jpeg_session_t *, jpeg_area_t *area) { return area; };
         if (jpeg_decompress(session.get()) != width * height * planes)

@@ -22,8 +22,9 @@ void decode(std::uint8_t *file, int size, bool auto_header)
         return;
     const int length = info.line_width * info.planes * strip_lines;
     const mem_owner<std::uint8_t> rows{jpeg_calloc_aligned(nullptr, length + guard_size)};
-    jpeg_set_session_strip(session.get(), jpeg_create_strip(info.line_width, info.planes, strip_lines,
-                                                            file, size, rows.get(), length));
+    jpeg_set_session_strip(session.get(),
+                           jpeg_create_strip(info.line_width, info.planes, strip_lines, file, size,
+                                             rows.get(), length));
     jpeg_set_session_int(session.get(), JPEG_SESS_AUTO_HEADER, auto_header);
     session->notify_ready = [](jpeg_session_t *, jpeg_area_t *area) { return area; };
     jpeg_decompress(session.get());

@@ -1,5 +1,5 @@
-// jpg2pdf.h: puts JPEG files into a PDF document, unchanged and one on each page, and takes them out
-// of such a document again. A handle belongs to one thread at a time.
+// jpg2pdf.h: puts JPEG files into a PDF document, unchanged and one on each page, and takes them
+// out of such a document again. A handle belongs to one thread at a time.
 //
 // Functions that return an int give 0 or a pdf_error. After a write has failed, all later calls on
 // that handle fail too.
@@ -34,7 +34,8 @@ struct pdf_id_t;
 pdf_id_t *jpg2pdf_wrap_init(const char *pdf_filename, int *error);
 // `color` is a pdf_color. The last part of `path`, if there is one, is stored as the image's name.
 int jpg2pdf_wrap_add_image(const void *img_buffer, std::uint32_t length, std::uint32_t width,
-                           std::uint32_t height, std::uint8_t color, const char *path, pdf_id_t *pdf);
+                           std::uint32_t height, std::uint8_t color, const char *path,
+                           pdf_id_t *pdf);
 int jpg2pdf_wrap_add_image_file(const char *img_file, pdf_id_t *pdf);
 // The same in two halves, between which the caller writes all of the JPEG file to the stream.
 int jpg2pdf_wrap_begin_image_file(const char *img_file, pdf_id_t *pdf);

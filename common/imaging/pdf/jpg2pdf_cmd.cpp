@@ -181,7 +181,8 @@ std::string file_name_for(const char *stored, int number)
 void extract_into(const std::string &directory, const pdf_owner &pdf, int number)
 {
     const std::string path =
-        directory + "/" + file_name_for(jpg2pdf_unwrap_get_image_name(number - 1, pdf.get()), number);
+        directory + "/" +
+        file_name_for(jpg2pdf_unwrap_get_image_name(number - 1, pdf.get()), number);
     switch (extract(pdf, number, path.c_str())) {
     case extraction::done:
         cmd_printf("jpg image file (%d) saved as %s\n", number, path.c_str());
@@ -192,7 +193,8 @@ void extract_into(const std::string &directory, const pdf_owner &pdf, int number
     case extraction::not_read:
         break;
     case extraction::not_opened:
-        cmd_printf("unwrap jpg image file (%d) failed: could not open file (%s)\n", number, path.c_str());
+        cmd_printf("unwrap jpg image file (%d) failed: could not open file (%s)\n", number,
+                   path.c_str());
         break;
     case extraction::not_written:
         cmd_printf("unwrap jpg image file (%d) failed: file write error\n", number);
@@ -202,7 +204,8 @@ void extract_into(const std::string &directory, const pdf_owner &pdf, int number
 // Number 0 stands for all.
 int jpg2pdf_cmd_extract_dir(const char *pdf_name, const char *directory, int number)
 {
-    const pdf_owner pdf = open_pdf(pdf_name, "couldn't init the unwraper handle for PDF file (%s)(%s)");
+    const pdf_owner pdf =
+        open_pdf(pdf_name, "couldn't init the unwraper handle for PDF file (%s)(%s)");
     if (!pdf)
         return CMD_ERROR;
     const auto count = static_cast<int>(jpg2pdf_unwrap_get_image_count(pdf.get()));
@@ -244,7 +247,8 @@ int jpg2pdf_cmd_stats(int argc, char **argv)
     if (!pdf)
         return CMD_ERROR;
     const std::uint32_t count = jpg2pdf_unwrap_get_image_count(pdf.get());
-    cmd_printf(count > 0 ? "--- pdf file contains (%d) jpg image(s)\n" : "--- pdf file contains no jpg images",
+    cmd_printf(count > 0 ? "--- pdf file contains (%d) jpg image(s)\n"
+                         : "--- pdf file contains no jpg images",
                count);
     for (std::uint32_t i = 0; i < count; ++i) {
         const char *name = jpg2pdf_unwrap_get_image_name(i, pdf.get());
@@ -271,7 +275,8 @@ constexpr cmd_definition commands[] = {
      "\"jpg2pdf stats\" cmd to display number of images in pdf file.)",
      jpg2pdf_cmd_unwrap},
     {"jpg2pdf stats", "Get stats from a PDF file that contains JPG's", "<pdf file>",
-     "Get the number of JPG images and the size of each image contained in the specified pdf input file",
+     "Get the number of JPG images and the size of each image contained in the specified pdf input "
+     "file",
      jpg2pdf_cmd_stats, cmd_harmless},
 };
 

@@ -26,7 +26,8 @@ void read_images(byte_span document)
         const std::uint32_t size = jpg2pdf_unwrap_get_image_size(i, pdf);
         std::vector<std::uint8_t> image(size + 1);
         if (jpg2pdf_unwrap_get_image(i, image.data(), pdf) != size ||
-            std::memcmp(image.data(), document.data() + jpg2pdf_unwrap_get_image_offset(i, pdf), size) != 0)
+            std::memcmp(image.data(), document.data() + jpg2pdf_unwrap_get_image_offset(i, pdf),
+                        size) != 0)
             std::abort();
     }
     jpg2pdf_unwrap_close(pdf);

@@ -13,14 +13,15 @@ namespace {
 // Runs a shell command in a folder of its own, where the document is "in.pdf".
 std::string with_pdf(const std::string &document, const std::string &command)
 {
-    return run_host_tool("d=$(mktemp -d) && trap 'rm -r $d' EXIT && cd $d && cat >in.pdf && " + command,
-                         document);
+    return run_host_tool(
+        "d=$(mktemp -d) && trap 'rm -r $d' EXIT && cd $d && cat >in.pdf && " + command, document);
 }
 
 // The images, one after the other.
 std::string checked_images(const std::string &document)
 {
-    return with_pdf(document, "qpdf --check in.pdf >/dev/null && pdfimages -j in.pdf x && cat x-*.jpg");
+    return with_pdf(document,
+                    "qpdf --check in.pdf >/dev/null && pdfimages -j in.pdf x && cat x-*.jpg");
 }
 
 std::string take_chunk(pdf_buf_id_t &pdf)
@@ -50,10 +51,11 @@ protected:
 
 TEST_F(Jpg2Pdf, wraps_and_unwraps_files)
 {
-    EXPECT_THAT(run_command("jpg2pdf wrap /tmp/d.pdf {/tmp/in,/tmp/none,/tmp/in/notes.jpe,/tmp/b (1).png}"),
-                HasSubstr("Added image to PDF: a.JPG\n"
-                          "input source file or directory (/tmp/none) does not exist\n"
-                          "failed to wrap image to PDF (/tmp/in/notes.jpe)(PDF_INVALID_FILE_ERROR )"));
+    EXPECT_THAT(
+        run_command("jpg2pdf wrap /tmp/d.pdf {/tmp/in,/tmp/none,/tmp/in/notes.jpe,/tmp/b (1).png}"),
+        HasSubstr("Added image to PDF: a.JPG\n"
+                  "input source file or directory (/tmp/none) does not exist\n"
+                  "failed to wrap image to PDF (/tmp/in/notes.jpe)(PDF_INVALID_FILE_ERROR )"));
     EXPECT_TRUE(checked_images(read("/tmp/d.pdf")) == grey + color);
     EXPECT_THAT(run_command("jpg2pdf stats /tmp/d.pdf"),
                 HasSubstr("(2) [ b (1).png ] size (bytes) = " + std::to_string(color.size())));
@@ -63,7 +65,8 @@ TEST_F(Jpg2Pdf, wraps_and_unwraps_files)
     EXPECT_TRUE(read("/tmp/out/b (1).png.jpg") == color);
     run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/second 2");
     EXPECT_TRUE(read("/tmp/second") == color);
-    EXPECT_THAT(run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/third 3"), HasSubstr("only has (2) images"));
+    EXPECT_THAT(run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/third 3"),
+                HasSubstr("only has (2) images"));
     EXPECT_THAT(run_command("jpg2pdf wrap /tmp/e.pdf /tmp/none"), HasSubstr("Deleting pdf file"));
     EXPECT_THAT(list("/tmp"), Not(HasSubstr("e.pdf")));
 }
@@ -96,18 +99,22 @@ TEST_F(Jpg2Pdf, streams_a_document_from_memory)
 
 TEST_F(Jpg2Pdf, fits_images_to_the_page)
 {
-    const std::uint32_t cases[][6] = {{2550, 3300, 612, 792, 0, 0}, {2480, 3508, 560, 792, 26, 0},
-                                      {300, 400, 300, 400, 156, 196}, {3508, 2480, 612, 432, 0, 180}};
+    const std::uint32_t cases[][6] = {{2550, 3300, 612, 792, 0, 0},
+                                      {2480, 3508, 560, 792, 26, 0},
+                                      {300, 400, 300, 400, 156, 196},
+                                      {3508, 2480, 612, 432, 0, 180}};
     for (const auto &c : cases) {
         const pdf_placement place = jpg2pdf_fit_image(c[0], c[1]);
-        EXPECT_EQ(std::tie(place.width, place.height, place.x, place.y), std::tie(c[2], c[3], c[4], c[5]));
+        EXPECT_EQ(std::tie(place.width, place.height, place.x, place.y),
+                  std::tie(c[2], c[3], c[4], c[5]));
     }
 }
 
 TEST_F(Jpg2Pdf, shows_cmyk_in_its_colours)
 {
-    write("/tmp/red.jpg", run_host_tool("gs -q -dBATCH -dNOPAUSE -sDEVICE=jpegcmyk -g16x16 -sOutputFile=- -",
-                                        "0 1 1 0 setcmykcolor clippath fill showpage"));
+    write("/tmp/red.jpg",
+          run_host_tool("gs -q -dBATCH -dNOPAUSE -sDEVICE=jpegcmyk -g16x16 -sOutputFile=- -",
+                        "0 1 1 0 setcmykcolor clippath fill showpage"));
     run_command("jpg2pdf wrap /tmp/d.pdf /tmp/red.jpg");
     const picture middle = picture::of_jpeg(
         with_pdf(read("/tmp/d.pdf"), "pdftoppm -r 72 -x 302 -y 392 -W 8 -H 8 in.pdf | cjpeg"));
@@ -147,5 +154,6 @@ TEST_F(Jpg2Pdf, trusts_no_document)
         EXPECT_EQ(error, expected) << to;
     }
     changed("1234567.jpg", "..\\057x.jpg");
-    EXPECT_THAT(run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/out"), HasSubstr("saved as /tmp/out/x.jpg"));
+    EXPECT_THAT(run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/out"),
+                HasSubstr("saved as /tmp/out/x.jpg"));
 }

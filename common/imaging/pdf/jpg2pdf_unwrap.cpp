@@ -1,5 +1,5 @@
-// jpg2pdf_unwrap.cpp: finds the images of a document by the layout of pdf_writer.h. It is no general
-// PDF parser, and trusts none of the file's numbers.
+// jpg2pdf_unwrap.cpp: finds the images of a document by the layout of pdf_writer.h. It is no
+// general PDF parser, and trusts none of the file's numbers.
 #include <charconv>
 #include <optional>
 
@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr std::uint32_t tail_size = 30;  // holds the last number of the trailer, or of the pages tree
+constexpr std::uint32_t tail_size =
+    30;  // holds the last number of the trailer, or of the pages tree
 constexpr std::uint32_t escape_size = 4;
 constexpr std::uint32_t longest_dictionary = 256 + escape_size * pdf_longest_name;
 constexpr std::uint32_t image_of_page = 2;
@@ -88,8 +89,8 @@ std::optional<std::uint32_t> layout_reader::count_pages()
 
 bool layout_reader::read_image(std::uint32_t object, pdf_id_t::image_entry &image)
 {
-    const auto offset =
-        number_after(text_at(xref_offset_ + (object + 1) * pdf_xref_line_size, pdf_xref_line_size), "");
+    const auto offset = number_after(
+        text_at(xref_offset_ + (object + 1) * pdf_xref_line_size, pdf_xref_line_size), "");
     const std::string_view window = offset ? text_at(*offset, longest_dictionary) : "";
     const auto data = after(window, "stream\r\n");
     if (!data)
@@ -111,13 +112,15 @@ bool layout_reader::find_images()
     const auto pages = count_pages();
     if (!pages || *pages == 0)
         return pages.has_value();
-    auto *table = static_cast<pdf_id_t::image_entry *>(mem_calloc(*pages, sizeof(pdf_id_t::image_entry)));
+    auto *table =
+        static_cast<pdf_id_t::image_entry *>(mem_calloc(*pages, sizeof(pdf_id_t::image_entry)));
     if (!table)
         return false;
     pdf_.imageTable = {table, *pages};
     for (std::uint32_t page = 0; page < *pages; ++page) {
         cpu_relax();
-        if (!read_image(pdf_first_page_object + pdf_objects_per_page * page + image_of_page, table[page]))
+        if (!read_image(pdf_first_page_object + pdf_objects_per_page * page + image_of_page,
+                        table[page]))
             return false;
     }
     return true;
@@ -144,7 +147,9 @@ pdf_id_t *jpg2pdf_unwrap_init(const char *pdf_filename, int *error)
     DBG_ASSERT(pdf_filename && error);
     input_file file{pdf_filename};
     mem_owner<pdf_id_t> pdf{new (mem_system) pdf_id_t{std::move(file.stream), JPG2PDF_MODE_UNWRAP}};
-    const int result = file.error != 0 ? file.error : pdf ? read_layout(*pdf, file.size) : PDF_HANDLE_INIT_ERROR;
+    const int result = file.error != 0 ? file.error
+                       : pdf           ? read_layout(*pdf, file.size)
+                                       : PDF_HANDLE_INIT_ERROR;
     if (result == 0)
         return pdf.release();
     *error = result;
@@ -178,7 +183,8 @@ std::uint32_t jpg2pdf_unwrap_get_image(std::uint32_t index, void *buffer, pdf_id
     if (pdf->mode != JPG2PDF_MODE_UNWRAP ||
         std::fseek(pdf->fp.get(), entry(index, pdf).dataOffset, SEEK_SET) != 0)
         return 0;
-    return static_cast<std::uint32_t>(std::fread(buffer, 1, entry(index, pdf).length, pdf->fp.get()));
+    return static_cast<std::uint32_t>(
+        std::fread(buffer, 1, entry(index, pdf).length, pdf->fp.get()));
 }
 
 int jpg2pdf_unwrap_close(pdf_id_t *pdf)

@@ -120,7 +120,8 @@ pdf_id_t *jpg2pdf_wrap_init(const char *pdf_filename, int *error)
 }
 
 int jpg2pdf_wrap_add_image(const void *img_buffer, std::uint32_t length, std::uint32_t width,
-                           std::uint32_t height, std::uint8_t color, const char *path, pdf_id_t *pdf)
+                           std::uint32_t height, std::uint8_t color, const char *path,
+                           pdf_id_t *pdf)
 {
     DBG_ASSERT(img_buffer && pdf);
     if (pdf->mode != JPG2PDF_MODE_WRAP)
@@ -138,7 +139,8 @@ int jpg2pdf_wrap_add_image_file(const char *img_file, pdf_id_t *pdf)
         return error;
     std::uint8_t block[copy_block_size];
     for (std::size_t left = file.size; left > 0;) {
-        const std::size_t count = std::fread(block, 1, std::min(left, sizeof block), file.stream.get());
+        const std::size_t count =
+            std::fread(block, 1, std::min(left, sizeof block), file.stream.get());
         if (count == 0) {
             pdf->writer.fail();
             return PDF_SOURCE_DATA_READ_ERROR;

@@ -108,11 +108,14 @@ void pdf_writer::write_image_dictionary(std::uint32_t number, const pdf_image &i
     note_object(number);
     print("%lu 0 obj\r\n<<\r\n/Type /XObject\r\n/Subtype /Image\r\n/Filter [/DCTDecode ]\r\n"
           "/ColorSpace /%s\r\n",
-          number, image.color == pdf_grey ? "DeviceGray" : is_cmyk ? "DeviceCMYK" : "DeviceRGB");
+          number,
+          image.color == pdf_grey ? "DeviceGray"
+          : is_cmyk               ? "DeviceCMYK"
+                                  : "DeviceRGB");
     if (is_cmyk)  // JPEG files hold the inks inverted
         print("/Decode [1 0 1 0 1 0 1 0]\r\n");
-    print("/BitsPerComponent 8\r\n/Width %lu\r\n/Height %lu\r\n/Length %lu\r\n/Name /\r\n", image.width,
-          image.height, image.length);
+    print("/BitsPerComponent 8\r\n/Width %lu\r\n/Height %lu\r\n/Length %lu\r\n/Name /\r\n",
+          image.width, image.height, image.length);
     if (!image.name.empty())
         print_name(image.name.substr(0, pdf_longest_name));
     print(">>\r\nstream\r\n");
@@ -145,6 +148,7 @@ bool pdf_writer::end()
     print("0000000000 65535 f\r\n");
     for (std::uint32_t number = 1; number < objects && !has_failed_; ++number)
         print("%010lu 00000 n\r\n", object_offsets_[number]);
-    print("trailer\r\n<<\r\n/Size %lu\r\n/Root 2 0 R\r\n/Info 1 0 R\r\n>>\r\nstartxref\r\n", objects);
+    print("trailer\r\n<<\r\n/Size %lu\r\n/Root 2 0 R\r\n/Info 1 0 R\r\n>>\r\nstartxref\r\n",
+          objects);
     return print("%lu\r\n%%%%EOF\r\n", xref_offset);
 }

@@ -61,12 +61,12 @@ int cmd_jpeg_dev_cb(int, char **)
         const tx_mutex *lock = dev->driver_open ? &dev->lock : nullptr;
         const char *state = lock ? "busy" : "idle";
         if (dev->err != 0)
-            jpeg_print("%s(%#x) %s (err %d) (status %d) %s(capability %#x lock %#x) %s\n", __func__, dev,
-                       jpeg_error_text(dev->err), dev->err, dev->status, dev->name, dev->capability,
-                       lock, state);
+            jpeg_print("%s(%#x) %s (err %d) (status %d) %s(capability %#x lock %#x) %s\n", __func__,
+                       dev, jpeg_error_text(dev->err), dev->err, dev->status, dev->name,
+                       dev->capability, lock, state);
         else
-            jpeg_print("%s(%#x) status %d %s(capability %#x lock %#x) %s\n", __func__, dev, dev->status,
-                       dev->name, dev->capability, lock, state);
+            jpeg_print("%s(%#x) status %d %s(capability %#x lock %#x) %s\n", __func__, dev,
+                       dev->status, dev->name, dev->capability, lock, state);
         if (udma_is_busy(dev->reg._idma))
             dbg_printf("  idma %#x busy\n", dev->reg._idma);
         if (udma_is_busy(dev->reg._odma))
@@ -155,7 +155,8 @@ int jpeg_cmd_fdump(int argc, char **argv)
     }
     dbg_printf("\n%s contents:\n\n", argv[1]);
     std::uint8_t line[dump_columns];
-    for (std::uint32_t offset = 0; std::size_t count = std::fread(line, 1, sizeof line, file); offset += count)
+    for (std::uint32_t offset = 0; std::size_t count = std::fread(line, 1, sizeof line, file);
+         offset += count)
         dump_line(offset, {line, count});
     std::fclose(file);
     JPEG_NOTE("jpeg.cmd: \n\n");

@@ -33,7 +33,8 @@ TEST_F(JpegCommand, passes_the_self_test_and_leaves_the_codec_working)
     const std::string report = console_of("jpeg ut");
     EXPECT_THAT(report, HasSubstr("testDecodeJPEG() done (pass 0)"));
     EXPECT_THAT(report, HasSubstr("JPEGTest() after"));
-    EXPECT_THAT(console_of("jpeg ut enc"), AllOf(HasSubstr("JPEGTest() after"), Not(HasSubstr("Decode"))));
+    EXPECT_THAT(console_of("jpeg ut enc"),
+                AllOf(HasSubstr("JPEGTest() after"), Not(HasSubstr("Decode"))));
 
     send(picture::waves(30, 40, 1).cjpeg());
     ASSERT_TRUE(wait_until_idle());
@@ -53,5 +54,6 @@ TEST_F(JpegCommand, shows_the_codec_and_files)
     file_system_wait_until_ready();
     file_write_all("/tmp/f", "0123456789abcdefgh\n!", 20);
     EXPECT_THAT(console_of("jpeg fdump /tmp/f"),
-                HasSubstr("65 66  01234567 89abcdef\r\n000010:  67 68 0a 21" + std::string(39, ' ') + "gh.!"));
+                HasSubstr("65 66  01234567 89abcdef\r\n000010:  67 68 0a 21" +
+                          std::string(39, ' ') + "gh.!"));
 }

@@ -72,7 +72,7 @@ void log_image_registers()
 
 void print_engine_error(const char *name, std::uint32_t pending)
 {
-    constexpr const char *causes[] = {" own?",        " req-done",    " clear-complete",
+    constexpr const char *causes[] = {" own?",         " req-done",    " clear-complete",
                                       " write(bresp)", " read(rresp)", " out-of-range"};
     dbg_printf("%s pending %#x <udma x%x%s", name, pending, pending,
                pending > udma_int_all ? " reserved1" : "");
@@ -87,8 +87,9 @@ void isrJPEG(std::uint32_t)
     dbg_printf("%s(%d) core %#x io %#x\n", __func__, ++counts.interrupts, pending,
                bus_read32(JPEG_TOP_IRQ_PEND));
     if (pending & jpeg_irq_errors) {
-        dbg_printf("%s() Error JPEG Core int occurred: g_pJPEG_Regs->IRQ_PEND = 0x%08x (%d total)\r\n",
-                   __func__, pending, ++counts.errors);
+        dbg_printf(
+            "%s() Error JPEG Core int occurred: g_pJPEG_Regs->IRQ_PEND = 0x%08x (%d total)\r\n",
+            __func__, pending, ++counts.errors);
         log_pending_registers();
     }
     for (const auto &engine : engines) {
@@ -114,7 +115,8 @@ bool JPEGWaitForInterupt()
         delay_msec_blocking(poll_msec);
     }
     delay_msec_blocking(poll_msec);
-    dbg_printf("%s() done (%d interrupt%s)\n", __func__, counts.interrupts, jpeg_plural(counts.interrupts));
+    dbg_printf("%s() done (%d interrupt%s)\n", __func__, counts.interrupts,
+               jpeg_plural(counts.interrupts));
     return true;
 }
 
@@ -122,11 +124,13 @@ bool JPEGCompareMemory(const char *name, const std::uint8_t *expected, const std
                        int length)
 {
     constexpr int shown = 2;  // at each end
-    dbg_printf("%s: Comparing %d-byte buffers. The first %d byte%s:\r\n", name, length, shown, "s are");
+    dbg_printf("%s: Comparing %d-byte buffers. The first %d byte%s:\r\n", name, length, shown,
+               "s are");
     int mismatches = 0;
     for (int i = 0; i < length; ++i) {
         if (expected[i] != actual[i] && mismatches++ == 0)
-            jpeg_print("JPEG_TEST%s: bytes (offset %d) do not match:Buf1:0x%08x = %02x Buf2:0x%08x = %02x\r\n",
+            jpeg_print("JPEG_TEST%s: bytes (offset %d) do not match:Buf1:0x%08x = %02x Buf2:0x%08x "
+                       "= %02x\r\n",
                        name, i, expected + i, expected[i], actual + i, actual[i]);
         if (i == length - shown)
             dbg_printf("last %d byte%s:\r\n", shown, "s are");
@@ -199,9 +203,11 @@ bool testDecodeJPEG(std::uint8_t *work)
     dbg_printf("JPEG TEST: DMA finished. Compare the data\r\n");
     dbg_printf("JPEG TEST: Dump the registers\r\n");
     for (int i = 0; i < bands; ++i) {
-        if (!JPEGCompareMemory("dec", decoded_image + i * band_bytes, work + i * band_bytes, band_bytes))
+        if (!JPEGCompareMemory("dec", decoded_image + i * band_bytes, work + i * band_bytes,
+                               band_bytes))
             return false;
-        jpeg_print("%s() buf %d/%d @ %#x\n", __func__, i, bands, decoded_image + (i + 1) * band_bytes);
+        jpeg_print("%s() buf %d/%d @ %#x\n", __func__, i, bands,
+                   decoded_image + (i + 1) * band_bytes);
     }
     dbg_printf("%s() done (pass %d)\n", __func__, 0);
     return true;
@@ -239,7 +245,8 @@ bool compare_coded_link(const char *test, int index, const std::uint8_t *work)
         return JPEGCompareMemory("enc", jpeg_image + start, work + start, coded_link_bytes);
     }
     jpeg_print("%s() comparing odma desc #%d x%x (LAST)\n", test, index + 1, work + start);
-    return JPEGCompareMemory("enc eoi", jpeg_image + start, work + start, sizeof jpeg_image - start) &&
+    return JPEGCompareMemory("enc eoi", jpeg_image + start, work + start,
+                             sizeof jpeg_image - start) &&
            bus_read32(jpeg_ocor + OCOR_OTR0) == sizeof jpeg_image;
 }
 
@@ -247,10 +254,11 @@ bool testEncodeJPEG(std::uint8_t *work)
 {
     begin_test(__func__, jpeg_cr_header | jpeg_cr_encode);
     set_encoder_registers();
-    dbg_printf("%s() %d output descriptor%s and %d input descriptor%s\r\n", __func__, coded_links, "s",
-               bands, "s");
+    dbg_printf("%s() %d output descriptor%s and %d input descriptor%s\r\n", __func__, coded_links,
+               "s", bands, "s");
     const chain_owner input{jpeg_make_pogo_chain(source_image, sizeof source_image, band_bytes)};
-    const chain_owner output{jpeg_make_udma_chain(work, coded_links * coded_link_bytes, coded_link_bytes)};
+    const chain_owner output{
+        jpeg_make_udma_chain(work, coded_links * coded_link_bytes, coded_link_bytes)};
     dbg_printf("\r\nPrint Setting Before Encode Start\r\n");
     log_image_registers();
     if (!start_engine(jpeg_odma_base, output) || !start_engine(jpeg_pogo_idma_base, input) ||
@@ -288,8 +296,8 @@ bool JPEGTest(std::string_view selection, void *work_memory)
 
     irq_attach_handler(jpeg_interrupt, jpeg_interrupt, isrJPEG, 0);
     irq_enable(jpeg_interrupt);
-    const bool has_passed =
-        (selection == "enc" || testDecodeJPEG(work)) && (selection == "dec" || testEncodeJPEG(work));
+    const bool has_passed = (selection == "enc" || testDecodeJPEG(work)) &&
+                            (selection == "dec" || testEncodeJPEG(work));
     if (has_passed)
         dbg_printf("%s() before\n", __func__);
     irq_detach_handler(jpeg_interrupt);

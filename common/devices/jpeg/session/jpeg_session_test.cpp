@@ -40,8 +40,10 @@ TEST_F(JpegSession, keeps_settings_by_number)
 
 TEST_F(JpegSession, only_narrows_limits)
 {
-    const int cases[][3] = {{43, 1000, 1000}, {43, 0x7FFFFFFF, 0x3FFFFFF}, {41, 10, 64},
-                            {45, 1000, 0x7FFFFF}, {46, 1, 1}, {47, 0, 13200}, {48, 1, -1}};
+    const int cases[][3] = {{43, 1000, 1000}, {43, 0x7FFFFFFF, 0x3FFFFFF},
+                            {41, 10, 64},     {45, 1000, 0x7FFFFF},
+                            {46, 1, 1},       {47, 0, 13200},
+                            {48, 1, -1}};
     const auto session = create(JPEG_SESS_MODE_ENCODE);
     for (auto [id, value, expected] : cases) {
         jpeg_set_session_limit(session.get(), id, value);
@@ -70,8 +72,8 @@ TEST_F(JpegSession, loads_the_standard_codes)
     EXPECT_EQ(bus_read32(JPEG_HUFF_CODE_EN_DC), 0x07FE01FEu);
     EXPECT_EQ(bus_read32(JPEG_HUFF_CODE_EN_AC), 0xEFFECFFEu);
     jpeg_set_cr(jpeg_cr_tables, true);
-    const std::pair<int, std::uint32_t> codes[] = {
-        {11, 0x801FE}, {12, 0x3000A}, {13, 0xA07F9}, {14, 0x10000}, {173, 0xFFFFE}, {187, 0x903FA}};
+    const std::pair<int, std::uint32_t> codes[] = {{11, 0x801FE}, {12, 0x3000A},  {13, 0xA07F9},
+                                                   {14, 0x10000}, {173, 0xFFFFE}, {187, 0x903FA}};
     for (auto [entry, word] : codes)
         EXPECT_EQ(bus_read32(JPEG_LEN_CODE + 4 * entry), word) << entry;
 }

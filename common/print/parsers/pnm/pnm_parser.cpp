@@ -67,7 +67,8 @@ std::optional<pnm_header> _parse_pnm_header(parser_input &input)
     pnm_header header{};
     if (std::sscanf(text.c_str(), "P%6d", &header.type) != 1 ||
         std::sscanf(text.c_str() + sizes, "%6d %6d", &header.width, &header.height) != 2 ||
-        std::min(header.width, header.height) < 1 || std::max(header.width, header.height) > most_pixels)
+        std::min(header.width, header.height) < 1 ||
+        std::max(header.width, header.height) > most_pixels)
         return std::nullopt;
     input.take(text.size());
     return header;
@@ -77,8 +78,8 @@ int _encoder_done_cb(jpeg_session_t *session)
 {
     const std::uint8_t *file = session->destination().buffer;
     JPEG_TRACE("jpeg.pnm: %s(%#x) --CBdone-- notification\n", session);
-    JPEG_TRACE("jpeg.pnm: %s() generated %d bytes @ %#x (from %d)\n", session->bytes_generated, file,
-               session->source().length);
+    JPEG_TRACE("jpeg.pnm: %s() generated %d bytes @ %#x (from %d)\n", session->bytes_generated,
+               file, session->source().length);
     if (!jpeg_save_images)
         return 0;
     char path[40];
@@ -100,13 +101,16 @@ struct strip_buffers {
 strip_buffers allocate_strip(const pnm_header &header)
 {
     const int mcu = header.jpeg_pnm_mcu_size();
-    const int wanted = std::min(most_strip_bytes / header.row_bytes(), jpeg_round_up(header.height, mcu));
+    const int wanted =
+        std::min(most_strip_bytes / header.row_bytes(), jpeg_round_up(header.height, mcu));
     for (int mcu_rows = std::max(wanted / mcu, 1); mcu_rows > 0; mcu_rows /= 2) {
         const int size = mcu_rows * mcu * header.row_bytes();
         // At this quality, noise takes more room than its pixels.
-        const int coded_size = jpeg_round_up(2 * size + room_for_header, cpu_get_dcache_line_size());
-        strip_buffers strip{mcu_rows * mcu, mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, size)},
-                            mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, coded_size)}, coded_size};
+        const int coded_size =
+            jpeg_round_up(2 * size + room_for_header, cpu_get_dcache_line_size());
+        strip_buffers strip{
+            mcu_rows * mcu, mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, size)},
+            mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, coded_size)}, coded_size};
         if (strip.raw && strip.coded)
             return strip;
         JPEG_ERROR("jpeg.pnm: %s() %d bytes unavailable, retrying\n", size);
@@ -114,11 +118,13 @@ strip_buffers allocate_strip(const pnm_header &header)
     return {};
 }
 
-bool encode_strip(jpeg_session_t *encoder, const pnm_header &header, const strip_buffers &buffers, int lines)
+bool encode_strip(jpeg_session_t *encoder, const pnm_header &header, const strip_buffers &buffers,
+                  int lines)
 {
-    if (!jpeg_set_session_strip(encoder, jpeg_create_strip(header.width, header.jpeg_pnm_components(), lines,
-                                                           buffers.raw.get(), lines * header.row_bytes(),
-                                                           buffers.coded.get(), buffers.coded_size))) {
+    if (!jpeg_set_session_strip(encoder,
+                                jpeg_create_strip(header.width, header.jpeg_pnm_components(), lines,
+                                                  buffers.raw.get(), lines * header.row_bytes(),
+                                                  buffers.coded.get(), buffers.coded_size))) {
         JPEG_ERROR("jpeg.pnm: %s() failed src data .. bailing\n");
         return false;
     }
@@ -126,7 +132,8 @@ bool encode_strip(jpeg_session_t *encoder, const pnm_header &header, const strip
     const int result = jpeg_compress(encoder);
     jpeg_detach_session(encoder);
     if (result != 0)
-        JPEG_ERROR("jpeg.pnm: %s() jpeg err %d %s\n", encoder->error, jpeg_error_text(encoder->error));
+        JPEG_ERROR("jpeg.pnm: %s() jpeg err %d %s\n", encoder->error,
+                   jpeg_error_text(encoder->error));
     return result == 0;
 }
 
@@ -154,8 +161,8 @@ bool encode_image(parser_input &input, const pnm_header &header)
         bytes_read += size;
         bytes_made += encoder->bytes_generated;
     }
-    JPEG_TRACE("jpeg.pnm: %s() encoded %d byte%s -> %d byte%s\n", bytes_read, jpeg_plural(bytes_read),
-               bytes_made, jpeg_plural(bytes_made));
+    JPEG_TRACE("jpeg.pnm: %s() encoded %d byte%s -> %d byte%s\n", bytes_read,
+               jpeg_plural(bytes_read), bytes_made, jpeg_plural(bytes_made));
     return true;
 }
 
@@ -205,7 +212,9 @@ void PNM_parser_main(std::uintptr_t)
         tx_queue_receive(parser.queue, &message, TX_WAIT_FOREVER);
         if (message.msgType == MSG_START_PARSE) {
             pipe = static_cast<IOReg *>(message.param3);
-            if (sjm_request_job({.job_type = ejob_PJL, .resource = resource_pnm_parser, .requester = PNMPARSERID}) != 0)
+            if (sjm_request_job({.job_type = ejob_PJL,
+                                 .resource = resource_pnm_parser,
+                                 .requester = PNMPARSERID}) != 0)
                 end_parse(pipe, false);
         } else if (message.msgType == MSG_ACKRECIPE) {
             const bool is_complete = pnmParse(*pipe);
@@ -222,15 +231,17 @@ void PNM_parser_main(std::uintptr_t)
 
 void jpeg_pnm_parser_init()
 {
-    const connmgr_parser_reg_t registration{
-        .ParserModuleID = PNMPARSERID, .CmpStringSize = 1, .ParseString = "PNM", .PipeType = e_Print};
+    const connmgr_parser_reg_t registration{.ParserModuleID = PNMPARSERID,
+                                            .CmpStringSize = 1,
+                                            .ParseString = "PNM",
+                                            .PipeType = e_Print};
     connmgr_register_parser(&registration);
     rm_register_resource(resource_pnm_parser, PNMPARSERID);
-    tx_status Status =
-        tx_queue_create(parser.queue, "qJpegEncodePNM", message_words, parser.storage, sizeof parser.storage);
+    tx_status Status = tx_queue_create(parser.queue, "qJpegEncodePNM", message_words,
+                                       parser.storage, sizeof parser.storage);
     DBG_ASSERT(Status == TX_SUCCESS);
     router_register_queue(PNMPARSERID, &parser.queue);
-    Status = threads_create(parser.thread, "tJpegEncodePNM", PNM_parser_main, 0, stack_size, priority,
-                            priority, time_slice_ticks, true);
+    Status = threads_create(parser.thread, "tJpegEncodePNM", PNM_parser_main, 0, stack_size,
+                            priority, priority, time_slice_ticks, true);
     DBG_ASSERT(Status == TX_SUCCESS);
 }

@@ -19,14 +19,16 @@ protected:
 
     static std::string job(std::string pnm)
     {
-        return exit_language + "@PJL ENTER LANGUAGE=PNM\n" + pnm.insert(3, "# comment\n") + exit_language;
+        return exit_language + "@PJL ENTER LANGUAGE=PNM\n" + pnm.insert(3, "# comment\n") +
+               exit_language;
     }
 
     static picture saved(int number)
     {
         char *bytes = nullptr;
         std::uint64_t size = 0;
-        if (readfile_into_ram(("/Region1/enc." + std::to_string(number) + ".jpg").c_str(), &bytes, &size) != 0)
+        if (readfile_into_ram(("/Region1/enc." + std::to_string(number) + ".jpg").c_str(), &bytes,
+                              &size) != 0)
             return {};
         const mem_owner<char> owner{bytes};
         return picture::of_jpeg({bytes, size});

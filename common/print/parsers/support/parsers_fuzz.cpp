@@ -33,7 +33,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
         ticket = {.media_size = media_a6,
                   .scaling = size % 2 == 0 ? print_scaling::fit : print_scaling::fill};
     else if (sender.data.find(jpeg_signature) != std::string::npos)
-        ticket = {.scaling = print_scaling::none, .orientation = static_cast<std::uint8_t>(3 + size % 4)};
+        ticket = {.scaling = print_scaling::none,
+                  .orientation = static_cast<std::uint8_t>(3 + size % 4)};
     recorder.jobs.clear();
     recorder.serve(sender);
     print_job_info_destroy(sender.pipe);
