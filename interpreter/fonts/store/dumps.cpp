@@ -1,4 +1,5 @@
 // What a developer may call from a debugger.
+#include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/store.h"
 
@@ -99,6 +100,8 @@ void PDIfdumpCache(const FONT *font, bool headerOnly)
         BIOSprintf("%.3g %s\n", size_of(*font), font->spacingFixed ? "pitch" : "point");
     if (headerOnly)
         return;
+    if (font->engineHandle.soft)
+        PDIscldump(font->engineHandle);
     for (const SFONT *instance = font->heads; instance; instance = instance->next)
         PDIsfdumpInstance(instance);
     if (!font->scalable && dump_characters(font->tbheads) == 0)

@@ -7,6 +7,7 @@
 
 #include "interpreter/fonts/files/bitmap_files.h"
 #include "interpreter/fonts/files/font_files.h"
+#include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/soft_fonts.h"
 #include "interpreter/fonts/store/store.h"
@@ -193,7 +194,7 @@ void PDIfdestroy(FONT *font)
 {
     FONT_TRACE(TABLE, "Font ID %d \"%.16s\",  going down\n", font->ID, font->name.data());
     PDIsfdiscard(font);
-    PDIsfrelease(font->engineHandle);
+    FRSdeldlfont(font->engineHandle);
     if (PDIf == font)
         PDIf = nullptr;
     FONT **place = table.records + position_of(font->ID);

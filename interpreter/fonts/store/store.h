@@ -27,8 +27,6 @@ FONT *PDIfaddBitmap(const PDIbitmapHeader &header, FontOrigin origin,
 FONT *PDIsfadd(FRSfonthandle handle, const FRSfontinfo &info, FontOrigin origin,
                std::uint16_t numericID = NO_NUMERIC_ID);
 FONT *PDIsfclone(const FONT &source);
-void PDIsfrelease(FRSfonthandle handle);
-bool PDIsfhasCode(const FONT &font, int code);  // of a font that isn't resident
 
 // The selection traits and the metrics, without characters, IDs and handles.
 void PDIfcopyTraits(const FONT &source, FONT &copy);

@@ -2,6 +2,7 @@
 // for, so there is no table that downloads or deletions could leave out of date.
 #include <algorithm>
 
+#include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/store.h"
 
@@ -63,10 +64,10 @@ std::int32_t unicode_of(int code, active_set set)
 // What a downloaded font lacks is taken from a resident one.
 std::int32_t translate_for_soft_outlines(int code, const FONT &font)
 {
-    if (font.bound && PDIsfhasCode(font, code))
+    if (font.bound && PDIsclhas(font.engineHandle, code))
         return code;
     std::int32_t unicode = unicode_of(code, set_for(font));
-    if (PDIisMarker(unicode) || (!font.bound && PDIsfhasCode(font, unicode)))
+    if (PDIisMarker(unicode) || (!font.bound && PDIsclhas(font.engineHandle, unicode)))
         return unicode;
     return font.Origin == OrgRamDLL && unicode > 0 ? -unicode : CHAR_UNDEFINED;
 }
