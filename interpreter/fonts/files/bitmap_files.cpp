@@ -53,7 +53,8 @@ RefPtr<DLCharacter> PDIfmassChar(byte_reader in, bool &damaged)
 
 PDIbitmapHeader PDIfbuiltInHeader(byte_span file)
 {
-    if (file.size() < built_in_header_size + CsetSize * entry_size || !as_text(file).starts_with("PFNT")) {
+    if (file.size() < built_in_header_size + CsetSize * entry_size ||
+        !as_text(file).starts_with("PFNT")) {
         BIOSprintf("Invalid built-in bitmap fonts!\n");
         DBGstop();
     }
@@ -94,8 +95,9 @@ DLCharacter *PDIfbuiltInChar(byte_span file, PDIcharTable &table, std::uint16_t 
     entry.skip(2);
 
     std::size_t row_bytes = (size.x + 31) / 32 * 4;
-    byte_span rows = reader_at(file, built_in_header_size + CsetSize * entry_size + 4 * entry.le16())
-                         .bytes(row_bytes * size.y);
+    byte_span rows =
+        reader_at(file, built_in_header_size + CsetSize * entry_size + 4 * entry.le16())
+            .bytes(row_bytes * size.y);
     RefPtr<DLCharacter> character = PDIcmake(size, offset, 2 * advance, rows, row_bytes);
     return character && table.store(index, std::move(character)) ? table.get(index) : nullptr;
 }
@@ -109,7 +111,9 @@ std::optional<PDIbitmapHeader> PDIfmassHeader(byte_span file)
     auto [least, greatest] = std::minmax({word(70), word(72)});
     if (first > last || file[32] > 3 || least < least_resolution || greatest > greatest_resolution)
         return {};
-    return PDIbitmapHeader{.fontType = first < ' ' ? FONT_PC : last < 128 ? FONT_7BIT : FONT_8BIT,
+    return PDIbitmapHeader{.fontType = first < ' '  ? FONT_PC
+                                       : last < 128 ? FONT_7BIT
+                                                    : FONT_8BIT,
                            .proportional = file[33] != 0,
                            .symbolSet = word(34),
                            .typeface = reader_at(file, 49).le16(),

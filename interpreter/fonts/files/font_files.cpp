@@ -29,7 +29,10 @@ PDIfile open_file(const char *path)
 
 }  // namespace
 
-PDIfile::PDIfile(PDIfile &&other) noexcept : handle(std::exchange(other.handle, 0)), bytes(other.bytes) {}
+PDIfile::PDIfile(PDIfile &&other) noexcept
+    : handle(std::exchange(other.handle, 0)), bytes(other.bytes)
+{
+}
 
 PDIfile &PDIfile::operator=(PDIfile other) noexcept
 {
@@ -91,8 +94,8 @@ byte_span PDI1openPFRFile(const char *name)
     std::string_view text = as_text(file.contents());
     if (!file)
         DBGwarn(DBGFONTFUSION, "Font Fusion Fatal:Cannot open portable document file %s\n", name);
-    else if (text.size() < 2 * trailer_size || !text.starts_with("PFR") || text.substr(6, 2) != "\r\n" ||
-             !text.ends_with("$PFR$"))
+    else if (text.size() < 2 * trailer_size || !text.starts_with("PFR") ||
+             text.substr(6, 2) != "\r\n" || !text.ends_with("$PFR$"))
         DBGwarn(DBGFONTFUSION, "Font Fusion Fatal: %s is not a PFR\n", name);
     else if (byte_reader(file.contents().last(trailer_size)).be24() != text.size())
         DBGwarn(DBGFONTFUSION, "Font Fusion Fatal: file size inconsitency %s\n", name);

@@ -41,7 +41,8 @@ void name_derived(FONT &font)
     char size[32];
     double points = double(font.height) / FONT_UNITS_PER_POINT;
     if (font.spacingFixed)
-        std::snprintf(size, sizeof size, " %.3g (%.3g)", double{FONT_UNITS_PER_INCH} / font.pitch, points);
+        std::snprintf(size, sizeof size, " %.3g (%.3g)", double{FONT_UNITS_PER_INCH} / font.pitch,
+                      points);
     else
         std::snprintf(size, sizeof size, " %.3g", points);
     font.name = PDIfshortName(font.name, size, font.Rot);
@@ -132,9 +133,9 @@ void PDIfcopyTraits(const FONT &source, FONT &copy)
          &FONT::bound, &FONT::twoByte, &FONT::points72, &FONT::NoDerive, &FONT::ScaleWidth,
          &FONT::symbolSet, &FONT::typeface, &FONT::style, &FONT::weight, &FONT::fontType,
          &FONT::FirstChar, &FONT::NumChars, &FONT::pitch, &FONT::height, &FONT::baseline,
-         &FONT::underDist, &FONT::Rot, &FONT::xres, &FONT::yres, &FONT::widthByte, &FONT::heightByte,
-         &FONT::headerFormat, &FONT::csetIndex, &FONT::capHeight, &FONT::canOblique,
-         &FONT::weightMask, &FONT::charComplement);
+         &FONT::underDist, &FONT::Rot, &FONT::xres, &FONT::yres, &FONT::widthByte,
+         &FONT::heightByte, &FONT::headerFormat, &FONT::csetIndex, &FONT::capHeight,
+         &FONT::canOblique, &FONT::weightMask, &FONT::charComplement);
 }
 
 FontName PDIfshortName(const FontName &name, const char *size, PDIrotation rotation)

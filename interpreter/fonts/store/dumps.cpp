@@ -27,7 +27,8 @@ int dump_characters(const PDIcharTable &table)
     table.forEach([&](int code, const DLCharacter *character) {
         if (int first = code & ~0xff; std::exchange(page, code >> 8) != code >> 8)
             BIOSprintf("\nCache page %d (character codes %d to %d)\n", page, first, first + 255);
-        BIOSprintf("%4d)  %dx%d at %p\n", code, character->width, character->height, character->bits);
+        BIOSprintf("%4d)  %dx%d at %p\n", code, character->width, character->height,
+                   character->bits);
         ++count;
     });
     return count;
@@ -40,7 +41,8 @@ void dump_selection(const FONT &font)
                PDIsymbolSetNumber(font.symbolSet), PDIsymbolSetLetter(font.symbolSet));
     BIOSprintf("               Spacing   = %s\n", font.spacingFixed ? "Fixed" : "Proportional");
     if (!font.scalable)
-        BIOSprintf("               %s = %5.2f\n", font.spacingFixed ? "Pitch    " : "Points   ", size_of(font));
+        BIOSprintf("               %s = %5.2f\n", font.spacingFixed ? "Pitch    " : "Points   ",
+                   size_of(font));
     if (font.style <= 1)
         BIOSprintf("               Style     = %s\n", font.style ? "Oblique" : "Upright");
     else
@@ -72,12 +74,14 @@ void dump_flags(const FONT &font)
 void PDIfdump(const FONT *font)
 {
     constexpr const char *states[] = {"Empty", "Used", "Del", "Derived"};
-    BIOSprintf("Font %d (%.16s):\n    Status   = %s", font->ID, font->name.data(), states[font->Status]);
+    BIOSprintf("Font %d (%.16s):\n    Status   = %s", font->ID, font->name.data(),
+               states[font->Status]);
     if (const FONT *parent = PDIfontPtr(font->parent))
         BIOSprintf(" (from 0x%X (%.16s))", parent->ID, parent->name.data());
     BIOSprintf("\n    Origin   = %s\n    Heads    = %p\n", origins[font->Origin], font->heads);
     BIOSprintf("    1st char = %d\n    NumChars = %d\n", font->FirstChar, font->NumChars);
-    BIOSprintf("    %s, Type = %s\n", font->scalable ? "Scalable" : "Bitmap", type_name(font->fontType));
+    BIOSprintf("    %s, Type = %s\n", font->scalable ? "Scalable" : "Bitmap",
+               type_name(font->fontType));
     dump_selection(*font);
     dump_flags(*font);
 }
@@ -89,7 +93,8 @@ void PDIfdumpCache(const FONT *font, bool headerOnly)
         BIOSprintf("derived from #%d;  ", font->parent);
     else
         BIOSprintf("%s;  ", origins[font->Origin]);
-    BIOSprintf("typeface %d, weight %d%s, ", font->typeface, font->weight, font->italic ? " italic" : "");
+    BIOSprintf("typeface %d, weight %d%s, ", font->typeface, font->weight,
+               font->italic ? " italic" : "");
     if (font->Rot != RotNone)
         BIOSprintf("angle %d, ", PDIdegrees(font->Rot));
     if (font->twoByte)
@@ -131,15 +136,17 @@ void PDIfdumpKind()
 {
     if (PDIf)
         BIOSprintf("%.16s is... %s\n", PDIf->name.data(),
-                   !PDIf->scalable ? "\aNot scalable!" : PDIf->isSoft() ? "downloaded" : "\aNot downloaded!");
+                   !PDIf->scalable  ? "\aNot scalable!"
+                   : PDIf->isSoft() ? "downloaded"
+                                    : "\aNot downloaded!");
 }
 
 void PDIsfdumpInstance(const SFONT *instance)
 {
     const PDImatrix &m = instance->setting.matrix;
     BIOSprintf("Scaled font \"%.16s\", %.3g point at %d deg., matrix %.3g, %.3g, %.3g, %.3g:\n",
-               instance->name.data(), instance->ptSize / SIZE_UNITS_PER_POINT, PDIdegrees(instance->rot),
-               m.a, m.b, m.c, m.d);
+               instance->name.data(), instance->ptSize / SIZE_UNITS_PER_POINT,
+               PDIdegrees(instance->rot), m.a, m.b, m.c, m.d);
     if (dump_characters(instance->chrheads) == 0)
         BIOSprintf("   No characters cached.\n");
 }

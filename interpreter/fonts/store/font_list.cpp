@@ -1,5 +1,5 @@
-// The pages that list all fonts, each with a sample and the sequence that selects it. They are drawn
-// as a job's text is. Positions are in piu (1/7200 inch).
+// The pages that list all fonts, each with a sample and the sequence that selects it. They are
+// drawn as a job's text is. Positions are in piu (1/7200 inch).
 #include <algorithm>
 #include <array>
 #include <cstdio>
@@ -30,13 +30,16 @@ struct samples {
     int family;
     const char *first, *second;
 };
-constexpr const char *upper_half = "\xa1\xa2\xa3\xa4\xa5\xb1\xb2\xb3\xb4\xb5\xb6\xb7\xb8\xb9\xba\xdb"
-                                   "\xde\xe0\xe3\xe8\x9b\x9c\x9d\x9e";
+constexpr const char *upper_half =
+    "\xa1\xa2\xa3\xa4\xa5\xb1\xb2\xb3\xb4\xb5\xb6\xb7\xb8\xb9\xba\xdb"
+    "\xde\xe0\xe3\xe8\x9b\x9c\x9d\x9e";
 constexpr samples scalable_samples{0, "`abCDEfghijKLmnoPQu($)@#&0123'", upper_half};
 constexpr samples bitmap_samples{0, "`ABCDEfghij[|}@#^&=123'", upper_half};
 constexpr samples picture_samples[] = {
-    {302, "\341abcdefghijklmnopq\362rstuvwxyzJV\361", "$Y*@\xd6\xc0\xd1\xb4X\xb6\xa6\xa5\xb1W\xc3\xa7\xc2\xc4S"},
-    {2730, "\x9a\xa9\xb4\xf4\xfc=8([BP\xb6\xc1NML\\D2'\xa5\x9b", "\xd8\xf1QO+\xb3\x86\x94vtE{m$-]\xb4T6&\xd7"},
+    {302, "\341abcdefghijklmnopq\362rstuvwxyzJV\361",
+     "$Y*@\xd6\xc0\xd1\xb4X\xb6\xa6\xa5\xb1W\xc3\xa7\xc2\xc4S"},
+    {2730, "\x9a\xa9\xb4\xf4\xfc=8([BP\xb6\xc1NML\\D2'\xa5\x9b",
+     "\xd8\xf1QO+\xb3\x86\x94vtE{m$-]\xb4T6&\xd7"},
     {45, "ABCDEfghij", "\xa1\xa2\xb3\xb4\xb6\xb8\xb9\xbb\xbd\xc1#$"},
 };
 
@@ -101,7 +104,8 @@ public:
         PDIfontListHeader();
         list("Resident Fonts \304\304 Scalable", false, true);
         list("Resident Fonts \304\304 Bitmapped", false, false);
-        if (std::ranges::any_of(std::array{false, true}, [](bool scalable) { return has_fonts(true, scalable); })) {
+        if (std::ranges::any_of(std::array{false, true},
+                                [](bool scalable) { return has_fonts(true, scalable); })) {
             new_page();
             list("Soft Fonts \304\304 Bitmapped", true, false);
             list("Soft Fonts \304\304 Scalable", true, true);
@@ -114,7 +118,8 @@ private:
     // Soft fonts without a number can't be selected by the sequences that are shown.
     static bool is_listed(const FONT &font, bool soft, bool scalable)
     {
-        bool is_numbered = font.isSoft() && !font.originalStringID && font.FontID.name.numericID != NO_NUMERIC_ID;
+        bool is_numbered =
+            font.isSoft() && !font.originalStringID && font.FontID.name.numericID != NO_NUMERIC_ID;
         return font.scalable == scalable && (soft ? is_numbered : font.Origin == OrgRomSys);
     }
 
@@ -129,7 +134,10 @@ private:
         return next;
     }
 
-    static int order_of(const FONT &font) { return font.isSoft() ? font.FontID.name.numericID : font.ID; }
+    static int order_of(const FONT &font)
+    {
+        return font.isSoft() ? font.FontID.name.numericID : font.ID;
+    }
     static bool has_fonts(bool soft, bool scalable) { return next_font(-1, soft, scalable); }
 
     void list(const char *heading, bool soft, bool scalable)
@@ -157,8 +165,8 @@ private:
         PDIunderspace(true);
         PDIunderline(UNDERLINE_OFF);
         use_font(title_font, 14, SYMSET_ASCII);
-        PDIprintfAt(name_x, 3600, "Trevanic Limited %s PCL %s Font Dump, page %d", "Jux", "Jux 2012.2",
-                    page_number++);
+        PDIprintfAt(name_x, 3600, "Trevanic Limited %s PCL %s Font Dump, page %d", "Jux",
+                    "Jux 2012.2", page_number++);
         y = first_row;
     }
 
@@ -171,9 +179,10 @@ private:
     void PDIfontListTitles(int titles_line) const
     {
         const std::pair<int, const char *> titles[] = {
-            {left, "Position"},    {name_x, "     Font Name     "}, {at.set, " Symbol Set "},
-            {at.pitch, "Pitch"},   {at.points, "Points"},           {at.style, "Style"},
-            {at.weight, "Weight"}, {at.sample, "Print Sample        "}};
+            {left, "Position"},       {name_x, "     Font Name     "},
+            {at.set, " Symbol Set "}, {at.pitch, "Pitch"},
+            {at.points, "Points"},    {at.style, "Style"},
+            {at.weight, "Weight"},    {at.sample, "Print Sample        "}};
         use_font(tiny_font, 8.5);
         PDIunderline(UNDERLINE_FLOATING_DOUBLE);
         for (auto [x, text] : titles)
@@ -229,21 +238,25 @@ private:
     // `size` is the part of the sequence that gives pitch and height.
     static void print_selection(const FONT &font, int set, const char *size, int at_y)
     {
-        int number = font.ID >= NUMERIC_BASE_ID ? PDIfirstSoftID() - 1 + font.FontID.name.numericID : font.ID;
+        int number = font.ID >= NUMERIC_BASE_ID ? PDIfirstSoftID() - 1 + font.FontID.name.numericID
+                                                : font.ID;
         PDIprintfAt(left, at_y, "#%d", number);
-        PDIprintfAt(name_x, at_y, "\256Esc\257(%d%c\256Esc\257(s%dp%s%ds%db%dT", PDIsymbolSetNumber(set),
-                    PDIsymbolSetLetter(set), !font.spacingFixed, size, font.style, font.weight, font.typeface);
+        PDIprintfAt(name_x, at_y, "\256Esc\257(%d%c\256Esc\257(s%dp%s%ds%db%dT",
+                    PDIsymbolSetNumber(set), PDIsymbolSetLetter(set), !font.spacingFixed, size,
+                    font.style, font.weight, font.typeface);
     }
 
     void PDIfontListScalable(const FONT &font, int position)
     {
         int set = font.bound ? font.symbolSet : SYMSET_ROMAN8;
         auto picture = std::ranges::find(picture_samples, font.typeface & 0xfff, &samples::family);
-        const samples &text = picture == std::end(picture_samples) || font.isSoft() ? scalable_samples : *picture;
+        const samples &text =
+            picture == std::end(picture_samples) || font.isSoft() ? scalable_samples : *picture;
 
         start_row(900);
         print_columns(font, position, font.bound && font.isSoft() ? set : 0);
-        print_selection(font, set, font.spacingFixed ? "\256pitch\257h" : "\256size\257v", y + 2 * line);
+        print_selection(font, set, font.spacingFixed ? "\256pitch\257h" : "\256size\257v",
+                        y + 2 * line);
         use_font(font.ID, 12, set);
         PDIfontListSample(at.sample, y, text.first);
         PDIfontListSample(at.sample, y + 1440, text.second);
@@ -252,7 +265,8 @@ private:
 
     void PDIfontListBitmap(const FONT &font, int position, int set)
     {
-        double pitch = double{FONT_UNITS_PER_INCH} * font.xres / PDI1res.x / std::max(font.pitch, 1);
+        double pitch =
+            double{FONT_UNITS_PER_INCH} * font.xres / PDI1res.x / std::max(font.pitch, 1);
         double points = double(font.height) * PDI1res.y / font.yres / FONT_UNITS_PER_POINT;
         char size[64];
         if (font.spacingFixed)
@@ -284,7 +298,8 @@ private:
             bool sideways = font.Rot == RotLeft;
             int top = sideways ? -character->xOffset : character->yOffset;
             ascent = std::max(ascent, top * dot);
-            descent = std::max(descent, ((sideways ? character->width : character->height) - top) * dot);
+            descent =
+                std::max(descent, ((sideways ? character->width : character->height) - top) * dot);
         });
         return {std::min(ascent, section_room), std::min(descent, section_room)};
     }
@@ -303,7 +318,8 @@ private:
     const int main_font = find_resident([](const FONT &font) {
         return (font.typeface & 0xff) == 3 && font.weight == 3 && font.style == 0;
     });
-    const int tiny_font = find_resident([](const FONT &font) { return (font.typeface & 0xff) == 0; });
+    const int tiny_font =
+        find_resident([](const FONT &font) { return (font.typeface & 0xff) == 0; });
     const int title_font = find_resident([](const FONT &font) {
         return font.scalable && font.weight > 2 && !font.italic && !font.serif;
     });

@@ -145,7 +145,8 @@ void PDIfdelder()
 FONT *PDIfontPtr(int id)
 {
     std::size_t position = position_of(id);
-    return position < table.count && table.records[position]->ID == id ? table.records[position] : nullptr;
+    return position < table.count && table.records[position]->ID == id ? table.records[position]
+                                                                       : nullptr;
 }
 
 FONT *PDIfontByNumericID(int id)

@@ -67,8 +67,8 @@ SFONT *take_instance(FONT &font, const FRSsetting &setting)
     return nullptr;
 }
 
-SFONT *make_instance(const FONT &font, const FRSsetting &setting, PDIdpoint scale, PDIrotation direction,
-                     float size)
+SFONT *make_instance(const FONT &font, const FRSsetting &setting, PDIdpoint scale,
+                     PDIrotation direction, float size)
 {
     double points = size / SIZE_UNITS_PER_POINT;
     void *memory = PDI1fontAlloc(sizeof(SFONT));
@@ -79,7 +79,9 @@ SFONT *make_instance(const FONT &font, const FRSsetting &setting, PDIdpoint scal
     }
     char size_text[24];
     std::snprintf(size_text, sizeof size_text, " %.4g", points);
-    auto dots = [](double value) -> std::int16_t { return std::clamp(PDItoInt(value), -DEVCOORD_MAX, DEVCOORD_MAX); };
+    auto dots = [](double value) -> std::int16_t {
+        return std::clamp(PDItoInt(value), -DEVCOORD_MAX, DEVCOORD_MAX);
+    };
     auto *instance = new (memory) SFONT{
         .name = PDIfshortName(font.name, size_text, direction),
         .fontID = font.ID,

@@ -32,7 +32,8 @@ void take_information(FONT &font, const FRSfontinfo &info)
     font.weight = info.weight;
     font.fontType = info.fontType;
     font.FirstChar = info.fontType > FONT_TWOBYTE ? 0 : info.firstCode;
-    font.NumChars = info.fontType == FONT_INTERNAL ? internal_characters : info.lastCode - font.FirstChar + 1;
+    font.NumChars =
+        info.fontType == FONT_INTERNAL ? internal_characters : info.lastCode - font.FirstChar + 1;
     font.pitch = info.pitch;
     font.height = info.em;
     font.baseline = info.baseline;
@@ -41,7 +42,8 @@ void take_information(FONT &font, const FRSfontinfo &info)
     font.canOblique = info.canOblique;
     font.weightMask = info.weightMask;
     font.charComplement = info.complement;
-    font.csetIndex = font.bound ? std::max(PDI1symsetLookup(info.symbolSet, false), CSET_NONE) : CSET_NONE;
+    font.csetIndex =
+        font.bound ? std::max(PDI1symsetLookup(info.symbolSet, false), CSET_NONE) : CSET_NONE;
 }
 
 FONT *add_bitmap_file(std::string_view name, byte_span file, PDIbitmapHeader header)
@@ -50,7 +52,8 @@ FONT *add_bitmap_file(std::string_view name, byte_span file, PDIbitmapHeader hea
     FONT *font = PDIfaddBitmap(header, OrgFlash);
     if (!font || PDIfmassChars(file, header, font->tbheads))
         return font;
-    DBGwarn(DBGPDI1FONTS, "PDI1SearchMassFont: PDIfaddMassStorage(%.16s) failed.\n", font->name.data());
+    DBGwarn(DBGPDI1FONTS, "PDI1SearchMassFont: PDIfaddMassStorage(%.16s) failed.\n",
+            font->name.data());
     PDIfdestroy(font);
     return nullptr;
 }
@@ -68,11 +71,13 @@ FONT *add_outline_file(std::string_view name, byte_span file)
 
 }  // namespace
 
-FONT *PDIsfadd(FRSfonthandle handle, const FRSfontinfo &info, FontOrigin origin, std::uint16_t numericID)
+FONT *PDIsfadd(FRSfonthandle handle, const FRSfontinfo &info, FontOrigin origin,
+               std::uint16_t numericID)
 {
     FONT *font = PDIfcreate(numericID);
     if (!font) {
-        FONT_TRACE(FAILURES, "No room for \"%.*s\" in the table!\n", int(info.name.size()), info.name.data());
+        FONT_TRACE(FAILURES, "No room for \"%.*s\" in the table!\n", int(info.name.size()),
+                   info.name.data());
         FRSdeldlfont(handle);
         return nullptr;
     }
@@ -82,8 +87,8 @@ FONT *PDIsfadd(FRSfonthandle handle, const FRSfontinfo &info, FontOrigin origin,
     take_information(*font, info);
     if (const FONT *usual = PDIfontPtr(DEFAULT_FONT); font->pitch == 0 && usual)
         font->pitch = font->height * usual->pitch / usual->height;
-    FONT_TRACE(TABLE, "New scalable font \"%.16s\" on ID %d;  pitch %.4g Em\n", font->name.data(), font->ID,
-               double(font->pitch) / font->height);
+    FONT_TRACE(TABLE, "New scalable font \"%.16s\" on ID %d;  pitch %.4g Em\n", font->name.data(),
+               font->ID, double(font->pitch) / font->height);
     return font;
 }
 
@@ -125,7 +130,8 @@ int PDI1SearchMassFont(std::string_view name)
     if (!own_name)
         return NO_FONT;
     std::optional<PDIbitmapHeader> header = PDIfmassHeader(file.contents());
-    FONT *font = header ? add_bitmap_file(name, file.contents(), *header) : add_outline_file(name, file.contents());
+    FONT *font = header ? add_bitmap_file(name, file.contents(), *header)
+                        : add_outline_file(name, file.contents());
     if (!font)
         return NO_FONT;
     font->FontID.idType = INVALID_ID;

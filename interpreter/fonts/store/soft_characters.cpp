@@ -36,8 +36,9 @@ void drop_images(FONT &font, int code)
 
 bool are_equal(const DLCharacter &one, const DLCharacter &other)
 {
-    return one.size() == other.size() && one.xOffset == other.xOffset && one.yOffset == other.yOffset &&
-           one.advance_piu() == other.advance_piu() && std::ranges::equal(one.words(), other.words());
+    return one.size() == other.size() && one.xOffset == other.xOffset &&
+           one.yOffset == other.yOffset && one.advance_piu() == other.advance_piu() &&
+           std::ranges::equal(one.words(), other.words());
 }
 
 // Drivers download the same font again and again under new IDs.
@@ -56,10 +57,12 @@ bool PDIcadd(int fontID, int code, PDIipoint size, PDIipoint offset, int deltaX,
              std::span<const std::uint32_t> rows)
 {
     FONT *font = soft_font(fontID);
-    RefPtr<DLCharacter> character = font && !font->scalable && has_code(*font, code) ? PDIcblank(size) : nullptr;
+    RefPtr<DLCharacter> character =
+        font && !font->scalable && has_code(*font, code) ? PDIcblank(size) : nullptr;
     if (!character)
         return false;
-    std::ranges::copy(rows.first(std::min(rows.size(), character->words().size())), character->words().begin());
+    std::ranges::copy(rows.first(std::min(rows.size(), character->words().size())),
+                      character->words().begin());
     character->xOffset = offset.x;
     character->yOffset = offset.y;
     int advance = std::max(deltaX, 0) * PIU_PER_INCH / (quarter_dots_per_dot * font->xres);
@@ -79,7 +82,8 @@ bool PDIscadd(int fontID, int code, byte_span data)
         return false;
     FRSresult result = PDIsclinsert(font->engineHandle, code, data);
     if (result == FRS_ILLEGALCODE)
-        DBGwarn(DBGPDI1FONTS, "Soft scaly font \"%.16s\" already has %d chars - PDIscadd() gives up!\a\n",
+        DBGwarn(DBGPDI1FONTS,
+                "Soft scaly font \"%.16s\" already has %d chars - PDIscadd() gives up!\a\n",
                 font->name.data(), PDIsclcount(font->engineHandle));
     else if (result == FRS_LIMCHEK)
         DBGwarn(DBGPDI1FONTS, "No memory for to add char. to \"%.16s\"\n", font->name.data());

@@ -37,22 +37,24 @@ FontName PDIfshortName(const FontName &name, const char *size, PDIrotation rotat
 // The font that a derived font was made from; any other font itself.
 FONT *PDIfbase(FONT *font);
 
-// The bitmap font (or its base) as it lies in this layout: the base itself, or a derived font, which
-// is made if necessary. Null without memory. The caller makes it current before it allocates again.
+// The bitmap font (or its base) as it lies in this layout: the base itself, or a derived font,
+// which is made if necessary. Null without memory. The caller makes it current before it allocates
+// again.
 FONT *PDIfderive(FONT *font, PDIbitmapLayout layout);
 
-// The instance of a scalable font for the direction and for PDI1's size, text path, oblique flag and
-// weight. Null without memory. The caller makes it current before it allocates again.
+// The instance of a scalable font for the direction and for PDI1's size, text path, oblique flag
+// and weight. Null without memory. The caller makes it current before it allocates again.
 SFONT *PDIsfderive(FONT *font, PDIrotation direction);
 
 // How the scaler renders the current scalable font: by PDIsf, or by the matrix of PDIsfmake() while
 // PDIsf is null.
 const FRSsetting &PDIsfsetting();
 
-// The reclaimer frees derived fonts and instances but PDIf and PDIsf, and empties the tables of PDIsf.
+// The reclaimer frees derived fonts and instances but PDIf and PDIsf, and empties the tables of
+// PDIsf.
 bool PDIfdelunused();
 bool PDIsfdelunused();
-bool PDIsfdelallunused();  // the current instance too; PDIsf becomes null
+bool PDIsfdelallunused();       // the current instance too; PDIsf becomes null
 void PDIsfdiscard(FONT *font);  // all its instances; the same if PDIsf is one of them
 
 void PDI1resetSymbolSet();  // to ASCII

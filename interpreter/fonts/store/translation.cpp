@@ -26,9 +26,9 @@ bool suits(const HPSymSetHead &set, const FONT &font)
 {
     constexpr PDIcollections missing{0xff, 0xff, 0xff, 0xff, 0, 0x23, 0xff, 0xfe};
     return set.Format == SSFORMUNI &&
-           (font.Origin == OrgRamDLL || std::ranges::equal(set.requirements, missing, [](int needed, int absent) {
-                return (needed & absent) == 0;
-            }));
+           (font.Origin == OrgRamDLL ||
+            std::ranges::equal(set.requirements, missing,
+                               [](int needed, int absent) { return (needed & absent) == 0; }));
 }
 
 active_set set_for(const FONT &font)
@@ -108,8 +108,9 @@ std::int32_t PDI1xlat(int code)
     if (font.twoByte)
         return code;
     if (has_own_characters(font))
-        return font.scalable ? translate_for_soft_outlines(code, font)
-                             : font.tbheads.get(code) ? code : CHAR_UNDEFINED;
+        return font.scalable            ? translate_for_soft_outlines(code, font)
+               : font.tbheads.get(code) ? code
+                                        : CHAR_UNDEFINED;
 
     active_set set = set_for(font);
     std::int32_t unicode = unicode_of(code, set);
