@@ -3,6 +3,7 @@
 // The scaler keeps nothing for its callers, and PCL 5 and PCL XL each have a font table of their own.
 // So a node has no font state to save while it yields, beyond what is in PDI1.
 #include "interpreter/fonts/store/current_font.h"
+#include "interpreter/fonts/store/store.h"
 #include "interpreter/fonts/text/text.h"
 #include "interpreter/fonts/xl/xl_fonts.h"
 #include "interpreter/graphics/device/state.h"
@@ -41,6 +42,14 @@ void PDI1resetFonts()
     PDI1resetText();
     if (!runs_pcl5() || !PDIfontsReady())
         return;
+    PDI1resetSymbolSet();
     PDIfselect(DEFAULT_FONT);
-    PDIcharacterset(CSET_ASCII, SYMSET_ASCII);
+}
+
+void PDI1rescaleFonts(PDIipoint)
+{
+    if (!runs_pcl5())
+        return;
+    PDIsfdelallunused();
+    PDI1reactivateFont();
 }

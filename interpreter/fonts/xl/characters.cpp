@@ -35,7 +35,7 @@ PDImatrix matrix_of(XLcharTransform transform, const XLFontRecord &record)
 
 XLshape scalable_shape(const XLFONT &font, const XLFontRecord &record, const PDImatrix &ctm)
 {
-    float factor = record.size / font.scaleUnit;
+    float factor = record.size / FRS_EM;
     PDImatrix m = matrixConcat(pPDIstate, ctm, matrixScale(factor, -factor));
     for (XLcharTransform transform : record.order)
         m = matrixConcat(pPDIstate, m, matrix_of(transform, record));

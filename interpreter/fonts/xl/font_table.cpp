@@ -6,7 +6,7 @@
 
 #include "interpreter/fonts/files/bitmap_files.h"
 #include "interpreter/fonts/files/font_files.h"
-#include "interpreter/fonts/scaler/soft_fonts.h"
+#include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/runtime/memory/memory_space.h"
 
 XLFONT *XLf;
@@ -171,8 +171,7 @@ XLFONT *XLsfadd(XLFontName name, XLfontOrigin origin, FRSfonthandle handle, int 
 {
     XLFONT *font = XLFreeFontEntry(name, origin);
     if (!font) {
-        if (handle.soft)
-            FRSdeldlfont(handle);
+        FRSdeldlfont(handle);
         return nullptr;
     }
     font->scalable = true;
@@ -186,8 +185,7 @@ void XLremovescData(XLFONT *font)
     table.fonts[font->ID] = nullptr;
     XLf = font == XLf ? nullptr : XLf;
     drop_instances(&font->instances);
-    if (font->engineHandle.soft)
-        FRSdeldlfont(font->engineHandle);
+    FRSdeldlfont(font->engineHandle);
     destroy(font);
 }
 

@@ -45,7 +45,6 @@ struct XLFONT {
 
     bool scalable = false;
     FRSfonthandle engineHandle{};
-    std::uint16_t scaleUnit = FRS_EM;
 
     // Bitmap fonts.
     PDIbitmapLayout layout{};

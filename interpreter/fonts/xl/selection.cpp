@@ -5,7 +5,7 @@
 
 #include "interpreter/fonts/files/bitmap_files.h"
 #include "interpreter/fonts/files/font_files.h"
-#include "interpreter/fonts/scaler/soft_fonts.h"
+#include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/fonts/xl/font_table.h"
 
 namespace {
@@ -87,10 +87,7 @@ XLFONT *add_scalable_file(XLFontName name, byte_span file)
     FRSfontinfo info;
     if (FRSaddMassStorageFont(as_text(name.bytes), file, handle, info) != FRS_OK)
         return nullptr;
-    XLFONT *font = XLsfadd(name, XL_MASS_STORAGE, handle, info.symbolSet);
-    if (font)
-        font->scaleUnit = std::max<int>(info.em, 1);
-    return font;
+    return XLsfadd(name, XL_MASS_STORAGE, handle, info.symbolSet);
 }
 
 XLFONT *load(XLFontName name)
