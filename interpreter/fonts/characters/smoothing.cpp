@@ -25,7 +25,8 @@ bool is_step(const std::array<std::uint8_t, 5> &window, int dx, int dy)
 std::uint16_t BMsmoothWindow(const std::array<std::uint8_t, 5> &window, int factor)
 {
     // Top left, top right, bottom left and bottom right.
-    constexpr std::uint16_t corners[2][4] = {{0x8, 0x4, 0x2, 0x1}, {0xc800, 0x3100, 0x008c, 0x0013}};
+    constexpr std::uint16_t corners[2][4] = {{0x8, 0x4, 0x2, 0x1},
+                                             {0xc800, 0x3100, 0x008c, 0x0013}};
     std::uint16_t block = window[2] & 4 ? (1 << factor * factor) - 1 : 0;
     for (int corner = 0; corner < 4; ++corner)
         if (is_step(window, corner % 2 ? 1 : -1, corner / 2 ? 1 : -1))
@@ -44,11 +45,13 @@ void BMsmoothRow(std::span<const std::uint32_t *const, 5> rows, std::span<std::u
     std::array<std::uint8_t, 5> window{};
     for (int x = -2; x < count; ++x) {
         for (std::size_t i = 0; i < window.size(); ++i)
-            window[i] = (window[i] << 1 | (rows[i] && x + 2 < count && DLbitAt(rows[i], x + 2))) & 31;
+            window[i] =
+                (window[i] << 1 | (rows[i] && x + 2 < count && DLbitAt(rows[i], x + 2))) & 31;
         if (x < 0)
             continue;
         std::uint32_t block = BMsmoothWindow(window, factor);
         for (int y = factor - 1; y >= 0; --y, block >>= factor)
-            to[y][x * factor / 32] |= (block & ((1 << factor) - 1)) << (32 - factor - x * factor % 32);
+            to[y][x * factor / 32] |= (block & ((1 << factor) - 1))
+                                      << (32 - factor - x * factor % 32);
     }
 }

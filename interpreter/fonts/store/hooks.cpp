@@ -1,7 +1,7 @@
 // The fonts' share in the start, reset and end of the page environment.
 //
-// The scaler keeps nothing for its callers, and PCL 5 and PCL XL each have a font table of their own.
-// So a node has no font state to save while it yields, beyond what is in PDI1.
+// The scaler keeps nothing for its callers, and PCL 5 and PCL XL each have a font table of their
+// own. So a node has no font state to save while it yields, beyond what is in PDI1.
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/store.h"
 #include "interpreter/fonts/text/text.h"

@@ -1,8 +1,8 @@
 // Derives a font for the current matrix, and draws its characters.
 //
 // A point of a scalable glyph, with y upward, goes through the transforms of the font record, is
-// scaled to the character size and mirrored into user space, and then follows the CTM. A bitmap font
-// keeps the size of its dots, times the page's scale, and turns only by quarters.
+// scaled to the character size and mirrored into user space, and then follows the CTM. A bitmap
+// font keeps the size of its dots, times the page's scale, and turns only by quarters.
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -57,7 +57,8 @@ XLshape bitmap_shape(const PDImatrix &ctm, const PDImatrix &unscaled)
                           DEVCOORD_MAX);
     };
     PDIipoint dpi = PDIturnSize(PDI1res, rotation);
-    return {.layout = {rotation, {resolution(ctm.a, ctm.b, dpi.x), resolution(ctm.c, ctm.d, dpi.y)}}};
+    return {
+        .layout = {rotation, {resolution(ctm.a, ctm.b, dpi.x), resolution(ctm.c, ctm.d, dpi.y)}}};
 }
 
 FRSsetting current_setting()
@@ -103,7 +104,8 @@ XLfontResult XLinsert_charlist(std::uint16_t code, const RefPtr<DLCharacter> &ch
 XLfontResult XLsfchar(std::uint16_t code, RefPtr<DLCharacter> &character)
 {
     FRSchar made{};
-    if (XLfontResult error = result_of(FRSripchar(current_setting(), code, made)); error != NoProblem)
+    if (XLfontResult error = result_of(FRSripchar(current_setting(), code, made));
+        error != NoProblem)
         return error;
     character = made.image ? std::move(made.image) : PDIcblank({});
     return XLinsert_charlist(code, character);
@@ -203,7 +205,9 @@ XLfontResult XLoutline(int code, const XLFontRecord &record, PDIpoint position)
     if (!outline.image)
         return NoProblem;
     PDIresult added = fntOutlineToPath(pPDIstate, outline.glyph(), nearest_corner(position));
-    return added == PDI_OK ? NoProblem : added == PDI_LIMCHEK ? InsufficientMemory : IllegalFontData;
+    return added == PDI_OK        ? NoProblem
+           : added == PDI_LIMCHEK ? InsufficientMemory
+                                  : IllegalFontData;
 }
 
 void XLPrintChar(float x, float y, std::string_view text)

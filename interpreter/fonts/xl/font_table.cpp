@@ -125,7 +125,8 @@ bool XLfontinit()
         return false;
     }
     DBGprint(DBGPDI1FONTS, XL_TRACE_FONTS, "Total of %d fonts discovered by XLfontinit()\n",
-             table.size - static_cast<int>(std::count(table.fonts, table.fonts + table.size, nullptr)));
+             table.size -
+                 static_cast<int>(std::count(table.fonts, table.fonts + table.size, nullptr)));
     return true;
 }
 
@@ -235,8 +236,8 @@ bool XLfdelunused(bool all)
         if (font)
             instances += drop_instances(&font->instances, all ? nullptr : XLsf);
     DBGprint(DBGPDI1FONTS, XL_TRACE_CACHE,
-             "XLfdelunused(%d):\n\tDiscarded %d instances, and %d chars from the current one.\n", all,
-             instances, characters);
+             "XLfdelunused(%d):\n\tDiscarded %d instances, and %d chars from the current one.\n",
+             all, instances, characters);
     return characters + instances > 0;
 }
 
