@@ -11,6 +11,7 @@
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/xl/font_table.h"
 #include "interpreter/graphics/device/state.h"
+#include "interpreter/graphics/page/page_state.h"
 #include "interpreter/graphics/path/path.h"
 
 namespace {
