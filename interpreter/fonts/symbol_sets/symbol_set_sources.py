@@ -110,7 +110,7 @@ def symbol_sets():
         "9T": sets["10U"] | cells(141, "ı", 152, "İ", 158, "Şş", 166, "Ğğ"),
         "9J": iconv("IBM1004"),
         "12J": iconv("MACINTOSH"),
-        "10J": ASCII | x11("adobe-standard") | QUOTES,
+        "10J": ASCII | x11("adobe-standard") | QUOTES | cells(169, "'"),
         "7J": ASCII | QUOTES | DESKTOP | groff("7J"),
         "6J": PUBLISHING | groff("6J"),
         "8M": groff("8M") | MATH,
