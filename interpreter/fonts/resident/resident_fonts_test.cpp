@@ -71,7 +71,8 @@ TEST(ResidentFonts, have_glyphs_for_the_usual_symbol_sets)
             continue;
         faces_of faces(font);
         EXPECT_EQ(faces.missing("0U", 1), 0) << font.pclName;
-        for (const char *set : {"8U", "0N", "2N", "9N", "10U", "12U", "19U", "7J", "9R", "9G", "8H"})
+        for (const char *set :
+             {"8U", "0N", "2N", "9N", "10U", "12U", "19U", "7J", "9R", "9G", "8H"})
             EXPECT_EQ(faces.missing(set, 3), 0) << font.pclName << " " << set;
     }
 }

@@ -20,6 +20,7 @@ EMBED(arc_font_file, "pstkfnt.fnt")
 
 std::span<const ROMfile> PDIbuiltInFiles()
 {
-    static const ROMfile files[] = {line_printer_file(), main_font_file(), plugin_font_file(), stick_font_file(), arc_font_file()};
+    static const ROMfile files[] = {line_printer_file(), main_font_file(), plugin_font_file(),
+                                    stick_font_file(), arc_font_file()};
     return files;
 }
