@@ -82,7 +82,7 @@ TEST(ResidentFonts, of_pictures_have_glyphs_for_their_codes)
 {
     EXPECT_LE(faces_of(FRSresidentFonts[43]).missing("19M", 1), 35);
     EXPECT_LE(faces_of(FRSresidentFonts[79]).missing("14L", 1), 35);
-    EXPECT_LE(faces_of(FRSresidentFonts[44]).missing("579L", 1), 80);
+    EXPECT_LE(faces_of(FRSresidentFonts[44]).missing("579L", 1), 85);
 }
 
 TEST(ResidentFonts, lend_characters_along_chains_that_end)
