@@ -100,7 +100,7 @@ def symbol_sets():
     roman8 = iconv("HP-ROMAN8") | QUOTES | SHADE
     return sets | {
         "8U": roman8,
-        "4U": iconv("HP-ROMAN9") | QUOTES | SHADE,
+        "4U": iconv("HP-ROMAN9") | QUOTES | SHADE | cells(186, "€"),  # iconv has the ECU sign
         "0E": {code - 128: value for code, value in roman8.items() if code > 160},
         "0U": ASCII | QUOTES | SHADE,
         "1U": ASCII | SHADE | cells(34, "″", 39, "′", 60, "‗", 62, "¢", 92, "®", 94, "©", 96, "°",
