@@ -38,6 +38,8 @@ struct {
     std::string_view data;  // of the current job, still to be read
     std::uint32_t silence;  // empty reads since there was data
     bool has_started;
+    long points_to_cancel = -1;
+    bool is_cancelled;
     interpreter_run run;
     PageOutputQueueSet set;
     PageOutputQueuePage page;
@@ -189,6 +191,9 @@ HostOperations host_operations()
     operations.AddBandToPageOutputQueuePage = add_band;
     operations.FinishPageOutputQueuePage = finish_page;
     operations.AbortPageOutputQueuePage = [](PageOutputQueueSet *set) { set->aborted = true; };
+    operations.interruptPoint = [] { alone.is_cancelled |= alone.points_to_cancel-- == 0; };
+    operations.InfGetCancelFlag = []() -> std::int32_t { return alone.is_cancelled; };
+    operations.InfClearCancelFlag = [] { alone.is_cancelled = false; };
     operations.stop = [](std::int32_t code) { throw interpreter_stopped{code}; };
     return operations;
 }
@@ -226,4 +231,9 @@ interpreter_run interpreter_run_jobs(const std::vector<std::string_view> &jobs,
 interpreter_run interpreter_run_job(std::string_view job, const interpreter_settings &settings)
 {
     return interpreter_run_jobs({job}, settings);
+}
+
+void interpreter_cancel_after(int interrupt_points)
+{
+    alone.points_to_cancel = interrupt_points;
 }

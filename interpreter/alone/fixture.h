@@ -26,6 +26,9 @@ struct interpreter_run {
     std::string messages;  // what it told its host: that a job or a page was lost
     std::string console;
     std::vector<interpreter_page> pages;
+
+    // Whether a job left memory behind.
+    bool has_leaked() const { return console.find("leak detected") != std::string::npos; }
 };
 
 struct interpreter_settings {
@@ -47,3 +50,6 @@ interpreter_run interpreter_run_jobs(const std::vector<std::string_view> &jobs,
                                      const interpreter_settings &settings = {});
 interpreter_run interpreter_run_job(std::string_view job,
                                     const interpreter_settings &settings = {});
+
+// While the interpreter runs: the user cancels once it has passed so many more interrupt points.
+void interpreter_cancel_after(int interrupt_points);

@@ -122,6 +122,15 @@ TEST_F(Sockets, bind_a_port_again_while_its_connections_live)
     EXPECT_TRUE(test_socket::connect(port).is_open());
 }
 
+TEST_F(Sockets, connect_from_no_port_that_a_closed_connection_still_holds)
+{
+    // The end that closes first stays in TIME_WAIT.
+    for (int i = 0; i < 1000; ++i) {
+        ASSERT_TRUE(test_socket::connect(port).is_open()) << i;
+        listener.accept().read_to_end();
+    }
+}
+
 TEST_F(Sockets, serve_both_families_with_one_listener)
 {
     for (const tm_sockaddr &address : {server, server6}) {

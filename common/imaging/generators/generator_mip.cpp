@@ -58,10 +58,16 @@ public:
 private:
     // What lasts from the first strip of a plane to its last.
     struct plane_state {
+        plane_state(plane_color_t color, std::uint32_t depth, std::uint32_t row_bytes,
+                    std::uint32_t output_row_bytes)
+            : color{color}, depth{depth}, row_bytes{row_bytes}, output_row_bytes{output_row_bytes}
+        {
+        }
+
         plane_color_t color;
         std::uint32_t depth, row_bytes, output_row_bytes;
-        pass_planner planner;
-        mip_owner mip;
+        pass_planner planner{};
+        mip_owner mip{};
     };
 
     void begin_page() override;

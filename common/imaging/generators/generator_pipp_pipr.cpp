@@ -56,11 +56,13 @@ public:
 private:
     // What lasts from the first strip of an image to its last.
     struct image_state {
+        image_state(PLANE_TYPE type, std::uint32_t row_bytes) : type{type}, row_bytes{row_bytes} {}
+
         PLANE_TYPE type;
         std::uint32_t row_bytes;
-        color_separator separator;
+        color_separator separator{};
         std::optional<plane_halftoner> halftoners[plane_colors];  // by channel
-        row_store page_buf;  // has room while the image is collected into one band
+        row_store page_buf{};  // has room while the image is collected into one band
     };
 
     void begin_page() override;

@@ -41,11 +41,11 @@ int destination_dots(int piu, int resolution)
     return std::max<int>((piu + dot - dot / 4) / dot, 1);
 }
 
-// The cursor lies on a corner between pixels, which the turn of the page must keep in its place.
+// The image begins with the pixel at the cursor. This is that pixel's outer corner.
 PDIdpoint device_cursor()
 {
-    PDIipoint corner =
-        PDIturnPixel(PDI1page.cursorDots, PDI1page.rotation, PDI1page.size + PDIipoint{1, 1});
+    PDIipoint corner = PDI1rotatePoint(PDI1page.cursorDots) +
+                       PDIturnPixel(PDIipoint{}, PDIturns(raster_direction()), {2, 2});
     return {double(corner.x), double(corner.y)};
 }
 

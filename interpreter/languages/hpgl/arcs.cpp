@@ -51,9 +51,9 @@ void GLcollinearArc(PDIpoint start, PDIpoint middle, PDIpoint end)
         PDIpoint way = end - start;
         PDIpoint far = way * (infinity / std::max(std::abs(way.x), std::abs(way.y)));
         GLplotSegment(start - far);
-        bool was_down = std::exchange(GL2data.penDown, false);
+        bool was_down = std::exchange(GL2data.penState, false);
         GLplotSegment(end + far);
-        GL2data.penDown = was_down;
+        GL2data.penState = was_down;
     }
     GLplotSegment(end);
 }
@@ -135,10 +135,10 @@ GLresult GLcircle(const GLparams &params)
     GLpolygonCloseFigure();
     PDIpoint pen = GLpenPosition(), center = GLpenPositionUser();
     GLmoveToDevice(GLuserToDevice(GLpointOnCircle(center, radius, 0)));
-    bool was_down = std::exchange(GL2data.penDown, true);
+    bool was_down = std::exchange(GL2data.penState, true);
     GLarcSegments(center, 360, 0, radius, chord);
     GLcloseSubpath();
-    GL2data.penDown = was_down;
+    GL2data.penState = was_down;
     GLplacePen(pen);
     return GL_OK;
 }

@@ -20,7 +20,7 @@ constexpr int RF_MAXUSERFILLINDEX = 16, FT_MAX21FILL = 6;
 constexpr int largest_raster_fill = 255;  // pixels each way
 
 // The device's patterns, or 0. It counts their uses, so slots with equal pixels share one.
-std::array<int, RF_MAXUSERFILLINDEX> rasterFills;
+std::array<int, RF_MAXUSERFILLINDEX> GLfillSlots;
 
 constexpr bool within(float value, float least, float most)
 {
@@ -36,7 +36,7 @@ void GLfillPatternRelease(int &pattern)
 // A pattern that takes the pen's colour is as white as the pen. 0 stands for none.
 int user_pattern_of(const GLpaint &paint, bool white_pen, bool &takes_pen)
 {
-    int pattern = paint.fillType == FT_RASTER        ? rasterFills[paint.fill11Index - 1]
+    int pattern = paint.fillType == FT_RASTER        ? GLfillSlots[paint.fill11Index - 1]
                   : paint.fillType == FT_PCL_PATTERN ? UDFP_Lookup(paint.fill22Id)
                                                      : 0;
     if (!pattern)
@@ -222,7 +222,7 @@ GLresult GLdefineRasterFill(const GLparams &params)
                    std::min(params.integer(2, 1), largest_raster_fill)};
     if (!within(params.integer(0), 1, RF_MAXUSERFILLINDEX) || size.x < 1 || size.y < 1)
         return GL_OUT_OF_RANGE;
-    int &slot = rasterFills[params.integer(0) - 1];
+    int &slot = GLfillSlots[params.integer(0) - 1];
     GLfillPatternRelease(slot);
     if (params.count == 1)
         return GL_OK;
@@ -287,6 +287,6 @@ void GLfillTypeDefaults()
 
 void GLfreeRasterFills()
 {
-    for (int &pattern : rasterFills)
+    for (int &pattern : GLfillSlots)
         GLfillPatternRelease(pattern);
 }

@@ -3,7 +3,7 @@
 #include "interpreter/graphics/curve/vector.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/fill/clip.h"
-#include "interpreter/graphics/page/page_state.h"
+#include "interpreter/graphics/page/cursor.h"
 #include "interpreter/graphics/path/path.h"
 #include "interpreter/languages/hpgl/plot.h"
 #include "interpreter/languages/hpgl/scaling.h"
@@ -33,7 +33,7 @@ PDImatrix page_matrix()
     return {x.x, x.y, y.x, y.y, origin.x, origin.y};
 }
 
-GLframe frame_of(const GLPCLLink &link)
+GLframe GLsetFrameMatrix(const GLPCLLink &link)
 {
     bool is_fine = PDI1res == PDIipoint{1200, 1200};
     int largest = is_fine ? largest_frame_at_1200_dpi_piu : largest_frame_piu;
@@ -61,14 +61,21 @@ void trace_frame()
     const GLPCLLink &link = *GLlink;
     const GLframe &frame = GL2data.frame;
     PDIpoint origin = matrixTransformPoint(frame.page, to_float({link.anchorX, link.anchorY}));
-    PDIpoint pels = matrixTransformDistance(frame.matrix, frame.hardClip);
+    PDIpoint pels = to_float(PDI1piuToDots({link.frameWidth, link.frameHeight}));
+    GL_TRACE(FRAME, "GLcomeFromPCL:  plot size %d x %d\n", link.plotWidth, link.plotHeight);
+    GL_TRACE(SCALING, "GLsetuppaper: setting hardClip size %g, %g\n", frame.hardClip.x,
+             frame.hardClip.y);
+    GL_TRACE(WARNINGS, "GLsetuppaper: bitmap size %gx%g; scales %g/%g\n", pels.x, pels.y,
+             pels.x / frame.hardClip.x, pels.y / frame.hardClip.y);
+    GL_TRACE(SCALING, "   orientation %d, scaling on: %d\n", frame.savedOrientation,
+             GL2data.scalingOn);
     GL_TRACE(FRAME, "GLcomeFromPcl: resized during PCL\n");
     GL_TRACE(FRAME, "  anchor point: (%d,%d) = (%f,%f) pels\n", link.anchorX, link.anchorY,
              origin.x, origin.y);
     GL_TRACE(FRAME, "  plot size %d x %d, = %g x %g inches(?)\n", link.plotWidth, link.plotHeight,
              frame.hardClip.x / PLU_PER_INCH, frame.hardClip.y / PLU_PER_INCH);
     GL_TRACE(FRAME, "  picture frame %d x %d, = %f x %f pels\n", link.frameWidth, link.frameHeight,
-             std::abs(pels.x), std::abs(pels.y));
+             pels.x, pels.y);
 }
 
 // The back of a sheet turns device space, and the pen with it.
@@ -119,7 +126,7 @@ bool GLfollowFrame(bool reset)
 {
     GLdata &gl = GL2data;
     GLPCLLink &link = *GLlink;
-    GLframe old = std::exchange(gl.frame, frame_of(link));
+    GLframe old = std::exchange(gl.frame, GLsetFrameMatrix(link));
     bool rebuilt = reset || link.frameChanged || old.savedOrientation != gl.frame.savedOrientation;
     bool resized = rebuilt || link.offsetsChanged;
     bool keeps_window = !resized || (!rebuilt && gl.iwActive);

@@ -4,6 +4,7 @@
 #include "interpreter/graphics/device/memory.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/page/render_state.h"
+#include "interpreter/graphics/page/shared_state.h"
 #include "interpreter/graphics/path/path.h"
 #include "interpreter/graphics/pattern/user_patterns.h"
 #include "interpreter/host/cancel.h"
@@ -108,7 +109,7 @@ void GLplotDefaults()
     if (gl.inPCLUnits())
         GLsetPCLUnitsScaling(0);
 
-    gl.penDown = gl.dotPending = false;
+    gl.penState = gl.dotPending = false;
     gl.penWidthRelative = false;
     gl.penWidth = GL_DEFAULT_WIDTH_MM;
     GLsetPenWidths(gl.penWidth, 0, HPgetPalSize() - 1);
@@ -293,6 +294,7 @@ void GLfreeSavedStates()
 void GLoutOfMemory()
 {
     GL_NOTE("ERROR: insufficient memory");
+    PDI1waitForMemory();  // tells the host
     fail_job();
 }
 

@@ -284,7 +284,7 @@ void GLstrokePath(GLpatternEnd end)
     if (pathPointCount(pPDIstate) < 2 || GLpolygonMode != GL_NOT_POLYGON)
         return;
     PDIsetPenFlags(pPDIstate, 0);
-    if (GL2data.penDown && pathEndsAtSubPathStart(pPDIstate))
+    if (GL2data.penState && pathEndsAtSubPathStart(pPDIstate))
         pathClose(pPDIstate);
     float *phase = end == GL_PATTERN_GOES_ON ? pattern_phase() : nullptr;
     double distance = phase ? distance_plotted() : 0;

@@ -27,7 +27,7 @@ void GLstrokeWith(const GLpenStyle &style);
 enum GLpatternEnd { GL_PATTERN_RESTARTS, GL_PATTERN_GOES_ON };
 void GLstrokePath(GLpatternEnd end = GL_PATTERN_RESTARTS);
 
-// When the path can't grow. False when there was nothing that could be painted.
+// When the path must not grow. False when there was nothing that could be painted.
 bool GLflushFullPath();
 
 void GLrestartLinePattern();

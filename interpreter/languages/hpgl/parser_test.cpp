@@ -123,3 +123,31 @@ TEST(HpglJob, has_a_state_of_its_own_in_a_called_macro)
          plot("SC0,1,0,1;RA0,0.5;SC;PA0,0;" + box)},
     });
 }
+
+TEST(HpglJob, prints_the_whole_plot_or_reports_that_memory_is_lacking)
+{
+    const job work =
+        framed(plot("PR;PW1;PD;" + repeated(2, "AR9,0,3600,1;PR9,9;") + "PU;PM0;" +
+                    repeated(100, "CI90,1;") + "PM2;PW0;EP;FT4,90;RF1,1,1,1;RR-900,-900;"));
+    interpreter_run whole = interpreter_run_job(work.bytes);
+    ASSERT_EQ(whole.messages, "");
+    int printed = 0, reported = 0;
+    for (std::size_t kib : {1000, 1400, 6000}) {
+        interpreter_run run = interpreter_run_job(work.bytes, {.pool_size = kib << 10});
+        EXPECT_FALSE(run.has_leaked()) << kib;
+        ++(run.messages.empty() ? printed : reported);
+        if (run.messages.empty()) {
+            EXPECT_NEAR(ink_of(run.pages.at(0)).dots, ink_of(whole.pages.at(0)).dots, 500) << kib;
+        }
+    }
+    EXPECT_GT(printed, 0);
+    EXPECT_GT(reported, 0);
+}
+
+TEST(HpglJob, stops_when_it_is_cancelled)
+{
+    interpreter_run run = interpreter_run_job(framed(plot(repeated(5000, "PA0,0;") + "XY;")).bytes,
+                                              {.on_start = [] { interpreter_cancel_after(100); }});
+    EXPECT_EQ(GLerror, GL_OK);
+    EXPECT_FALSE(run.has_leaked());
+}

@@ -10,9 +10,14 @@
 
 namespace {
 
+// A longer path could leave too little memory to stroke it.
+constexpr int longest_path = 4096;  // points
+
 // When the path is full, painting it makes room. A polygon must stay whole, though.
 void append(bool visible, auto step)
 {
+    if (pathPointCount(pPDIstate) >= longest_path)
+        GLflushFullPath();
     PDIsetPenFlags(pPDIstate, visible ? 0 : PATH_PSEUDO);
     PDIresult result = step();
     if (result == PDI_OK)
@@ -28,14 +33,14 @@ void append(bool visible, auto step)
 
 bool pen_leaves_a_trace()
 {
-    return GL2data.penDown || GLpolygonMode == GL_POLYGON;
+    return GL2data.penState || GLpolygonMode == GL_POLYGON;
 }
 
 void step_to_device(PDIpoint to)
 {
     GL2data.dotPending = false;
     if (pen_leaves_a_trace())
-        append(GL2data.penDown, [&] { return pathLineToDevice(pPDIstate, to); });
+        append(GL2data.penState, [&] { return pathLineToDevice(pPDIstate, to); });
     else
         GLmoveToDevice(to);
     GL2data.carriageReturnPoint = GLpenPosition();
@@ -117,7 +122,7 @@ GLresult bezier(const GLparams &params)
     PDIpoint second = device_point(params.point(2), mode);
     PDIpoint end = device_point(params.point(4), mode);
     if (pen_leaves_a_trace())
-        append(GL2data.penDown, [&] { return pathCurveToDevice(pPDIstate, first, second, end); });
+        append(GL2data.penState, [&] { return pathCurveToDevice(pPDIstate, first, second, end); });
     else
         GLmoveToDevice(end);
     GL2data.carriageReturnPoint = GLpenPosition();
@@ -161,8 +166,11 @@ void GLlineToDevice(PDIpoint to)
 
 void GLcloseSubpath()
 {
-    bool visible = GL2data.penDown || pathEndsAtSubPathStart(pPDIstate);
-    append(visible || GLpolygonMode != GL_POLYGON, [] { return pathClose(pPDIstate); });
+    // Outside a polygon, the beginning of the figure may have been painted already.
+    auto is_back = [] { return pathEndsAtSubPathStart(pPDIstate); };
+    append(GL2data.penState || is_back(), [&] {
+        return GLpolygonMode != GL_NOT_POLYGON || is_back() ? pathClose(pPDIstate) : PDI_OK;
+    });
 }
 
 void GLplacePen(PDIpoint device)
@@ -189,10 +197,10 @@ void GLplotTo(PDIpoint user, GLplottingMode mode)
 
 void GLsetPen(bool down)
 {
-    if (!down && GL2data.penDown) {
+    if (!down && GL2data.penState) {
         if (GLpolygonMode != GL_POLYGON_FIRST && pathEndsAtSubPathStart(pPDIstate))
             GLcloseSubpath();
         GLrestartLinePattern();
     }
-    GL2data.penDown = down;
+    GL2data.penState = down;
 }

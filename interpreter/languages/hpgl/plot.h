@@ -1,7 +1,7 @@
 // plot.h: moves the pen, which builds the device's path.
 //
 // The path grows over many commands, so that its corners are joined. It is painted when a setting
-// changes (GLstrokePath() in lines.h), or when memory runs short. It always ends at the pen.
+// changes (GLstrokePath() in lines.h), or when it has become long. It always ends at the pen.
 #pragma once
 
 #include "interpreter/languages/hpgl/state.h"
@@ -12,6 +12,8 @@ PDIpoint GLpenPositionUser();
 // Whatever the state of the pen.
 void GLmoveToDevice(PDIpoint to);
 void GLlineToDevice(PDIpoint to);
+
+// Joins the ends of the figure. Only a polygon gets an edge for that, if they lie apart.
 void GLcloseSubpath();
 
 // A move that labels return to.

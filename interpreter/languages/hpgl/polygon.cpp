@@ -26,7 +26,7 @@ void GLpolygonEnter()
     GLstrokePath();
     GL2data.dotPending = false;
     polygon.polygonStartPoint = GLpenPosition();
-    polygon.polygonPenState = GL2data.penDown;
+    polygon.polygonPenState = GL2data.penState;
     GLpolygonBeginFigure(polygon.polygonStartPoint);
 }
 
@@ -81,7 +81,7 @@ GLresult polygon_mode(const GLparams &params)
     return GL_OUT_OF_RANGE;
 }
 
-GLresult fill_polygon(const GLparams &params)
+GLresult GLfillPolygonCommand(const GLparams &params)
 {
     if (!GLisSwitch(params.integer(0)))
         return GL_OUT_OF_RANGE;
@@ -89,7 +89,7 @@ GLresult fill_polygon(const GLparams &params)
     return GL_OK;
 }
 
-GLresult edge_polygon(const GLparams &)
+GLresult GLedgePolygonCommand(const GLparams &)
 {
     GLedgePolygon();
     return GL_OK;
@@ -101,7 +101,7 @@ enum painting { filled, edged };
 void paint_figure(painting how, auto build)
 {
     GLpolygonEnter();
-    GL2data.penDown = true;
+    GL2data.penState = true;
     build();
     GLpolygonClose();
     how == filled ? GLfillPolygon(NF_EVEN_ODD) : GLedgePolygon();
@@ -147,8 +147,8 @@ GLresult GLwedge(const GLparams &params)
 
 constexpr GLcommand commands[] = {
     {"PM", ",i", polygon_mode, GL_IN_POLYGON},
-    {"FP", ",i", fill_polygon},
-    {"EP", "", edge_polygon},
+    {"FP", ",i", GLfillPolygonCommand},
+    {"EP", "", GLedgePolygonCommand},
     {"RA", ",xx", GLrectangle<MODE_ABSOLUTE, filled>},
     {"RR", ",xx", GLrectangle<MODE_RELATIVE, filled>},
     {"RQ", ",xx", GLrectangle<MODE_RELATIVE, filled>},
@@ -198,7 +198,7 @@ void GLpolygonClose()
         GLoutOfMemory();
     pathReset(pPDIstate);
     GLplacePen(polygon.polygonStartPoint);
-    GL2data.penDown = polygon.polygonPenState;
+    GL2data.penState = polygon.polygonPenState;
 }
 
 void GLpolygonAbort()

@@ -28,7 +28,7 @@ PDIpoint along_rotated_axes(PDIpoint size)
 }
 
 // The origin goes round the corners of the plot, counter-clockwise.
-PDImatrix rotation_matrix()
+PDImatrix GLrotateCTM()
 {
     auto [width, height] = GL2data.frame.hardClip;
     switch (GL2data.rotation) {
@@ -84,6 +84,8 @@ void trace_scaling()
                  gl.anchorCorner.y, 0);
     } else {
         GL_TRACE(SCALING, "GLresetScaling done\n");
+        GL_TRACE(SCALING, "\t set GL2data.scaleP1, GL2data.scaleP2 to (%g,%g), (%g,%g)\n", gl.P1.x,
+                 gl.P1.y, gl.P2.x, gl.P2.y);
     }
     if (gl.iwActive)
         GL_TRACE(SCALING, "   softclip window (%g,%g) to (%g,%g) %d\n", gl.iwWindow[0].x,
@@ -192,7 +194,7 @@ GLresult input_window(const GLparams &params)
     return GL_OK;
 }
 
-GLresult anchor_corner(const GLparams &params)
+GLresult GLsetAnchorCorner(const GLparams &params)
 {
     GLstrokePath();
     GL2data.anchorCorner =
@@ -204,7 +206,7 @@ GLresult anchor_corner(const GLparams &params)
 constexpr GLcommand commands[] = {
     {"IP", ",xx,xx", input_points}, {"IR", ",rr,rr", input_relative_points},
     {"SC", ",xxxx,i,r,r", scale},   {"RO", ",i", rotate},
-    {"IW", ",xxxx", input_window},  {"AC", ",xx", anchor_corner},
+    {"IW", ",xxxx", input_window},  {"AC", ",xx", GLsetAnchorCorner},
 };
 
 }  // namespace
@@ -244,12 +246,14 @@ void GLsetP1P2(PDIpoint one, PDIpoint two)
 void GLapplyScaling()
 {
     GLdata &gl = GL2data;
+    if (!gl.scalingOn)
+        gl.scaling = {gl.P1, gl.P2};
     gl.scale = gl.scalingOn ? scale_matrix(gl.scaling, gl.P1, gl.P2) : matrixIdentity();
     if (gl.scalingOn && gl.inPCLUnits() && gl.scaling.scaleType != SCALE_ISOTROPIC) {
         auto [x, y] = pcl_units_offset();
         gl.scale = GLconcat(gl.scale, matrixTranslate(x, y));
     }
-    gl.Saved_PCTM = GLconcat(rotation_matrix(), gl.frame.matrix);
+    gl.Saved_PCTM = GLconcat(GLrotateCTM(), gl.frame.matrix);
     gl.Saved_UCTM = GLconcat(gl.scale, gl.Saved_PCTM);
     matrixSnapUnit(gl.Saved_UCTM);
     const PDImatrix &back = gl.inverseUCTM = GLinverse(gl.Saved_UCTM);

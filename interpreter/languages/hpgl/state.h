@@ -190,7 +190,7 @@ struct GLdata {
     PDIpoint currentPoint{};  // of the pen while PCL 5 runs
     PDIpoint carriageReturnPoint{};
 
-    bool penDown = false;
+    bool penState = false;    // down
     bool dotPending = false;  // the pen was lowered, and hasn't moved since
     GLplottingMode plottingMode = MODE_ABSOLUTE;
 

@@ -128,12 +128,11 @@ TEST(Pcl5Fonts, resident_fonts_follow_the_requests)
 
 TEST(Pcl5Fonts, a_font_is_found_by_its_name)
 {
-    auto named = [](int operation) { return with_data("^&n", job{operation} + "sans"); };
     job download = bitmap_font{.id = 7}.download();
-    download.bytes.replace(0, 5, named(0).bytes);
-    EXPECT_EQ(ink_of(download + named(2) + "A").dots, 7);
-    EXPECT_EQ(ink_of(download + "^*c3D" + named(1) + "^(3XA").dots, 7);
-    EXPECT_GT(ink_of(download + "^*c5f3D" + named(1) + "^E^(3XA").dots, 100);
+    download.bytes.replace(0, 5, named(0, "sans").bytes);
+    EXPECT_EQ(ink_of(download + named(2, "sans") + "A").dots, 7);
+    EXPECT_EQ(ink_of(download + "^*c3D" + named(1, "sans") + "^(3XA").dots, 7);
+    EXPECT_GT(ink_of(download + "^*c5f3D" + named(1, "sans") + "^E^(3XA").dots, 100);
 }
 
 TEST(Pcl5Fonts, a_downloaded_symbol_set_translates_codes)

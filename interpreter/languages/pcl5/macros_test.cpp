@@ -4,16 +4,6 @@ namespace {
 
 using namespace pcl5_testing;
 
-job macro(int id, const job &body)
-{
-    return job("^&f" + std::to_string(id) + "y0X") + body + "^&f1X";
-}
-
-job named(int operation, const job &name)
-{
-    return with_data("^&n", job{operation} + name);
-}
-
 TEST(Pcl5Macros, play_what_was_recorded)
 {
     expect_same_pages({

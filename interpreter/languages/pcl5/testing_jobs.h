@@ -44,6 +44,17 @@ inline job repeated(int count, const job &piece)
     return all;
 }
 
+inline job macro(int id, const job &body)
+{
+    return job("^&f" + std::to_string(id) + "y0X") + body + "^&f1X";
+}
+
+// The alphanumeric ID command.
+inline job named(int operation, const job &name)
+{
+    return with_data("^&n", job{operation} + name);
+}
+
 // On Letter, after PJL's lines.
 inline job framed(const job &body, const std::string &pjl = "")
 {
@@ -57,6 +68,7 @@ inline interpreter_run print(const job &body, const std::string &pjl = "",
     interpreter_run run = interpreter_run_job(framed(body, pjl).bytes, settings);
     EXPECT_EQ(run.exit_code, 0) << run.console;
     EXPECT_EQ(run.messages, "");
+    EXPECT_FALSE(run.has_leaked()) << run.console;
     return run;
 }
 

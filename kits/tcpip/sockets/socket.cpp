@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kits/tcpip/sockets/socket_table.h"
+#include "kits/tcpip/sockets/tcp_limits.h"
 #include "kits/tcpip/stack/interfaces.h"
 #include "kits/tcpip/stack/stack.h"
 
@@ -73,7 +74,8 @@ int socket::claim(tm_sockaddr address)
     if (address.port == 0) {
         do
             local.port = first_dynamic_port + random_word() % dynamic_ports;
-        while (has_rival(*this, false));
+        while (has_rival(*this, false) ||
+               (type == TM_SOCK_STREAM && tcp_port_is_in_use(local.port)));
     } else if (has_rival(*this, true)) {
         local = {.family = family};
         return -TM_EADDRINUSE;

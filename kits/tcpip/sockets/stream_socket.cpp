@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "kits/tcpip/sockets/socket_table.h"
+#include "kits/tcpip/sockets/tcp_limits.h"
 #include "kits/tcpip/stack/interfaces.h"
 #include "kits/tcpip/stack/stack.h"
 
@@ -101,6 +102,7 @@ int stream_socket::connect(const tm_sockaddr &address)
     if (int result = pcb_ ? 0 : bind({}); result < 0)
         return result;
 
+    make_room_for_connection();
     ip_addr_t peer = to_lwip(address);
     err_t error = tcp_connect(pcb_, &peer, address.port, [](void *self, tcp_pcb *, err_t) -> err_t {
         socket_at(self).on_connected();

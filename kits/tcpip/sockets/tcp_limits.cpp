@@ -53,9 +53,7 @@ bool admit_client(const tm_sockaddr &own, const tm_sockaddr &peer)
     // A client that uses its port again must not wait two minutes.
     if (tcp_pcb *earlier = find_connection(tcp_tw_pcbs, own, peer))
         tcp_abort(earlier);
-    make_room(tcp_tw_pcbs, [](const tcp_pcb &) { return true; });
-    make_room(tcp_active_pcbs, [](const tcp_pcb &pcb) { return pcb.state == SYN_RCVD; });
-    make_room(tcp_active_pcbs, [](const tcp_pcb &pcb) { return !pcb.callback_arg; });
+    make_room_for_connection();
     return true;
 }
 
@@ -93,6 +91,24 @@ u8_t inspect_segment(void *, raw_pcb *, pbuf *packet, const ip_addr_t *source)
 void start_tcp_limits()
 {
     raw_recv(raw_new_ip_type(IPADDR_TYPE_ANY, IP_PROTO_TCP), inspect_segment, nullptr);
+}
+
+void make_room_for_connection()
+{
+    make_room(tcp_tw_pcbs, [](const tcp_pcb &) { return true; });
+    make_room(tcp_active_pcbs, [](const tcp_pcb &pcb) { return pcb.state == SYN_RCVD; });
+    make_room(tcp_active_pcbs, [](const tcp_pcb &pcb) { return !pcb.callback_arg; });
+}
+
+bool tcp_port_is_in_use(std::uint16_t port)
+{
+    for (const tcp_pcb *list : {tcp_active_pcbs, tcp_tw_pcbs}) {
+        for (const tcp_pcb *pcb = list; pcb; pcb = pcb->next) {
+            if (pcb->local_port == port)
+                return true;
+        }
+    }
+    return false;
 }
 
 }  // namespace tcpip

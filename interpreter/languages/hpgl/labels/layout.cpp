@@ -64,7 +64,7 @@ public:
     {
         for (int code : codes) {
             if (!GLisPrintable(code)) {
-                control(code);
+                GLlabelChar(code);
                 continue;
             }
             std::optional<GLcharExtent> extent = GLcharMetrics(code);
@@ -87,7 +87,7 @@ private:
         return std::min(position, position - advance);
     }
 
-    void control(int code)
+    void GLlabelChar(int code)
     {
         if ((code == '\b' || code == '\t') && pendingBackspace)
             position -= lastAdvance;

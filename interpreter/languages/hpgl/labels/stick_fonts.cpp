@@ -236,7 +236,8 @@ private:
 struct measuring_pen final : GLstickPen {
     void stepTo(PDIpoint p, bool) override
     {
-        (box ? *box : box.emplace(p.x, p.y, p.x, p.y)).extend(p);
+        box = box.value_or(PDIbox{p.x, p.y, p.x, p.y});
+        box->extend(p);
     }
 
     std::optional<PDIbox> box;

@@ -10,18 +10,20 @@ convert() {
     gs -q -dSAFER -dBATCH -dNOPAUSE -dUseFastColor -sPAPERSIZE=a4 "$@" -sOutputFile=- "$sample"
 }
 
-# It knows nothing of pages, so its reset gives way to commands that put the picture in its place.
-# The logical page begins 71 dots from the left edge, or 59 in landscape.
+# It knows nothing of pages, so its first three commands give way to some that put the picture in
+# its place. The logical page begins 71 dots from the left edge, or 59 in landscape.
 with_ppmtolj() {
     local orientation=0 left=71
     [ $# = 0 ] || orientation=1 left=59
     printf '\eE\e&l26a%do0E\e*r0F\e*p0x0Y' $orientation
     convert -sDEVICE=ppmraw -r300 -dTextAlphaBits=4 "$@" | pamcut -left $left |
-        ppmtolj -delta -resolution 300 | tail -c +3
+        ppmtolj -delta -resolution 300 | tail -c +13
 }
 
+# Ghostscript shifts its rasters for the margins of particular printers. The registration is changed
+# to take that back.
 case $producer in
-ljet4) convert -sDEVICE=ljet4 -r600 "$@" ;;
-pcl3) convert -sDEVICE=pcl3 -sSubdevice=unspec -r600 "$@" ;;
+ljet4) convert -sDEVICE=ljet4 -r600 "$@" | LC_ALL=C sed '1s/-180u36Z/-170u0Z/' ;;
+pcl3) convert -sDEVICE=pcl3 -sSubdevice=unspec -r600 "$@" | LC_ALL=C sed '1s/0o0L/0o0l-73u-331Z/' ;;
 ppmtolj) with_ppmtolj "$@" ;;
 esac | "$top/scripts/compare-job" "$sample" "$@"

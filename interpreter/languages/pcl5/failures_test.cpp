@@ -1,0 +1,67 @@
+// Jobs that are cancelled, that break off, or that run out of memory.
+#include "interpreter/languages/pcl5/testing_jobs.h"
+#include "interpreter/runtime/memory/block_allocator.h"
+
+namespace {
+
+using namespace pcl5_testing;
+
+const std::string next_job = job("^%-12345X@PJL ECHO next\n").bytes;
+
+// Uses everything that takes memory.
+job rich_job()
+{
+    job header{0, 26, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 21, 0, 120, 0, 200, 0, 0, 0, 0, 0, 0};
+    job character{4, 0, 14, 1, 0, 0, 0, 0, 0, 0, 0, 8, 0, 2, 0, 40, 0xff, 0x81};
+    job symbol_set{0, 18, 12, 145, 3, 1, 0, 'A', 0, 'A', 0, 0, 0, 0, 0, 0, 0, 1, 0, 'x'};
+    return job("^&l24A") + named(0, "font") + with_data("^)s", header) + "^*c65E" +
+           with_data("^(s", character) + "^*c5F^*c3217R" + with_data("^(f", symbol_set) + "^*c5S" +
+           with_data("^*c", {0, 0, 1, 0, 0, 1, 0, 8, 0xf0}) + "^*c5Q" +
+           with_data("^&l", {0, 0, 0, 1}) + named(4, "form") +
+           "^&f0X^*c90a90b4P^&f1x10x4x3X^&l1V^(100QA" + named(2, "font") + "A";
+}
+
+void expect_recovery(const interpreter_run &run)
+{
+    EXPECT_EQ(run.exit_code, 0) << run.console;
+    EXPECT_TRUE(run.replies.ends_with("@PJL ECHO next\r\n\f"));
+    EXPECT_FALSE(run.has_leaked()) << run.console;
+}
+
+TEST(Pcl5Failures, a_job_may_break_off_anywhere)
+{
+    const std::string whole = rich_job().bytes;
+    for (std::size_t length = 2; length < whole.size(); ++length) {
+        SCOPED_TRACE(length);
+        expect_recovery(interpreter_run_jobs({whole.substr(0, length), next_job}));
+    }
+}
+
+TEST(Pcl5Failures, lack_of_memory_gives_the_same_page_or_a_message)
+{
+    const std::string job = framed(rich_job()).bytes;
+    const interpreter_run whole = print(rich_job());
+    ASSERT_EQ(whole.pages.size(), 1u);
+
+    for (std::uint32_t served = 0, unused = 0; !unused; ++served) {
+        SCOPED_TRACE(served);
+        interpreter_settings settings{.on_start = [&] { bitfieldFailRequests(served, 8); }};
+        interpreter_run run = interpreter_run_job(job, settings);
+        unused = bitfieldFailRequests(0, 0) == 8;
+        ASSERT_EQ(run.exit_code, 0) << run.console;
+        EXPECT_FALSE(run.has_leaked()) << run.console;
+        if (run.messages.empty() && !run.pages.empty())
+            expect_same_pages(run, whole);
+    }
+}
+
+TEST(Pcl5Failures, cancel_ends_macros_that_would_play_for_days)
+{
+    job endless = macro(1, repeated(9000, "^&f2X")) + "^&f2X^*s1X";
+    interpreter_settings settings{.on_start = [] { interpreter_cancel_after(5000); }};
+    interpreter_run run = interpreter_run_jobs({framed(endless).bytes, next_job}, settings);
+    expect_recovery(run);
+    EXPECT_EQ(run.replies, "@PJL ECHO next\r\n\f");
+}
+
+}  // namespace

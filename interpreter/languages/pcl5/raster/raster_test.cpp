@@ -1,0 +1,193 @@
+#include <gtest/gtest.h>
+
+#include "interpreter/graphics/image/testing_picture.h"
+#include "interpreter/languages/pcl5/testing_jobs.h"
+
+namespace {
+
+using namespace pcl5_testing;
+
+job row(const job &data)
+{
+    return with_data("^*b", data);
+}
+
+job plane(const job &data)
+{
+    return with_data("^*b", data, 'V');
+}
+
+job configure(const job &data)
+{
+    return with_data("^*v", data);
+}
+
+// Two inches from the corner of the logical page, on a Letter sheet.
+const job to_corner = "^*p600x600Y";
+constexpr PDIipoint corner{1250, 1100};
+const job start = "^*r1A";
+
+// Each pixel of the source is as large as a cell of the halftone screen.
+job enlarged(int width, int height)
+{
+    auto text = [](double number) { return std::to_string(number); };
+    return "^*r" + std::to_string(width) + "s" + std::to_string(height) + "T^*t" +
+           text(width * 19.2) + "h" + text(height * 19.2) + "V^*r3A";
+}
+
+job on_a_page(const job &commands)
+{
+    return "^&l0E" + to_corner + commands + "^*rC";
+}
+
+drawn_page page_of(const job &commands)
+{
+    interpreter_run run = print(on_a_page(commands));
+    EXPECT_EQ(run.pages.size(), 1u);
+    return {run.pages.at(0)};
+}
+
+struct raster_case {
+    const char *name;
+    job commands;
+    const char *picture;
+    int cell = 8;  // a pixel at 75 dpi
+};
+
+void PrintTo(const raster_case &each, std::ostream *out)
+{
+    *out << each.name;
+}
+
+const job black_square = "^*c32a8b0P";  // 8 by 2 pixels
+const job mark = "^*c4a4b0P";           // one pixel at the cursor
+
+const raster_case cases[] = {
+    {"unencoded", start + row({0xa0, 0x01}) + row("") + row({0x40}), "#.#............# . .#"},
+    {"run_length", start + "^*b1M" + row({1, 0x81, 0, 0x40, 7}), "#......##......#.#"},
+    {"packbits", start + "^*b2M" + row({0x80, 0xff, 0x80, 0, 0x40}), "#.......#........#"},
+    {"delta_row", start + "^*b3M" + row({0x20, 0x80, 0x80}) + row("") + row({1, 0x40}),
+     "#.......# #.......# #........#"},
+    {"long_delta_offset", start + "^*b3M" + row({0, 0x80, 31, 255, 255, 255, 0, 1}), "#"},
+    {"replacement_delta", start + "^*b9M" + row({0xa0, 0x80}) + row({0x10, 0x40}),
+     "........#.......# ........#........#"},
+    {"adaptive", start + "^*b5M" + row({0, 0, 1, 0xc0, 5, 0,    1, 3, 0, 2, 1, 0x80, 4,   0,
+                                        1, 1, 0, 2,    0, 0x20, 6, 0, 1, 0, 0, 1,    0xff}),
+     "## ## ##......# . ..#"},
+    {"sequence_goes_on_after_data",
+     start + "^*b1w\x80"
+             "1y1W\x40",
+     "# . .#"},
+    {"x_offset_moves_one_row", start + "^*b12X" + row({0x80}) + row({0x80}), "........# #"},
+    {"width_and_height_cut", "^*r3s1T" + start + row({0xff}) + row({0xff}), "###"},
+    {"height_0_prints_nothing", "^*r0T" + start + row({0xff}) + "^*rB" + mark, "#"},
+    {"implicit_start_keeps_margin", start + row({0x80}) + "^*rB^*p0X" + row({0x40}), "# .#"},
+    {"reset_forgets_method", start + "^*b1M^*rC" + start + row({0x80, 0x80}), "#.......#"},
+    {"cursor_ends_below", start + row({0x40}) + "^*rB" + mark, ".# #"},
+    {"cursor_ends_below_height", "^*r3T" + start + row({0x40}) + "^*rB" + mark, ".# . . #"},
+    {"cursor_moves_between_rows", start + row({0x80}) + "^*p+4Y" + row({0x80}), "# . #"},
+    {"white_is_transparent", black_square + "^*r8S" + start + row({0x80}), "######## ########"},
+    {"white_can_be_opaque", black_square + "^*v1N^*r4S" + start + row({0x80}), "#...#### ########"},
+    {"at_600_dpi", "^*t600R" + start + row({0xa0}) + row({0x50}) + row({0x01}), "#.# .#.# .......#",
+     1},
+    {"250_dpi_is_300", "^*t250R" + start + row({0xa0}), "##..## ##..##", 1},
+
+    {"simple_rgb", "^*r3U" + enlarged(4, 1) + plane({0x50}) + plane({0x30}) + row({0x10}), "#74",
+     16},
+    {"simple_cmy", "^*r-3U" + enlarged(4, 1) + plane({0x50}) + plane({0x30}) + row({0x10}), ".36#",
+     16},
+    {"seed_from_plane_before", "^*r-3U^*b3m1S" + enlarged(2, 1) + plane({0, 0x40}) + row(""), ".#",
+     16},
+    {"direct_by_plane",
+     configure({0, 2, 1, 1, 1, 1}) + enlarged(3, 1) + plane({0x60}) + plane({0x40}) + row({0x40}),
+     "#.7", 16},
+    {"direct_by_pixel",
+     configure({0, 3, 8, 8, 8, 8}) + enlarged(3, 1) + row({0, 0, 0, 255, 255, 255, 0, 255, 0}),
+     "#.4", 16},
+    {"srgb_white_is_blank",
+     configure({2, 3, 8, 8, 8, 8}) + enlarged(2, 1) + row({255, 255, 255, 0, 0, 0}), ".#", 16},
+    {"assigned_colors",
+     configure({0, 1, 4, 8, 8, 8}) + "^*v128a128b128c9I" + enlarged(3, 1) + row({0x97, 0x00}),
+     "5.#", 16},
+    {"simple_palette_is_fixed", "^*v128a128b128c1I" + enlarged(1, 1) + row({0x80}), "#", 16},
+    {"bad_configuration_is_ignored", configure({0, 1, 3, 8, 8, 8}) + enlarged(2, 1) + row({0x40}),
+     ".#", 16},
+    {"pop_brings_colors_back",
+     configure({0, 1, 1, 8, 8, 8}) + "^*p0P^*v128a128b128c1I^*p1P" + enlarged(2, 1) + row({0x40}),
+     ".#", 16},
+    {"stored_copy_is_independent",
+     configure({0, 1, 1, 8, 8, 8}) + "^&p5i6c5S^*v128a128b128c1I" + enlarged(1, 1) + row({0x80}) +
+         "^*rB^&p0S" + enlarged(1, 1) + row({0x80}),
+     "5 #", 16},
+    {"foreground_tints", configure({0, 1, 1, 8, 8, 8}) + "^*v128a128b128c1i1S^*r1U^*c8a8b0P", "5",
+     16},
+    {"one_size_keeps_proportions", "^*r2s1T^*t38.4H^*r3A" + row({0x40}) + "^*rB^*c8a8b0P", ".# #",
+     16},
+};
+
+class RasterJob : public testing::TestWithParam<raster_case> {};
+
+TEST_P(RasterJob, prints)
+{
+    EXPECT_EQ(picture_of(page_of(GetParam().commands), corner, GetParam().cell),
+              GetParam().picture);
+}
+
+INSTANTIATE_TEST_SUITE_P(, RasterJob, testing::ValuesIn(cases));
+
+// A raster of 4 by 2 pixels must cover what a rule from the same cursor does.
+TEST(Raster, turns_like_a_rule_in_every_orientation_and_print_direction)
+{
+    for (int turns = 0; turns < 16; ++turns) {
+        job turn = "^&l" + std::to_string(turns / 4) + "O^&a" + std::to_string(turns % 4 * 90) +
+                   "P^*r0F" + to_corner;
+        PDIibox raster = page_of(turn + start + row({0xf0}) + row({0xf0})).marks().value();
+        PDIibox rule = page_of(turn + "^*c16a8b0P").marks().value();
+        EXPECT_EQ(raster, rule) << "orientation " << turns / 4 << ", direction " << turns % 4;
+    }
+}
+
+TEST(Raster, runs_along_the_width_of_the_paper_in_landscape_unless_told_otherwise)
+{
+    drawn_page page = page_of("^&l1O" + to_corner + start + row({0xf0}) + row({0x80}));
+    PDIibox marks = page.marks().value();
+    EXPECT_EQ(picture_of(page, {marks.x0, marks.y0}, 8), "#### #");
+}
+
+TEST(Raster, without_a_size_is_fitted_to_the_page)
+{
+    PDIibox marks = page_of("^*r2s1t3A" + row({0xc0})).marks().value();
+    EXPECT_NEAR(marks.x1 - marks.x0, 3600, 4);
+    EXPECT_NEAR(marks.y1 - marks.y0, 1800, 4);
+}
+
+TEST(Raster, repeats_rows_beyond_the_page_at_no_cost)
+{
+    job blocks = job{0, 0, 1, 0x80} + repeated(10000, {5, 255, 255});
+    job commands = start + "^*b5M" + repeated(20, row(blocks));
+    EXPECT_EQ(page_of(commands).marks()->x1, corner.x + 7);
+}
+
+TEST(Raster, gives_the_whole_page_or_a_report_when_memory_is_short)
+{
+    job commands = configure({0, 1, 8, 8, 8, 8}) + "^*t150R^*r800S" + start;
+    for (unsigned y = 0, noise = 1; y < 500; ++y) {
+        job data = repeated(800, {0});
+        for (char &index : data.bytes)
+            index = (noise = noise * 1103515245 + 12345) >> 29;
+        commands.bytes += row(data).bytes;
+    }
+    drawn_page whole = page_of(commands);
+    int reports = 0;
+    for (std::size_t kib = 700; kib < 4000; kib += kib / 6) {
+        interpreter_run run =
+            interpreter_run_job(framed(on_a_page(commands)).bytes, {.pool_size = kib << 10});
+        if (run.exit_code != 0 || !run.messages.empty())
+            ++reports;
+        else
+            EXPECT_TRUE(run.pages.size() == 1 && run.pages[0].pixels == whole.pixels) << kib;
+    }
+    EXPECT_GT(reports, 0);
+}
+
+}  // namespace
