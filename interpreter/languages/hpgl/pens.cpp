@@ -49,7 +49,7 @@ GLresult pen_color(const GLparams &params)
     if (params.count == 0)
         HPSetDefaultPalColors(0, -1, true);
     else if (params.count == 1)
-        HPSetDefaultPalColors(pen, pen, true);
+        HPSetDefaultPalColors(pen, pen, false);
     else if (params.count == 4)
         HPAssignColorIndex({params.real(1), params.real(2), params.real(3)}, pen);
     GLselectPen(GL2data.selectedPen);

@@ -170,6 +170,11 @@ bool suits_font(const bitmap_descriptor &character)
     return false;
 }
 
+bool HPCheckBitmapChar(const bitmap_descriptor &character)
+{
+    return has_valid_shape(character) && suits_font(character);
+}
+
 void continue_bitmap()
 {
     open_character->read_rows();
@@ -183,7 +188,7 @@ void download_bitmap()
     std::optional<bitmap_descriptor> descriptor = read_descriptor();
     if (!descriptor)
         return HP_REFUSE("PCL: Bad downloaded character header size.\n");
-    if (!has_valid_shape(*descriptor) || !suits_font(*descriptor))
+    if (!HPCheckBitmapChar(*descriptor))
         return;
     if (open_character.emplace(*descriptor).has_memory())
         return continue_bitmap();
@@ -211,7 +216,7 @@ const FONT *HPCheckScalableChar(byte_span prefix)
     return nullptr;
 }
 
-void download_scalable(std::uint8_t format)
+void HPAddScalableChar(std::uint8_t format)
 {
     std::array<std::uint8_t, 2> start{format, 0};
     HPdataBlock block = HPDataCollect(start);
@@ -245,7 +250,7 @@ void HPDownloadCharacter()
         download_bitmap();
     else if (format == format_truetype || format == format_intellifont ||
              format == format_universal)
-        download_scalable(format);
+        HPAddScalableChar(format);
     else
         HP_REFUSE("PCL: Bad downloaded character format.\n");
 }

@@ -89,7 +89,7 @@ void set_symbol_set(const HPcommand &command)
     HPMarkReselect(request);
 }
 
-void designate_font(const HPcommand &command)
+void HPDoParen(const HPcommand &command)
 {
     if (command.finalChar == '@' && command.value == default_font_value)
         HPRequestDefaultFont(request_of(command));
@@ -141,7 +141,7 @@ void end_underline(const HPcommand &)
 constexpr HPcommandEntry commands[] = {
     {"(sB", set_weight},    {"(sH", set_pitch},       {"(sP", set_spacing},
     {"(sS", set_style},     {"(sT", set_typeface},    {"(sV", set_height},
-    {"( X", select_by_id},  {"( ?", designate_font},  {"&kS", HPSetPitchMode},
+    {"( X", select_by_id},  {"( ?", HPDoParen},       {"&kS", HPSetPitchMode},
     {"&cT", set_text_path}, {"&dD", start_underline}, {"&d@", end_underline},
 };
 

@@ -27,7 +27,6 @@
 
 namespace {
 
-constexpr int ESC = 0x1b;
 constexpr int largest_value = 65535;
 constexpr int largest_font_value = 1'000'000'000;  // downloads may be longer than 64 KiB
 constexpr int uel_value = 12345;

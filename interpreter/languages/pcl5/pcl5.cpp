@@ -96,6 +96,7 @@ int finish(int end)
     if (end == NODE_EOJ_NORMAL && !cancelled)
         return end;
 
+    PCL_TRACE(CYCLE, "\tflush the remaining input...\n");
     pclFlushToUEL();
     PDI1flushUnderline();
     PDI1reset(true);

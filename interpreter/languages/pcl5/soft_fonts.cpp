@@ -58,6 +58,18 @@ FONT *current_soft_font()
     return font && font->isSoft() ? font : nullptr;
 }
 
+void HPDeleteChar()
+{
+    if (const FONT *font = current_soft_font())
+        PDIcdelete(font->ID, options.charCode);
+}
+
+void HPSetFontTemporary(bool temporary)
+{
+    if (const FONT *font = HPFindFontByID(options.fontID))
+        PDIfsetTemporary(font->ID, temporary);
+}
+
 void HPCopyAssignFont()
 {
     HPValidateBothFonts();
@@ -87,14 +99,10 @@ void control_font(const HPcommand &command)
     case DELETE_FONT:
         return HPDeleteFont();
     case DELETE_CHARACTER:
-        if (const FONT *font = current_soft_font())
-            PDIcdelete(font->ID, options.charCode);
-        return;
+        return HPDeleteChar();
     case MAKE_TEMPORARY:
     case MAKE_PERMANENT:
-        if (const FONT *font = HPFindFontByID(options.fontID))
-            PDIfsetTemporary(font->ID, command.value == MAKE_TEMPORARY);
-        return;
+        return HPSetFontTemporary(command.value == MAKE_TEMPORARY);
     case COPY_AND_ASSIGN:
         return HPCopyAssignFont();
     }

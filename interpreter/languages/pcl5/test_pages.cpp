@@ -175,7 +175,7 @@ void add_character_rows(page_text &page)
         page.add("\033&p1X%c%s", i % 255 + 1, (i + 1) % columns ? "" : "\n\033*p150X");
 }
 
-void write_print_test(page_text &page, int number, const PDIpaperRecord &paper)
+void HPTestPageBody(page_text &page, int number, const PDIpaperRecord &paper)
 {
     add_heading(page, number, paper);
     add_type_samples(page);
@@ -237,7 +237,7 @@ void print_page(int number, page_writer write)
 
 void HPTestPage(int page)
 {
-    print_page(page, page == 2 ? write_short_test : write_print_test);
+    print_page(page, page == 2 ? write_short_test : HPTestPageBody);
 }
 
 void HPConfigurationPage()

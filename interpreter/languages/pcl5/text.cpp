@@ -95,9 +95,14 @@ void print_character(int code)
         HPPlaceChar(code, false);
 }
 
+int HPCharRightEdge(int code)
+{
+    return HPGetX() + PDIcharwidth(code, false);
+}
+
 void wrap_before(int code)
 {
-    if (!options.wrap || HPGetX() + PDIcharwidth(code, false) <= printer.rightLimit_piu)
+    if (!options.wrap || HPCharRightEdge(code) <= printer.rightLimit_piu)
         return;
     HPCarriageReturn();
     HPGoingDown(false);

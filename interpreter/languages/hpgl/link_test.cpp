@@ -1,0 +1,27 @@
+// The entries that only the link can ask for: PCL 5's own command gives 0 or 1.
+#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/languages/hpgl/hpgl.h"
+#include "interpreter/languages/input/input.h"
+#include "interpreter/languages/pcl5/raster/raster.h"
+#include "interpreter/languages/pcl5/source.h"
+
+TEST(HpglLink, makes_the_dots_of_the_page_user_units)
+{
+    PDIipoint origin;
+    drawn_page page = draw_page(PDI_PCL, [&] {
+        GLPCLLink link{.anchorX = 7200, .anchorY = 7200, .frameWidth = 36000, .frameHeight = 36000};
+        link.enterArg = 2;
+        origin = PDI1page.origin;
+        ASSERT_TRUE(HPcolorProlog());
+        ASSERT_EQ(GLprologue(&link), 0);
+        HPPushInputBuffer(as_byte_span("IN;IP0,0,9,9;DF;PP1;PA900,600;RR300,100;"));
+        GLparse();
+        HPPopInputBuffer();
+        GLepilogue();
+        HPcolorEpilog();
+        EXPECT_TRUE(link.pageMarked);
+    });
+    // They count down from the default top margin.
+    auto [x, y] = origin + PDIipoint{900, 900};
+    EXPECT_EQ(page.marks(), (PDIibox{x, y, x + 299, y + 99}));
+}
