@@ -11,7 +11,7 @@ struct ipage_demo_file {
 
 // The first one serves every machine type that isn't listed.
 constexpr ipage_demo_file ipage_demo_files[] = {
-    {50, "/data/intpage/demo_k4100_series.prn", "K4100 Series"},
+    {51, "/data/intpage/demo_k4100_series.prn", "K4100 Series"},
     {52, "/data/intpage/demo_k4150_series.prn", "K4150 Series"},
     {53, "/data/intpage/demo_ks4000_series.prn", "KS4000 Series"},
     {54, "/data/intpage/demo_ks4150_series.prn", "KS4150 Series"},
