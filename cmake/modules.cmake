@@ -110,7 +110,7 @@ function(client_test script)
     add_test(NAME ${name}.${script}
              COMMAND ${CMAKE_SOURCE_DIR}/scripts/with-printer $<TARGET_FILE:printer> ${ARGN} --
                      ${CMAKE_CURRENT_SOURCE_DIR}/${script})
-    set_tests_properties(${name}.${script} PROPERTIES TIMEOUT 120)
+    set_tests_properties(${name}.${script} PROPERTIES TIMEOUT 900)  # some download packages first
 endfunction()
 
 function(interpreter_test)

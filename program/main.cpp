@@ -17,6 +17,7 @@
 #include "program/options.h"
 #include "program/power_switch.h"
 #include "program/terminal.h"
+#include "program/usbip_server.h"
 
 namespace {
 
@@ -50,6 +51,7 @@ void open_console()
 void when_started()
 {
     power_switch_start();
+    usbip_server_announce();
     network_firmware_started();
     if (!chosen.quiet)
         open_console();
@@ -88,6 +90,7 @@ int main(int argc, char **argv)
     board.on_reset([argv] {
         disconnect_terminal();
         network_prepare_restart();
+        usbip_server_prepare_restart();
         execv("/proc/self/exe", argv);
     });
     machine::set_halt_action([] {
@@ -96,6 +99,7 @@ int main(int argc, char **argv)
         power_switch_bypass_firmware();
     });
 
+    usbip_server_start(board.usb());
     network_connect(board.ethernet(), chosen);
     set_up_engine(board);
     power_switch_catch_signals();

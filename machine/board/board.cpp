@@ -79,6 +79,8 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
     attach(0xF8071000, register_page, spi_);
     attach(0xFC200000, register_page, boot_spi_);
     attach(0xFC100000, ethernet_mac::window_size, mac_);
+    attach(0xFC008000, usb_device_controller::window_size, usb_controller_);
+    attach(0xFC00F000, usb_phys::window_size, usb_phys_);
     attach(laser_pll_base, laser_pll_registers, laser_pll_);
     attach(low_power_mailbox, register_page, low_power_);
 

@@ -29,6 +29,8 @@
 #include "machine/soc/tick.h"
 #include "machine/soc/timer_block.h"
 #include "machine/soc/uart.h"
+#include "machine/usb/usb_cable.h"
+#include "machine/usb/usb_phys.h"
 
 namespace machine {
 
@@ -69,6 +71,7 @@ public:
     // What is plugged into the network socket. It has no far end until somebody connects one.
     cable &ethernet() { return ethernet_; }
 
+    usb_cable &usb() { return usb_; }
     print_engine &engine() { return *engine_; }
     // Add a verb here for whatever else a person can do to the printer.
     printer_operator &person() { return *person_; }
@@ -118,6 +121,10 @@ private:
     cable ethernet_;
     ethernet_phy phy_{ethernet_, interrupt(18)};
     ethernet_mac mac_{phy_, interrupt(3)};
+
+    usb_phys usb_phys_;
+    usb_device_controller usb_controller_{interrupt(4)};
+    usb_cable usb_{usb_controller_};
 
     stored_bytes eeprom_cells_;
     stored_bytes flash_cells_;

@@ -8,8 +8,7 @@ constexpr plain_block blocks[] = {
     {0xF9800000, 0x0100},                        // the video side's clocks
     {0xF9808000, 0x1000},                        // and its reference clock
     {0xF9250000, 0x1000},                        // the laser's outputs
-    {0xF980B000, 0x1000}, {0xFC00F000, 0x1000},  // USB PHYs
-    {0xFC102000, 0x1000},                        // between the Ethernet MAC and its PHY
+    {0xF980B000, 0x1000}, {0xFC102000, 0x1000},  // between the Ethernet MAC and its PHY
     {0xFD000000, 0x0120}, {0xFD000140, 0x0EC0},  // chip identity and straps, resets
     {0xFD030000, 0x1000},  // the bus clock, as the chip's own loader wants to know it
 };

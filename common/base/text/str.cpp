@@ -117,3 +117,22 @@ void str_copy(char *buffer, std::size_t size, std::string_view text)
     if (size > 0)
         buffer[text.copy(buffer, size - 1)] = '\0';
 }
+
+bool str_equal_nocase(std::string_view a, std::string_view b)
+{
+    return std::ranges::equal(a, b, char_equal_nocase);
+}
+
+std::string_view str_take_until(std::string_view &text, std::string_view separator)
+{
+    std::string_view front = text.substr(0, text.find(separator));
+    text.remove_prefix(std::min(front.size() + separator.size(), text.size()));
+    return front;
+}
+
+std::string_view str_cut_utf8(std::string_view text, std::size_t limit)
+{
+    while (limit > 0 && limit < text.size() && (text[limit] & 0xC0) == 0x80)
+        --limit;
+    return text.substr(0, limit);
+}

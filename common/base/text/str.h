@@ -25,10 +25,17 @@ int utils_is_all_zero(const void *data, int count);
 // 1 when both texts are equal and `length` characters long.
 int str_equal_len(const char *a, const char *b, std::size_t length);
 bool char_equal_nocase(char a, char b);
+bool str_equal_nocase(std::string_view a, std::string_view b);
 // The first occurrence of `word` in `text`, or null.
 const char *str_find_nocase(const char *text, const char *word);
 // The same within the first `length` characters.
 const char *str_find_nocase_n(const char *text, const char *word, std::size_t length);
+
+// Returns what stands before the first separator, or all, and removes it and the separator from
+// `text`.
+std::string_view str_take_until(std::string_view &text, std::string_view separator);
+// At most `limit` bytes from the front, without a part of a character.
+std::string_view str_cut_utf8(std::string_view text, std::size_t limit);
 
 // Copies what fits the buffer, and always terminates it. A size of 0 touches nothing.
 void str_copy(char *buffer, std::size_t size, std::string_view text);

@@ -49,7 +49,7 @@ void run_init_functions()
     for (app_ctxt_t *app = registry.newest; app; app = app->next) {
         if (app->functions.init)
             app->functions.init();
-        LOG_LINE(net_log_iface, LOG_NOTICE, "NETAPP: %s init complete\n", app->name);
+        LOG_LINE(net_log_iface, LOG_INFO, "NETAPP: %s init complete\n", app->name);
     }
 }
 

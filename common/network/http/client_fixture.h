@@ -64,7 +64,7 @@ public:
         answer.status = std::stoi(status_line.substr(9));
         for (std::string line; !(line = read_line()).empty();) {
             std::string_view value = line;
-            std::string_view name = http_take_until(value, ": ");
+            std::string_view name = str_take_until(value, ": ");
             answer.fields.push_back({std::string{name}, std::string{value}});
         }
         if (has_body && answer.status >= 200)

@@ -33,10 +33,10 @@ std::string without_login(std::string_view header)
     std::string kept;
     bool is_hidden = false;
     while (!header.empty()) {
-        std::string_view line = http_take_until(header, "\r\n");
+        std::string_view line = str_take_until(header, "\r\n");
         bool is_continued = line.starts_with(' ') || line.starts_with('\t');
         if (!is_continued)
-            is_hidden = http_equal_nocase(line.substr(0, line.find(':')), "Authorization");
+            is_hidden = str_equal_nocase(line.substr(0, line.find(':')), "Authorization");
         if (!is_hidden)
             kept.append(line).append("\r\n");
     }

@@ -57,14 +57,14 @@ bool is_password(std::string_view password)
 // The field is "Basic " and the Base64 of "user:password".
 bool is_right_login(std::string_view field)
 {
-    if (!http_equal_nocase(http_take_until(field, " "), "Basic"))
+    if (!str_equal_nocase(str_take_until(field, " "), "Basic"))
         return false;
     std::string decoded{field};
     int length = base64_decode_string(decoded.data(), decoded.c_str());
     if (length < 0)
         return false;
     std::string_view credentials{decoded.data(), static_cast<std::size_t>(length)};
-    return http_take_until(credentials, ":") == administrator && is_password(credentials);
+    return str_take_until(credentials, ":") == administrator && is_password(credentials);
 }
 
 bool try_login(std::string_view field)
@@ -81,7 +81,7 @@ bool try_login(std::string_view field)
 bool has_foreign_origin(http_request_t request, const request_head &head)
 {
     const std::string *origin = http_find(head.fields, "Origin");
-    return origin && !http_equal_nocase(*origin, http_own_origin(request));
+    return origin && !str_equal_nocase(*origin, http_own_origin(request));
 }
 
 // Why no login can help; empty if one can.

@@ -32,9 +32,8 @@ http_status_t status_of(const beast::error_code &error)
 
 std::size_t count_fields(const request_head &head, std::string_view name)
 {
-    return std::ranges::count_if(head.fields, [name](const http_pair &field) {
-        return http_equal_nocase(field.name, name);
-    });
+    return std::ranges::count_if(
+        head.fields, [name](const http_pair &field) { return str_equal_nocase(field.name, name); });
 }
 
 std::optional<http_status_t> check_transfer_coding(const request_head &head)
@@ -42,7 +41,7 @@ std::optional<http_status_t> check_transfer_coding(const request_head &head)
     std::size_t codings = count_fields(head, "Transfer-Encoding");
     if (codings == 0)
         return std::nullopt;
-    if (codings > 1 || !http_equal_nocase(head.field("Transfer-Encoding"), "chunked"))
+    if (codings > 1 || !str_equal_nocase(head.field("Transfer-Encoding"), "chunked"))
         return http_not_implemented;
     return head.is_http_1_1 ? std::nullopt : std::optional{http_bad_request};
 }
@@ -51,9 +50,9 @@ std::optional<http_status_t> check_transfer_coding(const request_head &head)
 bool decode_target(request_head &head)
 {
     std::string_view query = head.target;
-    std::string_view path = http_take_until(query, "?");
+    std::string_view path = str_take_until(query, "?");
     if (!path.starts_with('/') && path != "*") {
-        http_take_until(path, "://");
+        str_take_until(path, "://");
         if (path.empty())
             return false;
         std::size_t slash = path.find('/');
@@ -142,7 +141,7 @@ std::optional<http_status_t> request_parser::read_head()
     head_.is_http_1_1 = message.version() == 11;
     head_.keep_alive = head_.is_http_1_1 && library_->keep_alive();
     head_.expects_continue =
-        head_.is_http_1_1 && http_equal_nocase(head_.field("Expect"), "100-continue");
+        head_.is_http_1_1 && str_equal_nocase(head_.field("Expect"), "100-continue");
 
     if (count_fields(head_, "Host") > 1 || count_fields(head_, "Content-Length") > 1 ||
         !decode_target(head_))

@@ -47,20 +47,14 @@ bool is_host_name(std::string_view name)
 std::string take_parameter_value(std::string_view &text)
 {
     if (!text.starts_with('"'))
-        return std::string{http_trim(http_take_until(text, ";"))};
+        return std::string{http_trim(str_take_until(text, ";"))};
     text.remove_prefix(1);
-    std::string value{http_take_until(text, "\"")};
-    http_take_until(text, ";");
+    std::string value{str_take_until(text, "\"")};
+    str_take_until(text, ";");
     return value;
 }
 
 }  // namespace
-
-bool http_equal_nocase(std::string_view a, std::string_view b)
-{
-    return std::ranges::equal(
-        a, b, [](unsigned char x, unsigned char y) { return std::tolower(x) == std::tolower(y); });
-}
 
 std::string_view http_trim(std::string_view text)
 {
@@ -70,17 +64,10 @@ std::string_view http_trim(std::string_view text)
     return text.substr(first, text.find_last_not_of(" \t") - first + 1);
 }
 
-std::string_view http_take_until(std::string_view &text, std::string_view separator)
-{
-    std::string_view taken = text.substr(0, text.find(separator));
-    text.remove_prefix(std::min(text.size(), taken.size() + separator.size()));
-    return taken;
-}
-
 const std::string *http_find(const http_pairs &pairs, std::string_view name)
 {
     for (const http_pair &pair : pairs) {
-        if (http_equal_nocase(pair.name, name))
+        if (str_equal_nocase(pair.name, name))
             return &pair.value;
     }
     return nullptr;
@@ -90,10 +77,10 @@ std::optional<http_pairs> http_decode_form(std::string_view text)
 {
     http_pairs pairs;
     while (!text.empty()) {
-        std::string_view item = http_take_until(text, "&");
+        std::string_view item = str_take_until(text, "&");
         if (item.empty())
             continue;
-        auto name = unescape(http_take_until(item, "="), ' ');
+        auto name = unescape(str_take_until(item, "="), ' ');
         auto value = unescape(item, ' ');
         if (!name || !value)
             return std::nullopt;
@@ -109,7 +96,7 @@ std::optional<std::string> http_decode_path(std::string_view text)
     if (!path || std::ranges::any_of(*path, is_unsafe))
         return std::nullopt;
     for (std::string_view rest = *path; !rest.empty();) {
-        std::string_view segment = http_take_until(rest, "/");
+        std::string_view segment = str_take_until(rest, "/");
         if (segment == "." || segment == "..")
             return std::nullopt;
     }
@@ -135,16 +122,16 @@ std::optional<http_host> http_parse_host(std::string_view text)
 
 std::string_view http_main_value(std::string_view field)
 {
-    return http_trim(http_take_until(field, ";"));
+    return http_trim(str_take_until(field, ";"));
 }
 
 std::optional<std::string> http_parameter(std::string_view field, std::string_view name)
 {
-    http_take_until(field, ";");
+    str_take_until(field, ";");
     while (!field.empty()) {
-        std::string_view found = http_trim(http_take_until(field, "="));
+        std::string_view found = http_trim(str_take_until(field, "="));
         std::string value = take_parameter_value(field);
-        if (http_equal_nocase(found, name))
+        if (str_equal_nocase(found, name))
             return value;
     }
     return std::nullopt;

@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "common/base/text/str.h"
+
 struct http_pair {
     std::string name;
     std::string value;
@@ -15,11 +17,8 @@ struct http_pair {
 };
 using http_pairs = std::vector<http_pair>;
 
-bool http_equal_nocase(std::string_view a, std::string_view b);
 // Without blanks and tabs at either end.
 std::string_view http_trim(std::string_view text);
-// Removes and returns the text up to the first `separator`, or all of it. The separator is dropped.
-std::string_view http_take_until(std::string_view &text, std::string_view separator);
 
 // The value of the first pair with that name, in any case; or null.
 const std::string *http_find(const http_pairs &pairs, std::string_view name);

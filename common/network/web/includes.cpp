@@ -41,8 +41,8 @@ bool page_filler::add_file(std::string_view name)
     if (!file)
         return false;
     for (std::string_view rest = *file; !rest.empty();) {
-        std::string_view plain = http_take_until(rest, "{{");
-        std::string_view tag = http_take_until(rest, "}}");
+        std::string_view plain = str_take_until(rest, "{{");
+        std::string_view tag = str_take_until(rest, "}}");
         if (is_shown())
             page_ += plain;
         if (!follow_condition(tag) && is_shown() && !add_tag(tag))
@@ -54,7 +54,7 @@ bool page_filler::add_file(std::string_view name)
 // Returns false for other tags.
 bool page_filler::follow_condition(std::string_view tag)
 {
-    std::string_view word = http_take_until(tag, " ");
+    std::string_view word = str_take_until(tag, " ");
     if (word == "if")
         conditions_.push_back(is_shown() && holds(tag));
     else if (word == "else" && !conditions_.empty())
@@ -68,7 +68,7 @@ bool page_filler::follow_condition(std::string_view tag)
 
 bool page_filler::add_tag(std::string_view tag)
 {
-    std::string_view word = http_take_until(tag, " ");
+    std::string_view word = str_take_until(tag, " ");
     if (word == "file")
         return add_file(tag);
     if (word == "field")
@@ -117,7 +117,7 @@ std::string page_filler::field_for(std::string_view name) const
 bool page_filler::holds(std::string_view condition) const
 {
     bool compares = condition.find('=') != condition.npos;
-    std::string text = text_of(http_take_until(condition, "="));
+    std::string text = text_of(str_take_until(condition, "="));
     return compares ? text == condition : !text.empty() && text != "0";
 }
 

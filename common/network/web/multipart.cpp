@@ -12,11 +12,11 @@ constexpr std::string_view header_end = "\r\n\r\n";
 std::optional<std::string> part_name(std::string_view header)
 {
     // The first line is what follows the delimiter.
-    if (!http_trim(http_take_until(header, "\r\n")).empty())
+    if (!http_trim(str_take_until(header, "\r\n")).empty())
         return std::nullopt;
     while (!header.empty()) {
-        std::string_view line = http_take_until(header, "\r\n");
-        if (http_equal_nocase(http_take_until(line, ":"), "Content-Disposition"))
+        std::string_view line = str_take_until(header, "\r\n");
+        if (str_equal_nocase(str_take_until(line, ":"), "Content-Disposition"))
             return http_parameter(line, "name");
     }
     return std::nullopt;
@@ -29,7 +29,7 @@ multipart_reader::multipart_reader(std::string_view content_type, source body)
 {
     std::string boundary = http_parameter(content_type, "boundary").value_or("");
     delimiter_ = "\r\n--" + boundary;
-    failed_ = !http_equal_nocase(http_main_value(content_type), "multipart/form-data") ||
+    failed_ = !str_equal_nocase(http_main_value(content_type), "multipart/form-data") ||
               boundary.empty() || boundary.size() > longest_boundary;
 }
 

@@ -249,3 +249,17 @@ void oid_controller_init()
     oid_cmd_init();
     oids.started = true;
 }
+
+std::string oid_text(oid_t oid, std::uint32_t index)
+{
+    char text[1024] = "";
+    oid_get_string(oid, index, text, sizeof text);
+    return text;
+}
+
+std::uint32_t oid_number(oid_t oid, std::uint32_t index)
+{
+    std::uint32_t number = 0;
+    oid_get_uint32(oid, index, &number);
+    return number;
+}

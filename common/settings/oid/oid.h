@@ -11,6 +11,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 
 using oid_t = std::uint32_t;
@@ -35,6 +36,10 @@ int oid_get_string(oid_t oid, std::uint32_t index, char *buffer, std::uint32_t s
 int oid_get_uint32(oid_t oid, std::uint32_t index, std::uint32_t *value);
 // `length` is the buffer's size, and then the value's.
 int oid_get_bytearray(oid_t oid, std::uint32_t index, void *buffer, std::uint32_t *length);
+
+// The same for who only shows a value: an empty text, or 0, when it can't be read.
+std::string oid_text(oid_t oid, std::uint32_t index = 0);
+std::uint32_t oid_number(oid_t oid, std::uint32_t index = 0);
 
 int oid_set_string(oid_t oid, std::uint32_t index, const char *text);
 int oid_set_uint32(oid_t oid, std::uint32_t index, std::uint32_t value);

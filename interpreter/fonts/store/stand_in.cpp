@@ -265,3 +265,11 @@ PDIglyph DLCharacter::glyph() const
 {
     return {};
 }
+int XLfaddPCLfont(byte_span)
+{
+    return XL_NO_FONT;
+}
+byte_span XLgetPCLfontName(int)
+{
+    return {};
+}

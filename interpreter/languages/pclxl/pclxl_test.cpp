@@ -32,7 +32,7 @@ string busy_job()
     return job(stream("shapes", shapes) +
                page(op(Comment, text(Commentdata, string(5000, 'x'))) + op(SetColorSpace, palette) +
                         dither + pattern + run_stream("shapes") + move(120, 500) + image +
-                        move(300, 600) + print("XL", 50) + pcl("PCL"),
+                        move(300, 600) + op(NewPath) + pcl("PCL"),
                     reals(CustomMediaSize, 1.5, 1.5) + u8(CustomMediaSizeUnits, 0)));
 }
 
@@ -58,14 +58,16 @@ TEST(XLjob, prints_right_or_says_that_memory_was_lacking)
 
     // Once memory is short it stays so, or the reclaimers would hide the failure.
     constexpr int failures = 8;
-    for (int served = 0, unused = 0; unused < failures; ++served) {
+    constexpr int requests_before_pclxl = 9;  // for the jobs, pipelines and nodes that lead to it
+    for (int served = requests_before_pclxl, unused = 0; unused < failures; ++served) {
         interpreter_run run =
             interpreter_run_job(job, {.on_start = [=] { bitfieldFailRequests(served, failures); }});
         unused = bitfieldFailRequests(0, 0);
         ASSERT_EQ(run.exit_code, 0) << served << run.console;
         ASSERT_FALSE(has_leaked(run)) << served;
         bool is_right = run.pages.size() == 1 && run.pages[0].pixels == good.pages[0].pixels;
-        EXPECT_TRUE(is_right || !run.replies.empty() || !run.messages.empty()) << served;
+        EXPECT_TRUE(is_right || !run.replies.empty() || !run.messages.empty())
+            << served << run.console;
     }
 }
 

@@ -95,15 +95,20 @@ void end_job(STnode *node, int event, STjob *job)
     stPush(node, next, detail);
 }
 
+void tell_host_of_lacking_memory(const STnode *node)
+{
+    char text[64];
+    int length = std::snprintf(text, sizeof text, "st: OUT_OF_MEMORY from %s\n", node->name);
+    host().JuxioWriteData(text, length);
+}
+
 // Tells the host once for each job.
 void stReportOutOfMemory(STnode *node, STjob *job)
 {
     DBGassert(!nodeValidate(node));
     DBGassert(!jobValidate(job));
     if (!job->outOfMemoryReported) {
-        char text[64];
-        int length = std::snprintf(text, sizeof text, "st: OUT_OF_MEMORY from %s\n", node->name);
-        host().JuxioWriteData(text, length);
+        tell_host_of_lacking_memory(node);
         job->outOfMemoryReported = 1;
     }
     if (DBGmemoryMask() & DBGMEM_FATAL)
@@ -132,6 +137,7 @@ int handle_pipeline_event(STnode *node, int event, void *detail)
         nodeSentEvent(node, event, detail);
         return 1;
     case NODE_INITIALIZED_FAILURE:
+        tell_host_of_lacking_memory(node);
         nodeSentEvent(node, event, detail);
         drop_failed_node(node);
         return 1;

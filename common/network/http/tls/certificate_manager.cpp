@@ -75,13 +75,6 @@ std::string stored_pem()
     return {pem, strnlen(pem, sizeof manager.stored->pem)};
 }
 
-std::string oid_text(oid_t oid)
-{
-    char text[64] = "";
-    oid_get_string(oid, 0, text, sizeof text);
-    return text;
-}
-
 // The names by which clients reach the printer. They reach USB and port forwards as "localhost".
 std::vector<std::string> own_hosts()
 {

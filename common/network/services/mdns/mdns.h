@@ -1,5 +1,11 @@
-// mdns.h: the mDNS responder, as other services see it.
+// mdns.h: announces the printer's name and services with multicast DNS (RFC 6762) and DNS-SD
+// (RFC 6763). The product says which services there are: see mdns_config.h.
 #pragma once
+
+void net_mdns_init();
 
 // Has every service announced again, with its current values. Doesn't wait.
 void mdns_force_reregistration();
+
+// Switches the responder on, with the default service name. Returns 0.
+int net_mdns_var_restore_defaults();

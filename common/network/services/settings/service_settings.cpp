@@ -3,16 +3,19 @@
 #include <algorithm>
 #include <cctype>
 #include <cstdio>
+#include <cstring>
 #include <vector>
 
+#include "common/base/text/str.h"
 #include "common/settings/nvram/stored_record.h"
 #include "common/settings/oid/oid_names.h"
 
 namespace {
 
 struct service_record {
-    std::uint8_t is_enabled[4] = {1, 1, 1};  // by net_service
+    std::uint8_t is_enabled[8] = {1, 1, 1, 1, 1, 1};  // by net_service
     char bonjour_name[net_longest_bonjour_name + 1] = {};
+    char snmp_community[32] = "public";
 };
 
 struct {
@@ -81,6 +84,20 @@ int test_name(oid_t, std::uint32_t, const oid_value &value)
     return is_valid_name(value.text) ? 0 : OID_ERROR;
 }
 
+int set_community(oid_t, std::uint32_t, const oid_value &value)
+{
+    return change([&](service_record &record) {
+        std::ranges::fill(record.snmp_community, '\0');
+        str_copy(record.snmp_community, sizeof record.snmp_community, value.text);
+    });
+}
+
+int test_community(oid_t, std::uint32_t, const oid_value &value)
+{
+    std::size_t length = std::strlen(value.text);
+    return length > 0 && length < sizeof service_record::snmp_community ? 0 : OID_ERROR;
+}
+
 // The printer has one location, which the print settings keep.
 
 int get_location(oid_t, std::uint32_t, oid_reply &reply)
@@ -107,6 +124,10 @@ constexpr oid_callback_entry_t service_oids[] = {
     switch_entry<net_service::lpd>(OID_NETWORK_LPD_ENABLED),
     switch_entry<net_service::bonjour>(OID_NETWORK_BONJOUR_ENABLED),
     switch_entry<net_service::snmp>(OID_NETWORK_SNMP_ENABLED),
+    switch_entry<net_service::llmnr>(OID_NETWORK_LLMNR_ENABLED),
+    switch_entry<net_service::nbns>(OID_NETWORK_NETBIOS_ENABLED),
+    switch_entry<net_service::slp>(OID_NETWORK_SLP_ENABLED),
+    {OID_NETWORK_SNMP_COMMUNITY, nullptr, set_community, test_community},
     {OID_NETWORK_BONJOUR_SERVICE_NAME, get_name, set_name, test_name},
     {OID_NETWORK_BONJOUR_SERVICE_NAME_WITH_PREFIX, get_name},
     {OID_VENDOR_DEVICE_LOCATION, get_location, set_location, test_location},
@@ -141,6 +162,11 @@ int net_set_bonjour_name(std::string_view name)
     });
 }
 
+bool net_snmp_community_matches(std::string_view community)
+{
+    return community == settings.stored->snmp_community;
+}
+
 void net_service_restore_defaults()
 {
     change([](service_record &record) { record = {}; });
@@ -154,7 +180,8 @@ void net_service_settings_watch(void (*changed)())
 void net_service_settings_init()
 {
     settings.stored.open("NSVC", 1, [](const service_record &record) {
-        return record.bonjour_name[net_longest_bonjour_name] == '\0';
+        return record.bonjour_name[net_longest_bonjour_name] == '\0' &&
+               record.snmp_community[sizeof record.snmp_community - 1] == '\0';
     });
     oid_register(service_oids);
 }

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-enum class net_service : std::uint8_t { lpd, bonjour, snmp };
+enum class net_service : std::uint8_t { lpd, bonjour, snmp, llmnr, nbns, slp };
 
 // All are on by default.
 bool net_service_is_enabled(net_service service);
@@ -19,6 +19,9 @@ constexpr std::size_t net_longest_bonjour_name = 63;
 std::string net_bonjour_name();
 // An empty name stands for the default. Returns 0, or -1 for an invalid one.
 int net_set_bonjour_name(std::string_view name);
+
+// The community is "public" by default, and has 1 to 31 characters. Set it through its OID.
+bool net_snmp_community_matches(std::string_view community);
 
 void net_service_restore_defaults();
 

@@ -1,6 +1,9 @@
 #include "oem/brivan/common/platform/platform_oids.h"
 
 #include "common/settings/oid/oid.h"
+#include <cstdio>
+
+#include "common/devices/usb/usb_device.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/platform/platform.h"
 #include "common/system/uuid/uuid.h"
@@ -58,6 +61,25 @@ int get_uuid(oid_t, std::uint32_t, oid_reply &reply)
     return reply.put(std::string_view{text});
 }
 
+int set_usb_speed(oid_t, std::uint32_t, const oid_value &value)
+{
+    return usb_device_set_speed(static_cast<std::uint8_t>(value.number));
+}
+
+int test_usb_speed(oid_t, std::uint32_t, const oid_value &value)
+{
+    return value.number <= USB_SPEED_FULL1 ? 0 : OID_ERROR;
+}
+
+int get_usb_vid(oid_t, std::uint32_t, oid_reply &reply)
+{
+    std::uint16_t id;
+    plat_get_usb_vid(&id);
+    char text[8];
+    std::snprintf(text, sizeof text, "%04X", id);
+    return reply.put(std::string_view{text});
+}
+
 constexpr oid_callback_entry_t platform_oids[] = {
     {OID_PLATFORM_PRINT_NAME_STRING, get_string<plat_get_model_name>},
     {OID_PLATFORM_PRODUCT_SERIAL_NUM, get_string<plat_get_serial_number>},
@@ -71,6 +93,9 @@ constexpr oid_callback_entry_t platform_oids[] = {
     {OID_PLATFORM_SLEEP_DELAY, get_number<std::uint16_t, plat_get_sleep_delay>,
      set_number<std::uint16_t, plat_set_sleep_delay>, test_seconds},
     {OID_PLATFORM_USB_MFG_STRING, get_string<plat_get_manufacturer>},
+    {OID_PLATFORM_USB_SPEED, get_number<std::uint8_t, usb_device_get_speed>, set_usb_speed,
+     test_usb_speed},
+    {OID_USB_DEVICE_VID, get_usb_vid},
 };
 
 }  // namespace

@@ -39,6 +39,8 @@
 #include "common/devices/spi/spi.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/uart/uart.h"
+#include "common/devices/usb/usb_device.h"
+#include "common/devices/usb/usb_phy.h"
 #include "common/files/archives/z_decompress_archive.h"
 #include "common/files/datafs/datafs.h"
 #include "common/files/romfiles/romfiles.h"
@@ -51,7 +53,12 @@
 #include "common/network/jobs/smjob.h"
 #include "common/network/services/airprint/airprint.h"
 #include "common/network/services/ipp/ipp.h"
+#include "common/network/services/llmnr/llmnr.h"
+#include "common/network/services/mdns/mdns.h"
+#include "common/network/services/nbns/nbns.h"
 #include "common/network/services/settings/service_settings.h"
+#include "common/network/services/slp/slp.h"
+#include "common/network/services/snmp/snmp.h"
 #include "common/network/services/sntp/sntp.h"
 #include "common/print/engine/engine.h"
 #include "common/print/manager/job_mgr.h"
@@ -87,6 +94,7 @@
 #include "oem/brivan/common/platform/platform_oids.h"
 #include "oem/brivan/mfp_tesmar/init/tick_power.h"
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
+#include "oem/brivan/mfp_tesmar/network/usb_channels.h"
 #include "oem/brivan/mfp_tesmar/web/site.h"
 #include "ports/filesystem/fs_init.h"
 
@@ -155,6 +163,7 @@ constexpr void (*services[])() = {
     dbg_init,
     gloss_cmd_register,
     hips_pll_init,
+    [] { usb_phy_init(); },
     hwconfig_apply_clocks,
     timer_init,
     sys_init_create_flags,
@@ -204,6 +213,7 @@ constexpr void (*services[])() = {
     with_nvram<engine_lists_init>,
     pjl_parser_init,
     jux_parser_init,
+    [] { usb_device_init(); },
     with_nvram<pcl_relay_init>,
     with_nvram<internal_page_init>,
     with_nvram<zj_parser_init>,
@@ -214,8 +224,14 @@ constexpr void (*services[])() = {
     with_nvram<scan_counter_oids_init>,
     with_nvram<start_network>,
     with_nvram<net_service_settings_init>,
+    with_nvram<net_mdns_init>,
+    with_nvram<net_nbns_init>,
+    with_nvram<net_slp_init>,
+    with_nvram<net_llmnr_init>,
+    with_nvram<net_snmp_init>,
     with_nvram<net_sntp_init>,
     with_nvram<http_init>,
+    with_nvram<usb_channels_init>,
     with_nvram<web_site_init>,
     with_nvram<dbghttp_init>,
     with_nvram<fs_thread_start>,
@@ -307,6 +323,7 @@ void SysShutdownHardware()
 {
     LOG_LINE(log_id, LOG_ERR, "%s shutting down...\n", "SysShutdownHardware");
     engine_shutdown();
+    usb_dev_stop();
     net_iface_shutdown();
     timer_disable_all();
     LOG_LINE(log_id, LOG_ERR, "%s h/w down.\n*\n*\n*\n\n", "SysShutdownHardware");

@@ -1,13 +1,22 @@
-// services.cpp: the network services that start once the interfaces exist.
+// services.cpp: the network services that start once the interfaces exist, and the SNMP agent's
+// settings.
 #include "common/network/applications/net_app.h"
 #include "common/network/channels/net_io.h"
 #include "common/network/services/dns/dns.h"
+#include "common/network/services/lpd/lpd.h"
+#include "common/network/services/raw/raw_io.h"
+#include "common/network/services/snmp/snmp.h"
 #include "common/network/services/ttcp/ttcp.h"
 
-// In this order: the channels, the raw print and scan ports, DNS, LPD, the throughput test.
 void net_app_start_services()
 {
     net_io_init();
+    net_raw_print_init();
+    net_raw_scan_init();
     dns_init();
+    net_lpd_init();
     ttcp_init();
 }
+
+// The agent's defaults suit this product.
+void net_snmp_oem_config(net_snmp_config *) {}

@@ -57,7 +57,7 @@ std::string new_name(const std::string &used, const printer_names &before)
     if (used == before.address && before.is_manual)
         return now.host + ".local";  // nobody knows the new address yet
     for (const char *domain : {"", ".local", ".local."}) {
-        if (before.host != now.host && http_equal_nocase(used, before.host + domain))
+        if (before.host != now.host && str_equal_nocase(used, before.host + domain))
             return now.host + domain;
     }
     return used;

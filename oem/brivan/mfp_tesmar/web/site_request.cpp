@@ -71,7 +71,7 @@ void site_show_done(const site_request &request, std::string_view done)
 std::optional<http_pairs> site_read_form(const site_request &request)
 {
     std::string_view type = http_main_value(request.head.field("Content-Type"));
-    if (!http_equal_nocase(type, "application/x-www-form-urlencoded")) {
+    if (!str_equal_nocase(type, "application/x-www-form-urlencoded")) {
         http_reply_status(request.handle, http_unsupported_media_type);
         return std::nullopt;
     }

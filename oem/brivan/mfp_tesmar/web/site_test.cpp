@@ -58,8 +58,8 @@ void add_links(std::string_view html, std::set<std::string> &links)
 {
     for (const char *attribute : {"href=\"/", "src=\"/"}) {
         std::string_view rest = html;
-        while (http_take_until(rest, attribute), !rest.empty())
-            links.insert('/' + std::string{http_take_until(rest, "\"")});
+        while (str_take_until(rest, attribute), !rest.empty())
+            links.insert('/' + std::string{str_take_until(rest, "\"")});
     }
 }
 

@@ -112,6 +112,10 @@ constexpr web_value values[] = {
     {NAMED(OID_NETWORK_LPD_ENABLED), toggle, "LPD (port 515)"},
     {NAMED(OID_NETWORK_BONJOUR_ENABLED), toggle, "Bonjour"},
     {NAMED(OID_NETWORK_SNMP_ENABLED), toggle, "SNMP"},
+    {NAMED(OID_NETWORK_LLMNR_ENABLED), toggle, "LLMNR"},
+    {NAMED(OID_NETWORK_NETBIOS_ENABLED), toggle, "NetBIOS name service"},
+    {NAMED(OID_NETWORK_SLP_ENABLED), toggle, "SLP"},
+    {NAMED(OID_NETWORK_SNMP_COMMUNITY), secret, "SNMP community", "1 to 31 bytes."},
 
     {NAMED(OID_HTTP_ADMIN_PASSWORD), secret, "New password", "1 to 32 bytes."},
 };

@@ -1,0 +1,155 @@
+#include <gmock/gmock.h>
+
+#include "common/base/memory/memory.h"
+#include "testing/command.h"
+#include "testing/mutations.h"
+#include "testing/usb_test.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class UsbControl : public usb_test {
+protected:
+    void SetUp() override
+    {
+        usb_test::SetUp();
+        attach();
+    }
+
+    // "interface.alternate class/subclass/protocol", and "address:size" for each endpoint.
+    std::string outline(std::uint16_t descriptor)
+    {
+        std::vector<std::uint8_t> all = control(0x80, 6, descriptor, 0, 1024).data;
+        EXPECT_EQ(all.at(2) | all.at(3) << 8, all.size());
+        std::ostringstream text;
+        for (auto at = all.begin(); at < all.end(); at += at[0]) {
+            if (at[1] == 4)
+                text << "| " << +at[2] << "." << +at[3] << " " << +at[5] << "/" << +at[6] << "/"
+                     << +at[7] << " ";
+            if (at[1] == 5)
+                text << std::hex << +at[2] << std::dec << ":" << (at[4] | at[5] << 8) << " ";
+        }
+        return text.str();
+    }
+
+    bool answers_pjl()
+    {
+        return write(1, "\033%-12345X@PJL ECHO here\r\n") == status::done &&
+               read(1).find("here") != std::string::npos;
+    }
+};
+
+TEST_F(UsbControl, describes_three_interfaces_with_ipp_as_their_alternates)
+{
+    EXPECT_EQ(outline(0x0200), "| 0.0 7/1/2 1:512 81:512 | 0.1 7/1/4 5:512 85:512 "
+                               "| 1.0 255/255/255 2:512 82:512 83:8 | 1.1 7/1/4 6:512 86:512 "
+                               "| 2.0 255/1/1 4:512 84:512 | 2.1 7/1/4 7:512 87:512 ");
+    EXPECT_THAT(outline(0x0700), HasSubstr("1:64 81:64"));
+    attach(false);
+    EXPECT_THAT(outline(0x0200), HasSubstr("82:64 83:8"));
+}
+
+TEST_F(UsbControl, answers_or_stalls_each_request)
+{
+    constexpr int stalls = -1;
+    const struct {
+        std::uint8_t type, request;
+        std::uint16_t value, index, length;
+        int answer_length;
+    } cases[] = {
+        {0x80, 6, 0x0100, 0, 64, 18},
+        {0x80, 6, 0x0100, 0, 8, 8},
+        {0x80, 6, 0x0100, 0, 0, 0},
+        {0x80, 6, 0x0200, 0, 64, 64},
+        {0x80, 6, 0x0305, 0, 255, 34},
+        {0x80, 6, 0x03C8, 0, 255, 34},
+        {0x80, 6, 0x03EE, 0, 255, stalls},
+        {0x80, 6, 0x0400, 0, 9, stalls},
+        {0x81, 6, 0x2100, 0, 255, 10},
+        {0x81, 0, 0, 1, 2, 2},
+        {0x81, 0, 0, 3, 2, stalls},
+        {0x00, 9, 2, 0, 0, stalls},
+        {0x01, 11, 2, 0, 0, stalls},
+        {0x02, 1, 0, 0x89, 0, stalls},
+        {0x02, 1, 0, 0x81, 0, 0},
+        {0xA1, 0, 0, 0, 2, 2},
+        {0xA1, 0, 0, 0x200, 99, stalls},
+        {0x21, 0, 0, 0, 4, stalls},
+        {0xA1, 2, 0, 0, 1, stalls},
+        {0xA1, 1, 0, 0, 1, 1},
+        {0xC1, 1, 0, 0, 1, 1},
+        {0x41, 9, 0, 0, 100, stalls},
+        {0x41, 9, 0, 0, 65535, stalls},
+        {0x00, 7, 0x0100, 0, 18, stalls},
+    };
+    for (const auto &each : cases) {
+        SCOPED_TRACE(&each - cases);
+        machine::usb_result result =
+            control(each.type, each.request, each.value, each.index, each.length);
+        EXPECT_EQ(result.status, each.answer_length == stalls ? status::stalled : status::done);
+        EXPECT_EQ(result.data.size(), std::max(each.answer_length, 0));
+    }
+    EXPECT_THAT(control(0x80, 0, 0, 0, 2).data, ElementsAre(1, 0));
+    EXPECT_THAT(as_text(control(0xA1, 0, 0, 0, 1023).data), HasSubstr("MFG:Brivan"));
+}
+
+TEST_F(UsbControl, a_halt_holds_until_it_is_cleared)
+{
+    control(0x02, 3, 0, 0x01);
+    EXPECT_THAT(control(0x82, 0, 0, 0x01, 2).data, ElementsAre(1, 0));
+    EXPECT_EQ(write(1, "x"), status::stalled);
+    control(0x02, 1, 0, 0x01);
+    EXPECT_TRUE(answers_pjl());
+}
+
+TEST_F(UsbControl, a_reset_or_a_new_configuration_returns_to_the_first_alternates)
+{
+    const std::function<void()> ways_back[] = {
+        [&] { attach(); },
+        [&] { control(0x00, 9, 1); },
+        [&] { control(0x00, 9, 0), control(0x00, 9, 1); },
+        [&] { control(0x01, 11, 0, 0); },
+    };
+    for (const auto &go_back : ways_back) {
+        control(0x01, 11, 1, 0);
+        EXPECT_EQ(write(1, "x"), status::no_answer);
+        go_back();
+        EXPECT_THAT(control(0x81, 10, 0, 0, 1).data, ElementsAre(0));
+        EXPECT_TRUE(answers_pjl());
+    }
+}
+
+TEST_F(UsbControl, random_requests_all_end_and_cost_no_memory)
+{
+    ASSERT_TRUE(answers_pjl());
+    board.run_for(2s);
+    std::uint32_t free_before = mem_get_free_size();
+    mutator dice;
+    auto one_of = [&](std::initializer_list<unsigned> likely) {
+        return dice.below(8) == 0 ? dice.below(65536) : likely.begin()[dice.below(likely.size())];
+    };
+    for (unsigned round = mutation_rounds(3000); round > 0; --round) {
+        auto type = one_of({0x00, 0x01, 0x02, 0x80, 0x81, 0x82, 0x21, 0xA1, 0x41, 0xC1});
+        auto request = dice.below(14), value = one_of({0, 1, 2, 0x100, 0x200, 0x301}),
+             index = one_of({0, 1, 2, 0x81, 0x400});
+        ASSERT_NE(control(type, request, value, index, one_of({0, 0, 2, 64, 300})).status,
+                  status::no_answer)
+            << std::hex << type << " " << request << " " << value << " " << index;
+    }
+    attach();
+    EXPECT_TRUE(answers_pjl());
+    board.run_for(2s);
+    EXPECT_GE(mem_get_free_size(), free_before);
+}
+
+TEST_F(UsbControl, the_phy_command_refuses_bad_values)
+{
+    EXPECT_THAT(run_command("usbphy hdstat 1 3"), HasSubstr("Connected Samples 3"));
+    for (const char *bad :
+         {"usbphy", "usbphy hdstat 0 0", "usbphy hdstat 2 1", "usbphy txtune 0 8 0 0"})
+        EXPECT_THAT(run_command(bad), HasSubstr("USB PHY HELP")) << bad;
+}
+
+}  // namespace

@@ -1,0 +1,119 @@
+// usb_dc.h: the driver of the USB device controller: registers, transfers, and the events of the
+// bus.
+//
+// The caller holds usb_lock(), and so do the services when they are called.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/devices/interrupt/irq.h"
+
+constexpr unsigned usb_dc_endpoints = 16;
+
+enum usb_direction : std::uint8_t { usb_out, usb_in };
+enum usb_endpoint_type : std::uint8_t { usb_control, usb_isochronous, usb_bulk, usb_interrupt };
+
+enum usb_dc_result : std::uint8_t {
+    usb_dc_ok = 0,
+    usb_dc_no_free_xd = 3,
+    usb_dc_bad_component = 130,
+    usb_dc_no_service = 131,
+    usb_dc_service_exists = 132,
+    usb_dc_bad_device = 139,
+    usb_dc_send_failed = 147,
+    usb_dc_receive_failed = 148,
+    usb_dc_init_busy = 149,
+    usb_dc_deinit_busy = 150,
+};
+
+// Resets and configures the controller, and attaches the handler. The device isn't on the bus yet.
+usb_dc_result usb_dc_open(unsigned device_number, irq_handler_t handler);
+// Puts the device on the bus, or takes it off.
+void usb_dc_set_running(bool is_running);
+// Does what the controller's interrupt asks for, and calls the services.
+void usb_dc_isr();
+
+// --- services. Types 1 to 15 are the completions of those endpoints.
+
+enum usb_service_type : std::uint8_t {
+    USB_SERVICE_EPO = 0,
+    USB_SERVICE_BUS_RESET = 16,
+    USB_SERVICE_SUSPEND = 17,
+    USB_SERVICE_RESUME = 19,
+    USB_SERVICE_SLEEP_IRQ = 20,
+    USB_SERVICE_SPEED_DETECTION = 21,  // `length`: the speed
+    USB_SERVICE_NAK = 24,              // `length`: the IN endpoints' bits
+    usb_service_types,
+};
+
+enum usb_bus_speed : std::uint8_t { usb_full_speed = 0, usb_high_speed = 2 };
+
+struct usb_dc_event {
+    std::uint8_t type;
+    bool is_setup = false;
+    usb_direction direction = usb_out;
+    const void *buffer = nullptr;
+    std::uint32_t length = 0;
+    std::uint8_t errors = 0;
+};
+
+using usb_dc_service = void (*)(const usb_dc_event &event);
+
+usb_dc_result usb_dc_add_service(std::uint8_t type, usb_dc_service service);
+usb_dc_result usb_dc_notify_service(const usb_dc_event &event);
+
+// --- status
+
+enum usb_device_state : std::uint16_t {
+    usb_state_configured = 0,
+    usb_state_addressed = 1,
+    usb_state_default = 2,
+    usb_state_powered = 3,
+    usb_state_suspended = 128,
+    usb_state_initial = 255,
+};
+
+enum usb_status_component : std::uint8_t {
+    usb_status_device_state = 1,
+    usb_status_address = 3,
+    usb_status_configuration = 4,
+    usb_status_frame_count = 5,
+    usb_status_device = 6,  // bit 0: self-powered; bit 1: remote wake-up
+    // These four can only be set.
+    usb_status_test_mode = 7,
+    usb_status_force_full_speed = 8,
+    usb_status_phy_low_power = 9,
+    usb_status_allow_high_speed = 10,
+    usb_status_halt = 0x10,  // and an endpoint's address
+};
+
+usb_dc_result usb_dc_get_status(std::uint8_t component, std::uint16_t *value);
+usb_dc_result usb_dc_set_status(std::uint8_t component, std::uint16_t value);
+
+// --- endpoints
+
+// Without zero-length termination, a transfer of whole packets isn't followed by an empty one.
+usb_dc_result usb_dc_init_ep(unsigned endpoint, std::uint16_t max_packet, usb_direction direction,
+                             usb_endpoint_type type, bool no_zero_length);
+usb_dc_result usb_dc_deinit_ep(unsigned endpoint, usb_direction direction);
+bool usb_dc_ep_is_enabled(unsigned endpoint, usb_direction direction);
+void usb_dc_set_zlt(unsigned endpoint, bool no_zero_length);
+// Endpoint 0 stalls in both directions, until the next setup packet.
+void usb_dc_stall_ep(unsigned endpoint, usb_direction direction);
+void usb_dc_reset_toggle(unsigned endpoint, usb_direction direction);
+void usb_dc_read_setup(unsigned endpoint, std::span<std::uint8_t, 8> packet);
+
+// --- transfers: the buffer is the controller's until the endpoint's service is told, or until a
+// cancel
+
+usb_dc_result usb_dc_send(unsigned endpoint, const void *buffer, std::uint32_t length);
+usb_dc_result usb_dc_recv(unsigned endpoint, void *buffer, std::uint32_t length);
+
+// Ends all of the endpoint's transfers, also those that have completed unnoticed. Returns how many
+// bytes they have moved.
+std::uint32_t usb_dc_cancel_transfer(unsigned endpoint, usb_direction direction);
+
+// Has all endpoints but 0 answer with NAK. Their transfers go on later where they were stopped.
+void usb_dc_park_transfers();
+void usb_dc_resubmit_parked();

@@ -1,0 +1,483 @@
+#include "common/devices/usb/usb_endpoints.h"
+
+#include <algorithm>
+#include <cstring>
+#include <list>
+#include <utility>
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/dbg.h"
+#include "common/base/memory/memory.h"
+#include "common/devices/usb/usb_interfaces.h"
+#include "common/devices/usb/usb_log.h"
+#include "common/devices/usb/usb_port.h"
+#include "common/system/power/pwr_mgr.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr std::uint32_t cache_line = 32;
+constexpr std::uint32_t largest_packet = 512;
+constexpr std::uint16_t interrupt_packet = 8;
+constexpr std::uint32_t chunk_size = 16384;
+constexpr std::uint32_t smallest_last_chunk = 64;  // less rides with the one before
+constexpr std::uint32_t shortest_direct_wait = 50;
+constexpr std::uint32_t awake_after_read_ms = 50, awake_for_chunk_ms = 40;
+
+enum usb_ioctl : int {
+    halt_bulk_in = 3,
+    halt_bulk_out = 4,
+    halt_interrupt_in = 5,
+    restart_bus = 14
+};
+
+bool is_aligned(const void *buffer)
+{
+    return reinterpret_cast<std::uintptr_t>(buffer) % cache_line == 0;
+}
+
+// --- IN endpoints
+
+struct queued_write {
+    mem_owner<std::uint8_t> buffer;
+    std::uint32_t size;
+    std::optional<std::uint32_t> expiry;
+    std::uint32_t given = 0;  // to the controller
+};
+
+struct in_endpoint {
+    bool is_enabled = false;
+    bool no_zero_length = false;
+    bool is_busy = false;  // with a chunk of the first write
+    // Never destroyed: at the program's exit no thread is left that could free the buffers.
+    std::list<queued_write> &writes = *new std::list<queued_write>;
+} EPInStorage[usb_dc_endpoints];
+
+void usb_dev_send_next_chunk(unsigned number)
+{
+    in_endpoint &in = EPInStorage[number];
+    if (!in.is_enabled || in.is_busy || in.writes.empty())
+        return;
+    queued_write &write = in.writes.front();
+    std::uint32_t left = write.size - write.given;
+    bool is_last = left < chunk_size + smallest_last_chunk;
+    std::uint32_t chunk = is_last ? left : chunk_size;
+    usb_dc_set_zlt(number, !is_last || in.no_zero_length);
+    pwr_mgr_request_state(pwr_mgr_io_wake(awake_for_chunk_ms));
+    in.is_busy = usb_dc_send(number, write.buffer.get() + write.given, chunk) == usb_dc_ok;
+    write.given += in.is_busy ? chunk : 0;
+}
+
+void chunk_was_sent(unsigned number)
+{
+    in_endpoint &in = EPInStorage[number];
+    in.is_busy = false;
+    if (in.writes.front().given == in.writes.front().size)
+        in.writes.pop_front();
+    usb_dev_send_next_chunk(number);
+}
+
+template <typename Condition>
+void drop_writes(unsigned number, Condition is_dropped)
+{
+    in_endpoint &in = EPInStorage[number];
+    if (in.is_busy && is_dropped(in.writes.front())) {
+        usb_dc_cancel_transfer(number, usb_in);
+        in.is_busy = false;
+    }
+    in.writes.remove_if(is_dropped);
+    usb_dev_send_next_chunk(number);
+}
+
+void usb_dev_drop_expired(unsigned number)
+{
+    std::uint32_t now = tx_time_get();
+    drop_writes(number, [=](const queued_write &write) {
+        return write.expiry && static_cast<std::int32_t>(now - *write.expiry) > 0;
+    });
+}
+
+// The cache is cleaned by whole lines.
+mem_owner<std::uint8_t> aligned_copy(const void *data, std::uint32_t size, std::uint32_t timeout)
+{
+    for (std::uint32_t waited = 0;; ++waited, tx_thread_sleep(1)) {
+        mem_owner<std::uint8_t> copy{static_cast<std::uint8_t *>(
+            mem_malloc_for_dma(mem_system, (size / cache_line + 1) * cache_line))};
+        if (copy)
+            std::memcpy(copy.get(), data, size);
+        if (copy || waited >= timeout)
+            return copy;
+    }
+}
+
+int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_t timeout,
+              unsigned endpointNum)
+{
+    DBG_ASSERT(endpointNum > 0 && endpointNum < usb_dc_endpoints);
+    if (!is_aligned(buffer.get()) && !(buffer = aligned_copy(buffer.get(), length, timeout)))
+        return usb_timed_out;
+    mutex_guard guard{usb_lock()};
+    if (!usb_dev_cable_connected()) {
+        USB_LOG(LOG_DEBUG, "USB_usbdevice: <==usb2write CONIO_CONERR\n");
+        usb_dev_flush_in(endpointNum);
+        usb_dev_request_bus_restart();
+        return CONIO_CONERR;
+    }
+    EPInStorage[endpointNum].writes.push_back(
+        {std::move(buffer), length,
+         timeout ? std::optional{tx_time_get() + timeout} : std::nullopt});
+    usb_dev_drop_expired(endpointNum);
+    return static_cast<int>(length);
+}
+
+void switch_in_endpoint(unsigned number, bool is_enabled)
+{
+    EPInStorage[number].is_enabled = is_enabled;
+    if (is_enabled)
+        return usb_dev_send_next_chunk(number);
+    usb_dev_flush_in(number);
+    usb_dc_deinit_ep(number, usb_in);
+}
+
+// --- OUT endpoints
+
+enum class receive_into { nothing, own_buffer, readers_buffer };
+
+struct out_endpoint {
+    alignas(cache_line) std::uint8_t bulk_out_buffer[largest_packet];
+    std::uint32_t received = 0;
+    std::uint32_t consumed = 0;
+    std::uint32_t packet_size = 0;  // 0: the endpoint isn't enabled
+    receive_into primed = receive_into::nothing;
+    std::uint32_t received_directly = 0;
+    bool last_packet_was_full = false;
+
+    IOReg *pipe = nullptr;
+    bool is_connected = false;  // the connection manager has the pipe
+    bool is_cancelled =
+        false;  // the stream has ended, and the reader must learn that before more data
+    bool is_interrupted = false;  // for the read that is under way
+
+    std::uint32_t unread() const { return received - consumed; }
+} EPOutStorage[usb_dc_endpoints];
+
+tx_event_flags io_flags{.name = "USBIoFlags"};  // a bit for each OUT endpoint that has news
+
+void wake_reader(unsigned number)
+{
+    tx_event_flags_set(io_flags, 1u << number, TX_OR);
+}
+
+// Releases the lock meanwhile. Returns false when the time ran out.
+bool wait_for_news(unsigned number, std::uint32_t ticks)
+{
+    std::uint32_t bit = 1u << number, got;
+    tx_event_flags_set(io_flags, ~bit, TX_AND);
+    tx_mutex_put(usb_lock());
+    bool has_news = tx_event_flags_get(io_flags, bit, TX_OR_CLEAR, &got, ticks) == TX_SUCCESS;
+    tx_mutex_get(usb_lock(), TX_WAIT_FOREVER);
+    return has_news;
+}
+
+bool may_prime(const out_endpoint &out)
+{
+    return out.packet_size != 0 && out.primed == receive_into::nothing && out.unread() == 0;
+}
+
+void prime_own_buffer(unsigned number)
+{
+    out_endpoint &out = EPOutStorage[number];
+    if (may_prime(out) && usb_dc_recv(number, out.bulk_out_buffer, out.packet_size) == usb_dc_ok)
+        out.primed = receive_into::own_buffer;
+}
+
+void connect_pipe(out_endpoint &out)
+{
+    if (out.pipe && out.unread() > 0 && !std::exchange(out.is_connected, true)) {
+        out.is_cancelled = false;
+        PipeConnect(out.pipe, true);
+    }
+}
+
+void take_received(unsigned number, std::uint32_t length)
+{
+    out_endpoint &out = EPOutStorage[number];
+    receive_into target = std::exchange(out.primed, receive_into::nothing);
+    if (target == receive_into::readers_buffer) {
+        out.received_directly = length;
+    } else if (target == receive_into::own_buffer) {
+        out.received = length;
+        out.consumed = 0;
+        out.last_packet_was_full = length == out.packet_size;
+        connect_pipe(out);
+    }
+    wake_reader(number);
+}
+
+void stop_receiving(unsigned number)
+{
+    take_received(number, usb_dc_cancel_transfer(number, usb_out));
+}
+
+void cancel_stream(unsigned number)
+{
+    out_endpoint &out = EPOutStorage[number];
+    std::uint32_t moved = usb_dc_cancel_transfer(number, usb_out);
+    if (std::exchange(out.primed, receive_into::nothing) == receive_into::readers_buffer)
+        out.received_directly = moved;
+    out.received = out.consumed = 0;
+    out.is_cancelled = true;
+    wake_reader(number);
+    prime_own_buffer(number);
+}
+
+// One call of usb2read(). Runs under the lock.
+class reader {
+public:
+    reader(unsigned number, std::span<std::uint8_t> buffer, std::uint32_t timeout)
+        : number_{number}, out_{EPOutStorage[number]}, buffer_{buffer}, timeout_{timeout}
+    {
+    }
+
+    std::uint32_t read()
+    {
+        out_.is_interrupted = false;
+        while (!out_.is_cancelled && !out_.is_interrupted) {
+            take_own_buffer();
+            bool ended_short = out_.packet_size != 0 && total_ % out_.packet_size != 0;
+            if (total_ == buffer_.size() || ended_short)
+                break;
+            prime();
+            bool has_news = wait_for_news(number_, patience());
+            total_ += std::exchange(out_.received_directly, 0);
+            if (!has_news && out_.unread() == 0)
+                break;
+        }
+        if (out_.primed == receive_into::readers_buffer)
+            stop_receiving(number_);
+        total_ += std::exchange(out_.received_directly, 0);
+        prime_own_buffer(number_);
+        return total_;
+    }
+
+private:
+    void take_own_buffer()
+    {
+        std::uint32_t count = std::min<std::uint32_t>(out_.unread(), buffer_.size() - total_);
+        std::copy_n(out_.bulk_out_buffer + out_.consumed, count, buffer_.begin() + total_);
+        out_.consumed += count;
+        total_ += count;
+    }
+
+    // Long reads go straight into the caller's buffer.
+    void prime()
+    {
+        std::span<std::uint8_t> room = buffer_.subspan(total_);
+        if (may_prime(out_) && room.size() > largest_packet && is_aligned(room.data()) &&
+            timeout_ >= shortest_direct_wait) {
+            std::uint32_t size =
+                std::min<std::uint32_t>(room.size() / largest_packet * largest_packet, chunk_size);
+            if (usb_dc_recv(number_, room.data(), size) == usb_dc_ok)
+                out_.primed = receive_into::readers_buffer;
+        }
+        prime_own_buffer(number_);
+    }
+
+    // After a full packet another is likely to follow at once. A poll waits a moment for that one,
+    // or it would get a single packet with each call.
+    std::uint32_t patience()
+    {
+        return std::max<std::uint32_t>(timeout_, std::exchange(out_.last_packet_was_full, false));
+    }
+
+    unsigned number_;
+    out_endpoint &out_;
+    std::span<std::uint8_t> buffer_;
+    std::uint32_t timeout_;
+    std::uint32_t total_ = 0;
+};
+
+int usb2read(void *buffer, std::uint32_t size, std::uint32_t timeout, unsigned number)
+{
+    mutex_guard guard{usb_lock()};
+    out_endpoint &out = EPOutStorage[number];
+    if (std::uint32_t total =
+            reader{number, {static_cast<std::uint8_t *>(buffer), size}, timeout}.read()) {
+        pwr_mgr_request_state(pwr_mgr_io_wake(awake_after_read_ms));
+        return static_cast<int>(total);
+    }
+    if (!out.is_cancelled && !out.is_interrupted)
+        return timeout == 0 ? 0 : usb_timed_out;
+    USB_LOG(LOG_DEBUG, "USB_usbdevice: <==usb2read CONIO_CONERR %d 0x%X %d\n", number, buffer,
+            size);
+    // A pipe's stream stays ended until the connection manager has finished with it.
+    if (!out.pipe)
+        out.is_cancelled = false;
+    return CONIO_CONERR;
+}
+
+int usb_dev_intf_ioctl(void *context, int command, void *)
+{
+    USB_LOG(LOG_DEBUG, "USB_usbdevice: usb_dev_intf_ioctl cmd=0x%X\n", command);
+    mutex_guard guard{usb_lock()};
+    const auto &interface = *static_cast<usb_handle>(context);
+    out_endpoint &out = EPOutStorage[interface.OutNum];
+    switch (command & 0xFF) {
+    case pipe_finished:
+        out.is_connected = false;
+        connect_pipe(out);
+        break;
+    case halt_bulk_in:
+        usb_dc_stall_ep(interface.InNum, usb_in);
+        break;
+    case halt_bulk_out:
+        usb_dc_stall_ep(interface.OutNum, usb_out);
+        break;
+    case halt_interrupt_in:
+        if (interface.IntNum != 0)
+            usb_dc_stall_ep(interface.IntNum, usb_in);
+        break;
+    case pipe_port_id:
+        return port_usb;
+    case e_ResetWrites:
+        usb_dev_flush_in(interface.InNum);
+        break;
+    case e_Cancel:
+        dbg_printf("USB IOCTL:get cmd e_Cancel then send CANCEL EVENT to read\n");
+        out.is_interrupted = true;
+        wake_reader(interface.OutNum);
+        break;
+    case restart_bus:
+        usb_dev_request_bus_restart();
+        break;
+    }
+    return 0;
+}
+
+template <int (*operation)(usb_handle, void *, std::uint32_t, std::uint32_t)>
+int for_pipe(void *context, void *buffer, std::uint32_t size, std::uint32_t timeout)
+{
+    return operation(static_cast<usb_handle>(context), buffer, size, timeout);
+}
+
+}  // namespace
+
+int usb_dev_intf_read(usb_handle handle, void *pBuffer, std::uint32_t size, std::uint32_t timeout)
+{
+    DBG_ASSERT(handle);
+    DBG_ASSERT(pBuffer != NULL);
+    return usb2read(pBuffer, size, timeout, handle->OutNum);
+}
+
+int usb_dev_intf_write(usb_handle handle, void *buffer, std::uint32_t size, std::uint32_t timeout)
+{
+    DBG_ASSERT(handle);
+    if (!buffer && size == 0)
+        return usb_dev_intf_ioctl(handle, halt_bulk_in, nullptr);
+    return usb2write(mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)}, size, timeout,
+                     handle->InNum);
+}
+
+int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size,
+                              std::uint32_t timeout)
+{
+    DBG_ASSERT(handle);
+    return usb2write(mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)}, size, timeout,
+                     handle->IntNum);
+}
+
+IOReg *usb_dev_create_pipe(usb_handle handle, pipe_type type)
+{
+    DBG_ASSERT(handle);
+    connmgr_port_t port{.read = for_pipe<usb_dev_intf_read>,
+                        .write = for_pipe<usb_dev_intf_write>,
+                        .write_status =
+                            handle->IntNum ? for_pipe<usb_dev_intf_write_status> : nullptr,
+                        .ioctl = usb_dev_intf_ioctl,
+                        .context = handle,
+                        .type = type};
+    return EPOutStorage[handle->OutNum].pipe = connmgr_create_pipe(&port);
+}
+
+void usb_dev_write_watchdog()
+{
+    mutex_guard guard{usb_lock()};
+    for (unsigned number = 1; number < usb_dc_endpoints; ++number)
+        usb_dev_drop_expired(number);
+}
+
+void usb_dev_bulk_service(const usb_dc_event &event)
+{
+    unsigned EPNum = event.type;
+    if (event.direction == usb_in)
+        return chunk_was_sent(EPNum);
+    if (event.errors) {
+        USB_LOG(LOG_WARNING, "USB_usbdevice: end of xfer %d endpoint %d current val %d error %x\n",
+                event.length, EPNum, EPOutStorage[EPNum].consumed, event.errors);
+        return cancel_stream(EPNum);
+    }
+    // After a receive into its own buffer, the reader chooses where the next one goes.
+    bool was_direct = EPOutStorage[EPNum].primed == receive_into::readers_buffer;
+    take_received(EPNum, event.length);
+    if (!was_direct)
+        prime_own_buffer(EPNum);  // after an empty packet
+}
+
+void usb_dev_init_intf_endpoints(usb_intf_details_t &setting, std::uint16_t bulk_max_packet)
+{
+    setting.is_selected = true;
+    usb_dc_init_ep(setting.OutNum, bulk_max_packet, usb_out, usb_bulk, true);
+    EPOutStorage[setting.OutNum].packet_size = bulk_max_packet;
+    prime_own_buffer(setting.OutNum);
+
+    auto init_in = [&](unsigned number, std::uint16_t max_packet, usb_endpoint_type type) {
+        EPInStorage[number].no_zero_length = setting.config.no_zero_length;
+        usb_dc_init_ep(number, max_packet, usb_in, type, setting.config.no_zero_length);
+        switch_in_endpoint(number, true);
+    };
+    init_in(setting.InNum, bulk_max_packet, usb_bulk);
+    if (setting.IntNum != 0)
+        init_in(setting.IntNum, interrupt_packet, usb_interrupt);
+}
+
+void usb_dev_deinit_intf_endpoints(usb_intf_details_t &setting)
+{
+    setting.is_selected = false;
+    out_endpoint &out = EPOutStorage[setting.OutNum];
+    out.packet_size = 0;
+    if (out.pipe)
+        stop_receiving(setting.OutNum);
+    else
+        cancel_stream(setting.OutNum);
+    usb_dc_deinit_ep(setting.OutNum, usb_out);
+    switch_in_endpoint(setting.InNum, false);
+    if (setting.IntNum != 0)
+        switch_in_endpoint(setting.IntNum, false);
+}
+
+void usb_dev_reset_intf(usb_intf_details_t &setting)
+{
+    cancel_stream(setting.OutNum);
+    usb_dev_flush_in(setting.InNum);
+    if (setting.IntNum != 0)
+        usb_dev_flush_in(setting.IntNum);
+}
+
+void usb_dev_cancel_all()
+{
+    for (usb_intf_details_t &setting : usb_dev_interfaces()) {
+        usb_dev_deinit_intf_endpoints(setting);
+        cancel_stream(setting.OutNum);
+    }
+}
+
+void usb_dev_flush_in(unsigned endpoint)
+{
+    drop_writes(endpoint, [](const queued_write &) { return true; });
+}
+
+bool usb_dev_intf_has_in_data(std::uint16_t id)
+{
+    const usb_intf_details_t *interface = usb_dev_find_intf(id);
+    return interface && !EPInStorage[interface->InNum].writes.empty();
+}

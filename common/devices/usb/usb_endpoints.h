@@ -1,0 +1,33 @@
+// usb_endpoints.h: the data endpoints: a queue of writes for each IN endpoint, and a buffer of one
+// packet for each OUT endpoint. The host gets NAK until a reader has emptied that buffer, which is
+// the flow control of the whole print path.
+#pragma once
+
+#include "common/devices/usb/usb_dc.h"
+#include "common/devices/usb/usb_device.h"
+#include "common/system/pipes/connect_mgr.h"
+
+// --- these take usb_lock() themselves
+
+// Gives the interface's data to the connection manager.
+IOReg *usb_dev_create_pipe(usb_handle handle, pipe_type type);
+int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size,
+                              std::uint32_t timeout);
+// Drops the writes whose time is over.
+void usb_dev_write_watchdog();
+
+// --- the caller holds usb_lock()
+
+void usb_dev_bulk_service(const usb_dc_event &event);
+
+// The host selects an interface's setting, or leaves it. Print data that has arrived is kept.
+void usb_dev_init_intf_endpoints(usb_intf_details_t &setting, std::uint16_t bulk_max_packet);
+void usb_dev_deinit_intf_endpoints(usb_intf_details_t &setting);
+
+// Drops what hasn't been read or sent, and ends the stream for the interface's reader.
+void usb_dev_reset_intf(usb_intf_details_t &setting);
+// Does so for all interfaces, and deselects them.
+void usb_dev_cancel_all();
+
+void usb_dev_flush_in(unsigned endpoint);
+bool usb_dev_intf_has_in_data(std::uint16_t id);

@@ -1,0 +1,82 @@
+// usb_interfaces.h: the registry of the port's interfaces, and the descriptors that tell the host
+// of them.
+//
+// The registry is filled during start-up. After that the caller holds usb_lock().
+#pragma once
+
+#include <deque>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/devices/usb/usb_device.h"
+
+using usb_bytes = std::vector<std::uint8_t>;
+
+struct usb_setup {
+    std::uint8_t bmRequestType;
+    std::uint8_t bRequest;
+    std::uint16_t wValue;
+    std::uint16_t wIndex;
+    std::uint16_t wLength;
+
+    bool is_to_host() const { return bmRequestType & 0x80; }
+};
+
+// The data for the host, which may be none; nothing at all for a request that is refused.
+using usb_reply = std::optional<usb_bytes>;
+
+enum class usb_request_type : std::uint8_t {
+    class_request = 0,
+    vendor_request = 1,
+    class_descriptor = 5
+};
+
+using usb_request_handler = usb_reply (*)(const usb_setup &setup, usb_request_type type);
+
+// Each interface has a bulk endpoint in each direction.
+struct usb_intf_config_t {
+    bool has_interrupt_in = false;
+    std::uint8_t bInterfaceClass, bInterfaceSubClass, bInterfaceProtocol;
+    const char *name;
+    bool no_zero_length = false;  // after a write of whole packets
+    usb_request_handler handler = nullptr;
+};
+
+// An interface, or an alternate setting of one.
+struct usb_intf_details_t {
+    std::uint16_t id;
+    usb_intf_config_t config;
+    std::uint8_t bInterfaceNumber, bAlternateSetting, iInterface;
+    std::uint8_t OutNum, InNum, IntNum;  // 0: none
+    bool is_selected = false;            // by the host; its endpoints work
+    bool is_open = false;
+};
+
+struct usb_config_record {
+    std::uint16_t vendor_id, product_id, language_id;
+    std::string manufacturer, product, serial_number;
+};
+
+void usb_dev_set_config(const usb_config_record &record);
+
+// These give the interface the next free endpoints. They return 0 or -1.
+int usbDevInterfaceAdd(std::uint16_t id, const usb_intf_config_t &interfaceConfig);
+int usb_dev_alternate_add(std::uint16_t id, const usb_intf_config_t &interfaceConfig,
+                          std::uint16_t base_id);
+
+// Fails when there is no such interface, or it is open already.
+int usbDevOpen(usb_handle *handle, std::uint16_t id);
+
+std::deque<usb_intf_details_t> &usb_dev_interfaces();
+usb_intf_details_t *usb_dev_find_intf(std::uint16_t id);
+usb_intf_details_t *usb_dev_find_setting(unsigned interface_number, unsigned alternate);
+// Of the first interface that answers.
+usb_reply usb_dev_dispatch_to_interfaces(const usb_setup &setup, usb_request_type type);
+
+// --- descriptors
+
+usb_bytes usb_dev_device_descriptor();
+usb_bytes usb_dev_qualifier_descriptor();
+usb_bytes usb_dev_build_config_descriptor(std::uint16_t bulk_max_packet);
+usb_bytes usb_dev_string_descriptor(unsigned index);

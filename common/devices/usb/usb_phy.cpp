@@ -1,0 +1,161 @@
+#include "common/devices/usb/usb_phy.h"
+
+#include <algorithm>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "common/base/debug/assert.h"
+#include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
+#include "common/devices/config/usb_config.h"
+#include "common/devices/cpu/cpu_support.h"
+#include "common/devices/registers/registers.h"
+#include "common/devices/usb/usb_log.h"
+#include "kits/board/bus.h"
+
+namespace {
+
+constexpr std::uint32_t phy_transmit = 0x04, phy_receive = 0x08, phy_control = 0x0C,
+                        phy_analog = 0x14, phy_test = 0x20, phy_host_status = 0x2C;
+constexpr unsigned calibrate_bit = 12, phy_power_bit = 15;
+constexpr std::uint32_t pll_setup = 0x04, pll_control = 0x08;
+constexpr unsigned pll_enable_bit = 21, pll_ready_bit = 23, pll_power_bit = 9;
+constexpr std::uint32_t most_samples = 9999;
+
+const usb_phy_config_t *config;
+std::uint32_t powered_phys;
+
+bool is_set(std::uint32_t address, unsigned bit)
+{
+    return bus_read32(address) >> bit & 1;
+}
+
+void start_pll(std::uint32_t pll)
+{
+    register_set(pll + pll_setup, {{0, 4, 5}, {4, 8, 0x60}});
+    register_set_bit(pll + pll_control, pll_power_bit, true);
+    cpu_spin_delay_usec(200);
+    register_set_bit(pll + pll_setup, pll_enable_bit, true);
+    while (!is_set(pll + pll_setup, pll_ready_bit)) {
+    }
+    cpu_spin_delay_usec(1000);
+}
+
+void calibrate(std::uint32_t phy, std::uint32_t pulse_usec)
+{
+    register_bit_guard pulse{phy + phy_transmit, calibrate_bit};
+    cpu_spin_delay_usec(pulse_usec);
+}
+
+void start_phy(std::uint32_t phy)
+{
+    calibrate(phy, 100);
+    cpu_spin_delay_usec(400);
+    register_set(phy + phy_transmit, {{24, 2, 0}});
+    cpu_spin_delay_usec(400);
+    register_set(phy + phy_analog, {{26, 3, 3}});
+    cpu_spin_delay_usec(500'000);
+    register_set(phy + phy_analog, {{26, 3, 4}});
+}
+
+// --- the command. Each form returns whether its values were good.
+
+bool sample_disconnect(std::uint32_t phy, std::uint32_t samples)
+{
+    if (samples < 1 || samples > most_samples)
+        return false;
+    register_set(phy + phy_test, {{7, 6, 0x13}});
+    std::uint32_t disconnected = 0;
+    for (std::uint32_t i = 0; i < samples; ++i) {
+        cpu_spin_delay_usec(1001);
+        disconnected += is_set(phy + phy_host_status, 0);
+    }
+    cmd_printf("USB Host Disconnect:\n\tDisconnected Samples %d\n\tConnected Samples %d\n",
+               disconnected, samples - disconnected);
+    return true;
+}
+
+bool tune(std::uint32_t address, register_fields fields)
+{
+    bool all_fit = std::ranges::all_of(fields, &register_field::fits);
+    if (all_fit)
+        register_set(address, fields);
+    return all_fit;
+}
+
+bool run_form(std::string_view name, std::span<const std::uint32_t> values)
+{
+    if (values.empty() || values[0] >= config->num_phys)
+        return false;
+    std::uint32_t phy = config->phy_reg_settings[values[0]].base_address;
+    if (name == "hdstat" && values.size() == 2)
+        return sample_disconnect(phy, values[1]);
+    if (name == "rxtune" && values.size() == 3)
+        return tune(phy + phy_receive, {{4, 4, values[1]}, {8, 2, values[2]}});
+    if (name != "txtune" || values.size() != 4 ||
+        !tune(phy + phy_transmit, {{0, 3, values[1]}, {14, 3, values[2]}, {22, 2, values[3]}}))
+        return false;
+    calibrate(phy, 50);
+    return true;
+}
+
+int run_usbphy(int argc, char **argv)
+{
+    std::vector<std::uint32_t> values;
+    bool are_numbers = true;
+    for (int i = 2; i < argc; ++i)
+        are_numbers &= str_to_u32(*argv[i] ? argv[i] : "1", &values.emplace_back()) == 0;
+    if (argc < 2 || !are_numbers || !run_form(argv[1], values))
+        cmd_printf(
+            "USB PHY HELP: Supported commands:\n%s\n%s\n%s\n",
+            "usbphy hdstat <port #> <# of samples> - sample the usb host disconnect status\n",
+            "usbphy rxtune <port #> <sq_thresh> <discon_thresh> - <sq_thresh> valid range is 0-15, "
+            "<discon_thresh> valid range is 0-3\n",
+            "usbphy txtune <port #> <amp> <term> <txvddl> - <amp> valid range is 0-7, <term> valid "
+            "range is 0-7, <txvddl> valid range is 0-3\n");
+    return CMD_OK;
+}
+
+}  // namespace
+
+int usb_phy_init()
+{
+    usb_phy_config(&config);
+    DBG_ASSERT(NULL != config);
+    DBG_ASSERT(NULL != config->phy_pll_reg_settings);
+    DBG_ASSERT(NULL != config->phy_reg_settings);
+    DBG_ASSERT(0 != config->phy_pll_reg_settings->base_address);
+    DBG_ASSERT(0 != config->num_phys);
+    DBG_ASSERT(config->num_phys <= 32);
+
+    std::vector<std::uint32_t> to_start;
+    for (std::uint32_t phy_reg_index = 0; phy_reg_index < config->num_phys; ++phy_reg_index) {
+        DBG_ASSERT(0 != config->phy_reg_settings[phy_reg_index].base_address);
+        std::uint32_t phy = config->phy_reg_settings[phy_reg_index].base_address;
+        if (!is_set(phy + phy_control, phy_power_bit))
+            to_start.push_back(phy);
+        register_set_bit(phy + phy_control, phy_power_bit, true);
+        powered_phys |= 1u << phy_reg_index;
+    }
+    cpu_spin_delay_usec(100);
+    if (std::uint32_t pll = config->phy_pll_reg_settings->base_address;
+        !is_set(pll + pll_setup, pll_enable_bit))
+        start_pll(pll);
+    USB_LOG(LOG_DEBUG, "%s: usb phy # = %d\n", __func__, config->num_phys);
+    std::ranges::for_each(to_start, start_phy);
+
+    int i_res = cmd_register("usbphy", nullptr, nullptr, nullptr, run_usbphy);
+    DBG_ASSERT(CMD_OK == i_res);
+    return 0;
+}
+
+void usb_phy_power_up(const char *name)
+{
+    usb_phy_power_on_ws(name, config, &powered_phys);
+}
+
+void usb_phy_power_down(const char *name)
+{
+    usb_phy_power_down_ws(name, config, &powered_phys);
+}

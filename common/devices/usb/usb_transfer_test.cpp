@@ -1,0 +1,146 @@
+#include <gmock/gmock.h>
+
+#include "common/base/digest/checksum.h"
+#include "common/base/memory/memory.h"
+#include "common/network/channels/document_fixture.h"
+#include "common/system/power/pwr_mgr.h"
+#include "common/system/power/pwr_schema.h"
+#include "testing/mutations.h"
+#include "testing/usb_test.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+const std::string enter_acl = "\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n";
+
+std::string acl_block(std::uint16_t code, std::uint32_t first, std::uint32_t second = 0)
+{
+    std::uint8_t block[16] = {};
+    byte_writer out{block};
+    out.be16(0x00AC);
+    out.be16(code);
+    out.be32(first);
+    out.be32(second);
+    return std::string{as_text(block)};
+}
+
+std::string counting_words(std::size_t size)
+{
+    std::vector<std::uint8_t> data(size);
+    byte_writer out{data};
+    for (std::uint32_t word = 0; out.left() >= 4; ++word)
+        out.be32(word);
+    return std::string{as_text(data)};
+}
+
+class UsbTransfers : public usb_test {
+protected:
+    bool arrives_unchanged(const std::string &data)
+    {
+        write(1, acl_block(0xF001, data.size(), inet_checksum(data.data(), data.size())));
+        write(1, data);
+        return read(1).substr(2, 4) == std::string("\xF0\x01\0\1", 4);
+    }
+
+    void fall_asleep()
+    {
+        ASSERT_TRUE(wait_until([] { return pwr_mgr_get_state() == pwr_mgr_low_e; }, 300s));
+    }
+};
+
+TEST_F(UsbTransfers, lengths_around_packets_and_descriptors_pass_both_ways_at_both_speeds)
+{
+    for (bool high_speed : {true, false}) {
+        attach(high_speed);
+        write(1, enter_acl);
+        for (std::size_t size : {0, 1, 511, 512, 513, 16384, 16385, 16500, 100000}) {
+            SCOPED_TRACE(size);
+            EXPECT_TRUE(arrives_unchanged(counting_words(size)));
+            write(1, acl_block(0xF002, size));
+            EXPECT_EQ(read(1).size(), 16);
+            if (size > 0) {
+                EXPECT_EQ(read(1, 1 << 20), counting_words(size));
+            }
+        }
+    }
+}
+
+TEST_F(UsbTransfers, a_waiting_endpoint_holds_up_no_other)
+{
+    attach();
+    order("unload");
+    pending answer = start({.endpoint = {1, true}, .wanted = 512});
+    std::string long_job = urf_document(200);
+    pending job = start_write(1, long_job + long_job);
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    EXPECT_EQ(control(0xA1, 1, 0, 0, 1).status, status::done);
+    write(4, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
+    EXPECT_THAT(read(4), StartsWith("HTTP/1.1 200"));
+    EXPECT_FALSE(*answer || *job);
+}
+
+TEST_F(UsbTransfers, an_http_request_of_whole_packets_is_answered_at_once_on_an_ipp_interface)
+{
+    attach();
+    control(0x01, 11, 1, 2);
+    std::string request = "GET /index.html HTTP/1.1\r\nHost: localhost\r\nX: ";
+    request += std::string(1020 - request.size(), 'x') + "\r\n\r\n";
+    auto before = machine::now();
+    write(7, request);
+    EXPECT_THAT(read(7), StartsWith("HTTP/1.1 200"));
+    EXPECT_LT(machine::now() - before, 1s);
+}
+
+TEST_F(UsbTransfers, after_a_break_anywhere_in_a_job_the_next_prints_and_no_memory_is_lost)
+{
+    const std::function<void()> breaks[] = {
+        [&] { board.usb().unplug(), board.run_for(100ms), attach(); },
+        [&] { attach(); },
+        [&] { control(0x21, 2); },
+    };
+    const std::string job = urf_document(1, 900);
+    attach();
+    std::uint32_t free_before = 0;
+    mutator dice;
+    for (unsigned round = 0; round < mutation_rounds(12); ++round) {
+        SCOPED_TRACE(round);
+        start_write(1, job.substr(0, 1 + dice.below(job.size() - 1)));
+        board.run_for(dice.below(3) * 300ms + 1ms);
+        breaks[round % std::size(breaks)]();
+        write(1, job);
+        ASSERT_TRUE(wait_for_sheets(1));
+        ASSERT_TRUE(wait_until_idle());
+        EXPECT_EQ(std::exchange(sheets, {}).size(), 1);
+        if (round == 0)
+            free_before = mem_get_free_size();
+    }
+    EXPECT_GE(mem_get_free_size(), free_before);
+}
+
+TEST_F(UsbTransfers, plugging_in_and_a_job_wake_the_sleeping_printer)
+{
+    fall_asleep();
+    attach();
+    start({.endpoint = {1, true}, .wanted = 512});  // as a host's printer driver does
+    fall_asleep();
+    EXPECT_EQ(write(1, urf_document()), status::done);
+    EXPECT_TRUE(wait_for_sheets(1));
+}
+
+TEST_F(UsbTransfers, at_the_reduced_level_a_half_sent_answer_goes_on_where_it_was)
+{
+    attach();
+    write(1, enter_acl + acl_block(0xF002, 4000) + "\033%-12345X");
+    read(1);
+    std::string data = read(1, 1024);
+    pwr_mgr_set_driver_mode("usbd", pwr_mgr_reduced_power_e);
+    fall_asleep();
+    EXPECT_EQ(data + read(1), counting_words(4000));
+    fall_asleep();
+    write(1, urf_document());
+    EXPECT_TRUE(wait_for_sheets(1));
+}
+
+}  // namespace

@@ -1,0 +1,16 @@
+// request_fixture.h: SLP requests, for tests.
+#pragma once
+
+#include <string>
+
+inline std::string slp_request(int version, char function, std::initializer_list<std::string> texts)
+{
+    using namespace std::string_literals;
+    std::string message =
+        version == 1 ? "\1?\0\0\0\0en\0\3\x12\x34"s : "\2?\0\0\0\0\0\0\0\0\x12\x34\0\2en"s;
+    message[1] = function;
+    for (const std::string &text : texts)
+        message += std::string{'\0', static_cast<char>(text.size())} + text;
+    message[version == 1 ? 3 : 4] = static_cast<char>(message.size());
+    return message;
+}

@@ -1,0 +1,48 @@
+// tcp_service.h: a TCP port with a switch, and a thread for each of its clients.
+//
+// Clients beyond the limit wait in the listen backlog. Switching the service off closes the port;
+// connections that were accepted go on.
+#pragma once
+
+#include <cstdint>
+#include <list>
+
+#include "kits/kernel/kernel.h"
+
+struct tcp_service_definition {
+    const char *name;
+    const char *client_thread_name;
+    std::uint16_t port;
+    std::size_t most_clients;
+    bool (*is_enabled)();
+    // Runs in the client's thread. The socket is closed afterwards.
+    void (*serve)(int socket);
+};
+
+class tcp_service {
+public:
+    // The definition must stay.
+    void start(const tcp_service_definition &definition);
+    // Has the switch read again. Never waits.
+    void update();
+
+private:
+    struct client {
+        tcp_service *service;
+        int socket;
+        tx_thread thread;
+        bool is_done = false;
+    };
+
+    void run();
+    void follow_switch();
+    void remove_done_clients();
+    void accept_clients();
+
+    const tcp_service_definition *definition_ = nullptr;
+    tx_thread thread_;
+    tx_event_flags wake_;
+    int listening_ = -1;
+    // Never destroyed: its threads exist until the program ends.
+    std::list<client> &clients_ = *new std::list<client>;
+};

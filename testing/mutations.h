@@ -1,0 +1,47 @@
+// mutations.h: damaged copies of good input, the same in every run.
+#pragma once
+
+#include <cstdlib>
+#include <random>
+#include <string>
+
+// How many to try. PRINTER_MUTATIONS in the environment makes a long run.
+inline unsigned mutation_rounds(unsigned in_the_check)
+{
+    const char *wanted = std::getenv("PRINTER_MUTATIONS");
+    return wanted ? std::strtoul(wanted, nullptr, 10) : in_the_check;
+}
+
+class mutator {
+public:
+    std::string operator()(std::string data)
+    {
+        constexpr char telling_bytes[] = {0, 1, 0x3F, 0x7F, '\x80', '\xC0', '\xFF'};
+        for (std::size_t changes = 1 + below(4); changes > 0 && !data.empty(); --changes) {
+            std::size_t at = below(data.size());
+            switch (below(8)) {
+            case 0:
+                data.resize(at);
+                break;
+            case 1:
+                data.erase(at, below(8));
+                break;
+            case 2:
+                data.insert(at, data.substr(below(data.size()), below(32)));
+                break;
+            case 3:
+            case 4:
+                data[at] = telling_bytes[below(sizeof telling_bytes)];
+                break;
+            default:
+                data[at] = static_cast<char>(dice_());
+            }
+        }
+        return data;
+    }
+
+    std::size_t below(std::size_t limit) { return dice_() % limit; }
+
+private:
+    std::mt19937 dice_;
+};

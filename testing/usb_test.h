@@ -1,0 +1,69 @@
+// usb_test.h: the whole printer with a USB host at the other end of its cable, in simulated time.
+#pragma once
+
+#include "common/base/bytes/byte_reader.h"
+#include "testing/printer_test.h"
+
+class usb_test : public printer_test {
+protected:
+    using status = machine::usb_status;
+    using pending = std::shared_ptr<std::optional<machine::usb_result>>;
+
+    // Plugs the cable in, or resets the bus, and sets the configuration.
+    void attach(bool high_speed = true)
+    {
+        auto is_attached = std::make_shared<bool>();
+        board.usb().plug({high_speed, [=](bool) { *is_attached = true; }});
+        ASSERT_TRUE(wait_until([=] { return *is_attached; }));
+        ASSERT_EQ(control(0x00, 9, 1).status, status::done);
+    }
+
+    pending start(machine::usb_transfer transfer)
+    {
+        pending result = std::make_shared<pending::element_type>();
+        transfer.done = [=](machine::usb_result ended) { *result = std::move(ended); };
+        last_transfer = board.usb().submit(std::move(transfer));
+        return result;
+    }
+
+    pending start_write(unsigned endpoint, std::string_view data)
+    {
+        return start({.endpoint = {endpoint}, .data = {data.begin(), data.end()}});
+    }
+
+    // For the transfer that was started last. When the time is over it is cancelled, and gives
+    // no_answer.
+    machine::usb_result finish(const pending &transfer, std::chrono::nanoseconds limit = 30s)
+    {
+        for (auto end = machine::now() + limit, step = 20'000ns; !*transfer && machine::now() < end;
+             step = std::min<std::chrono::nanoseconds>(2 * step, 10ms))
+            board.run_for(step);
+        board.usb().cancel(last_transfer);
+        return transfer->value_or(machine::usb_result{status::no_answer});
+    }
+
+    machine::usb_result control(std::uint8_t type, std::uint8_t request, std::uint16_t value = 0,
+                                std::uint16_t index = 0, std::uint16_t length = 0)
+    {
+        auto byte = [](unsigned number) { return static_cast<std::uint8_t>(number); };
+        bool is_in = type & 0x80;
+        return finish(start({.endpoint = {0, is_in},
+                             .setup = {type, request, byte(value), byte(value >> 8), byte(index),
+                                       byte(index >> 8), byte(length), byte(length >> 8)},
+                             .data = std::vector<std::uint8_t>(is_in ? 0 : length),
+                             .wanted = length}));
+    }
+
+    status write(unsigned endpoint, std::string_view data)
+    {
+        return finish(start_write(endpoint, data)).status;
+    }
+
+    std::string read(unsigned endpoint, std::size_t wanted = 65536)
+    {
+        return std::string{
+            as_text(finish(start({.endpoint = {endpoint, true}, .wanted = wanted})).data)};
+    }
+
+    machine::usb_cable::transfer_id last_transfer = 0;
+};
