@@ -123,9 +123,11 @@ inline void expect_tidy(const page_texts &page)
     for (const text_run &run : page) {
         EXPECT_LE(run.end_x, right_edge) << run.text;
         EXPECT_LE(run.y, bottom_edge) << run.text;
+        // The advance of a per cent sign is nearly twice as wide as the sign.
+        const int end_of_ink = run.end_x - (run.text.ends_with('%') ? 30 : 0);
         for (const text_run &other : page) {
             if (&other != &run && other.y == run.y && other.x >= run.x) {
-                EXPECT_LE(run.end_x, other.x) << run.text << " runs into " << other.text;
+                EXPECT_LE(end_of_ink, other.x) << run.text << " runs into " << other.text;
             }
         }
     }
