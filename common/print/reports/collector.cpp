@@ -18,6 +18,7 @@ constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 struct {
     ipage_writer writer{};
     ipage_builder builders[ipage_no_page] = {};
+    void (*ready_listener)() = nullptr;
     bool read_pending = false;
     bool interpreter_busy = false;  // it hasn't taken up the job yet
     std::uint32_t read = 0;
@@ -97,6 +98,11 @@ int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
     return 1;
 }
 
+void ipage_set_ready_listener(void (*listener)())
+{
+    collector.ready_listener = listener;
+}
+
 void ipage_signal_ready()
 {
     collector.read = 0;
@@ -104,6 +110,8 @@ void ipage_signal_ready()
     collector.read_pending = true;
     LOG_LINE(log_id, LOG_NOTICE,
              "Internal Page:set demo page flag to notice jux read to get data\n");
+    if (collector.ready_listener)
+        collector.ready_listener();
 }
 
 bool ipage_is_ready()

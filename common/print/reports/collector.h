@@ -22,6 +22,8 @@ int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
 
 // --- for the interpreter's input
 
+// The listener is called in the collecting thread, when a job has become ready.
+void ipage_set_ready_listener(void (*listener)());
 void ipage_signal_ready();
 // Whether a job waits to be read, or is being read.
 bool ipage_is_ready();
