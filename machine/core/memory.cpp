@@ -1,13 +1,17 @@
 #include "machine/core/memory.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <vector>
 
-#if defined(__SANITIZE_ADDRESS__)
+#include "machine/core/sanitizer.h"
+
+#if defined(MACHINE_ADDRESS_SANITIZER)
 #include <sanitizer/asan_interface.h>
 #endif
 
@@ -50,6 +54,18 @@ int make_fill_file()
     return file;
 }
 
+// Writes only to the pages that the thread has used. Dropping them would show the fill too, but
+// the page faults that follow are slow, and the web server starts a thread for each connection.
+void refill(std::span<std::byte> stack)
+{
+    std::array<std::byte, page> unused;
+    unused.fill(stack_fill);
+    for (std::size_t at = 0; at < stack.size(); at += page) {
+        if (std::memcmp(&stack[at], unused.data(), page) != 0)
+            std::memcpy(&stack[at], unused.data(), page);
+    }
+}
+
 }  // namespace
 
 void fit_ram(std::uint32_t size)
@@ -90,10 +106,10 @@ std::span<std::byte> take_stack(std::size_t size)
 
 void give_stack_back(std::span<std::byte> stack)
 {
-#if defined(__SANITIZE_ADDRESS__)
+#if defined(MACHINE_ADDRESS_SANITIZER)
     __asan_unpoison_memory_region(stack.data(), stack.size());
 #endif
-    madvise(stack.data(), stack.size(), MADV_DONTNEED);  // the fill shows again
+    refill(stack);
     memory.free_stacks.push_back(stack);
 }
 

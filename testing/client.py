@@ -1,0 +1,167 @@
+"""For scripts that use the printer from outside: the program, and a small client for each port."""
+import http.client
+import pathlib
+import socket
+import struct
+import subprocess
+import threading
+import time
+
+UEL = b"\x1b%-12345X"
+PATIENCE = 300  # seconds; a job may wait behind many others, and behind a jam
+
+
+def wait_for(condition, what, patience=60):
+    """Return the first true value of the condition."""
+    end = time.monotonic() + patience
+    while not (value := condition()):
+        if time.monotonic() > end:
+            raise TimeoutError("waited in vain for " + what)
+        time.sleep(0.05)
+    return value
+
+
+def read_to_end(connection):
+    connection.shutdown(socket.SHUT_WR)
+    return b"".join(iter(lambda: connection.recv(65536), b""))
+
+
+class Printer:
+    """Switches the printer on, and waits until it answers."""
+
+    def __init__(self, program, state):
+        self.program, self.state = program, pathlib.Path(state)
+        self.state.mkdir(exist_ok=True)
+        (self.state / "ports").unlink(missing_ok=True)
+        self.process = subprocess.Popen(
+            [program, "--state", state, "--exit-on-halt"], stdin=subprocess.PIPE, bufsize=0,
+            stdout=open(self.state / "console", "w"), stderr=open(self.state / "errors", "w"))
+        wait_for((self.state / "ports").exists, "the start")
+        lines = (self.state / "ports").read_text().splitlines()
+        self.ports = {name: int(number) for name, number in map(str.split, lines)}
+        self.keyboard = threading.Lock()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.process.terminate()
+        self.process.wait()
+
+    def console(self):
+        return (self.state / "console").read_text(errors="replace")
+
+    def errors(self):
+        return (self.state / "errors").read_text()
+
+    def sheets(self):
+        return sorted(self.state.glob("sheets/sheet-*.png"))
+
+    def command(self, line):
+        """Type a line on the console, and return what appears until it is done."""
+        with self.keyboard:
+            seen = len(self.console())
+            self.process.stdin.write(f"{line}; puts [string toupper answered]\n".encode())
+            wait_for(lambda: "ANSWERED" in self.console()[seen:], line)
+            return self.console()[seen:]
+
+    def order(self, text):
+        subprocess.run([self.program, "--state", self.state, "--do", text], check=True,
+                       stdout=subprocess.DEVNULL, timeout=PATIENCE)
+
+    def connect(self, port):
+        return socket.create_connection(("127.0.0.1", self.ports[port]), PATIENCE)
+
+    def raw(self, data):
+        with self.connect("raw") as connection:
+            connection.sendall(data)
+            return read_to_end(connection)
+
+    def lpd(self, data):
+        control = b"Hhost\nPuser\nldfA001host\n"
+        with self.connect("lpd") as connection:
+            for piece in (b"\2auto\n", b"\2%d cfA001host\n" % len(control), control + b"\0",
+                          b"\3%d dfA001host\n" % len(data), data + b"\0"):
+                connection.sendall(piece)
+                if connection.recv(1) != b"\0":
+                    raise ConnectionError("LPD refused the job")
+            read_to_end(connection)
+
+    def http(self, path, body=None, port="http", headers={}):
+        connection = http.client.HTTPConnection("localhost", self.ports[port], timeout=PATIENCE)
+        connection.request("POST" if body else "GET", path, body, headers)
+        with connection.getresponse() as answer:
+            if answer.status != 200:
+                raise ConnectionError(f"{path}: status {answer.status}")
+            return answer.read()
+
+    def snmp(self, oid):
+        return subprocess.check_output(
+            ["snmpget", "-m", "", "-v2c", "-cpublic", "-Oqvx", "-t10",
+             f"127.0.0.1:{self.ports['snmp']}", oid], text=True).strip('" \n')
+
+    def ipp(self, operation, *attributes, document=b""):
+        """Return the status, and the values by their names. Attributes are (tag, name, value)."""
+        uri = f"ipp://localhost:{self.ports['ipp']}/ipp/print"
+        request = ipp_request(operation, (0x45, "printer-uri", uri), *attributes) + document
+        return ipp_answer(self.http("/ipp/print", request, "ipp",
+                                    {"Content-Type": "application/ipp"}))
+
+
+def ipp_request(operation, *attributes):
+    request = struct.pack(">HHIB", 0x0200, operation, 1, 1)
+    for tag, name, value in ((0x47, "attributes-charset", "utf-8"),
+                             (0x48, "attributes-natural-language", "en"), *attributes):
+        value = struct.pack(">i", value) if isinstance(value, int) else value.encode()
+        request += struct.pack(f">BH{len(name)}sH", tag, len(name), name.encode(), len(value)) + value
+    return request + b"\3"
+
+
+def ipp_answer(answer):
+    values, at, name = {}, 8, None
+    while (tag := answer[at]) != 3:
+        at += 1
+        if tag < 0x10:
+            continue
+        fields = []
+        for _ in "name", "value":
+            size = int.from_bytes(answer[at:at + 2], "big")
+            fields.append(answer[at + 2:at + 2 + size])
+            at += 2 + size
+        name = fields[0].decode() or name
+        values.setdefault(name, []).append(
+            int.from_bytes(fields[1], "big") if tag in (0x21, 0x23) else fields[1].decode("latin-1"))
+    return int.from_bytes(answer[2:4], "big"), values
+
+
+class UsbHost:
+    """Attaches the printer over USB/IP, and writes to its printer interface."""
+
+    def __init__(self, printer):
+        self.connection = printer.connect("usbip")
+        self.connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+        self.answers, self.sequence = self.connection.makefile("rb"), 0
+        self.connection.sendall(struct.pack(">HHI32s", 0x0111, 0x8003, 0, b"1-1"))
+        if self.answers.read(8)[4:] != bytes(4):
+            raise ConnectionError("the device can't be imported")
+        self.answers.read(312)
+        self.submit(0, b"", setup=b"\0\x09\1")  # SET_CONFIGURATION
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        read_to_end(self.connection)
+        self.answers.close()
+        self.connection.close()
+
+    def submit(self, endpoint, data, setup=b""):
+        self.sequence += 1
+        self.connection.sendall(struct.pack(">10I8s", 1, self.sequence, 0x10002, 0, endpoint, 0,
+                                            len(data), 0, 0, 0, setup) + data)
+        if struct.unpack(">20xiI20x", self.answers.read(48)) != (0, len(data)):
+            raise ConnectionError("a USB transfer failed")
+
+    def write(self, data):
+        for at in range(0, len(data), 65536):
+            self.submit(1, data[at:at + 65536])
