@@ -117,9 +117,16 @@ void internal_page_register_cmds()
 
 // A host that asks for any other type gets the demo page.
 constexpr ipage_type_t types_for_hosts[] = {
-    ipage_information,    ipage_wifi_list,     ipage_network_configuration, ipage_wifi_configuration,
-    ipage_menu_structure, ipage_menu_settings, ipage_system_settings,       ipage_contacts,
-    ipage_ftp_list,       ipage_no_page,
+    ipage_information,
+    ipage_wifi_list,
+    ipage_network_configuration,
+    ipage_wifi_configuration,
+    ipage_menu_structure,
+    ipage_menu_settings,
+    ipage_system_settings,
+    ipage_contacts,
+    ipage_ftp_list,
+    ipage_no_page,
 };
 
 int print_for_host(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)

@@ -105,7 +105,8 @@ private:
                 continue;
             }
             char16_t ch = ipage_chinese_characters().at(code - 1);
-            run.text += {char(0xE0 | ch >> 12), char(0x80 | (ch >> 6 & 63)), char(0x80 | (ch & 63))};
+            run.text +=
+                {char(0xE0 | ch >> 12), char(0x80 | (ch >> 6 & 63)), char(0x80 | (ch & 63))};
         }
         return run;
     }

@@ -15,8 +15,8 @@ constexpr int first_row_offset = 141, row_pitch = 91;  // from the rule under th
 // A column's head has one line, or two.
 constexpr int head_y = 954;
 constexpr int upper_head_y = 922, lower_head_y = 1002, lower_head_indent = 159;
-constexpr std::string_view level_heads[columns] = {
-    "First-level", "Second-level", "Third-level", "Fourth-level", "Fifth-level", "Sixth-level"};
+constexpr std::string_view level_heads[columns] = {"First-level",  "Second-level", "Third-level",
+                                                   "Fourth-level", "Fifth-level",  "Sixth-level"};
 
 constexpr int shown_level = 2;
 constexpr struct {

@@ -15,7 +15,8 @@ protected:
     {
         return build([&](ipage_writer &writer, int, int) {
                    ipage_page_count = menu_write_page(writer, menu_get_page(number), model, "");
-               }).at(0);
+               })
+            .at(0);
     }
 };
 
@@ -26,10 +27,23 @@ TEST_F(MenuReport, gives_each_model_its_rows)
         menu_model model;
         int rows;
     } cases[] = {
-        {1, 0, 53}, {1, menu_feeder, 51}, {3, wired | wireless, 52}, {3, wired, 44}, {3, wireless, 48},
-        {3, 0, 1 + 6}, {3, menu_feeder, 32}, {3, menu_feeder | menu_in_chinese, 6}, {4, 0, 41},
-        {4, menu_feeder, 47}, {5, wired, 44}, {5, wired | menu_sold_in_china, 46}, {5, 0, 46},
-        {5, menu_feeder | wired, 46}, {5, menu_feeder, 50}, {6, wired, 26}, {6, menu_feeder | wired, 28},
+        {1, 0, 53},
+        {1, menu_feeder, 51},
+        {3, wired | wireless, 52},
+        {3, wired, 44},
+        {3, wireless, 48},
+        {3, 0, 1 + 6},
+        {3, menu_feeder, 32},
+        {3, menu_feeder | menu_in_chinese, 6},
+        {4, 0, 41},
+        {4, menu_feeder, 47},
+        {5, wired, 44},
+        {5, wired | menu_sold_in_china, 46},
+        {5, 0, 46},
+        {5, menu_feeder | wired, 46},
+        {5, menu_feeder, 50},
+        {6, wired, 26},
+        {6, menu_feeder | wired, 28},
     };
     for (const auto &page : cases) {
         int top = page.model & menu_in_chinese ? chinese_top : english_top;
@@ -44,7 +58,8 @@ TEST_F(MenuReport, numbers_items_by_region_and_network)
     EXPECT_EQ(draw(3, wireless | menu_europe).row(english_top),
               "6.Network set|2.Wireless conf.|1.WPS PIN Mode|Linking WPS...|WPS connected");
     page_texts chinese = draw(3, wireless | menu_in_chinese);
-    EXPECT_EQ(chinese.row(chinese_top), "5.网络设置|1.无线网络设置|1.WPS PIN码|正在连接WPS...|WPS连接成功");
+    EXPECT_EQ(chinese.row(chinese_top),
+              "5.网络设置|1.无线网络设置|1.WPS PIN码|正在连接WPS...|WPS连接成功");
     EXPECT_EQ(chinese.row(chinese_top + row_pitch), "模式|WPS PIN:xxxxxx|WPS连接失败");
 }
 
@@ -58,9 +73,12 @@ TEST_F(MenuReport, has_all_its_pages_on_every_model_in_both_languages)
         for (std::uint8_t language : {ipage_english, ipage_chinese}) {
             std::vector<page_texts> pages = build(content_menu_struct_page, language);
             ASSERT_EQ(pages.size(), has_network ? 6u : 5u);
-            EXPECT_EQ(pages[1].row(758), language == ipage_chinese ? "[ |菜单结构页]|[ Page 2 ]" : "[ System Menu Structure ]|[ Page 2 ]");
+            EXPECT_EQ(pages[1].row(758), language == ipage_chinese
+                                             ? "[ |菜单结构页]|[ Page 2 ]"
+                                             : "[ System Menu Structure ]|[ Page 2 ]");
             // The scan scopes Legal and Folio tell a feeder's page 2 from a flatbed's.
-            EXPECT_EQ(std::ranges::count(pages[1], "7.Folio", &text_run::text), plat_adf_supported());
+            EXPECT_EQ(std::ranges::count(pages[1], "7.Folio", &text_run::text),
+                      plat_adf_supported());
         }
     }
 }

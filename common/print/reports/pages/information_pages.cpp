@@ -25,15 +25,18 @@ constexpr char others_log[] = "Internal Page:Other pages = %d\n";
 void draw_identity(ipage_settings &page)
 {
     page.section(ipage_first_section_y, "Printer Information");
-    page.string("Product Name", OID_PLATFORM_PRINT_NAME_STRING, "Internal Page:product name = %s\n");
+    page.string("Product Name", OID_PLATFORM_PRINT_NAME_STRING,
+                "Internal Page:product name = %s\n");
     page.string("USB Vender ID", OID_USB_DEVICE_VID, "Internal Page:usb verder id = %s\n");
     page.string("Firmware Version", OID_PLATFORM_FW_VERSION, "Internal Page:fw version = %s\n");
     const char *panel_version = ui_get_panel_fw_version();
     ipage_log("Internal Page:panel version = %s\n", panel_version);
     page.text("Panel Version", panel_version);
-    page.count("Memory Size", OID_MEMORY_TOTAL_SIZE_IN_MBYTES, "Internal Page:memory size = %d\n", "MB");
+    page.count("Memory Size", OID_MEMORY_TOTAL_SIZE_IN_MBYTES, "Internal Page:memory size = %d\n",
+               "MB");
     page.text("Printing Mode", "GDI");
-    page.string("Product Serial No.", OID_PLATFORM_PRODUCT_SERIAL_NUM, "Internal Page:serial number = %s\n");
+    page.string("Product Serial No.", OID_PLATFORM_PRODUCT_SERIAL_NUM,
+                "Internal Page:serial number = %s\n");
 }
 
 // The cartridge's counters by size may add up to more than its total. The shares shown never do.
@@ -67,21 +70,27 @@ void draw_cartridge(ipage_settings &page)
 {
     page.section(second_section_y, "Cartridge Information");
     page.string("Cartridge Model", OID_CONSUMABLE_MODEL_NAME, "Internal Page:toner type = %s\n");
-    page.count("Remaining Amount of Toner", OID_CONSUMABLE_PERCENT_REMAINING, "Internal Page:toner remain = %d\n", "%");
-    ipage_number printed = page.count("Actual Pages Printed", OID_CONSUMABLE_TOTAL_ACT_PRINTED, "Internal Page:Actual Pages Printed = %d\n");
-    page.count("Average Coverage", OID_CONSUMABLE_PERCENT_AVERAGE, "Internal Page:toner average = %d\n", "%");
-    page.count("Expected Pages Printed", OID_CONSUMABLE_TOTAL_PAGES_PRINTED, "Internal Page:toner printed pages = %d\n");
+    page.count("Remaining Amount of Toner", OID_CONSUMABLE_PERCENT_REMAINING,
+               "Internal Page:toner remain = %d\n", "%");
+    ipage_number printed = page.count("Actual Pages Printed", OID_CONSUMABLE_TOTAL_ACT_PRINTED,
+                                      "Internal Page:Actual Pages Printed = %d\n");
+    page.count("Average Coverage", OID_CONSUMABLE_PERCENT_AVERAGE,
+               "Internal Page:toner average = %d\n", "%");
+    page.count("Expected Pages Printed", OID_CONSUMABLE_TOTAL_PAGES_PRINTED,
+               "Internal Page:toner printed pages = %d\n");
     draw_cartridge_shares(page, printed);
 }
 
 void draw_print_counters(ipage_settings &page)
 {
     page.section(third_section_y, "Print Information");
-    page.count("Total Pages Printed", OID_PRINT_TOTAL_PAGE_COUNT, "Internal Page:total pages = %d\n");
+    page.count("Total Pages Printed", OID_PRINT_TOTAL_PAGE_COUNT,
+               "Internal Page:total pages = %d\n");
     page.group("Pages Printed With Different Paper Types");
     page.count("A5", OID_PRINT_A5_PAGE_COUNT, a5_log);
     page.count("A4/Letter", OID_PRINT_A4_LETTER_PAGE_COUNT, a4_log);
-    page.count("Legal/Folio", OID_PRINT_LEGAL_FOLIO_PAGE_COUNT, "Internal Page:Legal and Folio pages = %d\n");
+    page.count("Legal/Folio", OID_PRINT_LEGAL_FOLIO_PAGE_COUNT,
+               "Internal Page:Legal and Folio pages = %d\n");
     page.count("B5/Executive", OID_PRINT_B5_EXECUTIVE_PAGE_COUNT, b5_log);
     page.count("Others", OID_PRINT_OTHER_PAGE_COUNT, others_log);
 }
@@ -91,14 +100,18 @@ void draw_print_counters(ipage_settings &page)
 void draw_copy_counters(ipage_settings &page)
 {
     page.section(ipage_first_section_y, "Copyer Information");
-    page.count("Total Copy Pages", OID_SCAN_COPY_TOTAL_PAGE_COUNT, "Internal Page:total copy pages=%d\n");
+    page.count("Total Copy Pages", OID_SCAN_COPY_TOTAL_PAGE_COUNT,
+               "Internal Page:total copy pages=%d\n");
     page.group("Pages Copied With Different Paper Types");
-    page.count("A4/Letter", OID_SCAN_COPY_A4_LETTER_PAGE_COUNT, "Internal Page:A4 & LTR copy pages=%d\n");
+    page.count("A4/Letter", OID_SCAN_COPY_A4_LETTER_PAGE_COUNT,
+               "Internal Page:A4 & LTR copy pages=%d\n");
     page.count("A5", OID_SCAN_COPY_A5_PAGE_COUNT, a5_log);
-    page.count("B5/Executive", OID_SCAN_COPY_B5_EXECUTIVE_PAGE_COUNT, "Internal Page:B5 & Executive pages = %d\n");
+    page.count("B5/Executive", OID_SCAN_COPY_B5_EXECUTIVE_PAGE_COUNT,
+               "Internal Page:B5 & Executive pages = %d\n");
     ipage_number other = ipage_read_number(OID_SCAN_COPY_OTHER_PAGE_COUNT);
     ipage_number legal = ipage_read_number(OID_SCAN_COPY_LEGAL_FOLIO_PAGE_COUNT);
-    page.number("Others", other && legal ? ipage_number{*other + *legal} : std::nullopt, "Internal Page:Other & legal pages = %d\n");
+    page.number("Others", other && legal ? ipage_number{*other + *legal} : std::nullopt,
+                "Internal Page:Other & legal pages = %d\n");
 }
 
 struct scanner_rows {
@@ -108,20 +121,14 @@ struct scanner_rows {
 };
 
 constexpr scanner_rows flatbed = {
-    OID_SCAN_COPY_TOTAL_FBSCAN_PAGE_COUNT,
-    OID_SCAN_SCAN_TOTAL_FBSCAN_PAGE_COUNT,
-    "Number of Copied Pages by Pad Scanning",
-    "Number of Pages by Pad Sacnning to Host",
-    "Internal Page:FB scan pages = %d\n",
-    "Internal Page:FB scan to pc pages (%d-%d)=",
+    OID_SCAN_COPY_TOTAL_FBSCAN_PAGE_COUNT,    OID_SCAN_SCAN_TOTAL_FBSCAN_PAGE_COUNT,
+    "Number of Copied Pages by Pad Scanning", "Number of Pages by Pad Sacnning to Host",
+    "Internal Page:FB scan pages = %d\n",     "Internal Page:FB scan to pc pages (%d-%d)=",
 };
 constexpr scanner_rows feeder = {
-    OID_SCAN_COPY_TOTAL_ADFSCAN_PAGE_COUNT,
-    OID_SCAN_SCAN_TOTAL_ADFSCAN_PAGE_COUNT,
-    "Number of Copied Pages by ADF Scanning",
-    "Number of Pages by ADF Sacnning to Host",
-    "Internal Page:ADF scan to copy pages = %d\n",
-    "Internal Page:ADF scan to pc pages (%d-%d)=",
+    OID_SCAN_COPY_TOTAL_ADFSCAN_PAGE_COUNT,        OID_SCAN_SCAN_TOTAL_ADFSCAN_PAGE_COUNT,
+    "Number of Copied Pages by ADF Scanning",      "Number of Pages by ADF Sacnning to Host",
+    "Internal Page:ADF scan to copy pages = %d\n", "Internal Page:ADF scan to pc pages (%d-%d)=",
 };
 
 void draw_scanner(ipage_settings &page, const scanner_rows &rows)

@@ -42,40 +42,55 @@ const char *network_in_use(bool is_connected)
 void draw_interface(ipage_settings &page)
 {
     page.section(ipage_first_section_y, "Basic Information");
-    bool is_connected = read_switch(OID_NETWORK_STATUS, "Internal Page:network status = 0x%08x\n") & link_is_up;
+    bool is_connected =
+        read_switch(OID_NETWORK_STATUS, "Internal Page:network status = 0x%08x\n") & link_is_up;
     page.word("Connection Status", is_connected ? "Connected" : "Disconnected");
     const char *network = network_in_use(is_connected);
     ipage_log("Internal Page:using net = %s\n", network);
     page.text("Network Used", network);
     page.string("Host Name", OID_NETWORK_HOST_NAME, "Internal Page:host name = %s\n");
     page.string("Hardware Address", OID_NETWORK_MAC_ADDRESS, "Internal Page:mac address = %s\n");
-    page.count("Total Packets Received", OID_NETWORK_STAT_TOT_PACKETS, "Internal Page:total package = %d\n");
-    page.count("Bad Packets Received", OID_NETWORK_STAT_BAD_PACKETS, "Internal Page:bad package = %d\n");
-    page.count("Framing Errors Received", OID_NETWORK_STAT_FRAMING_ERRORS_RECV, "Internal Page:frame error = %d\n");
-    page.count("Total Packets Transmitted", OID_NETWORK_STAT_TOT_PACKETS_XMITTED, "Internal Page:send package = %d\n");
+    page.count("Total Packets Received", OID_NETWORK_STAT_TOT_PACKETS,
+               "Internal Page:total package = %d\n");
+    page.count("Bad Packets Received", OID_NETWORK_STAT_BAD_PACKETS,
+               "Internal Page:bad package = %d\n");
+    page.count("Framing Errors Received", OID_NETWORK_STAT_FRAMING_ERRORS_RECV,
+               "Internal Page:frame error = %d\n");
+    page.count("Total Packets Transmitted", OID_NETWORK_STAT_TOT_PACKETS_XMITTED,
+               "Internal Page:send package = %d\n");
 }
 
 void draw_ipv4(ipage_settings &page)
 {
     page.section(ipv4_section_y, "IPv4 Configuration Information");
-    std::uint32_t method = read_switch(OID_NETWORK_IPV4_CONFIG_METHOD, "Internal Page:IPv4 config mode = %d\n");
+    std::uint32_t method =
+        read_switch(OID_NETWORK_IPV4_CONFIG_METHOD, "Internal Page:IPv4 config mode = %d\n");
     page.word("IPv4 Configured By", method == configured_by_hand ? "Custom" : "Auto");
     page.string("IPv4 Address", OID_NETWORK_IPV4_ADDRESS, "Internal Page:IPv4 adress = %s\n");
-    page.string("IPv4 Subnet Mask", OID_NETWORK_IPV4_SUBNET_MASK, "Internal Page:IPv4 submask = %s\n");
-    page.string("IPv4 Default Gateway", OID_NETWORK_IPV4_DEFAULT_GATEWAY, "Internal Page:IPv4 default gateway = %s\n");
-    page.string("Bonjour Name", OID_NETWORK_BONJOUR_SERVICE_NAME, "Internal Page:IPv4 bonjour name = %s\n");
-    page.string("DHCP Server Address", OID_NETWORK_IPV4_DHCP_SERVER_ADDR, "Internal Page:IPv4 dhcp server = %s\n");
+    page.string("IPv4 Subnet Mask", OID_NETWORK_IPV4_SUBNET_MASK,
+                "Internal Page:IPv4 submask = %s\n");
+    page.string("IPv4 Default Gateway", OID_NETWORK_IPV4_DEFAULT_GATEWAY,
+                "Internal Page:IPv4 default gateway = %s\n");
+    page.string("Bonjour Name", OID_NETWORK_BONJOUR_SERVICE_NAME,
+                "Internal Page:IPv4 bonjour name = %s\n");
+    page.string("DHCP Server Address", OID_NETWORK_IPV4_DHCP_SERVER_ADDR,
+                "Internal Page:IPv4 dhcp server = %s\n");
 }
 
 void draw_ipv6(ipage_settings &page)
 {
     page.section(ipv6_section_y, "IPv6 Configuration Information");
-    std::uint32_t enabled = read_switch(OID_NETWORK_IPV6_ENABLED, "Internal Page:IPv6 status = %d\n");
+    std::uint32_t enabled =
+        read_switch(OID_NETWORK_IPV6_ENABLED, "Internal Page:IPv6 status = %d\n");
     page.word("IPv6 status", enabled_word(enabled & 1));
-    page.string("IPv6 Link-Local Address", OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS, "Internal Page:IPv6 link local address = %s\n");
-    page.string("IPv6 Stateless Address", OID_NETWORK_IPV6_STATELESS_ADDRESS, "Internal Page:IPv6 stateless address = %s\n");
-    page.string("IPv6 Stateful Address", OID_NETWORK_IPV6_DHCPV6_ADDRESS, "Internal Page:IPv6 dhcp server address = %s\n");
-    page.string("IPv6 DHCP Server Address", OID_NETWORK_IPV6_DHCP_SERVER_ADDR, "Internal Page:IPv6 dhcp server = %s\n");
+    page.string("IPv6 Link-Local Address", OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS,
+                "Internal Page:IPv6 link local address = %s\n");
+    page.string("IPv6 Stateless Address", OID_NETWORK_IPV6_STATELESS_ADDRESS,
+                "Internal Page:IPv6 stateless address = %s\n");
+    page.string("IPv6 Stateful Address", OID_NETWORK_IPV6_DHCPV6_ADDRESS,
+                "Internal Page:IPv6 dhcp server address = %s\n");
+    page.string("IPv6 DHCP Server Address", OID_NETWORK_IPV6_DHCP_SERVER_ADDR,
+                "Internal Page:IPv6 dhcp server = %s\n");
 }
 
 // --- the services

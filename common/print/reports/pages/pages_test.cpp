@@ -82,8 +82,10 @@ TEST_F(ReportPages, count_scans_to_a_host_from_zero_up_and_by_the_models_scanner
     set(OID_SCAN_SCAN_TOTAL_FBSCAN_PAGE_COUNT, 5);
     set(OID_SCAN_COPY_TOTAL_ADFSCAN_PAGE_COUNT, 2);
     set(OID_SCAN_SCAN_TOTAL_ADFSCAN_PAGE_COUNT, 11);
-    EXPECT_THAT(values_of(build(content_copyer_info_page).at(0), 2897, 4), ElementsAre("7", "0", "2", "9"));
-    EXPECT_EQ(build(content_copyer_info_page, ipage_chinese).at(0).row(3179), "ADF扫描复印页数|:|2");
+    EXPECT_THAT(values_of(build(content_copyer_info_page).at(0), 2897, 4),
+                ElementsAre("7", "0", "2", "9"));
+    EXPECT_EQ(build(content_copyer_info_page, ipage_chinese).at(0).row(3179),
+              "ADF扫描复印页数|:|2");
     become(53 | machine_has_fb);
     EXPECT_EQ(build(content_copyer_info_page).at(0).last_y(), 3038);
 }
@@ -107,7 +109,8 @@ TEST_F(ReportPages, keep_the_longest_values_on_the_paper)
     set(OID_NETWORK_HOST_NAME, name);
     EXPECT_EQ(build(content_net_config_page).at(0).row(1518, value_x), name);
     plat_set_sleep_delay(65535);
-    EXPECT_THAT(values_of(build(content_system_setting_page).at(0), 1236, 2), ElementsAre("1092|minute", "Close"));
+    EXPECT_THAT(values_of(build(content_system_setting_page).at(0), 1236, 2),
+                ElementsAre("1092|minute", "Close"));
 }
 
 TEST_F(ReportPages, show_email_alerts_as_enabled_when_any_is)

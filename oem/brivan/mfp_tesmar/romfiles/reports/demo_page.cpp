@@ -40,7 +40,8 @@ public:
         const double size = points * units_per_point;
         std::vector<std::uint16_t> advances;
         for (char character : text)
-            advances.push_back(static_cast<std::uint16_t>(std::lround(face_.advance(character) * size)));
+            advances.push_back(
+                static_cast<std::uint16_t>(std::lround(face_.advance(character) * size)));
         ipage_set_font(writer_, name_, static_cast<float>(size), ascii);
         ipage_set_cursor(writer_, x, y);
         ipage_put_text_data(writer_, xl_attr::TextData, as_byte_span(text));
@@ -83,9 +84,9 @@ void draw_picture(ipage_writer &writer)
 {
     constexpr int width = 864, height = 384, units_per_pixel = 5;
     static const std::vector<std::uint8_t> pixels = demo_picture(width, height);
-    ipage_put_image(writer, left, picture_y,
-                    {xl_direct_pixel, xl_8_bit, width, height, right - left, height * units_per_pixel},
-                    pixels);
+    ipage_put_image(
+        writer, left, picture_y,
+        {xl_direct_pixel, xl_8_bit, width, height, right - left, height * units_per_pixel}, pixels);
     ipage_set_rop(writer, xl_rop_copy_paint);
 }
 
@@ -102,7 +103,8 @@ void draw_text_sizes(demo &page)
         {10, "the columns of a long annual report,"},
         {8, "the notes at the foot of a page that few will read,"},
         {6, "and the small print of a contract, which everybody ought to read."},
-        {4, "At four points, a letter is thirty-three dots high, and you can still tell an e from a c."},
+        {4, "At four points, a letter is thirty-three dots high, and you can still tell an e from "
+            "a c."},
     };
     constexpr int text_indent = 260, leading = 72, gutter = 200;
     draw_heading(page, left, second_column - gutter, samples_y, "TEXT");
@@ -122,10 +124,7 @@ struct rosette {
     double radius, swing;
     int waves, turns;
 
-    point at(double t) const
-    {
-        return std::polar(radius + swing * std::cos(waves * t), turns * t);
-    }
+    point at(double t) const { return std::polar(radius + swing * std::cos(waves * t), turns * t); }
     point tangent(double t) const
     {
         constexpr double h = 1e-6;

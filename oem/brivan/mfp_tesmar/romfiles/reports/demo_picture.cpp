@@ -71,7 +71,8 @@ std::vector<std::uint8_t> demo_picture(int width, int height)
     std::vector<std::uint8_t> pixels;
     for (int y = 0; y < height; ++y) {
         for (int x = 0; x < width; ++x)
-            pixels.push_back(static_cast<std::uint8_t>(255 * brightness(x * pixel, y * pixel, pixel)));
+            pixels.push_back(
+                static_cast<std::uint8_t>(255 * brightness(x * pixel, y * pixel, pixel)));
     }
     return pixels;
 }
