@@ -249,7 +249,8 @@ void limit_lines(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     const int total = strip.lines;
     strip.lines = std::min(total, jpeg_get_session_limit(&session, JPEG_SESS_MAX_LINES_PER_STRIP));
     if (strip.lines != total)
-        JPEG_TRACE("jpeg.dec.hw: %s() strip %d (%d of %d lines (%d remaining))\n", 1, strip.lines, total, total - strip.lines);
+        JPEG_TRACE("jpeg.dec.hw: %s() strip %d (%d of %d lines (%d remaining))\n", 1, strip.lines,
+                   total, total - strip.lines);
     if (int rest = total % strip.lines)
         JPEG_TRACE("jpeg.dec.hw: %s(%#x) last (partial) strip #%d %d lines\n", &session,
                    total / strip.lines + 1, rest);
@@ -375,7 +376,8 @@ int jpeg_hw_decompress(jpeg_session_t *session)
     limit_lines(*session, strip);
     if (!strip.dst.buf || strip.dst.length <= 0)
         strip.dst = {.buf = session->destination().buffer, .length = session->destination().length};
-    JPEG_TRACE("jpeg.dec.hw: %s(%#x) dec strip %d @ %#x\n", session, strip.dst.length, strip.dst.buf);
+    JPEG_TRACE("jpeg.dec.hw: %s(%#x) dec strip %d @ %#x\n", session, strip.dst.length,
+               strip.dst.buf);
     session->lines_consumed = session->bytes_generated = 0;
 
     JPEG_TRACE("jpeg.dec.hw: %s() decode %d/%d lines\n", strip.lines, session->info.image_height);

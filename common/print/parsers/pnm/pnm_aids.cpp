@@ -46,7 +46,8 @@ int decoder_done_cb(jpeg_session_t *session)
 
 std::uint8_t *generate_square_img(int size, int *bytes)
 {
-    std::uint8_t *image = size >= smallest_square ? jpeg_calloc_aligned(nullptr, size * size) : nullptr;
+    std::uint8_t *image =
+        size >= smallest_square ? jpeg_calloc_aligned(nullptr, size * size) : nullptr;
     if (!image)
         return nullptr;
     *bytes = size * size;
@@ -62,7 +63,7 @@ jpeg_session_t *jpeg_clone_session(const jpeg_session_t *session)
     auto copy = [&](auto... fields) { ((offspring->*fields = session->*fields), ...); };
     using s = jpeg_session_t;
     copy(&s::limits, &s::video_line_padding, &s::notification, &s::notify_ready, &s::notify_error,
-         &s::req_more_src, &s::req_more_dst, &s::notify_done, &s::is_cancelled, &s::data_out, &s::done,
-         &s::use_software, &s::client);
+         &s::req_more_src, &s::req_more_dst, &s::notify_done, &s::is_cancelled, &s::data_out,
+         &s::done, &s::use_software, &s::client);
     return offspring;
 }

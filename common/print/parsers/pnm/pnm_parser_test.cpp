@@ -2,11 +2,11 @@
 
 #include "common/base/debug/logger.h"
 #include "common/devices/jpeg/jpeg_dumps.h"
+#include "common/files/whole_files/files.h"
 #include "common/imaging/jpeg/jpeg_compress.h"
 #include "common/imaging/jpeg/jpeg_decompress.h"
-#include "common/print/parsers/pnm/pnm_aids.h"
-#include "common/files/whole_files/files.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
+#include "common/print/parsers/pnm/pnm_aids.h"
 #include "common/print/parsers/support/documents_fixture.h"
 #include "common/system/pipes/host_fixture.h"
 #include "ports/filesystem/fs_init.h"
@@ -84,9 +84,12 @@ TEST_F(PnmParser, aids_take_a_square_through_encoder_and_decoder)
     jpeg_session_owner decoder{jpeg_clone_session(model.get())};
     ASSERT_EQ(jpeg_read_header(decoder.get(), {file.get(), std::size_t(file.size)}), 0);
     jpeg_show_info(&decoder->info);
-    jpeg_set_session_strip(decoder.get(), jpeg_create_strip(32, 1, 32, file.get(), file.size, rows.get(), size));
+    jpeg_set_session_strip(decoder.get(),
+                           jpeg_create_strip(32, 1, 32, file.get(), file.size, rows.get(), size));
     ASSERT_EQ(jpeg_decompress(decoder.get()), size);
 
-    const picture decoded{32, 32, 1, run_host_tool("pamtopnm | tail -c 1024", read("/Region1/dec.2nd.pnm"))};
-    EXPECT_LE(decoded.distance_to({32, 32, 1, std::string{as_text({square.get(), 1024})}}).largest, 2);
+    const picture decoded{32, 32, 1,
+                          run_host_tool("pamtopnm | tail -c 1024", read("/Region1/dec.2nd.pnm"))};
+    EXPECT_LE(decoded.distance_to({32, 32, 1, std::string{as_text({square.get(), 1024})}}).largest,
+              2);
 }
