@@ -80,7 +80,6 @@ bool PDIfselect(int id)
     PDI1.fontNumber = id;
     if (!Recalc())
         return false;
-    PDIcharactersetRefresh();
     PDIspacingmode(PDI_PROPORTIONAL, -1);
     FONT_TRACE(TABLE, "PDIfselect(%d) \"%.*s\" gives mode %s, spacing %f\n", id, name_length,
                PDIf->name.data(), "PROPORTIONAL", PDI1.spacing_piu);
