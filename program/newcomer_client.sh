@@ -10,11 +10,12 @@ expect 'sheet-000001.png' cat "$PRINTER_STATE/console"
 expect '<title>' web ''
 
 echo 'ipage config' >"$PRINTER_STATE/keyboard"
-expect_sheet report.png
+expect_sheet report-1.png
+expect_sheet report-2.png
 
 order unload
 "$top/scripts/print" page.pdf >/dev/null
 expect 'media-(empty|needed)' web printer_status.html
 order load a4 20
 expect_sheet page.png
-expect 'Total<dd><b>3<' web printer_status.html
+expect 'Total<dd><b>4<' web printer_status.html

@@ -232,7 +232,7 @@ TEST(Scaler, gives_resident_fonts_their_true_advances)
     with_scaler([] {
         FRSextent extent;
         ASSERT_EQ(FRSmetrics(resident(cg_times), 'M', extent), FRS_OK);
-        EXPECT_NEAR(extent.advance, 1821, 10);
+        EXPECT_NEAR(extent.advance, 23907.0 / 26346 * FRS_EM, 0.5);
         EXPECT_TRUE(extent.left > 0 && extent.right < extent.advance && extent.right > 1700);
         for (int code : {int{'i'}, int{'W'}, 0x2591}) {
             ASSERT_EQ(FRSmetrics(resident(courier), code, extent), FRS_OK);
