@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "interpreter/fonts/resident/resident_fonts.h"
 #include "interpreter/main/modules.h"
 #include "interpreter/main/switches.h"
 #include "interpreter/runtime/bios/bios.h"
@@ -74,6 +75,7 @@ void Juxmain(int argc, char *argv[])
     if (DBGmemoryMask() & DBGMEM_STARTUP)
         DBGreportMemory();
 
+    ROMsetFiles(PDIbuiltInFiles());
     start(mainBase);
     if (readSettings(argc, argv))
         cannot("startup2");

@@ -1,8 +1,10 @@
 #include "machine/core/memory.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <vector>
@@ -50,6 +52,18 @@ int make_fill_file()
     return file;
 }
 
+// Writes only to the pages that the thread has used. Dropping them would show the fill too, but
+// the page faults that follow are slow, and the web server starts a thread for each connection.
+void refill(std::span<std::byte> stack)
+{
+    std::array<std::byte, page> unused;
+    unused.fill(stack_fill);
+    for (std::size_t at = 0; at < stack.size(); at += page) {
+        if (std::memcmp(&stack[at], unused.data(), page) != 0)
+            std::memcpy(&stack[at], unused.data(), page);
+    }
+}
+
 }  // namespace
 
 void fit_ram(std::uint32_t size)
@@ -93,7 +107,7 @@ void give_stack_back(std::span<std::byte> stack)
 #if defined(__SANITIZE_ADDRESS__)
     __asan_unpoison_memory_region(stack.data(), stack.size());
 #endif
-    madvise(stack.data(), stack.size(), MADV_DONTNEED);  // the fill shows again
+    refill(stack);
     memory.free_stacks.push_back(stack);
 }
 

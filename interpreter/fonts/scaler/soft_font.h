@@ -1,4 +1,5 @@
-// soft_font.h: TrueType fonts that were downloaded or lie on mass storage, as the scaler keeps them.
+// soft_font.h: TrueType fonts that were downloaded or lie on mass storage, as the scaler keeps
+// them.
 //
 // Downloaded data is copied. Whoever gets a handle gives it back with FRSdeldlfont(). The name in a
 // font's information lives as long as the font.
@@ -37,7 +38,8 @@ FRSresult FRScopydlfont(FRSfonthandle original, FRSfonthandle &copy);
 // Ignores resident fonts and empty handles.
 void FRSdeldlfont(FRSfonthandle handle);
 
-constexpr std::uint16_t FRS_UNENCODED = 0xffff;  // the code of a glyph that is only a part of others
+constexpr std::uint16_t FRS_UNENCODED =
+    0xffff;  // the code of a glyph that is only a part of others
 
 // Adds or replaces a character of a downloaded font. The descriptor begins with its format byte.
 // FRS_NOCHAR when it is damaged, FRS_ILLEGALCODE when the font has all the characters that its

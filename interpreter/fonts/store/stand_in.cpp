@@ -87,8 +87,6 @@ static FONT blank_font{.ID = DEFAULT_FONT,
                        .bound = true,
                        .symbolSet = SYMSET_PC8};
 FONT *PDIf = &blank_font;
-HPSymSetHead *PDIdlCsetList;
-const std::array<SymSetTab, 65> SymSetTabs{};
 FONT *PDIfontPtr(int id)
 {
     return id == DEFAULT_FONT ? PDIf : nullptr;
@@ -170,31 +168,6 @@ bool PDIfdelall()
     return false;
 }
 void PDIfdeltemps() {}
-CHARSET PDI1symsetType(int)
-{
-    return CSET_PC8;
-}
-PDIrequirements PDI1symsetRequirements(CHARSET, int)
-{
-    return {};
-}
-bool PDI1validMSL(int)
-{
-    return true;
-}
-bool PDI1symsetAdd(const HPSymSetHead &)
-{
-    return true;
-}
-bool PDI1symsetSetTemporary(int, bool)
-{
-    return false;
-}
-bool PDI1symsetDelete(int)
-{
-    return false;
-}
-void PDI1symsetDeleteDownloaded(bool) {}
 void PDI1fontSmoothing(bool) {}
 PDIfile PDI1openPCLMacroFile(std::string_view)
 {

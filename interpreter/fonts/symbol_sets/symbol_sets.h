@@ -28,6 +28,13 @@ constexpr int PDIsymbolSet(int number, char letter)
 {
     return number * 32 + letter - 64;
 }
+constexpr int PDIparseSymbolSet(std::string_view id)  // of a constant such as "8U"
+{
+    int number = 0;
+    for (char digit : id.substr(0, id.size() - 1))
+        number = 10 * number + digit - '0';
+    return PDIsymbolSet(number, id.back());
+}
 constexpr int PDIsymbolSetNumber(int value)
 {
     return value / 32;

@@ -24,11 +24,6 @@ std::uint8_t with_fill_as_source(std::uint8_t rop)
     return (rop & 0b1100) * 0b10101 | (rop & 0b11);
 }
 
-std::uint8_t sample(const IMGstate &image, std::span<const std::uint8_t> row, int x)
-{
-    return image.srcFormat == IMGSrc8Bit ? row[x] : -(row[x >> 3] >> (~x & 7) & 1);
-}
-
 // The largest rectangle of one ink that starts at the top left corner of `area`.
 DLbox IMGFastFillFindRect(const IMGstate &image, DLbox area, std::uint8_t ink)
 {
@@ -36,7 +31,7 @@ DLbox IMGFastFillFindRect(const IMGstate &image, DLbox area, std::uint8_t ink)
     for (int y = area.yMin; y <= area.yMax && !area.empty(); ++y) {
         std::span row = image.pixarray.row(y);
         int end = area.xMin;
-        while (end <= area.xMax && sample(image, row, end) == ink)
+        while (end <= area.xMax && IMGsample(image.srcFormat, row.data(), end) == ink)
             ++end;
         area.xMax = end - 1;
         DLbox found{area.xMin, area.yMin, area.xMax, y};
@@ -84,7 +79,7 @@ DLresult fill_rectangles(const IMGstate &image, const DLbox &source)
             DLbox area{x, source.yMin + i, source.xMax, source.yMin + i};
             while (area.yMax < source.yMax && progress[area.yMax + 1 - source.yMin] == x)
                 ++area.yMax;
-            std::uint8_t ink = sample(image, image.pixarray.row(area.yMin), x);
+            std::uint8_t ink = IMGsample(image.srcFormat, image.pixarray.row(area.yMin).data(), x);
             DLbox found = IMGFastFillFindRect(image, area, ink);
             if (!fill_samples(image, found, ink))
                 return DL_ALLOCFAIL;

@@ -52,6 +52,12 @@ struct IMGstate : IMGsetupParams {
     PDIowned<std::int32_t[]> indexes;
 };
 
+// The ink of sample x in a source row.
+constexpr std::uint8_t IMGsample(IMGsourceMode mode, const std::uint8_t *row, int x)
+{
+    return mode == IMGSrc8Bit ? row[x] : -(row[x >> 3] >> (~x & 7) & 1);
+}
+
 inline PDIibox IMGdeviceSpace(const IMGstate &image, const DLbox &pixels)
 {
     auto [x, y] = image.state->CurrentDevice.origin;

@@ -12,6 +12,7 @@
 #include "interpreter/graphics/path/path.h"
 #include "interpreter/graphics/pattern/fill.h"
 #include "interpreter/graphics/pattern/halftone.h"
+#include "interpreter/render/bands/renderer.h"
 
 namespace {
 
@@ -230,6 +231,55 @@ INSTANTIATE_TEST_SUITE_P(
                     scene{"through_a_comb", OMrenderModel::G1, 1, comb_clip, false},
                     scene{"transformed_to_2_bits", OMrenderModel::G2, 2, comb_clip, true},
                     scene{"any_method_to_2_bits", OMrenderModel::G2, 2, rectangle_clip, false}));
+
+// No render model has 8 bits, so the image goes straight to a band renderer.
+TEST(Image, keeps_its_samples_on_a_device_of_8_bits)
+{
+    picture p{{40, 30, IMGSrc8Bit, {0, 2, -3, 0, 95, 7}}, 30};
+    std::vector<std::uint8_t> pixels(100 * 100);
+    auto draw = [&] {
+        DLsurface surface{.width = 100, .height = 100, .colorFormat = colorFormatK8};
+        DLSurfaceAddPlane(&surface, DLSurfaceDataMake(planeK, 100, 100, 100, pixels.data()));
+        gsSetRenderFormat(pPDIstate, colorFormatK8);
+        PDIRinstallContext(pPDIstate, DLRenderCreateContext(pPDIstate->space, surface, false));
+        EXPECT_EQ(p.draw(), DL_SUCCESS);
+        DLabortpage();
+    };
+    for (bool opaque : {true, false}) {
+        p.source_opaque = opaque;
+        std::ranges::fill(pixels, 1);
+        draw_pages(PDI_PCLXL, draw);
+        for (int y = 7; y < 87; ++y)
+            for (int x = 5; x < 95; ++x) {
+                int ink = inks[p.shade((y - 7) / 2, (94 - x) / 3)];
+                ASSERT_EQ(pixels[y * 100 + x], ink || opaque ? ink : 1) << x << ", " << y;
+            }
+    }
+}
+
+TEST(Image, gives_the_same_page_or_an_error_whichever_allocation_fails)
+{
+    picture slanted{{50, 40, IMGSrc8Bit, {2, 1, -1, 2, 100, 10}}, 40, false};
+    picture bypassed{{50, 40, IMGSrc8Bit, {2, 0, 0, 2, 300, 10}}, 33};
+    int errors = 0;
+    auto draw = [&] {
+        PDIMemCacheEnable(false);
+        for (int served = 0, failures = 1; failures > 0; ++served) {
+            clip_to_comb();
+            bitfieldFailRequests(served, 3);
+            bool is_drawn = slanted.draw() == DL_SUCCESS && bypassed.draw() == DL_SUCCESS;
+            failures = 3 - bitfieldFailRequests(0, 0);
+            errors += !is_drawn;
+            is_drawn ? void(PDIformfeed()) : DLabortpage();
+            clipResetToPage(pPDIstate);
+        }
+        PDIMemCacheEnable(true);
+    };
+    std::vector<drawn_page> pages = draw_pages(PDI_PCLXL, draw, OMrenderModel::G2);
+    EXPECT_GT(errors, 10);
+    for (const drawn_page &page : pages)
+        EXPECT_TRUE(page.pixels == pages.back().pixels);
+}
 
 TEST(Image, survives_any_matrix_and_size)
 {

@@ -66,10 +66,7 @@ public:
     }
 
 private:
-    static std::uint8_t sample(const std::uint8_t *row, int x)
-    {
-        return mode == IMGSrc8Bit ? row[x] : -(row[x >> 3] >> (~x & 7) & 1);
-    }
+    static std::uint8_t sample(const std::uint8_t *row, int x) { return IMGsample(mode, row, x); }
 
     IMGposition start_of(int y) const { return mapping.positionOf(pt.device.xMin, y); }
 

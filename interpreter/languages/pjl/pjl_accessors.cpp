@@ -5,9 +5,9 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/graphics/page/paper.h"
 #include "interpreter/languages/pcl5/font_numbers.h"
-#include "interpreter/languages/pjl/pcl_lists.h"
 #include "interpreter/languages/pjl/pjl_codes.h"
 #include "interpreter/languages/pjl/pjl_parser.h"
 #include "interpreter/runtime/debug/dbg.h"

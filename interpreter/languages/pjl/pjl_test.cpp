@@ -4,8 +4,8 @@
 #include <string>
 
 #include "interpreter/alone/fixture.h"
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/languages/pcl5/font_numbers.h"
-#include "interpreter/languages/pjl/pcl_lists.h"
 #include "interpreter/languages/pjl/pjl.h"
 #include "interpreter/languages/pjl/pjl_codes.h"
 #include "interpreter/languages/pjl/pjl_parser.h"

@@ -1,9 +1,9 @@
 #include "common/base/memory/memory.h"
-#include "common/network/http/http_usb.h"
 #include "common/network/services/ipp/ipp.h"
 #include "common/network/services/ipp/ipp_fixture.h"
 #include "common/settings/oid/oid_names.h"
 #include "testing/command.h"
+#include "testing/usb_test.h"
 
 using namespace testing;
 
@@ -12,6 +12,7 @@ namespace {
 using enum ipp_operation;
 
 class IppServer : public ipp_test {};
+class IppOverUsb : public usb_test {};
 
 TEST_F(IppServer, refuses_bad_requests_and_keeps_the_connection)
 {
@@ -82,26 +83,20 @@ TEST_F(IppServer, refuses_a_protocol_that_is_switched_off)
     EXPECT_EQ(http_status(443), 403);
 }
 
-TEST_F(IppServer, serves_usb_whatever_the_switches_say)
+TEST_F(IppOverUsb, is_served_whatever_the_switches_say)
 {
-    static std::string sent, received;
-    auto read = [](void *, void *buffer, std::uint32_t size, std::uint32_t ticks) {
-        tx_thread_sleep(sent.empty() ? ticks : 0);
-        std::size_t count = sent.copy(static_cast<char *>(buffer), size);
-        sent.erase(0, count);
-        return static_cast<int>(count);
-    };
-    auto write = [](void *, void *buffer, std::uint32_t size) {
-        received.append(mem_owner<char>{static_cast<char *>(buffer)}.get(), size);
-        return 0;
-    };
+    constexpr unsigned set_interface = 11, ipp_alternate = 1, ipp_endpoint = 5;
     ipp_set_protocol_active(false, ipp_protocol_ipp);
     ipp_set_protocol_active(false, ipp_protocol_ipps);
-    std::string request = ipp_message(GET_PRINTER_ATTR);
-    sent = ipp_client{}.http_header(request.size()) + request;
-    http_usb_serve({http_usb_ipp_a, nullptr, read, write});
-    board.run_for(1s);
+    attach();
+    control(0x01, set_interface, ipp_alternate);
+    std::string request = ipp_message(
+        GET_PRINTER_ATTR, requested({"printer-uri-supported", "uri-security-supported"}));
+    write(ipp_endpoint, ipp_client{}.http_header(request.size()) + request);
 
+    std::string received;
+    for (std::string piece; !(piece = read(ipp_endpoint)).empty();)
+        received += piece;
     ipp_answer printer{received.substr(received.find("\r\n\r\n") + 4)};
     EXPECT_EQ(printer["printer-uri-supported"], "ipp://printer/ipp/print");
     EXPECT_EQ(printer["uri-security-supported"], "none");

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "common/base/memory/memory.h"
+#include "common/network/channels/net_io.h"
 #include "common/network/jobs/smjob.h"
 #include "common/network/services/ipp/ipp_fixture.h"
 #include "testing/gzip.h"
@@ -96,9 +97,22 @@ protected:
         return {mem_get_free_size(), thread_count()};
     }
 
+    // From its first job on, a channel keeps its buffers and its last job's record. That is no
+    // leak, so each gets a job before memory is counted; idle sessions occupy those before it.
+    static void use_every_print_channel()
+    {
+        static constexpr net_io_func_table idle{nullptr, [](net_io_session_event_t, void *) {}};
+        net_io_session *sessions[4];
+        for (net_io_session *&session : sessions) {
+            EXPECT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, 0);
+            ASSERT_EQ(net_io_open(e_Print, &idle, nullptr, &session), NET_IO_OK);
+        }
+        std::ranges::for_each(sessions, net_io_close);
+    }
+
     void run_rounds(int count)
     {
-        ASSERT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, 0);
+        use_every_print_channel();
         ipp_client{https_port}.ask(ipp_message(GET_JOBS));
         auto [memory, threads] = free_memory_and_threads();
         for (int round = 1; round <= count && !HasFailure(); ++round) {

@@ -1,0 +1,69 @@
+#include "interpreter/fonts/resident/resident_fonts.h"
+
+#include "interpreter/fonts/scaler/scaler.h"
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
+
+namespace {
+
+#include "catalogue.inc"
+
+// A set bit is a collection that the font lacks. The last three say that it is indexed by Unicode.
+constexpr PDIcollections text_complement{0xff, 0xff, 0xff, 0xff, 0x00, 0x23, 0xff, 0xfe};
+constexpr PDIcollections picture_complement{0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xfe};
+
+FRSresult find_font(int position, const char *FRSresidentFont::*name, FRSfonthandle &handle,
+                    FRSfontinfo &info)
+{
+    if (position < 0 || position >= std::ssize(resident_fonts))
+        return FRS_BADFONT;
+    const FRSresidentFont &font = resident_fonts[position];
+    bool is_bound = font.symbolSet != 0;
+    handle = {.resident = &font};
+    info = {.name = font.*name,
+            .typeface = font.typeface,
+            .style = font.style,
+            .weight = font.weight,
+            .em = FRS_EM,
+            .pitch = font.pitch,
+            .capHeight = font.capHeight,
+            .underline = font.underline,
+            .symbolSet = font.symbolSet,
+            .fontType = is_bound ? FONT_PC : FONT_UNBOUND_UNICODE,
+            .lastCode = 255,
+            .complement = is_bound ? picture_complement : text_complement,
+            .monospaced = font.monospaced,
+            .serif = font.serif,
+            .points72 = font.points72,
+            .weightMask = static_cast<std::uint16_t>(1 << (font.weight + 8))};
+    return FRS_OK;
+}
+
+}  // namespace
+
+constexpr std::span<const FRSresidentFont> FRSresidentFonts = resident_fonts;
+constexpr std::span<const FRSresidentFont> FRSsearchFonts = search_fonts;
+
+FRSresult FRSpclfindfont(int position, FRSfonthandle &handle, FRSfontinfo &info)
+{
+    return find_font(position, &FRSresidentFont::pclName, handle, info);
+}
+
+FRSresult FRSpclxlfindfont(int position, FRSfonthandle &handle, FRSfontinfo &info)
+{
+    return find_font(position, &FRSresidentFont::xlName, handle, info);
+}
+
+// Only resident fonts name their successor by its index.
+const FRSresidentFont *FRSnextSearch(const FRSresidentFont &font)
+{
+    if (font.nextSearch & FRS_SEARCH_ABSOLUTE)
+        return &resident_fonts[font.nextSearch & 0xff];
+    if (font.nextSearch & FRS_SEARCH_RELATIVE)
+        return &font + static_cast<std::int8_t>(font.nextSearch);
+    return nullptr;
+}
+
+const FRSresidentFont &FRSsubstituteFont(bool monospaced, int weight, bool serif)
+{
+    return search_fonts[(monospaced ? 6 : 1) + (weight > 1) + (serif ? 0 : 2)];
+}

@@ -1,0 +1,65 @@
+// resident_fonts.h: the catalogue of the resident outline fonts, and the files that are built in.
+//
+// make_fonts.py makes both from catalogue.txt. A file of outline fonts holds whole OpenType and
+// TrueType faces, and its numbers are big-endian:
+//
+//     "PFRc", the number of faces (2 bytes), CR LF
+//     for each face its offset and its size (4 bytes each)
+//     the faces
+//     the size of the file (3 bytes), "$PFR$"
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "interpreter/runtime/files/fs_rom.h"
+
+inline constexpr std::array FRSfontFiles = {"PCL_FFi.pfr", "plugin.pfr"};
+
+struct FRSfaceID {
+    std::uint8_t file, number;
+
+    bool operator==(const FRSfaceID &) const = default;
+};
+
+constexpr int FRS_ADVANCE_EM = 26458;
+
+// A character that the face has under another code, or that is stretched to the typeface's advance.
+struct FRSresidentGlyph {
+    std::uint16_t unicode, faceCode;
+    std::uint16_t advance;  // in 1/FRS_ADVANCE_EM of the point size; 0 for the face's own
+};
+
+// The low byte of a search word is a font's index, or its distance.
+constexpr std::uint16_t FRS_SEARCH_END = 0x100;
+constexpr std::uint16_t FRS_SEARCH_ABSOLUTE = 0x200;
+constexpr std::uint16_t FRS_SEARCH_RELATIVE = 0x400;
+
+struct FRSresidentFont {
+    const char *pclName, *xlName;
+    const char *faceName;
+    std::uint16_t typeface, style;
+    std::int8_t weight;
+    std::uint16_t symbolSet;         // of a picture font, else 0
+    std::uint16_t pitch, capHeight;  // in 2048 units to the em
+    std::int16_t underline;
+    bool monospaced, serif, points72;
+    bool slanted;     // its faces must be made oblique
+    bool scriptOnly;  // it has no Latin, Greek or Cyrillic letters
+    std::uint16_t nextSearch;
+    std::array<FRSfaceID, 3> faces;            // its own, then those for rare characters
+    std::span<const FRSresidentGlyph> glyphs;  // sorted
+};
+
+extern const std::span<const FRSresidentFont> FRSresidentFonts;
+extern const std::span<const FRSresidentFont> FRSsearchFonts;
+
+// The font in which a character that `font` lacks is searched next, or null.
+const FRSresidentFont *FRSnextSearch(const FRSresidentFont &font);
+
+// The one of FRSsearchFonts that looks most like a downloaded font.
+const FRSresidentFont &FRSsubstituteFont(bool monospaced, int weight, bool serif);
+
+// For the ROM volume.
+std::span<const ROMfile> PDIbuiltInFiles();

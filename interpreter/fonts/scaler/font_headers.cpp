@@ -1,0 +1,262 @@
+// Makes soft fonts from the headers of PCL 5 and PCL XL, and from files.
+#include "interpreter/fonts/scaler/font_index.h"
+#include "interpreter/runtime/bios/bios.h"
+
+namespace {
+
+constexpr std::uint16_t id(const char (&letters)[3])
+{
+    return letters[0] << 8 | letters[1];
+}
+
+constexpr std::uint16_t null_segment = 0xffff;
+constexpr int all_characters = 0xffff;
+
+FRSresult noSpace(const char *caller, const char *what)
+{
+    DBGprint(DBGFONTFUSION, FRS_TRACE, "%s: not enough space for %s\n", caller, what);
+    return FRS_LIMCHEK;
+}
+
+FRSresult create(const char *caller, const scl_font_header &header, FRSfonthandle &handle)
+{
+    handle = {.soft = sclCreateFont(header)};
+    return handle.soft ? FRS_OK : noSpace(caller, "new font list entry");
+}
+
+std::uint16_t onlyWeight(int weight)
+{
+    return 1u << std::clamp(weight + 8, 0, 15);
+}
+
+// --- PCL 5
+
+struct PCLsegments {
+    byte_span global, complement, enhancement, galley, verticalGlyphs;
+};
+
+PCLsegments readPCLsegments(byte_span data, bool longSizes)
+{
+    PCLsegments found;
+    for (byte_reader in{data}; in.left() > 0;) {
+        std::uint16_t segment = in.be16();
+        byte_span body = in.bytes(longSizes ? in.be32() : in.be16());
+        switch (segment) {
+        case id("GT"):
+            found.global = body;
+            break;
+        case id("CC"):
+            found.complement = body;
+            break;
+        case id("CE"):
+            found.enhancement = body;
+            break;
+        case id("GC"):
+            found.galley = body;
+            break;
+        case id("VT"):
+            found.verticalGlyphs = body;
+            break;
+        case null_segment:
+            return found;
+        }
+    }
+    return found;
+}
+
+FRSfontinfo describePCLfont(byte_span descriptor, const PCLsegments &segments)
+{
+    auto word = [&](int offset) { return readerAt(descriptor, offset).be16(); };
+    FRSfontinfo info{.typeface = std::uint16_t(descriptor[26] << 8 | descriptor[25]),
+                     .style = std::uint16_t(descriptor[4] << 8 | descriptor[23]),
+                     .weight = std::int8_t(descriptor[24]),
+                     .em = word(64),
+                     .pitch = word(16),
+                     .capHeight = word(42),
+                     .baseline = std::int16_t(word(6)),
+                     .underline = std::int16_t(word(70)),
+                     .symbolSet = word(14),
+                     .fontType = PDIfontType(descriptor[3]),
+                     .firstCode = word(36),
+                     .lastCode = word(38),
+                     .monospaced = descriptor[13] == 0,
+                     .serif = (descriptor[27] & 0x80) != 0,
+                     .points72 = true};
+    std::ranges::copy(byte_reader{segments.complement}.bytes(info.complement.size()),
+                      info.complement.begin());
+    info.weightMask = onlyWeight(info.weight);
+    if (info.fontType == FONT_TWOBYTE && !segments.enhancement.empty()) {
+        byte_reader enhancement{segments.enhancement};
+        info.canOblique = enhancement.be32() & 2;
+        info.weightMask = enhancement.be16();
+    }
+    return info;
+}
+
+int characterLimit(const FRSfontinfo &info)
+{
+    constexpr int internal_characters = 1101;
+    if (info.fontType == FONT_INTERNAL)
+        return internal_characters;
+    bool unbound = info.fontType == FONT_UNBOUND_MSL || info.fontType == FONT_UNBOUND_UNICODE;
+    return info.lastCode + 1 - (unbound ? 0 : info.firstCode);
+}
+
+// --- PCL XL
+
+FRSsegments readXLsegments(scl_font_header &font)
+{
+    std::optional<TTtables> tables;
+    for (byte_reader in{font.segments->bytes};;) {
+        std::uint16_t segment = in.be16();
+        std::uint32_t size = in.be32();
+        if (segment == null_segment && size != 0)
+            return FRSsegments::badNullSegment;
+        byte_span body = in.bytes(size);
+        if (in.failed())
+            return FRSsegments::missingSegment;
+
+        switch (segment) {
+        case id("GT"):
+            if (!(tables = TTreadTables(body)))
+                return FRSsegments::badGlobalData;
+            font.tables = *tables;
+            break;
+        case id("GC"):
+            if ((font.galley = body).empty())
+                return FRSsegments::badGalley;
+            break;
+        case id("VT"):
+            if ((font.verticalGlyphs = body).empty())
+                return FRSsegments::badVerticalTx;
+            break;
+        case id("VE"):
+            if (body.empty())
+                return FRSsegments::badVerticalExclude;
+            break;
+        case id("VI"):
+            break;
+        case null_segment:
+            return tables ? FRSsegments::ok : FRSsegments::missingSegment;
+        default:
+            return FRSsegments::unknownSegment;
+        }
+    }
+}
+
+// --- files
+
+bool readDirectory(byte_reader directory, byte_span file, scl_font_header &font)
+{
+    std::optional<TTtables> tables;
+    for (std::uint16_t entry; (entry = directory.be16()) != null_segment;) {
+        byte_reader data = readerAt(file, directory.be32());
+        if (entry == id("CH")) {
+            font.codeList = data.rest();
+        } else if (entry == id("GH")) {
+            font.codeTable = data.rest();
+        } else if (entry == id("TT")) {
+            tables = TTreadTables(data.bytes(data.be32()));
+        } else if (entry != id("DC") && entry != id("PA")) {
+            DBGprint(DBGFONTFUSION, FRS_TRACE, "Mass storage font \"%.16s\" bad format 0x%X\n",
+                     font.name.data(), entry);
+            return false;
+        }
+    }
+    if (font.codeList.empty() && font.codeTable.empty()) {
+        DBGprint(DBGFONTFUSION, FRS_TRACE, "Missing cmap table in the mass storage font: %.16s\n",
+                 font.name.data());
+        return false;
+    }
+    font.tables = tables.value_or(TTtables{});
+    return tables.has_value();
+}
+
+FRSfontinfo describeFile(byte_span descriptor, bool bound)
+{
+    auto word = [&](int offset) { return readerAt(descriptor, offset).be16(); };
+    FRSfontinfo info{.typeface = word(6),
+                     .style = word(4),
+                     .weight = std::int8_t(descriptor[3]),
+                     .em = FRS_EM,
+                     .pitch = std::uint16_t(word(28) * FRS_EM / std::max<int>(word(26), 1)),
+                     .fontType = FONT_UNBOUND_UNICODE,
+                     .complement = {0xff, 0xff, 0xff, 0xff, 0x00, 0x3f, 0xff, 0xfe},
+                     .monospaced = descriptor[2] == 0,
+                     .points72 = true};
+    info.weightMask = onlyWeight(info.weight);
+    if (bound) {
+        info.symbolSet = word(36);
+        info.fontType = PDIfontType(descriptor[34]);
+        info.firstCode = word(38) + 1;
+        info.lastCode = word(40);
+        info.complement[4] = info.complement[5] = 0xff;
+    }
+    return info;
+}
+
+}  // namespace
+
+FRSresult FRSsetdlfont(byte_span descriptor, byte_span data, FRSfonthandle &handle,
+                       FRSfontinfo &info)
+{
+    constexpr std::size_t descriptor_size = 72, name_offset = 48;
+    if (descriptor.size() < descriptor_size || (descriptor[2] != 15 && descriptor[2] != 16))
+        return FRS_BADFONT;
+    scl_font_header font{.kind = FRSfontKind::pcl, .segments = sclCopyBlock<scl_block>(data)};
+    if (!font.segments)
+        return noSpace("FFPCLsetdlfont", "new font header");
+
+    PCLsegments segments = readPCLsegments(font.segments->bytes, descriptor[2] == 16);
+    std::optional<TTtables> tables = TTreadTables(segments.global);
+    info = describePCLfont(descriptor, segments);
+    if (!tables || info.em == 0 ||
+        (info.fontType == FONT_UNBOUND_UNICODE && segments.complement.empty()))
+        return FRS_BADFONT;
+
+    std::copy_n(&descriptor[name_offset], font.name.size(), font.name.begin());
+    font.em = info.em;
+    font.limit = characterLimit(info);
+    font.searchFont = &FRSsubstituteFont(info.monospaced, info.weight, info.serif);
+    font.tables = *tables;
+    font.galley = segments.galley;
+    font.verticalGlyphs = segments.verticalGlyphs;
+    if (FRSresult error = create("FFPCLsetdlfont", font, handle))
+        return error;
+    info.name = {handle.soft->name.data(), font.name.size()};
+    return FRS_OK;
+}
+
+FRSsegments FRSsetdlxlfont(byte_span segments, int characters, FRSfonthandle &handle)
+{
+    scl_font_header font{.kind = FRSfontKind::pclxl,
+                         .limit = characters > 256 ? all_characters : characters,
+                         .segments = sclCopyBlock<scl_block>(segments)};
+    FRSsegments result = font.segments ? readXLsegments(font) : FRSsegments::noMemory;
+    if (result == FRSsegments::ok && create("FFPCLsetdlxlfont", font, handle) != FRS_OK)
+        return FRSsegments::noMemory;
+    return result;
+}
+
+FRSresult FRSaddMassStorageFont(std::string_view name, byte_span file, FRSfonthandle &handle,
+                                FRSfontinfo &info)
+{
+    constexpr std::size_t descriptor_size = 44;
+    scl_font_header font{.kind = FRSfontKind::massStorage};
+    font.name.fill(' ');
+    name.copy(font.name.data(), font.name.size());
+
+    byte_reader in = readerAt(file, 8);
+    in.skip(in.be16());
+    byte_span descriptor = in.bytes(descriptor_size);
+    if (in.failed() || !readDirectory(in, file, font))
+        return FRS_BADFONT;
+
+    info = describeFile(descriptor, font.codeList.empty());
+    font.firstCode = info.firstCode;
+    font.lastCode = info.lastCode;
+    if (FRSresult error = create("FFPCLaddMassStorageFont", font, handle))
+        return error;
+    info.name = {handle.soft->name.data(), font.name.size()};
+    return FRS_OK;
+}

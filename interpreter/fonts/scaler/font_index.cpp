@@ -1,0 +1,191 @@
+#include "interpreter/fonts/scaler/font_index.h"
+
+#include "interpreter/runtime/bios/bios.h"
+
+namespace {
+
+constexpr std::uint16_t end_of_list = 0xffff;
+
+// Format, continuation, descriptor size and class; then the size of the rest, and the glyph ID.
+std::optional<scl_glyph> readPCLcharacter(byte_span descriptor)
+{
+    byte_reader in = readerAt(descriptor, 2 + readerAt(descriptor, 2).u8());
+    std::size_t size = in.be16();
+    scl_glyph glyph{.glyph_id = in.be16()};
+    glyph.outline = in.bytes(std::min(std::max<std::size_t>(size, 4) - 4, in.left()));
+    return in.failed() ? std::nullopt : std::optional{glyph};
+}
+
+// Format, class and size. Classes 1 and 2 bring their metrics, and class 2 a top bearing too.
+std::optional<scl_glyph> readXLcharacter(byte_span descriptor)
+{
+    byte_reader in = readerAt(descriptor, 1);
+    int characterClass = in.u8();
+    in.skip(2);
+    scl_glyph glyph{};
+    if (characterClass >= 1)
+        glyph.metrics = {std::int16_t(in.be16()), in.be16()};
+    if (characterClass == 2)
+        in.skip(2);
+    glyph.glyph_id = in.be16();
+    glyph.outline = in.rest();
+    return in.failed() || characterClass > 2 ? std::nullopt : std::optional{glyph};
+}
+
+// The galley character of a code. Format, default, number of ranges; then first, last, character.
+std::optional<std::uint16_t> FFPCLrangeLookup(byte_span galley, std::uint16_t code)
+{
+    byte_reader in = readerAt(galley, 2);
+    std::uint16_t usual = in.be16();
+    for (int ranges = in.be16(); ranges > 0 && !in.failed(); --ranges) {
+        std::uint16_t first = in.be16(), last = in.be16(), character = in.be16();
+        if (code >= first && code <= last && !in.failed())
+            return character;
+    }
+    return galley.empty() ? std::nullopt : std::optional{usual};
+}
+
+std::uint16_t FFPCLvertSubst(byte_span pairs, std::uint16_t glyph)
+{
+    for (byte_reader in{pairs}; in.left() >= 4;) {
+        std::uint16_t horizontal = in.be16(), vertical = in.be16();
+        if (horizontal == end_of_list)
+            break;
+        if (horizontal == glyph)
+            return vertical;
+    }
+    return glyph;
+}
+
+// 0, the font's sign for a missing character, when the file doesn't have the code.
+std::uint16_t glyphOfFile(const scl_font_header &font, std::uint16_t code)
+{
+    if (code >= font.firstCode && code <= font.lastCode && font.codeList.empty())
+        return readerAt(font.codeTable, 4 * (code - font.firstCode) + 2).be16();
+    for (byte_reader in{font.codeList}; in.left() >= 6;) {
+        std::uint16_t listed = in.be16() + 1, glyph = in.be32();
+        if (listed == code)
+            return glyph;
+        if (listed == end_of_list)
+            break;
+    }
+    return 0;
+}
+
+}  // namespace
+
+std::optional<scl_glyph> scl_font_idx::byGlyphID(std::uint16_t id) const
+{
+    if (kind == FRSfontKind::massStorage)
+        return scl_glyph{id, tables.outline(id)};
+    const scl_chr_type *character = glyphs.get(id);
+    return character ? std::optional{character->glyph} : std::nullopt;
+}
+
+std::optional<scl_glyph> scl_font_idx::byCode(std::uint16_t code, bool vertical) const
+{
+    if (kind == FRSfontKind::massStorage)
+        return byGlyphID(glyphOfFile(*this, code));
+    const scl_chr_type *character = characters.get(code);
+    if (!character)
+        character = characters.get(FFPCLrangeLookup(galley, code).value_or(FRS_UNENCODED));
+    if (!character)
+        return std::nullopt;
+    const scl_glyph &own = character->glyph;
+    std::uint16_t twin = vertical ? FFPCLvertSubst(verticalGlyphs, own.glyph_id) : own.glyph_id;
+    return twin == own.glyph_id ? own : byGlyphID(twin).value_or(own);
+}
+
+scl_font_idx *sclCreateFont(const scl_font_header &header)
+{
+    void *memory = PDI1fontAlloc(sizeof(scl_font_idx));
+    return memory ? new (memory) scl_font_idx{header} : nullptr;
+}
+
+FRSresult FRScopydlfont(FRSfonthandle original, FRSfonthandle &copy)
+{
+    copy = {.resident = original.resident};
+    if (!original.soft)
+        return FRS_OK;
+    scl_font_idx *font = sclCreateFont(*original.soft);
+    if (!font || !font->characters.share(original.soft->characters) ||
+        !font->glyphs.share(original.soft->glyphs)) {
+        FRSdeldlfont({.soft = font});
+        return FRS_LIMCHEK;
+    }
+    font->num_chr = original.soft->num_chr;
+    copy.soft = font;
+    return FRS_OK;
+}
+
+void FRSdeldlfont(FRSfonthandle handle)
+{
+    if (!handle.soft)
+        return;
+    std::destroy_at(handle.soft);
+    PDI1fontFree(handle.soft);
+}
+
+FRSresult PDIsclinsert(FRSfonthandle handle, std::uint16_t code, byte_span descriptor)
+{
+    scl_font_idx *font = handle.soft;
+    if (!font || font->kind == FRSfontKind::massStorage)
+        return FRS_BADFONT;
+    bool encoded = code != FRS_UNENCODED;
+    if (encoded && !font->characters.get(code) && font->num_chr >= font->limit)
+        return FRS_ILLEGALCODE;
+
+    RefPtr<scl_chr_type> character = sclCopyBlock<scl_chr_type>(descriptor);
+    if (!character)
+        return FRS_LIMCHEK;
+    auto read = font->kind == FRSfontKind::pcl ? readPCLcharacter : readXLcharacter;
+    std::optional<scl_glyph> glyph = read(character->bytes);
+    if (!glyph)
+        return FRS_NOCHAR;
+    character->glyph = *glyph;
+    if (!font->glyphs.reserve(glyph->glyph_id) || (encoded && !font->characters.reserve(code)))
+        return FRS_LIMCHEK;
+
+    if (encoded) {
+        PDIscldelete(handle, code);
+        font->num_chr += font->characters.store(code, character);
+    }
+    return font->glyphs.store(glyph->glyph_id, character) ? FRS_OK : FRS_LIMCHEK;
+}
+
+bool PDIscldelete(FRSfonthandle handle, std::uint16_t code)
+{
+    scl_font_idx *font = handle.soft;
+    scl_chr_type *character = font ? font->characters.get(code) : nullptr;
+    if (!character)
+        return false;
+    if (font->glyphs.get(character->glyph.glyph_id) == character)
+        font->glyphs.remove(character->glyph.glyph_id);
+    font->characters.remove(code);
+    --font->num_chr;
+    return true;
+}
+
+bool PDIsclhas(FRSfonthandle handle, std::uint16_t code)
+{
+    const scl_font_idx *font = handle.soft;
+    if (font && font->kind == FRSfontKind::massStorage)
+        return glyphOfFile(*font, code) != 0;
+    return font && font->characters.get(code);
+}
+
+int PDIsclcount(FRSfonthandle font)
+{
+    return font.soft ? font.soft->num_chr : 0;
+}
+
+void PDIscldump(FRSfonthandle font)
+{
+    if (!font.soft)
+        return;
+    BIOSprintf("%d characters\n", font.soft->num_chr);
+    font.soft->characters.forEach([](std::uint16_t code, const scl_chr_type *character) {
+        BIOSprintf("  code %u: glyph %u, %d bytes\n", code, character->glyph.glyph_id,
+                   int(character->bytes.size()));
+    });
+}

@@ -1,0 +1,143 @@
+#include "interpreter/fonts/scaler/resident_search.h"
+
+#include <algorithm>
+
+#include "interpreter/runtime/bios/bios.h"
+
+namespace {
+
+constexpr double slant = 0.2;
+constexpr double short_point = 72.307 / 72;  // its fonts are larger by as much as it is shorter
+
+// A glyph is stretched to its typeface's advance within these bounds, and centred beyond them.
+constexpr double least_stretch = 0.4, most_stretch = 1.25;
+
+constexpr std::uint16_t naskh = 4124, no_code = 0xffff;
+
+struct Replacement {
+    std::uint16_t from, to;
+};
+
+std::uint16_t replace(std::uint16_t code, std::initializer_list<Replacement> replacements)
+{
+    auto found = std::ranges::find(replacements, code, &Replacement::from);
+    return found == replacements.end() ? code : found->to;
+}
+
+bool isAmong(int value, std::initializer_list<int> values)
+{
+    return std::ranges::count(values, value) != 0;
+}
+
+// Some symbol sets name ordinary characters by private codes.
+std::uint16_t standardCode(const FRSresidentFont &font, std::uint16_t code)
+{
+    if (code == 0xf161 && isAmong(font.typeface, {24579, 4099, 4102}))
+        return 0x2310;
+    if (code == 0xf232 && font.typeface == 16602 && font.weight == 0)
+        return 'i';
+    // clang-format off
+    return replace(code, {{0xf151, 0x2019}, {0xf15f, 0xa4}, {0xf160, 0x2113}, {0xf163, 0xac},
+                          {0xf165, 0xb6}, {0xf166, 0x40}, {0xf167, 0xae}, {0xf168, 0xa9},
+                          {0xf169, 0x2122}, {0xf16c, 0x7b}, {0xf16d, 0x7d}, {0xf187, 0x2d8},
+                          {0xf188, 0xefee}});
+    // clang-format on
+}
+
+// What an Arabic or Hebrew font asks of the Latin font behind it, or no_code.
+std::uint16_t FFPCLnextSearchCode(const FRSresidentFont &font, std::uint16_t code)
+{
+    bool arabic = isAmong(font.typeface, {naskh, 4859, 4264});
+    bool hebrew = isAmong(font.typeface, {16587, 16584, 16585});
+    if ((arabic || hebrew) && isAmong(code, {197, 8216, 8224, 8225, 8242, 8364, 8243, 8230, 8722}))
+        return no_code;
+    if (!arabic)
+        return code;
+    if (isAmong(code, {42, 8217, 8725, 402}))
+        return no_code;
+    return replace(code, {{1645, 42},
+                          {61258, 33},
+                          {61263, 44},
+                          {61267, 45},
+                          {61268, 46},
+                          {61280, 94},
+                          {61283, 126}});
+}
+
+bool isEuropeanLetter(std::uint16_t code)
+{
+    return ((code | 0x20) >= 'a' && (code | 0x20) <= 'z') || (code >= 0xc0 && code < 0x530);
+}
+
+FRSresidentGlyph describeGlyph(const FRSresidentFont &font, std::uint16_t code)
+{
+    auto found = std::ranges::lower_bound(font.glyphs, code, {}, &FRSresidentGlyph::unicode);
+    bool listed = found != font.glyphs.end() && found->unicode == code;
+    return listed ? *found : FRSresidentGlyph{code, code, 0};
+}
+
+// In design units of FRS_EM.
+FRSplacedShape place(const FRSresidentFont &font, const FRSresidentGlyph &glyph, FRSshape shape)
+{
+    double em = FRS_EM * (font.points72 ? 1 : short_point), scale = em / shape.unitsPerEm;
+    double own = shape.advance * scale, advance = own;
+    if (font.monospaced && own != 0)
+        advance = font.pitch;
+    else if (glyph.advance != 0)
+        advance = glyph.advance * em / FRS_ADVANCE_EM;
+
+    double stretch = own == 0 ? 1 : std::clamp(advance / own, least_stretch, most_stretch);
+    PDIdmatrix toDesign{.a = scale * stretch,
+                        .c = font.slanted ? scale * slant : 0,
+                        .d = scale,
+                        .tx = (advance - own * stretch) / 2};
+    return {shape, toDesign, advance, FRS_EM, FRS_USUAL_DESCENT};
+}
+
+FRSresult searchFaces(FRSkit &kit, const FRSresidentFont &font, std::uint16_t code,
+                      FRSplacedShape &found)
+{
+    if (font.scriptOnly && isEuropeanLetter(code))
+        return FRS_NOCHAR;
+    FRSresidentGlyph glyph = describeGlyph(font, standardCode(font, code));
+    FRSresult result = FRS_NOCHAR;
+    FRSshape shape;
+    for (auto face = font.faces.begin(); result == FRS_NOCHAR && face != font.faces.end(); ++face)
+        result = kit.load(*face, glyph.faceCode, shape);
+    if (result == FRS_OK)
+        found = place(font, glyph, shape);
+    return result;
+}
+
+void enlarge(FRSplacedShape &placed, double factor)
+{
+    PDIdmatrix &m = placed.toDesign;
+    for (double *value : {&m.a, &m.c, &m.d, &m.tx, &placed.advance})
+        *value *= factor;
+}
+
+}  // namespace
+
+FRSresult FRSsearchResident(FRSkit &kit, const FRSresidentFont &first, std::uint16_t code, int em,
+                            FRSplacedShape &found)
+{
+    const FRSresidentFont *font = &first;
+    FRSresult result;
+    while ((result = searchFaces(kit, *font, code, found)) == FRS_NOCHAR) {
+        const FRSresidentFont *next = FRSnextSearch(*font);
+        std::uint16_t nextCode = FFPCLnextSearchCode(*font, code);
+        if (!next || nextCode == no_code)
+            return FRS_NOCHAR;
+        DBGprint(DBGFONTFUSION, FRS_TRACE,
+                 "FFPCLripchar: NextSearch cno %d of \"%s\" replace with cno %d of \"%s\" font.\n",
+                 code, font->faceName, nextCode, next->faceName);
+        font = next;
+        code = nextCode;
+    }
+    if (result == FRS_OK) {
+        double pitchRatio = first.typeface == naskh ? double(first.pitch) / font->pitch : 1;
+        enlarge(found, pitchRatio * em / FRS_EM);
+        found.em = em;
+    }
+    return result;
+}

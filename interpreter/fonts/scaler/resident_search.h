@@ -1,0 +1,19 @@
+// resident_search.h: finds a character in a resident font, or in those that stand behind it.
+#pragma once
+
+#include "interpreter/fonts/scaler/scaler_kit.h"
+
+// A shape, and how it lies in the design units of the font that was asked.
+struct FRSplacedShape {
+    FRSshape shape;
+    PDIdmatrix toDesign;
+    double advance;
+    int em;
+    double descent;  // of the em square, as a part of it
+};
+
+constexpr double FRS_USUAL_DESCENT = 0.172;
+
+// `em` is that of the font which was asked.
+FRSresult FRSsearchResident(FRSkit &kit, const FRSresidentFont &font, std::uint16_t unicode, int em,
+                            FRSplacedShape &found);
