@@ -104,7 +104,7 @@ def describe(number, row):
              "scriptOnly": "script" in traits}
     faces = ", ".join(map(face, [face_name, fallback, "DejaVuSans"]))
     return table, (
-        f'{{.pclName = "{pcl_name}", .xlName = "{xl_name or pcl_name:16}", .faceName = "{face_name}", '
+        f'{{.pclName = "{pcl_name:16}", .xlName = "{xl_name or pcl_name:16}", .faceName = "{face_name}", '
         f".typeface = {typeface}, .style = {style}, .weight = {weight}, .symbolSet = {symbol_set}, "
         f".pitch = {pitch(typeface, face_name, groff_font)}, .capHeight = {cap_height}, "
         f".underline = {underline}, "

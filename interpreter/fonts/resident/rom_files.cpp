@@ -15,9 +15,12 @@
 EMBED(line_printer_file, "l16.bmf")
 EMBED(main_font_file, "PCL_FFi.pfr")
 EMBED(plugin_font_file, "plugin.pfr")
+EMBED(stick_font_file, "stkfont.fnt")
+EMBED(arc_font_file, "pstkfnt.fnt")
 
 std::span<const ROMfile> PDIbuiltInFiles()
 {
-    static const ROMfile files[] = {line_printer_file(), main_font_file(), plugin_font_file()};
+    static const ROMfile files[] = {line_printer_file(), main_font_file(), plugin_font_file(),
+                                    stick_font_file(), arc_font_file()};
     return files;
 }

@@ -6,13 +6,6 @@
 #include "interpreter/fonts/xl/xl_fonts.h"
 #include "interpreter/graphics/page/font_hooks.h"
 
-bool fntSocketOpen(STnode *)
-{
-    return true;
-}
-void fntSocketClose(STnode *) {}
-void fntSocketSave(STnode *) {}
-void fntSocketRestore(STnode *) {}
 bool PDI1startFonts()
 {
     return true;

@@ -100,7 +100,7 @@ def symbol_sets():
     roman8 = iconv("HP-ROMAN8") | QUOTES | SHADE
     return sets | {
         "8U": roman8,
-        "4U": iconv("HP-ROMAN9") | QUOTES | SHADE,
+        "4U": iconv("HP-ROMAN9") | QUOTES | SHADE | cells(186, "€"),  # iconv has the ECU sign
         "0E": {code - 128: value for code, value in roman8.items() if code > 160},
         "0U": ASCII | QUOTES | SHADE,
         "1U": ASCII | SHADE | cells(34, "″", 39, "′", 60, "‗", 62, "¢", 92, "®", 94, "©", 96, "°",
@@ -110,7 +110,7 @@ def symbol_sets():
         "9T": sets["10U"] | cells(141, "ı", 152, "İ", 158, "Şş", 166, "Ğğ"),
         "9J": iconv("IBM1004"),
         "12J": iconv("MACINTOSH"),
-        "10J": ASCII | x11("adobe-standard") | QUOTES,
+        "10J": ASCII | x11("adobe-standard") | QUOTES | cells(169, "'"),
         "7J": ASCII | QUOTES | DESKTOP | groff("7J"),
         "6J": PUBLISHING | groff("6J"),
         "8M": groff("8M") | MATH,

@@ -31,6 +31,7 @@ enum class XLfontResult : int {
     FSTMismatch = 61,
     UnsupportedCharacterClass = 62,
     UnsupportedCharacterFormat = 63,
+    IllegalCharacterData = 64,
     IllegalFontData = 65,
     IllegalFontHeaderFields = 66,
     IllegalNullSegmentSize = 67,

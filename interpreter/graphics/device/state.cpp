@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "interpreter/graphics/fill/fill.h"
-#include "interpreter/graphics/page/font_hooks.h"
 #include "interpreter/graphics/page/page_state.h"
 #include "interpreter/graphics/page/shared_state.h"
 #include "interpreter/runtime/memory/block_allocator.h"
@@ -38,11 +37,8 @@ bool PDIinitForNode(PMspace *space, STnode *node)
     node->gstate = PDIcreateState(space);
     if (!node->gstate)
         return false;
-    if (fntSocketOpen(node)) {
-        if (nodeAttachSharedState(node))
-            return true;
-        fntSocketClose(node);
-    }
+    if (nodeAttachSharedState(node))
+        return true;
     PDIfreeState(node);
     return false;
 }
@@ -52,7 +48,6 @@ void PDItermForNode(STnode *node)
     if (!node->gstate)
         return;
     PDIfreeState(node);
-    fntSocketClose(node);
     nodeDetachSharedState(node);
 }
 

@@ -51,7 +51,7 @@ struct PDIstate {
 // The state of the node that runs.
 extern PDIstate *pPDIstate;
 
-// Gives the node a state, a font socket and a record for the page environment. False, with
+// Gives the node a state and a record for the page environment. False, with
 // everything undone, when memory is lacking.
 bool PDIinitForNode(PMspace *space, STnode *node);
 void PDItermForNode(STnode *node);

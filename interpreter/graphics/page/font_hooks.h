@@ -3,14 +3,6 @@
 
 #include "interpreter/graphics/device/geometry.h"
 
-struct STnode;
-
-// A node's view of the font engine. fntSocketOpen() is false without memory.
-bool fntSocketOpen(STnode *node);
-void fntSocketClose(STnode *node);
-void fntSocketSave(STnode *node);  // before the node yields
-void fntSocketRestore(STnode *node);
-
 // The fonts' share of PDI1init(): installs the scaler and builds the font list of the current
 // language. False after a message, with everything undone.
 bool PDI1startFonts();

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "interpreter/graphics/device/state.h"
-#include "interpreter/graphics/page/font_hooks.h"
 #include "interpreter/graphics/page/page_state.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/nodes/node.h"
@@ -90,7 +89,6 @@ void nodeDetachSharedState(STnode *node)
 
 void nodeSaveSharedState(STnode *node)
 {
-    fntSocketSave(node);
     if (record_of(node))
         sharedStateStore(PDIstateOfNode(node), *record_of(node));
 }
@@ -98,7 +96,6 @@ void nodeSaveSharedState(STnode *node)
 void nodeRestoreSharedState(STnode *node)
 {
     pPDIstate = PDIstateOfNode(node);
-    fntSocketRestore(node);
     if (record_of(node))
         sharedStateLoad(pPDIstate, *record_of(node));
 }

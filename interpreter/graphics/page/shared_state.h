@@ -9,7 +9,7 @@ struct STnode;
 bool nodeAttachSharedState(STnode *node);  // false without memory
 void nodeDetachSharedState(STnode *node);
 
-// Before the node yields, and after it has resumed. The font engine's state goes along.
+// Before the node yields, and after it has resumed.
 void nodeSaveSharedState(STnode *node);
 void nodeRestoreSharedState(STnode *node);
 

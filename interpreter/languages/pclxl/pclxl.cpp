@@ -1,5 +1,6 @@
 #include "interpreter/languages/pclxl/pclxl.h"
 
+#include "interpreter/fonts/characters/character.h"
 #include "interpreter/fonts/xl/xl_fonts.h"
 #include "interpreter/graphics/page/page.h"
 #include "interpreter/graphics/page/page_context.h"
@@ -56,7 +57,9 @@ void XLsetJobDefaults()
 
 int XLProcessJob(STnode *node, STjob *)
 {
-    if (OMGetCurrentBool(OMPCLFONTSMOOTH, OMHPPCL4))
+    bool smooth = OMGetCurrentBool(OMPCLFONTSMOOTH, OMHPPCL4);
+    PDI1fontSmoothing(smooth);
+    if (smooth)
         DBGprint(DBGPCLXL, XL_TRACE_STATE, "XL bitmap font smoothing enabled\n");
     XLsetJobDefaults();
     DBGprint(DBGPCLXL, XL_TRACE_STATE, "XLProcessJob: call PCL\n");
