@@ -2,52 +2,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "interpreter/fonts/whole_jobs/testing_downloads.h"
+#include "interpreter/fonts/whole_jobs/testing_pages.h"
 
 namespace {
 
 using namespace font_testing;
 using testing::HasSubstr;
-
-// Text is 36 points high, and begins here, in dots from the corner of the paper.
-constexpr PDIipoint origin{1142, 1300};
-constexpr int em_dots = 300;
-
-interpreter_page only_page(const string &job)
-{
-    interpreter_run run = interpreter_run_job(job);
-    EXPECT_EQ(run.replies + run.messages, "");
-    EXPECT_FALSE(run.has_leaked()) << run.console;
-    EXPECT_EQ(run.pages.size(), 1u);
-    return run.pages.at(0);
-}
-
-string pcl_job(const string &downloads, const string &text)
-{
-    return pcl::job(downloads + "\033(s36V\033(1X\033*p500x500Y" + text + "\f");
-}
-
-string xl_job(const string &downloads, const string &operators)
-{
-    using namespace xl;
-    return job(downloads +
-               page(no_pen + font(pxl::name, em_dots) + move(origin.x, origin.y) + operators));
-}
-
-PDIibox box_of(glyph_id id, int dots = em_dots)
-{
-    const glyph_shape &shape = shapes[id];
-    return {origin.x + shape.left * dots / 10, origin.y - shape.top * dots / 10,
-            origin.x + shape.right * dots / 10, origin.y - shape.bottom * dots / 10};
-}
-
-void expect_ink(const interpreter_page &page, PDIibox expected, double coverage = 1)
-{
-    PDIibox box = xl::ink_box(page);
-    for (auto edge : {&PDIibox::x0, &PDIibox::y0, &PDIibox::x1, &PDIibox::y1})
-        ASSERT_NEAR(box.*edge, expected.*edge, 1) << testing::PrintToString(box);
-    EXPECT_NEAR(xl::coverage(page, box), coverage, 0.015);
-}
 
 // One of the ways in which a TrueType font can arrive.
 struct road {
@@ -247,6 +207,29 @@ TEST(BitmapDownload, characters_are_scaled_to_the_device)
             EXPECT_NEAR(xl::coverage(page, expected), 0.4, 0.03);
             EXPECT_FALSE(xl::has_ink(page, expected.x1 - 1, expected.y0));
         }
+    }
+}
+
+TEST(BitmapDownload, turned_characters_follow_their_original)
+{
+    const string font = pcl::send_header(pcl::bitmap_header(600)) +
+                        pcl::send_character('A', pcl::bitmap_character());
+    string taller = pcl::bitmap_character() + bitmap_rows;
+    taller.replace(12, 2, be16({8}));
+    for (int degrees : {90, 180, 270}) {
+        SCOPED_TRACE(degrees);
+        const string turn = "\033&a" + std::to_string(degrees) + "P";
+        const string print = "\033&f0SA\033&f1S";
+        const interpreter_page page =
+            only_page(pcl_job(font, turn + print + pcl::send_character('A', taller) + print));
+        const PDIibox box = xl::ink_box(page);
+        EXPECT_EQ(box.x1 - box.x0, degrees == 180 ? 10 : 8);
+        EXPECT_EQ(box.y1 - box.y0, degrees == 180 ? 8 : 10);
+
+        // The open corner of the L goes round with the text.
+        EXPECT_FALSE(xl::has_ink(page, degrees == 270 ? box.x1 - 1 : box.x0,
+                                 degrees == 90 ? box.y0 : box.y1 - 1));
+        EXPECT_DOUBLE_EQ(xl::coverage(page, box), 0.4);
     }
 }
 

@@ -1,6 +1,8 @@
 // The resident fonts, from the job to the page.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "interpreter/fonts/resident/resident_fonts.h"
 #include "interpreter/fonts/whole_jobs/testing_downloads.h"
 
@@ -49,6 +51,28 @@ TEST(ResidentFonts, both_languages_draw_the_same_glyph)
         PDIibox box = xl::ink_box(pcl5.pages.at(0));
         EXPECT_GT(box.y1 - box.y0, 150) << name;
         EXPECT_EQ(box, xl::ink_box(pclxl.pages.at(0))) << name;
+    }
+}
+
+TEST(ResidentFonts, caches_give_way_when_the_pool_is_small)
+{
+    string pcl5, pclxl;
+    for (int i = 0; i < 60; ++i) {
+        const FRSresidentFont &font = FRSresidentFonts[i % 43];
+        const string letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+        pcl5 += "\033(s1p" + std::to_string(10 + i) + "v" + std::to_string(font.typeface) + "T" +
+                letters + (i % 6 == 5 ? "\r\f" : "\r\033&a+600V");
+        pclxl += xl::font(font.xlName, 80 + 8 * i) + xl::move(200, 600 + 90 * i) +
+                 xl::print(letters.substr(i % 20, 6), 600);
+    }
+    for (const string &job : {pcl::job(pcl5), xl::job(xl::page(pclxl))}) {
+        interpreter_run roomy = interpreter_run_job(job);
+        interpreter_run tight = interpreter_run_job(job, {.pool_size = 2500 << 10});
+        EXPECT_EQ(tight.replies + tight.messages, "");
+        EXPECT_FALSE(tight.has_leaked()) << tight.console;
+        EXPECT_FALSE(roomy.pages.empty());
+        EXPECT_TRUE(std::ranges::equal(tight.pages, roomy.pages, {}, &interpreter_page::pixels,
+                                       &interpreter_page::pixels));
     }
 }
 

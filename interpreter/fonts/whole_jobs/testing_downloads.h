@@ -78,8 +78,8 @@ struct truetype_font {
         }
     }
 
-    // A font file without glyf, loca and cmap.
-    string global_data() const
+    // A font file without cmap. Downloads lack glyf and loca too.
+    string global_data(bool with_glyphs = false) const
     {
         string head = be16({1, 0, 1, 0, 0, 0, 0x5f0f, 0x3cf5, 3, em}) + string(16, 0) +
                       be16({0, 0, em, em, 0, 8, 2, 0, 0});
@@ -93,6 +93,12 @@ struct truetype_font {
         std::vector<std::pair<string, string>> tables{{"gdir", ""}, {"head", head}, {"maxp", maxp}};
         if (has_metrics)
             tables.insert(tables.end() - 1, {{"hhea", hhea}, {"hmtx", hmtx}});
+        if (with_glyphs) {
+            string glyf, loca = be16({0});
+            for (int id = 0; id < GLYPH_COUNT; ++id)
+                loca += be16({int((glyf += glyph(glyph_id(id))).size() / 2)});
+            tables.insert(tables.end(), {{"glyf", glyf}, {"loca", loca}});
+        }
         string directory = be16({1, 0, int(tables.size()), 0, 0, 0}), contents;
         for (const auto &[tag, table] : tables) {
             std::size_t offset = table.empty() ? 0 : 12 + 16 * tables.size() + contents.size();
