@@ -18,7 +18,6 @@ void PDI1rescaleFonts(PDIipoint oldResolution);
 void PDI1reactivateFont();
 
 void PDI1spacingUpdate();    // the units of measure have changed
-void PDI1refreshTextFill();  // the character fill has changed
 
 // Draws and closes the open run of underlining, if there is one.
 void PDI1flushUnderline();
