@@ -124,6 +124,27 @@ TEST(Pcl5TrueType, a_copy_outlives_its_original)
                box_of(BLOCK));
 }
 
+TEST(Pcl5TrueType, the_floating_underline_lies_where_the_header_says)
+{
+    const road way{.pcl_format = 15};
+    PDIibox box = xl::ink_box(only_page(way.job(way.character('A', BLOCK), "\033&d3DA\033&d@")));
+    constexpr int thickness = 6;
+    EXPECT_NEAR(box.y1, origin.y + em_dots / 10 + thickness, 1);
+}
+
+TEST(Pcl5TrueType, labels_of_hpgl_select_it_by_its_id)
+{
+    const road way{.pcl_format = 15};
+    PDIibox expected = box_of(BLOCK);  // but a label begins with its first ink
+    expected.x1 -= expected.x0 - origin.x;
+    expected.x0 = origin.x;
+    for (string id : {"1", "2"}) {
+        SCOPED_TRACE(id);
+        const string label = "\033*c2d6F\033(3@\033%1BSP1;SD4,36;FI" + id + ";LBA\3\033%0A";
+        expect_ink(only_page(way.job(way.character('A', BLOCK), label)), expected);
+    }
+}
+
 TEST(GalleyCharacters, stand_in_for_missing_ones)
 {
     const truetype_font font;
@@ -173,7 +194,7 @@ TEST(XLdownloads, damaged_data_is_named_in_the_report)
         {whole.substr(0, whole.size() - 6), "", "MissingRequiredSegment"},
         {start + segment("GT", "") + null_segment, "", "IllegalGlobalTrueTypeSegment"},
         {pxl::truetype_header(font, segment("??", "x")), "", "IllegalFontSegment"},
-        {pxl::truetype_header(font, segment("GC", be16({0, 0, 9}))), "", "IllegalGalley"},
+        {pxl::truetype_header(font, segment("GC", "")), "", "IllegalGalley"},
         {pxl::truetype_header(font, segment("VT", "")), "", "IllegalVerticalTxSegment"},
         {pxl::bitmap_header(0), "", "IllegalBitmapResolutionSegment"},
         {whole, glyph + "x", "ExtraData"},

@@ -50,22 +50,31 @@ TEST(ResidentFonts, both_languages_draw_the_same_glyph)
             xl::job(xl::page(xl::font(name, 300) + xl::move(1142, 1300) + xl::print("\xc5", 0))));
         PDIibox box = xl::ink_box(pcl5.pages.at(0));
         EXPECT_GT(box.y1 - box.y0, 150) << name;
-        EXPECT_EQ(box, xl::ink_box(pclxl.pages.at(0))) << name;
+
+        // In PCL 5 the glyph stands on the row of the cursor, in PCL XL on the edge above it.
+        EXPECT_EQ((PDIibox{box.x0, box.y0 - 1, box.x1, box.y1 - 1}), xl::ink_box(pclxl.pages.at(0)))
+            << name;
     }
 }
 
 TEST(ResidentFonts, caches_give_way_when_the_pool_is_small)
 {
+    const string letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
     string pcl5, pclxl;
-    for (int i = 0; i < 60; ++i) {
-        const FRSresidentFont &font = FRSresidentFonts[i % 43];
-        const string letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
-        pcl5 += "\033(s1p" + std::to_string(10 + i) + "v" + std::to_string(font.typeface) + "T" +
-                letters + (i % 6 == 5 ? "\r\f" : "\r\033&a+600V");
-        pclxl += xl::font(font.xlName, 80 + 8 * i) + xl::move(200, 600 + 90 * i) +
-                 xl::print(letters.substr(i % 20, 6), 600);
+    for (int page = 0; page < 8; ++page) {
+        string lines;
+        for (int line = 0; line < 5; ++line) {
+            const FRSresidentFont &font = FRSresidentFonts[5 * page + line];
+            const int points = 30 + page + line;
+            pcl5 += "\033(s1p" + std::to_string(points) + "v" + std::to_string(font.typeface) +
+                    "T\r\033&a+600V" + letters;
+            lines += xl::font(font.xlName, points * 600 / 72) + xl::move(200, 600 + 500 * line) +
+                     xl::print(letters, 170);
+        }
+        pcl5 += "\f";
+        pclxl += xl::page(lines);
     }
-    for (const string &job : {pcl::job(pcl5), xl::job(xl::page(pclxl))}) {
+    for (const string &job : {pcl::job(pcl5), xl::job(pclxl)}) {
         interpreter_run roomy = interpreter_run_job(job);
         interpreter_run tight = interpreter_run_job(job, {.pool_size = 2500 << 10});
         EXPECT_EQ(tight.replies + tight.messages, "");

@@ -122,7 +122,7 @@ inline const string bitmap_rows = be16({0xc000, 0xc000, 0xc000, 0xffc0});
 
 namespace pcl {
 
-// 72 bytes, for a proportional font in Roman-8.
+// 72 bytes, for a proportional font in Roman-8 whose underline is a tenth of the em deep.
 inline string descriptor(int format, int font_type, int em)
 {
     string all =
@@ -130,7 +130,7 @@ inline string descriptor(int format, int font_type, int em)
     all.resize(36);
     all += be16({0, font_type == 3 ? 0xfffe : 255});
     all.resize(48);
-    return all + "Tiny            " + be16({em, 0, 0}) + bytes({1, 0});
+    return all + "Tiny            " + be16({em, -em / 10, 0}) + bytes({1, 0});
 }
 
 // Formats 15 and 16; only the latter takes `more_segments`, and has two-byte codes with them.
