@@ -43,8 +43,8 @@ TEST(Text, is_the_same_in_every_orientation_and_direction)
         ink upright = ink_of(line);
         for (int orientation = 0; orientation < 4; ++orientation)
             for (int turns = 0; turns < 4; ++turns) {
-                std::string setup = "^&l" + std::to_string(orientation) + "O^&a" +
-                                    std::to_string(90 * turns) + "P";
+                std::string setup =
+                    "^&l" + std::to_string(orientation) + "O^&a" + std::to_string(90 * turns) + "P";
                 ink turned = ink_of(setup + line);
                 if ((orientation + turns) % 2)
                     std::swap(turned.width, turned.height);
