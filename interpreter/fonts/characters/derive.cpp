@@ -86,8 +86,8 @@ RefPtr<DLCharacter> scaled(RefPtr<DLCharacter> source, PDIipoint from, PDIipoint
     RefPtr<DLCharacter> result =
         blank_like(*source, scale(source->size()), scale({source->xOffset, source->yOffset}));
     if (result)
-        smooths && to == from + from ? double_smoothly(*source, *result)
-                                     : resample(*source, *result);
+        smooths &&to == from + from ? double_smoothly(*source, *result)
+                                    : resample(*source, *result);
     return result;
 }
 

@@ -25,8 +25,9 @@ void cache(PDIcharTable &table, std::uint16_t key, const RefPtr<DLCharacter> &ch
 
 RefPtr<DLCharacter> PDIsfchar(int code, std::int32_t mapped)
 {
-    DBGprint(DBGPDI1FONTS, trace_characters, "PDIsfchar(%d) in font %d at %.3g point, RIP code %d\n",
-             code, PDIf->ID, PDI1.pointSize / SIZE_UNITS_PER_POINT, mapped);
+    DBGprint(DBGPDI1FONTS, trace_characters,
+             "PDIsfchar(%d) in font %d at %.3g point, RIP code %d\n", code, PDIf->ID,
+             PDI1.pointSize / SIZE_UNITS_PER_POINT, mapped);
     FRSchar rendered;
     FRSresult result = FRSripchar(PDIsf->setting, mapped, rendered);
     if (result == FRS_LIMCHEK) {
@@ -88,7 +89,8 @@ PDIfontChar PDIfchar(int code)
 PDIipoint PDIcharCorner(const DLCharacter &character)
 {
     constexpr PDIipoint corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-    return corners[PDIsf ? PDIsf->rot : PDIf->Rot] + PDIipoint{character.xOffset, -character.yOffset};
+    return corners[PDIsf ? PDIsf->rot : PDIf->Rot] +
+           PDIipoint{character.xOffset, -character.yOffset};
 }
 
 std::optional<PDIfoundChar> PDI1findchar(int code)
@@ -112,7 +114,8 @@ RefPtr<DLCharacter> PDIsfbuildchar(FRSchar character, PDIrotation direction)
                                  double{character.advance.y} * along.y / PDI1res.y);
     int total = std::max(PDItoInt(piu + margin), 0);
     if (total > DEVCOORD_MAX * PIU_PER_SET_WIDTH) {
-        DBGwarn(DBGPDI1FONTS, "Font width too large (%f > MAXDEVCOORD)!\n", piu / PIU_PER_SET_WIDTH);
+        DBGwarn(DBGPDI1FONTS, "Font width too large (%f > MAXDEVCOORD)!\n",
+                piu / PIU_PER_SET_WIDTH);
         return nullptr;
     }
     RefPtr<DLCharacter> record = character.image ? std::move(character.image) : PDIcblank({});

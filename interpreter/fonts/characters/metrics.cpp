@@ -20,7 +20,8 @@ FRSresult reported(const char *caller, int code, FRSresult result)
     if (result == FRS_ILLEGALCODE)
         DBGwarn(DBGPDI1, "%s(%d), \"%.*s\" - illegal code\n", caller, code, name_length, name);
     else if (result != FRS_OK)
-        DBGwarn(DBGPDI1, "%s(%d), font \"%.*s\", got %d\n", caller, code, name_length, name, result);
+        DBGwarn(DBGPDI1, "%s(%d), font \"%.*s\", got %d\n", caller, code, name_length, name,
+                result);
     else
         DBGprint(DBGPDI1, trace_metrics, "%s(%d) font \"%.*s\"\n", caller, code, name_length, name);
     return result;

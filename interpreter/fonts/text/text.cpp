@@ -137,7 +137,8 @@ int PDIcharwidth(int code, bool hmiForFixed)
     float width = current.HMI;
     if (record && !(PDIf->spacingFixed && hmiForFixed))
         width = PDIf->spacingFixed || record->hasInk() ? record->advance_piu() : 0;
-    DBGprint(DBGPDI1, PDI1_TRACE_MOVES, "PDIcharwidth(%d) font %d gives %f\n", code, PDIf->ID, width);
+    DBGprint(DBGPDI1, PDI1_TRACE_MOVES, "PDIcharwidth(%d) font %d gives %f\n", code, PDIf->ID,
+             width);
     return hmi_is_set() ? PDItoInt(width) : on_grid(width);
 }
 
@@ -212,8 +213,8 @@ void PDI1restoreAdvance()
 
 void PDIsetrmargin(int margin)
 {
-    PDI1.rightMargin =
-        margin <= 0 ? std::max(margin, PDI_NO_MARGIN) : std::min(PDI1piuToDots({margin, 0}).x, DEVCOORD_MAX);
+    PDI1.rightMargin = margin <= 0 ? std::max(margin, PDI_NO_MARGIN)
+                                   : std::min(PDI1piuToDots({margin, 0}).x, DEVCOORD_MAX);
 }
 
 void PDI1resetText()

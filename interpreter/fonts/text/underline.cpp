@@ -18,8 +18,13 @@ constexpr std::uint16_t any_kind = flounder | underline_on | second_stroke;
 
 // By PDIunderlineKind.
 constexpr std::uint16_t flags_of_kind[] = {
-    0,       underline_on, any_kind, underline_on | flounder, underline_on | flounder,
-    underline_on | second_stroke, any_kind,
+    0,
+    underline_on,
+    any_kind,
+    underline_on | flounder,
+    underline_on | flounder,
+    underline_on | second_stroke,
+    any_kind,
 };
 
 constexpr int second_distance = 8;  // dots, from the first stroke of a fixed underline

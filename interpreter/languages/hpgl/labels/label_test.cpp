@@ -51,7 +51,8 @@ TEST(HpglLabels, follow_their_control_codes)
 
 TEST(HpglLabels, lose_nothing_of_a_long_line)
 {
-    expect_same_pages({{"5000 codes", plot("LB" + repeated(5000, "\001") + "end$"), plot("LBend$")}});
+    expect_same_pages(
+        {{"5000 codes", plot("LB" + repeated(5000, "\001") + "end$"), plot("LBend$")}});
 }
 
 TEST(HpglLabels, look_like_pcl_text_in_a_pcl_font)
