@@ -111,7 +111,8 @@ TEST(Pcl5Page, is_ejected_only_when_it_should_be)
 
 TEST(Pcl5Page, a_last_blank_page_can_be_suppressed)
 {
-    interpreter_settings settings{.on_start = [] { OMSetDefaultBool(OMBLANKSUPPRESS, OMSYSTEM, true); }};
+    interpreter_settings settings{
+        .on_start = [] { OMSetDefaultBool(OMBLANKSUPPRESS, OMSYSTEM, true); }};
     EXPECT_EQ(print("A\f\f", "", settings).pages.size(), 1u);
     EXPECT_EQ(print("\f\fA\f", "", settings).pages.size(), 3u);
 }
