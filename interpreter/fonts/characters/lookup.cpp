@@ -59,7 +59,8 @@ RefPtr<DLCharacter> PDIsfchar(int code, std::int32_t mapped)
     }
     RefPtr<DLCharacter> character = PDIsfbuildchar(std::move(rendered), PDIsf->rot);
     if (character && character->FRSdata)
-        DBGprint(DBGPDI1FONTS, trace_images, "  font \"%.*s\" gets an outline!\n", name_length, PDIf->name.data());
+        DBGprint(DBGPDI1FONTS, trace_images, "  font \"%.*s\" gets an outline!\n", name_length,
+                 PDIf->name.data());
     else if (character && (DBGmask(DBGPDI1FONTS) & trace_images))
         print_picture(code, *character);
     cache(cache_for(mapped), std::abs(mapped), character);
