@@ -9,7 +9,9 @@
 
 #include "machine/core/core.h"
 
-#if defined(__SANITIZE_ADDRESS__)
+#include "machine/core/sanitizer.h"
+
+#if defined(MACHINE_ADDRESS_SANITIZER)
 #include <sanitizer/common_interface_defs.h>
 #endif
 
@@ -83,14 +85,14 @@ void context::leave([[maybe_unused]] const context &next)
     host_.error_number = errno;
     std::memcpy(host_.exceptions, abi::__cxa_get_globals(), sizeof host_.exceptions);
     irq_masked_ = irq_masked();
-#if defined(__SANITIZE_ADDRESS__)
+#if defined(MACHINE_ADDRESS_SANITIZER)
     __sanitizer_start_switch_fiber(&sanitizer_stack_, next.stack_.data(), next.stack_.size());
 #endif
 }
 
 void context::arrive(const transfer &from)
 {
-#if defined(__SANITIZE_ADDRESS__)
+#if defined(MACHINE_ADDRESS_SANITIZER)
     __sanitizer_finish_switch_fiber(sanitizer_stack_, nullptr, nullptr);
 #endif
     static_cast<context *>(from.raw.data)->position_ = from.raw.fctx;

@@ -9,7 +9,9 @@
 #include <unistd.h>
 #include <vector>
 
-#if defined(__SANITIZE_ADDRESS__)
+#include "machine/core/sanitizer.h"
+
+#if defined(MACHINE_ADDRESS_SANITIZER)
 #include <sanitizer/asan_interface.h>
 #endif
 
@@ -104,7 +106,7 @@ std::span<std::byte> take_stack(std::size_t size)
 
 void give_stack_back(std::span<std::byte> stack)
 {
-#if defined(__SANITIZE_ADDRESS__)
+#if defined(MACHINE_ADDRESS_SANITIZER)
     __asan_unpoison_memory_region(stack.data(), stack.size());
 #endif
     refill(stack);

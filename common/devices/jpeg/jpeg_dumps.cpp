@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::uint32_t never_written = 0xCDCDCDCD;
 constexpr int links_shown_first = 2;
-constexpr int most_links = 0x10000;  // a chain that a register names may be freed, and a loop
+constexpr int most_links = 0x10000;  // a damaged chain may be a loop
 
 // Null at the end, and where the chain leaves the memory.
 const jpeg_link_t *link_after(const jpeg_link_t *link)

@@ -196,7 +196,8 @@ void show_jpeg_status_changes(const char *prefix)
         if (std::exchange(last_values[i], value) == value)
             continue;
         show(name, address);
-        if (watched[i].names_a_chain && value != 0)
-            jpeg_show_links(reinterpret_cast<const jpeg_link_t *>(std::uintptr_t{value}));
+        // The chain of an idle engine has been freed.
+        if (watched[i].names_a_chain && udma_is_busy(address - UDMA_UDR))
+            jpeg_show_links(bus_pointer<jpeg_link_t>(value));
     }
 }

@@ -1,5 +1,5 @@
-// panel_stand_in.h: what other modules tell the control panel. The printer has no panel yet, so
-// nothing follows from it.
+// panel_stand_in.h: what other modules tell and ask the control panel. The printer has no panel
+// yet, so nothing follows from it.
 #pragma once
 
 #include <cstdint>
@@ -11,3 +11,9 @@ enum tray_paper_change : std::uint8_t {
 };
 
 inline void ui_tray_paper_sts_change_notify(tray_paper_change) {}
+
+// The version of the panel controller's firmware; empty when there is none.
+inline const char *ui_get_panel_fw_version()
+{
+    return "";
+}

@@ -6,6 +6,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/base/memory/mlimiter.h"
+#include "common/print/reports/internal_page.h"
 #include "kits/kernel/kernel.h"
 
 std::uint32_t ipage_page_count = 0;
@@ -13,11 +14,11 @@ std::uint32_t ipage_page_count = 0;
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
-constexpr std::uint8_t no_page = 128;  // an empty job
 
 struct {
     ipage_writer writer{};
-    ipage_builder builders[no_page] = {};
+    ipage_builder builders[ipage_no_page] = {};
+    void (*ready_listener)() = nullptr;
     bool read_pending = false;
     bool interpreter_busy = false;  // it hasn't taken up the job yet
     std::uint32_t read = 0;
@@ -25,9 +26,9 @@ struct {
 
 void build(std::uint8_t page_type, std::uint16_t product_id, std::uint8_t language_index)
 {
-    if (page_type == no_page)
+    if (page_type == ipage_no_page)
         return;
-    if (page_type > no_page || !collector.builders[page_type]) {
+    if (!ipage_has_builder(page_type)) {
         LOG_LINE(log_id, LOG_ERR, "Internal Page:unknow page type = %d\n", page_type);
         return;
     }
@@ -40,7 +41,6 @@ void free_buffer()
              collector.writer.buffer);
     mem_free(collector.writer.buffer);
     collector.writer = {};
-    mlimiter_stop(mlimiter_by_name("ipage_print"));
 }
 
 }  // namespace
@@ -48,6 +48,11 @@ void free_buffer()
 void ipage_set_builder(std::uint8_t page_type, ipage_builder builder)
 {
     collector.builders[page_type] = builder;
+}
+
+bool ipage_has_builder(std::uint8_t page_type)
+{
+    return page_type < ipage_no_page && collector.builders[page_type];
 }
 
 int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
@@ -63,8 +68,7 @@ int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
         return 0;
     }
     mlimiter_t *limiter = mlimiter_by_name("ipage_print");
-    auto *buffer = static_cast<std::uint8_t *>(
-        mem_calloc_limited(limiter, 1, ipage_buffer_size, 8, __FILE__, __LINE__));
+    auto *buffer = static_cast<std::uint8_t *>(mem_malloc_for(limiter, ipage_buffer_size));
     if (!buffer) {
         LOG_LINE(log_id, LOG_ERR,
                  "Internal Page:malloc memory 0x%x Bytes failed(ipage_print 0x%x bytes, "
@@ -79,6 +83,12 @@ int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
              page_type, tx_time_get());
     ipage_page_count = 0;
     build(page_type, product_id, language_index);
+    if (writer.failed) {
+        LOG_LINE(log_id, LOG_ERR, "Internal Page:job of type %d is incomplete, not printed\n",
+                 page_type);
+        free_buffer();
+        return -2;
+    }
     std::uint32_t total = writer.used;
     ipage_signal_ready();
     LOG_LINE(log_id, LOG_NOTICE,
@@ -88,6 +98,11 @@ int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
     return 1;
 }
 
+void ipage_set_ready_listener(void (*listener)())
+{
+    collector.ready_listener = listener;
+}
+
 void ipage_signal_ready()
 {
     collector.read = 0;
@@ -95,6 +110,8 @@ void ipage_signal_ready()
     collector.read_pending = true;
     LOG_LINE(log_id, LOG_NOTICE,
              "Internal Page:set demo page flag to notice jux read to get data\n");
+    if (collector.ready_listener)
+        collector.ready_listener();
 }
 
 bool ipage_is_ready()
@@ -112,6 +129,7 @@ std::int32_t ipage_read_page_data(void *buffer, std::int32_t maximum)
     if (count < static_cast<std::uint32_t>(maximum)) {
         collector.read_pending = false;
         free_buffer();
+        mlimiter_stop(mlimiter_by_name("ipage_print"));
     }
     return static_cast<std::int32_t>(count);
 }

@@ -4,14 +4,7 @@
 
 #include <cstdint>
 
-// What the page builders append to.
-struct ipage_writer {
-    std::uint32_t used;  // bytes in the buffer
-    bool busy;
-    std::uint8_t *buffer;
-};
-
-constexpr std::uint32_t ipage_buffer_size = 8 * 1024 * 1024;
+#include "common/print/reports/writer/writer.h"
 
 // How many pages the job being built prints. Builders raise it.
 extern std::uint32_t ipage_page_count;
@@ -20,13 +13,17 @@ extern std::uint32_t ipage_page_count;
 using ipage_builder = int (*)(ipage_writer &writer, std::uint16_t product_id,
                               std::uint8_t language_index);
 void ipage_set_builder(std::uint8_t page_type, ipage_builder builder);
+bool ipage_has_builder(std::uint8_t page_type);
 
-// Builds a job. Returns 1, 0 while another one is under way, or -2 when memory is short.
+// Builds a job. Returns 1, 0 while another one is under way, or -2 when memory is short or the job
+// came out incomplete.
 int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
                        std::uint8_t language_index);
 
 // --- for the interpreter's input
 
+// The listener is called in the collecting thread, when a job has become ready.
+void ipage_set_ready_listener(void (*listener)());
 void ipage_signal_ready();
 // Whether a job waits to be read, or is being read.
 bool ipage_is_ready();

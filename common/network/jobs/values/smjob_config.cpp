@@ -6,7 +6,7 @@ namespace {
 
 constexpr const char *compressions[] = {"none", "gzip"};
 constexpr const char *print_formats[] = {"image/urf", "application/octet-stream",
-                                         "image/pwg-raster"};
+                                         "image/pwg-raster", "image/jpeg"};
 constexpr const char *scan_formats[] = {"application/pdf", "image/jpeg"};
 constexpr const char *fax_formats[] = {"application/octet-stream", "image/jpeg"};
 constexpr smjob_orientation_t orientations[] = {

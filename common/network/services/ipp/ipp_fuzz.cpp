@@ -1,5 +1,5 @@
 // Whatever body is posted to the whole printer, it gets a well-formed answer or a reset, and memory
-// doesn't grow beyond the job history. Seed it with IPP requests, each with its document.
+// doesn't grow beyond the job history.
 #include <cstdlib>
 
 #include "common/base/memory/memory.h"

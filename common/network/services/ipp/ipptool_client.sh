@@ -15,9 +15,11 @@ sys.stdout.buffer.write(header + b"".join(bytes([rows - 1, 128]) for rows in [25
 END
 
 # Debian has none of the suites' sample documents, and ipptool stops at the first that is missing.
-# Their tests are skipped anyway, since the printer takes neither PDF, PostScript nor JPEG over IPP.
+# The tests with PDF and PostScript are skipped anyway, since the printer takes neither.
 cp /usr/share/cups/ipptool/ipp-{1.1,2.0}.test .
-touch document-{a4,letter}.{pdf,ps} {color,gray}.jpg
+touch document-{a4,letter}.{pdf,ps}
+ppmmake orange 8 64 | cjpeg >color.jpg
+ppmmake orange 8 64 | cjpeg -grayscale >gray.jpg
 
 for uri in "ipp://localhost:$IPP_PORT/ipp/print" "ipps://localhost:$HTTPS_PORT/ipp/print"; do
     for version in 1.1 2.0; do

@@ -1,3 +1,4 @@
+#include "common/base/debug/outbuf.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
 #include "common/print/parsers/support/parser_test.h"
 #include "common/print/parsers/support/sample_page_fixture.h"
@@ -41,7 +42,7 @@ TEST_P(JpegPhoto, prints_every_square_in_its_tone)
         sample_page(c.width, c.height));
     std::string job = run_host_tool(std::string{"cjpeg "} + c.options, pixels);
     job = c.in_pjl ? enter_jpeg + job + end_of_job : job;
-    board.take_console();
+    dbg_outbuf_bypass_off();
     send(c.gzipped ? gzip(job) : job);
     ASSERT_TRUE(wait_until_idle());
     ASSERT_EQ(sheets.size(), 1u);

@@ -1,5 +1,6 @@
 #include "common/print/parsers/pcl/jux_host.h"
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -24,6 +25,7 @@ constexpr std::uint32_t no_job_ticks = 20;
 
 struct {
     tx_thread thread;
+    tx_semaphore report_has_come;
     void (*run)() = nullptr;
     bool cancelled = false;
     bool is_finishing = false;  // a report is read to its end, and may have pages to come
@@ -47,6 +49,12 @@ void add_to_line(char ch)
         show_line();
 }
 
+// The interpreter polls for data, with pauses of up to three seconds. A report cuts them short.
+void wait_for_report(std::uint32_t ticks)
+{
+    tx_semaphore_get(jux.report_has_come, ipage_is_ready() ? std::min(ticks, 1u) : ticks);
+}
+
 void run_interpreter(std::uintptr_t)
 {
     jux.run();
@@ -58,6 +66,8 @@ void run_interpreter(std::uintptr_t)
 void jux_start(void (*run)())
 {
     jux.run = run;
+    tx_semaphore_create(jux.report_has_come, "JuxPar", 0);
+    ipage_set_ready_listener([] { tx_semaphore_put(jux.report_has_come); });
     tx_status status = threads_create(jux.thread, "JuxPar", run_interpreter, 0, stack_size,
                                       priority, priority, 0, true);
     DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
@@ -79,7 +89,7 @@ std::int32_t INFread(void *buffer, std::int32_t maximum)
         jux.is_finishing = !ipage_is_ready();
         return count;
     }
-    tx_thread_sleep(no_job_ticks);
+    wait_for_report(no_job_ticks);
     if (jux_output_has_run_dry() && std::exchange(jux.is_finishing, false) && !ipage_is_ready())
         ipage_taken_up();  // also when it came to no page
     return 0;
@@ -110,7 +120,7 @@ std::uint32_t JuxioMsecTime()
 
 void JuxioSleep(std::uint32_t ticks)
 {
-    tx_thread_sleep(ticks);
+    wait_for_report(ticks);
 }
 
 void JuxioWriteData(const char *text, std::int32_t length)

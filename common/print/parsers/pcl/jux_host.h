@@ -22,6 +22,7 @@ void INFgetJuxheap(void **base, std::size_t *size);
 void INFprint(const char *format, std::va_list arguments);
 
 std::uint32_t JuxioMsecTime();
+// Ends early when a report waits to be read.
 void JuxioSleep(std::uint32_t ticks);
 void JuxioWriteData(const char *text, std::int32_t length);
 void JuxioInit(std::int32_t first, std::int32_t second);

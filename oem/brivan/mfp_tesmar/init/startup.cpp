@@ -70,11 +70,13 @@
 #include "common/print/parsers/pjl/pjl_parser.h"
 #include "common/print/parsers/raster/raster_parser.h"
 #include "common/print/parsers/zjstream/zj_parser.h"
+#include "common/print/reports/internal_page.h"
 #include "common/print/reports/pipe/internal_page_pipe.h"
 #include "common/print/settings/printvar.h"
 #include "common/print/toner/toner.h"
 #include "common/print/video/print_video.h"
 #include "common/print/video/video_driver.h"
+#include "common/scan/counters/scan_counters.h"
 #include "common/settings/nvram/nvram.h"
 #include "common/settings/oid/oid.h"
 #include "common/system/jobs/resource_mgr.h"
@@ -213,11 +215,13 @@ constexpr void (*services[])() = {
     jux_parser_init,
     [] { usb_device_init(); },
     with_nvram<pcl_relay_init>,
+    with_nvram<internal_page_init>,
     with_nvram<zj_parser_init>,
     with_nvram<urf_parser_init>,
     report_missing_nvram,
     with_nvram<oid_controller_init>,
     with_nvram<platform_oids_init>,
+    with_nvram<scan_counter_oids_init>,
     with_nvram<start_network>,
     with_nvram<net_service_settings_init>,
     with_nvram<net_mdns_init>,

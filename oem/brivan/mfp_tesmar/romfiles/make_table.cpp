@@ -1,10 +1,11 @@
 // make_table.cpp: builds the ROM object table. common/files/romfiles/romfiles.h describes it.
 //
-//     make_table OBJECTS FOLDER TABLE
+//     make_table OBJECTS TABLE FOLDER...
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <iterator>
+#include <span>
 #include <sstream>
 #include <string>
 
@@ -38,14 +39,23 @@ std::string identifier(const std::string &target)
     return text;
 }
 
-void add_object(std::ostream &table, const std::string &line, const std::filesystem::path &folder)
+// From the first folder that has the file. Empty when none has.
+std::string read_file(const std::string &source, std::span<char *> folders)
+{
+    for (std::filesystem::path folder : folders) {
+        if (std::ifstream file{folder / source, std::ios::binary})
+            return {std::istreambuf_iterator<char>{file}, {}};
+    }
+    return {};
+}
+
+void add_object(std::ostream &table, const std::string &line, std::span<char *> folders)
 {
     std::string storage, target, source;
     std::istringstream{line} >> storage >> target >> source;
     if (source.empty())
         source = target;
-    std::ifstream file{folder / source, std::ios::binary};
-    std::string data{std::istreambuf_iterator<char>{file}, {}};
+    std::string data = read_file(source, folders);
     if (data.empty())
         return;
     bool is_gzip = storage == "gzip";
@@ -60,18 +70,18 @@ void add_object(std::ostream &table, const std::string &line, const std::filesys
 
 int main(int argc, char **argv)
 {
-    if (argc != 4)
+    if (argc < 4)
         return 2;
     std::ifstream objects{argv[1]};
-    std::ofstream table{argv[3], std::ios::binary};
+    std::ofstream table{argv[2], std::ios::binary};
     for (std::string line; std::getline(objects, line);) {
         if (!line.starts_with('#'))
-            add_object(table, line, argv[2]);
+            add_object(table, line, {argv + 3, argv + argc});
     }
     table << '\0';
     table.close();
     if (objects.bad() || !table) {
-        std::cerr << "make_table: can't build " << argv[3] << '\n';
+        std::cerr << "make_table: can't build " << argv[2] << '\n';
         return 1;
     }
 }

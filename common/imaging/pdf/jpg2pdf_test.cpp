@@ -1,0 +1,159 @@
+#include "common/imaging/pdf/jpg2pdf.h"
+
+#include "common/base/shell/cmd.h"
+#include "common/files/syscalls/gloss.h"
+#include "common/files/ufs/files_fixture.h"
+#include "common/imaging/jpeg/jpeg_fixture.h"
+#include "testing/command.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+// Runs a shell command in a folder of its own, where the document is "in.pdf".
+std::string with_pdf(const std::string &document, const std::string &command)
+{
+    return run_host_tool(
+        "d=$(mktemp -d) && trap 'rm -r $d' EXIT && cd $d && cat >in.pdf && " + command, document);
+}
+
+// The images, one after the other.
+std::string checked_images(const std::string &document)
+{
+    return with_pdf(document,
+                    "qpdf --check in.pdf >/dev/null && pdfimages -j in.pdf x && cat x-*.jpg");
+}
+
+std::string take_chunk(pdf_buf_id_t &pdf)
+{
+    return std::string{as_text({pdf.pdfBuf.get(), std::exchange(pdf.pdfLen, 0)})};
+}
+
+}  // namespace
+
+class Jpg2Pdf : public files_test {
+protected:
+    void SetUp() override
+    {
+        files_test::SetUp();
+        cmd_init();
+        jpg2pdf_cmd_init();
+        gloss_mkdir("/tmp/in", 0777);
+        gloss_mkdir("/tmp/out", 0777);
+        write("/tmp/in/a.JPG", grey);
+        write("/tmp/in/notes.jpe", "text");
+        write("/tmp/b (1).png", color);
+    }
+
+    const std::string grey = picture::waves(640, 480, 1).cjpeg();
+    const std::string color = picture::waves(100, 75, 3).cjpeg("-progressive");
+};
+
+TEST_F(Jpg2Pdf, wraps_and_unwraps_files)
+{
+    EXPECT_THAT(
+        run_command("jpg2pdf wrap /tmp/d.pdf {/tmp/in,/tmp/none,/tmp/in/notes.jpe,/tmp/b (1).png}"),
+        HasSubstr("Added image to PDF: a.JPG\n"
+                  "input source file or directory (/tmp/none) does not exist\n"
+                  "failed to wrap image to PDF (/tmp/in/notes.jpe)(PDF_INVALID_FILE_ERROR )"));
+    EXPECT_TRUE(checked_images(read("/tmp/d.pdf")) == grey + color);
+    EXPECT_THAT(run_command("jpg2pdf stats /tmp/d.pdf"),
+                HasSubstr("(2) [ b (1).png ] size (bytes) = " + std::to_string(color.size())));
+
+    run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/out");
+    EXPECT_TRUE(read("/tmp/out/a.JPG") == grey);
+    EXPECT_TRUE(read("/tmp/out/b (1).png.jpg") == color);
+    run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/second 2");
+    EXPECT_TRUE(read("/tmp/second") == color);
+    EXPECT_THAT(run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/third 3"),
+                HasSubstr("only has (2) images"));
+    EXPECT_THAT(run_command("jpg2pdf wrap /tmp/e.pdf /tmp/none"), HasSubstr("Deleting pdf file"));
+    EXPECT_THAT(list("/tmp"), Not(HasSubstr("e.pdf")));
+}
+
+TEST_F(Jpg2Pdf, streams_a_document_from_memory)
+{
+    mem_owner<pdf_buf_id_t> pdf{jpg2pdf_wrap_init_buf()};
+    ASSERT_EQ(pdf->pdfLen, 154u);
+    jpg2pdf_wrap_append_buf(grey.data(), grey.size(), pdf.get());
+    ASSERT_EQ(jpg2pdf_wrap_add_image_buf(640, 480, pdf_grey, pdf.get()), 0);
+    std::string document = take_chunk(*pdf);
+    EXPECT_EQ(document.find("6 0 obj"), 420u);
+    EXPECT_THAT(document, HasSubstr("612 0 0 459 0 167 cm"));
+
+    const std::string too_long(jpg2pdf_buffer_size / 2 + 1, 'x');
+    for (int i = 0; i < 3; ++i)
+        jpg2pdf_wrap_append_buf(too_long.data(), too_long.size(), pdf.get());
+    EXPECT_EQ(jpg2pdf_wrap_add_image_buf(1, 1, 3, pdf.get()), PDF_IMG_PAGE_CREATION_ERROR);
+
+    jpg2pdf_wrap_append_buf(color.data(), color.size(), pdf.get());
+    ASSERT_EQ(jpg2pdf_wrap_add_image_buf(100, 75, 3, pdf.get()), 0);
+    ASSERT_EQ(jpg2pdf_wrap_close_buf(pdf.get()), 0);
+    EXPECT_TRUE(checked_images(document + take_chunk(*pdf)) == grey + color);
+
+    pdf.reset();
+    pdf.reset(jpg2pdf_wrap_init_buf());
+    jpg2pdf_wrap_close_buf(pdf.get());
+    EXPECT_EQ(pdf->pdfLen, 388u);
+}
+
+TEST_F(Jpg2Pdf, fits_images_to_the_page)
+{
+    const std::uint32_t cases[][6] = {{2550, 3300, 612, 792, 0, 0},
+                                      {2480, 3508, 560, 792, 26, 0},
+                                      {300, 400, 300, 400, 156, 196},
+                                      {3508, 2480, 612, 432, 0, 180}};
+    for (const auto &c : cases) {
+        const pdf_placement place = jpg2pdf_fit_image(c[0], c[1]);
+        EXPECT_EQ(std::tie(place.width, place.height, place.x, place.y),
+                  std::tie(c[2], c[3], c[4], c[5]));
+    }
+}
+
+TEST_F(Jpg2Pdf, shows_cmyk_in_its_colours)
+{
+    write("/tmp/red.jpg",
+          run_host_tool("gs -q -dBATCH -dNOPAUSE -sDEVICE=jpegcmyk -g16x16 -sOutputFile=- -",
+                        "0 1 1 0 setcmykcolor clippath fill showpage"));
+    run_command("jpg2pdf wrap /tmp/d.pdf /tmp/red.jpg");
+    const picture middle = picture::of_jpeg(
+        with_pdf(read("/tmp/d.pdf"), "pdftoppm -r 72 -x 302 -y 392 -W 8 -H 8 in.pdf | cjpeg"));
+    EXPECT_GT(middle.at(4, 4, 0), 200);
+    EXPECT_LT(middle.at(4, 4, 1), 60);
+}
+
+TEST_F(Jpg2Pdf, reports_a_full_volume)
+{
+    int error = 0;
+    pdf_id_t *pdf = jpg2pdf_wrap_init("/tmp/d.pdf", &error);
+    for (int page = 0; page < 10000 && error == 0; ++page)
+        error = jpg2pdf_wrap_add_image_file("/tmp/in/a.JPG", pdf);
+    EXPECT_EQ(error, PDF_IMG_PAGE_CREATION_ERROR);
+    EXPECT_EQ(jpg2pdf_wrap_close(pdf), PDF_FILE_CREATION_ERROR);
+}
+
+TEST_F(Jpg2Pdf, trusts_no_document)
+{
+    write("/tmp/1234567.jpg", color);
+    run_command("jpg2pdf wrap /tmp/d.pdf /tmp/1234567.jpg");
+    const std::string good = read("/tmp/d.pdf");
+    auto changed = [&](const std::string &from, const std::string &to) {
+        write("/tmp/d.pdf", std::string{good}.replace(good.rfind(from), to.size(), to));
+    };
+    const std::tuple<const char *, const char *, int> cases[] = {
+        {"JPG2PDF", "JPG2PDX", PDF_INVALID_FILE_ERROR},
+        {"/Count 1", "/Count 2", PDF_MEDIA_FORMAT_ERROR},
+        {"0 0000000007", "0 4000000007", PDF_MEDIA_FORMAT_ERROR},
+        {"/Length ", "/Length 999999", PDF_MEDIA_FORMAT_ERROR},
+        {"startxref\r\n", "startxref\r\n9", PDF_MEDIA_FORMAT_ERROR},
+    };
+    for (auto [from, to, expected] : cases) {
+        changed(from, to);
+        int error = 0;
+        EXPECT_EQ(jpg2pdf_unwrap_init("/tmp/d.pdf", &error), nullptr) << to;
+        EXPECT_EQ(error, expected) << to;
+    }
+    changed("1234567.jpg", "..\\057x.jpg");
+    EXPECT_THAT(run_command("jpg2pdf unwrap /tmp/d.pdf /tmp/out"),
+                HasSubstr("saved as /tmp/out/x.jpg"));
+}

@@ -1,0 +1,195 @@
+// jpg2pdf_unwrap.cpp: finds the images of a document by the layout of pdf_writer.h. It is no
+// general PDF parser, and trusts none of the file's numbers.
+#include <charconv>
+#include <optional>
+
+#include "common/base/debug/assert.h"
+#include "common/imaging/pdf/pdf_file.h"
+#include "kits/board/cpu.h"
+
+namespace {
+
+constexpr std::uint32_t tail_size =
+    30;  // holds the last number of the trailer, or of the pages tree
+constexpr std::uint32_t escape_size = 4;
+constexpr std::uint32_t longest_dictionary = 256 + escape_size * pdf_longest_name;
+constexpr std::uint32_t image_of_page = 2;
+
+// What follows the first `token` in the text.
+std::optional<std::string_view> after(std::string_view text, std::string_view token)
+{
+    const std::size_t place = text.find(token);
+    return place != text.npos ? std::optional{text.substr(place + token.size())} : std::nullopt;
+}
+
+std::optional<std::uint32_t> number_after(std::string_view text, std::string_view token)
+{
+    const std::string_view digits = after(text, token).value_or("");
+    std::uint32_t value = 0;
+    const bool is_number = std::from_chars(digits.begin(), digits.end(), value).ec == std::errc{};
+    return is_number ? std::optional{value} : std::nullopt;
+}
+
+// From the start of a string to its closing parenthesis, with octal escapes. Null when memory is
+// short.
+char *copy_name(std::string_view text)
+{
+    auto *name = static_cast<char *>(mem_calloc(1, text.size() + 1));
+    for (char *next = name; name && !text.empty(); ++next) {
+        const std::string_view digits = text.substr(1, escape_size - 1);
+        unsigned code = 0;
+        const char *end = std::from_chars(digits.begin(), digits.end(), code, 8).ptr;
+        const bool is_escape = text[0] == '\\' && end != digits.begin();
+        *next = is_escape ? static_cast<char>(code) : text[0];
+        text.remove_prefix(is_escape ? end - text.begin() : 1);
+    }
+    return name;
+}
+
+class layout_reader {
+public:
+    layout_reader(pdf_id_t &pdf, std::uint32_t size) : pdf_{pdf}, size_{size} {}
+
+    // Fewer bytes at the end of the file. They last until the next call.
+    std::string_view text_at(std::uint32_t offset, std::uint32_t length)
+    {
+        if (offset > size_ || std::fseek(pdf_.fp.get(), offset, SEEK_SET) != 0)
+            return {};
+        return {window_, std::fread(window_, 1, length, pdf_.fp.get())};
+    }
+
+    bool find_images();
+
+private:
+    std::optional<std::uint32_t> count_pages();
+    bool read_image(std::uint32_t object, pdf_id_t::image_entry &image);
+
+    pdf_id_t &pdf_;
+    std::uint32_t size_;
+    std::uint32_t xref_offset_ = 0;
+    char window_[longest_dictionary];
+};
+
+// The pages tree ends just before the cross-reference table, which must have all their objects.
+std::optional<std::uint32_t> layout_reader::count_pages()
+{
+    const auto xref = number_after(text_at(size_ - tail_size, tail_size), "startxref\r\n");
+    if (!xref)
+        return std::nullopt;
+    xref_offset_ = *xref;
+    const auto objects = number_after(text_at(*xref, pdf_xref_line_size), "xref\r\n0 ");
+    if (!objects || *objects >= (size_ - *xref) / pdf_xref_line_size)
+        return std::nullopt;
+    constexpr std::uint32_t end_of_tree = 2 * tail_size;
+    const auto pages = number_after(text_at(*xref - end_of_tree, end_of_tree), "/Count ");
+    if (!pages || pdf_first_page_object + std::uint64_t{pdf_objects_per_page} * *pages > *objects)
+        return std::nullopt;
+    return pages;
+}
+
+bool layout_reader::read_image(std::uint32_t object, pdf_id_t::image_entry &image)
+{
+    const auto offset = number_after(
+        text_at(xref_offset_ + (object + 1) * pdf_xref_line_size, pdf_xref_line_size), "");
+    const std::string_view window = offset ? text_at(*offset, longest_dictionary) : "";
+    const auto data = after(window, "stream\r\n");
+    if (!data)
+        return false;
+    const std::string_view dictionary = window.substr(0, window.size() - data->size());
+    const auto length = number_after(dictionary, "/Length ");
+    image.dataOffset = *offset + static_cast<std::uint32_t>(dictionary.size());
+    if (!length || *length > size_ - image.dataOffset)
+        return false;
+    image.length = *length;
+
+    const std::string_view name = after(dictionary, "/Imagename (").value_or("");
+    const std::size_t end = name.find(')');
+    return end == name.npos || end == 0 || (image.name = copy_name(name.substr(0, end)));
+}
+
+bool layout_reader::find_images()
+{
+    const auto pages = count_pages();
+    if (!pages || *pages == 0)
+        return pages.has_value();
+    auto *table =
+        static_cast<pdf_id_t::image_entry *>(mem_calloc(*pages, sizeof(pdf_id_t::image_entry)));
+    if (!table)
+        return false;
+    pdf_.imageTable = {table, *pages};
+    for (std::uint32_t page = 0; page < *pages; ++page) {
+        cpu_relax();
+        if (!read_image(pdf_first_page_object + pdf_objects_per_page * page + image_of_page,
+                        table[page]))
+            return false;
+    }
+    return true;
+}
+
+const pdf_id_t::image_entry &entry(std::uint32_t index, const pdf_id_t *pdf)
+{
+    DBG_ASSERT(pdf && index < pdf->imageTable.size());
+    return pdf->imageTable[index];
+}
+
+int read_layout(pdf_id_t &pdf, std::uint32_t size)
+{
+    layout_reader reader{pdf, size};
+    if (reader.text_at(pdf_signature_offset, pdf_signature.size()) != pdf_signature)
+        return PDF_INVALID_FILE_ERROR;
+    return reader.find_images() ? 0 : PDF_MEDIA_FORMAT_ERROR;
+}
+
+}  // namespace
+
+pdf_id_t *jpg2pdf_unwrap_init(const char *pdf_filename, int *error)
+{
+    DBG_ASSERT(pdf_filename && error);
+    input_file file{pdf_filename};
+    mem_owner<pdf_id_t> pdf{new (mem_system) pdf_id_t{std::move(file.stream), JPG2PDF_MODE_UNWRAP}};
+    const int result = file.error != 0 ? file.error
+                       : pdf           ? read_layout(*pdf, file.size)
+                                       : PDF_HANDLE_INIT_ERROR;
+    if (result == 0)
+        return pdf.release();
+    *error = result;
+    return nullptr;
+}
+
+std::uint32_t jpg2pdf_unwrap_get_image_count(const pdf_id_t *pdf)
+{
+    DBG_ASSERT(pdf);
+    return static_cast<std::uint32_t>(pdf->imageTable.size());
+}
+
+std::uint32_t jpg2pdf_unwrap_get_image_size(std::uint32_t index, const pdf_id_t *pdf)
+{
+    return entry(index, pdf).length;
+}
+
+std::uint32_t jpg2pdf_unwrap_get_image_offset(std::uint32_t index, const pdf_id_t *pdf)
+{
+    return entry(index, pdf).dataOffset;
+}
+
+const char *jpg2pdf_unwrap_get_image_name(std::uint32_t index, const pdf_id_t *pdf)
+{
+    return entry(index, pdf).name;
+}
+
+std::uint32_t jpg2pdf_unwrap_get_image(std::uint32_t index, void *buffer, pdf_id_t *pdf)
+{
+    DBG_ASSERT(buffer && pdf);
+    if (pdf->mode != JPG2PDF_MODE_UNWRAP ||
+        std::fseek(pdf->fp.get(), entry(index, pdf).dataOffset, SEEK_SET) != 0)
+        return 0;
+    return static_cast<std::uint32_t>(
+        std::fread(buffer, 1, entry(index, pdf).length, pdf->fp.get()));
+}
+
+int jpg2pdf_unwrap_close(pdf_id_t *pdf)
+{
+    DBG_ASSERT(pdf);
+    mem_delete(pdf);
+    return 0;
+}

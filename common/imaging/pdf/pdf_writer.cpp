@@ -1,0 +1,154 @@
+#include "common/imaging/pdf/pdf_writer.h"
+
+#include <algorithm>
+#include <cstdarg>
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/dbg.h"
+#include "common/base/memory/memory.h"
+
+namespace {
+
+constexpr std::uint32_t page_width = 612, page_height = 792;
+constexpr std::uint32_t offsets_per_growth = 256;
+
+void shrink(pdf_placement &place, std::uint32_t side, std::uint32_t room)
+{
+    if (side <= room)
+        return;
+    const float scale = static_cast<float>(room) / static_cast<float>(side);
+    for (std::uint32_t *length : {&place.width, &place.height})
+        *length = std::max(static_cast<std::uint32_t>(static_cast<float>(*length) * scale), 1u);
+}
+
+}  // namespace
+
+pdf_placement jpg2pdf_fit_image(std::uint32_t width, std::uint32_t height)
+{
+    pdf_placement place{width, height};
+    shrink(place, place.width, page_width);
+    shrink(place, place.height, page_height);
+    place.x = page_width / 2 - place.width / 2;
+    place.y = page_height / 2 - place.height / 2;
+    return place;
+}
+
+pdf_writer::~pdf_writer()
+{
+    mem_free(object_offsets_);
+}
+
+bool pdf_writer::write(byte_span bytes)
+{
+    has_failed_ = has_failed_ || bytes.size() > UINT32_MAX - offset_ || !output_(bytes);
+    offset_ += static_cast<std::uint32_t>(bytes.size());
+    return !has_failed_;
+}
+
+bool pdf_writer::print(const char *format, ...)
+{
+    char text[160];
+    std::va_list arguments;
+    va_start(arguments, format);
+    const std::size_t length = dbg_vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    DBG_ASSERT(length < sizeof text);
+    return write(as_byte_span({text, length}));
+}
+
+// The object begins here.
+void pdf_writer::note_object(std::uint32_t number)
+{
+    if (number >= capacity_) {
+        const std::uint32_t capacity = number + offsets_per_growth;
+        void *larger = mem_realloc(object_offsets_, capacity * sizeof *object_offsets_);
+        if (!larger)
+            return fail();
+        object_offsets_ = static_cast<std::uint32_t *>(larger);
+        capacity_ = capacity;
+    }
+    object_offsets_[number] = offset_;
+}
+
+bool pdf_writer::begin()
+{
+    print("%%PDF-1.7\r\n");
+    note_object(1);
+    print("1 0 obj\r\n<<\r\n/Producer(JPG2PDF)\n>>\r\nendobj\r\n");
+    note_object(2);
+    return print("2 0 obj\r\n<<\r\n/Type /Catalog\r\n/Pages 3 0 R\r\n/PageMode /UseNone\r\n"
+                 "/PageLayout /SinglePage\r\n>>\r\nendobj\r\n");
+}
+
+bool pdf_writer::begin_page(const pdf_image &image)
+{
+    const std::uint32_t page = pdf_first_page_object + pdf_objects_per_page * page_count_++;
+    note_object(page);
+    print("%lu 0 obj\r\n<<\r\n/Type /Page\r\n/Parent 3 0 R\r\n/MediaBox [0 0 %lu %lu ]\r\n", page,
+          page_width, page_height);
+    print("/Resources <<\r\n/XObject <<\r\n/ %lu 0 R\r\n>>\r\n/ProcSet [/PDF /ImageC ]\r\n>>\r\n",
+          page + 2);
+    print("/Contents %lu 0 R\r\n>>\r\nendobj\r\n", page + 1);
+
+    const pdf_placement place = jpg2pdf_fit_image(image.width, image.height);
+    char drawing[64];
+    const int length = dbg_snprintf(drawing, sizeof drawing, "q\n%lu 0 0 %lu %lu %lu cm\n/ Do\nQ\n",
+                                    place.width, place.height, place.x, place.y);
+    note_object(page + 1);
+    print("%lu 0 obj\r\n<<\r\n/Length %d\r\n/Filter []\r\n>>\r\nstream\r\n", page + 1, length);
+    print("%s\nendstream\r\nendobj\r\n", drawing);
+
+    write_image_dictionary(page + 2, image);
+    return !has_failed_;
+}
+
+void pdf_writer::write_image_dictionary(std::uint32_t number, const pdf_image &image)
+{
+    const bool is_cmyk = image.color == pdf_cmyk || image.color == pdf_ycck;
+    note_object(number);
+    print("%lu 0 obj\r\n<<\r\n/Type /XObject\r\n/Subtype /Image\r\n/Filter [/DCTDecode ]\r\n"
+          "/ColorSpace /%s\r\n",
+          number,
+          image.color == pdf_grey ? "DeviceGray"
+          : is_cmyk               ? "DeviceCMYK"
+                                  : "DeviceRGB");
+    if (is_cmyk)  // JPEG files hold the inks inverted
+        print("/Decode [1 0 1 0 1 0 1 0]\r\n");
+    print("/BitsPerComponent 8\r\n/Width %lu\r\n/Height %lu\r\n/Length %lu\r\n/Name /\r\n",
+          image.width, image.height, image.length);
+    if (!image.name.empty())
+        print_name(image.name.substr(0, pdf_longest_name));
+    print(">>\r\nstream\r\n");
+}
+
+void pdf_writer::print_name(std::string_view name)
+{
+    print("/Imagename (");
+    for (unsigned char ch : name)
+        print(ch < ' ' || ch == '(' || ch == ')' || ch == '\\' ? "\\%03o" : "%c", ch);
+    print(")\r\n");
+}
+
+bool pdf_writer::end_page()
+{
+    return print("\r\nendstream\r\nendobj\r\n");
+}
+
+bool pdf_writer::end()
+{
+    const std::uint32_t objects = pdf_first_page_object + pdf_objects_per_page * page_count_;
+    note_object(pdf_pages_object);
+    print("3 0 obj\r\n<<\r\n/Type /Pages\r\n/Kids [");
+    for (std::uint32_t page = pdf_first_page_object; page < objects; page += pdf_objects_per_page)
+        print("%lu 0 R ", page);
+    print("]\r\n/Count %lu\r\n>>\r\nendobj\r\n", page_count_);
+
+    const std::uint32_t xref_offset = offset_;
+    print("xref\r\n0 %010lu\r\n", objects);
+    print("0000000000 65535 f\r\n");
+    for (std::uint32_t number = 1; number < objects && !has_failed_; ++number)
+        print("%010lu 00000 n\r\n", object_offsets_[number]);
+    print("trailer\r\n<<\r\n/Size %lu\r\n/Root 2 0 R\r\n/Info 1 0 R\r\n>>\r\nstartxref\r\n",
+          objects);
+    return print("%lu\r\n%%%%EOF\r\n", xref_offset);
+}

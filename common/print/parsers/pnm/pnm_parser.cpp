@@ -1,0 +1,247 @@
+#include "common/print/parsers/pnm/pnm_parser.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <optional>
+#include <string>
+
+#include "common/base/debug/assert.h"
+#include "common/base/memory/mlimiter.h"
+#include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
+#include "common/devices/jpeg/debug/jpeg_cmd.h"
+#include "common/devices/jpeg/session/jpeg_log.h"
+#include "common/files/syscalls/gloss.h"
+#include "common/files/whole_files/files.h"
+#include "common/imaging/jpeg/jpeg_compress.h"
+#include "common/print/parsers/support/parser_input.h"
+#include "common/settings/oid/oid.h"
+#include "common/settings/oid/oid_names.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/pipes/connect_mgr.h"
+
+namespace {
+
+constexpr std::uint32_t queue_length = 4;
+constexpr std::uint32_t stack_size = 128 * KiB;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t time_slice_ticks = 2;
+
+constexpr std::uint32_t io_timeout_seconds = 5;
+constexpr int parse_done = -2;
+constexpr std::size_t read_size = 512;
+constexpr std::size_t longest_header = 104;
+constexpr int header_lines = 4;
+constexpr int color_type = 6;
+constexpr int most_pixels = 65500;  // in each direction
+constexpr int most_strip_bytes = 1 * MiB;
+constexpr int room_for_header = 2 * KiB;  // of the JPEG file
+constexpr int quality = 98;
+
+struct {
+    tx_thread thread;
+    tx_queue queue;
+    std::uint32_t storage[queue_length * message_words];
+    int files = 0;  // of this job
+} parser;
+
+struct pnm_header {
+    int type, width, height;
+
+    int jpeg_pnm_components() const { return type == color_type ? 3 : 1; }
+    int jpeg_pnm_mcu_size() const { return type == color_type ? 16 : 8; }
+    int row_bytes() const { return width * jpeg_pnm_components(); }
+};
+
+// Reads nothing unless the header can be used.
+std::optional<pnm_header> _parse_pnm_header(parser_input &input)
+{
+    std::string text;
+    for (int lines = 0; lines < header_lines; lines += text.back() == '\n') {
+        const byte_span seen = input.peek(text.size() + 1);
+        if (seen.size() == text.size() || seen.size() > longest_header)
+            return std::nullopt;
+        text += static_cast<char>(seen.back());
+    }
+    const std::size_t sizes = text.find('\n', text.find('\n') + 1);
+    pnm_header header{};
+    if (std::sscanf(text.c_str(), "P%6d", &header.type) != 1 ||
+        std::sscanf(text.c_str() + sizes, "%6d %6d", &header.width, &header.height) != 2 ||
+        std::min(header.width, header.height) < 1 ||
+        std::max(header.width, header.height) > most_pixels)
+        return std::nullopt;
+    input.take(text.size());
+    return header;
+}
+
+int _encoder_done_cb(jpeg_session_t *session)
+{
+    const std::uint8_t *file = session->destination().buffer;
+    JPEG_TRACE("jpeg.pnm: %s(%#x) --CBdone-- notification\n", session);
+    JPEG_TRACE("jpeg.pnm: %s() generated %d bytes @ %#x (from %d)\n", session->bytes_generated,
+               file, session->source().length);
+    if (!jpeg_save_images)
+        return 0;
+    char path[40];
+    dbg_snprintf(path, sizeof path, "%s/enc.%d.jpg", jpeg_image_folder, ++parser.files);
+    gloss_unlink(path);
+    if (file_write_all(path, file, session->bytes_generated) == 0)
+        return 0;
+    JPEG_ERROR("jpeg.pnm: %s() err 'failed to open %s'\n", path);
+    return -1;
+}
+
+struct strip_buffers {
+    int lines;
+    mem_owner<std::uint8_t> raw, coded;
+    int coded_size;
+};
+
+// Whole MCU rows; fewer when memory is short, and no buffers when it has none.
+strip_buffers allocate_strip(const pnm_header &header)
+{
+    const int mcu = header.jpeg_pnm_mcu_size();
+    const int wanted =
+        std::min(most_strip_bytes / header.row_bytes(), jpeg_round_up(header.height, mcu));
+    for (int mcu_rows = std::max(wanted / mcu, 1); mcu_rows > 0; mcu_rows /= 2) {
+        const int size = mcu_rows * mcu * header.row_bytes();
+        // At this quality, noise takes more room than its pixels.
+        const int coded_size =
+            jpeg_round_up(2 * size + room_for_header, cpu_get_dcache_line_size());
+        strip_buffers strip{
+            mcu_rows * mcu, mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, size)},
+            mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, coded_size)}, coded_size};
+        if (strip.raw && strip.coded)
+            return strip;
+        JPEG_ERROR("jpeg.pnm: %s() %d bytes unavailable, retrying\n", size);
+    }
+    return {};
+}
+
+bool encode_strip(jpeg_session_t *encoder, const pnm_header &header, const strip_buffers &buffers,
+                  int lines)
+{
+    if (!jpeg_set_session_strip(encoder,
+                                jpeg_create_strip(header.width, header.jpeg_pnm_components(), lines,
+                                                  buffers.raw.get(), lines * header.row_bytes(),
+                                                  buffers.coded.get(), buffers.coded_size))) {
+        JPEG_ERROR("jpeg.pnm: %s() failed src data .. bailing\n");
+        return false;
+    }
+    jpeg_set_session_limit(encoder, JPEG_SESS_MAX_LINES_PER_STRIP, lines);
+    const int result = jpeg_compress(encoder);
+    jpeg_detach_session(encoder);
+    if (result != 0)
+        JPEG_ERROR("jpeg.pnm: %s() jpeg err %d %s\n", encoder->error,
+                   jpeg_error_text(encoder->error));
+    return result == 0;
+}
+
+bool encode_image(parser_input &input, const pnm_header &header)
+{
+    const strip_buffers buffers = allocate_strip(header);
+    const jpeg_session_owner encoder{jpeg_create_session(nullptr, JPEG_SESS_MODE_ENCODE)};
+    if (!buffers.raw || !encoder) {
+        JPEG_ERROR("jpeg.pnm: %s() insufficient working memory, punting\n");
+        return false;
+    }
+    const int mcu = header.jpeg_pnm_mcu_size();
+    jpeg_set_image_format(encoder.get(), header.width, header.height, mcu, mcu,
+                          header.jpeg_pnm_components(), 1, quality);
+    encoder->notify_done = _encoder_done_cb;
+    std::uint32_t bytes_read = 0, bytes_made = 0;
+    for (int left = header.height; left > 0; left -= buffers.lines) {
+        const int lines = std::min(left, buffers.lines), size = lines * header.row_bytes();
+        if (!input.read({buffers.raw.get(), std::size_t(size)})) {
+            JPEG_ERROR("jpeg.pnm: %s() missing %d img data bytes\n", size);
+            return false;
+        }
+        if (!encode_strip(encoder.get(), header, buffers, lines))
+            return false;
+        bytes_read += size;
+        bytes_made += encoder->bytes_generated;
+    }
+    JPEG_TRACE("jpeg.pnm: %s() encoded %d byte%s -> %d byte%s\n", bytes_read,
+               jpeg_plural(bytes_read), bytes_made, jpeg_plural(bytes_made));
+    return true;
+}
+
+// Only a cancel can come while a job runs. Returning the grant answers it.
+bool is_cancelled()
+{
+    MESSAGE message;
+    return tx_queue_receive(parser.queue, &message, TX_NO_WAIT) == TX_SUCCESS &&
+           message.msgType == MSG_CANCELJOB;
+}
+
+// Returns false when the rest of the job is to be dropped.
+bool pnmParse(IOReg &pipe)
+{
+    oid_set_uint32(OID_PLATFORM_IO_TIMEOUT, 0, io_timeout_seconds);
+    JPEG_TRACE("jpeg.pnm: %s() set io timeout %d\n", io_timeout_seconds);
+    parser.files = 0;
+    std::uint8_t buffer[read_size];
+    parser_input input{pipe, buffer, is_cancelled};
+    if (input.starts_with(universal_exit_language))
+        return true;
+    if (input.peek(1).empty()) {
+        JPEG_NOTE("jpeg.pnm: PNM: NO data read..\n");
+        return true;
+    }
+    const std::optional<pnm_header> header = _parse_pnm_header(input);
+    if (!header)
+        JPEG_ERROR("jpeg.pnm: %s() Invalid PNM header, ignored..\n");
+    const bool is_encoded = header && encode_image(input, *header);
+    JPEG_TRACE("jpeg.pnm: %s() done\n");
+    return is_encoded;
+}
+
+void end_parse(IOReg *pipe, bool is_complete)
+{
+    if (!is_complete)
+        connmgr_pass_over(pipe);
+    connmgr_end_parse(pipe, parse_done);
+}
+
+void PNM_parser_main(std::uintptr_t)
+{
+    SysWaitForInit();
+    JPEG_TRACE("jpeg.pnm: %s() start PNM parse\n");
+    for (IOReg *pipe = nullptr;;) {
+        MESSAGE message;
+        tx_queue_receive(parser.queue, &message, TX_WAIT_FOREVER);
+        if (message.msgType == MSG_START_PARSE) {
+            pipe = static_cast<IOReg *>(message.param3);
+            if (sjm_request_job({.job_type = ejob_PJL,
+                                 .resource = resource_pnm_parser,
+                                 .requester = PNMPARSERID}) != 0)
+                end_parse(pipe, false);
+        } else if (message.msgType == MSG_ACKRECIPE) {
+            const bool is_complete = pnmParse(*pipe);
+            JPEG_TRACE("jpeg.pnm: %s() ACK job boundary ..\n");
+            sjm_return_grant(static_cast<job_resources *>(message.param3));
+            end_parse(pipe, is_complete);
+        } else if (message.msgType == MSG_NAKRECIPE) {
+            end_parse(pipe, false);
+        }
+    }
+}
+
+}  // namespace
+
+void jpeg_pnm_parser_init()
+{
+    const connmgr_parser_reg_t registration{.ParserModuleID = PNMPARSERID,
+                                            .CmpStringSize = 1,
+                                            .ParseString = "PNM",
+                                            .PipeType = e_Print};
+    connmgr_register_parser(&registration);
+    rm_register_resource(resource_pnm_parser, PNMPARSERID);
+    tx_status Status = tx_queue_create(parser.queue, "qJpegEncodePNM", message_words,
+                                       parser.storage, sizeof parser.storage);
+    DBG_ASSERT(Status == TX_SUCCESS);
+    router_register_queue(PNMPARSERID, &parser.queue);
+    Status = threads_create(parser.thread, "tJpegEncodePNM", PNM_parser_main, 0, stack_size,
+                            priority, priority, time_slice_ticks, true);
+    DBG_ASSERT(Status == TX_SUCCESS);
+}

@@ -1,0 +1,166 @@
+#include "common/print/reports/internal_page.h"
+
+#include <algorithm>
+
+#include "common/base/debug/assert.h"
+#include "common/base/memory/mlimiter.h"
+#include "common/base/shell/cmd.h"
+#include "common/base/startup/stages.h"
+#include "common/base/text/str.h"
+#include "common/base/threads/threads.h"
+#include "common/print/parsers/acl/acl.h"
+#include "common/print/reports/collector.h"
+#include "common/print/reports/menu/menu_report.h"
+#include "common/print/reports/pages/pages.h"
+#include "common/print/reports/writer/environment.h"
+#include "common/print/reports/writer/text.h"
+#include "common/system/platform/platform.h"
+#include "common/system/router/router.h"
+
+namespace {
+
+constexpr std::uint32_t queue_length = 10;
+constexpr std::uint32_t stack_size = 16384;
+constexpr unsigned priority = 20;
+constexpr std::uint32_t time_slice_ticks = 2;
+
+struct {
+    tx_thread thread;
+    tx_queue queue;
+    std::uint32_t storage[queue_length * message_words];
+} service;
+
+// --- languages
+
+struct country_language {
+    std::uint8_t country_code;
+    ipage_language language;
+    const char *name;
+};
+constexpr country_language languages[] = {
+    {14, ipage_chinese, "simple Chinese"}, {29, ipage_french, "French"},
+    {30, ipage_german, "German"},          {43, ipage_italian, "Italian"},
+    {44, ipage_japanese, "Japanese"},      {74, ipage_russian, "Russian"},
+    {82, ipage_spanish, "Spanish"},        {88, ipage_traditional_chinese, "Traditional Chinese"},
+    {91, ipage_turkish, "Turkey"},
+};
+
+country_language language_of(std::uint8_t country_code)
+{
+    const auto *found = std::ranges::find(languages, country_code, &country_language::country_code);
+    return found != std::end(languages) ? *found
+                                        : country_language{country_code, ipage_english, "English"};
+}
+
+// --- the thread
+
+void serve_request(std::uint32_t page_type)
+{
+    std::uint16_t product_id;
+    std::uint8_t country_code;
+    plat_get_usb_pid(&product_id);
+    plat_get_oem_country_code(&country_code);
+    ipage_log("Internal Page:pid = 0x%04x,country code = %2d,type = %d\n", product_id, country_code,
+              page_type);
+    country_language chosen = language_of(country_code);
+    ipage_log("Internal Page:set language = %s\n", chosen.name);
+
+    // For a job that was collected, the limiter is stopped when its last byte has been read.
+    mlimiter_t *limiter = mlimiter_by_name("ipage_print");
+    mlimiter_start(limiter);
+    if (ipage_collect_page(static_cast<std::uint8_t>(page_type), product_id, chosen.language) != 1)
+        mlimiter_stop(limiter);
+
+    // The engine lets a report through even at the end of the cartridge's life.
+    const MESSAGE done{.msgType = MSG_IPAGE_DONE};
+    router_send_msg(ENGINEID, &done);
+}
+
+void internal_page_thread(std::uintptr_t)
+{
+    SysWaitForInit();
+    for (;;) {
+        MESSAGE ipage_request_msg;
+        if (tx_queue_receive(service.queue, &ipage_request_msg, TX_WAIT_FOREVER) == TX_SUCCESS &&
+            ipage_request_msg.msgType == MSG_INTERNAL_PAGE)
+            serve_request(ipage_request_msg.param1);
+    }
+}
+
+// --- who asks for pages
+
+int ipage_config_cmd(int, char **)
+{
+    return ipage_print_request(ipage_information) == 0 ? CMD_OK : CMD_ERROR;
+}
+
+int ipage_print_cmd(int argc, char **argv)
+{
+    std::uint32_t page_type;
+    if (argc != 2 || str_to_u32(argv[1], &page_type) != 0 || page_type > UINT8_MAX)
+        return CMD_USAGE_ERROR;
+    return ipage_print_request(static_cast<std::uint8_t>(page_type)) == 0 ? CMD_OK : CMD_ERROR;
+}
+
+void internal_page_register_cmds()
+{
+    static constexpr cmd_definition commands[] = {
+        {"ipage", "Internal Pages", nullptr, nullptr, nullptr},
+        {"ipage config", "print config page", "", "", ipage_config_cmd},
+        {"ipage print", "print page", "<type>",
+         "0 demo, 1 printer information, 3 network configuration, 4 network services,\n"
+         "7 menu structure, 9 system settings, 14 to 21 fax reports",
+         ipage_print_cmd},
+    };
+    cmd_register_all(commands);
+}
+
+// A host that asks for any other type gets the demo page.
+constexpr ipage_type_t types_for_hosts[] = {
+    ipage_information,
+    ipage_wifi_list,
+    ipage_network_configuration,
+    ipage_wifi_configuration,
+    ipage_menu_structure,
+    ipage_menu_settings,
+    ipage_system_settings,
+    ipage_contacts,
+    ipage_ftp_list,
+    ipage_no_page,
+};
+
+int print_for_host(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
+{
+    std::uint16_t asked = byte_reader{byte_span{block + acl_parameters_offset, 2}}.be16();
+    ipage_log("ACL:pc driver require printing internal pagetype = %d\n", asked);
+    const ipage_type_t *found = std::ranges::find(types_for_hosts, asked);
+    ipage_type_t page_type = found != std::end(types_for_hosts) ? *found : ipage_demo;
+    bool is_sent = ipage_print_request(page_type) == 0;
+    acl_send_status(pipe, acl_report_page,
+                    is_sent && (page_type == ipage_no_page || ipage_has_builder(page_type)));
+    return 0;
+}
+
+}  // namespace
+
+int ipage_print_request(std::uint8_t page_type)
+{
+    const MESSAGE request{.msgType = MSG_INTERNAL_PAGE, .param1 = page_type};
+    return router_send_msg(IPAGEID, &request);
+}
+
+void internal_page_init()
+{
+    ipage_register_pages();
+    ipage_set_builder(ipage_menu_structure, content_menu_struct_page);
+    internal_page_register_cmds();
+    acl_register_cmd(acl_report_page, print_for_host, 0, acl_harmless);
+
+    tx_status status = tx_queue_create(service.queue, "Internal Pages Queue", message_words,
+                                       service.storage, sizeof service.storage);
+    DBG_ASSERT_TEXT("tx_status == TX_SUCCESS", status == TX_SUCCESS);
+    router_register_queue(IPAGEID, &service.queue);
+    status = threads_create(service.thread, "internal_page", internal_page_thread, 0, stack_size,
+                            priority, priority, time_slice_ticks, true);
+    DBG_ASSERT_TEXT("tx_status == TX_SUCCESS", status == TX_SUCCESS);
+}

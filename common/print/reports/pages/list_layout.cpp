@@ -1,0 +1,73 @@
+#include "common/print/reports/pages/list_layout.h"
+
+#include <algorithm>
+
+#include "common/base/debug/dbg.h"
+#include "common/print/reports/pages/report_page.h"
+#include "common/print/reports/writer/frame.h"
+#include "common/print/reports/writer/text.h"
+
+namespace {
+
+constexpr int heads_y = 954, rule_y = 989, first_entry_y = 1095;
+constexpr int second_line_offset = 80;
+
+// It has room for two digits.
+void draw_page_label(ipage_writer &writer, int page_number)
+{
+    char number[12];
+    dbg_snprintf(number, sizeof number, "%d", page_number);
+    const struct {
+        int x;
+        std::string_view text;
+    } pieces[] = {{3949, "[ Page "}, {4366, number}, {4505, "]"}};
+    for (const auto &piece : pieces)
+        ipage_draw_text(writer, ipage_heading_size, piece.x, ipage_title_y, piece.text);
+}
+
+}  // namespace
+
+ipage_list::ipage_list(ipage_writer &writer, std::uint8_t language, const ipage_list_layout &layout)
+    : writer_{writer}, language_{language}, layout_{layout}
+{
+    begin_page();
+}
+
+void ipage_list::begin_page()
+{
+    has_body_ = ipage_report_head(writer_, language_, layout_.title, std::nullopt);
+    if (!has_body_)
+        return;
+    draw_page_label(writer_, ++page_number_);
+    for (const ipage_column &column : layout_.columns)
+        ipage_draw_label(writer_, language_, layout_.head_size, column.x, heads_y, column.head);
+    ipage_draw_rule(writer_, ipage_left, rule_y);
+    y_ = first_entry_y;
+}
+
+void ipage_list::draw_line(line texts)
+{
+    for (std::size_t i = 0; i < std::min(texts.size(), layout_.columns.size()); ++i)
+        ipage_draw_text(writer_, layout_.entry_size, layout_.columns[i].x, y_, texts.begin()[i]);
+}
+
+void ipage_list::add(line first, line second)
+{
+    if (has_body_ && y_ > layout_.last_entry_y) {
+        ipage_report_tail(writer_);
+        begin_page();
+    }
+    if (!has_body_)
+        return;
+    draw_line(first);
+    if (second.size() != 0) {
+        y_ += second_line_offset;
+        draw_line(second);
+    }
+    y_ += ipage_row_pitch;
+}
+
+int ipage_list::finish()
+{
+    return ipage_report_tail(writer_);
+}

@@ -1,0 +1,45 @@
+// list_layout.h: a report that is a list with column heads, over as many pages as it takes.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+#include <string_view>
+
+struct ipage_writer;
+
+struct ipage_column {
+    int x;
+    std::string_view head;
+};
+
+struct ipage_list_layout {
+    std::string_view title;
+    std::span<const ipage_column> columns;
+    float head_size, entry_size;
+    int last_entry_y;  // an entry that would begin below it goes to the next page
+};
+
+class ipage_list {
+public:
+    // One text for each column, from the left.
+    using line = std::initializer_list<std::string_view>;
+
+    // Begins the first page.
+    ipage_list(ipage_writer &writer, std::uint8_t language, const ipage_list_layout &layout);
+
+    void add(line first, line second = {});
+    // Ends the last page. Returns 1.
+    int finish();
+
+private:
+    void begin_page();
+    void draw_line(line texts);
+
+    ipage_writer &writer_;
+    std::uint8_t language_;
+    ipage_list_layout layout_;
+    int page_number_ = 0;
+    bool has_body_ = false;
+    int y_ = 0;
+};

@@ -1,0 +1,159 @@
+// network_pages.cpp: the network configuration page and the network services page.
+#include "common/print/reports/pages/pages.h"
+#include "common/print/reports/pages/report_page.h"
+#include "common/print/reports/writer/environment.h"
+#include "common/print/reports/writer/text.h"
+#include "common/settings/oid/oid_names.h"
+
+namespace {
+
+constexpr int ipv4_section_y = 2552, ipv6_section_y = 3896;
+
+constexpr std::uint32_t link_is_up = 2;  // in OID_NETWORK_STATUS
+constexpr std::uint32_t configured_by_hand = 1;
+
+// What has no owner in this firmware is switched off.
+std::uint32_t read_switch(oid_t oid)
+{
+    return ipage_read_number(oid).value_or(0);
+}
+
+std::uint32_t read_switch(oid_t oid, const char *log)
+{
+    std::uint32_t value = read_switch(oid);
+    ipage_log(log, value);
+    return value;
+}
+
+std::string_view enabled_word(bool is_enabled)
+{
+    return is_enabled ? "Enabled" : "Disabled";
+}
+
+// --- the configuration
+
+const char *network_in_use(bool is_connected)
+{
+    if (!is_connected)
+        return " ";
+    return ipage_read_string(OID_WIFI_INTF_BSSID).text[0] ? "WiFi" : "Ethernet";
+}
+
+void draw_interface(ipage_settings &page)
+{
+    page.section(ipage_first_section_y, "Basic Information");
+    bool is_connected =
+        read_switch(OID_NETWORK_STATUS, "Internal Page:network status = 0x%08x\n") & link_is_up;
+    page.word("Connection Status", is_connected ? "Connected" : "Disconnected");
+    const char *network = network_in_use(is_connected);
+    ipage_log("Internal Page:using net = %s\n", network);
+    page.text("Network Used", network);
+    page.string("Host Name", OID_NETWORK_HOST_NAME, "Internal Page:host name = %s\n");
+    page.string("Hardware Address", OID_NETWORK_MAC_ADDRESS, "Internal Page:mac address = %s\n");
+    page.count("Total Packets Received", OID_NETWORK_STAT_TOT_PACKETS,
+               "Internal Page:total package = %d\n");
+    page.count("Bad Packets Received", OID_NETWORK_STAT_BAD_PACKETS,
+               "Internal Page:bad package = %d\n");
+    page.count("Framing Errors Received", OID_NETWORK_STAT_FRAMING_ERRORS_RECV,
+               "Internal Page:frame error = %d\n");
+    page.count("Total Packets Transmitted", OID_NETWORK_STAT_TOT_PACKETS_XMITTED,
+               "Internal Page:send package = %d\n");
+}
+
+void draw_ipv4(ipage_settings &page)
+{
+    page.section(ipv4_section_y, "IPv4 Configuration Information");
+    std::uint32_t method =
+        read_switch(OID_NETWORK_IPV4_CONFIG_METHOD, "Internal Page:IPv4 config mode = %d\n");
+    page.word("IPv4 Configured By", method == configured_by_hand ? "Custom" : "Auto");
+    page.string("IPv4 Address", OID_NETWORK_IPV4_ADDRESS, "Internal Page:IPv4 adress = %s\n");
+    page.string("IPv4 Subnet Mask", OID_NETWORK_IPV4_SUBNET_MASK,
+                "Internal Page:IPv4 submask = %s\n");
+    page.string("IPv4 Default Gateway", OID_NETWORK_IPV4_DEFAULT_GATEWAY,
+                "Internal Page:IPv4 default gateway = %s\n");
+    page.string("Bonjour Name", OID_NETWORK_BONJOUR_SERVICE_NAME,
+                "Internal Page:IPv4 bonjour name = %s\n");
+    page.string("DHCP Server Address", OID_NETWORK_IPV4_DHCP_SERVER_ADDR,
+                "Internal Page:IPv4 dhcp server = %s\n");
+}
+
+void draw_ipv6(ipage_settings &page)
+{
+    page.section(ipv6_section_y, "IPv6 Configuration Information");
+    std::uint32_t enabled =
+        read_switch(OID_NETWORK_IPV6_ENABLED, "Internal Page:IPv6 status = %d\n");
+    page.word("IPv6 status", enabled_word(enabled & 1));
+    page.string("IPv6 Link-Local Address", OID_NETWORK_IPV6_LINK_LOCAL_ADDRESS,
+                "Internal Page:IPv6 link local address = %s\n");
+    page.string("IPv6 Stateless Address", OID_NETWORK_IPV6_STATELESS_ADDRESS,
+                "Internal Page:IPv6 stateless address = %s\n");
+    page.string("IPv6 Stateful Address", OID_NETWORK_IPV6_DHCPV6_ADDRESS,
+                "Internal Page:IPv6 dhcp server address = %s\n");
+    page.string("IPv6 DHCP Server Address", OID_NETWORK_IPV6_DHCP_SERVER_ADDR,
+                "Internal Page:IPv6 dhcp server = %s\n");
+}
+
+// --- the services
+
+constexpr struct {
+    std::string_view label;
+    oid_t enabled;
+    const char *log;
+} services[] = {
+    {"WPS Status", OID_NETWORK_STATUS, "Internal Page:WPS status = 0x%08x\n"},
+    {"IPv4 Status", OID_NETWORK_IPV4_ENABLED, "Internal Page:IPv4 Status = %d\n"},
+    {"IPv6 Status", OID_NETWORK_IPV6_ENABLED, "Internal Page:IPv6 Status = %d\n"},
+    {"DHCPv6 Status", OID_NETWORK_DHCPV6_ENABLED, "Internal Page:DHCPv6 Status = %d\n"},
+    {"LPD Status", OID_NETWORK_LPD_ENABLED, "Internal Page:LPD Status = %d\n"},
+    {"Bonjour Status", OID_NETWORK_BONJOUR_ENABLED, "Internal Page:Bonjour Status = %d\n"},
+    {"WSD Status", OID_NETWORK_WSD_ENABLED, "Internal Page:WSD Status = %d\n"},
+    {"SNMP Status", OID_NETWORK_SNMP_ENABLED, "Internal Page:SNMP Status = %d\n"},
+    {"Port9100 Status", OID_NETWORK_RAW_ENABLED, "Internal Page:Port9100 Status = %d\n"},
+};
+
+constexpr oid_t email_alerts[] = {
+    OID_NETWORK_SMTP_EMAIL_PAPER_EMPTY,
+    OID_NETWORK_SMTP_EMAIL_TONER_LOW_WARNING,
+    OID_NETWORK_SMTP_EMAIL_CARTRIDGEEND,
+    OID_NETWORK_SMTP_EMAIL_PAPERJAM,
+};
+
+void draw_services(ipage_settings &page)
+{
+    page.section(ipage_first_section_y, "Basic Information");
+    for (const auto &service : services)
+        page.word(service.label, enabled_word(read_switch(service.enabled, service.log)));
+
+    std::uint32_t alerts = 0;
+    for (oid_t alert : email_alerts)
+        alerts |= read_switch(alert);
+    ipage_log("Internal Page:Email Alert Status = %d\n", alerts);
+    page.word("Email Alert Status", enabled_word(alerts));
+}
+
+}  // namespace
+
+int content_net_config_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+{
+    if (language != ipage_chinese)
+        ipage_log("Internal Page:start print net config info page for english\n");
+    if (ipage_report_head(writer, language, "[ Network Configuration Information Page ]", 1)) {
+        ipage_settings page{writer, language};
+        draw_interface(page);
+        draw_ipv4(page);
+        draw_ipv6(page);
+    }
+    return ipage_report_tail(writer);
+}
+
+int content_net_serve_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+{
+    ipage_log("Internal Page:content_net_serve_page\n");
+    if (language != ipage_chinese)
+        ipage_log("Internal Page:start print net serve info page for english\n");
+    if (ipage_report_head(writer, language, "[ Network Services Status Information Page ]", 1)) {
+        ipage_settings page{writer, language};
+        draw_services(page);
+    }
+    return ipage_report_tail(writer);
+}

@@ -1,0 +1,87 @@
+// pages.cpp: the demo page and the fax reports, and the table of builders.
+#include "common/print/reports/pages/pages.h"
+
+#include "common/print/reports/collector.h"
+#include "common/print/reports/internal_page.h"
+#include "common/print/reports/pages/demo_files.h"
+#include "common/print/reports/pages/report_page.h"
+#include "common/print/reports/writer/environment.h"
+#include "common/print/reports/writer/frame.h"
+#include "common/print/reports/writer/text.h"
+#include "common/system/platform/platform.h"
+
+namespace {
+
+constexpr std::string_view fax_titles[] = {
+    "[  Fax Activity Page ]",      "[  Fax TX Page ]",         "[  Fax Power Failure Page ]",
+    "[  Fax Configuration Page ]", "[  Fax phone book Page ]",
+};
+
+// A head and an empty section, in English whatever the language.
+template <int title>
+int ipage_fax_report_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+{
+    ipage_log_page_start(language);
+    ipage_begin_report_job(writer, language);
+    ipage_draw_head_rules(writer);
+    ipage_draw_title(writer, ipage_english, fax_titles[title]);
+    ipage_draw_page_label(writer, 1);
+    ipage_settings{writer, ipage_english}.section(ipage_first_section_y, "Fax Information");
+    return ipage_report_tail(writer);
+}
+
+constexpr ipage_builder fax_builders[ipage_last_fax_report - ipage_first_fax_report + 1] = {
+    ipage_fax_report_page<0>, ipage_fax_report_page<1>, ipage_fax_report_page<2>,
+    ipage_fax_report_page<3>, ipage_fax_report_page<4>, ipage_fax_report_page<4>,
+    ipage_fax_report_page<4>, ipage_fax_report_page<4>,
+};
+
+int information_pages(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language)
+{
+    content_printer_info_page(writer, product_id, language);
+    return content_copyer_info_page(writer, product_id, language);
+}
+
+const char *demo_path(std::uint8_t machine_type)
+{
+    for (const ipage_demo_file &file : ipage_demo_files) {
+        if (file.machine_type == machine_type)
+            return file.path;
+    }
+    return ipage_demo_files[0].path;
+}
+
+}  // namespace
+
+int ipage_demo_page(ipage_writer &writer, std::uint16_t, std::uint8_t)
+{
+    const char *path = demo_path(plat_get_machine_type());
+    ipage_log("Internal Page:demo file path = %s\n", path);
+    int size = ipage_append_file(writer, path);
+    if (size < 0) {
+        ipage_log("Internal Page:error\n");
+        return ipage_no_file;
+    }
+    ipage_log("Internal Page:demo prn file size = %d\n", size);
+    ipage_page_count += 1;
+    ipage_log_buffer(writer);
+    return 1;
+}
+
+void ipage_register_pages()
+{
+    ipage_set_builder(ipage_demo, ipage_demo_page);
+    ipage_set_builder(ipage_information, information_pages);
+    ipage_set_builder(ipage_network_configuration, content_net_config_page);
+    ipage_set_builder(ipage_network_services, content_net_serve_page);
+    ipage_set_builder(ipage_system_settings, content_system_setting_page);
+    for (std::uint8_t type = ipage_first_fax_report; ipage_builder builder : fax_builders)
+        ipage_set_builder(type++, builder);
+}
+
+void ipage_log_page_start(std::uint8_t language)
+{
+    ipage_log(language == ipage_chinese
+                  ? "Internal Page:start collect printer info page for chinese\n"
+                  : "Internal Page:start collect printer info page for english\n");
+}

@@ -1,0 +1,24 @@
+// pages.h: the builders of the report pages. Each appends complete jobs, counts their pages, and
+// returns 1, or ipage_no_file.
+#pragma once
+
+#include <cstdint>
+
+struct ipage_writer;
+
+constexpr int ipage_no_file = -3;
+
+int ipage_demo_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int content_printer_info_page(ipage_writer &writer, std::uint16_t product_id,
+                              std::uint8_t language);
+int content_copyer_info_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int content_system_setting_page(ipage_writer &writer, std::uint16_t product_id,
+                                std::uint8_t language);
+int content_net_config_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int content_net_serve_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+
+// Gives the collector these builders, and those of the fax reports.
+void ipage_register_pages();
+
+// The start line of several pages.
+void ipage_log_page_start(std::uint8_t language);

@@ -1,0 +1,158 @@
+#include "common/print/reports/pages/pages.h"
+
+#include "common/print/reports/pages/list_layout.h"
+#include "common/print/reports/pages/qr_code.h"
+#include "common/print/reports/report_fixture.h"
+#include "common/settings/oid/oid.h"
+#include "common/settings/oid/oid_names.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int value_x = 2480;
+
+std::map<oid_t, std::uint32_t> numbers;
+std::map<oid_t, std::string> strings;
+
+int get_value(oid_t oid, std::uint32_t, oid_reply &reply)
+{
+    return strings.contains(oid) ? reply.put(strings[oid]) : reply.put(numbers[oid]);
+}
+
+// The values of `count` rows.
+std::vector<std::string> values_of(const page_texts &page, int y, int count)
+{
+    std::vector<std::string> values;
+    for (; count > 0; --count, y += 141)
+        values.push_back(page.row(y, value_x));
+    return values;
+}
+
+}  // namespace
+
+// The test owns the OIDs that it sets. The others can't be read.
+class ReportPages : public report_test {
+protected:
+    void SetUp() override
+    {
+        report_test::SetUp();
+        oid_controller_init();
+    }
+
+    void set(oid_t oid, std::uint32_t number)
+    {
+        own(oid);
+        numbers[oid] = number;
+    }
+    void set(oid_t oid, std::string text)
+    {
+        own(oid);
+        strings[oid] = text;
+    }
+
+private:
+    void own(oid_t oid)
+    {
+        auto [entry, is_new] = entries_.try_emplace(oid, oid_callback_entry_t{oid, get_value});
+        if (is_new)
+            oid_register({&entry->second, 1});
+    }
+
+    std::map<oid_t, oid_callback_entry_t> entries_;
+};
+
+TEST_F(ReportPages, share_out_no_more_than_the_cartridge_has_printed)
+{
+    auto shares = [&](std::uint32_t a4, std::uint32_t a5, std::uint32_t b5) {
+        set(OID_CONSUMABLE_A4_COUNTER, a4);
+        set(OID_CONSUMABLE_A5_COUNTER, a5);
+        set(OID_CONSUMABLE_B5_COUNTER, b5);
+        return values_of(build(content_printer_info_page).at(0), 3602, 4);
+    };
+    EXPECT_THAT(shares(1, 2, 3), ElementsAre("-", "-", "-", "-")) << "without a total";
+    set(OID_CONSUMABLE_TOTAL_ACT_PRINTED, 100);
+    EXPECT_THAT(shares(150, 10, 0), ElementsAre("100", "0", "0", "0"));
+    EXPECT_THAT(shares(60, 50, 30), ElementsAre("60", "0", "30", "10"));
+}
+
+TEST_F(ReportPages, count_scans_to_a_host_from_zero_up_and_by_the_models_scanners)
+{
+    set(OID_SCAN_COPY_TOTAL_FBSCAN_PAGE_COUNT, 7);
+    set(OID_SCAN_SCAN_TOTAL_FBSCAN_PAGE_COUNT, 5);
+    set(OID_SCAN_COPY_TOTAL_ADFSCAN_PAGE_COUNT, 2);
+    set(OID_SCAN_SCAN_TOTAL_ADFSCAN_PAGE_COUNT, 11);
+    EXPECT_THAT(values_of(build(content_copyer_info_page).at(0), 2897, 4),
+                ElementsAre("7", "0", "2", "9"));
+    EXPECT_EQ(build(content_copyer_info_page, ipage_chinese).at(0).row(3179),
+              "ADF扫描复印页数|:|2");
+    become(53 | machine_has_fb);
+    EXPECT_EQ(build(content_copyer_info_page).at(0).last_y(), 3038);
+}
+
+TEST_F(ReportPages, name_the_network_in_use)
+{
+    auto connection = [&](std::uint8_t language = ipage_english) {
+        return values_of(build(content_net_config_page, language).at(0), 1236, 2);
+    };
+    set(OID_NETWORK_STATUS, 1);
+    EXPECT_THAT(connection(), ElementsAre("Disconnected", " "));
+    set(OID_NETWORK_STATUS, 2);
+    EXPECT_THAT(connection(ipage_traditional_chinese), ElementsAre("Connected", "Ethernet"));
+    set(OID_WIFI_INTF_BSSID, "02:00:00:00:00:01");
+    EXPECT_THAT(connection(ipage_chinese), ElementsAre("已连接", "WiFi"));
+}
+
+TEST_F(ReportPages, keep_the_longest_values_on_the_paper)
+{
+    const std::string name(63, 'm');
+    set(OID_NETWORK_HOST_NAME, name);
+    EXPECT_EQ(build(content_net_config_page).at(0).row(1518, value_x), name);
+    plat_set_sleep_delay(65535);
+    EXPECT_THAT(values_of(build(content_system_setting_page).at(0), 1236, 2),
+                ElementsAre("1092|minute", "Close"));
+}
+
+TEST_F(ReportPages, show_email_alerts_as_enabled_when_any_is)
+{
+    EXPECT_EQ(build(content_net_serve_page).at(0).row(2505), "Email Alert Status|:|Disabled");
+    set(OID_NETWORK_SMTP_EMAIL_PAPERJAM, 1);
+    EXPECT_EQ(build(content_net_serve_page).at(0).row(2505, value_x), "Enabled");
+}
+
+TEST_F(ReportPages, have_a_demo_page_for_every_model)
+{
+    for (const machine_model &model : machine_models) {
+        become(model.configuration);
+        EXPECT_EQ(build(ipage_demo_page).size(), 1u) << model.name;
+    }
+    become(100 | machine_has_fb);
+    EXPECT_EQ(build(ipage_demo_page).at(0).front().text, "K4200 Series");
+}
+
+TEST_F(ReportPages, continue_a_list_on_the_next_page)
+{
+    std::vector<page_texts> pages = build([](ipage_writer &writer, int, std::uint8_t language) {
+        constexpr ipage_column columns[] = {{377, "No."}, {900, "Name"}};
+        ipage_list list{writer, language, {"[ List ]", columns, 75, 67, 1316}};
+        list.add({"1", "one"}, {"", "and more"});
+        list.add({"2", "two"});
+        list.add({"3", "three"});
+        list.finish();
+    });
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_EQ(pages[0].row(1175), "and more");
+    EXPECT_EQ(pages[0].row(1316), "2|two");
+    EXPECT_EQ(pages[1].row(758), "[ List ]|[ Page |2|]");
+    EXPECT_EQ(pages[1].row(954), "No.|Name");
+    EXPECT_EQ(pages[1].row(1095), "3|three");
+}
+
+TEST_F(ReportPages, refuse_a_text_that_no_qr_bitmap_holds)
+{
+    static qr_bitmap bitmap;
+    EXPECT_EQ(qr_string_to_bitmap("short", bitmap), 0);
+    EXPECT_EQ(bitmap.width, 49u);
+    EXPECT_EQ(qr_string_to_bitmap(std::string(1250, 'x').c_str(), bitmap), -1) << "version 40";
+    EXPECT_EQ(qr_string_to_bitmap(std::string(5000, 'x').c_str(), bitmap), -1) << "no version";
+}

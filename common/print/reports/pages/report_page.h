@@ -1,0 +1,81 @@
+// report_page.h: a page of a report: its head and tail, and a body of framed sections with rows of
+// settings.
+//
+//     if (ipage_report_head(writer, language, "[ Tray Page ]", 1)) {
+//         ipage_settings page{writer, language};
+//         page.section(ipage_first_section_y, "Basic Information");
+//         page.count("Sheets", OID_TRAY_SHEETS, "Internal Page:sheets = %d\n");
+//     }
+//     return ipage_report_tail(writer);
+//
+// Titles, headings, labels and words are given in English, and translated on a Chinese page.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "common/settings/oid/oid.h"
+
+struct ipage_writer;
+
+constexpr int ipage_first_section_y = 818;
+constexpr int ipage_row_pitch = 141;
+
+// Begins the page's job, and draws its head. Returns false when the logo is missing: the page is
+// then ended without a body. Without a page number, the label is left to the caller.
+bool ipage_report_head(ipage_writer &writer, std::uint8_t language, std::string_view title,
+                       std::optional<int> page_number);
+// Ends the job, and counts the page. Returns 1.
+int ipage_report_tail(ipage_writer &writer);
+
+// Logs the buffer's address and length, after a page.
+void ipage_log_buffer(const ipage_writer &writer);
+
+// Nothing when the value can't be read.
+using ipage_number = std::optional<std::uint32_t>;
+ipage_number ipage_read_number(oid_t oid);
+
+struct ipage_string {
+    char text[64];
+};
+// Empty when the value can't be read.
+ipage_string ipage_read_string(oid_t oid);
+
+// Draws sections and their rows, from top to bottom. Each `log` is the format of a trace line, and
+// takes the value.
+class ipage_settings {
+public:
+    ipage_settings(ipage_writer &writer, std::uint8_t language)
+        : writer_{writer}, language_{language}
+    {
+    }
+
+    // `top` is the y of the frame around the heading.
+    void section(int top, std::string_view heading);
+    // A row without a value. Sub-items follow it.
+    void group(std::string_view label);
+    // Indents the rows up to the end of the section.
+    void begin_sub_items();
+
+    // A text that is too long for the row is drawn smaller.
+    void text(std::string_view label, std::string_view value);
+    void word(std::string_view label, std::string_view value);
+    // A number that couldn't be read shows as a dash.
+    void number(std::string_view label, ipage_number value, const char *log = nullptr,
+                const char *suffix = "");
+    // The unit is a word of its own.
+    void measure(std::string_view label, std::string_view value, std::string_view unit);
+
+    void string(std::string_view label, oid_t oid, const char *log);
+    ipage_number count(std::string_view label, oid_t oid, const char *log, const char *suffix = "");
+
+private:
+    // Draws the label and the colon, and returns the row's y.
+    int begin_row(std::string_view label);
+
+    ipage_writer &writer_;
+    std::uint8_t language_;
+    int label_x_ = 0;
+    int y_ = 0;  // of the next row
+};

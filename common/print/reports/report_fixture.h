@@ -1,0 +1,171 @@
+// report_fixture.h: builds reports on a board with the product's files, and reads their texts back.
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <map>
+#include <numeric>
+#include <string>
+#include <vector>
+
+#include "common/base/shell/cmd.h"
+#include "common/files/datafs/datafs.h"
+#include "common/files/romfiles/romfiles.h"
+#include "common/files/ufs/ufs.h"
+#include "common/print/reports/collector.h"
+#include "common/print/reports/writer/chinese.h"
+#include "common/print/reports/writer/text.h"
+#include "common/system/platform/platform.h"
+#include "oem/brivan/common/platform/machine_config.h"
+#include "testing/board_test.h"
+#include "testing/settings_store.h"
+
+// What one Text operator draws.
+struct text_run {
+    int x, y, end_x;
+    float size;
+    std::string text;  // UTF-8
+};
+
+struct page_texts : std::vector<text_run> {
+    // The runs on a baseline, from `from_x` on, with "|" where there is a gap between them.
+    std::string row(int y, int from_x = 0) const
+    {
+        std::vector<text_run> runs = *this;
+        std::ranges::sort(runs, {}, &text_run::x);
+        std::string line;
+        for (int end = 0; const text_run &run : runs) {
+            if (run.y != y || run.x < from_x)
+                continue;
+            line += (end != 0 && run.x > end ? "|" : "") + run.text;
+            end = run.end_x;
+        }
+        return line;
+    }
+
+    int last_y() const { return std::ranges::max(*this, {}, &text_run::y).y; }
+};
+
+// Follows the streams of the jobs in a buffer, as far as their texts are concerned.
+class text_reader {
+public:
+    explicit text_reader(byte_span jobs) : in_{jobs}
+    {
+        while (in_.left() > 0)
+            read_token(in_.u8());
+        EXPECT_FALSE(in_.failed());
+    }
+
+    std::vector<page_texts> pages;
+
+private:
+    using values = std::vector<std::uint32_t>;
+
+    values read_value(std::uint8_t tag)
+    {
+        const int type = tag & 7;
+        const bool is_array = (tag & 0xF8) == 0xC8;
+        values elements(is_array ? read_value(in_.u8())[0] : tag >= 0xE0 ? 4 : tag >= 0xD0 ? 2 : 1);
+        for (std::uint32_t &element : elements)
+            element = type == 0 ? in_.u8() : type == 1 || type == 3 ? in_.le16() : in_.le32();
+        return elements;
+    }
+
+    void read_token(std::uint8_t tag)
+    {
+        if (!is_in_stream_) {
+            is_in_stream_ = tag == ')';
+            while (is_in_stream_ && in_.u8() != '\n') {
+            }
+        } else if (tag == xl_attribute_tag) {
+            attributes_[xl_attr{in_.u8()}] = value_;
+        } else if (tag == xl_long_data_tag || tag == xl_short_data_tag) {
+            in_.skip(tag == xl_long_data_tag ? in_.le32() : in_.u8());
+        } else if (tag >= static_cast<std::uint8_t>(xl_type::ubyte)) {
+            value_ = read_value(tag);
+        } else if (xl_op{tag} == xl_op::BeginPage) {
+            pages.emplace_back();
+        } else if (xl_op{tag} == xl_op::Text) {
+            pages.back().push_back(current_run());
+        } else if (xl_op{tag} == xl_op::EndSession) {
+            is_in_stream_ = false;
+        }
+    }
+
+    text_run current_run()
+    {
+        using enum xl_attr;
+        const int x = attributes_[Point][0], y = attributes_[Point][1];
+        const values &advances = attributes_[XSpacingData];
+        text_run run{x, y, std::accumulate(advances.begin(), advances.end(), x),
+                     std::bit_cast<float>(attributes_[CharSize][0])};
+        for (std::uint32_t code : attributes_[TextData]) {
+            if (attributes_[SymbolSet][0] != ipage_second_font_symbol_set) {
+                run.text += static_cast<char>(code);
+                continue;
+            }
+            char16_t ch = ipage_chinese_characters().at(code - 1);
+            run.text +=
+                {char(0xE0 | ch >> 12), char(0x80 | (ch >> 6 & 63)), char(0x80 | (ch & 63))};
+        }
+        return run;
+    }
+
+    byte_reader in_;
+    bool is_in_stream_ = false;
+    values value_;
+    std::map<xl_attr, values> attributes_;
+};
+
+// No text runs into the next one, or out of the area that both A4 and Letter can print.
+inline void expect_tidy(const page_texts &page)
+{
+    constexpr int right_edge = 4961 - 200, bottom_edge = 6600 - 200;
+    for (const text_run &run : page) {
+        EXPECT_LE(run.end_x, right_edge) << run.text;
+        EXPECT_LE(run.y, bottom_edge) << run.text;
+        // The advance of a per cent sign is nearly twice as wide as the sign.
+        const int end_of_ink = run.end_x - (run.text.ends_with('%') ? 30 : 0);
+        for (const text_run &other : page) {
+            if (&other != &run && other.y == run.y && other.x >= run.x) {
+                EXPECT_LE(end_of_ink, other.x) << run.text << " runs into " << other.text;
+            }
+        }
+    }
+}
+
+class report_test : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        cmd_init();
+        ufs_init();
+        datafs_init();
+        romfiles_init();
+        start_settings_store();
+        plat_vars_init();
+        plat_machine_config_init();
+    }
+
+    void become(std::uint32_t configuration)
+    {
+        ASSERT_EQ(plat_set_config_item(PLAT_CONFIG_WORD, &configuration, sizeof configuration), 0);
+    }
+
+    // Also checks the layout, and that the pages were counted.
+    std::vector<page_texts> build(auto builder, std::uint8_t language = ipage_english)
+    {
+        ipage_writer writer{.buffer = buffer_.data()};
+        ipage_page_count = 0;
+        builder(writer, 0, language);
+        EXPECT_FALSE(writer.failed);
+        std::vector<page_texts> pages = text_reader{{writer.buffer, writer.used}}.pages;
+        EXPECT_EQ(ipage_page_count, pages.size());
+        std::ranges::for_each(pages, expect_tidy);
+        return pages;
+    }
+
+private:
+    std::vector<std::uint8_t> buffer_ = std::vector<std::uint8_t>(ipage_buffer_size);
+};

@@ -1,0 +1,144 @@
+// A built-in file has low bytes first: a header of 60 bytes, 12 bytes for each character, and the
+// bitmaps, whose rows are padded to four bytes.
+//
+//     header     0 "PFNT"   4 flags   6 type   7 name   28 characters   30 symbol set   32 typeface
+//                34 weight   35 orientation   36 style   38 resolution y, x   42 pitch   46 height
+//                50 baseline   52 underline position   54 width and height bytes
+//     character  0 left, top, width, height   4 advance in 1/600 inch   8 its first word
+//
+// A file on mass storage has high bytes first, a table with the offset of each code's character,
+// and rows that are padded to two bytes.
+//
+//     header     2 format 20   8 offset of the table   14 first, last code   22 baseline
+//                32 orientation, spacing   34 symbol set   36 pitch   40 height   46 style
+//                48 weight   49 typeface, low byte first   70 resolution x, y
+//     character  0 left, top   6 height, width   10 advance in 1/1200 inch   12 rows
+#include "interpreter/fonts/files/bitmap_files.h"
+
+#include <algorithm>
+
+#include "interpreter/runtime/debug/dbg.h"
+
+namespace {
+
+constexpr std::size_t built_in_header_size = 60, entry_size = 12, name_size = 16;
+constexpr int built_in_type = 3;
+constexpr int flag_proportional = 0x1, flag_derivable = 0x8;
+
+constexpr std::size_t mass_header_size = 74;
+constexpr int mass_bitmap_format = 20;
+constexpr int least_resolution = 75, greatest_resolution = 2400;
+
+// It has failed when the offset lies beyond the end.
+byte_reader reader_at(byte_span file, std::size_t offset)
+{
+    byte_reader in(file);
+    in.skip(offset);
+    return in;
+}
+
+// Null for a damaged character too.
+RefPtr<DLCharacter> PDIfmassChar(byte_reader in, bool &damaged)
+{
+    PDIipoint offset{std::int16_t(in.be16()), std::int16_t(in.be16())};
+    in.skip(2);
+    int height = in.be16(), width = in.be16(), advance = in.be16();
+    std::size_t row_bytes = (width + 15) / 16 * 2;
+    byte_span rows = in.bytes(row_bytes * height);
+    damaged = in.failed() || std::max(width, height) > MAX_CHARACTER_SIZE;
+    return damaged ? nullptr : PDIcmake({width, height}, offset, advance, rows, row_bytes);
+}
+
+}  // namespace
+
+PDIbitmapHeader PDIfbuiltInHeader(byte_span file)
+{
+    if (file.size() < built_in_header_size + CsetSize * entry_size ||
+        !as_text(file).starts_with("PFNT")) {
+        BIOSprintf("Invalid built-in bitmap fonts!\n");
+        DBGstop();
+    }
+    auto word = [&](std::size_t offset) { return reader_at(file, offset).le16(); };
+    std::string_view name = as_text(file.subspan(7, name_size));
+    if (file[6] != built_in_type) {
+        BIOSprintf("Font \"%.*s\" has wrong header type!\n", int(name.size()), name.data());
+        DBGstop();
+    }
+    DBGassert(word(28) == CsetSize);
+    return {.name = name,
+            .fontType = FONT_INTERNAL,
+            .proportional = bool(file[4] & flag_proportional),
+            .derivable = bool(file[4] & flag_derivable),
+            .symbolSet = word(30),
+            .typeface = word(32),
+            .style = word(36),
+            .weight = std::int8_t(file[34]),
+            .orientation = file[35],
+            .resolution = {word(40), word(38)},
+            .pitch = word(42) << 8 | file[44],
+            .height = word(46) << 8 | file[48],
+            .baseline = std::int16_t(word(50)),
+            .underlinePosition = std::int8_t(file[52]),
+            .widthByte = file[54],
+            .heightByte = file[55],
+            .lastCode = CsetSize - 1};
+}
+
+DLCharacter *PDIfbuiltInChar(byte_span file, PDIcharTable &table, std::uint16_t index)
+{
+    if (table.get(index) || index >= CsetSize)
+        return table.get(index);
+    byte_reader entry = reader_at(file, built_in_header_size + index * entry_size);
+    PDIipoint offset{std::int8_t(entry.u8()), std::int8_t(entry.u8())};
+    PDIipoint size{entry.u8(), entry.u8()};
+    int advance = entry.le16();
+    entry.skip(2);
+
+    std::size_t row_bytes = (size.x + 31) / 32 * 4;
+    byte_span rows =
+        reader_at(file, built_in_header_size + CsetSize * entry_size + 4 * entry.le16())
+            .bytes(row_bytes * size.y);
+    RefPtr<DLCharacter> character = PDIcmake(size, offset, 2 * advance, rows, row_bytes);
+    return character && table.store(index, std::move(character)) ? table.get(index) : nullptr;
+}
+
+std::optional<PDIbitmapHeader> PDIfmassHeader(byte_span file)
+{
+    auto word = [&](std::size_t offset) { return reader_at(file, offset).be16(); };
+    if (file.size() < mass_header_size || word(2) != mass_bitmap_format)
+        return {};
+    std::uint16_t first = word(14), last = word(16);
+    auto [least, greatest] = std::minmax({word(70), word(72)});
+    if (first > last || file[32] > 3 || least < least_resolution || greatest > greatest_resolution)
+        return {};
+    return PDIbitmapHeader{.fontType = first < ' '  ? FONT_PC
+                                       : last < 128 ? FONT_7BIT
+                                                    : FONT_8BIT,
+                           .proportional = file[33] != 0,
+                           .symbolSet = word(34),
+                           .typeface = reader_at(file, 49).le16(),
+                           .style = word(46),
+                           .weight = std::int8_t(file[48]),
+                           .orientation = file[32],
+                           .resolution = {word(70), word(72)},
+                           .pitch = word(36) << 8,
+                           .height = word(40) << 8,
+                           .baseline = std::int16_t(word(22)),
+                           .firstCode = first,
+                           .lastCode = last};
+}
+
+bool PDIfmassChars(byte_span file, const PDIbitmapHeader &header, PDIcharTable &table)
+{
+    byte_reader offsets = reader_at(file, reader_at(file, 8).be16());
+    for (int code = header.firstCode; code <= header.lastCode; ++code) {
+        std::uint32_t offset = offsets.be32();
+        if (offset == 0)
+            continue;
+        bool damaged;
+        RefPtr<DLCharacter> character = PDIfmassChar(reader_at(file, offset), damaged);
+        if (!damaged && (!character || !table.store(code, std::move(character))))
+            return false;
+    }
+    return true;
+}

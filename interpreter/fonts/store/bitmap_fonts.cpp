@@ -1,0 +1,205 @@
+// Bitmap fonts: adding them, deriving them for other layouts, and copying them.
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+
+#include "interpreter/fonts/files/font_files.h"
+#include "interpreter/fonts/store/current_font.h"
+#include "interpreter/fonts/store/soft_fonts.h"
+#include "interpreter/fonts/store/store.h"
+#include "interpreter/graphics/page/page_state.h"
+
+namespace {
+
+constexpr int header_units_per_dot = 1024;
+constexpr int most_initials = 5;
+
+int font_units(std::int64_t header_units, int resolution)
+{
+    std::int64_t units = header_units * FONT_UNITS_PER_INCH / (resolution * header_units_per_dot);
+    return std::clamp<std::int64_t>(units, 0, PDI_COORDINATE_LIMIT);
+}
+
+int code_count(PDIfontType type)
+{
+    return type == FONT_INTERNAL ? CsetSize : type == FONT_7BIT ? 128 : 256;
+}
+
+FONT *find_derived(const FONT *base, PDIbitmapLayout layout)
+{
+    for (FONT *font : PDIfonts{PDIfirstSoftID()}) {
+        if (font->ID >= NUMERIC_BASE_ID)
+            break;
+        if (font->Origin == OrgDerived && font->parent == base->ID && font->layout() == layout)
+            return font;
+    }
+    return nullptr;
+}
+
+void name_derived(FONT &font)
+{
+    char size[32];
+    double points = double(font.height) / FONT_UNITS_PER_POINT;
+    if (font.spacingFixed)
+        std::snprintf(size, sizeof size, " %.3g (%.3g)", double{FONT_UNITS_PER_INCH} / font.pitch,
+                      points);
+    else
+        std::snprintf(size, sizeof size, " %.3g", points);
+    font.name = PDIfshortName(font.name, size, font.Rot);
+}
+
+// The copy has the characters under the codes of the current symbol set.
+bool share_translated(FONT &source, FONT &copy)
+{
+    copy.fontType = std::min(PDIcurrentSymbolSet().type, FONT_PC);
+    copy.NumChars = code_count(copy.fontType);
+    for (int code = 0; code < copy.NumChars; ++code) {
+        std::int32_t index = PDI1xlat(code);
+        if (PDIisMarker(index) && index != CHAR_BLANK)
+            continue;
+        DLCharacter *character = PDIcget(&source, index == CHAR_BLANK ? 0 : index);
+        if (!character || !copy.tbheads.store(code, RefShare(character)))
+            return false;
+    }
+    return true;
+}
+
+FONT *clone_bitmap(FONT &source)
+{
+    FONT *copy = PDIfcreate();
+    if (!copy)
+        return nullptr;
+    PDIfcopyTraits(source, *copy);
+    copy->Origin = OrgRamCart;
+    copy->parent = source.ID;
+    copy->bound = true;
+    if (source.fontType == FONT_INTERNAL ? share_translated(source, *copy)
+                                         : copy->tbheads.share(source.tbheads))
+        return copy;
+    PDIfdestroy(copy);
+    return nullptr;
+}
+
+}  // namespace
+
+FONT *PDIfaddBitmap(const PDIbitmapHeader &header, FontOrigin origin, std::uint16_t numericID)
+{
+    FONT *font = PDIfcreate(numericID);
+    if (!font) {
+        FONT_TRACE(FAILURES, "No room for \"%.*s\" in the table!\n", int(header.name.size()),
+                   header.name.data());
+        return nullptr;
+    }
+    PDIfsetName(font, header.name);
+    font->Origin = origin;
+    font->Temporary = font->isSoft();
+    font->spacingFixed = !header.proportional;
+    font->italic = header.style & 1;
+    font->bound = origin != OrgRomSys || header.symbolSet != 0;
+    font->twoByte = header.fontType == FONT_TWOBYTE;
+    font->points72 = font->ScaleWidth = true;
+    font->NoDerive = !header.derivable;
+    font->symbolSet = header.symbolSet;
+    font->typeface = header.typeface;
+    font->style = header.style;
+    font->weight = header.weight;
+    font->fontType = header.fontType;
+    font->FirstChar = origin == OrgFlash ? header.firstCode : 0;
+    font->NumChars =
+        origin == OrgFlash ? header.lastCode - header.firstCode + 1 : code_count(header.fontType);
+    font->pitch = font_units(header.pitch, PDI1res.x);
+    font->height = font_units(header.height, PDI1res.y);
+    font->baseline = header.baseline;
+    font->underDist = -header.underlinePosition;
+    font->Rot = header.layout().rotation;
+    font->xres = header.resolution.x;
+    font->yres = header.resolution.y;
+    font->widthByte = header.widthByte;
+    font->heightByte = header.heightByte;
+    FONT_TRACE(TABLE, "new font \"%.16s\" assigned ID %d\n", font->name.data(), font->ID);
+    return font;
+}
+
+int PDIfadd(const PDIbitmapHeader &header, std::uint16_t numericID)
+{
+    const FONT *font = PDIfaddBitmap(header, OrgRamDLL, numericID);
+    return font ? font->ID : NO_FONT;
+}
+
+void PDIfcopyTraits(const FONT &source, FONT &copy)
+{
+    auto take = [&](auto... field) { ((copy.*field = source.*field), ...); };
+    take(&FONT::name, &FONT::scalable, &FONT::spacingFixed, &FONT::italic, &FONT::serif,
+         &FONT::bound, &FONT::twoByte, &FONT::points72, &FONT::NoDerive, &FONT::ScaleWidth,
+         &FONT::symbolSet, &FONT::typeface, &FONT::style, &FONT::weight, &FONT::fontType,
+         &FONT::FirstChar, &FONT::NumChars, &FONT::pitch, &FONT::height, &FONT::baseline,
+         &FONT::underDist, &FONT::Rot, &FONT::xres, &FONT::yres, &FONT::widthByte,
+         &FONT::heightByte, &FONT::headerFormat, &FONT::csetIndex, &FONT::capHeight,
+         &FONT::canOblique, &FONT::weightMask, &FONT::charComplement);
+}
+
+FontName PDIfshortName(const FontName &name, const char *size, PDIrotation rotation)
+{
+    constexpr const char *angles[] = {"", " +90", " 180", " -90"};
+    char text[64];
+    int length = 0;
+    for (unsigned char previous = ' '; unsigned char c : name) {
+        bool starts_word = !std::isalpha(previous) || (std::islower(previous) && std::isupper(c));
+        if (std::isalpha(c) && starts_word && length < most_initials)
+            text[length++] = c;
+        previous = c;
+    }
+    length += std::snprintf(text + length, 40, "%s", size);
+    if (length + 4 <= std::ssize(name))
+        length += std::snprintf(text + length, 5, "%s", angles[rotation]);
+
+    FontName result;
+    result.fill(' ');
+    std::copy_n(text, std::min<int>(length, result.size()), result.begin());
+    return result;
+}
+
+FONT *PDIfderive(FONT *font, PDIbitmapLayout layout)
+{
+    FONT *base = PDIfbase(font);
+    DBGassert(!base->scalable);
+    if (FONT *known = base->layout() == layout ? base : find_derived(base, layout))
+        return known;
+    FONT *derived = PDIfcreate();
+    if (!derived)
+        return nullptr;
+
+    auto [x, y] = layout.resolution;
+    PDIfcopyTraits(*base, *derived);
+    derived->Status = StatDerived;
+    derived->Origin = OrgDerived;
+    derived->parent = base->ID;
+    derived->Temporary = base->Temporary;
+    derived->Rot = layout.rotation;
+    derived->xres = x;
+    derived->yres = y;
+    derived->pitch = PDIscaleRounded(base->pitch, x, base->xres);
+    derived->height = PDIscaleRounded(base->height, y, base->yres);
+    derived->baseline = PDIscaleRounded(base->baseline, y, base->yres);
+    derived->underDist = PDIscaleRounded(base->underDist, y, base->yres);
+    derived->widthByte = PDIscaleRounded(base->widthByte, x, base->xres);
+    derived->heightByte = PDIscaleRounded(base->heightByte, y, base->yres);
+    name_derived(*derived);
+    FONT_TRACE(TABLE, "PDIfderive(%d, %d, %d), from font %d, creates \"%.16s\" with ID %d\n",
+               PDIdegrees(layout.rotation), x, y, base->ID, derived->name.data(), derived->ID);
+    return derived;
+}
+
+int PDIfclone()
+{
+    FONT &source = *PDIfbase(PDIf);
+    FONT *copy = source.scalable ? PDIsfclone(source) : clone_bitmap(source);
+    if (!copy) {
+        FONT_TRACE(FAILURES, "PDIfclone() unable to allocate ID for %.16s\n", source.name.data());
+        return NO_FONT;
+    }
+    copy->Temporary = true;
+    FONT_TRACE(TABLE, "Cloned %s font \"%.16s\", internal ID %d\n",
+               copy->scalable ? "scalable" : "bitmap", copy->name.data(), copy->ID);
+    return copy->ID;
+}

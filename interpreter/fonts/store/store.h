@@ -1,0 +1,70 @@
+// store.h: the inside of the font store, for its own sources.
+#pragma once
+
+#include <cstdint>
+
+#include "interpreter/fonts/files/bitmap_files.h"
+#include "interpreter/fonts/store/font.h"
+#include "interpreter/runtime/debug/dbg.h"
+
+// Levels of the trace mask of DBGPDI1FONTS.
+constexpr std::uint32_t FONT_TRACE_TABLE = 0x40;
+constexpr std::uint32_t FONT_TRACE_INSTANCES = 0x80;
+constexpr std::uint32_t FONT_TRACE_TRANSLATION = 0x200;
+constexpr std::uint32_t FONT_TRACE_FAILURES = 0x80000000;
+
+#define FONT_TRACE(level, ...) DBGprint(DBGPDI1FONTS, FONT_TRACE_##level, __VA_ARGS__)
+
+// A new record in the table, with its ID and StatUsed: under the numeric ID, whose font is deleted,
+// or with NO_NUMERIC_ID in the font array. Null without memory.
+FONT *PDIfcreate(std::uint16_t numericID = NO_NUMERIC_ID);
+void PDIfdestroy(FONT *font);  // frees it, whatever refers to it
+void PDIfsetName(FONT *font, std::string_view name);
+
+// New fonts; null without memory. A scalable font takes over the handle, also when that fails.
+FONT *PDIfaddBitmap(const PDIbitmapHeader &header, FontOrigin origin,
+                    std::uint16_t numericID = NO_NUMERIC_ID);
+FONT *PDIsfadd(FRSfonthandle handle, const FRSfontinfo &info, FontOrigin origin,
+               std::uint16_t numericID = NO_NUMERIC_ID);
+FONT *PDIsfclone(const FONT &source);
+
+// The selection traits and the metrics, without characters, IDs and handles.
+void PDIfcopyTraits(const FONT &source, FONT &copy);
+
+// The initials of a font's name, then `size`, then the angle where there is room for it.
+FontName PDIfshortName(const FontName &name, const char *size, PDIrotation rotation);
+
+// The font that a derived font was made from; any other font itself.
+FONT *PDIfbase(FONT *font);
+
+// The bitmap font (or its base) as it lies in this layout: the base itself, or a derived font,
+// which is made if necessary. Null without memory. The caller makes it current before it allocates
+// again.
+FONT *PDIfderive(FONT *font, PDIbitmapLayout layout);
+
+// The instance of a scalable font for the direction and for PDI1's size, text path, oblique flag
+// and weight. Null without memory. The caller makes it current before it allocates again.
+SFONT *PDIsfderive(FONT *font, PDIrotation direction);
+
+// How the scaler renders the current scalable font: by PDIsf, or by the matrix of PDIsfmake() while
+// PDIsf is null.
+const FRSsetting &PDIsfsetting();
+
+// The reclaimer frees derived fonts and instances but PDIf and PDIsf, and empties the tables of
+// PDIsf.
+bool PDIfdelunused();
+bool PDIsfdelunused();
+bool PDIsfdelallunused();       // the current instance too; PDIsf becomes null
+void PDIsfdiscard(FONT *font);  // all its instances; the same if PDIsf is one of them
+
+void PDI1resetSymbolSet();  // to ASCII
+
+// Of the reports that developers ask for from a debugger.
+void PDIfdump(const FONT *font);
+void PDIfdumpCache(const FONT *font, bool headerOnly);
+void PDIfdumpAll();
+void PDIfdumpCurrent();
+void PDIfdumpID(int id);
+void PDIfdumpKind();
+void PDIsfdumpInstance(const SFONT *instance);
+void PDIsfdumpCurrent();

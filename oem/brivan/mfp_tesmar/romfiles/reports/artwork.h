@@ -1,0 +1,17 @@
+// artwork.h: the logo and the demo page.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+struct ipage_writer;
+
+// A piece of a page, which draws the maker's mark at its top right.
+void write_logo(ipage_writer &writer);
+
+// A whole job. It fits both A4 and Letter.
+void write_demo_page(ipage_writer &writer, std::string_view series);
+
+// Mountains in the mist, one grey byte a pixel.
+std::vector<std::uint8_t> demo_picture(int width, int height);
