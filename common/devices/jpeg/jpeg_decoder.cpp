@@ -174,6 +174,8 @@ int _decoder_dma(jpeg_session_t &session)
         }
         if (record_failures(session, flags))
             return 0;
+        if (flags & jpeg_ev_encoded)
+            JPEG_NOTE("jpeg.hw.dec: EV- encoding done (lurk)\n");
         if (flags & jpeg_ev_decoded)
             JPEG_TRACE("jpeg.hw.dec: %s EV- decoding done\n");
         if (flags & jpeg_ev_jpeg_in) {
@@ -206,6 +208,7 @@ int jpegdrvr_get_decoder_data(jpeg_session_t &session)
         fail(session, jpeg_err_decode);
     session.dev->err = session.error;
     show_jpeg_io_stats(&session);
+    JPEG_TRACE("jpeg.hw.dec: %s(%#x) returning %d decoded bytes\n", &session, bytes);
     return bytes;
 }
 
@@ -245,6 +248,9 @@ void limit_lines(jpeg_session_t &session, jpeg_strip_desc_t &strip)
 {
     const int total = strip.lines;
     strip.lines = std::min(total, jpeg_get_session_limit(&session, JPEG_SESS_MAX_LINES_PER_STRIP));
+    if (strip.lines != total)
+        JPEG_TRACE("jpeg.dec.hw: %s() strip %d (%d of %d lines (%d remaining))\n", 1, strip.lines,
+                   total, total - strip.lines);
     if (int rest = total % strip.lines)
         JPEG_TRACE("jpeg.dec.hw: %s(%#x) last (partial) strip #%d %d lines\n", &session,
                    total / strip.lines + 1, rest);
@@ -304,7 +310,7 @@ bool POGO_DMA_OUT_cb(jpeg_session_t &session)
         fail(session, jpeg_err_decode | jpeg_err_no_output);
         return false;
     }
-    strip.dst.buf = next->buffer;
+    jpeg_set_dst_buffer(&session, next->buffer, next->bytes);
     strip.dst.length = next->bytes;
     return trigger_outgoing(session, strip.dst.dma_desc);
 }
@@ -370,8 +376,11 @@ int jpeg_hw_decompress(jpeg_session_t *session)
     limit_lines(*session, strip);
     if (!strip.dst.buf || strip.dst.length <= 0)
         strip.dst = {.buf = session->destination().buffer, .length = session->destination().length};
+    JPEG_TRACE("jpeg.dec.hw: %s(%#x) dec strip %d @ %#x\n", session, strip.dst.length,
+               strip.dst.buf);
     session->lines_consumed = session->bytes_generated = 0;
 
+    JPEG_TRACE("jpeg.dec.hw: %s() decode %d/%d lines\n", strip.lines, session->info.image_height);
     JPEG_TRACE("jpeg.dec.hw: %s() decoding %d lines from %d bytes @ %#x\n", strip.lines,
                strip.src.length, strip.src.buf);
     if (int bytes = jpeg_hw_decode(*session); bytes > 0)

@@ -103,7 +103,8 @@ bool trigger(jpeg_session_t &session, const jpeg_link_t *chain, bool is_input)
     return true;
 }
 
-int calc_bytes_transferred(std::uint32_t udma, const std::uint8_t *start)
+int calc_bytes_transferred(const jpeg_session_t &session, std::uint32_t udma,
+                           const std::uint8_t *start)
 {
     const std::uint32_t end =
         bus_read32(udma + UDMA_UBAR) + (bus_read32(udma + UDMA_UBLR) & burst_length_mask);
@@ -112,6 +113,7 @@ int calc_bytes_transferred(std::uint32_t udma, const std::uint8_t *start)
         JPEG_TRACE("jpeg.hw.dma: %s() last dma'd byte @ %#x (%d bytes)\n", end, bytes);
     else
         JPEG_TRACE("jpeg.hw.dma: %s() NOT last pogo/odma dma @ %#x (%d bytes)\n", end, bytes);
+    JPEG_TRACE("jpeg.hw.dma: %s(%#x) %d-byte%s transfer\n", &session, bytes, jpeg_plural(bytes));
     return bytes;
 }
 
@@ -208,13 +210,15 @@ bool jpeg_udma_is_last(std::uint32_t udma)
 int src_bytes_dma_transferred(const jpeg_session_t &session)
 {
     const jpeg_strip_desc_t *strip = session.setup.strip;
-    return session.dev && strip ? calc_bytes_transferred(session.dev->reg._idma, strip->src.buf)
-                                : 0;
+    return session.dev && strip
+               ? calc_bytes_transferred(session, session.dev->reg._idma, strip->src.buf)
+               : 0;
 }
 
 int dst_bytes_dma_transferred(const jpeg_session_t &session)
 {
     const jpeg_strip_desc_t *strip = session.setup.strip;
-    return session.dev && strip ? calc_bytes_transferred(session.dev->reg._odma, strip->dst.buf)
-                                : 0;
+    return session.dev && strip
+               ? calc_bytes_transferred(session, session.dev->reg._odma, strip->dst.buf)
+               : 0;
 }

@@ -53,6 +53,7 @@ bool jpeg_hw_consumer_cb(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     }
     if (!encodes && !jpeg_udma_is_last(session.dev->reg._odma))
         return has_more;
+    JPEG_TRACE("jpeg.hw.io: %s(%#x) last of %d bytes!\n", &session, produced);
     JPEG_TRACE("jpeg.hw.io: %s(%#x) generated %d of %d bytes, done!?\n", &session, produced,
                strip.dst.length);
     jpeg_attach_consumer(session, nullptr);

@@ -44,6 +44,9 @@ RefPtr<DLCharacter> PDIcoutline(PDIipoint size, std::size_t words);
 RefPtr<DLCharacter> PDIcmake(PDIipoint size, PDIipoint offset, int setWidth, byte_span rows,
                              std::size_t rowBytes);
 
+// Clears the bits beyond its width.
+void PDIctrim(DLCharacter &character);
+
 // Draws it. `corner` is as CDLPutClippedCharacterOnDL() takes it.
 DLresult PDIcdraw(DLCharacter *character, PDIipoint corner);
 

@@ -44,6 +44,9 @@ struct PDIfontChar {
 };
 PDIfontChar PDIfchar(int code);
 
+// From the pixel of the cursor to the top left one of a character, along the device's axes.
+PDIipoint PDIcharCorner(const DLCharacter &character);
+
 // The rest is for HP-GL/2's labels. Vectors are in device pixels.
 
 // The glyph's offset is from the position of the cursor. A blank has no record.
@@ -61,8 +64,6 @@ struct PDIcharMetrics {
     PDIpoint width, leftBearing, rightBearing;
 };
 
-// With `translated`, the code is a result of PDI1xlat().
-FRSresult PDI1getSetWidth(int code, PDIpoint &width);
-FRSresult PDI1metrics(int code, PDIcharMetrics &metrics, bool translated = false);
-FRSresult PDI1outline(int code, FRSchar &character, bool translated = false);
-FRSresult PDI1imagechar(int code, FRSchar &character, bool translated = false);
+FRSresult PDI1metrics(int code, PDIcharMetrics &metrics);
+FRSresult PDI1outline(int code, FRSchar &character);
+FRSresult PDI1imagechar(int code, FRSchar &character);

@@ -51,6 +51,13 @@ constexpr bool PDIisSideways(int rotation)
     return rotation & 1;
 }
 
+// Where the x axis points after the turn.
+constexpr PDIipoint PDIdirectionVector(PDIrotation rotation)
+{
+    constexpr PDIipoint vectors[] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};
+    return vectors[rotation];
+}
+
 // As traces print it.
 constexpr int PDIdegrees(int rotation)
 {

@@ -17,8 +17,7 @@ void PDI1rescaleFonts(PDIipoint oldResolution);
 // Activates the current font again after PDI1page.rotation may have changed.
 void PDI1reactivateFont();
 
-void PDI1spacingUpdate();    // the units of measure have changed
-void PDI1refreshTextFill();  // the character fill has changed
+void PDI1spacingUpdate();  // the units of measure have changed
 
 // Draws and closes the open run of underlining, if there is one.
 void PDI1flushUnderline();

@@ -119,7 +119,6 @@ void PDI1setCharFill(int fill)
 {
     check_fill(fill);
     PDI1.characterFill = fill;
-    PDI1refreshTextFill();
 }
 
 void PDI1setPatternPenMode(PDIpenMode mode)

@@ -1,7 +1,12 @@
 #include "common/print/parsers/pnm/pnm_parser.h"
 
+#include "common/base/debug/logger.h"
+#include "common/devices/jpeg/jpeg_dumps.h"
 #include "common/files/whole_files/files.h"
+#include "common/imaging/jpeg/jpeg_compress.h"
+#include "common/imaging/jpeg/jpeg_decompress.h"
 #include "common/imaging/jpeg/jpeg_fixture.h"
+#include "common/print/parsers/pnm/pnm_aids.h"
 #include "common/print/parsers/support/documents_fixture.h"
 #include "common/system/pipes/host_fixture.h"
 #include "ports/filesystem/fs_init.h"
@@ -23,15 +28,19 @@ protected:
                exit_language;
     }
 
-    static picture saved(int number)
+    static std::string read(const std::string &path)
     {
         char *bytes = nullptr;
         std::uint64_t size = 0;
-        if (readfile_into_ram(("/Region1/enc." + std::to_string(number) + ".jpg").c_str(), &bytes,
-                              &size) != 0)
-            return {};
+        readfile_into_ram(path.c_str(), &bytes, &size);
         const mem_owner<char> owner{bytes};
-        return picture::of_jpeg({bytes, size});
+        return bytes ? std::string{bytes, size} : "";
+    }
+
+    static picture saved(int number)
+    {
+        const std::string file = read("/Region1/enc." + std::to_string(number) + ".jpg");
+        return file.empty() ? picture{} : picture::of_jpeg(file);
     }
 };
 
@@ -53,4 +62,34 @@ TEST_F(PnmParser, passes_over_what_it_cannot_use)
          job(source.pnm()));
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(saved(1).width, 16);
+}
+
+// With every log line on, since nothing else runs their formats.
+TEST_F(PnmParser, aids_take_a_square_through_encoder_and_decoder)
+{
+    logger_set_module_level(LOG_JPEG, LOG_ALL | LOG_DEBUG);
+    int size = 0;
+    const mem_owner<std::uint8_t> square{generate_square_img(32, &size)};
+    const dma_buffer file{4096}, rows{size};
+    jpeg_session_owner encoder{jpeg_create_session(nullptr, JPEG_SESS_MODE_ENCODE)};
+    jpeg_set_image_format(encoder.get(), 32, 32, 8, 8, 1, 0, 99);
+    jpeg_set_src_buffer(encoder.get(), square.get(), size);
+    jpeg_set_dst_buffer(encoder.get(), file.get(), file.size);
+    ASSERT_EQ(jpeg_compress(encoder.get()), 0);
+    EXPECT_EQ(jpeg_get_session_status(encoder.get(), nullptr), 0);
+    jpeg_detach_session(encoder.get());
+
+    jpeg_session_owner model{jpeg_create_session(nullptr, JPEG_SESS_MODE_DECODE)};
+    model->notify_done = decoder_done_cb;
+    jpeg_session_owner decoder{jpeg_clone_session(model.get())};
+    ASSERT_EQ(jpeg_read_header(decoder.get(), {file.get(), std::size_t(file.size)}), 0);
+    jpeg_show_info(&decoder->info);
+    jpeg_set_session_strip(decoder.get(),
+                           jpeg_create_strip(32, 1, 32, file.get(), file.size, rows.get(), size));
+    ASSERT_EQ(jpeg_decompress(decoder.get()), size);
+
+    const picture decoded{32, 32, 1,
+                          run_host_tool("pamtopnm | tail -c 1024", read("/Region1/dec.2nd.pnm"))};
+    EXPECT_LE(decoded.distance_to({32, 32, 1, std::string{as_text({square.get(), 1024})}}).largest,
+              2);
 }

@@ -1,0 +1,104 @@
+// What HP-GL/2's labels ask about one character of the current font.
+#include "interpreter/fonts/store/current_font.h"
+#include "interpreter/fonts/store/store.h"
+#include "interpreter/graphics/curve/vector.h"
+#include "interpreter/graphics/page/page_state.h"
+
+namespace {
+
+constexpr std::uint32_t trace_metrics = 0x100;
+constexpr int name_length = std::tuple_size_v<FontName>;
+
+bool is_blank(std::int32_t mapped)
+{
+    return mapped == CHAR_BLANK || mapped == CHAR_UNDEFINED;
+}
+
+FRSresult reported(const char *caller, int code, FRSresult result)
+{
+    const char *name = PDIf->name.data();
+    if (result == FRS_ILLEGALCODE)
+        DBGwarn(DBGPDI1, "%s(%d), \"%.*s\" - illegal code\n", caller, code, name_length, name);
+    else if (result != FRS_OK)
+        DBGwarn(DBGPDI1, "%s(%d), font \"%.*s\", got %d\n", caller, code, name_length, name,
+                result);
+    else
+        DBGprint(DBGPDI1, trace_metrics, "%s(%d) font \"%.*s\"\n", caller, code, name_length, name);
+    return result;
+}
+
+// Of a length along the baseline.
+PDIpoint scaled(float design_units)
+{
+    return matrixTransformDistance(PDIsfsetting().matrix, {design_units, 0});
+}
+
+FRSresult scalable_metrics(std::int32_t mapped, PDIcharMetrics &metrics)
+{
+    FRSextent extent{float(PDIf->pitch), 0, float(PDIf->pitch)};
+    if (mapped == CHAR_UNMAPPED)
+        return FRS_ILLEGALCODE;
+    if (!is_blank(mapped))
+        if (FRSresult error = FRSmetrics(PDIsfsetting().font, mapped, extent))
+            return error;
+    metrics = {scaled(extent.advance), scaled(extent.left), scaled(extent.advance - extent.right)};
+    return FRS_OK;
+}
+
+FRSresult bitmap_metrics(int code, PDIcharMetrics &metrics)
+{
+    auto [record, mapped] = PDIfchar(code);
+    if (!record && !is_blank(mapped) && !PDIf->twoByte)
+        return FRS_NOCHAR;
+    int dpi = PDIturnSize(PDI1res, PDIf->Rot).x;
+    int advance = !record || PDIf->spacingFixed
+                      ? PDIscaleRounded(PDIf->pitch, dpi, FONT_UNITS_PER_INCH)
+                      : record->setWidth * dpi / SET_WIDTH_PER_INCH;
+
+    // Where the box begins and ends along the text.
+    PDIipoint along = PDIdirectionVector(PDIf->Rot);
+    int left = 0, right = advance;
+    if (record && record->hasInk()) {
+        int near = record->xOffset * along.x - record->yOffset * along.y;
+        int far = near + record->width * along.x + record->height * along.y;
+        left = std::min(near, far);
+        right = std::max(near, far);
+    }
+    PDIpoint unit{float(along.x), float(along.y)};
+    metrics = {unit * advance, unit * left, unit * (advance - right)};
+    return FRS_OK;
+}
+
+FRSresult render(decltype(FRSripchar) scaler, std::int32_t mapped, FRSchar &character)
+{
+    if (!PDIf->scalable)
+        return FRS_NOTSCALABLE;
+    if (mapped == CHAR_UNMAPPED)
+        return FRS_ILLEGALCODE;
+    if (!is_blank(mapped)) {
+        FRSresult result = scaler(PDIsfsetting(), mapped, character);
+        if (result != FRS_NOCHAR || PDIcurrentSymbolSet().type != SYMSET_16BIT)
+            return result;
+    }
+    character = {nullptr, scaled(PDIf->pitch)};
+    return FRS_OK;
+}
+
+}  // namespace
+
+FRSresult PDI1metrics(int code, PDIcharMetrics &metrics)
+{
+    return reported("PDI1metrics", code,
+                    PDIf->scalable ? scalable_metrics(PDI1xlat(code), metrics)
+                                   : bitmap_metrics(code, metrics));
+}
+
+FRSresult PDI1outline(int code, FRSchar &character)
+{
+    return reported("PDI1outline", code, render(FRSoutline, PDI1xlat(code), character));
+}
+
+FRSresult PDI1imagechar(int code, FRSchar &character)
+{
+    return reported("PDI1imagechar", code, render(FRSripchar, PDI1xlat(code), character));
+}
