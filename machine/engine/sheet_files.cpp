@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <csetjmp>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -48,6 +49,18 @@ unsigned long highest_number_in(const std::string &folder)
     return highest;
 }
 
+// A printer that is killed leaves the file behind that it was writing.
+void remove_abandoned_files(const std::string &folder)
+{
+    std::error_code ignored;
+    for (const auto &entry : std::filesystem::directory_iterator{folder, ignored}) {
+        pid_t writer;
+        if (std::sscanf(entry.path().filename().c_str(), ".unfinished-%9d", &writer) == 1 &&
+            kill(writer, 0) != 0 && errno == ESRCH)
+            std::filesystem::remove(entry, ignored);
+    }
+}
+
 std::string file_name(unsigned long number)
 {
     char name[sizeof "sheet-18446744073709551615.png"];
@@ -77,6 +90,7 @@ sheet_files::sheet_files(std::string folder, std::function<void(const std::strin
     : folder_{std::move(folder)}, unfinished_{folder_ + "/.unfinished-" + std::to_string(getpid())},
       announce_{std::move(announce)}, last_number_{highest_number_in(folder_)}
 {
+    remove_abandoned_files(folder_);
 }
 
 void sheet_files::prepare(std::shared_ptr<const sheet> next, std::function<void()> when_ready)
