@@ -7,6 +7,7 @@
 #include "common/print/reports/pages/qr_code.h"
 #include "common/print/reports/writer/frame.h"
 #include "common/print/reports/writer/text.h"
+#include "common/print/settings/printvar.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_fixture.h"
 #include "common/system/platform/platform.h"
@@ -73,6 +74,19 @@ TEST_F(Reports, come_out_whole_in_both_languages)
             }
         }
     }
+}
+
+TEST_F(Reports, fit_letter_when_that_is_the_printers_paper)
+{
+    ASSERT_EQ(print(ipage_demo), 1u);
+    const std::uint64_t toner_on_a4 = sheets[0].toner();
+
+    const std::uint32_t paper = media_letter;
+    printvar_set_default_media_size(&paper);
+    order("load letter 10");
+    ASSERT_EQ(print(ipage_demo), 1u);
+    EXPECT_EQ(sheets[0].size(), letter);
+    EXPECT_EQ(sheets[0].toner(), toner_on_a4);
 }
 
 TEST_F(Reports, are_asked_for_by_command_and_by_a_host)
