@@ -142,7 +142,8 @@ protected:
         cmd_init();
         ufs_init();
         datafs_init();
-        romfiles_init();
+        if (has_files)
+            romfiles_init();
         start_settings_store();
         plat_vars_init();
         plat_machine_config_init();
@@ -165,6 +166,8 @@ protected:
         std::ranges::for_each(pages, expect_tidy);
         return pages;
     }
+
+    bool has_files = true;
 
 private:
     std::vector<std::uint8_t> buffer_ = std::vector<std::uint8_t>(ipage_buffer_size);

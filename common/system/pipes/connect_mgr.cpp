@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/dbg.h"
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/posix_ostools.h"
@@ -408,7 +407,7 @@ int PipeConnect(IOReg *handle, bool detect_gzip)
 {
     DBG_ASSERT_TEXT("((IOReg*)handle)->idCookie == PIPE_ID_COOKIE",
                     handle->idCookie == PIPE_ID_COOKIE);
-    dbg_printf("[CMGR]Pipe Connect 0x%x \n", handle);
+    LOG_LINE(log_id, LOG_INFO, "[CMGR]Pipe Connect 0x%x \n", handle);
     {
         mutex_guard guard{cm.lock};
         ++static_cast<connection *>(handle)->calls;

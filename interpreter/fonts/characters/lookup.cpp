@@ -3,10 +3,11 @@
 #include "interpreter/fonts/store/store.h"
 #include "interpreter/graphics/page/page_state.h"
 #include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/render/surface/pixel_layout.h"
 
 namespace {
 
-constexpr std::uint32_t trace_characters = 0x4;
+constexpr std::uint32_t trace_images = 0x2, trace_characters = 0x4;
 constexpr int name_length = std::tuple_size_v<FontName>;
 
 // Negative codes stand for characters of another font.
@@ -21,6 +22,23 @@ void cache(PDIcharTable &table, std::uint16_t key, const RefPtr<DLCharacter> &ch
     if (character && !character->FRSdata && !table.store(key, character))
         FONT_TRACE(FAILURES, "Can't allocate char head for \"%.*s\"\n", name_length,
                    PDIf->name.data());
+}
+
+// Of a large character, only the top left corner.
+void print_picture(int code, const DLCharacter &character)
+{
+    constexpr int most_rows = 32, most_columns = 40;
+    BIOSprintf("char %d\n", code);
+    BIOSprintf("orig = %d, %d\n", character.xOffset, character.yOffset);
+    BIOSprintf("dim = %d, %d\n", character.width, character.height);
+    for (int y = 0; y < std::min<int>(character.height, most_rows); ++y) {
+        char line[most_columns + 1]{};
+        for (int x = 0; x < std::min<int>(character.width, most_columns); ++x)
+            line[x] = DLbitAt(character.row(y), x) ? '*' : '-';
+        BIOSprintf("%s\n", line);
+    }
+    if (character.height > most_rows)
+        BIOSprintf(". . .\n");
 }
 
 RefPtr<DLCharacter> PDIsfchar(int code, std::int32_t mapped)
@@ -40,6 +58,11 @@ RefPtr<DLCharacter> PDIsfchar(int code, std::int32_t mapped)
         return nullptr;
     }
     RefPtr<DLCharacter> character = PDIsfbuildchar(std::move(rendered), PDIsf->rot);
+    if (character && character->FRSdata)
+        DBGprint(DBGPDI1FONTS, trace_images, "  font \"%.*s\" gets an outline!\n", name_length,
+                 PDIf->name.data());
+    else if (character && (DBGmask(DBGPDI1FONTS) & trace_images))
+        print_picture(code, *character);
     cache(cache_for(mapped), std::abs(mapped), character);
     return character;
 }

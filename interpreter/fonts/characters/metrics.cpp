@@ -14,16 +14,21 @@ bool is_blank(std::int32_t mapped)
     return mapped == CHAR_BLANK || mapped == CHAR_UNDEFINED;
 }
 
-FRSresult reported(const char *caller, int code, FRSresult result)
+FRSresult reported(const char *caller, const char *callee, int code, FRSresult result)
 {
     const char *name = PDIf->name.data();
-    if (result == FRS_ILLEGALCODE)
+    if (result == FRS_OK)
+        DBGprint(DBGPDI1, trace_metrics, "%s(%d) font \"%.*s\" code %d\n", caller, code,
+                 name_length, name, PDI1xlat(code));
+    else if (result == FRS_ILLEGALCODE)
         DBGwarn(DBGPDI1, "%s(%d), \"%.*s\" - illegal code\n", caller, code, name_length, name);
-    else if (result != FRS_OK)
-        DBGwarn(DBGPDI1, "%s(%d), font \"%.*s\", got %d\n", caller, code, name_length, name,
-                result);
+    else if (result == FRS_NOTSCALABLE)
+        DBGwarn(DBGPDI1, "%s: non-scalable font selected!\n", caller);
+    else if (!PDIf->scalable)
+        DBGwarn(DBGPDI1, "%s(%d), \"%.*s\", PDI1 error\n", caller, code, name_length, name);
     else
-        DBGprint(DBGPDI1, trace_metrics, "%s(%d) font \"%.*s\"\n", caller, code, name_length, name);
+        DBGwarn(DBGPDI1, "%s(%d), font \"%.*s\" code %d, got %d from %s()\n", caller, code,
+                name_length, name, PDI1xlat(code), result, callee);
     return result;
 }
 
@@ -88,17 +93,24 @@ FRSresult render(decltype(FRSripchar) scaler, std::int32_t mapped, FRSchar &char
 
 FRSresult PDI1metrics(int code, PDIcharMetrics &metrics)
 {
-    return reported("PDI1metrics", code,
-                    PDIf->scalable ? scalable_metrics(PDI1xlat(code), metrics)
-                                   : bitmap_metrics(code, metrics));
+    FRSresult result =
+        PDIf->scalable ? scalable_metrics(PDI1xlat(code), metrics) : bitmap_metrics(code, metrics);
+    if (reported("PDI1metrics", "FRSmetrics", code, result) == FRS_OK) {
+        auto [width, left, right] = metrics;
+        DBGprint(DBGPDI1, trace_metrics, "  width %f,%f; lsb %f,%f; rsb %f,%f\n", width.x, width.y,
+                 left.x, left.y, right.x, right.y);
+    }
+    return result;
 }
 
 FRSresult PDI1outline(int code, FRSchar &character)
 {
-    return reported("PDI1outline", code, render(FRSoutline, PDI1xlat(code), character));
+    return reported("PDI1outline", "FRSoutline", code,
+                    render(FRSoutline, PDI1xlat(code), character));
 }
 
 FRSresult PDI1imagechar(int code, FRSchar &character)
 {
-    return reported("PDI1imagechar", code, render(FRSripchar, PDI1xlat(code), character));
+    return reported("PDI1imagechar", "FRSripchar", code,
+                    render(FRSripchar, PDI1xlat(code), character));
 }

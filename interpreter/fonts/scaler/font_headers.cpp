@@ -74,7 +74,7 @@ FRSfontinfo describePCLfont(byte_span descriptor, const PCLsegments &segments)
                      .pitch = word(16),
                      .capHeight = word(42),
                      .baseline = std::int16_t(word(6)),
-                     .underline = std::int16_t(word(70)),
+                     .underline = std::int16_t(word(66)),
                      .symbolSet = word(14),
                      .fontType = PDIfontType(descriptor[3]),
                      .firstCode = word(36),

@@ -25,10 +25,9 @@ void PDI1setTextPath(int path);  // 1 is vertical
 int PDI1getTextPath();
 void PDI1setObliqueWeight(bool oblique, int weight);
 
-// Translates the 256 codes for the current font: to its own codes, to markers (symbol_sets.h), or
+// Translates a code for the current font: to its own code, to a marker (symbol_sets.h), or
 // to -u for the Unicode character u of another font.
 void PDIcharacterset(CHARSET setIdx, int symbolSet);
-void PDIcharactersetRefresh();
 std::int32_t PDI1xlat(int code);
 
 struct PDIsymbolSetState {

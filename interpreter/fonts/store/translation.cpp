@@ -81,8 +81,6 @@ void PDIcharacterset(CHARSET setIdx, int symbolSet)
     requested = {setIdx, symbolSet};
 }
 
-void PDIcharactersetRefresh() {}
-
 void PDI1resetSymbolSet()
 {
     requested = {};

@@ -97,7 +97,8 @@ def symbol_sets():
     sets |= {name: iconv(f"ISO646-{land}") | SHADE for name, land in NATIONAL.items()}
     sets |= {name: iconv(f"CP{page}") | PC_CONTROLS for name, page in PC.items()}
     sets |= {name: iconv(f"CP{page}") | SHADE for name, page in WINDOWS.items()}
-    roman8 = iconv("HP-ROMAN8") | QUOTES | SHADE
+    minus = cells(246, "−")  # iconv has an em dash, but plotutils signs its numbers with it
+    roman8 = iconv("HP-ROMAN8") | QUOTES | SHADE | minus
     return sets | {
         "8U": roman8,
         "4U": iconv("HP-ROMAN9") | QUOTES | SHADE | cells(186, "€"),  # iconv has the ECU sign

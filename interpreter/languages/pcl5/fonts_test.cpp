@@ -120,7 +120,7 @@ TEST(Pcl5Fonts, resident_fonts_follow_the_requests)
         {"deleted font", bitmap_font{}.download() + "^(1X^*c2F^(s4099TA", "A"},
         {"refused header", job("^*c1D") + with_data("^)s", {0, 10, 10, 0, 'X', 'X', 'X'}) + "^(1XA",
          "A"},
-        {"copy", times + "^(0N^*c4d6F^(3@^(s14V^(4X\xe9", times + "^(0N\xe9"},
+        {"copy", times + "^*c4d6F^(3@^(0N^(s14V^(4X\xe9", times + "^(0N\xe9"},
     });
     // A narrow character is centred on a wide one, and the line goes on after the wide one.
     EXPECT_EQ(ink_of(times + "W\b.|").width, ink_of(times + "W|").width);

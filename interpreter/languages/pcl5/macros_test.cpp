@@ -1,3 +1,5 @@
+#include "common/base/bytes/byte_reader.h"
+#include "interpreter/fonts/resident/resident_fonts.h"
 #include "interpreter/languages/pcl5/testing_jobs.h"
 
 namespace {
@@ -41,6 +43,20 @@ TEST(Pcl5Macros, an_overlay_prints_on_each_page_in_the_default_environment)
          repeated(3, drawn + "\f")},
         {"a form feed in it", macro(1, "F\fG") + "^&f4X^*p900XA", "^*p900XA\rF\fG"},
     });
+}
+
+TEST(Pcl5Macros, are_loaded_from_mass_storage)
+{
+    // The first one ends within a sequence, and neither has a command that ends it.
+    const std::string form = job("A^&a+1CB^&a9").bytes, secret = "S";
+    std::vector<ROMfile> volume(PDIbuiltInFiles().begin(), PDIbuiltInFiles().end());
+    volume.push_back({"/pcl/macros/form", as_byte_span(form).data(), std::uint32_t(form.size())});
+    volume.push_back({"/pcl/macros/../secret", as_byte_span(secret).data(), 1});
+    interpreter_settings settings{.on_start = [&] { ROMsetFiles(volume); }};
+
+    job body = job("^&f1Y") + named(5, "form") + "^&f3XC^&f2Y" + named(5, "../secret") + "^&f3X";
+    interpreter_run run = print(body, "", settings);
+    expect_same_pages(run, print("A BC"));
 }
 
 TEST(Pcl5Readback, answers_inquiries)

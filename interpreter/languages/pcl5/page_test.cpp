@@ -1,6 +1,6 @@
 // The logical page, the cursor and the end of pages.
 #include "interpreter/languages/pcl5/testing_jobs.h"
-#include "interpreter/runtime/options/options.h"
+#include "interpreter/runtime/options/option_manager.h"
 
 namespace {
 
@@ -111,7 +111,8 @@ TEST(Pcl5Page, is_ejected_only_when_it_should_be)
 
 TEST(Pcl5Page, a_last_blank_page_can_be_suppressed)
 {
-    interpreter_settings settings{.switches = {"-osOMSYSTEM:OMBLANKSUPPRESS=1"}};
+    interpreter_settings settings{
+        .on_start = [] { OMSetDefaultBool(OMBLANKSUPPRESS, OMSYSTEM, true); }};
     EXPECT_EQ(print("A\f\f", "", settings).pages.size(), 1u);
     EXPECT_EQ(print("\f\fA\f", "", settings).pages.size(), 3u);
 }
@@ -120,12 +121,12 @@ TEST(Pcl5Page, carries_paper_source_and_copies_until_the_reset)
 {
     interpreter_run run = print("^&l26a2h3XA^&l84PB^&l999AC^ED");
     ASSERT_EQ(run.pages.size(), 4u);
-    const int papers[] = {OMpaper::A4, OMpaper::LEGAL, OMpaper::LETTER, OMpaper::LETTER};
+    const int lines[] = {7014, 8400, 6600, 6600};
     for (int i = 0; i < 4; ++i) {
         const PageOutputDescription &page = run.pages[i].description;
-        EXPECT_EQ(page.paperSize, papers[i]);
+        EXPECT_EQ(page.lines + 2 * page.topMargin, lines[i]);
         EXPECT_EQ(page.copies, i < 3 ? 3 : 1);
-        EXPECT_EQ(page.paperSource == OMpaperSource::MANUALFEED, i < 3);
+        EXPECT_EQ(page.manualFeed != 0, i < 3);
     }
 }
 
@@ -159,7 +160,7 @@ TEST(Pcl5Fills, cover_their_share_of_a_rectangle)
         {square + "0P" + square + "80b1P", 0.5},
         {square + "0P" + square + "45g2P", 1},
         {square + "0P^*v1O" + square + "45g2P", 0.45},
-        {square + "0P^*l90O" + square + "80b0P", 0.5},
+        {square + "0P^*l85O" + square + "80b0P", 0.5},
         {pattern(5) + square + "4P", 0.25},
         {pattern(5) + "^*v4T" + pattern(5, 0xff) + square + "5P", 0.5},
         {pattern(5) + pattern(6) + "^*c5g2Q" + square + "6g4P", 0.25},

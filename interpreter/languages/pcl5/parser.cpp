@@ -121,7 +121,10 @@ public:
     int run()
     {
         while (!end) {
-            if (job.failed || (++job.bytes % bytes_between_interrupts == 0 && hostIsCancelled()))
+            // Remembered, so that the parsers of all the macros that play end at once.
+            if (++job.bytes % bytes_between_interrupts == 0 && hostIsCancelled())
+                job.failed = true;
+            if (job.failed)
                 return NODE_EOJ_ABORTED;
             int byte = HPReadByte();
             if (byte < 0)

@@ -176,7 +176,7 @@ TEST(XLerrors, tell_the_position_in_the_job_and_in_the_stream)
     EXPECT_THAT(run.replies, EndsWith("        Position:   7;2\n"));
 }
 
-TEST(XLerrors, DISABLED_drop_the_page_and_are_reported_as_the_session_asks)
+TEST(XLerrors, drop_the_page_and_are_reported_as_the_session_asks)
 {
     struct {
         int mode;
@@ -203,7 +203,7 @@ TEST(XLerrors, the_end_of_the_data_drops_the_open_page)
     }
 }
 
-TEST(XLwarnings, DISABLED_are_listed_at_the_end_of_the_session)
+TEST(XLwarnings, are_listed_at_the_end_of_the_session)
 {
     string contents = page("", u8(MediaSize, 4) + u8(MediaSource, 8)) +
                       repeated(op(RemoveStream, text(StreamName, "a")), 30);

@@ -64,7 +64,7 @@ TEST(XLpassage, may_eject_and_turn_only_a_page_without_marks)
     EXPECT_TRUE(has_ink(whole_job[1], 3005, 7014 - 3005));
 }
 
-TEST(XLpassage, DISABLED_selects_fonts_that_are_saved_with_the_graphics_state)
+TEST(XLpassage, selects_fonts_that_are_saved_with_the_graphics_state)
 {
     auto select = [](const string &points) {
         return op(SetFont, text(PCLSelectFont, "\x1b(8U\x1b(s1p" + points + "v0s0b16602T"));

@@ -32,7 +32,7 @@ string busy_job()
     return job(stream("shapes", shapes) +
                page(op(Comment, text(Commentdata, string(5000, 'x'))) + op(SetColorSpace, palette) +
                         dither + pattern + run_stream("shapes") + move(120, 500) + image +
-                        move(300, 600) + op(NewPath) + pcl("PCL"),
+                        move(300, 600) + print("XL", 50) + pcl("PCL"),
                     reals(CustomMediaSize, 1.5, 1.5) + u8(CustomMediaSizeUnits, 0)));
 }
 

@@ -37,7 +37,7 @@ string block_font(const string &name = "Blocks          ")
            embedded(character) + op(EndChar);
 }
 
-TEST(XLtext, DISABLED_advances_only_by_the_steps_that_are_given)
+TEST(XLtext, advances_only_by_the_steps_that_are_given)
 {
     string start = font("Blocks", 20) + move(500, 500);
     string stairs =
@@ -52,7 +52,19 @@ TEST(XLtext, DISABLED_advances_only_by_the_steps_that_are_given)
               (PDIibox{600, 480, 610, 500}));
 }
 
-TEST(XLtext, DISABLED_follows_the_transforms_of_characters_and_of_the_page)
+TEST(XLtext, of_a_bitmap_font_turns_and_grows_with_the_page)
+{
+    for (int angle : {0, 90, 180, 270}) {
+        string start = op(SetPageOrigin, xy(PageOrigin, 1000, 1000)) +
+                       op(SetPageRotation, s16(PageAngle, angle)) +
+                       op(SetPageScale, reals(PageScale, angle == 180 ? 3 : 1, 1));
+        EXPECT_EQ(ink_of(start + font("Blocks", 20) + move(0, 0) + print("A", 0), block_font()),
+                  ink_of(start + rectangle(0, -20, 10, 0)))
+            << angle;
+    }
+}
+
+TEST(XLtext, follows_the_transforms_of_characters_and_of_the_page)
 {
     string start = font("Arial", 400) + op(SetPageOrigin, xy(PageOrigin, 1000, 1000));
     string letter = move(0, 0) + print("H", 0);
@@ -74,7 +86,7 @@ TEST(XLtext, DISABLED_follows_the_transforms_of_characters_and_of_the_page)
                 plain, 2);
 }
 
-TEST(XLtext, DISABLED_reports_name_the_font)
+TEST(XLtext, reports_name_the_font)
 {
     string remove = op(RemoveFont, text(FontName, "Blocks          "));
     struct {

@@ -9,6 +9,7 @@
 #include "common/print/manager/print_memory.h"
 #include "common/print/parsers/pcl/jux_host.h"
 #include "common/print/parsers/pcl/page_output_queue.h"
+#include "common/print/settings/printvar.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
 namespace {
@@ -21,14 +22,17 @@ constexpr std::uint32_t time_slice_ticks = 2;
 // The interpreter's page begins at the corner of its printable area, this far from both edges.
 constexpr std::uint32_t printable_origin = 100;
 
+constexpr std::int32_t letter_code = 0, a4_code = 2;
+constexpr std::int32_t letter_lines = 11 * jux_dots_per_inch - 2 * printable_origin;
+
 // The interpreter's codes. Its other papers are custom sizes here.
 constexpr struct {
     std::int32_t code;
     media_size_t size;
 } papers[] = {
-    {0, media_letter},
+    {letter_code, media_letter},
     {1, media_legal},
-    {2, media_a4},
+    {a4_code, media_a4},
     {3, media_executive},
     {6, media_envelope_10},
     {7, media_envelope_monarch},
@@ -138,6 +142,19 @@ void describe(PAGE_DATA &page, const jux_page &from)
     }
 }
 
+// The engine takes a sheet that is shorter than its page for a jam. Every report leaves the foot of
+// an A4 page blank, so a printer that is set to Letter cuts that off.
+jux_page fitted_to_paper_setting(jux_page page)
+{
+    std::uint32_t paper;
+    printvar_get_default_media_size(&paper);
+    if (page.paper_size == a4_code && paper == media_letter) {
+        page.paper_size = letter_code;
+        page.lines = std::min(page.lines, letter_lines);
+    }
+    return page;
+}
+
 void start_page(const jux_page &description)
 {
     if (!relay.job && !relay.is_discarding)
@@ -154,16 +171,18 @@ void start_page(const jux_page &description)
 
 void send_band(void *data, std::uint32_t size)
 {
-    if (!relay.page) {
+    if (!relay.page || relay.rows_left == 0) {
         mem_free(data);
         return;
     }
+    auto width = static_cast<std::uint32_t>(relay.description.pixels_per_line);
+    auto bits = static_cast<std::uint32_t>(relay.description.bits_per_pixel);
+    std::uint32_t row_bytes = width * bits / 8;
+    std::uint32_t rows = std::min(size / row_bytes, relay.rows_left);
+    size = rows * row_bytes;
     BigBuffer *band;
     while (!(band = big_buffer_create(data, static_cast<std::int32_t>(size))))
         tx_thread_sleep(1);
-    auto width = static_cast<std::uint32_t>(relay.description.pixels_per_line);
-    auto bits = static_cast<std::uint32_t>(relay.description.bits_per_pixel);
-    std::uint32_t rows = size / (width * bits / 8);
     relay.rows_left -= rows;
     print_plane_send_data(relay.page, COLOR_BLACK, band, size, PLANAR_K, relay.rows_left == 0,
                           jux_dots_per_inch, jux_dots_per_inch, width, rows, bits, true, nullptr);
@@ -190,7 +209,7 @@ void relay_thread(std::uintptr_t)
         tx_queue_receive(relay.queue, &message, TX_WAIT_FOREVER);
         switch (message.msgType) {
         case MSG_JOBPAGESTART:
-            start_page(*static_cast<const jux_page *>(message.param3));
+            start_page(fitted_to_paper_setting(*static_cast<const jux_page *>(message.param3)));
             tx_semaphore_put(relay.page_is_started);
             break;
         case MSG_JOBPLANEDATA:

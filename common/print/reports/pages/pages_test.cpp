@@ -156,3 +156,16 @@ TEST_F(ReportPages, refuse_a_text_that_no_qr_bitmap_holds)
     EXPECT_EQ(qr_string_to_bitmap(std::string(1250, 'x').c_str(), bitmap), -1) << "version 40";
     EXPECT_EQ(qr_string_to_bitmap(std::string(5000, 'x').c_str(), bitmap), -1) << "no version";
 }
+
+class ReportsWithoutFiles : public report_test {
+protected:
+    ReportsWithoutFiles() { has_files = false; }
+};
+
+TEST_F(ReportsWithoutFiles, end_after_the_name_of_the_series)
+{
+    page_texts page = build(content_printer_info_page).at(0);
+    ASSERT_EQ(page.size(), 1u);
+    EXPECT_EQ(page[0].text, "KS4150   Series");
+    EXPECT_TRUE(build(ipage_demo_page).empty());
+}

@@ -215,8 +215,9 @@ void ipage_draw_half_disc(ipage_writer &writer, int shade, ipage_side side, int 
     const bool is_left = side == ipage_left_half;
     begin_shape(writer, shade);
     ipage_put_attr_box(writer, x1, y1, x2, y2, BoundingBox, xl_type::uint16_box);
-    ipage_put_attr_xy(writer, middle, is_left ? y2 : y1, StartPoint, xl_type::uint16_xy);
-    ipage_put_attr_xy(writer, middle, is_left ? y1 : y2, EndPoint, xl_type::uint16_xy);
+    // The arc runs counter-clockwise.
+    ipage_put_attr_xy(writer, middle, is_left ? y1 : y2, StartPoint, xl_type::uint16_xy);
+    ipage_put_attr_xy(writer, middle, is_left ? y2 : y1, EndPoint, xl_type::uint16_xy);
     ipage_put_op(writer, ChordPath);
     end_shape(writer);
 }

@@ -9,6 +9,7 @@
 #include "interpreter/languages/hpgl/labels/stick_fonts.h"
 #include "interpreter/languages/hpgl/scaling.h"
 #include "interpreter/languages/pcl5/font_selection.h"
+#include "interpreter/languages/pcl5/soft_fonts.h"
 #include "interpreter/languages/pcl5/state.h"
 
 namespace {
@@ -187,8 +188,8 @@ GLresult define_font(const GLparams &params)
 template <int which>
 GLresult GLfontByID(const GLparams &params)
 {
-    int id = std::max(params.integer(0), 0);
-    const FONT *font = PDIfontByNumericID(id);
+    int id = std::clamp<int>(params.integer(0), 0, MAX_NUMERIC_ID);
+    const FONT *font = HPFindFontByID(HPID(id));
     if (!font)
         return GL_OK;
     GLfontDef &definition = GL2data.label.fonts[which];
@@ -248,7 +249,7 @@ int GLchooseFont(bool bitmapFontSelected)
     const HPFontDesc request = request_for(definition, bitmapFontSelected);
     HPFontDesc matched = request;
     bool by_id = definition.fontID != GL_NO_FONT_ID;
-    const FONT *font = by_id ? PDIfontByNumericID(definition.fontID)
+    const FONT *font = by_id ? HPFindFontByID(HPID(definition.fontID))
                              : PDIfontPtr(HPSelectFont(matched, GL2data.label.bitmapFontsAllowed));
     if (font && !by_id && stick_font_wins(request, *font))
         return request.fixed ? GL_STICK_FONT : GL_PROP_STICK_FONT;

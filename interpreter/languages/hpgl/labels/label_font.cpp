@@ -5,6 +5,7 @@
 #include "interpreter/graphics/curve/vector.h"
 #include "interpreter/graphics/page/page_state.h"
 #include "interpreter/languages/hpgl/scaling.h"
+#include "interpreter/languages/pcl5/soft_fonts.h"
 
 GLfontState GLfont;
 
@@ -99,7 +100,7 @@ bool needs_no_transformation()
 
 bool has_bitmap_font_id(const GLfontDef &definition)
 {
-    const FONT *font = definition.fontID >= 0 ? PDIfontByNumericID(definition.fontID) : nullptr;
+    const FONT *font = definition.fontID >= 0 ? HPFindFontByID(HPID(definition.fontID)) : nullptr;
     return font && !font->scalable;
 }
 

@@ -128,7 +128,7 @@ line_extent measure(std::span<const std::uint16_t> codes)
 {
     int first_font = label.selectedFont;
     line_extent line;
-    if (!GLisPrintable(codes.front()) && codes.front() == '\t')
+    if (codes.front() == '\t' && !label.transparentData)
         line.include(0, 0);
     line_walker{}.walk(codes, [&](int, float origin, const GLcharExtent &ink) {
         if (label.isVertical())

@@ -1,0 +1,301 @@
+#include "interpreter/fonts/scaler/scaler.h"
+
+#include <random>
+
+#include "interpreter/fonts/resident/resident_fonts.h"
+#include "interpreter/fonts/scaler/soft_font.h"
+#include "interpreter/fonts/scaler/testing_fonts.h"
+#include "interpreter/graphics/device/testing_device.h"
+#include "interpreter/graphics/fill/fill.h"
+
+namespace {
+
+using namespace testing_fonts;
+
+constexpr int cg_times = 0, courier = 23, naskh = 87;
+
+// The memory must be back when the body has ended.
+void with_scaler(const std::function<void()> &body)
+{
+    draw_pages(PDI_PCLXL, [&] {
+        ASSERT_TRUE(PDI1fontResourcesAcquire());
+        body();
+        PDI1fontResourcesRelease();
+    });
+}
+
+FRSfonthandle resident(int position)
+{
+    return {.resident = &FRSresidentFonts[position]};
+}
+
+const FRSfonthandle whole_dejavu{.resident = &FRSsearchFonts[0]};
+
+FRSsetting at(FRSfonthandle font, float pixels = 100)
+{
+    return {font, matrixScale(pixels / FRS_EM, -pixels / FRS_EM)};
+}
+
+struct picture {
+    FRSresult result;
+    PDIibox box{};  // y grows downward
+    float advance = 0;
+    std::vector<std::uint32_t> words;
+    bool is_outline = false;
+
+    bool operator==(const picture &) const = default;
+
+    int ink() const
+    {
+        int dots = 0;
+        for (std::uint32_t word : words)
+            dots += std::popcount(word);
+        return dots;
+    }
+};
+
+picture rip(const FRSsetting &setting, int code)
+{
+    FRSchar character{};
+    picture made{FRSripchar(setting, code, character)};
+    made.advance = character.advance.x;
+    if (const DLCharacter *c = character.image.get()) {
+        made.box = {c->xOffset, -c->yOffset, c->xOffset + c->width, c->height - c->yOffset};
+        made.words.assign(c->words().begin(), c->words().end());
+        made.is_outline = c->FRSdata;
+    }
+    return made;
+}
+
+struct soft_font : FRSfonthandle {
+    soft_font() : FRSfonthandle{} {}
+    explicit soft_font(const std::string &more_segments, int characters = 1000) : soft_font{}
+    {
+        std::string segments = segment("GT", global_data()) + more_segments + null_segment;
+        EXPECT_EQ(FRSsetdlxlfont(as_byte_span(segments), characters, *this), FRSsegments::ok);
+    }
+    ~soft_font() { FRSdeldlfont(*this); }
+
+    FRSresult add(int code, const std::string &data)
+    {
+        return PDIsclinsert(*this, code, as_byte_span(data));
+    }
+    FRSresult add(int code) { return add(code, xl_character(glyph_of(code))); }
+};
+
+// The accents of Latin-1's composite glyphs have no code of their own.
+void add_latin_1(soft_font &font, auto character)
+{
+    for (int glyph = 0; glyph < 6000; ++glyph)
+        if (glyph < 700 || glyph > 5900)
+            font.add(FRS_UNENCODED, character(glyph));
+    for (int code = 255; code >= ' '; --code)
+        font.add(code, character(glyph_of(code)));
+}
+
+void expect_latin_1(FRSfonthandle font)
+{
+    for (int code = ' '; code < 256; code += code == '~' ? 34 : 1)
+        if (code < 188 || code > 190) {  // fractions are made of further glyphs
+            picture wanted = rip(at(whole_dejavu), code);
+            EXPECT_TRUE(wanted.result == FRS_OK && rip(at(font), code) == wanted) << code;
+        }
+}
+
+TEST(Scaler, draws_a_downloaded_font_as_it_draws_the_whole_one)
+{
+    with_scaler([] {
+        soft_font class_0{""}, class_1, pcl, copy;
+        add_latin_1(class_0, [](int glyph) { return xl_character(glyph); });
+        expect_latin_1(class_0);
+
+        std::string no_metrics = segment("GT", global_data({"head"})) + null_segment;
+        ASSERT_EQ(FRSsetdlxlfont(as_byte_span(no_metrics), 256, class_1), FRSsegments::ok);
+        add_latin_1(class_1, [](int glyph) { return xl_character(glyph, 1); });
+        expect_latin_1(class_1);
+
+        FRSfontinfo info;
+        std::string segments = segment("GT", global_data()) + null_segment;
+        ASSERT_EQ(FRSsetdlfont(as_byte_span(pcl_descriptor()), as_byte_span(segments), pcl, info),
+                  FRS_OK);
+        EXPECT_EQ(info.name, "Downloaded      ");
+        add_latin_1(pcl, pcl_character);
+        ASSERT_EQ(FRScopydlfont(pcl, copy), FRS_OK);
+        EXPECT_TRUE(PDIscldelete(pcl, 'A'));
+        EXPECT_EQ(rip(at(pcl), 'A').result, FRS_NOCHAR);
+        EXPECT_EQ(rip(at(pcl), -'A'), rip(at(whole_dejavu), 'A'));
+        expect_latin_1(copy);
+    });
+}
+
+TEST(Scaler, draws_a_font_file)
+{
+    std::string map;
+    for (int code = ' '; code < 256; ++code)
+        map += be16(code - 1) + be32(glyph_of(code));
+    map += be16(0xfffe) + be32(0);
+    std::string stored = std::string(10 + 44, 0) + "CH" + be32(68) + "TT" + be32(68 + map.size()) +
+                         "\xff\xff" + map + be32(file().size()) + file();
+    with_scaler([&] {
+        soft_font font;
+        FRSfontinfo info;
+        ASSERT_EQ(FRSaddMassStorageFont("stored", as_byte_span(stored), font, info), FRS_OK);
+        expect_latin_1(font);
+        EXPECT_FALSE(PDIsclhas(font, 300));
+        for (std::size_t size : {0, 20, 60, 68, 2000})
+            EXPECT_EQ(FRSaddMassStorageFont("cut", as_byte_span(stored).first(size), font, info),
+                      FRS_BADFONT);
+    });
+}
+
+TEST(Scaler, refuses_bad_segments)
+{
+    const std::string global = segment("GT", global_data({"head"}));
+    const std::pair<std::string, FRSsegments> cases[] = {
+        {null_segment, FRSsegments::missingSegment},
+        {global, FRSsegments::missingSegment},
+        {"GT" + be32(0x7fffffff) + "short", FRSsegments::missingSegment},
+        {segment("GT", "") + null_segment, FRSsegments::badGlobalData},
+        {global + segment("GC", "") + null_segment, FRSsegments::badGalley},
+        {global + segment("VT", "") + null_segment, FRSsegments::badVerticalTx},
+        {global + segment("VE", "") + null_segment, FRSsegments::badVerticalExclude},
+        {global + segment("ZZ", "z") + null_segment, FRSsegments::unknownSegment},
+        {global + segment("\xff\xff", "four"), FRSsegments::badNullSegment},
+    };
+    with_scaler([&] {
+        soft_font font;
+        for (const auto &[segments, result] : cases)
+            EXPECT_EQ(FRSsetdlxlfont(as_byte_span(segments), 10, font), result);
+    });
+}
+
+TEST(Scaler, holds_a_font_to_its_number_of_characters)
+{
+    with_scaler([] {
+        soft_font font{"", 2};
+        EXPECT_EQ(font.add('A'), FRS_OK);
+        EXPECT_EQ(font.add('B'), FRS_OK);
+        EXPECT_EQ(font.add('C'), FRS_ILLEGALCODE);
+        EXPECT_EQ(font.add(FRS_UNENCODED, xl_character(glyph_of('D'))), FRS_OK);
+        EXPECT_EQ(font.add('A', "\1"), FRS_NOCHAR);
+        EXPECT_EQ(font.add('A', xl_character(glyph_of('Z'))), FRS_OK);
+        EXPECT_EQ(rip(at(font), 'A'), rip(at(whole_dejavu), 'Z'));
+        EXPECT_EQ(PDIsclcount(font), 2);
+    });
+}
+
+TEST(Scaler, takes_galley_characters_and_vertical_glyphs)
+{
+    with_scaler([] {
+        std::string galley = be16(0) + be16('?') + be16(1) + be16('0') + be16('9') + be16('#');
+        std::string twins = be16(glyph_of('-')) + be16(glyph_of('|')) + be32(0xffff0000);
+        soft_font font{segment("GC", galley) + segment("VT", twins)};
+        for (char code : {'?', '#', '-', '|'})
+            font.add(code);
+        EXPECT_EQ(rip(at(font), '5'), rip(at(font), '#'));
+        EXPECT_EQ(rip(at(font), 'x'), rip(at(font), '?'));
+        FRSsetting substituting = at(font);
+        substituting.substitute = true;
+        EXPECT_EQ(rip(substituting, '-'), rip(at(font), '|'));
+    });
+}
+
+TEST(Scaler, turns_only_full_width_glyphs_for_vertical_text)
+{
+    with_scaler([] {
+        constexpr int em_dash = 0x2014;
+        FRSsetting vertical = at(whole_dejavu);
+        vertical.vertical = true;
+        EXPECT_EQ(rip(vertical, 'l'), rip(at(whole_dejavu), 'l'));
+        picture dash = rip(vertical, em_dash);
+        EXPECT_EQ(dash.advance, 100);
+        EXPECT_LT(dash.box.x1 - dash.box.x0, 12);
+        EXPECT_TRUE(dash.box.x0 > 40 && dash.box.y0 < -75 && dash.box.y1 > 10);
+    });
+}
+
+TEST(Scaler, slants_and_emboldens)
+{
+    with_scaler([] {
+        FRSsetting bold = at(whole_dejavu), oblique = bold;
+        bold.bold = 0.1f;
+        oblique.oblique = true;
+        PDIibox plain = rip(at(whole_dejavu), 'I').box;
+        EXPECT_EQ(rip(bold, 'I').box,
+                  (PDIibox{plain.x0 - 5, plain.y0 - 5, plain.x1 + 5, plain.y1 + 5}));
+        EXPECT_NEAR(rip(oblique, 'I').box.x1, plain.x1 - 0.34 * plain.y0, 1);
+    });
+}
+
+TEST(Scaler, gives_resident_fonts_their_true_advances)
+{
+    with_scaler([] {
+        FRSextent extent;
+        ASSERT_EQ(FRSmetrics(resident(cg_times), 'M', extent), FRS_OK);
+        EXPECT_NEAR(extent.advance, 23907.0 / 26346 * FRS_EM, 0.5);
+        EXPECT_TRUE(extent.left > 0 && extent.right < extent.advance && extent.right > 1700);
+        for (int code : {int{'i'}, int{'W'}, 0x2591}) {
+            ASSERT_EQ(FRSmetrics(resident(courier), code, extent), FRS_OK);
+            EXPECT_EQ(extent.advance, 1229);
+        }
+    });
+}
+
+TEST(Scaler, searches_the_fonts_behind_a_resident_one)
+{
+    with_scaler([] {
+        ASSERT_EQ(FRSresidentFonts[naskh].typeface, 4124);
+        EXPECT_NEAR(rip(at(resident(naskh)), 'g').ink(), rip(at(resident(courier)), 'g').ink(), 40);
+        EXPECT_EQ(rip(at(resident(naskh)), 197).result, FRS_NOCHAR);
+        EXPECT_EQ(rip(at(resident(courier)), 0xf169), rip(at(resident(courier)), 0x2122));
+        EXPECT_EQ(rip(at(resident(courier)), 0x4e00).result, FRS_NOCHAR);
+    });
+}
+
+TEST(Scaler, gives_large_glyphs_as_outlines_of_the_same_shape)
+{
+    picture small;
+    drawn_page page = draw_page(PDI_PCLXL, [&] {
+        ASSERT_TRUE(PDI1fontResourcesAcquire());
+        small = rip(at(whole_dejavu, 500), 'g');
+        EXPECT_TRUE(rip(at(whole_dejavu, 2000), 'g').is_outline);
+        EXPECT_EQ(rip(at(whole_dejavu, 1e6), 'g').result, FRS_NOCHAR);
+        FRSchar character;
+        ASSERT_EQ(FRSoutline(at(whole_dejavu, 500), 'g', character), FRS_OK);
+        ASSERT_EQ(fntOutlineToPath(pPDIstate, character.glyph(), {1000, 1000}), PDI_OK);
+        ASSERT_EQ(PDIfillNonZero(pPDIstate), PDI_OK);
+        PDI1fontResourcesRelease();
+    });
+    ASSERT_FALSE(small.is_outline);
+    PDIibox marks = page.marks().value();
+    EXPECT_NEAR(marks.x0, 1000 + small.box.x0, 1);
+    EXPECT_NEAR(marks.y0, 1000 + small.box.y0, 1);
+    EXPECT_NEAR(page.tone({500, 500, 1500, 1500}) * 1e6, small.ink(), small.ink() / 20);
+}
+
+TEST(Scaler, survives_damaged_glyphs)
+{
+    with_scaler([] {
+        // Each of these is made of the next one twice, and the last of the first.
+        soft_font font{""};
+        for (int glyph = 0; glyph < 40; ++glyph) {
+            std::string part = be16((glyph + 1) % 40) + be16(0);
+            font.add(glyph, be16(0x100) + be16(0) + be16(glyph) + be16(-1) + std::string(8, 0) +
+                                be16(0x22) + part + be16(2) + part);
+        }
+        EXPECT_EQ(rip(at(font), 0).result, FRS_NOCHAR);
+
+        std::mt19937 dice;
+        for (int round = 0; round < 3000; ++round) {
+            std::string data = xl_character(glyph_of('!' + dice() % 90), 1);
+            for (int changes = 0; changes < 3; ++changes)
+                data[4 + dice() % (data.size() - 4)] = dice();
+            font.add('x', data);
+            FRSsetting setting = at(font, 40);
+            setting.bold = round % 2 * 0.05f;
+            EXPECT_NE(rip(setting, 'x').result, FRS_LIMCHEK);
+        }
+    });
+}
+
+}  // namespace

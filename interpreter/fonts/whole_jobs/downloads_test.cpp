@@ -1,0 +1,266 @@
+// Downloaded fonts, from the job to the page, in both languages.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "interpreter/fonts/whole_jobs/testing_pages.h"
+#include "interpreter/runtime/memory/block_allocator.h"
+
+namespace {
+
+using namespace font_testing;
+using testing::HasSubstr;
+
+// One of the ways in which a TrueType font can arrive.
+struct road {
+    const char *name;
+    truetype_font font;
+    int pcl_format;  // 0 for PCL XL
+    int xl_class;
+
+    string header() const
+    {
+        return pcl_format ? pcl::send_header(pcl::truetype_header(font, pcl_format))
+                          : pxl::send_header(pxl::truetype_header(font));
+    }
+
+    string character(int code, glyph_id id) const
+    {
+        return pcl_format ? pcl::send_character(code, pcl::truetype_character(font, id))
+                          : pxl::send_character(code, pxl::truetype_character(font, id, xl_class));
+    }
+
+    // The cursor stays where it is.
+    string print(const string &text) const
+    {
+        return pcl_format ? "\033&f0S" + text + "\033&f1S" : xl::print(text, 0);
+    }
+
+    string resize(int dots) const
+    {
+        return pcl_format ? "\033(s" + std::to_string(dots * 72 / 600) + "V\033(1X"
+                          : xl::font(pxl::name, dots);
+    }
+
+    string job(const string &characters, const string &contents) const
+    {
+        return (pcl_format ? pcl_job : xl_job)(header() + characters, contents);
+    }
+
+    friend void PrintTo(const road &each, std::ostream *out) { *out << each.name; }
+};
+
+class TrueTypeDownload : public testing::TestWithParam<road> {
+protected:
+    const road &way = GetParam();
+};
+
+INSTANTIATE_TEST_SUITE_P(, TrueTypeDownload,
+                         testing::Values(road{"pcl_15", {}, 15}, road{"pcl_16", {1000}, 16},
+                                         road{"xl_class_0", {}, 0, 0},
+                                         road{"xl_class_1", {1000, false}, 0, 1},
+                                         road{"xl_class_2", {2048, false}, 0, 2}));
+
+TEST_P(TrueTypeDownload, glyphs_have_their_shape_and_place)
+{
+    const struct {
+        glyph_id id;
+        double coverage;
+    } cases[] = {{BLOCK, 1}, {ROUND, 5. / 6}, {ACCENTED, 8. / 9}};
+    const string parts = way.character(unencoded, ACCENT) + way.character(unencoded, BLOCK);
+    for (auto [id, coverage] : cases) {
+        SCOPED_TRACE(id);
+        expect_ink(only_page(way.job(way.character('A', id) + parts, way.print("A"))), box_of(id),
+                   coverage);
+    }
+}
+
+TEST_P(TrueTypeDownload, a_glyph_too_large_for_the_cache_keeps_its_curves)
+{
+    constexpr int dots = 1400;
+    expect_ink(only_page(way.job(way.character('A', ROUND), way.resize(dots) + way.print("A"))),
+               box_of(ROUND, dots), 5. / 6);
+}
+
+TEST_P(TrueTypeDownload, a_replaced_character_is_rendered_anew)
+{
+    string contents = way.print("A") + way.character('A', ACCENT) + way.print("A");
+    expect_ink(only_page(way.job(way.character('A', BLOCK), contents)), box_of(ACCENTED), 8. / 9);
+}
+
+TEST_P(TrueTypeDownload, a_glyph_that_contains_itself_ends)
+{
+    interpreter_run run = interpreter_run_job(way.job(way.character('A', ENDLESS), way.print("A")));
+    EXPECT_EQ(run.exit_code, 0);
+    EXPECT_FALSE(run.has_leaked()) << run.console;
+}
+
+// FreeType asks for memory hundreds of times, so each road tries another share of the requests.
+TEST_P(TrueTypeDownload, lack_of_memory_gives_the_same_page_or_a_report)
+{
+    const string job =
+        way.job(way.character('A', ROUND), way.print("A") + way.resize(1400) + way.print("A"));
+    const interpreter_page expected = only_page(job);
+    constexpr int before_the_language = 9;  // requests that start the job
+    const int first = before_the_language + (way.pcl_format + way.xl_class) % 3;
+    for (std::uint32_t served = first, unused = 0; !unused; served += 3) {
+        SCOPED_TRACE(served);
+        constexpr std::uint32_t refusals = 8;
+        interpreter_run run =
+            interpreter_run_job(job, {.on_start = [&] { bitfieldFailRequests(served, refusals); }});
+        unused = bitfieldFailRequests(0, 0) == refusals;
+        ASSERT_EQ(run.exit_code, 0) << run.console;
+        EXPECT_FALSE(run.has_leaked()) << run.console;
+        if (run.replies + run.messages == "") {
+            EXPECT_TRUE(run.pages.size() == 1 && run.pages[0].pixels == expected.pixels)
+                << run.console;
+        }
+    }
+}
+
+TEST(Pcl5TrueType, characters_advance_by_the_metrics_of_the_font)
+{
+    const road way{.pcl_format = 15};
+    PDIibox expected = box_of(BLOCK);
+    expected.x1 += em_dots * (shapes[BLOCK].advance + shapes[EMPTY].advance) / 10;
+    expect_ink(only_page(way.job(way.character('A', BLOCK) + way.character('B', EMPTY), "ABA")),
+               expected, 8. / 15);
+}
+
+TEST(Pcl5TrueType, a_copy_outlives_its_original)
+{
+    const road way{.pcl_format = 15};
+    expect_ink(only_page(way.job(way.character('A', BLOCK), "\033*c2d6F\033*c1d2F\033(2XA")),
+               box_of(BLOCK));
+}
+
+TEST(Pcl5TrueType, the_floating_underline_lies_where_the_header_says)
+{
+    const road way{.pcl_format = 15};
+    PDIibox box = xl::ink_box(only_page(way.job(way.character('A', BLOCK), "\033&d3DA\033&d@")));
+    constexpr int thickness = 6;
+    EXPECT_NEAR(box.y1, origin.y + em_dots / 10 + thickness, 1);
+}
+
+TEST(Pcl5TrueType, labels_of_hpgl_select_it_by_its_id)
+{
+    const road way{.pcl_format = 15};
+    PDIibox expected = box_of(BLOCK);  // but a label begins with its first ink
+    expected.x1 -= expected.x0 - origin.x;
+    expected.x0 = origin.x;
+    for (string id : {"1", "2"}) {
+        SCOPED_TRACE(id);
+        const string label = "\033*c2d6F\033(3@\033%1BSP1;SD4,36;FI" + id + ";LBA\3\033%0A";
+        expect_ink(only_page(way.job(way.character('A', BLOCK), label)), expected);
+    }
+}
+
+TEST(GalleyCharacters, stand_in_for_missing_ones)
+{
+    const truetype_font font;
+    const string galley = segment("GC", be16({0, 'A', 1, 0x3000, 0x30ff, 'B'}));
+    const road xl_way{}, pcl_way{.pcl_format = 16};
+    auto characters = [](const road &way) {
+        return way.character('A', BLOCK) + way.character('B', DASH);
+    };
+    const string xl_font =
+        pxl::send_header(pxl::truetype_header(font, galley)) + characters(xl_way);
+    const string pcl_font =
+        pcl::send_header(pcl::truetype_header(font, 16, galley)) + characters(pcl_way);
+    for (auto [code, id] : {std::pair{0x3042, DASH}, {0x4e21, BLOCK}}) {
+        SCOPED_TRACE(code);
+        expect_ink(only_page(xl_job(xl_font, xl::op(xl::Text, pxl::codes({code})))), box_of(id));
+        expect_ink(only_page(pcl_job(pcl_font, "\033&t21P" + be16({code}))), box_of(id));
+    }
+}
+
+TEST(XLtrueType, vertical_text_turns_or_replaces_full_width_glyphs)
+{
+    using namespace xl;
+    const road way{};
+    const string pairs = segment("VT", be16({DASH, ROUND, 0xffff, 0xffff}));
+    const string downloads = pxl::send_header(pxl::truetype_header(way.font, pairs)) +
+                             way.character(0x3042, DASH) + way.character(unencoded, ROUND);
+    const string letter = op(Text, pxl::codes({0x3042}));
+
+    PDIibox turned =
+        ink_box(only_page(xl_job(downloads, op(SetCharAttributes, u8(WritingMode, 1)) + letter)));
+    EXPECT_NEAR(turned.x1 - turned.x0, em_dots * 2 / 10, 1);
+    EXPECT_NEAR(turned.y1 - turned.y0, em_dots, 1);
+
+    const string substitute = op(SetCharSubMode, text(CharSubModeArray, "\1"));
+    expect_ink(only_page(xl_job(downloads, substitute + letter)), box_of(ROUND), 5. / 6);
+}
+
+TEST(XLdownloads, damaged_data_is_named_in_the_report)
+{
+    const truetype_font font;
+    const string whole = pxl::truetype_header(font), start = whole.substr(0, 8);
+    const string glyph = pxl::truetype_character(font, BLOCK);
+    const struct {
+        string header, character, error;
+    } cases[] = {
+        {start + null_segment, "", "MissingRequiredSegment"},
+        {whole.substr(0, whole.size() - 6), "", "MissingRequiredSegment"},
+        {start + segment("GT", "") + null_segment, "", "IllegalGlobalTrueTypeSegment"},
+        {pxl::truetype_header(font, segment("??", "x")), "", "IllegalFontSegment"},
+        {pxl::truetype_header(font, segment("GC", "")), "", "IllegalGalley"},
+        {pxl::truetype_header(font, segment("VT", "")), "", "IllegalVerticalTxSegment"},
+        {pxl::bitmap_header(0), "", "IllegalBitmapResolutionSegment"},
+        {whole, glyph + "x", "ExtraData"},
+        {whole, glyph.substr(0, 12), "MissingData"},
+        {whole, pxl::bitmap_character(), "FSTMismatch"},
+    };
+    for (const auto &[header, character, error] : cases) {
+        interpreter_run run = interpreter_run_job(
+            xl::job(pxl::send_header(header) + pxl::send_character('A', character)));
+        EXPECT_THAT(run.replies, HasSubstr(error));
+        EXPECT_FALSE(run.has_leaked()) << error;
+    }
+}
+
+TEST(BitmapDownload, characters_are_scaled_to_the_device)
+{
+    for (int resolution : {600, 300}) {
+        SCOPED_TRACE(resolution);
+        int scale = 600 / resolution;
+        const PDIibox expected{origin.x, origin.y - 4 * scale, origin.x + 10 * scale, origin.y};
+        const interpreter_page pages[] = {
+            only_page(pcl_job(pcl::send_header(pcl::bitmap_header(resolution)) +
+                                  pcl::send_character('A', pcl::bitmap_character()),
+                              "A")),
+            only_page(xl_job(pxl::send_header(pxl::bitmap_header(resolution)) +
+                                 pxl::send_character('A', pxl::bitmap_character()),
+                             xl::print("A", 0))),
+        };
+        for (const interpreter_page &page : pages) {
+            EXPECT_EQ(xl::ink_box(page), expected);
+            EXPECT_NEAR(xl::coverage(page, expected), 0.4, 0.03);
+            EXPECT_FALSE(xl::has_ink(page, expected.x1 - 1, expected.y0));
+        }
+    }
+}
+
+TEST(BitmapDownload, turned_characters_follow_their_original)
+{
+    const string font = pcl::send_header(pcl::bitmap_header(600)) +
+                        pcl::send_character('A', pcl::bitmap_character());
+    string taller = pcl::bitmap_character() + bitmap_rows;
+    taller.replace(12, 2, be16({8}));
+    for (int degrees : {90, 180, 270}) {
+        SCOPED_TRACE(degrees);
+        const string turn = "\033&a" + std::to_string(degrees) + "P";
+        const string print = "\033&f0SA\033&f1S";
+        const interpreter_page page =
+            only_page(pcl_job(font, turn + print + pcl::send_character('A', taller) + print));
+        const PDIibox box = xl::ink_box(page);
+        EXPECT_EQ(box.x1 - box.x0, degrees == 180 ? 10 : 8);
+        EXPECT_EQ(box.y1 - box.y0, degrees == 180 ? 8 : 10);
+
+        // The open corner of the L goes round with the text.
+        EXPECT_FALSE(xl::has_ink(page, degrees == 270 ? box.x1 - 1 : box.x0,
+                                 degrees == 90 ? box.y0 : box.y1 - 1));
+        EXPECT_DOUBLE_EQ(xl::coverage(page, box), 0.4);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,245 @@
+// testing_downloads.h: a tiny TrueType font and a bitmap font, as PCL 5 and PCL XL download them.
+//
+// Outlines are given in tenths of the em, so that a test can say where their ink must be.
+#pragma once
+
+#include <numeric>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "interpreter/languages/pclxl/testing_job.h"
+
+namespace font_testing {
+
+using std::string;
+using xl::bytes;
+
+inline string be16(std::initializer_list<int> values)
+{
+    string result;
+    for (int value : values)
+        result += bytes({value >> 8, value});
+    return result;
+}
+
+inline string be32(std::size_t value)
+{
+    return be16({int(value >> 16), int(value & 0xffff)});
+}
+
+enum glyph_id {
+    EMPTY,
+    BLOCK,
+    ROUND,     // has no point on its curve
+    ACCENT,    // above BLOCK
+    ACCENTED,  // composed of BLOCK and ACCENT
+    DASH,      // full width
+    ENDLESS,   // composed of itself
+    GLYPH_COUNT,
+};
+
+struct glyph_shape {
+    int left, bottom, right, top, advance;
+};
+
+constexpr glyph_shape shapes[GLYPH_COUNT] = {
+    {0, 0, 0, 0, 5}, {1, 0, 5, 7, 6},   {0, 0, 8, 8, 9}, {1, 8, 5, 9, 6},
+    {1, 0, 5, 9, 6}, {0, 2, 10, 4, 10}, {1, 0, 5, 7, 6},
+};
+
+constexpr int unencoded = 0xffff;
+constexpr int roman8 = 277;
+
+struct truetype_font {
+    int em = 2048;
+    bool has_metrics = true;  // the tables hhea and hmtx
+
+    int units(int tenths) const { return (tenths * em + 5) / 10; }
+
+    // As in the table glyf.
+    string glyph(glyph_id id) const
+    {
+        constexpr int word_offsets = 0x3, more_parts = 0x20;
+        const glyph_shape &shape = shapes[id];
+        int x0 = units(shape.left), y0 = units(shape.bottom);
+        int x1 = units(shape.right), y1 = units(shape.top);
+        switch (id) {
+        case EMPTY:
+            return "";
+        case ACCENTED:
+            return be16({-1, x0, y0, x1, y1, word_offsets | more_parts, BLOCK, 0, 0, word_offsets,
+                         ACCENT, 0, 0});
+        case ENDLESS:
+            return be16({-1, x0, y0, x1, y1, word_offsets, ENDLESS, 0, 0});
+        default:
+            return be16({1, x0, y0, x1, y1, 3, 0}) + string(4, id != ROUND) +
+                   be16({x0, 0, x1 - x0, 0, y0, y1 - y0, 0, y0 - y1});
+        }
+    }
+
+    // A font file without cmap. Downloads lack glyf and loca too.
+    string global_data(bool with_glyphs = false) const
+    {
+        string head = be16({1, 0, 1, 0, 0, 0, 0x5f0f, 0x3cf5, 3, em}) + string(16, 0) +
+                      be16({0, 0, em, em, 0, 8, 2, 0, 0});
+        string hhea = be16({1, 0, units(9), -units(1), 0, em, 0, 0, em, 1}) + string(14, 0) +
+                      be16({GLYPH_COUNT});
+        string maxp = be16({1, 0, GLYPH_COUNT, 4, 1, 8, 2, 2, 0, 0, 0, 0, 0, 0, 2, 1});
+        string hmtx;
+        for (const glyph_shape &shape : shapes)
+            hmtx += be16({units(shape.advance), units(shape.left)});
+
+        std::vector<std::pair<string, string>> tables{{"gdir", ""}, {"head", head}, {"maxp", maxp}};
+        if (has_metrics)
+            tables.insert(tables.end() - 1, {{"hhea", hhea}, {"hmtx", hmtx}});
+        if (with_glyphs) {
+            string glyf, loca = be16({0});
+            for (int id = 0; id < GLYPH_COUNT; ++id)
+                loca += be16({int((glyf += glyph(glyph_id(id))).size() / 2)});
+            tables.insert(tables.end(), {{"glyf", glyf}, {"loca", loca}});
+        }
+        string directory = be16({1, 0, int(tables.size()), 0, 0, 0}), contents;
+        for (const auto &[tag, table] : tables) {
+            std::size_t offset = table.empty() ? 0 : 12 + 16 * tables.size() + contents.size();
+            directory += tag + be32(0) + be32(offset) + be32(table.size());
+            contents += table + string(-table.size() % 4, 0);
+        }
+        return directory + contents;
+    }
+};
+
+// Of PCL XL, and of PCL 5's header format 16.
+inline string segment(const string &id, const string &contents)
+{
+    return id + be32(contents.size()) + contents;
+}
+
+inline const string null_segment = segment("\xff\xff", "");
+
+// An L of 10 x 4 dots, with 16 dots of ink.
+inline const string bitmap_rows = be16({0xc000, 0xc000, 0xc000, 0xffc0});
+
+namespace pcl {
+
+// 72 bytes, for a proportional font in Roman-8 whose underline is a tenth of the em deep.
+inline string descriptor(int format, int font_type, int em)
+{
+    string all =
+        be16({72}) + bytes({format, font_type, 0, 0}) + be16({0, em, em, 1, roman8, em / 2});
+    all.resize(36);
+    all += be16({0, font_type == 3 ? 0xfffe : 255});
+    all.resize(48);
+    return all + "Tiny            " + be16({em, -em / 10, 0}) + bytes({1, 0});
+}
+
+// Formats 15 and 16; only the latter takes `more_segments`, and has two-byte codes with them.
+inline string truetype_header(const truetype_font &font, int format = 15,
+                              const string &more_segments = "")
+{
+    string data = font.global_data();
+    if (format == 15)
+        return descriptor(15, 2, font.em) + "GT" + be16({int(data.size())}) + data +
+               be16({0xffff, 0});
+    return descriptor(16, more_segments.empty() ? 2 : 3, font.em) + segment("GT", data) +
+           more_segments + null_segment;
+}
+
+inline string truetype_character(const truetype_font &font, glyph_id id)
+{
+    string data = font.glyph(id);
+    return bytes({15, 0, 2, 15}) + be16({int(data.size()) + 4, id}) + data;
+}
+
+inline string bitmap_header(int resolution)
+{
+    string all = descriptor(20, 2, 200).substr(0, 64) + be16({resolution, resolution});
+    return all.replace(0, 2, be16({int(all.size())}));
+}
+
+inline string bitmap_character()
+{
+    return bytes({4, 0, 14, 1, 0, 0}) + be16({0, 4, 10, 4, 80}) + bitmap_rows;
+}
+
+// Appends the reserved byte and the checksum.
+inline string sealed(const string &data, std::size_t first_summed)
+{
+    auto first = data.begin() + std::min(first_summed, data.size());
+    return data + bytes({0, -std::accumulate(first, data.end(), 0)});
+}
+
+inline string send_header(const string &header, int id = 1)
+{
+    string data =
+        header.size() > 2 && header[2] != 15 && header[2] != 16 ? header : sealed(header, 64);
+    return "\033*c" + std::to_string(id) + "D\033)s" + std::to_string(data.size()) + "W" + data;
+}
+
+inline string send_character(int code, const string &character)
+{
+    string data = character.starts_with('\17') ? sealed(character, 4) : character;
+    return "\033*c" + std::to_string(code) + "E\033(s" + std::to_string(data.size()) + "W" + data;
+}
+
+inline string job(const string &contents, const string &paper = "A4")
+{
+    return xl::uel + "@PJL SET PAPER=" + paper + "\n@PJL ENTER LANGUAGE=PCL\n" + contents + xl::uel;
+}
+
+}  // namespace pcl
+
+namespace pxl {
+
+using namespace xl;
+
+inline const string name = "Tiny            ";
+
+inline string truetype_header(const truetype_font &font, const string &more_segments = "")
+{
+    return be16({0, roman8}) + bytes({1, 0}) + be16({300}) + segment("GT", font.global_data()) +
+           more_segments + null_segment;
+}
+
+// Classes 1 and 2 bring their own metrics.
+inline string truetype_character(const truetype_font &font, glyph_id id, int data_class = 0)
+{
+    string metrics = be16({font.units(shapes[id].left), font.units(shapes[id].advance), 0});
+    string rest =
+        metrics.substr(0, data_class ? 2 + 2 * data_class : 0) + be16({id}) + font.glyph(id);
+    return bytes({1, data_class}) + be16({int(rest.size()) + 2}) + rest;
+}
+
+inline string bitmap_header(int resolution)
+{
+    return be16({0, roman8}) + bytes({254, 0}) + be16({300}) +
+           segment("BR", be16({resolution, resolution})) + null_segment;
+}
+
+inline string bitmap_character()
+{
+    return be16({0, 0, 4, 10, 4}) + bitmap_rows;
+}
+
+inline string send_header(const string &data)
+{
+    return op(BeginFontHeader, text(FontName, name) + u8(FontFormat, 0)) +
+           op(ReadFontHeader, u16(FontHeaderLength, data.size())) + embedded(data) +
+           op(EndFontHeader);
+}
+
+inline string send_character(int code, const string &data)
+{
+    return op(BeginChar, text(FontName, name)) +
+           op(ReadChar, u16(CharCode, code) + u16(CharDataSize, data.size())) + embedded(data) +
+           op(EndChar);
+}
+
+inline string codes(const std::vector<int> &values)
+{
+    return array(TextData, XL_UINT16_ARRAY, values.size(), words(values));
+}
+
+}  // namespace pxl
+
+}  // namespace font_testing

@@ -1,0 +1,50 @@
+// testing_pages.h: prints with the fonts of testing_downloads.h, and checks where the ink is.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "interpreter/fonts/whole_jobs/testing_downloads.h"
+
+namespace font_testing {
+
+// Text is 36 points high, and begins here, in dots from the corner of the paper.
+constexpr PDIipoint origin{1142, 1300};
+constexpr int em_dots = 300;
+
+inline interpreter_page only_page(const string &job, const interpreter_settings &settings = {})
+{
+    interpreter_run run = interpreter_run_job(job, settings);
+    EXPECT_EQ(run.replies + run.messages, "");
+    EXPECT_FALSE(run.has_leaked()) << run.console;
+    EXPECT_EQ(run.pages.size(), 1u);
+    return run.pages.at(0);
+}
+
+inline string pcl_job(const string &downloads, const string &text)
+{
+    return pcl::job(downloads + "\033(s36V\033(1X\033*p500x500Y" + text + "\f");
+}
+
+inline string xl_job(const string &downloads, const string &operators)
+{
+    using namespace xl;
+    return job(downloads +
+               page(no_pen + font(pxl::name, em_dots) + move(origin.x, origin.y) + operators));
+}
+
+inline PDIibox box_of(glyph_id id, int dots = em_dots)
+{
+    const glyph_shape &shape = shapes[id];
+    return {origin.x + shape.left * dots / 10, origin.y - shape.top * dots / 10,
+            origin.x + shape.right * dots / 10, origin.y - shape.bottom * dots / 10};
+}
+
+inline void expect_ink(const interpreter_page &page, PDIibox expected, double coverage = 1)
+{
+    PDIibox box = xl::ink_box(page);
+    for (auto edge : {&PDIibox::x0, &PDIibox::y0, &PDIibox::x1, &PDIibox::y1})
+        ASSERT_NEAR(box.*edge, expected.*edge, 1) << testing::PrintToString(box);
+    EXPECT_NEAR(xl::coverage(page, box), coverage, 0.015);
+}
+
+}  // namespace font_testing

@@ -1,0 +1,21 @@
+#!/usr/bin/env bash
+# Does what the README suggests to a newcomer.
+. "$(dirname "$0")/../testing/client.sh"
+web() { curl -sf "http://localhost:$HTTP_PORT/$1"; }
+
+gs -q -sPAPERSIZE=a4 -sDEVICE=pdfwrite -o page.pdf "$top/interpreter/alone/samples/page.ps"
+"$top/scripts/print" page.pdf >/dev/null
+expect_sheet page.png
+expect 'sheet-000001.png' cat "$PRINTER_STATE/console"
+expect '<title>' web ''
+
+echo 'ipage config' >"$PRINTER_STATE/keyboard"
+expect_sheet report-1.png
+expect_sheet report-2.png
+
+order unload
+"$top/scripts/print" page.pdf >/dev/null
+expect 'media-(empty|needed)' web printer_status.html
+order load a4 20
+expect_sheet page.png
+expect 'Total<dd><b>4<' web printer_status.html
