@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "interpreter/fonts/whole_jobs/testing_pages.h"
+#include "interpreter/runtime/memory/block_allocator.h"
 
 namespace {
 
@@ -93,18 +94,26 @@ TEST_P(TrueTypeDownload, a_glyph_that_contains_itself_ends)
     EXPECT_FALSE(run.has_leaked()) << run.console;
 }
 
-TEST_P(TrueTypeDownload, a_small_pool_gives_the_same_page_or_a_report)
+// FreeType asks for memory hundreds of times, so each road tries another share of the requests.
+TEST_P(TrueTypeDownload, lack_of_memory_gives_the_same_page_or_a_report)
 {
-    string contents;
-    for (int dots = 100; dots <= 900; dots += 100)
-        contents += way.resize(dots) + way.print("A");
-    const string job = way.job(way.character('A', ROUND), contents);
+    const string job =
+        way.job(way.character('A', ROUND), way.print("A") + way.resize(1400) + way.print("A"));
     const interpreter_page expected = only_page(job);
-    for (std::size_t kib = 600; kib < 3000; kib += kib / 4) {
-        interpreter_run run = interpreter_run_job(job, {.pool_size = kib << 10});
-        bool is_same = run.pages.size() == 1 && run.pages[0].pixels == expected.pixels;
-        EXPECT_TRUE(is_same || run.replies + run.messages != "") << kib << " KiB";
-        EXPECT_FALSE(run.has_leaked()) << kib << " KiB: " << run.console;
+    constexpr int before_the_language = 9;  // requests that start the job
+    const int first = before_the_language + (way.pcl_format + way.xl_class) % 3;
+    for (std::uint32_t served = first, unused = 0; !unused; served += 3) {
+        SCOPED_TRACE(served);
+        constexpr std::uint32_t refusals = 8;
+        interpreter_run run =
+            interpreter_run_job(job, {.on_start = [&] { bitfieldFailRequests(served, refusals); }});
+        unused = bitfieldFailRequests(0, 0) == refusals;
+        ASSERT_EQ(run.exit_code, 0) << run.console;
+        EXPECT_FALSE(run.has_leaked()) << run.console;
+        if (run.replies + run.messages == "") {
+            EXPECT_TRUE(run.pages.size() == 1 && run.pages[0].pixels == expected.pixels)
+                << run.console;
+        }
     }
 }
 

@@ -2,7 +2,7 @@
 // still be answered, and no memory may be left at the end.
 //
 // Random bytes hardly get past checksums and size fields. So the input chooses steps, and says how
-// to damage the intact data of each; the framing is computed afterwards. It needs no seeds.
+// to damage the intact data of each; the framing is computed afterwards.
 #include <cstdio>
 #include <cstdlib>
 
@@ -13,6 +13,7 @@ namespace {
 using namespace font_testing;
 
 constexpr int most_steps = 40;
+constexpr int a6 = 17;
 constexpr int codes[] = {'A', 'B', ' ', 0xe9, 0, 0x3042, 0xfffe, unencoded};
 
 class job_writer {
@@ -27,7 +28,7 @@ public:
             is_xl ? xl_header() + xl::font(pxl::name, 100) + xl::move(600, 900) : pcl_header(1);
         for (int i = 0; i < most_steps && in.left() > 0; ++i)
             steps += is_xl ? xl_step() : pcl_step();
-        return is_xl ? xl::job(xl::page(steps, xl::u8(xl::MediaSize, 16))) : pcl::job(steps, "A5");
+        return is_xl ? xl::job(xl::page(steps, xl::u8(xl::MediaSize, a6))) : pcl::job(steps, "A6");
     }
 
 private:
@@ -42,9 +43,10 @@ private:
         return choices.begin()[in.u8() % choices.size()];
     }
 
+    // Most pieces stay intact, since PCL XL ends a job at its first error.
     string damaged(string data)
     {
-        for (int edits = in.u8() % 8; edits > 0; --edits) {
+        for (int edits = in.u8() % 16 - 11; edits > 0; --edits) {
             std::size_t at = in.be16() % (data.size() + 1), kind = in.u8() % 8;
             if (kind == 0)
                 data.resize(at);

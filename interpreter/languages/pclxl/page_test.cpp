@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "interpreter/fonts/resident/resident_fonts.h"
 #include "interpreter/languages/pclxl/testing_job.h"
 
 namespace {
@@ -118,6 +119,18 @@ TEST(XLstreams, run_in_the_state_of_their_caller_until_they_are_defined_anew)
                 session(page(run_stream("mark") + run_stream("mark")))));
     EXPECT_EQ(run.replies, "");
     EXPECT_EQ(ink_box(run.pages.at(0)), (PDIibox{300, 300, 460, 400}));
+}
+
+TEST(XLstreams, are_found_on_mass_storage_and_stay_there)
+{
+    const string form = header + mark;
+    std::vector<ROMfile> volume(PDIbuiltInFiles().begin(), PDIbuiltInFiles().end());
+    volume.push_back({"/pclxl/macros/form", as_byte_span(form).data(), std::uint32_t(form.size())});
+    interpreter_run run = interpreter_run_job(
+        job(op(RemoveStream, text(StreamName, "form")) + page(run_stream("form"))),
+        {.on_start = [&] { ROMsetFiles(volume); }});
+    EXPECT_EQ(run.replies, "PCL XL error\n        Warning:    MassStorageStreaNotRemoved\n");
+    EXPECT_EQ(ink_box(run.pages.at(0)), upright_mark);
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ void asic_pwr_init();
 
 // --- time that goes on while the core sleeps and the kernel's tick stands still
 
-// In ticks of 10 ms. Never smaller than the kernel's count.
+// In ticks of 10 ms. Never behind the kernel's count. It wraps after 497 days: use differences.
 std::uint32_t asic_pwr_get_system_ticks();
 
 struct asic_pwr_tick_snapshot {

@@ -18,10 +18,21 @@ struct {
 
 }  // namespace
 
+// The two counts wrap at different times, so they are compared in 64 bits. The time spent awake
+// tells how often the kernel's has wrapped.
+std::uint32_t asic_ticks_at(std::uint64_t usec_since_start, std::uint64_t usec_asleep,
+                            std::uint32_t kernel_ticks)
+{
+    auto ticks = static_cast<std::int64_t>(usec_since_start / usec_per_tick);
+    auto awake = ticks - static_cast<std::int64_t>(usec_asleep / usec_per_tick);
+    auto kernel_lead = static_cast<std::int32_t>(kernel_ticks - static_cast<std::uint32_t>(awake));
+    return static_cast<std::uint32_t>(std::max(ticks, awake + kernel_lead));
+}
+
 std::uint32_t asic_pwr_get_system_ticks()
 {
-    auto ticks = static_cast<std::uint32_t>(timer_get_usec_since_start() / usec_per_tick);
-    return std::max(ticks, tx_time_get());
+    std::uint64_t usec = timer_get_usec_since_start();
+    return asic_ticks_at(usec, sleep_time.usec_asleep, tx_time_get());
 }
 
 void asic_pwr_get_tick_snapshot(asic_pwr_tick_snapshot *snapshot)

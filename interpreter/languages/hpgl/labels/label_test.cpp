@@ -101,3 +101,9 @@ TEST(HpglLabels, take_the_font_that_matches_best)
         EXPECT_NE(run.console.find(verdict), std::string::npos) << definition << run.console;
     }
 }
+
+TEST(HpglLabels, read_codes_of_two_bytes)
+{
+    const job codes{0, 'a', 0, 'b', 0, '\003'};
+    expect_same_pages({{"LM1", plot("LM1;LB" + codes + "CI99;"), plot("LBab$CI99;")}});
+}
