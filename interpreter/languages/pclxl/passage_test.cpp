@@ -13,7 +13,7 @@ std::vector<interpreter_page> pages_of(const string &contents)
 {
     interpreter_run run = interpreter_run_job(job(contents));
     EXPECT_EQ(run.replies, "");
-    EXPECT_FALSE(has_leaked(run)) << run.console;
+    EXPECT_FALSE(run.has_leaked()) << run.console;
     return run.pages;
 }
 

@@ -40,9 +40,10 @@ TEST(XLjob, is_cancelled_at_any_point)
 {
     string job = busy_job() + next_job;
     for (int points = 0;; points += 3) {
-        interpreter_run run = interpreter_run_job(job, {.on_start = [=] { cancel_after(points); }});
+        interpreter_run run =
+            interpreter_run_job(job, {.on_start = [=] { interpreter_cancel_after(points); }});
         ASSERT_EQ(run.replies, next_answer) << points;
-        ASSERT_FALSE(has_leaked(run)) << points;
+        ASSERT_FALSE(run.has_leaked()) << points;
         if (!run.pages.empty()) {
             EXPECT_GT(points, 50);
             break;
@@ -64,7 +65,7 @@ TEST(XLjob, prints_right_or_says_that_memory_was_lacking)
             interpreter_run_job(job, {.on_start = [=] { bitfieldFailRequests(served, failures); }});
         unused = bitfieldFailRequests(0, 0);
         ASSERT_EQ(run.exit_code, 0) << served << run.console;
-        ASSERT_FALSE(has_leaked(run)) << served;
+        ASSERT_FALSE(run.has_leaked()) << served;
         bool is_right = run.pages.size() == 1 && run.pages[0].pixels == good.pages[0].pixels;
         EXPECT_TRUE(is_right || !run.replies.empty() || !run.messages.empty())
             << served << run.console;

@@ -137,25 +137,6 @@ inline string job(const string &contents, int error_report = 1)
     return wrapped(header + session(contents, error_report));
 }
 
-inline bool has_leaked(const interpreter_run &run)
-{
-    return run.console.find("leak detected") != string::npos;
-}
-
-// Once the interpreter has started: the user cancels when it has passed so many interrupt points.
-inline void cancel_after(int interrupt_points)
-{
-    static int points_left;
-    static bool is_cancelled;
-    points_left = interrupt_points;
-    is_cancelled = false;
-    HostOperations operations = host();
-    operations.interruptPoint = [] { is_cancelled |= points_left-- == 0; };
-    operations.InfGetCancelFlag = []() -> std::int32_t { return is_cancelled; };
-    operations.InfClearCancelFlag = [] { is_cancelled = false; };
-    hostInstall(operations);
-}
-
 // On a page of one bit, in dots from the corner of the paper.
 inline bool has_ink(const interpreter_page &page, int x, int y)
 {
