@@ -6,6 +6,7 @@
 #include <freetype/ftparams.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "interpreter/fonts/files/font_files.h"
 
@@ -40,10 +41,49 @@ std::array<OpenFace, cached_faces> faces;  // the most recently used first
 FT_Face softFace;
 FT_IncrementalRec_ request;
 
-FT_MemoryRec_ memory{.alloc = [](FT_Memory, long size) { return PDI1fontAlloc(size); },
-                     .free = [](FT_Memory, void *block) { PDI1fontFree(block); },
-                     .realloc = [](FT_Memory, long, long size,
-                                   void *block) { return PDI1fontRealloc(block, size); }};
+// FreeType's reader of PostScript outlines doesn't survive every failed allocation. So while it
+// runs, this stands behind the pool. It is whole again when the library has been closed.
+struct Reserve {
+    alignas(std::max_align_t) std::array<std::uint8_t, 64 * 1024> bytes;
+    std::size_t used;
+    bool isOpen;
+
+    void *take(std::size_t size)
+    {
+        size = (size / alignof(std::max_align_t) + 1) * alignof(std::max_align_t);
+        return isOpen && size <= bytes.size() - used ? &bytes[std::exchange(used, used + size)]
+                                                     : nullptr;
+    }
+
+    bool holds(const void *block) const
+    {
+        return std::uintptr_t(block) - std::uintptr_t(bytes.data()) < bytes.size();
+    }
+} reserve;
+
+void *allocate(FT_Memory, long size)
+{
+    void *block = PDI1fontAlloc(size);
+    return block ? block : reserve.take(size);
+}
+
+void release(FT_Memory, void *block)
+{
+    if (!reserve.holds(block))
+        PDI1fontFree(block);
+}
+
+void *reallocate(FT_Memory, long oldSize, long size, void *old)
+{
+    void *block = allocate(nullptr, size);
+    if (block) {
+        std::memcpy(block, old, std::min(oldSize, size));
+        release(nullptr, old);
+    }
+    return block;
+}
+
+FT_MemoryRec_ memory{.alloc = allocate, .free = release, .realloc = reallocate};
 
 FT_Error openLibrary()
 {
@@ -161,6 +201,8 @@ FRSkit::FRSkit()
 FRSkit::~FRSkit()
 {
     --kits;
+    if (reserve.used != 0)
+        FRSreleasefont();
 }
 
 FRSresult FRSkit::load(FRSfaceID id, std::uint32_t code, FRSshape &shape)
@@ -176,7 +218,10 @@ FRSresult FRSkit::load(FRSfaceID id, std::uint32_t code, FRSshape &shape)
     FT_UInt glyph = FT_Get_Char_Index(face, code);
     if (glyph == 0)
         return FRS_NOCHAR;
-    if (FT_Load_Glyph(face, glyph, load_flags) != FT_Err_Ok)
+    reserve.isOpen = true;
+    FT_Error error = FT_Load_Glyph(face, glyph, load_flags);
+    reserve.isOpen = false;
+    if (error != FT_Err_Ok)
         return FRS_LIMCHEK;
     shape = {&face->glyph->outline, face->units_per_EM, int(face->glyph->metrics.horiAdvance)};
     return FRS_OK;
@@ -215,6 +260,7 @@ bool FRSreleasefont()
     FT_Done_Library(std::exchange(library, nullptr));
     faces = {};
     softFace = nullptr;
+    reserve.used = 0;
     return true;
 }
 

@@ -273,6 +273,25 @@ TEST(Scaler, gives_large_glyphs_as_outlines_of_the_same_shape)
     EXPECT_NEAR(page.tone({500, 500, 1500, 1500}) * 1e6, small.ink(), small.ink() / 20);
 }
 
+TEST(Scaler, draws_right_or_says_that_memory_is_short)
+{
+    with_scaler([] {
+        for (FRSfonthandle font : {resident(courier), whole_dejavu}) {
+            const picture right = rip(at(font), '@');
+            for (int failures : {1, 8, 1000})
+                for (int served = 0, unused = 0; unused < failures; ++served) {
+                    FRSreleasefont();
+                    PDIMemCacheFlush();
+                    bitfieldFailRequests(served, failures);
+                    picture made = rip(at(font), '@');
+                    unused = bitfieldFailRequests(0, 0);
+                    EXPECT_TRUE(made == right || made.is_outline || made.result == FRS_LIMCHEK)
+                        << served << " served, " << failures << " refused";
+                }
+        }
+    });
+}
+
 TEST(Scaler, survives_damaged_glyphs)
 {
     with_scaler([] {
