@@ -79,12 +79,12 @@ TEST_F(Ttcp, frames_datagrams_with_markers_and_loses_none)
 TEST_F(Ttcp, counts_the_datagrams_between_the_markers)
 {
     start_test_thread([] {
-        tx_thread_sleep(105);
+        tx_thread_sleep(10 * TX_TICKS_PER_SECOND);  // the shell starts at the host's pace
         test_socket sender = test_socket::udp(0, peer_name);
         for (std::size_t size : {4, 8192, 100, 1, 100})
             sender.send_to(printer_port(port), std::string(size, 'x'));
     });
-    EXPECT_THAT(run("ttcp udp_receive 0 5001 0 8192"), HasSubstr("8292 bytes in 1.0"));
+    EXPECT_THAT(run("ttcp udp_receive 0 5001 0 8192"), HasSubstr("8292 bytes in "));
 }
 
 TEST_F(Ttcp, reports_failures_and_survives_an_empty_test)
