@@ -1,5 +1,6 @@
 """For scripts that use the printer from outside: the program, and a small client for each port."""
 import http.client
+import os
 import pathlib
 import socket
 import struct
@@ -19,6 +20,12 @@ def wait_for(condition, what, patience=60):
             raise TimeoutError("waited in vain for " + what)
         time.sleep(0.05)
     return value
+
+
+def processor_seconds(pid):
+    """Of a process, with its threads that have ended."""
+    user, system = pathlib.Path(f"/proc/{pid}/stat").read_text().rpartition(")")[2].split()[11:13]
+    return (int(user) + int(system)) / os.sysconf("SC_CLK_TCK")
 
 
 def read_to_end(connection):

@@ -5,6 +5,7 @@
 #include "kits/tcpip/diagnostics.h"
 #include "kits/tcpip/ipv6.h"
 #include "kits/tcpip/lan_fixture.h"
+#include "testing/mutations.h"
 
 using machine::bytes;
 using machine::endpoint;
@@ -243,13 +244,12 @@ protected:
     std::vector<test_socket> connections;
 };
 
-// For a long run: MUTATED_FRAMES=10000000 kits_tcpip_test --gtest_filter='Mutations.*'
+// For a long run: PRINTER_MUTATIONS=10000000 kits_tcpip_test --gtest_filter='Mutations.*'
 TEST_F(Mutations, neither_stop_the_stack_nor_make_it_grow)
 {
-    const char *wanted = std::getenv("MUTATED_FRAMES");
     attack(10'000);
     std::size_t before = settled_memory();
-    attack(wanted ? std::stoul(wanted) : 20'000);
+    attack(mutation_rounds(20'000));
     EXPECT_LT(settled_memory(), before + 200'000);
     lan.peer_cable().plug();
     EXPECT_TRUE(connect().is_open());

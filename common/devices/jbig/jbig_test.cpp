@@ -13,6 +13,7 @@
 #include "machine/core/bus.h"
 #include "testing/board_test.h"
 #include "testing/host_tool.h"
+#include "testing/mutations.h"
 
 namespace {
 
@@ -228,15 +229,13 @@ TEST_F(Jbig, refuses_too_many_buffers_and_frees_those_of_an_unstarted_handle)
     }
 }
 
-// JBIG_FUZZ_ROUNDS in the environment makes this a long run.
 TEST_F(Jbig, survives_damaged_data)
 {
-    const char *wanted = std::getenv("JBIG_FUZZ_ROUNDS");
     const image_case seed{333, 200, 64, both_options, 1, 1};
     const std::string good = reference_code(seed, make_rows(seed), 16);
     std::minstd_rand random{1};
     auto below = [&](std::size_t limit) { return static_cast<std::uint32_t>(random() % limit); };
-    for (long round = wanted ? std::atol(wanted) : 100; round > 0 && !HasFailure(); --round) {
+    for (unsigned round = mutation_rounds(100); round > 0 && !HasFailure(); --round) {
         std::string data = good;
         for (std::uint32_t edits = below(6); edits > 0; --edits) {
             // A marker, with small numbers behind it.
