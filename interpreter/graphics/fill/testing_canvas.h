@@ -11,6 +11,7 @@
 #include "interpreter/graphics/fill/fill.h"
 #include "interpreter/graphics/fill/pool.h"
 #include "interpreter/graphics/path/path.h"
+#include "interpreter/host/testing_rounds.h"
 
 constexpr int canvas_size = 160;
 
@@ -258,10 +259,3 @@ public:
 private:
     std::mt19937 engine;
 };
-
-// How many random cases a test runs. PRINTER_SOAK multiplies them.
-inline int rounds(int usual)
-{
-    const char *factor = std::getenv("PRINTER_SOAK");
-    return factor ? usual * std::atoi(factor) : usual;
-}

@@ -28,14 +28,14 @@ protected:
 TEST_P(RendererAndModel, agree_on_random_programs)
 {
     const DLbox boxes[] = {DLbox::ofSize(0, 64, 150, 32), DLbox::ofSize(-13, -7, 75, 20)};
-    for (unsigned seed = 0; seed < rounds(12) && !HasFailure(); ++seed)
+    for (int seed = 0; seed < rounds(12) && !HasFailure(); ++seed)
         compare(boxes[seed % 2], seed, 200,
                 [](DLcontext &, random_program &program, int) { return program.run(1); });
 }
 
 TEST_P(RendererAndModel, agree_on_every_operation_in_every_transparency)
 {
-    for (unsigned seed = 0; seed < rounds(1) && !HasFailure(); ++seed)
+    for (int seed = 0; seed < rounds(1) && !HasFailure(); ++seed)
         compare(DLbox::ofSize(0, 0, 70, 12), seed, 256 * 5,
                 [](DLcontext &context, random_program &program, int step) {
                     program.run(1);
@@ -47,7 +47,7 @@ TEST_P(RendererAndModel, agree_on_every_operation_in_every_transparency)
 
 TEST_P(RendererAndModel, agree_on_rows_longer_than_a_screen_is_widened)
 {
-    for (unsigned seed = 0; seed < rounds(1) && !HasFailure(); ++seed)
+    for (int seed = 0; seed < rounds(1) && !HasFailure(); ++seed)
         compare(DLbox::ofSize(0, 5, 2600, 4), seed, 200,
                 [](DLcontext &, random_program &program, int) { return program.run(1); });
 }

@@ -91,7 +91,7 @@ TEST_F(Roads, all_lead_to_the_pixels_of_the_model)
         {"patches reclaimed on the way", 32, DLTRACE_NEVER_COMPLEX,
          DLRECLAIM_COMPRESS_PATCH | DLRECLAIM_MEM_CRUNCH},
     };
-    for (unsigned seed = 0; seed < rounds(18); ++seed) {
+    for (int seed = 0; seed < rounds(18); ++seed) {
         DLcolorFormat format = formats[seed % 3];
         int steps = seed % 2 ? 20 : 100;
         picture wanted = expected(format, seed, steps);
@@ -110,7 +110,7 @@ TEST_F(Roads, all_lead_to_the_pixels_of_the_model)
 TEST_F(Roads, any_failed_allocation_gives_the_same_page_or_an_error_and_no_leak)
 {
     constexpr int steps = 30;
-    for (unsigned seed = 0; seed < rounds(3); ++seed) {
+    for (int seed = 0; seed < rounds(3); ++seed) {
         DLcolorFormat format = formats[seed % 3];
         picture wanted = expected(format, seed, steps);
         std::size_t before = bytes_in_use_between_pages();
@@ -136,7 +136,7 @@ TEST_F(Roads, a_shrinking_pool_gives_the_same_page_until_it_gives_an_error)
     constexpr int steps = 150;
     DBGsetMask(DBGMEMORY, 0x1);
     int reclaimed_pages = 0;
-    for (unsigned seed = 0; seed < rounds(3); ++seed) {
+    for (int seed = 0; seed < rounds(3); ++seed) {
         DLcolorFormat format = formats[seed % 3];
         picture wanted = *print(format, box, 32, seed, steps);
         std::size_t before = bytes_in_use_between_pages();

@@ -1,10 +1,10 @@
 // render_test.h: memory, options and compressors for tests that draw, and a check for leaks.
 #pragma once
 
-#include <cstdlib>
 #include <memory>
 
 #include "interpreter/host/testing.h"
+#include "interpreter/host/testing_rounds.h"
 #include "interpreter/output/buffers/buffer_manager.h"
 #include "interpreter/output/compression/compressor.h"
 #include "interpreter/render/display_list/page.h"
@@ -34,13 +34,6 @@ protected:
         BuffMgrEpilog();
         EXPECT_EQ(bitfieldBytesInUse(), 0u) << "memory is left allocated";
         bitfieldEpilog();
-    }
-
-    // RANDOM_ROUNDS=100 in the environment makes random tests that many times longer.
-    static unsigned rounds(unsigned usual)
-    {
-        const char *factor = std::getenv("RANDOM_ROUNDS");
-        return factor ? usual * std::atoi(factor) : usual;
     }
 
     static constexpr std::size_t pool_size = 4 << 20;
