@@ -35,8 +35,12 @@ target_compile_options(build_flags INTERFACE -fno-omit-frame-pointer -fno-optimi
 target_compile_options(build_flags INTERFACE -fstack-clash-protection)
 # The same floating-point results, and so the same pixels, with every compiler and processor.
 target_compile_options(build_flags INTERFACE -ffp-contract=off)
-# Every test program holds much of the firmware, so the check build keeps line tables only.
+# Every test program holds much of the firmware, so the check build keeps line tables only. Without
+# -Og the sanitizers would guard, and describe, each access anew: that more than doubles the size.
 target_compile_options(build_flags INTERFACE $<IF:$<BOOL:${PRINTER_TESTS}>,-g1,-gsplit-dwarf>)
+if(PRINTER_TESTS)
+    string(APPEND CMAKE_CXX_FLAGS_DEBUG " -Og")
+endif()
 # The table of library calls is read-only before the firmware starts.
 target_link_options(build_flags INTERFACE -no-pie LINKER:-z,relro,-z,now LINKER:--as-needed)
 find_program(MOLD mold)
@@ -92,7 +96,7 @@ function(add_module_test)
     target_link_libraries(${name}_test PRIVATE ${arg_LIBRARIES})
     target_precompile_headers(${name}_test REUSE_FROM test_headers)
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-                         PROPERTIES TIMEOUT 120)
+                         NO_PRETTY_VALUES PROPERTIES TIMEOUT 120)
 endfunction()
 
 function(firmware_test)

@@ -83,7 +83,7 @@ void load_tables(const color_reg_enhance_cfg_t &cfg)
 {
     register_bit_guard access{CONTROL, table_access_bit};
     for (unsigned t = 0; t < std::size(tables); ++t) {
-        const std::uint8_t *values = (t < colors ? cfg.intensity : cfg.fade)[t % colors];
+        const std::uint8_t *values = t < colors ? cfg.intensity[t] : cfg.fade[t - colors];
         for (std::uint32_t i = 0; i < tables[t].entries; ++i) {
             bus_write32(tables[t].address + 4 * i, values[i]);
             if (std::uint32_t read = bus_read32(tables[t].address + 4 * i); read != values[i])
