@@ -121,6 +121,23 @@ TEST(XLstreams, run_in_the_state_of_their_caller_until_they_are_defined_anew)
     EXPECT_EQ(ink_box(run.pages.at(0)), (PDIibox{300, 300, 460, 400}));
 }
 
+TEST(XLstreams, that_end_in_their_header_take_no_bytes_of_their_caller)
+{
+    for (const char *first_line : {") HP-PCL XL;2;1;", "@PJL", "\x1b%"}) {
+        auto pages = pages_of(stream("cut", "", first_line) + page(run_stream("cut") + mark));
+        EXPECT_EQ(ink_box(pages.at(0)), upright_mark) << first_line;
+    }
+}
+
+TEST(XLstreams, leave_nothing_of_an_unfinished_page_on_the_warning_page)
+{
+    string unfinished = stream("open", op(BeginPage) + rectangle(3000, 3000, 4000, 4000));
+    string warning = op(RemoveStream, text(StreamName, "unknown"));
+    interpreter_run run = interpreter_run_job(job(unfinished + run_stream("open") + warning, 2));
+    ASSERT_EQ(run.pages.size(), 1u);
+    EXPECT_FALSE(has_ink(run.pages[0], 3500, 3500));
+}
+
 TEST(XLstreams, are_found_on_mass_storage_and_stay_there)
 {
     const string form = header + mark;

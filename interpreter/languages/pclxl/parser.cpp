@@ -30,15 +30,16 @@ constexpr int highest_class = 30;
 
 void skip_through(int last)
 {
-    for (int byte = 0; byte >= 0 && byte != last;)
-        byte = XLreadByte();
+    while (XLpeekByte() >= 0 && XLreadByte() != last) {
+    }
 }
 
+// A stream's header ends with the stream: the bytes that follow are its caller's.
 void read_header_line()
 {
     std::array<char, 16> XLheaderBuffer{};
     std::size_t length = 0;
-    for (int byte; (byte = XLreadByte()) >= 0 && byte != '\n';)
+    for (int byte; (byte = XLpeekByte()) >= 0 && XLreadByte() != '\n';)
         if (length < XLheaderBuffer.size())
             XLheaderBuffer[length++] = static_cast<char>(byte);
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "interpreter/fonts/xl/xl_fonts.h"
+#include "interpreter/graphics/page/page_context.h"
 #include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/page.h"
 #include "interpreter/languages/pclxl/passage.h"
@@ -37,6 +38,7 @@ void doEndSession()
 {
     if (!XLcheck(XLtopFrame().stream == XL_NO_STREAM, XLerror::InternalStreamError))
         return;
+    DLabortpage();  // a stream may have begun a page and not ended it
     XLcompleteSheet();
     PrintWarningPage();
     XLcloseSession();

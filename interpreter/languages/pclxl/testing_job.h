@@ -107,9 +107,9 @@ inline string print(const string &characters, int step)
                         list(XSpacingData, std::vector(characters.size(), step)));
 }
 
-inline string stream(const string &name, const string &contents)
+inline string stream(const string &name, const string &contents, const string &first_line = header)
 {
-    string whole = header + contents;
+    string whole = first_line + contents;
     return op(BeginStream, text(StreamName, name)) +
            op(ReadStream, u32(StreamDataLength, whole.size())) + embedded(whole) + op(EndStream);
 }
