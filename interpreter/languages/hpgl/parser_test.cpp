@@ -78,7 +78,8 @@ TEST(HpglJob, keeps_its_state_from_entry_to_entry_until_a_reset)
 
 TEST(HpglJob, ends_at_the_universal_exit_language_wherever_it_stands)
 {
-    for (const char *open : {"PD0,0", "LBtext", "CO\"text", "PE<=??", "PM0;"}) {
+    for (const char *open :
+         {"PD0,0", "LBtext", "LM1;LBab", "LM1;LBabc", "CO\"text", "PE<=??", "PM0;"}) {
         job first = framed("^%0BIN;" + box + open);
         interpreter_run run = interpreter_run_job((first + "@PJL ECHO next\n").bytes);
         EXPECT_EQ(run.pages.size(), 1u) << open;

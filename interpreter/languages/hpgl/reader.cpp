@@ -64,12 +64,14 @@ bool follows(std::string_view text)
 }
 
 // After an ESC. PCL 5 gets these sequences whole, and acts on them.
-bool is_for_pcl()
+bool is_for_pcl(bool binary = false)
 {
-    if (follows("E"))
-        GLlink->resetRequested = GL_RESET;
-    else if (follows("%-12345X"))
+    if (follows("%-12345X"))
         GLlink->resetRequested = GL_RESET_UEL;
+    else if (binary)
+        return false;
+    else if (follows("E"))
+        GLlink->resetRequested = GL_RESET;
     else if (!(HPsource.macroLevel || HPsource.macroDef) || !follows("&f1X"))
         return false;
     HPUnreadByte();
@@ -159,7 +161,7 @@ void GLungetc(int c)
 int GLgetRaw(bool binary)
 {
     int c = next_byte();
-    return c == GL_ESC && !binary && is_for_pcl() ? leave() : c;
+    return c == GL_ESC && is_for_pcl(binary) ? leave() : c;
 }
 
 void GLskipQuoted()

@@ -25,7 +25,8 @@ int GLexitArg();           // of the ESC % # A that ended it, else 0
 int GLgetc();
 void GLungetc(int c);  // one character
 
-// For literal text: gives every byte. ESC % # A is text here, and with `binary` so are all others.
+// For literal text: gives every byte. ESC % # A is text here. With `binary`, only the universal
+// exit language ends the text.
 int GLgetRaw(bool binary = false);
 
 // Skips a text in double quotes, if one follows.

@@ -105,5 +105,10 @@ TEST(HpglLabels, take_the_font_that_matches_best)
 TEST(HpglLabels, read_codes_of_two_bytes)
 {
     const job codes{0, 'a', 0, 'b', 0, '\003'};
-    expect_same_pages({{"LM1", plot("LM1;LB" + codes + "CI99;"), plot("LBab$CI99;")}});
+    const job like_a_reset{'\033', 'E'};
+    expect_same_pages({
+        {"LM1", plot("LM1;LB" + codes + "CI99;"), plot("LBab$CI99;")},
+        {"ESC E", plot("CI99;LM1;LO7;LB" + like_a_reset + job{0, '\003'} + "CI50;"),
+         plot("CI99;CI50;")},
+    });
 }
