@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <limits>
+#include <numbers>
 
 template <class T>
 struct PDIpointOf {
@@ -18,6 +19,13 @@ struct PDIpointOf {
 using PDIpoint = PDIpointOf<float>;
 using PDIdpoint = PDIpointOf<double>;
 using PDIipoint = PDIpointOf<std::int32_t>;  // whole pixels, or 1/7200 inch
+
+constexpr PDIpoint PDItoReal(PDIipoint point)
+{
+    return {static_cast<float>(point.x), static_cast<float>(point.y)};
+}
+
+constexpr double PDI_RADIANS_PER_DEGREE = std::numbers::pi / 180;
 
 template <class T>
 struct PDIboxOf {

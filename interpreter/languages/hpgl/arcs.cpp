@@ -1,7 +1,5 @@
 #include "interpreter/languages/hpgl/arcs.h"
 
-#include <numbers>
-
 #include "interpreter/graphics/curve/vector.h"
 #include "interpreter/languages/hpgl/commands.h"
 #include "interpreter/languages/hpgl/plot.h"
@@ -10,7 +8,6 @@
 
 namespace {
 
-constexpr double radians_per_degree = std::numbers::pi / 180;
 constexpr float least_chord = 0.5f;
 constexpr float infinity = 1 << 30;  // the largest coordinate
 
@@ -157,12 +154,12 @@ const GLcommandTable GLarcCommands = commands;
 
 float GLangleOf(PDIpoint direction)
 {
-    return std::atan2(double{direction.y}, double{direction.x}) / radians_per_degree;
+    return std::atan2(double{direction.y}, double{direction.x}) / PDI_RADIANS_PER_DEGREE;
 }
 
 PDIpoint GLpointOnCircle(PDIpoint center, float radius, double angle)
 {
-    double radians = std::fmod(angle, 360) * radians_per_degree;
+    double radians = std::fmod(angle, 360) * PDI_RADIANS_PER_DEGREE;
     return {float(center.x + radius * std::cos(radians)),
             float(center.y + radius * std::sin(radians))};
 }

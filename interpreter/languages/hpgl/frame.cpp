@@ -3,6 +3,7 @@
 #include "interpreter/graphics/curve/vector.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/fill/clip.h"
+#include "interpreter/graphics/fill/polygon.h"
 #include "interpreter/graphics/page/cursor.h"
 #include "interpreter/graphics/path/path.h"
 #include "interpreter/languages/hpgl/plot.h"
@@ -16,15 +17,10 @@ constexpr float plu_per_piu = PLU_PER_INCH / PIU_PER_INCH;
 // In pixels. A line along the edge still shows.
 constexpr float frame_margin = 1.001f, window_margin = 0.5f;
 
-PDIpoint to_float(PDIipoint point)
-{
-    return {float(point.x), float(point.y)};
-}
-
 // Positions are corners between pixels here, so that a plot is the same in every orientation.
 PDImatrix page_matrix()
 {
-    PDIpoint dots = to_float(PDI1logicalResolution());
+    PDIpoint dots = PDItoReal(PDI1logicalResolution());
     auto turned = [](PDIpoint p, PDIipoint size) {
         return PDIturnPixel(p, PDI1page.rotation, size + PDIipoint{1, 1});
     };
@@ -37,7 +33,7 @@ GLframe GLsetFrameMatrix(const GLPCLLink &link)
 {
     bool is_fine = PDI1res == PDIipoint{1200, 1200};
     int largest = is_fine ? largest_frame_at_1200_dpi_piu : largest_frame_piu;
-    PDIpoint size = to_float(
+    PDIpoint size = PDItoReal(
         {std::clamp(link.frameWidth, 1, largest), std::clamp(link.frameHeight, 1, largest)});
     PDIpoint plot{link.plotWidth > 0 ? link.plotWidth : size.x,
                   link.plotHeight > 0 ? link.plotHeight : size.y};
@@ -60,8 +56,8 @@ void trace_frame()
 {
     const GLPCLLink &link = *GLlink;
     const GLframe &frame = GL2data.frame;
-    PDIpoint origin = matrixTransformPoint(frame.page, to_float({link.anchorX, link.anchorY}));
-    PDIpoint pels = to_float(PDI1piuToDots({link.frameWidth, link.frameHeight}));
+    PDIpoint origin = matrixTransformPoint(frame.page, PDItoReal({link.anchorX, link.anchorY}));
+    PDIpoint pels = PDItoReal(PDI1piuToDots({link.frameWidth, link.frameHeight}));
     GL_TRACE(FRAME, "GLcomeFromPCL:  plot size %d x %d\n", link.plotWidth, link.plotHeight);
     GL_TRACE(SCALING, "GLsetuppaper: setting hardClip size %g, %g\n", frame.hardClip.x,
              frame.hardClip.y);
@@ -102,16 +98,8 @@ void undo_registration(PDIpoint shift)
 // In device space, and wider by `margin` all round.
 PDIbox box_of(const PDImatrix &m, PDIpoint from, PDIpoint to, float margin)
 {
-    PDIpoint corner = matrixTransformPoint(m, from);
-    PDIbox box{corner.x, corner.y, corner.x, corner.y};
-    box.extend(matrixTransformPoint(m, to));
-    return {box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin};
-}
-
-void narrow(PDIbox &box, const PDIbox &limit)
-{
-    box = {std::max(box.x0, limit.x0), std::max(box.y0, limit.y0), std::min(box.x1, limit.x1),
-           std::min(box.y1, limit.y1)};
+    const PDIpoint corners[] = {matrixTransformPoint(m, from), matrixTransformPoint(m, to)};
+    return NFboxWidened(NFboxAround(corners), margin);
 }
 
 PDIresult clip_everything()
@@ -134,7 +122,7 @@ bool GLfollowFrame(bool reset)
     if (keeps_window) {
         carry_pen_over(old);
         if (link.offsetsChanged)
-            undo_registration(to_float(gl.frame.pageOrigin - old.pageOrigin));
+            undo_registration(PDItoReal(gl.frame.pageOrigin - old.pageOrigin));
     }
     if (resized) {
         trace_frame();
@@ -156,10 +144,10 @@ void GLsetSoftClip()
 {
     const GLdata &gl = GL2data;
     PDIbox box{0, 0, float(PDI1page.size.x), float(PDI1page.size.y)};
-    narrow(box, box_of(gl.frame.matrix, {}, gl.frame.hardClip, frame_margin));
+    box = NFboxIntersection(box, box_of(gl.frame.matrix, {}, gl.frame.hardClip, frame_margin));
     if (gl.iwActive)
-        narrow(box, box_of(gl.iwUserUnits ? gl.Saved_UCTM : gl.Saved_PCTM, gl.iwWindow[0],
-                           gl.iwWindow[1], window_margin));
+        box = NFboxIntersection(box, box_of(gl.iwUserUnits ? gl.Saved_UCTM : gl.Saved_PCTM,
+                                            gl.iwWindow[0], gl.iwWindow[1], window_margin));
     bool is_open = box.x0 < box.x1 && box.y0 < box.y1;
     if ((is_open ? pathClipRectangle(pPDIstate, box) : clip_everything()) == PDI_LIMCHEK)
         GLoutOfMemory();
@@ -168,7 +156,7 @@ void GLsetSoftClip()
 PDIpoint GLcursorToDevice()
 {
     return matrixTransformPoint(GL2data.frame.page,
-                                to_float({GLlink->pclCursorX, GLlink->pclCursorY}));
+                                PDItoReal({GLlink->pclCursorX, GLlink->pclCursorY}));
 }
 
 void GLhandOverCursor(PDIpoint device)

@@ -64,7 +64,7 @@ PDIpoint pcl_units_offset()
     PDIipoint piu{-GLlink->anchorX, GLlink->anchorY - DEFAULT_MARGIN_PIU};
     if (GL2data.rotation == 90)
         piu = piu + PDIipoint{printer.leftMargin_piu - DEFAULT_MARGIN_PIU, -printer.topMargin_piu};
-    return PDIpoint{float(piu.x), float(piu.y)} * (PLU_PER_INCH / PIU_PER_INCH);
+    return PDItoReal(piu) * (PLU_PER_INCH / PIU_PER_INCH);
 }
 
 void trace_matrix(const char *name, const PDImatrix &m)

@@ -31,7 +31,7 @@ void intersect(bool exterior)
 
 void replace_by_rectangle(const PDIibox &box)
 {
-    auto corner = [](int x, int y) { return ctmTransformPoint(pPDIstate, XLtoReal({x, y})); };
+    auto corner = [](int x, int y) { return ctmTransformPoint(pPDIstate, PDItoReal({x, y})); };
     const PDIpoint corners[] = {corner(box.x0, box.y0), corner(box.x1, box.y0),
                                 corner(box.x1, box.y1), corner(box.x0, box.y1)};
     if (XLgs.pageRotation % 90 != 0) {
@@ -39,8 +39,8 @@ void replace_by_rectangle(const PDIibox &box)
         return;
     }
     PPRounding round = PDIgetPixelOps(pPDIstate, CenterPixel);
-    PDIpoint first = XLtoReal({round.x.start(corners[0].x), round.y.start(corners[0].y)});
-    PDIpoint second = XLtoReal({round.x.start(corners[2].x), round.y.start(corners[2].y)});
+    PDIpoint first = PDItoReal({round.x.start(corners[0].x), round.y.start(corners[0].y)});
+    PDIpoint second = PDItoReal({round.x.start(corners[2].x), round.y.start(corners[2].y)});
     XLcheckDevice(pathClipRectangle(pPDIstate, {first.x, first.y, second.x, second.y}));
 }
 

@@ -209,7 +209,7 @@ void XLforgetPatternColors()
 
 PDIipoint XLtoDevicePixel(PDIipoint point)
 {
-    PDIpoint device = ctmTransformPoint(pPDIstate, XLtoReal(point));
+    PDIpoint device = ctmTransformPoint(pPDIstate, PDItoReal(point));
     return {PDItoInt(std::round(device.x)), PDItoInt(std::round(device.y))};
 }
 

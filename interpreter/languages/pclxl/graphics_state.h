@@ -158,10 +158,5 @@ constexpr bool XLropIgnoresPattern(std::uint8_t rop)
 // Reports IllegalPageRotation unless the page is turned by a multiple of 90 degrees. True to go on.
 bool XLcheckPageRotation();
 
-constexpr PDIpoint XLtoReal(PDIipoint point)
-{
-    return {static_cast<float>(point.x), static_cast<float>(point.y)};
-}
-
 // The nearest corner of a pixel to a point of user space.
 PDIipoint XLtoDevicePixel(PDIipoint point);

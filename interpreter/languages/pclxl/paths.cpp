@@ -25,7 +25,7 @@ struct point_list {
     PDIpoint read() const
     {
         PDIipoint point{XLreadCoordinate(type), XLreadCoordinate(type)};
-        return XLtoReal(point);
+        return PDItoReal(point);
     }
 };
 
@@ -40,7 +40,7 @@ bool has_point_list(std::initializer_list<XLattr> points)
 
 PDIpoint get_point(XLattr id)
 {
-    return XLtoReal(XLgetAttrXY(id));
+    return PDItoReal(XLgetAttrXY(id));
 }
 
 void stroke()

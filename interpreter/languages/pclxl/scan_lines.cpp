@@ -79,7 +79,7 @@ void read_line(scan &scan)
     };
     for (int i = 0; i < pairs && !XLfailed(); ++i) {
         advance(1);
-        PDIpoint start = XLtoReal({x, y});
+        PDIpoint start = PDItoReal({x, y});
         if (float length = advance(2); length != 0)
             paint_run(start, {length, scan.height});
     }

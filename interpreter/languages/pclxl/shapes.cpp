@@ -3,7 +3,6 @@
 // An ellipse is a circle of the box's height under a matrix that stretches x by width / height. An
 // arc begins and ends on the rays from the centre through two given points.
 #include <cmath>
-#include <numbers>
 
 #include "interpreter/graphics/curve/arc.h"
 #include "interpreter/graphics/device/state.h"
@@ -18,7 +17,6 @@ namespace {
 
 using enum XLattr;
 
-constexpr double degree = std::numbers::pi / 180;
 constexpr float same_angle = 0.0001f;
 
 enum arc_start { from_current_point, from_itself, from_centre };
@@ -32,9 +30,9 @@ struct arc {
 
 PDIbox ordered(const PDIibox &corners)
 {
-    PDIpoint first = XLtoReal({corners.x0, corners.y0});
+    PDIpoint first = PDItoReal({corners.x0, corners.y0});
     PDIbox box{first.x, first.y, first.x, first.y};
-    box.extend(XLtoReal({corners.x1, corners.y1}));
+    box.extend(PDItoReal({corners.x1, corners.y1}));
     return box;
 }
 
@@ -69,7 +67,8 @@ void XLellipseArc(const arc &arc)
         return;
 
     auto XLpointAngle = [&](PDIpoint point) -> float {
-        return std::atan2(point.y - centre.y, (point.x - centre.x) / aspect) / degree;
+        return std::atan2(point.y - centre.y, (point.x - centre.x) / aspect) /
+               PDI_RADIANS_PER_DEGREE;
     };
     float from = XLpointAngle(arc.from), to = XLpointAngle(arc.to);
     if (std::abs(from - to) < same_angle)
@@ -78,10 +77,11 @@ void XLellipseArc(const arc &arc)
     PDImatrix ctm = ctmGet(pPDIstate);
     ctmTranslate(pPDIstate, centre.x, centre.y);
     ctmScale(pPDIstate, aspect, 1);
+    double radians = from * PDI_RADIANS_PER_DEGREE;
     if (arc.start == from_centre)
         move_to({});
     else if (arc.start == from_itself)
-        move_to({float(radius * std::cos(from * degree)), float(radius * std::sin(from * degree))});
+        move_to({float(radius * std::cos(radians)), float(radius * std::sin(radians))});
     XLcheckDevice((arc.clockwise ? pathArc : pathArcN)(pPDIstate, {}, radius, from, to));
     ctmSet(pPDIstate, ctm);
 }
@@ -94,8 +94,8 @@ PDIibox given_box()
 
 arc get_arc()
 {
-    return {ordered(given_box()), XLtoReal(XLgetAttrXY(StartPoint)),
-            XLtoReal(XLgetAttrXY(EndPoint))};
+    return {ordered(given_box()), PDItoReal(XLgetAttrXY(StartPoint)),
+            PDItoReal(XLgetAttrXY(EndPoint))};
 }
 
 // Adds a closed shape to the path, or paints it alone. The cursor then goes to `corner`.
@@ -165,7 +165,7 @@ void doChord()
 {
     arc arc = get_arc();
     PDIibox given = given_box();
-    add_or_paint(XLop::Chord, XLtoReal({given.x0, given.y0}), [&] { add_closed_arc(arc); });
+    add_or_paint(XLop::Chord, PDItoReal({given.x0, given.y0}), [&] { add_closed_arc(arc); });
 }
 
 void doPie()
@@ -204,7 +204,7 @@ void doRectangle()
 void doRoundRectangle()
 {
     PDIbox box = ordered(XLgetAttrBox(BoundingBox));
-    PDIpoint ellipse = XLtoReal(XLgetAttrXY(EllipseDimension));
+    PDIpoint ellipse = PDItoReal(XLgetAttrXY(EllipseDimension));
     XLcheck(ellipse.x <= box.x1 - box.x0 && ellipse.y <= box.y1 - box.y0,
             XLerror::IllegalAttributeValue);
     add_or_paint(XLop::RoundRectangle, {box.x0, box.y0}, [&] {

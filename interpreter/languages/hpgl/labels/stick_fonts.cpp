@@ -13,7 +13,6 @@
 //     1282  the programs: operations, and pairs of signed bytes that draw relative lines
 #include "interpreter/languages/hpgl/labels/stick_fonts.h"
 
-#include <numbers>
 #include <optional>
 
 #include "common/base/bytes/byte_reader.h"
@@ -144,7 +143,6 @@ public:
 
 private:
     PDIipoint read_pair() { return {std::int8_t(in.u8()), std::int8_t(in.u8())}; }
-    static PDIpoint real(PDIipoint p) { return {float(p.x), float(p.y)}; }
 
     void go(PDIpoint to, bool is_line)
     {
@@ -158,7 +156,7 @@ private:
     {
         PDIipoint step = read_pair();
         GL_TRACE(GLYPHS, draws ? "LINETO x:%d y:%d\n" : "MOVETO x:%d y:%d\n", step.x, step.y);
-        go(position + real(step), draws);
+        go(position + PDItoReal(step), draws);
     }
 
     void run(operation op)
@@ -171,11 +169,11 @@ private:
         if (op == COMPOUND)
             return compound(operand);
         if (op == ARC)
-            return GLstickArc(real(operand), std::int8_t(in.u8()));
+            return GLstickArc(PDItoReal(operand), std::int8_t(in.u8()));
         if (op == PCIRCLE)
             return circle(operand);
         GL_TRACE(GLYPHS, "PENUP TO x:%d y:%d\n", operand.x, operand.y);
-        go(position + real(operand), false);
+        go(position + PDItoReal(operand), false);
     }
 
     void compound(PDIipoint parts)
@@ -199,7 +197,7 @@ private:
             GL_TRACE(GLYPHS, "undefined arc\n");
         } else {
             GL_TRACE(GLYPHS, "direction = %sclockwise\n", angle < 0 ? "counter-" : "");
-            float across = 0.5f / std::tan(angle * std::numbers::pi / 180);
+            float across = 0.5f / std::tan(angle * PDI_RADIANS_PER_DEGREE);
             sweep_round(position + chord * 0.5f - PDIperpendicular(chord) * across, -2 * angle);
         }
         go(end, true);
@@ -209,7 +207,7 @@ private:
     {
         GL_TRACE(GLYPHS, "PCIRCLE center x:%d y:%d\n", center.x, center.y);
         PDIpoint start = position;
-        sweep_round(start + real(center), 360);
+        sweep_round(start + PDItoReal(center), 360);
         go(start, true);
     }
 
