@@ -8,16 +8,15 @@
 #include "interpreter/graphics/page/render_state.h"
 #include "interpreter/graphics/page/shared_state.h"
 #include "interpreter/graphics/path/path.h"
-#include "interpreter/host/cancel.h"
 #include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/graphics_state.h"
 #include "interpreter/languages/pclxl/jpeg.h"
+#include "interpreter/languages/pclxl/paths.h"
 #include "interpreter/languages/pclxl/reader.h"
 
 namespace {
 
-constexpr int eIndexedPixel = 1;
 constexpr std::uint8_t white = 0, black = 255;
 
 struct {
@@ -32,11 +31,11 @@ struct {
     IMGimage XLimageInfo;
 } image;
 
-void check(DLresult result)
+void check(DLresult result, const char *message)
 {
     if (result == DL_SUCCESS || result == DL_STOP)
         return;
-    DBGwarn(DBGPCLXL, "XLputgraph(): Insufficient memory for raster image lines.\n");
+    DBGwarn(DBGPCLXL, "%s", message);
     PDI1waitForMemory();
     XLreportError(XLerror::InsufficientMemory);
 }
@@ -62,21 +61,19 @@ void XLimagesetup(PDIipoint destination)
     double down = std::max<double>(destination.y, least_size) / std::max(image.size.y, 1);
     PDIdmatrix m = ctmGetDouble(pPDIstate);
     PDIpoint at = pathCurrentPoint(pPDIstate);
-    check(image.XLimageInfo.begin(
-        pPDIstate, {.swidth = image.size.x,
-                    .sheight = image.size.y,
-                    .srcFormat = image.is_bilevel ? IMGSrc1Bit : IMGSrc8Bit,
-                    .Xform = {m.a * across, m.b * across, m.c * down, m.d * down, at.x, at.y}}));
+    IMGsetupParams setup{.swidth = image.size.x,
+                         .sheight = image.size.y,
+                         .srcFormat = image.is_bilevel ? IMGSrc1Bit : IMGSrc8Bit,
+                         .Xform = {m.a * across, m.b * across, m.c * down, m.d * down, at.x, at.y}};
+    check(image.XLimageInfo.begin(pPDIstate, setup),
+          "XLimageBuffer(): Insufficient memory for raster scan lines.\n");
 }
 
 template <int bits>
 void convert_values(const std::uint8_t *values, std::span<std::uint8_t> to)
 {
-    constexpr std::size_t per_byte = 8 / bits;
     constexpr int highest = (1 << bits) - 1;
-    auto value = [values](std::size_t i) {
-        return values[i / per_byte] >> (8 - bits - i % per_byte * bits) & highest;
-    };
+    auto value = [values](std::size_t i) { return XLrowValue(values, i, bits); };
     auto level = [&](std::size_t i) { return value(i) * (255 / highest); };
     if (image.is_rgb)
         for (std::size_t x = 0; x < to.size(); ++x)
@@ -119,18 +116,8 @@ void XLputgraph(byte_span row, void (*convert)(byte_span row, std::span<std::uin
 {
     if (image.XLimageInfo.wantsRow())
         convert(row, image.XLimageInfo.row());
-    check(image.XLimageInfo.putRow());
-}
-
-void read_rows(XLdataBlock &data, int count)
-{
-    for (int y = 0; y < count; ++y) {
-        byte_span row = image.decoder.decodeRow(data);
-        if (XLfailed() || hostIsCancelled())
-            return;
-        XLputgraph(row, convert_row);
-    }
-    XLcheck(data.left() == 0, XLerror::IllegalDataLength);
+    check(image.XLimageInfo.putRow(),
+          "XLputgraph(): Insufficient memory for raster image lines.\n");
 }
 
 }  // namespace
@@ -138,10 +125,10 @@ void read_rows(XLdataBlock &data, int count)
 void doBeginImage()
 {
     XLimageRelease();
-    if (!XLcheck(pathPointCount(pPDIstate) > 0, XLerror::CurrentCursorUndefined))
+    if (!XLcheckCursor())
         return;
     image.bits = XLgetAttrDepth(XLattr::ColorDepth);
-    bool indexed = XLgetAttrUbyte(XLattr::ColorMapping, eIndexedPixel) == eIndexedPixel;
+    bool indexed = XLisIndexedImage();
     PDIipoint destination = XLgetAttrUint16XY(XLattr::DestinationSize);
     image.size = {XLgetAttrUint16(XLattr::SourceWidth), XLgetAttrUint16(XLattr::SourceHeight)};
     if (XLfailed() || !XLcheckPageRotation())
@@ -153,33 +140,32 @@ void doBeginImage()
     image.is_rgb = !indexed && !XLisGrayColorSpace();
     fill_lookup_table(indexed);
     PDI1setObjectType(PDI_RASTER);
-    std::size_t row_bytes = (image.size.x * (image.is_rgb ? 3 : 1) * image.bits + 7) / 8;
-    if (XLenableBrush() && image.decoder.start(row_bytes))
+    if (XLenableBrush() && image.decoder.start(image.size.x * (image.is_rgb ? 3 : 1), image.bits))
         XLimagesetup(destination);
 }
 
 void doReadImage()
 {
-    auto [count, mode, padding] = XLgetRowBlock(image.next_line, image.size.y);
+    XLrowBlock block = XLgetRowBlock(image.next_line, image.size.y);
     if (XLfailed())
         return XLskipEmbeddedData();
 
     XLdataBlock data(XLReadDataLength());
     if (data.left() == 0)
         return;
-    if (mode == eJPEGCompression) {
+    if (block.mode == eJPEGCompression) {
         XLReadJPEGImage(data, image.size.x, image.size.y,
                         [](byte_span row) { XLputgraph(row, convert_jpeg_row); });
         return;
     }
-    image.decoder.beginBlock(mode, padding);
-    read_rows(data, count);
-    image.next_line += count;
+    if (image.decoder.decodeBlock(data, block, [](byte_span row) { XLputgraph(row, convert_row); }))
+        XLcheck(data.left() == 0, XLerror::IllegalDataLength);
+    image.next_line += block.count;
 }
 
 void doEndImage()
 {
-    check(image.XLimageInfo.end());
+    check(image.XLimageInfo.end(), "XLputgraph: error in XLdoPatches()\n");
     XLimageRelease();
 }
 

@@ -138,15 +138,20 @@ const image_case pictures[] = {
     {"jpeg_announced_as_bits", gray_space + jpeg_image(jpeg(), e1Bit), "# .#"},
 };
 
+string picture_after(const string &operators)
+{
+    interpreter_run run = interpreter_run_job(job(page(operators)));
+    EXPECT_EQ(run.replies, "");
+    const PageOutputDescription &description = run.pages.at(0).description;
+    PDIipoint at = corner - PDIipoint{int(description.leftMargin), int(description.topMargin)};
+    return picture_of({run.pages[0]}, at, cell);
+}
+
 class XLImage : public testing::TestWithParam<image_case> {};
 
 TEST_P(XLImage, prints)
 {
-    interpreter_run run = interpreter_run_job(job(page(GetParam().operators + op(EndImage))));
-    ASSERT_EQ(run.replies, "");
-    const PageOutputDescription &description = run.pages.at(0).description;
-    PDIipoint at = corner - PDIipoint{int(description.leftMargin), int(description.topMargin)};
-    EXPECT_EQ(picture_of({run.pages[0]}, at, cell), GetParam().outcome);
+    EXPECT_EQ(picture_after(GetParam().operators + op(EndImage)), GetParam().outcome);
 }
 
 INSTANTIATE_TEST_SUITE_P(, XLImage, testing::ValuesIn(pictures));
@@ -180,6 +185,28 @@ TEST_P(XLImageFault, is_reported)
 }
 
 INSTANTIATE_TEST_SUITE_P(, XLImageFault, testing::ValuesIn(faults));
+
+TEST(XLImages, make_a_pattern_from_blocks_of_several_modes)
+{
+    auto rows = [](int first, int count, int mode, const string &data) {
+        return op(ReadRastPattern,
+                  u16(StartLine, first) + u16(BlockHeight, count) + u8(CompressMode, mode)) +
+               embedded(data);
+    };
+    string pattern =
+        op(BeginRastPattern, u8(ColorMapping, 0) + u8(ColorDepth, e1Bit) + u16(SourceWidth, 32) +
+                                 u16(SourceHeight, 64) + size(DestinationSize, 32, 64) +
+                                 s16(PatternDefineID, 1) + u8(PatternPersistence, 0)) +
+        rows(0, 16, eRLECompression, bytes({257 - 64, 0})) +
+        rows(16, 32, eJPEGCompression, jpeg()) +
+        rows(48, 16, eDeltaRowCompression, bytes({3, 0, 0x22, 255, 255}) + string(30, 0)) +
+        op(EndRastPattern);
+    string brush =
+        op(SetBrushSource, s16(PatternSelectID, 1) + xy(PatternOrigin, corner.x, corner.y));
+    EXPECT_EQ(picture_after(gray_space + no_pen + pattern + brush +
+                            rectangle(corner.x, corner.y, corner.x + 32, corner.y + 64)),
+              "## # .# #");
+}
 
 TEST(XLImages, of_one_row_each_join_without_seams)
 {

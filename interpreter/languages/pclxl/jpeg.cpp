@@ -148,26 +148,31 @@ private:
                            .term_source = [](j_decompress_ptr) {}};
 };
 
-}  // namespace
-
-void XLReadJPEGImage(XLdataBlock &data, int width, int height,
-                     const std::function<void(byte_span row)> &take)
+// True when the image was whole but for its end-of-image marker.
+bool read_rows(XLdataBlock &data, int width, int height, XLrowTaker take)
 {
     decoder jpeg(data);
     if (!jpeg.start(width, height))
-        return;
-    for (int y = 0; y < height && !XLfailed(); ++y) {
+        return false;
+    for (int y = 0; y < height; ++y) {
         byte_span row = jpeg.read_row();
-        if (row.empty())
-            return;
+        if (row.empty() || XLfailed())
+            return false;
         take(row);
     }
-    if (jpeg.lacks_end_marker())
+    return jpeg.lacks_end_marker();
+}
+
+}  // namespace
+
+void XLReadJPEGImage(XLdataBlock &data, int width, int height, XLrowTaker take)
+{
+    if (read_rows(data, width, height, take))
         DBGwarn(DBG, "XLReadJPEGImage: did not find EOI marker\n");
 }
 
-void XLReadJPEGPattern(XLdataBlock &data, int width, int height, std::uint8_t *to)
+void XLReadJPEGPattern(XLdataBlock &data, int width, int height, XLrowTaker take)
 {
-    XLReadJPEGImage(data, width, height,
-                    [&](byte_span row) { to = std::ranges::copy(row, to).out; });
+    if (read_rows(data, width, height, take))
+        DBGwarn(DBG, "XLReadJPEGPattern: did not find EOI marker\n");
 }

@@ -3,13 +3,8 @@
 // The end-of-image marker may be missing. Failures are reported with XLreportError().
 #pragma once
 
-#include <functional>
-
 #include "interpreter/languages/pclxl/row_decoder.h"
 
 // The image must have this size. Calls take(row) for each row, 255 being white, until XLfailed().
-void XLReadJPEGImage(XLdataBlock &data, int width, int height,
-                     const std::function<void(byte_span row)> &take);
-
-// Writes the rows one after another.
-void XLReadJPEGPattern(XLdataBlock &data, int width, int height, std::uint8_t *to);
+void XLReadJPEGImage(XLdataBlock &data, int width, int height, XLrowTaker take);
+void XLReadJPEGPattern(XLdataBlock &data, int width, int height, XLrowTaker take);

@@ -1,7 +1,8 @@
 #include "interpreter/languages/pclxl/patterns.h"
 
+#include <algorithm>
+
 #include "interpreter/graphics/pattern/table.h"
-#include "interpreter/host/cancel.h"
 #include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/jpeg.h"
@@ -61,21 +62,22 @@ bool allocate_pattern()
     definition.pixels = pixels.bytes.data();
     int values = format.size.x * (definition.is_rgb ? 3 : 1);
     return XLcheck(pixels.id != 0, XLerror::InsufficientMemory) &&
-           definition.decoder.start((values * format.depth + 7) / 8);
+           definition.decoder.start(values, format.depth);
 }
 
-std::uint8_t *line_start(int line)
+std::uint8_t *take_next_line()
 {
-    return definition.pixels + std::size_t{1} * line * definition.format.size.x;
+    return definition.pixels + std::size_t{1} * definition.next_line++ * definition.format.size.x;
 }
 
-// To one byte a pixel: an index, or a gray.
-void expand_row(byte_span row, std::uint8_t *to)
+// With one byte for each pixel: an index, or a gray.
+void store_row(byte_span row)
 {
+    std::uint8_t *to = take_next_line();
     const PDIrastPatFormat &format = definition.format;
     int bits = format.depth, highest = (1 << bits) - 1;
     auto value = [&](int i) {
-        int given = row[i * bits / 8] >> (8 - bits - i * bits % 8) & highest;
+        int given = XLrowValue(row.data(), i, bits);
         return format.indexed ? given : given * (255 / highest);
     };
     for (int x = 0; x < format.size.x; ++x)
@@ -83,15 +85,9 @@ void expand_row(byte_span row, std::uint8_t *to)
                                   : value(x);
 }
 
-void read_rows(XLdataBlock &data, int count)
+void store_jpeg_row(byte_span row)
 {
-    for (int y = 0; y < count; ++y) {
-        byte_span row = definition.decoder.decodeRow(data);
-        if (XLfailed() || hostIsCancelled())
-            return;
-        expand_row(row, line_start(definition.next_line + y));
-    }
-    XLcheck(data.left() == 0, XLerror::ExtraData);
+    std::ranges::copy(row, take_next_line());
 }
 
 void XLaddPatToList(const xlRastPatEntry &pattern)
@@ -120,7 +116,7 @@ void doBeginRastPattern()
     entry.destinationSize = XLgetAttrUint16XY(DestinationSize);
     definition.format = {.size = {XLgetAttrUint16(SourceWidth), XLgetAttrUint16(SourceHeight)},
                          .depth = XLgetAttrDepth(ColorDepth),
-                         .indexed = XLgetAttrUbyte(ColorMapping, 1) == 1};
+                         .indexed = XLisIndexedImage()};
     definition.is_rgb = !definition.format.indexed && !XLisGrayColorSpace();
     require_area(entry.destinationSize);
     require_area(definition.format.size);
@@ -129,20 +125,17 @@ void doBeginRastPattern()
 void doReadRastPattern()
 {
     PDIipoint size = definition.format.size;
-    auto [count, mode, padding] = XLgetRowBlock(definition.next_line, size.y);
+    XLrowBlock block = XLgetRowBlock(definition.next_line, size.y);
     if (XLfailed() || (!definition.pixels && !allocate_pattern()))
         return XLskipEmbeddedData();
 
     XLdataBlock data(XLReadDataLength());
     if (XLfailed())
         return;
-    if (mode == eJPEGCompression) {
-        XLReadJPEGPattern(data, size.x, count, line_start(definition.next_line));
-    } else {
-        definition.decoder.beginBlock(mode, padding);
-        read_rows(data, count);
-    }
-    definition.next_line += count;
+    if (block.mode == eJPEGCompression)
+        XLReadJPEGPattern(data, size.x, block.count, store_jpeg_row);
+    else if (definition.decoder.decodeBlock(data, block, store_row))
+        XLcheck(data.left() == 0, XLerror::ExtraData);
 }
 
 void doEndRastPattern()
@@ -150,7 +143,7 @@ void doEndRastPattern()
     xlRastPatEntry entry = std::exchange(definition, {}).entry;
     if (!entry.inUse())
         return;
-    // An equal pattern may take over the use of this one, which is gone then.
+    // When the device has an equal pattern, it frees the new one and returns a use of the old one.
     entry.handle =
         XLuse(XLpatternHandle{PDIXLfindDuplicateRasterPattern(entry.handle.take().id, false)});
     XLaddPatToList(entry);

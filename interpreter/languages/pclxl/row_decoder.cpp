@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "interpreter/host/cancel.h"
 #include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/errors.h"
 #include "interpreter/languages/pclxl/reader.h"
@@ -14,9 +15,14 @@ constexpr std::size_t most_padding = 3;
 constexpr int no_operation = 128;
 constexpr std::size_t longest_run = 128;
 
-void report_overflow(const char *what)
+constexpr std::size_t run_length(int control)
 {
-    DBGwarn(DBGPCL, "XL image %s overflows\n", what);
+    return control < no_operation ? control + 1 : 257 - control;
+}
+
+void report_overflow(const char *message)
+{
+    DBGwarn(DBGPCL, "%s", message);
     XLreportError(XLerror::ExtraData);
 }
 
@@ -34,9 +40,9 @@ void apply_delta_row(XLdataBlock &data, std::span<std::uint8_t> row)
         for (int more = offset == long_offset ? 255 : 0; more == 255; offset += more)
             more = data.byte();
         if (offset > row.size())
-            return report_overflow("relOffset");
+            return report_overflow("XL image relOffset overflows\n");
         if (offset + count > row.size())
-            return report_overflow("literalCount");
+            return report_overflow("XL image literalCount overflows\n");
         data.read(row.subspan(offset, count));
         row = row.subspan(offset + count);
     }
@@ -44,8 +50,9 @@ void apply_delta_row(XLdataBlock &data, std::span<std::uint8_t> row)
         data.skip(data.left() - end);
 }
 
-// A photograph has runs of a few bytes. Away from the ends of input and row they are written in
-// pieces of one size, and the next run overwrites the excess. Returns a count below `room`.
+// The fast path of PackBits, for the short runs of a photograph. Each run is written in pieces of a
+// fixed size, and the next run overwrites the excess. So it stops a longest run before the end of
+// the input or of the row. Returns the bytes written, which are fewer than `room`.
 std::size_t unpack_whole_runs(XLdataBlock &data, std::uint8_t *to, std::size_t room)
 {
     constexpr std::size_t piece = 32;
@@ -56,7 +63,7 @@ std::size_t unpack_whole_runs(XLdataBlock &data, std::uint8_t *to, std::size_t r
         if (control == no_operation)
             continue;
         bool is_literal = control < no_operation;
-        std::size_t length = is_literal ? control + 1 : 257 - control;
+        std::size_t length = run_length(control);
         for (std::size_t i = 0; i < length; i += piece)
             if (is_literal)
                 std::memcpy(to + written + i, &input[read + i], piece);
@@ -70,6 +77,12 @@ std::size_t unpack_whole_runs(XLdataBlock &data, std::uint8_t *to, std::size_t r
 }
 
 }  // namespace
+
+bool XLisIndexedImage()
+{
+    constexpr int eIndexedPixel = 1;
+    return XLgetAttrUbyte(XLattr::ColorMapping, eIndexedPixel) == eIndexedPixel;
+}
 
 XLrowBlock XLgetRowBlock(int nextLine, int height)
 {
@@ -88,12 +101,12 @@ XLrowBlock XLgetRowBlock(int nextLine, int height)
 
 byte_span XLdataBlock::take(std::size_t most)
 {
-    if (in_hand.empty() && unread > 0) {
-        in_hand = XLtakeBytes(unread);
-        unread = in_hand.empty() ? 0 : unread - in_hand.size();
+    if (buffered.empty() && unread > 0) {
+        buffered = XLtakeBytes(unread);
+        unread = buffered.empty() ? 0 : unread - buffered.size();
     }
-    byte_span taken = in_hand.first(std::min(most, in_hand.size()));
-    in_hand = in_hand.subspan(taken.size());
+    byte_span taken = buffered.first(std::min(most, buffered.size()));
+    buffered = buffered.subspan(taken.size());
     return taken;
 }
 
@@ -117,23 +130,36 @@ void XLdataBlock::read(std::span<std::uint8_t> to)
 
 std::uint8_t XLdataBlock::byte()
 {
-    if (!in_hand.empty())
+    if (!buffered.empty())
         return take(1)[0];
     std::uint8_t value;
     read({&value, 1});
     return value;
 }
 
-bool XLrowDecoder::start(std::size_t bytes)
+bool XLrowDecoder::start(int valuesPerRow, int bitsPerValue)
 {
-    rowBytes = bytes;
+    rowBytes = (valuesPerRow * bitsPerValue + 7) / 8;
     rows = PDInewArray<std::uint8_t>(2 * rowBytes + most_padding, PDI_MEM_RASTER);
     return XLcheck(rows != nullptr, XLerror::InsufficientMemory);
 }
 
-void XLrowDecoder::beginBlock(XLcompressMode blockMode, int multiple)
+bool XLrowDecoder::decodeBlock(XLdataBlock &data, const XLrowBlock &block, XLrowTaker take)
 {
-    mode = blockMode;
+    XLprepareRowDecoding(block);
+    for (int y = 0; y < block.count; ++y) {
+        byte_span row = decodeRow(data);
+        if (XLfailed() || hostIsCancelled())
+            return false;
+        take(row);
+    }
+    return true;
+}
+
+void XLrowDecoder::XLprepareRowDecoding(const XLrowBlock &block)
+{
+    int multiple = block.padBytesMultiple;
+    mode = block.mode;
     padding = multiple > 0 ? (multiple - rowBytes % multiple) % multiple : 0;
     DBGassert(padding <= most_padding);
     runLeft = 0;
@@ -151,7 +177,7 @@ void XLrowDecoder::unpack(XLdataBlock &data, std::uint8_t *to, std::size_t count
             int control = data.byte();
             if (control == no_operation)
                 continue;
-            runLeft = control < no_operation ? control + 1 : 257 - control;
+            runLeft = run_length(control);
             runValue = control < no_operation ? -1 : data.byte();
         }
         std::size_t part = std::min(count, runLeft);

@@ -21,11 +21,14 @@ enum XLcompressMode : std::uint8_t {
     eDeltaRowCompression
 };
 
+// What the attribute ColorMapping of BeginImage or BeginRastPattern says.
+bool XLisIndexedImage();
+
 // What the attributes of ReadImage and ReadRastPattern say.
 struct XLrowBlock {
     int count;  // of rows
     XLcompressMode mode;
-    int padBytesMultiple;
+    int padBytesMultiple;  // 0 pads nothing
 };
 
 // The block must begin at `nextLine`, and end within the height.
@@ -38,12 +41,12 @@ public:
     XLdataBlock(const XLdataBlock &) = delete;
     ~XLdataBlock() { skip(left()); }
 
-    std::uint32_t left() const { return unread + in_hand.size(); }
+    std::uint32_t left() const { return unread + buffered.size(); }
 
     // From 1 to `most` bytes, valid until the next read. None at the end.
     byte_span take(std::size_t most);
-    byte_span peek() const { return in_hand; }  // those that are at hand; may be none
-    void skip(std::size_t count);               // as far as there are any
+    byte_span peek() const { return buffered; }  // those that are buffered; may be none
+    void skip(std::size_t count);                // as far as there are any
 
     // These report MissingData beyond the end, where bytes are 0.
     void read(std::span<std::uint8_t> to);
@@ -51,21 +54,30 @@ public:
 
 private:
     std::uint32_t unread;
-    byte_span in_hand;
+    byte_span buffered;
 };
+
+// Value number `index` of a decoded row. The first value is in the highest bits of the first byte.
+constexpr int XLrowValue(const std::uint8_t *row, std::size_t index, unsigned bits)
+{
+    std::size_t per_byte = 8 / bits;
+    return row[index / per_byte] >> (8 - bits - index % per_byte * bits) & ((1 << bits) - 1);
+}
+
+using XLrowTaker = void (*)(byte_span row);
 
 class XLrowDecoder {
 public:
     // Before the first block. Reports InsufficientMemory; true to go on.
-    bool start(std::size_t rowBytes);
+    bool start(int valuesPerRow, int bitsPerValue);
 
-    // Before each block, for any mode but JPEG. A multiple of 0 pads nothing.
-    void beginBlock(XLcompressMode mode, int padBytesMultiple);
-
-    // Valid until the next call. Reports MissingData or ExtraData: ask XLfailed().
-    byte_span decodeRow(XLdataBlock &data);
+    // Calls take(row) for each row of a block of any mode but JPEG. False when the job is
+    // cancelled, and after an error, such as MissingData or ExtraData.
+    bool decodeBlock(XLdataBlock &data, const XLrowBlock &block, XLrowTaker take);
 
 private:
+    void XLprepareRowDecoding(const XLrowBlock &block);
+    byte_span decodeRow(XLdataBlock &data);
     void unpack(XLdataBlock &data, std::uint8_t *to, std::size_t count);
 
     PDIowned<std::uint8_t[]> rows;  // the delta row, then the row of the other modes
