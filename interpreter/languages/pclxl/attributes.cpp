@@ -82,7 +82,7 @@ XLattr read_id()
     if (tag == short_id_tag || tag == long_id_tag)
         return static_cast<XLattr>(tag == short_id_tag ? XLreadByte() : XLReadUint16());
     XLcurrentOperator = XL_NO_OPERATOR;
-    ++XLtopFrame().operatorPosition;
+    ++XLtopFrame().XLoperatorPosition;
     XLreportError(XLerror::IllegalAttribute);
     return {};
 }

@@ -81,7 +81,7 @@ byte_span XLgetAttrUbyteArray(XLattr id);
 XLAttribute XLgetAttrName(XLattr id);   // of bytes, or of 16 bits without a sign
 XLAttribute XLgetAttrArray(XLattr id);  // of any integers
 
-// A depth: 1, 4 or 8 bits. Some attributes may only be the last.
+// A depth: 1, 4 or 8 bits. The second reports IllegalAttributeValue for any but 8.
 std::uint8_t XLgetAttrDepth(XLattr id);
 void XLrequireEightBits(XLattr id);
 

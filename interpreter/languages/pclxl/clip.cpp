@@ -18,7 +18,7 @@ bool get_exterior()
     return exterior;
 }
 
-// By the even-odd rule, the page around a path turns it inside out.
+// For the exterior, the page's rectangle is added: the even-odd rule then inverts the path.
 void intersect(bool exterior)
 {
     if (exterior)

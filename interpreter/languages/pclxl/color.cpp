@@ -18,7 +18,8 @@ using enum XLattr;
 
 constexpr int highest_color_space = 6;
 
-// The indexed pattern that was painted with last. The device keeps its colours with it.
+// The indexed pattern that was last painted with. The device caches its colours, which are stale
+// when the palette differs.
 XLBrushSource colored;
 
 RefPtr<XLpalette> make_palette(byte_span bytes)

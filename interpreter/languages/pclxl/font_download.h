@@ -1,4 +1,4 @@
-// font_download.h: the operators that bring fonts and their characters, and remove them.
+// font_download.h: the operators that download fonts and their characters, and remove them.
 #pragma once
 
 void doBeginFontHeader();

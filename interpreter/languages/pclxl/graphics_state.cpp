@@ -20,6 +20,7 @@ namespace {
 using enum XLattr;
 
 constexpr int most_saved_states = 33;
+constexpr int highest_cap = 3, highest_join = 3;
 
 struct saved_state {
     XLGraphicsState state;
@@ -65,12 +66,13 @@ void apply_transparency()
 
 void reset_object_settings()
 {
+    constexpr int high_lpi = 1, medium_lpi = 2, default_treatment = 5, default_trapping = 2;
     for (PDIobjectType type : {PDI_TEXT, PDI_VECTOR, PDI_RASTER}) {
-        PDI1setHalftone(type, type == PDI_VECTOR ? 2 : 1);
-        PDI1setColorTreatment(type, 5);
-        PDI1setAdaptiveHalftoning(type, 1);
+        PDI1setHalftone(type, type == PDI_VECTOR ? medium_lpi : high_lpi);
+        PDI1setColorTreatment(type, default_treatment);
+        PDI1setAdaptiveHalftoning(type, true);
     }
-    PDI1nr.colorTrapping = 2;
+    PDI1nr.colorTrapping = default_trapping;
     PDI1setObjectType(PDI_TEXT);
 }
 
@@ -130,8 +132,10 @@ void XLreleaseGraphicsStates()
 bool XLpushGraphicsState()
 {
     void *memory = PDI1alloc(sizeof(saved_state));
-    if (!memory)
-        return XLcheck(false, XLerror::InsufficientMemory);
+    if (!memory) {
+        XLreportError(XLerror::InsufficientMemory);
+        return false;
+    }
     saved.newest =
         new (memory) saved_state{XLgs, ctmGet(pPDIstate), pathSave(pPDIstate), saved.newest};
     ++saved.count;
@@ -216,13 +220,13 @@ void doSetPenWidth()
 
 void doSetLineCap()
 {
-    XLgs.line.cap = XLgetAttrUbyte(LineCapStyle, 3);
+    XLgs.line.cap = XLgetAttrUbyte(LineCapStyle, highest_cap);
     apply_line_style();
 }
 
 void doSetLineJoin()
 {
-    XLgs.line.join = XLgetAttrUbyte(LineJoinStyle, 3);
+    XLgs.line.join = XLgetAttrUbyte(LineJoinStyle, highest_join);
     apply_line_style();
 }
 

@@ -1,7 +1,6 @@
 // graphics_state.h: all that PushGS saves and PopGS brings back, apart from the path and the clip.
 //
-// The state is a value. Its copies share palettes, patterns and dither matrices, and the last one
-// to go gives them back.
+// The state is a value. Its copies share palettes, patterns and dither matrices by reference count.
 #pragma once
 
 #include <array>
@@ -15,6 +14,7 @@
 #include "interpreter/graphics/pattern/dither.h"
 #include "interpreter/graphics/pattern/halftone.h"
 #include "interpreter/graphics/pattern/raster_patterns.h"
+#include "interpreter/render/blit/rop.h"
 #include "interpreter/runtime/records/ref_ptr.h"
 
 constexpr std::uint8_t XLgrayOf(int red, int green, int blue)
@@ -22,7 +22,7 @@ constexpr std::uint8_t XLgrayOf(int red, int green, int blue)
     return (77 * red + 151 * green + 28 * blue + 128) >> 8;
 }
 
-// Never changes. The bytes follow the record: one for each entry in the gray colour space, else
+// Immutable. The bytes follow the record: one for each entry in the gray colour space, else
 // three.
 struct XLpalette : RefCountObject {
     std::uint16_t length;
@@ -30,12 +30,12 @@ struct XLpalette : RefCountObject {
     byte_span bytes() const { return {reinterpret_cast<const std::uint8_t *>(this + 1), length}; }
 };
 
-// Holds one use of an entry in a table of the device interface.
+// A counted reference to an entry in a table of the device interface.
 template <class Entry>
 class XLuse {
 public:
     XLuse() = default;
-    explicit XLuse(const Entry &held) : entry(held) {}  // takes over the caller's use
+    explicit XLuse(const Entry &held) : entry(held) {}  // takes over the caller's reference
     XLuse(const XLuse &other) : entry(other.entry) { entry.hold(); }
     ~XLuse() { entry.release(); }
     XLuse &operator=(XLuse other)
@@ -47,7 +47,7 @@ public:
     const Entry *operator->() const { return &entry; }
     const Entry &operator*() const { return entry; }
 
-    // Hands the use to the caller.
+    // Hands the reference to the caller.
     Entry take() { return std::exchange(entry, {}); }
 
 private:
@@ -78,7 +78,7 @@ struct XLBrushSource {
 
     Kind kind = GRAY;
     std::uint8_t gray = 0;                             // 0 is black
-    std::optional<std::array<std::uint8_t, 3>> color;  // that the gray stands for
+    std::optional<std::array<std::uint8_t, 3>> color;  // the RGB colour as given, for traces
 
     XLuse<XLpatternHandle> pattern;
     PDImatrix patternMatrix;
@@ -115,11 +115,13 @@ struct XLGraphicsState {
 
 extern XLGraphicsState XLgs;
 
-// The defaults of a page, on the device too: its matrix, an empty path, and no clip.
+// Sets the defaults of a page, on the device too: its matrix, an empty path, and no clip.
 void XLresetGraphicsState();
+
+// Passes line style, raster operation, transparency and halftones to the device.
 void XLapplyGraphicsState();
 
-// Gives back all that the state and the saved ones hold.
+// Frees the saved states, and releases the references of the current one.
 void XLreleaseGraphicsStates();
 
 // PushGS and PopGS. The first is false after an error.
@@ -127,7 +129,8 @@ bool XLpushGraphicsState();
 void XLpopGraphicsState();
 int XLsavedGraphicsStates();
 
-void XLforgetFont(int fontID);  // in the saved states, when it has been removed
+// After RemoveFont: the saved states that had this font have none.
+void XLforgetFont(int fontID);
 
 inline bool XLisGrayColorSpace()
 {
@@ -152,7 +155,7 @@ XLuse<XLHalftone> XLdeviceHalftone(PDIipoint anchor);
 
 constexpr bool XLropIgnoresPattern(std::uint8_t rop)
 {
-    return rop >> 4 == (rop & 0xf);
+    return !ropUsesPattern(rop);
 }
 
 // Reports IllegalPageRotation unless the page is turned by a multiple of 90 degrees. True to go on.

@@ -16,6 +16,10 @@ using enum XLattr;
 
 constexpr int largest_matrix = 256;
 
+// The highest values of the attributes.
+constexpr int highest_lpi = 2, highest_trapping = 3;
+constexpr int highest_treatment = 6, highest_object_treatment = 2;
+
 constexpr struct {
     XLattr id;
     PDIobjectType type;
@@ -26,7 +30,7 @@ int count_object_attributes()
     return XLcountAttrs({TextObjects, VectorObjects, RasterObjects});
 }
 
-// Calls `set` with the type and the value of each that is named.
+// Calls set(type, value) for each type of object that has an attribute.
 void for_each_object(int highest, auto set)
 {
     for (auto [id, type] : objects)
@@ -93,7 +97,7 @@ void download_matrix()
     PDIditherMatrix matrix = XLreadDitherMatrix(size, origin);
     if (XLfailed())
         return;
-    // Thresholds of a job are made for pages of one bit.
+    // A downloaded matrix has one threshold for each dot, which suits only pages of one bit.
     if (COLORFORMAT_BPC(pPDIstate->CurrentDevice.deviceColorFormat) != 1) {
         XLgs.halftone = XLdeviceHalftone(origin);
         return;
@@ -127,7 +131,8 @@ void doSetHalftoneMethod()
         XLgs.halftone = XLdeviceHalftone(get_dither_origin());
         return;
     }
-    for_each_object(2, [](PDIobjectType type, int value) { PDI1setHalftone(type, value + 1); });
+    for_each_object(highest_lpi,
+                    [](PDIobjectType type, int value) { PDI1setHalftone(type, value + 1); });
     XLapplyGraphicsState();
 }
 
@@ -144,12 +149,12 @@ void doSetNeutralAxis()
 void doSetColorTreatment()
 {
     XLcheck(!XLattributes().empty(), XLerror::MissingAttribute);
-    for_each_object(2, ignore);
+    for_each_object(highest_object_treatment, ignore);
     if (XLhasAttr(ColorTreatment))
-        XLgetAttrUbyte(ColorTreatment, 6);
+        XLgetAttrUbyte(ColorTreatment, highest_treatment);
 }
 
 void doSetColorTrapping()
 {
-    PDI1nr.colorTrapping = XLgetAttrUbyte(AllObjectTypes, 3);
+    PDI1nr.colorTrapping = XLgetAttrUbyte(AllObjectTypes, highest_trapping);
 }

@@ -58,7 +58,7 @@ public:
     bool lacks_end_marker() const { return data_has_ended; }
 
 private:
-    // The library's errors come back here. No object with a destructor lives inside a step.
+    // libjpeg's errors return here by longjmp(), so a step must not own objects with destructors.
     bool guarded(auto step)
     {
         if (setjmp(recovery) != 0)
@@ -71,7 +71,7 @@ private:
     {
         jpeg_create_decompress(&jpeg);
         memory.install(jpeg);
-        jpeg.src = &source;
+        jpeg.src = &XLjpegSource;
         jpeg.progress = &progress;
         jpeg_read_header(&jpeg, TRUE);
     }
@@ -93,7 +93,7 @@ private:
         std::longjmp(self.recovery, 1);
     }
 
-    // The library would go on with gray where the data has run out.
+    // When the data has run out, libjpeg only warns, and fills the rest of the image with gray.
     static void warn(j_common_ptr object, int level)
     {
         if (level < 0 && of(object).data_has_ended)
@@ -117,8 +117,8 @@ private:
             self.data_has_ended = true;
             bytes = end_marker;
         }
-        self.source.next_input_byte = bytes.data();
-        self.source.bytes_in_buffer = bytes.size();
+        self.XLjpegSource.next_input_byte = bytes.data();
+        self.XLjpegSource.bytes_in_buffer = bytes.size();
         return TRUE;
     }
 
@@ -126,9 +126,9 @@ private:
     {
         decoder &self = of(object);
         std::size_t wanted = std::max(count, 0L);
-        std::size_t in_buffer = std::min(wanted, self.source.bytes_in_buffer);
-        self.source.next_input_byte += in_buffer;
-        self.source.bytes_in_buffer -= in_buffer;
+        std::size_t in_buffer = std::min(wanted, self.XLjpegSource.bytes_in_buffer);
+        self.XLjpegSource.next_input_byte += in_buffer;
+        self.XLjpegSource.bytes_in_buffer -= in_buffer;
         self.data.skip(wanted - in_buffer);
     }
 
@@ -141,11 +141,11 @@ private:
     jpeg_error_mgr errors{};
     XLjpegMemory memory;
     jpeg_progress_mgr progress{.progress_monitor = watch};
-    jpeg_source_mgr source{.init_source = [](j_decompress_ptr) {},
-                           .fill_input_buffer = XLjpegFillInput,
-                           .skip_input_data = XLjpegSkipInput,
-                           .resync_to_restart = jpeg_resync_to_restart,
-                           .term_source = [](j_decompress_ptr) {}};
+    jpeg_source_mgr XLjpegSource{.init_source = [](j_decompress_ptr) {},
+                                 .fill_input_buffer = XLjpegFillInput,
+                                 .skip_input_data = XLjpegSkipInput,
+                                 .resync_to_restart = jpeg_resync_to_restart,
+                                 .term_source = [](j_decompress_ptr) {}};
 };
 
 // True when the image was whole but for its end-of-image marker.

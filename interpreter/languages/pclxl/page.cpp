@@ -117,7 +117,7 @@ void doBeginPage()
     if (XLfailed())
         return;
 
-    // The blank back of a sheet goes where its front went, and is of the same kind.
+    // A blank back that completes the last sheet has that sheet's tray, bin and media type.
     int sheet_type = OMGetCurrentEnum(PAPERTYPE, OMPRINTER);
     XLsetMediaType();
     if (!allows_duplex(paper))

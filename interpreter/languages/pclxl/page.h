@@ -13,10 +13,10 @@ void doSetPageScale();
 // A blank page with the default graphics state, for the device's paper, orientation and side.
 void XLopenPage();
 
-// Makes the page's default matrix fit those, and makes it the current one.
+// Computes the page's default matrix for that paper, orientation and side, and makes it current.
 void XLsetPageTransform();
 
-// Frees what lasts for one page. It leaves what is drawn.
+// Frees the page's graphics states, patterns and open image. The display list stays.
 void XLendPageCleanup();
 
 // Prints a blank back when the last page was the front of a sheet.

@@ -52,11 +52,10 @@ void read_header_line()
         return;
 
     std::span<const XLStreamFrame> levels = XLframes();
-    bool in_stream = levels.size() > 1;
-    if (int next = XLpeekByte(); next == '\r' || (next == 0 && !in_stream))
+    if (int next = XLpeekByte(); next == '\r' || (next == 0 && !XLisInStream()))
         XLreadByte();
     XLtopFrame().protocolClass = protocol_class;
-    XLtopFrame().state = in_stream ? levels[levels.size() - 2].state : XLS_OUTSIDE_SESSION;
+    XLtopFrame().state = XLisInStream() ? levels[levels.size() - 2].state : XLS_OUTSIDE_SESSION;
 }
 
 // A universal exit language and PJL lines may stand before the header.
@@ -78,7 +77,7 @@ void refuse(int tag)
                                                   : XLerror::IllegalTag);
     // The length of the last ReadStream was probably wrong.
     XLcurrentOperator = static_cast<int>(XLop::ReadStream);
-    --frame.operatorPosition;
+    --frame.XLoperatorPosition;
     XLreportError(XLerror::MissingDataOrExtraData);
 }
 
@@ -125,7 +124,7 @@ void change_state(XLop tag)
 void execute(int tag)
 {
     XLcurrentOperator = tag;
-    ++XLtopFrame().operatorPosition;
+    ++XLtopFrame().XLoperatorPosition;
     if (XLisWhiteSpace(tag))
         return;
     const XLoperator *entry = XLfindOperator(tag);
@@ -146,9 +145,9 @@ void execute(int tag)
 
 void trace_tag(int tag)
 {
-    bool is_traced = XLisOperatorTag(tag) || tag == escape || tag == '(' || tag == ')' ||
-                     tag == 0xba || (tag >= 0xf8 && tag <= 0xfb);
-    if (is_traced)
+    // Besides the operators: the bindings, and the tags of attribute IDs and data lengths.
+    constexpr int others[] = {escape, '(', ')', 0xba, 0xf8, 0xf9, 0xfa, 0xfb};
+    if (XLisOperatorTag(tag) || std::ranges::count(others, tag) != 0)
         BIOSprintf("PCLXL() tag: %s\n", XLtagName(tag));
 }
 
@@ -178,7 +177,7 @@ loop_end run()
     return host().InfGetCancelFlag() ? ended_by_cancel : ended_by_failure;
 }
 
-// The page that was being drawn isn't printed, but the sheet that has its front is.
+// The unfinished page isn't printed. If it was a back side, its sheet is ejected with the front.
 void abandon_work()
 {
     XLdropAttributes();

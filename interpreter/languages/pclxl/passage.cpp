@@ -85,7 +85,7 @@ void resume_pcl()
     HPApplyEnvironment();
 }
 
-// In pixels of the page bitmap, which stay where they are when the language changes.
+// In pixels of the page bitmap: device space has another origin in each of the two languages.
 std::optional<PDIipoint> cursor_on_page()
 {
     if (pathPointCount(pPDIstate) == 0)
@@ -135,7 +135,8 @@ bool XLgotoPCL(PDI1passage lock)
     return XLcheckDevice(clipResetToPage(pPDIstate));
 }
 
-// The font stays PCL 5's, for the fonts that stand for it. All else is set again before it is used.
+// PCL 5's current font stays, since PCLSelectFont prints with it. The settings that aren't restored
+// here are set by PCL XL before each use.
 void take_back_environment(bool keeps_page)
 {
     passage.of_pcl = {PDI1, PDI1nr};
@@ -178,7 +179,7 @@ bool continue_with_next_operator()
         if (!is_pass_through && !XLisWhiteSpace(tag))
             break;
         XLreadByte();
-        ++XLtopFrame().operatorPosition;
+        ++XLtopFrame().XLoperatorPosition;
         if (is_pass_through) {
             passage.bytes_left = XLreadLengthTag();
             return true;
@@ -198,7 +199,7 @@ int next_block(byte_span &block)
     return block.empty() ? XLend.inputEvent : 0;
 }
 
-// On the diverted input, which it ends.
+// Runs PCL 5 on the input that the caller has pushed, and pops that input.
 void run_pcl(const char *caller)
 {
     int end = PCL5RunGuest(caller);

@@ -13,7 +13,7 @@ void XLendPassage();  // brings PCL XL's state back; harmless outside a passage
 // Makes the font that the string selects the current one of PCL XL.
 void XLselectPCLFont(byte_span selection);
 
-// Before such a font is used: makes it the current one of PCL 5 again, if need be.
+// Before such a font is used: runs its string again, if PCL 5 may have changed its font since.
 void XLfollowPCLFont(int fontID);
 
 void XLnotePageStart();

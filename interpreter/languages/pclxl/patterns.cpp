@@ -143,7 +143,8 @@ void doEndRastPattern()
     xlRastPatEntry entry = std::exchange(definition, {}).entry;
     if (!entry.inUse())
         return;
-    // When the device has an equal pattern, it frees the new one and returns a use of the old one.
+    // When the device has an equal pattern, it frees the new one and returns a reference to the old
+    // one.
     entry.handle =
         XLuse(XLpatternHandle{PDIXLfindDuplicateRasterPattern(entry.handle.take().id, false)});
     XLaddPatToList(entry);

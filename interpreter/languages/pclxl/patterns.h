@@ -18,7 +18,7 @@ void doEndRastPattern();
 // Null when there is none. Valid until the next definition.
 const XLrasterPattern *XLfindRastPat(int patternDefineID);
 
-// These drop the patterns whose time is over.
+// These drop the patterns whose persistence has ended.
 void XLpopRastPatGS();
 void XLendPageRastPats();
 void XLendSessionRastPats();

@@ -20,6 +20,7 @@ namespace {
 
 constexpr char pipeline_name[] = "PCLXL";
 constexpr char start_switch[] = "-exl";
+constexpr int stack_size = 35000, priority = 23;
 constexpr std::uint32_t trace_startup = 0x10;
 
 bool XLInitialize()
@@ -100,7 +101,7 @@ void XLprintHelp()
 int installPCLXL()
 {
     STnodeType *type =
-        nodeTypeCreate(pipeline_name, XLStart, answer_query, nullptr, 0, 1, 35000, 23);
+        nodeTypeCreate(pipeline_name, XLStart, answer_query, nullptr, 0, 1, stack_size, priority);
     if (!type)
         return 1;
     nodeTypeSetPreempt(type, true);

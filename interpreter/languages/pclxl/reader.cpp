@@ -13,18 +13,28 @@ XLdataSourceState XLdataSource;
 namespace {
 
 constexpr int long_length_tag = 0xfa, short_length_tag = 0xfb;
+constexpr std::size_t input_levels =
+    32;  // the channel, and the streams that run one inside the other
 
 struct {
-    std::array<XLStreamFrame, 32> frames;
+    std::array<XLStreamFrame, input_levels> frames;
     std::size_t top;
 } XLStreamStack;
 
 // Leaves the streams that are used up. True when the next byte is a stream's.
 bool reads_stream()
 {
-    while (XLStreamStack.top > 0 && XLtopFrame().unread.empty())
+    while (XLisInStream() && XLtopFrame().unread.empty())
         --XLStreamStack.top;
-    return XLStreamStack.top > 0;
+    return XLisInStream();
+}
+
+byte_span XLstreamTake(std::size_t most)
+{
+    byte_span &unread = XLtopFrame().unread;
+    byte_span piece = unread.first(std::min(most, unread.size()));
+    unread = unread.subspan(piece.size());
+    return piece;
 }
 
 int note_end(int event)
@@ -75,6 +85,11 @@ std::span<const XLStreamFrame> XLframes()
     return std::span(XLStreamStack.frames).first(XLStreamStack.top + 1);
 }
 
+bool XLisInStream()
+{
+    return XLStreamStack.top > 0;
+}
+
 bool XLpushStream(int stream, byte_span data)
 {
     if (XLStreamStack.top + 1 == XLStreamStack.frames.size())
@@ -96,14 +111,14 @@ bool XLclassAtLeast(int major, int minor)
 int XLreadByte()
 {
     if (reads_stream())
-        return XLtakeBytes(1)[0];
+        return XLstreamTake(1)[0];
     int byte = XLend.inputEvent ? XLend.inputEvent : pclInput();
     return byte < 0 ? note_end(byte) : byte;
 }
 
 int XLpeekByte()
 {
-    if (XLStreamStack.top > 0)
+    if (XLisInStream())
         return XLtopFrame().unread.empty() ? int{NODE_INPUT_EOJ} : XLtopFrame().unread[0];
     int byte = XLreadByte();
     if (byte >= 0)
@@ -123,12 +138,8 @@ std::uint32_t XLReadUint32()
 
 byte_span XLtakeBytes(std::size_t most)
 {
-    if (reads_stream()) {
-        byte_span &unread = XLtopFrame().unread;
-        byte_span piece = unread.first(std::min(most, unread.size()));
-        unread = unread.subspan(piece.size());
-        return piece;
-    }
+    if (reads_stream())
+        return XLstreamTake(most);
     if (XLend.inputEvent || note_end(pclFillWindow()))
         return {};
     return pclInputTake(most);
@@ -168,7 +179,10 @@ bool XLbuffer::append(byte_span more)
 bool XLbuffer::appendInput(std::size_t count)
 {
     std::span<std::uint8_t> room = grow(count);
-    room.empty() ? XLskipBytes(count) : XLreadBytes(room);
+    if (room.empty())
+        XLskipBytes(count);
+    else
+        XLreadBytes(room);
     return !XLfailed();
 }
 

@@ -31,13 +31,14 @@ struct XLStreamFrame {
     int protocolClass = 0;                  // 21 for class 2.1
     int stream = XL_NO_STREAM;              // its index; none at the level of the channel
     byte_span unread;                       // of the stream
-    std::uint32_t operatorPosition = 0;     // operators since the header
+    std::uint32_t XLoperatorPosition = 0;   // operators since the header
 };
 
 void XLresetReader();
 
 XLStreamFrame &XLtopFrame();
 std::span<const XLStreamFrame> XLframes();  // the channel's level comes first
+bool XLisInStream();
 
 // False when the levels are used up. The bytes must stay until the level is left.
 bool XLpushStream(int stream, byte_span data);
@@ -94,7 +95,8 @@ std::uint32_t XLreadLengthTag();
 // Reads the length, and reports MissingData or ExtraData when it is another. True to go on.
 bool XLexpectData(std::uint32_t length);
 
-// For an operator that has failed before it came to its data, which might look like the job's end.
+// For an operator that fails before reading its data: that data might contain a universal exit
+// language, which must not end the job.
 void XLskipEmbeddedData();
 
 // Drops the channel's bytes up to the next universal exit language, which may have begun with the

@@ -2,9 +2,9 @@
 
 #include <array>
 #include <cstdio>
-#include <cstring>
 #include <utility>
 
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/fonts/xl/xl_fonts.h"
 #include "interpreter/graphics/page/page.h"
 #include "interpreter/graphics/page/page_context.h"
@@ -13,7 +13,6 @@
 #include "interpreter/languages/pclxl/operators.h"
 #include "interpreter/languages/pclxl/page.h"
 #include "interpreter/languages/pclxl/session.h"
-#include "interpreter/languages/pclxl/text.h"
 #include "interpreter/runtime/nodes/events.h"
 #include "interpreter/runtime/nodes/node_io.h"
 #include "interpreter/runtime/time/timer.h"
@@ -101,7 +100,7 @@ bool XLErrorPageSetup()
         return false;
 
     XLFontRecord font{.size = font_size};
-    if (XLresolvefont(XL_ROMAN_8, {as_byte_span(font_name)}, font) != XLfontResult::NoProblem) {
+    if (XLresolvefont(SYMSET_ROMAN8, {as_byte_span(font_name)}, font) != XLfontResult::NoProblem) {
         DBGwarn(DBGPCLXL, "XLSetFont: Failed inside XLErrorPageSetup()!\n");
         return false;
     }
@@ -113,7 +112,7 @@ bool XLErrorPageSetup()
     return true;
 }
 
-// Writes lines where the mode wants them.
+// Writes lines to the back channel, to a page, or to both, as the report mode says.
 class report {
 public:
     report() : has_page(reports.mode.page && XLErrorPageSetup()) { write(heading); }
@@ -194,8 +193,8 @@ text_line position_line()
 {
     std::span<const XLStreamFrame> levels = XLframes();
     char position[32];
-    std::snprintf(position, sizeof position, levels.size() > 1 ? "%u;%u" : "%u",
-                  levels.front().operatorPosition, levels.back().operatorPosition);
+    std::snprintf(position, sizeof position, XLisInStream() ? "%u;%u" : "%u",
+                  levels.front().XLoperatorPosition, levels.back().XLoperatorPosition);
     return text_line() << "        Position:   " << position;
 }
 

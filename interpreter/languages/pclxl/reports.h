@@ -18,5 +18,5 @@ void XLcollectWarning(XLerror code, std::string_view detail);
 void PrintWarningPage();
 void XLdropWarnings();
 
-// Reports the error in XLend, and takes it from there. The page must have been dropped.
+// Reports the error in XLend, and clears XLend. The unfinished page must have been dropped.
 void XLprintErrorReport();

@@ -18,7 +18,8 @@ XLSessionState XLsession;
 
 PDIpoint XLgetUnitsPerInch()
 {
-    double factor = XL_MEASURES_PER_INCH[XLgetAttrUbyte(Measure, 2)];
+    double factor =
+        XL_MEASURES_PER_INCH[XLgetAttrUbyte(Measure, std::size(XL_MEASURES_PER_INCH) - 1)];
     PDIpoint given = XLgetAttrUint16OrRealXY(UnitsPerMeasure);
     PDIpoint units{static_cast<float>(given.x * factor), static_cast<float>(given.y * factor)};
     auto is_usable = [](float value) { return value > 0 && std::isnormal(value); };
@@ -36,7 +37,7 @@ void doBeginSession()
 
 void doEndSession()
 {
-    if (!XLcheck(XLtopFrame().stream == XL_NO_STREAM, XLerror::InternalStreamError))
+    if (!XLcheck(!XLisInStream(), XLerror::InternalStreamError))
         return;
     DLabortpage();  // a stream may have begun a page and not ended it
     XLcompleteSheet();

@@ -61,16 +61,11 @@ bool XLstreamIsRunning(int index)
     return std::ranges::count(XLframes(), index, &XLStreamFrame::stream) != 0;
 }
 
-bool is_in_stream()
-{
-    return XLtopFrame().stream != XL_NO_STREAM;
-}
-
 }  // namespace
 
 void doBeginStream()
 {
-    XLcheck(!is_in_stream(), XLerror::IllegalOperatorSequence);
+    XLcheck(!XLisInStream(), XLerror::IllegalOperatorSequence);
     XLAttribute name = XLgetAttrName(XLattr::StreamName);
     if (XLfailed())
         return;
@@ -94,7 +89,7 @@ void doExecStream()
     XLAttribute name = XLgetAttrName(XLattr::StreamName);
     int index = XLfailed() ? XL_NO_STREAM : XLStreamLookup(name);
     XLcheck(index != XL_NO_STREAM, XLerror::StreamUndefined);
-    XLcheck(!is_in_stream() || XLclassAtLeast(2, 1), XLerror::IllegalOperatorSequence);
+    XLcheck(!XLisInStream() || XLclassAtLeast(2, 1), XLerror::IllegalOperatorSequence);
     XLcheck(XLtopFrame().stream != index, XLerror::StreamCallingItself);
     if (XLcheck(!XLstreamIsRunning(index), XLerror::StreamCurrentlyRunning))
         XLcheck(XLpushStream(index, XLStreamList[index].contents()), XLerror::StreamStackFull);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/page/render_state.h"
 #include "interpreter/graphics/path/path.h"
@@ -104,8 +105,8 @@ void XLinvalidateFont()
 
 void XLselectDefaultFont()
 {
-    // Without it, the first text reports NoCurrentFont.
-    XLresolvefont(XL_ROMAN_8, {as_byte_span(default_font)}, XLgs.font);
+    // If this fails, the first text reports NoCurrentFont.
+    XLresolvefont(SYMSET_ROMAN8, {as_byte_span(default_font)}, XLgs.font);
     XLinvalidateFont();
 }
 
@@ -202,7 +203,7 @@ void doText()
         !XLenableBrush())
         return;
 
-    // The white around a character never hides anything.
+    // The background of a character is transparent, whatever the source transparency.
     PDItransparent(false, !XLgs.paintTransparent);
     bool draws = XLgs.brush.kind != XLBrushSource::NONE || XLropIgnoresPattern(XLgs.rop);
     lay_out(text, [&](int code, PDIpoint) {

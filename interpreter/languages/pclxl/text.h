@@ -7,8 +7,6 @@
 
 #include "interpreter/fonts/xl/xl_fonts.h"
 
-constexpr int XL_ROMAN_8 = 277;  // the symbol set 8U
-
 void doSetFont();
 void doSetCharAngle();
 void doSetCharScale();
