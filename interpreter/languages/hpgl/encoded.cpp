@@ -28,7 +28,7 @@ constexpr int most_fraction_bits = 25;
 constexpr double largest_number = 1 << 30;
 constexpr int long_path = 800;  // points
 
-// Flags count with their eighth bit too.
+// The eighth bit of a flag is ignored.
 int flag_of(int c)
 {
     return c == GL_END ? ';' : c & 0x7f;
@@ -69,7 +69,7 @@ public:
 private:
     bool is_small(float length) const { return std::abs(length) < threshold; }
 
-    // The way along each axis that the step doesn't leave.
+    // For each axis: the sign of the step if it runs along that axis, else 0.
     PDIipoint axis_of(PDIpoint step) const
     {
         auto sign = [](float value) { return value < 0 ? -1 : 1; };

@@ -33,7 +33,7 @@ void GLfillPatternRelease(int &pattern)
         PDI1deleteUDFP(std::exchange(pattern, 0));
 }
 
-// A pattern that takes the pen's colour is as white as the pen. 0 stands for none.
+// 0 when there is none, and when the pattern would be painted in a white pen.
 int user_pattern_of(const GLpaint &paint, bool white_pen, bool &takes_pen)
 {
     int pattern = paint.fillType == FT_RASTER        ? GLfillSlots[paint.fill11Index - 1]
@@ -58,7 +58,7 @@ void GLfillDevice(NFfillRule rule)
     GLpainted(rule == NF_EVEN_ODD ? PDIfillEvenOdd(pPDIstate) : PDIfillNonZero(pPDIstate));
 }
 
-// The device hatches only shapes of about the size of a page.
+// Cuts a huge shape down to the clip, since the device hatches only within 16-bit coordinates.
 PDIresult cut_to_clip(NFfillRule &rule)
 {
     constexpr float reach = DEVCOORD_MAX / 2;

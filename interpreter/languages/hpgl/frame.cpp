@@ -74,7 +74,7 @@ void trace_frame()
              pels.x, pels.y);
 }
 
-// The back of a sheet turns device space, and the pen with it.
+// Device space can be turned on the back of a sheet. The pen keeps its place on the logical page.
 void carry_pen_over(const GLframe &old)
 {
     GLdata &gl = GL2data;
@@ -128,7 +128,7 @@ bool GLfollowFrame(bool reset)
         trace_frame();
         gl.iwActive = keeps_window;
         if (std::exchange(link.pageSizeChanged, false))
-            GLsetP1P2({}, GLplotExtent());
+            GLdefaultP1P2();
     }
     link.frameChanged = link.offsetsChanged = false;
     GLapplyScaling();

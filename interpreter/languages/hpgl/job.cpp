@@ -40,17 +40,17 @@ struct {
     PDIowned<saved_state[]> savedGL2data;
 } job;
 
-// Lends HP-GL/2 the device's path, clip and CTM, with what else its host language won't restore.
-class graphics_loan {
+// Saves PCL 5's path, clip, CTM, print direction and pixel placement, and restores them at the end.
+class host_graphics_guard {
 public:
-    graphics_loan() : path(pathSave(pPDIstate))
+    host_graphics_guard() : path(pathSave(pPDIstate))
     {
         pathReset(pPDIstate);
         PDI1setPixelPlacement(false);
     }
-    graphics_loan(const graphics_loan &) = delete;
+    host_graphics_guard(const host_graphics_guard &) = delete;
 
-    ~graphics_loan()
+    ~host_graphics_guard()
     {
         if (PDI1.trotate != print_direction)
             PDItrotate(print_direction);
@@ -104,7 +104,7 @@ void GLplotDefaults()
     GLdata &gl = GL2data;
     GLerror = GL_OK;
     gl.rotation = 0;
-    GLsetP1P2({}, GLplotExtent());
+    GLdefaultP1P2();
     GLdefaults();
     if (gl.inPCLUnits())
         GLsetPCLUnitsScaling(0);
@@ -134,7 +134,7 @@ GLresult initialize(const GLparams &)
     return GL_OK;
 }
 
-// The page is PCL 5's, so it stays.
+// No page is ejected: only PCL 5 does that.
 GLresult GLcopypage(const GLparams &)
 {
     GLstrokePath();
@@ -254,9 +254,9 @@ GLparserStatus GLparse()
     PDIunderline(UNDERLINE_OFF);
     int argument = entry_argument();
 
-    graphics_loan loan;
+    host_graphics_guard host_graphics;
     GLcomeFromPCL(argument);
-    if (loan.failed())
+    if (host_graphics.failed())
         GLoutOfMemory();
     GLrunCommands();
     GLgoToPCL();

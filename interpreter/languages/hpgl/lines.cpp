@@ -40,24 +40,32 @@ enum line_attribute { LA_END = 1, LA_JOIN, LA_MITER_LIMIT };
 constexpr float thin_line = 14;  // up to here, lines have no ends and joins of their own
 constexpr float widest_quantized = PLU_PER_INCH / 60;
 
-constexpr float ink_spread = 1.016f;
+constexpr float ink_spread = 1.016f;  // lines are drawn this much wider than the pen
 
 bool has_round_pen()
 {
     return std::abs(GL2data.aspect.x - GL2data.aspect.y) <= GL_EPSILON;
 }
 
-// An even number of pixels, or a hair more. A line also takes the pixels that it only touches.
-float quantized(float width)
+// In pixels.
+float GLplotterUnitLength()
 {
-    constexpr float hairline_pels = 0.6f, hair = 0.004f;
-    float pel = PLU_PER_INCH / PDI1res.y;
-    int pels = PDItoInt(width / pel);
-    float even = pels < 2 ? hairline_pels * pel - hair : (pels & ~1) * pel;
-    return even + pels % 2 * hair;
+    return PDIlength(matrixTransformDistance(GL2data.Saved_PCTM, {1, 0}));
 }
 
-// In plotter units. Where the frame stretches the plot, the pen is a compromise of both axes.
+// Rounds down to an even number of pixels, since a line also takes the pixels that it only touches.
+// A width that was odd becomes slightly more than that.
+float quantized(float width)
+{
+    constexpr float hairline_pels = 0.6f, excess = 0.004f;
+    float pel = PLU_PER_INCH / PDI1res.y;
+    int pels = PDItoInt(width / pel);
+    float even = pels < 2 ? hairline_pels * pel - excess : (pels & ~1) * pel;
+    return even + pels % 2 * excess;
+}
+
+// In plotter units. Where the frame stretches the plot, the width lies between those of the two
+// axes, by an empirical formula.
 float line_width(const GLpenStyle &style)
 {
     float stretch = std::max(GL2data.aspect.x, GL2data.aspect.y);
@@ -260,9 +268,8 @@ bool GLapplyStyle(const GLpenStyle &style)
 {
     PDIlineAttributes &line = pPDIstate->line;
     line.width = line_width(style);
-    float plotterUnitPels = PDIlength(matrixTransformDistance(GL2data.Saved_PCTM, {1, 0}));
     bool is_thin =
-        line.width < thin_line * (style.widthRelative ? plotterUnitPels : 1) + GL_EPSILON;
+        line.width < thin_line * (style.widthRelative ? GLplotterUnitLength() : 1) + GL_EPSILON;
     line.join = is_thin ? PDI_JOIN_NONE : style.attributes.join;
     line.miterLimit = style.attributes.miterLimit;
     GLapplyLineType(style.lineType);

@@ -22,16 +22,16 @@ bool GLapplyStyle(const GLpenStyle &style);
 // Paints the path, of which only the position of the pen remains.
 void GLstrokeWith(const GLpenStyle &style);
 
-// The same for what has been plotted: every change of a setting comes after this. It does nothing
-// in polygon mode.
+// The same with the selected pen. Call it before changing a setting that lines depend on. It does
+// nothing in polygon mode.
 enum GLpatternEnd { GL_PATTERN_RESTARTS, GL_PATTERN_GOES_ON };
 void GLstrokePath(GLpatternEnd end = GL_PATTERN_RESTARTS);
 
-// When the path must not grow. False when there was nothing that could be painted.
+// Strokes the path to make room in it. False when that freed nothing, as in polygon mode.
 bool GLflushFullPath();
 
 void GLrestartLinePattern();
 void GLresetLineTypes();
 
-// Both ends are included.
+// For the pens from `first` to `last`, inclusive.
 void GLsetPenWidths(float width, int first, int last);

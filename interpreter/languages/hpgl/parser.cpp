@@ -111,7 +111,7 @@ GLresult read_command()
     if (command)
         return in_polygon && !(command->flags & GL_IN_POLYGON) ? GL_OK : run(*command);
 
-    // A stray letter before a command costs only itself.
+    // The second letter may begin the next mnemonic: "QPA" still runs PA.
     GLungetc(second);
     if (in_polygon)
         return GL_OK;

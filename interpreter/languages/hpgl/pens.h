@@ -1,4 +1,5 @@
-// pens.h: the pens, which are the entries of PCL 5's palette, and how their ink meets the page.
+// pens.h: the pens, which are the entries of PCL 5's palette, and the raster operation,
+// transparency and pixel placement that they paint with.
 #pragma once
 
 #include <cstdint>

@@ -31,7 +31,8 @@ void append(bool visible, auto step)
     GLoutOfMemory();
 }
 
-bool pen_leaves_a_trace()
+// In a polygon, a step with the pen up is an edge too: it bounds the fill, but isn't stroked.
+bool steps_are_edges()
 {
     return GL2data.penState || GLpolygonMode == GL_POLYGON;
 }
@@ -39,22 +40,15 @@ bool pen_leaves_a_trace()
 void step_to_device(PDIpoint to)
 {
     GL2data.dotPending = false;
-    if (pen_leaves_a_trace())
+    if (steps_are_edges())
         append(GL2data.penState, [&] { return pathLineToDevice(pPDIstate, to); });
     else
         GLmoveToDevice(to);
     GL2data.carriageReturnPoint = GLpenPosition();
 }
 
-PDIpoint device_point(PDIpoint user, GLplottingMode mode)
-{
-    if (mode == MODE_ABSOLUTE)
-        return GLuserToDevice(user);
-    return GLpenPosition() + matrixTransformDistance(GL2data.Saved_UCTM, user);
-}
-
-// A scale that maps a window of the plot to its own coordinates stands for plotter units of the
-// frame.
+// When SC gives P1 and P2 their own plotter coordinates, and they aren't the corners of the plot,
+// the job counts in plotter units of the frame. So the plot's fit into the frame is undone.
 PDIpoint corrected_for_plot_size(PDIpoint user)
 {
     const GLdata &gl = GL2data;
@@ -69,7 +63,7 @@ PDIpoint corrected_for_plot_size(PDIpoint user)
 void plot_if_it_moves(PDIpoint user)
 {
     GLplottingMode mode = GL2data.plottingMode;
-    if (device_point(user, mode) != GLpenPosition() || GL2data.label.SymbolMode ||
+    if (GLdevicePoint(user, mode) != GLpenPosition() || GL2data.label.SymbolMode ||
         GLpolygonMode != GL_NOT_POLYGON)
         GLplotTo(user, mode);
 }
@@ -118,10 +112,10 @@ GLresult bezier(const GLparams &params)
         return GL_OK;
     GLpolygonResume();
     GL2data.dotPending = false;
-    PDIpoint first = device_point(params.point(0), mode);
-    PDIpoint second = device_point(params.point(2), mode);
-    PDIpoint end = device_point(params.point(4), mode);
-    if (pen_leaves_a_trace())
+    PDIpoint first = GLdevicePoint(params.point(0), mode);
+    PDIpoint second = GLdevicePoint(params.point(2), mode);
+    PDIpoint end = GLdevicePoint(params.point(4), mode);
+    if (steps_are_edges())
         append(GL2data.penState, [&] { return pathCurveToDevice(pPDIstate, first, second, end); });
     else
         GLmoveToDevice(end);
@@ -152,6 +146,13 @@ PDIpoint GLpenPosition()
 PDIpoint GLpenPositionUser()
 {
     return matrixTransformPoint(GL2data.inverseUCTM, GLpenPosition());
+}
+
+PDIpoint GLdevicePoint(PDIpoint user, GLplottingMode mode)
+{
+    if (mode == MODE_ABSOLUTE)
+        return GLuserToDevice(user);
+    return GLpenPosition() + matrixTransformDistance(GL2data.Saved_UCTM, user);
 }
 
 void GLmoveToDevice(PDIpoint to)
@@ -186,7 +187,7 @@ void GLplotSegment(PDIpoint user)
 
 void GLplotTo(PDIpoint user, GLplottingMode mode)
 {
-    PDIpoint to = device_point(corrected_for_plot_size(user), mode);
+    PDIpoint to = GLdevicePoint(corrected_for_plot_size(user), mode);
     if (GLpolygonMode == GL_POLYGON_FIRST)
         GLpolygonBeginFigure(to);
     else

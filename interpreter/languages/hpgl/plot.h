@@ -9,14 +9,17 @@
 PDIpoint GLpenPosition();  // in device space
 PDIpoint GLpenPositionUser();
 
-// Whatever the state of the pen.
+// A pair of coordinates in device space. Relative ones count from the pen.
+PDIpoint GLdevicePoint(PDIpoint user, GLplottingMode mode);
+
+// A move and a line, whether the pen is up or down.
 void GLmoveToDevice(PDIpoint to);
 void GLlineToDevice(PDIpoint to);
 
 // Joins the ends of the figure. Only a polygon gets an edge for that, if they lie apart.
 void GLcloseSubpath();
 
-// A move that labels return to.
+// A move that also sets the carriage-return point of labels.
 void GLplacePen(PDIpoint device);
 
 // By the state of the pen: a line; else a move, or in a polygon an edge that only bounds its fill.

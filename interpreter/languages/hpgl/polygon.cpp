@@ -30,6 +30,15 @@ void GLpolygonEnter()
     GLpolygonBeginFigure(polygon.polygonStartPoint);
 }
 
+// Moves the device's path into the buffer. The old polygon is freed first, to make room.
+void GLpolygonStore()
+{
+    polygon.polygonBuffer = {};
+    if (pathCopy(pPDIstate, polygon.polygonBuffer) == PDI_LIMCHEK)
+        GLoutOfMemory();
+    pathReset(pPDIstate);
+}
+
 // Makes the buffer the device's path while `paint` runs.
 void with_polygon(auto paint)
 {
@@ -112,10 +121,7 @@ GLresult GLrectangle(const GLparams &params)
 {
     if (params.count == 0)
         return GL_OK;
-    PDIpoint near = GLpenPosition();
-    PDIpoint far = mode == MODE_ABSOLUTE
-                       ? GLuserToDevice(params.point(0))
-                       : near + matrixTransformDistance(GL2data.Saved_UCTM, params.point(0));
+    PDIpoint near = GLpenPosition(), far = GLdevicePoint(params.point(0), mode);
     paint_figure(how, [&] {
         for (PDIpoint corner : {PDIpoint{far.x, near.y}, far, PDIpoint{near.x, far.y}})
             GLlineToDevice(corner);
@@ -193,10 +199,8 @@ void GLpolygonClose()
     if (GLpolygonMode == GL_NOT_POLYGON)
         return;
     GLpolygonCloseFigure();
-    GLpolygonAbort();
-    if (pathCopy(pPDIstate, polygon.polygonBuffer) == PDI_LIMCHEK)
-        GLoutOfMemory();
-    pathReset(pPDIstate);
+    GLpolygonMode = GL_NOT_POLYGON;
+    GLpolygonStore();
     GLplacePen(polygon.polygonStartPoint);
     GL2data.penState = polygon.polygonPenState;
 }

@@ -67,10 +67,22 @@ PDIpoint pcl_units_offset()
     return PDItoReal(piu) * (PLU_PER_INCH / PIU_PER_INCH);
 }
 
-void trace_matrix(const char *name, const PDImatrix &m)
+void GLsetFlatness()
 {
-    GL_TRACE(MATRICES, "%s [%g,%g;  %g,%g;  Tx %g, Ty %g]\n", name, m.a, m.b, m.c, m.d, m.tx, m.ty);
+    const PDImatrix &m = GL2data.inverseUCTM;
+    GL2data.flatness = std::max({std::abs(m.a), std::abs(m.b), std::abs(m.c), std::abs(m.d)});
 }
+
+void GLsetSquarePCTM()
+{
+    GLdata &gl = GL2data;
+    PDIpoint ratio = GLframeRatio();
+    float smaller = std::min(ratio.x, ratio.y);
+    gl.aspect = {ratio.x / smaller, ratio.y / smaller};
+    gl.squarePCTM = GLconcat(matrixScale(1 / gl.aspect.x, 1 / gl.aspect.y), gl.Saved_PCTM);
+}
+
+#define TRACE_MATRIX(format, m) GL_TRACE(MATRICES, format, m.a, m.b, m.c, m.d, m.tx, m.ty)
 
 void trace_scaling()
 {
@@ -79,7 +91,7 @@ void trace_scaling()
     if (gl.scalingOn) {
         GL_TRACE(SCALING, "GLsetScaling: (%g,%g), (%g,%g), %d, bot %g, left %g\n", sc.scaleP1.x,
                  sc.scaleP1.y, sc.scaleP2.x, sc.scaleP2.y, sc.scaleType, sc.isoBottom, sc.isoLeft);
-        trace_matrix(" GLsetScaling: GL2data.scale", gl.scale);
+        TRACE_MATRIX(" GLsetScaling: GL2data.scale [%g,%g;  %g,%g;  Tx %g, Ty %g]\n", gl.scale);
         GL_TRACE(SCALING, "GLsetScaling done, anchor (?) at %g/%g, %d\n", gl.anchorCorner.x,
                  gl.anchorCorner.y, 0);
     } else {
@@ -90,8 +102,8 @@ void trace_scaling()
     if (gl.iwActive)
         GL_TRACE(SCALING, "   softclip window (%g,%g) to (%g,%g) %d\n", gl.iwWindow[0].x,
                  gl.iwWindow[0].y, gl.iwWindow[1].x, gl.iwWindow[1].y, gl.iwUserUnits);
-    trace_matrix("\tCTM = GL2data.Saved_UCTM =", gl.Saved_UCTM);
-    trace_matrix("\tGL2data.Saved_PCTM =", gl.Saved_PCTM);
+    TRACE_MATRIX("\tCTM = GL2data.Saved_UCTM = [%g,%g;\t%g,%g;\tTx %g, Ty %g]\n", gl.Saved_UCTM);
+    TRACE_MATRIX("\tGL2data.Saved_PCTM = [%g,%g;  %g,%g;  Tx %g, Ty %g]\n", gl.Saved_PCTM);
 }
 
 // The pen stays where it is on the page. The stored polygon keeps its user coordinates.
@@ -105,6 +117,15 @@ void GLrotate(int angle)
     if (turns)
         GLpolygonTransform(GLconcat(to_user, GL2data.Saved_UCTM));
     GL2data.carriageReturnPoint = GLpenPosition();
+}
+
+// The points are kept apart in both axes.
+void GLsetP1P2(PDIpoint one, PDIpoint two)
+{
+    two = {two.x + (two.x == one.x), two.y + (two.y == one.y)};
+    GL2data.P1 = one;
+    GL2data.P2 = two;
+    GL_TRACE(SCALING, "GLsetP1P2() to (%g,%g), (%g,%g)\n", one.x, one.y, two.x, two.y);
 }
 
 // With one point, P2 keeps its distance from P1. `unit` is that of the parameters.
@@ -180,7 +201,10 @@ GLresult rotate(const GLparams &params)
     int angle = params.integer(0);
     if (angle < 0 || angle > 270 || angle % 90 != 0)
         return GL_OUT_OF_RANGE;
-    GL2data.inPCLUnits() ? GLsetPCLUnitsScaling(angle) : GLrotate(angle);
+    if (GL2data.inPCLUnits())
+        GLsetPCLUnitsScaling(angle);
+    else
+        GLrotate(angle);
     return GL_OK;
 }
 
@@ -235,12 +259,9 @@ PDIpoint GLframeRatio()
     return along_rotated_axes(GL2data.frame.ratio);
 }
 
-void GLsetP1P2(PDIpoint one, PDIpoint two)
+void GLdefaultP1P2()
 {
-    two = {two.x + (two.x == one.x), two.y + (two.y == one.y)};
-    GL2data.P1 = one;
-    GL2data.P2 = two;
-    GL_TRACE(SCALING, "GLsetP1P2() to (%g,%g), (%g,%g)\n", one.x, one.y, two.x, two.y);
+    GLsetP1P2({}, GLplotExtent());
 }
 
 void GLapplyScaling()
@@ -256,14 +277,9 @@ void GLapplyScaling()
     gl.Saved_PCTM = GLconcat(GLrotateCTM(), gl.frame.matrix);
     gl.Saved_UCTM = GLconcat(gl.scale, gl.Saved_PCTM);
     matrixSnapUnit(gl.Saved_UCTM);
-    const PDImatrix &back = gl.inverseUCTM = GLinverse(gl.Saved_UCTM);
-    gl.flatness =
-        std::max({std::abs(back.a), std::abs(back.b), std::abs(back.c), std::abs(back.d)});
-
-    PDIpoint ratio = GLframeRatio();
-    float smaller = std::min(ratio.x, ratio.y);
-    gl.aspect = {ratio.x / smaller, ratio.y / smaller};
-    gl.squarePCTM = GLconcat(matrixScale(1 / gl.aspect.x, 1 / gl.aspect.y), gl.Saved_PCTM);
+    gl.inverseUCTM = GLinverse(gl.Saved_UCTM);
+    GLsetFlatness();
+    GLsetSquarePCTM();
     ctmSet(pPDIstate, gl.squarePCTM);
 
     for (GLhatching &hatching : gl.hatchings)
@@ -286,7 +302,7 @@ void GLsetPCLUnitsScaling(int angle)
 {
     int turns = (printer.printDir + angle / 90) % 4;
     GLrotate(turns * 90);
-    GLsetP1P2({}, GLplotExtent());
+    GLdefaultP1P2();
 
     PDIipoint dpi = PDIturnSize(PDI1logicalResolution(), turns);
     PDIpoint dots = times(GLplotExtent(), {dpi.x / PLU_PER_INCH, dpi.y / PLU_PER_INCH});

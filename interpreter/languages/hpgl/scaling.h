@@ -17,7 +17,8 @@ inline PDIpoint GLuserToDevice(PDIpoint user)
 PDIpoint GLplotExtent();  // plotter units
 PDIpoint GLframeRatio();  // the size of the frame by that of the plot
 
-void GLsetP1P2(PDIpoint one, PDIpoint two);
+// Puts P1 and P2 at the corners of the plot. GLapplyScaling() must follow.
+void GLdefaultP1P2();
 
 // Derives the matrices and the clip from the frame, the rotation, P1 and P2, and SC.
 void GLapplyScaling();
@@ -28,7 +29,7 @@ void GLapplyAnchorCorner();
 // User units become the dots of PCL 5's page, turned by its print direction and the angle.
 void GLsetPCLUnitsScaling(int angle);
 
-// Percentages of P2 - P1, in plotter units. The second leaves out what an isotropic scale doesn't
-// use of that.
+// Percentages of P2 - P1, in plotter units. Under an isotropic scale, the second takes them of the
+// part of that area which the user's window covers.
 PDIpoint GLpercentOfP1P2(PDIpoint percent);
 PDIpoint GLpercentToPlotter(PDIpoint percent);

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <utility>
 
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/graphics/device/matrix.h"
 #include "interpreter/graphics/stroke/stroke.h"
 #include "interpreter/languages/hpgl/hpgl.h"
@@ -112,16 +113,18 @@ struct GLhatching {
 };
 
 constexpr int GL_NO_FONT_ID = -1;
+constexpr int GL_STICK_TYPEFACE = 48;
+constexpr int GL_BOLDEST = 7;           // weights go from minus this to plus this
 constexpr int GL_WEIGHT_OF_PEN = 9999;  // a stick font is drawn as wide as the pen
 
 struct GLfontDef {
-    int symbolSet = 277;  // Roman-8
+    int symbolSet = SYMSET_ROMAN8;
     bool proportional = false;
     float pitch = 9;       // characters per inch
     float height = 11.5f;  // points
     int style = 0;
     int weight = 0;
-    int typeface = 48;  // stick
+    int typeface = GL_STICK_TYPEFACE;
     int fontID = GL_NO_FONT_ID;
     float stickPitch = 9.05f;
 };
@@ -133,6 +136,8 @@ enum GLcharFill : int { GL_NO_MODE = -1, CF_SOLID_EDGED, CF_EDGED, CF_FILLED, CF
 constexpr int GL_ETX = 3;
 constexpr int GL_SELECTED_PEN = -1;
 
+enum GLlabelMode : int { LM_ONE_BYTE, LM_TWO_BYTES, LM_ONE_BYTE_ACROSS, LM_TWO_BYTES_DOWN };
+
 struct GLlabelSettings {
     std::array<GLfontDef, 2> fonts;  // standard and alternate
     int selectedFont = 0;
@@ -141,7 +146,8 @@ struct GLlabelSettings {
     int labelTerminator = GL_ETX;
     bool terminatorPrinted = false;
     bool transparentData = false;
-    int labelMode = 0, labelRow = 0;
+    GLlabelMode labelMode = LM_ONE_BYTE;
+    int labelRow = 0;  // the high byte of one-byte codes in a two-byte font
 
     PDIpoint labelDirection{1, 0};
     bool directionRelative = false;  // in percent of P2 - P1

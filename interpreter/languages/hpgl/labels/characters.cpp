@@ -16,7 +16,7 @@ namespace {
 constexpr float stick_advance = 1.5f;  // cell widths
 constexpr float edge_width = 0.01f;    // ems
 
-// The raster operation is the usual one while this lives, unless the present one may stay.
+// Sets the default raster operation for its lifetime, unless `may_stay`.
 class rop_override {
 public:
     explicit rop_override(bool may_stay)
@@ -35,7 +35,7 @@ private:
     const std::uint8_t rop = PDI1.rop;
 };
 
-// Strokes overlap, which would show with most operations.
+// Strokes overlap. These operations give the same result when a pixel is painted twice.
 bool suits_stick_font(std::uint8_t rop)
 {
     return rop == 0 || rop == 160 || rop == 170 || rop == 250 || rop == 255;
@@ -51,7 +51,8 @@ struct character_paint {
     GLpaint fill;
 };
 
-// Stick and bitmap fonts have no outline. They show an edge alone as a fill, and hatching as solid.
+// Stick and bitmap fonts have no outline. For them, "edge only" fills with the edge pen, and
+// hatching is solid.
 character_paint paint_of_characters()
 {
     const GLlabelSettings &label = GL2data.label;
@@ -75,7 +76,7 @@ GLstickGlyph stick_glyph(int code)
     return {GLfont.fontKind == GL_PROP_STICK_FONT, GLselectedFontDef().symbolSet, code};
 }
 
-// The pen grows with the characters and with their weight.
+// The pen's width is proportional to the size of the characters, and to (weight + 8)^2 + 48.
 GLpenStyle GLsetStrokeWeightPen(int pen, const GLpaint &paint)
 {
     constexpr float mm_per_plu_of_cell = 0.00155f * 300 / PLU_PER_INCH / PLU_PER_POINT;
@@ -83,7 +84,7 @@ GLpenStyle GLsetStrokeWeightPen(int pen, const GLpaint &paint)
     auto [width, height] = GLfont.cell * (GLfont.fontKind == GL_STICK_FONT ? 1 : 8.0f / 9);
     float size = std::min(0.695f * height, GLfont.bitmapFontSelected ? 0.9f * width : width);
     GLpenStyle style{.pen = pen, .paint = paint};
-    if (std::abs(weight) <= 7) {
+    if (std::abs(weight) <= GL_BOLDEST) {
         style.width = ((weight + 8) * (weight + 8) + 48) * size * mm_per_plu_of_cell;
         return style;
     }

@@ -17,21 +17,25 @@ namespace {
 enum font_attribute { SYMBOL_SET = 1, SPACING, PITCH, HEIGHT, STYLE, WEIGHT, TYPEFACE };
 
 constexpr float least_pitch = 0.025609756f, greatest_pitch = 576;
-constexpr int last_style = 24, boldest = 7;
+constexpr int last_style = 24;
 constexpr int pitch_tolerance = FONT_UNITS_PER_INCH / 4800;
 
-// 0E, 0U, 6Q and 8U; and those of which the stick fonts have enough.
-constexpr int own_symbol_sets[] = {5, 21, 209, 277};
-constexpr int similar_symbol_sets[] = {6, 11, 36, 43, 85, 115, 147, 267, 531, 563, 595};
+constexpr int first_stick_typeface = GL_STICK_TYPEFACE, last_stick_typeface = 50;
+constexpr int typeface_family_bits = 0xfff;  // the others name the vendor
 
-bool is_among(int value, std::span<const int> values)
+// The symbol sets that the stick fonts have in full, and those of which they have most characters.
+constexpr std::string_view own_symbol_sets[] = {"0E", "0U", "6Q", "8U"};
+constexpr std::string_view similar_symbol_sets[] = {"0F", "0K", "1D",  "1K",  "2U", "3S",
+                                                    "4S", "8K", "16S", "17S", "18S"};
+
+bool is_among(int symbol_set, std::span<const std::string_view> ids)
 {
-    return std::ranges::find(values, value) != values.end();
+    return std::ranges::find(ids, symbol_set, PDIparseSymbolSet) != ids.end();
 }
 
 bool is_stick_typeface(int typeface)
 {
-    return typeface >= 48 && typeface <= 50;
+    return typeface >= first_stick_typeface && typeface <= last_stick_typeface;
 }
 
 bool asks_for_stick_font(const GLfontDef &definition)
@@ -52,13 +56,12 @@ HPFontDesc request_for(const GLfontDef &definition, bool bitmapFontSelected)
 {
     PDIpoint points{72 / definition.pitch, definition.height};
     if (std::optional<PDIpoint> size = GLrequestedSize(); size && bitmapFontSelected)
-        points = {size->x / PLU_PER_POINT, size->y / PLU_PER_POINT * 10 / 7};
+        points = {size->x / PLU_PER_POINT, size->y / PLU_PER_POINT / GL_PCL_CAPITAL.y};
     if (bitmapFontSelected)
         points = {points.x * GLframeRatio().x, points.y * GLframeRatio().y};
 
     HPFontDesc request;
-    request.symSet = definition.symbolSet;
-    request.symSetIndex = PDI1symsetType(definition.symbolSet);
+    request.setSymbolSet(definition.symbolSet);
     request.pitch = font_units(points.x);
     request.height = font_units(points.y);
     request.style = definition.style;
@@ -75,7 +78,7 @@ struct criterion {
     verdict (*judge)(const HPFontDesc &request, const FONT &font);
 };
 
-// In the order of their weight.
+// The first that is no tie decides.
 constexpr criterion criteria[] = {
     {"Symbol set",
      [](auto &request, auto &) {
@@ -104,7 +107,7 @@ constexpr criterion criteria[] = {
      [](auto &request, auto &font) {
          if (!is_stick_typeface(request.typeface))
              return pcl_font;
-         return (font.typeface & 0xfff) == request.typeface ? tie : stick_font;
+         return (font.typeface & typeface_family_bits) == request.typeface ? tie : stick_font;
      }},
     {"Location", [](auto &, auto &font) { return font.Origin == OrgRomSys ? tie : pcl_font; }},
 };
@@ -150,7 +153,7 @@ void set_attribute(GLfontDef &definition, int kind, float value)
         break;
     case WEIGHT:
         definition.weight =
-            integer == GL_WEIGHT_OF_PEN ? integer : std::clamp(integer, -boldest, boldest);
+            integer == GL_WEIGHT_OF_PEN ? integer : std::clamp(integer, -GL_BOLDEST, GL_BOLDEST);
         break;
     case TYPEFACE:
         definition.typeface = integer;

@@ -18,8 +18,6 @@ constexpr int enq = 5;
 constexpr PDIpoint default_relative_size{0.75f, 1.5f};
 constexpr int pcl_origin = 21;  // LO's position of PCL 5's text
 
-enum label_mode { LM_ONE_BYTE, LM_TWO_BYTES, LM_ONE_BYTE_ACROSS, LM_TWO_BYTES_DOWN };
-
 PDIowned<std::uint16_t[]> GLlabelBuffer;
 
 GLlabelSettings &label = GL2data.label;
@@ -140,7 +138,7 @@ GLresult slant(const GLparams &params)
     return GL_OK;
 }
 
-// A new layout begins its lines where the pen is.
+// DI, DR, DV and LO make the pen's position the carriage-return point.
 GLresult restart_lines()
 {
     GL2data.carriageReturnPoint = GLpenPosition();
@@ -189,7 +187,7 @@ GLresult set_label_mode(const GLparams &params)
 {
     int mode = params.integer(0), row = params.integer(1);
     if (mode >= LM_ONE_BYTE && mode <= LM_TWO_BYTES_DOWN)
-        label.labelMode = mode;
+        label.labelMode = GLlabelMode(mode);
     if (mode == LM_ONE_BYTE_ACROSS || mode == LM_TWO_BYTES_DOWN)
         PDI1setTextPath(mode == LM_TWO_BYTES_DOWN);
     label.labelRow = row >= 0 && row <= 255 ? row : 0;

@@ -13,7 +13,7 @@ void GLfreeLabelBuffer();
 // Reads the parameters of DT. A terminator that isn't allowed leaves both as they are.
 GLresult GLreadTerminator(int &terminator, bool &printed);
 
-// The rest needs GLsetupLabelFont() first, but for GLdrawSymbol().
+// Call GLsetupLabelFont() before the next two.
 
 // Aligns and draws a line at the pen. Only its last code may be an active CR or LF.
 GLresult GLlabelLine(std::span<const std::uint16_t> codes);

@@ -17,9 +17,8 @@ constexpr float plu_per_cm = 10 * PLU_PER_MM;
 constexpr float stick_proportion = 1.4375f, stick_share = 2.0f / 3;
 constexpr float prop_stick_widening = 1.3f;  // under SI and SR
 
-// A capital of a PCL font, in ems.
-constexpr PDIpoint pcl_capital{0.5f, 0.7f};
-constexpr float pcl_vertical_advance = 0.8977454f;
+// Steps of a PCL font, in ems.
+constexpr float pcl_vertical_advance = 0.8977454f, pcl_line_feed = 1.2f;
 
 float definition_height()
 {
@@ -45,7 +44,7 @@ PDIpoint prop_stick_cell(std::optional<PDIpoint> size)
 PDIpoint pcl_cell(std::optional<PDIpoint> size)
 {
     if (size)
-        return {size->x / pcl_capital.x, size->y / pcl_capital.y};
+        return {size->x / GL_PCL_CAPITAL.x, size->y / GL_PCL_CAPITAL.y};
     float em = definition_height();
     if (!PDIf->scalable)
         em = PLU_PER_POINT * PDIf->height / FONT_UNITS_PER_POINT;
@@ -136,10 +135,10 @@ void set_pcl_steps()
     const GLlabelSettings &label = GL2data.label;
     auto [width, height] = font.cell;
     bool is_sized_bitmap = !PDIf->scalable && label.charSizeMode != SIZE_OF_FONT;
-    font.capHeight = pcl_capital.y * height;
+    font.capHeight = GL_PCL_CAPITAL.y * height;
     font.verticalAdvance = pcl_vertical_advance * height;
     font.originOffset = (is_sized_bitmap ? height : width) / 4;
-    font.lineFeed = 1.2f * height;
+    font.lineFeed = pcl_line_feed * height;
     if (label.isVertical())
         font.lineFeed = label.labelDirection.x == label.labelDirection.y ? width / 2 : width;
     else if (is_sized_bitmap && label.charSizeMode == SIZE_RELATIVE)
@@ -179,8 +178,10 @@ void GLsetupLabelFont()
     if (font.imageChars)
         PDItrotate(PDIturns(-nearest_quarter_turn(direction) - GL2data.rotation / 90));
     set_matrices(signed_cell(), direction);
-    font.isPCL() ? set_pcl_steps() : set_stick_steps();
-    if (font.isPCL() && !font.imageChars)
+    if (!font.isPCL())
+        return set_stick_steps();
+    set_pcl_steps();
+    if (!font.imageChars)
         scale_pcl_font();
 }
 
@@ -192,7 +193,7 @@ bool GLisPrintable(int code)
     if (code == 0 || code == '\x1b' || (code >= '\a' && code <= '\x0f'))
         return false;
     PDIfontType type = GLfont.isPCL() ? PDIcurrentSymbolSet().type : FONT_8BIT;
-    if (code == ' ' || label.labelMode == 1 || type == FONT_PC)
+    if (code == ' ' || label.labelMode == LM_TWO_BYTES || type == FONT_PC)
         return true;
     if (type == FONT_INTERNAL && !PDIf->twoByte)
         return PDI1xlat(code) != CHAR_UNDEFINED;

@@ -12,6 +12,9 @@
 // Other kinds are the IDs of PCL fonts.
 constexpr int GL_STICK_FONT = -1, GL_PROP_STICK_FONT = -2;
 
+// The size of a capital of a PCL font, in ems. SI and SR give the size of capitals.
+constexpr PDIpoint GL_PCL_CAPITAL{0.5f, 0.7f};
+
 struct GLfontState {
     int fontKind = GL_STICK_FONT;
     bool bitmapFontSelected = false;  // characters are upright or sideways, and never mirrored

@@ -169,7 +169,7 @@ PDIpoint offset_of(const line_extent &line)
     return offset;
 }
 
-// Only a line that is aligned at its beginning leaves the pen at its end.
+// The pen ends behind the line only if LO aligns the line's beginning; else it doesn't move.
 bool takes_pen_along()
 {
     return (label.isVertical() ? alignment().y : alignment().x) == (runs_backward() ? 1 : 0);

@@ -12,7 +12,7 @@ bool GLstickFontIsOpen(bool proportional);
 
 struct GLstickGlyph {
     bool proportional;
-    int symbolSet;  // 0E and 0U are the halves of Roman-8, which stands for all others
+    int symbolSet;  // 0E and 0U are the halves of Roman-8; any other prints as Roman-8
     int code;
 };
 
