@@ -11,7 +11,6 @@
 #include "kits/kernel/kernel.h"
 
 struct PageOutputQueueSet {
-    void *data;
     jux_page_callback callback;
     bool complete;
 };
@@ -29,6 +28,7 @@ constexpr std::int32_t nothing_to_finish = 10;
 constexpr std::uint32_t print_wait_ticks = 10;
 constexpr int most_print_waits = 72000;
 constexpr int waits_per_message = 36;
+constexpr std::uint32_t receiver_is_done = 1;  // with the last page that it was given
 
 struct {
     const jux_page_receiver *receiver = nullptr;
@@ -36,7 +36,7 @@ struct {
     PageOutputQueuePage page{};
     int sets = 0;
     bool page_in_use = false;
-    bool printing = false;
+    tx_event_flags events;
     bool job_is_open = false;
     bool was_active = false;           // since the interpreter last found no data
     std::uint32_t job_pages_left = 0;  // of the internal report that is being printed
@@ -51,8 +51,21 @@ std::uint32_t page_bytes(const jux_page &page)
 void end_job()
 {
     output.job_pages_left = 0;
-    if (std::exchange(output.job_is_open, false) && output.receiver)
+    if (std::exchange(output.job_is_open, false))
         output.receiver->job_end();
+}
+
+void wait_for_receiver()
+{
+    for (int waits = 1; waits <= most_print_waits; ++waits) {
+        std::uint32_t actual;
+        if (tx_event_flags_get(output.events, receiver_is_done, TX_OR, &actual, print_wait_ticks) ==
+            TX_SUCCESS)
+            return;
+        if (waits % waits_per_message == 0)
+            LOG_LINE(log_id, LOG_NOTICE, "Jux waiting for page to print out\n");
+    }
+    LOG_LINE(log_id, LOG_ERR, "Jux page failed to printout\n");
 }
 
 }  // namespace
@@ -60,11 +73,13 @@ void end_job()
 void jux_set_page_receiver(const jux_page_receiver *receiver)
 {
     output.receiver = receiver;
+    tx_event_flags_create(output.events, "JuxOutput");
+    jux_page_printed();
 }
 
 void jux_page_printed()
 {
-    output.printing = false;
+    tx_event_flags_set(output.events, receiver_is_done, TX_OR);
 }
 
 bool jux_output_has_run_dry()
@@ -75,14 +90,14 @@ bool jux_output_has_run_dry()
     return true;
 }
 
-PageOutputQueueSet *CreatePageOutputQueueSet(void *data, jux_page_callback callback)
+PageOutputQueueSet *CreatePageOutputQueueSet(jux_page_callback callback)
 {
     if (!std::exchange(output.job_is_open, true)) {
         output.job_pages_left = ipage_page_count;
         LOG_LINE(log_id, LOG_NOTICE, "Jux IF:get internal page counter = %d\n", ipage_page_count);
         ipage_taken_up();
     }
-    output.set = {.data = data, .callback = callback, .complete = false};
+    output.set = {.callback = callback, .complete = false};
     output.sets += 1;
     LOG_LINE(log_id, LOG_NOTICE, "Jux created queue set %d\n", output.sets);
     return &output.set;
@@ -104,9 +119,8 @@ PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const 
     output.page.description.copies = std::max(page.copies, 1);
     LOG_LINE(log_id, LOG_NOTICE, "Jux adds page %d to queue set %d\n", output.page.number,
              output.sets);
-    output.printing = output.receiver != nullptr;
-    if (output.receiver)
-        output.receiver->page_start(output.page.description);
+    tx_event_flags_set(output.events, ~receiver_is_done, TX_AND);
+    output.receiver->page_start(output.page.description);
     return &output.page;
 }
 
@@ -123,7 +137,7 @@ std::int32_t AddBandToPageOutputQueuePage(PageOutputQueuePage *page, std::int32_
     // A band may reach below the page's last line.
     std::uint32_t taken = std::min(static_cast<std::uint32_t>(size), page->bytes_left);
     page->bytes_left -= taken;
-    if (!output.receiver || taken == 0)
+    if (taken == 0)
         return 0;
     void *copy = nullptr;
     while (!(copy = mem_malloc_for(mlimiter_by_name("print"), taken)))
@@ -143,8 +157,7 @@ std::int32_t FinishPageOutputQueuePage(PageOutputQueuePage *page)
              output.sets);
     output.page_in_use = false;
     output.was_active = true;
-    if (output.receiver)
-        output.receiver->page_end();
+    output.receiver->page_end();
     if (output.job_pages_left > 0 && --output.job_pages_left == 0)
         end_job();
     output.set.callback(&output.set, page, 0);
@@ -158,14 +171,6 @@ void DestroyPageOutputQueueSet(PageOutputQueueSet *set)
     if (!set)
         return;
     LOG_LINE(log_id, LOG_NOTICE, "Jux destroying queue set %d\n", output.sets);
-    for (int waits = 0; output.printing; ++waits) {
-        if (waits == most_print_waits) {
-            LOG_LINE(log_id, LOG_ERR, "Jux page failed to printout\n");
-            output.printing = false;
-        } else if (waits % waits_per_message == waits_per_message - 1) {
-            LOG_LINE(log_id, LOG_NOTICE, "Jux waiting for page to print out\n");
-        }
-        tx_thread_sleep(print_wait_ticks);
-    }
+    wait_for_receiver();
     output.sets -= 1;
 }

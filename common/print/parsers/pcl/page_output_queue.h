@@ -29,12 +29,13 @@ struct jux_page_receiver {
     void (*page_end)();
     void (*job_end)();
 };
+// Once, before the interpreter puts out a page.
 void jux_set_page_receiver(const jux_page_receiver *receiver);
 // The receiver says that it has finished with the page.
 void jux_page_printed();
 
-// The interpreter has asked for data, and there was none. Returns whether it has put out nothing
-// since it last did so; the job is then over.
+// To be called when the interpreter asks for data and there is none. If it has put out no page
+// since the previous call, this ends the job and returns true.
 bool jux_output_has_run_dry();
 
 // --- for the interpreter
@@ -44,7 +45,7 @@ struct PageOutputQueuePage;
 using jux_page_callback = void (*)(PageOutputQueueSet *set, PageOutputQueuePage *page,
                                    std::int32_t status);
 
-PageOutputQueueSet *CreatePageOutputQueueSet(void *data, jux_page_callback callback);
+PageOutputQueueSet *CreatePageOutputQueueSet(jux_page_callback callback);
 // Null while the page before isn't finished.
 PageOutputQueuePage *AddPageToPageOutputQueueSet(PageOutputQueueSet *set, const jux_page &page);
 std::int32_t CompletePageOutputQueueSet(PageOutputQueueSet *set);

@@ -1,5 +1,5 @@
-// jux_parser.cpp: ties the page-description interpreter, which knows no firmware, to the firmware's
-// side of it, which knows no interpreter.
+// jux_parser.cpp: fills the interpreter's host record with the firmware's operations. Neither side
+// includes the headers of the other.
 #include "oem/brivan/mfp_tesmar/interpreter/jux_parser.h"
 
 #include "common/print/parsers/pcl/jux_host.h"
@@ -33,14 +33,14 @@ const HostOperations operations = {
     .JuxioMsecTime = JuxioMsecTime,
     .JuxioSleep = JuxioSleep,
     .interruptPoint = cpu_relax,
-    .INFgetOptionValue = hostPlain().INFgetOptionValue,  // until the printer has settings of these
+    .INFgetOptionValue = hostPlain().INFgetOptionValue,  // reports set what they need themselves
     .InfGetCancelFlag = InfGetCancelFlag,
     .InfClearCancelFlag = InfClearCancelFlag,
     .JuxioInit = JuxioInit,
     .EndOfJob = EndOfJob,
     .CreatePageOutputQueueSet =
-        [](std::int32_t, std::int32_t, std::int32_t, std::int32_t, std::int32_t, void *data,
-           PageOutputQueueCallback done) { return CreatePageOutputQueueSet(data, done); },
+        [](std::int32_t, std::int32_t, std::int32_t, std::int32_t, std::int32_t, void *,
+           PageOutputQueueCallback done) { return CreatePageOutputQueueSet(done); },
     .AddPageToPageOutputQueueSet = add_page,
     .CompletePageOutputQueueSet = CompletePageOutputQueueSet,
     .AddBandToPageOutputQueuePage = AddBandToPageOutputQueuePage,

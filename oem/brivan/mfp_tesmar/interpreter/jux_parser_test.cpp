@@ -19,6 +19,7 @@ struct {
     std::vector<jux_page> pages;
     std::vector<std::uint8_t> data;
     int jobs = 0;
+    bool holds_pages = false;  // until the test calls jux_page_printed()
 } printed;
 
 constexpr jux_page_receiver receiver = {
@@ -29,7 +30,11 @@ constexpr jux_page_receiver receiver = {
             printed.data.insert(printed.data.end(), bytes, bytes + size);
             mem_free(data);
         },
-    .page_end = jux_page_printed,
+    .page_end =
+        [] {
+            if (!printed.holds_pages)
+                jux_page_printed();
+        },
     .job_end = [] { ++printed.jobs; },
 };
 
@@ -77,6 +82,18 @@ TEST_F(JuxParser, prints_the_printers_own_pages_band_by_band)
         EXPECT_EQ(printed.data[band * line * page_language::band_lines], band);
 
     EXPECT_EQ(ipage_collect_page(1, 0, 0), 1) << "the buffer is free again";
+}
+
+TEST_F(JuxParser, goes_on_the_moment_the_print_path_has_taken_a_page)
+{
+    printed.holds_pages = true;
+    ipage_set_builder(1, build_two_pages);
+    ASSERT_EQ(ipage_collect_page(1, 0, 0), 1);
+    board.run_for(5050ms);
+    ASSERT_EQ(printed.pages.size(), 1u);
+    jux_page_printed();
+    board.run_for(15ms);
+    EXPECT_EQ(printed.pages.size(), 2u);
 }
 
 // Whatever a job comes to, the printer can print its next report.
