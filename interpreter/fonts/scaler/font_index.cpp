@@ -45,16 +45,28 @@ std::optional<std::uint16_t> FFPCLrangeLookup(byte_span galley, std::uint16_t co
     return galley.empty() ? std::nullopt : std::optional{usual};
 }
 
-std::uint16_t FFPCLvertSubst(byte_span pairs, std::uint16_t glyph)
+struct glyph_pair {
+    std::uint16_t horizontal, vertical;
+};
+
+// The first pair of a "VT" segment that has the glyph on the given side.
+std::optional<glyph_pair> findPair(byte_span pairs, std::uint16_t glyph_pair::*side,
+                                   std::uint16_t glyph)
 {
     for (byte_reader in{pairs}; in.left() >= 4;) {
-        std::uint16_t horizontal = in.be16(), vertical = in.be16();
-        if (horizontal == end_of_list)
+        glyph_pair pair{in.be16(), in.be16()};
+        if (pair.horizontal == end_of_list)
             break;
-        if (horizontal == glyph)
-            return vertical;
+        if (pair.*side == glyph)
+            return pair;
     }
-    return glyph;
+    return std::nullopt;
+}
+
+std::uint16_t FFPCLvertSubst(byte_span pairs, std::uint16_t glyph)
+{
+    std::optional<glyph_pair> pair = findPair(pairs, &glyph_pair::horizontal, glyph);
+    return pair ? pair->vertical : glyph;
 }
 
 // 0, the font's sign for a missing character, when the file doesn't have the code.
@@ -126,31 +138,34 @@ void FRSdeldlfont(FRSfonthandle handle)
     PDI1fontFree(handle.soft);
 }
 
-FRSresult PDIsclinsert(FRSfonthandle handle, std::uint16_t code, byte_span descriptor)
+FRSinsertion PDIsclinsert(FRSfonthandle handle, std::uint16_t code, byte_span descriptor)
 {
     scl_font_idx *font = handle.soft;
     if (!font || font->kind == FRSfontKind::massStorage)
-        return FRS_BADFONT;
+        return {FRS_BADFONT};
     bool encoded = code != FRS_UNENCODED;
     if (encoded && !font->characters.get(code) && font->num_chr >= font->limit)
-        return FRS_ILLEGALCODE;
+        return {FRS_ILLEGALCODE};
 
     RefPtr<scl_chr_type> character = sclCopyBlock<scl_chr_type>(descriptor);
     if (!character)
-        return FRS_LIMCHEK;
+        return {FRS_LIMCHEK};
     auto read = font->kind == FRSfontKind::pcl ? readPCLcharacter : readXLcharacter;
     std::optional<scl_glyph> glyph = read(character->bytes);
     if (!glyph)
-        return FRS_NOCHAR;
+        return {FRS_NOCHAR};
     character->glyph = *glyph;
     if (!font->glyphs.reserve(glyph->glyph_id) || (encoded && !font->characters.reserve(code)))
-        return FRS_LIMCHEK;
+        return {FRS_LIMCHEK};
 
+    // What needed a glyph that wasn't there has failed. Only a vertical form can be done without.
+    bool affectsOthers = font->characters.get(code) || font->glyphs.get(glyph->glyph_id) ||
+                         findPair(font->verticalGlyphs, &glyph_pair::vertical, glyph->glyph_id);
     if (encoded) {
         PDIscldelete(handle, code);
         font->num_chr += font->characters.store(code, character);
     }
-    return font->glyphs.store(glyph->glyph_id, character) ? FRS_OK : FRS_LIMCHEK;
+    return {font->glyphs.store(glyph->glyph_id, character) ? FRS_OK : FRS_LIMCHEK, affectsOthers};
 }
 
 bool PDIscldelete(FRSfonthandle handle, std::uint16_t code)

@@ -78,7 +78,7 @@ struct soft_font : FRSfonthandle {
 
     FRSresult add(int code, const std::string &data)
     {
-        return PDIsclinsert(*this, code, as_byte_span(data));
+        return PDIsclinsert(*this, code, as_byte_span(data)).result;
     }
     FRSresult add(int code) { return add(code, xl_character(glyph_of(code))); }
 };
@@ -181,6 +181,23 @@ TEST(Scaler, holds_a_font_to_its_number_of_characters)
         EXPECT_EQ(font.add('A', xl_character(glyph_of('Z'))), FRS_OK);
         EXPECT_EQ(rip(at(font), 'A'), rip(at(whole_dejavu), 'Z'));
         EXPECT_EQ(PDIsclcount(font), 2);
+    });
+}
+
+TEST(Scaler, says_when_a_download_can_change_other_characters)
+{
+    with_scaler([] {
+        soft_font font{segment("VT", be16(glyph_of('-')) + be16(glyph_of('|')) + be32(0xffff0000))};
+        auto affects_others = [&](int code, char glyph) {
+            std::string data = xl_character(glyph_of(glyph));
+            return PDIsclinsert(font, code, as_byte_span(data)).affectsOthers;
+        };
+        EXPECT_FALSE(affects_others('A', 'A'));
+        EXPECT_FALSE(affects_others('-', '-'));
+        EXPECT_FALSE(affects_others(FRS_UNENCODED, 'B'));
+        EXPECT_TRUE(affects_others('A', 'C')) << "it may be a galley character";
+        EXPECT_TRUE(affects_others('B', 'B')) << "it may be a part";
+        EXPECT_TRUE(affects_others(FRS_UNENCODED, '|')) << "it is a vertical form";
     });
 }
 

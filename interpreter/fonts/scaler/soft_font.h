@@ -38,13 +38,23 @@ FRSresult FRScopydlfont(FRSfonthandle original, FRSfonthandle &copy);
 // Ignores resident fonts and empty handles.
 void FRSdeldlfont(FRSfonthandle handle);
 
-constexpr std::uint16_t FRS_UNENCODED =
-    0xffff;  // the code of a glyph that is only a part of others
+// The code of a glyph that is only a part of others.
+constexpr std::uint16_t FRS_UNENCODED = 0xffff;
+
+struct FRSinsertion {
+    FRSresult result;
+
+    // Other codes may look different now: they can have the glyph as a part, as their galley
+    // character or as their vertical form. A code that gave FRS_NOCHAR may succeed in any case.
+    bool affectsOthers = false;
+};
 
 // Adds or replaces a character of a downloaded font. The descriptor begins with its format byte.
 // FRS_NOCHAR when it is damaged, FRS_ILLEGALCODE when the font has all the characters that its
-// header allows, FRS_LIMCHEK without memory. The caller drops the images that it has cached.
-FRSresult PDIsclinsert(FRSfonthandle font, std::uint16_t code, byte_span descriptor);
+// header allows, FRS_LIMCHEK without memory.
+FRSinsertion PDIsclinsert(FRSfonthandle font, std::uint16_t code, byte_span descriptor);
+
+// Other codes may look different afterwards.
 bool PDIscldelete(FRSfonthandle font, std::uint16_t code);  // false when there is none
 
 // Whether the font itself has the character. One that it lacks is drawn as its galley character,

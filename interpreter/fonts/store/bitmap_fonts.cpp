@@ -27,12 +27,9 @@ int code_count(PDIfontType type)
 
 FONT *find_derived(const FONT *base, PDIbitmapLayout layout)
 {
-    for (FONT *font : PDIfonts{PDIfirstSoftID()}) {
-        if (font->ID >= NUMERIC_BASE_ID)
-            break;
-        if (font->Origin == OrgDerived && font->parent == base->ID && font->layout() == layout)
+    for (FONT *font : PDIunnumberedFonts())
+        if (font->isDerivedFrom(base->ID) && font->layout() == layout)
             return font;
-    }
     return nullptr;
 }
 

@@ -111,6 +111,7 @@ struct FONT {
     FONT *next, *prev;  // free for callers that list fonts
 
     bool isSoft() const { return Origin == OrgRamDLL || Origin == OrgRamCart; }
+    bool isDerivedFrom(int id) const { return Origin == OrgDerived && parent == id; }
     double pointsPerInch() const { return points72 ? 72.0 : 72.307; }
     PDIbitmapLayout layout() const { return {Rot, {xres, yres}}; }
 };
@@ -132,19 +133,19 @@ FONT *PDIfontByNumericID(int id);
 FONT *PDIfontAfter(int id);
 
 struct PDIfonts {
-    int first = 0;
+    int first = 0, limit = INT32_MAX;  // of the IDs; the limit is excluded
 
     struct iterator {
         FONT *font;
-        int id = font ? font->ID : NO_FONT;
+        int id = font ? font->ID : INT32_MAX;
 
         FONT *operator*() const { return font; }
         void operator++() { *this = {PDIfontAfter(id)}; }
-        bool operator!=(std::nullptr_t) const { return font != nullptr; }
+        bool operator!=(int limit) const { return id < limit; }
     };
 
     iterator begin() const { return {PDIfontAfter(first - 1)}; }
-    std::nullptr_t end() const { return nullptr; }
+    int end() const { return limit; }
 };
 
 int PDIfirstSoftID();                       // the number of resident fonts

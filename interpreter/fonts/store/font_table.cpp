@@ -216,10 +216,8 @@ void PDIfdelete(int fontID)
     if (!(doomed = PDIfontPtr(fontID)))
         return;
 
-    for (FONT *font : PDIfonts{table.firstSoftID}) {
-        if (font->ID >= NUMERIC_BASE_ID)
-            break;
-        if (font->parent == fontID && font->Origin == OrgDerived) {
+    for (FONT *font : PDIunnumberedFonts()) {
+        if (font->isDerivedFrom(fontID)) {
             PDIfdestroy(font);
         } else if (font->parent == fontID) {
             font->parent = NO_FONT;
@@ -244,7 +242,7 @@ void PDIfdeltemps()
 bool PDIfdelunused()
 {
     bool freed = false;
-    for (FONT *font : PDIfonts{table.firstSoftID})
+    for (FONT *font : PDIunnumberedFonts())
         if (font->Status == StatDerived && font != PDIf && font->ID != PDI1.fontNumber) {
             PDIfdestroy(font);
             freed = true;

@@ -21,17 +21,23 @@ bool has_code(const FONT &font, int code)
     return code >= 0 && code < (font.twoByte ? 0x10000 : font.FirstChar + font.NumChars);
 }
 
-// Forgets all that was made from the character.
-void drop_images(FONT &font, int code)
+// Drops the cached images of a scalable character, and with `others` those of the whole font.
+void PDIsfdiscardchar(FONT &font, int code, bool others)
 {
     for (SFONT *instance = font.heads; instance; instance = instance->next)
-        instance->chrheads.clear();  // it may be a part of composite glyphs too
-    for (FONT *derived : PDIfonts{PDIfirstSoftID()}) {
-        if (font.scalable || derived->ID >= NUMERIC_BASE_ID)
-            break;
-        if (derived->Origin == OrgDerived && derived->parent == font.ID)
+        if (others)
+            instance->chrheads.clear();
+        else
+            instance->chrheads.remove(code);
+}
+
+// Removes a bitmap character from the font, and from those that are derived from it.
+void PDIcremove(FONT &font, int code)
+{
+    font.tbheads.remove(code);
+    for (FONT *derived : PDIunnumberedFonts())
+        if (derived->isDerivedFrom(font.ID))
             derived->tbheads.remove(code);
-    }
 }
 
 bool are_equal(const DLCharacter &one, const DLCharacter &other)
@@ -69,10 +75,9 @@ bool PDIcadd(int fontID, int code, PDIipoint size, PDIipoint offset, int deltaX,
     character->setWidth = advance / PIU_PER_SET_WIDTH;
     character->setWidthFine = advance % PIU_PER_SET_WIDTH;
 
-    if (!font->tbheads.store(code, shared_if_known(std::move(character), code)))
-        return false;
-    drop_images(*font, code);
-    return true;
+    character = shared_if_known(std::move(character), code);
+    PDIcremove(*font, code);
+    return font->tbheads.store(code, std::move(character));
 }
 
 bool PDIscadd(int fontID, int code, byte_span data)
@@ -80,14 +85,14 @@ bool PDIscadd(int fontID, int code, byte_span data)
     FONT *font = soft_font(fontID);
     if (!font || !font->engineHandle.soft)
         return false;
-    FRSresult result = PDIsclinsert(font->engineHandle, code, data);
+    auto [result, affects_others] = PDIsclinsert(font->engineHandle, code, data);
     if (result == FRS_ILLEGALCODE)
         DBGwarn(DBGPDI1FONTS,
                 "Soft scaly font \"%.16s\" already has %d chars - PDIscadd() gives up!\a\n",
                 font->name.data(), PDIsclcount(font->engineHandle));
     else if (result == FRS_LIMCHEK)
         DBGwarn(DBGPDI1FONTS, "No memory for to add char. to \"%.16s\"\n", font->name.data());
-    drop_images(*font, code);
+    PDIsfdiscardchar(*font, code, affects_others);
     return result == FRS_OK;
 }
 
@@ -99,8 +104,8 @@ void PDIcdelete(int fontID, int code)
         return;
     }
     FONT_TRACE(TABLE, "PDIcdelete(%d, %d)\n", fontID, code);
-    if (font->engineHandle.soft)
-        PDIscldelete(font->engineHandle, code);
-    font->tbheads.remove(code);
-    drop_images(*font, code);
+    if (!font->scalable)
+        PDIcremove(*font, code);
+    else if (PDIscldelete(font->engineHandle, code))
+        PDIsfdiscardchar(*font, code, true);
 }

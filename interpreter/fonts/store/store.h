@@ -34,6 +34,13 @@ void PDIfcopyTraits(const FONT &source, FONT &copy);
 // The initials of a font's name, then `size`, then the angle where there is room for it.
 FontName PDIfshortName(const FontName &name, const char *size, PDIrotation rotation);
 
+// The fonts that are neither resident nor under a numeric ID. All derived fonts and copies are
+// among them.
+inline PDIfonts PDIunnumberedFonts()
+{
+    return {PDIfirstSoftID(), NUMERIC_BASE_ID};
+}
+
 // The font that a derived font was made from; any other font itself.
 FONT *PDIfbase(FONT *font);
 

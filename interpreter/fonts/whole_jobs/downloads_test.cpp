@@ -87,6 +87,14 @@ TEST_P(TrueTypeDownload, a_replaced_character_is_rendered_anew)
     expect_ink(only_page(way.job(way.character('A', BLOCK), contents)), box_of(ACCENTED), 8. / 9);
 }
 
+TEST_P(TrueTypeDownload, a_composite_character_prints_once_its_last_part_has_come)
+{
+    const string composite = way.character('A', ACCENTED) + way.character('B', BLOCK);
+    const string accent = way.character(unencoded, ACCENT);
+    expect_ink(only_page(way.job(composite, way.print("A") + accent + way.print("A"))),
+               box_of(ACCENTED), 8. / 9);
+}
+
 TEST_P(TrueTypeDownload, a_glyph_that_contains_itself_ends)
 {
     interpreter_run run = interpreter_run_job(way.job(way.character('A', ENDLESS), way.print("A")));
@@ -170,6 +178,19 @@ TEST(GalleyCharacters, stand_in_for_missing_ones)
         SCOPED_TRACE(code);
         expect_ink(only_page(xl_job(xl_font, xl::op(xl::Text, pxl::codes({code})))), box_of(id));
         expect_ink(only_page(pcl_job(pcl_font, "\033&t21P" + be16({code}))), box_of(id));
+    }
+}
+
+TEST(GalleyCharacters, give_way_to_later_downloads)
+{
+    const road way{};
+    const string header =
+        pxl::send_header(pxl::truetype_header(way.font, segment("GC", be16({0, 'A', 0}))));
+    for (char code : {'A', 'x'}) {  // the galley character is replaced, or no longer needed
+        SCOPED_TRACE(code);
+        const string contents = way.print("x") + way.character(code, ACCENT) + way.print("x");
+        expect_ink(only_page(xl_job(header + way.character('A', BLOCK), contents)),
+                   box_of(ACCENTED), 8. / 9);
     }
 }
 

@@ -102,12 +102,12 @@ XLfontResult XLinsert_charlist(std::uint16_t code, const RefPtr<DLCharacter> &ch
     return InsufficientMemory;
 }
 
+// A missing character isn't cached: a download may yet bring it, or a part of it.
 XLfontResult XLsfchar(std::uint16_t code, RefPtr<DLCharacter> &character)
 {
     FRSchar made{};
-    if (XLfontResult error = result_of(FRSripchar(current_setting(), code, made));
-        error != NoProblem)
-        return error;
+    if (FRSresult error = FRSripchar(current_setting(), code, made))
+        return result_of(error);
     character = made.image ? std::move(made.image) : PDIcblank({});
     return XLinsert_charlist(code, character);
 }

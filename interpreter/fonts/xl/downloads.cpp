@@ -101,6 +101,7 @@ XLfontResult add_bitmap_character(XLFONT *font, std::uint16_t code, byte_reader 
     byte_span rows = in.bytes(row_bytes * size.y);
     if (in.failed())
         return MissingData;
+    XLcpurge(font, code);
     RefPtr<DLCharacter> character = PDIcmake(size, offset, 0, rows, row_bytes);
     return character && font->characters.store(code, std::move(character)) ? NoProblem
                                                                            : InsufficientMemory;
@@ -114,7 +115,9 @@ XLfontResult XLscadd(XLFONT *font, std::uint16_t code, byte_span data)
         return data.size() > expected ? ExtraData : MissingData;
     if (data.size() < shortest_of_others && (data[1] != 0 || data.size() != empty_of_class_0))
         return NoProblem;
-    switch (PDIsclinsert(font->engineHandle, code, data)) {
+    auto [result, affects_others] = PDIsclinsert(font->engineHandle, code, data);
+    XLcpurge(font, code, affects_others);
+    switch (result) {
     case FRS_OK:
         return NoProblem;
     case FRS_ILLEGALCODE:
@@ -164,7 +167,6 @@ XLfontResult XLreadchar(byte_span data, std::uint16_t code)
     if (character_class > highest_class)
         return UnsupportedCharacterClass;
 
-    XLcpurge(font, code);
     return font->scalable ? XLscadd(font, code, data) : add_bitmap_character(font, code, in);
 }
 

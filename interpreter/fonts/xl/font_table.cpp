@@ -214,11 +214,10 @@ bool XLuseInstance(XLFONT *font, const XLshape &shape)
     return true;
 }
 
-void XLcpurge(XLFONT *font, std::uint16_t code)
+void XLcpurge(XLFONT *font, std::uint16_t code, bool others)
 {
-    // A scalable character may be part of others, or stand in for those that are missing.
     for (XLinstance *instance = font->instances; instance; instance = instance->next)
-        if (font->scalable)
+        if (others)
             instance->characters.clear();
         else
             instance->characters.remove(code);

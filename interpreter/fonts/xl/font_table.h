@@ -70,8 +70,8 @@ void XLremovescData(XLFONT *font);
 // Makes the instance current, and creates it if need be. False without memory.
 bool XLuseInstance(XLFONT *font, const XLshape &shape);
 
-// Drops what the font's instances have made of a character that is about to change.
-void XLcpurge(XLFONT *font, std::uint16_t code);
+// Drops the cached images of a character, and with `others` those of the whole font.
+void XLcpurge(XLFONT *font, std::uint16_t code, bool others = false);
 
 bool XLsameName(XLFontName a, XLFontName b);
 
