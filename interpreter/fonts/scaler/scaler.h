@@ -78,7 +78,7 @@ struct FRSextent {
 bool PDI1fontResourcesAcquire();
 void PDI1fontResourcesRelease();
 
-// Closes the cached faces. True when there were any.
+// Closes the cached faces, for the reclaimers. True when there were any.
 bool FRSreleasefont();
 
 // The resident fonts, by their position from 0. FRS_BADFONT after the last.

@@ -309,6 +309,16 @@ TEST(Scaler, draws_right_or_says_that_memory_is_short)
     });
 }
 
+TEST(Scaler, gives_up_its_faces_when_the_pool_runs_short)
+{
+    for (PDIinterpreter language : {PDI_PCL, PDI_PCLXL})
+        draw_pages(language, [] {
+            EXPECT_EQ(rip(at(resident(courier)), 'A').result, FRS_OK);
+            EXPECT_EQ(PDInewArray<char>(bitfieldPoolSize() - 1024), nullptr);
+            EXPECT_FALSE(FRSreleasefont()) << "the reclaimer has left them open";
+        });
+}
+
 TEST(Scaler, survives_damaged_glyphs)
 {
     with_scaler([] {

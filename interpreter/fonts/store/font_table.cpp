@@ -59,12 +59,17 @@ int FreeFontEntry()
     return id < max_fonts ? id : NO_FONT;
 }
 
+// Each call frees the first kind of cache that holds anything.
 int ReclaimFontCachePCL(int)
 {
-    bool derived = PDIfdelunused(), scaled = !derived && PDIsfdelunused();
-    DBGprint(DBGMEMORY, 0x2, "ReclaimFontCachePCL: %s memory reclaimed by %s()\n",
-             derived || scaled ? "SOME" : "NO", derived ? "PDIfdelunused" : "PDIsfdelunused");
-    return derived || scaled;
+    auto reclaim = [](const char *name, bool (*discard)()) {
+        bool freed = discard();
+        DBGprint(DBGMEMORY, DBGMEM_USE, "ReclaimFontCachePCL: %s memory reclaimed by %s()\n",
+                 freed ? "SOME" : "NO", name);
+        return freed;
+    };
+    return reclaim("PDIfdelunused", PDIfdelunused) || reclaim("PDIsfdelunused", PDIsfdelunused) ||
+           reclaim("FRSreleasefont", FRSreleasefont);
 }
 
 bool add_resident_outlines()

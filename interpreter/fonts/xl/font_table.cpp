@@ -71,9 +71,9 @@ int drop_instances(XLinstance **link, const XLinstance *keep = nullptr)
 int ReclaimFontCacheXL(int)
 {
     bool freed = XLfdelunused(false);
-    DBGprint(DBGMEMORY, 0x2, "ReclaimFontCacheXL: %s memory reclaimed by XLfdelunused()\n",
+    DBGprint(DBGMEMORY, DBGMEM_USE, "ReclaimFontCacheXL: %s memory reclaimed by XLfdelunused()\n",
              freed ? "SOME" : "NO");
-    return freed;
+    return freed || FRSreleasefont();
 }
 
 bool add_scalable_fonts()
