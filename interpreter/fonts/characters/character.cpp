@@ -1,7 +1,6 @@
 #include "interpreter/fonts/characters/character.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "interpreter/graphics/text/characters.h"
 #include "interpreter/render/surface/pixel_layout.h"
@@ -30,6 +29,13 @@ RefPtr<DLCharacter> create(PDIipoint size, std::size_t words)
     character->wordCount = words;
     std::ranges::fill(character->words(), 0);
     return RefAdopt(character);
+}
+
+void clear_beyond_width(DLCharacter &character)
+{
+    if (int used = character.width % 32)
+        for (int y = 0; y < character.height; ++y)
+            character.row(y)[character.width / 32] &= ~(UINT32_MAX >> used);
 }
 
 }  // namespace
@@ -69,15 +75,8 @@ RefPtr<DLCharacter> PDIcmake(PDIipoint size, PDIipoint offset, int setWidth, byt
         for (std::size_t i = 0; i < count; ++i)
             character->row(y)[i / 4] |= std::uint32_t{row[i]} << (24 - i % 4 * 8);
     }
-    PDIctrim(*character);
+    clear_beyond_width(*character);
     return character;
-}
-
-void PDIctrim(DLCharacter &character)
-{
-    if (int used = character.width % 32)
-        for (int y = 0; y < character.height; ++y)
-            character.row(y)[character.width / 32] &= ~(UINT32_MAX >> used);
 }
 
 DLresult PDIcdraw(DLCharacter *character, PDIipoint corner)

@@ -26,6 +26,11 @@ struct DLCharacter : DLchar {
     std::uint32_t *row(int y) const { return bits + y * (widthBytes / 4); }
     PDIipoint size() const { return {width, height}; }
     int advance_piu() const { return setWidth * PIU_PER_SET_WIDTH + setWidthFine; }
+    void set_advance_piu(int piu)
+    {
+        setWidth = piu / PIU_PER_SET_WIDTH;
+        setWidthFine = piu % PIU_PER_SET_WIDTH;
+    }
 
     // Fonts code a space as an empty bitmap, or as one of a single blank word.
     bool hasInk() const { return FRSdata || wordCount > 1 || (wordCount == 1 && bits[0] != 0); }
@@ -43,9 +48,6 @@ RefPtr<DLCharacter> PDIcoutline(PDIipoint size, std::size_t words);
 // are white, and bits beyond the width are ignored.
 RefPtr<DLCharacter> PDIcmake(PDIipoint size, PDIipoint offset, int setWidth, byte_span rows,
                              std::size_t rowBytes);
-
-// Clears the bits beyond its width.
-void PDIctrim(DLCharacter &character);
 
 // Draws it. `corner` is as CDLPutClippedCharacterOnDL() takes it.
 DLresult PDIcdraw(DLCharacter *character, PDIipoint corner);

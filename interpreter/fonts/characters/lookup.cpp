@@ -7,9 +7,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_images = 0x2, trace_characters = 0x4;
-constexpr int name_length = std::tuple_size_v<FontName>;
-
 // Negative codes stand for characters of another font.
 PDIcharTable &cache_for(std::int32_t mapped)
 {
@@ -20,17 +17,17 @@ PDIcharTable &cache_for(std::int32_t mapped)
 void cache(PDIcharTable &table, std::uint16_t key, const RefPtr<DLCharacter> &character)
 {
     if (character && !character->FRSdata && !table.store(key, character))
-        FONT_TRACE(FAILURES, "Can't allocate char head for \"%.*s\"\n", name_length,
-                   PDIf->name.data());
+        FONT_TRACE(FAILURES, "Can't allocate char head for \"%.*s\"\n", FONT_NAME(*PDIf));
 }
 
 // Of a large character, only the top left corner.
-void print_picture(int code, const DLCharacter &character)
+void print_picture(int code, const DLCharacter &character, PDIpoint advance)
 {
     constexpr int most_rows = 32, most_columns = 40;
     BIOSprintf("char %d\n", code);
     BIOSprintf("orig = %d, %d\n", character.xOffset, character.yOffset);
     BIOSprintf("dim = %d, %d\n", character.width, character.height);
+    BIOSprintf("setwidth = %f, %f\n", advance.x, advance.y);
     for (int y = 0; y < std::min<int>(character.height, most_rows); ++y) {
         char line[most_columns + 1]{};
         for (int x = 0; x < std::min<int>(character.width, most_columns); ++x)
@@ -41,11 +38,22 @@ void print_picture(int code, const DLCharacter &character)
         BIOSprintf(". . .\n");
 }
 
+void trace_image(int code, const DLCharacter &character, PDIpoint advance)
+{
+    if (character.FRSdata) {
+        BIOSprintf("  font \"%.*s\" gets an outline!\n", FONT_NAME(*PDIsf));
+        return;
+    }
+    print_picture(code, character, advance);
+    BIOSprintf("  font \"%.*s\" gets char. %d at %p:  %d x %d, set width %.4g, bitmap at %p\n",
+               FONT_NAME(*PDIsf), code, &character, character.width, character.height,
+               character.setWidth / 4.0, character.bits);
+}
+
 RefPtr<DLCharacter> PDIsfchar(int code, std::int32_t mapped)
 {
-    DBGprint(DBGPDI1FONTS, trace_characters,
-             "PDIsfchar(%d) in font %d at %.3g point, RIP code %d\n", code, PDIf->ID,
-             PDI1.pointSize / SIZE_UNITS_PER_POINT, mapped);
+    FONT_TRACE(CHARACTERS, "PDIsfchar(%d) in font %d at %.3g point, RIP code %d\n", code, PDIf->ID,
+               PDI1.pointSize / SIZE_UNITS_PER_POINT, mapped);
     FRSchar rendered;
     FRSresult result = FRSripchar(PDIsf->setting, mapped, rendered);
     if (result == FRS_LIMCHEK) {
@@ -54,32 +62,27 @@ RefPtr<DLCharacter> PDIsfchar(int code, std::int32_t mapped)
     }
     if (result != FRS_OK) {
         DBGwarn(DBGPDI1FONTS, "Font \"%.*s\" character %d - error %d from FRSripchar(%d)!\n",
-                name_length, PDIf->name.data(), mapped, result, mapped);
+                FONT_NAME(*PDIf), mapped, result, mapped);
         return nullptr;
     }
-    RefPtr<DLCharacter> character = PDIsfbuildchar(std::move(rendered), PDIsf->rot);
-    if (character && character->FRSdata)
-        DBGprint(DBGPDI1FONTS, trace_images, "  font \"%.*s\" gets an outline!\n", name_length,
-                 PDIf->name.data());
-    else if (character && (DBGmask(DBGPDI1FONTS) & trace_images))
-        print_picture(code, *character);
+    RefPtr<DLCharacter> character = PDIsfbuildchar(rendered, PDIsf->rot);
+    if (character && FONT_TRACES(IMAGES))
+        trace_image(code, *character, rendered.advance);
     cache(cache_for(mapped), std::abs(mapped), character);
     return character;
 }
 
 RefPtr<DLCharacter> derive(std::uint16_t key)
 {
-    FONT *mommy = PDIfbase(PDIf);
-    RefPtr<DLCharacter> source = RefShare(PDIcget(mommy, key));
+    FONT *base = PDIfbase(PDIf);
+    RefPtr<DLCharacter> source = RefShare(PDIcget(base, key));
     if (!source) {
-        DBGprint(DBGPDI1FONTS, trace_characters, "  can't derive %d in \"%.*s\"\n", key,
-                 name_length, PDIf->name.data());
+        FONT_TRACE(CHARACTERS, "  can't derive %d in \"%.*s\"\n", key, FONT_NAME(*PDIf));
         return nullptr;
     }
-    RefPtr<DLCharacter> character = PDIfderivechar(source.get(), mommy->layout(), PDIf->layout());
+    RefPtr<DLCharacter> character = PDIfderivechar(source.get(), base->layout(), PDIf->layout());
     if (!character) {
-        DBGwarn(DBGPDI1FONTS, "Failed for font \"%.*s\", character %d\n", name_length,
-                PDIf->name.data(), key);
+        DBGwarn(DBGPDI1FONTS, "Failed for font \"%.*s\", character %d\n", FONT_NAME(*PDIf), key);
         PDI1waitForMemory();
     }
     cache(PDIf->tbheads, key, character);
@@ -130,7 +133,7 @@ std::optional<PDIfoundChar> PDI1findchar(int code)
 
 RefPtr<DLCharacter> PDIsfbuildchar(FRSchar character, PDIrotation direction)
 {
-    // The product is a hair too small for a width that is whole.
+    // Float rounding leaves a whole width slightly too small, which truncation would make worse.
     constexpr double margin = 0.01;
     PDIipoint along = PDIdirectionVector(direction);
     double piu = PIU_PER_INCH * (double{character.advance.x} * along.x / PDI1res.x +
@@ -146,8 +149,7 @@ RefPtr<DLCharacter> PDIsfbuildchar(FRSchar character, PDIrotation direction)
         FONT_TRACE(FAILURES, "no room for blank char!\n");
         return nullptr;
     }
-    record->setWidth = total / PIU_PER_SET_WIDTH;
-    record->setWidthFine = total % PIU_PER_SET_WIDTH;
+    record->set_advance_piu(total);
 
     // The row of the cursor is the last one above the baseline.
     record->xOffset -= along.y;

@@ -7,28 +7,27 @@
 namespace {
 
 constexpr std::uint32_t trace_metrics = 0x100;
-constexpr int name_length = std::tuple_size_v<FontName>;
 
 bool is_blank(std::int32_t mapped)
 {
     return mapped == CHAR_BLANK || mapped == CHAR_UNDEFINED;
 }
 
+// Logs the result of `caller`, which has asked the scaler's `callee`, and returns it.
 FRSresult reported(const char *caller, const char *callee, int code, FRSresult result)
 {
-    const char *name = PDIf->name.data();
     if (result == FRS_OK)
         DBGprint(DBGPDI1, trace_metrics, "%s(%d) font \"%.*s\" code %d\n", caller, code,
-                 name_length, name, PDI1xlat(code));
+                 FONT_NAME(*PDIf), PDI1xlat(code));
     else if (result == FRS_ILLEGALCODE)
-        DBGwarn(DBGPDI1, "%s(%d), \"%.*s\" - illegal code\n", caller, code, name_length, name);
+        DBGwarn(DBGPDI1, "%s(%d), \"%.*s\" - illegal code\n", caller, code, FONT_NAME(*PDIf));
     else if (result == FRS_NOTSCALABLE)
         DBGwarn(DBGPDI1, "%s: non-scalable font selected!\n", caller);
     else if (!PDIf->scalable)
-        DBGwarn(DBGPDI1, "%s(%d), \"%.*s\", PDI1 error\n", caller, code, name_length, name);
+        DBGwarn(DBGPDI1, "%s(%d), \"%.*s\", PDI1 error\n", caller, code, FONT_NAME(*PDIf));
     else
         DBGwarn(DBGPDI1, "%s(%d), font \"%.*s\" code %d, got %d from %s()\n", caller, code,
-                name_length, name, PDI1xlat(code), result, callee);
+                FONT_NAME(*PDIf), PDI1xlat(code), result, callee);
     return result;
 }
 

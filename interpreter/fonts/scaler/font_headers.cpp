@@ -1,6 +1,6 @@
 // Makes soft fonts from the headers of PCL 5 and PCL XL, and from files.
 #include "interpreter/fonts/scaler/font_index.h"
-#include "interpreter/runtime/bios/bios.h"
+#include "interpreter/fonts/trace.h"
 
 namespace {
 
@@ -30,6 +30,8 @@ std::uint16_t onlyWeight(int weight)
 }
 
 // --- PCL 5
+
+constexpr int truetype_format = 15, universal_format = 16;  // the latter has 4-byte segment sizes
 
 struct PCLsegments {
     byte_span global, complement, enhancement, galley, verticalGlyphs;
@@ -158,14 +160,14 @@ bool readDirectory(byte_reader directory, byte_span file, scl_font_header &font)
         } else if (entry == id("TT")) {
             tables = TTreadTables(data.bytes(data.be32()));
         } else if (entry != id("DC") && entry != id("PA")) {
-            DBGprint(DBGFONTFUSION, FRS_TRACE, "Mass storage font \"%.16s\" bad format 0x%X\n",
-                     font.name.data(), entry);
+            DBGprint(DBGFONTFUSION, FRS_TRACE, "Mass storage font \"%.*s\" bad format 0x%X\n",
+                     FONT_NAME(font), entry);
             return false;
         }
     }
     if (font.codeList.empty() && font.codeTable.empty()) {
-        DBGprint(DBGFONTFUSION, FRS_TRACE, "Missing cmap table in the mass storage font: %.16s\n",
-                 font.name.data());
+        DBGprint(DBGFONTFUSION, FRS_TRACE, "Missing cmap table in the mass storage font: %.*s\n",
+                 FONT_NAME(font));
         return false;
     }
     font.tables = tables.value_or(TTtables{});
@@ -201,13 +203,18 @@ FRSresult FRSsetdlfont(byte_span descriptor, byte_span data, FRSfonthandle &hand
                        FRSfontinfo &info)
 {
     constexpr std::size_t descriptor_size = 72, name_offset = 48;
-    if (descriptor.size() < descriptor_size || (descriptor[2] != 15 && descriptor[2] != 16))
+    if (descriptor.size() < descriptor_size)
         return FRS_BADFONT;
+    int format = descriptor[FRS_FORMAT_OFFSET];
+    if (format != truetype_format && format != universal_format) {
+        DBGwarn(DBGPDI1FONTS, "Unknown downloaded font format %d\n", format);
+        return FRS_BADFONT;
+    }
     scl_font_header font{.kind = FRSfontKind::pcl, .segments = sclCopyBlock<scl_block>(data)};
     if (!font.segments)
         return noSpace("FFPCLsetdlfont", "new font header");
 
-    PCLsegments segments = readPCLsegments(font.segments->bytes, descriptor[2] == 16);
+    PCLsegments segments = readPCLsegments(font.segments->bytes, format == universal_format);
     std::optional<TTtables> tables = TTreadTables(segments.global);
     info = describePCLfont(descriptor, segments);
     if (!tables || info.em == 0 ||

@@ -1,6 +1,6 @@
 #include "interpreter/fonts/scaler/font_index.h"
 
-#include "interpreter/runtime/bios/bios.h"
+#include "interpreter/fonts/trace.h"
 
 namespace {
 
@@ -194,13 +194,17 @@ int PDIsclcount(FRSfonthandle font)
     return font.soft ? font.soft->num_chr : 0;
 }
 
-void PDIscldump(FRSfonthandle font)
+void PDIsclDumpIndex(FRSfonthandle handle)
 {
-    if (!font.soft)
+    const scl_font_idx *font = handle.soft;
+    if (!font)
         return;
-    BIOSprintf("%d characters\n", font.soft->num_chr);
-    font.soft->characters.forEach([](std::uint16_t code, const scl_chr_type *character) {
-        BIOSprintf("  code %u: glyph %u, %d bytes\n", code, character->glyph.glyph_id,
-                   int(character->bytes.size()));
+    BIOSprintf("Downloaded FRS FID %p: font \"%.*s\", %d chars:\n", font, FONT_NAME(*font),
+               font->num_chr);
+    int position = 0;
+    font->characters.forEach([&](int code, const scl_chr_type *character) {
+        BIOSprintf("%4d)  #%d, %d bytes at %p, glyph %d\n", position++, code,
+                   int(character->bytes.size()), character->bytes.data(),
+                   character->glyph.glyph_id);
     });
 }

@@ -7,6 +7,8 @@
 
 #include "interpreter/fonts/scaler/scaler.h"
 
+constexpr int FRS_FORMAT_OFFSET = 2;  // of the header format, in a PCL descriptor
+
 // A PCL font of header format 15 or 16: its descriptor and its segments, as they came. FRS_BADFONT
 // for another format, and for a damaged or incomplete font.
 FRSresult FRSsetdlfont(byte_span descriptor, byte_span segments, FRSfonthandle &handle,
@@ -62,4 +64,4 @@ bool PDIscldelete(FRSfonthandle font, std::uint16_t code);  // false when there 
 bool PDIsclhas(FRSfonthandle font, std::uint16_t code);
 int PDIsclcount(FRSfonthandle font);  // of the downloaded characters that have a code
 
-void PDIscldump(FRSfonthandle font);  // prints codes, glyph IDs and sizes
+void PDIsclDumpIndex(FRSfonthandle font);  // prints its characters

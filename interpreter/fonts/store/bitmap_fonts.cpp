@@ -3,7 +3,6 @@
 #include <cctype>
 #include <cstdio>
 
-#include "interpreter/fonts/files/font_files.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/soft_fonts.h"
 #include "interpreter/fonts/store/store.h"
@@ -36,12 +35,10 @@ FONT *find_derived(const FONT *base, PDIbitmapLayout layout)
 void name_derived(FONT &font)
 {
     char size[32];
-    double points = double(font.height) / FONT_UNITS_PER_POINT;
     if (font.spacingFixed)
-        std::snprintf(size, sizeof size, " %.3g (%.3g)", double{FONT_UNITS_PER_INCH} / font.pitch,
-                      points);
+        std::snprintf(size, sizeof size, " %.3g (%.3g)", font.charsPerInch(), font.points());
     else
-        std::snprintf(size, sizeof size, " %.3g", points);
+        std::snprintf(size, sizeof size, " %.3g", font.points());
     font.name = PDIfshortName(font.name, size, font.Rot);
 }
 
@@ -83,8 +80,7 @@ FONT *PDIfaddBitmap(const PDIbitmapHeader &header, FontOrigin origin, std::uint1
 {
     FONT *font = PDIfcreate(numericID);
     if (!font) {
-        FONT_TRACE(FAILURES, "No room for \"%.*s\" in the table!\n", int(header.name.size()),
-                   header.name.data());
+        FONT_TRACE(FAILURES, "No room for \"%.*s\" in the table!\n", FONT_NAME(header));
         return nullptr;
     }
     PDIfsetName(font, header.name);
@@ -113,7 +109,11 @@ FONT *PDIfaddBitmap(const PDIbitmapHeader &header, FontOrigin origin, std::uint1
     font->yres = header.resolution.y;
     font->widthByte = header.widthByte;
     font->heightByte = header.heightByte;
-    FONT_TRACE(TABLE, "new font \"%.16s\" assigned ID %d\n", font->name.data(), font->ID);
+    FONT_TRACE(TABLE,
+               "new font \"%.*s\" assigned ID %d: %.3g point, %.3g pitch, %d degrees, typeface %d, "
+               "weight %d, style %d, set %d\n",
+               FONT_NAME(*font), font->ID, font->points(), font->charsPerInch(),
+               PDIdegrees(font->Rot), font->typeface, font->weight, font->style, font->symbolSet);
     return font;
 }
 
@@ -160,13 +160,21 @@ FONT *PDIfderive(FONT *font, PDIbitmapLayout layout)
 {
     FONT *base = PDIfbase(font);
     DBGassert(!base->scalable);
-    if (FONT *known = base->layout() == layout ? base : find_derived(base, layout))
-        return known;
-    FONT *derived = PDIfcreate();
-    if (!derived)
-        return nullptr;
-
+    if (base->layout() == layout)
+        return base;
     auto [x, y] = layout.resolution;
+    int degrees = PDIdegrees(layout.rotation);
+    if (FONT *known = find_derived(base, layout)) {
+        FONT_TRACE(TABLE, "PDIfderive(%d, %d, %d, %d):  already have %d\n", degrees, x, y,
+                   base->ScaleWidth, known->ID);
+        return known;
+    }
+    FONT *derived = PDIfcreate();
+    if (!derived) {
+        FONT_TRACE(FAILURES, "PDIfderive(%d, %d, %d, %d) unable to allocate ID!\n", degrees, x, y,
+                   base->ScaleWidth);
+        return nullptr;
+    }
     PDIfcopyTraits(*base, *derived);
     derived->Status = StatDerived;
     derived->Origin = OrgDerived;
@@ -182,8 +190,11 @@ FONT *PDIfderive(FONT *font, PDIbitmapLayout layout)
     derived->widthByte = PDIscaleRounded(base->widthByte, x, base->xres);
     derived->heightByte = PDIscaleRounded(base->heightByte, y, base->yres);
     name_derived(*derived);
-    FONT_TRACE(TABLE, "PDIfderive(%d, %d, %d), from font %d, creates \"%.16s\" with ID %d\n",
-               PDIdegrees(layout.rotation), x, y, base->ID, derived->name.data(), derived->ID);
+    FONT_TRACE(TABLE,
+               "PDIfderive(%d, %d, %d, %d), from font %d, creates \"%.*s\" with ID %d;  %.3g "
+               "pitch, %.3g point\n",
+               degrees, x, y, base->ScaleWidth, base->ID, FONT_NAME(*derived), derived->ID,
+               derived->charsPerInch(), derived->points());
     return derived;
 }
 
@@ -192,11 +203,12 @@ int PDIfclone()
     FONT &source = *PDIfbase(PDIf);
     FONT *copy = source.scalable ? PDIsfclone(source) : clone_bitmap(source);
     if (!copy) {
-        FONT_TRACE(FAILURES, "PDIfclone() unable to allocate ID for %.16s\n", source.name.data());
+        FONT_TRACE(FAILURES, "PDIfclone() unable to allocate ID for %.*s\n", FONT_NAME(source));
         return NO_FONT;
     }
     copy->Temporary = true;
-    FONT_TRACE(TABLE, "Cloned %s font \"%.16s\", internal ID %d\n",
-               copy->scalable ? "scalable" : "bitmap", copy->name.data(), copy->ID);
+    FONT_TRACE(TABLE, "Cloned %s font \"%.*s\", set %d, internal ID %d\n",
+               copy->scalable ? "scalable" : "bitmap", FONT_NAME(*copy),
+               PDIcurrentSymbolSet().index, copy->ID);
     return copy->ID;
 }

@@ -1,4 +1,4 @@
-// What a developer may call from a debugger.
+// Prints fonts and their caches, for developers.
 #include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/store.h"
@@ -16,8 +16,7 @@ const char *type_name(PDIfontType type)
 
 double size_of(const FONT &font)
 {
-    return font.spacingFixed ? double{FONT_UNITS_PER_INCH} / font.pitch
-                             : double(font.height) / FONT_UNITS_PER_POINT;
+    return font.spacingFixed ? font.charsPerInch() : font.points();
 }
 
 // Returns the number of characters.
@@ -74,10 +73,10 @@ void dump_flags(const FONT &font)
 void PDIfdump(const FONT *font)
 {
     constexpr const char *states[] = {"Empty", "Used", "Del", "Derived"};
-    BIOSprintf("Font %d (%.16s):\n    Status   = %s", font->ID, font->name.data(),
+    BIOSprintf("Font %d (%.*s):\n    Status   = %s", font->ID, FONT_NAME(*font),
                states[font->Status]);
     if (const FONT *parent = PDIfontPtr(font->parent))
-        BIOSprintf(" (from 0x%X (%.16s))", parent->ID, parent->name.data());
+        BIOSprintf(" (from 0x%X (%.*s))", parent->ID, FONT_NAME(*parent));
     BIOSprintf("\n    Origin   = %s\n    Heads    = %p\n", origins[font->Origin], font->heads);
     BIOSprintf("    1st char = %d\n    NumChars = %d\n", font->FirstChar, font->NumChars);
     BIOSprintf("    %s, Type = %s\n", font->scalable ? "Scalable" : "Bitmap",
@@ -88,7 +87,7 @@ void PDIfdump(const FONT *font)
 
 void PDIfdumpCache(const FONT *font, bool headerOnly)
 {
-    BIOSprintf("Font \"%.16s\", ID %d:  ", font->name.data(), font->ID);
+    BIOSprintf("Font \"%.*s\", ID %d:  ", FONT_NAME(*font), font->ID);
     if (font->Status == StatDerived)
         BIOSprintf("derived from #%d;  ", font->parent);
     else
@@ -106,7 +105,7 @@ void PDIfdumpCache(const FONT *font, bool headerOnly)
     if (headerOnly)
         return;
     if (font->engineHandle.soft)
-        PDIscldump(font->engineHandle);
+        PDIsclDumpIndex(font->engineHandle);
     for (const SFONT *instance = font->heads; instance; instance = instance->next)
         PDIsfdumpInstance(instance);
     if (!font->scalable && dump_characters(font->tbheads) == 0)
@@ -135,7 +134,7 @@ void PDIfdumpID(int id)
 void PDIfdumpKind()
 {
     if (PDIf)
-        BIOSprintf("%.16s is... %s\n", PDIf->name.data(),
+        BIOSprintf("%.*s is... %s\n", FONT_NAME(*PDIf),
                    !PDIf->scalable  ? "\aNot scalable!"
                    : PDIf->isSoft() ? "downloaded"
                                     : "\aNot downloaded!");
@@ -144,8 +143,8 @@ void PDIfdumpKind()
 void PDIsfdumpInstance(const SFONT *instance)
 {
     const PDImatrix &m = instance->setting.matrix;
-    BIOSprintf("Scaled font \"%.16s\", %.3g point at %d deg., matrix %.3g, %.3g, %.3g, %.3g:\n",
-               instance->name.data(), instance->ptSize / SIZE_UNITS_PER_POINT,
+    BIOSprintf("Scaled font \"%.*s\", %.3g point at %d deg., matrix %.3g, %.3g, %.3g, %.3g:\n",
+               FONT_NAME(*instance), instance->ptSize / SIZE_UNITS_PER_POINT,
                PDIdegrees(instance->rot), m.a, m.b, m.c, m.d);
     if (dump_characters(instance->chrheads) == 0)
         BIOSprintf("   No characters cached.\n");

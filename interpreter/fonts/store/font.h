@@ -113,6 +113,8 @@ struct FONT {
     bool isSoft() const { return Origin == OrgRamDLL || Origin == OrgRamCart; }
     bool isDerivedFrom(int id) const { return Origin == OrgDerived && parent == id; }
     double pointsPerInch() const { return points72 ? 72.0 : 72.307; }
+    double charsPerInch() const { return double{FONT_UNITS_PER_INCH} / pitch; }  // bitmap fonts
+    double points() const { return double(height) / FONT_UNITS_PER_POINT; }      // bitmap fonts
     PDIbitmapLayout layout() const { return {Rot, {xres, yres}}; }
 };
 

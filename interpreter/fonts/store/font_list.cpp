@@ -218,9 +218,9 @@ private:
     void print_name(const FONT &font) const
     {
         if (font.Origin != OrgRomSys || !font.scalable)
-            return PDIprintfAt(name_x, y, "%.16s", font.name.data());
+            return PDIprintfAt(name_x, y, "%.*s", FONT_NAME(font));
         PDIprintfAt(name_x, y, "%s", font.engineHandle.resident->faceName);
-        PDIprintfAt(name_x, y + line, "is similar to %.16s", font.name.data());
+        PDIprintfAt(name_x, y + line, "is similar to %.*s", FONT_NAME(font));
     }
 
     void print_columns(const FONT &font, int position, int set) const
@@ -265,9 +265,8 @@ private:
 
     void PDIfontListBitmap(const FONT &font, int position, int set)
     {
-        double pitch =
-            double{FONT_UNITS_PER_INCH} * font.xres / PDI1res.x / std::max(font.pitch, 1);
-        double points = double(font.height) * PDI1res.y / font.yres / FONT_UNITS_PER_POINT;
+        double pitch = font.pitch > 0 ? font.charsPerInch() * font.xres / PDI1res.x : 0;
+        double points = font.points() * PDI1res.y / font.yres;
         char size[64];
         if (font.spacingFixed)
             std::snprintf(size, sizeof size, "%.2fh%.2fv", pitch, points);

@@ -45,10 +45,11 @@ bool make_room()
 {
     if (table.count < table.capacity)
         return true;
-    if (!PDIresizeArray(table.records, table.capacity + table_growth))
+    int capacity = table.capacity + table_growth;
+    if (!PDIresizeArray(table.records, capacity))
         return false;
-    table.capacity += table_growth;
-    FONT_TRACE(TABLE, "PDI1 font table grows to %zu\n", table.capacity);
+    table.capacity = capacity;
+    FONT_TRACE(TABLE, "PDI1 font table grows to %d\n", capacity);
     return true;
 }
 
@@ -64,8 +65,8 @@ int ReclaimFontCachePCL(int)
 {
     auto reclaim = [](const char *name, bool (*discard)()) {
         bool freed = discard();
-        DBGprint(DBGMEMORY, DBGMEM_USE, "ReclaimFontCachePCL: %s memory reclaimed by %s()\n",
-                 freed ? "SOME" : "NO", name);
+        DBGprint(DBGMEMORY, FONT_RECLAIM_TRACE,
+                 "ReclaimFontCachePCL: %s memory reclaimed by %s()\n", freed ? "SOME" : "NO", name);
         return freed;
     };
     return reclaim("PDIfdelunused", PDIfdelunused) || reclaim("PDIsfdelunused", PDIsfdelunused) ||
@@ -78,8 +79,7 @@ bool add_resident_outlines()
     FRSfontinfo info{};
     for (int position = 0; FRSpclfindfont(position, handle, info) == FRS_OK; ++position)
         if (!PDIsfadd(handle, info, OrgRomSys)) {
-            DBGwarn(DBGPDI1FONTS, "PDIfscan: error from PDIsfadd(%.*s)\n", int(info.name.size()),
-                    info.name.data());
+            DBGwarn(DBGPDI1FONTS, "PDIfscan: error from PDIsfadd(%.*s)\n", FONT_NAME(info));
             return false;
         }
     if (table.count == 0)
@@ -114,6 +114,7 @@ int PDI1fontinit()
 {
     if (table.ready)
         return table.firstSoftID;
+    FONT_TRACE(TABLE, "Size of FONT %d, SFONT %d bytes\n", int(sizeof(FONT)), int(sizeof(SFONT)));
     if (!add_resident_outlines() || !PDI1scanBitmapFiles(add_resident_bitmaps) ||
         !PDIfontPtr(DEFAULT_FONT)) {
         PDIfdelder();
@@ -198,8 +199,14 @@ FONT *PDIfcreate(std::uint16_t numericID)
 
 void PDIfdestroy(FONT *font)
 {
-    FONT_TRACE(TABLE, "Font ID %d \"%.16s\",  going down\n", font->ID, font->name.data());
-    PDIsfdiscard(font);
+    PDIdiscarded cache = PDIsfdiscard(font);
+    int characters = font->tbheads.clear();
+    if (font->scalable)
+        FONT_TRACE(TABLE, "Font ID %d \"%.*s\":  %d subfonts & %d chars freed from cache\n",
+                   font->ID, FONT_NAME(*font), cache.instances, cache.characters);
+    else
+        FONT_TRACE(TABLE, "Font ID %d \"%.*s\",  going down, %d chars freed\n", font->ID,
+                   FONT_NAME(*font), characters);
     FRSdeldlfont(font->engineHandle);
     if (PDIf == font)
         PDIf = nullptr;

@@ -94,37 +94,33 @@ SFONT *make_instance(const FONT &font, const FRSsetting &setting, PDIdpoint scal
         .sfBaseline = dots(scale.y * font.baseline),
         .ulpos = dots(-scale.y * font.underDist),
     };
-    FONT_TRACE(INSTANCES, "PDIsfderive(%d, %g) on ID %d creates \"%.16s\"  [%.3g pitch]\n",
-               PDIdegrees(direction), points, font.ID, instance->name.data(),
+    FONT_TRACE(INSTANCES, "PDIsfderive(%d, %g) on ID %d creates \"%.*s\"  [%.3g pitch]\n",
+               PDIdegrees(direction), points, font.ID, FONT_NAME(*instance),
                double{FONT_UNITS_PER_INCH} / instance->hmi);
     return instance;
 }
 
 // Returns whether there were any.
-bool discard_instances(FONT &font, const SFONT *spared)
-{
-    bool discarded = false;
-    for (SFONT **link = &font.heads; *link;) {
-        if (*link == spared) {
-            link = &(*link)->next;
-            continue;
-        }
-        SFONT *instance = std::exchange(*link, (*link)->next);
-        if (PDIsf == instance)
-            PDIsf = nullptr;
-        std::destroy_at(instance);
-        PDI1fontFree(instance);
-        discarded = true;
-    }
-    return discarded;
-}
-
 bool discard_all_instances(const SFONT *spared)
 {
-    bool discarded = false;
-    for (FONT *font : PDIfonts())
-        discarded |= discard_instances(*font, spared);
-    return discarded;
+    int fonts = 0, instances = 0, characters = 0;
+    for (FONT *font : PDIfonts()) {
+        PDIdiscarded discarded = PDIsfdiscard(font, spared);
+        fonts += discarded.instances > 0;
+        instances += discarded.instances;
+        characters += discarded.characters;
+    }
+    FONT_TRACE(TABLE, "  cleans up %d characters in %d instances of %d fonts\n", characters,
+               instances, fonts);
+    return instances > 0;
+}
+
+// Returns how many there were.
+int discard_characters(SFONT &instance)
+{
+    int count = instance.chrheads.clear() + instance.borrowed.clear();
+    FONT_TRACE(INSTANCES, "Discarded %d chars from \"%.*s\"\n", count, FONT_NAME(instance));
+    return count;
 }
 
 }  // namespace
@@ -138,7 +134,11 @@ SFONT *PDIsfderive(FONT *font, PDIrotation direction)
     FRSsetting setting = setting_of(*font, matrix_of(scale, direction));
 
     SFONT *instance = take_instance(*font, setting);
-    if (!instance)
+    if (instance)
+        FONT_TRACE(INSTANCES, "PDIsfderive(%d, %g) on ID %d reuses \"%.*s\"\n",
+                   PDIdegrees(direction), size / SIZE_UNITS_PER_POINT, font->ID,
+                   FONT_NAME(*instance));
+    else
         instance = make_instance(*font, setting, scale, direction, size);
     if (instance)
         instance->next = std::exchange(font->heads, instance);
@@ -156,8 +156,10 @@ void PDIsfmake(const PDImatrix &matrix)
     free_setting = {.font = PDIf->engineHandle,
                     .matrix = {matrix.a * x, matrix.b * y, matrix.c * x, matrix.d * y}};
     PDIsf = nullptr;
-    FONT_TRACE(INSTANCES, "PDIsfmake(%.3g, %.3g, %.3g, %.3g), from font %d \"%.16s\"\n", matrix.a,
-               matrix.b, matrix.c, matrix.d, PDIf->ID, PDIf->name.data());
+    FONT_TRACE(INSTANCES,
+               "PDIsfmake(%.3g, %.3g, %.3g, %.3g), from font %d \"%.*s\", pitch %.3g,%.3g.\n",
+               matrix.a, matrix.b, matrix.c, matrix.d, PDIf->ID, FONT_NAME(*PDIf),
+               PDIf->pitch * free_setting.matrix.a, PDIf->pitch * free_setting.matrix.b);
 }
 
 const FRSsetting &PDIsfsetting()
@@ -166,9 +168,24 @@ const FRSsetting &PDIsfsetting()
     return PDIsf ? PDIsf->setting : free_setting;
 }
 
-void PDIsfdiscard(FONT *font)
+PDIdiscarded PDIsfdiscard(FONT *font, const SFONT *spared)
 {
-    discard_instances(*font, nullptr);
+    PDIdiscarded discarded{};
+    for (SFONT **link = &font->heads; *link;) {
+        if (*link == spared) {
+            link = &(*link)->next;
+            continue;
+        }
+        SFONT *instance = std::exchange(*link, (*link)->next);
+        if (PDIsf == instance)
+            PDIsf = nullptr;
+        discarded.instances += 1;
+        discarded.characters += discard_characters(*instance);
+        FONT_TRACE(DISCARDS, "Scaled font hdr. at %p discarded\n", instance);
+        std::destroy_at(instance);
+        PDI1fontFree(instance);
+    }
+    return discarded;
 }
 
 bool PDIsfdelallunused()
@@ -178,6 +195,5 @@ bool PDIsfdelallunused()
 
 bool PDIsfdelunused()
 {
-    return discard_all_instances(PDIsf) ||
-           (PDIsf && PDIsf->chrheads.clear() + PDIsf->borrowed.clear() > 0);
+    return discard_all_instances(PDIsf) || (PDIsf && discard_characters(*PDIsf) > 0);
 }

@@ -9,7 +9,6 @@
 namespace {
 
 constexpr int internal_characters = 1101;
-constexpr int format_offset = 2;  // in a downloaded descriptor
 
 bool is_unbound_type(PDIfontType type)
 {
@@ -52,8 +51,8 @@ FONT *add_bitmap_file(std::string_view name, byte_span file, PDIbitmapHeader hea
     FONT *font = PDIfaddBitmap(header, OrgFlash);
     if (!font || PDIfmassChars(file, header, font->tbheads))
         return font;
-    DBGwarn(DBGPDI1FONTS, "PDI1SearchMassFont: PDIfaddMassStorage(%.16s) failed.\n",
-            font->name.data());
+    DBGwarn(DBGPDI1FONTS, "PDI1SearchMassFont: PDIfaddMassStorage(%.*s) failed.\n",
+            FONT_NAME(*font));
     PDIfdestroy(font);
     return nullptr;
 }
@@ -76,8 +75,7 @@ FONT *PDIsfadd(FRSfonthandle handle, const FRSfontinfo &info, FontOrigin origin,
 {
     FONT *font = PDIfcreate(numericID);
     if (!font) {
-        FONT_TRACE(FAILURES, "No room for \"%.*s\" in the table!\n", int(info.name.size()),
-                   info.name.data());
+        FONT_TRACE(FAILURES, "No room for \"%.*s\" in the table!\n", FONT_NAME(info));
         FRSdeldlfont(handle);
         return nullptr;
     }
@@ -87,8 +85,9 @@ FONT *PDIsfadd(FRSfonthandle handle, const FRSfontinfo &info, FontOrigin origin,
     take_information(*font, info);
     if (const FONT *usual = PDIfontPtr(DEFAULT_FONT); font->pitch == 0 && usual)
         font->pitch = font->height * usual->pitch / usual->height;
-    FONT_TRACE(TABLE, "New scalable font \"%.16s\" on ID %d;  pitch %.4g Em\n", font->name.data(),
-               font->ID, double(font->pitch) / font->height);
+    FONT_TRACE(TABLE, "New scalable font \"%.*s\" on ID %d;  pitch is %d/%d = %.4g Em\n",
+               FONT_NAME(*font), font->ID, font->pitch, font->height,
+               double(font->pitch) / font->height);
     return font;
 }
 
@@ -103,7 +102,9 @@ int PDIssfadd(byte_span descriptor, byte_span segments, std::uint16_t numericID)
     FONT *font = PDIsfadd(handle, info, OrgRamDLL, numericID);
     if (!font)
         return NO_FONT;
-    font->headerFormat = descriptor[format_offset];
+    font->headerFormat = descriptor[FRS_FORMAT_OFFSET];
+    FONT_TRACE(TABLE, "...soft scalable font \"%.*s\", charset %d, room for %d chars, FRS FID %p\n",
+               FONT_NAME(*font), font->csetIndex, font->NumChars, handle.soft);
     return font->ID;
 }
 

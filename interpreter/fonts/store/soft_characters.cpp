@@ -48,13 +48,43 @@ bool are_equal(const DLCharacter &one, const DLCharacter &other)
 }
 
 // Drivers download the same font again and again under new IDs.
-RefPtr<DLCharacter> shared_if_known(RefPtr<DLCharacter> character, int code)
+RefPtr<DLCharacter> shared_if_known(RefPtr<DLCharacter> character, int fontID, int code)
 {
-    for (const FONT *font : PDIfonts{PDIfirstSoftID()})
-        if (DLCharacter *known = font->Origin == OrgRamDLL ? font->tbheads.get(code) : nullptr;
-            known && are_equal(*known, *character))
+    for (const FONT *font : PDIfonts{PDIfirstSoftID()}) {
+        DLCharacter *known = font->Origin == OrgRamDLL ? font->tbheads.get(code) : nullptr;
+        if (known && are_equal(*known, *character)) {
+            FONT_TRACE(DOWNLOADS, "Char %d in font %d is dup of font %d\n", code, fontID, font->ID);
             return RefShare(known);
+        }
+    }
     return character;
+}
+
+void delete_bitmap_character(FONT &font, int code)
+{
+    if (!has_code(font, code)) {
+        DBGwarn(DBGPDI1FONTS, "Bad character code %d for font %d in PDIcdelete!\n", code, font.ID);
+    } else if (!font.tbheads.get(code)) {
+        FONT_TRACE(FAILURES, "PDIcdelete says char. %d not in font \"%.*s\"\n", code,
+                   FONT_NAME(font));
+    } else {
+        FONT_TRACE(CHARACTERS, "PDIcdelete removes char. %d from bitmap font \"%.*s\"\n", code,
+                   FONT_NAME(font));
+        PDIcremove(font, code);
+    }
+}
+
+void delete_scalable_character(FONT &font, int code)
+{
+    const char *kind = font.Origin == OrgRamCart ? "clone" : "download";
+    if (!PDIscldelete(font.engineHandle, code)) {
+        DBGwarn(DBGPDI1FONTS, "PDIcdelete says char. %d not in scalable %s font \"%.*s\"\n", code,
+                kind, FONT_NAME(font));
+        return;
+    }
+    FONT_TRACE(CHARACTERS, "PDIcdelete removes char. %d from scalable %s font \"%.*s\", %d left\n",
+               code, kind, FONT_NAME(font), PDIsclcount(font.engineHandle));
+    PDIsfdiscardchar(font, code, true);
 }
 
 }  // namespace
@@ -62,50 +92,66 @@ RefPtr<DLCharacter> shared_if_known(RefPtr<DLCharacter> character, int code)
 bool PDIcadd(int fontID, int code, PDIipoint size, PDIipoint offset, int deltaX,
              std::span<const std::uint32_t> rows)
 {
+    FONT_TRACE(DOWNLOADS, "PDIcadd(%d, %u, %u, %u, %d, %d, %d, %p)\n", fontID, code, size.x, size.y,
+               offset.x, offset.y, deltaX, rows.data());
     FONT *font = soft_font(fontID);
-    RefPtr<DLCharacter> character =
-        font && !font->scalable && has_code(*font, code) ? PDIcblank(size) : nullptr;
-    if (!character)
+    if (!font || font->scalable || !has_code(*font, code))
         return false;
+    RefPtr<DLCharacter> character = PDIcblank(size);
+    if (!character) {
+        FONT_TRACE(FAILURES, "No room for new character+header in PDIcadd!\n");
+        return false;
+    }
     std::ranges::copy(rows.first(std::min(rows.size(), character->words().size())),
                       character->words().begin());
     character->xOffset = offset.x;
     character->yOffset = offset.y;
-    int advance = std::max(deltaX, 0) * PIU_PER_INCH / (quarter_dots_per_dot * font->xres);
-    character->setWidth = advance / PIU_PER_SET_WIDTH;
-    character->setWidthFine = advance % PIU_PER_SET_WIDTH;
+    character->set_advance_piu(std::max(deltaX, 0) * PIU_PER_INCH /
+                               (quarter_dots_per_dot * font->xres));
 
-    character = shared_if_known(std::move(character), code);
-    PDIcremove(*font, code);
+    character = shared_if_known(std::move(character), fontID, code);
+    if (const DLCharacter *old = font->tbheads.get(code)) {
+        FONT_TRACE(DOWNLOADS, "...replaces existing character at %p\n", old);
+        PDIcremove(*font, code);
+    }
+    FONT_TRACE(CHARACTERS, "  font \"%.*s\" (#%d) gets char. %d:  %d x %d, set width %.4g, at %p\n",
+               FONT_NAME(*font), fontID, code, size.x, size.y,
+               double(deltaX) / quarter_dots_per_dot, character->bits);
     return font->tbheads.store(code, std::move(character));
 }
 
 bool PDIscadd(int fontID, int code, byte_span data)
 {
+    FONT_TRACE(DOWNLOADS, "PDIscadd(%d, %u, %p, %u)\n", fontID, code, data.data(),
+               unsigned(data.size()));
     FONT *font = soft_font(fontID);
     if (!font || !font->engineHandle.soft)
         return false;
     auto [result, affects_others] = PDIsclinsert(font->engineHandle, code, data);
     if (result == FRS_ILLEGALCODE)
         DBGwarn(DBGPDI1FONTS,
-                "Soft scaly font \"%.16s\" already has %d chars - PDIscadd() gives up!\a\n",
-                font->name.data(), PDIsclcount(font->engineHandle));
+                "Soft scaly font \"%.*s\" already has %d chars - PDIscadd() gives up!\a\n",
+                FONT_NAME(*font), PDIsclcount(font->engineHandle));
     else if (result == FRS_LIMCHEK)
-        DBGwarn(DBGPDI1FONTS, "No memory for to add char. to \"%.16s\"\n", font->name.data());
+        DBGwarn(DBGPDI1FONTS, "No memory for to add char. to \"%.*s\"\n", FONT_NAME(*font));
+    if (result != FRS_OK)
+        return false;
+
     PDIsfdiscardchar(*font, code, affects_others);
-    return result == FRS_OK;
+    FONT_TRACE(CHARACTERS, "  font \"%.*s\" gets char. %d\n", FONT_NAME(*font), code);
+    if (FONT_TRACES(INDEX))
+        PDIsclDumpIndex(font->engineHandle);
+    return true;
 }
 
 void PDIcdelete(int fontID, int code)
 {
+    FONT_TRACE(DOWNLOADS, "PDIcdelete(%d, %d)\n", fontID, code);
     FONT *font = soft_font(fontID);
-    if (!font) {
+    if (!font)
         DBGwarn(DBGPDI1FONTS, "Font %d not downloaded in PDIcdelete!\n", fontID);
-        return;
-    }
-    FONT_TRACE(TABLE, "PDIcdelete(%d, %d)\n", fontID, code);
-    if (!font->scalable)
-        PDIcremove(*font, code);
-    else if (PDIscldelete(font->engineHandle, code))
-        PDIsfdiscardchar(*font, code, true);
+    else if (font->scalable)
+        delete_scalable_character(*font, code);
+    else
+        delete_bitmap_character(*font, code);
 }

@@ -5,15 +5,7 @@
 
 #include "interpreter/fonts/files/bitmap_files.h"
 #include "interpreter/fonts/store/font.h"
-#include "interpreter/runtime/debug/dbg.h"
-
-// Levels of the trace mask of DBGPDI1FONTS.
-constexpr std::uint32_t FONT_TRACE_TABLE = 0x40;
-constexpr std::uint32_t FONT_TRACE_INSTANCES = 0x80;
-constexpr std::uint32_t FONT_TRACE_TRANSLATION = 0x200;
-constexpr std::uint32_t FONT_TRACE_FAILURES = 0x80000000;
-
-#define FONT_TRACE(level, ...) DBGprint(DBGPDI1FONTS, FONT_TRACE_##level, __VA_ARGS__)
+#include "interpreter/fonts/trace.h"
 
 // A new record in the table, with its ID and StatUsed: under the numeric ID, whose font is deleted,
 // or with NO_NUMERIC_ID in the font array. Null without memory.
@@ -57,16 +49,21 @@ SFONT *PDIsfderive(FONT *font, PDIrotation direction);
 // PDIsf is null.
 const FRSsetting &PDIsfsetting();
 
-// The reclaimer frees derived fonts and instances but PDIf and PDIsf, and empties the tables of
-// PDIsf.
-bool PDIfdelunused();
-bool PDIsfdelunused();
-bool PDIsfdelallunused();       // the current instance too; PDIsf becomes null
-void PDIsfdiscard(FONT *font);  // all its instances; the same if PDIsf is one of them
+// These return whether they have freed anything.
+bool PDIfdelunused();      // the derived fonts but the current one
+bool PDIsfdelunused();     // the instances but PDIsf; when there are none, the characters of PDIsf
+bool PDIsfdelallunused();  // the current instance too; PDIsf becomes null
+
+struct PDIdiscarded {
+    int instances, characters;
+};
+
+// Frees the font's instances but `spared`. PDIsf becomes null if it is among them.
+PDIdiscarded PDIsfdiscard(FONT *font, const SFONT *spared = nullptr);
 
 void PDI1resetSymbolSet();  // to ASCII
 
-// Of the reports that developers ask for from a debugger.
+// Print to the console. For developers, who call them from a debugger.
 void PDIfdump(const FONT *font);
 void PDIfdumpCache(const FONT *font, bool headerOnly);
 void PDIfdumpAll();

@@ -12,8 +12,6 @@ SFONT *PDIsf;
 
 namespace {
 
-constexpr int name_length = std::tuple_size_v<FontName>;
-
 // False without memory, with the old font still current.
 bool activate(FONT *font)
 {
@@ -31,11 +29,36 @@ bool activate(FONT *font)
     return true;
 }
 
-void trace_failure(const FONT &font, const char *remedy)
+// Frees memory between the tries: first by waiting for pages to print, then by dropping this one.
+bool activate_insistently(FONT *font)
 {
-    FONT_TRACE(FAILURES, "Unable to derive %.3g point %d degree %.*s: %s\n",
+    if (activate(font))
+        return true;
+    PDI1waitForMemory();
+    if (activate(font))
+        return true;
+    FONT_TRACE(FAILURES, "Unable to derive %.3g point %d degree %.*s: calling DLabortpage()\n",
                PDI1.pointSize / SIZE_UNITS_PER_POINT, PDIdegrees(PDI1page.textDirection),
-               name_length, font.name.data(), remedy);
+               FONT_NAME(*font));
+    DLabortpage();
+    return activate(font);
+}
+
+bool activate_fallback(const FONT &wanted)
+{
+    FONT *fallback = PDIfontPtr(FALLBACK_FONT);
+    if (!fallback)
+        return false;
+    FONT_TRACE(FAILURES, "Unable to derive %.3g point %d degree %.*s: reverting to %.*s\n",
+               PDI1.pointSize / SIZE_UNITS_PER_POINT, PDIdegrees(PDI1page.textDirection),
+               FONT_NAME(wanted), FONT_NAME(*fallback));
+    if (!activate(fallback)) {
+        // The font as it is stored needs no memory, but isn't rotated for the print direction.
+        PDIf = fallback;
+        PDIsf = nullptr;
+        PDI1.fontNumber = FALLBACK_FONT;
+    }
+    return true;
 }
 
 }  // namespace
@@ -45,31 +68,10 @@ bool Recalc()
     PDI1underlineFontChanges();
     PDI1page.textDirection = PDI1textDirection();
 
-    // A number that was saved may be that of a font that has gone since.
+    // A restored font number may name a font that has been deleted since.
     FONT *font = PDIfontPtr(PDI1.fontNumber);
     font = font ? PDIfbase(font) : PDIfontPtr(DEFAULT_FONT);
-    if (!font)
-        return false;
-    if (activate(font))
-        return true;
-
-    trace_failure(*font, "calling DLabortpage()");
-    PDI1waitForMemory();
-    if (activate(font))
-        return true;
-    DLabortpage();
-    if (activate(font))
-        return true;
-
-    trace_failure(*font, "reverting to the bitmap font");
-    FONT *fallback = PDIfontPtr(FALLBACK_FONT);
-    if (fallback && !activate(fallback)) {
-        // Its characters lie the wrong way, but it needs no memory.
-        PDIf = fallback;
-        PDIsf = nullptr;
-        PDI1.fontNumber = FALLBACK_FONT;
-    }
-    return fallback != nullptr;
+    return font && (activate_insistently(font) || activate_fallback(*font));
 }
 
 bool PDIfselect(int id)
@@ -77,12 +79,13 @@ bool PDIfselect(int id)
     const FONT *font = PDIfontPtr(id);
     if (!font || (font->Status != StatUsed && font->Status != StatDerived))
         return false;
+    FONT_TRACE(TABLE, "PDIfselect(%d)\n", id);
     PDI1.fontNumber = id;
     if (!Recalc())
         return false;
     PDIspacingmode(PDI_PROPORTIONAL, -1);
-    FONT_TRACE(TABLE, "PDIfselect(%d) \"%.*s\" gives mode %s, spacing %f\n", id, name_length,
-               PDIf->name.data(), "PROPORTIONAL", PDI1.spacing_piu);
+    FONT_TRACE(TABLE, "PDIfselect(%d) \"%.*s\" gives mode %s, spacing %f\n", id, FONT_NAME(*PDIf),
+               "PROPORTIONAL", PDI1.spacing_piu);
     return true;
 }
 

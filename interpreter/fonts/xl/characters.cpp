@@ -121,8 +121,12 @@ XLfontResult XLbitmapchar(std::uint16_t code, RefPtr<DLCharacter> &character)
         return is_built_in ? InsufficientMemory : NoProblem;
     if (XLsf->shape.layout == XLf->layout)
         return NoProblem;
-    DBGprint(DBGPDI1FONTS, XL_TRACE_CHARACTERS, "XLfchar(%d) in font %d\n", code, XLf->ID);
+    FONT_TRACE(CHARACTERS, "XLfchar(%d) in font %d\n", code, XLf->ID);
     character = PDIfderivechar(character.get(), XLf->layout, XLsf->shape.layout);
+    if (!character) {
+        DBGwarn(DBGPDI1FONTS, "XLfchar() failed for font, character %d\n", code);
+        return InsufficientMemory;
+    }
     return XLinsert_charlist(code, character);
 }
 

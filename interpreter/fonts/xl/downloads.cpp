@@ -58,7 +58,12 @@ XLfontResult XLssfadd(const font_header &header, byte_span segments, XLFontName 
         result != FRSsegments::ok)
         return result_of(result);
     int symbol_set = header.symbolSet == unbound_set ? 0 : header.symbolSet;
-    return XLsfadd(name, XL_DOWNLOADED, handle, symbol_set) ? NoProblem : InsufficientMemory;
+    if (!XLsfadd(name, XL_DOWNLOADED, handle, symbol_set))
+        return InsufficientMemory;
+    FONT_TRACE(TABLE, "XLssfadd added soft scalable font; character set %d (%d%c)\n",
+               header.symbolSet, PDIsymbolSetNumber(header.symbolSet),
+               PDIsymbolSetLetter(header.symbolSet));
+    return NoProblem;
 }
 
 XLfontResult read_resolution(byte_reader in, PDIipoint &resolution)

@@ -49,7 +49,7 @@ int free_id()
         DBGwarn(DBGPDI1FONTS, "DANGER!  Cannot allocate another font ID!\n");
         return XL_NO_FONT;
     }
-    DBGprint(DBGPDI1FONTS, XL_TRACE_FONTS, "XL font table grows to %d\n", table.size);
+    FONT_TRACE(TABLE, "XL font table grows to %d\n", table.size);
     return id;
 }
 
@@ -71,8 +71,8 @@ int drop_instances(XLinstance **link, const XLinstance *keep = nullptr)
 int ReclaimFontCacheXL(int)
 {
     bool freed = XLfdelunused(false);
-    DBGprint(DBGMEMORY, DBGMEM_USE, "ReclaimFontCacheXL: %s memory reclaimed by XLfdelunused()\n",
-             freed ? "SOME" : "NO");
+    DBGprint(DBGMEMORY, FONT_RECLAIM_TRACE,
+             "ReclaimFontCacheXL: %s memory reclaimed by XLfdelunused()\n", freed ? "SOME" : "NO");
     return freed || FRSreleasefont();
 }
 
@@ -114,6 +114,8 @@ bool XLfontinit()
 {
     if (table.fonts)
         return true;
+    FONT_TRACE(TABLE, "XLfontinit: size of FONT %d, SFONT %d bytes\n", int(sizeof(XLFONT)),
+               int(sizeof(XLinstance)));
     if (!grow_table(initial_size)) {
         DBGwarn(DBGPDI1FONTS, "XLfontinit: cannot allocate %d XLFONT array\n", initial_size);
         return false;
@@ -124,9 +126,9 @@ bool XLfontinit()
         XLfontterm();
         return false;
     }
-    DBGprint(DBGPDI1FONTS, XL_TRACE_FONTS, "Total of %d fonts discovered by XLfontinit()\n",
-             table.size -
-                 static_cast<int>(std::count(table.fonts, table.fonts + table.size, nullptr)));
+    FONT_TRACE(TABLE, "Total of %d fonts discovered by XLfontinit()\n",
+               table.size -
+                   static_cast<int>(std::count(table.fonts, table.fonts + table.size, nullptr)));
     return true;
 }
 
@@ -162,8 +164,8 @@ XLFONT *XLFreeFontEntry(XLFontName name, XLfontOrigin origin)
         return nullptr;
     }
     std::ranges::copy(name.bytes, copy.get());
-    DBGprint(DBGPDI1FONTS, XL_TRACE_FONTS, "new font \"%s\" assigned ID %d\n",
-             name.twoByte ? "" : reinterpret_cast<const char *>(copy.get()), id);
+    FONT_TRACE(TABLE, "new font \"%s\" assigned ID %d\n",
+               name.twoByte ? "" : reinterpret_cast<const char *>(copy.get()), id);
     return table.fonts[id] =
                new (memory) XLFONT{id, origin, std::move(copy), name.bytes.size(), name.twoByte};
 }
@@ -234,9 +236,9 @@ bool XLfdelunused(bool all)
     for (XLFONT *font : std::span(table.fonts, table.size))
         if (font)
             instances += drop_instances(&font->instances, all ? nullptr : XLsf);
-    DBGprint(DBGPDI1FONTS, XL_TRACE_CACHE,
-             "XLfdelunused(%d):\n\tDiscarded %d instances, and %d chars from the current one.\n",
-             all, instances, characters);
+    FONT_TRACE(INSTANCES,
+               "XLfdelunused(%d):\n\tDiscarded %d instances, and %d chars from the current one.\n",
+               all, instances, characters);
     return characters + instances > 0;
 }
 

@@ -9,10 +9,8 @@
 
 #include "interpreter/fonts/characters/character.h"
 #include "interpreter/fonts/scaler/scaler.h"
+#include "interpreter/fonts/trace.h"
 #include "interpreter/fonts/xl/xl_fonts.h"
-
-// Levels of the trace mask of DBGPDI1FONTS.
-constexpr std::uint32_t XL_TRACE_CHARACTERS = 0x2, XL_TRACE_FONTS = 0x40, XL_TRACE_CACHE = 0x80;
 
 // What sets an instance apart: the layout for a bitmap font, all else for a scalable one.
 struct XLshape {
