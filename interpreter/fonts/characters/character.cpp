@@ -48,8 +48,8 @@ PDIglyph DLCharacter::glyph() const
 
 RefPtr<DLCharacter> PDIcblank(PDIipoint size)
 {
-    return create(size, std::size_t(DLrowBytes(std::clamp(size.x, 0, MAX_CHARACTER_SIZE), 1)) / 4 *
-                            size.y);
+    std::size_t row_words = DLrowBytes(std::clamp(size.x, 0, MAX_CHARACTER_SIZE), 1) / 4;
+    return create(size, row_words * size.y);
 }
 
 RefPtr<DLCharacter> PDIcoutline(PDIipoint size, std::size_t words)

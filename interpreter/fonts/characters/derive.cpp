@@ -85,9 +85,10 @@ RefPtr<DLCharacter> scaled(RefPtr<DLCharacter> source, PDIipoint from, PDIipoint
     };
     RefPtr<DLCharacter> result =
         blank_like(*source, scale(source->size()), scale({source->xOffset, source->yOffset}));
-    if (result)
-        smooths &&to == from + from ? double_smoothly(*source, *result)
-                                    : resample(*source, *result);
+    if (result && smooths && to == from + from)
+        double_smoothly(*source, *result);
+    else if (result)
+        resample(*source, *result);
     return result;
 }
 

@@ -17,6 +17,8 @@
 
 #include <algorithm>
 
+#include "interpreter/fonts/files/reader_at.h"
+#include "interpreter/render/surface/pixel_layout.h"
 #include "interpreter/runtime/debug/dbg.h"
 
 namespace {
@@ -29,15 +31,7 @@ constexpr std::size_t mass_header_size = 74;
 constexpr int mass_bitmap_format = 20;
 constexpr int least_resolution = 75, greatest_resolution = 2400;
 
-// It has failed when the offset lies beyond the end.
-byte_reader reader_at(byte_span file, std::size_t offset)
-{
-    byte_reader in(file);
-    in.skip(offset);
-    return in;
-}
-
-// Null for a damaged character too.
+// Null without memory, and for a damaged character.
 RefPtr<DLCharacter> PDIfmassChar(byte_reader in, bool &damaged)
 {
     PDIipoint offset{std::int16_t(in.be16()), std::int16_t(in.be16())};
@@ -58,7 +52,7 @@ PDIbitmapHeader PDIfbuiltInHeader(byte_span file)
         BIOSprintf("Invalid built-in bitmap fonts!\n");
         DBGstop();
     }
-    auto word = [&](std::size_t offset) { return reader_at(file, offset).le16(); };
+    auto word = [&](std::size_t offset) { return readerAt(file, offset).le16(); };
     std::string_view name = as_text(file.subspan(7, name_size));
     if (file[6] != built_in_type) {
         BIOSprintf("Font \"%.*s\" has wrong header type!\n", int(name.size()), name.data());
@@ -88,23 +82,22 @@ DLCharacter *PDIfbuiltInChar(byte_span file, PDIcharTable &table, std::uint16_t 
 {
     if (table.get(index) || index >= CsetSize)
         return table.get(index);
-    byte_reader entry = reader_at(file, built_in_header_size + index * entry_size);
+    byte_reader entry = readerAt(file, built_in_header_size + index * entry_size);
     PDIipoint offset{std::int8_t(entry.u8()), std::int8_t(entry.u8())};
     PDIipoint size{entry.u8(), entry.u8()};
     int advance = entry.le16();
     entry.skip(2);
 
-    std::size_t row_bytes = (size.x + 31) / 32 * 4;
-    byte_span rows =
-        reader_at(file, built_in_header_size + CsetSize * entry_size + 4 * entry.le16())
-            .bytes(row_bytes * size.y);
+    std::size_t row_bytes = DLrowBytes(size.x, 1);
+    byte_span rows = readerAt(file, built_in_header_size + CsetSize * entry_size + 4 * entry.le16())
+                         .bytes(row_bytes * size.y);
     RefPtr<DLCharacter> character = PDIcmake(size, offset, 2 * advance, rows, row_bytes);
     return character && table.store(index, std::move(character)) ? table.get(index) : nullptr;
 }
 
 std::optional<PDIbitmapHeader> PDIfmassHeader(byte_span file)
 {
-    auto word = [&](std::size_t offset) { return reader_at(file, offset).be16(); };
+    auto word = [&](std::size_t offset) { return readerAt(file, offset).be16(); };
     if (file.size() < mass_header_size || word(2) != mass_bitmap_format)
         return {};
     std::uint16_t first = word(14), last = word(16);
@@ -116,7 +109,7 @@ std::optional<PDIbitmapHeader> PDIfmassHeader(byte_span file)
                                                     : FONT_8BIT,
                            .proportional = file[33] != 0,
                            .symbolSet = word(34),
-                           .typeface = reader_at(file, 49).le16(),
+                           .typeface = readerAt(file, 49).le16(),
                            .style = word(46),
                            .weight = std::int8_t(file[48]),
                            .orientation = file[32],
@@ -130,13 +123,13 @@ std::optional<PDIbitmapHeader> PDIfmassHeader(byte_span file)
 
 bool PDIfmassChars(byte_span file, const PDIbitmapHeader &header, PDIcharTable &table)
 {
-    byte_reader offsets = reader_at(file, reader_at(file, 8).be16());
+    byte_reader offsets = readerAt(file, readerAt(file, 8).be16());
     for (int code = header.firstCode; code <= header.lastCode; ++code) {
         std::uint32_t offset = offsets.be32();
         if (offset == 0)
             continue;
         bool damaged;
-        RefPtr<DLCharacter> character = PDIfmassChar(reader_at(file, offset), damaged);
+        RefPtr<DLCharacter> character = PDIfmassChar(readerAt(file, offset), damaged);
         if (!damaged && (!character || !table.store(code, std::move(character))))
             return false;
     }

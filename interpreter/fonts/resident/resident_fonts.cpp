@@ -1,14 +1,11 @@
 #include "interpreter/fonts/resident/resident_fonts.h"
 
 #include "interpreter/fonts/scaler/scaler.h"
-#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 
 namespace {
 
 #include "catalogue.inc"
 
-// A set bit is a collection that the font lacks. The last three say that it is indexed by Unicode.
-constexpr PDIcollections text_complement{0xff, 0xff, 0xff, 0xff, 0x00, 0x23, 0xff, 0xfe};
 constexpr PDIcollections picture_complement{0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xfe};
 
 FRSresult find_font(int position, const char *FRSresidentFont::*name, FRSfonthandle &handle,
@@ -30,7 +27,7 @@ FRSresult find_font(int position, const char *FRSresidentFont::*name, FRSfonthan
             .symbolSet = font.symbolSet,
             .fontType = is_bound ? FONT_PC : FONT_UNBOUND_UNICODE,
             .lastCode = 255,
-            .complement = is_bound ? picture_complement : text_complement,
+            .complement = is_bound ? picture_complement : FRS_TEXT_COMPLEMENT,
             .monospaced = font.monospaced,
             .serif = font.serif,
             .points72 = font.points72,

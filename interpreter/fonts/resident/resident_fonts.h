@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <span>
 
+#include "interpreter/fonts/symbol_sets/symbol_sets.h"
 #include "interpreter/runtime/files/fs_rom.h"
 
 inline constexpr std::array FRSfontFiles = {"PCL_FFi.pfr", "plugin.pfr"};
@@ -22,6 +23,10 @@ struct FRSfaceID {
 
     bool operator==(const FRSfaceID &) const = default;
 };
+
+// Of the text fonts. A set bit is a collection of characters that they lack; the last three bits
+// say that they are indexed by Unicode.
+constexpr PDIcollections FRS_TEXT_COMPLEMENT{0xff, 0xff, 0xff, 0xff, 0x00, 0x23, 0xff, 0xfe};
 
 constexpr int FRS_ADVANCE_EM = 26458;
 
@@ -37,7 +42,7 @@ constexpr std::uint16_t FRS_SEARCH_ABSOLUTE = 0x200;
 constexpr std::uint16_t FRS_SEARCH_RELATIVE = 0x400;
 
 struct FRSresidentFont {
-    const char *pclName, *xlName;
+    const char *pclName, *xlName;  // padded with blanks to 16 characters
     const char *faceName;
     std::uint16_t typeface, style;
     std::int8_t weight;

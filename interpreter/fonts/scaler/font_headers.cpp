@@ -1,4 +1,14 @@
-// Makes soft fonts from the headers of PCL 5 and PCL XL, and from files.
+// Makes soft fonts from the headers of PCL 5 and PCL XL, and from files. High bytes come first.
+//
+//     PCL 5 descriptor   2 format   3 font type   4, 23 style, high and low   6 baseline
+//                        13 spacing   14 symbol set   16 pitch   24 weight   25 typeface, low first
+//                        27 serif style   36 first, last code   42 cap height   48 name   64 em
+//                        66 underline position
+//     segment            ID (2), size (4; in PCL 5's format 15, 2), data
+//     file               2 type   8 size of a block; the block; the descriptor; a directory of
+//                        IDs (2) and offsets (4), up to the ID 0xffff
+//     its descriptor     2 spacing   3 weight   4 style   6 typeface   26 em   28 pitch
+//                        34 font type   36 symbol set   38 first code - 1   40 last code
 #include "interpreter/fonts/scaler/font_index.h"
 #include "interpreter/fonts/trace.h"
 
@@ -93,15 +103,6 @@ FRSfontinfo describePCLfont(byte_span descriptor, const PCLsegments &segments)
         info.weightMask = enhancement.be16();
     }
     return info;
-}
-
-int characterLimit(const FRSfontinfo &info)
-{
-    constexpr int internal_characters = 1101;
-    if (info.fontType == FONT_INTERNAL)
-        return internal_characters;
-    bool unbound = info.fontType == FONT_UNBOUND_MSL || info.fontType == FONT_UNBOUND_UNICODE;
-    return info.lastCode + 1 - (unbound ? 0 : info.firstCode);
 }
 
 // --- PCL XL
@@ -223,7 +224,7 @@ FRSresult FRSsetdlfont(byte_span descriptor, byte_span data, FRSfonthandle &hand
 
     std::copy_n(&descriptor[name_offset], font.name.size(), font.name.begin());
     font.em = info.em;
-    font.limit = characterLimit(info);
+    font.limit = info.codeCount();
     font.searchFont = &FRSsubstituteFont(info.monospaced, info.weight, info.serif);
     font.tables = *tables;
     font.galley = segments.galley;

@@ -47,7 +47,7 @@ struct scl_font_header {
     std::array<char, 16> name{};
     int em = FRS_EM;
     int limit = 0;                                           // of characters that have a code
-    const FRSresidentFont *searchFont = &FRSsearchFonts[0];  // which lends it characters
+    const FRSresidentFont *searchFont = &FRSsearchFonts[0];  // for characters that it lacks
     RefPtr<scl_block> segments;
     TTtables tables;
     byte_span galley, verticalGlyphs;

@@ -7,12 +7,19 @@
 namespace {
 
 constexpr double slant = 0.2;
-constexpr double short_point = 72.307 / 72;  // its fonts are larger by as much as it is shorter
+
+// Fonts with a point of 1/72.307 inch are drawn larger by this, so that they keep their size.
+constexpr double short_point = 72.307 / 72;
 
 // A glyph is stretched to its typeface's advance within these bounds, and centred beyond them.
 constexpr double least_stretch = 0.4, most_stretch = 1.25;
 
-constexpr std::uint16_t naskh = 4124, no_code = 0xffff;
+constexpr std::uint16_t no_code = 0xffff;
+
+// Typefaces.
+constexpr std::uint16_t courier = 4099, courier_ps = 24579, letter_gothic = 4102, arial = 16602;
+constexpr std::uint16_t naskh = 4124, koufi = 4264, ryadh = 4859;
+constexpr std::uint16_t miryam = 16584, david = 16585, narkis = 16587;
 
 struct Replacement {
     std::uint16_t from, to;
@@ -32,9 +39,9 @@ bool isAmong(int value, std::initializer_list<int> values)
 // Some symbol sets name ordinary characters by private codes.
 std::uint16_t standardCode(const FRSresidentFont &font, std::uint16_t code)
 {
-    if (code == 0xf161 && isAmong(font.typeface, {24579, 4099, 4102}))
+    if (code == 0xf161 && isAmong(font.typeface, {courier, courier_ps, letter_gothic}))
         return 0x2310;
-    if (code == 0xf232 && font.typeface == 16602 && font.weight == 0)
+    if (code == 0xf232 && font.typeface == arial && font.weight == 0)
         return 'i';
     // clang-format off
     return replace(code, {{0xf151, 0x2019}, {0xf15f, 0xa4}, {0xf160, 0x2113}, {0xf163, 0xac},
@@ -44,11 +51,11 @@ std::uint16_t standardCode(const FRSresidentFont &font, std::uint16_t code)
     // clang-format on
 }
 
-// What an Arabic or Hebrew font asks of the Latin font behind it, or no_code.
+// The code that an Arabic or Hebrew font looks up in its Latin fallback font, or no_code.
 std::uint16_t FFPCLnextSearchCode(const FRSresidentFont &font, std::uint16_t code)
 {
-    bool arabic = isAmong(font.typeface, {naskh, 4859, 4264});
-    bool hebrew = isAmong(font.typeface, {16587, 16584, 16585});
+    bool arabic = isAmong(font.typeface, {naskh, koufi, ryadh});
+    bool hebrew = isAmong(font.typeface, {miryam, david, narkis});
     if ((arabic || hebrew) && isAmong(code, {197, 8216, 8224, 8225, 8242, 8364, 8243, 8230, 8722}))
         return no_code;
     if (!arabic)

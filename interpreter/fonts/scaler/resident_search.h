@@ -1,4 +1,4 @@
-// resident_search.h: finds a character in a resident font, or in those that stand behind it.
+// resident_search.h: finds a character in a resident font, or in its fallback fonts.
 #pragma once
 
 #include "interpreter/fonts/scaler/scaler_kit.h"

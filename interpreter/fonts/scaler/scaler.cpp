@@ -10,11 +10,12 @@
 #include <cmath>
 
 #include "interpreter/fonts/scaler/resident_search.h"
+#include "interpreter/render/surface/pixel_layout.h"
 #include "interpreter/runtime/bios/bios.h"
 
 namespace {
 
-constexpr int one = 64;
+constexpr int one = 64;  // in outline coordinates
 constexpr double obliquity = 0.34;
 constexpr int largest_bitmap = 45000;  // bytes
 
@@ -184,7 +185,7 @@ RefPtr<DLCharacter> glyphToOutlineStream(FT_Outline &outline, PDIipoint size)
 // Null when it would be too large, or memory is short: an outline may still do.
 RefPtr<DLCharacter> glyphToBitmap(FRSkit &kit, FT_Outline &outline, PDIipoint size)
 {
-    if (size.y * ((size.x + 31) / 32 * 4) > largest_bitmap)
+    if (size.y * DLrowBytes(size.x, 1) > largest_bitmap)
         return nullptr;
     RefPtr<DLCharacter> image = PDIcblank(size);
     return image && kit.render(outline, *image) == FRS_OK ? image : nullptr;

@@ -25,6 +25,8 @@ enum FRSresult : int {
 
 constexpr int FRS_EM = 2048;  // design units of resident fonts, and of all fonts of PCL XL
 
+constexpr int FRS_INTERNAL_CODES = 1101;  // of a scalable font of the type FONT_INTERNAL
+
 // One of the two is set.
 struct FRSfonthandle {
     const FRSresidentFont *resident;
@@ -47,6 +49,16 @@ struct FRSfontinfo {
     bool points72;             // else its point is 1/72.307 inch
     bool canOblique;           // of two-byte fonts
     std::uint16_t weightMask;  // bit weight + 8 for each weight that it can be given
+
+    bool isUnbound() const
+    {
+        return fontType == FONT_UNBOUND_MSL || fontType == FONT_UNBOUND_UNICODE;
+    }
+    int lowestCode() const { return fontType == FONT_INTERNAL || isUnbound() ? 0 : firstCode; }
+    int codeCount() const
+    {
+        return fontType == FONT_INTERNAL ? FRS_INTERNAL_CODES : lastCode + 1 - lowestCode();
+    }
 };
 
 // A font at a size.

@@ -34,15 +34,15 @@ struct OpenFace {
 };
 
 int PDI1FRSusers;
-int kits;
+int kits;  // that exist now
 std::array<byte_span, FRSfontFiles.size()> files;
 FT_Library library;
 std::array<OpenFace, cached_faces> faces;  // the most recently used first
 FT_Face softFace;
 FT_IncrementalRec_ request;
 
-// FreeType's reader of PostScript outlines doesn't survive every failed allocation. So while it
-// runs, this stands behind the pool. It is whole again when the library has been closed.
+// FreeType's reader of PostScript outlines crashes on some failed allocations. So while it runs,
+// requests that the pool refuses are served from here. Closing the library resets the reserve.
 struct Reserve {
     alignas(std::max_align_t) std::array<std::uint8_t, 64 * 1024> bytes;
     std::size_t used;
@@ -91,7 +91,7 @@ FT_Error openLibrary()
         return FT_Err_Ok;
     if (FT_Error error = FT_New_Library(&memory, &library))
         return error;
-    // A module that lacks memory is left out without a word.
+    // A module that lacks memory is left out without an error.
     FT_Add_Default_Modules(library);
     for (const char *module : {"truetype", "cff", "sfnt", "psaux", "psnames", "raster1"})
         if (!FT_Get_Module(library, module)) {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "common/base/bytes/byte_reader.h"
+#include "interpreter/fonts/files/reader_at.h"
 
 // In the font's units.
 struct TTmetrics {
@@ -26,11 +26,3 @@ struct TTtables {
 
 // None without a sound "head". Tables that lie outside of the data count as absent.
 std::optional<TTtables> TTreadTables(byte_span data);
-
-// A reader for what follows the offset. It has failed when that lies beyond the data.
-inline byte_reader readerAt(byte_span data, std::size_t offset)
-{
-    byte_reader reader{data};
-    reader.skip(offset);
-    return reader;
-}

@@ -108,7 +108,7 @@ struct FONT {
     PDIcollections charComplement;
     SFONT *heads;
 
-    FONT *next, *prev;  // free for callers that list fonts
+    FONT *next;  // free for callers that list fonts
 
     bool isSoft() const { return Origin == OrgRamDLL || Origin == OrgRamCart; }
     bool isDerivedFrom(int id) const { return Origin == OrgDerived && parent == id; }
@@ -128,12 +128,11 @@ void PDIfdelder();
 
 // Null for an ID that has no font, whatever its value.
 FONT *PDIfontPtr(int id);
-FONT *PDIfontByNumericID(int id);
+
+FONT *PDIfontAfter(int id);  // the font with the next higher ID, or null
 
 // for (FONT *font : PDIfonts()) visits all fonts in the order of their IDs, derived ones too. Fonts
 // may be deleted on the way.
-FONT *PDIfontAfter(int id);
-
 struct PDIfonts {
     int first = 0, limit = INT32_MAX;  // of the IDs; the limit is excluded
 
@@ -159,6 +158,3 @@ PDIowned<char[]> PDIfcopyText(std::string_view text);
 
 // The character of a bitmap font that is stored under the code, or null.
 DLCharacter *PDIcget(FONT *font, std::uint16_t code);
-
-// Frees the font caches, as far as they aren't in use.
-void PDI1flushFontCache();

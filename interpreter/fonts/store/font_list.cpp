@@ -27,7 +27,7 @@ constexpr columns scalable_columns{.set = 16416, .style = 24192, .weight = 27216
 constexpr columns bitmap_columns{15984, 23328, 26352, 29376, 32400, 35856};
 
 struct samples {
-    int family;
+    int family;  // the low 12 bits of the typeface
     const char *first, *second;
 };
 constexpr const char *upper_half =
@@ -35,12 +35,13 @@ constexpr const char *upper_half =
     "\xde\xe0\xe3\xe8\x9b\x9c\x9d\x9e";
 constexpr samples scalable_samples{0, "`abCDEfghijKLmnoPQu($)@#&0123'", upper_half};
 constexpr samples bitmap_samples{0, "`ABCDEfghij[|}@#^&=123'", upper_half};
+constexpr int symbol = 302, wingdings = 2730, dingbats = 45;
 constexpr samples picture_samples[] = {
-    {302, "\341abcdefghijklmnopq\362rstuvwxyzJV\361",
+    {symbol, "\341abcdefghijklmnopq\362rstuvwxyzJV\361",
      "$Y*@\xd6\xc0\xd1\xb4X\xb6\xa6\xa5\xb1W\xc3\xa7\xc2\xc4S"},
-    {2730, "\x9a\xa9\xb4\xf4\xfc=8([BP\xb6\xc1NML\\D2'\xa5\x9b",
+    {wingdings, "\x9a\xa9\xb4\xf4\xfc=8([BP\xb6\xc1NML\\D2'\xa5\x9b",
      "\xd8\xf1QO+\xb3\x86\x94vtE{m$-]\xb4T6&\xd7"},
-    {45, "ABCDEfghij", "\xa1\xa2\xb3\xb4\xb6\xb8\xb9\xbb\xbd\xc1#$"},
+    {dingbats, "ABCDEfghij", "\xa1\xa2\xb3\xb4\xb6\xb8\xb9\xbb\xbd\xc1#$"},
 };
 
 constexpr int bitmap_sets[] = {SYMSET_ROMAN8,         SYMSET_PC8,           PDIsymbolSet(11, 'U'),
@@ -123,7 +124,7 @@ private:
         return font.scalable == scalable && (soft ? is_numbered : font.Origin == OrgRomSys);
     }
 
-    // Of the fonts with a position after this one, the first.
+    // The listed font that comes next after this position, or null.
     static const FONT *next_font(int position, bool soft, bool scalable)
     {
         const FONT *next = nullptr;
@@ -146,6 +147,8 @@ private:
             return;
         title = heading;
         at = scalable ? scalable_columns : bitmap_columns;
+        if (scalable && !soft)
+            at.set = 0;
         PDIfontListSection();
         int position = 0;
         for (const FONT *font = next_font(-1, soft, scalable); font && !hostIsCancelled();
@@ -314,6 +317,7 @@ private:
             PDIprintfAt(left, std::exchange(y, y + line), "%s", notice);
     }
 
+    // Courier Bold, the line printer font, and the first bold sans-serif font.
     const int main_font = find_resident([](const FONT &font) {
         return (font.typeface & 0xff) == 3 && font.weight == 3 && font.style == 0;
     });

@@ -33,7 +33,7 @@ std::span<FONT *> all_records()
     return {table.records, table.count};
 }
 
-// Of the first font whose ID is this one or higher.
+// The position of the first font whose ID is this one or higher.
 std::size_t position_of(int id)
 {
     if (std::size_t(id) < table.count && table.records[id]->ID == id)
@@ -53,6 +53,7 @@ bool make_room()
     return true;
 }
 
+// The lowest unused ID: the first position whose font has a higher one.
 int FreeFontEntry()
 {
     auto is_packed = [](FONT *const &font) { return font->ID == &font - table.records; };
@@ -97,11 +98,11 @@ bool add_resident_bitmaps(const char *name, byte_span file)
     return font;
 }
 
-bool delete_each(auto is_doomed)
+bool delete_each(auto is_chosen)
 {
     bool deleted = false;
     for (const FONT *font : PDIfonts{table.firstSoftID})
-        if (font->Status == StatUsed && is_doomed(*font)) {
+        if (font->Status == StatUsed && is_chosen(*font)) {
             PDIfdelete(font->ID);
             deleted = true;
         }
@@ -153,11 +154,6 @@ FONT *PDIfontPtr(int id)
     std::size_t position = position_of(id);
     return position < table.count && table.records[position]->ID == id ? table.records[position]
                                                                        : nullptr;
-}
-
-FONT *PDIfontByNumericID(int id)
-{
-    return id >= NUMERIC_BASE_ID ? PDIfontPtr(id) : nullptr;
 }
 
 FONT *PDIfontAfter(int id)
@@ -218,14 +214,14 @@ void PDIfdestroy(FONT *font)
 
 void PDIfdelete(int fontID)
 {
-    FONT *doomed = PDIfontPtr(fontID);
-    if (!doomed || doomed->Origin == OrgRomSys)
+    FONT *target = PDIfontPtr(fontID);
+    if (!target || target->Origin == OrgRomSys)
         return;
     FONT_TRACE(TABLE, "PDIfdelete(%d)\n", fontID);
-    if (PDIf && (PDIf == doomed || PDIfbase(PDIf) == doomed))
+    if (PDIf && (PDIf == target || PDIfbase(PDIf) == target))
         PDIfselect(DEFAULT_FONT);
     // The selection allocates, so a derived font may be gone by now.
-    if (!(doomed = PDIfontPtr(fontID)))
+    if (!(target = PDIfontPtr(fontID)))
         return;
 
     for (FONT *font : PDIunnumberedFonts()) {
@@ -236,7 +232,7 @@ void PDIfdelete(int fontID)
             font->Origin = OrgRamDLL;
         }
     }
-    PDIfdestroy(doomed);
+    PDIfdestroy(target);
 }
 
 bool PDIfdelall()
@@ -260,12 +256,6 @@ bool PDIfdelunused()
             freed = true;
         }
     return freed;
-}
-
-void PDI1flushFontCache()
-{
-    PDIfdelunused();
-    PDIsfdelunused();
 }
 
 void PDIfsetName(FONT *font, std::string_view name)

@@ -1,4 +1,4 @@
-// The fonts' share in the start, reset and end of the page environment.
+// What the fonts do when the page environment starts, is reset and ends.
 //
 // The scaler keeps nothing for its callers, and PCL 5 and PCL XL each have a font table of their
 // own. So a node has no font state to save while it yields, beyond what is in PDI1.
@@ -33,7 +33,10 @@ bool PDI1startFonts()
 
 void PDI1endFonts()
 {
-    runs_pcl5() ? PDIfdelder() : XLfontterm();
+    if (runs_pcl5())
+        PDIfdelder();
+    else
+        XLfontterm();
     PDI1fontResourcesRelease();
 }
 

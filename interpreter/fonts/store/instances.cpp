@@ -20,11 +20,12 @@ FRSsetting free_setting;  // of PDIsfmake()
 // Hosts compute the widths of TrueType fonts for an em of whole PCL units.
 bool has_whole_em(const FONT &font)
 {
+    // Times, Arial, Wingdings, Avant Garde, Bookman, Helvetica, New Century Schoolbook, Palatino.
     constexpr int families[] = {517, 218, 2730, 31, 47, 4, 127, 15};
     return font.headerFormat != 0 || std::ranges::count(families, font.typeface & 0xfff);
 }
 
-// Device pixels of a design unit.
+// Device pixels for one design unit.
 double scale_of(const FONT &font, float size, int resolution, int units_per_inch)
 {
     double inches = size / SIZE_UNITS_PER_POINT / font.pointsPerInch();
@@ -58,7 +59,7 @@ bool renders_alike(const FRSsetting &one, const FRSsetting &other)
            one.oblique == other.oblique && one.vertical == other.vertical;
 }
 
-// Takes it out of the font's list.
+// Unlinks the font's instance with this setting. Null when it has none.
 SFONT *take_instance(FONT &font, const FRSsetting &setting)
 {
     for (SFONT **link = &font.heads; *link; link = &(*link)->next)

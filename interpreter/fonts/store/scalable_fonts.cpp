@@ -8,13 +8,6 @@
 
 namespace {
 
-constexpr int internal_characters = 1101;
-
-bool is_unbound_type(PDIfontType type)
-{
-    return type == FONT_UNBOUND_MSL || type == FONT_UNBOUND_UNICODE;
-}
-
 void take_information(FONT &font, const FRSfontinfo &info)
 {
     PDIfsetName(&font, info.name);
@@ -22,7 +15,7 @@ void take_information(FONT &font, const FRSfontinfo &info)
     font.spacingFixed = info.monospaced;
     font.italic = info.style & 1;
     font.serif = info.serif;
-    font.bound = font.isSoft() ? !is_unbound_type(info.fontType) : info.symbolSet != 0;
+    font.bound = font.isSoft() ? !info.isUnbound() : info.symbolSet != 0;
     font.twoByte = info.fontType == FONT_TWOBYTE;
     font.points72 = info.points72;
     font.symbolSet = info.symbolSet;
@@ -30,9 +23,8 @@ void take_information(FONT &font, const FRSfontinfo &info)
     font.style = info.style;
     font.weight = info.weight;
     font.fontType = info.fontType;
-    font.FirstChar = info.fontType > FONT_TWOBYTE ? 0 : info.firstCode;
-    font.NumChars =
-        info.fontType == FONT_INTERNAL ? internal_characters : info.lastCode - font.FirstChar + 1;
+    font.FirstChar = info.lowestCode();
+    font.NumChars = info.codeCount();
     font.pitch = info.pitch;
     font.height = info.em;
     font.baseline = info.baseline;

@@ -2,6 +2,7 @@
 // for, so there is no table that downloads or deletions could leave out of date.
 #include <algorithm>
 
+#include "interpreter/fonts/resident/resident_fonts.h"
 #include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/store.h"
@@ -24,10 +25,9 @@ bool has_own_characters(const FONT &font)
 // All fonts know their characters by Unicode, and the resident ones have only some collections.
 bool suits(const HPSymSetHead &set, const FONT &font)
 {
-    constexpr PDIcollections missing{0xff, 0xff, 0xff, 0xff, 0, 0x23, 0xff, 0xfe};
     return set.Format == SSFORMUNI &&
            (font.Origin == OrgRamDLL ||
-            std::ranges::equal(set.requirements, missing,
+            std::ranges::equal(set.requirements, FRS_TEXT_COMPLEMENT,
                                [](int needed, int absent) { return (needed & absent) == 0; }));
 }
 
@@ -46,7 +46,7 @@ active_set set_for(const FONT &font)
     return {&SymSetTabs[font.scalable || SymSetTabs[index].forBitmaps ? index : CSET_ASCII]};
 }
 
-// Or a marker.
+// The code's Unicode character in the set, or a marker.
 std::int32_t unicode_of(int code, active_set set)
 {
     if (code > 0xff)

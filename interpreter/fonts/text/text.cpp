@@ -55,7 +55,10 @@ bool is_beyond_margin()
 void advance_by(int piu)
 {
     int step = runs_backward() ? -piu : piu;
-    PDIisSideways(PDI1.trotate) ? PDIsetrely(step) : PDIsetrelx(step);
+    if (PDIisSideways(PDI1.trotate))
+        PDIsetrely(step);
+    else
+        PDIsetrelx(step);
 }
 
 // An HMI that was set counts exactly, but the widths of a font are whole PCL units.
@@ -65,6 +68,15 @@ float advance_of(const PDIfontChar &character)
         return hmi_is_set() ? PDI1.spacing_piu : on_grid(PDI1.spacing_piu);
     int width = character.record->advance_piu();
     return hmi_is_set() && !character.record->hasInk() ? width : on_grid(width);
+}
+
+// In a 16-bit symbol set, a two-byte character that the font lacks counts as a blank.
+bool is_missing(const PDIfontChar &character)
+{
+    if (character.record || character.mapped == CHAR_BLANK)
+        return false;
+    bool is_two_byte = character.mapped > 0xff && !PDIisMarker(character.mapped);
+    return !is_two_byte || PDIcurrentSymbolSet().type != SYMSET_16BIT;
 }
 
 DLresult put_on_page(DLCharacter *record, PDIipoint corner)
@@ -93,8 +105,10 @@ void underline_cell(PDItextCell cell, bool has_ink)
     auto dots = [](int piu) { return along_text(PDI1piuToDots({piu, piu})); };
     int last = along_text(PDIturnSize(PDI1page.size, PDI1page.rotation)) - 1;
     int start = dots(cell.start), end = start + dots(cell.width);
-    runs_backward() ? PDI1extendUnderline(last - start, last - end, has_ink)
-                    : PDI1extendUnderline(start, end, has_ink);
+    if (runs_backward())
+        PDI1extendUnderline(last - start, last - end, has_ink);
+    else
+        PDI1extendUnderline(start, end, has_ink);
 }
 
 }  // namespace
@@ -105,10 +119,7 @@ bool PDIprintchar(int code, bool ignoreMissing, std::optional<PDItextCell> cell)
     PDIfontChar character = code == CHAR_BLANK ? PDIfontChar{nullptr, CHAR_BLANK} : PDIfchar(code);
     DBGprint(DBGPDI1, PDI1_TRACE_MOVES, "PDIprintchar(%d, %d) font %d code %d at %d, %d\n", code,
              ignoreMissing, PDIf->ID, character.mapped, PDI1page.cursor.x, PDI1page.cursor.y);
-    bool is_blank = character.mapped == CHAR_BLANK ||
-                    (PDIcurrentSymbolSet().type == SYMSET_16BIT && character.mapped > 0xff &&
-                     !PDIisMarker(character.mapped));
-    if (!character.record && !is_blank && ignoreMissing) {
+    if (ignoreMissing && is_missing(character)) {
         DBGprint(DBGPDI1, PDI1_TRACE_MOVES, "  told to ignore missing char\n");
         return false;
     }
@@ -126,19 +137,21 @@ bool PDIprintchar(int code, bool ignoreMissing, std::optional<PDItextCell> cell)
              PDI1page.cursor.x, PDI1page.cursor.y);
     if (is_outside)
         return false;
-    cell ? underline_cell(*cell, has_ink)
-         : PDI1extendUnderline(start, along_text(PDI1page.cursorDots), has_ink);
+    if (cell)
+        underline_cell(*cell, has_ink);
+    else
+        PDI1extendUnderline(start, along_text(PDI1page.cursorDots), has_ink);
     return drawn;
 }
 
 int PDIcharwidth(int code, bool hmiForFixed)
 {
-    RefPtr<DLCharacter> record = PDIfchar(code).record;
+    auto [record, mapped] = PDIfchar(code);
     float width = current.HMI;
     if (record && !(PDIf->spacingFixed && hmiForFixed))
         width = PDIf->spacingFixed || record->hasInk() ? record->advance_piu() : 0;
-    DBGprint(DBGPDI1, PDI1_TRACE_MOVES, "PDIcharwidth(%d) font %d gives %f\n", code, PDIf->ID,
-             width);
+    DBGprint(DBGPDI1, PDI1_TRACE_MOVES, "PDIcharwidth(%d) font %d code %d gives %f\n", code,
+             PDIf->ID, mapped, width);
     return hmi_is_set() ? PDItoInt(width) : on_grid(width);
 }
 

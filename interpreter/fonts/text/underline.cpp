@@ -12,7 +12,7 @@
 
 namespace {
 
-// Of PDI1.textFlags.
+// Bits of PDI1.textFlags. `flounder` is the floating underline.
 constexpr std::uint16_t flounder = 0x10, underline_on = 0x20, second_stroke = 0x80, spaces = 0x200;
 constexpr std::uint16_t any_kind = flounder | underline_on | second_stroke;
 
@@ -59,6 +59,7 @@ void stamp_line(const underline_run &run, int depth, int thickness)
         PDI1waitForMemory();
 }
 
+// A floating underline takes the depth of the current font, if that is greater.
 void sink_to_font()
 {
     int depth = PDIsf ? PDIsf->ulpos : PDIf ? PDIf->underDist : 0;
@@ -91,12 +92,14 @@ void PDI1extendUnderline(int start, int end, bool hasInk)
     underline.run->to = moved_to(underline.run->from, end);
 }
 
-// The run is closed first, since drawing may ask for this again.
+// The run is closed before it is drawn, since drawing may call this function again.
 void PDI1flushUnderline()
 {
-    auto [run, floating_depth] = std::exchange(underline, {});
-    if (!run)
+    if (!underline.run) {
+        underline.depth.reset();
         return;
+    }
+    auto [run, floating_depth] = std::exchange(underline, {});
     int distance = dots_of(5), thickness = dots_of(3);
     bool floats = run->flags & flounder;
     int depth = floats ? floating_depth.value_or(distance) : distance;

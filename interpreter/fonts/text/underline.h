@@ -7,7 +7,7 @@
 // After text was printed from `start` to `end`: dots of the logical page along the print direction.
 void PDI1extendUnderline(int start, int end, bool hasInk);
 
-// Ends the run, unless it floats.
+// To be called when the font changes. Ends the run, unless it floats.
 void PDI1underlineFontChanges();
 
 void PDI1resetUnderline();

@@ -73,7 +73,7 @@ FRSsetting current_setting()
             .substitute = shape.substitute};
 }
 
-// The derived font's own code for one of the job, if it prints anything.
+// Translates a code of the job to one of the derived font. None when it prints nothing.
 std::optional<std::uint16_t> translate(int code, const XLFontRecord &record)
 {
     if (XLf->origin == XL_MASS_STORAGE && code == ' ')
@@ -156,7 +156,7 @@ XLfontResult show_derived(int code, const XLFontRecord &record)
         if (XLfontResult error = (XLf->scalable ? XLsfchar : XLbitmapchar)(*own_code, character);
             error != NoProblem)
             return error;
-    return character ? draw(character.get(), character->glyph().offset) : NoProblem;
+    return character ? draw(character.get(), {character->xOffset, -character->yOffset}) : NoProblem;
 }
 
 }  // namespace

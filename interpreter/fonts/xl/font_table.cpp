@@ -61,7 +61,8 @@ int drop_instances(XLinstance **link, const XLinstance *keep = nullptr)
         if (*link == keep) {
             link = &(*link)->next;
         } else {
-            XLsf = *link == XLsf ? nullptr : XLsf;
+            if (*link == XLsf)
+                XLsf = nullptr;
             destroy(std::exchange(*link, (*link)->next));
             ++count;
         }
@@ -82,12 +83,8 @@ bool add_scalable_fonts()
     FRSfontinfo info;
     int position = 0;
     for (; FRSpclxlfindfont(position, handle, info) == FRS_OK; ++position) {
-        std::array<char, 16> name;
-        name.fill(' ');
-        info.name.copy(name.data(), name.size());
-        if (!XLsfadd({as_byte_span({name.data(), name.size()})}, XL_RESIDENT, handle,
-                     info.symbolSet)) {
-            DBGwarn(DBGPDI1FONTS, "XLfscan: error from XLsfadd(%.16s)\n", name.data());
+        if (!XLsfadd({as_byte_span(info.name)}, XL_RESIDENT, handle, info.symbolSet)) {
+            DBGwarn(DBGPDI1FONTS, "XLfscan: error from XLsfadd(%.*s)\n", FONT_NAME(info));
             return false;
         }
     }
@@ -186,7 +183,8 @@ XLFONT *XLsfadd(XLFontName name, XLfontOrigin origin, FRSfonthandle handle, int 
 void XLremovescData(XLFONT *font)
 {
     table.fonts[font->ID] = nullptr;
-    XLf = font == XLf ? nullptr : XLf;
+    if (font == XLf)
+        XLf = nullptr;
     drop_instances(&font->instances);
     FRSdeldlfont(font->engineHandle);
     destroy(font);
