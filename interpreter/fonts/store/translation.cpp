@@ -22,7 +22,7 @@ bool has_own_characters(const FONT &font)
     return font.scalable ? !font.engineHandle.resident : font.fontType != FONT_INTERNAL;
 }
 
-// All fonts know their characters by Unicode, and the resident ones have only some collections.
+// A downloaded set must be in Unicode, and for a resident font need no collection that it lacks.
 bool suits(const HPSymSetHead &set, const FONT &font)
 {
     return set.Format == SSFORMUNI &&
@@ -66,9 +66,14 @@ std::int32_t translate_for_soft_outlines(int code, const FONT &font)
 {
     if (font.bound && PDIsclhas(font.engineHandle, code))
         return code;
-    std::int32_t unicode = unicode_of(code, set_for(font));
-    if (PDIisMarker(unicode) || (!font.bound && PDIsclhas(font.engineHandle, unicode)))
+    active_set set = set_for(font);
+    std::int32_t unicode = unicode_of(code, set);
+    if (PDIisMarker(unicode))
         return unicode;
+    bool by_msl = font.fontType == FONT_UNBOUND_MSL && set.built_in;
+    std::int32_t own = by_msl ? PDI1unicodeToMSL(unicode) : unicode;
+    if (!font.bound && !PDIisMarker(own) && PDIsclhas(font.engineHandle, own))
+        return own;
     return font.Origin == OrgRamDLL && unicode > 0 ? -unicode : CHAR_UNDEFINED;
 }
 

@@ -134,6 +134,18 @@ TEST(Pcl5TrueType, characters_advance_by_the_metrics_of_the_font)
                expected, 8. / 15);
 }
 
+TEST(Pcl5TrueType, an_unbound_font_has_its_characters_by_msl_number_or_by_unicode)
+{
+    const road way{.pcl_format = 16};
+    for (auto [font_type, code_of_a] : {std::pair{10, 34}, {11, 65}}) {
+        SCOPED_TRACE(font_type);
+        string header = pcl::truetype_header(way.font, 16, segment("CC", string(8, 0)));
+        header[3] = font_type;
+        const string font = pcl::send_header(header) + way.character(code_of_a, BLOCK);
+        expect_ink(only_page(pcl_job(font, "A")), box_of(BLOCK));
+    }
+}
+
 TEST(Pcl5TrueType, a_copy_outlives_its_original)
 {
     const road way{.pcl_format = 15};
