@@ -149,6 +149,8 @@ FRSsegments readXLsegments(scl_font_header &font)
 
 // --- files
 
+constexpr int truetype_file_types[] = {0x012c, 0x0131};
+
 bool readDirectory(byte_reader directory, byte_span file, scl_font_header &font)
 {
     std::optional<TTtables> tables;
@@ -250,6 +252,8 @@ FRSresult FRSaddMassStorageFont(std::string_view name, byte_span file, FRSfontha
                                 FRSfontinfo &info)
 {
     constexpr std::size_t descriptor_size = 44;
+    if (int type = readerAt(file, 2).be16(); !std::ranges::count(truetype_file_types, type))
+        return FRS_BADFONT;
     scl_font_header font{.kind = FRSfontKind::massStorage};
     font.name.fill(' ');
     name.copy(font.name.data(), font.name.size());

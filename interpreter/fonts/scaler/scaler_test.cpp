@@ -134,8 +134,8 @@ TEST(Scaler, draws_a_font_file)
     for (int code = ' '; code < 256; ++code)
         map += be16(code - 1) + be32(glyph_of(code));
     map += be16(0xfffe) + be32(0);
-    std::string stored = std::string(10 + 44, 0) + "CH" + be32(68) + "TT" + be32(68 + map.size()) +
-                         "\xff\xff" + map + be32(file().size()) + file();
+    std::string stored = be32(0x012c) + std::string(6 + 44, 0) + "CH" + be32(68) + "TT" +
+                         be32(68 + map.size()) + "\xff\xff" + map + be32(file().size()) + file();
     with_scaler([&] {
         soft_font font;
         FRSfontinfo info;
@@ -145,6 +145,8 @@ TEST(Scaler, draws_a_font_file)
         for (std::size_t size : {0, 20, 60, 68, 2000})
             EXPECT_EQ(FRSaddMassStorageFont("cut", as_byte_span(stored).first(size), font, info),
                       FRS_BADFONT);
+        stored[3] = 0;
+        EXPECT_EQ(FRSaddMassStorageFont("foreign", as_byte_span(stored), font, info), FRS_BADFONT);
     });
 }
 
