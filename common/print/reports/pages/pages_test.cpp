@@ -169,3 +169,11 @@ TEST_F(ReportsWithoutFiles, end_after_the_name_of_the_series)
     EXPECT_EQ(page[0].text, "KS4150   Series");
     EXPECT_TRUE(build(ipage_demo_page).empty());
 }
+
+TEST_F(ReportsWithoutFiles, are_refused_when_they_need_the_prebuilt_job_head)
+{
+    std::vector<std::uint8_t> buffer(4096);
+    ipage_writer writer{.buffer = buffer.data(), .capacity = 4096};
+    content_printer_info_page(writer, 0, ipage_chinese);
+    EXPECT_TRUE(writer.failed);
+}

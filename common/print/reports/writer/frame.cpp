@@ -119,6 +119,7 @@ int ipage_put_job_head(ipage_writer &writer)
     if (ipage_append_file(writer, ipage_job_head_path) >= 0)
         return 0;
     ipage_log("open chn error\n");
+    writer.failed = true;
     return -1;
 }
 

@@ -22,7 +22,7 @@ constexpr char ipage_job_head_path[] = "/data/intpage/chnfile.prn";
 // Begins a page, and sets its origin and graphics state.
 void ipage_begin_page(ipage_writer &writer, const ipage_media &media = {});
 // The prebuilt Chinese job head: PJL, a session, a page and the second font. Returns 0, or -1 when
-// the file is missing.
+// the file is missing. The writer has failed then: without the head, PCL XL would print as text.
 int ipage_put_job_head(ipage_writer &writer);
 
 // A job of one page with the long PJL header and trailer, as a host's driver would send it.
