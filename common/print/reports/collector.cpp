@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/base/memory/mlimiter.h"
@@ -35,6 +36,32 @@ void build(std::uint8_t page_type, std::uint16_t product_id, std::uint8_t langua
     collector.builders[page_type](collector.writer, product_id, language_index);
 }
 
+bool is_busy()
+{
+    if (collector.writer.busy)
+        LOG_LINE(log_id, LOG_NOTICE, "Internal Page:buffer is busy,try later!!!!!!!!!!!\n");
+    else if (collector.interpreter_busy)
+        LOG_LINE(log_id, LOG_NOTICE, "Internal Page:jux system is busy,try later!!!!!!!!!!!\n");
+    return collector.writer.busy || collector.interpreter_busy;
+}
+
+bool allocate_buffer()
+{
+    mlimiter_t *limiter = mlimiter_by_name("ipage_print");
+    auto *buffer = static_cast<std::uint8_t *>(mem_malloc_for(limiter, ipage_buffer_size));
+    if (!buffer) {
+        LOG_LINE(log_id, LOG_ERR,
+                 "Internal Page:malloc memory 0x%x Bytes failed(ipage_print 0x%x bytes, "
+                 "0x%x bytes)\n",
+                 ipage_buffer_size, mem_get_limiter_headroom(limiter),
+                 mem_get_limiter_headroom(mlimiter_by_name("print")));
+        return false;
+    }
+    collector.writer = {.busy = true, .buffer = buffer};
+    LOG_LINE(log_id, LOG_NOTICE, "Internal Page:memory malloc address = 0x%08x\n", buffer);
+    return true;
+}
+
 void free_buffer()
 {
     LOG_LINE(log_id, LOG_NOTICE, "Internal Page:memory free address = 0x%08x\n",
@@ -47,6 +74,7 @@ void free_buffer()
 
 void ipage_set_builder(std::uint8_t page_type, ipage_builder builder)
 {
+    DBG_ASSERT(page_type < ipage_no_page);
     collector.builders[page_type] = builder;
 }
 
@@ -55,47 +83,30 @@ bool ipage_has_builder(std::uint8_t page_type)
     return page_type < ipage_no_page && collector.builders[page_type];
 }
 
-int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
-                       std::uint8_t language_index)
+ipage_collect_result ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
+                                        std::uint8_t language_index)
 {
-    ipage_writer &writer = collector.writer;
-    if (writer.busy) {
-        LOG_LINE(log_id, LOG_NOTICE, "Internal Page:buffer is busy,try later!!!!!!!!!!!\n");
-        return 0;
-    }
-    if (collector.interpreter_busy) {
-        LOG_LINE(log_id, LOG_NOTICE, "Internal Page:jux system is busy,try later!!!!!!!!!!!\n");
-        return 0;
-    }
-    mlimiter_t *limiter = mlimiter_by_name("ipage_print");
-    auto *buffer = static_cast<std::uint8_t *>(mem_malloc_for(limiter, ipage_buffer_size));
-    if (!buffer) {
-        LOG_LINE(log_id, LOG_ERR,
-                 "Internal Page:malloc memory 0x%x Bytes failed(ipage_print 0x%x bytes, "
-                 "0x%x bytes)\n",
-                 ipage_buffer_size, mem_get_limiter_headroom(limiter),
-                 mem_get_limiter_headroom(mlimiter_by_name("print")));
-        return -2;
-    }
-    writer = {.used = 0, .busy = true, .buffer = buffer};
-    LOG_LINE(log_id, LOG_NOTICE, "Internal Page:memory malloc address = 0x%08x\n", buffer);
+    if (is_busy())
+        return ipage_busy;
+    if (!allocate_buffer())
+        return ipage_failed;
     LOG_LINE(log_id, LOG_NOTICE, "Internal Page:------------collect 0x%x start with time = %d\n",
              page_type, tx_time_get());
     ipage_page_count = 0;
     build(page_type, product_id, language_index);
-    if (writer.failed) {
+    if (collector.writer.failed) {
         LOG_LINE(log_id, LOG_ERR, "Internal Page:job of type %d is incomplete, not printed\n",
                  page_type);
         free_buffer();
-        return -2;
+        return ipage_failed;
     }
-    std::uint32_t total = writer.used;
+    std::uint32_t total = collector.writer.used;  // the interpreter may free the buffer at once
     ipage_signal_ready();
     LOG_LINE(log_id, LOG_NOTICE,
              "Internal Page:============ collect info page end with total data = %d bytes,"
              "time = %d\n",
              total, tx_time_get());
-    return 1;
+    return ipage_collected;
 }
 
 void ipage_set_ready_listener(void (*listener)())

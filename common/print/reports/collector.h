@@ -15,10 +15,15 @@ using ipage_builder = int (*)(ipage_writer &writer, std::uint16_t product_id,
 void ipage_set_builder(std::uint8_t page_type, ipage_builder builder);
 bool ipage_has_builder(std::uint8_t page_type);
 
-// Builds a job. Returns 1, 0 while another one is under way, or -2 when memory is short or the job
-// came out incomplete.
-int ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
-                       std::uint8_t language_index);
+enum ipage_collect_result : int {
+    ipage_collected = 1,
+    ipage_busy = 0,     // another job is under way
+    ipage_failed = -2,  // memory is short, or the job came out incomplete
+};
+
+// Builds a job.
+ipage_collect_result ipage_collect_page(std::uint8_t page_type, std::uint16_t product_id,
+                                        std::uint8_t language_index);
 
 // --- for the interpreter's input
 
@@ -29,6 +34,6 @@ void ipage_signal_ready();
 bool ipage_is_ready();
 // Copies the next bytes of the job, and frees it after the last.
 std::int32_t ipage_read_page_data(void *buffer, std::int32_t maximum);
-// The interpreter prints the job's pages, or has given it up. The next may be collected when this
-// one's data is gone.
+// Says that the interpreter has begun to print the job, or has given it up. The next job can be
+// collected once this has been called and all data has been read.
 void ipage_taken_up();

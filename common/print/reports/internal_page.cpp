@@ -68,7 +68,8 @@ void serve_request(std::uint32_t page_type)
     // For a job that was collected, the limiter is stopped when its last byte has been read.
     mlimiter_t *limiter = mlimiter_by_name("ipage_print");
     mlimiter_start(limiter);
-    if (ipage_collect_page(static_cast<std::uint8_t>(page_type), product_id, chosen.language) != 1)
+    if (ipage_collect_page(static_cast<std::uint8_t>(page_type), product_id, chosen.language) !=
+        ipage_collected)
         mlimiter_stop(limiter);
 
     // The engine lets a report through even at the end of the cartridge's life.

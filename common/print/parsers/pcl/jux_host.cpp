@@ -21,6 +21,7 @@ constexpr logger_log_id_t log_id = logger_id(LOG_PRINT);
 constexpr std::uint32_t stack_size = 128 * 1024;
 constexpr unsigned priority = 15;
 constexpr std::uint32_t heap_size = 8 * 1024 * 1024;
+constexpr std::uint32_t heap_alignment = 64;
 constexpr std::uint32_t no_job_ticks = 20;
 
 struct {
@@ -28,8 +29,8 @@ struct {
     tx_semaphore report_has_come;
     void (*run)() = nullptr;
     bool cancelled = false;
-    bool is_finishing = false;  // a report is read to its end, and may have pages to come
-    char line[128];             // of its own messages, which it writes piece by piece
+    bool is_finishing = false;  // a report has been read to its end, but pages may still come
+    char line[128];             // collects the interpreter's console output
     int line_length = 0;
 } jux;
 
@@ -91,7 +92,7 @@ std::int32_t INFread(void *buffer, std::int32_t maximum)
     }
     wait_for_report(no_job_ticks);
     if (jux_output_has_run_dry() && std::exchange(jux.is_finishing, false) && !ipage_is_ready())
-        ipage_taken_up();  // also when it came to no page
+        ipage_taken_up();  // in case it produced no page
     return 0;
 }
 
@@ -100,7 +101,7 @@ void INFgetJuxheap(void **base, std::size_t *size)
     LOG_LINE(log_id, LOG_NOTICE, "INFgetJuxheap\n");
     mlimiter_t *limiter = mlimiter_by_name("print");
     mlimiter_start(limiter);
-    *base = mem_malloc_limited(limiter, heap_size, 64, __FILE__, __LINE__);
+    *base = mem_malloc_limited(limiter, heap_size, heap_alignment, __FILE__, __LINE__);
     *size = heap_size;
     if (!*base)
         LOG_LINE(log_id, LOG_ERR, "Jux heap size (%d) FAIL!!\n", heap_size);
@@ -136,7 +137,7 @@ void JuxioInit(std::int32_t, std::int32_t)
 std::int32_t EndOfJob()
 {
     LOG_LINE(log_id, LOG_NOTICE, "EndOfJob\n");
-    ipage_taken_up();  // also when it came to no page
+    ipage_taken_up();  // in case it produced no page
     return 0;
 }
 

@@ -2,7 +2,7 @@
 // data. Finished pages: see page_output_queue.h.
 //
 // The interpreter lies in a higher layer and knows nothing of the firmware; the product's start-up
-// ties them together. These operations are called from the interpreter's thread, but for
+// connects the two. These operations are called from the interpreter's thread, but for
 // InfSetCancelFlag().
 #pragma once
 
@@ -12,7 +12,7 @@
 
 // Creates the thread "JuxPar", which runs the interpreter. `run` doesn't return.
 void jux_start(void (*run)());
-// Parks the interpreter's thread for good: it has ended, after a fault or in order.
+// Suspends the interpreter's thread for ever: it has ended, after a fault or in order.
 [[noreturn]] void jux_stop(std::int32_t code);
 
 // Copies up to `maximum` bytes of the current job. With no job it waits a while, and returns 0.

@@ -12,7 +12,7 @@ constexpr int ipv4_section_y = 2552, ipv6_section_y = 3896;
 constexpr std::uint32_t link_is_up = 2;  // in OID_NETWORK_STATUS
 constexpr std::uint32_t configured_by_hand = 1;
 
-// What has no owner in this firmware is switched off.
+// A setting that no module has registered counts as switched off.
 std::uint32_t read_switch(oid_t oid)
 {
     return ipage_read_number(oid).value_or(0);

@@ -68,8 +68,8 @@ protected:
 TEST_F(JuxParser, prints_the_printers_own_pages_band_by_band)
 {
     ipage_set_builder(1, build_two_pages);
-    ASSERT_EQ(ipage_collect_page(1, 0, 0), 1);
-    EXPECT_EQ(ipage_collect_page(1, 0, 0), 0) << "one at a time";
+    ASSERT_EQ(ipage_collect_page(1, 0, 0), ipage_collected);
+    EXPECT_EQ(ipage_collect_page(1, 0, 0), ipage_busy) << "one at a time";
     board.run_for(30s);
 
     ASSERT_EQ(printed.pages.size(), 2u);
@@ -81,14 +81,14 @@ TEST_F(JuxParser, prints_the_printers_own_pages_band_by_band)
     for (int band = 0; band < page_language::bands; ++band)
         EXPECT_EQ(printed.data[band * line * page_language::band_lines], band);
 
-    EXPECT_EQ(ipage_collect_page(1, 0, 0), 1) << "the buffer is free again";
+    EXPECT_EQ(ipage_collect_page(1, 0, 0), ipage_collected) << "the buffer is free again";
 }
 
 TEST_F(JuxParser, goes_on_the_moment_the_print_path_has_taken_a_page)
 {
     printed.holds_pages = true;
     ipage_set_builder(1, build_two_pages);
-    ASSERT_EQ(ipage_collect_page(1, 0, 0), 1);
+    ASSERT_EQ(ipage_collect_page(1, 0, 0), ipage_collected);
     board.run_for(5050ms);
     ASSERT_EQ(printed.pages.size(), 1u);
     jux_page_printed();
@@ -105,10 +105,10 @@ TEST_F(JuxParser, takes_the_next_job_after_one_without_pages)
         writer.used = sizeof job - 1;
         return 1;
     });
-    ASSERT_EQ(ipage_collect_page(1, 0, 0), 1);
+    ASSERT_EQ(ipage_collect_page(1, 0, 0), ipage_collected);
     board.run_for(30s);
     ipage_set_builder(1, build_two_pages);
-    ASSERT_EQ(ipage_collect_page(1, 0, 0), 1);
+    ASSERT_EQ(ipage_collect_page(1, 0, 0), ipage_collected);
     board.run_for(30s);
     EXPECT_EQ(printed.pages.size(), 2u);
 }

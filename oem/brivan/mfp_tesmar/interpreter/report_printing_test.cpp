@@ -30,7 +30,7 @@ protected:
             return 1;
         });
         mlimiter_start(mlimiter_by_name("ipage_print"));
-        ASSERT_EQ(ipage_collect_page(1, 0, 0), 1);
+        ASSERT_EQ(ipage_collect_page(1, 0, 0), ipage_collected);
         ASSERT_TRUE(wait_until([] { return sjm_get_active_job_count() > 0; }));
     }
 };
