@@ -40,6 +40,7 @@ target_compile_options(build_flags INTERFACE -ffp-contract=off)
 target_compile_options(build_flags INTERFACE $<IF:$<BOOL:${PRINTER_TESTS}>,-g1,-gsplit-dwarf>)
 if(PRINTER_TESTS)
     string(APPEND CMAKE_CXX_FLAGS_DEBUG " -Og")
+    target_link_options(build_flags INTERFACE LINKER:--compress-debug-sections=zlib)
 endif()
 # The table of library calls is read-only before the firmware starts.
 target_link_options(build_flags INTERFACE -no-pie LINKER:-z,relro,-z,now LINKER:--as-needed)
