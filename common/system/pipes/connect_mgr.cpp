@@ -188,8 +188,8 @@ void begin(connection &c)
 void close(connection &c)
 {
     pipe_recover(c);
-    c.held.clear();
-    c.early.clear();
+    c.held.reset();
+    c.early.reset();
     c.is_served = false;
     if (c.called_again) {
         begin(c);

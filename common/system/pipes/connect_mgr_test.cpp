@@ -309,6 +309,16 @@ TEST_F(Pipes, yield_again_what_was_put_back)
     EXPECT_EQ(data, "12" + much + "456789");
 }
 
+TEST_F(Pipes, free_the_room_for_what_was_put_back_when_they_close)
+{
+    host host{""};
+    std::uint32_t free_memory = mem_get_free_size();
+    std::string job = "ZJZJ" + std::string(10'000, '3');
+    agPipeRewind(host.pipe, job.data(), static_cast<std::uint32_t>(job.size()));
+    EXPECT_THAT(parse_all(host), ElementsAre(job));
+    EXPECT_NEAR(mem_get_free_size(), free_memory, 32);
+}
+
 struct read_case {
     const char *name;
     pipe_read_mode mode;

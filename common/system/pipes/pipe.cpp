@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "common/files/archives/z_memory.h"
 #include "common/system/platform/platform.h"
@@ -205,6 +206,16 @@ std::uint32_t byte_store::take(void *buffer, std::uint32_t length)
         std::memcpy(buffer, memory_ + first_, count);
     first_ += count;
     return count;
+}
+
+void byte_store::reset()
+{
+    clear();
+    if (capacity_ <= pipe_look_ahead + spare_bytes)
+        return;
+    mem_free(std::exchange(memory_, nullptr));
+    capacity_ = first_ = last_ = 0;
+    make_room(0, pipe_look_ahead);  // if that fails, the next put tries again
 }
 
 // --- pipes

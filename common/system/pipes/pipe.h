@@ -23,6 +23,8 @@ public:
     std::uint32_t take(void *buffer, std::uint32_t length);
     void drop(std::size_t count) { first_ += static_cast<std::uint32_t>(count); }
     void clear() { first_ = last_; }
+    // Like clear(), and frees the memory if it has grown past the look-ahead.
+    void reset();
     bool make_room(std::uint32_t before, std::uint32_t after);
 
 private:
