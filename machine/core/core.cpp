@@ -52,6 +52,9 @@ constexpr microseconds charge_period = 200us;
 // A board that lags the wall clock by more than this doesn't catch up.
 constexpr milliseconds catch_up_limit = 50ms;
 constexpr milliseconds hold_back_period = 10ms;
+// A host thread's sleep costs about as much as a frame on the wire takes. So an idle board may run
+// this far ahead of the wall clock, and sleeps once for several events.
+constexpr milliseconds longest_lead = 1ms;
 
 void take_posted()
 {
@@ -104,9 +107,15 @@ nanoseconds wait_on_wall(nanoseconds time)
     return steady_clock::now() - wall.start;
 }
 
+bool next_event_is_near()
+{
+    nanoseconds wall_now = steady_clock::now() - wall.start;
+    return board_clock.next > wall_now && board_clock.next <= wall_now + longest_lead;
+}
+
 void wait_for_event()
 {
-    if (wall.chosen == pace::wall || wall.outside_works > 0) {
+    if ((wall.chosen == pace::wall || wall.outside_works > 0) && !next_event_is_near()) {
         nanoseconds time = std::min(wait_on_wall(board_clock.next), board_clock.next);
         board_clock.advance(std::max(time - board_clock.now, 0ns));
     } else if (board_clock.next != nanoseconds::max()) {
