@@ -2,6 +2,7 @@
 import http.client
 import os
 import pathlib
+import re
 import socket
 import struct
 import subprocess
@@ -12,14 +13,30 @@ UEL = b"\x1b%-12345X"
 PATIENCE = 300  # seconds; a job may wait behind many others, and behind a jam
 
 
+def check(what, is_good):
+    """Report one result of a trial, which goes on."""
+    print(("ok      " if is_good else "FAILED  ") + what, flush=True)
+    check.failures += not is_good
+
+
+check.failures = 0
+
+
 def wait_for(condition, what, patience=60):
     """Return the first true value of the condition."""
     end = time.monotonic() + patience
     while not (value := condition()):
         if time.monotonic() > end:
             raise TimeoutError("waited in vain for " + what)
-        time.sleep(0.05)
+        time.sleep(0.02)
     return value
+
+
+def comes_true(condition, patience=30):
+    try:
+        return bool(wait_for(condition, "a condition", patience))
+    except TimeoutError:
+        return False
 
 
 def processor_seconds(pid):
@@ -34,14 +51,15 @@ def read_to_end(connection):
 
 
 class Printer:
-    """Switches the printer on, and waits until it answers."""
+    """Switches the printer on, and waits for its ports file."""
 
-    def __init__(self, program, state):
+    def __init__(self, program, state, *options):
         self.program, self.state = program, pathlib.Path(state)
         self.state.mkdir(exist_ok=True)
         (self.state / "ports").unlink(missing_ok=True)
+        self.started, self.matched = time.monotonic(), 0
         self.process = subprocess.Popen(
-            [program, "--state", state, "--exit-on-halt"], stdin=subprocess.PIPE, bufsize=0,
+            [program, "--state", state, "--exit-on-halt", *options], stdin=subprocess.PIPE, bufsize=0,
             stdout=open(self.state / "console", "w"), stderr=open(self.state / "errors", "w"))
         wait_for((self.state / "ports").exists, "the start")
         lines = (self.state / "ports").read_text().splitlines()
@@ -64,17 +82,38 @@ class Printer:
     def sheets(self):
         return sorted(self.state.glob("sheets/sheet-*.png"))
 
+    def load(self, seconds):
+        """The part of a host core that the printer uses in the next seconds."""
+        def used():
+            threads = pathlib.Path(f"/proc/{self.process.pid}/task").glob("*/schedstat")
+            return sum(int(thread.read_text().split()[0]) for thread in threads) / 1e9
+        before = used()
+        time.sleep(seconds)
+        return (used() - before) / seconds
+
+    def type(self, line):
+        self.process.stdin.write(f"{line}\n".encode())
+
+    def expect(self, pattern):
+        """Wait for the pattern on the console, behind the last match, and return the match."""
+        match = wait_for(lambda: re.compile(pattern).search(self.console(), self.matched), pattern)
+        self.matched = match.end()
+        return match
+
     def command(self, line):
         """Type a line on the console, and return what appears until it is done."""
         with self.keyboard:
             seen = len(self.console())
-            self.process.stdin.write(f"{line}; puts [string toupper answered]\n".encode())
+            self.type(f"{line}; puts [string toupper answered]")
             wait_for(lambda: "ANSWERED" in self.console()[seen:], line)
             return self.console()[seen:]
 
     def order(self, text):
         subprocess.run([self.program, "--state", self.state, "--do", text], check=True,
                        stdout=subprocess.DEVNULL, timeout=PATIENCE)
+
+    def url(self, path, scheme="https"):
+        return f"{scheme}://localhost:{self.ports[scheme]}{path}"
 
     def connect(self, port):
         return socket.create_connection(("127.0.0.1", self.ports[port]), PATIENCE)
@@ -102,6 +141,9 @@ class Printer:
                 raise ConnectionError(f"{path}: status {answer.status}")
             return answer.read()
 
+    def page(self, path):
+        return self.http(path).decode()
+
     def snmp(self, oid):
         return subprocess.check_output(
             ["snmpget", "-m", "", "-v2c", "-cpublic", "-Oqvx", "-t10",
@@ -109,7 +151,7 @@ class Printer:
 
     def ipp(self, operation, *attributes, document=b""):
         """Return the status, and the values by their names. Attributes are (tag, name, value)."""
-        uri = f"ipp://localhost:{self.ports['ipp']}/ipp/print"
+        uri = self.url("/ipp/print", "ipp")
         request = ipp_request(operation, (0x45, "printer-uri", uri), *attributes) + document
         return ipp_answer(self.http("/ipp/print", request, "ipp",
                                     {"Content-Type": "application/ipp"}))
