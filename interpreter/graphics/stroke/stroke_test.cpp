@@ -32,17 +32,33 @@ picture stroked(canvas &device, std::initializer_list<PDIpoint> points, bool clo
     return device.take();
 }
 
-// Strokes again with antialiasing, which also shows gaps that are narrower than a pixel.
-picture partly_covered(reference &judge)
+// Strokes again with antialiasing. The counts are the coverage, up to 255.
+picture coverage(reference &judge, double width)
 {
     cairo_set_operator(judge.cr, CAIRO_OPERATOR_CLEAR);
     cairo_paint(judge.cr);
     cairo_set_operator(judge.cr, CAIRO_OPERATOR_OVER);
     cairo_set_antialias(judge.cr, CAIRO_ANTIALIAS_GOOD);
-    cairo_stroke(judge.cr);
-    picture edges = judge.painted();
+    cairo_set_line_width(judge.cr, width);
+    cairo_stroke_preserve(judge.cr);
+    return judge.painted();
+}
+
+// Also shows gaps that are narrower than a pixel.
+picture partly_covered(reference &judge, double width)
+{
+    picture edges = coverage(judge, width);
     std::ranges::replace(edges.counts, 255, 0);
     return edges;
+}
+
+// Where two parts of a curved line overlap by less than the flatness, Cairo's picture has no edge
+// and ours may have a gap. So only the pixels of `core`, a line thinner by that much, are required.
+void close_gaps_outside(const picture &core, const picture &theirs, picture &ours)
+{
+    for (std::size_t i = 0; i < ours.counts.size(); ++i)
+        if (theirs.counts[i] && core.counts[i] < 255)
+            ours.counts[i] = 1;
 }
 
 struct random_case {
@@ -97,7 +113,11 @@ void RandomStrokes::compare(canvas &device, int seed)
 
     cairo_stroke_preserve(expected.cr);
     ASSERT_EQ(pathStroke(device.state), PDI_OK);
-    picture ours = device.take(), theirs = expected.painted(), edges = partly_covered(expected);
+    const PDIlineAttributes &line = device.state->line;
+    picture ours = device.take(), theirs = expected.painted();
+    picture edges = partly_covered(expected, line.width);
+    if (with_curves)
+        close_gaps_outside(coverage(expected, line.width - 2 * line.flatness), theirs, ours);
     int reach = with_curves || cap == PDI_CAP_ROUND || join == PDI_JOIN_ROUND ? 2 : 1;
     EXPECT_TRUE(differs_only_near_edges(ours, theirs, reach, edges)) << "seed " << seed;
 }
