@@ -300,4 +300,27 @@ TEST(FastFill, keeps_thin_strokes_and_otherwise_paints_like_the_general_fill)
     });
 }
 
+// As when all edges of a star cross in one row.
+TEST(Resorting, stays_fast_when_the_whole_order_is_reversed)
+{
+    static int comparisons;
+    struct counted {
+        int value;
+        bool operator<(counted other) const { return ++comparisons, value < other.value; }
+    };
+    struct edge {
+        counted x;
+    };
+    on_canvas([](canvas &) {
+        constexpr int count = 5000;
+        NFarray<edge> edges;
+        for (int i = 0; i < count; ++i)
+            edges.push({count - i});
+        NFresort(edges, &edge::x);
+        EXPECT_LT(comparisons, 100 * count);
+        for (int i = 0; i < count; ++i)
+            ASSERT_EQ(edges[i].x.value, i + 1);
+    });
+}
+
 }  // namespace

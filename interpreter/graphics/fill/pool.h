@@ -105,11 +105,15 @@ private:
     bool hasFailed = false;
 };
 
-// For arrays that are nearly in order, as the edges of a sweep are from one row to the next.
+// An insertion sort, for arrays that are nearly in order, as the edges of a sweep are from one row
+// to the next. Where many edges cross at once it would take quadratic time, and gives way to a
+// general sort.
 template <class T, class Key>
 void NFresort(NFarray<T> &array, Key T::*key)
 {
+    constexpr std::ptrdiff_t moves_per_element = 16;
     T *first = array.begin();
+    std::ptrdiff_t moves_left = moves_per_element * array.size();
     for (int i = 1, count = array.size(); i < count; ++i) {
         if (!(first[i].*key < first[i - 1].*key))
             continue;
@@ -118,5 +122,9 @@ void NFresort(NFarray<T> &array, Key T::*key)
         for (; at > 0 && moved.*key < first[at - 1].*key; --at)
             first[at] = first[at - 1];
         first[at] = moved;
+        moves_left -= i - at;
+        if (moves_left < 0)
+            return std::sort(first, first + count,
+                             [key](const T &a, const T &b) { return a.*key < b.*key; });
     }
 }
