@@ -17,7 +17,7 @@
 #include "interpreter/render/display_list/context.h"
 #include "interpreter/render/screens/screen.h"
 
-// Levels of the trace mask of DBGIMAGE.
+// Levels of the trace mask of DBGSHAREDIMAGE.
 constexpr std::uint32_t IMG_TRACE_DRAWING = 0x2;
 constexpr std::uint32_t IMG_TRACE_MAPPING = 0x4;
 constexpr std::uint32_t IMG_ALWAYS_TRANSFORM = 0x10;

@@ -203,7 +203,7 @@ TEST_P(ImagePixels, are_the_samples_under_the_inverse_matrix)
             pathClipRectangle(pPDIstate, {37, 411, 1999, 2020});
         else if (scene.clip == comb_clip)
             clip_to_comb();
-        DBGsetMask(DBGIMAGE, scene.transform_only ? IMG_ALWAYS_TRANSFORM : 0);
+        DBGsetMask(DBGSHAREDIMAGE, scene.transform_only ? IMG_ALWAYS_TRANSFORM : 0);
         for (const auto &[p, centre] : pictures)
             EXPECT_EQ(p.draw(), DL_SUCCESS);
     };
@@ -334,6 +334,16 @@ TEST(Image, is_painted_with_the_fill_also_when_its_pixels_are_huge)
     EXPECT_NEAR(page.tone({0, 96, 96, 192}), 0.5, 0.05);
     EXPECT_EQ(page.tone({96, 0, 192, 192}), 0);
     EXPECT_NEAR(page.tone({500, 0, 510, 10}), 0.5, 0.3);
+}
+
+// One row of PCL 5 raster graphics.
+constexpr std::string_view raster_job = "\033E\033*t300R\033*r1A\033*b1WU\033*rB\033E";
+
+TEST(Image, is_traced_by_the_switch_of_the_shared_image_code)
+{
+    interpreter_run run = interpreter_run_job(raster_job, {.switches = {"-Dt2:5"}});
+    EXPECT_THAT(run.console, testing::HasSubstr("srcFormat is IMGSrc1Bit"));
+    EXPECT_THAT(run.console, testing::HasSubstr("inverseXform: [ 0.500000 "));
 }
 
 }  // namespace

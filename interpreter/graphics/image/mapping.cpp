@@ -55,8 +55,9 @@ IMGfixed IMGfixedFromDouble(double value)
     return std::llround(value * IMG_ONE);
 }
 
-bool IMGmatrixToFixed(IMGmapping &mapping, const PDIdmatrix &inverse)
+bool IMGmatrixToFixed(IMGmapping &mapping)
 {
+    const PDIdmatrix &inverse = mapping.inverseXform;
     PDIdpoint origin =
         matrixTransformPoint(inverse, {mapping.box.xMin + 0.5, mapping.box.yMin + 0.5});
     double width = mapping.box.width(), height = mapping.box.height();
@@ -124,9 +125,8 @@ std::optional<IMGmapping> IMGComputeMapping(PDIdmatrix Xform, int swidth, int sh
         IMGclampOrthoMapping(mapping);
     mapping.box = mapping.deviceOf(mapping.source) & page;
 
-    PDIdmatrix inverse;
-    if (mapping.box.empty() || matrixInvertDouble(mapping.Xform, inverse) != PDI_OK ||
-        !IMGmatrixToFixed(mapping, inverse))
+    if (mapping.box.empty() || matrixInvertDouble(mapping.Xform, mapping.inverseXform) != PDI_OK ||
+        !IMGmatrixToFixed(mapping))
         return std::nullopt;
     return mapping;
 }

@@ -22,6 +22,7 @@ constexpr int IMGfloor(IMGfixed value)
 
 struct IMGmapping {
     PDIdmatrix Xform;  // from the source to the page bitmap
+    PDIdmatrix inverseXform;
     DLbox source;
     DLbox box;  // the pixels of the page that the image may touch
 

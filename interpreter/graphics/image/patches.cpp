@@ -50,13 +50,13 @@ DLresult PDI1DrawDLPatch(const IMGstate &image, RefPtr<DLpatchSource> patch, Ref
 {
     std::uint32_t black_switch =
         image.method == IMG_BYPASS ? IMG_BLACK_BYPASS_PATCHES : IMG_BLACK_TRANSFORMED_PATCHES;
-    if (DBGmask(DBGIMAGE) & black_switch)
+    if (DBGmask(DBGSHAREDIMAGE) & black_switch)
         for (DLsurfaceData &plane : patch->surface.planes())
             std::memset(plane.data, 0xff, plane.currentSize);
     if (!PDI1.sourceOpaque && is_blank(patch->surface.planes().back()))
         return DL_SUCCESS;
 
-    DBGprint(DBGIMAGE, IMG_TRACE_DRAWING, "IMGDrawPatch: pt->numPlanes %d\n",
+    DBGprint(DBGSHAREDIMAGE, IMG_TRACE_DRAWING, "IMGDrawPatch: pt->numPlanes %d\n",
              patch->surface.numSurfaceData);
     RefPtr<DLcontext> context = image.state->CurrentDevice.context;
     if (!context)
@@ -117,7 +117,7 @@ DLresult draw_bypass(const IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSo
 
 DLresult draw_patch(const IMGstate &image, const IMGpatch &pt)
 {
-    DBGprint(DBGIMAGE, IMG_TRACE_DRAWING,
+    DBGprint(DBGSHAREDIMAGE, IMG_TRACE_DRAWING,
              "IMGDrawPatch: pt->dxmin %d, pt->dymin %d, pt->dxmax %d, pt->dymax %d\n",
              pt.device.xMin, pt.device.yMin, pt.device.xMax, pt.device.yMax);
     RefPtr<DLpatchSource> patch = new_patch(image, pt.device);

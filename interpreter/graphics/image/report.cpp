@@ -1,4 +1,4 @@
-// What the trace mask of DBGIMAGE prints about an image.
+// What the trace mask of DBGSHAREDIMAGE prints about an image.
 #include "interpreter/graphics/image/image_state.h"
 
 namespace {
@@ -61,20 +61,20 @@ double IMGfixedToDouble(IMGfixed value)
 
 void IMGreport(const IMGstate &image)
 {
-    if (DBGmask(DBGIMAGE) & IMG_TRACE_SUMMARY)
+    if (DBGmask(DBGSHAREDIMAGE) & IMG_TRACE_SUMMARY)
         print_summary(image);
-    if (DBGmask(DBGIMAGE) & IMG_TRACE_PATCH_LIST)
+    if (DBGmask(DBGSHAREDIMAGE) & IMG_TRACE_PATCH_LIST)
         print_patches(image.patchptr);
-    if (DBGmask(DBGIMAGE) & IMG_TRACE_POSTSCRIPT)
+    if (DBGmask(DBGSHAREDIMAGE) & IMG_TRACE_POSTSCRIPT)
         print_outlines(image.patchptr);
 }
 
 void imgTracePatch(const IMGstate &image, const IMGpatch &pt)
 {
-    if (!(DBGmask(DBGIMAGE) & IMG_TRACE_MAPPING))
+    if (!(DBGmask(DBGSHAREDIMAGE) & IMG_TRACE_MAPPING))
         return;
     const IMGmapping &mapping = image.mapping;
-    const PDIdmatrix &m = mapping.Xform;
+    const PDIdmatrix &m = mapping.Xform, &inverse = mapping.inverseXform;
     IMGposition start = mapping.positionOf(pt.device.xMin, pt.device.yMin);
     BIOSprintf("  imgPatch->sxmin/max = %d, %d, source right edge = %d, imgPatch->symin/max = %d, "
                "%d.\n",
@@ -83,6 +83,8 @@ void imgTracePatch(const IMGstate &image, const IMGpatch &pt)
                pt.device.xMax, pt.device.yMin, pt.device.yMax);
     BIOSprintf("  info->Xform: [ %.6f %.6f %.6f %.6f %.6f %.6f ]\n", m.a, m.b, m.c, m.d, m.tx,
                m.ty);
+    BIOSprintf("  info->inverseXform: [ %.6f %.6f %.6f %.6f %.6f %.6f ]\n", inverse.a, inverse.b,
+               inverse.c, inverse.d, inverse.tx, inverse.ty);
     BIOSprintf("  Accurate source origin X/Y: imgPatch->sxdmin = %f, imgPatch->sydmin = %f\n",
                IMGfixedToDouble(start.x), IMGfixedToDouble(start.y));
     BIOSprintf("  DX: imgpatch->SXperDX = %.6f, imgpatch->SLperDX = %.6f\n",

@@ -164,7 +164,7 @@ void IMGSetup(IMGstate &image)
 {
     if (image.srcFormat == IMGSrc8Bit)
         image.depth = COLORFORMAT_BPC(image.state->CurrentDevice.deviceColorFormat);
-    if (DBGmask(DBGIMAGE) & IMG_ALWAYS_TRANSFORM)
+    if (DBGmask(DBGSHAREDIMAGE) & IMG_ALWAYS_TRANSFORM)
         return;
     if (suits_fast_fill(image)) {
         image.method = IMG_FAST_FILL;
