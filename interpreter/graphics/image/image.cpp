@@ -45,6 +45,7 @@ void IMGimage::release::operator()(IMGstate *imgState) const
 DLresult IMGimage::begin(PDIstate *state, const IMGsetupParams &info)
 {
     abandon();
+    lastShortage = IMG_NO_PATCH_TABLE;
     if (DLresult error = PDIRprepareDrawing(state))
         return error;
     std::optional<IMGmapping> mapping = place_on_page(state->CurrentDevice, info);
@@ -56,8 +57,8 @@ DLresult IMGimage::begin(PDIstate *state, const IMGsetupParams &info)
     imgState.reset(new (memory) IMGstate{info, state, *mapping});
 
     IMGSetup(*imgState);
-    if (!IMGSelectTransform(*imgState))
-        return checked(DL_ALLOCFAIL);
+    if (DLresult error = checked(IMGSelectTransform(*imgState)))
+        return error;
     IMGreport(*imgState);
     return DL_SUCCESS;
 }
@@ -91,7 +92,7 @@ DLresult IMGimage::end()
     if (!imgState)
         return DL_SUCCESS;
     IMGremapPatches(*imgState);
-    DLresult result = IMGDrawStep(*imgState);
+    DLresult result = checked(IMGDrawStep(*imgState));
     abandon();
     return result;
 }
@@ -103,7 +104,9 @@ void IMGimage::abandon()
 
 DLresult IMGimage::checked(DLresult result)
 {
-    if (result != DL_SUCCESS)
+    if (result != DL_SUCCESS) {
+        lastShortage = imgState->shortage;
         abandon();
+    }
     return result;
 }

@@ -33,6 +33,17 @@ struct IMGsetupParams {
     bool clipped = true;  // by the clip region, else only by the page
 };
 
+// What an image found no memory for.
+enum IMGshortage : std::uint8_t {
+    IMG_NO_PATCH_TABLE,  // or anything else that begin() needs
+    IMG_NO_THRESHOLDS,
+    IMG_NO_SCAN_LINES,
+    IMG_NO_PATCH,
+    IMG_NO_PLANES,
+    IMG_NO_MASK,
+    IMG_NO_DRAWING,  // in the display list
+};
+
 struct IMGstate;
 
 // After a result other than DL_SUCCESS the image has ended, and further rows are ignored. That is
@@ -53,6 +64,9 @@ public:
     DLresult end();
     void abandon();  // drops them
 
+    // After a result that means that memory is lacking.
+    IMGshortage shortage() const { return lastShortage; }
+
 private:
     struct release {
         void operator()(IMGstate *imgState) const;
@@ -61,4 +75,5 @@ private:
     DLresult checked(DLresult result);
 
     std::unique_ptr<IMGstate, release> imgState;
+    IMGshortage lastShortage = IMG_NO_PATCH_TABLE;
 };

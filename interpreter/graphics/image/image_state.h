@@ -50,6 +50,15 @@ struct IMGstate : IMGsetupParams {
     // For one row of a transformed patch.
     PDIowned<std::uint8_t[]> samples;
     PDIowned<std::int32_t[]> indexes;
+
+    IMGshortage shortage = IMG_NO_DRAWING;
+
+    // Notes what an allocation was for, and gives the result that reports its failure.
+    DLresult fail(IMGshortage what)
+    {
+        shortage = what;
+        return DL_ALLOCFAIL;
+    }
 };
 
 // The ink of sample x in a source row.
@@ -64,9 +73,9 @@ inline PDIibox IMGdeviceSpace(const IMGstate &image, const DLbox &pixels)
     return {pixels.xMin + x, pixels.yMin + y, pixels.xMax + x, pixels.yMax + y};
 }
 
-// setup.cpp. The second one builds the patch table and the buffers; false without memory.
-void IMGSetup(IMGstate &image);
-bool IMGSelectTransform(IMGstate &image);
+// setup.cpp.
+void IMGSetup(IMGstate &image);                // chooses the method
+DLresult IMGSelectTransform(IMGstate &image);  // builds the patch table and the buffers
 
 // Cuts the patches that are left to the rows that have come.
 void IMGremapPatches(IMGstate &image);

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 #include <random>
+#include <set>
 
 #include "interpreter/graphics/device/drawing.h"
 #include "interpreter/graphics/device/testing_device.h"
@@ -344,6 +345,34 @@ TEST(Image, is_traced_by_the_switch_of_the_shared_image_code)
     interpreter_run run = interpreter_run_job(raster_job, {.switches = {"-Dt2:5"}});
     EXPECT_THAT(run.console, testing::HasSubstr("srcFormat is IMGSrc1Bit"));
     EXPECT_THAT(run.console, testing::HasSubstr("inverseXform: [ 0.500000 "));
+}
+
+TEST(Image, says_what_it_found_no_memory_for)
+{
+    std::set<IMGshortage> shortages;
+    draw_pages(PDI_PCLXL, [&] {
+        constexpr int for_good = 1'000'000;
+        PDIMemCacheEnable(false);
+        for (int served = 0, failures = 1; failures > 0; ++served) {
+            PDIRprepareDrawing(pPDIstate);
+            PDI1freeCreatedDLScreens();
+            IMGimage image;
+            bitfieldFailRequests(served, for_good);
+            DLresult result = image.begin(pPDIstate, {1, 1, IMGSrc8Bit, {9, 1, -1, 9, 100, 100}});
+            if (result == DL_SUCCESS) {
+                image.row()[0] = 255;
+                result = image.putRow();
+            }
+            failures = for_good - bitfieldFailRequests(0, 0);
+            if (result != DL_SUCCESS)
+                shortages.insert(image.shortage());
+            DLabortpage();
+        }
+        PDIMemCacheEnable(true);
+    });
+    EXPECT_THAT(shortages,
+                testing::IsSupersetOf({IMG_NO_PATCH_TABLE, IMG_NO_THRESHOLDS, IMG_NO_SCAN_LINES,
+                                       IMG_NO_PATCH, IMG_NO_PLANES, IMG_NO_MASK}));
 }
 
 }  // namespace

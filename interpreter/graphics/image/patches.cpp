@@ -74,22 +74,22 @@ DLresult PDI1DrawDLPatch(const IMGstate &image, RefPtr<DLpatchSource> patch, Ref
 
 // Both kinds of transparency treat white pixels apart, and know them by the mask. A plane of one
 // bit is its own mask.
-DLresult draw_transformed(const IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSource> patch)
+DLresult draw_transformed(IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSource> patch)
 {
     bool needs_mask = !PDI1.sourceOpaque || !PDI1.patternOpaque;
     DLplane code = needs_mask && image.depth == 1 ? planeMask : planeK;
     IMGpatchRows rows{.plane = add_plane(*patch, code, pt.device, image.depth)};
     if (!rows.plane)
-        return DL_ALLOCFAIL;
+        return image.fail(IMG_NO_PLANES);
     if (needs_mask && code != planeMask &&
         !(rows.mask = add_plane(*patch, planeMask, pt.device, 1)))
-        return DL_ALLOCFAIL;
+        return image.fail(IMG_NO_MASK);
 
     RefPtr<DLclip> shadow;
     if (!image.mapping.isOrthogonal && image.mapping.reach(pt.device) != pt.source) {
         shadow = DLClipCreateMasked(image.state->space, pt.device);
         if (!shadow)
-            return DL_ALLOCFAIL;
+            return image.fail(IMG_NO_MASK);
         rows.shadow = shadow.get();
     }
     IMGTransformPatch(image, pt, rows);
@@ -97,7 +97,7 @@ DLresult draw_transformed(const IMGstate &image, const IMGpatch &pt, RefPtr<DLpa
 }
 
 // The renderer turns a patch but doesn't mirror it, so a mirrored one has its rows reversed.
-DLresult draw_bypass(const IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSource> patch)
+DLresult draw_bypass(IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSource> patch)
 {
     const PDIdmatrix &m = image.mapping.Xform;
     int orientation = image.mapping.isSideways ? (m.b < 0 ? 1 : 3) : (m.a > 0 ? 0 : 2);
@@ -105,7 +105,7 @@ DLresult draw_bypass(const IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSo
     patch->flags |= DLPATCH_BYPASS | orientation;
     DLsurfaceData *plane = add_plane(*patch, planeK, pt.source, 8);
     if (!plane)
-        return DL_ALLOCFAIL;
+        return image.fail(IMG_NO_PLANES);
 
     auto *to = static_cast<std::uint8_t *>(plane->data);
     for (int i = 0; i < plane->height; ++i, to += plane->widthBytes) {
@@ -115,14 +115,14 @@ DLresult draw_bypass(const IMGstate &image, const IMGpatch &pt, RefPtr<DLpatchSo
     return PDI1DrawDLPatch(image, std::move(patch), nullptr);
 }
 
-DLresult draw_patch(const IMGstate &image, const IMGpatch &pt)
+DLresult draw_patch(IMGstate &image, const IMGpatch &pt)
 {
     DBGprint(DBGSHAREDIMAGE, IMG_TRACE_DRAWING,
              "IMGDrawPatch: pt->dxmin %d, pt->dymin %d, pt->dxmax %d, pt->dymax %d\n",
              pt.device.xMin, pt.device.yMin, pt.device.xMax, pt.device.yMax);
     RefPtr<DLpatchSource> patch = new_patch(image, pt.device);
     if (!patch)
-        return DL_ALLOCFAIL;
+        return image.fail(IMG_NO_PATCH);
     return (image.method == IMG_BYPASS ? draw_bypass : draw_transformed)(image, pt,
                                                                          std::move(patch));
 }

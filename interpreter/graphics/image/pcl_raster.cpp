@@ -75,8 +75,20 @@ IMGsetupParams placement(const PDI1rasterFormat &format)
             .clipped = false};
 }
 
+// By IMGshortage.
+constexpr const char *shortage_messages[] = {
+    "PDI1imagesetup(): Not enough memory for patch table.  Discarding image.\n",
+    "PDI1imagesetup(): Not enough memory for halftoning thresholds.  Discarding image.\n",
+    "PDI1imagesetup(): Not enough memory for raster scan lines.  Discarding image.\n",
+    "PDI1putgraph(): IMGCreateDLPatch failed.\n",
+    "PDI1putgraph(): No memory for planes.\n",
+    "PDI1putgraph(): No memory for shadow/mask.\n",
+    "PDI1putgraph(): PDI1DrawDLPatch failed in memory allocation.\n",
+};
+static_assert(std::size(shortage_messages) == IMG_NO_DRAWING + 1);
+
 // Runs a step of the image, and drops the page when that finds no memory.
-bool attempt(const char *complaint, auto step)
+bool attempt(auto step)
 {
     raster.is_drawing = true;
     DLresult result = step();
@@ -85,20 +97,18 @@ bool attempt(const char *complaint, auto step)
         return true;
     raster.has_failed = true;
     if (result != DL_STOP) {
-        DBGwarn(DBGPDI1, "%s\nAborting page.\n", complaint);
+        DBGwarn(DBGPDI1, "%sAborting page.\n", shortage_messages[raster.PDI1ImageInfo.shortage()]);
         DLabortpage();
         PDI1waitForMemory();
     }
     return false;
 }
 
-constexpr char no_patches[] =
-    "PDI1putgraph(): Insufficient memory for contone raster image patches.";
-
 bool open_piece()
 {
     raster.is_open = true;
-    return attempt("PDI1imagesetup(): Not enough memory for patch table.  Discarding image.", [] {
+    raster.PDI1ImageInfo = {};
+    return attempt([] {
         // This may eject a page that was held back, and so turn the next one.
         if (DLresult error = PDIRprepareDrawing(pPDIstate))
             return error;
@@ -109,7 +119,7 @@ bool open_piece()
 void close_piece()
 {
     if (std::exchange(raster.is_open, false))
-        attempt(no_patches, [] { return raster.PDI1ImageInfo.end(); });
+        attempt([] { return raster.PDI1ImageInfo.end(); });
 }
 
 // Rows may be finer than PCL's unit, to which the setters of the cursor would round.
@@ -151,7 +161,7 @@ bool PDIputgraph(int count, void (*fill)(std::span<std::uint8_t> row))
         return false;
     if (raster.format.followsCursor)
         advance_cursor(count);
-    return attempt(no_patches, [&] {
+    return attempt([&] {
         IMGimage &image = raster.PDI1ImageInfo;
         DLresult result = DL_SUCCESS;
         for (int i = 0; i < count && !image.isComplete(); ++i) {

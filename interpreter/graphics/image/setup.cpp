@@ -108,9 +108,6 @@ bool build_transform_patches(IMGstate &image)
     image.indexes = PDInewArray<std::int32_t>(widest, PDI_MEM_RASTER);
     if (!image.samples || !image.indexes)
         return false;
-    if (image.srcFormat == IMGSrc8Bit && image.depth < 8 &&
-        !(image.threshold = PDI1currentScreen()))
-        return false;
     return build_table(image, mapping.box, size, [&](const DLbox &device) {
         return IMGpatch{device, mapping.sourceOf(device)};
     });
@@ -174,15 +171,24 @@ void IMGSetup(IMGstate &image)
     }
 }
 
-bool IMGSelectTransform(IMGstate &image)
+DLresult IMGSelectTransform(IMGstate &image)
 {
     if (!build_patches(image))
-        return false;
+        return image.fail(IMG_NO_PATCH_TABLE);
     IMGsortPatches(image.patchptr);
+
+    if (image.method == IMG_TRANSFORM && image.srcFormat == IMGSrc8Bit && image.depth < 8) {
+        image.threshold = PDI1currentScreen();
+        if (!image.threshold)
+            return image.fail(IMG_NO_THRESHOLDS);
+    }
+
     int rowsPerStep = 1;
     for (const IMGpatch &pt : image.patchptr)
         rowsPerStep = std::max(rowsPerStep, pt.source.height());
-    return image.pixarray.allocate(rowsPerStep, source_row_bytes(image));
+    if (!image.pixarray.allocate(rowsPerStep, source_row_bytes(image)))
+        return image.fail(IMG_NO_SCAN_LINES);
+    return DL_SUCCESS;
 }
 
 void IMGremapPatches(IMGstate &image)
