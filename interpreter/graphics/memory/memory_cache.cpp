@@ -116,8 +116,7 @@ void free_all(cached_block *block)
 int ReclaimCache(int)
 {
     int found = PDIMemCacheFlush();
-    DBGprint(DBGMEMORY, trace_reclaim, "Reclaim PDI Memory Cache: %s memory reclaimed\n",
-             found ? "SOME" : "NO");
+    PDItraceReclaim("Reclaim PDI Memory Cache", found);
     return found;
 }
 
@@ -229,6 +228,12 @@ void PDIMemEpilog(PMspace *space)
     PDIMemCacheCleanup(PDICACHE_RECLAIM);
     space->noMemoryHandler = nullptr;
     space->PDIMemPrologCalled = false;
+}
+
+void PDItraceReclaim(const char *reclaimer, bool freed)
+{
+    DBGprint(DBGMEMORY, trace_reclaim, "%s: %s memory reclaimed\n", reclaimer,
+             freed ? "SOME" : "NO");
 }
 
 void PDIMemSetNoMemHandler(PMspace *space, void (*handler)())

@@ -1,4 +1,4 @@
-// memory_cache.h: how the device interface and the page languages allocate.
+// memory_cache.h: a cache of freed blocks in front of the memory space.
 //
 // Recently freed blocks of common sizes are kept and handed out again. When the pool is full,
 // memory is reclaimed, then the cache gives up its blocks, and at last the handler that a language
@@ -27,6 +27,9 @@ std::size_t pdiBlockSize(const void *memory);
 // Returns the id of the cache's own reclaimer, which runs at `step`.
 std::uint8_t PDIMemProlog(PMspace *space, std::uint8_t step);
 void PDIMemEpilog(PMspace *space);
+
+// Ends the line that the reclaim cycle's trace has begun for a reclaimer.
+void PDItraceReclaim(const char *reclaimer, bool freed);
 
 void PDIMemSetNoMemHandler(PMspace *space, void (*handler)());
 

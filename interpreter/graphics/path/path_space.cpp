@@ -30,7 +30,7 @@ void free_slot(pathSlot &slot)
 int PDIRReclaimPath(void *state, int)
 {
     bool freed = PDIshrinkpath(static_cast<PDIstate *>(state), 2);
-    DBGprint(DBGMEMORY, 0x2, "PDIRReclaimPath: %s memory reclaimed\n", freed ? "SOME" : "NO");
+    PDItraceReclaim("PDIRReclaimPath", freed);
     return freed;
 }
 

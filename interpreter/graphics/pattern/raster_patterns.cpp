@@ -83,7 +83,7 @@ int PDIgetRastPatEntry()
 int ReclaimXLUD(int)
 {
     int freed = PDIXLfreeUserData(false);
-    DBGprint(DBGMEMORY, 0x2, "ReclaimXLUD: %s memory reclaimed\n", freed ? "SOME" : "NO");
+    PDItraceReclaim("ReclaimXLUD", freed);
     return freed;
 }
 

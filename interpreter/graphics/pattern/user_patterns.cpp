@@ -85,7 +85,7 @@ int take_entry()
 int ReclaimPCLUD(int)
 {
     int freed = PDI1discardUDPatterns(UDFP_DISCARD_UNUSED);
-    DBGprint(DBGMEMORY, 0x2, "ReclaimPCLUD: %s memory reclaimed\n", freed ? "SOME" : "NO");
+    PDItraceReclaim("ReclaimPCLUD", freed);
     return freed;
 }
 
