@@ -28,12 +28,6 @@ bool runs_pcl5()
     return pPDIstate->interpreter == PDI_PCL;
 }
 
-void set_resolution(PDIipoint resolution)
-{
-    PDI1res = resolution;
-    PDI1global.piuPerDot = {float{PIU_PER_INCH} / resolution.x, float{PIU_PER_INCH} / resolution.y};
-}
-
 bool enough_memory_after(const char *step)
 {
     bitfieldStats stats;
@@ -91,7 +85,7 @@ bool PDI1init(int paperCode, PDIipoint resolution)
     PDI1global = {};
     gsSetPaperSize(pPDIstate, paperCode);
     gsSetBin(pPDIstate, 0);
-    set_resolution(resolution);
+    PDI1res = resolution;
     pPDIstate->contextCreated = PDI1contextOpened;
     PMreportFree(DBGMEM_LANGUAGES, "PDI1init");
 
@@ -119,7 +113,7 @@ bool PDI1reinit(PDIipoint resolution)
     PDIsetduplex(PDI1page.duplex);
     if (PDIipoint old = PDI1res; old != resolution) {
         DBGprint(DBGPDI1, PDI1_TRACE_LIFE, "PDI1reinit: resolution was %dx%d\n", old.x, old.y);
-        set_resolution(resolution);
+        PDI1res = resolution;
         PDI1rescaleFonts(old);
     }
     return enough_memory_after("band pool reallocation");
@@ -331,11 +325,5 @@ void PDI1ejectDeferredPage()
 
 void PDI1resetCursorOrigin()
 {
-    if (!PDI1global.originFrozen)
-        PDIRsetOrigin(pPDIstate, -PDI1page.origin);
-}
-
-bool PDI1freezeCursorOrigin(bool frozen)
-{
-    return std::exchange(PDI1global.originFrozen, frozen);
+    PDIRsetOrigin(pPDIstate, -PDI1page.origin);
 }

@@ -52,7 +52,6 @@ void PDI1flushPage(PDI1side side);
 // Ejects the blank page that was held back, if there is one.
 void PDI1ejectDeferredPage();
 
-// Makes the logical page the origin of device space, unless that is frozen. HP-GL/2 freezes it
-// while it draws with an origin of its own; the previous setting is returned.
+// Makes the corner of the logical page the origin of device space. HP-GL/2 keeps that origin: its
+// picture frame is part of its matrix.
 void PDI1resetCursorOrigin();
-bool PDI1freezeCursorOrigin(bool frozen);

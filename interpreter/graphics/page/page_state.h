@@ -140,10 +140,8 @@ struct PDI1globalState {
     bool suppressBlankPages;
     bool deferredFormFeed;
 
-    PDIpoint piuPerDot;
     PDIipoint unit{24, 24};  // a PCL unit, in piu
     bool cursorSnap;         // cursor positions are rounded to whole units
-    bool originFrozen;
 
     PDIrotation baseRotation;  // of cross-hatch patterns
     PDIrotation userRotation;  // of user-defined patterns

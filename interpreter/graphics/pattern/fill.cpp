@@ -148,8 +148,3 @@ DLresult GetFillPat()
         PDI1page.changeFlags = PDI1_FILL_PENDING;
     return result;
 }
-
-bool PDI1isPlainBlack(int fill)
-{
-    return fill == FILLblack && PDI1.foregroundIsDefaultBlack;
-}

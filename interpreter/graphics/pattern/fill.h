@@ -19,6 +19,3 @@ void PDIsetBrushChanged();
 
 // Installs the area fill. After a failure it is still pending.
 DLresult GetFillPat();
-
-// Whether the fill is plain black, so that text may take its fast path.
-bool PDI1isPlainBlack(int fill);
