@@ -1,6 +1,7 @@
 #include "interpreter/graphics/color/color_trace.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "interpreter/graphics/color/color_space.h"
 #include "interpreter/runtime/debug/dbg.h"
@@ -30,28 +31,15 @@ void print_pixels(const pixel_run &run)
         }
 }
 
-// One value for each channel, taken over all pixels.
-template <class Combine>
-void print_channels(const char *label, const pixel_run &run, Combine combine)
+// One value for each channel: all pixels combined, and divided by `divisor`.
+void print_channels(const char *label, const pixel_run &run, auto combine, int divisor = 1)
 {
     BIOSprintf("%s", label);
     for (int channel = 0; channel < run.channels; ++channel) {
-        int value = run.at(0, channel);
+        std::int64_t value = run.at(0, channel);
         for (int i = 1; i < run.count; ++i)
-            value = combine(value, int{run.at(i, channel)});
-        BIOSprintf("%02X%s", value, channel + 1 < run.channels ? " " : "]");
-    }
-}
-
-void print_average(const char *label, const pixel_run &run)
-{
-    BIOSprintf("%s", label);
-    for (int channel = 0; channel < run.channels; ++channel) {
-        std::int64_t sum = 0;
-        for (int i = 0; i < run.count; ++i)
-            sum += run.at(i, channel);
-        BIOSprintf("%02X%s", static_cast<int>(sum / run.count),
-                   channel + 1 < run.channels ? " " : "]");
+            value = combine(value, run.at(i, channel));
+        BIOSprintf("%02X%s", int(value / divisor), channel + 1 < run.channels ? " " : "]");
     }
 }
 
@@ -79,8 +67,8 @@ void csTraceConversion(int pixelCount, const std::uint8_t *source, std::int32_t 
     if (!in.is_uniform() || !out.is_uniform()) {
         auto lower = [](int a, int b) { return std::min(a, b); };
         auto higher = [](int a, int b) { return std::max(a, b); };
-        print_average("Average In[", in);
-        print_average(" Average Out[", out);
+        print_channels("Average In[", in, std::plus{}, pixelCount);
+        print_channels(" Average Out[", out, std::plus{}, pixelCount);
         print_channels(" Minimum In[", in, lower);
         print_channels(" Maximum In[", in, higher);
         print_channels(" Minimum Out[", out, lower);

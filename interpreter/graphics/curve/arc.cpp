@@ -4,9 +4,7 @@
 #include "interpreter/graphics/curve/arc.h"
 
 #include <algorithm>
-#include <cfloat>
 #include <cmath>
-#include <initializer_list>
 #include <numbers>
 
 #include "interpreter/graphics/curve/vector.h"
@@ -37,14 +35,6 @@ private:
     const pathPosition before;
 };
 
-bool overflows(std::initializer_list<float> values)
-{
-    if (std::ranges::all_of(values, [](float value) { return std::abs(value) < FLT_MAX; }))
-        return false;
-    DBGwarn(DBGPDI, "variable overflow, coordinate is larger than FLT_MAX\n");
-    return true;
-}
-
 // From the centre to the point of the circle at that angle.
 PDIpoint radius_at(float radius, double degrees)
 {
@@ -67,7 +57,7 @@ PDIresult arcSegment(PDIstate *state, PDIpoint center, float radius, double from
 PDIresult append_arc(PDIstate *state, PDIpoint center, float radius, float from, float to,
                      int direction)
 {
-    if (overflows({center.x, center.y, radius, from, to}))
+    if (pathOverflows({center.x, center.y, radius, from, to}))
         return PDI_OVERFLOW;
     double sweep = direction * (double{to} - from);
     if (sweep < 0)
@@ -113,7 +103,7 @@ PDIresult pathArcN(PDIstate *state, PDIpoint center, float radius, float from, f
 PDIresult pathArcTo(PDIstate *state, PDIpoint corner, PDIpoint to, float radius,
                     pathTangents &tangents)
 {
-    if (overflows({corner.x, corner.y, to.x, to.y, radius}))
+    if (pathOverflows({corner.x, corner.y, to.x, to.y, radius}))
         return PDI_OVERFLOW;
     PDIpoint from;
     if (PDIresult error = pathCurrentPointUser(state, from))

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "interpreter/graphics/curve/vector.h"
+
 namespace {
 
 constexpr int max_depth = 10;
@@ -17,7 +19,7 @@ bool is_between(float value, float a, float b, float margin)
 }
 
 // The distance is measured across the chord's longer axis.
-bool is_near_chord(bezierPoint point, bezierPoint from, bezierPoint to, float flatness)
+bool is_near_chord(PDIpoint point, PDIpoint from, PDIpoint to, float flatness)
 {
     if (!is_between(point.x, from.x, to.x, flatness) ||
         !is_between(point.y, from.y, to.y, flatness))
@@ -32,48 +34,38 @@ bool is_near_chord(bezierPoint point, bezierPoint from, bezierPoint to, float fl
     return std::abs(distance) <= flatness;
 }
 
-bezierPoint middle(bezierPoint a, bezierPoint b)
+PDIpoint middle(PDIpoint a, PDIpoint b)
 {
-    return {(a.x + b.x) * 0.5f, (a.y + b.y) * 0.5f};
+    return (a + b) * 0.5f;
 }
 
-bool differ(bezierPoint a, bezierPoint b, float least)
+PDIpoint end_normal(PDIpoint p0, PDIpoint p1, PDIpoint p2, PDIpoint p3, int depth)
 {
-    return std::abs(a.x - b.x) > least || std::abs(a.y - b.y) > least;
-}
-
-bezierPoint normal_of(bezierPoint from, bezierPoint to)
-{
-    return {from.y - to.y, to.x - from.x};
-}
-
-bezierPoint end_normal(bezierPoint p0, bezierPoint p1, bezierPoint p2, bezierPoint p3, int depth)
-{
-    if (depth == 0 && differ(p0, p3, least_chord))
-        return normal_of(p0, p3);
-    for (bezierPoint before : {p2, p1, p0})
-        if (differ(before, p3, least_tangent))
-            return normal_of(before, p3);
+    if (depth == 0 && PDIdiffer(p0, p3, least_chord))
+        return PDIperpendicular(p3 - p0);
+    for (PDIpoint before : {p2, p1, p0})
+        if (PDIdiffer(before, p3, least_tangent))
+            return PDIperpendicular(p3 - before);
     return {0, 0};
 }
 
 }  // namespace
 
-int bezierFlatten(const bezierOperation &operation, bezierPoint p0, bezierPoint p1, bezierPoint p2,
-                  bezierPoint p3, int depth)
+int bezierFlatten(const bezierOperation &operation, PDIpoint p0, PDIpoint p1, PDIpoint p2,
+                  PDIpoint p3, int depth)
 {
     if (depth >= max_depth || (is_near_chord(p1, p0, p3, operation.flatness) &&
                                is_near_chord(p2, p0, p3, operation.flatness))) {
-        bezierPoint normal =
-            operation.wantsNormal ? end_normal(p0, p1, p2, p3, depth) : bezierPoint{0, 0};
+        PDIpoint normal =
+            operation.wantsNormal ? end_normal(p0, p1, p2, p3, depth) : PDIpoint{0, 0};
         return operation.emit(operation.context, p3, normal);
     }
-    bezierPoint p01 = middle(p0, p1);
-    bezierPoint p12 = middle(p1, p2);
-    bezierPoint p23 = middle(p2, p3);
-    bezierPoint p012 = middle(p01, p12);
-    bezierPoint p123 = middle(p12, p23);
-    bezierPoint split = middle(p012, p123);
+    PDIpoint p01 = middle(p0, p1);
+    PDIpoint p12 = middle(p1, p2);
+    PDIpoint p23 = middle(p2, p3);
+    PDIpoint p012 = middle(p01, p12);
+    PDIpoint p123 = middle(p12, p23);
+    PDIpoint split = middle(p012, p123);
     if (int result = bezierFlatten(operation, p0, p01, p012, split, depth + 1))
         return result;
     return bezierFlatten(operation, split, p123, p23, p3, depth + 1);

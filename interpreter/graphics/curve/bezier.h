@@ -3,18 +3,16 @@
 
 #include "interpreter/graphics/device/geometry.h"
 
-using bezierPoint = PDIpoint;
-
 struct bezierOperation {
     float flatness;    // how far the curve may lie from the polyline, along x or y
     bool wantsNormal;  // else every normal is (0, 0)
 
     // Gets the end of each piece and the tangent there, turned by a quarter turn and of any length.
     // A result other than 0 ends the flattening.
-    int (*emit)(void *context, bezierPoint point, bezierPoint normal);
+    int (*emit)(void *context, PDIpoint point, PDIpoint normal);
     void *context;
 };
 
 // Emits 1 to 1024 points, without p0 and ending with p3. Returns the last result of `emit`.
-int bezierFlatten(const bezierOperation &operation, bezierPoint p0, bezierPoint p1, bezierPoint p2,
-                  bezierPoint p3, int depth = 0);
+int bezierFlatten(const bezierOperation &operation, PDIpoint p0, PDIpoint p1, PDIpoint p2,
+                  PDIpoint p3, int depth = 0);

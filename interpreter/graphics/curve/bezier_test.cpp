@@ -8,15 +8,14 @@
 namespace {
 
 struct emitted {
-    bezierPoint point;
-    bezierPoint normal;
+    PDIpoint point;
+    PDIpoint normal;
 };
 
-std::vector<emitted> flatten(float flatness, bezierPoint p0, bezierPoint p1, bezierPoint p2,
-                             bezierPoint p3)
+std::vector<emitted> flatten(float flatness, PDIpoint p0, PDIpoint p1, PDIpoint p2, PDIpoint p3)
 {
     std::vector<emitted> points;
-    auto keep = [](void *context, bezierPoint point, bezierPoint normal) {
+    auto keep = [](void *context, PDIpoint point, PDIpoint normal) {
         static_cast<std::vector<emitted> *>(context)->push_back({point, normal});
         return 0;
     };
@@ -41,7 +40,7 @@ TEST(Bezier, a_point_is_one_piece_without_a_normal)
 
 TEST(Bezier, the_chords_of_an_arc_stay_within_the_flatness)
 {
-    bezierPoint last{1000, 0};
+    PDIpoint last{1000, 0};
     for (auto [point, normal] : flatten(0.5f, last, {1000, 552.3f}, {552.3f, 1000}, {0, 1000})) {
         EXPECT_NEAR(std::hypot(point.x + last.x, point.y + last.y) / 2, 1000, 0.5);
         EXPECT_NEAR(std::atan2(-normal.y, -normal.x), std::atan2(point.y, point.x), 0.005);

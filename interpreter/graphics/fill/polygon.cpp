@@ -38,7 +38,7 @@ void pathFlattenCurve(const PDIstate *state, NFpath &path, const PDIpoint (&curv
 {
     if (NFclassifyBox(state->ClipRegion, NFboxAround(curve)) == NF_OUT)
         return NFlineTo(path, curve[3]);
-    auto add_line = [](void *context, bezierPoint to, bezierPoint) -> int {
+    auto add_line = [](void *context, PDIpoint to, PDIpoint) -> int {
         auto *flat = static_cast<NFpath *>(context);
         NFlineTo(*flat, to);
         return flat->failed();

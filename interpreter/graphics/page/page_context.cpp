@@ -21,10 +21,8 @@
 
 namespace {
 
-constexpr std::uint32_t trace_fills = 0x400;
 constexpr std::uint32_t trace_aborts = 0x8000;
 constexpr int pcl_caller_flag = 2;
-constexpr std::uint8_t black = 255;
 
 struct {
     std::optional<std::uint8_t> fill_ink;  // while the context's fill is a plain colour
@@ -40,7 +38,7 @@ DLcontext *context_for_fill()
 {
     DLcontext *context = PDIRcontext(pPDIstate);
     if (!context)
-        DBGprint(DBGDISPLAYLIST, trace_fills, "No memory to create context\n");
+        DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "No memory to create context\n");
     return context;
 }
 
@@ -100,7 +98,7 @@ DLresult PDI1contextOpened(PDIstate *state, DLcontext *context, bool onDemand)
 
     if (DLresult error = PDIRsetWhiteBackground(state))
         return error;
-    if (DLresult error = PDI1setFillColor(black))
+    if (DLresult error = PDI1setFillColor(INK_BLACK))
         return error;
     if (DLresult error = PDI1sendPaintModes())
         return error;
@@ -149,7 +147,7 @@ DLresult PDI1setFillColor(std::uint8_t ink)
     const PDIdevice &device = pPDIstate->CurrentDevice;
     if (!device.context || page.fill_ink == ink)
         return DL_SUCCESS;
-    DBGprint(DBGDISPLAYLIST, trace_fills, "SetFillColor(%d)\n", ink);
+    DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "SetFillColor(%d)\n", ink);
     DLresult result = device.context->SetFillColor(gray(ink));
     page.fill_ink = result == DL_SUCCESS ? std::optional{ink} : std::nullopt;
     return result;
@@ -160,7 +158,7 @@ DLresult PDI1setFillPattern(RefPtr<DLpatternDesc> pattern, bool inCurrentColor)
     DLcontext *context = pattern ? context_for_fill() : nullptr;
     if (!context)
         return DL_ALLOCFAIL;
-    DBGprint(DBGDISPLAYLIST, trace_fills, "SetFillPattern(%d x %d)\n", pattern->width,
+    DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "SetFillPattern(%d x %d)\n", pattern->width,
              pattern->height);
     page.fill_ink.reset();
     DLresult result = context->SetFillPattern(std::move(pattern));
@@ -175,6 +173,6 @@ DLresult PDI1setFillPatternOrigin()
     if (!context)
         return DL_ALLOCFAIL;
     auto [x, y] = PDI1page.anchor + PDI1page.origin;
-    DBGprint(DBGDISPLAYLIST, trace_fills, "SetFillPatternOrigin(%d, %d)\n", x, y);
+    DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "SetFillPatternOrigin(%d, %d)\n", x, y);
     return context->SetFillPatternOrigin(static_cast<DEVCOORD>(x), static_cast<DEVCOORD>(y));
 }

@@ -49,6 +49,9 @@ enum PDIpenMode : std::uint8_t { PDI_USE_UDFP_PEN, PDI_USE_CURRENT_PEN };
 enum PDIforeground : std::uint8_t { FG_BLACK, FG_WHITE, FG_BUILTIN_PATTERN = 6, FG_USER_PATTERN };
 enum PDIduplex : std::uint8_t { PDI_SIMPLEX, PDI_DUPLEX_LONG_BIND, PDI_DUPLEX_SHORT_BIND };
 
+// Amounts of ink.
+constexpr std::uint8_t INK_WHITE = 0, INK_BLACK = 255;
+
 // Byte 0 is the amount of ink on a gray device, 0 for white; the others are components of colour.
 using PDIcolor = std::array<std::uint8_t, 5>;
 
@@ -172,3 +175,6 @@ constexpr std::uint32_t PDI1_TRACE_LIFE = 0x10;
 constexpr std::uint32_t PDI1_TRACE_PAGE = 0x40;
 constexpr std::uint32_t PDI1_TRACE_STATE = 0x80;
 constexpr std::uint32_t PDI1_TRACE_MOVES = 0x100;
+
+// A level of the trace mask of DBGDISPLAYLIST.
+constexpr std::uint32_t PDI1_TRACE_FILLS = 0x400;

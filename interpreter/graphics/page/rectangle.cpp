@@ -43,7 +43,7 @@ DLresult PDIrectangle(PDIipoint corner)
 
     // A white foreground erases, although white is transparent otherwise.
     bool was_opaque = PDI1.patternOpaque;
-    bool erases = PDI1.areaFill == FILLsolid && PDI1.color[0] == 0;
+    bool erases = PDI1.areaFill == FILLsolid && PDI1.color[0] == INK_WHITE;
     PDItransparent(PDI1.sourceOpaque, was_opaque || erases);
     DLresult result = DLsolidrect(at, size);
     PDItransparent(PDI1.sourceOpaque, was_opaque);

@@ -2,7 +2,6 @@
 
 #include <cfloat>
 #include <cmath>
-#include <initializer_list>
 
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/path/path_copy.h"
@@ -42,11 +41,8 @@ bool pen_is_up(const PDIstate *state)
 PDIresult check_range(std::span<const PDIpoint> points)
 {
     for (PDIpoint point : points)
-        for (float value : {point.x, point.y})
-            if (!(value >= -FLT_MAX && value < FLT_MAX)) {
-                DBGwarn(DBGPDI, "variable overflow, coordinate is larger than FLT_MAX\n");
-                return PDI_OVERFLOW;
-            }
+        if (pathOverflows({point.x, point.y}))
+            return PDI_OVERFLOW;
     return PDI_OK;
 }
 
@@ -141,6 +137,16 @@ private:
 };
 
 }  // namespace
+
+bool pathOverflows(std::initializer_list<float> values)
+{
+    for (float value : values)
+        if (!(value >= -FLT_MAX && value < FLT_MAX)) {
+            DBGwarn(DBGPDI, "variable overflow, coordinate is larger than FLT_MAX\n");
+            return true;
+        }
+    return false;
+}
 
 void pathReset(PDIstate *state)
 {

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <span>
 
 #include "interpreter/graphics/path/path_space.h"
@@ -62,6 +63,9 @@ struct pathDescriptor {
     const PDIpoint *end() const { return stop; }
     int pointCount() const { return stop - start; }
 };
+
+// Whether a value is too large for a path, or no number. Warns of it.
+bool pathOverflows(std::initializer_list<float> values);
 
 void pathReset(PDIstate *state);
 pathDescriptor pathGetDescriptor(const PDIstate *state);

@@ -53,25 +53,15 @@ void turn_gray_cell(ADJ_DITH_MATRIX &entry, PDIrotation rotation)
                               [&](PDIipoint p) { return PDIturnPixel(p, rotation, size); });
 }
 
-bool is_downloaded(int method)
-{
-    return method == RM_UserHalftone || method == RM_MonoUserHalftone;
-}
-
 void count_use(int method, int dindex, int change)
 {
-    std::int32_t *uses = nullptr;
-    if (dindex == PDI1_NO_ENTRY)
+    if (dindex == PDI1_NO_ENTRY || !(PDIisUserHalftone(method) || method == RM_PCLGrayHalftone))
         return;
-    if (is_downloaded(method))
-        uses = &pUDDP_table[dindex].usecount;
-    else if (method == RM_PCLGrayHalftone)
-        uses = &pAdjDithMat_table[dindex].usecount;
-    else
-        return;
-    *uses = std::max(*uses + change, 0);
+    std::int32_t &uses = PDIisUserHalftone(method) ? pUDDP_table[dindex].usecount
+                                                   : pAdjDithMat_table[dindex].usecount;
+    uses = std::max(uses + change, 0);
     DBGprint(DBGPCLXL, trace_tables, "dither entry %d of method %d has %d uses\n", dindex, method,
-             *uses);
+             uses);
 }
 
 }  // namespace
@@ -161,7 +151,7 @@ void PDIadjustDitherMatrix(int method, int index, PDIrotation rotation, PDIipoin
     DBGassert(COLORFORMAT_SCREENED(pPDIstate->CurrentDevice.deviceColorFormat));
     PDItablesBusy busy;
     ++generation;
-    if (is_downloaded(method)) {
+    if (PDIisUserHalftone(method)) {
         shift_matrix(pUDDP_table[index].thresh[0], origin);
         pUDDP_table[index].tiles = {};
     } else if (method == RM_PCLGrayHalftone) {

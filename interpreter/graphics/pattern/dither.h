@@ -15,6 +15,11 @@ struct PDIditherMatrix {
     PDIowned<std::uint8_t[]> threshMat;  // row by row
 };
 
+constexpr bool PDIisUserHalftone(int method)
+{
+    return method == RM_UserHalftone || method == RM_MonoUserHalftone;
+}
+
 // A downloaded matrix.
 struct uddp {
     bool inUse() const { return usecount > 0 || thresh[0].threshMat; }

@@ -30,7 +30,7 @@ RefPtr<DLpatternDesc> PDI1ApplyPattern(PDIipoint size, bool maskOnly, auto inkAt
 // What a pattern object was built for, apart from the pixels. It serves as long as that holds.
 struct PDIpatternLook {
     std::uint8_t ink;
-    bool opaque;
+    bool maskOnly;
     PDIrotation rotation;
     std::uint8_t penMode;
     std::uint32_t colorGeneration;

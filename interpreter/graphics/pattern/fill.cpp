@@ -16,9 +16,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_fills = 0x400;
-constexpr std::uint8_t white = 0, black = 255;
-
 void check_fill(int fill)
 {
     DBGassert((FILLsolid <= fill && fill <= FILLblack) || (UDFP_MIN <= fill && fill <= UDFP_TOP));
@@ -54,7 +51,7 @@ DLresult install_pcl5_fill(int fill)
     if (fill >= UDFP_MIN && PDI1isUDFPDefined(fill))
         return install_pattern(FG_USER_PATTERN, PDI1installUDFP, fill);
     if (fill >= UDFP_MIN || fill == FILLwhite)
-        return install_color(FG_WHITE, white);
+        return install_color(FG_WHITE, INK_WHITE);
 
     if (fill == FILLsolid || fill == FILLblack) {
         // A colour that was applied while black was installed stays.
@@ -73,16 +70,16 @@ DLresult PDIgetRotTileEntry(int fill_flag)
 {
     switch (fill_flag) {
     case FILLwhite:
-        PDI1.color[0] = white;
-        return install_color(FG_WHITE, white);
+        PDI1.color[0] = INK_WHITE;
+        return install_color(FG_WHITE, INK_WHITE);
     case FILLblack:
-        PDI1.color[0] = black;
-        return install_color(FG_BLACK, black);
+        PDI1.color[0] = INK_BLACK;
+        return install_color(FG_BLACK, INK_BLACK);
     case FILLsolid:
         return install_color(PDI1.color[0] ? FG_BLACK : FG_WHITE, PDI1.color[0]);
     case FILLxlGray:
         PDIXLselectGrayTile();
-        return install_color(FG_BLACK, black - PDI1.xlGrayLevel);
+        return install_color(FG_BLACK, INK_BLACK - PDI1.xlGrayLevel);
     case FILLxlNone:
         return DL_SUCCESS;
     }
@@ -141,7 +138,7 @@ void PDIsetBrushChanged()
 
 DLresult GetFillPat()
 {
-    DBGprint(DBGDISPLAYLIST, trace_fills, "GetFillPat(): fill %d\n", PDI1.areaFill);
+    DBGprint(DBGDISPLAYLIST, PDI1_TRACE_FILLS, "GetFillPat(): fill %d\n", PDI1.areaFill);
     PDI1page.changeFlags = 0;
     DLresult result = install_fill();
     if (result != DL_SUCCESS)

@@ -78,7 +78,7 @@ const PDIditherMatrix *matrix_of(int method, bool allow_adjusted, int plane)
 {
     const PDIditherMatrix *matrix = nullptr;
     int index = PDI1.udditherID;
-    if ((method == RM_UserHalftone || method == RM_MonoUserHalftone) && pUDDP_table.has(index)) {
+    if (PDIisUserHalftone(method) && pUDDP_table.has(index)) {
         const uddp &entry = pUDDP_table[index];
         bool per_plane = method == RM_UserHalftone && entry.num_planes == 3;
         matrix = &entry.thresh[per_plane ? std::clamp(plane - 1, 0, 2) : 0];

@@ -134,7 +134,7 @@ std::optional<std::array<std::uint8_t, 256>> inks_of(const RASTERPATTERN &entry)
     std::array<std::uint8_t, 256> inks{};
     int highest = entry.format.indexed ? std::ranges::max(entry.bytes()) : 255;
     for (int value = 0; value <= highest; ++value) {
-        std::optional<std::uint8_t> ink = 255 - value;
+        std::optional<std::uint8_t> ink = INK_BLACK - value;
         if (entry.format.indexed)
             ink = XLgetPatternInk(value, PDI1.xlPaintsWithBrush);
         if (!ink)

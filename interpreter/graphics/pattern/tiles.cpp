@@ -40,7 +40,7 @@ PDItile make_tile(const PDIthresholds &cell, PDIrotation rotation, std::uint8_t 
     for (int y = 0; y < rows; ++y)
         for (int x = 0; x < row_words * 32; ++x) {
             PDIipoint from = PDIturnPixel(PDIipoint{x, y}, PDIturns(-rotation), cell_size);
-            if (PDI1getditherpixel(cell, from.x, from.y, 255 - level))
+            if (PDI1getditherpixel(cell, from.x, from.y, INK_BLACK - level))
                 tile.bitmap[y * row_words + x / 32] |= 0x80000000u >> x % 32;
         }
     tile.checksum = PDI1patternChecksum(

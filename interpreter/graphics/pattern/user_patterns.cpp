@@ -99,7 +99,7 @@ void drop_objects()
 // The ink of each pixel value that the pattern can hold.
 std::array<std::uint8_t, 256> inks_of(const UDFPentry &entry)
 {
-    std::array<std::uint8_t, 256> inks{0, PDI1.color[0]};
+    std::array<std::uint8_t, 256> inks{INK_WHITE, PDI1.color[0]};
     if (entry.kind == UDFP_BITONAL)
         return inks;
 
@@ -115,7 +115,7 @@ RefPtr<DLpatternDesc> PDI1buildPatternColors(const UDFPentry &entry, bool mask_o
 {
     std::array inks = inks_of(entry);
     if (mask_only)
-        inks[1] = 255;
+        inks[1] = INK_BLACK;
     // The pattern is turned back by the user rotation.
     PDIrotation rotation = PDI1global.userRotation;
     return PDI1ApplyPattern(PDIturnSize(entry.size, rotation), mask_only, [&](PDIipoint p) {
@@ -126,7 +126,7 @@ RefPtr<DLpatternDesc> PDI1buildPatternColors(const UDFPentry &entry, bool mask_o
 RefPtr<DLpatternDesc> getBuiltinPattern(int number)
 {
     bool mask_only = PDI1maskSuffices();
-    PDIpatternLook look{.ink = mask_only ? std::uint8_t{255} : PDI1.color[0], .opaque = !mask_only};
+    PDIpatternLook look{.ink = mask_only ? INK_BLACK : PDI1.color[0], .maskOnly = mask_only};
     int index = builtinPatternCache.find([&](const builtin_entry &entry) {
         return entry.inUse() && entry.number == number && entry.look == look;
     });
@@ -134,8 +134,9 @@ RefPtr<DLpatternDesc> getBuiltinPattern(int number)
         return builtinPatternCache[index].pattern;
 
     PDIbuiltinPattern rows = PDI1builtinPattern(number, PDI1res);
-    RefPtr<DLpatternDesc> pattern = PDI1ApplyPattern(
-        {32, 32}, mask_only, [&](PDIipoint p) { return DLbitAt(&rows[p.y], p.x) ? look.ink : 0; });
+    RefPtr<DLpatternDesc> pattern = PDI1ApplyPattern({32, 32}, mask_only, [&](PDIipoint p) {
+        return DLbitAt(&rows[p.y], p.x) ? look.ink : INK_WHITE;
+    });
     if (!pattern)
         DBGwarn(DBGPDI1, "getBuiltinPattern(): no built-in pattern created\n");
     else if (index = builtinPatternCache.take(); index != PDI1_NO_ENTRY)
@@ -281,8 +282,8 @@ DLresult PDI1installUDFP(int ID)
     PDItablesBusy busy;
     UDFPentry &entry = entry_of(ID);
     bool mask_only = entry.kind == UDFP_BITONAL && PDI1maskSuffices();
-    PDIpatternLook look{PDI1.color[0], PDI1.patternOpaque, PDI1global.userRotation,
-                        PDI1.patternPenMode, PDI1global.colorGeneration};
+    PDIpatternLook look{PDI1.color[0], mask_only, PDI1global.userRotation, PDI1.patternPenMode,
+                        PDI1global.colorGeneration};
     if (!entry.pattern || entry.look != look) {
         entry.pattern = nullptr;
         entry.pattern = PDI1buildPatternColors(entry, mask_only);

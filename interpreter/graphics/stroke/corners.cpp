@@ -33,7 +33,7 @@ PDIpoint pixel_of(const strokeState &stroke, PDIpoint point)
     return {std::floor(point.x), std::floor(point.y)};
 }
 
-int strokeArcPoint(void *context, bezierPoint point, bezierPoint)
+int strokeArcPoint(void *context, PDIpoint point, PDIpoint)
 {
     auto &stroke = *static_cast<strokeState *>(context);
     return !stroke.outline.push(stroke.fromDevice(point));

@@ -191,7 +191,7 @@ void path_walker::add_curve(std::span<const PDIpoint> points)
         return;
     vertices.back().out = offset_of(*ahead - current);
 
-    auto add_point = [](void *context, bezierPoint point, bezierPoint normal) -> int {
+    auto add_point = [](void *context, PDIpoint point, PDIpoint normal) -> int {
         auto *walker = static_cast<path_walker *>(context);
         walker->strokeCurvePoint(point, normal);
         return walker->vertices.failed();
