@@ -15,6 +15,14 @@ constexpr std::uint32_t trace_plain_cmy = 0x8000;  // keeps black out of CMYK
 
 constexpr std::int32_t full = 255;
 
+// The shares of the three channels in a gray, in 256ths.
+constexpr std::int32_t luminance_weights[] = {77, 151, 28}, srgb_weights[] = {56, 178, 21};
+
+std::int32_t weighted(const std::int32_t (&weights)[3], const auto *channels)
+{
+    return (weights[0] * channels[0] + weights[1] * channels[1] + weights[2] * channels[2]) >> 8;
+}
+
 void invert(std::int32_t *pixel)
 {
     for (int i = 0; i < 3; ++i)
@@ -44,7 +52,7 @@ void convert_pixel(const std::uint8_t *source, std::uint8_t *output, csState *pD
         return;
     }
     if (pDev->OutCS == Dev_MonoK && pDev->InCS == PCL_sRGB) {
-        output[0] = full - ((56 * source[0] + 178 * source[1] + 21 * source[2]) >> 8);
+        output[0] = full - weighted(srgb_weights, source);
         return;
     }
     read_pixel(source, pDev);
@@ -76,7 +84,7 @@ int csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *ou
     if (!output || pixelCount <= 0)
         return 1;
     if (pDev->OutCS == Dev_CMYK) {
-        DBGassert(neutralAxis > RM_NoNeutralAxis && neutralAxis < 3);
+        DBGassert(neutralAxis == CS_GRAYS_IN_BLACK || neutralAxis == CS_GRAYS_IN_COLOR);
         if (pDev == &csPCLState) {
             pDev->requestedModes |= CS_BLACK_GENERATION;
             pDev->activeModes |= CS_BLACK_GENERATION;
@@ -84,7 +92,7 @@ int csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *ou
     } else {
         DBGassert(neutralAxis == RM_NoNeutralAxis);
     }
-    DBGassert(colorTreatment > RM_NoIntent && colorTreatment < 6);
+    DBGassert(colorTreatment > RM_NoIntent && colorTreatment <= CS_LAST_TREATMENT);
     pDev->neutralAxis = static_cast<std::uint8_t>(neutralAxis);
     pDev->colorTreatment = static_cast<std::uint8_t>(colorTreatment);
 
@@ -116,7 +124,7 @@ void csSRGBLookup(csState *pDev)
 void csLuminanceK(csState *pDev)
 {
     std::int32_t *pixel = pDev->pixel;
-    pixel[0] = (77 * pixel[0] + 151 * pixel[1] + 28 * pixel[2]) >> 8;
+    pixel[0] = weighted(luminance_weights, pixel);
     pixel[1] = pixel[2] = pixel[3] = 0;
 }
 
@@ -124,10 +132,9 @@ void csBlackGeneration(csState *pDev)
 {
     std::int32_t *pixel = pDev->pixel;
     pixel[3] = 0;
-    if ((pDev->activeModes & CS_BLACK_GENERATION) == 0 || pDev->neutralAxis == RM_NoNeutralAxis ||
-        pDev->neutralAxis == 2)
+    if ((pDev->activeModes & CS_BLACK_GENERATION) == 0 || pDev->neutralAxis != CS_GRAYS_IN_BLACK)
         return;
-    if (pDev->neutralAxis == 1 && pixel[0] == pixel[1] && pixel[0] == pixel[2]) {
+    if (pixel[0] == pixel[1] && pixel[0] == pixel[2]) {
         pixel[3] = pixel[0];
         pixel[0] = pixel[1] = pixel[2] = 0;
         return;

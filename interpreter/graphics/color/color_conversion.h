@@ -5,9 +5,8 @@
 
 #include "interpreter/graphics/color/color_state.h"
 
-// Converts pixels as `pDev` says; without source pixels, clears the output. `neutralAxis` is 1 or 2
-// for CMYK output, else RM_NoNeutralAxis; `colorTreatment` is 1 to 5. Returns 1 when there is
-// nothing to write, else 0.
+// Converts pixels as `pDev` says; without source pixels, clears the output. Returns 1 when there
+// is nothing to write, else 0.
 int csConvertPCLOut(int pixelCount, const std::uint8_t *source, std::uint8_t *output,
                     int neutralAxis, int colorTreatment, csState *pDev);
 

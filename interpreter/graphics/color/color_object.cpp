@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "interpreter/graphics/memory/memory_cache.h"
+#include "interpreter/graphics/device/memory.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/records/ref_count.h"
 
@@ -10,7 +10,6 @@ namespace {
 
 constexpr std::uint32_t trace_callbacks = 0x1;
 constexpr std::uint32_t trace_references = 0x2;
-constexpr int allocation_flags = 2;
 constexpr int read_failed = -16;
 
 // The header that precedes the object.
@@ -42,7 +41,7 @@ void *csAlloc(PMspace *space, std::size_t size, int language, int blockID)
     DBGassert(size > 0);
     DBGassert(blockID > 0 && blockID < cseMaxMemCat);
     std::size_t whole = size + sizeof(csGenericRef);
-    void *memory = pdiAlloc(space, whole, allocation_flags);
+    void *memory = pdiAlloc(space, whole, PDI_MEM_RECORD);
     if (!memory) {
         if (language >= 0 && language < CS_LANGUAGES && memory_error_procs[language])
             memory_error_procs[language](size);

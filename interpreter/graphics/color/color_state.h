@@ -6,8 +6,13 @@
 #include "interpreter/graphics/color/color_space.h"
 
 constexpr int CS_CHANNELS = 8;
-constexpr std::uint8_t RM_NoNeutralAxis = 0;
-constexpr std::uint8_t RM_NoIntent = 0;
+constexpr std::uint8_t RM_NoIntent = 0;  // colour treatments are 1 to CS_LAST_TREATMENT
+constexpr int CS_LAST_TREATMENT = 5;
+
+// How CMYK output prints grays.
+constexpr std::uint8_t RM_NoNeutralAxis = 0;  // for other output
+constexpr std::uint8_t CS_GRAYS_IN_BLACK = 1;
+constexpr std::uint8_t CS_GRAYS_IN_COLOR = 2;
 
 // Modes of a conversion.
 constexpr std::uint32_t CS_FORCE_CONVERSION = 0x2;

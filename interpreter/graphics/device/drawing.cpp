@@ -123,7 +123,7 @@ DLresult PDIRsetWhiteBackground(PDIstate *state)
     return context->Erase();
 }
 
-RefPtr<DLScreen> PDIRcreateScreen(PDIstate *state, const PDIthresholds &thresholds)
+RefPtr<DLScreen> PDIRcreateScreen(PDIstate *state, const PDI1ScreenDesc &thresholds)
 {
     auto [width, height, shift, cells, per_cell, table] = thresholds;
     int depth = COLORFORMAT_BPC(state->CurrentDevice.deviceColorFormat);
@@ -137,7 +137,7 @@ RefPtr<DLScreen> PDIRcreateScreen(PDIstate *state, const PDIthresholds &threshol
     }
 }
 
-DLresult PDIRsetMultiBitScreens(PDIstate *state, std::span<const PDIthresholds> planes)
+DLresult PDIRsetMultiBitScreens(PDIstate *state, std::span<const PDI1ScreenDesc> planes)
 {
     DLcolorFormat format = state->CurrentDevice.deviceColorFormat;
     if (!COLORFORMAT_SCREENED(format))

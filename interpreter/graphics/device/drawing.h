@@ -34,7 +34,7 @@ RefPtr<DLchar> PDIRcopyBitmap(PDIstate *state, const std::uint32_t *rows, PDIipo
 DLresult PDIRSetColor(PDIstate *state, std::span<const std::uint8_t> color, bool asFill);
 DLresult PDIRsetWhiteBackground(PDIstate *state);
 
-struct PDIthresholds {
+struct PDI1ScreenDesc {
     int width, height, shift;
     const std::uint8_t *cells;
     int perCell = 1;                      // 3 for a multi-level screen
@@ -42,7 +42,7 @@ struct PDIthresholds {
 };
 
 // A screen of the kind that suits the device's depth, or null.
-RefPtr<DLScreen> PDIRcreateScreen(PDIstate *state, const PDIthresholds &thresholds);
+RefPtr<DLScreen> PDIRcreateScreen(PDIstate *state, const PDI1ScreenDesc &thresholds);
 
 // One screen for each plane of the device. A device that isn't screened ignores them.
-DLresult PDIRsetMultiBitScreens(PDIstate *state, std::span<const PDIthresholds> planes);
+DLresult PDIRsetMultiBitScreens(PDIstate *state, std::span<const PDI1ScreenDesc> planes);

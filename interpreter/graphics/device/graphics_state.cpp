@@ -7,6 +7,7 @@
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/fill/clip.h"
 #include "interpreter/graphics/path/path.h"
+#include "interpreter/graphics/stroke/stroke.h"
 
 namespace {
 
@@ -69,7 +70,7 @@ void gsReset(PDIstate *state)
     std::fill_n(line.dash.entries, line.dash.capacity, PDIdashEntry{});
     gsSetDashPattern(state, 0, {});
     line.width = 1;
-    line.join = 0;
+    line.join = PDI_JOIN_MITER;
     line.miterLimit = 10;
     line.flatness = 1;
     line.pixelPlacement = state->interpreter == PDI_UNCLAIMED ? AnyPixelTouched : CenterPixel;

@@ -10,6 +10,9 @@ namespace {
 constexpr float radians_per_degree = 0.017453292f;
 constexpr double degrees_per_radian = 180 / std::numbers::pi;
 constexpr double epsilon = 0.00001;
+constexpr double snaps_from = 0.9998, snaps_to = 1.0002;
+constexpr double least_height = 0.01;  // of the image of the y axis, across that of the x axis
+constexpr double most_skew_degrees = 89.9;
 constexpr std::int32_t first_stamp = std::numeric_limits<std::int32_t>::max();
 
 template <class T>
@@ -158,7 +161,7 @@ PDIdpoint matrixTransformDistance(const PDIdmatrix &m, PDIdpoint delta)
 void matrixSnapUnit(PDImatrix &m)
 {
     for (float *value : {&m.a, &m.b, &m.c, &m.d})
-        if (double size = std::abs(*value); size > 0.9998 && size < 1.0002)
+        if (double size = std::abs(*value); size > snaps_from && size < snaps_to)
             *value = std::copysign(1.0f, *value);
 }
 
@@ -180,9 +183,10 @@ PDIresult matrixCheckSkew(const PDImatrix &m)
         return PDI_OK;
     double along = c * cosine + d * sine;
     double across = (along * cosine - c) / sine;
-    if (std::abs(across) < 0.01)
+    if (std::abs(across) < least_height)
         return PDI_SINGULAR;
-    return std::abs(std::atan(along / across) * degrees_per_radian) > 89.9 ? PDI_SINGULAR : PDI_OK;
+    double skew = std::atan(along / across) * degrees_per_radian;
+    return std::abs(skew) > most_skew_degrees ? PDI_SINGULAR : PDI_OK;
 }
 
 PDImatrixParts matrixDecompose(const PDImatrix &m)

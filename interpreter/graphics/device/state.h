@@ -25,7 +25,7 @@ enum PDIinterpreter : std::uint8_t {
 // result but DL_SUCCESS refuses the context.
 using PDIcontextCallback = DLresult (*)(PDIstate *state, DLcontext *context, bool onDemand);
 
-constexpr std::uint16_t PDI_NO_PAPER = 0xffff;
+constexpr std::uint16_t PDI_NO_PAPER = 0xffff, PDI_NO_BIN = 0xffff, PDI_NO_SOURCE = 0x6969;
 
 struct PDIstate {
     PMspace *space = nullptr;
@@ -37,9 +37,9 @@ struct PDIstate {
     RefPtr<RefCountObject> sharedObject;  // of the job
 
     // Value ids of the option manager.
-    std::uint16_t paperSource = 0x6969;
+    std::uint16_t paperSource = PDI_NO_SOURCE;
     std::uint16_t paperCode = PDI_NO_PAPER;
-    std::uint16_t outputBin = 0xffff;
+    std::uint16_t outputBin = PDI_NO_BIN;
 
     PDIlineAttributes line{};
     PDItransform transform;

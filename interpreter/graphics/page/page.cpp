@@ -21,6 +21,7 @@ PDIipoint PDI1res;
 
 namespace {
 
+constexpr std::uint32_t trace_driver = 0x10;
 constexpr std::uint32_t least_free_bytes = 100000;  // for a job to start with
 
 bool runs_pcl5()
@@ -31,7 +32,8 @@ bool runs_pcl5()
 bool enough_memory_after(const char *step)
 {
     bitfieldStats stats;
-    DBGassert(bitfieldChkstats(&stats) == 0);
+    int error = bitfieldChkstats(&stats);
+    DBGassert(!error);
     if (stats.free < least_free_bytes)
         DBGwarn(DBGPDI1, "PCL only has %d bytes free memory after %s\n", stats.free, step);
     return stats.free >= least_free_bytes;
@@ -124,7 +126,10 @@ void PDI1reset(bool abort)
     if (PDI1settingsLocked()) {
         PDI1 = {.orientation = PDI1.orientation};
     } else {
-        abort ? DLabortpage() : PDI1flushPage(PDI1_FRONT);
+        if (abort)
+            DLabortpage();
+        else
+            PDI1flushPage(PDI1_FRONT);
         PDI1 = {};
     }
     PDI1takeRenderModel();
@@ -242,7 +247,10 @@ void PDIsetduplex(PDIduplex kind)
             PDIformfeed();
     }
     PDI1page.duplex = kind;
-    runs_pcl5() ? PDI1recalcFont() : install_paper_of_state();
+    if (runs_pcl5())
+        PDI1recalcFont();
+    else
+        install_paper_of_state();
     if (kind != PDI_SIMPLEX)
         PDI1global.suppressBlankPages = false;
 
@@ -268,7 +276,7 @@ int PDI1getCopyCount()
 
 void PDI1setdriver(int driver)
 {
-    DBGprint(DBGDISPLAYLIST, 0x10, "PDI1setdriver(%d)\n", driver);
+    DBGprint(DBGDISPLAYLIST, trace_driver, "PDI1setdriver(%d)\n", driver);
     PDI1global.driver = driver;
 }
 

@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr std::uint32_t trace_waits = 0x2;
+
 struct PDI1shared {
     PDI1state state;
     PDI1pageState page;
@@ -120,7 +122,7 @@ void PDI1waitForMemory(const char *file, int line)
     // Outside a job there are no pages to wait for: the node fails its start by itself.
     if (!current.job || std::exchange(current.waited, true))
         return;
-    DBGprint(DBGMEMORY, 0x2, "PDI1waitForMemory: called from %s:%d\n", file, line);
+    DBGprint(DBGMEMORY, trace_waits, "PDI1waitForMemory: called from %s:%d\n", file, line);
     STnode *node = current.node;
     nodeSaveSharedState(node);
 

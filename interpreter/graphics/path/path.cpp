@@ -9,6 +9,7 @@
 namespace {
 
 constexpr std::uint8_t closing_line = PATH_CLOSURE | PATH_LINETO;
+constexpr float closing_gap = 0.05f;  // pixels
 
 const pathSlot &slot_of(const PDIstate *state)
 {
@@ -361,7 +362,7 @@ bool pathEndsAtSubPathStart(const PDIstate *state)
         last == (PATH_PSEUDO | PATH_LINETO) || code_from_end(state, 1) == PATH_MOVETO)
         return false;
     PDIpoint gap = pathCurrentPoint(state) - pathSubPathStart(state);
-    return std::abs(gap.x) < 0.05f && std::abs(gap.y) < 0.05f;
+    return std::abs(gap.x) < closing_gap && std::abs(gap.y) < closing_gap;
 }
 
 pathExtent pathBounds(const PDIstate *state, bool withTrailingMove)

@@ -13,6 +13,10 @@ namespace {
 constexpr std::uint32_t trace_space = 0x4000;
 constexpr std::uint8_t reclaim_step = 2;
 
+constexpr struct {
+    int slots, growth_step;
+} small_table{5, 100}, large_table{200, 300};
+
 pathSlot *current_slot(PDIpath &path)
 {
     if (!path.slots || !path.slots[path.CurrentPath.slot].points)
@@ -29,7 +33,7 @@ void free_slot(pathSlot &slot)
 
 int PDIRReclaimPath(void *state, int)
 {
-    bool freed = PDIshrinkpath(static_cast<PDIstate *>(state), 2);
+    bool freed = PDIshrinkpath(static_cast<PDIstate *>(state), PATH_KEEP_NOTHING);
     PDItraceReclaim("PDIRReclaimPath", freed);
     return freed;
 }
@@ -75,10 +79,10 @@ void restore_position(PDIstate *state, const savedPath &saved)
 bool pathSpaceInit(PDIstate *state, bool small)
 {
     DBGassert(PDIisPCL(state));
-    int slots = small ? 5 : 200;
+    auto [slots, growth_step] = small ? small_table : large_table;
     state->path = {.slots = PDInewArray<pathSlot>(slots).release(),
                    .slotCount = slots,
-                   .growthStep = small ? 100 : 300};
+                   .growthStep = growth_step};
     if (!state->path.slots)
         return false;
     state->space->reclaimerIds[PM_SLOT_PATH] = PMRegisterReclaimData(
@@ -153,7 +157,7 @@ PDIresult pathGrow(PDIstate *state, int points)
     return PDI_OK;
 }
 
-bool PDIshrinkpath(PDIstate *state, int level)
+bool PDIshrinkpath(PDIstate *state, pathShrinkLevel level)
 {
     PDIpath &path = state->path;
     if (path.expanding_path || path.busy) {
@@ -163,7 +167,8 @@ bool PDIshrinkpath(PDIstate *state, int level)
     pathSlot *slot = current_slot(path);
     if (!slot)
         return false;
-    int needed = path.CurrentPath.stop.point + 1 + (level < 2 ? path.growthStep : 0);
+    int needed =
+        path.CurrentPath.stop.point + 1 + (level == PATH_KEEP_ONE_STEP ? path.growthStep : 0);
     int target = std::max(needed, slot->initialCapacity);
 
     pathBusy busy{state};

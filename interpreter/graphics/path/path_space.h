@@ -69,9 +69,9 @@ void pathFreeSpace(PDIstate *state);
 // Adds room for `points` more points, and at least one growth step.
 PDIresult pathGrow(PDIstate *state, int points);
 
-// Gives back the unused end of the current space; below level 2 one growth step is kept. Returns
-// whether memory was freed.
-bool PDIshrinkpath(PDIstate *state, int level);
+// Gives back the unused end of the current space. Returns whether memory was freed.
+enum pathShrinkLevel { PATH_KEEP_ONE_STEP, PATH_KEEP_NOTHING };
+bool PDIshrinkpath(PDIstate *state, pathShrinkLevel level);
 
 // While one exists, the reclaimer doesn't move the arrays: a pathDescriptor stays valid.
 class pathBusy {

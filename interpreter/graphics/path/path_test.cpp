@@ -114,9 +114,9 @@ TEST(PathSpace, keeps_saved_paths_while_it_grows_and_shrinks)
         pathReset(state);
         {
             pathBusy busy{state};
-            EXPECT_FALSE(PDIshrinkpath(state, 2));
+            EXPECT_FALSE(PDIshrinkpath(state, PATH_KEEP_NOTHING));
         }
-        EXPECT_TRUE(PDIshrinkpath(state, 2));
+        EXPECT_TRUE(PDIshrinkpath(state, PATH_KEEP_NOTHING));
         EXPECT_EQ(capacity(state), 1000);
 
         pathRestore(state, saved);

@@ -89,7 +89,7 @@ const PDIditherMatrix *matrix_of(int method, bool allow_adjusted, int plane)
     return matrix && matrix->threshMat ? matrix : nullptr;
 }
 
-bool is_made_from(const DLScreen &screen, const PDIthresholds &thresholds)
+bool is_made_from(const DLScreen &screen, const PDI1ScreenDesc &thresholds)
 {
     // A screen raises thresholds of 0 to 1.
     auto same = [](std::uint8_t a, std::uint8_t b) { return a == b || a + b == 1; };
@@ -100,7 +100,7 @@ bool is_made_from(const DLScreen &screen, const PDIthresholds &thresholds)
 }
 
 // Finds the screen in the list, or creates it and adds it.
-RefPtr<DLScreen> PDI1addCreatedDLScreenToList(const PDIthresholds &thresholds, bool builtin)
+RefPtr<DLScreen> PDI1addCreatedDLScreenToList(const PDI1ScreenDesc &thresholds, bool builtin)
 {
     for (PDI1CreatedScreen *node = screens.created; node; node = node->next)
         if (is_made_from(*node->screen, thresholds))
@@ -138,7 +138,8 @@ void free_screens(bool keep_builtin)
 
 }  // namespace
 
-PDIthresholds PDI1getColorDitherThreshEx(int method, bool allowAdjusted, int plane, bool monochrome)
+PDI1ScreenDesc PDI1getColorDitherThreshEx(int method, bool allowAdjusted, int plane,
+                                          bool monochrome)
 {
     if (monochrome)
         method = monochrome_method(method);
@@ -149,17 +150,17 @@ PDIthresholds PDI1getColorDitherThreshEx(int method, bool allowAdjusted, int pla
     return {cell.size, cell.size, 0, cell.thresholds, 1, table};
 }
 
-PDIthresholds PDI1getPlaneDitherThresh(int method, int plane)
+PDI1ScreenDesc PDI1getPlaneDitherThresh(int method, int plane)
 {
     return PDI1getColorDitherThreshEx(method, false, plane, false);
 }
 
-PDIthresholds PDI1getCurrentDitherThresh()
+PDI1ScreenDesc PDI1getCurrentDitherThresh()
 {
     return PDI1getColorDitherThreshEx(PDI1.renderMethod, true, 0, PDI1.monochrome);
 }
 
-bool PDI1getditherpixel(const PDIthresholds &thresholds, int x, int y, std::uint8_t ink)
+bool PDI1getditherpixel(const PDI1ScreenDesc &thresholds, int x, int y, std::uint8_t ink)
 {
     int row = DLfloorMod(y, thresholds.height), column = DLfloorMod(x, thresholds.width);
     return 255 - ink < std::max<int>(thresholds.cells[row * thresholds.width + column], 1);

@@ -8,13 +8,13 @@
 // The cells of a downloaded or adjusted matrix stay valid until the next allocation, or as long as
 // a PDItablesBusy exists. `allowAdjusted` lets PCL XL's turned copies be used. A matrix that is
 // gone gives way to a built-in one.
-PDIthresholds PDI1getColorDitherThreshEx(int method, bool allowAdjusted, int plane,
-                                         bool monochrome);
-PDIthresholds PDI1getPlaneDitherThresh(int method, int plane);
-PDIthresholds PDI1getCurrentDitherThresh();  // of the page state
+PDI1ScreenDesc PDI1getColorDitherThreshEx(int method, bool allowAdjusted, int plane,
+                                          bool monochrome);
+PDI1ScreenDesc PDI1getPlaneDitherThresh(int method, int plane);
+PDI1ScreenDesc PDI1getCurrentDitherThresh();  // of the page state
 
 // Whether a pixel of this much ink is printed on a 1-bit page.
-bool PDI1getditherpixel(const PDIthresholds &thresholds, int x, int y, std::uint8_t ink);
+bool PDI1getditherpixel(const PDI1ScreenDesc &thresholds, int x, int y, std::uint8_t ink);
 
 // The screen of the current render method and object type. Null without memory.
 RefPtr<DLScreen> PDI1currentScreen();

@@ -19,6 +19,7 @@ namespace {
 constexpr std::uint32_t trace_patterns = 0x4;
 constexpr std::uint8_t reclaim_step = 4;
 constexpr std::int64_t large_tile = 500000;  // pixels
+constexpr int reference_dpi = 600;           // of that size
 
 // How the pattern lies on the page.
 struct tile_layout {
@@ -91,7 +92,7 @@ int ReclaimXLUD(int)
 bool fits_cell(int length, int cell, int dpi)
 {
     return std::lcm<std::int64_t>(length, cell) <=
-           std::max<std::int64_t>({length, cell, dpi * large_tile / 600});
+           std::max<std::int64_t>({length, cell, dpi * large_tile / reference_dpi});
 }
 
 // A tile is a whole number of pixels. It is rounded where the halftone cell goes with that size,
@@ -110,7 +111,7 @@ PDIipoint tile_size(PDIipoint source)
     if (!COLORFORMAT_SCREENED(pPDIstate->CurrentDevice.dlColorFormat))
         return rounded == source ? cut : rounded;
 
-    PDIthresholds cell = PDI1getCurrentDitherThresh();
+    PDI1ScreenDesc cell = PDI1getCurrentDitherThresh();
     if (rounded.x % cell.width == 0 && rounded.y % cell.height == 0)
         return cut;
     bool fits =

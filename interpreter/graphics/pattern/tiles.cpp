@@ -7,7 +7,7 @@
 #include "interpreter/graphics/pattern/dither.h"
 #include "interpreter/graphics/pattern/halftone.h"
 
-PDItable<PDItile, 128, 128> pUDDPmap;
+PDItable<UDDPmapEntry, 128, 128> pUDDPmap;
 
 namespace {
 
@@ -27,10 +27,10 @@ bool divides_32(int length)
 }
 
 // The tile has no bitmap when memory is lacking.
-PDItile make_tile(const PDIthresholds &cell, PDIrotation rotation, std::uint8_t level)
+UDDPmapEntry make_tile(const PDI1ScreenDesc &cell, PDIrotation rotation, std::uint8_t level)
 {
     PDIipoint cell_size{cell.width, cell.height};
-    PDItile tile{.size = PDIturnSize(cell_size, rotation), .key = level};
+    UDDPmapEntry tile{.size = PDIturnSize(cell_size, rotation), .key = level};
     int rows = divides_32(cell.width) && divides_32(cell.height) ? 32 : tile.size.y;
     int row_words = (tile.size.x + 31) / 32;
     tile.bitmap = PDInewArray<std::uint32_t>(std::size_t(rows) * row_words);
@@ -57,7 +57,7 @@ int PDIgetUDDitherTile(std::uint8_t level)
     PDItileChain &tiles = pUDDP_table[PDI1.udditherID].tiles;
     if (int found = tiles.find(level); found != PDI1_NO_ENTRY)
         return found;
-    PDItile tile = make_tile(PDI1getCurrentDitherThresh(), RotNone, level);
+    UDDPmapEntry tile = make_tile(PDI1getCurrentDitherThresh(), RotNone, level);
     if (!tile.bitmap) {
         DBGwarn(DBGPCLXL, "PDIsolidToUDDTile(): Not enough memory for tile buffer.\n");
         PDI1waitForMemory();
@@ -105,7 +105,7 @@ int PDItileChain::find(std::uint32_t key) const
     return index;
 }
 
-int PDItileChain::add(PDItile tile)
+int PDItileChain::add(UDDPmapEntry tile)
 {
     if (!tile.bitmap)
         return PDI1_NO_ENTRY;

@@ -10,7 +10,7 @@
 
 #include "interpreter/graphics/pattern/table.h"
 
-struct PDItile {
+struct UDDPmapEntry {
     bool inUse() const { return bitmap != nullptr; }
 
     PDIipoint size;
@@ -34,13 +34,13 @@ public:
 
     // Both return the tile's index, or PDI1_NO_ENTRY.
     int find(std::uint32_t key) const;
-    int add(PDItile tile);
+    int add(UDDPmapEntry tile);
 
 private:
     std::uint16_t head = PDI1_NO_ENTRY;
 };
 
-extern PDItable<PDItile, 128, 128> pUDDPmap;
+extern PDItable<UDDPmapEntry, 128, 128> pUDDPmap;
 
 bool PDI1setupTileTables();
 void PDI1freeTileTables();
