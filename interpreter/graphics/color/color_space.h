@@ -62,7 +62,7 @@ const char *csSpaceName(std::int32_t space);
 int csSpaceChannels(std::int32_t space);
 int csOutputChannels(std::int32_t space);
 
-// Defined by what the eye sees, not by a device.
+// Whether the space is device-independent.
 constexpr bool csIsCalibrated(std::int32_t space)
 {
     return space >= PCL_ColRGB && space <= JPX_Lab;

@@ -12,5 +12,5 @@ using csTreatmentTable = std::array<std::uint8_t, CS_NODES * CS_NODES * CS_NODES
 // Treatments 1 to 4 have a table, others none.
 const csTreatmentTable *csTreatment(int colorTreatment);
 
-// Replaces the three channels (0 to 255) by what lies there in the table.
+// Looks the three channels (0 to 255) up in the table, by tetrahedral interpolation, in place.
 void csInterpolate(const csTreatmentTable &table, std::int32_t *pixel);

@@ -18,7 +18,7 @@ constexpr double longest_sweep = 100 * full_turn;
 constexpr double radians_per_degree = std::numbers::pi / 180;
 constexpr float negligible = 1e-5f;
 
-// Takes back what was appended, unless it is told that all went well.
+// end() takes back what was appended, unless its result is PDI_OK.
 class path_transaction {
 public:
     explicit path_transaction(PDIstate *state) : path(state->path.CurrentPath), before(path) {}

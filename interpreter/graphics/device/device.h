@@ -21,7 +21,7 @@ struct PDIdevice {
     PDImatrix baseMatrix;  // what the CTM is reset to
     std::int32_t PageWidth = 0;
     std::int32_t PageHeight = 0;
-    std::int32_t requestedBandHeight = 0;  // 0 for the usual one
+    std::int32_t requestedBandHeight = 0;  // 0 for the default
     std::int32_t BandHeight = 0;
     std::int32_t bandCount = 0;
     DLcolorFormat deviceColorFormat = colorFormatIllegal;  // of its pixels
@@ -33,7 +33,7 @@ struct PDIdevice {
     PDIipoint origin{};
     std::uint32_t flags = 0;
 
-    // Optional. The second one refuses the dimensions by returning false.
+    // Optional. dimensionsHook refuses the dimensions by returning false.
     void (*resetHook)(PDIstate *state, int reason) = nullptr;
     bool (*dimensionsHook)(const PDIdevice &device, void *pageData) = nullptr;
 };
@@ -62,7 +62,7 @@ void PDIRinstallContext(PDIstate *state, RefPtr<DLcontext> context);
 // Stops the page and hands it out. Null when that fails.
 RefPtr<DLcontext> PDIFinishPage(PDIstate *state);
 
-// Leaves DEV_NONE without a context. A reason other than 0 is told to the reset hook.
+// Leaves DEV_NONE without a context. A reason other than 0 is passed to the reset hook.
 void PDIdevreset(PDIstate *state, int reason);
 
 // The copy keeps the context alive until it is restored or goes out of scope.

@@ -20,7 +20,8 @@ DLresult PDIRrectfill(PDIstate *state, const PDIibox &box);
 DLresult PDIRrectDirect(PDIstate *state, const PDIibox &box);  // in pixels of the page bitmap
 DLresult PDIRxline(PDIstate *state, int x0, int y, int x1);
 
-// PCL 5 moves spans by a pixel on paper that is fed long edge first. PDIRxline() adds this itself.
+// 1 when PCL 5 places pixels by their centres on paper that is fed long edge first, else 0. Spans
+// move right by this much; PDIRxline() adds it itself.
 int PDIRlongEdgeShift(const PDIstate *state);
 
 // `at` is the top left pixel. Rows are whole words, with the leftmost pixel in bit 31.

@@ -10,7 +10,7 @@
 
 #include "interpreter/graphics/memory/memory_cache.h"
 
-// What a block is for. Reclaimers are told.
+// What a block is for. It is passed to the reclaimers when the allocation fails.
 enum PDImemoryClass : int {
     PDI_MEM_RECORD = 2,
     PDI_MEM_RASTER = 8,

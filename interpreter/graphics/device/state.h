@@ -51,8 +51,8 @@ struct PDIstate {
 // The state of the node that runs.
 extern PDIstate *pPDIstate;
 
-// Gives the node a state and a record for the page environment. False, with
-// everything undone, when memory is lacking.
+// Gives the node a state and a record for the page environment. False, with everything undone, when
+// memory is lacking.
 bool PDIinitForNode(PMspace *space, STnode *node);
 void PDItermForNode(STnode *node);
 PDIstate *PDIstateOfNode(const STnode *node);

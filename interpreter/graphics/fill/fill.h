@@ -23,7 +23,7 @@ constexpr bool NFisInside(int winding, NFfillRule rule)
     return winding & significant_bits[rule];
 }
 
-// Around each job: all that the fill engine keeps.
+// Called at the start and the end of each job, for the pool and the clip stack.
 PDIresult fill_prolog(PDIstate *state);
 void fill_epilog(PDIstate *state);
 

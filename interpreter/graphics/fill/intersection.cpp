@@ -18,10 +18,10 @@
 
 namespace {
 
-// A crossing is moved by up to this much, which bounds the number of beams. In pixels, as the next.
+// A crossing is moved by up to this many pixels, which bounds the number of beams.
 constexpr double lowest_beam = 1.0 / 16;
 
-// Edges that lie closer are taken as one line.
+// Edges that lie closer than this many pixels are taken as one line.
 constexpr double coincident = 1e-4;
 
 // Beyond this, the sweep is likely to be faster along the other axis.
@@ -39,7 +39,7 @@ struct NFclipEdge {
     double x;  // where the edges were sorted last
     std::int8_t polygon, winding;
     edge_role role;
-    int side;  // that it forms
+    int side;  // the index of the side that it forms
 
     double x_at(double y) const { return top.x + slope * (y - top.y); }
 };

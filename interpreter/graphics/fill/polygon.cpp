@@ -110,7 +110,7 @@ private:
         add_point(to);
     }
 
-    // Measured from the nearer end, since the other may be far enough to swallow all precision.
+    // Interpolates from the nearer end: the other may be so far away that all precision is lost.
     PDIpoint crossing(PDIpoint a, PDIpoint b, double limit) const
     {
         if (std::abs(b.*along - limit) < std::abs(a.*along - limit))
@@ -121,7 +121,7 @@ private:
         return a;
     }
 
-    // Of a stretch along a limit, only the ends are kept.
+    // Where several points in a row lie on a limit, only the first and the last are kept.
     void add_point(PDIpoint point)
     {
         NFarray<NFsegment> &segments = result.segments;

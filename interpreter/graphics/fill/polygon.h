@@ -104,7 +104,7 @@ constexpr PDIbox NFboxWidened(const PDIbox &box, float margin)
     return {box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin};
 }
 
-// Of at least one point.
+// `points` must not be empty.
 constexpr PDIbox NFboxAround(std::span<const PDIpoint> points)
 {
     PDIbox box{points[0].x, points[0].y, points[0].x, points[0].y};

@@ -11,7 +11,7 @@ constexpr std::size_t smallest_block = 256;
 constexpr int size_classes = 7;
 constexpr std::size_t largest_block = smallest_block << (size_classes - 1);
 
-// The reclaimers can't have these bytes.
+// Spare blocks are out of the reclaimers' reach, so their total is limited.
 constexpr std::size_t most_spare_bytes = 64 * 1024;
 
 struct spare_block {

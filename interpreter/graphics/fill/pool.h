@@ -11,7 +11,7 @@
 #include <type_traits>
 #include <utility>
 
-// Blocks are kept only between these two. They nest.
+// Freed blocks are kept only between these two calls, which may be nested.
 void NFmemPrologue();
 void NFmemEpilogue();
 

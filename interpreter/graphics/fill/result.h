@@ -6,7 +6,7 @@
 
 enum NFresult : int {
     NF_OK,
-    NF_CANCELLED,  // no error: the language finds the host's flag by itself
+    NF_CANCELLED,  // no error: the language checks the host's cancel flag itself
     NF_NO_MEMORY,  // also in the display list
 };
 

@@ -32,7 +32,7 @@ PDIibox clip_window(const PDIstate *state, const PPRounding &rounding)
     return NFboxIntersection(page, window);
 }
 
-// Whether the clip does more to these pixels than its window says.
+// How these pixels, which lie within clip_window(), relate to the shape of the clip.
 NFrelation relation_within_window(const NFclipState &clip, const PDIibox &pixels)
 {
     if (NFboxIsEmpty(pixels))

@@ -20,8 +20,8 @@ struct NFspan {
     std::int32_t x0, x1;
 };
 
-// An edge on its way down. Positions have 32 fraction bits, and are biased so that their whole part
-// is the column under the pixel placement.
+// An edge during the sweep. Positions have 32 fraction bits, and are biased so that their whole
+// part is the column under the pixel placement.
 struct NFinter {
     std::int64_t x;     // at the centre of the current row, or with AnyPixelTouched at its bottom
     std::int64_t step;  // from row to row

@@ -91,7 +91,7 @@ DLresult fill_rectangles(const IMGstate &image, const DLbox &source)
 
 }  // namespace
 
-// The real fill must make no difference.
+// The samples replace the current fill, so the result must not depend on that.
 bool IMGFastFillSupported(PDIstate *state)
 {
     std::int32_t is_black = 0;

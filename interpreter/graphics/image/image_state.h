@@ -83,7 +83,7 @@ void IMGremapPatches(IMGstate &image);
 // patches.cpp: draws a patch whose source rows are all held.
 DLresult IMGDrawPatch(IMGstate &image, const IMGpatch &pt);
 
-// fast_fill.cpp: the same, for the third method.
+// fast_fill.cpp: the same, for IMG_FAST_FILL.
 constexpr int IMG_FAST_FILL_ROWS = 128;
 bool IMGFastFillSupported(PDIstate *state);
 DLresult IMGFastFill(IMGstate &image, const IMGpatch &pt);

@@ -7,7 +7,7 @@ namespace {
 // Positions and steps stay below this, so that no sum of them overflows.
 constexpr double largest_position = 1 << 28;
 
-// A coefficient below this share of its neighbour is what a quarter turn's rounding has left.
+// A coefficient below this share of its neighbour is taken as the rounding error of a quarter turn.
 constexpr double dead_zone = 5e-6;
 
 bool is_negligible(double coefficient, double neighbour)

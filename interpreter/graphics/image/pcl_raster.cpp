@@ -28,13 +28,13 @@ PDIipoint turned(PDIipoint vector, int quarter_turns)
     return PDIturnPixel(vector, PDIturns(quarter_turns), {1, 1});
 }
 
-// Of the rows against the page bitmap.
+// Quarter turns of the rows against the page bitmap.
 int raster_direction()
 {
     return PDI1page.rotation + PDI1.graphicsRotation;
 }
 
-// A size that is given counts a dot from a quarter of it on.
+// Converts a destination size. A quarter of a dot or more is rounded up.
 int destination_dots(int piu, int resolution)
 {
     std::int64_t dot = PIU_PER_INCH / resolution;
@@ -59,7 +59,7 @@ IMGsetupParams placement(const PDI1rasterFormat &format)
         scale = {double(destination_dots(format.destination->x, dpi.x)) / format.width,
                  double(destination_dots(format.destination->y, dpi.y)) / height};
     } else if (height < 0 || format.followsCursor) {
-        // Whole inches, so that no rounding changes the scale, and more than any page has.
+        // A height of whole inches, so that no rounding changes the scale, and beyond any page.
         const PDIdevice &device = pPDIstate->CurrentDevice;
         height =
             (2 * std::max(device.PageWidth, device.PageHeight) / dpi.y + 1) * format.resolution;

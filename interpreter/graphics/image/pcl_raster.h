@@ -27,7 +27,7 @@ int PDI1rasterRoom();
 
 bool PDI1imagesetup(const PDI1rasterFormat &format);
 
-// Adds so many rows. Calls fill(row) to write each one that isn't off the page.
+// Adds `count` rows. Calls fill(row) to write each one that isn't off the page.
 bool PDIputgraph(int count, void (*fill)(std::span<std::uint8_t> row));
 
 bool PDI1rasterEnd();

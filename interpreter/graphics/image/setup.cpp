@@ -113,7 +113,7 @@ bool build_transform_patches(IMGstate &image)
     });
 }
 
-// The other two methods cut the source, so that a patch has whole samples.
+// Bypass and fast fill cut the source, so that a patch has whole samples.
 bool build_source_patches(IMGstate &image, PDIipoint size)
 {
     const IMGmapping &mapping = image.mapping;
@@ -122,7 +122,7 @@ bool build_source_patches(IMGstate &image, PDIipoint size)
     });
 }
 
-// Each is about a band high on the page.
+// Each patch is about a band high on the page.
 bool IMGBuildBypassPatches(IMGstate &image)
 {
     auto [across, down] = enlargement(image.mapping);

@@ -8,7 +8,7 @@
 
 class IMGsourceRows {
 public:
-    // So many bytes behind each row may be read.
+    // The number of bytes behind each row that may be read.
     static constexpr int slack = 8;
 
     IMGsourceRows() = default;

@@ -6,12 +6,12 @@
 // The fonts' share of PDI1init(): installs the scaler and builds the font list of the current
 // language. False after a message, with everything undone.
 bool PDI1startFonts();
-void PDI1endFonts();  // of PDI1quit(), and of a PDI1init() that fails later
+void PDI1endFonts();  // called by PDI1quit(), and by a PDI1init() that fails later
 
-// Of PDI1reset(): symbol sets, text rotation, underline and advance, and the default font.
+// Called by PDI1reset(). Resets symbol sets, text rotation, underline, advance and font.
 void PDI1resetFonts();
 
-// Of PDI1reinit(), after PDI1res has changed.
+// Called by PDI1reinit(), after PDI1res has changed.
 void PDI1rescaleFonts(PDIipoint oldResolution);
 
 // Activates the current font again after PDI1page.rotation may have changed.

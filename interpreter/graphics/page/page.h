@@ -21,7 +21,8 @@ void PDI1reset(bool abort = false);
 // Installs the paper, and derives the logical page from it and from the settings.
 void PDI1setLogicalPage(const PDIpaperRecord &paper);
 
-// Does so for the state's paper code unless the page already has marks, then fits the font to it.
+// Installs the paper of the state's paper code unless the page already has marks, then activates
+// the font for the page's rotation.
 void PDI1recalcFont();
 
 // The logical page as the user sees it, in piu.
@@ -44,8 +45,8 @@ int PDI1getdriver();
 bool PDIformfeed(bool traced = false);
 void PDIcondff();  // ejects it only when it has marks
 
-// PCL 5: ejects a page that has marks, and in duplex a blank one too when that is what it takes to
-// arrive at the side.
+// PCL 5: ejects a page that has marks. In duplex it adds a blank one when the next page would not
+// be on `side`.
 enum PDI1side { PDI1_FRONT = 1, PDI1_BACK };
 void PDI1flushPage(PDI1side side);
 

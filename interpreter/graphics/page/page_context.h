@@ -10,7 +10,7 @@ struct PDIstate;
 // At the start of a job or page: makes the device a page of the current paper, resolution and
 // render model, with the whole of it as clip.
 void PDI1setupPageContext();
-void PDI1setupBands();  // only its size
+void PDI1setupBands();  // sets only the size, the resolution and the bands
 
 // The state's callback for new contexts: clears the page, and installs black, the raster operation,
 // the transparency and the screens.
@@ -22,9 +22,9 @@ bool PDI1endDLPage();
 // Drops the page that is being drawn, which frees its memory.
 void DLabortpage();
 
-// These talk to the context directly. Languages select fills with PDIsetfill(); who draws with
-// another fill in between calls PDIsetBrushChanged() afterwards. Without a context, a colour is
-// ignored and the others create one.
+// These set the context's fill directly. Languages use PDIsetfill() instead; code that draws with
+// a temporary fill must call PDIsetBrushChanged() afterwards. Without a context, PDI1setFillColor()
+// does nothing and the other two create one.
 DLresult PDI1setFillColor(std::uint8_t ink);
 DLresult PDI1setFillPattern(RefPtr<DLpatternDesc> pattern, bool inCurrentColor);
 DLresult PDI1setFillPatternOrigin();

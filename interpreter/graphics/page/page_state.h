@@ -60,7 +60,7 @@ struct PDI1state {
     int orientation = 0;  // portrait, landscape, reverse portrait, reverse landscape
     PDIipoint offset{};   // registration, in dots
 
-    // The font store's.
+    // Text state, kept by the font store.
     std::int32_t fontNumber = 23;
     std::uint16_t textFlags = 0;
     std::int32_t textPath = 0;
@@ -80,7 +80,7 @@ struct PDI1state {
     PDIrotation graphicsRotation = RotNone;
     PDIipoint units{300, 300};  // PCL units in an inch
 
-    // What the fill that was installed last consists of.
+    // The fill that was installed last.
     PDIforeground foregroundKind = FG_BLACK;
     std::uint16_t patternIndex = 0;
     std::uint16_t rasterPattern = 0;
@@ -105,7 +105,7 @@ constexpr std::uint8_t PDI1_ORIGIN_CHANGED = 2;
 constexpr std::uint8_t PDI1_BUILTIN_INSTALLED = 4;
 constexpr std::uint8_t PDI1_FILL_PENDING = PDI1_FILL_CHANGED | PDI1_ORIGIN_CHANGED;
 
-// What follows from the settings, and outlasts a reset.
+// The page layout that is derived from the settings. A reset does not clear it.
 struct PDI1pageState {
     PDIpaperRecord currentPaper;
     bool LongScanPaper;  // the paper is fed long edge first
@@ -132,7 +132,7 @@ enum PDI1passage : std::uint8_t {
     PDI1_PCL_JOB,
 };
 
-// What stays as it is at a node switch.
+// State that a node switch neither saves nor restores.
 struct PDI1globalState {
     PDI1passage settingsLock;
     bool duplexBackSide;  // the next page is the back of a sheet

@@ -62,7 +62,8 @@ void PDI1bumpColorGeneration();  // a palette or its conversion has changed
 void PDIopcode(std::uint8_t rop);
 void PDItransparent(bool sourceOpaque, bool patternOpaque);
 
-// These only tell the drawing context, when there is one and its value differs.
+// These pass the value to the drawing context, if there is one and its value differs. They leave
+// PDI1 unchanged.
 DLresult PDIRsetopcode(std::uint8_t rop);
 DLresult PDIRsettransparency(bool sourceOpaque, bool patternOpaque);
 DLresult PDI1sendPaintModes();  // both, as PDI1 has them

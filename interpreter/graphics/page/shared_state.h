@@ -13,14 +13,14 @@ void nodeDetachSharedState(STnode *node);
 void nodeSaveSharedState(STnode *node);
 void nodeRestoreSharedState(STnode *node);
 
-// Names the node and job that PDI1waitForMemory() speaks for, and allows one more wait. The job is
+// Sets the node and the job that PDI1waitForMemory() reports, and allows one more wait. The job is
 // null between jobs.
 struct STjob;
 void PDI1setCurrentJob(STnode *node, STjob *job);
 STjob *PDI1getCurrentJob();
 STnode *PDI1getCurrentNode();
 
-// Has the state manager print the pages that wait, once in a job. The caller then tries again, or
-// does without.
+// Asks the state manager to print the queued pages, at most once in a job. The caller then retries
+// or gives up.
 void PDI1waitForMemory(const char *file = __builtin_FILE(), int line = __builtin_LINE());
 void PDI1noMemoryHandler();  // for PDIMemSetNoMemHandler()

@@ -116,10 +116,10 @@ bool pathEndsAtSubPathStart(const PDIstate *state);
 
 struct pathExtent {
     PDIbox box;  // of all points, control points included
-    int size;    // of the numbers and operators that would spell out the path
+    int size;    // how many operators and numbers it takes to write the path
 };
 
-// Of a path that isn't empty. A move at its end counts only on request.
+// The path must not be empty. A move at its end counts only on request.
 pathExtent pathBounds(const PDIstate *state, bool withTrailingMove = false);
 PDIresult pathBoundsOrEmpty(const PDIstate *state, PDIbox &box);
 pathExtent pathBoundsWidened(const PDIstate *state, bool widen);  // by the longest possible miter

@@ -4,7 +4,7 @@
 #include "interpreter/graphics/device/memory.h"
 #include "interpreter/graphics/path/path.h"
 
-// Frees its arrays when it goes. Read it through the descriptor.
+// Owns its arrays. Read it through the descriptor.
 struct pathCopyRecord {
     pathDescriptor descriptor{};
     PDIowned<PDIpoint[]> points;

@@ -65,7 +65,8 @@ void restore_position(PDIstate *state, const savedPath &saved)
     state->path.CurrentPath = saved.position;
     if (pathPointCount(state) == 0)
         return;
-    // A record that is restored a second time no longer protected its points from the reclaimer.
+    // Once a record has been restored, the reclaimer may cut its points off. Restoring it again
+    // then gives an empty path.
     if (saved.position.stop.point > current_slot(state->path)->capacity) {
         state->path.CurrentPath.base = {};
         pathReset(state);

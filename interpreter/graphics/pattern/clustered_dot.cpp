@@ -84,7 +84,7 @@ PDIcell cell(int depth)
     return {size, thresholds};
 }
 
-// At 600 dpi.
+// x and y are pixels at 600 dpi.
 bool cross_hatch_covers(int pattern, int x, int y)
 {
     constexpr int period = 32, band = 4, diagonal = 6;
@@ -122,7 +122,7 @@ PDIcell PDI1builtinScreen(PDIbuiltinScreen screen, int depth)
 
 PDIbuiltinPattern PDI1builtinPattern(int pattern, PDIipoint resolution)
 {
-    // A shade inks so many of the 8 x 8 blocks of its cell. A block is 1/300 inch wide.
+    // How many of the 8 x 8 blocks of its cell each shade inks. A block is 1/300 inch wide.
     constexpr int blocks_inked[] = {0, 1, 2, 8, 16, 28, 42, 54};
     const dot_order blocks{8, 4};
 

@@ -72,5 +72,5 @@ void PDIXLholdDither(int method, int dindex);
 void PDIXLreleaseDither(int method, int dindex);
 void PDIXLresetDitherUse();
 
-// Changes whenever an index may have come to mean other thresholds.
+// A counter that changes whenever the thresholds of an index may have changed.
 std::uint32_t PDI1ditherGeneration();

@@ -27,7 +27,7 @@ RefPtr<DLpatternDesc> PDI1ApplyPattern(PDIipoint size, bool maskOnly, auto inkAt
     return pattern;
 }
 
-// What a pattern object was built for, apart from the pixels. It serves as long as that holds.
+// The settings that a pattern object was built with. It is reused as long as they are the same.
 struct PDIpatternLook {
     std::uint8_t ink;
     bool maskOnly;

@@ -6,8 +6,8 @@
 #include "interpreter/graphics/device/drawing.h"
 
 // The cells of a downloaded or adjusted matrix stay valid until the next allocation, or as long as
-// a PDItablesBusy exists. `allowAdjusted` lets PCL XL's turned copies be used. A matrix that is
-// gone gives way to a built-in one.
+// a PDItablesBusy exists. `allowAdjusted` lets PCL XL's turned copies be used. When the selected
+// matrix does not exist, a built-in one is returned.
 PDI1ScreenDesc PDI1getColorDitherThreshEx(int method, bool allowAdjusted, int plane,
                                           bool monochrome);
 PDI1ScreenDesc PDI1getPlaneDitherThresh(int method, int plane);
@@ -19,7 +19,7 @@ bool PDI1getditherpixel(const PDI1ScreenDesc &thresholds, int x, int y, std::uin
 // The screen of the current render method and object type. Null without memory.
 RefPtr<DLScreen> PDI1currentScreen();
 
-// Gives it to the open context, unless that has it.
+// Installs that screen in the open context, unless it is installed already.
 DLresult PDI1setScreenDL();
 void PDI1forgetInstalledScreen();  // a new context has opened
 

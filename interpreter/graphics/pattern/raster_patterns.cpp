@@ -88,15 +88,15 @@ int ReclaimXLUD(int)
     return freed;
 }
 
-// Whether tile and halftone cell come back into step soon enough along one axis.
+// Whether the common period of tile and halftone cell is short enough along one axis.
 bool fits_cell(int length, int cell, int dpi)
 {
     return std::lcm<std::int64_t>(length, cell) <=
            std::max<std::int64_t>({length, cell, dpi * large_tile / reference_dpi});
 }
 
-// A tile is a whole number of pixels. It is rounded where the halftone cell goes with that size,
-// else cut.
+// A tile is a whole number of pixels. Its size is rounded when that fits the halftone cell, else
+// truncated.
 PDIipoint tile_size(PDIipoint source)
 {
     PDIpoint extent = matrixTransformDistance(pattern_matrix, {float(source.x), float(source.y)});

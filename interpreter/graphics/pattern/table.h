@@ -115,5 +115,5 @@ private:
     int count = 0;
 };
 
-// So many entries have an ID from UDFP_MIN to UDFP_TOP.
+// The number of IDs from UDFP_MIN to UDFP_TOP.
 constexpr int UDFP_IDS = UDFP_TOP - UDFP_MIN + 1;

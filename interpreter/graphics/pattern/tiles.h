@@ -1,5 +1,8 @@
 // tiles.h: 1-bit tiles of PCL XL's gray levels, each made once for a dither matrix or a rotation.
 //
+// The tiles only describe the fill in the page state. The page itself is halftoned by the band
+// renderer, with the screen of halftone.h.
+//
 // Rows are whole words with the leftmost pixel in bit 31, and repeat the tile to their end. A tile
 // whose sides are powers of two up to 32 is repeated to 32 by 32.
 #pragma once
@@ -50,7 +53,7 @@ bool PDIsetupRotTileTable();
 void PDIfreeRotTileTable();
 
 // Notes the tile of the current gray level in the page state, and makes it if need be. Without
-// memory the gray goes without one.
+// memory there is no tile, which is no error.
 void PDIXLselectGrayTile();
 
 // Tells patterns apart quickly. Bit 15 is always set.

@@ -21,6 +21,9 @@ constexpr float least_turn = 1e-4f;
 // HP-GL/2 bevels the miters whose squared length lies between these parts of the bound.
 constexpr float bevelled_from = 0.9653063f, bevelled_to = 0.980496f;
 
+// A miter that would be cut off shorter than this part of the half width is bevelled.
+constexpr float least_cut_miter = 0.1f;
+
 void add(strokeState &stroke, std::initializer_list<PDIpoint> points)
 {
     for (PDIpoint point : points)
@@ -103,7 +106,7 @@ void join_mitered(strokeState &stroke, const strokePoint &vertex)
     float kept = 0;
     float limit = std::sqrt(bound), half_way = PDIlength(miter - in) / 2;
     if (stroke.join == PDI_JOIN_MITERED && square > bound &&
-        limit > half_way + 0.1f * stroke.halfWidth)
+        limit > half_way + least_cut_miter * stroke.halfWidth)
         kept = std::min(2 * (limit - half_way) / std::sqrt(square), 1.0f);
     add(stroke, {center + (in + (miter - in) * kept), center + (out + (miter - out) * kept)});
 }

@@ -14,8 +14,8 @@ namespace {
 // A boundary that lies this near behind a vertex is put at the vertex.
 constexpr double vertex_margin = 0.001;
 
-// The most elements on a segment: for each pixel of its length, and times the width of the line in
-// pixels, which counts within the given range.
+// A segment is drawn solid when it has more elements for each pixel of its length than the first
+// limit, or when its elements times the pen's reach (clamped to the range) exceed the second.
 constexpr double elements_per_pixel = 4;
 constexpr double most_painted_rows = 1 << 26;
 constexpr double narrowest = 512, widest = 8192;
@@ -170,7 +170,8 @@ void dasher::walk_segment(const strokePoint &from, const strokePoint &to)
                            elements_per_pixel * (visible.size() * PDIlength(end - start) + 1));
     bool is_too_fine = !(elements <= most);
 
-    // The count ends the walk where the distances are too great to notice an element.
+    // The count ends the loop when `covered` is so large that subtracting an element leaves it as
+    // it is.
     int boundaries_left = PDItoInt(is_too_fine ? 0 : elements) + 8 * dash.count;
     for (; boundaries_left > 0 && reaches_boundary() && !stroke.hasEnded(); --boundaries_left) {
         double left = length > 0 ? std::clamp((covered - element_length) / length, 0.0, 1.0) : 0;

@@ -21,7 +21,7 @@ void strokeEmit(strokeState &stroke)
     stroke.outline.clear();
 }
 
-// The vertex as the way back passes it.
+// The vertex for the other side of the outline, which runs backwards.
 strokePoint reversed(const strokePoint &vertex)
 {
     return {vertex.point, -vertex.out, -vertex.in, vertex.isInCurve};

@@ -39,7 +39,7 @@ void choose_space(strokeState &stroke)
     stroke.scale = stroke.inUserSpace ? 1 : PDIlength({m.a, m.b});
 }
 
-// A few points within the line's own width of each other.
+// A knot is a path of a few points, all within the line's width of the first.
 bool is_knot(const strokeState &stroke, const pathDescriptor &path)
 {
     int count = path.pointCount();
@@ -136,7 +136,7 @@ void path_walker::walk(const pathDescriptor &path)
     end_sub_path(false);
 }
 
-// The offsets given here turn the dot of a sub-path that gets no further.
+// These offsets orient the caps of a sub-path that stays a single point.
 void path_walker::begin_sub_path(PDIpoint point)
 {
     bool is_turned = stroke.state->interpreter == PDI_PCL && PDI1page.LongScanPaper;

@@ -79,7 +79,7 @@ struct strokeState {
         return inUserSpace ? matrixTransformPoint(inverse, point) : point;
     }
 
-    // Of a segment that runs in that direction of stroke space.
+    // The offset of a segment that runs in this direction of stroke space.
     PDIpoint offsetOf(PDIpoint direction) const
     {
         return PDIwithLength(PDIperpendicular(direction), halfWidth);
