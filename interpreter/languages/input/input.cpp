@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <string_view>
 #include <utility>
 
 #include "interpreter/graphics/page/shared_state.h"
+#include "interpreter/languages/input/exit_language.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/nodes/node_io.h"
@@ -16,8 +16,7 @@ pclInputWindow pclWindow;
 namespace {
 
 constexpr std::uint32_t trace_input = 0x80;
-constexpr std::string_view uel = "\x1b%-12345X";
-static_assert(uel.size() <= PCL_MAX_UNGET);
+static_assert(UEL.size() <= PCL_MAX_UNGET);
 
 // The window lies over one of two buffers. A channel holds on to the bytes of both.
 struct reader {
@@ -216,18 +215,18 @@ std::int32_t pclInputPosition()
 
 int pclSkipToUEL()
 {
-    std::size_t matched = 0;
-    while (matched < uel.size()) {
+    for (UELfinder finder;;) {
         int byte = pclInput();
         if (byte == NODE_EOJ_ABORTED && !input.current->end_event)
             continue;
         if (byte < 0)
             return byte;
-        matched = byte == uel[matched] ? matched + 1 : byte == uel[0];
+        if (finder.take(byte))
+            break;
     }
-    while (matched-- > 0)
+    for (std::size_t i = 0; i < UEL.size(); ++i)
         pclUngetChar();
-    return uel.back();
+    return UEL.back();
 }
 
 int pclFlushToUEL()

@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "interpreter/host/cancel.h"
+#include "interpreter/languages/input/exit_language.h"
 #include "interpreter/languages/pcl5/commands.h"
 #include "interpreter/languages/pcl5/job_commands.h"
 #include "interpreter/languages/pcl5/plotting.h"
@@ -30,7 +31,7 @@ namespace {
 constexpr int largest_value = 65535;
 constexpr int largest_font_value = 1'000'000'000;  // downloads may be longer than 64 KiB
 constexpr int uel_value = 12345;
-constexpr int uel_length = 9;
+constexpr int uel_length = UEL.size();
 constexpr int bytes_between_interrupts = 32;
 constexpr char no_group = '?';
 constexpr std::string_view raster_groups = "rbtpvlm";  // after "*"; all others end an image

@@ -1,6 +1,7 @@
 // Whether the first bytes of a job are PCL 5: a form feed or an escape sequence decides.
 #include <string_view>
 
+#include "interpreter/languages/input/exit_language.h"
 #include "interpreter/languages/pcl5/pcl5.h"
 #include "interpreter/languages/pcl5/state.h"
 #include "interpreter/runtime/debug/dbg.h"
@@ -15,7 +16,7 @@ constexpr struct {
     std::string_view start;
     const char *name, *possible_name;
 } foreign_escapes[] = {
-    {"\033%-12345X", "UEL", "UEL"},
+    {UEL, "UEL", "UEL"},
     {"\033|q", "QA", "QA"},
     {"\033!", "DEBUG", "QA"},
 };
@@ -49,7 +50,7 @@ STsniffResult sniff_at(std::string_view data, std::size_t at)
         return rest.starts_with("@PJL ") ? verdict(SNIFF_FAILURE, "PJL") : SNIFF_UNKNOWN;
     case '\f':
         return verdict(SNIFF_SUCCESS, "formfeed");
-    case '\033':
+    case ESC:
         return data.find_first_not_of(" \r\n") < at ? verdict(SNIFF_SUCCESS, "data before escape")
                                                     : sniff_first_escape(rest);
     default:

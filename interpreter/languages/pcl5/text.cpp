@@ -9,6 +9,7 @@
 #include "interpreter/graphics/page/cursor.h"
 #include "interpreter/graphics/page/page.h"
 #include "interpreter/graphics/pattern/fill.h"
+#include "interpreter/languages/input/exit_language.h"
 #include "interpreter/languages/pcl5/cursor.h"
 #include "interpreter/languages/pcl5/eject.h"
 #include "interpreter/languages/pcl5/font_selection.h"
@@ -18,7 +19,7 @@
 
 namespace {
 
-constexpr int SHIFT_OUT = 14, SHIFT_IN = 15, ESC = 27;
+constexpr int SHIFT_OUT = 14, SHIFT_IN = 15;
 constexpr int columns_per_tab = 8;
 
 void HPBackspace()

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "interpreter/host/cancel.h"
+#include "interpreter/languages/input/exit_language.h"
 #include "interpreter/languages/pcl5/command_tables.h"
 #include "interpreter/languages/pcl5/cursor.h"
 #include "interpreter/languages/pcl5/raster/raster.h"
@@ -18,7 +19,6 @@
 
 namespace {
 
-constexpr int ESC = 0x1b;
 constexpr int longest_utf8 = 6;
 
 bool is_utf8()

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "interpreter/languages/input/exit_language.h"
 #include "interpreter/languages/pjl/pjl.h"
 #include "interpreter/languages/pjl/pjl_commands.h"
 #include "interpreter/languages/pjl/pjl_files.h"
@@ -22,8 +23,6 @@ namespace {
 
 constexpr std::uint32_t trace_steps = 0x1;
 
-constexpr char ESC = '\x1b';
-constexpr std::string_view UEL = "\x1b%-12345X";  // ends every language
 constexpr std::string_view marker = "@PJL";
 
 constexpr std::int32_t long_input_timeout = 300000;  // ms

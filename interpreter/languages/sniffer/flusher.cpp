@@ -1,10 +1,9 @@
 #include "interpreter/languages/sniffer/flusher.h"
 
-#include <algorithm>
-#include <array>
 #include <cstring>
-#include <string_view>
+#include <utility>
 
+#include "interpreter/languages/input/exit_language.h"
 #include "interpreter/runtime/channels/channel.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/nodes/job.h"
@@ -17,75 +16,34 @@ namespace {
 constexpr std::uint32_t trace_events = 0x40;
 constexpr std::uint32_t trace_scan = 0x80;
 
-constexpr char escape = '\x1b';
+constexpr std::uint32_t stack_size = 18000;
+constexpr std::uint16_t priority = 23;
 constexpr char ps_end_of_job = '\x04';
-constexpr std::string_view uel_tail = "12345X";  // behind ESC % -
-constexpr int uel_length = 9;
 
-// The input that was delivered and isn't examined yet. What is left of older pieces, at most a
-// universal exit language, was copied; the newest piece is read in place.
-class flush_window {
+class end_mark_finder {
 public:
-    int size() const { return leftover_size + pieceSize; }
+    explicit end_mark_finder(flushMode mode) : mode(mode) {}
 
-    char operator[](int i) const
+    // The name of the end mark that this byte completes, or null.
+    const char *take(std::uint8_t byte)
     {
-        return i < leftover_size ? leftover[i] : piece[i - leftover_size];
-    }
-
-    void drop(int count)
-    {
-        int old = std::min(count, leftover_size);
-        std::copy(leftover.begin() + old, leftover.begin() + leftover_size, leftover.begin());
-        leftover_size -= old;
-        piece += count - old;
-        pieceSize -= count - old;
-    }
-
-    // What is still here must fit beside a universal exit language.
-    void add(const std::uint8_t *data, int count)
-    {
-        std::copy_n(piece, pieceSize, leftover.begin() + leftover_size);
-        leftover_size += pieceSize;
-        piece = data;
-        pieceSize = count;
+        bool follows_escape = std::exchange(previous, byte) == ESC;
+        if (mode == FLUSH_PS && byte == ps_end_of_job)
+            return "ps";
+        if (mode == FLUSH_PCL && follows_escape && byte == 'E')
+            return "pcl";
+        return exit_language.take(byte) ? "uel" : nullptr;
     }
 
 private:
-    std::array<char, uel_length> leftover{};
-    int leftover_size = 0;
-    const std::uint8_t *piece = nullptr;
-    int pieceSize = 0;
-};
-
-struct flush_step {
-    int length;            // examined
-    const char *end_mark;  // the language whose end mark these bytes are, or null
+    flushMode mode;
+    std::uint8_t previous = 0;
+    UELfinder exit_language;
 };
 
 const char *mode_name(flushMode mode)
 {
     return mode == FLUSH_PCL ? "pcl" : mode == FLUSH_EOJ ? "flush eoj" : "ps";
-}
-
-// Looks at the start of the window, which holds more than a universal exit language.
-flush_step examine(const flush_window &window, flushMode mode)
-{
-    if (window[0] == ps_end_of_job && mode == FLUSH_PS)
-        return {1, "ps"};
-    if (window[0] != escape)
-        return {1, nullptr};
-    if (window[1] == 'E' && mode == FLUSH_PCL)
-        return {2, "pcl"};
-    if (window[1] != '%' || window[2] != '-')
-        return {2, nullptr};
-    int length = 3;
-    for (char expected : uel_tail) {
-        if (window[length] != expected)
-            return {length, nullptr};
-        ++length;
-    }
-    return {length, "uel"};
 }
 
 int flush_one_byte(STnode *node, std::uint32_t timeout)
@@ -100,13 +58,13 @@ int flush_one_byte(STnode *node, std::uint32_t timeout)
     return NODE_EOJ_NORMAL;
 }
 
-flushMode mode_of(const char *name_job)
+flushMode mode_of(const char *job_name)
 {
-    if (!std::strcmp(name_job, SNIFFED_TO))
+    if (!std::strcmp(job_name, SNIFFED_TO))
         return FLUSH_ONE_BYTE;
-    if (!std::strcmp(name_job, "PCL5"))
+    if (!std::strcmp(job_name, "PCL5"))
         return FLUSH_PCL;
-    return std::strcmp(name_job, "PS") ? FLUSH_EOJ : FLUSH_PS;
+    return std::strcmp(job_name, "PS") ? FLUSH_EOJ : FLUSH_PS;
 }
 
 int flusherProcess(STnode *node, STjob *job)
@@ -150,28 +108,20 @@ int flusherStart(STnode *node)
 
 int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
 {
-    flush_window window;
-    for (;;) {
+    for (end_mark_finder finder(mode);;) {
         const std::uint8_t *data;
         int available = inputBlocking(node, &data, timeout);
         DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: input %d\n", available);
         if (available < 0) {
-            DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: consume left %d\n", window.size());
-            inputConsume(node, window.size());
             DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: input %s\n", STeventName(available));
             inputConsume(node, NODE_CONSUME_RESET);
             return available;
         }
-        window.add(data, available);
 
         int examined = 0;
         const char *end_mark = nullptr;
-        while (!end_mark && window.size() > uel_length) {
-            flush_step step = examine(window, mode);
-            window.drop(step.length);
-            examined += step.length;
-            end_mark = step.end_mark;
-        }
+        while (!end_mark && examined < available)
+            end_mark = finder.take(data[examined++]);
         inputConsume(node, examined);
         if (end_mark) {
             DBGprint(DBGSNIFFER, trace_scan, "flusherOnline: %s%s\n", end_mark,
@@ -186,5 +136,5 @@ int flusherOnline(STnode *node, std::uint32_t timeout, flushMode mode)
 int flusherInstall()
 {
     return pipelineInstall(
-        nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr, 1, 0, 18000, 23));
+        nodeTypeCreate("FLUSHER", flusherStart, nullptr, nullptr, 1, 0, stack_size, priority));
 }

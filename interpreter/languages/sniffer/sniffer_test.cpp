@@ -176,8 +176,8 @@ INSTANTIATE_TEST_SUITE_P(
                     flush_case{"end_of_postscript", FLUSH_PS, "ab\x04" + tail, tail},
                     flush_case{"almost_a_universal_exit", FLUSH_EOJ,
                                "\x1b%-123\x1b%-12345\x1b%-12345X" + tail, tail},
-                    flush_case{"escape_hides_the_next_byte", FLUSH_EOJ,
-                               "\x1b" + std::string{uel} + tail + uel + tail, tail},
+                    flush_case{"exit_right_after_an_escape", FLUSH_EOJ,
+                               "\x1b" + std::string{uel} + tail, tail},
                     flush_case{"no_mark_at_all", FLUSH_PCL, std::string(9000, 'x'), ""}),
     [](const auto &info) { return info.param.name; });
 
