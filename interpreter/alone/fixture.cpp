@@ -46,16 +46,21 @@ struct {
     bool page_in_use;
 } alone;
 
-// Stays when a run ends, since the interpreter may not have given it up.
-std::unique_ptr<std::byte[]> pool;
+// Stays when a run ends, since the interpreter may not have given it up. The next run uses it
+// again, which saves a short run most of its page faults.
+struct {
+    std::unique_ptr<std::byte[]> memory;
+    std::size_t size;
+} pool;
 
 void get_pool(void **base, std::size_t *size)
 {
     if (alone.settings->pool_size == 0)
         return hostPlain().INFgetJuxheap(base, size);
     *size = alone.settings->pool_size;
-    pool = std::make_unique_for_overwrite<std::byte[]>(*size);
-    *base = pool.get();
+    if (pool.size != *size)
+        pool = {std::make_unique_for_overwrite<std::byte[]>(*size), *size};
+    *base = pool.memory.get();
 }
 
 void start_next_job()
@@ -126,8 +131,10 @@ PageOutputQueueSet *create_set(std::int32_t, std::int32_t, std::int32_t, std::in
     return &alone.set;
 }
 
-std::size_t bytes_of(const PageOutputDescription &description)
+std::size_t bytes_to_keep(const PageOutputDescription &description)
 {
+    if (!alone.settings->keep_pixels)
+        return 0;
     return std::size_t{1} * std::max(description.lines, 0) * description.pixelsPerLine *
            description.bitsPerPixel / 8;
 }
@@ -140,7 +147,7 @@ PageOutputQueuePage *add_page(PageOutputQueueSet *, const PageOutputDescription 
     alone.page_in_use = true;
     alone.page.page.description = *description;
     alone.page.page.pixels.clear();
-    alone.page.page.pixels.reserve(bytes_of(*description));
+    alone.page.page.pixels.reserve(bytes_to_keep(*description));
     return &alone.page;
 }
 
@@ -154,7 +161,7 @@ std::int32_t complete_set(PageOutputQueueSet *set)
 std::int32_t add_band(PageOutputQueuePage *page, std::int32_t, const void *data, std::int32_t count)
 {
     std::vector<std::uint8_t> &pixels = page->page.pixels;
-    std::size_t size = bytes_of(page->page.description);
+    std::size_t size = bytes_to_keep(page->page.description);
     std::size_t taken = std::min<std::size_t>(count, size - pixels.size());
     const auto *bytes = static_cast<const std::uint8_t *>(data);
     pixels.insert(pixels.end(), bytes, bytes + taken);

@@ -36,6 +36,7 @@ struct interpreter_settings {
     std::vector<std::pair<std::string, std::string>> options;  // that the host decides
     bool show_console = false;                                 // on the standard error, as it comes
     std::size_t pool_size = 0;  // bytes of memory for the interpreter; 0 for the usual
+    bool keep_pixels = true;    // otherwise a page has its description only
 
     // Called once, when all modules have started and the first job is about to come.
     std::function<void()> on_start;

@@ -1,11 +1,8 @@
-// Downloads damaged fonts in PCL 5 or PCL XL, and prints with them. A PJL job follows, which must
-// still be answered, and no memory may be left at the end.
+// Downloads damaged fonts in PCL 5 or PCL XL, and prints with them.
 //
 // Random bytes hardly get past checksums and size fields. So the input chooses steps, and says how
 // to damage the intact data of each; the framing is computed afterwards.
-#include <cstdio>
-#include <cstdlib>
-
+#include "interpreter/alone/fuzzing.h"
 #include "interpreter/fonts/whole_jobs/testing_downloads.h"
 
 namespace {
@@ -164,11 +161,6 @@ private:
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
-    interpreter_settings settings{.pool_size = 4 << 20, .on_page = [](const interpreter_page &) {}};
-    string job = job_writer({data, size}).job();
-    interpreter_run run = interpreter_run_jobs({job, xl::uel + "@PJL ECHO ready\n"}, settings);
-    if (run.exit_code == 0 && run.replies.ends_with("@PJL ECHO ready\r\n\f") && !run.has_leaked())
-        return 0;
-    std::fputs(run.console.c_str(), stderr);
-    std::abort();
+    interpreter_fuzz_job(job_writer({data, size}).job(), {.interrupt_points = 20000});
+    return 0;
 }

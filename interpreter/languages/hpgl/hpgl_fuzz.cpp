@@ -1,23 +1,9 @@
-// Feeds HP-GL/2 any bytes as a plot. A PJL job follows, which must still be answered, and no memory
-// may be left at the end. The job is cancelled after a while, since a short plot can be much work.
-#include <cstdio>
-#include <cstdlib>
-
-#include "interpreter/alone/fixture.h"
+// Feeds HP-GL/2 any bytes as a plot, on small paper.
+#include "interpreter/alone/fuzzing.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
-    const std::string uel = "\033%-12345X";
-    interpreter_settings settings{
-        .pool_size = 4 << 20,
-        .on_start = [] { interpreter_cancel_after(5000); },
-        .on_page = [](const interpreter_page &) { interpreter_cancel_after(0); },
-    };
-    std::string job = uel + "@PJL SET PAPER=A6\n@PJL ENTER LANGUAGE=PCL\n\033%0B";
-    job.append(reinterpret_cast<const char *>(data), size);
-    interpreter_run run = interpreter_run_jobs({job, uel + "@PJL ECHO ready\n"}, settings);
-    if (run.exit_code == 0 && run.replies.ends_with("@PJL ECHO ready\r\n\f") && !run.has_leaked())
-        return 0;
-    std::fputs(run.console.c_str(), stderr);
-    std::abort();
+    std::string job = "\033%-12345X@PJL SET PAPER=A6\n@PJL ENTER LANGUAGE=PCL\n\033%0B";
+    interpreter_fuzz_job(job.append(reinterpret_cast<const char *>(data), size), {.pages = 1});
+    return 0;
 }
