@@ -265,7 +265,7 @@ void HPrasterTransfer(bool isLastPlane)
 void HPrasterYOffset(int rows)
 {
     if (RasMgr.Active)
-        print_blank_rows(rows);
+        print_blank_rows(std::max(rows, 0));
 }
 
 void HPrasterSeedSource(int offset)

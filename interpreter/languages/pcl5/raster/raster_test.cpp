@@ -80,6 +80,7 @@ const raster_case cases[] = {
      "# . .#"},
     {"x_offset_moves_one_row", start + "^*b12X" + row({0x80}) + row({0x80}), "........# #"},
     {"width_and_height_cut", "^*r3s1T" + start + row({0xff}) + row({0xff}), "###"},
+    {"negative_y_offset_adds_no_rows", "^*r1T" + start + "^*b-5Y" + row({0x80}) + row({0x80}), "#"},
     {"height_0_prints_nothing", "^*r0T" + start + row({0xff}) + "^*rB" + mark, "#"},
     {"implicit_start_keeps_margin", start + row({0x80}) + "^*rB^*p0X" + row({0x40}), "# .#"},
     {"reset_forgets_method", start + "^*b1M^*rC" + start + row({0x80, 0x80}), "#.......#"},
