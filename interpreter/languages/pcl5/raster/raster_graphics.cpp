@@ -28,6 +28,7 @@ struct {
     PDI1rasterFormat format;
     RASTER In;
     int CurrentPlane;
+    std::size_t longest_plane;  // of the row that is being sent, in bytes
     int RowsPrinted;
     PDIcolor SavedPaint;
     std::uint8_t saved_render_method;
@@ -156,6 +157,7 @@ void print_rows(int count)
 void print_blank_rows(int count)
 {
     RasMgr.In.clearPlanes();
+    RasMgr.In.setDataLen(0);
     print_rows(count);
 }
 
@@ -172,7 +174,7 @@ void transfer_adaptive(std::size_t bytes)
         if (method <= RAS_DELTA_ROW) {
             count = std::min(count, bytes);
             bytes -= count;
-            HPdecodeRow(method, count, RasMgr.In.plane(0));
+            RasMgr.In.setDataLen(HPdecodeRow(method, count, RasMgr.In.plane(0)).length);
             print_rows(1);
         } else if (method == duplicate_rows && count > 0) {
             print_rows(count);
@@ -193,9 +195,8 @@ void take_seed_rows(int first, int end)
                           RasMgr.In.plane(index).begin());
 }
 
-void apply_x_offset(bool has_seed_row)
+void apply_x_offset(std::size_t offset, bool has_seed_row)
 {
-    std::size_t offset = std::exchange(options.rasterXOffset, 0) / 8;
     for (int index = 0; offset > 0 && index < RasMgr.In.planes(); ++index) {
         std::span plane = RasMgr.In.plane(index);
         if (!has_seed_row)
@@ -211,13 +212,18 @@ void transfer_plane(std::size_t bytes, bool is_last)
     bool has_seed_row = HPusesSeedRow(method);
     if (has_seed_row)
         take_seed_rows(index, is_last && bytes == 0 ? in.planes() : index + 1);
-    bool is_used_up = index >= in.planes() || HPdecodeRow(method, bytes, in.plane(index));
+    HPdecodedRow decoded{.usedAllInput = true};
+    if (index < in.planes())
+        decoded = HPdecodeRow(method, bytes, in.plane(index));
+    RasMgr.longest_plane = std::max(index > 0 ? RasMgr.longest_plane : 0, decoded.length);
     RasMgr.CurrentPlane = is_last ? 0 : std::min(index + 1, in.planes());
     if (!is_last)
         return;
-    if (!has_seed_row || !is_used_up)
+    if (!has_seed_row || !decoded.usedAllInput)
         in.clearPlanes(index + 1);
-    apply_x_offset(has_seed_row);
+    std::size_t offset = std::exchange(options.rasterXOffset, 0) / 8;
+    apply_x_offset(offset, has_seed_row);
+    in.setDataLen(offset + RasMgr.longest_plane);
     print_rows(1);
 }
 

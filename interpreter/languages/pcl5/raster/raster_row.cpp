@@ -67,6 +67,10 @@ void RASTER::convert(std::span<std::uint8_t> ink) const
         RASCONV_PlaneIndexToMono(ink);
     else
         RASCONV_PixelIndexToMono(ink);
+
+    std::size_t sent = is_bilevel ? DataLen : 8 * DataLen;
+    if (sent < ink.size() && (NumPlanes == 1 || format.SrcSpace == Dev_CMY))
+        std::ranges::fill(ink.subspan(sent), white);
 }
 
 void RASTER::RASCONV_GrayBits(std::span<std::uint8_t> ink) const

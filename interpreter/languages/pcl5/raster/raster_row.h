@@ -18,6 +18,10 @@ public:
     std::span<std::uint8_t> plane(int index) const { return {&pBuf[index * BufLen], BufLen}; }
     void clearPlanes(int first = 0);
 
+    // Tells how many bytes of the longest plane the job has sent. The row ends after eight pixels
+    // for each of them, and is white from there on. Only RGB in several planes is never cut.
+    void setDataLen(std::size_t bytes) { DataLen = bytes; }
+
     // One bit a pixel where the colours are just black and white, else a byte.
     IMGsourceMode mode() const { return is_bilevel ? IMGSrc1Bit : IMGSrc8Bit; }
     void convert(std::span<std::uint8_t> ink) const;
@@ -33,7 +37,7 @@ private:
     PALformat format;
     int NumPlanes = 0;
     int BitsPerPP = 0;  // in each plane
-    std::size_t BufLen = 0;
+    std::size_t BufLen = 0, DataLen = 0;
     PDIowned<std::uint8_t[]> pBuf;
 
     // By index, by the bits of the three primaries, or by the gray level of a direct colour.

@@ -54,7 +54,13 @@ public:
             std::ranges::fill(advance(count), byte());
     }
 
-    void clear_rest() { std::ranges::fill(rest, 0); }
+    // Returns the number of bytes that it has cleared.
+    std::size_t clear_rest()
+    {
+        std::ranges::fill(rest, 0);
+        return rest.size();
+    }
+
     void skip_input() { HPDataSkip(unread); }
 
 private:
@@ -100,7 +106,7 @@ void replacement_delta_step(row_writer &row)
 
 }  // namespace
 
-bool HPdecodeRow(int method, std::size_t count, std::span<std::uint8_t> plane)
+HPdecodedRow HPdecodeRow(int method, std::size_t count, std::span<std::uint8_t> plane)
 {
     row_writer row(count, plane);
     while (row.goes_on()) {
@@ -115,9 +121,8 @@ bool HPdecodeRow(int method, std::size_t count, std::span<std::uint8_t> plane)
         else
             replacement_delta_step(row);
     }
-    if (!HPusesSeedRow(method))
-        row.clear_rest();
-    bool is_used_up = !row.has_input();
+    std::size_t cleared = HPusesSeedRow(method) ? 0 : row.clear_rest();
+    HPdecodedRow decoded{.length = plane.size() - cleared, .usedAllInput = !row.has_input()};
     row.skip_input();
-    return is_used_up;
+    return decoded;
 }
