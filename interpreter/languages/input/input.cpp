@@ -137,7 +137,7 @@ int take_all(std::size_t count, auto use)
     return 0;
 }
 
-void reset_input()
+void HPResetInputBuffer()
 {
     input.channel = input.diverted = {};
     input.current = &input.channel;
@@ -149,7 +149,7 @@ void reset_input()
 void pclInitiateInput(STnode *node, std::uint32_t timeoutMs)
 {
     DBGprint(DBGPCL, trace_input, "pclInitiateInput\n");
-    reset_input();
+    HPResetInputBuffer();
     input.node = node;
     input.timeout_ms = timeoutMs;
 }
@@ -160,7 +160,7 @@ void pclTerminateInput()
     DBGassert(input.current == &input.channel);
     inputConsume(input.node, bytes_used(input.channel));
     inputConsume(input.node, NODE_CONSUME_RESET);
-    reset_input();
+    HPResetInputBuffer();
 }
 
 int pclFillWindow()

@@ -43,11 +43,6 @@ void PDLreportNoMemory(const language_node &self)
     DBGwarn(DBGPCL, "Insufficient memory -- cannot start up %s\n", self.language.name);
 }
 
-bool duplexer_present()
-{
-    return OMGetCurrentBool(OMDUPLEXERPRESENT, OMSYSTEM);
-}
-
 void choose_render_model()
 {
     int model = OMGetCurrentEnum(PJLRENDERMODEL, OMSYSTEM);
@@ -91,7 +86,7 @@ bool start_language(language_node &self)
         return false;
     }
     report_memory(self, "Init after PDI1init");
-    self.has_duplexer = duplexer_present();
+    self.has_duplexer = PDLhasDuplexer();
     TRACE(self, "%s resolution = %d DPI (fixed)\n", self.language.title, resolution.x);
     TRACE(self, "%s duplexing %sabled at startup\n", self.language.title,
           self.has_duplexer ? "en" : "dis");
@@ -140,7 +135,7 @@ int deinitialize(const language_node &self)
 
 bool follow_duplexer(language_node &self)
 {
-    if (self.has_duplexer == duplexer_present())
+    if (self.has_duplexer == PDLhasDuplexer())
         return true;
     TRACE(self, "%sInitJob duplexing changed\n", self.language.name);
     if (!PDI1reinit(resolution)) {
@@ -268,9 +263,14 @@ int PDLserve(STnode *node, const PDLlanguage &language)
     }
 }
 
+bool PDLhasDuplexer()
+{
+    return OMGetCurrentBool(OMDUPLEXERPRESENT, OMSYSTEM);
+}
+
 void PDLsetDefaultDuplex()
 {
-    if (!duplexer_present() || !OMGetCurrentBool(OMDUPLEX, OMSYSTEM))
+    if (!PDLhasDuplexer() || !OMGetCurrentBool(OMDUPLEX, OMSYSTEM))
         PDIsetduplex(PDI_SIMPLEX);
     else if (OMGetCurrentEnum(OMBINDINGEDGE, OMSYSTEM) == OMbindingEdge::SHORTEDGE)
         PDIsetduplex(PDI_DUPLEX_SHORT_BIND);

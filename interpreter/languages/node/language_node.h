@@ -18,21 +18,23 @@ struct PDLlanguage {
     int debugModule;
     PDIinterpreter kind;
 
-    // After memory cache, reclaimers and PDI1init() at 600 dpi. False, with its own steps undone,
-    // when memory is lacking.
+    // Called after memory cache, reclaimers and PDI1init() at 600 dpi. When memory is lacking, it
+    // undoes its own steps and returns false.
     bool (*initialize)();
 
-    // Before PDI1quit().
+    // Called before PDI1quit().
     void (*deinitialize)();
 
-    // Finds driver, render model, duplex, halftones, PDIgstateBegin(), gsInit() and the input set
-    // up, and the page environment reset. Returns the event that ends the job; NODE_OUT_OF_MEMORY
+    // Called when driver, render model, duplex, halftones, graphics state and input are set up,
+    // and the page environment is reset. Returns the event that ends the job; NODE_OUT_OF_MEMORY
     // tells the host, and has the rest of the job flushed. A page that it leaves open is dropped.
     int (*runJob)(STnode *node, STjob *job);
 };
 
 // The task of the language's node.
 int PDLserve(STnode *node, const PDLlanguage &language);
+
+bool PDLhasDuplexer();
 
 // Simplex, unless there is a duplex unit and the options ask for it.
 void PDLsetDefaultDuplex();

@@ -29,7 +29,7 @@ constexpr int class_plain = 1, class_runs = 2, class_truetype = 15;
 constexpr int bitmap_descriptor_size = 14;
 constexpr int largest_side = 16384;
 constexpr int pool_reserve = 500;
-constexpr std::size_t prefix_size = 4, trailer_size = 2;
+constexpr std::size_t prefix_size = 4;
 constexpr int unnumbered_glyph = 65535;  // a part of composite glyphs
 
 // A compressed character up to this size isn't added before it is complete.
@@ -152,6 +152,11 @@ bool has_valid_shape(const bitmap_descriptor &character)
     return false;
 }
 
+int code_count(const FONT &font)
+{
+    return 1 << (font.fontType == FONT_7BIT ? 7 : font.twoByte ? 16 : 8);
+}
+
 bool suits_font(const bitmap_descriptor &character)
 {
     const FONT *font = HPFindFontByID(options.fontID);
@@ -161,9 +166,7 @@ bool suits_font(const bitmap_descriptor &character)
         HP_REFUSE("PCL: scalable font, bitmap char.\n");
     else if (character.orientation != PDIturns(-font->Rot))
         HP_REFUSE("PCL: Font orientation mismatch.\n");
-    else if (options.charCode >= (font->fontType == FONT_7BIT ? 0x80
-                                  : font->twoByte             ? 0x10000
-                                                              : 0x100))
+    else if (options.charCode >= code_count(*font))
         HP_REFUSE("PCL: Char out of range: type %d  charid %d\n", font->fontType, options.charCode);
     else
         return true;
@@ -225,10 +228,11 @@ void HPAddScalableChar(std::uint8_t format)
     const FONT *font = HPCheckScalableChar(block.bytes);
     if (!font || !font->isSoft())
         return;
-    if (block.bytes.size() < prefix_size + trailer_size ||
+    if (block.bytes.size() < prefix_size + HP_TRAILER_SIZE ||
         HPChecksum(block.bytes.subspan(prefix_size)))
         return HP_REFUSE("PCL: Bad char checksum or incomplete char.\n");
-    if (!PDIscadd(font->ID, options.charCode, block.bytes.first(block.bytes.size() - trailer_size)))
+    if (!PDIscadd(font->ID, options.charCode,
+                  block.bytes.first(block.bytes.size() - HP_TRAILER_SIZE)))
         PCL_TRACE(DOWNLOADS, "PCL: Error return from PDIscadd().\n");
 }
 

@@ -62,13 +62,13 @@ private:
     std::size_t count = 0;
 };
 
-std::size_t data_left;
+std::size_t dataCount;  // bytes of the running command's data that are still unread
 
 bool has_data(const HPcommand &command, const HPcommandEntry *entry)
 {
     if (entry && (entry->flags & CMD_DATA))
         return true;
-    // The letter names a symbol set or a debug module in these.
+    // Without a group, "W" is the letter of a symbol set; after "!", that of a debug module.
     return command.letter() == 'W' && command.group != ' ' && command.opening != '!';
 }
 
@@ -86,38 +86,38 @@ void HPDoEscape(const HPcommand &command)
     const HPcommandEntry *entry = index.find(command);
 
     // An overlay may play while the data of another command is being read.
-    std::size_t outer = std::exchange(data_left, has_data(command, entry) ? command.value : 0);
+    std::size_t outer = std::exchange(dataCount, has_data(command, entry) ? command.value : 0);
     if (entry && is_wanted(command, *entry))
         entry->run(command);
-    HPDataSkip(data_left);
-    data_left = outer;
+    HPDataSkip(dataCount);
+    dataCount = outer;
 }
 
 std::size_t HPDataLeft()
 {
-    return data_left;
+    return dataCount;
 }
 
 int HPDataByte()
 {
-    int byte = data_left ? HPReadByte() : -1;
-    data_left = byte < 0 ? 0 : data_left - 1;
+    int byte = dataCount ? HPReadByte() : -1;
+    dataCount = byte < 0 ? 0 : dataCount - 1;
     return byte;
 }
 
 byte_span HPDataTake(std::size_t count)
 {
-    count = std::min(count, data_left);
+    count = std::min(count, dataCount);
     if (count == 0)
         return {};
     byte_span bytes = HPTakeBytes(count);
-    data_left = bytes.empty() ? 0 : data_left - bytes.size();
+    dataCount = bytes.empty() ? 0 : dataCount - bytes.size();
     return bytes;
 }
 
 bool HPDataRead(std::span<std::uint8_t> to)
 {
-    while (!to.empty() && data_left) {
+    while (!to.empty() && dataCount) {
         byte_span bytes = HPDataTake(to.size());
         std::ranges::copy(bytes, to.begin());
         to = to.subspan(bytes.size());
@@ -127,13 +127,13 @@ bool HPDataRead(std::span<std::uint8_t> to)
 
 void HPDataSkip(std::size_t count)
 {
-    while (count && data_left && !hostIsCancelled())
+    while (count && dataCount && !hostIsCancelled())
         count -= HPDataTake(count).size();
 }
 
 HPdataBlock HPDataCollect(byte_span head)
 {
-    std::size_t size = head.size() + data_left;
+    std::size_t size = head.size() + dataCount;
     if (size == 0)
         return {};
     PDIowned<std::uint8_t[]> memory = PDInewArray<std::uint8_t>(size, PDI_MEM_TEMPORARY);

@@ -33,6 +33,8 @@ struct HPcommand {
     {
         return unit * value + unit * fraction / FRACTION_ONE;
     }
+
+    std::int64_t timesRounded(std::int64_t unit) const { return (times(2 * unit) + 1) / 2; }
 };
 
 enum HPcommandFlags : std::uint8_t {

@@ -21,7 +21,7 @@ namespace {
 
 constexpr int piu_per_hmi_unit = PIU_PER_INCH / 120;
 
-int lines_on_page;  // for the trace
+unsigned lines_on_page;  // for the trace
 
 // From the top of a line.
 int baseline_offset()
@@ -114,7 +114,7 @@ void set_line_termination(const HPcommand &command)
 void set_hmi(const HPcommand &command)
 {
     HPEnsureCurrentFont();
-    printer.hmi_piu = (capped(command).times(2 * piu_per_hmi_unit) + 1) / 2;
+    printer.hmi_piu = capped(command).timesRounded(piu_per_hmi_unit);
     PDIspacingmode(PDI_FIXEDSPACE, printer.hmi_piu);
     if (PDIf->spacingFixed)
         HPRefreshCharWidth();
@@ -244,7 +244,8 @@ void HPGoingDown(bool half)
     int y = cursorY_piu + (half ? printer.vmi_piu / 2 : printer.vmi_piu);
     if (options.perforationSkip && y > printer.textBottom_piu + printer.unitY_piu) {
         PCL_TRACE(SETTINGS, "HPGoingDown(): \"%s\" formfeed at line %d\n",
-                  OMEnumName(OMPAPERSIZE, OMPRINTER, PDI1page.currentPaper.code), lines_on_page);
+                  OMEnumName(OMPAPERSIZE, OMPRINTER, PDI1page.currentPaper.code),
+                  int(lines_on_page));
         lines_on_page = 0;
         HPFormFeed();
         return;

@@ -38,8 +38,8 @@ HPFontDesc request_of_settings(option_reader read)
     HPnumberedFont font = font_of_settings(read);
     int pitch = read(OMFONTPITCH, OMHPPCL4);
     HPFontDesc request;
-    request.pitch = FONT_UNITS_PER_INCH * 100 / (pitch ? pitch : usual_pitch);
-    request.height = read(OMFONTSIZE, OMHPPCL4) * (FONT_UNITS_PER_POINT / 100);
+    request.pitch = HPWidthOfPitch(pitch ? pitch : usual_pitch);
+    request.height = HPHeightOfSize(read(OMFONTSIZE, OMHPPCL4));
     request.setSymbolSet(font.symbolSet);
     request.fontIndex = font.index;
 

@@ -6,7 +6,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 
-// A download that is refused leaves no more than this line in the trace.
+// A download that is refused is only reported in the trace.
 #define HP_REFUSE(...) PCL_TRACE(DOWNLOADS, __VA_ARGS__)
 
 // Reads the command's data as the character with the current code, in the font with the current ID.
@@ -14,6 +14,9 @@ void HPDownloadCharacter();
 
 // Forgets a bitmap character that waits for more rows.
 void HPDropOpenCharacter();
+
+// Scalable fonts and characters end with a reserved byte and a checksum.
+constexpr std::size_t HP_TRAILER_SIZE = 2;
 
 // 0 for intact data.
 inline std::uint8_t HPChecksum(byte_span bytes)

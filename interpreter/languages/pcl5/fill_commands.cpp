@@ -17,7 +17,6 @@
 namespace {
 
 constexpr int hatch_patterns = 6;
-constexpr int default_rop = 252;
 
 // The values of the commands that fill a rectangle and that select the current pattern.
 enum fill_kind { KIND_BLACK, KIND_WHITE, KIND_SHADE, KIND_HATCH, KIND_USER, KIND_CURRENT };
@@ -133,7 +132,7 @@ void set_logical_operation(const HPcommand &command)
 {
     bool ends_image = HPrasterActive();
     HPrasterEnd();
-    options.rop = command.rel == REL_MINUS || command.value > 255 ? default_rop : command.value;
+    options.rop = command.rel == REL_MINUS || command.value > 255 ? PCL_DEFAULT_ROP : command.value;
     PDIopcode(options.rop);
     if (ends_image && options.rop == 0)
         HPrasterSuppress();

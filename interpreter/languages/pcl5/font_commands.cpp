@@ -12,10 +12,10 @@
 
 namespace {
 
-constexpr int boldest = 7;
+constexpr int least_pitch = 10, greatest_pitch = 57600;    // characters in 100 inches
+constexpr int least_height = 25, greatest_height = 99975;  // hundredths of a point
 constexpr int largest_typeface = 65535;
 constexpr int symbol_set_numbers = 2048;
-constexpr int units_per_hundredth_point = FONT_UNITS_PER_POINT / 100;
 constexpr int default_font_value = 3;
 constexpr int floating_underline_value = 3;
 
@@ -24,7 +24,7 @@ HPFontDesc &request_of(const HPcommand &command)
     return command.primary() ? HPfonts.primary : HPfonts.secondary;
 }
 
-// True when the trait had another value.
+// True when the trait had another value. The second one is for traits that can change an advance.
 template <class T>
 bool set_trait(HPFontDesc &request, T HPFontTraits::*trait, std::type_identity_t<T> value)
 {
@@ -45,13 +45,13 @@ bool set_width_trait(const HPcommand &command, T HPFontTraits::*trait,
 void set_weight(const HPcommand &command)
 {
     set_width_trait(command, &HPFontTraits::weight,
-                    std::clamp(command.signedValue(), -boldest, boldest));
+                    std::clamp(command.signedValue(), -HP_BOLDEST, HP_BOLDEST));
 }
 
 void set_pitch(const HPcommand &command)
 {
-    int hundredths = std::clamp<std::int64_t>(command.times(100), 10, 57600);
-    if (set_width_trait(command, &HPFontTraits::pitch, FONT_UNITS_PER_INCH * 100 / hundredths) &&
+    int hundredths = std::clamp<std::int64_t>(command.times(100), least_pitch, greatest_pitch);
+    if (set_width_trait(command, &HPFontTraits::pitch, HPWidthOfPitch(hundredths)) &&
         PDIf->spacingFixed)
         parse.backspacePending = false;
 }
@@ -75,8 +75,9 @@ void set_typeface(const HPcommand &command)
 
 void set_height(const HPcommand &command)
 {
-    int hundredths = std::clamp<std::int64_t>((command.times(200) + 1) / 2, 25, 99975);
-    set_trait(request_of(command), &HPFontTraits::height, hundredths * units_per_hundredth_point);
+    int hundredths =
+        std::clamp<std::int64_t>(command.timesRounded(100), least_height, greatest_height);
+    set_trait(request_of(command), &HPFontTraits::height, HPHeightOfSize(hundredths));
 }
 
 void set_symbol_set(const HPcommand &command)
@@ -102,6 +103,7 @@ void select_by_id(const HPcommand &command)
     HPSelectFontByID(HPID(std::min(command.value, PCL_MAX_VALUE)), request_of(command));
 }
 
+// 0 is 10 characters an inch, 2 is 16.67, and 4 is 12.
 void HPSetPitchMode(const HPcommand &command)
 {
     constexpr int widths[] = {FONT_UNITS_PER_INCH / 10, 0, FONT_UNITS_PER_INCH * 6 / 100, 0,

@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <optional>
 #include <string_view>
 
 #include "interpreter/fonts/store/soft_fonts.h"
@@ -35,7 +34,7 @@ enum header_format {
 
 constexpr std::size_t name_offset = 48, common_size = 64, segmented_size = 72;
 constexpr std::size_t least_bitmap_size = 24, least_resolution_size = 68;
-constexpr std::size_t trailer_size = 2;
+constexpr std::size_t prefix_size = 4;  // up to the font type
 constexpr int bitmap_technology = 254;
 
 struct font_header {
@@ -124,7 +123,7 @@ void add_plain_bitmap_font(const font_header &header)
 void HPStoreScalFont(const font_header &header)
 {
     byte_span segments = header.segments();
-    if (segments.size() < trailer_size)
+    if (segments.size() < HP_TRAILER_SIZE)
         return HP_REFUSE("PCL: Too few bytes for Global Intellifont Data.\n");
     if (int checksum = HPChecksum(header.all.subspan(common_size)))
         return HP_REFUSE("PCL: Bad checksum %d (0x%02x) from scalable font.\n"
@@ -132,7 +131,7 @@ void HPStoreScalFont(const font_header &header)
                          checksum, checksum, int(header.name().size()), header.name().data(),
                          256 - checksum);
     int index = PDIssfadd(header.all.first(header.size),
-                          segments.first(segments.size() - trailer_size), HPNumericFontID());
+                          segments.first(segments.size() - HP_TRAILER_SIZE), HPNumericFontID());
     if (index == NO_FONT)
         PCL_TRACE(DOWNLOADS, "PCL: Get a -1 from PDIssfadd().\n");
     HPAssignFontID(index);
@@ -166,7 +165,7 @@ void download_header()
     HPDeleteFont();
     HPValidateBothFonts();
     HPdataBlock block = HPDataCollect();
-    if (block.bytes.size() < 4)
+    if (block.bytes.size() < prefix_size)
         return;
     font_header header(block.bytes);
     switch (header.format()) {

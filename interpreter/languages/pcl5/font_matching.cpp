@@ -15,9 +15,8 @@
 
 namespace {
 
-constexpr int quarter_point = FONT_UNITS_PER_POINT / 4;
 constexpr int height_slack = 50;  // font units, for the rounding of downloaded heights
-constexpr int lightest = -7, boldest = 7;
+constexpr int none = std::numeric_limits<int>::max();  // as a key that never is the least
 constexpr int family_mask = 0xfff, vendor_mask = 0xf000;
 
 // Linked through the fonts themselves.
@@ -87,7 +86,8 @@ bool is_resident(const FONT &font)
 
 bool is_unicode_indexed(const FONT &font)
 {
-    return (font.charComplement.back() & 7) == 6;
+    constexpr int index_bits = 7, unicode = 6;
+    return (font.charComplement.back() & index_bits) == unicode;
 }
 
 bool is_unbound_scalable(const FONT &font)
@@ -162,15 +162,9 @@ void match_spacing(candidates &list, const HPFontDesc &request)
               [&](const FONT &font) { return font.spacingFixed == request.fixed; });
 }
 
-double characters_per_inch(int width)
-{
-    return double{FONT_UNITS_PER_INCH} / std::max(width, 1);
-}
-
-// Of bitmap fonts only: the next narrower width, unless the next wider one is all but right.
+// Of bitmap fonts only: the next narrower width, unless the next wider one is almost right.
 int best_width(const candidates &list, int wanted)
 {
-    constexpr int none = std::numeric_limits<int>::max();
     int wider = list.least([&](const FONT &font) {
         return HPConvertedPitch(font) >= wanted ? HPConvertedPitch(font) : none;
     });
@@ -179,8 +173,8 @@ int best_width(const candidates &list, int wanted)
     });
     if (wider == none || narrower == -none)
         return wider == none ? narrower : wider;
-    double wider_pitch = std::floor(100 * characters_per_inch(wider)) / 100;
-    return characters_per_inch(wanted) - wider_pitch < 0.06 ? wider : narrower;
+    double wider_pitch = std::floor(100 * HPCharactersPerInch(wider)) / 100;
+    return HPCharactersPerInch(wanted) - wider_pitch < 0.06 ? wider : narrower;
 }
 
 void match_pitch(candidates &list, const HPFontDesc &request)
@@ -192,23 +186,22 @@ void match_pitch(candidates &list, const HPFontDesc &request)
         list.keep("Wrong Pitch", [&](const FONT &font) { return HPConvertedPitch(font) == width; });
         return;
     }
-    double wanted = characters_per_inch(request.pitch);
+    double wanted = HPCharactersPerInch(request.pitch);
     list.keep("Wrong Pitch", [&](const FONT &font) {
         if (font.scalable)
             return true;
-        double pitch = characters_per_inch(HPConvertedPitch(font));
+        double pitch = HPCharactersPerInch(HPConvertedPitch(font));
         return std::floor(10 * pitch) / 10 <= wanted && wanted < pitch + 0.05;
     });
 }
 
 void match_height(candidates &list, const HPFontDesc &request)
 {
-    constexpr int none = std::numeric_limits<int>::max();
     auto distance = [&](const FONT &font) {
         return font.scalable ? 0 : std::abs(HPConvertedHeight(font) - request.height);
     };
     auto is_eligible = [&](const FONT &font) {
-        return is_resident(font) || distance(font) <= quarter_point + height_slack;
+        return is_resident(font) || distance(font) <= HP_QUARTER_POINT + height_slack;
     };
     auto is_soft_bitmap = [](const FONT &font) { return !font.scalable && !is_resident(font); };
 
@@ -219,7 +212,7 @@ void match_height(candidates &list, const HPFontDesc &request)
         return;
     }
     list.keep("Wrong Point Size",
-              [&](const FONT &font) { return distance(font) <= std::max(best, quarter_point); });
+              [&](const FONT &font) { return distance(font) <= std::max(best, HP_QUARTER_POINT); });
     list.keep("Point Size for non-built-in wrong by more than 1/4 pt", is_eligible);
 
     best =
@@ -231,7 +224,8 @@ void match_height(candidates &list, const HPFontDesc &request)
 
 void match_style(candidates &list, const HPFontDesc &request)
 {
-    bool wants_italic = (request.style & 3) == 1;
+    constexpr int posture_bits = 3, italic = 1;
+    bool wants_italic = (request.style & posture_bits) == italic;
     list.keep("wrong style", [&](const FONT &font) {
         return font.style == request.style ||
                (wants_italic && font.twoByte && font.canOblique && !font.NoDerive);
@@ -266,8 +260,13 @@ void match_typeface(candidates &list, const HPFontDesc &request)
 // Within each family: bitmaps made for the device, then outlines, then bitmaps of 300 dpi.
 void match_resolution(candidates &list, const HPFontDesc &)
 {
+    enum : std::uint8_t { other_bitmap, bitmap_of_300_dpi, outline, bitmap_for_device };
     auto rank = [](const FONT &font) -> std::uint8_t {
-        return font.scalable ? 2 : font.xres == PDI1res.x ? 3 : font.xres == 300;
+        if (font.scalable)
+            return outline;
+        if (font.xres == PDI1res.x)
+            return bitmap_for_device;
+        return font.xres == 300 ? bitmap_of_300_dpi : other_bitmap;
     };
     std::array<std::uint8_t, family_mask + 1> best{};
     for (const FONT *font = list.first(); font; font = font->next) {
@@ -348,7 +347,7 @@ int HPNearestWeight(const FONT &font, int wanted)
 {
     std::optional<int> best;
     if (font.scalable && font.twoByte)
-        for (int weight = lightest; weight <= boldest; ++weight)
+        for (int weight = -HP_BOLDEST; weight <= HP_BOLDEST; ++weight)
             if ((font.weightMask >> (weight + 8) & 1) &&
                 (!best || weight_distance(weight, wanted) < weight_distance(*best, wanted)))
                 best = weight;

@@ -19,30 +19,20 @@ bool reports_selection()
     return parse.locationType == LOCATION_SELECTED;
 }
 
-double points(int height)
-{
-    return double(height) / FONT_UNITS_PER_POINT;
-}
-
-double pitch(int width)
-{
-    return double{FONT_UNITS_PER_INCH} / std::max(width, 1);
-}
-
 // The host fills in the size of a scalable font, unless that is the selected one.
 void send_size(const FONT &font)
 {
     const HPFontDesc &request = HPActiveRequest();
     if (!font.scalable) {
         if (font.spacingFixed)
-            PCLMsgOut("%.2fh", pitch(HPConvertedPitch(font)));
-        PCLMsgOut("%.1fv", points(HPConvertedHeight(font)));
+            PCLMsgOut("%.2fh", HPCharactersPerInch(HPConvertedPitch(font)));
+        PCLMsgOut("%.1fv", HPPoints(HPConvertedHeight(font)));
     } else if (!reports_selection()) {
         PCLMsgOut("__%c", font.spacingFixed ? 'h' : 'v');
     } else if (font.spacingFixed) {
-        PCLMsgOut("%.2fh", pitch(request.pitch));
+        PCLMsgOut("%.2fh", HPCharactersPerInch(request.pitch));
     } else {
-        PCLMsgOut("%.1fv", points(request.height));
+        PCLMsgOut("%.1fv", HPPoints(request.height));
     }
 }
 
@@ -90,9 +80,10 @@ void report_bitmap(const FONT &font, bool extended)
     bool is_resident = font.Origin == OrgRomSys;
     std::array<int, most_sets> own;
     std::span<const int> sets = std::span(own).first(HPSymSetsThatMachFont(own, font));
-    if (reports_selection() || is_resident)
-        sets = reports_selection() ? std::span<const int>(&HPActiveRequest().symSet, 1)
-                                   : HPbitmapFontSets;
+    if (reports_selection())
+        sets = {&HPActiveRequest().symSet, 1};
+    else if (is_resident)
+        sets = HPbitmapFontSets;
 
     for (int set : sets) {
         send_select_line(font, set);

@@ -11,13 +11,14 @@ HPFontRequests HPfonts;
 
 namespace {
 
-constexpr int quarter_point = FONT_UNITS_PER_POINT / 4;
-constexpr int greatest_height = 3999 * quarter_point;
+constexpr int greatest_height = 3999 * HP_QUARTER_POINT;
 constexpr double greatest_size = 2000.0 * SIZE_UNITS_PER_POINT;  // a pitch of 0.1 stays below it
 
 void HPSetAlgorithmicStyle(const FONT &font, const HPFontDesc &request)
 {
-    bool oblique = !font.NoDerive && font.canOblique && (request.style & 0x1f) == 1;
+    constexpr int posture_and_width = 0x1f, italic = 1;
+    bool oblique =
+        !font.NoDerive && font.canOblique && (request.style & posture_and_width) == italic;
     PDI1setObliqueWeight(oblique, HPNearestWeight(font, request.weight));
 }
 
@@ -25,7 +26,8 @@ void HPSetAlgorithmicStyle(const FONT &font, const HPFontDesc &request)
 float size_of(const FONT &font, const HPFontDesc &request)
 {
     if (!font.spacingFixed || font.pitch <= 0)
-        return (request.height + quarter_point / 2) / quarter_point * (SIZE_UNITS_PER_POINT / 4);
+        return (request.height + HP_QUARTER_POINT / 2) / HP_QUARTER_POINT *
+               (SIZE_UNITS_PER_POINT / 4);
     double em_inches = double(request.pitch) / FONT_UNITS_PER_INCH * font.height / font.pitch;
     return std::clamp(em_inches * font.pointsPerInch() * SIZE_UNITS_PER_POINT, 1.0, greatest_size);
 }
@@ -124,7 +126,7 @@ bool HPDescFromFont(int fontIndex, HPFontDesc &request)
     request.typeface = font.typeface;
     if (!font.scalable) {
         request.pitch = HPConvertedPitch(font);
-        request.height = std::clamp(HPConvertedHeight(font), quarter_point, greatest_height);
+        request.height = std::clamp(HPConvertedHeight(font), HP_QUARTER_POINT, greatest_height);
     }
     if (!font.bound)
         return HPCharReqMatch(PDI1symsetRequirements(request.symSetIndex, request.symSet), font);

@@ -1,10 +1,35 @@
 // font_selection.h: the primary and the secondary font request, and the font that suits one best.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 
 #include "interpreter/fonts/store/font.h"
+
+constexpr int HP_QUARTER_POINT = FONT_UNITS_PER_POINT / 4;
+constexpr int HP_BOLDEST = 7;  // stroke weights go from minus this to this
+
+// Between font units and the units of commands and settings.
+constexpr int HPWidthOfPitch(int charactersIn100Inches)
+{
+    return FONT_UNITS_PER_INCH * 100 / charactersIn100Inches;
+}
+
+constexpr int HPHeightOfSize(int hundredthsOfPoint)
+{
+    return hundredthsOfPoint * (FONT_UNITS_PER_POINT / 100);
+}
+
+constexpr double HPCharactersPerInch(int width)
+{
+    return double{FONT_UNITS_PER_INCH} / std::max(width, 1);
+}
+
+constexpr double HPPoints(int height)
+{
+    return double(height) / FONT_UNITS_PER_POINT;
+}
 
 struct HPFontTraits {
     std::int32_t symSet = SYMSET_ROMAN8;

@@ -25,8 +25,7 @@ void print_symbol_set(int value)
 
 void print_size(int pitch, int height)
 {
-    BIOSprintf("Ptch=%5.2f, Pts=%5.2f, ", double{FONT_UNITS_PER_INCH} / pitch,
-               double(height) / FONT_UNITS_PER_POINT);
+    BIOSprintf("Ptch=%5.2f, Pts=%5.2f, ", HPCharactersPerInch(pitch), HPPoints(height));
 }
 
 void print_collections(const char *before, const PDIcollections &bits, const char *after)
@@ -42,7 +41,7 @@ void print_bitmap_traits(const FONT &font)
     if (font.spacingFixed)
         print_size(HPConvertedPitch(font), HPConvertedHeight(font));
     else
-        BIOSprintf(" Pts=%5.2f,", double(HPConvertedHeight(font)) / FONT_UNITS_PER_POINT);
+        BIOSprintf(" Pts=%5.2f,", HPPoints(HPConvertedHeight(font)));
 }
 
 }  // namespace

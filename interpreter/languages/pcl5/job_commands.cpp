@@ -69,13 +69,6 @@ void set_trace_level(const HPcommand &command)
         set_level(command.letter(), command.value);
 }
 
-void clear_margins()
-{
-    printer.leftMargin_piu = 0;
-    printer.rightMargin_piu = printer.pageWidth_piu;
-    HPSetRightLimit();
-}
-
 constexpr HPcommandEntry commands[] = {
     {"&uD", HPDoAmpU, CMD_ANY_SIGN},
     {"|pT", HPDoBarP},
@@ -98,7 +91,7 @@ void HPDoTwoCharEscape(char letter)
     if (HPsource.macroDef)
         return;
     if (letter == '9') {
-        clear_margins();
+        HPClearHorizontalMargins();
     } else if (letter == '=') {
         HPTouchPage();
         HPGoingDown(true);

@@ -37,13 +37,18 @@ PDIipoint page_size()
 
 }  // namespace
 
-void HPDefaultMargins()
+void HPClearHorizontalMargins()
 {
     printer.leftMargin_piu = 0;
     printer.rightMargin_piu = printer.pageWidth_piu;
+    HPSetRightLimit();
+}
+
+void HPDefaultMargins()
+{
+    HPClearHorizontalMargins();
     printer.topMargin_piu = DEFAULT_MARGIN_PIU;
     printer.textBottom_piu = printer.pageLength_piu - DEFAULT_MARGIN_PIU;
-    HPSetRightLimit();
 }
 
 void HPInitLogicalPage(int lengthOverride, bool setDuplex)
@@ -52,8 +57,10 @@ void HPInitLogicalPage(int lengthOverride, bool setDuplex)
     PDIipoint size = page_size();
     if (!PDIRhasContext(pPDIstate))
         PDI1setupPageContext();
-    if (setDuplex)
-        PDI1page.currentPaper.simplexOnly ? PDIsetduplex(PDI_SIMPLEX) : PDLsetDefaultDuplex();
+    if (setDuplex && PDI1page.currentPaper.simplexOnly)
+        PDIsetduplex(PDI_SIMPLEX);
+    else if (setDuplex)
+        PDLsetDefaultDuplex();
 
     printer.pageWidth_piu = size.x;
     printer.pageLength_piu = size.y;

@@ -16,6 +16,7 @@ void HPTouchPage();
 void HPMarkPage();
 
 void HPDefaultMargins();  // for the present size
+void HPClearHorizontalMargins();
 void HPSetPaperSize(int paperCode);
 void HPSetPaperSource(int sourceCode);
 void HPSetOrientation(int orientation);
@@ -35,5 +36,5 @@ void HPDefaultUnits();
 bool HPRasterRotated();
 void HPApplyRasterRotation();
 
-// The first line when the page was last set up. The form feed looks whether it has moved.
+// The first line when the page was last set up. The form feed checks whether it has moved.
 extern int lastHomeRow_piu;

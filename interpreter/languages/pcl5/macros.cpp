@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr int deepest_nesting = 3;  // an overlay may come on top of that
+constexpr int deepest_nesting = HP_SAVED_ENVIRONMENTS - 1;  // an overlay may come on top of that
 
 enum macro_control {
     START_DEFINITION,
@@ -108,7 +108,7 @@ private:
     PDIipoint offset = PDI1.offset;
 };
 
-// What ends the job in here ends the outer parser too: it finds the same failure or cancel flag.
+// A failure or a cancel in the macro ends the outer parser too, which finds the same flag.
 void play(byte_span body, HPmacroMode mode)
 {
     HPsourceState outer = std::exchange(

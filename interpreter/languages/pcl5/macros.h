@@ -1,7 +1,7 @@
 // macros.h: plays macros.
 //
-// An executed macro changes the environment for good. After a call, all but the cursor is as
-// before. An overlay plays at the end of each page, in the default environment.
+// An executed macro changes the environment permanently. A call restores everything but the
+// cursor. An overlay plays at the end of each page, in the default environment.
 #pragma once
 
 #include "common/base/bytes/byte_reader.h"

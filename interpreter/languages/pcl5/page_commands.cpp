@@ -4,6 +4,7 @@
 
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/page/page.h"
+#include "interpreter/languages/node/language_node.h"
 #include "interpreter/languages/pcl5/command_tables.h"
 #include "interpreter/languages/pcl5/cursor.h"
 #include "interpreter/languages/pcl5/eject.h"
@@ -41,11 +42,6 @@ int HPPaperForLength(std::int64_t length_piu)
         }
     }
     return best;
-}
-
-bool has_duplexer()
-{
-    return OMGetCurrentBool(OMDUPLEXERPRESENT, OMSYSTEM);
 }
 
 void go_home()
@@ -141,7 +137,7 @@ void set_print_direction(const HPcommand &command)
 
 void set_vmi(const HPcommand &command)
 {
-    std::int64_t vmi = (command.times(2 * piu_per_vmi_unit) + 1) / 2;
+    std::int64_t vmi = command.timesRounded(piu_per_vmi_unit);
     if (vmi > HPBottomEdge())
         return;
     printer.vmi_piu = vmi;
@@ -192,7 +188,7 @@ void set_duplex(const HPcommand &command)
     auto mode =
         command.value > PDI_DUPLEX_SHORT_BIND ? PDI_DUPLEX_LONG_BIND : PDIduplex(command.value);
     eject_for_side();
-    if (has_duplexer())
+    if (PDLhasDuplexer())
         PDIsetduplex(PDI1page.currentPaper.simplexOnly ? PDI_SIMPLEX : mode);
 }
 
@@ -203,7 +199,7 @@ void select_side(const HPcommand &command)
         return;
     eject_for_side();
     go_home();
-    if (side != 0 && has_duplexer())
+    if (side != 0 && PDLhasDuplexer())
         PDI1flushPage(PDI1side(side));
 }
 

@@ -18,7 +18,13 @@
 namespace {
 
 GLPCLLink GL2HandOver;
-std::array<bool, 4> is_saved;  // by depth
+std::array<bool, HP_SAVED_ENVIRONMENTS> is_saved;
+
+// HP-GL/2 doesn't follow the print direction.
+PDIipoint unturned_page_size()
+{
+    return PDIturnSize({printer.pageWidth_piu, printer.pageLength_piu}, printer.printDir);
+}
 
 void HPReturnFromGL2(const HPpaint &paint)
 {
@@ -36,7 +42,7 @@ void HPReturnFromGL2(const HPpaint &paint)
     PDIipoint pen{GL2HandOver.pclCursorX, GL2HandOver.pclCursorY};
     if (pen == PDI1page.cursor)
         return;
-    PDIipoint last = PDIturnSize({printer.pageWidth_piu, printer.pageLength_piu}, printer.printDir);
+    PDIipoint last = unturned_page_size();
     PDIsetabsx(std::max(std::min(pen.x, last.x), 0));
     PDIsetabsy(std::max(std::min(pen.y, last.y), 0));
     cursorY_piu = HPGetY();
@@ -70,7 +76,7 @@ void set_frame_anchor(const HPcommand &command)
 
 void set_frame_size(const HPcommand &command)
 {
-    PDIipoint page = PDIturnSize({printer.pageWidth_piu, printer.pageLength_piu}, printer.printDir);
+    PDIipoint page = unturned_page_size();
     int size = length_of(command, PIU_PER_DECIPOINT);
     if (command.letter() == 'X')
         GL2HandOver.frameWidth = size ? size : page.x;

@@ -1,4 +1,4 @@
-// plotting.h: PCL 5's side of HP-GL/2: the picture frame, and the way there and back.
+// plotting.h: PCL 5's side of HP-GL/2: the picture frame, and the switch between the languages.
 #pragma once
 
 // Around each job. False without memory.
@@ -14,7 +14,7 @@ void HPDefaultPictureFrame();       // the text area of a new logical page
 void HPMarkPictureFrameDefaults();  // the plot has the size of the frame
 void HPMarkOffsetsChanged();
 
-// Around a macro call or an overlay, `depth` from 0 to 3.
+// Around a macro call or an overlay, `depth` below HP_SAVED_ENVIRONMENTS.
 void HPSaveGL2(int depth);
 void HPRestoreGL2(int depth);
 

@@ -4,12 +4,11 @@
 #include "interpreter/languages/input/exit_language.h"
 #include "interpreter/languages/pcl5/pcl5.h"
 #include "interpreter/languages/pcl5/state.h"
+#include "interpreter/languages/sniffer/sniffer.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/nodes/node.h"
 
 namespace {
-
-constexpr std::size_t longest_sniff = 2500;
 
 // Sequences that belong to other languages when they begin the job.
 constexpr struct {
@@ -67,11 +66,11 @@ int pcl5sniff(const char *data, int count, const char **end)
     std::size_t scanned = 0;
     while (result == SNIFF_UNKNOWN && scanned < text.size())
         result = sniff_at(text, scanned++);
-    if (result == SNIFF_UNKNOWN && text.size() >= longest_sniff)
+    if (result == SNIFF_UNKNOWN && count >= SNIFF_LENGTH)
         result = SNIFF_FAILURE;
     *end = data + (result == SNIFF_SUCCESS ? scanned : text.size());
 
-    constexpr const char *names[] = {"FAILURE", "UNKNOWN", "SUCCESS"};
-    PCL_TRACE(CYCLE, "PCL5sniff (%d): %s%dbytes\n", count, names[result + 1], int(*end - data));
+    PCL_TRACE(CYCLE, "PCL5sniff (%d): %s%dbytes\n", count, snifferResultName(result),
+              int(*end - data));
     return result;
 }

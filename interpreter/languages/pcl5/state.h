@@ -24,15 +24,19 @@ constexpr std::uint32_t PCL_TRACE_CYCLE = 0x40;
 constexpr std::uint32_t PCL_TRACE_INQUIRIES = 0x80;
 constexpr std::uint32_t PCL_TRACE_REPLIES = 0x100;
 constexpr std::uint32_t PCL_TRACE_BYTES = 0x200;
+constexpr std::uint32_t PCL_TRACE_COLOR = 0x400;
+constexpr std::uint32_t PCL_TRACE_SHORTAGE = 0x80000000;
 
 #define PCL_TRACE(level, ...) DBGprint(DBGPCL, PCL_TRACE_##level, __VA_ARGS__)
 
 constexpr int PIU_PER_DECIPOINT = 10;
 constexpr int DEFAULT_MARGIN_PIU = PIU_PER_INCH / 2;  // above and below the text
 constexpr int PCL_MAX_VALUE = 32767;                  // of IDs and of most other values
+constexpr int HP_SAVED_ENVIRONMENTS = 4;              // three macro calls and an overlay
+constexpr int PCL_DEFAULT_ROP = 252;                  // source or pattern
 
-// How a stored font or macro is known. One that was made under a string keeps that as its name for
-// good, and its ID is then an alias that the job may give it until the next reset.
+// How a stored font or macro is identified. One that was created under a string ID keeps the string
+// as its name. Its ID is then an alias, which the job may assign and a reset removes.
 struct HPidentity {
     FontIDType idType;
     std::uint16_t number;
@@ -105,7 +109,7 @@ struct HPoptions {
     std::int32_t currentPattern = FILLblack;  // a fill code
     bool sourceOpaque = false, patternOpaque = false;
     bool pixelPlacement = false;
-    std::uint8_t rop = 252;
+    std::uint8_t rop = PCL_DEFAULT_ROP;
 
     std::int32_t rasterResolution = 75;
     std::int32_t compressionMethod = 0;

@@ -2,7 +2,7 @@
 //
 // It gets what a job left behind, under the name of that job's pipeline, and drops everything up to
 // the universal exit language or the language's own end. Under the name SNIFFED_TO it drops one
-// byte, so that a channel that no language could move goes on.
+// byte: no language has consumed anything of that channel.
 #pragma once
 
 #include <cstdint>

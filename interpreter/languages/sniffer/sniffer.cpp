@@ -22,7 +22,8 @@ constexpr std::uint32_t trace_events = 0x40;
 constexpr std::uint32_t trace_input = 0x80;
 constexpr std::uint32_t trace_jobs = 0x40;  // of the job module
 
-constexpr int SNIFF_LENGTH = 2500;
+constexpr std::uint32_t stack_size = 18000;
+constexpr std::uint16_t priority = 29;
 
 struct snifferContext {
     int count;  // bytes in the buffer
@@ -38,17 +39,9 @@ struct {
     std::uint32_t position;
 } last;
 
-const char *snifferResultName(int result)
+bool is_result(int result)
 {
-    switch (result) {
-    case SNIFF_SUCCESS:
-        return "SUCCESS";
-    case SNIFF_UNKNOWN:
-        return "UNKNOWN";
-    case SNIFF_FAILURE:
-        return "FAILURE";
-    }
-    return "(CODE BUG)";
+    return result >= SNIFF_FAILURE && result <= SNIFF_SUCCESS;
 }
 
 const char *default_name_for(int personality, const IOchannel *channel)
@@ -67,13 +60,13 @@ const char *default_name_for(int personality, const IOchannel *channel)
 
 bool is_allowed(const char *name, int personality)
 {
-    bool isPCL = !std::strcmp(name, "PCL5");
+    bool is_pcl = !std::strcmp(name, "PCL5");
     bool is_ps = !std::strcmp(name, "PS");
     switch (personality) {
     case OMpersonality::PDFEM:
-        return !isPCL && !is_ps;
+        return !is_pcl && !is_ps;
     case OMpersonality::POSTSCRIPT:
-        return !isPCL;
+        return !is_pcl;
     case OMpersonality::HEXTRACE:
         return !is_ps;
     }
@@ -87,9 +80,8 @@ int sniff_as(const char *name, STnodeSniff sniff, const snifferContext &context,
     int result = sniff(context.buffer, context.count, end);
     DBGprint(DBGSNIFFER, trace_attempts, "snifferProcessData result from %s: %s%dbytes\n", name,
              snifferResultName(result), static_cast<int>(*end - context.buffer));
-    if (result < SNIFF_FAILURE || result > SNIFF_SUCCESS) {
-        if (DBGenabled(DBG))
-            BIOSprintf("snifferProcessData unknown result from %s\n", name);
+    if (!is_result(result)) {
+        DBGwarn(DBG, "snifferProcessData unknown result from %s\n", name);
         DBGstop();
     }
     return result;
@@ -108,13 +100,13 @@ void trace_best_result(const char *best, int length, bool is_final)
                  best, snifferResultName(SNIFF_SUCCESS), length);
 }
 
-// The language that claims the data earliest. When only the default one needs more bytes to say, it
-// has them. Null when more data may help.
+// The language that claims the data earliest. Without one, the default language wins when it is the
+// only one that is still undecided. Otherwise null: more data may help.
 const char *snifferProcessData(const snifferContext &context)
 {
     DBGassert(context.count > 0);
     const char *best = nullptr;
-    const char *bestEnd = context.buffer + context.count + 1;
+    const char *best_end = context.buffer + context.count + 1;
     bool default_is_unsure = false;
     bool other_is_unsure = false;
 
@@ -129,15 +121,15 @@ const char *snifferProcessData(const snifferContext &context)
         }
         const char *end = context.buffer;
         int result = sniff_as(name, sniff, context, &end);
-        if (result == SNIFF_SUCCESS && end < bestEnd) {
+        if (result == SNIFF_SUCCESS && end < best_end) {
             best = name;
-            bestEnd = end;
+            best_end = end;
         } else if (result == SNIFF_UNKNOWN) {
             (std::strcmp(name, context.defaultName) ? other_is_unsure : default_is_unsure) = true;
         }
-        trace_best_result(best, bestEnd - context.buffer, false);
+        trace_best_result(best, best_end - context.buffer, false);
     }
-    trace_best_result(best, bestEnd - context.buffer, true);
+    trace_best_result(best, best_end - context.buffer, true);
     if (!best && default_is_unsure && !other_is_unsure)
         best = context.defaultName;
     DBGprint(DBGSNIFFER, trace_decision, "snifferOnline: snifferProcessData: %s\n",
@@ -172,7 +164,8 @@ int collect(STnode *node, const STjob *job, snifferContext *context)
     return NODE_EOJ_NORMAL;
 }
 
-// Settles on a pipeline. A channel that still stands where the last job began is moved by force.
+// Chooses the pipeline. When the last job consumed nothing, the flusher gets this one and drops a
+// byte, so that the same data isn't sniffed for ever.
 void decide(const IOchannel *channel, snifferContext *context)
 {
     if (!context->result) {
@@ -237,10 +230,10 @@ int sniff_job(STnode *node, STjob *job)
     return result;
 }
 
-void report_memory(const char *format)
+void report_memory(const char *label)
 {
     if (DBGmemoryMask() & DBGMEM_SNIFFER)
-        BIOSprintf("%s%d available\n", format,
+        BIOSprintf("%s%d available\n", label,
                    static_cast<int>(bitfieldPoolSize() - bitfieldBytesInUse()));
 }
 
@@ -262,8 +255,15 @@ int sniffer(STnode *node)
 
 }  // namespace
 
+const char *snifferResultName(int result)
+{
+    constexpr const char *names[] = {"FAILURE", "UNKNOWN", "SUCCESS"};
+    return is_result(result) ? names[result - SNIFF_FAILURE] : "(CODE BUG)";
+}
+
 int installsniffer()
 {
     last = {};
-    return pipelineInstall(nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0, 18000, 29));
+    return pipelineInstall(
+        nodeTypeCreate("SNIFFER", sniffer, nullptr, nullptr, 1, 0, stack_size, priority));
 }

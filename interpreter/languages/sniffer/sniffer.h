@@ -4,4 +4,8 @@
 // puts the bytes back.
 #pragma once
 
+constexpr int SNIFF_LENGTH = 2500;  // the most bytes that a language is shown
+
 int installsniffer();
+
+const char *snifferResultName(int result);  // of an STsniffResult, for traces

@@ -18,10 +18,6 @@ constexpr int MAXBITSPERINDEX = 8;
 constexpr int PALETTE_MAX_ENTRIES = 1 << MAXBITSPERINDEX;
 constexpr int PALETTE_LUT_BYTES = 3 * 256;
 
-// Levels of the trace mask of DBGPCL.
-constexpr std::uint32_t PCL_TRACE_COLOR = 1u << 10;
-constexpr std::uint32_t PCL_TRACE_SHORTAGE = 1u << 31;
-
 enum PALkind : std::uint8_t { PAL_SIMPLE = 1, PAL_CONFIGURED, PAL_PENS };
 
 enum PALencoding : std::uint8_t {

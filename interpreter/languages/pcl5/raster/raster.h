@@ -21,10 +21,11 @@ void HPrasterSuppress();
 bool HPcolorProlog();
 void HPcolorEpilog();
 
-// Of the printer reset, after `options` and `parse` have their initial values. No image is open.
+// Colour's part of the printer reset. Call it after `options` and `parse` have their initial
+// values. No image is open.
 void HPcolorReset();
 
-// Around a macro call or an overlay, `depth` from 0 to 3.
+// Around a macro call or an overlay, `depth` below HP_SAVED_ENVIRONMENTS.
 void HPsavePaletteEnv(int depth);
 void HPrestorePaletteEnv(int depth);
 void HPsetOverlayPalette();  // black and white, with black in the foreground
