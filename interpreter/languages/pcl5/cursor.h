@@ -12,7 +12,7 @@ void HPSetX(int x);
 void HPSetY(int y);  // `cursorY_piu` too
 
 // These keep the cursor on the page. An absolute y counts from the top margin. With `overflow`, a
-// relative move beyond the bottom goes on on the next page.
+// relative move beyond the bottom continues on the next page.
 void HPSetHorizontal(std::int64_t pos, HPsign rel);
 void HPSetVertical(std::int64_t pos, HPsign rel, bool overflow);
 

@@ -71,7 +71,7 @@ int HPSelectFont(HPFontDesc &request, bool includeBitmap = true, bool includeTwo
 // Makes the font current, with the request's symbol set and size. NO_FONT when it doesn't exist.
 int HPInstallFont(const HPFontDesc &request, int fontIndex);
 
-// Both of the above, and the spacing becomes the font's own.
+// Selects and installs a font. The spacing becomes the font's own.
 void HPChooseFont(HPFontDesc &request);
 
 void HPMarkReselect(HPFontDesc &request);
@@ -79,7 +79,7 @@ void HPMarkReselect(HPFontDesc &request);
 // Chooses a font for the request when it has changed, or when its font is gone. True if it did.
 bool HPValidateFont(HPFontDesc &request);
 
-// Does so for the active request. Returns the HMI in piu.
+// Validates the active request. Returns the HMI in piu.
 int HPEnsureCurrentFont();
 
 // Makes the active request's font current again, after another one was. An HMI that was set stays.

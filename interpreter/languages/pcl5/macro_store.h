@@ -26,7 +26,7 @@ struct HPmacro {
 const HPmacro *HPMacroList();  // defined ones, the newest first, then loaded ones
 const HPmacro *HPFindMacro(const HPID &id, bool withAlias);
 
-// A definition replaces the macro with its ID. Without memory it goes on, and records nothing.
+// A definition replaces the macro with its ID. Without memory it stays open and records nothing.
 void HPMacroStartDefine(const HPID &id);
 void HPMacroAppend(byte_span bytes);
 void HPMacroDropLastByte();
@@ -40,4 +40,4 @@ void HPMacroSetPermanent(const HPID &id, bool permanent);
 // Makes the ID an alias of the macro with that name, which is loaded if necessary.
 void HPMacroAssociate(const HPID &id, std::string_view name);
 void HPMacroDropID(const HPID &id);
-void HPMacroInvalidateIDs();  // all aliases
+void HPMacroInvalidateIDs();  // removes all aliases

@@ -8,6 +8,6 @@
 
 void HPRunOverlay(byte_span body);
 
-// The macro that the job has enabled as overlay.
+// These concern the macro that the job has enabled as overlay.
 void HPPlayOverlay();
 void HPDisableOverlay();

@@ -235,7 +235,8 @@ private:
             HPRunGL2(command.value % 2);
         } else if (command.finalChar == 'X' && command.value == uel_value && !HPsource.macroLevel) {
             PCL_TRACE(EVENTS, "HPDoPercent: UEL\n");
-            // PJL wouldn't know another spelling, and the job would come back here.
+            // Only the exact sequence is pushed back. PJL doesn't know any other spelling, which
+            // would start PCL 5 again and again.
             if (command.rel == REL_MINUS && length == uel_length)
                 for (int i = 0; i < uel_length; ++i)
                     HPUnreadByte();
@@ -255,7 +256,7 @@ private:
     grammar_state after_comment = VAL;
     HPcommand command{};
     int fraction_weight = 0;  // of the last digit
-    int length = 0;           // of the sequence, as far as it matters
+    int length = 0;           // of the sequence; stops counting beyond a UEL's
     int end = 0;
 };
 

@@ -9,7 +9,7 @@ FONT *HPFindFontByID(const HPID &id, bool withAlias = false);
 // Nothing changes when there is no such font.
 void HPSelectFontByID(const HPID &id, HPFontDesc &request);
 
-// The downloaded font with the current ID.
+// Deletes the downloaded font with the current ID.
 void HPDeleteFont();
 
 // The number under which the font store is to add a font with the current ID.
@@ -18,4 +18,4 @@ std::uint16_t HPNumericFontID();
 // Gives a font that was just added the current ID. Without memory it is deleted again.
 void HPAssignFontID(int fontIndex);
 
-void HPInvalidateFontIDs();  // the aliases of all named fonts
+void HPInvalidateFontIDs();  // removes the aliases of all named fonts

@@ -94,7 +94,7 @@ std::optional<HPSymSetHead> read_set(byte_span block)
     return set;
 }
 
-// A request for a downloaded set, as it was or as it is now, gets its font anew.
+// A request whose set was a downloaded one, or is one now, needs its font selected again.
 void look_sets_up_again()
 {
     for (HPFontDesc *request : {&HPfonts.primary, &HPfonts.secondary}) {

@@ -1,4 +1,4 @@
-// The pages are written in PCL 5 and played as an overlay, so they take the same way as a job.
+// The pages are written in PCL 5 and played as an overlay, so they use the same code as a job.
 // Positions are in 1/300 inch.
 #include "interpreter/languages/pcl5/test_pages.h"
 
@@ -149,6 +149,13 @@ void add_shades(page_text &page, int y, std::initializer_list<int> percentages)
     }
 }
 
+const char *name_of_paper(int code)
+{
+    if (code == OMpaper::EXECUTIVE)
+        return "Executive";
+    return code == OMpaper::A4 ? "ISO A4" : OMEnumName(OMPAPERSIZE, OMPRINTER, code);
+}
+
 void add_memory_box(page_text &page, const char *paper_name)
 {
     bitfieldStats stats{};
@@ -181,10 +188,7 @@ void HPTestPageBody(page_text &page, int number, const PDIpaperRecord &paper)
     add_type_samples(page);
     add_shades(page, 1462, {90, 70, 45, 30, 15, 10});
     add_shades(page, 1612, {10, 15, 30, 45, 70, 90});
-    add_memory_box(page, paper.code == OMpaper::EXECUTIVE ? "Executive"
-                         : paper.code == OMpaper::A4
-                             ? "ISO A4"
-                             : OMEnumName(OMPAPERSIZE, OMPRINTER, paper.code));
+    add_memory_box(page, name_of_paper(paper.code));
     add_character_rows(page);
 }
 

@@ -75,7 +75,7 @@ void recover_from(byte_span bytes, std::size_t wrong)
         HPUnreadByte();
 }
 
-// A blank for what isn't a character of 16 bits.
+// Returns a blank for a malformed character, and for one beyond 16 bits.
 int decode_utf8(byte_span bytes)
 {
     constexpr std::uint32_t least_value[] = {0, 0, 0x80, 0x800, 0x10000, 0x200000, 0x4000000};

@@ -24,7 +24,7 @@ struct page_layout {
 
 struct {
     HPdataBlock masks;
-    page_layout layout;  // the masks hold while this does
+    page_layout layout;  // the masks are dropped when the layout changes
 } loaded;
 
 int last_line()

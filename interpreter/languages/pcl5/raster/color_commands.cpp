@@ -16,8 +16,8 @@
 namespace {
 
 constexpr int stacked_id = -1;
-constexpr int macro_depths = 4;
 constexpr std::size_t short_form_bytes = 6;
+constexpr int most_bits_per_primary = 15;
 
 struct saved_palette {
     RefPtr<PALETTE> palette;
@@ -26,7 +26,7 @@ struct saved_palette {
 
 struct {
     PALMGR manager;
-    saved_palette saved[macro_depths];
+    saved_palette saved[HP_SAVED_ENVIRONMENTS];
     bool cmy_before_rgb;
 } colors;
 
@@ -48,7 +48,7 @@ void install_palette(const PALformat &format, const char *caller = __builtin_FUN
 {
     RefPtr<PALETTE> palette = PALETTE_New(format);
     if (!palette)
-        DBGprint(DBGPCL, PCL_TRACE_SHORTAGE, "%s: can't allocate palette\n", caller);
+        PCL_TRACE(SHORTAGE, "%s: can't allocate palette\n", caller);
     else if (!PALMGR_InstallActive(colors.manager, std::move(palette)))
         DBGwarn(DBGPCL, "%s: problem replacing active palette\n", caller);
     PDI1bumpColorGeneration();
@@ -90,7 +90,7 @@ std::optional<PALformat> configured_format(std::span<const std::uint8_t> data)
         return refuse("invalid Value");
     if (space != PCL_RGB && space != Dev_CMY && space != PCL_ColRGB)
         return refuse("invalid source space");
-    if (data[1] >= PAL_DIRECT_BY_PIXEL) {
+    if (PAL_INDEXED_BY_PLANE + data[1] > PAL_DIRECT_BY_PIXEL) {
         DBGwarn(DBGPCL, "HPConfImageData: invalid pixel encoding mode %d, command ignored\n",
                 data[1]);
         return std::nullopt;
@@ -102,7 +102,7 @@ std::optional<PALformat> configured_format(std::span<const std::uint8_t> data)
                      .SrcSpace = space == PCL_ColRGB ? PCL_sRGB : space};
     std::span bits_per_primary = data.subspan(3, 3);
     for (std::size_t i = 0; is_short && i < bits_per_primary.size(); ++i)
-        if (int bits = std::min<int>(bits_per_primary[i], 15))
+        if (int bits = std::min<int>(bits_per_primary[i], most_bits_per_primary))
             format.BWRef[i].white = (1 << bits) - 1;
     if (!is_consistent(format, bits_per_primary))
         return refuse("inconsistencies in palette data");
@@ -130,8 +130,8 @@ void HPcolorEpilog()
 void HPcolorReset()
 {
     HPrasterReset();
-    HPPaletteControl(0, 0);
-    HPPaletteControl(1, 0);
+    HPPaletteControl(PAL_DELETE_STORE, 0);
+    HPPaletteControl(PAL_DELETE_STACK, 0);
 }
 
 PALETTE *HPactivePalette()
@@ -186,21 +186,21 @@ void HPPaletteControl(int operation, int controlID)
 {
     PALMGR &manager = colors.manager;
     switch (operation) {
-    case 0:
+    case PAL_DELETE_STORE:
         PCL_TRACE(COLOR, "HPPaletteControl(0), delete palette store.\n");
         manager.store.Clear();
         manager.activeID = 0;
         return HPsetSimplePal(1);
-    case 1:
+    case PAL_DELETE_STACK:
         PCL_TRACE(COLOR, "HPPaletteControl(1), delete palette stack\n");
         return manager.stack.Clear();
-    case 2:
+    case PAL_DELETE:
         PCL_TRACE(COLOR, "HPPaletteControl(2), delete palette: %d\n", controlID);
         if (controlID == manager.activeID)
             return HPsetSimplePal(1);
         manager.store.Remove(controlID);
         return;
-    case 6:
+    case PAL_COPY:
         PCL_TRACE(COLOR, "HPPaletteControl(6), copy ActivePal to: %d\n", controlID);
         PALMGR_Store(manager, shared_palette(), controlID);
     }
@@ -310,6 +310,7 @@ void HPsetViewIllum(std::span<const std::uint8_t> data)
 void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
 {
     constexpr int laser = 9, color_laser = 10, all_objects = 3;
+    enum { halftone, color_treatment, adaptive_halftoning, trapping, without_effect };
     constexpr int treatments[] = {0, 2, 1, 3, 4, 5};
     if (data.size() != 4 || (data[0] != laser && data[0] != color_laser))
         return;
@@ -323,20 +324,20 @@ void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
                 setter(type, setting);
     };
 
-    if (function == 1) {
+    if (function == color_treatment) {
         bool is_allowed = device == laser ? objects == all_objects && value <= 2
                                           : objects != all_objects && value <= 5;
         if (is_allowed && value > 0) {
             set(PDI1setColorTreatment, treatments[value]);
             conversion_changed(*palette);
         }
-    } else if (device != laser || function > 4) {
+    } else if (device != laser || function > without_effect) {
         PCL_TRACE(COLOR, "HPsetDriverConfiguration: unknown function_index: %d\n", function);
-    } else if (function == 0 && value <= 2) {
+    } else if (function == halftone && value <= 2) {
         set(PDI1setHalftone, value + 1);
-    } else if (function == 2 && value <= 1) {
+    } else if (function == adaptive_halftoning && value <= 1) {
         set(PDI1setAdaptiveHalftoning, value);
-    } else if (function == 3 && objects == all_objects && value <= 3) {
+    } else if (function == trapping && objects == all_objects && value <= 3) {
         PDI1nr.colorTrapping = value;
     }
 }
@@ -345,22 +346,20 @@ void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
 // Thresholds that the block lacks are 0.
 void HPdownloadDitherMatrix(std::span<const std::uint8_t> data)
 {
-    constexpr std::size_t plane_header_bytes = 4, most_cells = 32767;
-    if (data.size() < 2 + plane_header_bytes || data[0] != 0 || (data[1] != 1 && data[1] != 3))
+    constexpr std::size_t most_cells = 32767;
+    byte_reader in(data);
+    int format = in.u8();
+    uddp matrix{.num_planes = in.u8()};
+    if (format != 0 || (matrix.num_planes != 1 && matrix.num_planes != 3))
         return;
-    uddp matrix{.num_planes = data[1]};
-    data = data.subspan(2);
     for (PDIditherMatrix &plane : std::span(matrix.thresh, matrix.num_planes)) {
-        if (data.size() < plane_header_bytes)
-            return;
-        plane.size = {data[2] << 8 | data[3], data[0] << 8 | data[1]};
-        data = data.subspan(plane_header_bytes);
+        plane.size.y = in.be16();
+        plane.size.x = in.be16();
         std::size_t cells = std::size_t(plane.size.x) * plane.size.y;
-        if (cells > most_cells || !(plane.threshMat = PDInewArray<std::uint8_t>(cells)))
+        if (cells == 0 || cells > most_cells ||
+            !(plane.threshMat = PDInewArray<std::uint8_t>(cells)))
             return;
-        cells = std::min(cells, data.size());
-        std::ranges::copy(data.first(cells), plane.threshMat.get());
-        data = data.subspan(cells);
+        std::ranges::copy(in.bytes(std::min(cells, in.left())), plane.threshMat.get());
     }
 
     PALETTE *palette = writable_palette("HPsetuddID");
@@ -375,7 +374,7 @@ void HPdownloadDitherMatrix(std::span<const std::uint8_t> data)
 
 void HPsavePaletteEnv(int depth)
 {
-    DBGassert(depth >= 0 && depth < macro_depths);
+    DBGassert(depth >= 0 && depth < HP_SAVED_ENVIRONMENTS);
     colors.saved[depth] = {shared_palette(), colors.manager.activeID};
 }
 

@@ -11,6 +11,13 @@
 
 #include "interpreter/languages/pcl5/raster/palette.h"
 
+enum PALcontrol {
+    PAL_DELETE_STORE = 0,
+    PAL_DELETE_STACK = 1,
+    PAL_DELETE = 2,  // this one and the next need the control ID
+    PAL_COPY = 6,
+};
+
 void HPsetSimplePal(int value);  // 1, 3 for RGB or -3 for CMY
 void HPSelectPalette(int id);
 void HPPaletteControl(int operation, int controlID);
@@ -26,7 +33,7 @@ void HPsetViewIllum(std::span<const std::uint8_t> data);
 void HPsetDriverConfiguration(std::span<const std::uint8_t> data);
 void HPdownloadDitherMatrix(std::span<const std::uint8_t> data);
 
-// Until a job uses colour, its rasters take the short way for black and white.
+// Until a job uses colour, its rasters are black and white, and ignore the palette.
 void HPsetColorUsed();
 
 // Whether an RGB palette has replaced a CMY one since the last call.

@@ -195,8 +195,7 @@ void select_palette(const HPcommand &command)
 
 void control_palettes(const HPcommand &command)
 {
-    constexpr int first_with_id = 2;
-    if (command.value < first_with_id || options.paletteControlID >= 0)
+    if (command.value < PAL_DELETE || options.paletteControlID >= 0)
         HPPaletteControl(command.value, options.paletteControlID);
 }
 
@@ -235,4 +234,4 @@ constexpr HPcommandEntry commands[] = {
 
 }  // namespace
 
-const HPcommandTable HPrasterCommands = commands;
+constinit const HPcommandTable HPrasterCommands = commands;

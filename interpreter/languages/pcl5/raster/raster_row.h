@@ -1,4 +1,5 @@
-// raster_row.h: one row of raster data in its planes, as the job sends it, and its way to ink.
+// raster_row.h: one row of raster data in its planes, as the job sends it, and its conversion to
+// ink.
 #pragma once
 
 #include <array>
