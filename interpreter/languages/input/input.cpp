@@ -79,6 +79,8 @@ void retire_block(reader &in)
     in.bufferTwo = {};
     in.dropped += dropped;
     show_buffer_one(in);
+    if (from_two > 0)
+        DBGprint(DBGPCL, trace_input, "pclInput switching two to one\n");
     if (!in.source)
         inputConsume(input.node, dropped);
 }
@@ -99,9 +101,12 @@ int read_channel(reader &in)
 {
     for (;;) {
         if (!inputOnline(input.node)) {
-            if (int event = pclOffline())
-                return event;
-            continue;
+            int event = pclOffline();
+            if (!event)
+                continue;
+            DBGprint(DBGPCL, trace_input, "pclInput: received from pclOffline: %s\n",
+                     STeventName(event));
+            return event;
         }
         const std::uint8_t *data;
         int count = inputBlocking(input.node, &data, input.timeout_ms);
@@ -111,6 +116,7 @@ int read_channel(reader &in)
             continue;
         if (count <= 0)
             return in.end_event = count < 0 ? count : NODE_INPUT_EOJ;
+        DBGprint(DBGPCL, trace_input, "pclInput use two\n");
         in.bufferTwo = {data, static_cast<std::size_t>(count)};
         return 0;
     }
@@ -158,7 +164,12 @@ void pclTerminateInput()
 {
     DBGprint(DBGPCL, trace_input, "pclTerminateInput\n");
     DBGassert(input.current == &input.channel);
-    inputConsume(input.node, bytes_used(input.channel));
+    int used = bytes_used(input.channel);
+    DBGprint(DBGPCL, trace_input,
+             is_in_buffer_one(input.channel) ? "pclTerminateInput: consume %d from bufferOne \n"
+                                             : "pclTerminateInput: consume %d from bufferTwo \n",
+             used);
+    inputConsume(input.node, used);
     inputConsume(input.node, NODE_CONSUME_RESET);
     HPResetInputBuffer();
 }

@@ -114,8 +114,8 @@ void add_plain_bitmap_font(const font_header &header)
 {
     bool has_resolution = header.format() == BITMAP_WITH_RESOLUTION;
     if (header.size < (has_resolution ? least_resolution_size : least_bitmap_size))
-        return HP_REFUSE("PCL: Bad format font header %d with size %zu\n", header.format(),
-                         header.size);
+        return HP_REFUSE("PCL: Bad format font header %d with size %d\n", header.format(),
+                         int(header.size));
     HPFontHeaderBitmap(header, has_resolution ? PDIipoint{header.word(64), header.word(66)}
                                               : PDIipoint{300, 300});
 }
@@ -134,7 +134,8 @@ void HPStoreScalFont(const font_header &header)
                           segments.first(segments.size() - HP_TRAILER_SIZE), HPNumericFontID());
     if (index == NO_FONT)
         PCL_TRACE(DOWNLOADS, "PCL: Get a -1 from PDIssfadd().\n");
-    HPAssignFontID(index);
+    else if (!HPAssignFontID(index))
+        PCL_TRACE(DOWNLOADS, "PCL: out of memory in HPStoreScalFont().\n");
 }
 
 // The first segment says whether the font has bitmaps or outlines.
@@ -175,7 +176,7 @@ void download_header()
     case TRUETYPE:
     case UNIVERSAL:
         if (header.size < segmented_size)
-            return HP_REFUSE("PCL: Font header size %zu is too small\n", header.size);
+            return HP_REFUSE("PCL: Font header size %d is too small\n", int(header.size));
         return header.format() == TRUETYPE ? HPStoreScalFont(header)
                                            : HPFontHeaderUniversal(header);
     case INTELLIFONT_BOUND:

@@ -57,6 +57,11 @@ public:
     // Removes the fonts that fail the test, unless all do. False in that case.
     bool keep(const char *reason, auto test)
     {
+        return keep_with_reasons([=](const FONT &) { return reason; }, test);
+    }
+
+    bool keep_with_reasons(auto reason_for, auto test)
+    {
         if (!find(test))
             return false;
         for (FONT **link = &head; *link;) {
@@ -64,7 +69,7 @@ public:
                 link = &(*link)->next;
                 continue;
             }
-            HPPrintFontInfo(**link, "Pull because ", reason);
+            HPPrintFontInfo(**link, "Pull because ", reason_for(**link));
             *link = (*link)->next;
         }
         return true;
@@ -150,7 +155,14 @@ void match_symbol_set(candidates &list, const HPFontDesc &request)
                    ? has_own_set(font)
                    : is_listed && (font.scalable ? HPCharReqMatch(needs, font) : set.forBitmaps);
     };
-    if (list.keep(is_listed ? "Wrong Symbol Set" : "Wrong Symbol Set, or Internal", supports))
+    auto reason_for = [&](const FONT &font) {
+        if (!is_listed)
+            return "Wrong Symbol Set, or Internal";
+        if (font.bound)
+            return "Wrong Symbol Set";
+        return font.scalable ? "Char Req/Char Comp" : "Bad symset for bitmap font";
+    };
+    if (list.keep_with_reasons(reason_for, supports))
         return;
     list.keep("No font matched. Leave resident font only", is_resident);
     match_outline_kind(list, needs);

@@ -37,6 +37,7 @@ constexpr std::uint16_t priority = 23;
 
 bool PCL5Initialize()
 {
+    PCL_TRACE(CYCLE, "PCL5Initialize\n");
     if (!HPcolorProlog()) {
         PCL_TRACE(CYCLE, "PCL5Initialize quitting with color palette initialization failure\n");
         return false;
@@ -91,6 +92,8 @@ int finish(int end)
     HPClearFailure();
     HPMacroCancelDefine();
     HPrasterEnd();
+    if (cancelled || failed)
+        PCL_TRACE(CYCLE, "\tOutput the current page...\n ");
     if (end != NODE_EOJ_ABORTED || cancelled || failed)
         HPEjectMarkedPage(EJECT_PLAIN, true);
     if (end == NODE_EOJ_NORMAL && !cancelled)
@@ -114,6 +117,8 @@ int PCL5ProcessJob(STnode *, STjob *)
     if (!PCL5InitJob())
         return NODE_OUT_OF_MEMORY;
     bool dumps = OMGetCurrentEnum(OMPCLMODE, OMHPPCL4) == OMpclMode::HEX;
+    HPsetCaller(__func__);
+    PCL_TRACE(CYCLE, "%s: call PCL\n", __func__);
     int end = finish(dumps ? HPHexDump() : PCL());
     PCL5DeinitJob();
     return end;
@@ -191,8 +196,10 @@ void PCL5EndGuest()
 int PCL5RunGuest(const char *caller)
 {
     PCL_TRACE(CYCLE, "%s: call from XL to PCL\n", caller);
+    HPsetCaller(caller);
     HPLastFontOpening();
     int end = PCL();
+    PCL_TRACE(CYCLE, "PCL: EXIT PCL() in XL\n");
     HPClearFailure();
     HPrasterEnd();
     PDI1flushUnderline();

@@ -18,6 +18,7 @@
 namespace {
 
 GLPCLLink GL2HandOver;
+const char *caller = "";
 std::array<bool, HP_SAVED_ENVIRONMENTS> is_saved;
 
 // HP-GL/2 doesn't follow the print direction.
@@ -109,6 +110,11 @@ void HPEndGL2()
     GLepilogue();
 }
 
+void HPsetCaller(const char *name)
+{
+    caller = name;
+}
+
 void HPRunGL2(bool atCursor)
 {
     if (HPsource.macroDef) {
@@ -125,9 +131,10 @@ void HPRunGL2(bool atCursor)
     GL2HandOver.enterArg = atCursor;
     HPpaint paint;
 
-    PCL_TRACE(CYCLE, "PCL: call from PCL to GL2\n");
+    PCL_TRACE(CYCLE, "PCL: GL2_FROM_PCL PCL()\n");
+    PCL_TRACE(CYCLE, "%s: call from PCL to GL2\n", caller);
     GLparse();
-    PCL_TRACE(CYCLE, "PCL: call from GL2 to PCL\n");
+    PCL_TRACE(CYCLE, "%s: call from GL2 to PCL\n", caller);
 
     // Labels move the device's cursor.
     PDI1setCursorX(cursor.x);

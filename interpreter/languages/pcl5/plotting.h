@@ -5,6 +5,9 @@
 bool HPBeginGL2();
 void HPEndGL2();
 
+// Who runs PCL 5, for the trace of the switches between the languages.
+void HPsetCaller(const char *name);
+
 // Interprets HP-GL/2 until it hands back. With `atCursor` its pen starts at PCL's cursor.
 void HPRunGL2(bool atCursor);
 

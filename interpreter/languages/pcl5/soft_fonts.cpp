@@ -235,22 +235,23 @@ std::uint16_t HPNumericFontID()
     return options.fontID.idType == NUMERICID ? options.fontID.number : NO_NUMERIC_ID;
 }
 
-void HPAssignFontID(int fontIndex)
+bool HPAssignFontID(int fontIndex)
 {
     FONT *font = PDIfontPtr(fontIndex);
     if (!font)
-        return;
+        return false;
     font->FontID.idType = NUMERICID;
     font->FontID.name = {.numericID = options.fontID.number};
     font->originalStringID = nullptr;
     if (options.fontID.idType == NUMERICID)
-        return;
+        return true;
     font->originalStringID = PDIfcopyText(options.fontID.text());
     drop_alias(font);
-    if (!font->originalStringID) {
-        PDIfdelete(fontIndex);
-        PDI1waitForMemory();
-    }
+    if (font->originalStringID)
+        return true;
+    PDIfdelete(fontIndex);
+    PDI1waitForMemory();
+    return false;
 }
 
 void HPInvalidateFontIDs()

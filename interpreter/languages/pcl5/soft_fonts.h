@@ -15,7 +15,8 @@ void HPDeleteFont();
 // The number under which the font store is to add a font with the current ID.
 std::uint16_t HPNumericFontID();
 
-// Gives a font that was just added the current ID. Without memory it is deleted again.
-void HPAssignFontID(int fontIndex);
+// Gives a font that was just added the current ID. False for NO_FONT, and without memory: the
+// font is deleted again then.
+bool HPAssignFontID(int fontIndex);
 
 void HPInvalidateFontIDs();  // removes the aliases of all named fonts

@@ -111,14 +111,17 @@ void download_set(const HPcommand &command)
     if (command.value == 0)
         return;
     std::optional<HPSymSetHead> set = read_set(HPDataCollect().bytes);
-    if (set && !PDI1symsetAdd(*set)) {
+    if (!set)
+        return;
+    if (!PDI1symsetAdd(*set)) {
         PCL_TRACE(DOWNLOADS,
-                  "PCL(): Couldn't alloc mem for download symbol set %d -- discarding it!\n",
+                  PDIdlCsetList
+                      ? "PCL(): Couldn't alloc mem for download symbol set %d -- discarding it!\n"
+                      : "PCL(): Couldn't alloc mem for 1st download sym set %d -- discarding it!\n",
                   set->value);
         PDI1waitForMemory();
     }
-    if (set)
-        look_sets_up_again();
+    look_sets_up_again();
 }
 
 void control_sets(const HPcommand &command)

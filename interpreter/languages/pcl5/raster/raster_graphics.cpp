@@ -102,6 +102,13 @@ PDIipoint destination_of(PDIipoint source)
             PDItoInt(height > 0 ? height : width * source.y / source.x)};
 }
 
+// The pixels of a row that isn't scaled, as far as they are on the paper.
+int HPRasterClipWidth()
+{
+    int visible = pixels_in(PDI1rasterRoom());
+    return options.rasterWidth < 0 ? visible : std::min(options.rasterWidth, visible);
+}
+
 PDI1rasterFormat geometry()
 {
     PDI1rasterFormat format{.width = options.rasterWidth,
@@ -116,8 +123,7 @@ PDI1rasterFormat geometry()
             format.destination = destination_of({format.width, format.height});
         return format;
     }
-    int visible = pixels_in(PDI1rasterRoom());
-    format.width = format.width < 0 ? visible : std::min(format.width, visible);
+    format.width = HPRasterClipWidth();
     format.followsCursor = true;
     return format;
 }
@@ -241,6 +247,8 @@ void InitColorRasterGraphics(int mode)
 
     bool in_color = parse.colorUsed || (RasMgr.StartMode & RAS_START_SCALED);
     PALETTE *palette = in_color ? HPactivePalette() : nullptr;
+    if (in_color && !palette)
+        return DBGwarn(DBGPCL, "InitColorRasterGraphics(): not enough memory for the palette!\n");
     select_paint(palette);
     if (!RasMgr.In.create(RasMgr.format.width, palette)) {
         DBGwarn(DBGPCL, "InitColorRasterGraphics(): not enough memory!\naborting the page!\n");
