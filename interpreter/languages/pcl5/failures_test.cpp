@@ -21,6 +21,15 @@ job rich_job()
            "^&f0X^*c90a90b4P^&f1x10x4x3X^&l1V^(100QA" + named(2, "font") + "A";
 }
 
+// The same for palettes, rasters and copied fonts.
+job color_job()
+{
+    return job("^&l24A^*c4d6F^(4XA") + with_data("^*v", {0, 1, 8, 8, 8, 8}) +
+           "^*p0P^*v128a128b128c1i1S^&p5i6c5S^*v60a60b60c2I" +
+           with_data("^*m", {0, 1, 0, 1, 0, 2, 64, 192}) + "^*r4s1A" +
+           with_data("^*b", {0, 1, 2, 7}) + "^*rC^*p1P^*v1S^*c90a90b0P";
+}
+
 void expect_recovery(const interpreter_run &run)
 {
     EXPECT_EQ(run.exit_code, 0) << run.console;
@@ -37,10 +46,10 @@ TEST(Pcl5Failures, a_job_may_break_off_anywhere)
     }
 }
 
-TEST(Pcl5Failures, lack_of_memory_gives_the_same_page_or_a_message)
+void expect_same_page_or_a_message_without_memory(const job &body)
 {
-    const std::string job = framed(rich_job()).bytes;
-    const interpreter_run whole = print(rich_job());
+    const std::string job = framed(body).bytes;
+    const interpreter_run whole = print(body);
     ASSERT_EQ(whole.pages.size(), 1u);
 
     for (std::uint32_t served = 0, unused = 0; !unused; ++served) {
@@ -53,6 +62,16 @@ TEST(Pcl5Failures, lack_of_memory_gives_the_same_page_or_a_message)
         if (run.messages.empty() && !run.pages.empty())
             expect_same_pages(run, whole);
     }
+}
+
+TEST(Pcl5Failures, lack_of_memory_gives_the_same_page_or_a_message)
+{
+    expect_same_page_or_a_message_without_memory(rich_job());
+}
+
+TEST(Pcl5Failures, lack_of_memory_gives_the_same_colors_or_a_message)
+{
+    expect_same_page_or_a_message_without_memory(color_job());
 }
 
 TEST(Pcl5Failures, cancel_ends_macros_that_would_play_for_days)

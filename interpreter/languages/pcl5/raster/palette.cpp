@@ -6,6 +6,7 @@
 
 #include "interpreter/graphics/color/color_conversion.h"
 #include "interpreter/graphics/page/render_state.h"
+#include "interpreter/graphics/page/shared_state.h"
 #include "interpreter/graphics/pattern/dither.h"
 #include "interpreter/render/surface/allocator.h"
 
@@ -48,6 +49,8 @@ RefPtr<PALETTE> allocate_palette(const PALformat &format)
         DLConstruct<PALETTE>(DLAllocatorAlloc(&PMGlobalSpace, sizeof(PALETTE), DLALLOC_RESOURCE));
     if (palette)
         static_cast<PALformat &>(*palette) = format;
+    else
+        PDI1waitForMemory();  // unlike the device interface's allocator, this one doesn't report
     return palette;
 }
 

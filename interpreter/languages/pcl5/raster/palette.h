@@ -72,7 +72,7 @@ struct PALETTE : RefCountObject, PALformat {
     PDIowned<std::uint8_t[]> DDCLut, DICLut;
 };
 
-// Null without memory. A new palette has the default colours of its format.
+// Null after a report that memory is lacking. A new palette has the default colours of its format.
 RefPtr<PALETTE> PALETTE_New(const PALformat &format);
 RefPtr<PALETTE> PALETTE_Copy(const PALETTE &palette);
 
