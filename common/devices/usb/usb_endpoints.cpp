@@ -154,9 +154,10 @@ struct out_endpoint {
 
     IOReg *pipe = nullptr;
     bool is_connected = false;  // the connection manager has the pipe
-    bool is_cancelled =
-        false;  // the stream has ended, and the reader must learn that before more data
-    bool is_interrupted = false;  // for the read that is under way
+    // The stream has ended. The reader must learn that before it gets the next stream's data.
+    bool is_cancelled = false;
+    bool ends_after_unread = false;  // the host has gone, and the buffer holds its last packet
+    bool is_interrupted = false;     // for the read that is under way
 
     std::uint32_t unread() const { return received - consumed; }
 } EPOutStorage[usb_dc_endpoints];
@@ -219,6 +220,18 @@ void stop_receiving(unsigned number)
     take_received(number, usb_dc_cancel_transfer(number, usb_out));
 }
 
+// The host takes an acknowledged packet to be delivered, so the reader still gets it.
+void end_stream(unsigned number)
+{
+    out_endpoint &out = EPOutStorage[number];
+    stop_receiving(number);
+    if (out.unread() > 0)
+        out.ends_after_unread = true;
+    else
+        out.is_cancelled = true;
+}
+
+// Ends the stream at once, and drops what hasn't been read.
 void cancel_stream(unsigned number)
 {
     out_endpoint &out = EPOutStorage[number];
@@ -226,6 +239,7 @@ void cancel_stream(unsigned number)
     if (std::exchange(out.primed, receive_into::nothing) == receive_into::readers_buffer)
         out.received_directly = moved;
     out.received = out.consumed = 0;
+    out.ends_after_unread = false;
     out.is_cancelled = true;
     wake_reader(number);
     prime_own_buffer(number);
@@ -245,7 +259,7 @@ public:
         while (!out_.is_cancelled && !out_.is_interrupted) {
             take_own_buffer();
             bool ended_short = out_.packet_size != 0 && total_ % out_.packet_size != 0;
-            if (total_ == buffer_.size() || ended_short)
+            if (total_ == buffer_.size() || ended_short || out_.is_cancelled)
                 break;
             prime();
             bool has_news = wait_for_news(number_, patience());
@@ -267,6 +281,8 @@ private:
         std::copy_n(out_.bulk_out_buffer + out_.consumed, count, buffer_.begin() + total_);
         out_.consumed += count;
         total_ += count;
+        if (out_.unread() == 0 && std::exchange(out_.ends_after_unread, false))
+            out_.is_cancelled = true;
     }
 
     // Long reads go straight into the caller's buffer.
@@ -467,7 +483,7 @@ void usb_dev_cancel_all()
 {
     for (usb_intf_details_t &setting : usb_dev_interfaces()) {
         usb_dev_deinit_intf_endpoints(setting);
-        cancel_stream(setting.OutNum);
+        end_stream(setting.OutNum);
     }
 }
 

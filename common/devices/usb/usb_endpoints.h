@@ -26,7 +26,8 @@ void usb_dev_deinit_intf_endpoints(usb_intf_details_t &setting);
 
 // Drops what hasn't been read or sent, and ends the stream for the interface's reader.
 void usb_dev_reset_intf(usb_intf_details_t &setting);
-// Does so for all interfaces, and deselects them.
+// The host has gone, or has reset the bus: deselects all interfaces and ends their streams. Print
+// data that has arrived is still read; everything else is dropped.
 void usb_dev_cancel_all();
 
 void usb_dev_flush_in(unsigned endpoint);

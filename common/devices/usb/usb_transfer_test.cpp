@@ -119,6 +119,39 @@ TEST_F(UsbTransfers, after_a_break_anywhere_in_a_job_the_next_prints_and_no_memo
     EXPECT_GE(mem_get_free_size(), free_before);
 }
 
+TEST_F(UsbTransfers, a_job_prints_whole_when_the_host_leaves_the_moment_its_write_returns)
+{
+    auto write_and_unplug = [&](const std::string &job) {
+        bool has_left = false;
+        attach();
+        board.usb().submit({.endpoint = {1},
+                            .data = {job.begin(), job.end()},
+                            .done = [&](const machine::usb_result &) {
+                                board.usb().unplug();
+                                has_left = true;
+                            }});
+        ASSERT_TRUE(wait_until([&] { return has_left; }));
+    };
+    for (std::uint8_t pages : {1, 3, 8}) {
+        SCOPED_TRACE(+pages);
+        write_and_unplug(urf_document(pages));
+        ASSERT_TRUE(wait_for_sheets(pages));
+        ASSERT_TRUE(wait_until_idle());
+        EXPECT_EQ(std::exchange(sheets, {}).size(), pages);
+    }
+
+    // The next host resets the bus and sends its job while the first one hasn't printed yet.
+    order("unload");
+    write_and_unplug(urf_document(3));
+    attach();
+    start_write(1, urf_document(2));
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    order("load auto");
+    ASSERT_TRUE(wait_for_sheets(5));
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheets.size(), 5);
+}
+
 TEST_F(UsbTransfers, plugging_in_and_a_job_wake_the_sleeping_printer)
 {
     fall_asleep();
