@@ -57,7 +57,8 @@ public:
     }
 
 private:
-    // Waiting for it keeps a fast client from filling the core's queue.
+    // Runs `work` on the core's thread and waits for it, so that a fast client can't fill its
+    // queue.
     void on_core(const std::function<void()> &work)
     {
         machine::post([&work, self = shared_from_this()] {
@@ -74,21 +75,21 @@ private:
             shutdown(socket_, SHUT_RDWR);  // the client doesn't read
         else
             unsent_.insert(unsent_.end(), message.begin(), message.end());
-        has_news_.notify_one();
+        changed_.notify_one();
     }
 
     void finish()
     {
         std::lock_guard guard{lock_};
         is_finished_ = true;
-        has_news_.notify_one();
+        changed_.notify_one();
     }
 
-    // Empty at the end.
+    // Returns nothing once the connection is finished.
     std::vector<std::uint8_t> wait_for_unsent()
     {
         std::unique_lock guard{lock_};
-        has_news_.wait(guard, [this] { return is_finished_ || !unsent_.empty(); });
+        changed_.wait(guard, [this] { return is_finished_ || !unsent_.empty(); });
         return std::exchange(unsent_, {});
     }
 
@@ -106,7 +107,7 @@ private:
     std::binary_semaphore work_is_done_{0};
 
     std::mutex lock_;
-    std::condition_variable has_news_;
+    std::condition_variable changed_;
     std::vector<std::uint8_t> unsent_;
     bool is_finished_ = false;
 };

@@ -65,38 +65,38 @@ void store(std::uint32_t address, std::uint32_t value)
 std::uint32_t usb_device_controller::read(std::uint32_t offset)
 {
     if (offset >= endptctrl0)
-        return is_.control[(offset - endptctrl0) / 4];
+        return registers_.control[(offset - endptctrl0) / 4];
     switch (offset) {
     case caplength:
         return usbcmd - caplength;
     case dccparams:
         return endpoints;
     case usbcmd:
-        return is_.command;
+        return registers_.command;
     case usbsts:
         return status();
     case usbintr:
-        return is_.interrupt_enable;
+        return registers_.interrupt_enable;
     case deviceaddr:
-        return is_.address;
+        return registers_.address;
     case endpointlistaddr:
-        return is_.list_address;
+        return registers_.list_address;
     case burstsize:
-        return is_.burst_size;
+        return registers_.burst_size;
     case endptnak:
-        return is_.nak;
+        return registers_.nak;
     case endptnaken:
-        return is_.nak_enable;
+        return registers_.nak_enable;
     case portsc1:
-        return is_.port;
+        return registers_.port;
     case usbmode:
-        return is_.mode;
+        return registers_.mode;
     case endptsetupstat:
-        return is_.setup_status;
+        return registers_.setup_status;
     case endptstatus:
-        return is_.primed;
+        return registers_.primed;
     case endptcomplete:
-        return is_.complete;
+        return registers_.complete;
     default:
         return 0;
     }
@@ -111,50 +111,50 @@ void usb_device_controller::write(std::uint32_t offset, std::uint32_t value)
         write_command(value);
         break;
     case usbsts:
-        is_.status &= ~value;
+        registers_.status &= ~value;
         if (value & status_bus_reset)
             changed_(0);
         break;
     case usbintr:
-        is_.interrupt_enable = value;
+        registers_.interrupt_enable = value;
         break;
     case deviceaddr:
-        is_.address = value;
+        registers_.address = value;
         break;
     case endpointlistaddr:
-        is_.list_address = value;
+        registers_.list_address = value;
         break;
     case burstsize:
-        is_.burst_size = value;
+        registers_.burst_size = value;
         break;
     case endptnak:
-        is_.nak &= ~value;
+        registers_.nak &= ~value;
         break;
     case endptnaken:
-        is_.nak_enable = value;
+        registers_.nak_enable = value;
         break;
     case portsc1:
-        is_.port = (is_.port & ~port_writable) | (value & port_writable);
+        registers_.port = (registers_.port & ~port_writable) | (value & port_writable);
         break;
     case usbmode:
-        is_.mode = value;
+        registers_.mode = value;
         break;
     case endptsetupstat:
-        is_.setup_status &= ~value;
+        registers_.setup_status &= ~value;
         break;
     case endptprime:
         for (unsigned bit = 0; bit < 2 * endpoints; ++bit) {
             usb_endpoint endpoint{bit % endpoints, bit >= endpoints};
-            if ((value & ~is_.primed) >> bit & 1)
+            if ((value & ~registers_.primed) >> bit & 1)
                 load(endpoint, fetch(queue_head(endpoint) + head_next));
         }
         changed_(value);
         break;
     case endptflush:
-        is_.primed &= ~value;
+        registers_.primed &= ~value;
         break;
     case endptcomplete:
-        is_.complete &= ~value;
+        registers_.complete &= ~value;
         break;
     default:
         break;
@@ -166,66 +166,66 @@ void usb_device_controller::write_command(std::uint32_t value)
 {
     bool was_running = is_running();
     if (value & command_reset)
-        is_ = {};
+        registers_ = {};
     else
-        is_.command = value;
+        registers_.command = value;
     if (!is_running())
-        is_.port &= port_writable;
+        registers_.port &= port_writable;
     if (is_running() != was_running)
         changed_(0);
 }
 
 void usb_device_controller::write_endpoint_control(unsigned number, std::uint32_t value)
 {
-    is_.control[number] = value & ~(control_toggle_reset * both_ways);
+    registers_.control[number] = value & ~(control_toggle_reset * both_ways);
     changed_(both_ways << number);
 }
 
 std::uint32_t usb_device_controller::status() const
 {
-    return is_.status | (is_.nak & is_.nak_enable ? status_nak : 0);
+    return registers_.status | (registers_.nak & registers_.nak_enable ? status_nak : 0);
 }
 
 void usb_device_controller::update_interrupt()
 {
-    interrupt_.set(status() & is_.interrupt_enable);
+    interrupt_.set(status() & registers_.interrupt_enable);
 }
 
 // --- the port
 
 bool usb_device_controller::is_running() const
 {
-    return is_.command & command_run;
+    return registers_.command & command_run;
 }
 
 void usb_device_controller::begin_reset()
 {
-    is_.port = (is_.port & port_writable) | port_connected | port_in_reset;
-    is_.status |= status_bus_reset;
-    is_.primed = 0;
+    registers_.port = (registers_.port & port_writable) | port_connected | port_in_reset;
+    registers_.status |= status_bus_reset;
+    registers_.primed = 0;
     update_interrupt();
 }
 
 bool usb_device_controller::reset_was_noticed() const
 {
-    return !(is_.status & status_bus_reset);
+    return !(registers_.status & status_bus_reset);
 }
 
 bool usb_device_controller::end_reset(bool host_has_high_speed)
 {
-    bool is_high_speed = host_has_high_speed && !(is_.port & port_force_full_speed);
-    is_.port = (is_.port & ~port_in_reset) | (is_high_speed ? port_high_speed : 0);
-    is_.status |= status_port_change;
+    bool is_high_speed = host_has_high_speed && !(registers_.port & port_force_full_speed);
+    registers_.port = (registers_.port & ~port_in_reset) | (is_high_speed ? port_high_speed : 0);
+    registers_.status |= status_port_change;
     update_interrupt();
     return is_high_speed;
 }
 
 void usb_device_controller::disconnect()
 {
-    if (!(is_.port & port_connected))
+    if (!(registers_.port & port_connected))
         return;
-    is_.port &= port_writable;
-    is_.status = (is_.status & ~status_bus_reset) | status_port_change;
+    registers_.port &= port_writable;
+    registers_.status = (registers_.status & ~status_bus_reset) | status_port_change;
     update_interrupt();
 }
 
@@ -233,13 +233,14 @@ void usb_device_controller::disconnect()
 
 std::uint32_t usb_device_controller::queue_head(usb_endpoint endpoint) const
 {
-    return is_.list_address + (2 * endpoint.number + endpoint.is_in) * head_size;
+    return registers_.list_address + (2 * endpoint.number + endpoint.is_in) * head_size;
 }
 
 unsigned usb_device_controller::packet_size(usb_endpoint endpoint) const
 {
-    bool is_enabled = endpoint.number == 0 ||
-                      (is_.control[endpoint.number] >> (endpoint.is_in ? 16 : 0) & control_enable);
+    bool is_enabled =
+        endpoint.number == 0 ||
+        (registers_.control[endpoint.number] >> (endpoint.is_in ? 16 : 0) & control_enable);
     return is_enabled ? fetch(queue_head(endpoint)) >> 16 & 0x7FF : 0;
 }
 
@@ -247,18 +248,18 @@ usb_handshake usb_device_controller::readiness(usb_endpoint endpoint)
 {
     if (packet_size(endpoint) == 0)
         return usb_handshake::silence;
-    if (is_.control[endpoint.number] >> (endpoint.is_in ? 16 : 0) & control_stall)
+    if (registers_.control[endpoint.number] >> (endpoint.is_in ? 16 : 0) & control_stall)
         return usb_handshake::stall;
-    if (is_.primed >> endpoint.bit() & 1)
+    if (registers_.primed >> endpoint.bit() & 1)
         return usb_handshake::ack;
-    is_.nak |= 1u << endpoint.bit();
+    registers_.nak |= 1u << endpoint.bit();
     update_interrupt();
     return usb_handshake::nak;
 }
 
 void usb_device_controller::load(usb_endpoint endpoint, std::uint32_t descriptor)
 {
-    is_.primed &= ~(1u << endpoint.bit());
+    registers_.primed &= ~(1u << endpoint.bit());
     if (descriptor & terminate)
         return;
     transfer &current = transfers_[endpoint.bit()];
@@ -271,7 +272,7 @@ void usb_device_controller::load(usb_endpoint endpoint, std::uint32_t descriptor
     current.offset = current.pages[0] % page_size;
     store(queue_head(endpoint) + head_current, current.descriptor);
     store(queue_head(endpoint) + head_token, current.token);
-    is_.primed |= 1u << endpoint.bit();
+    registers_.primed |= 1u << endpoint.bit();
 }
 
 // Calls `copy` with each piece of memory that the next `count` bytes are in.
@@ -301,8 +302,8 @@ void usb_device_controller::retire(usb_endpoint endpoint, std::uint32_t error_bi
     store(current.descriptor + descriptor_token, token);
     store(queue_head(endpoint) + head_token, token);
     if (token & token_interrupt || error_bits) {
-        is_.complete |= 1u << endpoint.bit();
-        is_.status |= status_transfer | (error_bits ? status_error : 0);
+        registers_.complete |= 1u << endpoint.bit();
+        registers_.status |= status_transfer | (error_bits ? status_error : 0);
     }
     load(endpoint, error_bits ? terminate : fetch(current.descriptor));
     update_interrupt();
@@ -312,10 +313,10 @@ void usb_device_controller::take_setup(const usb_setup_packet &packet)
 {
     for (unsigned i = 0; i < packet.size(); ++i)
         device_write(name, queue_head({}) + head_setup + i, packet[i], 1);
-    is_.control[0] &= ~(control_stall * both_ways);
-    is_.primed &= ~both_ways;
-    is_.setup_status |= 1;
-    is_.status |= status_transfer;
+    registers_.control[0] &= ~(control_stall * both_ways);
+    registers_.primed &= ~both_ways;
+    registers_.setup_status |= 1;
+    registers_.status |= status_transfer;
     update_interrupt();
 }
 

@@ -94,7 +94,7 @@ private:
 
     interrupt_line interrupt_;
     std::function<void(std::uint32_t)> changed_ = [](std::uint32_t) {};
-    registers is_;
+    registers registers_;
     std::array<transfer, 2 * endpoints> transfers_;
 };
 

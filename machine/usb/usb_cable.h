@@ -80,8 +80,8 @@ private:
     event port_timer_{[this] { advance_port(); }};
     nanoseconds byte_time_{};
 
-    std::array<std::deque<pending>, 2 * usb_device_controller::endpoints>
-        queues_;  // control transfers are in the first
+    // By endpoint bit. Control transfers of both directions are in the first.
+    std::array<std::deque<pending>, 2 * usb_device_controller::endpoints> queues_;
     transfer_id last_id_ = 0;
     std::uint32_t waiting_ = 0;  // a bit for each queue whose transfer got a NAK
     nanoseconds busy_until_{};

@@ -2,9 +2,10 @@
 // and status. After it, each has a header of 48 bytes: command, sequence number, device, direction,
 // endpoint, and then
 //
-//     submit:  flags, length, start frame, packets, interval, setup packet; the data of an OUT
-//     transfer its answer:  status, length, start frame, packets, errors, 8 zeros; the data of an
-//     IN transfer unlink:  the sequence number of the transfer          its answer:  status
+//     submit        flags, length, start frame, packets, interval, setup packet; OUT data follows
+//     its answer    status, length, start frame, packets, errors, 8 zeros; IN data follows
+//     unlink        the sequence number of the transfer
+//     its answer    status
 #include "machine/usb/usbip_session.h"
 
 #include <numeric>
@@ -132,7 +133,7 @@ bool usbip_session::take_request(byte_reader &in)
     return true;
 }
 
-// Plugs the cable in for that.
+// Plugs the cable in, reads the descriptors, and calls `then`.
 void usbip_session::read_descriptors(std::function<void()> then)
 {
     auto ask = [this](std::uint8_t type, std::vector<std::uint8_t> &descriptor,

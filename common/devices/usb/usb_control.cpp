@@ -10,25 +10,15 @@
 
 namespace {
 
-constexpr std::uint16_t control_packet_size = 64;
 constexpr std::uint16_t endpoint_halt = 0, device_remote_wakeup = 1, test_mode = 2;
 constexpr std::uint16_t status_remote_wakeup = 1 << 1;
 constexpr std::uint8_t os_string_index = 0xEE;
 constexpr std::uint16_t highest_address = 127;
 
-enum descriptor_type : std::uint8_t {
-    device = 1,
-    configuration = 2,
-    string = 3,
-    qualifier = 6,
-    other_speed = 7,
-    class_specific = 0x21
-};
-
 const usb_reply stall = std::nullopt, accepted = usb_bytes{};
 
 struct {
-    alignas(32) std::uint8_t buffer[4096];  // of the data stage, in either direction
+    alignas(usb_dc_alignment) std::uint8_t buffer[4096];  // of the data stage, in either direction
     usb_setup setup;
     bool awaits_data = false;
     std::uint16_t test_selector = 0;  // to be entered after the status stage
@@ -59,16 +49,18 @@ bool has_address()
 
 std::uint16_t bulk_max_packet(bool at_other_speed = false)
 {
-    return (ep0.speed == usb_high_speed) != at_other_speed ? 512 : 64;
+    return (ep0.speed == usb_high_speed) != at_other_speed ? usb_high_speed_packet_size
+                                                           : usb_full_speed_packet_size;
 }
 
 // The component for the halt of the endpoint that a request names; 0 when there is no such
 // endpoint.
 std::uint8_t halt_component(const usb_setup &setup)
 {
-    bool exists = (setup.wIndex & ~0x8F) == 0 &&
-                  usb_dc_ep_is_enabled(setup.wIndex & 0xF, setup.wIndex & 0x80 ? usb_in : usb_out);
-    return exists ? usb_status_halt | setup.wIndex : 0;
+    unsigned address = setup.wIndex;
+    bool exists = (address & ~(usb_address_in | usb_address_number)) == 0 &&
+                  usb_dc_ep_is_enabled(address & usb_address_number, usb_direction_of(address));
+    return exists ? usb_status_halt | address : 0;
 }
 
 usb_intf_details_t *selected_setting(unsigned interface_number)
@@ -84,9 +76,9 @@ void usb_dev_reset_data_toggles(const usb_intf_details_t &setting)
 {
     USB_LOG(LOG_DEBUG, "USB_usbdevice: %s - EP: %d\n", __func__, setting.OutNum);
     usb_dc_set_status(usb_status_halt | setting.OutNum, 0);
-    usb_dc_set_status(usb_status_halt | 0x80 | setting.InNum, 0);
+    usb_dc_set_status(usb_status_halt | usb_address_in | setting.InNum, 0);
     if (setting.IntNum != 0)
-        usb_dc_set_status(usb_status_halt | 0x80 | setting.IntNum, 0);
+        usb_dc_set_status(usb_status_halt | usb_address_in | setting.IntNum, 0);
 }
 
 void select(usb_intf_details_t &wanted)
@@ -128,8 +120,8 @@ usb_reply clear_endpoint_feature(const usb_setup &setup)
 {
     if (!has_address() || setup.wValue != endpoint_halt || !halt_component(setup))
         return stall;
-    if (setup.wIndex > 0x80)
-        usb_dev_flush_in(setup.wIndex & 0xF);
+    if (setup.wIndex > usb_address_in)  // endpoint 0 has no queue of writes
+        usb_dev_flush_in(setup.wIndex & usb_address_number);
     usb_dc_set_status(halt_component(setup), 0);
     return accepted;
 }
@@ -166,25 +158,25 @@ usb_reply get_descriptor(const usb_setup &setup)
 {
     std::uint8_t type = setup.wValue >> 8, index = setup.wValue & 0xFF;
     switch (type) {
-    case device:
+    case usb_device_descriptor:
         usb_dev_notify(usb_event_device_descriptor_read, type << 8);
         return usb_dev_device_descriptor();
-    case configuration:
-    case other_speed: {
+    case usb_configuration_descriptor:
+    case usb_other_speed_descriptor: {
         usb_dev_notify(usb_event_configuration_descriptor_read, type << 8);
         usb_bytes descriptor =
-            usb_dev_build_config_descriptor(bulk_max_packet(type == other_speed));
+            usb_dev_build_config_descriptor(bulk_max_packet(type == usb_other_speed_descriptor));
         descriptor[1] = type;
         return descriptor;
     }
-    case string:
+    case usb_string_descriptor:
         if (index != os_string_index)
             return usb_dev_string_descriptor(index);
         usb_dev_notify(usb_event_os_string_read, setup.wValue);
         return stall;
-    case qualifier:
+    case usb_qualifier_descriptor:
         return usb_dev_qualifier_descriptor();
-    case class_specific:
+    case usb_class_descriptor:
         return usb_dev_dispatch_to_interfaces(setup, usb_request_type::class_descriptor);
     default:
         return stall;
@@ -335,7 +327,7 @@ void usb_dev_bus_reset_service(const usb_dc_event &)
     usb_dc_set_status(usb_status_configuration, 0);
     abandon_request();
     for (usb_direction direction : {usb_out, usb_in})
-        usb_dc_init_ep(0, control_packet_size, direction, usb_control, false);
+        usb_dc_init_ep(0, usb_control_packet_size, direction, usb_control, false);
     usb_dev_cancel_all();
 }
 

@@ -1,3 +1,5 @@
+#include "common/devices/usb/usb_dc.h"
+
 #include <array>
 #include <utility>
 
@@ -26,6 +28,7 @@ constexpr std::uint8_t test_packet[53] = {
 struct usb_dc_state_t {
     std::uint32_t registers = 0;
     unsigned endpoints = 0;
+    irq_handler_t irq_handler = nullptr;
     bool is_running = false;
     std::array<usb_dc_service, usb_service_types> services{};
     std::array<std::uint16_t, usb_status_device + 1> status{};  // by component
@@ -56,7 +59,8 @@ void init_chip()
     usb_write(ENDPTSETUPSTAT, 0);
     for (std::uint32_t head = DRIVER_MEMORY; head < usb_dc_queue_head(dc.endpoints, usb_out);
          head += dqh_size) {
-        bus_write32(head + dqh_capabilities, 64 << 16 | dqh_interrupt_on_setup);
+        bus_write32(head + dqh_capabilities,
+                    usb_control_packet_size << 16 | dqh_interrupt_on_setup);
         bus_write32(head + dqh_next, dtd_terminate);
     }
     usb_write(ENDPOINTLISTADDR, DRIVER_MEMORY);
@@ -132,14 +136,21 @@ void enter_test_mode(std::uint16_t selector)
     set_port_bits(port_test_control, selector << 8 & port_test_control);
 }
 
+bool is_halted(unsigned endpoint, usb_direction direction)
+{
+    return usb_read(ENDPTCTRL(endpoint)) & usb_dc_half(endptctrl_stall, direction);
+}
+
+void set_halt(unsigned endpoint, usb_direction direction, bool halts)
+{
+    usb_write_bits(ENDPTCTRL(endpoint), usb_dc_half(endptctrl_stall, direction), halts);
+    if (!halts)
+        usb_dc_reset_toggle(endpoint, direction);
+}
+
 bool is_stored(std::uint8_t component)
 {
     return component >= usb_status_device_state && component <= usb_status_device;
-}
-
-usb_direction direction_of(std::uint8_t component)
-{
-    return component & 0x80 ? usb_in : usb_out;
 }
 
 }  // namespace
@@ -166,9 +177,21 @@ usb_dc_result usb_dc_open(unsigned device_number, irq_handler_t handler)
     std::uint32_t capabilities = asic_usb_op_base(0, 0);
     dc.registers = capabilities + (bus_read32(capabilities + CAPLENGTH) & 0xFF);
     dc.endpoints = bus_read32(capabilities + DCCPARAMS) & dccparams_endpoints;
-    irq_attach_handler(asic_usb_irq(0, 0), vector_slot, handler, 0);
+    dc.irq_handler = handler;
+    irq_attach_handler(usb_dc_irq(), vector_slot, handler, 0);
     init_chip();
     return usb_dc_ok;
+}
+
+unsigned usb_dc_irq()
+{
+    return asic_usb_irq(0, 0);
+}
+
+void usb_dc_take_irq_back()
+{
+    irq_detach_handler(usb_dc_irq());
+    irq_attach_handler(usb_dc_irq(), vector_slot, dc.irq_handler, 0);
 }
 
 void usb_dc_set_running(bool is_running)
@@ -222,8 +245,7 @@ usb_dc_result usb_dc_notify_service(const usb_dc_event &event)
 usb_dc_result usb_dc_get_status(std::uint8_t component, std::uint16_t *value)
 {
     if (component & usb_status_halt)
-        *value = (usb_read(ENDPTCTRL(component & 0xF)) &
-                  usb_dc_half(endptctrl_stall, direction_of(component))) != 0;
+        *value = is_halted(component & usb_address_number, usb_direction_of(component));
     else if (is_stored(component))
         *value = dc.status[component];
     else
@@ -234,10 +256,7 @@ usb_dc_result usb_dc_get_status(std::uint8_t component, std::uint16_t *value)
 usb_dc_result usb_dc_set_status(std::uint8_t component, std::uint16_t value)
 {
     if (component & usb_status_halt) {
-        usb_write_bits(ENDPTCTRL(component & 0xF),
-                       usb_dc_half(endptctrl_stall, direction_of(component)), value != 0);
-        if (value == 0)
-            usb_dc_reset_toggle(component & 0xF, direction_of(component));
+        set_halt(component & usb_address_number, usb_direction_of(component), value != 0);
         return usb_dc_ok;
     }
     if (is_stored(component))

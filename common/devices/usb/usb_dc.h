@@ -8,11 +8,19 @@
 #include <span>
 
 #include "common/devices/interrupt/irq.h"
+#include "common/devices/usb/usb_protocol.h"
 
 constexpr unsigned usb_dc_endpoints = 16;
+// Buffers begin a cache line, since the cache is cleaned and invalidated by whole lines.
+constexpr std::uint32_t usb_dc_alignment = 32;
 
 enum usb_direction : std::uint8_t { usb_out, usb_in };
 enum usb_endpoint_type : std::uint8_t { usb_control, usb_isochronous, usb_bulk, usb_interrupt };
+
+constexpr usb_direction usb_direction_of(unsigned endpoint_address)
+{
+    return endpoint_address & usb_address_in ? usb_in : usb_out;
+}
 
 enum usb_dc_result : std::uint8_t {
     usb_dc_ok = 0,
@@ -29,6 +37,10 @@ enum usb_dc_result : std::uint8_t {
 
 // Resets and configures the controller, and attaches the handler. The device isn't on the bus yet.
 usb_dc_result usb_dc_open(unsigned device_number, irq_handler_t handler);
+// The controller's interrupt number.
+unsigned usb_dc_irq();
+// Attaches the handler of usb_dc_open() again, in place of a wake-up handler.
+void usb_dc_take_irq_back();
 // Puts the device on the bus, or takes it off.
 void usb_dc_set_running(bool is_running);
 // Does what the controller's interrupt asks for, and calls the services.
@@ -104,8 +116,8 @@ void usb_dc_stall_ep(unsigned endpoint, usb_direction direction);
 void usb_dc_reset_toggle(unsigned endpoint, usb_direction direction);
 void usb_dc_read_setup(unsigned endpoint, std::span<std::uint8_t, 8> packet);
 
-// --- transfers: the buffer is the controller's until the endpoint's service is told, or until a
-// cancel
+// --- transfers. The buffer belongs to the controller until the endpoint's service is called, or
+// the transfer is cancelled.
 
 usb_dc_result usb_dc_send(unsigned endpoint, const void *buffer, std::uint32_t length);
 usb_dc_result usb_dc_recv(unsigned endpoint, void *buffer, std::uint32_t length);

@@ -13,7 +13,6 @@ namespace {
 
 constexpr unsigned pool_size = 32;
 constexpr std::uint32_t page_size = 4096, pages_of_a_dtd = 5;
-constexpr std::uint32_t cache_line = 32;
 
 struct transfer {
     bool is_used = false;
@@ -31,7 +30,7 @@ struct companion {
 struct {
     std::array<transfer, pool_size> XD_BASE;
     std::array<companion, pool_size> dtds;
-    std::array<companion *, 2 * usb_dc_endpoints> first{};  // of each queue
+    companion *first[usb_dc_endpoints][2] = {};  // of each endpoint's two queues
     bool is_parked = false;
 } pools;
 
@@ -64,8 +63,7 @@ class queue {
 public:
     queue(unsigned endpoint, usb_direction direction)
         : endpoint_{endpoint}, direction_{direction}, bit_{usb_dc_half(1u << endpoint, direction)},
-          head_{usb_dc_queue_head(endpoint, direction)}, first_{
-                                                             pools.first[2 * endpoint + direction]}
+          head_{usb_dc_queue_head(endpoint, direction)}, first_{pools.first[endpoint][direction]}
     {
     }
 
@@ -241,7 +239,8 @@ usb_dc_result usb_dc_send(unsigned endpoint, const void *buffer, std::uint32_t l
 
 usb_dc_result usb_dc_recv(unsigned endpoint, void *buffer, std::uint32_t length)
 {
-    cpu_dcache_invalidate_range(buffer, (length + cache_line - 1) / cache_line * cache_line);
+    std::uint32_t lines = (length + usb_dc_alignment - 1) / usb_dc_alignment;
+    cpu_dcache_invalidate_range(buffer, lines * usb_dc_alignment);
     return queue{endpoint, usb_out}.add(buffer, length);
 }
 

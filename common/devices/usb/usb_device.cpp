@@ -4,7 +4,6 @@
 #include "common/base/observer/observer.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
-#include "common/devices/config/usb_config.h"
 #include "common/devices/usb/usb_endpoints.h"
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_log.h"
@@ -17,7 +16,6 @@
 namespace {
 
 constexpr unsigned thread_priority = 1;
-constexpr unsigned vector_slot = 3;
 constexpr std::uint32_t write_watchdog_ticks = 30000;
 constexpr std::uint32_t restart_ticks = 102;  // long enough for any host to notice
 constexpr std::uint16_t self_powered = 1;
@@ -61,11 +59,6 @@ usb_dev_subject_t &subject()
     return events;
 }
 
-unsigned irq()
-{
-    return asic_usb_irq(0, 0);
-}
-
 void post(std::uint32_t events)
 {
     tx_status status = tx_event_flags_set(port.events, events, TX_OR);
@@ -87,7 +80,7 @@ void withdraw(std::uint32_t events)
 
 void on_interrupt(std::uint32_t)
 {
-    irq_disable(irq());
+    irq_disable(usb_dc_irq());
     post(EVENT_USB_IRQ);
 }
 
@@ -126,13 +119,13 @@ void serve_interrupt()
     }
     if (restarts)
         usb2ResetBus();
-    irq_enable(irq());
+    irq_enable(usb_dc_irq());
 }
 
 void usb_dev_nak_enter()
 {
     mutex_guard guard{port.lock};
-    irq_disable(irq());
+    irq_disable(usb_dc_irq());
     port.is_in_nak_mode = true;
     if (usbd_pwr_level_not_lowest()) {
         usb_write(ENDPTNAK, ~0u);
@@ -148,6 +141,14 @@ void usb_dev_nak_leave()
     port.is_in_nak_mode = false;
 }
 
+void usb_dev_run()
+{
+    if (port.is_in_nak_mode)
+        usb_dev_nak_leave();
+    else
+        usb_dc_set_running(true);
+}
+
 void usb2Device_NAK_mode()
 {
     USB_LOG(LOG_DEBUG, "USB_usbdevice: %s: EVENT_NAK_REQ\n", __func__);
@@ -157,9 +158,8 @@ void usb2Device_NAK_mode()
     wait_for(EVENT_NAK_EXIT);
 
     USB_LOG(LOG_DEBUG, "USB_usbdevice: %s: EVENT_NAK_EXIT\n", __func__);
-    irq_disable(irq());
-    irq_detach_handler(irq());
-    irq_attach_handler(irq(), vector_slot, on_interrupt, 0);
+    irq_disable(usb_dc_irq());
+    usb_dc_take_irq_back();
     usb_dev_start();
     withdraw(EVENT_NAK_ACTIVE);
     post(EVENT_NAK_EXIT_ACK);
@@ -257,11 +257,8 @@ int usb_dev_start()
     mutex_guard guard{port.lock};
     if (!port.is_open)
         return -1;
-    if (port.is_in_nak_mode)
-        usb_dev_nak_leave();
-    else
-        usb_dc_set_running(true);
-    irq_enable(irq());
+    usb_dev_run();
+    irq_enable(usb_dc_irq());
     return 0;
 }
 
@@ -272,7 +269,7 @@ int usb_dev_stop()
         return -1;
     usb_dc_set_running(false);
     usb_dev_cancel_all();
-    irq_disable(irq());
+    irq_disable(usb_dc_irq());
     usb2CheckUnplugged();
     return 0;
 }
@@ -298,12 +295,12 @@ void usb_dev_request_nak_mode()
 
 void usb_dev_request_nak_exit()
 {
-    irq_disable(irq());  // or the wake handler could end the mode meanwhile
+    irq_disable(usb_dc_irq());  // or the wake handler could end the mode meanwhile
     std::uint32_t events;
     if (tx_event_flags_get(port.events, EVENT_NAK_ACTIVE, TX_OR, &events, TX_NO_WAIT) !=
         TX_SUCCESS) {
         USB_LOG(LOG_DEBUG, "USB_usbdevice: %s: no EVENT_NAK_ACTIVE\n", __func__);
-        irq_enable(irq());
+        irq_enable(usb_dc_irq());
         return;
     }
     post(EVENT_NAK_EXIT);
@@ -312,7 +309,7 @@ void usb_dev_request_nak_exit()
 
 void usb_dev_nak_wake()
 {
-    irq_disable(irq());
+    irq_disable(usb_dc_irq());
     post(EVENT_NAK_EXIT);
 }
 

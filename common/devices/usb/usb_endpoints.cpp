@@ -16,11 +16,9 @@
 
 namespace {
 
-constexpr std::uint32_t cache_line = 32;
-constexpr std::uint32_t largest_packet = 512;
-constexpr std::uint16_t interrupt_packet = 8;
+constexpr std::uint32_t largest_packet = usb_high_speed_packet_size;
 constexpr std::uint32_t chunk_size = 16384;
-constexpr std::uint32_t smallest_last_chunk = 64;  // less rides with the one before
+constexpr std::uint32_t smallest_last_chunk = 64;  // a shorter rest joins the chunk before it
 constexpr std::uint32_t shortest_direct_wait = 50;
 constexpr std::uint32_t awake_after_read_ms = 50, awake_for_chunk_ms = 40;
 
@@ -33,7 +31,7 @@ enum usb_ioctl : int {
 
 bool is_aligned(const void *buffer)
 {
-    return reinterpret_cast<std::uintptr_t>(buffer) % cache_line == 0;
+    return reinterpret_cast<std::uintptr_t>(buffer) % usb_dc_alignment == 0;
 }
 
 // --- IN endpoints
@@ -97,12 +95,11 @@ void usb_dev_drop_expired(unsigned number)
     });
 }
 
-// The cache is cleaned by whole lines.
 mem_owner<std::uint8_t> aligned_copy(const void *data, std::uint32_t size, std::uint32_t timeout)
 {
     for (std::uint32_t waited = 0;; ++waited, tx_thread_sleep(1)) {
         mem_owner<std::uint8_t> copy{static_cast<std::uint8_t *>(
-            mem_malloc_for_dma(mem_system, (size / cache_line + 1) * cache_line))};
+            mem_malloc_for_dma(mem_system, (size / usb_dc_alignment + 1) * usb_dc_alignment))};
         if (copy)
             std::memcpy(copy.get(), data, size);
         if (copy || waited >= timeout)
@@ -144,7 +141,7 @@ void switch_in_endpoint(unsigned number, bool is_enabled)
 enum class receive_into { nothing, own_buffer, readers_buffer };
 
 struct out_endpoint {
-    alignas(cache_line) std::uint8_t bulk_out_buffer[largest_packet];
+    alignas(usb_dc_alignment) std::uint8_t bulk_out_buffer[largest_packet];
     std::uint32_t received = 0;
     std::uint32_t consumed = 0;
     std::uint32_t packet_size = 0;  // 0: the endpoint isn't enabled
@@ -162,7 +159,7 @@ struct out_endpoint {
     std::uint32_t unread() const { return received - consumed; }
 } EPOutStorage[usb_dc_endpoints];
 
-tx_event_flags io_flags{.name = "USBIoFlags"};  // a bit for each OUT endpoint that has news
+tx_event_flags io_flags{.name = "USBIoFlags"};  // a bit for each OUT endpoint wakes its reader
 
 void wake_reader(unsigned number)
 {
@@ -170,14 +167,14 @@ void wake_reader(unsigned number)
 }
 
 // Releases the lock meanwhile. Returns false when the time ran out.
-bool wait_for_news(unsigned number, std::uint32_t ticks)
+bool wait_for_event(unsigned number, std::uint32_t ticks)
 {
     std::uint32_t bit = 1u << number, got;
     tx_event_flags_set(io_flags, ~bit, TX_AND);
     tx_mutex_put(usb_lock());
-    bool has_news = tx_event_flags_get(io_flags, bit, TX_OR_CLEAR, &got, ticks) == TX_SUCCESS;
+    bool was_woken = tx_event_flags_get(io_flags, bit, TX_OR_CLEAR, &got, ticks) == TX_SUCCESS;
     tx_mutex_get(usb_lock(), TX_WAIT_FOREVER);
-    return has_news;
+    return was_woken;
 }
 
 bool may_prime(const out_endpoint &out)
@@ -262,13 +259,16 @@ public:
             if (total_ == buffer_.size() || ended_short || out_.is_cancelled)
                 break;
             prime();
-            bool has_news = wait_for_news(number_, patience());
+            bool was_woken = wait_for_event(number_, ticks_to_wait());
             total_ += std::exchange(out_.received_directly, 0);
-            if (!has_news && out_.unread() == 0)
+            if (!was_woken && out_.unread() == 0)
                 break;
         }
-        if (out_.primed == receive_into::readers_buffer)
+        if (out_.primed == receive_into::readers_buffer) {
             stop_receiving(number_);
+            USB_LOG(LOG_DEBUG, "USB_usbdevice: usb2Read: Got data after cancel %d\n",
+                    out_.received_directly);
+        }
         total_ += std::exchange(out_.received_directly, 0);
         prime_own_buffer(number_);
         return total_;
@@ -301,7 +301,7 @@ private:
 
     // After a full packet another is likely to follow at once. A poll waits a moment for that one,
     // or it would get a single packet with each call.
-    std::uint32_t patience()
+    std::uint32_t ticks_to_wait()
     {
         return std::max<std::uint32_t>(timeout_, std::exchange(out_.last_packet_was_full, false));
     }
@@ -317,8 +317,11 @@ int usb2read(void *buffer, std::uint32_t size, std::uint32_t timeout, unsigned n
 {
     mutex_guard guard{usb_lock()};
     out_endpoint &out = EPOutStorage[number];
-    if (std::uint32_t total =
-            reader{number, {static_cast<std::uint8_t *>(buffer), size}, timeout}.read()) {
+    std::uint32_t total =
+        reader{number, {static_cast<std::uint8_t *>(buffer), size}, timeout}.read();
+    if (total > 0) {
+        if (out.is_cancelled)
+            USB_LOG(LOG_DEBUG, "USB_usbdevice: <==usb2read Disconnect %d 0x%X\n", total, buffer);
         pwr_mgr_request_state(pwr_mgr_io_wake(awake_after_read_ms));
         return static_cast<int>(total);
     }
@@ -453,7 +456,7 @@ void usb_dev_init_intf_endpoints(usb_intf_details_t &setting, std::uint16_t bulk
     };
     init_in(setting.InNum, bulk_max_packet, usb_bulk);
     if (setting.IntNum != 0)
-        init_in(setting.IntNum, interrupt_packet, usb_interrupt);
+        init_in(setting.IntNum, usb_interrupt_packet_size, usb_interrupt);
 }
 
 void usb_dev_deinit_intf_endpoints(usb_intf_details_t &setting)

@@ -61,7 +61,7 @@ usb_reply answer_ipp_request(const usb_setup &, usb_request_type type)
 {
     if (type != usb_request_type::class_descriptor)
         return std::nullopt;
-    return usb_bytes{10, 0x21, 1, 1, 0, 4, 0x13, 0x00, 0, 0};
+    return usb_bytes{10, usb_class_descriptor, 1, 1, 0, 4, 0x13, 0x00, 0, 0};
 }
 
 // --- interfaces
@@ -90,7 +90,7 @@ constexpr struct {
 } ipp_alternates[] = {
     {usb_id_printer, usb_id_ipp_a}, {usb_id_scan, usb_id_ipp_b}, {usb_id_http, usb_id_ipp_d}};
 
-// Opens the interface that was just added, with that result. Null after a failure.
+// Opens an interface if `result` says that it was added. Returns null after a failure.
 usb_handle open_added(int result, usb_interface_id id, const char *module, const char *caller)
 {
     usb_handle handle = nullptr;

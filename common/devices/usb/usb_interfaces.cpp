@@ -9,17 +9,8 @@
 
 namespace {
 
-enum descriptor_type : std::uint8_t {
-    type_device = 1,
-    type_configuration = 2,
-    type_string = 3,
-    type_interface = 4,
-    type_endpoint = 5,
-    type_qualifier = 6,
-};
-
 constexpr std::uint16_t usb_version = 0x0200, bcdDevice = 0x0100;
-constexpr std::uint8_t control_packet_size = 64, interrupt_packet_size = 8, interrupt_interval = 8;
+constexpr std::uint8_t interrupt_interval = 8;
 constexpr std::uint8_t self_powered = 0xC0, max_power_2ma = 49;
 constexpr std::size_t fixed_strings = 10;  // the device's three, and seven that are kept free
 constexpr std::size_t longest_string = 126;
@@ -41,13 +32,13 @@ constexpr std::uint8_t high(unsigned value)
     return value >> 8 & 0xFF;
 }
 
-void append(usb_bytes &to, descriptor_type type, const usb_bytes &fields)
+void append(usb_bytes &to, usb_descriptor_type type, const usb_bytes &fields)
 {
     to.insert(to.end(), {low(2 + fields.size()), type});
     to.insert(to.end(), fields.begin(), fields.end());
 }
 
-usb_bytes descriptor(descriptor_type type, const usb_bytes &fields)
+usb_bytes descriptor(usb_descriptor_type type, const usb_bytes &fields)
 {
     usb_bytes whole;
     append(whole, type, fields);
@@ -72,17 +63,18 @@ int add_setting(std::uint16_t id, const usb_intf_config_t &config, std::uint8_t 
 void append_setting(usb_bytes &to, const usb_intf_details_t &setting, std::uint16_t bulk_max_packet)
 {
     const usb_intf_config_t &config = setting.config;
-    append(to, type_interface,
+    append(to, usb_interface_descriptor,
            {setting.bInterfaceNumber, setting.bAlternateSetting, low(2 + config.has_interrupt_in),
             config.bInterfaceClass, config.bInterfaceSubClass, config.bInterfaceProtocol,
             setting.iInterface});
-    append(to, type_endpoint,
+    append(to, usb_endpoint_descriptor,
            {setting.OutNum, usb_bulk, low(bulk_max_packet), high(bulk_max_packet), 0});
-    append(to, type_endpoint,
-           {low(0x80 | setting.InNum), usb_bulk, low(bulk_max_packet), high(bulk_max_packet), 0});
+    append(to, usb_endpoint_descriptor,
+           {low(usb_address_in | setting.InNum), usb_bulk, low(bulk_max_packet),
+            high(bulk_max_packet), 0});
     if (setting.IntNum != 0)
-        append(to, type_endpoint,
-               {low(0x80 | setting.IntNum), usb_interrupt, interrupt_packet_size, 0,
+        append(to, usb_endpoint_descriptor,
+               {low(usb_address_in | setting.IntNum), usb_interrupt, usb_interrupt_packet_size, 0,
                 interrupt_interval});
 }
 
@@ -163,22 +155,23 @@ usb_bytes usb_dev_device_descriptor()
     auto string = [](std::uint8_t index) {
         return low(registry.usb2StringTable[index - 1].empty() ? 0 : index);
     };
-    return descriptor(type_device, {low(usb_version), high(usb_version), 0, 0, 0,
-                                    control_packet_size, low(ids.vendor_id), high(ids.vendor_id),
-                                    low(ids.product_id), high(ids.product_id), low(bcdDevice),
-                                    high(bcdDevice), string(1), string(2), string(3), 1});
+    return descriptor(usb_device_descriptor,
+                      {low(usb_version), high(usb_version), 0, 0, 0, usb_control_packet_size,
+                       low(ids.vendor_id), high(ids.vendor_id), low(ids.product_id),
+                       high(ids.product_id), low(bcdDevice), high(bcdDevice), string(1), string(2),
+                       string(3), 1});
 }
 
 usb_bytes usb_dev_qualifier_descriptor()
 {
-    return descriptor(type_qualifier,
-                      {low(usb_version), high(usb_version), 0, 0, 0, control_packet_size, 1, 0});
+    return descriptor(usb_qualifier_descriptor, {low(usb_version), high(usb_version), 0, 0, 0,
+                                                 usb_control_packet_size, 1, 0});
 }
 
 usb_bytes usb_dev_build_config_descriptor(std::uint16_t bulk_max_packet)
 {
-    usb_bytes whole = descriptor(
-        type_configuration, {0, 0, registry.next_interface, 1, 0, self_powered, max_power_2ma});
+    usb_bytes whole = descriptor(usb_configuration_descriptor, {0, 0, registry.next_interface, 1, 0,
+                                                                self_powered, max_power_2ma});
     for (unsigned number = 0; number < registry.next_interface; ++number) {
         for (unsigned alternate = 0;
              const usb_intf_details_t *setting = usb_dev_find_setting(number, alternate);
@@ -193,7 +186,7 @@ usb_bytes usb_dev_build_config_descriptor(std::uint16_t bulk_max_packet)
 usb_bytes usb_dev_string_descriptor(unsigned index)
 {
     if (index == 0)
-        return descriptor(type_string,
+        return descriptor(usb_string_descriptor,
                           {low(registry.record.language_id), high(registry.record.language_id)});
     bool is_known =
         index <= registry.usb2StringTable.size() && !registry.usb2StringTable[index - 1].empty();
@@ -202,5 +195,5 @@ usb_bytes usb_dev_string_descriptor(unsigned index)
     usb_bytes utf16;
     for (char ch : text)
         utf16.insert(utf16.end(), {low(ch), 0});
-    return descriptor(type_string, utf16);
+    return descriptor(usb_string_descriptor, utf16);
 }

@@ -23,7 +23,7 @@ struct usb_setup {
     bool is_to_host() const { return bmRequestType & 0x80; }
 };
 
-// The data for the host, which may be none; nothing at all for a request that is refused.
+// The data for the host, which may be empty. Without a value the request is stalled.
 using usb_reply = std::optional<usb_bytes>;
 
 enum class usb_request_type : std::uint8_t {
@@ -71,7 +71,7 @@ int usbDevOpen(usb_handle *handle, std::uint16_t id);
 std::deque<usb_intf_details_t> &usb_dev_interfaces();
 usb_intf_details_t *usb_dev_find_intf(std::uint16_t id);
 usb_intf_details_t *usb_dev_find_setting(unsigned interface_number, unsigned alternate);
-// Of the first interface that answers.
+// Offers the request to each interface, and returns the first reply.
 usb_reply usb_dev_dispatch_to_interfaces(const usb_setup &setup, usb_request_type type);
 
 // --- descriptors

@@ -2,7 +2,6 @@
 //
 // At the reduced level all endpoints answer with NAK, and the first NAK wakes the port. At the
 // lowest level the receives stay primed, and the first packet does.
-#include "common/devices/config/usb_config.h"
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_phy.h"
 #include "common/devices/usb/usb_port.h"
@@ -12,7 +11,7 @@
 namespace {
 
 constexpr std::uint8_t power_group = 7;
-constexpr std::uint32_t awake_ms = 500;  // for what the host wants
+constexpr std::uint32_t awake_ms = 500;  // time for the host to repeat its request
 
 struct {
     int driver;
@@ -43,7 +42,7 @@ void go_to_sleep()
     usb_dev_request_nak_mode();
     if (usbd_pwr_level_not_lowest())
         enable_nak_interrupts();
-    unsigned irq = asic_usb_irq(0, 0);
+    unsigned irq = usb_dc_irq();
     irq_detach_handler(irq);
     irq_attach_handler(irq, irq_unvectored, on_wake_interrupt, 0);
     irq_enable(irq);
