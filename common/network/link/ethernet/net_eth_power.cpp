@@ -1,7 +1,7 @@
 // net_eth_power.cpp: MAC and PHY follow the power manager.
 //
 //   on        the MAC in D0
-//   reduced   the same with the lamps off; also while the network has woken a sleeping printer
+//   reduced   the same with the LEDs off; also while the network has woken a sleeping printer
 //   lowest    the MAC in D2: the low-power processor receives, and wakes the core
 //   off       the MAC in D3 and the PHY powered down: no link
 #include "common/base/debug/assert.h"
@@ -57,7 +57,6 @@ eth_mac_wake_config describe_main_interface()
 
 bool enter_lowest_power()
 {
-    DBG_ASSERT(power.state != pwr_mgr_off_e);
     if (power.state == pwr_mgr_lowest_power_e)
         return true;
     if (power.state == pwr_mgr_on_e)
@@ -92,6 +91,10 @@ int net_eth_power_save(std::uint8_t level, std::uint8_t command)
         NET_LINK_LOG(LOG_ERR, "NET_ETH: %s: phy_hndl not found!\n", __func__);
         return refused;
     }
+    // Only "on" leaves a deeper state. The command "eth power off" may have gone deeper than the
+    // power manager asks for.
+    if (level != pwr_mgr_on_e && level < power.state)
+        return accepted;
     bool for_a_moment = command == pwr_mgr_io_power_up_e;
     switch (level) {
     case pwr_mgr_on_e:
@@ -100,8 +103,6 @@ int net_eth_power_save(std::uint8_t level, std::uint8_t command)
         power_up(for_a_moment);
         break;
     case pwr_mgr_reduced_power_e:
-        if (power.state > pwr_mgr_reduced_power_e)
-            return accepted;  // only "on" leaves a deeper state
         power.state = pwr_mgr_reduced_power_e;
         break;
     case pwr_mgr_lowest_power_e:
@@ -109,6 +110,8 @@ int net_eth_power_save(std::uint8_t level, std::uint8_t command)
             return refused;
         break;
     default:
+        if (power.state == pwr_mgr_lowest_power_e)
+            eth_mac_set_power_mode(ETH_MAC_D0);  // the only way out of D2
         eth_mac_set_power_mode(ETH_MAC_D3);
         power.state = pwr_mgr_off_e;
     }

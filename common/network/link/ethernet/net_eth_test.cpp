@@ -131,6 +131,16 @@ TEST_F(NetEth, configures_anew_after_its_power_was_off)
     EXPECT_TRUE(answers_ping());
 }
 
+TEST_F(NetEth, lets_the_printer_sleep_while_its_power_is_off)
+{
+    run_command("eth power off");
+    fall_asleep(PWR_WAKE_TYPE_ALL);
+    after(10s, {expect_sleep});
+    pwr_mgr_request_state(pwr_mgr_full_wake);
+    board.run_for(10s);
+    EXPECT_TRUE(answers_ping());
+}
+
 TEST_F(NetEth, answers_at_once_in_light_sleep)
 {
     fall_asleep(PWR_WAKE_TYPE_REDUCED);
