@@ -177,6 +177,18 @@ TEST_F(Ipv4Config, changes_to_a_static_address_with_one_restart)
     EXPECT_TRUE(has(NET_IFACE_STATUS_IPV4_CONFIGURED));
 }
 
+TEST_F(Ipv4Config, keeps_a_static_gateway_when_a_renewal_comes_before_the_restart)
+{
+    lan.dhcp.lease_s = 100;
+    get_address();
+    lan.dhcp.router = ip("192.168.7.254");
+    board.run_for(47500ms);
+    run_command("net config 192.168.7.50 255.255.255.0 192.168.7.2");
+    board.run_for(5s);
+    EXPECT_THAT(take_dhcp_messages(), ElementsAre(dhcp_server::request, dhcp_server::release));
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_gateway), "192.168.7.2");
+}
+
 TEST_F(Ipv4Config, stays_without_an_address_when_the_static_one_is_unusable)
 {
     net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL |

@@ -205,7 +205,7 @@ net_iface_perm_vars_t net_iface_vars(const net_iface_ctxt &iface)
     return store.slots[iface.iface_enum].vars;
 }
 
-// The user may have entered static values since the client started. These stay.
+// Static values that the user has entered since the client started are kept, here and below.
 void net_iface_store_lease(const net_iface_ctxt &iface, const tm_boot_entry &lease)
 {
     change(iface, [&](vars_t &vars) {
@@ -221,7 +221,10 @@ void net_iface_store_lease(const net_iface_ctxt &iface, const tm_boot_entry &lea
 
 void net_iface_store_var_ipv4_gateway(const net_iface_ctxt &iface, std::uint32_t ipv4_addr)
 {
-    change(iface, [=](vars_t &vars) { vars.ipv4_gateway = ipv4_addr; });
+    change(iface, [=](vars_t &vars) {
+        if (!vars.is_static())
+            vars.ipv4_gateway = ipv4_addr;
+    });
 }
 
 void net_iface_store_var_ipv4_autoip_addr(const net_iface_ctxt &iface, std::uint32_t ipv4_addr)
