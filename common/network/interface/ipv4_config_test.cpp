@@ -81,6 +81,19 @@ TEST_F(Ipv4Config, asks_again_after_a_refused_renewal)
     EXPECT_TRUE(answers_ping());
 }
 
+TEST_F(Ipv4Config, pauses_between_attempts_when_the_server_refuses_its_own_offers)
+{
+    unsigned refusals = 0;
+    lan.dhcp.on_message = [&](const dhcp_server::client_message &message) {
+        if (message.type == dhcp_server::request)
+            lan.dhcp.address.back() = 20 + ++refusals % 2;
+    };
+    board.run_for(12s);
+    EXPECT_THAT(refusals, testing::AllOf(testing::Ge(3u), testing::Le(6u)));
+    lan.dhcp.on_message = nullptr;
+    EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED));
+}
+
 TEST_F(Ipv4Config, falls_back_to_link_local_when_the_lease_expires)
 {
     lan.dhcp.lease_s = 100;

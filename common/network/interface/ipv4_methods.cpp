@@ -10,6 +10,8 @@ namespace {
 // Four sends, with 2, 4, 8 and 16 s for an answer.
 constexpr unsigned boot_sends = 4;
 constexpr unsigned boot_first_timeout_s = 2;
+// Without it, a server that refuses its own offers would be asked as fast as the wire allows.
+constexpr std::uint32_t pause_after_nak_ms = 2000;
 
 enum dhcp_option : std::uint8_t {
     subnet_mask = 1,
@@ -39,6 +41,13 @@ void give_up_method(net_iface_ctxt &iface, ipv4_flag reason)
 {
     iface.ipv4_flags |= reason;
     net_iface_send_msg(NET_IFACE_MSG_IPV4_CONFIG_RETRY, iface);
+}
+
+void give_up_method_after(std::uint32_t delay_ms, net_iface_ctxt &iface, ipv4_flag reason)
+{
+    iface.ipv4_flags |= reason;
+    net_timer_restart_ms(iface.msg_timer_v4autoip, delay_ms,
+                         net_iface_msg_timer_func<NET_IFACE_MSG_IPV4_CONFIG_RETRY>, &iface);
 }
 
 bool open_stack_interface(const net_iface_ctxt &iface)
@@ -91,7 +100,7 @@ void note_first_answer(net_iface_ctxt &iface, int result)
         give_up_method(iface, ipv4_timed_out);
     } else if (result == TM_EPERM && by_dhcp) {
         NET_LOG(LOG_NOTICE, "NET: IPv4 initial DHCP request was NAK'ed on %s\n", iface.name());
-        give_up_method(iface, ipv4_dhcp_nak);
+        give_up_method_after(pause_after_nak_ms, iface, ipv4_dhcp_nak);
     } else if (result == TM_EADDRINUSE && !by_dhcp) {
         NET_LOG(LOG_ERR,
                 "NET: IPv4 BOOTP config failed on %s. A duplicate address is already in use.\n",
@@ -245,12 +254,10 @@ void abandon_autoip_addr(net_iface_ctxt &iface)
 {
     ipv4_cancel_collision_detect(iface);
     net_iface_store_var_ipv4_autoip_addr(iface, 0);
-    iface.ipv4_flags |= ipv4_addr_in_use;
     if (iface.autoip_coll_cnt > most_quick_attempts)
-        net_timer_restart_ms(iface.msg_timer_v4autoip, rate_limit_ms,
-                             net_iface_msg_timer_func<NET_IFACE_MSG_IPV4_CONFIG_RETRY>, &iface);
+        give_up_method_after(rate_limit_ms, iface, ipv4_addr_in_use);
     else
-        net_iface_send_msg(NET_IFACE_MSG_IPV4_CONFIG_RETRY, iface);
+        give_up_method(iface, ipv4_addr_in_use);
 }
 
 // --- conflicts

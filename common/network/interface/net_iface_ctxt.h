@@ -118,7 +118,7 @@ struct net_iface_ctxt {
     bool dhcp_started = false, bootp_started = false;
     std::uint32_t ipv4_lease_start = 0, ipv4_lease_length = 0;  // in the stack's milliseconds
     net_timer_handle_t msg_timer_arp = NET_TIMER_INVALID_HANDLE;
-    net_timer_handle_t msg_timer_v4autoip = NET_TIMER_INVALID_HANDLE;
+    net_timer_handle_t msg_timer_v4autoip = NET_TIMER_INVALID_HANDLE;  // delays any retry
 
     net_iface_ipv6_state ipv6_cfg_state = IPV6_UNCONFIGURED;
     std::uint16_t ipv6_flags = 0;
