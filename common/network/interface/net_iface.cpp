@@ -21,7 +21,7 @@ constexpr std::uint32_t init_timeout_ticks = 10 * TX_TICKS_PER_SECOND;
 constexpr unsigned timer_thread_priority = 12;
 constexpr std::uint32_t timer_period_ticks = 5;
 constexpr std::uint32_t stack_tick_ms = 100;
-constexpr std::int32_t shortest_sleep_s = 2;
+constexpr std::int32_t shortest_sleep_s = 2, longest_sleep_s = 12 * 24 * 3600;
 
 struct {
     std::span<const net_link_config_row_t> links;
@@ -64,15 +64,25 @@ struct {
     }
 }
 
+void wake_before_half_of(std::int32_t seconds)
+{
+    if (seconds != NET_IFACE_INFINITE)
+        asic_pwr_wake_within(std::clamp(seconds / 2, shortest_sleep_s, longest_sleep_s) *
+                             TX_TICKS_PER_SECOND);
+}
+
 // No timer runs while the core sleeps. It wakes in time for an address to be obtained or renewed.
 void limit_sleep(std::uint32_t)
 {
     for (const net_iface_ctxt &iface : g_net_ctxt.ifaces) {
-        std::int32_t lease_s = iface.ipv4_lease_remaining();
         if (iface.ipv4_cfg_state == IPV4_CONFIGURING)
             asic_pwr_wake_within(shortest_sleep_s * TX_TICKS_PER_SECOND);
-        else if (iface.ipv4_lease_length != 0 && lease_s != NET_IFACE_INFINITE)
-            asic_pwr_wake_within(std::max(lease_s / 2, shortest_sleep_s) * TX_TICKS_PER_SECOND);
+        else if (iface.ipv4_lease_length != 0)
+            wake_before_half_of(iface.ipv4_lease_remaining());
+        for (const net_iface_ipv6_addr_t &record : iface.addr_map) {
+            if (record.is_usable() && record.config_method == NET_IFACE_IPV6_CONFIGURED_DHCPV6)
+                wake_before_half_of(record.remaining(record.valid));
+        }
     }
 }
 

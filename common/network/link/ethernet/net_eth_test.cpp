@@ -180,6 +180,21 @@ TEST_F(NetEth, keeps_its_lease_through_a_long_sleep)
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
 }
 
+TEST_F(NetEth, keeps_its_dhcpv6_lease_through_a_long_sleep)
+{
+    lan.dhcp6.serves = true;
+    lan.dhcp6.preferred_s = 300;
+    lan.dhcp6.valid_s = 600;
+    net_iface_var_restore_defaults(index, NET_IFACE_VAR_ALL);
+    board.run_for(30s);
+    lan.dhcp6.heard.clear();
+    fall_asleep(PWR_WAKE_TYPE_ALL);
+    after(2000s, {expect_sleep});
+    board.run_for(5s);
+    EXPECT_THAT(lan.dhcp6.heard, testing::Not(IsEmpty()));
+    EXPECT_THAT(lan.dhcp6.heard, testing::Not(testing::Contains(machine::dhcp6_server::solicit)));
+}
+
 TEST(AwakeEstimator, shortens_the_wake_ups_on_a_busy_network)
 {
     auto wake_time_after = [](std::uint32_t awake_ticks, std::uint32_t asleep_ticks) {
