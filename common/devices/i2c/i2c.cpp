@@ -3,6 +3,7 @@
 #include <cstddef>
 
 #include "common/base/debug/assert.h"
+#include "common/base/debug/memlog.h"
 #include "common/base/memory/memory.h"
 #include "common/base/polling/polling.h"
 #include "common/devices/config/hwconfig.h"
@@ -122,7 +123,7 @@ void i2cInit()
     cpu_spin_delay_usec(settle_usec);
     if (version == version_with_stop) {
         send_stop = true;
-        dbg_printf("I2C: i2cInit: setting the send_stop to true \n");
+        logger_memlog_printf("I2C: i2cInit: setting the send_stop to true \n");
     }
     i2c_cmd_init();
     fBIInitialized = true;

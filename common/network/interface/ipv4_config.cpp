@@ -194,7 +194,7 @@ void ipv4_config_complete(net_iface_ctxt &iface)
                          net_iface_msg_timer_func<NET_IFACE_MSG_IPV4_ARP_ANNOUNCE>, &iface);
     NET_LOG(LOG_NOTICE, "NET: got IPv4 addr %s on %s\n", inet_addr_to_text(setup->address).c_str(),
             iface.name());
-    NET_LOG(LOG_NOTICE, "NET: IPv4 is up on %s\n", iface.name());
+    net_log_step("NET: IPv4 is up on %s\n", iface.name());
     wifi_intf_sta_ip_ready();
     iface.pending_events |= NET_IFACE_EVENT_IPV4;
 }

@@ -59,6 +59,14 @@ TEST_F(Ipv4Config, has_a_lease_within_three_seconds)
     EXPECT_NEAR(lease_remaining(), 3590, 1);
 }
 
+TEST_F(Ipv4Config, shows_only_the_link_and_the_address_on_the_console)
+{
+    ASSERT_TRUE(wait_for(NET_IFACE_STATUS_IPV6_GLOBAL_CONFIGURED, 30s));
+    EXPECT_THAT(board.take_console(),
+                testing::ContainsRegex("ethernet link up\\s+"
+                                       "NET: got IPv4 addr 192.168.7.20 on NetDrvr\\s+$"));
+}
+
 TEST_F(Ipv4Config, follows_a_new_router_at_the_renewal_without_an_event)
 {
     lan.dhcp.lease_s = 100;

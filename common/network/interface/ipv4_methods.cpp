@@ -68,7 +68,7 @@ bool send_probes(const net_iface_ctxt &iface, std::uint32_t address, const arp_p
 
 bool ipv4_start_manual(net_iface_ctxt &iface)
 {
-    NET_LOG(LOG_NOTICE, "NET: starting IPv4 manual config on %s\n", iface.name());
+    net_log_step("NET: starting IPv4 manual config on %s\n", iface.name());
     std::uint32_t address = net_iface_vars(iface).ipv4_addr;
     if (address == 0) {
         NET_LOG(LOG_ERR, "NET: IPv4 manual addr %s is invalid on %s\n",
@@ -189,7 +189,7 @@ bool set_dhcp_options(const net_iface_ctxt &iface)
 
 bool ipv4_start_dhcp(net_iface_ctxt &iface)
 {
-    NET_LOG(LOG_NOTICE, "NET: starting IPv4 DHCP config on %s\n", iface.name());
+    net_log_step("NET: starting IPv4 DHCP config on %s\n", iface.name());
     iface.dhcp_started =
         set_boot_timing(iface) && set_dhcp_options(iface) && open_stack_interface(iface) &&
         net_iface_check(iface, "tfDhcpUserStart",
@@ -200,7 +200,7 @@ bool ipv4_start_dhcp(net_iface_ctxt &iface)
 
 bool ipv4_start_bootp(net_iface_ctxt &iface)
 {
-    NET_LOG(LOG_NOTICE, "NET: starting IPv4 BOOTP config on %s\n", iface.name());
+    net_log_step("NET: starting IPv4 BOOTP config on %s\n", iface.name());
     iface.bootp_started =
         set_boot_timing(iface) && open_stack_interface(iface) &&
         net_iface_check(iface, "tfBootpUserStart",
@@ -214,12 +214,12 @@ bool ipv4_start_bootp(net_iface_ctxt &iface)
 void log_candidate(const net_iface_ctxt &iface, const char *format, std::uint32_t address)
 {
     auto octets = std::bit_cast<std::array<std::uint8_t, 4>>(address);
-    NET_LOG(LOG_NOTICE, format, octets[2], octets[3], iface.name());
+    net_log_step(format, octets[2], octets[3], iface.name());
 }
 
 bool ipv4_start_autoip(net_iface_ctxt &iface)
 {
-    NET_LOG(LOG_NOTICE, "NET: starting IPv4 auto-IP config on %s\n", iface.name());
+    net_log_step("NET: starting IPv4 auto-IP config on %s\n", iface.name());
     if (!open_stack_interface(iface))
         return false;
     std::uint32_t candidate = net_iface_vars(iface).ipv4_autoip_addr;  // 0 after a conflict

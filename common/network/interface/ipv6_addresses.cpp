@@ -55,6 +55,16 @@ void log_address(const net_iface_ctxt &iface, const char *format, const address_
     NET_LOG(LOG_NOTICE, format, inet_addr_to_text(record.address.addr).c_str(), iface.name());
 }
 
+// Every interface has a link-local address, and few users need it.
+void log_new_address(const net_iface_ctxt &iface, const address_record &record)
+{
+    constexpr const char *format = "NET: got IPv6 addr %s on %s\n";
+    if (is_own_link_local(record))
+        net_log_step(format, inet_addr_to_text(record.address.addr).c_str(), iface.name());
+    else
+        log_address(iface, format, record);
+}
+
 // --- the preferred list
 
 // Returns whether the record was listed.
@@ -141,7 +151,7 @@ void complete(net_iface_ctxt &iface, address_record &record)
     record.address.prefix_len = static_cast<std::uint8_t>(prefix_len);
     record.state = NET_IFACE_IPV6_CONFIG_COMPLETE;
     read_lifetimes(iface, record);
-    log_address(iface, "NET: got IPv6 addr %s on %s\n", record);
+    log_new_address(iface, record);
     result = tf6RtAddRoute(iface.treck_interface);
     NET_LOG(LOG_DEBUG, "  tf6RtAddRoute for all ipv6 packet 0x%x\n", result);
 

@@ -94,7 +94,7 @@ void ipv6_local_config_complete(net_iface_ctxt &iface)
         report_internal_error(iface);
         return;
     }
-    NET_LOG(LOG_NOTICE, "NET: IPv6 local is up on %s\n", iface.name());
+    net_log_step("NET: IPv6 local is up on %s\n", iface.name());
     iface.ipv6_cfg_state = IPV6_LOCAL_CONFIGURED;
     iface.pending_events |= NET_IFACE_EVENT_IPV6_LOCAL;
 }
@@ -103,7 +103,7 @@ void ipv6_local_config_complete(net_iface_ctxt &iface)
 void ipv6_global_config_complete(net_iface_ctxt &iface)
 {
     if (iface.ipv6_preferred_addr) {
-        NET_LOG(LOG_NOTICE, "NET: IPv6 global is up on %s\n", iface.name());
+        net_log_step("NET: IPv6 global is up on %s\n", iface.name());
     } else {
         NET_LOG(LOG_INFO, "NET: IPv6 global config timed out on %s\n", iface.name());
         iface.ipv6_flags |= ipv6_global_timed_out;
@@ -133,7 +133,7 @@ void ipv6_finish_close(net_iface_ctxt &iface)
                             NET_IFACE_MSG_IPV6_CLOSE_FINISH);
     iface.dhcpv6_started = false;
     iface.ipv6_cfg_state = IPV6_UNCONFIGURED;
-    NET_LOG(LOG_NOTICE, "NET: IPv6 is down on %s\n", iface.name());
+    net_log_step("NET: IPv6 is down on %s\n", iface.name());
 }
 
 }  // namespace
@@ -141,7 +141,7 @@ void ipv6_finish_close(net_iface_ctxt &iface)
 void ipv6_open_interface(net_iface_ctxt &iface)
 {
     NET_LOG(LOG_DEBUG, "NET: ==>%s\n", __func__);
-    NET_LOG(LOG_NOTICE, "NET: starting IPv6 config on %s\n", iface.name());
+    net_log_step("NET: starting IPv6 config on %s\n", iface.name());
     iface.ipv6_cfg_state = IPV6_CONFIGURING;
     iface.ipv6_flags = 0;
     bool opened = open_in_stack(iface);

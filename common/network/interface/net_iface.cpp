@@ -162,7 +162,7 @@ void net_iface_enumerate_interfaces()
 
 void net_iface_start(std::uintptr_t)
 {
-    NET_LOG(LOG_NOTICE, "NET: starting network\n");
+    net_log_step("NET: starting network\n");
     net_iface_events_init();
     net_iface_state_init();
     net_iface_vars_init();

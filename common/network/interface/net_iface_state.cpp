@@ -113,10 +113,10 @@ void net_iface_open_interface(net_iface_ctxt &iface)
     cancel_reset(iface);
     iface.state = NET_IFACE_STATE_OPENING_INTERFACE;
     iface.pending_events |= NET_IFACE_EVENT_RESET;
-    NET_LOG(LOG_NOTICE, "NET: opening network interface %s\n", iface.name());
+    net_log_step("NET: opening network interface %s\n", iface.name());
     unsigned link_index = net_link_get_active_link(iface.link_handle);
     if (link_index == 0) {
-        NET_LOG(LOG_NOTICE, "NET: link down - aborting open network interface %s\n", iface.name());
+        net_log_step("NET: link down - aborting open network interface %s\n", iface.name());
         return;
     }
     set_ipv6_interface_id(iface, link_index);
@@ -134,7 +134,7 @@ void net_iface_finish_close(net_iface_ctxt &iface)
     if (iface.ipv6_cfg_state != IPV6_UNCONFIGURED)
         return;
     net_iface_check(iface, "tcpip_close_interface", tcpip_close_interface(iface.treck_interface));
-    NET_LOG(LOG_NOTICE, "NET: closed network interface %s\n", iface.name());
+    net_log_step("NET: closed network interface %s\n", iface.name());
     acquire_link(iface);
 }
 

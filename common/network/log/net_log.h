@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/base/debug/logger.h"
+#include "common/base/debug/memlog.h"
 
 constexpr logger_log_id_t net_log_iface = logger_id(LOG_NETWORK, 0);
 constexpr logger_log_id_t net_log_link = logger_id(LOG_NETWORK, 1);
@@ -26,3 +27,12 @@ inline constexpr const char *net_log_submodule_names[] = {
 // For the interface manager and the link layer.
 #define NET_LOG(level, ...) LOG_LINE(net_log_iface, level, __VA_ARGS__)
 #define NET_LINK_LOG(level, ...) LOG_LINE(net_log_link, level, __VA_ARGS__)
+
+// A routine step of an interface, which a user needn't see. It always goes to the log in memory,
+// and to the console from LOG_INFO on.
+template <typename... Arguments>
+void net_log_step(const char *format, Arguments... arguments)
+{
+    logger_memlog_printf(format, arguments...);
+    NET_LOG(LOG_INFO, format, arguments...);
+}

@@ -7,6 +7,7 @@
 #include "common/base/bytes/byte_order.h"
 #include "common/base/bytes/byte_reader.h"
 #include "common/base/debug/dbg.h"
+#include "common/base/debug/memlog.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/text/str.h"
 #include "common/network/services/ttcp/ttcp_transfer.h"
@@ -29,7 +30,7 @@ struct {
 void run_queued_tests(std::uintptr_t)
 {
     for (;;) {
-        dbg_printf("  TTCP Waiting for Cmd...:\n");
+        logger_memlog_printf("  TTCP Waiting for Cmd...:\n");
         ttcp_options options = ttcp.queue.receive();
         dbg_printf("  TTCP Cmd Received\n");
         if (int result = ttcp_run(options))

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/base/debug/dbg.h"
+#include "common/base/debug/memlog.h"
 #include "common/print/parsers/jpeg/jpeg_parser.h"
 #include "common/print/parsers/raster/raster_rows.h"
 #include "common/print/parsers/support/print_parser.h"
@@ -112,6 +113,6 @@ print_parser parser;
 
 void urf_parser_init()
 {
-    dbg_printf("URF: Init\n");
+    logger_memlog_printf("URF: Init\n");
     parser.start(definition);
 }
