@@ -21,6 +21,8 @@ constexpr std::uint32_t TM_INADDR_ANY = 0;
 constexpr std::uint32_t TM_INADDR_LOOPBACK = tm_ipv4(127, 0, 0, 1);
 constexpr std::uint32_t TM_INADDR_BROADCAST = 0xFFFFFFFF;
 constexpr std::uint32_t TM_INADDR_NONE = 0xFFFFFFFF;
+constexpr std::uint32_t TM_LINK_LOCAL_NETWORK = tm_ipv4(169, 254, 0, 0);
+constexpr std::uint32_t TM_LINK_LOCAL_MASK = tm_ipv4(255, 255, 0, 0);
 constexpr tm_in6_addr TM_IN6ADDR_LOOPBACK = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
 
 constexpr int TM_AF_INET = 2;
@@ -38,6 +40,14 @@ struct tm_sockaddr {
     bool operator==(const tm_sockaddr &) const = default;
 };
 
+// Whether a station on a LAN could have this address.
+constexpr bool tm_is_host_address(std::uint32_t address)
+{
+    constexpr std::uint8_t loopback_net = 127, first_multicast_net = 224;
+    std::uint8_t net = std::bit_cast<std::array<std::uint8_t, 4>>(address)[0];
+    return net != 0 && net != loopback_net && net < first_multicast_net;
+}
+
 constexpr bool tm_is_link_local(const tm_in6_addr &address)
 {
     return address[0] == 0xFE && (address[1] & 0xC0) == 0x80;
@@ -53,3 +63,5 @@ std::string inet_addr_to_text(std::uint32_t address);
 std::string inet_addr_to_text(const tm_in6_addr &address);
 // Without the port.
 std::string inet_addr_to_text(const tm_sockaddr &address);
+// Like "02:b7:1a:00:00:01".
+std::string mac_addr_to_text(const tm_mac_addr &address);

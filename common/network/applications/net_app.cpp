@@ -49,7 +49,7 @@ void run_init_functions()
     for (app_ctxt_t *app = registry.newest; app; app = app->next) {
         if (app->functions.init)
             app->functions.init();
-        LOG_LINE(net_log_iface, LOG_INFO, "NETAPP: %s init complete\n", app->name);
+        NET_LOG(LOG_INFO, "NETAPP: %s init complete\n", app->name);
     }
 }
 
@@ -83,7 +83,7 @@ void net_app_register(const char *name, const net_app_func_table *func_table,
     auto *app =
         new (mem_system) app_ctxt_t{NET_APP_CONTEXT_SIGNATURE, registry.newest, name, *func_table};
     if (!app) {
-        LOG_LINE(net_log_iface, LOG_ERR, "NETAPP: error allocating mem for app_ctxt_t\n");
+        NET_LOG(LOG_ERR, "NETAPP: error allocating mem for app_ctxt_t\n");
         return;
     }
     registry.newest = app;
@@ -98,8 +98,7 @@ void net_app_send_msg(net_app_handle_t hndl, std::uint32_t value1, std::uint32_t
     DBG_ASSERT(app->signature == NET_APP_CONTEXT_SIGNATURE);
     tx_status threadx_rcode = registry.queue.send({app, {value1, value2, value3}});
     if (threadx_rcode != TX_SUCCESS)
-        LOG_LINE(net_log_iface, LOG_ERR, "NETAPP: error send g_msg_queue  (threadx_rcode=0x%02x)\n",
-                 threadx_rcode);
+        NET_LOG(LOG_ERR, "NETAPP: error send g_msg_queue  (threadx_rcode=0x%02x)\n", threadx_rcode);
 }
 
 void net_app_init()

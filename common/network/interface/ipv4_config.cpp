@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr std::uint32_t link_local_network = tm_ipv4(169, 254, 0, 0);
-constexpr std::uint32_t link_local_mask = tm_ipv4(255, 255, 0, 0);
 constexpr std::uint32_t announce_delay_ms = 1000;
 
 constexpr std::uint32_t all_methods = NET_IFACE_IPV4_OPTION_MANUAL | NET_IFACE_IPV4_OPTION_DHCP |
@@ -19,8 +17,8 @@ std::uint32_t methods_after_failure(const net_iface_ctxt &iface)
 {
     switch (iface.ipv4_pending_config) {
     case NET_IFACE_IPV4_CONFIGURED_DHCP: {
-        bool server_may_help = iface.ipv4_flags & (ipv4_dhcp_nak | ipv4_lease_expired);
-        return (server_may_help ? +NET_IFACE_IPV4_OPTION_DHCP : 0) | NET_IFACE_IPV4_OPTION_BOOTP |
+        bool has_server = iface.ipv4_flags & (ipv4_dhcp_nak | ipv4_lease_expired);
+        return (has_server ? +NET_IFACE_IPV4_OPTION_DHCP : 0) | NET_IFACE_IPV4_OPTION_BOOTP |
                NET_IFACE_IPV4_OPTION_AUTOIP;
     }
     case NET_IFACE_IPV4_CONFIGURED_BOOTP:
@@ -66,10 +64,10 @@ bool start_first_of(net_iface_ctxt &iface, std::uint32_t candidates)
     return false;
 }
 
-// Leaves the state `passing` and the address removed. Returns false when the stack refuses.
-bool ipv4_unconfig_interface(net_iface_ctxt &iface, net_iface_ipv4_state passing)
+// Enters `state` and removes the address. Returns false when the stack refuses.
+bool ipv4_unconfig_interface(net_iface_ctxt &iface, net_iface_ipv4_state state)
 {
-    if (std::exchange(iface.ipv4_cfg_state, passing) == IPV4_CONFIGURED)
+    if (std::exchange(iface.ipv4_cfg_state, state) == IPV4_CONFIGURED)
         iface.pending_events |= NET_IFACE_EVENT_IPV4;
     stop_method(iface);
     if (!net_iface_check(iface, "tfUnConfigInterface", tfUnConfigInterface(iface.treck_interface),
@@ -126,7 +124,7 @@ std::optional<ipv4_setup> obtained_setup(net_iface_ctxt &iface)
         return take_lease(iface);
     // The own address as gateway puts every destination on the link.
     if (iface.ipv4_pending_config == NET_IFACE_IPV4_CONFIGURED_AUTOIP)
-        return ipv4_setup{iface.ipv4_coll_detect_addr, link_local_mask,
+        return ipv4_setup{iface.ipv4_coll_detect_addr, TM_LINK_LOCAL_MASK,
                           iface.ipv4_coll_detect_addr};
     // The stored address may have changed since it was probed. A reset follows in that case.
     net_iface_perm_vars_t vars = net_iface_vars(iface);
@@ -135,7 +133,7 @@ std::optional<ipv4_setup> obtained_setup(net_iface_ctxt &iface)
 
 void ipv4_add_linklocal_route(const net_iface_ctxt &iface, std::uint32_t address)
 {
-    int error = tfAddStaticRoute(iface.treck_interface, link_local_network, link_local_mask);
+    int error = tfAddStaticRoute(iface.treck_interface, TM_LINK_LOCAL_NETWORK, TM_LINK_LOCAL_MASK);
     if (error != TM_ENOERROR)
         NET_LOG(LOG_ERR, "NET: tfAddStaticRoute failed on %s (addr=%08x, error=%d)\n", iface.name(),
                 address, error);

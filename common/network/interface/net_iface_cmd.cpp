@@ -11,11 +11,6 @@ namespace {
 
 constexpr std::uint32_t ping_ticks = 10 * TX_TICKS_PER_SECOND;
 
-void print_mac(const net_mac_address &mac)
-{
-    cmd_printf("%02x:%02x:%02x:%02x:%02x:%02x\n", mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
-}
-
 void print_address(const char *format, int (*get)(const tm_interface *, std::uint32_t *),
                    const tm_interface *interface)
 {
@@ -33,8 +28,7 @@ void list_links()
         if (net_link_get_name(link, name, sizeof name) != 0)
             continue;
         net_link_get_phys_addr(link, mac.data(), mac.size());
-        cmd_printf("  %-8s: ", name);
-        print_mac(mac);
+        cmd_printf("  %-8s: %s\n", name, mac_addr_to_text(mac).c_str());
     }
     cmd_printf("\nRegistered Interfaces:\n");
 }
@@ -61,10 +55,9 @@ void describe_interface(unsigned index, const char *name)
         cmd_printf("      This interface is not open/up\n");
         return;
     }
-    if (!is_loopback) {
-        cmd_printf("      MAC Address: ");
-        print_mac(tcpip_interface_mac(interface));
-    }
+    if (!is_loopback)
+        cmd_printf("      MAC Address: %s\n",
+                   mac_addr_to_text(tcpip_interface_mac(interface)).c_str());
     print_address("      IP Address : %s\n", tfGetIpAddress, interface);
     print_address("      Subnet Mask: %s\n", tfGetNetMask, interface);
     if (!is_loopback) {

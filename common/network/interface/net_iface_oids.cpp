@@ -14,7 +14,6 @@ namespace {
 
 constexpr int oid_address_in_use = -1000;
 constexpr std::uint32_t all_ipv4_options = 0xF;
-constexpr std::uint8_t first_multicast_octet = 224, loopback_octet = 127;
 
 // --- the frame: each function below takes the index of an interface that exists
 
@@ -185,10 +184,7 @@ int set_ipv4(unsigned index, const oid_value &value)
 int test_host_or_none(unsigned, const oid_value &value)
 {
     std::optional<std::uint32_t> address = parse_ipv4(value.text);
-    std::uint32_t first_octet = be32_to_cpu(address.value_or(0)) >> 24;
-    bool is_host =
-        first_octet != 0 && first_octet != loopback_octet && first_octet < first_multicast_octet;
-    return accept_if(address == 0u || is_host);
+    return accept_if(address && (*address == 0 || tm_is_host_address(*address)));
 }
 
 int test_own_address(unsigned index, const oid_value &value)

@@ -26,8 +26,8 @@ inline tx_status net_thread_create(tx_thread &thread, const char *name, tx_entry
 inline void net_check_created(const char *module, const char *object, tx_status threadx_rcode)
 {
     if (threadx_rcode != TX_SUCCESS)
-        LOG_LINE(net_log_iface, LOG_ERR, "%s: error creating %s (threadx_rcode=0x%02x)\n", module,
-                 object, threadx_rcode);
+        NET_LOG(LOG_ERR, "%s: error creating %s (threadx_rcode=0x%02x)\n", module, object,
+                threadx_rcode);
     DBG_ASSERT_VALUE(threadx_rcode == TX_SUCCESS, threadx_rcode);
 }
 

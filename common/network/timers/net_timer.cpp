@@ -10,6 +10,7 @@
 #include "common/base/shell/cmd.h"
 #include "common/devices/asic/power/asic_pwr.h"
 #include "common/network/log/net_log.h"
+#include "common/network/threads/net_thread.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -119,11 +120,7 @@ void dump(int (*print)(const char *format, ...), const char *prefix)
 
 void net_utils_init()
 {
-    tx_status threadx_rcode = tx_mutex_create(timers.lock, "netUtilsCtxt", true);
-    if (threadx_rcode != TX_SUCCESS)
-        LOG_LINE(net_log_iface, LOG_ERR,
-                 "NET: error creating net_ctxt mutex (threadx_rcode=0x%02x)\n", threadx_rcode);
-    DBG_ASSERT(threadx_rcode == TX_SUCCESS);
+    net_check_created("NET", "net_ctxt mutex", tx_mutex_create(timers.lock, "netUtilsCtxt", true));
     timers.initialized = true;
 }
 
@@ -138,8 +135,7 @@ net_timer_handle_t net_timer_start(std::uint32_t flags, std::uint32_t timer_tick
     mutex_guard guard{timers.lock};
     auto timer = std::ranges::find(timers.slots, false, &net_timer_t::running);
     if (timer == timers.slots.end()) {
-        LOG_LINE(net_log_iface, LOG_ERR, "NET: no timer slots available (max=%d)\n",
-                 NET_TIMER_MAX_HANDLES);
+        NET_LOG(LOG_ERR, "NET: no timer slots available (max=%d)\n", NET_TIMER_MAX_HANDLES);
         net_timer_dump();
     }
     DBG_ASSERT(timer != timers.slots.end());

@@ -139,7 +139,7 @@ void dhcp_client::receive(byte_span message, const tm_mac_addr &sender)
     if (state_ == state::stopped || state_ == state::bound || !reply ||
         reply->transaction != transaction_ || reply->mac != tcpip_interface_mac(&interface_))
         return;
-    if (reply->type != dhcp_type::nak && !is_host_address(reply->entry.address))
+    if (reply->type != dhcp_type::nak && !tm_is_host_address(reply->entry.address))
         return;
 
     if (protocol_ == protocol::bootp) {

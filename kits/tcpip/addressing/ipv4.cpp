@@ -46,7 +46,7 @@ int tfFinishOpenInterface(tm_interface *interface, std::uint32_t address, std::u
 {
     if (!tcpip_interface_is_open(interface))
         return TM_ENETDOWN;
-    if (!tcpip::is_host_address(address))
+    if (!tm_is_host_address(address))
         return TM_EADDRNOTAVAIL;
     settle_on_return settle;
     ip4_addr_t own{address}, netmask{mask};
@@ -110,7 +110,7 @@ int tfDelDefaultGateway(tm_interface *interface)
 // lwIP takes link-local addresses to be on the link anyway.
 int tfAddStaticRoute(tm_interface *interface, std::uint32_t network, std::uint32_t mask)
 {
-    if (network != tcpip::link_local_network || mask != tcpip::link_local_mask)
+    if (network != TM_LINK_LOCAL_NETWORK || mask != TM_LINK_LOCAL_MASK)
         return TM_EOPNOTSUPP;
     interface->has_link_local_route = true;
     return TM_ENOERROR;
@@ -152,7 +152,7 @@ std::uint32_t tfAutoIPPickIpAddress()
 {
     auto pick = [] { return static_cast<std::uint8_t>(1 + tcpip::random_word() % 254); };
     std::uint8_t third = pick();
-    return tcpip::link_local_network | tm_ipv4(0, 0, third, pick());
+    return TM_LINK_LOCAL_NETWORK | tm_ipv4(0, 0, third, pick());
 }
 
 // --- DHCP and BOOTP

@@ -1,6 +1,7 @@
 // address.cpp: addresses as texts, and as lwIP holds them.
 #include "kits/tcpip/address.h"
 
+#include <cstdio>
 #include <cstring>
 
 #include "kits/tcpip/stack/lwip.h"
@@ -55,6 +56,14 @@ std::string inet_addr_to_text(const tm_sockaddr &address)
 {
     return address.family == TM_AF_INET6 ? inet_addr_to_text(address.ipv6)
                                          : inet_addr_to_text(address.ipv4);
+}
+
+std::string mac_addr_to_text(const tm_mac_addr &address)
+{
+    char text[sizeof "00:00:00:00:00:00"];
+    std::snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x", address[0], address[1],
+                  address[2], address[3], address[4], address[5]);
+    return text;
 }
 
 namespace tcpip {

@@ -84,13 +84,6 @@ void add_loopback_interface()
     lwip.rs_count = 0;  // no router solicitations
 }
 
-bool is_host_address(std::uint32_t address)
-{
-    constexpr std::uint32_t loopback_net = 127, first_multicast_net = 224;
-    std::uint32_t net = lwip_ntohl(address) >> 24;
-    return net != 0 && net != loopback_net && net < first_multicast_net;
-}
-
 tm_interface *route_to(const tm_sockaddr &destination, tm_interface *device)
 {
     ip_addr_t to = to_lwip(destination);

@@ -30,8 +30,6 @@ struct tm_interface {
 namespace tcpip {
 
 constexpr unsigned loopback_index = 1;
-constexpr std::uint32_t link_local_network = tm_ipv4(169, 254, 0, 0);
-constexpr std::uint32_t link_local_mask = tm_ipv4(255, 255, 0, 0);
 
 // In the order of their indexes.
 std::list<tm_interface> &interfaces();
@@ -54,9 +52,6 @@ inline std::uint32_t gateway_of(const tm_interface &interface)
 {
     return netif_ip4_gw(&interface.lwip)->addr;
 }
-
-// Whether an Ethernet interface could have this address.
-bool is_host_address(std::uint32_t address);
 
 // The interface that reaches a unicast or broadcast address, or null. With a `device`, only that
 // one is considered.

@@ -56,9 +56,8 @@ std::string line_of(const tm_socket_entry &entry, const char *state)
 
 std::string line_of(const tm_arp_entry &entry)
 {
-    const tm_mac_addr &mac = entry.mac;
-    return line("%-16s %02x:%02x:%02x:%02x:%02x:%02x  %s", inet_addr_to_text(entry.address).c_str(),
-                mac[0], mac[1], mac[2], mac[3], mac[4], mac[5], tfIfIndexToName(entry.interface));
+    return line("%-16s %s  %s", inet_addr_to_text(entry.address).c_str(),
+                mac_addr_to_text(entry.mac).c_str(), tfIfIndexToName(entry.interface));
 }
 
 std::string line_of(const tm_route_entry &entry)
@@ -131,7 +130,7 @@ std::vector<tm_route_entry> tcpip_route_table()
         unsigned index = tcpip_interface_index(&interface);
         table.push_back({own & mask, mask, 0, index});
         if (interface.has_link_local_route)
-            table.push_back({tcpip::link_local_network, tcpip::link_local_mask, 0, index});
+            table.push_back({TM_LINK_LOCAL_NETWORK, TM_LINK_LOCAL_MASK, 0, index});
         if (std::uint32_t gateway = tcpip::gateway_of(interface); gateway != 0)
             table.push_back({0, 0, gateway == own ? 0 : gateway, index});
     }

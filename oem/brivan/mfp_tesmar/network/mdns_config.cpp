@@ -2,7 +2,6 @@
 #include "common/network/services/mdns/mdns_config.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <span>
 #include <utility>
 
@@ -16,7 +15,6 @@
 namespace {
 
 constexpr std::uint32_t longest_item = 512;
-constexpr std::uint32_t MDNS_MAC_ADDR_STR_LEN = 17;
 
 // --- services
 
@@ -30,10 +28,12 @@ bool always()
 {
     return true;
 }
+
+// The scan services and cloud printing aren't in this firmware.
 bool never()
 {
     return false;
-}  // the scan services and cloud printing aren't in this firmware
+}
 
 constexpr struct {
     net_mdns_service_t service;
@@ -98,11 +98,7 @@ std::string product(oid_t)
 
 std::string mac_address(oid_t)
 {
-    tm_mac_addr mac = current_host_identity().mac;
-    char text[MDNS_MAC_ADDR_STR_LEN + 1];
-    std::snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x", mac[0], mac[1], mac[2],
-                  mac[3], mac[4], mac[5]);
-    return text;
+    return mac_addr_to_text(current_host_identity().mac);
 }
 
 std::string uuid(oid_t)
@@ -218,8 +214,8 @@ constexpr entry scanner_txt[] = {txtvers,
                                  {"feeder", "T"},
                                  {"flatbed", "T"}};
 
-constexpr const char *ipp_subtypes[] = {"_ePCL",
-                                        "_universal"};  // the second says that it takes URF
+// The second says that the printer takes URF.
+constexpr const char *ipp_subtypes[] = {"_ePCL", "_universal"};
 
 struct service_details {
     std::string_view service_type;
