@@ -115,7 +115,6 @@ net_iface_ctxt &net_iface_load_link_configuration(net_link_handle_t link_handle)
     int net_iface_rcode = net_iface_instance_get_oem_config(iface.iface_enum, &iface.oem_config);
     DBG_ASSERT_VALUE(net_iface_rcode == NET_IFACE_OK, net_iface_rcode);
     dbg_snprintf(iface.lock_name, sizeof iface.lock_name, "netIface_%s", iface.name());
-    dbg_snprintf(iface.recv_thread_name, sizeof iface.recv_thread_name, "netRecv_%s", iface.name());
     net_check_created("NET", iface.lock_name, tx_mutex_create(iface.lock, iface.lock_name, true));
     return iface;
 }
@@ -129,6 +128,14 @@ void net_iface_bind_treck_interface(net_iface_ctxt &iface, tm_interface *treck_i
             iface.link_handle, treck_interface, iface.treck_idx);
 }
 
+void net_iface_create_recv_thread(net_iface_ctxt &iface)
+{
+    dbg_snprintf(iface.recv_thread_name, sizeof iface.recv_thread_name, "netRecv_%s", iface.name());
+    net_check_created("NET", iface.recv_thread_name,
+                      net_thread_create(iface.recv_thread, iface.recv_thread_name,
+                                        net_iface_recv_interface, iface.iface_enum));
+}
+
 void net_iface_attach_link(net_iface_ctxt &iface)
 {
     NET_LOG(LOG_DEBUG, "NET: ==>%s\n", __func__);
@@ -139,9 +146,7 @@ void net_iface_attach_link(net_iface_ctxt &iface)
         NET_LOG(LOG_ERR, "NET: %s: tfAddInterface error (treck_rcode=%d)\n", __func__, treck_rcode);
     DBG_ASSERT_VALUE(treck_interface, treck_rcode);
     net_iface_bind_treck_interface(iface, treck_interface);
-    net_check_created("NET", iface.recv_thread_name,
-                      net_thread_create(iface.recv_thread, iface.recv_thread_name,
-                                        net_iface_recv_interface, iface.iface_enum));
+    net_iface_create_recv_thread(iface);
 
     iface.state = NET_IFACE_STATE_ACQUIRE_LINK;
     net_link_register_notify(iface.link_handle, net_iface_link_event_func, &iface);

@@ -18,21 +18,26 @@ enum arp_check_result : int { not_asked = -1, address_in_use, address_free };
 
 int registration = -1;
 
-int net_iface_raw_send(int raw_slot, mem_owner<std::uint8_t> frame, int length)
+bool main_link_is_ethernet()
 {
-    if (!frame || length <= 0)
-        return NET_IFACE_FAIL;
     unsigned link_index;
     char link_name[net_link_name_size];
     net_iface_get_link_index(net_iface_main_index(), &link_index);
     net_link_get_name(link_index, link_name, sizeof link_name);
-    if (std::string_view{link_name} == net_link_name_ethernet) {
-        NET_LOG(LOG_DEBUG, "%s ===>etherent\n", __func__);
-        return net_eth_send_raw(std::move(frame), length);
-    }
-    NET_LOG(LOG_DEBUG, "%s ===>wireless\n", __func__);
-    return wifi_intf_sendRaw(raw_slot, std::move(frame), length) < 0 ? NET_IFACE_FAIL
-                                                                     : NET_IFACE_OK;
+    return std::string_view{link_name} == net_link_name_ethernet;
+}
+
+int net_iface_raw_send(int raw_slot, mem_owner<std::uint8_t> frame, int length)
+{
+    if (!frame || length <= 0)
+        return NET_IFACE_FAIL;
+    NET_LOG(LOG_DEBUG, "%s ===>\n", __func__);
+    bool is_wired = main_link_is_ethernet();
+    NET_LOG(LOG_DEBUG, is_wired ? "%s ===>etherent\n" : "%s ===>wireless\n", __func__);
+    int result = is_wired ? net_eth_send_raw(std::move(frame), length)
+                          : wifi_intf_sendRaw(raw_slot, std::move(frame), length);
+    NET_LOG(LOG_DEBUG, "%s <===\n", __func__);
+    return result < 0 ? NET_IFACE_FAIL : NET_IFACE_OK;
 }
 
 // RFC 826.
