@@ -133,7 +133,7 @@ constexpr int TM_CB_WRITE_READY = 0x08;
 constexpr int TM_CB_REMOTE_CLOSE = 0x10;  // the peer has ended its stream
 constexpr int TM_CB_SOCKET_ERROR = 0x20;  // the connection was reset or has timed out
 
-// Runs in whichever thread moved the stack, usually an interface's receive thread. It must not
+// Runs in whichever thread called the stack, usually an interface's receive thread. It must not
 // wait: post a message. Events may be merged, so read until TM_EWOULDBLOCK.
 using tm_socket_callback = void (*)(int socket, int events, void *user);
 // What is already waiting to be read or accepted is reported too. A null callback ends the reports.

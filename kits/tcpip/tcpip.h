@@ -8,7 +8,7 @@
 //   resolver.h     DNS
 //   diagnostics.h  ping, tables and counters
 //
-// The folders below hold the kit's own parts; stack/stack.h is the way in.
+// The subfolders are private to the kit. Start reading them at stack/stack.h.
 //
 // Any kernel thread may call the stack. Interrupt handlers, timer callbacks and outside calls may
 // not, except where a function says so. The stack has no thread of its own.

@@ -109,7 +109,7 @@ void test_lan::serve_icmp(const ip_packet &asked)
     }
 }
 
-// A station that has no address yet gets the answer with all the others.
+// The answer to a station that has no address yet goes to all nodes.
 void test_lan::advertise_neighbour(const ip_address &address, const endpoint &to)
 {
     bool to_all = to.address == ip("::");

@@ -114,7 +114,7 @@ int eth_mac_add_multicast(const eth_address &address);
 // Removes all but the permanent addresses.
 int eth_mac_clear_multicast();
 
-// --- power. Every change leads from D0 or to it.
+// --- power. There is no direct change between D2 and D3.
 
 enum eth_mac_power_mode : std::uint8_t {
     ETH_MAC_D0 = 0,  // on

@@ -62,42 +62,42 @@ int show_state(int argc, char **argv)
     return CMD_OK;
 }
 
+struct counter {
+    const char *label;
+    std::uint32_t eth_mac_driver_stats::*value;
+};
+
+#define COUNTER(name) (counter{#name ":", &eth_mac_driver_stats::name})
+constexpr counter counters[] = {
+    COUNTER(rx_frames),
+    COUNTER(rx_g_frames),
+    COUNTER(rx_bytes),
+    COUNTER(rx_late_collision_errs),
+    COUNTER(rx_giant_frame_errs),
+    COUNTER(rx_crc_errs),
+    COUNTER(rx_ip_chksum_offload_errs),
+    COUNTER(rx_tcp_chksum_offload_errs),
+    COUNTER(rx_misc_errs),
+    COUNTER(tx_frames),
+    COUNTER(tx_g_frames),
+    COUNTER(tx_bytes),
+    COUNTER(tx_ip_chksum_offload_errs),
+    COUNTER(tx_tcp_chksum_offload_errs),
+    COUNTER(tx_jabber_errs),
+    COUNTER(tx_frame_flushed_errs),
+    COUNTER(tx_underflow_errs),
+    COUNTER(tx_bad_carrier_errs),
+    COUNTER(tx_late_collision_errs),
+    COUNTER(tx_excess_collision_errs),
+    COUNTER(tx_excess_deferral_errs),
+    COUNTER(tx_deferral_cnt),
+    COUNTER(tx_collision_cnt),
+    COUNTER(tx_misc_errs),
+};
+#undef COUNTER
+
 int show_stats(int argc, char **)
 {
-#define COUNTER(name)                                                                              \
-    {                                                                                              \
-#name ":", &eth_mac_driver_stats::name                                                     \
-    }
-    static constexpr struct {
-        const char *label;
-        std::uint32_t eth_mac_driver_stats::*value;
-    } counters[] = {
-        COUNTER(rx_frames),
-        COUNTER(rx_g_frames),
-        COUNTER(rx_bytes),
-        COUNTER(rx_late_collision_errs),
-        COUNTER(rx_giant_frame_errs),
-        COUNTER(rx_crc_errs),
-        COUNTER(rx_ip_chksum_offload_errs),
-        COUNTER(rx_tcp_chksum_offload_errs),
-        COUNTER(rx_misc_errs),
-        COUNTER(tx_frames),
-        COUNTER(tx_g_frames),
-        COUNTER(tx_bytes),
-        COUNTER(tx_ip_chksum_offload_errs),
-        COUNTER(tx_tcp_chksum_offload_errs),
-        COUNTER(tx_jabber_errs),
-        COUNTER(tx_frame_flushed_errs),
-        COUNTER(tx_underflow_errs),
-        COUNTER(tx_bad_carrier_errs),
-        COUNTER(tx_late_collision_errs),
-        COUNTER(tx_excess_collision_errs),
-        COUNTER(tx_excess_deferral_errs),
-        COUNTER(tx_deferral_cnt),
-        COUNTER(tx_collision_cnt),
-        COUNTER(tx_misc_errs),
-    };
-#undef COUNTER
     if (argc != 1)
         return CMD_USAGE_ERROR;
     // A copy, since printing may wait for the network.

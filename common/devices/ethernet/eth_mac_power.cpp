@@ -220,7 +220,7 @@ void eth_mac_pwr_trans_D2_to_D0()
     ETH_TRACE("ETH_MAC: ==>%s\n", __func__);
     if (eth_mac_get_link_status() != bus_read8(lp_link_option))
         eth_mac_report_link_change();
-    // The shutdown stops the MAC whoever holds it open.
+    // A shutdown may have stopped the MAC in D2, in spite of the extra reference.
     if (!bus_read8(lp_mac_is_open) || !mac.is_started()) {
         eth_mac_attach_interrupt();
         return;

@@ -1,7 +1,7 @@
 // eth_phy.h: the Ethernet PHY, as far as IEEE 802.3 clause 22 defines it. What belongs to the
 // chip's maker is in eth_phy_vnd.h.
 //
-// There is one PHY. The layer has no lock: its callers take turns.
+// There is one PHY. The layer has no lock: its callers serialise their calls.
 #pragma once
 
 #include <cstdint>

@@ -193,7 +193,7 @@ int leave_power_down(std::uint16_t control)
                                                                     : ETH_PHY_FAIL;
 }
 
-// The lamps stay dark while only input and output are on for a moment.
+// The LEDs stay off during a short wake-up for I/O.
 int power_up(std::uint8_t command)
 {
     if (command != pwr_mgr_io_power_up_e)

@@ -65,7 +65,7 @@ struct eth_phy_vnd_api {
     std::uint32_t (*vnd_validate_link_config)(std::uint32_t flags);
     // Returns what to write into the control register for the change to take effect.
     std::uint16_t (*vnd_set_link_config)(std::uint16_t old_control, std::uint16_t new_control);
-    int (*vnd_set_outputs)(bool on);  // the lamps of the socket
+    int (*vnd_set_outputs)(bool on);  // the LEDs of the socket
     int (*vnd_power_save)(std::uint8_t level, std::uint8_t command);
     void (*vnd_register_link_notify)(void (*notify_func)());
 };

@@ -1,4 +1,4 @@
-// document_fixture.h: small documents for tests of the roads that lead to the parsers.
+// document_fixture.h: small documents for tests of the ports that feed the parsers.
 #pragma once
 
 #include <array>
@@ -45,7 +45,7 @@ inline std::string urf_document(std::uint8_t pages = 1, unsigned bar_rows = 20)
     return document;
 }
 
-// Plays a protocol's receive function: gives its data, and then behaves as `then` says.
+// Stands in for a protocol's receive function: gives its data, and then behaves as `then` says.
 struct test_sender {
     enum ending { ends, stays_silent, breaks };
 

@@ -378,7 +378,7 @@ void net_io_cancel(net_io_session *session)
     session->data_has_ended = true;
     if (session->job.info)
         print_job_info_cancel(session->job.info);
-    // Its pipe may be waiting behind a job that has no paper.
+    // Don't wait for the parsers: the pipe may be queued behind a job that is out of paper.
     if (session->is_active && !session->job.is_open)
         deactivate(*session);
 }

@@ -44,7 +44,8 @@ unsigned multihome_of(const net_iface_ctxt &iface, const address_record &record)
     return static_cast<unsigned>(&record - iface.addr_map.data());
 }
 
-// The one that IPv6 can't do without. A link-local address from elsewhere is merely not listed.
+// The automatic link-local address, without which IPv6 closes. Other link-local addresses (a
+// static one, say) are only left out of the preferred list.
 bool is_own_link_local(const address_record &record)
 {
     return record.config_method == NET_IFACE_IPV6_CONFIGURED_LINKLOCAL;
@@ -85,13 +86,13 @@ void ipv6_addr_list_insert(net_iface_ctxt &iface, address_record &record)
 {
     if (tm_is_link_local(record.address.addr))
         return;
-    auto yields = [&](const address_record &listed) {
+    auto ranks_lower = [&](const address_record &listed) {
         if (listed.state != record.state)
             return listed.state > record.state;
         return listed.remaining(listed.preferred) < record.remaining(record.preferred);
     };
     address_record **link = &iface.ipv6_preferred_addr;
-    while (*link && !yields(**link))
+    while (*link && !ranks_lower(**link))
         link = &(*link)->next;
     record.next = *link;
     *link = &record;

@@ -31,7 +31,7 @@ struct {
     tx_thread timer_thread;
 } g_net_ctxt;
 
-// --- the threads that move the stack
+// --- the threads that drive the stack
 
 [[noreturn]] void net_iface_recv_interface(std::uintptr_t iface_enum)
 {

@@ -202,7 +202,7 @@ void net_iface_set_ipv4_config_method(const net_iface_ctxt &iface, net_iface_ipv
 std::optional<tm_boot_entry> net_iface_lease(const net_iface_ctxt &iface,
                                              net_iface_ipv4_method method);
 
-// The frame of a getter: clears `*out`, looks the interface up, and stores what `get` returns.
+// What all getters share: clears `*out`, looks the interface up, and stores what `get` returns.
 template <typename Value, typename Get>
 int net_iface_query(unsigned index, Value *out, Get get)
 {

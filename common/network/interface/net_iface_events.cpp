@@ -7,7 +7,7 @@
 
 struct net_iface_event_node {
     net_iface_event_node *next;
-    std::uint64_t serial;  // falls along the list
+    std::uint64_t serial;  // decreases along the list
     const net_iface_ctxt *iface;
     std::uint32_t event_mask;
     net_iface_event_cb callback;

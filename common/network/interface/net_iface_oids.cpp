@@ -15,7 +15,7 @@ namespace {
 constexpr int oid_address_in_use = -1000;
 constexpr std::uint32_t all_ipv4_options = 0xF;
 
-// --- the frame: each function below takes the index of an interface that exists
+// --- table entries. Each function below takes the index of an interface that exists
 
 using getter = int (*)(unsigned index, oid_reply &reply);
 using setter = int (*)(unsigned index, const oid_value &value);
@@ -198,7 +198,7 @@ int test_mask(unsigned, const oid_value &value)
     return accept_if(mask != 0 && std::has_single_bit(~mask + 1));
 }
 
-// Without a link nobody can be asked; the address is probed anyway before it is used.
+// Without a link the check is skipped: the address is probed again before it is used.
 int set_own_address(unsigned index, std::uint32_t address)
 {
     std::uint32_t current;

@@ -53,7 +53,7 @@ struct {
     net_mailbox<net_iface_msg_t, NET_IFACE_NUM_MSGS * NET_MAX_INTERFACES> mailbox;
     net_iface_ipv4_state last_ipv4_cfg_state = IPV4_UNCONFIGURED;
     void (*hostname_hook)(unsigned iface_enum) = nullptr;
-} machine;
+} state_machine;
 
 // --- delayed work after changed settings
 
@@ -61,7 +61,7 @@ void cancel_reset(net_iface_ctxt &iface)
 {
     net_timer_cancel(iface.timer_hndl_reset);
     net_timer_cancel(iface.timer_hndl_hostname);
-    machine.mailbox.withdraw({NET_IFACE_MSG_NET_RESET, &iface});
+    state_machine.mailbox.withdraw({NET_IFACE_MSG_NET_RESET, &iface});
     iface.reset_includes_ipv4 = false;
 }
 
@@ -82,8 +82,8 @@ void schedule_reset(net_iface_ctxt &iface, bool includes_ipv4)
 void net_hostname_timer_func(void *user_data)
 {
     const auto &iface = *static_cast<net_iface_ctxt *>(user_data);
-    if (machine.hostname_hook)
-        machine.hostname_hook(iface.iface_enum);
+    if (state_machine.hostname_hook)
+        state_machine.hostname_hook(iface.iface_enum);
     net_iface_notify_event(iface, NET_IFACE_EVENT_IPV4);
 }
 
@@ -203,7 +203,7 @@ void handle(net_iface_msg_type_t type, net_iface_ctxt &iface)
         ipv6_handle_message(iface, type);
         reopen_ipv6_when_closed(iface);
     }
-    machine.last_ipv4_cfg_state = iface.ipv4_cfg_state;
+    state_machine.last_ipv4_cfg_state = iface.ipv4_cfg_state;
 }
 
 // Returns the events for the observers.
@@ -220,13 +220,13 @@ std::uint32_t handle_locked(net_iface_msg_type_t type, net_iface_ctxt &iface)
 
 void net_iface_state_init()
 {
-    net_check_created("NET", "g_msg_queue", machine.mailbox.create("netdrvr"));
+    net_check_created("NET", "g_msg_queue", state_machine.mailbox.create("netdrvr"));
 }
 
 void net_iface_state_loop()
 {
     for (;;) {
-        auto [type, iface] = machine.mailbox.receive();
+        auto [type, iface] = state_machine.mailbox.receive();
         std::uint32_t events = handle_locked(type, *iface);
         for (net_iface_event event : event_order) {
             if (events & event)
@@ -237,14 +237,14 @@ void net_iface_state_loop()
 
 void net_iface_send_msg(net_iface_msg_type_t type, net_iface_ctxt &iface)
 {
-    machine.mailbox.post({type, &iface});
+    state_machine.mailbox.post({type, &iface});
 }
 
 void net_iface_withdraw_msgs(net_iface_ctxt &iface, net_iface_msg_type_t first,
                              net_iface_msg_type_t last)
 {
     for (unsigned type = first; type <= last; ++type)
-        machine.mailbox.withdraw({static_cast<net_iface_msg_type_t>(type), &iface});
+        state_machine.mailbox.withdraw({static_cast<net_iface_msg_type_t>(type), &iface});
 }
 
 void net_iface_link_event_func(net_link_event_t event, void *user_data)
@@ -295,10 +295,10 @@ void net_iface_timer_cancel(unsigned index)
 
 void net_iface_set_hostname_hook(void (*nbns_name_reregister)(unsigned iface_enum))
 {
-    machine.hostname_hook = nbns_name_reregister;
+    state_machine.hostname_hook = nbns_name_reregister;
 }
 
 net_iface_ipv4_state net_iface_get_last_ipv4_cfg_state()
 {
-    return machine.last_ipv4_cfg_state;
+    return state_machine.last_ipv4_cfg_state;
 }

@@ -19,14 +19,13 @@ constexpr unsigned longest_ipv6_prefix = 128;
 constexpr std::uint32_t vars_t::*dns_fields[] = {&vars_t::ipv4_dns_primary,
                                                  &vars_t::ipv4_dns_secondary};
 
-// By net_iface_var_id_t.
-#define FIELD(name)                                                                                \
-    {                                                                                              \
-        offsetof(vars_t, name), sizeof(vars_t::name)                                               \
-    }
-constexpr struct {
+struct field_place {
     std::size_t offset, size;
-} fields[] = {
+};
+
+// By net_iface_var_id_t.
+#define FIELD(name) (field_place{offsetof(vars_t, name), sizeof(vars_t::name)})
+constexpr field_place fields[] = {
     FIELD(hostname_origin),    FIELD(domain_origin),
     FIELD(hostname),           FIELD(domain),
     FIELD(ipv4_enabled),       FIELD(ipv4_config_options),
@@ -99,7 +98,7 @@ outcome change(const net_iface_ctxt &iface, Edit edit)
 
 using notify_func = void (*)(net_iface_ctxt &iface);
 
-// The frame of a setter. `notify` may be null.
+// What all setters share. `notify` may be null.
 template <typename Edit>
 int change(unsigned index, notify_func notify, Edit edit)
 {

@@ -117,5 +117,5 @@ enum net_iface_var_id_t : std::uint8_t {
 // Restarts the interface even if nothing has changed.
 int net_iface_var_restore_defaults(unsigned index, net_iface_var_id_t selector);
 
-// Calls off the pending restart, for who has put changed settings back as they were.
+// Cancels the pending restart. For a caller that has undone its changes.
 void net_iface_timer_cancel(unsigned index);

@@ -48,20 +48,20 @@ struct net_link_msg_t {
 struct {
     net_mailbox<net_link_msg_t, NET_LINK_NUM_MSGS * NET_MAX_INTERFACES> mailbox;
     tx_thread thread;
-} machine;
+} state_machine;
 
 template <net_link_msg_type_t type>
 void post(void *link)
 {
-    machine.mailbox.post({type, static_cast<net_link_t *>(link)});
+    state_machine.mailbox.post({type, static_cast<net_link_t *>(link)});
 }
 
-// The timer may have expired already, behind the message that is being handled.
+// The timer may have expired already, and its message may be in the mailbox.
 void cancel_confirmation(net_link_t &link)
 {
     net_timer_cancel(link.timer);
-    machine.mailbox.withdraw({NET_LINK_MSG_UP, &link});
-    machine.mailbox.withdraw({NET_LINK_MSG_DOWN, &link});
+    state_machine.mailbox.withdraw({NET_LINK_MSG_UP, &link});
+    state_machine.mailbox.withdraw({NET_LINK_MSG_DOWN, &link});
 }
 
 void request(const net_link_t &link, int flag)
@@ -151,7 +151,7 @@ void cancel_up_delay(net_link_t &link)
     cancel_confirmation(link);
 }
 
-void let_go_before_up(net_link_t &link)
+void acknowledge_down_before_up(net_link_t &link)
 {
     cancel_up_delay(link);
     request(link, NET_LINK_IOCTL_DOWN_ACK);
@@ -198,7 +198,7 @@ void begin_down_delay(net_link_t &link)
         confirm_down(link);
 }
 
-// A link in reserve may have become the best one while it was away.
+// A standby link may have become the best one meanwhile.
 void cancel_down_delay(net_link_t &link)
 {
     NET_LINK_LOG(LOG_INFO, "NET_LINK: canceling %s link down timer\n", link.name());
@@ -239,7 +239,7 @@ constexpr struct {
 } transitions[] = {
     {NET_LINK_STATE_DOWN, NET_LINK_MSG_UP_EVENT, begin_up_delay},
     {NET_LINK_STATE_UP_DELAY, NET_LINK_MSG_DOWN_EVENT, cancel_up_delay},
-    {NET_LINK_STATE_UP_DELAY, NET_LINK_MSG_DOWN_PENDING, let_go_before_up},
+    {NET_LINK_STATE_UP_DELAY, NET_LINK_MSG_DOWN_PENDING, acknowledge_down_before_up},
     {NET_LINK_STATE_UP_DELAY, NET_LINK_MSG_UP, confirm_up},
     {NET_LINK_STATE_UP, NET_LINK_MSG_DOWN_PENDING, announce_down_pending},
     {NET_LINK_STATE_UP, NET_LINK_MSG_RESET, announce_reset},
@@ -267,13 +267,13 @@ void handle(net_link_msg_type_t type, net_link_t &link)
 void net_link_state_loop(std::uintptr_t)
 {
     for (;;) {
-        auto [type, link] = machine.mailbox.receive();
+        auto [type, link] = state_machine.mailbox.receive();
         handle(type, *link);
     }
 }
 
-// A link that contradicts itself within its delay is held up for a second, so that one that flaps
-// causes few events.
+// When a link changes back within its delay, the driver's thread sleeps for a second, so that a
+// flapping link causes few events.
 void report_change(net_link_t &link, net_link_event_t link_event)
 {
     bool up = link_event == NET_LINK_EVENT_UP;
@@ -287,7 +287,7 @@ void report_change(net_link_t &link, net_link_event_t link_event)
                      up ? "down" : "up", link.state, link_event);
         tx_thread_sleep(bounce_pause_ticks);
     }
-    machine.mailbox.post({up ? NET_LINK_MSG_UP_EVENT : NET_LINK_MSG_DOWN_EVENT, &link});
+    state_machine.mailbox.post({up ? NET_LINK_MSG_UP_EVENT : NET_LINK_MSG_DOWN_EVENT, &link});
 }
 
 }  // namespace
@@ -306,7 +306,7 @@ void net_link_event_handler(net_link_event_t link_event, void *user_data)
 
 void net_link_state_init()
 {
-    net_check_created("NET_LINK", "g_net_link_msg_queue", machine.mailbox.create("netlink"));
+    net_check_created("NET_LINK", "g_net_link_msg_queue", state_machine.mailbox.create("netlink"));
 }
 
 void net_link_state_start()
@@ -317,5 +317,5 @@ void net_link_state_start()
                                post<NET_LINK_MSG_ENABLE_LINKS>, composite.members[0]);
     }
     net_check_created("NET_LINK", "thread net_link_start",
-                      net_thread_create(machine.thread, "netLink", net_link_state_loop));
+                      net_thread_create(state_machine.thread, "netLink", net_link_state_loop));
 }

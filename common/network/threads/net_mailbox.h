@@ -29,7 +29,7 @@ public:
         tx_event_flags_set(posted_, 1, TX_OR);
     }
 
-    // For an event whose cause has been called off.
+    // Removes the event, if it is pending.
     void withdraw(const Event &event)
     {
         irq_guard masked;

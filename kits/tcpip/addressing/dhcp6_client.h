@@ -16,7 +16,7 @@ public:
 
     // It solicits as soon as the link-local address is ready.
     void start();
-    // Stops without a word to the server or a report.
+    // Stops without telling the server or the callback.
     void abandon();
     // Gives the addresses back, stops, and reports that.
     void release();

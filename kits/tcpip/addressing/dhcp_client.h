@@ -13,12 +13,12 @@ public:
     explicit dhcp_client(tm_interface &interface) : interface_{interface} {}
 
     int start(protocol chosen, tm_boot_callback callback);
-    // Stops without a word to the server or a report.
+    // Stops without telling the server or the callback.
     void stop();
     // Gives a DHCP lease back, and stops.
     void release();
 
-    // Which of the two it was last started for.
+    // Whether it was last started for that protocol.
     bool speaks(protocol asked) const { return protocol_ == asked; }
     std::optional<tm_boot_entry> lease(protocol asked) const;
 

@@ -26,7 +26,7 @@ public:
     bool is_open() const { return slots_[0].has_value(); }
 
     void add_manual(const tm_in6_addr &address, unsigned prefix_length);
-    // Adds or updates it. Returns false when it can't be had.
+    // Adds or updates it. Returns false when it is unusable, or no slot is free.
     bool lease(const tm_6_boot_entry::leased &leased);
     void remove_leased();
     void remove(const record &removed);

@@ -18,7 +18,7 @@ class port {
 public:
     explicit port(tm_interface &interface) : interface_{interface} {}
 
-    // These only take note, for serve(): lwIP's callbacks may use them.
+    // These only queue work for serve(), so lwIP's callbacks may use them.
     void send(frame outgoing);
     void join_multicast(const tm_mac_addr &address);
     void leave_multicast(const tm_mac_addr &address);

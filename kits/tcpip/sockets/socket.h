@@ -29,7 +29,7 @@ public:
     virtual int send(byte_span data, const tm_sockaddr *to) = 0;
     virtual int receive(std::span<std::uint8_t> buffer, bool peek, tm_sockaddr &from,
                         tm_packet_info &info) = 0;
-    // Lets go of everything in lwIP.
+    // Releases what the socket holds in lwIP.
     virtual void close(bool reset) = 0;
     // `options` or `device` have changed.
     virtual void apply_options() {}

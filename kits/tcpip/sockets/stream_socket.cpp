@@ -160,7 +160,7 @@ void stream_socket::apply_options()
     tcp_bind_netif(pcb_, device ? &device->lwip : nullptr);
     pcb_->ttl = static_cast<u8_t>(options[TM_IP_TTL]);
     if (phase_ == phase::listening)
-        return;  // its control block ends here
+        return;  // a listener's control block lacks the fields below
 
     if (options[TM_TCP_NODELAY])
         tcp_nagle_disable(pcb_);

@@ -12,7 +12,7 @@ constexpr unsigned most_socketless_connections = 256;
 
 void start_tcp_limits();
 
-// Enforces those limits. It is due before each new connection, in either direction.
+// Enforces those limits. Call it before each new connection, in either direction.
 void make_room_for_connection();
 
 // Whether a connection has this port of ours, also one that has outlived its socket.

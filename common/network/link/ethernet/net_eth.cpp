@@ -177,7 +177,8 @@ int net_eth_send(tm_interface *, std::uint8_t *data, int length, int last)
     return send_frame(data, length, stack_tx_frame);
 }
 
-// The interface is noted first: the stack must hear of the very first frame, or it lags for good.
+// The interface is stored first. The stack reads one frame for each that is announced, so after a
+// missed announcement it would always be a frame behind.
 int net_eth_open(tm_interface *interface)
 {
     mutex_guard guard{g_net_eth.lock};

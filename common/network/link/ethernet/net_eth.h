@@ -26,7 +26,7 @@ int net_eth_get_link_speed(eth_link_option *option);
 // Either may be null.
 int net_eth_get_stats(eth_mac_rx_stats *rx_stats, eth_mac_tx_stats *tx_stats);
 
-// Sends a whole frame, past the stack.
+// Sends a whole frame, bypassing the stack.
 int net_eth_send_raw(mem_owner<std::uint8_t> frame, int length);
 
 // Stops the MAC, before the printer goes off.
