@@ -11,6 +11,7 @@ struct counts {
 };
 
 stored_record<counts> counters;
+counts in_flash;  // what readers get, so that no power failure takes back a count that they saw
 
 int load_counters(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
                   std::uintptr_t)
@@ -19,6 +20,15 @@ int load_counters(nvram_init_type_t init_type, std::uint32_t, void *location, st
         return counters.take(location);
     // At the start these are zeros; at a reset of the settings, the counts so far.
     return counters.put(*counters, location);
+}
+
+// A record for each sheet erases a block of the flash once in some 20,000 sheets.
+template <typename Change>
+void store(Change change)
+{
+    counters.change(change);
+    nvram_flush();
+    in_flash = *counters;
 }
 
 }  // namespace
@@ -46,12 +56,12 @@ page_counter page_counter_of(media_size_t size)
 
 std::uint32_t page_counters_get(page_counter counter)
 {
-    return counters->pages[counter];
+    return in_flash.pages[counter];
 }
 
 void page_counters_add(media_size_t size)
 {
-    counters.change([=](counts &stored) {
+    store([=](counts &stored) {
         ++stored.pages[pages_total];
         ++stored.pages[page_counter_of(size)];
     });
@@ -59,10 +69,11 @@ void page_counters_add(media_size_t size)
 
 void page_counters_clear()
 {
-    counters.change([](counts &stored) { stored = {}; });
+    store([](counts &stored) { stored = {}; });
 }
 
 void page_counters_init()
 {
     counters.open("PCNT", record_version, load_counters);
+    in_flash = *counters;
 }

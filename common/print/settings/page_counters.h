@@ -1,5 +1,5 @@
 // page_counters.h: how many pages the printer has delivered in its life, by size. No reset of the
-// settings clears them.
+// settings clears them. A count that anyone has read is in the flash already.
 #pragma once
 
 #include <cstdint>
@@ -21,8 +21,8 @@ enum page_counter : std::uint8_t {
 page_counter page_counter_of(media_size_t size);
 
 std::uint32_t page_counters_get(page_counter counter);
+// Both wait for the flash.
 void page_counters_add(media_size_t size);
-// For the service command.
 void page_counters_clear();
 
 void page_counters_init();

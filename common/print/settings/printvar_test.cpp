@@ -70,6 +70,20 @@ TEST_F(PrintSettings, outlive_the_power_and_only_the_counters_a_reset)
     });
 }
 
+// Parsers keep the settings' write thread from running, as this test's own thread does.
+TEST_F(PrintSettings, never_lose_a_count_that_was_read_when_the_power_fails)
+{
+    run([](test_board &) {
+        start();
+        page_counters_add(media_a4);
+        EXPECT_EQ(number(OID_PRINT_TOTAL_PAGE_COUNT), 1u);
+    });
+    run([](test_board &) {
+        start();
+        EXPECT_EQ(number(OID_PRINT_TOTAL_PAGE_COUNT), 1u);
+    });
+}
+
 TEST_F(PrintSettings, replace_what_the_engine_cannot_do)
 {
     run([](test_board &) {

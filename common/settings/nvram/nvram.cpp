@@ -42,6 +42,7 @@ tx_mutex NVMLock;  // the content of the blocks
 struct {
     bool started = false;
     tx_mutex init_functions;  // held while owners are called, one after the other
+    tx_mutex flash_writer;    // held by the one thread that writes the flash's log
     tx_semaphore all_written;
     tx_event_flags events;
     tx_thread write_thread;
@@ -57,6 +58,12 @@ bool write_changes(block_store &store)
         return true;
     LOG_LINE(log_id, LOG_ERR, "NVRAM: settings can't be written\n");
     return false;
+}
+
+bool write_flash_changes()
+{
+    mutex_guard guard{nvram.flash_writer};
+    return write_changes(nvram.flash);
 }
 
 // The EEPROM's bus has no power while the printer sleeps, which it never does during start-up. The
@@ -79,7 +86,7 @@ void run_write_thread(std::uintptr_t)
         std::uint32_t flags = 0;
         tx_event_flags_get(nvram.events, flag_changed | flag_report, TX_OR_CLEAR, &flags,
                            all_written ? TX_WAIT_FOREVER : retry_ticks);
-        all_written = write_changes(nvram.flash);
+        all_written = write_flash_changes();
         all_written &= write_eeprom_changes();
         backup_log_write_lines();
         if (flags & flag_report)
@@ -91,6 +98,7 @@ void create_objects()
 {
     tx_mutex_create(NVMLock, "NVMLock", true);
     tx_mutex_create(nvram.init_functions, "NVRAMUseInitFuncList", true);
+    tx_mutex_create(nvram.flash_writer, "NVRAMFlashWriter", true);
     tx_semaphore_create(nvram.all_written, "NVMWaitSem", 0);
     tx_event_flags_create(nvram.events, "NVRAMWR");
     nvram.power_client = pwr_mgr_get_uid("nvram");
@@ -227,6 +235,13 @@ int nvram_set_var(nvram_handle_t *handle, const void *data)
     DBG_ASSERT(handle != NULL);
     DBG_ASSERT(data != NULL);
     return write_block(*handle->store, handle->label, handle->version, data, handle->size) ? 0 : -1;
+}
+
+// After a failure the write thread tries again, since every change wakes it.
+void nvram_flush()
+{
+    if (nvram.started)
+        write_flash_changes();
 }
 
 int nvram_delete_var(const char *label)

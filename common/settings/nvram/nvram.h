@@ -44,6 +44,9 @@ int nvram_register_eeprom_var(nvram_handle_t **handle, const char *label, std::u
 
 // Queues a write of the whole block from `data`, which is copied. Returns -1 when memory is short.
 int nvram_set_var(nvram_handle_t *handle, const void *data);
+// Writes the queued changes to the flash in the caller's thread, for a value that must be stored
+// before it is shown. The write thread has a low priority, and may not run for seconds.
+void nvram_flush();
 
 // Forgets a stored block that no module registers any more. Returns -1 when there is none.
 int nvram_delete_var(const char *label);
