@@ -136,6 +136,8 @@ void engine_pages_note_delivery()
 {
     engine_page page = pages.in_path.take_first();
     toner_add_sheet(page.data->media_size, page.black_dots);
+    if (page.outcome == sheet_bad_data)
+        page.outcome = sheet_cut_off;
     give_back(page);
     serve_stall();
 }

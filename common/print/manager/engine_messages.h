@@ -22,7 +22,6 @@
 //
 //     manager  MSG_CANCELPAGE        stalls the engine on purpose. Sheets that are picked already
 //                                    are finished and returned first. MSG_ERRCLEAR follows.
-//     manager  MSG_JOBEND            the job is over: a paper-out that only it caused ends
 //
 // At any time:
 //
@@ -50,5 +49,12 @@ enum engine_answer : std::uint32_t { engine_accepts, engine_refuses };
 enum sheet_outcome : std::uint32_t {
     sheet_delivered,
     sheet_not_printed,  // it is printed again
-    sheet_bad_data,     // its bands can't be decoded: stalls too, and the job is aborted
+    // After these two the engine stalls too, and the job is aborted.
+    sheet_bad_data,  // its bands can't be decoded, and no paper was used
+    sheet_cut_off,   // the same was found under way: the sheet came out with a white end
 };
+
+constexpr bool sheet_has_bad_data(sheet_outcome outcome)
+{
+    return outcome == sheet_bad_data || outcome == sheet_cut_off;
+}

@@ -176,9 +176,8 @@ void stop_job(print_job_event outcome)
     sjm_cancel_job(e_Printer, JOBMGRID);
 }
 
-void count_sheet(PAGE_DATA *page)
+void report_sheet(PAGE_DATA *page)
 {
-    page_counters_add(page->media_size);
     print_job_info_report(port_info(), print_job_event::sheet_completed);
     job.data->page = page;
     mgr.page_end.job = job.data;
@@ -187,12 +186,14 @@ void count_sheet(PAGE_DATA *page)
     mgr.pages.sheet_delivered(page);
 }
 
-void take_sheet_back(PAGE_DATA *page, std::uint32_t outcome)
+void take_sheet_back(PAGE_DATA *page, sheet_outcome outcome)
 {
     --job.sheets_out;
+    if (outcome == sheet_delivered || outcome == sheet_cut_off)
+        page_counters_add(page->media_size);
     if (outcome == sheet_delivered) {
-        count_sheet(page);
-    } else if (outcome == sheet_bad_data) {
+        report_sheet(page);
+    } else if (sheet_has_bad_data(outcome)) {
         LOG_LINE(log_id, LOG_ERR, "[JMGR]job aborted: page %d can't be decoded\n",
                  page->page_number);
         print_job_info_set_end_reason(port_info(), print_end_format_error);
@@ -262,7 +263,8 @@ void handle(const MESSAGE &message)
     case MSG_OUT_OF_MEMORY:
         return relieve_memory();
     case MSG_PAGEDONE:
-        return take_sheet_back(static_cast<PAGE_DATA *>(message.param3), message.param2);
+        return take_sheet_back(static_cast<PAGE_DATA *>(message.param3),
+                               sheet_outcome{message.param2});
     case MSG_CANCELJOB:
         // Returning the grant answers it.
         if (message.param1 == SYS_START) {

@@ -164,7 +164,7 @@ void take_sheet_back(const PAGE_DATA *page, sheet_outcome outcome)
         ++engine.unprinted;
         return;
     }
-    if (outcome == sheet_bad_data)
+    if (sheet_has_bad_data(outcome))
         pm.job = job_state::dropping;
     return_first_sheet(outcome);
 }
@@ -230,7 +230,6 @@ void handle(const MESSAGE &message)
         break;
     case MSG_JOBEND:
         pm.job = job_state::none;
-        tell(ENGINEID, message);
         break;
     case MSG_CREDITUPDATE:
         pm.engine.credits = message.param1;

@@ -10,7 +10,7 @@
 //     job manager    MSG_JOBEND     after the last MSG_PAGEDONE
 //
 // The print manager prints a sheet again until it is delivered. It answers sheet_not_printed only
-// after MSG_CANCELJOB or sheet_bad_data.
+// after MSG_CANCELJOB or a sheet with bad data.
 #pragma once
 
 #include "common/print/manager/engine_messages.h"

@@ -1,5 +1,6 @@
 // video_test.cpp: every kind of band reaches its place on the paper.
 #include "common/devices/jbig/jbig.h"
+#include "common/print/settings/page_counters.h"
 #include "testing/host_tool.h"
 #include "testing/printer_test.h"
 #include "testing/test_job.h"
@@ -74,10 +75,12 @@ TEST_F(Video, aborts_the_job_at_a_damaged_band_and_prints_the_next_job)
                  {with_damage(tall, 3), 2},
                  {with_damage(as_jbig(tall), 3), 2}};
     for (const auto &[damaged, count] : cases) {
+        page_counters_clear();
         test_job job{{good, damaged, good}};
         ASSERT_TRUE(wait_until_idle());
         EXPECT_EQ(job.outcome(), print_job_event::aborted);
         ASSERT_EQ(sheets.size(), count);
+        EXPECT_EQ(page_counters_get(pages_total), count);
         EXPECT_TRUE(same_sheet(sheets[0], expected_sheet(good)));
         sheets.clear();
     }
