@@ -7,21 +7,19 @@
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
 #include "common/base/shell/service_access.h"
-#include "common/base/startup/stages.h"
-#include "common/base/threads/threads.h"
 #include "common/print/parsers/acl/basic_commands.h"
 #include "common/print/parsers/acl/burn_flash.h"
 #include "common/print/parsers/acl/log.h"
 #include "common/print/parsers/support/parser_input.h"
+#include "common/print/parsers/support/parser_thread.h"
 #include "common/system/pipes/connect_mgr.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {
 
-constexpr std::uint32_t queue_length = 10;
-constexpr std::uint32_t stack_size = 4096;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
+constexpr parser_language languages[] = {{"ACL"}};
+constexpr parser_identity identity{"ACLPar", "ACL", ACLPARSERID, languages, 4096};
+
 constexpr unsigned status_offset = 4;
 
 struct acl_command {
@@ -31,9 +29,7 @@ struct acl_command {
 };
 
 struct {
-    tx_thread thread;
-    tx_queue queue;
-    std::uint32_t storage[queue_length * message_words];
+    parser_thread thread;
     std::map<std::uint16_t, acl_command> commands;
     unsigned power_uid;
 } parser;
@@ -101,19 +97,6 @@ int parse(IOReg *pipe)
     return 0;
 }
 
-void run_parser(std::uintptr_t)
-{
-    SysWaitForInit();
-    for (;;) {
-        MESSAGE message;
-        tx_queue_receive(parser.queue, &message, TX_WAIT_FOREVER);
-        if (message.msgType == MSG_START_PARSE) {
-            auto *pipe = static_cast<IOReg *>(message.param3);
-            connmgr_end_parse(pipe, parse(pipe));
-        }
-    }
-}
-
 }  // namespace
 
 void acl_register_cmd(std::uint16_t code, acl_handler handler, std::uintptr_t context,
@@ -147,17 +130,7 @@ void acl_send_status(IOReg *pipe, std::uint16_t code, bool is_done)
 void acl_init()
 {
     parser.power_uid = pwr_mgr_get_uid("ACL");
-    tx_status Status =
-        tx_queue_create(parser.queue, "ACL", message_words, parser.storage, sizeof parser.storage);
-    DBG_ASSERT_VALUE(Status == TX_SUCCESS, Status);
-    router_register_queue(ACLPARSERID, &parser.queue);
-    Status = threads_create(parser.thread, "ACLPar", run_parser, 0, stack_size, priority, priority,
-                            time_slice_ticks, true);
-    DBG_ASSERT_VALUE(Status == TX_SUCCESS, Status);
-
-    connmgr_parser_reg_t registration{
-        .ParserModuleID = ACLPARSERID, .ParseString = "ACL", .PipeType = e_Print};
-    connmgr_register_parser(&registration);
+    parser.thread.start(identity, [](IOReg &pipe) { return parse(&pipe); });
     aclburnflash_init();
     acl_register_basic_commands();
 }

@@ -3,29 +3,23 @@
 #include <cctype>
 #include <cstring>
 
-#include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
 #include "common/base/memory/memory.h"
-#include "common/base/startup/stages.h"
-#include "common/base/threads/threads.h"
 #include "common/print/parsers/pjl/pjl_commands.h"
 #include "common/print/parsers/support/parser_input.h"
+#include "common/print/parsers/support/parser_thread.h"
 #include "common/system/pipes/connect_mgr.h"
 
 namespace {
 
-constexpr std::uint32_t queue_length = 10;
-constexpr std::uint32_t stack_size = 8192;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
-
 constexpr std::string_view pjl_prefix = "@PJL";
 constexpr std::size_t longest_line = 1024;
 
+constexpr parser_language languages[] = {{"PJL", pjl_prefix}, {"PJL", universal_exit_language}};
+constexpr parser_identity identity{"PJLPar", "PJL", PJLPARSERID, languages, 8192};
+
 struct {
-    tx_thread thread;
-    tx_queue queue;
-    std::uint32_t storage[queue_length * message_words];
+    parser_thread thread;
     std::uint8_t input[1024];
 } parser;
 
@@ -100,36 +94,12 @@ private:
     bool host_reads_ = true;
 };
 
-void pjl_thread(std::uintptr_t)
-{
-    SysWaitForInit();
-    for (;;) {
-        MESSAGE message;
-        tx_queue_receive(parser.queue, &message, TX_WAIT_FOREVER);
-        if (message.msgType != MSG_START_PARSE)
-            continue;
-        auto *pipe = static_cast<IOReg *>(message.param3);
-        pjl_session{*pipe}.run();
-        connmgr_end_parse(pipe, 0);
-    }
-}
-
 }  // namespace
 
 void pjl_parser_init()
 {
-    tx_queue_create(parser.queue, "PJL", message_words, parser.storage, sizeof parser.storage);
-    router_register_queue(PJLPARSERID, &parser.queue);
-    for (std::string_view signature : {pjl_prefix, universal_exit_language}) {
-        connmgr_parser_reg_t registration{.ParserModuleID = PJLPARSERID,
-                                          .CompareString = signature.data(),
-                                          .CmpStringSize =
-                                              static_cast<std::uint32_t>(signature.size()),
-                                          .ParseString = "PJL",
-                                          .PipeType = e_Print};
-        connmgr_register_parser(&registration);
-    }
-    tx_status status = threads_create(parser.thread, "PJLPar", pjl_thread, 0, stack_size, priority,
-                                      priority, time_slice_ticks, true);
-    DBG_ASSERT_VALUE(status == TX_SUCCESS, status);
+    parser.thread.start(identity, [](IOReg &pipe) {
+        pjl_session{pipe}.run();
+        return 0;
+    });
 }

@@ -5,27 +5,23 @@
 #include <optional>
 #include <string>
 
-#include "common/base/debug/assert.h"
 #include "common/base/memory/mlimiter.h"
-#include "common/base/startup/stages.h"
-#include "common/base/threads/threads.h"
 #include "common/devices/jpeg/debug/jpeg_cmd.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/whole_files/files.h"
 #include "common/imaging/jpeg/jpeg_compress.h"
 #include "common/print/parsers/support/parser_input.h"
+#include "common/print/parsers/support/parser_thread.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
-#include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/connect_mgr.h"
 
 namespace {
 
-constexpr std::uint32_t queue_length = 4;
-constexpr std::uint32_t stack_size = 128 * KiB;
-constexpr unsigned priority = 15;
-constexpr std::uint32_t time_slice_ticks = 2;
+constexpr parser_language languages[] = {{"PNM"}};
+constexpr parser_identity identity{"tJpegEncodePNM", "qJpegEncodePNM", PNMPARSERID, languages,
+                                   128 * KiB};
 
 constexpr std::uint32_t io_timeout_seconds = 5;
 constexpr int parse_done = -2;
@@ -39,9 +35,7 @@ constexpr int room_for_header = 2 * KiB;  // of the JPEG file
 constexpr int quality = 98;
 
 struct {
-    tx_thread thread;
-    tx_queue queue;
-    std::uint32_t storage[queue_length * message_words];
+    parser_thread thread;
     int files = 0;  // of this job
 } parser;
 
@@ -166,14 +160,6 @@ bool encode_image(parser_input &input, const pnm_header &header)
     return true;
 }
 
-// Only a cancel can come while a job runs. Returning the grant answers it.
-bool is_cancelled()
-{
-    MESSAGE message;
-    return tx_queue_receive(parser.queue, &message, TX_NO_WAIT) == TX_SUCCESS &&
-           message.msgType == MSG_CANCELJOB;
-}
-
 // Returns false when the rest of the job is to be dropped.
 bool pnmParse(IOReg &pipe)
 {
@@ -181,7 +167,7 @@ bool pnmParse(IOReg &pipe)
     JPEG_TRACE("jpeg.pnm: %s() set io timeout %d\n", io_timeout_seconds);
     parser.files = 0;
     std::uint8_t buffer[read_size];
-    parser_input input{pipe, buffer, is_cancelled};
+    parser_input input{pipe, buffer, [] { return parser.thread.was_cancelled(); }};
     if (input.starts_with(universal_exit_language))
         return true;
     if (input.peek(1).empty()) {
@@ -196,52 +182,24 @@ bool pnmParse(IOReg &pipe)
     return is_encoded;
 }
 
-void end_parse(IOReg *pipe, bool is_complete)
+int PNM_parser_main(IOReg &pipe)
 {
-    if (!is_complete)
-        connmgr_pass_over(pipe);
-    connmgr_end_parse(pipe, parse_done);
-}
-
-void PNM_parser_main(std::uintptr_t)
-{
-    SysWaitForInit();
     JPEG_TRACE("jpeg.pnm: %s() start PNM parse\n");
-    for (IOReg *pipe = nullptr;;) {
-        MESSAGE message;
-        tx_queue_receive(parser.queue, &message, TX_WAIT_FOREVER);
-        if (message.msgType == MSG_START_PARSE) {
-            pipe = static_cast<IOReg *>(message.param3);
-            if (sjm_request_job({.job_type = ejob_PJL,
-                                 .resource = resource_pnm_parser,
-                                 .requester = PNMPARSERID}) != 0)
-                end_parse(pipe, false);
-        } else if (message.msgType == MSG_ACKRECIPE) {
-            const bool is_complete = pnmParse(*pipe);
-            JPEG_TRACE("jpeg.pnm: %s() ACK job boundary ..\n");
-            sjm_return_grant(static_cast<job_resources *>(message.param3));
-            end_parse(pipe, is_complete);
-        } else if (message.msgType == MSG_NAKRECIPE) {
-            end_parse(pipe, false);
-        }
+    job_resources *grant = parser.thread.wait_for_grant(
+        {.job_type = ejob_PJL, .resource = resource_pnm_parser, .requester = PNMPARSERID});
+    if (!grant || !pnmParse(pipe))
+        connmgr_pass_over(&pipe);
+    if (grant) {
+        JPEG_TRACE("jpeg.pnm: %s() ACK job boundary ..\n");
+        sjm_return_grant(grant);
     }
+    return parse_done;
 }
 
 }  // namespace
 
 void jpeg_pnm_parser_init()
 {
-    const connmgr_parser_reg_t registration{.ParserModuleID = PNMPARSERID,
-                                            .CmpStringSize = 1,
-                                            .ParseString = "PNM",
-                                            .PipeType = e_Print};
-    connmgr_register_parser(&registration);
     rm_register_resource(resource_pnm_parser, PNMPARSERID);
-    tx_status Status = tx_queue_create(parser.queue, "qJpegEncodePNM", message_words,
-                                       parser.storage, sizeof parser.storage);
-    DBG_ASSERT(Status == TX_SUCCESS);
-    router_register_queue(PNMPARSERID, &parser.queue);
-    Status = threads_create(parser.thread, "tJpegEncodePNM", PNM_parser_main, 0, stack_size,
-                            priority, priority, time_slice_ticks, true);
-    DBG_ASSERT(Status == TX_SUCCESS);
+    parser.thread.start(identity, PNM_parser_main);
 }

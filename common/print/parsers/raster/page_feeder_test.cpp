@@ -46,10 +46,15 @@ class PageFeeder : public parser_test {};
 
 TEST_F(PageFeeder, scales_turns_and_clips_like_the_slow_way)
 {
-    static constexpr print_language languages[] = {{"TEST", "TEST"}};
+    static constexpr parser_language languages[] = {{"TEST", "TEST"}};
     static constexpr print_parser_definition definition{
-        "test",       "test",     "test",    PNMPARSERID, resource_pnm_parser,
-        ejob_PrintIO, e_DOCUMENT, languages, feed_image};
+        .identity = {"test", "test", PNMPARSERID, languages},
+        .log_prefix = "test",
+        .resource = resource_pnm_parser,
+        .job_type = ejob_PrintIO,
+        .doc_type = e_DOCUMENT,
+        .parse = feed_image,
+    };
     static print_parser parser;
     parser.start(definition);
     pixels.resize(size.width * size.height);

@@ -25,7 +25,7 @@ constexpr raster_kind kinds[] = {
 };
 
 // Whatever name PJL has entered, the signature decides.
-constexpr print_language languages[] = {
+constexpr parser_language languages[] = {
     {"URF", kinds[0].signature}, {"PWG", kinds[1].signature}, {"PWG", kinds[2].signature},
     {"PWG", kinds[3].signature}, {"PWG", kinds[4].signature}, {"JPG", jpeg_signature},
 };
@@ -96,14 +96,11 @@ bool parse_document(parser_job &job)
 }
 
 constexpr print_parser_definition definition{
-    .thread_name = "unirast_parser",
-    .queue_name = "unirast_queue",
+    .identity = {"unirast_parser", "unirast_queue", URFPARSERID, languages},
     .log_prefix = "URF",
-    .module = URFPARSERID,
     .resource = resource_urf_parser,
     .job_type = ejob_PrintIO,
     .doc_type = e_DOCUMENT,
-    .languages = languages,
     .parse = parse_document,
 };
 

@@ -6,17 +6,14 @@
 
 namespace {
 
-constexpr print_language languages[] = {{"ZJS", zj_signature}};
+constexpr parser_language languages[] = {{"ZJS", zj_signature}};
 
 constexpr print_parser_definition definition{
-    .thread_name = "ZJPar",
-    .queue_name = "ZJParseQ",
+    .identity = {"ZJPar", "ZJParseQ", ZJPARSERID, languages},
     .log_prefix = "ZJS",
-    .module = ZJPARSERID,
     .resource = resource_zj_parser,
     .job_type = ejob_zjs_host_print,
     .doc_type = e_ZJS_DOCUMENT,
-    .languages = languages,
     .parse = zj_parse_document,
 };
 
