@@ -1,17 +1,15 @@
+// sys_job_mgr.cpp: the manager's thread, which starts, cancels and ends the jobs of job_table.h.
 #include "common/system/jobs/sys_job_mgr.h"
 
 #include <algorithm>
-#include <array>
-#include <iterator>
-#include <span>
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
-#include "common/base/shell/cmd.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
-#include "common/system/jobs/job_classes.h"
+#include "common/system/jobs/job_table.h"
+#include "common/system/jobs/sjm_cmd.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {
@@ -24,31 +22,11 @@ constexpr std::uint32_t time_slice_ticks = 2;
 
 constexpr std::uint32_t longest_cancel_ticks = 30 * TX_TICKS_PER_SECOND;
 
-constexpr std::size_t most_jobs = 32;
-constexpr std::size_t most_grants = std::size(job_class_t{}.resources) + 1;
-
 constexpr std::uint8_t refuse_when_busy = 1;
 constexpr std::uint32_t current_job = 0;  // param2 of a cancel by the user
 constexpr std::uint32_t every_job = 1;
 
-enum job_stage : std::uint8_t { no_job, waiting, running, cancelling, cancelled };
-
-struct grant : job_resources {
-    MODULE_ID module;
-    bool out;  // with the module
-};
-
-struct job_entry : sjm_recipe_t {
-    job_stage stage = no_job;
-    MODULE_ID requester;
-    std::size_t grant_count;
-    grant grants[most_grants];
-    resource_t *kept;
-    std::size_t cancelled_grants;  // whose modules have answered
-    bool next_was_told;
-
-    std::span<grant> recipe() { return {grants, grant_count}; }
-};
+using enum job_stage;
 
 struct job_status : Subject_t {
     JOB_TYPES job_type;
@@ -56,14 +34,10 @@ struct job_status : Subject_t {
     std::uint32_t job_id;
 };
 
-// The jobs belong to the manager's thread; the command "sjm list" only looks at them.
 struct {
     tx_thread thread;
     tx_queue queue;
     std::uint32_t storage[queue_length * message_words];
-    std::array<job_entry, most_jobs> jobs;
-    std::size_t last_place = 0;
-    std::uint32_t last_job_id = 0;
     std::uint32_t active = 0;
     bool shutting_down = false;
     unsigned power_client;
@@ -90,83 +64,19 @@ void refuse(MODULE_ID requester)
     router_send_msg(requester, &refusal);
 }
 
-// --- jobs and what they need
-
-// Slots are used round-robin, so that a late answer for a finished job doesn't reach a new one.
-job_entry *find_free_place()
-{
-    for (std::size_t step = 1; step <= most_jobs; ++step) {
-        std::size_t place = (sjm.last_place + step) % most_jobs;
-        if (sjm.jobs[place].stage == no_job) {
-            sjm.last_place = place;
-            return &sjm.jobs[place];
-        }
-    }
-    return nullptr;
-}
-
-bool needs(const job_entry &job, const resource_t *resource)
-{
-    return job.kept == resource ||
-           std::ranges::any_of(std::span{job.grants, job.grant_count},
-                               [=](const grant &part) { return part.resource == resource; });
-}
-
-bool add_to_recipe(job_entry &job, resource_id id)
-{
-    resource_t *resource = rm_find_resource(id);
-    if (!resource || job.grant_count == most_grants)
-        return false;
-    if (needs(job, resource))
-        return true;
-    grant &part = job.grants[job.grant_count++];
-    part = {};
-    part.JobResources = &job;
-    part.resource = resource;
-    part.module = resource->owner;
-    return true;
-}
-
-// Fails when nobody has registered a resource that the job needs.
-bool write_recipe(job_entry &job, const job_class_t &job_class, resource_id requesters_own)
-{
-    job.grant_count = 0;
-    job.kept = nullptr;
-    if (requesters_own != no_resource && !add_to_recipe(job, requesters_own))
-        return false;
-    for (resource_id id : std::span{job_class.resources, job_class.resource_count}) {
-        if (!add_to_recipe(job, id))
-            return false;
-    }
-    if (job_class.kept != no_resource)
-        job.kept = rm_find_resource(job_class.kept);
-
-    MODULE_ID before = no_module;
-    for (grant &part : job.recipe()) {
-        part.source = before;
-        before = part.module;
-    }
-    MODULE_ID after = no_module;
-    for (std::size_t i = job.grant_count; i-- > 0;) {
-        job.grants[i].destination = after;
-        after = job.grants[i].module;
-    }
-    return job.grant_count > 0;
-}
-
 // --- the life of a job
 
 bool tell_all(job_entry &job, AGMSG type)
 {
     bool told = true;
-    for (grant &part : job.recipe()) {
+    for (job_grant &part : job.recipe()) {
         MESSAGE message{.msgType = type, .param3 = static_cast<job_resources *>(&part)};
         told &= router_send_msg(part.module, &message) == 0;
     }
     return told;
 }
 
-void give_back(grant &part)
+void give_back(job_grant &part)
 {
     part.out = false;
     tx_semaphore_put(part.resource->free);
@@ -190,7 +100,7 @@ void start(job_entry &job)
         pwr_mgr_go_active_wait(sjm.power_client);
     ++sjm.active;
     job.stage = running;
-    for (grant &part : job.recipe()) {
+    for (job_grant &part : job.recipe()) {
         tx_semaphore_get(part.resource->free, TX_NO_WAIT);
         part.out = true;
     }
@@ -219,38 +129,11 @@ void drop(job_entry &job)
     refuse(job.requester);
 }
 
-// The waiting job that asked first after that one, or null.
-job_entry *next_waiting(std::uint32_t after)
-{
-    job_entry *next = nullptr;
-    for (job_entry &job : sjm.jobs) {
-        if (job.stage == waiting && job.job_id > after && (!next || job.job_id < next->job_id))
-            next = &job;
-    }
-    return next;
-}
-
-// A resource is free for a job when no other job holds it or asked for it earlier.
-bool is_free_for(const job_entry &job, const resource_t *resource)
-{
-    if (!resource)
-        return true;
-    return resource->free.count > 0 && std::ranges::none_of(sjm.jobs, [&](const auto &other) {
-               return other.stage == waiting && other.job_id < job.job_id && needs(other, resource);
-           });
-}
-
-bool can_start(job_entry &job)
-{
-    return is_free_for(job, job.kept) && std::ranges::all_of(job.recipe(), [&](const grant &part) {
-               return is_free_for(job, part.resource);
-           });
-}
-
 void start_waiting_jobs()
 {
-    for (job_entry *job = next_waiting(0); job; job = next_waiting(job->job_id)) {
-        if (can_start(*job))
+    for (job_entry *job = job_table_next_waiting(0); job;
+         job = job_table_next_waiting(job->job_id)) {
+        if (job_table_can_start(*job))
             start(*job);
     }
 }
@@ -263,16 +146,8 @@ void take_request(sjm_start_record_t *record)
         dbg_printf("SJM:undefined job type = %d\n", request->job_type);
     DBG_ASSERT(job_class);
 
-    job_entry *job = sjm.shutting_down ? nullptr : find_free_place();
-    if (!job || !write_recipe(*job, *job_class, request->resource)) {
-        refuse(request->requester);
-        return;
-    }
-    job->job_type = request->job_type;
-    job->job_id = ++sjm.last_job_id;
-    job->pipe = request->pipe;
-    job->requester = request->requester;
-    if (request->flag == refuse_when_busy && !can_start(*job)) {
+    job_entry *job = sjm.shutting_down ? nullptr : job_table_prepare(*request, *job_class);
+    if (!job || (request->flag == refuse_when_busy && !job_table_can_start(*job))) {
         refuse(request->requester);
         return;
     }
@@ -283,7 +158,7 @@ void take_request(sjm_start_record_t *record)
 // --- cancelling
 
 // A module with a full mailbox may be waiting for this thread, so the message is retried later.
-void tell_to_cancel(job_entry &job, grant &part)
+void tell_to_cancel(job_entry &job, job_grant &part)
 {
     MESSAGE message{.msgType = MSG_CANCELJOB,
                     .param1 = SYS_START,
@@ -305,7 +180,7 @@ void tell_to_cancel(job_entry &job, grant &part)
 void go_on_cancelling(job_entry &job)
 {
     while (job.cancelled_grants < job.grant_count) {
-        grant &part = job.grants[job.cancelled_grants];
+        job_grant &part = job.grants[job.cancelled_grants];
         if (part.out && !job.next_was_told)
             tell_to_cancel(job, part);
         if (part.out)
@@ -321,7 +196,7 @@ void go_on_cancelling(job_entry &job)
 
 void take_cancel_answer(MODULE_ID module, const void *recipe)
 {
-    for (job_entry &job : sjm.jobs) {
+    for (job_entry &job : job_table()) {
         if (static_cast<sjm_recipe_t *>(&job) != recipe || job.stage != cancelling ||
             !job.next_was_told || job.grants[job.cancelled_grants].module != module)
             continue;
@@ -336,40 +211,30 @@ void take_cancel_answer(MODULE_ID module, const void *recipe)
 // waits.
 void cancel_holder(resource_id id)
 {
-    for (job_entry &job : sjm.jobs) {
-        for (grant &part : job.recipe()) {
-            if (job.stage > waiting && part.out && part.resource->id == id) {
+    for (job_entry &job : job_table()) {
+        for (job_grant &part : job.recipe()) {
+            if (job.has_started() && part.out && part.resource->id == id) {
                 cancel(job);
                 return;
             }
         }
     }
     const resource_t *resource = rm_find_resource(id);
-    for (job_entry *job = next_waiting(0); job; job = next_waiting(job->job_id)) {
-        if (resource && needs(*job, resource) && job->requester == resource->owner) {
+    for (job_entry *job = job_table_next_waiting(0); job;
+         job = job_table_next_waiting(job->job_id)) {
+        if (resource && job->needs(resource) && job->requester == resource->owner) {
             drop(*job);
             return;
         }
     }
 }
 
-// The one that asked first.
-job_entry *find_current_job()
-{
-    job_entry *current = nullptr;
-    for (job_entry &job : sjm.jobs) {
-        if (job.stage > waiting && (!current || job.job_id < current->job_id))
-            current = &job;
-    }
-    return current;
-}
-
 void cancel_all()
 {
     sjm.shutting_down = true;
-    while (job_entry *job = next_waiting(0))
+    while (job_entry *job = job_table_next_waiting(0))
         drop(*job);
-    for (job_entry &job : sjm.jobs) {
+    for (job_entry &job : job_table()) {
         if (job.stage == running)
             cancel(job);
     }
@@ -388,7 +253,7 @@ void take_cancel(const MESSAGE &message)
     case SYS_REQUSER:
         if (message.param2 == every_job)
             cancel_all();
-        else if (job_entry *job = find_current_job())
+        else if (job_entry *job = job_table_oldest_started())
             cancel(*job);
         break;
     case SYS_ACK:
@@ -401,10 +266,10 @@ void take_cancel(const MESSAGE &message)
 
 void take_grant(const void *returned)
 {
-    for (job_entry &job : sjm.jobs) {
-        if (job.stage <= waiting)
+    for (job_entry &job : job_table()) {
+        if (!job.has_started())
             continue;
-        for (grant &part : job.recipe()) {
+        for (job_grant &part : job.recipe()) {
             if (static_cast<job_resources *>(&part) == returned && part.out)
                 give_back(part);
         }
@@ -431,16 +296,16 @@ void sjm_thread(std::uintptr_t)
 {
     SysWaitForInit();
     for (;;) {
-        bool must_tell = std::ranges::any_of(sjm.jobs, [](const job_entry &job) {
+        bool must_tell = std::ranges::any_of(job_table(), [](const job_entry &job) {
             return job.stage == cancelling && !job.next_was_told;
         });
         MESSAGE message;
         if (tx_queue_receive(sjm.queue, &message, must_tell ? 1 : TX_WAIT_FOREVER) == TX_SUCCESS)
             handle(message);
-        for (job_entry &job : sjm.jobs) {
+        for (job_entry &job : job_table()) {
             if (job.stage == cancelling)
                 go_on_cancelling(job);
-            if (job.stage > waiting && std::ranges::none_of(job.recipe(), &grant::out))
+            if (job.has_started() && std::ranges::none_of(job.recipe(), &job_grant::out))
                 finish(job);
         }
         start_waiting_jobs();
@@ -458,41 +323,6 @@ void ask_to_cancel(std::uint32_t which)
 {
     tell_manager({.msgType = MSG_CANCELJOB, .param1 = SYS_REQUSER, .param2 = which});
 }
-
-// --- commands
-
-int sjm_list_cmd(int, char **)
-{
-    static constexpr const char *stages[] = {"", "waiting", "running", "cancelling", "cancelled"};
-    cmd_printf("%d active\n", sjm.active);
-    for (job_entry &job : sjm.jobs) {
-        if (job.stage == no_job)
-            continue;
-        cmd_printf("%5d  %-10s  %s:", job.job_id, stages[job.stage],
-                   sjm_job_type_name(job.job_type));
-        const char *separator = " ";
-        for (const grant &part : job.recipe()) {
-            cmd_printf(part.out || job.stage == waiting ? "%s%s" : "%s(%s)", separator,
-                       router_module_name(part.module));
-            separator = ", ";
-        }
-        cmd_printf("\n");
-    }
-    return CMD_OK;
-}
-
-int sjm_cancel_cmd(int, char **)
-{
-    sjm_cancel_current_job();
-    return CMD_OK;
-}
-
-constexpr cmd_definition commands[] = {
-    {"sjm", "System job manager", nullptr, nullptr, nullptr},
-    {"sjm cancel", "Cancel the current active job", "", nullptr, sjm_cancel_cmd},
-    {"sjm list", "List the jobs and the modules that work on them", "", nullptr, sjm_list_cmd,
-     cmd_harmless},
-};
 
 }  // namespace
 
@@ -580,8 +410,5 @@ void sys_job_mgr_init()
     router_register_queue(SJMID, &sjm.queue);
     threads_create(sjm.thread, "SJM", sjm_thread, 0, stack_size, priority, priority,
                    time_slice_ticks, true);
-    for (const cmd_definition &command : commands) {
-        int i_res = cmd_register(command);
-        DBG_ASSERT(CMD_OK == i_res);
-    }
+    sjm_cmd_init();
 }
