@@ -58,6 +58,13 @@ void subject_init(Subject_t *subject, std::uint32_t key)
     MInitList(&subject->observers);
 }
 
+Subject_t *subject_init_once(Subject_t *subject, std::uint32_t key)
+{
+    if (subject->subject_observer_oid_key != key)
+        subject_init(subject, key);
+    return subject;
+}
+
 void subject_attach(Subject_t *subject, Observer_t *o)
 {
     if (!o)

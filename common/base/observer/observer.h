@@ -43,6 +43,8 @@ Observer_t *observer_find(MLIST *observers, Observer_t::update_function update);
 // --- subjects
 
 void subject_init(Subject_t *subject, std::uint32_t key);
+// For a static subject that observers may attach to before its module starts. Returns the subject.
+Subject_t *subject_init_once(Subject_t *subject, std::uint32_t key);
 // The observer must be attached to no subject. A null one is ignored, here and below.
 void subject_attach(Subject_t *subject, Observer_t *observer);
 // Returns 1, or 0 when the observer wasn't attached to this subject.

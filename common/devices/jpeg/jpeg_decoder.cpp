@@ -17,13 +17,7 @@ constexpr std::uint32_t white_in_grey = 0xFF;
 constexpr std::uint32_t white_in_ycc = 0xFF8080;
 constexpr int color_planes = 3;
 
-struct failure {
-    std::uint32_t event;
-    std::uint32_t errors;
-    const char *log;
-};
-
-constexpr failure failures[] = {
+constexpr jpeg_failure failures[] = {
     {jpeg_ev_jpeg_range, jpeg_err_io | jpeg_err_jpeg_range, "jpeg.hw.dec: EV-  (jpeg range err) "},
     {jpeg_ev_pogo_range, jpeg_err_io | jpeg_err_pogo_range, "jpeg.hw.dec: EV-  (pogo range err) "},
     {jpeg_ev_jpeg_length, jpeg_err_io | jpeg_err_jpeg_length,
@@ -140,22 +134,6 @@ bool jpeg_decoder_start(jpeg_session_t &session, const jpeg_strip_desc_t &strip)
     return true;
 }
 
-// Returns whether there is one.
-bool record_failures(jpeg_session_t &session, std::uint32_t flags)
-{
-    bool found = false;
-    for (const failure &each : failures) {
-        if (flags & each.event) {
-            JPEG_LOG(LOG_ERR, each.log, flags);
-            jpeg_add_session_err(&session, each.errors);
-            found = true;
-        }
-    }
-    if (flags & jpeg_ev_non_eoi)
-        show_dec_regs(session.dev);
-    return found;
-}
-
 // Serves the codec until the image, the client or an error ends the run. Returns the bytes of the
 // last output.
 int _decoder_dma(jpeg_session_t &session)
@@ -172,7 +150,9 @@ int _decoder_dma(jpeg_session_t &session)
             fail(session, jpeg_err_timeout);
             return 0;
         }
-        if (record_failures(session, flags))
+        if (flags & jpeg_ev_non_eoi)
+            show_dec_regs(dev);
+        if (jpeg_record_failures(session, failures, flags))
             return 0;
         if (flags & jpeg_ev_encoded)
             JPEG_NOTE("jpeg.hw.dec: EV- encoding done (lurk)\n");

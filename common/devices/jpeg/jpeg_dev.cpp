@@ -206,6 +206,20 @@ int jpeg_get_dev_status(jpeg_session_t *session, int *status)
     return 0;
 }
 
+bool jpeg_record_failures(jpeg_session_t &session, std::span<const jpeg_failure> failures,
+                          std::uint32_t events)
+{
+    bool found = false;
+    for (const jpeg_failure &each : failures) {
+        if (events & each.events) {
+            JPEG_LOG(LOG_ERR, each.log, events);
+            jpeg_add_session_err(&session, each.errors);
+            found = true;
+        }
+    }
+    return found;
+}
+
 // --- resets
 
 void jpeg_reset_hw(jpeg_dev_desc_t *dev)

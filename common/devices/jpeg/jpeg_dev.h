@@ -2,6 +2,8 @@
 // The thread that opens a device closes it.
 #pragma once
 
+#include <span>
+
 #include "common/devices/jpeg/session/jpeg_session.h"
 
 // Beside JPEG_SESS_MODE_ENCODE or JPEG_SESS_MODE_DECODE. Without it no device opens.
@@ -69,6 +71,16 @@ int jpeg_hw_idle(jpeg_session_t *session);
 int jpeg_get_dev_status(jpeg_session_t *session, int *status);
 
 // --- for encoder and decoder
+
+// Events that end a run, and what they add to the session's error word.
+struct jpeg_failure {
+    std::uint32_t events;
+    std::uint32_t errors;
+    const char *log;  // gets the events
+};
+// Logs and records those that are among the events. Returns whether there is one.
+bool jpeg_record_failures(jpeg_session_t &session, std::span<const jpeg_failure> failures,
+                          std::uint32_t events);
 
 void jpeg_reset_hw(jpeg_dev_desc_t *dev);
 // Drops the chain of a busy engine.

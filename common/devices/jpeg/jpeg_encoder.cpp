@@ -17,13 +17,7 @@ constexpr std::uint32_t linger_ticks = 20;
 constexpr int color_planes = 3;
 constexpr int most_pixels = 0xFFFF;  // in each direction
 
-struct failure {
-    std::uint32_t events;
-    std::uint32_t errors;
-    const char *log;
-};
-
-constexpr failure failures[] = {
+constexpr jpeg_failure failures[] = {
     {jpeg_ev_jpeg_range, jpeg_err_io | jpeg_err_jpeg_range, "jpeg.hw.enc: jpeg range/err\n"},
     {jpeg_ev_jpeg_length, jpeg_err_io | jpeg_err_jpeg_length, "jpeg.hw.enc: jpeg length/err\n"},
     {jpeg_ev_non_eoi, jpeg_err_encode, "jpeg.hw.enc: jpeg non-eoi (flags %#x) (early?)\n"},
@@ -152,14 +146,7 @@ bool check_events(jpeg_session_t &session, std::uint32_t flags)
                    TX_NO_EVENTS, session.dev->status);
         return fail(session, jpeg_err_timeout);
     }
-    bool is_well = true;
-    for (const failure &each : failures) {
-        if (flags & each.events) {
-            JPEG_LOG(LOG_ERR, each.log, flags);
-            is_well = fail(session, each.errors);
-        }
-    }
-    return is_well;
+    return !jpeg_record_failures(session, failures, flags);
 }
 
 bool wait_for_image(jpeg_session_t &session)

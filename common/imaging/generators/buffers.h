@@ -4,16 +4,8 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 
 #include "common/print/job/print_records.h"
-
-struct band_deleter {
-    void operator()(BigBuffer *buffer) const { big_buffer_free(buffer); }
-    void operator()(plane_node *node) const { plane_node_free(node); }
-};
-using buffer_owner = std::unique_ptr<BigBuffer, band_deleter>;
-using band_owner = std::unique_ptr<plane_node, band_deleter>;
 
 // Whole cache lines, invalidated so that a DMA engine may write there. Null when memory is short.
 buffer_owner make_dma_buffer(std::uint32_t size);

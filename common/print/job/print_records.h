@@ -16,6 +16,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "common/base/big_buffer/big_buffer.h"
 #include "common/base/lists/list.h"
@@ -121,6 +122,13 @@ struct plane_node {
 plane_node *plane_node_create(mlimiter_t *limiter);
 // Frees the band's buffer too, if it has one. mem_free() frees the node alone.
 void plane_node_free(plane_node *node);
+
+struct band_deleter {
+    void operator()(BigBuffer *buffer) const { big_buffer_free(buffer); }
+    void operator()(plane_node *node) const { plane_node_free(node); }
+};
+using buffer_owner = std::unique_ptr<BigBuffer, band_deleter>;
+using band_owner = std::unique_ptr<plane_node, band_deleter>;
 
 // --- pages
 

@@ -323,9 +323,7 @@ void event_thread(std::uintptr_t)
 
 Subject_t *page_end_subject_ready()
 {
-    if (mgr.page_end.subject_observer_oid_key == 0)
-        subject_init(&mgr.page_end, JOBMGR_PAGE_END_ID);
-    return &mgr.page_end;
+    return subject_init_once(&mgr.page_end, JOBMGR_PAGE_END_ID);
 }
 
 }  // namespace

@@ -59,9 +59,7 @@ void tell(MODULE_ID module, const MESSAGE &message)
 
 Subject_t *prompt_subject()
 {
-    if (pm.prompt_subject.subject_observer_oid_key == 0)
-        subject_init(&pm.prompt_subject, PRINTMGR_MEDIA_PROMPT_ID);
-    return &pm.prompt_subject;
+    return subject_init_once(&pm.prompt_subject, PRINTMGR_MEDIA_PROMPT_ID);
 }
 
 // --- the list of sheets

@@ -32,11 +32,9 @@ constexpr struct {
 };
 
 // Services attach in any order, some of them before the print manager starts.
-print_system_status_t &subject()
+Subject_t *subject()
 {
-    if (state.subject.subject_observer_oid_key == 0)
-        subject_init(&state.subject, PrintJobMgr_PrintStatus_ID);
-    return state.subject;
+    return subject_init_once(&state.subject, PrintJobMgr_PrintStatus_ID);
 }
 
 const print_system_status_t &checked(const Subject_t *subject)
@@ -49,12 +47,12 @@ const print_system_status_t &checked(const Subject_t *subject)
 
 void pec_attachobserver_printstatus(Observer_t *observer)
 {
-    subject_attach(&subject(), observer);
+    subject_attach(subject(), observer);
 }
 
 void pec_detachobserver_printstatus(Observer_t *observer)
 {
-    subject_detach(&subject(), observer);
+    subject_detach(subject(), observer);
 }
 
 print_status pec_get_current_printstatus()
@@ -100,7 +98,7 @@ void pec_set_printstatus(print_status word)
     if (word == state.subject.status)
         return;
     state.subject.status = word;
-    subject_notify(&subject());
+    subject_notify(subject());
 }
 
 void pec_set_prompt_callbacks(prompt_continue_fn on_continue, prompt_cancel_fn on_cancel)

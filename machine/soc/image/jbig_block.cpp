@@ -1,11 +1,11 @@
 #include "machine/soc/image/jbig_block.h"
+#include "machine/soc/image/block_parts.h"
 
 #include <algorithm>
 
 namespace machine {
 namespace {
 
-constexpr std::uint32_t register_page = 0x1000;
 constexpr nanoseconds slice_time = 20us;
 
 enum : std::uint32_t {

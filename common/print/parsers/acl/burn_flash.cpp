@@ -44,11 +44,9 @@ struct {
     unsigned power_uid;
 } burner;
 
-Subject_t &subject()
+Subject_t *subject()
 {
-    if (burner.subject.subject_observer_oid_key != BURNFLASH_EVENT_ID)
-        subject_init(&burner.subject, BURNFLASH_EVENT_ID);
-    return burner.subject;
+    return subject_init_once(&burner.subject, BURNFLASH_EVENT_ID);
 }
 
 nv_partition_t spare_flash()
@@ -196,7 +194,7 @@ burn_result aclburnflash_download(const burn_source &source)
 
 void aclburnflash_attach_observer(Observer_t *observer)
 {
-    subject_attach(&subject(), observer);
+    subject_attach(subject(), observer);
 }
 
 burn_flash_state aclburnflash_get_state(const Subject_t *subject)
@@ -208,7 +206,7 @@ burn_flash_state aclburnflash_get_state(const Subject_t *subject)
 void aclburnflash_notify_observers(burn_flash_state state)
 {
     burner.subject.state = state;
-    subject_notify(&subject());
+    subject_notify(subject());
 }
 
 void aclburnflash_init()

@@ -17,11 +17,6 @@ struct print_page_deleter {
 };
 using page_owner = std::unique_ptr<print_page_t, print_page_deleter>;
 
-struct big_buffer_deleter {
-    void operator()(BigBuffer *buffer) const { big_buffer_free(buffer); }
-};
-using buffer_owner = std::unique_ptr<BigBuffer, big_buffer_deleter>;
-
 inline std::span<std::uint8_t> bytes_of(const buffer_owner &buffer)
 {
     return {static_cast<std::uint8_t *>(buffer->data), static_cast<std::size_t>(buffer->datalen)};
