@@ -58,6 +58,7 @@ bool strip_writer::allocate_strip(std::uint32_t index)
 bool strip_writer::allocate_all_strips()
 {
     for (std::uint32_t index = 0; index < strips_.size(); ++index) {
+        cpu_relax();
         if (!allocate_strip(index))
             return false;
     }
