@@ -220,6 +220,6 @@ void color_reg_enhance_dump()
 
 void color_reg_enhance_init()
 {
-    PIPP_TRACE("%s ENTRY reg base address: 0x%x\n", __func__, cre_base);
+    pipp_trace_stage_init(cre_base);
     color_reg_enhance_cfg_init();
 }

@@ -75,8 +75,13 @@ void pipp_set_config(const pipp_top_cfg_t &cfg)
 
 void pipp_init_blocks()
 {
+    contone_pogo_init();
     object_type_pad_pogo_init();
+    color_replace_init();
     color_reg_enhance_init();
+    depogo_init();
+    text_merge_init();
+    sc_csc_init();
     pipp_idma_init();
     pipp_odma_init();
     pipp_set_config({.flag_b1 = true});

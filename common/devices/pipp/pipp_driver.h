@@ -27,6 +27,11 @@ constexpr logger_log_id_t pipp_log_id = logger_id(LOG_DPRINTF);
     (logger_enabled(pipp_log_id, LOG_ERR) ? logger_memlog_printf(__VA_ARGS__) : void())
 #define PIPP_ERROR(...) LOG_LINE(pipp_log_id, LOG_ERR, __VA_ARGS__)
 
+inline void pipp_trace_stage_init(std::uint32_t base, const char *caller = __builtin_FUNCTION())
+{
+    PIPP_TRACE("%s ENTRY reg base address: 0x%x\n", caller, base);
+}
+
 // --- what the channels of both directions have in common
 
 enum pipp_core_register : std::uint32_t {

@@ -125,3 +125,8 @@ void sc_csc_dump_lut()
             cmd_printf("ram %d, n %d, 0x%lx\n", bank, word, lut_image[bank][word]);
     }
 }
+
+void sc_csc_init()
+{
+    pipp_trace_stage_init(sc_csc_base);
+}

@@ -59,6 +59,11 @@ void contone_pogo_dump()
                                       {pad_right_value, "Contone pogo pad right val 0x%x\n"}});
 }
 
+void contone_pogo_init()
+{
+    pipp_trace_stage_init(contone_pogo_base);
+}
+
 void object_type_pogo_set_config(const object_type_pogo_cfg_t *cfg)
 {
     std::uint32_t value =
@@ -74,7 +79,7 @@ int object_type_pogo_set_pad(pogo_margin_t left, pogo_margin_t right)
 void object_type_pad_pogo_init()
 {
     constexpr object_type_pogo_cfg_t built_in{.ot_mode = 1};
-    PIPP_TRACE("%s ENTRY reg base address: 0x%x\n", __func__, object_type_pogo_base);
+    pipp_trace_stage_init(object_type_pogo_base);
     object_type_pogo_set_config(&built_in);
 }
 
@@ -90,6 +95,11 @@ void color_replace_dump()
     register_dump(color_replace_base, {{0, "\nColor Replace config  0x%lx\n"},
                                        {color_replace_lower, "Color Replace lower 0 0x%lx\n"},
                                        {color_replace_lower + 4, "Color Replace lower 1 0x%lx\n"}});
+}
+
+void color_replace_init()
+{
+    pipp_trace_stage_init(color_replace_base);
 }
 
 void text_merge_set_cfg(const text_merge_cfg_t *cfg)
@@ -110,6 +120,11 @@ void text_merge_dump()
     cmd_printf("Text merge status 0x%x\n", bus_read32(text_merge_base + text_merge_status));
 }
 
+void text_merge_init()
+{
+    pipp_trace_stage_init(text_merge_base);
+}
+
 void depogo_set_cfg(const depogo_cfg_t *cfg)
 {
     log_config(depogo_base, register_set(depogo_base, {{0, 3, cfg->depogo_mode},
@@ -124,4 +139,9 @@ void depogo_set_mono_channel(std::uint8_t channel)
 void depogo_dump()
 {
     cmd_printf("\nDepogo  0x%x\n", bus_read32(depogo_base));
+}
+
+void depogo_init()
+{
+    pipp_trace_stage_init(depogo_base);
 }

@@ -23,6 +23,7 @@ struct contone_pogo_cfg_t {
 void contone_pogo_set_config(const contone_pogo_cfg_t *cfg);
 int contone_pogo_set_pad(pogo_margin_t left, pogo_margin_t right);
 void contone_pogo_dump();
+void contone_pogo_init();
 
 struct object_type_pogo_cfg_t {
     std::uint8_t ot_mode;
@@ -39,6 +40,7 @@ struct color_replace_cfg_t {
 };
 void color_replace_set_cfg(const color_replace_cfg_t *cfg);
 void color_replace_dump();
+void color_replace_init();
 
 // --- colour conversion
 
@@ -63,6 +65,7 @@ void sc_csc_set_color_table(const std::uint32_t *table);
 void sc_csc_read_lut(std::uint32_t address, std::uint32_t count, std::uint32_t *words);
 void sc_csc_dump();
 void sc_csc_dump_lut();
+void sc_csc_init();
 
 // --- text merge
 
@@ -73,6 +76,7 @@ struct text_merge_cfg_t {
 };
 void text_merge_set_cfg(const text_merge_cfg_t *cfg);
 void text_merge_dump();
+void text_merge_init();
 
 // --- colour registration enhancement. Its settings are in config/color_reg_enhance_config.h.
 
@@ -91,3 +95,4 @@ struct depogo_cfg_t {
 void depogo_set_cfg(const depogo_cfg_t *cfg);
 void depogo_set_mono_channel(std::uint8_t channel);
 void depogo_dump();
+void depogo_init();

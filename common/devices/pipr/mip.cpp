@@ -10,7 +10,7 @@
 
 struct mip_handle_t {
     const mip_cfg_t *cfg = nullptr;
-    mip_save_restore_data_t saved{};
+    mip_save_restore_data saved{};
 };
 
 namespace {
@@ -22,14 +22,14 @@ constexpr std::uint16_t scaling_tail_rows = 2;
 
 tx_mutex lock;
 
-void mip_save_restore_init(mip_save_restore_data_t &data, pipr_pipe_kind kind)
+void mip_save_restore_init(mip_save_restore_data &data, pipr_pipe_kind kind)
 {
     data.is_first_strip = true;
     data.pixel_count = 0;
     data.entry_count = kind == pipr_kind_mip ? mip_line_entries : mip_line_entries / 2;
 }
 
-void mip_initialize_pixel_accumulator(mip_save_restore_data_t &data)
+void mip_initialize_pixel_accumulator(mip_save_restore_data &data)
 {
     PIPR_MEMLOG("%s !!!!\n", __func__);
     data.pixel_count = 0;

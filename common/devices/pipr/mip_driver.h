@@ -11,7 +11,7 @@ constexpr unsigned mip_toner_words = 32;
 constexpr std::uint32_t mip_line_entries = 5120;
 
 // The block's state between two strips of a plane.
-struct mip_save_restore_data_t {
+struct mip_save_restore_data {
     bool is_first_strip;
     std::uint32_t pixel_count;  // in fifteenths of a dot
     std::uint32_t config;
@@ -26,8 +26,8 @@ struct mip_save_restore_data_t {
 void mip_apply_config(const mip_cfg_t &cfg);
 void mip_load_lut(const std::uint32_t *lut);
 void mip_pulse_bypass();
-void mip_save_register_state(mip_save_restore_data_t &data);
-void mip_restore_register_state(const mip_save_restore_data_t &data);
+void mip_save_register_state(mip_save_restore_data &data);
+void mip_restore_register_state(const mip_save_restore_data &data);
 
 // --- mip_settings.cpp
 

@@ -41,7 +41,7 @@ constexpr std::uint32_t strobe = 1u << 31;
 constexpr std::uint32_t tie_entry_words = 2;
 constexpr std::uint32_t tie_entries = mip_table_words / tie_entry_words;
 constexpr std::uint32_t line_entry_words = 3;
-constexpr std::uint32_t state_registers = std::size(mip_save_restore_data_t{}.registers);
+constexpr std::uint32_t state_registers = std::size(mip_save_restore_data{}.registers);
 
 void write_words(std::uint32_t address, const std::uint32_t *words, std::uint32_t count)
 {
@@ -159,7 +159,7 @@ void mip_pulse_bypass()
     bus_write32(CONFIG, config);
 }
 
-void mip_save_register_state(mip_save_restore_data_t &data)
+void mip_save_register_state(mip_save_restore_data &data)
 {
     data.config = bus_read32(CONFIG);
     {
@@ -175,7 +175,7 @@ void mip_save_register_state(mip_save_restore_data_t &data)
     PIPR_MEMLOG("MIP: %s config %x\n", __func__, data.config);
 }
 
-void mip_restore_register_state(const mip_save_restore_data_t &data)
+void mip_restore_register_state(const mip_save_restore_data &data)
 {
     register_set(CONFIG, {{bypass_bit, 1, 0}, {access_bit, 1, 1}});
     write_words(SAVE_RESTORE, data.registers, state_registers);

@@ -105,13 +105,14 @@ public:
         if (!prepare(from, to))
             return false;
         cmd_printf("Input DMA buffers size %d, line width %d\n", from.bytes(), from.width);
-        cmd_printf("Output DMA buffers size %d, line width %d\n", to.bytes(), to.width);
+        cmd_printf("Output DMA buffers size %ld, line width %ld\n", to.bytes(), to.width);
         for (std::uint32_t i = 0; i < times; ++i)
             pipr_idma_add_input_buffer(input, from.data(), from.bytes(), i == 0, i + 1 == times,
                                        nullptr);
         raster_odma_add_input_buffer(output, to.data(), to.bytes(),
                                      static_cast<std::uint16_t>(to.lines), true, true, nullptr);
         pipr_idma_start_xfer(input);
+        PIPR_TRACE("IDMA BUSY\n");
         raster_odma_start_xfer(output);
         for (std::uint32_t poll = 0; poll < most_polls && is_busy(); ++poll) {
             cmd_printf("ODMA BUSY\n");

@@ -29,17 +29,17 @@ void generator::start()
 void generator::run(std::uintptr_t address)
 {
     auto &self = *reinterpret_cast<generator *>(address);
-    GEN_TRACE("%s STARTED\n", self.identity_.thread_name);
+    GEN_TRACE("%s STARTED\n", self.task_name());
     SysWaitForInit();
     for (;;) {
         MESSAGE message;
         tx_status txret = tx_queue_receive(self.queue_, &message, TX_WAIT_FOREVER);
         DBG_ASSERT_TEXT_VALUE("txret==TX_SUCCESS", txret == TX_SUCCESS, txret);
-        GEN_TRACE("%s received message %d\n", self.identity_.thread_name, message.msgType);
+        self.trace_arrival(message);
         mlimiter_start(print_mlimiter());
         self.serve(message);
         mlimiter_stop(print_mlimiter());
-        GEN_TRACE("%s finished message %d\n", self.identity_.thread_name, message.msgType);
+        self.trace_completion(message);
     }
 }
 
@@ -48,8 +48,7 @@ void generator::serve(const MESSAGE &message)
     switch (message.msgType) {
     case MSG_RESOURCES:
         our_resource = static_cast<job_resources *>(message.param3);
-        GEN_TRACE("%s: our_resource.destination = %d\n", identity_.thread_name,
-                  our_resource->destination);
+        GEN_TRACE("%s: our_resource.destination = %d\n", task_name(), our_resource->destination);
         GEN_TRACE("JOB type: %s\n", sjm_job_type_name(our_resource->JobResources->job_type));
         break;
     case MSG_ACKRECIPE:
@@ -96,7 +95,7 @@ void generator::pass_on(const MESSAGE &message)
         break;
     case MSG_JOBPLANEEND:
     case MSG_JOBPAGEEND:
-        if (page_ && !end_plane())
+        if (cur_page && !end_plane())
             return fail();
         if (message.msgType == MSG_JOBPAGEEND)
             close_page();
@@ -120,9 +119,9 @@ void generator::open_page(const MESSAGE &message)
     auto *page = static_cast<PAGE_DATA *>(message.param3);
     DBG_ASSERT(page != NULL);
     DBG_ASSERT(IS_PAGE_DATA(page));
-    GEN_TRACE("%s Document type: %s\n", identity_.thread_name, doc_type_name(page->DocType));
+    GEN_TRACE("%s Document type: %s\n", task_name(), doc_type_name(page->DocType));
     close_page();
-    page_ = page;
+    cur_page = page;
     begin_page();
 }
 
@@ -131,7 +130,7 @@ void generator::take_band(const MESSAGE &message)
     band_owner band{static_cast<plane_node *>(message.param3)};
     const PLANED *plane = band ? band->Data : nullptr;
     DBG_ASSERT(IS_PLANED(plane));
-    if (!page_)
+    if (!cur_page)
         GEN_ERROR("%s: BAD SEQUENCE: a band outside a page\n", identity_.log_prefix);
     else if (!transform(std::move(band)))
         fail();
@@ -146,9 +145,9 @@ void generator::fail()
 
 void generator::close_page()
 {
-    if (page_)
+    if (cur_page)
         release_page();
-    page_ = nullptr;
+    cur_page = nullptr;
 }
 
 void generator::end_job()
@@ -164,12 +163,11 @@ bool generator::send(band_owner band)
     if (!band)
         return false;
     plane_color_t color = band->plane.sysPlaneColor;
-    GEN_TRACE("%s updating color %d plane_type %d, last data %d, output bpp %d\n",
-              identity_.thread_name, color, band->plane.BlockDataType, band->plane.LastData,
-              band->plane.VIDEO_BPP);
+    GEN_TRACE("%s updating color %d plane_type %d, last data %d, output bpp %d\n", task_name(),
+              color, band->plane.BlockDataType, band->plane.LastData, band->plane.VIDEO_BPP);
     if (band->plane.RESOLUTION_X == 0) {
-        band->plane.RESOLUTION_X = page_->RESOLUTION_X;
-        band->plane.RESOLUTION_Y = page_->RESOLUTION_Y;
+        band->plane.RESOLUTION_X = cur_page->RESOLUTION_X;
+        band->plane.RESOLUTION_Y = cur_page->RESOLUTION_Y;
     }
     forward({.msgType = MSG_JOBPLANEDATA, .param1 = color, .param3 = band.release()});
     return true;

@@ -24,6 +24,7 @@ struct generator_identity {
     const char *queue_name;
     std::uint32_t queue_depth;
     const char *thread_name;
+    const char *task_name;  // in the trace lines
     std::uint32_t stack_size;
     unsigned priority = 15;
 };
@@ -45,9 +46,13 @@ protected:
     virtual bool end_plane() { return true; }
     // Gives up all that belongs to the page, whether it has ended, failed or was cancelled.
     virtual void release_page() {}
+    // For trace lines of its own, before and after any message is served.
+    virtual void trace_arrival(const MESSAGE &) const {}
+    virtual void trace_completion(const MESSAGE &) const {}
 
+    const char *task_name() const { return identity_.task_name; }
     // From begin_page() until release_page().
-    PAGE_DATA &page() const { return *page_; }
+    PAGE_DATA &page() const { return *cur_page; }
     // A band without a resolution gets the page's. Returns false for a null band.
     bool send(band_owner band);
 
@@ -71,7 +76,7 @@ private:
     tx_thread thread_;
 
     job_resources *our_resource = nullptr;
-    PAGE_DATA *page_ = nullptr;
+    PAGE_DATA *cur_page = nullptr;
     bool has_failed_ = false;
     PAGE_DATA *dropped_page_ = nullptr;
 };

@@ -13,6 +13,7 @@ constexpr generator_identity identity{.module = GEN_COMPRESS_ID,
                                       .queue_name = "gen_compress",
                                       .queue_depth = 20,
                                       .thread_name = "gen_compress_jbig",
+                                      .task_name = "gen_compress_task",
                                       .stack_size = 10240};
 
 // Noise grows by a few percent. A tiny band grows by more, until the coder has adapted.

@@ -16,6 +16,7 @@ constexpr generator_identity identity{.module = GEN_DECOMPRESS_ID,
                                       .queue_name = "gen_decompress",
                                       .queue_depth = 10,
                                       .thread_name = "gen_decompress_jbig",
+                                      .task_name = "gen_decompress_task",
                                       .stack_size = 3096};
 
 constexpr std::uint32_t band_rows = 256;
@@ -30,6 +31,7 @@ private:
     bool transform(band_owner band) override;
     bool end_plane() override;
     void release_page() override;
+    void trace_completion(const MESSAGE &message) const override;
 
     bool start_image(const PLANED &plane);
     bool decode(const PLANED &plane, bool ends_image);
@@ -89,6 +91,14 @@ void decompress_generator::release_page()
     jbig_.close();
     container_.reset();
     image_rows_left_ = 0;
+}
+
+void decompress_generator::trace_completion(const MESSAGE &message) const
+{
+    if (message.msgType == MSG_JOBABORT)
+        GEN_TRACE("JBIG DECODE:job abort done\n");
+    else if (message.msgType == MSG_CANCELJOB)
+        GEN_TRACE("JBIG DECODE:job cancel done\n");
 }
 
 bool decompress_generator::start_image(const PLANED &plane)

@@ -21,6 +21,7 @@ constexpr generator_identity identity{.module = GEN_MIP_ID,
                                       .queue_name = "gen_mip",
                                       .queue_depth = 10,
                                       .thread_name = "generator_mip",
+                                      .task_name = "mip_gen_task",
                                       .stack_size = 4096};
 
 // Rows of this resolution come out twice as wide.
@@ -74,6 +75,8 @@ private:
     bool transform(band_owner band) override;
     bool end_plane() override;
     void release_page() override;
+    void trace_arrival(const MESSAGE &message) const override;
+    void trace_completion(const MESSAGE &message) const override;
 
     bool mip_proc_strip(strip rows);
     bool mip_process_mono_strip(strip rows, buffer_owner &buffer, strip &output);
@@ -100,6 +103,10 @@ bool mip_generator::transform(band_owner band)
     GEN_TRACE(" %s MSG_JOBPLANEDATA plane->DataLength = %d image_data_width_in_bytes = %d "
               "image_height_in_lines = %d\n",
               __func__, plane.DataLength, rows.row_bytes, rows.rows);
+    GEN_TRACE("%s ENTRY plane 0x%x. bits_per_row %d, num_rows %d, lines per page %d, x res %d, "
+              "y res %d, plane type %d\n",
+              __func__, bus_address(&plane), plane.RASTER_X, rows.rows, mode().lines_per_page,
+              mode().res_x, mode().res_y, plane.BlockDataType);
     GEN_TRACE("plane width bytes %d  pixels %d height %d\n", rows.row_bytes,
               plane.image_width_in_pixels, rows.rows);
     GEN_TRACE("%s plane_type %d color %d\n", __func__, plane.BlockDataType, color);
@@ -118,6 +125,20 @@ void mip_generator::release_page()
 {
     plane_.reset();
     tx_mutex_put(page_lock);
+}
+
+void mip_generator::trace_arrival(const MESSAGE &message) const
+{
+    GEN_TRACE("mip generator received message %d\n", message.msgType);
+    if (message.msgType == MSG_JOBSHEETSTART)
+        GEN_TRACE("%s MSG_JOBSHEETSTART\n", task_name());
+    else if (message.msgType == MSG_JOBPLANESTART)
+        GEN_TRACE("MIP GENX %s MSG_JOBPLANESTART param1 = %d\n", task_name(), message.param1);
+}
+
+void mip_generator::trace_completion(const MESSAGE &message) const
+{
+    GEN_TRACE("mip generator finished message %d\n", message.msgType);
 }
 
 bool mip_generator::mip_proc_strip(strip rows)

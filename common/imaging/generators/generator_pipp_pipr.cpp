@@ -23,6 +23,7 @@ constexpr generator_identity identity{.module = GEN_PIPP_PIPR_ID,
                                       .queue_name = "gen_pipp_pipr",
                                       .queue_depth = 4,
                                       .thread_name = "generator_pipp_pipr",
+                                      .task_name = "gen_task",
                                       .stack_size = 4096};
 
 // The most lines that the raster pipeline adds at the end of a plane.

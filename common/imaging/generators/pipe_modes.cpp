@@ -8,7 +8,7 @@
 namespace {
 
 struct mode_row {
-    std::uint8_t id, pipr_index, pipp_index;
+    std::uint8_t id, pipr_cfg_mode, pipp_cfg_index;
 };
 
 constexpr mode_row modes[] = {
@@ -25,5 +25,5 @@ pipe_mode pipe_mode_of(std::uint32_t print_mode_id)
 {
     auto row = std::ranges::find(modes, print_mode_id, &mode_row::id);
     DBG_ASSERT_VALUE(row != std::end(modes), print_mode_id);
-    return {color_pipe_cfg_array[row->pipp_index], pipr_pipe_cfg_array[row->pipr_index]};
+    return {color_pipe_cfg_array[row->pipp_cfg_index], pipr_pipe_cfg_array[row->pipr_cfg_mode]};
 }

@@ -52,11 +52,11 @@ bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool
             return false;
         result.rows.data = static_cast<std::byte *>(result.buffer->data);
         if (pass.is_first)
-            edger_clear_slot(channel_);
-        pipr_restore_state(channel_, color(), top.kind, mip_.get());
+            edger_clear_slot(odma_chan);
+        pipr_restore_state(odma_chan, color(), top.kind, mip_.get());
         load_tones(is_inverted);
         pipe.run(pass, top.idma, result.rows);
-        pipr_save_state(channel_, color(), top.kind, mip_.get());
+        pipr_save_state(odma_chan, color(), top.kind, mip_.get());
     }
     if (rows.is_last)
         record_totals();
@@ -84,11 +84,11 @@ void plane_halftoner::load_tones(bool is_inverted) const
 {
     const std::uint8_t *curve = mode().tone_curves;
     if (page_.page_output_color_mode == e_Color) {
-        curve += tone_curve_size * channel_;
+        curve += tone_curve_size * odma_chan;
         if (pipr_uses_threshold(cfg().top->kind))
-            th_halftone_set_config(&th_halftone_cfgs[channel_], mode().alternate_halftone);
+            th_halftone_set_config(&th_halftone_cfgs[odma_chan], mode().alternate_halftone);
         else
-            ued_set_config(&ued_cfg_of_plane(channel_));
+            ued_set_config(&ued_cfg_of_plane(odma_chan));
     }
     // The curve is over amounts of toner, and the table is inverted behind it. Mirrored on both
     // axes, it has the same effect on luminance: white stays white when toner is saved.
@@ -112,7 +112,7 @@ void plane_halftoner::record_totals() const
         dots = static_cast<std::uint32_t>(accum_get_total(toner_channel, color()));
         page_.accumulator_pixel_count[color()] = dots;
     }
-    GEN_TRACE("%s mip close plane %d pix count = %d i = %d\n", __func__, color(), dots, channel_);
+    GEN_TRACE("%s mip close plane %d pix count = %d i = %d\n", __func__, color(), dots, odma_chan);
 }
 
 const pipr_pipe_cfg_t &plane_halftoner::cfg() const

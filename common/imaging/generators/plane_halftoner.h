@@ -22,7 +22,7 @@ void gen_set_image_pipe_mode(raster_pipe &pipe, const print_mode_t &mode);
 
 class plane_halftoner {
 public:
-    plane_halftoner(PAGE_DATA &page, std::uint8_t channel) : page_{page}, channel_{channel} {}
+    plane_halftoner(PAGE_DATA &page, std::uint8_t channel) : page_{page}, odma_chan{channel} {}
 
     // In luminance, 0 is black. The result may have no rows yet. The last strip also puts the
     // plane's length and its toner into the page. Returns false when memory is short.
@@ -36,10 +36,10 @@ private:
 
     const print_mode_t &mode() const { return *page_.print_mode; }
     const pipr_pipe_cfg_t &cfg() const;
-    plane_color_t color() const { return channel_colors[channel_]; }
+    plane_color_t color() const { return channel_colors[odma_chan]; }
 
     PAGE_DATA &page_;
-    std::uint8_t channel_;
+    std::uint8_t odma_chan;
     pass_planner planner_;
     mip_owner mip_;
 };

@@ -11,7 +11,7 @@
 
 raster_pipe::raster_pipe()
 {
-    int status = pipr_open(&pipr_);
+    int status = pipr_open(&pipr_handle);
     DBG_ASSERT_TEXT("status != FAIL", status == 0);
     // The debug command may hold an input channel without the pipeline.
     for (std::uint32_t chan = 0; chan < NUM_PIPR_IDMA_CHANNELS; ++chan) {
@@ -26,7 +26,7 @@ raster_pipe::~raster_pipe()
 {
     std::ranges::for_each(inputs_, pipr_idma_close);
     raster_odma_close(output_);
-    pipr_close(pipr_);
+    pipr_close(pipr_handle);
 }
 
 void raster_pipe::run(const raster_pass &pass, pipr_idma_selector idma, strip output)
@@ -55,48 +55,49 @@ void raster_pipe::run(const raster_pass &pass, pipr_idma_selector idma, strip ou
 
 bool pass_planner::plan(strip rows, const line_rules &rules, raster_pass &pass)
 {
-    rows_in_ += rows.rows * rules.copies;
-    std::uint32_t lines_due = rows_in_ * rules.numerator / rules.denominator;
+    acc_in_lines += rows.rows * rules.copies;
+    std::uint32_t lines_due = acc_in_lines * rules.numerator / rules.denominator;
     if (!rows.is_last)
         lines_due -= std::min(lines_due, rules.held_lines);
     else if (lines_due != 0)
         lines_due += rules.extra_lines;
 
-    bool is_ready = lines_due > lines_out_ && (rows.is_last || ++gathered_strips_ >= rules.group);
-    bool is_in_place = is_ready && gathered_.is_empty() && rules.copies == 1 && rows.rows != 0;
-    if (!is_in_place && !gathered_.append(rows, rules.copies))
+    bool is_ready = lines_due > acc_out_lines && (rows.is_last || ++group_strips >= rules.group);
+    bool is_in_place =
+        is_ready && temp_input_buffer.is_empty() && rules.copies == 1 && rows.rows != 0;
+    if (!is_in_place && !temp_input_buffer.append(rows, rules.copies))
         return false;
     if (!is_ready)
         return true;
     // The end of the image needs a buffer to travel with.
-    if (!is_in_place && gathered_.is_empty() &&
-        !gathered_.append_filled(rows.row_bytes, 1, rules.white))
+    if (!is_in_place && temp_input_buffer.is_empty() &&
+        !temp_input_buffer.append_filled(rows.row_bytes, 1, rules.white))
         return false;
 
-    pass.input = is_in_place ? rows : gathered_.rows();
+    pass.input = is_in_place ? rows : temp_input_buffer.rows();
     pass.input.is_last = rows.is_last;
     pass.is_first = is_at_start();
-    pass.lines = lines_due - lines_out_;
-    pass.gathered = gathered_.take();
-    gathered_strips_ = 0;
-    lines_out_ = lines_due;
-    GEN_TRACE("%s input %d output %d retain %d\n", __func__, rows_in_, lines_out_,
+    pass.lines = lines_due - acc_out_lines;
+    pass.gathered = temp_input_buffer.take();
+    group_strips = 0;
+    acc_out_lines = lines_due;
+    GEN_TRACE("%s input %d output %d retain %d\n", __func__, acc_in_lines, acc_out_lines,
               rules.held_lines);
     return true;
 }
 
 bool mip_owner::open(mip_cfg_t *cfg, std::uint16_t media_code)
 {
-    if (handle_)
+    if (mip_handle)
         return true;
-    if (mip_open(&handle_) != 0)
+    if (mip_open(&mip_handle) != 0)
         return false;
-    mip_select_tecm_config(handle_, cfg, media_code);
+    mip_select_tecm_config(mip_handle, cfg, media_code);
     GEN_TRACE("%s mip has been opened\n", __func__);
     return true;
 }
 
 void mip_owner::close()
 {
-    mip_close(&handle_);
+    mip_close(&mip_handle);
 }

@@ -25,12 +25,12 @@ public:
     raster_pipe(const raster_pipe &) = delete;
     raster_pipe &operator=(const raster_pipe &) = delete;
 
-    pipr_handle_t *handle() const { return pipr_; }
+    pipr_handle_t *handle() const { return pipr_handle; }
     // Returns when the output, of pass.lines rows, is full.
     void run(const raster_pass &pass, pipr_idma_selector idma, strip output);
 
 private:
-    pipr_handle_t *pipr_ = nullptr;
+    pipr_handle_t *pipr_handle = nullptr;
     pipr_idma_handle_t *inputs_[2] = {};
     raster_odma_handle_t *output_ = nullptr;
 };
@@ -52,13 +52,13 @@ public:
     bool plan(strip rows, const line_rules &rules, raster_pass &pass);
 
     // Whether no pass was planned so far.
-    bool is_at_start() const { return lines_out_ == 0; }
-    std::uint32_t lines_out() const { return lines_out_; }
+    bool is_at_start() const { return acc_out_lines == 0; }
+    std::uint32_t lines_out() const { return acc_out_lines; }
 
 private:
-    row_store gathered_;
-    std::uint32_t gathered_strips_ = 0;
-    std::uint32_t rows_in_ = 0, lines_out_ = 0;
+    row_store temp_input_buffer;
+    std::uint32_t group_strips = 0;
+    std::uint32_t acc_in_lines = 0, acc_out_lines = 0;
 };
 
 // Holds a plane's MIP handle.
@@ -72,8 +72,8 @@ public:
     // Opens the handle for that paper, unless it is open. Returns false when memory is short.
     bool open(mip_cfg_t *cfg, std::uint16_t media_code);
     void close();
-    mip_handle_t *get() const { return handle_; }
+    mip_handle_t *get() const { return mip_handle; }
 
 private:
-    mip_handle_t *handle_ = nullptr;
+    mip_handle_t *mip_handle = nullptr;
 };
