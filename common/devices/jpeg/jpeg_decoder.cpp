@@ -69,7 +69,7 @@ void set_header_registers(jpeg_session_t &session)
     info.auto_header = session.setup.auto_header != 0;
     JPEG_TRACE("jpeg.hw.dec: %s() header parsing '%s'\n", info.auto_header ? "AUTO" : "Manual");
     if (info.auto_header) {
-        jpeg_set_cr(jpeg_cr_header, true);
+        jpeg_select_auto_header(*session.dev);
         return;
     }
     jpeg_load_frame(info, info.image_width, info.image_height);
@@ -224,6 +224,21 @@ bool is_fit_for_decoding(jpeg_session_t &session)
     return session.error == 0;
 }
 
+bool attach_decoder(jpeg_session_t &session)
+{
+    if (session.dev)
+        return true;
+    const jpeg_dev_desc_t *dev = jpeg_attach_decoder_dev(session);
+    JPEG_TRACE("jpeg.dec.hw: %s(%#x) initialize decoder dev %#x\n", &session, dev);
+    if (!dev) {
+        JPEG_ERROR("jpeg.dec.hw: %s(%#x) busy\n", &session);
+        fail(session, jpeg_err_busy);
+        return false;
+    }
+    JPEG_TRACE("jpeg.dec.hw: %s(%#x) dev %#x %s\n", &session, dev, dev->name);
+    return true;
+}
+
 void limit_lines(jpeg_session_t &session, jpeg_strip_desc_t &strip)
 {
     const int total = strip.lines;
@@ -333,6 +348,8 @@ int jpeg_hw_decode(jpeg_session_t &session)
             JPEG_ERROR("jpeg.hw.dec: %s(%#x) start err ..\n", &session);
             fail(session, jpeg_err_general | jpeg_err_decode);
         }
+        if (result < 0)
+            JPEG_TRACE("jpeg.hw.dec: %s() err returns %d\n", result);
         jpeg_set_session_int(&session, JPEG_SESS_DST_BYTE_LEN, std::max(result, 0));
     }
     // However the run has ended, the engines must not go on into memory that is freed.
@@ -353,6 +370,8 @@ int jpeg_hw_decompress(jpeg_session_t *session)
     show_jpeg_req(&session->setup);
     JPEG_TRACE("%s(%#x) strip %#x (%d x %d x %d) \n", session, &strip, strip.density,
                strip.row_width, strip.lines);
+    if (!attach_decoder(*session))
+        return 0;
     limit_lines(*session, strip);
     if (!strip.dst.buf || strip.dst.length <= 0)
         strip.dst = {.buf = session->destination().buffer, .length = session->destination().length};

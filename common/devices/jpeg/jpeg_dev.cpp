@@ -232,6 +232,16 @@ void jpeg_reset_hw(jpeg_dev_desc_t *dev)
     jpeg_set_cr(jpeg_cr_reset, false);
 }
 
+void jpeg_select_auto_header(jpeg_dev_desc_t &dev)
+{
+    jpeg_reset_hw(&dev);
+    if (&dev == &encoder)
+        JPEG_TRACE("jpeg.hw.enc: %s() encoded header reset\n");
+    else
+        JPEG_TRACE("jpeg.hw.dec: %s() decoded header reset\n");
+    jpeg_set_cr(jpeg_cr_header, true);
+}
+
 void jpeg_reset_hw_dma(std::uint32_t udma)
 {
     if (!udma_is_busy(udma))

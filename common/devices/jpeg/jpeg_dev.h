@@ -83,6 +83,8 @@ bool jpeg_record_failures(jpeg_session_t &session, std::span<const jpeg_failure>
                           std::uint32_t events);
 
 void jpeg_reset_hw(jpeg_dev_desc_t *dev);
+// Has the core write or read the file's header itself. That takes a reset of its own.
+void jpeg_select_auto_header(jpeg_dev_desc_t &dev);
 // Drops the chain of a busy engine.
 void jpeg_reset_hw_dma(std::uint32_t udma);
 // Stops core and engines, and masks their interrupts.

@@ -80,7 +80,8 @@ void _set_encoder_regs(jpeg_session_t &session, const jpeg_strip_desc_t &strip)
     jpeg_dev_desc_t &dev = *session.dev;
     const jpeg_req_t &req = session.setup;
     jpeg_stop_hw(dev);
-    jpeg_set_cr(jpeg_cr_header, req.auto_header != 0);
+    if (req.auto_header != 0)
+        jpeg_select_auto_header(dev);
     if (req.height > strip.lines)
         JPEG_TRACE("jpeg.hw.enc: %s() used image_height %d update the DIM  y not the original "
                    "strip_desc->lines=%d\n",
@@ -227,6 +228,8 @@ bool init_encoder_io(jpeg_session_t &session, jpeg_strip_desc_t &strip)
         strip.src.length = strip.adj.length;
     }
     const int size = raw_size(strip);
+    if (strip.src.dma_desc)
+        JPEG_TRACE("jpeg.hw.enc: %s() stale idma desc\n");
     jpeg_free_chain(strip.src);
     jpeg_free_chain(strip.dst);
     strip.src.dma_desc = setup_idma(session, strip, strip.src.buf, size);
@@ -241,6 +244,8 @@ bool init_encoder_io(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     if (room > size)
         JPEG_TRACE("jpeg.hw.enc: %s attention: updated jpeg/odma buf size from %d to %d\n", size,
                    room);
+    else if (room < size)
+        JPEG_TRACE("jpeg.hw.enc: %s() strip area %d > %d (delta %d)?\n", size, room, size - room);
     strip.dst.dma_desc = setup_odma(session, strip, strip.dst.buf, room);
     if (!strip.dst.dma_desc) {
         JPEG_ERROR("jpeg.hw.enc: %s() no jpeg/odma?!\n");

@@ -56,6 +56,8 @@ bool adjust_mcu_dma_framing(jpeg_session_t &session, jpeg_strip_desc_t &strip)
     if (!jpeg_fixup_any_strip(info, strip)) {
         JPEG_ERROR("jpeg.compress.hw: %s() NO strip adj\n");
         jpeg_add_session_err(&session, jpeg_err_setup);
+        JPEG_ERROR("jpeg.compress.hw: %s() session setup error %x (new img %#x)\n", session.error,
+                   strip.adj.buf);
         return false;
     }
     JPEG_TRACE("jpeg.compress.hw: %s() adjusted for mcu/dma constraints\n");

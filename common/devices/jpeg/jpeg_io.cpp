@@ -139,11 +139,13 @@ void jpeg_attach_consumer(jpeg_session_t &session, jpeg_callback notify)
     mutex_guard guard{session.io_lock};
     session.setup.consumer = notify;
     if (!notify) {
+        JPEG_TRACE("jpeg.hw.io: %s(%#x) dst full ..\n", &session);
         JPEG_TRACE("jpeg.io: %s(%#x) NO more drain ..\n", &session);
         return;
     }
     if (session.setup.strip)
         jpeg_add_outgoing_dma(session, session.setup.strip->dst.dma_desc);
+    JPEG_TRACE("jpeg.io: %s(%#x) done (attached %d)\n", &session, session.setup.strip != nullptr);
     JPEG_TRACE("jpeg.io: %s(%#x) dst monitor %#x ..\n", &session, notify);
 }
 
@@ -165,6 +167,7 @@ int jpeg_producer_cb(jpeg_session_t *session)
         session->progress.last_in = src.length;
         session->progress.total_in += src.length;
     }
+    JPEG_TRACE("jpeg.io: %s(%#x) cleanup strip %#x idma desc %#x\n", session, strip, src.dma_desc);
     jpeg_free_chain(src);
     JPEG_TRACE("jpeg.io: %s(%#x) strip #%d of idma %d done (bytes %d) \n", session, src.links_done,
                strip->input_links, src.length);
@@ -178,6 +181,7 @@ int jpeg_producer_cb(jpeg_session_t *session)
     src.buf = packet.buf;
     src.length = packet.length;
     ++src.links_done;
+    JPEG_TRACE("jpeg.io: %s(%#x) dma uninitialized..\n", session);
     src.dma_desc = setup_idma(*session, *strip, src.buf, src.length);
     return trigger_incoming(*session, src.dma_desc);
 }

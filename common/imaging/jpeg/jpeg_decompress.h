@@ -3,8 +3,9 @@
 //     jpeg_session_owner session{jpeg_create_session(nullptr, JPEG_SESS_MODE_DECODE)};
 //     if (jpeg_read_header(session.get(), file) != 0)
 //         return;
-//     jpeg_set_session_strip(session.get(), jpeg_create_strip(line width, planes, lines, file,
-//     rows)); session->notify_ready = take_rows; jpeg_decompress(session.get());
+//     jpeg_set_session_strip(session.get(), jpeg_create_strip(...));  // the file, room for rows
+//     session->notify_ready = take_rows;
+//     jpeg_decompress(session.get());
 //
 // notify_ready gets the strip's lines at a time, each `info.line_width` pixels plus the video line
 // padding wide. The codec adds white rows to fill the last MCU row.

@@ -55,6 +55,9 @@ void end_page(jpeg_session_t &session, strip_compressor &self, bool pad)
               self.format.image_height - self.rows_received);
     while (self.takes_rows)
         add_row(self, {});
+    if (self.has_failed)
+        JPEG_ERROR("jpeg.compress.strip: %s:exit for something wrong ret_value=%d for padding\n",
+                   0);
 }
 
 }  // namespace
@@ -115,8 +118,12 @@ int jpeg_strip_compress_run(jpeg_session_t *session, const void *data, int row_p
                             bool last, bool pad)
 {
     const bool has_arguments = session && data && rows > 0 && row_pixels >= 0;
-    if (!has_arguments)
+    if (!has_arguments) {
+        JPEG_LOG(LOG_ERR, !session ? "jpeg: session =NULL,ERROR "
+                          : !data  ? "jpeg: data =NULL,ERROR "
+                                   : "jpeg:  input_rows =0,ERROR ");
         JPEG_ERROR("jpeg.compress.strip: %s: parameter error\n");
+    }
     DBG_ASSERT(has_arguments);
 
     strip_compressor &self = compressor_of(session);

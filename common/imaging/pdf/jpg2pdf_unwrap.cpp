@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr std::uint32_t tail_size =
-    30;  // holds the last number of the trailer, or of the pages tree
+// Holds the last number of the trailer, or of the pages tree.
+constexpr std::uint32_t tail_size = 30;
 constexpr std::uint32_t escape_size = 4;
 constexpr std::uint32_t longest_dictionary = 256 + escape_size * pdf_longest_name;
 constexpr std::uint32_t image_of_page = 2;

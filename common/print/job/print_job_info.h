@@ -28,11 +28,11 @@ struct print_ticket {
     std::uint8_t orientation = 0;  // as in IPP: 3 portrait to 6 reverse portrait; for pictures only
 };
 
-// Each job has one `started`, and then one of `completed`, `aborted` and `canceled`.
+// Each job has one `started`, and then one of `completed`, `aborted` and `canceled`. `started` is
+// reported in the parser's thread, so before the pipe finishes; the others in the job manager's.
 enum class print_job_event : std::uint8_t {
-    started,  // in the parser's thread, so before the pipe finishes; all others in the job
-              // manager's
-    paused,   // the printer waits for the user
+    started,
+    paused,  // the printer waits for the user
     completed,
     aborted,
     canceled,

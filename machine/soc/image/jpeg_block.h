@@ -3,8 +3,7 @@
 //
 // Chosen here:
 // - The core starts when input arrives after a reset: pixels with control bit 0 set, else coded
-// data.
-//   It waits for as long as input or output buffers are lacking.
+//   data. It waits for as long as input or output buffers are lacking.
 // - The encoder takes whole MCU rows. The size register, read anew for each, ends the image; the
 //   header keeps the height that it was written with.
 // - Decoded rows are padded to the output line width, and to whole MCU rows.

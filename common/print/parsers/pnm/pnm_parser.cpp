@@ -53,7 +53,11 @@ std::optional<pnm_header> _parse_pnm_header(parser_input &input)
     std::string text;
     for (int lines = 0; lines < header_lines; lines += text.back() == '\n') {
         const byte_span seen = input.peek(text.size() + 1);
-        if (seen.size() == text.size() || seen.size() > longest_header)
+        if (seen.size() == text.size()) {
+            JPEG_NOTE("jpeg.pnm: PNM: read %d of %d bytes desired\n", seen.size(), longest_header);
+            return std::nullopt;
+        }
+        if (seen.size() > longest_header)
             return std::nullopt;
         text += static_cast<char>(seen.back());
     }
@@ -105,8 +109,10 @@ strip_buffers allocate_strip(const pnm_header &header)
         strip_buffers strip{
             mcu_rows * mcu, mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, size)},
             mem_owner<std::uint8_t>{jpeg_calloc_aligned(nullptr, coded_size)}, coded_size};
-        if (strip.raw && strip.coded)
+        if (strip.raw && strip.coded) {
+            JPEG_TRACE("jpeg.pnm: %s() buffer %d bytes @ %#x\n", coded_size, strip.coded.get());
             return strip;
+        }
         JPEG_ERROR("jpeg.pnm: %s() %d bytes unavailable, retrying\n", size);
     }
     return {};
