@@ -2,9 +2,7 @@
 // streaming one that the model uses.
 #include "common/devices/jbig/jbig.h"
 
-#include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <random>
 #include <sstream>
 
@@ -250,15 +248,4 @@ TEST_F(Jbig, survives_damaged_data)
         image.output_cut = 100 + below(5000);
         decode(image, data);
     }
-}
-
-// A timing: run it with --gtest_also_run_disabled_tests.
-TEST_F(Jbig, DISABLED_decodes_an_a4_page)
-{
-    const image_case image{4864, 6816, 128, both_options, 65536, 608 * 256};
-    std::string rows = make_rows(image);
-    std::string data = reference_code(image, rows, 0);
-    std::clock_t start = std::clock();
-    EXPECT_TRUE(decode(image, data) == rows);
-    std::printf("%.3f s\n", static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
 }

@@ -1,6 +1,4 @@
 // What the PIPP/PIPR generator makes of pictures.
-#include <cstdio>
-#include <ctime>
 #include <random>
 
 #include "common/imaging/generators/generator_fixture.h"
@@ -235,25 +233,5 @@ TEST_F(Pictures, that_are_cancelled_at_any_strip_leave_nothing_behind)
         send_strips(image, 3, end);
         end_job(end % 2 ? MSG_CANCELJOB : MSG_JOBABORT);
         EXPECT_TRUE(halftone(image, 10).bytes == expected.bytes) << end;
-    }
-}
-
-// A timing: run it with --gtest_also_run_disabled_tests.
-TEST_F(Pictures, DISABLED_of_a4_pass_quickly)
-{
-    for (PLANE_TYPE type : {GREY_LUMINANCE, PACKED_RGB}) {
-        for (auto adjust : {std::function<void(PAGE_DATA &)>{}, {as_copy}}) {
-            picture band = noise(type, 4768, 256);
-            std::clock_t start = std::clock();
-            begin_job(GEN_PIPP_PIPR_ID);
-            begin_page({type, band.width, 27 * 256, band.depth}, adjust);
-            for (int i = 1; i <= 27; ++i)
-                send_band(band, band.rows, band.bytes, i == 27);
-            end_page();
-            end_job();
-            std::printf("%s, %s: %.3f s\n", type == PACKED_RGB ? "colour" : "grey",
-                        adjust ? "diffusion" : "threshold",
-                        static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
-        }
     }
 }
