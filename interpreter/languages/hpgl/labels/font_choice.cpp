@@ -48,7 +48,8 @@ bool asks_for_stick_font(const GLfontDef &definition)
 
 std::int32_t font_units(double points)
 {
-    return std::clamp<double>(std::round(std::abs(points) * FONT_UNITS_PER_POINT), 1, INT32_MAX);
+    constexpr double largest = INT32_MAX / 2;  // PCL 5's font selection rounds and adds to it
+    return std::clamp<double>(std::round(std::abs(points) * FONT_UNITS_PER_POINT), 1, largest);
 }
 
 // A bitmap font can't be scaled, so its request has the size of the label on the page.

@@ -102,6 +102,14 @@ TEST(HpglLabels, take_the_font_that_matches_best)
     }
 }
 
+TEST(HpglLabels, may_ask_for_any_size)
+{
+    expect_same_plots({
+        {"SD2,1,7,4101,4,32766;LB$CI99;", "CI99;"},
+        {"SB1;SD2,1,7,4101;SI32767,32767;LB$CI99;", "CI99;"},
+    });
+}
+
 TEST(HpglLabels, read_codes_of_two_bytes)
 {
     const job codes{0, 'a', 0, 'b', 0, '\003'};
