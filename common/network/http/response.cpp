@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <iterator>
+#include <utility>
 
 namespace {
 
@@ -72,7 +73,8 @@ std::string http_error_response(http_status_t status, bool closes)
     writer.set_status(status);
     writer.set_content_type(http_plain_text);
     writer.set_content_length(std::ssize(body));
-    return *writer.end_header(closes) + body;
+    std::string header = *writer.end_header(closes);
+    return header + *writer.frame(body);
 }
 
 bool response_writer::set_status(http_status_t status)
@@ -120,7 +122,8 @@ std::optional<std::string> response_writer::end_header(bool closes)
     if (closes)
         add_field("Connection", "close");
     step_ = step::body;
-    return std::move(header_) + "\r\n";
+    header_ += "\r\n";
+    return has_body_ && promised_ > 0 ? "" : std::exchange(header_, {});
 }
 
 std::optional<std::string> response_writer::frame(std::string_view data)
@@ -132,7 +135,7 @@ std::optional<std::string> response_writer::frame(std::string_view data)
     if (!has_body_ || data.empty())  // an empty chunk would end the body
         return "";
     if (!is_chunked())
-        return std::string{data};
+        return std::exchange(header_, {}).append(data);
     char size_line[24];
     std::snprintf(size_line, sizeof size_line, "%zx\r\n", data.size());
     return std::string{size_line}.append(data).append("\r\n");

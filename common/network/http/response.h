@@ -28,7 +28,8 @@ public:
     bool set_content_length(std::int64_t length);
     bool add_field(std::string_view name, std::string_view value);
 
-    // These give the bytes to send.
+    // These give the bytes to send. A header that promises a length is held back and given with the
+    // first data, which saves a packet.
     std::optional<std::string> end_header(bool closes);
     std::optional<std::string> frame(std::string_view data);
     std::optional<std::string> end_body();
