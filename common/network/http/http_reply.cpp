@@ -58,7 +58,10 @@ void http_reply(http_request_t request, http_status_t status, http_content_type_
             is_good = is_good && response.add_field(field.name, field.value);
         return is_good;
     };
-    if (context->edit_header(write_header) && context->send_header())
+    // Finishing an answer that was begun earlier would pass it off as complete.
+    if (!context->edit_header(write_header))
+        return context->end(http_context::outcome::dropped);
+    if (context->send_header())
         context->send_data(body);
     context->send_done();
 }

@@ -19,7 +19,8 @@ int http_read_some(http_request_t request, std::span<char> buffer);
 // answered and has ended.
 std::optional<std::string> http_read_all(http_request_t request, std::size_t limit);
 
-// These send a whole answer, and end the request.
+// These send a whole answer, and end the request. If an answer was begun already, they drop the
+// connection.
 void http_reply(http_request_t request, http_status_t status, http_content_type_t type,
                 std::string_view body, const http_pairs &fields = {});
 // As plain text: the status, and the explanation if there is one.

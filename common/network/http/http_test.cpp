@@ -228,6 +228,20 @@ TEST_F(HttpServer, when_full_closes_the_longest_idle_client_or_answers_503)
     EXPECT_EQ(test_client{80}.get("/echo").status, 200) << "a client that gave up keeps its place";
 }
 
+TEST_F(HttpServer, does_not_finish_an_answer_that_an_error_has_interrupted)
+{
+    test_client client{80};
+    http_request_t request = send_held(client);
+    begin_answer(request);
+    send_text(request, "the first half");
+    http_reply_status(request, http_service_unavailable);
+    board.run_for(20ms);
+    char received[1024] = "";
+    tfRecv(client.socket.number(), received, sizeof received - 1);
+    EXPECT_THAT(received, testing::Not(testing::EndsWith("\r\n0\r\n\r\n")));
+    EXPECT_TRUE(client.is_closed_by_server());
+}
+
 TEST_F(HttpServer, lets_another_thread_read_and_answer_however_late)
 {
     test_client client{631};
