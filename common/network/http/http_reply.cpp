@@ -89,6 +89,5 @@ std::string http_secure_origin(http_request_t request)
     http_authority authority;
     if (http_resource_get_authority(request, &authority) != 0)
         return {};
-    int port = https_port + authority.port_offset;
-    return origin(true, authority.host, port > 0 && port <= UINT16_MAX ? port : https_port);
+    return origin(true, authority.host, authority.forwarded(https_port));
 }

@@ -118,9 +118,16 @@ struct http_authority {
     char host[256];
     // From the Host field, else the connection's own (0 for USB).
     std::uint16_t port;
-    // `port` less the connection's own (0 for USB). The client reaches the printer's port N, for
-    // the other scheme, at N + port_offset.
+    // `port` less the connection's own (0 for USB).
     int port_offset;
+
+    // Where the client reaches another of the printer's ports, if all forwards have the same
+    // offset.
+    std::uint16_t forwarded(std::uint16_t own_port) const
+    {
+        int moved = own_port + port_offset;
+        return moved > 0 && moved <= UINT16_MAX ? moved : own_port;
+    }
 };
 int http_resource_get_authority(http_request_t request, http_authority *authority);
 

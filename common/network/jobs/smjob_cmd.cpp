@@ -310,10 +310,7 @@ bool is_jpeg_file(const char *name, const char *file_name)
 {
     const char *dot = std::strrchr(file_name, '.');
     const char *suffix = dot ? dot + 1 : "";
-    auto suffix_is = [=](const char *word) {
-        return std::strlen(suffix) == std::strlen(word) && str_find_nocase(suffix, word);
-    };
-    bool is_jpeg = suffix_is("jpeg") || suffix_is("jpg");
+    bool is_jpeg = str_equal_nocase(suffix, "jpeg") || str_equal_nocase(suffix, "jpg");
     cmd_printf("%s SUFFIX = %s \n", name, suffix);
     cmd_printf(is_jpeg ? "%s is_jpeg is TRUE \n" : "%s is_other is TRUE \n", name);
     return is_jpeg;

@@ -1,6 +1,5 @@
 #include "common/network/services/airprint/airprint.h"
 
-#include "common/network/interface/net_iface.h"
 #include "common/network/jobs/values/smjob_config.h"
 #include "common/network/services/ipp/attributes/ipp_attr_def.h"
 #include "common/print/toner/consumables.h"
@@ -75,9 +74,8 @@ int get_preferred_landscape(oid_t, std::uint32_t, oid_reply &reply)
 // The site's front page, which has AirPrint's settings.
 int get_config_url(oid_t, std::uint32_t, oid_reply &reply)
 {
-    char url[sizeof "http://255.255.255.255"];
-    int result = net_iface_get_ipv4_device_url(net_iface_main_index(), url, sizeof url);
-    return result == 0 ? reply.put(url) : OID_ERROR;
+    std::string url = oid_text(OID_SM_PRINTER_URL);
+    return url.empty() ? OID_ERROR : reply.put(url);
 }
 
 constexpr oid_callback_entry_t airprint_oids[] = {

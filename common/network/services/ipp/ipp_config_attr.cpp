@@ -72,12 +72,6 @@ void take_media_col(const ipp_attr_value *value, smjob_media_col_t &media)
     }
 }
 
-const ipp_attr_value *first_value(const ipp_attr_grp *group, std::string_view name)
-{
-    const ipp_attr *attribute = ipp_find_attr(group, name);
-    return attribute ? attribute->val.first : nullptr;
-}
-
 // False for a value that the printer doesn't support.
 bool take_copies(const ipp_attr_value *value, std::uint32_t &field)
 {
@@ -95,7 +89,7 @@ bool take_copies(const ipp_attr_value *value, std::uint32_t &field)
 const ipp_attr *ipp_config_job_ticket(const ipp_attr_grps &reqattr, smjob_job_ticket *ticket)
 {
     const ipp_attr_grp *group = ipp_find_job_group(reqattr);
-    auto value = [=](std::string_view name) { return first_value(group, name); };
+    auto value = [=](std::string_view name) { return ipp_first_value(ipp_find_attr(group, name)); };
     smjob_doc_processing &processing = ticket->processing;
     smjob_print_doc_processing &print = processing.print;
 
@@ -117,6 +111,6 @@ const ipp_attr *ipp_config_job_ticket(const ipp_attr_grps &reqattr, smjob_job_ti
 void ipp_config_doc_ticket(const ipp_attr_grps &reqattr, smjob_doc_ticket *ticket)
 {
     const ipp_attr_grp *group = ipp_find_operation_group(reqattr);
-    take_text(first_value(group, "compression"), ticket->compression);
-    take_text(first_value(group, "document-format"), ticket->format);
+    take_text(ipp_first_value(ipp_find_attr(group, "compression")), ticket->compression);
+    take_text(ipp_first_value(ipp_find_attr(group, "document-format")), ticket->format);
 }

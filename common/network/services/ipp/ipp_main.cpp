@@ -3,11 +3,10 @@
 // holds up nobody else. Requests share nothing but the jobs and the OIDs, which have their locks.
 #include "common/network/services/ipp/ipp.h"
 
-#include <cstring>
-#include <string_view>
-
 #include "common/base/debug/assert.h"
 #include "common/base/text/str.h"
+#include "common/network/http/http_reply.h"
+#include "common/network/http/syntax.h"
 #include "common/network/link/net_link.h"
 #include "common/network/services/ipp/attributes/ipp_attr_def.h"
 #include "common/network/services/ipp/attributes/ipp_printer_attrs.h"
@@ -22,15 +21,11 @@ constexpr const char *resource_paths[] = {"/ipp/*", "/"};
 // Everything else on these paths belongs to the printer's site.
 bool is_ipp_request(http_request_t request)
 {
-    constexpr std::string_view ipp_type = "application/ipp";
     http_method_t method;
     char type[128];
-    if (http_resource_get_method(request, &method) != 0 || method != http_post ||
-        http_resource_get_header_value(request, "Content-Type", type, sizeof type) != 0)
-        return false;
-    std::string_view without_parameters{type, std::strcspn(type, "; \t")};
-    return without_parameters.size() == ipp_type.size() &&
-           str_find_nocase_n(type, ipp_type.data(), ipp_type.size());
+    return http_resource_get_method(request, &method) == 0 && method == http_post &&
+           http_resource_get_header_value(request, "Content-Type", type, sizeof type) == 0 &&
+           str_equal_nocase(http_main_value(type), "application/ipp");
 }
 
 bool is_switched_on(const ipp_req_ctxt_t &req)
@@ -39,20 +34,12 @@ bool is_switched_on(const ipp_req_ctxt_t &req)
            ipp_vars_get_enabled(req.is_secure ? ipp_protocol_ipps : ipp_protocol_ipp);
 }
 
-void refuse(const ipp_req_ctxt_t &req, http_status_t status)
-{
-    http_resource_set_status(req.http, status);
-    http_resource_set_content_length(req.http, 0);
-    http_resource_send_header(req.http);
-    http_resource_send_done(req.http);
-}
-
 void send_response(const ipp_req_ctxt_t &req)
 {
     ipp_response response = ipp_build_response(req);
     if (!response.data) {
         IPP_REQ_LOG(LOG_ERR, req, "no response data\n");
-        return refuse(req, http_service_unavailable);
+        return http_reply_status(req.http, http_service_unavailable);
     }
     IPP_REQ_LOG(LOG_DEBUG, req, "sending %d bytes of response data\n", response.length);
     http_resource_set_status(req.http, http_ok);
@@ -69,7 +56,7 @@ void send_response(const ipp_req_ctxt_t &req)
 void serve(ipp_req_ctxt_t &req)
 {
     if (!is_switched_on(req))
-        return refuse(req, http_forbidden);
+        return http_reply_status(req.http, http_forbidden);
     switch (ipp_read_request(req)) {
     case ipp_read_result::ok:
         http_resource_send_continue(req.http);
@@ -83,7 +70,7 @@ void serve(ipp_req_ctxt_t &req)
         req.status = ipp_status::CLI_REQUEST_ENTITY_TOO_LARGE;
         break;
     case ipp_read_result::no_memory:
-        return refuse(req, http_service_unavailable);
+        return http_reply_status(req.http, http_service_unavailable);
     }
 
     ipp_discard_body(req);

@@ -1,20 +1,9 @@
 #include "common/network/services/ipp/ipp_request.h"
 
-#include <algorithm>
-
+#include "common/network/http/timing.h"
 #include "common/network/services/ipp/ipp_uri.h"
-#include "common/system/platform/platform.h"
 
 namespace {
-
-constexpr std::uint32_t ms_per_second = 1000;
-
-std::uint32_t request_timeout_ms()
-{
-    std::uint16_t seconds;
-    plat_get_io_timeout(&seconds);
-    return 2 * seconds * ms_per_second;
-}
 
 // Returns what http_resource_read() does. A time-out leaves the body open.
 int read_body(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length, std::uint32_t *timeout_ms)
@@ -48,21 +37,19 @@ int read_or_give_up(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length,
 // The header and the attributes share one time-out, so that a client can't trickle them for ever.
 struct message_source {
     ipp_req_ctxt_t &req;
-    std::uint32_t started = tx_time_get();
+    http_deadline deadline{req.timeout_ms / TX_MSEC_PER_TICK};
 };
 
 int ipp_http_reader(void *context, void *buffer, std::uint32_t length)
 {
-    auto &[req, started] = *static_cast<message_source *>(context);
-    std::uint32_t spent_ms = (tx_time_get() - started) * TX_MSEC_PER_TICK;
-    return read_or_give_up(req, buffer, length,
-                           req.timeout_ms - std::min(spent_ms, req.timeout_ms));
+    auto &[req, deadline] = *static_cast<message_source *>(context);
+    return read_or_give_up(req, buffer, length, deadline.left() * TX_MSEC_PER_TICK);
 }
 
 }  // namespace
 
 ipp_req_ctxt_t::ipp_req_ctxt_t(http_request_t handle)
-    : http{handle}, timeout_ms{request_timeout_ms()}
+    : http{handle}, timeout_ms{http_stall_ticks() * TX_MSEC_PER_TICK}
 {
     http_resource_is_network(http, &is_network);
     http_resource_is_secure(http, &is_secure);

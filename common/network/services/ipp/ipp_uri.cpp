@@ -1,6 +1,7 @@
 #include "common/network/services/ipp/ipp_uri.h"
 
 #include <charconv>
+#include <string>
 
 #include "common/network/interface/net_iface.h"
 #include "common/network/services/ipp/ipp.h"
@@ -27,14 +28,16 @@ constexpr scheme schemes[] = {
     {"https", https_port, true},
 };
 
-// Each of the web server's ports serves the site too, so the request's own port will do for every
-// scheme with its kind of security. Gives 0 over USB, unless the Host field has a port.
-std::uint16_t port_for(const ipp_req_ctxt_t &req, const http_authority &seen, const scheme &wanted)
+// The host and the port for a URI. Each of the web server's ports serves the site too, so the
+// request's own port will do for every scheme with its kind of security. Over USB there is no port,
+// unless the Host field has one.
+std::string ipp_get_uri_host(const ipp_req_ctxt_t &req, const scheme &wanted)
 {
-    if (wanted.is_secure == req.is_secure)
-        return seen.port;
-    int forwarded = wanted.port + seen.port_offset;
-    return forwarded > 0 && forwarded <= UINT16_MAX ? forwarded : wanted.port;
+    http_authority seen{};
+    http_resource_get_authority(req.http, &seen);
+    std::uint16_t port =
+        wanted.is_secure == req.is_secure ? seen.port : seen.forwarded(wanted.port);
+    return port != 0 ? seen.host + (':' + std::to_string(port)) : seen.host;
 }
 
 bool contains(std::string_view text, std::string_view part)
@@ -84,13 +87,9 @@ const char *ipp_printer_path(const ipp_req_ctxt_t &req)
 void ipp_add_uri(const ipp_req_ctxt_t &req, ipp_scheme which, const char *path, ipp_attr_grps &out)
 {
     const scheme &wanted = schemes[static_cast<int>(which)];
-    http_authority seen{};
-    http_resource_get_authority(req.http, &seen);
     char uri[longest_uri + 1];
-    if (std::uint16_t port = port_for(req, seen, wanted))
-        dbg_snprintf(uri, sizeof uri, "%s://%s:%u%s", wanted.name, seen.host, port, path);
-    else
-        dbg_snprintf(uri, sizeof uri, "%s://%s%s", wanted.name, seen.host, path);
+    dbg_snprintf(uri, sizeof uri, "%s://%s%s", wanted.name, ipp_get_uri_host(req, wanted).c_str(),
+                 path);
     out.add_text(ipp_tag::URI, uri);
 }
 

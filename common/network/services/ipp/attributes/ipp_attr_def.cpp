@@ -121,8 +121,7 @@ void ipp_add_oid_values(oid_t oid, ipp_tag tag, ipp_attr_grps &out)
 
 bool ipp_req_attrs::has(std::string_view name) const
 {
-    for (const ipp_attr_value *value = names_ ? names_->val.first : nullptr; value;
-         value = value->next) {
+    for (const ipp_attr_value *value = ipp_first_value(names_); value; value = value->next) {
         if (as_text(value->data) == name)
             return true;
     }

@@ -93,6 +93,12 @@ const ipp_attr *ipp_find_attr(const ipp_attr_grps &message, std::string_view nam
 // The group may be null.
 const ipp_attr *ipp_find_attr(const ipp_attr_grp *group, std::string_view name);
 
+// Null when there is no attribute, or it has no value.
+inline const ipp_attr_value *ipp_first_value(const ipp_attr *attribute)
+{
+    return attribute ? attribute->val.first : nullptr;
+}
+
 inline const ipp_attr_grp *ipp_find_operation_group(const ipp_attr_grps &message)
 {
     return ipp_find_group(message, ipp_tag::OPERATION_ATTRIBUTES);

@@ -30,12 +30,6 @@ bool has_all(const ipp_attr_grps &reqattr, names expected)
     return std::ranges::all_of(expected, [=](auto name) { return ipp_find_attr(group, name); });
 }
 
-const ipp_attr_value *first_value(const ipp_attr_grps &reqattr, std::string_view name)
-{
-    const ipp_attr *attribute = ipp_find_attr(reqattr, name);
-    return attribute ? attribute->val.first : nullptr;
-}
-
 // Fails the reader for a value that is no text.
 std::string_view read_text(ipp_tag tag, byte_reader &in)
 {
@@ -112,7 +106,7 @@ bool ipp_validate_send_document(const ipp_attr_grps &reqattr)
 int ipp_get_string_value(const ipp_attr_grps &reqattr, std::string_view name,
                          std::string_view *text, std::size_t longest)
 {
-    const ipp_attr_value *found = first_value(reqattr, name);
+    const ipp_attr_value *found = ipp_first_value(ipp_find_attr(reqattr, name));
     if (!found)
         return IPP_ATTR_NOT_FOUND;
     byte_reader in{found->data};
@@ -127,7 +121,7 @@ int ipp_get_string_value(const ipp_attr_grps &reqattr, std::string_view name,
 
 int ipp_get_bool_value(const ipp_attr_grps &reqattr, std::string_view name, bool *value)
 {
-    const ipp_attr_value *found = first_value(reqattr, name);
+    const ipp_attr_value *found = ipp_first_value(ipp_find_attr(reqattr, name));
     if (!found)
         return IPP_ATTR_NOT_FOUND;
     if (found->tag != BOOLEAN)
@@ -142,7 +136,7 @@ int ipp_get_bool_value(const ipp_attr_grps &reqattr, std::string_view name, bool
 
 int ipp_get_int_value(const ipp_attr_grps &reqattr, std::string_view name, std::uint32_t *value)
 {
-    const ipp_attr_value *found = first_value(reqattr, name);
+    const ipp_attr_value *found = ipp_first_value(ipp_find_attr(reqattr, name));
     if (!found)
         return IPP_ATTR_NOT_FOUND;
     byte_reader in{found->data};
