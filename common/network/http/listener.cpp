@@ -12,12 +12,12 @@
 #include "common/network/http/response.h"
 #include "common/network/http/socket_transport.h"
 #include "common/network/http/tls/tls_transport.h"
+#include "common/network/listen/net_listen.h"
 #include "common/network/threads/net_thread.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
 
-constexpr int backlog = 128;
 constexpr std::size_t most_refused_sockets = 8;
 
 enum listener_event : std::uint32_t {
@@ -172,19 +172,9 @@ void accept_clients()
 
 void open_port(std::uint16_t port)
 {
-    int socket = tfSocket(TM_AF_INET6, TM_SOCK_STREAM);
-    int on = 1;
-    if (socket < 0 || tfBind(socket, {.family = TM_AF_INET6, .port = port}) != 0 ||
-        tfListen(socket, backlog) != 0 || tfIoctl(socket, TM_FIONBIO, &on) != 0) {
-        int error = tfGetSocketError(socket);
-        if (error != TM_ENETDOWN)  // a model without a network
-            HTTP_LOG(LOG_ERR, "can't listen on port %u: %s\n", port, tcpip_strerror(error));
-        tfClose(socket);
-        return;
-    }
-    listener.sockets_by_port[port] = socket;
-    tfRegisterSocketCB(
-        socket, [](int, int, void *) { signal(client_waits); }, TM_CB_ACCEPT);
+    int socket = net_listen("HTTP", port, [](int, int, void *) { signal(client_waits); });
+    if (socket >= 0)
+        listener.sockets_by_port[port] = socket;
 }
 
 void update_ports()

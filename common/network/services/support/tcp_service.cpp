@@ -2,14 +2,9 @@
 
 #include <utility>
 
+#include "common/network/listen/net_listen.h"
 #include "common/network/threads/net_thread.h"
 #include "kits/tcpip/sockets.h"
-
-namespace {
-
-constexpr int backlog = 128;
-
-}  // namespace
 
 void tcp_service::start(const tcp_service_definition &definition)
 {
@@ -46,19 +41,8 @@ void tcp_service::follow_switch()
         tfClose(std::exchange(listening_, -1));
         return;
     }
-    int socket = tfSocket(TM_AF_INET6, TM_SOCK_STREAM);
-    int on = 1;
-    if (socket < 0 || tfBind(socket, {.family = TM_AF_INET6, .port = definition_->port}) != 0 ||
-        tfListen(socket, backlog) != 0 || tfIoctl(socket, TM_FIONBIO, &on) != 0) {
-        NET_LOG(LOG_ERR, "%s: can't listen on port %u: %s\n", definition_->name, definition_->port,
-                tcpip_strerror(tfGetSocketError(socket)));
-        tfClose(socket);
-        return;
-    }
-    listening_ = socket;
-    tfRegisterSocketCB(
-        socket, [](int, int, void *self) { static_cast<tcp_service *>(self)->update(); },
-        TM_CB_ACCEPT, this);
+    auto on_client = [](int, int, void *self) { static_cast<tcp_service *>(self)->update(); };
+    listening_ = net_listen(definition_->name, definition_->port, on_client, this);
 }
 
 void tcp_service::remove_done_clients()

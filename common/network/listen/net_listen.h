@@ -1,0 +1,12 @@
+// net_listen.h: opens the TCP port of a server.
+#pragma once
+
+#include <cstdint>
+
+#include "kits/tcpip/sockets.h"
+
+// Returns a socket that listens over IPv4 and IPv6, and on which tfAccept() never waits.
+// `on_client` is called when there is a connection to accept. A failure is logged under `name`, and
+// gives -1.
+int net_listen(const char *name, std::uint16_t port, tm_socket_callback on_client,
+               void *user = nullptr);
