@@ -1,6 +1,7 @@
 #include "common/base/text/str.h"
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cstring>
 #include <string_view>
@@ -135,4 +136,31 @@ std::string_view str_cut_utf8(std::string_view text, std::size_t limit)
     while (limit > 0 && limit < text.size() && (text[limit] & 0xC0) == 0x80)
         --limit;
     return text.substr(0, limit);
+}
+
+// The leading ones of the first byte count the bytes of the character. Each further byte is
+// 10xxxxxx. Only the shortest form of a character is valid.
+std::optional<char32_t> str_take_utf8(std::string_view &text)
+{
+    constexpr char32_t least_by_length[] = {0, 0, 0x80, 0x800, 0x10000};
+    constexpr char32_t first_surrogate = 0xD800, last_surrogate = 0xDFFF, last_code = 0x10FFFF;
+    auto first = static_cast<unsigned char>(text.front());
+    text.remove_prefix(1);
+    std::size_t length = std::countl_one(first);
+    if (length == 0)
+        return first;
+    if (length == 1 || length >= std::size(least_by_length) || length - 1 > text.size())
+        return std::nullopt;
+
+    char32_t code = first & (0x7F >> length);
+    for (char next : text.substr(0, length - 1)) {
+        if ((next & 0xC0) != 0x80)
+            return std::nullopt;
+        code = code << 6 | (next & 0x3F);
+    }
+    if (code < least_by_length[length] || code > last_code ||
+        (code >= first_surrogate && code <= last_surrogate))
+        return std::nullopt;
+    text.remove_prefix(length - 1);
+    return code;
 }

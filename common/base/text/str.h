@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 // --- numbers and bytes
@@ -36,6 +37,9 @@ const char *str_find_nocase_n(const char *text, const char *word, std::size_t le
 std::string_view str_take_until(std::string_view &text, std::string_view separator);
 // At most `limit` bytes from the front, without a part of a character.
 std::string_view str_cut_utf8(std::string_view text, std::size_t limit);
+// Removes the first character from a text that isn't empty, and returns it. For what isn't
+// well-formed UTF-8 it removes one byte and returns nothing.
+std::optional<char32_t> str_take_utf8(std::string_view &text);
 
 // Copies what fits the buffer, and always terminates it. A size of 0 touches nothing.
 void str_copy(char *buffer, std::size_t size, std::string_view text);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "common/base/text/str.h"
+
 namespace {
 
 using enum ipp_tag;
@@ -44,40 +46,10 @@ std::string_view read_text(ipp_tag tag, byte_reader &in)
     return in.text(in.left());
 }
 
-// The well-formed byte sequences of the Unicode standard, table 3-7, less the control characters.
-struct utf8_sequence {
-    std::uint8_t lowest_lead, highest_lead;
-    std::uint8_t following = 0;
-    std::uint8_t lowest_second = 0x80, highest_second = 0xBF;
-};
-constexpr utf8_sequence utf8_sequences[] = {
-    {0x20, 0x7E},
-    {'\t', '\n'},
-    {'\r', '\r'},
-    {0xC2, 0xDF, 1},
-    {0xE0, 0xE0, 2, 0xA0, 0xBF},
-    {0xE1, 0xEC, 2},
-    {0xED, 0xED, 2, 0x80, 0x9F},
-    {0xEE, 0xEF, 2},
-    {0xF0, 0xF0, 3, 0x90, 0xBF},
-    {0xF1, 0xF3, 3},
-    {0xF4, 0xF4, 3, 0x80, 0x8F},
-};
-
-bool skip_character(byte_reader &in)
+bool is_printable(char32_t code)
 {
-    std::uint8_t lead = in.u8();
-    const utf8_sequence *sequence = std::ranges::find_if(
-        utf8_sequences, [=](auto &s) { return lead >= s.lowest_lead && lead <= s.highest_lead; });
-    if (sequence == std::end(utf8_sequences))
-        return false;
-    for (int i = 0; i < sequence->following; ++i) {
-        std::uint8_t byte = in.u8();
-        const utf8_sequence &range = i == 0 ? *sequence : utf8_sequence{};
-        if (byte < range.lowest_second || byte > range.highest_second)
-            return false;
-    }
-    return true;
+    constexpr char32_t del = 0x7F;
+    return (code >= ' ' && code != del) || code == '\t' || code == '\n' || code == '\r';
 }
 
 }  // namespace
@@ -149,9 +121,8 @@ int ipp_get_int_value(const ipp_attr_grps &reqattr, std::string_view name, std::
 
 bool ipp_is_utf8(std::string_view text)
 {
-    byte_reader in{as_byte_span(text)};
-    while (in.left() > 0) {
-        if (!skip_character(in))
+    while (!text.empty()) {
+        if (!is_printable(str_take_utf8(text).value_or('\0')))
             return false;
     }
     return true;
