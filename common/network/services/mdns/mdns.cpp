@@ -12,6 +12,7 @@
 #include "common/network/log/net_log.h"
 #include "common/network/services/mdns/mdns_answers.h"
 #include "common/network/services/support/udp_service.h"
+#include "common/settings/oid/oid_names.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -132,16 +133,30 @@ void multicast_answers(std::size_t side, std::vector<dns_record> answers, std::u
 
 // --- names
 
+// The name with a number that is above 1, cut to fit a label.
+std::string numbered(const std::string &name, unsigned number, const char *before,
+                     const char *after)
+{
+    std::string suffix = number == 1 ? "" : before + std::to_string(number) + after;
+    return std::string{str_cut_utf8(name, dns_longest_label - suffix.size())} + suffix;
+}
+
 mdns_names names_in_use()
 {
-    auto numbered = [](const std::string &name, unsigned number, const char *before,
-                       const char *after) {
-        std::string suffix = number == 1 ? "" : before + std::to_string(number) + after;
-        return std::string{str_cut_utf8(name, dns_longest_label - suffix.size())} + suffix;
-    };
     return {numbered(mdns.chosen.host, mdns.host_number, "-", ""),
             numbered(mdns.chosen.instance, mdns.instance_number, " (", ")")};
 }
+
+// Runs in the reader's thread, perhaps before the responder has seen a new setting.
+int get_instance_name(oid_t, std::uint32_t, oid_reply &reply)
+{
+    std::string name = net_bonjour_name();
+    return reply.put(name == mdns.chosen.instance ? names_in_use().instance : name);
+}
+
+constexpr oid_callback_entry_t mdns_oids[] = {
+    {OID_NETWORK_BONJOUR_SERVICE_NAME_WITH_PREFIX, get_instance_name},
+};
 
 // The records that a probe proposes. Reverse names follow from addresses, which were checked
 // already.
@@ -413,6 +428,7 @@ void do_what_is_due()
 void net_mdns_init()
 {
     net_mdns_config(&mdns.product);
+    oid_register(mdns_oids);
     mdns.service.start({.name = "mdns",
                         .enabled_by = net_service::bonjour,
                         .port = mdns_port,

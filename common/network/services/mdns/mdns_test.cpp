@@ -117,7 +117,10 @@ TEST_F(Mdns, takes_another_name_when_its_own_is_defended)
     board.run_for(3s);
     EXPECT_EQ(instance(), dns_name("Attic (2)", ipp).wire());
 
-    // A later claim is checked by probing, and nobody stands by it.
+    EXPECT_EQ(oid_text(OID_NETWORK_BONJOUR_SERVICE_NAME_WITH_PREFIX), "Attic (2)");
+    EXPECT_EQ(oid_text(OID_NETWORK_BONJOUR_SERVICE_NAME), "Attic");
+
+    // A later claim is checked by probing, and nobody defends it.
     announce(foreign_service("Attic (2)"));
     wait_for_probe();
     board.run_for(3s);

@@ -129,7 +129,6 @@ constexpr oid_callback_entry_t service_oids[] = {
     switch_entry<net_service::slp>(OID_NETWORK_SLP_ENABLED),
     {OID_NETWORK_SNMP_COMMUNITY, nullptr, set_community, test_community},
     {OID_NETWORK_BONJOUR_SERVICE_NAME, get_name, set_name, test_name},
-    {OID_NETWORK_BONJOUR_SERVICE_NAME_WITH_PREFIX, get_name},
     {OID_VENDOR_DEVICE_LOCATION, get_location, set_location, test_location},
 };
 
