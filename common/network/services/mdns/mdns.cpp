@@ -98,11 +98,7 @@ void schedule(std::optional<std::uint32_t> &due, std::uint32_t wait_ms)
 
 void multicast(std::size_t side, const dns_message &message)
 {
-    tm_sockaddr group = groups[side];
-    if (group.family == TM_AF_INET6)
-        group.scope = mdns.self.interface;
-    if (group.family == TM_AF_INET6 ? !mdns.self.ipv6.empty() : mdns.self.ipv4 != 0)
-        mdns.service.send(group, dns_write_message(message));
+    mdns.service.multicast(groups[side], mdns.self, dns_write_message(message));
 }
 
 void multicast_everywhere(const std::vector<dns_record> &records)

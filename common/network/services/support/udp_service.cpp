@@ -39,6 +39,14 @@ void udp_service::send(const tm_sockaddr &to, byte_span data)
         tfSendTo(socket_, data.data(), static_cast<int>(data.size()), to);
 }
 
+void udp_service::multicast(tm_sockaddr group, const host_identity &self, byte_span data)
+{
+    if (group.family == TM_AF_INET6)
+        group.scope = self.interface;
+    if (group.family == TM_AF_INET6 ? !self.ipv6.empty() : self.ipv4 != 0)
+        send(group, data);
+}
+
 void udp_service::set_timer(std::uint32_t milliseconds)
 {
     cancel_timer();

@@ -10,6 +10,7 @@
 #include "common/base/bytes/byte_reader.h"
 #include "common/network/applications/net_app.h"
 #include "common/network/services/settings/service_settings.h"
+#include "common/network/services/support/host_identity.h"
 #include "common/network/timers/net_timer.h"
 #include "kits/tcpip/sockets.h"
 
@@ -40,6 +41,8 @@ public:
     void update() { post(changed); }
 
     void send(const tm_sockaddr &to, byte_span data);
+    // Sends nothing unless `self` has an address of the group's family.
+    void multicast(tm_sockaddr group, const host_identity &self, byte_span data);
     // Calls on_timer() once. It replaces an earlier request.
     void set_timer(std::uint32_t milliseconds);
     void cancel_timer();
