@@ -1,7 +1,8 @@
 // Numbers are big-endian, and a text has its length (16 bits) in front.
 //
-//   version 1: version, function, length (16), flags, dialect, language (2), character set (16),
-//   XID version 2: version, function, length (24), flags (16), extension (24), XID, language text
+//   version 1: version, function, length (16), flags, dialect, language (2), charset (16), XID
+//
+//   version 2: version, function, length (24), flags (16), extension (24), XID, language text
 #include "common/network/services/slp/slp.h"
 
 #include <algorithm>
@@ -12,15 +13,14 @@
 #include "common/network/interface/net_iface_vars.h"
 #include "common/network/log/net_log.h"
 #include "common/network/services/raw/raw_io.h"
+#include "common/network/services/slp/slp_predicate.h"
 #include "common/network/services/support/host_identity.h"
 #include "common/network/services/support/udp_service.h"
 
 namespace {
 
-enum function_id : std::uint8_t {
-    service_request = 1,
-    attribute_request = 6
-};  // a reply is the next number
+// The function of a reply is that of its request, plus 1.
+enum function_id : std::uint8_t { service_request = 1, attribute_request = 6 };
 
 enum error_code : std::uint16_t {
     no_error = 0,
@@ -52,7 +52,8 @@ struct request {
     std::string_view previous_responders;
     std::string_view target;  // a service type or a URL
     std::string_view scopes;
-    std::string_view filter;  // a predicate, or the tags of the attributes that are wanted
+    std::string_view filter;   // a predicate, or the tags of the attributes that are wanted
+    bool filter_holds = true;  // of a service request
     error_code error = no_error;
 };
 
@@ -78,6 +79,17 @@ bool list_has(std::string_view list, std::string_view wanted)
 
 // --- requests
 
+// Version 1 has a syntax of its own for predicates, which isn't evaluated: they find nothing.
+std::optional<bool> evaluate_predicate(const request &asked)
+{
+    if (asked.function != service_request || asked.filter.empty())
+        return true;
+    if (asked.version == 1)
+        return false;
+    return slp_predicate_holds(asked.filter,
+                               net_slp_config_get_attr_list(asked.version, asked.from));
+}
+
 void read_body(request &asked)
 {
     byte_reader in{asked.body};
@@ -93,7 +105,9 @@ void read_body(request &asked)
         asked.filter = read_text(in);
     }
     bool wants_authentication = asked.version == 2 && !read_text(in).empty();
-    if (in.failed())
+    std::optional<bool> filter_holds = evaluate_predicate(asked);
+    asked.filter_holds = filter_holds.value_or(false);
+    if (in.failed() || !filter_holds.has_value())
         asked.error = parse_error;
     else if (!asked.scopes.empty() && !list_has(asked.scopes, "default"))
         asked.error = scope_not_supported;
@@ -138,11 +152,10 @@ bool type_matches(std::string_view wanted, const std::string &concrete_type)
     return list_has("printer,printer:" + concrete_type + "," + concrete_type, wanted);
 }
 
-// Predicates aren't evaluated: a request with one finds nothing.
 std::vector<std::string> matching_urls(const request &asked, const std::string &own_address)
 {
     std::vector<std::string> urls;
-    if (!asked.filter.empty())
+    if (!asked.filter_holds)
         return urls;
     std::string host = asked.from.family == TM_AF_INET6 ? "[" + own_address + "]" : own_address;
     bool raw_is_on = false;
@@ -155,6 +168,14 @@ std::vector<std::string> matching_urls(const request &asked, const std::string &
     return urls;
 }
 
+bool is_wanted_tag(std::string_view patterns, std::string_view tag)
+{
+    bool is_wanted = patterns.empty();
+    while (!is_wanted && !patterns.empty())
+        is_wanted = slp_pattern_matches(str_take_until(patterns, ","), tag);
+    return is_wanted;
+}
+
 std::string matching_attributes(const request &asked)
 {
     if (!net_slp_config_url_match(asked.body)) {
@@ -165,8 +186,7 @@ std::string matching_attributes(const request &asked)
     std::string all = net_slp_config_get_attr_list(asked.version, asked.from), chosen;
     for (std::string_view rest = all; !rest.empty();) {
         std::string_view attribute = str_take_until(rest, ",");
-        bool is_wanted = asked.filter.empty() || list_has(asked.filter, "*") ||
-                         list_has(asked.filter, attribute.substr(1, attribute.find('=') - 1));
+        bool is_wanted = is_wanted_tag(asked.filter, attribute.substr(1, attribute.find('=') - 1));
         if (is_wanted && chosen.size() + attribute.size() < slp.config.attr_reply_size)
             chosen += (chosen.empty() ? "" : ",") + std::string{attribute};
     }

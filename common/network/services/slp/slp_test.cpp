@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "common/network/services/slp/request_fixture.h"
+#include "common/network/services/slp/slp_predicate.h"
 #include "common/network/services/support/datagram_fixture.h"
 #include "common/settings/oid/oid_names.h"
 
@@ -61,8 +62,46 @@ TEST_F(Slp, gives_the_attributes_with_an_escaped_device_id)
                      HasSubstr("(x-ip-addr=192.168.7.20)"));
     EXPECT_THAT(reply_to(attributes(raw_url)), all);
     EXPECT_THAT(reply_to(slp_request(1, 6, {"", "SERVICE:PRINTER:LPR", "", ""})), all);
-    EXPECT_THAT(reply_to(attributes("service:printer", "x-mac-addr")),
+    EXPECT_THAT(reply_to(attributes("service:printer", "none,x-mac*")),
                 AllOf(HasSubstr("(x-mac-addr=02B71A"), Not(HasSubstr("printer-name"))));
+}
+
+TEST_F(Slp, finds_the_printer_by_its_attributes)
+{
+    auto where = [](const char *predicate) {
+        return slp_request(2, 1, {"", "service:printer", "", predicate, ""});
+    };
+    EXPECT_THAT(reply_to(where("(printer-name=brivan*)")), HasSubstr(raw_url));
+    EXPECT_EQ(reply_to(where("(printer-name=other)")), "");
+    EXPECT_THAT(reply_to(where("(printer-name"), nullptr), HasSubstr(std::string{"en\0\2", 4}));
+}
+
+TEST(SlpPredicate, holds_fails_or_is_malformed)
+{
+    const std::pair<std::string, std::optional<bool>> cases[] = {
+        {"(NAME=attic)", true},
+        {"(name=att)", false},
+        {"(name=*)", true},
+        {"(colour=*)", false},
+        {"(name=a*t*c)", true},
+        {"(name=att*tic)", false},
+        {"(name=a\\2a)", false},
+        {"(id=*pjl\\2curf)", true},
+        {"(name<=b)", true},
+        {"(name>=b)", false},
+        {"(&(name=attic)(!(id=x)))", true},
+        {"(&(name=attic)(id=x))", false},
+        {"(|(name=x)(id=*))", true},
+        {"name=attic", std::nullopt},
+        {"(name)", std::nullopt},
+        {"(&)", std::nullopt},
+        {"(&(name=attic)", std::nullopt},
+        {"(name=attic))", std::nullopt},
+        {"(!(a=b)(c=d))", std::nullopt},
+    };
+    for (const auto &[predicate, expected] : cases)
+        EXPECT_EQ(slp_predicate_holds(predicate, "(name=Attic),(id=CMD:PJL\\2CURF)"), expected)
+            << predicate;
 }
 
 }  // namespace

@@ -58,7 +58,8 @@ const service_case services[] = {
     {"slp",
      nullptr,
      427,
-     {slp_request(2, 1, {"1.2.3.4", "service:printer", "default", "", ""}),
+     {slp_request(
+          2, 1, {"1.2.3.4", "service:printer", "default", "(|(a<=\\2c)(!(printer-name=*a*)))", ""}),
       slp_request(2, 6, {"", "service:printer", "", "printer-name,x", ""}),
       slp_request(1, 1, {"", "lpr///"}), slp_request(1, 6, {"", "service:", "", ""})}},
     {"snmp",
