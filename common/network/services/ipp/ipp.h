@@ -15,6 +15,8 @@ void ipp_init();
 enum ipp_protocol : std::uint8_t { ipp_protocol_ipp, ipp_protocol_ipps, NUM_IPP_PROTOCOLS };
 
 bool ipp_vars_get_enabled(ipp_protocol protocol);
+// Switches both protocols on.
+void ipp_var_restore_defaults();
 // A change has mDNS announce the services anew. Returns 0, or -1 before the start.
 int ipp_set_protocol_active(bool enable, ipp_protocol protocol);
 

@@ -19,6 +19,13 @@ struct {
     bool is_open = false;
 } vars;
 
+void ipp_vars_set_enable(bool enable, ipp_protocol protocol)
+{
+    IPP_LOG(LOG_DEBUG, "IPP_VAR: %s enter, enable: %d, type: %d\n", __func__, enable, protocol);
+    vars.stored.change([=](ipp_perm_vars_t &changed) { changed.enabled[protocol] = enable; });
+    IPP_LOG(LOG_DEBUG, "IPP_VAR: %s exit\n", __func__);
+}
+
 template <ipp_protocol protocol>
 constexpr oid_callback_entry_t switch_oid(oid_t oid)
 {
@@ -68,6 +75,7 @@ void ipp_var_init()
 
 bool ipp_vars_get_enabled(ipp_protocol protocol)
 {
+    IPP_LOG(LOG_DEBUG_H, "IPP_VAR: %s enter, type: %d\n", __func__, protocol);
     if (protocol < NUM_IPP_PROTOCOLS)
         return vars.stored->enabled[protocol];
     IPP_LOG(LOG_ERR, "IPP_VAR: %s invalid IPP var type: %d\n", __func__, protocol);
@@ -84,10 +92,14 @@ int ipp_set_protocol_active(bool enable, ipp_protocol protocol)
                 protocol);
         return 0;
     }
-    IPP_LOG(LOG_DEBUG, "IPP_VAR: %s enter, enable: %d, type: %d\n", __func__, enable, protocol);
-    vars.stored.change([=](ipp_perm_vars_t &changed) { changed.enabled[protocol] = enable; });
+    ipp_vars_set_enable(enable, protocol);
     mdns_force_reregistration();
     return 0;
+}
+
+void ipp_var_restore_defaults()
+{
+    ipp_set_protocol_mode(ipp_mode_both);
 }
 
 ipp_protocol_mode ipp_get_protocol_mode()

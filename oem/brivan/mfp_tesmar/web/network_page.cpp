@@ -5,6 +5,7 @@
 #include "common/base/bytes/byte_order.h"
 #include "common/base/debug/dbg.h"
 #include "common/network/interface/net_iface_vars.h"
+#include "common/network/services/ipp/ipp.h"
 #include "common/network/services/settings/service_settings.h"
 #include "common/settings/oid/oid_names.h"
 #include "kits/tcpip/address.h"
@@ -121,7 +122,6 @@ void site_restore_network(const site_request &request)
     dbg_printf("network interface variables restore defaults: \n");
     net_iface_var_restore_defaults(net_iface_main_index(), NET_IFACE_VAR_ALL);
     net_service_restore_defaults();
-    for (oid_t protocol : {OID_NETWORK_IPP_ENABLED, OID_NETWORK_IPPS_ENABLED})
-        oid_set_uint32(protocol, 0, 1);
+    ipp_var_restore_defaults();
     follow_printer(request, before, "restored");
 }
