@@ -7,7 +7,7 @@
 
 #include "common/network/http/http_resource.h"
 
-// After the web server, the network jobs, and all who add printer attributes.
+// After the web server, the network jobs, and the modules that add printer attributes.
 void ipp_init();
 
 // --- the switches, which are stored. USB is served whatever they say.

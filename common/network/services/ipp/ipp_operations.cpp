@@ -9,8 +9,8 @@ namespace {
 
 using enum ipp_status;
 
-// Looks for the job that the request names.
-ipp_status find_job(ipp_req_ctxt_t &req)
+// Only finds the job that the request names. The response then describes it.
+ipp_status _get_job_attributes(ipp_req_ctxt_t &req)
 {
     std::optional<std::uint32_t> job_id = ipp_get_job_id(req.reqattr);
     if (!job_id)
@@ -23,28 +23,37 @@ ipp_status find_job(ipp_req_ctxt_t &req)
     return OK;
 }
 
-ipp_status cancel_job(ipp_req_ctxt_t &req)
+ipp_status _cancel_job(ipp_req_ctxt_t &req)
 {
-    if (ipp_status status = find_job(req); status != OK)
+    if (ipp_status status = _get_job_attributes(req); status != OK)
         return status;
     return smjob_cancel(req.job_id) == SMJOB_FAIL ? CLI_NOT_POSSIBLE : OK;
 }
 
-ipp_status get_jobs(ipp_req_ctxt_t &req)
+ipp_status _get_jobs(ipp_req_ctxt_t &req)
 {
     ipp_job_filter filter;
     return ipp_read_job_filter(req.reqattr, &filter);
 }
 
-template <bool (*is_well_formed)(const ipp_attr_grps &)>
-ipp_status get_printer_attributes(ipp_req_ctxt_t &req)
+ipp_status check_printer_query(const ipp_req_ctxt_t &req, bool is_well_formed)
 {
-    if (!is_well_formed(req.reqattr) || req.header.request_id == 0)
+    if (!is_well_formed || req.header.request_id == 0)
         return CLI_BAD_REQUEST;
     return req.header.version == 0 ? SRV_VERSION_NOT_SUPPORTED : OK;
 }
 
-ipp_status identify_printer(ipp_req_ctxt_t &)
+ipp_status _get_printer_attributes(ipp_req_ctxt_t &req)
+{
+    return check_printer_query(req, ipp_validate_get_printer_attributes(req.reqattr));
+}
+
+ipp_status _cups_get_printers(ipp_req_ctxt_t &req)
+{
+    return check_printer_query(req, ipp_validate_cups_get_printers(req.reqattr));
+}
+
+ipp_status _identify_printer(ipp_req_ctxt_t &)
 {
     airprn_identify();
     return OK;
@@ -60,14 +69,12 @@ constexpr operation operations[] = {
     {ipp_operation::VALIDATE_JOB, "Validate Job", ipp_validate_job},
     {ipp_operation::CREATE_JOB, "Create Job", ipp_create_job},
     {ipp_operation::SEND_DOCUMENT, "Send Document", ipp_send_document},
-    {ipp_operation::CANCEL_JOB, "Cancel Job", cancel_job},
-    {ipp_operation::GET_JOB_ATTR, "Get Job Attributes", find_job},
-    {ipp_operation::GET_JOBS, "Get Jobs", get_jobs},
-    {ipp_operation::GET_PRINTER_ATTR, "Get Printer Attributes",
-     get_printer_attributes<ipp_validate_get_printer_attributes>},
-    {ipp_operation::IDENTIFY_PRINTER, "Identify Printer", identify_printer},
-    {ipp_operation::CUPS_GET_PRINTERS, "CUPS Get Printers",
-     get_printer_attributes<ipp_validate_cups_get_printers>},
+    {ipp_operation::CANCEL_JOB, "Cancel Job", _cancel_job},
+    {ipp_operation::GET_JOB_ATTR, "Get Job Attributes", _get_job_attributes},
+    {ipp_operation::GET_JOBS, "Get Jobs", _get_jobs},
+    {ipp_operation::GET_PRINTER_ATTR, "Get Printer Attributes", _get_printer_attributes},
+    {ipp_operation::IDENTIFY_PRINTER, "Identify Printer", _identify_printer},
+    {ipp_operation::CUPS_GET_PRINTERS, "CUPS Get Printers", _cups_get_printers},
 };
 
 // For an attribute that may be absent.
@@ -91,9 +98,13 @@ ipp_status ipp_request(ipp_req_ctxt_t &req)
         if (served.id != req.operation())
             continue;
         IPP_LOG(LOG_DEBUG, "IPP: %s - %s\n", __func__, served.name);
-        return served.run(req);
+        IPP_LOG(LOG_DEBUG_H, "IPP: %s - entered....\n", served.name);
+        ipp_status status = served.run(req);
+        IPP_LOG(LOG_DEBUG_H, "IPP: %s - leave....\n", served.name);
+        return status;
     }
     IPP_LOG(LOG_INFO, "IPP: %s - Unsupported request: %x\n", __func__, req.header.code);
+    IPP_REQ_LOG(LOG_DEBUG, req, "unrecognized reqop %d\n", req.header.code);
     return SRV_OPERATION_NOT_SUPPORTED;
 }
 

@@ -6,7 +6,8 @@
 namespace {
 
 // Returns what http_resource_read() does. A time-out leaves the body open.
-int read_body(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length, std::uint32_t *timeout_ms)
+int http_resource_read_friendly(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length,
+                                std::uint32_t *timeout_ms)
 {
     if (req.body == ipp_body::ended)
         return 0;
@@ -20,6 +21,8 @@ int read_body(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length, std::uint
         IPP_LOG(LOG_INFO, "IPP: %s - %x: http resource read error! (timeout=%d)\n", __func__,
                 req.http, left_ms);
         req.body = ipp_body::failed;
+    } else if (got < 0) {
+        IPP_LOG(LOG_DEBUG_H, "IPP: timed out, just continue\n");
     }
     return got;
 }
@@ -28,7 +31,7 @@ int read_body(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length, std::uint
 int read_or_give_up(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length,
                     std::uint32_t timeout_ms)
 {
-    int got = read_body(req, buffer, length, &timeout_ms);
+    int got = http_resource_read_friendly(req, buffer, length, &timeout_ms);
     if (got < 0)
         req.body = ipp_body::failed;
     return got;
@@ -89,7 +92,7 @@ int ipp_smjob_reader(void *buffer, std::uint32_t length, std::uint32_t *timeout_
     auto got = static_cast<int>(as_text(req.read_ahead).copy(static_cast<char *>(buffer), length));
     req.read_ahead = req.read_ahead.subspan(got);
     if (got == 0)
-        got = read_body(req, buffer, length, timeout_ms);
+        got = http_resource_read_friendly(req, buffer, length, timeout_ms);
     IPP_LOG(LOG_DEBUG_H, "IPP: %x: job reader num_bytes=%d, timeout=%d\n", req.http, got,
             *timeout_ms);
     return got;
@@ -101,7 +104,7 @@ void ipp_discard_body(ipp_req_ctxt_t &req)
     while (req.body == ipp_body::open) {
         char dropped[4096];
         std::uint32_t left_ms = req.timeout_ms;
-        int got = read_body(req, dropped, sizeof dropped, &left_ms);
+        int got = http_resource_read_friendly(req, dropped, sizeof dropped, &left_ms);
         if (got >= 0) {
             IPP_REQ_LOG(LOG_DEBUG_H, req, "drained %d bytes from pipe, time left %d\n", got,
                         left_ms);

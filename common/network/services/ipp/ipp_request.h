@@ -45,6 +45,16 @@ struct ipp_req_ctxt_t {
     ipp_operation operation() const { return ipp_operation{header.code}; }
 };
 
+inline bool is_ipp_print(const ipp_req_ctxt_t &req)
+{
+    return req.target == ipp_target::print;
+}
+
+inline bool is_ipp_fax(const ipp_req_ctxt_t &req)
+{
+    return req.target == ipp_target::faxout;
+}
+
 // Reads the header and the attributes, and finds the target.
 ipp_read_result ipp_read_request(ipp_req_ctxt_t &req);
 

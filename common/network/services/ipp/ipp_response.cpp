@@ -65,7 +65,7 @@ void ipp_build_response_groups(const ipp_req_ctxt_t &req, ipp_attr_grps &out)
             ipp_printer_attrs_group(req, out);
         break;
     case GET_JOBS:
-        if (req.status == ipp_status::OK && req.target == ipp_target::print)
+        if (req.status == ipp_status::OK && is_ipp_print(req))
             list_jobs(req, out);
         break;
     default:

@@ -13,7 +13,7 @@ namespace {
 using enum ipp_status;
 
 constexpr std::uint32_t document_receive_buffer = 30720;
-// How often a waiting request looks whether its client is still there.
+// How often a waiting request checks that its client is still connected.
 constexpr std::uint32_t client_check_ticks = 50;
 
 // --- checks
@@ -29,7 +29,7 @@ bool is_listed(oid_t list, std::string_view value)
     return false;
 }
 
-// An attribute that is absent or no text passes.
+// An attribute passes if it is absent, or isn't a text.
 bool is_supported(ipp_req_ctxt_t &req, std::string_view name, oid_t supported_values)
 {
     std::string_view value;
@@ -42,8 +42,8 @@ bool is_supported(ipp_req_ctxt_t &req, std::string_view name, oid_t supported_va
 
 ipp_status check_document(ipp_req_ctxt_t &req)
 {
-    oid_t formats = req.target == ipp_target::print ? OID_SM_DOCUMENT_FORMAT_SUPPORTED
-                                                    : OID_SM_FAXOUT_DOCUMENT_FORMAT_SUPPORTED;
+    oid_t formats = is_ipp_print(req) ? OID_SM_DOCUMENT_FORMAT_SUPPORTED
+                                      : OID_SM_FAXOUT_DOCUMENT_FORMAT_SUPPORTED;
     if (!is_supported(req, "document-format", formats))
         return CLI_DOCUMENT_FORMAT_NOT_SUPPORTED;
     if (!is_supported(req, "compression", OID_SM_COMPRESSION_SUPPORTED))
@@ -93,6 +93,9 @@ void ipp_smjob_status_event(std::uint32_t job_id, std::uint32_t events, void *us
         return;
     IPP_REQ_LOG(LOG_DEBUG, *req, "ipp_smjob_status_event (job_events=0x%x, smjob_state=%d)\n",
                 events, job.state);
+    IPP_REQ_LOG(LOG_DEBUG, *req, "change in job event state(smjob_state=%d)\n", job.state);
+    if (events & SMJOB_EVENT_STATE_REASONS)
+        IPP_REQ_LOG(LOG_DEBUG, *req, "change in job event state reason\n");
     if (smjob_is_finished(job.state))
         tx_semaphore_put(req->job_finished);
 }
@@ -106,6 +109,7 @@ ipp_status create_job(ipp_req_ctxt_t &req)
     req.job_id = smjob_create(&ticket, ipp_smjob_status_event, SMJOB_EVENT_STATE, nullptr);
     if (req.job_id != 0)
         return status;
+    IPP_REQ_LOG(LOG_DEBUG, req, "invalid job id!\n");
     if (smjob_job_slot_available()) {
         IPP_REQ_LOG(LOG_ERR, req, "failed to create job\n");
         return SRV_TEMPORARY_ERROR;
@@ -155,7 +159,9 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
         IPP_REQ_LOG(LOG_DEBUG, req, "got job done (smjob_state=%d)\n", job.state);
     else
         req.body = ipp_body::failed;
-    return ipp_status_from_job_reasons(job);
+    ipp_status status = ipp_status_from_job_reasons(job);
+    IPP_REQ_LOG(LOG_DEBUG, req, "updating status=%d\n", status);
+    return status;
 }
 
 // Other requests may cancel the job, or give it a document, while this one waits for its data.
@@ -188,8 +194,9 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     return SRV_INTERNAL_ERROR;
 }
 
-// After a document that wasn't marked as the last, a client ends its job with an empty request.
-bool is_closing_request(const ipp_attr_grps &reqattr)
+// Whether the request only closes its job, as clients do after a document that wasn't marked as the
+// last.
+bool ipp_check_last_document(const ipp_attr_grps &reqattr)
 {
     bool is_last = false;
     ipp_get_bool_value(reqattr, "last-document", &is_last);
@@ -212,7 +219,7 @@ ipp_status ipp_validate_job(ipp_req_ctxt_t &req)
 
 ipp_status ipp_print_job(ipp_req_ctxt_t &req)
 {
-    if (req.target != ipp_target::print)
+    if (!is_ipp_print(req))
         return CLI_BAD_REQUEST;
     if (ipp_status status = check_print_job(req); status != OK)
         return status;
@@ -225,7 +232,7 @@ ipp_status ipp_print_job(ipp_req_ctxt_t &req)
 
 ipp_status ipp_create_job(ipp_req_ctxt_t &req)
 {
-    if (req.target != ipp_target::print)
+    if (!is_ipp_print(req))
         return CLI_NOT_FOUND;
     ipp_status status = create_job(req);
     if (ipp_is_success(status))
@@ -246,9 +253,9 @@ ipp_status ipp_send_document(ipp_req_ctxt_t &req)
 
     // There are no fax-out jobs.
     smjob_job_status job = status_of_job(req);
-    if (job.state == SMJOB_STATE_CANCELED || req.target != ipp_target::print)
+    if (job.state == SMJOB_STATE_CANCELED || !is_ipp_print(req))
         return CLI_NOT_POSSIBLE;
     if (job.num_documents > 0)
-        return is_closing_request(req.reqattr) ? OK : SRV_MULTIPLE_DOCUMENT_JOBS_NOT_SUPPORTED;
+        return ipp_check_last_document(req.reqattr) ? OK : SRV_MULTIPLE_DOCUMENT_JOBS_NOT_SUPPORTED;
     return job.state == SMJOB_STATE_PENDING_HELD ? print_document(req) : CLI_NOT_POSSIBLE;
 }

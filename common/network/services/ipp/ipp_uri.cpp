@@ -81,7 +81,7 @@ std::optional<std::uint32_t> ipp_get_job_id(const ipp_attr_grps &reqattr)
 
 const char *ipp_printer_path(const ipp_req_ctxt_t &req)
 {
-    return req.target == ipp_target::faxout ? faxout_path : print_path;
+    return is_ipp_fax(req) ? faxout_path : print_path;
 }
 
 void ipp_add_uri(const ipp_req_ctxt_t &req, ipp_scheme which, const char *path, ipp_attr_grps &out)

@@ -1,4 +1,4 @@
-// ipp_vars.h: the start of the stored switches, which ipp.h declares.
+// ipp_vars.h: loads the stored switches. ipp.h declares how they are read and set.
 #pragma once
 
 // Also registers their OIDs and the "ipp" command.

@@ -39,7 +39,7 @@ bool insert(const ipp_attr_def &row, bool may_replace)
 unsigned requested_groups(const ipp_req_ctxt_t &req, const ipp_req_attrs &requested)
 {
     // The fax-out service gives only what is asked for by name.
-    if (req.target != ipp_target::print)
+    if (!is_ipp_print(req))
         return 0;
     bool wants_all = requested.is_absent() || requested.has("all");
     return (wants_all || requested.has("job-template") ? ipp_job_template : 0) |
@@ -55,8 +55,7 @@ void ipp_attr_def_add(const ipp_req_ctxt_t &req, const ipp_attr_def &row, ipp_at
     else if (source.tag == ipp_tag::NO_VALUE)
         out.add_value(ipp_tag::NO_VALUE);
     else
-        ipp_add_oid_values(req.target == ipp_target::print ? source.oid : source.faxout_oid,
-                           source.tag, out);
+        ipp_add_oid_values(is_ipp_print(req) ? source.oid : source.faxout_oid, source.tag, out);
 }
 
 }  // namespace

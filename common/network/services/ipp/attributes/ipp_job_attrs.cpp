@@ -97,10 +97,13 @@ constexpr job_attr job_attr_req_tbl[] = {
 };
 static_assert(std::size(job_attr_req_tbl) <= ipp_job_attr_set{}.size());
 
-bool is_wanted(request req, const ipp_req_attrs &requested, const job_attr &row)
+bool ipp_job_attr_allowed(const job_attr &row, ipp_status status)
 {
-    if (req.status == ipp_status::CLI_BAD_REQUEST && row.flags & not_in_bad_requests)
-        return false;
+    return status != ipp_status::CLI_BAD_REQUEST || !(row.flags & not_in_bad_requests);
+}
+
+bool ipp_job_attr_is_requested(const job_attr &row, request req, const ipp_req_attrs &requested)
+{
     if (requested.is_absent())
         return req.operation() != ipp_operation::GET_JOBS || row.flags & in_job_lists;
     return requested.has("all") || requested.has(row.name);
@@ -125,8 +128,11 @@ ipp_job_attr_set ipp_job_attr_mark_requested(const ipp_req_ctxt_t &req)
 {
     const ipp_req_attrs requested{req};
     ipp_job_attr_set wanted;
-    for (std::size_t i = 0; i < std::size(job_attr_req_tbl); ++i)
-        wanted[i] = is_wanted(req, requested, job_attr_req_tbl[i]);
+    for (std::size_t i = 0; i < std::size(job_attr_req_tbl); ++i) {
+        const job_attr &row = job_attr_req_tbl[i];
+        wanted[i] =
+            ipp_job_attr_allowed(row, req.status) && ipp_job_attr_is_requested(row, req, requested);
+    }
     return wanted;
 }
 

@@ -107,8 +107,8 @@ bool ipp_tray_oid_value(oid_t oid, std::uint32_t index, char (&text)[tray_value_
     return oid_get_uint32(oid, index, &number) == 0 && dbg_sprintf(text, "%u", number) > 0;
 }
 
-void add_tray(const char *kind, std::span<const tray_key> keys, std::uint32_t tray,
-              ipp_attr_grps &out)
+void _get_printer_tray(const char *kind, std::span<const tray_key> keys, std::uint32_t tray,
+                       ipp_attr_grps &out)
 {
     std::uint8_t room[1024];  // enough for every key with the longest value
     byte_writer description{room};
@@ -131,7 +131,7 @@ void add_trays(const char *kind, std::span<const tray_key> keys, ipp_attr_grps &
     std::uint32_t count = 0;
     oid_get_uint32(OID_SM_NUMBER_OF_TRAYS, 0, &count);
     for (std::uint32_t tray = 0; tray < count; ++tray)
-        add_tray(kind, keys, tray, out);
+        _get_printer_tray(kind, keys, tray, out);
 }
 
 }  // namespace

@@ -52,7 +52,7 @@ void ipp_printer_icons(request req, ipp_attr_grps &out)
         ipp_add_uri(req, ipp_get_http_scheme(req), path, out);
 }
 
-// --- others that no OID has as they stand
+// --- other values that are computed
 
 void ipp_printer_uuid(request, ipp_attr_grps &out)
 {
@@ -69,7 +69,7 @@ void firmware_name(request, ipp_attr_grps &out)
 
 void ipp_copies_supported(request req, ipp_attr_grps &out)
 {
-    if (req.target == ipp_target::print)
+    if (is_ipp_print(req))
         ipp_add_oid_values(OID_SM_COPIES_SUPPORTED, RANGE_OF_INTEGER, out);
     else
         out.add_range(1, 1);
@@ -87,7 +87,7 @@ void ipp_pages_per_minute_color(request, ipp_attr_grps &out)
 void ipp_features_supported(request req, ipp_attr_grps &out)
 {
     out.add_text(KEYWORD, "airprint-1.8");
-    if (req.target == ipp_target::faxout)
+    if (is_ipp_fax(req))
         out.add_text(KEYWORD, "faxout");
 }
 

@@ -26,7 +26,7 @@ bool begins_with(const ipp_attr_grps &reqattr, names expected)
     return true;
 }
 
-bool has_all(const ipp_attr_grps &reqattr, names expected)
+bool ipp_expected_all_found(const ipp_attr_grps &reqattr, names expected)
 {
     const ipp_attr_grp *group = ipp_find_operation_group(reqattr);
     return std::ranges::all_of(expected, [=](auto name) { return ipp_find_attr(group, name); });
@@ -66,13 +66,14 @@ bool ipp_validate_get_printer_attributes(const ipp_attr_grps &reqattr)
 
 bool ipp_validate_print_job(const ipp_attr_grps &reqattr)
 {
-    return has_all(reqattr, {charset, language, printer_uri});
+    return ipp_expected_all_found(reqattr, {charset, language, printer_uri});
 }
 
 bool ipp_validate_send_document(const ipp_attr_grps &reqattr)
 {
-    return has_all(reqattr, {charset, language, "last-document"}) &&
-           (has_all(reqattr, {printer_uri, "job-id"}) || has_all(reqattr, {"job-uri"}));
+    return ipp_expected_all_found(reqattr, {charset, language, "last-document"}) &&
+           (ipp_expected_all_found(reqattr, {printer_uri, "job-id"}) ||
+            ipp_expected_all_found(reqattr, {"job-uri"}));
 }
 
 int ipp_get_string_value(const ipp_attr_grps &reqattr, std::string_view name,

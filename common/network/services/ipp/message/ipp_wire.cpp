@@ -64,7 +64,7 @@ private:
 };
 
 // `depth` counts the collections that are open.
-void read_value(section_reader &in, ipp_tag tag, int &depth, ipp_attr_grps &message)
+void ipp_parse_attr(section_reader &in, ipp_tag tag, int &depth, ipp_attr_grps &message)
 {
     const ipp_attr_grp *group = message.groups().last;
     std::string_view name = as_text(in.counted_bytes());
@@ -129,7 +129,7 @@ ipp_read_result ipp_read_attr_section(const ipp_reader &reader, ipp_attr_grps *m
     int depth = 0;
     for (ipp_tag tag = in.tag(); in.result() == ok; tag = in.tag()) {
         if (tag >= ipp_tag::UNSUPPORTED)
-            read_value(in, tag, depth, *message);
+            ipp_parse_attr(in, tag, depth, *message);
         else if (depth != 0)
             return malformed;
         else if (tag == ipp_tag::END_OF_ATTRIBUTES)
