@@ -41,6 +41,8 @@ mem_owner<smjob_job_entry> new_job(const smjob_job_ticket &ticket, smjob_status_
     if (!job || ticket.job_type == SMJOB_TYPE_PRINT)
         return job;
     job->scan.reset(new (mem_system) smjob_scan_job);
+    if (!job->scan)
+        SMJOB_LOG(LOG_ERR, "SMJOB: %s: Failed to allocate job context\n", __func__);
     return job->scan ? std::move(job) : nullptr;
 }
 
@@ -113,7 +115,10 @@ std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t j
     }
     std::uint32_t job_id = add_job(std::move(job));
     if (job_id == 0)
-        SMJOB_LOG(LOG_INFO, "SMJOB: %s:  Failure to add job\n", __func__);
+        SMJOB_LOG(LOG_INFO,
+                  ticket->job_type == SMJOB_TYPE_SCAN ? "SMJOB: %s:  Failure to add scan job\n"
+                                                      : "SMJOB: %s:  Failure to add job\n",
+                  __func__);
     else if (ticket->job_type == SMJOB_TYPE_SCAN && smjob_sif_start_scan(job_id) != SMJOB_OK)
         SMJOB_LOG(LOG_ERR, "SMJOB: %s: start_scan operation failed\n", __func__);
     return job_id;

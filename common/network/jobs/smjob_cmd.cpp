@@ -335,6 +335,7 @@ int print_test(const char *name, char **arguments)
     file.descriptor = ufs_open(&error, file.path, UFS_READ_ONLY);
     if (file.descriptor < 0) {
         cmd_printf("%s ERROR : Could not open file: %s\n", name, file.path);
+        SMJOB_LOG(LOG_INFO, "SM JOB CMD: %s ERROR : Could not open file: %s\n", name, file.path);
         return CMD_ERROR;
     }
 

@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::uint32_t done_subject_key = 0x736D7069;  // "smpi"
 
-// A JPEG file doesn't say that it is meant for printing.
+// Selects the JPEG parser for a document of that format.
 constexpr std::string_view enter_jpeg = "@PJL ENTER LANGUAGE = JPG\n";
 
 enum smjob_pif_msg : std::uint32_t {
@@ -56,7 +56,7 @@ constexpr const char *job_event_names[] = {
     "NET_IO_JOB_EVENT_ABORTED", "NET_IO_JOB_EVENT_CANCELED", "NET_IO_JOB_EVENT_SHEET_COMPLETED",
 };
 
-// It names its job, so that one that comes late can't hit the next.
+// A message names its job, so that a late one isn't applied to the next job.
 struct smjob_pif_msg_t {
     smjob_pif_msg type;
     std::uint32_t job_id;
@@ -71,27 +71,27 @@ struct smjob_pif_session_ctxt_t {
     std::string_view prefix;  // what is still to be read before the document
 };
 
-struct {
+struct smjob_pif_ctxt_t {
     const char *name;
     tx_thread thread;
     // No kind of message is pending more than twice for a job, so the queue never fills.
     net_queue<smjob_pif_msg_t, 20> queue;
-    tx_mutex receiving{.name = "smjob_pif_recv", .inherit = true};  // before the module's lock
+    tx_mutex receiving{.name = "smjob_pif_recv", .inherit = true};  // taken before smjob_lock
     Subject_t done;
-    smjob_pif_session_ctxt_t session;
+    smjob_pif_session_ctxt_t cur_session;
 } pif;
 
 void post(smjob_pif_msg type)
 {
-    tx_status threadx_rcode = pif.queue.send({type, pif.session.job->id()});
+    tx_status threadx_rcode = pif.queue.send({type, pif.cur_session.job->id()});
     DBG_ASSERT_VALUE(threadx_rcode == TX_SUCCESS, threadx_rcode);
 }
 
-// Gives the job its final state. A cancel that was asked for overrides whatever it has caused.
+// Gives the job its final state. After a request to cancel, that is always "canceled".
 void end_job(smjob_state_t state, smjob_reasons reasons)
 {
     mutex_guard guard{smjob_lock};
-    smjob_job_entry &job = *pif.session.job;
+    smjob_job_entry &job = *pif.cur_session.job;
     if (job.is_finished())
         return;
     if (job.cancel_requested) {
@@ -116,7 +116,7 @@ void abort_job(smjob_reason_t reason)
 const smjob_doc_ticket *document_to_read()
 {
     mutex_guard guard{smjob_lock};
-    const smjob_job_entry &job = *pif.session.job;
+    const smjob_job_entry &job = *pif.cur_session.job;
     if (!job.data_done)
         return &job.sm_doc->doc_ticket;
     SMJOB_LOG(LOG_DEBUG, "%s network have released resource.%p\n", __func__, &job);
@@ -125,12 +125,12 @@ const smjob_doc_ticket *document_to_read()
 
 int pif_recv_CB_func(void *buffer, std::uint32_t size, std::uint32_t *timeout_ms, void *)
 {
-    mutex_guard keeps_the_creator{pif.receiving};
+    mutex_guard guard_against_detach{pif.receiving};
     const smjob_doc_ticket *print_desc = document_to_read();
     if (!print_desc)
         return 0;
-    if (std::size_t count = pif.session.prefix.copy(static_cast<char *>(buffer), size)) {
-        pif.session.prefix.remove_prefix(count);
+    if (std::size_t count = pif.cur_session.prefix.copy(static_cast<char *>(buffer), size)) {
+        pif.cur_session.prefix.remove_prefix(count);
         return static_cast<int>(count);
     }
 
@@ -143,8 +143,8 @@ int pif_recv_CB_func(void *buffer, std::uint32_t size, std::uint32_t *timeout_ms
                              : "SMJOBPIF: %s: recv EOF detected\n",
                   __func__);
         mutex_guard guard{smjob_lock};
-        pif.session.job->data_done = true;
-        pif.session.job->receive_error = has_failed;
+        pif.cur_session.job->data_done = true;
+        pif.cur_session.job->receive_error = has_failed;
     }
     return got;
 }
@@ -168,7 +168,7 @@ void pif_job_event_notify_CB_func(net_io_job_event_t event, net_io_job *channel_
 {
     SMJOB_LOG(LOG_DEBUG, "SMJOBPIF: %s - with event: %s\n", __func__, job_event_names[event]);
     mutex_guard guard{smjob_lock};
-    smjob_job_entry &job = *pif.session.job;
+    smjob_job_entry &job = *pif.cur_session.job;
     smjob_mgr_set_counters(job, net_io_job_get_koctets(channel_job),
                            net_io_job_get_sheets_completed(channel_job));
     auto set_progress = [&](smjob_state_t state, smjob_reason_t reason) {
@@ -181,8 +181,8 @@ void pif_job_event_notify_CB_func(net_io_job_event_t event, net_io_job *channel_
     switch (event) {
     case NET_IO_JOB_EVENT_STARTED:
         SMJOB_LOG(LOG_DEBUG, "SMJOBPIF: %s: job %08x started on session %08x\n", __func__,
-                  channel_job, pif.session.channel);
-        pif.session.job_started = true;
+                  channel_job, pif.cur_session.channel);
+        pif.cur_session.job_started = true;
         return set_progress(SMJOB_STATE_PROCESSING, SMJOB_STATE_REASON_JOB_PRINTING);
     case NET_IO_JOB_EVENT_PAUSED:
         return set_progress(SMJOB_STATE_PROCESSING_STOPPED, SMJOB_STATE_REASON_PRINTER_STOPPED);
@@ -191,6 +191,8 @@ void pif_job_event_notify_CB_func(net_io_job_event_t event, net_io_job *channel_
                        {is_whole ? SMJOB_STATE_REASON_JOB_COMPLETED_SUCCESSFULLY
                                  : SMJOB_STATE_REASON_JOB_COMPLETED_WITH_ERRORS});
     case NET_IO_JOB_EVENT_ABORTED:
+        SMJOB_LOG(LOG_INFO, "SMJOBPIF: %s - aborted with event: %s\n", __func__,
+                  job_event_names[event]);
         return abort_job(net_io_job_get_end_reason(channel_job) == NET_IO_JOB_END_FORMAT_ERROR
                              ? SMJOB_STATE_REASON_DOC_FORMAT_ERROR
                              : SMJOB_STATE_REASON_UNSUPPORTED_DOC_FORMAT);
@@ -206,15 +208,15 @@ void pif_job_event_notify_CB_func(net_io_job_event_t event, net_io_job *channel_
 void enter(smjob_pif_state_t state)
 {
     SMJOB_LOG(LOG_DEBUG, "SMJOBPIF: Transition from state %s to state %s\n",
-              state_names[pif.session.state], state_names[state]);
-    pif.session.state = state;
+              state_names[pif.cur_session.state], state_names[state]);
+    pif.cur_session.state = state;
 }
 
 void pif_init_net_io()
 {
     static constexpr net_io_func_table functions{pif_recv_CB_func, pif_notify_event_CB_func};
     SMJOB_LOG(LOG_DEBUG, "SMJOBPIF: %s: init net_io\n", pif.name);
-    if (net_io_open(e_Print, &functions, nullptr, &pif.session.channel) == NET_IO_OK)
+    if (net_io_open(e_Print, &functions, nullptr, &pif.cur_session.channel) == NET_IO_OK)
         return;
     enter(SMJOB_STATE_CLOSING);
     abort_job(SMJOB_STATE_REASON_RESOURCES_ARE_NOT_READY);
@@ -223,9 +225,9 @@ void pif_init_net_io()
 void ask_for_data()
 {
     mutex_guard guard{smjob_lock};
-    const smjob_job_entry &job = *pif.session.job;
+    const smjob_job_entry &job = *pif.cur_session.job;
     bool wants_to_be_asked = job.job_status_func && job.event_mask & SMJOB_EVENT_RECV_DATA_REQUEST;
-    if (wants_to_be_asked && !pif.session.data_was_announced)
+    if (wants_to_be_asked && !pif.cur_session.data_was_announced)
         smjob_mgr_report(job, SMJOB_EVENT_RECV_DATA_REQUEST);
     else
         post(SMJOB_PIF_MSG_RECV_DATA_PENDING);
@@ -233,39 +235,40 @@ void ask_for_data()
 
 void start_reading()
 {
-    smjob_pif_session_ctxt_t &session = pif.session;
+    smjob_pif_session_ctxt_t &session_ctxt = pif.cur_session;
     // This fails when the data is announced before there is a channel; ask_for_data() follows.
-    if (net_io_job_register_event_cb(pif_job_event_notify_CB_func, session.channel, nullptr) !=
+    if (net_io_job_register_event_cb(pif_job_event_notify_CB_func, session_ctxt.channel, nullptr) !=
         NET_IO_OK)
         return;
-    const smjob_doc_ticket &document = session.job->sm_doc->doc_ticket;
+    const smjob_doc_ticket &document = session_ctxt.job->sm_doc->doc_ticket;
     // Compressed data is known by its first bytes, so nothing may stand before it.
     if (std::string_view{document.format} == "image/jpeg" &&
         std::string_view{document.compression} != "gzip")
-        session.prefix = enter_jpeg;
-    net_io_set_ticket(session.channel, smjob_to_print_ticket(session.job->job_ticket));
+        session_ctxt.prefix = enter_jpeg;
+    net_io_set_ticket(session_ctxt.channel, smjob_to_print_ticket(session_ctxt.job->job_ticket));
     enter(SMJOB_STATE_READY);
-    net_io_ready(session.channel);
+    net_io_ready(session_ctxt.channel);
 }
 
 void on_data_read()
 {
+    SMJOB_LOG(LOG_DEBUG, "SMJOBPIF: %s - setting to SMJOB_STATE_CLOSING\n", __func__);
     enter(SMJOB_STATE_CLOSING);
-    if (pif.session.job_started)
+    if (pif.cur_session.job_started)
         return;
     SMJOB_LOG(LOG_INFO,
               "SMJOBPIF: %s %08x session goes inactive without job start, abort and indicate "
               "unsupported doc format\n",
-              pif.name, pif.session.channel);
-    abort_job(pif.session.job->receive_error ? SMJOB_STATE_REASON_DOC_TRANSFER_ERROR
-                                             : SMJOB_STATE_REASON_UNSUPPORTED_DOC_FORMAT);
+              pif.name, pif.cur_session.channel);
+    abort_job(pif.cur_session.job->receive_error ? SMJOB_STATE_REASON_DOC_TRANSFER_ERROR
+                                                 : SMJOB_STATE_REASON_UNSUPPORTED_DOC_FORMAT);
 }
 
 // These jobs have no way back to their client.
 void pif_handle_send_data()
 {
     std::uint32_t length;
-    while (void *buffer = net_io_get_send_data(pif.session.channel, &length))
+    while (void *buffer = net_io_get_send_data(pif.cur_session.channel, &length))
         mem_free(buffer);
     SMJOB_LOG(LOG_DEBUG, "SMJOBPIF: %s - Got send data and just dumped it.\n", __func__);
 }
@@ -273,24 +276,25 @@ void pif_handle_send_data()
 // A job that has started ends through the channel's event, when its pages are out of the printer.
 void cancel()
 {
-    if (pif.session.job->is_finished()) {
+    SMJOB_LOG(LOG_DEBUG, "SMJOBPIF: %s got the cancel message\n", pif.name);
+    if (pif.cur_session.job->is_finished()) {
         SMJOB_LOG(LOG_DEBUG,
                   "SMJOBPIF: Received SMJOB_PIF_MSG_CANCEL_PRINT_JOB but it is too late.\n");
         return;
     }
-    net_io_cancel(pif.session.channel);
+    net_io_cancel(pif.cur_session.channel);
     enter(SMJOB_STATE_CLOSING);
-    if (!pif.session.job_started)
+    if (!pif.cur_session.job_started)
         end_job(SMJOB_STATE_CANCELED, {SMJOB_STATE_REASON_JOB_CANCELED_BY_USER});
 }
 
 void close()
 {
-    if (pif.session.channel)
-        net_io_close(pif.session.channel);
+    if (pif.cur_session.channel)
+        net_io_close(pif.cur_session.channel);
     {
         mutex_guard guard{smjob_lock};
-        smjob_mgr_job_done(*std::exchange(pif.session, {}).job);
+        smjob_mgr_job_done(*std::exchange(pif.cur_session, {}).job);
     }
     subject_notify(&pif.done);
 }
@@ -325,9 +329,9 @@ void handle(const smjob_pif_msg_t &message)
         return;
     }
     SMJOB_LOG(LOG_DEBUG, "SMJOBPIF: %s %08x got msg %s in state %s\n", pif.name, message.job_id,
-              name, state_names[pif.session.state]);
+              name, state_names[pif.cur_session.state]);
     for (const transition &row : transitions) {
-        if (row.message == message.type && row.states & in(pif.session.state))
+        if (row.message == message.type && row.states & in(pif.cur_session.state))
             return row.action();
     }
     SMJOB_LOG(LOG_DEBUG, "SMJOBPIF: %s %08x ignoring msg %s!\n", pif.name, message.job_id, name);
@@ -359,19 +363,19 @@ void smjob_pif_attach_done_observer(Observer_t *observer)
 std::uint32_t smjob_pif_get_cur_job_id()
 {
     mutex_guard guard{smjob_lock};
-    return pif.session.job ? pif.session.job->id() : 0;
+    return pif.cur_session.job ? pif.cur_session.job->id() : 0;
 }
 
 bool smjob_pif_is_busy()
 {
     mutex_guard guard{smjob_lock};
-    return pif.session.job && !pif.session.job->is_finished();
+    return pif.cur_session.job && !pif.cur_session.job->is_finished();
 }
 
 void smjob_pif_start_job(smjob_job_entry &job)
 {
-    DBG_ASSERT(!pif.session.job && job.job_ticket.job_type == SMJOB_TYPE_PRINT);
-    pif.session.job = &job;
+    DBG_ASSERT(!pif.cur_session.job && job.job_ticket.job_type == SMJOB_TYPE_PRINT);
+    pif.cur_session.job = &job;
     post(SMJOB_PIF_MSG_PRINT_JOB);
 }
 
@@ -379,7 +383,7 @@ int smjob_pif_cancel_job()
 {
     if (!smjob_pif_is_busy())
         return SMJOB_FAIL;
-    smjob_job_entry &job = *pif.session.job;
+    smjob_job_entry &job = *pif.cur_session.job;
     if (std::exchange(job.cancel_requested, true))
         return SMJOB_OK;
     smjob_mgr_set_status(
@@ -393,12 +397,12 @@ int smjob_pif_notify_recv_data_ready(std::uint32_t job_id)
 {
     if (job_id != smjob_pif_get_cur_job_id()) {
         SMJOB_LOG(LOG_ERR,
-                  pif.session.job ? "SMJOBPIF: ERROR %s - Unable to validate job_id!\n"
-                                  : "SMJOBPIF: ERROR %s - cur_print_job_info is NULL!\n",
+                  pif.cur_session.job ? "SMJOBPIF: ERROR %s - Unable to validate job_id!\n"
+                                      : "SMJOBPIF: ERROR %s - cur_print_job_info is NULL!\n",
                   __func__);
         return SMJOB_FAIL;
     }
-    if (!std::exchange(pif.session.data_was_announced, true))
+    if (!std::exchange(pif.cur_session.data_was_announced, true))
         post(SMJOB_PIF_MSG_RECV_DATA_PENDING);
     return SMJOB_OK;
 }

@@ -14,7 +14,7 @@ constexpr struct {
     {"none", print_scaling::none},
 };
 
-// The media collection holds over the size code.
+// The media collection takes precedence over the size code.
 void choose_size(const smjob_print_doc_processing &wanted, print_ticket &ticket)
 {
     media_dims dims{static_cast<std::uint32_t>(wanted.media_col.x_dimension),

@@ -20,9 +20,10 @@ mem_owner<smjob_buf_node_t> take_node(smjob_scan_job &scan)
         static_cast<smjob_buf_node_t *>(ATRemoveHeadList(&scan.data_queue))};
 }
 
-// With SMJOB_WOULD_BLOCK it stores the flags to wait for.
+// With SMJOB_WOULD_BLOCK it stores the flags to wait for. They are null at the first call.
 int take_data(std::uint32_t job_id, void **data, std::int32_t *length, tx_event_flags **changed)
 {
+    const bool has_waited = *changed;
     constexpr const char *operation = "smjob_retrieve_image";
     mutex_guard guard{smjob_lock};
     smjob_job_entry *job = find_scan_job(job_id);
@@ -44,10 +45,16 @@ int take_data(std::uint32_t job_id, void **data, std::int32_t *length, tx_event_
         return SMJOB_WOULD_BLOCK;
     }
     if (job->job_status.state != SMJOB_STATE_COMPLETED) {
-        SMJOB_LOG(LOG_DEBUG, "SMJOB: %s: got ABORT\n", operation);
+        SMJOB_LOG(LOG_DEBUG,
+                  has_waited ? "SMJOB: %s: got ABORT (while blocked on read)\n"
+                             : "SMJOB: %s: got ABORT\n",
+                  operation);
         return SMJOB_ABORTED;
     }
-    SMJOB_LOG(LOG_DEBUG, "SMJOB: %s: got EOF (final)\n", operation);
+    SMJOB_LOG(LOG_DEBUG,
+              has_waited ? "SMJOB: %s: got EOF (while blocked on read)\n"
+                         : "SMJOB: %s: got EOF (final)\n",
+              operation);
     *length = 0;
     return SMJOB_OK;
 }
@@ -114,7 +121,7 @@ int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length
 {
     *data = nullptr;
     *length = -1;
-    tx_event_flags *changed;
+    tx_event_flags *changed = nullptr;
     int result = take_data(job_id, data, length, &changed);
     if (result != SMJOB_WOULD_BLOCK || timeout_ms == 0)
         return result;

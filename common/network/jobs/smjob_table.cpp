@@ -18,12 +18,12 @@ constexpr int history_always_kept = 61;
 constexpr int history_most = 512;
 
 struct {
-    smjob_job_entry *slots[slot_count] = {};
+    smjob_job_entry *job_entry_list[slot_count] = {};
     ATLISTENTRY history;
     ATLISTENTRY print_queue;
     std::uint32_t next_job_id = INITIAL_DOC_ID_VALUE;
     std::uint32_t next_doc_id = INITIAL_DOC_ID_VALUE;
-} table;
+} g_smjob_active_stack;
 
 smjob_job_entry *job_of(ATLISTENTRY *link)
 {
@@ -32,7 +32,7 @@ smjob_job_entry *job_of(ATLISTENTRY *link)
 
 smjob_job_entry *&slot_of(std::uint32_t job_id)
 {
-    return table.slots[job_id % slot_count];
+    return g_smjob_active_stack.job_entry_list[job_id % slot_count];
 }
 
 // A finished scan job keeps its slot only until another job needs it.
@@ -46,15 +46,29 @@ std::uint32_t take_id(std::uint32_t &counter)
     return std::exchange(counter, counter < MAX_DOC_ID_VALUE ? counter + 1 : INITIAL_DOC_ID_VALUE);
 }
 
-// There must be one.
-std::uint32_t take_id_of_free_slot()
+std::uint32_t smjob_mgr_increment_job_id()
+{
+    if (g_smjob_active_stack.next_job_id == MAX_DOC_ID_VALUE)
+        SMJOB_LOG(LOG_INFO, "SMJOBMGR: %s: Rollover to zero for next_job_id \n", __func__);
+    return take_id(g_smjob_active_stack.next_job_id);
+}
+
+// Returns the next id whose slot is free. There must be a free slot.
+std::uint32_t smjob_mgr_get_next_free_index()
 {
     for (;;) {
-        if (table.next_job_id == MAX_DOC_ID_VALUE)
-            SMJOB_LOG(LOG_INFO, "SMJOBMGR: %s: Rollover to zero for next_job_id \n", __func__);
-        if (std::uint32_t id = take_id(table.next_job_id); is_free(slot_of(id)))
+        if (std::uint32_t id = smjob_mgr_increment_job_id(); is_free(slot_of(id)))
             return id;
     }
+}
+
+// Searches the history from the newest job on, since ids wrap around.
+smjob_job_entry *smjob_mgr_get_job_entry(std::uint32_t job_id)
+{
+    ATLISTENTRY *link = ATListTail(&g_smjob_active_stack.history);
+    while (link && job_of(link)->id() != job_id)
+        link = ATListPrev(&g_smjob_active_stack.history, link);
+    return job_of(link);
 }
 
 void set_deadline(smjob_job_entry &job, std::uint32_t seconds)
@@ -69,7 +83,7 @@ std::int32_t ticks_left(const smjob_job_entry &job)
 
 void smjob_mgr_purge_history()
 {
-    int kept = ATListCount(&table.history);
+    int kept = ATListCount(&g_smjob_active_stack.history);
     smjob_job_entry *job = smjob_mgr_next_job(smjob_list::history, nullptr);
     for (int older = kept - history_always_kept; older > 0; --older) {
         smjob_job_entry *next = smjob_mgr_next_job(smjob_list::history, job);
@@ -86,7 +100,7 @@ void smjob_mgr_purge_history()
 // Cancels the jobs whose documents haven't come in time.
 void smjob_mgr_scan_stack()
 {
-    for (smjob_job_entry *job : table.slots) {
+    for (smjob_job_entry *job : g_smjob_active_stack.job_entry_list) {
         if (job && job->job_status.state == SMJOB_STATE_PENDING_HELD && ticks_left(*job) <= 0) {
             smjob_mgr_set_status(*job, SMJOB_STATE_CANCELED,
                                  {SMJOB_STATE_REASON_JOB_CANCELED_AT_DEVICE});
@@ -99,14 +113,14 @@ void smjob_mgr_scan_stack()
 
 void smjob_table_init()
 {
-    ATInitList(&table.history);
-    ATInitList(&table.print_queue);
+    ATInitList(&g_smjob_active_stack.history);
+    ATInitList(&g_smjob_active_stack.print_queue);
 }
 
 bool smjob_mgr_has_free_slot()
 {
     smjob_mgr_scan_stack();
-    return std::ranges::any_of(table.slots, is_free);
+    return std::ranges::any_of(g_smjob_active_stack.job_entry_list, is_free);
 }
 
 std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t document_wait_s)
@@ -116,7 +130,7 @@ std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t 
                   __func__);
         return 0;
     }
-    std::uint32_t id = take_id_of_free_slot();
+    std::uint32_t id = smjob_mgr_get_next_free_index();
     smjob_job_entry &job = *added.release();
     mem_delete(std::exchange(slot_of(id), &job));
     if (job.scan) {
@@ -128,7 +142,7 @@ std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t 
                       .num_reasons = 1,
                       .reasons = {SMJOB_STATE_REASON_JOB_DATA_INSUFFICIENT}};
     set_deadline(job, document_wait_s);
-    ATInsertTailList(&table.history, &job.history_link);
+    ATInsertTailList(&g_smjob_active_stack.history, &job.history_link);
     smjob_mgr_purge_history();
     return id;
 }
@@ -137,7 +151,7 @@ std::uint32_t smjob_mgr_add_document(smjob_job_entry &job, mem_owner<smjob_doc_h
                                      bool last_doc)
 {
     SMJOB_LOG(LOG_DEBUG, "SMJOBMGR: %s: last_doc = %s\n", __func__, last_doc ? "TRUE" : "FALSE");
-    std::uint32_t id = document->id = take_id(table.next_doc_id);
+    std::uint32_t id = document->id = take_id(g_smjob_active_stack.next_doc_id);
     mem_owner<smjob_doc_handle> *end = &job.sm_doc;
     while (*end)
         end = &(*end)->next;
@@ -145,7 +159,7 @@ std::uint32_t smjob_mgr_add_document(smjob_job_entry &job, mem_owner<smjob_doc_h
     ++job.job_status.num_documents;
     set_deadline(job, next_document_wait_s);
     if (last_doc) {
-        ATInsertTailList(&table.print_queue, &job.queue_link);
+        ATInsertTailList(&g_smjob_active_stack.print_queue, &job.queue_link);
         smjob_mgr_set_status(job, SMJOB_STATE_PENDING, {SMJOB_STATE_REASON_JOB_QUEUED});
     }
     return id;
@@ -201,16 +215,12 @@ smjob_job_entry *smjob_mgr_get_sm_job(std::uint32_t job_id)
     }
     if (smjob_job_entry *job = slot_of(job_id); job && job->id() == job_id)
         return job;
-    // Newest first, since ids come round again.
-    ATLISTENTRY *link = ATListTail(&table.history);
-    while (link && job_of(link)->id() != job_id)
-        link = ATListPrev(&table.history, link);
-    return job_of(link);
+    return smjob_mgr_get_job_entry(job_id);
 }
 
 smjob_doc_handle *smjob_mgr_get_doc_handle(std::uint32_t doc_id)
 {
-    for (smjob_job_entry *job : table.slots) {
+    for (smjob_job_entry *job : g_smjob_active_stack.job_entry_list) {
         for (auto *doc = job ? job->sm_doc.get() : nullptr; doc; doc = doc->next.get()) {
             if (doc->id == doc_id)
                 return doc;
@@ -222,15 +232,17 @@ smjob_doc_handle *smjob_mgr_get_doc_handle(std::uint32_t doc_id)
 std::uint32_t smjob_mgr_count_unfinished(smjob_type_t type)
 {
     smjob_mgr_scan_stack();
-    return std::ranges::count_if(table.slots, [=](const smjob_job_entry *job) {
-        return job && !job->scan && !job->is_finished() && job->job_ticket.job_type == type;
-    });
+    return std::ranges::count_if(
+        g_smjob_active_stack.job_entry_list, [=](const smjob_job_entry *job) {
+            return job && !job->scan && !job->is_finished() && job->job_ticket.job_type == type;
+        });
 }
 
 smjob_job_entry *smjob_mgr_next_job(smjob_list list, const smjob_job_entry *job)
 {
     bool in_history = list == smjob_list::history;
-    const ATLISTENTRY *head = in_history ? &table.history : &table.print_queue;
+    const ATLISTENTRY *head =
+        in_history ? &g_smjob_active_stack.history : &g_smjob_active_stack.print_queue;
     if (!job)
         return job_of(ATListHead(head));
     return job_of(ATListNext(head, in_history ? &job->history_link : &job->queue_link));

@@ -72,7 +72,7 @@ struct smjob_job_entry {
 
 void smjob_table_init();
 
-// --- coming and going
+// --- adding and removing
 
 bool smjob_mgr_has_free_slot();
 // Gives the job its id, and returns it; 0 when the table is full.

@@ -8,6 +8,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "common/base/text/str.h"
+
 constexpr std::size_t SMJOB_MAX_NAME_LEN = 256;
 constexpr std::size_t SMJOB_MAX_STATE_REASONS = 4;
 constexpr std::size_t SIDES_STR_LEN = 32;
@@ -89,7 +91,7 @@ enum smjob_input_source_t : std::uint8_t {
 template <std::size_t size>
 void smjob_set_text(char (&field)[size], std::string_view text)
 {
-    field[text.copy(field, size - 1)] = '\0';
+    str_copy(field, size, text);
 }
 
 struct smjob_resolution_t {
@@ -174,7 +176,7 @@ constexpr std::uint32_t SMJOB_EVENT_STATE = 0x1;
 constexpr std::uint32_t SMJOB_EVENT_STATE_REASONS = 0x2;
 constexpr std::uint32_t SMJOB_EVENT_KOCTETS_PROCESSED = 0x100;
 constexpr std::uint32_t SMJOB_EVENT_SHEETS_COMPLETED = 0x200;
-// It is the job's turn. Who asks for this event answers with smjob_notify_recv_data_ready().
+// It is the job's turn. A creator that asks for it must answer with smjob_notify_recv_data_ready().
 constexpr std::uint32_t SMJOB_EVENT_RECV_DATA_REQUEST = 0x400;
 constexpr std::uint32_t SMJOB_EVENT_SCAN_DATA_READY = 0x10000;
 

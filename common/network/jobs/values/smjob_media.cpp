@@ -13,7 +13,7 @@ struct pwg_name {
     const char *name;
 };
 
-// Where a code or a name stands twice, its first row holds.
+// Where a code or a name appears twice, the first row is used.
 constexpr pwg_name g_sm_media_size_map[] = {
     {14, "na_foolscap_8.5x13in"},
     {1, "na_letter_8.5x11in"},

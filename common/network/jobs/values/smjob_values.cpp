@@ -2,6 +2,7 @@
 
 #include "common/network/jobs/smjob.h"
 #include "common/network/jobs/values/smjob_config.h"
+#include "common/network/log/net_log.h"
 #include "common/print/media/media.h"
 #include "common/system/platform/platform.h"
 
@@ -64,8 +65,11 @@ void set_scan_defaults(smjob_scan_doc_processing &scan)
 
 int smjob_get_default_ticket(smjob_type_t type, smjob_job_ticket *ticket)
 {
-    if (type >= SMJOB_TYPE_FAXOUT)
+    if (type >= SMJOB_TYPE_FAXOUT) {
+        LOG_LINE(net_log_sm_job, LOG_ERR,
+                 "SMJOB: %s: Invalid job_type or job_ticket pointer provided \n", __func__);
         return SMJOB_FAIL;
+    }
     *ticket = {.job_type = type};
     if (type == SMJOB_TYPE_UNSPECIFIED)
         return SMJOB_OK;
