@@ -1,10 +1,12 @@
 // openssl_port.h: what the TLS library needs of the firmware.
 //
-// Its calls wait for the peer, and it keeps errors and random numbers for each host thread. So use
-// it within outside calls (see kits/kernel/outside.h), where every thread has a host thread of its
-// own:
+// The library keeps errors and random numbers for each host thread, and all kernel threads share
+// one. So a call that waits for a socket, or computes for long, belongs in an outside call (see
+// kits/kernel/outside.h), which has a host thread of its own:
 //
 //     outside_call([&] { length = SSL_read(session, buffer, size); });
+//
+// Short calls on memory buffers need none. The web server's connections work that way.
 #pragma once
 
 #include <openssl/bio.h>
@@ -16,5 +18,5 @@ void openssl_port_init();
 // it is `owned`. Returns null when memory is short.
 BIO *openssl_port_socket(int socket, bool owned);
 
-// Prints on the console, and forgets, what has gone wrong for the calling thread.
+// Prints the calling thread's error queue on the console, and clears it.
 void openssl_port_print_errors();

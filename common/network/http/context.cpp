@@ -10,7 +10,7 @@
 
 namespace {
 
-// How often a waiting thread looks whether the request, or the client, is still there.
+// How often a waiting thread checks that the request is open and the client connected.
 constexpr std::uint32_t check_ticks = 25;
 
 constexpr std::uint32_t largest_tcp_window = 65535;
@@ -232,8 +232,8 @@ bool http_context::check_client()
     if (socket && socket->is_broken()) {
         end(outcome::client_gone);
     } else if (socket && socket->has_client_closed() && requests_.parser().is_done()) {
-        // It has either given up or only ended its own half. TCP doesn't tell which, so it keeps
-        // its place until somebody else needs it.
+        // The client has either given up or only closed its sending half. TCP doesn't tell which,
+        // so the connection counts as idle: it is closed only to make room for another.
         idle_since_ = idle_since_.value_or(now);
     }
     return is_open();

@@ -45,7 +45,7 @@ public:
 
     const request_head &head() const { return head_; }
     bool is_done() const;
-    // The answer that a bad request deserves.
+    // For a bad request: the status to answer with.
     std::optional<http_status_t> fault() const { return fault_; }
 
 private:

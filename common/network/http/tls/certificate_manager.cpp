@@ -38,7 +38,7 @@ struct {
     std::string current_pem;  // what `current` was read from
 } manager;
 
-// Runs the library's work outside, and forgets the errors that it has noted there.
+// Runs the library's work in an outside call, and clears that host thread's error queue.
 template <typename Work>
 auto compute(Work work)
 {
@@ -58,7 +58,7 @@ std::string password_text()
     return text;
 }
 
-// It is made once and outlives resets, which remove the key itself.
+// The password is made once. A reset of the settings keeps it, and removes only the key.
 int load_password(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
                   std::uintptr_t)
 {

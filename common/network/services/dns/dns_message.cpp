@@ -132,7 +132,7 @@ dns_name dns_name::read(byte_reader &in, byte_span message)
 
 bool dns_name::operator==(const dns_name &other) const
 {
-    // No length is a letter.
+    // The length bytes are below 64, so none is taken for a letter.
     return str_equal_nocase(wire_, other.wire_);
 }
 

@@ -1,9 +1,11 @@
 // dns_message.h: reads and writes messages in DNS's format, which mDNS, LLMNR and the NetBIOS name
 // service share.
 //
-//     id, flags, four counts (16 bits each)    then questions, answers, authorities, additionals
-//     question: name, type, class              record: name, type, class, ttl (32 bits), length,
-//     data
+//     message:  id, flags, four counts (16 bits each), questions, answers, authorities, additionals
+//
+//     question: name, type, class
+//
+//     record:   name, type, class, ttl (32 bits), length, data
 //
 // A name is a row of labels, each behind its length, up to an empty one or a pointer to an earlier
 // name.
@@ -68,7 +70,7 @@ struct dns_record {
     std::uint16_t type;
     std::uint16_t dns_class = dns_class_internet;
     std::uint32_t ttl = 0;
-    std::string data;  // the names in that of PTR and SRV have no pointers
+    std::string data;  // for PTR and SRV, with the name uncompressed
 };
 
 struct dns_message {

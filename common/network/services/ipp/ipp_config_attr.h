@@ -1,6 +1,6 @@
 // ipp_config_attr.h: the attributes of a request that go into tickets.
 //
-// Of two attributes with one name the first holds. A value that is too short for a number, or too
+// Of two attributes with one name the first is used. A value that is too short for a number, or too
 // long for its field, leaves the ticket as it is.
 #pragma once
 

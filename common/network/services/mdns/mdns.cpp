@@ -32,7 +32,8 @@ constexpr std::uint32_t announce_interval_ms = 1000;
 constexpr std::uint32_t lost_tie_wait_ms = 1000;
 constexpr int most_quick_conflicts = 15;
 constexpr std::uint32_t slow_probe_wait_ms = 5000;
-constexpr std::uint32_t shared_answer_wait_ms = 20;   // and up to 100 ms more
+constexpr std::uint32_t shared_answer_wait_ms = 20;
+constexpr std::uint32_t answer_jitter_ms = 100;
 constexpr std::uint32_t known_answers_wait_ms = 400;  // for the rest of a truncated query
 constexpr std::uint32_t repeat_interval_ms = 1000;    // of one record on one network
 
@@ -54,7 +55,7 @@ struct {
 
     host_identity self;
     mdns_names chosen;         // by the user
-    unsigned host_number = 1;  // what conflicts have added to them
+    unsigned host_number = 1;  // raised by each conflict, and shown from 2 on
     unsigned instance_number = 1;
     int conflicts = 0;  // since the last probing that succeeded
 
@@ -335,7 +336,7 @@ void answer_by_multicast(std::size_t side, const dns_message &query,
     if (!is_truncated && std::ranges::all_of(answers, mdns_is_unique))
         return multicast_answers(side, answers, query.authorities.empty() ? repeat_interval_ms : 0);
 
-    // Other hosts answer too, so each waits for another while.
+    // Other hosts answer too, so each waits for a random time.
     std::vector<dns_record> &delayed = mdns.networks[side].delayed_answers;
     for (const dns_record &answer : answers) {
         if (!mdns_contains(delayed, answer))
@@ -344,7 +345,7 @@ void answer_by_multicast(std::size_t side, const dns_message &query,
     if (!mdns.answers_due_ms)
         schedule(mdns.answers_due_ms,
                  (is_truncated ? known_answers_wait_ms : shared_answer_wait_ms) +
-                     utils_rand() % 100);
+                     utils_rand() % answer_jitter_ms);
 }
 
 void take_query(const dns_message &query, const udp_datagram &received)
@@ -388,7 +389,8 @@ bool is_from_the_link(const udp_datagram &received)
     if (from.family == TM_AF_INET)
         return ((from.ipv4 ^ mdns.self.ipv4) & mdns.self.ipv4_mask) == 0;
     return std::ranges::any_of(mdns.self.ipv6, [&](const tm_in6_addr &own) {
-        return std::equal(own.begin(), own.begin() + 8, from.ipv6.begin());
+        constexpr std::size_t prefix_bytes = 8;
+        return std::equal(own.begin(), own.begin() + prefix_bytes, from.ipv6.begin());
     });
 }
 

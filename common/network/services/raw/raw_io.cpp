@@ -11,7 +11,7 @@ namespace {
 
 tcp_service print_service, scan_service;
 
-// A client takes a channel only once it has something to say.
+// A client takes a channel only once it has sent data.
 bool wait_for_data(int socket)
 {
     char first;

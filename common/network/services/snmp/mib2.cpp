@@ -1,5 +1,4 @@
-// mib2.cpp: MIB-II (RFC 1213), as far as the stack counts it. The network has the interface
-// index 1.
+// mib2.cpp: MIB-II (RFC 1213), as far as the stack counts it.
 #include <bit>
 
 #include "common/network/interface/net_iface.h"

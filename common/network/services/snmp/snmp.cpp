@@ -9,7 +9,7 @@ namespace {
 
 enum error_status : std::int32_t { too_big = 1, no_such_name = 2, not_writable = 17 };
 
-// More than fit a response.
+// Bounds the work for a bulk request. No response has room for so many.
 constexpr std::size_t most_bindings = 128;
 
 struct {

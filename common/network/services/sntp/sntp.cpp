@@ -32,8 +32,7 @@ enum sntp_msg_t : std::uint32_t {
     SNTP_MSG_POLL,
     SNTP_MSG_DATA,
     SNTP_MSG_UNUSED,
-    SNTP_MSG_SEND,  // the request for the clock at the head of the queue, for the first time or
-                    // again
+    SNTP_MSG_SEND,  // sends or repeats the request for the first clock in the queue
     SNTP_NUM_MSGS,
 };
 
@@ -150,8 +149,7 @@ void poll()
 
 void send_request()
 {
-    // The pool's name stands for ever other servers. The look-up is slow, so it goes without the
-    // lock.
+    // The pool's name resolves to changing servers. The look-up is slow, so the lock isn't held.
     std::uint32_t pool_address;
     if (sntp.server_was_chosen || dns_resolve_hostname(default_server, &pool_address) != 0)
         pool_address = fallback_address;

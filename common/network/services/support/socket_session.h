@@ -19,7 +19,7 @@ public:
         pipe_type type = e_Print;
         std::uint64_t length = until_closed;
         std::uint32_t copies = 0;    // 0: as the document says
-        bool sends_answers = false;  // otherwise what the parsers say is dropped
+        bool sends_answers = false;  // otherwise the parsers' replies are dropped
     };
 
     socket_session(int socket, const options &chosen);

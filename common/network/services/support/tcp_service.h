@@ -21,7 +21,7 @@ struct tcp_service_definition {
 
 class tcp_service {
 public:
-    // The definition must stay.
+    // The definition isn't copied, and must outlive the service.
     void start(const tcp_service_definition &definition);
     // Has the switch read again. Never waits.
     void update();

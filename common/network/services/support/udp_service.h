@@ -35,7 +35,7 @@ struct udp_service_definition {
 
 class udp_service {
 public:
-    // Registers the service with "netApp". What the definition points to must stay.
+    // Registers the service with "netApp". What the definition points to isn't copied.
     void start(const udp_service_definition &definition);
     // Has on_change() called. Any thread may call; it never waits.
     void update() { post(changed); }

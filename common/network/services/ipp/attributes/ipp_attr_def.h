@@ -43,8 +43,8 @@ struct ipp_attr_def {
     ipp_attr_group group = ipp_printer_description;
 };
 
-// The rows and the name must stay. Of two added rows with one name the first holds; a replacement
-// takes the place of the row that an earlier provider has added.
+// The rows and the name aren't copied. Of two added rows with one name the first is used; a
+// replacement takes the place of the row that an earlier provider has added.
 struct ipp_attr_funcs {
     const char *reg_name;
     std::span<const ipp_attr_def> added;
