@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "interpreter/graphics/curve/vector.h"
 #include "interpreter/graphics/device/state.h"
@@ -15,7 +14,6 @@ namespace {
 
 constexpr double quarter_turn = 90, full_turn = 360;
 constexpr double longest_sweep = 100 * full_turn;
-constexpr double radians_per_degree = std::numbers::pi / 180;
 constexpr float negligible = 1e-5f;
 
 // end() takes back what was appended, unless its result is PDI_OK.
@@ -38,16 +36,15 @@ private:
 // From the centre to the point of the circle at that angle.
 PDIpoint radius_at(float radius, double degrees)
 {
-    constexpr PDIpoint axes[] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};
     if (std::fmod(degrees, quarter_turn) == 0)
-        return axes[PDIturns(degrees / quarter_turn)] * radius;
-    double angle = degrees * radians_per_degree;
+        return PDItoReal(PDIdirectionVector(PDIturns(degrees / quarter_turn))) * radius;
+    double angle = degrees * PDI_RADIANS_PER_DEGREE;
     return {float(radius * std::cos(angle)), float(radius * std::sin(angle))};
 }
 
 PDIresult arcSegment(PDIstate *state, PDIpoint center, float radius, double from, double to)
 {
-    float reach = 4.0 / 3 * std::tan((to - from) * radians_per_degree / 4);
+    float reach = 4.0 / 3 * std::tan((to - from) * PDI_RADIANS_PER_DEGREE / 4);
     PDIpoint start = radius_at(radius, from), end = radius_at(radius, to);
     return pathCurveTo(state, center + start + PDIperpendicular(start) * reach,
                        center + end - PDIperpendicular(end) * reach, center + end);

@@ -83,7 +83,7 @@ void PDI1setupBands()
         std::swap(size.x, size.y);
     pPDIstate->CurrentDevice.PageWidth = size.x;
     pPDIstate->CurrentDevice.PageHeight = size.y;
-    PDIRsetResolution(pPDIstate, {float(PDI1res.x), float(PDI1res.y)});
+    PDIRsetResolution(pPDIstate, PDItoReal(PDI1res));
     PDIRsetupBands(pPDIstate);
 }
 

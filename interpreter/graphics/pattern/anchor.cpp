@@ -59,7 +59,7 @@ void PDIanchorcorner(PDIipoint device)
 
 PDIpoint gsGetAnchor(const PDIstate *)
 {
-    return {float(PDI1page.anchor.x), float(PDI1page.anchor.y)};
+    return PDItoReal(PDI1page.anchor);
 }
 
 void PDI1setPatternAnchor(PDIipoint reference, PDIipoint pageExtent, int orientation,

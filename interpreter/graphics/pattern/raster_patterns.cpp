@@ -99,7 +99,7 @@ bool fits_cell(int length, int cell, int dpi)
 // truncated.
 PDIipoint tile_size(PDIipoint source)
 {
-    PDIpoint extent = matrixTransformDistance(pattern_matrix, {float(source.x), float(source.y)});
+    PDIpoint extent = matrixTransformDistance(pattern_matrix, PDItoReal(source));
     auto whole = [&](float bias) {
         return PDIipoint{std::max(PDItoInt(std::abs(extent.x) + bias), 1),
                          std::max(PDItoInt(std::abs(extent.y) + bias), 1)};
