@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr std::uint8_t white = 0, black = 255;
-
 struct {
     PDIipoint size;
     int bits;                              // of a value
@@ -46,11 +44,12 @@ void fill_lookup_table(bool indexed)
     image.is_plain_gray = image.bits == 8 && !image.is_rgb;
     for (int value = 0; value <= highest; ++value) {
         int gray = indexed ? XLgetCurrPalColor(value).value_or(0) : value * 255 / highest;
-        image.ink_of[value] = black - gray;
+        image.ink_of[value] = INK_BLACK - gray;
         image.is_plain_gray &= gray == value;
     }
-    image.is_bilevel = image.bits == 1 && !image.is_rgb &&
-                       std::minmax(image.ink_of[0], image.ink_of[1]) == std::minmax(white, black);
+    image.is_bilevel =
+        image.bits == 1 && !image.is_rgb &&
+        std::minmax(image.ink_of[0], image.ink_of[1]) == std::minmax(INK_WHITE, INK_BLACK);
 }
 
 void XLimagesetup(PDIipoint destination)
@@ -77,7 +76,7 @@ void convert_values(const std::uint8_t *values, std::span<std::uint8_t> to)
     auto level = [&](std::size_t i) { return value(i) * (255 / highest); };
     if (image.is_rgb)
         for (std::size_t x = 0; x < to.size(); ++x)
-            to[x] = black - XLgrayOf(level(3 * x), level(3 * x + 1), level(3 * x + 2));
+            to[x] = INK_BLACK - XLgrayOf(level(3 * x), level(3 * x + 1), level(3 * x + 2));
     else
         for (std::size_t x = 0; x < to.size(); ++x)
             to[x] = image.ink_of[value(x)];
@@ -90,7 +89,7 @@ void invert(byte_span row, std::span<std::uint8_t> to)
 
 void convert_row(byte_span row, std::span<std::uint8_t> to)
 {
-    if (image.is_bilevel && image.ink_of[1] == black)
+    if (image.is_bilevel && image.ink_of[1] == INK_BLACK)
         std::ranges::copy(row, to.begin());
     else if (image.is_bilevel || image.is_plain_gray)
         invert(row, to);
