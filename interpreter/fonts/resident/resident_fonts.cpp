@@ -51,7 +51,7 @@ FRSresult FRSpclxlfindfont(int position, FRSfonthandle &handle, FRSfontinfo &inf
 }
 
 // Only resident fonts name their successor by its index.
-const FRSresidentFont *FRSnextSearch(const FRSresidentFont &font)
+const FRSresidentFont *FFPCLnextSearchFont(const FRSresidentFont &font)
 {
     if (font.nextSearch & FRS_SEARCH_ABSOLUTE)
         return &resident_fonts[font.nextSearch & 0xff];

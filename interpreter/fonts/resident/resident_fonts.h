@@ -61,7 +61,7 @@ extern const std::span<const FRSresidentFont> FRSresidentFonts;
 extern const std::span<const FRSresidentFont> FRSsearchFonts;
 
 // The font in which a character that `font` lacks is searched next, or null.
-const FRSresidentFont *FRSnextSearch(const FRSresidentFont &font);
+const FRSresidentFont *FFPCLnextSearchFont(const FRSresidentFont &font);
 
 // The one of FRSsearchFonts that looks most like a downloaded font.
 const FRSresidentFont &FRSsubstituteFont(bool monospaced, int weight, bool serif);

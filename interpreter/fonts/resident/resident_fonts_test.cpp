@@ -88,10 +88,11 @@ TEST(ResidentFonts, of_pictures_have_glyphs_for_their_codes)
 TEST(ResidentFonts, lend_characters_along_chains_that_end)
 {
     EXPECT_EQ(&FRSsubstituteFont(false, 3, false), &FRSsearchFonts[4]);
-    EXPECT_EQ(FRSnextSearch(FRSresidentFonts[80]), &FRSresidentFonts[0]);
+    EXPECT_EQ(FFPCLnextSearchFont(FRSresidentFonts[80]), &FRSresidentFonts[0]);
     for (const FRSresidentFont &first : FRSsearchFonts) {
         int steps = 0;
-        for (const FRSresidentFont *font = &first; font && steps < 9; font = FRSnextSearch(*font))
+        for (const FRSresidentFont *font = &first; font && steps < 9;
+             font = FFPCLnextSearchFont(*font))
             ++steps;
         EXPECT_LE(steps, 4);
     }

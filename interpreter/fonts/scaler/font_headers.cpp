@@ -205,7 +205,7 @@ FRSfontinfo describeFile(byte_span descriptor, bool bound)
 FRSresult FRSsetdlfont(byte_span descriptor, byte_span data, FRSfonthandle &handle,
                        FRSfontinfo &info)
 {
-    constexpr std::size_t descriptor_size = 72, name_offset = 48;
+    constexpr std::size_t descriptor_size = 72;
     if (descriptor.size() < descriptor_size)
         return FRS_BADFONT;
     int format = descriptor[FRS_FORMAT_OFFSET];
@@ -224,7 +224,7 @@ FRSresult FRSsetdlfont(byte_span descriptor, byte_span data, FRSfonthandle &hand
         (info.fontType == FONT_UNBOUND_UNICODE && segments.complement.empty()))
         return FRS_BADFONT;
 
-    std::copy_n(&descriptor[name_offset], font.name.size(), font.name.begin());
+    std::copy_n(&descriptor[FRS_NAME_OFFSET], font.name.size(), font.name.begin());
     font.em = info.em;
     font.limit = info.codeCount();
     font.searchFont = &FRSsubstituteFont(info.monospaced, info.weight, info.serif);

@@ -131,7 +131,7 @@ FRSresult FRSsearchResident(FRSkit &kit, const FRSresidentFont &first, std::uint
     const FRSresidentFont *font = &first;
     FRSresult result;
     while ((result = searchFaces(kit, *font, code, found)) == FRS_NOCHAR) {
-        const FRSresidentFont *next = FRSnextSearch(*font);
+        const FRSresidentFont *next = FFPCLnextSearchFont(*font);
         std::uint16_t nextCode = FFPCLnextSearchCode(*font, code);
         if (!next || nextCode == no_code)
             return FRS_NOCHAR;

@@ -7,7 +7,7 @@
 
 #include "interpreter/fonts/scaler/scaler.h"
 
-constexpr int FRS_FORMAT_OFFSET = 2;  // of the header format, in a PCL descriptor
+constexpr int FRS_FORMAT_OFFSET = 2, FRS_NAME_OFFSET = 48;  // in a PCL descriptor
 
 // A PCL font of header format 15 or 16: its descriptor and its segments, as they came. FRS_BADFONT
 // for another format, and for a damaged or incomplete font.

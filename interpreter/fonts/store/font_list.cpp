@@ -22,9 +22,14 @@ constexpr int row_room = 4800, section_room = 14400, notice_room = 28800;  // th
 
 struct columns {
     int set, pitch, points, style, weight, sample;  // 0 where there is no such column
+    const char *sample_title;                       // its blanks are underlined too
 };
-constexpr columns scalable_columns{.set = 16416, .style = 24192, .weight = 27216, .sample = 31104};
-constexpr columns bitmap_columns{15984, 23328, 26352, 29376, 32400, 35856};
+constexpr columns scalable_columns{.set = 16416,
+                                   .style = 24192,
+                                   .weight = 27216,
+                                   .sample = 31104,
+                                   .sample_title = "Print Sample            "};
+constexpr columns bitmap_columns{15984, 23328, 26352, 29376, 32400, 35856, "Print Sample        "};
 
 struct samples {
     int family;  // the low 12 bits of the typeface
@@ -182,10 +187,9 @@ private:
     void PDIfontListTitles(int titles_line) const
     {
         const std::pair<int, const char *> titles[] = {
-            {left, "Position"},       {name_x, "     Font Name     "},
-            {at.set, " Symbol Set "}, {at.pitch, "Pitch"},
-            {at.points, "Points"},    {at.style, "Style"},
-            {at.weight, "Weight"},    {at.sample, "Print Sample        "}};
+            {left, "Position"},    {name_x, "     Font Name     "}, {at.set, " Symbol Set "},
+            {at.pitch, "Pitch"},   {at.points, "Points"},           {at.style, "Style"},
+            {at.weight, "Weight"}, {at.sample, at.sample_title}};
         use_font(tiny_font, 8.5);
         PDIunderline(UNDERLINE_FLOATING_DOUBLE);
         for (auto [x, text] : titles)

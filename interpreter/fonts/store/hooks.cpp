@@ -42,7 +42,7 @@ void PDI1endFonts()
 
 void PDI1resetFonts()
 {
-    PDI1resetText();
+    PDI1resetTextState();
     if (!runs_pcl5() || !PDIfontsReady())
         return;
     PDI1resetSymbolSet();

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "interpreter/fonts/files/font_files.h"
+#include "interpreter/fonts/files/reader_at.h"
 #include "interpreter/fonts/scaler/soft_font.h"
 #include "interpreter/fonts/store/soft_fonts.h"
 #include "interpreter/fonts/store/store.h"
@@ -88,7 +89,9 @@ int PDIssfadd(byte_span descriptor, byte_span segments, std::uint16_t numericID)
     FRSfonthandle handle{};
     FRSfontinfo info{};
     if (FRSresult error = FRSsetdlfont(descriptor, segments, handle, info)) {
-        DBGwarn(DBGPDI1FONTS, "Font Socket failure (%d) adding a font!\n", error);
+        std::string_view name = readerAt(descriptor, FRS_NAME_OFFSET).text(FontName{}.size());
+        DBGwarn(DBGPDI1FONTS, "Font Socket failure (%d) adding \"%.*s\"!\n", error,
+                int(name.size()), name.data());
         return NO_FONT;
     }
     FONT *font = PDIsfadd(handle, info, OrgRamDLL, numericID);

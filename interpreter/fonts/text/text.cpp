@@ -230,7 +230,7 @@ void PDIsetrmargin(int margin)
                                    : std::min(PDI1piuToDots({margin, 0}).x, DEVCOORD_MAX);
 }
 
-void PDI1resetText()
+void PDI1resetTextState()
 {
     current.lastAdvance = 0;
     PDI1resetUnderline();

@@ -52,7 +52,7 @@ enum PDIunderlineKind {
 void PDIunderline(PDIunderlineKind kind);
 void PDIunderspace(bool on);  // whether blanks are underlined
 
-void PDI1resetText();  // forgets the open run of underlining, and the last advance
+void PDI1resetTextState();  // forgets the open run of underlining, and the last advance
 
 // Prints the pages that list all fonts. It resets the page environment first.
 void PDIfontList();

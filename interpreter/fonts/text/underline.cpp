@@ -60,12 +60,12 @@ void stamp_line(const underline_run &run, int depth, int thickness)
 }
 
 // A floating underline takes the depth of the current font, if that is greater.
-void sink_to_font()
+void sink_to_font(const char *caller)
 {
     int depth = PDIsf ? PDIsf->ulpos : PDIf ? PDIf->underDist : 0;
     if (underline.depth && depth <= *underline.depth)
         return;
-    DBGprint(DBGPDI1, PDI1_TRACE_STATE, "PDIprintchar:  underline %s to %d\n",
+    DBGprint(DBGPDI1, PDI1_TRACE_STATE, "%s:  underline %s to %d\n", caller,
              underline.depth ? "sinking" : "distance set", depth);
     underline.depth = depth;
 }
@@ -77,7 +77,7 @@ void PDI1extendUnderline(int start, int end, bool hasInk)
     if (!(PDI1.textFlags & any_kind))
         return;
     if (PDI1.textFlags & flounder)
-        sink_to_font();
+        sink_to_font("PDIprintchar");
     if (!hasInk && !(PDI1.textFlags & spaces))
         return;
 
@@ -139,7 +139,7 @@ void PDIunderline(PDIunderlineKind kind)
         PDI1flushUnderline();
     if (kind == UNDERLINE_FLOATING_NOW || kind == UNDERLINE_FLOATING_DOUBLE_NOW) {
         underline.depth.reset();
-        sink_to_font();
+        sink_to_font("PDIunderline");
     }
 }
 

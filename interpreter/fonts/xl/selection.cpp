@@ -85,8 +85,11 @@ XLFONT *add_scalable_file(XLFontName name, byte_span file)
 {
     FRSfonthandle handle;
     FRSfontinfo info;
-    if (FRSaddMassStorageFont(as_text(name.bytes), file, handle, info) != FRS_OK)
+    if (FRSaddMassStorageFont(as_text(name.bytes), file, handle, info) != FRS_OK) {
+        DBGwarn(DBGPDI1FONTS, "XLSearchMassFont: error from FRSaddMassStorageFont(%.*s).\n",
+                int(name.bytes.size()), as_text(name.bytes).data());
         return nullptr;
+    }
     return XLsfadd(name, XL_MASS_STORAGE, handle, info.symbolSet);
 }
 
@@ -96,10 +99,11 @@ XLFONT *load(XLFontName name)
     if (file.empty())
         return nullptr;
     std::optional<PDIbitmapHeader> header = PDIfmassHeader(file);
-    XLFONT *font = header ? XLfaddMassStorage(name, file, *header) : add_scalable_file(name, file);
+    if (!header)
+        return add_scalable_file(name, file);
+    XLFONT *font = XLfaddMassStorage(name, file, *header);
     if (!font)
-        DBGwarn(DBGPDI1FONTS, "XLSearchMassFont: %s(%.*s) failed.\n",
-                header ? "XLfaddMassStorage" : "FRSaddMassStorageFont",
+        DBGwarn(DBGPDI1FONTS, "XLSearchMassFont: XLfaddMassStorage(%.*s) failed.\n",
                 static_cast<int>(name.bytes.size()), as_text(name.bytes).data());
     return font;
 }
