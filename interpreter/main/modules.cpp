@@ -71,8 +71,7 @@ int installAllPipelines()
 {
     for (const auto &pipeline : pipelines)
         if (int error = pipeline.install()) {
-            if (DBGenabled(DBG))
-                BIOSprintf("installAllPipelines: cannot install%s\n", pipeline.name);
+            DBGwarn(DBG, "installAllPipelines: cannot install%s\n", pipeline.name);
             return error;
         }
     return 0;

@@ -41,12 +41,10 @@ bool set_model(const char *name)
 {
     const renderModel *model = renderModelFindByName(name);
     if (!model) {
-        if (DBGenabled(DBG))
-            BIOSprintf("Invalid or unsupported flag: -C%s\n", name);
+        DBGwarn(DBG, "Invalid or unsupported flag: -C%s\n", name);
         return false;
     }
-    if (DBGenabled(DBG))
-        BIOSprintf("Setting PDL output rendering model(s) to %s\n", model->description);
+    DBGwarn(DBG, "Setting PDL output rendering model(s) to %s\n", model->description);
     OMSetDefaultEnum(RENDERMODEL, OMSYSTEM, model->option);
     OMSetDefaultEnum(PCLRENDERMODEL, OMSYSTEM, model->option);
     return true;

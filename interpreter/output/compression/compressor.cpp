@@ -42,8 +42,7 @@ int cmprprolog()
     for (const auto &[create, name] : standard) {
         CMPRCompressor *compressor = create();
         if (!compressor) {
-            if (DBGenabled(DBGCOMPRESSION))
-                BIOSprintf("failure in %s\n", name);
+            DBGwarn(DBGCOMPRESSION, "failure in %s\n", name);
             cmprepilog();
             return 1;
         }

@@ -67,8 +67,7 @@ int startupOutputDrivers2(int argc, char *argv[])
         } else if (choice == 'O') {
             environment.selected = OD_PAGE_OUTPUT_QUEUE;
         } else {
-            if (DBGenabled(DBG))
-                BIOSprintf("Invalid output driver selection\n");
+            DBGwarn(DBG, "Invalid output driver selection\n");
             return -1;
         }
     }

@@ -120,9 +120,8 @@ void check_band(physQueue *page, const void *where, int depth, int plane, const 
     DLcolorFormat format = page->etc.deviceColorFormat;
     bool is_additive = format & COLORFORMAT_ADDITIVE;
     if (is_additive || COLORFORMAT_COMPONENTS(format) != 1) {
-        if (DBGenabled(DBGENGINE))
-            BIOSprintf("%s: invalid color space %d\n", caller,
-                       (is_additive ? 0 : 8) | COLORFORMAT_COMPONENTS(format));
+        DBGwarn(DBGENGINE, "%s: invalid color space %d\n", caller,
+                (is_additive ? 0 : 8) | COLORFORMAT_COMPONENTS(format));
         DBGstop();
     }
     DBGassert(NULLvaliddepth(depth));

@@ -25,8 +25,7 @@ const ODdriverEntry &look_up(int driver, const char *caller)
 {
     if (const ODdriverEntry *entry = ODFindDriver(driver))
         return *entry;
-    if (DBGenabled(DBGOUTPUTDRIVER))
-        BIOSprintf("%s(%d):  no such driver\n", caller, driver);
+    DBGwarn(DBGOUTPUTDRIVER, "%s(%d):  no such driver\n", caller, driver);
     DBGstop();
 }
 
@@ -87,8 +86,7 @@ int ODInstall(int driver, const char *name, const ODenvironment *environment,
 {
     DBGassert(freeDrivers != NULL);
     if (!name) {
-        if (DBGenabled(DBGOUTPUTDRIVER))
-            BIOSprintf("Yo!  Driver %d has no debug name\n", driver);
+        DBGwarn(DBGOUTPUTDRIVER, "Yo!  Driver %d has no debug name\n", driver);
         name = "unknown";
     }
     ODdriverEntry *entry = freeDrivers;

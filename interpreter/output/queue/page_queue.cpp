@@ -122,8 +122,7 @@ int QMinit()
     qman.pageRequest = pageRequestCreate();
     if (qman.pageRequest)
         return 0;
-    if (DBGenabled(DBGPRINTQUEUE))
-        BIOSprintf("Unable to create pageRequest\n");
+    DBGwarn(DBGPRINTQUEUE, "Unable to create pageRequest\n");
     return -1;
 }
 
@@ -197,8 +196,7 @@ const char *QMgetmsgname(int message)
         if (entry.message == message)
             return entry.name;
     static char text[40];
-    if (DBGenabled(DBGPRINTQUEUE))
-        BIOSprintf("Unknown QM_MESG code %d in QMgetmsgname()!\n", message);
+    DBGwarn(DBGPRINTQUEUE, "Unknown QM_MESG code %d in QMgetmsgname()!\n", message);
     std::snprintf(text, sizeof text, "Bad QM_MESG code %d", message);
     return text;
 }

@@ -77,8 +77,7 @@ DLresult patch_plane::expand()
     std::snprintf(caller, sizeof caller, "DLRenderK%cDrawPatch", '0' + band.layout.depth);
     void *pixels = buffer.take(is_mask ? BMClassMask : BMClassTemp, plane->uncompressedSize);
     if (!pixels) {
-        if (DBGenabled(DBGDISPLAYLIST))
-            BIOSprintf("%s: failure in BMGETBUFFER()\n", caller);
+        DBGwarn(DBGDISPLAYLIST, "%s: failure in BMGETBUFFER()\n", caller);
         return DL_ALLOCFAIL;
     }
     first_line.data = pixels;

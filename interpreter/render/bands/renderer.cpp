@@ -34,10 +34,9 @@ const DLsurfaceData *usable_plane(const DLsurface &surface, DLplane code)
             continue;
         if (plane.data && !plane.compressor)
             return &plane;
-        if (DBGenabled(DBG))
-            BIOSprintf("DLRenderK%dCreateContext ignoring %s plane %d\n",
-                       COLORFORMAT_BPC(surface.colorFormat),
-                       plane.data ? "compressed" : "unallocated", code);
+        DBGwarn(DBG, "DLRenderK%dCreateContext ignoring %s plane %d\n",
+                COLORFORMAT_BPC(surface.colorFormat), plane.data ? "compressed" : "unallocated",
+                code);
     }
     return nullptr;
 }
@@ -118,8 +117,7 @@ RefPtr<DLcontext> DLRenderCreateContext(PMspace *space, const DLsurface &surface
     int depth = COLORFORMAT_BPC(surface.colorFormat);
     const DLsurfaceData *plane = usable_plane(surface, planeK);
     if (!plane) {
-        if (DBGenabled(DBG))
-            BIOSprintf("Warning: DLRenderK%dCreateContext no planes found\n", depth);
+        DBGwarn(DBG, "Warning: DLRenderK%dCreateContext no planes found\n", depth);
         return nullptr;
     }
     DBGassert(plane->widthBytes % 4 == 0 && plane->widthBytes >= DLrowBytes(surface.width, depth));

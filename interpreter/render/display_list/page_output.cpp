@@ -222,9 +222,8 @@ void print_page(DLrenderController &controller, int instance, int number, int ho
         queue.driver->finishbanding(&queue);
         traceTimed(DBGRENDERERS, timed_pages, "DLRenderer #%d done with page %d", instance, number);
     } else {
-        if (DBGenabled(DBGRENDERERS))
-            BIOSprintf("DLRenderer #%d - abort rendering page (QM %d) at band %d\n", instance,
-                       number, queue.bandsRendered);
+        DBGwarn(DBGRENDERERS, "DLRenderer #%d - abort rendering page (QM %d) at band %d\n",
+                instance, number, queue.bandsRendered);
         queue.abort = 1;
         queue.driver->abortpage(&queue);
         queue.driver->abortbanding(&queue);

@@ -22,4 +22,4 @@ inline bool DLtracing(std::uint32_t levels)
 }
 
 #define DLtrace(levels, ...) DBGprint(DBGDISPLAYLIST, levels, __VA_ARGS__)
-#define DLwarn(...) (DBGenabled(DBGDISPLAYLIST) ? BIOSprintf(__VA_ARGS__) : static_cast<void>(0))
+#define DLwarn(...) DBGwarn(DBGDISPLAYLIST, __VA_ARGS__)

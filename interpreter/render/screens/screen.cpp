@@ -169,13 +169,11 @@ DLScreen::~DLScreen()
 DLTileCache *DLScreen::getTileCache(int wanted_depth, bool subtractive)
 {
     if (wanted_depth != depth()) {
-        if (DBGenabled(DBG))
-            BIOSprintf("Unsupported screen depth %d\n", wanted_depth);
+        DBGwarn(DBG, "Unsupported screen depth %d\n", wanted_depth);
         return nullptr;
     }
     if (!subtractive) {
-        if (DBGenabled(DBG))
-            BIOSprintf("Unsupported subtractive %d at depth %d\n", subtractive, wanted_depth);
+        DBGwarn(DBG, "Unsupported subtractive %d at depth %d\n", subtractive, wanted_depth);
         return nullptr;
     }
     if (!tileCache)

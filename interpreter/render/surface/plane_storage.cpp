@@ -63,11 +63,11 @@ DLresult DLExpandPlane(DLcolorFormat format, const DLsurfaceData &plane, void *b
                                                   plane.uncompressedSize);
     if (size == plane.uncompressedSize)
         return DL_SUCCESS;
-    if (DBGenabled(DBGDISPLAYLIST) && size == 0)
-        BIOSprintf("%s: failure in CMPRDecompressSurfaceData()\n", caller);
-    else if (DBGenabled(DBGDISPLAYLIST))
-        BIOSprintf("%s: CMPRDecompressSurfaceData() returned %d, expected %d\n", caller, size,
-                   plane.uncompressedSize);
+    if (size == 0)
+        DBGwarn(DBGDISPLAYLIST, "%s: failure in CMPRDecompressSurfaceData()\n", caller);
+    else
+        DBGwarn(DBGDISPLAYLIST, "%s: CMPRDecompressSurfaceData() returned %d, expected %d\n",
+                caller, size, plane.uncompressedSize);
     return DL_DECOMPRESSFAIL;
 }
 

@@ -30,8 +30,7 @@ void free_channel(IOchannel *channel)
 
 void report_echo_failure(const IOchannel *channel)
 {
-    if (DBGenabled(DBGIO))
-        BIOSprintf("Channel echo failure, channel: %s\n", channel->name);
+    DBGwarn(DBGIO, "Channel echo failure, channel: %s\n", channel->name);
 }
 
 // Delivered bytes are noted for the echo, which writes them when they are consumed.

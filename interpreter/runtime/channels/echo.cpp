@@ -100,8 +100,7 @@ std::int32_t channelEchoWriteEchoable(channelEchoState *state, const std::uint8_
         state->outbuf ? write_buffered(state, data, count) : write_file(state, data, count);
     if (is_written)
         return 0;
-    if (DBGenabled(DBGIO))
-        BIOSprintf("%s:%d: TBD -- post event for overflow\n", "../io/echo.cpp", __LINE__);
+    DBGwarn(DBGIO, "%s:%d: TBD -- post event for overflow\n", "../io/echo.cpp", __LINE__);
     return -1;
 }
 
@@ -125,8 +124,7 @@ std::int32_t channelEchoDestionationOff(channelEchoState *state)
 
 bool create_outbuf(channelEchoState *state, std::int32_t szOutput)
 {
-    if (DBGenabled(DBGIO))
-        BIOSprintf("GETTING SCREWED NOW...\n");
+    DBGwarn(DBGIO, "GETTING SCREWED NOW...\n");
     DBGassert(szOutput > 0);
     auto *outbuf =
         static_cast<channelEchoOutbuf *>(bitfieldMalloc(sizeof(channelEchoOutbuf) + szOutput));

@@ -105,9 +105,8 @@ std::int32_t receive(ioHeaderOmnibus *omnibus, const std::uint8_t **data)
 std::int32_t append_buffer(ioHeaderOmnibus *omnibus)
 {
     if (omnibus->buffersAllocated >= omnibus->maxBuffers) {
-        if (DBGenabled(DBGIO))
-            BIOSprintf("iotest_quota: buffer quota exceeded %d >= %d\n", omnibus->buffersAllocated,
-                       omnibus->maxBuffers);
+        DBGwarn(DBGIO, "iotest_quota: buffer quota exceeded %d >= %d\n", omnibus->buffersAllocated,
+                omnibus->maxBuffers);
         omnibus->quotaExceeded = true;
         return NODE_INPUT_QUOTA_EXCEEDED;
     }

@@ -39,8 +39,7 @@ std::int32_t installAllChannels()
     }
     if (channelFirst())
         return 0;
-    if (DBGenabled(DBGIO))
-        BIOSprintf("No channels were configured;  at least one is required.\n");
+    DBGwarn(DBGIO, "No channels were configured;  at least one is required.\n");
     return 1;
 }
 

@@ -87,8 +87,7 @@ const char *source_name(const char *path)
 
 void DBGassertFailed(int whom, const char *condition, const char *source, int line)
 {
-    if (DBGenabled(whom))
-        BIOSprintf("Assert failed: \"%s\" ../%s:%d\n", condition, source_name(source), line);
+    DBGwarn(whom, "Assert failed: \"%s\" ../%s:%d\n", condition, source_name(source), line);
     DBGfatal(source, line);
 }
 

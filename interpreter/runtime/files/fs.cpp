@@ -217,8 +217,7 @@ int FSopen(const char *ids, const char *name, int flags)
 {
     DBGprint(DBGFONTFILES, handles, "FSopen %s\n", name);
     if (!*ids) {
-        if (DBGenabled(DBGFONTFILES))
-            BIOSprintf("FSopen %s - no devices mounted\n", name);
+        DBGwarn(DBGFONTFILES, "FSopen %s - no devices mounted\n", name);
         fsFail(FS_BADDEV);
     }
     for (; *ids; ++ids) {

@@ -182,8 +182,7 @@ bool exceeds_pool(const char *format, std::size_t size)
 {
     if (size < bitfieldPoolSize())
         return false;
-    if (DBGenabled(DBG))
-        BIOSprintf(format, static_cast<int>(size), static_cast<int>(bitfieldPoolSize()));
+    DBGwarn(DBG, format, static_cast<int>(size), static_cast<int>(bitfieldPoolSize()));
     return true;
 }
 
@@ -211,9 +210,8 @@ void bitfieldRelease(const PMpiece &piece, const char *file, int line)
 {
     DBGassert(piece.blocks > 0 && piece.first + piece.blocks <= PMblocks.map.num_blocks);
     if (!PMfreeRun(PMblocks.map, piece.first, piece.blocks)) {
-        if (DBGenabled(DBGMEMORY))
-            BIOSprintf("bitfieldFree: %p is not allocated, free call #%d from %s:%d\n",
-                       piece.memory(), allocator.free_calls, PMsourceName(file), line);
+        DBGwarn(DBGMEMORY, "bitfieldFree: %p is not allocated, free call #%d from %s:%d\n",
+                piece.memory(), allocator.free_calls, PMsourceName(file), line);
         DBGstop();
     }
     PMblocks.waste -= piece.header.waste;
@@ -295,8 +293,7 @@ int bitfieldProlog(void *base, std::size_t size)
     read_options();
     PMblocks = {};
     if (!base) {
-        if (DBGenabled(DBGMEMORY))
-            BIOSprintf("bitfieldProlog: empty pool\n");
+        DBGwarn(DBGMEMORY, "bitfieldProlog: empty pool\n");
         return 1;
     }
     std::uint8_t *start = static_cast<std::uint8_t *>(base);
@@ -336,9 +333,8 @@ void bitfieldEpilog()
 void *bitfieldMalloc(std::size_t size, const char *file, int line)
 {
     if (size == 0) {
-        if (DBGenabled(DBG))
-            BIOSprintf("bitfieldMalloc: Called to allocate zero bytes from %s:%d\n",
-                       PMsourceName(file), line);
+        DBGwarn(DBG, "bitfieldMalloc: Called to allocate zero bytes from %s:%d\n",
+                PMsourceName(file), line);
         note_failure("alloc(0) from %s:%d", PMsourceName(file), line);
         return nullptr;
     }
@@ -355,9 +351,8 @@ void *bitfieldMalloc(std::size_t size, const char *file, int line)
 void bitfieldFree(void *memory, const char *file, int line)
 {
     if (!memory) {
-        if (DBGenabled(DBGMEMORY))
-            BIOSprintf("bitfieldFree: Null pointer free attempt from %s:%d!\n", PMsourceName(file),
-                       line);
+        DBGwarn(DBGMEMORY, "bitfieldFree: Null pointer free attempt from %s:%d!\n",
+                PMsourceName(file), line);
         return;
     }
     ++allocator.free_calls;

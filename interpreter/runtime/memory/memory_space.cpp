@@ -48,9 +48,8 @@ int free_id(const PMspace &space, int step)
         if (entry.step == 0) {
             free = id;
         } else if (entry.step == step && entry.pdl == space.curPDL) {
-            if (DBGenabled(DBGMEMORY))
-                BIOSprintf("RegisterReclaim: PDL %d already has step %d as Id %d, %s()\n",
-                           space.curPDL, step, id, entry.name);
+            DBGwarn(DBGMEMORY, "RegisterReclaim: PDL %d already has step %d as Id %d, %s()\n",
+                    space.curPDL, step, id, entry.name);
             DBGstop();
         }
     }
@@ -63,8 +62,7 @@ std::uint8_t RegisterReclaim(PMspace *space, PMreclaimerEntry entry)
     DBGassert(entry.reclaimer != nullptr || entry.dataReclaimer != nullptr);
     int id = free_id(*space, entry.step);
     if (id == PM_NO_RID) {
-        if (DBGenabled(DBGMEMORY))
-            BIOSprintf("RegisterReclaim: out of table space\n");
+        DBGwarn(DBGMEMORY, "RegisterReclaim: out of table space\n");
         DBGstop();
     }
     entry.pdl = space->curPDL;
@@ -111,8 +109,7 @@ int PMProlog()
     void *base = nullptr;
     std::size_t size = 0;
     if (!BIOSMemAlloc(&base, &size)) {
-        if (DBGenabled(DBGSYSTEM))
-            BIOSprintf("No memory for memory pool\n");
+        DBGwarn(DBGSYSTEM, "No memory for memory pool\n");
         return 1;
     }
     if (reports_sizes()) {
@@ -169,10 +166,10 @@ void PMUnregisterReclaim(PMspace *space, std::uint8_t id)
     }
     PMreclaimerEntry &entry = space->reclaimers[id];
     if (entry.pdl != space->curPDL) {
-        if (DBGenabled(DBGMEMORY))
-            BIOSprintf("PMUnregisterReclaim: curPDL is %d but reclaimId %d %s() is owned by PDL "
-                       "%d\n",
-                       space->curPDL, id, entry.name, entry.pdl);
+        DBGwarn(DBGMEMORY,
+                "PMUnregisterReclaim: curPDL is %d but reclaimId %d %s() is owned by PDL "
+                "%d\n",
+                space->curPDL, id, entry.name, entry.pdl);
         DBGstop();
     }
     --space->numReclaimers;
@@ -250,10 +247,10 @@ void PMEndReclaim(PMspace *space)
 {
     EndReclaim(space);
     if (space->cyclesDone >= max_cycles) {
-        if (DBGenabled(DBGMEMORY))
-            BIOSprintf("PMEndReclaim sees cycle count %d, possible infinite loop inferred;\n"
-                       "\tfull cycle failure count remains %d\n",
-                       space->cyclesDone, space->fullCycleFailures);
+        DBGwarn(DBGMEMORY,
+                "PMEndReclaim sees cycle count %d, possible infinite loop inferred;\n"
+                "\tfull cycle failure count remains %d\n",
+                space->cyclesDone, space->fullCycleFailures);
         return;
     }
     DBGprint(DBGMEMORY, trace_reclaim, "PMEndReclaim: RESET fullCycleFailures (was %d)\n",

@@ -130,9 +130,8 @@ int jobRequest(STjob *job)
     DBGprint(DBGJOBS, trace_jobs, "jobRequest: %p, %s %s [%u] {%s}\n", static_cast<void *>(job),
              job->name, job->namePipeline, job->id, jobStatusName(job->status));
     if (job->status != JOB_CREATED && job->status != JOB_REQUESTED) {
-        if (DBGenabled(DBGJOBS))
-            BIOSprintf("jobRequest: %p, %s %s [%u] bad status {%s}\n", static_cast<void *>(job),
-                       job->name, job->namePipeline, job->id, jobStatusName(job->status));
+        DBGwarn(DBGJOBS, "jobRequest: %p, %s %s [%u] bad status {%s}\n", static_cast<void *>(job),
+                job->name, job->namePipeline, job->id, jobStatusName(job->status));
         return 1;
     }
     job->status = JOB_REQUESTED;
@@ -347,8 +346,8 @@ int jobQueryPrint(const STjob *job)
     DBGassert(!jobValidate(job));
     const IOchannel *input = job->input;
     if (!input) {
-        if (DBGenabled(DBGSTATEMANAGER))
-            BIOSprintf("jobQueryPrint: no channel associated with job \"%s\"\n", job->name);
+        DBGwarn(DBGSTATEMANAGER, "jobQueryPrint: no channel associated with job \"%s\"\n",
+                job->name);
         return 0;
     }
     int next = input->pagesCompleted + input->pageCounter + 1;

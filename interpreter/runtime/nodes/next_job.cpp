@@ -41,8 +41,7 @@ STjob *request_job_for(IOchannel *channel, const char *namePipeline)
 {
     STjob *job = jobCreateRequest("running", namePipeline, channel);
     if (!job) {
-        if (DBGenabled(DBGSTATEMANAGER))
-            BIOSprintf("stDoNextJob: cannot create job %s %s\n", "running", namePipeline);
+        DBGwarn(DBGSTATEMANAGER, "stDoNextJob: cannot create job %s %s\n", "running", namePipeline);
         return nullptr;
     }
     int error = jobRequest(job);

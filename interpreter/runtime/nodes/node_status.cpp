@@ -118,9 +118,8 @@ int validate_stream_event(const char *operation, const STnode *node, int event)
 {
     if (node->status == NODE_STATUS_RUNNING || node->status == NODE_STATUS_INPUT_EOJ)
         return 0;
-    if (DBGenabled(DBGNODES))
-        BIOSprintf("%s: failed %s: for %s {%s}\n", operation, nodeEventString(event), node->name,
-                   nodeGetStatusName(node));
+    DBGwarn(DBGNODES, "%s: failed %s: for %s {%s}\n", operation, nodeEventString(event), node->name,
+            nodeGetStatusName(node));
     return 1;
 }
 
@@ -156,9 +155,8 @@ int nodeChangeStatus(STnode *node, int status, int force)
     bool allowed = force || (contains(statuses_of(changes, node->status), status) &&
                              !(status == NODE_STATUS_SENT_CONTROL_EOJ && node->outputLocked));
     if (!allowed) {
-        if (DBGenabled(DBGNODES))
-            BIOSprintf("nodeChangeStatus: %s: from %s to %s failed\n", node->name,
-                       nodeGetStatusName(node), nodeStatusName(status));
+        DBGwarn(DBGNODES, "nodeChangeStatus: %s: from %s to %s failed\n", node->name,
+                nodeGetStatusName(node), nodeStatusName(status));
         return 1;
     }
     DBGprint(DBGNODES, trace_nodes, "nodeChangeStatus: %s: from %s to %s\n", node->name,
@@ -178,9 +176,8 @@ int nodeValidateSendControl(const STnode *node, int event)
     DBGassert(!nodeValidate(node));
     if (contains(statuses_of(controls, event), node->status))
         return 0;
-    if (DBGenabled(DBGNODES))
-        BIOSprintf("nodeValidateSendControl: illegal message %s, from node: %s {%s}\n",
-                   STeventName(event), node->name, nodeGetStatusName(node));
+    DBGwarn(DBGNODES, "nodeValidateSendControl: illegal message %s, from node: %s {%s}\n",
+            STeventName(event), node->name, nodeGetStatusName(node));
     return 1;
 }
 

@@ -89,9 +89,8 @@ int pageReconciliation(PAGEREQUEST *pageRequest)
     if (const paper_tray *tray = choose_tray(sizeRequested, source_requested)) {
         paperDesc->tray = tray->source;
         if (sizeRequested && size_in(*tray) != sizeRequested) {
-            if (DBGenabled(DBGSTATEMANAGER))
-                BIOSprintf("No front panel;  %s automatically granted and set in %s\n",
-                           size_name(sizeRequested), source_name(tray->source));
+            DBGwarn(DBGSTATEMANAGER, "No front panel;  %s automatically granted and set in %s\n",
+                    size_name(sizeRequested), source_name(tray->source));
             OMSetCurrentEnum(tray->size_option, OMPRINTER, sizeRequested);
         } else if (!sizeRequested && tray->source != source_requested &&
                    DBGenabled(DBGSTATEMANAGER)) {

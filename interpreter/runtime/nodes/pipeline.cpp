@@ -140,8 +140,8 @@ STpipeline *pipelineCreate(STpipelineType *pipelineType)
     DBGassert(!pipelineTypeValidate(pipelineType));
     DBGprint(DBGPIPELINES, trace_pipelines, "pipelineCreate: %s\n", pipelineType->name);
     if (pipelineFindByType(pipelineType)) {
-        if (DBGenabled(DBGPIPELINES))
-            BIOSprintf("pipelineCreate: pipeline of type %s already exists\n", pipelineType->name);
+        DBGwarn(DBGPIPELINES, "pipelineCreate: pipeline of type %s already exists\n",
+                pipelineType->name);
         DBGstop();
     }
     auto *pipeline = bitfieldNew<STpipeline>();
@@ -259,8 +259,7 @@ void pipelineEvent(STpipeline *pipeline, STnode *, int event, void *)
     case NODE_OUT_OF_MEMORY:
         return;
     }
-    if (DBGenabled(DBGPIPELINES))
-        BIOSprintf("pipelineEvent: bad event %s\n", STeventName(event));
+    DBGwarn(DBGPIPELINES, "pipelineEvent: bad event %s\n", STeventName(event));
     DBGstop();
 }
 

@@ -55,9 +55,8 @@ int status_after(const STnode *node, int event, const void *detail, bool *valid)
         return 0;
     }
     if (!eventEndsJob(event)) {
-        if (DBGenabled(DBG))
-            BIOSprintf("nodeSentEvent: unknown %s from node: %s {%s}\n", STeventName(event),
-                       node->name, nodeGetStatusName(node));
+        DBGwarn(DBG, "nodeSentEvent: unknown %s from node: %s {%s}\n", STeventName(event),
+                node->name, nodeGetStatusName(node));
         DBGstop();
     }
     *valid = status == NODE_STATUS_OUTPUT_EOJ || status == NODE_STATUS_SENT_CONTROL_EOJ;
@@ -201,9 +200,8 @@ int nodeSentEvent(STnode *node, int event, void *detail)
     bool valid;
     int status = status_after(node, event, detail, &valid);
     if (!valid) {
-        if (DBGenabled(DBG))
-            BIOSprintf("nodeSentEvent: %s from node with bad status: %s {%s}\n", STeventName(event),
-                       node->name, nodeGetStatusName(node));
+        DBGwarn(DBG, "nodeSentEvent: %s from node with bad status: %s {%s}\n", STeventName(event),
+                node->name, nodeGetStatusName(node));
         return 0;
     }
     if (status) {
@@ -244,8 +242,7 @@ int nodeDeinitialize(STnode *node, int keepPermanent, int force)
     DBGprint(DBGNODES, trace_calls, "nodeDeinitialize: attempt to deinit %s\n", node->name);
     int status = node->status;
     if (status == NODE_STATUS_DELETED) {
-        if (DBGenabled(DBG))
-            BIOSprintf("nodeDeinitialize: %s already deleted (error)\n", node->name);
+        DBGwarn(DBG, "nodeDeinitialize: %s already deleted (error)\n", node->name);
         DBGstop();
     }
     if (status == NODE_STATUS_CREATED || status == NODE_STATUS_INITIALIZED_FAILURE ||

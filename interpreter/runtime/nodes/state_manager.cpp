@@ -60,8 +60,7 @@ void request_job(STjob *job)
 // The job that waits for the node goes to the flusher instead.
 void drop_failed_node(STnode *node)
 {
-    if (DBGenabled(DBGSTATEMANAGER))
-        BIOSprintf("pipelineEventHandler: failed to initialize %s\n", label_of(node));
+    DBGwarn(DBGSTATEMANAGER, "pipelineEventHandler: failed to initialize %s\n", label_of(node));
     int event;
     void *detail;
     stPopResponse(node, &event, &detail);
@@ -76,8 +75,8 @@ void end_job(STnode *node, int event, STjob *job)
 {
     DBGassert(!jobValidate(job));
     if (event == NODE_EOJ_FLUSH) {
-        if (DBGenabled(DBGSTATEMANAGER))
-            BIOSprintf("pipelineEventHandler: %s: %s\n", STeventName(event), label_of(node));
+        DBGwarn(DBGSTATEMANAGER, "pipelineEventHandler: %s: %s\n", STeventName(event),
+                label_of(node));
         stRequestFlusher(job);
         pipelineEndJob(node->pipeline, job, event);
         int error = nodeDeinitialize(node, 0, 0);
@@ -146,8 +145,8 @@ int handle_pipeline_event(STnode *node, int event, void *detail)
         stPush(node, NODE_RETURN, nullptr);
         return 1;
     case NODE_DEINITIALIZED_FAILURE:
-        if (DBGenabled(DBGSTATEMANAGER))
-            BIOSprintf("pipelineEventHandler: failed to deinitialize %s\n", label_of(node));
+        DBGwarn(DBGSTATEMANAGER, "pipelineEventHandler: failed to deinitialize %s\n",
+                label_of(node));
         DBGstop();
     case NODE_OUT_OF_MEMORY:
         stReportOutOfMemory(node, static_cast<STjob *>(detail));
@@ -175,8 +174,7 @@ int stStateEventHandler(STnode *, int event, void *)
 {
     if (event != ST_RESTART && event != ST_RESET_NVRAM)
         return 0;
-    if (DBGenabled(DBGSTATEMANAGER))
-        BIOSprintf("st: received %s \n", STeventName(event));
+    DBGwarn(DBGSTATEMANAGER, "st: received %s \n", STeventName(event));
     if (event == ST_RESTART)
         BIOSRestart();
     OMnvInvalidate();

@@ -31,15 +31,13 @@ int NVPrologue(int size)
 
 void NVEpilogue()
 {
-    if (DBGenabled(DBG))
-        BIOSprintf("NVEpilogue: called ... why\n");
+    DBGwarn(DBG, "NVEpilogue: called ... why\n");
 }
 
 void NVReadBytes(int offset, void *buffer, int count)
 {
     if (offset < 0 || count < 0 || offset > store.open_size - count) {
-        if (DBGenabled(DBG))
-            BIOSprintf("NVReadBytes: Illegal offset (%d)\n", offset);
+        DBGwarn(DBG, "NVReadBytes: Illegal offset (%d)\n", offset);
         return;
     }
     std::memcpy(buffer, store.bytes.data() + offset, count);
@@ -48,8 +46,7 @@ void NVReadBytes(int offset, void *buffer, int count)
 void NVWriteBytes(int offset, const void *data, int count)
 {
     if (!store.open_size || offset < 0 || count < 0 || offset > capacity - count) {
-        if (DBGenabled(DBG))
-            BIOSprintf("NVWriteBytes: Illegal offset %d\n", offset);
+        DBGwarn(DBG, "NVWriteBytes: Illegal offset %d\n", offset);
         DBGstop();
     }
     std::memcpy(store.bytes.data() + offset, data, count);

@@ -141,8 +141,7 @@ int OMPrologue([[maybe_unused]] int mode)
     OMmanager = {};
     DBGprint(DBGOPTIONS, groups, "OMPrologue\n");
     if (!NVPrologue(store_bytes)) {
-        if (DBGenabled(DBGOPTIONS))
-            BIOSprintf("OMPrologue: cannot NVPrologue(%d)\n", store_bytes);
+        DBGwarn(DBGOPTIONS, "OMPrologue: cannot NVPrologue(%d)\n", store_bytes);
         return -1;
     }
     check_signature();

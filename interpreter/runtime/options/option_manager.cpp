@@ -380,8 +380,7 @@ void OMSetCurrentString(int option, int entity, char *string)
     const OMoption &record = string_of(option, entity);
     if (length_of(string) > record.size - 1) {
         string[0] = static_cast<char>(record.size - 1);
-        if (DBGenabled(DBGOPTIONS))
-            BIOSprintf("OMSetCurrentString: String truncated to the storage limit\n");
+        DBGwarn(DBGOPTIONS, "OMSetCurrentString: String truncated to the storage limit\n");
     }
     copy_string(record.current.string, string);
 }
