@@ -40,7 +40,17 @@ enum BMresult {
     BM_IN_USE = 5  // a buffer that somebody holds is in the way: adjust again later
 };
 
-// What a page needs of one class, in a list of its own. The name and the id are the page's affair.
+// Levels of the buffer manager's trace mask.
+constexpr std::uint32_t BMTRACE_LIFE = 0x1;
+constexpr std::uint32_t BMTRACE_BUFFERS = 0x4;
+constexpr std::uint32_t BMTRACE_MEMORY = 0x8;
+constexpr std::uint32_t BMTRACE_BANDS = 0x40;
+constexpr std::uint32_t BMTRACE_BUSY = 0x80;  // also makes the renderer mark and check busy buffers
+constexpr std::uint32_t BMTRACE_CONTEXTS = 0x100;
+constexpr std::uint32_t BMTRACE_POOLS = 0x200;
+constexpr std::uint32_t BMTRACE_FAULTS = 0x80000000;
+
+// What a page needs of one class, as a list item. The buffer manager doesn't read name and id.
 struct BMrequirementRecord {
     BMrequirementRecord *next;
     std::uint8_t bufferClass;

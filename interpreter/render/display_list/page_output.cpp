@@ -15,18 +15,16 @@
 
 namespace {
 
-// Trace levels of the renderers,
+// Trace levels of the renderers. traceTimed() takes the number of a bit.
 constexpr std::uint32_t trace_solid = 0x4;
 constexpr std::uint32_t trace_buffer_state = 0x10;
 constexpr int timed_pages = 7;
 constexpr std::uint32_t trace_pages = 1 << timed_pages;
 constexpr std::uint32_t trace_bands = 0x100;
-// of the page queue,
+
+// Trace levels of the page queue.
 constexpr int timed_bands = 2;
 constexpr int timed_messages = 4;
-// and of the buffer manager.
-constexpr std::uint32_t trace_buffer_use = 0x4;
-constexpr std::uint32_t check_busy_buffers = 0x80;
 
 constexpr int black_plane = 0;
 
@@ -108,7 +106,7 @@ void trace_start(const DLrenderController &controller)
              controller.totalBands);
     std::uint32_t levels = DBGmask(DBGRENDERERS);
     if (levels & trace_buffer_state ||
-        (levels & trace_pages && DBGmask(DBGBUFFERMANAGER) & trace_buffer_use)) {
+        (levels & trace_pages && DBGmask(DBGBUFFERMANAGER) & BMTRACE_BUFFERS)) {
         BIOSprintf("Rendering begins with BM state:\n");
         BuffMgrPrintDetail();
     }
@@ -134,7 +132,7 @@ void DLQueueRenderedBand(physQueue &queue, const DLsurface &surface, int band)
     DBGprint(DBGRENDERERS, trace_bands,
              "DLQueueRenderedBand: queueband (noqueue) plane %c band %d, buffer at %p\n", 'K', band,
              buffer);
-    bool is_checked = DBGmask(DBGBUFFERMANAGER) & check_busy_buffers;
+    bool is_checked = DBGmask(DBGBUFFERMANAGER) & BMTRACE_BUSY;
     if (is_checked && BuffMgrTestBusy(buffer))
         give_up("Band buffer %p (%s) unexpectedly busy\n", buffer, BuffMgrDescribeBuffer(buffer));
     if (is_checked)
