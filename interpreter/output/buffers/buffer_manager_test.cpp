@@ -104,4 +104,15 @@ TEST_F(BandBuffers, give_back_what_they_took_when_memory_runs_out)
     EXPECT_LT(bitfieldBytesInUse(), before + 5000);
 }
 
+TEST_F(BandBuffers, serve_the_next_page_after_one_that_was_too_large)
+{
+    for (auto [count, size] : {std::pair{1, 600000}, {20, 60000}}) {
+        EXPECT_EQ(need(first_page, count, size), BM_NO_MEMORY);
+        BuffMgrRemoveRequirements(&PMGlobalSpace, &first_page);
+        EXPECT_EQ(need(second_page, 2, 60000), BM_OK);
+        EXPECT_EQ(available(), 2);
+        BuffMgrRemoveRequirements(&PMGlobalSpace, &second_page);
+    }
+}
+
 }  // namespace

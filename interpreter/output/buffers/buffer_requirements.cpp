@@ -135,7 +135,24 @@ int adjust_pool(PMspace *space, BMpool &pool)
     return result;
 }
 
-// When memory runs out, the buffers that were made for this adjustment go again.
+// Frees the buffers of an adjustment that ran out of memory, and forgets what it was for. Otherwise
+// one page that is too large would make every later page ask for its buffers too.
+void undo_adjustment(BMpool &pool)
+{
+    for (BMpoolEntry &entry : pool) {
+        if (!entry.is_new)
+            continue;
+        BMtrace(BMTRACE_MEMORY, "alloc_failure_cleanup: Freeing band buffer class %s at %p\n",
+                pool.name(), entry.buffer);
+        BMfreeBuffer(entry);
+    }
+    pool.required = {};
+    pool.size = 0;
+    for (const BMpoolEntry &entry : pool)
+        if (!entry.free_on_release)
+            pool.size = std::max(pool.size, entry.size);
+}
+
 int BuffMgrAdjustAllocations(PMspace *space)
 {
     int result = BM_OK;
@@ -145,16 +162,13 @@ int BuffMgrAdjustAllocations(PMspace *space)
         if (result == BM_NO_MEMORY)
             break;
     }
+    if (result == BM_NO_MEMORY) {
+        std::ranges::for_each(BMmanager.pools, undo_adjustment);
+        BMmanager.high_water = {};
+    }
     for (BMpool &pool : BMmanager.pools)
-        for (BMpoolEntry &entry : pool) {
-            if (result == BM_NO_MEMORY && entry.is_new) {
-                BMtrace(BMTRACE_MEMORY,
-                        "alloc_failure_cleanup: Freeing band buffer class %s at %p\n", pool.name(),
-                        entry.buffer);
-                BMfreeBuffer(entry);
-            }
+        for (BMpoolEntry &entry : pool)
             entry.is_new = false;
-        }
     if (result != BM_OK && BMtracing(BMTRACE_CONTEXTS)) {
         BIOSprintf("Allocation Failure Cleanup\n");
         BuffMgrPrintDetail();
