@@ -7,6 +7,7 @@
 
 #include "interpreter/alone/fixture.h"
 #include "interpreter/main/switches.h"
+#include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
@@ -71,6 +72,25 @@ TEST(Juxmain, starts_again_after_an_end)
 }
 
 #define UEL "\x1b%-12345X"
+
+// The jobs, pipelines and nodes that lead to the language take the first requests.
+TEST(Juxmain, tells_the_host_of_a_job_that_finds_no_memory_to_start)
+{
+    const std::string job = UEL "@PJL ENTER LANGUAGE=PCLXL\r\n) HP-PCL XL;2;0\n" UEL;
+    for (std::uint32_t failures : {1, 1000}) {
+        for (std::uint32_t served = 0; served < 9; ++served) {
+            SCOPED_TRACE(testing::Message() << failures << " after " << served);
+            interpreter_run run = interpreter_run_job(
+                job, {.on_start = [=] { bitfieldFailRequests(served, failures); }});
+            EXPECT_EQ(run.exit_code, 0) << run.console;
+            EXPECT_FALSE(run.has_leaked());
+            EXPECT_TRUE(run.pages.empty());
+            if (failures > 1) {
+                EXPECT_THAT(run.messages, testing::StartsWith("st: OUT_OF_MEMORY from "));
+            }
+        }
+    }
+}
 
 struct hard_job {
     const char *name;

@@ -59,8 +59,7 @@ TEST(XLjob, prints_right_or_says_that_memory_was_lacking)
 
     // Once memory is short it stays so, or the reclaimers would hide the failure.
     constexpr int failures = 8;
-    constexpr int requests_before_pclxl = 9;  // for the jobs, pipelines and nodes that lead to it
-    for (int served = requests_before_pclxl, unused = 0; unused < failures; ++served) {
+    for (int served = 0, unused = 0; unused < failures; ++served) {
         interpreter_run run =
             interpreter_run_job(job, {.on_start = [=] { bitfieldFailRequests(served, failures); }});
         unused = bitfieldFailRequests(0, 0);

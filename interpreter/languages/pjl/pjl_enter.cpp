@@ -12,6 +12,7 @@
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/nodes/pipeline.h"
+#include "interpreter/runtime/nodes/state_manager.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
@@ -61,8 +62,12 @@ int enter(STnode *node, const language &wanted)
         return PJL_UNSUPPORTED_LANGUAGE;
     }
     STjob *job = jobCreateRequest("enter language", pipeline->name, channel);
-    if (!job)
+    if (!job) {
+        // Without the flusher, the sniffer would give the language's data to PCL 5 as text.
+        stReportOutOfMemory(node, nodeGetJob(node));
+        stRequestFlusher(nodeGetJob(node));
         return PJL_GENERAL;
+    }
     if (wanted.pcl_mode)
         OMSetCurrentEnum(OMPCLMODE, OMHPPCL4, wanted.pcl_mode);
     if (wanted.personality) {

@@ -11,6 +11,7 @@
 #include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/nodes/node_io.h"
 #include "interpreter/runtime/nodes/pipeline.h"
+#include "interpreter/runtime/nodes/state_manager.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
@@ -223,8 +224,10 @@ int sniff_job(STnode *node, STjob *job)
     DBGprint(DBGSNIFFER, trace_events, "sniffer: snifferProcess: %s\n", STeventName(result));
     DBGprint(DBGJOBS, trace_jobs, "sniffer: %s, input channel %s\n", context.result, input->name);
     STjob *next = jobCreateRequest(SNIFFED_TO, context.result, input);
-    if (!next)
+    if (!next) {
+        stReportOutOfMemory(node, job);
         return NODE_EOJ_FLUSH;
+    }
     int error = nodeSendControl(node, NODE_JOB_REQUEST, next);
     DBGassert(!error);
     return result;

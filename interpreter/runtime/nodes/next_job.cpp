@@ -24,10 +24,10 @@ int wait_for_channel(IOchannel **channel)
     std::uint32_t limit = 1000u * OMGetCurrentInt(OMINPUTTIMEOUT, OMSYSTEM);
     bool endless = stState.forever || limit == 0;
     std::uint32_t start = timerNow();
-    while (int error = channelFindNext(channel)) {
+    while (channelFindNext(channel)) {
         if (!endless && timerElapsed(timerNow(), start) >= limit) {
             DBGprint(DBGSTATEMANAGER, trace_search, "stDoNextJob: no channel with data \n");
-            return error;
+            return ST_NO_DATA;
         }
         timerSleep(endless ? 1 : 10);
     }
@@ -63,7 +63,7 @@ STpipeline *pipeline_for(STpipelineType *pipelineType)
 int wait_for_memory()
 {
     timerSleep(1);
-    return 1;
+    return ST_NO_MEMORY;
 }
 
 bool is_for(const STjob *job, const char *namePipeline)

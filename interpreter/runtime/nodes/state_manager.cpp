@@ -1,6 +1,8 @@
 #include "interpreter/runtime/nodes/state_manager.h"
 
 #include <cstdio>
+#include <cstring>
+#include <utility>
 
 #include "interpreter/host/host.h"
 #include "interpreter/runtime/bios/bios.h"
@@ -31,6 +33,27 @@ const char *label_of(const STnode *sender)
     return sender->name ? sender->name : "<unknown>";
 }
 
+void tell_host_of_lacking_memory(const char *name)
+{
+    char text[64];
+    std::snprintf(text, sizeof text, "st: OUT_OF_MEMORY from %s\n", name);
+    host().JuxioWriteData(text, static_cast<std::int32_t>(std::strlen(text)));
+}
+
+// A job that can't be started is tried again and again when the interpreter runs forever, and
+// dropped otherwise. In both cases the host is told once.
+void do_all_jobs()
+{
+    int result = 0;
+    do {
+        int previous = std::exchange(result, stDoNextJob(stState.namePipeline));
+        if (result == ST_NO_MEMORY && previous != ST_NO_MEMORY) {
+            const STjob *job = jobFirstRequested();
+            tell_host_of_lacking_memory(job ? job->namePipeline : stState.namePipeline);
+        }
+    } while (result == 0 || stState.forever);
+}
+
 void run_jobs()
 {
     stState.forever = OMGetCurrentBool(OMFOREVER, OMSYSTEM);
@@ -43,8 +66,7 @@ void run_jobs()
     DBGprint(DBGSTATEMANAGER, trace_received, "pipelineEventHandler: STARTUP starting %s\n",
              stState.namePipeline);
 
-    while (!stDoNextJob(stState.namePipeline) || stState.forever)
-        ;
+    do_all_jobs();
     DBGprint(DBGSTATEMANAGER, trace_received, "pipelineEventHandler: STARTUP done\n");
 }
 
@@ -94,26 +116,6 @@ void end_job(STnode *node, int event, STjob *job)
     stPush(node, next, detail);
 }
 
-void tell_host_of_lacking_memory(const STnode *node)
-{
-    char text[64];
-    int length = std::snprintf(text, sizeof text, "st: OUT_OF_MEMORY from %s\n", node->name);
-    host().JuxioWriteData(text, length);
-}
-
-// Tells the host once for each job.
-void stReportOutOfMemory(STnode *node, STjob *job)
-{
-    DBGassert(!nodeValidate(node));
-    DBGassert(!jobValidate(job));
-    if (!job->outOfMemoryReported) {
-        tell_host_of_lacking_memory(node);
-        job->outOfMemoryReported = 1;
-    }
-    if (DBGmemoryMask() & DBGMEM_FATAL)
-        DBGstop();
-}
-
 int handle_pipeline_event(STnode *node, int event, void *detail)
 {
     if (eventEndsJob(event)) {
@@ -136,7 +138,7 @@ int handle_pipeline_event(STnode *node, int event, void *detail)
         nodeSentEvent(node, event, detail);
         return 1;
     case NODE_INITIALIZED_FAILURE:
-        tell_host_of_lacking_memory(node);
+        tell_host_of_lacking_memory(node->name);
         nodeSentEvent(node, event, detail);
         drop_failed_node(node);
         return 1;
@@ -253,6 +255,18 @@ void stPush(STnode *node, int event, void *detail)
     DBGprint(DBGSTATEMANAGER, trace_pushes, "   (%d) pushing %s for %s\n", stState.handlerDepth,
              STeventName(event), label);
     stPushResponse(node, event, detail);
+}
+
+void stReportOutOfMemory(STnode *node, STjob *job)
+{
+    DBGassert(!nodeValidate(node));
+    DBGassert(!jobValidate(job));
+    if (!job->outOfMemoryReported) {
+        tell_host_of_lacking_memory(node->name);
+        job->outOfMemoryReported = 1;
+    }
+    if (DBGmemoryMask() & DBGMEM_FATAL)
+        DBGstop();
 }
 
 STnode *stGetNode()

@@ -10,9 +10,15 @@ struct STnode;
 int STPrologue();  // 0, or -1 when memory is lacking
 int STEpilogue();
 
-// Runs the next job to its end: a requested one, or one for the first channel with data. Not 0 when
-// no data came in time, or when there is no memory for the job's pipeline.
+constexpr int ST_NO_DATA = 1;    // none came in time
+constexpr int ST_NO_MEMORY = 2;  // for the job, its pipeline or its node
+
+// Runs the next job to its end: a requested one, or one for the first channel with data. Returns 0
+// or one of the above.
 int stDoNextJob(const char *namePipeline);
+
+// Tells the host that the job ran out of memory, once for each job.
+void stReportOutOfMemory(STnode *node, STjob *job);
 
 // Hands the rest of the job's input to the flusher, as the next job.
 STjob *stRequestFlusher(STjob *job);

@@ -24,6 +24,12 @@ protected:
         EXPECT_EQ(pipelineInstall(type), 0);
         return type;
     }
+
+    static int show_messages_and_exit(STnode *, STjob *)
+    {
+        std::fputs(host_messages.c_str(), stderr);
+        BIOSExit(0);
+    }
 };
 
 int answer_twice_out_of_memory(STnode *node, STjob *job)
@@ -44,6 +50,15 @@ TEST_F(StateManager, tells_the_host_once_that_memory_ran_out)
     run("too much");
     EXPECT_EQ(host_messages, "st: OUT_OF_MEMORY from HUNGRY\n");
     EXPECT_EQ(jobFirstRequested(), nullptr);
+}
+
+TEST_F(StateManager, tells_the_host_once_of_a_job_that_waits_for_memory)
+{
+    install("LATE", test_language<show_messages_and_exit>);
+    OMSetCurrentBool(OMFOREVER, OMSYSTEM, 1);
+    bitfieldFailRequests(0, 50);
+    EXPECT_EXIT(run("data"), testing::ExitedWithCode(0), "^st: OUT_OF_MEMORY from SNIFFER\n[^s]");
+    bitfieldFailRequests(0, 0);
 }
 
 int refuse_to_start(STnode *node)
