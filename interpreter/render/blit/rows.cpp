@@ -39,17 +39,21 @@ T load(const std::uint8_t *bytes)
 
 #ifdef __SSE2__
 
+// Reverses the bytes of each of the four words. SSE2 has no instruction that shuffles bytes.
+__m128i reverse_each_word(__m128i words)
+{
+    constexpr int pairs_swapped = _MM_SHUFFLE(2, 3, 0, 1);
+    words = _mm_shufflehi_epi16(_mm_shufflelo_epi16(words, pairs_swapped), pairs_swapped);
+    return _mm_or_si128(_mm_slli_epi16(words, 8), _mm_srli_epi16(words, 8));
+}
+
 // The top bits of 16 bytes, the first byte's in bit 15.
 std::uint32_t top_bits(const std::uint8_t *greys)
 {
     // Gathering puts the first byte lowest, so the bytes are reversed before.
     constexpr int reversed = _MM_SHUFFLE(0, 1, 2, 3);
-    constexpr int pairs_swapped = _MM_SHUFFLE(2, 3, 0, 1);
-    __m128i bytes = _mm_shuffle_epi32(load<__m128i>(greys), reversed);
-    bytes = _mm_shufflehi_epi16(_mm_shufflelo_epi16(bytes, pairs_swapped), pairs_swapped);
-    return _mm_movemask_epi8(_mm_or_si128(_mm_slli_epi16(bytes, 8), _mm_srli_epi16(bytes, 8)));
+    return _mm_movemask_epi8(reverse_each_word(_mm_shuffle_epi32(load<__m128i>(greys), reversed)));
 }
-
 #else
 
 std::uint32_t top_bits(const std::uint8_t *greys)
@@ -218,6 +222,13 @@ void byteRowScale(const DLpixelLine &line, DLscaler scaler, int first, std::uint
 
 void wordRowToBytes(std::uint32_t *words, std::size_t count)
 {
-    for (std::size_t i = 0; i < count; ++i)
+    std::size_t i = 0;
+#ifdef __SSE2__
+    for (; i + 4 <= count; i += 4) {
+        auto *four = reinterpret_cast<__m128i *>(words + i);
+        _mm_storeu_si128(four, reverse_each_word(_mm_loadu_si128(four)));
+    }
+#endif
+    for (; i < count; ++i)
         words[i] = __builtin_bswap32(words[i]);
 }
