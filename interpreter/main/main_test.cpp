@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "interpreter/alone/fixture.h"
-#include "interpreter/main/switches.h"
+#include "interpreter/render/display_list/builder.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/options/option_manager.h"
 
@@ -60,7 +60,8 @@ TEST(Juxmain, begins_jobs_with_the_sniffer_after_its_defaults)
         OMGetCurrentString(OMPIPELINE, OMSYSTEM, pipeline, 32);
         EXPECT_EQ(pipeline.text(), "SNIFFER");
         EXPECT_EQ(OMGetCurrentBool(OMRESENHANCE, OMSYSTEM), 1);
-        EXPECT_EQ(monsterThresholdFactor(), 2.5);
+        auto list = BuildContextCreate(colorFormatK1, &PMGlobalSpace, DLblock::capacity / 2, 0, 1);
+        EXPECT_EQ(list->Erase(), DL_SUCCESS) << "one block is within the raised budget";
     };
     EXPECT_EQ(interpreter_run_jobs({}, settings).exit_code, 0);
 }

@@ -1,11 +1,11 @@
 #include "interpreter/main/switches.h"
-#include "interpreter/languages/pclxl/pclxl.h"
-
 #include <cstdlib>
 #include <cstring>
 
+#include "interpreter/languages/pclxl/pclxl.h"
 #include "interpreter/output/drivers/od.h"
 #include "interpreter/output/drivers/render_model.h"
+#include "interpreter/render/display_list/builder.h"
 #include "interpreter/runtime/bios/switches.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/options/option_manager.h"
@@ -17,11 +17,10 @@ constexpr std::uint32_t trace_settings = 0x40;
 
 constexpr int only_resolution = 600;  // dots per inch
 
-double monster_factor = 1;
-
 int read_monster(int argc, char *argv[])
 {
     const char *text;
+    DLSetMonsterThresholdFactor(1);
     if (!optFindPrefix(argc, argv, &text, "-Monst"))
         return 0;
     double factor = std::strtod(text, nullptr);
@@ -31,7 +30,7 @@ int read_monster(int argc, char *argv[])
                    factor);
         return 1;
     }
-    monster_factor = factor;
+    DLSetMonsterThresholdFactor(factor);
     DBGprint(DBGSYSTEM, trace_settings, "startupMain2: monster threshold factor %g\n", factor);
     optRemovePrefix(argc, argv, "-Monst");
     return 0;
@@ -143,9 +142,4 @@ int reportUnknownSwitches(int argc, char *argv[])
         BIOSprintf(" %s\n", argv[i]);
     }
     return found;
-}
-
-double monsterThresholdFactor()
-{
-    return monster_factor;
 }

@@ -9,6 +9,3 @@ int readLanguageSwitches(int argc, char *argv[]);
 
 // Names the switches that nobody has read: 1 when there are any.
 int reportUnknownSwitches(int argc, char *argv[]);
-
-// From what size on the display list splits an object up ("-Monst", 1 to 20).
-double monsterThresholdFactor();

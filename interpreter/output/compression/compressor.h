@@ -37,7 +37,7 @@ void CMPRGetStandardCompressors(CMPRcompressorList &compressors);
 void CMPRAddCompressor(CMPRcompressorList &compressors, CMPRCompressor *compressor);
 void CMPRRemoveCompressor(CMPRcompressorList &compressors, CMPRCompressor *compressor);
 
-// The compressor that promises most for the first of the planes, or null. `numSurfaceData` becomes
+// The compressor with the best score for the first of the planes, or null. `numSurfaceData` becomes
 // the number of planes that it takes together.
 CMPRCompressor *CMPRChooseCompressor(const CMPRcompressorList &compressors, int lossyAllowed,
                                      DLcolorFormat format, const DLsurfaceData *surfaceData,

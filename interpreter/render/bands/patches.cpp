@@ -29,7 +29,7 @@ public:
 
 private:
     DLresult expand();
-    void orient();
+    void DLPatchPlaneGeometry();
     void fetch(int index);
 
     const DLband &band;
@@ -67,7 +67,7 @@ DLresult patch_plane::open(const DLScreen *screen)
     first_line.depth = depth;
     first_line.data = plane->data;
     halftone = depth > band.layout.depth ? screen : nullptr;
-    orient();
+    DLPatchPlaneGeometry();
     return plane->compressor || DLIsDiscoAllocator(plane->allocator) ? expand() : DL_SUCCESS;
 }
 
@@ -84,7 +84,8 @@ DLresult patch_plane::expand()
     return DLExpandPlane(patch.surface.colorFormat, *plane, pixels, caller);
 }
 
-void patch_plane::orient()
+// Where the walk through the plane starts and how it steps, by the orientation of the patch.
+void patch_plane::DLPatchPlaneGeometry()
 {
     std::ptrdiff_t row = plane->widthBytes * 8 / first_line.depth;
     std::ptrdiff_t last_column = plane->width - 1;

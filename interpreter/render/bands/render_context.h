@@ -2,7 +2,7 @@
 //
 // Everything is drawn span by span in the same way: the source, the fill and the write mask are
 // laid out as rows of the band's depth, and one kernel combines them with the band. The depth shows
-// only where those rows are made. Plain shapes and plain text have shorter ways.
+// only where those rows are made. Unmasked shapes and black or white text have fast paths.
 #pragma once
 
 #include "interpreter/render/bands/fill.h"

@@ -34,9 +34,13 @@ const DLsurfaceData *usable_plane(const DLsurface &surface, DLplane code)
             continue;
         if (plane.data && !plane.compressor)
             return &plane;
-        DBGwarn(DBG, "DLRenderK%dCreateContext ignoring %s plane %d\n",
-                COLORFORMAT_BPC(surface.colorFormat), plane.data ? "compressed" : "unallocated",
-                code);
+        int depth = COLORFORMAT_BPC(surface.colorFormat);
+        if (plane.data && code == planeK)
+            DBGwarn(DBG, "Error: DLRenderK%dCreateContext called with compressed surfaceData\n",
+                    depth);
+        else
+            DBGwarn(DBG, "DLRenderK%dCreateContext ignoring %s plane %d\n", depth,
+                    plane.data ? "compressed" : "unallocated", code);
     }
     return nullptr;
 }

@@ -12,7 +12,6 @@ constexpr std::uint8_t ROP_SOURCE = 0xcc;
 constexpr std::uint8_t ROP_PATTERN = 0xf0;
 constexpr std::uint8_t ROP_SET_SOURCE = 0xee;    // D or S
 constexpr std::uint8_t ROP_CLEAR_SOURCE = 0x22;  // D and not S
-constexpr std::uint8_t ROP_ALL_ZEROS = 0x00;
 constexpr std::uint8_t ROP_ALL_ONES = 0xff;
 
 // The languages state operations on light (1 is white), while planes hold ink. This is the same

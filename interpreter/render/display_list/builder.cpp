@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "interpreter/main/switches.h"
 #include "interpreter/render/display_list/pattern.h"
 #include "interpreter/render/display_list/trace.h"
 #include "interpreter/render/screens/screen.h"
@@ -15,6 +14,9 @@ namespace {
 
 // The step bits of both edges must fit into a block.
 constexpr int max_trapezon_rows = 2048;
+constexpr double postponement_factor = 1.5;
+
+double monster_threshold_factor = 1;
 
 std::int16_t narrow(int coordinate)
 {
@@ -36,6 +38,11 @@ const char *transparency_name(DLtransparency mode)
 
 }  // namespace
 
+void DLSetMonsterThresholdFactor(double factor)
+{
+    monster_threshold_factor = factor;
+}
+
 RefPtr<DLbuildContext> BuildContextCreate(DLcolorFormat colorFormat, PMspace *space,
                                           std::uint32_t maxBandSize, int bandTop, int bandHeight)
 {
@@ -52,7 +59,7 @@ DLbuildContext::DLbuildContext(DLcolorFormat colorFormat, PMspace *space, std::u
                                int bandTop, int bandHeight)
     : DLcontext(DLKIND_BUILD, colorFormat, space), bandTop(bandTop),
       bandBottom(bandTop + bandHeight - 1), bandIndex(bandTop / bandHeight),
-      maxBandSize(maxBandSize), budget(scaled_budget(maxBandSize, monsterThresholdFactor()))
+      maxBandSize(maxBandSize), budget(scaled_budget(maxBandSize, monster_threshold_factor))
 {
 }
 
@@ -131,7 +138,7 @@ DLresult DLbuildContext::checkBudget() const
 
 void DLbuildContext::postponeOverflow()
 {
-    budget = std::max(budget, scaled_budget(totalBytes(), 1.5));
+    budget = std::max(budget, scaled_budget(totalBytes(), postponement_factor));
 }
 
 DLresult DLbuildContext::Stop()

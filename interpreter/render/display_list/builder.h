@@ -114,6 +114,9 @@ private:
     bool stopped = false;
 };
 
+// A list's budget is the size of its rendered band times this factor, which starts as 1.
+void DLSetMonsterThresholdFactor(double factor);
+
 // `maxBandSize` is the size of the rendered band, from which the budget follows, or DL_NO_BUDGET.
 // Null when memory is short.
 RefPtr<DLbuildContext> BuildContextCreate(DLcolorFormat colorFormat, PMspace *space,

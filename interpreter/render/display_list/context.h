@@ -130,7 +130,7 @@ public:
     virtual DLresult ClipPush(RefPtr<DLclip> clip);
     virtual DLresult ClipPop();
 
-    // The code speaks of light, as in the page languages: 1 is white.
+    // In the code 1 is white, as in the page languages.
     virtual DLresult SetRop(std::uint8_t rop);
     virtual DLresult SetTransparency(DLtransparency transparency);
 

@@ -1,7 +1,8 @@
 // page.h: the context of a whole page, which records what is drawn and prints it later.
 //
-//     RefPtr<DLcontext> page = DLpageContextCreate(&renderState, colorFormatK1, width, height,
-//     128); page->SetFillColor({0}); page->Erase();
+//     auto page = DLpageContextCreate(&renderState, colorFormatK1, width, height, 128);
+//     page->SetFillColor({0});
+//     page->Erase();
 //     ... draw ...
 //     if (page->Stop() == DL_SUCCESS)
 //         QMnewpage(DLRenderer, page.take(), driver, job, copies, &description);

@@ -30,6 +30,13 @@ DLresult DLPageInsertBandBitmapIntoSurface(const DLpageBand &band, const DLsurfa
     return DL_SUCCESS;
 }
 
+// The band's size and planes, without data.
+DLscratchSurface scratch_for(const DLpageBand &band)
+{
+    const DLsurface &model = band.surface;
+    return DLscratchSurface(DLBandSurface(model.colorFormat, model.width, model.top, model.height));
+}
+
 // Whether the surface has the band's planes, apart from their rows.
 bool has_rows_like(const DLsurface &surface, const DLsurface &band)
 {
@@ -48,20 +55,6 @@ std::uint8_t *row_of(const DLsurface &surface, int plane, int y)
 
 }  // namespace
 
-// When the allocator has nothing, the memory space is asked.
-DLresult DLpageContext::allocateScratch(const DLpageBand &band, DLallocator *allocator,
-                                        DLscratchSurface &scratch)
-{
-    const DLsurface &model = band.surface;
-    static_cast<DLsurface &>(scratch) =
-        DLBandSurface(model.colorFormat, model.width, model.top, model.height);
-    for (DLsurfaceData &plane : scratch.planes())
-        if (!DLAllocatePlane(allocator, &plane) &&
-            (allocator == &DLflatAllocator || !DLAllocatePlane(&DLflatAllocator, &plane)))
-            return DL_ALLOCFAIL;
-    return DL_SUCCESS;
-}
-
 // `surface` has the band's size.
 DLresult DLpageContext::renderBand(DLpageBand &band, const DLsurface &surface, std::uint32_t *sum)
 {
@@ -77,6 +70,17 @@ DLresult DLpageContext::renderBand(DLpageBand &band, const DLsurface &surface, s
     return result;
 }
 
+// The planes come from the allocator, or from the memory space when it has none.
+DLresult DLpageContext::renderToScratch(DLpageBand &band, DLallocator *allocator,
+                                        DLscratchSurface &scratch, std::uint32_t *sum)
+{
+    for (DLsurfaceData &plane : scratch.planes())
+        if (!DLAllocatePlane(allocator, &plane) &&
+            (allocator == &DLflatAllocator || !DLAllocatePlane(&DLflatAllocator, &plane)))
+            return DL_ALLOCFAIL;
+    return renderBand(band, scratch, sum);
+}
+
 // Renders the rows that the band and the surface have in common.
 DLresult DLpageContext::renderRows(DLpageBand &band, const DLsurface &surface)
 {
@@ -84,11 +88,8 @@ DLresult DLpageContext::renderRows(DLpageBand &band, const DLsurface &surface)
     if (surface.top == band.surface.top && surface.height == band.surface.height)
         return renderBand(band, surface);
 
-    DLscratchSurface scratch;
-    DLresult result = allocateScratch(band, &DLBMBandAllocator, scratch);
-    if (result == DL_SUCCESS)
-        result = renderBand(band, scratch);
-    if (result != DL_SUCCESS)
+    DLscratchSurface scratch = scratch_for(band);
+    if (DLresult result = renderToScratch(band, &DLBMBandAllocator, scratch))
         return result;
     int top = std::max(surface.top, scratch.top);
     int rows = std::min(surface.top + surface.height, scratch.top + scratch.height) - top;
@@ -127,9 +128,8 @@ std::uint32_t DLpageContext::Checksum(const DLsurface *)
     std::uint32_t sum = 0;
     for (DLpageBand &band : pageBands) {
         DLbandLock lock(band);
-        DLscratchSurface scratch;
-        if (allocateScratch(band, &DLBMBandAllocator, scratch) != DL_SUCCESS ||
-            renderBand(band, scratch, &sum) != DL_SUCCESS)
+        DLscratchSurface scratch = scratch_for(band);
+        if (renderToScratch(band, &DLBMBandAllocator, scratch, &sum) != DL_SUCCESS)
             return no_checksum;
     }
     return sum;
@@ -146,13 +146,11 @@ DLresult DLpageContext::adoptScratch(DLpageBand &band, DLscratchSurface &scratch
     return DL_SUCCESS;
 }
 
-// The list has outgrown the bitmap that it describes. When it can't be replaced now, it goes on.
+// Replaces a list that is over its budget by a bitmap. When that fails, the list keeps growing.
 DLresult DLpageContext::handleOverflow(DLpageBand &band)
 {
-    DLscratchSurface scratch;
-    DLresult result = allocateScratch(band, &DLflatAllocator, scratch);
-    if (result == DL_SUCCESS)
-        result = renderBand(band, scratch);
+    DLscratchSurface scratch = scratch_for(band);
+    DLresult result = renderToScratch(band, &DLflatAllocator, scratch);
     if (result == DL_SUCCESS)
         result = adoptScratch(band, scratch);
     if (result != DL_ALLOCFAIL && result != DL_DECOMPRESSFAIL && result != DL_STOP)
@@ -165,11 +163,8 @@ DLresult DLpageContext::handleOverflow(DLpageBand &band)
 // what it holds now.
 DLresult DLpageContext::DLPageRenderAndCompressBand(DLpageBand &band, bool lossy)
 {
-    DLscratchSurface scratch;
-    DLresult result = allocateScratch(band, &DLBMBandAllocator, scratch);
-    if (result == DL_SUCCESS)
-        result = renderBand(band, scratch);
-    if (result != DL_SUCCESS)
+    DLscratchSurface scratch = scratch_for(band);
+    if (DLresult result = renderToScratch(band, &DLBMBandAllocator, scratch))
         return result;
 
     std::uint32_t total = 0;

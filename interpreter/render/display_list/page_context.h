@@ -1,9 +1,9 @@
 // page_context.h: the inside of a page, for the sources of this module.
 //
 // A page is cut into bands. Each band is a stored bitmap, if it was rendered in advance, and a list
-// of what was drawn since. The page keeps the graphics state, and a band learns of a change only
-// when something is drawn into it. So setting state needs no memory, and a band that starts a new
-// list simply knows nothing yet.
+// of what was drawn since. The page keeps the graphics state, and records a change in a band only
+// when something is drawn into it. So setting state needs no memory, and a band's new list gets the
+// whole state with its first drawing.
 #pragma once
 
 #include "interpreter/render/display_list/builder.h"
@@ -61,7 +61,7 @@ private:
 
 // A band's pixels while it is being rendered. The planes are freed unless a band adopts them.
 struct DLscratchSurface : DLsurface {
-    DLscratchSurface() : DLsurface{} {}
+    explicit DLscratchSurface(const DLsurface &model) : DLsurface(model) {}
     DLscratchSurface(const DLscratchSurface &) = delete;
     ~DLscratchSurface() { DLSurfaceFreeData(this); }
 };
@@ -122,15 +122,15 @@ private:
     DLresult drawInBands(std::span<DLpageBand> range, Draw draw);
     void setFill(fill_type type, RefPtr<DLpatternDesc> pattern);
     bool replacesPixels() const;
-    void addToSummary(DLpageBand &band, std::uint8_t effectiveRop) const;
+    void DLPageBandColorSummary(DLpageBand &band, std::uint8_t effectiveRop) const;
     DLresult updateAllButFill(DLpageBand &band);
     DLresult updateFill(DLpageBand &band);
     DLresult UpdateBandState(DLpageBand &band);
 
     // page_bands.cpp
-    static DLresult allocateScratch(const DLpageBand &band, DLallocator *allocator,
-                                    DLscratchSurface &scratch);
     DLresult renderBand(DLpageBand &band, const DLsurface &surface, std::uint32_t *sum = nullptr);
+    DLresult renderToScratch(DLpageBand &band, DLallocator *allocator, DLscratchSurface &scratch,
+                             std::uint32_t *sum = nullptr);
     DLresult renderRows(DLpageBand &band, const DLsurface &surface);
     DLresult adoptScratch(DLpageBand &band, DLscratchSurface &scratch);
     DLresult handleOverflow(DLpageBand &band);

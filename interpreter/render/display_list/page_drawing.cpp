@@ -190,7 +190,7 @@ DLresult DLpageContext::UpdateBandState(DLpageBand &band)
 }
 
 // Only two operations leave nothing but the fill colour and what was there before.
-void DLpageContext::addToSummary(DLpageBand &band, std::uint8_t effectiveRop) const
+void DLpageContext::DLPageBandColorSummary(DLpageBand &band, std::uint8_t effectiveRop) const
 {
     DLcolorSummary &summary = band.summary;
     if (objectFillType == fill_type::color &&
@@ -250,7 +250,7 @@ DLresult DLpageContext::drawInBands(std::span<DLpageBand> range, Draw draw)
 DLresult DLpageContext::DrawXLine(int y, int x1, int x2)
 {
     return drawInBands(bandsOf(visible({x1, y, x2, y})), [&](DLpageBand &band) {
-        addToSummary(band, shape_rop(rop));
+        DLPageBandColorSummary(band, shape_rop(rop));
         DLresult result = UpdateBandState(band);
         return failed(result) ? result : band.context->DrawXLine(y, x1, x2);
     });
@@ -260,7 +260,7 @@ DLresult DLpageContext::DrawRectangle(int x1, int y1, int x2, int y2)
 {
     DLbox box = visible({x1, y1, x2, y2});
     return drawInBands(bandsOf(box), [&](DLpageBand &band) {
-        addToSummary(band, shape_rop(rop));
+        DLPageBandColorSummary(band, shape_rop(rop));
         if (DLresult result = updateAllButFill(band))
             return result;
         DLresult saving = DL_NO_OPTIMIZATION;
@@ -281,7 +281,7 @@ DLresult DLpageContext::DrawTrapezon(const DLtrapezon &trapezon)
     return drawInBands(bandsOf(box), [&](DLpageBand &band) {
         rest = rest.rows(std::max<int>(box.yMin, band.surface.top), box.yMax);
         DLtrapezon slice = rest.rows(rest.y, band.surface.top + bandHeight - 1);
-        addToSummary(band, shape_rop(rop));
+        DLPageBandColorSummary(band, shape_rop(rop));
         if (DLresult result = updateAllButFill(band))
             return result;
         if (replacesPixels())
@@ -298,7 +298,7 @@ DLresult DLpageContext::DrawCharacter(RefPtr<DLchar> glyph, int x, int y)
     DLbox box = visible(DLbox::ofSize(x, y, glyph->width, glyph->height));
     bool is_source_opaque = transparency & SourceOpaquePatternTransparent;
     return drawInBands(bandsOf(box), [&](DLpageBand &band) {
-        addToSummary(band, is_source_opaque ? rop : shape_rop(rop));
+        DLPageBandColorSummary(band, is_source_opaque ? rop : shape_rop(rop));
         DLresult result = UpdateBandState(band);
         return failed(result) ? result : band.context->DrawCharacter(glyph, x, y);
     });
@@ -311,7 +311,7 @@ DLresult DLpageContext::DrawPatch(RefPtr<DLpatchSource> patch)
         return DL_SUCCESS;
     DLbox box = visible(DLbox::ofSize(surface.left, surface.top, surface.width, surface.height));
     return drawInBands(bandsOf(box), [&](DLpageBand &band) {
-        addToSummary(band, rop);
+        DLPageBandColorSummary(band, rop);
         band.summary.forget();
         band.summary.neutralOnly &= (patch->flags & DLPATCH_BITONAL) != 0;
         DLresult result = UpdateBandState(band);
@@ -332,7 +332,7 @@ DLresult DLpageContext::Erase()
             result = band.context->Erase();
         if (!failed(result) && hides_all)
             band.summary = {.colorAnd = 0xffffffff, .colorOr = 0};
-        addToSummary(band, shape_rop(rop));
+        DLPageBandColorSummary(band, shape_rop(rop));
         return result;
     });
 }

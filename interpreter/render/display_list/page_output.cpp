@@ -104,6 +104,7 @@ void trace_start(const DLrenderController &controller)
 {
     DBGprint(DBGRENDERERS, trace_pages, "DLRenderer: Rendering geometry: %d total bands\n",
              controller.totalBands);
+    DBGprint(DBGRENDERERS, trace_pages, "Renderer only needs one surface.\n");
     std::uint32_t levels = DBGmask(DBGRENDERERS);
     if (levels & trace_buffer_state ||
         (levels & trace_pages && DBGmask(DBGBUFFERMANAGER) & BMTRACE_BUFFERS)) {
@@ -149,10 +150,8 @@ DLresult DLStdRendererHandler(DLrenderController &controller)
     const PDIpageInfo &info = controller.pageInfo;
     int band = controller.queue.bandsRendered;
     int top = band * info.bandHeight;
-    DLscratchSurface surface;
-    static_cast<DLsurface &>(surface) =
-        DLBandSurface(info.deviceColorFormat, info.pageWidth, top,
-                      std::min<int>(info.bandHeight, info.pageHeight - top));
+    DLscratchSurface surface(DLBandSurface(info.deviceColorFormat, info.pageWidth, top,
+                                           std::min<int>(info.bandHeight, info.pageHeight - top)));
     DLsurfaceData &plane = surface.surfaceData[0];
     if (!DLAllocatePlane(controller.deviceBandAllocator, &plane)) {
         BIOSprintf("DLStdRendererHandler: no buffer for band %d\n", band);
@@ -169,7 +168,7 @@ DLresult DLStdRendererHandler(DLrenderController &controller)
     return DL_SUCCESS;
 }
 
-// The host hears of a lost page as it hears of a job that ran out of memory.
+// Reports the lost page to the host, on the same path as a job that ran out of memory.
 void report_failure(DLresult result)
 {
     char text[160];

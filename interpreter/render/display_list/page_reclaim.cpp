@@ -1,6 +1,7 @@
 // How the page that is being drawn gives up memory. Three reclaimers of the memory space try one
-// action after the other, the cheapest first, and each action visits the bands by what they
-// promise.
+// action after the other, the cheapest first. Each action begins with the band that has the highest
+// priority, which is mostly the one that holds the most bytes.
+
 #include "interpreter/render/display_list/page_context.h"
 #include "interpreter/render/display_list/trace.h"
 
@@ -21,7 +22,41 @@ std::uint32_t stored_bytes(const DLpageBand &band, bool with_compressed)
     return bytes;
 }
 
-// A band that has nothing to give is no reason to stop.
+std::uint32_t DLBandUncompressedBytes(DLpageBand &band)
+{
+    return stored_bytes(band, false);
+}
+
+std::uint32_t DLBandPatchPriority(DLpageBand &band)
+{
+    return band.context->QueryUsage(DLUSAGE_UNCOMPRESSED_PATCH_BYTES);
+}
+
+DLresult DLBandCompressPatches(DLpageBand &band)
+{
+    return band.context->Reclaim(DLRECLAIM_COMPRESS_PATCH);
+}
+
+// From the top of the page down.
+std::uint32_t DLBandDefragPriority(DLpageBand &band)
+{
+    return INT16_MAX - band.surface.top;
+}
+
+DLresult DLBandDefrag(DLpageBand &band)
+{
+    return band.context->Reclaim(DLRECLAIM_MEM_CRUNCH);
+}
+
+DLresult DLPageCompressTiles(std::uint32_t amount)
+{
+    if (amount != DLTILES_HALF && amount != DLTILES_ALL)
+        return DL_COMPRESSFAIL;
+    return DLScreenReclaimTiles(static_cast<DLtileAmount>(amount)) > 0 ? DL_SUCCESS
+                                                                       : DL_COMPRESSFAIL;
+}
+
+// The walk goes on after a band that could free nothing.
 bool DLPageReclaimErrorHandler(DLresult *state, DLresult result)
 {
     if (result == DL_ALLOCFAIL || result == DL_COMPRESSFAIL)
@@ -187,21 +222,14 @@ DLresult DLpageContext::reclaimBy(std::uint32_t actions)
             [&](DLpageBand &band) { return DLPageBandGetReclaimPriorityRenderAndCompress(band); },
             [&](DLpageBand &band) { return DLPageRenderAndCompressBand(band, lossy); });
     if (actions & DLRECLAIM_COMPRESS_BAND)
-        return reclaimWalk([](DLpageBand &band) { return stored_bytes(band, false); },
+        return reclaimWalk(DLBandUncompressedBytes,
                            [&](DLpageBand &band) { return DLPageCompressBand(band); });
     if (actions & DLRECLAIM_COMPRESS_PATCH)
-        return reclaimWalk(
-            [](DLpageBand &band) {
-                return band.context->QueryUsage(DLUSAGE_UNCOMPRESSED_PATCH_BYTES);
-            },
-            [](DLpageBand &band) { return band.context->Reclaim(DLRECLAIM_COMPRESS_PATCH); });
+        return reclaimWalk(DLBandPatchPriority, DLBandCompressPatches);
     if (actions & DLRECLAIM_MEM_CRUNCH)
-        return reclaimWalk(
-            [&](DLpageBand &band) { return static_cast<std::uint32_t>(height - band.surface.top); },
-            [](DLpageBand &band) { return band.context->Reclaim(DLRECLAIM_MEM_CRUNCH); });
-    auto amount = static_cast<DLtileAmount>(actions >> DLRECLAIM_TILE_AMOUNT_SHIFT & 3);
-    if (actions & DLRECLAIM_COMPRESS_TILE && (amount == DLTILES_HALF || amount == DLTILES_ALL))
-        return DLScreenReclaimTiles(amount) > 0 ? DL_SUCCESS : DL_COMPRESSFAIL;
+        return reclaimWalk(DLBandDefragPriority, DLBandDefrag);
+    if (actions & DLRECLAIM_COMPRESS_TILE)
+        return DLPageCompressTiles(actions >> DLRECLAIM_TILE_AMOUNT_SHIFT);
     return DL_COMPRESSFAIL;
 }
 

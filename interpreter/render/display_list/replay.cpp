@@ -17,7 +17,7 @@ DLresult replay_screens(DLentry &entry, DLcontext &target)
     return target.SetScreen(DLscreens(screens).first(entry.referenceCount()));
 }
 
-// The target hears only of values that it doesn't have already.
+// Calls the target only when the value differs from its own.
 template <class T>
 DLresult replay_change(DLentry &entry, DLcontext &target, const T &current,
                        DLresult (DLcontext::*set)(T))

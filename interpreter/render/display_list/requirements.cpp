@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr std::uint32_t all_sets = 0xf;
+constexpr std::uint32_t all_sets =
+    DLREQUIRE_PAGE | DLREQUIRE_RENDER_AHEAD | DLREQUIRE_RENDER | DLREQUIRE_RENDER_DOUBLED;
 constexpr std::uint32_t render_sets = all_sets & ~DLREQUIRE_PAGE;
 constexpr std::uint32_t color_page = DLREQUIRE_CMY | DLREQUIRE_CMYK;
 constexpr std::uint32_t color_buffers = 4;
@@ -15,6 +16,7 @@ std::uint32_t last_id;
 
 struct BMrequirement {
     BMclass bufferClass;
+    const char *name;
     std::uint32_t sets;  // that have it
     std::uint32_t size;
     std::uint32_t count;
@@ -46,20 +48,23 @@ std::array<BMrequirement, 7> requirements_of(DLcontext &page, std::uint32_t type
     std::uint32_t mask = query<std::int16_t>(page, DLQUERY_BAND_HEIGHT) * DLrowBytes(width, 1);
     auto context = static_cast<std::uint32_t>(DLRenderContextSize(page.colorFormat, width));
     return {{
-        {BMClassBand, DLREQUIRE_PAGE, band, (type & color_page ? color_buffers : 0) + 1},
-        {BMClassMask, all_sets, mask, 1},
-        {BMClassTemp, all_sets, blend ? blend : band, type & DLREQUIRE_CMYK ? color_buffers : 1},
-        {BMClassContext, all_sets, context, 1},
-        {BMClassAlpha, DLREQUIRE_PAGE, blend ? 8 * mask : 0, 1},
-        {BMClassBlend, DLREQUIRE_PAGE, blend, 1},
-        {BMClassRBand, render_sets, band, count_render_bands(page.colorFormat, type)},
+        {BMClassBand, "Band Buffer", DLREQUIRE_PAGE, band,
+         (type & color_page ? color_buffers : 0) + 1},
+        {BMClassMask, "Mask Buffer", all_sets, mask, 1},
+        {BMClassTemp, "Temp Buffer", all_sets, blend ? blend : band,
+         type & DLREQUIRE_CMYK ? color_buffers : 1},
+        {BMClassContext, "Context Buffer", all_sets, context, 1},
+        {BMClassAlpha, "Alpha Buffer", DLREQUIRE_PAGE, blend ? 8 * mask : 0, 1},
+        {BMClassBlend, "Blend Buffer", DLREQUIRE_PAGE, blend, 1},
+        {BMClassRBand, "RBand Buffer", render_sets, band,
+         count_render_bands(page.colorFormat, type)},
     }};
 }
 
 BMrequirementRecord *DLexecuteRequirementsSet(DLcontext &page, std::uint32_t type)
 {
     BMrequirementRecord *list = nullptr;
-    for (auto [bufferClass, sets, size, count] : requirements_of(page, type)) {
+    for (auto [bufferClass, name, sets, size, count] : requirements_of(page, type)) {
         if (!(sets & type) || size == 0)
             continue;
         void *memory = DLAllocatorAlloc(page.space, sizeof *list, DLALLOC_REQUIREMENT);
@@ -69,8 +74,7 @@ BMrequirementRecord *DLexecuteRequirementsSet(DLcontext &page, std::uint32_t typ
             BuffMgrFreeRequirementList(list);
             return nullptr;
         }
-        list = new (memory) BMrequirementRecord{list, bufferClass, BuffMgrClassName(bufferClass),
-                                                size, count,       ++last_id};
+        list = new (memory) BMrequirementRecord{list, bufferClass, name, size, count, ++last_id};
     }
     return list;
 }

@@ -16,6 +16,15 @@ bool is_idle(const RefPtr<DLTile> &tile)
     return tile && tile->refCount == 1;
 }
 
+RefPtr<DLTile> buildTile(const DLScreen &screen, const DLperiod &period, std::uint8_t grey)
+{
+    int words = DLpixelLayout(screen.depth()).wordsFor(static_cast<int>(period.width));
+    RefPtr<DLTile> tile = DLTileCreate(screen.memSpace, words, static_cast<int>(period.height));
+    for (int y = 0; tile && y < tile->height; ++y)
+        screen.flatSpan(grey, tile->row(y), 0, y, words);
+    return tile;
+}
+
 }  // namespace
 
 RefPtr<DLTile> DLTileCreate(PMspace *memSpace, int rowWords, int height)
@@ -62,12 +71,8 @@ DLTileCache::DLTileCache(const DLScreen &screen)
 RefPtr<DLTile> DLTileCache::getTile(const DLScreen &screen, std::uint8_t grey)
 {
     RefPtr<DLTile> &tile = tileArray[thresholdMap[grey]];
-    if (!tile && period.isBelow(max_tile_pixels)) {
-        int words = DLpixelLayout(screen.depth()).wordsFor(static_cast<int>(period.width));
-        tile = DLTileCreate(screen.memSpace, words, static_cast<int>(period.height));
-        for (int y = 0; tile && y < tile->height; ++y)
-            screen.flatSpan(grey, tile->row(y), 0, y, words);
-    }
+    if (!tile && period.isBelow(max_tile_pixels))
+        tile = buildTile(screen, period, grey);
     if (tile)
         tile->stamp = tileClock++;
     return tile;

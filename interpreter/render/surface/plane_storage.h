@@ -4,7 +4,7 @@
 #include "interpreter/output/buffers/buffer_manager.h"
 #include "interpreter/render/surface/allocator.h"
 
-// Gives an uncompressed plane to the standard compressor that promises most. False when the plane
+// Gives an uncompressed plane to the standard compressor with the best score. False when the plane
 // is as it was.
 bool DLCompressPlane(DLcolorFormat format, DLsurfaceData *plane, bool lossyAllowed);
 

@@ -90,7 +90,7 @@ const char *DLplaneShortName(std::uint8_t plane)
 
 std::span<const std::uint8_t> DLFormatPlanes(DLcolorFormat format)
 {
-    constexpr int mixed = COLORLAYOUT_INTERLEAVED;
+    constexpr int interleaved = COLORLAYOUT_INTERLEAVED;
     static constexpr struct {
         int layout;
         std::uint8_t planes[4];
@@ -101,15 +101,15 @@ std::span<const std::uint8_t> DLFormatPlanes(DLcolorFormat format)
         {COLORSPACE_K, {planeK}},
         {COLORSPACE_CMY, {planeC, planeM, planeY}},
         {COLORSPACE_CMYK, {planeC, planeM, planeY, planeK}},
-        {mixed | COLORSPACE_RGB, {planeRGB}},
-        {mixed | COLORSPACE_RGBW, {planeRGBW}},
-        {mixed | COLORSPACE_CMY, {planeCMY}},
-        {mixed | COLORSPACE_CMYK, {planeCMYK}},
+        {interleaved | COLORSPACE_RGB, {planeRGB}},
+        {interleaved | COLORSPACE_RGBW, {planeRGBW}},
+        {interleaved | COLORSPACE_CMY, {planeCMY}},
+        {interleaved | COLORSPACE_CMYK, {planeCMYK}},
         // Five to eight additive components have codes without names.
-        {mixed | 5, {15}},
-        {mixed | 6, {16}},
-        {mixed | 7, {17}},
-        {mixed | 8, {18}},
+        {interleaved | 5, {15}},
+        {interleaved | 6, {16}},
+        {interleaved | 7, {17}},
+        {interleaved | 8, {18}},
     };
     std::size_t count = COLORFORMAT_PLANES(format);
     for (const auto &each : layouts)
