@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_steps = 0x10;
-
 // Switches that must work before there is any memory, and the help of all modules.
 void read_early_switches(int argc, char *argv[])
 {
@@ -61,7 +59,7 @@ void run_jobs()
     STnode *node = nodeCreate(nodeType);
     if (!node)
         cannot("nodeCreate");
-    DBGprint(DBGSYSTEM, trace_steps, "starting up\n");
+    DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "starting up\n");
     if (nodeSendControl(node, STARTUP, nullptr))
         cannot("send startup control message");
 }
@@ -87,7 +85,7 @@ void Juxmain(int argc, char *argv[])
 
     run_jobs();
 
-    DBGprint(DBGSYSTEM, trace_steps, "shutting down\n");
+    DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "shutting down\n");
     end(mainServices);
     end(mainBase);
     if (reportUnknownSwitches(argc, argv))

@@ -12,9 +12,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_steps = 0x10;
-constexpr std::uint32_t trace_settings = 0x40;
-
 constexpr int only_resolution = 600;  // dots per inch
 
 int read_monster(int argc, char *argv[])
@@ -31,7 +28,7 @@ int read_monster(int argc, char *argv[])
         return 1;
     }
     DLSetMonsterThresholdFactor(factor);
-    DBGprint(DBGSYSTEM, trace_settings, "startupMain2: monster threshold factor %g\n", factor);
+    DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupMain2: monster threshold factor %g\n", factor);
     optRemovePrefix(argc, argv, "-Monst");
     return 0;
 }
@@ -58,7 +55,7 @@ bool check_resolution(const char *text)
         if (x != only_resolution)
             BIOSprintf("Illegal resolution %d DPI rejected\n", x);
         else
-            DBGprint(DBGSYSTEM, trace_settings, "startupPrint2: X resolution %d\n", x);
+            DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupPrint2: X resolution %d\n", x);
         return x == only_resolution;
     }
     int y = std::atoi(colon + 1);
@@ -67,7 +64,7 @@ bool check_resolution(const char *text)
                    only_resolution, only_resolution);
         return false;
     }
-    DBGprint(DBGSYSTEM, trace_settings, "startupPrint2: %dx%d resolution\n", x, y);
+    DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupPrint2: %dx%d resolution\n", x, y);
     return true;
 }
 
@@ -102,12 +99,12 @@ int readSettings(int argc, char *argv[])
 {
     if (optFindExact(argc, argv, "-J")) {
         OMSetDefaultBool(OMFOREVER, OMSYSTEM, 1);
-        DBGprint(DBGSYSTEM, trace_settings, "startupMain2: forever\n");
+        DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupMain2: forever\n");
     }
     if (int error = read_monster(argc, argv))
         return error;
     if (optFindExact(argc, argv, "-panel"))  // there is none: no effect
-        DBGprint(DBGSYSTEM, trace_settings, "startupMain2: panel\n");
+        DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupMain2: panel\n");
     if (int error = startupOM2(argc, argv))
         return error;
     if (int error = startupOutputDrivers2(argc, argv))
@@ -117,15 +114,15 @@ int readSettings(int argc, char *argv[])
 
 int readLanguageSwitches(int argc, char *argv[])
 {
-    DBGprint(DBGSYSTEM, trace_steps, "startupPCL3\n");
+    DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupPCL3\n");
     if (optFindExact(argc, argv, "-epc")) {
         OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString("PCL5"));
-        DBGprint(DBGSYSTEM, trace_steps, "startupPCL3: set OMPIPELINE = PCL5\n");
+        DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupPCL3: set OMPIPELINE = PCL5\n");
     }
     optRemovePrefix(argc, argv, "-d");  // has no effect any more
     if (optFindExact(argc, argv, "-w")) {
         DBGsetWarnings(DBGPDI1, 0);
-        DBGprint(DBGSYSTEM, trace_steps, "startupPCL3: set PDI1_warnings FALSE\n");
+        DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupPCL3: set PDI1_warnings FALSE\n");
     }
     return startupXL3(argc, argv);
 }

@@ -7,8 +7,8 @@
 #include "interpreter/languages/pjl/pjl_node.h"
 #include "interpreter/languages/pjl/pjl_parser.h"
 #include "interpreter/languages/pjl/pjl_status.h"
+#include "interpreter/languages/pjl/pjl_trace.h"
 #include "interpreter/runtime/channels/channel.h"
-#include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/nodes/pipeline.h"
@@ -16,8 +16,6 @@
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
-
-constexpr std::uint32_t trace_steps = 0x1;
 
 struct language {
     std::string_view name;
@@ -53,12 +51,12 @@ int enter(STnode *node, const language &wanted)
 {
     IOchannel *channel = wanted.channel ? channelFindByName(wanted.channel) : PJLinputChannel(node);
     if (!channel) {
-        DBGprint(DBGPJL, trace_steps, "PJLenterCMD: cannot find channel: %s\n", wanted.channel);
+        PJLtrace("PJLenterCMD: cannot find channel: %s\n", wanted.channel);
         return PJL_UNSUPPORTED_LANGUAGE;
     }
     const STpipelineType *pipeline = pipelineTypeFindByName(wanted.pipeline);
     if (!pipeline) {
-        DBGprint(DBGPJL, trace_steps, "PJLenterCMD: cannot find pipeline: %s\n", wanted.pipeline);
+        PJLtrace("PJLenterCMD: cannot find pipeline: %s\n", wanted.pipeline);
         return PJL_UNSUPPORTED_LANGUAGE;
     }
     STjob *job = jobCreateRequest("enter language", pipeline->name, channel);

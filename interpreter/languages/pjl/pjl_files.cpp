@@ -9,7 +9,7 @@
 #include "interpreter/languages/pjl/pjl_codes.h"
 #include "interpreter/languages/pjl/pjl_parser.h"
 #include "interpreter/languages/pjl/pjl_status.h"
-#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/languages/pjl/pjl_trace.h"
 #include "interpreter/runtime/files/fsi.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"
@@ -17,8 +17,6 @@
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
-
-constexpr std::uint32_t trace_steps = 0x1;
 
 constexpr int longest_file_name = 255;
 constexpr int longest_path = 272;
@@ -75,12 +73,11 @@ int GetVolNum(std::string_view volume)
 {
     for (int i = 0; i < files.volume_count; ++i)
         if (volume == files.volumes[i].name) {
-            DBGprint(DBGPJL, trace_steps, "GetVolNum: volume '%s' is volNum %d\n",
-                     files.volumes[i].name, i);
+            PJLtrace("GetVolNum: volume '%s' is volNum %d\n", files.volumes[i].name, i);
             return i;
         }
-    DBGprint(DBGPJL, trace_steps, "GetVolNum: ERROR: volume '%.*s' unknown\n",
-             static_cast<int>(volume.size()), volume.data());
+    PJLtrace("GetVolNum: ERROR: volume '%.*s' unknown\n", static_cast<int>(volume.size()),
+             volume.data());
     return -1;
 }
 
@@ -228,8 +225,7 @@ public:
             return;
         handle = FSIopen(files.path, write_mode, create_flags);
         if (handle < 0) {
-            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: FSIopen(%s) error %d\n", files.path,
-                     handle);
+            PJLtrace("PJLFSDownload: FSIopen(%s) error %d\n", files.path, handle);
             PJLfsErrorCode(handle);
         }
         complete = handle >= 0;
@@ -241,16 +237,13 @@ public:
         if (handle < 0)
             return;
         if (int error = FSIclose(handle)) {
-            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: error %d from FSIclose of \"%s\"\n",
-                     error, files.path);
+            PJLtrace("PJLFSDownload: error %d from FSIclose of \"%s\"\n", error, files.path);
             complete = false;
         }
         if (complete)
-            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: DOWNLOAD OKAY: \"%s\", %d bytes\n",
-                     files.path, files.size);
+            PJLtrace("PJLFSDownload: DOWNLOAD OKAY: \"%s\", %d bytes\n", files.path, files.size);
         else if (int error = FSIdelete(files.path, 0))
-            DBGprint(DBGPJL, trace_steps, "PJLFSDownload: FSIdelete(%s) error %d\n", files.path,
-                     error);
+            PJLtrace("PJLFSDownload: FSIdelete(%s) error %d\n", files.path, error);
     }
     stored_file(const stored_file &) = delete;
 
@@ -261,8 +254,7 @@ public:
         int written = FSIwrite(handle, data, count);
         if (written == count)
             return;
-        DBGprint(DBGPJL, trace_steps, "PJLFSDownload: consuming %d because write returned %d\n",
-                 count, written);
+        PJLtrace("PJLFSDownload: consuming %d because write returned %d\n", count, written);
         if (written < 0)
             PJLfsErrorCode(written);
         else
@@ -284,7 +276,7 @@ int PJLFSProlog()
     files = {};
     FSIpartitions partitions;
     if (int error = FSIpartitiontab(&partitions)) {
-        DBGprint(DBGPJL, trace_steps, "PJLFSProlog: FSIpartitiontab() error %d\n", error);
+        PJLtrace("PJLFSProlog: FSIpartitiontab() error %d\n", error);
         return 1;
     }
     for (int i = 0; i < partitions.count; ++i) {
@@ -301,7 +293,7 @@ int PJLFSEpilog(int)
     while (files.volume_count) {
         const char *name = files.volumes[--files.volume_count].name;
         if (int error = FSIunalias(name))
-            DBGprint(DBGPJL, trace_steps, "PJLFSEpilog: FSIunalias(%s) error %d\n", name, error);
+            PJLtrace("PJLFSEpilog: FSIunalias(%s) error %d\n", name, error);
     }
     return 0;
 }
@@ -325,7 +317,7 @@ int PJLfsinitCMD(STnode *node, int, std::span<PJLtoken> parameters)
         report(PJLFS_UNKNOWN_VOLUME);
         return 0;
     }
-    DBGprint(DBGPJL, trace_steps, "I plan on formatting the file system\n");
+    PJLtrace("I plan on formatting the file system\n");
     if (int error = FSIformat(files.volumes[path.volume].partition, 0))
         PJLfsErrorCode(error);
     return 0;
@@ -350,7 +342,7 @@ int PJLfsdownloadCMD(STnode *node, int personality, std::span<PJLtoken> paramete
 
 void PJLFSDownload(STnode *node, bool storing)
 {
-    DBGprint(DBGPJL, trace_steps, "PJLFSDownload: %s download file \"%s\", size %d\n",
+    PJLtrace("PJLFSDownload: %s download file \"%s\", size %d\n",
              storing ? "STORING" : "DISCARDING", files.path, files.size);
     stored_file file(storing);
     int remaining = files.size;
@@ -358,8 +350,7 @@ void PJLFSDownload(STnode *node, bool storing)
         const std::uint8_t *data;
         int count = inputBlocking(node, &data, jobGetInputTimeout(nodeGetJob(node)));
         if (count <= 0) {
-            DBGprint(DBGPJL, trace_steps,
-                     "PJLFSDownload: %s, QUITING DOWNLOAD with downloadRemaining %d\n",
+            PJLtrace("PJLFSDownload: %s, QUITING DOWNLOAD with downloadRemaining %d\n",
                      nodeEventString(count), remaining);
             report(PJLFS_DATA_MISSING);
             file.fail();

@@ -9,9 +9,9 @@
 #include "interpreter/languages/pjl/pjl_files.h"
 #include "interpreter/languages/pjl/pjl_parser.h"
 #include "interpreter/languages/pjl/pjl_status.h"
+#include "interpreter/languages/pjl/pjl_trace.h"
 #include "interpreter/languages/pjl/pjl_variables.h"
 #include "interpreter/runtime/channels/channel.h"
-#include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/events/event.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"
@@ -20,8 +20,6 @@
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
-
-constexpr std::uint32_t trace_steps = 0x1;
 
 constexpr std::string_view marker = "@PJL";
 
@@ -226,7 +224,7 @@ int PJLProcess(STnode *node)
     } while (event == NODE_RUN);
     nodeSetPjlContext(node, nullptr);
     outputNonBlocking(node, nullptr, event);
-    DBGprint(DBGPJL, trace_steps, "PJLProcess returning %s\n", nodeEventString(event));
+    PJLtrace("PJLProcess returning %s\n", nodeEventString(event));
     return event;
 }
 
@@ -298,8 +296,7 @@ int PJLSniff(const char *data, int length, const char **next)
             return SNIFF_SUCCESS;
         }
         if (text.starts_with("@PJL ")) {
-            DBGprint(DBGPJL, trace_steps,
-                     "PJLSniff: this job does not begin with UEL but \"@PJL \". Though, we will "
+            PJLtrace("PJLSniff: this job does not begin with UEL but \"@PJL \". Though, we will "
                      "assume sniffed PJL.\n");
             *next = data;
             return SNIFF_SUCCESS;
@@ -307,7 +304,7 @@ int PJLSniff(const char *data, int length, const char **next)
         *next = end;
         return SNIFF_FAILURE;
     }
-    DBGprint(DBGPJL, trace_steps, "PJLSniff not enough characters %d \n", length);
+    PJLtrace("PJLSniff not enough characters %d \n", length);
     *next = end;
     return SNIFF_UNKNOWN;
 }

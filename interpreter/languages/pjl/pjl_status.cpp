@@ -8,8 +8,8 @@
 #include "interpreter/languages/pjl/pjl_codes.h"
 #include "interpreter/languages/pjl/pjl_node.h"
 #include "interpreter/languages/pjl/pjl_parser.h"
+#include "interpreter/languages/pjl/pjl_trace.h"
 #include "interpreter/runtime/channels/channel.h"
-#include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"
@@ -18,9 +18,6 @@
 char PJLreply::text[PJLbufSize];
 
 namespace {
-
-constexpr std::uint32_t trace_steps = 0x1;
-constexpr std::uint32_t trace_details = 0x2;
 
 constexpr int shortest_period = 5, longest_period = 300;
 
@@ -70,7 +67,7 @@ void submit(IOchannel *channel, char *block, const char *text)
 // Without memory the host gets the message instead.
 void send(IOchannel *channel, const char *text, const char *no_memory)
 {
-    DBGprint(DBGPJL, trace_steps, "%s", text);
+    PJLtrace("%s", text);
     std::size_t size = std::strlen(text) + 1;
     char *block = static_cast<char *>(bitfieldMalloc(size));
     if (block)
@@ -153,8 +150,8 @@ void side_complete(void *job)
     if (!channel)
         return;
     ++channel->pagesCompleted;
-    DBGprint(DBGPJL, trace_steps, "STPJLHandleEvent: PJL Job \"%s\" page %d complete\n",
-             channel->jobName, channel->pagesCompleted);
+    PJLtrace("STPJLHandleEvent: PJL Job \"%s\" page %d complete\n", channel->jobName,
+             channel->pagesCompleted);
     PJLpageStatus(channel->pagesCompleted);
 }
 
@@ -263,7 +260,7 @@ void PJLerrorMsg(STnode *node, int code)
 {
     PJLreply reply;
     reply.add("@PJL USTATUS DEVICE\r\nCODE=%u\r\n\f", static_cast<unsigned>(code));
-    DBGprint(DBGPJL, trace_steps, "PJLerrorMsg():%s", static_cast<const char *>(reply));
+    PJLtrace("PJLerrorMsg():%s", static_cast<const char *>(reply));
     if (status.device_mode == ustatus_verbose)
         PJLoutMsg(node, reply);
 }
@@ -310,10 +307,10 @@ void PJLjobStatus(bool start)
 
 int STPJLHandleEvent(STnode *, int event, void *job)
 {
-    DBGprint(DBGPJL, trace_details, "STPJLHandleEvent: received %s\n", STeventName(event));
+    DBGprint(DBGPJL, PJL_TRACE_EVENTS, "STPJLHandleEvent: received %s\n", STeventName(event));
     if (!handle(event, job))
         return 0;
-    DBGprint(DBGPJL, trace_details, "STPJLHandleEvent: handled %s\n", STeventName(event));
+    DBGprint(DBGPJL, PJL_TRACE_EVENTS, "STPJLHandleEvent: handled %s\n", STeventName(event));
     return 1;
 }
 

@@ -6,12 +6,10 @@
 #include "interpreter/languages/pjl/pjl_accessors.h"
 #include "interpreter/languages/pjl/pjl_codes.h"
 #include "interpreter/languages/pjl/pjl_parser.h"
-#include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/languages/pjl/pjl_trace.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
-
-constexpr std::uint32_t trace_steps = 0x1;
 
 constexpr PJLrange none = {};
 constexpr int any = EMULATION_NONE, pcl = EMULATION_PCL;
@@ -135,13 +133,13 @@ PJLrange PJLrangeOf(const PJLvariable &variable)
 
 int PJLSetCurrent(std::span<PJLtoken> parameters, int personality)
 {
-    DBGprint(DBGPJL, trace_steps, "PJLSetCurrent(): called\n");
+    PJLtrace("PJLSetCurrent(): called\n");
     return set(parameters, personality, PJLlevel::current);
 }
 
 int PJLSetDefault(std::span<PJLtoken> parameters, int personality)
 {
-    DBGprint(DBGPJL, trace_steps, "PJLSetDefault(): called\n");
+    PJLtrace("PJLSetDefault(): called\n");
     return set(parameters, personality, PJLlevel::defaults);
 }
 
@@ -169,14 +167,14 @@ void PJLlistValue(const PJLvariable &variable, PJLvalue &value)
 
 int PJLReset()
 {
-    DBGprint(DBGPJL, trace_steps, "PJLReset() called\n");
+    PJLtrace("PJLReset() called\n");
     OMDefaulttoCurrent(OMGROUP_PJL);
     return PJL_OK;
 }
 
 int PJLInitialize()
 {
-    DBGprint(DBGPJL, trace_steps, "PJLInitialize() called\n");
+    PJLtrace("PJLInitialize() called\n");
     if (!OMDefaultsUnlocked())
         return PJL_LOCKED;
     OMFactoryToDefault(OMGROUP_PJL);

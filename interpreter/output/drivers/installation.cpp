@@ -10,8 +10,7 @@
 
 namespace {
 
-constexpr std::uint32_t trace_install = 0x40;   // of the output drivers
-constexpr std::uint32_t trace_switches = 0x40;  // of the start-up
+constexpr std::uint32_t trace_install = 0x40;
 constexpr int resolution = 600;
 
 struct driver_row {
@@ -58,12 +57,12 @@ int startupOutputDrivers2(int argc, char *argv[])
         const char *text = *pageopt_argv + (**pageopt_argv == '-');
         if (*text != 'O')
             continue;
-        DBGprint(DBGSYSTEM, trace_switches, "startupOutputDrivers2: O switch\n");
+        DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupOutputDrivers2: O switch\n");
         char choice = text[1];
         **pageopt_argv = 0;
         if (choice == 'N' || choice == 'n') {
             environment.selected = OD_NULL;
-            DBGprint(DBGSYSTEM, trace_switches, "startupOutputDrivers2: null output driver\n");
+            DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "startupOutputDrivers2: null output driver\n");
         } else if (choice == 'O') {
             environment.selected = OD_PAGE_OUTPUT_QUEUE;
         } else {

@@ -63,6 +63,10 @@ enum DBGmodule : int {
     DBGMAX
 };
 
+// Levels of DBGSYSTEM, which every module uses while it starts.
+constexpr std::uint32_t DBGSYSTEM_STEPS = 0x10;
+constexpr std::uint32_t DBGSYSTEM_SETTINGS = 0x40;
+
 // Levels of the memory-report mask.
 constexpr std::uint32_t DBGMEM_USE = 0x2;
 constexpr std::uint32_t DBGMEM_STARTUP = 0x8;

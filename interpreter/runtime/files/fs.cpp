@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_steps = 0x10;
-
 enum trace_level : std::uint32_t { devices = 0x40, handles = 0x80, opens = 0x100 };
 
 constexpr int rom_id = 1;
@@ -77,7 +75,7 @@ FSerror open_on(FSdevice &device, FSfile &file, const char *name, int flags)
 int FSProlog()
 {
     fs = {};
-    DBGprint(DBGSYSTEM, trace_steps, "FSProlog: installing FS Devices\n");
+    DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "FSProlog: installing FS Devices\n");
     if (FSInstallDevice(&ROMdevice(), rom_id)) {
         BIOSprintf("FSProlog: cannot install device ROM\n");
         return 1;

@@ -10,13 +10,11 @@
 #include "interpreter/runtime/nodes/pipeline.h"
 #include "interpreter/runtime/nodes/state.h"
 #include "interpreter/runtime/nodes/state_manager.h"
+#include "interpreter/runtime/nodes/trace.h"
 #include "interpreter/runtime/options/option_manager.h"
 #include "interpreter/runtime/time/timer.h"
 
 namespace {
-
-constexpr std::uint32_t trace_search = 0x10;
-constexpr std::uint32_t trace_jobs = 0x40;
 
 // 0 with the first channel that has data; waits for one as long as the options say.
 int wait_for_channel(IOchannel **channel)
@@ -26,13 +24,13 @@ int wait_for_channel(IOchannel **channel)
     std::uint32_t start = timerNow();
     while (channelFindNext(channel)) {
         if (!endless && timerElapsed(timerNow(), start) >= limit) {
-            DBGprint(DBGSTATEMANAGER, trace_search, "stDoNextJob: no channel with data \n");
+            DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "stDoNextJob: no channel with data \n");
             return ST_NO_DATA;
         }
         timerSleep(endless ? 1 : 10);
     }
     DBGassert(!channelValidate(*channel));
-    DBGprint(DBGSTATEMANAGER, trace_search, "stDoNextJob: channel with data %s\n",
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "stDoNextJob: channel with data %s\n",
              (*channel)->name);
     return 0;
 }
@@ -78,7 +76,7 @@ int stDoNextJob(const char *namePipeline)
     DBGassert(namePipeline);
     STjob *job = jobFirstRequested();
     if (job) {
-        DBGprint(DBGSTATEMANAGER, trace_search, "stDoNextJob: found requested job %s %s\n",
+        DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "stDoNextJob: found requested job %s %s\n",
                  job->name, job->namePipeline);
     } else {
         IOchannel *channel;
@@ -102,7 +100,7 @@ int stDoNextJob(const char *namePipeline)
         return wait_for_memory();
     STnode *node = pipelineFirstNode(pipeline);
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGSTATEMANAGER, trace_jobs, "stDoNextJob: job start %s %s [%u] {%s}\n", job->name,
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_JOBS, "stDoNextJob: job start %s %s [%u] {%s}\n", job->name,
              job->namePipeline, job->id, pipelineStatusName(pipeline));
     stPush(node, NODE_START_JOB, job);
     stPush(node, NODE_INITIALIZE, nullptr);

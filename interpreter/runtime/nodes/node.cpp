@@ -6,13 +6,11 @@
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/nodes/job.h"
+#include "interpreter/runtime/nodes/trace.h"
 #include "interpreter/runtime/options/option_manager.h"
 #include "interpreter/runtime/records/list.h"
 
 namespace {
-
-constexpr std::uint32_t trace_calls = 0x10;
-constexpr std::uint32_t trace_nodes = 0x40;
 
 STnode *nodes;
 
@@ -39,14 +37,14 @@ STnode *nodeCreate(STnodeType *nodeType)
     node->output = channelFirst();
     node->debug = channelFirst();
     listAppend(nodes, node);
-    DBGprint(DBGNODES, trace_nodes, "nodeCreate: %s\n", node->name);
+    DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeCreate: %s\n", node->name);
     return node;
 }
 
 int nodeDelete(STnode *node, int force)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODES, trace_nodes, "nodeDelete: %s {%s} with force=%d\n", node->name,
+    DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeDelete: %s {%s} with force=%d\n", node->name,
              nodeGetStatusName(node), force);
     if (node->job && DBGenabled(DBGNODES))
         BIOSprintf("nodeDelete: %s node has the wrong state to delete: job {%s}\n\n", node->name,
@@ -166,7 +164,7 @@ int nodeSetChannels(STnode *node, IOchannel *input, IOchannel *output, IOchannel
 void nodePrint(const char *message)
 {
     DBGassert(message != nullptr);
-    if (!(DBGmask(DBGNODES) & trace_calls))
+    if (!(DBGmask(DBGNODES) & NODE_TRACE_CALLS))
         return;
     if (!nodes) {
         BIOSprintf("%s: nodePrint: no nodes\n", message);

@@ -4,11 +4,9 @@
 
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/nodes/node.h"
+#include "interpreter/runtime/nodes/trace.h"
 
 namespace {
-
-constexpr std::uint32_t trace_nodes = 0x40;
-constexpr std::uint32_t trace_online = 0x400;
 
 constexpr const char *status_names[] = {nullptr,
                                         "CREATED",
@@ -159,7 +157,7 @@ int nodeChangeStatus(STnode *node, int status, int force)
                 nodeGetStatusName(node), nodeStatusName(status));
         return 1;
     }
-    DBGprint(DBGNODES, trace_nodes, "nodeChangeStatus: %s: from %s to %s\n", node->name,
+    DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeChangeStatus: %s: from %s to %s\n", node->name,
              nodeGetStatusName(node), nodeStatusName(status));
     node->status = status;
     return 0;
@@ -205,7 +203,7 @@ int nodeValidateOutputEvent(const STnode *node, int event)
 int inputOnline(const STnode *node)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGSTATEMANAGER, trace_online, "inputOnline: %s %sline\n", node->name,
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_ONLINE, "inputOnline: %s %sline\n", node->name,
              line_name(node->online));
     return node->online;
 }
@@ -215,7 +213,7 @@ int nodeSetOnline(STnode *node, int online)
     DBGassert(!nodeValidate(node));
     bool active = contains(
         in(NODE_STATUS_INITIALIZED, NODE_STATUS_RUNNING, NODE_STATUS_OUT_OF_MEMORY), node->status);
-    DBGprint(DBGNODES, trace_nodes, "nodeSetOnline: %s {%s} %sline to %sline%s\n", node->name,
+    DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeSetOnline: %s {%s} %sline to %sline%s\n", node->name,
              nodeGetStatusName(node), line_name(node->online), line_name(online),
              active ? "" : ": not active state!");
     if (active)

@@ -5,11 +5,10 @@
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 #include "interpreter/runtime/nodes/node.h"
+#include "interpreter/runtime/nodes/trace.h"
 #include "interpreter/runtime/records/list.h"
 
 namespace {
-
-constexpr std::uint32_t trace_nodes = 0x40;
 
 constexpr std::uint32_t usual_stack_size = 18000;
 constexpr std::uint16_t usual_priority = 1;
@@ -29,7 +28,7 @@ STnodeType *nodeTypeCreate(const char *name, STnodeTask task, STnodeInfo info, S
                            std::uint32_t stackSize, std::uint16_t priority)
 {
     DBGassert(name);
-    DBGprint(DBGNODES, trace_nodes, "nodeTypeCreate: %s, stack: %u, priority: %d\n", name,
+    DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeTypeCreate: %s, stack: %u, priority: %d\n", name,
              stackSize, priority);
     auto *nodeType = bitfieldNew<STnodeType>();
     if (!nodeType)

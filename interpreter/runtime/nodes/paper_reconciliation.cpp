@@ -6,6 +6,7 @@
 #include "interpreter/output/queue/page_descriptor.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/nodes/page_request.h"
+#include "interpreter/runtime/nodes/trace.h"
 #include "interpreter/runtime/options/option_manager.h"
 #include "interpreter/runtime/options/option_text.h"
 
@@ -23,8 +24,6 @@ constexpr paper_tray trays[] = {
     {OMpaperSource::TRAY2, OMTRAY2_INSERTED, OMTRAY2_SIZE},
     {OMpaperSource::TRAY1, OMTRAY1_INSERTED, OMTRAY1_SIZE},
 };
-
-constexpr std::uint32_t trace_trays = 0x100;
 
 bool is_in(const paper_tray &tray)
 {
@@ -71,7 +70,7 @@ const char *source_name(int source)
 
 void trace_tray(const char *name, const paper_tray &tray)
 {
-    DBGprint(DBGSTATEMANAGER, trace_trays, "pageReconciliation: %s %s\n", name,
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_PAGES, "pageReconciliation: %s %s\n", name,
              is_in(tray) ? size_name(size_in(tray)) : "OUT");
 }
 
@@ -98,7 +97,7 @@ int pageReconciliation(PAGEREQUEST *pageRequest)
                        source_name(source_requested), source_name(tray->source));
         }
     }
-    DBGprint(DBGSTATEMANAGER, trace_trays,
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_PAGES,
              "pageReconciliation: requested %s from %s, reconciled to %s from %s\n",
              size_name(sizeRequested), source_name(source_requested),
              size_name(paperDesc->paperSize), source_name(paperDesc->tray));

@@ -20,7 +20,6 @@ constexpr std::uint32_t trace_start = 0x2;
 constexpr std::uint32_t trace_search = 0x4;
 constexpr std::uint32_t trace_deletion = 0x8;
 constexpr std::uint32_t trace_pipelines = 0x10;
-constexpr std::uint32_t trace_steps = 0x10;  // of the start-up
 
 STpipelineType *pipeline_types;
 STpipeline *pipelines;
@@ -124,7 +123,7 @@ int pipelineInstall(STnodeType *nodeType)
     if (!pipelineTypeCreate(nodeType->name, nodeTypes))
         return 1;
     OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString(nodeType->name));
-    DBGprint(DBGSYSTEM, trace_steps, "installed %s\n", nodeType->name);
+    DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "installed %s\n", nodeType->name);
     return 0;
 }
 

@@ -7,12 +7,10 @@
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/page_request.h"
 #include "interpreter/runtime/nodes/state_manager.h"
+#include "interpreter/runtime/nodes/trace.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 namespace {
-
-constexpr std::uint32_t trace_pages = 0x100;  // and trays, covers, jams
-constexpr std::uint32_t trace_engine = 0x2000;
 
 void trace(std::uint32_t level, int event)
 {
@@ -28,8 +26,8 @@ STjob *job_in(void *detail)
 
 void trace_job(int event, const STjob *job)
 {
-    DBGprint(DBGSTATEMANAGER, trace_pages, "STPrintHandleEvent: %s for %s %s\n", STeventName(event),
-             job->name, job->namePipeline);
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_PAGES, "STPrintHandleEvent: %s for %s %s\n",
+             STeventName(event), job->name, job->namePipeline);
 }
 
 void insert_tray(int inserted_option, int size_option, const void *detail)
@@ -45,7 +43,7 @@ void mark_tray(int event, const void *detail, int inserted)
     if (source != OMpaperSource::TRAY1 && source != OMpaperSource::TRAY2)
         return;
     int option = source == OMpaperSource::TRAY1 ? OMTRAY1_INSERTED : OMTRAY2_INSERTED;
-    DBGprint(DBGSTATEMANAGER, trace_engine, "STPrintHandleEvent: %s %s\n", STeventName(event),
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_ENGINE, "STPrintHandleEvent: %s %s\n", STeventName(event),
              OMOptionName(option));
     OMSetCurrentEnum(option, OMPRINTER, inserted);
 }
@@ -59,7 +57,7 @@ void answer_page(PAGEREQUEST *pageRequest)
     trace_job(PAGEPRINT, job_in(job));
     bool drop = jobQueryPrint(job) || pageReconciliation(pageRequest);
     int message = drop ? QM_DISCARD_PAGE : QM_OK_LAUNCH_PAGE;
-    DBGprint(DBGSTATEMANAGER, trace_pages, "STPrintHandleEvent: sending to %s to QM\n",
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_PAGES, "STPrintHandleEvent: sending to %s to QM\n",
              QMgetmsgname(message));
     QMpostmail(message, pageRequest);
 }
@@ -73,46 +71,46 @@ int STPrintHandleEvent(STnode *sender, int event, void *detail)
     case ENGINE_MOVING:
     case MANUAL_FEED_ACTIVE:
     case MANUAL_FEED_CLEAR:
-        trace(trace_engine, event);
+        trace(ST_TRACE_ENGINE, event);
         return 1;
     case COVEROPEN:
     case PAPERJAM:
-        trace(trace_pages, event);
+        trace(ST_TRACE_PAGES, event);
         QMpostmail(QM_PAGE_ERROR, sender);
         return 1;
     case COVERCLOSED:
     case JAMCLEAR:
-        trace(trace_pages, event);
+        trace(ST_TRACE_PAGES, event);
         QMpostmail(QM_ERROR_CLEARED, sender);
         return 1;
     case PAPEROUT:
-        trace(trace_engine, event);
+        trace(ST_TRACE_ENGINE, event);
         QMpostmail(QM_PAPER_OUT, sender);
         return 1;
     case ENGPAPERIN:
         mark_tray(event, detail, OMtrayInserted::IN);
         [[fallthrough]];
     case PAPERIN:
-        trace(trace_engine, event);
+        trace(ST_TRACE_ENGINE, event);
         QMpostmail(QM_PAPER_RETRY, sender);
         return 1;
     case ENGPAPEROUT:
         mark_tray(event, detail, OMtrayInserted::INEMPTY);
         return 1;
     case TRAY1INSERT:
-        trace(trace_pages, event);
+        trace(ST_TRACE_PAGES, event);
         insert_tray(OMTRAY1_INSERTED, OMTRAY1_SIZE, detail);
         return 1;
     case TRAY2INSERT:
-        trace(trace_pages, event);
+        trace(ST_TRACE_PAGES, event);
         insert_tray(OMTRAY2_INSERTED, OMTRAY2_SIZE, detail);
         return 1;
     case TRAY1REMOVE:
-        trace(trace_pages, event);
+        trace(ST_TRACE_PAGES, event);
         OMSetCurrentEnum(OMTRAY1_INSERTED, OMPRINTER, OMtrayInserted::OUT);
         return 1;
     case TRAY2REMOVE:
-        trace(trace_pages, event);
+        trace(ST_TRACE_PAGES, event);
         OMSetCurrentEnum(OMTRAY2_INSERTED, OMPRINTER, OMtrayInserted::OUT);
         return 1;
     case PAGEPRINT:
@@ -123,14 +121,14 @@ int STPrintHandleEvent(STnode *sender, int event, void *detail)
         eventPostFrom(stGetNode(), PAGEDELETE, detail, __FILE__, __LINE__);
         return 1;
     case PAGEDELETE:
-        trace(trace_pages, event);
+        trace(ST_TRACE_PAGES, event);
         jobEndPrinting(job_in(detail));
         return 1;
     case PRINTOVERRUN:
         trace_job(event, job_in(detail));
         return 1;
     case PAGE_COUNTER:
-        trace(trace_engine, event);
+        trace(ST_TRACE_ENGINE, event);
         OMIncrement(OMNPAGES, OMSYSTEM);
         return 1;
     }

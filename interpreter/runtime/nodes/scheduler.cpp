@@ -5,17 +5,9 @@
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/nodes/pipeline.h"
+#include "interpreter/runtime/nodes/trace.h"
 
 namespace {
-
-// Of the nodes.
-constexpr std::uint32_t trace_calls = 0x10;
-constexpr std::uint32_t trace_nodes = 0x40;
-constexpr std::uint32_t trace_events = 0x80;
-
-// Of the state manager.
-constexpr std::uint32_t trace_stack = 0x2;
-constexpr std::uint32_t trace_responses = 0x4;
 
 struct response {
     int event;
@@ -65,7 +57,7 @@ int status_after(const STnode *node, int event, const void *detail, bool *valid)
 
 void nodeReceivingEvent(STnode *node, int event, void *detail)
 {
-    DBGprint(DBGNODES, trace_events, "nodeReceivingEvent: %s to node: %s {%s}\n",
+    DBGprint(DBGNODES, NODE_TRACE_EVENTS, "nodeReceivingEvent: %s to node: %s {%s}\n",
              STeventName(event), node->name, nodeGetStatusName(node));
     if (event != NODE_START_JOB)
         return;
@@ -85,8 +77,8 @@ void nodeReceivingEvent(STnode *node, int event, void *detail)
 void stPushResponse(STnode *, int event, void *detail)
 {
     DBGassert(resp_depth < MAXRESPDEPTH);
-    DBGprint(DBGSTATEMANAGER, trace_stack, "    pushing %s (%p) [%d]\n", STeventName(event), detail,
-             resp_depth);
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_STACK, "    pushing %s (%p) [%d]\n", STeventName(event),
+             detail, resp_depth);
     responses[resp_depth++] = {event, detail};
 }
 
@@ -96,7 +88,7 @@ void stPopResponse(STnode *, int *event, void **detail)
     --resp_depth;
     *event = responses[resp_depth].event;
     *detail = responses[resp_depth].detail;
-    DBGprint(DBGSTATEMANAGER, trace_stack, "    popping %s (%p) [%d]\n", STeventName(*event),
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_STACK, "    popping %s (%p) [%d]\n", STeventName(*event),
              *detail, resp_depth);
 }
 
@@ -107,7 +99,7 @@ int STRespond(STnode *node, int *pevent, void **pdetail)
     DBGassert(pdetail);
     stPopResponse(node, pevent, pdetail);
     nodeReceivingEvent(node, *pevent, *pdetail);
-    DBGprint(DBGSTATEMANAGER, trace_responses, "STRespond: sending %s (%p) to %s {%s}\n",
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_RESPONSES, "STRespond: sending %s (%p) to %s {%s}\n",
              STeventName(*pevent), *pdetail, node->name, nodeGetStatusName(node));
     if (*pevent == NODE_EOJ_ABORTED)
         node->progress = NODE_PROGRESS_ABORTED;
@@ -140,12 +132,12 @@ int nodeServe(STnode *node, int (*answer)(STnode *node, int event, void *detail)
         int event;
         void *detail;
         STRespond(node, &event, &detail);
-        DBGprint(DBGNODES, trace_events, "%s: received %s\n", node->name, STeventName(event));
+        DBGprint(DBGNODES, NODE_TRACE_EVENTS, "%s: received %s\n", node->name, STeventName(event));
         if (event == NODE_RETURN)
             return 0;
         int reply = answer(node, event, detail);
-        DBGprint(DBGNODES, trace_events, "%s: sending %s (%p)\n", node->name, STeventName(reply),
-                 detail);
+        DBGprint(DBGNODES, NODE_TRACE_EVENTS, "%s: sending %s (%p)\n", node->name,
+                 STeventName(reply), detail);
         int error = nodeSendControl(node, reply, detail);
         DBGassert(!error);
     }
@@ -174,7 +166,7 @@ int nodeOffline(STnode *node)
     int event;
     void *detail;
     STRespond(node, &event, &detail);
-    DBGprint(DBGNODES, trace_events, "nodeOffline: %s received %s\n", node->name,
+    DBGprint(DBGNODES, NODE_TRACE_EVENTS, "nodeOffline: %s received %s\n", node->name,
              STeventName(event));
     switch (event) {
     case NODE_RESUME:
@@ -195,8 +187,8 @@ int nodeOffline(STnode *node)
 int nodeSentEvent(STnode *node, int event, void *detail)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODES, trace_events, "nodeSentEvent: %s from node: %s {%s}\n", STeventName(event),
-             node->name, nodeGetStatusName(node));
+    DBGprint(DBGNODES, NODE_TRACE_EVENTS, "nodeSentEvent: %s from node: %s {%s}\n",
+             STeventName(event), node->name, nodeGetStatusName(node));
     bool valid;
     int status = status_after(node, event, detail, &valid);
     if (!valid) {
@@ -216,9 +208,9 @@ int nodeSentEvent(STnode *node, int event, void *detail)
 int nodeCallTask(STnode *node)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODES, trace_calls, "nodeCallTask: calling: %s\n", node->name);
+    DBGprint(DBGNODES, NODE_TRACE_CALLS, "nodeCallTask: calling: %s\n", node->name);
     int result = node->type->task(node);
-    DBGprint(DBGNODES, trace_calls, "nodeCallTask: called : %s\n", node->name);
+    DBGprint(DBGNODES, NODE_TRACE_CALLS, "nodeCallTask: called : %s\n", node->name);
     return result;
 }
 
@@ -226,9 +218,9 @@ int nodeInitialize(STnode *node)
 {
     int error = nodeChangeStatus(node, NODE_STATUS_INITIALIZING, 0);
     DBGassert(!error);
-    DBGprint(DBGNODES, trace_nodes, "nodeInitialize: calling %s\n", node->name);
+    DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeInitialize: calling %s\n", node->name);
     nodeCallTask(node);
-    DBGprint(DBGNODES, trace_nodes, "nodeInitialize: called  %s\n", node->name);
+    DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeInitialize: called  %s\n", node->name);
     if (node->status != NODE_STATUS_SLEEPING) {
         error = nodeChangeStatus(node, NODE_STATUS_RETURNED, 0);
         DBGassert(!error);
@@ -239,7 +231,7 @@ int nodeInitialize(STnode *node)
 int nodeDeinitialize(STnode *node, int keepPermanent, int force)
 {
     DBGassert(!nodeValidate(node));
-    DBGprint(DBGNODES, trace_calls, "nodeDeinitialize: attempt to deinit %s\n", node->name);
+    DBGprint(DBGNODES, NODE_TRACE_CALLS, "nodeDeinitialize: attempt to deinit %s\n", node->name);
     int status = node->status;
     if (status == NODE_STATUS_DELETED) {
         DBGwarn(DBG, "nodeDeinitialize: %s already deleted (error)\n", node->name);
@@ -247,19 +239,19 @@ int nodeDeinitialize(STnode *node, int keepPermanent, int force)
     }
     if (status == NODE_STATUS_CREATED || status == NODE_STATUS_INITIALIZED_FAILURE ||
         (status == NODE_STATUS_SLEEPING && !force)) {
-        DBGprint(DBGNODES, trace_calls,
+        DBGprint(DBGNODES, NODE_TRACE_CALLS,
                  "nodeDeinitialize: %s already at the CREATED / SLEEPING or INITIALIZED_FAILURE "
                  "state (OK)\n",
                  node->name);
         return 0;
     }
     if (status == NODE_STATUS_DEINITIALIZING) {
-        DBGprint(DBGNODES, trace_calls,
+        DBGprint(DBGNODES, NODE_TRACE_CALLS,
                  "nodeDeinitialize: %s already deinitialize requested (OK)\n", node->name);
         return 0;
     }
     if (keepPermanent && (node->permanentNode || node->type->permanentResources)) {
-        DBGprint(DBGNODES, trace_calls,
+        DBGprint(DBGNODES, NODE_TRACE_CALLS,
                  "nodeDeinitialize: not deinitializing, saving permanent %s %s \n",
                  node->permanentNode ? "node" : "resources", node->name);
         return 0;
@@ -267,9 +259,9 @@ int nodeDeinitialize(STnode *node, int keepPermanent, int force)
 
     int error = nodeChangeStatus(node, NODE_STATUS_DEINITIALIZING, force);
     DBGassert(!error);
-    DBGprint(DBGNODES, trace_nodes, "nodeDeinitialize: %s to node: %s\n",
+    DBGprint(DBGNODES, NODE_TRACE_LIFE, "nodeDeinitialize: %s to node: %s\n",
              STeventName(NODE_DEINITIALIZE), node->name);
-    DBGprint(DBGNODES, trace_events, "   pushing %s for %s\n", STeventName(NODE_DEINITIALIZE),
+    DBGprint(DBGNODES, NODE_TRACE_EVENTS, "   pushing %s for %s\n", STeventName(NODE_DEINITIALIZE),
              node->name);
     stPushResponse(node, NODE_DEINITIALIZE, STdetailOf(force));
     return 0;

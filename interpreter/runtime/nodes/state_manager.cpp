@@ -13,18 +13,12 @@
 #include "interpreter/runtime/nodes/pipeline.h"
 #include "interpreter/runtime/nodes/print_events.h"
 #include "interpreter/runtime/nodes/state.h"
+#include "interpreter/runtime/nodes/trace.h"
 #include "interpreter/runtime/options/option_manager.h"
 
 stateManager stState;
 
 namespace {
-
-constexpr std::uint32_t trace_pushes = 0x4;
-constexpr std::uint32_t trace_handled = 0x8;
-constexpr std::uint32_t trace_received = 0x10;
-constexpr std::uint32_t trace_jobs = 0x40;
-constexpr std::uint32_t trace_started = 0x80;
-constexpr std::uint32_t trace_startup = 0x100;
 
 const char *label_of(const STnode *sender)
 {
@@ -63,17 +57,17 @@ void run_jobs()
     OMGetCurrentString(OMPIPELINE, OMSYSTEM, pipeline, sizeof stState.namePipeline - 1);
     std::snprintf(stState.namePipeline, sizeof stState.namePipeline, "%.*s",
                   static_cast<int>(pipeline.text().size()), pipeline.text().data());
-    DBGprint(DBGSTATEMANAGER, trace_received, "pipelineEventHandler: STARTUP starting %s\n",
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "pipelineEventHandler: STARTUP starting %s\n",
              stState.namePipeline);
 
     do_all_jobs();
-    DBGprint(DBGSTATEMANAGER, trace_received, "pipelineEventHandler: STARTUP done\n");
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "pipelineEventHandler: STARTUP done\n");
 }
 
 void request_job(STjob *job)
 {
     DBGassert(!jobValidate(job));
-    DBGprint(DBGSTATEMANAGER, trace_jobs, "pipelineEventHandler: job request %s %s [%u]\n",
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_JOBS, "pipelineEventHandler: job request %s %s [%u]\n",
              job->name, job->namePipeline, job->id);
     int error = jobRequest(job);
     DBGassert(!error);
@@ -162,12 +156,13 @@ int handle_pipeline_event(STnode *node, int event, void *detail)
 int pipelineEventHandler(STnode *sender, int event, void *detail)
 {
     ++stState.handlerDepth;
-    DBGprint(DBGSTATEMANAGER, trace_received, "pipelineEventHandler(%d): received %s from %s\n",
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "pipelineEventHandler(%d): received %s from %s\n",
              stState.handlerDepth, STeventName(event), label_of(sender));
     int handled = handle_pipeline_event(sender, event, detail);
     if (handled)
-        DBGprint(DBGSTATEMANAGER, trace_handled, "pipelineEventHandler(%d): handled %s from %s\n",
-                 stState.handlerDepth, STeventName(event), label_of(sender));
+        DBGprint(DBGSTATEMANAGER, ST_TRACE_HANDLED,
+                 "pipelineEventHandler(%d): handled %s from %s\n", stState.handlerDepth,
+                 STeventName(event), label_of(sender));
     --stState.handlerDepth;
     return handled;
 }
@@ -187,7 +182,7 @@ int stStartupEventHandler(STnode *, int event, void *)
 {
     if (event != STARTUP)
         return 0;
-    DBGprint(DBGSTATEMANAGER, trace_startup, "stStartupEventHandler: received %s\n",
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_PAGES, "stStartupEventHandler: received %s\n",
              STeventName(event));
     if (DBGmemoryMask() & DBGMEM_STATE) {
         BIOSprintf("State Manager: STARTUP %d\n", 0);
@@ -195,7 +190,7 @@ int stStartupEventHandler(STnode *, int event, void *)
         if (DBGmemoryMask() & DBGMEM_STATE_EXIT)
             BIOSExit(0);
     }
-    DBGprint(DBGSTATEMANAGER, trace_started, "stStartupEventHandler: handled %s\n",
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_STARTED, "stStartupEventHandler: handled %s\n",
              STeventName(event));
     return 1;
 }
@@ -252,8 +247,8 @@ void stPush(STnode *node, int event, void *detail)
 {
     const char *label =
         event == NODE_START_JOB ? static_cast<STjob *>(detail)->name : label_of(node);
-    DBGprint(DBGSTATEMANAGER, trace_pushes, "   (%d) pushing %s for %s\n", stState.handlerDepth,
-             STeventName(event), label);
+    DBGprint(DBGSTATEMANAGER, ST_TRACE_RESPONSES, "   (%d) pushing %s for %s\n",
+             stState.handlerDepth, STeventName(event), label);
     stPushResponse(node, event, detail);
 }
 

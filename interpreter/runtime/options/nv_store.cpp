@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_settings = 0x40;
-
 constexpr int capacity = 8192;
 
 struct {
@@ -20,12 +18,12 @@ struct {
 
 int NVPrologue(int size)
 {
-    DBGprint(DBGSYSTEM, trace_settings, "NVPrologue: initializing %d bytes of NVRAM\n", size);
+    DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "NVPrologue: initializing %d bytes of NVRAM\n", size);
     if (size <= 0 || size > capacity)
         return 0;
     store.bytes.fill(0);
     store.open_size = size;
-    DBGprint(DBGSYSTEM, trace_settings, "NVPrologue: complete\n");
+    DBGprint(DBGSYSTEM, DBGSYSTEM_SETTINGS, "NVPrologue: complete\n");
     return 1;
 }
 

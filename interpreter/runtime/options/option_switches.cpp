@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint32_t trace_steps = 0x10;
-
 // Ends the text at the first `separator` and returns what follows it, or null without one.
 char *split_at(char separator, char *text)
 {
@@ -57,7 +55,7 @@ bool set_by_name(char *key, const char *value)
 
 int startupOM2(int argc, char **argv)
 {
-    DBGprint(DBGSYSTEM, trace_steps, "startupOM2\n");
+    DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupOM2\n");
     int faults = 0;
     for (int i = 1; i < argc; ++i) {
         char *text = argv[i] + (argv[i][0] == '-');
