@@ -1,4 +1,4 @@
-// helpers.h: a small service that the graphics and the languages share.
+// helpers.h: rotating an array in place.
 #pragma once
 
 #include <cstdint>

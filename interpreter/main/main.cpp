@@ -15,7 +15,7 @@
 namespace {
 
 // Switches that must work before there is any memory, and the help of all modules.
-void read_early_switches(int argc, char *argv[])
+void startup0(int argc, char *argv[])
 {
     bool is_help = optIsGiven(argc, argv, "-help");
     if (is_help)
@@ -30,7 +30,7 @@ void read_early_switches(int argc, char *argv[])
         BIOSExit(0);
 }
 
-[[noreturn]] void cannot(const char *step)
+[[noreturn]] void mainFatal(const char *step)
 {
     BIOSprintf("main: cannot %s\n", step);
     BIOSExit(1);
@@ -40,7 +40,7 @@ void start(std::span<const mainModule> modules)
 {
     for (const mainModule &module : modules)
         if (module.start())
-            cannot(module.name);
+            mainFatal(module.name);
 }
 
 void end(std::span<const mainModule> modules)
@@ -55,13 +55,13 @@ void run_jobs()
 {
     STnodeType *nodeType = nodeTypeCreate("main", nullptr, nullptr, nullptr, 0, 0, 0, 0);
     if (!nodeType)
-        cannot("nodeTypeCreate");
+        mainFatal("nodeTypeCreate");
     STnode *node = nodeCreate(nodeType);
     if (!node)
-        cannot("nodeCreate");
+        mainFatal("nodeCreate");
     DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "starting up\n");
     if (nodeSendControl(node, STARTUP, nullptr))
-        cannot("send startup control message");
+        mainFatal("send startup control message");
 }
 
 }  // namespace
@@ -69,17 +69,17 @@ void run_jobs()
 void Juxmain(int argc, char *argv[])
 {
     BIOSprintf("[Jux]-->Juxmain start...\n");
-    read_early_switches(argc, argv);
+    startup0(argc, argv);
     if (DBGmemoryMask() & DBGMEM_STARTUP)
         DBGreportMemory();
 
     ROMsetFiles(PDIbuiltInFiles());
     start(mainBase);
-    if (readSettings(argc, argv))
-        cannot("startup2");
+    if (startupMain2(argc, argv))
+        mainFatal("startup2");
     start(mainServices);
-    if (readLanguageSwitches(argc, argv))
-        cannot("startup3");
+    if (startup3(argc, argv))
+        mainFatal("startup3");
     OMDefaulttoCurrent(OMGROUP_ALL);
     BIOSstartHostOptions();
 
@@ -88,7 +88,7 @@ void Juxmain(int argc, char *argv[])
     DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "shutting down\n");
     end(mainServices);
     end(mainBase);
-    if (reportUnknownSwitches(argc, argv))
-        cannot("startup4");
+    if (startup4(argc, argv))
+        mainFatal("startup4");
     BIOSTerminate();
 }

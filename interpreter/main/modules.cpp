@@ -38,7 +38,7 @@ int begin()
     }
 }
 
-// Ends a module. What a function has to say then changes nothing any more.
+// Ends a module, and ignores the result.
 template <auto function, auto... arguments>
 void end()
 {
@@ -55,7 +55,11 @@ constexpr mainModule base_modules[] = {
 int mnEventInit()
 {
     STnodeType *nodeType = nodeTypeCreate("engine", nullptr, nullptr, nullptr, 0, 0, 0, 0);
-    return !nodeType || !nodeCreate(nodeType);
+    if (nodeType && nodeCreate(nodeType))
+        return 0;
+    BIOSprintf(nodeType ? "mnEventInit: cannot nodeCreate\n"
+                        : "mnEventInit: cannot nodeTypeCreate\n");
+    return 1;
 }
 
 // The sniffer asks the languages in this order. It comes last, so that jobs begin with it.

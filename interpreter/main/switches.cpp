@@ -12,6 +12,7 @@
 
 namespace {
 
+constexpr std::uint32_t trace_unused = 0x4;
 constexpr int only_resolution = 600;  // dots per inch
 
 int read_monster(int argc, char *argv[])
@@ -95,7 +96,7 @@ int startupPrint2(int argc, char *argv[])
 
 }  // namespace
 
-int readSettings(int argc, char *argv[])
+int startupMain2(int argc, char *argv[])
 {
     if (optFindExact(argc, argv, "-J")) {
         OMSetDefaultBool(OMFOREVER, OMSYSTEM, 1);
@@ -112,14 +113,16 @@ int readSettings(int argc, char *argv[])
     return startupPrint2(argc, argv);
 }
 
-int readLanguageSwitches(int argc, char *argv[])
+int startup3(int argc, char *argv[])
 {
     DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupPCL3\n");
     if (optFindExact(argc, argv, "-epc")) {
         OMSetDefaultString(OMPIPELINE, OMSYSTEM, OMcountedString("PCL5"));
         DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupPCL3: set OMPIPELINE = PCL5\n");
     }
-    optRemovePrefix(argc, argv, "-d");  // has no effect any more
+    DBGprint(DBGSYSTEM, trace_unused,
+             "startupPCL3: -d is NOT enabled in \"gray\" or \"no color adjustment\" builds\n");
+    optRemovePrefix(argc, argv, "-d");
     if (optFindExact(argc, argv, "-w")) {
         DBGsetWarnings(DBGPDI1, 0);
         DBGprint(DBGSYSTEM, DBGSYSTEM_STEPS, "startupPCL3: set PDI1_warnings FALSE\n");
@@ -127,7 +130,7 @@ int readLanguageSwitches(int argc, char *argv[])
     return startupXL3(argc, argv);
 }
 
-int reportUnknownSwitches(int argc, char *argv[])
+int startup4(int argc, char *argv[])
 {
     int found = 0;
     for (int i = 1; i < argc; ++i) {

@@ -72,7 +72,7 @@ int unlock_defaults(const PJLtoken &value)
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
     long password = std::strtol(value.text, nullptr, 10);
-    if (password <= 0 || password > 65535)
+    if (password <= 0 || password > UINT16_MAX)
         return PJL_OUT_OF_RANGE;
     if (password != OMGetDefaultInt(OMPASSWORD, OMSYSTEM))
         return PJL_WRONG_PASSWORD;

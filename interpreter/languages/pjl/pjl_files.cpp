@@ -216,6 +216,17 @@ void download::take(STnode *node, std::span<PJLtoken> parameters)
     }
 }
 
+void trace_early_end(int event, int remaining)
+{
+    if (event == NODE_INPUT_EOJ)
+        PJLtrace("PJLFSDownload: premature EOJ\n");
+    else if (event == NODE_INPUT_TIMEOUT)
+        PJLtrace("PJLFSDownload: read TIMEOUT\n");
+    else
+        PJLtrace("PJLFSDownload: Unknown event %d\n", event);
+    PJLtrace("PJLFSDownload: QUITING DOWNLOAD with downloadRemaining %d\n", remaining);
+}
+
 // Writes the data of a download. The first failure ends the storing, not the reading.
 class stored_file {
 public:
@@ -234,17 +245,19 @@ public:
     // Deletes a file that was stored only in part.
     ~stored_file()
     {
-        if (handle < 0)
-            return;
-        if (int error = FSIclose(handle)) {
+        if (int error = handle < 0 ? 0 : FSIclose(handle)) {
             PJLtrace("PJLFSDownload: error %d from FSIclose of \"%s\"\n", error, files.path);
             complete = false;
         }
-        if (complete)
+        if (complete) {
             PJLtrace("PJLFSDownload: DOWNLOAD OKAY: \"%s\", %d bytes\n", files.path, files.size);
-        else if (int error = FSIdelete(files.path, 0))
+            return;
+        }
+        PJLtrace("PJLFSDownload: DISCARDING DOWNLOAD: %d bytes\n", files.size);
+        if (int error = handle < 0 ? 0 : FSIdelete(files.path, 0))
             PJLtrace("PJLFSDownload: FSIdelete(%s) error %d\n", files.path, error);
     }
+
     stored_file(const stored_file &) = delete;
 
     void write(const std::uint8_t *data, int count)
@@ -350,8 +363,7 @@ void PJLFSDownload(STnode *node, bool storing)
         const std::uint8_t *data;
         int count = inputBlocking(node, &data, jobGetInputTimeout(nodeGetJob(node)));
         if (count <= 0) {
-            PJLtrace("PJLFSDownload: %s, QUITING DOWNLOAD with downloadRemaining %d\n",
-                     nodeEventString(count), remaining);
+            trace_early_end(count, remaining);
             report(PJLFS_DATA_MISSING);
             file.fail();
             break;
@@ -361,5 +373,7 @@ void PJLFSDownload(STnode *node, bool storing)
         inputConsume(node, count);
         remaining -= count;
     }
+    PJLtrace("PJLFSDownload: DONE: wrote %d out of %d bytes of data, %d remaining\n",
+             files.size - remaining, files.size, remaining);
     inputConsume(node, NODE_CONSUME_RESET);
 }

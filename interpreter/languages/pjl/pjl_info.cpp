@@ -70,7 +70,8 @@ void add_ustatus(PJLreply &reply)
               "VERBOSE");
     reply.add("JOB=%s [2 ENUMERATED]\r\n\t%s\r\n\t%s\r\n", now.job, "OFF", "ON");
     reply.add("PAGE=%s [2 ENUMERATED]\r\n\t%s\r\n\t%s\r\n", now.page, "OFF", "ON");
-    reply.add("TIMED=%d [2 RANGE]\r\n\t%d\r\n\t%d\r\n\f", now.period, 5, 300);
+    reply.add("TIMED=%d [2 RANGE]\r\n\t%d\r\n\t%d\r\n\f", now.period, PJLshortestPeriod,
+              PJLlongestPeriod);
 }
 
 // Variables, each with its current value and what else it could be.

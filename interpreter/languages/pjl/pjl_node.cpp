@@ -21,8 +21,6 @@
 
 namespace {
 
-constexpr std::string_view marker = "@PJL";
-
 constexpr std::int32_t long_input_timeout = 300000;  // ms
 constexpr int shortest_long_option = 30;             // seconds
 
@@ -31,7 +29,7 @@ bool is_blank(char c)
     return c == '\r' || c == '\n' || c == ' ' || c == '\0';
 }
 
-// Where the input stands when a step ends without an event.
+// The result of a step that ends without an event: PJL lines may follow.
 constexpr int ready_for_lines = 0;
 
 // Maps the forms of the end of input to the event that ends the job.
@@ -97,7 +95,7 @@ private:
                 ++blanks;
                 return step::more;
             }
-            wanted = c == marker[0] ? marker : UEL;
+            wanted = c == PJLmarker[0] ? PJLmarker : UEL;
         }
         if (c != wanted[matched])
             return step::other;
@@ -173,15 +171,14 @@ private:
 
     bool is_pjl() const
     {
-        return text().starts_with(marker) && line.length > 4 &&
-               (line.text[4] == ' ' || line.text[4] == '\t');
+        return text().starts_with(PJLmarker) && text().find_first_of(" \t") == PJLmarker.size();
     }
 
     bool may_be_pjl() const
     {
         if (is_complete)
             return PJLisPJLLine(text());
-        return is_pjl() || marker.starts_with(text()) || text() == "@PJL\r";
+        return is_pjl() || PJLmarker.starts_with(text()) || text() == "@PJL\r";
     }
 
     STnode *node;
@@ -202,8 +199,10 @@ int read_and_interpret_lines(STnode *node, PJLLineBuffer &line)
         if (int event = line_reader(node, line).run())
             return event;
         PJLnextAction next = PJLinterpretLine(node, line.text, line.length);
-        if (next == PJL_Exit)
+        if (next == PJL_Exit) {
+            PJLtrace("PJLProcessPJL exiting as function of command\n");
             return NODE_EOJ_NORMAL;
+        }
         if (next != PJL_Continue)
             PJLFSDownload(node, next == PJL_DownloadStore);
     }
@@ -259,7 +258,7 @@ PJLLineBuffer &PJLcurrentLine(STnode *node)
 
 const char *PJLrestOfLine(STnode *node)
 {
-    return PJLcurrentLine(node).text + marker.size();
+    return PJLcurrentLine(node).text + PJLmarker.size();
 }
 
 IOchannel *PJLinputChannel(STnode *node)

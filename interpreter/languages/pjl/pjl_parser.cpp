@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr std::string_view marker = "@PJL";
-
 bool is_blank(char c)
 {
     return c == ' ' || c == '\t';
@@ -64,7 +62,7 @@ PJLtokenType type_of(char first)
 class tokenizer {
 public:
     tokenizer(char *line, int length, PJLline &parsed)
-        : at(line + marker.size()), end(line + length), tokens(parsed.tokens)
+        : at(line + PJLmarker.size()), end(line + length), tokens(parsed.tokens)
     {
     }
 
@@ -318,9 +316,10 @@ int check_parameters(const PJLcommand &command, std::span<PJLtoken> tokens, PJLl
 
 bool PJLisPJLLine(std::string_view line)
 {
-    if (line.size() < 5 || !line.starts_with(marker) || line.back() != '\n')
+    if (!line.starts_with(PJLmarker) || !line.ends_with('\n'))
         return false;
-    return is_blank(line[4]) || line[4] == '\n' || line.substr(4).starts_with("\r\n");
+    std::string_view rest = line.substr(PJLmarker.size());
+    return is_blank(rest[0]) || rest[0] == '\n' || rest.starts_with("\r\n");
 }
 
 int PJLparseLine(char *line, int length, std::span<const PJLcommand> commands, PJLline &parsed)

@@ -9,6 +9,8 @@
 
 struct STnode;
 
+constexpr std::string_view PJLmarker = "@PJL";  // begins every line
+
 enum PJLtokenType : int {
     PJLTKN_OTHER,
     PJLTKN_STRING,  // with its quotes

@@ -19,8 +19,6 @@ char PJLreply::text[PJLbufSize];
 
 namespace {
 
-constexpr int shortest_period = 5, longest_period = 300;
-
 enum ustatus_mode { ustatus_off, ustatus_on, ustatus_verbose };
 
 struct host_status {
@@ -28,7 +26,7 @@ struct host_status {
     bool online = true;
     unsigned pending = 0;  // conditions that keep the printer from being ready
 
-    // Who is told; null: nobody.
+    // The channels that get each kind of status message, or null.
     ustatus_mode device_mode = ustatus_off;
     IOchannel *device = nullptr, *job = nullptr, *page = nullptr, *timed = nullptr;
     int period = 0;  // seconds
@@ -64,10 +62,9 @@ void submit(IOchannel *channel, char *block, const char *text)
         bitfieldFree(block);
 }
 
-// Without memory the host gets the message instead.
+// Sends a copy of the text, or `no_memory` when there is no room for the copy.
 void send(IOchannel *channel, const char *text, const char *no_memory)
 {
-    PJLtrace("%s", text);
     std::size_t size = std::strlen(text) + 1;
     char *block = static_cast<char *>(bitfieldMalloc(size));
     if (block)
@@ -208,7 +205,7 @@ int set_timed(IOchannel *channel, const PJLtoken &value)
     if (value.type != PJLTKN_NUMBER)
         return PJL_WRONG_TYPE;
     long period = std::strtol(value.text, nullptr, 10);  // the line ends behind it
-    if (period && (period < shortest_period || period > longest_period))
+    if (period && (period < PJLshortestPeriod || period > PJLlongestPeriod))
         return PJL_BAD_PERIOD;
     status.period = static_cast<int>(period);
     status.timed = period ? channel : nullptr;
@@ -248,11 +245,13 @@ void PJLstatusPrologue()
 
 void PJLoutMsg(STnode *node, const char *text)
 {
+    PJLtrace("PJLoutMsg: %s\n", text);
     send(jobGetOutputChannel(nodeGetJob(node)), text, "(PJLoutMsg ran out of memory!)\r\n");
 }
 
 void PJLoutChannel(IOchannel *channel, const char *text)
 {
+    PJLtrace("PJLoutChannel: %s\n", text);
     send(channel, text, "(PJLoutChannel ran out of memory!)\r\n");
 }
 

@@ -67,6 +67,7 @@ int appl_end_job(STnode *node, void *, STjob *, int event)
 int applInput(STnode *node, void *state)
 {
     auto *appl = static_cast<applVoid *>(state);
+    DBGprint(DBGAPPLICATION, trace_data, "applInput: %s: inputBlocking\n", node->name);
     appl->available = inputBlocking(node, &appl->data, appl->inputTimeout);
     DBGprint(DBGAPPLICATION, trace_data, "applInput: %s: inputBlocking: %s\n", node->name,
              nodeEventString(appl->available));
@@ -76,6 +77,8 @@ int applInput(STnode *node, void *state)
 int applOutput(STnode *node, void *state)
 {
     auto *appl = static_cast<applVoid *>(state);
+    DBGprint(DBGAPPLICATION, trace_data, "applOutput: %s: outputBlocking: %d\n", node->name,
+             appl->available);
     int taken = host().INFwrite(appl->data, appl->available);
     DBGprint(DBGAPPLICATION, trace_data, "applOutput: %s: outputBlocking: %s\n", node->name,
              nodeEventString(taken));
@@ -83,6 +86,7 @@ int applOutput(STnode *node, void *state)
     // Nobody is there to take the data, so the flusher gets it.
     if (taken == 0)
         return NODE_EOJ_FLUSH;
+    DBGprint(DBGAPPLICATION, trace_data, "applOutput: %s: inputConsume %d\n", node->name, taken);
     inputConsume(node, taken);
     if (taken > 0 && taken < appl->available)
         return NODE_EOJ_UEL;
@@ -159,13 +163,18 @@ int applOnline(application &appl)
     int result;
     do {
         result = appl.hooks.input(appl.node, appl.state);
+        DBGprint(DBGAPPLICATION, trace_data, "applOnline: %s: applInput: %s\n", appl.node->name,
+                 nodeEventString(result));
         if (result >= 0 && appl.hooks.transform)
             result = appl.hooks.transform(appl.node, appl.state);
         if (result >= 0)
             result = appl.hooks.output(appl.node, appl.state);
+        DBGprint(DBGAPPLICATION, trace_data, "applOnline: %s: applTransform: %s\n", appl.node->name,
+                 nodeEventString(result));
     } while (result >= 0);
     DBGprint(DBGAPPLICATION, trace_events, "applOnline: %s: %s\n", appl.node->name,
              STeventName(result));
+    DBGprint(DBGAPPLICATION, trace_events, "applRun: from applOnline  %s\n", STeventName(result));
     return result == NODE_INPUT_OFFLINE ? NODE_RUN : result;
 }
 
@@ -189,7 +198,7 @@ int appl_run_job(application &appl, STjob *job)
     return appl.hooks.endJob(appl.node, appl.state, job, nodeEndOfJob(result));
 }
 
-// Data is never taken for an application's: PJL names it.
+// The sniffer never chooses an application: only PJL's ENTER LANGUAGE does.
 int appl_sniff(const char *, int, const char **)
 {
     return SNIFF_FAILURE;

@@ -100,7 +100,7 @@ std::int32_t channelEchoWriteEchoable(channelEchoState *state, const std::uint8_
         state->outbuf ? write_buffered(state, data, count) : write_file(state, data, count);
     if (is_written)
         return 0;
-    DBGwarn(DBGIO, "%s:%d: TBD -- post event for overflow\n", "../io/echo.cpp", __LINE__);
+    DBGwarn(DBGIO, "%s:%d: TBD -- post event for overflow\n", __FILE__, __LINE__);
     return -1;
 }
 
@@ -206,7 +206,7 @@ std::int32_t echo_consumed(channelEchoState *state, std::int32_t count)
     return 0;
 }
 
-void check(const channelEchoState *state)
+void channelEchoStateInvariant(const channelEchoState *state)
 {
     DBGassert(state);
     DBGassert(state->echoing == 0 || state->echoing == 1);
@@ -225,7 +225,7 @@ channelEchoState *channelEchoCreate()
 
 void channelEchoDestroy(channelEchoState *state)
 {
-    check(state);
+    channelEchoStateInvariant(state);
     if (state->echoing)
         channelEchoOff(state, 1);
     drop_pieces(state);
@@ -236,7 +236,7 @@ void channelEchoDestroy(channelEchoState *state)
 
 void channelEchoOn(channelEchoState *state, const char *pathName, std::int32_t buffering)
 {
-    check(state);
+    channelEchoStateInvariant(state);
     DBGassert(!state->echoing);
     DBGassert(pathName[0] != '\0');
     if (buffering)
@@ -250,7 +250,7 @@ void channelEchoOn(channelEchoState *state, const char *pathName, std::int32_t b
 
 std::int32_t channelEchoOff(channelEchoState *state, std::int32_t discard)
 {
-    check(state);
+    channelEchoStateInvariant(state);
     DBGassert(state->echoing);
     DBGassert(((discard) == (1) || (discard) == (0)));
     DBGprint(DBGIO, IO_TRACE_ECHO, "Echo: OFF, Discarding: %s\n", discard ? "Yes" : "No");
@@ -265,14 +265,14 @@ std::int32_t channelEchoOff(channelEchoState *state, std::int32_t discard)
 
 std::int32_t channelEchoIsOn(const channelEchoState *state)
 {
-    check(state);
+    channelEchoStateInvariant(state);
     return state->echoing;
 }
 
 std::int32_t channelEchoInput(channelEchoState *state, const std::uint8_t *buffer,
                               std::int32_t count)
 {
-    check(state);
+    channelEchoStateInvariant(state);
     DBGprint(DBGIO, IO_TRACE_ECHO, "Echo: Input: %u\n", static_cast<unsigned>(count));
     std::uint32_t offset = state->inputOffset;
     state->inputOffset += count;
@@ -288,7 +288,7 @@ std::int32_t channelEchoInput(channelEchoState *state, const std::uint8_t *buffe
 
 std::int32_t channelEchoConsume(channelEchoState *state, std::int32_t count)
 {
-    check(state);
+    channelEchoStateInvariant(state);
     DBGprint(DBGIO, IO_TRACE_ECHO, "Echo: Consuming: %u\n", static_cast<unsigned>(count));
     bool had_pieces = state->pending != nullptr;
     std::int32_t error = echo_consumed(state, count);
@@ -308,7 +308,7 @@ std::int32_t channelEchoConsume(channelEchoState *state, std::int32_t count)
 
 void channelEchoConsumeReset(channelEchoState *state)
 {
-    check(state);
+    channelEchoStateInvariant(state);
     DBGprint(DBGIO, IO_TRACE_ECHO, "Echo: Consume Reset\n");
     drop_pieces(state);
     state->inputOffset = state->consumedOffset;
@@ -317,7 +317,7 @@ void channelEchoConsumeReset(channelEchoState *state)
 std::int32_t channelEchoWriteDirect(channelEchoState *state, const std::uint8_t *pBuffer,
                                     std::int32_t nBytes)
 {
-    check(state);
+    channelEchoStateInvariant(state);
     DBGassert(state->echoing);
     DBGassert(pBuffer == NULL || nBytes > 0);
     DBGprint(DBGIO, IO_TRACE_ECHO, "Echo: Writing directly to file, %u bytes\n",
@@ -331,7 +331,7 @@ std::int32_t channelEchoWriteDirect(channelEchoState *state, const std::uint8_t 
 
 std::int32_t channelEchoResetFile(channelEchoState *state)
 {
-    check(state);
+    channelEchoStateInvariant(state);
     DBGassert(state->echoing);
     DBGprint(DBGIO, IO_TRACE_ECHO, "Echo: Resetting file\n");
     if (state->destinationOpen)

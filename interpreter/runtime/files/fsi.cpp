@@ -59,6 +59,8 @@ alias_slot *free_slot()
     DBGassert(fsi.AliasesInUse == fsi.AliasesTableCount);
     int newCount = fsi.AliasesTableCount + aliases_at_once;
     void *grown = bitfieldRealloc(fsi.aliases, newCount * sizeof(alias_slot));
+    DBGprint(DBGFILESYSTEM, paths, "FSIalias: PM_GLOBAL_REALLOC (newCount %d) returned ap = %p\n",
+             newCount, grown);
     if (!grown)
         return nullptr;
     fsi.aliases = static_cast<alias_slot *>(grown);

@@ -398,10 +398,16 @@ void *bitfieldRealloc(void *memory, std::size_t size, const char *file, int line
         std::memset(static_cast<std::uint8_t *>(resized) + old.usableBytes(), new_pattern,
                     size - old.usableBytes());
     bitfieldVerify();
-    DBGprint(DBGMEMORY, trace_realloc,
-             "bitfieldRealloc: %p from %d to %d bytes giving %p (%s:%d)\n", memory,
-             static_cast<int>(old.usableBytes()), static_cast<int>(size), resized,
-             PMsourceName(file), line);
+    if (resized == memory)
+        DBGprint(DBGMEMORY, trace_realloc,
+                 "bitfieldRealloc: %p from %d to %d bytes at same address (%s:%d)\n", memory,
+                 static_cast<int>(old.usableBytes()), static_cast<int>(size), PMsourceName(file),
+                 line);
+    else
+        DBGprint(DBGMEMORY, trace_realloc,
+                 "bitfieldRealloc: %p from %d to %d bytes giving %p (%s:%d)\n", memory,
+                 static_cast<int>(old.usableBytes()), static_cast<int>(size), resized,
+                 PMsourceName(file), line);
     return resized;
 }
 

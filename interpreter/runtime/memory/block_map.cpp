@@ -61,7 +61,7 @@ std::uint32_t longest_run(std::uint32_t bits)
 }
 
 // Runs may go on in the next word, so the word before the first one may change too.
-void update_summary(PMblockMap &map, std::uint32_t first, std::uint32_t last)
+void bitfieldUpdateSummary(PMblockMap &map, std::uint32_t first, std::uint32_t last)
 {
     const std::uint32_t *used = map.free_list_base;
     if (first > 0 && used[first - 1] >> (word_bits - 1) == 0)
@@ -152,7 +152,7 @@ void PMmapInit(PMblockMap &map, void *memory, std::uint32_t num_blocks)
     if (num_blocks % word_bits != 0)
         map.free_list_base[map.words - 1] = ~0u << num_blocks % word_bits;
     map.summary = reinterpret_cast<std::uint8_t *>(map.free_list_base + map.words + 1);
-    update_summary(map, 0, map.words - 1);
+    bitfieldUpdateSummary(map, 0, map.words - 1);
     std::memset(map.summary + map.words, end_of_summary, sizeof(std::uint64_t));
 }
 
@@ -172,7 +172,7 @@ bool PMmarkRun(PMblockMap &map, std::uint32_t first, std::uint32_t count)
         return false;
     each_word(first, count, [=](auto word, auto mask) { return (used[word] |= mask) != 0; });
     map.blocks_in_use += count;
-    update_summary(map, first / word_bits, (first + count - 1) / word_bits);
+    bitfieldUpdateSummary(map, first / word_bits, (first + count - 1) / word_bits);
     return true;
 }
 
@@ -183,7 +183,7 @@ bool PMfreeRun(PMblockMap &map, std::uint32_t first, std::uint32_t count)
         return false;
     each_word(first, count, [=](auto word, auto mask) { return (used[word] &= ~mask, true); });
     map.blocks_in_use -= count;
-    update_summary(map, first / word_bits, (first + count - 1) / word_bits);
+    bitfieldUpdateSummary(map, first / word_bits, (first + count - 1) / word_bits);
     lower_hints(map, first);
     return true;
 }

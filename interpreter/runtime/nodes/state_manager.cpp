@@ -147,6 +147,8 @@ int handle_pipeline_event(STnode *node, int event, void *detail)
     case NODE_OUT_OF_MEMORY:
         stReportOutOfMemory(node, static_cast<STjob *>(detail));
         nodeSentEvent(node, event, detail);
+        DBGprint(DBGSTATEMANAGER, ST_TRACE_STEPS, "pipelineEventHandler: %s %s\n",
+                 STeventName(event), label_of(node));
         stPush(node, NODE_FAILURE, nullptr);
         return 1;
     }

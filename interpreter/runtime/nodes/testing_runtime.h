@@ -40,7 +40,7 @@ protected:
             EXPECT_EQ(module.start(), 0) << module.name;
         for (switchReader read : mainSwitchReaders)
             read(0, nullptr);
-        EXPECT_EQ(readSettings(0, nullptr), 0);
+        EXPECT_EQ(startupMain2(0, nullptr), 0);
         for (const mainModule &module : mainServices)
             EXPECT_EQ(module.start(), 0) << module.name;
         OMDefaulttoCurrent(OMGROUP_ALL);

@@ -40,7 +40,7 @@ void for_group(int group, int (*function)(int option, int entity))
     }
 }
 
-void check_signature()
+void OMCheckSignature()
 {
     char stored[signature_bytes];
     OMnvReadBits(stored, 0, signature_bytes * 8);
@@ -65,7 +65,7 @@ bool holds_a_value(const OMoption &record)
 
 // Volatile defaults start from the factory values, and so does a stored one that went bad: reading
 // it would stop the interpreter.
-int check_default(int option, int entity)
+int OMCheckStoredDefault(int option, int entity)
 {
     const OMoption &record = *OMpointing_record(entity, option);
     if (!record.isStored() || !holds_a_value(record))
@@ -144,8 +144,8 @@ int OMPrologue([[maybe_unused]] int mode)
         DBGwarn(DBGOPTIONS, "OMPrologue: cannot NVPrologue(%d)\n", store_bytes);
         return -1;
     }
-    check_signature();
-    OMDoForAll(check_default);
+    OMCheckSignature();
+    OMDoForAll(OMCheckStoredDefault);
     OMDefaulttoCurrent(OMGROUP_ALL);
     DBGprint(DBGOPTIONS, groups, "OMPrologue done\n");
     OMmanager.traceReady = true;
