@@ -1,5 +1,5 @@
-// page_language.h: a language for tests, until others print: "PAGE" prints a page of four bands,
-// each filled with its number.
+// page_language.h: a language for tests of the output path, which needs no renderer. The job "PAGE"
+// prints a page of four bands, each filled with its number.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// cancel.h: where long computations give way to the host, and learn that they are no longer wanted.
+// cancel.h: lets long computations yield to the host, and tells them of a cancelled job.
 #pragma once
 
 #include "interpreter/host/host.h"

@@ -1,4 +1,4 @@
-// host.h: everything the interpreter asks of the world it runs in.
+// host.h: everything that the interpreter needs from the system it runs in.
 //
 // The host fills one record of operations, installs it and calls `Juxmain`. The interpreter calls
 // them from its own thread only, and has no other interface to the outside.

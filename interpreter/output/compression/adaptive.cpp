@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr std::uint32_t trace_ratio = 0x2000;
+constexpr std::uint32_t score = 4;
 
 constexpr std::size_t CMPR_ADAP_MAXW = 1875;  // the first width that is too large
 constexpr std::size_t header_bytes = 3;
@@ -360,7 +360,7 @@ std::uint32_t CMPRAdaptiveEvaluate(CMPRCompressor *, int, DLcolorFormat,
         DLIsDiscoAllocator(surfaceData->allocator))
         return 0;
     *numSurfaceData = 1;
-    return 4;
+    return score;
 }
 
 std::int32_t CMPRAdaptiveCompressSurfaceData(CMPRCompressor *compressor, DLcolorFormat,
@@ -380,7 +380,7 @@ std::int32_t CMPRAdaptiveCompressSurfaceData(CMPRCompressor *compressor, DLcolor
         return 0;
     plane_output output(*surfaceData, area.stage);
     univsquash_adap(area, *surfaceData, output);
-    if (DBGmask(DBGCOMPRESSION) & trace_ratio) {
+    if (DBGmask(DBGCOMPRESSION) & CMPR_TRACE_RATIO) {
         BIOSprintf("cmprtest_adap: %d blank, %d unencoded, %d run-length, %d pack-bits, "
                    "%d delta-row, %d duplicate;",
                    area.commands[blank], area.commands[unencoded], area.commands[run_length],

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint32_t trace_ratio = 0x2000;
+constexpr std::uint32_t score = 6;  // above the adaptive compressor's
 
 constexpr std::uint32_t clear_code = 256;
 constexpr std::uint32_t end_code = 257;
@@ -275,7 +275,7 @@ std::uint32_t CMPRLZWEvaluate(CMPRCompressor *, int, DLcolorFormat,
     if (surfaceData->compressor || !surfaceData->data)
         return 0;
     *numSurfaceData = 1;
-    return 6;
+    return score;
 }
 
 std::int32_t CMPRLZWCompressSurfaceData(CMPRCompressor *compressor, DLcolorFormat,
@@ -292,7 +292,7 @@ std::int32_t CMPRLZWCompressSurfaceData(CMPRCompressor *compressor, DLcolorForma
     }
     plane_output output(*surfaceData, area.stage);
     encode(area, *surfaceData, output);
-    if (DBGmask(DBGCOMPRESSION) & trace_ratio) {
+    if (DBGmask(DBGCOMPRESSION) & CMPR_TRACE_RATIO) {
         BIOSprintf("LZW lzwCmprTest:");
         CMPRprintRatio(*surfaceData, output.size());
     }

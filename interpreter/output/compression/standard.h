@@ -13,11 +13,13 @@ CMPRCompressor *CMPRCompressorCreateRealloc();
 // Frees a compressor that bitfieldNew() made.
 void CMPRCompressorDestroy(RefCountObject *compressor, const char *file, int line);
 
+constexpr std::uint32_t CMPR_TRACE_RATIO = 0x2000;  // in the mask of DBGCOMPRESSION
+
 // Prints " comp. ratio 4.2:1" and ends the line.
 void CMPRprintRatio(const DLsurfaceData &plane, std::size_t compressedSize);
 
-// A compressor has one work area. Whoever comes while it is in use, from within an allocation that
-// reclaims memory, gets none.
+// A compressor has one work area. A nested call, from an allocation that reclaims memory, finds it
+// in use and fails.
 class area_claim {
 public:
     explicit area_claim(bool &in_use) : flag(in_use ? nullptr : &in_use)

@@ -10,7 +10,6 @@ namespace {
 
 constexpr std::uint32_t trace_pages = 0x40;
 constexpr std::uint32_t trace_bands = 0x80;
-constexpr int ENG_K_PLANE = 0;
 
 constexpr ODconfig config = {
     .format = 0x80,
@@ -117,11 +116,9 @@ void check_band(physQueue *page, const void *where, int depth, int plane, const 
 {
     DBGassert(page == pq);
     DBGassert(where != NULL);
-    DLcolorFormat format = page->etc.deviceColorFormat;
-    bool is_additive = format & COLORFORMAT_ADDITIVE;
-    if (is_additive || COLORFORMAT_COMPONENTS(format) != 1) {
-        DBGwarn(DBGENGINE, "%s: invalid color space %d\n", caller,
-                (is_additive ? 0 : 8) | COLORFORMAT_COMPONENTS(format));
+    int space = COLORFORMAT_COLORSPACE(page->etc.deviceColorFormat);
+    if (space != COLORSPACE_K) {
+        DBGwarn(DBGENGINE, "%s: invalid color space %d\n", caller, space);
         DBGstop();
     }
     DBGassert(NULLvaliddepth(depth));

@@ -10,13 +10,15 @@ constexpr int OD_NULL = 128;                // counts and drops them
 
 struct ODconfig {
     std::uint32_t format;
-    std::uint32_t devMask;  // OD_... below
+    std::uint32_t devMask;  // the bits below
     std::uint32_t capabilities[2];
     std::uint32_t capacity;
     std::uint32_t reserved1;
     std::uint32_t count;
     std::uint32_t reserved2;
 };
+
+constexpr int ENG_K_PLANE = 0;  // the only plane of a page
 
 constexpr std::uint32_t ONE_BIT_ABLE = 0x1;
 constexpr std::uint32_t TWO_BIT_ABLE = 0x2;

@@ -6,6 +6,7 @@
 #include "interpreter/output/drivers/odhdw.h"
 #include "interpreter/output/queue/page_queue.h"
 #include "interpreter/render/blit/rows.h"
+#include "interpreter/render/surface/surface.h"
 #include "interpreter/runtime/debug/dbg.h"
 #include "interpreter/runtime/options/options.h"
 #include "interpreter/runtime/time/timer.h"
@@ -95,11 +96,6 @@ int host_code(const code_table &table, int value)
     return 0;
 }
 
-int round_up(int value, int unit)
-{
-    return (value + unit - 1) / unit * unit;
-}
-
 int side_of(const PDIpageInfo &etc)
 {
     if (etc.simplex)
@@ -115,7 +111,7 @@ PageOutputDescription describe(const physQueue &page)
         .kind = page_kind,
         .bitsPerPixel = bits,
         .lines = etc.pageHeight - 2 * etc.printableOrigin.y,
-        .pixelsPerLine = round_up(etc.pageWidth * bits, 32) / bits,
+        .pixelsPerLine = DLrowBytes(etc.pageWidth, bits) * 8 / bits,
         .xResolution = etc.resolution.x,
         .yResolution = etc.resolution.y,
         .mediaType = host_code(media, etc.paperType),
@@ -175,15 +171,15 @@ int poqdrvr_startpage(physQueue *page, const ODpageCallbacks *done, ODbandQueued
     }
 }
 
-void offer_band(physQueue *page, const void *data, int bytes, int plane, int *result)
+// Offers the band until the host takes it.
+int offer_band(physQueue *page, const void *data, int bytes, int plane)
 {
     for (;;) {
-        *result = host().AddBandToPageOutputQueuePage(page->queuePage, plane, data, bytes);
-        if (*result == band_taken || *result == band_taken_last)
-            return;
-        if (*result != band_again)
-            BIOSprintf("poqdrvr_queueband(): AddBandToPageOutputQueuePage() returned %d\n",
-                       *result);
+        int result = host().AddBandToPageOutputQueuePage(page->queuePage, plane, data, bytes);
+        if (result == band_taken || result == band_taken_last)
+            return result;
+        if (result != band_again)
+            BIOSprintf("poqdrvr_queueband(): AddBandToPageOutputQueuePage() returned %d\n", result);
         timerSleep(1);
     }
 }
@@ -194,14 +190,13 @@ int poqdrvr_queueband(physQueue *page, void *data, int lines, int width, int dep
     int bytes = width / 8 * lines * COLORFORMAT_BPC(page->etc.deviceColorFormat);
     if (depth < 8)
         wordRowToBytes(static_cast<std::uint32_t *>(data), bytes / sizeof(std::uint32_t));
-    int result;
-    offer_band(page, data, bytes, plane, &result);
+    int result = offer_band(page, data, bytes, plane);
     page->scans_queued += lines;
     driver.band = {
         .pageDone = &driver.page,
         .data = data,
         .lines = lines,
-        .rowBytes = round_up(width * depth, 32) / 8,
+        .rowBytes = DLrowBytes(width, depth),
         .lineBytes = width / 8,
         .status = 0,
         .page = page,

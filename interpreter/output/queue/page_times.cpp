@@ -19,7 +19,7 @@ double seconds(std::uint32_t milliseconds)
 
 double per_minute(int pages, std::uint32_t milliseconds)
 {
-    return pages * 60000.0 / milliseconds;
+    return milliseconds > 0 ? pages * 60 / seconds(milliseconds) : 0;
 }
 
 }  // namespace

@@ -26,8 +26,6 @@ constexpr std::uint32_t trace_bands = 0x100;
 constexpr int timed_bands = 2;
 constexpr int timed_messages = 4;
 
-constexpr int black_plane = 0;
-
 void DLRendererRelease(ODpageDone *done)
 {
     if (done && done->page)
@@ -139,7 +137,7 @@ void DLQueueRenderedBand(physQueue &queue, const DLsurface &surface, int band)
     if (is_checked)
         BuffMgrSetBusy(buffer, 1);
     queue.driver->queueband(&queue, buffer, surface.height, surface.width,
-                            COLORFORMAT_BPC(surface.colorFormat), black_plane);
+                            COLORFORMAT_BPC(surface.colorFormat), ENG_K_PLANE);
     if (is_checked)
         BuffMgrSetBusy(buffer, 0);
 }

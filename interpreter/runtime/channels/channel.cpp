@@ -96,7 +96,7 @@ std::int32_t wait_for_input(IOchannel *channel, const std::uint8_t **pbuffer, st
     }
 }
 
-// One request to the kind. Most kinds hear of no event but the flush.
+// One call of the output operation. Most kinds get no event but the flush.
 std::int32_t output_once(IOchannel *channel, const void *buffer, std::int32_t bytesProduced)
 {
     DBGassert(!channelValidate(channel));

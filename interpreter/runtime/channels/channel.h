@@ -1,4 +1,4 @@
-// channel.h: the roads of print data into the interpreter, and of its answers back to the host.
+// channel.h: how print data gets into the interpreter, and its answers back to the host.
 //
 // A channel is a record with the operations of its kind. Nodes read and write through node input
 // and output, which calls the functions here. Results are byte counts, or negative node events.

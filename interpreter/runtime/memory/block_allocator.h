@@ -1,7 +1,7 @@
 // block_allocator.h: all memory of the interpreter, in blocks of 64 bytes of one pool.
 //
 // A request gets the lowest run of free blocks that holds it. Whoever must not fail at once when
-// the pool is full allocates through the memory space (pm/memory_space.h), which makes room first.
+// the pool is full allocates through the memory space (memory_space.h), which makes room first.
 // The functions below note who calls them; a wrapper passes its own caller's file and line on.
 #pragma once
 
@@ -16,7 +16,7 @@ constexpr std::size_t BLOCKSIZE = 64;
 struct PMblockHeader {
     std::uint32_t blocks : 24;
     std::uint32_t waste : 8;  // unused bytes at the end of the last block
-    std::uint32_t line;       // who allocated it, where owners are recorded
+    std::uint32_t line;       // who allocated it
     const char *file;
 };
 
@@ -26,7 +26,7 @@ struct bitfieldStats {
     std::uint32_t used;
     std::uint32_t free;
     std::uint32_t largestFree;
-    std::uint32_t usedSegments;  // allocations where owners are recorded, else runs of used blocks
+    std::uint32_t usedSegments;  // allocations
     std::uint32_t freeSpans;
     std::uint32_t waste;  // bytes
 };
@@ -64,7 +64,7 @@ std::size_t bitfieldPoolSize();
 std::size_t bitfieldBytesInUse();            // in whole blocks
 std::size_t bitfieldLargestFree();           // the largest request that would succeed now
 std::uint32_t lpcnt();                       // blocks in use, counted
-int bitfieldChkstats(bitfieldStats *stats);  // 0, 1 without a pool, 2 with a broken owner map
+int bitfieldChkstats(bitfieldStats *stats);  // 0, or 1 without a pool
 
 // "alloc(%d) from %s:%d" of the latest failure, "unknown" before the first.
 const char *PMlastFailure();
@@ -73,5 +73,5 @@ const char *PMlastFailure();
 // many of the failures that were ordered before haven't happened.
 std::uint32_t bitfieldFailRequests(std::uint32_t after, std::uint32_t count);
 
-// Records another owner for an allocation, where owners are recorded.
+// Records another owner for an allocation.
 void bitfieldReown(void *memory, const char *file, int line);

@@ -30,14 +30,14 @@ enum STnodeEvent : int {
     NODE_EOJ_ABORTED,
     NODE_EOJ_TERMINATED,
     NODE_EOJ_ERROR,
-    NODE_EOJ_FLUSH,  // the rest of the job's input is worth nothing
+    NODE_EOJ_FLUSH,  // the rest of the job's input is to be discarded
     NODE_OUT_OF_MEMORY,
     NODE_FAILURE,
     NODE_PURGE,
     NODE_PURGED_SUCCESS,
     NODE_PURGED_FAILURE,
 
-    // What reading and writing come to.
+    // Results of input and output.
     NODE_INPUT_END_CHANNEL,
     NODE_INPUT_EOJ,
     NODE_INPUT_EOP,
@@ -78,7 +78,7 @@ enum STengineEvent : int {
     JAMCLEAR,
     PAPEROUT,
     PAPERIN,
-    TRAY1INSERT,  // detail: the size of its paper, as the removal of no tray has one
+    TRAY1INSERT,  // detail: the size of its paper; removals have no detail
     TRAY1REMOVE,
     TRAY2INSERT,
     TRAY2REMOVE,

@@ -1,8 +1,8 @@
 // job.h: one stretch of input, from its request until its last page has printed.
 //
 // A job is created for a channel and a pipeline, requested, run by the state manager and ended by
-// its node. It stays while pages of it wait for the engine, then it is deleted. Permanent jobs go
-// back to where they began instead.
+// its node. It stays while pages of it wait for the engine, then it is deleted. Permanent jobs are
+// reset to JOB_CREATED instead.
 #pragma once
 
 #include <cstdint>
@@ -65,7 +65,7 @@ STjob *jobCreateRequest(const char *name, const char *namePipeline, IOchannel *c
 void jobAssignRequest(STjob *job, const char *name, const char *namePipeline, IOchannel *channel,
                       int driver);
 
-// 0, or 1 when the job is not where that can follow.
+// 0, or 1 when the job's status doesn't allow it.
 int jobRequest(STjob *job);
 int jobRun(STjob *job, STpipeline *pipeline);
 

@@ -189,12 +189,12 @@ int nodeSendControl(STnode *node, int event, void *detail);
 // Returns 0 when the node is to return.
 int nodeServe(STnode *node, int (*answer)(STnode *node, int event, void *detail));
 
-// The answer of a task that has nothing to do for an event. It stops the interpreter for one that
-// needs more than a plain yes.
+// The answer of a task that has nothing to do for an event. Stops the interpreter for events that
+// a task must handle itself, such as NODE_START_JOB.
 int nodeUsualAnswer(const STnode *node, int event);
 
-// For tasks whose input went offline within a job: waits for the state manager's word. NODE_RUN to
-// go on, else the event that ends the job.
+// For tasks whose input went offline within a job: takes the state manager's next event. NODE_RUN
+// to go on, else the event that ends the job.
 int nodeOffline(STnode *node);
 
 // For the state manager.

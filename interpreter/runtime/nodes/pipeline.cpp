@@ -37,7 +37,7 @@ bool all_nodes_are(const STpipeline *pipeline, int status)
                        [status](const STnode *node) { return node->status == status; });
 }
 
-// False when the node still works, or sleeps and may not be woken.
+// Gets the node ready for deletion. False when it is still active, or sleeps and may not be woken.
 bool let_node_go(STpipeline *pipeline, STnode *node, int force)
 {
     switch (node->status) {

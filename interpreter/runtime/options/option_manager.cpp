@@ -393,7 +393,7 @@ void OMGetDefaultString(int option, int entity, char *buffer, int len)
         OMcountedString stored;
         int err = OMnvReadBits(stored, record.bitOffset, record.bitWidth);
         DBGassert(err == 0);
-        // Nobody vouches for the stored length.
+        // The stored length may be corrupt.
         copy_string(buffer, OMcountedString(stored.text().substr(0, record.size - 1)));
     } else {
         copy_string(buffer, record.defaultPlace.string);
@@ -461,7 +461,7 @@ int OMGetNextValue(int option, int entity, int *value)
     return 1;
 }
 
-// Defaults behind a password.
+// Defaults that a password protects.
 
 void OMSetDefaultsUnlocked(int flag)
 {
