@@ -113,6 +113,7 @@ int main(int argc, char *argv[])
 
     int sheets = 0;
     bool is_written = true;
+    command->settings.keep_pixels = !command->pages.empty();
     command->settings.on_page = [&](const interpreter_page &page) {
         for (int copy = 0; !command->pages.empty() && copy < std::max(page.description.copies, 1);
              ++copy) {
