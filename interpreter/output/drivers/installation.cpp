@@ -28,7 +28,7 @@ driver_row drivers[] = {
 ODenvironment environment;
 bool been_here_done_me;  // the switches are read
 
-void print_usage()
+void PDIprintDriverHelp()
 {
     BIOSprintf("Output drivers:");
     for (const driver_row &row : drivers)
@@ -45,7 +45,7 @@ int startupOutputDrivers1(int argc, char *argv[])
 {
     environment.selected = OD_PAGE_OUTPUT_QUEUE;
     if (optIsGiven(argc, argv, "-help"))
-        print_usage();
+        PDIprintDriverHelp();
     return 0;
 }
 
