@@ -108,8 +108,7 @@ TEST_P(TrueTypeDownload, lack_of_memory_gives_the_same_page_or_a_report)
     const string job =
         way.job(way.character('A', ROUND), way.print("A") + way.resize(1400) + way.print("A"));
     const interpreter_page expected = only_page(job);
-    constexpr int before_the_language = 9;  // requests that start the job
-    const int first = before_the_language + (way.pcl_format + way.xl_class) % 3;
+    const int first = (way.pcl_format + way.xl_class) % 3;
     for (std::uint32_t served = first, unused = 0; !unused; served += 3) {
         SCOPED_TRACE(served);
         constexpr std::uint32_t refusals = 8;
