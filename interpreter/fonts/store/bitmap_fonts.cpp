@@ -135,7 +135,7 @@ void PDIfcopyTraits(const FONT &source, FONT &copy)
          &FONT::canOblique, &FONT::weightMask, &FONT::charComplement);
 }
 
-FontName PDIfshortName(const FontName &name, const char *size, PDIrotation rotation)
+PDIfontName PDIfshortName(const PDIfontName &name, const char *size, PDIrotation rotation)
 {
     constexpr const char *angles[] = {"", " +90", " 180", " -90"};
     char text[64];
@@ -150,7 +150,7 @@ FontName PDIfshortName(const FontName &name, const char *size, PDIrotation rotat
     if (length + 4 <= std::ssize(name))
         length += std::snprintf(text + length, 5, "%s", angles[rotation]);
 
-    FontName result;
+    PDIfontName result;
     result.fill(' ');
     std::copy_n(text, std::min<int>(length, result.size()), result.begin());
     return result;

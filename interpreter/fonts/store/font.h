@@ -38,12 +38,12 @@ enum FontOrigin : std::uint8_t {
 
 enum FontIDType : std::uint8_t { NUMERICID, STRINGID, INVALID_ID };
 
-using FontName = std::array<char, 16>;  // padded with blanks, not terminated
+using PDIfontName = std::array<char, 16>;  // padded with blanks, not terminated
 
 // A scalable font at one size and in one direction, with the characters rendered so far.
 struct SFONT {
     SFONT *next;  // of the same font, the most recently used first
-    FontName name;
+    PDIfontName name;
     std::int32_t fontID;
     PDIrotation rot;
     float ptSize;  // 1/40 point
@@ -61,7 +61,7 @@ struct FONT {
     FontStatus Status;
     FontOrigin Origin;
     std::int32_t parent = NO_FONT;  // of a derived font or a copy
-    FontName name;
+    PDIfontName name;
 
     // What the job calls it. The texts are terminated, and the font frees them.
     struct {

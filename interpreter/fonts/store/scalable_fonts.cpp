@@ -89,7 +89,7 @@ int PDIssfadd(byte_span descriptor, byte_span segments, std::uint16_t numericID)
     FRSfonthandle handle{};
     FRSfontinfo info{};
     if (FRSresult error = FRSsetdlfont(descriptor, segments, handle, info)) {
-        std::string_view name = readerAt(descriptor, FRS_NAME_OFFSET).text(FontName{}.size());
+        std::string_view name = readerAt(descriptor, FRS_NAME_OFFSET).text(PDIfontName{}.size());
         DBGwarn(DBGPDI1FONTS, "Font Socket failure (%d) adding \"%.*s\"!\n", error,
                 int(name.size()), name.data());
         return NO_FONT;

@@ -24,7 +24,7 @@ FONT *PDIsfclone(const FONT &source);
 void PDIfcopyTraits(const FONT &source, FONT &copy);
 
 // The initials of a font's name, then `size`, then the angle where there is room for it.
-FontName PDIfshortName(const FontName &name, const char *size, PDIrotation rotation);
+PDIfontName PDIfshortName(const PDIfontName &name, const char *size, PDIrotation rotation);
 
 // The fonts that are neither resident nor under a numeric ID. All derived fonts and copies are
 // among them.

@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "interpreter/fonts/store/current_font.h"
+#include "interpreter/fonts/store/store.h"
 #include "interpreter/fonts/whole_jobs/testing_pages.h"
 #include "interpreter/runtime/memory/block_allocator.h"
 
@@ -293,6 +295,25 @@ TEST(BitmapDownload, turned_characters_follow_their_original)
                                  degrees == 90 ? box.y0 : box.y1 - 1));
         EXPECT_DOUBLE_EQ(xl::coverage(page, box), 0.4);
     }
+}
+
+TEST(FontStore, traces_and_dumps_every_kind_of_font)
+{
+    const road way{.pcl_format = 15};
+    const string bitmap_font = pcl::send_header(pcl::bitmap_header(300), 2) +
+                               pcl::send_character('B', pcl::bitmap_character());
+    const string delete_b = "\033*c2d66e3F";
+    const auto dump = [](const interpreter_page &) {
+        PDIfdumpAll();
+        PDIfdump(PDIf);
+    };
+    interpreter_run run = interpreter_run_job(
+        way.job(way.character('A', BLOCK), "A" + bitmap_font + "\033(2XB\f" + delete_b),
+        {.switches = {"-DF0:31"}, .on_page = dump});
+    for (const char *line :
+         {"font \"Tiny            \" gets char. 65", "   0)  #65, ", "Scaled font \"T 36 ",
+          "  66)  20x8 at ", "Status   = Derived", "PDIcdelete removes char. 66 from bitmap font"})
+        EXPECT_THAT(run.console, HasSubstr(line));
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ bool is_outline(const PDIglyph &glyph)
     return glyph.kind != GLYPH_BITMAP && glyph.kind != GLYPH_BLANK;
 }
 
-// From the logical page's corner to device space, which HP-GL/2 gives an origin of its own.
+// From the logical page's corner to device space.
 PDIipoint to_device(PDIipoint logical)
 {
     return logical + PDI1page.origin + pPDIstate->CurrentDevice.origin;

@@ -50,7 +50,7 @@ struct font_header {
 
     std::string_view name() const
     {
-        std::string_view text = as_text(fields).substr(name_offset, sizeof(FontName));
+        std::string_view text = as_text(fields).substr(name_offset, sizeof(PDIfontName));
         return text.substr(0, text.find('\0'));
     }
 
