@@ -9,17 +9,24 @@
 //
 // The exit status is 0 when every job came to its end and no page was lost. Otherwise it is 1, and
 // the interpreter's message goes to the standard error.
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <charconv>
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
 #include <iostream>
+#include <list>
 #include <optional>
 
 #include "interpreter/alone/fixture.h"
 #include "interpreter/alone/sheet.h"
 
 namespace {
+
+constexpr std::string_view standard_input = "-";
 
 struct command_line {
     std::filesystem::path pages;
@@ -56,36 +63,47 @@ std::optional<command_line> parse(const std::vector<std::string> &arguments)
         else
             result.files.push_back(*argument);
     }
+    if (result.files.empty())
+        result.files.emplace_back(standard_input);
     return result;
 }
 
-std::string read_all(std::istream &input, std::size_t expected_size = 0)
+// What this and map_file() return stays in memory until the program ends.
+std::optional<std::string_view> read_file(int file)
 {
-    std::string all;
-    all.reserve(expected_size);
+    static std::list<std::string> contents;
+    std::string &all = contents.emplace_back();
     char block[1 << 16];
-    while (std::streamsize count = input.rdbuf()->sgetn(block, sizeof block))
+    while (ssize_t count = read(file, block, sizeof block)) {
+        if (count < 0)
+            return std::nullopt;
         all.append(block, count);
+    }
     return all;
 }
 
-// The job files, or nothing when one can't be read.
-std::optional<std::vector<std::string>> read_jobs(const std::vector<std::string> &files)
+// Copying a large job into fresh memory would take as long as printing it.
+std::optional<std::string_view> map_file(int file)
 {
-    if (files.empty())
-        return std::vector{read_all(std::cin)};
-    std::vector<std::string> jobs;
-    for (const std::string &name : files) {
-        std::ifstream file(name, std::ios::binary);
-        std::error_code no_size;
-        std::uintmax_t size = std::filesystem::file_size(name, no_size);
-        jobs.push_back(read_all(file, no_size ? 0 : size));
-        if (!file) {
-            std::cerr << "Can't read " << name << "\n";
-            return std::nullopt;
-        }
-    }
-    return jobs;
+    struct stat status;
+    if (fstat(file, &status) != 0)
+        return std::nullopt;
+    void *bytes = mmap(nullptr, status.st_size, PROT_READ, MAP_PRIVATE, file, 0);
+    if (bytes == MAP_FAILED)  // a pipe, or an empty file
+        return read_file(file);
+    return std::string_view(static_cast<const char *>(bytes), status.st_size);
+}
+
+std::optional<std::string_view> load_job(const std::string &name)
+{
+    if (name == standard_input)
+        return read_file(STDIN_FILENO);
+    int file = open(name.c_str(), O_RDONLY);
+    if (file < 0)
+        return std::nullopt;
+    std::optional<std::string_view> job = map_file(file);
+    close(file);
+    return job;
 }
 
 // An interpreter that has stopped says why in the last lines of its console.
@@ -107,9 +125,15 @@ int main(int argc, char *argv[])
                      " [FILE...] [-- SWITCH...]\n";
         return 2;
     }
-    std::optional<std::vector<std::string>> jobs = read_jobs(command->files);
-    if (!jobs)
-        return 2;
+    std::vector<std::string_view> jobs;
+    for (const std::string &name : command->files) {
+        std::optional<std::string_view> job = load_job(name);
+        if (!job) {
+            std::cerr << "Can't read " << name << "\n";
+            return 2;
+        }
+        jobs.push_back(*job);
+    }
 
     int sheets = 0;
     bool is_written = true;
@@ -122,7 +146,7 @@ int main(int argc, char *argv[])
             is_written = is_written && write_sheet(command->pages / name, page);
         }
     };
-    interpreter_run run = interpreter_run_jobs({jobs->begin(), jobs->end()}, command->settings);
+    interpreter_run run = interpreter_run_jobs(jobs, command->settings);
     std::cout << run.replies << std::flush;
     std::cerr << run.messages;
     if (run.exit_code != 0)
