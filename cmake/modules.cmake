@@ -83,6 +83,14 @@ endfunction()
 
 function(interpreter_sources)
     add_module_sources(interpreter ${ARGN})
+    # A fuzzer is told the operands of every comparison. That helps only where bytes are parsed, and
+    # would take half of the time in the start-up and in the loops over pixels.
+    cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE folder)
+    if(PRINTER_FUZZ AND NOT folder MATCHES "/(languages|fonts|compression)")
+        list(REMOVE_ITEM ARGN FAST)
+        set_property(SOURCE ${ARGN} TARGET_DIRECTORY interpreter APPEND PROPERTY
+                     COMPILE_OPTIONS -fno-sanitize-coverage=trace-cmp)
+    endif()
 endfunction()
 
 # The module in common/print/tray is named common_print_tray.
