@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr std::uint8_t white = 0, black = 255;
-
 // Bit 7 goes to the lowest bit of the lowest byte, and bit 0 to that of the highest.
 constexpr std::uint64_t spread_bits(std::uint8_t byte)
 {
@@ -17,7 +15,7 @@ constexpr std::uint64_t spread_bits(std::uint8_t byte)
 bool RASTER::create(int width, PALETTE *palette)
 {
     *this = {};
-    ink_of[1] = black;
+    ink_of[1] = INK_BLACK;
     if (palette)
         take_colors(*palette);
     NumPlanes = PALETTE_NumPlanes(format);
@@ -25,7 +23,7 @@ bool RASTER::create(int width, PALETTE *palette)
                 : format.PixelEncoding == PAL_INDEXED_BY_PIXEL ? format.BitsPerIndex
                                                                : 1;
     is_bilevel = NumPlanes * BitsPerPP == 1 &&
-                 std::minmax(ink_of[0], ink_of[1]) == std::minmax(white, black);
+                 std::minmax(ink_of[0], ink_of[1]) == std::minmax(INK_WHITE, INK_BLACK);
     BufLen = (width + 7) / 8 * BitsPerPP;
     pBuf = PDInewArray<std::uint8_t>(BufLen * NumPlanes, PDI_MEM_RASTER);
     return pBuf != nullptr;
@@ -70,7 +68,7 @@ void RASTER::convert(std::span<std::uint8_t> ink) const
 
     std::size_t sent = is_bilevel ? DataLen : 8 * DataLen;
     if (sent < ink.size() && (NumPlanes == 1 || format.SrcSpace == Dev_CMY))
-        std::ranges::fill(ink.subspan(sent), white);
+        std::ranges::fill(ink.subspan(sent), INK_WHITE);
 }
 
 void RASTER::RASCONV_GrayBits(std::span<std::uint8_t> ink) const
