@@ -20,6 +20,9 @@ constexpr std::uint32_t score = 4;
 constexpr std::size_t CMPR_ADAP_MAXW = 1875;  // the first width that is too large
 constexpr std::size_t header_bytes = 3;
 
+constexpr std::uint32_t trace_statistics = 0x8;
+constexpr int commands_in_a_trace = 1000;
+
 enum method : std::uint8_t {
     unencoded,
     run_length,  // pairs: how often more, byte
@@ -32,11 +35,18 @@ enum method : std::uint8_t {
 
 constexpr std::uint8_t blank_row[CMPR_ADAP_MAXW] = {};  // the seed where there is no row before
 
+struct command_statistics {
+    int commands[methods];
+    int all_commands;
+    int bytes_in, bytes_out;
+};
+
 struct adaptive_area {
     bool in_use;
     plane_stage stage;
     std::uint8_t rows[2][CMPR_ADAP_MAXW];  // encodings of a row: the best one and the next try
     int commands[methods];                 // of the latest plane, for its trace
+    command_statistics statistics;
 };
 
 struct adaptive_compressor : CMPRCompressor {
@@ -189,6 +199,22 @@ command cmprchoose_adap(adaptive_area &area, const std::uint8_t *row, const std:
     return best;
 }
 
+// Counts a command, and prints the counts when there are enough.
+void cmprstats_adap(command_statistics &counts, const command &next, std::size_t width)
+{
+    ++counts.commands[next.how];
+    counts.bytes_in += static_cast<int>(next.rows * width);
+    counts.bytes_out += static_cast<int>(header_bytes + next.size);
+    if (++counts.all_commands < commands_in_a_trace)
+        return;
+    BIOSprintf("ADAPCMPR: Clear %d, RunLength %d, Tiff %d, Delta %d, Blank %d, Duplicate %d: "
+               "%d bytes in, %d out\n",
+               counts.commands[unencoded], counts.commands[run_length], counts.commands[pack_bits],
+               counts.commands[delta_row], counts.commands[blank], counts.commands[duplicate],
+               counts.bytes_in, counts.bytes_out);
+    counts = {};
+}
+
 void univsquash_adap(adaptive_area &area, const DLsurfaceData &plane, plane_output &output)
 {
     std::fill(std::begin(area.commands), std::end(area.commands), 0);
@@ -209,6 +235,8 @@ void univsquash_adap(adaptive_area &area, const DLsurfaceData &plane, plane_outp
         if (next.size > 0)
             output.put(next.bytes, next.size, consumed);
         ++area.commands[next.how];
+        if (DBGmask(DBGCOMPRESSION) & trace_statistics)
+            cmprstats_adap(area.statistics, next, width);
     }
 }
 
