@@ -6,6 +6,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <png.h>
 #include <unistd.h>
@@ -68,6 +69,18 @@ std::string file_name(unsigned long number)
     return name;
 }
 
+// Returns 0 or an errno. Some network file systems can't test and rename in one step.
+int rename_unless_taken(const char *from, const char *to)
+{
+    if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0)
+        return 0;
+    if (errno != EINVAL)
+        return errno;
+    if (access(to, F_OK) == 0)
+        return EEXIST;
+    return std::rename(from, to) == 0 ? 0 : errno;
+}
+
 }  // namespace
 
 int write_png(const sheet &printed, const std::string &file)
@@ -110,13 +123,14 @@ void sheet_files::prepare(std::shared_ptr<const sheet> next, std::function<void(
 // Takes the next free number: several printers may share the folder.
 int sheet_files::publish(std::string &path)
 {
-    do
+    int error;
+    do {
         path = folder_ + "/" + file_name(++last_number_);
-    while (access(path.c_str(), F_OK) == 0);
-    if (std::rename(unfinished_.c_str(), path.c_str()) == 0)
-        return 0;
-    --last_number_;
-    return errno;
+        error = rename_unless_taken(unfinished_.c_str(), path.c_str());
+    } while (error == EEXIST);
+    if (error != 0)
+        --last_number_;
+    return error;
 }
 
 bool sheet_files::take()
