@@ -1,5 +1,4 @@
-// Whatever a host sends, its connection ends, every job ends, and all memory comes back. Seed it
-// with jobs of one language to fuzz that parser; tiny pages keep it fast.
+// Whatever a host sends, its connection ends, every job ends, and all memory comes back.
 #include <cstdlib>
 
 #include "common/print/job/print_job_info.h"
