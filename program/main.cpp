@@ -12,6 +12,7 @@
 #include "machine/engine/print_engine.h"
 #include "machine/engine/sheet_files.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "program/advice.h"
 #include "program/network.h"
 #include "program/operator_desk.h"
 #include "program/options.h"
@@ -53,6 +54,7 @@ void when_started()
     power_switch_start();
     usbip_server_announce();
     network_firmware_started();
+    advice_start();
     if (!chosen.quiet)
         open_console();
 }

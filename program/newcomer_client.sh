@@ -16,6 +16,7 @@ expect_sheet report-2.png
 order unload
 "$top/scripts/print" page.pdf >/dev/null
 expect 'media-(empty|needed)' web printer_status.html
+expect 'Paper out. To go on: !load' cat "$PRINTER_STATE/console"
 order load a4 20
 expect_sheet page.png
 expect 'Total<dd><b>4<' web printer_status.html
