@@ -20,3 +20,8 @@ expect 'Paper out. To go on: !load' cat "$PRINTER_STATE/console"
 order load a4 20
 expect_sheet page.png
 expect 'Total<dd><b>4<' web printer_status.html
+
+# The most likely mistake: the file itself, without a driver.
+! grep 'unknown format' "$PRINTER_STATE/console" || fail 'good jobs were called unknown'
+nc -N localhost "$RAW_PORT" <page.pdf
+expect 'unknown format' cat "$PRINTER_STATE/console"

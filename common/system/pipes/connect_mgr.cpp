@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/base/debug/assert.h"
+#include "common/base/debug/dbg.h"
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/posix_ostools.h"
@@ -102,6 +103,17 @@ void pass_over(connection &c)
     c.language = nullptr;
 }
 
+// The host gets no answer, so only the console can say why nothing prints. Padding between jobs
+// isn't worth a line.
+void pass_over_unknown(connection &c)
+{
+    std::string_view data = c.held.view();
+    data = data.substr(0, data.find(universal_exit_language));
+    if (std::ranges::any_of(data, [](unsigned char byte) { return byte > ' '; }))
+        dbg_printf("[CMGR]data in an unknown format, flushing\n");
+    pass_over(c);
+}
+
 verdict find_exit_language(connection &c)
 {
     std::string_view data = c.held.view();
@@ -167,7 +179,7 @@ verdict find_language(connection &c, bool is_all)
     else if (universal_exit_language.starts_with(data) && !is_all)
         return needs_more;
     else
-        pass_over(c);
+        pass_over_unknown(c);
     return look_again;
 }
 
