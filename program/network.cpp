@@ -112,6 +112,7 @@ void network_connect(machine::cable &cable, const options &chosen)
     using reach = machine::local_network::reach;
     network.state_folder = chosen.state;
     ports_file_remove(chosen.state);
+    std::at_quick_exit([] { ports_file_remove(network.state_folder); });
     if (!chosen.capture.empty())
         start_capture(cable, chosen.capture);
     if (chosen.network == network_kind::tap)

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string>
 
-// Removes the file of an earlier run.
+// At the end, and at the start too, since a printer that was killed leaves the file behind.
 void ports_file_remove(const std::string &state_folder);
 // Call this before the firmware starts.
 void ports_file_add(const std::string &name, std::uint16_t port);

@@ -233,5 +233,5 @@ void end_program(int status)
 void abandon_program(int status)
 {
     give_back();
-    std::_Exit(status);  // the board is switched off, not taken apart
+    std::quick_exit(status);  // the board is switched off, not taken apart
 }
