@@ -128,7 +128,7 @@ options read_options(int argc, char **argv)
             std::fwrite(help.data(), 1, help.size(), stdout);
             std::exit(0);
         default:
-            std::exit(usage_status);  // getopt has said why
+            refuse("try --help");  // getopt has said why
         }
     }
     if (optind < argc)
