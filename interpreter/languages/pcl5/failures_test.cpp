@@ -59,7 +59,7 @@ void expect_same_page_or_a_message_without_memory(const job &body)
         unused = bitfieldFailRequests(0, 0) == 8;
         ASSERT_EQ(run.exit_code, 0) << run.console;
         EXPECT_FALSE(run.has_leaked()) << run.console;
-        if (run.messages.empty() && !run.pages.empty())
+        if (run.messages.empty())
             expect_same_pages(run, whole);
     }
 }
