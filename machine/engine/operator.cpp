@@ -24,7 +24,8 @@ printer_operator::answer printer_operator::carry_out(std::string_view order) con
         return {answer::done, help()};
     auto found = std::ranges::find(verbs_, words[0], &verb::name);
     if (found == verbs_.end())
-        return {answer::refused, "The operator doesn't know \"" + words[0] + "\"; try \"help\".\n"};
+        return {answer::refused, "The operator doesn't know \"" + words[0] +
+                                     "\"; try \"help\" (on the console, \"!help\").\n"};
     answer given = found->run(std::span{words}.subspan(1));
     if (given.result == answer::refused && given.text.empty())
         given.text = "Usage: " + synopsis(*found) + "\n";
