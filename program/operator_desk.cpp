@@ -70,22 +70,24 @@ void send_packet(int socket, const std::string &packet)
     send(socket, packet.data(), packet.size(), MSG_NOSIGNAL);
 }
 
-answer ask_once(const std::string &order)
+// Runs the function in the core's host thread, and returns its result.
+template <typename Function>
+auto on_the_board(Function function)
 {
-    auto promise = std::make_shared<std::promise<answer>>();
-    machine::post([promise, order] { promise->set_value(the_operator->carry_out(order)); });
-    return promise->get_future().get();
+    auto task = std::make_shared<std::packaged_task<decltype(function())()>>(std::move(function));
+    auto result = task->get_future();
+    machine::post([task] { (*task)(); });
+    return result.get();
 }
 
-// Repeats the order until it is answered, or the caller has hung up.
+// Returns when the order is over, or the caller has hung up.
 answer ask(const std::string &order, int caller)
 {
-    for (;;) {
-        answer given = ask_once(order);
-        pollfd hang_up{.fd = caller};
-        if (given.result != answer::not_yet || poll(&hang_up, 1, repeat_period_ms) > 0)
-            return given;
-    }
+    answer given = on_the_board([&] { return the_operator->carry_out(order); });
+    pollfd hang_up{.fd = caller};
+    while (!on_the_board(given.is_over) && poll(&hang_up, 1, repeat_period_ms) <= 0)
+        continue;
+    return given;
 }
 
 void serve_caller(int socket)

@@ -69,12 +69,9 @@ bool printer_test::take()
 std::string printer_test::order(std::string_view text)
 {
     using answer = machine::printer_operator::answer;
-    answer given;
-    bool is_answered = wait_until([&] {
-        given = board.person().carry_out(text);
-        return given.result != answer::not_yet;
-    });
-    EXPECT_TRUE(is_answered && given.result == answer::done) << text << ": " << given.text;
+    answer given = board.person().carry_out(text);
+    EXPECT_TRUE(given.result == answer::done && wait_until(given.is_over))
+        << text << ": " << given.text;
     return given.text;
 }
 

@@ -135,21 +135,17 @@ void repair(print_engine &engine)
     engine.clear_path();
 }
 
-// `since` is when the operator began to wait.
-answer wait(print_engine &engine, arguments words, std::optional<nanoseconds> &since)
+answer wait(print_engine &engine, arguments words)
 {
-    if (!words.empty()) {
-        std::optional<unsigned> count = words.size() == 1 ? parse_count(words[0]) : std::nullopt;
-        if (!count)
-            return wrong_usage;
-        return {engine.path().sheets_delivered() >= *count ? answer::done : answer::not_yet};
+    if (words.empty()) {
+        return {.is_over = [&clock = engine.clock(), asked = now()] {
+            return clock.rests() && now() - std::max(asked, clock.rests_since()) >= quiet_time;
+        }};
     }
-    since = since.value_or(now());
-    const mechanism_clock &clock = engine.clock();
-    if (!clock.rests() || now() - std::max(*since, clock.rests_since()) < quiet_time)
-        return {answer::not_yet};
-    since.reset();
-    return done;
+    std::optional<unsigned> count = words.size() == 1 ? parse_count(words[0]) : std::nullopt;
+    if (!count)
+        return wrong_usage;
+    return {.is_over = [&engine, count] { return engine.path().sheets_delivered() >= *count; }};
 }
 
 std::string describe_tray(const std::optional<print_engine::paper_stack> &tray)
@@ -225,9 +221,7 @@ void add_engine_verbs(printer_operator &person, print_engine &engine)
                           [&] { reach_inside(engine, [&] { repair(engine); }); }));
     person.add({"wait", "[COUNT]",
                 "until the engine has rested for a second, or COUNT sheets are out",
-                [&, since = std::optional<nanoseconds>{}](arguments words) mutable {
-                    return wait(engine, words, since);
-                }});
+                [&](arguments words) { return wait(engine, words); }});
     person.add({"show", "", "say what the engine looks like", [&](arguments words) {
                     return words.empty() ? answer{answer::done, describe(engine)} : wrong_usage;
                 }});

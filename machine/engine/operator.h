@@ -16,10 +16,12 @@ namespace machine {
 class printer_operator {
 public:
     struct answer {
-        enum outcome { done, refused, not_yet };
+        enum outcome { done, refused };
 
-        outcome result = done;  // not_yet: the order waits for something, and is to be repeated
-        std::string text;       // whole lines, or nothing
+        outcome result = done;
+        std::string text;  // whole lines, or nothing
+        // An order that waits for something is over once this returns true. The caller polls it.
+        std::function<bool()> is_over = [] { return true; };
     };
     // The words after the verb.
     using arguments = std::span<const std::string>;

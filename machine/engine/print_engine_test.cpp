@@ -140,3 +140,14 @@ TEST_F(EngineModel, has_an_operator_who_refuses_what_cannot_be_done)
     board.person().carry_out(" load  100x150 7 ");
     EXPECT_THAT(board.person().carry_out("show").text, testing::HasSubstr("tray: 7 custom\n"));
 }
+
+TEST_F(EngineModel, has_an_operator_whose_waits_each_take_their_own_second)
+{
+    auto earlier = board.person().carry_out("wait");
+    board.run_for(5s);
+    auto later = board.person().carry_out("wait");
+    EXPECT_TRUE(earlier.is_over());
+    EXPECT_FALSE(later.is_over());
+    board.run_for(1s);
+    EXPECT_TRUE(later.is_over());
+}
