@@ -53,15 +53,22 @@ void read_network(std::string_view text, options &chosen)
     }
 }
 
-// Makes the folder where it is missing, and keeps it locked until the program ends, however it
-// does.
+// Makes the folder where it is missing, and returns a descriptor of it.
+int open_writable_folder(const std::string &folder)
+{
+    std::error_code error;
+    if (std::filesystem::create_directories(folder, error); error)
+        refuse("can't make the folder \"" + folder + "\": " + error.message());
+    int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0 || access(folder.c_str(), W_OK) != 0)
+        refuse("can't write the folder \"" + folder + "\": " + std::strerror(errno));
+    return descriptor;
+}
+
+// Keeps the folder locked until the program ends, however it does.
 void claim_folder(const std::string &folder)
 {
-    std::error_code ignored;
-    std::filesystem::create_directories(folder, ignored);
-    int lock = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (lock < 0 || access(folder.c_str(), W_OK) != 0)
-        refuse("can't write the folder \"" + folder + "\": " + std::strerror(errno));
+    int lock = open_writable_folder(folder);
     if (flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
         refuse("another printer uses the folder \"" + folder +
                "\"; give this one its own: --state DIR");
@@ -135,7 +142,9 @@ options read_options(int argc, char **argv)
         refuse(std::string{"unknown argument "} + argv[optind] + "; try --help");
     if (chosen.sheets.empty())
         chosen.sheets = chosen.state + "/sheets";
-    if (!chosen.order)
+    if (!chosen.order) {
         claim_folder(chosen.state);
+        close(open_writable_folder(chosen.sheets));
+    }
     return chosen;
 }
