@@ -22,6 +22,7 @@ namespace {
 
 constexpr char end_key = 0x1D;  // Ctrl-]
 constexpr char order_key = '!';
+constexpr char erase_line[] = "\r\x1B[K";
 constexpr std::size_t longest_piece = 4096;
 constexpr int output_failure_status = 1;
 
@@ -30,7 +31,8 @@ struct {
     bool is_raw = false;
     termios before;
     termios raw;
-    bool output_is_mid_line = false;
+    std::string open_line;  // what was shown since the last line feed, usually the prompt
+    std::string prompt;     // the open line in which the user began to type an order
     bool script_is_mid_line = false;
 } terminal;
 
@@ -70,7 +72,10 @@ void show(std::uint8_t byte)
 {
     if (byte == '\r')
         return;
-    terminal.output_is_mid_line = byte != '\n';
+    if (byte == '\n')
+        terminal.open_line.clear();
+    else if (terminal.open_line.size() < longest_piece)
+        terminal.open_line += static_cast<char>(byte);
     if (std::putchar(byte) != EOF)
         return;
     std::fprintf(stderr, "printer: can't write the output: %s\n", std::strerror(errno));
@@ -107,6 +112,7 @@ bool read_order()
 {
     constexpr char delete_key = 0x7F;
     std::string line{order_key};
+    machine::post([] { terminal.prompt = terminal.open_line; });
     echo(line);
     while (!line.empty()) {
         std::optional<char> key = read_key();
@@ -124,7 +130,7 @@ bool read_order()
     }
     if (line.empty())
         return true;
-    echo("\n");
+    machine::post([] { show_text("\n" + terminal.prompt); });
     // In a thread of its own, since an order may wait for long.
     std::thread{[order = line.substr(1)] {
         machine::post([text = operator_desk_order(order).text] { terminal_show(text); });
@@ -167,9 +173,18 @@ void carry_out_script_order(const std::string &line)
 
 void terminal_show(std::string_view lines)
 {
-    if (terminal.output_is_mid_line && !lines.empty())
+    if (lines.empty())
+        return;
+    // On a screen they take the place of the open line, which moves down. Elsewhere they follow it.
+    bool is_screen = terminal.is_raw && isatty(STDOUT_FILENO);
+    std::string open_line = terminal.open_line;
+    if (is_screen)
+        std::fputs(erase_line, stdout);
+    else if (!open_line.empty())
         show('\n');
     show_text(lines);
+    if (is_screen)
+        show_text(open_line);
 }
 
 void connect_terminal(machine::uart &line)
