@@ -223,6 +223,17 @@ TEST_F(Ipv4Config, stays_without_an_address_when_the_static_one_is_unusable)
     EXPECT_THAT(take_dhcp_messages(), IsEmpty());
 }
 
+TEST_F(Ipv4Config, reports_a_rival_for_its_leased_address_once)
+{
+    get_address();
+    lan.claim(ip("192.168.7.20"));
+    board.run_for(1s);
+    EXPECT_THAT(board.take_console(), testing::HasSubstr("Late collision"));
+    lan.claim(ip("192.168.7.20"));
+    board.run_for(1s);
+    EXPECT_THAT(board.take_console(), testing::Not(testing::HasSubstr("Late collision")));
+}
+
 TEST_F(Ipv4Config, checks_other_addresses_and_goes_on_watching_its_own)
 {
     EXPECT_EQ(net_iface_arp_check_addr(index, tm_ipv4(192, 168, 7, 1)), -1) << "no link yet";

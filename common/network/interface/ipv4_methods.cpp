@@ -311,6 +311,8 @@ void note_late_collision(net_iface_ctxt &iface, const char *address)
         note_late_autoip_collision(iface, address);
         return;
     }
+    if (iface.ipv4_flags & ipv4_addr_in_use)
+        return;  // every ARP frame of the other station comes here
     iface.ipv4_flags |= ipv4_addr_in_use;
     if (iface.ipv4_pending_config == NET_IFACE_IPV4_CONFIGURED_MANUAL) {
         NET_LOG(LOG_ERR, "NET: IPv4 late collision detected for addr %s on %s\n", address,
