@@ -166,10 +166,25 @@ bool encode_image(parser_input &input, const pnm_header &header)
     return true;
 }
 
+// The time-out is a stored setting that all ports share, so the user's value is put back.
+class short_io_timeout {
+public:
+    short_io_timeout()
+    {
+        oid_get_uint32(OID_PLATFORM_IO_TIMEOUT, 0, &usual_seconds_);
+        oid_set_uint32(OID_PLATFORM_IO_TIMEOUT, 0, io_timeout_seconds);
+    }
+    ~short_io_timeout() { oid_set_uint32(OID_PLATFORM_IO_TIMEOUT, 0, usual_seconds_); }
+    short_io_timeout(const short_io_timeout &) = delete;
+
+private:
+    std::uint32_t usual_seconds_ = 0;
+};
+
 // Returns false when the rest of the job is to be dropped.
 bool pnmParse(IOReg &pipe)
 {
-    oid_set_uint32(OID_PLATFORM_IO_TIMEOUT, 0, io_timeout_seconds);
+    short_io_timeout timeout;
     JPEG_TRACE("jpeg.pnm: %s() set io timeout %d\n", io_timeout_seconds);
     parser.files = 0;
     std::uint8_t buffer[read_size];

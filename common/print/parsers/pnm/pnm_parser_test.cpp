@@ -9,6 +9,7 @@
 #include "common/print/parsers/pnm/pnm_aids.h"
 #include "common/print/parsers/support/documents_fixture.h"
 #include "common/system/pipes/host_fixture.h"
+#include "common/system/platform/platform.h"
 #include "ports/filesystem/fs_init.h"
 #include "testing/printer_test.h"
 
@@ -62,6 +63,16 @@ TEST_F(PnmParser, passes_over_what_it_cannot_use)
          job(source.pnm()));
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(saved(1).width, 16);
+}
+
+TEST_F(PnmParser, restores_the_io_timeout)
+{
+    plat_set_io_timeout(77);
+    send(job(picture::waves(16, 8, 1).pnm()) + job("P5\n0 4\n255\n"));
+    ASSERT_TRUE(wait_until_idle());
+    std::uint16_t seconds;
+    plat_get_io_timeout(&seconds);
+    EXPECT_EQ(seconds, 77);
 }
 
 // With every log line on, since nothing else runs their formats.
