@@ -46,8 +46,7 @@ void turn_gray_cell(ADJ_DITH_MATRIX &entry, PDIrotation rotation)
 {
     if (rotation == RotNone)
         return;
-    PDIcell cell =
-        PDI1builtinScreen(SCREEN_GRAY, COLORFORMAT_BPC(pPDIstate->CurrentDevice.deviceColorFormat));
+    PDIcell cell = PDI1builtinScreen(SCREEN_GRAY, entry.depth);
     PDIipoint size{cell.size, cell.size};
     entry.matrix = rearranged(cell.thresholds, size, size,
                               [&](PDIipoint p) { return PDIturnPixel(p, rotation, size); });
@@ -127,8 +126,10 @@ int PDIfreeAdjDithMatEntries(bool all)
 int PDIgetAdjDithMatEntry(int method, PDIrotation rotation, PDIipoint anchor, bool &created)
 {
     created = false;
+    int depth = COLORFORMAT_BPC(pPDIstate->CurrentDevice.deviceColorFormat);
     int index = pAdjDithMat_table.find([&](const ADJ_DITH_MATRIX &entry) {
-        return entry.method == method && entry.rotation == rotation && entry.anchor == anchor;
+        return entry.method == method && entry.rotation == rotation && entry.anchor == anchor &&
+               entry.depth == depth;
     });
     if (index != PDI1_NO_ENTRY)
         return index;
@@ -140,7 +141,7 @@ int PDIgetAdjDithMatEntry(int method, PDIrotation rotation, PDIipoint anchor, bo
         DBGwarn(DBGPCLXL, "PDIgetAdjDithMatEntry: cannot expand AdjDithMat table!\n");
         return index;
     }
-    pAdjDithMat_table[index] = {1, anchor, rotation, static_cast<std::uint8_t>(method)};
+    pAdjDithMat_table[index] = {1, anchor, rotation, static_cast<std::uint8_t>(method), depth};
     PDIadjustDitherMatrix(method, index, rotation, anchor);
     created = true;
     return index;

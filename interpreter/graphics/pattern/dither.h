@@ -52,6 +52,7 @@ struct ADJ_DITH_MATRIX {
     PDIipoint anchor{};
     PDIrotation rotation = RotNone;
     std::uint8_t method = RM_HalftoneNum;
+    int depth = 0;             // of the page: the built-in cell has other thresholds for each
     PDIditherMatrix matrix{};  // without thresholds when the built-in cell serves as it is
 };
 

@@ -124,6 +124,18 @@ TEST(AdjustedMatrices, are_shared_and_their_table_grows_only_while_all_are_used)
     });
 }
 
+TEST(AdjustedMatrices, are_not_shared_between_depths)
+{
+    draw_pages(PDI_PCLXL, [] {
+        bool created;
+        DLcolorFormat &format = pPDIstate->CurrentDevice.deviceColorFormat;
+        const DLcolorFormat usual = std::exchange(format, colorFormat(1, 2));
+        int deep = PDIgetAdjDithMatEntry(RM_PCLGrayHalftone, RotRight, {}, created);
+        format = usual;
+        EXPECT_NE(PDIgetAdjDithMatEntry(RM_PCLGrayHalftone, RotRight, {}, created), deep);
+    });
+}
+
 TEST(BuiltinFills, have_their_densities)
 {
     static constexpr std::pair<int, double> fills[] = {
