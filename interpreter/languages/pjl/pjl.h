@@ -16,6 +16,10 @@ int PJLInstall();
 // read; -1 when they aren't; 0 when there are too few to say.
 int PJLSniff(const char *data, int length, const char **next);
 
+// Call this before each job's data is read. Ends a PJL JOB whose host has been silent for the whole
+// time-out of such a job, so that the next host doesn't inherit its page range and its password.
+void PJLendAbandonedJob(STnode *node);
+
 // The volumes that the PJL file commands name.
 int PJLFSProlog();
 int PJLFSEpilog(int mode);

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
+#include "interpreter/languages/pjl/pjl.h"
 #include "interpreter/languages/pjl/pjl_codes.h"
 #include "interpreter/languages/pjl/pjl_files.h"
 #include "interpreter/languages/pjl/pjl_node.h"
@@ -16,6 +18,7 @@
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/options/option_manager.h"
+#include "interpreter/runtime/time/timer.h"
 
 namespace {
 
@@ -44,6 +47,15 @@ void clear_page_counts(IOchannel &channel)
 {
     channel.firstPage = channel.lastPage = 0;
     channel.pagesQueued = channel.pagesCompleted = channel.pageCounter = 0;
+}
+
+void close_job(STnode *node)
+{
+    IOchannel &channel = *PJLinputChannel(node);
+    clear_page_counts(channel);
+    channel.inJob = 0;
+    channel.jobName[0] = '\0';
+    PJLstartEnvironment(node);
 }
 
 int set_job_name(IOchannel &channel, const PJLtoken &value)
@@ -118,10 +130,7 @@ int PJLeojCMD(STnode *node, int, std::span<PJLtoken> parameters)
         if (int error = set_job_name(channel, parameters[1]))
             PJLerrorMsg(node, error);
     PJLjobStatus(false);
-    clear_page_counts(channel);
-    channel.inJob = 0;
-    channel.jobName[0] = '\0';
-    PJLstartEnvironment(node);
+    close_job(node);
     return 0;
 }
 
@@ -298,6 +307,15 @@ static_assert(std::ranges::all_of(PJLcmdTbl, [](const PJLcommand &command) {
 }));
 
 }  // namespace
+
+void PJLendAbandonedJob(STnode *node)
+{
+    IOchannel &channel = *PJLinputChannel(node);
+    std::optional<std::uint32_t> since = std::exchange(channel.silentSince, std::nullopt);
+    if (channel.inJob && since &&
+        std::cmp_greater_equal(timerElapsed(timerNow(), *since), PJLjobInputTimeout()))
+        close_job(node);
+}
 
 PJLnextAction PJLinterpretLine(STnode *node, char *line, int length)
 {

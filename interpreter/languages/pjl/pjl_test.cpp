@@ -210,6 +210,28 @@ TEST(Pjl, keeps_the_environment_within_a_job)
               value("COPIES", "4") + value("COPIES", "1") + value("COPIES", "1"));
 }
 
+TEST(Pjl, ends_a_job_whose_host_has_timed_out)
+{
+    const char *abandoned = UEL VERBOSE "@PJL DEFAULT PASSWORD=4711\r\n"
+                                        "@PJL JOB PASSWORD=4711 START=2\r\n"
+                                        "@PJL ENTER LANGUAGE=PCL\r\nskipped\f";
+    interpreter_run run = interpreter_run_jobs({abandoned, UEL "@PJL DEFAULT COPIES=6\r\n" UEL});
+    EXPECT_EQ(run.replies, code(27003));
+    EXPECT_EQ(interpreter_run_jobs(
+                  {UEL "@PJL JOB END=1\r\n@PJL ENTER LANGUAGE=PCL\r\none\f", "\033Etwo\fthree\f"})
+                  .pages.size(),
+              3u);
+}
+
+TEST(Pjl, keeps_a_job_open_during_a_pause)
+{
+    // PJL's own wait for a line times out long before the job does.
+    EXPECT_EQ(interpreter_run_jobs(
+                  {UEL "@PJL JOB\r\n@PJL SET COPIES=4\r\n", UEL "@PJL INQUIRE COPIES\r\n" UEL})
+                  .replies,
+              value("COPIES", "4"));
+}
+
 // The printer does something whenever a line shows a message.
 TEST(Pjl, reports_jobs_and_pages_and_the_state_of_the_printer)
 {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "interpreter/languages/pjl/pjl.h"
 #include "interpreter/languages/sniffer/flusher.h"
 #include "interpreter/runtime/channels/channel.h"
 #include "interpreter/runtime/debug/dbg.h"
@@ -213,6 +214,7 @@ int sniff_job(STnode *node, STjob *job)
     DBGassert(!jobValidate(job));
     IOchannel *input = jobGetInputChannel(job);
     DBGassert(!channelValidate(input));
+    PJLendAbandonedJob(node);
     OMSetCurrentEnum(OMPERSONALITY, OMSYSTEM, OMGetDefaultEnum(OMPERSONALITY, OMSYSTEM));
     snifferContext context{};
     context.personality = OMGetCurrentEnum(OMPERSONALITY, OMSYSTEM);

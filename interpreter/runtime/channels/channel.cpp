@@ -87,6 +87,7 @@ std::int32_t wait_for_input(IOchannel *channel, const std::uint8_t **pbuffer, st
             if (timerElapsed(now, start) <= timeout)
                 continue;
             result = NODE_INPUT_TIMEOUT;
+            channel->silentSince = start;
         }
         if (result == NODE_INPUT_TIMEOUT)
             DBGprint(DBGIO, IO_TRACE_CALLS, "channelInputBlocking: %s: %s, [%d] %d/%d\n",

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 struct STnode;
 struct IOchannel;
@@ -53,6 +54,8 @@ struct IOchannel {
     std::uint32_t inputTimeout;       // ms; not 0: instead of the time-out of the channel's jobs
     std::uint32_t outputRetryPeriod;  // ms
     channelEchoState *echo;
+    std::optional<std::uint32_t>
+        silentSince;  // when a read that has timed out began; PJL clears it
 
     // The job that PJL's JOB and EOJ commands enclose.
     std::int32_t inJob;
