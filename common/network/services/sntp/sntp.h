@@ -3,6 +3,9 @@
 // It sets no clock: it only tells how each relates to the server's. Without a registered clock it
 // sends nothing. Any thread may call; functions return 0, or -1 for a failure. Times are seconds
 // since 1900.
+//
+// Until sntp_set_server() has succeeded, each request looks the default server up in "netApp". A
+// DNS server that doesn't answer then holds up mDNS, SNMP and the other services of that thread.
 #pragma once
 
 #include <cstdint>
