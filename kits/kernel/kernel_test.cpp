@@ -2,6 +2,7 @@
 
 #include <future>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "kits/board/cpu.h"
@@ -336,6 +337,13 @@ TEST_F(OutsideCalls, let_other_threads_go_on_and_may_step_back_in)
     EXPECT_FALSE(is_outside());
     EXPECT_EQ(std::count(story.begin(), story.end(), 'i'), 3);
     EXPECT_GE(std::count(story.begin(), story.end(), '.'), 3);
+}
+
+TEST_F(OutsideCalls, take_no_simulated_time_however_slow_the_host_is)
+{
+    std::uint32_t start = tx_time_get();
+    outside_call([] { std::this_thread::sleep_for(std::chrono::milliseconds{50}); });
+    EXPECT_EQ(tx_time_get(), start);
 }
 
 TEST_F(OutsideCalls, end_on_their_own_when_the_thread_is_deleted)

@@ -184,15 +184,14 @@ TEST_F(Sockets, wake_their_waiters_when_they_are_closed)
     EXPECT_THAT(errors, testing::ElementsAre(TM_ENOTSOCK, -1));
 }
 
+// If the wait followed the wall clock, the test would run into CTest's time limit.
 TEST_F(Sockets, let_time_jump_while_one_listens)
 {
     auto start = machine::now();
-    auto wall_start = std::chrono::steady_clock::now();
     tfSetSockOpt(listener.number(), TM_SO_RCVTIMEO, 600'000);
     EXPECT_FALSE(listener.accept().is_open());
     EXPECT_EQ(tfGetSocketError(listener.number()), TM_EWOULDBLOCK);
     EXPECT_EQ(std::chrono::round<std::chrono::seconds>(machine::now() - start), 10min);
-    EXPECT_LT(std::chrono::steady_clock::now() - wall_start, 100s);
 }
 
 TEST_F(Sockets, report_events_also_those_before_the_registration)

@@ -93,17 +93,28 @@ void set_wall_start()
     wall.start = steady_clock::now() - board_clock.now;
 }
 
+bool something_is_posted()
+{
+    return !posted.actions.empty();
+}
+
+void wait_for_post()
+{
+    std::unique_lock guard{posted.lock};
+    posted.arrived.wait(guard, something_is_posted);
+}
+
 // Waits until the wall clock reads `time`, or something is posted. Returns the time then.
 nanoseconds wait_on_wall(nanoseconds time)
 {
     if (steady_clock::now() - wall.start > board_clock.now + catch_up_limit)
         set_wall_start();
-    std::unique_lock guard{posted.lock};
-    auto something = [] { return !posted.actions.empty(); };
-    if (time == nanoseconds::max())
-        posted.arrived.wait(guard, something);
-    else
-        posted.arrived.wait_until(guard, wall.start + time, something);
+    if (time == nanoseconds::max()) {
+        wait_for_post();
+    } else {
+        std::unique_lock guard{posted.lock};
+        posted.arrived.wait_until(guard, wall.start + time, something_is_posted);
+    }
     return steady_clock::now() - wall.start;
 }
 
@@ -115,7 +126,9 @@ bool next_event_is_near()
 
 void wait_for_event()
 {
-    if ((wall.chosen == pace::wall || wall.outside_works > 0) && !next_event_is_near()) {
+    if (wall.chosen == pace::simulated && wall.outside_works > 0) {
+        wait_for_post();
+    } else if (wall.chosen == pace::wall && !next_event_is_near()) {
         nanoseconds time = std::min(wait_on_wall(board_clock.next), board_clock.next);
         board_clock.advance(std::max(time - board_clock.now, 0ns));
     } else if (board_clock.next != nanoseconds::max()) {
@@ -244,7 +257,7 @@ void halt()
         core.halt_action();
     // With interrupts masked nothing can happen any more, but the host may still end the program.
     while (core.irq_masked) {
-        wait_on_wall(nanoseconds::max());
+        wait_for_post();
         take_posted();
     }
     for (;;)
@@ -277,8 +290,7 @@ void interrupt(std::function<void()> service)
 
 outside_work::outside_work()
 {
-    if (wall.outside_works++ == 0 && wall.chosen == pace::simulated)
-        set_wall_start();
+    ++wall.outside_works;
 }
 
 outside_work::~outside_work()

@@ -75,7 +75,8 @@ void post(std::function<void()> action);
 // The same, but `service` is an interrupt of its own: it runs when interrupts aren't masked.
 void interrupt(std::function<void()> service);
 
-// While one of these lives, something outside the board is at work, and time doesn't jump.
+// While one of these lives, something outside the board is at work, and must end with a post. At
+// simulated pace an idle core's clock stands still meanwhile, so the host's speed doesn't show.
 class outside_work {
 public:
     outside_work();

@@ -1,5 +1,6 @@
 #include "ports/tcl/interpreter.h"
 
+#include "machine/core/core.h"
 #include "testing/kernel_test.h"
 
 using testing::HasSubstr;
@@ -107,6 +108,7 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST_F(TclInterpreter, ends_a_script_that_computes_too_long)
 {
+    machine::set_pace(machine::pace::wall);  // the limit is in the host's time
     std::uint32_t start = tx_time_get();
     EXPECT_THAT(eval("while 1 {}"), HasSubstr("The command took too long"));
     EXPECT_NEAR((tx_time_get() - start) / TX_TICKS_PER_SECOND, 10, 2);

@@ -79,7 +79,7 @@ TEST_F(Ttcp, frames_datagrams_with_markers_and_loses_none)
 TEST_F(Ttcp, counts_the_datagrams_between_the_markers)
 {
     start_test_thread([] {
-        tx_thread_sleep(10 * TX_TICKS_PER_SECOND);  // the shell starts at the host's pace
+        tx_thread_sleep(50);
         test_socket sender = test_socket::udp(0, peer_name);
         for (std::size_t size : {4, 8192, 100, 1, 100})
             sender.send_to(printer_port(port), std::string(size, 'x'));
