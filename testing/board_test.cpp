@@ -5,32 +5,17 @@
 #include <utility>
 
 #include "common/base/debug/exceptions.h"
-#include "common/base/memory/memory.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/interrupt/irq.h"
-#include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
 #include "machine/core/core.h"
+#include "testing/kernel_start.h"
 
 namespace {
 
-constexpr unsigned tick_interrupt = 54;
-
 // The tick never ends, so a test that waits in vain would run on and on.
 constexpr std::chrono::hours longest_test = 3h;
-
-void define_application(void *first_free_memory)
-{
-    irq_controller_init();
-    irq_attach_handler(tick_interrupt, 0, tx_tick_interrupt, tick_interrupt);
-    irq_enable(tick_interrupt);
-
-    auto *uncached = bus_pointer<std::byte>(hwconfig_cached_end());
-    auto *cached = static_cast<std::byte *>(first_free_memory);
-    mem_init_uncached_heap(uncached, hwconfig_reserved_top());
-    mem_init_sys_heap(cached, static_cast<std::uint32_t>(uncached - cached));
-}
 
 [[noreturn]] void give_up(const char *reason)
 {
@@ -55,7 +40,7 @@ void test_board::start_kernel(tx_thread &self)
 {
     hwconfig_read_boot_words();
     cpu_set_vectors({.irq = irq_serve_request, .fault = exc_serve_fault});
-    tx_kernel_enter_as(self, "test", 16, define_application);
+    tx_kernel_enter_as(self, "test", test_priority, start_tick_and_heaps);
 }
 
 void test_board::run_for(std::chrono::nanoseconds time)

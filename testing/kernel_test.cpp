@@ -1,10 +1,9 @@
 #include "testing/kernel_test.h"
 
-#include "common/base/memory/memory.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
 #include "machine/core/core.h"
-#include "machine/core/memory.h"
+#include "testing/kernel_start.h"
 
 namespace {
 
@@ -27,13 +26,6 @@ void serve_tick()
     tx_irq_leave();
 }
 
-void make_heap(void *first_free_memory)
-{
-    auto *start = static_cast<std::byte *>(first_free_memory);
-    std::byte *end = machine::ram().data() + machine::ram().size();
-    mem_init_sys_heap(start, static_cast<std::uint32_t>(end - start));
-}
-
 }  // namespace
 
 void kernel_test::SetUp()
@@ -41,5 +33,5 @@ void kernel_test::SetUp()
     ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
     cpu_set_vectors({.irq = serve_tick, .fault = nullptr});
     tick.after(10ms);
-    tx_kernel_enter_as(self, "test", 16, make_heap);
+    tx_kernel_enter_as(self, "test", test_priority, make_one_heap);
 }

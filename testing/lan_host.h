@@ -17,7 +17,7 @@ public:
     tm_interface *interface() const { return interface_; }
     // Opens it with an address of a /24 network.
     void configure(const char *address) const;
-    // What the stack has last loaded.
+    // The multicast addresses that the stack last gave the driver.
     const std::vector<tm_mac_addr> &multicast_filter() const { return multicast_filter_; }
 
 private:

@@ -12,8 +12,8 @@
 #include "machine/core/memory.h"
 #include "testing/test_ram.h"
 
-// GoogleTest looks for the string's functions as well, and the linker would take them from the
-// first object of the firmware that has them, with all that this one needs.
+// GoogleTest needs std::string's member functions too. Without this instantiation the linker would
+// take them from some object of the firmware's archive, and pull in all that object's dependencies.
 template class std::basic_string<char>;
 
 namespace {
@@ -24,7 +24,7 @@ void run_tests(void *)
 {
     int result = RUN_ALL_TESTS();
     std::fflush(nullptr);
-    std::_Exit(result);  // a board is switched off, not taken apart
+    std::_Exit(result);  // no destructors: kernel threads still use the static objects
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ class mutator {
 public:
     std::string operator()(std::string data)
     {
-        constexpr char telling_bytes[] = {0, 1, 0x3F, 0x7F, '\x80', '\xC0', '\xFF'};
+        constexpr char boundary_bytes[] = {0, 1, 0x3F, 0x7F, '\x80', '\xC0', '\xFF'};
         for (std::size_t changes = 1 + below(4); changes > 0 && !data.empty(); --changes) {
             std::size_t at = below(data.size());
             switch (below(8)) {
@@ -31,7 +31,7 @@ public:
                 break;
             case 3:
             case 4:
-                data[at] = telling_bytes[below(sizeof telling_bytes)];
+                data[at] = boundary_bytes[below(sizeof boundary_bytes)];
                 break;
             default:
                 data[at] = static_cast<char>(dice_());

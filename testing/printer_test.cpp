@@ -10,11 +10,12 @@
 #include "machine/engine/print_engine.h"
 #include "machine/engine/sheet_files.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "testing/kernel_start.h"
 #include "testing/test_ram.h"
 
 namespace {
 
-const bool has_product_ram = (test_ram_size = 128 * 1024 * 1024);
+const bool has_product_ram = (test_ram_size = product_ram_size);
 
 constexpr std::chrono::milliseconds poll_period = 2ms;
 // Longer than any gap between the steps of a job, such as the end of its pipe and its grant.
@@ -40,7 +41,7 @@ printer_test::~printer_test() = default;
 void printer_test::SetUp()
 {
     ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
-    firmware_start_as(self_, "test", 16);
+    firmware_start_as(self_, "test", test_priority);
     ASSERT_TRUE(wait_until([] {
         print_status word = pec_get_current_printstatus();
         return word != status_starting && word != status_warming_up;

@@ -46,7 +46,7 @@ protected:
     // result is for the printer's answers: see common/system/pipes/host_fixture.h.
     host &send(std::string data);
 
-    // Return false when the time is over.
+    // These fail when the time is over, which is a minute by default.
     [[nodiscard]] bool wait_until(const std::function<bool()> &condition,
                                   std::chrono::nanoseconds limit = 60s);
     [[nodiscard]] bool wait_for_sheets(std::size_t count);
@@ -54,7 +54,7 @@ protected:
     // Until all that was sent has been read, no job is left and the engine rests.
     [[nodiscard]] testing::AssertionResult wait_until_idle();
 
-    // Gets each sheet that comes out. This one puts it into `sheets`.
+    // Called for each sheet that comes out. By default it is added to `sheets`.
     virtual void receive(const machine::sheet &printed) { sheets.push_back(printed); }
 
     test_board board;
