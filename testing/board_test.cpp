@@ -1,6 +1,7 @@
 #include "testing/board_test.h"
 
 #include <cstdio>
+#include <cstring>
 #include <unistd.h>
 #include <utility>
 
@@ -56,6 +57,22 @@ void test_board::run_for(std::chrono::nanoseconds time)
     }};
     end.after(time);
     tx_semaphore_get(over, TX_WAIT_FOREVER);
+}
+
+bool test_board::wait_until(const std::function<bool()> &condition, std::chrono::nanoseconds limit,
+                            std::chrono::nanoseconds period)
+{
+    for (auto end = machine::now() + limit; !condition(); run_for(period)) {
+        if (machine::now() >= end)
+            return false;
+    }
+    return true;
+}
+
+bool test_board::flash_holds(std::string_view bytes)
+{
+    auto flash = flash_cells().get();
+    return memmem(flash.data(), flash.size(), bytes.data(), bytes.size()) != nullptr;
 }
 
 std::string test_board::take_console()

@@ -14,6 +14,7 @@
 // itself. CTest gives each test a process of its own, since the kernel starts only once.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -36,6 +37,14 @@ public:
 
     // The test's thread waits, and everything else goes on.
     void run_for(std::chrono::nanoseconds time);
+
+    // Runs until the condition holds, which is tested once a period. False when the time is over.
+    [[nodiscard]] bool wait_until(const std::function<bool()> &condition,
+                                  std::chrono::nanoseconds limit = 60s,
+                                  std::chrono::nanoseconds period = 2ms);
+
+    // Whether these bytes stand anywhere in the flash.
+    bool flash_holds(std::string_view bytes);
 
     // Types on the console.
     void type(std::string_view text) { serial(0).send(text); }

@@ -17,7 +17,6 @@ namespace {
 
 const bool has_product_ram = (test_ram_size = product_ram_size);
 
-constexpr std::chrono::milliseconds poll_period = 2ms;
 // Longer than any gap between the steps of a job, such as the end of its pipe and its grant.
 constexpr std::chrono::milliseconds idle_time = 100ms;
 
@@ -82,18 +81,6 @@ host &printer_test::send(std::string data)
     sender.piece = 64 * 1024;
     EXPECT_EQ(PipeConnect(sender.pipe, true), 0);
     return sender;
-}
-
-bool printer_test::wait_until(const std::function<bool()> &condition,
-                              std::chrono::nanoseconds limit)
-{
-    auto end = machine::now() + limit;
-    while (!condition()) {
-        if (machine::now() >= end)
-            return false;
-        board.run_for(poll_period);
-    }
-    return true;
 }
 
 bool printer_test::wait_for_sheets(std::size_t count)

@@ -48,7 +48,10 @@ protected:
 
     // These fail when the time is over, which is a minute by default.
     [[nodiscard]] bool wait_until(const std::function<bool()> &condition,
-                                  std::chrono::nanoseconds limit = 60s);
+                                  std::chrono::nanoseconds limit = 60s)
+    {
+        return board.wait_until(condition, limit);
+    }
     [[nodiscard]] bool wait_for_sheets(std::size_t count);
     [[nodiscard]] testing::AssertionResult wait_for_status(print_status word);
     // Until all that was sent has been read, no job is left and the engine rests.

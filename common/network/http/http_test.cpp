@@ -400,6 +400,6 @@ TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
             << each.fields;
         EXPECT_TRUE(!each.costs_a_second || board_time() - start >= 990ms) << each.fields;
     }
-    auto flash = board.flash_cells().get();
-    EXPECT_EQ(memmem(flash.data(), flash.size(), "se:cret", 7), nullptr);
+    nvram_flush();
+    EXPECT_FALSE(board.flash_holds("se:cret"));
 }

@@ -106,7 +106,6 @@ TEST_F(HttpOverUsb, takes_a_login_without_tls)
     host.sent =
         "GET /admin HTTP/1.1\r\nHost: localhost:60000\r\nOrigin: http://localhost:60000\r\n" +
         basic_login("admin:secret") + "\r\n";
-    while (host.received.empty())
-        board.run_for(10ms);
+    ASSERT_TRUE(board.wait_until([] { return !host.received.empty(); }));
     EXPECT_THAT(host.received, StartsWith("HTTP/1.1 200"));
 }

@@ -35,16 +35,13 @@ protected:
         return test_client{https_port}.post("/console", command, login);
     }
 
-    void await_console()
-    {
-        while (!dbg_console_is_idle())
-            board.run_for(1ms);
-    }
+    void await_console() { EXPECT_TRUE(board.wait_until(dbg_console_is_idle)); }
 
     void await_output(std::string_view text)
     {
-        for (std::string shown; shown.find(text) == shown.npos; shown += board.take_console())
-            board.run_for(10ms);
+        std::string shown;
+        auto has_come = [&] { return (shown += board.take_console()).find(text) != shown.npos; };
+        EXPECT_TRUE(board.wait_until(has_come)) << shown;
     }
 
     // Leaves a POST without the end of its body.

@@ -50,11 +50,7 @@ protected:
     [[nodiscard]] bool wait_until(const std::function<bool()> &condition,
                                   std::chrono::milliseconds limit)
     {
-        for (auto end = machine::now() + limit; !condition(); board.run_for(10ms)) {
-            if (machine::now() >= end)
-                return false;
-        }
-        return true;
+        return board.wait_until(condition, limit, 10ms);
     }
 
     [[nodiscard]] bool wait_for(net_iface_status_bit bit, std::chrono::milliseconds limit = 5s)

@@ -139,8 +139,7 @@ TEST_F(StoredCertificate, outlives_a_restart_but_not_a_reset_of_the_settings)
         start_web_server();
         EXPECT_EQ(cert_mgr_import(pair, ""), cert_result::ok);
         nvram_shutdown();
-        auto flash = board.flash_cells().get();
-        EXPECT_EQ(memmem(flash.data(), flash.size(), "BEGIN PRIVATE KEY", 17), nullptr);
+        EXPECT_FALSE(board.flash_holds("BEGIN PRIVATE KEY"));
     });
     run([](test_board &) {
         start_web_server();

@@ -76,15 +76,8 @@ protected:
     {
         host &sender = hosts.emplace_back(enter_acl + job, port);
         PipeConnect(sender.pipe, true);
-        while (!sender.closed)
-            board.run_for(10ms);
+        EXPECT_TRUE(board.wait_until([&] { return sender.closed > 0; }));
         return sender.answer;
-    }
-
-    bool flash_holds(std::string_view bytes)
-    {
-        auto flash = board.flash_cells().get();
-        return memmem(flash.data(), flash.size(), bytes.data(), bytes.size()) != nullptr;
     }
 
     std::list<host> hosts;
@@ -125,7 +118,7 @@ TEST_F(ServiceCommands, store_a_sound_image_and_restart)
     std::string image = firmware_image(std::string(70'000, 'p') + exit_language);
     EXPECT_EQ(send(command(acl_firmware_download) + image + exit_language),
               response(acl_firmware_download, true));
-    EXPECT_TRUE(flash_holds(image));
+    EXPECT_TRUE(board.flash_holds(image));
     EXPECT_THAT(states, ElementsAre(17, 2, 1, 3, 4, 14, 16));
     EXPECT_FALSE(was_reset);
     board.run_for(3s);
@@ -153,7 +146,7 @@ TEST_F(ServiceCommands, change_nothing_for_a_damaged_image)
     }
     board.run_for(5s);
     EXPECT_FALSE(was_reset);
-    EXPECT_FALSE(flash_holds("BRFW"));
+    EXPECT_FALSE(board.flash_holds("BRFW"));
 }
 
 TEST_F(ServiceCommands, survive_random_damage_and_give_all_memory_back)
@@ -174,7 +167,7 @@ TEST_F(ServiceCommands, survive_random_damage_and_give_all_memory_back)
         connmgr_unregister_pipe(hosts.back().pipe);
     }
     EXPECT_EQ(mem_get_free_size(), free_before);
-    EXPECT_FALSE(flash_holds("BRFW"));
+    EXPECT_FALSE(board.flash_holds("BRFW"));
     EXPECT_EQ(send(command(acl_clear_counters)), response(acl_clear_counters, true));
 }
 

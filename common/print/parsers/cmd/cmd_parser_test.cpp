@@ -144,8 +144,7 @@ TEST_F(CommandPort, runs_the_jobs_of_several_ports_in_turn)
     host network{"@CMDsjm list", port_network};
     PipeConnect(usb.pipe, true);
     PipeConnect(network.pipe, true);
-    while (!usb.closed || !network.closed)
-        board.run_for(100ms);
+    ASSERT_TRUE(board.wait_until([&] { return usb.closed && network.closed; }));
     EXPECT_EQ(usb.answer, "ONE\n\r\n\r\ntwo\n\r\n\r\n");
     EXPECT_THAT(network.answer, HasSubstr("3  running     ejob_CMD: command parser"));
     EXPECT_EQ(sjm_get_active_job_count(), 0u);
