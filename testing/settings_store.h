@@ -8,6 +8,7 @@
 #include "common/devices/gpio/gpio.h"
 #include "common/devices/i2c/i2c.h"
 #include "common/settings/nvram/nvram.h"
+#include "common/system/platform/platform.h"
 
 // Returns what nvram_init() does.
 inline int start_settings_store()
@@ -18,4 +19,12 @@ inline int start_settings_store()
     eeprom_init();
     InitBootSpiAPI();
     return nvram_init();
+}
+
+// The store, and the platform's own settings and identity in it.
+inline void start_platform()
+{
+    start_settings_store();
+    plat_vars_init();
+    plat_machine_config_init();
 }

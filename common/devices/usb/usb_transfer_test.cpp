@@ -3,6 +3,7 @@
 #include "common/base/digest/checksum.h"
 #include "common/base/memory/memory.h"
 #include "common/network/channels/document_fixture.h"
+#include "common/print/parsers/acl/block_fixture.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "testing/mutations.h"
@@ -12,19 +13,6 @@ namespace {
 
 using testing::HasSubstr;
 using testing::StartsWith;
-
-const std::string enter_acl = "\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n";
-
-std::string acl_block(std::uint16_t code, std::uint32_t first, std::uint32_t second = 0)
-{
-    std::uint8_t block[16] = {};
-    byte_writer out{block};
-    out.be16(0x00AC);
-    out.be16(code);
-    out.be32(first);
-    out.be32(second);
-    return std::string{as_text(block)};
-}
 
 std::string counting_words(std::size_t size)
 {
@@ -165,7 +153,7 @@ TEST_F(UsbTransfers, plugging_in_and_a_job_wake_the_sleeping_printer)
 TEST_F(UsbTransfers, at_the_reduced_level_a_half_sent_answer_goes_on_where_it_was)
 {
     attach();
-    write(1, enter_acl + acl_block(0xF002, 4000) + "\033%-12345X");
+    write(1, enter_acl + acl_block(0xF002, 4000) + exit_language);
     read(1);
     std::string data = read(1, 1024);
     pwr_mgr_set_driver_mode("usbd", pwr_mgr_reduced_power_e);

@@ -3,6 +3,7 @@
 
 #include "common/imaging/generators/generator_fixture.h"
 #include "common/system/jobs/job_classes.h"
+#include "testing/big_endian.h"
 #include "testing/command.h"
 #include "testing/host_tool.h"
 
@@ -28,10 +29,8 @@ std::string jbig_header(const compression_info_t &info)
 {
     const auto &jbig = info.comp_details.jbig;
     std::string header{0, 0, 1, 0};
-    for (std::uint32_t word : {jbig.XD, jbig.Yd, jbig.L0, jbig.options}) {
-        for (int shift : {24, 16, 8, 0})
-            header += static_cast<char>(word >> shift);
-    }
+    for (std::uint32_t word : {jbig.XD, jbig.Yd, jbig.L0, jbig.options})
+        header += big_endian(word);
     return header;
 }
 

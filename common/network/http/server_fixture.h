@@ -19,9 +19,7 @@ inline void start_web_server(const std::function<void()> &start_more = [] {})
     cmd_init();
     pwr_mgr_init_objects();
     sys_init_create_flags();
-    start_settings_store();
-    plat_vars_init();
-    plat_machine_config_init();
+    start_platform();
     oid_controller_init();
     start_loopback();
     http_init();

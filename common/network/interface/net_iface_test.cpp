@@ -3,6 +3,7 @@
 #include "common/network/link/scripted_link_fixture.h"
 #include "common/settings/oid/oid_names.h"
 #include "testing/command.h"
+#include "testing/oid_values.h"
 #include "testing/power_test.h"
 
 using testing::AllOf;
@@ -158,19 +159,14 @@ TEST_F(NetIface, shows_itself_on_the_console)
 
 TEST_F(NetIface, is_read_and_set_by_oids)
 {
-    auto get = [](oid_t oid, std::uint32_t oid_index = 0) {
-        char value[64] = "";
-        EXPECT_EQ(oid_get_string(oid, oid_index, value, sizeof value), 0);
-        return std::string{value};
-    };
     oid_controller_init();
     net_iface_oids_init();
     lan.dhcp6.serves = lan.router.advertises = true;
     settle();
-    EXPECT_EQ(get(OID_NETWORK_IPV4_ADDRESS, index), "192.168.7.20");
-    EXPECT_EQ(get(OID_NETWORK_IPV6_DHCPV6_ADDRESS), "fd00:7::100");
-    EXPECT_THAT(get(OID_NETWORK_IPV6_STATELESS_ADDRESS), HasSubstr("fd00:7::b7"));
-    EXPECT_THAT(get(OID_NETWORK_MAC_ADDRESS), MatchesRegex("02:B7:1A(:[0-9A-F]{2}){3}"));
+    EXPECT_EQ(text_of(OID_NETWORK_IPV4_ADDRESS, index), "192.168.7.20");
+    EXPECT_EQ(text_of(OID_NETWORK_IPV6_DHCPV6_ADDRESS), "fd00:7::100");
+    EXPECT_THAT(text_of(OID_NETWORK_IPV6_STATELESS_ADDRESS), HasSubstr("fd00:7::b7"));
+    EXPECT_THAT(text_of(OID_NETWORK_MAC_ADDRESS), MatchesRegex("02:B7:1A(:[0-9A-F]{2}){3}"));
     std::uint32_t number;
     EXPECT_EQ(oid_get_uint32(OID_NETWORK_STATUS, 1, &number), OID_SKIP);
     EXPECT_EQ(oid_get_uint32(OID_NETWORK_STATUS, 3, &number), OID_NO_MORE);
@@ -187,7 +183,7 @@ TEST_F(NetIface, is_read_and_set_by_oids)
     settle();
     lan.dhcp.address = machine::ip("192.168.7.50");
     EXPECT_TRUE(answers_ping());
-    EXPECT_EQ(get(OID_NETWORK_HOST_NAME), "office");
+    EXPECT_EQ(text_of(OID_NETWORK_HOST_NAME), "office");
 }
 
 // --- other machines

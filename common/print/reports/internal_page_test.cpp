@@ -3,6 +3,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/print/parsers/acl/acl.h"
+#include "common/print/parsers/acl/block_fixture.h"
 #include "common/print/reports/collector.h"
 #include "common/print/reports/pages/qr_code.h"
 #include "common/print/reports/writer/frame.h"
@@ -16,7 +17,6 @@
 #include "testing/printer_test.h"
 #include "testing/test_job.h"
 
-using namespace std::string_literals;
 using testing::HasSubstr;
 
 namespace {
@@ -99,8 +99,7 @@ TEST_F(Reports, are_asked_for_by_command_and_by_a_host)
     ASSERT_EQ(settle(), 3u);
 
     auto ask = [&](char type) {
-        host &pc = send("\x1b%-12345X@PJL ENTER LANGUAGE=ACL\n\0\xAC\0\x12\0"s + type +
-                        std::string(10, '\0') + "\x1b%-12345X");
+        host &pc = send(enter_acl + acl_block(0x12, type << 16) + exit_language);
         settle();
         return pc.answer.at(acl_results_offset - 1);
     };

@@ -144,9 +144,7 @@ protected:
         datafs_init();
         if (has_files)
             romfiles_init();
-        start_settings_store();
-        plat_vars_init();
-        plat_machine_config_init();
+        start_platform();
     }
 
     void become(std::uint32_t configuration)

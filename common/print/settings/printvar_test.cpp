@@ -3,6 +3,7 @@
 #include "common/print/settings/page_counters.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/platform/platform.h"
+#include "testing/oid_values.h"
 #include "testing/power_test.h"
 #include "testing/settings_store.h"
 
@@ -10,25 +11,9 @@ namespace {
 
 void start()
 {
-    start_settings_store();
-    plat_vars_init();
-    plat_machine_config_init();
+    start_platform();
     oid_controller_init();
     printvar_init();
-}
-
-std::uint32_t number(oid_t oid)
-{
-    std::uint32_t value = 0;
-    EXPECT_EQ(oid_get_uint32(oid, 0, &value), 0);
-    return value;
-}
-
-std::string location()
-{
-    char text[64] = "?";
-    oid_get_string(OID_PRINT_CONSUMER_POSITION, 0, text, sizeof text);
-    return text;
 }
 
 PAGE_DATA completed(PAGE_DATA page)
@@ -56,17 +41,17 @@ TEST_F(PrintSettings, outlive_the_power_and_only_the_counters_a_reset)
     run([](test_board &) {
         start();
         EXPECT_EQ(completed({}).media_size, media_a5);
-        EXPECT_EQ(location(), "Room 4");
+        EXPECT_EQ(text_of(OID_PRINT_CONSUMER_POSITION), "Room 4");
         nvram_reset_all(NVRAM_RESET_4);
         nvram_shutdown();
     });
     run([](test_board &) {
         start();
         EXPECT_NE(completed({}).media_size, media_a5);
-        EXPECT_NE(location(), "Room 4");
-        EXPECT_EQ(number(OID_PRINT_TOTAL_PAGE_COUNT), 3u);
-        EXPECT_EQ(number(OID_PRINT_A4_LETTER_PAGE_COUNT), 2u);
-        EXPECT_EQ(number(OID_PRINT_OTHER_PAGE_COUNT), 1u);
+        EXPECT_NE(text_of(OID_PRINT_CONSUMER_POSITION), "Room 4");
+        EXPECT_EQ(number_of(OID_PRINT_TOTAL_PAGE_COUNT), 3u);
+        EXPECT_EQ(number_of(OID_PRINT_A4_LETTER_PAGE_COUNT), 2u);
+        EXPECT_EQ(number_of(OID_PRINT_OTHER_PAGE_COUNT), 1u);
     });
 }
 
@@ -76,11 +61,11 @@ TEST_F(PrintSettings, never_lose_a_count_that_was_read_when_the_power_fails)
     run([](test_board &) {
         start();
         page_counters_add(media_a4);
-        EXPECT_EQ(number(OID_PRINT_TOTAL_PAGE_COUNT), 1u);
+        EXPECT_EQ(number_of(OID_PRINT_TOTAL_PAGE_COUNT), 1u);
     });
     run([](test_board &) {
         start();
-        EXPECT_EQ(number(OID_PRINT_TOTAL_PAGE_COUNT), 1u);
+        EXPECT_EQ(number_of(OID_PRINT_TOTAL_PAGE_COUNT), 1u);
     });
 }
 

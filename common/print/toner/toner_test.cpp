@@ -4,19 +4,13 @@
 #include "common/print/toner/consumables.h"
 #include "common/settings/oid/oid_names.h"
 #include "testing/command.h"
+#include "testing/oid_values.h"
 #include "testing/printer_test.h"
 #include "testing/test_job.h"
 
 namespace {
 
 constexpr std::uint32_t dots_of_standard_page = 4961 * 7016 / 20;
-
-std::uint32_t number_of(oid_t oid)
-{
-    std::uint32_t value = ~0u;
-    EXPECT_EQ(oid_get_uint32(oid, 0, &value), 0);
-    return value;
-}
 
 }  // namespace
 
@@ -52,8 +46,7 @@ TEST_F(Toner, counts_sheets_and_dots_on_the_chip)
     EXPECT_EQ(number_of(OID_CONSUMABLE_PERCENT_AVERAGE), 10);
     EXPECT_NEAR(number_of(OID_CONSUMABLE_TOTAL_PAGES_PRINTED), 10, 1);
     char model[16];
-    ASSERT_EQ(oid_get_string(OID_CONSUMABLE_MODEL_NAME, 0, model, sizeof model), 0);
-    EXPECT_STREQ(model, "BT-3000");
+    EXPECT_EQ(text_of(OID_CONSUMABLE_MODEL_NAME), "BT-3000");
     EXPECT_NE(oid_get_string(OID_CONSUMABLE_MODEL_NAME, 1, model, sizeof model), 0);
 }
 

@@ -12,12 +12,6 @@
 
 using testing::ElementsAre;
 
-namespace {
-
-const std::string exit_language{universal_exit_language};
-
-}  // namespace
-
 // A parser that reads up to the exit language, or to the end, and notes what it read.
 class Pipes : public board_test {
 protected:

@@ -9,6 +9,8 @@
 #include "common/system/pipes/connect_mgr.h"
 #include "kits/kernel/kernel.h"
 
+inline const std::string exit_language{universal_exit_language};
+
 // A host that has sent some data already, and a port that delivers it in pieces.
 struct host {
     explicit host(std::string data, port_id id = port_usb, pipe_type type = e_Print)

@@ -11,9 +11,7 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        start_settings_store();
-        plat_vars_init();
-        plat_machine_config_init();
+        start_platform();
         set_serial_number("ABCDEFG0123456789");
         set_address(0x30);
     }

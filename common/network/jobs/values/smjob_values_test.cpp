@@ -6,6 +6,7 @@
 #include "common/print/media/media.h"
 #include "common/print/settings/printvar.h"
 #include "common/settings/oid/oid_names.h"
+#include "testing/oid_values.h"
 #include "testing/printer_test.h"
 
 using namespace testing;
@@ -21,13 +22,6 @@ std::vector<std::string> texts_of(oid_t oid)
         texts.push_back(text);
     EXPECT_EQ(result, OID_NO_MORE);
     return texts;
-}
-
-std::uint32_t number_of(oid_t oid, std::uint32_t index = 0)
-{
-    std::uint32_t number = 0;
-    EXPECT_EQ(oid_get_uint32(oid, index, &number), 0);
-    return number;
 }
 
 class JobValues : public printer_test {};

@@ -1,9 +1,9 @@
 #include "common/base/debug/console.h"
 #include "common/base/shell/service_access.h"
+#include "common/print/parsers/acl/block_fixture.h"
 #include "testing/command.h"
 #include "testing/network_test.h"
 
-using namespace std::string_literals;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -99,8 +99,7 @@ TEST_F(Ttcp, runs_a_test_for_an_acl_command)
 {
     service_access_set(true);
     start_sink();
-    send("\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n"
-         "\0\xAC\x10\x01\0\1\0\0\0\2\0\0\xC0\xA8\x07\x02"s);
+    send(enter_acl + acl_block(0x1001, 0x00010000, 0x00020000, 0xC0A80702));
     board.run_for(2s);
     EXPECT_EQ(received.size(), 2 * 8192u);
     EXPECT_THAT(board.take_console(), HasSubstr("TTCP Cmd successful"));

@@ -7,6 +7,7 @@
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/service_access.h"
 #include "common/base/startup/stages.h"
+#include "common/print/parsers/acl/block_fixture.h"
 #include "common/print/parsers/acl/burn_flash.h"
 #include "common/print/parsers/acl/image_fixture.h"
 #include "common/print/parsers/pjl/pjl_parser.h"
@@ -25,18 +26,9 @@ using testing::StartsWith;
 
 namespace {
 
-const std::string exit_language{universal_exit_language};
-const std::string enter_acl = exit_language + "@PJL ENTER LANGUAGE=ACL\n";
-
-std::string command(std::uint16_t code)
-{
-    return "\0\xAC"s + static_cast<char>(code >> 8) + static_cast<char>(code) +
-           std::string(12, '\0');
-}
-
 std::string response(std::uint16_t code, bool is_done)
 {
-    std::string block = command(code);
+    std::string block = acl_block(code);
     block[5] = is_done;
     return block;
 }
@@ -58,9 +50,7 @@ protected:
         resource_mgr_init();
         sys_job_mgr_init();
         connect_mgr_init();
-        start_settings_store();
-        plat_vars_init();
-        plat_machine_config_init();
+        start_platform();
         page_counters_init();
         acl_init();
         pjl_parser_init();
@@ -87,36 +77,37 @@ protected:
 TEST_F(ServiceCommands, are_answered_in_order_until_the_job_ends)
 {
     acl_set_boot_word(0x04030201);
-    std::string answer =
-        send(command(0x7777) + command(acl_build_information) + exit_language + "@PJL ECHO next\n");
+    std::string answer = send(acl_block(0x7777) + acl_block(acl_build_information) + exit_language +
+                              "@PJL ECHO next\n");
     EXPECT_THAT(answer, StartsWith(response(0x7777, false) + "\0\xAC\0\x10\0\1\1\2\3\4"s));
     EXPECT_EQ(answer.substr(32, 7), "3.2.4.2");
     EXPECT_EQ(answer.find("@PJL ECHO next"), 32u + answer[16 + 13]);
-    EXPECT_EQ(send(command(acl_reset).substr(0, 15)), "");
+    EXPECT_EQ(send(acl_block(acl_reset).substr(0, 15)), "");
     EXPECT_HALT(acl_register_cmd(acl_reset, nullptr, 0), "ACL Cmd already registered");
 }
 
 TEST_F(ServiceCommands, that_write_need_service_access_from_the_network)
 {
     page_counters_add(media_a5);
-    EXPECT_THAT(send(command(acl_read_counters), port_network),
+    EXPECT_THAT(send(acl_block(acl_read_counters), port_network),
                 EndsWith("\0\0\0\1\0\0\0\1"s + std::string(16, '\0')));
     for (acl_code code :
          {acl_reset, acl_clear_counters, acl_firmware_download, acl_restore_factory_settings})
-        EXPECT_EQ(send(command(code) + "@PJL ECHO data\n", port_network), response(code, false));
+        EXPECT_EQ(send(acl_block(code) + "@PJL ECHO data\n", port_network), response(code, false));
     board.run_for(20s);
     EXPECT_FALSE(was_reset);
     EXPECT_EQ(page_counters_get(pages_total), 1u);
 
     service_access_set(true);
-    EXPECT_EQ(send(command(acl_clear_counters), port_network), response(acl_clear_counters, true));
+    EXPECT_EQ(send(acl_block(acl_clear_counters), port_network),
+              response(acl_clear_counters, true));
     EXPECT_EQ(page_counters_get(pages_total), 0u);
 }
 
 TEST_F(ServiceCommands, store_a_sound_image_and_restart)
 {
     std::string image = firmware_image(std::string(70'000, 'p') + exit_language);
-    EXPECT_EQ(send(command(acl_firmware_download) + image + exit_language),
+    EXPECT_EQ(send(acl_block(acl_firmware_download) + image + exit_language),
               response(acl_firmware_download, true));
     EXPECT_TRUE(board.flash_holds(image));
     EXPECT_THAT(states, ElementsAre(17, 2, 1, 3, 4, 14, 16));
@@ -140,7 +131,7 @@ TEST_F(ServiceCommands, change_nothing_for_a_damaged_image)
     };
     for (const auto &[damaged, state] : cases) {
         states.clear();
-        EXPECT_EQ(send(command(acl_firmware_download) + damaged),
+        EXPECT_EQ(send(acl_block(acl_firmware_download) + damaged),
                   response(acl_firmware_download, false));
         EXPECT_THAT(states, ElementsAre(burn_downloading, state));
     }
@@ -153,7 +144,7 @@ TEST_F(ServiceCommands, survive_random_damage_and_give_all_memory_back)
 {
     std::string image = firmware_image("the payload");
     image.back() = '?';
-    const std::string job = command(acl_read_counters) + command(acl_firmware_download) + image;
+    const std::string job = acl_block(acl_read_counters) + acl_block(acl_firmware_download) + image;
     std::minstd_rand dice;
     send(job);
     connmgr_unregister_pipe(hosts.back().pipe);
@@ -168,12 +159,12 @@ TEST_F(ServiceCommands, survive_random_damage_and_give_all_memory_back)
     }
     EXPECT_EQ(mem_get_free_size(), free_before);
     EXPECT_FALSE(board.flash_holds("BRFW"));
-    EXPECT_EQ(send(command(acl_clear_counters)), response(acl_clear_counters, true));
+    EXPECT_EQ(send(acl_block(acl_clear_counters)), response(acl_clear_counters, true));
 }
 
 TEST_F(ServiceCommands, restart_ten_seconds_after_a_restore)
 {
-    host sender{enter_acl + command(acl_restore_factory_settings)};
+    host sender{enter_acl + acl_block(acl_restore_factory_settings)};
     PipeConnect(sender.pipe, true);
     board.run_for(9s);
     EXPECT_EQ(sender.answer, response(acl_restore_factory_settings, true));

@@ -3,14 +3,12 @@
 
 #include <string>
 
+#include "testing/big_endian.h"
 #include "testing/host_tool.h"
 
 inline std::string firmware_image(const std::string &payload)
 {
-    std::string head = "BRFW";
-    for (int shift = 24; shift >= 0; shift -= 8)
-        head += static_cast<char>(payload.size() >> shift);
-    head += "3.2.5.0";
+    std::string head = "BRFW" + big_endian(payload.size()) + "3.2.5.0";
     head.resize(32);
     return head + run_host_tool("openssl dgst -sha256 -binary", head + payload) + payload;
 }

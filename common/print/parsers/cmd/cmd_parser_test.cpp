@@ -19,8 +19,6 @@ using testing::HasSubstr;
 
 namespace {
 
-const std::string exit_language{universal_exit_language};
-
 std::string rest_of(IOReg *pipe)
 {
     char buffer[100];

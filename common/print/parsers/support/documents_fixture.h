@@ -6,17 +6,8 @@
 #include <string>
 
 #include "common/print/parsers/zjstream/zj_chunks.h"
-#include "common/system/pipes/connect_mgr.h"
-
-inline const std::string exit_language{universal_exit_language};
-
-inline std::string big_endian(std::uint32_t value, int size = 4)
-{
-    std::string bytes;
-    while (size-- > 0)
-        bytes += static_cast<char>(value >> 8 * size);
-    return bytes;
-}
+#include "common/system/pipes/host_fixture.h"
+#include "testing/big_endian.h"
 
 // --- ZjStream
 

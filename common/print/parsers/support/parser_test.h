@@ -13,9 +13,7 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        start_settings_store();
-        plat_vars_init();
-        plat_machine_config_init();
+        start_platform();
         recorder.start();
     }
 

@@ -10,6 +10,7 @@
 #include "common/settings/oid/oid_names.h"
 #include "oem/brivan/common/platform/machine_config.h"
 #include "oem/brivan/common/platform/platform_oids.h"
+#include "testing/oid_values.h"
 #include "testing/power_test.h"
 #include "testing/settings_store.h"
 
@@ -38,13 +39,6 @@ int set_item(plat_config_item_t item, std::string_view value)
 int set_word(std::uint32_t word)
 {
     return plat_set_config_item(PLAT_CONFIG_WORD, &word, sizeof word);
-}
-
-void start_platform()
-{
-    start_settings_store();
-    plat_vars_init();
-    plat_machine_config_init();
 }
 
 void erase(machine::stored_bytes &memory)
@@ -232,13 +226,9 @@ TEST_F(Platform, is_read_and_set_by_number)
         oid_controller_init();
         platform_oids_init();
         plat_build_1284_device_id();
-        char value[256];
-        EXPECT_EQ(oid_get_string(OID_PLATFORM_PRINT_NAME_STRING, 0, value, sizeof value), 0);
-        EXPECT_STREQ(value, "KS4150nw Series");
-        EXPECT_EQ(oid_get_string(OID_PLATFORM_1284_STRING, 0, value, sizeof value), 0);
-        EXPECT_THAT(value, testing::StartsWith("MFG:Brivan;"));
-        EXPECT_EQ(oid_get_string(OID_PLATFORM_UUID, 0, value, sizeof value), 0);
-        EXPECT_EQ(std::strlen(value), 36u);
+        EXPECT_EQ(text_of(OID_PLATFORM_PRINT_NAME_STRING), "KS4150nw Series");
+        EXPECT_THAT(text_of(OID_PLATFORM_1284_STRING), testing::StartsWith("MFG:Brivan;"));
+        EXPECT_EQ(text_of(OID_PLATFORM_UUID).size(), 36u);
 
         EXPECT_EQ(oid_set_uint32(OID_PLATFORM_IO_TIMEOUT, 0, 5), 0);
         for (std::uint32_t seconds : {0u, 0x10001u})

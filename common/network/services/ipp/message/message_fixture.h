@@ -7,14 +7,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 #include "common/network/services/ipp/message/ipp_const.h"
-
-inline std::string big_endian(std::uint32_t number, int size)
-{
-    std::string bytes;
-    while (size-- > 0)
-        bytes += static_cast<char>(number >> 8 * size);
-    return bytes;
-}
+#include "testing/big_endian.h"
 
 inline std::string delimiter(ipp_tag tag)
 {
