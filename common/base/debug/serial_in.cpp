@@ -111,7 +111,7 @@ bool read_keys(std::uint32_t ticks)
     return true;
 }
 
-// Asked while a line runs. Keys that are typed ahead wait for their turn, unless Ctrl-C follows.
+// Polled while a line runs. Keys that are typed ahead are kept; Ctrl-C discards those before it.
 bool is_interrupted()
 {
     while (input.typed.size() < most_typed_ahead && read_keys(TX_NO_WAIT)) {

@@ -1,5 +1,5 @@
-// md5.h: the MD5 message digest of RFC 1321. It finds damaged firmware images; it proves nothing
-// about who made them.
+// md5.h: the MD5 message digest of RFC 1321. It detects accidental damage; it is no protection
+// against forgery.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +16,7 @@ using md5_digest = std::uint8_t[16];
 
 void md5_init(md5_context *context);
 void md5_update(md5_context *context, const void *data, std::size_t length);
-// Also clears the context.
+// Also frees the context's memory.
 void md5_final(md5_digest digest, md5_context *context);
 
 // The digest of one buffer.

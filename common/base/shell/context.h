@@ -16,8 +16,8 @@ using cmd_output = void (*)(void *user_data, const char *text, std::uint32_t len
 // harmless, unless service access is on.
 enum cmd_user : std::uint8_t { cmd_serial_user, cmd_remote_user };
 
-// Returns a running context, or null. `should_stop` is asked in the context's thread between the
-// commands of a script. When it says yes, the script ends, and its variables are lost.
+// Returns a running context, or null. `should_stop` is called in the context's thread between the
+// commands of a script. When it returns true, the script ends, and its variables are lost.
 cmd_context_t *cmd_context_create(const char *name, cmd_user user,
                                   std::function<bool()> should_stop = nullptr);
 // For the owner, when nobody else uses the context. Returns 0, or -1 for what is no context.

@@ -53,7 +53,7 @@ constexpr eth_mac_callbacks callbacks = {lend, take_back,
                                          },
                                          [] { ++caller.link_changes; }};
 
-// Of a type that nobody checks. Its last byte is `mark`.
+// A frame of an experimental EtherType, so the MAC verifies no checksum. Its last byte is `mark`.
 frame plain_frame(const eth_address &to, std::uint8_t mark, std::size_t size = 60)
 {
     frame bytes(size, mark);
@@ -193,11 +193,11 @@ TEST_F(EthMac, tells_which_checksum_is_wrong)
         {damaged(ipv6, ipv6.size() - 1), &eth_mac_rx_stats::payload_checksum_errors},
         {damaged(ipv6, 18), &eth_mac_rx_stats::ip_header_errors},  // longer than the frame
     };
-    for (const auto &[bytes, counter] : cases) {
+    for (int i = 0; const auto &[bytes, counter] : cases) {
         rx_stats = {};
         arrive(bytes);
         EXPECT_EQ(receive_all().size(), 1u);
-        EXPECT_EQ(rx_stats.*counter, 1u) << &bytes - &cases[0].bytes;
+        EXPECT_EQ(rx_stats.*counter, 1u) << "case " << i++;
     }
 }
 

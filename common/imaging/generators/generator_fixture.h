@@ -77,7 +77,7 @@ protected:
         expect_memory_as_now();
     }
 
-    // At the end of the test.
+    // Makes the present memory use the amount that TearDown() expects.
     void expect_memory_as_now() { memory_at_start_ = memory_in_use(); }
 
     void TearDown() override
@@ -154,7 +154,8 @@ protected:
         tell(MSG_JOBPAGEEND);
     }
 
-    // Waits for the grant, and takes in what has come.
+    // Waits until the generator returns its grant, and collects the destination's messages in
+    // `got`.
     void end_job(std::uint32_t type = MSG_JOBEND)
     {
         tell(type);

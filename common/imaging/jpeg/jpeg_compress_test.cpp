@@ -97,7 +97,7 @@ namespace {
 struct page_case {
     const char *name;
     int width, height, planes;
-    int rows;  // that come
+    int rows;  // that the caller really supplies
     bool pad;
     int codec_height, software_height;
     unsigned noise = 8;

@@ -1,4 +1,4 @@
-// jpeg_fixture.h: pictures for tests of the JPEG code, and the host's tools as witnesses.
+// jpeg_fixture.h: pictures for tests of the JPEG code, and the host's tools as references.
 #pragma once
 
 #include <cmath>

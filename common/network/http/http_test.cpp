@@ -212,7 +212,7 @@ TEST_F(HttpServer, when_full_closes_the_longest_idle_client_or_answers_503)
     test_client oldest{80};
     board.run_for(1s);
     test_client newer{80};
-    // These give their socket numbers back, and keep their places: their bodies are unread.
+    // These clients close, but the server keeps their connections, since their bodies are unread.
     for (unsigned i = 2; i < http_most_connections; ++i) {
         test_client busy{80};
         send_held(busy, "POST /held HTTP/1.1\r\nContent-Length: 1\r\n\r\nx");
@@ -355,7 +355,8 @@ TEST_F(HttpServer, hands_a_data_resource_the_header_and_the_body)
     begin_answer(request);
     send_text(request, "no chunks for HTTP/1.0");
     http_resource_send_done(request);
-    EXPECT_EQ(client.socket.read_to_end().ends_with("close\r\n\r\nno chunks for HTTP/1.0"), true);
+    EXPECT_THAT(client.socket.read_to_end(),
+                testing::EndsWith("close\r\n\r\nno chunks for HTTP/1.0"));
     EXPECT_EQ(mem_get_free_size(), free_before);
 }
 

@@ -13,7 +13,7 @@
 #include "testing/board_test.h"
 #include "testing/settings_store.h"
 
-// `start_more` starts other services, before the threads are let go.
+// `start_more` starts other services, before their threads are released.
 inline void start_web_server(const std::function<void()> &start_more = [] {})
 {
     cmd_init();

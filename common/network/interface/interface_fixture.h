@@ -19,7 +19,7 @@ inline unsigned start_network_core()
     return net_iface_main_index();
 }
 
-// The link comes up two seconds after SetUp(), so a test's first lines still set the stage.
+// The link comes up two seconds after SetUp(), so a test can configure the LAN first.
 class interface_test : public board_test {
 protected:
     void SetUp() override

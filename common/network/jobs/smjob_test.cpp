@@ -145,7 +145,7 @@ TEST_F(NetworkJobs, stop_without_paper_and_go_on)
 
 TEST_F(NetworkJobs, can_be_cancelled_at_every_stage)
 {
-    // Each turn that the test gives away lets the job go one step further.
+    // Each time the test yields the core, the job goes one step further.
     for (int turns = 0; turns < 12; ++turns) {
         unsigned priority;
         tx_thread_priority_change(*tx_thread_identify(), 15, &priority);
@@ -242,7 +242,7 @@ TEST_F(NetworkJobs, keep_a_chain_of_documents)
 
 TEST_F(NetworkJobs, hand_out_scan_data_page_by_page)
 {
-    // Past smjob_create(), since there is no scanner to start.
+    // Bypasses smjob_create(), since there is no scanner to start.
     std::uint32_t id;
     {
         mutex_guard guard{smjob_lock};

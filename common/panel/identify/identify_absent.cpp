@@ -1,4 +1,4 @@
-// Stands in until there is a panel.
+// identify_absent.cpp: without a panel nobody can confirm, so the request fails at once.
 #include "common/panel/identify/identify.h"
 
 int airprn_identify()

@@ -1,5 +1,5 @@
-// Stands in for the scan interface of the network jobs until there is a scanner: every scan job is
-// aborted.
+// smjob_sif_absent.cpp: the network jobs' scan interface until there is a scanner. Every scan job
+// is aborted.
 #include "common/network/jobs/smjob_scan.h"
 #include "common/network/jobs/smjob_types.h"
 

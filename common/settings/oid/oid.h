@@ -37,7 +37,7 @@ int oid_get_uint32(oid_t oid, std::uint32_t index, std::uint32_t *value);
 // `length` is the buffer's size, and then the value's.
 int oid_get_bytearray(oid_t oid, std::uint32_t index, void *buffer, std::uint32_t *length);
 
-// The same for who only shows a value: an empty text, or 0, when it can't be read.
+// For callers that only display a value: an empty text, or 0, when it can't be read.
 std::string oid_text(oid_t oid, std::uint32_t index = 0);
 std::uint32_t oid_number(oid_t oid, std::uint32_t index = 0);
 

@@ -31,7 +31,7 @@ protected:
 
     unsigned below(unsigned limit) { return random() % limit; }
 
-    // One job of two pages, sent as far as chance will and then disturbed.
+    // One job of two pages, sent up to a random point and then disturbed.
     void run_round()
     {
         ipp_client client{below(8) == 0 ? https_port : http_ipp_port};

@@ -8,7 +8,7 @@ namespace {
 
 const snmp_oid system_name{1, 3, 6, 1, 2, 1, 1, 5, 0};
 
-// What the values are is tried with real clients, in snmp_client.sh.
+// The values themselves are checked with real clients, in snmp_client.sh.
 class Snmp : public datagram_test {
 protected:
     std::optional<snmp_message> exchange(const snmp_message &request)
