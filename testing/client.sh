@@ -14,16 +14,17 @@ order() {
     "$PRINTER" --state "$PRINTER_STATE" --do "$*" >/dev/null
 }
 
-# expect PATTERN COMMAND... : its output must match, at the latest after some tries.
+# expect PATTERN COMMAND... : its output must match, at the latest after some tries. It is left
+# in $answer.
 expect() {
-    local pattern=$1 output
+    local pattern=$1
     shift
     for _ in $(seq 40); do
-        output=$("$@" 2>&1) || true
-        ! grep -qE -- "$pattern" <<<"$output" || return 0
+        answer=$("$@" 2>&1) || true
+        ! grep -qE -- "$pattern" <<<"$answer" || return 0
         sleep 0.5
     done
-    fail "$* doesn't say \"$pattern\", but: $output"
+    fail "$* doesn't say \"$pattern\", but: $answer"
 }
 
 # make_page TEXT : one page of A6 with that text, as URF.
