@@ -188,7 +188,7 @@ void fat_make_short(std::string_view name, unsigned attempt, std::uint8_t *short
     std::size_t dot = std::min(name.rfind('.'), name.size());
     unsigned base_end = put(name.substr(0, dot), 0, 8);
     put(name.substr(std::min(dot + 1, name.size())), 8, fat_short_size);
-    if (fat_is_short(name))
+    if (attempt == 0)
         return;
     char tail[9];
     auto length =

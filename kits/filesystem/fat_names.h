@@ -62,7 +62,7 @@ bool fat_same_name(std::string_view a, std::string_view b);
 std::u16string fat_long_text(std::string_view name);
 // Whether the name can stand in a record as it is, without a long one.
 bool fat_is_short(std::string_view name);
-// Makes a short name; each attempt gives another.
+// Makes a short name; each attempt gives another. Attempt 0 is the only one without a "~" tail.
 void fat_make_short(std::string_view name, unsigned attempt, std::uint8_t *short_name);
 // Fills a record with piece `number`, from 1 on.
 void fat_fill_piece(const std::u16string &name, unsigned number, const std::uint8_t *short_name,

@@ -122,6 +122,14 @@ TEST_P(Volume, keeps_files_and_directories)
     EXPECT_EQ(read(at("\u00fcn\u00efc\u00f6de \U0001F5A8")), "names");
 }
 
+TEST_P(Volume, takes_a_name_that_is_the_short_form_of_another)
+{
+    EXPECT_EQ(write(at("a long name"), "long"), 0);
+    EXPECT_EQ(write(at("ALONGN~1"), "short"), 0);
+    EXPECT_EQ(read(at("a long name")), "long");
+    EXPECT_EQ(read(at("ALONGN~1")), "short");
+}
+
 TEST_P(Volume, refuses_what_cant_be)
 {
     write(at("file"), "x");
