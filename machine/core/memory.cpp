@@ -13,6 +13,7 @@
 
 #if defined(MACHINE_ADDRESS_SANITIZER)
 #include <sanitizer/asan_interface.h>
+#include <sanitizer/lsan_interface.h>
 #endif
 
 extern "C" const char __executable_start, end;  // the linker's: the bounds of the program's image
@@ -73,6 +74,9 @@ void fit_ram(std::uint32_t size)
     memory.ram = {map(ram_base, size, -1), size};
     memory.next_stack = ram_base + size + page;
     memory.fill_file = make_fill_file();
+#if defined(MACHINE_ADDRESS_SANITIZER)
+    __lsan_register_root_region(memory.ram.data(), size);  // the firmware keeps host pointers there
+#endif
 }
 
 std::span<std::byte> ram()
