@@ -33,6 +33,8 @@ extern "C" int LLVMFuzzerInitialize(int *, char ***)
     firmware_start_as(self, "fuzzer", 16);
     tx_thread_sleep(20 * TX_TICKS_PER_SECOND);
     free_at_start = mem_get_free_size();
+    // No static destructors: without the interfaces, the stack's multicast groups would seem lost.
+    std::atexit([] { std::_Exit(0); });
     return 0;
 }
 
