@@ -45,6 +45,11 @@ def processor_seconds(pid):
     return (int(user) + int(system)) / os.sysconf("SC_CLK_TCK")
 
 
+def ports_in(text):
+    """The lines of a ports file, as numbers by name."""
+    return {name: int(number) for name, number in map(str.split, text.splitlines())}
+
+
 def read_to_end(connection):
     connection.shutdown(socket.SHUT_WR)
     return b"".join(iter(lambda: connection.recv(65536), b""))
@@ -62,8 +67,7 @@ class Printer:
             [program, "--state", state, "--exit-on-halt", *options], stdin=subprocess.PIPE, bufsize=0,
             stdout=open(self.state / "console", "w"), stderr=open(self.state / "errors", "w"))
         wait_for((self.state / "ports").exists, "the start")
-        lines = (self.state / "ports").read_text().splitlines()
-        self.ports = {name: int(number) for name, number in map(str.split, lines)}
+        self.ports = ports_in((self.state / "ports").read_text())
         self.keyboard = threading.Lock()
 
     def __enter__(self):

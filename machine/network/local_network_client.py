@@ -5,27 +5,20 @@ import pathlib
 import select
 import socket
 import subprocess
+import sys
 import tempfile
-import time
 import unittest
+
+SCRIPTS = pathlib.Path(__file__).resolve().parents[2] / "scripts"
+sys.path.insert(0, str(SCRIPTS))
+from client import ports_in, wait_for
 
 PRINTER = os.environ["PRINTER"]
 STATE = pathlib.Path(os.environ["PRINTER_STATE"])
-WITH_PRINTER = pathlib.Path(__file__).resolve().parents[2] / "scripts/with-printer"
+WITH_PRINTER = SCRIPTS / "with-printer"
 USUAL_PORTS = {"ipp": 8631, "http": 8080, "https": 8443, "lpd": 8515, "raw": 9100, "snmp": 8161,
                "mdns": 8353}
 PATIENCE = 60
-
-
-def wait_until(condition):
-    end = time.monotonic() + PATIENCE
-    while not condition():
-        assert time.monotonic() < end, "waited in vain"
-        time.sleep(0.05)
-
-
-def ports_in(text):
-    return {name: int(number) for name, number in map(str.split, text.splitlines())}
 
 
 def own_ports():
@@ -67,7 +60,7 @@ class LocalNetwork(unittest.TestCase):
         with socket.socket(type=socket.SOCK_DGRAM) as receiver:
             receiver.bind(("127.0.0.1", 0))
             type_line(f"ttcp udp_transmit 10.0.2.2 {receiver.getsockname()[1]} 1 8")
-            wait_until(lambda: "numCalls" in console())
+            wait_for(lambda: "numCalls" in console(), "the end of ttcp")
             self.assertEqual(select.select([receiver], [], [], 0.2)[0], [])
 
     def test_a_second_printer_moves_all_its_ports_and_connects_out_through_nat(self):
@@ -86,7 +79,7 @@ class LocalNetwork(unittest.TestCase):
     def test_a_reset_keeps_the_ports(self):
         before = own_ports()
         type_line("hwconfig reset")
-        wait_until(lambda: console().count("to add it") == 2 and (STATE / "ports").exists())
+        wait_for(lambda: console().count("to add it") == 2 and (STATE / "ports").exists(), "the restart")
         self.assertEqual(own_ports(), before)
         self.assertTrue(web_server_answers())
 

@@ -13,10 +13,9 @@
 #include "machine/core/context.h"
 #include "machine/core/memory.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "testing/test_ram.h"
 
 namespace {
-
-constexpr std::uint32_t ram_size = 128 * 1024 * 1024;
 
 alignas(32) std::uint8_t source[4 << 20];
 alignas(32) std::uint8_t target[4 << 20];
@@ -122,7 +121,7 @@ void run_benchmarks()
 int main(int argc, char **argv)
 {
     benchmark::Initialize(&argc, argv);
-    machine::fit_ram(ram_size);
+    machine::fit_ram(product_ram_size);
     machine::context core;
     static machine::board board;
     firmware_start(run_benchmarks);

@@ -11,10 +11,10 @@
 #include "machine/core/context.h"
 #include "machine/core/memory.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "testing/test_ram.h"
 
 namespace {
 
-constexpr std::uint32_t ram_size = 128 * 1024 * 1024;
 constexpr std::uint32_t room_for_history = 4 * 1024 * 1024;
 
 machine::context *volatile running;
@@ -26,7 +26,7 @@ std::uint32_t free_at_start;
 extern "C" int LLVMFuzzerInitialize(int *, char ***)
 {
     static tx_thread self;
-    machine::fit_ram(ram_size);
+    machine::fit_ram(product_ram_size);
     // A board is switched off, not taken apart.
     running = new machine::context;
     board = new machine::board{{}, machine::stored_bytes::keep::changes};

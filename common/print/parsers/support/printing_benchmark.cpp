@@ -17,12 +17,12 @@
 #include "machine/engine/print_engine.h"
 #include "machine/engine/sheet_files.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "testing/test_ram.h"
 
 namespace {
 
 using wall_clock = std::chrono::steady_clock;
 
-constexpr std::uint32_t ram_size = 128 * 1024 * 1024;
 constexpr int rounds = 5;
 
 unsigned sheets = 0;
@@ -87,7 +87,7 @@ int main(int argc, char **argv)
         std::fprintf(stderr, "usage: %s SHEET-FOLDER JOB...\n", argv[0]);
         return 2;
     }
-    machine::fit_ram(ram_size);
+    machine::fit_ram(product_ram_size);
     machine::context core;
     static machine::board board{{}};
     static machine::sheet_files bin{argv[1], [](const std::string &) {
