@@ -1,7 +1,7 @@
 #include "program/advice.h"
 
 #include "common/base/debug/dbg.h"
-#include "common/print/status/print_status.h"
+#include "common/pages/status/print_status.h"
 
 namespace {
 

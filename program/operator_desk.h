@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "machine/engine/operator.h"
+#include "machine/operator/operator.h"
 
 // Begins to take orders at the socket. Without one, only a warning is printed.
 void operator_desk_open(machine::printer_operator &person, const std::string &state_folder);

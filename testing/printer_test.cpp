@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/print/status/print_status.h"
+#include "common/pages/status/print_status.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_fixture.h"
-#include "machine/engine/operator.h"
 #include "machine/engine/print_engine.h"
 #include "machine/engine/sheet_files.h"
+#include "machine/operator/operator.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
 #include "testing/kernel_start.h"
 #include "testing/test_ram.h"

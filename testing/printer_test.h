@@ -23,7 +23,7 @@
 #include <list>
 #include <string>
 
-#include "common/print/status/status_words.h"
+#include "common/pages/status/status_words.h"
 #include "machine/engine/output_bin.h"
 #include "testing/board_test.h"
 

@@ -6,7 +6,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 #include "common/base/memory/mlimiter.h"
-#include "common/print/job/print_job_api.h"
+#include "common/pages/job/print_job_api.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
 namespace {

@@ -12,8 +12,8 @@
 #include <string>
 #include <vector>
 
-#include "common/print/job/print_job_info.h"
-#include "common/print/job/print_records.h"
+#include "common/pages/job/print_job_info.h"
+#include "common/pages/job/print_records.h"
 #include "common/system/pipes/connect_mgr.h"
 #include "machine/engine/sheet.h"
 

@@ -4,9 +4,9 @@
 
 #include "machine/board/plain_blocks.h"
 #include "machine/core/memory.h"
-#include "machine/engine/operator.h"
 #include "machine/engine/print_engine.h"
 #include "machine/network/cable_verbs.h"
+#include "machine/operator/operator.h"
 
 namespace machine {
 namespace {

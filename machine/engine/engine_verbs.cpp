@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <charconv>
 
-#include "machine/engine/operator.h"
 #include "machine/engine/print_engine.h"
+#include "machine/operator/operator.h"
 
 namespace machine {
 namespace {

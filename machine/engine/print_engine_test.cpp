@@ -3,7 +3,7 @@
 #include "machine/engine/print_engine.h"
 
 #include "kits/board/bus.h"
-#include "machine/engine/operator.h"
+#include "machine/operator/operator.h"
 #include "testing/board_test.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "machine/network/cable_verbs.h"
 
-#include "machine/engine/operator.h"
 #include "machine/network/cable.h"
+#include "machine/operator/operator.h"
 
 namespace machine {
 

@@ -2,8 +2,8 @@
 
 #include "common/base/digest/checksum.h"
 #include "common/base/memory/memory.h"
-#include "common/network/channels/document_fixture.h"
 #include "common/print/parsers/acl/block_fixture.h"
+#include "common/services/channels/document_fixture.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "testing/mutations.h"

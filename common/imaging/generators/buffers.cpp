@@ -6,7 +6,7 @@
 #include "common/base/debug/assert.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/imaging/generators/generator.h"
-#include "common/print/job/print_job_api.h"
+#include "common/pages/job/print_job_api.h"
 #include "kits/board/cpu.h"
 
 namespace {

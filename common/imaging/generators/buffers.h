@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "common/print/job/print_records.h"
+#include "common/pages/job/print_records.h"
 
 // Whole cache lines, invalidated so that a DMA engine may write there. Null when memory is short.
 buffer_owner make_dma_buffer(std::uint32_t size);

@@ -6,7 +6,7 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
-#include "common/print/job/print_job_api.h"
+#include "common/pages/job/print_job_api.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // generator.h: what all generators have in common: a mailbox, a thread, and the passing on of a
-// job's messages (see print/job/print_records.h). A generator adds what it does with bands.
+// job's messages (see common/pages/job/print_records.h). A generator adds what it does with bands.
 //
 // When a generator fails on a page, it drops the rest of the job and ends it with MSG_JOBABORT, so
 // that the pages before still print. Messages that come without a job are dropped.

@@ -3,7 +3,7 @@
 #include "common/imaging/generators/generator.h"
 #include "common/imaging/generators/generators.h"
 #include "common/imaging/generators/jbig_user.h"
-#include "common/print/job/print_job_api.h"
+#include "common/pages/job/print_job_api.h"
 
 namespace {
 

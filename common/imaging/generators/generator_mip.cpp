@@ -9,7 +9,7 @@
 #include "common/imaging/generators/generator.h"
 #include "common/imaging/generators/generators.h"
 #include "common/imaging/generators/raster_pass.h"
-#include "common/print/modes/print_mode.h"
+#include "common/pages/modes/print_mode.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"
 

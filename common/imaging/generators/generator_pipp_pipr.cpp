@@ -13,7 +13,7 @@
 #include "common/imaging/generators/image_pipe_cmd.h"
 #include "common/imaging/generators/pipe_modes.h"
 #include "common/imaging/generators/plane_halftoner.h"
-#include "common/print/job/print_job_api.h"
+#include "common/pages/job/print_job_api.h"
 
 namespace {
 

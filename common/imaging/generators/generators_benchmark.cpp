@@ -11,7 +11,7 @@
 #include "common/devices/pipp/pipp.h"
 #include "common/devices/pipr/pipr.h"
 #include "common/imaging/generators/generators.h"
-#include "common/print/job/print_job_api.h"
+#include "common/pages/job/print_job_api.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "testing/bare_board.h"
 

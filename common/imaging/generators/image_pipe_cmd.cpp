@@ -6,7 +6,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/shell/cmd.h"
-#include "common/print/modes/print_mode.h"
+#include "common/pages/modes/print_mode.h"
 #include "common/system/jobs/job_classes.h"
 
 namespace {

@@ -7,7 +7,6 @@
 #include "common/devices/pipr/stages.h"
 #include "common/imaging/generators/generator.h"
 #include "common/imaging/generators/pipe_modes.h"
-#include "common/scan/copy/copyapp.h"
 
 namespace {
 
@@ -36,7 +35,7 @@ bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool
     mip_set_config(mip_.get(), cfg().mip, top.kind);
 
     bool is_inverted = is_luminance || (page_.page_output_color_mode == e_Mono &&
-                                        copyapp_get_copy_quality() == copy_quality_inverted);
+                                        page_.copied.quality == copy_quality_inverted);
     raster_pass pass;
     if (!planner_.plan(rows, rules_for(is_inverted), pass))
         return false;

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "common/imaging/generators/raster_pass.h"
-#include "common/print/modes/print_mode.h"
+#include "common/pages/modes/print_mode.h"
 
 // The colours of the colour pipeline's output channels. A channel's number is also its slot in the
 // raster pipeline.

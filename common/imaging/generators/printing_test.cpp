@@ -1,5 +1,5 @@
 // The generators in the whole printer, between the raster parser and the engine.
-#include "common/network/channels/document_fixture.h"
+#include "common/services/channels/document_fixture.h"
 #include "common/system/power/pwr_mgr.h"
 #include "testing/command.h"
 #include "testing/printer_test.h"

@@ -1,5 +1,5 @@
 // identify_absent.cpp: without a panel nobody can confirm, so the request fails at once.
-#include "common/panel/identify/identify.h"
+#include "common/services/ipp/identify.h"
 
 int airprn_identify()
 {

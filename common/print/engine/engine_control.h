@@ -7,7 +7,7 @@
 //       └── the cover is closed again ── error <── jam, fault, open cover ─┘
 #pragma once
 
-#include "common/print/status/status_words.h"
+#include "common/pages/status/status_words.h"
 
 // `on_error` must not wait.
 void engine_control_start(void (*on_error)(print_status error));

@@ -3,8 +3,8 @@
 
 #include <optional>
 
-#include "common/print/job/print_records.h"
-#include "common/print/status/status_words.h"
+#include "common/pages/job/print_records.h"
+#include "common/pages/status/status_words.h"
 
 // Starts the engine timer too.
 void mechanism_start();

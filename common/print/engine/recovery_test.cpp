@@ -3,7 +3,7 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
-#include "common/print/status/print_status.h"
+#include "common/pages/status/print_status.h"
 #include "machine/engine/print_engine.h"
 #include "testing/printer_test.h"
 #include "testing/test_job.h"

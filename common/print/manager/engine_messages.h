@@ -38,8 +38,8 @@
 
 #include <cstdint>
 
-#include "common/print/job/print_records.h"
-#include "common/print/status/status_words.h"
+#include "common/pages/job/print_records.h"
+#include "common/pages/status/status_words.h"
 #include "common/system/router/router.h"
 
 constexpr std::uint32_t engine_pages_in_flight = 2;

@@ -6,13 +6,13 @@
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
-#include "common/print/job/print_job_info.h"
+#include "common/pages/job/print_job_info.h"
+#include "common/pages/settings/page_counters.h"
+#include "common/pages/settings/printvar.h"
+#include "common/pages/status/print_status.h"
 #include "common/print/manager/page_queue.h"
 #include "common/print/manager/print_memory.h"
 #include "common/print/manager/sheet_messages.h"
-#include "common/print/settings/page_counters.h"
-#include "common/print/settings/printvar.h"
-#include "common/print/status/print_status.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
 namespace {

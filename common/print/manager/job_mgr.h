@@ -8,7 +8,7 @@
 #include <cstdint>
 
 #include "common/base/observer/observer.h"
-#include "common/print/job/print_records.h"
+#include "common/pages/job/print_records.h"
 
 constexpr std::uint32_t JOBMGR_PAGE_END_ID = 0x4A504745;
 

@@ -6,7 +6,7 @@
 // last sheet has been delivered.
 #pragma once
 
-#include "common/print/job/print_records.h"
+#include "common/pages/job/print_records.h"
 
 class page_queue {
 public:

@@ -6,7 +6,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
-#include "common/panel/system_interface/panel_stand_in.h"
+#include "common/pages/status/panel_notices.h"
 #include "common/print/manager/sheet_messages.h"
 #include "common/system/jobs/sys_job_mgr.h"
 

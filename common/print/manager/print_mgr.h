@@ -7,7 +7,7 @@
 #include <cstdint>
 
 #include "common/base/observer/observer.h"
-#include "common/print/status/print_status.h"
+#include "common/pages/status/print_status.h"
 
 constexpr std::uint32_t PRINTMGR_MEDIA_PROMPT_ID = 0x504D4D50;
 

@@ -8,12 +8,12 @@
 #include "common/base/startup/stages.h"
 #include "common/base/text/str.h"
 #include "common/base/threads/threads.h"
-#include "common/print/parsers/acl/acl.h"
 #include "common/print/reports/collector.h"
 #include "common/print/reports/menu/menu_report.h"
 #include "common/print/reports/pages/pages.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/text.h"
+#include "common/system/pipes/acl.h"
 #include "common/system/platform/platform.h"
 #include "common/system/router/router.h"
 

@@ -13,7 +13,7 @@
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
 #include "common/devices/engine/sensors.h"
-#include "common/print/settings/page_counters.h"
+#include "common/pages/settings/page_counters.h"
 #include "common/print/toner/consumable_oids.h"
 #include "common/print/toner/toner.h"
 #include "common/settings/nvram/stored_record.h"

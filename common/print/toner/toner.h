@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "common/print/media/media.h"
+#include "common/pages/media/media.h"
 #include "common/print/toner/cartridge_chip.h"
 
 // The cartridge was taken out or put in, or the engine has just started. May be called in

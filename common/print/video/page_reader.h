@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-#include "common/print/job/print_records.h"
+#include "common/pages/job/print_records.h"
 
 struct jbig_handle_t;
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "common/print/job/print_records.h"
+#include "common/pages/job/print_records.h"
 
 enum class video_phase : std::uint8_t {
     idle,

@@ -1,6 +1,6 @@
 // video_test.cpp: every kind of band reaches its place on the paper.
 #include "common/devices/jbig/jbig.h"
-#include "common/print/settings/page_counters.h"
+#include "common/pages/settings/page_counters.h"
 #include "testing/host_tool.h"
 #include "testing/printer_test.h"
 #include "testing/test_job.h"

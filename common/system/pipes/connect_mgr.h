@@ -69,7 +69,7 @@ struct IOReg {
     int (*write_status)(IOReg *pipe, void *buffer, std::uint32_t length) = nullptr;
     // Passes a pipe_command to the port.
     int (*control)(IOReg *pipe, int command, void *argument) = nullptr;
-    // Of a port that follows its print jobs: see common/print/job/print_job_info.h.
+    // Of a port that follows its print jobs: see common/pages/job/print_job_info.h.
     PrintJobInfo_t *job_info = nullptr;
     pjl_settings pjl;
 };

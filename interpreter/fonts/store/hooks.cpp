@@ -2,10 +2,10 @@
 //
 // The scaler keeps nothing for its callers, and PCL 5 and PCL XL each have a font table of their
 // own. So a node has no font state to save while it yields, beyond what is in PDI1.
+#include "interpreter/fonts/pclxl/xl_fonts.h"
 #include "interpreter/fonts/store/current_font.h"
 #include "interpreter/fonts/store/store.h"
 #include "interpreter/fonts/text/text.h"
-#include "interpreter/fonts/xl/xl_fonts.h"
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/graphics/page/font_hooks.h"
 

@@ -8,7 +8,7 @@
 #include <optional>
 #include <utility>
 
-#include "interpreter/fonts/xl/xl_fonts.h"
+#include "interpreter/fonts/pclxl/xl_fonts.h"
 #include "interpreter/graphics/device/matrix.h"
 #include "interpreter/graphics/fill/fill.h"
 #include "interpreter/graphics/pattern/dither.h"

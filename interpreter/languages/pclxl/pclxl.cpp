@@ -1,7 +1,7 @@
 #include "interpreter/languages/pclxl/pclxl.h"
 
 #include "interpreter/fonts/characters/character.h"
-#include "interpreter/fonts/xl/xl_fonts.h"
+#include "interpreter/fonts/pclxl/xl_fonts.h"
 #include "interpreter/graphics/page/page.h"
 #include "interpreter/graphics/page/page_context.h"
 #include "interpreter/graphics/page/render_state.h"

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <utility>
 
+#include "interpreter/fonts/pclxl/xl_fonts.h"
 #include "interpreter/fonts/symbol_sets/symbol_sets.h"
-#include "interpreter/fonts/xl/xl_fonts.h"
 #include "interpreter/graphics/page/page.h"
 #include "interpreter/graphics/page/page_context.h"
 #include "interpreter/graphics/page/render_state.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "interpreter/fonts/xl/xl_fonts.h"
+#include "interpreter/fonts/pclxl/xl_fonts.h"
 #include "interpreter/graphics/page/page_context.h"
 #include "interpreter/languages/pclxl/attributes.h"
 #include "interpreter/languages/pclxl/page.h"

@@ -5,7 +5,7 @@
 
 #include <optional>
 
-#include "interpreter/fonts/xl/xl_fonts.h"
+#include "interpreter/fonts/pclxl/xl_fonts.h"
 
 void doSetFont();
 void doSetCharAngle();

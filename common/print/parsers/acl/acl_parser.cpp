@@ -1,4 +1,4 @@
-#include "common/print/parsers/acl/acl.h"
+#include "common/system/pipes/acl.h"
 
 #include <algorithm>
 #include <map>

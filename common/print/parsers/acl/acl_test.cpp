@@ -1,4 +1,4 @@
-#include "common/print/parsers/acl/acl.h"
+#include "common/system/pipes/acl.h"
 
 #include <list>
 #include <random>
@@ -7,11 +7,11 @@
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/service_access.h"
 #include "common/base/startup/stages.h"
+#include "common/pages/settings/page_counters.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/print/parsers/acl/burn_flash.h"
 #include "common/print/parsers/acl/image_fixture.h"
 #include "common/print/parsers/pjl/pjl_parser.h"
-#include "common/print/settings/page_counters.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_fixture.h"
 #include "common/system/platform/platform.h"

@@ -13,10 +13,10 @@
 
 #include "common/base/bytes/byte_reader.h"
 #include "common/base/memory/memory.h"
-#include "common/print/parsers/acl/acl.h"
 #include "common/print/parsers/acl/log.h"
 #include "common/settings/nvram/memory.h"
 #include "common/settings/nvram/nvram.h"
+#include "common/system/pipes/acl.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/kernel.h"

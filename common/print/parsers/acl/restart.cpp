@@ -5,9 +5,9 @@
 #include "common/base/startup/shutdown.h"
 #include "common/base/threads/threads.h"
 #include "common/devices/config/hwconfig.h"
-#include "common/print/parsers/acl/acl.h"
 #include "common/print/parsers/acl/log.h"
 #include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/pipes/acl.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include "common/base/memory/memory.h"
 #include "common/devices/usb/usb_device.h"
 #include "common/devices/usb/usb_log.h"
-#include "common/print/parsers/acl/acl.h"
+#include "common/system/pipes/acl.h"
 #include "common/system/pipes/connect_mgr.h"
 
 namespace {

@@ -5,11 +5,11 @@
 
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
-#include "common/print/job/print_job_api.h"
+#include "common/pages/job/print_job_api.h"
+#include "common/pages/settings/printvar.h"
 #include "common/print/manager/print_memory.h"
 #include "common/print/parsers/pcl/jux_host.h"
 #include "common/print/parsers/pcl/page_output_queue.h"
-#include "common/print/settings/printvar.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
 namespace {

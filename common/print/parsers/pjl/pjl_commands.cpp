@@ -4,9 +4,9 @@
 #include <cctype>
 #include <charconv>
 
-#include "common/print/job/print_records.h"
-#include "common/print/settings/page_counters.h"
-#include "common/print/status/print_status.h"
+#include "common/pages/job/print_records.h"
+#include "common/pages/settings/page_counters.h"
+#include "common/pages/status/print_status.h"
 #include "common/system/pipes/connect_mgr.h"
 #include "common/system/platform/platform.h"
 

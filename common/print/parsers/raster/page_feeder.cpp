@@ -3,7 +3,7 @@
 #include <array>
 #include <cstring>
 
-#include "common/print/modes/print_tables.h"
+#include "common/pages/modes/print_tables.h"
 
 namespace {
 

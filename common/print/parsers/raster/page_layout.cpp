@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <optional>
 
-#include "common/print/settings/printvar.h"
+#include "common/pages/settings/printvar.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "common/print/job/print_job_info.h"
+#include "common/pages/job/print_job_info.h"
 
 struct dot_size {
     std::int64_t width = 0;

@@ -1,6 +1,6 @@
 // Jobs of Ghostscript's raster devices, printed on the whole printer.
 #include "common/base/memory/mlimiter.h"
-#include "common/print/job/print_job_api.h"
+#include "common/pages/job/print_job_api.h"
 #include "common/print/parsers/support/documents_fixture.h"
 #include "common/print/parsers/support/sample_page_fixture.h"
 #include "common/system/jobs/sys_job_mgr.h"

@@ -8,8 +8,8 @@
 #include <memory>
 
 #include "common/base/memory/memory.h"
-#include "common/print/job/print_job_api.h"
-#include "common/print/job/print_job_info.h"
+#include "common/pages/job/print_job_api.h"
+#include "common/pages/job/print_job_info.h"
 #include "common/print/parsers/support/parser_input.h"
 
 struct print_page_deleter {

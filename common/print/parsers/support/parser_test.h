@@ -1,7 +1,7 @@
 // parser_test.h: a board on which the parsers send their jobs to a recorder.
 #pragma once
 
-#include "common/print/job/print_job_info.h"
+#include "common/pages/job/print_job_info.h"
 #include "common/print/parsers/support/documents_fixture.h"
 #include "common/print/parsers/support/recorder_fixture.h"
 #include "common/system/platform/platform.h"

@@ -5,7 +5,7 @@
 #include "common/base/debug/assert.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
-#include "common/print/job/print_job_info.h"
+#include "common/pages/job/print_job_info.h"
 #include "common/system/pipes/connect_mgr.h"
 
 namespace {

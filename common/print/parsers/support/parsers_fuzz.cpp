@@ -1,7 +1,7 @@
 // Whatever a host sends, its connection ends, every job ends, and all memory comes back.
 #include <cstdlib>
 
-#include "common/print/job/print_job_info.h"
+#include "common/pages/job/print_job_info.h"
 #include "common/print/manager/print_memory.h"
 #include "common/print/parsers/jpeg/jpeg_parser.h"
 #include "common/print/parsers/support/recorder_fixture.h"

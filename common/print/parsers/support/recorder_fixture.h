@@ -9,7 +9,7 @@
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
 #include "common/devices/jpeg/session/jpeg_session.h"
-#include "common/print/job/print_job_api.h"
+#include "common/pages/job/print_job_api.h"
 #include "common/print/parsers/pjl/pjl_parser.h"
 #include "common/print/parsers/raster/raster_parser.h"
 #include "common/print/parsers/zjstream/zj_parser.h"

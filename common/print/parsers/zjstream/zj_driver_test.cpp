@@ -1,6 +1,6 @@
 // Jobs of Debian's driver, printed on the whole printer.
+#include "common/pages/status/print_status.h"
 #include "common/print/parsers/support/sample_page_fixture.h"
-#include "common/print/status/print_status.h"
 #include "testing/gzip.h"
 #include "testing/printer_test.h"
 

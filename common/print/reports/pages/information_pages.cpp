@@ -2,8 +2,7 @@
 #include <algorithm>
 
 #include "common/base/debug/dbg.h"
-#include "common/panel/system_interface/panel_stand_in.h"
-#include "common/panel/system_interface/ui_sys_platform.h"
+#include "common/pages/status/panel_notices.h"
 #include "common/print/reports/pages/pages.h"
 #include "common/print/reports/pages/report_page.h"
 #include "common/print/reports/writer/environment.h"
@@ -149,11 +148,11 @@ void draw_basic_settings(ipage_settings &page)
 {
     page.section(ipage_first_section_y, "Basic Setting");
     char minutes[8];
-    dbg_snprintf(minutes, sizeof minutes, "%d", ui_sys_get_sleep_delay() / 60);
+    dbg_snprintf(minutes, sizeof minutes, "%d", plat_oem_settings().sleep_delay / 60);
     ipage_log("Internal Page:Sleep Time = %s\n", minutes);
     page.measure("Sleep Time", minutes, "minute");
 
-    const char *toner_save = ui_sys_get_ink_saving() ? "Open" : "Close";
+    const char *toner_save = plat_oem_settings().toner_save ? "Open" : "Close";
     ipage_log("Internal Page:Toner Save = %s\n", toner_save);
     page.word("Toner Save", toner_save);
 }

@@ -1,5 +1,5 @@
 // mdns_config.cpp: the services that this printer announces, with their subtypes and TXT records.
-#include "common/network/services/mdns/mdns_config.h"
+#include "common/services/discovery/mdns/mdns_config.h"
 
 #include <algorithm>
 #include <span>
@@ -7,8 +7,8 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
-#include "common/network/services/airprint/airprint.h"
-#include "common/network/services/support/host_identity.h"
+#include "common/network/sockets/host_identity.h"
+#include "common/services/airprint/airprint.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/uuid/uuid.h"
 

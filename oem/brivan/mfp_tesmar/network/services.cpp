@@ -1,12 +1,12 @@
 // services.cpp: the network services that start once the interfaces exist, and the SNMP agent's
 // settings.
 #include "common/network/applications/net_app.h"
-#include "common/network/channels/net_io.h"
-#include "common/network/services/dns/dns.h"
-#include "common/network/services/lpd/lpd.h"
-#include "common/network/services/raw/raw_io.h"
-#include "common/network/services/snmp/snmp.h"
-#include "common/network/services/ttcp/ttcp.h"
+#include "common/network/dns/dns.h"
+#include "common/network/ttcp/ttcp.h"
+#include "common/services/channels/net_io.h"
+#include "common/services/lpd/lpd.h"
+#include "common/services/raw/raw_io.h"
+#include "common/services/snmp/snmp.h"
 
 void net_app_start_services()
 {

@@ -5,9 +5,9 @@
 
 #include "common/base/text/str.h"
 #include "common/network/log/net_log.h"
-#include "common/network/services/raw/raw_io.h"
-#include "common/network/services/slp/slp.h"
-#include "common/network/services/support/host_identity.h"
+#include "common/network/sockets/host_identity.h"
+#include "common/services/discovery/slp/slp.h"
+#include "common/services/raw/raw_io.h"
 #include "common/system/platform/platform.h"
 
 namespace {

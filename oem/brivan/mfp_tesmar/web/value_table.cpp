@@ -1,7 +1,7 @@
 // value_table.cpp: all that the web may read or write. Everybody may read what isn't a secret.
 #include "common/network/interface/net_iface_vars.h"
 #include "common/network/web/web_values.h"
-#include "common/print/media/media.h"
+#include "common/pages/media/media.h"
 #include "common/settings/oid/oid_names.h"
 
 namespace {

@@ -1,0 +1,66 @@
+#include "common/network/dns/dns.h"
+
+#include "testing/command.h"
+#include "testing/network_test.h"
+
+using machine::ip;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class Dns : public network_test {
+protected:
+    void SetUp() override
+    {
+        lan.dhcp.dns.push_back(second);
+        lan.occupied = {second};
+        lan.dns.hosts["mail.lan.test"] = ip("192.168.7.25");
+        network_test::SetUp();
+        board.run_for(3s);  // the servers wait for the link-local IPv6 address
+        lan.datagrams.clear();
+    }
+
+    std::vector<machine::ip_address> take_servers_asked()
+    {
+        std::vector<machine::ip_address> asked;
+        for (const machine::datagram &sent : std::exchange(lan.datagrams, {})) {
+            if (sent.to.port == machine::dns_server::port)
+                asked.push_back(sent.to.address);
+        }
+        return asked;
+    }
+
+    const machine::ip_address second = ip("192.168.7.3");
+};
+
+TEST_F(Dns, uses_the_servers_of_the_lease)
+{
+    EXPECT_THAT(run_command("dns info"),
+                HasSubstr("DHCPv4\nDNS servers:\n[0] 192.168.7.1\n[1] 192.168.7.3\n"));
+    EXPECT_THAT(run_command("dns ghbn mail.lan.test"), HasSubstr("IP address is: 192.168.7.25\n"));
+    EXPECT_THAT(run_command("dns ghba 192.168.7.25"), HasSubstr("Host name is: mail.lan.test\n"));
+    EXPECT_THAT(run_command("dns ghbn no.lan.test"), HasSubstr("Unable to resolve hostname"));
+    EXPECT_THAT(run_command("dns ghbn 10.1.2.3"), HasSubstr("IP address is: 10.1.2.3\n"));
+    EXPECT_EQ(take_servers_asked().size(), 3u);
+
+    char too_short[sizeof "mail.lan.test" - 1];
+    EXPECT_EQ(dns_resolve_address(tm_ipv4(192, 168, 7, 25), too_short, sizeof too_short), -1);
+}
+
+TEST_F(Dns, tries_the_other_server_after_a_failure)
+{
+    lan.dns.failure = 2;
+    std::uint32_t address;
+    EXPECT_EQ(dns_resolve_hostname("mail.lan.test", &address), -1);
+    EXPECT_THAT(take_servers_asked(), ElementsAre(lan.server.address, second));
+    EXPECT_EQ(dns_resolve_hostname("mail.lan.test", &address), -1);
+    EXPECT_THAT(take_servers_asked(), ElementsAre(second, lan.server.address));
+}
+
+TEST_F(Dns, uses_the_manual_server_with_a_manual_address)
+{
+    run_command("dns set 192.168.7.3");
+    run_command("net config 192.168.7.30 255.255.255.0");
+    board.run_for(6s);
+    EXPECT_THAT(run_command("dns ghbn mail.lan.test"), HasSubstr("192.168.7.25"));
+    EXPECT_THAT(take_servers_asked(), ElementsAre(second));
+}

@@ -1,0 +1,47 @@
+#include "common/network/sockets/host_identity.h"
+
+#include "common/network/interface/net_iface.h"
+
+namespace {
+
+std::vector<tm_in6_addr> ipv6_addresses(unsigned index)
+{
+    net_ipv6_addr address;
+    net_iface_get_ipv6_link_local_addr(index, &address);
+    if (address.is_zero())
+        return {};
+    std::vector<tm_in6_addr> all{address.addr};
+    net_iface_ipv6_handle handle = nullptr;
+    int result = net_iface_get_ipv6_preferred_addr(index, &address, &handle);
+    while (result == NET_IFACE_OK && handle) {
+        all.push_back(address.addr);
+        result = net_iface_get_ipv6_next_preferred_addr(index, &address, &handle, handle);
+    }
+    return all;
+}
+
+}  // namespace
+
+host_identity current_host_identity()
+{
+    host_identity self{.interface = net_iface_main_index()};
+    char name[NET_IFACE_HOSTNAME_SIZE] = "", domain[NET_IFACE_DOMAINNAME_SIZE] = "";
+    net_iface_get_hostname(self.interface, name, sizeof name);
+    net_iface_get_domain(self.interface, domain, sizeof domain);
+    self.name = name;
+    self.domain = domain;
+    net_iface_get_phys_addr(self.mac.data(), self.mac.size());
+    if (!net_iface_is_link_up(self.interface))
+        return self;
+
+    bool has_ipv4 = false, has_ipv6 = false;
+    net_iface_get_ipv4_configured(self.interface, &has_ipv4);
+    net_iface_get_ipv6_local_configured(self.interface, &has_ipv6);
+    if (has_ipv4) {
+        net_iface_get_ipv4_addr(self.interface, &self.ipv4);
+        net_iface_get_ipv4_subnet_mask(self.interface, &self.ipv4_mask);
+    }
+    if (has_ipv6)
+        self.ipv6 = ipv6_addresses(self.interface);
+    return self;
+}

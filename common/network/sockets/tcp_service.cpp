@@ -1,0 +1,81 @@
+#include "common/network/sockets/tcp_service.h"
+
+#include <utility>
+
+#include "common/network/listen/net_listen.h"
+#include "common/network/threads/net_thread.h"
+#include "kits/tcpip/sockets.h"
+
+void tcp_service::start(const tcp_service_definition &definition)
+{
+    net_check_created(definition.name, "events", tx_event_flags_create(wake_, definition.name));
+    definition_ = &definition;
+    auto entry = [](std::uintptr_t self) { reinterpret_cast<tcp_service *>(self)->run(); };
+    net_check_created(
+        definition.name, "thread",
+        net_thread_create(thread_, definition.name, entry, reinterpret_cast<std::uintptr_t>(this)));
+}
+
+void tcp_service::update()
+{
+    if (definition_)
+        tx_event_flags_set(wake_, 1, TX_OR);
+}
+
+void tcp_service::run()
+{
+    for (;;) {
+        follow_switch();
+        remove_done_clients();
+        accept_clients();
+        std::uint32_t events;
+        tx_event_flags_get(wake_, 1, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
+    }
+}
+
+void tcp_service::follow_switch()
+{
+    if (definition_->is_enabled() == (listening_ >= 0))
+        return;
+    if (listening_ >= 0) {
+        tfClose(std::exchange(listening_, -1));
+        return;
+    }
+    auto on_client = [](int, int, void *self) { static_cast<tcp_service *>(self)->update(); };
+    listening_ = net_listen(definition_->name, definition_->port, on_client, this);
+}
+
+void tcp_service::remove_done_clients()
+{
+    clients_.remove_if([](client &each) {
+        if (!each.is_done)
+            return false;
+        tx_thread_terminate(each.thread);  // it may have been preempted in its last call
+        threads_delete(each.thread);
+        return true;
+    });
+}
+
+void tcp_service::accept_clients()
+{
+    auto entry = [](std::uintptr_t argument) {
+        auto &self = *reinterpret_cast<client *>(argument);
+        self.service->definition_->serve(self.socket);
+        tfClose(self.socket);
+        self.is_done = true;
+        self.service->update();
+    };
+    while (listening_ >= 0 && clients_.size() < definition_->most_clients) {
+        int socket = tfAccept(listening_);
+        if (socket < 0)
+            return;
+        client &added = clients_.emplace_back();
+        added.service = this;
+        added.socket = socket;
+        if (net_thread_create(added.thread, definition_->client_thread_name, entry,
+                              reinterpret_cast<std::uintptr_t>(&added)) != TX_SUCCESS) {
+            tfAbort(socket);
+            clients_.pop_back();
+        }
+    }
+}

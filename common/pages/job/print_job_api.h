@@ -1,0 +1,99 @@
+// print_job_api.h: how a parser or the copier sends a print job.
+//
+// The source first gets a job from the system job manager, whose grant names the destination.
+// print_records.h shows the messages that these calls send. One thread uses a job and its pages.
+//
+//     print_job_t *job = print_job_create(limiter, pipe);
+//     print_job_start(job, grant->destination);
+//     print_page_t *page = print_page_create(job);
+//     print_page_set_media_size(page, media_a4); ...
+//     print_page_start(page);
+//     print_plane_start(page, COLOR_BLACK);
+//     print_plane_send_data(page, COLOR_BLACK, buffer, ...); ...
+//     print_plane_end(page, COLOR_BLACK);
+//     print_page_end(page);
+//     print_page_free(page);
+//     print_job_end(job);
+#pragma once
+
+#include <cstdint>
+
+#include "common/pages/job/print_records.h"
+#include "common/system/router/router.h"
+
+struct IOReg;
+struct print_job_t;
+struct print_page_t;
+
+// --- jobs
+
+// The limiter must be started. The job reports to the pipe's PrintJobInfo_t, if there is a pipe and
+// it has one. Null when memory is short.
+print_job_t *print_job_create(mlimiter_t *limiter, IOReg *pipe);
+
+// Before the start.
+void print_job_set_doc_type(print_job_t *job, DOCTYPE type);
+void print_job_set_collate(print_job_t *job, bool collate);
+void print_job_set_copies(print_job_t *job, std::uint32_t copies);
+void print_job_set_duplex(print_job_t *job, bool duplex);
+
+void print_job_start(print_job_t *job, MODULE_ID destination);
+// Between pages: the printer stops until the user has put the printed sheets back into the tray.
+void print_job_pause_for_backs(print_job_t *job);
+
+// Each of these three frees the handle.
+void print_job_end(print_job_t *job);
+// The data is damaged. The whole pages that were sent still print.
+void print_job_abort(print_job_t *job);
+// After MSG_CANCELJOB, which the system job manager passes on itself: sends nothing.
+void print_job_free(print_job_t *job);
+
+// --- pages
+
+// Takes the job's copies, duplex, collate, document type and tray. Null when memory is short.
+print_page_t *print_page_create(print_job_t *job);
+// The page's record, until the page is started.
+PAGE_DATA &print_page_data(print_page_t *page);
+
+void print_page_set_density(print_page_t *page, std::uint8_t density);
+void print_page_set_media_size(print_page_t *page, std::uint32_t size);
+void print_page_set_media_type(print_page_t *page, std::uint16_t type);
+void print_page_set_print_quality(print_page_t *page, std::uint8_t quality);
+void print_page_set_resolution_x(print_page_t *page, std::uint16_t dpi);
+void print_page_set_resolution_y(print_page_t *page, std::uint16_t dpi);
+void print_page_set_raster_x(print_page_t *page, std::uint32_t bits);
+void print_page_set_raster_y(print_page_t *page, std::uint32_t lines);
+void print_page_set_video_x(print_page_t *page, std::uint32_t pixels);
+void print_page_set_video_y(print_page_t *page, std::uint32_t lines);
+void print_page_set_bpp(print_page_t *page, std::uint16_t bits_per_pixel);
+void print_page_set_copies(print_page_t *page, std::uint32_t copies);
+void print_page_set_color_mode(print_page_t *page, color_mode_t mode);
+void print_page_set_nup_info(print_page_t *page, bool landscape, std::uint16_t images,
+                             std::uint32_t sheet_width, std::uint32_t sheet_height);
+void print_page_set_image_width(print_page_t *page, std::uint32_t pixels);
+
+// A resolution of 0 becomes 600, a depth of 0 becomes 1, and a video size of 0 that of the raster.
+void print_page_start(print_page_t *page);
+void print_page_end(print_page_t *page);
+void print_page_free(print_page_t *page);
+
+// --- planes
+
+void print_plane_start(print_page_t *page, plane_color_t color);
+void print_plane_end(print_page_t *page, plane_color_t color);
+
+// Sends the next rows; the buffer passes with them. `compression` is null for plain rows. Returns
+// the result of router_send_msg().
+int print_plane_send_data(print_page_t *page, plane_color_t color, BigBuffer *buffer,
+                          std::uint32_t byte_count, PLANE_TYPE type, bool is_last,
+                          std::uint32_t resolution_x, std::uint32_t resolution_y,
+                          std::uint32_t width_pixels, std::uint32_t rows,
+                          std::uint32_t bits_per_pixel, bool is_described,
+                          const compression_info_t *compression);
+
+// --- memory
+
+// The "print" limiter.
+mlimiter_t *print_mlimiter();
+// The bytes that are still available under it.
+std::int32_t print_mlimiter_get_available();

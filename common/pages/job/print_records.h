@@ -1,0 +1,250 @@
+// print_records.h: the records that a print job's messages carry from its source (a parser, the
+// copier) through the generators to the job manager.
+//
+//     MSG_JOBSTART             param3: JOB_DATA
+//       MSG_JOBSHEETSTART      param3: SHEET_DATA                  } for each page
+//       MSG_JOBPAGESTART       param3: PAGE_DATA                   }
+//         MSG_JOBPLANESTART    param1: colour
+//         MSG_JOBPLANEDATA     param1: colour, param3: plane_node  } for each band, from the top
+//         MSG_JOBPLANEEND      param1: colour
+//       MSG_JOBPAGEEND
+//       MSG_CONTPRINT          the pages that follow are the backs of manual duplex
+//     MSG_JOBEND, or MSG_JOBABORT: the whole pages before it still print, an open one doesn't
+//
+// A record belongs to whoever received its message last. A generator may go on reading and writing
+// the PAGE_DATA that it passed on until it passes on the page's end or gives up its grant.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "common/base/big_buffer/big_buffer.h"
+#include "common/base/lists/list.h"
+#include "common/pages/job/copied_page.h"
+#include "common/pages/media/media.h"
+
+struct MESSAGE;
+struct PrintJobInfo_t;
+struct print_mode_t;
+
+enum DOCTYPE : std::uint8_t {
+    e_NO_DOCUMENT = 0,
+    e_DOCUMENT = 1,  // a host's raster, which the image generator halftones
+    e_ZJS_DOCUMENT = 3,
+    e_REPORTPAGE = 4,  // from the interpreter; prints at the cartridge's life end too
+    e_CALPAGE = 8,
+    e_CLEANINGPAGE = 10,
+    e_COPYPAGE = 11,
+    e_FAX = 14,
+    e_PHOTO_DOCUMENT = 21,  // has no name in the logs
+};
+const char *doc_type_name(DOCTYPE type);
+
+enum color_mode_t : std::uint8_t { e_Mono = 0, e_Color = 1 };
+enum plane_color_t : std::uint8_t { COLOR_BLACK, COLOR_CYAN, COLOR_YELLOW, COLOR_MAGENTA };
+constexpr int plane_colors = 4;
+
+constexpr std::uint32_t print_max_copies = 999;
+constexpr std::uint8_t print_density_min = 1;
+constexpr std::uint8_t print_density_normal = 3;
+constexpr std::uint8_t print_density_max = 5;
+
+// --- bands
+
+enum PLANE_TYPE : std::uint8_t {
+    PACKED_RGB = 0,  // 0 to 2: 24 bits a pixel
+    PACKED_BGR = 1,
+    PACKED_YCC = 2,
+    GREY_TONER = 3,      // 8 bits a pixel, 0 is white
+    GREY_LUMINANCE = 4,  // 8 bits a pixel, 0 is black
+    PLANAR_C = 5,        // 5 to 8: halftoned, 0 is white, the first dot in the highest bits
+    PLANAR_M = 6,
+    PLANAR_Y = 7,
+    PLANAR_K = 8,
+};
+
+enum comp_type_t : std::uint8_t { COMPTYPE_JBIG = 0, COMPTYPE_NONE = 5 };
+
+struct compression_info_t {
+    comp_type_t comp_type = COMPTYPE_NONE;
+    std::uint32_t pixel_divisor = 0;  // of uncompressed bands from the image generator
+    struct {
+        // A JBIG band is one whole coded image without its 20-byte header, whose fields these are.
+        // Zeros may follow the last stripe.
+        struct {
+            std::uint32_t XD = 0;  // bits a row
+            std::uint32_t Yd = 0;
+            std::uint32_t L0 = 0;
+            std::uint32_t options = 0;
+            std::uint32_t MX = 0;
+        } jbig;
+    } comp_details;
+};
+
+constexpr std::uint32_t PLANED_TAG = 0x504C4144;  // "PLAD"
+
+// Some rows of one colour of a page.
+struct PLANED {
+    std::uint32_t tag = PLANED_TAG;
+    std::uint32_t RASTER_X = 0;  // bits a row
+    std::uint32_t RASTER_Y = 0;  // rows
+    std::uint16_t VIDEO_BPP = 0;
+    plane_color_t sysPlaneColor = COLOR_BLACK;
+    std::uint32_t DataLength = 0;  // bytes
+    std::uint8_t LastData = 0;     // 1 on the plane's last band
+    PLANE_TYPE BlockDataType = PLANAR_K;
+    BigBuffer *big_buffer = nullptr;
+    compression_info_t compression_info;
+    std::uint32_t image_width_in_pixels = 0;
+    std::uint32_t image_height_in_lines = 0;
+    std::uint32_t image_bits_per_pixel = 0;
+    std::uint32_t image_data_width_in_bytes = 0;  // from one row to the next
+    std::uint8_t image_is_described = 0;          // 1: the four fields above are filled in
+    std::uint32_t RESOLUTION_X = 0;
+    std::uint32_t RESOLUTION_Y = 0;
+};
+
+inline bool IS_PLANED(const PLANED *plane)
+{
+    return plane && plane->tag == PLANED_TAG;
+}
+
+// Sets both copies of the band's geometry. Rows begin on whole bytes.
+void plane_set_geometry(PLANED &plane, std::uint32_t bits_per_row, std::uint32_t rows,
+                        std::uint32_t bits_per_pixel);
+
+struct plane_node {
+    plane_node *next = nullptr;  // the band below, once the job manager has attached it to its page
+    PLANED *Data = &plane;
+    PLANED plane;
+};
+
+// Null when memory is short.
+plane_node *plane_node_create(mlimiter_t *limiter);
+// Frees the band's buffer too, if it has one. mem_free() frees the node alone.
+void plane_node_free(plane_node *node);
+
+struct band_deleter {
+    void operator()(BigBuffer *buffer) const { big_buffer_free(buffer); }
+    void operator()(plane_node *node) const { plane_node_free(node); }
+};
+using buffer_owner = std::unique_ptr<BigBuffer, band_deleter>;
+using band_owner = std::unique_ptr<plane_node, band_deleter>;
+
+// --- pages
+
+constexpr std::uint32_t PAGE_DATA_TAG = 0x50414745;  // "PAGE"
+
+struct PAGE_DATA;
+
+// A whole page that waits to be printed: see common/print/manager/page_queue.h.
+struct page_queue_entry {
+    PAGE_DATA *next = nullptr;
+    std::uint32_t sheets_left = 0;  // to be delivered
+    bool ends_run = false;
+    bool prompt_before = false;  // the first back of manual duplex
+};
+
+struct PAGE_DATA {
+    std::uint32_t tag = PAGE_DATA_TAG;
+    std::uint16_t page_number = 0;  // in its job, from 1; set by the job manager
+    DOCTYPE DocType = e_DOCUMENT;
+
+    // The image. Of its raster, VIDEO_X by VIDEO_Y dots are printed, with the first at (left, top)
+    // on the paper. What then lies outside the paper's printable area is cut off.
+    std::uint16_t VIDEO_BPP = 0;
+    std::uint16_t RESOLUTION_X = 0;
+    std::uint16_t RESOLUTION_Y = 0;
+    std::uint32_t RASTER_X = 0;  // bits a row
+    std::uint32_t RASTER_Y = 0;
+    std::uint32_t VIDEO_X = 0;
+    std::uint32_t VIDEO_Y = 0;
+    std::uint32_t left = print_margin_dots;
+    std::uint32_t top = print_margin_dots;
+    std::uint32_t image_width = 0;  // visible pixels of a row
+    std::uint32_t output_resolution = 0;
+    color_mode_t page_output_color_mode = e_Mono;
+
+    // The paper and how it is printed. Before the page goes to the engine, the job manager puts the
+    // print settings in the place of what is 0, and fills in `paper`.
+    media_size_t media_size = media_size_default;
+    media_dims paper;  // the source gives it for media_custom only
+    media_type_t media_type = media_type_default;
+    std::uint8_t tray = 0;
+    std::uint8_t density = 0;
+    std::uint8_t print_quality = 0;
+    bool toner_save = false;
+    bool smoothing = false;
+    bool duplex = false;
+    bool collate = false;
+    std::uint32_t copies = 1;
+
+    // Of the copier's request to feed the first sheet early.
+    media_type_t preprint_media_type = media_type_default;
+    std::uint8_t preprint_tray = 0;
+
+    copied_page copied;
+
+    // Several images on one sheet.
+    struct {
+        std::uint8_t order = 0;
+        std::uint16_t images = 0;
+        std::uint8_t landscape = 0;
+        std::uint8_t id_card_layout = 0;
+        std::uint32_t sheet_width = 0;
+        std::uint32_t sheet_height = 0;
+    } nup;
+
+    std::uint32_t mip_pixel_count[plane_colors] = {};
+    std::uint32_t accumulator_pixel_count[plane_colors] = {};
+
+    print_mode_t *print_mode = nullptr;  // the page's own
+    plane_node *planes = nullptr;  // the black bands from the top, attached by the job manager
+
+    page_queue_entry queued;  // the job manager's
+};
+
+inline bool IS_PAGE_DATA(const PAGE_DATA *page)
+{
+    return page && page->tag == PAGE_DATA_TAG;
+}
+
+// With an empty print mode. Null when memory is short.
+PAGE_DATA *page_data_create(mlimiter_t *limiter);
+// The same page with a print mode of its own, and without bands.
+PAGE_DATA *page_data_duplicate(mlimiter_t *limiter, const PAGE_DATA &page);
+void page_data_free_planes(PAGE_DATA &page);
+// With its print mode and its bands.
+void page_data_free(PAGE_DATA *page);
+
+// Freed with mem_free().
+struct SHEET_DATA {
+    PAGE_DATA *FrontPage = nullptr;
+    PAGE_DATA *BackPage = nullptr;
+};
+
+// --- jobs
+
+constexpr std::uint32_t JOB_DATA_TAG = 0x4A4F4244;  // "JOBD"
+
+struct JOB_DATA {
+    std::uint32_t tag = JOB_DATA_TAG;
+    DOCTYPE DocType = e_DOCUMENT;
+    // Collated, the whole job is printed `copies` times. Otherwise each page's own number counts.
+    std::uint32_t copies = 1;
+    bool collate = false;
+    bool duplex = false;
+    std::uint8_t tray = 0;
+    PrintJobInfo_t *info = nullptr;   // a reference of its own, or null
+    const PAGE_DATA *page = nullptr;  // the one that just ended, for observers of page ends
+};
+
+inline bool IS_JOB_DATA(const JOB_DATA *job)
+{
+    return job && job->tag == JOB_DATA_TAG;
+}
+
+void job_data_free(JOB_DATA *job);
+
+// Frees what a job message carries, for a receiver that drops it.
+void job_message_discard(const MESSAGE &message);

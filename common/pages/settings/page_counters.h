@@ -1,0 +1,28 @@
+// page_counters.h: how many pages the printer has delivered in its life, by size. No reset of the
+// settings clears them. A count that anyone has read is in the flash already.
+#pragma once
+
+#include <cstdint>
+
+#include "common/pages/media/media.h"
+
+// In the order of their OIDs.
+enum page_counter : std::uint8_t {
+    pages_total,
+    pages_a5,
+    pages_a4_letter,
+    pages_legal_folio,
+    pages_b5_executive,
+    pages_other,
+    page_counter_count,
+};
+
+// The counter that a size belongs to, beside the total.
+page_counter page_counter_of(media_size_t size);
+
+std::uint32_t page_counters_get(page_counter counter);
+// Both wait for the flash.
+void page_counters_add(media_size_t size);
+void page_counters_clear();
+
+void page_counters_init();

@@ -1,0 +1,86 @@
+#include "common/pages/settings/printvar.h"
+
+#include "common/pages/settings/page_counters.h"
+#include "common/settings/oid/oid_names.h"
+#include "common/system/platform/platform.h"
+#include "testing/oid_values.h"
+#include "testing/power_test.h"
+#include "testing/settings_store.h"
+
+namespace {
+
+void start()
+{
+    start_platform();
+    oid_controller_init();
+    printvar_init();
+}
+
+PAGE_DATA completed(PAGE_DATA page)
+{
+    printvar_complete_page(page);
+    return page;
+}
+
+}  // namespace
+
+class PrintSettings : public power_test {};
+
+TEST_F(PrintSettings, outlive_the_power_and_only_the_counters_a_reset)
+{
+    run([](test_board &) {
+        start();
+        const std::uint32_t size = media_a5;
+        EXPECT_EQ(printvar_set_default_media_size(&size), 0);
+        EXPECT_EQ(oid_set_string(OID_PRINT_CONSUMER_POSITION, 0, "Room 4"), 0);
+        EXPECT_NE(oid_set_string(OID_PRINT_CONSUMER_POSITION, 0, std::string(64, 'x').c_str()), 0);
+        for (media_size_t printed : {media_a4, media_letter, media_custom})
+            page_counters_add(printed);
+        nvram_shutdown();
+    });
+    run([](test_board &) {
+        start();
+        EXPECT_EQ(completed({}).media_size, media_a5);
+        EXPECT_EQ(text_of(OID_PRINT_CONSUMER_POSITION), "Room 4");
+        nvram_reset_all(NVRAM_RESET_4);
+        nvram_shutdown();
+    });
+    run([](test_board &) {
+        start();
+        EXPECT_NE(completed({}).media_size, media_a5);
+        EXPECT_NE(text_of(OID_PRINT_CONSUMER_POSITION), "Room 4");
+        EXPECT_EQ(number_of(OID_PRINT_TOTAL_PAGE_COUNT), 3u);
+        EXPECT_EQ(number_of(OID_PRINT_A4_LETTER_PAGE_COUNT), 2u);
+        EXPECT_EQ(number_of(OID_PRINT_OTHER_PAGE_COUNT), 1u);
+    });
+}
+
+// Parsers keep the settings' write thread from running, as this test's own thread does.
+TEST_F(PrintSettings, never_lose_a_count_that_was_read_when_the_power_fails)
+{
+    run([](test_board &) {
+        start();
+        page_counters_add(media_a4);
+        EXPECT_EQ(number_of(OID_PRINT_TOTAL_PAGE_COUNT), 1u);
+    });
+    run([](test_board &) {
+        start();
+        EXPECT_EQ(number_of(OID_PRINT_TOTAL_PAGE_COUNT), 1u);
+    });
+}
+
+TEST_F(PrintSettings, replace_what_the_engine_cannot_do)
+{
+    run([](test_board &) {
+        start();
+        const media_size_t usual = completed({}).media_size;
+        EXPECT_EQ(completed({.media_size = media_size_t{8}}).media_size, usual);
+        EXPECT_EQ(completed({.media_size = media_folio_alias}).media_size, media_folio);
+        EXPECT_EQ(completed({.media_size = media_custom, .paper = {29700, 42000}}).media_size,
+                  usual);
+        EXPECT_EQ(completed({.media_size = media_custom, .paper = {21700, 20000}}).paper,
+                  (media_dims{21590, 20000}));
+        EXPECT_EQ(completed({.media_type = media_type_t{7}}).media_type, media_type_plain);
+        EXPECT_EQ(completed({.density = 6}).density, print_density_normal);
+    });
+}

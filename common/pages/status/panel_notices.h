@@ -1,0 +1,15 @@
+// panel_notices.h: what pages and reports tell and ask the control panel, which defines these.
+#pragma once
+
+#include <cstdint>
+
+enum tray_paper_change : std::uint8_t {
+    tray_paper_unchanged,
+    tray_paper_put_in,
+    tray_paper_taken_out,
+};
+
+void ui_tray_paper_sts_change_notify(tray_paper_change change);
+
+// The version of the panel controller's firmware; empty when there is none.
+const char *ui_get_panel_fw_version();

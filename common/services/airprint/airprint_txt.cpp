@@ -1,0 +1,70 @@
+#include <algorithm>
+#include <span>
+#include <string_view>
+
+#include "common/services/airprint/airprint.h"
+#include "common/settings/oid/oid_names.h"
+
+namespace {
+
+constexpr std::uint32_t most_entries = 40;
+
+constexpr net_mdns_txt_entry_t print_entries[] = {
+    {.name = "URF", .oid = OID_AIRPRINT_URF_SUPPORTED},
+    {.name = "kind", .oid = OID_AIRPRINT_PRINTER_KIND},
+};
+
+struct txt_list {
+    std::string_view service_type;
+    std::span<const net_mdns_txt_entry_t> own_entries;
+    net_mdns_txt_entry_t entries[most_entries] = {};
+    std::uint32_t count = 0;
+
+    // False when the list is full.
+    bool add(const net_mdns_txt_entry_t &entry)
+    {
+        auto has_the_name = [&](auto &known) { return std::string_view{known.name} == entry.name; };
+        net_mdns_txt_entry_t *place = std::find_if(entries, entries + count, has_the_name);
+        if (place == std::end(entries))
+            return false;
+        count += place == entries + count;
+        *place = entry;
+        return true;
+    }
+};
+
+txt_list lists[] = {
+    {"_ipp._tcp", print_entries},
+    {"_ipps._tcp", print_entries},
+    {"_uscan._tcp"},
+    {"_uscans._tcp"},
+};
+
+txt_list *find_list(std::string_view service_type)
+{
+    txt_list *found = std::ranges::find(lists, service_type, &txt_list::service_type);
+    return found != std::end(lists) ? found : nullptr;
+}
+
+}  // namespace
+
+int airprint_mdns_txt_add_entries(const net_mdns_txt_entry_t *entries, std::uint32_t count,
+                                  const char *service_type)
+{
+    txt_list *list = find_list(service_type);
+    if (!list)
+        return -1;
+    bool is_first_time = list->count == 0;
+    auto add = [=](const net_mdns_txt_entry_t &entry) { return list->add(entry); };
+    bool has_room = std::all_of(entries, entries + count, add) &&
+                    (!is_first_time || std::ranges::all_of(list->own_entries, add));
+    return has_room ? 0 : -1;
+}
+
+std::uint32_t airprint_mdns_txt_get_entries(const char *service_type,
+                                            const net_mdns_txt_entry_t **entries)
+{
+    const txt_list *list = find_list(service_type);
+    *entries = list ? list->entries : nullptr;
+    return list ? list->count : 0;
+}

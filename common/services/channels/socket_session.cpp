@@ -1,0 +1,117 @@
+#include "common/services/channels/socket_session.h"
+
+#include <algorithm>
+
+#include "common/pages/job/print_job_info.h"
+#include "common/system/platform/platform.h"
+#include "kits/tcpip/sockets.h"
+
+namespace {
+
+constexpr int last_answers_timeout_ms = 2000;
+
+}  // namespace
+
+int socket_io_timeout_ms()
+{
+    std::uint16_t seconds;
+    plat_get_io_timeout(&seconds);
+    return seconds * 1000;
+}
+
+socket_session::socket_session(int socket, const options &chosen)
+    : socket_{socket}, options_{chosen}
+{
+    tx_event_flags_create(wake_, "socket session");
+}
+
+socket_session::~socket_session()
+{
+    if (session_)
+        net_io_close(session_);
+    tx_event_flags_delete(wake_);
+}
+
+bool socket_session::run()
+{
+    static constexpr net_io_func_table functions{
+        [](void *buffer, std::uint32_t size, std::uint32_t *timeout_ms, void *self) {
+            return static_cast<socket_session *>(self)->receive(buffer, size, timeout_ms);
+        },
+        [](net_io_session_event_t event, void *self) {
+            static_cast<socket_session *>(self)->on_event(event);
+        }};
+    if (net_io_open(options_.type, &functions, this, &session_) != NET_IO_OK)
+        return false;
+    if (options_.type == e_Print)
+        net_io_set_ticket(session_, {.copies = options_.copies});
+    tfRegisterSocketCB(
+        socket_, [](int, int, void *self) { static_cast<socket_session *>(self)->wake(); },
+        TM_CB_WRITE_READY, this);
+    net_io_ready(session_);
+
+    while (!is_over_) {
+        std::uint32_t events;
+        tx_event_flags_get(wake_, 1, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
+        send_answers(TM_MSG_DONTWAIT);
+    }
+    tfRegisterSocketCB(socket_, nullptr, 0);
+    tfSetSockOpt(socket_, TM_SO_SNDTIMEO, last_answers_timeout_ms);
+    send_answers(0);
+    return true;
+}
+
+void socket_session::cancel()
+{
+    if (session_)
+        net_io_cancel(session_);
+}
+
+int socket_session::receive(void *buffer, std::uint32_t size, std::uint32_t *timeout_ms)
+{
+    if (unread() == 0)
+        return 0;
+    tfSetSockOpt(socket_, TM_SO_RCVTIMEO, static_cast<int>(*timeout_ms));
+    int wanted = static_cast<int>(std::min<std::uint64_t>(size, unread()));
+    int got = tfRecv(socket_, buffer, wanted, *timeout_ms == 0 ? TM_MSG_DONTWAIT : 0);
+    if (got < 0)
+        *timeout_ms = tfGetSocketError(socket_) != TM_EWOULDBLOCK;
+    else
+        received_ += got;
+    return got;
+}
+
+void socket_session::on_event(net_io_session_event_t event)
+{
+    was_active_ |= event == NET_IO_SESSION_EVENT_ACTIVE;
+    is_over_ |= event == NET_IO_SESSION_EVENT_INACTIVE && was_active_;
+    wake();
+}
+
+// Returns when no answer is left, or the socket takes no more.
+void socket_session::send_answers(int flags)
+{
+    for (;;) {
+        if (!answer_) {
+            answer_.reset(
+                static_cast<std::uint8_t *>(net_io_get_send_data(session_, &answer_length_)));
+            answer_sent_ = 0;
+            if (!answer_)
+                return;
+        }
+        if (options_.sends_answers && answer_sent_ < answer_length_) {
+            int sent = tfSend(socket_, answer_.get() + answer_sent_,
+                              static_cast<int>(answer_length_ - answer_sent_), flags);
+            answer_sent_ += std::max(sent, 0);
+            bool is_broken = sent < 0 && tfGetSocketError(socket_) != TM_EWOULDBLOCK;
+            if (answer_sent_ < answer_length_ && !is_broken)
+                return;
+        }
+        answer_.reset();
+    }
+}
+
+void socket_session::wake()
+{
+    tx_event_flags_set(wake_, 1, TX_OR);
+}

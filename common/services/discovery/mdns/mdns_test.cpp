@@ -1,0 +1,181 @@
+#include <gmock/gmock.h>
+
+#include "common/network/settings/service_settings.h"
+#include "common/network/sockets/datagram_fixture.h"
+#include "common/services/discovery/mdns/mdns_answers.h"
+#include "common/settings/oid/oid_names.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+
+const dns_name ipp{"_ipp._tcp.local"};
+
+class Mdns : public datagram_test {
+protected:
+    machine::endpoint everybody() { return group("224.0.0.251", 5353); }
+
+    // As an ordinary resolver.
+    std::vector<dns_record> resolve(const dns_name &name, dns_type type)
+    {
+        auto responses = ask(lan.printer(5353), dns_message{.id = 5, .questions = {{name, type}}});
+        return responses.empty() ? std::vector<dns_record>{} : responses[0].answers;
+    }
+
+    std::string instance() { return resolve(ipp, dns_ptr).at(0).data; }
+
+    // What was multicast over IPv4 since the last call.
+    std::vector<dns_record> multicast_records()
+    {
+        auto sent = sent_from(5353);
+        std::erase_if(
+            sent, [](const machine::datagram &each) { return machine::is_ipv6(each.to.address); });
+        std::vector<dns_record> records;
+        for (const dns_message &message : dns_messages(sent))
+            records.insert(records.end(), message.answers.begin(), message.answers.end());
+        return records;
+    }
+
+    void wait_for_probe()
+    {
+        lan.datagrams.clear();
+        ASSERT_TRUE(wait_until([&] {
+            return std::ranges::any_of(dns_messages(sent_from(5353)),
+                                       [](const auto &sent) { return !sent.authorities.empty(); });
+        }));
+    }
+
+    static dns_record foreign_service(const char *name)
+    {
+        return {{name, ipp},
+                dns_srv,
+                dns_class_internet | mdns_cache_flush,
+                120,
+                std::string(6, '\xFF') + dns_name{"other.local"}.wire()};
+    }
+    void announce(const dns_record &record)
+    {
+        post(everybody(), dns_write_message({.flags = dns_flag_response, .answers = {record}}),
+             5353);
+    }
+};
+
+TEST_F(Mdns, one_browse_gives_all_that_a_client_needs)
+{
+    for (const char *to : {"224.0.0.251", "ff02::fb"}) {
+        auto responses =
+            ask(group(to, 5353),
+                dns_message{.questions = {{{"_universal", {"_sub", ipp}}, dns_ptr}}}, 5353);
+        ASSERT_EQ(responses.size(), 1);
+        EXPECT_EQ(responses[0].answers.at(0).data, dns_name(net_bonjour_name(), ipp).wire());
+        std::map<int, std::string> data;
+        for (const dns_record &record : responses[0].additionals)
+            data[record.type] = record.data;
+        EXPECT_EQ(data[dns_srv].substr(4, 2), "\x02\x77");
+        EXPECT_THAT(data[dns_txt], AllOf(HasSubstr("\x0Crp=ipp/print"), HasSubstr("image/urf"),
+                                         HasSubstr("URF=V1"), HasSubstr("\x06Scan=F")));
+        EXPECT_EQ(data[dns_a], own_ipv4);
+        EXPECT_EQ(data[dns_aaaa].size(), 16);
+    }
+    EXPECT_EQ(resolve(dns_name{"_services._dns-sd._udp.local"}, dns_ptr).size(), 5);
+    EXPECT_EQ(resolve(dns_name{current_host_identity().name + ".local"}, dns_txt).at(0).type,
+              dns_nsec);
+    EXPECT_THAT(resolve({net_bonjour_name(), dns_name{"_printer._tcp.local"}}, dns_txt).at(0).data,
+                HasSubstr("\7rp=auto"));
+}
+
+TEST_F(Mdns, repeats_neither_what_the_asker_knows_nor_what_it_has_just_said)
+{
+    dns_message query{.questions = {{ipp, dns_ptr}}};
+    dns_record answer = ask(everybody(), query, 5353).at(0).answers.at(0);
+    EXPECT_TRUE(ask(everybody(), query, 5353).empty());
+
+    board.run_for(1s);
+    query.answers = {answer};
+    EXPECT_TRUE(ask(everybody(), query, 5353).empty());
+    query.answers[0].ttl /= 3;
+    EXPECT_EQ(ask(everybody(), query, 5353).size(), 1);
+}
+
+TEST_F(Mdns, gives_a_resolver_its_id_and_short_lived_records_without_the_flush_bit)
+{
+    dns_name host{current_host_identity().name + ".LOCAL"};
+    dns_message response =
+        ask(everybody(), dns_message{.id = 77, .questions = {{host, dns_a}}}).at(0);
+    EXPECT_EQ(response.id, 77);
+    EXPECT_EQ(response.questions.size(), 1);
+    EXPECT_EQ(response.answers.at(0).ttl, 10);
+    EXPECT_EQ(response.answers.at(0).dns_class, dns_class_internet);
+}
+
+TEST_F(Mdns, takes_another_name_when_its_own_is_defended)
+{
+    net_set_bonjour_name("Attic");
+    wait_for_probe();
+    announce(foreign_service("Attic"));
+    board.run_for(3s);
+    EXPECT_EQ(instance(), dns_name("Attic (2)", ipp).wire());
+
+    EXPECT_EQ(oid_text(OID_NETWORK_BONJOUR_SERVICE_NAME_WITH_PREFIX), "Attic (2)");
+    EXPECT_EQ(oid_text(OID_NETWORK_BONJOUR_SERVICE_NAME), "Attic");
+
+    // A later claim is checked by probing, and nobody defends it.
+    announce(foreign_service("Attic (2)"));
+    wait_for_probe();
+    board.run_for(3s);
+    EXPECT_EQ(instance(), dns_name("Attic (2)", ipp).wire());
+}
+
+TEST_F(Mdns, waits_when_it_loses_against_a_probe_at_the_same_time)
+{
+    net_set_bonjour_name("Attic");
+    wait_for_probe();
+    dns_record rival = foreign_service("Attic");
+    post(everybody(),
+         dns_write_message({.questions = {{rival.name, dns_any}}, .authorities = {rival}}), 5353);
+    board.run_for(20ms);
+    lan.datagrams.clear();
+    board.run_for(900ms);
+    EXPECT_TRUE(sent_from(5353).empty());
+    wait_for_probe();
+}
+
+TEST_F(Mdns, says_goodbye_for_a_service_that_stops_and_for_all_when_switched_off)
+{
+    auto has_goodbye = [](const std::vector<dns_record> &records, const dns_name &name) {
+        return std::ranges::any_of(
+            records, [&](const dns_record &each) { return each.name == name && each.ttl == 0; });
+    };
+    lan.datagrams.clear();
+    oid_set_uint32(OID_NETWORK_LPD_ENABLED, 0, 0);
+    board.run_for(3s);
+    std::vector<dns_record> sent = multicast_records();
+    EXPECT_TRUE(has_goodbye(sent, dns_name{"_printer._tcp.local"}));
+    EXPECT_FALSE(has_goodbye(sent, ipp));
+
+    oid_set_uint32(OID_NETWORK_BONJOUR_ENABLED, 0, 0);
+    board.run_for(1s);
+    EXPECT_TRUE(has_goodbye(multicast_records(), ipp));
+    EXPECT_TRUE(resolve(ipp, dns_ptr).empty());
+}
+
+TEST_F(Mdns, announces_a_new_location)
+{
+    lan.datagrams.clear();
+    ASSERT_EQ(oid_set_string(OID_VENDOR_DEVICE_LOCATION, 0, "Under the roof"), 0);
+    board.run_for(3s);
+    EXPECT_THAT(multicast_records(), testing::Contains(testing::Field(
+                                         &dns_record::data, HasSubstr("note=Under the roof"))));
+}
+
+TEST(MdnsText, a_long_string_is_cut_between_characters)
+{
+    std::string text = "note=x", rdata;
+    while (text.size() < 300)
+        text += "\u00E9";
+    mdns_txt_append(rdata, text);
+    EXPECT_EQ(rdata, '\xFE' + text.substr(0, 254));
+}
+
+}  // namespace

@@ -1,0 +1,80 @@
+#include <gmock/gmock.h>
+
+#include "common/network/interface/net_iface_vars.h"
+#include "common/network/sockets/datagram_fixture.h"
+#include "common/settings/oid/oid_names.h"
+
+namespace {
+
+const dns_name attic{"EBFEFEEJEDCACACACACACACACACACAAA"};
+const dns_name anybody{"CKAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"};
+constexpr std::uint16_t type_address = 0x20;
+
+class Nbns : public datagram_test {
+protected:
+    // Returns the first registration request.
+    machine::datagram rename_to_attic()
+    {
+        oid_set_string(OID_NETWORK_HOST_NAME, 0, "attic");
+        std::optional<machine::datagram> request;
+        EXPECT_TRUE(wait_until([&] {
+            for (const machine::datagram &sent : sent_from(137)) {
+                if (!request && dns_read_message(sent.data)->questions.at(0).name == attic)
+                    request = sent;
+            }
+            return request.has_value();
+        }));
+        return request.value();
+    }
+
+    void reply(const machine::datagram &request, std::uint16_t flags)
+    {
+        dns_message asked = *dns_read_message(request.data);
+        asked.additionals.at(0).ttl = 600;
+        post(lan.printer(137), dns_write_message({asked.id, flags, {}, asked.additionals}), 137);
+        board.run_for(2s);
+    }
+
+    std::vector<dns_message> query(std::uint16_t flags = 0x0110)
+    {
+        return ask({machine::broadcast_mac, machine::ip("192.168.7.255"), 137},
+                   dns_message{9, flags, {{attic, type_address}}});
+    }
+};
+
+TEST_F(Nbns, claims_its_name_by_broadcast_and_then_answers_and_defends_it)
+{
+    EXPECT_EQ(rename_to_attic().to.address, machine::ip("192.168.7.255"));
+    EXPECT_THAT(query(), testing::Each(testing::Property(&dns_message::is_response, false)));
+    board.run_for(2s);
+    EXPECT_EQ(query().at(0).answers.at(0).data, std::string(2, '\0') + own_ipv4);
+    EXPECT_EQ(query(0x2910).at(0).flags & dns_rcode_mask, 6);
+
+    auto status = ask(lan.printer(137), dns_write_message({.questions = {{anybody, 0x21}}}));
+    EXPECT_THAT(as_text(status.at(0).data), testing::HasSubstr("\1ATTIC          "));
+}
+
+TEST_F(Nbns, leaves_a_name_that_another_host_defends)
+{
+    reply(rename_to_attic(), 0xAD86);
+    EXPECT_TRUE(query().empty());
+}
+
+TEST_F(Nbns, registers_with_the_name_server_and_refreshes_in_time)
+{
+    unsigned index = net_iface_main_index();
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL);
+    net_iface_set_var_ipv4_wins_addr(index, tm_ipv4(192, 168, 7, 1));
+    board.run_for(30s);
+
+    machine::datagram request = rename_to_attic();
+    EXPECT_EQ(request.to.address, lan.server.address);
+    reply(request, 0xAD80);
+    EXPECT_EQ(query().size(), 1);
+    board.run_for(290s);
+    EXPECT_TRUE(sent_from(137).empty());
+    board.run_for(10s);
+    EXPECT_EQ(sent_from(137).at(0).to.address, lan.server.address);
+}
+
+}  // namespace

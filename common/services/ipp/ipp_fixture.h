@@ -1,0 +1,62 @@
+// ipp_fixture.h: the whole printer, and IPP clients on its loopback.
+#pragma once
+
+#include "common/network/http/client_fixture.h"
+#include "common/services/channels/document_fixture.h"
+#include "common/services/ipp/message/message_fixture.h"
+#include "testing/printer_test.h"
+
+class ipp_client : public test_client {
+public:
+    explicit ipp_client(std::uint16_t port = http_ipp_port) : test_client{port} {}
+
+    std::string http_header(std::size_t content_length) const
+    {
+        return "POST /ipp/print HTTP/1.1\r\nHost: " + host +
+               "\r\nContent-Type: application/ipp\r\nContent-Length: " +
+               std::to_string(content_length) + "\r\n\r\n";
+    }
+
+    // Promises `missing` bytes more than it sends.
+    void begin(const std::string &body, std::size_t missing = 0)
+    {
+        write(http_header(body.size() + missing) + body);
+    }
+
+    ipp_answer finish() { return ipp_answer{read_answer().body}; }
+
+    ipp_answer ask(const std::string &body)
+    {
+        begin(body);
+        return finish();
+    }
+};
+
+inline ipp_answer ask(ipp_operation operation, const std::string &more = {},
+                      const std::string &document = {})
+{
+    return ipp_client{}.ask(ipp_message(operation, more) + document);
+}
+
+inline ipp_answer ask_about_job(std::uint32_t job_id)
+{
+    return ask(ipp_operation::GET_JOB_ATTR, integer("job-id", job_id));
+}
+
+inline std::string requested(std::initializer_list<const char *> names)
+{
+    std::string values;
+    for (const char *name : names)
+        values += keyword(values.empty() ? "requested-attributes" : "", name);
+    return values;
+}
+
+class ipp_test : public printer_test {
+protected:
+    [[nodiscard]] bool wait_for_job_state(std::uint32_t job_id, const std::string &state)
+    {
+        for (int i = 0; i < 600 && ask_about_job(job_id)["job-state"] != state; ++i)
+            board.run_for(250ms);
+        return ask_about_job(job_id)["job-state"] == state;
+    }
+};

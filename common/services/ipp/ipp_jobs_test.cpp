@@ -1,0 +1,137 @@
+#include "common/services/ipp/ipp_fixture.h"
+#include "common/services/jobs/smjob.h"
+#include "testing/gzip.h"
+
+using namespace testing;
+
+namespace {
+
+using enum ipp_operation;
+
+class IppJobs : public ipp_test {};
+
+TEST_F(IppJobs, come_as_cups_sends_them)
+{
+    ipp_client client{https_port};
+    ASSERT_EQ(client.ask(ipp_message(CREATE_JOB, keyword("job-name", "letter")))["job-state"], "4");
+    auto chunk = [](const std::string &data) {
+        return (Message{} << std::hex << data.size() << "\r\n").GetString() + data + "\r\n";
+    };
+    client.write(
+        "POST /ipp/print HTTP/1.1\r\nHost: printer\r\nContent-Type: application/ipp\r\n"
+        "Transfer-Encoding: chunked\r\nExpect: 100-continue\r\n\r\n" +
+        chunk(ipp_message(SEND_DOCUMENT, integer("job-id", 100) + boolean("last-document", true) +
+                                             keyword("compression", "gzip"))));
+    ASSERT_EQ(client.read_answer().status, 100);
+    client.write(chunk(gzip(urf_document(2))));
+    board.run_for(3s);
+    client.write(chunk(""));
+
+    ipp_answer job = client.finish();
+    EXPECT_EQ(job.status, 0);
+    EXPECT_EQ(job["job-name"], "letter");
+    EXPECT_EQ(job["job-state-reasons"], "job-completed-successfully");
+    EXPECT_EQ(job["job-impressions-completed"], "2");
+    EXPECT_EQ(sheets.size(), 2u);
+}
+
+TEST_F(IppJobs, print_with_their_first_document_whatever_it_says)
+{
+    ask(CREATE_JOB);
+    auto send_document = [](bool is_last, const std::string &document) {
+        return ask(SEND_DOCUMENT, integer("job-id", 100) + boolean("last-document", is_last),
+                   document);
+    };
+    EXPECT_EQ(send_document(false, urf_document())["job-state"], "9");
+    EXPECT_EQ(send_document(false, urf_document()).status, 0x0509);
+    EXPECT_EQ(send_document(true, "").status, 0);
+    EXPECT_EQ(sheets.size(), 1u);
+}
+
+TEST_F(IppJobs, take_their_attributes_to_the_paper)
+{
+    ask(PRINT_JOB, job_group + integer("copies", 2) + integer("copies", 5), urf_document());
+    ASSERT_EQ(sheets.size(), 2u);
+
+    ipp_answer job =
+        ask(PRINT_JOB, job_group + integer("copies", 0) + keyword("media", "iso_a5_148x210mm"),
+            urf_document());
+    EXPECT_EQ(job.status, 0x0001);
+    EXPECT_EQ(job["!copies"], "0");
+    ASSERT_EQ(sheets.size(), 3u);
+    EXPECT_NEAR(sheets[2].size().width, sheets[0].size().length, 2);
+}
+
+TEST_F(IppJobs, get_their_attributes_into_the_ticket)
+{
+    std::string size = collection("", member("x-dimension", integer("", 21000)) +
+                                          member("y-dimension", integer("", 29700)));
+    std::string name = attribute(ipp_tag::NAME_WITHOUT_LANGUAGE, "", "labels");
+    ask(CREATE_JOB,
+        job_group + keyword("output-bin", "top") + keyword("sides", std::string(40, 'x')) +
+            keyword("print-quality", "x") + keyword("print-scaling", "fit") +
+            collection("media-col", member("media-size", size) + member("media-type", name) +
+                                        member("media-source", keyword("", "main"))));
+    smjob_job_ticket ticket;
+    ASSERT_EQ(smjob_get_ticket(100, &ticket), SMJOB_OK);
+    const smjob_print_doc_processing &print = ticket.processing.print;
+    EXPECT_THAT(print.media_col,
+                FieldsAre(21000, 29700, 0, 0, 0, 0, StrEq("main"), StrEq(""), StrEq("top")));
+    EXPECT_STREQ(print.sides, "one-sided");
+    EXPECT_STREQ(print.print_scaling, "fit");
+    EXPECT_EQ(print.quality, SMJOB_QUALITY_NORMAL);
+    EXPECT_EQ(ticket.processing.orientation, SMJOB_ORIENTATION_AUTO);
+}
+
+TEST_F(IppJobs, say_what_was_wrong_with_the_document)
+{
+    EXPECT_EQ(ask(PRINT_JOB, "", std::string(300'000, 'x')).status, 0x040A);
+    EXPECT_EQ(ask(PRINT_JOB, "", urf_document().substr(0, 100)).status, 0x0411);
+    EXPECT_EQ(ask(PRINT_JOB).status, ipp_answer::none);
+    EXPECT_EQ(ask_about_job(102)["job-state"], "7");
+    EXPECT_EQ(ask(PRINT_JOB, "", urf_document()).status, 0);
+}
+
+TEST_F(IppJobs, are_cancelled_one_by_one)
+{
+    order("load a4 0");
+    ipp_client clients[3];
+    for (ipp_client &client : clients) {
+        client.begin(ipp_message(PRINT_JOB) + urf_document());
+        board.run_for(100ms);
+    }
+    ASSERT_TRUE(wait_for_job_state(100, "6"));
+    board.run_for(300s);  // waiting doesn't count against a client
+
+    EXPECT_EQ(ask(CANCEL_JOB, integer("job-id", 999)).status, 0x0406);
+    EXPECT_EQ(ask(CANCEL_JOB, integer("job-id", 101)).status, 0);
+    EXPECT_EQ(clients[1].finish().status, 0x0508);
+    EXPECT_EQ(ask_about_job(100)["job-state"], "6");
+    EXPECT_EQ(ask(CANCEL_JOB, integer("job-id", 100)).status, 0);
+    EXPECT_EQ(clients[0].finish().status, 0x0508);
+    EXPECT_EQ(ask(CANCEL_JOB, integer("job-id", 100)).status, 0x0404);
+
+    order("load auto");
+    EXPECT_EQ(clients[2].finish()["job-state"], "9");
+    EXPECT_EQ(sheets.size(), 1u);
+}
+
+TEST_F(IppJobs, outlive_their_client_only_when_all_was_read)
+{
+    order("load a4 0");
+    ipp_client read, queued;
+    read.begin(ipp_message(PRINT_JOB) + urf_document());
+    ASSERT_TRUE(wait_for_job_state(100, "6"));
+    queued.begin(ipp_message(PRINT_JOB) + urf_document(), 1000);
+    ASSERT_TRUE(wait_for_job_state(101, "3"));
+    read.socket.reset();
+    queued.socket.reset();
+    ASSERT_TRUE(wait_for_job_state(101, "8"));
+
+    order("load auto");
+    ASSERT_TRUE(wait_for_job_state(100, "9"));
+    EXPECT_EQ(ask_about_job(100)["job-state-reasons"], "job-completed-successfully");
+    EXPECT_EQ(sheets.size(), 1u);
+}
+
+}  // namespace

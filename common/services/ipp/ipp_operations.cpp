@@ -1,0 +1,124 @@
+#include "common/services/ipp/ipp_operations.h"
+
+#include "common/services/ipp/identify.h"
+#include "common/services/ipp/ipp_uri.h"
+#include "common/services/ipp/message/ipp_validate_request.h"
+#include "common/services/jobs/smjob.h"
+
+namespace {
+
+using enum ipp_status;
+
+// Only finds the job that the request names. The response then describes it.
+ipp_status _get_job_attributes(ipp_req_ctxt_t &req)
+{
+    std::optional<std::uint32_t> job_id = ipp_get_job_id(req.reqattr);
+    if (!job_id)
+        return CLI_BAD_REQUEST;
+    // The ids of scan jobs come from the same counter, but those jobs aren't IPP's.
+    smjob_job_ticket ticket;
+    if (smjob_get_ticket(*job_id, &ticket) != SMJOB_OK || ticket.job_type != SMJOB_TYPE_PRINT)
+        return CLI_NOT_FOUND;
+    req.job_id = *job_id;
+    return OK;
+}
+
+ipp_status _cancel_job(ipp_req_ctxt_t &req)
+{
+    if (ipp_status status = _get_job_attributes(req); status != OK)
+        return status;
+    return smjob_cancel(req.job_id) == SMJOB_FAIL ? CLI_NOT_POSSIBLE : OK;
+}
+
+ipp_status _get_jobs(ipp_req_ctxt_t &req)
+{
+    ipp_job_filter filter;
+    return ipp_read_job_filter(req.reqattr, &filter);
+}
+
+ipp_status check_printer_query(const ipp_req_ctxt_t &req, bool is_well_formed)
+{
+    if (!is_well_formed || req.header.request_id == 0)
+        return CLI_BAD_REQUEST;
+    return req.header.version == 0 ? SRV_VERSION_NOT_SUPPORTED : OK;
+}
+
+ipp_status _get_printer_attributes(ipp_req_ctxt_t &req)
+{
+    return check_printer_query(req, ipp_validate_get_printer_attributes(req.reqattr));
+}
+
+ipp_status _cups_get_printers(ipp_req_ctxt_t &req)
+{
+    return check_printer_query(req, ipp_validate_cups_get_printers(req.reqattr));
+}
+
+ipp_status _identify_printer(ipp_req_ctxt_t &)
+{
+    airprn_identify();
+    return OK;
+}
+
+struct operation {
+    ipp_operation id;
+    const char *name;
+    ipp_status (*run)(ipp_req_ctxt_t &req);
+};
+constexpr operation operations[] = {
+    {ipp_operation::PRINT_JOB, "Print Job", ipp_print_job},
+    {ipp_operation::VALIDATE_JOB, "Validate Job", ipp_validate_job},
+    {ipp_operation::CREATE_JOB, "Create Job", ipp_create_job},
+    {ipp_operation::SEND_DOCUMENT, "Send Document", ipp_send_document},
+    {ipp_operation::CANCEL_JOB, "Cancel Job", _cancel_job},
+    {ipp_operation::GET_JOB_ATTR, "Get Job Attributes", _get_job_attributes},
+    {ipp_operation::GET_JOBS, "Get Jobs", _get_jobs},
+    {ipp_operation::GET_PRINTER_ATTR, "Get Printer Attributes", _get_printer_attributes},
+    {ipp_operation::IDENTIFY_PRINTER, "Identify Printer", _identify_printer},
+    {ipp_operation::CUPS_GET_PRINTERS, "CUPS Get Printers", _cups_get_printers},
+};
+
+// For an attribute that may be absent.
+ipp_status status_of_getter(int result)
+{
+    if (result == IPP_OK || result == IPP_ATTR_NOT_FOUND)
+        return OK;
+    return result == IPP_VALUE_TOO_LONG ? CLI_REQUEST_VALUE_TOO_LONG : CLI_BAD_REQUEST;
+}
+
+}  // namespace
+
+ipp_status ipp_request(ipp_req_ctxt_t &req)
+{
+    if (req.target == ipp_target::none) {
+        IPP_LOG(LOG_INFO, "IPP: %s: bad request --- printer-uri = %s type=%dreqop =0x%x\n",
+                __func__, "invalid", req.target, req.header.code);
+        return CLI_BAD_REQUEST;
+    }
+    for (const operation &served : operations) {
+        if (served.id != req.operation())
+            continue;
+        IPP_LOG(LOG_DEBUG, "IPP: %s - %s\n", __func__, served.name);
+        IPP_LOG(LOG_DEBUG_H, "IPP: %s - entered....\n", served.name);
+        ipp_status status = served.run(req);
+        IPP_LOG(LOG_DEBUG_H, "IPP: %s - leave....\n", served.name);
+        return status;
+    }
+    IPP_LOG(LOG_INFO, "IPP: %s - Unsupported request: %x\n", __func__, req.header.code);
+    IPP_REQ_LOG(LOG_DEBUG, req, "unrecognized reqop %d\n", req.header.code);
+    return SRV_OPERATION_NOT_SUPPORTED;
+}
+
+ipp_status ipp_read_job_filter(const ipp_attr_grps &reqattr, ipp_job_filter *filter)
+{
+    std::string_view which = "not-completed";
+    for (int result : {ipp_get_string_value(reqattr, "which-jobs", &which),
+                       ipp_get_bool_value(reqattr, "my-jobs", &filter->my_jobs),
+                       ipp_get_string_value(reqattr, "requesting-user-name", &filter->user),
+                       ipp_get_int_value(reqattr, "limit", &filter->limit)}) {
+        if (ipp_status status = status_of_getter(result); status != OK)
+            return status;
+    }
+    filter->completed = which == "completed";
+    return filter->completed || which == "not-completed" ? OK
+                                                         : CLI_ATTRIBUTES_OR_VALUES_NOT_SUPPORTED;
+}

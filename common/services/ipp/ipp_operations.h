@@ -1,0 +1,24 @@
+// ipp_operations.h: the operations of the IPP server. Each returns the status of its response.
+#pragma once
+
+#include "common/services/ipp/ipp_request.h"
+
+// Runs the request's operation. With a document, that takes until its job has finished.
+ipp_status ipp_request(ipp_req_ctxt_t &req);
+
+// --- the operations that submit a job
+
+ipp_status ipp_validate_job(ipp_req_ctxt_t &req);
+ipp_status ipp_print_job(ipp_req_ctxt_t &req);
+ipp_status ipp_create_job(ipp_req_ctxt_t &req);
+ipp_status ipp_send_document(ipp_req_ctxt_t &req);
+
+// --- Get-Jobs
+
+struct ipp_job_filter {
+    bool completed = false;
+    bool my_jobs = false;
+    std::string_view user = "anonymous";
+    std::uint32_t limit = 0;  // 0: none
+};
+ipp_status ipp_read_job_filter(const ipp_attr_grps &reqattr, ipp_job_filter *filter);

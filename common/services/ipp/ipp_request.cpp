@@ -1,0 +1,119 @@
+#include "common/services/ipp/ipp_request.h"
+
+#include "common/network/http/timing.h"
+#include "common/services/ipp/ipp_uri.h"
+
+namespace {
+
+// Returns what http_resource_read() does. A time-out leaves the body open.
+int http_resource_read_friendly(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length,
+                                std::uint32_t *timeout_ms)
+{
+    if (req.body == ipp_body::ended)
+        return 0;
+    auto left_ms = static_cast<int>(*timeout_ms);
+    int got = http_resource_read(req.http, buffer, length, &left_ms);
+    *timeout_ms = static_cast<std::uint32_t>(left_ms);
+    if (got == 0) {
+        IPP_LOG(LOG_DEBUG, "IPP: zero bytes read, not a timeout (EOF)\n");
+        req.body = ipp_body::ended;
+    } else if (got < 0 && left_ms != 0) {
+        IPP_LOG(LOG_INFO, "IPP: %s - %x: http resource read error! (timeout=%d)\n", __func__,
+                req.http, left_ms);
+        req.body = ipp_body::failed;
+    } else if (got < 0) {
+        IPP_LOG(LOG_DEBUG_H, "IPP: timed out, just continue\n");
+    }
+    return got;
+}
+
+// The same, but a time-out fails the body.
+int read_or_give_up(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length,
+                    std::uint32_t timeout_ms)
+{
+    int got = http_resource_read_friendly(req, buffer, length, &timeout_ms);
+    if (got < 0)
+        req.body = ipp_body::failed;
+    return got;
+}
+
+// The header and the attributes share one time-out, so that a client can't trickle them for ever.
+struct message_source {
+    ipp_req_ctxt_t &req;
+    http_deadline deadline{req.timeout_ms / TX_MSEC_PER_TICK};
+};
+
+int ipp_http_reader(void *context, void *buffer, std::uint32_t length)
+{
+    auto &[req, deadline] = *static_cast<message_source *>(context);
+    return read_or_give_up(req, buffer, length, deadline.left() * TX_MSEC_PER_TICK);
+}
+
+}  // namespace
+
+ipp_req_ctxt_t::ipp_req_ctxt_t(http_request_t handle)
+    : http{handle}, timeout_ms{http_stall_ticks() * TX_MSEC_PER_TICK}
+{
+    http_resource_is_network(http, &is_network);
+    http_resource_is_secure(http, &is_secure);
+}
+
+ipp_read_result ipp_read_request(ipp_req_ctxt_t &req)
+{
+    message_source source{req};
+    ipp_reader reader{ipp_http_reader, &source};
+    if (!ipp_read_header(reader, &req.header)) {
+        IPP_LOG(LOG_INFO, "IPP: [%s] reader fail\n", __func__);
+        return ipp_read_result::cut_short;
+    }
+    IPP_REQ_LOG(LOG_DEBUG, req, "got reqop %d\n", req.header.code);
+    ipp_read_result result = ipp_read_attr_section(reader, &req.reqattr);
+    if (result == ipp_read_result::ok)
+        req.target = ipp_get_target(req.reqattr);
+    return result;
+}
+
+bool ipp_read_ahead(ipp_req_ctxt_t &req)
+{
+    IPP_REQ_LOG(LOG_DEBUG, req, "print job waiting for initial data...\n");
+    std::uint32_t started = tx_time_get();
+    int got = read_or_give_up(req, req.tmp_buf, sizeof req.tmp_buf, req.timeout_ms);
+    if (got > 0)
+        req.read_ahead = byte_span{req.tmp_buf}.first(got);
+    else
+        IPP_REQ_LOG(LOG_INFO, req, "print job timeout! (ms=%d)\n",
+                    (tx_time_get() - started) * TX_MSEC_PER_TICK);
+    return got > 0;
+}
+
+int ipp_smjob_reader(void *buffer, std::uint32_t length, std::uint32_t *timeout_ms, void *user)
+{
+    auto &req = *static_cast<ipp_req_ctxt_t *>(user);
+    auto got = static_cast<int>(as_text(req.read_ahead).copy(static_cast<char *>(buffer), length));
+    req.read_ahead = req.read_ahead.subspan(got);
+    if (got == 0)
+        got = http_resource_read_friendly(req, buffer, length, timeout_ms);
+    IPP_LOG(LOG_DEBUG_H, "IPP: %x: job reader num_bytes=%d, timeout=%d\n", req.http, got,
+            *timeout_ms);
+    return got;
+}
+
+void ipp_discard_body(ipp_req_ctxt_t &req)
+{
+    IPP_REQ_LOG(LOG_DEBUG, req, "checking for any remaining http data to dump...\n");
+    while (req.body == ipp_body::open) {
+        char dropped[4096];
+        std::uint32_t left_ms = req.timeout_ms;
+        int got = http_resource_read_friendly(req, dropped, sizeof dropped, &left_ms);
+        if (got >= 0) {
+            IPP_REQ_LOG(LOG_DEBUG_H, req, "drained %d bytes from pipe, time left %d\n", got,
+                        left_ms);
+            continue;
+        }
+        if (left_ms == 0)
+            IPP_REQ_LOG(LOG_INFO, req, "timed out waiting to drain pipe, indicate HTTP error\n");
+        else
+            IPP_REQ_LOG(LOG_INFO, req, "HTTP error reading pipe\n");
+        req.body = ipp_body::failed;
+    }
+}

@@ -1,0 +1,157 @@
+// Many clients at once, and clients that leave or cancel at any moment. The long form runs with
+//
+//     common_services_ipp_test --gtest_also_run_disabled_tests --gtest_filter=*thousand*
+#include <random>
+#include <set>
+
+#include "common/base/memory/memory.h"
+#include "common/services/channels/net_io.h"
+#include "common/services/ipp/ipp_fixture.h"
+#include "common/services/jobs/smjob.h"
+#include "testing/gzip.h"
+
+using namespace testing;
+
+namespace {
+
+using enum ipp_operation;
+
+unsigned thread_count()
+{
+    unsigned count = 1;
+    tx_thread *first = tx_thread_created_ring();
+    for (tx_thread *thread = first->created_next; thread != first; thread = thread->created_next)
+        ++count;
+    return count;
+}
+
+class IppStorm : public ipp_test {
+protected:
+    void receive(const machine::sheet &printed) override { toner.push_back(printed.toner()); }
+
+    unsigned below(unsigned limit) { return random() % limit; }
+
+    // One job of two pages, sent up to a random point and then disturbed.
+    void run_round()
+    {
+        ipp_client client{below(8) == 0 ? https_port : http_ipp_port};
+        bool is_split = below(2);
+        std::string job_id = is_split ? client.ask(ipp_message(CREATE_JOB))["job-id"] : "0";
+        std::string body = is_split
+                               ? ipp_message(SEND_DOCUMENT, integer("job-id", std::stoi(job_id)) +
+                                                                boolean("last-document", true))
+                               : ipp_message(PRINT_JOB);
+        body += below(2) ? gzip(urf_document(2)) : urf_document(2);
+        std::string request = client.http_header(body.size()) + body;
+        bool is_whole = below(3) == 0;
+        client.write(is_whole ? request : request.substr(0, below(request.size())));
+        // From no time at all to the end of printing.
+        board.run_for(std::chrono::microseconds{below(1 << below(25))});
+
+        unsigned action = below(4);
+        if (std::uint32_t newest = newest_job(); action == 0 && newest != 0)
+            ask(CANCEL_JOB, integer("job-id", newest));
+        if (action == 1)
+            client.socket.reset();
+        if (action == 2)  // stays, silent, while the next rounds queue up behind it
+            lingering.push_back(std::move(client));
+        if (lingering.size() > 3)
+            lingering.pop_front();
+        board.run_for(20ms);
+        if (!is_whole && newest_job() > last_job)
+            cut_short.push_back(newest_job());
+        last_job = newest_job();
+    }
+
+    static std::uint32_t newest_job()
+    {
+        std::uint32_t newest = 0;
+        while (std::uint32_t next = smjob_get_next_print_job(newest))
+            newest = next;
+        return newest;
+    }
+
+    void settle()
+    {
+        lingering.clear();
+        ASSERT_TRUE(
+            wait_until([] { return smjob_get_active_job_count(SMJOB_TYPE_PRINT) == 0; }, 600s));
+        ASSERT_TRUE(wait_until_idle());
+        for (std::uint32_t job_id : std::exchange(cut_short, {})) {
+            smjob_job_status job;
+            ASSERT_EQ(smjob_get_status(job_id, &job), SMJOB_OK);
+            EXPECT_NE(job.reasons[0], SMJOB_STATE_REASON_JOB_COMPLETED_SUCCESSFULLY) << job_id;
+        }
+    }
+
+    // With a history of a known size and idle connections gone.
+    std::pair<std::uint32_t, unsigned> free_memory_and_threads()
+    {
+        board.run_for(301s);
+        for (int i = 0; i < 61; ++i) {
+            std::uint32_t job_id = std::stoi(ask(CREATE_JOB)["job-id"]);
+            ask(CANCEL_JOB, integer("job-id", job_id));
+        }
+        board.run_for(40s);
+        last_job = newest_job();
+        return {mem_get_free_size(), thread_count()};
+    }
+
+    // From its first job on, a channel keeps its buffers and its last job's record. That is no
+    // leak, so each gets a job before memory is counted; idle sessions occupy those before it.
+    static void use_every_print_channel()
+    {
+        static constexpr net_io_func_table idle{nullptr, [](net_io_session_event_t, void *) {}};
+        net_io_session *sessions[4];
+        for (net_io_session *&session : sessions) {
+            EXPECT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, 0);
+            ASSERT_EQ(net_io_open(e_Print, &idle, nullptr, &session), NET_IO_OK);
+        }
+        std::ranges::for_each(sessions, net_io_close);
+    }
+
+    void run_rounds(int count)
+    {
+        use_every_print_channel();
+        ipp_client{https_port}.ask(ipp_message(GET_JOBS));
+        auto [memory, threads] = free_memory_and_threads();
+        for (int round = 1; round <= count && !HasFailure(); ++round) {
+            SCOPED_TRACE(round);
+            run_round();
+            if (round % 10 == 0)
+                settle();
+        }
+        EXPECT_EQ(ask(PRINT_JOB, "", urf_document())["job-state"], "9");
+        // The heap's own bookkeeping moves a little with its fragments.
+        EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - 1024), threads));
+    }
+
+    std::mt19937 random{631};
+    std::vector<std::uint64_t> toner;
+    std::list<ipp_client> lingering;
+    std::vector<std::uint32_t> cut_short;
+    std::uint32_t last_job = 0;
+};
+
+TEST_F(IppStorm, prints_the_job_of_each_of_many_clients_once)
+{
+    std::list<ipp_client> clients(12);
+    for (unsigned bar_rows = 0; ipp_client & client : clients)
+        client.begin(ipp_message(PRINT_JOB) + urf_document(1, bar_rows += 8));
+    ASSERT_TRUE(wait_until([&] { return toner.size() == clients.size(); }, 600s));
+    for (ipp_client &client : clients)
+        EXPECT_EQ(client.finish()["job-impressions-completed"], "1");
+    EXPECT_THAT(std::set(toner.begin(), toner.end()), SizeIs(clients.size()));
+}
+
+TEST_F(IppStorm, leaves_nothing_behind)
+{
+    run_rounds(20);
+}
+
+TEST_F(IppStorm, DISABLED_leaves_nothing_behind_in_a_thousand_rounds)
+{
+    run_rounds(1000);
+}
+
+}  // namespace

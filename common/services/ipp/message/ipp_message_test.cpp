@@ -1,0 +1,118 @@
+#include "common/services/ipp/message/ipp_message.h"
+
+#include "common/services/ipp/message/ipp_validate_request.h"
+#include "common/services/ipp/message/ipp_wire.h"
+#include "common/services/ipp/message/message_fixture.h"
+#include "testing/board_test.h"
+
+namespace {
+
+using enum ipp_tag;
+using enum ipp_read_result;
+
+const std::string group = delimiter(OPERATION_ATTRIBUTES);
+const std::string end = delimiter(END_OF_ATTRIBUTES);
+
+// Gives one byte a call, and leaves in `bytes` what wasn't read.
+ipp_read_result read(std::string_view &bytes, ipp_attr_grps &message)
+{
+    auto read_byte = [](void *context, void *buffer, std::uint32_t) {
+        auto &rest = *static_cast<std::string_view *>(context);
+        std::size_t count = rest.copy(static_cast<char *>(buffer), 1);
+        rest.remove_prefix(count);
+        return static_cast<int>(count);
+    };
+    return ipp_read_attr_section({read_byte, &bytes}, &message);
+}
+
+struct parsed : ipp_attr_grps {
+    explicit parsed(const std::string &section)
+    {
+        std::string_view bytes = section;
+        result = read(bytes, *this);
+    }
+    ipp_read_result result;
+};
+
+std::string nested(int depth)
+{
+    std::string value = integer("", 1);
+    while (--depth > 0)
+        value = collection("", member("m", value));
+    return collection("c", member("m", value));
+}
+
+class IppMessage : public board_test {};
+
+TEST_F(IppMessage, is_written_as_it_was_read_and_leaves_the_document)
+{
+    std::string section = group + keyword("a", "one") + keyword("", "") +
+                          keyword("", std::string(5000, 'x')) + job_group + job_group + nested(3) +
+                          end;
+    std::string with_document = section + "document";
+    std::string_view bytes = with_document;
+    ipp_attr_grps message;
+    ASSERT_EQ(read(bytes, message), ok);
+    EXPECT_EQ(bytes, "document");
+
+    message.add_attr("has-no-values");
+    std::vector<std::uint8_t> room(ipp_encoded_len(message));
+    byte_writer out{room};
+    ipp_encode_grps(message, out);
+    EXPECT_EQ(as_text(out.written()), section);
+    EXPECT_EQ(out.left(), 0u);
+}
+
+TEST_F(IppMessage, is_refused_when_it_is_broken_or_too_large)
+{
+    std::string large = keyword("a", std::string(40'000, 'x'));
+    const std::pair<std::string, ipp_read_result> cases[] = {
+        {group + end, ok},
+        {group + nested(ipp_deepest_collection) + end, ok},
+        {group + keyword("a", "b"), cut_short},
+        {group + keyword("a", "b").substr(0, 6), cut_short},
+        {keyword("a", "no group") + end, malformed},
+        {group + keyword("", "no name") + end, malformed},
+        {group + attribute(BEG_COLLECTION, "open") + end, malformed},
+        {group + attribute(END_COLLECTION, "not open") + end, malformed},
+        {group + collection("c", keyword("named", "inside")) + end, malformed},
+        {group + nested(ipp_deepest_collection + 1) + end, too_large},
+        {group + large + large + end, too_large},
+        {std::string(70'000, '\1'), too_large},
+    };
+    for (int i = 0; const auto &[section, expected] : cases)
+        EXPECT_EQ(parsed{section}.result, expected) << "case " << i++;
+}
+
+TEST_F(IppMessage, gives_values_only_of_the_type_that_is_asked_for)
+{
+    parsed message{
+        group +
+        attribute(NAME_WITH_LANGUAGE, "user", big_endian(2, 2) + "de" + big_endian(3, 2) + "Eva") +
+        attribute(NAME_WITH_LANGUAGE, "lying", big_endian(9, 2) + "de") +
+        attribute(ENUM, "enum", big_endian(3, 4)) + attribute(BOOLEAN, "two", "\2") +
+        attribute(INTEGER, "short", "\1") + end};
+    std::string_view text;
+    std::uint32_t number;
+    bool flag;
+    EXPECT_EQ(ipp_get_string_value(message, "user", &text), IPP_OK);
+    EXPECT_EQ(text, "Eva");
+    EXPECT_EQ(ipp_get_string_value(message, "user", &text, 2), IPP_VALUE_TOO_LONG);
+    EXPECT_EQ(ipp_get_string_value(message, "lying", &text), IPP_WRONG_SYNTAX);
+    EXPECT_EQ(ipp_get_string_value(message, "enum", &text), IPP_WRONG_SYNTAX);
+    EXPECT_EQ(ipp_get_int_value(message, "enum", &number), IPP_WRONG_SYNTAX);
+    EXPECT_EQ(ipp_get_int_value(message, "short", &number), IPP_WRONG_SYNTAX);
+    EXPECT_EQ(ipp_get_bool_value(message, "two", &flag), IPP_WRONG_SYNTAX);
+    EXPECT_EQ(ipp_get_bool_value(message, "none", &flag), IPP_ATTR_NOT_FOUND);
+}
+
+TEST(IppText, must_be_printable_utf8)
+{
+    for (const char *good : {"", "caf\xC3\xA9\t\r\n", "\xE2\x82\xAC", "\xF4\x8F\xBF\xBF"})
+        EXPECT_TRUE(ipp_is_utf8(good)) << good;
+    for (const char *bad :
+         {"caf\xE9", "\x7F", "\x1B", "\xC0\xAF", "\xED\xA0\x80", "\xF4\x90\x80\x80", "\xE2\x82"})
+        EXPECT_FALSE(ipp_is_utf8(bad)) << bad;
+}
+
+}  // namespace

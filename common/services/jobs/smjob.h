@@ -1,0 +1,74 @@
+// smjob.h: the network job manager: one model of print and scan jobs for all protocols.
+//
+// A protocol creates a job from a ticket. A print job then gets its documents, and waits in a
+// queue; when it is its turn, the first document's receive function is called for the data. A scan
+// job starts at once, and the protocol fetches its data.
+//
+// A finished print job stays readable for five minutes, and the newest ones for longer. A finished
+// scan job stays until its place is needed.
+//
+// Any thread may call. Unless said otherwise, calls return SMJOB_OK, or SMJOB_FAIL for an unknown
+// id.
+#pragma once
+
+#include "common/services/jobs/smjob_types.h"
+
+// Also registers the OIDs of the job values.
+void smjob_init();
+
+// --- a job's life
+
+bool smjob_job_slot_available();
+// Returns the job's id, or 0. The status function may be null.
+std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t job_status_func,
+                           std::uint32_t event_mask, void *user);
+// The last document queues the job. Returns the document's id, or 0 when memory is short or the job
+// doesn't wait for documents any more.
+std::uint32_t smjob_add_document(std::uint32_t job_id, const smjob_doc_ticket *ticket,
+                                 bool last_document);
+// The answer to SMJOB_EVENT_RECV_DATA_REQUEST.
+int smjob_notify_recv_data_ready(std::uint32_t job_id);
+
+// Returns SMJOB_CANCEL_PENDING for the job that is printing, which ends a little later, and
+// SMJOB_FAIL for one that has finished.
+int smjob_cancel(std::uint32_t job_id);
+
+// The creator goes away: neither the status function nor a receive function is called once this has
+// returned. A print job whose data hasn't all been read ends as cut short.
+void smjob_detach(std::uint32_t job_id);
+
+// The next piece of a scan job's data, which the caller frees with mem_free(). Length 0 ends a
+// page, and comes for every call after the job's end. A time-out of -1 waits without limit. Also
+// returns SMJOB_WOULD_BLOCK and SMJOB_ABORTED, with length -1.
+int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length,
+                         std::int32_t timeout_ms);
+
+// --- queries
+
+int smjob_get_status(std::uint32_t job_id, smjob_job_status *status);
+int smjob_get_ticket(std::uint32_t job_id, smjob_job_ticket *ticket);
+int smjob_set_job_user_data(std::uint32_t job_id, void *user);
+void *smjob_get_job_user_data(std::uint32_t job_id);
+
+// Walk the jobs in the order of their creation, from 0 to 0. Scan jobs aren't among them.
+std::uint32_t smjob_get_next(std::uint32_t job_id);
+std::uint32_t smjob_get_next_of_type(std::uint32_t job_id, smjob_type_t type);
+std::uint32_t smjob_get_next_print_job(std::uint32_t job_id);
+std::uint32_t smjob_get_next_faxout_job(std::uint32_t job_id);
+// How many haven't finished.
+std::uint32_t smjob_get_active_job_count(smjob_type_t type);
+
+std::uint32_t smjob_get_num_documents(std::uint32_t job_id);
+// 0 after the last one.
+std::uint32_t smjob_get_next_document(std::uint32_t job_id, std::uint32_t doc_id);
+// These two know the documents of unfinished jobs. A document's status is its id.
+int smjob_get_document_status(std::uint32_t doc_id, std::uint32_t *status);
+int smjob_get_document_ticket(std::uint32_t doc_id, smjob_doc_ticket *ticket);
+// The job's own copies, valid as long as the job. Null after the last one.
+const smjob_doc_ticket *smjob_get_first_doc_ticket(std::uint32_t job_id);
+const smjob_doc_ticket *smjob_get_next_doc_ticket(std::uint32_t job_id,
+                                                  const smjob_doc_ticket *ticket);
+
+// Print to the debug console.
+void smjob_dump_job_ticket(const smjob_job_ticket *ticket);
+void smjob_dump_doc_ticket(const smjob_doc_ticket *ticket, smjob_type_t type);

@@ -1,0 +1,14 @@
+// smjob_cmd.h: the "smjob" debug commands.
+#pragma once
+
+#include "common/services/jobs/smjob_types.h"
+
+void smjob_cmd_init();
+
+// --- what they print
+
+void smjob_cmd_dump_ticket(const smjob_job_ticket &ticket);
+void smjob_cmd_dump_doc_ticket(const smjob_doc_ticket &ticket);
+void smjob_cmd_dump_print_list();
+void smjob_cmd_dump_complete_list();
+void smjob_cmd_dump_stack();

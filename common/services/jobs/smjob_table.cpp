@@ -1,0 +1,254 @@
+#include "common/services/jobs/smjob_table.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/base/debug/assert.h"
+
+tx_mutex smjob_lock{.name = "smjob", .inherit = true};
+
+namespace {
+
+constexpr std::uint32_t slot_count = 256;
+constexpr std::uint32_t next_document_wait_s = 300;
+
+// Finished jobs stay in the history for a while, the newest ones for ever, and never too many.
+constexpr std::uint32_t history_time_s = 300;
+constexpr int history_always_kept = 61;
+constexpr int history_most = 512;
+
+struct {
+    smjob_job_entry *job_entry_list[slot_count] = {};
+    ATLISTENTRY history;
+    ATLISTENTRY print_queue;
+    std::uint32_t next_job_id = INITIAL_DOC_ID_VALUE;
+    std::uint32_t next_doc_id = INITIAL_DOC_ID_VALUE;
+} g_smjob_active_stack;
+
+smjob_job_entry *job_of(ATLISTENTRY *link)
+{
+    return link ? static_cast<smjob_link *>(link)->job : nullptr;
+}
+
+smjob_job_entry *&slot_of(std::uint32_t job_id)
+{
+    return g_smjob_active_stack.job_entry_list[job_id % slot_count];
+}
+
+// A finished scan job keeps its slot only until another job needs it.
+bool is_free(const smjob_job_entry *occupant)
+{
+    return !occupant || (occupant->scan && occupant->is_finished());
+}
+
+std::uint32_t take_id(std::uint32_t &counter)
+{
+    return std::exchange(counter, counter < MAX_DOC_ID_VALUE ? counter + 1 : INITIAL_DOC_ID_VALUE);
+}
+
+std::uint32_t smjob_mgr_increment_job_id()
+{
+    if (g_smjob_active_stack.next_job_id == MAX_DOC_ID_VALUE)
+        SMJOB_LOG(LOG_INFO, "SMJOBMGR: %s: Rollover to zero for next_job_id \n", __func__);
+    return take_id(g_smjob_active_stack.next_job_id);
+}
+
+// Returns the next id whose slot is free. There must be a free slot.
+std::uint32_t smjob_mgr_get_next_free_index()
+{
+    for (;;) {
+        if (std::uint32_t id = smjob_mgr_increment_job_id(); is_free(slot_of(id)))
+            return id;
+    }
+}
+
+// Searches the history from the newest job on, since ids wrap around.
+smjob_job_entry *smjob_mgr_get_job_entry(std::uint32_t job_id)
+{
+    ATLISTENTRY *link = ATListTail(&g_smjob_active_stack.history);
+    while (link && job_of(link)->id() != job_id)
+        link = ATListPrev(&g_smjob_active_stack.history, link);
+    return job_of(link);
+}
+
+void set_deadline(smjob_job_entry &job, std::uint32_t seconds)
+{
+    job.deadline = tx_time_get() + seconds * TX_TICKS_PER_SECOND;
+}
+
+std::int32_t ticks_left(const smjob_job_entry &job)
+{
+    return static_cast<std::int32_t>(job.deadline - tx_time_get());
+}
+
+void smjob_mgr_purge_history()
+{
+    int kept = ATListCount(&g_smjob_active_stack.history);
+    smjob_job_entry *job = smjob_mgr_next_job(smjob_list::history, nullptr);
+    for (int older = kept - history_always_kept; older > 0; --older) {
+        smjob_job_entry *next = smjob_mgr_next_job(smjob_list::history, job);
+        bool is_done = slot_of(job->id()) != job;
+        if (is_done && (kept > history_most || ticks_left(*job) < 0)) {
+            ATRemoveEntryList(&job->history_link);
+            mem_delete(job);
+            --kept;
+        }
+        job = next;
+    }
+}
+
+// Cancels the jobs whose documents haven't come in time.
+void smjob_mgr_scan_stack()
+{
+    for (smjob_job_entry *job : g_smjob_active_stack.job_entry_list) {
+        if (job && job->job_status.state == SMJOB_STATE_PENDING_HELD && ticks_left(*job) <= 0) {
+            smjob_mgr_set_status(*job, SMJOB_STATE_CANCELED,
+                                 {SMJOB_STATE_REASON_JOB_CANCELED_AT_DEVICE});
+            smjob_mgr_job_done(*job);
+        }
+    }
+}
+
+}  // namespace
+
+void smjob_table_init()
+{
+    ATInitList(&g_smjob_active_stack.history);
+    ATInitList(&g_smjob_active_stack.print_queue);
+}
+
+bool smjob_mgr_has_free_slot()
+{
+    smjob_mgr_scan_stack();
+    return std::ranges::any_of(g_smjob_active_stack.job_entry_list, is_free);
+}
+
+std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t document_wait_s)
+{
+    if (!smjob_mgr_has_free_slot()) {
+        SMJOB_LOG(LOG_INFO, "SMJOBMGR: %s: g_smjob_stack is full; can't accept more jobs \n",
+                  __func__);
+        return 0;
+    }
+    std::uint32_t id = smjob_mgr_get_next_free_index();
+    smjob_job_entry &job = *added.release();
+    mem_delete(std::exchange(slot_of(id), &job));
+    if (job.scan) {
+        job.job_status = {.job_id = id, .state = SMJOB_STATE_PENDING};
+        return id;
+    }
+    job.job_status = {.job_id = id,
+                      .state = SMJOB_STATE_PENDING_HELD,
+                      .num_reasons = 1,
+                      .reasons = {SMJOB_STATE_REASON_JOB_DATA_INSUFFICIENT}};
+    set_deadline(job, document_wait_s);
+    ATInsertTailList(&g_smjob_active_stack.history, &job.history_link);
+    smjob_mgr_purge_history();
+    return id;
+}
+
+std::uint32_t smjob_mgr_add_document(smjob_job_entry &job, mem_owner<smjob_doc_handle> document,
+                                     bool last_doc)
+{
+    SMJOB_LOG(LOG_DEBUG, "SMJOBMGR: %s: last_doc = %s\n", __func__, last_doc ? "TRUE" : "FALSE");
+    std::uint32_t id = document->id = take_id(g_smjob_active_stack.next_doc_id);
+    mem_owner<smjob_doc_handle> *end = &job.sm_doc;
+    while (*end)
+        end = &(*end)->next;
+    *end = std::move(document);
+    ++job.job_status.num_documents;
+    set_deadline(job, next_document_wait_s);
+    if (last_doc) {
+        ATInsertTailList(&g_smjob_active_stack.print_queue, &job.queue_link);
+        smjob_mgr_set_status(job, SMJOB_STATE_PENDING, {SMJOB_STATE_REASON_JOB_QUEUED});
+    }
+    return id;
+}
+
+void smjob_mgr_job_done(smjob_job_entry &job)
+{
+    DBG_ASSERT(job.is_finished() && slot_of(job.id()) == &job);
+    ATRemoveEntryList(&job.queue_link);
+    slot_of(job.id()) = nullptr;
+    set_deadline(job, history_time_s);
+    smjob_mgr_purge_history();
+}
+
+void smjob_mgr_set_status(smjob_job_entry &job, smjob_state_t state, smjob_reasons reasons)
+{
+    DBG_ASSERT(reasons.size() <= SMJOB_MAX_STATE_REASONS);
+    smjob_job_status &status = job.job_status;
+    const smjob_job_status before = status;
+    status.state = state;
+    status.num_reasons = reasons.size();
+    std::ranges::fill(status.reasons, SMJOB_STATE_REASON_UNKNOWN);
+    std::ranges::copy(reasons, status.reasons);
+
+    bool same_reasons = std::ranges::equal(status.reasons, before.reasons);
+    smjob_mgr_report(job, (state == before.state ? 0 : SMJOB_EVENT_STATE) |
+                              (same_reasons ? 0 : SMJOB_EVENT_STATE_REASONS));
+}
+
+void smjob_mgr_set_counters(smjob_job_entry &job, std::uint32_t koctets, std::uint32_t sheets)
+{
+    bool same_koctets = std::exchange(job.job_status.koctets_processed, koctets) == koctets;
+    bool same_sheets = std::exchange(job.job_status.sheets_completed, sheets) == sheets;
+    smjob_mgr_report(job, (same_koctets ? 0 : SMJOB_EVENT_KOCTETS_PROCESSED) |
+                              (same_sheets ? 0 : SMJOB_EVENT_SHEETS_COMPLETED));
+}
+
+void smjob_mgr_report(const smjob_job_entry &job, std::uint32_t events)
+{
+    if (!job.job_status_func || !(events & job.event_mask))
+        return;
+    SMJOB_LOG(LOG_DEBUG,
+              "SMJOBPIF: %s: job %d: calling job_status_func callback (smjob_event=%08x)\n",
+              __func__, job.id(), events);
+    job.job_status_func(job.id(), events, job.user);
+}
+
+smjob_job_entry *smjob_mgr_get_sm_job(std::uint32_t job_id)
+{
+    if (job_id < INITIAL_DOC_ID_VALUE || job_id > MAX_DOC_ID_VALUE) {
+        SMJOB_LOG(LOG_INFO, "SMJOBMGR: %s: Invalid job_id provided, out of range \n", __func__);
+        return nullptr;
+    }
+    if (smjob_job_entry *job = slot_of(job_id); job && job->id() == job_id)
+        return job;
+    return smjob_mgr_get_job_entry(job_id);
+}
+
+smjob_doc_handle *smjob_mgr_get_doc_handle(std::uint32_t doc_id)
+{
+    for (smjob_job_entry *job : g_smjob_active_stack.job_entry_list) {
+        for (auto *doc = job ? job->sm_doc.get() : nullptr; doc; doc = doc->next.get()) {
+            if (doc->id == doc_id)
+                return doc;
+        }
+    }
+    return nullptr;
+}
+
+std::uint32_t smjob_mgr_count_unfinished(smjob_type_t type)
+{
+    smjob_mgr_scan_stack();
+    return std::ranges::count_if(
+        g_smjob_active_stack.job_entry_list, [=](const smjob_job_entry *job) {
+            return job && !job->scan && !job->is_finished() && job->job_ticket.job_type == type;
+        });
+}
+
+smjob_job_entry *smjob_mgr_next_job(smjob_list list, const smjob_job_entry *job)
+{
+    bool in_history = list == smjob_list::history;
+    const ATLISTENTRY *head =
+        in_history ? &g_smjob_active_stack.history : &g_smjob_active_stack.print_queue;
+    if (!job)
+        return job_of(ATListHead(head));
+    return job_of(ATListNext(head, in_history ? &job->history_link : &job->queue_link));
+}
+
+std::uint32_t smjob_mgr_seconds_left(const smjob_job_entry &job)
+{
+    return std::max(ticks_left(job), 0) / TX_TICKS_PER_SECOND;
+}

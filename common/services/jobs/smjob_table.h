@@ -1,0 +1,105 @@
+// smjob_table.h: the records of all jobs, for the job manager's own sources.
+//
+// An unfinished job has one of 256 slots: the low byte of its id. A print job is also in the
+// history from its creation until it is released, and in the print queue while it waits its turn.
+//
+// One lock guards all of it, and every function here expects its caller to hold it. The channels
+// take it from their callbacks, so its holder must not call them.
+#pragma once
+
+#include <initializer_list>
+
+#include "common/base/lists/list.h"
+#include "common/base/memory/memory.h"
+#include "common/network/log/net_log.h"
+#include "common/services/jobs/smjob_types.h"
+#include "kits/kernel/guards.h"
+
+#define SMJOB_LOG(level, ...) LOG_LINE(net_log_sm_job, level, __VA_ARGS__)
+
+extern tx_mutex smjob_lock;
+
+struct smjob_doc_handle {
+    std::uint32_t id;
+    smjob_doc_ticket doc_ticket;
+    mem_owner<smjob_doc_handle> next;
+};
+
+struct smjob_job_entry;
+
+struct smjob_link : ATLISTENTRY {
+    smjob_job_entry *job;
+};
+
+// A piece of a scan job's data. One without a buffer ends a page.
+struct smjob_buf_node_t : ATLISTENTRY {
+    mem_owner<void> data;
+    std::uint32_t len;
+};
+
+struct smjob_scan_job {
+    smjob_scan_job();
+    ~smjob_scan_job();
+    void discard_data();
+
+    ATLISTENTRY data_queue;
+    tx_event_flags changed;  // wakes the reader
+    bool from_adf = true;
+};
+
+struct smjob_job_entry {
+    smjob_job_ticket job_ticket;
+    smjob_status_func_t job_status_func;
+    std::uint32_t event_mask;
+    void *user;
+    smjob_job_status job_status{};
+    bool data_done = false;  // no more is read from the document, or queued by the scanner
+
+    // Print jobs
+    mem_owner<smjob_doc_handle> sm_doc;  // the first one
+    smjob_link history_link{{}, this};
+    smjob_link queue_link{{}, this};
+    bool receive_error = false;
+    bool cancel_requested = false;
+    std::uint32_t deadline = 0;  // in ticks: for the next document, or for leaving the history
+
+    // Scan jobs
+    mem_owner<smjob_scan_job> scan;
+
+    std::uint32_t id() const { return job_status.job_id; }
+    bool is_finished() const { return smjob_is_finished(job_status.state); }
+};
+
+void smjob_table_init();
+
+// --- adding and removing
+
+bool smjob_mgr_has_free_slot();
+// Gives the job its id, and returns it; 0 when the table is full.
+std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> job, std::uint32_t document_wait_s);
+// Returns the document's id. The last one puts the job into the print queue.
+std::uint32_t smjob_mgr_add_document(smjob_job_entry &job, mem_owner<smjob_doc_handle> document,
+                                     bool last_doc);
+// A print job that has finished leaves its slot and the print queue. It may be released from now
+// on.
+void smjob_mgr_job_done(smjob_job_entry &job);
+
+// --- status
+
+using smjob_reasons = std::initializer_list<smjob_reason_t>;
+// Both tell the job's creator what has changed.
+void smjob_mgr_set_status(smjob_job_entry &job, smjob_state_t state, smjob_reasons reasons);
+void smjob_mgr_set_counters(smjob_job_entry &job, std::uint32_t koctets, std::uint32_t sheets);
+void smjob_mgr_report(const smjob_job_entry &job, std::uint32_t events);
+
+// --- finding. Null when there is none.
+
+smjob_job_entry *smjob_mgr_get_sm_job(std::uint32_t job_id);
+smjob_doc_handle *smjob_mgr_get_doc_handle(std::uint32_t doc_id);
+std::uint32_t smjob_mgr_count_unfinished(smjob_type_t type);
+
+enum class smjob_list : std::uint8_t { print_queue, history };
+// The job behind `job` in that list, or the first one for null.
+smjob_job_entry *smjob_mgr_next_job(smjob_list list, const smjob_job_entry *job);
+
+std::uint32_t smjob_mgr_seconds_left(const smjob_job_entry &job);

@@ -1,0 +1,321 @@
+#include "common/services/jobs/smjob.h"
+
+#include <vector>
+
+#include "common/files/ufs/ufs.h"
+#include "common/services/channels/document_fixture.h"
+#include "common/services/jobs/smjob_mgr.h"
+#include "common/services/jobs/smjob_names.h"
+#include "common/services/jobs/smjob_print_ticket.h"
+#include "common/services/jobs/smjob_scan.h"
+#include "common/services/jobs/smjob_table.h"
+#include "common/services/jobs/values/smjob_values.h"
+#include "testing/command.h"
+#include "testing/printer_test.h"
+
+using namespace testing;
+
+namespace {
+
+smjob_job_ticket default_ticket(smjob_type_t type = SMJOB_TYPE_PRINT)
+{
+    smjob_job_ticket ticket;
+    smjob_get_default_ticket(type, &ticket);
+    return ticket;
+}
+
+std::uint32_t create_bare_job()
+{
+    smjob_job_ticket ticket = default_ticket();
+    return smjob_create(&ticket, nullptr, 0, nullptr);
+}
+
+// "state reason reason", or nothing for an unknown job.
+std::string status_of(std::uint32_t job_id)
+{
+    smjob_job_status status;
+    if (smjob_get_status(job_id, &status) != SMJOB_OK)
+        return {};
+    std::string text = std::to_string(status.state);
+    for (std::uint32_t i = 0; i < status.num_reasons; ++i)
+        text += std::string{" "} + smjob_get_reason_keyword(status.reasons[i]);
+    return text;
+}
+
+struct job : test_sender {
+    explicit job(std::uint32_t event_mask = SMJOB_EVENT_STATE)
+    {
+        smjob_job_ticket ticket = default_ticket();
+        ticket.processing.print.media_size = 0;
+        id = smjob_create(&ticket, on_event, event_mask, this);
+    }
+    ~job() { smjob_detach(id); }
+
+    void submit(std::string document = urf_document(), ending last = ends,
+                const char *format = "image/urf")
+    {
+        data = std::move(document);
+        then = last;
+        smjob_doc_ticket ticket;
+        ASSERT_EQ(smjob_get_default_doc_ticket(id, &ticket), SMJOB_OK);
+        smjob_set_text(ticket.format, format);
+        ticket.recv_func = [](void *buffer, std::uint32_t size, std::uint32_t *ms, void *user) {
+            return static_cast<job *>(user)->receive(buffer, size, ms);
+        };
+        ticket.recv_user = this;
+        EXPECT_NE(smjob_add_document(id, &ticket, true), 0u);
+    }
+
+    static void on_event(std::uint32_t job_id, std::uint32_t events, void *user)
+    {
+        auto &told = static_cast<job *>(user)->told;
+        told.push_back(events & SMJOB_EVENT_RECV_DATA_REQUEST ? "your turn" : status_of(job_id));
+    }
+
+    std::uint32_t id;
+    std::vector<std::string> told;
+};
+
+class NetworkJobs : public printer_test {
+protected:
+    std::string outcome(std::uint32_t job_id)
+    {
+        smjob_job_status status{};
+        auto has_finished = [&] {
+            return smjob_get_status(job_id, &status) != 0 || smjob_is_finished(status.state);
+        };
+        EXPECT_TRUE(wait_until(has_finished, 200s));
+        return status_of(job_id);
+    }
+};
+
+const std::string completed = "9 job-completed-successfully";
+const std::string canceled = "7 job-canceled-by-user";
+
+TEST_F(NetworkJobs, print_in_the_order_of_their_documents)
+{
+    job first, second;
+    EXPECT_EQ(first.id, 100u);
+    EXPECT_EQ(status_of(first.id), "4 job-data-insufficient");
+    second.submit(urf_document(2));
+    first.submit();
+    EXPECT_EQ(outcome(second.id), completed);
+    EXPECT_EQ(sheets.size(), 2u);
+    EXPECT_EQ(outcome(first.id), completed);
+    EXPECT_THAT(first.told, ElementsAre("3 job-queued", "5 job-printing", completed));
+
+    smjob_job_status status;
+    smjob_get_status(second.id, &status);
+    EXPECT_EQ(status.sheets_completed, 2u);
+    EXPECT_EQ(status.koctets_processed, 1u);
+    EXPECT_EQ(smjob_cancel(second.id), SMJOB_FAIL);
+}
+
+TEST_F(NetworkJobs, end_as_their_data_deserves)
+{
+    const struct {
+        std::string data;
+        job::ending then;
+        std::string expected;
+    } cases[] = {
+        {"unknown", job::ends, "8 aborted-by-system unsupported-document-format"},
+        {urf_document().substr(0, 99), job::ends, "8 aborted-by-system document-format-error"},
+        {urf_document(), job::ends, completed},
+        {urf_document(), job::breaks, "9 job-completed-with-errors"},
+        {urf_document(), job::stays_silent, "9 job-completed-with-errors"},
+        {"UNI", job::breaks, "8 aborted-by-system submission-interrupted"},
+    };
+    for (const auto &each : cases) {
+        job sent;
+        sent.submit(each.data, each.then);
+        EXPECT_EQ(outcome(sent.id), each.expected);
+    }
+}
+
+TEST_F(NetworkJobs, stop_without_paper_and_go_on)
+{
+    order("load a4 0");
+    job sent;
+    sent.submit();
+    ASSERT_TRUE(wait_until([&] { return status_of(sent.id) == "6 printer-stopped"; }));
+    order("load auto");
+    EXPECT_EQ(outcome(sent.id), completed);
+    EXPECT_EQ(sheets.size(), 1u);
+}
+
+TEST_F(NetworkJobs, can_be_cancelled_at_every_stage)
+{
+    // Each time the test yields the core, the job goes one step further.
+    for (int turns = 0; turns < 12; ++turns) {
+        unsigned priority;
+        tx_thread_priority_change(*tx_thread_identify(), 15, &priority);
+        job sent;
+        sent.submit(urf_header(2) + urf_page(), job::stays_silent);
+        for (int i = 0; i < turns; ++i)
+            turns < 8 ? tx_thread_relinquish() : board.run_for(turns * 100ms);
+        EXPECT_NE(smjob_cancel(sent.id), SMJOB_FAIL);
+        smjob_cancel(sent.id);
+        EXPECT_EQ(outcome(sent.id), canceled) << turns;
+        EXPECT_EQ(sent.told.back(), canceled);
+    }
+    job next;
+    next.submit();
+    EXPECT_EQ(outcome(next.id), completed);
+}
+
+TEST_F(NetworkJobs, wait_for_a_creator_that_wants_to_be_asked)
+{
+    job slow{SMJOB_EVENT_RECV_DATA_REQUEST}, gone{SMJOB_EVENT_RECV_DATA_REQUEST};
+    slow.submit();
+    gone.submit();
+    board.run_for(5s);
+    EXPECT_THAT(slow.told, ElementsAre("your turn"));
+    EXPECT_EQ(slow.data, urf_document());
+    EXPECT_EQ(smjob_notify_recv_data_ready(gone.id), SMJOB_FAIL);
+    EXPECT_EQ(smjob_notify_recv_data_ready(slow.id), SMJOB_OK);
+    EXPECT_EQ(outcome(slow.id), completed);
+
+    board.run_for(1s);
+    smjob_detach(gone.id);
+    EXPECT_EQ(outcome(gone.id), "8 aborted-by-system submission-interrupted");
+    EXPECT_EQ(gone.data, urf_document());
+}
+
+TEST_F(NetworkJobs, stay_queued_while_printing_is_off)
+{
+    run_command("smjob enable_print off");
+    job sent;
+    sent.submit();
+    board.run_for(5s);
+    EXPECT_THAT(run_command("smjob dump print"), HasSubstr("SMJOB_STATE_REASON_JOB_QUEUED"));
+    run_command("smjob enable_print on");
+    EXPECT_EQ(outcome(sent.id), completed);
+}
+
+TEST_F(NetworkJobs, without_documents_block_the_table_for_two_minutes_at_most)
+{
+    for (int i = 0; i < 256; ++i)
+        ASSERT_NE(create_bare_job(), 0u);
+    EXPECT_FALSE(smjob_job_slot_available());
+    EXPECT_EQ(create_bare_job(), 0u);
+    board.run_for(120s);
+    EXPECT_TRUE(smjob_job_slot_available());
+    EXPECT_EQ(status_of(100), "7 job-canceled-at-device");
+}
+
+TEST_F(NetworkJobs, leave_a_bounded_history_with_the_newest)
+{
+    auto history = [] {
+        std::vector<std::uint32_t> ids;
+        for (std::uint32_t id = 0; (id = smjob_get_next_print_job(id)) != 0;)
+            ids.push_back(id);
+        return ids;
+    };
+    std::uint32_t unfinished = create_bare_job(), newest = 0;
+    for (int i = 0; i < 600; ++i)
+        smjob_cancel(newest = create_bare_job());
+    EXPECT_THAT(history(), AllOf(SizeIs(512), Contains(unfinished), Contains(newest)));
+
+    board.run_for(301s);
+    smjob_cancel(newest = create_bare_job());
+    EXPECT_THAT(history(), AllOf(SizeIs(61 + 1), Contains(unfinished), Contains(newest)));
+}
+
+TEST_F(NetworkJobs, keep_a_chain_of_documents)
+{
+    std::uint32_t job_id = create_bare_job();
+    smjob_doc_ticket ticket{.name = "one"};
+    std::uint32_t first = smjob_add_document(job_id, &ticket, false);
+    smjob_set_text(ticket.name, std::string(300, 'x'));
+    std::uint32_t second = smjob_add_document(job_id, &ticket, false);
+
+    EXPECT_EQ(smjob_get_num_documents(job_id), 2u);
+    EXPECT_EQ(smjob_get_next_document(job_id, first), second);
+    EXPECT_EQ(smjob_get_next_document(job_id, second), 0u);
+    EXPECT_EQ(smjob_get_document_ticket(first, &ticket), SMJOB_OK);
+    EXPECT_STREQ(ticket.name, "one");
+    EXPECT_EQ(smjob_get_next_doc_ticket(job_id, smjob_get_first_doc_ticket(job_id))->name,
+              std::string(255, 'x'));
+    smjob_cancel(job_id);
+    EXPECT_EQ(smjob_add_document(job_id, &ticket, true), 0u);
+}
+
+TEST_F(NetworkJobs, hand_out_scan_data_page_by_page)
+{
+    // Bypasses smjob_create(), since there is no scanner to start.
+    std::uint32_t id;
+    {
+        mutex_guard guard{smjob_lock};
+        mem_owner<smjob_job_entry> scan{new (mem_system)
+                                            smjob_job_entry{default_ticket(SMJOB_TYPE_SCAN)}};
+        scan->scan.reset(new (mem_system) smjob_scan_job);
+        id = smjob_mgr_add_job(std::move(scan), 0);
+    }
+    auto retrieve = [=](std::int32_t timeout_ms) {
+        void *data;
+        std::int32_t length;
+        int result = smjob_retrieve_image(id, &data, &length, timeout_ms);
+        mem_free(data);
+        return std::pair{result, length};
+    };
+    EXPECT_THAT(retrieve(100), Pair(SMJOB_WOULD_BLOCK, -1));
+    smjob_scan_queue_data(id, mem_malloc(10), 10);
+    smjob_scan_queue_data(id, nullptr, 0);
+    smjob_scan_queue_data(id, mem_malloc(20), 20);
+    EXPECT_THAT(retrieve(0), Pair(SMJOB_OK, 10));
+    EXPECT_THAT(retrieve(-1), Pair(SMJOB_OK, 0));
+    EXPECT_EQ(smjob_get_next(0), 0u);
+    EXPECT_EQ(smjob_cancel(id), SMJOB_OK);
+    EXPECT_THAT(retrieve(-1), Pair(SMJOB_ABORTED, -1));
+    EXPECT_EQ(status_of(id), canceled);
+}
+
+TEST_F(NetworkJobs, have_debug_commands)
+{
+    const std::pair<const char *, const char *> cases[] = {
+        {"smjob get_config compression PRINT 1", "compression: gzip"},
+        {"smjob get_config compression PRINT 2", "ERROR: bad index"},
+        {"smjob get_config compression PRINT x", "Invalid index = x"},
+        {"smjob get_config resolution FAXOUT 0", "resolution height: 200"},
+        {"smjob get_config quality 2", "SMJOB_QUALITY_HIGH"},
+        {"smjob create job", "job_id = 100"},
+        {"smjob cancel jobid 99", "Invalid jobid = 99"},
+        {"smjob cancel jobid 100", "Successfully cancelled job with ID = 100"},
+        {"smjob doc default print", "Print Format: application/octet-stream"},
+        {"smjob dump all", "job name: smjob_debug_job_0"},
+        {"smjob scan", "sm_res=-13"},
+        {"smjob print test none.JPG", "is_jpeg is TRUE"},
+    };
+    for (auto [line, expected] : cases)
+        EXPECT_THAT(run_command(line), HasSubstr(expected)) << line;
+
+    int error;
+    int file = ufs_creat(&error, "/tmp/page", UFS_PERMISSIONS);
+    ufs_write(&error, file, urf_document().data(), urf_document().size());
+    ufs_close(&error, file);
+    run_command("smjob print test page");
+    EXPECT_EQ(sheets.size(), 1u);
+}
+
+TEST(PrintTicket, takes_what_the_printer_has_and_leaves_the_rest_to_the_document)
+{
+    smjob_job_ticket wanted = default_ticket();
+    smjob_print_doc_processing &print = wanted.processing.print;
+    print.media_size = 8;  // A3
+    wanted.processing.orientation = SMJOB_ORIENTATION_AUTO;
+    EXPECT_THAT(smjob_to_print_ticket(wanted),
+                FieldsAre(0, false, media_size_default, _, media_type_default,
+                          print_scaling::automatic, 4, 0));
+
+    print.copies = 3;
+    print.media_col = {.x_dimension = 20990, .y_dimension = 29704, .media_type = "labels"};
+    smjob_set_text(print.print_scaling, "fill");
+    EXPECT_THAT(smjob_to_print_ticket(wanted),
+                FieldsAre(3, _, media_a4, _, media_type_labels, print_scaling::fill, _, _));
+
+    print.media_col = {.x_dimension = 12000, .y_dimension = 20000};
+    EXPECT_THAT(smjob_to_print_ticket(wanted),
+                FieldsAre(_, _, media_custom, media_dims{12000, 20000}, _, _, _, _));
+}
+
+}  // namespace

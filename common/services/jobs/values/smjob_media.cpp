@@ -1,0 +1,186 @@
+#include "common/services/jobs/values/smjob_media.h"
+
+#include <span>
+
+#include "common/network/log/net_log.h"
+#include "common/pages/media/media.h"
+#include "common/pages/settings/printvar.h"
+
+namespace {
+
+struct pwg_name {
+    std::uint32_t code;
+    const char *name;
+};
+
+// Where a code or a name appears twice, the first row is used.
+constexpr pwg_name g_sm_media_size_map[] = {
+    {14, "na_foolscap_8.5x13in"},
+    {1, "na_letter_8.5x11in"},
+    {5, "na_legal_8.5x14in"},
+    {7, "na_executive_7.25x10.5in"},
+    {258, "na_foolscap_8.5x13in"},
+    {268, "na_index-4x6_4x6in"},
+    {361, "na_index-5x8_5x8in"},
+    {20, "na_number-10_4.125x9.5in"},
+    {37, "na_monarch_3.875x7.5in"},
+    {9, "iso_a4_210x297mm"},
+    {11, "iso_a5_148x210mm"},
+    {28, "iso_c5_162x229mm"},
+    {27, "iso_dl_110x220mm"},
+    {34, "iso_b5_176x250mm"},
+    {70, "iso_a6_105x148mm"},
+    {13, "jis_b5_182x257mm"},
+    {257, "roc_16k_7.75x10.75in"},
+    {43, "jpn_hagaki_100x148mm"},
+    {69, "jpn_double-hagaki_200x148mm"},
+    {363, "om_govt-legal_216x340mm"},
+    {363, "na_oficio_8.5x13.4in"},
+    {263, "om_16k_184x260mm"},
+    {264, "om_16k_195x270mm"},
+    {362, "om_index-card_100x150mm"},
+    {362, "om_small-photo_100x150mm"},
+    {261, "om_dbl-pc_148x200mm"},
+    {261, "jpn_oufuku_148x200mm"},
+    {360, "jpn_hagaki_100x148mm"},
+    {6, "na_invoice_5.5x8.5in"},
+    {17, "na_ledger_11x17in"},
+    {365, "na_arch-b_12x18in"},
+    {366, "na_index-3x5_3x5in"},
+    {367, "na_5x7_5x7in"},
+    {8, "iso_a3_297x420mm"},
+    {368, "iso_ra3_305x430mm"},
+    {369, "iso_sra3_320x450mm"},
+    {370, "iso_ra4_215x305mm"},
+    {371, "iso_sra4_225x320mm"},
+    {12, "jis_b4_257x364mm"},
+    {88, "jis_b6_128x182mm"},
+    {298, "om_8k_270x390mm"},
+    {372, "om_8k_260x368mm"},
+    {299, "roc_8k_10.75x15.5in"},
+    {19, "na_number-9_3.875x8.875in"},
+    {31, "iso_c6_114x162mm"},
+};
+
+constexpr pwg_name g_sm_media_type_map[] = {
+    {media_type_transparency, "transparency"}, {media_type_light, "stationery-lightweight"},
+    {media_type_plain, "stationery"},          {media_type_heavy, "stationery-heavyweight"},
+    {media_type_cardstock, "cardstock"},       {media_type_labels, "labels"},
+    {media_type_envelope, "envelope"},
+};
+
+const char *name_by_code(std::span<const pwg_name> map, std::uint32_t code)
+{
+    for (const pwg_name &row : map) {
+        if (row.code == code)
+            return row.name;
+    }
+    return "";
+}
+
+int code_by_name(std::span<const pwg_name> map, std::string_view name)
+{
+    for (const pwg_name &row : map) {
+        if (row.name == name)
+            return static_cast<int>(row.code);
+    }
+    return -1;
+}
+
+// Counts only those rows of one of the print system's tables that have a name.
+int find_published(std::span<const pwg_name> map, int rows, auto code_at, std::uint32_t index,
+                   pwg_name *found)
+{
+    for (int row = 0; row < rows; ++row) {
+        auto code = static_cast<std::uint32_t>(code_at(row));
+        *found = {code, name_by_code(map, code)};
+        if (*found->name && index-- == 0)
+            return SMJOB_OK;
+    }
+    return SMJOB_INDEX_END;
+}
+
+std::uint32_t default_size_code()
+{
+    std::uint32_t code;
+    printvar_get_default_media_size(&code);
+    return code;
+}
+
+}  // namespace
+
+int smjob_get_supported_media_size(std::uint32_t index, smjob_media_size *size)
+{
+    pwg_name found;
+    int result = find_published(g_sm_media_size_map, media_size_table_count(),
+                                media_size_table_code_at, index, &found);
+    if (result != SMJOB_OK)
+        return result;
+    *size = {found.code, found.name};
+    media_size_table_get_dims(found.code, &size->width, &size->height);
+    return SMJOB_OK;
+}
+
+int smjob_get_supported_media_type_name(std::uint32_t index, const char **name)
+{
+    pwg_name found;
+    int result = find_published(g_sm_media_type_map, media_type_table_count(), media_type_table_at,
+                                index, &found);
+    if (result == SMJOB_OK)
+        *name = found.name;
+    return result;
+}
+
+const char *smjob_get_default_media_name()
+{
+    std::uint32_t code = default_size_code();
+    const char *name = smjob_get_media_size_name_by_code(code);
+    LOG_LINE(net_log_sm_job, LOG_DEBUG, "NET: sm_job default papersize is %s pagesize is %d\n",
+             name, code);
+    return name;
+}
+
+std::uint32_t smjob_oem_get_default_media_size_index()
+{
+    smjob_media_size size;
+    for (std::uint32_t index = 0; smjob_get_supported_media_size(index, &size) == SMJOB_OK;
+         ++index) {
+        if (size.code != default_size_code())
+            continue;
+        LOG_LINE(net_log_sm_job, LOG_DEBUG, "%s - get default media size: %s\n", __func__,
+                 size.name);
+        return index;
+    }
+    return 0;
+}
+
+int smjob_set_default_media_size(std::string_view pwg_name)
+{
+    smjob_media_size size;
+    for (std::uint32_t index = 0; smjob_get_supported_media_size(index, &size) == SMJOB_OK;
+         ++index) {
+        if (size.name == pwg_name)
+            return printvar_set_default_media_size(&size.code) == 0 ? SMJOB_OK : SMJOB_FAIL;
+    }
+    return SMJOB_FAIL;
+}
+
+const char *smjob_get_media_size_name_by_code(std::uint32_t code)
+{
+    return name_by_code(g_sm_media_size_map, code);
+}
+
+const char *smjob_get_media_type_name_by_code(std::uint16_t code)
+{
+    return name_by_code(g_sm_media_type_map, code);
+}
+
+int smjob_get_media_size_code_by_name(std::string_view pwg_name)
+{
+    return code_by_name(g_sm_media_size_map, pwg_name);
+}
+
+int smjob_get_media_type_code_by_name(std::string_view keyword)
+{
+    return code_by_name(g_sm_media_type_map, keyword);
+}

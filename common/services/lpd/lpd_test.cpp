@@ -1,0 +1,153 @@
+#include <gmock/gmock.h>
+
+#include "common/services/channels/document_fixture.h"
+#include "common/settings/oid/oid_names.h"
+#include "testing/mutations.h"
+#include "testing/network_test.h"
+
+namespace {
+
+using namespace std::string_literals;
+using testing::AllOf;
+using testing::HasSubstr;
+
+const std::string accepted{'\0'};
+
+class Lpd : public network_test {
+protected:
+    static std::string file(char code, const std::string &name, const std::string &data)
+    {
+        return code + std::to_string(data.size()) + " " + name + "\n" + data + '\0';
+    }
+    static std::string data_file(const std::string &data) { return file(3, "dfA042host", data); }
+    static std::string control_file(const std::string &more = {})
+    {
+        return file(2, "cfA042host", "Hhost\nPada\nJletter\nldfA042host\n" + more);
+    }
+
+    // Returns all that the printer answers.
+    static std::string talk(const std::string &text)
+    {
+        test_socket client = connect(515);
+        client.write(text);
+        client.end_writing();
+        return client.read_to_end();
+    }
+
+    std::size_t printed()
+    {
+        EXPECT_TRUE(wait_until_idle());
+        return std::exchange(sheets, {}).size();
+    }
+};
+
+TEST_F(Lpd, prints_with_the_files_in_either_order_and_with_or_without_a_size)
+{
+    std::string page = urf_document();
+    const struct {
+        std::string subcommands;
+        std::size_t acknowledgements, sheets;
+    } cases[] = {
+        {control_file() + data_file(page), 5, 1},
+        {data_file(page) + control_file(), 5, 1},
+        {control_file("ldfA042host\nldfA042host\n") + data_file(page), 5, 3},
+        {data_file(page) + data_file(page) + control_file(), 7, 2},
+        {control_file() +
+             "\3"
+             "0 dfA042host\n" +
+             page,
+         4, 1},
+        {control_file() +
+             "\3"
+             "125899906843000 dfA042host\n" +
+             page,
+         4, 1},
+    };
+    for (const auto &each : cases) {
+        SCOPED_TRACE(&each - cases);
+        EXPECT_EQ(talk("\2any-queue\n" + each.subcommands),
+                  std::string(each.acknowledgements, '\0'));
+        EXPECT_EQ(printed(), each.sheets);
+    }
+}
+
+TEST_F(Lpd, refuses_bad_subcommands_and_files_that_are_cut_short)
+{
+    for (const std::string &bad : {"\3-5 df\n"s,
+                                   "\3"
+                                   "12\n"s,
+                                   "\2"
+                                   "99999999 cf\n"s,
+                                   "\7"
+                                   "1 x\n"s,
+                                   "\3"
+                                   "99999999999999999999999 df\n"s})
+        EXPECT_EQ(talk("\2q\n" + bad), accepted + '\1') << bad;
+    EXPECT_EQ(talk("\2q\n" + data_file(urf_document()).substr(0, 100)), accepted + accepted + '\1');
+    EXPECT_EQ(talk(std::string(5000, 'x')), "");
+    EXPECT_EQ(printed(), 0);
+}
+
+TEST_F(Lpd, lists_a_waiting_job_and_aborts_it)
+{
+    EXPECT_THAT(talk("\3q\n"), HasSubstr("no entries"));
+    order("unload");
+    test_socket client = connect(515);
+    client.write("\2q\n" + control_file() + data_file(urf_document()));
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    EXPECT_THAT(talk("\4q\n"), AllOf(HasSubstr("Paper out"), HasSubstr("ada"), HasSubstr("042"),
+                                     HasSubstr("letter")));
+
+    client.write("\1\n");
+    EXPECT_EQ(client.read(6), std::string(6, '\0'));
+    order("load auto");
+    EXPECT_EQ(printed(), 0);
+}
+
+TEST_F(Lpd, ten_clients_of_both_ports_at_once_get_their_sheets_unmixed)
+{
+    constexpr unsigned clients = 10;
+    std::vector<test_socket> sockets;
+    std::vector<std::string> streams;
+    for (unsigned i = 0; i < clients; ++i) {
+        std::string job = urf_document(2, 20 + 40 * i);
+        sockets.push_back(connect(i % 2 ? 515 : 9100));
+        streams.push_back(i % 2 ? "\2q\n" + data_file(job) + control_file() : job);
+    }
+    for (std::size_t at = 0; at < 1000; at += 100, board.run_for(50ms)) {
+        for (unsigned i = 0; i < clients; ++i)
+            sockets[i].write(
+                std::string_view{streams[i]}.substr(std::min(at, streams[i].size()), 100));
+    }
+    for (const test_socket &each : sockets)
+        each.end_writing();
+    for (const test_socket &each : sockets)
+        each.read_to_end();
+    ASSERT_TRUE(wait_for_sheets(2 * clients));
+    for (unsigned i = 0; i < 2 * clients; i += 2) {
+        EXPECT_TRUE(same_sheet(sheets[i], sheets[i + 1]));
+        for (unsigned earlier = 0; earlier < i; earlier += 2)
+            EXPECT_FALSE(same_sheet(sheets[i], sheets[earlier]));
+    }
+}
+
+TEST_F(Lpd, follows_its_switch)
+{
+    ASSERT_EQ(oid_set_uint32(OID_NETWORK_LPD_ENABLED, 0, 0), 0);
+    board.run_for(100ms);
+    EXPECT_FALSE(connect(515).is_open());
+}
+
+TEST_F(Lpd, survives_damaged_conversations)
+{
+    const std::string seed = "\2q\n" + control_file() + data_file("\033%-12345X@PJL INFO ID\r\n") +
+                             "\1\n" + control_file();
+    mutator damage;
+    for (unsigned round = mutation_rounds(100); round > 0; --round)
+        talk(damage(seed));
+    EXPECT_THAT(talk("\3q\n"), HasSubstr("no entries"));
+    talk("\2q\n" + data_file(urf_document()));
+    EXPECT_EQ(printed(), 1);
+}
+
+}  // namespace

@@ -1,0 +1,70 @@
+#include "common/services/raw/raw_io.h"
+
+#include "common/network/interface/net_iface_vars.h"
+#include "common/network/log/net_log.h"
+#include "common/network/sockets/tcp_service.h"
+#include "common/services/channels/socket_session.h"
+#include "common/services/discovery/mdns/mdns.h"
+#include "kits/tcpip/sockets.h"
+
+namespace {
+
+tcp_service print_service, scan_service;
+
+// A client takes a channel only once it has sent data.
+bool wait_for_data(int socket)
+{
+    char first;
+    tfSetSockOpt(socket, TM_SO_RCVTIMEO, socket_io_timeout_ms());
+    return tfRecv(socket, &first, 1, TM_MSG_PEEK) == 1;
+}
+
+template <pipe_type type>
+void serve(int socket)
+{
+    if (!wait_for_data(socket))
+        return;
+    LOG_LINE(net_log_raw_io, LOG_DEBUG, "RAW_IO: data on socket %d\n", socket);
+    if (!socket_session{socket, {.type = type, .sends_answers = true}}.run())
+        LOG_LINE(net_log_raw_io, LOG_ERR, "RAW_IO: no memory for a session\n");
+}
+
+bool printing_is_enabled()
+{
+    bool enabled = false;
+    net_iface_get_var_raw_io_enabled(net_iface_main_index(), &enabled);
+    return enabled;
+}
+
+constexpr tcp_service_definition print_port{.name = "netRawPrint",
+                                            .client_thread_name = "Raw print client",
+                                            .port = net_raw_print_port,
+                                            .most_clients = 16,
+                                            .is_enabled = printing_is_enabled,
+                                            .serve = serve<e_Print>};
+
+constexpr tcp_service_definition scan_port{.name = "netRawScan",
+                                           .client_thread_name = "Raw scan client",
+                                           .port = net_raw_scan_port,
+                                           .most_clients = 4,
+                                           .is_enabled = [] { return net_iface_main_index() != 0; },
+                                           .serve = serve<e_Scan>};
+
+}  // namespace
+
+void net_raw_print_init()
+{
+    print_service.start(print_port);
+    net_iface_set_raw_io_hook(net_raw_io_update_iface);
+}
+
+void net_raw_scan_init()
+{
+    scan_service.start(scan_port);
+}
+
+void net_raw_io_update_iface(unsigned)
+{
+    print_service.update();
+    mdns_force_reregistration();
+}

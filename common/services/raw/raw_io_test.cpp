@@ -1,0 +1,83 @@
+#include <gmock/gmock.h>
+
+#include "common/base/memory/memory.h"
+#include "common/services/channels/document_fixture.h"
+#include "common/settings/oid/oid_names.h"
+#include "common/system/pipes/connect_mgr.h"
+#include "common/system/platform/platform.h"
+#include "testing/network_test.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class RawPort : public network_test {
+protected:
+    static test_socket start_job(std::string_view data)
+    {
+        test_socket client = connect(9100);
+        client.write(data);
+        return client;
+    }
+};
+
+TEST_F(RawPort, answers_pjl_while_the_connection_is_open_and_closes_after_a_half_close)
+{
+    test_socket client = start_job("\033%-12345X@PJL ECHO one\r\n");
+    EXPECT_THAT(client.read_through("\f"), HasSubstr("ECHO one"));
+    board.run_for(3s);
+    client.write("@PJL ECHO two\r\n\033%-12345X" + urf_document());
+    client.end_writing();
+    EXPECT_THAT(client.read_to_end(), HasSubstr("ECHO two"));
+    EXPECT_NE(tfGetSocketError(client.number()), TM_EWOULDBLOCK);
+    EXPECT_TRUE(wait_for_sheets(1));
+}
+
+TEST_F(RawPort, a_client_that_stalls_or_vanishes_costs_only_its_own_job)
+{
+    plat_set_io_timeout(10);
+    std::string half = urf_document().substr(0, 100);
+    test_socket mute = connect(9100), stalled = start_job(half), vanishing = start_job(half);
+    test_socket good = start_job(urf_document(2));
+    good.end_writing();
+    vanishing.reset();
+    EXPECT_EQ(good.read_to_end(), "");
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheets.size(), 2);
+    for (test_socket *silent : {&mute, &stalled}) {
+        silent->read_to_end();
+        EXPECT_NE(tfGetSocketError(silent->number()), TM_EWOULDBLOCK);
+    }
+}
+
+TEST_F(RawPort, follows_its_switch)
+{
+    for (bool on : {false, true}) {
+        ASSERT_EQ(oid_set_uint32(OID_NETWORK_RAW_ENABLED, 0, on), 0);
+        board.run_for(100ms);
+        EXPECT_EQ(connect(9100).is_open(), on);
+    }
+}
+
+TEST_F(RawPort, the_scan_port_leads_to_a_scan_parser_and_back)
+{
+    static constexpr connmgr_parser_reg_t scanner{SCANPARSEID, "SCAN", 4, "SCAN", e_Scan};
+    static tx_queue mailbox;
+    static MESSAGE storage[4];
+    tx_queue_create(mailbox, "scanner", message_words, storage, sizeof storage);
+    router_register_queue(scanner.ParserModuleID, &mailbox);
+    connmgr_register_parser(&scanner);
+    test_socket client = connect(9200);
+    client.write("SCAN");
+
+    MESSAGE start;
+    ASSERT_EQ(tx_queue_receive(mailbox, &start, 500), TX_SUCCESS);
+    auto *pipe = static_cast<IOReg *>(start.param3);
+    void *echo = mem_malloc(4);
+    ASSERT_EQ(pipe->read(pipe, echo, 4, pipe_read_all), 4);
+    pipe->write(pipe, echo, 4);
+    connmgr_end_parse(pipe, 0);
+    EXPECT_EQ(client.read(4), "SCAN");
+}
+
+}  // namespace

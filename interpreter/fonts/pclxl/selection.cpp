@@ -1,0 +1,182 @@
+// From a font's name to its entry: aliases, files on mass storage, and substitutes.
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+#include "interpreter/fonts/files/bitmap_files.h"
+#include "interpreter/fonts/files/font_files.h"
+#include "interpreter/fonts/pclxl/font_table.h"
+#include "interpreter/fonts/scaler/soft_font.h"
+
+namespace {
+
+using enum XLfontResult;
+
+constexpr std::string_view line_printer_prefix = "Line Printer ";
+
+constexpr std::pair<std::string_view, std::string_view> aliases[] = {
+    {"ITCBookman    Lt", "Revival711    Lt"}, {"ITCBookman    Db", "Revival711    Bd"},
+    {"ITCBookman  DbIt", "Revival711  BdIt"}, {"ITCBookman  LtIt", "Revival711  LtIt"},
+    {"ITCAvantGard  Bk", "Geometric711    "}, {"ITCAvantGardBkOb", "Geometric711  Ob"},
+    {"ITCAvantGard  Db", "Geometric711  Bd"}, {"ITCAvantGardDbOb", "Geometric711BdOb"},
+    {"David           ", "Dorit           "}, {"David         Bd", "Dorit         Bd"},
+    {"Narkis          ", "Naamit          "}, {"Narkis        Bd", "Naamit        Bd"},
+};
+
+// 0N, 1U, 2N, 5N, 6N, 8U, 9N, 10U, 11U and 12U.
+constexpr int line_printer_sets[] = {14, 53, 78, 174, 206, 277, 302, 341, 373, 405};
+
+// No font can print these: 0E, 6M, 13J and 14J.
+constexpr int roman_extension = 5;
+constexpr int refused_sets[] = {roman_extension, 205, 426, 458};
+
+// Only the fonts that are bound to them can print these.
+constexpr int picture_sets[] = {SYMSET_SYMBOL, SYMSET_WINGDINGS, SYMSET_DINGBATS};
+
+bool is_among(int value, std::span<const int> values)
+{
+    return std::ranges::find(values, value) != values.end();
+}
+
+bool asks_for_line_printer(XLFontName name)
+{
+    return !name.twoByte && name.bytes.size() == XL_LINE_PRINTER.size() &&
+           as_text(name.bytes).starts_with(line_printer_prefix);
+}
+
+// The name of the line printer font ends in a symbol set, such as " 8U".
+std::optional<int> XLsymbolSetFromFontName(XLFontName name)
+{
+    if (!asks_for_line_printer(name))
+        return std::nullopt;
+    std::string_view tail = as_text(name.bytes).substr(line_printer_prefix.size());
+    tail.remove_prefix(tail.starts_with(' '));
+    unsigned number = 0;
+    if (std::from_chars(&tail.front(), &tail.back(), number).ptr != &tail.back())
+        return std::nullopt;
+    int set = PDIsymbolSet(number, tail.back());
+    return is_among(set, line_printer_sets) ? std::optional{set} : std::nullopt;
+}
+
+XLFontName alias_of(XLFontName name)
+{
+    if (XLsymbolSetFromFontName(name))
+        return {as_byte_span(XL_LINE_PRINTER)};
+    for (const auto &[alias, resident] : aliases)
+        if (XLsameName(name, {as_byte_span(alias)}))
+            return {as_byte_span(resident)};
+    return name;
+}
+
+XLFONT *XLfaddMassStorage(XLFontName name, byte_span file, const PDIbitmapHeader &header)
+{
+    XLFONT *font = XLFreeFontEntry(name, XL_MASS_STORAGE);
+    if (!font)
+        return nullptr;
+    font->symbolSet = header.symbolSet;
+    font->layout = header.layout();
+    if (PDIfmassChars(file, header, font->characters))
+        return font;
+    XLremovescData(font);
+    return nullptr;
+}
+
+XLFONT *add_scalable_file(XLFontName name, byte_span file)
+{
+    FRSfonthandle handle;
+    FRSfontinfo info;
+    if (FRSaddMassStorageFont(as_text(name.bytes), file, handle, info) != FRS_OK) {
+        DBGwarn(DBGPDI1FONTS, "XLSearchMassFont: error from FRSaddMassStorageFont(%.*s).\n",
+                int(name.bytes.size()), as_text(name.bytes).data());
+        return nullptr;
+    }
+    return XLsfadd(name, XL_MASS_STORAGE, handle, info.symbolSet);
+}
+
+XLFONT *load(XLFontName name)
+{
+    byte_span file = name.twoByte ? byte_span{} : PDI1openFontFile(as_text(name.bytes)).contents();
+    if (file.empty())
+        return nullptr;
+    std::optional<PDIbitmapHeader> header = PDIfmassHeader(file);
+    if (!header)
+        return add_scalable_file(name, file);
+    XLFONT *font = XLfaddMassStorage(name, file, *header);
+    if (!font)
+        DBGwarn(DBGPDI1FONTS, "XLSearchMassFont: XLfaddMassStorage(%.*s) failed.\n",
+                static_cast<int>(name.bytes.size()), as_text(name.bytes).data());
+    return font;
+}
+
+struct choice {
+    const XLFONT *font;
+    XLfontResult result;
+};
+
+choice substitute_for(int symbolSet)
+{
+    auto named = [](std::string_view name) {
+        return XLfontPtr(XLSearchMassFont({as_byte_span(name)}));
+    };
+    if (symbolSet == SYMSET_SYMBOL)
+        return {named("SymbolPS        "), SymbolSubstituted};
+    if (symbolSet == SYMSET_WINGDINGS)
+        return {named("Wingdings       "), WingdingsSubstituted};
+    return {named("Courier         "), CourierSubstituted};
+}
+
+// No font when the result is an error.
+choice choose(int symbolSet, XLFontName name)
+{
+    if (asks_for_line_printer(name)) {
+        std::optional<int> named_set = XLsymbolSetFromFontName(name);
+        if (!named_set && symbolSet == roman_extension)
+            return {nullptr, FontUndefinedNoSubstituteFound};
+        if (!named_set)
+            return substitute_for(SYMSET_ROMAN8);
+        if (named_set != symbolSet)
+            return {nullptr, SymbolSetRemapUndefined};
+    }
+    if (is_among(symbolSet, refused_sets))
+        return {nullptr, SymbolSetRemapUndefined};
+    const XLFONT *font = XLfontPtr(XLSearchMassFont(name));
+    return font ? choice{font, NoProblem} : substitute_for(symbolSet);
+}
+
+bool can_print(const XLFONT &font, int symbolSet)
+{
+    if (symbolSet == 0)
+        return true;
+    return font.symbolSet ? font.symbolSet == symbolSet : !is_among(symbolSet, picture_sets);
+}
+
+}  // namespace
+
+int XLSearchMassFont(XLFontName name)
+{
+    XLFontName alias = alias_of(name);
+    for (int id = 0; id < XLfontCount(); ++id) {
+        const XLFONT *font = XLfontPtr(id);
+        if (font && font->origin != XL_PCL_FONT && XLsameName(font->name(), alias))
+            return id;
+    }
+    const XLFONT *font = load(name);
+    return font ? font->ID : XL_NO_FONT;
+}
+
+XLfontResult XLresolvefont(int symbolSet, XLFontName name, XLFontRecord &record)
+{
+    auto [font, result] = choose(symbolSet, name);
+    if (!font)
+        return result >= InsufficientMemory ? result : FontUndefinedNoSubstituteFound;
+    if (!can_print(*font, symbolSet))
+        return SymbolSetRemapUndefined;
+
+    CHARSET charset = font->origin == XL_RESIDENT ? XLsymSetCharset(symbolSet) : CSET_NONE;
+    if (font->origin == XL_RESIDENT && charset == CSET_NONE)
+        return result == CourierSubstituted ? FontUndefinedNoSubstituteFound
+                                            : SymbolSetRemapUndefined;
+    record.fontID = font->ID;
+    record.charset = charset;
+    return result;
+}
