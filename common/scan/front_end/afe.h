@@ -1,0 +1,47 @@
+// afe.h: the analog front end: the amplifier and converter behind the image sensor (HT82V42). Its
+// registers are written through the scan coprocessor. Only the scan task's thread calls this.
+#pragma once
+
+#include <cstdint>
+
+// The product has one front end, device 0.
+
+// Loads the coprocessor's program, and sets the chip up.
+void afe_onetime_init();
+void afe_init();
+
+// Registers go to 0x2B, values to 0xFF.
+void afe_write_reg(unsigned device, std::uint32_t regnum, std::uint32_t data);
+void afe_write_pga(unsigned device, std::uint32_t red, std::uint32_t green, std::uint32_t blue);
+void afe_write_dac(unsigned device, std::uint32_t red, std::uint32_t green, std::uint32_t blue);
+// At the launch of every grey scan. A colour scan calls sccplite_acyc_run() instead.
+void afe_set_gray_mode();
+
+// The cycle that converts red, green and blue in turn.
+void sccplite_acyc_run();
+void sccplite_acyc_stop();
+
+// --- calibration results
+
+// In percent: 100 is no gain.
+void scansen_set_afe_gains(unsigned device, std::uint32_t red, std::uint32_t green,
+                           std::uint32_t blue);
+// In steps of a 16-bit sample.
+void scansen_set_afe_offsets(unsigned device, std::int32_t red, std::int32_t green,
+                             std::int32_t blue);
+
+struct afe_offset_conf_t {
+    std::int32_t offset_divisor;
+    std::uint8_t offset_zero_code;
+    std::uint8_t offset_max_code;
+};
+const afe_offset_conf_t &afe_get_offset_conf();
+
+// What the pixel blocks must know of its samples.
+struct afe_info_t {
+    std::uint8_t bits;
+    std::uint8_t flag;
+};
+void afe_get_info(afe_info_t *info);
+
+void afe_dump();

@@ -1,0 +1,114 @@
+// smot_step.h: the scanner's two stepper motors: the flatbed's, which moves the carriage, and the
+// feeder's, which moves paper.
+//
+// A move is a number of steps at one of the motor's speeds, and goes on while the caller does other
+// things. Steps are full steps: 19,200 an inch for the carriage, 9,757 for paper. One motor belongs
+// to one thread at a time; the scan manager sees to that.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/motors/motor_config.h"
+
+// As smot_step_create_motor() numbers them: create the flatbed's motor first.
+enum : std::int8_t { smot_flatbed, smot_feeder };
+
+// Returns nonzero when the motor has to stop: the home sensor, or the feeder's lever.
+using smot_stop_check = int (*)();
+
+// What the mechanism wants to know of a soft stop. Either may be null.
+struct smot_listener_t {
+    // How far the flatbed's move had come when it was asked to stop, in microsteps. May run in an
+    // interrupt.
+    void (*paused_at)(std::int32_t microsteps);
+    // The motor has come to rest: the mechanism is ready again.
+    void (*stopped)();
+};
+
+// Returns 0, -15 when it was called before, or -1 without memory.
+int smot_step_init(int max_motors, const smot_listener_t &listener = {});
+// Returns the motor's number.
+std::int8_t smot_step_create_motor(const smot_motor_config_t &config, smot_stop_check stop_check);
+
+// --- moves
+
+enum : std::uint8_t { smot_reverse, smot_forward };
+
+// Starts a move, and returns once the motor has current, some 50 ms later. Forward takes the
+// carriage away from home, and paper back out of the feeder.
+//
+// With line sync, the sensor's lines begin `ls_start_pos` microsteps after the end of the ramp, or
+// there with 100 and less.
+void smot_step_move(std::int8_t motor, std::uint8_t speed, std::uint32_t steps,
+                    std::uint8_t direction, bool line_sync, std::uint32_t ls_start_pos);
+
+// Lets the motor slow down and stop, waits for that, and reports it to the listener.
+void smot_step_request_motor_stop(std::int8_t motor);
+// The same in two parts. The first may be called in an interrupt; a thread then calls the second.
+void smot_step_begin_stop(std::int8_t motor);
+void smot_step_finish_stop(std::int8_t motor);
+
+// Ends the running command, so that the next one begins. To stop at once, switch off too.
+void smot_step_set_abort(std::int8_t motor, bool on);
+void smot_step_motor_off(std::int8_t motor);
+void smot_set_motor_enable(std::int8_t motor, bool on);
+void smot_step_stop_now(std::int8_t motor);
+
+bool smot_step_is_stopped(std::int8_t motor);
+
+// --- where it is
+
+// In steps, and true at any moment, also in a ramp and after a stop. It is -1 until it is set.
+std::int32_t smot_step_get_position(std::int8_t motor);
+std::int8_t smot_step_set_position(std::int8_t motor, std::int32_t position);
+
+// --- events
+
+constexpr std::uint32_t smot_event_stop_check = 1;
+constexpr std::uint32_t smot_event_ended = 2;
+// Waits for any of the flags, and clears what it returns.
+std::uint32_t smot_step_wait_events(std::int8_t motor, std::uint32_t flags);
+void smot_step_set_events(std::int8_t motor, std::uint32_t flags);
+void smot_step_clear_events(std::int8_t motor);
+std::uint32_t smot_step_get_events(std::int8_t motor);
+
+// Wait until the carriage is at home or stands, for 3 s and for 33 s. Return 0, or -7 when it still
+// moves then; it is stopped in any case.
+int smot_step_wait_fb_home();
+int smech_FB_Backhome_for_stop();
+
+// --- settings of the next moves
+
+// Line sync of the block itself: an increment from 1 on.
+void smot_step_set_line_sync(std::int8_t motor, bool enable, std::uint32_t ls_incr);
+void smot_step_set_queue_reset(std::int8_t motor, bool on);
+// A move of at least so many microsteps goes on until it is stopped.
+void smot_step_set_long_move_limit(std::uint32_t steps);
+// 1, the default: the whole move is handed to the DMA controller. 0: an interrupt feeds each
+// command, and the stop check ends the move.
+void smot_step_set_cdma_mode(std::uint8_t value);
+// Nonzero: every command after the line-sync start carries it again.
+void smot_step_set_ls_repeat(std::uint8_t value);
+// The next time that the feeder's motor is enabled, it first lets the raised feeder settle.
+void smot_step_set_adf_raised(std::uint8_t value);
+
+// --- tables
+
+// Microsteps in a step at that speed.
+unsigned smot_step_fb_microsteps(std::uint8_t speed);
+unsigned smot_step_adf_microsteps(std::uint8_t speed);
+// The lengths of a speed's ramps, in blocks of 32 microsteps.
+void smot_step_get_ramp_blocks(std::int8_t motor, std::uint8_t speed, std::uint32_t *up,
+                               std::uint32_t *down);
+// How many steps, in units of 32, a scan takes before and after its lines. The colour mode is 1 for
+// grey and 2 for colour.
+void get_fb_motor_offset_steps(std::uint32_t dpi, std::uint8_t colour_mode, std::uint32_t *first,
+                               std::uint32_t *second);
+// The current's shape at a speed, which the debug command "smech tvt" changes.
+std::uint16_t smot_step_get_tvt(std::int8_t motor, std::uint8_t speed);
+void smot_step_set_tvt(std::int8_t motor, std::uint8_t speed, std::uint16_t value);
+
+// --- the current
+
+// Switches the motor's current off. A move switches it on.
+void smot_current_off(std::int8_t motor);

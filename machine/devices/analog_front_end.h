@@ -1,0 +1,44 @@
+// analog_front_end.h: the amplifier and converter between the image sensor and the chip (HT82V42):
+// a gain and an offset for each colour. The scan coprocessor writes its registers.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace machine {
+
+// The sensor's three colours of light, in the order in which a colour line uses them.
+enum class lamp { red, green, blue };
+
+class analog_front_end {
+public:
+    // 186 / (278 - code of the amplifier).
+    double gain(lamp colour) const;
+    // Added to a sample of 16 bits, in its steps: (code of the offset - 128) x 80.
+    double offset(lamp colour) const;
+    // Whether the acquisition cycle runs, without which a colour line has no data.
+    bool acquires_colour() const { return acquires_; }
+    // Whether a grey scan was prepared. It stays so; a running cycle overrides it.
+    bool is_grey() const { return registers_[reg_mode] == grey_mode; }
+
+    // --- the serial port
+
+    void write(unsigned number, std::uint8_t value);
+    void set_acquisition(bool runs) { acquires_ = runs; }
+
+private:
+    enum chip_register : unsigned {
+        reg_setup_1 = 1,
+        reg_reset = 4,
+        reg_mode = 6,
+        reg_offsets = 0x20,
+        reg_gains = 0x28,
+        register_count = 0x2C,
+    };
+    static constexpr std::uint8_t grey_mode = 21;
+
+    std::array<std::uint8_t, register_count> registers_ = {};
+    bool acquires_ = false;
+};
+
+}  // namespace machine
