@@ -1,0 +1,41 @@
+// scan_config.h: switches for tests, which hold for every scan until they are changed. The command
+// "scan config" sets them; they are lost at power-off.
+#pragma once
+
+#include <cstdint>
+
+enum scan_config_flag : std::uint32_t {
+    SCAN_CONFIG_NOXMARGINS = 0x1,
+    SCAN_CONFIG_NOPC = 0x2,  // no pixel correction at all
+    SCAN_CONFIG_NOPRNU = 0x4,
+    SCAN_CONFIG_NODSNU = 0x8,
+    SCAN_CONFIG_NOQUAD = 0x10,
+    SCAN_CONFIG_PIPENET = 0x40,
+    SCAN_CONFIG_NOCAL = 0x80,
+    SCAN_CONFIG_ICEFILE = 0x100,
+    SCAN_CONFIG_HOST_AREA = 0x200,  // scan to host clears it
+    SCAN_CONFIG_NOPIE = 0x400,
+    SCAN_CONFIG_NOLEDS = 0x800,
+    SCAN_CONFIG_CALONLY = 0x1000,
+    SCAN_CONFIG_NOBPR = 0x2000,
+    SCAN_CONFIG_NOJOBNOTCH = 0x4000,
+    SCAN_CONFIG_SCANFROMHOME = 0x8000,
+    SCAN_CONFIG_FAKESCAN = 0x10000,
+    SCAN_CONFIG_NOCISX = 0x20000,
+    SCAN_CONFIG_KEEP_CAL = 0x40000,  // the next scan of the job uses the same calibration
+    SCAN_CONFIG_NOESD = 0x80000,
+    SCAN_CONFIG_NOPS = 0x100000,
+    SCAN_CONFIG_PP_FORCE = 0x200000,
+    SCAN_CONFIG_PP_ON = 0x400000,
+    SCAN_CONFIG_PIPEDRAIN = 0x800000,
+    SCAN_CONFIG_PRTEST = 0x1000000,
+};
+
+std::uint32_t scan_get_debug_flags();
+void scan_set_debug_flags(std::uint32_t flags);
+// Changes these bits alone.
+void scan_set_debug_flag(std::uint32_t flags, bool on);
+inline void scan_set_keep_cal(bool on)
+{
+    scan_set_debug_flag(SCAN_CONFIG_KEEP_CAL, on);
+}

@@ -1,0 +1,16 @@
+// scan_hw_error.h: why the scanner is out of service. Any thread may ask.
+#pragma once
+
+#include <cstdint>
+
+enum scan_hw_error : std::uint8_t {
+    ScannerHWError_None = 0,
+    ScannerHWError_NoHome = 1,  // no edge of the home sensor, or no mark
+    ScannerHWError_Calibration = 5,
+    ScannerHWError_MotorMoveProblem = 22,
+    ScannerHWError_Unknown = 255,
+};
+
+std::uint8_t scan_get_hw_error();
+void scan_set_hw_error(std::uint8_t code);
+bool scan_is_online();
