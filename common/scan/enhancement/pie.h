@@ -1,0 +1,110 @@
+// pie.h: PIE, the block that turns corrected sensor rows into the picture that a scan asked for.
+//
+//     rows in memory -> colour shift -> curves, colour spaces, tones -> filter -> scaler -> memory
+//
+// A scan programs it in this order, from the settings record of the running scan: pie_reset(), the
+// strip (pie_scale.h), the stages below, and the DMA (piems_dma.h). The stages keep their settings
+// until the next reset. All of this runs in the scan task.
+#pragma once
+
+#include <cstdint>
+
+struct scanvar;
+
+// How the finished pixels lie in memory.
+enum pieout_t : std::uint8_t {
+    PIE_PIXEL_XRGB = 1,
+    PIE_PIXEL_RGBX = 2,
+    PIE_PIXEL_MONO = 3,
+    PIE_PIXEL_PLANAR = 4,  // not for the block's output, which has one channel
+    PIE_PIXEL_RGB = 5,
+};
+std::uint32_t pie_bits_per_pixel(int pieout);
+std::uint32_t pie_bytes_per_pixel(int pieout);
+// The data type that buffers with such pixels carry.
+std::uint8_t pie_pieout_to_dtype(int pieout);
+
+// Whether PIE can do what a scan's settings ask: SCANERR_NONE or SCANERR_INVALID_PARAM. Hosts
+// choose these settings, so call this before anything of the scan is set up. What passes fails no
+// assertion in this folder.
+int pie_check_settings(const scanvar *sv);
+// Whether a scan uses the colour shift. It takes two rows of each strip. With the filter and a
+// vertical scale below 1/14, strips would be left without a row to write, so then it isn't used.
+bool pie_uses_colorshift(const scanvar *sv);
+
+void pie_onetime_init();
+void pie_cleanup();
+int pie_reset();
+
+// Returns whether the interrupts were enabled.
+bool pie_interrupt_disable();
+void pie_interrupt_enable();
+
+// Keeps PIE's interrupts off while a DMA channel's lists change.
+class pie_interrupt_guard {
+public:
+    pie_interrupt_guard() : enabled_{pie_interrupt_disable()} {}
+    ~pie_interrupt_guard()
+    {
+        if (enabled_)
+            pie_interrupt_enable();
+    }
+    pie_interrupt_guard(const pie_interrupt_guard &) = delete;
+    pie_interrupt_guard &operator=(const pie_interrupt_guard &) = delete;
+
+private:
+    bool enabled_;
+};
+
+// --- the stages, each from the running scan's settings
+
+void pie_csc_setup();
+// The tone table, for scans with `tcns_enable`.
+void pie_tcns_setup();
+// `strip_rows` enter the filter for each strip.
+int pie_filter_setup(std::uint32_t strip_rows, std::uint32_t pixels_per_row);
+
+// --- single settings, for self-tests and debug commands
+
+void pie_bde_set_bypass(bool on);
+void pie_bde_set_cpu_access(bool on);
+// 256 entries of 14 bits.
+void pie_bde_set_lut(int mode, const std::uint32_t *lut);
+
+enum pie_csc_lut_t {
+    PIE_CSC_RGB_LUT,
+    PIE_CSC_RED_LUT = PIE_CSC_RGB_LUT,
+    PIE_CSC_GREEN_LUT,
+    PIE_CSC_BLUE_LUT
+};
+void pie_csc_set_bypass(bool on);
+void pie_csc_set_cpu_access(bool on);
+// 257 entries of 10 bits. The last is for values above the table.
+void pie_csc_set_lut(const std::uint32_t *lut_data, int lut);
+
+void pie_tcns_set_bypass(bool on);
+void pie_tcns_set_cpu_access(bool on);
+void pie_tcns_set_lut(const std::uint32_t *lut);
+
+void pie_filter_set_bypass(bool on);
+void pie_filter_set_te_bypass(bool on);
+void pie_filter_set_cpu_access(bool on);
+void pie_filter_set_mono(bool on);
+void pie_filter_set_5x5(bool on);
+
+// --- counts and dumps
+
+struct pie_int_counts_t {
+    std::uint32_t count;
+    std::uint32_t rdma[6], wdma[6];
+};
+void pie_clear_int_counts();
+pie_int_counts_t pie_get_int_counts();
+void pie_dump_int_counts();
+
+void pie_dump();
+void pie_bde_dump();
+void pie_csc_dump();
+void pie_tcns_dump();
+void pie_filter_dump();
+void pie_filter_lut_dump();

@@ -1,0 +1,36 @@
+// pie_color.h: PIE's colour shift and its colour statistics.
+//
+// The sensor sees red, green and blue one after the other while the paper moves, so they lie up to
+// two thirds of a row apart. The colour shift mixes neighbouring rows to bring them together.
+#pragma once
+
+#include <cstdint>
+
+struct piecs_settings {
+    std::uint32_t round_mode;  // 0 to 2
+    std::uint32_t mmode[3];    // 0 mixes in the next row, 1 the previous one, 2 none
+    std::uint32_t mult[3];     // so many 32nds of it
+};
+void piecs_reset();
+// `rows` of each strip enter the stage.
+void piecs_setup(std::uint32_t rows, const piecs_settings &settings);
+void piecs_set_bypass(bool on);
+void piecs_dump();
+
+// --- statistics: no scan uses them
+
+constexpr int PIE_CSTATS_SRAM_SIZE = 128;          // words in memories 0 to 2
+constexpr int PIE_CSTATS_NONWHITE_SRAM_SIZE = 32;  // in memory 3
+
+void pie_cstats_reset();
+void pie_cstats_enable(bool on);
+void pie_cstats_get_sram(int idx, std::uint32_t *words, int sram_size);
+void pie_cstats_set_sram(int idx, const std::uint32_t *words, int sram_size);
+void pie_cstats_set_margins(std::uint32_t left, std::uint32_t right);
+void pie_cstats_set_strip_height(std::uint32_t pixels);
+void pie_cstats_set_strip_width(std::uint32_t pixels);
+void pie_cstats_set_rgb_threshold(std::uint32_t level);
+void pie_cstats_set_white_threshold(std::uint32_t level);
+void pie_cstats_set_black_threshold(std::uint32_t level);
+void pie_cstats_set_cmode(int cmode);
+void pie_cstats_dump();

@@ -1,0 +1,90 @@
+// pie_scale.h: PIE's scaler, and the arithmetic of its strips that all its users share.
+//
+// PIE reads strips of at most 21 rows and writes strips of at most 16. The colour shift takes 2
+// rows of a strip, the filter 4, and the scaler makes a varying number of rows of the rest. The
+// strip predictor says, strip by strip, which rows are read and which come out.
+//
+// Scales are fractions of output over input. As 16.16 numbers they hold the same ratio when the
+// scaler averages (RAPR), and the step in the input for each output when it interpolates (LINEAR).
+#pragma once
+
+#include <cstdint>
+
+constexpr int PIE_XY_SCALER_RAPR = 1;    // scaling down, or not at all
+constexpr int PIE_XY_SCALER_LINEAR = 2;  // scaling up
+
+constexpr int PIE_RDMA_MAX_ROWS = 21;
+constexpr int PIE_WDMA_MAX_ROWS = 16;
+
+struct pie_scale {
+    std::int32_t x_numer, x_denom, y_numer, y_denom;
+    std::uint32_t x_scale, y_scale;
+};
+
+struct pie_row {
+    std::int32_t pixels_in, pixels_out, bytes_in, bytes_out;
+};
+
+// How many rows of a strip enter and leave each stage.
+struct pie_strip {
+    std::uint8_t use_cs, use_mf, use_xy;  // set by the caller: colour shift, filter, scaler
+    std::int32_t rdma_in;
+    std::int32_t cs_in, cs_out;
+    std::int32_t mf_in, mf_out;
+    std::int32_t xy_in, xy_out;
+    std::int32_t wdma_out;
+    std::int32_t overlap_rows;
+};
+
+// Fills x_scale and y_scale from the fractions.
+void pie_xy_calc_scale(pie_scale *scale, int mode);
+void pie_xy_calc_expected_pixels(std::int32_t pixels_in, std::uint32_t x_scale, int mode,
+                                 std::int32_t *pixels_out);
+void pie_xy_calc_expected_rows(std::int32_t rows_in, std::uint32_t y_scale, int mode,
+                               std::int32_t *rows_out);
+std::int32_t pie_xy_calc_linear_mode_strip_size(std::int32_t strip_rows_in, std::uint32_t y_scale);
+std::int32_t pie_xy_calc_edge_pixels(std::int32_t numerator, std::int32_t denominator);
+// Takes rows from `read_rows` until what comes out fits a write strip.
+int pie_xy_calc_stripsize(std::int32_t *read_rows, std::uint32_t y_scale, int mode,
+                          std::int32_t *write_rows);
+int pie_calc_strip(pie_strip *strip, std::uint32_t y_scale, int mode);
+// `pixel_size` is 8 or 16 bits. Rows that come out have a multiple of 32 pixels.
+void pie_xy_calc_row(std::int32_t pixels_in, int pixel_size, int pieout, const pie_scale *scale,
+                     std::int32_t extra_pad, int mode, pie_row *row);
+
+// Programs the scaler for a scan.
+void pie_xy_scale(const pie_scale *scale, std::int32_t pixels_in, std::int32_t strip_rows_in,
+                  std::int32_t rows_in, std::int32_t extra_pad, int mode, std::int32_t *pixels_out,
+                  std::int32_t strip_rows_out, std::int32_t *rows_out);
+
+// --- the strip predictor
+
+struct pie_strip_predictor {
+    std::int32_t remainder;
+    std::int32_t next_read_row, next_write_row;
+    std::int32_t last_retired;
+    std::int32_t strip_height;
+    std::int32_t step;
+    std::int32_t linear;
+};
+
+// Page rows, first and last. The write rows are -1 while a strip has produced none.
+enum { STRIP_READ_FIRST, STRIP_READ_LAST, STRIP_WRITE_FIRST, STRIP_WRITE_LAST, STRIP_BOUNDS };
+
+void pie_strip_predictor_init(pie_strip_predictor *state, std::int32_t strip_height,
+                              std::int32_t y_numer, std::int32_t y_denom, std::uint32_t y_scale,
+                              int mode);
+void pie_strip_predictor_next(pie_strip_predictor *state, std::int32_t (&dma_strip)[STRIP_BOUNDS]);
+
+// --- the block
+
+void pie_xy_reset();
+void pie_xy_set_bypass(bool on);
+void pie_xy_dump();
+
+// The scaler's place in the page, for two sensors that take turns.
+struct pie_xy_context {
+    std::uint32_t y_phase, x_phase, y_period;
+};
+void pie_xy_save_context(pie_xy_context *context);
+void pie_xy_restore_context(const pie_xy_context *context);

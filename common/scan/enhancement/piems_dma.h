@@ -1,0 +1,91 @@
+// piems_dma.h: the multi-strip DMA. It cuts the buffers that come from the sensor into PIE's
+// overlapping strips, and puts the strips that come out into the client's buffers.
+//
+// A strip may lie across two buffers. Each channel has at most one strip in the block; when that is
+// finished, a message makes the scan task load the next: SMSG_PIEMS_RDMA_LAUNCH and
+// SMSG_PIEMS_WDMA_LAUNCH, with the bank and the channel, answered by piems_rdma_strip_done() and
+// piems_wdma_strip_done() (through piemux.h). Buffers come back as completion messages of type 1
+// and 2, as soon as no later strip needs them.
+//
+// A bank holds what belongs to one sensor. All but the first are for a second sensor. Operations
+// act on the current bank. All of them run in the scan task, with PIE's interrupts off where they
+// change lists while channels run.
+#pragma once
+
+#include <cstdint>
+
+struct ice_dma_mm;
+struct icebuf;
+
+constexpr std::uint8_t PIEMS_NUM_BANKS = 2;
+
+// --- setting up, for each scan in this order
+
+void piems_rdma_init();
+void piems_wdma_init();
+void piems_dma_open_bank(std::uint8_t banknum);
+void piems_dma_close_bank(std::uint8_t banknum);
+void piems_dma_set_bank(std::uint8_t banknum);
+
+// Return the number of buffer descriptors for each channel, 0, or -1 when memory is short.
+int piems_rdma_open(const std::uint8_t *channels, int count, int num_empties, int total_rows,
+                    int bytes_per_row, int strip_size);
+int piems_wdma_open(const std::uint8_t *channels, int count, int num_empties, int total_rows,
+                    int bytes_per_row, int strip_size);
+
+void piems_rdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
+                                 std::uint32_t y_scale);
+void piems_wdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
+                                 std::uint32_t y_scale);
+// The colour shift and the filter need rows around each strip.
+void piems_rdma_set_cs_pad();
+void piems_rdma_set_mf_pad();
+// The page row that each channel's first buffer begins with: -2 with the filter.
+void piems_rdma_set_first_rows(const std::int32_t *rows);
+// The number of rows isn't known.
+void piems_rdma_run_forever();
+void piems_wdma_run_forever();
+
+// --- buffers. Each must hold a strip.
+
+int piems_rdma_add_buffer(std::uint8_t channel, void *data, std::uint32_t datalen,
+                          std::uint32_t rows, std::uint32_t bytes_per_row);
+int piems_wdma_add_buffer(std::uint8_t channel, void *data, std::uint32_t datalen,
+                          std::uint32_t rows, std::uint32_t bytes_per_row);
+// These take the buffer, and clear the caller's pointer.
+int piems_rdma_add_ready(std::uint8_t channel, icebuf **addme);
+int piems_wdma_add_ready(std::uint8_t channel, icebuf **addme);
+int piems_rdma_add_empty(std::uint8_t channel, icebuf **freeme);
+int piems_wdma_add_empty(std::uint8_t channel, icebuf **freeme);
+void piems_wdma_refill(int rows_per_buffer);
+// Returns how many buffers the channel got.
+int piems_wdma_setup_buffers(std::uint8_t channel, int buffers, int rows, int bytes_per_row);
+
+// --- running: first enable the channels (pie_dma.h)
+
+int piems_rdma_launch(std::uint8_t channel);
+int piems_wdma_launch(std::uint8_t channel);
+void piems_rdma_launch_all();
+void piems_wdma_launch_all();
+int piems_rdma_strip_done(std::uint8_t channel);
+int piems_wdma_strip_done(std::uint8_t channel);
+
+bool piems_rdma_is_idle();
+bool piems_wdma_is_idle();
+bool piems_rdma_is_empty();
+bool piems_wdma_is_empty();
+// Between these no new strip begins.
+void piems_hold();
+void piems_release();
+
+// --- the end. The channels must be disabled.
+
+void piems_rdma_cancel();
+void piems_wdma_cancel();
+void piems_rdma_close();
+void piems_wdma_close();
+
+void piems_rdma_sanity();
+void piems_wdma_sanity();
+void piems_rdma_debug_log();
+void piems_wdma_debug_log();

@@ -1,0 +1,27 @@
+// piemux.h: the multiplexer that lets two sensors take turns with PIE. Each has it for ten strips
+// at a time. With one sensor it stays closed, and passes everything on to piems_dma.h.
+//
+// All of this runs in the scan task.
+#pragma once
+
+#include <cstdint>
+
+struct icebuf;
+
+void piemux_onetime_init();
+int piemux_open();
+void piemux_close();
+// Both sensors begin at the place in the page that the scaler was given.
+void piemux_start();
+
+// Takes a buffer with rows for PIE from a channel of the sensor's side.
+int piemux_add_ready(std::uint8_t source_channel, icebuf **addme);
+// Answer the messages of piems_dma.h.
+int piemux_rdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel);
+int piemux_wdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel);
+// Returns -3 while the active sensor's turn lasts.
+int piemux_schedule();
+// Gives waiting buffers back to the sensor's side.
+void piemux_flush();
+
+void piemux_dump();
