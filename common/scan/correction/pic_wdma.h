@@ -1,0 +1,70 @@
+// pic_wdma.h: how corrected rows leave PIC: three write channels, one for each colour. A grey scan
+// uses channel 0.
+//
+// The manager "piccwdma" (common/scan/buffers/ice_dma.h) has the buffers. A scan opens the channels
+// here, gives them buffers, enables and launches them through the manager, and starts them all.
+// Finished buffers come as messages PIC_WDMA_MSG_DATA.
+//
+// All rows of a channel have the same length, a multiple of 32 bytes. Threads that add or load
+// buffers keep the PIC interrupt disabled meanwhile.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/scan/buffers/ice_dma.h"
+
+constexpr std::uint8_t PIC_WDMA_NUM_CHANNELS = 3;
+constexpr std::uint32_t PIC_WDMA_MSG_DATA = 100;
+
+// Once, at the start.
+void pic_wdma_onetime_init();
+// The manager, for everything that this header doesn't do.
+ice_dma_mm &pic_wdma_get_manager();
+// What a channel's ring holds.
+int pic_wdma_get_max_descriptors();
+
+// --- for all channels
+
+void pic_wdma_reset();
+void pic_wdma_set_line_reverse(bool on);
+void pic_wdma_set_bpp(std::uint32_t bits_per_pixel);  // 8 or 16
+enum pic_wdma_bitpack : std::uint8_t { pic_wdma_16_bits = 0, pic_wdma_8_bits = 1 };
+void pic_wdma_set_bitpack_mode(pic_wdma_bitpack mode);
+pic_wdma_bitpack pic_wdma_get_bitpack_mode();
+void pic_wdma_set_cfg_low(std::uint32_t flag);
+enum pic_wdma_output : std::uint8_t { pic_wdma_discard = 1, pic_wdma_to_memory = 2 };
+void pic_wdma_set_output_mode(pic_wdma_output mode);
+pic_wdma_output pic_wdma_get_output_mode();
+void pic_wdma_set_routing();
+
+// --- a scan
+
+// Returns the number of empty descriptors that the channels got, 0 when memory is short.
+int pic_wdma_open(std::span<const std::uint8_t> channels, int num_buffers, std::int32_t total_rows,
+                  std::uint32_t bytes_per_row);
+// Starts all open channels on what they were given.
+void pic_wdma_start_all();
+// Gives a buffer back with its memory, to be filled again.
+void pic_wdma_add_icebuf(std::uint8_t channel, icebuf *&buffer);
+void pic_wdma_cancel();
+void pic_wdma_close();
+void pic_wdma_sanity();
+
+// --- a channel
+
+void pic_wdma_channel_enable(std::uint8_t channel);
+void pic_wdma_channel_disable(std::uint8_t channel);
+bool pic_wdma_channel_is_enabled(std::uint8_t channel);
+void pic_wdma_channel_reset(std::uint8_t channel);
+void pic_wdma_channel_set_line_reverse(std::uint8_t channel, bool on);
+
+// From the interrupt handler of PIC.
+void pic_wdma_interrupt();
+
+// --- debugging
+
+void pic_wdma_channel_dump(std::uint8_t channel);
+void pic_wdma_debug_dump();
+void pic_wdma_clear_stats();
+void pic_wdma_print_stats();

@@ -1,0 +1,39 @@
+// cisx.h: the interleave block, for image sensors that are read out in three segments side by side.
+// It joins their pixels to rows. This product's sensor needs none, so scans pass it in bypass.
+//
+//     onetime_init -> bypass -> open -> start -> close -> bypass
+//
+// Every interrupt of the block is a fault of the data path, and halts.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/sensor/scansen.h"
+
+constexpr std::uint8_t CISX_ODMA_NUM_CHANNELS = 3;
+constexpr std::uint8_t CISX_IDMA_NUM_CHANNELS = 1;
+
+void cisx_onetime_init();
+// Back to the bypass, with the pace that the scan data store holds.
+void cisx_set_cbiout_pace();
+void cisx_reset();
+void cisx_set_bypass(bool on);
+
+// The block must be closed, and there must be one sensor at most. Fails when memory is short.
+SCANERR cisx_open(scan_cmode cmode, const cisxsensor &sensor, std::uint32_t num_sensors);
+void cisx_start();
+void cisx_close();
+
+// The pixels of a line, dummies too.
+std::uint32_t cisx_get_total_pixels();
+std::uint32_t cisx_get_intpend();
+void cisx_irq_enable_all();
+void cisx_irq_disable_all();
+void cisx_irq_detach();
+void cisx_odma_disable(std::uint8_t channel);
+void cisx_idma_disable(std::uint8_t channel);
+
+void cisx_sanity();
+void cisx_dump();
+// Checks the first running buffer.
+void cisx_ddma_data_peek();

@@ -1,0 +1,69 @@
+// scanimg.h: the image sensor as the scan pipeline sees it: geometry, LEDs and analog settings.
+//
+//     open -> setup -> run -> (pause, resume) -> stop -> close
+//
+// Opening sets LEDs and analog settings back to their defaults; they then hold from pass to pass
+// until the sensor is closed. Everything runs on the scan task. Wrong states and values out of
+// range are programming errors.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/settings/scanvar.h"
+#include "common/scan/support/scan_errors.h"
+
+// Resets the interface, the front end and the sensor's pins.
+void scanimg_hw_init();
+
+void scanimg_open(scan_cmode cmode, std::uint32_t dpi, std::uint32_t sensor_bitmask);
+SCANERR scanimg_setup();
+SCANERR scanimg_run();
+SCANERR scanimg_scanning_pause();
+SCANERR scanimg_scanning_resume();
+// These two do nothing when the sensor is closed.
+void scanimg_stop();
+void scanimg_close();
+
+// While the flag is set, the next opening programs the scan interface anew. Without it the sensor
+// stays clocked between the pages of a job.
+void scanimg_set_sensor_init_flag(bool on);
+bool scanimg_get_sensor_init_flag();
+
+// --- geometry, of the open sensor
+
+scan_cmode scanimg_get_cmode();
+std::uint32_t scanimg_get_dpi();
+std::uint32_t scanimg_get_sensor_bitmask();
+// The line's width in pixels, and a pixel's period in scan clocks.
+std::uint32_t scanimg_get_scanx();
+std::uint32_t scanimg_get_pixper();
+void scanimg_set_scanx(std::uint32_t scanx);
+// Rounds up, or down without `pad`.
+void scanimg_align_scanx(std::uint32_t &scanx, std::uint32_t align_to, bool pad);
+
+// --- line time in microseconds, and line period in units of 32 pixels
+
+std::uint32_t scanimg_calc_sclkper_from_line_time(std::uint32_t line_time);
+std::uint32_t scanimg_calc_line_time(std::uint32_t sclkper);
+// Of the running scan.
+std::uint32_t scanimg_get_line_time();
+
+// --- LEDs and analog settings: red, green and blue. They take effect with the next run, and the
+// analog ones with scanimg_apply_afe().
+
+using scanimg_percents = scan_triple<std::uint32_t>;
+
+void scanimg_set_exposure(std::uint32_t sensor, const scanimg_percents &exposure);  // 0 to 100
+scanimg_percents scanimg_get_exposure(std::uint32_t sensor);
+void scanimg_set_led_duty(std::uint32_t sensor, const scanimg_percents &duty);  // 1 to 100
+scanimg_percents scanimg_get_led_duty(std::uint32_t sensor);
+void scanimg_set_led_enable(std::uint32_t sensor, const scan_triple<bool> &on);
+scan_triple<bool> scanimg_get_led_enable(std::uint32_t sensor);
+
+void scanimg_set_analog_gain(std::uint32_t sensor, const scanimg_percents &gain);  // 1 to 1000
+// For a sensor that may be closed.
+void scanimg_force_analog_gain(std::uint32_t sensor, const scanimg_percents &gain);
+scanimg_percents scanimg_get_analog_gain(std::uint32_t sensor);
+void scanimg_set_analog_offset(std::uint32_t sensor, const scan_triple<std::int32_t> &offset);
+scan_triple<std::int32_t> scanimg_get_analog_offset(std::uint32_t sensor);
+void scanimg_apply_afe();

@@ -1,0 +1,96 @@
+// scif.h: the scan interface, which clocks the image sensor and its converter, lights the LEDs, and
+// scans lines on command.
+//
+// A scan sets the interface up, switches its clock on, and queues commands. One thread at a time
+// programs the interface; the interrupt handler only reads the status and acknowledges it.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/sensor/scansen.h"
+#include "common/scan/settings/scanvar.h"
+
+// --- set-up
+
+void scif_reset();
+// Drops the queued commands, and keeps the settings.
+void scif_soft_reset();
+// The values of the scan data store that are named after a register win over the configuration's.
+void scif_sensor_setup(const scan_sensor_conf &conf);
+// Only what depends on the resolution.
+void scif_sensor_setup_partial(const scan_sensor_conf &conf);
+
+void scif_set_cmode(scan_cmode cmode);
+void scif_set_scanx(std::uint32_t scanx);
+void scif_set_dual_sensor(bool second);
+
+// The pixel's period, in scan clocks.
+std::uint32_t scif_calc_pixper(std::uint32_t sensor_freq_khz);
+void scif_set_pixper(std::uint32_t pixper);
+std::uint32_t scif_get_pixper();
+
+// The shortest period of a line, in units of 32 pixels.
+std::uint32_t scif_calc_sclkper(scan_cmode cmode, std::uint32_t dpi, std::uint32_t scanx);
+
+// What the first line waits for, once the clock and the queue run.
+enum scif_line_start : std::uint8_t {
+    scif_lines_wait_for_motor = 0,  // the flatbed's with `flag`, else the feeder's
+    scif_lines_free = 2,
+};
+void scif_set_mcfg(scif_line_start start, bool flag);
+
+// --- running
+
+// Off, it leaves the sensor clocked between the pages of a job, unless scanimg asks for a new
+// set-up.
+void scif_clock(bool enable);
+// At the end of a job. Returns 0, or 1 when the clock was off already.
+int scif_clock_close();
+
+// Whether commands are carried out, and whether their end interrupts.
+void scif_set_ctrl_bits(bool execute, bool interrupt);
+// Returns whether it was enabled.
+bool scif_irq_disable();
+void scif_irq_enable();
+
+// Bits of the status.
+constexpr std::uint32_t SCIF_SSTAT_CMD_COMPLETE = 1u << 0;
+constexpr std::uint32_t SCIF_SSTAT_CMD_OVERRUN = 1u << 2;
+constexpr std::uint32_t SCIF_SSTAT_QUEUE_OVERRUN = 1u << 3;
+constexpr std::uint32_t SCIF_SSTAT_QFULL = 1u << 4;
+constexpr std::uint32_t SCIF_SSTAT_QEMPTY = 1u << 5;
+constexpr std::uint32_t SCIF_SSTAT_EXECUTING = 1u << 6;
+constexpr std::uint32_t SCIF_SSTAT_UNEXPSYNC = 1u << 7;
+constexpr std::uint32_t SCIF_SSTAT_EXTRA = 1u << 8;
+constexpr std::uint32_t SCIF_SSTAT_SCANYR = 0xFFFFu << 16;
+
+std::uint32_t scif_get_status();
+bool scif_command_executing();
+// Spins until one of the bits is set.
+void scif_wait_status(std::uint32_t mask);
+// Acknowledges what the status says.
+void scif_ack(std::uint32_t status);
+
+// --- commands: `scany` rows of a line period each, which deliver pixels or only pass
+
+constexpr std::uint32_t SCIF_SCMD_DATA = 1u << 30;
+constexpr std::uint32_t GET_SCANY(std::uint32_t command)
+{
+    return (command & 0xFFFF) + 1;
+}
+
+std::uint32_t scif_make_scmd(bool data, std::uint32_t sclkper, std::uint32_t scany);
+// The queue must have room. Returns the command.
+std::uint32_t scif_queue_scmd(bool data, std::uint32_t sclkper, std::uint32_t scany);
+
+// --- LEDs
+
+enum scif_led : std::uint8_t { scif_led_red, scif_led_green, scif_led_blue };
+
+// From where to where in a line the LED is lit.
+void scif_set_led_gate(scif_led led, std::uint32_t on, std::uint32_t off);
+void scif_set_led_enables(bool red, bool green, bool blue);
+// Programs full duty, whatever it is asked: the gates dim the LEDs.
+void scif_led_duty(std::uint32_t red, std::uint32_t green, std::uint32_t blue);
+
+void scif_dump();

@@ -1,0 +1,43 @@
+// sensor_line.h: a line of pixels on its way from the image sensor through the scan blocks.
+//
+//     image sensor -> scan interface -> chip interleave -> input correction -> memory
+//                         test input -----^
+//
+// A row of a colour scan is three lines: red, green and blue, one after the other.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <vector>
+
+namespace machine {
+
+// As test pixel words name them.
+enum class line_color : std::uint8_t { red, green, blue, mono };
+
+struct sensor_line {
+    line_color color;
+    std::span<const std::uint16_t> pixels;  // from left to right; valid during the call
+};
+
+using line_output = std::function<void(const sensor_line &)>;
+
+// Joins test pixels into lines. A word holds one pixel:
+//
+//     bits 0-15  value        bit 16  first of its line
+//     bits 18-20 colour       bit 17  last of its line
+//
+// The lines of several colours may come pixel by pixel in turn.
+class test_pixel_joiner {
+public:
+    explicit test_pixel_joiner(line_output output) : output_{std::move(output)} {}
+    void put(std::uint32_t word);
+
+private:
+    line_output output_;
+    std::array<std::vector<std::uint16_t>, 4> lines_;  // by colour
+};
+
+}  // namespace machine
