@@ -1,0 +1,66 @@
+// scan_cmdq.h: the command queue turns room in buffers into lines of the sensor.
+//
+// The pipeline says how many rows each of its DMA channels has room for. Rows for which all of them
+// have room become commands of the scan interface, two at a time; its interrupt adds the next. When
+// room runs out, or the feeder shall stop between two sheets, lines and mechanism pause, and go on
+// when there is room for `high_water_rows` and the mechanism stands ready.
+//
+//     scan_cmdq_setup()                          line period and mechanism
+//     scan_cmdq_open(channels, expected_rows)
+//     scan_cmdq_add_rows(channel, rows)          for each buffer, also while it runs
+//     scan_cmdq_launch()
+//     ...                                        SMSG_CMDQ_DONE when the last row is there
+//     scan_cmdq_wait_for_ready()
+//     scan_cmdq_close()
+//
+// All calls belong to the scan task's thread.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/scan/support/scan_errors.h"
+
+constexpr unsigned MAX_CMDQ_CHANNELS = 6;
+
+void scan_cmdq_onetime_init();
+
+void scan_cmdq_setup();
+// Expecting 0 rows means no limit. SCANERR_INVALID_PARAM when the hardware still has commands.
+SCANERR scan_cmdq_open(std::span<const std::uint8_t> channels, std::uint32_t expected_rows);
+void scan_cmdq_run_forever();
+// With the scan interrupt off (scan_interrupt_guard).
+void scan_cmdq_add_rows(unsigned channel, std::uint16_t num_rows);
+void scan_cmdq_launch();
+void scan_cmdq_close();
+
+// Stops lines and mechanism at once, for a cancelled scan.
+void scan_cmdq_stop();
+
+// --- pauses. The queue goes on when every cause is gone.
+
+enum scan_pause_cause : std::uint8_t {
+    scan_pause_no_rows = 1,
+    scan_pause_page_gap = 2,
+};
+// SCANERR_NOT_PERMITTED when the scan has stopped already.
+SCANERR scan_cmdq_start_pause(scan_pause_cause cause);
+void scan_cmdq_resume(scan_pause_cause cause);
+
+// --- the mechanism's state
+
+// For who receives SMSG_MECH_STATUS.
+void scan_cmdq_mech_status_change(std::int8_t mech_status);
+// Serves the scan task's messages until the mechanism is ready. SCANERR_CANCELLED after a cancel,
+// or the error that the mechanism reports.
+SCANERR scan_cmdq_wait_for_ready();
+
+// --- others
+
+// The line period of this scan, in units of 32 pixels.
+std::uint32_t scan_cmdq_get_sclkper();
+// Clocks the sensor for 10 ms, without data.
+void scan_cmdq_sensor_warmup();
+// For a halt: touches registers only.
+void scan_cmdq_halt();
+void scan_cmdq_dump();

@@ -1,0 +1,180 @@
+// scanmech.h: the scanner's moving parts (carriage, document feeder, motors, sensors), behind one
+// table of operations.
+//
+// One mechanism registers its table at start: the product's, or the null mechanism, which moves
+// nothing. Everybody else calls the functions below. An operation that the mechanism leaves out has
+// the result that stands beside its function.
+//
+// A page, on the scan task's thread:
+//
+//     scanmech_prepare(SCAN_TARGET_SCAN)     to where the page begins
+//     scanmech_setup(), scanmech_run()       called by the command queue
+//     scanmech_start_pause(), scanmech_run() the same, when the rows run out
+//     scanmech_done(0)                       after every prepare, also one that answered -2
+//
+// The mechanism reports with smech_set_mech_status() when it stands. Messages carry the report to
+// the command queue, which goes on only then.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/support/scan_msg.h"
+
+enum scan_mech_status : std::int8_t {
+    SCAN_MECH_NOT_READY = -1,
+    SCAN_MECH_READY = 0,
+    SCAN_MECH_RUNNING = 1,
+};
+
+enum scan_target_type : std::uint8_t {
+    SCAN_TARGET_CAL = 1,
+    SCAN_TARGET_SCAN = 2,
+    SCAN_TARGET_SCAN_NOMOVE = 3,  // the caller has brought the carriage to its place
+    // These two only on mechanisms that list them. On others they become SCAN_TARGET_CAL.
+    SCAN_TARGET_CAL_STILL = 7,
+    SCAN_TARGET_CAL_ALT = 8,
+};
+
+// Requests that go through the table's `ioctl`.
+enum scan_mech_request : int {
+    smech_get_flatbed_margins = 4,
+    smech_set_flatbed_margins = 5,
+    smech_get_feeder_margins = 6,
+    smech_set_feeder_margins = 7,
+    smech_get_duplex_margins = 8,
+    smech_set_duplex_margins = 9,
+    smech_get_target_types = 16,
+    smech_pause_feeder = 17,  // the size is the flag
+};
+
+// What a mechanism can do. Any operation may be null.
+struct scan_mech {
+    // A paused scan goes on when this many rows have room, and pauses when no more than that many
+    // have it.
+    std::uint16_t low_water_rows;
+    std::uint16_t high_water_rows;
+    std::int8_t mech_status;  // written by smech_set_mech_status() alone
+
+    void (*setup)(scan_mech &);
+    SCANERR (*page_prepare)(scan_mech &, scan_target_type target);
+    void (*run)(scan_mech &);
+    SCANERR (*page_done)(scan_mech &, std::uint8_t flags);
+    void (*blocking_stop)(scan_mech &);
+    void (*resume)(scan_mech &);
+    void (*stop)(scan_mech &);
+    void (*start_pause)(scan_mech &);
+    SCANERR (*selftest)(scan_mech &);
+    SCANERR (*notchfind)(scan_mech &);
+    SCANERR (*poll)(scan_mech &);
+    SCANERR (*fault_msg)(scan_mech &, const scan_msg_t &msg);
+    SCANERR (*force_failure)(scan_mech &, std::uint8_t fail_code);
+    void (*get_min_line_time)(std::uint32_t line_time, std::uint32_t &result);
+    bool (*is_overheated)(scan_mech &);
+    SCANERR (*flip)(scan_mech &);
+    SCANERR (*eject)(scan_mech &);
+    SCANERR (*stage)(scan_mech &);
+    SCANERR (*ioctl)(scan_mech &, int request, int size, void *buffer);
+};
+
+// --- for mechanisms
+
+// The table stays the mechanism's own.
+void scanmech_register(scan_mech &mech);
+
+// Tells the scan task about a change. Any thread; never waits.
+void smech_set_mech_status(std::int8_t status);
+
+enum adf_event : std::uint8_t {
+    ADF_EVENT_PAPER_PRESENT = 1,  // paper in the input tray
+    ADF_EVENT_PAGE_POSITION = 2,  // paper at the sensor before the scan line
+    ADF_EVENT_PAPER_JAM = 3,
+    ADF_EVENT_PAPER_NOPICK = 4,
+    ADF_EVENT_COVER = 5,  // 1 open, 0 closed
+};
+// Page positions go to the scan task, which follows the sheets; the others to the scan manager.
+void scanmech_send_adf_event(adf_event event, std::uint32_t value, void *data = nullptr);
+
+// --- a page. For the scan task's thread.
+
+// Moves to where the target begins, and waits until the mechanism is ready.
+SCANERR scanmech_prepare(scan_target_type target);
+void scanmech_setup();
+void scanmech_run();
+// Ends the page; `flags` is 1 after a failure. The next one may then be prepared.
+SCANERR scanmech_done(std::uint8_t flags);
+
+void scanmech_blocking_stop();
+void scanmech_start_pause();
+void scanmech_resume();
+void scanmech_stop();
+
+// Passes at a fixed position switch the motors off. scanmech_done() switches them on again.
+void scanmech_enable_motor_motion(bool enable);
+
+// --- others. Without the operation they return SCANERR_NONE.
+
+SCANERR scanmech_selftest();
+SCANERR scanmech_notchfind();
+SCANERR scanmech_poll();
+SCANERR scanmech_fault_msg(const scan_msg_t &msg);
+SCANERR scanmech_force_failure(std::uint8_t fail_code);
+// The shortest time of a line, in microseconds, when `line_time` is wanted. 0: no limit.
+std::uint32_t scanmech_get_min_line_time(std::uint32_t line_time);
+bool scanmech_is_overheated();
+
+// For sheets scanned on both sides. Without the operation: SCANERR_NOT_IMPLEMENTED.
+SCANERR scanmech_adf_flip();
+SCANERR scanmech_adf_eject();
+SCANERR scanmech_adf_stage();
+
+// --- requests. Without the operation: SCANERR_NOT_IMPLEMENTED.
+
+SCANERR scanmech_ioctl(int request, int size, void *buffer);
+
+// What a scan can't reach, in hundredths of an inch. Right and bottom are the far edges of the
+// usable area.
+struct scan_flatbed_margins {
+    std::uint32_t dpi;
+    std::uint8_t cmode;  // 1 mono, 2 colour
+    std::int32_t left_margin_hinches_x;
+    std::int32_t top_margin_hinches_y;
+    std::int32_t right_margin_hinches_x;
+    std::int32_t bottom_margin_hinches_y;
+};
+
+// From the sensor before the scan line to the sheet's edges.
+struct scan_feeder_margins {
+    std::uint32_t dpi;
+    std::uint8_t cmode;
+    std::int32_t ftof;
+    std::int32_t tof;  // rows from the sensor's edge to the top of the sheet, at the scan's dpi
+    std::int32_t bof;  // the same to its bottom
+    std::int32_t left_margin_hinches;
+    std::int32_t backtof;
+    std::int32_t backbof;
+};
+
+// The result is zeroed first.
+SCANERR scanmech_get_fb_margins(std::uint32_t dpi, std::uint8_t cmode, scan_flatbed_margins &out);
+SCANERR scanmech_get_adf_margins(std::uint32_t dpi, std::uint8_t cmode, scan_feeder_margins &out);
+SCANERR scanmech_get_adf_duplex_margins(std::uint32_t dpi, std::uint8_t cmode,
+                                        scan_feeder_margins &out);
+// Replace the row of the record's dpi and colour mode until the next start.
+SCANERR scanmech_set_fb_margins(scan_flatbed_margins &margins);
+SCANERR scanmech_set_adf_margins(scan_feeder_margins &margins);
+SCANERR scanmech_set_adf_duplex_margins(scan_feeder_margins &margins);
+
+struct scan_target_list {
+    std::uint32_t size;
+    std::uint8_t types[16];  // ends at the first 0
+};
+SCANERR scanmech_get_target_types(scan_target_list &out);
+bool scanmech_target_list_contains(const scan_target_list &list, std::uint8_t type);
+
+// Hold the feeder between two sheets. SCANERR_INVALID_PARAM without a feeder,
+// SCANERR_NOT_PERMITTED while nothing is scanned.
+SCANERR scanmech_adf_pause();
+SCANERR scanmech_adf_unpause();
+
+// For the command queue: halts while no mechanism is registered.
+const scan_mech &scanmech_get();

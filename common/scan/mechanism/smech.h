@@ -1,0 +1,33 @@
+// smech.h: what the scanner asks of the product's mechanism beside scanmech.h. The product defines
+// these functions.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/support/scan_errors.h"
+
+// Registers the product's mechanism.
+void scanplat_init_mech();
+// Gives the scanner's pins their functions.
+void scanplat_init_scan_gpio();
+
+// How much is known of the scanner since the start. Calibration passes move the carriage by it.
+enum smech_flag_state : std::uint8_t {
+    smech_marks_not_found,
+    smech_marks_found,
+    smech_after_dummy_scan,
+    smech_analog_done,  // offsets and gains are calibrated
+};
+smech_flag_state smech_get_flag_state();
+void smech_set_flag_state(smech_flag_state state);
+
+// Brings the carriage to its stop, which is position 0. SCANERR_HARDWARE when it isn't found.
+SCANERR smech_move_to_home();
+
+// Lets the feeder's motor slow down and stop.
+void smech_stop_adf_motor();
+
+// Copy layouts place the pages after a job's first one differently on the glass, and have margins
+// of their own in the feeder. The copier sets the layout, and sets it back at the end of its job.
+enum smech_copy_layout : std::uint8_t { smech_plain, smech_two_in_one, smech_id_half_page };
+void smech_set_copy_layout(smech_copy_layout layout);
