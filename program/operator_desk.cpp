@@ -6,8 +6,12 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <future>
+#include <iomanip>
 #include <poll.h>
+#include <span>
+#include <sstream>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <thread>
@@ -87,7 +91,23 @@ answer ask(const std::string &order, int caller)
     pollfd hang_up{.fd = caller};
     while (!on_the_board(given.is_over) && poll(&hang_up, 1, repeat_period_ms) <= 0)
         continue;
+    if (std::string complaint = on_the_board(given.complaint); !complaint.empty())
+        return {answer::refused, complaint};
     return given;
+}
+
+// The printer may run in another folder, so the names of documents become whole paths.
+std::string with_whole_paths(const std::string &order)
+{
+    std::vector<std::string> words = machine::split_order(order);
+    if (words.empty() || (words[0] != "glass" && words[0] != "feeder"))
+        return order;
+    std::ostringstream text;
+    text << words[0];
+    for (const std::string &word : std::span{words}.subspan(1))
+        text << ' '
+             << std::quoted(word == "empty" ? word : std::filesystem::absolute(word).string());
+    return text.str();
 }
 
 void serve_caller(int socket)
@@ -136,7 +156,7 @@ int operator_desk_call(const std::string &state_folder, const std::string &order
     descriptor printer{make_socket()};
     std::string reply;
     if (attach(printer, state_folder, connect)) {
-        send_packet(printer, order + "\n");
+        send_packet(printer, with_whole_paths(order) + "\n");
         reply = receive_packet(printer);
     }
     if (reply.empty()) {

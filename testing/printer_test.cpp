@@ -72,6 +72,7 @@ std::string printer_test::order(std::string_view text)
     answer given = board.person().carry_out(text);
     EXPECT_TRUE(given.result == answer::done && wait_until(given.is_over))
         << text << ": " << given.text;
+    EXPECT_EQ(given.complaint(), "");
     return given.text;
 }
 

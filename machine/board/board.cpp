@@ -7,6 +7,7 @@
 #include "machine/engine/print_engine.h"
 #include "machine/network/cable_verbs.h"
 #include "machine/operator/operator.h"
+#include "machine/scanner/scan_mechanism.h"
 
 namespace machine {
 namespace {
@@ -17,6 +18,7 @@ constexpr std::uint32_t vic_alias = 0xFFFFF000;
 
 constexpr std::uint32_t gpio_bases[] = {0xFD040000, 0xF8040000, 0xF8041000, 0xF8042000, 0xFD041000};
 constexpr std::uint32_t uart_bases[] = {0xFD060000, 0xFD061000, 0xFD062000};
+constexpr std::uint32_t stepper_bases[] = {0xF8150000, 0xF8151000, 0xF8152000, 0xF8153000};
 constexpr std::uint32_t timer_bases[] = {0xFD020000, 0xF9800500, 0xF9800580};
 constexpr std::uint32_t timer_registers = 0x40;
 
@@ -84,7 +86,12 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
     attach(laser_pll_base, laser_pll_registers, laser_pll_);
     attach(low_power_mailbox, register_page, low_power_);
 
+    for (unsigned i = 0; i < std::size(stepper_bases); ++i)
+        attach(stepper_bases[i], register_page, steppers_[i]);
+    attach(0xF8180000, scan_coprocessor::window_size, scan_coprocessor_);
+
     connect_engine();
+    connect_scanner();
     i2c_.connect(eeprom_);
     boot_spi_.connect(&flash_);
     attach_read_only_memory(flash_window, flash_cells_.get());
@@ -105,6 +112,20 @@ void board::connect_engine()
     i2c_.connect(engine_->cartridge_chip());
     add_engine_verbs(*person_, *engine_);
     add_cable_verbs(*person_, ethernet_);
+}
+
+void board::connect_scanner()
+{
+    // Blocks 1 and 2 have motors.
+    scanner_ = std::make_unique<scan_mechanism>(scan_mechanism::wiring{
+        .pins = pins_,
+        .pwm = pwm_,
+        .voltages = engine_->converter(),
+        .front_end = front_end_,
+        .flatbed_block = steppers_[1],
+        .feeder_block = steppers_[2],
+    });
+    add_scanner_verbs(*person_, *scanner_);
 }
 
 void board::place_memory()

@@ -10,10 +10,12 @@
 #include <memory>
 #include <vector>
 
+#include "machine/devices/analog_front_end.h"
 #include "machine/devices/eeprom.h"
 #include "machine/devices/spi_flash.h"
 #include "machine/devices/stored_bytes.h"
 #include "machine/network/cable.h"
+#include "machine/soc/board_pins.h"
 #include "machine/soc/boot_spi.h"
 #include "machine/soc/central_dma.h"
 #include "machine/soc/ethernet_mac.h"
@@ -25,7 +27,9 @@
 #include "machine/soc/pll.h"
 #include "machine/soc/pwm_blocks.h"
 #include "machine/soc/register_block.h"
+#include "machine/soc/scan_coprocessor.h"
 #include "machine/soc/spi_master.h"
+#include "machine/soc/stepper_block.h"
 #include "machine/soc/tick.h"
 #include "machine/soc/timer_block.h"
 #include "machine/soc/uart.h"
@@ -36,23 +40,7 @@ namespace machine {
 
 class print_engine;
 class printer_operator;
-
-// One of the chip's general-purpose pins.
-struct pin {
-    unsigned bank;
-    unsigned number;
-};
-
-class board_pins {
-public:
-    explicit board_pins(std::array<gpio_bank, 5> &banks) : banks_{banks} {}
-    // Drives a pin from outside, as a sensor or a switch does.
-    void set(pin which, bool high) { banks_[which.bank].drive(which.number, high); }
-    bool get(pin which) const { return banks_[which.bank].level(which.number); }
-
-private:
-    std::array<gpio_bank, 5> &banks_;
-};
+class scan_mechanism;
 
 class board {
 public:
@@ -73,6 +61,7 @@ public:
 
     usb_cable &usb() { return usb_; }
     print_engine &engine() { return *engine_; }
+    scan_mechanism &scanner() { return *scanner_; }
     // Add a verb here for whatever else a person can do to the printer.
     printer_operator &person() { return *person_; }
 
@@ -94,6 +83,7 @@ private:
     std::array<interrupt_line, 4> four_interrupts(unsigned first);
     void place_memory();
     void connect_engine();
+    void connect_scanner();
 
     std::vector<std::byte> on_chip_memory_;
     std::vector<register_block> plain_blocks_;
@@ -136,8 +126,15 @@ private:
     std::array<timer_block, 3> timers_;
     pwm_blocks pwm_;
 
+    std::array<stepper_block, 4> steppers_{
+        stepper_block{interrupt(6), {dma_, 32}}, stepper_block{interrupt(7), {dma_, 33}},
+        stepper_block{interrupt(8), {dma_, 34}}, stepper_block{interrupt(6), {dma_, 35}}};
+    analog_front_end front_end_;
+    scan_coprocessor scan_coprocessor_{front_end_};
+
     stored_bytes cartridge_cells_;
     std::unique_ptr<print_engine> engine_;
+    std::unique_ptr<scan_mechanism> scanner_;
     std::unique_ptr<printer_operator> person_;
 };
 

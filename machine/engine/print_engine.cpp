@@ -25,9 +25,9 @@ constexpr engine_pin pin_cartridge_fitted{0, 9};
 constexpr engine_pin pin_cover_open{0, 10};
 constexpr engine_pin pin_top_sensor{2, 12};
 constexpr engine_pin pin_exit_sensor{2, 13};
-constexpr engine_pin pin_pick_solenoid{2, 30};
-constexpr engine_pin pin_high_voltage{3, 1};
-constexpr engine_pin pin_heater{3, 6};
+constexpr engine_pin pin_pick_solenoid{1, 20};
+constexpr engine_pin pin_high_voltage{1, 22};
+constexpr engine_pin pin_heater{3, 7};
 
 // Charge, developer and transfer.
 constexpr unsigned high_voltage_pwm_blocks[] = {3, 5, 4};

@@ -1,11 +1,12 @@
 #include "machine/operator/operator.h"
 
-#include <algorithm>
-#include <iterator>
+#include <iomanip>
 #include <sstream>
 
 namespace machine {
 namespace {
+
+using answer = printer_operator::answer;
 
 constexpr std::size_t help_column = 28;
 
@@ -14,21 +15,46 @@ std::string synopsis(const printer_operator::verb &verb)
     return verb.usage.empty() ? verb.name : verb.name + " " + verb.usage;
 }
 
+// Of two parts of the machine. What one of them has done counts.
+answer join(answer first, answer second)
+{
+    if (first.result != second.result)
+        return first.result == answer::done ? first : second;
+    first.text += second.text;
+    first.is_over = [one = first.is_over, other = second.is_over] { return one() && other(); };
+    first.complaint = [one = first.complaint, other = second.complaint] { return one() + other(); };
+    return first;
+}
+
 }  // namespace
+
+std::vector<std::string> split_order(std::string_view order)
+{
+    std::istringstream line{std::string{order}};
+    std::vector<std::string> words;
+    for (std::string word; line >> std::quoted(word);)
+        words.push_back(word);
+    return words;
+}
 
 printer_operator::answer printer_operator::carry_out(std::string_view order) const
 {
-    std::istringstream line{std::string{order}};
-    std::vector<std::string> words{std::istream_iterator<std::string>{line}, {}};
+    std::vector<std::string> words = split_order(order);
     if (words.empty() || words[0] == "help")
         return {answer::done, help()};
-    auto found = std::ranges::find(verbs_, words[0], &verb::name);
-    if (found == verbs_.end())
-        return {answer::refused, "The operator doesn't know \"" + words[0] +
-                                     "\"; try \"help\" (on the console, \"!help\").\n"};
-    answer given = found->run(std::span{words}.subspan(1));
-    if (given.result == answer::refused && given.text.empty())
-        given.text = "Usage: " + synopsis(*found) + "\n";
+    answer given{answer::refused};
+    std::string usage;
+    for (const verb &each : verbs_) {
+        if (each.name != words[0])
+            continue;
+        usage += (usage.empty() ? "Usage: " : "       ") + synopsis(each) + "\n";
+        given = join(std::move(given), each.run(std::span{words}.subspan(1)));
+    }
+    if (usage.empty())
+        given.text = "The operator doesn't know \"" + words[0] +
+                     "\"; try \"help\" (on the console, \"!help\").\n";
+    else if (given.result == answer::refused && given.text.empty())
+        given.text = usage;
     return given;
 }
 
@@ -36,6 +62,8 @@ std::string printer_operator::help() const
 {
     std::string text;
     for (const verb &each : verbs_) {
+        if (each.help.empty())
+            continue;
         std::string start = synopsis(each);
         if (start.size() < help_column)
             start.resize(help_column, ' ');
@@ -48,7 +76,6 @@ std::string printer_operator::help() const
 
 printer_operator::verb plain_verb(const char *name, const char *help, std::function<void()> action)
 {
-    using answer = printer_operator::answer;
     return {name, "", help, [=](printer_operator::arguments words) {
                 if (!words.empty())
                     return answer{answer::refused};

@@ -22,6 +22,8 @@ public:
         std::string text;  // whole lines, or nothing
         // An order that waits for something is over once this returns true. The caller polls it.
         std::function<bool()> is_over = [] { return true; };
+        // Then this says why it wasn't done after all, or nothing.
+        std::function<std::string()> complaint = [] { return std::string{}; };
     };
     // The words after the verb.
     using arguments = std::span<const std::string>;
@@ -34,8 +36,11 @@ public:
         std::function<answer(arguments)> run;
     };
 
+    // Several parts of the machine may add the same verb. An order then goes to all of them, and is
+    // refused when none accepts it. A verb without a help text isn't listed.
     void add(verb added) { verbs_.push_back(std::move(added)); }
 
+    // A word with blanks in it stands in quotes.
     answer carry_out(std::string_view order) const;
     // One line for each verb.
     std::string help() const;
@@ -43,6 +48,9 @@ public:
 private:
     std::vector<verb> verbs_;
 };
+
+// The words of an order, without their quotes.
+std::vector<std::string> split_order(std::string_view order);
 
 // A verb without arguments.
 printer_operator::verb plain_verb(const char *name, const char *help, std::function<void()> action);

@@ -111,8 +111,10 @@ void gpio_bank::write(std::uint32_t offset, std::uint32_t value)
         break;
     }
     settle(before);
-    if (observer_ && levels() != before)
-        observer_();
+    if (levels() != before) {
+        for (const auto &observer : observers_)
+            observer();
+    }
 }
 
 }  // namespace machine

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <vector>
 
 #include "machine/core/bus.h"
 #include "machine/soc/interrupt_line.h"
@@ -19,8 +20,10 @@ public:
     void drive(unsigned pin, bool high);
     // The level that the pin has now, whoever drives it.
     bool level(unsigned pin) const { return levels() >> pin & 1; }
-    // Has `observer` called whenever the firmware has changed a pin's level.
-    void on_write(std::function<void()> observer) { observer_ = std::move(observer); }
+    // Whether the printer drives the pin, and doesn't leave it to the outside.
+    bool is_output(unsigned pin) const { return direction_ >> pin & 1; }
+    // Has `observer` called, too, whenever the firmware has changed a pin's level.
+    void on_write(std::function<void()> observer) { observers_.push_back(std::move(observer)); }
 
     // --- the printer's end
 
@@ -33,7 +36,7 @@ private:
     void settle(std::uint32_t before);
 
     interrupt_line interrupt_;
-    std::function<void()> observer_;
+    std::vector<std::function<void()>> observers_;
     std::uint32_t outside_ = 0;
     std::uint32_t output_ = 0;
     std::uint32_t direction_ = 0;  // 1: the printer drives the pin

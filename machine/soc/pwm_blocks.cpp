@@ -33,6 +33,12 @@ bool pwm_blocks::runs(unsigned number) const
     return (enabled_ >> number & 1) && (blocks_[number].control & control_enable);
 }
 
+double pwm_blocks::duty(unsigned number) const
+{
+    double first = blocks_[number].lengths[0];
+    return runs(number) && first > 0 ? first / (first + blocks_[number].lengths[1]) : 0;
+}
+
 pwm_blocks::position pwm_blocks::find_position(unsigned number) const
 {
     const block &which = blocks_[number];

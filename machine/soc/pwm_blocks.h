@@ -13,6 +13,8 @@ public:
     static constexpr std::uint32_t window_size = 0x2100;
 
     bool runs(unsigned number) const;
+    // The first semicycle's share of the cycle, 0 while the block stands.
+    double duty(unsigned number) const;
 
     std::uint32_t read(std::uint32_t offset) override;
     void write(std::uint32_t offset, std::uint32_t value) override;

@@ -17,9 +17,9 @@ constexpr engine_config_t engine = {
     .cover_sensor = {GPIO_BANK_A, 10},
     .top_sensor = {GPIO_BANK_C, 12},
     .exit_sensor = {GPIO_BANK_C, 13},
-    .pick_solenoid = {GPIO_BANK_C, 30},
-    .high_voltage_enable = {GPIO_BANK_D, 1},
-    .heater = {GPIO_BANK_D, 6},
+    .pick_solenoid = {GPIO_BANK_B, 20},
+    .high_voltage_enable = {GPIO_BANK_B, 22},
+    .heater = {GPIO_BANK_D, 7},
 
     .steps_per_second = steps_of_mm(90),
     .tray_to_top_sensor = steps_of_mm(40),

@@ -1,0 +1,69 @@
+// feeder.h: the document feeder: a tray, and a path that takes one sheet after the other past the
+// scan line, 2 inch apart. Backwards the motor takes a sheet that hasn't come far to the tray
+// again.
+//
+// Lengths are in inches.
+#pragma once
+
+#include <deque>
+#include <memory>
+
+#include "machine/scanner/picture.h"
+
+namespace machine {
+
+class feeder {
+public:
+    using sheet = std::shared_ptr<const picture>;
+
+    // --- what a person does
+
+    // Replaces what lies in the tray.
+    void load(std::deque<sheet> sheets) { tray_ = std::move(sheets); }
+    void set_cover_open(bool open) { cover_open_ = open; }
+    // Has the next sheet that comes to the scan line get stuck there.
+    void jam_next() { jams_next_ = true; }
+    // Takes out what has left the tray.
+    void clear_path();
+
+    // --- what the motor does
+
+    // Backwards with a negative length.
+    void move(double length);
+
+    // --- what the levers feel, without their delay
+
+    bool has_paper() const;
+    bool lever_is_up() const;
+    bool cover_is_open() const { return cover_open_; }
+
+    // --- what the sensor and a person see
+
+    // The sheet over the scan line, and how much of it has passed. Null between two sheets.
+    struct view {
+        sheet document;
+        double from_top = 0;
+    };
+    view at_line() const;
+    std::size_t sheets_in_tray() const { return tray_.size(); }
+    std::size_t sheets_inside() const { return path_.size(); }
+    unsigned sheets_delivered() const { return delivered_; }
+
+private:
+    // The path begins where the first edge of a sheet in the tray rests.
+    struct moving_sheet {
+        sheet document;
+        double top;  // the edge that goes first
+        double end() const { return top - document->high(); }
+    };
+
+    bool is_stuck() const;
+
+    std::deque<sheet> tray_;
+    std::deque<moving_sheet> path_;
+    bool cover_open_ = false;
+    bool jams_next_ = false;
+    unsigned delivered_ = 0;
+};
+
+}  // namespace machine

@@ -1,0 +1,48 @@
+#include "machine/scanner/motor_drive.h"
+
+#include <utility>
+
+#include "machine/soc/pwm_blocks.h"
+#include "machine/soc/stepper_block.h"
+
+namespace machine {
+namespace {
+
+constexpr pin pin_all_asleep{1, 27};
+
+constexpr double volts_at_rest = 0.356;
+constexpr double volts_at_full_duty = 1.52;
+
+}  // namespace
+
+double motor_drive::find_gear() const
+{
+    bool is_on = pins_.get(wires_.enable) && pins_.get(wires_.awake) &&
+                 !pins_.get(pin_all_asleep) && pwm_.runs(wires_.current_pwm);
+    if (!is_on)
+        return 0;
+    double microsteps = !pins_.is_output(wires_.step_mode_a) ? 8
+                        : pins_.get(wires_.step_mode_b)      ? 2
+                                                             : 1;
+    return (pins_.get(wires_.direction) ? -1 : 1) / microsteps;
+}
+
+double motor_drive::take_steps()
+{
+    double pulses = block_.pulses();
+    double made = (pulses - std::exchange(pulses_, pulses)) * gear_;
+    gear_ = find_gear();
+    return made;
+}
+
+bool motor_drive::turns() const
+{
+    return gear_ != 0 && block_.makes_steps();
+}
+
+double motor_drive::sense_volts() const
+{
+    return volts_at_rest + volts_at_full_duty * pwm_.duty(wires_.current_pwm);
+}
+
+}  // namespace machine

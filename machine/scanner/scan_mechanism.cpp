@@ -1,0 +1,248 @@
+#include "machine/scanner/scan_mechanism.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "machine/engine/adc.h"
+#include "machine/soc/stepper_block.h"
+
+namespace machine {
+namespace {
+
+constexpr pin pin_home{3, 1};        // 1: the carriage is at home
+constexpr pin pin_cover{2, 31};      // 1: open
+constexpr pin pin_tray{2, 30};       // 0: there is paper
+constexpr pin pin_path_lever{3, 6};  // 0: there is paper
+
+constexpr motor_drive::connection flatbed_wires = {
+    .enable = {3, 18},
+    .direction = {1, 16},
+    .step_mode_a = {2, 9},
+    .step_mode_b = {1, 18},
+    .awake = {1, 19},
+    .current_pwm = 8,
+};
+constexpr motor_drive::connection paper_wires = {
+    .enable = {3, 19},
+    .direction = {1, 21},
+    .step_mode_a = {2, 11},
+    .step_mode_b = {1, 25},
+    .awake = {1, 26},
+    .current_pwm = 9,
+};
+constexpr unsigned adc_flatbed_current = 3, adc_paper_current = 4;
+
+// The time between two looks at the levers while a motor turns.
+constexpr microseconds beat = 500us;
+constexpr milliseconds lever_delay = 35ms;
+
+constexpr double home_edge_steps = 32;
+constexpr double far_end_line = 8300;
+constexpr double paper_steps_per_inch = 9757;
+
+// --- the bed
+
+constexpr double lines_per_inch = 600;
+constexpr double dots_per_inch = 1200;
+constexpr double window_end_line = 100;
+constexpr double glass_line = 805;
+constexpr double glass_left = 0.04;
+constexpr double feeder_centre = 4.35;
+
+constexpr std::uint16_t reflects(double share)
+{
+    return static_cast<std::uint16_t>(share * 65535);
+}
+constexpr std::uint16_t dark = reflects(0.04), lid = reflects(0.95), white = reflects(1);
+
+constexpr struct {
+    double end_line;
+    std::uint16_t light;
+    bool has_mark;
+} surfaces[] = {
+    {100, lid, false},   {560, dark, false},        {730, white, false}, {769, white, true},
+    {800, white, false}, {glass_line, dark, false}, {1e9, lid, false},
+};
+constexpr std::size_t mark_dots = 4002;  // 3.335 inch
+
+// The speck on the feeder's window.
+constexpr std::size_t speck_dot = 3600, speck_dots = 8;
+constexpr std::uint16_t speck_light = reflects(0.1);
+
+// Rows of a document that pass between two looks are seen together. After a longer way, the sensor
+// hasn't been looking.
+constexpr double longest_look = 1.0 / 100;
+
+const std::array<std::uint16_t, 256> &linear_light()
+{
+    static const auto table = [] {
+        std::array<std::uint16_t, 256> made;
+        for (std::size_t i = 0; i < made.size(); ++i) {
+            double value = static_cast<double>(i) / 255;
+            made[i] =
+                reflects(value <= 0.04045 ? value / 12.92 : std::pow((value + 0.055) / 1.055, 2.4));
+        }
+        return made;
+    }();
+    return table;
+}
+
+void drive(board_pins &pins, pin which, bool high)
+{
+    if (pins.get(which) != high)
+        pins.set(which, high);
+}
+
+}  // namespace
+
+scan_mechanism::scan_mechanism(const wiring &wires)
+    : pins_{wires.pins}, front_end_{wires.front_end}, flatbed_{flatbed_wires, wires.pins, wires.pwm,
+                                                               wires.flatbed_block},
+      paper_{paper_wires, wires.pins, wires.pwm, wires.feeder_block}, lever_moves_{[this] {
+          drive(pins_, pin_path_lever, !lever_was_up_);
+      }}
+{
+    wires.voltages.connect(adc_flatbed_current, [this] { return flatbed_.sense_volts(); });
+    wires.voltages.connect(adc_paper_current, [this] { return paper_.sense_volts(); });
+    for (unsigned bank = 1; bank <= 3; ++bank)
+        pins_.bank(bank).on_write([this] { follow(); });
+    wires.flatbed_block.on_change([this] { follow(); });
+    wires.feeder_block.on_change([this] { follow(); });
+    wires.flatbed_block.on_line_sync([this] { line_sync_(scan_motor::flatbed); });
+    wires.feeder_block.on_line_sync([this] { line_sync_(scan_motor::feeder); });
+    pins_.set(pin_path_lever, true);
+    sense();
+}
+
+// --- what moves
+
+void scan_mechanism::follow()
+{
+    double steps = flatbed_.take_steps();
+    if (!carriage_is_broken_)
+        carriage_ = std::clamp(carriage_ + steps, 0.0, far_end_line * steps_per_line);
+    feeder_.move(-paper_.take_steps() / paper_steps_per_inch);
+    sense();
+    if (moves() && !beat_.pending())
+        beat_.after(beat);
+}
+
+void scan_mechanism::sense()
+{
+    drive(pins_, pin_home, carriage_ <= home_edge_steps);
+    drive(pins_, pin_cover, feeder_.cover_is_open());
+    drive(pins_, pin_tray, !feeder_.has_paper());
+    if (std::exchange(lever_was_up_, feeder_.lever_is_up()) != lever_was_up_)
+        lever_moves_.after(lever_delay);
+}
+
+void scan_mechanism::lay_on_glass(std::shared_ptr<const picture> document)
+{
+    document_ = std::move(document);
+}
+
+void scan_mechanism::set_dusty(bool dusty)
+{
+    is_dusty_ = dusty;
+    seen_ = {};
+    row_ = {};
+}
+
+// --- what the sensor sees
+
+scanner::row scan_mechanism::look(lamp colour)
+{
+    follow();
+    view now_seen = find_view(colour);
+    if (now_seen != seen_) {
+        seen_ = now_seen;
+        if (seen_.document)
+            show_document();
+        else
+            show_bed();
+        if (is_dusty_ && seen_.in_feeder)
+            std::fill_n(row_.begin() + speck_dot, speck_dots, std::min(speck_light, seen_.light));
+    }
+    return row_;
+}
+
+scan_mechanism::view scan_mechanism::find_view(lamp colour)
+{
+    if (lamp_is_broken_)
+        return {};
+    double line = carriage_line();
+    if (line < window_end_line) {
+        auto [sheet, from_top] = feeder_.at_line();
+        view seen = find_rows(sheet, from_top, colour);
+        seen.in_feeder = true;
+        return seen;
+    }
+    if (line >= glass_line)
+        return find_rows(document_, (line - glass_line) / lines_per_inch, colour);
+    auto surface = std::ranges::find_if(surfaces, [=](auto &each) { return line < each.end_line; });
+    return {.light = surface->light, .has_mark = surface->has_mark};
+}
+
+scan_mechanism::view scan_mechanism::find_rows(feeder::sheet document, double from_top, lamp colour)
+{
+    if (!document || from_top >= document->high())
+        return {.light = lid};
+    auto row = std::min(static_cast<unsigned>(from_top * document->dots_per_inch()),
+                        document->height() - 1);
+    unsigned first = row;
+    if (document == shown_ && seen_.document && seen_.last_row < row &&
+        row - seen_.last_row <= longest_look * document->dots_per_inch())
+        first = seen_.last_row + 1;
+    else if (document == shown_ && seen_.document && seen_.last_row == row)
+        first = seen_.first_row;
+    shown_ = std::move(document);
+    return {.document = shown_.get(),
+            .first_row = first,
+            .last_row = row,
+            .light = lid,
+            .colour = shown_->stride() == 1 ? lamp::green : colour};
+}
+
+// The feeder's window shows a sheet from behind the scan line, so that left and right change
+// places.
+void scan_mechanism::place_columns(bool in_feeder)
+{
+    columns_.resize(sensor_dots);
+    double left = in_feeder ? feeder_centre - shown_->wide() / 2 : glass_left;
+    for (std::size_t dot = 0; dot < sensor_dots; ++dot) {
+        double from_left = (static_cast<double>(dot) + 0.5) / dots_per_inch - left;
+        if (in_feeder)
+            from_left = shown_->wide() - from_left;
+        double column = std::floor(from_left * shown_->dots_per_inch());
+        columns_[dot] = column >= 0 && column < shown_->width() ? static_cast<int>(column) : -1;
+    }
+}
+
+void scan_mechanism::show_document()
+{
+    if (placed_ != std::pair{shown_, seen_.in_feeder}) {
+        placed_ = {shown_, seen_.in_feeder};
+        place_columns(seen_.in_feeder);
+    }
+    const auto &light = linear_light();
+    unsigned stride = shown_->stride(), rows = seen_.last_row - seen_.first_row + 1;
+    std::array<std::uint32_t, sensor_dots> sum = {};
+    for (unsigned y = seen_.first_row; y <= seen_.last_row; ++y) {
+        const std::uint8_t *samples = shown_->row(y, seen_.colour);
+        for (std::size_t dot = 0; dot < sensor_dots; ++dot) {
+            int column = columns_[dot];
+            sum[dot] += column < 0 ? seen_.light : light[samples[column * stride]];
+        }
+    }
+    for (std::size_t dot = 0; dot < sensor_dots; ++dot)
+        row_[dot] = static_cast<std::uint16_t>(sum[dot] / rows);
+}
+
+void scan_mechanism::show_bed()
+{
+    row_.fill(seen_.light);
+    if (seen_.has_mark)
+        std::fill_n(row_.begin(), mark_dots, dark);
+}
+
+}  // namespace machine

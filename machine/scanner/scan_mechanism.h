@@ -1,0 +1,110 @@
+// scan_mechanism.h: the carriage with the sensor, what lies on the glass, the document feeder and
+// the levers. The firmware reaches it through pins and the stepper blocks only.
+//
+// The carriage's place is counted in lines of 1/600 inch from its stop. From there it passes the
+// feeder's window, a dark frame, a white strip with a black mark, and the glass.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "machine/core/clock.h"
+#include "machine/scanner/feeder.h"
+#include "machine/scanner/motor_drive.h"
+#include "machine/scanner/scanner.h"
+
+namespace machine {
+
+class adc;
+class printer_operator;
+
+class scan_mechanism : public scanner {
+public:
+    // What the board connects it to.
+    struct wiring {
+        board_pins &pins;
+        const pwm_blocks &pwm;
+        adc &voltages;
+        analog_front_end &front_end;
+        stepper_block &flatbed_block, &feeder_block;
+    };
+    explicit scan_mechanism(const wiring &wires);
+
+    row look(lamp colour) override;
+    analog_front_end &converter() override { return front_end_; }
+    void on_line_sync(std::function<void(scan_motor)> start) override
+    {
+        line_sync_ = std::move(start);
+    }
+
+    // --- what a person does
+
+    // Null: the glass is empty.
+    void lay_on_glass(std::shared_ptr<const picture> document);
+    machine::feeder &document_feeder() { return feeder_; }
+    // The levers feel what a person has done to the feeder.
+    void touch_levers() { sense(); }
+    // A speck on the feeder's window leaves a streak in every sheet.
+    void set_dusty(bool dusty);
+    void set_lamp_broken(bool broken) { lamp_is_broken_ = broken; }
+    void set_carriage_broken(bool broken) { carriage_is_broken_ = broken; }
+
+    // --- what a person sees
+
+    const picture *document() const { return document_.get(); }
+    double carriage_line() const { return carriage_ / steps_per_line; }
+    void put_carriage(double line) { carriage_ = line * steps_per_line; }
+    bool moves() const { return flatbed_.turns() || paper_.turns(); }
+
+private:
+    static constexpr double steps_per_line = 32;
+
+    // What lies over the sensor: a document's rows, or a surface of the bed.
+    struct view {
+        const picture *document = nullptr;
+        bool in_feeder = false;
+        unsigned first_row = 0, last_row = 0;
+        std::uint16_t light = 0;  // beside and without the document
+        bool has_mark = false;
+        lamp colour = lamp::red;
+        bool operator==(const view &) const = default;
+    };
+
+    void follow();
+    void sense();
+    void begin_lines(scan_motor motor);
+    view find_view(lamp colour);
+    view find_rows(feeder::sheet document, double from_top, lamp colour);
+    void place_columns(bool in_feeder);
+    void show_document();
+    void show_bed();
+
+    board_pins &pins_;
+    analog_front_end &front_end_;
+    motor_drive flatbed_, paper_;
+    std::function<void(scan_motor)> line_sync_ = [](scan_motor) {};
+
+    double carriage_ = 0;  // in steps from the stop
+    bool carriage_is_broken_ = false;
+    machine::feeder feeder_;
+    bool lever_was_up_ = false;
+    event lever_moves_;  // it is late
+    event beat_{[this] { follow(); }};
+
+    std::shared_ptr<const picture> document_;
+    bool is_dusty_ = false, lamp_is_broken_ = false;
+
+    std::array<std::uint16_t, sensor_dots> row_ = {};
+    view seen_;            // what row_ shows
+    feeder::sheet shown_;  // the document that was seen last
+    // For this document, on the glass or in the feeder: by dot its column, or -1 beside it.
+    std::pair<feeder::sheet, bool> placed_;
+    std::vector<int> columns_;
+};
+
+// Teaches the operator "glass", "feeder" and the other verbs of the scanner.
+void add_scanner_verbs(printer_operator &person, scan_mechanism &scanner);
+
+}  // namespace machine
