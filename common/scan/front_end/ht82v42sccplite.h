@@ -1,0 +1,11 @@
+// ht82v42sccplite.h: the coprocessor's program for the analog front end, and the mailbox by which
+// it takes commands. One command is under way at a time.
+#pragma once
+
+#include <cstdint>
+
+// Resets the coprocessor and starts its program.
+void ht82v42_sccplite_onetime_init();
+void ht82v42_sccplite_load();
+
+void ht82v42_sccplite_write(std::uint32_t regnum, std::uint32_t data);

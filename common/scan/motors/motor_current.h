@@ -1,0 +1,25 @@
+// motor_current.h: the current of the scanner's motors. Each driver chip takes it from the duty of
+// a PWM output, and a converter measures it. See smot_step.h for smot_current_off().
+#pragma once
+
+#include <cstdint>
+
+void smot_current_init();
+
+// Chooses the current for a speed, by its mode, a column from 0 to 3 of the duty table.
+void smot_set_current_mode(std::int8_t motor, std::uint8_t mode, std::uint8_t speed);
+// Whether the current has settled. Call it until then: each call asks for another measurement.
+bool smot_current_is_ready(std::int8_t motor);
+
+// In hundredths of a percent. 0, and more than 100%, switch the current off.
+void smot_set_current_duty(std::int8_t motor, std::uint32_t duty);
+
+// --- for the debug commands
+
+std::uint32_t smot_read_current_mv(std::int8_t motor);
+// Both currents go off.
+void smot_set_current_period(std::uint16_t counts);
+
+constexpr unsigned smot_current_modes = 4;
+// An entry of the duty table: for full steps or for microsteps.
+std::uint16_t &smot_current_duty_entry(std::int8_t motor, bool microsteps, unsigned mode);

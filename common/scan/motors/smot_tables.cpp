@@ -1,0 +1,74 @@
+// smot_tables.cpp: what the mechanism asks of the motors' tables.
+#include "common/base/debug/assert.h"
+#include "common/scan/motors/stepper_motor.h"
+
+namespace {
+
+constexpr std::uint8_t colour_mode_grey = 1;
+constexpr std::uint8_t colour_mode_colour = 2;
+
+// In units of 32 steps.
+constexpr struct {
+    std::uint32_t dpi;
+    std::uint8_t colour_mode;
+    std::uint32_t first, second;
+} offsets[] = {
+    {300, colour_mode_grey, 125, 25}, {300, colour_mode_colour, 125, 25},
+    {600, colour_mode_grey, 125, 25}, {600, colour_mode_colour, 31, 6},
+    {1200, colour_mode_grey, 31, 1},  {1200, colour_mode_colour, 1, 1},
+};
+
+}  // namespace
+
+unsigned smot_step_fb_microsteps(std::uint8_t speed)
+{
+    return smot_flatbed_config.speeds[speed].microsteps;
+}
+
+unsigned smot_step_adf_microsteps(std::uint8_t speed)
+{
+    return smot_feeder_config.speeds[speed].microsteps;
+}
+
+void smot_step_get_ramp_blocks(std::int8_t motor, std::uint8_t speed, std::uint32_t *up,
+                               std::uint32_t *down)
+{
+    if (motor != smot_flatbed && motor != smot_feeder) {
+        LOG_LINE(smot_log_id, LOG_ERR, "mt motor_ID error  \n");
+        return;
+    }
+    auto speeds = (motor == smot_flatbed ? smot_flatbed_config : smot_feeder_config).speeds;
+    if (speed >= speeds.size()) {
+        LOG_LINE(smot_log_id, LOG_ERR, "mt %s motor_dpi error  \n",
+                 motor == smot_flatbed ? "FB" : "ADF");
+        return;
+    }
+    *up = speeds[speed].ramp_up;
+    *down = speeds[speed].ramp_down;
+}
+
+void get_fb_motor_offset_steps(std::uint32_t dpi, std::uint8_t o_cmode, std::uint32_t *first,
+                               std::uint32_t *second)
+{
+    DBG_ASSERT_TEXT("o_cmode==SCAN_CMODE_COLOR",
+                    o_cmode == colour_mode_grey || o_cmode == colour_mode_colour);
+    for (const auto &row : offsets) {
+        if (row.dpi == dpi && row.colour_mode == o_cmode) {
+            *first = row.first;
+            *second = row.second;
+            return;
+        }
+    }
+    LOG_LINE(smot_log_id, LOG_ERR, "%s: INVALID DPI\n", "get_fb_motor_offset_steps");
+    DBG_ASSERT_TEXT("0", false);
+}
+
+std::uint16_t smot_step_get_tvt(std::int8_t motor, std::uint8_t speed)
+{
+    return stmotor_of(motor).tvt.at(speed);
+}
+
+void smot_step_set_tvt(std::int8_t motor, std::uint8_t speed, std::uint16_t value)
+{
+    stmotor_of(motor).tvt.at(speed) = value;
+}
