@@ -10,8 +10,8 @@ namespace {
 
 constexpr std::uint32_t laser = 0xF9251000, video = 0xF9253000, timer = 0xF9801000,
                         drive = 0xF9803000, pwm = 0xF9804000;
-constexpr std::uint32_t bank_c = 0xF8041000, bank_d = 0xF8042000;
-constexpr unsigned pick_pin = 30, high_voltage_pin = 1, heater_pin = 6;
+constexpr std::uint32_t bank_b = 0xF8040000, bank_d = 0xF8042000;
+constexpr unsigned pick_pin = 20, high_voltage_pin = 22, heater_pin = 7;
 
 constexpr std::chrono::microseconds slice = 500us;  // at the default speed
 constexpr unsigned black_rows = 8, row_dots = 32;
@@ -43,7 +43,7 @@ protected:
     {
         double celsius = step == omitted::heat ? 160 : 180;
         bus_write32(laser, step == omitted::laser ? 1 : 3);
-        set_pin(bank_d, high_voltage_pin, step != omitted::enable_pin);
+        set_pin(bank_b, high_voltage_pin, step != omitted::enable_pin);
         for (unsigned block : {3, 4, 5})
             bus_write32(pwm + 0x100 * (block + 1), block != 5 || step != omitted::one_supply);
         bus_write32(pwm, ~0u);
@@ -54,7 +54,7 @@ protected:
         bus_write32(drive + 0x10, 3496);
         bus_write32(drive + 0x04, 2126);
         bus_write32(drive, 1);
-        set_pin(bank_c, pick_pin, true);
+        set_pin(bank_b, pick_pin, true);
         if (step == omitted::data)
             board.run_for(5s);  // so long the mechanism waits
         run(80, celsius);

@@ -1,0 +1,162 @@
+// documents_test.cpp: what the sensor and the levers see of documents that a person puts in.
+#include <filesystem>
+#include <fstream>
+
+#include "common/scan/motors/motors_fixture.h"
+#include "machine/operator/operator.h"
+
+using machine::lamp;
+
+namespace {
+
+// An A4 page at 100 dpi. Each column and row has a colour of its own: red from left to right, green
+// from top to bottom.
+std::string gradient()
+{
+    constexpr int width = 827, height = 1169;
+    std::string file = "P6 " + std::to_string(width) + " " + std::to_string(height) + " 255\n";
+    for (int y = 0; y < height; ++y) {
+        for (int x = 0; x < width; ++x)
+            file += {static_cast<char>(x * 255 / width), static_cast<char>(y * 255 / height), 0};
+    }
+    return file;
+}
+
+double linear(double srgb)
+{
+    double value = srgb / 255;
+    return value <= 0.04045 ? value / 12.92 : std::pow((value + 0.055) / 1.055, 2.4);
+}
+
+}  // namespace
+
+class ScannerModel : public motors_fixture {
+protected:
+    void SetUp() override
+    {
+        motors_fixture::SetUp();
+        folder =
+            std::filesystem::temp_directory_path() / ("scanner test " + std::to_string(getpid()));
+        std::filesystem::create_directory(folder);
+        std::ofstream{folder / "a page.ppm"} << gradient();
+    }
+    ~ScannerModel() override { std::filesystem::remove_all(folder); }
+
+    // Returns what is wrong.
+    std::string order(const std::string &text)
+    {
+        using answer = machine::printer_operator::answer;
+        answer given = board.person().carry_out(text);
+        if (given.result == answer::refused)
+            return given.text;
+        EXPECT_TRUE(board.wait_until(given.is_over));
+        return given.complaint();
+    }
+    std::string page() const { return "\"" + (folder / "a page.ppm").string() + "\""; }
+
+    double light(lamp colour, double inches)
+    {
+        return board.scanner().look(colour)[static_cast<std::size_t>(inches * 1200)] / 65535.0;
+    }
+    bool lever(unsigned bank, unsigned number) { return board.pins().get({bank, number}); }
+    bool tray_is_empty() { return lever(2, 30); }
+    bool path_is_empty() { return lever(3, 6); }
+
+    void feed(std::chrono::nanoseconds time)
+    {
+        smot_step_move(smot_feeder, 1, 11'520'000, smot_reverse, false, 0);
+        board.run_for(time);
+    }
+
+    std::filesystem::path folder;
+};
+
+TEST_F(ScannerModel, has_a_white_strip_with_a_mark_and_a_white_lid)
+{
+    struct {
+        double line, left, right;
+    } places[] = {
+        {45, 0.95, 0.95}, {300, 0.04, 0.04}, {650, 1, 1}, {750, 0.04, 1}, {2000, 0.95, 0.95}};
+    for (const auto &place : places) {
+        board.scanner().put_carriage(place.line);
+        EXPECT_NEAR(light(lamp::green, 1), place.left, 0.001) << place.line;
+        EXPECT_NEAR(light(lamp::green, 5), place.right, 0.001) << place.line;
+    }
+}
+
+TEST_F(ScannerModel, shows_a_page_where_it_lies_on_the_glass)
+{
+    ASSERT_EQ(order("glass " + page()), "");
+    board.scanner().put_carriage(805 + 6 * 600);
+    EXPECT_NEAR(light(lamp::red, 0.04 + 4), linear(255 * 4 / 8.27), 0.004);
+    EXPECT_NEAR(light(lamp::green, 4), linear(255 * 6 / 11.69), 0.004);
+    EXPECT_EQ(light(lamp::blue, 4), 0);
+    EXPECT_NEAR(light(lamp::blue, 8.5), 0.95, 0.001);
+    order("break lamp");
+    EXPECT_EQ(light(lamp::red, 8.5), 0);
+    order("repair");
+    order("glass empty");
+    EXPECT_NEAR(light(lamp::red, 4), 0.95, 0.001);
+}
+
+TEST_F(ScannerModel, takes_one_sheet_after_the_other_past_its_lever)
+{
+    EXPECT_TRUE(tray_is_empty());
+    ASSERT_EQ(order("feeder " + page() + " " + page()), "");
+    EXPECT_FALSE(tray_is_empty());
+    EXPECT_TRUE(path_is_empty());
+
+    std::vector<double> edges;  // how far the paper had come
+    feed(0ms);
+    for (bool was_empty = true; edges.size() < 4; board.run_for(1ms)) {
+        if (path_is_empty() != was_empty) {
+            was_empty = !was_empty;
+            edges.push_back(-smot_step_get_position(smot_feeder) / 9757.0);
+        }
+    }
+    constexpr double late = 0.181;  // 35 ms
+    EXPECT_NEAR(edges[0], 3 - 1.01 + late, 0.02);
+    EXPECT_NEAR(edges[1], 3 - 0.82 + 11.69 + late, 0.02);
+    EXPECT_NEAR(edges[2] - edges[0], 11.69 + 2, 0.02);
+    EXPECT_TRUE(tray_is_empty());
+    board.run_for(2s);
+    EXPECT_EQ(board.scanner().document_feeder().sheets_delivered(), 2);
+}
+
+TEST_F(ScannerModel, shows_a_sheet_in_the_feeder_mirrored)
+{
+    ASSERT_EQ(order("feeder " + page()), "");
+    feed(1500ms);
+    double from_top = board.scanner().document_feeder().at_line().from_top;
+    EXPECT_GT(from_top, 3);
+    EXPECT_NEAR(light(lamp::green, 4), linear(255 * from_top / 11.69), 0.01);
+    EXPECT_GT(light(lamp::red, 1), light(lamp::red, 3));
+    order("dust");
+    EXPECT_LT(light(lamp::red, 3.003), light(lamp::red, 2.99) / 2);
+}
+
+TEST_F(ScannerModel, holds_a_jammed_sheet_until_somebody_takes_it_out)
+{
+    ASSERT_EQ(order("feeder " + page()), "");
+    order("jam feeder");
+    feed(8s);
+    EXPECT_FALSE(path_is_empty());
+    smot_step_request_motor_stop(smot_feeder);
+    order("open feeder");
+    EXPECT_TRUE(lever(2, 31));
+    order("clear");
+    order("close feeder");
+    EXPECT_FALSE(lever(2, 31));
+    board.run_for(50ms);
+    EXPECT_TRUE(path_is_empty());
+}
+
+TEST_F(ScannerModel, says_why_a_picture_cannot_be_laid_down)
+{
+    std::ofstream{folder / "torn.png"} << "\x89PNG\r\n\x1a\n and nothing more";
+    EXPECT_THAT(order("glass /nowhere.png"), testing::HasSubstr("can't be read"));
+    EXPECT_THAT(order("feeder " + page() + " \"" + (folder / "torn.png").string() + "\""),
+                testing::HasSubstr("no whole PNG"));
+    EXPECT_EQ(board.scanner().document_feeder().sheets_in_tray(), 0);
+    EXPECT_THAT(order("break leg"), testing::HasSubstr("carriage"));
+}

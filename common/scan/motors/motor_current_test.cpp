@@ -1,0 +1,44 @@
+#include "common/scan/motors/motor_current.h"
+
+#include "common/devices/config/engine_config.h"
+#include "common/scan/motors/motors_fixture.h"
+#include "machine/engine/print_engine.h"
+
+class MotorCurrent : public motors_fixture {
+protected:
+    // Returns after how many measurements the current counts as settled.
+    int settle(double volts)
+    {
+        int measured = 0;
+        board.engine().converter().connect(board_adc_flatbed_current, [&measured, volts] {
+            ++measured;
+            return volts;
+        });
+        smot_set_current_mode(smot_flatbed, 0, 1);
+        while (!smot_current_is_ready(smot_flatbed))
+            board.run_for(20ms);
+        smot_current_off(smot_flatbed);
+        EXPECT_FALSE(smot_current_is_ready(smot_flatbed));
+        return measured;
+    }
+};
+
+TEST_F(MotorCurrent, settles_at_the_voltage_that_belongs_to_its_duty)
+{
+    for (std::int8_t motor : {smot_flatbed, smot_feeder}) {
+        smot_set_current_mode(motor, 0, 1);
+        EXPECT_FALSE(smot_current_is_ready(motor));
+        board.run_for(20ms);
+        EXPECT_TRUE(smot_current_is_ready(motor));
+    }
+    EXPECT_NEAR(smot_read_current_mv(smot_flatbed), 590, 6);
+    EXPECT_NEAR(smot_read_current_mv(smot_feeder), 538, 6);
+    smot_set_current_duty(smot_flatbed, 10'001);
+    EXPECT_NEAR(smot_read_current_mv(smot_flatbed), 356, 2);
+}
+
+TEST_F(MotorCurrent, counts_as_settled_after_eight_wrong_measurements)
+{
+    EXPECT_EQ(settle(0.590), 1);
+    EXPECT_EQ(settle(0.700), 8);
+}
