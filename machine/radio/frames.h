@@ -1,0 +1,131 @@
+// frames.h: reads and writes 802.11 frames and the elements in them, and turns Ethernet frames into
+// 802.11 and back.
+//
+//     frame control (2) | duration (2) | address 1 to 3 (6 each) | sequence control (2)
+//         | address 4 (6), between access points only | QoS control (2), in QoS data only | body
+//
+// Numbers in 802.11 have their least significant byte first.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "machine/network/packets.h"
+
+namespace machine {
+
+// Type and subtype, as they stand in a frame's first byte.
+enum class frame_kind : std::uint8_t {
+    association_request = 0x00,
+    association_response = 0x10,
+    reassociation_request = 0x20,
+    reassociation_response = 0x30,
+    probe_request = 0x40,
+    probe_response = 0x50,
+    beacon = 0x80,
+    disassociation = 0xA0,
+    authentication = 0xB0,
+    deauthentication = 0xC0,
+    action = 0xD0,
+    ps_poll = 0xA4,
+    data = 0x08,
+    null = 0x48,
+    qos_data = 0x88,
+    qos_null = 0xC8,
+};
+
+// The second byte of frame control.
+enum frame_flag : std::uint8_t {
+    flag_to_network = 0x01,
+    flag_from_network = 0x02,
+    flag_more_fragments = 0x04,
+    flag_retry = 0x08,
+    flag_power_save = 0x10,
+    flag_more_data = 0x20,
+    flag_protected = 0x40,
+};
+
+struct mpdu_header {
+    frame_kind kind;
+    std::uint8_t flags = 0;
+    mac_address receiver{}, transmitter{}, third{};  // address 1 to 3
+    std::uint16_t sequence = 0;                      // 0 to 4095
+    std::uint8_t tid = 0;                            // in QoS data only
+};
+
+// Where data go: from a station to its access point, back, or between two stations.
+enum class data_way : std::uint8_t {
+    to_network = flag_to_network,
+    from_network = flag_from_network,
+    ad_hoc = 0,
+};
+
+// --- whole frames
+
+// 24 to 32, or 0 when the frame is shorter than its header. Control frames have no such header.
+std::size_t header_size(frame_view mpdu);
+// Nothing for a control frame (but a PS-Poll), and for one that is cut off.
+std::optional<mpdu_header> read_header(frame_view mpdu);
+bytes write_header(const mpdu_header &header);
+void set_sequence(bytes &mpdu, std::uint16_t sequence);
+
+bool is_data(frame_view mpdu);
+bool is_management(frame_view mpdu);
+bool is_qos(frame_kind kind);
+bool is_group(const mac_address &address);
+
+// --- Ethernet
+
+constexpr std::uint16_t type_eapol = 0x888E;
+
+// A data frame without sequence number and encryption. `ethernet` has its 14-byte header.
+bytes write_data(frame_view ethernet, const mac_address &bssid, data_way way, bool with_qos);
+// What a data frame carries in the clear: nothing, one Ethernet frame, or those of an A-MSDU.
+std::vector<frame> read_data(frame_view mpdu);
+std::uint16_t ethernet_type(frame_view ethernet);
+mac_address ethernet_destination(frame_view ethernet);
+mac_address ethernet_source(frame_view ethernet);
+
+// --- elements
+
+enum element_id : std::uint8_t {
+    element_name = 0,
+    element_rates = 1,
+    element_channel = 3,
+    element_tim = 5,
+    element_challenge = 16,
+    element_erp = 42,
+    element_ht_capabilities = 45,
+    element_rsn = 48,
+    element_more_rates = 50,
+    element_ht_operation = 61,
+    element_vendor = 221,
+};
+
+// Vendor elements begin with an OUI and a type.
+constexpr std::uint32_t vendor_wpa = 0x0050F201;
+constexpr std::uint32_t vendor_wmm = 0x0050F202;
+constexpr std::uint32_t vendor_wps = 0x0050F204;
+
+// What follows a management frame's fixed fields.
+frame_view elements_of(frame_view mpdu);
+// The element's body, without id and length. Stops at an element that is cut off.
+std::optional<frame_view> find_element(frame_view elements, std::uint8_t id);
+// The body with its first four bytes.
+std::optional<frame_view> find_vendor_element(frame_view elements, std::uint32_t vendor);
+// A body may have 255 bytes.
+void append_element(bytes &to, std::uint8_t id, frame_view body);
+void append_vendor_element(bytes &to, std::uint32_t vendor, frame_view rest);
+std::string name_in(frame_view elements);
+
+void append_le16(bytes &to, std::size_t value);
+void append_le64(bytes &to, std::uint64_t value);
+frame_view view_of(std::string_view text);
+
+// --- channels of the 2.4 GHz band, 1 to 14
+
+unsigned frequency_of(unsigned channel);  // in MHz
+unsigned channel_of(unsigned frequency);  // 0 when there is none
+
+}  // namespace machine
