@@ -9,32 +9,25 @@
 
 #include <cstdint>
 
-struct scanvar;
+#include "common/scan/settings/scanvar.h"
 
-// How the finished pixels lie in memory.
-enum pieout_t : std::uint8_t {
-    PIE_PIXEL_XRGB = 1,
-    PIE_PIXEL_RGBX = 2,
-    PIE_PIXEL_MONO = 3,
-    PIE_PIXEL_PLANAR = 4,  // not for the block's output, which has one channel
-    PIE_PIXEL_RGB = 5,
-};
+// Of a scan_pieout. Any other number is a programming error.
 std::uint32_t pie_bits_per_pixel(int pieout);
 std::uint32_t pie_bytes_per_pixel(int pieout);
 // The data type that buffers with such pixels carry.
-std::uint8_t pie_pieout_to_dtype(int pieout);
+scan_data_type pie_pieout_to_dtype(int pieout);
 
 // Whether PIE can do what a scan's settings ask: SCANERR_NONE or SCANERR_INVALID_PARAM. Hosts
 // choose these settings, so call this before anything of the scan is set up. What passes fails no
 // assertion in this folder.
-int pie_check_settings(const scanvar *sv);
+SCANERR pie_check_settings(const scanvar &sv);
 // Whether a scan uses the colour shift. It takes two rows of each strip. With the filter and a
 // vertical scale below 1/14, strips would be left without a row to write, so then it isn't used.
-bool pie_uses_colorshift(const scanvar *sv);
+bool pie_uses_colorshift(const scanvar &sv);
 
 void pie_onetime_init();
 void pie_cleanup();
-int pie_reset();
+void pie_reset();
 
 // Returns whether the interrupts were enabled.
 bool pie_interrupt_disable();
@@ -62,7 +55,7 @@ void pie_csc_setup();
 // The tone table, for scans with `tcns_enable`.
 void pie_tcns_setup();
 // `strip_rows` enter the filter for each strip.
-int pie_filter_setup(std::uint32_t strip_rows, std::uint32_t pixels_per_row);
+void pie_filter_setup(std::uint32_t strip_rows, std::uint32_t pixels_per_row);
 
 // --- single settings, for self-tests and debug commands
 

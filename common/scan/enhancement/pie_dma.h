@@ -9,36 +9,40 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
-struct ice_dma_driver;
-struct ice_dma_mm;
+#include "common/scan/buffers/ice_dma.h"
 
 constexpr std::uint8_t PIE_RDMA_NUM_CHANNELS = 3;
 constexpr std::uint8_t PIE_WDMA_NUM_CHANNELS = 1;
 constexpr int MAX_PIE_DMA_DESCRIPTORS = 16;
+
+// The messages for finished buffers.
+constexpr std::uint32_t SMSG_PIE_RDMA_DATA = 1;
+constexpr std::uint32_t SMSG_PIE_WDMA_DATA = 2;
 
 int pie_ddma_max_descriptors();
 bool pie_rdma_channel_is_valid(std::uint8_t channel);
 
 // --- the managers: open them here, and use them through ice_dma_...()
 
-ice_dma_mm *pie_rdma_manager();
-ice_dma_mm *pie_wdma_manager();
+ice_dma_mm &pie_rdma_manager();
+ice_dma_mm &pie_wdma_manager();
 void pie_rdma_onetime_init();
 void pie_wdma_onetime_init();
 // Return the number of buffer descriptors for the last channel, or 0 when memory is short.
-int pie_rdma_open(const std::uint8_t *channels, int count, int num_empties, int total_rows,
-                  int bytes_per_row);
-int pie_wdma_open(const std::uint8_t *channels, int count, int num_empties, int total_rows,
-                  int bytes_per_row);
+int pie_rdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
+                  std::uint32_t bytes_per_row);
+int pie_wdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
+                  std::uint32_t bytes_per_row);
 // The channels must be disabled.
 void pie_rdma_close();
 void pie_wdma_close();
 
 // --- the channels
 
-ice_dma_driver *pie_rdma_get_driver();
-ice_dma_driver *pie_wdma_get_driver();
+const ice_dma_driver &pie_rdma_get_driver();
+const ice_dma_driver &pie_wdma_get_driver();
 
 // Allocate and free a channel's ring. Return 0, or -1 when memory is short.
 int pie_rdma_open_channel(std::uint8_t channel);
@@ -53,18 +57,36 @@ void pie_wdma_channel_disable(std::uint8_t channel);
 bool pie_rdma_channel_is_enabled(std::uint8_t channel);
 bool pie_wdma_channel_is_enabled(std::uint8_t channel);
 
-// Queues rows that lie in two places. The second may be empty.
+// Queue rows for the block. Those to read may lie in two places.
 void pie_rdma_channel_load2(std::uint8_t channel, std::uint32_t dar1, std::uint32_t rows1,
                             std::uint32_t dar2, std::uint32_t rows2, std::uint32_t bytes_per_row);
+
+void pie_wdma_channel_load(std::uint8_t channel, std::uint32_t dar, std::uint32_t rows,
+                           std::uint32_t bytes_per_row);
+// Start a channel on what was queued.
+void pie_rdma_channel_start(std::uint8_t channel);
+void pie_wdma_channel_start(std::uint8_t channel);
+
+// Whether the block has nothing to do in that direction.
+bool pie_rdma_block_is_idle();
+bool pie_wdma_block_is_idle();
+
+// Several channels at once. `completion` is called in the interrupt, for each finished transfer.
+using pie_dma_completion = void (*)(std::uint8_t channel);
+int pie_rdma_open_channels(std::span<const std::uint8_t> channels, pie_dma_completion completion);
+int pie_wdma_open_channels(std::span<const std::uint8_t> channels, pie_dma_completion completion);
+// All of a direction. They must be disabled.
+void pie_rdma_close_channels();
+void pie_wdma_close_channels();
 
 // Reset all channels of a direction, and its packer.
 void pie_rdma_reset();
 void pie_wdma_reset();
 
-// How rows lie in memory before and after: see pieout_t. Returns the code for the sample's depth.
+// How rows lie in memory before and after: see scan_pieout. Returns the code for the sample's
+// depth.
 std::uint32_t pie_pogo_config(int sample_bits, int layout);
-void pie_depogo_config(int cmode, int pieout, std::uint32_t strip_rows_out,
-                       std::uint32_t pixels_out);
+void pie_depogo_config(int pieout, std::uint32_t strip_rows_out, std::uint32_t pixels_out);
 void pie_depogo_set_scaled(bool on);
 
 // Serves the channels that PIE's interrupt register names.

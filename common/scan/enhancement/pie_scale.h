@@ -5,13 +5,11 @@
 // strip predictor says, strip by strip, which rows are read and which come out.
 //
 // Scales are fractions of output over input. As 16.16 numbers they hold the same ratio when the
-// scaler averages (RAPR), and the step in the input for each output when it interpolates (LINEAR).
+// scaler averages (PIE_XY_SCALER_RAPR), and the step in the input for each output when it
+// interpolates (PIE_XY_SCALER_LINEAR).
 #pragma once
 
 #include <cstdint>
-
-constexpr int PIE_XY_SCALER_RAPR = 1;    // scaling down, or not at all
-constexpr int PIE_XY_SCALER_LINEAR = 2;  // scaling up
 
 constexpr int PIE_RDMA_MAX_ROWS = 21;
 constexpr int PIE_WDMA_MAX_ROWS = 16;
@@ -51,6 +49,11 @@ int pie_calc_strip(pie_strip *strip, std::uint32_t y_scale, int mode);
 // `pixel_size` is 8 or 16 bits. Rows that come out have a multiple of 32 pixels.
 void pie_xy_calc_row(std::int32_t pixels_in, int pixel_size, int pieout, const pie_scale *scale,
                      std::int32_t extra_pad, int mode, pie_row *row);
+
+// Rounds up to what the write channel takes.
+std::int32_t pie_pad_pixels(std::int32_t pixels);
+// Interpolating, where the first output behind the edge lies in the input.
+std::int32_t pie_xy_first_phase(std::uint32_t scale, std::int32_t edge_pixels);
 
 // Programs the scaler for a scan.
 void pie_xy_scale(const pie_scale *scale, std::int32_t pixels_in, std::int32_t strip_rows_in,

@@ -13,11 +13,15 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
-struct ice_dma_mm;
-struct icebuf;
+#include "common/scan/buffers/icebuf.h"
 
 constexpr std::uint8_t PIEMS_NUM_BANKS = 2;
+
+// A strip was finished: param1 is the bank, param2 the channel.
+constexpr std::uint32_t SMSG_PIEMS_RDMA_LAUNCH = 3;
+constexpr std::uint32_t SMSG_PIEMS_WDMA_LAUNCH = 4;
 
 // --- setting up, for each scan in this order
 
@@ -28,10 +32,10 @@ void piems_dma_close_bank(std::uint8_t banknum);
 void piems_dma_set_bank(std::uint8_t banknum);
 
 // Return the number of buffer descriptors for each channel, 0, or -1 when memory is short.
-int piems_rdma_open(const std::uint8_t *channels, int count, int num_empties, int total_rows,
-                    int bytes_per_row, int strip_size);
-int piems_wdma_open(const std::uint8_t *channels, int count, int num_empties, int total_rows,
-                    int bytes_per_row, int strip_size);
+int piems_rdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
+                    std::uint32_t bytes_per_row, int strip_size);
+int piems_wdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
+                    std::uint32_t bytes_per_row, int strip_size);
 
 void piems_rdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
                                  std::uint32_t y_scale);
@@ -48,27 +52,29 @@ void piems_wdma_run_forever();
 
 // --- buffers. Each must hold a strip.
 
-int piems_rdma_add_buffer(std::uint8_t channel, void *data, std::uint32_t datalen,
+int piems_rdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,
                           std::uint32_t rows, std::uint32_t bytes_per_row);
-int piems_wdma_add_buffer(std::uint8_t channel, void *data, std::uint32_t datalen,
+int piems_wdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,
                           std::uint32_t rows, std::uint32_t bytes_per_row);
 // These take the buffer, and clear the caller's pointer.
-int piems_rdma_add_ready(std::uint8_t channel, icebuf **addme);
-int piems_wdma_add_ready(std::uint8_t channel, icebuf **addme);
-int piems_rdma_add_empty(std::uint8_t channel, icebuf **freeme);
-int piems_wdma_add_empty(std::uint8_t channel, icebuf **freeme);
-void piems_wdma_refill(int rows_per_buffer);
-// Returns how many buffers the channel got.
-int piems_wdma_setup_buffers(std::uint8_t channel, int buffers, int rows, int bytes_per_row);
+void piems_rdma_add_ready(std::uint8_t channel, icebuf *&addme);
+void piems_wdma_add_ready(std::uint8_t channel, icebuf *&addme);
+void piems_rdma_add_empty(std::uint8_t channel, icebuf *&freeme);
+void piems_wdma_add_empty(std::uint8_t channel, icebuf *&freeme);
+// Allocate buffers for what PIE writes: for every descriptor that has none, and so many. The second
+// returns how many the channel got.
+void piems_wdma_refill(std::uint32_t rows_per_buffer);
+int piems_wdma_setup_buffers(std::uint8_t channel, int buffers, std::uint32_t rows,
+                             std::uint32_t bytes_per_row);
 
 // --- running: first enable the channels (pie_dma.h)
 
-int piems_rdma_launch(std::uint8_t channel);
-int piems_wdma_launch(std::uint8_t channel);
+void piems_rdma_launch(std::uint8_t channel);
+void piems_wdma_launch(std::uint8_t channel);
 void piems_rdma_launch_all();
 void piems_wdma_launch_all();
-int piems_rdma_strip_done(std::uint8_t channel);
-int piems_wdma_strip_done(std::uint8_t channel);
+void piems_rdma_strip_done(std::uint8_t channel);
+void piems_wdma_strip_done(std::uint8_t channel);
 
 bool piems_rdma_is_idle();
 bool piems_wdma_is_idle();

@@ -6,21 +6,22 @@
 
 #include <cstdint>
 
-struct icebuf;
+#include "common/scan/buffers/icebuf.h"
+#include "common/scan/support/scan_errors.h"
 
 void piemux_onetime_init();
-int piemux_open();
+void piemux_open();
 void piemux_close();
 // Both sensors begin at the place in the page that the scaler was given.
 void piemux_start();
 
 // Takes a buffer with rows for PIE from a channel of the sensor's side.
-int piemux_add_ready(std::uint8_t source_channel, icebuf **addme);
+void piemux_add_ready(std::uint8_t source_channel, icebuf *&addme);
 // Answer the messages of piems_dma.h.
-int piemux_rdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel);
-int piemux_wdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel);
-// Returns -3 while the active sensor's turn lasts.
-int piemux_schedule();
+SCANERR piemux_rdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel);
+SCANERR piemux_wdma_strip_done(std::uint8_t sensor_num, std::uint8_t channel);
+// Returns SCANERR_NO_ENTRY while the active sensor's turn lasts.
+SCANERR piemux_schedule();
 // Gives waiting buffers back to the sensor's side.
 void piemux_flush();
 

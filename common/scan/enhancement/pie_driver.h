@@ -1,0 +1,66 @@
+// pie_driver.h: PIE's registers, and what the sources of its driver share.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/enhancement/pie.h"
+
+// --- registers
+
+constexpr std::uint32_t PIECI_IENR = 0xF96C0000;
+constexpr std::uint32_t PIECI_IPR = 0xF96C0004;
+constexpr std::uint32_t PIECI_CBIR = 0xF96C000C;
+
+constexpr std::uint32_t pie_rdma_base(std::uint8_t channel)
+{
+    return 0xF96C4000 + channel * 0x1000u;
+}
+constexpr std::uint32_t pie_wdma_base = 0xF96F0000;
+
+constexpr std::uint32_t PIE_POGOIZER_CFG = 0xF96C7000;
+constexpr std::uint32_t PIE_DEPOGOIZER_CFG = 0xF96F1000;
+constexpr std::uint32_t PIE_DEPOGOIZER_STRIPP = 0xF96F1004;
+
+constexpr std::uint32_t PIE_BDE_CFG = 0xF96C8000;
+constexpr std::uint32_t PIE_BDE_LUT = 0xF96C8400;
+
+constexpr std::uint32_t PIE_CSC_RGB_CCR = 0xF96CC000;
+constexpr std::uint32_t PIE_CSC_RGB_MATRIX = 0xF96CC100;
+constexpr std::uint32_t PIE_CSC_RED_OVERFLOW = 0xF96CC400;  // green and blue follow
+constexpr std::uint32_t PIE_CSC_LUTS = 0xF96CE000;          // likewise, 0x400 apart
+constexpr std::uint32_t PIE_CSC_ESR_CCR = 0xF96D0000;
+constexpr std::uint32_t PIE_CSC_ESR_MATRIX = 0xF96D0100;
+constexpr std::uint32_t PIE_CSC_YCC_CCR = 0xF96DC000;
+constexpr std::uint32_t PIE_CSC_YCC_MATRIX = 0xF96DC100;
+
+constexpr std::uint32_t PIE_TCNS_CR = 0xF96D8000;
+constexpr std::uint32_t PIE_TCNS_LUT = 0xF96D9000;
+
+constexpr std::uint32_t PIE_ALIGN_PACR = 0xF96E0000;
+constexpr std::uint32_t PIE_FILTER_LUT = 0xF96E4000;
+constexpr std::uint32_t PIE_FILTER_SCR1 = 0xF96E4100;
+constexpr std::uint32_t PIE_FILTER_SCR2 = 0xF96E4104;
+constexpr std::uint32_t PIE_FILTER_TEL1R = 0xF96E4108;
+constexpr std::uint32_t PIE_FILTER_TEL2R = 0xF96E410C;
+constexpr std::uint32_t PIE_FILTER_TEL3R = 0xF96E4110;
+constexpr std::uint32_t PIE_FILTER_COEFF_Y = 0xF96E4118;
+constexpr std::uint32_t PIE_FILTER_COEFF_SF = 0xF96E412C;
+constexpr std::uint32_t PIE_FILTER_COEFF_CHROMA = 0xF96E4130;
+
+constexpr std::uint32_t PIE_SCALE_CFG = 0xF96E8000;
+
+constexpr std::uint32_t PIE_BDE_CFG_R = 1;
+constexpr std::uint32_t PIE_CSC_CCR_R = 1;
+constexpr std::uint32_t PIE_TCNS_CR_R = 1;
+constexpr std::uint32_t PIE_ALIGN_PACR_R = 0x306;
+constexpr std::uint32_t PIE_FILTER_SCR2_R = 0x100;
+constexpr std::uint32_t PIE_SCALE_CFG_R = 0x101;
+
+// Bit 0 takes a stage out of the way, in all of them but the filter.
+constexpr unsigned pie_bypass_bit = 0;
+
+void pie_fill(std::uint32_t address, std::uint32_t words, std::uint32_t value = 0);
+void pie_filter_reset();
+
+// Eight words a line, on the console.
+void pie_dump_words(const std::uint32_t *words, int count);

@@ -1,0 +1,222 @@
+// pie_scale.cpp: the arithmetic of scales and strips. pie_scaler.cpp programs the block.
+#include "common/scan/enhancement/pie_scale.h"
+
+#include "common/base/debug/assert.h"
+#include "common/scan/enhancement/pie.h"
+#include "common/scan/support/scanlog.h"
+
+namespace {
+
+constexpr std::uint32_t one = 0x10000;  // in 16.16
+constexpr std::uint32_t largest_scale = 0xFFFFF;
+constexpr std::int32_t colorshift_rows = 2;
+constexpr std::int32_t filter_rows = 4;
+constexpr std::int32_t pixels_out_unit = 32;
+
+std::uint32_t ratio(std::int32_t numer, std::int32_t denom)
+{
+    return static_cast<std::uint32_t>((numer << 16) / denom);
+}
+
+std::int32_t strip_rows_out(std::int32_t rows_in, std::uint32_t y_scale, int mode)
+{
+    if (mode == PIE_XY_SCALER_LINEAR)
+        return pie_xy_calc_linear_mode_strip_size(rows_in, y_scale);
+    return static_cast<std::int32_t>(y_scale) * rows_in / static_cast<std::int32_t>(one);
+}
+
+}  // namespace
+
+void pie_xy_calc_scale(pie_scale *scale, int mode)
+{
+    bool linear = mode == PIE_XY_SCALER_LINEAR;
+    auto &[x_numer, x_denom, y_numer, y_denom, x_scale, y_scale] = *scale;
+    x_scale = linear ? ratio(x_denom, x_numer) : ratio(x_numer, x_denom);
+    y_scale = linear ? ratio(y_denom, y_numer) : ratio(y_numer, y_denom);
+    DBG_ASSERT_TEXT("PIE_SCALE_SCALEX_SCALE(scale->x_scale)==scale->x_scale",
+                    x_scale <= largest_scale);
+    DBG_ASSERT_TEXT("PIE_SCALE_SCALEY_SCALE(scale->y_scale)==scale->y_scale",
+                    y_scale <= largest_scale);
+}
+
+void pie_xy_calc_expected_pixels(std::int32_t pixels_in, std::uint32_t x_scale, int mode,
+                                 std::int32_t *pixels_out)
+{
+    DBG_ASSERT(pixels_in > 0);
+    auto wide = static_cast<std::uint64_t>(pixels_in);
+    std::uint64_t llpout =
+        mode == PIE_XY_SCALER_LINEAR ? (wide << 16) / x_scale : wide * x_scale >> 16;
+    DBG_ASSERT_TEXT("(unsigned long)(llpout>>32)==0", llpout >> 32 == 0);
+    *pixels_out = static_cast<std::int32_t>(llpout);
+    scanlog_print2("%s scale=%llu pin=%llu pout=%llu\n", __func__, std::uint64_t{x_scale}, wide,
+                   llpout);
+}
+
+void pie_xy_calc_expected_rows(std::int32_t rows_in, std::uint32_t y_scale, int mode,
+                               std::int32_t *rows_out)
+{
+    DBG_ASSERT(rows_in > 0);
+    auto wide = static_cast<std::uint64_t>(rows_in);
+    if (mode == PIE_XY_SCALER_RAPR)
+        *rows_out = static_cast<std::int32_t>(wide * y_scale >> 16);
+    else if (mode == PIE_XY_SCALER_LINEAR)
+        *rows_out = static_cast<std::int32_t>(((wide << 16) - one) / y_scale);
+}
+
+std::int32_t pie_xy_calc_linear_mode_strip_size(std::int32_t strip_rows_in, std::uint32_t y_scale)
+{
+    return static_cast<std::int32_t>(
+        (static_cast<std::uint32_t>(strip_rows_in) * one + y_scale - 1) / y_scale);
+}
+
+std::int32_t pie_xy_calc_edge_pixels(std::int32_t numerator, std::int32_t denominator)
+{
+    DBG_ASSERT(numerator >= denominator);
+    std::uint32_t beyond = (ratio(numerator, denominator) - one) >> 1;
+    auto edge_pixels = static_cast<std::int32_t>((beyond + one - 1) / one);
+    DBG_ASSERT(edge_pixels >= 0 && edge_pixels <= 15);
+    return edge_pixels;
+}
+
+int pie_xy_calc_stripsize(std::int32_t *read_rows, std::uint32_t y_scale, int mode,
+                          std::int32_t *write_rows)
+{
+    std::int32_t rows = *read_rows;
+    DBG_ASSERT_TEXT_VALUE("*read_stripsize>0 && *read_stripsize<=PIE_RDMA_MAX_ROWS",
+                          rows > 0 && rows <= PIE_RDMA_MAX_ROWS, rows);
+    while (strip_rows_out(rows, y_scale, mode) > PIE_WDMA_MAX_ROWS) {
+        --rows;
+        DBG_ASSERT_TEXT("*read_stripsize>0", rows > 0);
+    }
+    *read_rows = rows;
+    *write_rows = strip_rows_out(rows, y_scale, mode);
+    DBG_ASSERT_TEXT_VALUE("*write_stripsize>0 && *write_stripsize<=PIE_WDMA_MAX_ROWS",
+                          *write_rows > 0, *write_rows);
+    return 0;
+}
+
+int pie_calc_strip(pie_strip *strip, std::uint32_t y_scale, int mode)
+{
+    const std::int32_t cs = strip->use_cs ? colorshift_rows : 0;
+    const std::int32_t mf = strip->use_mf ? filter_rows : 0;
+    strip->overlap_rows = cs + mf;
+    strip->xy_in = PIE_RDMA_MAX_ROWS - cs - mf;
+    strip->xy_out = strip->wdma_out = 0;
+    if (strip->use_xy) {
+        pie_xy_calc_stripsize(&strip->xy_in, y_scale, mode, &strip->xy_out);
+        strip->wdma_out = strip->xy_out;
+    }
+    strip->mf_out = strip->xy_in;
+    strip->mf_in = strip->cs_out = strip->xy_in + mf;
+    strip->cs_in = strip->rdma_in = strip->cs_out + cs;
+    return 0;
+}
+
+void pie_xy_calc_row(std::int32_t pixels_in, int pixel_size, int pieout, const pie_scale *scale,
+                     std::int32_t extra_pad, int mode, pie_row *row)
+{
+    scanlog_print2("%s ppr=%d psize=%d pout=%d\n", __func__, pixels_in, pixel_size, pieout);
+    DBG_ASSERT_TEXT("scale->x_scale!=0", scale->x_scale != 0 && scale->x_scale <= largest_scale);
+    DBG_ASSERT_TEXT("pixel_size==16", pixel_size == 8 || pixel_size == 16);
+    std::int32_t pixels;
+    pie_xy_calc_expected_pixels(pixels_in, scale->x_scale, mode, &pixels);
+    row->pixels_in = pixels_in;
+    row->pixels_out = pie_pad_pixels(pixels + extra_pad);
+    row->bytes_in = pixels_in * pixel_size / 8;
+    row->bytes_out = row->pixels_out * static_cast<std::int32_t>(pie_bytes_per_pixel(pieout));
+}
+
+std::int32_t pie_pad_pixels(std::int32_t pixels)
+{
+    return (pixels + pixels_out_unit - 1) / pixels_out_unit * pixels_out_unit;
+}
+
+// --- the strip predictor
+
+void pie_strip_predictor_init(pie_strip_predictor *state, std::int32_t strip_height,
+                              std::int32_t y_numer, std::int32_t y_denom, std::uint32_t y_scale,
+                              int mode)
+{
+    *state = {.remainder = static_cast<std::int32_t>(one),
+              .strip_height = strip_height,
+              .step = static_cast<std::int32_t>(y_scale)};
+    if (mode != PIE_XY_SCALER_LINEAR)
+        return;
+    state->linear = 1;
+    state->remainder = pie_xy_first_phase(y_scale, pie_xy_calc_edge_pixels(y_numer, y_denom));
+    scanlog_print2("strip predictor remainder initialized to %d\n", state->remainder);
+}
+
+std::int32_t pie_xy_first_phase(std::uint32_t scale, std::int32_t edge_pixels)
+{
+    return static_cast<std::int32_t>(scale) * edge_pixels + static_cast<std::int32_t>(scale / 2) -
+           0x8000;
+}
+
+namespace {
+
+// One look at an input row: whether an output row is finished with it, and whether the next look is
+// at the next row.
+struct look {
+    bool ships, retires;
+};
+
+look average_row(pie_strip_predictor &state, std::int32_t row)
+{
+    constexpr std::int32_t whole = one;
+    look result{.ships = state.remainder <= state.step, .retires = state.remainder >= state.step};
+    if (result.ships) {
+        state.last_retired = state.remainder == state.step ? row + 1 : row;
+        state.remainder += whole;
+    }
+    if (result.retires)
+        state.remainder -= state.step;
+    return result;
+}
+
+look interpolate_row(pie_strip_predictor &state)
+{
+    constexpr std::int32_t whole = one;
+    look result{.ships = true, .retires = true};
+    if (state.step < whole) {
+        state.remainder += state.step;
+        result.retires = state.remainder > whole;
+    } else {
+        result.ships = state.remainder <= whole;
+        if (result.ships)
+            state.remainder += state.step;
+    }
+    if (result.retires)
+        state.remainder -= whole;
+    return result;
+}
+
+}  // namespace
+
+void pie_strip_predictor_next(pie_strip_predictor *state, std::int32_t (&dma_strip)[STRIP_BOUNDS])
+{
+    const std::int32_t height = state->strip_height;
+    const std::int32_t first = state->next_read_row;
+    dma_strip[STRIP_READ_FIRST] = first;
+    dma_strip[STRIP_READ_LAST] = first + height - 1;
+    dma_strip[STRIP_WRITE_FIRST] = dma_strip[STRIP_WRITE_LAST] = -1;
+
+    // Interpolating, the first row repeats the last one of the strip before.
+    std::int32_t row = state->linear ? 1 : 0;
+    while (row < height) {
+        look now = state->linear ? interpolate_row(*state) : average_row(*state, row);
+        if (now.ships) {
+            if (dma_strip[STRIP_WRITE_FIRST] == -1)
+                dma_strip[STRIP_WRITE_FIRST] = state->next_write_row;
+            dma_strip[STRIP_WRITE_LAST] = state->next_write_row++;
+        }
+        row += now.retires;
+    }
+    if (state->linear) {
+        state->next_read_row = first + height - 1;
+    } else {
+        // The rows behind the last output are read again with the next strip.
+        state->next_read_row = first + state->last_retired;
+        state->remainder += state->step * (row - state->last_retired);
+    }
+}

@@ -1,0 +1,63 @@
+// piems_bank.h: what the sources of the multi-strip DMA share.
+#pragma once
+
+#include "common/scan/buffers/ice_dma.h"
+#include "common/scan/enhancement/pie_dma.h"
+#include "common/scan/enhancement/pie_scale.h"
+#include "common/scan/enhancement/piems_dma.h"
+#include "common/scan/enhancement/stripdma.h"
+
+struct piems_strip_state {
+    std::int32_t next_row;        // of the page, for the next buffer that the channel takes
+    std::int32_t dma_strip_size;  // rows that PIE reads, or at most writes, for each strip
+    std::int32_t xy_strip_size;   // how far a strip goes on without the predictor
+    bool use_predictor;
+    pie_strip_predictor state;
+
+    std::int32_t dma_strip[STRIP_BOUNDS];  // the strip that comes next, when `strip_ready` is set
+    bool strip_ready;
+    bool is_final_strip;
+    bool final_loaded;
+    bool first_strip;
+    bool mf_pad, cs_pad;
+
+    icebuf *pad_icebuf;     // for rows below the page
+    std::uint8_t *top_pad;  // for rows above it
+};
+
+// One direction of a bank.
+struct piems_side {
+    ice_dma_mm mm;
+    std::span<piems_strip_state> states;
+    std::uint32_t (*bit_of)(unsigned channel);  // for the strip synchroniser
+    // Loads the channel's next strip, if it can be done now.
+    bool (*load_strip)(struct piems_bank &bank, std::uint8_t channel);
+};
+
+struct piems_bank {
+    bool is_open;
+    std::uint8_t banknum;
+    piems_side read, write;
+    ice_dma_channel read_channels[PIE_RDMA_NUM_CHANNELS];
+    ice_dma_channel write_channels[PIE_WDMA_NUM_CHANNELS];
+    piems_strip_state read_channel_strip_state[PIE_RDMA_NUM_CHANNELS];
+    piems_strip_state write_channel_strip_state[PIE_WDMA_NUM_CHANNELS];
+    stripdma strips;
+    stripdma_slot slots[3];
+};
+
+bool piems_load_read_strip(piems_bank &bank, std::uint8_t channel);
+bool piems_load_write_strip(piems_bank &bank, std::uint8_t channel);
+
+// --- buffers of a channel
+
+// Computes the bounds of the next strip, unless they are known.
+void piems_next_strip(const piems_side &side, std::uint8_t channel);
+// The oldest ready buffer, at its place in the page. Null when none is ready.
+icebuf *piems_take_ready(piems_side &side, std::uint8_t channel);
+void piems_run(ice_dma_channel &ch, icebuf *buffer);
+// The running buffer that holds the page row, or null.
+icebuf *piems_running_with(const ice_dma_channel &ch, std::int32_t row);
+icebuf *piems_newest_running(const ice_dma_channel &ch);
+// Sends off the oldest running buffers, all but `keep`.
+void piems_retire(piems_side &side, std::uint8_t channel, int keep);

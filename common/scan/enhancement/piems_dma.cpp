@@ -1,0 +1,608 @@
+// piems_dma.cpp: the banks and their channels. piems_read.cpp and piems_write.cpp load the strips.
+#include "common/scan/enhancement/piems_dma.h"
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/dbg.h"
+#include "common/devices/cpu/cpu_support.h"
+#include "common/scan/enhancement/pie.h"
+#include "common/scan/enhancement/piems_bank.h"
+#include "common/scan/manager/scantask.h"
+#include "common/scan/settings/scanvar.h"
+#include "common/scan/support/scanlog.h"
+#include "common/scan/support/scanmem.h"
+
+namespace {
+
+constexpr std::int32_t colorshift_pad = 2;
+constexpr std::int32_t filter_pad = 2;  // above, and below
+
+piems_bank banks[PIEMS_NUM_BANKS];
+piems_bank *curr_bank;
+
+piems_bank &current()
+{
+    DBG_ASSERT(curr_bank);
+    return *curr_bank;
+}
+
+void for_open_banks(auto action)
+{
+    for (piems_bank &bank : banks) {
+        if (bank.is_open)
+            action(bank);
+    }
+}
+
+// Calls `action(state, channel)` for the open channels.
+void for_open_channels(piems_side &side, auto action)
+{
+    for (ice_dma_channel &ch : side.mm.channels) {
+        if (ch.is_open)
+            action(side.states[ch.channel], ch);
+    }
+}
+
+void for_open_channels_of(piems_side piems_bank::*side, auto action)
+{
+    for_open_banks([&](piems_bank &bank) { for_open_channels(bank.*side, action); });
+}
+
+void init_side(piems_bank &bank, piems_side &side, const char *name, const ice_dma_driver &driver,
+               std::span<ice_dma_channel> channels)
+{
+    char full_name[13];
+    dbg_snprintf(full_name, sizeof full_name, "%s %d", name, bank.banknum);
+    ice_dma_init(side.mm, full_name, driver, channels);
+}
+
+void announce(std::uint32_t type, piems_side &side, std::uint8_t channel)
+{
+    ice_dma_channel &ch = side.mm.channels[channel];
+    DBG_ASSERT_TEXT("ch->running_rows > 0", ch.running_rows > 0);
+    scan_msg_t message{.msgType = type, .param1 = curr_bank->banknum, .param2 = channel};
+    if (scantask_msg_send_nowait(message) != SCANERR_NONE)
+        ++ch.msg_drops;
+}
+
+void piems_rdma_completion(std::uint8_t channel)
+{
+    announce(SMSG_PIEMS_RDMA_LAUNCH, current().read, channel);
+}
+
+void piems_wdma_completion(std::uint8_t channel)
+{
+    announce(SMSG_PIEMS_WDMA_LAUNCH, current().write, channel);
+}
+
+// Loads strips until the channel has as many as it can hold.
+void fill(piems_bank &bank, piems_side &side, std::uint8_t channel)
+{
+    DBG_ASSERT_TEXT("!IN_INTERRUPT()", cpu_get_exec_context() == 0);
+    DBG_ASSERT_TEXT("channel < mm->num_channels", channel < side.mm.channels.size());
+    ice_dma_channel &ch = side.mm.channels[channel];
+    DBG_ASSERT_TEXT("ch->is_open", ch.is_open);
+    int cnt = 0;
+    while (ch.running_rows < side.mm.drv->max_queue_depth && side.load_strip(bank, channel)) {
+        ++cnt;
+        DBG_ASSERT_TEXT("cnt <= mm->drv->max_queue_depth", cnt <= side.mm.drv->max_queue_depth);
+    }
+}
+
+void launch_all(piems_side piems_bank::*side)
+{
+    piems_bank &bank = current();
+    for_open_channels(bank.*side, [&](piems_strip_state &, ice_dma_channel &ch) {
+        fill(bank, bank.*side, ch.channel);
+    });
+}
+
+void strip_done(piems_side piems_bank::*side, std::uint8_t channel)
+{
+    piems_bank &bank = current();
+    DBG_ASSERT_TEXT("channel < mm->num_channels", channel < (bank.*side).mm.channels.size());
+    ice_dma_channel &ch = (bank.*side).mm.channels[channel];
+    DBG_ASSERT_TEXT("ch->running_rows > 0", ch.running_rows > 0);
+    --ch.running_rows;
+    fill(bank, bank.*side, channel);
+}
+
+int open_side(piems_bank &bank, piems_side &side, std::span<const std::uint8_t> channels,
+              int num_empties, int total_rows, std::uint32_t bytes_per_row, int strip_size,
+              icebuf_tag tag)
+{
+    DBG_ASSERT_TEXT("ICE_DMA_IS_ALIGNED(bytes_per_row)", ICE_DMA_IS_ALIGNED(bytes_per_row));
+    int opened = ice_dma_open(side.mm, channels, num_empties, total_rows, bytes_per_row, tag);
+    if (opened <= 0)
+        return opened;
+    for (std::uint8_t channel : channels) {
+        piems_strip_state *ms = &side.states[channel];
+        DBG_ASSERT(ms->pad_icebuf == NULL);
+        DBG_ASSERT(ms->top_pad == NULL);
+        *ms = {.dma_strip_size = strip_size, .xy_strip_size = strip_size, .first_strip = true};
+        side.mm.channels[channel].sensor_num = bank.banknum;
+    }
+    return opened;
+}
+
+int allocate_pads(piems_side &side, std::span<const std::uint8_t> channels, int strip_size,
+                  std::uint32_t bytes_per_row)
+{
+    for (std::uint8_t channel : channels) {
+        icebuf *pad = icebuf_new_with_data(static_cast<std::uint32_t>(strip_size), bytes_per_row,
+                                           ICEBUF_PIEMS_STRIP);
+        if (!pad)
+            return -1;
+        pad->channel = channel;
+        side.states[channel].pad_icebuf = pad;
+    }
+    return 0;
+}
+
+void close_side(piems_bank &bank, piems_side &side)
+{
+    for_open_channels(side, [](piems_strip_state &ms, ice_dma_channel &) {
+        if (ms.top_pad)
+            scanmem_free(ms.top_pad);
+        if (ms.pad_icebuf)
+            icebuf_free(ms.pad_icebuf);
+    });
+    ice_dma_close(side.mm);
+    stripdma_close(&bank.strips);
+}
+
+void set_scaler_strip(piems_side piems_bank::*side, int scaler_strip_size, int y_numer, int y_denom,
+                      std::uint32_t y_scale)
+{
+    DBG_ASSERT(scaler_strip_size > 0 && scaler_strip_size <= PIE_RDMA_MAX_ROWS);
+    for_open_channels_of(side, [&](piems_strip_state &ms, ice_dma_channel &) {
+        ms.strip_ready = false;
+        pie_strip_predictor_init(&ms.state, scaler_strip_size, y_numer, y_denom, y_scale,
+                                 scanvar_current().xy_scaler_mode);
+        ms.use_predictor = true;
+    });
+}
+
+void run_forever(piems_side piems_bank::*side)
+{
+    for_open_banks([&](piems_bank &bank) {
+        scanlog_print2("%s %s\n", "piems_dma_run_forever", (bank.*side).mm.name);
+        ice_dma_run_forever((bank.*side).mm);
+    });
+}
+
+void cancel(piems_side piems_bank::*side)
+{
+    for_open_banks([&](piems_bank &bank) {
+        for_open_channels(bank.*side, [](piems_strip_state &, ice_dma_channel &ch) {
+            ch.running_rows = ch.pending_rows = 0;
+            ch.completed_rows = ch.expected_rows;
+        });
+        ice_dma_cancel((bank.*side).mm);
+    });
+}
+
+bool has_strip_running(piems_side piems_bank::*side)
+{
+    bool running = false;
+    if (curr_bank)
+        for_open_channels(curr_bank->*side, [&](piems_strip_state &, ice_dma_channel &ch) {
+            running |= ch.running_rows > 0;
+        });
+    return running;
+}
+
+bool is_empty(piems_side piems_bank::*side)
+{
+    bool empty = true;
+    for_open_channels(current().*side, [&](piems_strip_state &, ice_dma_channel &ch) {
+        empty &= ch.num_readies == 0 && ch.num_running == 0;
+    });
+    return empty;
+}
+
+// A buffer must have room for a strip.
+int add_buffer(piems_side &side, std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,
+               std::uint32_t rows, std::uint32_t bytes_per_row)
+{
+    DBG_ASSERT_TEXT("channel < mm->num_channels", channel < side.mm.channels.size());
+    DBG_ASSERT_TEXT("rows >= curr_bank->read_channel_strip_state[channel].dma_strip_size",
+                    static_cast<std::int32_t>(rows) >= side.states[channel].dma_strip_size);
+    return ice_dma_add_buffer(side.mm, channel, data, datalen, rows, bytes_per_row);
+}
+
+}  // namespace
+
+// --- what the loaders of both directions need
+
+void piems_next_strip(const piems_side &side, std::uint8_t channel)
+{
+    piems_strip_state *ms = &side.states[channel];
+    if (ms->strip_ready)
+        return;
+    auto &strip = ms->dma_strip;
+    if (ms->use_predictor) {
+        DBG_ASSERT(ms->state.strip_height > 0);
+        pie_strip_predictor_next(&ms->state, strip);
+    } else {
+        DBG_ASSERT(ms->xy_strip_size > 0);
+        strip[STRIP_READ_FIRST] = ms->state.next_read_row;
+        strip[STRIP_WRITE_FIRST] = ms->state.next_write_row;
+        ms->state.next_read_row += ms->xy_strip_size;
+        ms->state.next_write_row += ms->xy_strip_size;
+        strip[STRIP_READ_LAST] = ms->state.next_read_row - 1;
+        strip[STRIP_WRITE_LAST] = ms->state.next_write_row - 1;
+    }
+    const ice_dma_channel &ch = side.mm.channels[channel];
+    DBG_ASSERT_TEXT("ch->expected_rows==mm->channels[0].expected_rows",
+                    ch.expected_rows == side.mm.channels[0].expected_rows);
+    if (ch.expected_rows != 0 && strip[STRIP_READ_LAST] >= ch.expected_rows - 1)
+        ms->is_final_strip = true;
+    if (ms->mf_pad) {
+        strip[STRIP_READ_FIRST] -= filter_pad;
+        strip[STRIP_READ_LAST] += filter_pad;
+    }
+    if (ms->cs_pad)
+        strip[STRIP_READ_LAST] += colorshift_pad;
+    ms->strip_ready = true;
+}
+
+icebuf *piems_take_ready(piems_side &side, std::uint8_t channel)
+{
+    ice_dma_channel &ch = side.mm.channels[channel];
+    icebuf *buffer = icebuf_pop(ch.readies);
+    if (!buffer)
+        return nullptr;
+    --ch.num_readies;
+    buffer->base_row = side.states[channel].next_row;
+    return buffer;
+}
+
+void piems_run(ice_dma_channel &ch, icebuf *buffer)
+{
+    icebuf_append(ch.running, buffer);
+    ++ch.num_running;
+}
+
+icebuf *piems_running_with(const ice_dma_channel &ch, std::int32_t row)
+{
+    const ATLISTENTRY *entry = ATListHead(&ch.running);
+    for (; entry; entry = ATListNext(&ch.running, entry)) {
+        icebuf *buffer = icebuf::of(const_cast<ATLISTENTRY *>(entry));
+        if (row >= buffer->base_row &&
+            row < buffer->base_row + static_cast<std::int32_t>(buffer->num_rows))
+            return buffer;
+    }
+    return nullptr;
+}
+
+icebuf *piems_newest_running(const ice_dma_channel &ch)
+{
+    ATLISTENTRY *entry = ATListTail(&ch.running);
+    return entry ? icebuf::of(entry) : nullptr;
+}
+
+void piems_retire(piems_side &side, std::uint8_t channel, int keep)
+{
+    ice_dma_channel &ch = side.mm.channels[channel];
+    while (ch.num_running > keep) {
+        icebuf *done = icebuf_pop(ch.running);
+        --ch.num_running;
+        auto rows = static_cast<std::int32_t>(done->num_rows);
+        if (ch.expected_rows != 0)
+            ch.pending_rows -= rows;
+        ch.completed_rows += rows;
+        DBG_ASSERT_TEXT("icebuf->dma_handle!=0", done->dma_handle != 0);
+        ice_dma_post_buffer(side.mm, ch, done, keep == 0 && ch.num_running == 0);
+    }
+}
+
+// --- banks
+
+void piems_rdma_init()
+{
+    for (std::uint8_t i = 0; i < PIEMS_NUM_BANKS; ++i) {
+        piems_bank &bank = banks[i];
+        bank.banknum = i;
+        bank.read = {.states = bank.read_channel_strip_state,
+                     .bit_of = stripdma_read,
+                     .load_strip = piems_load_read_strip};
+        init_side(bank, bank.read, "piemsrdma", pie_rdma_get_driver(), bank.read_channels);
+        char name[sizeof bank.strips.name];
+        dbg_snprintf(name, sizeof name, "piemsdma %d", i);
+        stripdma_init(&bank.strips, name, bank.slots);
+    }
+    curr_bank = &banks[0];
+}
+
+void piems_wdma_init()
+{
+    for (piems_bank &bank : banks) {
+        bank.write = {.states = bank.write_channel_strip_state,
+                      .bit_of = stripdma_write,
+                      .load_strip = piems_load_write_strip};
+        init_side(bank, bank.write, "piemswdma", pie_wdma_get_driver(), bank.write_channels);
+    }
+}
+
+void piems_dma_open_bank(std::uint8_t banknum)
+{
+    scanlog_print2("%s banknum=%d\n", __func__, banknum);
+    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
+    piems_bank *bank = &banks[banknum];
+    DBG_ASSERT(!bank->is_open);
+    DBG_ASSERT(bank->banknum == banknum);
+    bank->is_open = true;
+    curr_bank = &banks[0];
+}
+
+void piems_dma_close_bank(std::uint8_t banknum)
+{
+    scanlog_print2("%s banknum=%d\n", __func__, banknum);
+    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
+    piems_bank *bank = &banks[banknum];
+    DBG_ASSERT(bank->is_open);
+    bank->is_open = false;
+}
+
+void piems_dma_set_bank(std::uint8_t banknum)
+{
+    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
+    curr_bank = &banks[banknum];
+}
+
+// --- setting up
+
+int piems_rdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
+                    std::uint32_t bytes_per_row, int strip_size)
+{
+    DBG_ASSERT(strip_size > 0 && strip_size <= PIE_RDMA_MAX_ROWS);
+    if (pie_rdma_open_channels(channels, piems_rdma_completion) != 0)
+        return 0;
+    int opened = 0;
+    for (piems_bank &bank : banks) {
+        if (!bank.is_open)
+            continue;
+        opened = open_side(bank, bank.read, channels, num_empties, total_rows, bytes_per_row,
+                           strip_size, ICEBUF_PIEMS_RDMA);
+        if (opened <= 0)
+            return opened;
+        if (allocate_pads(bank.read, channels, strip_size, bytes_per_row) != 0) {
+            piems_rdma_close();
+            return -1;
+        }
+        stripdma_open_read(&bank.strips, channels);
+    }
+    return opened;
+}
+
+int piems_wdma_open(std::span<const std::uint8_t> channels, int num_empties, int total_rows,
+                    std::uint32_t bytes_per_row, int strip_size)
+{
+    DBG_ASSERT(strip_size > 0 && strip_size <= PIE_WDMA_MAX_ROWS);
+    if (pie_wdma_open_channels(channels, piems_wdma_completion) != 0)
+        return 0;
+    int opened = 0;
+    for (piems_bank &bank : banks) {
+        if (!bank.is_open)
+            continue;
+        opened = open_side(bank, bank.write, channels, num_empties, total_rows, bytes_per_row,
+                           strip_size, ICEBUF_PIEMS_WDMA);
+        if (opened <= 0)
+            return opened;
+        bank.write_channels[0].dtype = pie_pieout_to_dtype(scanvar_current().pieout);
+        stripdma_open_write(&bank.strips, channels);
+    }
+    return opened;
+}
+
+void piems_rdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
+                                 std::uint32_t y_scale)
+{
+    set_scaler_strip(&piems_bank::read, scaler_strip_size, y_numer, y_denom, y_scale);
+}
+
+void piems_wdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
+                                 std::uint32_t y_scale)
+{
+    set_scaler_strip(&piems_bank::write, scaler_strip_size, y_numer, y_denom, y_scale);
+}
+
+void piems_rdma_set_cs_pad()
+{
+    for_open_channels_of(&piems_bank::read, [](piems_strip_state &ms, ice_dma_channel &) {
+        if (!ms.cs_pad)
+            ms.xy_strip_size -= colorshift_pad;
+        ms.cs_pad = true;
+    });
+}
+
+void piems_rdma_set_mf_pad()
+{
+    int cnt = 0;
+    for_open_channels_of(&piems_bank::read, [&](piems_strip_state &ms, ice_dma_channel &) {
+        if (!ms.mf_pad)
+            ms.xy_strip_size = ms.dma_strip_size - 2 * filter_pad;
+        ms.mf_pad = true;
+        ++cnt;
+    });
+    DBG_ASSERT(cnt > 0);
+}
+
+void piems_rdma_set_first_rows(const std::int32_t *rows)
+{
+    for_open_channels_of(&piems_bank::read, [&](piems_strip_state &ms, ice_dma_channel &ch) {
+        ms.next_row = rows[ch.channel];
+    });
+}
+
+void piems_rdma_run_forever()
+{
+    run_forever(&piems_bank::read);
+}
+
+void piems_wdma_run_forever()
+{
+    run_forever(&piems_bank::write);
+}
+
+// --- buffers
+
+int piems_rdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,
+                          std::uint32_t rows, std::uint32_t bytes_per_row)
+{
+    return add_buffer(current().read, channel, data, datalen, rows, bytes_per_row);
+}
+
+int piems_wdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,
+                          std::uint32_t rows, std::uint32_t bytes_per_row)
+{
+    return add_buffer(current().write, channel, data, datalen, rows, bytes_per_row);
+}
+
+void piems_rdma_add_ready(std::uint8_t channel, icebuf *&addme)
+{
+    DBG_ASSERT_TEXT("(*addme)->sensor_num==curr_bank->banknum",
+                    addme->sensor_num == current().banknum);
+    ice_dma_add_ready(current().read.mm, channel, addme);
+}
+
+void piems_wdma_add_ready(std::uint8_t channel, icebuf *&addme)
+{
+    std::uint8_t banknum = addme->sensor_num;
+    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
+    ice_dma_add_ready(banks[banknum].write.mm, channel, addme);
+}
+
+void piems_rdma_add_empty(std::uint8_t channel, icebuf *&freeme)
+{
+    ice_dma_add_empty(current().read.mm, channel, freeme);
+}
+
+void piems_wdma_add_empty(std::uint8_t channel, icebuf *&freeme)
+{
+    ice_dma_add_empty(current().write.mm, channel, freeme);
+}
+
+void piems_wdma_refill(std::uint32_t rows_per_buffer)
+{
+    ice_dma_mm &mm = current().write.mm;
+    for (ice_dma_channel &ch : mm.channels) {
+        if (ch.is_open)
+            ice_dma_setup_buffers(mm, ch.channel, ch.num_empties, rows_per_buffer,
+                                  static_cast<std::uint32_t>(ch.bytes_per_row));
+    }
+    piems_wdma_launch_all();
+}
+
+int piems_wdma_setup_buffers(std::uint8_t channel, int buffers, std::uint32_t rows,
+                             std::uint32_t bytes_per_row)
+{
+    return ice_dma_setup_buffers(current().write.mm, channel, buffers, rows, bytes_per_row);
+}
+
+// --- running
+
+void piems_rdma_launch(std::uint8_t channel)
+{
+    fill(current(), current().read, channel);
+}
+
+void piems_wdma_launch(std::uint8_t channel)
+{
+    fill(current(), current().write, channel);
+}
+
+void piems_rdma_launch_all()
+{
+    launch_all(&piems_bank::read);
+}
+
+void piems_wdma_launch_all()
+{
+    launch_all(&piems_bank::write);
+}
+
+void piems_rdma_strip_done(std::uint8_t channel)
+{
+    strip_done(&piems_bank::read, channel);
+}
+
+void piems_wdma_strip_done(std::uint8_t channel)
+{
+    strip_done(&piems_bank::write, channel);
+}
+
+bool piems_rdma_is_idle()
+{
+    return !has_strip_running(&piems_bank::read) && pie_rdma_block_is_idle();
+}
+
+bool piems_wdma_is_idle()
+{
+    return !has_strip_running(&piems_bank::write) && pie_wdma_block_is_idle();
+}
+
+bool piems_rdma_is_empty()
+{
+    return is_empty(&piems_bank::read);
+}
+
+bool piems_wdma_is_empty()
+{
+    return is_empty(&piems_bank::write);
+}
+
+void piems_hold()
+{
+    stripdma_stall(&current().strips);
+}
+
+void piems_release()
+{
+    stripdma_unstall(&current().strips);
+}
+
+// --- the end
+
+void piems_rdma_cancel()
+{
+    cancel(&piems_bank::read);
+}
+
+void piems_wdma_cancel()
+{
+    cancel(&piems_bank::write);
+}
+
+void piems_rdma_close()
+{
+    pie_rdma_close_channels();
+    for_open_banks([](piems_bank &bank) { close_side(bank, bank.read); });
+}
+
+void piems_wdma_close()
+{
+    pie_wdma_close_channels();
+    for_open_banks([](piems_bank &bank) { close_side(bank, bank.write); });
+}
+
+void piems_rdma_sanity()
+{
+    ice_dma_sanity(current().read.mm);
+}
+
+void piems_wdma_sanity()
+{
+    ice_dma_sanity(current().write.mm);
+}
+
+void piems_rdma_debug_log()
+{
+    ice_dma_debug_log(current().read.mm);
+    stripdma_dump(&current().strips);
+}
+
+void piems_wdma_debug_log()
+{
+    ice_dma_debug_log(current().write.mm);
+}
