@@ -7,6 +7,7 @@
 #include <map>
 #include <unistd.h>
 
+#include "machine/core/speed_request.h"
 #include "machine/network/capture.h"
 #include "machine/network/local_network.h"
 #include "machine/network/tap_network.h"
@@ -26,6 +27,12 @@ constexpr struct {
 };
 constexpr unsigned most_offsets = 10'000;
 
+// Until the printer answers, its time passes faster: nearly all of it goes by while the cable's
+// link settles and the address is confirmed.
+constexpr unsigned start_speed = 40;
+// A printer with an address of its own never answers on the forwarded ports.
+constexpr std::chrono::seconds longest_start{10};
+
 // Set for the program that a firmware reset starts.
 constexpr const char *restart_variable = "PRINTER_RESTARTED_AT_OFFSET";
 
@@ -33,7 +40,14 @@ struct {
     std::string state_folder;
     bool has_forwards = false;
     unsigned offset = 0;
+    machine::speed_request &start = *new machine::speed_request;  // used until the program ends
 } network;
+
+void show_that_printer_answers()
+{
+    network.start.release();
+    ports_file_write(network.state_folder);
+}
 
 bool try_offset(machine::local_network &local, unsigned offset)
 {
@@ -66,7 +80,7 @@ void announce()
                   "\n" + "printer: raw, LPD   socket" + at["raw"] + "  lpd" + at["lpd"] +
                   "/auto\n" + "printer: to add it  lpadmin -p brivan -E -m everywhere -v " + ipp +
                   "\n");
-    ports_file_write(network.state_folder);
+    show_that_printer_answers();
 }
 
 void connect_locally(machine::cable &cable, machine::local_network::reach allowed)
@@ -111,6 +125,8 @@ void network_connect(machine::cable &cable, const options &chosen)
 {
     using reach = machine::local_network::reach;
     network.state_folder = chosen.state;
+    network.start.hold(start_speed);
+    network.start.release(longest_start);
     ports_file_remove(chosen.state);
     std::at_quick_exit([] { ports_file_remove(network.state_folder); });
     if (!chosen.capture.empty())
@@ -125,7 +141,7 @@ void network_connect(machine::cable &cable, const options &chosen)
 void network_firmware_started()
 {
     if (!network.has_forwards)
-        ports_file_write(network.state_folder);
+        show_that_printer_answers();
 }
 
 void network_prepare_restart()

@@ -36,7 +36,10 @@ struct {
 struct {
     pace chosen = pace::simulated;
     int outside_works = 0;
-    steady_clock::time_point start;  // when the board's clock would have read 0
+    unsigned speed = 1;
+    // The board's clock is to read `board` at this moment, and to pass `speed` times as fast.
+    steady_clock::time_point moment;
+    nanoseconds board{0};
 } wall;
 
 // The three clocks when compute() last charged the host's processor time to the board.
@@ -49,11 +52,11 @@ struct {
 // Reading the processor time is a system call, so it isn't done for each row of pixels.
 constexpr microseconds charge_period = 200us;
 
-// A board that lags the wall clock by more than this doesn't catch up.
+// A board that lags by more than this time on the wall doesn't catch up.
 constexpr milliseconds catch_up_limit = 50ms;
 constexpr milliseconds hold_back_period = 10ms;
 // A host thread's sleep costs about as much as a frame on the wire takes. So an idle board may run
-// this far ahead of the wall clock, and sleeps once for several events.
+// this far ahead on the wall, and sleeps once for several events.
 constexpr milliseconds longest_lead = 1ms;
 
 void take_posted()
@@ -88,9 +91,22 @@ void take_interrupts()
     }
 }
 
-void set_wall_start()
+// The board neither lags nor leads from here.
+void meet_wall()
 {
-    wall.start = steady_clock::now() - board_clock.now;
+    wall.moment = steady_clock::now();
+    wall.board = board_clock.now;
+}
+
+// What the board's clock is to read now.
+nanoseconds wall_time()
+{
+    return wall.board + (steady_clock::now() - wall.moment) * wall.speed;
+}
+
+steady_clock::time_point moment_of(nanoseconds board_time)
+{
+    return wall.moment + (board_time - wall.board) / wall.speed;
 }
 
 bool something_is_posted()
@@ -104,24 +120,25 @@ void wait_for_post()
     posted.arrived.wait(guard, something_is_posted);
 }
 
-// Waits until the wall clock reads `time`, or something is posted. Returns the time then.
+// Waits until the board's clock is to read `time`, or something is posted. Returns wall_time()
+// then.
 nanoseconds wait_on_wall(nanoseconds time)
 {
-    if (steady_clock::now() - wall.start > board_clock.now + catch_up_limit)
-        set_wall_start();
+    if (wall_time() > board_clock.now + catch_up_limit * wall.speed)
+        meet_wall();
     if (time == nanoseconds::max()) {
         wait_for_post();
     } else {
         std::unique_lock guard{posted.lock};
-        posted.arrived.wait_until(guard, wall.start + time, something_is_posted);
+        posted.arrived.wait_until(guard, moment_of(time), something_is_posted);
     }
-    return steady_clock::now() - wall.start;
+    return wall_time();
 }
 
 bool next_event_is_near()
 {
-    nanoseconds wall_now = steady_clock::now() - wall.start;
-    return board_clock.next > wall_now && board_clock.next <= wall_now + longest_lead;
+    nanoseconds due = wall_time();
+    return board_clock.next > due && board_clock.next <= due + longest_lead * wall.speed;
 }
 
 void wait_for_event()
@@ -144,7 +161,7 @@ event hold_back_event{hold_back};
 
 void hold_back()
 {
-    if (steady_clock::now() - wall.start < board_clock.now)
+    if (wall_time() < board_clock.now)
         wait_on_wall(board_clock.now);
     hold_back_event.after(hold_back_period);
 }
@@ -165,7 +182,7 @@ nanoseconds take_uncharged_time()
         return 0ns;
     nanoseconds processor = processor_time();
     nanoseconds shown = std::max(board_clock.now - charged.board, 0ns);
-    nanoseconds behind_wall = wall_now - wall.start - board_clock.now;
+    nanoseconds behind_wall = wall_time() - board_clock.now;
     nanoseconds owed = std::max(std::min(processor - charged.processor - shown, behind_wall), 0ns);
     charged = {wall_now, processor, board_clock.now + owed};
     return owed;
@@ -267,12 +284,18 @@ void halt()
 void set_pace(pace chosen)
 {
     wall.chosen = chosen;
-    set_wall_start();
+    meet_wall();
     charged = {steady_clock::now(), processor_time(), board_clock.now};
     if (chosen == pace::wall)
         hold_back_event.after(hold_back_period);
     else
         hold_back_event.cancel();
+}
+
+void set_wall_speed(unsigned speed)
+{
+    wall.speed = speed;
+    meet_wall();
 }
 
 void post(std::function<void()> action)

@@ -69,6 +69,9 @@ enum class pace {
     wall,       // time is held back to the wall clock, and never pushed
 };
 void set_pace(pace chosen);
+// At wall pace the board's clock runs this many times as fast as the wall, or slower where the host
+// can't follow. Computations don't get slower by it: see compute(). Only `speed_request` calls it.
+void set_wall_speed(unsigned speed);
 
 // Has the board carry out `action` as if a device had an event. Any host thread may call it.
 void post(std::function<void()> action);

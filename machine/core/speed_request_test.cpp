@@ -1,0 +1,56 @@
+#include "machine/core/speed_request.h"
+
+#include "machine/core/core.h"
+#include "testing/board_test.h"
+
+namespace {
+
+class SpeedRequest : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        machine::set_pace(machine::pace::wall);
+    }
+
+    // The speed at which an idle board passes so much time. A busy host makes it lower.
+    double speed_over(std::chrono::milliseconds time)
+    {
+        using wall = std::chrono::steady_clock;
+        auto board_start = machine::now();
+        auto start = wall::now();
+        board.run_for(time);
+        return std::chrono::duration<double>(machine::now() - board_start) / (wall::now() - start);
+    }
+};
+
+}  // namespace
+
+TEST_F(SpeedRequest, the_fastest_of_all_holds)
+{
+    machine::speed_request slow, fast;
+    slow.hold(10);
+    fast.hold(1000);
+    EXPECT_GT(speed_over(10s), 11);
+    fast.release();
+    double speed = speed_over(1s);
+    EXPECT_GT(speed, 1.1);
+    EXPECT_LT(speed, 10.2);
+    slow.release();
+    EXPECT_LT(speed_over(100ms), 1.02);
+}
+
+TEST_F(SpeedRequest, lasts_for_the_delay_of_its_release)
+{
+    machine::speed_request fast;
+    fast.hold(1000);
+    fast.release(5s);
+    EXPECT_GT(speed_over(4990ms), 11);
+    board.run_for(20ms);
+    EXPECT_LT(speed_over(100ms), 1.02);
+
+    fast.hold(1000);
+    fast.release(1s);
+    fast.hold(1000);
+    EXPECT_GT(speed_over(10s), 11) << "the second hold withdraws the release";
+}
