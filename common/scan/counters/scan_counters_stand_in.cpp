@@ -1,4 +1,4 @@
-// scan_counters_stand_in.cpp: every counter reads 0, until the scanner and the copier are there.
+// scan_counters_stand_in.cpp: every counter reads 0, until the copier's settings keep them.
 #include "common/scan/counters/scan_counters.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
@@ -23,9 +23,21 @@ constexpr oid_callback_entry_t counters[] = {
     {OID_SCAN_SCAN_TOTAL_ADFSCAN_PAGE_COUNT, get_zero},
 };
 
+scan_page_counts scanned{};
+
 }  // namespace
 
 void scan_counter_oids_init()
 {
     oid_register(counters);
+}
+
+scan_page_counts Scanman_get_fp_scan_counts()
+{
+    return scanned;
+}
+
+void Scanman_set_fp_scan_counts(const scan_page_counts &counts)
+{
+    scanned = counts;
 }

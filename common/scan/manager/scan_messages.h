@@ -55,5 +55,5 @@ MESSAGE scan_message_of(const scan_rows &rows);
 
 // Lends the scanvar to the scan manager, and gives the scanner back.
 struct scanvar;
-void scan_send_job_start(scanvar *settings);
+void scan_send_job_start(MODULE_ID client, scanvar *settings);
 void scan_send_job_end(MODULE_ID client);

@@ -1,0 +1,10 @@
+#include "common/scan/debug/scan_commands.h"
+
+#include "common/base/shell/cmd.h"
+
+void scan_cmdline_init()
+{
+    cmd_register("scan", nullptr, nullptr, nullptr, nullptr);
+    scan_var_commands_init();
+    scan_config_commands_init();
+}

@@ -1,0 +1,45 @@
+// scanman.h: the scan manager: lets one job at a time have the scanner, starts its scans, and
+// passes their pages on. scan_messages.h tells what its clients get, scanman_obs.h what everybody
+// may know.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/support/scan_msg.h"
+
+enum smstate : std::uint8_t {
+    SMSTATE_NONE,  // the scanner hasn't started, or is out of service
+    SMSTATE_IDLE,
+    SMSTATE_RESOURCED,  // a job has the scanner
+    SMSTATE_SCANNING,
+    SMSTATE_CANCELING,
+    SMSTATE_FAILED,  // the job is being cancelled
+    SMSTATE_DONE,    // the client has its settings back; the scan task isn't ready yet
+    SMSTATE_ENDING,  // the job ends when the scan task is ready
+    SMSTATE_FAILED_READY,
+    SMSTATE_DONE_READY,   // the client may start the next scan
+    SMSTATE_NEXT_QUEUED,  // it has done so before the scan task was ready
+};
+smstate scanman_get_state();
+
+// For a client that has cancelled its job. Waits for up to 200 s until the scanner is idle.
+void scanman_wait_for_idle();
+
+// Counts what the current job's client was told of sizes and page starts.
+std::uint32_t scanman_get_page_count();
+
+// Scan to host sets it after it has lost its host. The manager then publishes nothing but its
+// return to idle.
+void scanman_set_comm_error(bool lost);
+
+// --- for the scanner's parts
+
+// The callback of all scans that the manager starts.
+SCANERR scanman_msg_send(const scan_msg_t &message);
+// The calibration found too many bad pixels.
+void scanman_report_shading_error();
+void scanman_report_motor_current_abnormal(bool feeder);
+
+// --- start-up
+
+void scanman_init();

@@ -1,0 +1,19 @@
+// scan_quality.h: what the settings of a scan need of its image-quality class: the tables that
+// follow from them, and the image-quality file that a host may have stored.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/settings/scanvar.h"
+
+// Whether the stored file of the scanvar's class has this setting, by its keyword's id. The file's
+// value then stays.
+bool scanvar_siq_locked(const scanvar &sv, std::uint32_t siq_id);
+// Applies the stored file of the scanvar's class.
+void scanvar_siq_merge(scanvar &sv);
+
+// Build these tables again after a change of what they depend on: sharpness; gamma, clip levels and
+// tint; gamma and clip levels.
+SCANERR scanvar_build_sharpening(scanvar &sv);
+void scanvar_build_color_curves(scanvar &sv);
+void scanvar_build_pic_tone(scanvar &sv);

@@ -1,0 +1,13 @@
+#include "common/scan/support/scan_data_type.h"
+
+#include <iterator>
+
+const char *scan_data_type_name(std::uint32_t type)
+{
+    static constexpr const char *names[] = {
+        "",       "xrgb",   "planar", "red",  "green", "blue",  "mono", "hp1bpp",
+        "hp2bpp", "hp4bpp", nullptr,  "rgbx", nullptr, nullptr, "rgb",
+    };
+    const char *name = type < std::size(names) ? names[type] : nullptr;
+    return name ? name : "(unknown)";
+}
