@@ -160,7 +160,8 @@ std::int32_t as_signed(std::uint32_t number)
 int set_scale(scanvar &sv, numbers n)
 {
     cmd_printf("setting scale to x=%lu/%lu y=%lu/%lu\n", n[0], n[1], n[2], n[3]);
-    scanvar_set_xyscale(sv, {{as_signed(n[0]), as_signed(n[1])}, {as_signed(n[2]), as_signed(n[3])}});
+    scanvar_set_xyscale(sv,
+                        {{as_signed(n[0]), as_signed(n[1])}, {as_signed(n[2]), as_signed(n[3])}});
     return CMD_OK;
 }
 
@@ -244,16 +245,11 @@ struct number_setting {
 constexpr char bad_integer[] = "scan: bad integer \"%s\"\n";
 
 constexpr number_setting number_settings[] = {
-    {"scale", 4, bad_integer, set_scale},
-    {"area", 4, bad_integer, set_area},
-    {"picout", 1, nullptr, set_picout},
-    {"dpi", 1, nullptr, set_dpi},
-    {"bpp", 1, nullptr, set_bpp},
-    {"gamma", 1, nullptr, set_gamma},
-    {"contrast", 1, nullptr, set_contrast},
-    {"brightness", 1, nullptr, set_brightness},
-    {"sharpen", 1, nullptr, set_sharpness},
-    {"copybrightness", 1, nullptr, set_copy_brightness},
+    {"scale", 4, bad_integer, set_scale},   {"area", 4, bad_integer, set_area},
+    {"picout", 1, nullptr, set_picout},     {"dpi", 1, nullptr, set_dpi},
+    {"bpp", 1, nullptr, set_bpp},           {"gamma", 1, nullptr, set_gamma},
+    {"contrast", 1, nullptr, set_contrast}, {"brightness", 1, nullptr, set_brightness},
+    {"sharpen", 1, nullptr, set_sharpness}, {"copybrightness", 1, nullptr, set_copy_brightness},
     {"clipping", 2, nullptr, set_clipping},
 };
 
@@ -337,7 +333,8 @@ int scan_cmd_set_cb(int argc, char **argv)
             return set_numbers(*active.g_scanvar, setting, argv + 2);
         is_known |= setting.keyword == keyword;
     }
-    bool takes_word = std::ranges::contains(word_settings, keyword, &word_setting::keyword);
+    bool takes_word = std::ranges::find(word_settings, keyword, &word_setting::keyword) !=
+                      std::end(word_settings);
     if (takes_word && words == 1)
         return set_word(*active.g_scanvar, keyword, argv[2]);
     return is_known || takes_word ? CMD_ERROR : CMD_OK;

@@ -10,6 +10,7 @@
 #include "common/base/startup/stages.h"
 #include "common/base/threads/posix_ostools.h"
 #include "common/scan/counters/scan_counters.h"
+#include "common/scan/debug/scan_commands.h"
 #include "common/scan/manager/device_request.h"
 #include "common/scan/manager/scan_messages.h"
 #include "common/scan/manager/scanman_obs.h"
@@ -496,6 +497,7 @@ void *scanman_task(void *)
     SysWaitForInit();
     scanman_obs_register_log_observer();
     scanman_obs_set_status(SCANMAN_INITIALIZING);
+    scan_cmdline_init();
     scantask_start(scanman_msg_send);
     manager.pages = Scanman_get_fp_scan_counts();
     std::vector<MESSAGE> early = wait_for_scantask_start();

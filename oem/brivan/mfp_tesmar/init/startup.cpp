@@ -68,6 +68,8 @@
 #include "common/print/video/print_video.h"
 #include "common/print/video/video_driver.h"
 #include "common/scan/counters/scan_counters.h"
+#include "common/scan/manager/scanman.h"
+#include "common/scan/settings/scanplat.h"
 #include "common/services/airprint/airprint.h"
 #include "common/services/discovery/llmnr/llmnr.h"
 #include "common/services/discovery/mdns/mdns.h"
@@ -194,6 +196,7 @@ constexpr void (*services[])() = {
     toner_interface_init,
     plat_vars_init,
     plat_machine_config_init,
+    [] { scanplat_set_has_adf(plat_adf_supported() != 0); },
     pwr_mgr_start,
     erp_mgr_init,
     with_nvram<string_mgr_init>,
@@ -204,6 +207,7 @@ constexpr void (*services[])() = {
     with_nvram<dec_fuser_init>,
     with_nvram<dec_laser_init>,
     with_nvram<stepper_init>,
+    with_nvram<scanman_init>,
     with_nvram<printvar_init>,
     with_nvram<job_mgr_init>,
     with_nvram<print_mgr_init>,
