@@ -14,7 +14,7 @@ constexpr std::uint32_t laser_base = 0xF9251000;
 constexpr std::uint32_t video_base = 0xF9253000;
 constexpr std::uint32_t timer_base = 0xF9801000;
 constexpr std::uint32_t drive_base = 0xF9803000;
-constexpr std::uint32_t adc_base = 0xF9805000;
+constexpr std::uint32_t adc_base = 0xF9807000;
 
 // All are active high.
 struct engine_pin {

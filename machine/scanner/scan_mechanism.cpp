@@ -108,8 +108,8 @@ scan_mechanism::scan_mechanism(const wiring &wires)
         pins_.bank(bank).on_write([this] { follow(); });
     wires.flatbed_block.on_change([this] { follow(); });
     wires.feeder_block.on_change([this] { follow(); });
-    wires.flatbed_block.on_line_sync([this] { line_sync_(scan_motor::flatbed); });
-    wires.feeder_block.on_line_sync([this] { line_sync_(scan_motor::feeder); });
+    wires.flatbed_block.on_line_sync([this] { begin_lines(scan_motor::flatbed); });
+    wires.feeder_block.on_line_sync([this] { begin_lines(scan_motor::feeder); });
     pins_.set(pin_path_lever, true);
     sense();
 }
@@ -121,7 +121,7 @@ void scan_mechanism::follow()
     double steps = flatbed_.take_steps();
     if (!carriage_is_broken_)
         carriage_ = std::clamp(carriage_ + steps, 0.0, far_end_line * steps_per_line);
-    feeder_.move(-paper_.take_steps() / paper_steps_per_inch);
+    feeder_.move(paper_.take_steps() / paper_steps_per_inch);
     sense();
     if (moves() && !beat_.pending())
         beat_.after(beat);
@@ -134,6 +134,12 @@ void scan_mechanism::sense()
     drive(pins_, pin_tray, !feeder_.has_paper());
     if (std::exchange(lever_was_up_, feeder_.lever_is_up()) != lever_was_up_)
         lever_moves_.after(lever_delay);
+}
+
+void scan_mechanism::begin_lines(scan_motor motor)
+{
+    follow();
+    line_sync_(motor);
 }
 
 void scan_mechanism::lay_on_glass(std::shared_ptr<const picture> document)

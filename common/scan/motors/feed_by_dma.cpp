@@ -136,8 +136,7 @@ private:
 void give_back_channel(stmotor_t &motor)
 {
     if (motor.channel) {
-        if (motor.busy)
-            CdmaTransferHalt(motor.channel);
+        CdmaTransferHalt(motor.channel);
         int err = CdmaClose(motor.channel);
         if (err != 0)
             LOG_LINE(smot_log_id, LOG_ERR, "CdmaClose error\n");

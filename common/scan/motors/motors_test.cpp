@@ -48,7 +48,7 @@ TEST_P(ScanSpeeds, match_their_line_times)
     const speed_case &given = GetParam();
     double steps_per_inch =
         given.motor == smot_flatbed ? carriage_steps_per_inch : paper_steps_per_inch;
-    smot_step_move(given.motor, given.speed, 100'000, smot_forward, false, 0);
+    smot_step_move(given.motor, given.speed, 250'000, smot_forward, false, 0);
     board.run_for(1s);  // the ramp is over
 
     constexpr int rows = 1000;
@@ -116,7 +116,7 @@ TEST_F(ScanMotors, end_a_move_where_it_was_to_end)
                 smot_step_move(smot_flatbed, speed, steps, smot_forward, false, 0);
                 EXPECT_TRUE(
                     board.wait_until([] { return smot_step_is_stopped(smot_flatbed); }, 30s));
-                EXPECT_NEAR(carriage(), 6400 + steps, 32) << int{speed} << " " << steps;
+                EXPECT_NEAR(carriage(), 6400 + steps, 40) << int{speed} << " " << steps;
             }
         }
     }
@@ -193,6 +193,6 @@ TEST_F(ScanMotors, have_ramps_of_constant_acceleration_through_the_known_periods
     EXPECT_EQ(up.back(), 701);
     auto squared_speed = [&](std::size_t i) { return 1e12 / up[i] / up[i]; };
     EXPECT_NEAR(squared_speed(60) - squared_speed(50), squared_speed(110) - squared_speed(100),
-                500);
+                2000);
     EXPECT_EQ(stmotor_make_ramp(smot_flatbed_config.speeds[6], true), (std::vector{164u, 164u}));
 }

@@ -134,11 +134,7 @@ void wait_for_current(const stmotor_t &motor, std::uint8_t speed)
 
 void start(stmotor_t &motor)
 {
-    stmotor_halt(motor);
     motor.set_bits(step_setup_0c, 0x10, true);
-    motor.write(step_action, action_reset_queue | action_clear_counter);
-    motor.write(step_action, 0);
-    motor.last_count = 0;
     motor.write(step_interrupt_clear, motor.read(step_interrupt_pending));
     motor.set_bits(step_interrupt_enable, event_command_consumed, true);
     if (smot.fed_by_dma)
@@ -317,6 +313,10 @@ void stmotor_halt(stmotor_t &motor)
 {
     stmotor_count_steps(motor);
     motor.write(step_control, 0);
+    motor.write(step_action, action_reset_queue | action_clear_counter);
+    motor.write(step_action, 0);
+    motor.last_count = 0;
+    motor.busy = false;
     motor.state = stmotor_holding;
 }
 

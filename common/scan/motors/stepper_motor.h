@@ -136,7 +136,7 @@ stmotor_command_t stmotor_make_hold(const stmotor_t &motor, std::uint32_t step_t
 
 // Counts what the block has done since the last call, and returns the microsteps since the start.
 std::uint32_t stmotor_count_steps(stmotor_t &motor);
-// The block stops where it is, and forgets its commands.
+// The block stops where it is, and forgets its commands and its count.
 void stmotor_halt(stmotor_t &motor);
 
 // --- the two ways to feed a prepared move. The block stands, and its queue is empty.

@@ -9,7 +9,7 @@ constexpr engine_config_t engine = {
     .timer_base = 0xF9801000,
     .timer_interrupt = 82,
     .drive_base = 0xF9803000,
-    .adc_base = 0xF9805000,
+    .adc_base = 0xF9807000,
 
     // Bank A keeps its power while the printer sleeps, so these three can wake it.
     .tray_sensor = {GPIO_BANK_A, 8},
