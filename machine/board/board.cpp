@@ -125,6 +125,7 @@ void board::connect_scanner()
         .flatbed_block = steppers_[1],
         .feeder_block = steppers_[2],
     });
+    scan_blocks_.connect(*scanner_);
     add_scanner_verbs(*person_, *scanner_);
 }
 

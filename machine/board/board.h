@@ -27,6 +27,7 @@
 #include "machine/soc/pll.h"
 #include "machine/soc/pwm_blocks.h"
 #include "machine/soc/register_block.h"
+#include "machine/soc/scan/scan_blocks.h"
 #include "machine/soc/scan_coprocessor.h"
 #include "machine/soc/spi_master.h"
 #include "machine/soc/stepper_block.h"
@@ -55,6 +56,7 @@ public:
     const low_power_processor &low_power() const { return low_power_; }
 
     central_dma &dma() { return dma_; }
+    scan_blocks &scan() { return scan_blocks_; }
 
     // What is plugged into the network socket. It has no far end until somebody connects one.
     cable &ethernet() { return ethernet_; }
@@ -105,6 +107,7 @@ private:
     i2c_master i2c_{interrupt(36), {dma_, 10}, {dma_, 11}};
     spi_master spi_{interrupt(1), {dma_, 6}, {dma_, 7}};
     image_blocks image_blocks_{[this](unsigned number) { return interrupt(number); }};
+    scan_blocks scan_blocks_{[this](unsigned number) { return interrupt(number); }};
     boot_spi boot_spi_;
     pll laser_pll_;
 

@@ -4,7 +4,6 @@
 #include "machine/soc/image/jpeg_block.h"
 #include "machine/soc/image/pipp_block.h"
 #include "machine/soc/image/pipr_block.h"
-#include "machine/soc/scan/pie_block.h"
 
 namespace machine {
 
@@ -18,7 +17,6 @@ struct image_blocks::models {
     jpeg_block jpeg{0xF9210000, interrupt(16)};
     pipp_block pipp{0xF9300000, interrupt(15)};
     pipr_block pipr{0xF9400000, interrupt(14)};
-    pie_block pie{0xF96C0000, interrupt(10)};
 };
 
 image_blocks::image_blocks(const interrupt_lines &interrupt) : models_{new models{interrupt}} {}

@@ -24,7 +24,7 @@ enum : std::uint32_t {
 constexpr unsigned config_width_shift = 8;
 constexpr std::uint32_t config_enable = 1u << 16;
 constexpr std::uint32_t status_busy = 1u << 0;
-constexpr std::uint32_t status_idle = 1u << 4;
+constexpr std::uint32_t status_idle = 0x56;
 
 constexpr std::uint32_t cause_not_owned = 1u << 0;
 constexpr std::uint32_t cause_done = 1u << 1;
@@ -32,14 +32,16 @@ constexpr std::uint32_t cause_ended_short = 1u << 7;
 constexpr std::uint32_t cause_stopped = 1u << 8;
 
 constexpr std::uint32_t control_last = 1u << 0;
+constexpr std::uint32_t control_interrupt = 1u << 1;
 constexpr std::uint32_t control_end_of_image = 1u << 7;
 constexpr std::uint32_t control_owned = 1u << 16;
 
 }  // namespace
 
 raster_dma::raster_dma(const char *name, direction way, interrupt_line interrupt,
-                       std::function<void()> on_buffer)
-    : name_{name}, direction_{way}, interrupt_{interrupt}, on_buffer_{std::move(on_buffer)}
+                       std::function<void()> on_buffer, chain kind)
+    : name_{name}, direction_{way}, chain_{kind}, interrupt_{interrupt}, on_buffer_{
+                                                                             std::move(on_buffer)}
 {
 }
 
@@ -86,7 +88,7 @@ void raster_dma::write(std::uint32_t offset, std::uint32_t value)
         acknowledge(value);
         break;
     case reg_first_descriptor:
-        if (phase_ != phase::idle)
+        if (phase_ != phase::idle && phase_ != phase::stopped)
             report_misuse(name_, "given a chain while it works on another");
         load(value);
         break;
@@ -97,13 +99,19 @@ void raster_dma::write(std::uint32_t offset, std::uint32_t value)
         break;
     }
     raise(0);
+    look_again();
     if (has_buffer())
         on_buffer_();
 }
 
+bool raster_dma::is_enabled() const
+{
+    return config_ & config_enable;
+}
+
 bool raster_dma::has_buffer() const
 {
-    return phase_ == phase::moving && (config_ & config_enable);
+    return phase_ == phase::moving && is_enabled();
 }
 
 bool raster_dma::ends_image() const
@@ -143,7 +151,7 @@ void raster_dma::load(std::uint32_t address)
     if (bytes.empty())
         return;
     std::memcpy(&current_, bytes.data(), sizeof current_);
-    if (!(current_.control & control_owned)) {
+    if (chain_ != chain::endless && !(current_.control & control_owned)) {
         raise(cause_not_owned);
         return;
     }
@@ -152,13 +160,37 @@ void raster_dma::load(std::uint32_t address)
     phase_ = phase::moving;
 }
 
+// The driver may have changed it since the descriptor was loaded.
+std::uint32_t raster_dma::read_control() const
+{
+    return device_read(name_, descriptor_address_, sizeof current_.control).value_or(control_last);
+}
+
+void raster_dma::look_again()
+{
+    if (phase_ == phase::stopped && is_enabled() && !(read_control() & control_last))
+        load(current_.next);
+}
+
 void raster_dma::finish(std::uint32_t cause)
 {
+    if (chain_ == chain::endless)
+        return load(current_.next);
+    if (chain_ == chain::growing)
+        current_.control = read_control();
     input_ended_ |= ends_image();
     device_write(name_, descriptor_address_, current_.control & ~control_owned,
                  sizeof current_.control);
-    phase_ = phase::awaiting_acknowledge;
-    raise(cause);
+    if (chain_ == chain::acknowledged) {
+        phase_ = phase::awaiting_acknowledge;
+        return raise(cause);
+    }
+    bool interrupts = current_.control & control_interrupt;
+    if (ends_chain())
+        phase_ = phase::stopped;
+    else
+        load(current_.next);
+    raise(interrupts ? cause : 0);
 }
 
 void raster_dma::acknowledge(std::uint32_t causes)

@@ -1,9 +1,8 @@
-// raster_dma.h: the DMA engine on both sides of a JBIG block and at the end of the raster pipeline.
-// It walks a chain of descriptors: control word, buffer address, length, next descriptor.
+// raster_dma.h: the DMA engine on both sides of a JBIG block, at the end of the raster pipeline and
+// around the scan blocks. It walks a chain of descriptors: control word, buffer address, length,
+// next descriptor.
 //
-// The driver retires one descriptor for each interrupt, so the engine stays on a finished
-// descriptor until that interrupt is acknowledged. Control bit 7 marks the end of the image.
-// Switching the engine on drops the chain that it had.
+// Control bit 7 marks the end of the image. Switching the engine on drops the chain that it had.
 #pragma once
 
 #include <cstddef>
@@ -12,6 +11,7 @@
 #include <span>
 
 #include "machine/core/bus.h"
+#include "machine/soc/image/dma_copy.h"
 #include "machine/soc/interrupt_line.h"
 
 namespace machine {
@@ -20,9 +20,22 @@ class raster_dma : public device {
 public:
     enum direction { input, output };
 
+    // How it goes on at the end of a descriptor.
+    enum class chain {
+        // The driver retires one descriptor for each interrupt, so the engine waits until that is
+        // acknowledged.
+        acknowledged,
+        // The driver appends to the chain while the engine works. The engine goes on at once. It
+        // interrupts only where control bit 1 asks for it. Where it has stopped, it looks again
+        // whether the stop bit is still set when there is more to move.
+        growing,
+        // The chain is a ring that the engine keeps: it ignores the control words.
+        endless,
+    };
+
     // `on_buffer` is called when the engine may have a new buffer.
     raster_dma(const char *name, direction way, interrupt_line interrupt,
-               std::function<void()> on_buffer);
+               std::function<void()> on_buffer, chain kind = chain::acknowledged);
 
     std::uint32_t read(std::uint32_t offset) override;
     void write(std::uint32_t offset, std::uint32_t value) override;
@@ -32,6 +45,9 @@ public:
     std::span<std::byte> buffer() const { return has_buffer() ? rest_ : std::span<std::byte>{}; }
     // So many bytes were moved. That finishes the descriptor if none are left.
     void advance(std::size_t bytes);
+    // Copy to or from the chain's memory, as far as there are buffers. Return the bytes moved.
+    std::size_t put(std::span<const std::byte> from) { return put_into(*this, from); }
+    std::size_t take(std::span<std::byte> into) { return take_from(*this, into); }
     // The image has ended: finishes a descriptor that is partly used.
     void end_short();
 
@@ -42,15 +58,20 @@ public:
     bool input_has_ended() const { return input_ended_; }
     unsigned bits_per_pixel() const;
     std::uint32_t line_bytes() const { return line_bytes_; }
+    std::uint32_t config() const { return config_; }
+    bool is_enabled() const;
+    // For a growing chain: goes on if the driver has appended to it.
+    void look_again();
 
 private:
-    enum class phase { idle, moving, awaiting_acknowledge };
+    enum class phase { idle, moving, awaiting_acknowledge, stopped };
 
     struct descriptor {
         std::uint32_t control, address, length, next;
     };
 
     void load(std::uint32_t address);
+    std::uint32_t read_control() const;
     void finish(std::uint32_t cause);
     void acknowledge(std::uint32_t causes);
     void reset();
@@ -58,6 +79,7 @@ private:
 
     const char *name_;
     direction direction_;
+    chain chain_;
     interrupt_line interrupt_;
     std::function<void()> on_buffer_;
 

@@ -128,30 +128,6 @@ void udma::finish_link()
         go_on();
 }
 
-std::size_t udma::take(std::span<std::byte> into)
-{
-    std::size_t moved = 0;
-    while (moved < into.size() && has_buffer()) {
-        std::size_t count = std::min(rest_.size(), into.size() - moved);
-        std::copy_n(rest_.begin(), count, into.subspan(moved).begin());
-        moved += count;
-        advance(count);
-    }
-    return moved;
-}
-
-std::size_t udma::put(std::span<const std::byte> from)
-{
-    std::size_t moved = 0;
-    while (moved < from.size() && has_buffer()) {
-        std::size_t count = std::min(rest_.size(), from.size() - moved);
-        std::copy_n(from.subspan(moved).begin(), count, rest_.begin());
-        moved += count;
-        advance(count);
-    }
-    return moved;
-}
-
 void udma::load(std::uint32_t address)
 {
     phase_ = phase::idle;

@@ -23,6 +23,7 @@
 #include <span>
 
 #include "machine/core/bus.h"
+#include "machine/soc/image/dma_copy.h"
 #include "machine/soc/interrupt_line.h"
 
 namespace machine {
@@ -58,8 +59,8 @@ public:
     void finish_link();
 
     // Copy from or to the chain's memory, as far as there are buffers. Return the bytes moved.
-    std::size_t take(std::span<std::byte> into);
-    std::size_t put(std::span<const std::byte> from);
+    std::size_t take(std::span<std::byte> into) { return take_from(*this, into); }
+    std::size_t put(std::span<const std::byte> from) { return put_into(*this, from); }
 
 private:
     enum class phase { idle, moving, awaiting_acknowledge };

@@ -1,0 +1,39 @@
+// image_sensor.h: the contact image sensor, with its LEDs and the faults of its pixels.
+//
+//     sample = gain * (min(light * reflectance * sensitivity * 15000, 17500) + dark) + offset +
+//     noise
+//
+// The gain and the offset are the analog front end's. Each sensor has other faults: they are drawn
+// when the first line is read. Of its 13 chips, each lies 1/600 inch to the right of where its
+// neighbour ends.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "machine/scanner/scanner.h"
+
+namespace machine {
+
+class image_sensor {
+public:
+    // The length of the start pulse chooses how many dots of 1/1200 inch are joined to a pixel.
+    enum resolution : unsigned { dpi_300 = 4, dpi_600 = 2, dpi_1200 = 1 };
+
+    explicit image_sensor(scanner &glass);
+    ~image_sensor();
+
+    // The samples of one line, which starts with 84 dark pixels. The LED is lit for the share `lit`
+    // of the line's length. The result is valid until the next call.
+    std::span<const std::uint16_t> read_line(lamp light, double lit, resolution pitch,
+                                             unsigned width);
+
+private:
+    struct pixels;
+
+    scanner &glass_;
+    std::unique_ptr<pixels> pixels_;
+};
+
+}  // namespace machine

@@ -1,0 +1,33 @@
+// scan_blocks.h: the blocks that turn what lies over the image sensor into rows in memory.
+//
+//     0xF9600000  test input                  interrupt 47
+//     0xF9610000  chip interleave (CISX)      46
+//     0xF9640000  scan interface (SCIF)       38
+//     0xF9680000  input correction (PIC)      11
+//     0xF96C0000  enhancement (PIE)           10
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "machine/scanner/scanner.h"
+#include "machine/soc/interrupt_line.h"
+
+namespace machine {
+
+class scan_blocks {
+public:
+    using interrupt_lines = std::function<interrupt_line(unsigned number)>;
+
+    explicit scan_blocks(const interrupt_lines &interrupt);
+    ~scan_blocks();
+
+    // Puts the image sensor under that glass. Tests may use one of their own.
+    void connect(scanner &glass);
+
+private:
+    struct models;
+    std::unique_ptr<models> models_;
+};
+
+}  // namespace machine
