@@ -17,7 +17,7 @@
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/support/scan_errors.h"
 
-void pic_onetime_init();
+SCANERR pic_onetime_init();
 void pic_reset();
 void pic_setup_for_scan();
 void pic_enable_interrupts();

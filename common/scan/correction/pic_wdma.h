@@ -14,6 +14,8 @@
 
 #include "common/scan/buffers/ice_dma.h"
 
+struct ddma_descriptor;
+
 constexpr std::uint8_t PIC_WDMA_NUM_CHANNELS = 3;
 constexpr std::uint32_t PIC_WDMA_MSG_DATA = 100;
 
@@ -58,6 +60,11 @@ void pic_wdma_channel_disable(std::uint8_t channel);
 bool pic_wdma_channel_is_enabled(std::uint8_t channel);
 void pic_wdma_channel_reset(std::uint8_t channel);
 void pic_wdma_channel_set_line_reverse(std::uint8_t channel, bool on);
+
+// For tests that bring descriptors of their own: the channel's engine (see ddma.h), and its start.
+std::uint32_t pic_wdma_channel_regs(std::uint8_t channel);
+void pic_wdma_channel_start_at(std::uint8_t channel, ddma_descriptor *desc,
+                               std::uint32_t line_size);
 
 // From the interrupt handler of PIC.
 void pic_wdma_interrupt();
