@@ -13,7 +13,7 @@
 constexpr std::uint8_t CISX_ODMA_NUM_CHANNELS = 3;
 constexpr std::uint8_t CISX_IDMA_NUM_CHANNELS = 1;
 
-void cisx_onetime_init();
+SCANERR cisx_onetime_init();
 // Back to the bypass, with the pace that the scan data store holds.
 void cisx_set_cbiout_pace();
 void cisx_reset();
@@ -35,5 +35,5 @@ void cisx_idma_disable(std::uint8_t channel);
 
 void cisx_sanity();
 void cisx_dump();
-// Checks the first running buffer.
+// Prints the beginning of the first row.
 void cisx_ddma_data_peek();
