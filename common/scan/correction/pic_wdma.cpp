@@ -159,8 +159,7 @@ std::uint32_t pic_wdma_channel_regs(std::uint8_t channel)
     return pic_wdma_channels + channel * pic_wdma_channel_stride;
 }
 
-void pic_wdma_channel_start_at(std::uint8_t channel, ddma_descriptor *desc,
-                               std::uint32_t line_size)
+void pic_wdma_channel_start_at(std::uint8_t channel, ddma_descriptor *desc, std::uint32_t line_size)
 {
     std::uint32_t regs = pic_wdma_channel_regs(channel);
     DBG_ASSERT_TEXT("dma_regs->cfg & PIC_WDMA_CFG_ENABLE", ddma_engine_is_enabled(regs));

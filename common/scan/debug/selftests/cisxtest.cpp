@@ -1,0 +1,160 @@
+#include "common/scan/debug/selftests/cisxtest.h"
+
+#include <algorithm>
+
+#include "common/base/debug/assert.h"
+#include "common/scan/correction/pic.h"
+#include "common/scan/correction/pic_margins.h"
+#include "common/scan/correction/pic_wdma.h"
+#include "common/scan/debug/icetest/icetest.h"
+#include "common/scan/debug/selftests/block_test.h"
+#include "common/scan/debug/selftests/pictest.h"
+#include "common/scan/sensor/cisx.h"
+#include "common/scan/support/scanlog.h"
+
+namespace {
+
+constexpr std::uint32_t rows_per_buffer = 6;
+constexpr cisxsensor test_sensor = {
+    .num_segments = 3, .segments = {{84, 1728, false}, {84, 1728, false}, {84, 1728, false}}};
+
+std::uint32_t data_pixels(const cisxsensor &sensor)
+{
+    std::uint32_t pixels = 0;
+    for (const cisx_segment &segment : sensor.segments)
+        pixels += segment.num_data;
+    return pixels;
+}
+
+void dump_all()
+{
+    icetest_dump();
+    cisx_dump();
+    pic_dump();
+}
+
+void setup_pic(pictest_run &run)
+{
+    scanlog_print2("%s ppr=%d total_rows=%d\n", "cisxtest_pic_setup", run.pixels_per_row,
+                   run.total_rows);
+    pic_setup_for_scan();
+    std::uint32_t right = run.pixels_per_row;
+    SCANERR scerr = pic_marg_calc_fit(0, right, 8, pic_marg_fit_down);
+    DBG_ASSERT_VALUE(scerr == SCANERR_NONE && right == run.pixels_per_row, right);
+    pic_wdma_set_bitpack_mode(pic_wdma_8_bits);
+    pictest_setup_dma(run);
+    pic_marg_set_left(0);
+    pic_marg_set_right(run.pixels_per_row - 1);
+    pic_marg_set_bypass(false);
+}
+
+// Every row is the same line.
+void fill(std::span<std::uint32_t> words, std::uint32_t rows, scan_cmode cmode,
+          const std::vector<std::uint16_t> &line)
+{
+    auto last = static_cast<std::uint32_t>(line.size() - 1);
+    std::uint32_t *word = words.data();
+    for (std::uint32_t row = 0; row < rows; ++row) {
+        std::uint32_t color = cmode == SCAN_CMODE_MONO ? ICETEST_MONO : row % 3;
+        for (std::uint32_t i = 0; i <= last; ++i)
+            *word++ = icetest_pixel(color, i, last, line[i]);
+    }
+}
+
+SCANERR setup_input(scan_cmode cmode, std::uint32_t total_rows)
+{
+    scanlog_print2("%s cmode=%d total_rows=%d\n", "cisxtest_icetest_setup", cmode, total_rows);
+    icetest_setup();
+    std::vector<std::uint16_t> line = bufsensor_run(test_sensor);
+    auto pixels = static_cast<std::uint32_t>(line.size());
+    std::uint32_t rows = total_rows * (cmode == SCAN_CMODE_COLOR ? 3 : 1);
+    int num_buffers = static_cast<int>((rows + rows_per_buffer - 1) / rows_per_buffer);
+    int buffers_allocated =
+        icetest_idma_open(num_buffers, static_cast<std::int32_t>(rows), 4 * pixels);
+    DBG_ASSERT_VALUE(buffers_allocated == num_buffers, buffers_allocated);
+    icetest_set_input_type(2);
+    return block_test_fill_input(rows, rows_per_buffer, pixels,
+                                 [&](std::span<std::uint32_t> words, std::uint32_t num_rows) {
+                                     fill(words, num_rows, cmode, line);
+                                 });
+}
+
+SCANERR cisx_test_simple(scan_cmode cmode, std::uint32_t total_rows)
+{
+    std::uint32_t pixels = data_pixels(test_sensor);
+    scanlog_print2("%s cmode=%d ppr=%d total_rows=%d\n", __func__, cmode, pixels, total_rows);
+    pictest_run run{.buffers_per_channel = static_cast<int>(total_rows),
+                    .total_rows = total_rows,
+                    .rows_per_buffer = rows_per_buffer,
+                    .pixels_per_row = pixels,
+                    .bytes_per_row = pixels};
+    pictest_set_colors(cmode, run);
+    setup_pic(run);
+    cisx_set_cbiout_pace();
+    SCANERR scerr = cisx_open(cmode, test_sensor, 0);
+    DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+    cisx_start();
+    cisx_irq_disable_all();
+
+    scerr = setup_input(cmode, total_rows);
+    if (std::uint32_t ipend = cisx_get_intpend(); ipend != 0) {
+        dump_all();
+        DBG_ASSERT_VALUE(0, ipend);
+    }
+    if (scerr == SCANERR_NONE) {
+        cisx_irq_enable_all();
+        scerr = block_test_run(run.channels, dump_all);
+    }
+    block_test_stop(run.channels, scerr);
+    cisx_sanity();
+    cisx_close();
+    icetest_setup();
+    pic_setup_for_scan();
+    cisx_set_cbiout_pace();
+    scanlog_print2("%s done\n", __func__);
+    return scerr;
+}
+
+}  // namespace
+
+std::vector<std::uint16_t> bufsensor_run(const cisxsensor &sensor)
+{
+    constexpr std::uint16_t dummies[] = {0xAAAA, 0xBBBB, 0xCCCC};
+    struct {
+        std::uint32_t dummy_left, data_left, next;
+    } segments[3];
+    std::uint32_t pixels = 0;
+    std::uint32_t total = 0;
+    for (unsigned i = 0; i < 3; ++i) {
+        const auto &[num_dummy, num_data, append] = sensor.segments[i];
+        segments[i] = {num_dummy, num_data, pixels};
+        pixels += num_data;
+        total += num_dummy + num_data;
+    }
+    std::vector<std::uint16_t> line;
+    for (unsigned turn = 0; line.size() < total; turn = (turn + 1) % 3) {
+        auto &[dummy_left, data_left, next] = segments[turn];
+        if (dummy_left > 0) {
+            --dummy_left;
+            line.push_back(dummies[turn]);
+        } else if (data_left > 0) {
+            --data_left;
+            line.push_back(static_cast<std::uint16_t>(next++));
+        }
+    }
+    return line;
+}
+
+SCANERR cisx_test()
+{
+    constexpr std::uint32_t rows = 30;
+    scanlog_print2("%s\n", __func__);
+    for (scan_cmode cmode : {SCAN_CMODE_MONO, SCAN_CMODE_MONO, SCAN_CMODE_COLOR, SCAN_CMODE_MONO}) {
+        SCANERR scerr = cisx_test_simple(cmode, rows);
+        if (scerr == SCANERR_CANCELLED)
+            return SCANERR_NONE;
+        DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+    }
+    scanlog_print1("%s done\n", __func__);
+    return SCANERR_NONE;
+}

@@ -1,0 +1,13 @@
+// cisxtest.h: the self-test of the interleave block: lines of a sensor with three segments become
+// plain rows, and reach memory through PIC. It runs on the scan task.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "common/scan/sensor/scansen.h"
+#include "common/scan/support/scan_errors.h"
+
+SCANERR cisx_test();
+// A line as such a sensor gives it. Its data pixels are numbered from 0, segment by segment.
+std::vector<std::uint16_t> bufsensor_run(const cisxsensor &sensor);

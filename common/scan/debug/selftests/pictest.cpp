@@ -1,0 +1,122 @@
+#include "common/scan/debug/selftests/pictest.h"
+
+#include "common/base/debug/assert.h"
+#include "common/base/threads/posix_ostools.h"
+#include "common/scan/correction/pic.h"
+#include "common/scan/correction/pic_wdma.h"
+#include "common/scan/debug/icetest/icetest.h"
+#include "common/scan/debug/selftests/block_test.h"
+#include "common/scan/sensor/cisx.h"
+#include "common/scan/support/scanlog.h"
+
+namespace {
+
+constexpr std::uint32_t rows = 200;
+constexpr std::uint32_t pixels_per_row = 1712;
+constexpr std::uint32_t rows_per_buffer = 10;
+constexpr int icetest_buffers = 20;
+
+// Fails when memory is short.
+SCANERR setup_input(scan_cmode cmode)
+{
+    std::uint32_t planes = cmode == SCAN_CMODE_COLOR ? 3 : 1;
+    std::uint32_t bytes_per_row = 4 * pixels_per_row;
+    scanlog_print2("%s icetest bytes_per_row=%d\n", "pictest_setup_icetest_dma", bytes_per_row);
+    int icebufs_allocated = icetest_idma_open(icetest_buffers, rows * planes, bytes_per_row);
+    DBG_ASSERT_VALUE(icebufs_allocated == icetest_buffers, icebufs_allocated);
+    return block_test_fill_input(rows * planes, rows_per_buffer * planes, pixels_per_row,
+                                 [&](std::span<std::uint32_t> words, std::uint32_t num_rows) {
+                                     icetest_test_buffer_init(cmode, words, pixels_per_row,
+                                                              num_rows);
+                                 });
+}
+
+SCANERR pic_newstyle_test(scan_cmode cmode)
+{
+    scanlog_print2("%s cmode=%d start\n", __func__, cmode);
+    pic_interrupt_disable();
+    pictest_pic_test_input();
+    pic_adcnorm_set_test_input(false);
+    pictest_run run{.buffers_per_channel = rows,
+                    .total_rows = rows,
+                    .rows_per_buffer = rows_per_buffer,
+                    .pixels_per_row = pixels_per_row,
+                    .bytes_per_row = 2 * pixels_per_row};
+    pictest_set_colors(cmode, run);
+    scanlog_print1("PIC WDMA %d channel test of rows=%d pic_bytes_per_row=%d total_bytes=%d\n",
+                   static_cast<int>(run.channels.size()), rows, run.bytes_per_row,
+                   rows * run.bytes_per_row);
+    pictest_setup_dma(run);
+    icetest_setup();
+    icetest_set_input_type(2);
+    cisx_set_bypass(true);
+
+    SCANERR scerr = setup_input(cmode);
+    if (scerr == SCANERR_NONE) {
+        pic_interrupt_enable();
+        scerr = block_test_run(run.channels, icetest_dump);
+    }
+    block_test_stop(run.channels, scerr);
+    icetest_setup();
+    scanlog_print1("%s cmode=%d done\n", __func__, cmode);
+    return scerr;
+}
+
+}  // namespace
+
+void pictest_set_colors(scan_cmode cmode, pictest_run &run)
+{
+    static constexpr std::uint8_t channels[] = {0, 1, 2};
+    DBG_ASSERT_VALUE(cmode == SCAN_CMODE_MONO || cmode == SCAN_CMODE_COLOR, cmode);
+    bool is_mono = cmode == SCAN_CMODE_MONO;
+    run.channels = std::span{channels}.first(is_mono ? 1 : 3);
+    run.first_color = is_mono ? ICETEST_MONO : 0;
+}
+
+void pictest_pic_reset()
+{
+    pic_reset();
+    pic_enable_interrupts();
+}
+
+void pictest_pic_test_input()
+{
+    pictest_pic_reset();
+    pic_adcnorm_set_test_input(true);
+    pic_adcnorm_set_pulse_bit(false);
+    pic_adcnorm_set_bits(16);
+    pic_wdma_set_cfg_low(1);
+    pic_wdma_set_bitpack_mode(pic_wdma_16_bits);
+}
+
+void pictest_setup_dma(const pictest_run &run)
+{
+    scanlog_print2("%s %d\n", __func__, static_cast<int>(run.channels.size()));
+    ice_dma_mm &manager = pic_wdma_get_manager();
+    pic_wdma_open(run.channels, run.buffers_per_channel, static_cast<std::int32_t>(run.total_rows),
+                  run.bytes_per_row);
+    for (std::uint8_t channel : run.channels) {
+        int cnt = ice_dma_setup_buffers(manager, channel, run.buffers_per_channel,
+                                        run.rows_per_buffer, run.bytes_per_row);
+        DBG_ASSERT_TEXT_VALUE("cnt==is->buffers_per_channel", cnt == run.buffers_per_channel, cnt);
+    }
+    for (std::uint8_t channel : run.channels) {
+        pic_wdma_channel_enable(channel);
+        ice_dma_launch(manager, channel);
+    }
+    pic_wdma_start_all();
+}
+
+SCANERR pic_run_tests()
+{
+    scanlog_print2("%s\n", __func__);
+    px_time start = px_clock();
+    pic_newstyle_test(SCAN_CMODE_MONO);
+    pic_newstyle_test(SCAN_CMODE_COLOR);
+    px_time taken;
+    posix_timespec_compare(px_clock(), start, &taken);
+    scanlog_print1("test time sec=%ld nsec=%ld\n", taken.seconds, taken.nanoseconds);
+    pic_setup_for_scan();
+    scanlog_print1("%s done!\n", __func__);
+    return SCANERR_NONE;
+}

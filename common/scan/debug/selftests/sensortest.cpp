@@ -1,0 +1,178 @@
+// sensortest.cpp: runs the image sensor, the front end and the scan interface, with all the
+// settings that a scan would have. Nothing moves, and PIC throws the pixels away.
+#include <algorithm>
+
+#include "common/base/debug/assert.h"
+#include "common/scan/correction/pic.h"
+#include "common/scan/correction/pic_wdma.h"
+#include "common/scan/debug/selftests/scantest.h"
+#include "common/scan/front_end/afe.h"
+#include "common/scan/manager/scantask.h"
+#include "common/scan/mechanism/scan.h"
+#include "common/scan/sensor/scanimg.h"
+#include "common/scan/sensor/scif.h"
+#include "common/scan/support/scands.h"
+#include "common/scan/support/scanlog.h"
+
+namespace {
+
+constexpr std::uint32_t most_lines = 0xFFFF;  // of one command
+
+// Requests to a running test, beside a cancel.
+enum test_message : std::uint32_t {
+    message_dump_front_end = 1,
+    message_dump_interface = 2,
+    message_front_end_failed = 150,
+};
+
+volatile bool command_is_done;
+
+cmdq_verdict on_command_complete(std::uint32_t)
+{
+    command_is_done = true;
+    return cmdq_verdict::goes_on;
+}
+
+// Takes the command queue's place behind the scan interrupt.
+class completion_watch {
+public:
+    completion_watch() : previous_{scan_set_cmdq_interrupt_handler(on_command_complete)} {}
+    ~completion_watch() { scan_set_cmdq_interrupt_handler(previous_); }
+    completion_watch(const completion_watch &) = delete;
+    completion_watch &operator=(const completion_watch &) = delete;
+
+private:
+    scan_cmdq_handler previous_;
+};
+
+// Waits 1 ms at most. SCANERR_TIMEDOUT: there was no message. SCANERR_CANCELLED: the test must end.
+SCANERR check_for_messages()
+{
+    scan_msg_t message;
+    SCANERR scerr = scos_mq_recv_timeout(scantask_get_msgq(), message, 1000);
+    DBG_ASSERT_VALUE(scerr == SCANERR_NONE || scerr == SCANERR_TIMEDOUT, scerr);
+    if (scerr != SCANERR_NONE)
+        return scerr;
+    switch (message.msgType) {
+    case message_dump_front_end:
+        afe_dump();
+        return SCANERR_NONE;
+    case message_dump_interface:
+        scif_dump();
+        return SCANERR_NONE;
+    case message_front_end_failed:
+        scanlog_print1("%s afe failure param1=0x%x\n", __func__, message.param1);
+        return SCANERR_CANCELLED;
+    case SMSG_CANCEL:
+        return SCANERR_CANCELLED;
+    default:
+        scanlog_print2("%s ignored message %#x\n", __func__, message.msgType);
+        return SCANERR_NONE;
+    }
+}
+
+void stop_lines()
+{
+    scan_interrupt_disable();
+    scif_set_ctrl_bits(false, false);
+    scif_clock(false);
+}
+
+SCANERR run_lines(std::uint32_t num_lines, std::uint32_t sclkper)
+{
+    while (num_lines > 0) {
+        std::uint32_t lines = std::min(num_lines, most_lines);
+        num_lines -= lines;
+        command_is_done = false;
+        scif_queue_scmd(false, sclkper, lines);
+        while (!command_is_done) {
+            if (check_for_messages() != SCANERR_CANCELLED)
+                continue;
+            stop_lines();
+            scanlog_print1("%s test cancelled\n", "scantest_sensor");
+            return SCANERR_CANCELLED;
+        }
+    }
+    return SCANERR_NONE;
+}
+
+void open_sensor(scan_cmode cmode, std::uint32_t dpi)
+{
+    std::int32_t bitmask = 0;
+    scands_get_or_default("scantest_sensor", bitmask, 1);
+    scanimg_open(cmode, dpi, static_cast<std::uint32_t>(bitmask));
+    SCANERR scerr = scanimg_setup();
+    DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+}
+
+SCANERR scantest_sensor(scan_cmode cmode, std::uint32_t dpi, std::uint32_t num_lines)
+{
+    scanlog_print2("%s cmode=%d dpi=%d num_lines=%d\n", __func__, cmode, dpi, num_lines);
+    completion_watch watch;
+    open_sensor(cmode, dpi);
+    std::uint32_t scanx = scanimg_get_scanx();
+    std::uint32_t sclkper = scif_calc_sclkper(cmode, dpi, scanx);
+    sclkper += sclkper / 10;
+    scanlog_print2("%s scanx=%d sclkper=%d pixper=%d\n", __func__, scanx, sclkper,
+                   scanimg_get_pixper());
+
+    pic_setup_for_scan();
+    pic_wdma_set_output_mode(pic_wdma_discard);
+    scanimg_run();
+    scif_set_mcfg(scif_lines_free, true);
+    scan_interrupt_enable();
+    scif_set_ctrl_bits(true, true);
+    scif_clock(true);
+    scanlog_print2("%s waiting for num_lines=%d to complete\n", __func__, num_lines);
+    SCANERR scerr = run_lines(num_lines, sclkper);
+
+    scanimg_stop();
+    scanimg_close();
+    while (check_for_messages() == SCANERR_CANCELLED) {
+    }
+    scanlog_print2("%s done\n", __func__);
+    return scerr;
+}
+
+}  // namespace
+
+SCANERR scantest_run_all_tests()
+{
+    constexpr struct {
+        scan_cmode cmode;
+        std::uint32_t dpi;
+    } runs[] = {{SCAN_CMODE_MONO, 300},
+                {SCAN_CMODE_COLOR, 300},
+                {SCAN_CMODE_MONO, 600},
+                {SCAN_CMODE_COLOR, 600}};
+    scanlog_print1("%s start\n", __func__);
+    for (auto [cmode, dpi] : runs) {
+        if (scantest_sensor(cmode, dpi, 100) != SCANERR_NONE)
+            return SCANERR_NONE;  // cancelled
+    }
+    scanlog_print1("%s done\n", __func__);
+    return SCANERR_NONE;
+}
+
+SCANERR scantest_run_finger_test()
+{
+    std::int32_t dpi = 0;
+    scands_get_or_default("fingertest_dpi", dpi, 300);
+    if (dpi != 300 && dpi != 600 && dpi != 1200) {
+        scanlog_print1("%s bad scands dpi value %d; finger test not started\n", __func__, dpi);
+        return SCANERR_NONE;
+    }
+    std::int32_t cmode = 0;
+    scands_get_or_default("fingertest_cmode", cmode, SCAN_CMODE_MONO);
+    cmode &= 0xFF;
+    if (cmode != SCAN_CMODE_MONO && cmode != SCAN_CMODE_COLOR) {
+        scanlog_print1("%s ignoring bad scands cmode value %d; finger test not started\n", __func__,
+                       cmode);
+        return SCANERR_NONE;
+    }
+    while (scantest_sensor(static_cast<scan_cmode>(cmode), static_cast<std::uint32_t>(dpi),
+                           0x7FFFFFFF) == SCANERR_NONE) {
+    }
+    scanlog_print1("%s finger test canceled\n", __func__);
+    return SCANERR_NONE;
+}
