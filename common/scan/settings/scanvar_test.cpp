@@ -1,0 +1,132 @@
+#include "common/scan/settings/scanplat.h"
+#include "common/scan/settings/scanvar_settings.h"
+#include "common/scan/support/scands.h"
+#include "testing/board_test.h"
+
+class ScanSettings : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        sv = scanvar_new();
+        ASSERT_TRUE(sv);
+    }
+
+    scanvar *sv = nullptr;
+};
+
+TEST_F(ScanSettings, begin_with_a_letter_page_at_300_dpi)
+{
+    EXPECT_EQ(sv->user_area_hinch, (scan_rectangle{0, 0, 850, 1100}));
+    EXPECT_EQ(scanvar_get_hw_dpi(*sv).horizontal, 300u);
+    EXPECT_EQ(sv->pie_scale, (scan_scale{{1, 1}, {1, 1}}));
+    EXPECT_TRUE(scanvar_is_fit(sv));
+    EXPECT_EQ(scanvar_get_data_type(*sv), SCAN_DATA_TYPE_MONO);
+}
+
+TEST_F(ScanSettings, are_few_at_a_time)
+{
+    scanvar *others[SCANVAR_STACK_MAX - 1];
+    for (scanvar *&other : others)
+        ASSERT_TRUE(other = scanvar_new());
+    EXPECT_EQ(scanvar_new(), nullptr);
+    scanvar_delete(others[0]);
+    EXPECT_EQ(others[0], nullptr);
+    EXPECT_NE(scanvar_new(), nullptr);
+}
+
+struct resolution_case {
+    const char *name;
+    std::uint32_t source, dpi;
+    std::uint32_t hardware;
+    fraction scale;
+    std::int32_t scaler;
+};
+
+class ScanResolution : public ScanSettings, public testing::WithParamInterface<resolution_case> {};
+
+INSTANTIATE_TEST_SUITE_P(
+    Sources, ScanResolution,
+    testing::Values(
+        resolution_case{"lowest", SCAN_DOC_FLATBED, 75, 300, {1, 4}, PIE_XY_SCALER_RAPR},
+        resolution_case{"between", SCAN_DOC_FLATBED, 400, 600, {2, 3}, PIE_XY_SCALER_RAPR},
+        resolution_case{"fitting", SCAN_DOC_FLATBED, 1200, 1200, {1, 1}, PIE_XY_SCALER_RAPR},
+        resolution_case{"highest", SCAN_DOC_FLATBED, 9600, 1200, {8, 1}, PIE_XY_SCALER_LINEAR},
+        resolution_case{"feeder", SCAN_DOC_ADF, 1200, 600, {2, 1}, PIE_XY_SCALER_LINEAR}),
+    [](const auto &info) { return info.param.name; });
+
+// Whichever of the two is set first.
+TEST_P(ScanResolution, decides_hardware_and_scale)
+{
+    for (bool source_first : {true, false}) {
+        if (source_first) {
+            EXPECT_EQ(scanvar_set_document_source(*sv, GetParam().source), SCANERR_NONE);
+        }
+        EXPECT_EQ(scanvar_set_dpi(*sv, GetParam().dpi), SCANERR_NONE);
+        if (!source_first) {
+            EXPECT_EQ(scanvar_set_document_source(*sv, GetParam().source), SCANERR_NONE);
+        }
+        EXPECT_EQ(scanvar_get_hw_dpi(*sv).horizontal, GetParam().hardware);
+        EXPECT_EQ(scanvar_get_hw_dpi(*sv).vertical, GetParam().hardware);
+        EXPECT_EQ(sv->pie_scale, (scan_scale{GetParam().scale, GetParam().scale}));
+        EXPECT_EQ(sv->xy_scaler_mode, GetParam().scaler);
+        EXPECT_TRUE(scanvar_is_fit(sv));
+    }
+}
+
+TEST_F(ScanSettings, refuse_scales_that_the_hardware_lacks)
+{
+    EXPECT_EQ(scanvar_set_xyscale(*sv, {{8, 1}, {1, 16}}), SCANERR_NONE);
+    EXPECT_EQ(scanvar_set_xyscale(*sv, {{9, 1}, {1, 1}}), SCANERR_INVALID_PARAM);
+    EXPECT_EQ(scanvar_set_xyscale(*sv, {{1, 1}, {1, 17}}), SCANERR_INVALID_PARAM);
+    EXPECT_EQ(scanvar_set_xyscale(*sv, {{0, 1}, {1, 1}}), SCANERR_INVALID_PARAM);
+    EXPECT_EQ(sv->scale, (scan_scale{{8, 1}, {1, 16}}));
+    // Each fits, and both together don't.
+    EXPECT_EQ(scanvar_set_dpi(*sv, 75), SCANERR_INVALID_PARAM);
+    EXPECT_FALSE(scanvar_is_fit(sv));
+    EXPECT_EQ(scanvar_set_dpi(*sv, 300), SCANERR_NONE);
+    EXPECT_TRUE(scanvar_is_fit(sv));
+}
+
+TEST_F(ScanSettings, refuse_areas_beside_the_glass)
+{
+    const scan_rectangle bad[] = {{0, 0, 0, 100},  {0, 0, 100, -1},    {-1, 0, 100, 100},
+                                  {0, -1, 100, 1}, {900, 0, 100, 100}, {0, 2000, 100, 100}};
+    for (const scan_rectangle &area : bad)
+        EXPECT_EQ(scanvar_set_area(*sv, area), SCANERR_INVALID_PARAM) << area.x << " " << area.y;
+    EXPECT_EQ(scanvar_get_area(*sv), (scan_rectangle{0, 0, 850, 1100}));
+}
+
+TEST_F(ScanSettings, choose_the_format_by_the_depth)
+{
+    sv->use_pie = true;
+    sv->cmode = SCAN_CMODE_COLOR;
+    EXPECT_EQ(scanvar_set_bpp(*sv, 24), SCANERR_NONE);
+    EXPECT_EQ(scanvar_get_data_type(*sv), SCAN_DATA_TYPE_RGB);
+    scanvar_set_pieout(*sv, PIE_PIXEL_RGBX);
+    EXPECT_EQ(scanvar_set_bpp(*sv, 32), SCANERR_NONE);
+    EXPECT_EQ(scanvar_get_data_type(*sv), SCAN_DATA_TYPE_RGBX);
+    EXPECT_EQ(scanvar_set_bpp(*sv, 12), SCANERR_INVALID_PARAM);
+    EXPECT_EQ(scanvar_set_bpp(*sv, 16), SCANERR_NONE);
+    EXPECT_EQ(scanvar_get_data_type(*sv), SCAN_DATA_TYPE_PLANAR);
+    EXPECT_EQ(scanvar_get_bpp(*sv), 16u);
+}
+
+TEST_F(ScanSettings, keep_named_values)
+{
+    std::uint8_t value = 0;
+    EXPECT_EQ(scanvar_get_named_value(*sv, "a", value), SCANERR_NO_ENTRY);
+    for (char name = 'a'; name < 'a' + 12; ++name)
+        EXPECT_EQ(scanvar_set_named_value(*sv, std::string(31, name).c_str(), name), SCANERR_NONE);
+    EXPECT_EQ(scanvar_set_named_value(*sv, "z", 1), SCANERR_OUT_OF_MEMORY);
+    EXPECT_EQ(scanvar_set_named_value(*sv, std::string(32, 'a').c_str(), 1), SCANERR_INVALID_PARAM);
+    EXPECT_EQ(scanvar_get_named_value(*sv, "cc", value), SCANERR_NONE);
+    EXPECT_EQ(value, 'c');
+}
+
+TEST(Fractions, are_kept_in_lowest_terms)
+{
+    EXPECT_EQ(fraction_reduce({6, 4}), (fraction{3, 2}));
+    EXPECT_EQ(fraction_reduce({0, 5}), (fraction{0, 1}));
+    EXPECT_EQ(fraction_multiply({2, 3}, {9, 4}), (fraction{3, 2}));
+}

@@ -1,0 +1,200 @@
+#include <string>
+
+#include "common/base/memory/mlimiter.h"
+#include "common/scan/buffers/icebuf.h"
+#include "common/scan/support/link_header.h"
+#include "common/scan/support/notaheap.h"
+#include "common/scan/support/pager.h"
+#include "common/scan/support/safeint.h"
+#include "common/scan/support/safetylock.h"
+#include "common/scan/support/scands.h"
+#include "common/scan/support/scanmem.h"
+#include "common/scan/support/scos.h"
+#include "testing/board_test.h"
+
+using testing::ElementsAre;
+
+class ScanSupport : public board_test {};
+
+TEST_F(ScanSupport, divides_to_the_nearest_integer)
+{
+    EXPECT_EQ(safeint_div_round(5, 2), 3u);
+    EXPECT_EQ(safeint_div_round(4, 3), 1u);
+    EXPECT_EQ(safeint_div_round_up(7, 4), 3u);
+    EXPECT_EQ(safeint_div_round_up(5, 4), 2u);
+    EXPECT_HALT(safeint_scale(INT32_MAX / 2, 2, 4), "value < LONG_MAX/numer");
+}
+
+TEST_F(ScanSupport, lets_any_thread_release_a_lock)
+{
+    safetylock lock;
+    EXPECT_HALT(safetylock_lock(lock), "slock->cookie==SAFETY_LOCK_COOKIE");
+    safetylock_init(lock);
+    EXPECT_EQ(safetylock_trylock(lock), SCANERR_NONE);
+    EXPECT_EQ(safetylock_trylock(lock), SCANERR_BUSY);
+    EXPECT_EQ(safetylock_timedlock(lock, 500'000), SCANERR_TIMEDOUT);
+    EXPECT_GE(tx_time_get(), 50u);
+    safetylock_unlock(lock);
+    EXPECT_EQ(safetylock_timedlock(lock, 0), SCANERR_NONE);
+}
+
+TEST_F(ScanSupport, keeps_what_a_semaphore_of_the_same_name_counts)
+{
+    scos_sem first, second;
+    scos_sem_init(first, "/same", 2);
+    scos_sem_wait(first);
+    scos_sem_init(second, "/same", 7);
+    EXPECT_EQ(scos_sem_getvalue(second), 1u);
+    EXPECT_EQ(scos_sem_trywait(second), SCANERR_NONE);
+    EXPECT_EQ(scos_sem_trywait(first), SCANERR_BUSY);
+}
+
+TEST_F(ScanSupport, tells_who_sends_to_a_full_queue)
+{
+    scos_mq queue;
+    scos_mq_init(queue, "/few", 2);
+    scan_msg_t message{.msgType = SMSG_CANCEL};
+    EXPECT_EQ(scos_mq_recv_timeout(queue, message, 0), SCANERR_TIMEDOUT);
+    EXPECT_EQ(scos_mq_send_nowait(queue, message), SCANERR_NONE);
+    EXPECT_EQ(scos_mq_send(queue, message, 0), SCANERR_NONE);
+    EXPECT_EQ(scos_mq_send_nowait(queue, message), SCANERR_QUEUE_FULL);
+    EXPECT_EQ(scos_mq_send(queue, message, 30'000), SCANERR_QUEUE_FULL);
+}
+
+TEST_F(ScanSupport, gives_a_region_back_with_its_last_block)
+{
+    alignas(32) static std::uint8_t memory[1000];
+    notaheap region;
+    notaheap_init(region, memory, sizeof memory);
+    void *first = notaheap_alloc(region, 1, 600, 0);
+    void *second = notaheap_alloc(region, 1, 400, 1);
+    EXPECT_EQ(first, memory);
+    EXPECT_EQ(notaheap_alloc(region, 2, 1, 0), nullptr);
+    notaheap_free(region, 1, first, 600, 0);
+    EXPECT_EQ(notaheap_alloc(region, 2, 1, 0), nullptr);
+    notaheap_free(region, 1, second, 400, 1);
+    EXPECT_EQ(notaheap_alloc(region, 2, 1000, 0), memory);
+    EXPECT_HALT(notaheap_free(region, 2, memory, 999, 0), "block->size_bytes == datalen");
+}
+
+TEST_F(ScanSupport, numbers_the_headers_of_a_copy_to_a_host)
+{
+    cth_make_header(1);
+    EXPECT_THAT(cth_make_header(0x102), ElementsAre(0x78, 0x8A, 0xBE, 0xFD, 0, 0, 1, 2, 0, 0, 0, 0,
+                                                    0, 0, 0, 0, 0, 0, 0, 2));
+}
+
+// --- the data store
+
+class ScanDataStore : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        ASSERT_EQ(scands_init(), SCANERR_NONE);
+    }
+};
+
+TEST_F(ScanDataStore, keeps_numbers_by_their_whole_name)
+{
+    std::int32_t value = 5;
+    EXPECT_EQ(scands_get("foo", value), SCANERR_NO_ENTRY);
+    EXPECT_EQ(scands_get_or_default("foo", value, 7), SCANERR_NONE);
+    EXPECT_EQ(value, 7);
+    EXPECT_EQ(scands_set("foo", -3), SCANERR_NONE);
+    EXPECT_EQ(scands_get("foo7", value), SCANERR_NO_ENTRY);
+    EXPECT_EQ(scands_get("fo", value), SCANERR_NO_ENTRY);
+    EXPECT_EQ(scands_get_or_default("foo", value, 7), SCANERR_NONE);
+    EXPECT_EQ(value, -3);
+    EXPECT_EQ(scands_delete("foo"), SCANERR_NONE);
+    EXPECT_EQ(scands_delete("foo"), SCANERR_NO_ENTRY);
+}
+
+TEST_F(ScanDataStore, refuses_what_is_no_name)
+{
+    std::string longest(32, 'a');
+    EXPECT_EQ(scands_set(longest.c_str(), 1), SCANERR_NONE);
+    for (const char *name : {"", "0bad_name", "~foo?", "I do not exist", (longest += 'a').c_str()})
+        EXPECT_EQ(scands_set(name, 1), SCANERR_INVALID_PARAM) << name;
+    EXPECT_EQ(scands_set(nullptr, 1), SCANERR_INVALID_PARAM);
+}
+
+TEST_F(ScanDataStore, refuses_further_names_when_it_is_full)
+{
+    for (int i = 0; i < 128; ++i)
+        ASSERT_EQ(scands_set(("n" + std::to_string(i)).c_str(), i), SCANERR_NONE);
+    EXPECT_EQ(scands_set("one_more", 1), SCANERR_NO_ENTRY);
+    EXPECT_EQ(scands_set("n127", 1), SCANERR_NONE);
+    EXPECT_EQ(scands_delete("n5"), SCANERR_NONE);
+    EXPECT_EQ(scands_set("one_more", 1), SCANERR_NONE);
+}
+
+// --- the pager
+
+namespace {
+
+struct {
+    std::string pixels;
+    std::vector<bool> last;
+} paged;
+
+void keep(const scan_rows &rows)
+{
+    for (std::uint32_t row = 0; row < rows.rows; ++row)
+        paged.pixels.append(reinterpret_cast<char *>(rows.data) + 32 * row, 3);
+    paged.last.push_back(rows.last);
+    mem_free(rows.data);
+}
+
+}  // namespace
+
+class ScanPager : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        mlimiter_start(scanmem_limiter());
+        pager_init(pager, "test", {.plane_data = keep});
+    }
+
+    // Sends a page whose rows have three pixels each, so many rows a buffer.
+    void send_page(std::string_view pixels, std::initializer_list<std::uint32_t> buffers)
+    {
+        pager_scan_size(pager, {.padded_pixels = 32, .pixels = 3, .rows = 5, .bits_per_pixel = 8});
+        pager_page_start(pager);
+        for (std::uint32_t rows : buffers) {
+            scan_rows made{ice_dma_alloc(32 * rows), rows, rows, SCAN_DATA_TYPE_MONO};
+            for (std::uint32_t row = 0; row < rows; ++row, pixels.remove_prefix(3))
+                pixels.copy(reinterpret_cast<char *>(made.data) + 32 * row, 3);
+            made.last = pixels.empty();
+            pager_plane_data(pager, made);
+        }
+        pager_page_end(pager);
+    }
+
+    struct pager pager;
+};
+
+TEST_F(ScanPager, turns_every_second_page)
+{
+    ASSERT_EQ(pager_open(pager), SCANERR_NONE);
+    send_page("abcdefghijklmno", {3, 2});
+    EXPECT_EQ(std::exchange(paged.pixels, {}), "abcdefghijklmno");
+    send_page("abcdefghijklmno", {3, 2});
+    EXPECT_EQ(std::exchange(paged.pixels, {}), "onmlkjihgfedcba");
+    EXPECT_THAT(paged.last, ElementsAre(false, true, false, true));
+    pager_close(pager);
+    send_page("abcdefghijklmno", {3, 2});
+    EXPECT_EQ(paged.pixels, "abcdefghijklmno");
+    EXPECT_EQ(scanmem_limiter()->current, 0u);
+}
+
+TEST_F(ScanPager, spreads_the_greys_of_turned_pages)
+{
+    ASSERT_EQ(pager_open(pager), SCANERR_NONE);
+    pager_set_option(pager, PAGER_EQUALISE, 1);
+    send_page("dcbaaa", {2});
+    paged.pixels.clear();
+    send_page("dcbaaa", {2});
+    EXPECT_EQ(paged.pixels, std::string("\0\0\0\x55\xAA\xFF", 6));
+}
