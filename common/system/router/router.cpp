@@ -10,6 +10,17 @@ constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF);
 
 tx_queue *tx_MailBoxes[NUMBERIDS];
 px_queue *mq_MailBoxes[NUMBERIDS];
+bool missing_was_reported[NUMBERIDS];
+
+// Usually the module's start function wasn't called, or ran before router_init().
+int report_missing(MODULE_ID module, const MESSAGE *message)
+{
+    if (!missing_was_reported[module])
+        LOG_LINE(log_id, LOG_ERR, "no mailbox for %s (%d), msg %d LOST !!\n",
+                 router_module_name(module), module, message->msgType);
+    missing_was_reported[module] = true;
+    return router_no_mailbox;
+}
 
 int send_within(MODULE_ID module, const MESSAGE *message, bool wait)
 {
@@ -29,7 +40,7 @@ int send_within(MODULE_ID module, const MESSAGE *message, bool wait)
         DBG_ASSERT_TEXT_VALUE("mqretcode==0", error == 0, error);
         return 0;
     }
-    return router_no_mailbox;
+    return report_missing(module, message);
 }
 
 }  // namespace

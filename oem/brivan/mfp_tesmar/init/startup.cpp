@@ -4,92 +4,46 @@
 #include <cstdint>
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/console.h"
 #include "common/base/debug/cpp_support.h"
 #include "common/base/debug/exceptions.h"
 #include "common/base/debug/logger.h"
-#include "common/base/delay/delay_mgr.h"
 #include "common/base/memory/memory.h"
-#include "common/base/shell/cmd.h"
 #include "common/base/startup/stages.h"
+#include "common/base/startup/start_table.h"
 #include "common/base/startup/utils.h"
 #include "common/base/threads/posix_ostools.h"
 #include "common/base/version/version.h"
-#include "common/devices/asic/power/asic_pwr.h"
 #include "common/devices/bootspi/bootspi.h"
-#include "common/devices/cdma/cdma.h"
-#include "common/devices/config/board_pins.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/eeprom/eeprom.h"
-#include "common/devices/engine/adc.h"
-#include "common/devices/engine/fuser.h"
-#include "common/devices/engine/laser.h"
-#include "common/devices/engine/sensors.h"
-#include "common/devices/engine/stepper.h"
-#include "common/devices/gpio/gpio.h"
-#include "common/devices/hips_pll/hips_pll.h"
-#include "common/devices/i2c/i2c.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/devices/jbig/jbig.h"
 #include "common/devices/jpeg/session/jpeg_session.h"
-#include "common/devices/pipp/pipp.h"
-#include "common/devices/pipr/pipr.h"
-#include "common/devices/pwm/pwm.h"
-#include "common/devices/spi/spi.h"
 #include "common/devices/timer/timer.h"
-#include "common/devices/uart/uart.h"
 #include "common/devices/usb/usb_device.h"
-#include "common/devices/usb/usb_phy.h"
 #include "common/files/archives/z_decompress_archive.h"
-#include "common/files/datafs/datafs.h"
 #include "common/files/romfiles/romfiles.h"
-#include "common/files/syscalls/gloss.h"
 #include "common/files/ufs/ufs.h"
-#include "common/imaging/generators/generators.h"
-#include "common/network/http/http.h"
+#include "common/imaging/start.h"
 #include "common/network/http_console/dbghttp.h"
 #include "common/network/interface/net_iface.h"
-#include "common/network/settings/service_settings.h"
-#include "common/network/sntp/sntp.h"
-#include "common/pages/modes/table_commands.h"
-#include "common/pages/settings/printvar.h"
+#include "common/network/start.h"
 #include "common/print/engine/engine.h"
-#include "common/print/manager/job_mgr.h"
-#include "common/print/manager/print_mgr.h"
-#include "common/print/parsers/cmd/cmd_parser.h"
-#include "common/print/parsers/pcl/pcl_relay.h"
 #include "common/print/parsers/pjl/pjl_parser.h"
-#include "common/print/parsers/raster/raster_parser.h"
-#include "common/print/parsers/zjstream/zj_parser.h"
-#include "common/print/reports/internal_page.h"
 #include "common/print/reports/pipe/internal_page_pipe.h"
-#include "common/print/toner/toner.h"
-#include "common/print/video/print_video.h"
-#include "common/print/video/video_driver.h"
+#include "common/print/start.h"
+#include "common/print/toner/cartridge_chip.h"
 #include "common/scan/counters/scan_counters.h"
-#include "common/scan/manager/scanman.h"
 #include "common/scan/settings/scanplat.h"
-#include "common/services/airprint/airprint.h"
-#include "common/services/discovery/llmnr/llmnr.h"
-#include "common/services/discovery/mdns/mdns.h"
-#include "common/services/discovery/nbns/nbns.h"
-#include "common/services/discovery/slp/slp.h"
-#include "common/services/ipp/ipp.h"
-#include "common/services/jobs/smjob.h"
-#include "common/services/snmp/snmp.h"
+#include "common/scan/start.h"
+#include "common/services/start.h"
 #include "common/settings/nvram/nvram.h"
 #include "common/settings/oid/oid.h"
-#include "common/system/jobs/resource_mgr.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/acl.h"
-#include "common/system/pipes/connect_mgr.h"
 #include "common/system/platform/platform.h"
-#include "common/system/power/erp_mgr.h"
-#include "common/system/power/pwr_mgr.h"
-#include "common/system/router/router.h"
+#include "common/system/start.h"
 #include "common/system/statistics/statistics.h"
-#include "common/system/strings/string_mgr.h"
 #include "kits/board/bus.h"
 #include "kits/board/cpu.h"
 #include "kits/kernel/start.h"
@@ -136,131 +90,79 @@ void report_missing_nvram()
         dbg_printf("!!!!!!!!!!!ERROR!!!!!!!!!!  nvram is not initialized\n");
 }
 
-void start_network()
+void use_fitted_links()
 {
     net_link_config_set_enabled(plat_net_supported(), false);  // no Wi-Fi module is fitted
-    net_iface_init();
-    net_iface_oids_init();
 }
 
-// For a service that stays off when the printer can't keep settings.
-template <void (*start)()>
-void with_nvram()
+template <void (*...starts)()>
+constexpr void (*own_entries[])() = {starts...};
+
+// The product's own entries, which stand between the groups of the other folders.
+template <void (*...starts)()>
+constexpr start_table own = own_entries<starts...>;
+
+void start_boot_flash()
 {
-    if (startup.keeps_settings)
-        start();
+    InitBootSpiAPI();
 }
 
-// Every service in the order of its start. A start function creates the service's objects, threads
-// and commands; the threads then wait for the others in SysWaitForInit().
-// clang-format off
-constexpr void (*services[])() = {
-    cmd_init,
-    fw_version_cmd_init,
-    board_pins_init,
-    logger_init,
-    pwr_mgr_init_objects,
-    interrupt_pwr_init,
-    uart_init,
-    dbg_init,
-    gloss_cmd_register,
-    hips_pll_init,
-    [] { usb_phy_init(); },
-    hwconfig_apply_clocks,
-    timer_init,
-    sys_init_create_flags,
-    mem_api_init,
-    logger_cmd_init,
-    print_banner,
-    gpio_init,
-    spi_init,
-    cdma_init,
-    ufs_init,
-    datafs_init,
-    router_init,
-    resource_mgr_init,
-    sys_job_mgr_init,
-    connect_mgr_init,
-    asic_pwr_init,
-    cpu_pwr_init,
-    hwconfig_cmd_init,
-    i2cInit,
-    consumable_init,
-    eeprom_init,
-    [] { InitBootSpiAPI(); },
-    start_nvram,
-    romfiles_init,
-    jpegdrvr_init,
-    acl_init,
-    cmd_parser_init,
-    toner_interface_init,
-    plat_vars_init,
-    plat_machine_config_init,
-    [] { scanplat_set_has_adf(plat_adf_supported() != 0); },
-    pwr_mgr_start,
-    erp_mgr_init,
-    with_nvram<string_mgr_init>,
-    with_nvram<delay_mgr_init>,
-    with_nvram<pwm_init>,
-    with_nvram<dec_sensor_init>,
-    with_nvram<dec_adc_init>,
-    with_nvram<dec_fuser_init>,
-    with_nvram<dec_laser_init>,
-    with_nvram<stepper_init>,
-    with_nvram<scanman_init>,
-    with_nvram<printvar_init>,
-    with_nvram<job_mgr_init>,
-    with_nvram<print_mgr_init>,
-    with_nvram<engine_init>,
-    with_nvram<video_init>,
-    with_nvram<print_video_init>,
-    with_nvram<engine_lists_init>,
-    pjl_parser_init,
-    jux_parser_init,
-    [] { usb_device_init(); },
-    with_nvram<pcl_relay_init>,
-    with_nvram<internal_page_init>,
-    with_nvram<zj_parser_init>,
-    with_nvram<urf_parser_init>,
-    report_missing_nvram,
-    with_nvram<oid_controller_init>,
-    with_nvram<platform_oids_init>,
-    with_nvram<scan_counter_oids_init>,
-    with_nvram<start_network>,
-    with_nvram<net_service_settings_init>,
-    with_nvram<net_mdns_init>,
-    with_nvram<net_nbns_init>,
-    with_nvram<net_slp_init>,
-    with_nvram<net_llmnr_init>,
-    with_nvram<net_snmp_init>,
-    with_nvram<net_sntp_init>,
-    with_nvram<http_init>,
-    with_nvram<usb_channels_init>,
-    with_nvram<web_site_init>,
-    with_nvram<dbghttp_init>,
-    with_nvram<fs_thread_start>,
-    with_nvram<jbig_init>,
-    with_nvram<smjob_init>,
-    with_nvram<airprint_init>,
-    with_nvram<ipp_init>,
-    with_nvram<pipp_init>,
-    with_nvram<color_table_commands_init>,
-    with_nvram<pipr_init>,
-    with_nvram<generators_init>,
-    with_nvram<statistics_config_init>,
-    with_nvram<tick_pwr_init>,
-    with_nvram<utils_init>,
-    with_nvram<internal_page_pipe_init>,
-    with_nvram<zarch_cmd_register>,
-    plat_build_1284_device_id,
-    plat_finish_restore,
+void tell_scanner_of_feeder()
+{
+    scanplat_set_has_adf(plat_adf_supported() != 0);
+}
+
+void start_usb_device()
+{
+    usb_device_init();
+}
+
+enum start_condition : bool { always, if_settings_are_kept };
+
+// All services in the order of their start. In each group's table, a comment says which entry needs
+// another.
+constexpr struct {
+    const start_table *services;
+    start_condition condition;
+} groups[] = {
+    {&console_services, always},
+    {&own<print_banner>, always},
+    {&driver_services, always},
+    // The settings lie in the EEPROM and in the boot flash.
+    {&own<consumable_init, eeprom_init, start_boot_flash, start_nvram, romfiles_init>, always},
+    {&own<jpegdrvr_init>, always},
+    {&print_command_services, always},
+    {&platform_services, always},
+    {&own<tell_scanner_of_feeder>, always},
+    {&engine_device_services, if_settings_are_kept},
+    {&scan_services, if_settings_are_kept},
+    {&print_services, if_settings_are_kept},
+    // The parsers come before the port, whose host may be sending already.
+    {&own<pjl_parser_init, jux_parser_init, start_usb_device>, always},
+    {&own<report_missing_nvram>, always},
+    // Before all that register a value.
+    {&own<oid_controller_init, platform_oids_init, scan_counter_oids_init>, if_settings_are_kept},
+    {&own<use_fitted_links>, if_settings_are_kept},
+    {&network_interface_services, if_settings_are_kept},
+    {&discovery_services, if_settings_are_kept},
+    {&network_server_services, if_settings_are_kept},
+    {&own<usb_channels_init, web_site_init, dbghttp_init>, if_settings_are_kept},
+    {&own<fs_thread_start>, if_settings_are_kept},
+    {&imaging_device_services, if_settings_are_kept},
+    {&own<statistics_config_init, tick_pwr_init>, if_settings_are_kept},
+    {&own<utils_init, internal_page_pipe_init, zarch_cmd_register>, if_settings_are_kept},
+    {&network_job_services, if_settings_are_kept},
+    {&generator_services, if_settings_are_kept},
+    // When all have said what the printer can do.
+    {&own<plat_build_1284_device_id, plat_finish_restore>, always},
 };
-// clang-format on
 
 void *run_init_thread(void *)
 {
-    for (auto start : services)
-        start();
+    for (auto [services, condition] : groups)
+        if (condition == always || startup.keeps_settings)
+            for (auto start : *services)
+                start();
     SysInitDone(0);
     if (startup.keeps_settings)
         SysInitSetStage4();  // there is no panel to wait for

@@ -1,0 +1,8 @@
+// start.h: the services between the data of a job and the sheet.
+#pragma once
+
+#include "common/base/startup/start_table.h"
+
+extern const start_table
+    print_command_services;  // service commands, which work without stored settings too
+extern const start_table print_services;

@@ -1,0 +1,33 @@
+#include "common/services/start.h"
+
+#include "common/services/airprint/airprint.h"
+#include "common/services/discovery/llmnr/llmnr.h"
+#include "common/services/discovery/mdns/mdns.h"
+#include "common/services/discovery/nbns/nbns.h"
+#include "common/services/discovery/slp/slp.h"
+#include "common/services/ipp/ipp.h"
+#include "common/services/jobs/smjob.h"
+#include "common/services/snmp/snmp.h"
+
+namespace {
+
+// clang-format off
+constexpr void (*discovery[])() = {
+    net_mdns_init,
+    net_nbns_init,
+    net_slp_init,
+    net_llmnr_init,
+    net_snmp_init,
+};
+
+constexpr void (*network_job[])() = {
+    smjob_init,  // before those that make jobs
+    airprint_init,
+    ipp_init,
+};
+// clang-format on
+
+}  // namespace
+
+constexpr start_table discovery_services = discovery;
+constexpr start_table network_job_services = network_job;
