@@ -1,0 +1,185 @@
+#include "common/scan/mechanism/adf_page_gapper.h"
+
+#include "common/base/debug/assert.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/mechanism/scan_cmdq.h"
+#include "common/scan/support/adf_gap.h"
+#include "common/scan/support/scanlog.h"
+#include "common/scan/support/scanmem.h"
+#include "common/scan/support/scos.h"
+
+namespace {
+
+// The scan may pause 5.8 inch behind a sheet's end. The margin tells the scan's resolution: at 600
+// dpi it has 300 rows and more.
+constexpr std::int32_t least_margin_600_dpi = 300;
+constexpr std::uint32_t gap_rows_600_dpi = 3507;
+constexpr std::uint32_t gap_rows_300_dpi = 1754;
+
+// The client's wish holds for the running scan.
+bool client_holds;
+
+bool has_come_too_far(const adf_page_gapper &gapper)
+{
+    return gapper.distance_traveled_rows > gapper.max_distance_traveled_rows;
+}
+
+bool memory_is_short(const adf_page_gapper &gapper)
+{
+    return scanmem_get_free() < gapper.required_memory;
+}
+
+void arm(adf_page_gapper &gapper, const char *reason)
+{
+    scanlog_print1("%s will stop at page gap %s\n", "adf_page_gapper", reason);
+    gapper.stop_at_next_page_gap = true;
+}
+
+bool is_in_gap(const adf_paper_path &path)
+{
+    const std::uint32_t gap =
+        path.margins.bof >= least_margin_600_dpi ? gap_rows_600_dpi : gap_rows_300_dpi;
+    return path.bof == 0 || path.row_counter > path.bof + gap;
+}
+
+// --- sheets that are scanned on both sides
+
+SCANERR turn_to_back(adf_paper_path &path)
+{
+    scanlog_print2("%s flip start\n", "duplex_dance");
+    const SCANERR scerr = scanmech_adf_flip();
+    scanlog_print2("%s flip done scerr=%d\n", "duplex_dance", scerr);
+    path.duplex_page_side = 2;
+    return scerr;
+}
+
+SCANERR take_next_sheet(adf_paper_path &path)
+{
+    scanlog_print2("%s eject start\n", "duplex_dance");
+    SCANERR scerr = scanmech_adf_eject();
+    scanlog_print2("%s eject done scerr=%d\n", "duplex_dance", scerr);
+    if (scerr != SCANERR_NONE) {
+        scanlog_print1("%s eject failed scr==%d\n", "duplex_dance", scerr);
+        return scerr;
+    }
+    if (!adf_get_paper_present())
+        return SCANERR_ADF_EMPTY;
+
+    scanlog_print2("%s stage start\n", "duplex_dance");
+    scerr = scanmech_adf_stage();
+    scanlog_print2("%s stage done scerr=%d\n", "duplex_dance", scerr);
+    path.duplex_page_side = 1;
+    // Its edge has passed the sensor while nobody listened.
+    if (scerr == SCANERR_NONE && adf_get_paper_in_path())
+        scanmech_send_adf_event(ADF_EVENT_PAGE_POSITION, 1);
+    return scerr;
+}
+
+SCANERR duplex_dance(adf_paper_path &path)
+{
+    DBG_ASSERT_TEXT_VALUE("*page_side==2", path.duplex_page_side == 1 || path.duplex_page_side == 2,
+                          path.duplex_page_side);
+    return path.duplex_page_side == 1 ? turn_to_back(path) : take_next_sheet(path);
+}
+
+}  // namespace
+
+void adf_page_gapper_init(adf_page_gapper &gapper, std::uint32_t required_memory,
+                          std::uint32_t max_distance_rows)
+{
+    gapper = {.max_distance_traveled_rows = max_distance_rows, .required_memory = required_memory};
+    client_holds = false;
+}
+
+bool adf_page_gapper_update_distance(adf_page_gapper &gapper, std::uint32_t rows)
+{
+    gapper.distance_traveled_rows += rows;
+    if (gapper.stop_at_next_page_gap || gapper.resume_on_mech_ready || !has_come_too_far(gapper))
+        return false;
+    arm(gapper, "for rollover");
+    scan_adf_gap_pause_set(true);
+    return true;
+}
+
+void adf_page_gapper_poll(adf_page_gapper &gapper)
+{
+    if (gapper.stop_at_next_page_gap || gapper.resume_on_mech_ready)
+        return;
+    if (has_come_too_far(gapper)) {
+        arm(gapper, "for rollover");
+        scanlog_print1("%s distance_traveled_rows=%d max_distance_traveled_rows=%d\n",
+                       "adf_page_gapper_poll", gapper.distance_traveled_rows,
+                       gapper.max_distance_traveled_rows);
+    }
+    if (memory_is_short(gapper)) {
+        arm(gapper, "for memory");
+        scanlog_print1("%s free=%d required=%d\n", "adf_page_gapper_poll", scanmem_get_free(),
+                       gapper.required_memory);
+    }
+    if (scanmech_is_overheated())
+        arm(gapper, "for overheat");
+    if (client_holds)
+        arm(gapper, "at client request");
+    scan_adf_gap_pause_set(gapper.stop_at_next_page_gap);
+}
+
+void adf_page_gapper_test_for_pause(adf_page_gapper &gapper, const adf_paper_path &path)
+{
+    if (!gapper.stop_at_next_page_gap || !is_in_gap(path))
+        return;
+    if (path.bof != 0)
+        scan_adf_gap_pause_set(false);
+    DBG_ASSERT(!gapper.resume_on_mech_ready);
+    // Refused when the scan is ending anyway.
+    if (scan_cmdq_start_pause(scan_pause_page_gap) != SCANERR_NONE)
+        return;
+    gapper.stop_at_next_page_gap = false;
+    gapper.resume_on_mech_ready = true;
+    gapper.distance_traveled_rows = 0;
+    scanlog_print1("%s recent=%d row_counter=%d tobof=%d,rows_to_bof=%d\n",
+                   "adf_page_gapper_test_for_pause", path.bof, path.row_counter,
+                   path.row_counter - path.bof, path.margins.bof);
+}
+
+SCANERR adf_page_gapper_resume(adf_page_gapper &gapper, adf_paper_path &path)
+{
+    scanlog_print2("%s\n", "adf_page_gapper_resume");
+    if (memory_is_short(gapper)) {
+        scanlog_print1("%s free=%d require=%d\n", "adf_page_gapper_resume", scanmem_get_free(),
+                       gapper.required_memory);
+        return SCANERR_NONE;
+    }
+    if (client_holds) {
+        scanlog_print1("%s waiting for client to clear\n", "adf_page_gapper_resume");
+        return SCANERR_NONE;
+    }
+    // Only now: what returned above is tried again, and must not turn the sheet twice.
+    if (path.use_duplex) {
+        if (const SCANERR scerr = duplex_dance(path); scerr != SCANERR_NONE) {
+            if (scerr == SCANERR_ADF_EMPTY)
+                scanlog_print1("%s no more paper; ending scan\n", "adf_page_gapper_resume");
+            return scerr;
+        }
+    }
+    if (scanmech_is_overheated())
+        scos_sleep(5);
+    DBG_ASSERT(!gapper.stop_at_next_page_gap);
+    gapper.resume_on_mech_ready = false;
+    scan_cmdq_resume(scan_pause_page_gap);
+    return SCANERR_NONE;
+}
+
+void adf_page_gapper_client_hold()
+{
+    client_holds = true;
+}
+
+void adf_page_gapper_client_release()
+{
+    client_holds = false;
+}
+
+bool adf_page_gapper_client_held()
+{
+    return client_holds;
+}
