@@ -16,6 +16,11 @@ struct scanvar;
 // keeps it.
 SCANERR scanlib2_setup_and_run(scanvar *&sv);
 
+SCANERR scanlib2_setup();
+// SCANERR_CANCELLED when somebody has stopped it.
+SCANERR scanlib2_run(std::uint32_t pipe_flags);
+void scanlib2_done();
+
 // Whether a scan, or a pass for calibration, runs. Any thread may ask.
 bool scanlib_is_scanning();
 

@@ -1,0 +1,11 @@
+// calibrate.h: measures the image sensor, and sets its light, gains and shading by it.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/settings/scanvar.h"
+
+// Runs on the scan task, with a calibration's scanvar on the stack. The analog part finds light,
+// gains and offsets; the shading part the correction of each pixel. Returns 0 or a negative value.
+int calibrate(std::uint32_t sensor_bitmask, std::uint32_t dpi, scan_cmode cmode, bool force,
+              bool do_analog, bool do_shading);

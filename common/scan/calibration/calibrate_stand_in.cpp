@@ -1,0 +1,8 @@
+// calibrate_stand_in.cpp: refuses, until the calibration is there.
+#include "common/scan/calibration/calibrate.h"
+#include "common/scan/support/scan_errors.h"
+
+int calibrate(std::uint32_t, std::uint32_t, scan_cmode, bool, bool, bool)
+{
+    return SCANERR_NOT_IMPLEMENTED;
+}

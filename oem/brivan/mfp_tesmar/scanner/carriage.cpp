@@ -1,0 +1,235 @@
+#include "oem/brivan/mfp_tesmar/scanner/carriage.h"
+
+#include <cstdlib>
+
+#include "common/base/debug/assert.h"
+#include "common/devices/gpio/gpio.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/support/scanlog.h"
+#include "common/scan/support/scos.h"
+#include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
+
+namespace {
+
+// Speeds of the carriage, as indexes into the motor's table.
+constexpr std::uint8_t fast = 1;
+constexpr std::uint8_t slow = 2;
+constexpr std::uint8_t careful = 4;
+
+// A search toward home, which ends at the sensor or when the steps are done.
+struct home_search {
+    std::uint32_t steps;
+    std::uint8_t speed;
+};
+constexpr home_search home_searches[] = {
+    {1920, careful},  // when it stands close to home
+    {288'000, slow},  // more than the whole bed
+    {288'000, careful},
+};
+// Where the last search begins when the way home is known.
+constexpr std::int32_t before_home = 960;
+// Takes the carriage off the sensor, and back against the stop.
+constexpr std::uint32_t off_home = 3840;
+
+gpio_handle_t home_sensor;
+
+int home_is_found()
+{
+    return flatbed_sensor_home_is_found();
+}
+
+int sheet_is_found()
+{
+    return adf_get_sensor_pip();
+}
+
+// The driver calls it when a soft stop is over.
+void smech_set_ready_from_motor()
+{
+    smech_set_mech_status(SCAN_MECH_READY);
+}
+
+void move_toward_home(std::uint32_t steps, std::uint8_t speed)
+{
+    smot_step_move(smot_flatbed, speed, steps, smot_reverse, false, 0);
+}
+
+bool find_home()
+{
+    for (const home_search &search : home_searches) {
+        if (flatbed_sensor_home_is_found())
+            return true;
+        move_toward_home(search.steps, search.speed);
+        smech_FB_Backhome_for_stop();
+        smech_wait_for_stop(smot_flatbed);
+    }
+    return flatbed_sensor_home_is_found();
+}
+
+// Whatever the speed at which the sensor was found, the carriage then touches its stop.
+void settle_at_stop()
+{
+    smot_step_move(smot_flatbed, careful, off_home, smot_forward, false, 0);
+    smech_wait_for_stop(smot_flatbed);
+    move_toward_home(2 * off_home, careful);
+    smot_step_wait_fb_home();
+    smech_wait_for_stop(smot_flatbed);
+}
+
+void move_to(std::int32_t target, std::uint8_t speed)
+{
+    const std::int32_t way = target - smot_step_get_position(smot_flatbed);
+    if (way != 0)
+        smot_step_move(smot_flatbed, speed, std::abs(way), way > 0 ? smot_forward : smot_reverse,
+                       false, 0);
+}
+
+// --- how a motor moves the page past the sensor
+
+struct ramps {
+    std::int32_t up, down;  // in steps
+};
+
+unsigned get_microsteps(std::int8_t motor, std::uint8_t speed)
+{
+    return motor == smot_flatbed ? smot_step_fb_microsteps(speed) : smot_step_adf_microsteps(speed);
+}
+
+// The driver moves by blocks of microsteps.
+constexpr std::uint32_t block = 32;
+
+std::uint32_t round_to_block(std::uint32_t microsteps)
+{
+    return (microsteps + block / 2) / block * block;
+}
+
+ramps get_ramps(std::int8_t motor, std::uint8_t speed)
+{
+    std::uint32_t up = 0;
+    std::uint32_t down = 0;
+    smot_step_get_ramp_blocks(motor, speed, &up, &down);
+    const unsigned microsteps = get_microsteps(motor, speed);
+    return {.up = static_cast<std::int32_t>(up * block / microsteps),
+            .down = static_cast<std::int32_t>(down * block / microsteps)};
+}
+
+// The feeder's motor takes paper in with backward steps.
+std::uint8_t scan_direction(std::int8_t motor)
+{
+    return motor == smot_flatbed ? smot_forward : smot_reverse;
+}
+
+std::uint8_t opposite(std::uint8_t direction)
+{
+    return direction == smot_forward ? smot_reverse : smot_forward;
+}
+
+}  // namespace
+
+void carriage_init()
+{
+    smot_step_init(2, {.stopped = smech_set_ready_from_motor});
+    const std::int8_t flatbed = smot_step_create_motor(smot_flatbed_config, home_is_found);
+    const std::int8_t feeder = smot_step_create_motor(smot_feeder_config, sheet_is_found);
+    DBG_ASSERT(flatbed == smot_flatbed && feeder == smot_feeder);
+    const int err = gpio_open(&home_sensor, GPIO_BANK_D, 1, GPIO_DIRECTION_INPUT,
+                              GPIO_LOGIC_SETTING_ACTIVE_HIGH, 0);
+    DBG_ASSERT(err == 0);
+}
+
+bool flatbed_sensor_home_is_found()
+{
+    unsigned level = 0;
+    gpio_read(home_sensor, &level);
+    return level != 0;
+}
+
+SCANERR smech_wait_for_stop(std::int8_t motor)
+{
+    constexpr std::uint32_t poll_ms = 10;
+    constexpr std::uint32_t patience_ms = 10'000;
+    for (std::uint32_t ms = 0; !smot_step_is_stopped(motor); ms += poll_ms) {
+        if (ms >= patience_ms) {
+            scanlog_print1("[test]smech_wait_for_stop timeout!!!!!\n");
+            return SCANERR_TIMEDOUT;
+        }
+        scos_sleep_ms(poll_ms);
+    }
+    smot_set_motor_enable(motor, false);
+    smot_current_off(motor);
+    return SCANERR_NONE;
+}
+
+void smech_soft_stop(std::int8_t motor)
+{
+    smot_step_request_motor_stop(motor);
+    smech_wait_for_stop(motor);
+}
+
+SCANERR smech_brivan_move_to_home()
+{
+    scanlog_print2("%s\n", "smech_brivan_move_to_home");
+    if (smot_step_get_position(smot_flatbed) > before_home) {
+        move_to(before_home, fast);
+        smech_wait_for_stop(smot_flatbed);
+    }
+    if (!find_home()) {
+        scanlog_print1("home sensor err\n");
+        return SCANERR_HARDWARE;
+    }
+    settle_at_stop();
+    smot_step_set_position(smot_flatbed, 0);
+    return SCANERR_NONE;
+}
+
+SCANERR smech_brivan_move_to_position(std::int32_t target, bool wait)
+{
+    if (smot_step_get_position(smot_flatbed) == carriage_lost) {
+        scanlog_print1("%s: Warning: Attempted move with unknown position. Re-homing before "
+                       "completing move.\n",
+                       "smech_brivan_move_to_position");
+        if (const SCANERR scerr = smech_brivan_move_to_home(); scerr != SCANERR_NONE)
+            return scerr;
+    }
+    scanlog_print2("%s: current_pos=%d,target_pos=%d\n", "smech_brivan_move_to_position",
+                   smot_step_get_position(smot_flatbed), target);
+    move_to(target, slow);
+    return wait ? smech_wait_for_stop(smot_flatbed) : SCANERR_NONE;
+}
+
+std::int32_t scan_get_place(std::int8_t motor)
+{
+    const std::int32_t position = smot_step_get_position(motor);
+    return scan_direction(motor) == smot_forward ? position : -position;
+}
+
+std::int32_t scan_get_run_up(std::int8_t motor, std::uint8_t speed)
+{
+    return get_ramps(motor, speed).up;
+}
+
+void scan_begin_travel(const scan_travel &travel)
+{
+    // The driver skips none or more than 100 microsteps between the run-up and the first line.
+    constexpr std::int32_t least_skip = 128;
+    // The last rows may come late.
+    constexpr std::int32_t reserve = 750;
+
+    if (travel.motor == smot_flatbed && smot_step_get_position(smot_flatbed) == carriage_lost)
+        smech_brivan_move_to_home();
+    const ramps ramp = get_ramps(travel.motor, travel.speed);
+    const std::int32_t start = travel.first - ramp.up;
+    std::int32_t skip = start - scan_get_place(travel.motor);
+    if (skip != 0 && skip < least_skip) {
+        smot_step_move(travel.motor, slow, least_skip - skip,
+                       opposite(scan_direction(travel.motor)), false, 0);
+        smech_wait_for_stop(travel.motor);
+        skip = start - scan_get_place(travel.motor);
+    }
+    const std::uint32_t steps = travel.motor == smot_feeder
+                                    ? feeder_endless
+                                    : ramp.up + travel.last - travel.first + reserve + ramp.down;
+    smot_step_move(travel.motor, travel.speed, steps, scan_direction(travel.motor), true,
+                   round_to_block(skip * get_microsteps(travel.motor, travel.speed)));
+}

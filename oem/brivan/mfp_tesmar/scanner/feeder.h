@@ -1,0 +1,19 @@
+// feeder.h: moves of the document feeder outside of scans.
+#pragma once
+
+#include "common/scan/support/scan_errors.h"
+
+void feeder_init();
+
+// Takes out every sheet that is in the feeder or its tray. SCANERR_ADF_JAM when one gets stuck.
+SCANERR smech_brivan_clear_adf();
+
+// Takes a sheet that the feeder has begun to pick back to the tray.
+SCANERR adf_revise_piece_back();
+// The same from another thread, when the scanner has nothing to do.
+void smech_adf_piece_back_request();
+// Waits until such a move is over.
+void smech_wait_for_piece_back();
+
+// A sheet is stuck: tells everybody, and sets the feeder's error.
+void smech_report_jam();

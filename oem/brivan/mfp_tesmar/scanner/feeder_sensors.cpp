@@ -1,0 +1,192 @@
+#include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
+
+#include <utility>
+
+#include "common/base/debug/assert.h"
+#include "common/base/threads/posix_ostools.h"
+#include "common/devices/gpio/gpio.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/settings/scanplat.h"
+#include "common/scan/support/scanlog.h"
+#include "kits/kernel/guards.h"
+#include "kits/kernel/kernel.h"
+#include "oem/brivan/mfp_tesmar/scanner/feeder.h"
+#include "oem/brivan/mfp_tesmar/scanner/scanmech_brivan.h"
+
+namespace {
+
+// The sensor's code is its bit in the thread's event flags.
+struct sensor {
+    std::uint32_t code;
+    gpio_bank_id_t bank;
+    unsigned pin;
+    unsigned active_level;
+    gpio_handle_t handle = nullptr;
+    bool reported = false;
+};
+sensor cover{.code = 1, .bank = GPIO_BANK_C, .pin = 31, .active_level = 1};
+sensor paper_present{.code = 2, .bank = GPIO_BANK_C, .pin = 30, .active_level = 0};
+sensor paper_in_path{.code = 4, .bank = GPIO_BANK_D, .pin = 6, .active_level = 0};
+sensor *const sensors[] = {&cover, &paper_present, &paper_in_path};
+
+constexpr std::uint32_t all_sensors = 1 | 2 | 4;
+
+constexpr std::uint32_t filter_nsec = 10'000'000;
+constexpr std::uint32_t settle_ticks = 2;
+constexpr std::uint32_t cover_settle_ticks = 8;
+
+tx_event_flags edges;
+std::uint8_t ADF_ERR_FLAG;
+
+bool is_active(const sensor &s)
+{
+    unsigned level = !s.active_level;
+    gpio_read(s.handle, &level);
+    return level == s.active_level;
+}
+
+// Returns whether the sensor has changed since the last report.
+bool update(sensor &s)
+{
+    const bool now = is_active(s);
+    return std::exchange(s.reported, now) != now;
+}
+
+void report_cover()
+{
+    tx_thread_sleep(cover_settle_ticks);
+    if (!update(cover))
+        return;
+    scanmech_send_adf_event(ADF_EVENT_COVER, cover.reported);
+    if (cover.reported) {
+        adf_error_set(adf_error_cover_open, true);
+        return;
+    }
+    adf_error_set(adf_error_cover_open | adf_error_mispick | adf_error_jam, false);
+    if (paper_in_path.reported) {
+        scanmech_send_adf_event(ADF_EVENT_PAPER_JAM, 1);
+        adf_error_set(adf_error_jam, true);
+        return;
+    }
+    smech_adf_piece_back_request();
+}
+
+// With the cover open, or a sheet in the path, the tray's lever says nothing.
+void report_paper_present()
+{
+    if (!update(paper_present) || is_active(cover) || paper_in_path.reported)
+        return;
+    scanmech_send_adf_event(ADF_EVENT_PAPER_PRESENT, paper_present.reported);
+    adf_error_set(adf_error_jam, false);
+}
+
+void report_paper_in_path()
+{
+    while (smech_paper_retraces())
+        tx_thread_sleep(1);
+    if (update(paper_in_path))
+        scanmech_send_adf_event(ADF_EVENT_PAGE_POSITION, paper_in_path.reported);
+}
+
+void *adfsensor_task(void *)
+{
+    for (;;) {
+        std::uint32_t changed = 0;
+        const tx_status status =
+            tx_event_flags_get(edges, all_sensors, TX_OR_CLEAR, &changed, TX_WAIT_FOREVER);
+        DBG_ASSERT(status == TX_SUCCESS);
+        tx_thread_sleep(settle_ticks);
+        if ((changed & cover.code) != 0)
+            report_cover();
+        if ((changed & paper_present.code) != 0)
+            report_paper_present();
+        if ((changed & paper_in_path.code) != 0)
+            report_paper_in_path();
+    }
+}
+
+void adfsensor_isr(gpio_handle_t, unsigned, void *user_data)
+{
+    tx_event_flags_set(edges, static_cast<const sensor *>(user_data)->code, TX_OR);
+}
+
+void watch(sensor &s)
+{
+    int res =
+        gpio_register_isr(s.handle, adfsensor_isr, &s, filter_nsec, GPIO_ISR_TYPE_EITHER_EDGE);
+    DBG_ASSERT(res == 0);
+    gpio_clear_isr(s.handle);
+    res = gpio_enable_isr(s.handle);
+    DBG_ASSERT(res == 0);
+}
+
+}  // namespace
+
+void adfsensor_init()
+{
+    for (sensor *s : sensors) {
+        const int res = gpio_open(&s->handle, s->bank, s->pin, GPIO_DIRECTION_INPUT,
+                                  GPIO_LOGIC_SETTING_ACTIVE_HIGH, 0);
+        DBG_ASSERT(res == 0);
+        s->reported = is_active(*s);
+    }
+    if (!scanplat_has_adf()) {
+        scanlog_print1("THIS IS FLATBED MACHINE!!!\nDISABLE ADF SENSOR!!!\n");
+        return;
+    }
+    scanlog_print1("THIS IS ADF MACHINE!!!\nENABLE ADF SENSOR!!!\n");
+    const tx_status status = tx_event_flags_create(edges, "adfsensor flags");
+    DBG_ASSERT(status == TX_SUCCESS);
+    constexpr int priority = (POSIX_THR_PRI_LOWEST + POSIX_THR_PRI_HIGHEST) / 2 + 1;
+    constexpr std::uint32_t stack_size = 8192;
+    px_thread *thread = nullptr;
+    posix_create_thread(&thread, adfsensor_task, nullptr, "Adfsensor App", stack_size, priority);
+    for (sensor *s : sensors)
+        watch(*s);
+    // What has changed since the first look.
+    tx_event_flags_set(edges, all_sensors, TX_OR);
+}
+
+bool adf_get_sensor_pip()
+{
+    return is_active(paper_in_path);
+}
+
+bool adf_get_sensor_pp()
+{
+    return is_active(paper_present);
+}
+
+bool adf_get_sensor_cover()
+{
+    return is_active(cover);
+}
+
+bool adf_get_paper_in_path()
+{
+    return paper_in_path.reported;
+}
+
+bool adf_get_paper_present()
+{
+    return paper_present.reported;
+}
+
+bool adf_get_cover_state()
+{
+    return scanplat_has_adf() && cover.reported;
+}
+
+void adf_error_set(std::uint8_t errors, bool set)
+{
+    {
+        const irq_guard guard;
+        ADF_ERR_FLAG = set ? ADF_ERR_FLAG | errors : ADF_ERR_FLAG & ~errors;
+    }
+    scanlog_print1("%s: ADF_ERR_FLAG=0x%x\n", "adf_error_set", ADF_ERR_FLAG);
+}
+
+std::uint8_t adf_get_error_flags()
+{
+    return ADF_ERR_FLAG;
+}

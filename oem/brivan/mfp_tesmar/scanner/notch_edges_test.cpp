@@ -1,0 +1,64 @@
+#include "oem/brivan/mfp_tesmar/scanner/notch_edges.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "testing/board_test.h"
+
+namespace {
+
+struct mark_case {
+    const char *name;
+    std::uint8_t white, black;
+    unsigned upper, left_end;  // the mark covers the columns before `left_end`
+    unsigned blur;             // rows and columns over which an edge stretches
+    bool by_step, by_level;
+};
+
+class Notch : public board_test, public testing::WithParamInterface<mark_case> {};
+
+std::uint8_t mix(const mark_case &c, int behind_edge)
+{
+    const int blur = c.blur;
+    const int part = std::clamp(behind_edge, 0, blur);
+    return blur == 0 ? (behind_edge >= 0 ? c.black : c.white)
+                     : c.white + (c.black - c.white) * part / blur;
+}
+
+std::vector<std::uint8_t> draw(const mark_case &c)
+{
+    std::vector<std::uint8_t> image(notch_rows * notch_columns);
+    for (unsigned row = 0; row < notch_rows; ++row) {
+        for (unsigned column = 0; column < notch_columns; ++column)
+            image[row * notch_columns + column] =
+                std::max(mix(c, static_cast<int>(row - c.upper)),
+                         mix(c, static_cast<int>(c.left_end - 1 - column)));
+    }
+    return image;
+}
+
+TEST_P(Notch, is_found_at_its_place)
+{
+    const std::vector<std::uint8_t> picture = draw(GetParam());
+    const notch_image image{picture.data(), picture.size()};
+    const auto step = smech_notch_edges_by_step(image);
+    const auto level = smech_notch_edges_by_level(image);
+    EXPECT_EQ(step.has_value(), GetParam().by_step);
+    EXPECT_EQ(level.has_value(), GetParam().by_level);
+    for (const auto &found : {step, level}) {
+        if (!found)
+            continue;
+        EXPECT_NEAR(found->upper, GetParam().upper, GetParam().blur);
+        EXPECT_NEAR(found->left, GetParam().left_end, GetParam().blur);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Scans, Notch,
+                         testing::Values(mark_case{"sharp", 220, 20, 75, 110, 0, true, true},
+                                         mark_case{"pale", 120, 70, 75, 110, 0, true, false},
+                                         mark_case{"blurred", 220, 20, 75, 110, 10, false, true},
+                                         mark_case{"too_low", 220, 20, 260, 110, 0, false, false},
+                                         mark_case{"missing", 220, 220, 75, 110, 0, false, false}),
+                         [](const auto &info) { return info.param.name; });
+
+}  // namespace

@@ -1,0 +1,145 @@
+#include "oem/brivan/mfp_tesmar/scanner/notch_find.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <optional>
+
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
+#include "common/scan/manager/scanlib.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/sensor/scanimg.h"
+#include "common/scan/settings/scanplat.h"
+#include "common/scan/settings/scanvar.h"
+#include "common/scan/settings/scanvar_settings.h"
+#include "common/scan/support/scanlog.h"
+#include "oem/brivan/mfp_tesmar/scanner/notch_edges.h"
+
+namespace {
+
+// The picture's place in the scan.
+constexpr unsigned first_row = 525;
+constexpr unsigned first_pixel = 1896;
+
+// Takes the rows of the scan, and keeps those around the mark.
+struct window {
+    unsigned bytes_per_row = 0;
+    unsigned rows_seen = 0;
+    std::array<std::uint8_t, notch_rows * notch_columns> image{};
+
+    void take(const std::uint8_t *rows, unsigned count)
+    {
+        for (unsigned i = 0; i < count; ++i, ++rows_seen) {
+            if (rows_seen < first_row || rows_seen >= first_row + notch_rows)
+                continue;
+            if (bytes_per_row < first_pixel + notch_columns)
+                continue;
+            std::copy_n(rows + i * bytes_per_row + first_pixel, notch_columns,
+                        image.begin() + (rows_seen - first_row) * notch_columns);
+        }
+    }
+};
+
+// Of the running search, for its scan callback.
+window *current;
+
+SCANERR smech_notch_find_msg_callback(const scan_msg_t &msg)
+{
+    switch (msg.msgType) {
+    case SMSG_SCAN_SIZE:
+        current->bytes_per_row = msg.param1;
+        break;
+    case SMSG_PLANE_DATA:
+        DBG_ASSERT_TEXT("msg->param3 != 0", msg.param3 != nullptr);
+        current->take(static_cast<const std::uint8_t *>(msg.param3), msg.param1 & 0xFFFF);
+        mem_free(msg.param3);
+        break;
+    default:
+        break;
+    }
+    return SCANERR_NONE;
+}
+
+void set_up_scan(scanvar &sv)
+{
+    scanvar_set_use_pie(sv, false);
+    sv.white_clip[0] = 190;
+    sv.black_clip[0] = 40;
+    scanvar_set_gamma(sv, 20);
+    scanvar_set_area(sv, {.x = 0, .y = 0, .width = 830, .height = 150});
+    scanvar_set_dpi(sv, 600);
+    scanvar_set_pic_bpp(sv, 8);
+    scanvar_set_callback(sv, smech_notch_find_msg_callback);
+}
+
+// Nothing is calibrated yet: fixed light and gain.
+void set_up_sensor()
+{
+    constexpr std::uint32_t sensor = 0;
+    constexpr scanimg_percents full = {100, 100, 100};
+    scanimg_set_analog_gain(sensor, {600, 600, 600});
+    scanimg_set_led_duty(sensor, full);
+    scanimg_set_exposure(sensor, full);
+    scanimg_set_led_enable(sensor, {false, true, false});
+}
+
+SCANERR scan_bed()
+{
+    scanlog_print1("%s: Uncalibrated notch find\n", "smech_notch_find");
+    SCANERR scerr = scanlib2_setup();
+    if (scerr != SCANERR_NONE) {
+        scanlog_print1("%s: scanlib setup failed with scerr=%d\n", "smech_notch_find", scerr);
+        return scerr;
+    }
+    set_up_sensor();
+    scerr = scanlib2_run(0);
+    if (scerr != SCANERR_NONE)
+        scanlog_print1("%s: scanlib run failed with scerr=%d\n", "smech_notch_find", scerr);
+    scanlib2_done();
+    return scerr;
+}
+
+// With the scan's settings on the stack.
+SCANERR run_pass()
+{
+    scanmech_enable_motor_motion(true);
+    SCANERR scerr = scanmech_prepare(SCAN_TARGET_SCAN_NOMOVE);
+    if (scerr == SCANERR_NONE)
+        scerr = scan_bed();
+    else
+        scanlog_print1("%s: smech prepare failed with scerr=%d\n", "smech_notch_find", scerr);
+    scanmech_done(scerr != SCANERR_NONE);
+    return scerr;
+}
+
+SCANERR take_picture(window &picture)
+{
+    scanvar *sv = scanplat_new_cal_mono_scanvar();
+    if (sv == nullptr)
+        return SCANERR_OUT_OF_MEMORY;
+    current = &picture;
+    scanvar_push(sv);
+    set_up_scan(*sv);
+    const SCANERR scerr = run_pass();
+    scanvar_pop();
+    scanvar_delete(sv);
+    current = nullptr;
+    return scerr;
+}
+
+}  // namespace
+
+SCANERR smech_notch_find(notch_place &place)
+{
+    const auto picture = std::make_unique<window>();
+    if (const SCANERR scerr = take_picture(*picture); scerr != SCANERR_NONE)
+        return scerr;
+    std::optional<notch_edges> edges = smech_notch_edges_by_step(picture->image);
+    if (!edges)
+        edges = smech_notch_edges_by_level(picture->image);
+    if (!edges)
+        return SCANERR_NO_ENTRY;
+    place = {.upper = first_row + edges->upper, .left = first_pixel + edges->left};
+    return SCANERR_NONE;
+}

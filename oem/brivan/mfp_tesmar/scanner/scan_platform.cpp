@@ -1,0 +1,35 @@
+#include "oem/brivan/mfp_tesmar/scanner/scan_platform.h"
+
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/mechanism/scanmech_null.h"
+#include "common/scan/mechanism/smech.h"
+#include "kits/board/bus.h"
+#include "oem/brivan/mfp_tesmar/scanner/scanmech_brivan.h"
+
+namespace {
+
+scan_mech mechanism;
+bool use_null_mech = false;
+
+}  // namespace
+
+void scanplat_use_null_mech(bool on)
+{
+    use_null_mech = on;
+}
+
+void scanplat_init_mech()
+{
+    if (use_null_mech)
+        smech_null_init(mechanism);
+    else
+        smech_brivan_init(mechanism);
+}
+
+// The pads have their functions from the start (see board_pins.cpp).
+void scanplat_init_scan_gpio()
+{
+    constexpr std::uint32_t clock_gates = 0xF8000010;
+    constexpr std::uint32_t scan_gate = 3u << 4;
+    bus_write_bits(clock_gates, scan_gate, 1u << 4);
+}

@@ -1,0 +1,339 @@
+// The product's mechanism: a carriage under the glass, and a document feeder that moves sheets past
+// the standing carriage.
+//
+// Every place is counted from the carriage's stop, so a page begins where it lies, whatever moved
+// before. After a pause the motor goes back, comes to its speed again, and the lines go on where
+// they had ended.
+#include "oem/brivan/mfp_tesmar/scanner/scanmech_brivan.h"
+
+#include <cstdint>
+
+#include "common/base/debug/assert.h"
+#include "common/scan/front_end/afe.h"
+#include "common/scan/manager/scanman.h"
+#include "common/scan/manager/scantask.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/sensor/scanimg.h"
+#include "common/scan/sensor/scif.h"
+#include "common/scan/settings/scanvar.h"
+#include "common/scan/support/scanlog.h"
+#include "oem/brivan/mfp_tesmar/scanner/bed.h"
+#include "oem/brivan/mfp_tesmar/scanner/carriage.h"
+#include "oem/brivan/mfp_tesmar/scanner/feeder.h"
+#include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
+#include "oem/brivan/mfp_tesmar/scanner/self_test.h"
+#include "oem/brivan/mfp_tesmar/scanner/smech_cmd.h"
+
+namespace {
+
+// The page from its preparation to its end.
+struct {
+    bool is_open = false;
+    scan_target_type target = SCAN_TARGET_SCAN;
+    bool from_feeder = false;
+    bool has_run = false;
+    scan_travel travel{};
+
+    // Where the lines ended when the last pause began, and where the motor then stood.
+    bool is_paused = false;
+    std::int32_t lines_ended = 0;
+    std::int32_t stood = INT32_MIN;
+} current;
+
+smech_copy_layout copy_layout = smech_plain;
+
+std::int8_t get_motor()
+{
+    return current.from_feeder ? smot_feeder : smot_flatbed;
+}
+
+// --- where lines begin and end
+
+// Both motors have their speeds in this order.
+std::uint8_t get_speed(const scanvar &sv)
+{
+    const std::uint8_t mono = sv.hw_dpi_vert == 300 ? 1 : sv.hw_dpi_vert == 600 ? 3 : 5;
+    return sv.cmode == SCAN_CMODE_COLOR ? mono + 1 : mono;
+}
+
+// The first row after a start carries no data.
+std::int32_t get_row_steps(const scanvar &sv)
+{
+    constexpr std::int32_t carriage_steps_per_inch = 600 * steps_per_line;
+    constexpr std::int32_t paper_steps_per_inch = 9757;
+    return (current.from_feeder ? paper_steps_per_inch : carriage_steps_per_inch) /
+           static_cast<std::int32_t>(sv.hw_dpi_vert);
+}
+
+// Pages after a job's first one follow the copy layout.
+std::int32_t get_page_line(const scanvar &sv)
+{
+    if (current.target == SCAN_TARGET_SCAN_NOMOVE)
+        return notch_scan_line;
+    const bool is_first = scanman_get_page_count() <= 1;
+    return bed_get_page_line(is_first ? smech_plain : copy_layout, sv.hw_dpi_vert);
+}
+
+scan_travel plan_travel(const scanvar &sv)
+{
+    const std::int8_t motor = get_motor();
+    const std::uint8_t speed = get_speed(sv);
+    if (current.from_feeder) {
+        const std::int32_t first = scan_get_place(motor) + scan_get_run_up(motor, speed);
+        return {.motor = motor, .speed = speed, .first = first, .last = first};
+    }
+    if (current.target == SCAN_TARGET_CAL) {
+        constexpr std::int32_t strip_lines = 60;
+        const std::int32_t first = bed_get_strip_line() * steps_per_line;
+        return {.motor = motor,
+                .speed = speed,
+                .first = first,
+                .last = first + strip_lines * steps_per_line};
+    }
+    const scan_rectangle &area = sv.user_area_hinch;
+    const std::int32_t first = get_page_line(sv) * steps_per_line + area.y * steps_per_hinch;
+    return {.motor = motor,
+            .speed = speed,
+            .first = first,
+            .last = first + area.height * steps_per_hinch + get_row_steps(sv)};
+}
+
+// --- the operations
+
+SCANERR prepare(const scanvar &sv)
+{
+    switch (current.target) {
+    case SCAN_TARGET_CAL:
+        // The first passes stand over the white strip. Later ones move over it, and begin by
+        // themselves at the right place.
+        if (smech_get_flag_state() != smech_marks_found)
+            return SCANERR_NONE;
+        return smech_brivan_move_to_position(bed_get_calibration_line() * steps_per_line, true);
+    case SCAN_TARGET_SCAN:
+        if (sv.doc_src == SCAN_DOC_FLATBED)
+            return SCANERR_NONE;
+        DBG_ASSERT_TEXT_VALUE("0", sv.doc_src == SCAN_DOC_ADF, sv.doc_src);
+        current.from_feeder = true;
+        smech_wait_for_piece_back();
+        return smech_brivan_move_to_position(feeder_window_line * steps_per_line, true);
+    case SCAN_TARGET_SCAN_NOMOVE:
+        return SCANERR_NONE;
+    default:
+        DBG_ASSERT_TEXT_VALUE("0", false, current.target);
+        return SCANERR_NOT_IMPLEMENTED;
+    }
+}
+
+SCANERR page_prepare(scan_mech &, scan_target_type target)
+{
+    scanlog_print2("%s\n", "smech_brivan_page_prepare");
+    DBG_ASSERT(!current.is_open);
+    current = {.is_open = true, .target = target};
+    const SCANERR scerr = prepare(scanvar_current());
+    // After an error nobody ends the page.
+    if (scerr != SCANERR_NONE)
+        current = {};
+    smech_set_mech_status(SCAN_MECH_READY);
+    return scerr;
+}
+
+void setup(scan_mech &)
+{
+    scanlog_print2("%s\n", "smech_brivan_scan_setup");
+    DBG_ASSERT(current.is_open);
+    scif_set_mcfg(scif_lines_wait_for_motor, !current.from_feeder);
+}
+
+void run(scan_mech &)
+{
+    scanlog_print2("%s\n", "smech_brivan_run");
+    DBG_ASSERT(current.is_open);
+    smech_set_mech_status(SCAN_MECH_RUNNING);
+    const scanvar &sv = scanvar_current();
+    if (current.is_paused)
+        current.travel.first = current.lines_ended - get_row_steps(sv);
+    else
+        current.travel = plan_travel(sv);
+    current.is_paused = false;
+    current.has_run = true;
+    scan_begin_travel(current.travel);
+}
+
+// May run in an interrupt: finish_pause() does what has to wait.
+void start_pause(scan_mech &)
+{
+    current.lines_ended = scan_get_place(get_motor());
+    current.is_paused = true;
+    smot_step_begin_stop(get_motor());
+    const SCANERR scerr = scantask_msg_send_nowait({.msgType = SMSG_MECH_FAULT});
+    DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
+}
+
+SCANERR finish_pause(scan_mech &, const scan_msg_t &)
+{
+    if (!current.is_paused)
+        return SCANERR_NONE;
+    smot_step_finish_stop(get_motor());
+    smech_wait_for_stop(get_motor());
+    current.stood = scan_get_place(get_motor());
+    smech_set_mech_status(SCAN_MECH_READY);
+    return SCANERR_NONE;
+}
+
+// The rows are in, or the scan was cancelled: the page's end stops the motor.
+void report_ready(scan_mech &)
+{
+    smech_set_mech_status(SCAN_MECH_READY);
+}
+
+void end_feeding()
+{
+    smech_soft_stop(smot_feeder);
+    if (adf_get_error_flags() != 0)
+        scanlog_print1("#####cover open / jam  !!!!so stop the adf clear run\n");
+    else if (smech_brivan_clear_adf() == SCANERR_NONE)
+        adf_revise_piece_back();
+    smot_step_motor_off(smot_feeder);
+}
+
+SCANERR page_done(scan_mech &, std::uint8_t)
+{
+    scanlog_print2("%s\n", "smech_brivan_page_done");
+    if (current.target == SCAN_TARGET_CAL) {
+        if (current.has_run)
+            smech_soft_stop(smot_flatbed);
+    } else {
+        scanimg_set_sensor_init_flag(true);
+        scif_clock(false);
+        if (current.from_feeder)
+            end_feeding();
+        else
+            smech_soft_stop(smot_flatbed);
+        // The first search for the mark goes on from where it stands.
+        if (smech_get_flag_state() != smech_marks_not_found)
+            smech_brivan_move_to_home();
+    }
+    smot_step_motor_off(smot_flatbed);
+    sccplite_acyc_stop();
+    current = {};
+    smech_set_mech_status(SCAN_MECH_READY);
+    return SCANERR_NONE;
+}
+
+SCANERR selftest(scan_mech &)
+{
+    scanlog_print2("%s\n", "smech_brivan_selftest");
+    return smech_brivan_selftest();
+}
+
+// --- failures of the feeder that the pipeline finds out about
+
+SCANERR report_no_pick(scan_mech &)
+{
+    if (!current.from_feeder)
+        return SCANERR_NONE;
+    scanmech_send_adf_event(ADF_EVENT_PAPER_NOPICK, 1);
+    scanlog_print1("%s,notice to panel Adf_Paper_Load Fail\n", "smech_brivan_poll");
+    smot_step_stop_now(smot_feeder);
+    return SCANERR_NONE;
+}
+
+SCANERR force_failure(scan_mech &, std::uint8_t fail_code)
+{
+    constexpr std::uint8_t jam = 1;
+    if (fail_code != jam)
+        return SCANERR_NONE;
+    scanmech_send_adf_event(ADF_EVENT_PAPER_JAM, 1);
+    scanlog_print1("%s,notice to panel ADF_PAPER_JAM,fail_code=%d\n", "smech_brivan_force_failure",
+                   fail_code);
+    smot_step_stop_now(smot_feeder);
+    return SCANERR_NONE;
+}
+
+// --- requests
+
+feeder_use get_feeder_use()
+{
+    const scanvar *sv = scanvar_peek();
+    if (sv == nullptr || (sv->job_type != ejob_Copy && sv->job_type != ejob_ID_Copy))
+        return feeder_use::scan;
+    return copy_layout == smech_two_in_one ? feeder_use::two_in_one : feeder_use::copy;
+}
+
+SCANERR on_flatbed_margins(SCANERR (*serve)(scan_flatbed_margins &), int size, void *buffer)
+{
+    if (buffer == nullptr || size != sizeof(scan_flatbed_margins))
+        return SCANERR_INVALID_PARAM;
+    return serve(*static_cast<scan_flatbed_margins *>(buffer));
+}
+
+SCANERR on_feeder_margins(SCANERR (*serve)(feeder_use, scan_feeder_margins &), int size,
+                          void *buffer)
+{
+    if (buffer == nullptr || size != sizeof(scan_feeder_margins))
+        return SCANERR_INVALID_PARAM;
+    return serve(get_feeder_use(), *static_cast<scan_feeder_margins *>(buffer));
+}
+
+SCANERR ioctl(scan_mech &, int request, int size, void *buffer)
+{
+    switch (request) {
+    case smech_get_flatbed_margins:
+        return on_flatbed_margins(bed_get_flatbed_margins, size, buffer);
+    case smech_set_flatbed_margins:
+        return on_flatbed_margins(bed_set_flatbed_margins, size, buffer);
+    case smech_get_feeder_margins:
+        return on_feeder_margins(bed_get_feeder_margins, size, buffer);
+    case smech_set_feeder_margins:
+        return on_feeder_margins(bed_set_feeder_margins, size, buffer);
+    default:
+        return SCANERR_NOT_IMPLEMENTED;
+    }
+}
+
+}  // namespace
+
+void smech_brivan_init(scan_mech &mech)
+{
+    scanlog_print2("%s\n", "smech_brivan_init");
+    current = {};
+    mech = {
+        .low_water_rows = 50,
+        .high_water_rows = 80,
+        .mech_status = SCAN_MECH_NOT_READY,
+        .setup = setup,
+        .page_prepare = page_prepare,
+        .run = run,
+        .page_done = page_done,
+        .blocking_stop = report_ready,
+        .resume = report_ready,
+        .start_pause = start_pause,
+        .selftest = selftest,
+        .poll = report_no_pick,
+        .fault_msg = finish_pause,
+        .force_failure = force_failure,
+        .ioctl = ioctl,
+    };
+    carriage_init();
+    feeder_init();
+    smech_register_commands();
+    scif_set_mcfg(scif_lines_free, true);
+    scanmech_register(mech);
+    adfsensor_init();
+    smech_set_mech_status(SCAN_MECH_READY);
+}
+
+void smech_set_copy_layout(smech_copy_layout layout)
+{
+    copy_layout = layout;
+}
+
+void smech_stop_adf_motor()
+{
+    smot_step_request_motor_stop(smot_feeder);
+}
+
+bool smech_paper_retraces()
+{
+    return current.from_feeder && scan_get_place(smot_feeder) < current.stood;
+}

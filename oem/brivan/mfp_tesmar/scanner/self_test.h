@@ -1,0 +1,8 @@
+// self_test.h: the mechanism's start: finds home, the mark and a sheet that was left in the feeder,
+// and calibrates.
+#pragma once
+
+#include "common/scan/support/scan_errors.h"
+
+// After a failure the hardware error says what is broken (scan_hw_error.h).
+SCANERR smech_brivan_selftest();
