@@ -109,6 +109,8 @@ bool load_next(const ice_dma_mm &mm, ice_dma_channel &ch)
     return true;
 }
 
+}  // namespace
+
 void ice_dma_post_buffer(const ice_dma_mm &mm, ice_dma_channel &ch, icebuf *done, bool last)
 {
     DBG_ASSERT_TEXT("icebuf->sensor_num==ch->sensor_num", done->sensor_num == ch.sensor_num);
@@ -122,8 +124,6 @@ void ice_dma_post_buffer(const ice_dma_mm &mm, ice_dma_channel &ch, icebuf *done
     icebuf_append(ch.orphans, done);
     ++ch.num_orphans;
 }
-
-}  // namespace
 
 void ice_dma_init(ice_dma_mm &mm, const char *name, const ice_dma_driver &drv,
                   std::span<ice_dma_channel> channels)

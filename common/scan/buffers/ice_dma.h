@@ -92,6 +92,9 @@ void ice_dma_launch(ice_dma_mm &mm, std::uint8_t channel);
 // hardware is software. The message has the last buffer's flag in param2, and the icebuf in param3.
 void ice_dma_isr(ice_dma_mm &mm, std::uint8_t channel);
 
+// Sends a finished buffer to the scan task. For drivers that keep the running ones themselves.
+void ice_dma_post_buffer(const ice_dma_mm &mm, ice_dma_channel &ch, icebuf *done, bool last);
+
 // --- debugging
 
 void ice_dma_sanity(const ice_dma_mm &mm);

@@ -3,13 +3,13 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
-#include "common/devices/cpu/cpu_support.h"
 #include "common/scan/enhancement/pie.h"
 #include "common/scan/enhancement/piems_bank.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scanmem.h"
+#include "common/scan/support/scos.h"
 
 namespace {
 
@@ -77,7 +77,7 @@ void piems_wdma_completion(std::uint8_t channel)
 // Loads strips until the channel has as many as it can hold.
 void fill(piems_bank &bank, piems_side &side, std::uint8_t channel)
 {
-    DBG_ASSERT_TEXT("!IN_INTERRUPT()", cpu_get_exec_context() == 0);
+    DBG_ASSERT_TEXT("!IN_INTERRUPT()", !scos_in_interrupt());
     DBG_ASSERT_TEXT("channel < mm->num_channels", channel < side.mm.channels.size());
     ice_dma_channel &ch = side.mm.channels[channel];
     DBG_ASSERT_TEXT("ch->is_open", ch.is_open);
@@ -147,7 +147,7 @@ void close_side(piems_bank &bank, piems_side &side)
             icebuf_free(ms.pad_icebuf);
     });
     ice_dma_close(side.mm);
-    stripdma_close(&bank.strips);
+    stripdma_close(bank.strips);
 }
 
 void set_scaler_strip(piems_side piems_bank::*side, int scaler_strip_size, int y_numer, int y_denom,
@@ -309,7 +309,7 @@ void piems_rdma_init()
         init_side(bank, bank.read, "piemsrdma", pie_rdma_get_driver(), bank.read_channels);
         char name[sizeof bank.strips.name];
         dbg_snprintf(name, sizeof name, "piemsdma %d", i);
-        stripdma_init(&bank.strips, name, bank.slots);
+        stripdma_init(bank.strips, name, bank.slots);
     }
     curr_bank = &banks[0];
 }
@@ -370,7 +370,7 @@ int piems_rdma_open(std::span<const std::uint8_t> channels, int num_empties, int
             piems_rdma_close();
             return -1;
         }
-        stripdma_open_read(&bank.strips, channels);
+        stripdma_open_read(bank.strips, channels);
     }
     return opened;
 }
@@ -390,7 +390,7 @@ int piems_wdma_open(std::span<const std::uint8_t> channels, int num_empties, int
         if (opened <= 0)
             return opened;
         bank.write_channels[0].dtype = pie_pieout_to_dtype(scanvar_current().pieout);
-        stripdma_open_write(&bank.strips, channels);
+        stripdma_open_write(bank.strips, channels);
     }
     return opened;
 }
@@ -554,12 +554,12 @@ bool piems_wdma_is_empty()
 
 void piems_hold()
 {
-    stripdma_stall(&current().strips);
+    stripdma_stall(current().strips);
 }
 
 void piems_release()
 {
-    stripdma_unstall(&current().strips);
+    stripdma_unstall(current().strips);
 }
 
 // --- the end
@@ -599,7 +599,7 @@ void piems_wdma_sanity()
 void piems_rdma_debug_log()
 {
     ice_dma_debug_log(current().read.mm);
-    stripdma_dump(&current().strips);
+    stripdma_dump(current().strips);
 }
 
 void piems_wdma_debug_log()

@@ -223,7 +223,7 @@ bool piems_load_read_strip(piems_bank &bank, std::uint8_t number)
             piems_retire(bank.read, number, 0);
         return false;
     }
-    if (!stripdma_try_push(&bank.strips, stripdma_read(number)))
+    if (SCANERR_NONE != stripdma_try_push(bank.strips, stripdma_read(number)))
         return false;
     DBG_ASSERT(ms->dma_strip_size > 0 && ms->dma_strip_size <= PIE_RDMA_MAX_ROWS);
     piems_next_strip(bank.read, number);
@@ -232,6 +232,7 @@ bool piems_load_read_strip(piems_bank &bank, std::uint8_t number)
     if (!(ms->is_final_strip ? load_final_strip(channel) : load_strip(channel)))
         return false;
     ms->strip_ready = false;
-    DBG_ASSERT_TEXT("scerr==SCANERR_NONE", stripdma_done(&bank.strips, stripdma_read(number)));
+    DBG_ASSERT_TEXT("scerr==SCANERR_NONE",
+                    stripdma_done(bank.strips, stripdma_read(number)) == SCANERR_NONE);
     return true;
 }

@@ -102,7 +102,7 @@ bool piems_load_write_strip(piems_bank &bank, std::uint8_t channel)
         }
         return false;
     }
-    if (!stripdma_try_push(&bank.strips, stripdma_write(channel)))
+    if (SCANERR_NONE != stripdma_try_push(bank.strips, stripdma_write(channel)))
         return false;
     DBG_ASSERT(ms->dma_strip_size > 0 && ms->dma_strip_size <= PIE_WDMA_MAX_ROWS);
     piems_next_strip(bank.write, channel);
@@ -112,6 +112,7 @@ bool piems_load_write_strip(piems_bank &bank, std::uint8_t channel)
         return false;
     ms->strip_ready = false;
     ms->final_loaded = ms->is_final_strip;
-    DBG_ASSERT_TEXT("scerr==SCANERR_NONE", stripdma_done(&bank.strips, stripdma_write(channel)));
+    DBG_ASSERT_TEXT("scerr==SCANERR_NONE",
+                    stripdma_done(bank.strips, stripdma_write(channel)) == SCANERR_NONE);
     return true;
 }

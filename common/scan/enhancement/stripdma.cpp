@@ -1,140 +1,138 @@
 #include "common/scan/enhancement/stripdma.h"
 
 #include "common/base/debug/assert.h"
-#include "common/base/debug/dbg.h"
+#include "common/base/text/str.h"
 #include "common/scan/support/scanlog.h"
 
 namespace {
 
-constexpr std::uint32_t read_channels = 0xFFFF0000;
-constexpr std::uint32_t write_channels = 0x0000FFFF;
+constexpr std::uint32_t write_bits = 0xFFFF, read_bits = write_bits << 16;
 
-void open(stripdma *strips, std::span<const std::uint8_t> channels,
-          std::uint32_t (*bit_of)(unsigned channel), const char *caller)
+void check_mask(const stripdma &stripdma, std::uint32_t new_mask)
+{
+    DBG_ASSERT(new_mask);
+    if ((new_mask & stripdma.strip_complete_mask) == new_mask)
+        return;
+    scanlog_print1("%s %s read=0x%04x write=0x%04x\n", "stripdma_try_push", stripdma.name,
+                   new_mask >> 16, new_mask & write_bits);
+    stripdma_dump(stripdma);
+    DBG_ASSERT_TEXT_VALUE("(new_mask & stripdma->strip_complete_mask) == new_mask", false,
+                          new_mask);
+}
+
+// Frees the oldest strips that all channels have done.
+void retire(stripdma &stripdma)
+{
+    while (stripdma.bottom != stripdma.top &&
+           stripdma.bottom->mask == stripdma.strip_complete_mask) {
+        --stripdma.num_pending;
+        DBG_ASSERT_TEXT("stripdma->num_pending >=0", stripdma.num_pending >= 0);
+        stripdma.bottom->mask = 0;
+        stripdma.bottom = stripdma.bottom->next;
+        if (stripdma.top->next->mask == 0 && !stripdma.stall)
+            stripdma.top = stripdma.top->next;
+    }
+}
+
+void open_channels(stripdma &stripdma, std::span<const std::uint8_t> channels, unsigned shift)
 {
     for (std::uint8_t channel : channels)
-        strips->strip_complete_mask |= bit_of(channel);
-    scanlog_print2("%s mask=%x\n", caller, strips->strip_complete_mask);
-}
-
-// The slots are a circle: nothing lies behind the one before `bottom`.
-stripdma_slot *last_slot(const stripdma *strips)
-{
-    stripdma_slot *slot = strips->bottom;
-    while (slot->next != strips->bottom)
-        slot = slot->next;
-    return slot;
-}
-
-void retire_complete(stripdma *strips)
-{
-    while (strips->bottom != strips->top && strips->bottom->mask == strips->strip_complete_mask) {
-        --strips->num_pending;
-        DBG_ASSERT_TEXT("stripdma->num_pending >=0", strips->num_pending >= 0);
-        strips->bottom->mask = 0;
-        strips->bottom = strips->bottom->next;
-        if (strips->top->next->mask == 0 && !strips->stall)
-            strips->top = strips->top->next;
-    }
+        stripdma.strip_complete_mask |= 1u << (shift + channel);
+    scanlog_print2("%s mask=%x\n", shift ? "stripdma_open_read" : "stripdma_open_write",
+                   stripdma.strip_complete_mask);
 }
 
 }  // namespace
 
-void stripdma_init(stripdma *strips, const char *name, std::span<stripdma_slot> slots)
+void stripdma_init(stripdma &sd, const char *name, std::span<stripdma_slot> slots)
 {
-    *strips = {.slots = slots, .bottom = &slots.front(), .top = &slots.back()};
-    dbg_snprintf(strips->name, sizeof strips->name, "%s", name);
+    sd = {.slots = slots, .bottom = &slots.front(), .top = &slots.back()};
+    str_copy(sd.name, sizeof sd.name, name);
     for (std::size_t i = 0; i < slots.size(); ++i)
-        slots[i] = {.mask = 0, .next = &slots[(i + 1) % slots.size()]};
+        slots[i] = {0, &slots[(i + 1) % slots.size()]};
 }
 
-void stripdma_open_read(stripdma *strips, std::span<const std::uint8_t> channels)
+void stripdma_set_complete_mask(stripdma &sd, std::uint32_t mask)
+{
+    sd.strip_complete_mask = mask;
+}
+
+void stripdma_open_read(stripdma &stripdma, std::span<const std::uint8_t> channels)
 {
     DBG_ASSERT_TEXT("((stripdma->strip_complete_mask>>16) & 0xffff) == 0",
-                    (strips->strip_complete_mask & read_channels) == 0);
-    open(strips, channels, stripdma_read, __func__);
+                    (stripdma.strip_complete_mask & read_bits) == 0);
+    open_channels(stripdma, channels, 16);
 }
 
-void stripdma_open_write(stripdma *strips, std::span<const std::uint8_t> channels)
+void stripdma_open_write(stripdma &stripdma, std::span<const std::uint8_t> channels)
 {
     DBG_ASSERT_TEXT("((stripdma->strip_complete_mask) & 0xffff) == 0",
-                    (strips->strip_complete_mask & write_channels) == 0);
-    open(strips, channels, stripdma_write, __func__);
+                    (stripdma.strip_complete_mask & write_bits) == 0);
+    open_channels(stripdma, channels, 0);
 }
 
-void stripdma_close(stripdma *strips)
+void stripdma_close(stripdma &sd)
 {
-    if (strips->strip_complete_mask == 0)
+    if (sd.strip_complete_mask == 0)
         return;
-    char name[sizeof strips->name];
-    dbg_snprintf(name, sizeof name, "%s", strips->name);
-    stripdma_init(strips, name, strips->slots);
+    char name[sizeof sd.name];
+    str_copy(name, sizeof name, sd.name);
+    stripdma_init(sd, name, sd.slots);
 }
 
-bool stripdma_try_push(stripdma *strips, std::uint32_t new_mask)
+SCANERR stripdma_try_push(const stripdma &sd, std::uint32_t mask)
 {
-    DBG_ASSERT(new_mask);
-    if (new_mask & ~strips->strip_complete_mask) {
-        scanlog_print1("%s %s read=0x%04x write=0x%04x\n", __func__, strips->name, new_mask >> 16,
-                       new_mask & write_channels);
-        stripdma_dump(strips);
-        DBG_ASSERT_TEXT("(new_mask & stripdma->strip_complete_mask) == new_mask", false);
-    }
-    for (const stripdma_slot *slot = strips->bottom; slot != strips->top; slot = slot->next) {
-        new_mask &= slot->mask;
-        if (new_mask == 0)
-            return true;
-    }
-    return false;
+    check_mask(sd, mask);
+    for (const stripdma_slot *slot = sd.bottom; slot != sd.top && mask != 0; slot = slot->next)
+        mask &= slot->mask;
+    return mask == 0 ? SCANERR_NONE : SCANERR_NO_ENTRY;
 }
 
-bool stripdma_done(stripdma *strips, std::uint32_t new_mask)
+SCANERR stripdma_done(stripdma &sd, std::uint32_t mask)
 {
-    DBG_ASSERT(new_mask);
-    DBG_ASSERT_TEXT("(new_mask & stripdma->strip_complete_mask) == new_mask",
-                    (new_mask & strips->strip_complete_mask) == new_mask);
-    for (stripdma_slot *slot = strips->bottom; slot != strips->top && new_mask != 0;
-         slot = slot->next) {
-        std::uint32_t done_before = slot->mask & new_mask;
+    check_mask(sd, mask);
+    for (stripdma_slot *slot = sd.bottom; slot != sd.top && mask != 0; slot = slot->next) {
         if (slot->mask == 0)
-            ++strips->num_pending;
-        slot->mask |= new_mask;
-        new_mask = done_before;
+            ++sd.num_pending;
+        std::uint32_t was_done = slot->mask & mask;
+        slot->mask |= mask;
+        mask = was_done;
     }
-    retire_complete(strips);
-    return new_mask == 0;
+    retire(sd);
+    return mask == 0 ? SCANERR_NONE : SCANERR_NO_ENTRY;
 }
 
-void stripdma_stall(stripdma *strips)
+void stripdma_stall(stripdma &stripdma)
 {
-    if (strips->stall) {
-        ++strips->dupstall;
+    if (stripdma.stall) {
+        ++stripdma.dupstall;
         return;
     }
-    strips->stall = true;
-    strips->top = strips->bottom;
-    while (strips->top->mask != 0) {
-        strips->top = strips->top->next;
-        DBG_ASSERT_TEXT("stripdma->top != stripdma->bottom", strips->top != strips->bottom);
+    stripdma.stall = true;
+    stripdma_slot *slot = stripdma.bottom;
+    while (slot->mask != 0) {
+        slot = slot->next;
+        DBG_ASSERT_TEXT("stripdma->top != stripdma->bottom", slot != stripdma.bottom);
     }
+    stripdma.top = slot;
 }
 
-void stripdma_unstall(stripdma *strips)
+void stripdma_unstall(stripdma &sd)
 {
-    if (!strips->stall)
+    if (!sd.stall)
         return;
-    strips->stall = false;
-    strips->top = last_slot(strips);
+    sd.stall = false;
+    while (sd.top->next != sd.bottom)
+        sd.top = sd.top->next;
 }
 
-void stripdma_dump(const stripdma *strips)
+void stripdma_dump(const stripdma &sd)
 {
-    const char *name = strips->name;
-    dbg_printf("stripdma %s mask=0x%08x num_strips=%d pending=%d stall=%d dupstall=%d\n", name,
-               strips->strip_complete_mask, static_cast<int>(strips->slots.size()),
-               strips->num_pending, strips->stall, strips->dupstall);
-    dbg_printf("stripdma %s bottom=%p top=%p\n", name, strips->bottom, strips->top);
-    int index = 0;
-    for (const stripdma_slot *slot = strips->bottom; slot != strips->top; slot = slot->next)
-        dbg_printf("stripdma %s %d %p 0x%08x\n", name, index++, slot, slot->mask);
+    scanlog_print1("stripdma %s mask=0x%08x num_strips=%d pending=%d stall=%d dupstall=%d\n",
+                   sd.name, sd.strip_complete_mask, sd.slots.size(), sd.num_pending, sd.stall,
+                   sd.dupstall);
+    scanlog_print1("stripdma %s bottom=%p top=%p\n", sd.name, sd.bottom, sd.top);
+    int i = 0;
+    for (const stripdma_slot *slot = sd.bottom; slot != sd.top; slot = slot->next)
+        scanlog_print1("stripdma %s %d %p 0x%08x\n", sd.name, i++, slot, slot->mask);
 }

@@ -1,30 +1,32 @@
-// stripdma.h: keeps the channels of the multi-strip DMA together: none may be more strips ahead of
-// the others than there are slots.
+// stripdma.h: which channels of the PIE have finished which strips.
 //
-// A slot stands for a strip, and has a bit for each channel that is done with it. The window of
-// slots, from `bottom` up to `top`, moves on when all channels are done with its first strip. The
-// caller serialises access.
+// The PIE works in strips. A strip is done when every open read and write channel has done its
+// part. Channels may run ahead of each other by the strips of a window, whose oldest is `bottom`.
+// The caller serialises access.
 #pragma once
 
 #include <cstdint>
 #include <span>
 
+#include "common/scan/support/scan_errors.h"
+
 struct stripdma_slot {
-    std::uint32_t mask;
+    std::uint32_t mask;  // the channels that are done with the strip
     stripdma_slot *next;
 };
 
 struct stripdma {
     char name[13];
-    std::span<stripdma_slot> slots;
-    std::int32_t num_pending;           // strips that were begun and aren't complete
-    std::uint32_t strip_complete_mask;  // all channels: see below
+    std::span<stripdma_slot> slots;  // a ring
+    std::int32_t num_pending;        // strips begun and not done
+    std::uint32_t strip_complete_mask;
     bool stall;
-    std::int32_t dupstall;
-    stripdma_slot *bottom, *top;
+    std::int32_t dupstall;  // further requests to stall
+    stripdma_slot *bottom;
+    stripdma_slot *top;  // behind the window
 };
 
-// The bit of a channel.
+// Read channel c is bit 16 + c of a mask, and write channel c is bit c.
 constexpr std::uint32_t stripdma_read(unsigned channel)
 {
     return 1u << (16 + channel);
@@ -34,18 +36,20 @@ constexpr std::uint32_t stripdma_write(unsigned channel)
     return 1u << channel;
 }
 
-void stripdma_init(stripdma *strips, const char *name, std::span<stripdma_slot> slots);
-void stripdma_open_read(stripdma *strips, std::span<const std::uint8_t> channels);
-void stripdma_open_write(stripdma *strips, std::span<const std::uint8_t> channels);
-void stripdma_close(stripdma *strips);
+void stripdma_init(stripdma &sd, const char *name, std::span<stripdma_slot> slots);
+void stripdma_set_complete_mask(stripdma &sd, std::uint32_t mask);
+void stripdma_open_read(stripdma &sd, std::span<const std::uint8_t> channels);
+void stripdma_open_write(stripdma &sd, std::span<const std::uint8_t> channels);
+void stripdma_close(stripdma &sd);
 
-// Whether the channel may begin another strip.
-bool stripdma_try_push(stripdma *strips, std::uint32_t channel);
-// The channel is done with its next strip. False: it is with all in the window.
-bool stripdma_done(stripdma *strips, std::uint32_t channel);
+// Whether the channels may begin another strip: SCANERR_NONE, or SCANERR_NO_ENTRY when they are
+// ahead by the whole window.
+SCANERR stripdma_try_push(const stripdma &sd, std::uint32_t mask);
+// The channels have done their part of their next strip. SCANERR_NO_ENTRY: of all already.
+SCANERR stripdma_done(stripdma &sd, std::uint32_t mask);
 
-// Between these no strip begins that no channel has begun.
-void stripdma_stall(stripdma *strips);
-void stripdma_unstall(stripdma *strips);
+// Closes the window behind the strips that have begun, and opens it again.
+void stripdma_stall(stripdma &sd);
+void stripdma_unstall(stripdma &sd);
 
-void stripdma_dump(const stripdma *strips);
+void stripdma_dump(const stripdma &sd);

@@ -1,0 +1,239 @@
+// pie_fixture.h: sends a picture through PIE, as the scan pipeline does.
+#pragma once
+
+#include <cstring>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "common/scan/enhancement/pie.h"
+#include "common/scan/enhancement/pie_color.h"
+#include "common/scan/enhancement/pie_dma.h"
+#include "common/scan/enhancement/pie_scale.h"
+#include "common/scan/enhancement/piems_dma.h"
+#include "common/scan/enhancement/piemux.h"
+#include "common/scan/manager/scan_fixture.h"
+#include "common/scan/manager/scantask.h"
+#include "common/scan/support/scandbg.h"
+
+// Samples of 16 bits, plane after plane, row by row.
+struct sensor_picture {
+    std::uint32_t width, height, planes;
+    std::vector<std::uint16_t> samples;
+
+    sensor_picture(std::uint32_t width, std::uint32_t height, std::uint32_t planes)
+        : width{width}, height{height}, planes{planes}, samples(width * height * planes)
+    {
+    }
+    std::uint16_t *row(std::uint32_t plane, std::uint32_t y)
+    {
+        return &samples[(plane * height + y) * width];
+    }
+};
+
+struct finished_picture {
+    std::uint32_t pixels, bytes_per_pixel;  // of each row
+    std::vector<std::uint8_t> bytes;
+
+    std::uint32_t rows() const
+    {
+        return static_cast<std::uint32_t>(bytes.size()) / (pixels * bytes_per_pixel);
+    }
+    int at(std::uint32_t x, std::uint32_t y, std::uint32_t color = 0) const
+    {
+        return bytes[(y * pixels + x) * bytes_per_pixel + color];
+    }
+};
+
+class pie_test : public scan_test {
+protected:
+    void SetUp() override
+    {
+        scan_test::SetUp();
+        wait_for_scanner();
+    }
+
+    // Runs it on the scan task, and waits for its end.
+    void on_scan_task(std::function<void()> action)
+    {
+        struct task_call {
+            std::function<void()> action;
+            bool done = false;
+        } call{std::move(action)};
+        static const std::uint32_t request = [] {
+            std::uint32_t number = scandbg_next_msgid();
+            scandbg_register_user_debug(number, [](std::uint32_t, std::uint32_t, void *param3) {
+                auto *wanted = static_cast<task_call *>(param3);
+                wanted->action();
+                wanted->done = true;
+                return SCANERR_NONE;
+            });
+            return number;
+        }();
+        std::uint32_t id;
+        scantask_add_request({.msgType = SMSG_DEBUG, .param1 = request, .param3 = &call}, id);
+        ASSERT_TRUE(board.wait_until([&] { return call.done; }));
+    }
+
+    finished_picture enhance(scanvar *sv, sensor_picture &from, std::uint32_t rows_per_buffer = 0)
+    {
+        finished_picture result{};
+        on_scan_task([&] {
+            static bool initialised = false;
+            if (!initialised) {
+                pie_onetime_init();
+                piems_rdma_init();
+                piems_wdma_init();
+                piemux_onetime_init();
+                initialised = true;
+            }
+            scanvar_push(sv);
+            result = run(*sv, from, rows_per_buffer);
+            scanvar_pop();
+        });
+        return result;
+    }
+
+private:
+    static constexpr std::uint8_t channels[] = {0, 1, 2};
+
+    finished_picture run(const scanvar &sv, sensor_picture &from, std::uint32_t rows_per_buffer)
+    {
+        const int mode = sv.xy_scaler_mode;
+        const auto &[x, y] = sv.pie_scale;
+        pie_scale scale{x.numer, x.denom, y.numer, y.denom};
+        pie_xy_calc_scale(&scale, mode);
+        pie_row row;
+        pie_xy_calc_row(static_cast<std::int32_t>(from.width), 16, sv.pieout, &scale, 0, mode,
+                        &row);
+        pie_strip strip{.use_cs = pie_uses_colorshift(sv), .use_mf = sv.mf_enable, .use_xy = true};
+        pie_calc_strip(&strip, scale.y_scale, mode);
+
+        pie_reset();
+        pie_interrupt_disable();
+        if (sv.mf_enable)
+            pie_filter_setup(static_cast<std::uint32_t>(strip.mf_in), from.width);
+        if (strip.use_cs) {
+            piecs_setup(static_cast<std::uint32_t>(strip.cs_in),
+                        {sv.cis_colorshift_round_mode,
+                         {sv.cis_colorshift_mmode[0], sv.cis_colorshift_mmode[1],
+                          sv.cis_colorshift_mmode[2]},
+                         {sv.cis_colorshift_mult[0], sv.cis_colorshift_mult[1],
+                          sv.cis_colorshift_mult[2]}});
+            piecs_set_bypass(false);
+        }
+        if (sv.csc_enable)
+            pie_csc_setup();
+        if (sv.tcns_enable)
+            pie_tcns_setup();
+
+        auto expected = static_cast<std::int32_t>(from.height) - strip.overlap_rows;
+        std::int32_t pixels_out, rows_out;
+        pie_xy_scale(&scale, row.pixels_in, strip.xy_in, expected, 0, mode, &pixels_out,
+                     strip.wdma_out, &rows_out);
+        std::span in{channels, from.planes}, out{channels, 1};
+        piems_dma_open_bank(0);
+        auto bytes_in = static_cast<std::uint32_t>(row.bytes_in);
+        auto bytes_out = static_cast<std::uint32_t>(row.bytes_out);
+        piems_rdma_open(in, 20, expected, bytes_in, strip.rdma_in);
+        pie_pogo_config(16, from.planes == 3 ? PIE_PIXEL_PLANE : PIE_PIXEL_MONO);
+        piems_rdma_set_scaler_strip(strip.xy_in, y.numer, y.denom, scale.y_scale);
+        if (strip.use_cs)
+            piems_rdma_set_cs_pad();
+        if (strip.use_mf) {
+            piems_rdma_set_mf_pad();
+            constexpr std::int32_t first_rows[] = {-2, -2, -2};
+            piems_rdma_set_first_rows(first_rows);
+        }
+        for (std::uint8_t channel : in)
+            pie_rdma_channel_enable(channel);
+        piems_wdma_open(out, 8, expected, bytes_out, strip.wdma_out);
+        pie_depogo_config(sv.pieout, static_cast<std::uint32_t>(strip.wdma_out),
+                          static_cast<std::uint32_t>(pixels_out));
+        piems_wdma_setup_buffers(0, 8, 48, bytes_out);
+        piems_wdma_set_scaler_strip(strip.xy_in, y.numer, y.denom, scale.y_scale);
+        pie_wdma_channel_enable(0);
+        piems_wdma_launch(0);
+        pie_interrupt_enable();
+
+        finished_picture result{static_cast<std::uint32_t>(pixels_out),
+                                pie_bytes_per_pixel(sv.pieout)};
+        if (rows_per_buffer == 0)
+            rows_per_buffer = static_cast<std::uint32_t>(strip.rdma_in);
+        pump(from, bytes_in, rows_per_buffer, result);
+
+        for (std::uint8_t channel : in)
+            pie_rdma_channel_disable(channel);
+        pie_wdma_channel_disable(0);
+        piems_rdma_sanity();
+        piems_wdma_sanity();
+        piems_rdma_close();
+        piems_wdma_close();
+        piems_dma_close_bank(0);
+        EXPECT_EQ(result.rows(), static_cast<std::uint32_t>(rows_out));
+        return result;
+    }
+
+    // Feeds a buffer for each one that comes back, and collects the rows.
+    void pump(sensor_picture &from, std::uint32_t bytes_per_row, std::uint32_t rows_per_buffer,
+              finished_picture &result)
+    {
+        std::uint32_t fed = 0;
+        int in_use = 0;
+        auto feed = [&] {
+            for (; fed < from.height && in_use < 12; fed += rows_per_buffer) {
+                std::uint32_t rows = std::min(rows_per_buffer, from.height - fed);
+                for (std::uint8_t plane = 0; plane < from.planes; ++plane, ++in_use) {
+                    icebuf *buffer =
+                        icebuf_new_with_data(rows_per_buffer, bytes_per_row, ICEBUF_TEST);
+                    buffer->num_rows = rows;
+                    for (std::uint32_t i = 0; i < rows; ++i)
+                        std::memcpy(buffer->data + i * bytes_per_row, from.row(plane, fed + i),
+                                    from.width * 2);
+                    icebuf_map(*buffer);
+                    buffer->channel = plane;
+                    piemux_add_ready(plane, buffer);
+                }
+            }
+        };
+        feed();
+        for (bool done = false; !done;) {
+            scan_msg_t message;
+            ASSERT_EQ(scos_mq_recv_timeout(scantask_get_msgq(), message, 5'000'000), SCANERR_NONE)
+                << "after " << result.rows() << " rows";
+            auto *buffer = static_cast<icebuf *>(message.param3);
+            switch (message.msgType) {
+            case SMSG_PIEMS_RDMA_LAUNCH:
+                piemux_rdma_strip_done(static_cast<std::uint8_t>(message.param1),
+                                       static_cast<std::uint8_t>(message.param2));
+                break;
+            case SMSG_PIEMS_WDMA_LAUNCH:
+                piemux_wdma_strip_done(static_cast<std::uint8_t>(message.param1),
+                                       static_cast<std::uint8_t>(message.param2));
+                break;
+            case SMSG_PIE_RDMA_DATA:
+                icebuf_free(buffer);
+                --in_use;
+                feed();
+                break;
+            case SMSG_PIE_WDMA_DATA:
+                result.bytes.insert(result.bytes.end(), buffer->data,
+                                    buffer->data + buffer->num_rows * buffer->bytes_per_row);
+                done = message.param2;
+                buffer->num_rows = 0;
+                if (done)
+                    icebuf_free(buffer);
+                else
+                    piems_wdma_add_ready(0, buffer);
+                piems_wdma_launch(0);
+                break;
+            }
+        }
+        scan_msg_t rest;
+        while (scos_mq_recv_timeout(scantask_get_msgq(), rest, 100'000) == SCANERR_NONE) {
+            auto *buffer = static_cast<icebuf *>(rest.param3);
+            if (rest.msgType == SMSG_PIE_RDMA_DATA)
+                icebuf_free(buffer);
+        }
+    }
+};
