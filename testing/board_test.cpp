@@ -12,6 +12,7 @@
 #include "kits/kernel/start.h"
 #include "machine/core/core.h"
 #include "testing/kernel_start.h"
+#include "testing/message_history.h"
 
 namespace {
 
@@ -21,6 +22,7 @@ constexpr std::chrono::hours longest_test = 3h;
 [[noreturn]] void give_up(const char *reason)
 {
     std::fprintf(stderr, "%s\n", reason);
+    print_message_history();
     _exit(1);
 }
 
@@ -31,6 +33,7 @@ test_board::test_board(const std::string &state_folder, machine::stored_bytes::k
           give_up("The test has waited for three hours of the board's time.");
       }}
 {
+    keep_message_history();
     patience_.after(longest_test);
     on_reset([] { give_up("The firmware has reset the chip."); });
     serial(0).connect([this](std::uint8_t byte) { console_ += static_cast<char>(byte); });
@@ -85,6 +88,7 @@ void test_board::report_halt()
 {
     serial(0).finish_sending();
     std::fprintf(stderr, "The firmware halted. Its console:\n%s\n", console_.c_str());
+    print_message_history();
     _exit(halt_status);
 }
 

@@ -2,6 +2,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
+#include "common/system/router/watch.h"
 #include "kits/posix/posix.h"
 
 namespace {
@@ -11,6 +12,7 @@ constexpr logger_log_id_t log_id = logger_id(LOG_DPRINTF);
 tx_queue *tx_MailBoxes[NUMBERIDS];
 px_queue *mq_MailBoxes[NUMBERIDS];
 bool missing_was_reported[NUMBERIDS];
+router_watcher watch;
 
 // Usually the module's start function wasn't called, or ran before router_init().
 int report_missing(MODULE_ID module, const MESSAGE *message)
@@ -22,7 +24,7 @@ int report_missing(MODULE_ID module, const MESSAGE *message)
     return router_no_mailbox;
 }
 
-int send_within(MODULE_ID module, const MESSAGE *message, bool wait)
+int deliver(MODULE_ID module, const MESSAGE *message, bool wait)
 {
     if (module >= NUMBERIDS)
         return router_no_mailbox;
@@ -41,6 +43,17 @@ int send_within(MODULE_ID module, const MESSAGE *message, bool wait)
         return 0;
     }
     return report_missing(module, message);
+}
+
+int send_within(MODULE_ID module, const MESSAGE *message, bool wait)
+{
+    // The receiver may answer before deliver() returns.
+    if (watch)
+        watch(module, *message, 0);
+    int result = deliver(module, message, wait);
+    if (watch && result != 0)
+        watch(module, *message, result);
+    return result;
 }
 
 }  // namespace
@@ -103,6 +116,11 @@ const char *router_module_name(MODULE_ID module)
     default:
         return "unknown module";
     }
+}
+
+void router_set_watcher(router_watcher watcher)
+{
+    watch = watcher;
 }
 
 void router_init()

@@ -1,0 +1,99 @@
+#include "testing/message_history.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <utility>
+
+#include <gtest/gtest.h>
+
+#include "common/base/debug/message_names.h"
+#include "common/system/router/watch.h"
+#include "kits/kernel/kernel.h"
+#include "machine/core/clock.h"
+
+namespace {
+
+struct sent_message {
+    std::chrono::nanoseconds time;
+    char sender[20];  // a copy, since the thread may be gone when it is printed
+    MODULE_ID to;
+    MESSAGE message;
+    int result;
+};
+
+struct {
+    std::array<sent_message, 100> ring;
+    std::size_t sent = 0;     // since the start
+    std::size_t printed = 0;  // how many of those are done with
+} history;
+
+const char *name_sender()
+{
+    if (tx_in_interrupt())
+        return "(interrupt)";
+    const tx_thread *thread = tx_thread_identify();
+    return thread && thread->name ? thread->name : "(no thread)";
+}
+
+void keep(MODULE_ID to, const MESSAGE &message, int result)
+{
+    sent_message &entry = history.ring[history.sent++ % history.ring.size()];
+    entry = {.time = machine::now(), .to = to, .message = message, .result = result};
+    std::snprintf(entry.sender, sizeof entry.sender, "%s", name_sender());
+}
+
+const char *describe(int result)
+{
+    switch (result) {
+    case 0:
+        return "";
+    case router_mailbox_full:
+        return "  LOST: the mailbox is full";
+    default:
+        return "  LOST: no mailbox";
+    }
+}
+
+void print(const sent_message &entry)
+{
+    const MESSAGE &message = entry.message;
+    double seconds = std::chrono::duration<double>{entry.time}.count();
+    std::fprintf(stderr, "%12.6f  %-19s -> %-20s %3u %-24s %#x %#x %#zx%s\n", seconds, entry.sender,
+                 router_module_name(entry.to), message.msgType, DecodeSysMsgEnum(message.msgType),
+                 message.param1, message.param2, reinterpret_cast<std::uintptr_t>(message.param3),
+                 describe(entry.result));
+}
+
+class failure_listener : public testing::EmptyTestEventListener {
+    void OnTestPartResult(const testing::TestPartResult &result) override
+    {
+        if (result.failed())
+            print_message_history();
+    }
+};
+
+}  // namespace
+
+void keep_message_history()
+{
+    static bool listens = false;
+    if (!std::exchange(listens, true))
+        testing::UnitTest::GetInstance()->listeners().Append(new failure_listener);
+    router_set_watcher(keep);
+}
+
+void print_message_history()
+{
+    std::size_t first = history.sent - std::min(history.sent, history.ring.size());
+    first = std::max(first, history.printed);
+    if (first == history.sent)
+        return;
+    std::fprintf(stderr,
+                 "The last %zu messages between modules (seconds, sending thread -> "
+                 "module, type, parameters):\n",
+                 history.sent - first);
+    for (std::size_t i = first; i < history.sent; ++i)
+        print(history.ring[i % history.ring.size()]);
+    history.printed = history.sent;
+}
