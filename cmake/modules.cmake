@@ -35,7 +35,8 @@ target_compile_options(build_flags INTERFACE -fno-omit-frame-pointer -fno-optimi
 target_compile_options(build_flags INTERFACE -fstack-clash-protection)
 # The same floating-point results, and so the same pixels, with every compiler and processor.
 target_compile_options(build_flags INTERFACE -ffp-contract=off)
-# Every test program holds much of the firmware, so the check build keeps line tables only. Without
+# Every test program holds much of the firmware, so the check build keeps line tables only, except
+# where describe_for_gdb() adds more. Without
 # -Og the sanitizers would guard, and describe, each access anew: that more than doubles the size.
 target_compile_options(build_flags INTERFACE $<IF:$<BOOL:${PRINTER_TESTS}>,-g1,-gsplit-dwarf>)
 if(PRINTER_TESTS)
@@ -68,6 +69,25 @@ target_link_libraries(firmware PUBLIC build_flags Threads::Threads)
 add_library(interpreter STATIC)
 target_link_libraries(interpreter PUBLIC build_flags)
 
+# In test builds, gdb sees the variables of the kernel, from which scripts/gdb.py lists the threads, and
+# those of the folders in PRINTER_DEBUG, which aren't optimised either.
+function(describe_for_gdb target)
+    cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE folder)
+    set(options "")
+    if(folder STREQUAL "kits/kernel")
+        set(options -g2)
+    endif()
+    foreach(wanted IN LISTS PRINTER_DEBUG)
+        cmake_path(IS_PREFIX wanted ${folder} NORMALIZE is_wanted)
+        if(is_wanted)
+            set(options -g2 -O0)
+        endif()
+    endforeach()
+    if(PRINTER_TESTS AND options)
+        set_property(SOURCE ${ARGN} TARGET_DIRECTORY ${target} APPEND PROPERTY COMPILE_OPTIONS ${options})
+    endif()
+endfunction()
+
 function(add_module_sources library)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "FAST")
     target_sources(${library} PRIVATE ${arg_UNPARSED_ARGUMENTS} ${arg_FAST})
@@ -75,6 +95,7 @@ function(add_module_sources library)
         set_source_files_properties(${arg_FAST} TARGET_DIRECTORY ${library} PROPERTIES
                                     COMPILE_OPTIONS $<IF:$<CONFIG:Debug>,-O2,-O3>)
     endif()
+    describe_for_gdb(${library} ${arg_UNPARSED_ARGUMENTS} ${arg_FAST})
 endfunction()
 
 function(firmware_sources)
@@ -108,6 +129,7 @@ function(add_module_test)
     endif()
     get_module_name(name)
     add_executable(${name}_test ${arg_SOURCES})
+    describe_for_gdb(${name}_test ${arg_SOURCES})
     target_link_libraries(${name}_test PRIVATE ${arg_LIBRARIES})
     target_precompile_headers(${name}_test REUSE_FROM test_headers)
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120

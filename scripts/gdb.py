@@ -3,6 +3,8 @@
     gdb -x scripts/gdb.py build/printer/bin/printer
     (gdb) threads
 
+It works in test programs too: docs/architecture.md shows how to run one test.
+
 "threads" lists every kernel thread with its state and who called whom. All of them are contexts of one
 host thread, so gdb's own list doesn't know them.
 """
