@@ -11,6 +11,7 @@
 #include "machine/core/memory.h"
 #include "machine/engine/print_engine.h"
 #include "machine/engine/sheet_files.h"
+#include "machine/scanner/scan_mechanism.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
 #include "program/advice.h"
 #include "program/network.h"
@@ -65,6 +66,7 @@ void set_up_engine(machine::board &board)
                                     [](const std::string &path) { terminal_show(path + "\n"); }};
     board.engine().connect(&bin);
     board.engine().set_speed(chosen.engine_speed);
+    board.scanner().pace().set_speed(chosen.scanner_speed);
     operator_desk_open(board.person(), chosen.state);
 }
 

@@ -13,11 +13,13 @@
 
 #include "common/base/text/str.h"
 #include "machine/engine/mechanism_clock.h"
+#include "machine/scanner/scanner_pace.h"
 
 namespace {
 
 constexpr int usage_status = 2;
-constexpr unsigned highest_speed = machine::mechanism_clock::highest_speed;
+constexpr unsigned highest_engine_speed = machine::mechanism_clock::highest_speed;
+constexpr unsigned highest_scanner_speed = machine::scanner_pace::highest_speed;
 
 constexpr std::string_view help =
 #include "help.inc"
@@ -28,11 +30,11 @@ std::string default_state()
     return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "state";
 }
 
-unsigned read_engine_speed(const char *text)
+unsigned read_speed(const std::string &option, const char *text, unsigned highest)
 {
     std::uint32_t speed;
-    if (str_to_u32(text, &speed) != 0 || speed < 1 || speed > highest_speed)
-        refuse("--engine-speed takes a number from 1 to " + std::to_string(highest_speed));
+    if (str_to_u32(text, &speed) != 0 || speed < 1 || speed > highest)
+        refuse(option + " takes a number from 1 to " + std::to_string(highest));
     return speed;
 }
 
@@ -88,6 +90,7 @@ options read_options(int argc, char **argv)
         {"state", required_argument, nullptr, 's'},
         {"sheets", required_argument, nullptr, 'S'},
         {"engine-speed", required_argument, nullptr, 'E'},
+        {"scanner-speed", required_argument, nullptr, 'F'},
         {"network", required_argument, nullptr, 'N'},
         {"capture", required_argument, nullptr, 'C'},
         {"do", required_argument, nullptr, 'D'},
@@ -98,7 +101,9 @@ options read_options(int argc, char **argv)
         {"help", no_argument, nullptr, 'h'},
         {},
     };
-    options chosen{.state = default_state(), .engine_speed = highest_speed};
+    options chosen{.state = default_state(),
+                   .engine_speed = highest_engine_speed,
+                   .scanner_speed = highest_scanner_speed};
     for (int key; (key = getopt_long(argc, argv, "", known, nullptr)) != -1;) {
         switch (key) {
         case 's':
@@ -108,7 +113,10 @@ options read_options(int argc, char **argv)
             chosen.sheets = optarg;
             break;
         case 'E':
-            chosen.engine_speed = read_engine_speed(optarg);
+            chosen.engine_speed = read_speed("--engine-speed", optarg, highest_engine_speed);
+            break;
+        case 'F':
+            chosen.scanner_speed = read_speed("--scanner-speed", optarg, highest_scanner_speed);
             break;
         case 'N':
             read_network(optarg, chosen);

@@ -11,6 +11,7 @@ struct options {
     std::string state;   // the folder of what the printer keeps when it is off
     std::string sheets;  // the folder of the printed sheets
     unsigned engine_speed = 0;
+    unsigned scanner_speed = 0;
     network_kind network = network_kind::local;
     std::string tap_device;
     std::string capture;               // the file for the network's frames, or empty

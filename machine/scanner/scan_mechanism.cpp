@@ -123,8 +123,22 @@ void scan_mechanism::follow()
         carriage_ = std::clamp(carriage_ + steps, 0.0, far_end_line * steps_per_line);
     feeder_.move(paper_.take_steps() / paper_steps_per_inch);
     sense();
-    if (moves() && !beat_.pending())
+    glass_is_read_ = glass_is_read_ && carriage_ > home_edge_steps;
+    if (pace_.is_true() && !is_in_page(page_motor_))
+        pace_.end_true_speed();
+    if (!moves()) {
+        has_paused_ = true;
+        return;
+    }
+    pace_.work();
+    if (!beat_.pending())
         beat_.after(beat);
+}
+
+// Whether lines that begin now go on with a page.
+bool scan_mechanism::is_in_page(scan_motor motor) const
+{
+    return motor == scan_motor::feeder ? feeder_.at_line().document != nullptr : glass_is_read_;
 }
 
 void scan_mechanism::sense()
@@ -139,6 +153,11 @@ void scan_mechanism::sense()
 void scan_mechanism::begin_lines(scan_motor motor)
 {
     follow();
+    page_motor_ = motor;
+    if (std::exchange(has_paused_, false) && is_in_page(motor))
+        pace_.begin_true_speed();
+    if (motor == scan_motor::flatbed)
+        glass_is_read_ = carriage_line() >= glass_line;
     line_sync_(motor);
 }
 
@@ -159,6 +178,7 @@ void scan_mechanism::set_dusty(bool dusty)
 scanner::row scan_mechanism::look(lamp colour)
 {
     follow();
+    pace_.work();
     view now_seen = find_view(colour);
     if (now_seen != seen_) {
         seen_ = now_seen;

@@ -14,6 +14,7 @@
 #include "machine/scanner/feeder.h"
 #include "machine/scanner/motor_drive.h"
 #include "machine/scanner/scanner.h"
+#include "machine/scanner/scanner_pace.h"
 
 namespace machine {
 
@@ -50,6 +51,7 @@ public:
     void set_dusty(bool dusty);
     void set_lamp_broken(bool broken) { lamp_is_broken_ = broken; }
     void set_carriage_broken(bool broken) { carriage_is_broken_ = broken; }
+    scanner_pace &pace() { return pace_; }
 
     // --- what a person sees
 
@@ -75,6 +77,7 @@ private:
     void follow();
     void sense();
     void begin_lines(scan_motor motor);
+    bool is_in_page(scan_motor motor) const;
     view find_view(lamp colour);
     view find_rows(feeder::sheet document, double from_top, lamp colour);
     void place_columns(bool in_feeder);
@@ -85,6 +88,11 @@ private:
     analog_front_end &front_end_;
     motor_drive flatbed_, paper_;
     std::function<void(scan_motor)> line_sync_ = [](scan_motor) {};
+
+    scanner_pace pace_;
+    scan_motor page_motor_ = scan_motor::flatbed;  // that began lines last
+    bool has_paused_ = false;                      // the motors stood since
+    bool glass_is_read_ = false;                   // lines began over it; not home since
 
     double carriage_ = 0;  // in steps from the stop
     bool carriage_is_broken_ = false;

@@ -49,8 +49,8 @@ TEST_F(FrontEnd, converts_grey_lines_or_runs_the_colour_cycle)
 TEST_F(FrontEnd, halts_for_what_the_chips_do_not_have)
 {
     afe_onetime_init();
-    EXPECT_HALT(afe_write_reg(0, 0x2C, 0), "regnum <= 0x2B");
-    EXPECT_HALT(afe_write_reg(0, 1, 0x100), "data <= 0xFF");
+    EXPECT_HALT(afe_write_reg(0, 0x2C, 0), "regnum<=0x2B");
+    EXPECT_HALT(afe_write_reg(0, 1, 0x100), "data<=0xFF");
     EXPECT_HALT(sccplite_set_iptr(1024), "SCCPLITE_REG_IPTR_INSTRPTR_MASK");
     EXPECT_HALT(sccplite_load_program(std::vector<std::uint32_t>(1024)), "buf_num_entries");
 }

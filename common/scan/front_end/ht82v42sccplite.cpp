@@ -64,8 +64,8 @@ void ht82v42_sccplite_load()
 
 void ht82v42_sccplite_write(std::uint32_t regnum, std::uint32_t data)
 {
-    DBG_ASSERT(regnum <= 0x2B);
-    DBG_ASSERT(data <= 0xFF);
+    DBG_ASSERT_TEXT("regnum<=0x2B", regnum <= 0x2B);
+    DBG_ASSERT_TEXT("data<=0xFF", data <= 0xFF);
     sccplite_write_word(FWADDR, regnum);
     sccplite_write_word(FWDATA, data);
     carry_out(write_register);

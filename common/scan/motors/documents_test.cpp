@@ -135,6 +135,24 @@ TEST_F(ScannerModel, shows_a_sheet_in_the_feeder_mirrored)
     EXPECT_LT(light(lamp::red, 3.003), light(lamp::red, 2.99) / 2);
 }
 
+TEST_F(ScannerModel, takes_its_true_time_for_the_rest_of_a_page_that_has_paused)
+{
+    auto read_lines = [&](std::uint8_t speed) {
+        smot_step_move(smot_flatbed, speed, 30'000, smot_forward, true, 0);
+        board.run_for(500ms);
+        smot_step_request_motor_stop(smot_flatbed);
+        return board.scanner().pace().is_true();
+    };
+    board.scanner().put_carriage(600);
+    EXPECT_FALSE(read_lines(4));  // for the calibration
+    board.scanner().put_carriage(900);
+    EXPECT_FALSE(read_lines(4));
+    EXPECT_TRUE(read_lines(4));
+    smot_step_move(smot_flatbed, 1, 200'000, smot_reverse, false, 0);
+    EXPECT_EQ(smot_step_wait_fb_home(), 0);
+    EXPECT_FALSE(board.scanner().pace().is_true());
+}
+
 TEST_F(ScannerModel, holds_a_jammed_sheet_until_somebody_takes_it_out)
 {
     ASSERT_EQ(order("feeder " + page()), "");

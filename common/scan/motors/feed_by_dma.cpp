@@ -188,7 +188,10 @@ void stmotor_skip_to_ramp_down(stmotor_t &motor)
     constexpr int most_polls = 1000;  // the controller loads a command within a microsecond
     std::uint32_t done = stmotor_count_steps(motor);
     auto running = std::ranges::upper_bound(motor.cruise_ends, done);
-    for (auto left = motor.cruise_ends.end() - running; left > 0; --left) {
+    auto left = motor.cruise_ends.end() - running;
+    LOG_LINE(smot_log_id, LOG_DEBUG, "0.cmd_remain=%d,step_moved=%ld\n", static_cast<int>(left),
+             static_cast<long>(done));
+    for (; left > 0; --left) {
         if (reg_poll(motor.base + step_empty, 0, 1, 0, most_polls, reg_poll_until_equal) != 0)
             break;
         motor.set_bits(step_action, action_abort, true);

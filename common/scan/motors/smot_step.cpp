@@ -381,7 +381,7 @@ std::uint32_t smot_step_get_events(std::int8_t number)
 
 void smot_step_set_line_sync(std::int8_t number, bool enable, std::uint32_t ls_incr)
 {
-    DBG_ASSERT(ls_incr > 0);
+    DBG_ASSERT_TEXT("ls_incr>0", ls_incr > 0);
     stmotor_of(number).write(step_line_sync,
                              std::uint32_t{enable} << 20 | ((ls_incr - 1) & 0xFFFF));
 }

@@ -1,0 +1,43 @@
+// scanner_pace.h: how fast the board's clock runs while the scanner works. Motors, lines and the
+// firmware share that clock, so all of it is faster, and nothing comes late.
+#pragma once
+
+#include "machine/core/speed_request.h"
+
+namespace machine {
+
+class scanner_pace {
+public:
+    static constexpr unsigned highest_speed = 10;
+
+    // How many times as fast as the wall's. From 1 to the highest, the default.
+    void set_speed(unsigned speed) { speed_ = speed; }
+
+    // A motor turns, or the sensor looks.
+    void work()
+    {
+        if (is_true_ || speed_ == 1)
+            return;
+        fast_.hold(speed_);
+        fast_.release(time_after);
+    }
+
+    // The scan of a page has paused, since its reader is slow. The rest of the page takes its true
+    // time, so that he can follow.
+    void begin_true_speed()
+    {
+        is_true_ = true;
+        fast_.release();
+    }
+    void end_true_speed() { is_true_ = false; }
+    bool is_true() const { return is_true_; }
+
+private:
+    static constexpr std::chrono::seconds time_after = 3s;
+
+    unsigned speed_ = highest_speed;
+    bool is_true_ = false;
+    speed_request fast_;
+};
+
+}  // namespace machine
