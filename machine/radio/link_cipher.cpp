@@ -152,6 +152,14 @@ bytes ccmp_nonce(frame_view mpdu, std::uint64_t counter)
     return nonce;
 }
 
+// The direction comes first: a context that encrypts takes no tag.
+void begin_ccm(EVP_CIPHER_CTX *context, bool encrypts, std::size_t nonce_size, std::uint8_t *mic)
+{
+    EVP_CipherInit_ex(context, nullptr, nullptr, nullptr, nullptr, encrypts);
+    EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_IVLEN, static_cast<int>(nonce_size), nullptr);
+    EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_TAG, mic_size, mic);
+}
+
 }  // namespace
 
 void link_cipher::context_deleter::operator()(evp_cipher_ctx_st *context) const
@@ -283,8 +291,7 @@ void link_cipher::protect_ccmp(bytes &mpdu, std::size_t header)
     std::size_t size = mpdu.size() - header;
     int written;
     std::uint8_t mic[mic_size];
-    EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_IVLEN, static_cast<int>(nonce.size()), nullptr);
-    EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_TAG, mic_size, nullptr);
+    begin_ccm(context, true, nonce.size(), nullptr);
     EVP_CipherInit_ex(context, nullptr, nullptr, key_.data(), nonce.data(), 1);
     EVP_CipherUpdate(context, nullptr, &written, nullptr, static_cast<int>(size));
     EVP_CipherUpdate(context, nullptr, &written, covered.data(), static_cast<int>(covered.size()));
@@ -310,8 +317,7 @@ link_cipher::verdict link_cipher::open_ccmp(bytes &mpdu, std::size_t header)
     EVP_CIPHER_CTX *context = context_.get();
     auto size = static_cast<int>(mpdu.size() - header);
     int written;
-    EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_IVLEN, static_cast<int>(nonce.size()), nullptr);
-    EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_TAG, mic_size, mic.data());
+    begin_ccm(context, false, nonce.size(), mic.data());
     EVP_CipherInit_ex(context, nullptr, nullptr, key_.data(), nonce.data(), 0);
     EVP_CipherUpdate(context, nullptr, &written, nullptr, size);
     EVP_CipherUpdate(context, nullptr, &written, covered.data(), static_cast<int>(covered.size()));
