@@ -8,6 +8,8 @@ bool scanvar_siq_locked(const scanvar &, std::uint32_t)
 
 void scanvar_siq_merge(scanvar &) {}
 
+void scanvar_siq_print(const scanvar &) {}
+
 SCANERR scanvar_build_sharpening(scanvar &)
 {
     return SCANERR_NONE;

@@ -11,6 +11,8 @@
 bool scanvar_siq_locked(const scanvar &sv, std::uint32_t siq_id);
 // Applies the stored file of the scanvar's class.
 void scanvar_siq_merge(scanvar &sv);
+// Prints all settings as such a file would have them.
+void scanvar_siq_print(const scanvar &sv);
 
 // Build these tables again after a change of what they depend on: sharpness; gamma, clip levels and
 // tint; gamma and clip levels.

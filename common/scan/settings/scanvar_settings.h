@@ -60,8 +60,9 @@ struct scan_resolution {
 };
 scan_resolution scanvar_get_hw_dpi(const scanvar &sv);
 
-// Computes the area in pixels from the one that is asked for.
-void scanvar_calc_pixel_area(scanvar &sv);
+// Computes the area in pixels from the one that is asked for. SCANERR_INVALID_PARAM: the sensor
+// sees nothing of it.
+SCANERR scanvar_calc_pixel_area(scanvar &sv);
 void scanvar_set_pixel_area(scanvar &sv, const scan_rectangle &area);
 scan_rectangle scanvar_get_pixel_area(const scanvar &sv);
 

@@ -10,6 +10,7 @@ protected:
         board_test::SetUp();
         sv = scanvar_new();
         ASSERT_TRUE(sv);
+        sv->cmode = SCAN_CMODE_MONO;
     }
 
     scanvar *sv = nullptr;
@@ -110,6 +111,39 @@ TEST_F(ScanSettings, choose_the_format_by_the_depth)
     EXPECT_EQ(scanvar_set_bpp(*sv, 16), SCANERR_NONE);
     EXPECT_EQ(scanvar_get_data_type(*sv), SCAN_DATA_TYPE_PLANAR);
     EXPECT_EQ(scanvar_get_bpp(*sv), 16u);
+}
+
+// Hosts choose these one by one, and each alone would halt the scanner.
+TEST_F(ScanSettings, fit_no_scan_when_they_contradict_each_other)
+{
+    struct {
+        const char *name;
+        void (*change)(scanvar &sv);
+    } const changes[] = {
+        {"no feeder", [](scanvar &) { scanplat_set_has_adf(false); }},
+        {"second sensor", [](scanvar &sv) { sv.doc_src = SCAN_DOC_ADF_TWO_SENSORS; }},
+        {"duplex", [](scanvar &sv) { sv.doc_src = SCAN_DOC_ADF_DUPLEX; }},
+        {"planes", [](scanvar &sv) { sv.pieout = PIE_PIXEL_PLANE; }},
+        {"grey from colour", [](scanvar &sv) { sv.pieout = PIE_PIXEL_MONO; }},
+        {"colour from grey", [](scanvar &sv) { sv.cmode = SCAN_CMODE_MONO; }},
+        {"halftoned colour", [](scanvar &sv) { sv.use_hp = true; }},
+        {"shift mode",
+         [](scanvar &sv) {
+             sv.cis_colorshift_enable = true;
+             sv.cis_colorshift_mmode[1] = 3;
+         }},
+        {"black above white", [](scanvar &sv) { sv.cal_black_digital[2] = 60000; }},
+        {"dark LED", [](scanvar &sv) { sv.cal_led_pwm_valid = true; }},
+    };
+    for (const auto &[name, change] : changes) {
+        scanplat_set_has_adf(true);
+        scanvar *changed = scanplat_new_color_scan_scanvar();
+        scanvar_set_document_source(*changed, SCAN_DOC_ADF);
+        EXPECT_TRUE(scanvar_is_fit(changed));
+        change(*changed);
+        EXPECT_FALSE(scanvar_is_fit(changed)) << name;
+        scanvar_delete(changed);
+    }
 }
 
 TEST_F(ScanSettings, keep_named_values)

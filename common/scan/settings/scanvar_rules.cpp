@@ -1,0 +1,153 @@
+// scanvar_rules.cpp: which settings a scan can run with. Hosts choose many of them, one by one, so
+// they are judged together before anything starts.
+#include <algorithm>
+#include <span>
+
+#include "common/base/debug/assert.h"
+#include "common/scan/settings/scancap.h"
+#include "common/scan/settings/scanvar_parts.h"
+#include "common/scan/settings/scanvar_settings.h"
+#include "common/scan/support/scanlog.h"
+
+namespace {
+
+template <typename T>
+std::span<const T> used_colours(const scanvar &sv, const scan_triple<T> &triple)
+{
+    return std::span{triple}.first(sv.cmode == SCAN_CMODE_COLOR ? 3 : 1);
+}
+
+template <typename T>
+bool are_within(const scanvar &sv, bool valid, const scan_triple<T> &triple, T least, T most)
+{
+    return !valid || std::ranges::all_of(used_colours(sv, triple),
+                                         [=](T value) { return value >= least && value <= most; });
+}
+
+bool has_source(const scanvar &sv)
+{
+    const scancap caps = scancap_get();
+    switch (sv.doc_src) {
+    case SCAN_DOC_FLATBED:
+        return caps.has_flatbed;
+    case SCAN_DOC_ADF:
+        return caps.has_adf;
+    case SCAN_DOC_ADF_DUPLEX:
+        return caps.has_adf && caps.has_duplex;
+    default:
+        return false;
+    }
+}
+
+bool has_scale(const scanvar &sv)
+{
+    scan_scale scale = sv.pie_scale;
+    return scanvar_reduce_and_verify_xyscale(scale) == SCANERR_NONE && scale == sv.pie_scale;
+}
+
+bool is_hw_dpi(std::uint32_t dpi)
+{
+    return dpi >= 1 && dpi <= 2400;
+}
+
+// The enhancement block gives grey rows of grey scans, and packed ones of colour scans.
+bool has_pie_format(const scanvar &sv)
+{
+    if (!sv.use_pie && !sv.use_hp)
+        return true;
+    if (sv.cmode == SCAN_CMODE_MONO)
+        return sv.pieout == PIE_PIXEL_MONO;
+    return sv.pieout == PIE_PIXEL_XRGB || sv.pieout == PIE_PIXEL_RGBX || sv.pieout == PIE_PIXEL_RGB;
+}
+
+bool has_halftone(const scanvar &sv)
+{
+    return !sv.use_hp || (sv.cmode == SCAN_CMODE_MONO && (sv.dpi == 300 || sv.dpi == 600) &&
+                          (sv.hp_bpp == 1 || sv.hp_bpp == 2 || sv.hp_bpp == 4));
+}
+
+bool has_color_shift(const scanvar &sv)
+{
+    return !sv.cis_colorshift_enable ||
+           (sv.cmode == SCAN_CMODE_COLOR && sv.cis_colorshift_round_mode <= 2 &&
+            std::ranges::all_of(sv.cis_colorshift_mmode,
+                                [](std::uint32_t mode) { return mode <= 2; }));
+}
+
+bool is_white_above_black(const scanvar &sv, const scan_triple<std::uint16_t> &white,
+                          const scan_triple<std::uint16_t> &black)
+{
+    return std::ranges::equal(used_colours(sv, white), used_colours(sv, black),
+                              [](std::uint16_t w, std::uint16_t b) { return w > b; });
+}
+
+bool has_cal_targets(const scanvar &sv)
+{
+    return (!sv.cal_white_digital_valid || !sv.cal_black_digital_valid ||
+            is_white_above_black(sv, sv.cal_white_digital, sv.cal_black_digital)) &&
+           (!sv.cal_white_analog_valid || !sv.cal_black_analog_valid ||
+            is_white_above_black(sv, sv.cal_white_analog, sv.cal_black_analog));
+}
+
+// LED times in percent, and a gain of up to ten.
+bool has_cal_overrides(const scanvar &sv)
+{
+    using value = std::uint16_t;
+    return are_within<value>(sv, sv.cal_led_pwm_valid, sv.cal_led_pwm, 1, 100) &&
+           are_within<value>(sv, sv.cal_led_exp_valid, sv.cal_led_exp, 0, 100) &&
+           are_within<value>(sv, sv.cal_analog_gain_valid, sv.cal_analog_gain, 1, 1000);
+}
+
+struct rule {
+    const char *text;  // of the halt, when the scan task gets such settings all the same
+    bool (*holds)(const scanvar &sv);
+};
+
+constexpr rule rules[] = {
+    {"sv->cookie==SCANVAR_COOKIE", [](const scanvar &sv) { return sv.cookie == SCANVAR_COOKIE; }},
+    {"sv->cmode", [](const scanvar &sv) { return sv.cmode != SCAN_CMODE_NONE; }},
+    {"sv->doc_src", has_source},
+    {"area.width>0 && area.height>0",
+     [](const scanvar &sv) { return scan_area_is_on_glass(sv.user_area_hinch); }},
+    {"sv->dpi>=75 && sv->dpi<=19200",
+     [](const scanvar &sv) { return sv.dpi >= 75 && sv.dpi <= 19200; }},
+    {"sv->hw_dpi_horiz>=1 && sv->hw_dpi_horiz<=2400",
+     [](const scanvar &sv) { return is_hw_dpi(sv.hw_dpi_horiz); }},
+    {"sv->hw_dpi_vert>=1 && sv->hw_dpi_vert<=2400",
+     [](const scanvar &sv) { return is_hw_dpi(sv.hw_dpi_vert); }},
+    {"sv->pie_scale", has_scale},
+    {"sv->pic_bpp==8||sv->pic_bpp==16",
+     [](const scanvar &sv) { return sv.pic_bpp == 8 || sv.pic_bpp == 16; }},
+    {"sv->pieout", has_pie_format},
+    {"sv->hp_bpp", has_halftone},
+    {"sv->cis_colorshift_enable", has_color_shift},
+    {"sv->cal_white_digital", has_cal_targets},
+    {"sv->cal_led_pwm", has_cal_overrides},
+};
+
+}  // namespace
+
+bool scan_area_is_on_glass(const scan_rectangle &area)
+{
+    constexpr std::int32_t sensor_width = 864, longest_document = 1472;
+    return area.x >= 0 && area.x < sensor_width && area.y >= 0 && area.y < longest_document &&
+           area.width > 0 && area.height > 0;
+}
+
+bool scanvar_is_fit(const scanvar *sv)
+{
+    return sv && std::ranges::all_of(rules, [=](const rule &rule) {
+               if (!rule.holds(*sv))
+                   scanlog_print1("%s %s\n", "scanvar_is_fit", rule.text);
+               return rule.holds(*sv);
+           });
+}
+
+scanvar *scanvar_sanity(scanvar *sv)
+{
+    DBG_ASSERT(sv);
+    for (const rule &rule : rules)
+        DBG_ASSERT_TEXT(rule.text, rule.holds(*sv));
+    scanlog_print2("%s %p %d\n", "scanvar_sanity", sv, sv->id);
+    return sv;
+}
