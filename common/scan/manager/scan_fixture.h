@@ -11,6 +11,7 @@
 #include "common/base/debug/console_test.h"
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
+#include "common/devices/gpio/gpio.h"
 #include "common/scan/manager/scan_messages.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/settings/scanplat.h"
@@ -131,6 +132,7 @@ protected:
         console_test::SetUp();
         pwr_mgr_init_objects();
         sys_init_create_flags();
+        gpio_init();
         router_init();
         resource_mgr_init();
         sys_job_mgr_init();

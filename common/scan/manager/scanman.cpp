@@ -12,9 +12,12 @@
 #include "common/scan/counters/scan_counters.h"
 #include "common/scan/debug/scan_commands.h"
 #include "common/scan/manager/device_request.h"
+#include "common/scan/manager/feeder_status.h"
+#include "common/scan/manager/scan_acl.h"
 #include "common/scan/manager/scan_messages.h"
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/manager/scantask.h"
+#include "common/scan/sensor/scif.h"
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/support/adf_gap.h"
 #include "common/scan/support/scan_config.h"
@@ -70,7 +73,8 @@ void publish_running()
 void enter_idle()
 {
     manager.cancel_reported = false;
-    scanman_obs_set_status(SCANMAN_IDLE);
+    scanman_publish_idle();
+    scif_clock_close();
 }
 
 void scanman_state_transition(smstate state,
@@ -94,7 +98,8 @@ void scanman_state_transition(smstate state,
     case SMSTATE_CANCELING:
     case SMSTATE_FAILED:
         manager.cancel_reported = true;
-        scanman_obs_set_status(SCANMAN_SCAN_CANCEL);
+        if (!scanman_feeder_has_error())
+            scanman_obs_set_status(SCANMAN_SCAN_CANCEL);
         break;
     case SMSTATE_DONE:
         scanman_obs_set_status(SCANMAN_SCAN_COMPLETE);
@@ -282,6 +287,18 @@ void handle_mech_ioctl(const MESSAGE &message)
 
 // --- messages of the scan task
 
+void handle_adf_event(const MESSAGE &message)
+{
+    if (!scanman_publish_adf_event(static_cast<std::uint8_t>(message.param1), message.param2))
+        return;
+    scanlog_print1("scanman received adf cover_open,cancel job,scanman_state=%d\n",
+                   manager.g_curr_state);
+    if (is_in({SMSTATE_RESOURCED, SMSTATE_SCANNING})) {
+        scanman_cancel_job();
+        scanman_obs_set_status(SCANMAN_SCAN_CANCEL);
+    }
+}
+
 void handle_cal_start(const MESSAGE &)
 {
     scanman_obs_set_status(SCANMAN_SCAN_CALIBRATION_RUNNING);
@@ -383,9 +400,8 @@ struct message_handler {
 
 // In every state, also while a cancel waits for the scan task.
 constexpr message_handler always[] = {
-    {MSG_SCAN_DEV_REQUEST, handle_dev_request},
-    {from_task(SMSG_MECH_IOCTL), handle_mech_ioctl},
-    {from_task(SMSG_CAL_START), handle_cal_start},
+    {MSG_SCAN_DEV_REQUEST, handle_dev_request},    {from_task(SMSG_MECH_IOCTL), handle_mech_ioctl},
+    {from_task(SMSG_ADF_EVENT), handle_adf_event}, {from_task(SMSG_CAL_START), handle_cal_start},
     {from_task(SMSG_CAL_DONE), handle_cal_done},
 };
 
@@ -453,7 +469,8 @@ void publish_start(std::uint8_t hw_error)
 {
     if (hw_error == ScannerHWError_None) {
         scanlog_print1("%s scantask initialized successfully\n", "scanman_task");
-        scanman_obs_set_status(SCANMAN_INITIALIZED);
+        if (!scanman_feeder_has_error())
+            scanman_obs_set_status(SCANMAN_INITIALIZED);
         return;
     }
     scanlog_print1("%s scantask failed to init! err=%d\n", "scanman_task", hw_error);
@@ -479,7 +496,8 @@ std::vector<MESSAGE> wait_for_scantask_start()
             publish_start(static_cast<std::uint8_t>(message.param1));
             return early;
         }
-        early.push_back(message);
+        if (!dispatch(always, message))
+            early.push_back(message);
     }
 }
 
@@ -501,6 +519,7 @@ void *scanman_task(void *)
     scantask_start(scanman_msg_send);
     manager.pages = Scanman_get_fp_scan_counts();
     std::vector<MESSAGE> early = wait_for_scantask_start();
+    scan_acl_register();
     if (scan_is_online())
         scanman_state_transition(SMSTATE_IDLE);
     for (const MESSAGE &message : early)

@@ -9,6 +9,9 @@
 #include "common/scan/manager/device_request.h"
 #include "common/scan/manager/scan_parts.h"
 #include "common/scan/manager/scanlib.h"
+#include "common/scan/mechanism/scan_cmdq.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/sensor/scan_hooks.h"
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scandbg.h"
@@ -113,11 +116,11 @@ SCANERR run_scan(scanvar *sv)
         return SCANERR_NOT_PERMITTED;
     }
     set_state(SCANNER_SCANNING);
-    scan_parts_scanning(true);
+    scan_hook_scanning(true);
     SCANERR scerr = scanlib2_setup_and_run(sv);
     if (scerr != SCANERR_NONE)
         scanlog_print1("%s scan run failed with scerr=%d\n", "scan_dispatch_message", scerr);
-    scan_parts_scanning(false);
+    scan_hook_scanning(false);
     set_state(SCANNER_READY);
     return scerr;
 }
@@ -149,7 +152,7 @@ void handle_smech_ioctl_message(smirb *request)
     scanlog_print2("%s smech ioctl request req=%d arg=%d ptr=%p id=%d\n",
                    "handle_smech_ioctl_message", request->request, request->arg, request->ptr,
                    request->id);
-    request->result = scan_parts_ioctl(request->request, request->arg, request->ptr);
+    request->result = scanmech_ioctl(request->request, request->arg, request->ptr);
     if (request->result != SCANERR_NONE)
         scanlog_print1("%s req=%d arg=%d ptr=%p failed scerr=%d\n", "handle_smech_ioctl_message",
                        request->request, request->arg, request->ptr, request->result);
@@ -158,7 +161,7 @@ void handle_smech_ioctl_message(smirb *request)
 
 void poll()
 {
-    if (SCANERR scerr = scan_parts_poll(); scerr != SCANERR_NONE)
+    if (SCANERR scerr = scanmech_poll(); scerr != SCANERR_NONE)
         scanlog_print1("%s mech poll failed! scerr=%d\n", "scan_dispatch_message", scerr);
 }
 
@@ -184,13 +187,15 @@ void scan_dispatch_message(const scan_msg_t &message)
     case SMSG_MECH_STATUS:
         scanlog_print2("%s mech status message in idle state, mech_status=%d\n", who,
                        message.param1);
-        scan_parts_mech_status(static_cast<std::int8_t>(message.param1));
+        scan_cmdq_mech_status_change(static_cast<std::int8_t>(message.param1));
         break;
     case SMSG_POWER_UP:
+        scan_hook_power_up();
         set_state(SCANNER_READY);
         break;
     case SMSG_POWER_SAVE:
         set_state(SCANNER_POWER_SAVE);
+        scan_hook_power_save();
         break;
     case SMSG_DEBUG:
         scan_do_debug_msg(message.param1, message.param2, message.param3);
@@ -216,7 +221,7 @@ void clean_scantask_msgq()
             poll();
             break;
         case SMSG_MECH_STATUS:
-            scan_parts_mech_status(static_cast<std::int8_t>(message.param1));
+            scan_cmdq_mech_status_change(static_cast<std::int8_t>(message.param1));
             break;
         case SMSG_ADF_EVENT:
             scanlog_print2("%s ignore adf paper event=%d value=%d\n", who, message.param1,

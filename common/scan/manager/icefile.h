@@ -1,0 +1,14 @@
+// icefile.h: which rows a scan wants of the picture that comes from a file in place of the
+// sensor's. See SCAN_CONFIG_ICEFILE.
+#pragma once
+
+#include <cstdint>
+
+struct icefile_image_info {
+    std::uint32_t total_rows;
+    std::uint32_t pixels_per_row;
+    std::uint32_t rows_per_buffer;  // 0: as many as suit the source
+};
+
+void icefile_set_image_info(const icefile_image_info &info);
+icefile_image_info icefile_get_image_info();

@@ -1,0 +1,130 @@
+#include "common/scan/manager/scan_acl.h"
+
+#include <algorithm>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/base/debug/dbg.h"
+#include "common/base/memory/memory.h"
+#include "common/scan/calibration/cal_run.h"
+#include "common/scan/settings/scanvar.h"
+#include "common/scan/support/scan_errors.h"
+#include "common/scan/support/scanlog.h"
+#include "common/system/pipes/acl.h"
+#include "common/system/pipes/connect_mgr.h"
+
+namespace {
+
+enum scan_acl_code : std::uint16_t {
+    acl_cal_scanner = 0x0103,
+    acl_get_cal_stats = 0x0105,
+    acl_scan_service = 0x3200,
+};
+
+constexpr std::uint32_t ping = 0x70696E67;  // "ping"
+
+struct request {
+    std::uint16_t code;
+    std::uint32_t p1, p2, p3;
+};
+
+request scan_acl_cast_request(const char *who, const std::uint8_t *block)
+{
+    byte_reader fields{{block, acl_block_size}};
+    fields.skip(sizeof acl_prefix);
+    std::uint16_t code = fields.be16();
+    std::uint32_t p1 = fields.be32(), p2 = fields.be32(), p3 = fields.be32();
+    scanlog_print2("%s cmd=%#02x p1=%u p2=%u p3=%u\n", who, code, p1, p2, p3);
+    return {code, p1, p2, p3};
+}
+
+// A response with a word of results, which is an error when the command wasn't done.
+void respond(IOReg *pipe, std::uint16_t code, bool is_done, std::uint32_t word = 0)
+{
+    std::uint8_t *block = acl_build_response(code);
+    byte_writer fields{std::span{block, acl_block_size}.subspan(4)};
+    fields.be16(is_done);
+    fields.be16(0);
+    fields.be32(word);
+    pipe->write(pipe, block, acl_block_size);
+}
+
+int fail(IOReg *pipe, std::uint16_t code, SCANERR scerr)
+{
+    respond(pipe, code, false, static_cast<std::uint32_t>(scerr));
+    return 0;
+}
+
+int scan_acl_ping(IOReg *pipe)
+{
+    scanlog_print2("%s the machine goes \"ping!\"\n", "scan_acl_ping");
+    respond(pipe, acl_scan_service, true, ping);
+    return 0;
+}
+
+// The shading table of the calibration, behind lines that describe it.
+int scan_acl_get_pdlut(IOReg *pipe, std::uint32_t dpi, std::uint32_t cmode)
+{
+    cal_shading_table table;
+    if (!cal_get_shading_table(dpi, static_cast<scan_cmode>(cmode), table)) {
+        scanlog_print1("%s no entry for dpi=%d cmod=%d\n", "scan_acl_get_pdlut", dpi, cmode);
+        return fail(pipe, acl_scan_service, SCANERR_NO_ENTRY);
+    }
+    char metadata[256];
+    int length =
+        dbg_snprintf(metadata, sizeof metadata,
+                     "caldump/1.0\r\n"
+                     "cmode: %s\r\n"
+                     "dpi: %d\r\n"
+                     "endian: LSB\r\n"
+                     "quad: %s\r\n"
+                     "lut_entry_size: %d\r\n"
+                     "num_pixels: %d\r\n"
+                     "\r\n",
+                     cmode == SCAN_CMODE_MONO ? "mono" : "color", dpi,
+                     table.use_quad ? "enabled" : "disabled", table.bytes_per_pixel, table.pixels);
+    auto total = static_cast<std::uint32_t>(static_cast<std::size_t>(length) + table.data.size());
+    auto copy = static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, total));
+    if (!copy) {
+        scanlog_print1("%s out of memory for pdlut\n", "scan_acl_get_pdlut");
+        return fail(pipe, acl_scan_service, SCANERR_OUT_OF_MEMORY);
+    }
+    std::ranges::copy(table.data, std::copy_n(metadata, length, copy));
+    respond(pipe, acl_scan_service, true, total);
+    pipe->write(pipe, copy, total);
+    return 0;
+}
+
+int serve(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
+{
+    request request = scan_acl_cast_request("scan_acl_service", block);
+    if (request.p1 == 0)
+        return scan_acl_ping(pipe);
+    if (request.p1 == 1)
+        return scan_acl_get_pdlut(pipe, request.p2, request.p3);
+    return fail(pipe, acl_scan_service, SCANERR_INVALID_PARAM);
+}
+
+// This product calibrates by itself before its scans, and not for a host.
+int scan_acl_cal_scanner(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
+{
+    static constexpr std::uint32_t types[] = {1, 2, 3, 4, 9, 10, 11, 12};
+    request request = scan_acl_cast_request("scan_acl_cal_scanner", block);
+    bool is_type = std::ranges::find(types, request.p2) != std::end(types);
+    return fail(pipe, acl_cal_scanner, is_type ? SCANERR_NOT_IMPLEMENTED : SCANERR_INVALID_PARAM);
+}
+
+// So it has no statistics of such a calibration.
+int scan_acl_get_cal_stats(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
+{
+    scanlog_print2("%s\n", "scan_acl_get_cal_stats");
+    return fail(pipe, acl_get_cal_stats, SCANERR_BUSY);
+}
+
+}  // namespace
+
+void scan_acl_register()
+{
+    acl_register_cmd(acl_scan_service, serve, 0, acl_harmless);
+    acl_register_cmd(acl_cal_scanner, scan_acl_cal_scanner, 0);
+    acl_register_cmd(acl_get_cal_stats, scan_acl_get_cal_stats, 0, acl_harmless);
+}
