@@ -240,7 +240,9 @@ void scan_mechanism::place_columns(bool in_feeder)
         if (in_feeder)
             from_left = shown_->wide() - from_left;
         double column = std::floor(from_left * shown_->dots_per_inch());
-        columns_[dot] = column >= 0 && column < shown_->width() ? static_cast<int>(column) : -1;
+        columns_[dot] = column >= 0 && column < shown_->width()
+                            ? static_cast<int>(column * shown_->stride())
+                            : -1;
     }
 }
 
@@ -250,18 +252,27 @@ void scan_mechanism::show_document()
         placed_ = {shown_, seen_.in_feeder};
         place_columns(seen_.in_feeder);
     }
-    const auto &light = linear_light();
-    unsigned stride = shown_->stride(), rows = seen_.last_row - seen_.first_row + 1;
-    std::array<std::uint32_t, sensor_dots> sum = {};
-    for (unsigned y = seen_.first_row; y <= seen_.last_row; ++y) {
-        const std::uint8_t *samples = shown_->row(y, seen_.colour);
-        for (std::size_t dot = 0; dot < sensor_dots; ++dot) {
-            int column = columns_[dot];
-            sum[dot] += column < 0 ? seen_.light : light[samples[column * stride]];
-        }
+    show_row(seen_.first_row);
+    if (seen_.first_row == seen_.last_row)
+        return;
+    std::array<float, sensor_dots> sum;
+    std::ranges::copy(row_, sum.begin());
+    for (unsigned y = seen_.first_row + 1; y <= seen_.last_row; ++y) {
+        show_row(y);
+        for (std::size_t dot = 0; dot < sensor_dots; ++dot)
+            sum[dot] += row_[dot];
     }
+    float share = 1 / static_cast<float>(seen_.last_row - seen_.first_row + 1);
     for (std::size_t dot = 0; dot < sensor_dots; ++dot)
-        row_[dot] = static_cast<std::uint16_t>(sum[dot] / rows);
+        row_[dot] = static_cast<std::uint16_t>(sum[dot] * share);
+}
+
+void scan_mechanism::show_row(unsigned y)
+{
+    const auto &light = linear_light();
+    const std::uint8_t *samples = shown_->row(y, seen_.colour);
+    for (std::size_t dot = 0; dot < sensor_dots; ++dot)
+        row_[dot] = columns_[dot] < 0 ? seen_.light : light[samples[columns_[dot]]];
 }
 
 void scan_mechanism::show_bed()

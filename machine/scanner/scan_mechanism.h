@@ -82,6 +82,7 @@ private:
     view find_rows(feeder::sheet document, double from_top, lamp colour);
     void place_columns(bool in_feeder);
     void show_document();
+    void show_row(unsigned y);
     void show_bed();
 
     board_pins &pins_;
@@ -107,7 +108,8 @@ private:
     std::array<std::uint16_t, sensor_dots> row_ = {};
     view seen_;            // what row_ shows
     feeder::sheet shown_;  // the document that was seen last
-    // For this document, on the glass or in the feeder: by dot its column, or -1 beside it.
+    // For this document, on the glass or in the feeder: by dot where its sample stands in a row, or
+    // -1 beside it.
     std::pair<feeder::sheet, bool> placed_;
     std::vector<int> columns_;
 };

@@ -6,7 +6,7 @@
 
 // The product has one front end, device 0.
 
-// Loads the coprocessor's program, and sets the chip up.
+// Loads the coprocessor's program, sets the chip up, and has the sensor run for a moment.
 void afe_onetime_init();
 void afe_init();
 

@@ -1,4 +1,5 @@
 #include "common/scan/front_end/afe.h"
+#include "common/scan/front_end/ht82v42sccplite.h"
 #include "common/scan/front_end/sccplite.h"
 #include "kits/board/bus.h"
 #include "machine/scanner/scan_mechanism.h"
@@ -8,12 +9,18 @@ using machine::lamp;
 
 class FrontEnd : public board_test {
 protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        ht82v42_sccplite_onetime_init();
+        afe_init();
+    }
+
     machine::analog_front_end &chip = board.scanner().converter();
 };
 
 TEST_F(FrontEnd, starts_with_a_gain_of_three)
 {
-    afe_onetime_init();
     for (lamp colour : {lamp::red, lamp::green, lamp::blue}) {
         EXPECT_EQ(chip.gain(colour), 3);
         EXPECT_EQ(chip.offset(colour), 1280);
@@ -24,7 +31,6 @@ TEST_F(FrontEnd, starts_with_a_gain_of_three)
 
 TEST_F(FrontEnd, takes_calibrated_gains_and_offsets_for_each_colour)
 {
-    afe_onetime_init();
     scansen_set_afe_gains(0, 100, 300, 157);
     EXPECT_EQ(chip.gain(lamp::red), 1);
     EXPECT_EQ(chip.gain(lamp::green), 3);
@@ -37,7 +43,6 @@ TEST_F(FrontEnd, takes_calibrated_gains_and_offsets_for_each_colour)
 
 TEST_F(FrontEnd, converts_grey_lines_or_runs_the_colour_cycle)
 {
-    afe_onetime_init();
     sccplite_acyc_run();
     EXPECT_TRUE(chip.acquires_colour());
     sccplite_acyc_stop();
@@ -48,7 +53,6 @@ TEST_F(FrontEnd, converts_grey_lines_or_runs_the_colour_cycle)
 
 TEST_F(FrontEnd, halts_for_what_the_chips_do_not_have)
 {
-    afe_onetime_init();
     EXPECT_HALT(afe_write_reg(0, 0x2C, 0), "regnum<=0x2B");
     EXPECT_HALT(afe_write_reg(0, 1, 0x100), "data<=0xFF");
     EXPECT_HALT(sccplite_set_iptr(1024), "SCCPLITE_REG_IPTR_INSTRPTR_MASK");
