@@ -1,7 +1,12 @@
 #include "common/scan/settings/scanplat.h"
 
+#include <algorithm>
+
 #include "common/base/debug/assert.h"
-#include "common/scan/settings/scanvar.h"
+#include "common/scan/quality/classes.h"
+#include "common/scan/quality/scan_quality.h"
+#include "common/scan/settings/scanvar_settings.h"
+#include "common/scan/support/scanlog.h"
 
 namespace {
 
@@ -20,33 +25,81 @@ scancap capabilities{
                        SCAN_DATA_TYPE_RGB, SCAN_DATA_TYPE_PLANAR},
 };
 
-// Settings without the image-quality tables.
-scanvar *make(scan_class id, scan_cmode cmode)
+// What the product adds to the settings of a class.
+using product_settings = SCANERR (*)(scanvar &sv);
+
+SCANERR nothing(scanvar &)
 {
-    scanvar *sv = scanvar_new();
+    return SCANERR_NONE;
+}
+
+SCANERR cal_targets(scanvar &sv)
+{
+    sv.cmode == SCAN_CMODE_COLOR ? scanvar_set_color_cal_targets(sv)
+                                 : scanvar_set_mono_cal_targets(sv);
+    return SCANERR_NONE;
+}
+
+struct light_copy {
+    std::int32_t gamma;
+    std::uint16_t black_clip, white_clip;
+    scan_matrix y_coefficients;
+};
+
+SCANERR mono_copy_scanvar_init(scanvar &sv, const light_copy &copy)
+{
+    constexpr std::uint32_t sharpening = 240 << 8;  // of Y
+    sv.use_hp = false;
+    sv.brightness_hook = nullptr;
+    sv.mf_ai_lut_valid = true;
+    if (SCANERR scerr = uint32_array_ensure(sv.mf_ai_lut_valid, sv.mf_ai_lut, PIE_FILTER_LUT_SIZE))
+        return scerr;
+    std::ranges::fill(sv.mf_ai_lut.entries(), sharpening);
+    sv.mf_enable_var_coeff = true;
+    sv.mf_var_coeff_y_shift = sv.mf_var_coeff_chroma_shift = 8;
+    sv.mf_var_coeff_y_sf = sv.mf_var_coeff_chroma_sf = 2048;
+
+    SCANERR scerr =
+        scanvar_set_black_white_clip(sv, {copy.black_clip, 0, 0}, {copy.white_clip, 0, 0});
+    if (scerr != SCANERR_NONE) {
+        scanlog_print1("%s scanvar_set_black_white_clip failed; scerr=%d\n", __func__, scerr);
+        return scerr;
+    }
+    scerr = scanvar_set_gamma(sv, copy.gamma);
+    if (scerr != SCANERR_NONE) {
+        scanlog_print1("%s scanvar_set_gamma failed; scerr=%d\n", __func__, scerr);
+        return scerr;
+    }
+    sv.mf_var_coeff_y = copy.y_coefficients;
+    sv.use_fw_margins = false;
+    return SCANERR_NONE;
+}
+
+SCANERR draft(scanvar &sv)
+{
+    return mono_copy_scanvar_init(sv, {10, 40, 180, {0, 0, 0, 0, 0, 0, 0, 0, 15}});
+}
+
+SCANERR film(scanvar &sv)
+{
+    return mono_copy_scanvar_init(sv, {17, 10, 200, {0, 0, 1, 3, 6, 0, 0, 3, 15}});
+}
+
+SCANERR without_margins(scanvar &sv)
+{
+    sv.use_fw_margins = false;
+    return cal_targets(sv);
+}
+
+scanvar *add_product_settings(scanvar *sv, product_settings add)
+{
     if (!sv)
         return nullptr;
-    sv->id = id;
-    sv->cmode = cmode;
-    sv->use_pie = true;
-    if (cmode == SCAN_CMODE_COLOR) {
-        sv->pieout = PIE_PIXEL_RGB;
-        scanvar_set_color_cal_targets(*sv);
-    } else {
-        sv->pieout = PIE_PIXEL_MONO;
-        scanvar_set_mono_cal_targets(*sv);
-    }
+    if (add(*sv) != SCANERR_NONE)
+        scanvar_delete(sv);
+    else
+        scanvar_siq_merge(*sv);
     return sv;
-}
-
-scanvar *make_mono(scan_class id)
-{
-    return make(id, SCAN_CMODE_MONO);
-}
-
-scanvar *make_color(scan_class id)
-{
-    return make(id, SCAN_CMODE_COLOR);
 }
 
 }  // namespace
@@ -72,38 +125,56 @@ std::int32_t scanplat_get_max_scan_length(int source)
     return source == SCAN_DOC_FLATBED ? longest_flatbed_scan : longest_feeder_scan;
 }
 
-#define CONSTRUCTOR(name, make, id)                                                                \
-    scanvar *scanplat_new_##name##_scanvar()                                                       \
+// --- settings for each purpose
+
+#define SCANVAR(purpose, quality, settings)                                                        \
+    scanvar *scanplat_new_##purpose##_scanvar()                                                    \
     {                                                                                              \
-        return make(id);                                                                           \
+        return add_product_settings(scanvar_new_quality(scan_quality::quality), settings);         \
     }
 
-CONSTRUCTOR(mono_copy_draft, make_mono, SCAN_CLASS_MONO_COPY_DRAFT)
-CONSTRUCTOR(mono_copy_text, make_mono, SCAN_CLASS_MONO_COPY_TEXT)
-CONSTRUCTOR(mono_copy_mixed, make_mono, SCAN_CLASS_MONO_COPY_MIXED)
-CONSTRUCTOR(mono_copy_film, make_mono, SCAN_CLASS_MONO_COPY_FILM)
-CONSTRUCTOR(mono_copy_picture, make_mono, SCAN_CLASS_MONO_COPY_PICTURE)
-CONSTRUCTOR(color_copy_draft, make_color, SCAN_CLASS_COLOR_COPY_DRAFT)
-CONSTRUCTOR(color_copy_text, make_color, SCAN_CLASS_COLOR_COPY_TEXT)
-CONSTRUCTOR(color_copy_mixed, make_color, SCAN_CLASS_COLOR_COPY_MIXED)
-CONSTRUCTOR(color_copy_film, make_color, SCAN_CLASS_COLOR_COPY_FILM)
-CONSTRUCTOR(color_copy_picture, make_color, SCAN_CLASS_COLOR_COPY_PICTURE)
-CONSTRUCTOR(fax_mixed, make_mono, SCAN_CLASS_MONO_FAX_MIXED)
-CONSTRUCTOR(fax_text, make_mono, SCAN_CLASS_MONO_FAX_TEXT)
-CONSTRUCTOR(mono_scan, make_mono, SCAN_CLASS_MONO_SCAN_HOST)
-CONSTRUCTOR(color_scan, make_color, SCAN_CLASS_COLOR_SCAN_HOST)
-CONSTRUCTOR(pc_color_scan, make_color, SCAN_CLASS_COLOR_SCAN_HOST)
-CONSTRUCTOR(phone_mono_scan, make_mono, SCAN_CLASS_MONO_SCAN_HOST)
-CONSTRUCTOR(phone_color_scan, make_color, SCAN_CLASS_COLOR_SCAN_HOST)
-CONSTRUCTOR(file_mono0_scan, make_mono, SCAN_CLASS_MONO_SCAN_HOST)
-CONSTRUCTOR(file_mono_scan, make_mono, SCAN_CLASS_MONO_SCAN_HOST)
-CONSTRUCTOR(file_color_scan, make_color, SCAN_CLASS_COLOR_SCAN_HOST)
-CONSTRUCTOR(wsd_bw_scan, make_mono, SCAN_CLASS_MONO_SCAN_HOST)
-CONSTRUCTOR(wsd_gray_scan, make_mono, SCAN_CLASS_MONO_SCAN_HOST)
-CONSTRUCTOR(wsd_color_scan, make_color, SCAN_CLASS_COLOR_SCAN_HOST)
-CONSTRUCTOR(smjob_mono0_scan, make_mono, SCAN_CLASS_MONO_SCAN_HOST)
-CONSTRUCTOR(smjob_mono_scan, make_mono, SCAN_CLASS_MONO_SCAN_HOST)
-CONSTRUCTOR(smjob_color_scan, make_color, SCAN_CLASS_COLOR_SCAN_HOST)
+SCANVAR(mono_copy_draft, mono_copy_draft, draft)
+SCANVAR(mono_copy_text, mono_copy_text, cal_targets)
+SCANVAR(mono_copy_mixed, mono_copy_mixed, cal_targets)
+SCANVAR(mono_copy_film, mono_copy_film, film)
+SCANVAR(mono_copy_picture, mono_copy_picture, cal_targets)
+SCANVAR(color_copy_draft, color_copy_draft, nothing)
+SCANVAR(color_copy_text, color_copy_text, nothing)
+SCANVAR(color_copy_mixed, color_copy_mixed, nothing)
+SCANVAR(color_copy_film, color_copy_film, nothing)
+SCANVAR(color_copy_picture, color_copy_picture, nothing)
+
+SCANVAR(mono_scan, mono_scan_true, cal_targets)
+SCANVAR(pc_color_scan, color_scan_true, cal_targets)
+SCANVAR(phone_mono_scan, mono_scan_true, cal_targets)
+SCANVAR(phone_color_scan, color_scan_true, cal_targets)
+SCANVAR(file_mono0_scan, mono_threshold, cal_targets)
+SCANVAR(file_mono_scan, mono_scan_true, cal_targets)
+SCANVAR(file_color_scan, color_scan_true, cal_targets)
+SCANVAR(wsd_bw_scan, mono_threshold, without_margins)
+SCANVAR(wsd_gray_scan, mono_scan_true, cal_targets)
+SCANVAR(wsd_color_scan, color_scan_blue_first, cal_targets)
+SCANVAR(smjob_mono0_scan, mono_threshold, cal_targets)
+SCANVAR(smjob_mono_scan, mono_scan_true, cal_targets)
+SCANVAR(smjob_color_scan, color_scan_true, cal_targets)
+
+scanvar *scanplat_new_color_scan_scanvar()
+{
+    return add_product_settings(scanvar_new_quality(scanvar_take_factory_test()
+                                                        ? scan_quality::color_factory_test
+                                                        : scan_quality::color_scan_blue_first),
+                                cal_targets);
+}
+
+scanvar *scanplat_new_fax_text_scanvar()
+{
+    return add_product_settings(scanvar_new_fax_text(), cal_targets);
+}
+
+scanvar *scanplat_new_fax_mixed_scanvar()
+{
+    return add_product_settings(scanvar_new_fax_mixed(), cal_targets);
+}
 
 scanvar *scanplat_new_cal_mono_scanvar()
 {

@@ -1,0 +1,34 @@
+// siq_file.h: a parsed image-quality file.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "common/scan/support/scan_errors.h"
+
+struct siq_entry {
+    std::int32_t id;
+    std::variant<std::int32_t, std::vector<std::int32_t>, std::string> value;
+
+    const std::int32_t *number() const { return std::get_if<std::int32_t>(&value); }
+    const std::vector<std::int32_t> *list() const
+    {
+        return std::get_if<std::vector<std::int32_t>>(&value);
+    }
+    const std::string *text() const { return std::get_if<std::string>(&value); }
+};
+
+struct siqdata {
+    static constexpr std::size_t most_entries = 128;
+
+    std::int32_t class_id = 0;
+    std::vector<siq_entry> entries;  // each keyword once
+
+    const siq_entry *find(std::int32_t id) const;
+};
+
+// SCANERR_INVALID_PARAM after a syntax error.
+SCANERR siqparse_parse_file(std::string_view text, siqdata &set);

@@ -1,0 +1,177 @@
+#include "common/base/debug/dbg.h"
+#include "common/scan/enhancement/pie.h"
+#include "common/scan/manager/scan_fixture.h"
+#include "common/scan/quality/scan_quality.h"
+#include "common/scan/quality/siq.h"
+#include "common/scan/quality/siq_file.h"
+#include "common/scan/quality/siq_keywords.h"
+#include "testing/mutations.h"
+
+namespace {
+
+class QualityFile : public scan_test {
+protected:
+    // A scanvar of the class that the file names.
+    scanvar *with(std::string settings)
+    {
+        EXPECT_EQ(siqdata_add_siqfile("#!siq\nname = \"Mono Copy Text\"\n" + settings), 0);
+        return scanplat_new_mono_copy_text_scanvar();
+    }
+};
+
+std::string printed;
+
+void keep(const char *format, std::va_list arguments)
+{
+    char text[256];
+    dbg_vsnprintf(text, sizeof text, format, arguments);
+    printed += text;
+}
+
+std::string print(const scanvar &sv)
+{
+    printed.clear();
+    scanvar_siq_set_print_sink(keep);
+    scanvar_siq_print(sv);
+    scanvar_siq_set_print_sink(nullptr);
+    return printed;
+}
+
+}  // namespace
+
+TEST_F(QualityFile, has_a_grammar)
+{
+    constexpr struct {
+        const char *text;
+        bool fits;
+    } cases[] = {
+        {"gamma=18", true},
+        {"gamma = 18 contrast = 0x10\r\nbrightness=-5 # to the end\r white_clip={1,2,3,}", true},
+        {"unknown = { 1, 2 } gamma = 1", true},
+        {"white_clip = {}", true},
+        {"name = \"two\nlines # and this\"", true},
+        {"", false},
+        {"# only\n#comments", false},
+        {"unknown = 1", false},
+        {"gamma", false},
+        {"gamma =", false},
+        {"gamma = }", false},
+        {"gamma = +1", false},
+        {"gamma = 12345678901", false},
+        {"gamma = 0X10", false},
+        {"white_clip = { , 1 }", false},
+        {"white_clip = { 1 2 }", false},
+        {"white_clip = { 1, 2", false},
+        {"name = \"open", false},
+    };
+    for (const auto &[text, fits] : cases) {
+        siqdata set;
+        EXPECT_EQ(siqparse_parse_file(text, set) == SCANERR_NONE, fits) << text;
+    }
+    siqdata set;
+    ASSERT_EQ(siqparse_parse_file("gamma=18 contrast=0xFFFFFFFF gamma=20", set), SCANERR_NONE);
+    ASSERT_EQ(set.entries.size(), 2u);
+    EXPECT_EQ(*set.entries[0].number(), 20);
+    EXPECT_EQ(*set.entries[1].number(), -1);
+}
+
+TEST_F(QualityFile, needs_the_name_of_a_class)
+{
+    EXPECT_EQ(siqdata_add_siqfile("gamma = 18"), SCANERR_NO_ENTRY);
+    EXPECT_EQ(siqdata_add_siqfile("name = 202"), SCANERR_NO_ENTRY);
+    EXPECT_EQ(siqdata_add_siqfile("name = \"mono copy text\""), SCANERR_NO_ENTRY);
+    EXPECT_EQ(siqdata_add_siqfile("name = \"Mono Copy Text\" ="), SCANERR_INVALID_PARAM);
+}
+
+TEST_F(QualityFile, wins_over_the_class_and_the_user)
+{
+    scanvar *before = scanplat_new_mono_copy_text_scanvar();
+    scanvar *sv = with("gamma = 15");
+    EXPECT_EQ(sv->gamma, 15);
+    EXPECT_EQ(scanvar_set_gamma(*sv, 22), SCANERR_NONE);
+    EXPECT_EQ(sv->gamma, 15);
+    // The tables follow from it.
+    EXPECT_FALSE(std::ranges::equal(sv->pic_bdr_lut.entries(), before->pic_bdr_lut.entries()));
+    scanvar *other = scanplat_new_mono_copy_mixed_scanvar();
+    EXPECT_EQ(other->gamma, 22);
+    for (scanvar *each : {before, sv, other})
+        scanvar_delete(each);
+}
+
+TEST_F(QualityFile, changes_only_what_fits)
+{
+    scanvar *sv =
+        with("white_clip = { 1, 2 } copy_brightness = 12 mf_scale_15 = 750 mf_y_radius = 20 "
+             "hp_alg_errweight1 = 16 hp_alg_errweight2 = 15 csc_rgb_matrix = { 1, 2 } "
+             "black_clip = 7 sharpness = { 1 } gamma = \"x\" mf_ai_lut_y = 5 "
+             "csc_rgb_lut = \"" +
+             std::string(257, 'x') + "\"");
+    EXPECT_EQ(sv->white_clip[0], 225);
+    EXPECT_EQ(sv->copy_brightness, 0);
+    EXPECT_EQ(sv->mf_scale_15, 0);
+    EXPECT_EQ(sv->mf_y_radius, 2);
+    EXPECT_EQ(sv->hp_alg_errweight1, 0);
+    EXPECT_EQ(sv->hp_alg_errweight2, 15);
+    EXPECT_EQ(sv->csc_rgb_matrix[0], 16384);
+    EXPECT_EQ(sv->black_clip, (scan_triple<std::uint16_t>{7, 0, 0}));
+    EXPECT_EQ(sv->gamma, 20);
+    scanvar_delete(sv);
+}
+
+// What is printed for one scanvar gives the same settings to another.
+TEST_F(QualityFile, can_be_printed_and_read_again)
+{
+    ASSERT_EQ(
+        siqdata_add_siqfile("name = \"Mono Copy Picture\" mf_scale_15 = 250 rgb_tint = {1, -2, 3}"),
+        SCANERR_NONE);
+    scanvar *sv = scanplat_new_mono_copy_picture_scanvar();
+    std::string text = print(*sv);
+    EXPECT_THAT(text, testing::StartsWith("name = \"Mono Copy Picture\"\ndpi = 300\n"));
+    EXPECT_THAT(text, testing::HasSubstr("mf_scale_15 = 250\n"));
+    scanvar *copy = nullptr;
+    ASSERT_EQ(scanvar_from_siqfile(copy, text), SCANERR_NONE);
+    EXPECT_EQ(print(*copy), text);
+    scanvar_delete(sv);
+    scanvar_delete(copy);
+}
+
+TEST_F(QualityFile, may_describe_a_scan)
+{
+    scanvar *sv = nullptr;
+    constexpr std::string_view name = "name = \"Color Scan Host\" ";
+    ASSERT_EQ(
+        scanvar_from_siqfile(sv, std::string{name} +
+                                     "dpi = 600 scale = {1, 2, 1, 2} area = {10, 20, 300, 400}"),
+        SCANERR_NONE);
+    EXPECT_EQ(sv->hw_dpi_horiz, 600u);
+    EXPECT_EQ(sv->user_area_hinch, (scan_rectangle{10, 20, 300, 400}));
+    scanvar_delete(sv);
+    for (const char *wrong : {"scale = {1, 2}", "scale = {0, 1, 1, 1}", "area = 5", "dpi = 1"}) {
+        EXPECT_EQ(scanvar_from_siqfile(sv, std::string{name} + wrong), SCANERR_INVALID_PARAM);
+        EXPECT_EQ(sv, nullptr);
+    }
+}
+
+// Anybody may send such a file. Nothing in it halts the printer, or the scan that follows.
+TEST_F(QualityFile, may_hold_anything)
+{
+    scanvar *sv = scanplat_new_smjob_color_scan_scanvar();
+    const std::string whole = print(*sv);
+    scanvar_delete(sv);
+    mutator mutate;
+    for (unsigned round = mutation_rounds(300); round > 0; --round) {
+        std::string text = "name = \"Color Scan Host\" ";
+        for (int i = 0; i < 6; ++i) {
+            const siq_keyword &keyword = siq_keywords()[mutate.below(siq_keywords().size())];
+            std::size_t at = whole.find(std::string{"\n"} + keyword.name + " =");
+            if (at != whole.npos)
+                text += mutate(whole.substr(at, whole.find('\n', at + 1) - at));
+        }
+        siqdata_add_siqfile(text);
+        sv = scanplat_new_smjob_color_scan_scanvar();
+        scanvar_set_contrast(*sv, 120);
+        scanvar_set_gamma(*sv, 20);
+        pie_check_settings(*sv);
+        scanvar_delete(sv);
+    }
+}

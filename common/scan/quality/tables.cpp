@@ -1,0 +1,156 @@
+#include "common/scan/quality/tables.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "common/base/debug/assert.h"
+#include "common/scan/quality/scan_quality.h"
+#include "common/scan/quality/tone_line.h"
+#include "common/scan/support/scanlog.h"
+
+namespace {
+
+constexpr int tones = 1024;
+constexpr unsigned y_shift = 22, cr_shift = 11;
+constexpr int curve_top = 1023;
+
+// Clip levels on the 8-bit scale. Hosts may set any, so white is kept above black.
+struct clip_levels {
+    int black, white;
+
+    clip_levels(int black, int white) : black{black}, white{std::max(white, black + 1)} {}
+    clip_levels(const scanvar &sv, std::size_t color)
+        : clip_levels{sv.black_clip[color], sv.white_clip[color]}
+    {
+    }
+};
+
+bool make(bool &valid, uint32_array &table, std::int32_t size)
+{
+    return uint32_array_ensure(valid, table, size) == SCANERR_NONE && table.data;
+}
+
+double brighten(double share, int gamma)
+{
+    return std::pow(share, 10.0 / std::max(gamma, 1));
+}
+
+void build_curve(bool &valid, uint32_array &curve, int gamma, const clip_levels &clip, int tint)
+{
+    if (!make(valid, curve, PIE_CSC_RGB_LUT_SIZE))
+        return;
+    scanlog_print2("%s gamma=%d bc=%d,wc=%d rgb_tint=%d\n", "init_csc_rgb_lut", gamma, clip.black,
+                   clip.white, tint);
+    int level = 0;
+    for (std::uint32_t &entry : curve.entries()) {
+        double stretched = (level++ - clip.black) * 255.0 / (clip.white - clip.black);
+        int clipped = static_cast<int>(std::clamp(stretched, 0.0, 255.0));
+        double value = curve_top * brighten(clipped / 255.0, gamma);
+        entry = static_cast<std::uint32_t>(
+            std::clamp<std::int64_t>(std::int64_t{tint} + static_cast<int>(value), 0, curve_top));
+    }
+}
+
+}  // namespace
+
+void quality_build_mono_tones(scanvar &sv)
+{
+    if (!make(sv.tcns_lut_valid, sv.tcns_lut, PIE_TCNS_LUT_SIZE))
+        return;
+    scanlog_print2("%s gamma=%d contrast=%d brightness=%d bc=%d wc=%d\n", "init_mono_tcns_lut",
+                   sv.gamma, sv.contrast, sv.brightness, sv.black_clip[0], sv.white_clip[0]);
+    // More brightness brings the white end nearer.
+    float white = sv.white_clip[0] + 127 * (1 - static_cast<float>(sv.brightness) / 100);
+    clip_levels clip{sv.black_clip[0], static_cast<int>(std::clamp(white, 0.0f, 65535.0f))};
+    tone_line line{.black = {4.0f * static_cast<float>(clip.black), 0},
+                   .white = {4.0f * static_cast<float>(clip.white), tones}};
+    if (sv.contrast != 100)
+        line = tone_line_rotate(static_cast<float>(sv.contrast) / 100, line);
+    tone_line_fill_lut(sv.tcns_lut.entries(), line);
+    for (std::uint32_t &entry : sv.tcns_lut.entries())
+        entry = (entry & 0xFF) << y_shift;
+}
+
+void quality_build_color_tones(scanvar &sv)
+{
+    if (!make(sv.tcns_lut_valid, sv.tcns_lut, PIE_TCNS_LUT_SIZE))
+        return;
+    scanlog_print2("%s contrast=%d brightness=%d\n", "init_color_tcns_lut", sv.contrast,
+                   sv.brightness);
+    auto byte = [](double tone) {
+        return static_cast<std::uint32_t>(std::clamp(tone, 0.0, tones - 1.0)) / 4;
+    };
+    for (int i = 0; i < tones; ++i) {
+        std::uint32_t y = byte(i + (sv.brightness / 100.0 - 1) * tones);
+        std::uint32_t chroma = byte((i - tones / 2) * (sv.contrast / 100.0) + tones / 2);
+        sv.tcns_lut.data[i] = y << y_shift | chroma << cr_shift | chroma;
+    }
+}
+
+void quality_copy_tones(scanvar &sv, std::span<const std::uint8_t> bytes)
+{
+    if (make(sv.tcns_lut_valid, sv.tcns_lut, PIE_TCNS_LUT_SIZE))
+        std::ranges::transform(bytes, sv.tcns_lut.data,
+                               [](std::uint32_t byte) { return byte << y_shift; });
+}
+
+void scanvar_build_pic_tone(scanvar &sv)
+{
+    if (!make(sv.pic_bdr_lut_valid, sv.pic_bdr_lut, PIC_BDR_LUT_SIZE))
+        return;
+    clip_levels clip{sv, 0};
+    scanlog_print2("%s gamma=%d bc=%d wc=%d\n", "init_scan_pic_bdr_lut", sv.gamma, clip.black,
+                   clip.white);
+    constexpr int size = PIC_BDR_LUT_SIZE;
+    double slope = size / (4.0 * (clip.white - clip.black));
+    double intercept = -4.0 * clip.black * slope;
+    for (int i = 0; i < size; ++i) {
+        int level = static_cast<int>(size * brighten(i / static_cast<double>(size), sv.gamma));
+        double value = (level * slope + intercept) / 4 + 0.5;
+        sv.pic_bdr_lut.data[i] = static_cast<std::uint32_t>(std::clamp(value, 0.0, 255.0));
+    }
+}
+
+void scanvar_build_color_curves(scanvar &sv)
+{
+    build_curve(sv.csc_rgb_lut_valid, sv.csc_rgb_lut, sv.gamma, {sv, 0}, 0);
+    build_curve(sv.csc_r_lut_valid, sv.csc_r_lut, sv.gamma, {sv, 0}, sv.rgb_tint[0]);
+    build_curve(sv.csc_g_lut_valid, sv.csc_g_lut, sv.gamma, {sv, 1}, sv.rgb_tint[1]);
+    build_curve(sv.csc_b_lut_valid, sv.csc_b_lut, sv.gamma, {sv, 2}, sv.rgb_tint[2]);
+}
+
+void quality_copy_curve(bool &valid, uint32_array &curve, std::span<const std::uint8_t> bytes)
+{
+    if (make(valid, curve, PIE_CSC_RGB_LUT_SIZE))
+        std::ranges::transform(bytes, curve.data, [](std::uint32_t byte) { return byte << 2; });
+}
+
+SCANERR scanvar_build_sharpening(scanvar &sv)
+{
+    SCANERR scerr = uint32_array_ensure(sv.mf_ai_lut_valid, sv.mf_ai_lut, PIE_FILTER_LUT_SIZE);
+    if (scerr != SCANERR_NONE || !sv.mf_ai_lut.data)
+        return scerr;
+    scanlog_print2("%s sharp=%d\n", "init_filter_ai_lut", sv.sharpness);
+    auto gain = static_cast<std::uint32_t>(
+        std::clamp<std::int64_t>(32 * std::int64_t{sv.sharpness} / 100 - 32, -32, 127));
+    std::ranges::fill(sv.mf_ai_lut.entries(), (gain & 0xFF) << 8 | (gain & 0xFF));
+    return SCANERR_NONE;
+}
+
+void quality_build_halftone(scanvar &sv)
+{
+    constexpr struct {
+        int end;
+        std::uint32_t size, density;
+    } steps[] = {{42, 0, 0}, {128, 1, 127}, {256, 2, 255}};
+    if (!make(sv.hp_size_lut_valid, sv.hp_size_lut, PIE_HP_SIZE_LUT_SIZE) ||
+        !make(sv.hp_density_lut_valid, sv.hp_density_lut, PIE_HP_DENSITY_LUT_SIZE))
+        return;
+    int i = 0;
+    for (const auto &step : steps) {
+        for (; i < step.end; ++i) {
+            sv.hp_size_lut.data[i] = step.size;
+            sv.hp_density_lut.data[i] = step.density;
+        }
+    }
+}

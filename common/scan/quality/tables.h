@@ -1,0 +1,24 @@
+// tables.h: the tables that the hardware takes for a scan, computed from its settings. Those that
+// users change are in scan_quality.h.
+//
+// Each function makes the table when it is missing. When memory is short the table's validity flag
+// is cleared, and the scan goes without it.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/scan/settings/scanvar.h"
+
+// Contrast and brightness for grey: the tone line, between the first clip levels.
+void quality_build_mono_tones(scanvar &sv);
+// The same for colour: brightness moves Y, contrast stretches the colours.
+void quality_build_color_tones(scanvar &sv);
+// From 1024 bytes.
+void quality_copy_tones(scanvar &sv, std::span<const std::uint8_t> tones);
+
+// A curve from 257 bytes.
+void quality_copy_curve(bool &valid, uint32_array &curve, std::span<const std::uint8_t> bytes);
+
+// For 1 bit a pixel.
+void quality_build_halftone(scanvar &sv);
