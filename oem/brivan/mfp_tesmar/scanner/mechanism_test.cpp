@@ -1,0 +1,287 @@
+// mechanism_test.cpp: runs pages without a pipeline, and looks where their lines come from.
+#include <algorithm>
+#include <functional>
+#include <vector>
+
+#include "common/base/debug/console_test.h"
+#include "common/base/startup/stages.h"
+#include "common/devices/cdma/cdma.h"
+#include "common/devices/gpio/gpio.h"
+#include "common/scan/manager/scantask.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/mechanism/scan.h"
+#include "common/scan/mechanism/scan_cmdq.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/mechanism/smech.h"
+#include "common/scan/sensor/scanimg.h"
+#include "common/scan/settings/scanplat.h"
+#include "common/scan/settings/scanvar_settings.h"
+#include "common/scan/support/scandbg.h"
+#include "common/system/power/pwr_mgr.h"
+#include "common/system/router/router.h"
+#include "machine/scanner/scan_mechanism.h"
+#include "oem/brivan/mfp_tesmar/scanner/bed.h"
+#include "oem/brivan/mfp_tesmar/scanner/carriage.h"
+#include "oem/brivan/mfp_tesmar/scanner/scan_platform.h"
+
+namespace {
+
+constexpr double inch = 600;
+
+// Notes where each line comes from, in lines of 600 dpi: from the carriage's stop, or from the top
+// of the sheet in the feeder.
+class line_recorder : public machine::scanner {
+public:
+    explicit line_recorder(machine::scan_mechanism &scanner) : scanner_{scanner} {}
+
+    row look(machine::lamp colour) override
+    {
+        const row seen = scanner_.look(colour);
+        const machine::feeder::view sheet = scanner_.document_feeder().at_line();
+        const bool in_feeder = scanner_.carriage_line() < feeder_end;
+        if (!in_feeder)
+            lines.push_back(scanner_.carriage_line());
+        else if (sheet.document != nullptr)
+            lines.push_back(sheet.from_top * inch);
+        return seen;
+    }
+    machine::analog_front_end &converter() override { return scanner_.converter(); }
+    void on_line_sync(std::function<void(machine::scan_motor)> start) override
+    {
+        scanner_.on_line_sync(std::move(start));
+    }
+
+    std::vector<double> lines;
+
+private:
+    static constexpr double feeder_end = 100;
+    machine::scan_mechanism &scanner_;
+};
+
+struct page {
+    std::uint32_t dpi = 300;
+    bool color = false;
+    scan_rectangle area = {.x = 0, .y = 0, .width = 800, .height = 200};
+    scan_doc_src source = SCAN_DOC_FLATBED;
+    unsigned rows = 600;
+    unsigned rows_before_pause = 0;  // 0: no pause
+    unsigned rows_before_cancel = 0;
+};
+
+class ScanMechanism : public console_test {
+protected:
+    void SetUp() override
+    {
+        console_test::SetUp();
+        gpio_init();
+        cdma_init();
+        pwr_mgr_init_objects();
+        sys_init_create_flags();
+        router_init();
+        board.scan().connect(sensor);
+        scanplat_use_null_mech(false);
+        scantask_start([](const scan_msg_t &) { return SCANERR_NONE; });
+        SysInitDone(0);
+        on_scan_task([] {
+            smech_move_to_home();
+            bed_set_mark(598, 1997);  // as the self-test finds it
+            smech_set_flag_state(smech_analog_done);
+        });
+    }
+
+    // As the scan task does between two scans.
+    void on_scan_task(std::function<void()> action)
+    {
+        static std::function<void()> next;
+        static bool is_done;
+        static const std::uint32_t request = scandbg_next_msgid();
+        next = std::move(action);
+        is_done = false;
+        scandbg_register_user_debug(request, [](std::uint32_t, std::uint32_t, void *) {
+            next();
+            is_done = true;
+            return SCANERR_NONE;
+        });
+        std::uint32_t id = 0;
+        ASSERT_EQ(scantask_add_request({.msgType = SMSG_DEBUG, .param1 = request}, id), 0);
+        ASSERT_TRUE(board.wait_until([] { return is_done; }, 300s));
+    }
+
+    void scan(const page &wanted)
+    {
+        sensor.lines.clear();
+        on_scan_task([&] { run_page(wanted); });
+    }
+
+    void run_page(const page &wanted)
+    {
+        scanvar *sv =
+            wanted.color ? scanplat_new_color_scan_scanvar() : scanplat_new_mono_scan_scanvar();
+        scanvar_set_document_source(*sv, wanted.source);
+        scanvar_set_dpi(*sv, wanted.dpi);
+        scanvar_set_area(*sv, wanted.area);
+        scanvar_push(sv);
+        ASSERT_EQ(scanmech_prepare(SCAN_TARGET_SCAN), SCANERR_NONE);
+        scanimg_open(sv->cmode, wanted.dpi, 1);
+        scanimg_setup();
+        scan_cmdq_setup();
+        scanimg_run();
+        result = run_lines(wanted);
+        scanimg_stop();
+        scanimg_close();
+        EXPECT_EQ(scanmech_done(result != SCANERR_NONE), SCANERR_NONE);
+        scanvar_pop();
+        scanvar_delete(sv);
+    }
+
+    SCANERR run_lines(const page &wanted)
+    {
+        constexpr std::uint8_t channels[] = {0};
+        EXPECT_EQ(scan_cmdq_open(channels, wanted.rows), SCANERR_NONE);
+        add_rows(wanted.rows_before_pause != 0 ? wanted.rows_before_pause : wanted.rows);
+        scan_cmdq_launch();
+        const SCANERR scerr = follow_scan(wanted);
+        const SCANERR end = scan_cmdq_wait_for_ready();
+        scan_cmdq_close();
+        return scerr != SCANERR_NONE ? scerr : end;
+    }
+
+    static void add_rows(unsigned rows)
+    {
+        constexpr unsigned buffer = 200;
+        const scan_interrupt_guard guard;
+        for (unsigned done = 0; done < rows; done += buffer)
+            scan_cmdq_add_rows(0, std::min(buffer, rows - done));
+    }
+
+    // As the pipeline's message loop does.
+    SCANERR follow_scan(const page &wanted)
+    {
+        for (;;) {
+            scan_msg_t msg;
+            const SCANERR scerr = scos_mq_recv_timeout(scantask_get_msgq(), msg, 20'000'000);
+            if (scerr != SCANERR_NONE)
+                return scerr;
+            switch (msg.msgType) {
+            case SMSG_CMDQ_DONE:
+                return SCANERR_NONE;
+            case SMSG_CANCEL:
+                scan_cmdq_stop();
+                return SCANERR_CANCELLED;
+            case SMSG_MECH_FAULT:
+                scanmech_fault_msg(msg);
+                break;
+            case SMSG_MECH_STATUS:
+                scan_cmdq_mech_status_change(static_cast<std::int8_t>(msg.param1));
+                if (msg.param1 == SCAN_MECH_READY && wanted.rows_before_pause != 0)
+                    add_rows(wanted.rows - wanted.rows_before_pause);
+                break;
+            default:
+                break;
+            }
+        }
+    }
+
+    line_recorder sensor{board.scanner()};
+    SCANERR result = SCANERR_NONE;
+};
+
+TEST_F(ScanMechanism, finds_home_from_anywhere)
+{
+    for (const double line : {0.0, 3.0, 500.0, 8000.0}) {
+        board.scanner().put_carriage(line);
+        board.scanner().touch_levers();
+        on_scan_task([] { EXPECT_EQ(smech_move_to_home(), SCANERR_NONE); });
+        EXPECT_EQ(board.scanner().carriage_line(), 0);
+    }
+}
+
+struct page_case {
+    const char *name;
+    page wanted;
+};
+
+class Pages : public ScanMechanism, public testing::WithParamInterface<page_case> {
+protected:
+    // The rows follow each other without a gap or a repetition.
+    void expect_even_rows()
+    {
+        const page &wanted = GetParam().wanted;
+        const double pitch = inch / wanted.dpi / (wanted.color ? 3 : 1);
+        for (std::size_t i = 1; i < sensor.lines.size(); ++i)
+            ASSERT_NEAR(sensor.lines[i] - sensor.lines[i - 1], pitch, 1.1) << i;
+        const double length = sensor.lines.back() - sensor.lines.front();
+        EXPECT_NEAR(length / (pitch * (sensor.lines.size() - 1)), 1, 0.004);
+    }
+};
+
+class GlassPages : public Pages {};
+
+// The glass begins 805 lines from home.
+TEST_P(GlassPages, are_scanned_where_the_document_lies)
+{
+    const page &wanted = GetParam().wanted;
+    scan(wanted);
+    ASSERT_EQ(result, SCANERR_NONE);
+    ASSERT_EQ(sensor.lines.size(), wanted.rows * (wanted.color ? 3 : 1));
+    EXPECT_NEAR(sensor.lines.front(), 805 + wanted.area.y * inch / 100, 3);
+    expect_even_rows();
+    EXPECT_EQ(board.scanner().carriage_line(), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Scanner, GlassPages,
+    testing::Values(
+        page_case{"grey_300", {}}, page_case{"color_300", {.color = true}},
+        page_case{"grey_600", {.dpi = 600, .rows = 1200}},
+        page_case{"color_600", {.dpi = 600, .color = true, .rows = 1200}},
+        page_case{"grey_1200", {.dpi = 1200, .rows = 2400}},
+        page_case{"from_the_middle", {.area = {.x = 0, .y = 500, .width = 800, .height = 200}}},
+        page_case{"grey_300_paused", {.rows_before_pause = 300}},
+        page_case{"grey_600_paused", {.dpi = 600, .rows = 1200, .rows_before_pause = 100}},
+        page_case{"color_600_paused",
+                  {.dpi = 600, .color = true, .rows = 1200, .rows_before_pause = 700}}),
+    [](const auto &info) { return info.param.name; });
+
+class FeederPages : public Pages {};
+
+TEST_P(FeederPages, pass_the_sensor_whole)
+{
+    const auto sheet =
+        std::make_shared<machine::picture>(85, 110, 1, std::vector<std::uint8_t>(85 * 110, 255));
+    sheet->set_resolution(10);
+    board.scanner().document_feeder().load({sheet});
+    board.scanner().touch_levers();
+    scan(GetParam().wanted);
+    ASSERT_EQ(result, SCANERR_NONE);
+    ASSERT_FALSE(sensor.lines.empty());
+    EXPECT_NEAR(sensor.lines.front(), 0, 3);
+    EXPECT_NEAR(sensor.lines.back(), 11 * inch, 4);
+    expect_even_rows();
+    EXPECT_EQ(board.scanner().document_feeder().sheets_delivered(), 1);
+    EXPECT_EQ(board.scanner().carriage_line(), 0);
+}
+
+constexpr scan_rectangle whole_sheet = {.x = 0, .y = 0, .width = 800, .height = 1100};
+INSTANTIATE_TEST_SUITE_P(
+    Scanner, FeederPages,
+    testing::Values(
+        page_case{"color_300",
+                  {.color = true, .area = whole_sheet, .source = SCAN_DOC_ADF, .rows = 4400}},
+        page_case{"grey_600",
+                  {.dpi = 600, .area = whole_sheet, .source = SCAN_DOC_ADF, .rows = 8800}},
+        page_case{"grey_600_paused",
+                  {.dpi = 600,
+                   .area = whole_sheet,
+                   .source = SCAN_DOC_ADF,
+                   .rows = 8800,
+                   .rows_before_pause = 4000}},
+        page_case{"color_300_paused",
+                  {.color = true,
+                   .area = whole_sheet,
+                   .source = SCAN_DOC_ADF,
+                   .rows = 4400,
+                   .rows_before_pause = 2000}}),
+    [](const auto &info) { return info.param.name; });
+
+}  // namespace
