@@ -3,6 +3,7 @@
 #include "common/scan/correction/pic.h"
 #include "common/scan/debug/icetest/icetest.h"
 #include "common/scan/debug/selftests/scantest.h"
+#include "common/scan/enhancement/pie.h"
 #include "common/scan/mechanism/scan.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/pipeline/pipe.h"
@@ -26,9 +27,9 @@ SCANERR sure()
 std::span<SCANERR (*const)()> scan_parts()
 {
     static constexpr SCANERR (*parts[])() = {
-        scanmem_init,          scan_onetime_init, sure<scanimg_hw_init>, pipe_onetime_init,
-        icetest_onetime_init,  cisx_onetime_init, pic_onetime_init,      scan_hook_init,
-        scantest_onetime_init, scanmech_selftest,
+        scanmem_init,         scan_onetime_init,     sure<scanimg_hw_init>, pipe_onetime_init,
+        icetest_onetime_init, cisx_onetime_init,     pic_onetime_init,      sure<pie_onetime_init>,
+        scan_hook_init,       scantest_onetime_init, scanmech_selftest,
     };
     return parts;
 }

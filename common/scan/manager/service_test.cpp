@@ -1,0 +1,129 @@
+// service_test.cpp: the scanner's services beside its jobs: device requests, service commands, and
+// what observers are told.
+#include <set>
+
+#include "common/print/parsers/acl/block_fixture.h"
+#include "common/print/parsers/pjl/pjl_parser.h"
+#include "common/scan/manager/device_request.h"
+#include "common/scan/manager/scan_fixture.h"
+#include "common/scan/manager/scanman_obs.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/support/scands.h"
+#include "common/system/pipes/acl.h"
+
+using testing::AnyOf;
+using testing::ElementsAre;
+
+namespace {
+
+using status_list = std::vector<std::pair<int, int>>;
+status_list statuses;
+
+}  // namespace
+
+class ScannerServices : public scan_test {
+protected:
+    void SetUp() override
+    {
+        scan_test::SetUp();
+        scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+        wait_for_scanner();
+        scanman_obs_attach(observer_create(SCANMAN_OBSERVER_ID, [](Observer_t *, Subject_t *) {
+            auto [status, value] = scanmanobs_get_status();
+            statuses.emplace_back(status, value);
+        }));
+    }
+};
+
+TEST_F(ScannerServices, tell_observers_of_a_scan)
+{
+    client->ask_for_scanner();
+    ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
+    scanvar *settings = scanplat_new_mono_scan_scanvar();
+    client->start(settings);
+    ASSERT_TRUE(client->wait_for(MSG_SCAN_JOBEND));
+    client->finish();
+    client->return_grant();
+    wait_for_scanner();
+    EXPECT_EQ(statuses, (status_list{{SCANMAN_SCAN_START, 1},
+                                     {SCANMAN_SCAN_RUNNING, 1},
+                                     {SCANMAN_SCAN_COMPLETE, 1},
+                                     {SCANMAN_IDLE, 1}}));
+}
+
+TEST_F(ScannerServices, end_the_job_when_the_feeder_is_opened)
+{
+    client->ask_for_scanner();
+    ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
+    scanmech_send_adf_event(ADF_EVENT_PAPER_PRESENT, 1);
+    scanmech_send_adf_event(ADF_EVENT_COVER, 1);
+    ASSERT_TRUE(client->wait_for(MSG_CANCELJOB));
+    wait_for_scanner();
+    EXPECT_EQ(statuses, (status_list{{SCANMAN_SCAN_START, 1},
+                                     {SCANMAN_ADF_PAPER_PRESENT, 1},
+                                     {SCANMAN_ADF_COVER_OPEN, 1},
+                                     {SCANMAN_SCAN_CANCEL, 1},
+                                     {SCANMAN_IDLE, 1}}));
+    std::int32_t present = 0;
+    scands_get("adf_paper_present", present);
+    EXPECT_EQ(present, 1);
+}
+
+// The null mechanism carries none out, and the scan task's queue has no room for all.
+TEST_F(ScannerServices, answer_every_device_request)
+{
+    unsigned priority;
+    tx_thread_priority_change(self, 1, &priority);  // nobody serves them yet
+    std::uint32_t id;
+    for (std::uint32_t i = 1; i <= 12; ++i) {
+        ASSERT_EQ(scanman_dev_request(smech_get_target_types, 0, nullptr, id), SCANERR_NONE);
+        EXPECT_EQ(id, i);
+    }
+    EXPECT_EQ(scanman_dev_request(smech_get_target_types, 0, nullptr, id), SCANERR_NO_ENTRY);
+    tx_thread_priority_change(self, priority, &priority);
+    board.run_for(1s);
+    std::multiset<int> ids;
+    for (auto [status, value] : statuses) {
+        EXPECT_THAT(status, AnyOf(SCANMAN_DEV_REQUEST_REFUSE, SCANMAN_DEV_REQUEST_FAIL));
+        ids.insert(value);
+    }
+    EXPECT_THAT(ids, ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12));
+    EXPECT_EQ(scanman_dev_request(smech_get_target_types, 0, nullptr, id), SCANERR_NONE);
+}
+
+struct command_case {
+    const char *name;
+    std::uint16_t code;
+    std::uint32_t p1;
+    std::uint32_t status, result;
+};
+
+class ScannerCommand : public ScannerServices, public testing::WithParamInterface<command_case> {
+protected:
+    void SetUp() override
+    {
+        ScannerServices::SetUp();
+        connect_mgr_init();
+        acl_init();
+        pjl_parser_init();
+    }
+};
+
+INSTANTIATE_TEST_SUITE_P(Codes, ScannerCommand,
+                         testing::Values(command_case{"ping", 0x3200, 0, 1, 0x70696E67},
+                                         command_case{"table_without_calibration", 0x3200, 1, 0,
+                                                      -3u},
+                                         command_case{"unknown_service", 0x3200, 2, 0, -6u},
+                                         command_case{"calibrate", 0x0103, 300, 0, -13u},
+                                         command_case{"statistics", 0x0105, 0, 0, -10u}),
+                         [](const auto &info) { return info.param.name; });
+
+TEST_P(ScannerCommand, is_answered)
+{
+    const auto &[name, code, p1, status, result] = GetParam();
+    host host{enter_acl + acl_block(code, p1, 1) + exit_language};
+    PipeConnect(host.pipe, true);
+    ASSERT_TRUE(board.wait_until([&] { return host.closed > 0; }));
+    EXPECT_EQ(host.answer, big_endian(0x00AC, 2) + big_endian(code, 2) + big_endian(status, 2) +
+                               big_endian(0, 2) + big_endian(result) + big_endian(0));
+}
