@@ -1,0 +1,59 @@
+// scanman_parts.h: for the sources of the scan manager alone.
+#pragma once
+
+#include <initializer_list>
+#include <source_location>
+#include <span>
+
+#include "common/scan/counters/scan_counters.h"
+#include "common/scan/manager/scanman.h"
+#include "common/scan/settings/scanvar.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/router/router.h"
+
+struct px_queue;
+
+// All of it belongs to the thread "scanman".
+struct scan_manager {
+    px_queue *mailbox;
+    smstate g_curr_state;
+    bool cancel_reported;  // until the next job
+    bool comm_error;
+    job_resources *grant;
+    scanvar *sv;         // of the newest scan
+    scanvar *cached_sv;  // of the next, until the scan task is ready
+    std::uint32_t task_id;
+    std::uint32_t page_count;
+    scan_page_counts pages;
+
+    bool is_in(std::initializer_list<smstate> states) const;
+};
+extern scan_manager scanman;
+
+// Enters a state and publishes it. The log tells who did.
+void scanman_state_transition(smstate state,
+                              std::source_location at = std::source_location::current());
+
+// Marks what comes from the scan task, among the router's messages.
+constexpr std::uint32_t from_scan_task = 0x80000000;
+constexpr std::uint32_t from_task(scan_msg_type type)
+{
+    return from_scan_task | type;
+}
+
+struct message_handler {
+    std::uint32_t type;
+    void (*handle)(const MESSAGE &message);
+};
+
+// Messages that are handled in every state, also while a cancel waits for the scan task.
+std::span<const message_handler> scanman_event_handlers();
+// The messages of the running scan.
+std::span<const message_handler> scanman_scan_handlers();
+
+// Asks for the end of the job that has the scanner.
+void scanman_cancel_job();
+// Give the scanner back: after a cancel, and at the end of the job.
+void scanman_return_grant();
+void scanman_release_resources();
+void scanman_start_scan(scanvar *sv);

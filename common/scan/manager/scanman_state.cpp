@@ -1,0 +1,98 @@
+// scanman_state.cpp: the scan manager's state, what observers hear of it, and the job that has the
+// scanner.
+#include <algorithm>
+#include <utility>
+
+#include "common/base/debug/assert.h"
+#include "common/scan/manager/feeder_status.h"
+#include "common/scan/manager/scanman_obs.h"
+#include "common/scan/manager/scanman_parts.h"
+#include "common/scan/manager/scantask.h"
+#include "common/scan/sensor/scif.h"
+#include "common/scan/support/scan_config.h"
+#include "common/scan/support/scanlog.h"
+
+scan_manager scanman;
+
+namespace {
+
+void publish_running()
+{
+    if (!scanman.cancel_reported && !scanman.comm_error)
+        scanman_obs_set_status(SCANMAN_SCAN_RUNNING);
+}
+
+void enter_idle()
+{
+    scanman.cancel_reported = false;
+    scanman_publish_idle();
+    scif_clock_close();
+}
+
+}  // namespace
+
+bool scan_manager::is_in(std::initializer_list<smstate> states) const
+{
+    return std::ranges::find(states, g_curr_state) != states.end();
+}
+
+void scanman_state_transition(smstate state, std::source_location at)
+{
+    scanlog_print1("scanman state from %d to %d at %d\n", scanman.g_curr_state, state, at.line());
+    scanman.g_curr_state = state;
+    if (state == SMSTATE_IDLE)
+        return enter_idle();
+    if (scanman.comm_error) {
+        scanlog_print1("%s", "[test] scanman state_transition not implement,communication error\n");
+        return;
+    }
+    switch (state) {
+    case SMSTATE_RESOURCED:
+        scanman_obs_set_status(SCANMAN_SCAN_START);
+        break;
+    case SMSTATE_SCANNING:
+        publish_running();
+        break;
+    case SMSTATE_CANCELING:
+    case SMSTATE_FAILED:
+        scanman.cancel_reported = true;
+        if (!scanman_feeder_has_error())
+            scanman_obs_set_status(SCANMAN_SCAN_CANCEL);
+        break;
+    case SMSTATE_DONE:
+        scanman_obs_set_status(SCANMAN_SCAN_COMPLETE);
+        break;
+    default:
+        break;
+    }
+}
+
+// --- the job
+
+void scanman_cancel_job()
+{
+    sjm_cancel_job(resource_scanner, SCANMANID);
+}
+
+void scanman_return_grant()
+{
+    if (scanman.grant)
+        sjm_return_grant(std::exchange(scanman.grant, nullptr));
+}
+
+void scanman_release_resources()
+{
+    DBG_ASSERT_TEXT("job_resources != NULL", scanman.grant);
+    scan_set_keep_cal(false);
+    scanman_return_grant();
+}
+
+void scanman_start_scan(scanvar *sv)
+{
+    scanman.sv = sv;
+    sv->job_type = scanman.grant->JobResources->job_type;
+    sv->scan_callback_fn = scanman_msg_send;
+    SCANERR scerr = scantask_scan_start(sv, scanman.task_id);
+    DBG_ASSERT_VALUE(scerr == 0, scerr);
+    scanman_state_transition(SMSTATE_SCANNING);
+}
