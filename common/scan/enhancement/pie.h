@@ -17,10 +17,6 @@ std::uint32_t pie_bytes_per_pixel(int pieout);
 // The data type that buffers with such pixels carry.
 scan_data_type pie_pieout_to_dtype(int pieout);
 
-// Whether PIE can do what a scan's settings ask: SCANERR_NONE or SCANERR_INVALID_PARAM. Hosts
-// choose these settings, so call this before anything of the scan is set up. What passes fails no
-// assertion in this folder.
-SCANERR pie_check_settings(const scanvar &sv);
 // Whether a scan uses the colour shift. It takes two rows of each strip. With the filter and a
 // vertical scale below 1/14, strips would be left without a row to write, so then it isn't used.
 bool pie_uses_colorshift(const scanvar &sv);

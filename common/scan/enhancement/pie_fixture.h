@@ -81,7 +81,6 @@ protected:
         on_scan_task([&] {
             static bool initialised = false;
             if (!initialised) {
-                pie_onetime_init();
                 piems_rdma_init();
                 piems_wdma_init();
                 piemux_onetime_init();

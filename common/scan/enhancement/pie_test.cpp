@@ -27,7 +27,6 @@ scanvar *new_scan(scan_cmode cmode, scan_scale scale = {{1, 1}, {1, 1}})
     sv->use_pie = true;
     sv->pieout = cmode == SCAN_CMODE_COLOR ? PIE_PIXEL_RGB : PIE_PIXEL_MONO;
     EXPECT_EQ(scanvar_set_xyscale(*sv, scale), SCANERR_NONE);
-    EXPECT_EQ(pie_check_settings(*sv), SCANERR_NONE);
     return sv;
 }
 
@@ -142,7 +141,6 @@ TEST_F(PieStrips, make_the_picture_that_the_stages_make_of_the_whole)
     sv->mf_var_coeff_chroma = {0, 0, 0, 0, 0, 0, 0, 0, 64};
     sv->mf_var_coeff_chroma_shift = 6;
     sv->mf_var_coeff_chroma_sf = 2048;
-    ASSERT_EQ(pie_check_settings(*sv), SCANERR_NONE);
 
     sensor_picture from = waves(288, 306, 3);
     finished_picture result = enhance(sv, from);
@@ -187,10 +185,10 @@ TEST_F(PieStrips, fit_every_scale)
     std::minstd_rand random{1};
     for (fraction scale : scales) {
         for (unsigned stages = 0; stages < 4; ++stages) {
-            scanvar *sv = new_scan(SCAN_CMODE_COLOR, {scale, scale});
+            const fraction x_scale = stages == 0 ? scales[random() % std::size(scales)] : scale;
+            scanvar *sv = new_scan(SCAN_CMODE_COLOR, {x_scale, scale});
             sv->mf_enable = stages & 1;
             sv->cis_colorshift_enable = stages & 2;
-            ASSERT_EQ(pie_check_settings(*sv), SCANERR_NONE);
             sensor_picture from{32, 60 + static_cast<std::uint32_t>(random() % 200), 3};
             std::ranges::fill(from.samples, 0xFFFF);
             finished_picture result = enhance(sv, from);

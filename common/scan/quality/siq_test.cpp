@@ -171,7 +171,6 @@ TEST_F(QualityFile, may_hold_anything)
         sv = scanplat_new_smjob_color_scan_scanvar();
         scanvar_set_contrast(*sv, 120);
         scanvar_set_gamma(*sv, 20);
-        pie_check_settings(*sv);
         scanvar_delete(sv);
     }
 }

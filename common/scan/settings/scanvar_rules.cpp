@@ -60,6 +60,16 @@ bool has_pie_format(const scanvar &sv)
     return sv.pieout == PIE_PIXEL_XRGB || sv.pieout == PIE_PIXEL_RGBX || sv.pieout == PIE_PIXEL_RGB;
 }
 
+// The scaler averages whatever it doesn't enlarge.
+bool has_scaler(const scanvar &sv)
+{
+    const auto &[x, y] = sv.pie_scale;
+    bool shrinks = x.numer < x.denom || y.numer < y.denom;
+    bool enlarges = x.numer > x.denom || y.numer > y.denom;
+    return !sv.use_pie || (sv.xy_scaler_mode == PIE_XY_SCALER_LINEAR && !shrinks) ||
+           (sv.xy_scaler_mode == PIE_XY_SCALER_RAPR && (shrinks || !enlarges));
+}
+
 bool has_halftone(const scanvar &sv)
 {
     return !sv.use_hp || (sv.cmode == SCAN_CMODE_MONO && (sv.dpi == 300 || sv.dpi == 600) &&
@@ -119,6 +129,7 @@ constexpr rule rules[] = {
     {"sv->pic_bpp==8||sv->pic_bpp==16",
      [](const scanvar &sv) { return sv.pic_bpp == 8 || sv.pic_bpp == 16; }},
     {"sv->pieout", has_pie_format},
+    {"sv->xy_scaler_mode", has_scaler},
     {"sv->hp_bpp", has_halftone},
     {"sv->cis_colorshift_enable", has_color_shift},
     {"sv->cal_white_digital", has_cal_targets},

@@ -99,7 +99,7 @@ void pie_scaler::average(const settings &how, std::span<const pie_planes> strip,
     for (const pie_planes &row : strip) {
         pie_planes wide = widen(how, row, widened_);
         std::uint32_t left = share - std::min(share, spent);
-        if (left >= wanted) {
+        while (left >= wanted) {
             if (wanted == one) {
                 sink(wide);
             } else {
