@@ -108,6 +108,7 @@ void scan_interface::control()
         step_.cancel();
         lines_left_ = 0;
         motor_has_started_ = false;
+        is_converting_ = false;
     }
     start();
     update_interrupt();
@@ -129,6 +130,11 @@ void scan_interface::start()
     if (!is_running() || waits_for_motor || step_.pending() || queue_.empty())
         return;
     const command &now = queue_.front();
+    if (now.has_data && sensor_ && !is_converting_) {
+        is_converting_ = !is_color() || sensor_->converts_color();
+        if (!is_converting_)
+            report_misuse("scan interface", "starts colour lines without the converter's cycle");
+    }
     lines_left_ = now.rows * (is_color() ? 3 : 1);
     // Without data, nobody sees the single lines.
     step_.after(now.has_data ? now.line_time : now.line_time * lines_left_);
@@ -149,7 +155,7 @@ void scan_interface::end_step()
 
 void scan_interface::scan_line()
 {
-    if (!sensor_)
+    if (!is_converting_)
         return;
     auto color = is_color() ? static_cast<line_color>((3 - lines_left_ % 3) % 3) : line_color::mono;
     auto light = color == line_color::mono ? lamp::green : static_cast<lamp>(color);

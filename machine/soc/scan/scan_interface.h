@@ -8,6 +8,7 @@
 // - A completion shows when the last one was acknowledged. Lines go on meanwhile, so the interface
 //   never reports an overrun.
 // - When MCFG asks for it, the first command after a start of the queue waits for the motor.
+// - Colour lines need the front end's acquisition cycle when the queue starts.
 // - The width of the sensor's start pulse chooses its resolution.
 #pragma once
 
@@ -62,6 +63,7 @@ private:
     unsigned lines_left_ = 0;  // of the command that is being carried out
     unsigned completions_ = 0;
     bool motor_has_started_ = false;
+    bool is_converting_ = false;
     event step_{[this] { end_step(); }};
 };
 

@@ -7,8 +7,8 @@
 #include "common/scan/correction/pic_margins.h"
 #include "common/scan/correction/pic_wdma.h"
 #include "common/scan/debug/icetest/icetest.h"
-#include "common/scan/debug/selftests/block_test.h"
 #include "common/scan/debug/selftests/pictest.h"
+#include "common/scan/debug/selftests/test_rows.h"
 #include "common/scan/sensor/cisx.h"
 #include "common/scan/support/scanlog.h"
 
@@ -73,10 +73,10 @@ SCANERR setup_input(scan_cmode cmode, std::uint32_t total_rows)
         icetest_idma_open(num_buffers, static_cast<std::int32_t>(rows), 4 * pixels);
     DBG_ASSERT_VALUE(buffers_allocated == num_buffers, buffers_allocated);
     icetest_set_input_type(2);
-    return block_test_fill_input(rows, rows_per_buffer, pixels,
-                                 [&](std::span<std::uint32_t> words, std::uint32_t num_rows) {
-                                     fill(words, num_rows, cmode, line);
-                                 });
+    return test_rows_fill_input(rows, rows_per_buffer, pixels,
+                                [&](std::span<std::uint32_t> words, std::uint32_t num_rows) {
+                                    fill(words, num_rows, cmode, line);
+                                });
 }
 
 SCANERR cisx_test_simple(scan_cmode cmode, std::uint32_t total_rows)
@@ -103,9 +103,9 @@ SCANERR cisx_test_simple(scan_cmode cmode, std::uint32_t total_rows)
     }
     if (scerr == SCANERR_NONE) {
         cisx_irq_enable_all();
-        scerr = block_test_run(run.channels, dump_all);
+        scerr = test_rows_run(run.channels, dump_all);
     }
-    block_test_stop(run.channels, scerr);
+    test_rows_stop(run.channels, scerr);
     cisx_sanity();
     cisx_close();
     icetest_setup();

@@ -5,7 +5,7 @@
 #include "common/scan/correction/pic.h"
 #include "common/scan/correction/pic_wdma.h"
 #include "common/scan/debug/icetest/icetest.h"
-#include "common/scan/debug/selftests/block_test.h"
+#include "common/scan/debug/selftests/test_rows.h"
 #include "common/scan/sensor/cisx.h"
 #include "common/scan/support/scanlog.h"
 
@@ -24,11 +24,11 @@ SCANERR setup_input(scan_cmode cmode)
     scanlog_print2("%s icetest bytes_per_row=%d\n", "pictest_setup_icetest_dma", bytes_per_row);
     int icebufs_allocated = icetest_idma_open(icetest_buffers, rows * planes, bytes_per_row);
     DBG_ASSERT_VALUE(icebufs_allocated == icetest_buffers, icebufs_allocated);
-    return block_test_fill_input(rows * planes, rows_per_buffer * planes, pixels_per_row,
-                                 [&](std::span<std::uint32_t> words, std::uint32_t num_rows) {
-                                     icetest_test_buffer_init(cmode, words, pixels_per_row,
-                                                              num_rows);
-                                 });
+    return test_rows_fill_input(rows * planes, rows_per_buffer * planes, pixels_per_row,
+                                [&](std::span<std::uint32_t> words, std::uint32_t num_rows) {
+                                    icetest_test_buffer_init(cmode, words, pixels_per_row,
+                                                             num_rows);
+                                });
 }
 
 SCANERR pic_newstyle_test(scan_cmode cmode)
@@ -54,9 +54,9 @@ SCANERR pic_newstyle_test(scan_cmode cmode)
     SCANERR scerr = setup_input(cmode);
     if (scerr == SCANERR_NONE) {
         pic_interrupt_enable();
-        scerr = block_test_run(run.channels, icetest_dump);
+        scerr = test_rows_run(run.channels, icetest_dump);
     }
-    block_test_stop(run.channels, scerr);
+    test_rows_stop(run.channels, scerr);
     icetest_setup();
     scanlog_print1("%s cmode=%d done\n", __func__, cmode);
     return scerr;

@@ -24,7 +24,7 @@ std::array<std::uint32_t, PIC_WDMA_NUM_CHANNELS> finished;
 
 // The test's own descriptors and buffer.
 struct test_channel {
-    ddma_channel dch;
+    ddma_channel dch{};
     std::uint8_t *buffer = nullptr;
 
     test_channel() = default;

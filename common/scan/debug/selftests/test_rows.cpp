@@ -1,4 +1,4 @@
-#include "common/scan/debug/selftests/block_test.h"
+#include "common/scan/debug/selftests/test_rows.h"
 
 #include <algorithm>
 
@@ -61,7 +61,7 @@ void take_input(icebuf *buffer)
 
 }  // namespace
 
-SCANERR block_test_fill_input(
+SCANERR test_rows_fill_input(
     std::uint32_t rows, std::uint32_t rows_per_buffer, std::uint32_t pixels_per_row,
     const std::function<void(std::span<std::uint32_t> pixels, std::uint32_t rows)> &fill)
 {
@@ -73,13 +73,14 @@ SCANERR block_test_fill_input(
         fill({reinterpret_cast<std::uint32_t *>(buffer->data), buffer->num_rows * pixels_per_row},
              buffer->num_rows);
         cpu_dcache_clean_range(buffer->data, buffer->datalen);
+        icebuf_map(*buffer);
         remain -= buffer->num_rows;
         ice_dma_add_ready(icetest_idma_manager(), 0, buffer);
     }
     return SCANERR_NONE;
 }
 
-SCANERR block_test_run(std::span<const std::uint8_t> pic_channels, void (*report)())
+SCANERR test_rows_run(std::span<const std::uint8_t> pic_channels, void (*report)())
 {
     progress output{"pic wdma", 0, 0};
     progress input{"icetest idma", 1, 0};
@@ -118,7 +119,7 @@ SCANERR block_test_run(std::span<const std::uint8_t> pic_channels, void (*report
     return SCANERR_NONE;
 }
 
-void block_test_stop(std::span<const std::uint8_t> pic_channels, SCANERR result)
+void test_rows_stop(std::span<const std::uint8_t> pic_channels, SCANERR result)
 {
     pic_interrupt_disable();
     icetest_interrupts_disable();

@@ -1,10 +1,10 @@
-// block_test.h: sends test pixels from memory through the scan blocks, and waits for the rows that
+// test_rows.h: sends test pixels from memory through the scan blocks, and waits for the rows that
 // PIC writes. For self-tests on the scan task.
 //
 //     open the write channels and icetest_idma_open()
-//     block_test_fill_input()
-//     block_test_run()
-//     block_test_stop()
+//     test_rows_fill_input()
+//     test_rows_run()
+//     test_rows_stop()
 #pragma once
 
 #include <cstdint>
@@ -14,13 +14,13 @@
 #include "common/scan/support/scan_errors.h"
 
 // Gives the test input `rows` lines, in buffers that `fill` fills. SCANERR_OUT_OF_MEMORY.
-SCANERR block_test_fill_input(
+SCANERR test_rows_fill_input(
     std::uint32_t rows, std::uint32_t rows_per_buffer, std::uint32_t pixels_per_row,
     const std::function<void(std::span<std::uint32_t> pixels, std::uint32_t rows)> &fill);
 
 // Starts the test input, and reads the scan task's queue until it and all write channels are done.
 // Calls `report` after 5 s without a message. SCANERR_CANCELLED: somebody stopped the test.
-SCANERR block_test_run(std::span<const std::uint8_t> pic_channels, void (*report)());
+SCANERR test_rows_run(std::span<const std::uint8_t> pic_channels, void (*report)());
 
 // Frees everything. After a cancel, buffers may still be on their way.
-void block_test_stop(std::span<const std::uint8_t> pic_channels, SCANERR result);
+void test_rows_stop(std::span<const std::uint8_t> pic_channels, SCANERR result);

@@ -1,0 +1,178 @@
+#include "kits/board/bus.h"
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "common/scan/correction/pic_shading.h"
+#include "common/scan/sensor/scan_lines_fixture.h"
+
+namespace {
+
+constexpr std::uint32_t rows = 64;
+constexpr double white = 60000;
+
+}  // namespace
+
+// The sensor's own faults, measured and corrected as a calibration does.
+class CorrectedLines : public scan_lines_fixture {
+protected:
+    void SetUp() override
+    {
+        scan_lines_fixture::SetUp();
+        for (unsigned color = 0; color < 3; ++color)
+            glass.converter().write(0x28 + color, 154);  // a gain of 1.5
+        exposure = {65, 100, 100};                       // red at full light fills the pixels
+    }
+
+    void show(double reflectance)
+    {
+        glass.light = [=](machine::lamp, unsigned) {
+            return static_cast<std::uint16_t>(65535 * reflectance);
+        };
+    }
+
+    // Each pixel's mean over the rows, plane by plane.
+    std::vector<double> scan_even(scan_cmode cmode, double reflectance)
+    {
+        show(reflectance);
+        std::vector<double> means;
+        for (const plane &colour : scan(cmode, 300, rows)) {
+            for (std::uint32_t x = 0; x < width; ++x) {
+                double sum = 0;
+                for (std::uint32_t row = 0; row < rows; ++row)
+                    sum += colour.at(row, x);
+                means.push_back(sum / rows);
+            }
+        }
+        return means;
+    }
+
+    void calibrate(scan_cmode cmode)
+    {
+        std::vector<double> bright = scan_even(cmode, 1);
+        std::vector<double> dark = scan_even(cmode, 0);
+        auto bytes = static_cast<std::uint32_t>(bright.size() * 3);
+        std::uint8_t *table = ice_dma_alloc_system(bytes);
+        std::uint8_t *entry = table;
+        for (std::size_t i = 0; i < bright.size(); ++i, entry += 3) {
+            auto dsnu = static_cast<std::uint32_t>(std::lround(dark[i] / 16));
+            double gain = white / (bright[i] - 16 * dsnu);
+            ASSERT_LT(gain, 5);
+            auto prnu = static_cast<std::uint32_t>(std::lround((gain - 1) * 1024));
+            std::uint32_t word = prnu << 12 | dsnu;
+            std::copy_n(reinterpret_cast<const std::uint8_t *>(&word), 3, entry);
+        }
+        set_correction = [table, bytes] {
+            pic_prnudsnu_set_lut_bits(24);
+            pic_prnudsnu_set_prnu_mult_offset(64, 1, 0x8000);
+            pic_prnudsnu_set_dsnu_mult_offset(32, 1, 0x8000);
+            pic_prnudsnu_set_bypass_quad(true);
+            pic_prnudsnu_set_bypass_all(false);
+            pic_prnudsnu_dma_set_length(bytes);
+            pic_prnudsnu_dma_set_lut(table);
+            pic_prnudsnu_dma_enable(true);
+            pic_prnudsnu_dma_start();
+        };
+    }
+};
+
+// How far the pixels lie apart, in parts of their mean.
+double spread(const std::vector<double> &pixels)
+{
+    auto [least, most] = std::ranges::minmax(pixels);
+    return (most - least) * static_cast<double>(pixels.size()) /
+           std::accumulate(pixels.begin(), pixels.end(), 0.0);
+}
+
+TEST_F(CorrectedLines, are_even_in_grey_and_in_colour)
+{
+    for (scan_cmode cmode : {SCAN_CMODE_MONO, SCAN_CMODE_COLOR}) {
+        set_correction = [] {};
+        EXPECT_GT(spread(scan_even(cmode, 1)), 0.2) << "the sensor has its faults";
+        calibrate(cmode);
+        EXPECT_LT(spread(scan_even(cmode, 1)), 0.01);
+        std::vector<double> grey = scan_even(cmode, 0.5);
+        EXPECT_LT(spread(grey), 0.015);
+        EXPECT_NEAR(grey[1000], white / 2, white / 100);
+        EXPECT_LT(std::ranges::max(scan_even(cmode, 0)), white / 200);
+    }
+}
+
+TEST_F(CorrectedLines, pass_the_tone_table)
+{
+    calibrate(SCAN_CMODE_MONO);
+    std::vector<std::uint32_t> negative(PIC_BDR_LUT_SIZE);
+    for (std::uint32_t i = 0; i < negative.size(); ++i)
+        negative[i] = 255 - std::min(i / 4, 255u);
+    set_correction = [&, shading = set_correction] {
+        shading();
+        pic_bdr_load(negative);
+    };
+    for (double reflectance : {0.1, 0.4, 0.8}) {
+        show(reflectance);
+        plane row = scan(SCAN_CMODE_MONO, 300, 1)[0];
+        EXPECT_NEAR(row.at(0, 1000) >> 8, 255 - reflectance * white / 257, 3) << reflectance;
+        EXPECT_EQ(row.at(0, 1000) >> 8, row.at(0, 1000) & 0xFF);
+    }
+}
+
+TEST_F(CorrectedLines, can_be_mirrored)
+{
+    glass.light = [](machine::lamp, unsigned dot) {
+        return static_cast<std::uint16_t>(dot < 4000 ? 0xFFFF : 0);
+    };
+    set_correction = [] { pic_wdma_set_line_reverse(true); };
+    plane row = scan(SCAN_CMODE_MONO, 300, 1)[0];
+    EXPECT_LT(row.at(0, 100), 1000);
+    EXPECT_GT(row.at(0, width - 100), 5000);
+}
+
+class InputCorrection : public scan_lines_fixture {};
+
+TEST_F(InputCorrection, fits_rows_to_the_dma)
+{
+    struct {
+        std::uint32_t left, right, bits;
+        pic_marg_fit fit;
+        std::uint32_t fitted;
+    } cases[] = {
+        {0, 5100, 16, pic_marg_fit_up, 5104},
+        {0, 5100, 16, pic_marg_fit_down, 5088},
+        {0, 5100, 8, pic_marg_fit_up, 5120},
+        {100, 105, 8, pic_marg_fit_down, 100},
+    };
+    for (auto [left, right, bits, fit, fitted] : cases) {
+        EXPECT_EQ(pic_marg_calc_fit(left, right, bits, fit), SCANERR_NONE);
+        EXPECT_EQ(right, fitted);
+    }
+    std::uint32_t right = 104;
+    EXPECT_EQ(pic_marg_calc_fit(100, right, 8, pic_marg_fit_down), SCANERR_INVALID_PARAM);
+    EXPECT_EQ(pic_hs_calc_row(1000, 1, 2, 16), 512u);
+}
+
+TEST_F(InputCorrection, halts_on_what_the_hardware_cannot_do)
+{
+    EXPECT_HALT(pic_prnudsnu_set_pdcr2_bits(28), "is_known");
+    EXPECT_HALT(pic_prnudsnu_set_extra_prnu_bits(1, 3), "numbits >= -2 && numbits <= 2");
+    EXPECT_HALT(pic_marg_set_right(3), "right >= 4");
+    open(SCAN_CMODE_MONO, 300, 20, 10);
+    icebuf *longer = icebuf_new_with_data(10, 32, ICEBUF_TEST);
+    EXPECT_HALT(
+        pic_wdma_get_manager().drv->load(0, longer->data, bus_address(longer->data), 10, 32),
+        "dma_regs->line_size==bytes_per_row");
+    EXPECT_HALT(
+        pic_wdma_get_manager().drv->load(0, longer->data, bus_address(longer->data), 1, 1000),
+        "ICE_DMA_IS_ALIGNED(bytes_per_row)");
+}
+
+// A row that finds no buffer is lost, so nothing after it can be trusted.
+TEST_F(InputCorrection, halts_on_an_overflow)
+{
+    open(SCAN_CMODE_MONO, 300, 10, 10);
+    EXPECT_HALT(
+        {
+            scif_queue_scmd(true, sclkper, 11);
+            board.run_for(100ms);
+        },
+        "pending_overflow");
+}

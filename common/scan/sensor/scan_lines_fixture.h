@@ -1,0 +1,170 @@
+// scan_lines_fixture.h: a board whose image sensor lies under a picture of the test's own, and the
+// way of its lines through the scan blocks into memory.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "common/base/memory/mlimiter.h"
+#include "common/scan/correction/pic.h"
+#include "common/scan/correction/pic_margins.h"
+#include "common/scan/correction/pic_wdma.h"
+#include "common/scan/front_end/ht82v42sccplite.h"
+#include "common/scan/manager/scantask.h"
+#include "common/scan/sensor/cisx.h"
+#include "common/scan/sensor/scanimg.h"
+#include "common/scan/sensor/scif.h"
+#include "common/scan/support/scands.h"
+#include "common/scan/support/scanmem.h"
+#include "machine/scanner/scanner.h"
+#include "testing/board_test.h"
+
+// The front end has a gain of 1 and no offset.
+class test_glass : public machine::scanner {
+public:
+    test_glass()
+    {
+        for (unsigned color = 0; color < 3; ++color) {
+            front_end_.write(0x20 + color, 128);
+            front_end_.write(0x28 + color, 92);
+        }
+        front_end_.set_acquisition(true);
+    }
+
+    // What lies over a dot of the sensor, from 0 to 65535.
+    std::function<std::uint16_t(machine::lamp, unsigned dot)> light = [](machine::lamp, unsigned) {
+        return std::uint16_t{0xFFFF};
+    };
+    int looks = 0;
+    std::function<void(machine::scan_motor)> start_of_motor;
+
+    row look(machine::lamp colour) override
+    {
+        ++looks;
+        for (unsigned dot = 0; dot < sensor_dots; ++dot)
+            dots_[dot] = light(colour, dot);
+        return row{dots_};
+    }
+    machine::analog_front_end &converter() override { return front_end_; }
+    void on_line_sync(std::function<void(machine::scan_motor)> start) override
+    {
+        start_of_motor = std::move(start);
+    }
+
+private:
+    machine::analog_front_end front_end_;
+    std::vector<std::uint16_t> dots_ = std::vector<std::uint16_t>(sensor_dots);
+};
+
+class scan_lines_fixture : public board_test {
+protected:
+    static constexpr std::uint32_t first_active = 84;
+
+    struct plane {
+        std::vector<std::uint16_t> pixels;
+        std::uint32_t width;
+        std::uint16_t at(std::uint32_t row, std::uint32_t x) const
+        {
+            return pixels[row * width + x];
+        }
+    };
+
+    void SetUp() override
+    {
+        board_test::SetUp();
+        scanmem_init();
+        scands_init();
+        mlimiter_start(scanmem_limiter());
+        scos_mq_init(scantask_get_msgq(), "/scantask", 200);
+        ht82v42_sccplite_onetime_init();
+        ht82v42_sccplite_load();
+        pic_wdma_onetime_init();
+        pic_onetime_init();
+        cisx_onetime_init();
+        board.scan().connect(glass);
+        scanimg_set_sensor_init_flag(true);
+    }
+
+    scanimg_percents exposure = {100, 100, 100};
+    // Programs PIC beyond its defaults, for each scan.
+    std::function<void()> set_correction = [] {};
+
+    // Opens the sensor and PIC for rows of all active pixels, in buffers of `rows_per_buffer`.
+    void open(scan_cmode cmode, std::uint32_t dpi, std::uint32_t rows,
+              std::uint32_t rows_per_buffer)
+    {
+        static constexpr std::uint8_t all[] = {0, 1, 2};
+        channels = std::span{all}.first(cmode == SCAN_CMODE_COLOR ? 3 : 1);
+        scanimg_open(cmode, dpi, 1);
+        ASSERT_EQ(scanimg_setup(), SCANERR_NONE);
+        pic_setup_for_scan();
+        width = scanimg_get_scanx() - first_active;
+        sclkper = scif_calc_sclkper(cmode, dpi, scanimg_get_scanx());
+        pic_marg_set_left(first_active);
+        pic_marg_set_right(first_active + width - 1);
+        pic_marg_set_bypass(false);
+        set_correction();
+        int buffers = static_cast<int>(rows / rows_per_buffer);
+        ASSERT_GT(pic_wdma_open(channels, buffers, static_cast<std::int32_t>(rows), 2 * width), 0);
+        for (std::uint8_t channel : channels) {
+            ASSERT_EQ(ice_dma_setup_buffers(pic_wdma_get_manager(), channel, buffers,
+                                            rows_per_buffer, 2 * width),
+                      buffers);
+            pic_wdma_channel_enable(channel);
+            ice_dma_launch(pic_wdma_get_manager(), channel);
+        }
+        pic_wdma_start_all();
+        scanimg_set_exposure(0, exposure);
+        scanimg_run();
+        scif_set_mcfg(scif_lines_free, true);
+        scif_clock(true);
+        scif_set_ctrl_bits(true, false);
+    }
+
+    // The rows of each channel, when all are there.
+    std::vector<plane> receive()
+    {
+        std::vector<plane> planes(channels.size());
+        for (std::size_t left = channels.size(); left > 0;) {
+            scan_msg_t message;
+            if (scos_mq_recv_timeout(scantask_get_msgq(), message, 10'000'000) != SCANERR_NONE) {
+                ADD_FAILURE() << "rows are missing";
+                break;
+            }
+            auto *buffer = static_cast<icebuf *>(message.param3);
+            auto *pixels = reinterpret_cast<const std::uint16_t *>(buffer->data);
+            plane &target = planes[buffer->channel];
+            target.width = width;
+            target.pixels.insert(target.pixels.end(), pixels, pixels + buffer->num_rows * width);
+            left -= message.param2 == 1;
+            icebuf_free(buffer);
+        }
+        return planes;
+    }
+
+    void close()
+    {
+        scif_set_ctrl_bits(false, false);
+        scif_clock(false);
+        for (std::uint8_t channel : channels)
+            pic_wdma_channel_disable(channel);
+        pic_wdma_sanity();
+        pic_wdma_close();
+        scanimg_stop();
+        scanimg_close();
+    }
+
+    std::vector<plane> scan(scan_cmode cmode, std::uint32_t dpi, std::uint32_t rows)
+    {
+        open(cmode, dpi, rows, rows);
+        scif_queue_scmd(true, sclkper, rows);
+        std::vector<plane> planes = receive();
+        close();
+        return planes;
+    }
+
+    test_glass glass;
+    std::span<const std::uint8_t> channels;
+    std::uint32_t width = 0;
+    std::uint32_t sclkper = 0;
+};
