@@ -79,6 +79,7 @@ void write_bdr_table(std::span<const std::uint32_t> table)
 
 SCANERR pic_onetime_init()
 {
+    pic_wdma_onetime_init();
     pic_interrupt_disable();
     pic_interrupt_attach();
     pic_setup_for_scan();

@@ -19,7 +19,7 @@ struct ddma_descriptor;
 constexpr std::uint8_t PIC_WDMA_NUM_CHANNELS = 3;
 constexpr std::uint32_t PIC_WDMA_MSG_DATA = 100;
 
-// Once, at the start.
+// From pic_onetime_init().
 void pic_wdma_onetime_init();
 // The manager, for everything that this header doesn't do.
 ice_dma_mm &pic_wdma_get_manager();

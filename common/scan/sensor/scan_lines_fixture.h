@@ -78,7 +78,6 @@ protected:
         scos_mq_init(scantask_get_msgq(), "/scantask", 200);
         ht82v42_sccplite_onetime_init();
         ht82v42_sccplite_load();
-        pic_wdma_onetime_init();
         pic_onetime_init();
         cisx_onetime_init();
         board.scan().connect(glass);

@@ -114,12 +114,8 @@ SCANERR icetest_onetime_init()
     irq_enable(interrupt);
     tx_status txretcode = tx_event_flags_create(done_event, "icetest");
     DBG_ASSERT_VALUE(txretcode == TX_SUCCESS, txretcode);
-    return SCANERR_NONE;
-}
-
-void icetest_idma_init()
-{
     ice_dma_init(icetestidma, "icetestidma", driver, manager_channels);
+    return SCANERR_NONE;
 }
 
 void icetest_reset()

@@ -23,7 +23,6 @@ constexpr std::uint8_t ICETEST_IDMA_NUM_CHANNELS = 1;
 
 // Once, at the start.
 SCANERR icetest_onetime_init();
-void icetest_idma_init();
 
 void icetest_reset();
 // Resets the block and prepares its DMA.

@@ -19,8 +19,6 @@ protected:
         scands_init();
         mlimiter_start(scanmem_limiter());
         scos_mq_init(scantask_get_msgq(), "/scantask", 200);
-        pic_wdma_onetime_init();
-        icetest_idma_init();
         pic_onetime_init();
         cisx_onetime_init();
         icetest_onetime_init();
