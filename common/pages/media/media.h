@@ -27,6 +27,18 @@ enum media_size_t : std::uint32_t {
     media_16k = 264,
 };
 
+// The life counters of pages, in the order of their OIDs. Each page adds to the total and to the
+// counter of its size.
+enum page_counter : std::uint8_t {
+    pages_total,
+    pages_a5,
+    pages_a4_letter,
+    pages_legal_folio,
+    pages_b5_executive,
+    pages_other,
+    page_counter_count,
+};
+
 enum media_type_t : std::uint16_t {
     media_type_default = 0,  // whatever the print settings say
     media_type_plain = 1,
@@ -67,6 +79,48 @@ constexpr std::uint32_t media_from_dots(std::uint32_t dots, std::uint32_t dpi = 
 }
 
 // --- sizes
+
+// All that the printer knows of a size. What needs a fact about the papers takes it from here.
+struct media_size_row {
+    media_size_t code;
+    const char *name;      // short and in lower case: the operator's word for it
+    const char *pwg_name;  // the self-describing name of IPP and the other network protocols
+    const char *label;     // what people read on the web pages
+    media_dims dims;
+    page_counter counter;
+};
+
+// Network clients see the sizes in this order.
+// clang-format off
+constexpr media_size_row media_sizes[] = {
+    {media_letter,            "letter",    "na_letter_8.5x11in",       "Letter",            {21590, 27940}, pages_a4_letter},
+    {media_legal,             "legal",     "na_legal_8.5x14in",        "Legal",             {21590, 35560}, pages_legal_folio},
+    {media_executive,         "executive", "na_executive_7.25x10.5in", "Executive",         {18415, 26670}, pages_b5_executive},
+    {media_folio,             "folio",     "na_foolscap_8.5x13in",     "Folio",             {21590, 33020}, pages_legal_folio},
+    {media_a4,                "a4",        "iso_a4_210x297mm",         "A4",                {21000, 29700}, pages_a4_letter},
+    {media_a5,                "a5",        "iso_a5_148x210mm",         "A5",                {14800, 21000}, pages_a5},
+    {media_jis_b5,            "jis-b5",    "jis_b5_182x257mm",         "B5 (JIS)",          {18200, 25700}, pages_b5_executive},
+    {media_envelope_10,       "com10",     "na_number-10_4.125x9.5in", "Envelope No. 10",   {10477, 24130}, pages_other},
+    {media_envelope_monarch,  "monarch",   "na_monarch_3.875x7.5in",   "Envelope Monarch",  {9842, 19050},  pages_other},
+    {media_envelope_c5,       "c5",        "iso_c5_162x229mm",         "Envelope C5",       {16200, 22900}, pages_other},
+    {media_envelope_dl,       "dl",        "iso_dl_110x220mm",         "Envelope DL",       {11000, 22000}, pages_other},
+    {media_iso_b5,            "iso-b5",    "iso_b5_176x250mm",         "B5 (ISO)",          {17600, 25000}, pages_b5_executive},
+    {media_a6,                "a6",        "iso_a6_105x148mm",         "A6",                {10500, 14800}, pages_other},
+    {media_japanese_postcard, "hagaki",    "jpn_hagaki_100x148mm",     "Japanese postcard", {10000, 14800}, pages_other},
+    {media_envelope_c6,       "c6",        "iso_c6_114x162mm",         "Envelope C6",       {11400, 16200}, pages_other},
+    {media_16k,               "16k",       "om_16k_195x270mm",         "16K",               {19500, 27000}, pages_other},
+};
+// clang-format on
+
+// Null for a code that isn't in the table.
+constexpr const media_size_row *media_size_find(std::uint32_t code)
+{
+    for (const media_size_row &row : media_sizes) {
+        if (row.code == code)
+            return &row;
+    }
+    return nullptr;
+}
 
 int media_size_table_count();
 // -1 past the table.

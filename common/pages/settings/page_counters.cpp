@@ -35,23 +35,8 @@ void store(Change change)
 
 page_counter page_counter_of(media_size_t size)
 {
-    switch (size) {
-    case media_a5:
-        return pages_a5;
-    case media_a4:
-    case media_letter:
-        return pages_a4_letter;
-    case media_legal:
-    case media_folio:
-    case media_folio_alias:
-        return pages_legal_folio;
-    case media_jis_b5:
-    case media_iso_b5:
-    case media_executive:
-        return pages_b5_executive;
-    default:
-        return pages_other;
-    }
+    const media_size_row *row = media_size_find(size == media_folio_alias ? media_folio : size);
+    return row ? row->counter : pages_other;
 }
 
 std::uint32_t page_counters_get(page_counter counter)

@@ -6,17 +6,6 @@
 
 #include "common/pages/media/media.h"
 
-// In the order of their OIDs.
-enum page_counter : std::uint8_t {
-    pages_total,
-    pages_a5,
-    pages_a4_letter,
-    pages_legal_folio,
-    pages_b5_executive,
-    pages_other,
-    page_counter_count,
-};
-
 // The counter that a size belongs to, beside the total.
 page_counter page_counter_of(media_size_t size);
 

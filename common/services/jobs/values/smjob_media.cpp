@@ -13,31 +13,17 @@ struct pwg_name {
     const char *name;
 };
 
-// Where a code or a name appears twice, the first row is used.
+// Sizes that the printer doesn't take, and other codes of those that it does. Where a code or a
+// name appears twice, the first row is used.
 constexpr pwg_name g_sm_media_size_map[] = {
     {14, "na_foolscap_8.5x13in"},
-    {1, "na_letter_8.5x11in"},
-    {5, "na_legal_8.5x14in"},
-    {7, "na_executive_7.25x10.5in"},
-    {258, "na_foolscap_8.5x13in"},
     {268, "na_index-4x6_4x6in"},
     {361, "na_index-5x8_5x8in"},
-    {20, "na_number-10_4.125x9.5in"},
-    {37, "na_monarch_3.875x7.5in"},
-    {9, "iso_a4_210x297mm"},
-    {11, "iso_a5_148x210mm"},
-    {28, "iso_c5_162x229mm"},
-    {27, "iso_dl_110x220mm"},
-    {34, "iso_b5_176x250mm"},
-    {70, "iso_a6_105x148mm"},
-    {13, "jis_b5_182x257mm"},
     {257, "roc_16k_7.75x10.75in"},
-    {43, "jpn_hagaki_100x148mm"},
     {69, "jpn_double-hagaki_200x148mm"},
     {363, "om_govt-legal_216x340mm"},
     {363, "na_oficio_8.5x13.4in"},
     {263, "om_16k_184x260mm"},
-    {264, "om_16k_195x270mm"},
     {362, "om_index-card_100x150mm"},
     {362, "om_small-photo_100x150mm"},
     {261, "om_dbl-pc_148x200mm"},
@@ -59,7 +45,6 @@ constexpr pwg_name g_sm_media_size_map[] = {
     {372, "om_8k_260x368mm"},
     {299, "roc_8k_10.75x15.5in"},
     {19, "na_number-9_3.875x8.875in"},
-    {31, "iso_c6_114x162mm"},
 };
 
 constexpr pwg_name g_sm_media_type_map[] = {
@@ -87,19 +72,6 @@ int code_by_name(std::span<const pwg_name> map, std::string_view name)
     return -1;
 }
 
-// Counts only those rows of one of the print system's tables that have a name.
-int find_published(std::span<const pwg_name> map, int rows, auto code_at, std::uint32_t index,
-                   pwg_name *found)
-{
-    for (int row = 0; row < rows; ++row) {
-        auto code = static_cast<std::uint32_t>(code_at(row));
-        *found = {code, name_by_code(map, code)};
-        if (*found->name && index-- == 0)
-            return SMJOB_OK;
-    }
-    return SMJOB_INDEX_END;
-}
-
 std::uint32_t default_size_code()
 {
     std::uint32_t code;
@@ -111,24 +83,21 @@ std::uint32_t default_size_code()
 
 int smjob_get_supported_media_size(std::uint32_t index, smjob_media_size *size)
 {
-    pwg_name found;
-    int result = find_published(g_sm_media_size_map, media_size_table_count(),
-                                media_size_table_code_at, index, &found);
-    if (result != SMJOB_OK)
-        return result;
-    *size = {found.code, found.name};
-    media_size_table_get_dims(found.code, &size->width, &size->height);
+    if (index >= std::size(media_sizes))
+        return SMJOB_INDEX_END;
+    const media_size_row &row = media_sizes[index];
+    *size = {row.code, row.pwg_name, row.dims.width, row.dims.height};
     return SMJOB_OK;
 }
 
 int smjob_get_supported_media_type_name(std::uint32_t index, const char **name)
 {
-    pwg_name found;
-    int result = find_published(g_sm_media_type_map, media_type_table_count(), media_type_table_at,
-                                index, &found);
-    if (result == SMJOB_OK)
-        *name = found.name;
-    return result;
+    for (int row = 0; row < media_type_table_count(); ++row) {
+        *name = smjob_get_media_type_name_by_code(media_type_table_at(row));
+        if (**name && index-- == 0)
+            return SMJOB_OK;
+    }
+    return SMJOB_INDEX_END;
 }
 
 const char *smjob_get_default_media_name()
@@ -167,6 +136,8 @@ int smjob_set_default_media_size(std::string_view pwg_name)
 
 const char *smjob_get_media_size_name_by_code(std::uint32_t code)
 {
+    if (const media_size_row *size = media_size_find(code))
+        return size->pwg_name;
     return name_by_code(g_sm_media_size_map, code);
 }
 
@@ -177,6 +148,10 @@ const char *smjob_get_media_type_name_by_code(std::uint16_t code)
 
 int smjob_get_media_size_code_by_name(std::string_view pwg_name)
 {
+    for (const media_size_row &size : media_sizes) {
+        if (size.pwg_name == pwg_name)
+            return static_cast<int>(size.code);
+    }
     return code_by_name(g_sm_media_size_map, pwg_name);
 }
 

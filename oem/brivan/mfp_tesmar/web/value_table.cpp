@@ -1,4 +1,7 @@
 // value_table.cpp: all that the web may read or write. Everybody may read what isn't a secret.
+#include <algorithm>
+#include <array>
+
 #include "common/network/interface/net_iface_vars.h"
 #include "common/network/web/web_values.h"
 #include "common/pages/media/media.h"
@@ -6,24 +9,16 @@
 
 namespace {
 
-constexpr web_choice paper_sizes[] = {
-    {media_a4, "A4"},
-    {media_a5, "A5"},
-    {media_a6, "A6"},
-    {media_letter, "Letter"},
-    {media_legal, "Legal"},
-    {media_executive, "Executive"},
-    {media_folio, "Folio"},
-    {media_iso_b5, "B5 (ISO)"},
-    {media_jis_b5, "B5 (JIS)"},
-    {media_16k, "16K"},
-    {media_japanese_postcard, "Japanese postcard"},
-    {media_envelope_10, "Envelope No. 10"},
-    {media_envelope_monarch, "Envelope Monarch"},
-    {media_envelope_dl, "Envelope DL"},
-    {media_envelope_c5, "Envelope C5"},
-    {media_envelope_c6, "Envelope C6"},
-};
+// In alphabetical order.
+constexpr auto paper_sizes = [] {
+    std::array<web_choice, std::size(media_sizes)> choices{};
+    std::ranges::transform(media_sizes, choices.begin(), [](const media_size_row &size) {
+        return web_choice{size.code, size.label};
+    });
+    std::ranges::sort(choices, {},
+                      [](const web_choice &choice) { return std::string_view{choice.label}; });
+    return choices;
+}();
 
 constexpr web_choice paper_types[] = {
     {media_type_plain, "Plain"},
