@@ -1,5 +1,8 @@
 #include "common/services/raw/raw_io.h"
 
+#include <algorithm>
+#include <string_view>
+
 #include "common/network/interface/net_iface_vars.h"
 #include "common/network/log/net_log.h"
 #include "common/network/sockets/tcp_service.h"
@@ -11,12 +14,28 @@ namespace {
 
 tcp_service print_service, scan_service;
 
+// Any web page can have its reader's browser send a form here, with a job in it that begins after
+// the header. No print data begins as a browser's request does: with a method, or a TLS record.
+bool is_from_browser(std::string_view start)
+{
+    using namespace std::string_view_literals;
+    constexpr std::string_view requests[] = {"POST "sv, "GET "sv, "HEAD "sv, "OPTIO"sv,
+                                             "\x16\x03"sv};
+    return std::ranges::any_of(requests, [=](auto request) { return start.starts_with(request); });
+}
+
 // A client takes a channel only once it has sent data.
 bool wait_for_data(int socket)
 {
-    char first;
+    char start[5];
     tfSetSockOpt(socket, TM_SO_RCVTIMEO, socket_io_timeout_ms());
-    return tfRecv(socket, &first, 1, TM_MSG_PEEK) == 1;
+    int length = tfRecv(socket, start, sizeof start, TM_MSG_PEEK);
+    if (length <= 0)
+        return false;
+    if (!is_from_browser({start, static_cast<std::size_t>(length)}))
+        return true;
+    LOG_LINE(net_log_raw_io, LOG_NOTICE, "RAW_IO: refused a web browser on socket %d\n", socket);
+    return false;
 }
 
 template <pipe_type type>

@@ -2,7 +2,7 @@
 //
 // What a client sends goes to the parsers, and their answers go back. The printer closes the
 // connection when the client has ended its stream and all of it is taken, or after the I/O time-out
-// of silence.
+// of silence. A web browser's request is closed at once.
 #pragma once
 
 #include <cstdint>

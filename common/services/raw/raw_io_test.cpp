@@ -50,6 +50,19 @@ TEST_F(RawPort, a_client_that_stalls_or_vanishes_costs_only_its_own_job)
     }
 }
 
+TEST_F(RawPort, refuses_a_job_that_a_web_page_sends)
+{
+    const std::string job = "\033%-12345X" + urf_document();
+    for (std::string_view request : {"POST / HTTP/1.1\r\n\r\n", "\x16\x03\x01"}) {
+        test_socket browser = start_job(std::string{request} + job);
+        browser.end_writing();
+        browser.read_to_end();
+    }
+    start_job(job).end_writing();
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheets.size(), 1);
+}
+
 TEST_F(RawPort, follows_its_switch)
 {
     for (bool on : {false, true}) {
