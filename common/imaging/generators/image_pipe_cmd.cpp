@@ -69,6 +69,6 @@ void image_pipe_note_mode(const print_mode_t &mode)
 
 void image_pipe_cmd_init()
 {
-    int result = cmd_register("image_pipe", help, nullptr, nullptr, image_pipe_cmd, cmd_harmless);
+    int result = cmd_register("image_pipe", help, nullptr, nullptr, image_pipe_cmd);
     DBG_ASSERT(CMD_OK == result);
 }
