@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "common/network/web/markup.h"
+#include "common/settings/nvram/nvram.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -131,7 +132,9 @@ std::optional<web_fault> web_save(const http_pairs &values)
     }
     if (auto fault = web_check_together(changes))
         return fault;
-    return store_all(changes);
+    auto fault = store_all(changes);
+    nvram_flush();  // whoever is told that the values are saved may switch the printer off
+    return fault;
 }
 
 void web_values_init()

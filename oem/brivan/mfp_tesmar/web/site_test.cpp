@@ -5,6 +5,7 @@
 #include "common/network/web/settings_xml.h"
 #include "common/network/web/web_values.h"
 #include "common/print/parsers/acl/image_fixture.h"
+#include "kits/board/cpu.h"
 #include "testing/network_test.h"
 
 using testing::AllOf;
@@ -137,6 +138,19 @@ TEST_F(WebSite, saves_a_form_and_shows_its_texts_as_text)
     EXPECT_EQ(value("OID_NETWORK_LPD_ENABLED") + value("OID_NETWORK_SNMP_ENABLED"), "01");
     EXPECT_EQ(post("/network/restore", "").status, 303);
     EXPECT_EQ(value("OID_NETWORK_LPD_ENABLED"), "1");
+}
+
+TEST_F(WebSite, says_saved_only_when_the_flash_has_it)
+{
+    // Like a page that is being computed, this keeps the thread that writes the settings waiting.
+    static tx_thread busy;
+    auto work = [](std::uintptr_t) {
+        for (;;)
+            cpu_relax();
+    };
+    tx_thread_create(busy, "busy", work, 0, 0, 19, 19, 0, true);
+    EXPECT_EQ(post("/index.html", "OID_VENDOR_DEVICE_LOCATION=under+the+stairs").status, 303);
+    EXPECT_TRUE(board.flash_holds("under the stairs"));
 }
 
 TEST_F(WebSite, changes_nothing_for_a_bad_request_and_says_why)
