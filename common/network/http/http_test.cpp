@@ -213,7 +213,7 @@ TEST_F(HttpServer, when_full_closes_the_longest_idle_client_or_answers_503)
     board.run_for(1s);
     test_client newer{80};
     // These clients close, but the server keeps their connections, since their bodies are unread.
-    for (unsigned i = 2; i < http_most_connections; ++i) {
+    for (unsigned i = 2; i < http_most_connections_of_port; ++i) {
         test_client busy{80};
         send_held(busy, "POST /held HTTP/1.1\r\nContent-Length: 1\r\n\r\nx");
     }
@@ -222,6 +222,7 @@ TEST_F(HttpServer, when_full_closes_the_longest_idle_client_or_answers_503)
     EXPECT_TRUE(oldest.is_closed_by_server());
     send_held(newer);
     EXPECT_EQ(test_client{80}.get("/echo").status, 503);
+    EXPECT_EQ(test_client{631}.get("/echo").status, 200) << "one port took the places of all";
 
     added.socket.close();
     board.run_for(1s);

@@ -4,6 +4,7 @@
 #include <deque>
 #include <list>
 #include <map>
+#include <optional>
 
 #include "common/base/startup/stages.h"
 #include "common/network/http/connection.h"
@@ -28,6 +29,7 @@ enum listener_event : std::uint32_t {
 
 struct client {
     explicit client(int number) : socket{number} {}
+    std::uint16_t port() const { return socket.local_address().port; }
 
     socket_transport socket;
     tx_thread thread;
@@ -68,7 +70,7 @@ std::uint32_t wait_for(std::uint32_t events, std::uint32_t ticks)
 void serve(client &self)
 {
     http_deadline first_header{http_header_ticks};
-    if (self.socket.local_address().port != https_port)
+    if (self.port() != https_port)
         http_serve_connection(self.socket, first_header, self.idle_since);
     else if (std::unique_ptr<transport> session = tls_accept(self.socket, first_header))
         http_serve_connection(*session, first_header, self.idle_since);
@@ -95,11 +97,20 @@ void remove_done_clients()
     });
 }
 
-client *longest_idle_client()
+unsigned connections_of(std::uint16_t port)
+{
+    return std::ranges::count_if(listener.clients,
+                                 [=](const client &each) { return each.port() == port; });
+}
+
+// Of all ports, or of one.
+client *longest_idle_client(std::optional<std::uint16_t> port)
 {
     std::uint32_t now = tx_time_get();
     client *longest = nullptr;
     for (client &each : listener.clients) {
+        if (port && each.port() != *port)
+            continue;
         if (each.idle_since && (!longest || now - *each.idle_since > now - *longest->idle_since))
             longest = &each;
     }
@@ -107,11 +118,14 @@ client *longest_idle_client()
 }
 
 // Returns false when all places are taken by clients with requests.
-bool make_room()
+bool make_room(std::uint16_t port)
 {
     remove_done_clients();
-    while (listener.clients.size() >= http_most_connections) {
-        client *idle = longest_idle_client();
+    for (;;) {
+        bool port_is_full = connections_of(port) >= http_most_connections_of_port;
+        if (!port_is_full && listener.clients.size() < http_most_connections)
+            return true;
+        client *idle = longest_idle_client(port_is_full ? std::optional{port} : std::nullopt);
         if (!idle)
             return false;
         idle->idle_since.reset();  // if its resource is slow to notice, another is tried
@@ -119,7 +133,6 @@ bool make_room()
         wait_for(client_done, TX_TICKS_PER_SECOND);
         remove_done_clients();
     }
-    return true;
 }
 
 void close_refused_clients()
@@ -134,7 +147,7 @@ void close_refused_clients()
 // A TLS client is only disconnected: an answer would need a handshake, and so a thread.
 void refuse(int socket, std::uint16_t port)
 {
-    HTTP_LOG(LOG_NOTICE, "all %u connections are busy\n", http_most_connections);
+    HTTP_LOG(LOG_NOTICE, "all connections for port %u are busy\n", port);
     if (port != https_port) {
         std::string answer = http_error_response(http_service_unavailable, true);
         tfSend(socket, answer.data(), static_cast<int>(answer.size()), TM_MSG_DONTWAIT);
@@ -146,7 +159,7 @@ void refuse(int socket, std::uint16_t port)
 
 void admit(int socket, std::uint16_t port)
 {
-    if (!make_room())
+    if (!make_room(port))
         return refuse(socket, port);
     client &added = listener.clients.emplace_back(socket);
     if (net_thread_create(added.thread, "HTTP Connection", run_client,

@@ -2,6 +2,9 @@
 #pragma once
 
 constexpr unsigned http_most_connections = 64;
+// Print jobs hold their connections until they are printed. However many wait on one port, the web
+// site is there on another.
+constexpr unsigned http_most_connections_of_port = 48;
 
 void http_listener_init();
 // Has the listener open and close ports as the registry says.

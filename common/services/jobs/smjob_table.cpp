@@ -11,6 +11,8 @@ namespace {
 
 constexpr std::uint32_t slot_count = 256;
 constexpr std::uint32_t next_document_wait_s = 300;
+// A job that is still without a document after this time gives way when the table is full.
+constexpr std::uint32_t sure_document_wait_s = 10;
 
 // Finished jobs stay in the history for a while, the newest ones for ever, and never too many.
 constexpr std::uint32_t history_time_s = 300;
@@ -97,16 +99,36 @@ void smjob_mgr_purge_history()
     }
 }
 
+void stop_waiting_for_document(smjob_job_entry &job)
+{
+    smjob_mgr_set_status(job, SMJOB_STATE_CANCELED, {SMJOB_STATE_REASON_JOB_CANCELED_AT_DEVICE});
+    smjob_mgr_job_done(job);
+}
+
 // Cancels the jobs whose documents haven't come in time.
 void smjob_mgr_scan_stack()
 {
     for (smjob_job_entry *job : g_smjob_active_stack.job_entry_list) {
-        if (job && job->job_status.state == SMJOB_STATE_PENDING_HELD && ticks_left(*job) <= 0) {
-            smjob_mgr_set_status(*job, SMJOB_STATE_CANCELED,
-                                 {SMJOB_STATE_REASON_JOB_CANCELED_AT_DEVICE});
-            smjob_mgr_job_done(*job);
-        }
+        if (job && job->job_status.state == SMJOB_STATE_PENDING_HELD && ticks_left(*job) <= 0)
+            stop_waiting_for_document(*job);
     }
+}
+
+std::uint32_t ticks_without_document(const smjob_job_entry *job)
+{
+    bool is_empty = job && job->job_status.state == SMJOB_STATE_PENDING_HELD && !job->sm_doc;
+    return is_empty ? tx_time_get() - job->created : 0;
+}
+
+// Returns false when no job has waited for long enough.
+bool free_oldest_empty_job()
+{
+    smjob_job_entry *oldest =
+        *std::ranges::max_element(g_smjob_active_stack.job_entry_list, {}, ticks_without_document);
+    if (ticks_without_document(oldest) < sure_document_wait_s * TX_TICKS_PER_SECOND)
+        return false;
+    stop_waiting_for_document(*oldest);
+    return true;
 }
 
 }  // namespace
@@ -120,7 +142,8 @@ void smjob_table_init()
 bool smjob_mgr_has_free_slot()
 {
     smjob_mgr_scan_stack();
-    return std::ranges::any_of(g_smjob_active_stack.job_entry_list, is_free);
+    return std::ranges::any_of(g_smjob_active_stack.job_entry_list, is_free) ||
+           free_oldest_empty_job();
 }
 
 std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t document_wait_s)
@@ -132,6 +155,7 @@ std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t 
     }
     std::uint32_t id = smjob_mgr_get_next_free_index();
     smjob_job_entry &job = *added.release();
+    job.created = tx_time_get();
     mem_delete(std::exchange(slot_of(id), &job));
     if (job.scan) {
         job.job_status = {.job_id = id, .state = SMJOB_STATE_PENDING};

@@ -192,15 +192,22 @@ TEST_F(NetworkJobs, stay_queued_while_printing_is_off)
     EXPECT_EQ(outcome(sent.id), completed);
 }
 
-TEST_F(NetworkJobs, without_documents_block_the_table_for_two_minutes_at_most)
+TEST_F(NetworkJobs, without_documents_keep_others_out_for_ten_seconds_at_most)
 {
-    for (int i = 0; i < 256; ++i)
+    std::uint32_t oldest = create_bare_job();
+    board.run_for(100ms);
+    std::uint32_t second = create_bare_job();
+    for (int i = 2; i < 256; ++i)
         ASSERT_NE(create_bare_job(), 0u);
     EXPECT_FALSE(smjob_job_slot_available());
     EXPECT_EQ(create_bare_job(), 0u);
-    board.run_for(120s);
+    board.run_for(10s);
+    EXPECT_NE(create_bare_job(), 0u);
+    EXPECT_EQ(status_of(oldest), "7 job-canceled-at-device");
+    EXPECT_THAT(status_of(second), StartsWith("4 ")) << "one makes room for one";
+    board.run_for(110s);
     EXPECT_TRUE(smjob_job_slot_available());
-    EXPECT_EQ(status_of(100), "7 job-canceled-at-device");
+    EXPECT_EQ(status_of(second), "7 job-canceled-at-device");
 }
 
 TEST_F(NetworkJobs, leave_a_bounded_history_with_the_newest)
