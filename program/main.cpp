@@ -14,6 +14,7 @@
 #include "machine/scanner/scan_mechanism.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
 #include "program/advice.h"
+#include "program/local_port.h"
 #include "program/network.h"
 #include "program/operator_desk.h"
 #include "program/options.h"
@@ -94,7 +95,9 @@ int main(int argc, char **argv)
     board.on_reset([argv] {
         disconnect_terminal();
         network_prepare_restart();
-        usbip_server_prepare_restart();
+        local_ports_prepare_restart();
+        // The network's sockets too: their clients would wait for ever.
+        close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
         execv("/proc/self/exe", argv);
     });
     machine::set_halt_action([] {

@@ -18,6 +18,7 @@
 #include <unistd.h>
 
 #include "machine/core/core.h"
+#include "program/local_port.h"
 
 namespace {
 
@@ -26,6 +27,7 @@ using answer = machine::printer_operator::answer;
 constexpr char socket_name[] = "operator";
 constexpr std::size_t longest_packet = 8192;
 constexpr int repeat_period_ms = 10;
+constexpr std::chrono::seconds longest_silence{10};
 constexpr int no_caller = -1;
 constexpr int no_printer_status = 2;
 
@@ -113,6 +115,7 @@ std::string with_whole_paths(const std::string &order)
 void serve_caller(int socket)
 {
     descriptor caller{socket};
+    local_client_limit_silence(caller, longest_silence);
     std::string order = receive_packet(caller);
     if (order.empty())
         return;
@@ -124,10 +127,12 @@ void accept_callers(int listener)
 {
     for (;;) {
         int caller = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
-        if (caller >= 0)
+        if (caller < 0)
+            poll(nullptr, 0, repeat_period_ms);  // out of descriptors, perhaps
+        else if (local_client_is_trusted(caller))
             std::thread{serve_caller, caller}.detach();
         else
-            poll(nullptr, 0, repeat_period_ms);  // out of descriptors, perhaps
+            close(caller);
     }
 }
 

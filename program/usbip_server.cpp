@@ -3,7 +3,6 @@
 #include "program/usbip_server.h"
 
 #include <condition_variable>
-#include <cstdlib>
 #include <mutex>
 #include <semaphore>
 #include <string>
@@ -11,20 +10,19 @@
 #include <unistd.h>
 #include <utility>
 
-#include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include "machine/core/core.h"
 #include "machine/usb/usbip_session.h"
-#include "program/options.h"
-#include "program/ports_file.h"
+#include "program/local_port.h"
 #include "program/terminal.h"
 
 namespace {
 
-constexpr std::uint16_t first_port = 3240, most_ports = 4000;
-constexpr const char *restart_variable = "PRINTER_RESTARTED_AT_USBIP_PORT";
+constexpr std::uint16_t usual_port = 3240;
+// Who has attached the printer may rest for ever. Others are asking for something, or have no
+// business here.
+constexpr std::chrono::seconds longest_silence{10};
 constexpr std::size_t read_size = 256 * 1024;
 constexpr std::size_t most_unsent_bytes = 64 << 20;
 
@@ -33,7 +31,6 @@ std::uint16_t port;
 class connection : public std::enable_shared_from_this<connection> {
 public:
     explicit connection(int socket) : socket_{socket} {}
-    ~connection() { close(socket_); }
 
     void serve(machine::usbip_device &device)
     {
@@ -45,9 +42,10 @@ public:
                                          },
                                          [this] { finish(); }});
         });
+        local_client_limit_silence(socket_, longest_silence);
         std::vector<std::uint8_t> buffer(read_size);
         for (ssize_t length; (length = read(socket_, buffer.data(), buffer.size())) > 0 ||
-                             (length < 0 && errno == EINTR);) {
+                             (length < 0 && may_be_silent(errno));) {
             if (length > 0)
                 on_core([&] { session_->receive(std::span{buffer}.first(length)); });
         }
@@ -66,6 +64,14 @@ private:
             self->work_is_done_.release();
         });
         work_is_done_.acquire();
+    }
+
+    bool may_be_silent(int error)
+    {
+        bool has_device = false;
+        if (error == EAGAIN)
+            on_core([&] { has_device = session_->has_device(); });
+        return has_device || error == EINTR;
     }
 
     void queue(std::vector<std::uint8_t> message)
@@ -112,57 +118,21 @@ private:
     bool is_finished_ = false;
 };
 
-// Returns the socket, or -1.
-int listen_on(std::uint16_t wanted)
-{
-    int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), on = 1;
-    setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    setsockopt(listener, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    sockaddr_in address{
-        .sin_family = AF_INET, .sin_port = htons(wanted), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    if (bind(listener, reinterpret_cast<sockaddr *>(&address), sizeof address) != 0 ||
-        listen(listener, SOMAXCONN) != 0) {
-        close(listener);
-        return -1;
-    }
-    port = wanted;
-    return listener;
-}
-
-void accept_clients(int listener, machine::usbip_device *device)
-{
-    for (;;) {
-        int socket = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
-        if (socket >= 0)
-            std::thread{[=] { std::make_shared<connection>(socket)->serve(*device); }}.detach();
-        else
-            std::this_thread::sleep_for(std::chrono::milliseconds{100});  // out of descriptors, say
-    }
-}
-
 }  // namespace
 
 void usbip_server_start(machine::usb_cable &cable)
 {
-    const char *before = std::getenv(restart_variable);
-    int listener = before ? listen_on(static_cast<std::uint16_t>(std::atoi(before))) : -1;
-    for (std::uint16_t offset = 0; listener < 0 && offset < most_ports; ++offset)
-        listener = listen_on(first_port + offset);
-    if (listener < 0)
-        refuse("can't listen for USB/IP on 127.0.0.1");
-    ports_file_add("usbip", port);
     // Never destroyed: the host threads run until the program ends.
-    std::thread{accept_clients, listener, new machine::usbip_device{cable}}.detach();
+    auto *device = new machine::usbip_device{cable};
+    port = local_port_open(
+        {.name = "usbip", .number = usual_port, .most_clients = 8, .serve = [device](int socket) {
+             std::make_shared<connection>(socket)->serve(*device);
+         }});
 }
 
 void usbip_server_announce()
 {
-    std::string option = port == first_port ? "" : "--tcp-port " + std::to_string(port) + " ";
+    std::string option = port == usual_port ? "" : "--tcp-port " + std::to_string(port) + " ";
     terminal_show("printer: USB        sudo usbip " + option + "attach -r 127.0.0.1 -b " +
                   machine::usbip_bus_id + "\n");
-}
-
-void usbip_server_prepare_restart()
-{
-    setenv(restart_variable, std::to_string(port).c_str(), true);
 }

@@ -1,5 +1,4 @@
-// usbip_server.h: the USB cable, as a USB/IP server on 127.0.0.1. The protocol has no login, so it
-// listens nowhere else.
+// usbip_server.h: the USB cable, as a USB/IP server on 127.0.0.1 (see local_port.h).
 #pragma once
 
 namespace machine {
@@ -12,6 +11,3 @@ void usbip_server_start(machine::usb_cable &cable);
 
 // Shows the command that attaches the printer.
 void usbip_server_announce();
-
-// Has the program that a firmware reset starts take the same port.
-void usbip_server_prepare_restart();

@@ -12,13 +12,16 @@ namespace machine {
 namespace {
 
 constexpr int failure_status = 2;
+// The chips hold the printer's private key and its password's hash.
+constexpr mode_t owner_only = S_IRUSR | S_IWUSR;
 
 // The file appears whole or not at all, since the program may be killed meanwhile.
 void make_erased(const std::string &file, std::size_t size)
 {
     std::string unfinished = file + ".new";
     std::vector<std::byte> erased(size, erased_byte);
-    std::FILE *output = std::fopen(unfinished.c_str(), "wb");
+    int descriptor = open(unfinished.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, owner_only);
+    std::FILE *output = fdopen(descriptor, "wb");
     bool written = output && std::fwrite(erased.data(), 1, size, output) == size;
     if (output && std::fclose(output) != 0)
         written = false;
@@ -66,6 +69,8 @@ stored_bytes::stored_bytes(std::size_t size, const std::string &file, keep what)
                      static_cast<long long>(about.st_size), size);
         std::exit(failure_status);
     }
+    if (what == keep::changes && (about.st_mode & ~S_IFMT) != owner_only)
+        fchmod(descriptor, owner_only);
     bytes_ = map(size, what == keep::changes ? MAP_SHARED : MAP_PRIVATE, descriptor);
     close(descriptor);
 }

@@ -44,6 +44,8 @@ public:
 
     // Takes what the client has sent, in any pieces.
     void receive(byte_span data);
+    // Whether the client has the cable, after an import.
+    bool has_device() const { return state_ == state::importing; }
 
 private:
     enum class state { greeting, attaching, importing, closed };

@@ -1,0 +1,98 @@
+#!/usr/bin/env python3
+"""What protects the printer from others on this computer, against the running program."""
+import os
+import pathlib
+import select
+import socket
+import sys
+import time
+import unittest
+
+sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[1] / "scripts"))
+from client import UEL, UsbHost, ports_in, wait_for
+
+STATE = pathlib.Path(os.environ["PRINTER_STATE"])
+PATIENCE = 60
+NOBODY = 65534
+
+
+class Printer:
+    """The printer that this script was started with."""
+
+    def __init__(self):
+        self.ports = ports_in((STATE / "ports").read_text())
+
+    def connect(self, port):
+        return socket.create_connection(("127.0.0.1", self.ports[port]), PATIENCE)
+
+
+printer = Printer()
+
+
+def is_closed(connection, patience=PATIENCE):
+    try:
+        return select.select([connection], [], [], patience)[0] != [] and connection.recv(1) == b""
+    except ConnectionResetError:
+        return True
+
+
+def list_usb_devices():
+    """What `usbip list` asks. The answer is empty when the port serves somebody else only."""
+    try:
+        with printer.connect("usbip") as connection:
+            connection.sendall(b"\x01\x11\x80\x05\0\0\0\0")
+            return connection.makefile("rb").read()
+    except ConnectionResetError:
+        return b""
+
+
+def is_true_for_nobody(condition):
+    """Tests the condition in a process of another user."""
+    child = os.fork()
+    if child == 0:
+        os.setgroups([])
+        os.setgid(NOBODY)
+        os.setuid(NOBODY)
+        os._exit(0 if condition() else 1)
+    return os.waitpid(child, 0)[1] == 0
+
+
+class Guards(unittest.TestCase):
+    def connect(self, port):
+        connection = printer.connect(port)
+        self.addCleanup(connection.close)
+        return connection
+
+    def test_only_the_owner_reads_flash_and_eeprom(self):
+        for name in "flash.bin", "eeprom.bin":
+            self.assertEqual((STATE / name).stat().st_mode & 0o777, 0o600)
+
+    def test_the_usb_cable_is_the_owners(self):
+        self.assertIn(b"/printer/usb", list_usb_devices())
+        if os.getuid() != 0:
+            self.skipTest("only root can act as another user")
+        self.assertTrue(is_true_for_nobody(lambda: list_usb_devices() == b""))
+
+    def test_silent_clients_of_the_usb_port_neither_pile_up_nor_stay(self):
+        silent = [self.connect("usbip") for _ in range(20)]
+        time.sleep(1)
+        still_open = [each for each in silent if not is_closed(each, 0)]
+        self.assertLessEqual(len(still_open), 8)
+        self.assertTrue(all(is_closed(each) for each in still_open))
+        self.assertIn(b"/printer/usb", list_usb_devices())
+
+    def test_a_firmware_reset_ends_all_connections(self):
+        clients = [self.connect(port) for port in ("http", "raw", "ipp")]
+        host = UsbHost(printer)
+        self.addCleanup(host.answers.close)
+        self.addCleanup(host.connection.close)
+        (STATE / "ports").unlink()
+        host.write(UEL + b"@PJL ENTER LANGUAGE=ACL\n\0\xac\xff\x1a" + bytes(12))
+        self.assertTrue(all(is_closed(each) for each in [host.connection, *clients]))
+        wait_for((STATE / "ports").exists, "the restart")
+        with printer.connect("http") as client:
+            client.sendall(b"GET / HTTP/1.0\r\n\r\n")
+            self.assertEqual(client.makefile("rb").read(5), b"HTTP/")
+
+
+unittest.main()

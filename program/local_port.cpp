@@ -1,0 +1,166 @@
+#include "program/local_port.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <memory>
+#include <string>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include "program/options.h"
+#include "program/ports_file.h"
+
+namespace {
+
+constexpr std::uint16_t most_tries = 1000;
+
+struct open_port {
+    local_port port;
+    int listener;
+    std::atomic<unsigned> clients = 0;
+};
+
+// Never destroyed: the host threads use them until the program ends.
+auto &ports = *new std::vector<open_port *>;
+
+// The environment variable with the number that a port had before a firmware reset.
+std::string restart_variable(const local_port &port)
+{
+    return std::string{"PRINTER_RESTARTED_WITH_PORT_"} + port.name;
+}
+
+// Returns the socket, or -1.
+int listen_on(std::uint16_t number)
+{
+    int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), on = 1;
+    setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    setsockopt(listener, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    sockaddr_in address{
+        .sin_family = AF_INET, .sin_port = htons(number), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    if (bind(listener, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 &&
+        listen(listener, SOMAXCONN) == 0)
+        return listener;
+    close(listener);
+    return -1;
+}
+
+void serve_client(open_port &port, int socket)
+{
+    port.port.serve(socket);
+    close(socket);
+    --port.clients;
+}
+
+void accept_clients(open_port &port)
+{
+    for (;;) {
+        int socket = accept4(port.listener, nullptr, nullptr, SOCK_CLOEXEC);
+        if (socket < 0) {
+            std::this_thread::sleep_for(std::chrono::milliseconds{100});  // out of descriptors, say
+        } else if (port.clients < port.port.most_clients && local_client_is_trusted(socket)) {
+            ++port.clients;
+            std::thread{[&port, socket] { serve_client(port, socket); }}.detach();
+        } else {
+            close(socket);
+        }
+    }
+}
+
+bool is_trusted(unsigned user)
+{
+    return user == 0 || user == geteuid();
+}
+
+// An address as the kernel's tables show it. A client may use IPv4 through an IPv6 socket.
+std::string table_address(const sockaddr_in &address, bool as_ipv6)
+{
+    char text[48];
+    std::snprintf(text, sizeof text, "%s%08X:%04X", as_ipv6 ? "0000000000000000FFFF0000" : "",
+                  address.sin_addr.s_addr, ntohs(address.sin_port));
+    return text;
+}
+
+// Searches the kernel's table for the client's end. An end that is closed already has the inode 0,
+// and the table then names root as its owner.
+bool table_has_trusted_client(const char *table, const std::string &client,
+                              const std::string &printer)
+{
+    std::ifstream rows{table};
+    for (std::string row; std::getline(rows, row);) {
+        char local[48], remote[48];
+        unsigned user;
+        unsigned long inode;
+        if (std::sscanf(row.c_str(), " %*u: %47s %47s %*x %*x:%*x %*x:%*x %*x %u %*u %lu", local,
+                        remote, &user, &inode) == 4 &&
+            local == client && remote == printer)
+            return inode != 0 && is_trusted(user);
+    }
+    return false;
+}
+
+bool tcp_client_is_trusted(const sockaddr_in &client, const sockaddr_in &printer)
+{
+    // A row can be missed while other sockets come and go.
+    constexpr int tries = 3;
+    for (int i = 0; i < tries; ++i) {
+        for (bool ipv6 : {false, true}) {
+            if (table_has_trusted_client(ipv6 ? "/proc/self/net/tcp6" : "/proc/self/net/tcp",
+                                         table_address(client, ipv6), table_address(printer, ipv6)))
+                return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace
+
+std::uint16_t local_port_open(local_port port)
+{
+    std::uint16_t number = port.number;
+    const char *before = std::getenv(restart_variable(port).c_str());
+    int listener = before ? listen_on(number = static_cast<std::uint16_t>(std::atoi(before))) : -1;
+    for (std::uint16_t tries = 0; listener < 0 && tries < most_tries; ++tries)
+        listener = listen_on(number = port.number + tries);
+    if (listener < 0)
+        refuse(std::string{"can't listen for \""} + port.name + "\" on 127.0.0.1");
+    port.number = number;
+    ports_file_add(port.name, number);
+    ports.push_back(new open_port{std::move(port), listener});
+    std::thread{accept_clients, std::ref(*ports.back())}.detach();
+    return number;
+}
+
+void local_ports_prepare_restart()
+{
+    for (const open_port *each : ports)
+        setenv(restart_variable(each->port).c_str(), std::to_string(each->port.number).c_str(),
+               true);
+}
+
+bool local_client_is_trusted(int socket)
+{
+    ucred owner;
+    socklen_t size = sizeof owner;
+    sockaddr_in client{}, printer{};
+    socklen_t client_size = sizeof client, printer_size = sizeof printer;
+    if (getpeername(socket, reinterpret_cast<sockaddr *>(&client), &client_size) != 0 ||
+        getsockname(socket, reinterpret_cast<sockaddr *>(&printer), &printer_size) != 0)
+        return false;
+    if (client.sin_family == AF_INET)
+        return tcp_client_is_trusted(client, printer);
+    return client.sin_family == AF_UNIX &&
+           getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &owner, &size) == 0 && is_trusted(owner.uid);
+}
+
+void local_client_limit_silence(int socket, std::chrono::seconds longest)
+{
+    timeval time{.tv_sec = longest.count()};
+    setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time);
+}
