@@ -8,6 +8,7 @@
 #include "common/devices/cdma/cdma.h"
 #include "common/devices/gpio/gpio.h"
 #include "common/scan/manager/scantask.h"
+#include "common/scan/mechanism/adf_page_gapper.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/mechanism/scan.h"
 #include "common/scan/mechanism/scan_cmdq.h"
@@ -58,6 +59,15 @@ private:
     machine::scan_mechanism &scanner_;
 };
 
+machine::feeder::sheet white_page()
+{
+    constexpr unsigned width = 85, height = 110;
+    const auto sheet = std::make_shared<machine::picture>(
+        width, height, 1, std::vector<std::uint8_t>(width * height, 255));
+    sheet->set_resolution(10);
+    return sheet;
+}
+
 struct page {
     std::uint32_t dpi = 300;
     bool color = false;
@@ -65,7 +75,7 @@ struct page {
     scan_doc_src source = SCAN_DOC_FLATBED;
     unsigned rows = 600;
     unsigned rows_before_pause = 0;  // 0: no pause
-    unsigned rows_before_cancel = 0;
+    unsigned rows_before_hold = 0;   // the client asks for a pause between two sheets
 };
 
 class ScanMechanism : public console_test {
@@ -80,7 +90,11 @@ protected:
         router_init();
         board.scan().connect(sensor);
         scanplat_use_null_mech(false);
-        scantask_start([](const scan_msg_t &) { return SCANERR_NONE; });
+        scantask_start([](const scan_msg_t &msg) {
+            if (msg.msgType == SMSG_ADF_EVENT)
+                events.emplace_back(msg.param1, msg.param2);
+            return SCANERR_NONE;
+        });
         SysInitDone(0);
         on_scan_task([] {
             smech_move_to_home();
@@ -104,7 +118,15 @@ protected:
         });
         std::uint32_t id = 0;
         ASSERT_EQ(scantask_add_request({.msgType = SMSG_DEBUG, .param1 = request}, id), 0);
-        ASSERT_TRUE(board.wait_until([] { return is_done; }, 300s));
+        ASSERT_TRUE(board.wait_until(
+            [&] {
+                if (cancel_when && cancel_when()) {
+                    cancel_when = nullptr;
+                    scantask_send_cancel();
+                }
+                return is_done;
+            },
+            300s));
     }
 
     void scan(const page &wanted)
@@ -121,17 +143,27 @@ protected:
         scanvar_set_dpi(*sv, wanted.dpi);
         scanvar_set_area(*sv, wanted.area);
         scanvar_push(sv);
-        ASSERT_EQ(scanmech_prepare(SCAN_TARGET_SCAN), SCANERR_NONE);
-        scanimg_open(sv->cmode, wanted.dpi, 1);
+        result = scanmech_prepare(SCAN_TARGET_SCAN);
+        if (result == SCANERR_NONE)
+            run_prepared_page(*sv, wanted);
+        else
+            scanmech_done(1);
+        scanvar_pop();
+        scanvar_delete(sv);
+    }
+
+    void run_prepared_page(const scanvar &sv, const page &wanted)
+    {
+        scanimg_open(sv.cmode, wanted.dpi, 1);
         scanimg_setup();
         scan_cmdq_setup();
         scanimg_run();
         result = run_lines(wanted);
         scanimg_stop();
         scanimg_close();
-        EXPECT_EQ(scanmech_done(result != SCANERR_NONE), SCANERR_NONE);
-        scanvar_pop();
-        scanvar_delete(sv);
+        const SCANERR end = scanmech_done(result != SCANERR_NONE);
+        if (result == SCANERR_NONE)
+            result = end;
     }
 
     SCANERR run_lines(const page &wanted)
@@ -157,11 +189,22 @@ protected:
     // As the pipeline's message loop does.
     SCANERR follow_scan(const page &wanted)
     {
-        for (;;) {
+        constexpr int most_silence = 1000;
+        adf_page_gapper gapper;
+        adf_page_gapper_init(gapper, 0, UINT32_MAX);
+        adf_paper_path path;
+        for (int silence = 0; silence < most_silence; ++silence) {
+            if (wanted.rows_before_hold != 0 && sensor.lines.size() > wanted.rows_before_hold) {
+                if (!was_held)
+                    adf_page_gapper_client_hold();
+                was_held = true;
+                adf_page_gapper_poll(gapper);
+                adf_page_gapper_test_for_pause(gapper, path);
+            }
             scan_msg_t msg;
-            const SCANERR scerr = scos_mq_recv_timeout(scantask_get_msgq(), msg, 20'000'000);
-            if (scerr != SCANERR_NONE)
-                return scerr;
+            if (scos_mq_recv_timeout(scantask_get_msgq(), msg, 20'000) != SCANERR_NONE)
+                continue;
+            silence = 0;
             switch (msg.msgType) {
             case SMSG_CMDQ_DONE:
                 return SCANERR_NONE;
@@ -169,21 +212,34 @@ protected:
                 scan_cmdq_stop();
                 return SCANERR_CANCELLED;
             case SMSG_MECH_FAULT:
+                ++pauses;
                 scanmech_fault_msg(msg);
+                break;
+            case SMSG_ADF_EVENT:
+                events.emplace_back(msg.param1, msg.param2);
                 break;
             case SMSG_MECH_STATUS:
                 scan_cmdq_mech_status_change(static_cast<std::int8_t>(msg.param1));
                 if (msg.param1 == SCAN_MECH_READY && wanted.rows_before_pause != 0)
                     add_rows(wanted.rows - wanted.rows_before_pause);
+                if (msg.param1 == SCAN_MECH_READY && gapper.resume_on_mech_ready) {
+                    adf_page_gapper_client_release();
+                    EXPECT_EQ(adf_page_gapper_resume(gapper, path), SCANERR_NONE);
+                }
                 break;
             default:
                 break;
             }
         }
+        return SCANERR_TIMEDOUT;
     }
 
     line_recorder sensor{board.scanner()};
     SCANERR result = SCANERR_NONE;
+    std::function<bool()> cancel_when;
+    bool was_held = false;
+    int pauses = 0;
+    static inline std::vector<std::pair<std::uint32_t, std::uint32_t>> events;
 };
 
 TEST_F(ScanMechanism, finds_home_from_anywhere)
@@ -196,6 +252,54 @@ TEST_F(ScanMechanism, finds_home_from_anywhere)
     }
 }
 
+TEST_F(ScanMechanism, stays_usable_after_a_cancel_at_any_stage)
+{
+    const page wanted{.rows_before_pause = 300};
+    const std::function<bool()> stages[] = {
+        [] { return true; },
+        [this] { return board.scanner().carriage_line() > 300; },
+        [this] { return sensor.lines.size() > 100; },
+        [this] { return sensor.lines.size() == 300 && !board.scanner().moves(); },
+        [this] { return sensor.lines.size() == 600; },
+    };
+    for (const std::function<bool()> &stage : stages) {
+        cancel_when = stage;
+        scan(wanted);
+        EXPECT_EQ(result, SCANERR_CANCELLED) << &stage - stages;
+        scan(wanted);
+        EXPECT_EQ(result, SCANERR_NONE) << &stage - stages;
+        EXPECT_EQ(sensor.lines.size(), wanted.rows) << &stage - stages;
+        EXPECT_NEAR(sensor.lines.front(), 805, 3);
+    }
+}
+
+TEST_F(ScanMechanism, tells_what_the_feeders_levers_feel)
+{
+    using event_list = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
+    const auto expect_events = [this](const event_list &expected) {
+        board.scanner().touch_levers();
+        board.run_for(500ms);
+        EXPECT_EQ(events, expected);
+        events.clear();
+    };
+    machine::feeder &feeder = board.scanner().document_feeder();
+    events.clear();
+
+    feeder.load({white_page()});
+    expect_events({{ADF_EVENT_PAPER_PRESENT, 1}});
+    EXPECT_TRUE(adf_get_paper_present());
+    feeder.set_cover_open(true);
+    expect_events({{ADF_EVENT_COVER, 1}});
+    EXPECT_EQ(adf_get_error_flags(), adf_error_cover_open);
+    // With the cover open, the tray says nothing.
+    feeder.load({});
+    expect_events({});
+    EXPECT_FALSE(adf_get_paper_present());
+    feeder.set_cover_open(false);
+    expect_events({{ADF_EVENT_COVER, 0}});
+    EXPECT_EQ(adf_get_error_flags(), 0);
+}
+
 struct page_case {
     const char *name;
     page wanted;
@@ -203,10 +307,11 @@ struct page_case {
 
 class Pages : public ScanMechanism, public testing::WithParamInterface<page_case> {
 protected:
-    // The rows follow each other without a gap or a repetition.
+    // The rows follow each other without a gap or a repetition, also over a pause.
     void expect_even_rows()
     {
         const page &wanted = GetParam().wanted;
+        EXPECT_EQ(pauses, wanted.rows_before_pause + wanted.rows_before_hold != 0);
         const double pitch = inch / wanted.dpi / (wanted.color ? 3 : 1);
         for (std::size_t i = 1; i < sensor.lines.size(); ++i)
             ASSERT_NEAR(sensor.lines[i] - sensor.lines[i - 1], pitch, 1.1) << i;
@@ -247,13 +352,16 @@ class FeederPages : public Pages {};
 
 TEST_P(FeederPages, pass_the_sensor_whole)
 {
-    const auto sheet =
-        std::make_shared<machine::picture>(85, 110, 1, std::vector<std::uint8_t>(85 * 110, 255));
-    sheet->set_resolution(10);
-    board.scanner().document_feeder().load({sheet});
+    board.scanner().document_feeder().load({white_page()});
     board.scanner().touch_levers();
+    board.run_for(100ms);
+    events.clear();
     scan(GetParam().wanted);
     ASSERT_EQ(result, SCANERR_NONE);
+    // One sheet, although a pause takes its end back over the lever.
+    std::erase_if(events, [](const auto &each) { return each.first != ADF_EVENT_PAGE_POSITION; });
+    EXPECT_THAT(events, testing::ElementsAre(testing::Pair(ADF_EVENT_PAGE_POSITION, 1),
+                                             testing::Pair(ADF_EVENT_PAGE_POSITION, 0)));
     ASSERT_FALSE(sensor.lines.empty());
     EXPECT_NEAR(sensor.lines.front(), 0, 3);
     EXPECT_NEAR(sensor.lines.back(), 11 * inch, 4);
@@ -276,6 +384,18 @@ INSTANTIATE_TEST_SUITE_P(
                    .source = SCAN_DOC_ADF,
                    .rows = 8800,
                    .rows_before_pause = 4000}},
+        page_case{"color_300_paused_at_its_end",
+                  {.color = true,
+                   .area = whole_sheet,
+                   .source = SCAN_DOC_ADF,
+                   .rows = 4400,
+                   .rows_before_pause = 3850}},
+        page_case{"color_300_held",
+                  {.color = true,
+                   .area = whole_sheet,
+                   .source = SCAN_DOC_ADF,
+                   .rows = 4400,
+                   .rows_before_hold = 2000}},
         page_case{"color_300_paused",
                   {.color = true,
                    .area = whole_sheet,
