@@ -271,6 +271,11 @@ void scanman_wait_for_idle()
                waited / TX_TICKS_PER_SECOND);
 }
 
+std::uint32_t scanman_get_failed_job()
+{
+    return scanman.failed_job;
+}
+
 std::uint32_t scanman_get_page_count()
 {
     return scanman.page_count;

@@ -25,6 +25,9 @@ smstate scanman_get_state();
 // For a client that has cancelled its job. Waits for up to 200 s until the scanner is idle.
 void scanman_wait_for_idle();
 
+// The job whose scan failed last, as distinct from one that somebody cancelled. 0: none has.
+std::uint32_t scanman_get_failed_job();
+
 // Counts what the current job's client was told of sizes and page starts.
 std::uint32_t scanman_get_page_count();
 

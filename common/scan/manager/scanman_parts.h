@@ -24,6 +24,7 @@ struct scan_manager {
     scanvar *cached_sv;  // of the next, until the scan task is ready
     std::uint32_t task_id;
     std::uint32_t page_count;
+    std::uint32_t failed_job;
     scan_page_counts pages;
 
     bool is_in(std::initializer_list<smstate> states) const;
@@ -51,7 +52,7 @@ std::span<const message_handler> scanman_event_handlers();
 // The messages of the running scan.
 std::span<const message_handler> scanman_scan_handlers();
 
-// Asks for the end of the job that has the scanner.
+// Asks for the end of the job that has the scanner, which has failed.
 void scanman_cancel_job();
 // Give the scanner back: after a cancel, and at the end of the job.
 void scanman_return_grant();

@@ -71,6 +71,8 @@ void scanman_state_transition(smstate state, std::source_location at)
 
 void scanman_cancel_job()
 {
+    if (scanman.grant)
+        scanman.failed_job = scanman.grant->JobResources->job_id;
     sjm_cancel_job(resource_scanner, SCANMANID);
 }
 

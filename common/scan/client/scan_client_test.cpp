@@ -1,0 +1,310 @@
+#include "common/scan/client/scan_client.h"
+
+#include "common/scan/client/page_queue.h"
+#include "common/scan/manager/scan_fixture.h"
+#include "common/scan/support/scan_hw_error.h"
+
+namespace {
+
+// Scans one page, or more, and remembers what was called.
+class test_application : public scan_client {
+public:
+    static constexpr MODULE_ID id = SMJOB_SCAN_APP_ID;
+
+    test_application() : scan_client{id, resource_network_scan}
+    {
+        tx_queue_create(queue_, "application", message_words, storage_, sizeof storage_);
+        router_register_queue(id, &queue_);
+        rm_register_resource(resource_network_scan, id);
+    }
+
+    // Handles messages until one of that type was handled, or the job has ended.
+    bool run_until(std::uint32_t type)
+    {
+        MESSAGE message{};
+        while (message.msgType != type && ends.empty()) {
+            if (tx_queue_receive(queue_, &message, 60 * TX_TICKS_PER_SECOND) != TX_SUCCESS)
+                return false;
+            EXPECT_TRUE(handle(message));
+        }
+        return true;
+    }
+
+    void run_until_end() { ASSERT_TRUE(run_until(MSG_LAST_MSG)) << "the job never ended"; }
+
+    void expect_silence()
+    {
+        MESSAGE message;
+        while (tx_queue_receive(queue_, &message, TX_TICKS_PER_SECOND) == TX_SUCCESS)
+            handle(message);
+        EXPECT_EQ(ends.size(), 1u);
+    }
+
+    std::function<scanvar *()> make_settings = scanplat_new_smjob_mono_scan_scanvar;
+    int passes = 1;
+    bool starts_at_once = true;
+
+    std::uint32_t bytes = 0;
+    int pages = 0;
+    std::vector<scan_end> ends;
+    int interruptions = 0;
+
+private:
+    void granted(const job_resources &) override
+    {
+        if (starts_at_once)
+            start(make_settings());
+    }
+    void page_size(const scan_page_size &size) override { size_ = size; }
+    void page_begins() override {}
+    void rows(scan_rows rows) override
+    {
+        bytes += rows.rows * size_.bytes_per_row();
+        mem_free(rows.data);
+    }
+    void page_ends() override { ++pages; }
+    void pass_ended() override
+    {
+        if (--passes > 0)
+            start_again();
+        else
+            finish();
+    }
+    void ended(scan_end how) override { ends.push_back(how); }
+    void interrupted() override { ++interruptions; }
+
+    scan_page_size size_{};
+    tx_queue queue_;
+    std::uint32_t storage_[20 * message_words];
+};
+
+using testing::ElementsAre;
+
+}  // namespace
+
+class ScanClient : public scan_test {
+protected:
+    void SetUp() override
+    {
+        scan_test::SetUp();
+        application = new test_application;  // observers never go
+        wait_for_scanner();
+        scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    }
+
+    void expect_good_scan()
+    {
+        application->ends.clear();
+        application->bytes = 0;
+        ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+        application->run_until_end();
+        EXPECT_THAT(application->ends, ElementsAre(scan_end::completed));
+        EXPECT_GT(application->bytes, 1'000'000u);
+        wait_for_scanner();
+        EXPECT_EQ(sjm_get_active_job_count(), 0u);
+    }
+
+    test_application *application;
+};
+
+TEST_F(ScanClient, scans_twice_in_one_job)
+{
+    std::uint32_t free_before = mem_get_free_size();
+    application->passes = 2;
+    expect_good_scan();
+    EXPECT_EQ(application->pages, 2);
+    EXPECT_EQ(mem_get_free_size(), free_before);
+    expect_good_scan();
+}
+
+struct end_case {
+    const char *name;
+    std::uint32_t after;  // the message that the application handles before; 0: none
+    bool by_panel;
+};
+
+class ScanClientCancel : public ScanClient, public testing::WithParamInterface<end_case> {};
+
+INSTANTIATE_TEST_SUITE_P(
+    Stages, ScanClientCancel,
+    testing::Values(end_case{"before_the_grant", 0, false},
+                    end_case{"with_the_grant_alone", MSG_RESOURCES, false},
+                    end_case{"with_the_start_on_its_way", MSG_ACKRECIPE, false},
+                    end_case{"before_the_page", MSG_SCAN_SIZE, false},
+                    end_case{"in_the_page", MSG_SCAN_PLANEDATA, false},
+                    end_case{"after_the_page", MSG_SCAN_PAGEEND, false},
+                    end_case{"by_the_panel_at_the_start", MSG_ACKRECIPE, true},
+                    end_case{"by_the_panel_in_the_page", MSG_SCAN_PLANEDATA, true}),
+    [](const auto &info) { return info.param.name; });
+
+TEST_P(ScanClientCancel, ends_the_job_once_and_frees_all)
+{
+    std::uint32_t free_before = mem_get_free_size();
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    if (GetParam().after) {
+        ASSERT_TRUE(application->run_until(GetParam().after));
+    }
+    if (GetParam().by_panel)
+        sjm_cancel_current_job();
+    else
+        application->cancel();
+    application->run_until_end();
+    EXPECT_THAT(application->ends, ElementsAre(scan_end::cancelled));
+    EXPECT_GE(application->interruptions, 1);
+    application->expect_silence();
+    wait_for_scanner();
+    EXPECT_EQ(mem_get_free_size(), free_before);
+    expect_good_scan();
+}
+
+TEST_F(ScanClient, waits_while_another_scans_or_is_refused)
+{
+    client->ask_for_scanner();
+    ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
+
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, false));
+    EXPECT_FALSE(application->request(ejob_SmJobScanApp, false)) << "one at a time";
+    application->run_until_end();
+    EXPECT_THAT(application->ends, ElementsAre(scan_end::refused));
+
+    application->ends.clear();
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    board.run_for(1s);
+    application->cancel();  // while it waits
+    application->run_until_end();
+    EXPECT_THAT(application->ends, ElementsAre(scan_end::cancelled));
+
+    application->ends.clear();
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    board.run_for(1s);
+    client->finish();
+    client->return_grant();
+    application->run_until_end();
+    EXPECT_THAT(application->ends, ElementsAre(scan_end::completed));
+}
+
+TEST_F(ScanClient, fails_with_settings_that_fit_no_scan)
+{
+    std::uint32_t free_before = mem_get_free_size();
+    scanvar *(*makers[])() = {[]() -> scanvar * { return nullptr; },
+                              [] {
+                                  scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
+                                  scanvar_set_document_source(*settings, SCAN_DOC_ADF);
+                                  settings->user_area_hinch = {5000, 0, 100, 100};
+                                  return settings;
+                              }};
+    for (auto make : makers) {
+        application->ends.clear();
+        application->make_settings = make;
+        ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+        application->run_until_end();
+        EXPECT_THAT(application->ends, ElementsAre(scan_end::failed));
+        wait_for_scanner();
+    }
+    EXPECT_EQ(mem_get_free_size(), free_before);
+    application->make_settings = scanplat_new_smjob_color_scan_scanvar;
+    expect_good_scan();
+}
+
+TEST_F(ScanClient, fails_while_the_scanner_is_out_of_service)
+{
+    scan_set_hw_error(ScannerHWError_MotorMoveProblem);
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    application->run_until_end();
+    EXPECT_THAT(application->ends, ElementsAre(scan_end::failed));
+}
+
+TEST_F(ScanClient, takes_settings_that_come_after_the_end)
+{
+    application->starts_at_once = false;
+    ASSERT_TRUE(application->request(ejob_SmJobScanApp, true));
+    ASSERT_TRUE(application->run_until(MSG_ACKRECIPE));
+    application->finish();
+    EXPECT_THAT(application->ends, ElementsAre(scan_end::completed));
+    std::uint32_t free_before = mem_get_free_size();
+    application->start(scanplat_new_smjob_mono_scan_scanvar());
+    EXPECT_EQ(mem_get_free_size(), free_before);
+}
+
+// --- the queue
+
+class PageQueue : public board_test {
+protected:
+    // Writes pieces of 10 bytes in a thread of its own, until one isn't taken.
+    void start_writer()
+    {
+        tx_thread_create(
+            writer, "writer",
+            [](std::uintptr_t self) {
+                auto &test = *reinterpret_cast<PageQueue *>(self);
+                while (test.queue->put_copy("0123456789", 10))
+                    ++test.written;
+                test.has_given_up = true;
+            },
+            reinterpret_cast<std::uintptr_t>(this), 16384, 10, 10, 0, true);
+    }
+
+    std::optional<page_queue> queue;
+    tx_thread writer;
+    int written = 0;
+    bool has_given_up = false;
+};
+
+TEST_F(PageQueue, keeps_pieces_and_page_ends_in_order)
+{
+    queue.emplace();
+    EXPECT_EQ(queue->take(TX_NO_WAIT).kind, page_piece::nothing);
+    EXPECT_TRUE(queue->put_copy("abc", 3));
+    EXPECT_TRUE(queue->end_page());
+    EXPECT_TRUE(queue->put_copy("de", 2));
+    queue->end(scan_end::completed);
+    queue->end(scan_end::failed);  // too late
+    EXPECT_FALSE(queue->put_copy("f", 1));
+
+    page_piece piece = queue->take(100);
+    EXPECT_EQ(piece.kind, page_piece::data);
+    EXPECT_EQ(std::string_view(static_cast<char *>(piece.bytes.get()), piece.length), "abc");
+    EXPECT_EQ(queue->take(100).kind, page_piece::page_end);
+    EXPECT_EQ(queue->take(100).length, 2u);
+    for (int i = 0; i < 2; ++i) {
+        piece = queue->take(100);
+        EXPECT_EQ(piece.kind, page_piece::job_end);
+        EXPECT_EQ(piece.how, scan_end::completed);
+    }
+}
+
+TEST_F(PageQueue, holds_the_writer_back_while_it_is_full)
+{
+    queue.emplace(35);
+    start_writer();
+    board.run_for(1s);
+    EXPECT_EQ(written, 3);
+    EXPECT_EQ(queue->take(100).length, 10u);
+    board.run_for(1s);
+    EXPECT_EQ(written, 4);
+    queue->end(scan_end::cancelled);
+    board.run_for(1s);
+    EXPECT_TRUE(has_given_up);
+    EXPECT_EQ(queue->size(), 0u);
+    EXPECT_EQ(queue->take(100).how, scan_end::cancelled);
+}
+
+TEST_F(PageQueue, gives_up_when_nobody_reads)
+{
+    queue.emplace(35);
+    start_writer();
+    board.run_for(60s);
+    EXPECT_FALSE(has_given_up);
+    board.run_for(2s);
+    EXPECT_TRUE(has_given_up);
+    EXPECT_EQ(queue->take(100).how, scan_end::failed);
+
+    queue.emplace();
+    ASSERT_TRUE(queue->put_copy("abc", 3));
+    queue->end(scan_end::completed);
+    board.run_for(60s);
+    EXPECT_FALSE(queue->check_patience());
+    board.run_for(2s);
+    EXPECT_TRUE(queue->check_patience());
+    EXPECT_EQ(queue->size(), 0u);
+}
