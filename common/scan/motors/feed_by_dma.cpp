@@ -201,11 +201,6 @@ void stmotor_skip_to_ramp_down(stmotor_t &motor)
     motor.set_bits(step_stop_request, 1u << 8, true);
 }
 
-std::uint32_t stmotor_long_move_limit()
-{
-    return feeding.long_move_limit;
-}
-
 void smot_step_set_long_move_limit(std::uint32_t steps)
 {
     feeding.long_move_limit = steps;

@@ -20,7 +20,10 @@ protected:
         timer_init();
         cdma_init();
         pwr_mgr_init_objects();
-        ASSERT_EQ(smot_step_init(2), 0);
+        ASSERT_EQ(
+            smot_step_init(2, {.paused_at = [](std::int32_t microsteps) { paused_at = microsteps; },
+                               .stopped = [] { ++stops; }}),
+            0);
         gpio_open(&home_sensor, GPIO_BANK_D, 1, GPIO_DIRECTION_INPUT,
                   GPIO_LOGIC_SETTING_ACTIVE_HIGH, 0);
         smot_step_create_motor(smot_flatbed_config, is_at_home);
@@ -39,5 +42,7 @@ protected:
         return static_cast<int>(level);
     }
 
+    static inline std::int32_t paused_at = 0;
+    static inline int stops = 0;
     static inline gpio_handle_t home_sensor = nullptr;
 };

@@ -2,7 +2,9 @@
 
 #include "common/scan/motors/motors_fixture.h"
 #include "common/scan/motors/stepper_motor.h"
+#include "kits/kernel/start.h"
 #include "machine/core/bus.h"
+#include "machine/core/core.h"
 
 namespace {
 
@@ -137,6 +139,27 @@ TEST_F(ScanMotors, start_the_lines_after_the_ramp_and_the_lines_to_skip)
     EXPECT_NEAR(starts[0], 125 * 32 + 10'000, 32);
 }
 
+TEST_F(ScanMotors, begin_to_stop_in_an_interrupt)
+{
+    smot_step_move(smot_flatbed, 3, 100'000, smot_forward, true, 0);
+    board.run_for(1s);
+    std::int32_t begun = 0;
+    machine::interrupt([&] {
+        tx_irq_enter();
+        begun = smot_step_get_position(smot_flatbed);
+        smot_step_begin_stop(smot_flatbed);
+        tx_irq_leave();
+    });
+    board.run_for(1ms);
+    EXPECT_NEAR(paused_at, 2 * begun, 4);
+    EXPECT_FALSE(smot_step_is_stopped(smot_flatbed));
+    EXPECT_EQ(stops, 0);
+    smot_step_finish_stop(smot_flatbed);
+    EXPECT_TRUE(smot_step_is_stopped(smot_flatbed));
+    EXPECT_EQ(stops, 1);
+    EXPECT_NEAR(carriage(), begun + 50 * 32 / 2, 40);  // the ramp
+}
+
 TEST_F(ScanMotors, stop_at_once_without_current_and_go_on_from_there)
 {
     smot_step_move(smot_flatbed, 1, 100'000, smot_forward, false, 0);
@@ -162,6 +185,20 @@ TEST_F(ScanMotors, feed_paper_without_end_until_they_are_stopped)
     EXPECT_FALSE(smot_step_is_stopped(smot_feeder));
     smot_step_request_motor_stop(smot_feeder);
     EXPECT_TRUE(smot_step_is_stopped(smot_feeder));
+}
+
+TEST_F(ScanMotors, are_switched_off_by_a_halt)
+{
+    smot_step_move(smot_flatbed, 1, 100'000, smot_forward, false, 0);
+    board.run_for(300ms);
+    auto halt = [&] {
+        machine::set_halt_action([&] {
+            bool stands = !board.scanner().moves() && !board.pins().get({3, 18});
+            _exit(stands ? halt_status : 1);
+        });
+        smot_step_set_line_sync(smot_flatbed, true, 0);
+    };
+    EXPECT_EXIT(halt(), testing::ExitedWithCode(halt_status), "");
 }
 
 TEST_F(ScanMotors, plan_a_move_in_few_commands)

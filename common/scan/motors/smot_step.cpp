@@ -1,11 +1,8 @@
 #include "common/scan/motors/smot_step.h"
 
-#include <algorithm>
-
 #include "common/base/debug/assert.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/interrupt/irq.h"
-#include "common/devices/timer/timer.h"
 #include "common/scan/motors/motor_current.h"
 #include "common/scan/motors/stepper_motor.h"
 #include "common/system/power/pwr_mgr.h"
@@ -13,8 +10,6 @@
 
 namespace {
 
-constexpr int SCANERR_NONE = 0;
-constexpr int SCANERR_HW_FAULT = -7;
 constexpr int already_initialised = -15;
 
 // Of the chip's four stepper blocks.

@@ -5,7 +5,6 @@
 // short ones with a period each for the ramps, long ones between. Counts here are in microsteps.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -149,7 +148,6 @@ void stmotor_start_by_dma(stmotor_t &motor);
 std::vector<stmotor_command_t> stmotor_plan_move(stmotor_t &motor);
 // Drops what comes before the ramp down. Safe in an interrupt.
 void stmotor_skip_to_ramp_down(stmotor_t &motor);
-std::uint32_t stmotor_long_move_limit();
 
 // --- the chips that drive the motors
 
