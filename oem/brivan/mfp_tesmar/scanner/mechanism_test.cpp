@@ -76,6 +76,8 @@ struct page {
     unsigned rows = 600;
     unsigned rows_before_pause = 0;  // 0: no pause
     unsigned rows_before_hold = 0;   // the client asks for a pause between two sheets
+    scan_target_type target = SCAN_TARGET_SCAN;
+    bool moves = true;
 };
 
 class ScanMechanism : public console_test {
@@ -143,7 +145,8 @@ protected:
         scanvar_set_dpi(*sv, wanted.dpi);
         scanvar_set_area(*sv, wanted.area);
         scanvar_push(sv);
-        result = scanmech_prepare(SCAN_TARGET_SCAN);
+        scanmech_enable_motor_motion(wanted.moves);
+        result = scanmech_prepare(wanted.target);
         if (result == SCANERR_NONE)
             run_prepared_page(*sv, wanted);
         else
@@ -250,6 +253,27 @@ TEST_F(ScanMechanism, finds_home_from_anywhere)
         on_scan_task([] { EXPECT_EQ(smech_move_to_home(), SCANERR_NONE); });
         EXPECT_EQ(board.scanner().carriage_line(), 0);
     }
+}
+
+TEST_F(ScanMechanism, calibrates_on_the_white_strip)
+{
+    const page still{.rows = 100, .target = SCAN_TARGET_CAL, .moves = false};
+    const page moving{.dpi = 600, .color = true, .rows = 50, .target = SCAN_TARGET_CAL};
+    // The search for the mark leaves the carriage behind the strip.
+    on_scan_task([] { smech_set_flag_state(smech_marks_not_found); });
+    scan({.dpi = 600, .rows = 900, .target = SCAN_TARGET_SCAN_NOMOVE});
+    EXPECT_NEAR(sensor.lines.front(), 131, 1.1);
+    on_scan_task([] { smech_set_flag_state(smech_marks_found); });
+    for (const page &pass : {still, moving, still, moving}) {
+        scan(pass);
+        ASSERT_EQ(result, SCANERR_NONE);
+        const auto [first, last] = std::ranges::minmax_element(sensor.lines);
+        EXPECT_GT(*first, 560);
+        EXPECT_LT(*last, 730);
+        on_scan_task([] { smech_set_flag_state(smech_analog_done); });
+    }
+    scan({});
+    EXPECT_NEAR(sensor.lines.front(), 805, 3);
 }
 
 TEST_F(ScanMechanism, stays_usable_after_a_cancel_at_any_stage)
