@@ -29,9 +29,9 @@ bool memory_is_short(const adf_page_gapper &gapper)
     return scanmem_get_free() < gapper.required_memory;
 }
 
-void arm(adf_page_gapper &gapper, const char *reason)
+void arm(adf_page_gapper &gapper, const char *report)
 {
-    scanlog_print1("%s will stop at page gap %s\n", "adf_page_gapper", reason);
+    scanlog_print1(report, "adf_page_gapper");
     gapper.stop_at_next_page_gap = true;
 }
 
@@ -96,7 +96,7 @@ bool adf_page_gapper_update_distance(adf_page_gapper &gapper, std::uint32_t rows
     gapper.distance_traveled_rows += rows;
     if (gapper.stop_at_next_page_gap || gapper.resume_on_mech_ready || !has_come_too_far(gapper))
         return false;
-    arm(gapper, "for rollover");
+    arm(gapper, "%s will stop at page gap for rollover\n");
     scan_adf_gap_pause_set(true);
     return true;
 }
@@ -106,20 +106,20 @@ void adf_page_gapper_poll(adf_page_gapper &gapper)
     if (gapper.stop_at_next_page_gap || gapper.resume_on_mech_ready)
         return;
     if (has_come_too_far(gapper)) {
-        arm(gapper, "for rollover");
+        arm(gapper, "%s will stop at page gap for rollover\n");
         scanlog_print1("%s distance_traveled_rows=%d max_distance_traveled_rows=%d\n",
                        "adf_page_gapper_poll", gapper.distance_traveled_rows,
                        gapper.max_distance_traveled_rows);
     }
     if (memory_is_short(gapper)) {
-        arm(gapper, "for memory");
+        arm(gapper, "%s will stop at page gap for memory\n");
         scanlog_print1("%s free=%d required=%d\n", "adf_page_gapper_poll", scanmem_get_free(),
                        gapper.required_memory);
     }
     if (scanmech_is_overheated())
-        arm(gapper, "for overheat");
+        arm(gapper, "%s will stop at page gap for overheat\n");
     if (client_holds)
-        arm(gapper, "at client request");
+        arm(gapper, "%s will stop at page gap at client request\n");
     scan_adf_gap_pause_set(gapper.stop_at_next_page_gap);
 }
 

@@ -50,7 +50,7 @@ void on_command_complete(std::uint32_t status)
         report_stop_if_idle();
         break;
     case cmdq_verdict::stopped:
-        scanlog_print1("command complete after the scan had stopped\n");
+        scanlog_print1("[test] scan_interrupt error,retcode=%ld\n", SCANERR_NOT_PERMITTED);
         report_stop_if_idle();
         break;
     }
@@ -67,7 +67,8 @@ void serve_scan_interrupt(std::uint32_t)
     }
     if ((status & SCIF_SSTAT_CMD_OVERRUN) != 0) {
         ++counts.cover;
-        scanlog_print1("scan command complete overrun\n");
+        scanlog_print1(
+            "[test] scan 90 xassert error modify ,command complete overrun interrupt \n");
         report_stop();
         return;
     }

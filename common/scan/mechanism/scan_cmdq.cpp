@@ -123,13 +123,20 @@ SCANERR start_pause(scan_pause_cause cause)
 
 bool ready_for_resume()
 {
+    static constexpr char who[] = "scan_cmdq_ready_for_resume";
     const cmdq_row_counts &rows = scan_cmdq.rows.counts();
     const std::uint32_t enough = scanmech_get().high_water_rows;
-    scanlog_print2("%s pend=%d hw=%d\n", "scan_cmdq_ready_for_resume", rows.pending, enough);
-    const bool ready =
-        (rows.pending >= enough || scan_cmdq.rows.all_announced()) && mechanism_is_ready();
-    scanlog_print2("%s %s\n", "scan_cmdq_ready_for_resume", ready ? "true" : "false");
-    return ready;
+    scanlog_print2("%s pend=%d hw=%d\n", who, rows.pending, enough);
+    if (rows.pending < enough && !scan_cmdq.rows.all_announced()) {
+        scanlog_print2("%s cmdq false\n", who);
+        return false;
+    }
+    if (!mechanism_is_ready()) {
+        scanlog_print2("%s mech false\n", who);
+        return false;
+    }
+    scanlog_print2("%s true\n", who);
+    return true;
 }
 
 // --- the interrupt
@@ -145,6 +152,7 @@ cmdq_verdict end_scan()
 cmdq_verdict on_command_complete(std::uint32_t)
 {
     if (scan_cmdq.state == CMDQ_STATE_SCAN_STOPPED) {
+        scanlog_print1("[test]1215 xassert error modify,scif_reset\n");
         scif_soft_reset();
         scan_cmdq_close();
         return cmdq_verdict::stopped;
@@ -173,21 +181,30 @@ cmdq_verdict on_command_complete(std::uint32_t)
 // A colour row needs the cycle that converts its three lines.
 void start_front_end()
 {
-    if (scanvar_current().cmode == SCAN_CMODE_COLOR)
+    if (scanvar_current().cmode == SCAN_CMODE_COLOR) {
         sccplite_acyc_run();
-    else
+        scanlog_print2("[test] scan_cmdq_launch open sccplite_acyc_run\n");
+    } else {
         afe_set_gray_mode();
+        scanlog_print2("[test] scan_cmdq_launch not open sccplite_acyc_run,gray_scan_set\n");
+    }
 }
 
 // The first line after a pause would carry the light that the sensor gathered meanwhile.
 void queue_first_commands()
 {
-    if (scan_cmdq.queued_rows == 0)
+    static constexpr char who[] = "scan_cmdq_launch";
+    if (scan_cmdq.queued_rows == 0) {
         queue_command(false, 1);
+        scanlog_print2("%s desaturate lines queued=%d\n", who, scan_cmdq.queued_rows);
+    }
     pic_wdma_start_all();
-    while (scan_cmdq.running.count() < commands_at_a_time)
-        if (!queue_next_rows())
+    while (scan_cmdq.running.count() < commands_at_a_time) {
+        if (!queue_next_rows()) {
+            scanlog_print2("%s scanning small areas that use one command\n", who);
             return;
+        }
+    }
 }
 
 // --- waiting for the mechanism
@@ -250,6 +267,7 @@ SCANERR scan_cmdq_open(std::span<const std::uint8_t> channels, std::uint32_t exp
     scan_cmdq.rows.open(channels, expected_rows);
     if ((scif_get_status() & SCIF_SSTAT_QEMPTY) != 0)
         return SCANERR_NONE;
+    scanlog_print1("[test]655 xassert error modify,scif_reset\n");
     scif_soft_reset();
     scan_cmdq_close();
     return SCANERR_INVALID_PARAM;
@@ -339,29 +357,42 @@ void scan_cmdq_mech_status_change(std::int8_t mech_status)
     DBG_ASSERT(!scos_in_interrupt());
     scanlog_print2("%s cmdq_state=%d mech_status=%d\n", "scan_cmdq_mech_status_change",
                    scan_cmdq.state, mech_status);
+    if (scan_cmdq.state == CMDQ_STATE_IDLE)
+        scanlog_print2("%s late status change mech_status=%d\n", "scan_cmdq_mech_status_change",
+                       mech_status);
     if (scan_cmdq.state != CMDQ_STATE_PAUSED || mech_status != SCAN_MECH_READY)
         return;
     const SCANERR scerr = scanimg_scanning_pause();
     DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
-    if (ready_for_resume())
-        scan_cmdq_resume(scan_pause_no_rows);
+    if (!ready_for_resume())
+        return;
+    scanlog_print2("%s: ready for resume\n", "scan_cmdq_mech_status_change");
+    scan_cmdq_resume(scan_pause_no_rows);
 }
 
 SCANERR scan_cmdq_wait_for_ready()
 {
     DBG_ASSERT(!scos_in_interrupt());
-    scanlog_print2("%s status=%d\n", "scan_cmdq_wait_for_ready", scanmech_get().mech_status);
+    static constexpr char who[] = "scan_cmdq_wait_for_ready";
+    scanlog_print2("%s status=%d\n", who, scanmech_get().mech_status);
     constexpr std::int32_t patience_usec = 100'000;
     bool is_cancelled = false;
     for (;;) {
         scan_msg_t msg;
         const std::int32_t wait = mechanism_is_ready() ? 0 : patience_usec;
         if (scos_mq_recv_timeout(scantask_get_msgq(), msg, wait) == SCANERR_NONE) {
-            if (const SCANERR scerr = serve(msg, is_cancelled); scerr != SCANERR_NONE)
-                return scerr;
-        } else if (mechanism_is_ready()) {
-            return is_cancelled ? SCANERR_CANCELLED : SCANERR_NONE;
+            const SCANERR scerr = serve(msg, is_cancelled);
+            if (scerr == SCANERR_NONE)
+                continue;
+            scanlog_print1(
+                "%s mech fault scerr=%d so breaking out of wait for ready message loop\n", who,
+                scerr);
+            return scerr;
         }
+        if (mechanism_is_ready())
+            return is_cancelled ? SCANERR_CANCELLED : SCANERR_NONE;
+        scanlog_print2("%s no messages; status=%d wait some more\n", who,
+                       scanmech_get().mech_status);
     }
 }
 

@@ -47,6 +47,7 @@ int sheet_is_found()
 // The driver calls it when a soft stop is over.
 void smech_set_ready_from_motor()
 {
+    scanlog_print2("\n[test]5%s:set SCAN_MECH_READY\n", "smech_set_ready_from_motor");
     smech_set_mech_status(SCAN_MECH_READY);
 }
 
@@ -80,6 +81,8 @@ void settle_at_stop()
 void move_to(std::int32_t target, std::uint8_t speed)
 {
     const std::int32_t way = target - smot_step_get_position(smot_flatbed);
+    scanlog_print2("%s: delta_move=%d, move_direction=%d\n", "smech_brivan_move_to_position_worker",
+                   std::abs(way), way > 0 ? smot_forward : smot_reverse);
     if (way != 0)
         smot_step_move(smot_flatbed, speed, std::abs(way), way > 0 ? smot_forward : smot_reverse,
                        false, 0);
@@ -133,6 +136,7 @@ void carriage_init()
     const std::int8_t flatbed = smot_step_create_motor(smot_flatbed_config, home_is_found);
     const std::int8_t feeder = smot_step_create_motor(smot_feeder_config, sheet_is_found);
     DBG_ASSERT(flatbed == smot_flatbed && feeder == smot_feeder);
+    scanlog_print2("FB_MOTOR ID = %d\nADF_MOTOR ID = %d\n", flatbed, feeder);
     const int err = gpio_open(&home_sensor, GPIO_BANK_D, 1, GPIO_DIRECTION_INPUT,
                               GPIO_LOGIC_SETTING_ACTIVE_HIGH, 0);
     DBG_ASSERT(err == 0);
@@ -141,7 +145,8 @@ void carriage_init()
 bool flatbed_sensor_home_is_found()
 {
     unsigned level = 0;
-    gpio_read(home_sensor, &level);
+    if (gpio_read(home_sensor, &level) != 0)
+        scanlog_print1("%s: gpio_read failed\n", "flatbed_sensor_home_is_found");
     return level != 0;
 }
 
@@ -149,13 +154,15 @@ SCANERR smech_wait_for_stop(std::int8_t motor)
 {
     constexpr std::uint32_t poll_ms = 10;
     constexpr std::uint32_t patience_ms = 10'000;
-    for (std::uint32_t ms = 0; !smot_step_is_stopped(motor); ms += poll_ms) {
+    std::uint32_t ms = 0;
+    for (; !smot_step_is_stopped(motor); ms += poll_ms) {
         if (ms >= patience_ms) {
             scanlog_print1("[test]smech_wait_for_stop timeout!!!!!\n");
             return SCANERR_TIMEDOUT;
         }
         scos_sleep_ms(poll_ms);
     }
+    scanlog_print2("%s times=%d ms\n", "smech_wait_for_stop", ms);
     smot_set_motor_enable(motor, false);
     smot_current_off(motor);
     return SCANERR_NONE;
@@ -227,6 +234,8 @@ void scan_begin_travel(const scan_travel &travel)
         smech_wait_for_stop(travel.motor);
         skip = start - scan_get_place(travel.motor);
     }
+    scanlog_print2("%s first=%d last=%d skip=%d\n", "scan_begin_travel", travel.first, travel.last,
+                   skip);
     const std::uint32_t steps = travel.motor == smot_feeder
                                     ? feeder_endless
                                     : ramp.up + travel.last - travel.first + reserve + ramp.down;

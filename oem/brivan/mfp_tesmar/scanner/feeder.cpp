@@ -37,7 +37,10 @@ public:
             return ++periods_ <= (has_paper ? most_paper_periods : most_empty_periods);
         had_paper_ = has_paper;
         periods_ = 0;
-        return !has_paper || ++sheets_ <= most_sheets;
+        if (!has_paper)
+            return true;
+        scanlog_print1("$$$$$$ adf exject paper at page:%d\n", ++sheets_);
+        return sheets_ <= most_sheets;
     }
 
 private:
@@ -82,7 +85,7 @@ SCANERR smech_brivan_clear_adf()
     smot_step_motor_off(smot_feeder);
     if (clear)
         return SCANERR_NONE;
-    scanlog_print1("a sheet is stuck in the feeder\n");
+    scanlog_print1("mt-jamed####\n");
     smech_report_jam();
     return SCANERR_ADF_JAM;
 }

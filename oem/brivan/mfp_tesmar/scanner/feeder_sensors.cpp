@@ -60,6 +60,7 @@ void report_cover()
     scanmech_send_adf_event(ADF_EVENT_COVER, cover.reported);
     if (cover.reported) {
         adf_error_set(adf_error_cover_open, true);
+        scanlog_print1("%s: cover_state=%d,adf cover open error set\n", "adfsensor_task", 1);
         return;
     }
     adf_error_set(adf_error_cover_open | adf_error_mispick | adf_error_jam, false);
@@ -68,6 +69,8 @@ void report_cover()
         adf_error_set(adf_error_jam, true);
         return;
     }
+    scanlog_print1("%s: cover_state=%d,adf error clear\n", "adfsensor_task", 0);
+    scanlog_print1("piece back here!!!\n");
     smech_adf_piece_back_request();
 }
 

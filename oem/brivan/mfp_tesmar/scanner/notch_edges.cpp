@@ -57,8 +57,14 @@ std::optional<unsigned> find_edge(Mean mean, Reference reference, unsigned last,
 
 std::optional<notch_edges> join(std::optional<unsigned> upper, std::optional<unsigned> left)
 {
-    scanlog_print1("Black Mark Upper Edge=%d left Edge=%d\n", upper ? static_cast<int>(*upper) : -1,
-                   left ? static_cast<int>(*left) : -1);
+    if (upper)
+        scanlog_print1("Black Mark Upper Edge=0x%04X \n", *upper);
+    else
+        scanlog_print1(" Black Mark Upper Edge failed \n");
+    if (left)
+        scanlog_print1("Black Mark left  Edge=0x%04X \n", *left);
+    else
+        scanlog_print1(" Black Mark Left Edge failed \n");
     if (!upper || !left)
         return std::nullopt;
     return notch_edges{.upper = *upper, .left = *left};

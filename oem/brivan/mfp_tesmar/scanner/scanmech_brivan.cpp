@@ -102,6 +102,7 @@ scan_travel plan_travel(const scanvar &sv)
 
 SCANERR prepare(const scanvar &sv)
 {
+    static constexpr char who[] = "smech_brivan_page_prepare";
     switch (current.target) {
     case SCAN_TARGET_CAL:
         // The first passes stand over the white strip. Later ones move over it, and begin by
@@ -110,15 +111,20 @@ SCANERR prepare(const scanvar &sv)
             return SCANERR_NONE;
         return smech_brivan_move_to_position(bed_get_calibration_line() * steps_per_line, true);
     case SCAN_TARGET_SCAN:
-        if (sv.doc_src == SCAN_DOC_FLATBED)
+        if (sv.doc_src == SCAN_DOC_FLATBED) {
+            scanlog_print2("%s: FB scan\n", who);
             return SCANERR_NONE;
-        DBG_ASSERT_TEXT_VALUE("0", sv.doc_src == SCAN_DOC_ADF, sv.doc_src);
+        }
+        scanlog_print2("%s: ADF scan\n", who);
+        if (sv.doc_src != SCAN_DOC_ADF)
+            return SCANERR_INVALID_PARAM;
         current.from_feeder = true;
         smech_wait_for_piece_back();
         return smech_brivan_move_to_position(feeder_window_line * steps_per_line, true);
     case SCAN_TARGET_SCAN_NOMOVE:
         return SCANERR_NONE;
     default:
+        scanlog_print1("\n\n%s: INVALID SCAN TYPE\n\n\n", who);
         DBG_ASSERT_TEXT_VALUE("0", false, current.target);
         return SCANERR_NOT_IMPLEMENTED;
     }
@@ -189,10 +195,13 @@ void report_ready(scan_mech &)
 void end_feeding()
 {
     smech_soft_stop(smot_feeder);
-    if (adf_get_error_flags() != 0)
+    if (adf_get_error_flags() != 0) {
         scanlog_print1("#####cover open / jam  !!!!so stop the adf clear run\n");
-    else if (smech_brivan_clear_adf() == SCANERR_NONE)
-        adf_revise_piece_back();
+    } else {
+        scanlog_print1("begin to clear papers!!\n");
+        if (smech_brivan_clear_adf() == SCANERR_NONE)
+            adf_revise_piece_back();
+    }
     smot_step_motor_off(smot_feeder);
 }
 
