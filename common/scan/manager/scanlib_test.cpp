@@ -2,6 +2,9 @@
 // fails. Calibration and pipeline are the test's own; sensor, command queue and mechanism are real.
 #include "common/scan/manager/scanlib.h"
 
+#include <random>
+
+#include "common/base/memory/mlimiter.h"
 #include "common/scan/calibration/cal_run.h"
 #include "common/scan/calibration/calibrate.h"
 #include "common/scan/manager/scan_fixture.h"
@@ -11,6 +14,7 @@
 #include "common/scan/mechanism/scan_cmdq.h"
 #include "common/scan/pipeline/pipe.h"
 #include "common/scan/support/scan_hw_error.h"
+#include "common/scan/support/scanmem.h"
 
 namespace {
 
@@ -205,4 +209,46 @@ TEST_F(ScanLibrary, reports_bad_pixels)
     ASSERT_TRUE(client->wait_for(MSG_CANCELJOB));
     EXPECT_THAT(statuses, testing::Contains(SCANMAN_INTERNAL_ERR_14));
     EXPECT_FALSE(parts.has_bad_pixels);
+}
+
+// --- cancels at any moment
+
+class RandomCancels : public scan_test, public testing::WithParamInterface<std::uint32_t> {};
+
+INSTANTIATE_TEST_SUITE_P(Sources, RandomCancels, testing::Values(0, SCAN_CONFIG_FAKESCAN),
+                         [](const auto &info) { return info.param ? "made_page" : "sensor"; });
+
+TEST_P(RandomCancels, leave_nothing_behind)
+{
+    wait_for_scanner();
+    scan_set_debug_flags(GetParam());
+    std::minstd_rand random;
+    std::uint32_t free_before = mem_get_free_size();
+    for (int i = 0; i < 100; ++i) {
+        client->was_cancelled = false;
+        client->ask_for_scanner();
+        scanvar *settings = scanplat_new_mono_scan_scanvar();
+        ASSERT_TRUE(settings) << i;
+        scanvar_set_area(*settings, {0, 0, 850, 100});
+        auto cancel_at = tx_time_get() + random() % 30;
+        bool is_cancelled = false;
+        while (!client->was_cancelled) {
+            std::uint32_t type = client->step(1);
+            if (type == MSG_ACKRECIPE || type == MSG_SCAN_JOBEND)
+                client->start(settings);
+            if (!is_cancelled && tx_time_get() >= cancel_at) {
+                sjm_cancel_job(resource_scanner, test_scan_client::id);
+                is_cancelled = true;
+            }
+            ASSERT_LT(tx_time_get(), cancel_at + 1000) << i;
+        }
+        scanvar_delete(settings);
+        EXPECT_EQ(client->step(), 0u) << i;
+        client->pages.clear();
+        scan_set_debug_flags(GetParam());
+    }
+    wait_for_scanner();
+    EXPECT_EQ(sjm_get_active_job_count(), 0u);
+    EXPECT_EQ(mem_get_free_size(), free_before);
+    EXPECT_EQ(scanmem_limiter()->current, 0u);
 }
