@@ -7,6 +7,7 @@ void scan_cmdline_init()
     cmd_register("scan", nullptr, nullptr, nullptr, nullptr);
     scan_var_commands_init();
     scan_config_commands_init();
+    scan_device_commands_init();
     scan_store_commands_init();
     scan_task_commands_init();
 }

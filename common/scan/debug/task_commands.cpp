@@ -4,15 +4,61 @@
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
+#include "common/scan/correction/pic.h"
 #include "common/scan/debug/scan_commands.h"
 #include "common/scan/debug/scancont.h"
 #include "common/scan/debug/selftests/scantest.h"
+#include "common/scan/front_end/afe.h"
 #include "common/scan/manager/scantask.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/sensor/scif.h"
 #include "common/scan/support/scandbg.h"
 #include "common/scan/support/scanmem.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
 namespace {
+
+// --- what the scan task does on request
+
+SCANERR dump_afe(std::uint32_t, std::uint32_t, void *)
+{
+    afe_dump();
+    return SCANERR_NONE;
+}
+
+SCANERR dump_scif(std::uint32_t, std::uint32_t, void *)
+{
+    scif_dump();
+    return SCANERR_NONE;
+}
+
+SCANERR debug_pic(std::uint32_t, std::uint32_t code, void *)
+{
+    return pic_debug(code);
+}
+
+SCANERR find_notch(std::uint32_t, std::uint32_t, void *)
+{
+    return scanmech_notchfind();
+}
+
+SCANERR test_mechanism(std::uint32_t, std::uint32_t, void *)
+{
+    return scanmech_selftest();
+}
+
+struct request_handler {
+    scan_dbgmsg request;
+    scan_debug_handler handle;
+};
+
+constexpr request_handler request_handlers[] = {
+    {SCAN_DBGMSG_AFE_DUMP, dump_afe},   {SCAN_DBGMSG_SCIF_DUMP, dump_scif},
+    {SCAN_DBGMSG_PIC, debug_pic},       {SCAN_DBGMSG_NOTCHFIND, find_notch},
+    {SCAN_DBGMSG_POST, test_mechanism},
+};
+
+// --- commands
 
 // Queues a request for the scan task. It runs after the scan in progress.
 int post(scan_dbgmsg request, std::uint32_t param2 = 0)
@@ -103,6 +149,9 @@ constexpr cmd_definition commands[] = {
      post_without_words<SCAN_DBGMSG_POST>},
     {"scan notch", "go do the scan notch find", nullptr, nullptr,
      post_without_words<SCAN_DBGMSG_NOTCHFIND>},
+    {"scan afe", nullptr, nullptr, nullptr, nullptr},
+    {"scan afe regs", "dump some afe registers", nullptr, nullptr,
+     post_without_words<SCAN_DBGMSG_AFE_DUMP>},
     {"scan cancel", "cancel the current scan", nullptr,
      "A scan cancel is NOT NOT NOT \"Scan Job Cancel\". This scan cancel ONLY sends an internal "
      "message to scantask telling it to cancel. Canceling an official job is elsewhere.",
@@ -120,4 +169,6 @@ constexpr cmd_definition commands[] = {
 void scan_task_commands_init()
 {
     cmd_register_all(commands);
+    for (auto [request, handle] : request_handlers)
+        scandbg_register_user_debug(request, handle);
 }

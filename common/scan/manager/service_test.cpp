@@ -2,13 +2,17 @@
 // what observers are told.
 #include <set>
 
+#include "common/base/memory/mlimiter.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/print/parsers/pjl/pjl_parser.h"
+#include "common/scan/debug/scancont.h"
 #include "common/scan/manager/device_request.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/manager/scanman_obs.h"
+#include "common/scan/manager/scantask.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/support/scands.h"
+#include "common/scan/support/scanmem.h"
 #include "common/system/pipes/acl.h"
 
 using testing::AnyOf;
@@ -126,4 +130,21 @@ TEST_P(ScannerCommand, is_answered)
     ASSERT_TRUE(board.wait_until([&] { return host.closed > 0; }));
     EXPECT_EQ(host.answer, big_endian(0x00AC, 2) + big_endian(code, 2) + big_endian(status, 2) +
                                big_endian(0, 2) + big_endian(result) + big_endian(0));
+}
+
+// --- self-tests, which run on the scan task and halt when they fail
+
+TEST_F(ScannerServices, pass_their_self_tests_again_and_again)
+{
+    for (int i = 0; i < 2; ++i) {
+        for (const char *name : {"scands", "scanlib", "scantask", "scanvars"}) {
+            run(("scan test " + std::string{name}).c_str());
+            std::uint32_t id;  // of a request behind the test
+            ASSERT_EQ(scantask_add_request({.msgType = SMSG_POLL}, id), SCANERR_NONE);
+            ASSERT_TRUE(board.wait_until(
+                [=] { return scan_task_queue_status(id) == scan_request_status::unknown; }));
+        }
+    }
+    ASSERT_TRUE(board.wait_until([] { return !scan_continuous_status().running; }));
+    EXPECT_EQ(scanmem_limiter()->current, 0u);
 }

@@ -28,7 +28,10 @@ scan_rectangle get_wanted_area(const scanvar &sv)
     auto h = static_cast<std::int32_t>(sv.hw_dpi_horiz / 100);
     auto v = static_cast<std::int32_t>(sv.hw_dpi_vert / 100);
     constexpr std::int32_t widest = 10000;  // the sensor's width limits it further
-    return {wanted.x * h, wanted.y * v, std::min(wanted.width, widest) * h, height * v};
+    scan_rectangle area{wanted.x * h, wanted.y * v, std::min(wanted.width, widest) * h, height * v};
+    scanlog_print2("%s user area pixels x=%ld y=%ld width=%ld height=%ld\n", who, area.x, area.y,
+                   area.width, area.height);
+    return area;
 }
 
 }  // namespace
@@ -67,6 +70,8 @@ SCANERR scanvar_calc_pixel_area(scanvar &sv)
     if (scerr != SCANERR_NONE || right <= left)
         return SCANERR_INVALID_PARAM;
     area.width = static_cast<std::int32_t>(right - left);
+    scanlog_print2("%s final scan area x=%ld y=%ld width=%ld height=%ld\n", who, area.x, area.y,
+                   area.width, area.height);
     scanvar_set_pixel_area(sv, area);
     return SCANERR_NONE;
 }

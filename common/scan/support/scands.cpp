@@ -23,7 +23,7 @@ struct entry {
 struct {
     tx_mutex lock{.name = "/scands"};
     entry entries[128];
-    strtable names;  // grows only: a name that is deleted keeps its place
+    strtable names;  // one that is deleted keeps its place until the table is full
 } scands;
 
 bool is_letter(char ch)
@@ -49,10 +49,29 @@ entry *find(std::string_view name)
     return found == std::end(scands.entries) ? nullptr : found;
 }
 
+// Drops the names that no entry uses.
+void compact_names()
+{
+    strtable names;
+    if (strtable_create(names, names_size, longest_name) != SCANERR_NONE)
+        return;
+    for (entry &entry : scands.entries) {
+        if (entry.is_valid)
+            strtable_add(names, entry.name, entry.name);
+    }
+    strtable_free(scands.names);
+    scands.names = names;
+}
+
 SCANERR add(const char *name, std::int32_t value)
 {
     const char *stored = nullptr;
-    if (SCANERR scerr = strtable_add(scands.names, name, stored); scerr != SCANERR_NONE)
+    SCANERR scerr = strtable_add(scands.names, name, stored);
+    if (scerr == SCANERR_OUT_OF_MEMORY) {
+        compact_names();
+        scerr = strtable_add(scands.names, name, stored);
+    }
+    if (scerr != SCANERR_NONE)
         return scerr;
     auto free = std::ranges::find(scands.entries, false, &entry::is_valid);
     if (free == std::end(scands.entries))

@@ -129,6 +129,19 @@ TEST_F(ScanDataStore, refuses_further_names_when_it_is_full)
     EXPECT_EQ(scands_set("one_more", 1), SCANERR_NONE);
 }
 
+TEST_F(ScanDataStore, never_runs_out_of_names)
+{
+    ASSERT_EQ(scands_set("kept", 1), SCANERR_NONE);
+    for (int i = 0; i < 1000; ++i) {
+        std::string name = "name" + std::to_string(i);
+        ASSERT_EQ(scands_set(name.c_str(), i), SCANERR_NONE) << i;
+        ASSERT_EQ(scands_delete(name.c_str()), SCANERR_NONE);
+    }
+    std::int32_t value = 0;
+    EXPECT_EQ(scands_get("kept", value), SCANERR_NONE);
+    EXPECT_EQ(value, 1);
+}
+
 // --- the pager
 
 namespace {

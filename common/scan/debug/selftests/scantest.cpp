@@ -7,6 +7,8 @@
 #include "common/scan/debug/icetest/icetest.h"
 #include "common/scan/debug/selftests/cisxtest.h"
 #include "common/scan/debug/selftests/pictest.h"
+#include "common/scan/debug/selftests/scanlibtest.h"
+#include "common/scan/debug/selftests/storetest.h"
 #include "common/scan/quality/classes.h"
 #include "common/scan/support/scandbg.h"
 #include "common/scan/support/scanlog.h"
@@ -45,6 +47,9 @@ SCANERR scantest_onetime_init()
 {
     scantest_register(SCANTEST_SENSOR, scantest_run_all_tests);
     scantest_register(SCANTEST_FINGER, scantest_run_finger_test);
+    scantest_register(SCANTEST_SCANLIB, scanlib2_test);
+    scantest_register(SCANTEST_SCANDS, scands_test);
+    scantest_register(SCANTEST_SCANTASK, scantask_test_start);
     scantest_register(SCANTEST_PIC, pic_run_tests);
     scantest_register(SCANTEST_SCANVARS, scanvar_selftest);
     scantest_register(SCANTEST_CISX, cisx_test);
