@@ -77,7 +77,14 @@ protected:
 
     finished_picture enhance(scanvar *sv, sensor_picture &from, std::uint32_t rows_per_buffer = 0)
     {
-        finished_picture result{};
+        return enhance(sv, std::span{&from, 1}, rows_per_buffer).front();
+    }
+
+    // Two pictures of the same size come from two sensors at the same time.
+    std::vector<finished_picture> enhance(scanvar *sv, std::span<sensor_picture> from,
+                                          std::uint32_t rows_per_buffer = 0)
+    {
+        std::vector<finished_picture> result;
         on_scan_task([&] {
             static bool initialised = false;
             if (!initialised) {
@@ -96,8 +103,10 @@ protected:
 private:
     static constexpr std::uint8_t channels[] = {0, 1, 2};
 
-    finished_picture run(const scanvar &sv, sensor_picture &from, std::uint32_t rows_per_buffer)
+    std::vector<finished_picture> run(const scanvar &sv, std::span<sensor_picture> sides,
+                                      std::uint32_t rows_per_buffer)
     {
+        const sensor_picture &from = sides.front();
         const int mode = sv.xy_scaler_mode;
         const auto &[x, y] = sv.pie_scale;
         pie_scale scale{x.numer, x.denom, y.numer, y.denom};
@@ -131,7 +140,10 @@ private:
         pie_xy_scale(&scale, row.pixels_in, strip.xy_in, expected, 0, mode, &pixels_out,
                      strip.wdma_out, &rows_out);
         std::span in{channels, from.planes}, out{channels, 1};
-        piems_dma_open_bank(0);
+        for (std::uint8_t bank = 0; bank < sides.size(); ++bank)
+            piems_dma_open_bank(bank);
+        if (sides.size() > 1)
+            piemux_open();
         auto bytes_in = static_cast<std::uint32_t>(row.bytes_in);
         auto bytes_out = static_cast<std::uint32_t>(row.bytes_out);
         piems_rdma_open(in, 20, expected, bytes_in, strip.rdma_in);
@@ -149,17 +161,21 @@ private:
         piems_wdma_open(out, 8, expected, bytes_out, strip.wdma_out);
         pie_depogo_config(sv.pieout, static_cast<std::uint32_t>(strip.wdma_out),
                           static_cast<std::uint32_t>(pixels_out));
-        piems_wdma_setup_buffers(0, 8, 48, bytes_out);
+        for (std::size_t bank = sides.size(); bank-- > 0;) {
+            piems_dma_set_bank(static_cast<std::uint8_t>(bank));
+            piems_wdma_setup_buffers(0, 8, 48, bytes_out);
+        }
         piems_wdma_set_scaler_strip(strip.xy_in, y.numer, y.denom, scale.y_scale);
         pie_wdma_channel_enable(0);
         piems_wdma_launch(0);
+        piemux_start();
         pie_interrupt_enable();
 
-        finished_picture result{static_cast<std::uint32_t>(pixels_out),
-                                pie_bytes_per_pixel(sv.pieout)};
+        std::vector<finished_picture> result(
+            sides.size(), {static_cast<std::uint32_t>(pixels_out), pie_bytes_per_pixel(sv.pieout)});
         if (rows_per_buffer == 0)
             rows_per_buffer = static_cast<std::uint32_t>(strip.rdma_in);
-        pump(from, bytes_in, rows_per_buffer, result);
+        pump(sides, bytes_in, rows_per_buffer, result);
 
         for (std::uint8_t channel : in)
             pie_rdma_channel_disable(channel);
@@ -168,38 +184,56 @@ private:
         piems_wdma_sanity();
         piems_rdma_close();
         piems_wdma_close();
-        piems_dma_close_bank(0);
-        EXPECT_EQ(result.rows(), static_cast<std::uint32_t>(rows_out));
+        for (std::uint8_t bank = 0; bank < sides.size(); ++bank)
+            piems_dma_close_bank(bank);
+        piemux_close();
+        for (const finished_picture &side : result)
+            EXPECT_EQ(side.rows(), static_cast<std::uint32_t>(rows_out));
         return result;
     }
 
-    // Feeds a buffer for each one that comes back, and collects the rows.
-    void pump(sensor_picture &from, std::uint32_t bytes_per_row, std::uint32_t rows_per_buffer,
-              finished_picture &result)
+    // What one sensor has sent.
+    struct sensor_side {
+        std::uint32_t rows_sent = 0;
+        int buffers_in_use = 0;
+    };
+
+    void feed(sensor_picture &from, std::uint8_t number, sensor_side &side,
+              std::uint32_t bytes_per_row, std::uint32_t rows_per_buffer)
     {
-        std::uint32_t fed = 0;
-        int in_use = 0;
-        auto feed = [&] {
-            for (; fed < from.height && in_use < 12; fed += rows_per_buffer) {
-                std::uint32_t rows = std::min(rows_per_buffer, from.height - fed);
-                for (std::uint8_t plane = 0; plane < from.planes; ++plane, ++in_use) {
-                    icebuf *buffer =
-                        icebuf_new_with_data(rows_per_buffer, bytes_per_row, ICEBUF_TEST);
-                    buffer->num_rows = rows;
-                    for (std::uint32_t i = 0; i < rows; ++i)
-                        std::memcpy(buffer->data + i * bytes_per_row, from.row(plane, fed + i),
-                                    from.width * 2);
-                    icebuf_map(*buffer);
-                    buffer->channel = plane;
-                    piemux_add_ready(plane, buffer);
-                }
+        while (side.rows_sent < from.height && side.buffers_in_use < 12) {
+            std::uint32_t rows = std::min(rows_per_buffer, from.height - side.rows_sent);
+            for (std::uint8_t plane = 0; plane < from.planes; ++plane, ++side.buffers_in_use) {
+                icebuf *buffer = icebuf_new_with_data(rows_per_buffer, bytes_per_row, ICEBUF_TEST);
+                buffer->num_rows = rows;
+                for (std::uint32_t i = 0; i < rows; ++i)
+                    std::memcpy(buffer->data + i * bytes_per_row,
+                                from.row(plane, side.rows_sent + i), from.width * 2);
+                icebuf_map(*buffer);
+                buffer->channel = plane;
+                buffer->sensor_num = number;
+                piemux_add_ready(number, buffer);
             }
+            side.rows_sent += rows;
+        }
+    }
+
+    // Sends a buffer for each one that comes back, and collects the rows.
+    void pump(std::span<sensor_picture> from, std::uint32_t bytes_per_row,
+              std::uint32_t rows_per_buffer, std::vector<finished_picture> &result)
+    {
+        std::vector<sensor_side> sides(from.size());
+        auto feed_side = [&](std::uint8_t number) {
+            feed(from[number], number, sides[number], bytes_per_row, rows_per_buffer);
         };
-        feed();
-        for (bool done = false; !done;) {
+        for (std::uint8_t i = 0; i < from.size(); ++i)
+            feed_side(i);
+        std::size_t unfinished = from.size();
+        // The last sensor buffers come back after the last rows.
+        for (;;) {
             scan_msg_t message;
-            ASSERT_EQ(scos_mq_recv_timeout(scantask_get_msgq(), message, 5'000'000), SCANERR_NONE)
-                << "after " << result.rows() << " rows";
+            if (scos_mq_recv_timeout(scantask_get_msgq(), message, 20'000) != SCANERR_NONE)
+                break;
             auto *buffer = static_cast<icebuf *>(message.param3);
             switch (message.msgType) {
             case SMSG_PIEMS_RDMA_LAUNCH:
@@ -211,28 +245,22 @@ private:
                                        static_cast<std::uint8_t>(message.param2));
                 break;
             case SMSG_PIE_RDMA_DATA:
+                --sides[buffer->sensor_num].buffers_in_use;
+                feed_side(buffer->sensor_num);
                 icebuf_free(buffer);
-                --in_use;
-                feed();
                 break;
-            case SMSG_PIE_WDMA_DATA:
-                result.bytes.insert(result.bytes.end(), buffer->data,
-                                    buffer->data + buffer->num_rows * buffer->bytes_per_row);
-                done = message.param2;
+            case SMSG_PIE_WDMA_DATA: {
+                auto &bytes = result[buffer->sensor_num].bytes;
+                bytes.insert(bytes.end(), buffer->data,
+                             buffer->data + buffer->num_rows * buffer->bytes_per_row);
+                unfinished -= message.param2;
                 buffer->num_rows = 0;
-                if (done)
-                    icebuf_free(buffer);
-                else
-                    piems_wdma_add_ready(0, buffer);
+                piems_wdma_add_ready(0, buffer);
                 piems_wdma_launch(0);
                 break;
             }
+            }
         }
-        scan_msg_t rest;
-        while (scos_mq_recv_timeout(scantask_get_msgq(), rest, 100'000) == SCANERR_NONE) {
-            auto *buffer = static_cast<icebuf *>(rest.param3);
-            if (rest.msgType == SMSG_PIE_RDMA_DATA)
-                icebuf_free(buffer);
-        }
+        EXPECT_EQ(unfinished, 0u);
     }
 };

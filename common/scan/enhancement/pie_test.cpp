@@ -198,3 +198,18 @@ TEST_F(PieStrips, fit_every_scale)
         }
     }
 }
+
+// Each keeps its place in its page while the other has the block.
+TEST_F(PieStrips, of_two_sensors_take_turns)
+{
+    scanvar *sv = new_scan(SCAN_CMODE_MONO, {{2, 3}, {2, 3}});
+    for (std::uint32_t height : {60u, 700u}) {
+        sensor_picture sides[] = {waves(96, height, 1), waves(96, height, 1)};
+        for (std::uint16_t &sample : sides[1].samples)
+            sample = static_cast<std::uint16_t>(65535 - sample);
+        std::vector<finished_picture> together = enhance(sv, sides);
+        for (std::size_t i = 0; i < 2; ++i)
+            EXPECT_EQ(together[i].bytes, enhance(sv, sides[i]).bytes) << "sensor " << i;
+    }
+    scanvar_delete(sv);
+}

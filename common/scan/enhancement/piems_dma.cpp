@@ -191,10 +191,10 @@ bool has_strip_running(piems_side piems_bank::*side)
     return running;
 }
 
-bool is_empty(piems_side piems_bank::*side)
+bool is_empty(piems_side &side)
 {
     bool empty = true;
-    for_open_channels(current().*side, [&](piems_strip_state &, ice_dma_channel &ch) {
+    for_open_channels(side, [&](piems_strip_state &, ice_dma_channel &ch) {
         empty &= ch.num_readies == 0 && ch.num_running == 0;
     });
     return empty;
@@ -544,12 +544,18 @@ bool piems_wdma_is_idle()
 
 bool piems_rdma_is_empty()
 {
-    return is_empty(&piems_bank::read);
+    return is_empty(current().read);
 }
 
 bool piems_wdma_is_empty()
 {
-    return is_empty(&piems_bank::write);
+    return is_empty(current().write);
+}
+
+bool piems_bank_has_rows(std::uint8_t banknum)
+{
+    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
+    return !is_empty(banks[banknum].read);
 }
 
 void piems_hold()

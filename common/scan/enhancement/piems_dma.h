@@ -80,6 +80,8 @@ bool piems_rdma_is_idle();
 bool piems_wdma_is_idle();
 bool piems_rdma_is_empty();
 bool piems_wdma_is_empty();
+// Whether a bank has rows that PIE hasn't finished.
+bool piems_bank_has_rows(std::uint8_t banknum);
 // Between these no new strip begins.
 void piems_hold();
 void piems_release();

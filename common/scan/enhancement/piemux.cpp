@@ -74,11 +74,21 @@ icebuf *take_ready(piemux_channel &ch)
     return buffer;
 }
 
+piemux_channel &other_channel()
+{
+    return mux.channels[mux.active_ch == &mux.channels[0]];
+}
+
+bool has_work(const piemux_channel &ch)
+{
+    return ch.num_readies > 0 || piems_bank_has_rows(ch.channel);
+}
+
 // Gives PIE to the other sensor, if it has nothing to do just now.
 void swap_channels()
 {
     DBG_ASSERT_TEXT("mm->active_ch", mux.active_ch);
-    piemux_channel *next_ch = &mux.channels[mux.active_ch == &mux.channels[0]];
+    piemux_channel *next_ch = &other_channel();
     DBG_ASSERT(next_ch->is_open);
     if (!piems_rdma_is_idle() || !piems_wdma_is_idle()) {
         piems_hold();
@@ -183,7 +193,9 @@ SCANERR piemux_schedule()
     if (!mux.active_ch)
         return SCANERR_NONE;
     ++mux.scheds;
-    if (mux.active_ch->use_count <= time_slice)
+    // A sensor whose page is finished doesn't use up its turn, and needs no other.
+    if (!has_work(other_channel()) ||
+        (mux.active_ch->use_count <= time_slice && has_work(*mux.active_ch)))
         return SCANERR_NO_ENTRY;
     swap_channels();
     ++mux.tsexpire;

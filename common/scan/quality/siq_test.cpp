@@ -1,6 +1,5 @@
 #include "common/base/debug/dbg.h"
-#include "common/scan/enhancement/pie.h"
-#include "common/scan/manager/scan_fixture.h"
+#include "common/scan/enhancement/pie_fixture.h"
 #include "common/scan/quality/scan_quality.h"
 #include "common/scan/quality/siq.h"
 #include "common/scan/quality/siq_file.h"
@@ -18,6 +17,8 @@ protected:
         return scanplat_new_mono_copy_text_scanvar();
     }
 };
+
+class ScanAfterQualityFile : public pie_test {};
 
 std::string printed;
 
@@ -152,25 +153,42 @@ TEST_F(QualityFile, may_describe_a_scan)
     }
 }
 
-// Anybody may send such a file. Nothing in it halts the printer, or the scan that follows.
-TEST_F(QualityFile, may_hold_anything)
+// Anybody may send such a file. Whatever it holds, the next scan gives a picture, or is refused.
+TEST_F(ScanAfterQualityFile, never_halts)
 {
-    scanvar *sv = scanplat_new_smjob_color_scan_scanvar();
-    const std::string whole = print(*sv);
-    scanvar_delete(sv);
+    struct {
+        const char *name;
+        scanvar *(*make)();
+        sensor_picture picture;
+    } scans[] = {{"Color Scan Host", scanplat_new_smjob_color_scan_scanvar, {32, 60, 3}},
+                 {"Mono Scan Host", scanplat_new_smjob_mono_scan_scanvar, {32, 60, 1}},
+                 {"Mono Copy Text", scanplat_new_mono_copy_text_scanvar, {32, 60, 1}}};
     mutator mutate;
-    for (unsigned round = mutation_rounds(300); round > 0; --round) {
-        std::string text = "name = \"Color Scan Host\" ";
-        for (int i = 0; i < 6; ++i) {
-            const siq_keyword &keyword = siq_keywords()[mutate.below(siq_keywords().size())];
-            std::size_t at = whole.find(std::string{"\n"} + keyword.name + " =");
-            if (at != whole.npos)
-                text += mutate(whole.substr(at, whole.find('\n', at + 1) - at));
-        }
-        siqdata_add_siqfile(text);
-        sv = scanplat_new_smjob_color_scan_scanvar();
-        scanvar_set_contrast(*sv, 120);
-        scanvar_set_gamma(*sv, 20);
+    unsigned pictures = 0;
+    for (auto &scan : scans) {
+        scanvar *sv = scan.make();
+        const std::string whole = print(*sv);
         scanvar_delete(sv);
+        for (unsigned round = mutation_rounds(100); round > 0; --round) {
+            std::string text = std::string{"name = \""} + scan.name + "\" ";
+            for (int i = 0; i < 6; ++i) {
+                const siq_keyword &keyword = siq_keywords()[mutate.below(siq_keywords().size())];
+                std::size_t at = whole.find(std::string{"\n"} + keyword.name + " =");
+                if (at == whole.npos)
+                    text.append("\n").append(keyword.name).append(mutate(" = 1"));
+                else
+                    text += mutate(whole.substr(at, whole.find("\n", at + 1) - at));
+            }
+            siqdata_add_siqfile(text);
+            sv = scan.make();
+            scanvar_set_contrast(*sv, 120);
+            scanvar_set_gamma(*sv, 20);
+            if (scanvar_is_fit(sv)) {
+                enhance(sv, scan.picture);
+                ++pictures;
+            }
+            scanvar_delete(sv);
+        }
     }
+    EXPECT_GT(pictures, 0u);
 }

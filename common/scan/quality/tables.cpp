@@ -39,7 +39,7 @@ void build_curve(bool &valid, uint32_array &curve, int gamma, const clip_levels 
 {
     if (!make(valid, curve, PIE_CSC_RGB_LUT_SIZE))
         return;
-    scanlog_print2("%s gamma=%d bc=%d,wc=%d rgb_tint=%d\n", "init_csc_rgb_lut", gamma, clip.black,
+    scanlog_print2("%s gamma=%d bc=%d wc=%d rgb_tint=%d\n", "init_csc_rgb_lut", gamma, clip.black,
                    clip.white, tint);
     int level = 0;
     for (std::uint32_t &entry : curve.entries()) {
