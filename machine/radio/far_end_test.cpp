@@ -1,0 +1,58 @@
+#include "machine/radio/far_end.h"
+
+#include "machine/radio/frames.h"
+#include "machine/radio/guest.h"
+#include "machine/radio/networks.h"
+#include "machine/radio/radio_fixture.h"
+
+namespace {
+
+using namespace machine;
+
+class FarEnd : public radio_test {};
+
+// Two printers' airs, joined as `socat` does it.
+TEST_F(FarEnd, joins_two_airs)
+{
+    machine::air other;
+    std::optional<far_end> there;
+    far_end here{air, [&](const bytes &message) { ASSERT_TRUE(there->receive(message)); }};
+    there.emplace(other, [&](const bytes &message) {
+        for (std::uint8_t each : message)  // in any pieces
+            ASSERT_TRUE(here.receive({&each, 1}));
+    });
+    lan_switch lan;
+    home_network home{air, lan};
+    cable wire;
+    wifi_guest guest{other, {2, 0, 0, 0, 1, 1}, wire};
+    std::optional<wifi_guest::outcome> result;
+    guest.join(home_network::name, home_network::passphrase, [&](auto given) { result = given; });
+    ASSERT_TRUE(wait_until([&] { return result.has_value(); }));
+    EXPECT_EQ(*result, wifi_guest::outcome::joined);
+}
+
+TEST_F(FarEnd, refuses_other_protocols)
+{
+    for (std::string_view start : {"POST / HTTP/1.1", "GET / HTTP/1.1", "\x16\x03\x01\x02"}) {
+        far_end client{air, [](const bytes &) {}};
+        EXPECT_FALSE(client.receive(view_of(start)));
+    }
+}
+
+TEST_F(FarEnd, hears_the_usual_networks)
+{
+    lan_switch lan;
+    home_network home{air, lan};
+    neighbour_networks neighbours{air};
+    station_mac phone{air, {2, 0, 0, 0, 1, 1}, {}};
+    std::vector<std::tuple<std::string, unsigned, int>> list;
+    phone.scan({}, [&](const std::vector<heard_network> &found) {
+        for (const heard_network &each : found)
+            list.emplace_back(name_in(elements_of(each.mpdu)), each.channel, each.signal);
+    });
+    ASSERT_TRUE(wait_until([&] { return !list.empty(); }));
+    EXPECT_THAT(list, testing::ElementsAre(std::tuple{"cafe", 1u, -72}, std::tuple{"home", 6u, -45},
+                                           std::tuple{"", 11u, -60}));
+}
+
+}  // namespace
