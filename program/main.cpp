@@ -107,7 +107,7 @@ int main(int argc, char **argv)
     });
 
     usbip_server_start(board.usb());
-    network_connect(board.ethernet(), chosen);
+    network_connect(board, chosen);
     set_up_engine(board);
     power_switch_catch_signals();
     service_access_set(chosen.service);

@@ -9,8 +9,11 @@
 
 #include "machine/core/speed_request.h"
 #include "machine/network/capture.h"
+#include "machine/network/lan_switch.h"
 #include "machine/network/local_network.h"
 #include "machine/network/tap_network.h"
+#include "machine/radio/networks.h"
+#include "program/air_port.h"
 #include "program/ports_file.h"
 #include "program/terminal.h"
 
@@ -88,6 +91,7 @@ void connect_locally(machine::cable &cable, machine::local_network::reach allowe
     // Never destroyed: its host thread runs until the program ends.
     static auto &local = *new machine::local_network{cable, allowed};
     claim_ports(local);
+    local.is_guest = air_port_has;
     for (const auto &[name, forward] : services)
         ports_file_add(name, static_cast<std::uint16_t>(forward.host_port + network.offset));
     network.has_forwards = true;
@@ -103,7 +107,8 @@ void use_tap(machine::cable &cable, const std::string &device)
                " master BRIDGE    # to join that bridge's LAN");
 }
 
-void start_capture(machine::cable &cable, const std::string &path)
+// Returns what takes the frames.
+machine::cable::frame_handler start_capture(machine::link_type link, const std::string &path)
 {
     bool continues = std::getenv(restart_variable);
     int file =
@@ -116,12 +121,21 @@ void start_capture(machine::cable &cable, const std::string &path)
         terminal_show("printer: can't write \"" + path + "\"; the capture ends here\n");
         file = -1;
     };
-    machine::capture(cable, store, std::chrono::system_clock::now().time_since_epoch(), continues);
+    return machine::capture(link, store, std::chrono::system_clock::now().time_since_epoch(),
+                            continues);
+}
+
+// A pcap file holds one kind of frames only.
+void capture_both(machine::board &board, const std::string &path)
+{
+    board.ethernet().observe(start_capture(machine::link_type::ethernet, path));
+    board.air().observe([take = start_capture(machine::link_type::wifi, path + ".air")](
+                            const machine::air_frame &passing) { take(passing.mpdu); });
 }
 
 }  // namespace
 
-void network_connect(machine::cable &cable, const options &chosen)
+void network_connect(machine::board &board, const options &chosen)
 {
     using reach = machine::local_network::reach;
     network.state_folder = chosen.state;
@@ -130,12 +144,20 @@ void network_connect(machine::cable &cable, const options &chosen)
     ports_file_remove(chosen.state);
     std::at_quick_exit([] { ports_file_remove(network.state_folder); });
     if (!chosen.capture.empty())
-        start_capture(cable, chosen.capture);
+        capture_both(board, chosen.capture);
+    air_port_open(board.air());
+    static machine::neighbour_networks neighbours{board.air()};
+    if (chosen.network == network_kind::none)
+        return;
+
+    static machine::lan_switch lan;
+    static machine::home_network home{board.air(), lan};
+    lan.attach(board.ethernet());
     if (chosen.network == network_kind::tap)
-        use_tap(cable, chosen.tap_device);
-    else if (chosen.network != network_kind::none)
-        connect_locally(cable, chosen.network == network_kind::nat ? reach::anywhere
-                                                                   : reach::answers_only);
+        use_tap(lan.uplink(), chosen.tap_device);
+    else
+        connect_locally(lan.uplink(), chosen.network == network_kind::nat ? reach::anywhere
+                                                                          : reach::answers_only);
 }
 
 void network_firmware_started()

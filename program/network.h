@@ -1,11 +1,12 @@
-// network.h: connects the board's Ethernet cable to the network that the user chose.
+// network.h: connects the board's Ethernet cable to the network that the user chose, and puts the
+// Wi-Fi networks around it, of which "home" is on that network too.
 #pragma once
 
-#include "machine/network/cable.h"
+#include "machine/board/board.h"
 #include "program/options.h"
 
 // Ends the program with a clear line and status 2 when that network can't be had.
-void network_connect(machine::cable &cable, const options &chosen);
+void network_connect(machine::board &board, const options &chosen);
 // Call it when all services have started.
 void network_firmware_started();
 // The program is about to start again: it is to keep its ports, and go on with its capture.

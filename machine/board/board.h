@@ -15,6 +15,7 @@
 #include "machine/devices/spi_flash.h"
 #include "machine/devices/stored_bytes.h"
 #include "machine/network/cable.h"
+#include "machine/radio/air.h"
 #include "machine/soc/board_pins.h"
 #include "machine/soc/boot_spi.h"
 #include "machine/soc/central_dma.h"
@@ -60,6 +61,9 @@ public:
 
     // What is plugged into the network socket. It has no far end until somebody connects one.
     cable &ethernet() { return ethernet_; }
+
+    // Its networks are for the program, or a test, to put there.
+    machine::air &air() { return air_; }
 
     usb_cable &usb() { return usb_; }
     print_engine &engine() { return *engine_; }
@@ -111,6 +115,7 @@ private:
     boot_spi boot_spi_;
     pll laser_pll_;
 
+    machine::air air_;
     cable ethernet_;
     ethernet_phy phy_{ethernet_, interrupt(18)};
     ethernet_mac mac_{phy_, interrupt(3)};

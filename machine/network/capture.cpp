@@ -9,7 +9,6 @@ namespace {
 constexpr std::uint32_t magic = 0xA1B2C3D4;  // times are in microseconds
 constexpr std::uint32_t version_2_4 = 0x00020004;
 constexpr std::uint32_t longest_record = 65535;
-constexpr std::uint32_t link_ethernet = 1;
 constexpr std::int64_t microseconds_per_second = 1'000'000;
 
 bytes words(std::initializer_list<std::int64_t> values)
@@ -22,17 +21,18 @@ bytes words(std::initializer_list<std::int64_t> values)
 
 }  // namespace
 
-void capture(cable &watched, cable::frame_handler write, nanoseconds power_on, bool continues)
+cable::frame_handler capture(link_type link, cable::frame_handler write, nanoseconds power_on,
+                             bool continues)
 {
     if (!continues)
-        write(words({magic, version_2_4, 0, 0, longest_record, link_ethernet}));
-    watched.observe([write = std::move(write), power_on](frame_view passing) {
+        write(words({magic, version_2_4, 0, 0, longest_record, static_cast<std::uint32_t>(link)}));
+    return [write = std::move(write), power_on](frame_view passing) {
         std::int64_t time = (power_on + now()) / 1us;
         bytes record = words({time / microseconds_per_second, time % microseconds_per_second,
                               std::ssize(passing), std::ssize(passing)});
         append(record, passing);
         write(record);
-    });
+    };
 }
 
 }  // namespace machine

@@ -16,9 +16,10 @@ protected:
     void record_run(const std::string &path)
     {
         std::ofstream file{path};
-        machine::capture(board.ethernet(), [&](machine::frame_view record) {
-            file.write(reinterpret_cast<const char *>(record.data()), std::ssize(record));
-        });
+        board.ethernet().observe(
+            machine::capture(machine::link_type::ethernet, [&](machine::frame_view record) {
+                file.write(reinterpret_cast<const char *>(record.data()), std::ssize(record));
+            }));
         lan.router.advertises = lan.dhcp6.serves = true;
         network_test::SetUp();
         lan.loss = 0.05;

@@ -2,6 +2,7 @@
 // UDP forwards.
 #include "machine/network/local_network.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace machine {
@@ -10,6 +11,8 @@ namespace {
 constexpr mac_address slirp_mac = {0x52, 0x55, 10, 0, 2, 2};
 // Services open their sockets when they are told of the address.
 constexpr milliseconds services_start_time = 50ms;
+constexpr std::uint8_t first_guest = 100;  // 10.0.2.100
+constexpr std::size_t most_guests = 100;
 
 }  // namespace
 
@@ -58,12 +61,35 @@ void local_network::take_from_printer(frame_view sent)
         return;
     }
 
-    // The lease has no end, so any DHCP message means that the printer is without an address.
+    if (std::optional<datagram> asked = read_udp(*packet)) {
+        if (is_guest(asked->from.mac))
+            give_guest_address(*asked);
+        else
+            give_printer_address(*asked);
+    }
+}
+
+// The lease has no end, so any DHCP message means that the printer is without an address.
+void local_network::give_printer_address(const datagram &asked)
+{
     printer_has_address_ = false;
     admission_.cancel();
     slirp_.admit_clients(false);
-    std::optional<datagram> asked = read_udp(*packet);
-    if (auto answer = asked ? dhcp_.answer({slirp_mac, host_}, *asked) : std::nullopt)
+    if (auto answer = dhcp_.answer({slirp_mac, host_}, asked))
+        cable_.deliver(write_frame(*answer));
+}
+
+void local_network::give_guest_address(const datagram &asked)
+{
+    auto guest = std::ranges::find(guests_, asked.from.mac);
+    if (guest == guests_.end()) {
+        if (guests_.size() == most_guests)
+            guests_.clear();
+        guest = guests_.insert(guests_.end(), asked.from.mac);
+    }
+    dhcp_server for_guest = dhcp_;
+    for_guest.address.back() = static_cast<std::uint8_t>(first_guest + (guest - guests_.begin()));
+    if (auto answer = for_guest.answer({slirp_mac, host_}, asked))
         cable_.deliver(write_frame(*answer));
 }
 

@@ -99,8 +99,8 @@ private:
 
 }  // namespace
 
-// Frames stay in queues from one input to the next, which the leak checker would look into each time.
-// A real leak ends at the memory limit.
+// Frames stay in queues from one input to the next, which the leak checker would look into each
+// time. A real leak ends at the memory limit.
 extern "C" const char *__asan_default_options()
 {
     return "detect_leaks=0";
