@@ -20,7 +20,9 @@
 //
 // The end can come early. When anybody cancels the job, or the scan fails, the client gets
 // MSG_CANCELJOB from the job manager instead of MSG_SCAN_JOBEND. The scanner has then let go of the
-// scanvar, and no message of the scan comes after. Until then the client keeps reading its mailbox.
+// scanvar, and no message of the scan comes after.
+//
+// A client that reads its mailbox slowly holds the scanner back, and nobody else.
 #pragma once
 
 #include "common/scan/support/scan_data_type.h"

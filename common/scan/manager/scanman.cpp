@@ -5,7 +5,6 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
-#include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/posix_ostools.h"
 #include "common/scan/debug/scan_commands.h"
@@ -112,6 +111,8 @@ void handle_canceljob(const MESSAGE &message)
 {
     scanlog_print1("scanman received canceljob in state=%d\n", scanman.g_curr_state);
     scan_set_keep_cal(false);
+    for (; !scanman.for_client.empty(); scanman.for_client.pop_front())
+        scanman_drop(scanman.for_client.front());
     if (scanman.is_in({SMSTATE_SCANNING})) {
         scanman_state_transition(SMSTATE_CANCELING);
         scan_request_status task_status = scantask_scan_cancel(scanman.task_id);
@@ -148,14 +149,6 @@ bool dispatch(std::span<const message_handler> handlers, const MESSAGE &message)
 
 // --- a cancel waits for the scan task. What the scan still sends has no client any more.
 
-void drop(const MESSAGE &message)
-{
-    scanlog_print2("scanman cancel received %#x\n", message.msgType);
-    if (message.msgType == from_task(SMSG_PLANE_DATA) ||
-        message.msgType == from_task(SMSG_DATA_BLOB))
-        mem_free(message.param3);
-}
-
 void blocking_wait_for_scantask_ready()
 {
     scanlog_print2("%s\n", "blocking_wait_for_scantask_ready");
@@ -167,7 +160,7 @@ void blocking_wait_for_scantask_ready()
             continue;
         }
         if (!dispatch(scanman_event_handlers(), message))
-            drop(message);
+            scanman_drop(message);
     }
     scanlog_print2("%s done\n", "blocking_wait_for_scantask_ready");
 }
@@ -176,7 +169,11 @@ void blocking_wait_for_scantask_ready()
 
 void receive(MESSAGE &message)
 {
-    posix_wait_for_message(scanman.mailbox, &message, sizeof message, posix_wait_forever);
+    constexpr std::int32_t retry_usec = 10'000;
+    while (posix_wait_for_message(scanman.mailbox, &message, sizeof message,
+                                  scanman.for_client.empty() ? posix_wait_forever : retry_usec) !=
+           0)
+        scanman_send_to_client();
 }
 
 void publish_start(std::uint8_t hw_error)
@@ -290,6 +287,8 @@ void scanman_set_comm_error(bool lost)
 
 SCANERR scanman_msg_send(const scan_msg_t &message)
 {
+    if (message.msgType == SMSG_PLANE_DATA)
+        tx_semaphore_get(scanman.room, TX_WAIT_FOREVER);
     MESSAGE copy = message;
     copy.msgType |= from_scan_task;
     int err = router_send_msg(SCANMANID, &copy);

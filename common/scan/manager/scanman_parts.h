@@ -1,6 +1,7 @@
 // scanman_parts.h: for the sources of the scan manager alone.
 #pragma once
 
+#include <deque>
 #include <initializer_list>
 #include <source_location>
 #include <span>
@@ -10,6 +11,7 @@
 #include "common/scan/settings/scanvar.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/router/router.h"
+#include "kits/kernel/kernel.h"
 
 struct px_queue;
 
@@ -26,6 +28,10 @@ struct scan_manager {
     std::uint32_t page_count;
     std::uint32_t failed_job;
     scan_page_counts pages;
+    // The client's mailbox was full. It may stay so for long: the manager goes on meanwhile, and
+    // the scan task waits for room.
+    std::deque<MESSAGE> for_client;
+    tx_semaphore room{.name = "scan rows", .count = 20};
 
     bool is_in(std::initializer_list<smstate> states) const;
 };
@@ -58,3 +64,8 @@ void scanman_cancel_job();
 void scanman_return_grant();
 void scanman_release_resources();
 void scanman_start_scan(scanvar *sv);
+
+// Sends the client what it has room for.
+void scanman_send_to_client();
+// Frees what a message brought for a client that is gone.
+void scanman_drop(const MESSAGE &message);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
 #include "common/scan/manager/device_request.h"
 #include "common/scan/manager/feeder_status.h"
 #include "common/scan/manager/scanman_obs.h"
@@ -83,8 +84,8 @@ void forward(MESSAGE message, AGMSG type)
 {
     DBG_ASSERT_TEXT("job_resources != NULL", scanman.grant);
     message.msgType = type;
-    int err = router_send_msg(scanman.grant->destination, &message);
-    DBG_ASSERT_TEXT_VALUE("err==OK", err == 0, err);
+    scanman.for_client.push_back(message);
+    scanman_send_to_client();
 }
 
 void check_scanning()
@@ -186,6 +187,31 @@ constexpr message_handler scan_handlers[] = {
 };
 
 }  // namespace
+
+void scanman_send_to_client()
+{
+    while (!scanman.for_client.empty()) {
+        const MESSAGE &message = scanman.for_client.front();
+        int err = router_try_send_msg(scanman.grant->destination, &message);
+        DBG_ASSERT_TEXT_VALUE("err==OK", err == 0 || err == router_mailbox_full, err);
+        if (err != 0)
+            return;
+        if (message.msgType == MSG_SCAN_PLANEDATA)
+            tx_semaphore_put(scanman.room);
+        scanman.for_client.pop_front();
+    }
+}
+
+void scanman_drop(const MESSAGE &message)
+{
+    bool is_rows =
+        message.msgType == MSG_SCAN_PLANEDATA || message.msgType == from_task(SMSG_PLANE_DATA);
+    if (is_rows || message.msgType == MSG_SCAN_DATABLOB ||
+        message.msgType == from_task(SMSG_DATA_BLOB))
+        mem_free(message.param3);
+    if (is_rows)
+        tx_semaphore_put(scanman.room);
+}
 
 std::span<const message_handler> scanman_event_handlers()
 {

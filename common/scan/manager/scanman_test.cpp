@@ -1,7 +1,9 @@
 #include "common/scan/manager/scan_fixture.h"
 
+#include "common/base/memory/mlimiter.h"
 #include "common/scan/counters/scan_counters.h"
 #include "common/scan/support/scan_hw_error.h"
+#include "common/scan/support/scanmem.h"
 
 using testing::Each;
 
@@ -140,6 +142,24 @@ TEST_P(CancelledScan, leaves_settings_and_scanner_free)
     EXPECT_EQ(client->step(TX_TICKS_PER_SECOND), 0u) << "nothing comes after the cancel";
     wait_for_scanner();
     EXPECT_EQ(mem_get_free_size(), free_before);
+    expect_good_scan();
+}
+
+// A host that doesn't fetch its pages must not hold up the others.
+TEST_F(ScanJob, ends_while_its_client_reads_nothing)
+{
+    take_scanner();
+    scanvar *settings = scanplat_new_color_scan_scanvar();
+    client->start(settings);
+    board.run_for(10s);
+    EXPECT_EQ(scanman_get_state(), SMSTATE_SCANNING);
+    EXPECT_LT(scanmem_limiter()->current, 8 * MiB) << "the scanner waits for its client";
+    sjm_cancel_job(resource_scanner, test_scan_client::id);
+    wait_for_scanner();
+    ASSERT_TRUE(client->wait_for(MSG_CANCELJOB));
+    scanvar_delete(settings);
+    client->pages.clear();
+    EXPECT_EQ(scanmem_limiter()->current, 0u);
     expect_good_scan();
 }
 
