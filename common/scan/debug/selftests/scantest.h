@@ -33,5 +33,5 @@ SCANERR scantest_onetime_init();
 SCANERR scantest_run_all_tests();
 // Keeps the sensor running until it is cancelled.
 SCANERR scantest_run_finger_test();
-// Four runs with data.
+// Four runs with data, which no command starts. SCANERR_TIMEDOUT when rows are missing.
 SCANERR scantest_with_data();

@@ -5,6 +5,7 @@
 #include "common/base/debug/assert.h"
 #include "common/scan/correction/pic.h"
 #include "common/scan/correction/pic_wdma.h"
+#include "common/scan/debug/selftests/pictest.h"
 #include "common/scan/debug/selftests/scantest.h"
 #include "common/scan/front_end/afe.h"
 #include "common/scan/manager/scantask.h"
@@ -71,6 +72,15 @@ SCANERR check_for_messages()
     }
 }
 
+// Nothing moves, so the lines needn't wait for a motor.
+void start_lines()
+{
+    scif_set_mcfg(scif_lines_free, true);
+    scan_interrupt_enable();
+    scif_set_ctrl_bits(true, true);
+    scif_clock(true);
+}
+
 void stop_lines()
 {
     scan_interrupt_disable();
@@ -119,10 +129,7 @@ SCANERR scantest_sensor(scan_cmode cmode, std::uint32_t dpi, std::uint32_t num_l
     pic_setup_for_scan();
     pic_wdma_set_output_mode(pic_wdma_discard);
     scanimg_run();
-    scif_set_mcfg(scif_lines_free, true);
-    scan_interrupt_enable();
-    scif_set_ctrl_bits(true, true);
-    scif_clock(true);
+    start_lines();
     scanlog_print2("%s waiting for num_lines=%d to complete\n", __func__, num_lines);
     SCANERR scerr = run_lines(num_lines, sclkper);
 
@@ -134,7 +141,88 @@ SCANERR scantest_sensor(scan_cmode cmode, std::uint32_t dpi, std::uint32_t num_l
     return scerr;
 }
 
+// One buffer of all lines for each colour, at whole units of the DMA.
+void open_output(scan_cmode cmode, std::uint32_t num_lines, pictest_run &run)
+{
+    pic_setup_for_scan();
+    std::uint32_t scanx = scanimg_get_scanx();
+    scanimg_align_scanx(scanx, ICE_DMA_BYTE_ALIGN / 2, true);
+    scanimg_set_scanx(scanx);
+    run = {.buffers_per_channel = 1,
+           .total_rows = num_lines,
+           .rows_per_buffer = num_lines,
+           .pixels_per_row = scanx,
+           .bytes_per_row = 2 * scanx};
+    pictest_set_colors(cmode, run);
+    pictest_setup_dma(run);
+}
+
+// SCANERR_TIMEDOUT: PIC hasn't written all of them.
+SCANERR collect_output(const pictest_run &run)
+{
+    constexpr std::int32_t wait_usec = 5'000'000;
+    scanlog_print2("%s waiting for PIC to finish...\n", "scantest_sensor_with_data");
+    for (std::size_t left = run.channels.size(); left > 0; --left) {
+        scan_msg_t message;
+        if (scos_mq_recv_timeout(scantask_get_msgq(), message, wait_usec) != SCANERR_NONE) {
+            scanlog_print1("%s gave up waiting for PIC\n", "scantest_sensor_with_data");
+            return SCANERR_TIMEDOUT;
+        }
+        auto *buffer = static_cast<icebuf *>(message.param3);
+        scanlog_hex_dump(buffer->data, 64);
+        icebuf_free(buffer);
+    }
+    scanlog_print1("%s PIC finished successfully\n", "scantest_sensor_with_data");
+    return SCANERR_NONE;
+}
+
+SCANERR scantest_sensor_with_data(scan_cmode cmode, std::uint32_t dpi, std::uint32_t num_lines)
+{
+    scanlog_print2("%s cmode=%d dpi=%d num_lines=%d\n", __func__, cmode, dpi, num_lines);
+    completion_watch watch;
+    open_sensor(cmode, dpi);
+    pictest_run run;
+    open_output(cmode, num_lines, run);
+    if (cmode == SCAN_CMODE_COLOR)
+        sccplite_acyc_run();
+    else
+        afe_set_gray_mode();
+    scanimg_run();
+    start_lines();
+    scif_queue_scmd(true, scif_calc_sclkper(cmode, dpi, run.pixels_per_row), num_lines);
+    SCANERR scerr = collect_output(run);
+
+    stop_lines();
+    scanimg_stop();
+    for (std::uint8_t channel : run.channels)
+        pic_wdma_channel_disable(channel);
+    if (scerr != SCANERR_NONE)
+        pic_wdma_cancel();
+    pic_wdma_close();
+    pic_reset();
+    scanimg_close();
+    scanlog_print2("%s done\n", __func__);
+    return scerr;
+}
+
 }  // namespace
+
+SCANERR scantest_with_data()
+{
+    constexpr struct {
+        scan_cmode cmode;
+        std::uint32_t dpi, num_lines;
+    } runs[] = {{SCAN_CMODE_MONO, 300, 100},
+                {SCAN_CMODE_MONO, 600, 25},
+                {SCAN_CMODE_MONO, 300, 100},
+                {SCAN_CMODE_COLOR, 300, 100}};
+    for (auto [cmode, dpi, num_lines] : runs) {
+        SCANERR scerr = scantest_sensor_with_data(cmode, dpi, num_lines);
+        if (scerr != SCANERR_NONE)
+            return scerr;
+    }
+    return SCANERR_NONE;
+}
 
 SCANERR scantest_run_all_tests()
 {
