@@ -159,7 +159,7 @@ void pic_chipgap_set_location(std::uint32_t first_gap_offset, std::uint32_t gap_
 
 void pic_chipgap_set_gaps(std::span<const std::uint8_t> gap_list)
 {
-    scanlog_print2("%s %d\n", __func__, static_cast<int>(gap_list.size()));
+    scanlog_print2("%s num_gap_list=%d\n", __func__, static_cast<int>(gap_list.size()));
     DBG_ASSERT_TEXT("num_gap_list >= 0 && num_gap_list <= 16",
                     gap_list.size() <= insert_registers * gaps_per_register);
     for (unsigned i = 0; i < insert_registers; ++i) {
@@ -169,6 +169,7 @@ void pic_chipgap_set_gaps(std::span<const std::uint8_t> gap_list)
             value |= std::uint32_t{gap_list.front()} << 8 * k;
             gap_list = gap_list.subspan(1);
         }
+        scanlog_print2("%s regidx=%d val=0x%08x\n", __func__, i, value);
         bus_write32(insert_register(i), value);
     }
     pic_chipgap_dump();

@@ -83,6 +83,7 @@ void pic_prnudsnu_reset()
 void pic_prnudsnu_set_block(std::uint32_t block)
 {
     DBG_ASSERT_TEXT_VALUE("block < sensor_num", block < scan_num_blocks, block);
+    scanlog_print2("%s prnudsnu_regs is %#x\n", __func__, pic_shading_base);
     prnudsnu_block = block;
 }
 
@@ -229,6 +230,7 @@ void pic_prnudsnu_dma_set_block(std::uint32_t block)
             scanlog_print1("%s unable to alloc prnudsnu descriptor scerr=%d\n", __func__, scerr);
         DBG_ASSERT_VALUE(scerr == SCANERR_NONE, scerr);
     }
+    scanlog_print2("%s switched to sensor %d\n", __func__, block);
     dma_block = block;
 }
 

@@ -157,8 +157,9 @@ SCANERR alloc_rows(std::uint32_t size)
         mm = {};
         return SCANERR_OUT_OF_MEMORY;
     }
-    scanlog_print2("%s using numbytes=%d of %s memory\n", "cisx_open", mm.size,
-                   mm.is_fast_memory ? "fast" : "regular");
+    scanlog_print2(mm.is_fast_memory ? "%s using numbytes=%d of fast memory\n"
+                                     : "%s using numbytes=%d of regular memory\n",
+                   "cisx_open", mm.size);
     return SCANERR_NONE;
 }
 
@@ -176,6 +177,7 @@ void cisx_interrupt(std::uint32_t)
     cisx_dump();
     std::uint32_t ipend = cisx_get_intpend();
     bus_write32(intack, ipend);
+    scanlog_print1("%s cisx=%d ipend=%x\n", __func__, 0, ipend);
     scif_clock(false);
     scif_set_ctrl_bits(false, false);
     for (const cisx_channel &cch : channels)

@@ -70,14 +70,14 @@ void check_percents(const scanimg_percents &percents, std::uint32_t least, std::
 void program_interface(scan_cmode cmode, const scan_sensor_conf &conf)
 {
     if (!scan_sensor_init_flag) {
-        scanlog_print2("%s mono scan,not set scan_sensor_init_flag_set, scif_sensor_setup\n",
+        scanlog_print2("%s  mono scan,not set scan_sensor_init_flag_set, scif_sensor_setup\n",
                        "scanimg_open");
         return scif_sensor_setup_partial(conf);
     }
     scif_reset();
     scif_sensor_setup(conf);
     if (cmode == SCAN_CMODE_COLOR) {
-        scanlog_print2("%s color scan, not set,scan_sensor_init_flag_set\n", "scanimg_open");
+        scanlog_print2("%s  color scan, not set,scan_sensor_init_flag_set\n", "scanimg_open");
     } else if (smech_get_flag_state() == smech_analog_done) {
         scanlog_print2(
             "%s  mono scan,scan_sensor_init_flag_set, not do scif_rest till scan job end\n",
@@ -250,8 +250,9 @@ void scanimg_set_scanx(std::uint32_t scanx)
 void scanimg_align_scanx(std::uint32_t &scanx, std::uint32_t align_to, bool pad)
 {
     std::uint32_t new_scanx = (scanx + (pad ? align_to - 1 : 0)) / align_to * align_to;
-    scanlog_print2("%s %s scanx from 0x%x to 0x%x\n", __func__, pad ? "pad" : "truncate", scanx,
-                   new_scanx);
+    scanlog_print2(pad ? "%s pad scanx from 0x%x to 0x%x\n"
+                       : "%s truncate scanx from 0x%x to 0x%x\n",
+                   __func__, scanx, new_scanx);
     scanx = new_scanx;
 }
 

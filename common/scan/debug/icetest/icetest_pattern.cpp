@@ -128,6 +128,8 @@ SCANERR icetest_simple()
     icetest_test_buffer_init(SCAN_CMODE_MONO,
                              {reinterpret_cast<std::uint32_t *>(test.in), test_pixels * test_rows},
                              test_pixels, test_rows);
+    scanlog_print2("%s icetest_buf=%p numbytes=%d\n", __func__, test.in, in_line * test_rows);
+    scanlog_print2("%s pic_buf.ptr=%p numbytes=%d\n", __func__, test.out, out_line * test_rows);
     describe(test.in_desc, test.in, in_line * test_rows);
     describe(test.out_desc, test.out, out_line * test_rows);
 

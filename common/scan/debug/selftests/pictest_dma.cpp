@@ -55,6 +55,8 @@ SCANERR setup_descriptors_for_transfer(ddma_channel &dch, const std::uint8_t *bu
     std::uint32_t num_descriptors = (buflen_bytes + bytes_per_transfer - 1) / bytes_per_transfer;
     scanlog_print2("%s buf=%p buflen=%d bytes_per_transfer=%d\n", __func__, buf, buflen_bytes,
                    bytes_per_transfer);
+    scanlog_print2("%s alloc num_desc=%d bytes=%d\n", __func__, num_descriptors,
+                   num_descriptors * static_cast<std::uint32_t>(sizeof(ddma_descriptor)));
     if (ddma_channel_alloc_descriptors(dch, static_cast<std::int32_t>(num_descriptors)) != 0)
         return SCANERR_OUT_OF_MEMORY;
     for (std::uint32_t i = 0; i < num_descriptors; ++i) {
@@ -73,8 +75,12 @@ SCANERR setup_descriptors_for_transfer(ddma_channel &dch, const std::uint8_t *bu
 SCANERR setup_channel(test_channel &channel, std::uint8_t number, std::uint32_t length)
 {
     channel.buffer = ice_dma_alloc_system(length);
-    if (!channel.buffer)
+    if (!channel.buffer) {
+        scanlog_print1("%s out of memory at buffer %d\n", "dma_test", number);
         return SCANERR_OUT_OF_MEMORY;
+    }
+    scanlog_print2("%s buf[%d]=%p handle=0x%x\n", "dma_test", number, channel.buffer,
+                   bus_address(channel.buffer));
     std::fill_n(channel.buffer, length, static_cast<std::uint8_t>(unwritten));
     cpu_dcache_clean_range(channel.buffer, length);
     ddma_channel_open(channel.dch, "picwdma", number);
@@ -119,13 +125,18 @@ SCANERR dma_test(scan_cmode cmode, std::uint32_t pixels_per_row, std::uint32_t b
     std::uint32_t length = run.bytes_per_row * total_rows;
     test_channel channels[PIC_WDMA_NUM_CHANNELS];
     for (std::uint8_t number : run.channels) {
-        if (SCANERR scerr = setup_channel(channels[number], number, length); scerr != SCANERR_NONE)
+        SCANERR scerr = setup_channel(channels[number], number, length);
+        if (scerr != SCANERR_NONE) {
+            scanlog_print1("%s setup_descriptors failed scerr=%d\n", __func__, scerr);
             return scerr;
+        }
         pic_wdma_channel_enable(number);
         pic_wdma_channel_start_at(number, channels[number].dch.head_desc, run.bytes_per_row);
     }
     finished = {};
+    scanlog_print2("%s enabling PIC interupt\n", __func__);
     pic_interrupt_enable();
+    scanlog_print2("%s write to ant\n", __func__);
     for (std::uint32_t row = 0; row < total_rows; ++row)
         send_row(run);
     pic_interrupt_disable();

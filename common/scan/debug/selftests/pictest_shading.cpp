@@ -73,6 +73,17 @@ std::uint32_t correct_quadratic(std::uint32_t x, std::uint8_t quad, const prnuds
     return static_cast<std::uint32_t>(std::min<std::uint64_t>((doubled + 1) >> 1, 0xFFFF));
 }
 
+void print_config(const prnudsnu_config &config)
+{
+    const auto &extra = config.extra_prnu_bits;
+    const auto &prnu = config.scale_prnu_color;
+    const auto &dsnu = config.scale_dsnu_color;
+    scanlog_print1("total_bits=%d extra_prnu_bits=%d,%d,%d scale_prnu_color=%d,%d,%d "
+                   "scale_dsnu_color=%d,%d,%d\n",
+                   config.total_bits, extra[0], extra[1], extra[2], prnu[0], prnu[1], prnu[2],
+                   dsnu[0], dsnu[1], dsnu[2]);
+}
+
 void setup_shading(const prnudsnu_config &config)
 {
     pic_prnudsnu_set_config(config);
@@ -101,6 +112,9 @@ void load_table(const tables &table)
 // Every pixel is larger by one than the last.
 void pictest_prnudsnu_feeder(const pictest_run &run, std::uint32_t pixel)
 {
+    scanlog_print2("sending rows=%d by pixels_per_row=%d giving words=%d\n", run.total_rows,
+                   run.pixels_per_row,
+                   run.total_rows * run.pixels_per_row * static_cast<int>(run.channels.size()));
     for (std::uint32_t row = 0; row < run.total_rows; ++row) {
         for (std::uint8_t channel : run.channels) {
             for (std::uint32_t i = 0; i < run.pixels_per_row; ++i) {
@@ -130,6 +144,8 @@ void pic_prnudsnu_validate(const pictest_run &run, const icebuf &buffer, std::ui
                 continue;
             scanlog_print1("%s FAILURE! in=%d prnu=%ld dsnu=%ld expect=%d actual=%d\n", __func__,
                            pixel_in, table.prnu[entry], table.dsnu[entry], expect, actual);
+            print_config(config);
+            pic_prnudsnu_dump();
             DBG_ASSERT_VALUE(++failures < most_failures, failures);
         }
     }
@@ -190,6 +206,7 @@ void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row, std::uint
     pic_interrupt_disable();
     scanlog_print2("%s start ppr=%d prnu=%ld dsnu=%ld pixel_in=%d\n", __func__, pixels_per_row,
                    prnu_start, dsnu_start, pixel_start);
+    print_config(config);
     pictest_pic_test_input();
     pic_marg_set_left(0);
     pic_marg_set_right(pixels_per_row - 1);
@@ -201,6 +218,9 @@ void run_prnudsnu_test(scan_cmode cmode, std::uint32_t pixels_per_row, std::uint
                     .pixels_per_row = pixels_per_row,
                     .bytes_per_row = 2 * pixels_per_row};
     pictest_set_colors(cmode, run);
+    scanlog_print1("PIC WDMA %d channel prnudsnu test of rows=%d bytes_per_row=%d total_bytes=%d\n",
+                   static_cast<int>(run.channels.size()), run.total_rows, run.bytes_per_row,
+                   run.total_rows * run.bytes_per_row);
     pictest_setup_dma(run);
     setup_shading(config);
 

@@ -189,7 +189,9 @@ SCANERR scantest_sensor_with_data(scan_cmode cmode, std::uint32_t dpi, std::uint
         afe_set_gray_mode();
     scanimg_run();
     start_lines();
-    scif_queue_scmd(true, scif_calc_sclkper(cmode, dpi, run.pixels_per_row), num_lines);
+    std::uint32_t sclkper = scif_calc_sclkper(cmode, dpi, run.pixels_per_row);
+    scanlog_print2("%s scanx=%d sclkper=%d\n", __func__, run.pixels_per_row, sclkper);
+    scif_queue_scmd(true, sclkper, num_lines);
     SCANERR scerr = collect_output(run);
 
     stop_lines();

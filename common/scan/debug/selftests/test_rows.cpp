@@ -94,6 +94,8 @@ SCANERR test_rows_run(std::span<const std::uint8_t> pic_channels, void (*report)
         if (scos_mq_recv_timeout(scantask_get_msgq(), message, wait_usec) == SCANERR_TIMEDOUT) {
             scanlog_print1("%s no messages; wait some more.\n", __func__);
             scanlog_print1("icetest_wait=0x%x pic_wait=0x%x\n", input.channels, output.channels);
+            scanlog_print1("icetest_received_rows=%d pic_received_rows=%d\n", input.total,
+                           output.total);
             report();
             continue;
         }
