@@ -129,6 +129,27 @@ TEST_F(CorrectedLines, can_be_mirrored)
 
 class InputCorrection : public scan_lines_fixture {};
 
+TEST_F(InputCorrection, can_be_cancelled_at_any_row)
+{
+    std::uint32_t free_memory = scanmem_get_free();
+    for (std::chrono::microseconds after : {0us, 700us, 7000us, 30000us}) {
+        open(SCAN_CMODE_COLOR, 300, 40, 10);
+        scif_queue_scmd(true, sclkper, 40);
+        board.run_for(after);
+        scif_set_ctrl_bits(false, false);
+        pic_wdma_cancel();
+        for (scan_msg_t message;
+             scos_mq_recv_timeout(scantask_get_msgq(), message, 0) == SCANERR_NONE;) {
+            auto *buffer = static_cast<icebuf *>(message.param3);
+            icebuf_free(buffer);
+        }
+        close();
+        scanimg_set_sensor_init_flag(true);
+        EXPECT_EQ(scanmem_get_free(), free_memory);
+    }
+    EXPECT_EQ(scan(SCAN_CMODE_COLOR, 300, 20)[2].pixels.size(), 20 * width);
+}
+
 TEST_F(InputCorrection, fits_rows_to_the_dma)
 {
     struct {

@@ -5,6 +5,7 @@
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/registers/registers.h"
 #include "common/scan/buffers/ddma_engine.h"
+#include "common/scan/correction/pic.h"
 #include "common/scan/correction/pic_parts.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scos.h"
@@ -325,6 +326,8 @@ bool pic_wdma_channel_is_enabled(std::uint8_t channel)
 void pic_wdma_channel_reset(std::uint8_t channel)
 {
     constexpr int most_polls = 100;
+    // The handler would acknowledge what this waits for.
+    pic_interrupt_guard guard;
     std::uint32_t regs = pic_wdma_channel_regs(channel);
     bus_write32(regs + ddma_int_en, 0);
     acknowledge_all(regs);

@@ -1,0 +1,122 @@
+// The lines of an A4 page, from the image sensor through PIC into memory, on the host that
+// simulates them.
+#include <benchmark/benchmark.h>
+
+#include "common/base/shell/cmd.h"
+#include "common/scan/correction/pic.h"
+#include "common/scan/correction/pic_margins.h"
+#include "common/scan/correction/pic_shading.h"
+#include "common/scan/correction/pic_wdma.h"
+#include "common/scan/front_end/afe.h"
+#include "common/scan/front_end/ht82v42sccplite.h"
+#include "common/scan/manager/scantask.h"
+#include "common/scan/sensor/cisx.h"
+#include "common/scan/sensor/scanimg.h"
+#include "common/scan/sensor/scif.h"
+#include "common/scan/support/scands.h"
+#include "common/scan/support/scanmem.h"
+#include "testing/bare_board.h"
+
+namespace {
+
+constexpr std::uint32_t rows_per_buffer = 16;
+constexpr int buffers = 32;
+constexpr std::uint32_t left = 84;
+
+void correct(std::uint32_t pixels)
+{
+    // Every pixel has a gain of 2 and a dark level of 160.
+    static std::uint8_t *table = ice_dma_alloc_system(3 * 3 * 5184);
+    for (std::uint32_t i = 0; i < pixels; ++i) {
+        table[3 * i] = 10;
+        table[3 * i + 2] = 1024 >> 4;
+    }
+    pic_prnudsnu_set_lut_bits(24);
+    pic_prnudsnu_set_prnu_mult_offset(64, 1, 0x8000);
+    pic_prnudsnu_set_dsnu_mult_offset(32, 1, 0);
+    pic_prnudsnu_set_bypass_quad(true);
+    pic_prnudsnu_set_bypass_all(false);
+    pic_prnudsnu_dma_set_length(3 * pixels);
+    pic_prnudsnu_dma_set_lut(table);
+    pic_prnudsnu_dma_enable(true);
+    pic_prnudsnu_dma_start();
+}
+
+void return_buffers(std::size_t count)
+{
+    for (; count > 0; --count) {
+        scan_msg_t message;
+        scos_mq_recv_timeout(scantask_get_msgq(), message, scos_wait_forever);
+        auto *buffer = static_cast<icebuf *>(message.param3);
+        std::uint8_t channel = buffer->channel;
+        pic_interrupt_guard guard;
+        pic_wdma_add_icebuf(channel, buffer);
+        ice_dma_launch(pic_wdma_get_manager(), channel);
+    }
+}
+
+void a4(benchmark::State &state, scan_cmode cmode, std::uint32_t dpi)
+{
+    static constexpr std::uint8_t all[] = {0, 1, 2};
+    std::span channels = std::span{all}.first(cmode == SCAN_CMODE_COLOR ? 3 : 1);
+    std::uint32_t rows = dpi * 1169 / 100 / (buffers * rows_per_buffer) * buffers * rows_per_buffer;
+    sccplite_acyc_run();
+    scanimg_open(cmode, dpi, 1);
+    scanimg_setup();
+    pic_setup_for_scan();
+    std::uint32_t width = scanimg_get_scanx() - left;
+    pic_marg_set_left(left);
+    pic_marg_set_right(left + width - 1);
+    pic_marg_set_bypass(false);
+    correct(width * static_cast<std::uint32_t>(channels.size()));
+    pic_wdma_open(channels, buffers, 0, 2 * width);
+    ice_dma_run_forever(pic_wdma_get_manager());
+    for (std::uint8_t channel : channels) {
+        pic_wdma_get_manager().channels[channel].pending_rows = 1 << 30;
+        ice_dma_setup_buffers(pic_wdma_get_manager(), channel, buffers, rows_per_buffer, 2 * width);
+        pic_wdma_channel_enable(channel);
+        ice_dma_launch(pic_wdma_get_manager(), channel);
+    }
+    pic_wdma_start_all();
+    scanimg_run();
+    scif_set_mcfg(scif_lines_free, true);
+    scif_clock(true);
+    scif_set_ctrl_bits(true, false);
+    for (auto _ : state) {
+        for (std::uint32_t row = 0; row < rows; row += buffers * rows_per_buffer) {
+            scif_queue_scmd(true, scif_calc_sclkper(cmode, dpi, width), buffers * rows_per_buffer);
+            return_buffers(buffers * channels.size());
+            scif_ack(scif_get_status());
+        }
+    }
+    scif_set_ctrl_bits(false, false);
+    pic_wdma_cancel();
+    pic_wdma_close();
+    scanimg_close();
+}
+
+}  // namespace
+
+int main(int argc, char **argv)
+{
+    start_bare_board();
+    scanmem_init();
+    scands_init();
+    mlimiter_start(scanmem_limiter());
+    scos_mq_init(scantask_get_msgq(), "/scantask", 200);
+    ht82v42_sccplite_onetime_init();
+    ht82v42_sccplite_load();
+    pic_onetime_init();
+    cisx_onetime_init();
+    scanimg_set_sensor_init_flag(true);
+
+    benchmark::Initialize(&argc, argv);
+    for (auto [name, cmode, dpi] : {std::tuple{"grey 300", SCAN_CMODE_MONO, 300u},
+                                    {"colour 300", SCAN_CMODE_COLOR, 300u},
+                                    {"grey 600", SCAN_CMODE_MONO, 600u},
+                                    {"colour 600", SCAN_CMODE_COLOR, 600u}})
+        benchmark::RegisterBenchmark(name, a4, cmode, dpi)->Unit(benchmark::kMillisecond);
+    benchmark::RunSpecifiedBenchmarks();
+    std::fflush(stdout);
+    _exit(0);
+}
