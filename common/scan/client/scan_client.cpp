@@ -40,13 +40,11 @@ bool scan_client::request(JOB_TYPES type, bool waits_its_turn)
 
 void scan_client::cancel()
 {
-    {
-        mutex_guard guard{lock_};
-        if (stage_ == stage::idle || cancelling_)
-            return;
-        cancelling_ = true;
-        sjm_cancel_job(own_resource_, module_);
-    }
+    mutex_guard guard{lock_};
+    if (stage_ == stage::idle || cancelling_)
+        return;
+    cancelling_ = true;
+    sjm_cancel_job(own_resource_, module_);
     interrupted();
 }
 

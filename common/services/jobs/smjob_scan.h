@@ -3,18 +3,34 @@
 
 #include <cstdint>
 
+#include "common/scan/client/scan_end.h"
+#include "common/services/jobs/smjob_types.h"
+
+class page_queue;
+
 // --- the scan interface defines these. They are called without the module's lock.
 
 void smjob_sif_init();
-// Returns SMJOB_OK, or SMJOB_FAIL after it has ended the job.
+// The job's user data may be an ippscan_settings_t. Returns SMJOB_OK, or SMJOB_FAIL after it has
+// ended the job, because another one is being scanned.
 int smjob_sif_start_scan(std::uint32_t job_id);
+// The job ends at once, and the scanner a little later.
 void smjob_sif_cancel_scan(std::uint32_t job_id);
+// Whether the job is being scanned, or waits for the scanner.
+bool smjob_sif_has_scanner(std::uint32_t job_id);
 
-// --- for the scan interface. Both return SMJOB_FAIL for a job that is unknown or has finished.
+// --- for the scan interface, and the job that it scans
 
-// Queues a buffer from mem_malloc() for smjob_retrieve_image(), or frees it. Null ends a page.
-int smjob_scan_queue_data(std::uint32_t job_id, void *data, std::uint32_t length);
+// What smjob_retrieve_image() reads. Never null.
+page_queue *smjob_scan_pages(std::uint32_t job_id);
+void smjob_scan_report_data(std::uint32_t job_id);
 
-enum class smjob_scan_end : std::uint8_t { completed, canceled, aborted };
-// Unless the job has completed, its queued data is discarded.
-int smjob_scan_finish(std::uint32_t job_id, smjob_scan_end how);
+void smjob_scan_begins(std::uint32_t job_id, bool from_adf);
+// Counts it among the sheets completed.
+void smjob_scan_page_done(std::uint32_t job_id);
+// Also ends the queue. The reason is that of a cancelled job. Returns SMJOB_FAIL for a job that has
+// finished.
+int smjob_scan_finish(std::uint32_t job_id, scan_end how, smjob_reason_t reason);
+
+// Frees the pages that no client has fetched in time. Returns whether finished jobs still hold any.
+bool smjob_scan_drop_unread_pages();

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
+#include "common/services/jobs/smjob_scan.h"
 
 tx_mutex smjob_lock{.name = "smjob", .inherit = true};
 
@@ -260,6 +261,17 @@ std::uint32_t smjob_mgr_count_unfinished(smjob_type_t type)
         g_smjob_active_stack.job_entry_list, [=](const smjob_job_entry *job) {
             return job && !job->scan && !job->is_finished() && job->job_ticket.job_type == type;
         });
+}
+
+bool smjob_scan_drop_unread_pages()
+{
+    mutex_guard guard{smjob_lock};
+    bool has_more = false;
+    for (smjob_job_entry *job : g_smjob_active_stack.job_entry_list) {
+        if (job && job->scan && job->is_finished())
+            has_more |= !job->scan->pages.check_patience();
+    }
+    return has_more;
 }
 
 smjob_job_entry *smjob_mgr_next_job(smjob_list list, const smjob_job_entry *job)

@@ -12,6 +12,7 @@
 #include "common/base/lists/list.h"
 #include "common/base/memory/memory.h"
 #include "common/network/log/net_log.h"
+#include "common/scan/client/page_queue.h"
 #include "common/services/jobs/smjob_types.h"
 #include "kits/kernel/guards.h"
 
@@ -31,19 +32,8 @@ struct smjob_link : ATLISTENTRY {
     smjob_job_entry *job;
 };
 
-// A piece of a scan job's data. One without a buffer ends a page.
-struct smjob_buf_node_t : ATLISTENTRY {
-    mem_owner<void> data;
-    std::uint32_t len;
-};
-
 struct smjob_scan_job {
-    smjob_scan_job();
-    ~smjob_scan_job();
-    void discard_data();
-
-    ATLISTENTRY data_queue;
-    tx_event_flags changed;  // wakes the reader
+    page_queue pages;
     bool from_adf = true;
 };
 
@@ -53,9 +43,9 @@ struct smjob_job_entry {
     std::uint32_t event_mask;
     void *user;
     smjob_job_status job_status{};
-    bool data_done = false;  // no more is read from the document, or queued by the scanner
 
     // Print jobs
+    bool data_done = false;              // no more is read from the document
     mem_owner<smjob_doc_handle> sm_doc;  // the first one
     smjob_link history_link{{}, this};
     smjob_link queue_link{{}, this};

@@ -266,9 +266,10 @@ TEST_F(NetworkJobs, hand_out_scan_data_page_by_page)
         return std::pair{result, length};
     };
     EXPECT_THAT(retrieve(100), Pair(SMJOB_WOULD_BLOCK, -1));
-    smjob_scan_queue_data(id, mem_malloc(10), 10);
-    smjob_scan_queue_data(id, nullptr, 0);
-    smjob_scan_queue_data(id, mem_malloc(20), 20);
+    page_queue &pages = *smjob_scan_pages(id);
+    EXPECT_TRUE(pages.put_copy("0123456789", 10));
+    EXPECT_TRUE(pages.end_page());
+    EXPECT_TRUE(pages.put_copy("abc", 3));
     EXPECT_THAT(retrieve(0), Pair(SMJOB_OK, 10));
     EXPECT_THAT(retrieve(-1), Pair(SMJOB_OK, 0));
     EXPECT_EQ(smjob_get_next(0), 0u);

@@ -1,0 +1,209 @@
+// smjob_sif.cpp: runs the scans of network jobs, one at a time, and puts their pages into the job's
+// queue.
+#include <utility>
+
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
+#include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
+#include "common/scan/client/scan_client.h"
+#include "common/scan/settings/scanvar.h"
+#include "common/services/jobs/scan/ippscan_settings.h"
+#include "common/services/jobs/scan/smjob_sif_image.h"
+#include "common/services/jobs/scan/smjob_sif_settings.h"
+#include "common/services/jobs/smjob.h"
+#include "common/services/jobs/smjob_scan.h"
+#include "common/services/jobs/smjob_table.h"
+
+namespace {
+
+constexpr std::uint32_t stack_size = 30720;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t time_slice_ticks = 2;
+constexpr std::uint32_t mailbox_length = 20;
+constexpr std::uint32_t look_after_pages_ticks = 5 * TX_TICKS_PER_SECOND;
+
+class network_scan : public scan_client {
+public:
+    network_scan() : scan_client{SMJOB_SCAN_APP_ID, resource_network_scan} {}
+
+    // --- any thread
+
+    bool begin(std::uint32_t job_id);
+    void cancel_job(std::uint32_t job_id);
+    std::uint32_t current_job() const { return cur_job_; }
+
+private:
+    void granted(const job_resources &grant) override;
+    void page_size(const scan_page_size &size) override { size_ = size; }
+    void page_begins() override { check(image_.begin_page(size_)); }
+    void rows(scan_rows rows) override;
+    void page_ends() override;
+    void pass_ended() override;
+    void ended(scan_end how) override;
+    void interrupted() override;
+
+    void check(bool is_good);
+
+    tx_mutex lock_{.name = "smjob_sif", .inherit = true};
+    std::uint32_t cur_job_ = 0;
+    page_queue *pages_ = nullptr;
+    ippscan_settings_t settings_;
+    bool has_settings_ = false;
+
+    scan_page_size size_{};
+    smjob_sif_image image_;
+    bool is_interrupted_ = false;
+    bool has_failed_ = false;  // by itself, or since nobody fetched the pages
+};
+
+struct {
+    tx_thread thread;
+    tx_queue queue;
+    std::uint32_t storage[mailbox_length * message_words];
+    network_scan *scan;
+    bool has_unread_pages;
+} g_sif_ctxt;
+
+// --- any thread
+
+bool network_scan::begin(std::uint32_t job_id)
+{
+    mutex_guard guard{lock_};
+    if (cur_job_ != 0) {
+        SMJOB_LOG(LOG_INFO, "SMJOBSIF: %s: scan job already in progress!\n", __func__);
+        return false;
+    }
+    auto *settings = static_cast<const ippscan_settings_t *>(smjob_get_job_user_data(job_id));
+    has_settings_ = settings && settings->cookie == ippscan_settings_t::expected_cookie;
+    settings_ = has_settings_ ? *settings : ippscan_settings_t{};
+    is_interrupted_ = has_failed_ = false;
+    pages_ = smjob_scan_pages(job_id);
+    cur_job_ = job_id;
+    if (!request(ejob_SmJobScanApp, true))
+        cur_job_ = 0;
+    return cur_job_ != 0;
+}
+
+void network_scan::cancel_job(std::uint32_t job_id)
+{
+    mutex_guard guard{lock_};
+    if (cur_job_ == job_id)
+        cancel();
+}
+
+void network_scan::interrupted()
+{
+    is_interrupted_ = true;
+    pages_->end(scan_end::cancelled);
+}
+
+// --- the scan
+
+void network_scan::granted(const job_resources &)
+{
+    scanvar *settings = has_settings_ ? smjob_sif_scan_config_from_ippscan(settings_)
+                                      : smjob_sif_default_scan_config(settings_.is_color());
+    if (settings) {
+        smjob_scan_begins(cur_job_, settings->doc_src == SCAN_DOC_ADF);
+        image_.begin_job(*pages_, {.is_pdf = settings_.document_format == escl_pdf,
+                                   .is_color = settings_.is_color(),
+                                   .dpi = settings->dpi});
+    }
+    start(settings);
+}
+
+void network_scan::rows(scan_rows rows)
+{
+    mem_owner<std::uint8_t> data{rows.data};
+    check(image_.add_rows(rows));
+}
+
+void network_scan::page_ends()
+{
+    smjob_scan_page_done(cur_job_);
+    check(image_.end_page());
+}
+
+void network_scan::pass_ended()
+{
+    check(image_.end_job());
+    finish();
+}
+
+// After a cancel, the module is only told of the end.
+void network_scan::check(bool is_good)
+{
+    if (is_good) {
+        smjob_scan_report_data(cur_job_);
+        return;
+    }
+    has_failed_ = !is_interrupted_;
+    cancel();
+}
+
+void network_scan::ended(scan_end how)
+{
+    image_.drop();
+    std::uint32_t job_id;
+    {
+        // The next job may begin before this one's creator learns of the end.
+        mutex_guard guard{lock_};
+        if (has_failed_)
+            how = scan_end::failed;
+        job_id = std::exchange(cur_job_, 0);
+    }
+    smjob_scan_finish(job_id, how, SMJOB_STATE_REASON_JOB_CANCELED_AT_DEVICE);
+    g_sif_ctxt.has_unread_pages = true;
+}
+
+// --- the thread
+
+void smjob_sif_state_loop(std::uintptr_t)
+{
+    SysWaitForInit();
+    for (;;) {
+        std::uint32_t wait = g_sif_ctxt.has_unread_pages ? look_after_pages_ticks : TX_WAIT_FOREVER;
+        MESSAGE message;
+        if (tx_queue_receive(g_sif_ctxt.queue, &message, wait) != TX_SUCCESS) {
+            g_sif_ctxt.has_unread_pages = smjob_scan_drop_unread_pages();
+            continue;
+        }
+        SMJOB_LOG(LOG_DEBUG_H, "SMJOBSIF: message %d %08x\n", message.msgType, message.param3);
+        bool is_known = g_sif_ctxt.scan->handle(message);
+        DBG_ASSERT_VALUE(is_known, message.msgType);
+    }
+}
+
+}  // namespace
+
+void smjob_sif_init()
+{
+    tx_queue_create(g_sif_ctxt.queue, "smjob_sif", message_words, g_sif_ctxt.storage,
+                    sizeof g_sif_ctxt.storage);
+    router_register_queue(SMJOB_SCAN_APP_ID, &g_sif_ctxt.queue);
+    rm_register_resource(resource_network_scan, SMJOB_SCAN_APP_ID);
+    g_sif_ctxt.scan = new (mem_system) network_scan;
+    DBG_ASSERT(g_sif_ctxt.scan);
+    threads_create(g_sif_ctxt.thread, "smjob_sif", smjob_sif_state_loop, 0, stack_size, priority,
+                   priority, time_slice_ticks, true);
+}
+
+int smjob_sif_start_scan(std::uint32_t job_id)
+{
+    if (g_sif_ctxt.scan->begin(job_id))
+        return SMJOB_OK;
+    smjob_scan_finish(job_id, scan_end::refused, SMJOB_STATE_REASON_ABORTED_BY_SYSTEM);
+    return SMJOB_FAIL;
+}
+
+void smjob_sif_cancel_scan(std::uint32_t job_id)
+{
+    smjob_scan_finish(job_id, scan_end::cancelled, SMJOB_STATE_REASON_JOB_CANCELED_BY_USER);
+    g_sif_ctxt.scan->cancel_job(job_id);
+}
+
+bool smjob_sif_has_scanner(std::uint32_t job_id)
+{
+    return g_sif_ctxt.scan->current_job() == job_id;
+}

@@ -1,0 +1,108 @@
+#include "common/services/jobs/scan/smjob_sif_settings.h"
+
+#include <algorithm>
+
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/settings/scanplat.h"
+#include "common/scan/settings/scanvar_settings.h"
+#include "common/services/jobs/scan/ippscan_settings.h"
+#include "common/services/jobs/smjob_table.h"
+
+namespace {
+
+constexpr std::uint32_t default_dpi = 150;
+
+scanvar *new_settings(escl_color mode)
+{
+    switch (mode) {
+    case escl_black_and_white:
+        return scanplat_new_smjob_mono0_scan_scanvar();
+    case escl_gray8:
+        return scanplat_new_smjob_mono_scan_scanvar();
+    default:
+        return scanplat_new_smjob_color_scan_scanvar();
+    }
+}
+
+void set_format(scanvar &sv, bool is_color)
+{
+    scanvar_set_pieout(sv, is_color ? PIE_PIXEL_RGB : PIE_PIXEL_MONO);
+}
+
+// Moves the region from the corner of the glass, or of a centred sheet, to what the sensor sees of
+// it. All in hundredths of an inch.
+void escl_scan_setup_scan_area(scanvar &sv, scan_rectangle area)
+{
+    std::uint32_t dpi = scanvar_get_hw_dpi(sv).horizontal;
+    if (sv.doc_src == SCAN_DOC_FLATBED) {
+        scan_flatbed_margins margins;
+        if (scanmech_get_fb_margins(dpi, sv.cmode, margins) == SCANERR_NONE) {
+            area.x += margins.left_margin_hinches_x;
+            area.y += margins.top_margin_hinches_y;
+            SMJOB_LOG(LOG_DEBUG, "SMJOBSIF: %s: user_x = %d,  user_y = %d\n", __func__, area.x,
+                      area.y);
+            area.width = std::min(area.width, margins.right_margin_hinches_x -
+                                                  margins.left_margin_hinches_x - area.x);
+            area.height = std::min(area.height, margins.bottom_margin_hinches_y -
+                                                    margins.top_margin_hinches_y - area.y);
+        }
+    } else if (sv.doc_src == SCAN_DOC_ADF) {
+        scan_feeder_margins margins;
+        if (scanmech_get_adf_margins(dpi, sv.cmode, margins) == SCANERR_NONE)
+            // The left margin is where the middle of each sheet passes.
+            area.x = std::max(0, area.x + margins.left_margin_hinches - area.width / 2);
+    }
+    SMJOB_LOG(LOG_DEBUG, "SMJOBSIF: %s: user_width = %d,  user_height = %d\n", __func__, area.width,
+              area.height);
+    scanvar_set_area(sv, area);
+}
+
+}  // namespace
+
+scanvar *smjob_sif_scan_config_from_ippscan(const ippscan_settings_t &settings)
+{
+    SMJOB_LOG(LOG_INFO,
+              "SMJOBSIF: show job setting is sif: res=%d,%d, color=%d,scanRegion={%d,%d,offset:%d,"
+              "%d},UnitsofInch=%d,format=%d\n",
+              settings.x_resolution, settings.y_resolution, settings.color_mode, settings.width,
+              settings.height, settings.x_offset, settings.y_offset, settings.region_units,
+              settings.document_format);
+    scanvar *sv = new_settings(settings.color_mode);
+    if (!sv)
+        return nullptr;
+    scanvar_set_document_source(*sv, settings.input_source == escl_platen ? SCAN_DOC_FLATBED
+                                                                          : SCAN_DOC_ADF);
+    // A resolution that the scanner hasn't got makes the settings unfit.
+    if (scanvar_set_dpi(*sv, static_cast<std::uint32_t>(settings.x_resolution)) != SCANERR_NONE)
+        sv->dpi = 0;
+
+    // The sensor sees the page a little further left and down than clients expect.
+    constexpr std::int32_t shift_up = 24, shift_right = 8, shift_right_above_300_dpi = 15;
+    std::int32_t x = settings.x_offset +
+                     (settings.x_resolution <= 300 ? shift_right : shift_right_above_300_dpi);
+    std::int32_t y = std::max(0, settings.y_offset - shift_up);
+    auto to_hinches = [&](std::int32_t length) { return length * 100 / settings.region_units; };
+    scan_rectangle area{to_hinches(x), to_hinches(y), to_hinches(settings.width),
+                        to_hinches(settings.height)};
+    SMJOB_LOG(LOG_INFO, "SMJOBSIF: scan_width=%d,scan_height=%d,scan_xoffset=%d,scan_yoffset=%d\n",
+              area.width, area.height, area.x, area.y);
+    escl_scan_setup_scan_area(*sv, area);
+    set_format(*sv, settings.is_color());
+    return sv;
+}
+
+scanvar *smjob_sif_default_scan_config(bool is_color)
+{
+    scanvar *sv = new_settings(is_color ? escl_rgb24 : escl_gray8);
+    if (!sv)
+        return nullptr;
+    set_format(*sv, is_color);
+    bool from_adf = scancap_get().has_adf && adf_get_paper_present();
+    SMJOB_LOG(LOG_INFO, !scancap_get().has_adf ? "SMJOBSIF: no adf - scan flatbed\n"
+                        : from_adf             ? "SMJOBSIF: scan adf\n"
+                                               : "SMJOBSIF: scan flatbed\n");
+    scanvar_set_document_source(*sv, from_adf ? SCAN_DOC_ADF : SCAN_DOC_FLATBED);
+    scanvar_set_dpi(*sv, default_dpi);
+    return sv;
+}
