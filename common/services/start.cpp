@@ -5,6 +5,7 @@
 #include "common/services/discovery/mdns/mdns.h"
 #include "common/services/discovery/nbns/nbns.h"
 #include "common/services/discovery/slp/slp.h"
+#include "common/services/escl/escl.h"
 #include "common/services/ipp/ipp.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/snmp/snmp.h"
@@ -24,6 +25,7 @@ constexpr void (*network_job[])() = {
     smjob_init,  // before those that make jobs
     airprint_init,
     ipp_init,
+    escl_scan_init,
 };
 // clang-format on
 

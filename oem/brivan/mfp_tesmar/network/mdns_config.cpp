@@ -29,7 +29,7 @@ bool always()
     return true;
 }
 
-// The scan services and cloud printing aren't in this firmware.
+// Scan to host and cloud printing aren't in this firmware.
 bool never()
 {
     return false;
@@ -46,8 +46,8 @@ constexpr struct {
     {{"_ipp._tcp", "local.", 631}, is_on<OID_NETWORK_IPP_ENABLED>},
     {{"_ipps._tcp", "local.", 443}, is_on<OID_NETWORK_IPPS_ENABLED>},
     {{"_privet._tcp", "local.", 57316}, never},
-    {{"_uscan._tcp", "local.", 631}, never},
-    {{"_uscans._tcp", "local.", 443}, never},
+    {{"_uscan._tcp", "local.", 631}, always},
+    {{"_uscans._tcp", "local.", 443}, always},
 };
 
 int net_mdns_config_get_service(unsigned index, net_mdns_service_t *service)

@@ -1,0 +1,41 @@
+// escl_jobs.h: the scan jobs of eSCL clients. The job manager runs them and knows their states;
+// here is what only this protocol needs, of the newest five.
+//
+// Any thread may call.
+#pragma once
+
+#include <vector>
+
+#include "common/network/http/http_resource.h"
+#include "common/services/escl/escl_terms.h"
+
+struct escl_job_info {
+    std::uint32_t job_id;
+    escl_job_state state;
+    escl_reason reason;
+    bool from_feeder;
+    std::uint32_t images_completed;
+    std::uint32_t images_transferred;
+
+    bool is_active() const
+    {
+        return state == escl_job_state::pending || state == escl_job_state::processing;
+    }
+};
+
+// Oldest first.
+std::vector<escl_job_info> escl_list_jobs();
+
+// Returns http_created and stores the job's id, or the status that tells the client why not:
+// http_service_unavailable while the scanner is taken, http_conflict when the feeder can't feed.
+http_status_t eSCL_ScanJob_Create(ippscan_settings_t settings, std::uint32_t &job_id);
+
+// Ends the job, and waits until it has let go of the scanner, but not for long. False: there is no
+// such job, or it has ended already.
+bool eSCL_ScanJobs_Cancel(std::uint32_t job_id);
+
+// Answers the request with the job's next page, or tells that there is none.
+void eSCL_NextDocument(http_request_t request, std::uint32_t job_id);
+
+// From the sensors, and what the scan manager has noticed.
+escl_adf_state escl_get_adf_state();
