@@ -80,9 +80,9 @@ struct page {
     bool moves = true;
 };
 
-class ScanMechanism : public console_test {
+class scan_task_test : public console_test {
 protected:
-    void SetUp() override
+    void start(bool with_null_mech)
     {
         console_test::SetUp();
         gpio_init();
@@ -91,18 +91,13 @@ protected:
         sys_init_create_flags();
         router_init();
         board.scan().connect(sensor);
-        scanplat_use_null_mech(false);
+        scanplat_use_null_mech(with_null_mech);
         scantask_start([](const scan_msg_t &msg) {
             if (msg.msgType == SMSG_ADF_EVENT)
                 events.emplace_back(msg.param1, msg.param2);
             return SCANERR_NONE;
         });
         SysInitDone(0);
-        on_scan_task([] {
-            smech_move_to_home();
-            bed_set_mark(598, 1997);  // as the self-test finds it
-            smech_set_flag_state(smech_analog_done);
-        });
     }
 
     // As the scan task does between two scans.
@@ -243,6 +238,36 @@ protected:
     bool was_held = false;
     int pauses = 0;
     static inline std::vector<std::pair<std::uint32_t, std::uint32_t>> events;
+};
+
+class NullMechanism : public scan_task_test {
+protected:
+    void SetUp() override { start(true); }
+};
+
+TEST_F(NullMechanism, scans_the_same_line_again_and_again)
+{
+    board.scanner().put_carriage(650);
+    scan({.rows_before_pause = 300});
+    EXPECT_EQ(result, SCANERR_NONE);
+    EXPECT_EQ(sensor.lines, std::vector<double>(600, 650));
+    scan({.rows = 20});
+    EXPECT_EQ(sensor.lines.size(), 20);
+    scan_flatbed_margins margins;
+    EXPECT_EQ(scanmech_get_fb_margins(300, SCAN_CMODE_MONO, margins), SCANERR_NOT_IMPLEMENTED);
+}
+
+class ScanMechanism : public scan_task_test {
+protected:
+    void SetUp() override
+    {
+        start(false);
+        on_scan_task([] {
+            smech_move_to_home();
+            bed_set_mark(598, 1997);  // as the self-test finds it
+            smech_set_flag_state(smech_analog_done);
+        });
+    }
 };
 
 TEST_F(ScanMechanism, finds_home_from_anywhere)
