@@ -114,8 +114,9 @@ const scan_interrupt_counts &scan_interrupt_stats()
 
 void scan_interrupt_stats_print()
 {
+    constexpr int afec = 0;  // the front end doesn't interrupt
     scanlog_print1("total=%d qover=%d cover=%d afec=%d cmdc=%d cmdqe=%d mstop=%d\n", counts.total,
-                   counts.qover, counts.cover, 0, counts.cmdc, counts.cmdqe, counts.mstop);
+                   counts.qover, counts.cover, afec, counts.cmdc, counts.cmdqe, counts.mstop);
 }
 
 void scan_interrupt_stats_clear()

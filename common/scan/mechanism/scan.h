@@ -52,7 +52,6 @@ struct scan_interrupt_counts {
     std::uint32_t total;
     std::uint32_t qover;  // the hardware's queue overran
     std::uint32_t cover;  // a command was complete before the last one was acknowledged
-    std::uint32_t afec;
     std::uint32_t cmdc;   // commands complete
     std::uint32_t cmdqe;  // the command queue had nothing left
     std::uint32_t mstop;  // stops reported to the scan task

@@ -85,6 +85,13 @@ SCANERR get_margins(int request, std::uint32_t dpi, std::uint8_t cmode, Margins 
     return scanmech_ioctl(request, sizeof out, &out);
 }
 
+void report_status(std::int8_t status)
+{
+    const SCANERR scerr = scantask_msg_send_nowait(
+        {.msgType = SMSG_MECH_STATUS, .param1 = static_cast<std::uint32_t>(status)});
+    DBG_ASSERT_VALUE(scerr == 0, scerr);
+}
+
 SCANERR pause_feeder(int flag)
 {
     if (!scancap_get().has_adf)
@@ -109,12 +116,10 @@ const scan_mech &scanmech_get()
 
 void smech_set_mech_status(std::int8_t status)
 {
-    if (mechanism->mech_status == status)
-        return;
-    mechanism->mech_status = status;
-    const SCANERR scerr = scantask_msg_send_nowait(
-        {.msgType = SMSG_MECH_STATUS, .param1 = static_cast<std::uint32_t>(status)});
-    DBG_ASSERT_VALUE(scerr == 0, scerr);
+    if (mechanism->mech_status != status) {
+        mechanism->mech_status = status;
+        report_status(status);
+    }
 }
 
 void scanmech_send_adf_event(adf_event event, std::uint32_t value, void *data)
@@ -177,9 +182,11 @@ void scanmech_blocking_stop()
 
 void scanmech_start_pause()
 {
-    DBG_ASSERT_TEXT("MotorMotionEnabled", motor_motion_enabled);
     DBG_ASSERT_TEXT_VALUE("scanmech_state==SCANMECH_STATE_RUN", state == SCANMECH_STATE_RUN, state);
-    tell(&scan_mech::start_pause);
+    if (motor_motion_enabled)
+        tell(&scan_mech::start_pause);
+    else
+        report_status(SCAN_MECH_READY);  // nothing has to stop
 }
 
 void scanmech_resume()

@@ -6,6 +6,7 @@
 #include "common/devices/gpio/gpio.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/mechanism/scanmech.h"
+#include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scos.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
@@ -183,6 +184,7 @@ SCANERR smech_brivan_move_to_home()
     }
     if (!find_home()) {
         scanlog_print1("home sensor err\n");
+        scan_set_hw_error(ScannerHWError_MotorMoveProblem);
         return SCANERR_HARDWARE;
     }
     settle_at_stop();

@@ -20,7 +20,7 @@ void carriage_init();
 
 bool flatbed_sensor_home_is_found();
 
-// SCANERR_HARDWARE when the home sensor isn't found.
+// SCANERR_HARDWARE when the home sensor isn't found; the scanner is then out of service.
 SCANERR smech_brivan_move_to_home();
 // Does nothing when the carriage is there.
 SCANERR smech_brivan_move_to_position(std::int32_t target, bool wait);

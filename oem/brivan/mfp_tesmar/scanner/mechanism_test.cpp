@@ -17,6 +17,7 @@
 #include "common/scan/sensor/scanimg.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
+#include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scandbg.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/router/router.h"
@@ -299,6 +300,21 @@ TEST_F(ScanMechanism, calibrates_on_the_white_strip)
     }
     scan({});
     EXPECT_NEAR(sensor.lines.front(), 805, 3);
+}
+
+TEST_F(ScanMechanism, goes_on_standing_after_a_pause)
+{
+    scan({.rows_before_pause = 300, .target = SCAN_TARGET_CAL, .moves = false});
+    EXPECT_EQ(result, SCANERR_NONE);
+}
+
+TEST_F(ScanMechanism, is_out_of_service_when_the_carriage_is_stuck)
+{
+    board.scanner().put_carriage(5000);
+    board.scanner().touch_levers();
+    board.scanner().set_carriage_broken(true);
+    on_scan_task([] { EXPECT_EQ(smech_move_to_home(), SCANERR_HARDWARE); });
+    EXPECT_EQ(scan_get_hw_error(), ScannerHWError_MotorMoveProblem);
 }
 
 TEST_F(ScanMechanism, stays_usable_after_a_cancel_at_any_stage)

@@ -18,14 +18,6 @@ namespace {
 
 smech_flag_state flag_state = smech_marks_not_found;
 
-SCANERR find_home()
-{
-    const SCANERR scerr = smech_brivan_move_to_home();
-    if (scerr != SCANERR_NONE)
-        scan_set_hw_error(ScannerHWError_MotorMoveProblem);
-    return scerr;
-}
-
 // Measures the bed from the mark.
 SCANERR smech_flag_find()
 {
@@ -47,7 +39,7 @@ SCANERR find_marks()
     if (scerr == SCANERR_NONE)
         return scerr;
     scanlog_print1("mt smech_flag_find 2th begin\n");
-    if (scerr = find_home(); scerr != SCANERR_NONE)
+    if (scerr = smech_brivan_move_to_home(); scerr != SCANERR_NONE)
         return scerr;
     scerr = smech_flag_find();
     if (scerr != SCANERR_NONE) {
@@ -75,12 +67,12 @@ int smech_fast_cal_at_boot()
 
 SCANERR prepare_carriage()
 {
-    if (const SCANERR scerr = find_home(); scerr != SCANERR_NONE)
+    if (const SCANERR scerr = smech_brivan_move_to_home(); scerr != SCANERR_NONE)
         return scerr;
     if (const SCANERR scerr = find_marks(); scerr != SCANERR_NONE)
         return scerr;
     const int error = smech_fast_cal_at_boot();
-    if (const SCANERR scerr = find_home(); scerr != SCANERR_NONE)
+    if (const SCANERR scerr = smech_brivan_move_to_home(); scerr != SCANERR_NONE)
         return scerr;
     if (error == 0)
         return SCANERR_NONE;
