@@ -5,6 +5,7 @@
 #include "common/scan/debug/selftests/cisxtest.h"
 #include "common/scan/debug/selftests/pictest.h"
 #include "common/scan/debug/selftests/scantest.h"
+#include "common/scan/debug/selftests/test_rows.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/sensor/cisx.h"
 #include "common/scan/support/scandbg.h"
@@ -38,6 +39,47 @@ TEST_F(ScanSelfTests, pass_one_after_another)
     EXPECT_EQ(icetest_simple(), SCANERR_NONE);
     EXPECT_EQ(scanmem_get_free(), free_memory);
     EXPECT_EQ(scos_mq_num_msgs(scantask_get_msgq()), 0u);
+}
+
+TEST_F(ScanSelfTests, see_the_segments_of_a_sensor_joined)
+{
+    constexpr std::uint32_t rows = 4, pixels = 600;
+    constexpr cisxsensor sensor = {.num_segments = 3,
+                                   .segments = {{3, 200, false}, {3, 240, false}, {5, 160, false}}};
+    std::vector<std::uint16_t> line = bufsensor_run(sensor);
+    auto length = static_cast<std::uint32_t>(line.size());
+    EXPECT_THAT(std::vector(line.begin(), line.begin() + 12),
+                testing::ElementsAre(0xAAAA, 0xBBBB, 0xCCCC, 0xAAAA, 0xBBBB, 0xCCCC, 0xAAAA, 0xBBBB,
+                                     0xCCCC, 0, 200, 0xCCCC));
+
+    pictest_run run{.buffers_per_channel = 1,
+                    .total_rows = rows,
+                    .rows_per_buffer = rows,
+                    .bytes_per_row = ice_dma_align_up(2 * pixels)};
+    pictest_set_colors(SCAN_CMODE_MONO, run);
+    pictest_setup_dma(run);
+    ASSERT_EQ(cisx_open(SCAN_CMODE_MONO, sensor, 1), SCANERR_NONE);
+    cisx_start();
+    icetest_setup();
+    ASSERT_EQ(icetest_idma_open(1, rows, 4 * length), 1);
+    test_rows_fill_input(rows, rows, length, [&](std::span<std::uint32_t> words, std::uint32_t) {
+        for (std::uint32_t i = 0; i < words.size(); ++i)
+            words[i] = icetest_pixel(ICETEST_MONO, i % length, length - 1, line[i % length]);
+    });
+    icetest_enable_path(true);
+    icetest_idma_enable();
+    ice_dma_launch(icetest_idma_manager(), 0);
+    icetest_idma_channel_start();
+
+    scan_msg_t message;
+    do
+        ASSERT_EQ(scos_mq_recv_timeout(scantask_get_msgq(), message, 1'000'000), SCANERR_NONE);
+    while (message.msgType != PIC_WDMA_MSG_DATA);
+    auto *samples = reinterpret_cast<std::uint16_t *>(static_cast<icebuf *>(message.param3)->data);
+    for (std::uint32_t row = 0; row < rows; ++row) {
+        for (std::uint32_t i = 0; i < pixels; ++i)
+            ASSERT_EQ(samples[row * run.bytes_per_row / 2 + i], i) << "row " << row;
+    }
 }
 
 TEST_F(ScanSelfTests, end_when_they_are_cancelled)
