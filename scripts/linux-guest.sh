@@ -1,0 +1,68 @@
+# Shared by usb-host and wifi-host: a real Linux without root or KVM, in QEMU. Its packages are
+# unpacked, not installed: a kernel must not land in this machine's /boot.
+#
+# The caller sets
+#     cache      the folder that keeps what is prepared for the next time
+#     modules    what the guest's kernel loads, in this order, with what they need
+#     packages   beside kernel and busybox
+# and defines copy_tools ALL ROOT, which copies from the unpacked packages what the guest needs.
+command -v qemu-system-x86_64 >/dev/null ||
+    { echo "apt-get install --no-install-recommends qemu-system-x86" >&2; exit 2; }
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+
+guest_prepare() {
+    [[ ! -e $cache/base.cpio ]] || return 0
+    local kernel version all root=$work/root module
+    kernel=$(apt-cache depends linux-image-amd64 | awk '/Depends/ {print $2; exit}')
+    version=${kernel#linux-image-}
+    all=$("$(dirname "${BASH_SOURCE[0]}")/unpack" "$kernel" busybox-static $packages)
+    mkdir -p "$root"/{bin,dev,proc,sys,tmp,usr,share,etc,var/lib,run,tools,modules}
+    ln -s usr/lib "$root/lib" && ln -s usr/lib64 "$root/lib64" && ln -s ../run "$root/var/run"
+    cp "$all/bin/busybox" "$root/bin/"
+    copy_tools "$all" "$root"
+    needs() {
+        local file other
+        file=$(find "$all/lib/modules/$version" -name "${1//[-_]/[-_]}.ko")
+        [[ -n $file ]] || { echo "this kernel has no module $1" >&2; return 1; }
+        [[ -e $root/modules/${file##*/} ]] && return
+        for other in $(tr '\0' '\n' <"$file" | sed -n 's/^depends=//p' | tr , ' '); do needs "$other"; done
+        cp "$file" "$root/modules/" && echo "${file##*/}" >>"$root/modules/order"
+    }
+    for module in $modules; do needs "$module"; done
+    mkdir -p "$cache"
+    cp "$all/boot/vmlinuz-$version" "$cache/kernel.$$" && mv "$cache/kernel.$$" "$cache/kernel"
+    cp "$root/bin/busybox" "$cache/busybox.$$" && mv "$cache/busybox.$$" "$cache/busybox"
+    guest_pack "$root" >"$cache/base.$$"
+    mv "$cache/base.$$" "$cache/base.cpio"
+    rm -rf "$all"  # 400 MB of modules
+}
+
+guest_pack() {
+    (cd "$1" && find . | "$cache/busybox" cpio -o -H newc 2>/dev/null)
+}
+
+# guest_run FOLDER PARAMETERS [QEMU OPTION...] : the folder's files lie in the guest's /, and its
+# `init` runs there. It finds the kernel parameters as variables. This machine is 192.168.251.2.
+# What the guest prints is shown, and kept in $work/log.
+guest_run() {
+    chmod +x "$1/init"
+    (cat "$cache/base.cpio"; guest_pack "$1") >"$work/initrd"
+    timeout "${LIMIT:-300}" qemu-system-x86_64 -accel tcg -m 1024 -nodefaults -display none -serial stdio \
+        -no-reboot -kernel "$cache/kernel" -initrd "$work/initrd" \
+        -append "console=ttyS0 loglevel=1 panic=-1 mitigations=off cryptomgr.notests $2" \
+        -netdev user,id=net,net=192.168.251.0/24 -device virtio-net-pci,netdev=net,romfile= \
+        -virtfs local,path=/usr,mount_tag=usr,security_model=none,readonly=on "${@:3}" </dev/null |
+        tr -d '\r' | tee "$work/log" || true
+}
+
+# What every `init` begins with, up to the network.
+guest_start='#!/bin/busybox sh
+/bin/busybox --install -s /bin
+export PATH=/tools:/bin:/usr/bin:/usr/sbin LD_LIBRARY_PATH=/tools
+mount -t proc proc /proc; mount -t sysfs sys /sys; mount -t devtmpfs dev /dev
+now() { cut -d" " -f1 /proc/uptime; }
+for module in $(cat /modules/order); do insmod "/modules/$module" $(cat "/modules/$module.options" 2>/dev/null); done
+mount -t 9p -o trans=virtio,ro,cache=loose,msize=512000 usr /usr
+ip link set lo up; ip link set eth0 up; ip addr add 192.168.251.15/24 dev eth0
+host=192.168.251.2'
