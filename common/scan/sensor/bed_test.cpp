@@ -1,0 +1,65 @@
+// bed_test.cpp: lines of the moving carriage, over what lies on the scanner's bed.
+#include "common/base/shell/cmd.h"
+#include "common/devices/cdma/cdma.h"
+#include "common/devices/gpio/gpio.h"
+#include "common/devices/timer/timer.h"
+#include "common/scan/front_end/afe.h"
+#include "common/scan/motors/smot_step.h"
+#include "common/scan/sensor/scan_lines_fixture.h"
+#include "common/system/power/pwr_mgr.h"
+#include "machine/scanner/scan_mechanism.h"
+
+class MovingLines : public scan_lines_fixture {
+protected:
+    void SetUp() override
+    {
+        scan_lines_fixture::SetUp();
+        cmd_init();
+        gpio_init();
+        timer_init();
+        cdma_init();
+        pwr_mgr_init_objects();
+        ASSERT_EQ(smot_step_init(1), 0);
+        smot_step_create_motor(smot_flatbed_config, [] { return 0; });
+        smot_step_set_position(smot_flatbed, 0);
+        board.scan().connect(board.scanner());
+        afe_init();
+        scansen_set_afe_gains(0, 150, 150, 150);
+        exposure = {65, 100, 100};
+    }
+
+    // Moves the carriage from its stop over the bed. The lines begin with the motor.
+    std::vector<plane> sweep(scan_cmode cmode, std::uint8_t speed, std::uint32_t rows)
+    {
+        if (cmode == SCAN_CMODE_COLOR)
+            sccplite_acyc_run();
+        open(cmode, 300, rows, 50);
+        scif_set_mcfg(scif_lines_wait_for_motor, true);
+        scif_queue_scmd(true, sclkper, rows);
+        smot_step_move(smot_flatbed, speed, rows * 64 + 10000, smot_forward, true, 0);
+        std::vector<plane> planes = receive();
+        close();
+        return planes;
+    }
+};
+
+// The white strip is 240 lines of 1/600 inch high. Its mark begins 170 lines after it, is 39 high
+// and ends 3.335 inch from the left, less the light that is lost between four chips.
+TEST_F(MovingLines, show_the_white_strip_and_its_mark_true_to_scale)
+{
+    plane bed = sweep(SCAN_CMODE_MONO, 1, 500)[0];
+    auto edge = [&](std::uint32_t x, std::uint32_t from, bool bright) {
+        while (from < 499 && (bed.at(from, x) > 10000) != bright)
+            ++from;
+        return from;
+    };
+    std::uint32_t strip = edge(500, 0, true);
+    std::uint32_t mark = edge(500, strip, false);
+    EXPECT_NEAR(mark - strip, 85, 1);
+    EXPECT_NEAR(edge(500, mark, true) - mark, 19.5, 1);
+    EXPECT_EQ(edge(1100, strip, false), edge(500, edge(500, mark, true), false)) << "no mark here";
+    std::uint32_t end = 500;
+    while (bed.at(mark + 10, end) < 10000)
+        ++end;
+    EXPECT_NEAR(end, 3.335 * 300 - 2, 1);
+}
