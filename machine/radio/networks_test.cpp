@@ -1,5 +1,6 @@
 #include "machine/radio/networks.h"
 
+#include "kits/tcpip/ipv4.h"
 #include "testing/wifi_test.h"
 
 namespace {
@@ -14,6 +15,34 @@ TEST_F(HomeNetwork, lets_a_phone_reach_the_printer_at_the_cable)
     test_socket web_site = connect(phone, 80);
     web_site.write("GET / HTTP/1.0\r\n\r\n");
     EXPECT_THAT(web_site.read_to_end(), testing::StartsWith("HTTP/"));
+}
+
+TEST_F(HomeNetwork, carries_3_MB_a_second_each_way)
+{
+    constexpr std::size_t size = 3'000'000;
+    wifi_phone phone{board.air(), 3};
+    ASSERT_TRUE(join(phone, machine::home_network::name, machine::home_network::passphrase));
+    phone.stack.configure("192.168.7.3");
+    lan_host peer{"peer", {2, 0, 0, 0, 0, 2}, lan.peer_cable()};
+    peer.configure("192.168.7.2");
+
+    struct {
+        const char *from, *to;
+        std::uint32_t address;
+    } ways[] = {{phone.name.c_str(), "peer", tm_ipv4(192, 168, 7, 2)},
+                {"peer", phone.name.c_str(), tm_ipv4(192, 168, 7, 3)}};
+    for (std::uint16_t port = 5001; const auto &way : ways) {
+        test_socket listener = test_socket::listen(port, way.to);
+        start_test_thread([=] {
+            test_socket::connect({.ipv4 = way.address, .port = port}, way.from)
+                .write(std::string(size, 'x'));
+        });
+        test_socket receiver = listener.accept();
+        machine::nanoseconds start = machine::now();
+        EXPECT_EQ(receiver.read_to_end().size(), size);
+        EXPECT_LT(machine::now() - start, 1s);
+        ++port;
+    }
 }
 
 }  // namespace
