@@ -83,12 +83,10 @@ class Guards(unittest.TestCase):
 
     def test_a_firmware_reset_ends_all_connections(self):
         clients = [self.connect(port) for port in ("http", "raw", "ipp")]
-        host = UsbHost(printer)
-        self.addCleanup(host.answers.close)
-        self.addCleanup(host.connection.close)
         (STATE / "ports").unlink()
-        host.write(UEL + b"@PJL ENTER LANGUAGE=ACL\n\0\xac\xff\x1a" + bytes(12))
-        self.assertTrue(all(is_closed(each) for each in [host.connection, *clients]))
+        with UsbHost(printer) as host:
+            host.write(UEL + b"@PJL ENTER LANGUAGE=ACL\n\0\xac\xff\x1a" + bytes(12))
+        self.assertTrue(all(map(is_closed, clients)))
         wait_for((STATE / "ports").exists, "the restart")
         with printer.connect("http") as client:
             client.sendall(b"GET / HTTP/1.0\r\n\r\n")
