@@ -1,5 +1,7 @@
 #include "machine/devices/stored_bytes.h"
 
+#include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -19,11 +21,16 @@ constexpr mode_t owner_only = S_IRUSR | S_IWUSR;
 void make_erased(const std::string &file, std::size_t size)
 {
     std::string unfinished = file + ".new";
-    std::vector<std::byte> erased(size, erased_byte);
+    // In pieces: to fill fresh memory takes longer than to write the file.
+    std::array<std::byte, 64 * 1024> erased;
+    erased.fill(erased_byte);
     int descriptor = open(unfinished.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, owner_only);
-    std::FILE *output = fdopen(descriptor, "wb");
-    bool written = output && std::fwrite(erased.data(), 1, size, output) == size;
-    if (output && std::fclose(output) != 0)
+    bool written = descriptor >= 0;
+    for (std::size_t left = size, piece; written && left > 0; left -= piece) {
+        piece = std::min(left, erased.size());
+        written = write(descriptor, erased.data(), piece) == static_cast<ssize_t>(piece);
+    }
+    if (descriptor >= 0 && close(descriptor) != 0)
         written = false;
     if (written && std::rename(unfinished.c_str(), file.c_str()) == 0)
         return;
