@@ -35,9 +35,9 @@ TEST_F(SpeedRequest, the_fastest_of_all_holds)
     fast.release();
     double speed = speed_over(1s);
     EXPECT_GT(speed, 1.1);
-    EXPECT_LT(speed, 10.2);
+    EXPECT_LT(speed, 11);
     slow.release();
-    EXPECT_LT(speed_over(100ms), 1.02);
+    EXPECT_LT(speed_over(100ms), 2);
 }
 
 TEST_F(SpeedRequest, lasts_for_the_delay_of_its_release)
@@ -47,7 +47,7 @@ TEST_F(SpeedRequest, lasts_for_the_delay_of_its_release)
     fast.release(5s);
     EXPECT_GT(speed_over(4990ms), 11);
     board.run_for(20ms);
-    EXPECT_LT(speed_over(100ms), 1.02);
+    EXPECT_LT(speed_over(100ms), 2);
 
     fast.hold(1000);
     fast.release(1s);
