@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "common/base/memory/memory.h"
+#include "common/network/wifi/interface/wifi_driver.h"
 
 struct net_link_api_funcs_t;
 
@@ -11,7 +12,6 @@ struct net_link_api_funcs_t;
 int net_wlan_sta_link_init(net_link_api_funcs_t *api_funcs);
 int net_wlan_uap_link_init(net_link_api_funcs_t *api_funcs);
 
-enum wifi_sta_state_t : std::uint8_t { WLAN_INACTIVE };
 wifi_sta_state_t wifi_intf_get_sta_status();
 bool wlan_sta_is_connected();
 int wifi_intf_get_uap_client_count();

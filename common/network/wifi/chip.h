@@ -1,0 +1,121 @@
+// chip.h: what the Wi-Fi layer asks of the driver of a Wi-Fi module, as one record.
+//
+// A driver fills the record and hands it over with wifi_chip_attach() when its module has started,
+// and takes it back with wifi_chip_detach() when that has gone. Only the Wi-Fi layer's threads call
+// it, so a driver may wait. Entries that a module has no use for stay null: then the layer does
+// without.
+//
+// `vif` is WIFI_INTF_STA or WIFI_INTF_UAP. What a driver reports by itself goes through
+// interface/wifi_driver.h.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "common/devices/usb_host/usb_wlan.h"
+#include "common/network/wifi/settings/wifi_records.h"
+
+// How a network is secured. The words are those of the ARVO2100's driver:
+//
+//     security            key_management   authentication   key
+//     open                1                0                none
+//     WEP, open           1                1                none, or the WEP key
+//     WEP, shared key     1                0x200            the WEP key
+//     WPA                 4                0                the passphrase
+//     WPA2                0x80             0                the passphrase
+struct wifi_credentials {
+    std::uint16_t key_management;
+    std::uint16_t authentication;
+    char key[65];
+    std::uint8_t key_length;  // a WEP key may hold zeros
+};
+
+struct wifi_uap_station {
+    std::uint8_t mac_addr[6];
+    std::uint8_t power_save;
+    std::int8_t rssi;  // in dBm
+};
+struct wifi_uap_station_list {
+    std::uint16_t count;
+    wifi_uap_station stations[16];
+};
+static_assert(sizeof(wifi_uap_station_list) == 130);
+
+struct wifi_chip {
+    wifi_chip_type_t type;
+
+    // --- settings. The ARVO2100's are in arvo2100/apply, and use the entries of the next group.
+
+    void (*apply_station)();
+    void (*apply_access_point)();
+
+    // --- interfaces. turn_on() and turn_off() only begin; is_up() tells when it is done.
+
+    int (*turn_on)(std::uint8_t vif);
+    int (*turn_off)(std::uint8_t vif);
+    bool (*is_up)(std::uint8_t vif);
+    // Begins to join. The result comes as a station state and a link event.
+    int (*join)(const char *ssid, const wifi_credentials &credentials);
+    int (*create_access_point)(const char *ssid, const wifi_credentials &credentials,
+                               std::uint8_t channel, bool hidden);
+    int (*get_mac_addr)(std::uint8_t vif, std::uint8_t *six_bytes);
+
+    // --- scans. `found` is zeroed. With a name, the scan asks for that network, which may be
+    // hidden. Returns 0 when the list is complete. It need not be sorted.
+
+    int (*scan)(const char *ssid, scan_info &found);
+
+    // --- frames. send() returns 0 when the driver has taken the frame, and it calls
+    // wifi_intf_tx_done() when that is no longer needed, perhaps before it returns. is_busy() and
+    // run() may be null: is_busy() keeps frames in the queue, run() has the driver work on its own.
+
+    bool (*can_send)(std::uint8_t vif);
+    bool (*is_busy)(std::uint8_t vif);
+    int (*send)(std::uint8_t vif, std::uint8_t *frame, int length, void *context);
+    void (*run)();
+    // Ethernet addresses, six bytes each, without gaps.
+    int (*set_multicast)(std::uint8_t vif, const std::uint8_t *addresses, unsigned count);
+    int (*set_arp_filter)(const std::uint8_t *filter, unsigned length);
+
+    // --- questions. Those that return an int give 0, or -1 when there is no connection.
+
+    bool (*is_connected)(std::uint8_t vif);  // data may pass
+    int (*get_bssid)(std::uint8_t *six_bytes);
+    int (*get_signal)(std::int32_t *dbm);
+    int (*get_rate)(std::uint32_t *bits_per_second);
+    int (*get_stations)(wifi_uap_station_list *list);  // of the printer's own network
+    int (*get_counters)(std::uint32_t *eight_words);
+
+    // --- Wi-Fi Protected Setup
+
+    int (*cancel_wps)(std::uint8_t vif);
+
+    // --- power. suspend() may refuse with -1; the port is suspended after it, and resumed before
+    // resume(). forget() comes before the driver goes: whoever waits for the module must return.
+
+    int (*suspend)();
+    void (*resume)();
+    void (*forget)();
+
+    // --- for service
+
+    int (*get_version)(bool extended, char *text, std::size_t size);
+    int (*read_register)(std::uint32_t type, std::uint32_t offset, std::uint32_t *value);
+    int (*write_register)(std::uint32_t type, std::uint32_t offset, std::uint32_t value);
+    int (*get_tx_power)();
+    int (*set_tx_power)(int dbm, int fixed, int disabled);
+    int (*get_power_limits)(std::uint8_t *bytes_4096);
+    int (*set_power_limits)(std::uint8_t region);
+    // Puts an element of up to 256 bytes into the frames that the mask names.
+    int (*set_custom_ie)(std::uint8_t index, std::uint16_t mask, const std::uint8_t *bytes,
+                         std::uint16_t length);
+};
+
+// The module has started and answers: the settings are applied, and waiting requests begin. The
+// record must stay until wifi_chip_detach().
+void wifi_chip_attach(const wifi_chip &chip);
+// The module has gone. When this returns, no entry is running or will be called.
+void wifi_chip_detach();
+
+// The attached module's record, or one with type WIFI_CHIP_NONE, whose entries are all null.
+const wifi_chip &wifi_chip_current();
