@@ -7,6 +7,7 @@
 #include "common/scan/debug/icetest/icetest.h"
 #include "common/scan/debug/selftests/cisxtest.h"
 #include "common/scan/debug/selftests/pictest.h"
+#include "common/scan/debug/selftests/pietest.h"
 #include "common/scan/debug/selftests/scanlibtest.h"
 #include "common/scan/debug/selftests/storetest.h"
 #include "common/scan/quality/classes.h"
@@ -54,6 +55,7 @@ SCANERR scantest_onetime_init()
     scantest_register(SCANTEST_SCANVARS, scanvar_selftest);
     scantest_register(SCANTEST_CISX, cisx_test);
     scantest_register(SCANTEST_ICETEST, icetest_test);
+    scantest_register(SCANTEST_PIE, pie_run_tests);
     scandbg_register_user_debug(SCAN_DBGMSG_TEST, run_test);
     return SCANERR_NONE;
 }

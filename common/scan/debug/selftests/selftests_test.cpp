@@ -4,8 +4,10 @@
 #include "common/scan/debug/icetest/icetest.h"
 #include "common/scan/debug/selftests/cisxtest.h"
 #include "common/scan/debug/selftests/pictest.h"
+#include "common/scan/debug/selftests/pietest.h"
 #include "common/scan/debug/selftests/scantest.h"
 #include "common/scan/debug/selftests/test_rows.h"
+#include "common/scan/enhancement/pie_dma.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/sensor/cisx.h"
 #include "common/scan/support/scandbg.h"
@@ -140,11 +142,30 @@ private:
 
 TEST_F(ScannerSelfTests, run_between_scans)
 {
-    for (scan_test_id test : {SCANTEST_SENSOR, SCANTEST_PIC, SCANTEST_AFE, SCANTEST_CISX,
-                              SCANTEST_ICETEST, SCANTEST_SENSOR}) {
+    for (scan_test_id test : {SCANTEST_SENSOR, SCANTEST_PIC, SCANTEST_PIE, SCANTEST_AFE,
+                              SCANTEST_CISX, SCANTEST_ICETEST, SCANTEST_SENSOR}) {
         start(test);
         EXPECT_TRUE(ends()) << test;
     }
+}
+
+TEST_F(ScannerSelfTests, try_the_tables_and_the_dma_of_the_enhancement)
+{
+    scantest_register(SCANTEST_AFE, [] {
+        pie_bde_test_memory();
+        pie_csc_test_memory();
+        pie_tcns_test_memory();
+        pie_rdma_onetime_init();
+        pie_wdma_onetime_init();
+        for (std::uint32_t bits : {8u, 16u}) {
+            for (scan_pieout pieout : {PIE_PIXEL_XRGB, PIE_PIXEL_RGBX, PIE_PIXEL_RGB})
+                EXPECT_EQ(pie_dma_test(SCAN_CMODE_COLOR, bits, pieout), SCANERR_NONE);
+            EXPECT_EQ(pie_dma_test(SCAN_CMODE_MONO, bits, PIE_PIXEL_MONO), SCANERR_NONE);
+        }
+        return SCANERR_NONE;
+    });
+    start(SCANTEST_AFE);
+    EXPECT_TRUE(ends());
 }
 
 TEST_F(ScannerSelfTests, keep_the_sensor_running_until_a_cancel)
