@@ -120,6 +120,8 @@ void adf_page_gapper_poll(adf_page_gapper &gapper)
         arm(gapper, "%s will stop at page gap for overheat\n");
     if (client_holds)
         arm(gapper, "%s will stop at page gap at client request\n");
+    if (gapper.stop_at_next_page_gap)
+        scanlog_print1("%s adf_pickup_pause set\n", "adf_page_gapper_poll");
     scan_adf_gap_pause_set(gapper.stop_at_next_page_gap);
 }
 

@@ -68,12 +68,13 @@ void stop_lines()
 
 // --- commands
 
-void queue_command(bool has_data, std::uint32_t rows)
+std::uint32_t queue_command(bool has_data, std::uint32_t rows)
 {
-    scif_queue_scmd(has_data, scan_cmdq.sclkper, rows);
+    const std::uint32_t cmd = scif_queue_scmd(has_data, scan_cmdq.sclkper, rows);
     scan_cmdq.running.push({.rows = rows, .has_data = has_data});
     scan_cmdq.queued_rows += rows;
     ++scan_cmdq.cmdqueued;
+    return cmd;
 }
 
 // False when no rows have room.
@@ -195,8 +196,9 @@ void queue_first_commands()
 {
     static constexpr char who[] = "scan_cmdq_launch";
     if (scan_cmdq.queued_rows == 0) {
-        queue_command(false, 1);
-        scanlog_print2("%s desaturate lines queued=%d\n", who, scan_cmdq.queued_rows);
+        const std::uint32_t cmd = queue_command(false, 1);
+        scanlog_print2("%s desaturate lines queued=%d cmd=0x%08x\n", who, scan_cmdq.queued_rows,
+                       cmd);
     }
     pic_wdma_start_all();
     while (scan_cmdq.running.count() < commands_at_a_time) {

@@ -234,6 +234,7 @@ void scan_begin_travel(const scan_travel &travel)
         smot_step_move(travel.motor, slow, least_skip - skip,
                        opposite(scan_direction(travel.motor)), false, 0);
         smech_wait_for_stop(travel.motor);
+        scanlog_print2("[test] motor re-back finsh!!\n");
         skip = start - scan_get_place(travel.motor);
     }
     scanlog_print2("%s first=%d last=%d skip=%d\n", "scan_begin_travel", travel.first, travel.last,

@@ -258,6 +258,22 @@ TEST_F(NullMechanism, scans_the_same_line_again_and_again)
     EXPECT_EQ(scanmech_get_fb_margins(300, SCAN_CMODE_MONO, margins), SCANERR_NOT_IMPLEMENTED);
 }
 
+TEST_F(NullMechanism, lets_the_gapper_stop_behind_a_sheet_only)
+{
+    adf_page_gapper gapper;
+    adf_page_gapper_init(gapper, 0, 1000);
+    EXPECT_FALSE(adf_page_gapper_update_distance(gapper, 600));
+    EXPECT_TRUE(adf_page_gapper_update_distance(gapper, 600));
+    EXPECT_FALSE(adf_page_gapper_update_distance(gapper, 600));
+    for (const std::int32_t margin : {200, 400}) {
+        adf_paper_path path{.bof = 5000, .margins = {.bof = margin}};
+        path.row_counter = path.bof + (margin == 200 ? 1754 : 3507);
+        adf_page_gapper_test_for_pause(gapper, path);
+        EXPECT_TRUE(gapper.stop_at_next_page_gap);
+        EXPECT_FALSE(gapper.resume_on_mech_ready);
+    }
+}
+
 class ScanMechanism : public scan_task_test {
 protected:
     void SetUp() override

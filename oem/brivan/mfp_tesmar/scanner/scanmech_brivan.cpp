@@ -177,6 +177,7 @@ void start_pause(scan_mech &)
 
 SCANERR finish_pause(scan_mech &, const scan_msg_t &)
 {
+    scanlog_print2("%s\n", "smech_brivan_fault_msg");
     if (!current.is_paused)
         return SCANERR_NONE;
     smot_step_finish_stop(get_motor());
@@ -224,6 +225,7 @@ SCANERR page_done(scan_mech &, std::uint8_t)
     }
     smot_step_motor_off(smot_flatbed);
     sccplite_acyc_stop();
+    scanlog_print2("mt  sccplite_acyc_stop\n");
     current = {};
     smech_set_mech_status(SCAN_MECH_READY);
     return SCANERR_NONE;
@@ -264,9 +266,16 @@ SCANERR force_failure(scan_mech &, std::uint8_t fail_code)
 feeder_use get_feeder_use()
 {
     const scanvar *sv = scanvar_peek();
-    if (sv == nullptr || (sv->job_type != ejob_Copy && sv->job_type != ejob_ID_Copy))
+    if (sv == nullptr || (sv->job_type != ejob_Copy && sv->job_type != ejob_ID_Copy)) {
+        scanlog_print2("wl scan margin\n");
         return feeder_use::scan;
-    return copy_layout == smech_two_in_one ? feeder_use::two_in_one : feeder_use::copy;
+    }
+    if (copy_layout != smech_two_in_one) {
+        scanlog_print2("wl copy margin\n");
+        return feeder_use::copy;
+    }
+    scanlog_print2("wl 2in1 margin\n");
+    return feeder_use::two_in_one;
 }
 
 SCANERR on_flatbed_margins(SCANERR (*serve)(scan_flatbed_margins &), int size, void *buffer)
