@@ -281,7 +281,7 @@ protected:
         start(false);
         on_scan_task([] {
             smech_move_to_home();
-            bed_set_mark(598, 1997);  // as the self-test finds it
+            bed_set_mark(599, 1997);  // as the self-test finds it
             smech_set_flag_state(smech_analog_done);
         });
     }
