@@ -8,8 +8,7 @@
 
 namespace {
 
-// Lines from the mark's upper edge in the picture to the same from home, but for the few by which
-// the first line comes late.
+// The row in which the mark begins, plus this, is the place from which the others are counted.
 constexpr std::int32_t notch_scan_offset = 125;
 
 // From the mark to the other places.

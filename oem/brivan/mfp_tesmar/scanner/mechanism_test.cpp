@@ -281,7 +281,7 @@ protected:
         start(false);
         on_scan_task([] {
             smech_move_to_home();
-            bed_set_mark(599, 1997);  // as the self-test finds it
+            bed_set_mark(600, 1997);  // as the self-test finds it
             smech_set_flag_state(smech_analog_done);
         });
     }
@@ -304,7 +304,7 @@ TEST_F(ScanMechanism, calibrates_on_the_white_strip)
     // The search for the mark leaves the carriage behind the strip.
     on_scan_task([] { smech_set_flag_state(smech_marks_not_found); });
     scan({.dpi = 600, .rows = 900, .target = SCAN_TARGET_SCAN_NOMOVE});
-    EXPECT_NEAR(sensor.lines.front(), 131, 1.1);
+    EXPECT_NEAR(sensor.lines.front(), 131, 0.5);
     on_scan_task([] { smech_set_flag_state(smech_marks_found); });
     for (const page &pass : {still, moving, still, moving}) {
         scan(pass);
@@ -315,7 +315,7 @@ TEST_F(ScanMechanism, calibrates_on_the_white_strip)
         on_scan_task([] { smech_set_flag_state(smech_analog_done); });
     }
     scan({});
-    EXPECT_NEAR(sensor.lines.front(), 805, 3);
+    EXPECT_NEAR(sensor.lines.front(), 807, 0.5);
 }
 
 TEST_F(ScanMechanism, goes_on_standing_after_a_pause)
@@ -350,7 +350,7 @@ TEST_F(ScanMechanism, stays_usable_after_a_cancel_at_any_stage)
         scan(wanted);
         EXPECT_EQ(result, SCANERR_NONE) << &stage - stages;
         EXPECT_EQ(sensor.lines.size(), wanted.rows) << &stage - stages;
-        EXPECT_NEAR(sensor.lines.front(), 805, 3);
+        EXPECT_NEAR(sensor.lines.front(), 807, 0.5);
     }
 }
 
@@ -410,7 +410,9 @@ TEST_P(GlassPages, are_scanned_where_the_document_lies)
     scan(wanted);
     ASSERT_EQ(result, SCANERR_NONE);
     ASSERT_EQ(sensor.lines.size(), wanted.rows * (wanted.color ? 3 : 1));
-    EXPECT_NEAR(sensor.lines.front(), 805 + wanted.area.y * inch / 100, 3);
+    // A line is noted when it ends.
+    const double pitch = inch / wanted.dpi / (wanted.color ? 3 : 1);
+    EXPECT_NEAR(sensor.lines.front(), 805 + wanted.area.y * inch / 100 + pitch, 0.5);
     expect_even_rows();
     EXPECT_EQ(board.scanner().carriage_line(), 0);
 }

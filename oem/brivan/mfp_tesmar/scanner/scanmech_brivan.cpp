@@ -56,7 +56,6 @@ std::uint8_t get_speed(const scanvar &sv)
     return sv.cmode == SCAN_CMODE_COLOR ? mono + 1 : mono;
 }
 
-// The first row after a start carries no data.
 std::int32_t get_row_steps(const scanvar &sv)
 {
     constexpr std::int32_t carriage_steps_per_inch = 600 * steps_per_line;
@@ -79,7 +78,8 @@ scan_travel plan_travel(const scanvar &sv)
     const std::int8_t motor = get_motor();
     const std::uint8_t speed = get_speed(sv);
     if (current.from_feeder) {
-        const std::int32_t first = scan_get_place(motor) + scan_get_run_up(motor, speed);
+        const std::int32_t first =
+            scan_get_place(motor) + scan_get_run_up(motor, speed) + get_row_steps(sv);
         return {.motor = motor, .speed = speed, .first = first, .last = first};
     }
     if (current.target == SCAN_TARGET_CAL) {
@@ -95,7 +95,7 @@ scan_travel plan_travel(const scanvar &sv)
     return {.motor = motor,
             .speed = speed,
             .first = first,
-            .last = first + area.height * steps_per_hinch + get_row_steps(sv)};
+            .last = first + area.height * steps_per_hinch};
 }
 
 // --- the operations
@@ -157,12 +157,15 @@ void run(scan_mech &)
     smech_set_mech_status(SCAN_MECH_RUNNING);
     const scanvar &sv = scanvar_current();
     if (current.is_paused)
-        current.travel.first = current.lines_ended - get_row_steps(sv);
+        current.travel.first = current.lines_ended;
     else
         current.travel = plan_travel(sv);
     current.is_paused = false;
     current.has_run = true;
-    scan_begin_travel(current.travel);
+    // The first row after a start carries no data.
+    scan_travel travel = current.travel;
+    travel.first -= get_row_steps(sv);
+    scan_begin_travel(travel);
 }
 
 // May run in an interrupt: finish_pause() does what has to wait.
