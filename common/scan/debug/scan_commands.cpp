@@ -10,4 +10,5 @@ void scan_cmdline_init()
     scan_device_commands_init();
     scan_store_commands_init();
     scan_task_commands_init();
+    scan_pipe_commands_init();
 }

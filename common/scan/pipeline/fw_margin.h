@@ -1,0 +1,26 @@
+// fw_margin.h: the margin stage: it fills the gaps between the sensor's chips in the rows that PIC
+// has written. See row_stage.h.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/scan/buffers/ice_dma.h"
+#include "common/scan/settings/scanvar.h"
+
+constexpr std::uint32_t SMSG_FWMARGIN_RDMA_DATA = 800;
+constexpr std::uint32_t SMSG_FWMARGIN_WDMA_DATA = 801;
+
+void fw_margin_onetime_init();
+
+// For the area and the depth of the scan's rows.
+void fw_margin_setup(const scanvar &sv);
+// Opens both sides, with so many buffers for the new rows. Returns false when memory is short.
+bool fw_margin_open(std::span<const std::uint8_t> channels, int buffers, std::int32_t total_rows,
+                    std::uint32_t rows_per_buffer, std::uint32_t bytes_per_row);
+// Takes a buffer of PIC's.
+void fw_read_margin_add_ready(std::uint8_t channel, icebuf *&buffer);
+ice_dma_mm &fw_write_margin_manager();
+void fw_write_margin_launch(std::uint8_t channel);
+void fw_margin_cancel();
+void fw_margin_close();

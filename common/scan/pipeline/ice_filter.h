@@ -1,0 +1,14 @@
+// ice_filter.h: smooths the rows that PIE writes, in place, with a kernel of 3 x 3.
+//
+// A row is smoothed when the one below it is there, so the newest buffers are held back.
+#pragma once
+
+#include "common/scan/buffers/icebuf.h"
+
+void ice_filter_open();
+// Takes a buffer; `last` says that no more come.
+void ice_filter_add(icebuf *&buffer, bool last);
+// The oldest buffer that is finished, or null. `last` is set with the last one.
+icebuf *ice_filter_take(bool &last);
+// Frees what is held.
+void ice_filter_close();

@@ -1,0 +1,32 @@
+// piehp.h: the halftone stage: it turns grey rows into rows of 1, 2 or 4 bits a pixel. See
+// row_stage.h.
+//
+// Dark pixels become set bits; at 2 and 4 bits all bits of a pixel are alike.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/buffers/ice_dma.h"
+#include "common/scan/settings/scanvar.h"
+
+constexpr std::uint32_t SMSG_HP_RDMA_DATA = 50;
+constexpr std::uint32_t SMSG_HP_WDMA_DATA = 51;
+
+struct piehp_row {
+    std::int32_t pixels_in, pixels_out, bytes_in, bytes_out;
+};
+// For rows of `ppr` grey pixels. Both rows are padded to what a DMA takes. Doubling gives two
+// pixels for each.
+piehp_row piehp_calc_row(std::int32_t ppr, std::uint32_t bpp, bool doubling);
+
+void piehp_onetime_init();
+// Opens both sides for a scan, with so many buffers for the new rows. Returns false when memory is
+// short.
+bool piehp_open(const scanvar &sv, const piehp_row &row, int buffers, std::int32_t total_rows,
+                std::uint32_t rows_per_buffer);
+// Takes a buffer of grey rows.
+void piehp_read_add_ready(std::uint8_t channel, icebuf *&buffer);
+ice_dma_mm &piehp_write_manager();
+void piehp_write_launch(std::uint8_t channel);
+void piehp_cancel();
+void piehp_close();

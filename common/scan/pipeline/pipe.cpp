@@ -1,0 +1,286 @@
+#include "common/scan/pipeline/pipe.h"
+
+#include <algorithm>
+
+#include "common/base/debug/assert.h"
+#include "common/scan/correction/pic_wdma.h"
+#include "common/scan/enhancement/piems_dma.h"
+#include "common/scan/enhancement/piemux.h"
+#include "common/scan/manager/scan_messages.h"
+#include "common/scan/manager/scanlib.h"
+#include "common/scan/pipeline/fw_margin.h"
+#include "common/scan/pipeline/ice_filter.h"
+#include "common/scan/pipeline/piehp.h"
+#include "common/scan/pipeline/pipe_cutter.h"
+#include "common/scan/pipeline/pipe_pages.h"
+#include "common/scan/pipeline/pipe_parts.h"
+#include "common/scan/pipeline/pipe_tap.h"
+#include "common/scan/pipeline/pipenet.h"
+#include "common/scan/support/scandbg.h"
+#include "common/scan/support/scands.h"
+#include "common/scan/support/scanlog.h"
+
+pipe_state scanpipe;
+
+namespace {
+
+constexpr char who[] = "pipe_start";
+
+ATLISTENTRY held_buffers;
+
+// --- how many buffers
+
+constexpr int pic_descriptors = 64, pie_descriptors = 16;
+
+// By resolution. The more rows a buffer has, the fewer are needed.
+pipe_buffer_counts count_for_dpi(const scanvar &sv, int usual, int most)
+{
+    const bool is_low = sv.dpi == 75 || sv.dpi == 150 || sv.dpi == 300;
+    const int half = pic_descriptors / 2, few = std::min(most, pie_descriptors);
+    if (sv.cmode == SCAN_CMODE_COLOR) {
+        if (sv.dpi == 1200) {
+            const int least = std::min(pie_descriptors / 4, most);
+            return {.pic = std::min(usual - 2, half), .pie_read = least, .pie_write = least};
+        }
+        if (sv.dpi == 600)
+            return {.pic = std::min(half, most), .pie_read = few, .pie_write = few};
+        const int many = std::max(half, most);
+        return {.pic = many,
+                .pie_read = is_low ? many : few,
+                .pie_write = is_low ? std::min(half, most) : few};
+    }
+    if (sv.dpi == 1200)
+        return {.pic = std::max(half, most), .pie_read = few, .pie_write = few};
+    const int all = std::max(most, pic_descriptors);
+    return {.pic = all, .pie_read = is_low || sv.dpi == 600 ? all : few, .pie_write = few};
+}
+
+// An enlargement takes more of them.
+pipe_buffer_counts count_buffers(const scanvar &sv)
+{
+    std::int32_t usual, extra, most;
+    scands_get_or_default("pipe_pic_pie_buffers", usual, 10);
+    scands_get_or_default("pipe_pad_buffers", extra, 10);
+    scands_get_or_default("pipe_max_buffers", most, usual + extra);
+    pipe_buffer_counts counts = count_for_dpi(sv, usual, most);
+    counts.halftone = most;
+    if (counts.pic >= pic_descriptors)
+        counts.pic = pic_descriptors - 4;
+
+    const auto times = [](const fraction &f) { return (f.numer + f.denom / 2) / f.denom; };
+    const std::int32_t scale = std::max(times(sv.pie_scale.x), times(sv.pie_scale.y));
+    constexpr std::int32_t enlarged = 3;
+    if (scale > enlarged) {
+        constexpr int limit = 32;
+        counts.pic = std::min(counts.pic * scale, limit);
+        counts.pie_write = std::min(counts.pie_write * scale, limit);
+        scanlog_print2("bump buffers to picw=%d piew=%d\n", counts.pic, counts.pie_write);
+    }
+    // What a test has set may be too little.
+    counts.pic = std::max(counts.pic, 2);
+    return counts;
+}
+
+// --- building
+
+pipe_stage get_last_stage(const scanvar &sv)
+{
+    if (sv.use_hp)
+        return stage_halftone_write;
+    if (sv.use_pie)
+        return stage_pie_write;
+    return sv.use_fw_margins ? stage_margins_write : stage_pic;
+}
+
+// Small buffers cost more messages, and the stages behind PIE take large ones.
+std::uint32_t get_pic_rows_per_buffer(const scanvar &sv, std::uint32_t strip_rows)
+{
+    if (!sv.use_hp)
+        return strip_rows;
+    if (sv.sw_filter == 0)
+        return 2 * strip_rows;
+    return strip_rows * (strip_rows <= 5 ? 8 : strip_rows <= 9 ? 6 : strip_rows <= 11 ? 4 : 2);
+}
+
+SCANERR start_margins(const scanvar &sv, const pipe_image &image, int buffers)
+{
+    const auto channels = scanpipe.stages[stage_pic].channels;
+    scanpipe.stages[stage_margins_read].channels = channels;
+    scanpipe.stages[stage_margins_write].channels = channels;
+    fw_margin_setup(sv);
+    return fw_margin_open(channels, buffers, static_cast<std::int32_t>(image.rows),
+                          scanpipe.pic_rows_per_buffer, scanpipe.pic_bytes_per_row)
+               ? SCANERR_NONE
+               : SCANERR_OUT_OF_MEMORY;
+}
+
+pic_ppr_calc calc_pic_widths(const scanvar &sv, std::uint32_t pixels_per_row)
+{
+    pic_ppr_calc widths{};
+    widths.use_margins = true;
+    widths.use_hscale = sv.use_pic_scale;
+    pic_calc_pixels_per_row(sv, widths, pixels_per_row);
+    return widths;
+}
+
+SCANERR start_stages(std::uint32_t pixels_per_row, const pipe_rows &rows, bool one_buffer,
+                     pipe_image &image)
+{
+    const scanvar &sv = scanvar_current();
+    const bool use_pie = sv.use_pie || sv.use_hp;
+    pipe_buffer_counts buffers = count_buffers(sv);
+    std::uint32_t rows_per_buffer = one_buffer ? rows.scanner : 15;
+    pie_scale scale{};
+    pie_strip strip{};
+    if (use_pie) {
+        pie_reset();
+        scale = pipe_get_scale(sv);
+        strip = pipe_get_strip(sv, scale);
+        rows_per_buffer = get_pic_rows_per_buffer(sv, static_cast<std::uint32_t>(strip.rdma_in));
+    } else if (one_buffer) {
+        buffers.pic = 1;
+    }
+
+    const pic_ppr_calc widths = calc_pic_widths(sv, pixels_per_row);
+    image = {.rows = rows.scanner,
+             .pixels = widths.pic_pixels_per_row_out,
+             .client_pixels = widths.pic_pixels_per_row_out,
+             .bits_per_pixel = static_cast<std::uint32_t>(sv.pic_bpp),
+             .type = sv.cmode == SCAN_CMODE_COLOR ? SCAN_DATA_TYPE_PLANAR : SCAN_DATA_TYPE_MONO};
+    if (!scanpipe.netread) {
+        if (SCANERR scerr = pipe_start_pic(widths, rows.scanner, rows_per_buffer, buffers.pic);
+            scerr != SCANERR_NONE)
+            return scerr;
+        image.rows_per_buffer = scanpipe.pic_rows_per_buffer;
+        if (sv.use_fw_margins) {
+            if (SCANERR scerr = start_margins(sv, image, buffers.pic); scerr != SCANERR_NONE)
+                return scerr;
+        }
+    }
+    if (!use_pie)
+        return SCANERR_NONE;
+    const std::uint32_t bytes_in = image.pixels * image.bits_per_pixel / 8;
+    if (SCANERR scerr = pipe_start_pie(buffers, rows.pie, strip, scale, image);
+        scerr != SCANERR_NONE || !scanpipe.netread)
+        return scerr;
+    return pipenet_open(scanpipe.stages[stage_pie_read].channels, rows.scanner,
+                        static_cast<std::uint32_t>(strip.rdma_in), bytes_in);
+}
+
+void open_cutter(const pipe_image &image)
+{
+    const auto channels = scanpipe.stages[scanpipe.last_stage].channels;
+    pipe_cutter_open(0, channels, pipe_send_cut_rows,
+                     [](icebuf *&buffer) { pipe_recycle(scanpipe.last_stage, buffer); });
+    pipe_tap_open(
+        PIPETAP_CUTTER, channels,
+        {image.type, image.client_pixels, image.pixels, image.rows, image.bits_per_pixel});
+}
+
+void reset_state(const pipe_rows &rows, std::uint32_t flags)
+{
+    const scanvar &sv = scanvar_current();
+    scanpipe = {.client_present = sv.scan_callback_fn != nullptr,
+                .hold_pic_buffers = (flags & PIPE_FLAG_HOLD_PIC_BUFFERS) != 0,
+                .netread = (flags & PIPE_FLAG_NETREAD) != 0,
+                .no_cmdq = (flags & (PIPE_FLAG_NO_CMDQ | PIPE_FLAG_NETREAD)) != 0,
+                .use_cutter =
+                    sv.doc_src != SCAN_DOC_FLATBED && !(flags & PIPE_FLAG_HOLD_PIC_BUFFERS),
+                .last_stage = get_last_stage(sv),
+                .expected_rows = rows.scanner};
+    if (sv.sw_filter == 2 && (sv.use_pie || sv.use_hp))
+        scanpipe.stages[stage_filter].channels = pipe_channels(1);
+}
+
+}  // namespace
+
+std::span<const std::uint8_t> pipe_channels(unsigned count)
+{
+    static constexpr std::uint8_t all[] = {0, 1, 2, 3, 4, 5};
+    return std::span{all}.first(count);
+}
+
+int pipe_count_held_buffers(pipe_stage stage, std::uint32_t rows_per_buffer)
+{
+    if (!scanpipe.use_cutter || stage != scanpipe.last_stage)
+        return 0;
+    const std::uint32_t buffers =
+        (pipe_cutter_reserve_rows + rows_per_buffer - 1) / rows_per_buffer;
+    scanlog_print2("%s pipecutter requires rows=%d so increase buffers of rows=%d by buffers=%d\n",
+                   "calc_extra_buffers_for_pipecut", pipe_cutter_reserve_rows, rows_per_buffer,
+                   buffers);
+    return static_cast<int>(buffers);
+}
+
+SCANERR pipe_onetime_init()
+{
+    scanlog_print2("%s\n", "pipe_onetime_init");
+    piems_rdma_init();
+    piems_wdma_init();
+    piemux_onetime_init();
+    fw_margin_onetime_init();
+    piehp_onetime_init();
+    ATInitList(&held_buffers);
+    scandbg_register_user_debug(SCAN_DBGMSG_SET_IP,
+                                [](std::uint32_t, std::uint32_t address, void *) {
+                                    scanlog_print1("setting debug IP address to 0x%x\n", address);
+                                    pipe_tap_set_address(address);
+                                    return SCANERR_NONE;
+                                });
+    return SCANERR_NONE;
+}
+
+SCANERR pipe_start(std::uint32_t pixels_per_row, const pipe_rows &rows, std::uint32_t flags)
+{
+    scanlog_print2("%s ppr=%d ser=%d per=%d flags=0x%x\n", who, pixels_per_row, rows.scanner,
+                   rows.pie, flags);
+    reset_state(rows, flags);
+    pic_interrupt_disable();
+    pie_interrupt_disable();
+    pipe_image image;
+    if (SCANERR scerr =
+            start_stages(pixels_per_row, rows, (flags & PIPE_FLAG_ONE_BUFFER) != 0, image);
+        scerr != SCANERR_NONE)
+        return scerr;
+    scanpipe.last_rows_per_buffer = image.rows_per_buffer;
+    scanpipe.final_width = image.pixels * image.bits_per_pixel / 8;
+    scanpipe.final_height = image.rows;
+    if (scanpipe.client_present)
+        scanlib_msg_scan_size({.padded_pixels = image.pixels,
+                               .pixels = image.client_pixels,
+                               .rows = image.rows,
+                               .bits_per_pixel = image.bits_per_pixel});
+    if (scanpipe.use_cutter)
+        open_cutter(image);
+    pic_interrupt_enable();
+    pie_interrupt_enable();
+    return SCANERR_NONE;
+}
+
+void pipe_close()
+{
+    pipe_tap_close();
+    pic_interrupt_disable();
+    pie_interrupt_disable();
+    if (scanpipe.has(stage_pic))
+        pipe_finish_pic();
+    if (scanpipe.has(stage_margins_read))
+        fw_margin_close();
+    if (scanpipe.has(stage_pie_write))
+        pipe_finish_pie();
+    if (scanpipe.has(stage_halftone_read))
+        piehp_close();
+    if (scanpipe.has(stage_filter))
+        ice_filter_close();
+    if (scanpipe.netread)
+        pipenet_close();
+    if (scanpipe.use_cutter)
+        pipe_cutter_close();
+    icebuf_free_all(held_buffers);
+    scanpipe = {};
+}
+
+ATLISTENTRY &pipe_get_held_buffers()
+{
+    return held_buffers;
+}

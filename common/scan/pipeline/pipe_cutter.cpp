@@ -1,0 +1,206 @@
+#include "common/scan/pipeline/pipe_cutter.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "common/base/debug/assert.h"
+#include "common/scan/mechanism/ring.h"
+#include "common/scan/support/scanlog.h"
+
+namespace {
+
+constexpr unsigned max_markers = 64;
+
+struct cutter_channel {
+    bool is_open = false;
+    bool in_page = false;
+    std::int32_t next_base_row = 0;
+    std::int32_t page_side_offset = 0;
+    std::uint32_t running_rows = 0;
+    std::int32_t num_running = 0;
+    ATLISTENTRY running{};  // held buffers, in the order of their rows
+    ring<std::int32_t, max_markers + 1> markers;
+    std::int32_t curr_marker = 0;
+    bool has_marker = false;
+};
+
+struct pipe_cutter {
+    bool is_open = false;
+    pipe_cutter_send send = nullptr;
+    pipe_cutter_recycle recycle = nullptr;
+    cutter_channel channels[MAX_PIPE_CUTTER_CHANNELS];
+};
+
+pipe_cutter cutters[MAX_PIPE_CUTTERS];
+
+void for_open_channels(auto action)
+{
+    for (std::uint8_t side = 0; side < MAX_PIPE_CUTTERS; ++side) {
+        for (cutter_channel &ch : cutters[side].channels) {
+            if (ch.is_open)
+                action(side, ch);
+        }
+    }
+}
+
+pipe_cutter &cutter_of(std::uint8_t page_side)
+{
+    DBG_ASSERT(page_side < MAX_PIPE_CUTTERS);
+    return cutters[page_side];
+}
+
+void take_next_marker(cutter_channel &ch)
+{
+    ch.has_marker = !ch.markers.is_empty();
+    ch.curr_marker = ch.markers.pop();
+    if (ch.has_marker)
+        scanlog_print2("%s row_num=%d is now our current marker\n", "channel_flush_icebuf",
+                       ch.curr_marker);
+    else
+        scanlog_print2("%s no new marker\n", "channel_flush_icebuf");
+}
+
+// The page begins with this row of the buffer: it moves to the front.
+void cut_top(icebuf &buffer, std::uint32_t row)
+{
+    if (row == 0)
+        return;
+    buffer.num_rows -= row;
+    scanlog_print2("%s copying rows=%d to top of icebuf=%p\n", "channel_flush_icebuf",
+                   buffer.num_rows, &buffer);
+    ice_dma_invalidate(buffer.data, (row + buffer.num_rows) * buffer.bytes_per_row);
+    std::memmove(buffer.data, buffer.data + row * buffer.bytes_per_row,
+                 buffer.num_rows * buffer.bytes_per_row);
+}
+
+void cut_bottom(icebuf &buffer, std::uint32_t rows)
+{
+    scanlog_print2("%s changing icebuf %p from num_rows=%d to num_rows=%d (max_rows=%d)\n",
+                   "channel_flush_icebuf", &buffer, buffer.num_rows, rows, buffer.max_rows);
+    buffer.num_rows = rows;
+}
+
+// What the markers leave of a buffer. One that lies before it, because another marker was in the
+// same buffer, holds for the buffer's first row.
+struct cut {
+    bool drop, last;
+};
+cut apply_marker(cutter_channel &ch, icebuf &buffer)
+{
+    const auto rows = static_cast<std::int32_t>(buffer.num_rows);
+    if (!ch.has_marker || ch.curr_marker >= buffer.base_row + rows)
+        return {.drop = !ch.in_page, .last = false};
+    const auto row = static_cast<std::uint32_t>(std::max(ch.curr_marker - buffer.base_row, 0));
+    if (ch.in_page)
+        cut_bottom(buffer, row + 1);
+    else
+        cut_top(buffer, row);
+    const bool ends = ch.in_page;
+    ch.in_page = !ch.in_page;
+    take_next_marker(ch);
+    return {.drop = false, .last = ends};
+}
+
+// Returns false when none was held.
+bool channel_flush_icebuf(std::uint8_t page_side, cutter_channel &ch)
+{
+    icebuf *buffer = icebuf_pop(ch.running);
+    if (!buffer)
+        return false;
+    --ch.num_running;
+    ch.running_rows -= buffer->num_rows;
+    const pipe_cutter &cutter = cutters[page_side];
+    const auto [drop, last] = apply_marker(ch, *buffer);
+    if (!drop)
+        cutter.send(page_side, *buffer, last);
+    cutter.recycle(buffer);
+    DBG_ASSERT_TEXT("icebuf==NULL", !buffer);
+    return true;
+}
+
+}  // namespace
+
+void pipe_cutter_open(std::uint8_t page_side, std::span<const std::uint8_t> channels,
+                      pipe_cutter_send send, pipe_cutter_recycle recycle)
+{
+    scanlog_print2("%s nc=%d side=%d\n", "pipe_cutter_open", channels.size(), page_side);
+    pipe_cutter &cutter = cutter_of(page_side);
+    DBG_ASSERT_TEXT("!mm->is_open", !cutter.is_open);
+    cutter.is_open = true;
+    cutter.send = send;
+    cutter.recycle = recycle;
+    for (std::uint8_t channel : channels) {
+        DBG_ASSERT(channel < MAX_PIPE_CUTTER_CHANNELS);
+        cutter_channel &ch = cutter.channels[channel];
+        ch = {.is_open = true};
+        ATInitList(&ch.running);
+    }
+}
+
+void pipe_cutter_close()
+{
+    scanlog_print2("%s\n", "pipe_cutter_close");
+    for_open_channels([](std::uint8_t, cutter_channel &ch) {
+        icebuf_free_list(ch.running, ch.num_running);
+        ch.is_open = false;
+    });
+    for (pipe_cutter &cutter : cutters)
+        cutter.is_open = false;
+}
+
+void pipe_cutter_add_buffer(std::uint8_t page_side, icebuf *&buffer)
+{
+    pipe_cutter &cutter = cutter_of(page_side);
+    DBG_ASSERT_TEXT("mm->is_open", cutter.is_open);
+    DBG_ASSERT_TEXT("icebuf->sensor_num==page_side", buffer->sensor_num == page_side);
+    DBG_ASSERT_TEXT("channel < MAX_PIPE_CUTTER_CHANNELS",
+                    buffer->channel < MAX_PIPE_CUTTER_CHANNELS);
+    cutter_channel &ch = cutter.channels[buffer->channel];
+    DBG_ASSERT_TEXT("ch->is_open", ch.is_open);
+    if (ch.running_rows > pipe_cutter_reserve_rows)
+        channel_flush_icebuf(page_side, ch);
+    buffer->base_row = ch.next_base_row;
+    ch.next_base_row += static_cast<std::int32_t>(buffer->num_rows);
+    ch.running_rows += buffer->num_rows;
+    ++ch.num_running;
+    icebuf_append(ch.running, std::exchange(buffer, nullptr));
+}
+
+void pipe_cutter_add_marker(std::int32_t rownum)
+{
+    scanlog_print2("%s rownum=%d\n", "pipe_cutter_add_marker", rownum);
+    for_open_channels([=](std::uint8_t, cutter_channel &ch) {
+        ch.markers.push(rownum + ch.page_side_offset);
+        if (!ch.has_marker)
+            take_next_marker(ch);
+    });
+}
+
+void pipe_cutter_set_page_side_offset(std::uint8_t page_side, std::int32_t offset)
+{
+    scanlog_print2("%s side=%d offset=%d\n", "pipe_cutter_set_page_side_offset", page_side, offset);
+    for (cutter_channel &ch : cutter_of(page_side).channels)
+        ch.page_side_offset = offset;
+}
+
+// Channel by channel in turn, so that the colours of a row leave together.
+void pipe_cutter_flush()
+{
+    scanlog_print2("%s\n", "pipe_cutter_flush");
+    for (std::uint8_t side = 0; side < MAX_PIPE_CUTTERS; ++side) {
+        for (bool flushed = true; flushed;) {
+            flushed = false;
+            for (cutter_channel &ch : cutters[side].channels)
+                flushed |= ch.is_open && channel_flush_icebuf(side, ch);
+        }
+    }
+}
+
+unsigned pipe_cutter_count_open_channels(std::uint8_t page_side)
+{
+    unsigned count = 0;
+    for (const cutter_channel &ch : cutter_of(page_side).channels)
+        count += ch.is_open;
+    return count;
+}

@@ -1,0 +1,38 @@
+// pipe_cutter.h: cuts the endless rows of a feeder scan into pages.
+//
+// The sensor never stops between two sheets. The cutter holds back some 300 rows of each channel,
+// until the sheets' edges are known: pipe_feeder.h adds a marker for each edge, by turns the first
+// row of a page and its last. Rows between pages are dropped.
+//
+// There is a cutter for each side of the sheet; the second is for a second sensor.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/scan/buffers/icebuf.h"
+
+constexpr std::uint8_t MAX_PIPE_CUTTERS = 2;
+constexpr std::uint8_t MAX_PIPE_CUTTER_CHANNELS = 6;
+constexpr std::uint32_t pipe_cutter_reserve_rows = 300;
+
+// Rows of a page. The cutter keeps the descriptor, and the data unless the receiver takes it.
+using pipe_cutter_send = void (*)(std::uint8_t page_side, icebuf &buffer, bool last);
+// Gets every buffer when the cutter is done with it.
+using pipe_cutter_recycle = void (*)(icebuf *&buffer);
+
+void pipe_cutter_open(std::uint8_t page_side, std::span<const std::uint8_t> channels,
+                      pipe_cutter_send send, pipe_cutter_recycle recycle);
+// Of both sides. Frees what they hold.
+void pipe_cutter_close();
+
+// Takes the next buffer of a channel. An older one may leave.
+void pipe_cutter_add_buffer(std::uint8_t page_side, icebuf *&buffer);
+// The next page begins with this row, or the page ends with it. For all channels of both sides.
+void pipe_cutter_add_marker(std::int32_t rownum);
+// For one side: added to the rows of later markers.
+void pipe_cutter_set_page_side_offset(std::uint8_t page_side, std::int32_t offset);
+// Sends all that is held.
+void pipe_cutter_flush();
+
+unsigned pipe_cutter_count_open_channels(std::uint8_t page_side);

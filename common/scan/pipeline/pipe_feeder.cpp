@@ -1,0 +1,255 @@
+#include "common/scan/pipeline/pipe_feeder.h"
+
+#include "common/scan/manager/scanman.h"
+#include "common/scan/mechanism/adf_page_gapper.h"
+#include "common/scan/mechanism/adf_paper_path.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/mechanism/smech.h"
+#include "common/scan/motors/motor_config.h"
+#include "common/scan/motors/smot_step.h"
+#include "common/scan/pipeline/pipe_cutter.h"
+#include "common/scan/pipeline/pipe_parts.h"
+#include "common/scan/support/adf_gap.h"
+#include "common/scan/support/scands.h"
+#include "common/scan/support/scanlog.h"
+#include "common/scan/support/scos.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr char who[] = "pipe_wait";
+
+// In 300ths of an inch.
+constexpr std::uint32_t longest_gap = 2300;
+constexpr std::uint32_t longest_sheet = 5000;
+
+constexpr std::uint32_t most_pickups = 4;  // and one more
+constexpr std::uint32_t pickup_ticks = 20;
+
+struct {
+    adf_paper_path path;
+    adf_page_gapper gapper;
+    std::uint32_t sheets;         // that came to the sensor
+    std::uint32_t pickup_time;    // in ticks
+    std::int32_t logged_in_page;  // -1: nothing yet
+} feeder;
+
+std::uint32_t to_rows(std::uint32_t at_300_dpi)
+{
+    return scanvar_current().hw_dpi_vert * at_300_dpi / 300;
+}
+
+// An edge is marked before its rows have come, so this may be negative.
+std::int32_t rows_behind(std::uint32_t edge)
+{
+    return static_cast<std::int32_t>(feeder.path.row_counter - edge);
+}
+
+void log_place(std::uint32_t end_rows)
+{
+    const adf_paper_path &path = feeder.path;
+    if (feeder.logged_in_page == path.in_page)
+        return;
+    feeder.logged_in_page = path.in_page;
+    scanlog_print2("%s in_page=%d counter=%d tof=%d bof=%d end=%d\n", who, path.in_page,
+                   path.row_counter, path.tof, path.bof, end_rows);
+}
+
+SCANERR fail_with_jam()
+{
+    scanmech_force_failure(1);
+    return SCANERR_ADF_JAM;
+}
+
+// --- a sheet that doesn't come: the motor stops, and starts again
+
+void begin_pickup()
+{
+    const std::uint32_t count = scan_adf_pickup_count_get() + 1;
+    scan_adf_restart_pending_set(true);
+    scanmech_resume();
+    smech_stop_adf_motor();
+    scan_adf_pickup_count_set(count);
+    feeder.pickup_time = tx_time_get();
+    scanlog_print1("adf_pickup_page_count1 =%d,row_counter=%d,bof_marker=%d\n", count,
+                   feeder.path.row_counter, feeder.path.bof);
+    smot_set_motor_enable(smot_feeder, false);
+}
+
+void restart_feeding()
+{
+    scanmech_run();
+    scan_adf_restart_pending_set(false);
+    feeder.path.bof = feeder.path.row_counter;
+}
+
+pipe_end try_next_sheet()
+{
+    if (scan_adf_pickup_count_get() > most_pickups) {
+        scan_adf_pickup_count_set(0);
+        return fail_with_jam();
+    }
+    if (!scan_adf_restart_pending_get())
+        begin_pickup();
+    else if (tx_time_get() - feeder.pickup_time > pickup_ticks)
+        restart_feeding();
+    return {};
+}
+
+SCANERR end_document()
+{
+    scan_adf_pickup_count_set(0);
+    // The first of these counts is the size's.
+    if (feeder.sheets == 0 && scanman_get_page_count() < 2) {
+        scanmech_poll();
+        return SCANERR_ADF_EMPTY;
+    }
+    pipe_cutter_flush();
+    return SCANERR_NONE;
+}
+
+pipe_end follow_gap(std::uint32_t end_rows)
+{
+    const std::int32_t distance = rows_behind(feeder.path.bof);
+    if (distance <= static_cast<std::int32_t>(end_rows))
+        return {};
+    if (adf_get_paper_present())
+        return try_next_sheet();
+    scanlog_print2("%s end of input at (row - bofrow)=%d pipecut_lenght = %d \n", who, distance,
+                   end_rows);
+    return end_document();
+}
+
+pipe_end follow_sheet()
+{
+    adf_paper_path &path = feeder.path;
+    if (scan_adf_restart_pending_get()) {
+        scan_adf_pickup_count_set(0);
+        scanlog_print1("adfpath.in_page=%d, start adf motor move again, row_counter:%d \n",
+                       path.in_page, path.row_counter);
+        scos_sleep_ms(100);
+        restart_feeding();
+    }
+    if (rows_behind(path.tof) <= static_cast<std::int32_t>(to_rows(longest_sheet)))
+        return {};
+    scanlog_print1("%s jam at row=%d tofrow=%d\n", who, path.row_counter, path.tof);
+    return fail_with_jam();
+}
+
+// --- markers
+
+bool is_for_host_application()
+{
+    return scanvar_current().job_type == ejob_SmJobScanApp;
+}
+
+// From the sensor's edge to the first row of the page.
+std::int32_t rows_to_top()
+{
+    const adf_paper_path &path = feeder.path;
+    const bool is_back = path.use_duplex && path.duplex_page_side == 2;
+    std::int32_t rows = is_back ? path.margins.backtof : path.margins.tof;
+    if (!is_back && is_for_host_application())
+        rows -= 6;
+    // After a pause the motor has to come up to speed first.
+    if (scan_adf_gap_pause_get()) {
+        scan_adf_gap_pause_set(false);
+        scanlog_print2("@@rows_to_bof=%d\n", path.margins.bof);
+        if (feeder.sheets > 2)
+            rows += path.margins.bof < 200 ? 110 : 10;
+    }
+    return rows;
+}
+
+std::int32_t rows_to_bottom()
+{
+    const adf_paper_path &path = feeder.path;
+    if (path.use_duplex && path.duplex_page_side == 2)
+        return path.margins.backbof;
+    return path.margins.bof + (is_for_host_application() ? 30 : 0);
+}
+
+void place_marker(bool in_page)
+{
+    adf_paper_path &path = feeder.path;
+    if (in_page == path.in_page)
+        return;
+    path.in_page = in_page;
+    feeder.sheets += in_page;
+    const std::int32_t margin = in_page ? rows_to_top() : rows_to_bottom();
+    // The buffer that is being filled counts as full.
+    const auto row =
+        static_cast<std::int32_t>(path.row_counter + scanpipe.pic_rows_per_buffer) + margin;
+    path.tof = in_page ? static_cast<std::uint32_t>(row) : 0;
+    path.bof = in_page ? 0 : static_cast<std::uint32_t>(row);
+    const auto &[numer, denom] = path.pie_scale.y;
+    pipe_cutter_add_marker(static_cast<std::int32_t>(std::int64_t{row} * numer / denom));
+}
+
+}  // namespace
+
+void pipe_feeder_start()
+{
+    const scanvar &sv = scanvar_current();
+    feeder = {.path = adf_paper_path_init(sv), .logged_in_page = -1};
+    if (!sv.use_pie)
+        feeder.path.pie_scale = {.x = {1, 1}, .y = {1, 1}};
+    std::int32_t distance, memory;
+    scands_get_or_default("pipecut_move_distance_rows", distance, 840'000);
+    scands_get_or_default("required_memory_for_next_page", memory, 25'165'824);
+    adf_page_gapper_init(feeder.gapper, static_cast<std::uint32_t>(memory),
+                         static_cast<std::uint32_t>(distance));
+    if (feeder.path.in_page) {
+        ++feeder.sheets;
+        pipe_cutter_add_marker(0);
+    }
+}
+
+pipe_end pipe_feeder_count_rows(std::uint32_t rows)
+{
+    adf_paper_path &path = feeder.path;
+    path.row_counter += rows;
+    const std::uint32_t end_rows = to_rows(longest_gap);
+    log_place(end_rows);
+    if (adf_get_cover_state()) {
+        scanlog_print1("adf cover open !!!! stop motor and cancel!!!\n");
+        return SCANERR_ADF_COVER_OPEN;
+    }
+    if (pipe_end end = path.in_page ? follow_sheet() : follow_gap(end_rows))
+        return end;
+    adf_page_gapper_update_distance(feeder.gapper, rows);
+    adf_page_gapper_test_for_pause(feeder.gapper, path);
+    return {};
+}
+
+pipe_end pipe_feeder_event(const scan_msg_t &message)
+{
+    scan_adf_pickup_count_set(0);
+    if (!scanpipe.use_cutter)
+        return {};
+    if (message.param1 != ADF_EVENT_PAGE_POSITION) {
+        scanlog_print2("%s ignoring adf paper event=%d value=%d\n", who, message.param1,
+                       message.param2);
+        return {};
+    }
+    scanlog_print2("%s adf paper event=%d value=%d value2=%d\n", who, message.param1,
+                   message.param2, message.param3);
+    adf_page_gapper_poll(feeder.gapper);
+    place_marker(message.param2 != 0);
+    return {};
+}
+
+pipe_end pipe_feeder_resume()
+{
+    if (!feeder.gapper.resume_on_mech_ready)
+        return {};
+    pipe_cutter_flush();
+    const SCANERR scerr = adf_page_gapper_resume(feeder.gapper, feeder.path);
+    if (scerr == SCANERR_NONE)
+        return {};
+    if (scerr != SCANERR_ADF_EMPTY)
+        return scerr;
+    scanlog_print1("%s adf empty so ending scan\n", who);
+    return SCANERR_NONE;
+}

@@ -1,0 +1,87 @@
+#include "common/scan/pipeline/row_stage.h"
+
+#include "common/devices/cpu/cpu_support.h"
+
+namespace {
+
+bool has_rows(row_stage_side::channel_queue &queue)
+{
+    if (queue.current.left == 0 && !queue.waiting.is_empty())
+        queue.current = queue.waiting.pop();
+    return queue.current.left > 0;
+}
+
+void advance(row_stage_side::channel_queue &queue)
+{
+    queue.current.next += queue.current.bytes_per_row;
+    if (--queue.current.left == 0)
+        ++queue.done;
+}
+
+// Each report may load the next buffer, and so finish more of them.
+void report(row_stage_side &side, std::uint8_t channel)
+{
+    for (int &done = side.queues[channel].done; done > 0;) {
+        --done;
+        ice_dma_isr(side.manager, channel);
+    }
+}
+
+template <typename Action>
+void for_open_channels(row_stage_side &side, Action action)
+{
+    for (const ice_dma_channel &ch : side.manager_channels) {
+        if (ch.is_open)
+            action(ch.channel);
+    }
+}
+
+}  // namespace
+
+void row_stage_run(row_stage &stage, std::uint8_t channel)
+{
+    auto &from = stage.read.queues[channel], &to = stage.write.queues[channel];
+    while (has_rows(from) && has_rows(to)) {
+        stage.convert(from.current.next, from.current.bytes_per_row, to.current.next,
+                      to.current.bytes_per_row);
+        cpu_dcache_clean_range(to.current.next, to.current.bytes_per_row);
+        advance(from);
+        advance(to);
+    }
+}
+
+bool row_stage_open(row_stage_side &side, std::span<const std::uint8_t> channels, int num_empties,
+                    std::int32_t total_rows, std::uint32_t bytes_per_row, icebuf_tag tag)
+{
+    if (ice_dma_open(side.manager, channels, num_empties, total_rows, bytes_per_row, tag) <= 0)
+        return false;
+    for (std::uint8_t channel : channels)
+        side.queues[channel] = {.enabled = true};
+    return true;
+}
+
+void row_stage_launch(row_stage &stage, row_stage_side &side, std::uint8_t channel)
+{
+    ice_dma_launch(side.manager, channel);
+    // A side that gets its next buffer lets the other one go on.
+    while (stage.read.queues[channel].done + stage.write.queues[channel].done > 0) {
+        report(stage.read, channel);
+        report(stage.write, channel);
+    }
+}
+
+void row_stage_cancel(row_stage &stage)
+{
+    ice_dma_cancel(stage.read.manager);
+    ice_dma_cancel(stage.write.manager);
+}
+
+void row_stage_close(row_stage &stage)
+{
+    for (row_stage_side *side : {&stage.read, &stage.write}) {
+        for_open_channels(*side,
+                          [&](std::uint8_t channel) { side->manager.drv->disable(channel); });
+        ice_dma_sanity(side->manager);
+        ice_dma_close(side->manager);
+    }
+}

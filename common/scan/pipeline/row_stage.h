@@ -1,0 +1,87 @@
+// row_stage.h: a stage of the pipeline that the processor does itself, row by row.
+//
+// To the pipeline it looks like a block with a read and a write DMA: each side is a manager
+// (ice_dma.h), whose "hardware" is a queue of buffers. Rows are converted while both sides have a
+// buffer, inside the launch of either side, which then sends the messages of the finished buffers.
+//
+// All of it runs on the scan task.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/devices/cpu/cpu_support.h"
+#include "common/scan/buffers/ice_dma.h"
+#include "common/scan/mechanism/ring.h"
+
+constexpr unsigned row_stage_channels = 6;
+
+struct row_stage_side {
+    struct rows {
+        std::uint8_t *next = nullptr;
+        std::uint32_t left = 0;
+        std::uint32_t bytes_per_row = 0;
+    };
+    struct channel_queue {
+        bool enabled = false;
+        rows current;  // none are left: take the next
+        ring<rows, 4> waiting;
+        int done = 0;  // buffers that haven't been reported
+    };
+
+    ice_dma_mm manager;
+    ice_dma_channel manager_channels[row_stage_channels];
+    channel_queue queues[row_stage_channels];
+};
+
+struct row_stage {
+    // Both rows are as long as their buffers' rows.
+    void (*convert)(const std::uint8_t *from, std::uint32_t from_bytes, std::uint8_t *to,
+                    std::uint32_t to_bytes);
+    row_stage_side read, write;
+};
+
+// Converts what both sides of the channel have.
+void row_stage_run(row_stage &stage, std::uint8_t channel);
+
+// Opens a side without buffers, and enables it. Returns false when memory is short.
+bool row_stage_open(row_stage_side &side, std::span<const std::uint8_t> channels, int num_empties,
+                    std::int32_t total_rows, std::uint32_t bytes_per_row, icebuf_tag tag);
+void row_stage_launch(row_stage &stage, row_stage_side &side, std::uint8_t channel);
+// Both sides, when they are open.
+void row_stage_cancel(row_stage &stage);
+void row_stage_close(row_stage &stage);
+
+// The driver of one side of one stage.
+template <row_stage &stage, row_stage_side row_stage::*side, std::uint32_t message>
+constexpr ice_dma_driver row_stage_driver{
+    .msg_data = message,
+    .reset = [](std::uint8_t) {},
+    .enable = [](std::uint8_t channel) { (stage.*side).queues[channel].enabled = true; },
+    .disable =
+        [](std::uint8_t channel) {
+            // What was queued is the manager's again.
+            (stage.*side).queues[channel] = {};
+        },
+    .load =
+        [](std::uint8_t channel, std::uint8_t *data, std::uint32_t, std::uint32_t num_rows,
+           std::uint32_t bytes_per_row) {
+            cpu_dcache_invalidate_range(data, num_rows * bytes_per_row);
+            (stage.*side).queues[channel].waiting.push({data, num_rows, bytes_per_row});
+        },
+    .start = [](std::uint8_t channel) { row_stage_run(stage, channel); },
+    .is_enabled = [](std::uint8_t channel) { return (stage.*side).queues[channel].enabled; },
+    .max_queue_depth = 2,
+};
+
+// Once, at the start.
+template <row_stage &stage, std::uint32_t read_message, std::uint32_t write_message>
+void row_stage_init(const char *read_name, const char *write_name)
+{
+    ice_dma_init(stage.read.manager, read_name,
+                 row_stage_driver<stage, &row_stage::read, read_message>,
+                 stage.read.manager_channels);
+    ice_dma_init(stage.write.manager, write_name,
+                 row_stage_driver<stage, &row_stage::write, write_message>,
+                 stage.write.manager_channels);
+}
