@@ -120,6 +120,7 @@ SCANERR open_channel(std::uint8_t channel)
         ddma_channel_close(dch);
         return scerr;
     }
+    bus_write32(pic_wdma_channel_regs(channel) + ddma_line_size, 0);  // the first buffer sets it
     dch.head_desc->config_flags |= DDMA_DESCRIPTOR_CONFIG_FIRST;
     ddma_descriptor_flush(dch.head_desc);
     return SCANERR_NONE;

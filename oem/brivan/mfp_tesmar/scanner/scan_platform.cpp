@@ -9,7 +9,7 @@
 namespace {
 
 scan_mech mechanism;
-bool use_null_mech = true;  // the self-test needs the pipeline, which isn't there yet
+bool use_null_mech = false;
 
 }  // namespace
 
