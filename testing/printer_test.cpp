@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/pages/status/print_status.h"
+#include "common/scan/mechanism/smech.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/host_fixture.h"
 #include "machine/engine/print_engine.h"
@@ -40,6 +41,7 @@ printer_test::~printer_test() = default;
 void printer_test::SetUp()
 {
     ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
+    scanplat_use_null_mech(true);
     firmware_start_as(self_, "test", test_priority);
     ASSERT_TRUE(wait_until([] {
         print_status word = pec_get_current_printstatus();

@@ -14,6 +14,7 @@
 #include "common/devices/gpio/gpio.h"
 #include "common/scan/manager/scan_messages.h"
 #include "common/scan/manager/scanman.h"
+#include "common/scan/mechanism/smech.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scan_config.h"
@@ -136,6 +137,7 @@ protected:
         router_init();
         resource_mgr_init();
         sys_job_mgr_init();
+        scanplat_use_null_mech(true);
         scanman_init();
         client.emplace();
         SysInitDone(0);

@@ -8,6 +8,9 @@
 
 // Registers the product's mechanism.
 void scanplat_init_mech();
+// For tests that need no moving parts, before the scanner starts: the null mechanism takes its
+// place, and the start is much shorter.
+void scanplat_use_null_mech(bool on);
 // Gives the scanner's pins their functions.
 void scanplat_init_scan_gpio();
 

@@ -24,7 +24,6 @@
 #include "machine/scanner/scan_mechanism.h"
 #include "oem/brivan/mfp_tesmar/scanner/bed.h"
 #include "oem/brivan/mfp_tesmar/scanner/carriage.h"
-#include "oem/brivan/mfp_tesmar/scanner/scan_platform.h"
 
 namespace {
 

@@ -1,5 +1,3 @@
-#include "oem/brivan/mfp_tesmar/scanner/scan_platform.h"
-
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/mechanism/scanmech_null.h"
 #include "common/scan/mechanism/smech.h"
