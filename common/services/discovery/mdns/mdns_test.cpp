@@ -78,7 +78,7 @@ TEST_F(Mdns, one_browse_gives_all_that_a_client_needs)
         EXPECT_EQ(data[dns_a], own_ipv4);
         EXPECT_EQ(data[dns_aaaa].size(), 16);
     }
-    EXPECT_EQ(resolve(dns_name{"_services._dns-sd._udp.local"}, dns_ptr).size(), 5);
+    EXPECT_EQ(resolve(dns_name{"_services._dns-sd._udp.local"}, dns_ptr).size(), 7);
     EXPECT_EQ(resolve(dns_name{current_host_identity().name + ".local"}, dns_txt).at(0).type,
               dns_nsec);
     EXPECT_THAT(resolve({net_bonjour_name(), dns_name{"_printer._tcp.local"}}, dns_txt).at(0).data,

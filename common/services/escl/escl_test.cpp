@@ -1,0 +1,211 @@
+#include <list>
+#include <random>
+
+#include "common/base/memory/memory.h"
+#include "common/services/escl/escl_fixture.h"
+#include "common/services/jobs/smjob.h"
+
+using namespace testing;
+
+namespace {
+
+// The size in a JPEG file's frame header.
+std::pair<int, int> size_of(const std::string &jpeg)
+{
+    std::size_t frame = jpeg.find("\xFF\xC0");
+    if (!jpeg.starts_with("\xFF\xD8") || frame == jpeg.npos || !jpeg.ends_with("\xFF\xD9\r\n"))
+        return {};
+    auto number = [&](std::size_t at) {
+        return static_cast<std::uint8_t>(jpeg[frame + at]) * 256 +
+               static_cast<std::uint8_t>(jpeg[frame + at + 1]);
+    };
+    return {number(7), number(5)};
+}
+
+class Escl : public escl_test {};
+
+TEST_F(Escl, brings_a_page_to_its_client)
+{
+    for (std::uint16_t port : {http_port, https_port}) {
+        escl_client client{port};
+        client.host = "localhost:8080";
+        http_answer answer = client.post("/eSCL/ScanJobs", escl_settings({.dpi = 150}));
+        ASSERT_EQ(answer.status, 201);
+        EXPECT_THAT(answer.field("Location"),
+                    StartsWith(port == https_port ? "https://localhost:8080/eSCL/ScanJobs/"
+                                                  : "http://localhost:8080/eSCL/ScanJobs/"));
+        client.job = answer.field("Location").substr(answer.field("Location").find("/eSCL"));
+        answer = client.next_document();
+        EXPECT_EQ(answer.status, 200);
+        EXPECT_EQ(answer.field("Content-Type"), "image/jpeg");
+        EXPECT_THAT(size_of(answer.body), Pair(AllOf(Ge(600), Le(608)), 300));
+        EXPECT_EQ(client.next_document().status, 404);
+        EXPECT_THAT(client.status(),
+                    AllOf(HasSubstr("<pwg:State>Idle<"), HasSubstr("<pwg:ImagesCompleted>1<"),
+                          HasSubstr("<pwg:ImagesToTransfer>0<"),
+                          HasSubstr("<pwg:JobStateReason>JobCompletedSuccessfully<")));
+        EXPECT_EQ(client.delete_job(), 404) << "it has ended";
+    }
+}
+
+TEST_F(Escl, gives_one_pdf_document)
+{
+    put_sheets_into_the_feeder();
+    escl_client client;
+    ASSERT_EQ(client.post_job({.source = "Feeder", .format = "application/pdf"}), 201);
+    http_answer answer = client.next_document();
+    EXPECT_EQ(answer.field("Content-Type"), "application/pdf");
+    EXPECT_THAT(answer.body, AllOf(StartsWith("%PDF-1.7"), EndsWith("%%EOF\r\n")));
+    EXPECT_EQ(client.next_document().status, 404);
+}
+
+TEST_F(Escl, refuses_what_it_cannot_do_now)
+{
+    escl_client client;
+    EXPECT_EQ(client.post_job({.source = "Feeder"}), 409) << "it is empty";
+    EXPECT_THAT(client.status(), HasSubstr("ScannerAdfEmpty"));
+    put_sheets_into_the_feeder();
+    EXPECT_THAT(client.status(), HasSubstr("ScannerAdfLoaded"));
+    order("open feeder");
+    board.run_for(1s);
+    EXPECT_EQ(client.post_job({.source = "Feeder"}), 409);
+    EXPECT_THAT(client.status(), AllOf(HasSubstr("Stopped"), HasSubstr("ScannerAdfHatchOpen")));
+    order("close feeder");
+
+    ASSERT_EQ(client.post_job(), 201);
+    EXPECT_EQ(escl_client{}.post_job(), 503);
+    EXPECT_EQ(client.next_document().status, 200);
+
+    EXPECT_EQ(client.get("/eSCL/ScanJobs").status, 404);
+    EXPECT_EQ(client.get("/eSCL/ScanJobs/99/NextDocument").status, 404);
+    EXPECT_EQ(client.get("/eSCL/Other").status, 404);
+    EXPECT_EQ(client.post("/eSCL/ScannerStatus", "").status, 405);
+    EXPECT_EQ(client.post("/eSCL/ScanJobs", std::string(65537, ' ')).status, 413);
+}
+
+// Settings that no scan can have end the job, and nothing else.
+TEST_F(Escl, survives_unfit_settings)
+{
+    for (escl_wish wish : {escl_wish{.dpi = 99999}, escl_wish{.dpi = 0}, escl_wish{.dpi = -75},
+                           escl_wish{.width = 2'000'000'000, .height = -5}}) {
+        escl_client client;
+        if (client.post_job(wish) == 201) {
+            EXPECT_THAT(client.next_document().status, AnyOf(200, 404));
+        }
+        ASSERT_TRUE(wait_for_scanner());
+    }
+    escl_client client;
+    ASSERT_EQ(client.post_job(), 201);
+    EXPECT_EQ(client.next_document().status, 200);
+}
+
+TEST_F(Escl, cancels_a_job)
+{
+    escl_client client;
+    ASSERT_EQ(client.post_job({.color = "RGB24", .dpi = 600, .width = 2550, .height = 3500}), 201);
+    EXPECT_EQ(client.delete_job(), 200);
+    EXPECT_EQ(client.next_document().status, 404);
+    EXPECT_THAT(client.status(), HasSubstr("<pwg:JobState>Canceled<"));
+    ASSERT_EQ(client.post_job(), 201) << "the scanner is free again";
+    EXPECT_EQ(client.next_document().status, 200);
+}
+
+// --- clients that leave, cancel or fall silent at any moment
+
+class EsclStorm : public escl_test {
+protected:
+    unsigned below(unsigned limit) { return random() % limit; }
+
+    void run_round()
+    {
+        escl_client client{below(8) == 0 ? https_port : http_port};
+        escl_wish wish{.color = below(2) ? "RGB24" : "Grayscale8",
+                       .format = below(4) ? "image/jpeg" : "application/pdf",
+                       .dpi = below(2) ? 75 : 300,
+                       .width = 2550,
+                       .height = 3300};
+        bool is_posted = client.post_job(wish) == 201;
+        EXPECT_TRUE(is_posted || !lingering.empty());
+        board.run_for(std::chrono::microseconds{below(1 << below(22))});
+        bool has_asked = is_posted && below(4) != 0;
+        if (has_asked) {
+            client.write("GET " + client.job + "/NextDocument HTTP/1.1\r\nHost: printer\r\n\r\n");
+            board.run_for(std::chrono::microseconds{below(1 << below(22))});
+        }
+        switch (below(4)) {
+        case 0:
+            client.socket.reset();
+            break;
+        case 1:
+            if (is_posted) {
+                escl_client other;
+                other.job = client.job;
+                EXPECT_THAT(other.delete_job(), AnyOf(200, 404));
+            }
+            break;
+        case 2:
+            if (has_asked) {
+                EXPECT_THAT(client.read_answer().status, AnyOf(200, 404, 503));
+            }
+            break;
+        case 3:
+            lingering.push_back(std::move(client));
+            break;
+        }
+        // What nobody fetches is given up after 61 s.
+        ASSERT_TRUE(wait_for_scanner(70s));
+        if (lingering.size() > 3)
+            lingering.pop_front();
+    }
+
+    static unsigned thread_count()
+    {
+        unsigned count = 1;
+        tx_thread *first = tx_thread_created_ring();
+        for (tx_thread *thread = first->created_next; thread != first;
+             thread = thread->created_next)
+            ++count;
+        return count;
+    }
+
+    // The table of jobs keeps the newest 256 of them.
+    std::pair<std::uint32_t, unsigned> free_memory_and_threads()
+    {
+        lingering.clear();
+        smjob_job_ticket ticket{.job_type = SMJOB_TYPE_SCAN};
+        for (int i = 0; i < 256; ++i)
+            smjob_cancel(smjob_create(&ticket, nullptr, 0, nullptr));
+        board.run_for(100s);
+        return {mem_get_free_size(), thread_count()};
+    }
+
+    void run_rounds(int count)
+    {
+        run_round();
+        auto [memory, threads] = free_memory_and_threads();
+        for (int round = 1; round <= count && !HasFailure(); ++round) {
+            SCOPED_TRACE(round);
+            run_round();
+        }
+        EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - 1024), threads));
+        escl_client client;
+        ASSERT_EQ(client.post_job(), 201);
+        EXPECT_THAT(size_of(client.next_document().body), Pair(Ge(300), 150));
+    }
+
+    std::mt19937 random{35};
+    std::list<escl_client> lingering;
+};
+
+TEST_F(EsclStorm, leaves_nothing_behind)
+{
+    run_rounds(20);
+}
+
+// The long form runs with --gtest_also_run_disabled_tests.
+TEST_F(EsclStorm, DISABLED_leaves_nothing_behind_in_a_thousand_rounds)
+{
+    run_rounds(1000);
+}
+
+}  // namespace
