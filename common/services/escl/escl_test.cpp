@@ -55,7 +55,8 @@ TEST_F(Escl, gives_one_pdf_document)
     ASSERT_EQ(client.post_job({.source = "Feeder", .format = "application/pdf"}), 201);
     http_answer answer = client.next_document();
     EXPECT_EQ(answer.field("Content-Type"), "application/pdf");
-    EXPECT_THAT(answer.body, AllOf(StartsWith("%PDF-1.7"), EndsWith("%%EOF\r\n")));
+    EXPECT_TRUE(answer.body.starts_with("%PDF-1.7"));
+    EXPECT_TRUE(answer.body.ends_with("%%EOF\r\n\r\n"));
     EXPECT_EQ(client.next_document().status, 404);
 }
 

@@ -1,0 +1,64 @@
+#!/usr/bin/env bash
+# Scans with the driverless client of Linux, over HTTP and HTTPS, and fetches a PDF document.
+#
+#     scripts/with-printer PRINTER -- common/services/escl/scanimage_client.sh
+. "$(dirname "$0")/../../../testing/client.sh"
+
+# Without discovery, the client takes the printer from its configuration.
+export SANE_CONFIG_DIR=$work/sane
+mkdir "$SANE_CONFIG_DIR"
+echo airscan >"$SANE_CONFIG_DIR/dll.conf"
+cat >"$SANE_CONFIG_DIR/airscan.conf" <<END
+[devices]
+Plain = http://localhost:$HTTP_PORT/eSCL, eSCL
+Secure = https://localhost:$HTTPS_PORT/eSCL, eSCL
+[options]
+discovery = disable
+END
+
+# The made page: its first strips of 16 rows are red, green and blue, the rest is white.
+echo "scan config fakescan" >"$PRINTER_STATE/keyboard"
+
+# scan DEVICE MODE RESOLUTION
+scan() {
+    timeout 60 scanimage -d "airscan:$1" --mode "$2" --resolution "$3" -x 100 -y 100 --format pnm -o page.pnm ||
+        fail "no page from $*"
+}
+
+# expect_pixel X Y COLOUR : of the page, which may differ a little
+expect_pixel() {
+    /usr/bin/python3 - "$@" <<'END' || fail "wrong colour at $1, $2"
+import sys
+from PIL import Image
+x, y, *wanted = map(int, sys.argv[1:])
+found = Image.open("page.pnm").convert("RGB").getpixel((x, y))
+sys.exit(any(abs(a - b) > 12 for a, b in zip(found, wanted)) and f"{found} instead of {wanted}")
+END
+}
+
+for device in e0:Plain e1:Secure; do
+    scan $device Color 300
+    expect_pixel 500 8 255 0 0
+    expect_pixel 500 24 0 255 0
+    expect_pixel 500 40 0 0 255
+    expect_pixel 500 1000 255 255 255
+    scan $device Gray 75
+    expect_pixel 100 200 255 255 255
+done
+
+# Whoever comes second waits a moment, and gets a page too.
+scan e0:Plain Color 600 &
+(cd "$(mktemp -d -p "$work")" && scan e1:Secure Gray 300) || fail "the second client got no page"
+wait $! || fail "the first client got no page"
+
+cat >settings <<'END'
+<scan:ScanSettings xmlns:pwg="http://www.pwg.org/schemas/2010/12/sm" xmlns:scan="http://schemas.hp.com/imaging/escl/2011/05/03">
+  <pwg:InputSource>Platen</pwg:InputSource>
+  <pwg:DocumentFormat>application/pdf</pwg:DocumentFormat>
+</scan:ScanSettings>
+END
+job=$(curl -sSf --retry 5 -D- --data-binary @settings "http://localhost:$HTTP_PORT/eSCL/ScanJobs" |
+    sed -n 's/^Location: *\(.*\)\r$/\1/p')
+[[ $job == http://localhost:$HTTP_PORT/eSCL/ScanJobs/* ]] || fail "the job is at \"$job\""
+curl -sSf -o page.pdf "$job/NextDocument"
+qpdf --check page.pdf >report || fail "$(cat report)"
