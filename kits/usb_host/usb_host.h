@@ -76,7 +76,7 @@ rtu_direction rtu_endpoint_direction(const rtu_endpoint_descriptor *endpoint);
 // Bits 0 and 1 of its attributes: 2 for bulk.
 std::uint8_t rtu_endpoint_type(const rtu_endpoint_descriptor *endpoint);
 
-// Configures the device, unless it is, and has the callback called when it goes.
+// Configures the device, unless it is, and has the callback, if one is given, called when it goes.
 int rtu_claim_interface(rtu_device *device, const rtu_config_descriptor *config,
                         const rtu_interface_descriptor *interface, rtu_device_callback callback);
 // One word for each device and callback, null at first.
@@ -106,8 +106,8 @@ void rtu_free_message(rtu_message *message);
 
 // Queues a transfer. The buffer must stay until its message comes. `user` is ignored.
 int RTUStartIO(rtu_pipe *pipe, void *buffer, std::uint32_t length, void *user = nullptr);
-// Take the pipe's next completion, also from its queue, and store its buffer. They return the bytes
-// transferred or an error. A time limit in milliseconds; 0 doesn't wait.
+// For a pipe without a notification queue: take its next completion and store the buffer. They
+// return the bytes transferred or an error. With a time limit of 0 they don't wait.
 int RTUIOWait(rtu_pipe *pipe, void **data);
 int RTUIOWaitTimed(rtu_pipe *pipe, void **data, std::uint32_t time_limit_ms);
 // Every pending transfer completes with RTU_ERROR_CANCELED.

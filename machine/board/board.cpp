@@ -82,6 +82,7 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
     attach(0xFC200000, register_page, boot_spi_);
     attach(0xFC100000, ethernet_mac::window_size, mac_);
     attach(0xFC008000, usb_device_controller::window_size, usb_controller_);
+    attach(0xFC001100, usb_host_port::window_size, usb_host_);
     attach(0xFC00F000, usb_phys::window_size, usb_phys_);
     attach(laser_pll_base, laser_pll_registers, laser_pll_);
     attach(low_power_mailbox, register_page, low_power_);
@@ -92,6 +93,7 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
 
     connect_engine();
     connect_scanner();
+    connect_usb_host();
     i2c_.connect(eeprom_);
     boot_spi_.connect(&flash_);
     attach_read_only_memory(flash_window, flash_cells_.get());
@@ -127,6 +129,17 @@ void board::connect_scanner()
     });
     scan_blocks_.connect(*scanner_);
     add_scanner_verbs(*person_, *scanner_);
+}
+
+void board::connect_usb_host()
+{
+    static constexpr unsigned bank_a = 0, power_pin = 3;
+    static constexpr std::uint32_t clock_gates = 0xF8000040, host_clocks = 3u << 30;
+    usb_host_.on_power_question([this] {
+        return banks_[bank_a].level(power_pin) &&
+               (read_bus(clock_gates, 4) & host_clocks) == host_clocks;
+    });
+    banks_[bank_a].on_write([this] { usb_host_.check_power(); });
 }
 
 void board::place_memory()

@@ -35,6 +35,7 @@
 #include "machine/soc/tick.h"
 #include "machine/soc/timer_block.h"
 #include "machine/soc/uart.h"
+#include "machine/usb/host_port.h"
 #include "machine/usb/usb_cable.h"
 #include "machine/usb/usb_phys.h"
 
@@ -66,6 +67,8 @@ public:
     machine::air &air() { return air_; }
 
     usb_cable &usb() { return usb_; }
+    // Where the Wi-Fi module is plugged in.
+    usb_host_port &usb_host() { return usb_host_; }
     print_engine &engine() { return *engine_; }
     scan_mechanism &scanner() { return *scanner_; }
     // Add a verb here for whatever else a person can do to the printer.
@@ -90,6 +93,7 @@ private:
     void place_memory();
     void connect_engine();
     void connect_scanner();
+    void connect_usb_host();
 
     std::vector<std::byte> on_chip_memory_;
     std::vector<register_block> plain_blocks_;
@@ -123,6 +127,7 @@ private:
     usb_phys usb_phys_;
     usb_device_controller usb_controller_{interrupt(4)};
     usb_cable usb_{usb_controller_};
+    usb_host_port usb_host_;
 
     stored_bytes eeprom_cells_;
     stored_bytes flash_cells_;

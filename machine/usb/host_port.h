@@ -18,7 +18,6 @@
 
 #include "machine/core/bus.h"
 #include "machine/core/clock.h"
-#include "machine/soc/interrupt_line.h"
 #include "machine/usb/usb_cable.h"
 
 namespace machine {
@@ -59,9 +58,10 @@ private:
 class usb_host_port : public device {
 public:
     static constexpr std::uint32_t window_size = 0x100;
-    static constexpr std::uint32_t base = 0xFC001100;
 
-    explicit usb_host_port(interrupt_line interrupt) : interrupt_{interrupt} {}
+    usb_host_port() { installed_ = this; }
+    // The board's, or null.
+    static usb_host_port *installed() { return installed_; }
 
     // Asked whenever power may have changed: whether pin, clocks and PHY of the module are on.
     void on_power_question(std::function<bool()> has_power) { has_power_ = std::move(has_power); }
@@ -106,42 +106,51 @@ private:
 
     struct pending : usb_transfer {
         transfer_id id;
+        bool is_stuck = false;
     };
     struct finished {
+        nanoseconds at;
+        transfer_id id;
         std::function<void(usb_result)> done;
         usb_result result;
     };
+    using queue = std::deque<pending>;
 
-    void set_attached(bool attached);
+    void attach();
+    void detach();
     void set_suspended(bool suspended);
+
     void give(unsigned endpoint, std::vector<std::uint8_t> transfer);
-    void serve(usb_endpoint endpoint);
-    bool serve_first(usb_endpoint endpoint);
-    usb_result answer(const usb_setup_packet &setup, std::span<const std::uint8_t> data);
+    void serve_all();
+    // Returns whether the first transfer of the endpoint has ended.
+    bool serve_first(unsigned bit, queue &transfers);
+    std::optional<usb_result> exchange(unsigned bit, pending &transfer);
+    usb_result answer(const pending &request);
     std::optional<usb_result> answer_standard(const usb_setup_packet &setup);
-    void finish(pending &transfer, usb_result result);
-    void end_all(usb_status how);
+    void finish(pending transfer, usb_result result);
     void report_finished();
 
-    interrupt_line interrupt_;
+    static inline usb_host_port *installed_ = nullptr;
+
     std::function<bool()> has_power_ = [] { return true; };
-    host host_;
+    std::optional<host> host_;
     usb_module *module_ = nullptr;
     bool plugged_ = false, powered_ = false, attached_ = false, suspended_ = false;
-    bool may_wake_ = false;
+    bool may_wake_ = false, has_woken_ = false;
     std::uint8_t configuration_ = 0;
 
     // By endpoint bit.
-    std::map<unsigned, std::deque<pending>> waiting_;
+    std::map<unsigned, queue> waiting_;
     std::map<unsigned, std::deque<std::vector<std::uint8_t>>> offered_;
     std::map<unsigned, usb_status> faults_;
-    std::map<transfer_id, finished> on_the_bus_;
+    // On the bus, in the order of their ends.
+    std::deque<finished> finished_;
     transfer_id last_id_ = 0;
-    std::deque<std::pair<nanoseconds, transfer_id>> ends_;
     nanoseconds busy_until_{};
 
-    std::array<std::uint32_t, window_size / 4> words_{};
-    event attaching_{[this] { set_attached(true); }};
+    std::uint32_t command_ = 0, port_test_ = 0;
+    event attaching_{[this] { attach(); }};
+    event serving_{[this] { serve_all(); }};
     event finishing_{[this] { report_finished(); }};
 };
 

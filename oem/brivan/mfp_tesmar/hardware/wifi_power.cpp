@@ -25,7 +25,8 @@ int switch_power(std::uint8_t on)
 void wifi_module_power_open()
 {
     gpio_open(&wifi_module.pin, GPIO_BANK_A, power_pin, GPIO_DIRECTION_OUTPUT,
-              GPIO_LOGIC_SETTING_ACTIVE_HIGH, 1);
+              GPIO_LOGIC_SETTING_ACTIVE_HIGH, 0);
+    wifi_module.on = 0;
 }
 
 int wifi_module_power_on()

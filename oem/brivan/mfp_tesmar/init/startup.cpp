@@ -21,6 +21,7 @@
 #include "common/devices/jpeg/session/jpeg_session.h"
 #include "common/devices/timer/timer.h"
 #include "common/devices/usb/usb_device.h"
+#include "common/devices/usb_host/usb_host_app.h"
 #include "common/files/archives/z_decompress_archive.h"
 #include "common/files/romfiles/romfiles.h"
 #include "common/files/ufs/ufs.h"
@@ -112,9 +113,10 @@ void tell_scanner_of_feeder()
     scanplat_set_has_adf(plat_adf_supported() != 0);
 }
 
-void start_usb_device()
+void start_usb_ports()
 {
     usb_device_init();
+    usb_host_app_init();
 }
 
 enum start_condition : bool { always, if_settings_are_kept };
@@ -138,7 +140,7 @@ constexpr struct {
     {&scan_services, if_settings_are_kept},
     {&print_services, if_settings_are_kept},
     // The parsers come before the port, whose host may be sending already.
-    {&own<pjl_parser_init, jux_parser_init, start_usb_device>, always},
+    {&own<pjl_parser_init, jux_parser_init, start_usb_ports>, always},
     {&own<report_missing_nvram>, always},
     // Before all that register a value.
     {&own<oid_controller_init, platform_oids_init, scan_counter_oids_init>, if_settings_are_kept},

@@ -1,0 +1,138 @@
+// usb_host_cmd.cpp: the commands "usb", which show and drive the port's registers.
+#include <bitset>
+#include <optional>
+
+#include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
+#include "common/devices/config/usb_config.h"
+#include "common/devices/interrupt/irq.h"
+#include "common/devices/usb_host/usb_host_app.h"
+#include "common/devices/usb_host/usb_host_log.h"
+#include "common/devices/usb_host/usb_host_parts.h"
+#include "kits/board/bus.h"
+
+namespace {
+
+constexpr std::uint32_t usbcmd = 0x40, usbsts = 0x44, portsc1 = 0x84;
+constexpr std::uint32_t run = 1 << 0, schedules = 3 << 4, halted = 1 << 12;
+constexpr std::uint32_t force_resume = 1 << 6, suspend = 1 << 7;
+constexpr unsigned port_test_shift = 16;
+constexpr std::uint32_t last_stopping_mode = 4, last_mode = 7;
+
+std::bitset<3> hosts_in_test;
+
+const usb_host_block_t &block_of(std::uint32_t host)
+{
+    return usb_host_config().block_config[host];
+}
+
+void set_bits(std::uint32_t host, std::uint32_t offset, std::uint32_t bits)
+{
+    bus_write_bits(block_of(host).base + offset, bits, bits);
+}
+
+// For a command with a host number and, perhaps, another number behind it. Stores the result that
+// the command has when they can't be used.
+std::optional<std::uint32_t> read_host(int argc, char **argv, int wanted, int *result)
+{
+    *result = CMD_USAGE_ERROR;
+    if (argc != wanted)
+        return std::nullopt;
+    std::uint32_t host;
+    if (str_to_u32(argv[1], &host) != 0) {
+        *result = CMD_OK;
+        return std::nullopt;
+    }
+    if (host >= usb_host_config().num_hosts)
+        return std::nullopt;
+    *result = CMD_OK;
+    return host;
+}
+
+int run_regs(int argc, char **)
+{
+    if (argc != 1)
+        return CMD_USAGE_ERROR;
+    for (std::uint32_t host = 0; host < usb_host_config().num_hosts; ++host) {
+        const usb_host_block_t &block = block_of(host);
+        cmd_printf("USB HOST: Host Number %lu, EHCI Base address = 0x%lx, interrupt num = %lu, STS "
+                   "= 0x%lx, PORT0 SC = 0x%lx\n",
+                   host, block.base, block.interrupt, bus_read32(block.base + usbsts),
+                   bus_read32(block.base + portsc1));
+    }
+    return CMD_OK;
+}
+
+// The host stays stopped until the next power cycle.
+void stop_host(std::uint32_t host, std::uint32_t mode)
+{
+    irq_disable(block_of(host).interrupt);
+    if (hosts_in_test[host])
+        return;
+    std::uint32_t base = block_of(host).base;
+    cmd_printf("USB: SQ Test %lu on host %lu", mode, host);
+    bus_write_bits(base + usbcmd, schedules, 0);
+    set_bits(host, portsc1, suspend);
+    bus_write_bits(base + usbcmd, run, 0);
+    while (!(bus_read32(base + usbsts) & halted)) {
+    }
+    hosts_in_test[host] = true;
+}
+
+int run_sqtest(int argc, char **argv)
+{
+    int result;
+    std::uint32_t mode;
+    auto host = read_host(argc, argv, 3, &result);
+    if (!host || str_to_u32(argv[2], &mode) != 0)
+        return result;
+    if (mode == 0 || mode > last_mode)
+        return CMD_USAGE_ERROR;
+    if (mode <= last_stopping_mode)
+        stop_host(*host, mode);
+    bus_write_bits(block_of(*host).base + portsc1, 0xFu << port_test_shift,
+                   mode << port_test_shift);
+    return CMD_OK;
+}
+
+template <std::uint32_t bit>
+int run_port(int argc, char **argv)
+{
+    int result;
+    if (auto host = read_host(argc, argv, 2, &result)) {
+        cmd_printf(bit == suspend ? "USB: Suspending Host %lu" : "USB: Resuming Host %lu", *host);
+        set_bits(*host, portsc1, bit);
+    }
+    return result;
+}
+
+constexpr cmd_definition commands[] = {
+    {"usb", nullptr, nullptr, nullptr, nullptr},
+    {"usb regs", "print a set of register-related data", nullptr, nullptr, run_regs, cmd_harmless},
+    {"usb sqtest", "run a USB test on a specified host", "<host #> <test mode>",
+     "<test mode>: 1 = TEST J, 2 = TEST K, 3 = SE0/NAK, 4 = TEST PACKET, 5 = FORCE HIGH SPEED, 6 = "
+     "FORCE FULL SPEED, 7 = FORCE LOW SPEED",
+     run_sqtest},
+    {"usb suspend", "suspend the first port on the host\n", "<host #>", nullptr, run_port<suspend>},
+    {"usb resume", "resume the first port on the host\n", "<host #>", nullptr,
+     run_port<force_resume>},
+};
+
+}  // namespace
+
+void usb_host_suspend_host(unsigned host)
+{
+    USB_HOST_LOG(LOG_INFO, "USB: Suspending Host %d \n", host);
+    set_bits(host, portsc1, suspend);
+}
+
+void usb_host_resume_host(unsigned host)
+{
+    USB_HOST_LOG(LOG_INFO, "USB: Resuming Host %d \n", host);
+    set_bits(host, portsc1, force_resume);
+}
+
+void usb_host_register_commands()
+{
+    cmd_register_all(commands);
+}

@@ -1,0 +1,27 @@
+// usb_host_parts.h: the records that the sources of the USB host stack share.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <vector>
+
+#include "kits/kernel/kernel.h"
+#include "kits/usb_host/usb_host.h"
+#include "machine/usb/host_port.h"
+
+struct rtu_device {
+    std::vector<std::uint8_t> device_descriptor, configuration;
+    std::map<rtu_device_callback, void *> client_data;
+    std::vector<rtu_device_callback> callbacks;  // to call when it goes
+    void (*woken)() = nullptr;
+    bool is_configured = false;
+    bool is_there = true;
+};
+
+// Runs `service` as an interrupt of the host controller, in which threads may be woken.
+void usb_host_interrupt(std::function<void()> service);
+
+// A control transfer on the only device. Returns the bytes transferred or an error.
+int usb_host_control(const machine::usb_setup_packet &setup, void *data);
+
+int usb_host_error(machine::usb_status status);

@@ -1,0 +1,131 @@
+#include "kits/usb_host/usb_host.h"
+
+#include <cstring>
+#include <string>
+
+#include "kits/board/bus.h"
+#include "machine/usb/host_port_fixture.h"
+#include "testing/board_test.h"
+
+namespace {
+
+rtu_device *found;
+unsigned arrivals, departures;
+
+void note_device(rtu_device *device, std::uint8_t event)
+{
+    found = device;
+    ++(event == RTU_DEVICE_ATTACHED ? arrivals : departures);
+}
+
+class UsbHost : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        board.usb_host().on_power_question([] { return true; });
+        board.usb_host().plug(module);
+        RTURegisterCallback(note_device);
+        ASSERT_EQ(rtu_ehci_start(0xFC001100, 5, 0), 0);
+        ASSERT_TRUE(board.wait_until([] { return arrivals == 1; }));
+        config = rtu_get_config_descriptor(found, 0);
+        interface = rtu_get_interface_descriptor(config, 0);
+    }
+
+    rtu_pipe *open(unsigned endpoint, unsigned max_pending = 2)
+    {
+        return rtu_open_pipe(found, rtu_get_endpoint_descriptor(interface, endpoint), max_pending);
+    }
+
+    echo_module module;
+    const rtu_config_descriptor *config = nullptr;
+    const rtu_interface_descriptor *interface = nullptr;
+    char buffer[64] = {};
+    void *ended = nullptr;
+};
+
+TEST_F(UsbHost, reads_the_descriptors)
+{
+    EXPECT_EQ(rtu_get_device_descriptor(found)->idVendor, 0x1234);
+    ASSERT_TRUE(interface);
+    EXPECT_EQ(interface->bNumEndpoints, 2);
+    EXPECT_FALSE(rtu_get_interface_descriptor(config, 1));
+    EXPECT_EQ(rtu_endpoint_direction(rtu_get_endpoint_descriptor(interface, 0)), RTU_IN);
+    EXPECT_EQ(rtu_endpoint_direction(rtu_get_endpoint_descriptor(interface, 1)), RTU_OUT);
+    EXPECT_FALSE(rtu_get_endpoint_descriptor(interface, 2));
+}
+
+TEST_F(UsbHost, carries_transfers_both_ways)
+{
+    ASSERT_EQ(rtu_claim_interface(found, config, interface, note_device), 0);
+    rtu_pipe *in = open(0), *out = open(1);
+    ASSERT_EQ(RTUStartIO(in, buffer, sizeof buffer), 0);
+    EXPECT_EQ(RTUIOWaitTimed(in, &ended, 50), RTU_ERROR_TIMEOUT);
+    module.say("hello");
+    EXPECT_EQ(RTUIOWait(in, &ended), 5);
+    EXPECT_EQ(ended, buffer);
+    EXPECT_STREQ(buffer, "hello");
+
+    module.is_busy = true;
+    char text[] = "world";
+    ASSERT_EQ(RTUStartIO(out, text, 5), 0);
+    EXPECT_EQ(RTUIOWaitTimed(out, &ended, 50), RTU_ERROR_TIMEOUT);
+    module.go_on();
+    EXPECT_EQ(RTUIOWait(out, &ended), 5);
+    EXPECT_THAT(module.taken, testing::ElementsAre("world"));
+
+    std::uint8_t answer[2];
+    rtu_pipe *control = rtu_open_pipe(found, nullptr, 1);
+    EXPECT_EQ(RTUSendSetup(control, 0xC0, 5, 0, 0, 2, answer), 2);
+    EXPECT_EQ(answer[0], 0xCA);
+    EXPECT_EQ(RTUSendSetup(control, 0xC0, 6, 0, 0, 2, answer), RTU_ERROR_STALLED);
+}
+
+TEST_F(UsbHost, ends_transfers_that_fail)
+{
+    rtu_pipe *in = open(0);
+    char small[2];
+    ASSERT_EQ(RTUStartIO(in, small, 2), 0);
+    module.say("too long");
+    EXPECT_EQ(RTUIOWait(in, &ended), RTU_ERROR_OVERFLOW);
+
+    board.usb_host().fail_next({1, true}, machine::usb_status::no_answer);
+    ASSERT_EQ(RTUStartIO(in, buffer, sizeof buffer), 0);
+    module.say("unheard");
+    EXPECT_EQ(RTUIOWaitTimed(in, &ended, 100), RTU_ERROR_TIMEOUT);
+    rtu_cancel_io(in);
+    EXPECT_EQ(RTUIOWait(in, &ended), RTU_ERROR_CANCELED);
+
+    board.usb_host().fail_next({1, true}, machine::usb_status::disconnected);
+    ASSERT_EQ(RTUStartIO(in, buffer, sizeof buffer), 0);
+    EXPECT_EQ(RTUIOWait(in, &ended), RTU_ERROR_DISCONNECTED);
+    ASSERT_TRUE(board.wait_until([] { return departures == 1; }));
+    EXPECT_EQ(RTUStartIO(in, buffer, sizeof buffer), RTU_ERROR_DISCONNECTED);
+
+    board.usb_host().plug_again();
+    EXPECT_TRUE(board.wait_until([] { return arrivals == 2; }));
+}
+
+TEST_F(UsbHost, is_woken_by_a_suspended_device_that_may)
+{
+    static unsigned wakes = 0;
+    rtu_set_remote_wakeup_callback(found, [] { ++wakes; });
+    rtu_pipe *in = open(0);
+    ASSERT_EQ(RTUStartIO(in, buffer, sizeof buffer), 0);
+    rtu_host_suspend(0);
+    EXPECT_TRUE(module.is_suspended);
+    module.say("a");
+    EXPECT_EQ(RTUIOWaitTimed(in, &ended, 100), RTU_ERROR_TIMEOUT);
+    EXPECT_EQ(wakes, 0);
+    rtu_host_resume(0);
+    EXPECT_EQ(RTUIOWait(in, &ended), 1);
+
+    rtu_pipe *control = rtu_open_pipe(found, nullptr, 1);
+    ASSERT_GE(RTUSendSetup(control, 0, 3, 1, 0, 0, nullptr), 0);
+    rtu_host_suspend(0);
+    module.say("b");
+    module.say("c");
+    EXPECT_TRUE(board.wait_until([] { return wakes == 1; }));
+}
+
+}  // namespace
