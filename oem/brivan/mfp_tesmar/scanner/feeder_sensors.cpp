@@ -85,9 +85,9 @@ void report_paper_present()
 
 void report_paper_in_path()
 {
-    while (smech_paper_retraces())
-        tx_thread_sleep(1);
-    if (update(paper_in_path))
+    if (smech_paper_retraces())
+        tx_event_flags_set(edges, paper_in_path.code, TX_OR);  // look again soon
+    else if (update(paper_in_path))
         scanmech_send_adf_event(ADF_EVENT_PAGE_POSITION, paper_in_path.reported);
 }
 

@@ -215,6 +215,7 @@ protected:
                 break;
             case SMSG_ADF_EVENT:
                 events.emplace_back(msg.param1, msg.param2);
+                last_event_at = sensor.lines.empty() ? 0 : sensor.lines.back();
                 break;
             case SMSG_MECH_STATUS:
                 scan_cmdq_mech_status_change(static_cast<std::int8_t>(msg.param1));
@@ -237,6 +238,7 @@ protected:
     std::function<bool()> cancel_when;
     bool was_held = false;
     int pauses = 0;
+    double last_event_at = 0;
     static inline std::vector<std::pair<std::uint32_t, std::uint32_t>> events;
 };
 
@@ -444,6 +446,7 @@ TEST_P(FeederPages, pass_the_sensor_whole)
     std::erase_if(events, [](const auto &each) { return each.first != ADF_EVENT_PAGE_POSITION; });
     EXPECT_THAT(events, testing::ElementsAre(testing::Pair(ADF_EVENT_PAGE_POSITION, 1),
                                              testing::Pair(ADF_EVENT_PAGE_POSITION, 0)));
+    EXPECT_NEAR(last_event_at, 6150, 15);  // 0.82 inch before the end, and 60 ms late
     ASSERT_FALSE(sensor.lines.empty());
     EXPECT_NEAR(sensor.lines.front(), 0, 3);
     EXPECT_NEAR(sensor.lines.back(), 11 * inch, 4);
@@ -472,6 +475,12 @@ INSTANTIATE_TEST_SUITE_P(
                    .source = SCAN_DOC_ADF,
                    .rows = 4400,
                    .rows_before_pause = 3850}},
+        page_case{"color_300_paused_before_its_end",
+                  {.color = true,
+                   .area = whole_sheet,
+                   .source = SCAN_DOC_ADF,
+                   .rows = 4400,
+                   .rows_before_pause = 3810}},
         page_case{"color_300_held",
                   {.color = true,
                    .area = whole_sheet,

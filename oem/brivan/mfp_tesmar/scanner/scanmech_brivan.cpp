@@ -34,10 +34,8 @@ struct {
     bool has_run = false;
     scan_travel travel{};
 
-    // Where the lines ended when the last pause began, and where the motor then stood.
     bool is_paused = false;
-    std::int32_t lines_ended = 0;
-    std::int32_t stood = INT32_MIN;
+    std::int32_t lines_ended = INT32_MIN;  // where the last pause began
 } current;
 
 smech_copy_layout copy_layout = smech_plain;
@@ -160,12 +158,12 @@ void run(scan_mech &)
         current.travel.first = current.lines_ended;
     else
         current.travel = plan_travel(sv);
-    current.is_paused = false;
     current.has_run = true;
     // The first row after a start carries no data.
     scan_travel travel = current.travel;
     travel.first -= get_row_steps(sv);
     scan_begin_travel(travel);
+    current.is_paused = false;
 }
 
 // May run in an interrupt: finish_pause() does what has to wait.
@@ -185,7 +183,6 @@ SCANERR finish_pause(scan_mech &, const scan_msg_t &)
         return SCANERR_NONE;
     smot_step_finish_stop(get_motor());
     smech_wait_for_stop(get_motor());
-    current.stood = scan_get_place(get_motor());
     smech_set_mech_status(SCAN_MECH_READY);
     return SCANERR_NONE;
 }
@@ -356,5 +353,6 @@ void smech_stop_adf_motor()
 
 bool smech_paper_retraces()
 {
-    return current.from_feeder && scan_get_place(smot_feeder) < current.stood;
+    return current.from_feeder &&
+           (current.is_paused || scan_get_place(smot_feeder) < current.lines_ended);
 }
