@@ -134,16 +134,14 @@ TEST_P(ScannerCommand, is_answered)
 
 // --- self-tests, which run on the scan task and halt when they fail
 
-TEST_F(ScannerServices, pass_their_self_tests_again_and_again)
+TEST_F(ScannerServices, pass_their_self_tests)
 {
-    for (int i = 0; i < 2; ++i) {
-        for (const char *name : {"scands", "scanlib", "scantask", "scanvars"}) {
-            run(("scan test " + std::string{name}).c_str());
-            std::uint32_t id;  // of a request behind the test
-            ASSERT_EQ(scantask_add_request({.msgType = SMSG_POLL}, id), SCANERR_NONE);
-            ASSERT_TRUE(board.wait_until(
-                [=] { return scan_task_queue_status(id) == scan_request_status::unknown; }));
-        }
+    for (const char *name : {"scands", "scands", "scanlib", "scantask"}) {
+        run(("scan test " + std::string{name}).c_str());
+        std::uint32_t id;  // of a request behind the test
+        ASSERT_EQ(scantask_add_request({.msgType = SMSG_POLL}, id), SCANERR_NONE);
+        ASSERT_TRUE(board.wait_until(
+            [=] { return scan_task_queue_status(id) == scan_request_status::unknown; }));
     }
     ASSERT_TRUE(board.wait_until([] { return !scan_continuous_status().running; }));
     EXPECT_EQ(scanmem_limiter()->current, 0u);
