@@ -5,10 +5,15 @@
 #include "common/base/debug/assert.h"
 #include "common/scan/support/safeint.h"
 
+namespace {
+
+// For a negative numerator, the denominator.
 std::int32_t fraction_gcd(std::int32_t a, std::int32_t b)
 {
-    return a > 0 && b > 0 ? std::gcd(a, b) : b > 0 || a <= 0 ? b : a;
+    return a > 0 ? std::gcd(a, b) : b;
 }
+
+}  // namespace
 
 fraction fraction_reduce(fraction f)
 {

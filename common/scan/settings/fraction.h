@@ -10,7 +10,6 @@ struct fraction {
     bool operator==(const fraction &) const = default;
 };
 
-std::int32_t fraction_gcd(std::int32_t a, std::int32_t b);
 fraction fraction_reduce(fraction f);
 // In lowest terms. Halts on an overflow.
 fraction fraction_multiply(fraction a, fraction b);

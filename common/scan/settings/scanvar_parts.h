@@ -7,11 +7,6 @@
 void scanvar_check(const scanvar *sv);
 bool scanvar_is_stacked(const scanvar *sv);
 
-// Derive the hardware's resolution, the PIE's scale and its scaler from what is asked for.
-SCANERR scanvar_calc_hardware_dpi(scanvar &sv);
-SCANERR scanvar_calc_scale(scanvar &sv);
-void scanvar_calc_scaler_mode(scanvar &sv);
-
 // Whether there is anything to scan: the sensor is 8.64 inch wide, and no document is longer than
 // the feeder's longest.
 bool scan_area_is_on_glass(const scan_rectangle &area);

@@ -30,6 +30,69 @@ bool is_possible(const fraction &f)
     return 16LL * f.numer >= f.denom && f.numer <= 8LL * f.denom;
 }
 
+// --- what depends on resolution, scale and document source
+
+SCANERR scanvar_calc_hardware_dpi(scanvar &sv)
+{
+    if (sv.doc_src != SCAN_DOC_FLATBED && sv.doc_src != SCAN_DOC_ADF &&
+        sv.doc_src != SCAN_DOC_ADF_DUPLEX)
+        return SCANERR_INVALID_PARAM;
+    SCANERR scerr = scancap_pick_horiz_dpi(sv.doc_src, sv.dpi, sv.hw_dpi_horiz);
+    if (scerr == SCANERR_NONE)
+        scerr = scancap_pick_vert_dpi(sv.doc_src, sv.dpi, sv.hw_dpi_vert);
+    scanlog_print2("%s dpi user=%d horiz=%d vert=%d\n", "scanvar_calc_hardware_dpi", sv.dpi,
+                   sv.hw_dpi_horiz, sv.hw_dpi_vert);
+    return scerr;
+}
+
+SCANERR scanvar_calc_scale(scanvar &sv)
+{
+    static constexpr char who[] = "scanvar_calc_scale";
+    DBG_ASSERT(sv.hw_dpi_horiz > 0 && sv.hw_dpi_vert > 0);
+    scan_scale scale = sv.scale;
+    auto dpi = static_cast<std::int32_t>(sv.dpi);
+    if (sv.dpi != sv.hw_dpi_horiz) {
+        scale.x = fraction_multiply(
+            scale.x, fraction_reduce({dpi, static_cast<std::int32_t>(sv.hw_dpi_horiz)}));
+        scanlog_print2("%s change scale from x=%d/%d to x=%d/%d\n", who, sv.scale.x.numer,
+                       sv.scale.x.denom, scale.x.numer, scale.x.denom);
+    }
+    if (sv.dpi != sv.hw_dpi_vert) {
+        scale.y = fraction_multiply(
+            scale.y, fraction_reduce({dpi, static_cast<std::int32_t>(sv.hw_dpi_vert)}));
+        scanlog_print2("%s change scale from y=%d/%d to y=%d/%d\n", who, sv.scale.y.numer,
+                       sv.scale.y.denom, scale.y.numer, scale.y.denom);
+    }
+    SCANERR scerr = scanvar_reduce_and_verify_xyscale(scale);
+    if (scerr == SCANERR_NONE)
+        sv.pie_scale = scale;
+    return scerr;
+}
+
+void scanvar_calc_scaler_mode(scanvar &sv)
+{
+    static constexpr char who[] = "scanvar_calc_scaler_mode";
+    const auto &[x, y] = sv.pie_scale;
+    if (x.numer < x.denom || y.numer < y.denom) {
+        sv.xy_scaler_mode = PIE_XY_SCALER_RAPR;
+        scanlog_print2("%s scaling down so use RAPR\n", who);
+    } else if (x == fraction{1, 1} && y == fraction{1, 1}) {
+        sv.xy_scaler_mode = PIE_XY_SCALER_RAPR;
+        scanlog_print2("%s not scaling so use RAPR\n", who);
+    } else {
+        sv.xy_scaler_mode = PIE_XY_SCALER_LINEAR;
+        scanlog_print2("%s scaling up so use Linear\n", who);
+    }
+
+    std::int32_t forced;
+    if (scands_get("force_scaler", forced) != SCANERR_NONE)
+        return;
+    if (forced >= 0 && forced <= PIE_XY_SCALER_LINEAR)
+        sv.xy_scaler_mode = forced;
+    else
+        scanlog_print1("%s ignore invalid force_scaler=%d\n", who, forced);
+}
+
 // Computes all that depends on resolution, scale and document source. When nothing fits, the
 // hardware's resolutions are 0, and the scan can't run.
 SCANERR derive(scanvar &sv)
@@ -94,67 +157,6 @@ SCANERR scanvar_reduce_and_verify_xyscale(scan_scale &scale)
     }
     scale = reduced;
     return SCANERR_NONE;
-}
-
-SCANERR scanvar_calc_hardware_dpi(scanvar &sv)
-{
-    if (sv.doc_src != SCAN_DOC_FLATBED && sv.doc_src != SCAN_DOC_ADF &&
-        sv.doc_src != SCAN_DOC_ADF_DUPLEX)
-        return SCANERR_INVALID_PARAM;
-    SCANERR scerr = scancap_pick_horiz_dpi(sv.doc_src, sv.dpi, sv.hw_dpi_horiz);
-    if (scerr == SCANERR_NONE)
-        scerr = scancap_pick_vert_dpi(sv.doc_src, sv.dpi, sv.hw_dpi_vert);
-    scanlog_print2("%s dpi user=%d horiz=%d vert=%d\n", "scanvar_calc_hardware_dpi", sv.dpi,
-                   sv.hw_dpi_horiz, sv.hw_dpi_vert);
-    return scerr;
-}
-
-SCANERR scanvar_calc_scale(scanvar &sv)
-{
-    static constexpr char who[] = "scanvar_calc_scale";
-    DBG_ASSERT(sv.hw_dpi_horiz > 0 && sv.hw_dpi_vert > 0);
-    scan_scale scale = sv.scale;
-    auto dpi = static_cast<std::int32_t>(sv.dpi);
-    if (sv.dpi != sv.hw_dpi_horiz) {
-        scale.x = fraction_multiply(
-            scale.x, fraction_reduce({dpi, static_cast<std::int32_t>(sv.hw_dpi_horiz)}));
-        scanlog_print2("%s change scale from x=%d/%d to x=%d/%d\n", who, sv.scale.x.numer,
-                       sv.scale.x.denom, scale.x.numer, scale.x.denom);
-    }
-    if (sv.dpi != sv.hw_dpi_vert) {
-        scale.y = fraction_multiply(
-            scale.y, fraction_reduce({dpi, static_cast<std::int32_t>(sv.hw_dpi_vert)}));
-        scanlog_print2("%s change scale from y=%d/%d to y=%d/%d\n", who, sv.scale.y.numer,
-                       sv.scale.y.denom, scale.y.numer, scale.y.denom);
-    }
-    SCANERR scerr = scanvar_reduce_and_verify_xyscale(scale);
-    if (scerr == SCANERR_NONE)
-        sv.pie_scale = scale;
-    return scerr;
-}
-
-void scanvar_calc_scaler_mode(scanvar &sv)
-{
-    static constexpr char who[] = "scanvar_calc_scaler_mode";
-    const auto &[x, y] = sv.pie_scale;
-    if (x.numer < x.denom || y.numer < y.denom) {
-        sv.xy_scaler_mode = PIE_XY_SCALER_RAPR;
-        scanlog_print2("%s scaling down so use RAPR\n", who);
-    } else if (x == fraction{1, 1} && y == fraction{1, 1}) {
-        sv.xy_scaler_mode = PIE_XY_SCALER_RAPR;
-        scanlog_print2("%s not scaling so use RAPR\n", who);
-    } else {
-        sv.xy_scaler_mode = PIE_XY_SCALER_LINEAR;
-        scanlog_print2("%s scaling up so use Linear\n", who);
-    }
-
-    std::int32_t forced;
-    if (scands_get("force_scaler", forced) != SCANERR_NONE)
-        return;
-    if (forced >= 0 && forced <= PIE_XY_SCALER_LINEAR)
-        sv.xy_scaler_mode = forced;
-    else
-        scanlog_print1("%s ignore invalid force_scaler=%d\n", who, forced);
 }
 
 void scanvar_set_xy_scaler_mode(scanvar &sv, std::int32_t mode)

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "common/base/memory/memory.h"
-#include "common/scan/support/scanlog.h"
 
 namespace {
 
@@ -49,10 +48,4 @@ SCANERR strtable_copy(strtable &to, const strtable &from)
     std::memcpy(to.buffer, from.buffer, from.capacity);
     to.used = from.used;
     return SCANERR_NONE;
-}
-
-void strtable_dump(const strtable &table)
-{
-    for (std::uint32_t i = 0; i < table.used; i += std::strlen(table.buffer + i) + 1)
-        scanlog_print1("%s\n", table.buffer + i);
 }

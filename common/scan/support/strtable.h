@@ -20,4 +20,3 @@ void strtable_free(strtable &table);
 SCANERR strtable_add(strtable &table, const char *text, const char *&stored);
 // Takes over all of the source's texts. The target needs at least its capacity.
 SCANERR strtable_copy(strtable &to, const strtable &from);
-void strtable_dump(const strtable &table);
