@@ -121,11 +121,14 @@ void wait_for_post()
 }
 
 // Waits until the board's clock is to read `time`, or something is posted. Returns wall_time()
-// then.
+// then. A busy board mostly lags; then there is nothing to wait for.
 nanoseconds wait_on_wall(nanoseconds time)
 {
-    if (wall_time() > board_clock.now + catch_up_limit * wall.speed)
+    const nanoseconds due = wall_time();
+    if (due > board_clock.now + catch_up_limit * wall.speed)
         meet_wall();
+    else if (due >= time)
+        return due;
     if (time == nanoseconds::max()) {
         wait_for_post();
     } else {
