@@ -46,7 +46,7 @@ void scanman_publish_idle()
     if (!scanman_feeder_has_error())
         scanman_obs_set_status(SCANMAN_IDLE);
     // The user has seen that no sheet was picked.
-    if (scanplat_has_adf())
+    if (scanman_feeder_has_error())
         adf_error_set(adf_error_mispick, false);
 }
 

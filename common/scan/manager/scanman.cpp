@@ -39,7 +39,7 @@ bool is_offline()
 void handle_resources(const MESSAGE &message)
 {
     scanman.cancel_reported = false;
-    scanlog_print1("scanman received resources in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received resources in state=%d\n", scanman.g_curr_state);
     // While the scanner is out of service it has no other state.
     DBG_ASSERT_TEXT_VALUE("g_curr_state==SMSTATE_IDLE", scanman.is_in({SMSTATE_IDLE, SMSTATE_NONE}),
                           scanman.g_curr_state);
@@ -53,7 +53,7 @@ void handle_resources(const MESSAGE &message)
 
 void handle_ackrecipe(const MESSAGE &)
 {
-    scanlog_print1("scanman received ackrecipe in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received ackrecipe in state=%d\n", scanman.g_curr_state);
     is_offline();
 }
 
@@ -66,7 +66,7 @@ bool is_from_client(const MESSAGE &message)
 
 void handle_jobstart(const MESSAGE &message)
 {
-    scanlog_print1("scanman received jobstart in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received jobstart in state=%d\n", scanman.g_curr_state);
     auto sv = static_cast<scanvar *>(message.param3);
     if (!is_from_client(message)) {
         scanlog_print1("scanman ignore jobstart in state=%d\n", scanman.g_curr_state);
@@ -91,7 +91,7 @@ void handle_jobstart(const MESSAGE &message)
 
 void handle_jobend(const MESSAGE &message)
 {
-    scanlog_print1("scanman received jobend in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received jobend in state=%d\n", scanman.g_curr_state);
     if (!is_from_client(message)) {
         scanlog_print1("scanman ignore jobend in state=%d\n", scanman.g_curr_state);
     } else if (scanman.is_in({SMSTATE_DONE})) {
@@ -109,14 +109,14 @@ void blocking_wait_for_scantask_ready();
 // Answers when the scanner has stopped: the client then owns its settings again.
 void handle_canceljob(const MESSAGE &message)
 {
-    scanlog_print1("scanman received canceljob in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received canceljob in state=%d\n", scanman.g_curr_state);
     scan_set_keep_cal(false);
     for (; !scanman.for_client.empty(); scanman.for_client.pop_front())
         scanman_drop(scanman.for_client.front());
     if (scanman.is_in({SMSTATE_SCANNING})) {
         scanman_state_transition(SMSTATE_CANCELING);
         scan_request_status task_status = scantask_scan_cancel(scanman.task_id);
-        scanlog_print1("[scanman]MSG_CANCELJOB task_status:%d\n", task_status);
+        scanlog_print2("[scanman]MSG_CANCELJOB task_status:%d\n", task_status);
         if (task_status != scan_request_status::waiting)
             blocking_wait_for_scantask_ready();
     } else if (scanman.is_in({SMSTATE_FAILED, SMSTATE_DONE, SMSTATE_ENDING, SMSTATE_NEXT_QUEUED})) {
@@ -179,7 +179,7 @@ void receive(MESSAGE &message)
 void publish_start(std::uint8_t hw_error)
 {
     if (hw_error == ScannerHWError_None) {
-        scanlog_print1("%s scantask initialized successfully\n", "scanman_task");
+        scanlog_print2("%s scantask initialized successfully\n", "scanman_task");
         if (!scanman_feeder_has_error())
             scanman_obs_set_status(SCANMAN_INITIALIZED);
         return;

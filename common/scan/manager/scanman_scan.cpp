@@ -56,7 +56,7 @@ void handle_adf_event(const MESSAGE &message)
 {
     if (!scanman_publish_adf_event(static_cast<std::uint8_t>(message.param1), message.param2))
         return;
-    scanlog_print1("scanman received adf cover_open,cancel job,scanman_state=%d\n",
+    scanlog_print2("scanman received adf cover_open,cancel job,scanman_state=%d\n",
                    scanman.g_curr_state);
     if (scanman.is_in({SMSTATE_RESOURCED, SMSTATE_SCANNING})) {
         scanman_cancel_job();
@@ -96,7 +96,7 @@ void check_scanning()
 
 void handle_scan_size(const MESSAGE &message)
 {
-    scanlog_print1("scanman received scansize in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received scansize in state=%d\n", scanman.g_curr_state);
     scan_adf_gap_pause_set(false);
     check_scanning();
     forward(message, MSG_SCAN_SIZE);
@@ -105,7 +105,7 @@ void handle_scan_size(const MESSAGE &message)
 
 void handle_page_start(const MESSAGE &message)
 {
-    scanlog_print1("scanman received pagestart at pages:%d, state=%d\n", scanman.page_count,
+    scanlog_print2("scanman received pagestart at pages:%d, state=%d\n", scanman.page_count,
                    scanman.g_curr_state);
     check_scanning();
     forward(message, MSG_SCAN_PAGESTART);
@@ -120,7 +120,7 @@ void handle_plane_data(const MESSAGE &message)
 
 void handle_page_end(const MESSAGE &message)
 {
-    scanlog_print1("scanman received pageend in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received pageend in state=%d\n", scanman.g_curr_state);
     check_scanning();
     forward(message, MSG_SCAN_PAGEEND);
     ++(scanman.sv->doc_src == SCAN_DOC_FLATBED ? scanman.pages.flatbed : scanman.pages.feeder);
@@ -128,7 +128,7 @@ void handle_page_end(const MESSAGE &message)
 
 void handle_scan_end(const MESSAGE &message)
 {
-    scanlog_print1("scanman received scanend in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received scanend in state=%d\n", scanman.g_curr_state);
     check_scanning();
     DBG_ASSERT_TEXT("sys_msg.param3 != NULL", message.param3);
     scan_set_keep_cal(true);
@@ -139,7 +139,7 @@ void handle_scan_end(const MESSAGE &message)
 
 void handle_scan_ready(const MESSAGE &)
 {
-    scanlog_print1("scanman received scanready in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received scanready in state=%d\n", scanman.g_curr_state);
     if (scanman.is_in({SMSTATE_FAILED})) {
         scanman_state_transition(SMSTATE_FAILED_READY);
     } else if (scanman.is_in({SMSTATE_DONE})) {
@@ -156,7 +156,7 @@ void handle_scan_ready(const MESSAGE &)
 
 void handle_scan_failed(const MESSAGE &)
 {
-    scanlog_print1("scanman received scanfailed in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received scanfailed in state=%d\n", scanman.g_curr_state);
     if (scanman.is_in({SMSTATE_SCANNING})) {
         scanman_state_transition(SMSTATE_FAILED);
         scanman_cancel_job();
@@ -165,7 +165,7 @@ void handle_scan_failed(const MESSAGE &)
 
 void handle_data_blob(const MESSAGE &message)
 {
-    scanlog_print1("scanman received data blob in state=%d\n", scanman.g_curr_state);
+    scanlog_print2("scanman received data blob in state=%d\n", scanman.g_curr_state);
     forward(message, MSG_SCAN_DATABLOB);
 }
 

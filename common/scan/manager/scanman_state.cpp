@@ -38,7 +38,7 @@ bool scan_manager::is_in(std::initializer_list<smstate> states) const
 
 void scanman_state_transition(smstate state, std::source_location at)
 {
-    scanlog_print1("scanman state from %d to %d at %d\n", scanman.g_curr_state, state, at.line());
+    scanlog_print2("scanman state from %d to %d at %d\n", scanman.g_curr_state, state, at.line());
     scanman.g_curr_state = state;
     if (state == SMSTATE_IDLE)
         return enter_idle();

@@ -295,7 +295,7 @@ void *scan_task(void *)
     set_state(SCANNER_STARTING);
     if (!start_all_parts())
         scantask_offline_loop();
-    scanlog_print1("SCAN: scanning ready\n");
+    scanlog_print2("SCAN: scanning ready\n");
     scan_set_hw_error(ScannerHWError_None);
     set_state(SCANNER_READY);
     send_to_scanman({.msgType = SMSG_SCAN_INIT});

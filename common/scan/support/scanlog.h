@@ -6,7 +6,7 @@
 
 // Prints when the log's level is at least `level`. Texts are cut at 126 characters.
 void scanlog_print(int level, const char *format, ...);
-void scanlog_print1(const char *format, ...);  // failures and changes of state; shown by default
+void scanlog_print1(const char *format, ...);  // failures, and what users ask for; shown by default
 void scanlog_print2(const char *format, ...);  // traces
 void scanlog_print3(const char *format, ...);
 void scanlog_vprint(const char *format, std::va_list arguments);

@@ -134,10 +134,10 @@ void adfsensor_init()
         s->reported = is_active(*s);
     }
     if (!scanplat_has_adf()) {
-        scanlog_print1("THIS IS FLATBED MACHINE!!!\nDISABLE ADF SENSOR!!!\n");
+        scanlog_print2("THIS IS FLATBED MACHINE!!!\nDISABLE ADF SENSOR!!!\n");
         return;
     }
-    scanlog_print1("THIS IS ADF MACHINE!!!\nENABLE ADF SENSOR!!!\n");
+    scanlog_print2("THIS IS ADF MACHINE!!!\nENABLE ADF SENSOR!!!\n");
     const tx_status status = tx_event_flags_create(edges, "adfsensor flags");
     DBG_ASSERT(status == TX_SUCCESS);
     constexpr int priority = (POSIX_THR_PRI_LOWEST + POSIX_THR_PRI_HIGHEST) / 2 + 1;
