@@ -47,6 +47,8 @@ public:
     machine::feeder &document_feeder() { return feeder_; }
     // The levers feel what a person has done to the feeder.
     void touch_levers() { sense(); }
+    // As fast as a person can, so that the firmware notices that it was open.
+    void close_cover_soon() { cover_closes_.after(milliseconds{500}); }
     // A speck on the feeder's window leaves a streak in every sheet.
     void set_dusty(bool dusty);
     void set_lamp_broken(bool broken) { lamp_is_broken_ = broken; }
@@ -100,6 +102,10 @@ private:
     machine::feeder feeder_;
     bool lever_was_up_ = false;
     event lever_moves_;  // it is late
+    event cover_closes_{[this] {
+        feeder_.set_cover_open(false);
+        sense();
+    }};
     event beat_{[this] { follow(); }};
 
     std::shared_ptr<const picture> document_;

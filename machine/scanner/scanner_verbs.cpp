@@ -90,7 +90,9 @@ void clear_feeder(scan_mechanism &scanner)
     bool was_open = scanner.document_feeder().cover_is_open();
     set_cover(scanner, true);
     scanner.document_feeder().clear_path();
-    set_cover(scanner, was_open);
+    scanner.touch_levers();
+    if (!was_open)
+        scanner.close_cover_soon();
 }
 
 void repair(scan_mechanism &scanner)

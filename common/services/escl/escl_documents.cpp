@@ -141,7 +141,7 @@ std::string uuid()
 
 escl_scanner_state scanner_state(bool has_active_job)
 {
-    if (escl_get_adf_state() == escl_adf_state::hatch_open)
+    if (escl_get_adf_state() == escl_adf_state::door_open)
         return escl_scanner_state::stopped;
     return has_active_job ? escl_scanner_state::processing : escl_scanner_state::idle;
 }

@@ -303,7 +303,7 @@ escl_adf_state escl_get_adf_state()
 {
     std::uint8_t errors = adf_get_error_flags();
     if (adf_get_cover_state())
-        return escl_adf_state::hatch_open;
+        return escl_adf_state::door_open;
     if (errors & adf_error_jam)
         return escl_adf_state::jam;
     if (!adf_get_paper_present())

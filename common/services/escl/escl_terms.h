@@ -60,10 +60,10 @@ constexpr const char *escl_reasons[] = {"InvalidScanTicket",
                                         "JobTransferring",
                                         "None"};
 
-enum class escl_adf_state : std::uint8_t { processing, empty, jam, loaded, mispick, hatch_open };
+enum class escl_adf_state : std::uint8_t { processing, empty, jam, loaded, mispick, door_open };
 constexpr const char *escl_adf_states[] = {"ScannerAdfProcessing", "ScannerAdfEmpty",
                                            "ScannerAdfJam",        "ScannerAdfLoaded",
-                                           "ScannerAdfMispick",    "ScannerAdfHatchOpen"};
+                                           "ScannerAdfMispick",    "ScannerAdfDoorOpen"};
 
 template <typename Code>
 const char *escl_keyword(escl_keywords keywords, Code code)

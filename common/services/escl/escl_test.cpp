@@ -70,7 +70,7 @@ TEST_F(Escl, refuses_what_it_cannot_do_now)
     order("open feeder");
     board.run_for(1s);
     EXPECT_EQ(client.post_job({.source = "Feeder"}), 409);
-    EXPECT_THAT(client.status(), AllOf(HasSubstr("Stopped"), HasSubstr("ScannerAdfHatchOpen")));
+    EXPECT_THAT(client.status(), AllOf(HasSubstr("Stopped"), HasSubstr("ScannerAdfDoorOpen")));
     order("close feeder");
 
     ASSERT_EQ(client.post_job(), 201);
