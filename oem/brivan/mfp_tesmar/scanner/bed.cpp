@@ -71,9 +71,9 @@ void bed_set_mark(unsigned upper, unsigned left)
     const std::int32_t pixel = left;
     const std::int32_t glass = std::max(0, pixel + mark_to_glass) / pixels_per_hinch;
     const std::int32_t sheets = (pixel + mark_to_sheets) / pixels_per_hinch;
-    scanlog_print1("mt fb_marge_edge.left (100inch)=%d  \n", glass);
-    scanlog_print1("mt adf_marge_edge.left (100inch)=%d  \n", sheets);
-    scanlog_print1("mt upper (full step)=%d  \n", mark_line);
+    scanlog_print2("mt fb_marge_edge.left (100inch)=%d  \n", glass);
+    scanlog_print2("mt adf_marge_edge.left (100inch)=%d  \n", sheets);
+    scanlog_print2("mt upper (full step)=%d  \n", mark_line);
 
     for (scan_flatbed_margins &row : flatbed_margins)
         row.left_margin_hinches_x = glass;

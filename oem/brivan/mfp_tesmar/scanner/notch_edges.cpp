@@ -58,11 +58,11 @@ std::optional<unsigned> find_edge(Mean mean, Reference reference, unsigned last,
 std::optional<notch_edges> join(std::optional<unsigned> upper, std::optional<unsigned> left)
 {
     if (upper)
-        scanlog_print1("Black Mark Upper Edge=0x%04X \n", *upper);
+        scanlog_print2("Black Mark Upper Edge=0x%04X \n", *upper);
     else
         scanlog_print1(" Black Mark Upper Edge failed \n");
     if (left)
-        scanlog_print1("Black Mark left  Edge=0x%04X \n", *left);
+        scanlog_print2("Black Mark left  Edge=0x%04X \n", *left);
     else
         scanlog_print1(" Black Mark Left Edge failed \n");
     if (!upper || !left)

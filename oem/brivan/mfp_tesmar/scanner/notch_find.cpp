@@ -86,7 +86,7 @@ void set_up_sensor()
 
 SCANERR scan_bed()
 {
-    scanlog_print1("%s: Uncalibrated notch find\n", "smech_notch_find");
+    scanlog_print2("%s: Uncalibrated notch find\n", "smech_notch_find");
     SCANERR scerr = scanlib2_setup();
     if (scerr != SCANERR_NONE) {
         scanlog_print1("%s: scanlib setup failed with scerr=%d\n", "smech_notch_find", scerr);

@@ -88,7 +88,7 @@ SCANERR prepare_feeder()
         smech_report_jam();
         return SCANERR_NONE;
     }
-    scanlog_print1("ADF piece back\n");
+    scanlog_print2("ADF piece back\n");
     const SCANERR scerr = adf_revise_piece_back();
     if (scerr != SCANERR_NONE)
         scan_set_hw_error(ScannerHWError_MotorMoveProblem);
