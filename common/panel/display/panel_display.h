@@ -1,0 +1,60 @@
+// panel_display.h: writes on the display: two lines of 16 cells.
+//
+// Texts are UTF-8. Letters take one cell, ideographs two. Arabic is joined, and begins at the
+// right.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "common/panel/link/panel_link.h"
+
+constexpr unsigned panel_cells = 16;
+
+// Signs of the panel's own. A level is shown by five bars; START and STOP take two cells each.
+#define PANEL_FULL_BAR "\uE000"
+#define PANEL_EMPTY_BAR "\uE001"
+#define PANEL_START_SIGN "\uE002\uE003"
+#define PANEL_STOP_SIGN "\uE004\uE005"
+
+struct panel_line {
+    constexpr panel_line() = default;
+    constexpr panel_line(const char *shown) : text{shown} {}
+    constexpr panel_line(std::string_view shown, bool marked = false)
+        : text{shown}, is_marked{marked}
+    {
+    }
+
+    std::string_view text;
+    bool is_marked = false;  // "*" in the last cell, or in Arabic in the first: the present choice
+};
+
+// Several threads draw. Whoever must look at the printer's state before it draws holds the lock
+// from there on; lcd_show_lines() may be called with and without it.
+void lcd_lock();
+void lcd_unlock();
+
+class lcd_guard {
+public:
+    lcd_guard() { lcd_lock(); }
+    ~lcd_guard() { lcd_unlock(); }
+    lcd_guard(const lcd_guard &) = delete;
+    lcd_guard &operator=(const lcd_guard &) = delete;
+};
+
+void lcd_show_lines(panel_line top, panel_line bottom);
+// The lower line in three fields: at the left, in the middle and at the right.
+void lcd_show_fields(panel_line top, std::string_view left, std::string_view centre,
+                     std::string_view right);
+// While the link rests for an update: returns when the display has taken them.
+void lcd_show_lines_direct(panel_line top, panel_line bottom);
+
+// The cells that a text takes.
+unsigned panel_text_cells(std::string_view text);
+
+// Right-to-left writing, for Arabic.
+void panel_gui_set_align(bool right);
+
+panel_line_pixels panel_draw_line(panel_line line);
+
+void panel_display_init();

@@ -1,0 +1,32 @@
+// panel_lamps.h: which lamps of the panel are lit, and how.
+//
+// The Wi-Fi manager's thread works them out after each of its requests: see wifi_manager.h.
+#pragma once
+
+#include <cstdint>
+
+#include "common/panel/status/panel_status.h"
+
+// The places in panel_lamp_states. The outer two light only in the test at power-on.
+enum panel_lamp : std::uint8_t {
+    lamp_copy = 1,
+    lamp_scan,
+    lamp_sleep,
+    lamp_wifi,
+    lamp_ready,
+    lamp_error,
+};
+
+enum panel_lamp_state : std::uint8_t {
+    lamp_off = 1,
+    lamp_on,
+    lamp_blinks_slowly,
+    lamp_blinks,
+    lamp_blinks_fast,
+};
+
+// Asks for the lamps that a new status needs. For the message task.
+void sts_led_update(const ui_status_rec &status);
+
+// Works the lamps out anew. `events` are the requests of the Wi-Fi manager, as bits.
+void update_LedSts(std::uint32_t events);

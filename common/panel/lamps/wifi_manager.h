@@ -1,0 +1,38 @@
+// wifi_manager.h: the Wi-Fi key, and the thread "ui_wifimgr_task", which does what takes long and
+// then sets the lamps.
+#pragma once
+
+#include <cstdint>
+
+#include "common/panel/link/panel_keys.h"
+
+void wifimgr_start();
+
+// What the screens ask for. Any thread or timer may.
+enum wifimgr_request : std::uint8_t {
+    led_wifi_changed = 0,
+    led_wifi_acts = 1,
+    led_redraw = 2,
+    led_copy_home = 3,
+    led_id_copy_home = 4,
+    led_scan_home = 5,
+    led_ready = 6,
+    led_scan_from_copy = 7,
+    led_id_scan = 8,
+    led_working = 9,
+    led_waits_for_user = 10,
+    led_attention = 11,
+    led_toner_low = 12,
+    led_toner_save = 13,
+    led_error = 14,
+    led_menu = 15,
+    led_sleep = 16,
+    led_test = 17,  // at power-on: all on
+    led_test_ends = 18,
+};
+void wifimgr_event_post(wifimgr_request request);
+
+// KEY_WIFI, KEY_WIFI_HOLD or KEY_STOP, from whatever screen.
+void press_WiFi(panel_key key);
+// Begins a WPS connection, or ends what Wi-Fi does at present.
+void wps_connect();

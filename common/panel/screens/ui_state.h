@@ -1,0 +1,77 @@
+// ui_state.h: the states of the panel's screens, and the flags by which they and the rest of the
+// panel know of each other.
+#pragma once
+
+#include <cstdint>
+
+enum uiapp_state_t : std::uint8_t {
+    UI_STATE_INIT = 0,
+    UI_STATE_PRINTING_MENU = 3,
+    UI_STATE_BACK = 6,  // an answer: to the home screen
+    UI_STATE_PWRSAVE = 7,
+    UI_STATE_COPYING = 9,
+    UI_STATE_COPYING_ID = 10,
+    UI_STATE_COPYING_BILL = 11,
+    UI_STATE_COPY_CANCELING = 12,
+    UI_STATE_SCAN_START = 13,
+    UI_STATE_SCANNING = 14,
+    UI_STATE_SCANNING_MERGE = 15,
+    UI_STATE_SCANNING_FROM_COPY = 16,
+    UI_STATE_SCANNING_FROM_ID = 17,
+    UI_STATE_SCANNING_FROM_BILL = 18,
+    UI_STATE_SCANNING_FROM_MENU = 19,
+    UI_STATE_SCAN_CANCELING = 20,
+    UI_STATE_WARMUP = 21,
+    UI_STATE_STAY = 23,  // an answer: stay in the calling screen
+    UI_STATE_COPY_IDLE = 25,
+    UI_STATE_IDCOPY_IDLE = 26,
+    UI_STATE_BILLCOPY_IDLE = 27,
+    UI_STATE_SCAN_IDLE = 28,
+    UI_STATE_SCAN_MERGE_IDLE = 29,
+    UI_STATE_MENU_FROM_COPY = 30,
+    UI_STATE_MENU_FROM_ID = 31,
+    UI_STATE_MENU_FROM_BILL = 32,
+    UI_STATE_MENU_FROM_SCAN = 33,
+    UI_STATE_MENU_FROM_SCAN_MERGE = 34,
+    UI_STATE_MENU = 35,
+    UI_STATE_PRINTING = 36,
+    UI_STATE_PRINTING_FROM_COPY = 37,
+    UI_STATE_PRINTING_FROM_ID = 38,
+    UI_STATE_PRINTING_FROM_BILL = 39,
+    UI_STATE_PRINTING_FROM_SCAN = 40,
+    UI_STATE_PRINTING_FROM_SCAN_MERGE = 41,
+    UI_STATE_PRINT_CANCELING = 43,
+    UI_STATE_PWRSAVE_FROM_COPY = 121,
+    UI_STATE_PWRSAVE_FROM_ID = 122,
+    UI_STATE_PWRSAVE_FROM_BILL = 123,
+    UI_STATE_PWRSAVE_FROM_SCAN = 124,
+};
+
+// The screen on show: the home's state, UI_STATE_MENU, UI_STATE_PRINTING, UI_STATE_PWRSAVE, or one
+// of these two.
+constexpr std::uint8_t ui_mode_copying = 8;
+constexpr std::uint8_t ui_mode_copy_waits = 45;
+std::uint8_t ui_mode_get();
+void ui_mode_set(std::uint8_t mode);
+// Whether the power-save screen is on show.
+bool ui_mode_is_pwrsave();
+
+enum ui_warmup : std::uint8_t { warmup_not_started, warmup_runs, warmup_done };
+ui_warmup warmflg_get();
+void warmflg_set(ui_warmup state);
+
+// The copy home has been shown since the start: the panel is ready.
+bool ui_idle_reached_get();
+void ui_idle_reached_set(bool reached);
+
+// While a firmware update or a restore of the settings runs, the homes draw nothing.
+bool fw_update_running_get();
+void fw_update_running_set(bool running);
+
+// The printer has a new IPv4 address, which the network menu hasn't shown yet.
+bool ip_change_flag_get();
+void ip_change_flag_set(bool changed);
+
+// All screens are to be drawn anew in another language.
+bool mfp_language_refresh_get();
+void mfp_language_refresh_set(bool needed);

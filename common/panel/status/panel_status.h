@@ -1,0 +1,82 @@
+// panel_status.h: the status that the panel shows, combined from those of printer, scanner and
+// copier.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+#include "common/panel/status/panel_words.h"
+
+enum ui_sys_status_type_t : std::uint8_t {
+    UNUSED,
+    MSG_READY,
+    MSG_JOB,
+    MSG_CONFIRM_PROMPT,
+    MSG_TRANSITORY,
+    MSG_ALERT,
+    MSG_WARN,
+    MSG_NOTIFY,
+    MSG_ANNOUNCE,
+    MSG_FATAL,
+};
+
+constexpr bool panel_is_error(ui_sys_status_type_t type)
+{
+    return type == MSG_ALERT || type == MSG_FATAL;
+}
+
+struct ui_status_rec {
+    struct parameter {
+        std::uint16_t type;
+        std::uint16_t value;  // a word, or a number
+        bool operator==(const parameter &) const = default;
+    };
+
+    ui_sys_status_type_t msgT = UNUSED;
+    std::uint32_t code = 0;  // of the status table: see sys_status.h
+    panel_word M = word_digit_0;
+    panel_word sts = word_digit_0;
+    std::uint16_t count = 0;
+    std::array<parameter, 8> params = {};
+
+    bool operator==(const ui_status_rec &) const = default;
+};
+
+// --- the records. Any thread may ask.
+
+ui_status_rec sts_msg();  // the combined one, which the screens show
+ui_status_rec print_status_get();
+ui_status_rec scan_status_get();
+// The one that came last, of whatever module.
+ui_status_rec panel_last_status_get();
+panel_word combined_sts_get();
+bool comb_sts_paper_out();
+
+// Files a status of the panel's own. The pair must be in the status table.
+void status_post(std::string_view module, std::string_view state);
+// Files a status text, as the status poster sends them.
+void status_text_apply(std::string_view text);
+// Forces the scanner's status: word_idle, or word_communication_err_21.
+void combsts_set(panel_word state);
+
+// Paper that somebody put into the document feeder, or took away.
+enum adf_paper_change : std::uint8_t { adf_paper_none, adf_paper_put_in, adf_paper_taken_out };
+adf_paper_change adf_paper_event_get();
+void adf_paper_event_clear();
+
+void panel_status_init();
+
+// --- the job that the panel shows
+
+// Of the system job manager (JOB_TYPES); 0 when none runs.
+std::uint8_t ui_app_status_jobtype_get();
+// The connection manager's port from which it came, or 8.
+std::uint8_t ui_app_status_ioport_get();
+void ui_app_status_jobtype_set(std::uint16_t job_type);
+
+bool panel_is_print_job(std::uint8_t job_type);
+bool panel_is_copy_job(std::uint8_t job_type);
+bool panel_is_scan_job(std::uint8_t job_type);
+// A job that goes over Wi-Fi, which the Wi-Fi key must not cut off.
+bool panel_is_wifi_job();

@@ -1,0 +1,16 @@
+// panel_words.h: the words of which status texts are made, as numbers.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+enum panel_word : std::uint16_t {
+#define WORD(name, text) word_##name,
+#include "common/panel/status/panel_word_list.inc"
+#undef WORD
+    word_unknown,
+};
+
+// Of a word, or of a number of up to four digits; word_unknown for anything else.
+panel_word status_word_index(std::string_view word);
+const char *panel_word_text(panel_word word);
