@@ -102,7 +102,7 @@ answer ask(const std::string &order, int caller)
 std::string with_whole_paths(const std::string &order)
 {
     std::vector<std::string> words = machine::split_order(order);
-    if (words.empty() || (words[0] != "glass" && words[0] != "feeder"))
+    if (words.empty() || (words[0] != "glass" && words[0] != "feeder" && words[0] != "panel"))
         return order;
     std::ostringstream text;
     text << words[0];

@@ -7,6 +7,8 @@
 #include "machine/engine/print_engine.h"
 #include "machine/network/cable_verbs.h"
 #include "machine/operator/operator.h"
+#include "machine/panel/panel_controller.h"
+#include "machine/panel/panel_verbs.h"
 #include "machine/scanner/scan_mechanism.h"
 
 namespace machine {
@@ -54,6 +56,7 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
       timers_{timer_block{four_interrupts(20), [this] { reset_.after(reset_delay); }},
               timer_block{four_interrupts(74)}, timer_block{four_interrupts(78)}},
       cartridge_cells_{cartridge::size, image(state_folder, "cartridge.bin"), what},
+      panel_cells_{panel_controller::firmware_size, image(state_folder, "panel.bin"), what},
       person_{std::make_unique<printer_operator>()}
 {
     place_memory();
@@ -94,6 +97,7 @@ board::board(const std::string &state_folder, stored_bytes::keep what)
     connect_engine();
     connect_scanner();
     connect_usb_host();
+    connect_panel();
     i2c_.connect(eeprom_);
     boot_spi_.connect(&flash_);
     attach_read_only_memory(flash_window, flash_cells_.get());
@@ -140,6 +144,13 @@ void board::connect_usb_host()
                (read_bus(clock_gates, 4) & host_clocks) == host_clocks;
     });
     banks_[bank_a].on_write([this] { usb_host_.check_power(); });
+}
+
+void board::connect_panel()
+{
+    panel_ = std::make_unique<panel_controller>(pins_, panel_cells_);
+    spi_.connect(0, *panel_);
+    add_panel_verbs(*person_, *panel_);
 }
 
 void board::place_memory()

@@ -41,6 +41,7 @@
 
 namespace machine {
 
+class panel_controller;
 class print_engine;
 class printer_operator;
 class scan_mechanism;
@@ -71,6 +72,7 @@ public:
     usb_host_port &usb_host() { return usb_host_; }
     print_engine &engine() { return *engine_; }
     scan_mechanism &scanner() { return *scanner_; }
+    panel_controller &panel() { return *panel_; }
     // Add a verb here for whatever else a person can do to the printer.
     printer_operator &person() { return *person_; }
 
@@ -94,6 +96,7 @@ private:
     void connect_engine();
     void connect_scanner();
     void connect_usb_host();
+    void connect_panel();
 
     std::vector<std::byte> on_chip_memory_;
     std::vector<register_block> plain_blocks_;
@@ -148,6 +151,8 @@ private:
     stored_bytes cartridge_cells_;
     std::unique_ptr<print_engine> engine_;
     std::unique_ptr<scan_mechanism> scanner_;
+    stored_bytes panel_cells_;
+    std::unique_ptr<panel_controller> panel_;
     std::unique_ptr<printer_operator> person_;
 };
 

@@ -1,0 +1,83 @@
+// panel_controller.h: the control panel, a small controller with a display, keys and lamps, as a
+// device on the printer's SPI bus.
+//
+// A frame begins with its command and the length of its payload, and ends with the XOR of all that.
+// The controller answers in the bytes that follow. It queues keys, and pulls its request pin low
+// anew for each.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "machine/core/clock.h"
+#include "machine/devices/spi_device.h"
+#include "machine/devices/stored_bytes.h"
+#include "machine/soc/board_pins.h"
+
+namespace machine {
+
+class panel_controller : public spi_device {
+public:
+    static constexpr unsigned width = 128;
+    static constexpr unsigned height = 32;
+    static constexpr unsigned lamp_count = 8;
+
+    // The cells keep its firmware, whose first bytes are the version.
+    panel_controller(board_pins &pins, stored_bytes &firmware);
+
+    static constexpr std::uint32_t firmware_size = 0x10000;
+
+    // --- what a person sees
+
+    bool is_dark(unsigned x, unsigned y) const { return pixels_[y / 8 * width + x] >> y % 8 & 1; }
+    // 1 off, 2 on, 3 to 5 blinking, ever faster.
+    std::uint8_t lamp(unsigned number) const { return lamps_[number]; }
+    // When the picture or a lamp last changed.
+    nanoseconds last_change() const { return last_change_; }
+
+    // --- what a person does
+
+    // The code of a key, as it is reported.
+    void press(std::uint8_t code);
+    // Whether all keys have been read.
+    bool is_read() const { return keys_.empty(); }
+
+    // --- its end of the bus
+
+    void select() override;
+    std::uint16_t exchange(std::uint16_t frame) override;
+    void deselect() override;
+
+private:
+    void watch_reset();
+    void restart();
+    void request_attention();
+    std::uint8_t answer() const;
+    std::size_t checked_size() const;
+    bool is_intact() const;
+    void obey();
+    void show();
+    void update(std::uint8_t command);
+    void report(std::uint8_t progress);
+    std::string version() const;
+
+    board_pins &pins_;
+    stored_bytes &firmware_;
+    bool is_reset_ = false;
+
+    std::vector<std::uint8_t> received_;
+    std::deque<std::uint8_t> keys_;
+    event ask_{[this] { request_attention(); }};
+
+    std::array<std::uint8_t, width *height / 8> pixels_ = {};
+    std::array<std::uint8_t, lamp_count> lamps_;
+    nanoseconds last_change_{0};
+
+    bool updates_ = false;
+    std::vector<std::uint8_t> image_;
+};
+
+}  // namespace machine

@@ -1,0 +1,118 @@
+// Compares the display's cells with the glyphs of the font that the printer writes with. Some
+// letters of different scripts look alike, so the whole line decides between them.
+#include "machine/panel/panel_reader.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <fstream>
+#include <map>
+#include <vector>
+
+#include "machine/panel/panel_controller.h"
+
+namespace machine {
+namespace {
+
+constexpr char font_file[] = "/usr/share/unifont/unifont.hex";
+constexpr unsigned cell_width = 8;
+constexpr unsigned cell_height = 16;
+constexpr unsigned cells = panel_controller::width / cell_width;
+
+using letters = std::vector<char32_t>;
+
+// Glyphs as the font's file writes them: rows of two or four hexadecimal digits.
+const std::map<std::string, letters> &glyphs()
+{
+    static const std::map<std::string, letters> known = [] {
+        std::map<std::string, letters> read;
+        std::ifstream file{font_file};
+        for (std::string line; std::getline(file, line);) {
+            std::size_t colon = line.find(':');
+            if (colon != std::string::npos)
+                read[line.substr(colon + 1)].push_back(std::stoul(line, nullptr, 16));
+        }
+        return read;
+    }();
+    return known;
+}
+
+std::string glyph_at(const panel_controller &panel, unsigned line, unsigned cell, unsigned width)
+{
+    static constexpr char digits[] = "0123456789ABCDEF";
+    std::string glyph;
+    for (unsigned y = 0; y < cell_height; ++y) {
+        for (unsigned x = 0; x < width * cell_width; x += 4) {
+            unsigned value = 0;
+            for (unsigned i = 0; i < 4; ++i)
+                value =
+                    value << 1 | panel.is_dark(cell * cell_width + x + i, line * cell_height + y);
+            glyph += digits[value];
+        }
+    }
+    return glyph;
+}
+
+const letters *find(const std::string &glyph)
+{
+    auto found = glyphs().find(glyph);
+    return found != glyphs().end() ? &found->second : nullptr;
+}
+
+bool is_cyrillic(char32_t letter)
+{
+    return letter >= 0x400 && letter < 0x530;
+}
+
+// The ideograph, and not the radical that looks the same.
+bool is_radical(char32_t letter)
+{
+    return letter >= 0x2E80 && letter < 0x2FE0;
+}
+
+char32_t choose(const letters &alike, bool in_cyrillic)
+{
+    auto fits = [&](char32_t letter) {
+        return in_cyrillic ? is_cyrillic(letter) : !is_radical(letter);
+    };
+    auto found = std::ranges::find_if(alike, fits);
+    return found != alike.end() ? *found : alike.front();
+}
+
+void append_utf8(std::string &text, char32_t letter)
+{
+    if (letter < 0x80) {
+        text += static_cast<char>(letter);
+    } else if (letter < 0x800) {
+        text += static_cast<char>(0xC0 | letter >> 6);
+        text += static_cast<char>(0x80 | (letter & 0x3F));
+    } else {
+        text += static_cast<char>(0xE0 | letter >> 12);
+        text += static_cast<char>(0x80 | (letter >> 6 & 0x3F));
+        text += static_cast<char>(0x80 | (letter & 0x3F));
+    }
+}
+
+}  // namespace
+
+std::string read_panel_line(const panel_controller &panel, unsigned line)
+{
+    static const letters unknown{U'?'};
+    std::vector<const letters *> read;
+    for (unsigned cell = 0; cell < cells; ++cell) {
+        const letters *narrow = find(glyph_at(panel, line, cell, 1));
+        const letters *wide =
+            narrow || cell + 1 == cells ? nullptr : find(glyph_at(panel, line, cell, 2));
+        cell += wide != nullptr;
+        read.push_back(narrow ? narrow : wide ? wide : &unknown);
+    }
+    bool in_cyrillic = std::ranges::any_of(
+        read, [](const letters *alike) { return std::ranges::all_of(*alike, is_cyrillic); });
+    std::string text;
+    for (const letters *alike : read)
+        append_utf8(text, choose(*alike, in_cyrillic));
+    text.erase(text.find_last_not_of(' ') + 1);
+    return text;
+}
+
+}  // namespace machine
