@@ -1,6 +1,7 @@
 #include "common/panel/screens/homes.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
