@@ -212,12 +212,16 @@ void serve_next_page(http_request_t request, const escl_job_param_t &job)
     mem_owner<void> data;
     std::int32_t length;
     int result = retrieve(request, job.jobID, data, length);
+    if (result == SMJOB_WOULD_BLOCK) {
+        end_sending(job.jobID, false);
+        ESCL_LOG(LOG_INFO, "eSCLScan: %s:@@@@HTTP_503_SERVICE_UNAVAILABLE\n", __func__);
+        return http_reply_status(request, http_service_unavailable);
+    }
     if (result != SMJOB_OK || length == 0) {
         end_sending(job.jobID, false);
         ESCL_LOG(LOG_INFO, "eSCLScan: %s: first time reading image data. Code=%d\n", __func__,
                  result);
-        return http_reply_status(request, result == SMJOB_WOULD_BLOCK ? http_service_unavailable
-                                                                      : http_not_found);
+        return http_reply_status(request, http_not_found);
     }
     http_resource_set_status(request, http_ok);
     http_resource_set_content_type(request, job.format == escl_jpeg ? http_jpeg : http_pdf);

@@ -35,7 +35,7 @@ public:
 
 private:
     void granted(const job_resources &grant) override;
-    void page_size(const scan_page_size &size) override { size_ = size; }
+    void page_size(const scan_page_size &size) override;
     void page_begins() override { check(image_.begin_page(size_)); }
     void rows(scan_rows rows) override;
     void page_ends() override;
@@ -113,6 +113,14 @@ void network_scan::granted(const job_resources &)
     start(settings);
 }
 
+void network_scan::page_size(const scan_page_size &size)
+{
+    size_ = size;
+    SMJOB_LOG(LOG_INFO, "SMJOBSIF: pprp=%d ppr=%d bpp=%d dbpr=%d pbpr=%d tr=%d\n",
+              size.padded_pixels, size.pixels, size.bits_per_pixel,
+              size.pixels * size.bits_per_pixel / 8, size.bytes_per_row(), size.rows);
+}
+
 void network_scan::rows(scan_rows rows)
 {
     mem_owner<std::uint8_t> data{rows.data};
@@ -159,6 +167,28 @@ void network_scan::ended(scan_end how)
 
 // --- the thread
 
+constexpr struct {
+    AGMSG type;
+    const char *text;
+} message_logs[] = {
+    {MSG_RESOURCES, "SMJOBSIF: MSG_RESOURCES %08x\n"},
+    {MSG_ACKRECIPE, "SMJOBSIF: MSG_ACKRECIPE %08x\n"},
+    {MSG_SCAN_SIZE, "SMJOBSIF: MSG_SCAN_SIZE %08x\n"},
+    {MSG_SCAN_PAGESTART, "SMJOBSIF: MSG_SCAN_PAGESTART %08x\n"},
+    {MSG_SCAN_PLANEDATA, "SMJOBSIF: MSG_SCAN_PLANEDATA %08x\n"},
+    {MSG_SCAN_PAGEEND, "SMJOBSIF: MSG_SCAN_PAGEEND %08x\n"},
+    {MSG_SCAN_JOBEND, "SMJOBSIF: MSG_SCAN_JOBEND %08x\n"},
+    {MSG_CANCELJOB, "SMJOBSIF: MSG_CANCELJOB %08x\n"},
+};
+
+void log_message(const MESSAGE &message)
+{
+    for (const auto &[type, text] : message_logs) {
+        if (type == message.msgType)
+            SMJOB_LOG(LOG_DEBUG_H, text, message.param3);
+    }
+}
+
 void smjob_sif_state_loop(std::uintptr_t)
 {
     SysWaitForInit();
@@ -169,7 +199,7 @@ void smjob_sif_state_loop(std::uintptr_t)
             g_sif_ctxt.has_unread_pages = smjob_scan_drop_unread_pages();
             continue;
         }
-        SMJOB_LOG(LOG_DEBUG_H, "SMJOBSIF: message %d %08x\n", message.msgType, message.param3);
+        log_message(message);
         bool is_known = g_sif_ctxt.scan->handle(message);
         DBG_ASSERT_VALUE(is_known, message.msgType);
     }

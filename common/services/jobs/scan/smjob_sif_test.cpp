@@ -1,2 +1,120 @@
-#include <gmock/gmock.h>
-TEST(SmjobSif, todo) {}
+#include "common/imaging/jpeg/jpeg_fixture.h"
+#include "common/scan/client/page_queue.h"
+#include "common/scan/settings/scanvar.h"
+#include "common/services/jobs/scan/ippscan_settings.h"
+#include "common/services/jobs/scan/smjob_sif_image.h"
+#include "common/services/jobs/scan/smjob_sif_settings.h"
+
+namespace {
+
+// --- what the scanner has to do
+
+struct settings_case {
+    escl_source source;
+    escl_color color;
+    std::int32_t dpi, x, y;
+    scan_rectangle area;  // in hundredths of an inch, without the mechanism's margins
+    scan_pieout format;
+};
+
+class SmjobSettings : public board_test {};
+
+TEST_F(SmjobSettings, give_the_scan_that_the_client_wants)
+{
+    const settings_case cases[] = {
+        {escl_platen, escl_gray8, 300, 0, 0, {2, 0, 850, 1183}, PIE_PIXEL_MONO},
+        {escl_platen, escl_rgb24, 600, 300, 324, {105, 100, 850, 1183}, PIE_PIXEL_RGB},
+        {escl_feeder, escl_black_and_white, 75, 0, 12, {2, 0, 850, 1183}, PIE_PIXEL_MONO},
+        {escl_feeder, escl_rgb48, 150, 0, 0, {2, 0, 850, 1183}, PIE_PIXEL_RGB},
+    };
+    for (const settings_case &c : cases) {
+        ippscan_settings_t wish;
+        wish.input_source = c.source;
+        wish.color_mode = c.color;
+        wish.x_resolution = c.dpi;
+        wish.x_offset = c.x;
+        wish.y_offset = c.y;
+        scanvar *settings = smjob_sif_scan_config_from_ippscan(wish);
+        ASSERT_TRUE(settings);
+        EXPECT_TRUE(scanvar_is_fit(settings));
+        EXPECT_EQ(settings->user_area_hinch, c.area) << c.dpi;
+        EXPECT_EQ(settings->pieout, c.format);
+        EXPECT_EQ(settings->doc_src, c.source == escl_platen ? SCAN_DOC_FLATBED : SCAN_DOC_ADF);
+        EXPECT_EQ(settings->dpi, static_cast<std::uint32_t>(c.dpi));
+        scanvar_delete(settings);
+    }
+    ippscan_settings_t wish;
+    wish.x_resolution = 99999;
+    scanvar *settings = smjob_sif_scan_config_from_ippscan(wish);
+    EXPECT_FALSE(scanvar_is_fit(settings));
+    scanvar_delete(settings);
+}
+
+// --- the pages
+
+class SmjobImage : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        jpegdrvr_init();
+    }
+
+    // The rows of a page, of which the scanner gives the first ones only.
+    bool scan(const picture &page, std::uint32_t rows)
+    {
+        auto pixels = static_cast<std::uint32_t>(page.width);
+        if (!image.begin_page({pixels, pixels, static_cast<std::uint32_t>(page.height), 8}))
+            return false;
+        std::string copy = page.pixels;
+        for (std::uint32_t y = 0; y < rows; y += 16) {
+            std::uint32_t count = std::min(16u, rows - y);
+            auto *data = reinterpret_cast<std::uint8_t *>(copy.data()) + y * pixels;
+            if (!image.add_rows({data, count, 16, {}, 0, y + count == rows}))
+                return false;
+        }
+        return image.end_page();
+    }
+
+    std::string next_page()
+    {
+        std::string bytes;
+        page_piece piece;
+        while ((piece = pages.take(TX_NO_WAIT)).kind == page_piece::data)
+            bytes.append(static_cast<char *>(piece.bytes.get()), piece.length);
+        return bytes;
+    }
+
+    std::optional<page_queue> made_pages{std::in_place};
+    page_queue &pages = *made_pages;
+    smjob_sif_image image;
+};
+
+TEST_F(SmjobImage, keeps_the_last_rows_of_a_page_that_ends_early)
+{
+    image.begin_job(pages, {.is_pdf = false, .is_color = false, .dpi = 300});
+    const picture page = picture::waves(160, 100, 1, 1);
+    ASSERT_TRUE(scan(page, 100));
+    ASSERT_TRUE(scan(page, 56));
+    ASSERT_TRUE(image.end_job());
+    image.drop();
+    picture first = picture::of_jpeg(next_page()), second = picture::of_jpeg(next_page());
+    EXPECT_EQ(first.height, 100);
+    ASSERT_EQ(second.height, 100);
+    EXPECT_NEAR(second.at(30, 52), page.at(30, 52), 12);
+    EXPECT_GT(second.at(30, 90), 250);
+    EXPECT_EQ(next_page(), "");
+}
+
+TEST_F(SmjobImage, ends_a_document_with_a_page_that_is_too_large)
+{
+    image.begin_job(pages, {.is_pdf = true, .is_color = false, .dpi = 600});
+    EXPECT_FALSE(scan(picture::waves(4000, 3600, 1, 256), 3600));
+    image.drop();
+    image.begin_job(pages, {.is_pdf = true, .is_color = false, .dpi = 600});
+    EXPECT_TRUE(scan(picture::waves(160, 100, 1), 100));
+    image.drop();
+    EXPECT_TRUE(next_page().starts_with("%PDF-1.7")) << "the next document is a new one";
+}
+
+}  // namespace
