@@ -69,14 +69,18 @@ bool find_home()
     return flatbed_sensor_home_is_found();
 }
 
-// Whatever the speed at which the sensor was found, the carriage then touches its stop.
-void settle_at_stop()
+// Whatever the speed at which the sensor was found, the carriage then touches its stop. False when
+// it is stuck there.
+bool settle_at_stop()
 {
     smot_step_move(smot_flatbed, careful, off_home, smot_forward, false, 0);
     smech_wait_for_stop(smot_flatbed);
+    if (flatbed_sensor_home_is_found())
+        return false;
     move_toward_home(2 * off_home, careful);
     smot_step_wait_fb_home();
     smech_wait_for_stop(smot_flatbed);
+    return flatbed_sensor_home_is_found();
 }
 
 void move_to(std::int32_t target, std::uint8_t speed)
@@ -182,12 +186,11 @@ SCANERR smech_brivan_move_to_home()
         move_to(before_home, fast);
         smech_wait_for_stop(smot_flatbed);
     }
-    if (!find_home()) {
+    if (!find_home() || !settle_at_stop()) {
         scanlog_print1("home sensor err\n");
         scan_set_hw_error(ScannerHWError_MotorMoveProblem);
         return SCANERR_HARDWARE;
     }
-    settle_at_stop();
     smot_step_set_position(smot_flatbed, 0);
     return SCANERR_NONE;
 }

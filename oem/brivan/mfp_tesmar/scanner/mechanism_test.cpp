@@ -327,11 +327,14 @@ TEST_F(ScanMechanism, goes_on_standing_after_a_pause)
 
 TEST_F(ScanMechanism, is_out_of_service_when_the_carriage_is_stuck)
 {
-    board.scanner().put_carriage(5000);
-    board.scanner().touch_levers();
     board.scanner().set_carriage_broken(true);
-    on_scan_task([] { EXPECT_EQ(smech_move_to_home(), SCANERR_HARDWARE); });
-    EXPECT_EQ(scan_get_hw_error(), ScannerHWError_MotorMoveProblem);
+    for (const double line : {0.0, 5000.0}) {
+        board.scanner().put_carriage(line);
+        board.scanner().touch_levers();
+        scan_set_hw_error(ScannerHWError_None);
+        on_scan_task([] { EXPECT_EQ(smech_move_to_home(), SCANERR_HARDWARE); });
+        EXPECT_EQ(scan_get_hw_error(), ScannerHWError_MotorMoveProblem);
+    }
 }
 
 TEST_F(ScanMechanism, stays_usable_after_a_cancel_at_any_stage)
