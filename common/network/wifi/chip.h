@@ -2,8 +2,8 @@
 //
 // A driver fills the record and hands it over with wifi_chip_attach() when its module has started,
 // and takes it back with wifi_chip_detach() when that has gone. Only the Wi-Fi layer's threads call
-// it, so a driver may wait. Entries that a module has no use for stay null: then the layer does
-// without.
+// it, so a driver may wait. While a call runs, wifi_chip_detach() waits, after forget(). Entries
+// that a module has no use for stay null: then the layer does without.
 //
 // `vif` is WIFI_INTF_STA or WIFI_INTF_UAP. What a driver reports by itself goes through
 // interface/wifi_driver.h.
@@ -117,5 +117,30 @@ void wifi_chip_attach(const wifi_chip &chip);
 // The module has gone. When this returns, no entry is running or will be called.
 void wifi_chip_detach();
 
-// The attached module's record, or one with type WIFI_CHIP_NONE, whose entries are all null.
-const wifi_chip &wifi_chip_current();
+// Keeps the attached module's driver from going while it is asked:
+//
+//     if (wifi_chip_use chip; chip->get_signal)
+//         chip->get_signal(&dbm);
+//
+// Without a module all entries are null.
+class wifi_chip_use {
+public:
+    wifi_chip_use();
+    ~wifi_chip_use();
+    wifi_chip_use(const wifi_chip_use &) = delete;
+    wifi_chip_use &operator=(const wifi_chip_use &) = delete;
+
+    const wifi_chip *operator->() const { return chip_; }
+
+private:
+    const wifi_chip *chip_;
+};
+
+// Calls an entry, or answers -1 when the module has none.
+template <typename... Parameters, typename... Arguments>
+int wifi_chip_call(int (*wifi_chip::*entry)(Parameters...), Arguments... arguments)
+{
+    wifi_chip_use chip;
+    auto function = chip.operator->()->*entry;
+    return function ? function(arguments...) : -1;
+}

@@ -1,4 +1,7 @@
-// wifi_intf.h: what the link layer and the interface manager need of the Wi-Fi layer.
+// wifi_intf.h: the Wi-Fi layer, as the rest of the printer sees it. Without a module all of it
+// works and nothing is ever connected.
+//
+// The settings are in settings/wifi_settings.h, the events in interface/wifi_events.h.
 #pragma once
 
 #include <cstdint>
@@ -8,22 +11,46 @@
 
 struct net_link_api_funcs_t;
 
-// The drivers of the links "WLAN" and "uap" (see net_link_driver.h).
+// The drivers of the links "WLAN" and "uap" (see net_link_driver.h). The first starts the layer.
 int net_wlan_sta_link_init(net_link_api_funcs_t *api_funcs);
 int net_wlan_uap_link_init(net_link_api_funcs_t *api_funcs);
+void wifi_intf_init();
+// The printer has another address in its own network.
+void wifi_intf_uap_addresses_changed();
+
+// --- the station
 
 wifi_sta_state_t wifi_intf_get_sta_status();
+// Data may pass.
 bool wlan_sta_is_connected();
-int wifi_intf_get_uap_client_count();
+// The signal in dBm, and as 1 to 5 bars; the access point's address. Return -1 without a
+// connection.
+int wifi_get_sta_rssi(std::int32_t *dbm);
+std::uint8_t wifi_rssi_to_bars(std::int32_t dbm);
+int wifi_get_connected_bssid(std::uint8_t *six_bytes);
+std::uint32_t wifi_intf_get_link_speed_kbps();
 
 // The station's interface has its IPv4 address.
 void wifi_intf_sta_ip_ready();
+// While this is set, traffic doesn't count as a connection.
 void wifi_intf_set_user_wifi_off(bool off);
-// Returns when no Wi-Fi Protected Setup is running.
+
+// --- the printer's own network
+
+int wifi_intf_get_uap_client_count();
+
+// --- Wi-Fi Protected Setup
+
+bool wifi_intf_is_wps_running();
+void wifi_intf_set_wps_running(bool running);
+// Stops it, and waits a moment until it has stopped.
 void wifi_intf_wait_for_wps_end();
+
+// --- frames
 
 // Sends a whole frame from the station.
 int wifi_intf_sendRaw(int raw_slot, mem_owner<std::uint8_t> frame, int length);
 
-// Powers the module down and suspends its USB port, before the printer goes off.
+// Powers the module down and suspends its USB port, before the printer goes off. The interfaces are
+// as before after the next start.
 int wifi_intf_shutdown();

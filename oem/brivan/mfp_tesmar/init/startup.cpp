@@ -93,7 +93,7 @@ void report_missing_nvram()
 
 void use_fitted_links()
 {
-    net_link_config_set_enabled(plat_net_supported(), false);  // no Wi-Fi module is fitted
+    net_link_config_set_enabled(plat_net_supported() != 0, plat_wifi_supported() != 0);
 }
 
 template <void (*...starts)()>

@@ -1,0 +1,191 @@
+#include "common/network/wifi/arvo2100/apply/arvo_apply.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <string>
+
+#include "common/network/link/net_link.h"
+#include "common/network/wifi/chip.h"
+#include "common/network/wifi/configuration/network_search.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/oem_hooks.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/wifi_intf.h"
+#include "common/network/wifi/wifi_log.h"
+
+namespace {
+
+constexpr std::uint32_t poll_ticks = 10;
+constexpr std::uint32_t switch_limit_ticks = 10 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t station_poll_ticks = 50;
+constexpr unsigned station_polls = 10;
+
+bool is_up(std::uint8_t vif)
+{
+    wifi_chip_use chip;
+    return chip->is_up && chip->is_up(vif);
+}
+
+// Returns false when the module doesn't follow, or has gone.
+bool switch_vif(std::uint8_t vif, bool on)
+{
+    if (is_up(vif) == on)
+        return true;
+    wifi_chip_call(on ? &wifi_chip::turn_on : &wifi_chip::turn_off, vif);
+    for (std::uint32_t i = 0; i < switch_limit_ticks && WlanIsRadioOn(); i += poll_ticks) {
+        if (is_up(vif) == on)
+            return true;
+        tx_thread_sleep(poll_ticks);
+    }
+    WIFI_LOG(LOG_ERR, "WLAN: interface %d doesn't go %s\n", vif, on ? "on" : "off");
+    return false;
+}
+
+// Keys of 5 or 13 characters, or of as many bytes in hexadecimal digits.
+bool read_wep_key(const wifi_intf_info_t &info, wifi_credentials &credentials)
+{
+    std::string_view text = info.wep_key[info.wep_cur_key % wifi_wep_keys];
+    if (text.empty() && info.wep_auth_mode == WIFI_WEP_OPEN)
+        return true;
+    bool is_hexadecimal = text.size() == 10 || text.size() == 26;
+    if (!is_hexadecimal && text.size() != 5 && text.size() != 13)
+        return false;
+    if (!is_hexadecimal) {
+        std::ranges::copy(text, credentials.key);
+        credentials.key_length = static_cast<std::uint8_t>(text.size());
+        return true;
+    }
+    if (text.find_first_not_of("0123456789abcdefABCDEF") != text.npos)
+        return false;
+    for (std::size_t i = 0; i < text.size(); i += 2)
+        credentials.key[credentials.key_length++] =
+            static_cast<char>(std::stoi(std::string{text.substr(i, 2)}, nullptr, 16));
+    return true;
+}
+
+// Empty when the WEP key can't be one.
+std::optional<wifi_credentials> credentials_of(const wifi_intf_info_t &info)
+{
+    wifi_credentials credentials{.key_management = 1};
+    bool has_passphrase = false;
+    switch (info.sec_mode) {
+    case WIFI_SEC_WEP:
+        credentials.authentication = info.wep_auth_mode == WIFI_WEP_SHARED ? 0x200 : 1;
+        if (!read_wep_key(info, credentials)) {
+            WIFI_LOG(LOG_ERR, "%s keylen error!need len = 5 or 13 in ASCII, 10 or 26 in hex !!!\n",
+                     __func__);
+            return std::nullopt;
+        }
+        break;
+    case WIFI_SEC_WPA:
+        credentials.key_management = 4;
+        has_passphrase = true;
+        break;
+    case WIFI_SEC_WPA2:
+        credentials.key_management = 0x80;
+        has_passphrase = true;
+        break;
+    default:
+        break;
+    }
+    if (has_passphrase) {
+        std::memcpy(credentials.key, info.wpa_passphrase, sizeof credentials.key - 1);
+        credentials.key_length = static_cast<std::uint8_t>(std::strlen(credentials.key));
+    }
+    return credentials;
+}
+
+void join(const wifi_intf_info_t &info)
+{
+    std::optional<wifi_credentials> credentials = credentials_of(info);
+    if (!credentials)
+        return;
+    wifi_sta_set(WLAN_ASSOCIATING);
+    WIFI_LOG(LOG_INFO, "%s 7-sta on\n", __func__);
+    if (switch_vif(WIFI_INTF_STA, true)) {
+        wifi_chip_use chip;
+        if (chip->join)
+            chip->join(info.ssid, *credentials);
+    }
+}
+
+// The configuration that is in use, or the first one when that is switched off.
+wifi_intf_info_t access_point_settings()
+{
+    std::uint8_t active = wifi_uap_get_active_config();
+    bool uses_second = active == WIFI_INTF_UAP_PRI0 && wifi_intf_get_var(active, WIFI_IS_ENABLED);
+    WIFI_LOG(LOG_INFO, "%s Active config is %s\n", __func__, uses_second ? "UAP_Pri0" : "UAP");
+    if (!uses_second)
+        wifi_oem_default_uap_names();
+    return wifi_intf_get_info(uses_second ? WIFI_INTF_UAP_PRI0 : WIFI_INTF_UAP);
+}
+
+// A module has one channel, and the station's comes first.
+std::uint8_t shared_channel()
+{
+    for (unsigned poll = 0; poll < station_polls; ++poll) {
+        if (wlan_sta_is_connected() || wifi_intf_get_sta_link_status() != Link_Connecting)
+            break;
+        tx_thread_sleep(station_poll_ticks);
+    }
+    std::uint8_t channel = wifi_intf_get_var(WIFI_INTF_STA, WIFI_CHANNEL);
+    wifi_intf_set_var(WIFI_INTF_UAP, WIFI_CHANNEL, channel);
+    return channel;
+}
+
+}  // namespace
+
+void arvo_wConfigApplyStaSettings()
+{
+    WIFI_LOG(LOG_INFO, "%s 1===>\n", __func__);
+    if (wifi_intf_is_wps_running()) {
+        WIFI_LOG(LOG_INFO, "%s <=== WPS is running.  Wait for it to finish.\n", __func__);
+        return;
+    }
+    wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_DOWN);
+    wirelessEnsureValidStaSSID();
+    wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_STA);
+    bool may_join = wifi_intf_get_var_hw_enable() && info.is_enabled && info.ssid[0] != 0 &&
+                    !net_link_get_ethernet_state() && !wifi_sta_is_disabled_by_wired_link();
+    if (!may_join) {
+        WIFI_LOG(LOG_INFO, "%s 4-not do anything\n", __func__);
+        switch_vif(WIFI_INTF_STA, false);
+        wifi_sta_set(WLAN_INACTIVE);
+    } else if (info.comm_mode != WIFI_INFRASTRUCTURE) {
+        WIFI_LOG(LOG_WARNING, "%s 4-target SSID is not found & communicationMode invalid %d\n",
+                 __func__, info.comm_mode);
+    } else {
+        // The driver goes on searching for a network that isn't there now.
+        if (!wifi_search_ap_before_connect(info.ssid))
+            WIFI_LOG(LOG_INFO, "%s the network isn't there yet\n", __func__);
+        join(wifi_intf_get_info(WIFI_INTF_STA));
+    }
+    WIFI_LOG(LOG_INFO, "%s 10<===\n", __func__);
+}
+
+void arvo_wConfigApplyUapSettings()
+{
+    WIFI_LOG(LOG_INFO, "%s ===>\n", __func__);
+    wifi_intf_info_t info = access_point_settings();
+    wifi_intf_uap_set_link_status(false);
+    bool is_off = switch_vif(WIFI_INTF_UAP, false);
+    bool is_wanted = wifi_intf_get_var_hw_enable() && info.is_enabled &&
+                     wifi_intf_get_var(WIFI_INTF_STA, WIFI_COMM_MODE) != WIFI_AD_HOC;
+    std::optional<wifi_credentials> credentials = credentials_of(info);
+    if (!is_wanted || !is_off || !credentials) {
+        WIFI_LOG(LOG_INFO, "%s uAP is disabled.\n", __func__);
+        return;
+    }
+    WIFI_LOG(LOG_INFO, "%s uAP is enabled -- configure and start.\n", __func__);
+    std::string name = (std::string{info.ssid_prefix} + info.ssid).substr(0, wifi_max_ssid);
+    std::uint8_t channel = shared_channel();
+    if (!switch_vif(WIFI_INTF_UAP, true))
+        return;
+    wifi_chip_use chip;
+    if (chip->create_access_point &&
+        chip->create_access_point(name.c_str(), *credentials, channel, false) == 0)
+        wifi_intf_uap_set_link_status(true);
+    WIFI_LOG(LOG_INFO, "%s <===\n", __func__);
+}

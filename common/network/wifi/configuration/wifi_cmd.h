@@ -1,0 +1,23 @@
+// wifi_cmd.h: what the sources of the commands "wifi" share.
+#pragma once
+
+#include <cstdint>
+
+#include "common/base/shell/cmd.h"
+
+// The interface that a command's path names: "wifi sta ...", "wifi uap ..." or "wifi uap_pri0_...".
+std::uint8_t wifi_cmd_iface(const char *path);
+
+int run_wifi_intf_info(int argc, char **argv);
+int run_wifi_info(int argc, char **argv);
+int run_wifi_scan(int argc, char **argv);
+int run_wifi_storedscan(int argc, char **argv);
+int run_wifi_mac_filter_count(int argc, char **argv);
+
+// What only some modules can do. Others answer that the module can't.
+int run_wifi_version(int argc, char **argv);
+int run_wifi_readreg(int argc, char **argv);
+int run_wifi_writereg(int argc, char **argv);
+int run_wifi_pwr(int argc, char **argv);
+int run_wifi_pwrcfg(int argc, char **argv);
+int run_wifi_customie(int argc, char **argv);

@@ -1,0 +1,210 @@
+// wifi_config.cpp: the thread "twconfig", which applies settings and scans.
+#include "common/network/wifi/configuration/wifi_config.h"
+
+#include <array>
+#include <utility>
+
+#include "common/base/delay/delay_msec.h"
+#include "common/base/startup/stages.h"
+#include "common/network/threads/net_thread.h"
+#include "common/network/wifi/chip.h"
+#include "common/network/wifi/configuration/network_search.h"
+#include "common/network/wifi/configuration/wifi_config_parts.h"
+#include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/wifi_log.h"
+#include "common/system/router/router.h"
+
+namespace {
+
+constexpr std::uint32_t apply_ticks = 175;
+constexpr std::uint32_t wrong_key_ms = 60'000;  // without any traffic
+constexpr std::uint8_t hardware = 4;            // in place of an interface: a setting of the radio
+
+struct apply_timer {
+    const char *name;
+    tx_timer timer;
+};
+
+struct {
+    tx_queue queue;  // WIRELESSCONFIGID
+    MESSAGE storage[16];
+    tx_thread thread;
+    // Both configurations of the printer's own network share one.
+    std::array<apply_timer, 3> timers{
+        {{"wcfgStaInfoTimer", {}}, {"wcfgUapInfoTimer", {}}, {"wcfgWfdInfoTimer", {}}}};
+    bool disabled_by_wired_link = true;
+    std::uint8_t active_uap = WIFI_INTF_UAP;
+    delay_timer_t *wrong_key_timer = nullptr;
+} config;
+
+void post(const MESSAGE &message)
+{
+    tx_queue_send(config.queue, &message, TX_NO_WAIT);
+}
+
+void restart_timer(std::uint8_t iface)
+{
+    WIFI_LOG(LOG_INFO, "WLAN: %s restarted\n", config.timers[iface].name);
+    tx_timer &timer = config.timers[iface].timer;
+    tx_timer_deactivate(timer);
+    tx_timer_change(timer, apply_ticks, 0);
+    tx_timer_activate(timer);
+}
+
+// The module may go at any time, so the driver isn't held meanwhile.
+void apply(std::uint8_t iface)
+{
+    void (*apply_settings)() = nullptr;
+    {
+        wifi_chip_use chip;
+        if (iface == WIFI_INTF_STA)
+            apply_settings = chip->apply_station;
+        else if (iface == WIFI_INTF_UAP || iface == WIFI_INTF_UAP_PRI0)
+            apply_settings = chip->apply_access_point;
+    }
+    if (apply_settings)
+        apply_settings();
+}
+
+void wconfigMsgProc(const MESSAGE &message)
+{
+    bool is_needed = WlanCheckRadioNeeded();
+    if (!is_needed || !WlanIsRadioOn()) {
+        // What waits for the radio is asked for again when that is on.
+        WIFI_LOG(LOG_INFO,
+                 is_needed ? "WARNING: wconfigMsgProc received msg when wlan module is "
+                             "not on: msgtype: %#x\n"
+                           : "Exit: wconfig Update function - HW disabled\n",
+                 message.msgType);
+        return;
+    }
+    if (message.msgType == MSG_WIRELESS_START_SCAN)
+        wifi_config_run_scan();
+    else if (message.msgType == MSG_WIRELESS_UPDATE)
+        apply(static_cast<std::uint8_t>(message.param1));
+    else
+        WIFI_LOG(LOG_WARNING, "WARNING: wconfigMsgProc received unexpected msg: %#x\n",
+                 message.msgType);
+}
+
+[[noreturn]] void wconfigThreadFunc(std::uintptr_t)
+{
+    SysWaitForInit();
+    WlanCheckRadioNeeded();
+    for (;;) {
+        MESSAGE message;
+        if (tx_queue_receive(config.queue, &message, TX_WAIT_FOREVER) == TX_SUCCESS)
+            wconfigMsgProc(message);
+    }
+}
+
+}  // namespace
+
+void wifi_config_init()
+{
+    tx_queue_create(config.queue, "wconfigMsgQ", message_words, config.storage,
+                    sizeof config.storage);
+    router_register_queue(WIRELESSCONFIGID, &config.queue);
+    for (std::uintptr_t iface = 0; iface < config.timers.size(); ++iface) {
+        auto expire = [](std::uintptr_t n) { wConfigPostApply(static_cast<std::uint8_t>(n)); };
+        tx_timer_create(config.timers[iface].timer, config.timers[iface].name, expire, iface,
+                        apply_ticks, 0, false);
+    }
+    radio_power_init();
+    wireless_register_cmds();
+    net_check_created("WLAN", "twconfig",
+                      net_thread_create(config.thread, "twconfig", wconfigThreadFunc));
+}
+
+void wConfigPostApply(std::uint8_t iface)
+{
+    post({.msgType = MSG_WIRELESS_UPDATE, .param1 = iface});
+}
+
+void wConfigPostScan()
+{
+    post({.msgType = MSG_WIRELESS_START_SCAN});
+}
+
+// --- settings have changed
+
+void startApplyStaTimer()
+{
+    wirelessEnsureValidStaSSID();
+    wifi_sta_clear_reasons();
+    restart_timer(WIFI_INTF_STA);
+}
+
+void startApplyUapTimer()
+{
+    restart_timer(WIFI_INTF_UAP);
+}
+
+void startApplyUapPri0Timer()
+{
+    restart_timer(WIFI_INTF_UAP);
+}
+
+void startApplyWfdTimer()
+{
+    restart_timer(WIFI_INTF_WFD);
+}
+
+void wConfigHwSettingChanged()
+{
+    WlanShutdown();
+    wConfigPostApply(hardware);
+}
+
+void wifi_sta_set_disable_by_wired_link(bool disabled)
+{
+    WIFI_LOG(LOG_INFO, "%s gWifiStaDisabledByWiredLink %d, disabled_by_wired %d\n", __func__,
+             config.disabled_by_wired_link, disabled);
+    if (std::exchange(config.disabled_by_wired_link, disabled) == disabled)
+        return;
+    if (disabled)
+        wifi_sta_set(WLAN_INACTIVE);
+    startApplyStaTimer();
+}
+
+bool wifi_sta_is_disabled_by_wired_link()
+{
+    return config.disabled_by_wired_link;
+}
+
+void wifi_uap_set_active_config(std::uint8_t iface)
+{
+    config.active_uap = iface;
+}
+
+std::uint8_t wifi_uap_get_active_config()
+{
+    return config.active_uap;
+}
+
+// --- a wrong WEP key lets a station associate, and then nothing comes
+
+void wifi_sta_badwepkey_start()
+{
+    wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_STA);
+    if (info.sec_mode != WIFI_SEC_WEP || info.wep_auth_mode == WIFI_WEP_SHARED)
+        return;
+    WIFI_LOG(LOG_INFO, "Checking for bad WEP key\n");
+    wifi_sta_badwepkey_stop();
+    config.wrong_key_timer = delay_msec_start(
+        wrong_key_ms,
+        [](std::uintptr_t) {
+            config.wrong_key_timer = nullptr;
+            WIFI_LOG(LOG_WARNING, "wifi_sta_badwepkey_timer_expired: Timed Out! Setting Wifi State "
+                                  "to Link Error!\n");
+            wifi_sta_set_bad_wep_key(true);
+            wifi_sta_set(WLAN_BAD_KEY_ERROR);
+        },
+        0, false);
+}
+
+void wifi_sta_badwepkey_stop()
+{
+    config.wrong_key_timer = delay_cancel(config.wrong_key_timer);
+}

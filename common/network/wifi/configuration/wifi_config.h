@@ -1,0 +1,75 @@
+// wifi_config.h: makes the module do what the settings say.
+//
+//     a setting changes ─ 1.75 s ─┐
+//     somebody wants a scan ──────┴─ thread "twconfig" ─ is the radio needed? ─ apply, or scan
+//                                                               │
+//                                      thread "wlanStartStop" ──┴─ power of the module on, or off
+//                                               │
+//     the module comes ─ wifi_chip_attach() ────┴─ all settings are applied
+//
+// Any thread may call, unless a comment says otherwise.
+#pragma once
+
+#include <cstdint>
+
+#include "common/network/wifi/settings/wifi_records.h"
+
+void wifi_config_init();
+
+// --- settings have changed. Each call starts the 1.75 s anew.
+
+void startApplyStaTimer();
+void startApplyUapTimer();
+void startApplyWfdTimer();
+void startApplyUapPri0Timer();
+// One of the radio's: the module is switched off, and on again if it is needed.
+void wConfigHwSettingChanged();
+
+// While the cable is plugged in, the station stays off.
+void wifi_sta_set_disable_by_wired_link(bool disabled);
+bool wifi_sta_is_disabled_by_wired_link();
+
+// Which of its two configurations the printer's own network uses: WIFI_INTF_UAP or
+// WIFI_INTF_UAP_PRI0.
+void wifi_uap_set_active_config(std::uint8_t iface);
+std::uint8_t wifi_uap_get_active_config();
+
+// --- the radio
+
+// There is a module, and it works.
+bool WlanIsRadioOn();
+bool WlanIsPoweredOff();
+void wifi_radio_request_start();
+// Takes the station and the printer's own network down, and then the module's power.
+void WlanShutdown();
+void WlanShutdownAndWait();
+// Starts or stops the radio, as the settings and the waiting requests need it. Returns whether it
+// is needed.
+bool WlanCheckRadioNeeded();
+
+// --- scans and Wi-Fi Protected Setup. Both switch the radio on for their time.
+
+// With a name, the scan asks for that network, which may be hidden. Ignored while a scan runs. The
+// results are in the settings when wifi_intf_get_scan_state() is false again.
+void wifi_intf_start_scan(const char *ssid);
+
+enum wps_role : std::int32_t { WPS_ENROLLEE = 1, WPS_REGISTRAR = 2 };
+// What MSG_WPS_START carries in param3. The receiver frees it with mem_delete().
+struct wps_request_t {
+    wps_role role;
+    std::uint8_t iface;
+    char ssid[wifi_ssid_field];  // empty: any
+    char pin[9];                 // empty: push button
+};
+// Either text may be null.
+void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const char *pin);
+
+// --- a WEP key is wrong if no traffic comes. Called by the drivers after an association.
+
+void wifi_sta_badwepkey_start();
+void wifi_sta_badwepkey_stop();
+
+// --- for chip.cpp
+
+void wifi_config_chip_came();
+void wifi_config_chip_went();

@@ -1,0 +1,25 @@
+// wifi_config_parts.h: what the sources of the configuration share.
+#pragma once
+
+#include <cstdint>
+
+#include "common/network/wifi/settings/wifi_records.h"
+
+// Never wait. A message that finds no room is lost.
+void wConfigPostApply(std::uint8_t iface);
+void wConfigPostScan();
+
+void radio_power_init();
+
+// Scans, and stores the results. Returns false when the module can't.
+bool scan_ap(const char *ssid);
+// The signal's bars, the order and the ranks.
+void wifi_sort_scan_info(scan_info &found);
+
+// The name that the other character set, GBK or UTF-8, has for a network.
+void wifi_ssid_convert_for_match(const char *ssid, char (&converted)[wifi_ssid_field]);
+
+void wireless_register_cmds();
+
+// The scan that wifi_intf_start_scan() has asked for.
+void wifi_config_run_scan();

@@ -1,0 +1,157 @@
+#include "common/network/wifi/configuration/wifi_config.h"
+
+#include "common/network/interface/net_iface.h"
+#include "common/network/wifi/guest_chip_fixture.h"
+#include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/wifi_intf.h"
+#include "testing/command.h"
+#include "testing/test_job.h"
+#include "testing/wifi_test.h"
+
+namespace {
+
+class Wifi : public wifi_test {
+protected:
+    void SetUp() override
+    {
+        board.usb_host().plug(chip.module);
+        wifi_test::SetUp();
+        ASSERT_TRUE(wait_until(WlanIsRadioOn));
+    }
+
+    // As a user does at the console.
+    void join_home()
+    {
+        run_command("wifi sta ssid home");
+        run_command("wifi sta wpa_passphrase home-network");
+    }
+
+    bool has_address()
+    {
+        return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 30s);
+    }
+
+    guest_chip chip{board.air()};
+};
+
+class WifiAlone : public Wifi {
+protected:
+    void SetUp() override
+    {
+        board.ethernet().unplug();
+        Wifi::SetUp();
+    }
+};
+
+TEST_F(Wifi, takes_over_from_the_cable_and_gives_back)
+{
+    join_home();
+    board.run_for(10s);
+    EXPECT_FALSE(wlan_sta_is_connected());  // the cable is plugged in
+
+    board.ethernet().unplug();
+    ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
+    ASSERT_TRUE(wait_until([] { return wifi_intf_get_sta_status() == WLAN_CONNECTED; }, 30s));
+    ASSERT_TRUE(has_address());
+
+    board.ethernet().plug();
+    ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }, 30s));
+}
+
+TEST_F(WifiAlone, answers_over_the_air)
+{
+    join_home();
+    ASSERT_TRUE(has_address());
+    wifi_phone phone{board.air(), 3};
+    ASSERT_TRUE(join(phone, "home", "home-network"));
+    phone.stack.configure("192.168.7.3");
+    test_socket web = connect(phone, 80);
+    web.write("GET / HTTP/1.0\r\n\r\n");
+    EXPECT_THAT(web.read_to_end(), testing::StartsWith("HTTP/1."));
+    EXPECT_THAT(run_command("wifi sta info"), testing::HasSubstr("Signal[1-5]: 4"));
+}
+
+TEST_F(WifiAlone, comes_back_when_the_module_was_pulled_out)
+{
+    join_home();
+    ASSERT_TRUE(has_address());
+    for (int round = 0; round < 5; ++round) {
+        board.usb_host().unplug();
+        ASSERT_TRUE(wait_until([] { return !WlanIsRadioOn(); }));
+        EXPECT_EQ(wifi_intf_get_sta_link_status(), Link_Down);
+        board.run_for(std::chrono::milliseconds{round * 700});
+        board.usb_host().plug_again();
+        ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
+    }
+}
+
+TEST_F(Wifi, opens_its_own_network)
+{
+    ASSERT_TRUE(wait_until([&] { return !chip.access_point.empty(); }));
+    EXPECT_THAT(chip.access_point, testing::StartsWith("DIRECT-"));
+    EXPECT_THAT(chip.access_point, testing::HasSubstr("|60718293|"));
+
+    run_command("wifi uap wpa_passphrase another-one");
+    ASSERT_TRUE(
+        wait_until([&] { return chip.access_point.find("another-one") != std::string::npos; }));
+    run_command("wifi uap disable");
+    EXPECT_TRUE(wait_until([&] { return chip.access_point.empty(); }));
+}
+
+TEST_F(Wifi, follows_a_setting_of_the_radio)
+{
+    unsigned starts = chip.starts;
+    run_command("wifi disable");
+    ASSERT_TRUE(wait_until([&] { return !chip.module.is_on; }));
+    board.run_for(5s);
+    EXPECT_FALSE(WlanIsRadioOn());
+
+    // A scan needs the radio for its own time only.
+    unsigned scans = chip.scans;
+    EXPECT_THAT(run_command("wifi scan"), testing::HasSubstr("Number SSIDs: 2"));
+    EXPECT_EQ(chip.scans, scans + 1);
+    ASSERT_TRUE(wait_until([&] { return !chip.module.is_on; }));
+
+    run_command("wifi enable");
+    ASSERT_TRUE(wait_until(WlanIsRadioOn));
+    run_command("wifi region JPN");
+    ASSERT_TRUE(wait_until([&] { return chip.starts == starts + 3; }));
+}
+
+TEST_F(Wifi, scans_again_after_a_failure)
+{
+    ASSERT_TRUE(wait_until([] { return !wifi_intf_get_scan_state(); }));
+    chip.scan_fails = true;
+    run_command("wifi scan");
+    EXPECT_FALSE(wifi_intf_get_scan_state());
+    chip.scan_fails = false;
+    chip.networks = {guest_chip::network("weak", WIFI_SEC_WEP, 3, -90),
+                     guest_chip::network("strong", WIFI_SEC_WPA, 4, -30)};
+    std::string report = run_command("wifi scan");
+    EXPECT_LT(report.find("strong"), report.find("weak"));
+}
+
+TEST_F(WifiAlone, keeps_its_security_against_a_twin)
+{
+    chip.networks = {guest_chip::network("home", WIFI_SEC_OPEN, 1, -20)};
+    join_home();
+    ASSERT_TRUE(wait_until([&] { return chip.joined_with.key_management != 0; }));
+    EXPECT_EQ(chip.joined_with.key_management, 0x80);
+    EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_STA, WIFI_SEC_MODE), WIFI_SEC_WPA2);
+}
+
+// Without any module.
+class NoWifi : public wifi_test {};
+
+TEST_F(NoWifi, works_all_the_same)
+{
+    board.run_for(60s);
+    EXPECT_FALSE(WlanIsRadioOn());
+    EXPECT_THAT(run_command("wifi info"), testing::HasSubstr("BOARD IS NOT ENUMERATED"));
+    guest_chip late{board.air()};
+    board.usb_host().plug(late.module);
+    EXPECT_TRUE(wait_until(WlanIsRadioOn));
+}
+
+}  // namespace

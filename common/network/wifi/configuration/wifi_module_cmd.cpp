@@ -1,0 +1,126 @@
+// wifi_module_cmd.cpp: the commands "wifi" that reach into the module, for service.
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <cstdlib>
+#include <memory>
+#include <string_view>
+
+#include "common/base/text/str.h"
+#include "common/network/wifi/chip.h"
+#include "common/network/wifi/configuration/wifi_cmd.h"
+
+namespace {
+
+constexpr std::size_t power_limits_size = 4096, shown_power_limits = 2048;
+constexpr unsigned bytes_per_line = 28;
+
+int say_result(int result)
+{
+    if (result < 0)
+        cmd_printf("The module can't do that.\n");
+    return CMD_OK;
+}
+
+std::uint32_t number(const char *text)
+{
+    return static_cast<std::uint32_t>(std::strtoul(text, nullptr, 10));
+}
+
+int digit(char c)
+{
+    static constexpr std::string_view digits = "0123456789abcdef";
+    return static_cast<int>(digits.find(static_cast<char>(std::tolower(c))));
+}
+
+}  // namespace
+
+int run_wifi_version(int, char **)
+{
+    for (bool extended : {false, true}) {
+        char text[128] = {};
+        if (wifi_chip_call(&wifi_chip::get_version, extended, static_cast<char *>(text),
+                           sizeof text) == 0)
+            cmd_printf(extended ? "VersionEx: %s\n" : "Version: %s\n", text);
+        else
+            cmd_printf(extended ? "Get VersionEx Failed\n" : "Get Version Failed\n");
+    }
+    return CMD_OK;
+}
+
+int run_wifi_readreg(int argc, char **argv)
+{
+    if (argc != 3)
+        return CMD_USAGE_ERROR;
+    std::uint32_t value = 0;
+    int result =
+        wifi_chip_call(&wifi_chip::read_register, number(argv[1]), number(argv[2]), &value);
+    if (result == 0)
+        cmd_printf("Register value: 0x%X\n", value);
+    return say_result(result);
+}
+
+int run_wifi_writereg(int argc, char **argv)
+{
+    if (argc != 4)
+        return CMD_USAGE_ERROR;
+    return say_result(wifi_chip_call(&wifi_chip::write_register, number(argv[1]), number(argv[2]),
+                                     number(argv[3])));
+}
+
+int run_wifi_pwr(int argc, char **argv)
+{
+    if (argc > 4) {
+        cmd_printf("Too many arguments for Set Power\n");
+        return CMD_OK;
+    }
+    if (argc == 1) {
+        int dbm = wifi_chip_call(&wifi_chip::get_tx_power);
+        if (dbm >= 0)
+            cmd_printf("Current Power is %d dBm\n", dbm);
+        return say_result(dbm);
+    }
+    int values[] = {0, 1, 0};
+    for (int i = 1; i < argc; ++i)
+        values[i - 1] = std::atoi(argv[i]);
+    return say_result(wifi_chip_call(&wifi_chip::set_tx_power, values[0], values[1], values[2]));
+}
+
+int run_wifi_pwrcfg(int argc, char **argv)
+{
+    if (argc == 3 && std::string_view{argv[1]} == "set") {
+        auto region = static_cast<std::uint8_t>(number(argv[2]));
+        cmd_printf("Set Power limit configuration for region 0x%X\n", region);
+        return say_result(wifi_chip_call(&wifi_chip::set_power_limits, region));
+    }
+    if (argc > 2 || (argc == 2 && std::string_view{argv[1]} != "get"))
+        return CMD_USAGE_ERROR;
+    auto limits = std::make_unique<std::array<std::uint8_t, power_limits_size>>();
+    int result = wifi_chip_call(&wifi_chip::get_power_limits, limits->data());
+    if (result != 0)
+        return say_result(result);
+    cmd_printf("Power Limit Configuration\n");
+    for (unsigned i = 0; i < shown_power_limits; ++i)
+        cmd_printf(i % bytes_per_line == bytes_per_line - 1 ? " 0x%02X\n" : " 0x%02X",
+                   (*limits)[i]);
+    cmd_printf("\n\n");
+    return CMD_OK;
+}
+
+int run_wifi_customie(int argc, char **argv)
+{
+    std::uint32_t mask;
+    std::array<std::uint8_t, 256> bytes{};
+    std::string_view text = argc == 5 ? argv[4] : "";
+    if (argc != 5 || str_to_u32(argv[3], &mask) != 0 || text.size() % 2 != 0 ||
+        text.size() / 2 > bytes.size() ||
+        text.find_first_not_of("0123456789abcdefABCDEF") != text.npos)
+        return CMD_USAGE_ERROR;
+    for (std::size_t i = 0; i < text.size(); i += 2)
+        bytes[i / 2] = static_cast<std::uint8_t>(digit(text[i]) << 4 | digit(text[i + 1]));
+    auto length = static_cast<std::uint16_t>(text.size() / 2);
+    cmd_printf("Set Custom IE for index %d mask 0x%X length %d\n", number(argv[2]), mask, length);
+    return say_result(wifi_chip_call(&wifi_chip::set_custom_ie,
+                                     static_cast<std::uint8_t>(number(argv[2])),
+                                     static_cast<std::uint16_t>(mask), bytes.data(), length));
+}

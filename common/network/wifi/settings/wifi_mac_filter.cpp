@@ -1,0 +1,108 @@
+// wifi_mac_filter.cpp: which stations may join the printer's own network.
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "common/network/wifi/settings/wifi_store.h"
+
+namespace {
+
+using mac_address = std::array<std::uint8_t, 6>;
+
+int digit_of(char c)
+{
+    return c >= '0' && c <= '9'   ? c - '0'
+           : c >= 'a' && c <= 'f' ? c - 'a' + 10
+           : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                  : -1;
+}
+
+std::optional<mac_address> parse_address(const char *text)
+{
+    mac_address address{};
+    unsigned digits = 0;
+    for (; *text; ++text) {
+        int digit = digit_of(*text);
+        if (digit < 0)
+            continue;
+        if (digits == 2 * address.size())
+            return std::nullopt;
+        address[digits / 2] = static_cast<std::uint8_t>(address[digits / 2] << 4 | digit);
+        ++digits;
+    }
+    return digits == 2 * address.size() && address != mac_address{} ? std::optional{address}
+                                                                    : std::nullopt;
+}
+
+// The entry with that address, or null. An address of zeros finds a free one.
+std::uint8_t *find_entry(wifi_intf_info_t &info, const mac_address &address)
+{
+    for (auto &entry : info.mac_filter_list)
+        if (std::ranges::equal(entry, address))
+            return entry;
+    return nullptr;
+}
+
+unsigned count_of(const wifi_intf_info_t &info)
+{
+    return static_cast<unsigned>(std::ranges::count_if(info.mac_filter_list, [](auto &entry) {
+        return !std::ranges::equal(entry, mac_address{});
+    }));
+}
+
+wifi_apply only_if_filtering(std::uint8_t iface)
+{
+    return wifi_intf_get_info(iface).mac_filter_mode != WIFI_FILTER_OFF ? wifi_apply::yes
+                                                                        : wifi_apply::no;
+}
+
+}  // namespace
+
+int wifi_intf_add_mac_filter(std::uint8_t iface, const char *text)
+{
+    std::optional<mac_address> address = parse_address(text);
+    int result = WIFI_VAR_ERROR;
+    if (!address)
+        return result;
+    wifi_intf_change(iface, only_if_filtering(iface), [&](wifi_intf_info_t &info) {
+        std::uint8_t *entry = find_entry(info, *address);
+        if (!entry && (entry = find_entry(info, {})))
+            std::ranges::copy(*address, entry);
+        result = entry ? 0 : WIFI_VAR_ERROR;
+    });
+    return result;
+}
+
+void wifi_intf_remove_mac_filter(std::uint8_t iface, const char *text)
+{
+    std::optional<mac_address> address = parse_address(text);
+    if (!address)
+        return;
+    wifi_intf_change(iface, only_if_filtering(iface), [&](wifi_intf_info_t &info) {
+        while (std::uint8_t *entry = find_entry(info, *address))
+            std::fill_n(entry, address->size(), 0);
+    });
+}
+
+void wifi_intf_flush_mac_filter(std::uint8_t iface)
+{
+    wifi_intf_change(iface, wifi_apply::yes, [](wifi_intf_info_t &info) {
+        if (count_of(info) == 0)
+            return;
+        std::memset(info.mac_filter_list, 0, sizeof info.mac_filter_list);
+        info.mac_filter_mode = WIFI_FILTER_OFF;
+    });
+}
+
+unsigned wifi_intf_get_mac_filter_count(std::uint8_t iface)
+{
+    return count_of(wifi_intf_get_info(iface));
+}
+
+void wifi_intf_set_var_mac_filter_mode(std::uint8_t iface, std::uint8_t mode)
+{
+    wifi_intf_change(iface, wifi_apply::yes, [=](wifi_intf_info_t &info) {
+        if (mode == WIFI_FILTER_OFF || count_of(info) > 0)
+            info.mac_filter_mode = mode;
+    });
+}

@@ -1,0 +1,101 @@
+// wifi_restore.cpp: the defaults of the interfaces, in groups.
+#include <algorithm>
+#include <cstring>
+
+#include "common/base/debug/dbg.h"
+#include "common/network/wifi/oem_hooks.h"
+#include "common/network/wifi/settings/wifi_store.h"
+
+namespace {
+
+enum owners : std::uint8_t { all, station, access_points };
+
+// Interfaces whose networks the printer itself opens from the first start on.
+bool is_secured(std::uint8_t iface)
+{
+    return iface == WIFI_INTF_UAP || iface == WIFI_INTF_WFD;
+}
+
+void restore_passphrase(wifi_intf_info_t &info, std::uint8_t iface)
+{
+    std::memset(info.wpa_passphrase, 0, sizeof info.wpa_passphrase);
+    if (!is_secured(iface))
+        return;
+    std::strncpy(info.wpa_passphrase, wifi_oem_default_passphrase(),
+                 sizeof info.wpa_passphrase - 1);
+    if (info.sec_mode != WIFI_SEC_WPA)
+        info.sec_mode = WIFI_SEC_WPA2;
+}
+
+// By group number.
+constexpr struct {
+    owners owner;
+    void (*restore)(wifi_intf_info_t &info, std::uint8_t iface);
+} groups[] = {
+    {all, [](auto &info, auto) { info.is_enabled = 1; }},
+    {all, [](auto &info, auto) { std::memset(info.ssid, 0, sizeof info.ssid); }},
+    {all,
+     [](auto &info, auto n) { info.sec_mode = is_secured(n) ? WIFI_SEC_WPA2 : WIFI_SEC_OPEN; }},
+    {all, [](auto &info,
+             auto n) { info.wpa_encr_mode = n == WIFI_INTF_WFD ? WIFI_ENC_AES : WIFI_ENC_BOTH; }},
+    {all, restore_passphrase},
+    {all, [](auto &info, auto) { info.wep_auth_mode = WIFI_WEP_AUTO; }},
+    {all, [](auto &info, auto) { info.wep_key_len = 0; }},
+    {all, [](auto &info, auto) { std::memset(info.wep_key, 0, sizeof info.wep_key); }},
+    {all, [](auto &info, auto n) { info.wep_cur_key = n == WIFI_INTF_WFD; }},
+    {all, [](auto &info, auto) { info.channel = 7; }},
+    {station, [](auto &info, auto) { info.comm_mode = WIFI_INFRASTRUCTURE; }},
+    {access_points,
+     [](auto &info, auto) { std::memset(info.ssid_prefix, 0, sizeof info.ssid_prefix); }},
+    {access_points, [](auto &info, auto) { info.mac_filter_mode = WIFI_FILTER_OFF; }},
+    {access_points,
+     [](auto &info, auto) { std::memset(info.mac_filter_list, 0, sizeof info.mac_filter_list); }},
+    {all, [](auto &info, auto) { info.is_enabled_before_low_power = 1; }},
+    {all, [](auto &info, auto) { info.wfd_enabled = 0; }},
+    {all, [](auto &info, auto) { info.wps_pin_enabled = 0; }},
+    {all,
+     [](auto &info, auto) {
+         info.ed_mac_lower = 0;
+         info.ed_mac_upper = 5;
+     }},
+};
+
+bool has_group(std::uint8_t iface, std::uint8_t group)
+{
+    owners owner = groups[group].owner;
+    return owner == all || (owner == station) == (iface == WIFI_INTF_STA);
+}
+
+}  // namespace
+
+wifi_intf_info_t wifi_intf_defaults(std::uint8_t iface, const std::uint8_t *mac_addr)
+{
+    wifi_intf_info_t info{};
+    std::copy_n(mac_addr, sizeof info.mac_addr, info.mac_addr);
+    for (std::uint8_t group = 0; group < std::size(groups); ++group)
+        if (has_group(iface, group))
+            groups[group].restore(info, iface);
+    return info;
+}
+
+int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group)
+{
+    dbg_printf("%s if id = %d\n", __func__, iface);
+    if (iface >= WIFI_INTF_NUM)
+        return WIFI_VAR_ERROR;
+    int result = 0;
+    if (group == wifi_all_groups) {
+        wifi_store[iface].change([=](wifi_intf_info_t &info) {
+            info = wifi_intf_defaults(iface, wifi_intf_info_t{info}.mac_addr);
+        });
+    } else if (group < std::size(groups) && has_group(iface, group)) {
+        wifi_store[iface].change(
+            [=](wifi_intf_info_t &info) { groups[group].restore(info, iface); });
+    } else if (group < std::size(groups)) {
+        result = WIFI_VAR_NOT_HERE;
+    }
+    if (result == 0 && iface != WIFI_INTF_WFD)
+        wifi_intf_apply(iface);
+    wifi_oem_restore_hook(iface, group);
+    return result;
+}

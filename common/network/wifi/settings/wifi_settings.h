@@ -1,0 +1,109 @@
+// wifi_settings.h: the stored settings of the four Wi-Fi interfaces, of the radio, and what is
+// known of the networks around.
+//
+// Any thread may call. A change is stored at once. Most are applied 1.75 s after the last one, by
+// the configuration thread. Interface numbers are a wifi_intf_id_t; setters ignore others.
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+#include "common/network/wifi/settings/wifi_records.h"
+
+constexpr int WIFI_VAR_ERROR = -1;
+constexpr int WIFI_VAR_NOT_HERE = -12;  // the interface has no such setting
+
+// --- whole records
+
+// A copy of all settings of an interface.
+wifi_intf_info_t wifi_intf_get_info(std::uint8_t iface);
+
+// --- single settings
+
+// The numbers of one byte.
+enum wifi_number : std::uint8_t {
+    WIFI_IS_ENABLED,  // the station's observers are told
+    WIFI_SEC_MODE,
+    WIFI_ENC_MODE,
+    WIFI_WEP_AUTH_MODE,
+    WIFI_WEP_KEY_LEN,
+    WIFI_CHANNEL,  // isn't applied: it follows the station's network
+    WIFI_COMM_MODE,
+    WIFI_WFD_ENABLED,
+    WIFI_WPS_PIN_ENABLED,
+    WIFI_ENABLED_BEFORE_LOW_POWER,
+};
+std::uint8_t wifi_intf_get_var(std::uint8_t iface, wifi_number number);
+void wifi_intf_set_var(std::uint8_t iface, wifi_number number, std::uint8_t value);
+
+enum wifi_text : std::uint8_t { WIFI_SSID, WIFI_SSID_PREFIX, WIFI_WPA_PASSPHRASE };
+std::string wifi_intf_get_text(std::uint8_t iface, wifi_text text);
+// What is too long for its field is cut.
+void wifi_intf_set_text(std::uint8_t iface, wifi_text text, std::string_view value);
+
+// WEP keys 0 to 3, as characters or hexadecimal digits. Return WIFI_VAR_ERROR for another index.
+int wifi_intf_set_var_wep_key(std::uint8_t iface, std::uint8_t index, std::string_view key);
+int wifi_intf_set_var_wep_cur_key(std::uint8_t iface, std::uint8_t index);
+
+void wifi_intf_set_var_mac_addr(std::uint8_t iface, const std::uint8_t *six_bytes);
+// The levels at which the channel counts as busy.
+void wifi_intf_set_var_ed_mac(std::uint8_t iface, std::uint8_t lower, std::uint8_t upper);
+
+// The name and security of the station's network, as a scan has found them. Applies nothing. An
+// enterprise network is never stored, and a network that announces less security than is set
+// neither.
+void wifi_intf_set_found_network(const char *ssid, std::uint8_t sec_mode);
+
+// --- the address filter. Addresses are text, with any separators.
+
+// Returns 0 when the address is in the list now.
+int wifi_intf_add_mac_filter(std::uint8_t iface, const char *address);
+void wifi_intf_remove_mac_filter(std::uint8_t iface, const char *address);
+void wifi_intf_flush_mac_filter(std::uint8_t iface);
+unsigned wifi_intf_get_mac_filter_count(std::uint8_t iface);
+// A mode other than WIFI_FILTER_OFF needs a list that isn't empty.
+void wifi_intf_set_var_mac_filter_mode(std::uint8_t iface, std::uint8_t mode);
+
+// --- defaults
+
+// A group of settings; 19 is all but the MAC address.
+constexpr std::uint8_t wifi_all_groups = 19;
+int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group);
+constexpr std::uint8_t wifi_all_hw_groups = 6;
+void wifi_intf_hw_var_restore_defaults(std::uint8_t group);
+
+// --- the radio
+
+bool wifi_intf_get_var_hw_enable();
+void wifi_intf_set_var_hw_enable(bool on);
+// While this is set, the interfaces' states before low power are to come back.
+bool wifi_intf_get_var_saved_before_low_power();
+void wifi_intf_set_var_saved_before_low_power(bool saved);
+
+constexpr std::uint8_t wifi_region_us = 0x10;
+std::uint8_t wifi_intf_get_var_locale();
+// Returns WIFI_VAR_ERROR for a region that isn't supported.
+int wifi_intf_set_var_locale(std::uint8_t region);
+bool wifi_intf_get_var_wws();
+void wifi_intf_set_var_wws(bool world_wide_safe);
+
+// --- what is known now, and isn't stored
+
+void wifi_intf_get_var_scan_info(scan_info *found);
+void wifi_intf_set_var_scan_info(const scan_info &found);
+// Whether a scan is running.
+bool wifi_intf_get_scan_state();
+void wifi_intf_set_scan_state(bool scanning);
+
+// The last attempt found a network of the station's name.
+bool is_ssid_exist_wifi();
+void set_ssid_exist_wifi(bool exists);
+
+// Letters and digits, and a zero at the end.
+void wifi_intf_random_alnum(char *buffer, std::size_t size);
+
+// Loads the settings.
+void wifi_intf_var_init();
+// Registers OID_WIFI_INTF_*.
+void wifi_oids_init();

@@ -1,0 +1,87 @@
+#include "common/network/wifi/settings/wifi_settings.h"
+
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/oem_hooks.h"
+#include "common/network/wifi/wifi_intf.h"
+#include "testing/command.h"
+#include "testing/network_test.h"
+
+namespace {
+
+class WifiSettings : public printer_test {};
+
+TEST_F(WifiSettings, cut_texts_to_their_fields)
+{
+    wifi_intf_set_text(WIFI_INTF_UAP, WIFI_SSID, std::string(60, 'x'));
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID), std::string(48, 'x'));
+    wifi_intf_set_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX, "prefix");
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX), "prefix");
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID), std::string(48, 'x'));
+    EXPECT_EQ(wifi_intf_set_var_wep_key(WIFI_INTF_STA, 4, "12345"), WIFI_VAR_ERROR);
+    EXPECT_EQ(wifi_intf_set_var_wep_cur_key(WIFI_INTF_STA, 4), WIFI_VAR_ERROR);
+}
+
+TEST_F(WifiSettings, go_back_to_their_defaults_and_keep_the_address)
+{
+    const std::uint8_t address[6] = {2, 1, 2, 3, 4, 5};
+    wifi_intf_set_var_mac_addr(WIFI_INTF_UAP, address);
+    wifi_intf_set_text(WIFI_INTF_UAP, WIFI_WPA_PASSPHRASE, "something else");
+    wifi_intf_set_var(WIFI_INTF_UAP, WIFI_SEC_MODE, WIFI_SEC_OPEN);
+    EXPECT_EQ(wifi_intf_var_restore_defaults(WIFI_INTF_UAP, wifi_all_groups), 0);
+    wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_UAP);
+    EXPECT_TRUE(std::ranges::equal(info.mac_addr, address));
+    EXPECT_STREQ(info.wpa_passphrase, wifi_oem_default_passphrase());
+    EXPECT_EQ(info.sec_mode, WIFI_SEC_WPA2);
+    EXPECT_EQ(wifi_intf_var_restore_defaults(WIFI_INTF_STA, 11), WIFI_VAR_NOT_HERE);
+    EXPECT_EQ(wifi_intf_var_restore_defaults(WIFI_INTF_NUM, 0), WIFI_VAR_ERROR);
+}
+
+TEST_F(WifiSettings, filter_addresses)
+{
+    wifi_intf_set_var_mac_filter_mode(WIFI_INTF_UAP, WIFI_FILTER_WHITELIST);
+    EXPECT_EQ(wifi_intf_get_info(WIFI_INTF_UAP).mac_filter_mode, WIFI_FILTER_OFF);
+    EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, "02:03:04:05:06"), -1);
+    for (int i = 0; i < 16; ++i) {
+        std::string address = "02:00:00:00:00:" + std::to_string(10 + i);
+        EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, address.c_str()), 0);
+        EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, address.c_str()), 0);
+    }
+    EXPECT_EQ(wifi_intf_add_mac_filter(WIFI_INTF_UAP, "020000000099"), -1);
+    EXPECT_EQ(wifi_intf_get_mac_filter_count(WIFI_INTF_UAP), 16);
+    wifi_intf_set_var_mac_filter_mode(WIFI_INTF_UAP, WIFI_FILTER_BLACKLIST);
+    wifi_intf_remove_mac_filter(WIFI_INTF_UAP, "02-00-00-00-00-10");
+    EXPECT_EQ(wifi_intf_get_mac_filter_count(WIFI_INTF_UAP), 15);
+    wifi_intf_flush_mac_filter(WIFI_INTF_UAP);
+    EXPECT_EQ(wifi_intf_get_info(WIFI_INTF_UAP).mac_filter_mode, WIFI_FILTER_OFF);
+}
+
+TEST_F(WifiSettings, take_over_what_a_network_announces_but_no_less_security)
+{
+    struct {
+        std::uint8_t set, found, result;
+    } static constexpr cases[] = {
+        {WIFI_SEC_OPEN, WIFI_SEC_WPA2, WIFI_SEC_WPA2},
+        {WIFI_SEC_WPA, WIFI_SEC_WPA2, WIFI_SEC_WPA2},
+        {WIFI_SEC_WPA2, WIFI_SEC_OPEN, WIFI_SEC_WPA2},
+        {WIFI_SEC_WPA2, WIFI_SEC_WEP, WIFI_SEC_WPA2},
+        {WIFI_SEC_OPEN, WIFI_SEC_WPA2_ENTERPRISE, WIFI_SEC_OPEN},
+        {WIFI_SEC_OPEN, WIFI_SEC_WEP, WIFI_SEC_WEP},
+    };
+    for (auto [set, found, result] : cases) {
+        wifi_intf_set_var(WIFI_INTF_STA, WIFI_SEC_MODE, set);
+        wifi_intf_set_found_network("office", found);
+        EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_STA, WIFI_SEC_MODE), result)
+            << int{set} << int{found};
+    }
+}
+
+TEST_F(WifiSettings, never_show_secrets_at_the_console)
+{
+    for (const char *line : {"wifi sta wpa_passphrase secret-phrase", "wifi sta wep_key 0 secre",
+                             "wifi sta wpa_passphrase", "wifi sta wep_key 0", "wifi info"})
+        EXPECT_THAT(run_command(line), testing::Not(testing::HasSubstr("secre"))) << line;
+    EXPECT_EQ(wifi_intf_set_var_locale(0x31), WIFI_VAR_ERROR);
+    EXPECT_THAT(run_command("wifi region 300"), testing::HasSubstr("Usage"));
+}
+
+}  // namespace

@@ -1,0 +1,90 @@
+// acl_wifi.cpp: the service commands with which a host connects the printer to Wi-Fi.
+//
+//     0xFF80   is followed by an acl_wifi_setup_t; the response has the reason of a failure
+//     0xFF81   the response is followed by an acl_wifi_info_t
+#include <algorithm>
+#include <cstring>
+
+#include "common/base/debug/dbg.h"
+#include "common/base/memory/memory.h"
+#include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/wifi_intf.h"
+#include "common/system/pipes/acl.h"
+#include "common/system/pipes/connect_mgr.h"
+#include "oem/brivan/common/wifi/wifi_setup.h"
+
+namespace {
+
+constexpr std::uint16_t setup_code = 0xFF80, info_code = 0xFF81;
+constexpr unsigned status_low_byte = 5, reason_byte = 6;
+
+struct __attribute__((packed)) acl_wifi_info_t {
+    std::uint8_t is_connected;
+    char ssid[33];
+    std::uint8_t bssid[6];  // zeros while the station isn't connected
+    std::uint8_t sec_mode;
+    std::uint8_t wep_auth_mode;
+};
+static_assert(sizeof(acl_wifi_info_t) == 42);
+
+std::uint8_t acl_wifi_error_reason(wifi_setup_result result)
+{
+    switch (result) {
+    case WIFI_SETUP_OK:
+        return 0;
+    case WIFI_SETUP_ERR_SSID:
+    case WIFI_SETUP_ERR_NO_SUCH_SSID:
+        return 2;
+    case WIFI_SETUP_ERR_TIMEOUT:
+        return 4;
+    case WIFI_SETUP_ERR_BAD_PASSPHRASE:
+    case WIFI_SETUP_ERR_BAD_WEP_KEY:
+        return 3;
+    default:
+        return 1;
+    }
+}
+
+int ACLWiFi(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
+{
+    acl_wifi_setup_t setup{};
+    std::uint8_t reason = 1;
+    int bytes_read = pipe->read(pipe, &setup, sizeof setup, pipe_read_all);
+    if (bytes_read == sizeof setup)
+        reason = acl_wifi_error_reason(Wifi_sta_Setup(setup));
+    else
+        dbg_printf("ACLWiFi: Wrong number of bytes read, bytesRead=%d, abort\n", bytes_read);
+
+    std::uint8_t *response = acl_build_response(setup_code);
+    response[status_low_byte] = reason == 0;
+    response[reason_byte] = reason;
+    pipe->write(pipe, response, acl_block_size);
+    return bytes_read == sizeof setup ? 0 : -1;
+}
+
+int acl_wifi_send_info(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
+{
+    auto *info = new (mem_system) acl_wifi_info_t{};
+    if (!info) {
+        acl_send_status(pipe, info_code, false);
+        return 0;
+    }
+    wifi_intf_info_t settings = wifi_intf_get_info(WIFI_INTF_STA);
+    info->is_connected = wifi_intf_get_sta_link_status() == Link_Connected;
+    std::copy_n(settings.ssid, wifi_max_ssid, info->ssid);
+    wifi_get_connected_bssid(info->bssid);
+    info->sec_mode = settings.sec_mode;
+    info->wep_auth_mode = settings.wep_auth_mode;
+    pipe->write(pipe, acl_build_response(info_code), acl_block_size);
+    pipe->write(pipe, info, sizeof *info);
+    return 0;
+}
+
+}  // namespace
+
+void acl_wifi_init()
+{
+    acl_register_cmd(setup_code, ACLWiFi, 0);
+    acl_register_cmd(info_code, acl_wifi_send_info, 0, acl_harmless);
+}

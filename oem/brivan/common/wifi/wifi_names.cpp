@@ -1,0 +1,85 @@
+// wifi_names.cpp: the names and the passphrase of the printer's own network, and what a reset of
+// the Wi-Fi settings also does.
+#include <cstring>
+
+#include "common/base/debug/dbg.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/oem_hooks.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/settings/nvram/stored_record.h"
+#include "common/system/platform/platform.h"
+#include "common/system/uuid/uuid.h"
+#include "oem/brivan/common/wifi/wifi_setup.h"
+
+namespace {
+
+// Factories may store another passphrase for each machine.
+struct product_settings {
+    char default_passphrase[65] = "60718293";
+};
+stored_record<product_settings> product;
+
+constexpr struct {
+    std::uint8_t machine_type;
+    const char *name;
+} series_names[] = {
+    {50, " K4300 Series"},  {51, " K4100 Series"},  {52, " K4150 Series"},   {53, " KS4000 Series"},
+    {54, " KS4150 Series"}, {100, " K4200 Series"}, {101, " KS4200 Series"},
+};
+
+}  // namespace
+
+void wifi_oem_init()
+{
+    product.open("WIFD", 1);
+    acl_wifi_init();
+}
+
+const char *wifi_oem_default_passphrase()
+{
+    return product->default_passphrase;
+}
+
+const char *wifi_oem_series_name()
+{
+    for (auto [machine_type, name] : series_names)
+        if (machine_type == plat_get_machine_type())
+            return name;
+    return " XXX Series";
+}
+
+// Two digits of the UUID tell printers of one model apart.
+void wifi_oem_default_uap_names()
+{
+    wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_UAP);
+    if (info.ssid_prefix[0] == 0) {
+        char uuid[uuid_text_size] = {}, prefix[sizeof info.ssid_prefix];
+        uuid_to_string(uuid, sizeof uuid);
+        dbg_snprintf(prefix, sizeof prefix, "DIRECT-%c%c-Brivan", uuid[0], uuid[1]);
+        wifi_intf_set_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX, prefix);
+    }
+    if (info.ssid[0] == 0)
+        wifi_intf_set_text(WIFI_INTF_UAP, WIFI_SSID, wifi_oem_series_name());
+}
+
+void wifi_oem_restore_hook(std::uint8_t iface, std::uint8_t group)
+{
+    constexpr std::uint8_t enabled_group = 0;
+    if (iface != WIFI_INTF_UAP_PRI0 || (group != wifi_all_groups && group != enabled_group))
+        return;
+    wifi_uap_set_active_config(WIFI_INTF_UAP);
+    wifi_intf_set_var(WIFI_INTF_UAP_PRI0, WIFI_IS_ENABLED, 0);
+}
+
+void wifi_oem_hw_defaults_hook(std::uint8_t)
+{
+    wifi_intf_set_var_hw_enable(true);
+}
+
+void wifi_intf_var_oem_restore_wireless_defaults()
+{
+    dbg_printf("%s \n", __func__);
+    wifi_intf_hw_var_restore_defaults(wifi_all_hw_groups);
+    for (std::uint8_t iface = 0; iface < WIFI_INTF_NUM; ++iface)
+        wifi_intf_var_restore_defaults(iface, wifi_all_groups);
+}

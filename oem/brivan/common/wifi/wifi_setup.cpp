@@ -1,0 +1,125 @@
+#include "oem/brivan/common/wifi/wifi_setup.h"
+
+#include <cstring>
+
+#include "common/base/debug/dbg.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/wifi_intf.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::uint32_t poll_ticks = 5;
+constexpr unsigned radio_polls = 2400;
+constexpr unsigned change_polls = 600;
+constexpr unsigned connect_polls = 2400;
+constexpr unsigned polls_before_errors = 6;  // an old error may still stand
+constexpr unsigned address_polls = 1200;
+constexpr std::uint8_t no_credentials = 6;
+
+template <typename Condition>
+bool wait_until(unsigned polls, Condition condition)
+{
+    for (unsigned poll = 0; poll < polls; ++poll) {
+        if (condition())
+            return true;
+        tx_thread_sleep(poll_ticks);
+    }
+    return condition();
+}
+
+wifi_setup_result check(const acl_wifi_setup_t &setup)
+{
+    auto ends = [](auto &field) { return field[sizeof field - 1] == 0; };
+    bool uses_wep = setup.sec_mode == WIFI_SEC_WEP || setup.sec_mode == no_credentials;
+    bool uses_passphrase = setup.sec_mode >= WIFI_SEC_WPA;
+    if (!ends(setup.ssid))
+        return WIFI_SETUP_ERR_SSID;
+    if (setup.sec_mode > no_credentials)
+        return WIFI_SETUP_ERR_SECURITY;
+    if (uses_passphrase && !ends(setup.wpa_passphrase))
+        return WIFI_SETUP_ERR_PASSPHRASE;
+    return uses_wep && !ends(setup.wep_key[0]) ? WIFI_SETUP_ERR_WEP_KEY : WIFI_SETUP_OK;
+}
+
+void store(const acl_wifi_setup_t &setup)
+{
+    wifi_intf_set_text(WIFI_INTF_STA, WIFI_SSID, setup.ssid);
+    wifi_intf_set_var(WIFI_INTF_STA, WIFI_COMM_MODE, WIFI_INFRASTRUCTURE);
+    wifi_intf_set_var(WIFI_INTF_STA, WIFI_SEC_MODE, setup.sec_mode);
+    if (setup.sec_mode == WIFI_SEC_WEP) {
+        std::string_view key = setup.wep_key[0];
+        wifi_intf_set_var(WIFI_INTF_STA, WIFI_WEP_AUTH_MODE,
+                          key.empty() ? WIFI_WEP_OPEN : WIFI_WEP_AUTO);
+        wifi_intf_set_var(WIFI_INTF_STA, WIFI_WEP_KEY_LEN, static_cast<std::uint8_t>(key.size()));
+        wifi_intf_set_var_wep_key(WIFI_INTF_STA, 0, key);
+        wifi_intf_set_var_wep_cur_key(WIFI_INTF_STA, 0);
+    } else if (setup.sec_mode >= WIFI_SEC_WPA && setup.sec_mode != no_credentials) {
+        wifi_intf_set_text(WIFI_INTF_STA, WIFI_WPA_PASSPHRASE, setup.wpa_passphrase);
+    }
+}
+
+wifi_setup_result wait_for_connection(std::uint8_t sec_mode)
+{
+    for (unsigned poll = 0; poll < connect_polls; ++poll) {
+        if (wifi_intf_get_sta_link_status() == Link_Connected)
+            return WIFI_SETUP_OK;
+        tx_thread_sleep(poll_ticks);
+        if (wifi_intf_get_sta_status() == WLAN_SSID_NO_FOUND)
+            return WIFI_SETUP_ERR_NO_SUCH_SSID;
+        if (poll < polls_before_errors)
+            continue;
+        if (sec_mode == WIFI_SEC_WEP && wifi_sta_get_bad_wep_key())
+            return WIFI_SETUP_ERR_BAD_WEP_KEY;
+        if (sec_mode >= WIFI_SEC_WPA && wifi_sta_get_bad_passphrase())
+            return WIFI_SETUP_ERR_BAD_PASSPHRASE;
+    }
+    return WIFI_SETUP_ERR_TIMEOUT;
+}
+
+}  // namespace
+
+wifi_setup_result Wifi_sta_Setup(const acl_wifi_setup_t &setup)
+{
+    if (wifi_intf_is_wps_running()) {
+        dbg_printf("Cannot start USB config, WPS config is ongoing...\n");
+        return WIFI_SETUP_ERR_WPS_RUNS;
+    }
+    if (wifi_setup_result error = check(setup); error != WIFI_SETUP_OK) {
+        dbg_printf("WiFi_setup info is error(%d)\n", error);
+        return error;
+    }
+    wifi_intf_set_var(WIFI_INTF_STA, WIFI_IS_ENABLED, 1);
+    if (!wifi_intf_get_var_hw_enable())
+        wifi_intf_set_var_hw_enable(true);
+    wifi_radio_request_start();
+    if (!wait_until(radio_polls, WlanIsRadioOn)) {
+        dbg_printf("!!!!!!WiFi failed to start up\n");
+        return WIFI_SETUP_ERR_RADIO;
+    }
+
+    // The old connection, if there is one, ends first.
+    bool was_connected = wifi_intf_get_sta_link_status() == Link_Connected;
+    dbg_printf("%s    Use new ssid: %s\n", __func__, setup.ssid);
+    store(setup);
+    startApplyStaTimer();
+    if (was_connected &&
+        !wait_until(change_polls, [] { return wifi_intf_get_sta_link_status() != Link_Connected; }))
+        return WIFI_SETUP_ERR_TIMEOUT;
+    wifi_setup_result result = wait_for_connection(setup.sec_mode);
+    if (result == WIFI_SETUP_OK)
+        wait_until(address_polls, [] { return wifi_intf_get_sta_status() == WLAN_CONNECTED; });
+    dbg_printf("\nWifi Setup Result: %s\n", result == WIFI_SETUP_OK ? "success" : "fail");
+    return result;
+}
+
+bool wifi_config_scan_and_wait()
+{
+    constexpr unsigned scan_polls = 400;
+    wifi_intf_start_scan(nullptr);
+    bool is_done = wait_until(scan_polls, [] { return !wifi_intf_get_scan_state(); });
+    dbg_printf(is_done ? "Wifi Config:wifi scaned done\n" : "Wifi Config:wifi scaned time out\n");
+    return is_done;
+}
