@@ -4,6 +4,7 @@
 #include <arpa/inet.h>
 
 #include "common/base/bytes/byte_reader.h"
+#include "machine/core/entropy.h"
 
 namespace machine {
 namespace {
@@ -128,6 +129,15 @@ frame ethernet_header(const mac_address &to, const mac_address &from, std::uint1
 }
 
 }  // namespace
+
+mac_address random_mac()
+{
+    constexpr std::uint8_t locally_administered = 0x02;
+    mac_address address;
+    std::ranges::generate(address, [] { return static_cast<std::uint8_t>(random_word()); });
+    address[0] = locally_administered;
+    return address;
+}
 
 ip_address ip(const char *text)
 {

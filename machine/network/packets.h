@@ -23,6 +23,9 @@ constexpr std::uint8_t tcp_syn = 0x02;
 constexpr std::uint8_t tcp_ack = 0x10;
 constexpr std::size_t tcp_flags_offset = 13;
 
+// A new locally administered address.
+mac_address random_mac();
+
 // Of a text like "10.0.2.15" or "fe80::1". Empty when it is malformed.
 ip_address ip(const char *text);
 bool is_ipv6(const ip_address &address);

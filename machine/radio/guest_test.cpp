@@ -263,6 +263,34 @@ TEST_F(GuestOfHome, gets_nothing_without_keys)
                          [](const frame &each) { return ethernet_type(each) == type_eapol; })));
 }
 
+// A station that comes for WPS names no security, and gets its credentials by EAPOL.
+TEST_F(GuestOfHome, is_let_in_for_wps_with_eapol_only)
+{
+    std::vector<frame> got;
+    station_mac station{air, {2, 0, 0, 0, 1, 7}, {.frame = [&](frame_view arrived) {
+                            got.push_back(copy_of(arrived));
+                        }}};
+    join_order order{.bssid = point.address(), .channel = 6};
+    append_element(order.elements, element_name, view_of("home"));
+    append_vendor_element(order.elements, vendor_wps, bytes(4));
+    station.join(order, [](const join_result &) {});
+    ASSERT_TRUE(wait_until([&] { return station.is_joined(); }));
+
+    auto eapol = [](const mac_address &to, const mac_address &from) {
+        frame start = ethernet(to, from, 1);
+        start[12] = type_eapol >> 8;
+        start[13] = type_eapol & 0xFF;
+        return start;
+    };
+    station.send(ethernet(wire_mac, station.address(), 1));
+    station.send(eapol(point.address(), station.address()));
+    point.send(ethernet(station.address(), wire_mac, 1));
+    point.send(eapol(station.address(), point.address()));
+    run_for(10ms);
+    EXPECT_THAT(on_wire, ElementsAre(eapol(point.address(), station.address())));
+    EXPECT_THAT(got, ElementsAre(eapol(station.address(), point.address())));
+}
+
 TEST_F(GuestOfHome, finds_a_hidden_network_by_its_name)
 {
     home.is_hidden = true;
