@@ -70,6 +70,16 @@ bool has_scaler(const scanvar &sv)
            (sv.xy_scaler_mode == PIE_XY_SCALER_RAPR && (shrinks || !enlarges));
 }
 
+// The blocks count the bytes of a row with 16 bits. So the largest scales serve small areas only.
+bool has_row_length(const scanvar &sv)
+{
+    constexpr std::int64_t longest_row = 65535, widest = 900;
+    std::int64_t width = std::min<std::int64_t>(sv.user_area_hinch.width, widest);
+    std::int64_t pixels =
+        width * sv.hw_dpi_horiz / 100 * sv.pie_scale.x.numer / sv.pie_scale.x.denom;
+    return pixels * scanvar_get_bpp(sv) / 8 <= longest_row;
+}
+
 bool has_halftone(const scanvar &sv)
 {
     return !sv.use_hp || (sv.cmode == SCAN_CMODE_MONO && (sv.dpi == 300 || sv.dpi == 600) &&
@@ -131,6 +141,7 @@ constexpr rule rules[] = {
     {"sv->pieout", has_pie_format},
     {"sv->xy_scaler_mode", has_scaler},
     {"sv->hp_bpp", has_halftone},
+    {"bytes_per_row < 65536", has_row_length},
     {"sv->cis_colorshift_enable", has_color_shift},
     {"sv->cal_white_digital", has_cal_targets},
     {"sv->cal_led_pwm", has_cal_overrides},

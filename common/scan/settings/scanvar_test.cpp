@@ -71,6 +71,7 @@ TEST_P(ScanResolution, decides_hardware_and_scale)
         EXPECT_EQ(scanvar_get_hw_dpi(*sv).vertical, GetParam().hardware);
         EXPECT_EQ(sv->pie_scale, (scan_scale{GetParam().scale, GetParam().scale}));
         EXPECT_EQ(sv->xy_scaler_mode, GetParam().scaler);
+        scanvar_set_area(*sv, {0, 0, 100, 100});  // the largest scales serve small areas only
         EXPECT_TRUE(scanvar_is_fit(sv));
     }
 }
@@ -133,6 +134,11 @@ TEST_F(ScanSettings, fit_no_scan_when_they_contradict_each_other)
              sv.cis_colorshift_mmode[1] = 3;
          }},
         {"black above white", [](scanvar &sv) { sv.cal_black_digital[2] = 60000; }},
+        {"long rows",
+         [](scanvar &sv) {
+             scanvar_set_xyscale(sv, {{8, 1}, {8, 1}});
+             scanvar_set_dpi(sv, 600);
+         }},
         {"dark LED", [](scanvar &sv) { sv.cal_led_pwm_valid = true; }},
     };
     for (const auto &[name, change] : changes) {
