@@ -21,6 +21,7 @@
 #include "program/power_switch.h"
 #include "program/terminal.h"
 #include "program/usbip_server.h"
+#include "program/wifi_module.h"
 
 namespace {
 
@@ -108,6 +109,7 @@ int main(int argc, char **argv)
 
     usbip_server_start(board.usb());
     network_connect(board, chosen);
+    wifi_module_fit(board, chosen);
     set_up_engine(board);
     power_switch_catch_signals();
     service_access_set(chosen.service);

@@ -92,6 +92,7 @@ options read_options(int argc, char **argv)
         {"engine-speed", required_argument, nullptr, 'E'},
         {"scanner-speed", required_argument, nullptr, 'F'},
         {"network", required_argument, nullptr, 'N'},
+        {"wifi-module", required_argument, nullptr, 'W'},
         {"capture", required_argument, nullptr, 'C'},
         {"do", required_argument, nullptr, 'D'},
         {"quiet", no_argument, nullptr, 'q'},
@@ -120,6 +121,9 @@ options read_options(int argc, char **argv)
             break;
         case 'N':
             read_network(optarg, chosen);
+            break;
+        case 'W':
+            chosen.wifi_module = optarg;
             break;
         case 'C':
             chosen.capture = optarg;

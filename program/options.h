@@ -14,6 +14,7 @@ struct options {
     unsigned scanner_speed = 0;
     network_kind network = network_kind::local;
     std::string tap_device;
+    std::string wifi_module;           // its name, "none", or empty for the usual one
     std::string capture;               // the file for the network's frames, or empty
     std::optional<std::string> order;  // for the operator of a printer that runs already
     bool quiet = false;                // leave the console as it is at power-on

@@ -117,7 +117,7 @@ void board::connect_engine()
     });
     i2c_.connect(engine_->cartridge_chip());
     add_engine_verbs(*person_, *engine_);
-    add_cable_verbs(*person_, ethernet_);
+    add_cable_verbs(*person_, ethernet_, usb_host_);
 }
 
 void board::connect_scanner()
