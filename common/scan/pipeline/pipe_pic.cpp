@@ -126,6 +126,7 @@ SCANERR pipe_start_pic(const pic_ppr_calc &widths, std::uint32_t rows,
     set_normaliser(sv);
     set_scaler(widths);
     pic_margin_setup(sv);
+    pic_wdma_set_output_mode(pic_wdma_to_memory);  // self-tests discard the rows
     pic_wdma_set_bpp(bits_per_pixel);
     set_line_reverse(sv);
     set_tone_table(sv);
