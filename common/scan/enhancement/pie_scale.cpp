@@ -1,6 +1,8 @@
 // pie_scale.cpp: the arithmetic of scales and strips. pie_scaler.cpp programs the block.
 #include "common/scan/enhancement/pie_scale.h"
 
+#include <algorithm>
+
 #include "common/base/debug/assert.h"
 #include "common/scan/enhancement/pie.h"
 #include "common/scan/support/scanlog.h"
@@ -149,8 +151,12 @@ void pie_strip_predictor_init(pie_strip_predictor *state, std::int32_t strip_hei
 
 std::int32_t pie_xy_first_phase(std::uint32_t scale, std::int32_t edge_pixels)
 {
-    return static_cast<std::int32_t>(scale) * edge_pixels + static_cast<std::int32_t>(scale / 2) -
-           0x8000;
+    // The scale is rounded down, which would put three and five times the size before the first
+    // row.
+    constexpr std::int32_t half = one / 2;
+    return std::max(static_cast<std::int32_t>(scale) * edge_pixels +
+                        static_cast<std::int32_t>(scale / 2) - half,
+                    0);
 }
 
 namespace {

@@ -103,7 +103,9 @@ void strip_done(piems_side piems_bank::*side, std::uint8_t channel)
     ice_dma_channel &ch = (bank.*side).mm.channels[channel];
     DBG_ASSERT_TEXT("ch->running_rows > 0", ch.running_rows > 0);
     --ch.running_rows;
-    fill(bank, bank.*side, channel);
+    // Others may have waited for this channel, to be no more than the window ahead of it.
+    launch_all(&piems_bank::read);
+    launch_all(&piems_bank::write);
 }
 
 int open_side(piems_bank &bank, piems_side &side, std::span<const std::uint8_t> channels,

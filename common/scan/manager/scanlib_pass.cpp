@@ -73,7 +73,7 @@ pipe_rows wrangle_pixel_area(scanvar &sv)
     DBG_ASSERT_TEXT("pixel_area.width > 0", area.width > 0);
     DBG_ASSERT_TEXT("pixel_area.height > 0", area.height > 0);
     auto height = static_cast<std::uint32_t>(area.height);
-    if (!sv.use_pie)
+    if (!sv.use_pie && !sv.use_hp)
         return {height, height};
     pipe_rows rows = pipe_calc_rows(height);
     if (rows.scanner != height) {

@@ -102,13 +102,13 @@ std::uint32_t get_pic_rows_per_buffer(const scanvar &sv, std::uint32_t strip_row
     return strip_rows * (strip_rows <= 5 ? 8 : strip_rows <= 9 ? 6 : strip_rows <= 11 ? 4 : 2);
 }
 
-SCANERR start_margins(const scanvar &sv, const pipe_image &image, int buffers)
+SCANERR start_margins(const scanvar &sv, const pipe_image &image)
 {
     const auto channels = scanpipe.stages[stage_pic].channels;
     scanpipe.stages[stage_margins_read].channels = channels;
     scanpipe.stages[stage_margins_write].channels = channels;
     fw_margin_setup(sv);
-    return fw_margin_open(channels, buffers, static_cast<std::int32_t>(image.rows),
+    return fw_margin_open(channels, scanpipe.pic_buffers, static_cast<std::int32_t>(image.rows),
                           scanpipe.pic_rows_per_buffer, scanpipe.pic_bytes_per_row)
                ? SCANERR_NONE
                : SCANERR_OUT_OF_MEMORY;
@@ -153,7 +153,7 @@ SCANERR start_stages(std::uint32_t pixels_per_row, const pipe_rows &rows, bool o
             return scerr;
         image.rows_per_buffer = scanpipe.pic_rows_per_buffer;
         if (sv.use_fw_margins) {
-            if (SCANERR scerr = start_margins(sv, image, buffers.pic); scerr != SCANERR_NONE)
+            if (SCANERR scerr = start_margins(sv, image); scerr != SCANERR_NONE)
                 return scerr;
         }
     }

@@ -47,6 +47,7 @@ struct pipe_state {
 
     std::uint32_t expected_rows;
     std::uint32_t pic_rows_per_buffer, pic_bytes_per_row;
+    int pic_buffers;                     // of each channel
     std::uint32_t last_rows_per_buffer;  // of the last stage's buffers
     std::uint32_t final_width, final_height;
 

@@ -144,8 +144,8 @@ SCANERR pipe_start_pic(const pic_ppr_calc &widths, std::uint32_t rows,
     }
     buffers = fit_buffers(rows, rows_per_buffer, buffers) +
               pipe_count_held_buffers(stage_pic, rows_per_buffer);
-    if (SCANERR scerr =
-            open_channels(channels, rows, rows_per_buffer, std::min(buffers, most_buffers));
+    scanpipe.pic_buffers = std::min(buffers, most_buffers);
+    if (SCANERR scerr = open_channels(channels, rows, rows_per_buffer, scanpipe.pic_buffers);
         scerr != SCANERR_NONE)
         return scerr;
     pic_clear_interrupt_stats();

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "common/base/debug/assert.h"
 #include "common/base/memory/mlimiter.h"
 #include "common/scan/enhancement/pie_scale.h"
 #include "common/scan/manager/scan_fixture.h"
@@ -11,6 +12,7 @@
 #include "common/scan/pipeline/piehp.h"
 #include "common/scan/sensor/scan_lines_fixture.h"
 #include "common/scan/support/scands.h"
+#include "common/scan/support/scanlog.h"
 #include "common/scan/support/scanmem.h"
 
 namespace {
@@ -35,8 +37,8 @@ protected:
         std::uint32_t type;
         do {
             type = client->step(60 * TX_TICKS_PER_SECOND);
-            EXPECT_NE(type, 0u);
-        } while (type != MSG_SCAN_JOBEND && type != MSG_CANCELJOB && type != 0);
+            DBG_ASSERT_TEXT("the scan goes on", type != 0);
+        } while (type != MSG_SCAN_JOBEND && type != MSG_CANCELJOB);
         if (type == MSG_SCAN_JOBEND) {
             client->finish();
             client->return_grant();
@@ -73,6 +75,18 @@ INSTANTIATE_TEST_SUITE_P(
                       scanvar_set_xyscale(sv, {{4, 1}, {4, 1}});
                   },
                   5120, 1200, 8},
+        page_case{"stretched", true,
+                  [](scanvar &sv) {
+                      scanvar_set_dpi(sv, 1200);
+                      scanvar_set_xyscale(sv, {{7, 12}, {3, 1}});
+                      scanvar_set_area(sv, {0, 0, 850, 20});
+                  },
+                  5954, 720, 24},
+        page_case{"five_times", false,
+                  [](scanvar &sv) {
+                      scanvar_set_xyscale(sv, {{3, 1}, {5, 1}});
+                  },
+                  3840, 1500, 8},
         page_case{"smoothed", false, [](scanvar &sv) { sv.sw_filter = 2; }, 1280, 300, 8},
         page_case{"halftone", false,
                   [](scanvar &sv) {
@@ -214,6 +228,7 @@ protected:
 TEST_F(AnySettings, give_a_whole_page_or_an_error)
 {
     const int scans = atoi(getenv_or("SCANS", "150"));
+    scanlog_set_level(atoi(getenv_or("LOG", "0")));
     int pages = 0;
     for (int i = 0; i < scans; ++i) {
         scanvar *settings = i % 2 ? scanplat_new_smjob_color_scan_scanvar()
@@ -222,6 +237,15 @@ TEST_F(AnySettings, give_a_whole_page_or_an_error)
         scanvar_set_area(*settings, {0, 0, 850, 20});
         for (int changes = any(0, 5); changes > 0; --changes)
             change(*settings);
+        if (std::getenv("LOG"))
+            std::fprintf(stderr,
+                         "%d: dpi %u c%d scale %d/%d %d/%d mode %d pie %d hp %d bpp %d mf %d cs %d "
+                         "out %d filter %u\n",
+                         i, settings->dpi, settings->cmode, settings->pie_scale.x.numer,
+                         settings->pie_scale.x.denom, settings->pie_scale.y.numer,
+                         settings->pie_scale.y.denom, settings->xy_scaler_mode, settings->use_pie,
+                         settings->use_hp, settings->pic_bpp, settings->mf_enable,
+                         settings->cis_colorshift_enable, settings->pieout, settings->sw_filter);
         if (scan(settings)) {
             ++pages;
             ASSERT_EQ(client->pages.size(), 1u) << i;

@@ -1,4 +1,8 @@
 // pipenet.h: lets PIE read its rows from the network in place of PIC, for developers.
+//
+// The printer listens on port 50420 for PIE's read channel 0, and on the next two for the others.
+// A host connects to each, and sends the rows of its plane, with 16 or 8 bits a pixel and nothing
+// between them. A thread receives them, and reports each full buffer to the scan task.
 #pragma once
 
 #include <cstdint>
@@ -7,11 +11,15 @@
 #include "common/scan/buffers/icebuf.h"
 #include "common/scan/support/scan_msg.h"
 
+// Listens, and returns at once.
 SCANERR pipenet_open(std::span<const std::uint8_t> channels, std::uint32_t rows,
                      std::uint32_t rows_per_buffer, std::uint32_t bytes_per_row);
+// Ends the connections, too.
 void pipenet_close();
-// Whether the message was one of the network's.
+// For the pipeline's message loop: returns whether the message was from here, and hands its rows to
+// PIE. A host that ends its stream early cancels the scan.
 bool pipenet_handle(const scan_msg_t &message);
+// The same after a cancel, but frees the rows.
 bool pipenet_discard(const scan_msg_t &message);
 // Takes a buffer that PIE has read, to fill it again.
 void pipenet_return(icebuf *&buffer);
