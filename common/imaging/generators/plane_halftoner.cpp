@@ -34,10 +34,8 @@ bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool
         return false;
     mip_set_config(mip_.get(), cfg().mip, top.kind);
 
-    bool is_inverted = is_luminance || (page_.page_output_color_mode == e_Mono &&
-                                        page_.copied.quality == copy_quality_inverted);
     raster_pass pass;
-    if (!planner_.plan(rows, rules_for(is_inverted), pass))
+    if (!planner_.plan(rows, rules_for(is_luminance), pass))
         return false;
 
     GEN_TRACE("last buffer %d, adjusted output size %d edger line adjust %d\n", rows.is_last,
@@ -53,7 +51,7 @@ bool plane_halftoner::gen_process_mono_strip(raster_pipe &pipe, strip rows, bool
         if (pass.is_first)
             edger_clear_slot(odma_chan);
         pipr_restore_state(odma_chan, color(), top.kind, mip_.get());
-        load_tones(is_inverted);
+        load_tones(is_luminance);
         pipe.run(pass, top.idma, result.rows);
         pipr_save_state(odma_chan, color(), top.kind, mip_.get());
     }

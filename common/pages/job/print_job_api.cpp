@@ -215,11 +215,11 @@ void print_page_set_image_width(print_page_t *page, std::uint32_t pixels)
     print_page_data(page).image_width = pixels;
 }
 
-void print_page_set_nup_info(print_page_t *page, bool landscape, std::uint16_t images,
+void print_page_set_nup_info(print_page_t *page, bool down_first, std::uint16_t images,
                              std::uint32_t sheet_width, std::uint32_t sheet_height)
 {
     auto &nup = print_page_data(page).nup;
-    nup.landscape = landscape;
+    nup.order = down_first;
     nup.images = images;
     nup.sheet_width = sheet_width;
     nup.sheet_height = sheet_height;

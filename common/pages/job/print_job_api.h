@@ -68,7 +68,7 @@ void print_page_set_video_y(print_page_t *page, std::uint32_t lines);
 void print_page_set_bpp(print_page_t *page, std::uint16_t bits_per_pixel);
 void print_page_set_copies(print_page_t *page, std::uint32_t copies);
 void print_page_set_color_mode(print_page_t *page, color_mode_t mode);
-void print_page_set_nup_info(print_page_t *page, bool landscape, std::uint16_t images,
+void print_page_set_nup_info(print_page_t *page, bool down_first, std::uint16_t images,
                              std::uint32_t sheet_width, std::uint32_t sheet_height);
 void print_page_set_image_width(print_page_t *page, std::uint32_t pixels);
 

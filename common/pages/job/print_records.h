@@ -185,12 +185,12 @@ struct PAGE_DATA {
 
     copied_page copied;
 
-    // Several images on one sheet.
+    // Several images on one sheet. `copied` says how they lie.
     struct {
-        std::uint8_t order = 0;
+        std::uint8_t order = 0;  // 1: down first, then to the right
         std::uint16_t images = 0;
-        std::uint8_t landscape = 0;
-        std::uint8_t id_card_layout = 0;
+        std::uint8_t turn = 0;            // 1: each image is turned upside down
+        std::uint8_t id_card_layout = 0;  // 1: the sides of an ID card
         std::uint32_t sheet_width = 0;
         std::uint32_t sheet_height = 0;
     } nup;

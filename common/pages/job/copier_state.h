@@ -1,0 +1,16 @@
+// copier_state.h: what the printer's lower parts ask of the copier and tell it. common/copy, which
+// lies above them, defines these functions. Any thread may call them.
+//
+// What belongs to one page travels in its record instead: see copied_page.h.
+#pragma once
+
+#include "common/pages/media/media.h"
+
+// From the copy's admission until its end. A copy to a host counts too, while others may print.
+bool copyapp_is_copy_job();
+
+// A generator lacks memory for a copy's page. The panel then says so.
+void copyapp_notify_memory_low();
+
+// A copied page has been delivered.
+void copyapp_count_copy_page(media_size_t size);
