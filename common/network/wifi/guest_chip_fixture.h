@@ -13,7 +13,7 @@
 
 #include "common/network/wifi/arvo2100/apply/arvo_apply.h"
 #include "common/network/wifi/chip.h"
-#include "common/network/wifi/interface/wifi_driver.h"
+#include "common/network/wifi/interface/wifi_events.h"
 #include "kits/kernel/start.h"
 #include "machine/core/core.h"
 #include "machine/radio/guest.h"
@@ -99,6 +99,7 @@ private:
     void end_join(machine::wifi_guest::outcome result)
     {
         if (result != machine::wifi_guest::outcome::joined) {
+            wifi_sta_set_bad_passphrase(result == machine::wifi_guest::outcome::no_keys);
             wifi_sta_set(result == machine::wifi_guest::outcome::no_keys ? WLAN_BAD_KEY_ERROR
                                                                          : WLAN_SSID_NO_FOUND);
             return;

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr std::uint32_t apply_ticks = 175;
+constexpr std::uint32_t apply_ticks = 175, retry_ticks = 1000;
 constexpr std::uint32_t wrong_key_ms = 60'000;  // without any traffic
 constexpr std::uint8_t hardware = 4;            // in place of an interface: a setting of the radio
 
@@ -43,12 +43,12 @@ void post(const MESSAGE &message)
     tx_queue_send(config.queue, &message, TX_NO_WAIT);
 }
 
-void restart_timer(std::uint8_t iface)
+void restart_timer(std::uint8_t iface, std::uint32_t ticks = apply_ticks)
 {
     WIFI_LOG(LOG_INFO, "WLAN: %s restarted\n", config.timers[iface].name);
     tx_timer &timer = config.timers[iface].timer;
     tx_timer_deactivate(timer);
-    tx_timer_change(timer, apply_ticks, 0);
+    tx_timer_change(timer, ticks, 0);
     tx_timer_activate(timer);
 }
 
@@ -134,6 +134,11 @@ void startApplyStaTimer()
     wirelessEnsureValidStaSSID();
     wifi_sta_clear_reasons();
     restart_timer(WIFI_INTF_STA);
+}
+
+void wifi_config_retry_station()
+{
+    restart_timer(WIFI_INTF_STA, retry_ticks);
 }
 
 void startApplyUapTimer()

@@ -22,6 +22,8 @@ void startApplyStaTimer();
 void startApplyUapTimer();
 void startApplyWfdTimer();
 void startApplyUapPri0Timer();
+// For a network that can't be joined now: the station's settings are applied again in ten seconds.
+void wifi_config_retry_station();
 // One of the radio's: the module is switched off, and on again if it is needed.
 void wConfigHwSettingChanged();
 

@@ -37,6 +37,18 @@ int get_text(oid_t, std::uint32_t iface, oid_reply &reply)
     return reply.put(std::string_view{wifi_intf_get_text(static_cast<std::uint8_t>(iface), text)});
 }
 
+// With a passphrase the network is secured.
+int set_passphrase(oid_t, std::uint32_t index, const oid_value &value)
+{
+    auto iface = static_cast<std::uint8_t>(index);
+    wifi_intf_set_text(iface, WIFI_WPA_PASSPHRASE, value.text);
+    if (!value.text[0])
+        wifi_intf_set_var(iface, WIFI_SEC_MODE, WIFI_SEC_OPEN);
+    else if (wifi_intf_get_var(iface, WIFI_SEC_MODE) != WIFI_SEC_WPA)
+        wifi_intf_set_var(iface, WIFI_SEC_MODE, WIFI_SEC_WPA2);
+    return 0;
+}
+
 template <wifi_text text>
 int set_text(oid_t, std::uint32_t iface, const oid_value &value)
 {
@@ -94,8 +106,8 @@ constexpr oid_callback_entry_t entries[] = {
      interfaces},
     {OID_WIFI_INTF_SEC_MODE, get_number<WIFI_SEC_MODE>, set_number<WIFI_SEC_MODE>,
      test_number<WIFI_SEC_WPA2>, interfaces},
-    {OID_WIFI_INTF_WPA_PASSPHRASE, get_text<WIFI_WPA_PASSPHRASE>, set_text<WIFI_WPA_PASSPHRASE>,
-     test_passphrase, interfaces},
+    {OID_WIFI_INTF_WPA_PASSPHRASE, get_text<WIFI_WPA_PASSPHRASE>, set_passphrase, test_passphrase,
+     interfaces},
     {OID_WIFI_INTF_BSSID, get_bssid},
     {OID_WIFI_INFT_HW_ENABLED, get_radio, set_radio, test_number<1>},
     {OID_WIFI_INTF_DOWNLINK_COUNT, get_stats},

@@ -83,6 +83,7 @@ constexpr struct route {
     {"/settings.html", "settings.html", show, save},
     {"/network.html", "network.html", show, site_save_network},
     {"/network/restore", "network.html", nullptr, site_restore_network},
+    {"/wifi.html", "wifi.html", show, save},
     {"/admin.html", "admin.html", show, nullptr},
     {"/admin/password", "admin.html", nullptr, site_change_password},
     {"/admin/certificate", "admin.html", nullptr, site_import_certificate},

@@ -32,6 +32,7 @@ void add_common_variables(const site_request &request, const http_config_t &conf
     variables.push_back({"locked_for", locked_for(request.handle)});
     variables.push_back({"secure_origin", http_secure_origin(request.handle)});
     variables.push_back({"home_page", config.home_page});
+    variables.push_back({"has_wifi", plat_wifi_supported() ? "1" : ""});
     variables.push_back({"scanner", plat_adf_supported() ? "ADF" : "FB"});
 }
 

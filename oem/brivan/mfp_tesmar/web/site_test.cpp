@@ -5,6 +5,7 @@
 #include "common/network/web/settings_xml.h"
 #include "common/network/web/web_values.h"
 #include "common/print/parsers/acl/image_fixture.h"
+#include "common/settings/oid/oid_names.h"
 #include "kits/board/cpu.h"
 #include "testing/network_test.h"
 
@@ -98,6 +99,22 @@ TEST_F(WebSite, names_only_values_that_have_an_owner_and_shows_no_secret)
     for (const web_value &each : web_value_table())
         EXPECT_EQ(http_find(*values, each.name) == nullptr, each.kind == web_kind::secret)
             << each.name;
+}
+
+TEST_F(WebSite, names_the_wifi_network_to_join)
+{
+    EXPECT_THAT(page("/wifi.html"), HasSubstr("Not connected"));
+    EXPECT_EQ(
+        post("/wifi.html", "OID_WIFI_INTF_SSID=home&OID_WIFI_INTF_WPA_PASSPHRASE=home-network")
+            .status,
+        303);
+    EXPECT_EQ(value("OID_WIFI_INTF_SSID"), "home");
+    EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), 3);
+    EXPECT_EQ(
+        post("/wifi.html", "OID_WIFI_INTF_SSID=home&OID_WIFI_INTF_WPA_PASSPHRASE=short").status,
+        400);
+    post("/wifi.html", "OID_WIFI_INTF_SSID=cafe&OID_WIFI_INTF_WPA_PASSPHRASE=");
+    EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), 0);
 }
 
 TEST_F(WebSite, says_what_keeps_the_forms_locked)

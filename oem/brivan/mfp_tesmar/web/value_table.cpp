@@ -112,6 +112,13 @@ constexpr web_value values[] = {
     {NAMED(OID_NETWORK_SLP_ENABLED), toggle, "SLP"},
     {NAMED(OID_NETWORK_SNMP_COMMUNITY), secret, "SNMP community", "1 to 31 bytes."},
 
+    {NAMED(OID_WIFI_INTF_BSSID)},
+    {NAMED(OID_WIFI_INFT_HW_ENABLED), toggle, "Wi-Fi"},
+    {NAMED(OID_WIFI_INTF_ENABLED), toggle, "Join a network"},
+    {NAMED(OID_WIFI_INTF_SSID), setting, "Network name", "Up to 32 bytes."},
+    {NAMED(OID_WIFI_INTF_WPA_PASSPHRASE), secret, "Passphrase",
+     "8 to 64 characters. Leave it empty for an open network."},
+
     {NAMED(OID_HTTP_ADMIN_PASSWORD), secret, "New password", "1 to 32 bytes."},
 };
 // clang-format on

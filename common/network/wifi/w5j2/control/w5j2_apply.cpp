@@ -1,0 +1,126 @@
+// w5j2_apply.cpp: applies the settings to a W5J2. Only the thread "twconfig" calls.
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/configuration/network_search.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/oem_hooks.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/w5j2/control/w5j2_shim.h"
+#include "common/network/wifi/wifi_intf.h"
+#include "common/network/wifi/wifi_log.h"
+
+namespace {
+
+constexpr std::uint32_t custom_ie_command = 0x89FD;
+constexpr std::uint16_t custom_ie_type = 0x0169;
+
+struct custom_ie_slot_t {
+    std::uint16_t mask = 0;  // of the frames that have the element; 0: a free slot
+    std::vector<std::uint8_t> bytes;
+};
+std::array<custom_ie_slot_t, 4> custom_ies;
+
+int send_custom_ie(std::uint8_t index, const custom_ie_slot_t &slot)
+{
+    auto length = static_cast<std::uint16_t>(slot.bytes.size());
+    std::vector<std::uint8_t> buffer(1052);
+    byte_writer out{buffer};
+    for (std::uint16_t word : {custom_ie_type, static_cast<std::uint16_t>(length + 6),
+                               std::uint16_t{index}, slot.mask, length})
+        out.le16(word);
+    out.bytes(slot.bytes);
+    return w5j2_command("uap0", custom_ie_command, 0, buffer.data(), 0) < 0 ? -1 : 0;
+}
+
+void join(const wifi_intf_info_t &info)
+{
+    bool is_infrastructure = info.comm_mode == WIFI_INFRASTRUCTURE;
+    WlanSetMode(is_infrastructure ? WIFI_INFRASTRUCTURE : WIFI_AD_HOC);
+    if (is_infrastructure)
+        wifi_sta_set(WLAN_ASSOCIATING);
+    else
+        WlanSetChannel(info.channel);
+    if (WlanSetEncryption(info) != 0)
+        WIFI_LOG(LOG_WARNING, "WLAN: wConfigApplyStaSettings Returned Error to Set ENCRYPTION\n");
+    WlanSetReassocCtrl(false);
+    bool supplicant_joins = info.sec_mode == WIFI_SEC_WPA || info.sec_mode == WIFI_SEC_WPA2;
+    if (is_infrastructure && supplicant_joins)
+        return;
+    if (WlanSetEssid(info.ssid, false) == 0) {
+        WlanSetReassocCtrl(is_infrastructure);
+    } else if (is_infrastructure) {
+        WIFI_LOG(LOG_WARNING, "WLAN: wConfigApplyStaSettings Returned Error to Set Essid\n");
+        wifi_config_retry_station();
+    }
+}
+
+}  // namespace
+
+void wConfigApplyStaSettings()
+{
+    WIFI_LOG(LOG_INFO, "WLAN: ==> wConfigApplyStaSettings\n");
+    if (wifi_intf_is_wps_running()) {
+        WIFI_LOG(LOG_INFO, "WLAN: <== wConfigApplyStaSettings - WPS is running.  Wait for it to "
+                           "finish.\n");
+        return;
+    }
+    wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_DOWN);
+    wirelessEnsureValidStaSSID();
+    WlanShimCDeauth();
+    WlanDisableEncryption();
+    wifi_intf_info_t info = wifi_intf_get_info(WIFI_INTF_STA);
+    if (!wifi_intf_get_var_hw_enable() || !info.is_enabled || info.ssid[0] == 0 ||
+        wifi_sta_is_disabled_by_wired_link()) {
+        wifi_sta_set(WLAN_INACTIVE);
+    } else if (info.comm_mode == WIFI_AD_HOC || wifi_search_ap_before_connect(info.ssid)) {
+        join(wifi_intf_get_info(WIFI_INTF_STA));
+    } else {
+        WIFI_LOG(LOG_INFO, "WLAN: wConfigApplyStaSettings target SSID is not found.\n");
+        wifi_sta_set(WLAN_SSID_NO_FOUND);
+        wifi_config_retry_station();
+    }
+    WIFI_LOG(LOG_INFO, "WLAN: <== wConfigApplyStaSettings\n");
+}
+
+void wConfigApplyUapSettings()
+{
+    WIFI_LOG(LOG_INFO, "WLAN: ==>  wConfigApplyUapSettings\n");
+    std::uint8_t iface = wifi_uap_get_active_config();
+    if (iface != WIFI_INTF_UAP_PRI0 || !wifi_intf_get_var(iface, WIFI_IS_ENABLED)) {
+        iface = WIFI_INTF_UAP;
+        wifi_oem_default_uap_names();
+    }
+    wifi_intf_info_t info = wifi_intf_get_info(iface);
+    const w5j2_driver &driver = w5j2_current_driver();
+    driver.switch_access_point(false);
+    wifi_intf_uap_set_link_status(false);
+    if (!wifi_intf_get_var_hw_enable() || !info.is_enabled ||
+        wifi_intf_get_var(WIFI_INTF_STA, WIFI_COMM_MODE) == WIFI_AD_HOC) {
+        WIFI_LOG(LOG_INFO, "WLAN: uAP is disabled.\n");
+        return;
+    }
+    WIFI_LOG(LOG_INFO, "WLAN: uAP is enabled -- configure and start.\n");
+    driver.configure_access_point(info);
+    for (std::uint8_t index = 0; index < custom_ies.size(); ++index)
+        if (custom_ies[index].mask != 0)
+            send_custom_ie(index, custom_ies[index]);
+    if (driver.switch_access_point(true) == 0)
+        wifi_intf_uap_set_link_status(true);
+    else
+        WIFI_LOG(LOG_ERR, "WLAN: FAILED to start uAP\n");
+}
+
+int wifi_intf_set_custom_ie(std::uint8_t index, std::uint16_t mask, const std::uint8_t *bytes,
+                            std::uint16_t length)
+{
+    if (index >= custom_ies.size() || length == 0 || length > 256) {
+        WIFI_LOG(LOG_WARNING, "%s: Invalid CUSTOM IE length %d\n", __func__, length);
+        return -1;
+    }
+    custom_ies[index] = {mask, {bytes, bytes + length}};
+    return send_custom_ie(index, custom_ies[index]);
+}

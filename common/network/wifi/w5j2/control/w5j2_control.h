@@ -1,0 +1,77 @@
+// w5j2_control.h: between the Wi-Fi layer and the driver of a W5J2, which is a whole MAC: it takes
+// requests of the Linux wireless extensions, and private commands.
+//
+// The driver hands its entries over when the firmware runs, and takes them back when the module has
+// gone. Both calls are made in the host stack's thread.
+#pragma once
+
+#include <cstdint>
+
+#include "common/network/wifi/settings/wifi_records.h"
+
+// As <linux/wireless.h> has them, but with longer names and this processor's pointers.
+struct wireless_request {
+    char name[64] = {};  // "dlan0", the station, or "uap0", the printer's own network
+    union {
+        struct {
+            void *pointer;
+            std::uint16_t length;
+            std::uint16_t flags;  // the sub-command of a private command
+        } data = {};
+        struct {
+            std::int32_t mantissa;
+            std::int16_t exponent;
+            std::uint8_t index;
+            std::uint8_t flags;
+        } frequency;
+        struct {
+            std::int32_t value;
+            std::uint8_t fixed;
+            std::uint8_t disabled;
+            std::uint16_t flags;
+        } parameter;
+        std::uint32_t mode;
+    };
+};
+
+struct w5j2_station {
+    std::uint8_t mac_addr[6];
+    std::uint8_t bssid[6];
+    bool link_up;
+    bool is_ad_hoc;
+    bool ibss_peer_seen;  // there is somebody else in the ad hoc network
+};
+
+struct w5j2_supplicant_config {
+    char ssid[52];
+    std::uint32_t encryption_mode;  // a wifi_enc_mode_t
+    char passphrase[65];
+    bool is_enabled;  // it associates on its own then
+};
+
+struct w5j2_driver {
+    // A request of the wireless extensions to the station. Returns 0 or a negative error.
+    int (*request)(std::uint32_t number, wireless_request &request);
+    // A private command, to the interface that the request names.
+    int (*command)(std::uint32_t number, wireless_request &request);
+    void (*get_station)(w5j2_station &station);
+    void (*switch_off_802_11d)();
+    int (*configure_supplicant)(const w5j2_supplicant_config &config);
+
+    int (*configure_access_point)(const wifi_intf_info_t &settings);
+    int (*switch_access_point)(bool on);
+
+    int (*send)(std::uint8_t vif, std::uint8_t *frame, int length, void *context);
+    bool (*has_queued_frames)(std::uint8_t vif);
+    void (*run_main_loop)();
+
+    int (*suspend)();
+    void (*resume)();
+    // Whoever waits for the module must return.
+    void (*forget)();
+};
+void w5j2_control_start(const w5j2_driver &driver);
+void w5j2_control_stop();
+
+// The channel on which the driver looks for the station's network; 0 when it doesn't.
+void w5j2_set_sta_target_channel(std::uint8_t channel);

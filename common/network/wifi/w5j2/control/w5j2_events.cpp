@@ -1,0 +1,165 @@
+#include "common/network/wifi/w5j2/control/w5j2_events.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <vector>
+
+#include "common/base/bytes/byte_reader.h"
+#include "common/base/memory/memory.h"
+#include "common/base/startup/stages.h"
+#include "common/network/threads/net_thread.h"
+#include "common/network/wifi/wifi_log.h"
+#include "common/system/router/router.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr std::uint32_t event_message = 189;
+constexpr std::uint32_t deauthenticated = 44, wifi_direct = 73;
+
+struct event_text {
+    std::uint32_t id;
+    const char *format;
+    bool has_mac = false;
+};
+
+constexpr event_text event_texts[] = {
+    {18, "[Wifi Event %s] Host sleep awake\n"},
+    {23, "[Wifi Event %s] WMM status change\n"},
+    {45, "[Wifi Event %s] Device associated: %02x:%02x:%02x:%02x:%02x:%02x\n", true},
+    {46, "[Wifi Event %s] BSS started: %02x:%02x:%02x:%02x:%02x:%02x\n", true},
+    {67, "[Wifi Event %s] BSS is now IDLE\n"},
+    {68, "[Wifi Event %s] BSS is now ACTIVE\n"},
+    {74, "[Wifi Event %s] WFD Service Discovery Event\n"},
+    {81, "[Wifi Event %s] RSN connect by: %02x:%02x:%02x:%02x:%02x:%02x\n", true},
+    {0x80000001, "[Wifi Event %s] HS wakeup\n"},
+    {0x80000002, "[Wifi Event %s] HS activated\n"},
+    {0x80000003, "[Wifi Event %s] HS deactivated\n"},
+};
+
+// By subtype.
+constexpr const char *wifi_direct_texts[] = {
+    "[Wifi Event %s] Negotiation Request: %02x:%02x:%02x:%02x:%02x:%02x\n",
+    "[Wifi Event %s] Negotiation Response: %02x:%02x:%02x:%02x:%02x:%02x\n",
+    "[Wifi Event %s] Negotiation Result: %02x:%02x:%02x:%02x:%02x:%02x\n",
+    "[Wifi Event %s] Invitation request: %02x:%02x:%02x:%02x:%02x:%02x\n",
+    "[Wifi Event %s] Invitation response: %02x:%02x:%02x:%02x:%02x:%02x\n",
+    "[Wifi Event %s] Dev. Discovery Request: %02x:%02x:%02x:%02x:%02x:%02x\n",
+    "[Wifi Event %s] Dev. Discovery Response: %02x:%02x:%02x:%02x:%02x:%02x\n",
+    "[Wifi Event %s] Prov. Discovery Request: %02x:%02x:%02x:%02x:%02x:%02x\n",
+    "[Wifi Event %s] Prov. Discovery Response: %02x:%02x:%02x:%02x:%02x:%02x\n",
+};
+constexpr std::uint16_t silent_subtype = 14;
+
+struct {
+    tx_queue queue;  // WIFIEVENTID
+    MESSAGE storage[16];
+    tx_mutex lock;
+    tx_thread thread;
+    std::vector<dlanevent_handler> handlers;
+} events;
+
+// A short event gives zeros.
+std::array<std::uint8_t, 6> mac_at(std::size_t place, const std::uint8_t *data,
+                                   std::uint32_t length)
+{
+    std::array<std::uint8_t, 6> mac{};
+    if (length >= place + mac.size())
+        std::copy_n(data + place, mac.size(), mac.begin());
+    return mac;
+}
+
+void log_wifi_direct(const char *iface, const std::uint8_t *data, std::uint32_t length)
+{
+    byte_reader in{{data, length}};
+    in.skip(6);
+    std::uint16_t subtype = in.le16();
+    auto mac = mac_at(10, data, length);
+    if (subtype < std::size(wifi_direct_texts))
+        WIFI_LOG(LOG_INFO, wifi_direct_texts[subtype], iface, mac[0], mac[1], mac[2], mac[3],
+                 mac[4], mac[5]);
+    else if (subtype != silent_subtype)
+        WIFI_LOG(LOG_INFO, "[Wifi Event %s] WFD generic event (subtype: %d)\n", iface, subtype);
+}
+
+void dlanevent_log_handler(const char *iface, const std::uint8_t *data, std::uint32_t length)
+{
+    byte_reader in{{data, length}};
+    std::uint32_t id = in.le32();
+    auto mac = mac_at(6, data, length);
+    auto text = std::ranges::find(event_texts, id, &event_text::id);
+    if (id == wifi_direct)
+        log_wifi_direct(iface, data, length);
+    else if (id == deauthenticated)
+        WIFI_LOG(LOG_INFO,
+                 "[Wifi Event %s] Device de-authed: %02x:%02x:%02x:%02x:%02x:%02x, reason: %d\n",
+                 iface, mac[0], mac[1], mac[2], mac[3], mac[4], mac[5], in.le16());
+    else if (text == std::end(event_texts))
+        WIFI_LOG(LOG_INFO, "[Wifi Event %s] Generic event, type: %d\n", iface, id);
+    else if (text->has_mac)
+        WIFI_LOG(LOG_INFO, text->format, iface, mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
+    else
+        WIFI_LOG(LOG_INFO, text->format, iface);
+}
+
+[[noreturn]] void dlanevent_thread(std::uintptr_t)
+{
+    SysWaitForInit();
+    dlanevent_register_handler(dlanevent_log_handler);
+    for (;;) {
+        MESSAGE message;
+        if (tx_queue_receive(events.queue, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
+            continue;
+        mem_owner<std::uint8_t> event{static_cast<std::uint8_t *>(message.param3)};
+        const char *iface = message.param1 == 0 ? "dlan0" : "uap0";
+        mutex_guard guard{events.lock};
+        for (dlanevent_handler handler : std::vector{events.handlers})
+            handler(iface, event.get(), message.param2);
+    }
+}
+
+}  // namespace
+
+void dlanevent_init()
+{
+    if (events.queue.storage)
+        return;  // from an earlier module
+    tx_queue_create(events.queue, "dlan_event_msg_q", message_words, events.storage,
+                    sizeof events.storage);
+    router_register_queue(WIFIEVENTID, &events.queue);
+    tx_mutex_create(events.lock, "dlan_event_mutex", false);
+    net_check_created("WLAN", "dlan_drvr_events",
+                      net_thread_create(events.thread, "dlan_drvr_events", dlanevent_thread));
+}
+
+void dlanevent_post(const char *iface, const void *data, std::uint32_t length)
+{
+    if (!data || length < sizeof(std::uint32_t))
+        return;
+    auto *copy = static_cast<std::uint8_t *>(mem_malloc(length));
+    if (!copy) {
+        WIFI_LOG(LOG_ERR, "[Wifi Event %s] Can't process message (not enough memory)\n", iface);
+        return;
+    }
+    std::memcpy(copy, data, length);
+    MESSAGE message{event_message, std::strcmp(iface, "dlan0") != 0, length, copy};
+    if (router_send_msg(WIFIEVENTID, &message) != 0)
+        mem_free(copy);
+}
+
+void dlanevent_register_handler(dlanevent_handler handler)
+{
+    mutex_guard guard{events.lock};
+    events.handlers.push_back(handler);
+}
+
+int dlanevent_unregister_handler(dlanevent_handler handler)
+{
+    mutex_guard guard{events.lock};
+    auto found = std::ranges::find(events.handlers, handler);
+    if (found == events.handlers.end())
+        return -1;
+    events.handlers.erase(found);
+    return 0;
+}

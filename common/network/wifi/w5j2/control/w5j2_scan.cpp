@@ -1,0 +1,181 @@
+// w5j2_scan.cpp: scans channel by channel, and reads the driver's table of networks.
+//
+// The table comes in pages. A page begins with the number of its entries, each of them
+//
+//     le32 length F of the fixed fields    le32 length B of the beacon
+//     F bytes: BSSID (6), channel, signal below 0 dBm, ...
+//     B bytes: time stamp (8), interval (2), capabilities (2), elements
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "common/base/bytes/byte_reader.h"
+#include "common/base/text/str.h"
+#include "common/network/wifi/w5j2/control/w5j2_shim.h"
+#include "common/network/wifi/wifi_log.h"
+#include "common/settings/oid/oid.h"
+#include "common/settings/oid/oid_names.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::uint32_t user_command = 0x8BF7;
+constexpr std::uint16_t setuserscan = 3, getscantable = 4;
+
+constexpr std::uint32_t pause_ticks = 10;  // between two channels
+constexpr std::size_t page_size = 2000;
+
+// --- the scan
+
+constexpr std::size_t plan_size = 750;
+constexpr std::size_t keep_previous_at = 0, ssid_at = 10, channel_at = 350, scan_type_at = 352;
+constexpr std::uint8_t active = 1, passive = 2;
+
+std::uint8_t wlan_scan_max_channel()
+{
+    switch (oid_number(OID_PLATFORM_COUNTRY_CODE)) {
+    case 7:
+        return 14;
+    case 11:
+    case 77:
+    case 88:
+    case 95:
+        return 11;
+    default:
+        return 13;
+    }
+}
+
+// Each channel twice: first for what answers, then for what only sends beacons.
+int WlanSetUserScan(const char *ssid)
+{
+    int result = 0;
+    std::array<std::uint8_t, plan_size> plan{};
+    if (ssid)
+        str_copy(reinterpret_cast<char *>(&plan[ssid_at]), wifi_max_ssid + 1, ssid);
+    std::uint8_t last_channel = wlan_scan_max_channel();
+    for (std::uint8_t channel = 1; channel <= last_channel; ++channel) {
+        for (std::uint8_t type : {active, ssid ? active : passive}) {
+            plan[channel_at] = channel;
+            plan[scan_type_at] = type;
+            if (w5j2_command("dlan0", user_command, setuserscan, plan.data(), plan_size) < 0) {
+                WIFI_LOG(LOG_WARNING, "WlanSetUserScan: IOCTL failed!!\n");
+                result = -1;
+            }
+            plan[keep_previous_at] = 1;
+            tx_thread_sleep(pause_ticks);
+        }
+    }
+    return result;
+}
+
+// --- the table
+
+constexpr std::uint8_t element_ssid = 0, element_rsn = 48, element_vendor = 221;
+constexpr std::uint16_t is_ad_hoc = 0x0002, has_privacy = 0x0010;
+constexpr std::uint32_t vendor_wpa = 0x0050F201, vendor_wps = 0x0050F204;
+constexpr std::uint8_t akm_802_1x = 1;
+
+// Both elements go on with: version, group suite, count and pairwise suites, count and key
+// management suites, of 4 bytes each.
+bool is_enterprise(byte_reader suites)
+{
+    suites.skip(2 + 4);
+    suites.skip(4 * suites.le16());
+    unsigned count = suites.le16();
+    for (unsigned i = 0; i < count && !suites.failed(); ++i) {
+        suites.skip(3);
+        if (suites.u8() == akm_802_1x && !suites.failed())
+            return true;
+    }
+    return false;
+}
+
+std::uint8_t wps_flags(byte_reader attributes)
+{
+    constexpr std::uint16_t selected_methods = 0x1053, password_id = 0x1012, push_button = 0x0080,
+                            any_method = 0xFFFF, push_button_id = 4;
+    std::uint8_t flags = WIFI_WPS_SUPPORTED;
+    while (attributes.left() >= 4 && !attributes.failed()) {
+        std::uint16_t type = attributes.be16();
+        byte_reader value = attributes.nested(attributes.be16());
+        std::uint16_t number = value.left() >= 2 ? value.be16() : 0;
+        if (type == selected_methods && (number == any_method || number & push_button))
+            flags |= WIFI_WPS_PUSH_BUTTON;
+        if (type == password_id && number == push_button_id)
+            flags |= WIFI_WPS_PUSH_BUTTON | WIFI_WPS_BUTTON_PRESSED;
+    }
+    return flags;
+}
+
+void read_element(std::uint8_t id, byte_reader element, scan_entry &entry)
+{
+    if (id == element_ssid && element.left() >= 1 && element.left() <= wifi_max_ssid) {
+        std::ranges::copy(element.bytes(element.left()), entry.ssid);
+    } else if (id == element_rsn) {
+        entry.sec_mode = is_enterprise(element) ? WIFI_SEC_WPA2_ENTERPRISE : WIFI_SEC_WPA2;
+    } else if (id == element_vendor && element.left() >= 4) {
+        std::uint32_t vendor = element.be32();
+        if (vendor == vendor_wpa)
+            entry.sec_mode = is_enterprise(element) ? WIFI_SEC_WPA_ENTERPRISE : WIFI_SEC_WPA;
+        else if (vendor == vendor_wps && entry.wps_flags == 0)
+            entry.wps_flags = wps_flags(element);
+    }
+}
+
+// Empty for a hidden network, and for one between two computers.
+std::optional<scan_entry> read_entry(byte_reader fixed, byte_reader beacon)
+{
+    scan_entry entry{.mode = WIFI_INFRASTRUCTURE};
+    std::ranges::copy(fixed.bytes(6), entry.bssid);
+    entry.channel = fixed.u8();
+    entry.signal_dbm = static_cast<std::int8_t>(-std::min<int>(fixed.u8(), 100));
+    beacon.skip(8 + 2);
+    std::uint16_t capabilities = beacon.le16();
+    if (fixed.failed() || beacon.failed() || capabilities & is_ad_hoc)
+        return std::nullopt;
+    entry.sec_mode = capabilities & has_privacy ? WIFI_SEC_WEP : WIFI_SEC_OPEN;
+    while (beacon.left() >= 2) {
+        std::uint8_t id = beacon.u8();
+        read_element(id, beacon.nested(beacon.u8()), entry);
+    }
+    bool has_name = std::ranges::any_of(entry.ssid, [](char c) { return c != 0 && c != ' '; });
+    return has_name ? std::optional{entry} : std::nullopt;
+}
+
+int WlanGetScanTable(scan_info &found)
+{
+    std::vector<std::uint8_t> page(page_size);
+    for (std::uint32_t next = 1; found.count < MAX_SSID_NAMES;) {
+        std::ranges::fill(page, 0);
+        for (unsigned i = 0; i < 4; ++i)
+            page[i] = static_cast<std::uint8_t>(next >> 8 * i);
+        if (w5j2_command("dlan0", user_command, getscantable, page.data(), page_size) < 0)
+            return -1;
+        byte_reader in{page};
+        std::uint32_t count = in.le32();
+        if (count == 0)
+            break;
+        for (std::uint32_t i = 0; i < count && !in.failed() && found.count < MAX_SSID_NAMES; ++i) {
+            std::uint32_t fixed = in.le32(), beacon = in.le32();
+            byte_reader fixed_fields = in.nested(fixed);
+            byte_reader beacon_fields = in.nested(beacon);
+            if (in.failed())
+                break;
+            if (auto entry = read_entry(fixed_fields, beacon_fields))
+                found.entries[found.count++] = *entry;
+        }
+        next += count;
+    }
+    return 0;
+}
+
+}  // namespace
+
+int w5j2_scan(const char *ssid, scan_info &found)
+{
+    int scanned = WlanSetUserScan(ssid);
+    return WlanGetScanTable(found) == 0 ? scanned : -1;
+}

@@ -1,0 +1,289 @@
+#include "common/network/wifi/w5j2/control/w5j2_shim.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/base/text/str.h"
+#include "common/devices/config/wifi_config.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/wifi_log.h"
+
+namespace {
+
+constexpr char station[] = "dlan0";
+
+// Numbers of the wireless extensions.
+constexpr std::uint32_t set_frequency = 0x8B04, get_frequency = 0x8B05, set_mode = 0x8B06,
+                        set_essid = 0x8B1A, get_rate = 0x8B21, set_tx_power = 0x8B26,
+                        get_tx_power = 0x8B27;
+
+constexpr struct private_command {
+    std::uint32_t number;
+    std::uint16_t sub;
+} version{0x8BE1, 1}, verext{0x8BE1, 2}, getsignal{0x8BE3, 5}, regrdwr{0x8BE3, 14},
+    antcfg{0x8BE3, 35}, regioncode{0x8BE5, 2}, reassoctrl{0x8BE5, 9}, wwscfg{0x8BE5, 12},
+    deauth{0x8BE8, 1}, ipaddr{0x8BE9, 7}, hostcmd{0x8BF1, 0};
+
+// Codes of the module's own commands.
+constexpr std::uint16_t tx_power_limits = 0x00FB, energy_detect = 0x0124;
+
+constexpr unsigned failures_before_move = 4;
+constexpr int first_5ghz_channel = 15;
+
+struct {
+    wifi_comm_mode_t mode = WIFI_INFRASTRUCTURE;
+    // Failed associations in a row, while the access point keeps the module on another channel.
+    unsigned failures = 0;
+    std::uint8_t target_channel = 0, moved_for_channel = 0;
+} shim;
+
+int standard(std::uint32_t number, wireless_request &request)
+{
+    str_copy(request.name, sizeof request.name, station);
+    return w5j2_current_driver().request(number, request) == 0 ? 0 : -1;
+}
+
+int command(private_command which, void *data, std::uint16_t length)
+{
+    return w5j2_command(station, which.number, which.sub, data, length);
+}
+
+// Another channel than the access point's is out of reach, so that has to move once.
+void count_failure()
+{
+    if (!wifi_intf_get_var(WIFI_INTF_UAP, WIFI_IS_ENABLED) || shim.target_channel == 0 ||
+        ++shim.failures <= failures_before_move)
+        return;
+    shim.failures = 0;
+    if (std::exchange(shim.moved_for_channel, shim.target_channel) == shim.target_channel)
+        return;
+    WIFI_LOG(LOG_INFO, "\nUAP Failed STA Association Countermeasure\n\n");
+    startApplyUapTimer();
+}
+
+void wifi_intf_store_current_channel(std::uint8_t channel)
+{
+    for (std::uint8_t iface = 0; iface < WIFI_INTF_NUM; ++iface)
+        if (iface == WIFI_INTF_STA || wifi_intf_get_var(iface, WIFI_IS_ENABLED))
+            wifi_intf_set_var(iface, WIFI_CHANNEL, channel);
+}
+
+}  // namespace
+
+int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void *data,
+                 std::uint16_t length)
+{
+    wireless_request request;
+    str_copy(request.name, sizeof request.name, name);
+    request.data = {data, length, sub};
+    int result = w5j2_current_driver().command(number, request);
+    if (result != 0)
+        WIFI_LOG(LOG_WARNING, "Failed WlanIoctl command 0x%X for %s\n", number, name);
+    return result == 0 ? request.data.length : -1;
+}
+
+void w5j2_set_sta_target_channel(std::uint8_t channel)
+{
+    shim.target_channel = channel;
+}
+
+// --- the station's network
+
+int WlanSetMode(wifi_comm_mode_t mode)
+{
+    bool is_ad_hoc = mode == WIFI_AD_HOC;
+    WIFI_LOG(LOG_INFO, "WlanSetMode: %s\n", is_ad_hoc ? "ADHOC" : "INFRASTRUCTURE");
+    if (is_ad_hoc && command(deauth, nullptr, 0) < 0)
+        WIFI_LOG(LOG_WARNING, "WlanSetMode: set mode Ad-Hoc Stop failed\n");
+    wireless_request request;
+    request.mode = mode;
+    if (standard(set_mode, request) != 0) {
+        WIFI_LOG(LOG_ERR, "WlanSetMode: ERROR: set mode failed.\n");
+        return -1;
+    }
+    shim.mode = mode;
+    return 0;
+}
+
+int WlanSetEssid(const char *ssid, bool skip)
+{
+    WIFI_LOG(LOG_INFO, "WlanSetEssid = %s skip %d\n", ssid, skip);
+    if (!skip && shim.mode == WIFI_AD_HOC)
+        WlanSetReassocCtrl(false);
+    char name[wifi_ssid_field] = {};
+    str_copy(name, sizeof name, ssid);
+    wireless_request request;
+    request.data = {name, static_cast<std::uint16_t>(std::strlen(name)),
+                    static_cast<std::uint16_t>(skip ? 0xFFFF : 1)};
+    if (standard(set_essid, request) != 0) {
+        WIFI_LOG(LOG_WARNING, "WlanSetEssid ERROR failed to set essid\n");
+        count_failure();
+        return -1;
+    }
+    shim.target_channel = shim.moved_for_channel = 0;
+    shim.failures = 0;
+    int channel = WlanGetChannel();
+    WIFI_LOG(LOG_INFO, "WlanSetEssid: STA channel set to %d\n", channel);
+    if (channel <= 0 || channel >= first_5ghz_channel) {
+        WIFI_LOG(LOG_WARNING, "WlanSetEssid ERROR Scan restriction in place!\n");
+        return -1;
+    }
+    wifi_intf_store_current_channel(static_cast<std::uint8_t>(channel));
+    return 0;
+}
+
+void WlanShimCDeauth()
+{
+    WlanSetReassocCtrl(false);
+    w5j2_station state{};
+    w5j2_current_driver().get_station(state);
+    WIFI_LOG(LOG_INFO, "%s: media_connected = %d\n", __func__, state.link_up);
+    if (state.link_up && !state.is_ad_hoc)
+        command(deauth, nullptr, 0);
+}
+
+int WlanSetChannel(std::uint8_t channel)
+{
+    constexpr std::uint8_t default_channel = 7;
+    wireless_request request;
+    request.frequency = {.mantissa = channel ? channel : default_channel};
+    return standard(set_frequency, request);
+}
+
+int WlanGetChannel()
+{
+    wireless_request request;
+    request.frequency = {};
+    return standard(get_frequency, request) == 0 ? request.frequency.index : -1;
+}
+
+// --- the radio
+
+int WlanGetRate()
+{
+    wireless_request request;
+    request.parameter = {};
+    return standard(get_rate, request) == 0 ? request.parameter.value : -1;
+}
+
+int WlanSetTxPower(int dbm, int fixed, int disabled)
+{
+    wireless_request request;
+    request.parameter = {dbm, static_cast<std::uint8_t>(fixed), static_cast<std::uint8_t>(disabled),
+                         0};
+    return standard(set_tx_power, request);
+}
+
+int WlanGetTxPower()
+{
+    wireless_request request;
+    request.parameter = {};
+    return standard(get_tx_power, request) == 0 ? request.parameter.value : -1;
+}
+
+void WlanSetReassocCtrl(bool on)
+{
+    std::uint32_t value = on;
+    command(reassoctrl, &value, 1);
+}
+
+int WlanSetRegion(std::uint32_t code)
+{
+    return command(regioncode, &code, 1) < 0 ? -1 : 0;
+}
+
+int WlanSetWwsConfig(bool on)
+{
+    std::uint32_t value = on;
+    return command(wwscfg, &value, 1) < 0 ? -1 : 0;
+}
+
+int WlanSetTxAntenna()
+{
+    std::uint32_t any = 0xFFFF;
+    return command(antcfg, &any, 1) < 0 ? -1 : 0;
+}
+
+int WlanGetSignal(std::int32_t *dbm)
+{
+    std::int32_t words[2] = {1, 2};  // the latest beacon, without the noise
+    int result = command(getsignal, words, 2);
+    *dbm = result < 0 ? 0 : words[0];
+    return result < 0 ? -1 : 0;
+}
+
+int WlanARPFilter(const std::uint8_t *filter, unsigned length)
+{
+    int result =
+        command(ipaddr, const_cast<std::uint8_t *>(filter), static_cast<std::uint16_t>(length));
+    return result < 0 ? -1 : 0;
+}
+
+int WlanGetFwVersion(bool extended, char *text, std::size_t size)
+{
+    char answer[128] = {};
+    int length = command(extended ? verext : version, answer, 1);
+    if (length < 0)
+        return -1;
+    str_copy(text, size, answer);
+    return 0;
+}
+
+int WlanReadRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t *value)
+{
+    std::uint32_t words[3] = {type, offset};
+    int result = command(regrdwr, words, 2);
+    *value = result < 0 ? 0 : words[0];
+    return result < 0 ? -1 : 0;
+}
+
+int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t value)
+{
+    std::uint32_t words[] = {type, offset, value};
+    return command(regrdwr, words, 3) < 0 ? -1 : 0;
+}
+
+// --- the module's own commands: code, size, sequence number, result, and the payload
+
+namespace {
+
+int energy_detection(std::uint16_t on, std::uint8_t first, std::uint8_t second)
+{
+    std::uint8_t bytes[12];
+    byte_writer out{bytes};
+    for (std::uint16_t word :
+         {energy_detect, std::uint16_t{sizeof bytes}, std::uint16_t{3}, std::uint16_t{0}, on})
+        out.le16(word);
+    out.u8(first);
+    out.u8(second);
+    return command(hostcmd, bytes, 0) < 0 ? -1 : 0;
+}
+
+}  // namespace
+
+int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper)
+{
+    return energy_detection(1, upper, lower);
+}
+
+int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096)
+{
+    byte_writer out{std::span{bytes_4096, 12}};
+    for (std::uint16_t word : {tx_power_limits, std::uint16_t{12}, std::uint16_t{3},
+                               std::uint16_t{0}, std::uint16_t{0}, std::uint16_t{0}})
+        out.le16(word);
+    return command(hostcmd, bytes_4096, 2048) < 0 ? -1 : 0;
+}
+
+int WlanSetTxPwrlimitCfg(std::uint8_t region)
+{
+    const std::uint8_t *limits;
+    if (wifi_cal_config(region, &limits) != 0)
+        return -1;
+    std::uint8_t bytes[wifi_cal_size];
+    std::copy_n(limits, sizeof bytes, bytes);
+    return command(hostcmd, bytes, sizeof bytes) < 0 ? -1 : 0;
+}

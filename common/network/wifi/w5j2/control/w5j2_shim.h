@@ -1,0 +1,50 @@
+// w5j2_shim.h: single requests to the driver of a W5J2. Those that return an int give 0, a value,
+// or -1 for a failure.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "common/network/wifi/w5j2/control/w5j2_control.h"
+
+// The driver, while there is one. Its entries fail when the module has gone meanwhile.
+const w5j2_driver &w5j2_current_driver();
+
+int WlanSetMode(wifi_comm_mode_t mode);
+// `skip` has the driver take any network.
+int WlanSetEssid(const char *ssid, bool skip);
+int WlanSetChannel(std::uint8_t channel);
+int WlanGetChannel();
+int WlanGetRate();
+int WlanSetTxPower(int dbm, int fixed, int disabled);
+int WlanGetTxPower();
+void WlanSetReassocCtrl(bool on);
+int WlanSetRegion(std::uint32_t code);
+int WlanSetWwsConfig(bool on);
+int WlanSetTxAntenna();
+int WlanARPFilter(const std::uint8_t *filter, unsigned length);
+int WlanGetFwVersion(bool extended, char *text, std::size_t size);
+int WlanReadRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t *value);
+int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t value);
+int WlanGetSignal(std::int32_t *dbm);
+int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096);
+int WlanSetTxPwrlimitCfg(std::uint8_t region);
+int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper);
+// Leaves the network.
+void WlanShimCDeauth();
+
+int WlanSetEncryption(const wifi_intf_info_t &info);
+int WlanDisableEncryption();
+
+// Commands of the access point's interface and of the scans.
+int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void *data,
+                 std::uint16_t length);
+
+// --- the entries of the Wi-Fi layer's record
+
+void wConfigApplyStaSettings();
+void wConfigApplyUapSettings();
+int w5j2_scan(const char *ssid, scan_info &found);
+// The element is sent again whenever the access point starts. A mask of 0 takes it away.
+int wifi_intf_set_custom_ie(std::uint8_t index, std::uint16_t mask, const std::uint8_t *bytes,
+                            std::uint16_t length);

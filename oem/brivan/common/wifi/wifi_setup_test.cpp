@@ -1,0 +1,59 @@
+#include "oem/brivan/common/wifi/wifi_setup.h"
+
+#include <cstring>
+
+#include "common/network/wifi/guest_chip_fixture.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/system/pipes/host_fixture.h"
+#include "testing/wifi_test.h"
+
+namespace {
+
+class WifiSetup : public wifi_test {
+protected:
+    void SetUp() override
+    {
+        board.ethernet().unplug();
+        board.usb_host().plug(chip.module);
+        wifi_test::SetUp();
+    }
+
+    static acl_wifi_setup_t setup_for(const char *ssid, const char *passphrase)
+    {
+        acl_wifi_setup_t setup{.sec_mode = WIFI_SEC_WPA2};
+        std::strcpy(setup.ssid, ssid);
+        std::strcpy(setup.wpa_passphrase, passphrase);
+        return setup;
+    }
+
+    guest_chip chip{board.air()};
+};
+
+TEST_F(WifiSetup, connects_and_tells_the_host)
+{
+    acl_wifi_setup_t setup = setup_for("home", "home-network");
+    std::string job = "\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n";
+    job += std::string{"\x00\xAC\xFF\x80", 4} + std::string(12, '\0');
+    job.append(reinterpret_cast<const char *>(&setup), sizeof setup);
+    job += std::string{"\x00\xAC\xFF\x81", 4} + std::string(12, '\0');
+    host &usb = send(job);
+    constexpr std::size_t answers = 16 + 16 + 42;
+    ASSERT_TRUE(wait_until([&] { return usb.answer.size() >= answers; }, 120s));
+    EXPECT_EQ(usb.answer[5], 1);   // done
+    EXPECT_EQ(usb.answer[6], 0);   // no reason
+    EXPECT_EQ(usb.answer[32], 1);  // connected
+    EXPECT_EQ(usb.answer.substr(33, 5), std::string("home\0", 5));
+}
+
+TEST_F(WifiSetup, refuses_what_is_wrong)
+{
+    acl_wifi_setup_t setup = setup_for("home", "home-network");
+    setup.ssid[32] = 'x';
+    EXPECT_EQ(Wifi_sta_Setup(setup), WIFI_SETUP_ERR_SSID);
+    setup = setup_for("home", "home-network");
+    setup.sec_mode = 7;
+    EXPECT_EQ(Wifi_sta_Setup(setup), WIFI_SETUP_ERR_SECURITY);
+    EXPECT_EQ(Wifi_sta_Setup(setup_for("home", "another phrase")), WIFI_SETUP_ERR_BAD_PASSPHRASE);
+}
+
+}  // namespace
