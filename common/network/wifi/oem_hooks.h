@@ -16,3 +16,5 @@ void wifi_oem_hw_defaults_hook(std::uint8_t group);
 
 // Starts the product's own part, such as its service commands. Called first.
 void wifi_oem_init();
+// Adds its own commands to the group "wifi".
+void wifi_oem_register_commands();

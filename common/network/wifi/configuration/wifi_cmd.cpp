@@ -2,6 +2,7 @@
 // printer's own network and of its second configuration differ by the interface's number only.
 #include "common/network/wifi/configuration/wifi_cmd.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <optional>
 #include <span>
@@ -15,6 +16,7 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/configuration/wifi_config_parts.h"
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 
@@ -243,8 +245,24 @@ int run_defaults(int argc, char **argv)
     return CMD_OK;
 }
 
+// Until the script is stopped.
+void switch_power_for_ever(std::uint32_t period_ms)
+{
+    std::uint8_t is_on;
+    do {
+        wifi_module_power_state(&is_on);
+        cmd_printf(is_on ? "  Turn off radio \n" : "  Turn on radio \n");
+        is_on ? wifi_module_power_off() : wifi_module_power_on();
+    } while (cmd_sleep(std::max(period_ms / TX_MSEC_PER_TICK, 1u)));
+}
+
 int run_power(int argc, char **argv)
 {
+    if (std::uint32_t period;
+        argc == 3 && std::string_view{argv[1]} == "test" && str_to_u32(argv[2], &period) == 0) {
+        switch_power_for_ever(period);
+        return CMD_OK;
+    }
     std::string_view order = argc == 2 ? argv[1] : "";
     if (argc > 2 || (argc == 2 && order != "on" && order != "off"))
         return CMD_USAGE_ERROR;
@@ -448,7 +466,8 @@ constexpr cmd_definition commands[] = {
     {"wifi customie", "Set CUSTOM IE", "<iface_id> <index> <mask> <buffer>",
      "iface_id : 1-> uAP, 2-> WFD", run_wifi_customie},
     {"wifi defaults", "Restore default settings", nullptr, nullptr, run_defaults},
-    {"wifi power", "View/set the wifi board's power setting", "[on|off]", nullptr, run_power},
+    {"wifi power", "View/set the wifi board's power setting", "[on|off|test [ms]]", nullptr,
+     run_power},
     {"wifi region", "View/set region", "[<region>]",
      "<region> may be one of US, CAN, EUR, ESP, FRA, JPN or a numeric value", run_region},
     {"wifi scan", "Scan to find available SSIDs", "[<ssid>]",
@@ -517,4 +536,5 @@ void wireless_register_cmds()
     }
     for (const cmd_definition &command : commands)
         register_command(command);
+    wifi_oem_register_commands();
 }

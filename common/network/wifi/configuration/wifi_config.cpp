@@ -12,12 +12,13 @@
 #include "common/network/wifi/configuration/wifi_config_parts.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/system/router/router.h"
 
 namespace {
 
-constexpr std::uint32_t apply_ticks = 175, retry_ticks = 1000;
+constexpr std::uint32_t apply_ticks = 175, retry_ticks = 1000, rejoin_ticks = 800;
 constexpr std::uint32_t wrong_key_ms = 60'000;  // without any traffic
 constexpr std::uint8_t hardware = 4;            // in place of an interface: a setting of the radio
 
@@ -33,6 +34,7 @@ struct {
     // Both configurations of the printer's own network share one.
     std::array<apply_timer, 3> timers{
         {{"wcfgStaInfoTimer", {}}, {"wcfgUapInfoTimer", {}}, {"wcfgWfdInfoTimer", {}}}};
+    tx_timer rejoin_timer;
     bool disabled_by_wired_link = true;
     std::uint8_t active_uap = WIFI_INTF_UAP;
     delay_timer_t *wrong_key_timer = nullptr;
@@ -43,13 +45,17 @@ void post(const MESSAGE &message)
     tx_queue_send(config.queue, &message, TX_NO_WAIT);
 }
 
-void restart_timer(std::uint8_t iface, std::uint32_t ticks = apply_ticks)
+void restart(tx_timer &timer, std::uint32_t ticks)
 {
-    WIFI_LOG(LOG_INFO, "WLAN: %s restarted\n", config.timers[iface].name);
-    tx_timer &timer = config.timers[iface].timer;
+    WIFI_LOG(LOG_INFO, "WLAN: %s restarted\n", timer.name);
     tx_timer_deactivate(timer);
     tx_timer_change(timer, ticks, 0);
     tx_timer_activate(timer);
+}
+
+void restart_timer(std::uint8_t iface, std::uint32_t ticks = apply_ticks)
+{
+    restart(config.timers[iface].timer, ticks);
 }
 
 // The module may go at any time, so the driver isn't held meanwhile.
@@ -83,7 +89,9 @@ void wconfigMsgProc(const MESSAGE &message)
         wifi_config_run_scan();
     else if (message.msgType == MSG_WIRELESS_UPDATE)
         apply(static_cast<std::uint8_t>(message.param1));
-    else
+    else if (message.msgType == MSG_WIRELESS_ATTEMPT_REJOIN && !wlan_sta_is_connected())
+        apply(WIFI_INTF_STA);
+    else if (message.msgType != MSG_WIRELESS_ATTEMPT_REJOIN)
         WIFI_LOG(LOG_WARNING, "WARNING: wconfigMsgProc received unexpected msg: %#x\n",
                  message.msgType);
 }
@@ -111,6 +119,10 @@ void wifi_config_init()
         tx_timer_create(config.timers[iface].timer, config.timers[iface].name, expire, iface,
                         apply_ticks, 0, false);
     }
+    tx_timer_create(
+        config.rejoin_timer, "wcfgAdHocRejoinTimer",
+        [](std::uintptr_t) { post({.msgType = MSG_WIRELESS_ATTEMPT_REJOIN}); }, 0, rejoin_ticks, 0,
+        false);
     radio_power_init();
     wireless_register_cmds();
     net_check_created("WLAN", "twconfig",
@@ -129,8 +141,17 @@ void wConfigPostScan()
 
 // --- settings have changed
 
+void WlanStartAdHocRejoinTimer()
+{
+    if (wifi_intf_get_var(WIFI_INTF_STA, WIFI_COMM_MODE) != WIFI_AD_HOC)
+        return;
+    WIFI_LOG(LOG_INFO, "WIFI: Starting rejoin timer -- had ad hoc connection, but lost it.\n");
+    restart(config.rejoin_timer, rejoin_ticks);
+}
+
 void startApplyStaTimer()
 {
+    tx_timer_deactivate(config.rejoin_timer);
     wirelessEnsureValidStaSSID();
     wifi_sta_clear_reasons();
     restart_timer(WIFI_INTF_STA);

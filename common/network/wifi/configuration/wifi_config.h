@@ -24,6 +24,8 @@ void startApplyWfdTimer();
 void startApplyUapPri0Timer();
 // For a network that can't be joined now: the station's settings are applied again in ten seconds.
 void wifi_config_retry_station();
+// The station has lost its ad hoc network, and looks for it in eight seconds. Otherwise ignored.
+void WlanStartAdHocRejoinTimer();
 // One of the radio's: the module is switched off, and on again if it is needed.
 void wConfigHwSettingChanged();
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/base/debug/dbg.h"
 #include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/settings/wifi_store.h"
+#include "common/network/wifi/wifi_log.h"
 
 namespace {
 
@@ -32,7 +32,8 @@ constexpr struct {
     owners owner;
     void (*restore)(wifi_intf_info_t &info, std::uint8_t iface);
 } groups[] = {
-    {all, [](auto &info, auto) { info.is_enabled = 1; }},
+    // The second configuration is there for programs that want it.
+    {all, [](auto &info, auto n) { info.is_enabled = n != WIFI_INTF_UAP_PRI0; }},
     {all, [](auto &info, auto) { std::memset(info.ssid, 0, sizeof info.ssid); }},
     {all,
      [](auto &info, auto n) { info.sec_mode = is_secured(n) ? WIFI_SEC_WPA2 : WIFI_SEC_OPEN; }},
@@ -80,7 +81,7 @@ wifi_intf_info_t wifi_intf_defaults(std::uint8_t iface, const std::uint8_t *mac_
 
 int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group)
 {
-    dbg_printf("%s if id = %d\n", __func__, iface);
+    WIFI_LOG(LOG_INFO, "%s if id = %d\n", __func__, iface);
     if (iface >= WIFI_INTF_NUM)
         return WIFI_VAR_ERROR;
     int result = 0;

@@ -8,6 +8,7 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_store.h"
+#include "common/network/wifi/wifi_log.h"
 
 std::array<stored_record<wifi_intf_info_t>, WIFI_INTF_NUM> wifi_store;
 
@@ -68,7 +69,7 @@ int wifi_intf_nvram_init_cb(nvram_init_type_t init_type, std::uint32_t, void *lo
                             std::uint32_t, std::uintptr_t record)
 {
     std::uint8_t iface = iface_of(record);
-    dbg_printf("%s if id = %d\n", __func__, iface);
+    WIFI_LOG(LOG_INFO, "%s if id = %d\n", __func__, iface);
     plat_check_restore_pending(&init_type);
     if (init_type == NVRAM_OK)
         return wifi_store[iface].take(location);

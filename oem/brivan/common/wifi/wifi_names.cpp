@@ -65,10 +65,8 @@ void wifi_oem_default_uap_names()
 void wifi_oem_restore_hook(std::uint8_t iface, std::uint8_t group)
 {
     constexpr std::uint8_t enabled_group = 0;
-    if (iface != WIFI_INTF_UAP_PRI0 || (group != wifi_all_groups && group != enabled_group))
-        return;
-    wifi_uap_set_active_config(WIFI_INTF_UAP);
-    wifi_intf_set_var(WIFI_INTF_UAP_PRI0, WIFI_IS_ENABLED, 0);
+    if (iface == WIFI_INTF_UAP_PRI0 && (group == wifi_all_groups || group == enabled_group))
+        wifi_uap_set_active_config(WIFI_INTF_UAP);
 }
 
 void wifi_oem_hw_defaults_hook(std::uint8_t)

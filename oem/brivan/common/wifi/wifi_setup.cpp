@@ -1,10 +1,13 @@
 #include "oem/brivan/common/wifi/wifi_setup.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "common/base/debug/dbg.h"
+#include "common/base/shell/cmd.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "kits/kernel/kernel.h"
@@ -79,7 +82,25 @@ wifi_setup_result wait_for_connection(std::uint8_t sec_mode)
     return WIFI_SETUP_ERR_TIMEOUT;
 }
 
+int run_test(int argc, char **argv)
+{
+    if (argc != 4 || std::string_view{argv[1]} != "setup")
+        return CMD_USAGE_ERROR;
+    acl_wifi_setup_t setup{.sec_mode = WIFI_SEC_WPA};
+    // What is too long has no zero at its end, and is refused.
+    std::copy_n(argv[2], std::min(std::strlen(argv[2]), sizeof setup.ssid), setup.ssid);
+    std::copy_n(argv[3], std::min(std::strlen(argv[3]), sizeof setup.wpa_passphrase),
+                setup.wpa_passphrase);
+    return Wifi_sta_Setup(setup) == WIFI_SETUP_OK ? CMD_OK : CMD_ERROR;
+}
+
 }  // namespace
+
+void wifi_oem_register_commands()
+{
+    cmd_register("wifi test", "Join a network as a USB host has the printer do it",
+                 "setup [ssid] [password]", "", run_test);
+}
 
 wifi_setup_result Wifi_sta_Setup(const acl_wifi_setup_t &setup)
 {
