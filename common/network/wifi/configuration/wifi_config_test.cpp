@@ -1,5 +1,8 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 
+#include <random>
+
+#include "common/base/memory/memory.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/wifi/guest_chip_fixture.h"
 #include "common/network/wifi/interface/wifi_events.h"
@@ -84,6 +87,28 @@ TEST_F(WifiAlone, comes_back_when_the_module_was_pulled_out)
         board.usb_host().plug_again();
         ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
     }
+}
+
+TEST_F(WifiAlone, survives_a_loose_module)
+{
+    join_home();
+    ASSERT_TRUE(has_address());
+    std::minstd_rand random{1};
+    auto pause = [&] { return std::chrono::milliseconds{random() % 4000}; };
+    std::uint32_t free_memory = 0;
+    for (int round = 0; round < 100; ++round) {
+        board.usb_host().unplug();
+        board.run_for(pause() / 8);
+        board.usb_host().plug_again();
+        board.run_for(pause());
+        if (round == 10)
+            free_memory = mem_get_free_size();
+        if (round % 3 == 0)
+            wifi_intf_start_scan(nullptr);
+    }
+    ASSERT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+    EXPECT_GE(mem_get_free_size() + 20'000, free_memory);
+    EXPECT_TRUE(wait_until([] { return !wifi_intf_get_scan_state(); }));
 }
 
 TEST_F(Wifi, opens_its_own_network)
