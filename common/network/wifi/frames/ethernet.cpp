@@ -1,0 +1,100 @@
+#include "common/network/wifi/frames/ethernet.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::array<std::uint8_t, 6> snap{0xAA, 0xAA, 0x03, 0, 0, 0};
+constexpr std::array<std::uint8_t, 6> bridge_tunnel{0xAA, 0xAA, 0x03, 0, 0, 0xF8};
+constexpr std::uint16_t least_type = 0x0601;  // anything below is a length
+
+// These travel behind the other header.
+bool needs_bridge_tunnel(std::uint16_t type)
+{
+    constexpr std::uint16_t appletalk_arp = 0x80F3, ipx = 0x8137;
+    return type == appletalk_arp || type == ipx;
+}
+
+wifi_address read_address(byte_reader &in)
+{
+    wifi_address address{};
+    std::ranges::copy(in.bytes(address.size()), address.begin());
+    return address;
+}
+
+wifi_msdu read_msdu(const wifi_address &destination, const wifi_address &source, byte_span payload)
+{
+    byte_reader in{payload};
+    byte_span start = in.bytes(snap.size());
+    std::uint16_t type = in.be16();
+    bool has_type =
+        !in.failed() && (std::ranges::equal(start, bridge_tunnel) ||
+                         (std::ranges::equal(start, snap) && !needs_bridge_tunnel(type)));
+    if (has_type)
+        return {destination, source, type, in.rest()};
+    return {destination, source, static_cast<std::uint16_t>(payload.size()), payload};
+}
+
+std::vector<wifi_msdu> read_amsdu(byte_span body)
+{
+    std::vector<wifi_msdu> found;
+    byte_reader in{body};
+    while (in.left() > 0) {
+        std::size_t start = in.position();
+        wifi_address destination = read_address(in), source = read_address(in);
+        byte_span payload = in.bytes(in.be16());
+        if (in.failed())
+            return {};
+        found.push_back(read_msdu(destination, source, payload));
+        std::size_t padding = (start - in.position()) % 4;
+        in.skip(std::min(padding, in.left()));
+    }
+    return found;
+}
+
+}  // namespace
+
+void wifi_msdu::write(byte_writer &out) const
+{
+    out.bytes(destination);
+    out.bytes(source);
+    out.be16(type);
+    out.bytes(body);
+}
+
+std::vector<wifi_msdu> wifi_read_data(const wifi_header &header, byte_span body)
+{
+    if (header.is_amsdu)
+        return read_amsdu(body);
+    return {read_msdu(header.destination(), header.source(), body)};
+}
+
+void wifi_write_data(byte_writer &out, byte_span ethernet, const wifi_data_options &options)
+{
+    byte_reader in{ethernet};
+    byte_span destination = in.bytes(6), source = in.bytes(6);
+    std::uint16_t type = in.be16();
+    bool is_station = options.way == WIFI_TO_DS;
+    out.u8(options.with_qos ? WIFI_QOS_DATA : WIFI_DATA);
+    out.u8(options.way);
+    out.le16(0);
+    out.bytes(is_station ? byte_span{options.bssid} : destination);
+    out.bytes(is_station ? source : byte_span{options.bssid});
+    out.bytes(is_station ? destination : source);
+    out.le16(0);
+    if (options.with_qos)
+        out.le16(options.priority & 7);
+    out.fill(options.iv_room);
+    if (type >= least_type) {
+        out.bytes(needs_bridge_tunnel(type) ? bridge_tunnel : snap);
+        out.be16(type);
+    }
+    out.bytes(in.rest());
+}
+
+std::uint16_t wifi_ethernet_type(byte_span ethernet)
+{
+    byte_reader in{ethernet};
+    in.skip(12);
+    return in.be16();
+}

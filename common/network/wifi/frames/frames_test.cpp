@@ -1,0 +1,99 @@
+#include <gmock/gmock.h>
+
+#include "common/network/wifi/frames/elements.h"
+#include "common/network/wifi/frames/ethernet.h"
+#include "common/network/wifi/frames/security_elements.h"
+
+namespace {
+
+using bytes = std::vector<std::uint8_t>;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+template <typename Write>
+bytes written(Write write)
+{
+    bytes buffer(2000);
+    byte_writer out{buffer};
+    write(out);
+    EXPECT_FALSE(out.failed());
+    buffer.resize(out.written().size());
+    return buffer;
+}
+
+TEST(WifiElements, end_where_one_is_cut_off)
+{
+    bytes body{0, 2, 'a', 'b', 3, 1, 6, 48, 9, 1};
+    wifi_elements found = wifi_read_elements(body);
+    EXPECT_EQ(as_text(found.ssid), "ab");
+    EXPECT_THAT(found.channel, ElementsAre(6));
+    EXPECT_FALSE(wifi_has(found.rsn));
+}
+
+TEST(WifiElements, carry_the_rates)
+{
+    bytes body = written([](byte_writer &out) { wifi_write_rates(out, wifi_all_rates); });
+    EXPECT_THAT(body, ElementsAre(1, 8, 0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12, 0x18, 0x24, 50, 4, 0x30,
+                                  0x48, 0x60, 0x6C));
+    wifi_rate_masks masks = wifi_read_rates(wifi_read_elements(body));
+    EXPECT_EQ(masks.basic, 0xF);
+    EXPECT_EQ(masks.supported, wifi_all_rates);
+}
+
+TEST(WifiSecurityElements, are_read_as_they_were_written)
+{
+    for (std::uint32_t protocol : {WIFI_PROTOCOL_WPA, WIFI_PROTOCOL_RSN}) {
+        bytes element = written([=](byte_writer &out) {
+            wifi_write_security_element(out, {.protocol = protocol,
+                                              .group = WIFI_CIPHER_TKIP,
+                                              .pairwise = WIFI_CIPHER_CCMP | WIFI_CIPHER_TKIP,
+                                              .key_mgmt = WIFI_KEY_MGMT_PSK});
+        });
+        auto found = wifi_read_security_element(element);
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->protocol, protocol);
+        EXPECT_EQ(found->group, WIFI_CIPHER_TKIP);
+        EXPECT_EQ(found->pairwise, WIFI_CIPHER_CCMP | WIFI_CIPHER_TKIP);
+        EXPECT_EQ(found->key_mgmt, WIFI_KEY_MGMT_PSK);
+        for (std::size_t length = 0; length < element.size(); ++length)
+            EXPECT_FALSE(wifi_read_security_element(byte_span{element}.first(length)));
+    }
+}
+
+TEST(WifiEthernet, comes_back_as_it_was)
+{
+    bytes ethernet{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 8, 0, 'x', 'y'};
+    for (std::uint16_t type : {0x0800, 0x8137, 0x0002}) {
+        ethernet[12] = static_cast<std::uint8_t>(type >> 8);
+        ethernet[13] = static_cast<std::uint8_t>(type);
+        bytes frame = written([&](byte_writer &out) {
+            wifi_write_data(out, ethernet,
+                            {.bssid = {0xA, 0xB}, .way = WIFI_FROM_DS, .with_qos = true});
+        });
+        auto header = wifi_read_header(frame);
+        ASSERT_TRUE(header);
+        auto found = wifi_read_data(*header, byte_span{frame}.subspan(header->length));
+        ASSERT_EQ(found.size(), 1);
+        EXPECT_EQ(written([&](byte_writer &out) { found[0].write(out); }), ethernet);
+    }
+}
+
+TEST(WifiEthernet, comes_out_of_an_aggregate_whole_or_not_at_all)
+{
+    bytes body;
+    for (std::uint8_t length : {60, 62, 61}) {
+        body.resize((body.size() + 3) / 4 * 4);
+        body.insert(body.end(), 12, length);
+        body.insert(body.end(), {0, length});
+        body.insert(body.end(), length, 0);
+    }
+    wifi_header header{.kind = WIFI_QOS_DATA, .flags = WIFI_FROM_DS, .is_amsdu = true};
+    auto found = wifi_read_data(header, body);
+    ASSERT_EQ(found.size(), 3);
+    EXPECT_EQ(found[1].body.size(), 62);
+    EXPECT_EQ(found[2].source[0], 61);
+    body.pop_back();
+    EXPECT_TRUE(wifi_read_data(header, body).empty());
+}
+
+}  // namespace

@@ -1,0 +1,91 @@
+// headers.h: the headers of 802.11 frames.
+//
+//     frame control (2) | duration (2) | address 1 to 3 (6 each) | sequence control (2)
+//         | address 4 (6), between access points only | QoS control (2), in QoS data only | body
+//
+// Numbers have their least significant byte first.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "common/base/bytes/byte_reader.h"
+
+using wifi_address = std::array<std::uint8_t, 6>;
+constexpr wifi_address wifi_broadcast{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+
+constexpr bool wifi_is_group(const wifi_address &address)
+{
+    return address[0] & 1;
+}
+
+// Type and subtype, as they stand in a frame's first byte.
+enum wifi_frame_kind : std::uint8_t {
+    WIFI_ASSOC_REQUEST = 0x00,
+    WIFI_ASSOC_RESPONSE = 0x10,
+    WIFI_REASSOC_REQUEST = 0x20,
+    WIFI_REASSOC_RESPONSE = 0x30,
+    WIFI_PROBE_REQUEST = 0x40,
+    WIFI_PROBE_RESPONSE = 0x50,
+    WIFI_BEACON = 0x80,
+    WIFI_DISASSOC = 0xA0,
+    WIFI_AUTH = 0xB0,
+    WIFI_DEAUTH = 0xC0,
+    WIFI_ACTION = 0xD0,
+    WIFI_PS_POLL = 0xA4,
+    WIFI_DATA = 0x08,
+    WIFI_NULL = 0x48,
+    WIFI_QOS_DATA = 0x88,
+    WIFI_QOS_NULL = 0xC8,
+};
+
+// The second byte.
+enum wifi_frame_flag : std::uint8_t {
+    WIFI_TO_DS = 0x01,
+    WIFI_FROM_DS = 0x02,
+    WIFI_RETRY = 0x08,
+    WIFI_POWER_SAVE = 0x10,
+    WIFI_MORE_DATA = 0x20,
+    WIFI_PROTECTED = 0x40,
+    WIFI_ORDER = 0x80,
+};
+
+enum wifi_deauth_reason : std::uint16_t {
+    WIFI_REASON_AUTH_EXPIRED = 2,
+    WIFI_REASON_LEAVING = 3,
+    WIFI_REASON_INACTIVE = 4,
+    WIFI_REASON_AP_BUSY = 5,
+    WIFI_REASON_STATION_LEFT = 8,
+};
+
+struct wifi_header {
+    std::uint8_t kind;   // a wifi_frame_kind, or another
+    std::uint8_t flags;  // of wifi_frame_flag
+    wifi_address receiver, transmitter, third;
+    std::uint16_t sequence_control = 0;
+    std::uint8_t tid = 0;  // of QoS data
+    bool is_amsdu = false;
+    std::size_t length = 0;  // 10 to 36; what comes from here on is the body
+
+    bool is_management() const { return (kind & 0x0C) == 0x00; }
+    bool is_data() const { return (kind & 0x0C) == 0x08; }
+    bool has_payload() const { return (kind & 0x4C) == 0x08; }
+    bool is_qos() const { return (kind & 0x8C) == 0x88; }
+
+    // Of data frames.
+    const wifi_address &destination() const { return flags & WIFI_TO_DS ? third : receiver; }
+    const wifi_address &source() const { return flags & WIFI_FROM_DS ? third : transmitter; }
+};
+
+// How long the header is that begins with this frame control.
+std::size_t wifi_header_length(std::uint8_t kind, std::uint8_t flags);
+
+// Nothing for a frame that is shorter than its header, and for a control frame other than PS-Poll.
+std::optional<wifi_header> wifi_read_header(byte_span frame);
+
+// --- channels of the 2.4 GHz band
+
+// In MHz, or 0 for a channel above 14.
+unsigned wifi_channel_to_frequency(unsigned channel);
+// 0 when there is none.
+unsigned wifi_frequency_to_channel(unsigned frequency);
