@@ -1,0 +1,123 @@
+// wsm.h: requests to the ARVO2100's firmware.
+//
+//     length (2) | id (2): bits 0 to 5 and 10 to 15 of the message, 6 to 9 the interface | payload
+//
+// One request is on its way at a time, and each has one answer. All calls here wait for it, so the
+// bottom half must not make them. They return 0 or an error: -22 refused, -3 the module has gone.
+#pragma once
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/arvo2100/system/driver.h"
+
+constexpr int ARVO_EINVAL = -22, ARVO_ENOLINK = -3, ARVO_ENOMEM = -12, ARVO_ENOTSUPP = -95;
+
+// The largest payload.
+constexpr std::size_t wsm_max_payload = 1620;
+
+enum wsm_id : std::uint16_t {
+    WSM_READ_MIB = 0x0005,
+    WSM_WRITE_MIB = 0x0006,
+    WSM_SCAN = 0x0007,
+    WSM_CONFIGURATION = 0x0009,
+    WSM_RESET = 0x000A,
+    WSM_JOIN = 0x000B,
+    WSM_ADD_KEY = 0x000C,
+    WSM_REMOVE_KEY = 0x000D,
+    WSM_SET_BSS_PARAMS = 0x0011,
+    WSM_SET_EDCA = 0x0013,
+    WSM_START = 0x0017,
+    WSM_SET_RX_LIMIT = 0x001A,
+    WSM_UPDATE_IE = 0x001B,
+    WSM_MAP_LINK = 0x001C,
+    WSM_SET_CHANNEL_TYPE = 0x0024,
+};
+
+// Sends a request and waits for its answer: 40 s at most, then the module is given up. `answer`
+// gets what follows the status.
+int wsm_cmd_send(wsm_id id, byte_span payload, unsigned if_id,
+                 std::vector<std::uint8_t> *answer = nullptr);
+
+// Writes the payload with `write(byte_writer &)`.
+template <typename Write>
+int wsm_request(wsm_id id, unsigned if_id, Write write)
+{
+    std::array<std::uint8_t, wsm_max_payload> payload;
+    byte_writer out{payload};
+    write(out);
+    return out.failed() ? ARVO_ENOMEM : wsm_cmd_send(id, out.written(), if_id);
+}
+
+// --- settings of the firmware
+
+enum wsm_mib : std::uint16_t {
+    MIB_WEP_DEFAULT_KEY = 0x0005,
+    MIB_TEMPLATE_FRAME = 0x1002,
+    MIB_OPERATIONAL_MODE = 0x1006,
+    MIB_BEACON_WAKEUP = 0x1007,
+    MIB_1009 = 0x1009,
+    MIB_100E = 0x100E,
+    MIB_ASSOCIATION_MODE = 0x1010,
+    MIB_UAPSD = 0x1013,
+    MIB_1025 = 0x1025,
+    MIB_INACTIVITY = 0x1035,
+    MIB_ETF_MODE = 0x1038,
+    MIB_COMMAND = 0x1039,
+    MIB_MAC_ADDRESS = 0x103A,
+    MIB_EFUSE = 0x103C,
+};
+int wsm_write_mib(wsm_mib id, byte_span data, unsigned if_id);
+int wsm_write_mib_u32(wsm_mib id, std::uint32_t value, unsigned if_id);
+// Returns the bytes copied, or an error.
+int wsm_read_mib(wsm_mib id, std::span<std::uint8_t> data, unsigned if_id);
+
+enum wsm_template : std::uint8_t {
+    TEMPLATE_PROBE_REQUEST = 0,
+    TEMPLATE_BEACON = 1,
+    TEMPLATE_PROBE_RESPONSE = 5
+};
+int wsm_set_template(wsm_template type, byte_span frame, unsigned if_id, std::uint8_t rate = 0);
+
+// MIB 0x1006: whether the module may doze.
+int wsm_set_doze(bool allowed, unsigned if_id);
+int wsm_reset(unsigned if_id);
+
+// --- keys. The module keeps them, and enciphers what asks for it. `vif.pending_key` says what to
+// install. `link_id` is 0 for a station, 1 to 8 on an access point; its group key has 1.
+
+int arvowifi_set_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id);
+void arvowifi_del_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id);
+// The cipher suite of the key that is in, or 0. Any thread may ask.
+std::uint32_t arvowifi_key_suite(const arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id);
+// `cipher` is WIFI_CIPHER_WEP40, WIFI_CIPHER_WEP104 or WIFI_CIPHER_NONE. Returns -1 for another.
+int arvowifi_set_wep_key(arvowifi_vif &vif, const char *key, std::uint32_t cipher,
+                         std::uint8_t key_index, std::uint8_t link_id);
+int arvowifi_set_wep_default_key(arvowifi_vif &vif);
+
+// --- for the transport, in the bottom half
+
+struct wsm_command {
+    byte_span payload;  // until the answer has come
+    std::uint16_t id;   // with the interface's bits
+};
+// The request that is to go out, or null.
+const wsm_command *wsm_get_command();
+void wsm_command_sent();
+// A whole message from the module. Returns 0, or an error that means that the module is confused.
+int wsm_handle_rx(byte_span message);
+
+// --- for the driver's start and end
+
+void wsm_init();
+// Empties the state for a new module.
+void wsm_start_session();
+// Whoever waits for an answer gets ARVO_ENOLINK.
+void wsm_fail_pending();
+// Waits for the firmware's first message. False when it doesn't come, or says that this driver
+// can't work with it.
+bool wsm_wait_for_startup();
+// "label version.build"
+const char *wsm_firmware_version();
+
+// The module no longer answers, or has reported a fault of its own: has it switched off and on,
+// once a minute at most.
+void wsm_recovery();

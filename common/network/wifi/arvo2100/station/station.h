@@ -1,0 +1,59 @@
+// station.h: the printer as a guest in a Wi-Fi network.
+//
+//     off ─ arvowifi_start_sta() ─ idle ─ wifi_ConnectAP_vif() ─ scanning ─ joined ─ associated
+//                                            └── each failure: again after some seconds ──┘
+//
+// All but the first group run in the event thread.
+#pragma once
+
+#include "common/network/wifi/arvo2100/system/driver.h"
+
+// --- any thread
+
+// Looks for the network until it is there, joins it, and comes back to it. `key_mgmt` is that of
+// arvowifi_security_config. Returns 0, or -1 or -2 for a name or key that is too long.
+int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint32_t key_mgmt);
+
+// A scan that a user wants, for one name or for all networks. Returns 0, or why not: -2 the
+// interface is down, -5 a scan is running, -6 the printer is joining a network.
+int arvowifi_scan_process(arvowifi_vif &vif, byte_span ssid);
+bool arvowifi_scan_is_running();
+
+struct arvo_scan_result {
+    std::uint8_t ssid[32], ssid_len;
+    wifi_address bssid;
+    std::uint8_t channel;
+    std::int8_t signal;
+    // 0 open, 1 WEP, 3 WPA, 4 WPA2, 5 both
+    std::uint8_t security;
+    bool wps, wps_button;
+};
+// Of the last scan; at most 80, each name once.
+const std::vector<arvo_scan_result> &arvo_scan_results();
+std::uint8_t arvowifi_security_code(bool privacy, const wifi_elements &elements);
+
+// --- event thread
+
+void arvowifi_start_sta(arvowifi_vif &vif);
+void arvowifi_stop_sta(arvowifi_vif &vif);
+
+// Looks for the wanted network, or for a pressed WPS button, and joins it. Returns 0 or an error.
+int arvowifi_sta_scan(arvowifi_vif &vif);
+// Scans again after `vif.scan_retry_interval`.
+void arvowifi_sta_scan_later(arvowifi_vif &vif);
+// The interface 0, 1 or 2 has scanned. `loads` has a figure for each channel, or is empty.
+void arvowifi_scan_complete(byte_span loads);
+
+// An attempt has failed, or the connection was lost: the next scan is due later.
+void arvowifi_sta_connect_fail(arvowifi_vif &vif);
+// Leaves the network: keys out, module reset. Sends nothing.
+void arvowifi_sta_deauth(arvowifi_vif &vif);
+// Says goodbye to the network and leaves it, for good.
+void arvowifi_sta_leave(arvowifi_vif &vif);
+
+// WIFI_AUTH with the number of its transaction, or WIFI_ASSOC_REQUEST.
+void arvowifi_tx_sta_mgmtframe(arvowifi_vif &vif, wifi_frame_kind kind, unsigned transaction = 0);
+void arvowifi_rx_sta_mgmtframe(arvowifi_vif &vif, byte_span frame, std::int8_t signal);
+
+// The access point has moved, or announces it.
+void arvowifi_process_chanswitch(arvowifi_vif &vif, const wifi_elements &elements);

@@ -1,0 +1,24 @@
+// driver_events.h: what happens to an interface, for `wpa` and for the Wi-Fi layer. In the event
+// thread.
+#pragma once
+
+#include "common/network/wifi/arvo2100/system/driver.h"
+
+enum arvowifi_event_id : std::uint8_t {
+    ARVO_DEAUTH,      // a station: refused, or thrown out
+    ARVO_JOIN,        // the wanted network was found
+    ARVO_AUTH,        // authenticated
+    ARVO_ASSOC,       // associated
+    ARVO_DEASSOC,     // the network has been left
+    ARVO_ENABLE_NET,  // data may pass
+    ARVO_DISENABLE_NET,
+    ARVO_PRE_ASSOC,  // an attempt has failed
+};
+void arvowifi_event_notify(arvowifi_vif &vif, arvowifi_event_id event, std::uint16_t status = 0);
+
+// Frames for management that every part sends.
+void arvowifi_send_deauth(arvowifi_vif &vif, const wifi_address &to, wifi_deauth_reason reason,
+                          wifi_frame_kind kind = WIFI_DEAUTH);
+// A management frame's first 24 bytes.
+void arvo_write_mgmt_header(byte_writer &out, const arvowifi_vif &vif, wifi_frame_kind kind,
+                            const wifi_address &to, const wifi_address &bssid);

@@ -1,0 +1,233 @@
+#include "common/network/wifi/arvo2100/system/events.h"
+
+#include <algorithm>
+#include <deque>
+
+#include "common/base/threads/threads.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr unsigned priority = 12, stack_size = 20480;
+constexpr unsigned max_timeouts = 32;
+constexpr unsigned ms_per_tick = 1000 / TX_TICKS_PER_SECOND;
+
+enum role : std::uint8_t { any, station, access_point };
+
+constexpr struct {
+    const char *name;
+    role wanted;
+} known_events[] = {
+    {"[INIT]", any},
+    {"[DEINIT]", any},
+    {"[SCAN_END]", any},
+    {"[SUPPLICANT_START_CONNECT]", station},
+    {"[SUPPLICANT_AUTHEN]", station},
+    {"[SUPPLICANT_ASSOCIAT]", station},
+    {"[SUPPLICANT_DEAUTHEN]", any},
+    {"[SUPPLICANT_CONNECT_FAIL]", station},
+    {"[APSECD_START]", access_point},
+    {"[APSECD_STA_HANDSHAKE_START]", access_point},
+    {"[APSECD_STA_HANDSHAKE]", access_point},
+    {"[RX_PKG]", any},
+    {"[EAP_RX]", any},
+    {"[EAP_TX_STATUS]", any},
+    {"[WORK]", any},
+};
+
+// Somebody who waits for an event. It lives on the waiter's stack.
+struct waiter {
+    tx_semaphore done;
+    int result = -1;
+};
+
+struct event {
+    arvowifi_vif *vif;
+    arvo_wpa_event id;
+    std::function<void()> action;
+    waiter *sync;
+};
+
+struct timeout {
+    arvo_timeout handler = nullptr;  // null: free
+    void *first_context = nullptr;
+    std::uintptr_t second_context = 0;
+    std::uint32_t due = 0;  // in ticks
+};
+
+struct {
+    bool is_running = false, is_busy = false;
+    std::deque<event> pending;
+    std::array<timeout, max_timeouts> timeouts;
+    tx_event_flags arvo_wpa_event_wake;
+    tx_thread thread;
+} events;
+
+std::int32_t ticks_until(std::uint32_t due)
+{
+    return static_cast<std::int32_t>(due - tx_time_get());
+}
+
+void wake()
+{
+    tx_event_flags_set(events.arvo_wpa_event_wake, 1, TX_OR);
+}
+
+bool fits_role(const event &next)
+{
+    role wanted = known_events[next.id].wanted;
+    if (wanted == station && !next.vif->is_station())
+        WIFI_LOG(LOG_INFO, "event_process%s not sta mode\n", known_events[next.id].name);
+    else if (wanted == access_point && !next.vif->is_access_point())
+        WIFI_LOG(LOG_INFO, "event_process%s not ap mode\n", known_events[next.id].name);
+    else
+        return true;
+    return false;
+}
+
+bool run_next_event()
+{
+    if (events.pending.empty())
+        return false;
+    event next;
+    {
+        irq_guard masked;
+        next = std::move(events.pending.front());
+        events.pending.pop_front();
+    }
+    if (fits_role(next))
+        next.action();
+    if (next.sync) {
+        next.sync->result = 0;
+        tx_semaphore_put(next.sync->done);
+    }
+    return true;
+}
+
+// The earliest one whose time has come.
+bool run_next_timeout()
+{
+    timeout *first = nullptr;
+    for (timeout &entry : events.timeouts) {
+        if (entry.handler && ticks_until(entry.due) <= 0 &&
+            (!first || ticks_until(entry.due) < ticks_until(first->due)))
+            first = &entry;
+    }
+    if (!first)
+        return false;
+    timeout due = std::exchange(*first, {});
+    due.handler(due.first_context, due.second_context);
+    return true;
+}
+
+std::uint32_t ticks_to_wait()
+{
+    std::int32_t ticks = TX_TICKS_PER_SECOND;
+    for (const timeout &entry : events.timeouts) {
+        if (entry.handler)
+            ticks = std::clamp(ticks_until(entry.due), 1, ticks);
+    }
+    return static_cast<std::uint32_t>(ticks);
+}
+
+[[noreturn]] void arvowifi_wpa_event_thread(std::uintptr_t)
+{
+    for (;;) {
+        std::uint32_t flags;
+        tx_event_flags_get(events.arvo_wpa_event_wake, 1, TX_OR_CLEAR, &flags, ticks_to_wait());
+        events.is_busy = true;
+        while (events.is_running && (run_next_event() || run_next_timeout())) {
+        }
+        events.is_busy = false;
+    }
+}
+
+bool queue(event next)
+{
+    irq_guard masked;
+    if (!events.is_running)
+        return false;
+    events.pending.push_back(std::move(next));
+    return true;
+}
+
+}  // namespace
+
+const char *arvowifi_wpa_event_name(arvo_wpa_event id)
+{
+    return id < std::size(known_events) ? known_events[id].name : "[NULL]";
+}
+
+void arvowifi_wpa_event_queue(arvowifi_vif &vif, arvo_wpa_event id, std::function<void()> action)
+{
+    if (queue({&vif, id, std::move(action), nullptr}))
+        wake();
+}
+
+int arvowifi_wpa_event_run(arvowifi_vif &vif, arvo_wpa_event id, std::function<void()> action)
+{
+    if (tx_thread_identify() == &events.thread) {
+        arvowifi_wpa_event_queue(vif, id, std::move(action));
+        return 0;
+    }
+    waiter self;
+    tx_semaphore_create(self.done, "arvo_event_ack", 0);
+    if (queue({&vif, id, std::move(action), &self})) {
+        wake();
+        tx_semaphore_get(self.done, TX_WAIT_FOREVER);
+    }
+    tx_semaphore_delete(self.done);
+    return self.result;
+}
+
+int arvowifi_eloop_register_timeout(unsigned seconds, unsigned milliseconds, arvo_timeout handler,
+                                    void *first_context, std::uintptr_t second_context)
+{
+    unsigned ticks = std::max(1u, (seconds * 1000 + milliseconds) / ms_per_tick);
+    auto free = std::ranges::find(events.timeouts, nullptr, &timeout::handler);
+    if (free == events.timeouts.end()) {
+        WIFI_LOG(LOG_ERR, "arvowifi_eloop_register_timeout:err\n");
+        return -1;
+    }
+    *free = {handler, first_context, second_context, tx_time_get() + ticks};
+    wake();
+    return 0;
+}
+
+void arvowifi_eloop_cancel_timeout(arvo_timeout handler, void *first_context,
+                                   std::uintptr_t second_context)
+{
+    for (timeout &entry : events.timeouts) {
+        if (entry.handler == handler && entry.first_context == first_context &&
+            entry.second_context == second_context)
+            entry = {};
+    }
+}
+
+void arvo_events_start()
+{
+    if (events.thread.state == TX_TERMINATED && !events.thread.core) {
+        tx_event_flags_create(events.arvo_wpa_event_wake, "arvo_wpa_event_wake");
+        threads_create(events.thread, "arvo_wpa_event", arvowifi_wpa_event_thread, 0, stack_size,
+                       priority, priority, 1, true);
+    }
+    events.is_running = true;
+}
+
+void arvo_events_stop()
+{
+    std::deque<event> dropped;
+    {
+        irq_guard masked;
+        events.is_running = false;
+        std::swap(dropped, events.pending);
+        events.timeouts = {};
+    }
+    for (event &lost : dropped) {
+        if (lost.sync)
+            tx_semaphore_put(lost.sync->done);
+    }
+    while (events.is_busy)
+        tx_thread_sleep(1);
+    events.timeouts = {};
+}
