@@ -15,13 +15,12 @@
 //   answered
 #pragma once
 
-// Creates and starts the timers.
+// Creates the timers.
 void mfp_ui();
+// Goes on counting: a count was asked for.
+void panel_timers_count();
 
 // The two minutes that a Wi-Fi connection may take.
 void wifi_timeout_start();
 void wifi_timeout_stop();
 bool wifi_timeout_running();
-
-// While the cloud prompt is shown, it reads the keys, and no other screen hears of them.
-bool cloud_prompt_active();

@@ -10,7 +10,9 @@ void msg_task_start();
 // --- what wakes the task
 
 enum ui_status_event : std::uint8_t {
-    ui_status_reevaluate = 16,  // look at the combined status again
+    ui_status_prompt_key = 1,    // a key for the cloud prompt
+    ui_status_adf_paper_stands,  // paper has lain in the feeder for 3 s
+    ui_status_reevaluate = 16,   // look at the combined status again
     ui_status_registration_begins,
     ui_status_registration_ends,
 };

@@ -44,8 +44,6 @@ enum panel_count : std::uint32_t {
     ENTER_LP_TIME_CNT_STOP_EVT = 0x200,
     ADF_PAPER_STAND_TIME_CNT_START_EVT = 0x400,
     ADF_PAPER_STAND_TIME_CNT_STOP_EVT = 0x800,
-    GCP_REGISTER_CNT_START_EVT = 0x4000,
-    GCP_REGISTER_CNT_STOP_EVT = 0x8000,
 };
 
 void pnl_timeout_event_set(std::uint32_t requests);

@@ -29,6 +29,7 @@
 #include "common/network/http_console/dbghttp.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/start.h"
+#include "common/panel/start.h"
 #include "common/print/engine/engine.h"
 #include "common/print/parsers/pjl/pjl_parser.h"
 #include "common/print/reports/pipe/internal_page_pipe.h"
@@ -155,6 +156,7 @@ constexpr struct {
     {&own<utils_init, internal_page_pipe_init, zarch_cmd_register>, if_settings_are_kept},
     {&network_job_services, if_settings_are_kept},
     {&generator_services, if_settings_are_kept},
+    {&panel_services, if_settings_are_kept},
     // When all have said what the printer can do.
     {&own<plat_build_1284_device_id, plat_finish_restore>, always},
 };

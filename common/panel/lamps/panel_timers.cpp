@@ -1,0 +1,174 @@
+#include "common/panel/lamps/panel_timers.h"
+
+#include "common/base/debug/logger.h"
+#include "common/network/link/net_link.h"
+#include "common/panel/lamps/wifi_attempt.h"
+#include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/status/message_task.h"
+#include "common/panel/status/panel_events.h"
+#include "common/system/platform/platform.h"
+#include "common/system/power/pwr_mgr.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+
+constexpr std::uint32_t count_ticks = 2;  // 20 ms
+constexpr unsigned per_second = 50;
+constexpr std::uint32_t wifi_sample_ticks = 20;
+constexpr unsigned wifi_samples_per_wake = 50;
+constexpr std::uint32_t wifi_timeout_ticks = 12000;
+
+struct count_rule {
+    panel_count start;
+    panel_count stop;      // also begins the menu's count anew
+    unsigned tick_period;  // 0: none
+    std::uint32_t tick;    // an event
+    unsigned longest;
+    void (*end)();
+    void (*stopped)();
+};
+
+void end_silently() {}
+
+constexpr count_rule rules[] = {
+    {MENU_TIMEOUT_CNT_START_EVT, MENU_TIMEOUT_CNT_RESTART_EVT, 0, 0, 60 * per_second,
+     [] { pnl_sts_event_set(UI_EVT_MENU_TIMEOUT); }, end_silently},
+    {NEXTPAGE_TIMEOUT_CNT_START_EVT, NEXTPAGE_TIMEOUT_CNT_STOP_EVT, 2 * per_second,
+     UI_EVT_NEXTPAGE_TICK, 2960, [] { pnl_sts_event_set(UI_EVT_NEXTPAGE_TIMEOUT); }, end_silently},
+    {WPS_TIMEOUT_CNT_START_EVT, WPS_TIMEOUT_CNT_STOP_EVT, 10 * per_second, UI_EVT_WIFI_STATUS,
+     121 * per_second, [] { pnl_sts_event_set(UI_EVT_WPS_TIMEOUT); },
+     [] {
+         if (net_link_get_ethernet_state())
+             pnl_sts_event_set(UI_EVT_WPS_TIMEOUT);
+     }},
+    {SCANSTS_TIMEOUT_CNT_START_EVT, SCANSTS_TIMEOUT_CNT_STOP_EVT, 2 * per_second,
+     UI_EVT_SCANSTS_TICK, 120 * per_second, end_silently, end_silently},
+    {ENTER_LP_TIME_CNT_START_EVT, ENTER_LP_TIME_CNT_STOP_EVT, per_second / 5, UI_EVT_LP_TICK,
+     60 * per_second, end_silently, end_silently},
+    {ADF_PAPER_STAND_TIME_CNT_START_EVT, ADF_PAPER_STAND_TIME_CNT_STOP_EVT, 0, 0, 3 * per_second,
+     [] { ui_status_event_set(ui_status_adf_paper_stands); }, end_silently},
+};
+
+struct {
+    tx_timer counts;
+    tx_timer wifi_status;
+    tx_timer wifi_limit;
+    bool exist = false;
+    unsigned values[std::size(rules)] = {};
+    unsigned wifi_samples = 0;
+    bool was_wired = false;
+} timers;
+
+// --- the counts
+
+void stop(const count_rule &rule, unsigned &value)
+{
+    value = 0;
+    bool only_restarts = rule.start == MENU_TIMEOUT_CNT_START_EVT;
+    pnl_timeout_event_take(only_restarts ? rule.stop : rule.start | rule.stop);
+    rule.stopped();
+}
+
+void advance(const count_rule &rule, unsigned &value)
+{
+    if (rule.start == MENU_TIMEOUT_CNT_START_EVT && plat_oem_settings().menu_timeout != 1)
+        return;
+    ++value;
+    if (value >= rule.longest) {
+        value = 0;
+        pnl_timeout_event_take(rule.start);
+        rule.end();
+    } else if (rule.tick_period != 0 && value % rule.tick_period == 0) {
+        pnl_sts_event_set(rule.tick);
+    }
+}
+
+void count(std::uintptr_t)
+{
+    std::uint32_t requests = pnl_timeout_event_peek(~0u);
+    if (requests == 0)
+        tx_timer_deactivate(timers.counts);  // the next request starts it again
+    for (std::size_t i = 0; i < std::size(rules); ++i) {
+        if (requests & rules[i].stop)
+            stop(rules[i], timers.values[i]);
+        else if (requests & rules[i].start)
+            advance(rules[i], timers.values[i]);
+        else
+            timers.values[i] = 0;
+    }
+}
+
+// --- Wi-Fi
+
+// The printer stays awake while it connects.
+void keep_awake(bool is_connecting)
+{
+    if (is_connecting && ++timers.wifi_samples % wifi_samples_per_wake == 0)
+        pwr_mgr_start_idle_timer();
+    if (!is_connecting && timers.wifi_samples != 0) {
+        timers.wifi_samples = 0;
+        pwr_mgr_start_idle_timer();
+    }
+}
+
+void wifi_sts_timer(std::uintptr_t)
+{
+    bool is_wired = net_link_get_ethernet_state();
+    panel_wifi_link link = panel_wifi_get_link();
+    if (link != wifi_attempt.link)
+        pnl_sts_event_set(UI_EVT_WIFI_STATUS);
+    if (link != wifi_attempt.link || is_wired != timers.was_wired)
+        wifimgr_event_post(led_wifi_changed);
+    wifi_attempt.link = link;
+    timers.was_wired = is_wired;
+    keep_awake(wifi_attempt.is_wps || link >= Link_Connecting);
+}
+
+void wifi_timer(std::uintptr_t)
+{
+    if (wifi_attempt.link == Link_Connected)
+        return;
+    LOG_LINE(log_id, LOG_NOTICE, "wifi_timer:wifi timeout,link:%d\n", wifi_attempt.link);
+    wifi_attempt_cancel();
+}
+
+}  // namespace
+
+void mfp_ui()
+{
+    tx_timer_create(timers.counts, "menu_timeout_cnt_timer", count, 0, count_ticks, count_ticks,
+                    true);
+    tx_timer_create(timers.wifi_limit, "mfp_ui_wifi_time_out_ctrl", wifi_timer, 0,
+                    wifi_timeout_ticks, 0, false);
+    tx_timer_create(timers.wifi_status, "mfp_ui_wifi_sts_update", wifi_sts_timer, 0,
+                    wifi_sample_ticks, wifi_sample_ticks, plat_wifi_supported() != 0);
+    timers.exist = true;
+}
+
+void panel_timers_count()
+{
+    if (timers.exist)
+        tx_timer_activate(timers.counts);
+}
+
+void wifi_timeout_start()
+{
+    tx_timer_deactivate(timers.wifi_limit);
+    tx_timer_change(timers.wifi_limit, wifi_timeout_ticks, 0);
+    bool runs = tx_timer_activate(timers.wifi_limit) == TX_SUCCESS;
+    LOG_LINE(log_id, LOG_NOTICE, "wifi time out crtl:timer start %s\n", runs ? "OK" : "NG");
+}
+
+void wifi_timeout_stop()
+{
+    bool stopped = tx_timer_deactivate(timers.wifi_limit) == TX_SUCCESS;
+    pnl_timeout_event_set(WPS_TIMEOUT_CNT_STOP_EVT);
+    LOG_LINE(log_id, LOG_NOTICE, "wifi time out crtl:timer stop %s\n", stopped ? "OK" : "NG");
+}
+
+bool wifi_timeout_running()
+{
+    return timers.wifi_limit.alarm.set;
+}

@@ -1,0 +1,161 @@
+#include "common/panel/lamps/wifi_manager.h"
+
+#include <utility>
+
+#include "common/base/debug/assert.h"
+#include "common/base/debug/logger.h"
+#include "common/base/startup/stages.h"
+#include "common/network/link/net_link.h"
+#include "common/panel/display/panel_display.h"
+#include "common/panel/lamps/panel_lamps.h"
+#include "common/panel/lamps/panel_timers.h"
+#include "common/panel/lamps/wifi_attempt.h"
+#include "common/panel/screens/ui_state.h"
+#include "common/panel/status/panel_events.h"
+#include "common/panel/status/panel_status.h"
+#include "common/panel/texts/panel_texts.h"
+#include "common/print/reports/internal_page.h"
+#include "common/system/platform/platform.h"
+#include "kits/kernel/kernel.h"
+
+wifi_attempt_state wifi_attempt;
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+constexpr std::uint32_t all_requests = 0x7FFFF;
+constexpr std::uint32_t pass_ticks = 5;
+constexpr std::uint32_t hint_ticks = 500;
+
+constexpr unsigned priority = 15;
+constexpr std::uint32_t stack_size = 8192;
+constexpr std::uint32_t time_slice = 2;
+
+struct {
+    tx_event_flags events;
+    tx_thread thread;
+} manager;
+
+// --- the thread
+
+void wifi_mgr_action()
+{
+    switch (std::exchange(wifi_attempt.action, wifi_action::none)) {
+    case wifi_action::none:
+        break;
+    case wifi_action::stop:
+        panel_wifi_stop();
+        break;
+    case wifi_action::stop_wps:
+        panel_wifi_stop_wps();
+        panel_wifi_stop();
+        break;
+    case wifi_action::connect:
+        panel_wifi_connect();
+        break;
+    case wifi_action::begin_wps:
+        panel_wifi_begin_wps();
+        break;
+    }
+}
+
+void wifimgr_task(std::uintptr_t)
+{
+    SysWaitForInit();
+    mfp_ui();
+    for (;;) {
+        std::uint32_t events = 0;
+        tx_event_flags_get(manager.events, all_requests, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
+        wifi_mgr_action();
+        update_LedSts(events);
+        tx_thread_sleep(pass_ticks);
+    }
+}
+
+// --- the key
+
+void switch_toner_save()
+{
+    std::uint8_t on = plat_oem_settings().toner_save == 0;
+    plat_set_oem_setting(&oem_settings_record::toner_save, on);
+    wifimgr_event_post(led_toner_save);
+    LOG_LINE(log_id, LOG_NOTICE, "press_WiFi: one key for toner save:%d\n", on);
+}
+
+// The page tells how to connect, so the printer's own network must be on the air.
+void print_setup_page()
+{
+    panel_wifi_open_access_point();
+    bool rests =
+        wifi_attempt.link != Link_Connecting && wifi_attempt.link != Link_Device_Connecting;
+    if (rests && !panel_is_wifi_job() && sts_msg().msgT == MSG_READY &&
+        warmflg_get() != warmup_runs && !wifi_timeout_running() && ui_idle_reached_get())
+        ipage_print_request(ipage_wifi_wizard);
+}
+
+void begin_wps()
+{
+    wifi_attempt.is_wps = true;
+    if (!wifi_timeout_running())
+        wifi_timeout_start();
+    if (panel_wifi_uses_pin()) {
+        wifimgr_event_post(led_wifi_acts);
+        return;  // push-button pairing would end the session with the PIN
+    }
+    wifi_attempt.action = wifi_action::begin_wps;
+    wifimgr_event_post(led_wifi_acts);
+    lcd_show_lines(panel_text_get(panel_text::press_wps_on_router), "");
+    tx_thread_sleep(hint_ticks);
+}
+
+}  // namespace
+
+void wifimgr_start()
+{
+    tx_event_flags_create(manager.events, "wifimgr_EventFlags");
+    tx_thread_create(manager.thread, "ui_wifimgr_task", wifimgr_task, 0, stack_size, priority,
+                     priority, time_slice, true);
+}
+
+void wifimgr_event_post(wifimgr_request request)
+{
+    DBG_ASSERT(request <= led_test_ends);
+    tx_event_flags_set(manager.events, 1u << request, TX_OR);
+}
+
+void wifi_attempt_cancel()
+{
+    bool has_wps = wifi_attempt.is_wps || panel_wifi_wps_runs();
+    wifi_attempt.action = has_wps ? wifi_action::stop_wps : wifi_action::stop;
+    wifi_attempt.is_wps = false;
+    wifimgr_event_post(led_wifi_acts);
+}
+
+void wps_connect()
+{
+    LOG_LINE(log_id, LOG_NOTICE, "@@@wps connecting, link:%d\n", wifi_attempt.link);
+    bool rests = wifi_attempt.link == Link_Down || wifi_attempt.link == Link_Error;
+    if (rests && !wifi_attempt.is_wps) {
+        begin_wps();
+        return;
+    }
+    wifi_attempt_cancel();
+    wifi_timeout_stop();
+}
+
+void press_WiFi(panel_key key)
+{
+    if (!plat_wifi_supported()) {
+        switch_toner_save();
+        return;
+    }
+    bool is_wired = net_link_get_ethernet_state();
+    if (key == KEY_WIFI)
+        print_setup_page();
+    else if (is_wired)
+        LOG_LINE(log_id, LOG_NOTICE, "press_WiFi:ethernet line insert,please remove it\n");
+    else if (key == KEY_WIFI_HOLD)
+        wps_connect();
+    else if (key == KEY_STOP && wifi_timeout_running() && !panel_is_wifi_job())
+        wps_connect();
+}

@@ -1,0 +1,248 @@
+#include "common/panel/link/panel_link.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <utility>
+
+#include "common/base/startup/stages.h"
+#include "common/panel/link/key_input.h"
+#include "common/panel/link/panel_bus.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+enum link_event : std::uint32_t {
+    key_arrived = 1,
+    something_to_send = 2,
+};
+
+constexpr std::uint8_t code_restarted = 254;  // the controller is blank, and dark
+constexpr std::uint32_t pass_ticks = 4;
+
+constexpr std::size_t line_header_size = 6;
+constexpr std::size_t lamps_header_size = 3;
+constexpr std::size_t version_size = 7;
+constexpr unsigned cell_width = 8;
+
+constexpr unsigned priority = 15;
+constexpr std::uint32_t stack_size = 8192;
+constexpr std::uint32_t time_slice = 2;
+
+struct shown_line {
+    panel_line_pixels pixels = {};
+    bool is_due = false;
+};
+
+struct {
+    tx_event_flags events;
+    tx_thread thread;
+    tx_mutex lock;  // of what is to be sent
+    std::array<shown_line, panel_line_count> lines;
+    panel_lamp_states lamps;
+    bool lamps_are_due = false;
+    bool asks_version = false;
+    bool is_stopped = false;
+    char version[version_size + 1] = "";
+} pnl;
+
+void signal(std::uint32_t event)
+{
+    tx_event_flags_set(pnl.events, event, TX_OR);
+}
+
+// --- frames
+
+// Cells of eight columns follow each other, each with its upper and then its lower eight rows.
+void append_cells(std::uint8_t *to, const panel_line_pixels &pixels)
+{
+    constexpr unsigned page = panel_line_size / 2;
+    for (unsigned column = 0; column < page; column += cell_width) {
+        to = std::copy_n(&pixels[column], cell_width, to);
+        to = std::copy_n(&pixels[page + column], cell_width, to);
+    }
+}
+
+bool send_line(unsigned line, const panel_line_pixels &pixels)
+{
+    constexpr std::size_t check_place = line_header_size + panel_line_size;
+    std::uint8_t first_page = static_cast<std::uint8_t>(2 * line);
+    std::array<std::uint8_t, check_place + 2> frame = {0x02, 0x01, 0x03, 0x00, first_page, 0x10};
+    append_cells(&frame[line_header_size], pixels);
+    frame[check_place] = panel_check_byte({frame.data(), check_place});
+    return !panel_bus_deliver("LCD", frame, check_place + 1).empty();
+}
+
+bool send_lamps(const panel_lamp_states &lamps)
+{
+    constexpr std::size_t check_place = lamps_header_size + panel_lamp_count;
+    std::array<std::uint8_t, check_place + 2> frame = {0x01, 0x00, panel_lamp_count};
+    std::ranges::copy(lamps, &frame[lamps_header_size]);
+    frame[check_place] = panel_check_byte({frame.data(), check_place});
+    return !panel_bus_deliver("LED", frame, check_place + 1).empty();
+}
+
+bool is_version(std::span<const std::uint8_t> text)
+{
+    return text[1] == '.' && text[3] == '.' && text[5] == '.';
+}
+
+void read_version()
+{
+    static constexpr std::uint8_t frame[4 + 1 + version_size] = {0x04, 0x00, 0x07, 0x03};
+    constexpr std::size_t answer_place = 4;
+    panel_bus_guard guard;
+    std::span<const std::uint8_t> received = panel_bus_deliver("Version", frame, answer_place);
+    if (received.empty() || !is_version(received.subspan(answer_place + 1))) {
+        LOG_LINE(panel_log_id, LOG_ERR, "get panel version failed\n");
+        return;
+    }
+    std::memcpy(pnl.version, &received[answer_place + 1], version_size);
+    LOG_LINE(panel_log_id, LOG_NOTICE, " PNL FW:%s\n", pnl.version);
+}
+
+std::uint8_t read_key()
+{
+    static constexpr std::uint8_t frame[] = {0x80, 0x00, 0x01, 0x81, 0x00, 0x00};
+    panel_bus_guard guard;
+    std::span<const std::uint8_t> received = panel_bus_deliver("KEY", frame, 4);
+    return received.empty() ? 0 : received[5];
+}
+
+// --- the thread
+
+void send_all_again()
+{
+    mutex_guard guard{pnl.lock};
+    for (shown_line &line : pnl.lines)
+        line.is_due = true;
+    pnl.lamps_are_due = true;
+}
+
+void poll_key()
+{
+    std::uint8_t code = read_key();
+    if (code == code_restarted)
+        send_all_again();
+    else
+        key_input_take(code);
+}
+
+// Returns false when it wasn't due.
+template <typename State>
+bool take_due(State &state, bool &is_due, State &taken)
+{
+    mutex_guard guard{pnl.lock};
+    taken = state;
+    return std::exchange(is_due, false);
+}
+
+void send_due_lines()
+{
+    for (unsigned line = 0; line < panel_line_count; ++line) {
+        auto &[pixels, is_due] = pnl.lines[line];
+        panel_line_pixels taken;
+        // What the controller rejects goes out again once it reports its reset.
+        if (take_due(pixels, is_due, taken) && !send_line(line, taken))
+            is_due = true;
+    }
+}
+
+void send_due_lamps()
+{
+    panel_lamp_states taken;
+    if (take_due(pnl.lamps, pnl.lamps_are_due, taken) && !send_lamps(taken))
+        pnl.lamps_are_due = true;
+}
+
+void serve()
+{
+    if (panel_asks_for_attention())
+        poll_key();
+    if (std::exchange(pnl.asks_version, false))
+        read_version();
+    send_due_lines();
+    send_due_lamps();
+}
+
+void spi_task(std::uintptr_t)
+{
+    SysWaitForInit();
+    for (;;) {
+        std::uint32_t events;
+        tx_event_flags_get(pnl.events, key_arrived | something_to_send, TX_OR_CLEAR, &events,
+                           TX_WAIT_FOREVER);
+        if (pnl.is_stopped)
+            LOG_LINE(panel_log_id, LOG_NOTICE, "FW upgrading,key ignore\n");
+        else
+            serve();
+        tx_thread_sleep(pass_ticks);
+    }
+}
+
+}  // namespace
+
+void panel_link_init()
+{
+    constexpr std::uint8_t lamp_off = 1;
+    pnl.lamps.fill(lamp_off);
+    tx_event_flags_create(pnl.events, "pnl_EventFlags");
+    tx_mutex_create(pnl.lock, "panel frames", true);
+    key_input_init();
+    panel_bus_init([] { signal(key_arrived); });
+    tx_thread_create(pnl.thread, "ui_pnl_spi_task", spi_task, 0, stack_size, priority, priority,
+                     time_slice, true);
+    signal(key_arrived);  // the pin may be low since before the interrupt was attached
+}
+
+void panel_link_show(unsigned line, const panel_line_pixels &pixels)
+{
+    {
+        mutex_guard guard{pnl.lock};
+        if (pnl.lines[line].pixels == pixels)
+            return;
+        pnl.lines[line] = {pixels, true};
+    }
+    signal(something_to_send);
+}
+
+void panel_link_light(const panel_lamp_states &states)
+{
+    {
+        mutex_guard guard{pnl.lock};
+        if (pnl.lamps == states)
+            return;
+        pnl.lamps = states;
+        pnl.lamps_are_due = true;
+    }
+    signal(something_to_send);
+}
+
+void panel_version_request()
+{
+    pnl.asks_version = true;
+    signal(something_to_send);
+}
+
+const char *panel_fw_version_text()
+{
+    return pnl.version;
+}
+
+void panel_link_stop_for_upgrade()
+{
+    pnl.is_stopped = true;
+}
+
+bool panel_link_is_stopped()
+{
+    return pnl.is_stopped;
+}
+
+void panel_link_show_direct(const panel_line_pixels &top, const panel_line_pixels &bottom)
+{
+    panel_link_show(0, top);
+    panel_link_show(1, bottom);
+    panel_bus_guard guard;
+    send_due_lines();
+}

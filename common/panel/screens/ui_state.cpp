@@ -1,0 +1,79 @@
+#include "common/panel/screens/ui_state.h"
+
+namespace {
+
+struct {
+    std::uint8_t mode = UI_STATE_INIT;
+    ui_warmup warmup = warmup_not_started;
+    bool idle_reached = false;
+    bool update_runs = false;
+    bool has_new_address = false;
+    bool has_new_language = false;
+} ui;
+
+}  // namespace
+
+std::uint8_t ui_mode_get()
+{
+    return ui.mode;
+}
+
+void ui_mode_set(std::uint8_t mode)
+{
+    ui.mode = mode;
+}
+
+bool ui_mode_is_pwrsave()
+{
+    return ui.mode == UI_STATE_PWRSAVE || ui.mode >= UI_STATE_PWRSAVE_FROM_COPY;
+}
+
+ui_warmup warmflg_get()
+{
+    return ui.warmup;
+}
+
+void warmflg_set(ui_warmup state)
+{
+    ui.warmup = state;
+}
+
+bool ui_idle_reached_get()
+{
+    return ui.idle_reached;
+}
+
+void ui_idle_reached_set(bool reached)
+{
+    ui.idle_reached = reached;
+}
+
+bool fw_update_running_get()
+{
+    return ui.update_runs;
+}
+
+void fw_update_running_set(bool running)
+{
+    ui.update_runs = running;
+}
+
+bool ip_change_flag_get()
+{
+    return ui.has_new_address;
+}
+
+void ip_change_flag_set(bool changed)
+{
+    ui.has_new_address = changed;
+}
+
+bool mfp_language_refresh_get()
+{
+    return ui.has_new_language;
+}
+
+void mfp_language_refresh_set(bool needed)
+{
+    ui.has_new_language = needed;
+}

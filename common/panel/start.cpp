@@ -1,0 +1,27 @@
+#include "common/panel/start.h"
+
+#include "common/panel/display/panel_display.h"
+#include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/link/panel_link.h"
+#include "common/panel/status/message_task.h"
+#include "common/panel/status/panel_events.h"
+#include "common/panel/status/panel_status.h"
+#include "common/panel/status/sys_status.h"
+
+namespace {
+
+// clang-format off
+constexpr void (*panel[])() = {
+    ui_sys_status_init,
+    panel_events_init,
+    panel_status_init,
+    panel_display_init,
+    panel_link_init,
+    msg_task_start,
+    wifimgr_start,
+};
+// clang-format on
+
+}  // namespace
+
+constexpr start_table panel_services = panel;

@@ -1,0 +1,396 @@
+#include "common/panel/status/message_task.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <iterator>
+
+#include "common/base/debug/logger.h"
+#include "common/panel/display/panel_display.h"
+#include "common/panel/lamps/panel_lamps.h"
+#include "common/panel/screens/ui_state.h"
+#include "common/panel/status/cloud_prompt.h"
+#include "common/panel/status/panel_calls.h"
+#include "common/panel/status/panel_events.h"
+#include "common/panel/status/panel_status.h"
+#include "common/panel/status/status_display.h"
+#include "common/panel/status/sys_status.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/system/platform/platform.h"
+#include "common/system/power/pwr_mgr.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+
+constexpr std::uint32_t text_arrived = 1;
+constexpr std::uint32_t all_events = 0x7FFFF;
+constexpr std::uint32_t pass_ticks = 2;
+
+constexpr unsigned hold_steps = 30;
+constexpr std::uint32_t hold_step_ticks = 10;
+
+constexpr std::size_t longest_text = 150;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t stack_size = 8192;
+constexpr std::uint32_t time_slice = 2;
+
+// The newest text of each module, so that none is lost, however fast they come.
+struct waiting_text {
+    std::array<char, 16> module = {};
+    std::array<char, longest_text> text = {};
+    std::uint32_t number = 0;  // 0: taken
+};
+
+struct {
+    tx_event_flags events;
+    tx_thread thread;
+    tx_mutex texts_lock;
+    std::array<waiting_text, MAX_NUM_MODULES> texts;
+    std::uint32_t text_count = 0;
+
+    tx_mutex confirm_lock;
+    bool is_confirmed = true;
+    bool comm_err_latched = false;
+
+    unsigned power_uid = 0;
+    bool keeps_awake = false;  // for an error
+    bool adf_paper_counts = false;
+    bool holds = false;
+    bool key_ends_hold = false;
+} msg;
+
+std::uint32_t ui_status_event_wait()
+{
+    std::uint32_t events = 0;
+    tx_event_flags_get(msg.events, all_events, TX_OR_CLEAR, &events, TX_WAIT_FOREVER);
+    return events;
+}
+
+// --- the texts of the status poster
+
+waiting_text *find_place(std::string_view module)
+{
+    auto belongs = [&](const waiting_text &each) { return module == each.module.data(); };
+    auto found = std::ranges::find_if(msg.texts, belongs);
+    if (found == msg.texts.end())
+        found = std::ranges::find(msg.texts, '\0', [](const auto &each) { return each.module[0]; });
+    return found != msg.texts.end() ? found : nullptr;
+}
+
+bool take_oldest(std::array<char, longest_text> &text)
+{
+    mutex_guard guard{msg.texts_lock};
+    waiting_text *oldest = nullptr;
+    for (waiting_text &each : msg.texts) {
+        if (each.number != 0 && (!oldest || each.number < oldest->number))
+            oldest = &each;
+    }
+    if (!oldest)
+        return false;
+    text = oldest->text;
+    oldest->number = 0;
+    return true;
+}
+
+void apply_texts()
+{
+    std::array<char, longest_text> text;
+    while (take_oldest(text))
+        status_text_apply(text.data());
+}
+
+// --- paper that was put in or taken out
+
+void forget_adf_paper()
+{
+    pnl_timeout_event_set(ADF_PAPER_STAND_TIME_CNT_STOP_EVT);
+    msg.adf_paper_counts = false;
+}
+
+tray_paper_change tell_of_tray()
+{
+    if (plat_oem_settings().paper_inform != 1)
+        return tray_paper_unchanged;
+    tray_paper_change change = ui_tray_paper_sts_get();
+    if (change == tray_paper_put_in) {
+        LOG_LINE(log_id, LOG_NOTICE, "msg_task: PAPER_PRESENT\n");
+        if (adf_paper_event_get() == adf_paper_put_in) {
+            adf_paper_event_clear();
+            forget_adf_paper();
+            combsts_set(word_idle);
+        }
+        pnl_sts_event_set(UI_EVT_TRAY_PAPER_PRESENT);
+    } else if (change == tray_paper_taken_out) {
+        LOG_LINE(log_id, LOG_NOTICE, "msg_task: PAPER_REMOVED\n");
+        pnl_sts_event_set(UI_EVT_TRAY_PAPER_REMOVED);
+    }
+    return change;
+}
+
+// Returns whether the feeder's paper was all that happened.
+bool tell_of_feeder(tray_paper_change tray)
+{
+    adf_paper_change change = adf_paper_event_get();
+    if (change == adf_paper_none)
+        return false;
+    if (tray == tray_paper_put_in) {
+        // The user has the tray in mind.
+        adf_paper_event_clear();
+        return true;
+    }
+    msg.adf_paper_counts = change == adf_paper_put_in;
+    LOG_LINE(log_id, LOG_NOTICE, "msg_task: adf %s\n",
+             msg.adf_paper_counts ? "PAPER_PRESENT" : "PAPER_REMOVED");
+    pnl_timeout_event_set(msg.adf_paper_counts ? ADF_PAPER_STAND_TIME_CNT_START_EVT
+                                               : ADF_PAPER_STAND_TIME_CNT_STOP_EVT);
+    pnl_sts_event_set(UI_EVT_ADF_PAPER);
+    return true;
+}
+
+// --- what the display shows
+
+bool is_shown_module(panel_word module)
+{
+    constexpr panel_word silent[] = {word_system, word_platform, word_wireless, word_wps,
+                                     word_network};
+    return std::ranges::find(silent, module) == std::end(silent);
+}
+
+bool is_communication_error(panel_word state)
+{
+    return state >= word_communication_err_21 && state <= word_communication_err_27;
+}
+
+// A communication error stays until the user has confirmed it, even when the scanner is ready
+// again.
+void confirm(const ui_status_rec &last)
+{
+    mutex_guard guard{msg.confirm_lock};
+    if (!msg.is_confirmed && last.msgT == MSG_READY) {
+        msg.comm_err_latched = true;
+        combsts_set(word_communication_err_21);
+    } else if (!msg.is_confirmed) {
+        msg.is_confirmed = true;
+        bool is_scan_error = last.M == word_scan && panel_is_error(last.msgT);
+        if (last.sts != word_ADF_paper_out && !is_scan_error)
+            combsts_set(word_idle);
+    }
+    if (msg.is_confirmed && !fw_update_running_get())
+        pnl_sts_event_set(UI_EVT_MSG_CONFIRM);
+}
+
+void show(const status_screen &screen)
+{
+    lcd_show_lines(screen.top.data(), screen.bottom);
+}
+
+void err_wake_release()
+{
+    if (!msg.keeps_awake)
+        return;
+    if (ui_mode_is_pwrsave()) {
+        LOG_LINE(log_id, LOG_NOTICE, "err_stsdisp: still in pwrsave******\n");
+        return;
+    }
+    pwr_mgr_go_idle(msg.power_uid);
+    if (warmflg_get() != warmup_runs)
+        pwr_mgr_start_idle_timer();
+    msg.keeps_awake = false;
+}
+
+void show_error(const ui_status_rec &status)
+{
+    if (!msg.is_confirmed && msg.comm_err_latched) {
+        err_wake_release();
+    } else if (!msg.keeps_awake) {
+        msg.keeps_awake = true;
+        pwr_mgr_go_active_wait(msg.power_uid);
+    }
+    if (msg.is_confirmed)
+        show(err_stsdisp(status));
+}
+
+void sts_dispatch(const ui_status_rec &status)
+{
+    if (panel_is_error(status.msgT)) {
+        show_error(status);
+        return;
+    }
+    err_wake_release();
+    if (status.sts == word_copy_user_input)
+        panel_copy_show_prompt();
+    else if (status.msgT == MSG_CONFIRM_PROMPT || status.msgT == MSG_TRANSITORY)
+        show(sts_prompt_get(status));
+}
+
+// Leaves a message on the display for 3 s, or until a key is pressed.
+void notify_delay(const ui_status_rec &status)
+{
+    constexpr panel_word held[] = {word_file_aborted, word_user_id_password_err, word_file_oversize,
+                                   word_send_file_failed, word_scanner_error_14};
+    bool passes = status.msgT == MSG_TRANSITORY;
+    if (!passes && std::ranges::find(held, status.sts) == std::end(held))
+        return;
+    msg.key_ends_hold = false;
+    msg.holds = true;
+    for (unsigned i = 0; i < hold_steps && !msg.key_ends_hold; ++i) {
+        if (status.sts == word_ADF_paper_out && adf_get_paper_present())
+            break;
+        tx_thread_sleep(hold_step_ticks);
+    }
+    msg.holds = false;
+    if (msg.key_ends_hold)
+        LOG_LINE(log_id, LOG_NOTICE, "notify_delay: KEY clear informsg delay\n");
+    if (msg.key_ends_hold && passes) {
+        combsts_set(word_idle);
+        pnl_sts_event_set(UI_EVT_REFRESH);
+    }
+}
+
+void show_status(const ui_status_rec &last, bool is_feeder_event)
+{
+    if (!is_feeder_event) {
+        if (msg.adf_paper_counts)
+            forget_adf_paper();
+        confirm(last);
+    }
+    ui_status_rec combined = sts_msg();
+    if (!fw_update_running_get())
+        sts_dispatch(combined);
+    sts_led_update(combined);
+    if (!fw_update_running_get())
+        notify_delay(combined);
+}
+
+void handle_status()
+{
+    apply_texts();
+    ui_status_rec last = panel_last_status_get();
+    if (last.sts == word_config_v4) {
+        ip_change_flag_set(true);
+        LOG_LINE(log_id, LOG_NOTICE, "msg_task: ip change\n");
+    }
+    bool is_feeder_event = tell_of_feeder(tell_of_tray());
+    if (is_shown_module(last.M))
+        show_status(last, is_feeder_event);
+    if (is_communication_error(last.sts)) {
+        mutex_guard guard{msg.confirm_lock};
+        msg.comm_err_latched = false;
+        msg.is_confirmed = false;
+        LOG_LINE(log_id, LOG_NOTICE, "%s: comm_err,informsgconfirm:%d\n", "mfp_msgevent_thread", 0);
+    }
+}
+
+// Paper that stays in the feeder is no news any more.
+void end_adf_news()
+{
+    std::uint8_t job = ui_app_status_jobtype_get();
+    if (!panel_is_copy_job(job) && !panel_is_scan_job(job))
+        combsts_set(word_idle);
+    pnl_sts_event_set(UI_EVT_REFRESH);
+}
+
+void handle(std::uint32_t events)
+{
+    auto take = [&events](ui_status_event event) {
+        bool is_set = events >> event & 1;
+        events &= ~(1u << event);
+        return is_set;
+    };
+    if (take(ui_status_registration_begins))
+        cloud_prompt_begin();
+    if (take(ui_status_registration_ends))
+        cloud_prompt_end();
+    if (take(ui_status_prompt_key))
+        cloud_prompt_take_key();
+    if (take(ui_status_adf_paper_stands))
+        end_adf_news();
+    if (events == 0)
+        return;
+    if (cloud_prompt_active()) {
+        apply_texts();
+        cloud_prompt_check_status();
+    } else {
+        handle_status();
+    }
+}
+
+void msg_task(std::uintptr_t)
+{
+    LOG_LINE(log_id, LOG_NOTICE, "msg_task: UI err handle*****\n");
+    for (;;) {
+        handle(ui_status_event_wait());
+        tx_thread_sleep(pass_ticks);
+    }
+}
+
+}  // namespace
+
+void msg_task_start()
+{
+    tx_event_flags_create(msg.events, "stsmsg_EventFlags");
+    tx_mutex_create(msg.texts_lock, "ui_status_msg_semaphore", true);
+    tx_mutex_create(msg.confirm_lock, "InfoConfirmSem", true);
+    msg.power_uid = pwr_mgr_get_uid("mfp_ui");
+    tx_thread_create(msg.thread, "ui_Errhandle_task", msg_task, 0, stack_size, priority, priority,
+                     time_slice, true);
+}
+
+void ui_status_event_set(std::uint8_t event)
+{
+    if (event <= ui_status_registration_ends)
+        tx_event_flags_set(msg.events, 1u << event, TX_OR);
+}
+
+void ui_status_msg_listener(const char *text)
+{
+    {
+        mutex_guard guard{msg.texts_lock};
+        std::string_view module = ui_sys_param_find(text, "module");
+        waiting_text *place = find_place(module);
+        if (!place)
+            return;
+        std::snprintf(place->module.data(), place->module.size(), "%.*s",
+                      static_cast<int>(module.size()), module.data());
+        std::snprintf(place->text.data(), place->text.size(), "%s", text);
+        place->number = ++msg.text_count;
+    }
+    tx_event_flags_set(msg.events, text_arrived, TX_OR);
+}
+
+void info_confirm_lock()
+{
+    tx_mutex_get(msg.confirm_lock, TX_WAIT_FOREVER);
+}
+
+void info_confirm_unlock()
+{
+    tx_mutex_put(msg.confirm_lock);
+}
+
+bool informsgconfirm_get()
+{
+    return msg.is_confirmed;
+}
+
+void informsgconfirm_set(bool confirmed)
+{
+    msg.is_confirmed = confirmed;
+}
+
+void comm_err_latched_set(bool latched)
+{
+    msg.comm_err_latched = latched;
+}
+
+bool notify_delay_active()
+{
+    return msg.holds;
+}
+
+void notify_delay_key_set()
+{
+    msg.key_ends_hold = true;
+}

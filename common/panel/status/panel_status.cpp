@@ -1,0 +1,318 @@
+#include "common/panel/status/panel_status.h"
+
+#include <algorithm>
+#include <array>
+#include <initializer_list>
+#include <iterator>
+
+#include "common/base/debug/logger.h"
+#include "common/base/text/str.h"
+#include "common/panel/screens/ui_state.h"
+#include "common/panel/status/panel_calls.h"
+#include "common/panel/status/sys_status.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/pipes/connect_mgr.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+
+constexpr ui_status_rec idle{.msgT = MSG_READY, .M = word_scan, .sts = word_idle};
+
+struct {
+    tx_mutex lock;
+    ui_status_rec print{.msgT = MSG_READY, .M = word_print, .sts = word_idle};
+    ui_status_rec scan = idle;
+    ui_status_rec copy{.msgT = MSG_READY, .M = word_copy, .sts = word_idle};
+    ui_status_rec last;
+    ui_status_rec combined = idle;
+    adf_paper_change adf_paper = adf_paper_none;
+
+    std::uint8_t job_type = 0;
+    std::uint8_t io_port = port_none;
+} status;
+
+bool is_one_of(std::uint8_t type, std::initializer_list<std::uint8_t> types)
+{
+    return std::ranges::find(types, type) != types.end();
+}
+
+// --- which record the panel shows
+
+bool rests(const ui_status_rec &record)
+{
+    return record.sts == word_idle || record.sts == word_ready || record.sts == word_digit_0;
+}
+
+const ui_status_rec &choose_ready()
+{
+    bool printer_rests =
+        rests(status.print) || status.print.sts == word_sleep || status.print.sts == word_toner_low;
+    if (!printer_rests)
+        return status.print;
+    return !rests(status.scan) ? status.scan : !rests(status.copy) ? status.copy : status.print;
+}
+
+// The printer comes before the scanner, and that before the copier.
+const ui_status_rec *find_first(bool (*has_it)(const ui_status_rec &))
+{
+    for (const ui_status_rec *record : {&status.print, &status.scan, &status.copy})
+        if (has_it(*record))
+            return record;
+    return nullptr;
+}
+
+const ui_status_rec &choose_without_job()
+{
+    constexpr bool (*by_importance[])(const ui_status_rec &) = {
+        [](const ui_status_rec &record) { return panel_is_error(record.msgT); },
+        [](const ui_status_rec &record) { return record.msgT == MSG_NOTIFY; },
+        [](const ui_status_rec &record) { return record.msgT == MSG_TRANSITORY; },
+        [](const ui_status_rec &record) { return record.msgT == MSG_CONFIRM_PROMPT; },
+        [](const ui_status_rec &record) {
+            return record.msgT == MSG_JOB && record.M == word_copy && status.print.msgT == MSG_JOB;
+        },
+        [](const ui_status_rec &record) { return record.msgT == MSG_JOB; },
+    };
+    for (auto has_it : by_importance)
+        if (const ui_status_rec *found = find_first(has_it))
+            return *found;
+    return choose_ready();
+}
+
+const ui_status_rec &choose_for_copy()
+{
+    const ui_status_rec &print = status.print, &scan = status.scan, &copy = status.copy;
+    if (copy.msgT == MSG_CONFIRM_PROMPT && panel_copy_needs_sides())
+        return copy;
+    if (auto *error = find_first([](const auto &each) { return panel_is_error(each.msgT); }))
+        return *error;
+    if (copy.msgT == MSG_CONFIRM_PROMPT)
+        return copy;
+    for (ui_sys_status_type_t type : {MSG_NOTIFY, MSG_TRANSITORY}) {
+        for (const ui_status_rec *record : {&print, &scan, &copy})
+            if (record->msgT == type)
+                return *record;
+    }
+    if (print.msgT == MSG_CONFIRM_PROMPT)
+        return print;
+    if (scan.msgT == MSG_CONFIRM_PROMPT || scan.sts == word_canceling_scan)
+        return scan;
+    return print.sts != word_canceling_print ? copy : print;
+}
+
+void sts_comb()
+{
+    ui_status_rec chosen = status.combined;
+    if (status.job_type == 0)
+        chosen = choose_without_job();
+    else if (panel_is_print_job(status.job_type))
+        chosen = status.print;
+    else if (panel_is_copy_job(status.job_type))
+        chosen = choose_for_copy();
+    else if (panel_is_scan_job(status.job_type))
+        chosen = status.scan;
+    if (chosen == status.combined)
+        return;
+    status.combined = chosen;
+    LOG_LINE(log_id, LOG_NOTICE,
+             "sts_msg_set:jobT:%d\n  P:msgT:%d,M:%d,sts:%d\n  S:msgT:%d,M:%d,sts:%d\n"
+             "  C:msgT:%d,M:%d,sts:%d\n  Comb:msgT:%d,M:%d,sts:%d\n",
+             status.job_type, status.print.msgT, status.print.M, status.print.sts, status.scan.msgT,
+             status.scan.M, status.scan.sts, status.copy.msgT, status.copy.M, status.copy.sts,
+             chosen.msgT, chosen.M, chosen.sts);
+}
+
+// --- filing
+
+// Paper in the feeder is an event of its own, and interests nobody while the scanner works.
+void file_scan(ui_status_rec record)
+{
+    bool is_paper = record.sts == word_paper_present || record.sts == word_paper_removed;
+    status.adf_paper = adf_paper_none;
+    if (is_paper && (panel_is_scan_job(status.job_type) || !ui_idle_reached_get()))
+        return;
+    if (record.sts == word_paper_present)
+        status.adf_paper = adf_paper_put_in;
+    if (record.sts == word_paper_removed) {
+        status.adf_paper = adf_paper_taken_out;
+        record.sts = word_idle;
+    }
+    status.scan = record;
+}
+
+void file(const ui_status_rec &record)
+{
+    mutex_guard guard{status.lock};
+    status.last = record;
+    if (record.M == word_print)
+        status.print = record;
+    else if (record.M == word_scan)
+        file_scan(record);
+    else if (record.M == word_copy && record.sts != word_copy_page_count)
+        status.copy = record;
+    constexpr panel_word silent[] = {word_system, word_platform, word_wireless, word_wps,
+                                     word_network};
+    if (std::ranges::find(silent, record.M) == std::end(silent))
+        sts_comb();
+}
+
+void read_parameters(ui_status_rec &record, std::string_view text)
+{
+    std::uint32_t count = 0;
+    std::string_view number = ui_sys_param_find(text, "pcnt");
+    if (number.empty() || str_to_u32(std::string{number}.c_str(), &count) != 0 || count == 0)
+        return;
+    if (count > record.params.size()) {
+        LOG_LINE(log_id, LOG_ERR, "unknow param numb\n");
+        return;
+    }
+    record.count = count;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        char type[] = "pt1", value[] = "pv1";
+        type[2] = value[2] = static_cast<char>('1' + i);
+        record.params[i] = {status_word_index(ui_sys_param_find(text, type)),
+                            status_word_index(ui_sys_param_find(text, value))};
+    }
+}
+
+ui_status_rec make_record(std::string_view module, std::string_view state)
+{
+    ui_status_rec record{.M = status_word_index(module), .sts = status_word_index(state)};
+    if (const ui_sys_status_t *row = ui_sys_status_find(module, state)) {
+        record.msgT = row->type;
+        record.code = row->code;
+    }
+    return record;
+}
+
+ui_status_rec read(const ui_status_rec &record)
+{
+    mutex_guard guard{status.lock};
+    return record;
+}
+
+}  // namespace
+
+void panel_status_init()
+{
+    tx_mutex_create(status.lock, "mfp status msg semaphore", true);
+}
+
+ui_status_rec sts_msg()
+{
+    return read(status.combined);
+}
+
+ui_status_rec print_status_get()
+{
+    return read(status.print);
+}
+
+ui_status_rec scan_status_get()
+{
+    return read(status.scan);
+}
+
+ui_status_rec panel_last_status_get()
+{
+    return read(status.last);
+}
+
+panel_word combined_sts_get()
+{
+    return sts_msg().sts;
+}
+
+bool comb_sts_paper_out()
+{
+    panel_word state = combined_sts_get();
+    return state == word_paper_out || state == word_paper_out_all || state == word_paper_jam_input;
+}
+
+void status_post(std::string_view module, std::string_view state)
+{
+    file(make_record(module, state));
+}
+
+void status_text_apply(std::string_view text)
+{
+    std::string_view state = ui_sys_param_find(text, "state");
+    if (state.empty())
+        state = ui_sys_param_find(text, "event");
+    ui_status_rec record = make_record(ui_sys_param_find(text, "module"), state);
+    read_parameters(record, text);
+    file(record);
+}
+
+void combsts_set(panel_word state)
+{
+    mutex_guard guard{status.lock};
+    LOG_LINE(log_id, LOG_NOTICE, "combsts_set:sts:%d\n", state);
+    if (state == word_idle) {
+        bool print_stays = status.print.sts == word_toner_low || status.print.sts == word_warm_up;
+        if (status.combined.msgT == MSG_READY)
+            status.combined.sts = print_stays ? status.print.sts : word_idle;
+        else if (status.combined.sts == word_ADF_paper_out)
+            status.combined = idle;
+        status.scan = idle;
+        status.adf_paper = adf_paper_none;
+    } else if (state == word_communication_err_21) {
+        status.scan = make_record("scan", "communication_err_21");
+        status.combined = status.scan;
+    }
+}
+
+adf_paper_change adf_paper_event_get()
+{
+    return status.adf_paper;
+}
+
+void adf_paper_event_clear()
+{
+    status.adf_paper = adf_paper_none;
+}
+
+// --- the job
+
+bool panel_is_print_job(std::uint8_t type)
+{
+    return is_one_of(type, {1, 19, 24});
+}
+
+bool panel_is_copy_job(std::uint8_t type)
+{
+    return is_one_of(type, {7, 8, 25, 27});
+}
+
+bool panel_is_scan_job(std::uint8_t type)
+{
+    return is_one_of(type, {9, 10, 11, 16, 17, 18, 20, 21, 22, 23});
+}
+
+std::uint8_t ui_app_status_jobtype_get()
+{
+    return status.job_type;
+}
+
+std::uint8_t ui_app_status_ioport_get()
+{
+    return status.io_port;
+}
+
+void ui_app_status_jobtype_set(std::uint16_t job_type)
+{
+    constexpr std::uint8_t network_scan = 23;  // doesn't pass the connection manager
+    status.job_type = static_cast<std::uint8_t>(job_type);
+    status.io_port = job_type == 0              ? port_none
+                     : job_type == network_scan ? port_wifi
+                                                : connmgr_get_current_port();
+    LOG_LINE(log_id, LOG_NOTICE, "%s: jobtype=%d,job_ioport:%d\n", "ui_app_status_jobtype_set",
+             status.job_type, status.io_port);
+}
+
+bool panel_is_wifi_job()
+{
+    return status.job_type != 0 && status.io_port == port_wifi;
+}

@@ -1,0 +1,19 @@
+// status_display.h: how errors, prompts and notices look on the display.
+#pragma once
+
+#include "common/panel/display/panel_display.h"
+#include "common/panel/status/panel_status.h"
+
+struct status_screen {
+    std::array<char, 32> top = {};  // UTF-8
+    const char *bottom = "";
+};
+
+// Of an error. One without a text of its own is shown with the number of its state.
+status_screen err_stsdisp(const ui_status_rec &status);
+
+// Of a prompt that waits for the user, or a notice that passes.
+status_screen sts_prompt_get(const ui_status_rec &status);
+
+// "Register GCP?"
+void gcp_register_prompt();
