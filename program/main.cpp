@@ -18,6 +18,7 @@
 #include "program/network.h"
 #include "program/operator_desk.h"
 #include "program/options.h"
+#include "program/panel_view.h"
 #include "program/power_switch.h"
 #include "program/terminal.h"
 #include "program/usbip_server.h"
@@ -85,6 +86,8 @@ int main(int argc, char **argv)
     chosen = read_options(argc, argv);
     if (chosen.order)
         return operator_desk_call(chosen.state, *chosen.order);
+    if (chosen.panel)
+        return panel_view_run(chosen.state);
 
     machine::fit_ram(ram_size);
     machine::use_host_entropy();

@@ -2,6 +2,7 @@
 // done or '1' for refused, then the text.
 #include "program/operator_desk.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -9,6 +10,7 @@
 #include <filesystem>
 #include <future>
 #include <iomanip>
+#include <iterator>
 #include <poll.h>
 #include <span>
 #include <sstream>
@@ -102,13 +104,14 @@ answer ask(const std::string &order, int caller)
 std::string with_whole_paths(const std::string &order)
 {
     std::vector<std::string> words = machine::split_order(order);
-    if (words.empty() || (words[0] != "glass" && words[0] != "feeder" && words[0] != "panel"))
+    constexpr std::string_view takes_files[] = {"glass", "feeder", "panel"};
+    if (words.empty() || std::ranges::find(takes_files, words[0]) == std::end(takes_files))
         return order;
+    auto is_name = [](const std::string &word) { return word == "empty" || word == "braille"; };
     std::ostringstream text;
     text << words[0];
     for (const std::string &word : std::span{words}.subspan(1))
-        text << ' '
-             << std::quoted(word == "empty" ? word : std::filesystem::absolute(word).string());
+        text << ' ' << std::quoted(is_name(word) ? word : std::filesystem::absolute(word).string());
     return text.str();
 }
 
@@ -156,7 +159,7 @@ answer operator_desk_order(const std::string &order)
     return ask(order, no_caller);
 }
 
-int operator_desk_call(const std::string &state_folder, const std::string &order)
+std::optional<answer> operator_desk_ask(const std::string &state_folder, const std::string &order)
 {
     descriptor printer{make_socket()};
     std::string reply;
@@ -164,12 +167,20 @@ int operator_desk_call(const std::string &state_folder, const std::string &order
         send_packet(printer, with_whole_paths(order) + "\n");
         reply = receive_packet(printer);
     }
-    if (reply.empty()) {
+    if (reply.empty())
+        return std::nullopt;
+    return answer{reply[0] == '0' ? answer::done : answer::refused, reply.substr(1)};
+}
+
+int operator_desk_call(const std::string &state_folder, const std::string &order)
+{
+    std::optional<answer> given = operator_desk_ask(state_folder, order);
+    if (!given) {
         std::fprintf(stderr, "printer: no printer answers on the folder \"%s\"\n",
                      state_folder.c_str());
         return no_printer_status;
     }
-    int status = reply[0] - '0';
-    std::fputs(reply.c_str() + 1, status == 0 ? stdout : stderr);
-    return status;
+    bool is_done = given->result == answer::done;
+    std::fputs(given->text.c_str(), is_done ? stdout : stderr);
+    return is_done ? 0 : 1;
 }

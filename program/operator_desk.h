@@ -2,6 +2,7 @@
 // from `./printer --do`, which connects to the socket "operator" in the state folder.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "machine/operator/operator.h"
@@ -12,6 +13,10 @@ void operator_desk_open(machine::printer_operator &person, const std::string &st
 // Has the order carried out, and waits for its answer. For any host thread but the core's.
 machine::printer_operator::answer operator_desk_order(const std::string &order);
 
-// The other side: gives the order to the printer that runs on that folder, and prints the answer.
-// Returns the exit status: 0 done, 1 refused, 2 no printer.
+// The other side: gives the order to the printer that runs on that folder. Nothing when there is
+// none.
+std::optional<machine::printer_operator::answer> operator_desk_ask(const std::string &state_folder,
+                                                                   const std::string &order);
+// The same for `--do`: gives the order to the printer that runs on that folder, and prints the
+// answer. Returns the exit status: 0 done, 1 refused, 2 no printer.
 int operator_desk_call(const std::string &state_folder, const std::string &order);

@@ -95,6 +95,7 @@ options read_options(int argc, char **argv)
         {"wifi-module", required_argument, nullptr, 'W'},
         {"capture", required_argument, nullptr, 'C'},
         {"do", required_argument, nullptr, 'D'},
+        {"panel", no_argument, nullptr, 'p'},
         {"quiet", no_argument, nullptr, 'q'},
         {"exit-on-halt", no_argument, nullptr, 'x'},
         {"stay-on", no_argument, nullptr, 'o'},
@@ -131,6 +132,9 @@ options read_options(int argc, char **argv)
         case 'D':
             chosen.order = optarg;
             break;
+        case 'p':
+            chosen.panel = true;
+            break;
         case 'q':
             chosen.quiet = true;
             break;
@@ -154,7 +158,7 @@ options read_options(int argc, char **argv)
         refuse(std::string{"unknown argument "} + argv[optind] + "; try --help");
     if (chosen.sheets.empty())
         chosen.sheets = chosen.state + "/sheets";
-    if (!chosen.order) {
+    if (!chosen.order && !chosen.panel) {
         claim_folder(chosen.state);
         close(open_writable_folder(chosen.sheets));
     }

@@ -17,6 +17,7 @@ struct options {
     std::string wifi_module;           // its name, "none", or empty for the usual one
     std::string capture;               // the file for the network's frames, or empty
     std::optional<std::string> order;  // for the operator of a printer that runs already
+    bool panel = false;                // show the panel of a printer that runs already
     bool quiet = false;                // leave the console as it is at power-on
     bool exit_on_halt = false;         // end with halt_status when the firmware halts
     bool stay_on = false;              // don't switch off at the end of a script

@@ -3,6 +3,7 @@
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/link/panel_link.h"
+#include "common/panel/link/panel_update.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/status/panel_status.h"
@@ -17,6 +18,7 @@ constexpr void (*panel[])() = {
     panel_status_init,
     panel_display_init,
     panel_link_init,
+    panel_update_init,
     msg_task_start,
     wifimgr_start,
 };

@@ -30,6 +30,7 @@ enum progress : std::uint8_t {
     update_begins_again = 0xA7,
 };
 
+constexpr std::uint8_t code_released = 17;
 constexpr std::uint8_t code_restarted = 254;
 constexpr std::uint8_t lamp_off = 1;
 constexpr char first_version[] = "1.5.0.0";
@@ -40,6 +41,7 @@ constexpr std::size_t pixels_size = 256;
 constexpr std::size_t header_size = 3;
 
 constexpr nanoseconds start_time = 20ms;
+constexpr nanoseconds hold_time = 1s;
 constexpr nanoseconds request_pause = 1ms;  // the pin is high between two keys
 
 }  // namespace
@@ -80,6 +82,18 @@ void panel_controller::press(std::uint8_t code)
     keys_.push_back(code);
     if (!ask_.pending())
         request_attention();
+}
+
+void panel_controller::hold(std::uint8_t code)
+{
+    held_code_ = code;
+    held_.after(hold_time);
+}
+
+void panel_controller::let_go()
+{
+    press(held_code_);
+    press(code_released);
 }
 
 void panel_controller::select()
@@ -199,6 +213,8 @@ void panel_controller::update(std::uint8_t command)
             firmware_.change(0, std::as_bytes(std::span{image_}));
         image_.clear();
         report(fits ? update_is_finished : update_begins_again);
+        if (!fits)
+            keys_.push_back(update_ready);
     } else {
         image_.insert(image_.end(), received_.begin() + header_size, received_.end());
         report(update_continues);

@@ -29,6 +29,7 @@ public:
     panel_controller(board_pins &pins, stored_bytes &firmware);
 
     static constexpr std::uint32_t firmware_size = 0x10000;
+    std::span<const std::byte> firmware() const { return firmware_.get(); }
 
     // --- what a person sees
 
@@ -42,8 +43,10 @@ public:
 
     // The code of a key, as it is reported.
     void press(std::uint8_t code);
-    // Whether all keys have been read.
-    bool is_read() const { return keys_.empty(); }
+    // Holds a key for a second, which has a code for that, and then lets go.
+    void hold(std::uint8_t code);
+    // Whether all keys have been read, and none is held.
+    bool is_read() const { return keys_.empty() && !held_.pending(); }
 
     // --- its end of the bus
 
@@ -55,6 +58,7 @@ private:
     void watch_reset();
     void restart();
     void request_attention();
+    void let_go();
     std::uint8_t answer() const;
     std::size_t checked_size() const;
     bool is_intact() const;
@@ -70,6 +74,8 @@ private:
 
     std::vector<std::uint8_t> received_;
     std::deque<std::uint8_t> keys_;
+    std::uint8_t held_code_ = 0;
+    event held_{[this] { let_go(); }};
     event ask_{[this] { request_attention(); }};
 
     std::array<std::uint8_t, width *height / 8> pixels_ = {};

@@ -27,10 +27,8 @@ constexpr panel_button buttons[] = {
     {"menu", 12, 0},  {"up", 13, 14},  {"down", 6, 15}, {"ok", 7, 0},   {"back", 9, 0},
     {"start", 10, 0}, {"stop", 11, 0}, {"wifi", 3, 16},
 };
-constexpr std::uint8_t release_code = 17;
 constexpr unsigned most_presses = 100;
 
-constexpr nanoseconds hold_time = 1s;
 constexpr nanoseconds still_time = 300ms;
 
 constexpr const char *lamp_names[panel_controller::lamp_count] = {
@@ -41,16 +39,6 @@ constexpr const char *lamp_states[] = {"", " blinks slowly", " blinks", " blinks
 bool is_settled(const panel_controller &panel)
 {
     return panel.is_read() && now() - panel.last_change() >= still_time;
-}
-
-answer hold(panel_controller &panel, const panel_button &button)
-{
-    auto held = std::make_shared<event>([&panel, &button] {
-        panel.press(button.held_code);
-        panel.press(release_code);
-    });
-    held->after(hold_time);
-    return {.is_over = [&panel, held] { return !held->pending() && is_settled(panel); }};
 }
 
 answer press(panel_controller &panel, arguments words)
@@ -65,9 +53,9 @@ answer press(panel_controller &panel, arguments words)
     if (words.size() == 2 && words[1] == "long") {
         if (button->held_code == 0)
             return {refused, "Only up, down and wifi can be held.\n"};
-        return hold(panel, *button);
-    }
-    if (words.size() == 2) {
+        panel.hold(button->held_code);
+        count = 0;
+    } else if (words.size() == 2) {
         const char *end = words[1].data() + words[1].size();
         auto [rest, error] = std::from_chars(words[1].data(), end, count);
         if (error != std::errc{} || rest != end || count < 1 || count > most_presses)
@@ -88,6 +76,24 @@ std::string describe_lamps(const panel_controller &panel)
             text += (text.empty() ? "" : ", ") + std::string{lamp_names[lamp]} + lamp_states[state];
     }
     return "lamps: " + (text.empty() ? "off" : text) + "\n";
+}
+
+// Two columns and four rows of pixels a character.
+std::string draw_in_braille(const panel_controller &panel)
+{
+    constexpr unsigned dots[4][2] = {{0x01, 0x08}, {0x02, 0x10}, {0x04, 0x20}, {0x40, 0x80}};
+    std::string text;
+    for (unsigned y = 0; y < panel_controller::height; y += 4) {
+        for (unsigned x = 0; x < panel_controller::width; x += 2) {
+            unsigned shown = 0;
+            for (unsigned i = 0; i < 8; ++i)
+                shown |= panel.is_dark(x + i % 2, y + i / 2) ? dots[i / 2][i % 2] : 0;
+            text += {'\xE2', static_cast<char>(0xA0 | shown >> 6),
+                     static_cast<char>(0x80 | (shown & 0x3F))};
+        }
+        text += "\n";
+    }
+    return text;
 }
 
 // The display, enlarged, within a white edge.
@@ -112,6 +118,8 @@ answer look(const panel_controller &panel, arguments words)
     if (words.empty())
         return {answer::done, read_panel_line(panel, 0) + "\n" + read_panel_line(panel, 1) + "\n" +
                                   describe_lamps(panel)};
+    if (words[0] == "braille")
+        return {answer::done, draw_in_braille(panel) + "\n" + describe_lamps(panel)};
     if (int error = save_picture(panel, words[0]); error != 0)
         return {answer::refused, words[0] + ": " + std::strerror(error) + "\n"};
     return {answer::done};
@@ -132,7 +140,13 @@ void add_panel_verbs(printer_operator &person, panel_controller &panel)
     person.add({"press", key_names() + " [COUNT | long]",
                 "press a key of the panel, and wait until the display is still",
                 [&](arguments words) { return press(panel, words); }});
-    person.add({"panel", "[FILE.png]", "say what the panel shows, or save a picture of it",
+    // For who doesn't want to wait.
+    person.add({"tap", "KEY [long]", "", [&](arguments words) {
+                    answer pressed = press(panel, words);
+                    return answer{pressed.result, pressed.text};
+                }});
+    person.add({"panel", "[braille | FILE.png]",
+                "say what the panel shows, draw it, or save a picture of it",
                 [&](arguments words) { return look(panel, words); }});
 }
 

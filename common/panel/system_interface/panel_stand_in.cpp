@@ -40,3 +40,8 @@ int gcpp_registration_cancel()
 {
     return -1;
 }
+
+int FW_update_confirm()
+{
+    return 0;
+}

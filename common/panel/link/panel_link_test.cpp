@@ -1,0 +1,110 @@
+#include "common/panel/link/panel_link.h"
+
+#include <bit>
+
+#include "common/panel/display/panel_display.h"
+#include "common/panel/link/panel_bus.h"
+#include "common/panel/link/panel_keys.h"
+#include "common/panel/status/panel_events.h"
+#include "machine/panel/panel_controller.h"
+#include "testing/printer_test.h"
+
+class PanelLink : public printer_test {};
+
+TEST_F(PanelLink, brings_every_key_in_its_order)
+{
+    for (std::uint8_t key : {KEY_COPY, KEY_UP, KEY_UP, KEY_OK})
+        board.panel().press(key);
+    std::vector<panel_key> read;
+    auto read_all = [&] {
+        if (panel_key key = panel_key_get(); key != KEY_NONE)
+            read.push_back(key);
+        return read.size() == 4;
+    };
+    ASSERT_TRUE(wait_until(read_all, 2s));
+    EXPECT_EQ(read, (std::vector{KEY_COPY, KEY_UP, KEY_UP, KEY_OK}));
+}
+
+TEST_F(PanelLink, leaves_reserved_keys_to_a_dialog)
+{
+    panel_keys_reserve(true);
+    order("press ok");
+    EXPECT_EQ(panel_key_get(), KEY_NONE);
+    EXPECT_EQ(panel_key_get_modal(), KEY_OK);
+}
+
+TEST_F(PanelLink, shows_everything_again_after_a_reset_of_the_controller)
+{
+    lcd_show_lines("Top", "Bottom");
+    board.run_for(300ms);
+    panel_reset();
+    EXPECT_FALSE(board.panel().is_dark(1, 4));
+    board.run_for(300ms);
+    EXPECT_THAT(order("panel"), testing::StartsWith("Top\nBottom\n"));
+}
+
+TEST_F(PanelLink, repeats_a_held_key_until_it_is_released)
+{
+    EXPECT_EQ(panel_key_repeat(KEY_UP_HOLD), KEY_UP_HOLD);
+    EXPECT_EQ(panel_key_repeat(KEY_NONE), KEY_NONE);
+    board.run_for(610ms);
+    EXPECT_EQ(panel_key_repeat(KEY_NONE), KEY_UP_HOLD);
+    panel_key_repeat(KEY_HOLD_RELEASE);
+    board.run_for(610ms);
+    EXPECT_EQ(panel_key_repeat(KEY_NONE), KEY_NONE);
+}
+
+TEST_F(PanelLink, reads_the_version)
+{
+    panel_version_request();
+    board.run_for(300ms);
+    EXPECT_STREQ(panel_fw_version_text(), "1.5.0.0");
+}
+
+// --- new firmware for the controller
+
+class PanelUpdate : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        panel_version_request();
+        board.run_for(300ms);
+    }
+
+    // As a host sends it, with a parity byte that fits or doesn't.
+    void send_image(const std::string &image, bool is_intact)
+    {
+        unsigned ones = 0;
+        for (unsigned char byte : image)
+            ones += std::popcount(byte);
+        std::string length{static_cast<char>(image.size()), static_cast<char>(image.size() >> 8), 0,
+                           0};
+        std::string command{"\x00\xAC\xFF\x24", 4};
+        command.resize(16);
+        send("\033%-12345X@PJL ENTER LANGUAGE=ACL\r\n" + command + length + image +
+             static_cast<char>((ones + !is_intact) % 2));
+    }
+
+    std::string read_version()
+    {
+        return {reinterpret_cast<const char *>(board.panel().firmware().data()), 7};
+    }
+
+    const std::string image = "1.5.2.7" + std::string(300, 'x');
+};
+
+TEST_F(PanelUpdate, stores_the_image)
+{
+    send_image(image, true);
+    ASSERT_TRUE(
+        wait_until([&] { return order("panel").starts_with("Update done\nPls Restart\n"); }));
+    EXPECT_EQ(read_version(), "1.5.2.7");
+}
+
+TEST_F(PanelUpdate, refuses_a_damaged_image)
+{
+    send_image(image, false);
+    ASSERT_TRUE(wait_until([&] { return order("panel").starts_with("Update canceled!\n"); }));
+    EXPECT_NE(read_version(), "1.5.2.7");
+}

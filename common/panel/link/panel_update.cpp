@@ -1,0 +1,185 @@
+#include "common/panel/link/panel_update.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+
+#include "common/base/bytes/byte_order.h"
+#include "common/base/memory/memory.h"
+#include "common/panel/display/panel_display.h"
+#include "common/panel/link/panel_bus.h"
+#include "common/panel/link/panel_link.h"
+#include "common/panel/status/panel_calls.h"
+#include "common/panel/texts/panel_texts.h"
+#include "common/system/pipes/acl.h"
+#include "common/system/pipes/connect_mgr.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::uint16_t acl_panel_update = 0xFF24;
+constexpr std::uint32_t largest_image = 0x10000;
+
+constexpr std::size_t packet_size = 128;
+constexpr std::size_t header_size = 3;
+constexpr std::size_t short_image = 2048;
+constexpr std::uint32_t answer_timeout_ticks = 1000;
+constexpr unsigned most_starts = 3;
+
+enum command : std::uint8_t {
+    CMD_UPDATE = 0xA0,
+    CMD_UPDATE_SHORT = 0xA1,
+    CMD_SENT = 0xA2,
+    CMD_FINISH_ACK = 0xA3,
+};
+
+enum answer : std::uint8_t {
+    CMD_NONE = 0,
+    CMD_UPDATE_READY = 0xA4,
+    CMD_CONTINUE_ACK = 0xA5,
+    CMD_UPDATE_FINISH = 0xA6,
+    CMD_UPDATE_RESTART = 0xA7,
+};
+
+// --- to the controller. The bus is held.
+
+void send_command(command code)
+{
+    const std::uint8_t frame[] = {code, 0, 1, 0};
+    panel_spi_transfer(frame);
+}
+
+void send_packet(command code, std::span<const std::uint8_t> data)
+{
+    std::array<std::uint8_t, header_size + packet_size> frame = {
+        code, 0, static_cast<std::uint8_t>(data.size())};
+    std::ranges::copy(data, &frame[header_size]);
+    panel_spi_transfer({frame.data(), header_size + data.size()});
+}
+
+// CMD_NONE when the controller is silent for too long.
+answer wait_for_answer()
+{
+    static constexpr std::uint8_t question[] = {0x80, 0x00, 0x01, 0x81};
+    for (std::uint32_t i = 0; i < answer_timeout_ticks; ++i) {
+        tx_thread_sleep(1);
+        if (!panel_asks_for_attention())
+            continue;
+        if (std::uint8_t code = panel_spi_transfer(question)[header_size]; code != CMD_NONE)
+            return static_cast<answer>(code);
+    }
+    return CMD_NONE;
+}
+
+// --- from the host
+
+struct image_block {
+    mem_owner<std::uint8_t> bytes;
+    std::uint32_t size = 0;
+    std::uint8_t parity = 0;
+
+    std::span<const std::uint8_t> get() const { return {bytes.get(), size}; }
+};
+
+bool read_whole(IOReg *pipe, void *to, std::uint32_t size)
+{
+    return pipe->read(pipe, to, size, pipe_read_all) == static_cast<int>(size);
+}
+
+bool read_image(IOReg *pipe, image_block &image)
+{
+    std::uint32_t length = 0;
+    if (!read_whole(pipe, &length, sizeof length))
+        return false;
+    image.size = le32_to_cpu(length);
+    dbg_printf("pnl_fw_update: update_length: ---> %d bytes\n", image.size);
+    if (image.size == 0 || image.size > largest_image)
+        return false;
+    image.bytes.reset(static_cast<std::uint8_t *>(mem_malloc(image.size)));
+    if (!image.bytes) {
+        dbg_printf("pnl_fw_update: -->Malloc memery failed\n");
+        return false;
+    }
+    return read_whole(pipe, image.bytes.get(), image.size) && read_whole(pipe, &image.parity, 1);
+}
+
+// The third character of its version tells what kind of panel it is.
+bool panel_takes(const image_block &image)
+{
+    char type = panel_fw_version_text()[0] ? panel_fw_version_text()[2] : '\0';
+    if (type == '6' || type == '8') {
+        dbg_printf("4IN1 panel %d,abort update\n", type);
+        return false;
+    }
+    unsigned ones = 0;
+    for (std::uint8_t byte : image.get())
+        ones += std::popcount(byte);
+    bool is_intact =
+        (type != '5' || image.parity == ones % 2) && (type != '7' || image.parity == 1 - ones % 2);
+    if (!is_intact)
+        dbg_printf("The data error %d\n", type);
+    return is_intact;
+}
+
+void say(panel_text top, panel_text bottom)
+{
+    lcd_show_lines_direct(panel_text_get(top), panel_text_get(bottom));
+}
+
+int run_update(IOReg *pipe, const std::uint8_t *, std::uintptr_t)
+{
+    bool is_done = FW_update_confirm() == 0 && pnl_fw_update(pipe) == 1;
+    acl_send_status(pipe, acl_panel_update, is_done);
+    return is_done ? 0 : -1;
+}
+
+}  // namespace
+
+bool panel_link_update(std::span<const std::uint8_t> image)
+{
+    panel_bus_guard guard;
+    const command start = image.size() <= short_image ? CMD_UPDATE_SHORT : CMD_UPDATE;
+    std::span<const std::uint8_t> rest = image;
+    send_command(start);
+    for (unsigned starts = 0;;) {
+        answer code = wait_for_answer();
+        if (code == CMD_UPDATE_FINISH) {
+            send_command(CMD_FINISH_ACK);
+            return true;
+        }
+        if (code == CMD_NONE || (code == CMD_UPDATE_RESTART && ++starts == most_starts))
+            return false;
+        if (code == CMD_UPDATE_READY || code == CMD_UPDATE_RESTART)
+            rest = image;
+        if (code != CMD_UPDATE_READY && code != CMD_CONTINUE_ACK)
+            continue;
+        std::span packet = rest.first(std::min(rest.size(), packet_size));
+        if (packet.empty())
+            send_command(CMD_SENT);
+        else
+            send_packet(start, packet);
+        rest = rest.subspan(packet.size());
+    }
+}
+
+int pnl_fw_update(IOReg *pipe)
+{
+    image_block image;
+    if (!read_image(pipe, image) || !panel_takes(image)) {
+        say(panel_text::update_cancelled, panel_text::please_restart);
+        return 0;
+    }
+    panel_link_stop_for_upgrade();
+    say(panel_text::firmware_update, panel_text::no_shutdown);
+    bool is_done = panel_link_update(image.get());
+    dbg_printf(is_done ? "mini52--->update finish now, please reboot printer\n"
+                       : "mini52--->update failed\n");
+    say(is_done ? panel_text::update_done : panel_text::firmware_update_failed,
+        panel_text::please_restart);
+    return is_done;
+}
+
+void panel_update_init()
+{
+    acl_register_cmd(acl_panel_update, run_update, 0);
+}

@@ -1,0 +1,15 @@
+// panel_update.h: new firmware for the panel's controller, which comes from a host as a service
+// command:
+//
+//   length (32 bits, least significant byte first)   the image   one parity byte
+//
+// An image begins with its version. Afterwards the panel rests until the printer is restarted.
+#pragma once
+
+struct IOReg;
+
+// Returns 1, or 0 when the image isn't whole, or the controller doesn't take it.
+int pnl_fw_update(IOReg *pipe);
+
+// Registers the command.
+void panel_update_init();

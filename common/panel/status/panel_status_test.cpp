@@ -1,0 +1,125 @@
+#include "common/panel/status/panel_status.h"
+
+#include "common/panel/link/panel_keys.h"
+#include "common/panel/screens/ui_state.h"
+#include "common/panel/status/message_task.h"
+#include "common/panel/status/panel_events.h"
+#include "common/panel/status/sys_status.h"
+#include "testing/printer_test.h"
+
+class PanelStatus : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        for (const char *module : {"print", "scan", "copy"})
+            ui_sys_status_register_module(module, "idle", nullptr);
+        ui_sys_listener_add(ui_status_msg_listener);
+        board.run_for(500ms);
+    }
+
+    std::string look()
+    {
+        board.run_for(500ms);
+        return order("panel");
+    }
+};
+
+TEST_F(PanelStatus, names_an_error_and_lights_its_lamp)
+{
+    ui_sys_status_post("print", "paper_jam_input");
+    EXPECT_EQ(look(), "Feed jam\nRestart:   Start\nlamps: error\n");
+}
+
+TEST_F(PanelStatus, shows_an_error_without_a_text_by_its_number)
+{
+    ui_sys_status_post("scan", "scanner_error");
+    EXPECT_THAT(look(), testing::StartsWith("UnknowErr   064\n"));
+}
+
+TEST_F(PanelStatus, shows_the_newest_error_of_many)
+{
+    for (int i = 0; i < 30; ++i)
+        ui_sys_status_post("print", i % 2 ? "door_open" : "paper_out");
+    EXPECT_THAT(look(), testing::StartsWith("Close Cover\n"));
+}
+
+TEST_F(PanelStatus, keeps_a_communication_error_until_it_is_confirmed)
+{
+    ui_sys_status_post("scan", "communication_err_22");
+    EXPECT_THAT(look(), testing::StartsWith("Comm. Err 22\nCancel:       OK\n"));
+    ui_sys_status_post("scan", "idle");
+    board.run_for(100ms);
+    EXPECT_EQ(sts_msg().sts, word_communication_err_21);
+}
+
+TEST_F(PanelStatus, shows_a_notice_for_three_seconds_or_until_a_key)
+{
+    ui_sys_status_post("scan", "ADF_paper_out");
+    EXPECT_THAT(look(), testing::StartsWith("ADF paper empty\n"));
+    EXPECT_TRUE(notify_delay_active());
+    order("press ok");
+    board.run_for(200ms);
+    EXPECT_FALSE(notify_delay_active());
+    EXPECT_EQ(sts_msg().sts, word_idle);
+}
+
+TEST_F(PanelStatus, asks_whether_to_register_with_the_cloud)
+{
+    ui_status_event_set(ui_status_registration_begins);
+    EXPECT_THAT(look(), testing::StartsWith("Register GCP?\nYes("));
+    pnl_sts_event_clear(~0u);
+    order("press stop");
+    EXPECT_EQ(pnl_sts_event_wait() & (UI_EVT_KEY | UI_EVT_GCP), UI_EVT_GCP);
+}
+
+struct status_case {
+    const char *name;
+    std::uint8_t job;
+    const char *print, *scan, *copy;
+    panel_word expected;
+};
+
+class PanelCombination : public printer_test, public testing::WithParamInterface<status_case> {};
+
+TEST_P(PanelCombination, is)
+{
+    auto [name, job, print, scan, copy, expected] = GetParam();
+    ui_app_status_jobtype_set(job);
+    status_post("print", print);
+    status_post("scan", scan);
+    status_post("copy", copy);
+    EXPECT_EQ(sts_msg().sts, expected) << panel_word_text(sts_msg().sts);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , PanelCombination,
+    testing::Values(
+        status_case{"scan_before_low_toner", 0, "toner_low", "scanning", "idle", word_scanning},
+        status_case{"print_error_first", 0, "paper_out", "paper_jam", "idle", word_paper_out},
+        status_case{"copy_before_its_print", 0, "printing", "idle", "copying", word_copying},
+        status_case{"print_job", 1, "printing", "scan_fail", "idle", word_printing},
+        status_case{"copy_without_paper", 7, "paper_out", "scanning", "copying", word_paper_out},
+        status_case{"copy_waits", 7, "printing", "scanning", "copy_user_input",
+                    word_copy_user_input},
+        status_case{"scan_job", 9, "paper_out", "scanning", "idle", word_scanning}),
+    [](const auto &each) { return std::string{each.param.name}; });
+
+TEST_F(PanelStatus, returns_from_a_transitory_status)
+{
+    ui_sys_status_post("scan", "ADF_paper_out");
+    board.run_for(3100ms);
+    EXPECT_STREQ(ui_sys_module_get(1).status->state, "idle");
+}
+
+TEST_F(PanelStatus, writes_parameters_into_its_text)
+{
+    static std::string heard;
+    ui_sys_listener_add([](const char *text) { heard = text; });
+    ui_sys_data_block_t *data = ui_sys_data_new();
+    ui_sys_data_add_int(data, 7);
+    ui_sys_data_add_str(data, "a b&c");
+    ui_sys_status_post("scan", "scanner_error", data);
+    EXPECT_EQ(heard, "scope=module&module=scan&state=scanner_error&type=MSG_ALERT&pcnt=2&pt1=int&"
+                     "pv1=7&pt2=str&pv2=a%20b%26c");
+}
