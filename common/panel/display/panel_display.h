@@ -11,11 +11,11 @@
 
 constexpr unsigned panel_cells = 16;
 
-// Signs of the panel's own. A level is shown by five bars; START and STOP take two cells each.
-#define PANEL_FULL_BAR "\uE000"
-#define PANEL_EMPTY_BAR "\uE001"
-#define PANEL_START_SIGN "\uE002\uE003"
-#define PANEL_STOP_SIGN "\uE004\uE005"
+// Signs in its texts. A level is shown by five bars.
+#define PANEL_FULL_BAR "\u25AE"
+#define PANEL_EMPTY_BAR "\u25AF"
+#define PANEL_START_SIGN "\u25B6"
+#define PANEL_STOP_SIGN "\u25A0"
 
 struct panel_line {
     constexpr panel_line() = default;
