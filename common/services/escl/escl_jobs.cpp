@@ -139,9 +139,12 @@ bool eSCL_CheckScannerBusy()
     return true;
 }
 
+// After a sheet that wasn't picked, the user may simply try again.
 bool can_feed()
 {
-    return scancap_get().has_adf && escl_get_adf_state() == escl_adf_state::loaded;
+    escl_adf_state state = escl_get_adf_state();
+    return scancap_get().has_adf &&
+           (state == escl_adf_state::loaded || state == escl_adf_state::mispick);
 }
 
 // --- pages
