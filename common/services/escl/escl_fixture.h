@@ -10,7 +10,6 @@
 #include "common/scan/support/scan_config.h"
 #include "common/services/escl/escl_terms.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
-#include "oem/brivan/mfp_tesmar/scanner/scan_platform.h"
 #include "testing/printer_test.h"
 
 struct escl_wish {
@@ -65,7 +64,6 @@ class escl_test : public printer_test {
 protected:
     void SetUp() override
     {
-        scanplat_use_null_mech(true);
         printer_test::SetUp();
         ASSERT_TRUE(wait_for_scanner());
         adfsensor_init();
