@@ -291,7 +291,7 @@ TEST_F(NetworkJobs, have_debug_commands)
         {"smjob cancel jobid 100", "Successfully cancelled job with ID = 100"},
         {"smjob doc default print", "Print Format: application/octet-stream"},
         {"smjob dump all", "job name: smjob_debug_job_0"},
-        {"smjob scan", "sm_res=-13"},
+        {"smjob scan", "done retrieving image"},
         {"smjob print test none.JPG", "is_jpeg is TRUE"},
     };
     for (auto [line, expected] : cases)
