@@ -44,7 +44,11 @@ public:
         return true;
     }
     void power(bool on) override { is_on = on; }
-    void suspend(bool suspended) override { is_suspended = suspended; }
+    void suspend(bool suspended) override
+    {
+        is_suspended = suspended;
+        suspensions += suspended;
+    }
 
     void say(const std::string &text) { give(1, {text.begin(), text.end()}); }
     void go_on()
@@ -54,6 +58,7 @@ public:
     }
 
     bool is_on = false, is_suspended = false, is_busy = false;
+    unsigned suspensions = 0;
     std::vector<std::string> taken;
 
 private:

@@ -8,6 +8,8 @@
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
+#include "common/system/power/pwr_mgr.h"
+#include "common/system/power/pwr_schema.h"
 #include "testing/command.h"
 #include "testing/test_job.h"
 #include "testing/wifi_test.h"
@@ -109,6 +111,17 @@ TEST_F(WifiAlone, survives_a_loose_module)
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 60s));
     EXPECT_GE(mem_get_free_size() + 20'000, free_memory);
     EXPECT_TRUE(wait_until([] { return !wifi_intf_get_scan_state(); }));
+}
+
+TEST_F(WifiAlone, lets_the_module_sleep_too)
+{
+    pwr_schema_set_wake_on_events(PWR_WAKE_WIFI);
+    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);  // otherwise it stays on
+    ASSERT_TRUE(wait_until([] { return pwr_mgr_request_power_down(PWR_CAUSE_IDLE) == 0; }));
+    board.run_for(10s);  // its end wakes the printer
+    EXPECT_GT(chip.module.suspensions, 0u);
+    EXPECT_TRUE(wait_until([&] { return !chip.module.is_suspended; }, 5s));
+    EXPECT_TRUE(WlanIsRadioOn());
 }
 
 TEST_F(Wifi, opens_its_own_network)
