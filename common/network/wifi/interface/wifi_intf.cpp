@@ -133,16 +133,10 @@ void wifi_intf_wait_for_wps_end()
 
 // --- the end
 
-// What each interface was is stored first, so that a power failure on the way loses nothing.
+// The settings are stored already, and stay as they are: only the module goes.
 int wifi_intf_shutdown()
 {
     if (!WlanIsPoweredOff()) {
-        for (std::uint8_t iface = 0; iface < WIFI_INTF_NUM; ++iface)
-            wifi_intf_set_var(iface, WIFI_ENABLED_BEFORE_LOW_POWER,
-                              wifi_intf_get_var(iface, WIFI_IS_ENABLED));
-        wifi_intf_set_var_saved_before_low_power(true);
-        for (std::uint8_t iface = 0; iface < WIFI_INTF_NUM; ++iface)
-            wifi_intf_set_var(iface, WIFI_IS_ENABLED, 0);
         wifi_intf_wait_for_wps_end();
         WlanShutdownAndWait();
     }
