@@ -7,9 +7,6 @@
 
 namespace {
 
-// The row that waits for the one below it, and the one above, may lie in two buffers.
-constexpr int needed_buffers = 2;
-
 struct {
     ATLISTENTRY held;
     int num_held;
@@ -63,7 +60,7 @@ void ice_filter_add(icebuf *&buffer, bool last)
 
 icebuf *ice_filter_take(bool &last)
 {
-    if (filter.num_held <= (filter.has_last ? 0 : needed_buffers))
+    if (filter.num_held <= (filter.has_last ? 0 : ice_filter_held_buffers))
         return nullptr;
     icebuf *done = icebuf_pop(filter.held);
     --filter.num_held;

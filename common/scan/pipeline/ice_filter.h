@@ -5,6 +5,10 @@
 
 #include "common/scan/buffers/icebuf.h"
 
+// The row that waits for the one below it, and the row above, may lie in two buffers. The stage
+// before has to spare them.
+constexpr int ice_filter_held_buffers = 2;
+
 void ice_filter_open();
 // Takes a buffer; `last` says that no more come.
 void ice_filter_add(icebuf *&buffer, bool last);

@@ -128,6 +128,11 @@ SCANERR start_stages(std::uint32_t pixels_per_row, const pipe_rows &rows, bool o
 {
     const scanvar &sv = scanvar_current();
     const bool use_pie = sv.use_pie || sv.use_hp;
+    scanlog_print2("%s ppr=%d ser=%d per=%d\n",
+                   sv.use_hp    ? "pipe_start_pic_pie_hp"
+                   : sv.use_pie ? "pipe_start_pic_and_pie_only"
+                                : "pipe_start_pic_only",
+                   pixels_per_row, rows.scanner, rows.pie);
     pipe_buffer_counts buffers = count_buffers(sv);
     std::uint32_t rows_per_buffer = one_buffer ? rows.scanner : 15;
     pie_scale scale{};

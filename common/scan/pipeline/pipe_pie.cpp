@@ -188,11 +188,15 @@ SCANERR pipe_start_pie(const pipe_buffer_counts &buffers, std::uint32_t expected
     piehp_row halftone_row{};
     if (sv.use_hp) {
         halftone_row = calc_halftone_row(sv, width.row.pixels_out);
+        scanlog_print2("PIEHP row: pin=%d pout=%d bin=%d bout=%d\n", halftone_row.pixels_in,
+                       halftone_row.pixels_out, halftone_row.bytes_in, halftone_row.bytes_out);
         pad(width, halftone_row.pixels_in, sv, scale);
         DBG_ASSERT_TEXT("pie_row.pixels_out==piehp_row.pixels_in",
                         width.row.pixels_out == halftone_row.pixels_in);
     }
     const pie_row &row = width.row;
+    scanlog_print2("PIE row: pin=%d pout=%d bin=%d bout=%d\n", row.pixels_in, row.pixels_out,
+                   row.bytes_in, row.bytes_out);
     const auto rows = static_cast<std::int32_t>(expected_rows);
     set_up_stages(sv, strip, row);
     std::int32_t pixels_out, rows_out;
@@ -208,7 +212,8 @@ SCANERR pipe_start_pie(const pipe_buffer_counts &buffers, std::uint32_t expected
         scerr != SCANERR_NONE)
         return scerr;
     const std::uint32_t rows_per_buffer = get_rows_per_buffer(sv, strip.wdma_out);
-    const int held = pipe_count_held_buffers(stage_pie_write, rows_per_buffer);
+    const int held = pipe_count_held_buffers(stage_pie_write, rows_per_buffer) +
+                     (scanpipe.has(stage_filter) ? ice_filter_held_buffers : 0);
     if (SCANERR scerr =
             open_write_side(sv, strip, scale, row, buffers.pie_write + held, rows, rows_per_buffer);
         scerr != SCANERR_NONE)
