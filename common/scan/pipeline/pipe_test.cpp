@@ -263,6 +263,37 @@ TEST_F(AnySettings, give_a_whole_page_or_an_error)
     EXPECT_GT(pages, scans / 3);
 }
 
+TEST_F(AnySettings, can_be_cancelled_at_any_moment)
+{
+    const int scans = atoi(getenv_or("SCANS", "60"));
+    const std::uint32_t free_before = mem_get_free_size();
+    for (int i = 0; i < scans; ++i) {
+        scanvar *settings = i % 2 ? scanplat_new_smjob_color_scan_scanvar()
+                                  : scanplat_new_smjob_mono_scan_scanvar();
+        ASSERT_TRUE(settings);
+        scanvar_set_area(*settings, {0, 0, 850, 100});
+        if (i % 3 == 0)
+            settings->sw_filter = 2;
+        client->was_cancelled = false;
+        client->ask_for_scanner();
+        ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
+        client->start(settings);
+        for (int steps = any(0, 60); steps > 0; --steps)
+            client->step(1);
+        sjm_cancel_job(resource_scanner, test_scan_client::id);
+        while (!client->was_cancelled)
+            ASSERT_NE(client->step(60 * TX_TICKS_PER_SECOND), 0u) << i;
+        wait_for_scanner();
+        scanvar_delete(settings);
+        client->pages.clear();
+        ASSERT_EQ(scanmem_limiter()->current, 0u) << i;
+    }
+    EXPECT_EQ(mem_get_free_size(), free_before);
+    scanvar *settings = scanplat_new_smjob_color_scan_scanvar();
+    EXPECT_TRUE(scan(settings));
+    scanvar_delete(settings);
+}
+
 // --- the arithmetic of the stages
 
 TEST(ChipGaps, are_filled_with_the_mean_of_their_neighbours)
