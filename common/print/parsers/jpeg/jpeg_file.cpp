@@ -28,6 +28,8 @@ public:
     }
     bool is_at_end() const { return state_ == state::end; }
     int scans() const { return scans_; }
+    // Whether only the end-of-image marker may be missing.
+    bool is_in_picture() const { return scans_ > 0 && state_ == state::data; }
 
 private:
     enum class state { data, marker, length_high, length_low, segment, end };
@@ -99,6 +101,21 @@ bool grow(parser_job &job, jpeg_file &file, std::size_t capacity)
     return true;
 }
 
+bool append(parser_job &job, jpeg_file &file, std::size_t &capacity, byte_span piece)
+{
+    const std::size_t size = file.size + piece.size();
+    if (size > largest_file)
+        return job.fail(print_end_unsupported, "the file is too large");
+    if (size > capacity) {
+        capacity = std::clamp(size + size / 2, first_capacity, largest_file);
+        if (!grow(job, file, capacity))
+            return false;
+    }
+    std::memcpy(file.data.get() + file.size, piece.data(), piece.size());
+    file.size = size;
+    return true;
+}
+
 }  // namespace
 
 jpeg_file jpeg_receive_file(parser_job &job)
@@ -107,22 +124,21 @@ jpeg_file jpeg_receive_file(parser_job &job)
     std::size_t capacity = 0;
     for (end_finder finder; !finder.is_at_end();) {
         byte_span piece = next_piece(job.input());
-        if (piece.empty())
+        if (piece.empty()) {
+            // Viewers show a picture that lacks only its last marker. The decoder tells whether all
+            // rows are there.
+            constexpr std::uint8_t end[] = {jpeg_marker_prefix, jpeg_eoi};
+            if (finder.is_in_picture() && !job.is_cancelled() && append(job, file, capacity, end))
+                return file;
             return {};
+        }
         piece = job.input().take(finder.scan(piece));
-        const std::size_t size = file.size + piece.size();
-        if (size > largest_file || finder.scans() > jpeg_most_scans) {
-            job.fail(print_end_unsupported, size > largest_file ? "the file is too large"
-                                                                : "the picture has too many scans");
+        if (finder.scans() > jpeg_most_scans) {
+            job.fail(print_end_unsupported, "the picture has too many scans");
             return {};
         }
-        if (size > capacity) {
-            capacity = std::clamp(size + size / 2, first_capacity, largest_file);
-            if (!grow(job, file, capacity))
-                return {};
-        }
-        std::memcpy(file.data.get() + file.size, piece.data(), piece.size());
-        file.size = size;
+        if (!append(job, file, capacity, piece))
+            return {};
     }
     return file;
 }

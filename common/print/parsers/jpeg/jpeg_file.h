@@ -1,5 +1,6 @@
 // jpeg_file.h: takes one JPEG file out of a print stream. Nothing announces its length, so its
-// segments are followed to the end-of-image marker.
+// segments are followed to the end-of-image marker, or to the end of the data if it lacks only
+// that.
 #pragma once
 
 #include "common/print/parsers/support/parser_job.h"

@@ -96,6 +96,13 @@ TEST_F(JpegParser, finds_the_end_of_each_file)
     }
 }
 
+TEST_F(JpegParser, prints_a_file_that_lacks_only_its_end_marker)
+{
+    const std::string cut = file.substr(0, file.size() - 2);
+    send(cut + exit_language + cut, unscaled);
+    EXPECT_EQ(summary(), "1 1");
+}
+
 TEST_F(JpegParser, aborts_bad_files_and_prints_the_next)
 {
     std::string huge = file;
