@@ -47,6 +47,7 @@ TEST_F(IppAttributes, are_chosen_by_group_and_by_name)
     };
     EXPECT_EQ(names(ask(GET_PRINTER_ATTR)), "pr si ip ");
     EXPECT_EQ(names(ask(CUPS_GET_PRINTERS, requested({"job-template"}))), "si ");
+    EXPECT_EQ(names(ipp_client{}.ask(ipp_message(CUPS_GET_PRINTERS, "", ""))), "pr si ip ");
     EXPECT_EQ(
         names(ask(GET_PRINTER_ATTR, requested({"printer-description", "media-col-database"}))),
         "pr me ip ");
@@ -104,7 +105,7 @@ TEST_F(IppAttributes, of_jobs_are_filtered_and_chosen)
     ipp_answer done =
         ask(GET_JOBS, user("ann") + keyword("which-jobs", "completed") + boolean("my-jobs", true) +
                           integer("limit", 2) + requested({"job-id", "job-state"}));
-    EXPECT_EQ(done["job-id"], "100 102");
+    EXPECT_EQ(done["job-id"], "103 102");
     EXPECT_EQ(done["job-state"], "7 7");
 
     ipp_answer job = ask_about_job(101);

@@ -2,6 +2,7 @@
 
 #include "common/network/http/timing.h"
 #include "common/services/ipp/ipp_uri.h"
+#include "common/services/ipp/message/ipp_validate_request.h"
 
 namespace {
 
@@ -49,6 +50,16 @@ int ipp_http_reader(void *context, void *buffer, std::uint32_t length)
     return read_or_give_up(req, buffer, length, deadline.left() * TX_MSEC_PER_TICK);
 }
 
+// Who asks which printers there are can't name one.
+ipp_target find_target(const ipp_req_ctxt_t &req)
+{
+    std::string_view uri;
+    if (req.operation() == ipp_operation::CUPS_GET_PRINTERS &&
+        ipp_get_string_value(req.reqattr, "printer-uri", &uri) == IPP_ATTR_NOT_FOUND)
+        return ipp_target::print;
+    return ipp_get_target(req.reqattr);
+}
+
 }  // namespace
 
 ipp_req_ctxt_t::ipp_req_ctxt_t(http_request_t handle)
@@ -69,7 +80,7 @@ ipp_read_result ipp_read_request(ipp_req_ctxt_t &req)
     IPP_REQ_LOG(LOG_DEBUG, req, "got reqop %d\n", req.header.code);
     ipp_read_result result = ipp_read_attr_section(reader, &req.reqattr);
     if (result == ipp_read_result::ok)
-        req.target = ipp_get_target(req.reqattr);
+        req.target = find_target(req);
     return result;
 }
 

@@ -1,5 +1,8 @@
 #include "common/services/ipp/ipp_response.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "common/services/ipp/attributes/ipp_attr_def.h"
 #include "common/services/ipp/attributes/ipp_job_attrs.h"
 #include "common/services/ipp/ipp_operations.h"
@@ -30,8 +33,14 @@ void list_jobs(const ipp_req_ctxt_t &req, ipp_attr_grps &out)
     ipp_job_filter filter;
     ipp_read_job_filter(req.reqattr, &filter);
     const ipp_job_attr_set wanted = ipp_job_attr_mark_requested(req);
+    std::vector<std::uint32_t> job_ids;
+    for (std::uint32_t job_id = 0; (job_id = smjob_get_next_print_job(job_id)) != 0;)
+        job_ids.push_back(job_id);
+    if (filter.completed)  // the newest first
+        std::ranges::reverse(job_ids);
+
     std::uint32_t listed = 0;
-    for (std::uint32_t job_id = 0; (job_id = smjob_get_next_print_job(job_id)) != 0;) {
+    for (std::uint32_t job_id : job_ids) {
         ipp_job job;
         if (!ipp_read_job(job_id, &job) ||
             smjob_is_finished(job.status.state) != filter.completed ||

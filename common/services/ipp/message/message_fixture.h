@@ -56,7 +56,7 @@ inline std::string ipp_message(ipp_operation operation, const std::string &more 
            big_endian(1, 4) + delimiter(ipp_tag::OPERATION_ATTRIBUTES) +
            attribute(ipp_tag::CHARSET, "attributes-charset", "utf-8") +
            attribute(ipp_tag::NATURAL_LANGUAGE, "attributes-natural-language", "en") +
-           attribute(ipp_tag::URI, "printer-uri", uri) + more +
+           (uri.empty() ? "" : attribute(ipp_tag::URI, "printer-uri", uri)) + more +
            delimiter(ipp_tag::END_OF_ATTRIBUTES);
 }
 
