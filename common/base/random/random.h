@@ -1,5 +1,5 @@
-// random.h: pseudo-random numbers for timing and tests. Never for keys or secrets: they repeat
-// after each start, and two threads may draw the same one.
+// random.h: pseudo-random numbers for timing and tests. Never for keys or secrets: they can be
+// guessed, and two threads may draw the same one.
 #pragma once
 
 #include <cstdint>

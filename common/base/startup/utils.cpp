@@ -1,11 +1,14 @@
 #include "common/base/startup/utils.h"
 
 #include "common/base/digest/base64.h"
+#include "common/base/random/random.h"
 #include "common/base/threads/threads.h"
 #include "common/files/whole_files/files.h"
+#include "kits/board/entropy.h"
 
 void utils_init()
 {
+    utils_srand(board_random_word());
     base64_cmd_register();
     base64_file_cmd_register();
     threads_cmd_register();

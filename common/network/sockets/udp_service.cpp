@@ -14,8 +14,29 @@ constexpr int longest_datagram = 9000;
 constexpr int datagrams_in_a_turn = 16;  // then the other services have theirs
 
 std::vector<udp_service *> services;
+bool are_stopping = false;
+
+constexpr unsigned most_stop_ticks = 50;
+constexpr unsigned frames_leave_ticks = 2;
 
 }  // namespace
+
+void udp_services_stop()
+{
+    static tx_semaphore stopped{.name = "UDP services"};
+    static net_app_handle_t app = nullptr;
+    net_app_func_table functions{
+        .message = [](std::uint32_t, std::uint32_t, std::uint32_t) { tx_semaphore_put(stopped); }};
+    net_app_register("stop", &functions, &app);
+    if (!app || services.empty())
+        return;
+    are_stopping = true;
+    for (udp_service *each : services)
+        each->update();
+    net_app_send_msg(app, 0, 0, 0);  // arrives after the others
+    if (tx_semaphore_get(stopped, most_stop_ticks) == TX_SUCCESS)
+        tx_thread_sleep(frames_leave_ticks);
+}
 
 void udp_service::start(const udp_service_definition &definition)
 {
@@ -102,7 +123,8 @@ void udp_service::follow_changes(bool link_was_reset)
                                         NET_IFACE_EVENT_IPV6_GLOBAL | NET_IFACE_EVENT_RESET,
                                     on_event, reinterpret_cast<std::uintptr_t>(this));
     }
-    bool is_enabled = net_service_is_enabled(definition_.enabled_by) && net_iface_main_index() != 0;
+    bool is_enabled = !are_stopping && net_service_is_enabled(definition_.enabled_by) &&
+                      net_iface_main_index() != 0;
     if (is_enabled && socket_ < 0)
         open();
     if (definition_.on_change)

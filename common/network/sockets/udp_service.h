@@ -33,6 +33,9 @@ struct udp_service_definition {
     void (*on_timer)() = nullptr;
 };
 
+// Has all services say goodbye, and their frames leave, before the printer is switched off.
+void udp_services_stop();
+
 class udp_service {
 public:
     // Registers the service with "netApp". What the definition points to isn't copied.

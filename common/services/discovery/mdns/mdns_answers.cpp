@@ -32,6 +32,20 @@ bool leads_to(const dns_record &from, const dns_record &to)
     return (from.type == dns_srv || is_address(from)) && is_address(to);
 }
 
+// Whether the records fit together with what their pointers lead to. A client that browses for
+// several services often asks no further.
+bool fits_with_services(const mdns_zone &zone, dns_message response)
+{
+    for (const dns_record &record : zone) {
+        if (!mdns_contains(response.answers, record) &&
+            std::ranges::any_of(response.answers, [&](const dns_record &answer) {
+                return answer.type == dns_ptr && leads_to(answer, record);
+            }))
+            response.additionals.push_back(record);
+    }
+    return fits(response);
+}
+
 void add_additionals(const mdns_zone &zone, dns_message &response)
 {
     std::vector<dns_record> sent = response.answers;
@@ -94,7 +108,7 @@ std::vector<dns_message> mdns_pack_responses(const mdns_zone &zone,
     for (const dns_record &record : answers) {
         if (!responses.empty()) {
             responses.back().answers.push_back(record);
-            if (fits(responses.back()))
+            if (fits_with_services(zone, responses.back()))
                 continue;
             responses.back().answers.pop_back();
         }

@@ -14,8 +14,8 @@ bool mdns_is_known(const dns_message &query, const dns_record &record);
 // The answers that the asker doesn't know yet, each once.
 std::vector<dns_record> mdns_find_answers(const mdns_zone &zone, const dns_message &query);
 
-// Responses that each fit a frame. They also hold what the asker would ask for next, as far as
-// there is room.
+// Responses that each fit a frame. A pointer to a service comes with the service's own records.
+// Addresses, which the asker would need next, are added as far as there is room.
 std::vector<dns_message> mdns_pack_responses(const mdns_zone &zone,
                                              const std::vector<dns_record> &answers);
 

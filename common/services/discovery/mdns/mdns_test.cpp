@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "common/base/random/random.h"
+#include "common/base/startup/shutdown.h"
 #include "common/network/settings/service_settings.h"
 #include "common/network/sockets/datagram_fixture.h"
 #include "common/services/discovery/mdns/mdns_answers.h"
@@ -46,6 +48,12 @@ protected:
         }));
     }
 
+    static bool has_goodbye(const std::vector<dns_record> &records, const dns_name &name)
+    {
+        return std::ranges::any_of(
+            records, [&](const dns_record &each) { return each.name == name && each.ttl == 0; });
+    }
+
     static dns_record foreign_service(const char *name)
     {
         return {{name, ipp},
@@ -83,6 +91,27 @@ TEST_F(Mdns, one_browse_gives_all_that_a_client_needs)
               dns_nsec);
     EXPECT_THAT(resolve({net_bonjour_name(), dns_name{"_printer._tcp.local"}}, dns_txt).at(0).data,
                 HasSubstr("\7rp=auto"));
+}
+
+TEST_F(Mdns, gives_each_service_its_own_records_however_many_are_asked_for)
+{
+    dns_message query;
+    for (const char *name : {"_ipp", "_ipps", "_printer", "_pdl-datastream", "_http", "_uscan"})
+        query.questions.push_back({dns_name{std::string{name} + "._tcp.local"}, dns_ptr});
+    unsigned services = 0;
+    for (const dns_message &response : ask(everybody(), query, 5353)) {
+        for (const dns_record &service : response.answers) {
+            ++services;
+            for (std::uint16_t type : {dns_srv, dns_txt})
+                EXPECT_TRUE(std::ranges::any_of(response.additionals,
+                                                [&](const auto &record) {
+                                                    return record.type == type &&
+                                                           record.name.wire() == service.data;
+                                                }))
+                    << "without its record " << type << ": " << service.name.wire();
+        }
+    }
+    EXPECT_EQ(services, query.questions.size());
 }
 
 TEST_F(Mdns, repeats_neither_what_the_asker_knows_nor_what_it_has_just_said)
@@ -143,10 +172,6 @@ TEST_F(Mdns, waits_when_it_loses_against_a_probe_at_the_same_time)
 
 TEST_F(Mdns, says_goodbye_for_a_service_that_stops_and_for_all_when_switched_off)
 {
-    auto has_goodbye = [](const std::vector<dns_record> &records, const dns_name &name) {
-        return std::ranges::any_of(
-            records, [&](const dns_record &each) { return each.name == name && each.ttl == 0; });
-    };
     lan.datagrams.clear();
     oid_set_uint32(OID_NETWORK_LPD_ENABLED, 0, 0);
     board.run_for(3s);
@@ -158,6 +183,23 @@ TEST_F(Mdns, says_goodbye_for_a_service_that_stops_and_for_all_when_switched_off
     board.run_for(1s);
     EXPECT_TRUE(has_goodbye(multicast_records(), ipp));
     EXPECT_TRUE(resolve(ipp, dns_ptr).empty());
+}
+
+TEST_F(Mdns, says_goodbye_before_the_printer_is_switched_off)
+{
+    lan.datagrams.clear();
+    SysShutdown();
+    EXPECT_TRUE(has_goodbye(multicast_records(), ipp));
+}
+
+// Printers that one power strip switches on mustn't probe and answer at the same instants.
+TEST_F(Mdns, draws_other_delays_in_each_printer)
+{
+    const std::uint32_t drawn = utils_rand();
+    constexpr std::uint32_t unseeded = 1'234'567;
+    utils_srand(unseeded);
+    for (int i = 0; i < 1000; ++i)
+        ASSERT_NE(utils_rand(), drawn);
 }
 
 TEST_F(Mdns, announces_a_new_location)

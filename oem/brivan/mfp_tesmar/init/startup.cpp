@@ -28,6 +28,7 @@
 #include "common/imaging/start.h"
 #include "common/network/http_console/dbghttp.h"
 #include "common/network/interface/net_iface.h"
+#include "common/network/sockets/udp_service.h"
 #include "common/network/start.h"
 #include "common/panel/start.h"
 #include "common/print/engine/engine.h"
@@ -242,6 +243,7 @@ void SysShutdownHardware()
 void SysShutdown()
 {
     sys_job_mgr_cancel_all();
+    udp_services_stop();
     plat_shutdown();
     nvram_shutdown();
     SysShutdownHardware();
