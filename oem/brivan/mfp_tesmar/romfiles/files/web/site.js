@@ -13,7 +13,10 @@ async function refresh(live) {
     } catch {
       // The notice below says so.
     }
-    document.getElementById("offline").hidden = fresh !== null;
+    // Browsers without scripts and styles would show a text that stands in the page.
+    const offline = document.getElementById("offline");
+    offline.textContent = fresh ? "" : "The printer doesn't answer. These are the last values it gave.";
+    offline.hidden = fresh !== null;
     if (fresh && fresh.innerHTML !== live.innerHTML) live.replaceChildren(...fresh.childNodes);
   }
   setTimeout(refresh, refreshMilliseconds, live);
