@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Sends one page with each real client of the raw port and of LPD.
-. "$(dirname "$0")/../../../../testing/client.sh"
+. "$(dirname "$0")/../../../testing/client.sh"
 backends=$("$top/scripts/unpack" cups)/usr/lib/cups/backend-available
 make_page Hello >page.urf
 

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Reads the printer's state with Net-SNMP's clients.
-. "$(dirname "$0")/../../../../testing/client.sh"
+. "$(dirname "$0")/../../../testing/client.sh"
 export MIBS= SNMP_PERSISTENT_DIR=$work
 agent=(-c public -On -t 10 "127.0.0.1:$SNMP_PORT")
 printer=1.3.6.1.2.1.43
