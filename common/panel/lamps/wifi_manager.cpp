@@ -6,6 +6,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/startup/stages.h"
 #include "common/network/link/net_link.h"
+#include "common/network/wifi/wifi_intf.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/panel_lamps.h"
 #include "common/panel/lamps/panel_timers.h"
@@ -44,16 +45,20 @@ void wifi_mgr_action()
     case wifi_action::none:
         break;
     case wifi_action::stop:
+        LOG_LINE(log_id, LOG_NOTICE, "wifi_mgr:stop wifi-2-\n");
         panel_wifi_stop();
         break;
     case wifi_action::stop_wps:
+        LOG_LINE(log_id, LOG_NOTICE, "wifi_mgr:stop wps-2-\n");
         panel_wifi_stop_wps();
         panel_wifi_stop();
         break;
     case wifi_action::connect:
+        LOG_LINE(log_id, LOG_NOTICE, "wifi_mgr:start exist wifi connect-2-\n");
         panel_wifi_connect();
         break;
     case wifi_action::begin_wps:
+        LOG_LINE(log_id, LOG_NOTICE, "wifi_mgr:start new wps connect-2-\n");
         panel_wifi_begin_wps();
         break;
     }
@@ -93,8 +98,27 @@ void print_setup_page()
         ipage_print_request(ipage_wifi_wizard);
 }
 
+void log_key(const char *line)
+{
+    LOG_LINE(log_id, LOG_NOTICE, line, wifi_intf_get_sta_status(), wifi_attempt.link);
+}
+
+const char *describe_cancel()
+{
+    if (wifi_attempt.link == Link_Connected)
+        return "wps_connect:WIFI_HOLD,turn off wifi,wifi_sts:%d,linka:%d\n";
+    if (wifi_attempt.link == Link_Down || wifi_attempt.link == Link_Error)
+        return "wps_connect:cancel WPS when wifi Link_Down/Error,wifi_sts:%d,link:%d\n";
+    return panel_wifi_wps_runs()
+               ? "wps_connect:WIFI_HOLD,Cancel WPS search,wifi_sts:%d,link:%d-1-\n"
+               : "wps_connect:WIFI_HOLD,Cancel wifi connect,wifi_sts:%d,link:%d\n";
+}
+
 void begin_wps()
 {
+    log_key(wifi_attempt.link == Link_Down
+                ? "wps_connect:KEY_WIFI when Link_Down,start WPS,wifi_sts:%d,link:%d\n"
+                : "wps_connect:KEY_WIFI when Link_Err,start WPS,wifi_sts:%d,link:%d\n");
     wifi_attempt.is_wps = true;
     if (!wifi_timeout_running())
         wifi_timeout_start();
@@ -133,12 +157,12 @@ void wifi_attempt_cancel()
 
 void wps_connect()
 {
-    LOG_LINE(log_id, LOG_NOTICE, "@@@wps connecting, link:%d\n", wifi_attempt.link);
     bool rests = wifi_attempt.link == Link_Down || wifi_attempt.link == Link_Error;
     if (rests && !wifi_attempt.is_wps) {
         begin_wps();
         return;
     }
+    log_key(describe_cancel());
     wifi_attempt_cancel();
     wifi_timeout_stop();
 }

@@ -6,6 +6,7 @@
 #include "common/panel/link/panel_bus.h"
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/status/panel_events.h"
+#include "common/system/power/pwr_mgr.h"
 #include "machine/panel/panel_controller.h"
 #include "testing/printer_test.h"
 
@@ -52,6 +53,13 @@ TEST_F(PanelLink, repeats_a_held_key_until_it_is_released)
     panel_key_repeat(KEY_HOLD_RELEASE);
     board.run_for(610ms);
     EXPECT_EQ(panel_key_repeat(KEY_NONE), KEY_NONE);
+}
+
+TEST_F(PanelLink, reads_a_key_while_the_printer_saves_power)
+{
+    ASSERT_TRUE(wait_until([] { return pwr_mgr_get_state() == pwr_mgr_low_e; }, 1h));
+    board.panel().press(KEY_OK);
+    EXPECT_TRUE(wait_until([] { return panel_key_get() == KEY_OK; }, 500ms));
 }
 
 TEST_F(PanelLink, reads_the_version)

@@ -128,6 +128,8 @@ status_screen err_stsdisp(const ui_status_rec &status)
     const status_text *shown = find(errors, status);
     if (!shown)
         return describe_unknown(status);
+    LOG_LINE(log_id, LOG_NOTICE, "err_stsdisp: %s,status:%d\n", panel_word_text(status.sts),
+             status.sts);
     if (status.sts == word_communication_err_21 && !ui_sys_scan_wsd_running())
         return make_screen(choose_communication_error(), shown->bottom);
     int offset = shown->is_row ? status.sts - shown->first : 0;
@@ -136,9 +138,10 @@ status_screen err_stsdisp(const ui_status_rec &status)
 
 status_screen sts_prompt_get(const ui_status_rec &status)
 {
-    const status_text *shown = find(prompts, status);
-    if (shown)
+    if (const status_text *shown = find(prompts, status)) {
+        LOG_LINE(log_id, LOG_NOTICE, "sts_confirm_prompt: %s\n", panel_word_text(status.sts));
         return make_screen(shown->top, shown->bottom);
+    }
     LOG_LINE(log_id, LOG_NOTICE, "sts_confirm_prompt: unknow priority 1 err sts:%d,\n", status.sts);
     return {};
 }

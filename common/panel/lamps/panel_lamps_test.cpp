@@ -1,0 +1,49 @@
+#include "common/panel/lamps/panel_lamps.h"
+
+#include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/screens/ui_state.h"
+#include "common/panel/status/panel_events.h"
+#include "common/system/platform/platform.h"
+#include "testing/printer_test.h"
+
+class PanelLamps : public printer_test {
+protected:
+    // The last line of what the panel shows.
+    std::string look(std::uint8_t mode, wifimgr_request request)
+    {
+        ui_mode_set(mode);
+        wifimgr_event_post(request);
+        board.run_for(500ms);
+        std::string shown = order("panel");
+        return shown.substr(shown.find("lamps"));
+    }
+};
+
+TEST_F(PanelLamps, tell_what_the_printer_does)
+{
+    EXPECT_EQ(look(UI_STATE_COPY_IDLE, led_redraw), "lamps: copy, ready\n");
+    EXPECT_EQ(look(UI_STATE_SCAN_IDLE, led_redraw), "lamps: scan, ready\n");
+    EXPECT_EQ(look(UI_STATE_PRINTING, led_working), "lamps: scan, ready blinks slowly\n");
+    EXPECT_EQ(look(UI_STATE_PRINTING, led_error), "lamps: scan, error\n");
+    EXPECT_EQ(look(UI_STATE_PWRSAVE, led_redraw), "lamps: sleep\n");
+}
+
+TEST_F(PanelLamps, show_toner_save_on_a_printer_without_wifi)
+{
+    if (plat_wifi_supported())
+        GTEST_SKIP() << "this model has Wi-Fi";
+    press_WiFi(KEY_WIFI);
+    EXPECT_EQ(look(UI_STATE_COPY_IDLE, led_redraw), "lamps: copy, wifi, ready\n");
+}
+
+TEST_F(PanelLamps, menus_end_a_minute_after_the_last_key)
+{
+    pnl_sts_event_clear(~0u);
+    pnl_timeout_event_set(MENU_TIMEOUT_CNT_START_EVT);
+    board.run_for(40s);
+    pnl_timeout_event_set(MENU_TIMEOUT_CNT_RESTART_EVT);
+    std::uint32_t start = tx_time_get();
+    while (!(pnl_sts_event_wait() & UI_EVT_MENU_TIMEOUT))
+        continue;
+    EXPECT_NEAR(tx_time_get() - start, 6000, 10);
+}
