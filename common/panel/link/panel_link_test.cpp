@@ -94,6 +94,11 @@ protected:
              static_cast<char>((ones + !is_intact) % 2));
     }
 
+    [[nodiscard]] bool is_asked()
+    {
+        return wait_until([&] { return order("panel").starts_with("Update firmware?\n"); });
+    }
+
     std::string read_version()
     {
         return {reinterpret_cast<const char *>(board.panel().firmware().data()), 7};
@@ -105,6 +110,8 @@ protected:
 TEST_F(PanelUpdate, stores_the_image)
 {
     send_image(image, true);
+    ASSERT_TRUE(is_asked());
+    order("press start");
     ASSERT_TRUE(
         wait_until([&] { return order("panel").starts_with("Update done\nPls Restart\n"); }));
     EXPECT_EQ(read_version(), "1.5.2.7");
@@ -113,6 +120,17 @@ TEST_F(PanelUpdate, stores_the_image)
 TEST_F(PanelUpdate, refuses_a_damaged_image)
 {
     send_image(image, false);
+    ASSERT_TRUE(is_asked());
+    order("press start");
+    ASSERT_TRUE(wait_until([&] { return order("panel").starts_with("Update canceled!\n"); }));
+    EXPECT_NE(read_version(), "1.5.2.7");
+}
+
+TEST_F(PanelUpdate, is_the_users_choice)
+{
+    send_image(image, true);
+    ASSERT_TRUE(is_asked());
+    order("press stop");
     ASSERT_TRUE(wait_until([&] { return order("panel").starts_with("Update canceled!\n"); }));
     EXPECT_NE(read_version(), "1.5.2.7");
 }

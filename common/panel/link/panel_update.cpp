@@ -8,11 +8,12 @@
 #include "common/base/memory/memory.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/link/panel_bus.h"
+#include "common/panel/link/panel_keys.h"
 #include "common/panel/link/panel_link.h"
-#include "common/panel/status/panel_calls.h"
 #include "common/panel/texts/panel_texts.h"
 #include "common/system/pipes/acl.h"
 #include "common/system/pipes/connect_mgr.h"
+#include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -160,6 +161,27 @@ bool panel_link_update(std::span<const std::uint8_t> image)
             send_packet(start, packet);
         rest = rest.subspan(packet.size());
     }
+}
+
+int FW_update_confirm()
+{
+    constexpr std::uint32_t limit_ticks = 12000, pass_ticks = 5;
+    panel_key key = KEY_NONE;
+    panel_keys_reserve(true);
+    lcd_show_lines(panel_text_get(panel_text::ask_update_firmware),
+                   panel_text_get(panel_text::yes_start_no_stop));
+    for (std::uint32_t waited = 0; waited < limit_ticks; waited += pass_ticks) {
+        key = panel_key_get_modal();
+        if (key == KEY_START || key == KEY_STOP)
+            break;
+        pwr_mgr_start_idle_timer();
+        tx_thread_sleep(pass_ticks);
+    }
+    panel_keys_reserve(false);
+    if (key == KEY_START)
+        return 0;
+    say(panel_text::update_cancelled, panel_text::please_restart);
+    return -1;
 }
 
 int pnl_fw_update(IOReg *pipe)

@@ -21,6 +21,3 @@ bool ui_sys_warmup_flag_get();
 // The user's answer to a registration with the cloud print service.
 int gcpp_oem_registration_confirm();
 int gcpp_registration_cancel();
-
-// Asks whether to write new firmware. Returns 0 when the user agrees.
-int FW_update_confirm();

@@ -40,8 +40,3 @@ int gcpp_registration_cancel()
 {
     return -1;
 }
-
-int FW_update_confirm()
-{
-    return 0;
-}
