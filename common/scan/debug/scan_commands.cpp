@@ -10,5 +10,6 @@ void scan_cmdline_init()
     scan_device_commands_init();
     scan_store_commands_init();
     scan_task_commands_init();
+    scan_cal_commands_init();
     scan_pipe_commands_init();
 }

@@ -11,6 +11,7 @@
 #include "common/base/debug/console_test.h"
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
+#include "common/devices/cdma/cdma.h"
 #include "common/devices/gpio/gpio.h"
 #include "common/scan/manager/scan_messages.h"
 #include "common/scan/manager/scanman.h"
@@ -128,6 +129,9 @@ private:
 
 class scan_test : public console_test {
 protected:
+    // With it, the scanner's self-test calibrates the sensor, which takes most of a test's time.
+    bool has_mechanism = false;
+
     void SetUp() override
     {
         console_test::SetUp();
@@ -137,7 +141,9 @@ protected:
         router_init();
         resource_mgr_init();
         sys_job_mgr_init();
-        scanplat_use_null_mech(true);
+        if (has_mechanism)
+            cdma_init();
+        scanplat_use_null_mech(!has_mechanism);
         scanman_init();
         client.emplace();
         SysInitDone(0);

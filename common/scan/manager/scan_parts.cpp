@@ -1,5 +1,6 @@
 #include "common/scan/manager/scan_parts.h"
 
+#include "common/scan/calibration/cal_cache.h"
 #include "common/scan/correction/pic.h"
 #include "common/scan/debug/icetest/icetest.h"
 #include "common/scan/debug/selftests/scantest.h"
@@ -27,9 +28,9 @@ SCANERR sure()
 std::span<SCANERR (*const)()> scan_parts()
 {
     static constexpr SCANERR (*parts[])() = {
-        scanmem_init,         scan_onetime_init,     sure<scanimg_hw_init>, pipe_onetime_init,
-        icetest_onetime_init, cisx_onetime_init,     pic_onetime_init,      sure<pie_onetime_init>,
-        scan_hook_init,       scantest_onetime_init, scanmech_selftest,
+        scanmem_init,         scan_onetime_init, sure<scanimg_hw_init>, pipe_onetime_init,
+        icetest_onetime_init, cisx_onetime_init, pic_onetime_init,      sure<pie_onetime_init>,
+        sure<cal_cache_init>, scan_hook_init,    scantest_onetime_init, scanmech_selftest,
     };
     return parts;
 }

@@ -1,0 +1,111 @@
+#include "common/scan/calibration/cal_strip.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+#include "common/base/debug/assert.h"
+#include "common/scan/support/scanlog.h"
+#include "kits/board/cpu.h"
+
+namespace {
+
+constexpr std::uint32_t strip_rows = 60;
+constexpr std::uint32_t margin = 10;
+constexpr std::uint32_t most_rows = 600;
+
+// The rows' mean values.
+struct row_means {
+    std::array<std::uint32_t, most_rows> value;
+    std::uint32_t count, threshold;
+
+    bool is_white(std::uint32_t row) const { return value[row] > threshold; }
+    // From `row` on; the count when there is none.
+    std::uint32_t find(bool white, std::uint32_t row) const
+    {
+        while (row < count && is_white(row) != white)
+            ++row;
+        return row;
+    }
+};
+
+void measure_rows(const std::uint16_t *samples, std::uint32_t ppr, row_means &means)
+{
+    constexpr std::uint32_t saturated = 65000;
+    std::uint32_t max = 0, min = 0xFFFF;
+    for (std::uint32_t row = 0; row < means.count; ++row, samples += ppr) {
+        const std::uint32_t mean = static_cast<std::uint32_t>(
+            std::accumulate(samples, samples + ppr, std::uint64_t{}) / ppr);
+        means.value[row] = mean;
+        if (mean <= saturated) {
+            max = std::max(max, mean);
+            min = std::min(min, mean);
+        }
+        cpu_relax();
+    }
+    means.threshold = max > min ? (max - min) / 2 : 0;
+    scanlog_print2("%s min=%d max=%d threshold=%d\n", "find_cal_strip", min, max, means.threshold);
+}
+
+}  // namespace
+
+void average_lines(const std::uint16_t *samples, std::uint32_t num_rows,
+                   std::span<std::uint16_t> line)
+{
+    static constexpr char who[] = "average_lines";
+    scanlog_print2("%s num_rows=%d ppr==%d\n", who, num_rows, line.size());
+    DBG_ASSERT_TEXT("num_rows>0", num_rows > 0);
+    if (num_rows > strip_rows) {
+        scanlog_print2("%s ppr=%d max=%d so will only average rows=%d\n", who, line.size(),
+                       strip_rows, strip_rows);
+        num_rows = strip_rows;
+    }
+    std::array<std::uint16_t, strip_rows> column;
+    const auto values = std::span{column}.first(num_rows);
+    const std::uint32_t middle = num_rows / 2, next = std::min(middle + 1, num_rows - 1);
+    for (std::size_t x = 0; x < line.size(); ++x) {
+        for (std::uint32_t row = 0; row < num_rows; ++row)
+            values[row] = samples[row * line.size() + x];
+        std::ranges::nth_element(values, values.begin() + middle);
+        const std::uint16_t above =
+            next > middle ? std::ranges::min(values.subspan(next)) : values[middle];
+        line[x] = static_cast<std::uint16_t>((values[middle] + above) / 2);
+        if (x % 64 == 0)
+            cpu_relax();
+    }
+}
+
+cal_error find_cal_strip(const std::uint16_t *samples, std::uint32_t ppr, std::uint32_t nr,
+                         std::uint32_t &start, std::uint32_t &end)
+{
+    static constexpr char who[] = "find_cal_strip";
+    scanlog_print2("%s ppr=%lu nr=%lu\n", who, ppr, nr);
+    start = end = 0;
+    if (nr > most_rows) {
+        scanlog_print1("%s num_rows=%ld too big\n", who, nr);
+        return CALERR_TOO_MANY_ROWS;
+    }
+    if (nr < strip_rows) {
+        scanlog_print1("%s num_rows=%ld too small\n", who, nr);
+        end = nr;
+        return CALERR_NONE;
+    }
+    row_means means{.count = nr};
+    measure_rows(samples, ppr, means);
+    const std::uint32_t starting_edge = means.find(true, 0);
+    if (starting_edge == nr) {
+        scanlog_print1("%s failed to find leading edge\n", who);
+        return CALERR_NO_STRIP;
+    }
+    const std::uint32_t ending_edge = means.find(false, starting_edge);
+    scanlog_print2("%s starting_edge=%u ending_edge=%u\n", who, starting_edge, ending_edge);
+    if (ending_edge == nr)
+        scanlog_print1("%s failed to find trailing edge,start_edge=%d,threshold=%d\n", who,
+                       starting_edge, means.threshold);
+    // The rows before the trailing edge are the ones that the motor scans at full speed.
+    const bool is_wide = ending_edge < nr && ending_edge - starting_edge > margin + strip_rows;
+    end = is_wide ? ending_edge - margin : starting_edge + margin + strip_rows;
+    end = std::min(end, nr);
+    start = end - strip_rows;
+    return CALERR_NONE;
+}

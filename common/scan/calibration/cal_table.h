@@ -1,0 +1,35 @@
+// cal_table.h: computes the shading table of one colour from a white and a black line.
+//
+// The correction of a pixel is (sample - DSNU) * (1 + PRNU / 1024): it brings the pixel's white to
+// the white target, and its black to the black one. pic_shading.h tells the entries' layout.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "common/scan/calibration/cal_case.h"
+
+constexpr std::uint32_t lut_bytes_per_pixel = 3;
+
+struct cal_targets {
+    std::uint32_t white, black;
+};
+
+struct cal_limits {
+    std::int32_t max_consecutive = 432;  // pixels side by side that may need too much gain
+    bool stop_on_bad_pixels = true;
+};
+
+// What came out. The first counts pixels that need too much gain.
+struct cal_statistics {
+    std::uint32_t bad_prnu, bad_dsnu, max_gains, replaced, num_clusters;
+    std::uint32_t longest_run;  // of bad pixels, when it was too long
+    cal_band_counts in_band;
+};
+
+// Fills `lut`, which has room for an entry for each pixel. CALERR_BAD_PIXELS: the sensor is broken,
+// or dirty.
+cal_error correct_prnu_dsnu(std::span<const std::uint16_t> white,
+                            std::span<const std::uint16_t> black, cal_targets targets,
+                            const cal_limits &limits, std::uint8_t *lut,
+                            cal_statistics &statistics);
