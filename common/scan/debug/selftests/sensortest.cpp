@@ -86,6 +86,7 @@ void stop_lines()
     scan_interrupt_disable();
     scif_set_ctrl_bits(false, false);
     scif_clock(false);
+    scif_soft_reset();  // drops what a cancelled test has queued
 }
 
 SCANERR run_lines(std::uint32_t num_lines, std::uint32_t sclkper)
@@ -98,7 +99,6 @@ SCANERR run_lines(std::uint32_t num_lines, std::uint32_t sclkper)
         while (!command_is_done) {
             if (check_for_messages() != SCANERR_CANCELLED)
                 continue;
-            stop_lines();
             scanlog_print1("%s test cancelled\n", "scantest_sensor");
             return SCANERR_CANCELLED;
         }
@@ -133,6 +133,7 @@ SCANERR scantest_sensor(scan_cmode cmode, std::uint32_t dpi, std::uint32_t num_l
     scanlog_print2("%s waiting for num_lines=%d to complete\n", __func__, num_lines);
     SCANERR scerr = run_lines(num_lines, sclkper);
 
+    stop_lines();
     scanimg_stop();
     scanimg_close();
     while (check_for_messages() == SCANERR_CANCELLED) {
