@@ -2,6 +2,7 @@
 #include "common/scan/mechanism/scanmech_null.h"
 #include "common/scan/mechanism/smech.h"
 #include "kits/board/bus.h"
+#include "oem/brivan/mfp_tesmar/scanner/carriage.h"
 #include "oem/brivan/mfp_tesmar/scanner/scanmech_brivan.h"
 
 namespace {
@@ -22,6 +23,11 @@ void scanplat_init_mech()
         smech_null_init(mechanism);
     else
         smech_brivan_init(mechanism);
+}
+
+SCANERR smech_move_to_home()
+{
+    return use_null_mech ? SCANERR_NONE : smech_brivan_move_to_home();
 }
 
 // The pads have their functions from the start (see board_pins.cpp).

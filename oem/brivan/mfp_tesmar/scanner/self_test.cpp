@@ -113,8 +113,3 @@ void smech_set_flag_state(smech_flag_state state)
 {
     flag_state = state;
 }
-
-SCANERR smech_move_to_home()
-{
-    return smech_brivan_move_to_home();
-}
