@@ -3,6 +3,7 @@
 #include <random>
 
 #include "common/base/memory/mlimiter.h"
+#include "common/scan/calibration/cal_cache.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/support/scanmem.h"
 
@@ -45,6 +46,8 @@ TEST_P(RandomCancels, leave_nothing_behind)
     }
     wait_for_scanner();
     EXPECT_EQ(sjm_get_active_job_count(), 0u);
+    cal_cache_flush();
+    board.run_for(1s);
     EXPECT_EQ(mem_get_free_size(), free_before);
     EXPECT_EQ(scanmem_limiter()->current, 0u);
 }
