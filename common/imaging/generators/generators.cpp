@@ -9,4 +9,5 @@ void generators_init()
     gen_compress_init();
     gen_decompress_init();
     gen_mip_init();
+    gen_nup_init();
 }

@@ -14,5 +14,8 @@ int gen_decompress_init();
 // Passes bands of dots through the MIP.
 int gen_mip_init();
 
+// Lays several images on one sheet.
+int gen_nup_init();
+
 // Returns when the MIP generator has no page open.
 void gen_mip_wait_until_idle();

@@ -31,6 +31,23 @@ constexpr mode_row modes[] = {
     {e_COPYPAGE, print_mode_copy, 1, 1},
 };
 
+// Pages of 300 dpi are printed with doubled dots. Two documents on a sheet are halftoned at 300 dpi
+// in the usual quality; the sheet then doubles their dots.
+std::uint32_t dot_factor(const PAGE_DATA &page, std::uint32_t dpi)
+{
+    bool is_doubled_by_sheet = page.copied.kind == copy_kind_normal &&
+                               page.copied.layout == copy_layout_2in1 &&
+                               page.copied.quality == copy_quality_auto;
+    return dpi == print_dots_per_inch / 2 && !is_doubled_by_sheet ? 2 : 1;
+}
+
+const std::uint8_t *tone_curves_of(const PAGE_DATA &page)
+{
+    bool is_text = page.DocType == e_COPYPAGE && page.copied.quality == copy_quality_text;
+    return is_text && !page.toner_save ? print_tables_text_curves()
+                                       : print_tables_tone_curves(page.toner_save);
+}
+
 const print_mode_t &checked(const print_mode_t *print_mode)
 {
     DBG_ASSERT_TEXT("print_mode != NULL", print_mode != nullptr);
@@ -45,7 +62,6 @@ void print_mode_update(PAGE_DATA *page)
     auto row = std::ranges::find(modes, page->DocType, &mode_row::type);
     DBG_ASSERT_VALUE(row != std::end(modes), page->DocType);
 
-    auto factor = [](std::uint32_t dpi) { return dpi == print_dots_per_inch / 2 ? 2u : 1u; };
     *page->print_mode = {
         .id = row->id,
         .res_x = print_dots_per_inch,
@@ -56,14 +72,14 @@ void print_mode_update(PAGE_DATA *page)
         .lines_per_page = page->RASTER_Y,
         .input_bpp = row->input_bpp == as_the_page ? page->VIDEO_BPP : row->input_bpp,
         .output_bpp = row->output_bpp,
-        .scale_numerator = factor(page->RESOLUTION_Y),
-        .pixel_doubling = factor(page->RESOLUTION_X),
+        .scale_numerator = dot_factor(*page, page->RESOLUTION_Y),
+        .pixel_doubling = dot_factor(*page, page->RESOLUTION_X),
         .output_planes = page->page_output_color_mode == e_Color ? plane_colors : 1u,
         .media_code = page->media_type,
         .color_table = print_tables_color_table(),
         .color_space_name = "sRGB",
         .color_space_id = srgb,
-        .tone_curves = print_tables_tone_curves(page->toner_save),
+        .tone_curves = tone_curves_of(*page),
     };
 }
 

@@ -38,6 +38,20 @@ constexpr tone_curves make_tone_curves(std::uint32_t percent)
     return curves;
 }
 
+constexpr tone_curves make_text_curves()
+{
+    constexpr std::uint32_t grey_paper = 40;
+    tone_curves curves{};
+    for (std::uint32_t i = 0; i < curves.size(); ++i) {
+        std::uint32_t toner = i % tone_curve_size;
+        curves[i] = static_cast<std::uint8_t>(
+            toner < grey_paper ? 0 : (toner - grey_paper) * full / (full - grey_paper));
+    }
+    return curves;
+}
+
+constexpr tone_curves text_curves = make_text_curves();
+
 struct table_set {
     color_table color = make_color_table();
     tone_curves tone = make_tone_curves(100);
@@ -59,6 +73,11 @@ const std::uint32_t *print_tables_color_table()
 const std::uint8_t *print_tables_tone_curves(bool toner_save)
 {
     return (toner_save ? tables.toner_save : tables.tone).data();
+}
+
+const std::uint8_t *print_tables_text_curves()
+{
+    return text_curves.data();
 }
 
 std::uint32_t print_tables_slot_size(std::uint32_t slot)

@@ -14,6 +14,8 @@ constexpr std::uint8_t luminance_of(std::uint32_t red, std::uint32_t green, std:
 
 const std::uint32_t *print_tables_color_table();
 const std::uint8_t *print_tables_tone_curves(bool toner_save);
+// For copies of text: grey paper turns white.
+const std::uint8_t *print_tables_text_curves();
 
 enum print_table_slot : std::uint8_t {
     table_slot_color,       // 4913 big-endian words

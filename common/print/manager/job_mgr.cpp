@@ -6,6 +6,7 @@
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
+#include "common/pages/job/copier_state.h"
 #include "common/pages/job/print_job_info.h"
 #include "common/pages/settings/page_counters.h"
 #include "common/pages/settings/printvar.h"
@@ -189,8 +190,11 @@ void report_sheet(PAGE_DATA *page)
 void take_sheet_back(PAGE_DATA *page, sheet_outcome outcome)
 {
     --job.sheets_out;
-    if (outcome == sheet_delivered || outcome == sheet_cut_off)
+    if (outcome == sheet_delivered || outcome == sheet_cut_off) {
         page_counters_add(page->media_size);
+        if (page->DocType == e_COPYPAGE)
+            copyapp_count_copy_page(page->media_size);
+    }
     if (outcome == sheet_delivered) {
         report_sheet(page);
     } else if (sheet_has_bad_data(outcome)) {

@@ -6,7 +6,7 @@
 #include <source_location>
 #include <span>
 
-#include "common/scan/counters/scan_counters.h"
+#include "common/scan/manager/scan_counts.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/settings/scanvar.h"
 #include "common/system/jobs/sys_job_mgr.h"

@@ -1,7 +1,7 @@
 #include "common/scan/manager/scan_fixture.h"
 
 #include "common/base/memory/mlimiter.h"
-#include "common/scan/counters/scan_counters.h"
+#include "common/scan/manager/scan_counts.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scanmem.h"
 

@@ -13,6 +13,7 @@
 #include "common/base/startup/utils.h"
 #include "common/base/threads/posix_ostools.h"
 #include "common/base/version/version.h"
+#include "common/copy/start.h"
 #include "common/devices/bootspi/bootspi.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/cpu/cpu_support.h"
@@ -36,7 +37,6 @@
 #include "common/print/reports/pipe/internal_page_pipe.h"
 #include "common/print/start.h"
 #include "common/print/toner/cartridge_chip.h"
-#include "common/scan/counters/scan_counters.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/start.h"
 #include "common/services/start.h"
@@ -141,11 +141,12 @@ constexpr struct {
     {&engine_device_services, if_settings_are_kept},
     {&scan_services, if_settings_are_kept},
     {&print_services, if_settings_are_kept},
+    {&copy_services, if_settings_are_kept},
     // The parsers come before the port, whose host may be sending already.
     {&own<pjl_parser_init, jux_parser_init, start_usb_ports>, always},
     {&own<report_missing_nvram>, always},
     // Before all that register a value.
-    {&own<oid_controller_init, platform_oids_init, scan_counter_oids_init>, if_settings_are_kept},
+    {&own<oid_controller_init, platform_oids_init>, if_settings_are_kept},
     {&own<use_fitted_links>, if_settings_are_kept},
     {&network_interface_services, if_settings_are_kept},
     {&discovery_services, if_settings_are_kept},

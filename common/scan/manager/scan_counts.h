@@ -1,11 +1,9 @@
-// scan_counters.h: how many pages were copied and scanned. Others read the counters as OIDs.
+// scan_counts.h: all pages that the scanner ever scanned. The scan manager counts them, and the
+// copier's settings (common/copy/settings), where these functions are defined, keep them.
 #pragma once
 
 #include <cstdint>
 
-void scan_counter_oids_init();
-
-// All pages that the scanner ever scanned. The scan manager counts them.
 struct scan_page_counts {
     std::uint32_t flatbed, feeder;
 };

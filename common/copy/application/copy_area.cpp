@@ -1,0 +1,120 @@
+// copy_area.cpp: which part of the glass, or of the feeder's sheet, is scanned. All lengths are in
+// hundredths of an inch.
+#include <algorithm>
+
+#include "common/copy/application/copy_log.h"
+#include "common/copy/application/copy_setup.h"
+#include "common/scan/mechanism/scanmech.h"
+#include "common/scan/settings/scanplat.h"
+#include "common/scan/settings/scanvar_settings.h"
+
+namespace {
+
+constexpr std::int32_t unprinted_width = 24, unprinted_height = 12;  // of both edges together
+constexpr std::int32_t longest_on_glass = 1170;
+
+struct extent {
+    std::int32_t width, height;
+};
+
+extent paper_extent(media_size_t size)
+{
+    media_dims dims = media_size_find(size)->dims;
+    auto hinches = [](std::uint32_t length) {
+        return static_cast<std::int32_t>(length * 100 / media_units_per_inch);
+    };
+    return {hinches(dims.width), hinches(dims.height)};
+}
+
+// The print's first dot lies that far from the sheet's corner.
+std::int32_t left_edge_of(copy_kind_t kind)
+{
+    constexpr std::int32_t edges[] = {15, 12, 17};
+    return edges[kind];
+}
+constexpr std::int32_t top_edge = 17;
+
+struct corner {
+    std::int32_t left = 0, top = 0;
+};
+
+corner flatbed_corner(const copy_plan &plan, const scanvar &sv)
+{
+    scan_flatbed_margins margins;
+    if (scanmech_get_fb_margins(scanvar_get_hw_dpi(sv).horizontal, sv.cmode, margins) !=
+        SCANERR_NONE)
+        return {};
+    COPY_LOG(3, "scan FB margins- left:%d top:%d\n", margins.left_margin_hinches_x,
+             margins.top_margin_hinches_y);
+    corner start{margins.left_margin_hinches_x + left_edge_of(plan.copied.kind),
+                 margins.top_margin_hinches_y + top_edge};
+    COPY_LOG(3, "FINAL!!!!! FB margins- left:%d top:%d\n", start.left, start.top);
+    return start;
+}
+
+// Straightened cards may lie anywhere on half of the sheet. Others lie at the corner, and what is
+// scanned there has its place on the sheet.
+extent card_extent(const copy_plan &plan)
+{
+    bool is_letter = plan.original == media_letter;
+    std::int32_t width = paper_extent(plan.original).width - unprinted_width;
+    if (plan.copied.deskew)
+        return {is_letter ? 819 : 795, 570};
+    switch (plan.copied.id_mode) {
+    case copy_id_mode_full:
+        return {width, is_letter ? 526 : 560};
+    case copy_id_mode_half:
+        return {width, is_letter ? 262 : 270};
+    case copy_id_mode_a5:
+        return {400, 340};
+    default:
+        return is_letter ? extent{410, 375} : extent{400, 400};
+    }
+}
+
+scan_rectangle flatbed_area(const copy_plan &plan, const scanvar &sv)
+{
+    corner start = flatbed_corner(plan, sv);
+    if (plan.copied.kind == copy_kind_id_card) {
+        extent card = card_extent(plan);
+        return {start.left, start.top, card.width, card.height};
+    }
+    auto reachable = [&](media_size_t size) {
+        extent paper = paper_extent(size);
+        return extent{paper.width - unprinted_width - start.left,
+                      std::min(paper.height - unprinted_height, longest_on_glass) - start.top};
+    };
+    extent original = reachable(plan.original);
+    if (plan.has_several_images())
+        return {start.left, start.top, original.width, original.height};
+    // No more than has room on the paper.
+    auto percentage = static_cast<std::int32_t>(plan.percentage);
+    extent paper = reachable(plan.paper);
+    return {start.left, start.top, std::min(original.width, paper.width * 100 / percentage),
+            std::min(original.height, paper.height * 100 / percentage)};
+}
+
+scan_rectangle feeder_area(const copy_plan &plan, const scanvar &sv)
+{
+    constexpr std::int32_t sensor_shift = 3, sheet_end = 40;
+    extent paper = paper_extent(plan.original);
+    std::int32_t width = paper.width - unprinted_width, height = paper.height - unprinted_height;
+    if (plan.resize == copy_resize_none) {
+        // The sheets may be longer than the copy's paper; their end is seen.
+        std::int32_t glass = scanplat_get_max_scan_length(SCAN_DOC_FLATBED) - unprinted_height;
+        height = height < glass ? glass : scanplat_get_max_scan_length(SCAN_DOC_ADF) - sheet_end;
+    }
+    scan_feeder_margins margins;
+    std::int32_t middle = 0;
+    if (scanmech_get_adf_margins(scanvar_get_hw_dpi(sv).horizontal, sv.cmode, margins) ==
+        SCANERR_NONE)
+        middle = margins.left_margin_hinches;
+    return {std::max(0, middle - width / 2 + sensor_shift), 0, width, height};
+}
+
+}  // namespace
+
+scan_rectangle copy_scan_area(const copy_plan &plan, const scanvar &sv)
+{
+    return plan.copied.from_feeder ? feeder_area(plan, sv) : flatbed_area(plan, sv);
+}

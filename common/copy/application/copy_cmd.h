@@ -1,0 +1,4 @@
+// copy_cmd.h: the console command "copy".
+#pragma once
+
+void copyappcmd_init();

@@ -1,0 +1,84 @@
+#include "common/copy/application/copy_continuous.h"
+
+#include "common/base/startup/stages.h"
+#include "common/base/threads/posix_ostools.h"
+#include "common/copy/application/copy_log.h"
+#include "common/copy/application/copyapp.h"
+#include "common/copy/settings/copy_conf.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::uint32_t stack_size = 8192;
+constexpr std::uint32_t ticks_between_copies = 5 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t ticks_per_minute = 60 * TX_TICKS_PER_SECOND;
+
+enum wish : std::uint32_t { start_wish = 1, stop_wish = 2 };
+
+struct {
+    px_thread *thread;
+    tx_event_flags wishes;
+    std::uint32_t copy_continuous_minutes = 0;  // 0: without end
+} continuous;
+
+bool is_stopped_within(std::uint32_t ticks)
+{
+    std::uint32_t wishes;
+    return tx_event_flags_get(continuous.wishes, stop_wish, TX_OR_CLEAR, &wishes, ticks) ==
+           TX_SUCCESS;
+}
+
+void copy_until_stopped()
+{
+    const std::uint32_t start = tx_time_get();
+    do {
+        std::uint32_t minutes = continuous.copy_continuous_minutes;
+        if (minutes != 0 && (tx_time_get() - start) / ticks_per_minute >= minutes) {
+            COPY_LOG(1, " STOP TIMED CONTINUOUS SCAN\n");
+            return;
+        }
+        if (sjm_get_active_job_count() == 0)
+            copyapp_start_job();
+    } while (!is_stopped_within(ticks_between_copies));
+}
+
+// One copy of each original; the number that the user has chosen is back afterwards.
+void *copycont(void *)
+{
+    SysWaitForInit();
+    for (;;) {
+        std::uint32_t wishes;
+        tx_event_flags_get(continuous.wishes, start_wish, TX_OR_CLEAR, &wishes, TX_WAIT_FOREVER);
+        CopyConf conf = copyapp_nvram_get_job_copy_conf();
+        const std::uint32_t copies = conf.copies;
+        conf.copies = 1;
+        copyapp_nvram_set_copy_conf(conf);
+        copy_until_stopped();
+        conf = copyapp_nvram_get_job_copy_conf();
+        conf.copies = copies;
+        copyapp_nvram_set_job_copy_conf(conf);
+    }
+}
+
+}  // namespace
+
+void copy_continuous_start(std::uint32_t minutes)
+{
+    continuous.copy_continuous_minutes = minutes;
+    tx_event_flags_set(continuous.wishes, ~std::uint32_t{stop_wish}, TX_AND);
+    tx_event_flags_set(continuous.wishes, start_wish, TX_OR);
+}
+
+void copy_continuous_stop()
+{
+    tx_event_flags_set(continuous.wishes, ~std::uint32_t{start_wish}, TX_AND);
+    tx_event_flags_set(continuous.wishes, stop_wish, TX_OR);
+}
+
+void copy_continuous_init()
+{
+    tx_event_flags_create(continuous.wishes, "copycont");
+    constexpr int priority = (POSIX_THR_PRI_HIGHEST + POSIX_THR_PRI_LOWEST) / 2;
+    posix_create_thread(&continuous.thread, copycont, nullptr, "copycont", stack_size, priority);
+}

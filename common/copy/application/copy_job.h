@@ -1,0 +1,69 @@
+// copy_job.h: one copy: takes the scanner's messages, and sends a print job on the way that the
+// job's class names.
+//
+// Of a copy with several images on a sheet, or with two sides, the job waits for the user between
+// two scans. Everything but request() and cancel() runs in the copier's thread.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "common/copy/application/copy_bands.h"
+#include "common/copy/application/copy_setup.h"
+#include "common/copy/application/copyapp.h"
+#include "common/pages/job/print_job_api.h"
+#include "common/scan/client/scan_client.h"
+#include "common/system/pipes/connect_mgr.h"
+
+class copy_job final : public scan_client {
+public:
+    // `tell` informs the observers. `choose` gives the settings of a copy that begins.
+    copy_job(void (*tell)(copyapp_event event, std::uint32_t value),
+             copy_choice (*choose)(bool to_host), void (*release)());
+
+    void user_has_answered(copy_answer answer);
+    // When memory was short: tells the observers when there is enough again. False: not yet.
+    bool check_memory();
+
+    bool is_memory_low() const { return memory_is_low_; }
+
+private:
+    void granted(const job_resources &grant) override;
+    void page_size(const scan_page_size &size) override;
+    void page_begins() override;
+    void rows(scan_rows rows) override;
+    void page_ends() override;
+    void pass_ended() override;
+    void ended(scan_end how) override;
+
+    void start_printing();
+    void fill_page(PAGE_DATA &page) const;
+    void send_band(std::uint8_t *band, std::uint32_t rows, bool is_last);
+    void warm_engine_up(bool is_due);
+    bool wants_more() const;
+    void wait_for_user();
+    void count_scans();
+    void end_print_job();
+    void report_low_memory();
+
+    void (*const tell_)(copyapp_event event, std::uint32_t value);
+    copy_choice (*const choose_)(bool to_host);
+    void (*const release_)();
+
+    IOReg pipe_;  // carries what ports are told of the print job
+    MODULE_ID destination_ = no_module;
+    bool to_host_ = false;
+    copy_plan plan_;
+    scan_page_size size_{};
+    print_job_t *print_job_ = nullptr;
+    print_page_t *print_page_ = nullptr;
+    std::optional<copy_bands> bands_;
+
+    bool waits_for_user_ = false;
+    bool memory_is_low_ = false;
+    bool engine_is_told_ = false;
+    bool scans_backs_ = false;
+    std::uint32_t images_done_ = 0;  // on the current sheet
+    std::uint32_t sheet_ = 0;        // as observers count them
+    std::uint32_t originals_ = 0;    // not counted yet
+};

@@ -1,0 +1,261 @@
+#include "common/copy/application/copy_setup.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "common/base/debug/assert.h"
+#include "common/copy/application/copy_log.h"
+#include "common/pages/settings/printvar.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/settings/scanplat.h"
+#include "common/scan/settings/scanvar_settings.h"
+#include "common/system/platform/platform.h"
+
+namespace {
+
+// --- what each quality means
+
+struct quality_row {
+    copy_quality_t chosen;
+    copy_quality_t recorded;
+    scanvar *(*make_mono)();
+    scanvar *(*make_color)();  // null: copied in mono
+    std::uint32_t scan_dpi;
+    std::uint32_t print_dpi;
+    std::uint8_t print_quality;
+};
+
+// ID cards and bills are scanned in colour and printed in black. The fax qualities are made of the
+// fax's settings, but halftoned like all copies.
+// clang-format off
+constexpr quality_row qualities[] = {
+    {copy_quality_auto,      copy_quality_auto,      scanplat_new_mono_copy_mixed_scanvar,
+                                                     scanplat_new_color_copy_mixed_scanvar,   300, 300, 9},
+    {copy_quality_text,      copy_quality_text,      scanplat_new_mono_copy_text_scanvar,
+                                                     scanplat_new_color_copy_text_scanvar,    600, 600, 0},
+    {copy_quality_draft,     copy_quality_draft,     scanplat_new_mono_copy_draft_scanvar,
+                                                     scanplat_new_color_copy_draft_scanvar,   300, 300, 4},
+    {copy_quality_mixed,     copy_quality_mixed,     scanplat_new_mono_copy_mixed_scanvar,
+                                                     scanplat_new_color_copy_mixed_scanvar,   600, 600, 8},
+    {copy_quality_film,      copy_quality_picture,   scanplat_new_mono_copy_film_scanvar,
+                                                     scanplat_new_color_copy_film_scanvar,    600, 600, 7},
+    {copy_quality_picture,   copy_quality_picture,   scanplat_new_mono_copy_picture_scanvar,
+                                                     scanplat_new_color_copy_picture_scanvar, 600, 600, 7},
+    {copy_quality_fax_text,  copy_quality_fax_text,  scanplat_new_fax_text_scanvar,  nullptr, 300, 300, 4},
+    {copy_quality_fax_mixed, copy_quality_fax_mixed, scanplat_new_fax_mixed_scanvar, nullptr, 300, 300, 4},
+    {copy_quality_id_card,   copy_quality_id_card,   nullptr,
+                                                     scanplat_new_color_copy_mixed_scanvar,   300, 300, 6},
+    {copy_quality_bill,      copy_quality_bill,      nullptr,
+                                                     scanplat_new_color_copy_mixed_scanvar,   300, 600, 0},
+};
+// clang-format on
+
+// The first row stands for numbers without a meaning.
+const quality_row &row_of(std::uint32_t quality)
+{
+    auto row = std::ranges::find(qualities, quality, &quality_row::chosen);
+    return row == std::end(qualities) ? qualities[0] : *row;
+}
+
+// --- how large the image becomes
+
+struct resize_row {
+    std::uint8_t code;  // copy_resize_t
+    std::uint32_t percentage;
+    media_size_t original = media_size_default;  // which paper it scales from; default: the copy's
+    copy_layout_t layout = copy_layout_none;
+    std::uint8_t images = 1;
+};
+
+constexpr resize_row resizes[] = {
+    {copy_resize_none, 100},
+    {1, 91},
+    {2, 93, media_a4},
+    {3, 97, media_letter},
+    {4, 78, media_legal},
+    {5, 83, media_legal},
+    {6, 140, media_a5},
+    {7, 120, media_a5},
+    {8, 115, media_jis_b5},
+    {9, 86, media_a4},
+    {10, 81, media_jis_b5},
+    {11, 70, media_a4},
+    {12, 70},
+    {copy_resize_2up, 60, media_size_default, copy_layout_2in1, 2},
+    {copy_resize_4up, 47, media_size_default, copy_layout_4in1, 4},
+    {copy_resize_4up_portrait, 47, media_size_default, copy_layout_4in1, 4},
+    {copy_resize_clone_2x2, 47, media_size_default, copy_layout_clone_2x2, 4},
+    {copy_resize_clone_3x3, 32, media_size_default, copy_layout_clone_3x3, 9},
+    {copy_resize_clone_4x4, 24, media_size_default, copy_layout_clone_4x4, 16},
+};
+
+// The panel's layout codes 1 to 6 stand for resize codes, which count before the settings.
+std::uint8_t resize_code_of(const copy_choice &choice)
+{
+    constexpr std::uint8_t panel_layouts = 6;
+    if (choice.kind != copy_kind_normal || copy_poster_of(choice) != copy_poster_none)
+        return copy_resize_none;
+    if (choice.layout >= 1 && choice.layout <= panel_layouts)
+        return copy_resize_2up + choice.layout - 1;
+    return choice.conf.resize;
+}
+
+void apply_resize(copy_plan &plan, const copy_choice &choice)
+{
+    plan.resize = resize_code_of(choice);
+    auto row = std::ranges::find(resizes, plan.resize, &resize_row::code);
+    if (row == std::end(resizes)) {
+        plan.percentage =
+            std::clamp(choice.conf.resize_percentage, copy_min_percentage, copy_max_percentage);
+        return;
+    }
+    plan.percentage = row->percentage;
+    plan.copied.layout = row->layout;
+    plan.images = row->images;
+    if (row->original != media_size_default)
+        plan.original = row->original;
+    plan.down_first = plan.resize == copy_resize_4up            ? true
+                      : plan.resize == copy_resize_4up_portrait ? false
+                                                                : choice.conf.orientation_2up != 0;
+}
+
+// --- the sheets
+
+media_size_t paper_of(std::uint32_t size)
+{
+    if (size == media_size_default)
+        printvar_get_default_media_size(&size);
+    if (size == media_folio_alias)
+        size = media_folio;
+    return media_size_is_known(size) ? media_size_t{size} : media_a4;
+}
+
+// From the copier's levels to those of the print settings. While toner is saved, all copies are
+// light.
+std::uint8_t density_of(std::uint32_t brightness)
+{
+    constexpr std::uint32_t automatic = 5, middle = 2, darkest = 4;
+    if (plat_oem_settings().toner_save)
+        return print_density_min;
+    std::uint32_t level = brightness == automatic ? middle : std::min(brightness, darkest);
+    return static_cast<std::uint8_t>(print_density_min + level);
+}
+
+void apply_kind(copy_plan &plan, const copy_choice &choice)
+{
+    const CopyConf &conf = choice.conf;
+    struct {
+        std::uint32_t paper_size, media_type, brightness, copies;
+    } chosen[] = {
+        {conf.paper_size, conf.media_type, conf.brightness, conf.copies},
+        {conf.id_paper_size, conf.id_media_type, conf.id_brightness, conf.id_copies},
+        {conf.bill_paper_size, conf.bill_media_type, conf.bill_brightness, conf.bill_copies},
+    };
+    const auto &own = chosen[choice.kind];
+    plan.paper = plan.original = paper_of(own.paper_size);
+    plan.paper_type = static_cast<media_type_t>(own.media_type);
+    plan.density = density_of(own.brightness);
+    plan.copies = own.copies;
+}
+
+// A scale of the user's own choice, posters, ID cards and bills are scanned on the glass.
+bool comes_from_feeder(const copy_choice &choice, const copy_plan &plan)
+{
+    return scanplat_has_adf() && adf_get_paper_present() && choice.kind == copy_kind_normal &&
+           plan.copied.poster == copy_poster_none && plan.resize < copy_resize_custom;
+}
+
+void copy_log_plan(const copy_plan &plan)
+{
+    COPY_LOG(2, "CPYAPP: Physical paper size %x\n", plan.paper);
+    COPY_LOG(2, "copyapp set scan res:%d, scale X:%d/%d, Y:%d/%d\n", plan.scan_dpi,
+             plan.scale.x.numer, plan.scale.x.denom, plan.scale.y.numer, plan.scale.y.denom);
+}
+
+}  // namespace
+
+copy_poster_t copy_poster_of(const copy_choice &choice)
+{
+    constexpr std::uint8_t first_layout = 7;  // of the panel's codes for posters
+    std::uint8_t poster = choice.layout >= first_layout
+                              ? copy_poster_2x2 + (choice.layout - first_layout)
+                              : choice.conf.poster;
+    return choice.kind == copy_kind_normal && poster >= copy_poster_2x2 && poster <= copy_poster_4x4
+               ? copy_poster_t{poster}
+               : copy_poster_none;
+}
+
+copy_plan copy_make_plan(const copy_choice &choice)
+{
+    const CopyConf &conf = choice.conf;
+    const std::uint8_t by_kind[] = {conf.quality, copy_quality_id_card, copy_quality_bill};
+    const quality_row &row = row_of(by_kind[choice.kind]);
+    copy_plan plan{.quality = row.chosen,
+                   .scan_dpi = row.scan_dpi,
+                   .is_color =
+                       !row.make_mono || (conf.color_mode == COPY_CMODE_COLOR && row.make_color),
+                   .print_dpi = row.print_dpi,
+                   .print_quality = row.print_quality,
+                   .tray = conf.tray,
+                   .collate = conf.collate != 0};
+    plan.copied = {.kind = choice.kind,
+                   .quality = row.recorded,
+                   .id_mode = choice.id_mode,
+                   .deskew = choice.kind == copy_kind_id_card && choice.deskew};
+    plan.copied.poster = copy_poster_of(choice);
+    apply_kind(plan, choice);
+    apply_resize(plan, choice);
+    if (choice.kind == copy_kind_id_card) {
+        plan.copied.layout = copy_layout_2in1;
+        plan.images = 2;
+    }
+    plan.copied.from_feeder = comes_from_feeder(choice, plan);
+    plan.turns_documents = conf.manual_duplex && !plan.has_several_images() &&
+                           !plan.copied.from_feeder && plan.copied.poster == copy_poster_none;
+
+    fraction scale = fraction_reduce({static_cast<std::int32_t>(plan.percentage * plan.print_dpi),
+                                      static_cast<std::int32_t>(100 * plan.scan_dpi)});
+    plan.scale = {scale, scale};
+    copy_log_plan(plan);
+    return plan;
+}
+
+scanvar *copy_make_scanvar(const copy_plan &plan)
+{
+    const quality_row &row = row_of(plan.quality);
+    scanvar *sv = (plan.is_color ? row.make_color : row.make_mono)();
+    if (!sv) {
+        COPY_LOG(1, "copyapp failed to get scanvars\n");
+        return nullptr;
+    }
+    constexpr std::int32_t row_align_bytes = 128, letter_poster_align_bytes = 64;
+    constexpr std::int32_t min_rows_per_buffer = 32;
+    bool is_letter_poster = plan.paper == media_letter && plan.copied.poster != copy_poster_none;
+    sv->pie_min_rows_per_buffer = min_rows_per_buffer;
+    scanvar_set_use_hp(*sv, false);
+    scanvar_set_pie_row_align(*sv, is_letter_poster ? letter_poster_align_bytes : row_align_bytes);
+    scanvar_set_document_source(*sv, plan.copied.from_feeder ? SCAN_DOC_ADF : SCAN_DOC_FLATBED);
+    scanvar_set_pieout(*sv, plan.is_color ? PIE_PIXEL_RGB : PIE_PIXEL_MONO);
+    if (plan.has_several_images())
+        scanvar_set_pic_bpp(*sv, 8);
+    if (scanvar_set_dpi(*sv, plan.scan_dpi) != SCANERR_NONE ||
+        scanvar_set_xyscale(*sv, plan.scale) != SCANERR_NONE ||
+        scanvar_set_area(*sv, copy_scan_area(plan, *sv)) != SCANERR_NONE)
+        scanvar_delete(sv);
+    return sv;
+}
+
+media_dims copy_plan::sheet_dots() const
+{
+    constexpr std::uint32_t width_step = 128, band_rows = 64;
+    constexpr std::uint32_t letter_id_rows = 6400, a5_id_rows = 4800, id_rows = 6784;
+    bool is_a5_card = copied.kind == copy_kind_id_card && copied.id_mode == copy_id_mode_a5;
+    media_dims dots = media_size_find(is_a5_card ? media_a5 : paper)->dims;
+    dots = {media_to_dots(dots.width) / width_step * width_step, media_to_dots(dots.height)};
+    dots.height = (dots.height + band_rows / 2) / band_rows * band_rows;
+    if (copied.kind == copy_kind_id_card)
+        dots.height = is_a5_card || paper == media_a5 ? a5_id_rows
+                      : paper == media_letter         ? letter_id_rows
+                                                      : id_rows;
+    return dots;
+}

@@ -1,0 +1,94 @@
+// copyapp.h: the copier, for those who start and steer copies: the panel, the console, a host.
+//
+//     copyapp.cpp        the thread, the requests, and what observers learn
+//     copy_job.cpp       one copy, from the scanner's messages to the print job's
+//     copy_setup.cpp     what a user's choices mean for the scan and for the sheets
+//     copy_area.cpp      which part of the glass or of the feeder's sheet is scanned
+//     copy_bands.cpp     cuts the scanner's rows into the bands that are printed
+//     copy_continuous.cpp  copies again and again
+//
+// Any thread may call. A copy begins with the job settings (common/copy/settings) and with the
+// kind, layout and ID-card mode that were chosen last. It keeps them; the next copy begins without
+// any such choice.
+#pragma once
+
+#include <cstdint>
+
+#include "common/base/observer/observer.h"
+#include "common/pages/job/copied_page.h"
+#include "common/pages/job/copier_state.h"
+
+// --- starting. All return false, and no event follows, when the scanner is out of service, while
+// another copy is scanned, or without memory.
+
+// A poster, when the settings ask for one.
+bool copyapp_start_job();
+bool copyapp_start_poster_job();
+// With the card straightened, when the settings say so.
+bool copyapp_id_copy_start_job();
+// The same, whatever the settings say.
+bool copyapp_start_id_job();
+
+// --- choices for the next copy
+
+// Beside the layouts, the panel's codes: 3 is 4-in-1 down first, 7 to 9 are posters.
+void copyapp_set_copy_kind(copy_kind_t kind);
+void copyapp_set_layout_resize(std::uint8_t layout);
+void copyapp_set_id_copy_mode(std::uint8_t mode);
+
+// --- answers to copyapp_needs_user
+
+enum copy_answer : std::uint32_t {
+    copy_answer_next = 0,    // the next document, or the other side, is in its place
+    copy_answer_finish = 1,  // there is none: print what there is
+    copy_answer_cancel = 2,  // at any time while documents are scanned
+};
+void copyapp_copy_input(std::uint32_t answer);
+inline void copyapp_id_copy_input(std::uint32_t answer)
+{
+    copyapp_copy_input(answer);
+}
+
+// --- following a copy
+
+enum copyapp_event : std::uint8_t {
+    copyapp_idle = 1,       // the copier has started
+    copyapp_requested = 2,  // a job was asked for
+    copyapp_page = 3,       // an original begins
+    copyapp_copying = 4,    // also after a pause
+    copyapp_ended = 5,      // all is scanned, or the copy was given up
+    copyapp_canceling = 6,
+    copyapp_memory_low = 7,
+    copyapp_needs_user = 8,  // turn the documents over, or place the next one
+    copyapp_from_feeder = 10,
+};
+
+constexpr std::uint32_t COPYAPP_OBSERVER_ID = 0x636F7079;  // "copy"
+
+struct copyapp_observer_data_t : Subject_t {
+    copyapp_event event{};
+    std::uint32_t value = 0;  // the sheet or page of the copy, or 0
+};
+
+// Observers are called in the thread that caused the event, mostly the copier's.
+void copyapp_observer_attach(Observer_t *observer);
+
+bool copyapp_scanner_online();
+
+// Of the running copy, or else those of the next.
+copy_kind_t copyapp_get_copy_kind();
+std::uint8_t copyapp_get_layout_resize();
+std::uint8_t copyapp_get_id_copy_mode();
+copy_quality_t copyapp_get_copy_quality();
+
+// --- continuous copy
+
+// One copy after another, until it is stopped or the minutes are over; 0: without end.
+void copy_continuous_start(std::uint32_t minutes = 0);
+void copy_continuous_stop();
+
+// --- the log: lines up to this level are printed. 0: none.
+
+void copyapp_set_debug_level(std::int32_t level);
+
+void copyapp_init();

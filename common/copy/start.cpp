@@ -1,0 +1,19 @@
+#include "common/copy/start.h"
+
+#include "common/copy/application/copyapp.h"
+#include "common/copy/settings/copy_conf.h"
+#include "common/copy/to_host/copy_to_host.h"
+
+namespace {
+
+// clang-format off
+constexpr void (*copy[])() = {
+    copyapp_init_copy_config,  // before the scan manager's thread runs, which counts pages there
+    copyapp_init,
+    copy_to_host_init,
+};
+// clang-format on
+
+}  // namespace
+
+constexpr start_table copy_services = copy;

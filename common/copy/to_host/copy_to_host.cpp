@@ -1,0 +1,270 @@
+#include "common/copy/to_host/copy_to_host.h"
+
+#include <atomic>
+#include <cstring>
+#include <utility>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/base/debug/assert.h"
+#include "common/base/memory/memory.h"
+#include "common/base/startup/stages.h"
+#include "common/copy/application/copy_log.h"
+#include "common/copy/settings/copy_conf.h"
+#include "common/copy/to_host/cth_commands.h"
+#include "common/pages/job/print_records.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/pipes/acl.h"
+#include "common/system/pipes/connect_mgr.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::uint32_t queue_depth = 10;
+constexpr std::uint32_t stack_size = 8192;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t time_slice = 2;
+
+struct {
+    tx_thread thread;
+    tx_queue queue;
+    MESSAGE messages[queue_depth];
+
+    // The connection that asked for the job. The handler of its command keeps it open until the
+    // thread sets this back to null: when the job has ended.
+    std::atomic<IOReg *> pipe = nullptr;
+
+    // --- the thread's
+    job_resources *grant = nullptr;
+    bool host_is_gone = false;
+    std::uint32_t width = 0;  // of the current page, in pixels
+    std::uint32_t packet_number = 0;
+} cth;
+
+// --- what the host gets
+
+std::uint8_t *new_packet(std::uint32_t size)
+{
+    auto *packet = static_cast<std::uint8_t *>(mem_malloc_for_dma(mem_system, size));
+    if (packet)
+        std::memset(packet, 0, size);
+    return packet;
+}
+
+// A host that takes no more data ends the job.
+void write(std::uint8_t *data, std::uint32_t size)
+{
+    if (!data || cth.host_is_gone) {
+        mem_free(data);
+        return;
+    }
+    IOReg *pipe = cth.pipe;
+    if (pipe->write(pipe, data, size) < 0) {
+        cth.host_is_gone = true;
+        sjm_cancel_job(resource_copy_to_host, COPYTOHOSTID);
+    }
+}
+
+void cth_send_status(cth_status status)
+{
+    std::uint8_t *packet = new_packet(cth_status_size);
+    ++cth.packet_number;
+    if (!packet)
+        return;
+    byte_writer fields{{packet, cth_status_size}};
+    fields.be32(cth_magic);
+    fields.be32(status);
+    fields.fill(2 * sizeof(std::uint32_t));
+    fields.be32(cth.packet_number);
+    write(packet, cth_status_size);
+}
+
+void send_plane_header(const PLANED &plane)
+{
+    std::uint8_t *header = new_packet(cth_plane_header_size);
+    if (!header)
+        return;
+    byte_writer fields{{header, cth_plane_header_size}};
+    fields.be32(cth.width);
+    fields.be32(plane.RASTER_Y);
+    fields.be16(plane.VIDEO_BPP);
+    fields.be16(plane.LastData);
+    write(header, cth_plane_header_size);
+}
+
+// Takes the padding off the rows, in their own buffer.
+void send_rows(const PLANED &plane, BigBuffer &buffer)
+{
+    const std::uint32_t from = plane.image_data_width_in_bytes;
+    const std::uint32_t to = cth.width * plane.VIDEO_BPP / 8;
+    auto *rows = static_cast<std::uint8_t *>(std::exchange(buffer.data, nullptr));
+    if (to < from) {
+        for (std::uint32_t row = 1; row < plane.RASTER_Y; ++row)
+            std::memmove(rows + row * to, rows + row * from, to);
+    }
+    write(rows, to * plane.RASTER_Y);
+}
+
+void send_plane(plane_node *node)
+{
+    band_owner band{node};
+    DBG_ASSERT(band && IS_PLANED(band->Data));
+    const PLANED &plane = *band->Data;
+    if (!plane.big_buffer || !plane.big_buffer->data || plane.image_data_width_in_bytes == 0)
+        return;
+    cth_send_status(cth_plane_data);
+    send_plane_header(plane);
+    send_rows(plane, *plane.big_buffer);
+}
+
+// --- the job
+
+void end_job()
+{
+    if (cth.grant)
+        sjm_return_grant(std::exchange(cth.grant, nullptr));
+    cth.host_is_gone = false;
+    cth.pipe = nullptr;
+}
+
+void take_page(const PAGE_DATA *page)
+{
+    DBG_ASSERT(IS_PAGE_DATA(page));
+    cth.width = page->VIDEO_X;
+    cth_send_status(cth_page_start);
+}
+
+void serve(const MESSAGE &message)
+{
+    switch (message.msgType) {
+    case MSG_RESOURCES:
+        cth.grant = static_cast<job_resources *>(message.param3);
+        COPY_LOG(2, "Srce ModID:%d, Dest ModID:%d\n", cth.grant->source, cth.grant->destination);
+        return;
+    case MSG_ACKRECIPE:
+        return;
+    case MSG_NAKRECIPE:
+        end_job();
+        return;
+    case MSG_CANCELJOB:
+        sjm_answer_cancel(COPYTOHOSTID, message);
+        if (cth.grant && cth.grant->JobResources == message.param3)
+            end_job();
+        return;
+    case MSG_JOBPLANEDATA:
+        send_plane(static_cast<plane_node *>(message.param3));
+        return;
+    case MSG_JOBSTART:
+        cth_send_status(cth_job_start);
+        break;
+    case MSG_JOBSHEETSTART:
+        cth_send_status(cth_sheet_start);
+        break;
+    case MSG_JOBPAGESTART:
+        take_page(static_cast<PAGE_DATA *>(message.param3));
+        break;
+    case MSG_JOBPAGEEND:
+        cth_send_status(cth_page_end);
+        break;
+    case MSG_JOBPLANESTART:
+    case MSG_JOBPLANEEND:
+        break;
+    case MSG_JOBEND:
+    case MSG_JOBABORT:
+        cth_send_status(cth_job_end);
+        end_job();
+        return;
+    default:
+        COPY_LOG(1, "%s unknown MSG: %d\n", "CTHParserEntry", message.msgType);
+        return;
+    }
+    job_message_discard(message);
+}
+
+// --- commands, in the thread of the service commands
+
+// One host at a time. The response goes ahead of the job's packets.
+void start_job(IOReg *pipe)
+{
+    IOReg *nobody = nullptr;
+    bool is_free = cth.pipe.compare_exchange_strong(nobody, pipe);
+    acl_send_status(pipe, acl_copy, is_free);
+    if (is_free && sjm_request_job({.job_type = ejob_CopyToHost, .requester = COPYTOHOSTID}) != 0)
+        cth.pipe = nullptr;
+}
+
+void send_config(IOReg *pipe)
+{
+    CopyConf conf = copyapp_nvram_get_saved_copy_conf();
+    std::uint8_t *record = new_packet(sizeof conf);
+    acl_send_status(pipe, acl_copy, record != nullptr);
+    if (record) {
+        std::memcpy(record, &conf, sizeof conf);
+        pipe->write(pipe, record, sizeof conf);
+    }
+}
+
+void run_command(IOReg *pipe, const std::uint8_t *block)
+{
+    byte_reader parameters{{block + acl_parameters_offset, sizeof(std::uint32_t)}};
+    switch (block[acl_parameters_offset]) {
+    case cth_start_job:
+        return start_job(pipe);
+    case cth_get_config:
+        return send_config(pipe);
+    default:
+        return acl_send_status(pipe, acl_copy, parse_cth_message(parameters));
+    }
+}
+
+bool is_copy_command(const std::uint8_t *block)
+{
+    byte_reader fields{{block, acl_block_size}};
+    return fields.be16() == acl_prefix && fields.be16() == acl_copy;
+}
+
+// While the job runs, its connection stays in this function, which goes on serving its commands.
+int AclReadCopyJob(IOReg *pipe, const std::uint8_t *block, std::uintptr_t)
+{
+    run_command(pipe, block);
+    constexpr std::uint32_t ticks_between_looks = 10;
+    bool may_send_commands = true;
+    while (cth.pipe == pipe) {
+        std::uint8_t next[acl_block_size];
+        int length = may_send_commands ? pipe->read(pipe, next, 1, pipe_read_briefly) : 0;
+        if (length == 1 && next[0] == acl_prefix >> 8)
+            length += std::max(0, pipe->read(pipe, next + 1, acl_block_size - 1, pipe_read_all));
+        if (length == acl_block_size && is_copy_command(next)) {
+            run_command(pipe, next);
+            continue;
+        }
+        if (length > 0)
+            agPipeRewind(pipe, next, static_cast<std::uint32_t>(length));
+        may_send_commands = may_send_commands && length == 0;
+        if (!may_send_commands)
+            tx_thread_sleep(ticks_between_looks);
+    }
+    return 0;
+}
+
+void CTHParserEntry(std::uintptr_t)
+{
+    SysWaitForInit();
+    acl_register_cmd(acl_copy, AclReadCopyJob, 0);
+    COPY_LOG(2, "CTHParseEntry thread now running...\n");
+    for (;;) {
+        MESSAGE message;
+        tx_queue_receive(cth.queue, &message, TX_WAIT_FOREVER);
+        serve(message);
+    }
+}
+
+}  // namespace
+
+void copy_to_host_init()
+{
+    rm_register_resource(resource_copy_to_host, COPYTOHOSTID);
+    tx_queue_create(cth.queue, "CTH", message_words, cth.messages, sizeof cth.messages);
+    router_register_queue(COPYTOHOSTID, &cth.queue);
+    tx_thread_create(cth.thread, "CTHPar", CTHParserEntry, 0, stack_size, priority, priority,
+                     time_slice, true);
+}
