@@ -234,6 +234,7 @@ scanvar *copy_make_scanvar(const copy_plan &plan)
     sv->pie_min_rows_per_buffer = min_rows_per_buffer;
     scanvar_set_use_hp(*sv, false);
     scanvar_set_pie_row_align(*sv, is_letter_poster ? letter_poster_align_bytes : row_align_bytes);
+    scanvar_set_line_rev(*sv, false);  // a fax is sent mirrored
     scanvar_set_document_source(*sv, plan.copied.from_feeder ? SCAN_DOC_ADF : SCAN_DOC_FLATBED);
     scanvar_set_pieout(*sv, plan.is_color ? PIE_PIXEL_RGB : PIE_PIXEL_MONO);
     if (plan.has_several_images())

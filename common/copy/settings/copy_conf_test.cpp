@@ -1,5 +1,7 @@
 #include "common/copy/settings/copy_conf.h"
 
+#include <cstring>
+
 #include "common/pages/job/copier_state.h"
 #include "common/pages/settings/printvar.h"
 #include "common/settings/oid/oid.h"

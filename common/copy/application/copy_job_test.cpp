@@ -1,0 +1,114 @@
+// Copies on the whole printer, from the simulated glass to the sheets.
+#include <list>
+#include <random>
+#include <vector>
+
+#include "common/base/memory/memory.h"
+#include "common/copy/application/copyapp.h"
+#include "common/copy/settings/copy_conf.h"
+#include "common/scan/manager/scanman.h"
+#include "common/scan/support/scan_config.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "testing/printer_test.h"
+#include "testing/test_job.h"
+
+class Copies : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+        scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+        events.subject_observer_oid_key = COPYAPP_OBSERVER_ID;
+        events.update = [](Observer_t *observer, Subject_t *subject) {
+            static_cast<event_list *>(observer)->seen.push_back(
+                static_cast<copyapp_observer_data_t *>(subject)->event);
+        };
+        copyapp_observer_attach(&events);
+    }
+
+    void receive(const machine::sheet &) override { ++sheet_count; }
+
+    bool wait_for_end()
+    {
+        return wait_until([] { return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0; },
+                          300s);
+    }
+
+    struct event_list : Observer_t {
+        std::vector<copyapp_event> seen;
+    };
+    event_list events;
+    unsigned sheet_count = 0;
+};
+
+TEST_F(Copies, begin_with_the_users_choices_and_keep_them)
+{
+    CopyConf choices = copyapp_nvram_get_saved_copy_conf();
+    choices.copies = 2;
+    ASSERT_TRUE(copyapp_nvram_set_job_copy_conf(choices));
+    ASSERT_TRUE(copyapp_start_job());
+    copyapp_nvram_set_num_copies(3);  // somebody else changes a setting before the scan begins
+    ASSERT_TRUE(wait_for_end());
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheet_count, 2u);
+    EXPECT_EQ(copyapp_get_total_copy_pages(), 2u);
+    EXPECT_EQ(copyapp_get_copy_flatbed_scans(), 1u);
+    EXPECT_THAT(events.seen, testing::ElementsAre(copyapp_requested, copyapp_copying, copyapp_page,
+                                                  copyapp_ended));
+}
+
+// Cancels, answers and disturbances come at any moment of a copy. Afterwards the next one is whole.
+class CopyMishaps : public Copies, public testing::WithParamInterface<unsigned> {};
+
+INSTANTIATE_TEST_SUITE_P(Seeds, CopyMishaps, testing::Range(1u, 5u));
+
+TEST_P(CopyMishaps, leave_the_next_copy_whole)
+{
+    std::mt19937 chance{GetParam()};
+    auto one_of = [&](unsigned count) { return chance() % count; };
+    auto copy_well = [&] {
+        ASSERT_TRUE(wait_until([] { return copyapp_start_job(); }));
+        ASSERT_TRUE(wait_for_end());
+        ASSERT_TRUE(wait_until_idle());
+    };
+    copy_well();
+    const std::uint32_t free_before = mem_get_free_size();
+
+    constexpr int rounds = 5;
+    std::list<test_job> prints;
+    for (int round = 0; round < rounds; ++round) {
+        copyapp_set_copy_kind(copy_kind_t{static_cast<std::uint8_t>(one_of(6) == 0)});
+        copyapp_set_layout_resize(one_of(3) == 0 ? copy_layout_2in1 : copy_layout_none);
+        if (one_of(5) == 0)
+            order("unload");
+        copyapp_start_job();
+        for (unsigned step = one_of(4); step > 0; --step) {
+            board.run_for(std::chrono::milliseconds{one_of(4000)});
+            if (one_of(4) == 0)
+                prints.emplace_back(std::vector<test_page>{{}});
+            copyapp_copy_input(one_of(3));
+        }
+        board.run_for(std::chrono::milliseconds{one_of(6000)});
+        order("load auto");
+        if (one_of(2) == 0)
+            copyapp_copy_input(copy_answer_cancel);
+        // Whoever still waits for the user gets an answer.
+        ASSERT_TRUE(wait_until(
+            [] {
+                copyapp_copy_input(copy_answer_finish);
+                return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0;
+            },
+            600s))
+            << "round " << round;
+        ASSERT_TRUE(wait_until_idle()) << "round " << round;
+        prints.clear();
+        ASSERT_EQ(copyapp_get_copy_kind(), copy_kind_normal);
+        ASSERT_EQ(copyapp_get_layout_resize(), copy_layout_none);
+
+        const unsigned before = sheet_count;
+        copy_well();
+        ASSERT_EQ(sheet_count, before + 1) << "round " << round;
+    }
+    EXPECT_NEAR(mem_get_free_size(), free_before, 2000);
+}
