@@ -1,0 +1,241 @@
+#include "common/network/wifi/keys/eapol_key.h"
+
+#include <algorithm>
+
+#include "common/network/wifi/frames/elements.h"
+
+namespace {
+
+constexpr std::size_t header_length = 4, mic_offset = header_length + 77, mic_length = 16;
+constexpr std::size_t empty_body = 95;
+constexpr unsigned version_rc4 = 1, version_aes = 2;
+constexpr std::uint32_t kde_gtk = 0x000FAC01;
+constexpr std::uint8_t transmit_flag = 4;
+
+// Over the whole frame, in which the MIC is zero.
+crypto_key mic_of(byte_span eapol, const eapol_ptk &ptk, unsigned version)
+{
+    if (version == version_rc4)
+        return crypto_hmac_md5(ptk.kck, eapol);
+    crypto_key mic;
+    std::copy_n(crypto_hmac_sha1(ptk.kck, eapol).begin(), mic.size(), mic.begin());
+    return mic;
+}
+
+template <std::size_t size>
+std::array<std::uint8_t, size> read_array(byte_reader &in)
+{
+    std::array<std::uint8_t, size> out{};
+    std::ranges::copy(in.bytes(size), out.begin());
+    return out;
+}
+
+std::array<std::uint8_t, 32> rc4_key(const eapol_key_frame &frame, const eapol_ptk &ptk)
+{
+    std::array<std::uint8_t, 32> key;
+    std::ranges::copy(ptk.kek, std::ranges::copy(frame.iv, key.begin()).out);
+    return key;
+}
+
+}  // namespace
+
+eapol_ptk eapol_derive_ptk(byte_span psk, const wifi_address &one, const wifi_address &other,
+                           const eapol_nonce &one_nonce, const eapol_nonce &other_nonce)
+{
+    std::array<std::uint8_t, 76> data;
+    byte_writer out{data};
+    out.bytes(std::min(one, other));
+    out.bytes(std::max(one, other));
+    out.bytes(std::min(one_nonce, other_nonce));
+    out.bytes(std::max(one_nonce, other_nonce));
+    std::array<std::uint8_t, 64> keys;
+    crypto_prf(psk, "Pairwise key expansion", data, keys);
+    byte_reader in{keys};
+    return {.kck = read_array<16>(in), .kek = read_array<16>(in), .tk = read_array<32>(in)};
+}
+
+void eapol_swap_mic_keys(std::span<std::uint8_t, 32> key)
+{
+    std::swap_ranges(key.begin() + 16, key.begin() + 24, key.begin() + 24);
+}
+
+std::optional<eapol_key_frame> eapol_read_key(byte_span eapol)
+{
+    byte_reader header{eapol};
+    header.skip(1);  // any protocol version will do
+    if (header.u8() != EAPOL_KEY)
+        return std::nullopt;
+    byte_reader in = header.nested(header.be16());
+    eapol_key_frame frame;
+    frame.descriptor = in.u8();
+    frame.info = in.be16();
+    frame.key_length = in.be16();
+    frame.replay_counter = std::uint64_t{in.be32()} << 32;
+    frame.replay_counter |= in.be32();
+    frame.nonce = read_array<32>(in);
+    frame.iv = read_array<16>(in);
+    frame.rsc = read_array<8>(in);
+    in.skip(8 + mic_length);
+    byte_span data = in.bytes(in.be16());
+    frame.data.assign(data.begin(), data.end());
+    if (in.failed() || (frame.descriptor != frame.rsn && frame.descriptor != frame.wpa))
+        return std::nullopt;
+    return frame;
+}
+
+bool eapol_mic_is_right(byte_span eapol, const eapol_ptk &ptk)
+{
+    byte_reader in{eapol};
+    in.skip(2);
+    std::size_t length = header_length + in.be16();
+    if (length > eapol.size() || length < header_length + empty_body)
+        return false;
+    std::vector<std::uint8_t> frame{eapol.begin(), eapol.begin() + static_cast<long>(length)};
+    std::fill_n(frame.begin() + mic_offset, mic_length, 0);
+    return crypto_equal(mic_of(frame, ptk, frame[header_length + 2] & EAPOL_VERSION_MASK),
+                        eapol.subspan(mic_offset, mic_length));
+}
+
+std::vector<std::uint8_t> eapol_write_key(const eapol_key_frame &frame, const eapol_ptk &ptk,
+                                          std::uint8_t protocol_version)
+{
+    std::vector<std::uint8_t> body(empty_body + frame.data.size());
+    byte_writer out{body};
+    out.u8(frame.descriptor);
+    out.be16(frame.info);
+    out.be16(frame.key_length);
+    out.be32(static_cast<std::uint32_t>(frame.replay_counter >> 32));
+    out.be32(static_cast<std::uint32_t>(frame.replay_counter));
+    out.bytes(frame.nonce);
+    out.bytes(frame.iv);
+    out.bytes(frame.rsc);
+    out.fill(8 + mic_length);
+    out.be16(static_cast<std::uint16_t>(frame.data.size()));
+    out.bytes(frame.data);
+    std::vector<std::uint8_t> eapol = eapol_write(EAPOL_KEY, body, protocol_version);
+    if (frame.has(EAPOL_MIC))
+        std::ranges::copy(mic_of(eapol, ptk, frame.version()), eapol.begin() + mic_offset);
+    return eapol;
+}
+
+bool eapol_encrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk)
+{
+    if (frame.version() == version_rc4) {
+        crypto_rc4_skip(rc4_key(frame, ptk), frame.data);
+        return true;
+    }
+    if (frame.data.size() % 8 != 0 || frame.data.size() < 16) {
+        frame.data.push_back(WIFI_ELEMENT_VENDOR);
+        frame.data.resize(std::max<std::size_t>(16, (frame.data.size() + 7) / 8 * 8));
+    }
+    std::optional wrapped = crypto_wrap(ptk.kek, frame.data);
+    if (wrapped)
+        frame.data = std::move(*wrapped);
+    return wrapped.has_value();
+}
+
+bool eapol_decrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk)
+{
+    if (frame.version() == version_rc4) {
+        crypto_rc4_skip(rc4_key(frame, ptk), frame.data);
+        return true;
+    }
+    std::optional plain = crypto_unwrap(ptk.kek, frame.data);
+    if (plain)
+        frame.data = std::move(*plain);
+    return plain.has_value();
+}
+
+eapol_key_data eapol_read_data(byte_span data)
+{
+    eapol_key_data found;
+    byte_reader in{data};
+    while (in.left() >= 2) {
+        std::size_t start = in.position();
+        std::uint8_t id = in.u8(), length = in.u8();
+        if (id == WIFI_ELEMENT_VENDOR && length == 0)
+            break;  // padding
+        byte_reader body = in.nested(length);
+        if (in.failed()) {
+            found.is_damaged = true;
+            break;
+        }
+        byte_span whole = data.subspan(start, in.position() - start);
+        if (id == WIFI_ELEMENT_RSN)
+            found.rsn = whole;
+        if (id != WIFI_ELEMENT_VENDOR)
+            continue;
+        std::uint32_t selector = body.be32();
+        if (selector == WIFI_VENDOR_WPA && body.le16() == 1)
+            found.wpa = whole;
+        else if (selector == kde_gtk && body.left() >= 3)
+            found.gtk = body.rest();
+    }
+    return found;
+}
+
+void eapol_write_gtk(std::vector<std::uint8_t> &data, unsigned index, byte_span key)
+{
+    std::array<std::uint8_t, 64> storage;
+    byte_writer out{storage};
+    out.u8(WIFI_ELEMENT_VENDOR);
+    out.u8(static_cast<std::uint8_t>(6 + key.size()));
+    out.be32(kde_gtk);
+    out.u8(index & 3);
+    out.u8(0);
+    out.bytes(key);
+    data.insert(data.end(), out.written().begin(), out.written().end());
+}
+
+std::optional<eapol_group_key> eapol_read_group_key(const eapol_key_frame &frame,
+                                                    std::uint32_t cipher)
+{
+    std::size_t length = eapol_key_length(cipher);
+    eapol_group_key group;
+    byte_span key;
+    if (frame.descriptor == frame.rsn) {
+        byte_reader in{eapol_read_data(frame.data).gtk};
+        std::uint8_t flags = in.u8();
+        in.skip(1);
+        group.index = flags & 3;
+        group.transmit = (flags & transmit_flag) != 0;
+        key = in.rest();
+    } else {
+        group.index = (frame.info & EAPOL_INDEX_MASK) >> 4;
+        group.transmit = frame.has(EAPOL_INSTALL);
+        key =
+            byte_span{frame.data}.first(std::min<std::size_t>(frame.data.size(), frame.key_length));
+    }
+    if (length == 0 || key.size() != length)
+        return std::nullopt;
+    group.key.assign(key.begin(), key.end());
+    return group;
+}
+
+std::size_t eapol_key_length(std::uint32_t cipher)
+{
+    switch (cipher) {
+    case WIFI_CIPHER_WEP40:
+        return 5;
+    case WIFI_CIPHER_WEP104:
+        return 13;
+    case WIFI_CIPHER_TKIP:
+        return 32;
+    case WIFI_CIPHER_CCMP:
+        return 16;
+    default:
+        return 0;
+    }
+}
+
+std::vector<std::uint8_t> eapol_write(eapol_type type, byte_span body,
+                                      std::uint8_t protocol_version)
+{
+    std::vector<std::uint8_t> eapol(header_length + body.size());
+    byte_writer out{eapol};
+    out.u8(protocol_version);
+    out.u8(type);
+    out.be16(static_cast<std::uint16_t>(body.size()));
+    out.bytes(body);
+    return eapol;
+}

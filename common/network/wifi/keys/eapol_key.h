@@ -1,0 +1,98 @@
+// eapol_key.h: the frames of the handshakes of WPA and WPA2, and the keys that these agree on.
+//
+//     version (1) | 3 (1) | length (2) | descriptor (1) | information (2) | key length (2)
+//         | replay counter (8) | nonce (32) | IV (16) | receive counter (8) | 0 (8) | MIC (16)
+//         | data length (2) | data
+//
+// Numbers have their most significant byte first. The Ethernet header isn't part of it.
+#pragma once
+
+#include "common/network/wifi/frames/headers.h"
+#include "common/network/wifi/frames/security_elements.h"
+#include "common/network/wifi/keys/crypto.h"
+
+enum eapol_type : std::uint8_t { EAPOL_EAP = 0, EAPOL_START = 1, EAPOL_KEY = 3 };
+
+enum eapol_key_info : std::uint16_t {
+    EAPOL_VERSION_MASK = 0x0007,  // 1: HMAC-MD5 and RC4, 2: HMAC-SHA1 and AES
+    EAPOL_PAIRWISE = 0x0008,
+    EAPOL_INDEX_MASK = 0x0030,  // of a group key, in WPA
+    EAPOL_INSTALL = 0x0040,
+    EAPOL_ACK = 0x0080,
+    EAPOL_MIC = 0x0100,
+    EAPOL_SECURE = 0x0200,
+    EAPOL_ERROR = 0x0400,
+    EAPOL_REQUEST = 0x0800,
+    EAPOL_ENCRYPTED = 0x1000,
+    EAPOL_SMK = 0x2000,
+};
+
+using eapol_nonce = std::array<std::uint8_t, 32>;
+
+struct eapol_key_frame {
+    static constexpr std::uint8_t rsn = 2, wpa = 254;
+
+    std::uint8_t descriptor = rsn;
+    std::uint16_t info = 0;  // of eapol_key_info
+    std::uint16_t key_length = 0;
+    std::uint64_t replay_counter = 0;
+    eapol_nonce nonce{};
+    std::array<std::uint8_t, 16> iv{};
+    std::array<std::uint8_t, 8> rsc{};
+    std::vector<std::uint8_t> data;
+
+    unsigned version() const { return info & EAPOL_VERSION_MASK; }
+    bool has(std::uint16_t bits) const { return (info & bits) == bits; }
+};
+
+// The keys of one connection.
+struct eapol_ptk {
+    crypto_key kck{}, kek{};            // for MICs, and for key data
+    std::array<std::uint8_t, 32> tk{};  // for data: CCMP takes 16 bytes; TKIP has two MIC keys
+                                        // behind them, the access point's sending one first
+};
+
+// The smaller address and nonce go first, whoever calls.
+eapol_ptk eapol_derive_ptk(byte_span psk, const wifi_address &one, const wifi_address &other,
+                           const eapol_nonce &one_nonce, const eapol_nonce &other_nonce);
+// A TKIP key for the other end: sending and receiving are exchanged.
+void eapol_swap_mic_keys(std::span<std::uint8_t, 32> key);
+
+// Nothing when it isn't an EAPOL-Key frame, or a damaged one. Bytes after its length are ignored.
+std::optional<eapol_key_frame> eapol_read_key(byte_span eapol);
+// `eapol` must have been read.
+bool eapol_mic_is_right(byte_span eapol, const eapol_ptk &ptk);
+// Adds the MIC if the information says that there is one.
+std::vector<std::uint8_t> eapol_write_key(const eapol_key_frame &frame, const eapol_ptk &ptk,
+                                          std::uint8_t protocol_version = 1);
+
+// Key data, by the method of the frame's version. Encryption pads them where needed. They return
+// false when that can't be, or the data was changed.
+bool eapol_encrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk);
+bool eapol_decrypt_data(eapol_key_frame &frame, const eapol_ptk &ptk);
+
+// What stands in key data. Elements are whole, with id and length.
+struct eapol_key_data {
+    byte_span wpa, rsn;
+    byte_span gtk;            // RSN: flags (1) | 0 (1) | key
+    bool is_damaged = false;  // an element runs past the end; those before it are here
+};
+eapol_key_data eapol_read_data(byte_span data);
+void eapol_write_gtk(std::vector<std::uint8_t> &data, unsigned index, byte_span key);
+
+struct eapol_group_key {
+    std::uint8_t index;  // 0 to 3
+    bool transmit;
+    std::vector<std::uint8_t> key;
+};
+// From decrypted key data: in WPA they are the key, in RSN it is an element. Nothing when there is
+// none, or one that doesn't fit the cipher.
+std::optional<eapol_group_key> eapol_read_group_key(const eapol_key_frame &frame,
+                                                    std::uint32_t cipher);
+
+// 0 for a cipher that has no key, or an unknown one.
+std::size_t eapol_key_length(std::uint32_t cipher);
+
+// Another EAPOL frame.
+std::vector<std::uint8_t> eapol_write(eapol_type type, byte_span body,
+                                      std::uint8_t protocol_version = 1);
