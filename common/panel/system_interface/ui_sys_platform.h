@@ -1,0 +1,75 @@
+// ui_sys_platform.h: the machine's settings that the panel's menus show and change, and power.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "common/system/platform/platform.h"
+
+// --- settings of the machine
+
+bool ui_sys_get_ink_saving();
+void ui_sys_set_ink_saving(bool on);
+// In seconds.
+std::uint16_t ui_sys_get_sleep_delay();
+void ui_sys_set_sleep_delay(std::uint16_t seconds);
+// See oem_settings_record. The delay is in minutes.
+std::uint16_t ui_sys_get_auto_off_condition();
+void ui_sys_set_auto_off_condition(std::uint16_t condition);
+std::uint16_t ui_sys_get_auto_off_delay();
+void ui_sys_set_auto_off_delay(std::uint16_t minutes);
+// Whether the panel asks about paper that was put in.
+bool ui_sys_get_paper_inform();
+void ui_sys_set_paper_inform(bool on);
+
+// The others are read as plat_oem_settings(), and set with this.
+template <typename Field>
+void ui_sys_set_oem_setting(Field oem_settings_record::*field, Field value)
+{
+    plat_set_oem_setting(field, value);
+}
+
+// Only a hash is stored, so the password can't be read.
+int ui_sys_set_web_password(const char *password);
+
+// --- country and language
+
+std::uint8_t ui_sys_get_country_code();
+void ui_sys_set_country_code(std::uint8_t code);
+std::uint8_t ui_sys_get_oem_country_code();
+
+// Of texts outside the panel: see string_mgr.h.
+std::uint8_t ui_sys_get_language();
+void ui_sys_set_language(std::uint8_t language);
+std::uint8_t ui_sys_get_default_language();
+void ui_sys_set_default_language(std::uint8_t language);
+
+const char *ui_sys_get_firmware_date_code();
+
+// --- USB
+
+bool ui_sys_usb_is_high_speed();
+void ui_sys_usb_set_high_speed(bool high);
+
+// --- Ethernet
+
+// The stored speed setting; 0 chooses by itself.
+std::uint32_t ui_sys_wired_get_speed();
+bool ui_sys_wired_set_speed(std::uint32_t speed);
+bool ui_sys_wired_has_link_speed();
+void ui_sys_wired_get_mac(std::uint8_t (&address)[6]);
+bool ui_sys_wired_restore_defaults();
+
+// --- power
+
+// Bits 0 to 5 of the events that may wake the printer.
+bool ui_sys_pwr_wake_bit_get(unsigned bit);
+int ui_sys_pwr_wake_bit_set(unsigned bit, bool on);
+// Asks the power manager to wake the printer.
+int ui_sys_pwr_request(std::uint32_t argument);
+std::uint16_t ui_sys_pwr_idle_seconds_get();
+void ui_sys_pwr_idle_seconds_set(std::uint16_t seconds);
+std::uint16_t ui_sys_pwr_off_minutes_get();
+int ui_sys_pwr_off_minutes_set(std::uint16_t minutes);
+
+void ui_sys_platform_init();

@@ -1,0 +1,19 @@
+// ui_sys_scan.h: turns what the scanner and the scanning services do into states of the module
+// "scan", and takes the user's answers back.
+#pragma once
+
+#include <cstdint>
+
+// The user's answer to "next page?": "ok", "done" or "cancel". The second is for scans to a file
+// and with WSD. Return 1.
+int scan_process_user_feedback(const char *answer);
+int scantofile_process_user_feedback(const char *answer);
+
+// Whether a computer scans with WSD.
+bool ui_sys_scan_wsd_running();
+// Paper lies in the document feeder.
+bool ui_sys_scan_adf_paper();
+
+void ui_sys_scan_post_idle();
+
+void ui_sys_scan_init();
