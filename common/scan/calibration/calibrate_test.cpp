@@ -144,3 +144,25 @@ TEST_F(CalibratedScan, can_be_cancelled_at_any_moment)
     EXPECT_LT(spread(columns()), 3);
     EXPECT_EQ(mem_get_free_size(), free_before);
 }
+
+// The scan ends with the calibration.
+TEST_F(CalibratedScan, tells_a_client_what_it_measured)
+{
+    scanvar *settings = scanplat_new_mono_scan_scanvar();
+    scanvar_set_capture_cal(*settings, true);
+    client->pages.emplace_back();  // raw rows come, too
+    client->ask_for_scanner();
+    ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
+    client->start(settings);
+    int records = 0;
+    while (!client->returned && !client->was_cancelled) {
+        const std::uint32_t type = client->step(60 * TX_TICKS_PER_SECOND);
+        ASSERT_NE(type, 0u);
+        records += type == MSG_SCAN_DATABLOB;
+    }
+    EXPECT_FALSE(client->was_cancelled);
+    EXPECT_GT(records, 10);
+    client->finish();
+    client->return_grant();
+    scanvar_delete(settings);
+}
