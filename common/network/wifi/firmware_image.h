@@ -1,0 +1,29 @@
+// firmware_image.h: what stands in for the modules' firmware is made of.
+//
+// The makers' images aren't available. Ours have their size and form, and checksums by which a
+// module notices a lost, damaged or misplaced block.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+// The CRC-32 of Ethernet and zlib.
+inline std::uint32_t firmware_crc(std::span<const std::uint8_t> data)
+{
+    std::uint32_t crc = 0xFFFFFFFF;
+    for (std::uint8_t byte : data) {
+        crc ^= byte;
+        for (int bit = 0; bit < 8; ++bit)
+            crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
+    }
+    return ~crc;
+}
+
+// Stands where the module's program would be. No two blocks of it are equal.
+inline void firmware_fill(std::span<std::uint8_t> to, std::uint32_t seed)
+{
+    for (std::uint8_t &byte : to) {
+        seed = seed * 1664525 + 1013904223;
+        byte = static_cast<std::uint8_t>(seed >> 24);
+    }
+}
