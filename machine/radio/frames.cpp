@@ -291,6 +291,12 @@ void append_le16(bytes &to, std::size_t value)
     to.push_back(static_cast<std::uint8_t>(value >> 8));
 }
 
+void append_le32(bytes &to, std::uint32_t value)
+{
+    append_le16(to, value);
+    append_le16(to, value >> 16);
+}
+
 void append_le64(bytes &to, std::uint64_t value)
 {
     for (unsigned shift = 0; shift < 64; shift += 16)

@@ -120,6 +120,7 @@ void append_vendor_element(bytes &to, std::uint32_t vendor, frame_view rest);
 std::string name_in(frame_view elements);
 
 void append_le16(bytes &to, std::size_t value);
+void append_le32(bytes &to, std::uint32_t value);
 void append_le64(bytes &to, std::uint64_t value);
 frame_view view_of(std::string_view text);
 

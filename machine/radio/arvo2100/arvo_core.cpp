@@ -1,0 +1,313 @@
+#include "machine/radio/arvo2100/arvo_core.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "machine/core/bus.h"
+
+namespace machine {
+namespace {
+
+constexpr unsigned number_mask = 0x0C3F, confirm_bit = 0x0400;
+constexpr unsigned interface_shift = 6, interface_mask = 0xF, count_shift = 13, count_mask = 7;
+
+constexpr unsigned request_frame = 0x0004;
+constexpr unsigned exception = 0x0800, startup = 0x0801, event_happened = 0x0805;
+
+constexpr std::size_t usb_header_size = 8;
+constexpr std::uint8_t usb_mark = 0x40;
+
+constexpr std::uint32_t refused = 1;
+
+constexpr unsigned setting_wep_key = 0x0005, setting_template = 0x1002, setting_silence = 0x1035,
+                   setting_address = 0x103A, setting_efuse = 0x103C;
+
+constexpr unsigned input_buffers = 32, input_buffer_size = 1632;
+constexpr unsigned beacons_until_join_fails = 5;
+
+constexpr std::uint8_t repeats_scans = 0x80;
+
+mac_address with_other_local_bit(mac_address address)
+{
+    address[0] ^= 2;
+    return address;
+}
+
+// Short messages are filled up, and no transfer ends with a full packet of 512 bytes.
+std::size_t transfer_size_for(std::size_t length)
+{
+    std::size_t size = (std::max<std::size_t>(length, 1538) + 3) / 4 * 4;
+    return size % 512 == 0 ? size + 4 : size;
+}
+
+}  // namespace
+
+constexpr arvo_core::request_row arvo_core::requests[] = {
+    {0x0005, &arvo_core::read_setting},
+    {0x0006, &arvo_core::write_setting},
+    {0x0007, &arvo_core::scan},
+    {0x0009, &arvo_core::configure},
+    {0x000A, &arvo_core::reset},
+    {0x000B, &arvo_core::join},
+    {0x000C, &arvo_core::add_key},
+    {0x000D, &arvo_core::remove_key},
+    {0x0010, &arvo_core::acknowledge},  // power save of a station
+    {0x0011, &arvo_core::watch_beacons},
+    {0x0013, &arvo_core::acknowledge},  // the queues' parameters
+    {0x0017, &arvo_core::start_access_point},
+    {0x001A, &arvo_core::acknowledge},  // a limit for what is received
+    {0x001B, &arvo_core::update_element},
+    {0x001C, &arvo_core::map_link},
+    {0x0024, &arvo_core::choose_channel},
+};
+
+arvo_core::arvo_core(air &around, const mac_address &address, arvo_host host)
+    : air_{around}, host_{std::move(host)}
+{
+    interfaces_[0].address = address;
+    interfaces_[1].address = with_other_local_bit(address);
+    air_.join(*this);
+}
+
+arvo_core::~arvo_core()
+{
+    air_.leave(*this);
+}
+
+void arvo_core::report_start(const arvo_version &running)
+{
+    bytes content;
+    for (unsigned value :
+         {input_buffers, input_buffer_size, 2100u, 1u, 0u, running.capabilities & 0xFFFF,
+          unsigned{running.type}, unsigned{running.api}, unsigned{running.build},
+          unsigned{running.version}})
+        append_le16(content, value);
+    append(content, running.label);
+    content.resize(content.size() + 16);  // addresses that mean nothing to a driver
+    append_le16(content, running.capabilities >> 16);
+    append_le16(content, 0);
+    send_message(startup, 0, content);
+}
+
+void arvo_core::crash()
+{
+    constexpr std::size_t registers_size = 19 * 4, text_size = 32;
+    bytes content(registers_size + text_size);
+    std::ranges::copy(std::string_view{"ordered by a test"}, content.begin() + registers_size);
+    send_message(exception, 0, content);
+    has_crashed_ = true;
+}
+
+// --- messages
+
+bool arvo_core::check_transfer(frame_view transfer)
+{
+    byte_reader in{transfer};
+    unsigned mark = in.be32(), size = in.le16(), zero = in.le16(), length = in.le16(),
+             id = in.le16();
+    unsigned expected_mark = (usb_mark | (transfers_ & 0x1F)) << 24 | 0x69E5;
+    if (in.failed() || length < usb_header_size + 4 || size != transfer_size_for(length) ||
+        transfer.size() != size || zero != 0) {
+        report_misuse("arvo2100", "message of %u bytes in a transfer of %u, which has %zu", length,
+                      size, transfer.size());
+        return false;
+    }
+    if (mark != expected_mark || id >> count_shift != (received_ & count_mask))
+        report_misuse("arvo2100",
+                      "message 0x%04x (expected count %u) begins with 0x%08x, not 0x%08x", id,
+                      received_ & count_mask, mark, expected_mark);
+    transfers_ = (mark >> 24) + 1;
+    received_ = (id >> count_shift) + 1;
+    return true;
+}
+
+bool arvo_core::take(frame_view transfer)
+{
+    if (in_flight_ >= input_buffers) {
+        has_refused_ = true;
+        return false;
+    }
+    if (has_crashed_ || !check_transfer(transfer))
+        return true;
+    byte_reader in{transfer};
+    in.skip(usb_header_size);
+    std::size_t length = in.le16();
+    unsigned id = in.le16();
+    unsigned interface = id >> interface_shift & interface_mask;
+    if ((id & number_mask) == request_frame) {
+        take_frame(interface, transfer.first(length));
+        return true;
+    }
+    request asked{id & number_mask, interface,
+                  byte_reader{transfer.first(length).subspan(in.position())}};
+    auto row = std::ranges::find(requests, asked.id, &request_row::id);
+    if (row == std::end(requests)) {
+        report_misuse("arvo2100", "unknown request 0x%04x", asked.id);
+        confirm(asked, refused);
+    } else if (interface >= interfaces) {
+        confirm(asked, 0);  // of the scans' own interface nothing is kept
+    } else {
+        (this->*row->handle)(asked);
+    }
+    return true;
+}
+
+void arvo_core::send_message(unsigned id, unsigned interface, frame_view content)
+{
+    if (has_crashed_)
+        return;
+    bytes message;
+    append_le16(message, content.size() + 4);
+    append_le16(message, id | interface << interface_shift | (sent_++ & count_mask) << count_shift);
+    append(message, content);
+    host_.give(std::move(message));
+}
+
+void arvo_core::confirm(const request &answered, std::uint32_t status, frame_view more)
+{
+    bytes content;
+    append_le32(content, status);
+    append(content, more);
+    send_message(answered.id | confirm_bit, answered.interface, content);
+}
+
+void arvo_core::report_event(unsigned interface, std::uint32_t id, std::uint32_t data)
+{
+    bytes content;
+    append_le32(content, id);
+    append_le32(content, data);
+    send_message(event_happened, interface, content);
+}
+
+void arvo_core::acknowledge(request &in)
+{
+    confirm(in, 0);
+}
+
+// --- settings
+
+void arvo_core::read_setting(request &in)
+{
+    unsigned id = in.content.le16();
+    bytes value;
+    if (id == setting_address || id == setting_efuse)
+        value = copy_of(interfaces_[0].address);
+    if (id == setting_efuse)
+        value.resize(15);
+    bytes content;
+    append_le16(content, id);
+    append_le16(content, value.size());
+    append(content, value);
+    confirm(in, value.empty() ? refused : 0, content);
+}
+
+void arvo_core::write_setting(request &in)
+{
+    interface_state &own = interfaces_[in.interface];
+    unsigned id = in.content.le16();
+    byte_reader value = in.content.nested(in.content.le16());
+    if (value.failed()) {
+        report_misuse("arvo2100", "setting 0x%04x is longer than its message", id);
+        return confirm(in, refused);
+    }
+    if (id == setting_wep_key)
+        own.wep_key = value.u8();
+    if (id == setting_silence)
+        own.most_silence = std::chrono::seconds{value.u8()};
+    if (id == setting_template) {
+        unsigned kind = value.u8();
+        value.skip(1);  // the rate
+        own.templates[kind] = copy_of(value.bytes(value.le16()));
+    }
+    confirm(in, value.failed() ? refused : 0);
+}
+
+void arvo_core::configure(request &in)
+{
+    bytes content = copy_of(interfaces_[0].address);
+    content.resize(content.size() + 2 + 7 * 4);  // the band, and figures that mean nothing here
+    confirm(in, 0, content);
+}
+
+// --- stations
+
+bool arvo_core::may_use(unsigned interface, unsigned channel) const
+{
+    const interface_state &other = interfaces_[1 - interface];
+    if (channel >= 1 && channel <= air::channel_count &&
+        (other.now == role::idle || other.channel == channel))
+        return true;
+    report_misuse("arvo2100", "interface %u on channel %u, while the other one has %u", interface,
+                  channel, other.channel);
+    return false;
+}
+
+void arvo_core::reset(request &in)
+{
+    interface_state &own = interfaces_[in.interface];
+    own.now = role::idle;
+    own.links.clear();
+    own.tried.clear();
+    own.tim.clear();
+    beacons_lost_[in.interface].cancel();
+    beacon_due_[in.interface].cancel();
+    confirm(in, 0);
+}
+
+void arvo_core::join(request &in)
+{
+    interface_state &own = interfaces_[in.interface];
+    in.content.skip(2);  // mode, band
+    unsigned channel = in.content.le16();
+    mac_address bssid;
+    std::ranges::copy(in.content.bytes(bssid.size()), bssid.begin());
+    in.content.skip(6 + 4 + 32);
+    own.beacon_interval = std::clamp<unsigned>(in.content.le32(), 20, 1000);
+    in.content.skip(8);
+    if (in.content.failed() || joining_ || !may_use(in.interface, channel))
+        return confirm(in, refused);
+    own.now = role::joining;
+    own.channel = channel;
+    own.bssid = bssid;
+    joining_ = request{in.id, in.interface, byte_reader{{}}};
+    join_is_late_.after(beacons_until_join_fails * own.beacon_interval * 1024us);
+}
+
+// A network that isn't heard can't be joined.
+void arvo_core::end_joining(bool heard)
+{
+    join_is_late_.cancel();
+    if (!joining_)
+        return;
+    interfaces_[joining_->interface].now = heard ? role::station : role::idle;
+    confirm(*std::exchange(joining_, std::nullopt), heard ? 0 : refused, bytes(8));
+}
+
+void arvo_core::watch_beacons(request &in)
+{
+    in.content.skip(1);
+    interfaces_[in.interface].most_lost_beacons = in.content.u8();
+    note_beacon(interfaces_[in.interface]);
+    confirm(in, 0);
+}
+
+void arvo_core::note_beacon(interface_state &own)
+{
+    if (own.now == role::station && own.most_lost_beacons > 0)
+        beacons_lost_[own.address == interfaces_[1].address].after(own.most_lost_beacons *
+                                                                   own.beacon_interval * 1024us);
+}
+
+void arvo_core::choose_channel(request &in)
+{
+    interface_state &own = interfaces_[in.interface];
+    in.content.skip(1);
+    scans_for_ever_ = in.content.u8() & repeats_scans;
+    unsigned channel = in.content.le16();
+    if (!may_use(in.interface, channel))
+        return confirm(in, refused);
+    (own.now == role::idle ? test_channel_ : own.channel) = channel;
+    confirm(in, 0);
+}
+
+}  // namespace machine

@@ -1,0 +1,217 @@
+// arvo_core.h: what the ARVO2100's running firmware does with the driver's messages, and with the
+// frames in the air.
+//
+// A message from the driver, with all numbers in little-endian order:
+//
+//     0x40 | counter (5 bits) | 0 | 0x69 | 0xE5 | size of the transfer (2) | 0 (2)     of USB
+//     length from the very first byte (2) | id (2) | content
+//
+// A message to the driver lacks the first eight bytes, and its length counts from itself. The id
+// holds a number, the interface in bits 6 to 9, and the sender's own count in bits 13 to 15. Each
+// request is answered by one confirm, which has bit 10 set; indications have bit 11.
+//
+// The driver makes the 802.11 frames itself. The module adds sequence number and cipher, sends
+// beacons and answers probes from templates, scans, and notices who has fallen silent. Interface 0
+// has the module's address, interface 1 the same with the local bit inverted.
+#pragma once
+
+#include <array>
+#include <deque>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "common/base/bytes/byte_reader.h"
+#include "machine/radio/air.h"
+#include "machine/radio/frames.h"
+#include "machine/radio/link_cipher.h"
+
+namespace machine {
+
+struct arvo_host {
+    std::function<void(bytes message)> give;
+    std::function<void()> ready;  // take() may work again
+};
+
+// What the image says about itself.
+struct arvo_version {
+    std::array<std::uint8_t, 128> label{};
+    std::uint16_t version = 0, api = 0, build = 0, type = 0;
+    std::uint32_t capabilities = 0;
+};
+
+class arvo_core : public radio {
+public:
+    arvo_core(air &around, const mac_address &address, arvo_host host);
+    ~arvo_core() override;
+
+    void report_start(const arvo_version &running);
+    // A transfer from the driver. False: too many frames wait; it must come again.
+    bool take(frame_view transfer);
+
+    // For tests: the firmware stops at an error of its own, says so, and answers nothing any more.
+    void crash();
+
+    unsigned channel() const override;
+    bool owns(const mac_address &address) const override;
+    void hear(const air_frame &heard) override;
+
+private:
+    static constexpr unsigned interfaces = 2;
+    static constexpr unsigned scan_interface = 2;  // stands in what a scan has heard
+    static constexpr unsigned rate_count = 23;
+    static constexpr unsigned most_links = 8;
+
+    struct request {
+        unsigned id, interface;  // without the confirm's bit
+        byte_reader content;
+    };
+    using handler = void (arvo_core::*)(request &);
+    struct request_row {
+        unsigned id;
+        handler handle;
+    };
+    static const request_row requests[];
+
+    struct installed_key {
+        unsigned interface;
+        std::optional<mac_address> peer;  // none: for groups, and for all under WEP
+        link_cipher cipher;
+    };
+
+    struct link {
+        mac_address address{};
+        nanoseconds last_heard{0};
+    };
+    struct tries {
+        std::array<std::uint16_t, rate_count> failures{}, attempts{};
+    };
+
+    enum class role : std::uint8_t { idle, joining, station, access_point };
+    struct interface_state {
+        mac_address address{};
+        role now = role::idle;
+        unsigned channel = 0;
+        mac_address bssid{};
+        unsigned beacon_interval = 100;  // in units of 1,024 us
+        unsigned wep_key = 0;
+        std::map<unsigned, bytes> templates;  // by kind
+        std::map<unsigned, tries> tried;      // by link id
+
+        // Of a station.
+        unsigned most_lost_beacons = 0;
+
+        // Of an access point.
+        std::string name;
+        unsigned dtim_period = 1, dtim_count = 0;
+        bytes tim;  // the element's body; empty: as in the template
+        std::map<unsigned, link> links;
+        nanoseconds most_silence{0};
+    };
+
+    struct outgoing {
+        bytes mpdu;
+        unsigned interface, link, rate;  // an index
+        std::optional<std::uint32_t> confirmed;
+    };
+
+    struct scan_channel {
+        unsigned number;
+        nanoseconds least, most;
+    };
+    struct scan_state {
+        unsigned interface;
+        std::vector<scan_channel> channels;
+        std::string name;
+        unsigned probes, rate;
+        bool is_away = false;  // the access point knows it
+        std::size_t place = 0;
+        unsigned probes_left = 0;
+        bool has_heard = false, is_longer = false;  // on this channel
+        std::array<nanoseconds, air::channel_count> busy{}, listened{};
+    };
+
+    // Messages (arvo_core.cpp)
+    bool check_transfer(frame_view transfer);
+    void send_message(unsigned id, unsigned interface, frame_view content);
+    void confirm(const request &answered, std::uint32_t status, frame_view more = {});
+    void acknowledge(request &in);
+    void read_setting(request &in);
+    void write_setting(request &in);
+    void configure(request &in);
+    void reset(request &in);
+    void join(request &in);
+    void end_joining(bool heard);
+    void watch_beacons(request &in);
+    void choose_channel(request &in);
+    void report_event(unsigned interface, std::uint32_t id, std::uint32_t data);
+    bool may_use(unsigned interface, unsigned channel) const;
+
+    // Keys and frames (arvo_frames.cpp)
+    void add_key(request &in);
+    void remove_key(request &in);
+    installed_key *find_key(unsigned interface, const mac_address &peer, unsigned key_id,
+                            bool is_sending);
+    void take_frame(unsigned interface, frame_view transfer);
+    void transmit(outgoing frame);
+    void finish(const outgoing &sent, bool acknowledged);
+    void transmit_own(unsigned interface, const mpdu_header &header, air::sent_action sent = {});
+    void report_tries();
+    bool is_for(const interface_state &own, const mpdu_header &header) const;
+    void hand_over(unsigned interface, unsigned link, const air_frame &heard);
+    void note_beacon(interface_state &own);
+
+    // Scans (arvo_scan.cpp)
+    void scan(request &in);
+    void begin_scan();
+    void next_channel();
+    void begin_channel();
+    void send_probe();
+    void note_in_scan(const air_frame &heard);
+    void end_scan();
+
+    // Access points (arvo_access_point.cpp)
+    void start_access_point(request &in);
+    void update_element(request &in);
+    void map_link(request &in);
+    void send_beacon(unsigned interface);
+    void answer_probe(interface_state &own, const mpdu_header &header, frame_view mpdu);
+    unsigned note_station(interface_state &own, const mac_address &address);
+    void ask_silent_stations();
+
+    air &air_;
+    arvo_host host_;
+    bool has_crashed_ = false;
+    unsigned transfers_ = 0, received_ = 0, sent_ = 0;  // counts of messages
+    std::uint16_t sequence_ = 0;
+
+    std::array<interface_state, interfaces> interfaces_;
+    std::map<unsigned, installed_key> keys_;  // by the driver's index
+    unsigned test_channel_ = 0;
+    bool scans_for_ever_ = false;
+
+    unsigned in_flight_ = 0;
+    bool has_refused_ = false;
+    std::deque<outgoing> held_;  // while a scan is on another channel
+
+    std::optional<request> joining_;
+    event join_is_late_{[this] { end_joining(false); }};
+    std::optional<scan_state> scan_;
+    event channel_over_{[this] { next_channel(); }};
+    std::array<event, interfaces> beacons_lost_{event{[this] { report_event(0, 1, 0); }},
+                                                event{[this] { report_event(1, 1, 0); }}};
+    std::array<event, interfaces> beacon_due_{event{[this] { send_beacon(0); }},
+                                              event{[this] { send_beacon(1); }}};
+    event second_over_{[this] { report_tries(); }};
+    event silence_check_{[this] { ask_silent_stations(); }};
+};
+
+// Rates by the index that the driver and the module use, in 100 kbit/s. 0: there is none.
+constexpr std::uint16_t arvo_rates[] = {10,  20,  55,  110, 0,   0,   60,  90,  120, 180, 240,
+                                        360, 480, 540, 65,  130, 195, 260, 390, 520, 585, 650};
+
+// Gives an element of a template another body. Leaves the frame alone if it has no such element.
+void arvo_replace_element(bytes &mpdu, std::uint8_t id, frame_view body);
+void arvo_set_time(bytes &beacon);
+
+}  // namespace machine

@@ -1,0 +1,333 @@
+// The frames between the driver and the air, with their keys.
+#include <algorithm>
+#include <utility>
+
+#include "machine/core/bus.h"
+#include "machine/radio/arvo2100/arvo_core.h"
+
+namespace machine {
+namespace {
+
+constexpr unsigned frame_sent = 0x0404, frame_received = 0x0804, tries_counted = 0x041F;
+
+constexpr std::size_t frame_header_size = 32;
+constexpr std::uint8_t has_padding = 0x80;
+constexpr std::uint32_t wants_confirm = 0x100;
+
+constexpr std::uint32_t gave_up = 10;  // nobody has acknowledged the frame
+constexpr std::uint32_t bad_mic = 5, no_key = 9;
+
+constexpr unsigned link_of_access_point = 15;
+
+// As the driver's key records have them.
+enum key_type : std::uint8_t {
+    wep_group,
+    wep_pairwise,
+    tkip_group,
+    tkip_pairwise,
+    ccmp_group,
+    ccmp_pairwise
+};
+
+std::uint32_t cipher_code(cipher_suite suite)
+{
+    switch (suite) {
+    case cipher_suite::tkip:
+        return 2;
+    case cipher_suite::ccmp:
+        return 3;
+    default:
+        return 1;
+    }
+}
+
+unsigned rate_index(unsigned rate)
+{
+    auto found = std::ranges::find(arvo_rates, rate);
+    return found == std::end(arvo_rates) ? 0 : static_cast<unsigned>(found - arvo_rates);
+}
+
+}  // namespace
+
+// --- keys
+
+//     type | index | 0 (2) | then, for WEP, TKIP and CCMP:
+//     group:     key id | length at 5, key at 8
+//                key (16) | receiving MIC key (8) | key id
+//                key (16) | key id
+//     pairwise:  peer (6) | length at 11, key at 12
+//                peer (6) | 0 (2) | key (16) | receiving MIC key (8) | sending MIC key (8)
+//                peer (6) | 0 (2) | key (16)
+void arvo_core::add_key(request &in)
+{
+    frame_view record = in.content.bytes(44);
+    if (record.empty() || record[0] > ccmp_pairwise) {
+        report_misuse("arvo2100", "a key of unknown kind");
+        return confirm(in, 1);
+    }
+    auto type = static_cast<key_type>(record[0]);
+    mac_address peer;
+    std::ranges::copy(record.subspan(4, peer.size()), peer.begin());
+    auto install = [&](std::optional<mac_address> whose, cipher_suite suite, frame_view key,
+                       unsigned key_id) {
+        keys_.insert_or_assign(record[1],
+                               installed_key{in.interface, whose, {suite, key, key_id & 3u}});
+    };
+    auto wep = [&](std::size_t length_at, std::size_t key_at, std::optional<mac_address> whose) {
+        unsigned length = std::min<unsigned>(record[length_at], 13);
+        install(whose, length > 5 ? cipher_suite::wep104 : cipher_suite::wep40,
+                record.subspan(key_at, length), whose ? 0 : record[4]);
+    };
+    bytes tkip;
+    switch (type) {
+    case wep_group:
+        wep(5, 8, std::nullopt);
+        break;
+    case wep_pairwise:
+        wep(11, 12, peer);
+        break;
+    case tkip_group:
+        tkip = copy_of(record.subspan(4, 24));
+        append(tkip, record.subspan(20, 8));  // an access point sends with it
+        install(std::nullopt, cipher_suite::tkip, tkip, record[28]);
+        break;
+    case tkip_pairwise:
+        tkip = copy_of(record.subspan(12, 16));
+        append(tkip, record.subspan(36, 8));
+        append(tkip, record.subspan(28, 8));
+        install(peer, cipher_suite::tkip, tkip, 0);
+        break;
+    case ccmp_group:
+        install(std::nullopt, cipher_suite::ccmp, record.subspan(4, 16), record[20]);
+        break;
+    case ccmp_pairwise:
+        install(peer, cipher_suite::ccmp, record.subspan(12, 16), 0);
+        break;
+    }
+    confirm(in, 0);
+}
+
+void arvo_core::remove_key(request &in)
+{
+    in.content.skip(1);
+    keys_.erase(in.content.u8());
+    confirm(in, 0);
+}
+
+// `peer` is a group's address for frames to a group. Group keys of WEP protect unicasts too. What
+// is received names its key; an access point sends with the only one that it has for groups.
+arvo_core::installed_key *arvo_core::find_key(unsigned interface, const mac_address &peer,
+                                              unsigned key_id, bool is_sending)
+{
+    installed_key *for_group = nullptr;
+    for (auto &[index, key] : keys_) {
+        if (key.interface != interface)
+            continue;
+        if (key.peer && *key.peer == peer)
+            return &key;
+        bool is_wep = key.cipher.suite() <= cipher_suite::wep104;
+        bool fits = key.cipher.key_id() == key_id || (is_sending && !is_wep);
+        if (!key.peer && fits && (is_wep || is_group(peer)))
+            for_group = &key;
+    }
+    return for_group;
+}
+
+// --- to the air
+
+//     message header (12) | packet id (4) | rate index | queue (2 bits), link id | 0 | flags
+//         | 0 (8) | transmit flags (4) | 2 bytes of padding, if the flags say so | frame
+void arvo_core::take_frame(unsigned interface, frame_view message)
+{
+    byte_reader in{message};
+    in.skip(12);
+    std::uint32_t packet_id = in.le32();
+    outgoing frame{.interface = interface, .rate = in.u8()};
+    frame.link = in.u8() >> 2;
+    in.skip(1);
+    std::uint8_t flags = in.u8();
+    in.skip(8);
+    if (in.le32() & wants_confirm)
+        frame.confirmed = packet_id;
+    in.skip(flags & has_padding ? 2 : 0);
+    frame.mpdu = copy_of(in.rest());
+    if (in.failed() || interface >= interfaces || frame.rate >= std::size(arvo_rates) ||
+        header_size(frame.mpdu) == 0) {
+        report_misuse("arvo2100", "a frame of %zu bytes for interface %u at rate %u",
+                      frame.mpdu.size(), interface, frame.rate);
+        return;
+    }
+    ++in_flight_;
+    if (scan_)
+        held_.push_back(std::move(frame));
+    else
+        transmit(std::move(frame));
+}
+
+// The driver has left room for what the cipher adds.
+void arvo_core::transmit(outgoing frame)
+{
+    const interface_state &own = interfaces_[frame.interface];
+    set_sequence(frame.mpdu, sequence_++);
+    if (own.now == role::idle)
+        return finish(frame, false);
+    if (frame.mpdu[1] & flag_protected) {
+        mpdu_header header = *read_header(frame.mpdu);
+        installed_key *key = find_key(frame.interface, header.receiver, own.wep_key, true);
+        std::size_t body = header_size(frame.mpdu);
+        if (!key || frame.mpdu.size() < body + key->cipher.iv_size() + key->cipher.trailer_size())
+            return finish(frame, false);
+        auto room = frame.mpdu.begin() + static_cast<std::ptrdiff_t>(body);
+        frame.mpdu.erase(room, room + static_cast<std::ptrdiff_t>(key->cipher.iv_size()));
+        frame.mpdu.resize(frame.mpdu.size() - key->cipher.trailer_size());
+        frame.mpdu[1] &= static_cast<std::uint8_t>(~flag_protected);
+        key->cipher.protect(frame.mpdu);
+    }
+    air_frame passing{std::move(frame.mpdu), own.channel, arvo_rates[frame.rate]};
+    air_.send(*this, std::move(passing),
+              [this, frame](bool acknowledged) { finish(frame, acknowledged); });
+}
+
+void arvo_core::finish(const outgoing &sent, bool acknowledged)
+{
+    tries &counted = interfaces_[sent.interface].tried[sent.link];
+    ++counted.attempts[sent.rate];
+    counted.failures[sent.rate] += !acknowledged;
+    if (!second_over_.pending())
+        second_over_.after(1s);
+    if (sent.confirmed) {
+        bytes content;
+        std::uint32_t status = acknowledged ? 0 : gave_up;
+        append_le32(content, *sent.confirmed);
+        append_le32(content, status);
+        content.resize(20);
+        send_message(frame_sent, sent.interface, content);
+    }
+    --in_flight_;
+    if (std::exchange(has_refused_, false))
+        host_.ready();
+}
+
+void arvo_core::transmit_own(unsigned interface, const mpdu_header &header, air::sent_action sent)
+{
+    bytes mpdu = write_header(header);
+    set_sequence(mpdu, sequence_++);
+    air_.send(*this, {std::move(mpdu), interfaces_[interface].channel}, std::move(sent));
+}
+
+void arvo_core::report_tries()
+{
+    for (unsigned interface = 0; interface < interfaces; ++interface) {
+        for (const auto &[link, counted] : std::exchange(interfaces_[interface].tried, {})) {
+            bytes content;
+            append_le32(content, interface);
+            append_le32(content, link);
+            for (const auto *each : {&counted.failures, &counted.attempts}) {
+                for (unsigned value : *each)
+                    append_le16(content, value);
+            }
+            send_message(tries_counted, interface, content);
+        }
+    }
+}
+
+// --- from the air
+
+unsigned arvo_core::channel() const
+{
+    if (scan_ && scan_->place < scan_->channels.size() && channel_over_.pending())
+        return scan_->channels[scan_->place].number;
+    for (const interface_state &each : interfaces_) {
+        if (each.now != role::idle)
+            return each.channel;
+    }
+    return test_channel_;
+}
+
+bool arvo_core::owns(const mac_address &address) const
+{
+    return std::ranges::find(interfaces_, address, &interface_state::address) != interfaces_.end();
+}
+
+// Beacons and probes are the module's own business, except in scans.
+bool arvo_core::is_for(const interface_state &own, const mpdu_header &header) const
+{
+    bool is_own = header.receiver == own.address;
+    switch (own.now) {
+    case role::station:
+        if (header.kind == frame_kind::beacon || header.kind == frame_kind::probe_response ||
+            header.kind == frame_kind::probe_request)
+            return false;
+        if (header.transmitter != own.bssid)
+            return is_own;
+        return is_own || (is_group(header.receiver) && header.third != own.address);
+    case role::access_point:
+        return is_own && header.kind != frame_kind::probe_request;
+    default:
+        return false;
+    }
+}
+
+void arvo_core::hear(const air_frame &heard)
+{
+    std::optional<mpdu_header> header = read_header(heard.mpdu);
+    if (!header || has_crashed_)
+        return;
+    if (scan_)
+        note_in_scan(heard);
+    for (unsigned i = 0; i < interfaces; ++i) {
+        interface_state &own = interfaces_[i];
+        if (own.now == role::idle || own.channel != heard.channel)
+            continue;
+        if (header->kind == frame_kind::beacon && header->transmitter == own.bssid) {
+            note_beacon(own);
+            if (joining_ && joining_->interface == i)
+                end_joining(true);
+        }
+        if (own.now == role::access_point && header->kind == frame_kind::probe_request)
+            answer_probe(own, *header, heard.mpdu);
+        if (!is_for(own, *header))
+            continue;
+        unsigned link = own.now == role::access_point      ? note_station(own, header->transmitter)
+                        : header->transmitter == own.bssid ? link_of_access_point
+                                                           : 0;
+        hand_over(i, link, heard);
+    }
+}
+
+//     status (4) | channel (2) | rate index | signal | cipher (3 bits), link id from bit 25 on (4)
+//         | 0 (4) | frame
+//
+// The frame is deciphered, but keeps its header and the room of IV, ICV and MIC.
+void arvo_core::hand_over(unsigned interface, unsigned link, const air_frame &heard)
+{
+    std::uint32_t status = 0, flags = link << 25;
+    bytes mpdu = heard.mpdu;
+    if (interface < interfaces && header_size(mpdu) != 0 && mpdu[1] & flag_protected) {
+        mpdu_header header = *read_header(mpdu);
+        const mac_address &peer = is_group(header.receiver) ? header.receiver : header.transmitter;
+        installed_key *key = find_key(interface, peer, key_id_of(mpdu), false);
+        bytes plain = mpdu;
+        auto verdict = key ? key->cipher.open(plain) : link_cipher::verdict::not_protected;
+        if (verdict == link_cipher::verdict::replayed || verdict == link_cipher::verdict::bad_icv)
+            return;
+        status = !key ? no_key : verdict == link_cipher::verdict::bad_mic ? bad_mic : 0;
+        flags |= key ? cipher_code(key->cipher.suite()) : 0;
+        if (status == 0) {
+            std::size_t body = header_size(mpdu);
+            std::ranges::copy(frame_view{plain}.subspan(body),
+                              std::span{mpdu}.subspan(body + key->cipher.iv_size()).begin());
+        }
+    }
+    bytes content;
+    append_le32(content, status);
+    append_le16(content, heard.channel);
+    content.push_back(static_cast<std::uint8_t>(rate_index(heard.rate)));
+    content.push_back(static_cast<std::uint8_t>(heard.signal));
+    append_le32(content, flags);
+    append_le32(content, 0);
+    append(content, mpdu);
+    send_message(frame_received, interface, content);
+}
+
+}  // namespace machine
