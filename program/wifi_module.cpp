@@ -25,10 +25,9 @@ machine::mac_address stored_address(const std::string &file)
 const machine::module_model *find_model(const std::string &name)
 {
     std::span<const machine::module_model> models = machine::module_models();
-    if (name == no_module || (name.empty() && models.empty()))
+    if (name == no_module || name.empty())  // the first model, as soon as it has a driver
         return nullptr;
-    auto found = name.empty() ? models.begin()
-                              : std::ranges::find(models, name, &machine::module_model::name);
+    auto found = std::ranges::find(models, name, &machine::module_model::name);
     if (found != models.end())
         return &*found;
     std::string known;

@@ -31,7 +31,7 @@ struct listener : radio {
     unsigned channel() const override { return any_channel; }
     bool owns(const mac_address &address) const override
     {
-        return is_awake && address == guest_mac;
+        return is_awake && (address == guest_mac || address == point_mac);
     }
     void hear(const air_frame &frame) override { heard.push_back(frame); }
 
