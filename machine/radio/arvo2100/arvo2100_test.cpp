@@ -1,6 +1,7 @@
 #include "machine/radio/arvo2100/arvo2100.h"
 
-#include "common/network/wifi/arvo2100/firmware/arvo_firmware_image.h"
+#include <zlib.h>
+
 #include "machine/core/bus.h"
 #include "machine/radio/access_point_mac.h"
 #include "machine/radio/radio_fixture.h"
@@ -17,6 +18,22 @@ using testing::SizeIs;
 constexpr mac_address own_mac{0, 1, 2, 3, 4, 5}, guest_mac{2, 0, 0, 0, 0, 9},
     point_mac{2, 0, 0, 0, 0, 0x10};
 constexpr std::uint32_t core_control = 0x16101000;
+
+bytes sealed(bytes image, std::size_t size)
+{
+    image.resize(size - 4, 0x21);
+    append_le32(image, crc32(0, image.data(), static_cast<uInt>(image.size())));
+    return image;
+}
+
+bytes data_image()
+{
+    bytes image = copy_of(view_of("test"));
+    image.resize(128);
+    for (unsigned value : {1523, 7, 1, 2, 8, 0})  // version, api, build, type, capabilities
+        append_le16(image, value);
+    return sealed(image, 0x8000);
+}
 
 struct message {
     unsigned id, interface;
@@ -104,8 +121,8 @@ protected:
     void start()
     {
         write(core_control, 0x100);
-        load(0x10000, arvo_iccm_image());
-        load(0x800000, arvo_dccm_image());
+        load(0x10000, sealed({}, 0x20000));
+        load(0x800000, data_image());
         write(core_control, 0);
         ASSERT_TRUE(wait_until([&] { return !messages.empty(); }));
         messages.clear();
@@ -205,8 +222,8 @@ protected:
 TEST_F(Arvo2100, reports_what_the_image_says)
 {
     write(core_control, 0x100);
-    load(0x10000, arvo_iccm_image());
-    load(0x800000, arvo_dccm_image());
+    load(0x10000, sealed({}, 0x20000));
+    load(0x800000, data_image());
     write(core_control, 0);
     ASSERT_TRUE(wait_until([&] { return !messages.empty(); }));
     EXPECT_EQ(messages[0].id, 0x0801);
@@ -216,14 +233,14 @@ TEST_F(Arvo2100, reports_what_the_image_says)
     EXPECT_EQ(in.le16() & 0xA, 0x8);
     in.skip(6);
     EXPECT_EQ(in.le16(), 1523);
-    EXPECT_STREQ(in.text(128).data(), "ARVO2100 USB firmware");
+    EXPECT_STREQ(in.text(128).data(), "test");
 }
 
 TEST_F(Arvo2100, stays_dead_when_a_block_is_lost)
 {
     write(core_control, 0x100);
-    load(0x10000, arvo_iccm_image(), 700);
-    load(0x800000, arvo_dccm_image());
+    load(0x10000, sealed({}, 0x20000), 700);
+    load(0x800000, data_image());
     write(core_control, 0);
     run_for(2s);
     EXPECT_THAT(messages, IsEmpty());
