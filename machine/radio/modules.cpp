@@ -1,6 +1,7 @@
 #include "machine/radio/modules.h"
 
 #include "machine/radio/arvo2100/arvo2100.h"
+#include "machine/radio/w5j2/w5j2.h"
 
 namespace machine {
 namespace {
@@ -13,6 +14,7 @@ std::unique_ptr<usb_module> make(air &around, const mac_address &address)
 
 constexpr module_model models[] = {
     {"arvo2100", make<arvo2100>},
+    {"w5j2", make<w5j2>},
 };
 
 }  // namespace

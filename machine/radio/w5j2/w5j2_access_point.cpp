@@ -1,0 +1,337 @@
+// The W5J2's access point. The driver describes it as a list of TLVs, and reads them back.
+#include <algorithm>
+#include <utility>
+
+#include "machine/radio/w5j2/w5j2_core.h"
+
+namespace machine {
+namespace {
+
+constexpr std::uint16_t event_station_left = 0x2C, event_station_came = 0x2D, event_started = 0x2E,
+                        event_idle = 0x43, event_active = 0x44;
+constexpr std::uint16_t refused = 1;
+constexpr std::size_t mac_size = sizeof(mac_address);
+
+enum tlv_type : std::uint16_t {
+    tlv_name = 0x0000,
+    tlv_ht_capabilities = 0x002D,
+    tlv_wmm = 0x00DD,
+    tlv_band_and_channel = 0x012A,
+    tlv_address = 0x012B,
+    tlv_beacon_interval = 0x012C,
+    tlv_dtim_period = 0x012D,
+    tlv_shows_name = 0x0130,
+    tlv_antenna = 0x0132,
+    tlv_forwarding = 0x0136,
+    tlv_filter = 0x0138,
+    tlv_silence = 0x0139,
+    tlv_wep_key = 0x013B,
+    tlv_passphrase = 0x013C,
+    tlv_protocol = 0x0140,
+    tlv_rekey_time = 0x0147,
+    tlv_most_stations = 0x0155,
+    tlv_request = 0x0168,
+    tlv_elements = 0x0169,
+    tlv_handshake_time = 0x0175,
+    tlv_handshake_tries = 0x0176,
+    tlv_pairwise = 0x0191,
+    tlv_group = 0x0192,
+    tlv_station = 0x0199,
+};
+
+constexpr std::uint32_t protocol_wep = 2, protocol_wpa = 8, protocol_wpa2 = 0x20;
+constexpr std::uint8_t cipher_tkip = 4, cipher_ccmp = 8;
+constexpr std::uint8_t forwards_itself = 1;
+constexpr unsigned usual_channel = 6;
+constexpr std::uint16_t goes_into_beacons = 1 << 8 | 1 << 5;  // by subtype: beacon, probe response
+
+constexpr std::uint8_t ht_capabilities_body[26] = {0x20, 0x00, 0x03, 0xFF};
+constexpr std::uint8_t wmm_body[24] = {0x00, 0x50, 0xF2, 2, 1,    1,    0,    0,
+                                       0x03, 0xA4, 0,    0, 0x27, 0xA4, 0,    0,
+                                       0x42, 0x43, 0x5E, 0, 0x62, 0x32, 0x2F, 0};
+
+void append_tlv(bytes &to, std::uint16_t type, frame_view value)
+{
+    append_le16(to, type);
+    append_le16(to, value.size());
+    append(to, value);
+}
+
+// Several TLVs of these types stand beside each other.
+bool is_repeated(std::uint16_t type)
+{
+    return type == tlv_antenna || type == tlv_wep_key || type == tlv_pairwise;
+}
+
+// The first two bytes tell repeated ones apart.
+bool replaces(std::uint16_t type, frame_view older, frame_view newer)
+{
+    return !is_repeated(type) || older.empty() || newer.empty() || older[0] == newer[0];
+}
+
+}  // namespace
+
+void w5j2_core::make_access_point(const mac_address &address)
+{
+    point_ = std::make_unique<access_point_mac>(
+        air_, address,
+        access_point_events{
+            .frame = [this](frame_view ethernet) { hand_over(access_point_interface, ethernet); },
+            .request = [this](const air_frame &heard) { note_request(heard); },
+            .joined = [this](const mac_address &who) { report_station(who); },
+            .left = [this](const mac_address &who, std::uint16_t) { note_leaving(who); }});
+}
+
+// --- configuration
+
+// An action (2) and TLVs. A get without any returns all; one with an address returns that alone.
+void w5j2_core::configure_access_point(command &in)
+{
+    byte_reader body{in.body};
+    bool is_set = body.le16() != 0;
+    bytes told = copy_of(frame_view{in.body}.first(std::min<std::size_t>(in.body.size(), 2)));
+    bool wants_all = body.left() == 0;
+    while (body.left() >= 4) {
+        std::uint16_t type = body.le16();
+        bytes value = copy_of(body.bytes(body.le16()));
+        if (body.failed())
+            return answer(in, in.body, refused);
+        if (is_set && type == tlv_address && value.size() == mac_size) {
+            mac_address given;
+            std::ranges::copy(value, given.begin());
+            if (given != point_->address())
+                make_access_point(given);
+        } else if (is_set) {
+            std::vector<bytes> &values = configuration_[type];
+            std::erase_if(values, [&](const bytes &old) { return replaces(type, old, value); });
+            values.push_back(value);
+        } else if (type != tlv_address) {
+            for (const bytes &each : configuration_[type])
+                append_tlv(told, type, each);
+        }
+        if (type == tlv_address)
+            append_tlv(told, type, point_->address());
+    }
+    if (is_set) {
+        if (point_->is_running())
+            point_->set_elements(extra_elements());
+        return answer(in, in.body);
+    }
+    if (wants_all) {
+        append_tlv(told, tlv_address, point_->address());
+        for (const auto &[type, values] : configuration_) {
+            for (const bytes &each : values)
+                append_tlv(told, type, each);
+        }
+    }
+    answer(in, told);
+}
+
+std::uint32_t w5j2_core::value(std::uint16_t type, std::uint32_t otherwise) const
+{
+    auto found = configuration_.find(type);
+    if (found == configuration_.end() || found->second.empty())
+        return otherwise;
+    bytes number = found->second.back();
+    number.resize(4);
+    return byte_reader{number}.le32();
+}
+
+// Entries of index (2), kinds of frames (2), length (2) and elements.
+bytes w5j2_core::extra_elements() const
+{
+    bytes all;
+    auto list = configuration_.find(tlv_elements);
+    if (list == configuration_.end())
+        return all;
+    for (const bytes &entries : list->second) {
+        for (byte_reader in{entries}; in.left() >= 6;) {
+            in.skip(2);
+            std::uint16_t kinds = in.le16();
+            frame_view elements = in.bytes(in.le16());
+            if (kinds & goes_into_beacons)
+                append(all, elements);
+        }
+    }
+    return all;
+}
+
+access_point_settings w5j2_core::settings() const
+{
+    auto last = [this](std::uint16_t type) {
+        auto found = configuration_.find(type);
+        return found == configuration_.end() || found->second.empty() ? bytes{}
+                                                                      : found->second.back();
+    };
+    auto text = [&](std::uint16_t type) {
+        bytes value = last(type);
+        return std::string{value.begin(), value.end()};
+    };
+    access_point_settings chosen{.name = text(tlv_name),
+                                 .is_hidden = value(tlv_shows_name, 1) == 0,
+                                 .channel = value(tlv_band_and_channel, 0) >> 8 & 0xFF,
+                                 .beacon_interval = value(tlv_beacon_interval, 100),
+                                 .dtim_period = std::max(value(tlv_dtim_period, 1), 1u),
+                                 .most_stations = value(tlv_most_stations, 10),
+                                 .elements = extra_elements()};
+    if (chosen.channel < 1 || chosen.channel > air::channel_count)
+        chosen.channel = usual_channel;
+    if (std::uint32_t silence = value(tlv_silence, 0))
+        chosen.station_timeout = silence * 100ms;
+    chosen.rekey_time = std::chrono::seconds{value(tlv_rekey_time, 0)};
+    if (std::uint32_t time = value(tlv_handshake_time, 0))
+        chosen.handshake.first = chosen.handshake.later = milliseconds{time};
+    chosen.handshake.tries = value(tlv_handshake_tries, 3) + 1;
+
+    bytes filtered = last(tlv_filter);
+    byte_reader filter{filtered};
+    chosen.addresses = static_cast<access_point_settings::filter>(std::min<int>(filter.u8(), 2));
+    filter.skip(1);
+    while (filter.left() >= mac_size) {
+        mac_address each;
+        std::ranges::copy(filter.bytes(mac_size), each.begin());
+        chosen.filtered.insert(each);
+    }
+    chosen.security = security();
+    return chosen;
+}
+
+network_security w5j2_core::security() const
+{
+    using kind = network_security::kind;
+    network_security chosen;
+    std::uint32_t protocol = value(tlv_protocol, 1);
+    bool has_wpa = protocol & protocol_wpa, has_wpa2 = protocol & protocol_wpa2;
+    auto values = [this](std::uint16_t type) {
+        auto found = configuration_.find(type);
+        return found == configuration_.end() ? std::vector<bytes>{} : found->second;
+    };
+    if (has_wpa || has_wpa2) {
+        chosen.type = !has_wpa2 ? kind::wpa : has_wpa ? kind::wpa_and_wpa2 : kind::wpa2;
+        std::uint8_t pairwise = 0;
+        for (const bytes &each : values(tlv_pairwise))  // protocol (2), ciphers
+            pairwise |= each.size() > 2 && each[0] & protocol ? each[2] : 0;
+        chosen.pairwise.clear();
+        if (pairwise & cipher_ccmp || pairwise == 0)
+            chosen.pairwise.push_back(cipher_suite::ccmp);
+        if (pairwise & cipher_tkip)
+            chosen.pairwise.push_back(cipher_suite::tkip);
+        chosen.group =
+            value(tlv_group, cipher_ccmp) & cipher_tkip ? cipher_suite::tkip : cipher_suite::ccmp;
+        for (const bytes &each : values(tlv_passphrase))
+            chosen.passphrase.assign(each.begin(), each.end());
+    } else if (protocol & protocol_wep) {
+        chosen.type = kind::wep;
+        for (const bytes &each : values(tlv_wep_key)) {  // number, whether to send with it, key
+            if (each.size() < 2 || each[0] > 3)
+                continue;
+            chosen.wep_keys[each[0]] = copy_of(frame_view{each}.subspan(2));
+            if (each[1])
+                chosen.wep_key_id = each[0];
+        }
+    }
+    return chosen;
+}
+
+// --- start and stop
+
+void w5j2_core::reset_access_point(command &in)
+{
+    point_->stop();
+    configuration_.clear();
+    answer(in, in.body);
+}
+
+void w5j2_core::start_access_point(command &in)
+{
+    access_point_settings chosen = settings();
+    bool lacks_key = chosen.security.has_handshake() && chosen.security.passphrase.size() < 8;
+    if (chosen.name.empty() || lacks_key)
+        return answer(in, in.body, refused);
+    point_->start(std::move(chosen));
+    answer(in, in.body);
+
+    bytes body(2);
+    append(body, point_->address());
+    append_tlv(body, tlv_ht_capabilities, ht_capabilities_body);
+    append_tlv(body, tlv_wmm, wmm_body);
+    append_tlv(body, tlv_forwarding, bytes{forwards_itself});
+    report(access_point_interface, event_started, body);
+    report(access_point_interface, event_active);
+}
+
+void w5j2_core::stop_access_point(command &in)
+{
+    bool was_running = point_->is_running();
+    point_->stop();
+    answer(in, in.body);
+    if (was_running)
+        report(access_point_interface, event_idle);
+}
+
+// --- stations
+
+void w5j2_core::list_stations(command &in)
+{
+    std::vector<guest_status> guests = point_->stations();
+    bytes body;
+    append_le16(body, guests.size());
+    for (const guest_status &each : guests) {
+        bytes entry = copy_of(each.address);
+        entry.push_back(each.is_dozing);
+        entry.push_back(static_cast<std::uint8_t>(each.signal));
+        append_tlv(body, tlv_station, entry);
+    }
+    answer(in, body);
+}
+
+void w5j2_core::throw_out(command &in)
+{
+    byte_reader body{in.body};
+    mac_address who{};
+    std::ranges::copy(body.bytes(mac_size), who.begin());
+    point_->throw_out(who, body.le16());
+    answer(in, in.body);
+}
+
+// The driver wants to see the request of each station that has joined. One that comes for WPS never
+// gets further than its association.
+void w5j2_core::note_request(const air_frame &heard)
+{
+    constexpr auto until_admitted = 5ms;
+    std::optional<mpdu_header> header = read_header(heard.mpdu);
+    if (!header || header->kind == frame_kind::probe_request)
+        return;
+    bytes told{heard.mpdu[0], heard.mpdu[1]};
+    append(told, frame_view{heard.mpdu}.subspan(header_size(heard.mpdu)));
+    requests_[header->transmitter] = std::move(told);
+    frame_view elements = elements_of(heard.mpdu);
+    if (find_vendor_element(elements, vendor_wps) && !read_security_element(elements)) {
+        for_wps_ = header->transmitter;
+        admitted_.after(until_admitted);
+    }
+}
+
+void w5j2_core::report_station(const mac_address &who)
+{
+    std::vector<guest_status> guests = point_->stations();
+    if (std::ranges::count(guests, who, &guest_status::address) == 0 || reported_.contains(who))
+        return;
+    reported_.insert(who);
+    bytes body(2);
+    append(body, who);
+    append_tlv(body, tlv_request, requests_[who]);
+    report(access_point_interface, event_station_came, body);
+}
+
+void w5j2_core::note_leaving(const mac_address &who)
+{
+    requests_.erase(who);
+    if (reported_.erase(who) == 0)
+        return;
+    bytes body(2);
+    append(body, who);
+    report(access_point_interface, event_station_left, body);
+}
+
+}  // namespace machine

@@ -1,0 +1,408 @@
+#include "machine/radio/w5j2/w5j2_core.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "machine/core/bus.h"
+
+namespace machine {
+namespace {
+
+constexpr std::uint32_t command_mark = 0xF00DFACE, event_mark = 0xBEEFFACE;
+constexpr std::uint16_t answer_bit = 0x8000;
+constexpr std::uint16_t refused = 1;
+constexpr std::size_t command_header_size = 8;
+
+constexpr std::uint16_t antenna = 0x0020, antenna_get = 12;
+constexpr std::uint16_t sleep_enable = 0xFF, sleep_disable = 0xFE;
+constexpr std::uint16_t any_group_passes = 0x0180;  // promiscuous, or all groups
+
+constexpr std::size_t descriptor_size = 16;
+constexpr std::uint16_t type_data = 0, type_amsdu = 0x00E6;
+constexpr std::uint8_t amsdu_mark = 0x80;
+constexpr unsigned most_waiting_frames = 32;
+
+constexpr std::size_t mac_size = sizeof(mac_address);
+constexpr std::uint8_t llc_header[] = {0xAA, 0xAA, 0x03, 0, 0, 0};
+constexpr std::uint16_t least_type = 0x0600;  // smaller values are lengths
+
+// What wakes a sleeping host.
+enum wake_condition : std::uint32_t {
+    on_broadcast = 1,
+    on_unicast = 2,
+    on_event = 4,
+    on_group = 8
+};
+
+constexpr int noise = -95;
+
+// What a get returns as long as nothing was set.
+const std::map<std::uint16_t, bytes> defaults = {
+    {0x001E, {0, 0, 15, 0, 18, 5}},  // transmit power, with its limits, in dBm
+    {0x00D6, {0,    0,    0,    0,    0x53, 0x01, 20,   0,    0x0F, 0x00, 0xFF, 0x00,
+              0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
+              0xFF, 0xFF, 0xFF, 0x3F, 0x51, 0x01, 4,    0,    0,    0,    0,    0}},  // all rates
+    {0x00D9, {0, 0, 0x00, 0x08}},  // size of the transmit buffers
+};
+
+}  // namespace
+
+constexpr w5j2_core::command_row w5j2_core::commands[] = {
+    {0x0003, &w5j2_core::describe_hardware},
+    {0x0006, &w5j2_core::scan},
+    {0x000B, &w5j2_core::tell_statistics},
+    {0x0010, &w5j2_core::set_groups},
+    {0x0012, &w5j2_core::associate},
+    {0x0016, &w5j2_core::store, 2, 2},
+    {0x0019, &w5j2_core::store, 2, 2},
+    {0x001A, &w5j2_core::store, 2, 2},
+    {0x001B, &w5j2_core::store, 2, 2},
+    {0x001C, &w5j2_core::store},
+    {0x001D, &w5j2_core::store},
+    {0x001E, &w5j2_core::store},
+    {0x0020, &w5j2_core::store},
+    {0x0024, &w5j2_core::leave},
+    {0x0028, &w5j2_core::set_filter},
+    {0x004D, &w5j2_core::set_address},
+    {0x0059, &w5j2_core::store, 2, 2},
+    {0x005B, &w5j2_core::store},
+    {0x005D, &w5j2_core::store},
+    {0x005E, &w5j2_core::set_keys},
+    {0x005F, &w5j2_core::store},
+    {0x0060, &w5j2_core::store},
+    {0x0061, &w5j2_core::store},
+    {0x0062, &w5j2_core::acknowledge},
+    {0x0063, &w5j2_core::acknowledge},
+    {0x0066, &w5j2_core::store},
+    {0x0068, &w5j2_core::store},
+    {0x006E, &w5j2_core::acknowledge},
+    {0x006F, &w5j2_core::acknowledge},
+    {0x0070, &w5j2_core::acknowledge},
+    {0x0071, &w5j2_core::acknowledge},
+    {0x007F, &w5j2_core::tell_rate},
+    {0x0081, &w5j2_core::store},
+    {0x0083, &w5j2_core::store},
+    {0x0086, &w5j2_core::store, 4, 4},
+    {0x008A, &w5j2_core::store},
+    {0x008F, &w5j2_core::acknowledge},
+    {0x0094, &w5j2_core::store},
+    {0x0097, &w5j2_core::tell_version},
+    {0x00A4, &w5j2_core::tell_signal},
+    {0x00A9, &w5j2_core::acknowledge},
+    {0x00AA, &w5j2_core::acknowledge},
+    {0x00AE, &w5j2_core::acknowledge},
+    {0x00AF, &w5j2_core::reset_access_point},
+    {0x00B0, &w5j2_core::configure_access_point},
+    {0x00B1, &w5j2_core::start_access_point},
+    {0x00B2, &w5j2_core::stop_access_point},
+    {0x00B3, &w5j2_core::list_stations},
+    {0x00B5, &w5j2_core::throw_out},
+    {0x00C4, &w5j2_core::store},
+    {0x00C5, &w5j2_core::store},
+    {0x00CD, &w5j2_core::store},
+    {0x00CE, &w5j2_core::decline_block_acknowledgement},
+    {0x00CF, &w5j2_core::acknowledge},
+    {0x00D0, &w5j2_core::acknowledge},
+    {0x00D1, &w5j2_core::store},
+    {0x00D5, &w5j2_core::acknowledge},
+    {0x00D6, &w5j2_core::store},
+    {0x00D9, &w5j2_core::store},
+    {0x00DA, &w5j2_core::store},
+    {0x00DD, &w5j2_core::store},
+    {0x00DF, &w5j2_core::store},
+    {0x00E4, &w5j2_core::configure_sleep},
+    {0x00E5, &w5j2_core::store},
+    {0x00ED, &w5j2_core::store, 2, 2},
+    {0x00F2, &w5j2_core::store},
+    {0x00F7, &w5j2_core::store},
+    {0x0103, &w5j2_core::store},
+};
+
+w5j2_core::w5j2_core(air &around, const mac_address &address, bool claims_5_ghz, w5j2_host host)
+    : air_{around}, address_{address}, claims_5_ghz_{claims_5_ghz}, host_{std::move(host)}
+{
+    make_station(address);
+    mac_address second = address;
+    second[0] ^= 2;
+    make_access_point(second);
+}
+
+bool w5j2_core::take(unsigned port, frame_view transfer)
+{
+    if (port == w5j2_data_port)
+        return take_frames(transfer);
+    take_command(transfer);
+    return true;
+}
+
+// --- commands
+
+// A transfer may have one byte too many, so the length in the command counts.
+void w5j2_core::take_command(frame_view transfer)
+{
+    byte_reader in{transfer};
+    std::uint32_t mark = in.le32();
+    command asked{.code = in.le16()};
+    std::size_t size = in.le16();
+    asked.count = in.u8();
+    asked.interface = in.u8();
+    in.skip(2);
+    if (!in.failed() && size >= command_header_size)
+        asked.body = copy_of(in.bytes(size - command_header_size));
+    if (mark != command_mark || size < command_header_size || in.failed() || in.left() > 1) {
+        report_misuse("w5j2", "command 0x%04x of %zu bytes in a transfer of %zu", asked.code, size,
+                      transfer.size());
+        return;
+    }
+    if (is_silent)
+        return;
+    auto row = std::ranges::find(commands, asked.code, &command_row::code);
+    if (row == std::end(commands))
+        return answer(asked, asked.body, refused);
+    (this->*row->handle)(asked);
+}
+
+void w5j2_core::answer(const command &asked, frame_view body, std::uint16_t result)
+{
+    bytes written;
+    append_le32(written, command_mark);
+    append_le16(written, asked.code | answer_bit);
+    append_le16(written, command_header_size + body.size());
+    written.insert(written.end(), {asked.count, asked.interface});
+    append_le16(written, result);
+    append(written, body);
+    host_.give(w5j2_command_port, std::move(written));
+}
+
+void w5j2_core::report(interface_type from, std::uint16_t id, frame_view body)
+{
+    if (host_sleeps_ && !(wakes_for() & on_event))
+        return;
+    bytes written;
+    append_le32(written, event_mark);
+    append_le16(written, id);
+    written.insert(written.end(), {0, from});
+    append(written, body);
+    host_.give(w5j2_command_port, std::move(written));
+}
+
+void w5j2_core::acknowledge(command &in)
+{
+    answer(in, in.body);
+}
+
+void w5j2_core::store(command &in)
+{
+    const command_row &row = *std::ranges::find(commands, in.code, &command_row::code);
+    if (in.body.size() < std::max<std::size_t>(row.key_offset + row.key_size, 1))
+        return answer(in, in.body, refused);
+    bytes key{static_cast<std::uint8_t>(in.code), static_cast<std::uint8_t>(in.code >> 8)};
+    append(key, frame_view{in.body}.subspan(row.key_offset, row.key_size));
+    bool is_get = in.body[0] == 0 || (in.code == antenna && in.body[0] == antenna_get);
+    if (!is_get)
+        stored_[key] = in.body;
+    auto kept = stored_.find(key);
+    auto usual = defaults.find(in.code);
+    bytes body = kept != stored_.end()     ? kept->second
+                 : usual != defaults.end() ? usual->second
+                                           : in.body;
+    body[0] = in.body[0];
+    answer(in, body);
+}
+
+//     0 (8) | address (6) | region (2) | antennas (2) | release (4) | 0 (12) | bands, from bit 8 on
+//     (4)
+//         | abilities of 802.11n (4) | MCS | 0 (2) | places for elements (2)
+void w5j2_core::describe_hardware(command &in)
+{
+    constexpr std::uint32_t bands_2_4_ghz = 0xB, band_5_ghz = 0x4;
+    constexpr std::uint32_t short_guard_interval = 1 << 23;
+    bytes body(8);
+    append(body, address_);
+    append_le16(body, 0x10);
+    append_le16(body, 1);
+    append_le32(body, 0x0E0B0102);
+    body.resize(body.size() + 12);
+    append_le32(body, (bands_2_4_ghz | (claims_5_ghz_ ? band_5_ghz : 0)) << 8);
+    append_le32(body, short_guard_interval);
+    body.insert(body.end(), {0x11, 0, 0});
+    append_le16(body, 16);
+    answer(in, body);
+}
+
+void w5j2_core::tell_version(command &in)
+{
+    bytes body{in.body.empty() ? std::uint8_t{0} : in.body[0]};
+    append(body, view_of("w5j2-USB, 14.11.1"));
+    body.resize(1 + 128);
+    answer(in, body);
+}
+
+void w5j2_core::tell_rate(command &in)
+{
+    constexpr std::uint8_t highest_mcs = 7, is_11n = 1;
+    answer(in, bytes{highest_mcs, is_11n});
+}
+
+// Pairs of signal and noise: of the last beacon, its average, and the same for data.
+void w5j2_core::tell_signal(command &in)
+{
+    bytes body = in.body;
+    body.resize(6);
+    for (int i = 0; i < 4; ++i) {
+        append_le16(body, static_cast<std::size_t>(station_->signal()));
+        append_le16(body, static_cast<std::size_t>(noise));
+    }
+    answer(in, body);
+}
+
+void w5j2_core::tell_statistics(command &in)
+{
+    bytes body;
+    for (std::uint32_t count :
+         {0u, sent_ - lost_, 0u, 0u, 0u, 0u, 0u, sent_ - lost_, lost_, received_})
+        append_le32(body, count);
+    body.resize(68);
+    answer(in, body);
+}
+
+void w5j2_core::set_address(command &in)
+{
+    if (in.body.size() < 2 + mac_size)
+        return answer(in, in.body, refused);
+    bool is_station = in.type() == station_interface;
+    if (in.is_set()) {
+        mac_address given;
+        std::ranges::copy(frame_view{in.body}.subspan(2, mac_size), given.begin());
+        is_station ? make_station(given) : make_access_point(given);
+    }
+    bytes body = copy_of(frame_view{in.body}.first(2));
+    append(body, is_station ? station_->address() : point_->address());
+    answer(in, body);
+}
+
+// Modes are added and taken away one by one. The module never asks for a rest itself.
+void w5j2_core::configure_sleep(command &in)
+{
+    byte_reader body{in.body};
+    std::uint16_t action = body.le16(), modes = body.le16();
+    if (action == sleep_enable)
+        sleep_modes_ |= modes;
+    if (action == sleep_disable)
+        sleep_modes_ &= static_cast<std::uint16_t>(~modes);
+    if (action != 0)
+        return answer(in, in.body);
+    bytes told(2);
+    append_le16(told, sleep_modes_);
+    answer(in, told);
+}
+
+// The driver goes on without, and doesn't ask again.
+void w5j2_core::decline_block_acknowledgement(command &in)
+{
+    constexpr std::uint8_t declined = 37;
+    if (in.body.size() < 10)
+        return answer(in, in.body, refused);
+    // The request has the parameters where the answer has the status.
+    bytes body = copy_of(frame_view{in.body}.first(8));
+    append_le16(body, declined);
+    append(body, frame_view{in.body}.subspan(8));
+    answer(in, body);
+}
+
+// --- data
+
+//     interface: type, number | length (2) | from here to the frame (2) | type (2) | 0 (4) |
+//     priority
+//         | power | delay | 0
+bool w5j2_core::take_frames(frame_view transfer)
+{
+    if (in_flight_ >= most_waiting_frames) {
+        has_refused_ = true;
+        return false;
+    }
+    byte_reader in{transfer};
+    unsigned from = in.u8();
+    in.skip(1);
+    std::size_t length = in.le16(), offset = in.le16();
+    unsigned type = in.le16();
+    if (in.failed() || offset < descriptor_size || offset + length > transfer.size() ||
+        (type != type_data && type != type_amsdu)) {
+        report_misuse("w5j2", "a frame of %zu bytes at %zu, of type %u, in a transfer of %zu",
+                      length, offset, type, transfer.size());
+        return true;
+    }
+    frame_view content = transfer.subspan(offset, length);
+    if (content.empty())
+        return true;  // only tells that the host has nothing more to send
+    std::vector<frame> frames{copy_of(content)};
+    if (type == type_amsdu) {
+        bytes aggregate = write_header({.kind = frame_kind::qos_data, .flags = flag_from_network});
+        aggregate[aggregate.size() - 2] |= amsdu_mark;
+        append(aggregate, content);
+        frames = read_data(aggregate);
+    }
+    for (const frame &each : frames)
+        from == access_point_interface ? point_->send(each) : send_from_station(each);
+    return true;
+}
+
+void w5j2_core::send_from_station(frame_view ethernet)
+{
+    if (!station_->is_joined() || !may_send(ethernet))
+        return;
+    ++in_flight_;
+    ++sent_;
+    station_->send(ethernet, [this](bool acknowledged) {
+        --in_flight_;
+        lost_ += !acknowledged;
+        if (std::exchange(has_refused_, false))
+            host_.ready();
+    });
+}
+
+std::uint32_t w5j2_core::wakes_for() const
+{
+    auto configured = stored_.find({0xE5, 0x00});
+    if (configured == stored_.end())
+        return ~0u;
+    byte_reader in{configured->second};
+    in.skip(2);
+    return in.le32();
+}
+
+bool w5j2_core::is_wanted(interface_type to, frame_view ethernet) const
+{
+    mac_address receiver = ethernet_destination(ethernet);
+    bool is_broadcast = receiver == broadcast_mac;
+    if (to == station_interface && is_group(receiver) && !is_broadcast &&
+        !(filter_ & any_group_passes) && std::ranges::count(groups_, receiver) == 0)
+        return false;
+    std::uint32_t condition = is_broadcast         ? on_broadcast
+                              : is_group(receiver) ? on_group
+                                                   : on_unicast;
+    return !host_sleeps_ || wakes_for() & condition;
+}
+
+// Behind the descriptor the frame has its length where Ethernet has the type, and an LLC header.
+void w5j2_core::hand_over(interface_type to, frame_view ethernet)
+{
+    if (!is_wanted(to, ethernet))
+        return;
+    ++received_;
+    bytes content = copy_of(ethernet);
+    if (ethernet_type(ethernet) >= least_type) {
+        content.resize(2 * mac_size);
+        append_be16(content, ethernet.size() - 2 * mac_size + sizeof llc_header);
+        append(content, llc_header);
+        append(content, ethernet.subspan(2 * mac_size));
+    }
+    bytes transfer{to, 0};
+    append_le16(transfer, content.size());
+    append_le16(transfer, descriptor_size);
+    transfer.resize(descriptor_size);
+    append(transfer, content);
+    host_.give(w5j2_data_port, std::move(transfer));
+}
+
+}  // namespace machine

@@ -1,0 +1,143 @@
+// w5j2_core.h: what the W5J2's running firmware does with the driver's commands and frames.
+//
+// All numbers are in little-endian order. Endpoint 1 carries
+//
+//     0xF00DFACE | code (2) | size of this and all that follows (2) | count | interface
+//         | result (2) | body
+//
+// both ways, where an answer has bit 15 of the code set; and events, as
+//
+//     0xBEEFFACE | event (2) | interface: number, type (1 each) | body
+//
+// Endpoint 2 carries Ethernet frames, each behind a descriptor. The station is interface type 0,
+// the access point type 1. Nearly every command sets or gets values that mean nothing here: the
+// answer to a set is the command itself, and a get returns what was last set.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+
+#include "common/base/bytes/byte_reader.h"
+#include "machine/radio/access_point_mac.h"
+#include "machine/radio/station_mac.h"
+
+namespace machine {
+
+constexpr unsigned w5j2_command_port = 1, w5j2_data_port = 2;
+
+struct w5j2_host {
+    std::function<void(unsigned port, bytes transfer)> give;
+    std::function<void()> ready;  // the data port takes frames again
+};
+
+class w5j2_core {
+public:
+    w5j2_core(air &around, const mac_address &address, bool claims_5_ghz, w5j2_host host);
+
+    // A transfer from the driver. False: too many frames wait; it must come again.
+    bool take(unsigned port, frame_view transfer);
+    void host_sleeps(bool sleeps) { host_sleeps_ = sleeps; }
+
+    // For tests: commands get no answer any more.
+    bool is_silent = false;
+
+private:
+    enum interface_type : std::uint8_t { station_interface, access_point_interface };
+
+    struct command {
+        std::uint16_t code;
+        std::uint8_t count, interface;  // the interface's type stands in the upper four bits
+        bytes body;
+
+        bool is_set() const { return !body.empty() && body[0] != 0; }
+        interface_type type() const
+        {
+            return interface >> 4 ? access_point_interface : station_interface;
+        }
+    };
+    using handler = void (w5j2_core::*)(command &);
+    struct command_row {
+        std::uint16_t code;
+        handler handle;
+        std::size_t key_offset = 0, key_size = 0;  // what tells one stored value from another
+    };
+    static const command_row commands[];
+
+    // Commands (w5j2_core.cpp)
+    void take_command(frame_view transfer);
+    void answer(const command &asked, frame_view body, std::uint16_t result = 0);
+    void report(interface_type from, std::uint16_t id, frame_view body = {});
+    void store(command &in);
+    void acknowledge(command &in);
+    void describe_hardware(command &in);
+    void tell_version(command &in);
+    void tell_rate(command &in);
+    void tell_signal(command &in);
+    void tell_statistics(command &in);
+    void set_address(command &in);
+    void configure_sleep(command &in);
+    void decline_block_acknowledgement(command &in);
+
+    // The station (w5j2_station.cpp)
+    void make_station(const mac_address &address);
+    void scan(command &in);
+    void finish_scan(const command &in, std::vector<heard_network> found);
+    void associate(command &in);
+    void leave(command &in);
+    void set_keys(command &in);
+    void set_groups(command &in);
+    void set_filter(command &in);
+    void lose(std::uint16_t reason);
+    bool may_send(frame_view ethernet) const;
+
+    // The access point (w5j2_access_point.cpp)
+    void make_access_point(const mac_address &address);
+    void configure_access_point(command &in);
+    void reset_access_point(command &in);
+    void start_access_point(command &in);
+    void stop_access_point(command &in);
+    void list_stations(command &in);
+    void throw_out(command &in);
+    void note_request(const air_frame &heard);
+    void report_station(const mac_address &who);
+    void note_leaving(const mac_address &who);
+    access_point_settings settings() const;
+    network_security security() const;
+    bytes extra_elements() const;
+    std::uint32_t value(std::uint16_t type, std::uint32_t otherwise) const;
+
+    // Data (w5j2_core.cpp)
+    bool take_frames(frame_view transfer);
+    void send_from_station(frame_view ethernet);
+    void hand_over(interface_type to, frame_view ethernet);
+    bool is_wanted(interface_type to, frame_view ethernet) const;
+    std::uint32_t wakes_for() const;
+
+    air &air_;
+    const mac_address address_;
+    const bool claims_5_ghz_;
+    w5j2_host host_;
+    bool host_sleeps_ = false;
+
+    std::map<bytes, bytes> stored_;  // bodies by code and key
+    std::uint16_t sleep_modes_ = 0;
+    std::uint32_t sent_ = 0, lost_ = 0, received_ = 0;
+
+    std::unique_ptr<station_mac> station_;
+    bool needs_keys_ = false;
+    std::vector<mac_address> groups_;
+    std::uint16_t filter_ = 0;
+    unsigned in_flight_ = 0;
+    bool has_refused_ = false;
+
+    std::unique_ptr<access_point_mac> point_;
+    std::map<std::uint16_t, std::vector<bytes>> configuration_;  // values by type
+    std::map<mac_address, bytes> requests_;                      // to join, by station
+    std::set<mac_address> reported_;
+    mac_address for_wps_{};
+    event admitted_{[this] { report_station(for_wps_); }};
+};
+
+}  // namespace machine

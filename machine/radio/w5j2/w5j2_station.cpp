@@ -1,0 +1,254 @@
+// The W5J2's station: scans, joining and keys.
+#include <algorithm>
+#include <utility>
+
+#include "machine/core/bus.h"
+#include "machine/radio/w5j2/w5j2_core.h"
+
+namespace machine {
+namespace {
+
+constexpr std::uint16_t event_beacons_lost = 3, event_thrown_out = 8;
+constexpr std::uint16_t refused = 1;
+
+constexpr std::size_t mac_size = sizeof(mac_address);
+constexpr std::size_t longest_answer = 2048 - 64;  // the driver reads no more; with room for TLVs
+constexpr std::size_t most_rates = 8;              // in the first of the two elements
+
+// What commands carry behind their fixed fields. Types up to 255 are elements.
+enum tlv_type : std::uint16_t {
+    tlv_rates = 0x0001,
+    tlv_channel = 0x0003,
+    tlv_cf = 0x0004,
+    tlv_wps = 0x00DD,
+    tlv_key = 0x0100,
+    tlv_channels = 0x0101,
+    tlv_more_elements = 0x010A,
+    tlv_name = 0x0112,
+    tlv_times = 0x0113,
+    tlv_authentication = 0x011F,
+    tlv_bands = 0x012A,
+};
+
+enum key_type : std::uint16_t { key_wep, key_tkip, key_ccmp };
+constexpr std::uint16_t is_for_group = 1, is_pairwise = 2;
+
+template <typename Action>
+void for_each_tlv(byte_reader &in, Action act)
+{
+    while (in.left() >= 4) {
+        std::uint16_t type = in.le16();
+        frame_view value = in.bytes(in.le16());
+        if (in.failed())
+            return;
+        act(type, value);
+    }
+}
+
+}  // namespace
+
+void w5j2_core::make_station(const mac_address &address)
+{
+    station_ = std::make_unique<station_mac>(
+        air_, address,
+        station_events{
+            .frame = [this](frame_view ethernet) { hand_over(station_interface, ethernet); },
+            .lost = [this](std::uint16_t reason) { lose(reason); }});
+}
+
+void w5j2_core::lose(std::uint16_t reason)
+{
+    bytes body;
+    append_le16(body, reason);
+    append(body, station_->bssid());
+    report(station_interface, reason == 0 ? event_beacons_lost : event_thrown_out, body);
+}
+
+// --- scans
+
+//     kind of network | BSSID (6), or zeros | TLVs
+void w5j2_core::scan(command &in)
+{
+    byte_reader body{in.body};
+    body.skip(1 + mac_size);
+    scan_order order{.channels = {}, .names = {}};
+    bool is_passive = false;
+    for_each_tlv(body, [&](std::uint16_t type, frame_view value) {
+        byte_reader each{value};
+        if (type == tlv_name && each.u8() > 0)
+            order.names.emplace_back(each.text(each.left()));
+        if (type == tlv_wps)
+            append_element(order.elements, element_vendor, value);
+        while (type == tlv_channels && each.left() >= 7) {
+            bool is_2_4_ghz = (each.u8() & 3) == 0;
+            unsigned channel = each.u8();
+            is_passive = each.u8() & 1;
+            each.skip(2);
+            order.dwell = milliseconds{each.le16()};
+            if (is_2_4_ghz && channel >= 1 && channel <= air::channel_count)
+                order.channels.push_back(channel);
+        }
+    });
+    if (body.failed())
+        return answer(in, in.body, refused);
+    if (order.names.empty())
+        order.names.emplace_back();
+    if (is_passive)
+        order.names.clear();
+    station_->scan(std::move(order), [this, in](std::vector<heard_network> found) {
+        finish_scan(in, std::move(found));
+    });
+}
+
+//     size of the descriptors (2) | their number | descriptors | TLVs with their times and bands
+//
+// A descriptor is its size (2), BSSID, signal without its sign, and the beacon from its time stamp
+// on.
+void w5j2_core::finish_scan(const command &in, std::vector<heard_network> found)
+{
+    mac_address wanted;
+    std::ranges::copy(frame_view{in.body}.subspan(1, mac_size), wanted.begin());
+    std::ranges::sort(found, std::greater{}, &heard_network::signal);
+    bytes descriptors, times, bands;
+    std::uint8_t count = 0;
+    for (const heard_network &each : found) {
+        mac_address bssid = read_header(each.mpdu)->third;
+        frame_view beacon = frame_view{each.mpdu}.subspan(header_size(each.mpdu));
+        std::size_t size = mac_size + 1 + beacon.size();
+        if ((wanted != mac_address{} && wanted != bssid) ||
+            descriptors.size() + times.size() + bands.size() + size + 12 > longest_answer)
+            continue;
+        append_le16(descriptors, size);
+        append(descriptors, bssid);
+        descriptors.push_back(static_cast<std::uint8_t>(-each.signal));
+        append(descriptors, beacon);
+        append_le64(times, static_cast<std::uint64_t>(each.time / 1us));
+        append_le16(bands, 0);
+        ++count;
+    }
+    bytes body;
+    append_le16(body, descriptors.size());
+    body.push_back(count);
+    append(body, descriptors);
+    for (const auto &[type, value] : {std::pair{tlv_times, times}, std::pair{tlv_bands, bands}}) {
+        append_le16(body, type);
+        append_le16(body, value.size());
+        append(body, value);
+    }
+    answer(in, body);
+}
+
+// --- joining and leaving
+
+//     BSSID (6) | capabilities (2) | listen interval (2) | beacon interval (2) | DTIM period | TLVs
+//
+// The answer is the access point's, from its capabilities on.
+void w5j2_core::associate(command &in)
+{
+    byte_reader body{in.body};
+    join_order order{};
+    std::ranges::copy(body.bytes(mac_size), order.bssid.begin());
+    order.capabilities = body.le16();
+    order.listen_interval = body.le16();
+    body.skip(3);
+    needs_keys_ = false;
+    for_each_tlv(body, [&](std::uint16_t type, frame_view value) {
+        if (type == tlv_channel && !value.empty())
+            order.channel = value[0];
+        else if (type == tlv_authentication && !value.empty())
+            order.algorithm = static_cast<authentication>(value[0]);
+        else if (type == tlv_more_elements)
+            append(order.elements, value);
+        else if (type == tlv_rates && value.size() > most_rates) {
+            append_element(order.elements, element_rates, value.first(most_rates));
+            append_element(order.elements, element_more_rates, value.subspan(most_rates));
+        } else if (type <= 0xFF && type != tlv_cf)
+            append_element(order.elements, static_cast<std::uint8_t>(type), value);
+    });
+    if (body.failed() || order.channel < 1 || order.channel > air::channel_count)
+        return answer(in, in.body, refused);
+    needs_keys_ = read_security_element(order.elements).has_value();
+    station_->join(std::move(order), [this, in](const join_result &result) {
+        bytes told;
+        if (result.response.empty()) {
+            append_le16(told, 0);
+            append_le16(told, 1);
+            append_le16(told, 0);
+        } else {
+            told = copy_of(frame_view{result.response}.subspan(header_size(result.response)));
+        }
+        answer(in, told);
+    });
+}
+
+void w5j2_core::leave(command &in)
+{
+    byte_reader body{in.body};
+    mac_address bssid{};
+    std::ranges::copy(body.bytes(mac_size), bssid.begin());
+    std::uint16_t reason = body.le16();
+    if (bssid == station_->bssid())
+        station_->leave(reason);
+    answer(in, in.body);
+}
+
+bool w5j2_core::may_send(frame_view ethernet) const
+{
+    return !needs_keys_ || station_->keys().has_pairwise() || ethernet_type(ethernet) == type_eapol;
+}
+
+// --- keys and filters
+
+//     action (2) | for each key: 0x0100 (2) | length (2) | type (2) | flags (2) | size (2) | key
+//
+// A WEP key comes behind its number and whether it is the one to send with. Other group keys have
+// no number, so the newest opens all that the access point sends to groups.
+void w5j2_core::set_keys(command &in)
+{
+    byte_reader body{in.body};
+    bool is_set = body.le16() != 0;
+    for_each_tlv(body, [&](std::uint16_t type, frame_view value) {
+        byte_reader each{value};
+        auto kind = static_cast<key_type>(each.le16());
+        unsigned flags = each.le16();
+        std::size_t size = each.le16();
+        if (!is_set || type != tlv_key || in.type() != station_interface || kind > key_ccmp)
+            return;
+        link_keys &keys = station_->keys();
+        if (kind == key_wep) {
+            unsigned number = each.u8();
+            bool is_current = each.u8();
+            cipher_suite suite = size > 5 ? cipher_suite::wep104 : cipher_suite::wep40;
+            keys.set_group(number, link_cipher{suite, each.bytes(size), number & 3});
+            if (is_current)
+                keys.use_group(number);
+            return;
+        }
+        frame_view key = each.bytes(size);
+        cipher_suite suite = kind == key_tkip ? cipher_suite::tkip : cipher_suite::ccmp;
+        if (flags & is_pairwise)
+            keys.set_pairwise(link_cipher{suite, key, 0});
+        for (unsigned number = 0; flags & is_for_group && number < 4; ++number)
+            keys.set_group(number, link_cipher{suite, key, number});
+    });
+    answer(in, in.body);
+}
+
+void w5j2_core::set_groups(command &in)
+{
+    byte_reader body{in.body};
+    if (body.le16() != 0) {
+        groups_.resize(std::min<std::size_t>(body.le16(), 32));
+        for (mac_address &group : groups_)
+            std::ranges::copy(body.bytes(group.size()), group.begin());
+    }
+    answer(in, in.body);
+}
+
+void w5j2_core::set_filter(command &in)
+{
+    filter_ = byte_reader{in.body}.le16();
+    answer(in, in.body);
+}
+
+}  // namespace machine

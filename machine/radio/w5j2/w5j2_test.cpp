@@ -1,0 +1,254 @@
+#include "machine/radio/w5j2/w5j2.h"
+
+#include <zlib.h>
+
+#include "machine/core/bus.h"
+#include "machine/radio/abilities.h"
+#include "machine/radio/guest.h"
+#include "machine/radio/radio_fixture.h"
+
+namespace {
+
+using namespace machine;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+constexpr mac_address own_mac{0, 1, 2, 3, 4, 5}, own_second_mac{2, 1, 2, 3, 4, 5},
+    point_mac{2, 0, 0, 0, 0, 0x10}, guest_mac{2, 0, 0, 0, 0, 9};
+constexpr std::uint8_t station = 0x00, access_point = 0x11;
+
+struct message {
+    std::uint32_t mark;
+    unsigned id;  // an answer's code, without bit 15
+    unsigned result;
+    bytes body;
+};
+
+void append_tlv(bytes &to, unsigned type, frame_view value)
+{
+    append_le16(to, type);
+    append_le16(to, value.size());
+    append(to, value);
+}
+
+frame ethernet(const mac_address &to, const mac_address &from, std::uint8_t content)
+{
+    frame made = copy_of(to);
+    append(made, from);
+    append_be16(made, 0x88B5);
+    made.resize(100, content);
+    return made;
+}
+
+// Speaks with the module over its port, as a driver does.
+class W5j2 : public radio_test {
+protected:
+    void SetUp() override
+    {
+        port.start({.changed = [](bool) {}, .woken = [] {}});
+        port.plug(module);
+        run_for(101ms);
+        for (unsigned endpoint : {1, 2})
+            read_next(endpoint);
+    }
+    void TearDown() override { EXPECT_EQ(misuse_count(), 0); }
+
+    void read_next(unsigned endpoint)
+    {
+        port.submit({.endpoint = {endpoint, true},
+                     .wanted = endpoint == 1 ? 2048u : 4096u,
+                     .done = [this, endpoint](usb_result result) {
+                         if (result.status != usb_status::done)
+                             return;
+                         (endpoint == 1 ? raw : frames).push_back(result.data);
+                         read_next(endpoint);
+                     }});
+    }
+    void write(unsigned endpoint, bytes transfer)
+    {
+        port.submit({.endpoint = {endpoint, false},
+                     .data = std::move(transfer),
+                     .done = [](usb_result) {}});
+    }
+
+    std::uint32_t send_block(std::uint32_t number, std::uint32_t command, bool is_damaged = false)
+    {
+        bytes data(600, static_cast<std::uint8_t>(number)), block;
+        for (std::uint32_t value : {command, number * 600, 600u,
+                                    static_cast<std::uint32_t>(crc32(0, data.data(), 600)), number})
+            append_le32(block, value);
+        append(block, data);
+        block.back() ^= is_damaged;
+        raw.clear();
+        write(1, block);
+        EXPECT_TRUE(wait_until([&] { return !raw.empty(); }, 100ms));
+        return raw.empty() ? ~0u : byte_reader{raw[0]}.le32();
+    }
+    void start()
+    {
+        ASSERT_EQ(send_block(0, 1), 0);
+        ASSERT_EQ(send_block(1, 4), 0);
+        raw.clear();
+        ASSERT_TRUE(wait_until([&] { return !raw.empty(); }, 2s));
+        ASSERT_THAT(raw[0], ElementsAre(0xCE, 0xFA, 0xEF, 0xBE, 7, 0, 0, 0));
+        raw.clear();
+    }
+
+    std::optional<message> find(std::uint32_t mark, unsigned id)
+    {
+        for (const bytes &each : raw) {
+            byte_reader in{each};
+            message read{.mark = in.le32(), .id = in.le16()};
+            if (read.mark == 0xF00DFACE) {
+                EXPECT_EQ(in.le16(), each.size() - 4);
+                in.skip(2);
+                read.result = in.le16();
+                read.id &= 0x7FFF;
+            } else {
+                in.skip(2);
+            }
+            read.body = copy_of(in.rest());
+            if (read.mark == mark && read.id == id)
+                return read;
+        }
+        return std::nullopt;
+    }
+    std::optional<message> event(unsigned id) { return find(0xBEEFFACE, id); }
+
+    message request(unsigned code, std::uint8_t interface, frame_view body)
+    {
+        bytes command;
+        append_le32(command, 0xF00DFACE);
+        append_le16(command, code);
+        append_le16(command, 8 + body.size());
+        command.insert(command.end(), {++count, interface, 0, 0});
+        append(command, body);
+        write(1, command);
+        EXPECT_TRUE(wait_until([&] { return find(0xF00DFACE, code).has_value(); })) << code;
+        message answer = find(0xF00DFACE, code).value_or(message{.result = 0xFFFF});
+        raw.clear();
+        return answer;
+    }
+
+    void send_frame(std::uint8_t interface_type, const frame &sent)
+    {
+        bytes transfer{interface_type, 0};
+        append_le16(transfer, sent.size());
+        append_le16(transfer, 64);
+        transfer.resize(64);
+        append(transfer, sent);
+        write(2, transfer);
+    }
+
+    usb_host_port port;
+    w5j2 module{air, own_mac};
+    std::vector<bytes> raw, frames;
+    std::uint8_t count = 0;
+};
+
+TEST_F(W5j2, takes_only_good_blocks_in_their_order)
+{
+    EXPECT_EQ(send_block(0, 1, true), 1);
+    EXPECT_EQ(send_block(0, 1), 0);
+    EXPECT_EQ(send_block(0, 1), 0) << "its answer may have got lost";
+    EXPECT_EQ(send_block(2, 4), 1);
+    EXPECT_EQ(send_block(1, 1), 0);
+    run_for(1s);
+    EXPECT_EQ(module.core(), nullptr);
+    EXPECT_EQ(send_block(2, 4), 0);
+    ASSERT_TRUE(wait_until([&] { return raw.size() == 2; }));
+}
+
+TEST_F(W5j2, returns_what_was_set)
+{
+    start();
+    request(0x0019, station, bytes{1, 0, 4, 0, 0x78, 0x56, 0x34, 0x12});
+    request(0x0019, station, bytes{1, 0, 8, 0, 1, 0, 0, 0});
+    EXPECT_THAT(request(0x0019, station, bytes{0, 0, 4, 0, 0, 0, 0, 0}).body,
+                ElementsAre(0, 0, 4, 0, 0x78, 0x56, 0x34, 0x12));
+    EXPECT_NE(request(0x0777, station, {}).result, 0);
+    bytes hardware = request(0x0003, station, bytes(47)).body;
+    ASSERT_THAT(hardware, SizeIs(47));
+    EXPECT_TRUE(std::equal(own_mac.begin(), own_mac.end(), hardware.begin() + 8));
+}
+
+TEST_F(W5j2, lists_joins_and_loses_a_network)
+{
+    std::vector<frame> heard;
+    access_point_mac point{
+        air, point_mac, {.frame = [&](frame_view sent) { heard.push_back(copy_of(sent)); }}};
+    point.start({.name = "cafe", .channel = 6});
+    start();
+    bytes order(7);
+    append_tlv(order, 0x0101, bytes{0, 6, 0, 50, 0, 50, 0});
+    bytes list = request(0x0006, station, order).body;
+    ASSERT_GT(list.size(), 30);
+    EXPECT_EQ(list[2], 1);
+    byte_reader in{list};
+    std::size_t descriptors = in.le16();
+    in.skip(1);
+    EXPECT_EQ(in.le16() + 2u, descriptors);
+    EXPECT_TRUE(std::ranges::equal(in.bytes(6), point_mac));
+    EXPECT_EQ(in.u8(), 45);
+    in.skip(12);
+    EXPECT_EQ(name_in(in.rest()), "cafe");
+
+    order = copy_of(point_mac);
+    order.insert(order.end(), {1, 4, 10, 0, 100, 0, 0});
+    append_tlv(order, 0, view_of("cafe"));
+    append_tlv(order, 3, bytes{6});
+    append_tlv(order, 1, usual_rates);
+    bytes joined = request(0x0012, station, order).body;
+    EXPECT_EQ(joined[2] | joined[3], 0);
+
+    send_frame(0, ethernet(guest_mac, own_mac, 7));
+    point.send(ethernet(own_mac, guest_mac, 8));
+    ASSERT_TRUE(wait_until([&] { return !heard.empty() && !frames.empty(); }));
+    EXPECT_EQ(heard[0], ethernet(guest_mac, own_mac, 7));
+    // An LLC header stands before the type.
+    EXPECT_THAT(frames[0], SizeIs(16 + 100 + 8));
+    EXPECT_EQ(frames[0][4], 16);
+    EXPECT_EQ(frames[0][16 + 14], 0xAA);
+
+    raw.clear();
+    point.throw_out(own_mac);
+    ASSERT_TRUE(wait_until([&] { return event(8).has_value(); }));
+}
+
+TEST_F(W5j2, runs_a_protected_network)
+{
+    start();
+    bytes settings{1, 0};
+    append_tlv(settings, 0x0000, view_of("printer"));
+    append_tlv(settings, 0x012A, bytes{0, 11});
+    append_tlv(settings, 0x0140, bytes{0x20, 0});
+    append_tlv(settings, 0x0191, bytes{0x20, 0, 8, 0});
+    append_tlv(settings, 0x0192, bytes{8, 0});
+    append_tlv(settings, 0x013C, view_of("passphrase"));
+    EXPECT_EQ(request(0x00B0, access_point, settings).result, 0);
+    EXPECT_EQ(request(0x00B1, access_point, {}).result, 0);
+    ASSERT_TRUE(wait_until([&] { return event(0x44).has_value(); }));
+
+    cable wire;
+    wifi_guest guest{air, guest_mac, wire};
+    std::optional<wifi_guest::outcome> outcome;
+    guest.join("printer", "passphrase", [&](wifi_guest::outcome result) { outcome = result; });
+    ASSERT_TRUE(wait_until([&] { return event(0x2D).has_value(); }));
+    run_for(5ms);
+    EXPECT_EQ(outcome, wifi_guest::outcome::joined);
+    message came = *event(0x2D);
+    byte_reader in{frame_view{came.body}.subspan(2)};
+    EXPECT_TRUE(std::ranges::equal(in.bytes(6), guest_mac));
+    EXPECT_EQ(in.le16(), 0x0168);
+    EXPECT_EQ(request(0x00B3, access_point, {}).body[0], 1);
+
+    wire.transmit(ethernet(own_second_mac, guest_mac, 1));
+    ASSERT_TRUE(wait_until([&] { return !frames.empty(); }));
+    EXPECT_EQ(frames[0][0], 1) << "the interface's type";
+    guest.leave();
+    ASSERT_TRUE(wait_until([&] { return event(0x2C).has_value(); }));
+}
+
+}  // namespace
