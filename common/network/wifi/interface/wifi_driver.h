@@ -38,3 +38,5 @@ void wifi_intf_free_rx_buffer(void *context);
 void wifi_intf_rx(std::uint8_t vif, std::uint8_t *frame, int length, void *context);
 // The frame that wifi_chip::send() took is no longer needed.
 void wifi_intf_tx_done(std::uint8_t *frame, int length, void *context);
+// The driver can take more frames: wifi_chip::is_busy() was true and no longer is.
+void wifi_intf_tx_ready(std::uint8_t vif);

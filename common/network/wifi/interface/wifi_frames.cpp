@@ -184,6 +184,11 @@ void wifi_intf_tx_done(std::uint8_t *frame, int, void *context)
     tx_event_flags_set(wifi.xmit_flags, 1u << vif_of(context), TX_OR);
 }
 
+void wifi_intf_tx_ready(std::uint8_t vif)
+{
+    tx_event_flags_set(wifi.xmit_flags, 1u << vif, TX_OR);
+}
+
 void wifi_intf_get_rx_buffer(std::uint8_t **buffer, int *size, void **context)
 {
     tm_driver_buffer *handle = nullptr;

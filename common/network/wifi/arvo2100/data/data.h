@@ -36,7 +36,8 @@ struct arvo_link {
     wifi_address mac{};
     bool in_use = false;  // its frames may pass
     bool is_asleep = false;
-    bool has_wmm = false, has_ht = false;
+    bool has_wmm = false, has_ht = false, has_short_guard = false;
+    std::uint8_t uapsd_queues = 0;      // whose frames a trigger releases
     bool polled = false;                // may have one frame
     bool triggered = false;             // may have all that wait
     bool clear_eapol = true;            // its last EAPOL came in the clear
@@ -78,6 +79,8 @@ const arvo_tx_frame *arvo_tx_next();
 void arvo_tx_taken();
 // The module's confirm: 20 bytes.
 int arvowifi_tx_confirm(byte_span record);
+// How often the module tried each rate, and failed. Nothing needs it: the module chooses.
+int arvo_rate_report(byte_span content);
 // Drops frames that nobody has fetched for five seconds.
 void arvo_tx_expire();
 

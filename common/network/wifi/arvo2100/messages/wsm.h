@@ -92,6 +92,8 @@ std::uint32_t arvowifi_key_suite(const arvowifi_vif &vif, bool is_pairwise, std:
 int arvowifi_set_wep_key(arvowifi_vif &vif, const char *key, std::uint32_t cipher,
                          std::uint8_t key_index, std::uint8_t link_id);
 int arvowifi_set_wep_default_key(arvowifi_vif &vif);
+// For a new module, which has none.
+void arvo_forget_keys();
 
 // --- for the transport, in the bottom half
 

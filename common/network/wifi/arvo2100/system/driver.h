@@ -26,18 +26,29 @@ enum arvo_join_status : std::uint8_t { ARVO_IDLE = 0, ARVO_JOINED = 2, ARVO_AP_S
 constexpr unsigned arvo_vifs = 2;
 constexpr unsigned arvo_max_links = 8;  // link ids 1 to 8; 0 is the station's access point
 
-// The network that an interface is to join or to run. `control` fills in the first part; how it is
-// secured in the end is for `wpa` to say.
+enum arvo_security_mode : std::uint8_t {
+    ARVO_MODE_OPEN,
+    ARVO_MODE_WEP,
+    ARVO_MODE_WEP_SHARED,
+    ARVO_MODE_WPA,
+    ARVO_MODE_WPA2,
+    ARVO_MODE_WPA_AND_WPA2,
+};
+
+// The network that an interface is to join or to run.
 struct arvowifi_security_config {
     std::uint8_t ssid[32]{};
     std::uint8_t ssid_len = 0;
     wifi_address own_addr{};
     std::uint8_t key_len = 0;
     char key[65]{};  // a WEP key, which may hold zeros, or a passphrase
-    // 0 open, 1 WEP, 2 WEP with shared key, 3 WPA, 4 WPA2, 5 both. Then a set of wifi_key_mgmt.
-    std::uint32_t key_mgmt = 0;
+    // What the user wants. `wpa` must not change it; WPS does, when it brings a network.
+    arvo_security_mode mode = ARVO_MODE_OPEN;
 
-    bool privacy = false;  // there is a key
+    // --- set by `wpa`, but for the start
+
+    std::uint32_t key_mgmt = 0;  // at first the mode, then a set of wifi_key_mgmt
+    bool privacy = false;        // there is a key
     bool psk_valid = false;
     std::uint8_t psk[32]{};
     std::uint32_t pairwise = 0, group = 0;  // wifi_cipher
@@ -81,9 +92,10 @@ struct arvowifi_vif {
     // --- the station's
 
     arvo_bss bss;
-    bool assoc_ok = false;                 // associated
-    bool connected = false;                // and the handshake is done; set by `wpa`
-    bool connecting = false;               // an attempt is running, or the next one is waiting
+    bool assoc_ok = false;    // associated
+    bool connected = false;   // and the handshake is done; set by `wpa`
+    bool connecting = false;  // an attempt is running, or the next one is waiting
+    bool is_moving = false;   // the network changes its channel, and wants silence until then
     std::uint8_t scan_retry_interval = 5;  // in seconds
     arvo_supplicant_t *supplicant = nullptr;
 

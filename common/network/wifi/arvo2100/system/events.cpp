@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <utility>
 
 #include "common/base/threads/threads.h"
 #include "kits/kernel/guards.h"

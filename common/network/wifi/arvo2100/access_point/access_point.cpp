@@ -1,0 +1,246 @@
+#include "common/network/wifi/arvo2100/access_point/access_point.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/network/wifi/arvo2100/access_point/access_point_parts.h"
+#include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/station/station_parts.h"
+#include "common/network/wifi/arvo2100/system/driver_events.h"
+#include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/wpa/wpa.h"
+
+namespace {
+
+constexpr std::uint32_t basic_rates = 0x0D4F;
+constexpr std::uint8_t inactivity_setting[4] = {234, 10};
+constexpr std::uint8_t group_key_link = 1;
+
+int map_link(const arvowifi_vif &vif, std::uint8_t link_id, bool unmap)
+{
+    return wsm_request(WSM_MAP_LINK, vif.id, [&](byte_writer &out) {
+        out.bytes(arvo_link_of(link_id).mac);
+        out.u8(unmap);
+        out.u8(link_id);
+    });
+}
+
+// --- templates
+
+void write_fixed_fields(byte_writer &out, const arvowifi_vif &vif)
+{
+    out.fill(8);
+    out.le16(arvo_beacon_interval);
+    out.le16(vif.config.privacy ? 0x0431 : 0x0421);
+}
+
+std::vector<std::uint8_t> arvowifi_beacon_template(const arvowifi_vif &vif)
+{
+    constexpr std::uint8_t erp[] = {0x04};
+    std::vector<std::uint8_t> frame(1560);
+    byte_writer out{frame};
+    arvo_write_mgmt_header(out, vif, WIFI_BEACON, wifi_broadcast, vif.mac_addr);
+    write_fixed_fields(out, vif);
+    wifi_write_element(out, WIFI_ELEMENT_SSID, vif.hidden ? byte_span{} : vif.config.name());
+    wifi_write_rates(out, wifi_all_rates);
+    wifi_write_element(out, WIFI_ELEMENT_CHANNEL, {&vif.channel, 1});
+    wifi_write_element(out, WIFI_ELEMENT_ERP, erp);
+    arvo_write_wmm_parameters(out);
+    out.bytes(arvowifi_tim_build());
+    arvo_write_ht_capabilities(out);
+    arvo_write_ht_operation(out, vif.channel);
+    out.bytes(vif.extra_ie);
+    out.bytes(vif.beacon_wps_ie);
+    frame.resize(out.written().size());
+    return frame;
+}
+
+std::vector<std::uint8_t> arvowifi_probe_resp_template(const arvowifi_vif &vif)
+{
+    std::vector<std::uint8_t> frame(1560);
+    byte_writer out{frame};
+    arvo_write_mgmt_header(out, vif, WIFI_PROBE_RESPONSE, {}, vif.mac_addr);
+    write_fixed_fields(out, vif);
+    wifi_write_element(out, WIFI_ELEMENT_SSID, vif.config.name());
+    wifi_write_rates(out, wifi_all_rates);
+    wifi_write_element(out, WIFI_ELEMENT_CHANNEL, {&vif.channel, 1});
+    arvo_write_wmm_parameters(out);
+    arvo_write_ht_capabilities(out);
+    arvo_write_ht_operation(out, vif.channel);
+    out.bytes(vif.extra_ie);
+    out.bytes(vif.probe_resp_wps_ie);
+    frame.resize(out.written().size());
+    return frame;
+}
+
+int wsm_start(const arvowifi_vif &vif)
+{
+    return wsm_request(WSM_START, vif.id, [&](byte_writer &out) {
+        out.u8(vif.id == 0 ? 0 : 0x10);
+        out.u8(0);
+        out.le16(vif.channel);
+        out.le32(0);
+        out.le32(arvo_beacon_interval);
+        out.u8(arvo_dtim_period);
+        out.u8(1);
+        out.u8(100);
+        out.u8(vif.config.ssid_len);
+        out.bytes(vif.config.ssid);
+        out.le32(basic_rates);
+        out.le32(1);
+    });
+}
+
+// The station's connection decides the channel.
+int arvowifi_wpa_event_start_ap(arvowifi_vif &vif)
+{
+    const arvowifi_vif &station = arvo_station();
+    if (station.join_status == ARVO_JOINED && station.bss.channel != vif.channel) {
+        WIFI_LOG(LOG_WARNING, "%s AP(ch:%d) and STA is not work at same channel\n", __func__,
+                 vif.channel);
+        return -1;
+    }
+    return apsecd_start_security(vif);
+}
+
+}  // namespace
+
+int wifi_StartAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint8_t channel,
+                     std::uint32_t key_mgmt, bool hidden)
+{
+    arvowifi_security_config config{.own_addr = vif.mac_addr};
+    if (ssid.empty() || ssid.size() > sizeof config.ssid || key.size() >= sizeof config.key ||
+        channel > 14) {
+        WIFI_LOG(LOG_ERR, "wifi_StartAP_vif ssid len is zero err\n");
+        return -1;
+    }
+    std::ranges::copy(ssid, config.ssid);
+    std::memcpy(config.key, key.data(), key.size());
+    config.ssid_len = static_cast<std::uint8_t>(ssid.size());
+    config.key_len = static_cast<std::uint8_t>(key.size());
+    config.mode = static_cast<arvo_security_mode>(key_mgmt);
+    config.key_mgmt = key_mgmt;
+    config.privacy = key_mgmt != ARVO_MODE_OPEN;
+    if (channel == 0)
+        channel = arvo_station().join_status == ARVO_JOINED ? arvo_station().bss.channel
+                                                            : arvo_autoChann_Select(vif);
+    int result = -1;
+    arvowifi_wpa_event_run(vif, ARVO_EVENT_AP_START, [&] {
+        vif.config = config;
+        vif.channel = channel;
+        vif.hidden = hidden;
+        result = arvowifi_wpa_event_start_ap(vif);
+    });
+    return result;
+}
+
+void arvowifi_start_ap(arvowifi_vif &vif)
+{
+    vif.iftype = ARVO_ACCESS_POINT;
+    vif.authenticator = apsecd_ap_create(vif);
+}
+
+int arvowifi_ap_update_beacon(arvowifi_vif &vif)
+{
+    int error = wsm_set_template(TEMPLATE_BEACON, arvowifi_beacon_template(vif), vif.id);
+    return error != 0 ? error
+                      : wsm_set_template(TEMPLATE_PROBE_RESPONSE, arvowifi_probe_resp_template(vif),
+                                         vif.id);
+}
+
+int arvowifi_ap_start_bss(arvowifi_vif &vif)
+{
+    arvo_tim_reset();
+    arvo_admission_reset();
+    arvo_set_group_delivery(false);
+    arvowifi_ap_update_beacon(vif);
+    WIFI_LOG(LOG_INFO, "[AP] ch: %d, bcn: %d(%d), brt: 0x%x, ssid: %.*s\n", vif.channel,
+             arvo_beacon_interval, arvo_dtim_period, basic_rates, vif.config.ssid_len,
+             vif.config.ssid);
+    int error = wsm_start(vif);
+    wsm_write_mib(MIB_INACTIVITY, inactivity_setting, vif.id);
+    wsm_write_mib_u32(MIB_100E, 63, vif.id);
+    wsm_set_doze(false, vif.id);
+    if (error == 0) {
+        vif.join_status = ARVO_AP_STARTED;
+        arvowifi_event_notify(vif, ARVO_ENABLE_NET);
+    }
+    return error;
+}
+
+void arvowifi_stop_ap(arvowifi_vif &vif)
+{
+    if (vif.join_status == ARVO_AP_STARTED) {
+        for (std::uint8_t id = 1; id <= arvo_max_links; ++id) {
+            if (arvo_link_of(id).in_use)
+                arvowifi_send_deauth(vif, arvo_link_of(id).mac, WIFI_REASON_AP_BUSY);
+        }
+        arvo_flush(vif);
+    }
+    for (std::uint8_t id = 1; id <= arvo_max_links; ++id) {
+        if (arvo_link_of(id).in_use)
+            arvowifi_sta_del(vif, id);
+    }
+    if (vif.join_status == ARVO_AP_STARTED) {
+        arvowifi_del_key(vif, false, group_key_link);
+        wsm_reset(vif.id);
+        wsm_set_doze(true, vif.id);
+    }
+    vif.join_status = ARVO_IDLE;
+    arvowifi_event_notify(vif, ARVO_DISENABLE_NET);
+    apsecd_ap_free(vif);
+    vif.authenticator = nullptr;
+    vif.config = {};
+    vif.extra_ie.clear();
+    vif.beacon_wps_ie.clear();
+    vif.probe_resp_wps_ie.clear();
+    arvo_tim_reset();
+    vif.iftype = ARVO_DOWN;
+}
+
+// --- stations
+
+std::uint8_t arvowifi_sta_alloc(arvowifi_vif &vif, const wifi_address &station)
+{
+    if (std::uint8_t known = arvowifi_find_link_id(station))
+        arvowifi_sta_del(vif, known);
+    for (std::uint8_t id = 1; id <= arvo_max_links; ++id) {
+        if (!arvo_link_of(id).in_use) {
+            arvo_link_open(id, station);
+            return id;
+        }
+    }
+    WIFI_LOG(LOG_INFO, "%s: all links are taken\n", __func__);
+    return 0;
+}
+
+int arvowifi_sta_add(arvowifi_vif &vif, std::uint8_t link_id)
+{
+    int error = map_link(vif, link_id, false);
+    WIFI_LOG(LOG_INFO, "[ap]:assoc OK %d\n", link_id);
+    return error;
+}
+
+void arvowifi_sta_del(arvowifi_vif &vif, std::uint8_t link_id)
+{
+    WIFI_LOG(LOG_INFO, "[ap]:arvowifi_sta_del \n");
+    apsec_sta_del(vif, arvo_link_of(link_id).mac);
+    arvowifi_del_key(vif, true, link_id);
+    map_link(vif, link_id, true);
+    arvo_link_close(link_id);
+}
+
+void arvowifi_ap_deauth(arvowifi_vif &vif, std::uint8_t link_id, wifi_deauth_reason reason)
+{
+    if (link_id == 0 || link_id > arvo_max_links || !arvo_link_of(link_id).in_use)
+        return;
+    arvowifi_send_deauth(vif, arvo_link_of(link_id).mac, reason);
+    arvowifi_sta_del(vif, link_id);
+}
+
+void arvowifi_ap_station_silent(arvowifi_vif &vif, std::uint8_t link_id)
+{
+    WIFI_LOG(LOG_INFO, "%s %d\n", __func__, link_id);
+    arvowifi_ap_deauth(vif, link_id, WIFI_REASON_INACTIVE);
+}

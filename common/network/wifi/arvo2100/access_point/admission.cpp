@@ -1,0 +1,192 @@
+// admission.cpp: how stations come into the printer's own network, and leave it.
+#include <algorithm>
+#include <deque>
+
+#include "common/network/wifi/arvo2100/access_point/access_point.h"
+#include "common/network/wifi/arvo2100/access_point/access_point_parts.h"
+#include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/station/station_parts.h"
+#include "common/network/wifi/arvo2100/system/driver_events.h"
+#include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "kits/board/entropy.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::size_t challenge_size = 128, max_authenticated = 32;
+constexpr std::uint32_t association_limit = 5 * TX_TICKS_PER_SECOND;
+
+enum status_code : std::uint16_t {
+    SUCCESS = 0,
+    UNSPECIFIED = 1,
+    WRONG_ALGORITHM = 13,
+    WRONG_TRANSACTION = 14,
+    CHALLENGE_FAILED = 15,
+    FULL = 17,
+};
+
+// Somebody who has authenticated, or who has a challenge to answer. It takes no link: those who
+// don't go on can't keep others out.
+struct candidate {
+    wifi_address mac;
+    std::uint32_t since;  // in ticks
+    bool is_authenticated = false;
+    std::array<std::uint8_t, challenge_size> challenge{};
+};
+std::deque<candidate> candidates;
+
+candidate *find_candidate(const wifi_address &mac)
+{
+    std::erase_if(candidates,
+                  [](const candidate &c) { return tx_time_get() - c.since > association_limit; });
+    auto found = std::ranges::find(candidates, mac, &candidate::mac);
+    return found == candidates.end() ? nullptr : &*found;
+}
+
+candidate &add_candidate(const wifi_address &mac)
+{
+    if (candidate *known = find_candidate(mac)) {
+        *known = {mac, tx_time_get()};
+        return *known;
+    }
+    if (candidates.size() == max_authenticated)
+        candidates.pop_front();
+    return candidates.emplace_back(candidate{mac, tx_time_get()});
+}
+
+// --- authentication
+
+// Returns the status code, and the element that the answer carries.
+status_code check_auth(const arvowifi_vif &vif, byte_span frame, const wifi_address &station,
+                       std::vector<std::uint8_t> &answer)
+{
+    byte_reader in{frame};
+    in.skip(24);
+    std::uint16_t algorithm = in.le16(), transaction = in.le16();
+    bool is_shared_key = vif.config.auth_alg != 0;
+    if (algorithm != vif.config.auth_alg)
+        return WRONG_ALGORITHM;
+    if (transaction != 1 && !(is_shared_key && transaction == 3))
+        return WRONG_TRANSACTION;
+    if (station == vif.mac_addr || wifi_is_group(station))
+        return UNSPECIFIED;
+    if (transaction == 1) {
+        candidate &fresh = add_candidate(station);
+        fresh.is_authenticated = !is_shared_key;
+        if (is_shared_key) {
+            for (std::uint8_t &byte : fresh.challenge)
+                byte = static_cast<std::uint8_t>(board_random_word());
+            answer = {WIFI_ELEMENT_CHALLENGE, challenge_size};
+            answer.insert(answer.end(), fresh.challenge.begin(), fresh.challenge.end());
+        }
+        return SUCCESS;
+    }
+    candidate *known = find_candidate(station);
+    byte_span text = wifi_read_elements(wifi_elements_of(frame)).challenge;
+    if (!known || !std::ranges::equal(text, known->challenge))
+        return CHALLENGE_FAILED;
+    known->is_authenticated = true;
+    return SUCCESS;
+}
+
+void arvowifi_rx_ap_auth(arvowifi_vif &vif, byte_span frame, const wifi_address &station)
+{
+    // It begins anew.
+    if (std::uint8_t link_id = arvowifi_find_link_id(station))
+        arvowifi_sta_del(vif, link_id);
+    std::vector<std::uint8_t> element;
+    status_code status = check_auth(vif, frame, station, element);
+    byte_reader in{frame.subspan(24)};
+    std::uint16_t algorithm = in.le16(), transaction = in.le16();
+    WIFI_LOG(LOG_INFO, "ap:rx_auth:alg(%d),tran(%d),status(%d)\n", algorithm, transaction, status);
+    std::vector<std::uint8_t> answer(30 + element.size());
+    byte_writer out{answer};
+    arvo_write_mgmt_header(out, vif, WIFI_AUTH, station, vif.mac_addr);
+    out.le16(algorithm);
+    out.le16(static_cast<std::uint16_t>(transaction + 1));
+    out.le16(status);
+    out.bytes(element);
+    arvowifi_tx(vif, std::move(answer));
+}
+
+// --- association
+
+status_code admit(arvowifi_vif &vif, byte_span frame, const wifi_address &station,
+                  std::uint8_t &link_id)
+{
+    wifi_elements elements = wifi_read_elements(wifi_elements_of(frame));
+    if (!std::ranges::equal(elements.ssid, vif.config.name()) || elements.rates.empty())
+        return UNSPECIFIED;
+    link_id = arvowifi_sta_alloc(vif, station);
+    if (link_id == 0)
+        return FULL;
+    arvo_note_abilities(arvo_link_of(link_id), elements);
+    int status = apsecd_assoc_event(vif, frame, link_id);
+    if (status == SUCCESS && arvowifi_sta_add(vif, link_id) != 0)
+        status = UNSPECIFIED;
+    if (status != SUCCESS)
+        arvowifi_sta_del(vif, link_id);
+    return static_cast<status_code>(status);
+}
+
+void arvowifi_rx_assoc_req(arvowifi_vif &vif, byte_span frame, const wifi_address &station)
+{
+    std::uint8_t link_id = 0;
+    status_code status = admit(vif, frame, station, link_id);
+    std::vector<std::uint8_t> answer(1560);
+    byte_writer out{answer};
+    arvo_write_mgmt_header(out, vif, WIFI_ASSOC_RESPONSE, station, vif.mac_addr);
+    out.le16(vif.config.privacy ? 0x0431 : 0x0421);
+    out.le16(status);
+    out.le16(static_cast<std::uint16_t>(link_id | 0xC000));
+    wifi_write_rates(out, wifi_all_rates);
+    if (arvo_link_of(link_id).has_wmm)
+        arvo_write_wmm_parameters(out);
+    arvo_write_ht_capabilities(out);
+    arvo_write_ht_operation(out, vif.channel);
+    out.bytes(wps_assoc_response_ie(vif));
+    answer.resize(out.written().size());
+    arvowifi_tx(vif, std::move(answer));
+}
+
+}  // namespace
+
+void arvo_admission_reset()
+{
+    candidates.clear();
+}
+
+void arvowifi_rx_ap_mgmtframe(arvowifi_vif &vif, byte_span frame)
+{
+    std::optional<wifi_header> header = wifi_read_header(frame);
+    if (!header || vif.join_status != ARVO_AP_STARTED || header->receiver != vif.mac_addr)
+        return;
+    const wifi_address &station = header->transmitter;
+    std::uint8_t link_id = arvowifi_find_link_id(station);
+    switch (header->kind) {
+    case WIFI_AUTH:
+        if (frame.size() >= 30)
+            arvowifi_rx_ap_auth(vif, frame, station);
+        break;
+    case WIFI_ASSOC_REQUEST: {
+        const candidate *known = find_candidate(station);
+        if (link_id != 0 || (known && known->is_authenticated))
+            arvowifi_rx_assoc_req(vif, frame, station);
+        else
+            arvowifi_send_deauth(vif, station, WIFI_REASON_AUTH_EXPIRED);
+        break;
+    }
+    case WIFI_REASSOC_REQUEST:
+        arvowifi_send_deauth(vif, station, WIFI_REASON_AUTH_EXPIRED);
+        break;
+    case WIFI_DEAUTH:
+    case WIFI_DISASSOC:
+        WIFI_LOG(LOG_INFO, "[ap]:rx DEAUTH \n");
+        if (link_id != 0)
+            arvowifi_sta_del(vif, link_id);
+        break;
+    default:
+        break;
+    }
+}

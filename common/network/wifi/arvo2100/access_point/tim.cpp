@@ -1,0 +1,78 @@
+// tim.cpp: the beacons tell dozing stations for whom frames wait.
+#include "common/network/wifi/arvo2100/access_point/access_point.h"
+#include "common/network/wifi/arvo2100/access_point/access_point_parts.h"
+#include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/system/events.h"
+
+namespace {
+
+constexpr std::uint16_t beacon = 1;
+constexpr unsigned slack = 20;
+
+struct {
+    std::uint16_t announced = 0;  // bit 0: group frames
+    bool is_queued = false;
+} tim;
+
+std::uint16_t find_waiting()
+{
+    std::uint16_t waiting = arvo_link_has_frames(0);
+    for (unsigned id = 1; id <= arvo_max_links; ++id) {
+        if (arvo_link_of(id).is_asleep && arvo_link_has_frames(id))
+            waiting = static_cast<std::uint16_t>(waiting | 1u << id);
+    }
+    return waiting;
+}
+
+// The module hasn't said that the beacon has gone out.
+void arvowifi_mcast_timeout(void *, std::uintptr_t)
+{
+    if (arvo_link_has_frames(0))
+        arvo_set_group_delivery(true);
+}
+
+void arvo_set_tim_work(arvowifi_vif &vif)
+{
+    tim.is_queued = false;
+    std::uint16_t waiting = find_waiting();
+    if (waiting == tim.announced || vif.join_status != ARVO_AP_STARTED)
+        return;
+    arvowifi_eloop_cancel_timeout(arvowifi_mcast_timeout, &vif);
+    if (waiting & 1)
+        arvowifi_eloop_register_timeout(0, arvo_dtim_period * (arvo_beacon_interval + slack),
+                                        arvowifi_mcast_timeout, &vif);
+    tim.announced = waiting;
+    wsm_request(WSM_UPDATE_IE, vif.id, [](byte_writer &out) {
+        out.le16(beacon);
+        out.le16(1);
+        out.bytes(arvowifi_tim_build());
+    });
+}
+
+}  // namespace
+
+std::vector<std::uint8_t> arvowifi_tim_build()
+{
+    // Without bits there is one byte all the same. The bit of link 8 is in the second one.
+    std::uint8_t group = tim.announced & 1, low = tim.announced & 0xFE;
+    std::vector<std::uint8_t> element{WIFI_ELEMENT_TIM, 4, 0, arvo_dtim_period, group, low};
+    if (tim.announced >> 8) {
+        element[1] = 5;
+        element.push_back(1);
+    }
+    return element;
+}
+
+void arvo_set_tim(arvowifi_vif &vif)
+{
+    if (tim.is_queued || vif.join_status != ARVO_AP_STARTED || find_waiting() == tim.announced)
+        return;
+    tim.is_queued = true;
+    arvowifi_wpa_event_queue(vif, ARVO_EVENT_WORK, [&vif] { arvo_set_tim_work(vif); });
+}
+
+void arvo_tim_reset()
+{
+    tim = {};
+}

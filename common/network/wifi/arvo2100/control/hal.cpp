@@ -1,0 +1,117 @@
+// hal.cpp: the module comes and goes.
+#include <algorithm>
+
+#include "common/network/wifi/arvo2100/access_point/access_point.h"
+#include "common/network/wifi/arvo2100/control/api.h"
+#include "common/network/wifi/arvo2100/control/control.h"
+#include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/station/station.h"
+#include "common/network/wifi/arvo2100/station/station_parts.h"
+#include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/transport/transport.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "kits/board/entropy.h"
+
+namespace {
+
+constexpr std::uint8_t local_bit = 2;
+
+void forget_last_module()
+{
+    arvo_drop_frames();
+    arvo_forget_keys();
+    arvo_scan_reset();
+    arvo_radio_test_reset();
+    for (unsigned id = 0; id <= arvo_max_links; ++id)
+        arvo_link_of(id) = {};
+    for (std::uint8_t id = 0; id < arvo_vifs; ++id)
+        hw_priv.vifs[id] = {.id = id};
+}
+
+// The station's is the module's own, and the access point's differs in one bit.
+void arvo_set_mac_address()
+{
+    wifi_address mac{};
+    wsm_read_mib(MIB_MAC_ADDRESS, mac, 0);
+    if (std::ranges::all_of(byte_span{mac}.subspan(1), [](std::uint8_t b) { return b == 0; })) {
+        for (unsigned i = 3; i < mac.size(); ++i)
+            mac[i] = static_cast<std::uint8_t>(board_random_word());
+    }
+    for (arvowifi_vif &vif : hw_priv.vifs) {
+        vif.mac_addr = mac;
+        vif.mac_addr[0] ^= vif.id == WIFI_INTF_STA ? 0 : local_bit;
+        vif.config.own_addr = vif.mac_addr;
+        wifi_intf_set_var_mac_addr(vif.id, vif.mac_addr.data());
+        const wifi_address &m = vif.mac_addr;
+        WIFI_LOG(LOG_INFO, "MAC Addr[%d]:[%02x:%02x:%02x:%02x:%02x:%02x]\n", vif.id, m[0], m[1],
+                 m[2], m[3], m[4], m[5]);
+    }
+}
+
+// The numbers are the firmware's.
+void arvowifi_set_default_config()
+{
+    constexpr std::uint8_t mib_1009[] = {13, 0, 0, 16}, no_test[] = {0};
+    for (arvowifi_vif &vif : hw_priv.vifs) {
+        arvo_set_edca(vif, {});
+        wsm_write_mib(MIB_1009, mib_1009, vif.id);
+    }
+    wsm_request(WSM_CONFIGURATION, 0, [](byte_writer &out) {
+        out.le32(512);
+        out.le32(512);
+        out.le32(1000);
+        out.le16(12);
+        out.le16(1);
+        out.bytes(arvo_station().mac_addr);
+        out.le16(5);
+    });
+    for (arvowifi_vif &vif : hw_priv.vifs)
+        wsm_write_mib(MIB_ETF_MODE, no_test, vif.id);
+}
+
+}  // namespace
+
+int Arvowifi_halEntry()
+{
+    WIFI_LOG(LOG_INFO, "arvo: Arvowifi_halEntry() ===>\n");
+    forget_last_module();
+    wsm_init();
+    wsm_start_session();
+    if (int error = arvo_load_firmware(); error != 0) {
+        WIFI_LOG(LOG_ERR, "%s DownLoad FwErr,Pls check\n", __func__);
+        return error;
+    }
+    hw_priv.stopped = false;
+    arvo_events_start();
+    arvo_bh_start();
+    if (!wsm_wait_for_startup()) {
+        WIFI_LOG(LOG_ERR, "arvo: Arvowifi_halEntry() <===error\n");
+        return -1;
+    }
+    arvo_set_mac_address();
+    arvowifi_ieee80211_channel_country();
+    arvowifi_set_default_config();
+    if (hw_priv.stopped)
+        return -1;
+    hw_priv.ready = true;
+    arvo_control_attach();
+    WIFI_LOG(LOG_INFO, "arvo: Arvowifi_halEntry() <===\n");
+    return 0;
+}
+
+void Arvowifi_halExit()
+{
+    hw_priv.stopped = true;
+    wsm_fail_pending();
+    if (hw_priv.ready)
+        wifi_chip_detach();
+    hw_priv.ready = false;
+    arvo_events_stop();
+    arvo_bh_stop();
+    if (arvo_station().is_station())
+        arvowifi_stop_sta(arvo_station());
+    if (arvo_access_point().is_access_point())
+        arvowifi_stop_ap(arvo_access_point());
+    forget_last_module();
+}

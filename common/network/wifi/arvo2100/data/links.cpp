@@ -1,0 +1,80 @@
+#include "common/network/wifi/arvo2100/data/links.h"
+
+#include <algorithm>
+
+#include "common/network/wifi/arvo2100/access_point/access_point.h"
+#include "common/network/wifi/arvo2100/transport/transport.h"
+
+namespace {
+
+struct {
+    std::array<arvo_link, arvo_max_links + 1> table;
+    bool group_delivery = false;
+} links;
+
+}  // namespace
+
+arvo_link &arvo_link_of(unsigned link_id)
+{
+    return links.table[std::min(link_id, arvo_max_links)];
+}
+
+std::uint8_t arvowifi_find_link_id(const wifi_address &mac)
+{
+    for (unsigned id = 1; id <= arvo_max_links; ++id) {
+        if (links.table[id].in_use && links.table[id].mac == mac)
+            return static_cast<std::uint8_t>(id);
+    }
+    return 0;
+}
+
+void arvo_link_open(unsigned link_id, const wifi_address &mac)
+{
+    arvo_link fresh{.mac = mac, .in_use = true};
+    std::ranges::fill(fresh.last_sequence, 0xFFFF);
+    arvo_link_of(link_id) = fresh;
+}
+
+bool arvo_any_link_sleeps()
+{
+    return std::ranges::any_of(links.table,
+                               [](const arvo_link &link) { return link.in_use && link.is_asleep; });
+}
+
+bool arvo_group_delivery_is_on()
+{
+    return links.group_delivery;
+}
+
+void arvo_set_group_delivery(bool on)
+{
+    links.group_delivery = on;
+    if (on)
+        arvo_bh_wakeup();
+}
+
+void arvowifi_sta_set_ps(unsigned link_id, bool is_asleep)
+{
+    arvo_link &link = arvo_link_of(link_id);
+    if (link.is_asleep == is_asleep)
+        return;
+    link.is_asleep = is_asleep;
+    link.polled = link.triggered = false;
+    arvo_set_tim(arvo_access_point());
+    if (!is_asleep)
+        arvo_bh_wakeup();
+}
+
+arvo_cipher_room arvo_room_of(std::uint32_t suite)
+{
+    switch (suite) {
+    case 0:
+        return {};
+    case 0x000FAC02:
+        return {8, 12};
+    case 0x000FAC04:
+        return {8, 8};
+    default:
+        return {4, 4};
+    }
+}

@@ -1,0 +1,364 @@
+#include <algorithm>
+#include <deque>
+#include <optional>
+#include <utility>
+
+#include "common/network/wifi/arvo2100/access_point/access_point.h"
+#include "common/network/wifi/arvo2100/data/links.h"
+#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/transport/transport.h"
+#include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "common/network/wifi/interface/wifi_driver.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr std::size_t capacity = 64, full_at = capacity - 1, free_at = capacity / 2;
+constexpr std::size_t longest_frame = 1640;  // what a transfer takes
+constexpr std::uint32_t life_ticks = 500, flush_ticks = 100;
+
+constexpr std::uint8_t legacy_rate = 13, ht_rate = 21;  // 54 Mbit/s, MCS 7
+constexpr std::uint32_t flag_ht = 0x01, flag_short_guard = 0x04, flag_management = 0x10;
+constexpr std::uint8_t no_link = 15;
+
+constexpr std::uint32_t status_requeue = 11;
+constexpr std::uint8_t may_requeue = 1 << 1;
+
+struct {
+    std::deque<arvo_tx_frame> queues[4];  // voice, video, best effort, background
+    std::deque<arvo_tx_frame> unconfirmed;
+    std::optional<arvo_tx_frame> current;  // being copied into a transfer
+    bool is_full[arvo_vifs] = {};
+    std::uint16_t next_id = 0;
+} tx;
+
+unsigned queue_of(std::uint8_t tid)
+{
+    constexpr std::uint8_t queues[] = {2, 3, 3, 2, 1, 1, 0, 0};
+    return queues[tid & 7];
+}
+
+std::size_t count_waiting(unsigned if_id)
+{
+    std::size_t count = 0;
+    for (const auto &queue : tx.queues)
+        count += std::ranges::count(queue, if_id, &arvo_tx_frame::if_id);
+    return count;
+}
+
+// --- into a queue
+
+void arvowifi_queue_put(arvo_tx_frame frame)
+{
+    unsigned number = queue_of(frame.tid);
+    std::uint8_t if_id = frame.if_id;
+    bool sleeps = frame.is_group ? arvo_any_link_sleeps() : arvo_link_of(frame.link_id).is_asleep;
+    {
+        irq_guard masked;
+        std::deque<arvo_tx_frame> &queue = tx.queues[number];
+        if (queue.size() >= capacity || frame.mpdu.size() > longest_frame) {
+            WIFI_LOG(LOG_INFO, "tx drop ret=%d \n", frame.mpdu.size());
+            return;
+        }
+        frame.packet_id = static_cast<std::uint32_t>(++tx.next_id | number << 16 | if_id << 20 |
+                                                     (frame.link_id & 15) << 24);
+        frame.queued_at = tx_time_get();
+        queue.push_back(std::move(frame));
+        tx.is_full[if_id] |= count_waiting(if_id) >= full_at;
+    }
+    if (if_id == WIFI_INTF_UAP && sleeps)
+        arvo_set_tim(arvo_access_point());
+    arvo_bh_wakeup();
+}
+
+void arvowifi_tx_h_rate(arvo_tx_frame &frame)
+{
+    const arvo_link &link = arvo_link_of(frame.link_id);
+    bool uses_ht = !frame.is_group && link.has_ht;
+    frame.rate = uses_ht ? ht_rate : legacy_rate;
+    frame.flags = uses_ht ? flag_ht : 0;
+    if (uses_ht && link.has_short_guard)
+        frame.flags |= flag_short_guard;
+}
+
+// The suite to encipher with; nothing when the frame may not pass. While the handshake runs, only
+// EAPOL does.
+std::optional<std::uint32_t> suite_for(const arvowifi_vif &vif, const arvo_tx_frame &frame,
+                                       bool is_eapol)
+{
+    std::uint32_t suite = arvowifi_key_suite(vif, !frame.is_group, frame.link_id);
+    if (is_eapol)
+        return arvo_link_of(frame.link_id).clear_eapol ? 0 : suite;
+    if (vif.config.privacy && suite == 0)
+        return std::nullopt;
+    return suite;
+}
+
+// --- out of a queue
+
+bool may_go(const arvo_tx_frame &frame)
+{
+    if (frame.if_id == WIFI_INTF_STA)
+        return !arvo_station().is_moving;
+    if (frame.link_id == no_link)
+        return true;
+    if (frame.is_group)
+        return arvo_group_delivery_is_on() || !arvo_any_link_sleeps();
+    const arvo_link &link = arvo_link_of(frame.link_id);
+    return !link.is_asleep || link.polled || link.triggered;
+}
+
+std::optional<arvo_tx_frame> take_next()
+{
+    irq_guard masked;
+    for (auto &queue : tx.queues) {
+        auto next = std::ranges::find_if(queue, may_go);
+        if (next == queue.end())
+            continue;
+        arvo_tx_frame frame = std::move(*next);
+        queue.erase(next);
+        return frame;
+    }
+    return std::nullopt;
+}
+
+// A dozing receiver learns whether it should stay awake for more.
+void note_delivery(arvo_tx_frame &frame)
+{
+    if (frame.if_id != WIFI_INTF_UAP || frame.link_id == no_link)
+        return;
+    unsigned link_id = frame.is_group ? 0 : frame.link_id;
+    arvo_link &link = arvo_link_of(link_id);
+    bool has_more = arvo_link_has_frames(link_id);
+    bool is_for_sleeper = frame.is_group ? arvo_any_link_sleeps() : link.is_asleep;
+    if (!is_for_sleeper)
+        return;
+    if (has_more) {
+        frame.mpdu[1] |= WIFI_MORE_DATA;
+    } else {
+        link.triggered = false;
+        if (frame.is_group)
+            arvo_set_group_delivery(false);
+        arvo_set_tim(arvo_access_point());
+    }
+    link.polled = false;
+}
+
+void update_room(unsigned if_id)
+{
+    if (tx.is_full[if_id] && count_waiting(if_id) <= free_at) {
+        tx.is_full[if_id] = false;
+        wifi_intf_tx_ready(static_cast<std::uint8_t>(if_id));
+    }
+}
+
+// The frame has been acknowledged, or given up.
+void arvowifi_tx_confirm_mgmt(const arvo_tx_frame &frame)
+{
+    arvowifi_vif &vif = hw_priv.vifs[frame.if_id];
+    byte_reader in{frame.mpdu};
+    std::uint8_t kind = in.u8();
+    in.skip(25);
+    bool is_admission = (kind == WIFI_ASSOC_RESPONSE || kind == WIFI_REASSOC_RESPONSE) &&
+                        in.le16() == 0 && !in.failed();
+    if (is_admission && vif.is_access_point())
+        arvowifi_wpa_event_queue(vif, ARVO_EVENT_HANDSHAKE_START, [&vif, id = frame.link_id] {
+            if (arvo_link_of(id).in_use)
+                apsecd_assoc_answered(vif, id);
+        });
+    if (frame.options & ARVO_TX_EAP_STATUS)
+        arvowifi_wpa_event_queue(vif, ARVO_EVENT_EAP_TX_STATUS, [&vif] { wpa_eapol_sent(vif); });
+}
+
+template <typename Matches>
+void drop(Matches matches)
+{
+    {
+        irq_guard masked;
+        for (auto &queue : tx.queues)
+            std::erase_if(queue, matches);
+        std::erase_if(tx.unconfirmed, matches);
+    }
+    for (unsigned id = 0; id < arvo_vifs; ++id)
+        update_room(id);
+}
+
+}  // namespace
+
+void arvowifi_tx_start(arvowifi_vif &vif, byte_span ethernet, unsigned options)
+{
+    if (ethernet.size() < wifi_ethernet_header)
+        return;
+    arvo_tx_frame frame{.if_id = vif.id, .options = options};
+    wifi_address to;
+    std::ranges::copy(ethernet.first(to.size()), to.begin());
+    bool is_eapol = wifi_ethernet_type(ethernet) == wifi_eapol_type;
+    if (vif.is_access_point()) {
+        frame.is_group = wifi_is_group(to);
+        frame.link_id = frame.is_group ? 0 : arvowifi_find_link_id(to);
+        if (!frame.is_group && frame.link_id == 0)
+            return;
+    } else if (!vif.assoc_ok) {
+        return;
+    }
+    std::optional<std::uint32_t> suite = suite_for(vif, frame, is_eapol);
+    if (!suite)
+        return;
+    constexpr std::uint16_t ipv4 = 0x0800;
+    constexpr std::size_t service_byte = 15;
+    if (wifi_ethernet_type(ethernet) == ipv4 && ethernet.size() > service_byte)
+        frame.tid = ethernet[service_byte] >> 5;
+    arvo_cipher_room room = arvo_room_of(*suite);
+    frame.mpdu.resize(ethernet.size() + 32 + room.iv + room.icv);
+    byte_writer out{frame.mpdu};
+    wifi_write_data(out, ethernet,
+                    {.bssid = vif.is_station() ? vif.bss.bssid : vif.mac_addr,
+                     .way = vif.is_station() ? WIFI_TO_DS : WIFI_FROM_DS,
+                     .with_qos = !frame.is_group && arvo_link_of(frame.link_id).has_wmm,
+                     .priority = frame.tid,
+                     .iv_room = room.iv});
+    out.fill(room.icv);
+    frame.mpdu.resize(out.written().size());
+    if (*suite != 0)
+        frame.mpdu[1] |= WIFI_PROTECTED;
+    arvowifi_tx_h_rate(frame);
+    if (options & ARVO_TX_EAP_STATUS)
+        frame.flags |= arvo_tx_wants_confirm;
+    arvowifi_queue_put(std::move(frame));
+}
+
+void arvowifi_tx(arvowifi_vif &vif, std::vector<std::uint8_t> mpdu, unsigned options)
+{
+    std::optional<wifi_header> header = wifi_read_header(mpdu);
+    if (!header)
+        return;
+    arvo_tx_frame frame{.mpdu = std::move(mpdu),
+                        .if_id = vif.id,
+                        .flags = flag_management | arvo_tx_wants_confirm,
+                        .options = options};
+    if (vif.is_access_point()) {
+        frame.link_id = arvowifi_find_link_id(header->receiver);
+        if (frame.link_id == 0)
+            frame.link_id = no_link;
+    }
+    if (options & ARVO_TX_PROTECTED) {
+        arvo_cipher_room room = arvo_room_of(arvowifi_key_suite(vif, false, 0));
+        auto body = frame.mpdu.begin() + static_cast<std::ptrdiff_t>(header->length);
+        frame.mpdu.insert(body, room.iv, 0);
+        frame.mpdu.resize(frame.mpdu.size() + room.icv);
+        frame.mpdu[1] |= WIFI_PROTECTED;
+    }
+    arvowifi_queue_put(std::move(frame));
+}
+
+bool arvowifi_tx_is_full(const arvowifi_vif &vif)
+{
+    return tx.is_full[vif.id];
+}
+
+void arvo_flush(arvowifi_vif &vif)
+{
+    auto is_its = [&](const arvo_tx_frame &frame) { return frame.if_id == vif.id; };
+    for (std::uint32_t ticks = 0; ticks < flush_ticks && !hw_priv.stopped; ++ticks) {
+        if (count_waiting(vif.id) == 0 && std::ranges::none_of(tx.unconfirmed, is_its))
+            return;
+        tx_thread_sleep(1);
+    }
+    drop(is_its);
+}
+
+void arvo_drop_frames(const arvowifi_vif *vif)
+{
+    drop([=](const arvo_tx_frame &frame) { return !vif || frame.if_id == vif->id; });
+    if (!vif)
+        tx.current.reset();
+}
+
+void arvo_link_close(unsigned link_id)
+{
+    arvo_link_of(link_id) = {};
+    if (link_id != 0) {
+        // What tells the station that it has to go, must still reach it.
+        for (auto &queue : tx.queues) {
+            for (arvo_tx_frame &frame : queue) {
+                if (frame.link_id == link_id && frame.flags & flag_management)
+                    frame.link_id = no_link;
+            }
+        }
+        drop([=](const arvo_tx_frame &frame) {
+            return frame.if_id == WIFI_INTF_UAP && frame.link_id == link_id;
+        });
+    }
+    arvo_set_tim(arvo_access_point());
+}
+
+bool arvo_link_has_frames(unsigned link_id)
+{
+    return std::ranges::any_of(tx.queues, [=](const auto &queue) {
+        return std::ranges::any_of(queue, [=](const arvo_tx_frame &frame) {
+            return frame.if_id == WIFI_INTF_UAP && frame.is_group == (link_id == 0) &&
+                   frame.link_id == link_id;
+        });
+    });
+}
+
+const arvo_tx_frame *arvo_tx_next()
+{
+    if (!tx.current) {
+        tx.current = take_next();
+        if (tx.current)
+            note_delivery(*tx.current);
+    }
+    return tx.current ? &*tx.current : nullptr;
+}
+
+void arvo_tx_taken()
+{
+    if (!tx.current)
+        return;
+    unsigned if_id = tx.current->if_id;
+    {
+        irq_guard masked;
+        if (tx.current->flags & arvo_tx_wants_confirm)
+            tx.unconfirmed.push_back(std::move(*tx.current));
+        tx.current.reset();
+    }
+    update_room(if_id);
+}
+
+int arvowifi_tx_confirm(byte_span record)
+{
+    byte_reader in{record};
+    std::uint32_t packet_id = in.le32(), status = in.le32();
+    in.skip(2);
+    std::uint8_t flags = in.u8();
+    arvo_tx_frame frame;
+    {
+        irq_guard masked;
+        auto found = std::ranges::find(tx.unconfirmed, packet_id, &arvo_tx_frame::packet_id);
+        if (found == tx.unconfirmed.end())
+            return 0;
+        frame = std::move(*found);
+        tx.unconfirmed.erase(found);
+        if (status == status_requeue && flags & may_requeue) {
+            tx.queues[queue_of(frame.tid)].push_front(std::move(frame));
+            return 0;
+        }
+    }
+    arvowifi_tx_confirm_mgmt(frame);
+    return 0;
+}
+
+void arvo_tx_expire()
+{
+    auto is_old = [now = tx_time_get()](const arvo_tx_frame &frame) {
+        return now - frame.queued_at >= life_ticks;
+    };
+    bool any = std::ranges::any_of(tx.queues,
+                                   [&](auto &queue) { return std::ranges::any_of(queue, is_old); });
+    if (any || std::ranges::any_of(tx.unconfirmed, is_old)) {
+        drop(is_old);
+        arvo_set_tim(arvo_access_point());
+    }
+}

@@ -1,0 +1,182 @@
+// keys.cpp: the keys in the module, and the host's copy of each, by which it is removed again.
+//
+//     type (1), entry (1), 0 (2) | 40 bytes that differ by type:
+//     0 WEP group        key index, length, 0 (2), key (16)
+//     1 WEP pairwise     peer (6), 0, length, key (16)
+//     2 TKIP group       key (16), MIC key to receive (8), key index, 0 (3), counter (8)
+//     3 TKIP pairwise    peer (6), 0 (2), key (16), MIC key to receive (8), to send (8)
+//     4 CCMP group       key (16), key index, 0 (3), counter (8)
+//     5 CCMP pairwise    peer (6), 0 (2), key (16)
+#include <algorithm>
+
+#include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/frames/security_elements.h"
+
+namespace {
+
+constexpr std::uint32_t wep40 = 0x000FAC01, tkip = 0x000FAC02, ccmp = 0x000FAC04,
+                        wep104 = 0x000FAC05;
+constexpr std::size_t request_size = 44, max_wep_key = 16;
+constexpr std::uint8_t no_type = 255;
+
+struct key_buffer {
+    bool in_use = false;
+    std::uint8_t type = 0, link_id = 0, if_id = 0;
+    bool is_pairwise = false;
+    std::uint32_t suite = 0;
+    std::array<std::uint8_t, request_size> request{};
+};
+std::array<key_buffer, 13> keys;
+
+std::uint32_t arvowifi_key_cipher(const arvowifi_vif &vif, bool is_pairwise)
+{
+    return is_pairwise ? vif.pending_key.pairwise_suite : vif.pending_key.group_suite;
+}
+
+std::uint8_t arvowifi_key_type(std::uint32_t suite, bool is_pairwise)
+{
+    switch (suite) {
+    case wep40:
+    case wep104:
+        return 0;
+    case tkip:
+        return is_pairwise ? 3 : 2;
+    case ccmp:
+        return is_pairwise ? 5 : 4;
+    default:
+        return no_type;
+    }
+}
+
+// WEP has one key for all.
+key_buffer *arvowifi_find_key(const arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id)
+{
+    auto found = std::ranges::find_if(keys, [&](const key_buffer &key) {
+        if (!key.in_use || key.if_id != vif.id)
+            return false;
+        return key.type == 0 ||
+               (key.is_pairwise == is_pairwise && (!is_pairwise || key.link_id == link_id));
+    });
+    return found == keys.end() ? nullptr : &*found;
+}
+
+void write_key(byte_writer &out, std::uint8_t type, const arvo_pending_key &key,
+               const wifi_address &peer)
+{
+    byte_span data{key.data};
+    auto peer_and_key = [&] {
+        out.bytes(peer);
+        out.le16(0);
+        out.bytes(data.first(16));
+    };
+    switch (type) {
+    case 0:
+        out.u8(key.index);
+        out.u8(key.length);
+        out.le16(0);
+        out.bytes(data.first(key.length));
+        break;
+    case 2:
+        out.bytes(data.first(24));
+        out.u8(key.index);
+        break;
+    case 3:
+        peer_and_key();
+        out.bytes(data.subspan(24, 8));
+        out.bytes(data.subspan(16, 8));
+        break;
+    case 4:
+        out.bytes(data.first(16));
+        out.u8(key.index);
+        break;
+    default:
+        peer_and_key();
+    }
+}
+
+bool has_link(const arvowifi_vif &vif, std::uint8_t link_id)
+{
+    return vif.is_station() || (link_id != 0 && link_id <= arvo_max_links);
+}
+
+}  // namespace
+
+std::uint32_t arvowifi_key_suite(const arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id)
+{
+    const key_buffer *key = arvowifi_find_key(vif, is_pairwise, vif.is_station() ? 0 : link_id);
+    return key ? key->suite : 0;
+}
+
+int arvowifi_set_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id)
+{
+    if (!has_link(vif, link_id))
+        return ARVO_ENOTSUPP;
+    link_id = vif.is_station() ? 0 : link_id;
+    std::uint32_t suite = arvowifi_key_cipher(vif, is_pairwise);
+    std::uint8_t type = arvowifi_key_type(suite, is_pairwise);
+    if (type == no_type)
+        return ARVO_ENOTSUPP;
+    if (type == 0 && vif.pending_key.length > max_wep_key)
+        return ARVO_EINVAL;
+    key_buffer *key = arvowifi_find_key(vif, is_pairwise, link_id);
+    if (!key) {
+        auto free = std::ranges::find(keys, false, &key_buffer::in_use);
+        if (free == keys.end()) {
+            WIFI_LOG(LOG_ERR, "<ERROR>arvowifi_get_key_buff  key FULL!!!!\n");
+            return ARVO_ENOTSUPP;
+        }
+        key = &*free;
+    }
+    key_buffer next{.in_use = true,
+                    .type = type,
+                    .link_id = link_id,
+                    .if_id = vif.id,
+                    .is_pairwise = is_pairwise,
+                    .suite = suite};
+    byte_writer out{next.request};
+    out.u8(type);
+    out.u8(static_cast<std::uint8_t>(key - keys.data()));
+    out.le16(0);
+    write_key(out, type, vif.pending_key,
+              vif.is_station() ? vif.bss.bssid : arvo_link_of(link_id).mac);
+    int error = wsm_cmd_send(WSM_ADD_KEY, next.request, vif.id);
+    if (error == 0)
+        *key = next;
+    return error;
+}
+
+void arvowifi_del_key(arvowifi_vif &vif, bool is_pairwise, std::uint8_t link_id)
+{
+    key_buffer *key = arvowifi_find_key(vif, is_pairwise, vif.is_station() ? 0 : link_id);
+    if (!key)
+        return;
+    wsm_cmd_send(WSM_REMOVE_KEY, key->request, vif.id);
+    *key = {};
+}
+
+void arvo_forget_keys()
+{
+    keys = {};
+}
+
+int arvowifi_set_wep_key(arvowifi_vif &vif, const char *key, std::uint32_t cipher,
+                         std::uint8_t key_index, std::uint8_t link_id)
+{
+    if (cipher == WIFI_CIPHER_NONE)
+        return 0;
+    if (cipher != WIFI_CIPHER_WEP40 && cipher != WIFI_CIPHER_WEP104)
+        return -1;
+    arvo_pending_key &pending = vif.pending_key;
+    pending.pairwise_suite = pending.group_suite = cipher == WIFI_CIPHER_WEP40 ? wep40 : wep104;
+    pending.length = cipher == WIFI_CIPHER_WEP40 ? 5 : 13;
+    pending.index = key_index;
+    std::copy_n(key, pending.length, pending.data);
+    arvowifi_set_key(vif, false, link_id);
+    return 0;
+}
+
+int arvowifi_set_wep_default_key(arvowifi_vif &vif)
+{
+    return wsm_write_mib(MIB_WEP_DEFAULT_KEY, {&vif.pending_key.index, 1}, vif.id);
+}

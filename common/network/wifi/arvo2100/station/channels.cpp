@@ -1,0 +1,85 @@
+#include <algorithm>
+
+#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/station/station.h"
+#include "common/network/wifi/arvo2100/station/station_parts.h"
+#include "common/network/wifi/arvo2100/system/events.h"
+#include "common/settings/oid/oid.h"
+#include "common/settings/oid/oid_names.h"
+
+namespace {
+
+struct range {
+    std::uint8_t first, count;
+};
+
+constexpr struct {
+    std::uint32_t country;
+    range channels;
+} known_countries[] = {
+    {7, {1, 14}},  {44, {1, 14}}, {11, {1, 11}}, {77, {1, 11}},
+    {88, {1, 11}}, {95, {1, 11}}, {42, {3, 7}},
+};
+
+range allowed{1, 13};
+
+int arvowifi_set_channel_type(arvowifi_vif &vif)
+{
+    constexpr std::uint32_t ht20 = 1;
+    return wsm_request(WSM_SET_CHANNEL_TYPE, vif.id, [&](byte_writer &out) {
+        out.le16(0);
+        out.le16(vif.bss.channel);
+        out.le32(vif.bss.ht ? ht20 : 0);
+    });
+}
+
+void arvowifi_sw_chntimeout(void *context, std::uintptr_t)
+{
+    auto &vif = *static_cast<arvowifi_vif *>(context);
+    vif.is_moving = false;
+    if (vif.assoc_ok)
+        arvowifi_set_channel_type(vif);
+}
+
+}  // namespace
+
+void arvowifi_ieee80211_channel_country()
+{
+    std::uint32_t code = 0;
+    oid_get_uint32(OID_PLATFORM_COUNTRY_CODE, 0, &code);
+    WIFI_LOG(LOG_INFO, "%s reg code = %d\n", __func__, code);
+    auto known = std::ranges::find_if(known_countries, [=](auto &c) { return c.country == code; });
+    allowed = known == std::end(known_countries) ? range{1, 13} : known->channels;
+}
+
+std::uint8_t arvo_first_channel()
+{
+    return allowed.first;
+}
+
+std::uint8_t arvo_channel_count()
+{
+    return allowed.count;
+}
+
+void arvowifi_process_chanswitch(arvowifi_vif &vif, const wifi_elements &elements)
+{
+    unsigned silent, channel, count;
+    if (wifi_has(elements.extended_channel_switch)) {
+        byte_span body = elements.extended_channel_switch;
+        silent = body[0], channel = body[2], count = body[3];
+    } else if (wifi_has(elements.channel_switch)) {
+        byte_span body = elements.channel_switch;
+        silent = body[0], channel = body[1], count = body[2];
+    } else {
+        return;
+    }
+    if (channel == vif.bss.channel || channel < allowed.first ||
+        channel >= allowed.first + allowed.count)
+        return;
+    vif.bss.channel = static_cast<std::uint8_t>(channel);
+    vif.is_moving = silent != 0;
+    unsigned pause_ms = count > 1 ? count * vif.bss.beacon_interval : 0;
+    arvowifi_eloop_cancel_timeout(arvowifi_sw_chntimeout, &vif);
+    arvowifi_eloop_register_timeout(0, pause_ms, arvowifi_sw_chntimeout, &vif);
+}

@@ -1,0 +1,234 @@
+// join.cpp: from a network that was found to a connection, and back.
+#include <algorithm>
+#include <cstring>
+
+#include "common/network/wifi/arvo2100/access_point/access_point.h"
+#include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/station/station.h"
+#include "common/network/wifi/arvo2100/station/station_parts.h"
+#include "common/network/wifi/arvo2100/system/driver_events.h"
+#include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+
+namespace {
+
+constexpr unsigned join_limit_s = 5;
+constexpr std::uint8_t first_retry_s = 2, slowest_retry_s = 60, after_slowest_s = 10;
+constexpr std::uint16_t block_size_a = 63, block_size_b = 0;
+
+int write_mib_100e(std::uint16_t first, std::uint16_t second, unsigned if_id)
+{
+    return wsm_write_mib_u32(MIB_100E, first | static_cast<std::uint32_t>(second) << 16, if_id);
+}
+
+void sta_scan_start_timer_func(void *context, std::uintptr_t)
+{
+    auto &vif = *static_cast<arvowifi_vif *>(context);
+    if (vif.is_station() && vif.connecting && vif.join_status == ARVO_IDLE)
+        arvowifi_sta_scan(vif);
+}
+
+void arvowifi_sta_join_timeout(void *context, std::uintptr_t)
+{
+    auto &vif = *static_cast<arvowifi_vif *>(context);
+    WIFI_LOG(LOG_INFO, "arvowifi_sta_join_timeout() \n");
+    if (vif.join_status == ARVO_JOINED && !vif.assoc_ok)
+        arvowifi_sta_connect_fail(vif);
+}
+
+// The module has one channel. The Wi-Fi layer brings the access point back on the station's.
+void make_way(const arvowifi_vif &vif)
+{
+    arvowifi_vif &other = arvo_access_point();
+    if (other.join_status != ARVO_AP_STARTED || other.channel == vif.bss.channel)
+        return;
+    WIFI_LOG(LOG_INFO, "%s AP and STA(ch:%d) is not work at same channel\n", __func__,
+             vif.bss.channel);
+    arvowifi_stop_ap(other);
+    startApplyUapTimer();
+}
+
+int wsm_join(const arvowifi_vif &vif)
+{
+    return wsm_request(WSM_JOIN, vif.id, [&](byte_writer &out) {
+        out.u8(1);
+        out.u8(0);
+        out.le16(vif.bss.channel);
+        out.bytes(vif.bss.bssid);
+        out.le16(0);
+        out.u8(1);
+        out.u8(1);
+        out.u8(1);
+        out.u8(0x04);
+        out.le32(vif.config.ssid_len);
+        out.bytes(vif.config.ssid);
+        out.le32(vif.bss.beacon_interval);
+        out.le32(7);
+        out.le32(vif.bss.ht);
+    });
+}
+
+// Returns 0, or an error of the module.
+int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
+                          const wifi_elements &elements)
+{
+    arvo_note_abilities(arvo_link_of(0), elements);
+    const arvo_bss &bss = vif.bss;
+    std::uint8_t mode[8] = {0x1F, bss.short_preamble};
+    byte_writer{std::span{mode}.subspan(4)}.le32(arvowifi_rate_mask_to_hw(bss.rates.basic));
+    std::uint8_t period =
+        bss.beacon_interval * bss.dtim_period > 1000 ? std::uint8_t{1} : bss.dtim_period;
+    auto set_bss_params = [&](byte_writer &out) {
+        constexpr std::uint8_t beacon_lost_count = 40;
+        out.u8(0);
+        out.u8(beacon_lost_count);
+        out.u8(association_id);
+        out.le32(arvowifi_rate_mask_to_hw(bss.rates.supported));
+    };
+    int error = wsm_write_mib(MIB_ASSOCIATION_MODE, mode, vif.id);
+    if (error == 0)
+        error = wsm_write_mib_u32(MIB_1025, 4, vif.id);
+    if (error == 0)
+        error = wsm_request(WSM_SET_BSS_PARAMS, vif.id, set_bss_params);
+    if (error == 0)
+        error = wsm_write_mib_u32(MIB_BEACON_WAKEUP, period, vif.id);
+    if (error == 0 && bss.ht)
+        error = write_mib_100e(block_size_a, block_size_b, vif.id);
+    if (error == 0 && arvo_link_of(0).has_wmm)
+        error = arvo_set_edca(vif, elements.wmm_parameters);
+    return error;
+}
+
+void forget_attempt(arvowifi_vif &vif)
+{
+    vif.connecting = false;
+    arvowifi_eloop_cancel_timeout(sta_scan_start_timer_func, &vif);
+    arvowifi_eloop_cancel_timeout(arvowifi_sta_join_timeout, &vif);
+}
+
+}  // namespace
+
+int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::uint32_t key_mgmt)
+{
+    if (ssid.size() > sizeof vif.config.ssid)
+        return -1;
+    if (key.size() >= sizeof vif.config.key)
+        return -2;
+    arvowifi_security_config config{.own_addr = vif.mac_addr};
+    std::ranges::copy(ssid, config.ssid);
+    std::memcpy(config.key, key.data(), key.size());
+    config.ssid_len = static_cast<std::uint8_t>(ssid.size());
+    config.key_len = static_cast<std::uint8_t>(key.size());
+    config.mode = static_cast<arvo_security_mode>(key_mgmt);
+    config.key_mgmt = key_mgmt;
+    config.privacy = key_mgmt != ARVO_MODE_OPEN;
+    config.auth_alg = key_mgmt == ARVO_MODE_WEP_SHARED;
+    return arvowifi_wpa_event_run(vif, ARVO_EVENT_START_CONNECT, [&] {
+        arvowifi_sta_leave(vif);
+        vif.config = config;
+        vif.scan_retry_interval = first_retry_s;
+        vif.connecting = true;
+        arvowifi_sta_scan(vif);
+    });
+}
+
+void arvowifi_start_sta(arvowifi_vif &vif)
+{
+    vif.iftype = ARVO_STATION;
+    vif.scan_retry_interval = 5;
+    vif.supplicant = init_wpa_client(vif);
+}
+
+void arvowifi_stop_sta(arvowifi_vif &vif)
+{
+    arvowifi_sta_leave(vif);
+    arvowifi_event_notify(vif, ARVO_DISENABLE_NET);
+    deinit_wpa_client(vif);
+    vif.supplicant = nullptr;
+    vif.config = {};
+    vif.iftype = ARVO_DOWN;
+}
+
+void arvowifi_sta_scan_later(arvowifi_vif &vif)
+{
+    arvowifi_eloop_cancel_timeout(sta_scan_start_timer_func, &vif);
+    arvowifi_eloop_register_timeout(vif.scan_retry_interval, 0, sta_scan_start_timer_func, &vif);
+}
+
+void arvowifi_join_start(arvowifi_vif &vif)
+{
+    make_way(vif);
+    wsm_set_doze(true, vif.id);
+    write_mib_100e(block_size_a, block_size_b, vif.id);
+    if (wsm_join(vif) != 0) {
+        WIFI_LOG(LOG_WARNING, "wsm_join cmd send fail\n");
+        arvowifi_sta_connect_fail(vif);
+        return;
+    }
+    vif.join_status = ARVO_JOINED;
+    arvo_link_open(0, vif.bss.bssid);
+    arvowifi_eloop_register_timeout(join_limit_s, 0, arvowifi_sta_join_timeout, &vif);
+    wpa_client_start_authen(vif);
+}
+
+void arvowifi_sta_connect_fail(arvowifi_vif &vif)
+{
+    arvowifi_eloop_cancel_timeout(arvowifi_sta_join_timeout, &vif);
+    arvowifi_event_notify(vif, ARVO_PRE_ASSOC);
+    arvowifi_sta_deauth(vif);
+    vif.scan_retry_interval = vif.scan_retry_interval >= slowest_retry_s
+                                  ? after_slowest_s
+                                  : static_cast<std::uint8_t>(vif.scan_retry_interval + 5);
+    if (vif.connecting)
+        arvowifi_sta_scan_later(vif);
+}
+
+void arvowifi_sta_deauth(arvowifi_vif &vif)
+{
+    if (vif.join_status != ARVO_JOINED)
+        return;
+    vif.join_status = ARVO_IDLE;
+    arvowifi_event_notify(vif, ARVO_DEASSOC);
+    arvo_flush(vif);
+    vif.assoc_ok = vif.connected = vif.is_moving = false;
+    arvowifi_del_key(vif, true, 0);
+    arvowifi_del_key(vif, false, 0);
+    wsm_reset(vif.id);
+    wsm_set_doze(true, vif.id);
+    wsm_write_mib_u32(MIB_1025, 0, vif.id);
+    write_mib_100e(0, 0, vif.id);
+    arvo_link_close(0);
+    vif.bss = {};
+}
+
+void arvowifi_sta_leave(arvowifi_vif &vif)
+{
+    forget_attempt(vif);
+    if (vif.assoc_ok)
+        arvowifi_send_deauth(vif, vif.bss.bssid, WIFI_REASON_LEAVING);
+    arvowifi_sta_deauth(vif);
+}
+
+void arvowifi_rx_assoc_rsp(arvowifi_vif &vif, byte_span frame)
+{
+    byte_reader in{frame};
+    in.skip(26);
+    std::uint16_t status = in.le16(), association_id = in.le16();
+    if (in.failed() || vif.assoc_ok)
+        return;
+    if (status != 0) {
+        WIFI_LOG(LOG_INFO, "denied association (code=%d)\n", status);
+        arvowifi_sta_connect_fail(vif);
+        return;
+    }
+    wifi_elements elements = wifi_read_elements(wifi_elements_of(frame));
+    int error = arvowifi_sta_assoc_ok(vif, static_cast<std::uint8_t>(association_id), elements);
+    WIFI_LOG(LOG_INFO, "connectap %s ret=%d \n", error == 0 ? "success" : "error", error);
+    if (error != 0)
+        return;
+    arvowifi_eloop_cancel_timeout(arvowifi_sta_join_timeout, &vif);
+    vif.assoc_ok = true;
+    arvowifi_event_notify(vif, ARVO_ASSOC);
+}

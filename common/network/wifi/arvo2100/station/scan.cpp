@@ -1,0 +1,304 @@
+// scan.cpp: looks for networks: for the one that the station is to join, for a pressed WPS button,
+// for a user who wants a list, or for the least crowded channel.
+#include <algorithm>
+#include <utility>
+
+#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/station/station.h"
+#include "common/network/wifi/arvo2100/station/station_parts.h"
+#include "common/network/wifi/arvo2100/system/driver_events.h"
+#include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/wpa/wpa.h"
+
+namespace {
+
+constexpr std::size_t max_results = 80;
+constexpr std::uint32_t least_channel_ms = 45, most_channel_ms = 75;
+constexpr unsigned scan_limit_s = 10;
+constexpr unsigned slowest_retry_s = 60;
+
+enum scan_purpose : std::uint8_t { nothing, join, list, choose_channel };
+
+struct {
+    scan_purpose purpose = nothing;
+    bool is_found = false;
+    std::vector<arvo_scan_result> results;
+    std::vector<std::uint8_t> loads;
+} scan;
+
+void scan_timed_out(void *, std::uintptr_t)
+{
+    WIFI_LOG(LOG_WARNING, "%s\n", __func__);
+    arvowifi_scan_complete({});
+}
+
+// The module puts the wanted name into the probe request.
+int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
+{
+    if (int error = wsm_set_template(TEMPLATE_PROBE_REQUEST, arvowifi_probe_req_build(vif), vif.id);
+        error != 0)
+        return error;
+    bool is_joined = vif.join_status == ARVO_JOINED;
+    bool is_passive = scan.purpose == choose_channel;
+    return wsm_request(WSM_SCAN, vif.id, [&](byte_writer &out) {
+        std::uint8_t channels = arvo_channel_count();
+        out.u8(0);
+        out.u8(is_joined);
+        out.u8(is_passive ? 0x40 : (is_joined ? 1 : 0) | (vif.id == 0 ? 0 : 0x10));
+        out.u8(0);
+        out.le32(0x0001E000);
+        out.u8(is_passive ? 0 : 2);
+        out.u8(channels);
+        out.u8(1);
+        out.u8(100);
+        for (std::uint8_t i = 0; i < channels; ++i) {
+            out.le32(arvo_first_channel() + i);
+            out.le32(least_channel_ms);
+            out.le32(most_channel_ms);
+            out.le32(0);
+        }
+        out.le32(static_cast<std::uint32_t>(ssid.size()));
+        out.bytes(ssid);
+        out.fill(32 - ssid.size());
+    });
+}
+
+int begin(arvowifi_vif &vif, scan_purpose purpose, byte_span ssid)
+{
+    scan.purpose = purpose;
+    scan.is_found = false;
+    vif.wps_found = 0;
+    int error = arvowifi_scan_start(vif, ssid);
+    if (error != 0)
+        scan.purpose = nothing;
+    else
+        arvowifi_eloop_register_timeout(scan_limit_s, 0, scan_timed_out, &scan);
+    return error;
+}
+
+// --- results
+
+void collect(const wifi_elements &elements, const wifi_header &header, std::uint16_t capability,
+             std::int8_t signal)
+{
+    auto is_same = [&](const arvo_scan_result &known) {
+        return std::ranges::equal(byte_span{known.ssid, known.ssid_len}, elements.ssid);
+    };
+    if (elements.ssid.empty() || elements.ssid[0] == 0 || scan.results.size() >= max_results ||
+        std::ranges::any_of(scan.results, is_same))
+        return;
+    arvo_scan_result result{.ssid_len = static_cast<std::uint8_t>(elements.ssid.size()),
+                            .bssid = header.third,
+                            .channel =
+                                wifi_has(elements.channel) ? elements.channel[0] : std::uint8_t{0},
+                            .signal = signal,
+                            .security = arvowifi_security_code(capability & 0x10, elements),
+                            .wps = wifi_has(elements.wps),
+                            .wps_button = arvo_wps_is_pressed(elements.wps)};
+    std::ranges::copy(elements.ssid, result.ssid);
+    WIFI_LOG(LOG_DEBUG, "SSID: %.*s\n", result.ssid_len, result.ssid);
+    scan.results.push_back(result);
+}
+
+// An open twin of a network with a passphrase isn't that network.
+bool fits_security(const arvowifi_security_config &config, std::uint8_t code)
+{
+    enum : std::uint8_t { open, wep, wpa = 3, wpa2, both };
+    switch (config.mode) {
+    case ARVO_MODE_OPEN:
+        return code == open;
+    case ARVO_MODE_WEP:
+    case ARVO_MODE_WEP_SHARED:
+        return code == wep;
+    case ARVO_MODE_WPA2:
+        return code == wpa2 || code == both;
+    default:
+        return code >= wpa;
+    }
+}
+
+void describe(arvo_bss &bss, byte_span frame, const wifi_header &header,
+              const wifi_elements &elements, std::int8_t signal)
+{
+    byte_reader fixed{frame.subspan(header.length + 8)};
+    byte_span all = wifi_elements_of(frame);
+    bss = {.bssid = header.third, .channel = elements.channel[0], .signal = signal};
+    bss.beacon_interval = fixed.le16();
+    bss.capability = fixed.le16();
+    bss.dtim_period = wifi_has(elements.tim) ? std::max<std::uint8_t>(elements.tim[1], 1) : 1;
+    bss.wpa = wifi_has(elements.wpa) || wifi_has(elements.rsn);
+    bss.wps = wifi_has(elements.wps);
+    bss.privacy = bss.capability & 0x10;
+    bss.ht = wifi_has(elements.ht_capabilities);
+    bss.wmm = wifi_has(elements.wmm_info) || wifi_has(elements.wmm_parameters);
+    bss.short_preamble = wifi_has(elements.erp) && !(elements.erp[0] & 4);
+    bss.rates = wifi_read_rates(elements);
+    bss.elements.assign(all.begin(), all.end());
+}
+
+// --- the end
+
+void end_search(arvowifi_vif &vif)
+{
+    if (vif.wps_running && vif.wps_found > 1) {
+        WIFI_LOG(LOG_WARNING, "WPS: overlap(%d)\n", vif.wps_found);
+        arvowifi_wps_cancel(vif);
+        return;
+    }
+    if (!scan.is_found) {
+        WIFI_LOG(LOG_INFO, "scan fail again [%d]s\n", vif.scan_retry_interval);
+        vif.scan_retry_interval =
+            static_cast<std::uint8_t>(std::min(vif.scan_retry_interval + 2u, slowest_retry_s));
+        arvowifi_sta_scan_later(vif);
+        return;
+    }
+    arvowifi_event_notify(vif, ARVO_JOIN);
+    arvowifi_join_start(vif);
+}
+
+}  // namespace
+
+std::uint8_t arvowifi_security_code(bool privacy, const wifi_elements &elements)
+{
+    bool wpa = wifi_has(elements.wpa), rsn = wifi_has(elements.rsn);
+    if (wpa || rsn)
+        return static_cast<std::uint8_t>(2 + (wpa ? 1 : 0) + (rsn ? 2 : 0));
+    return privacy;
+}
+
+bool arvo_wps_is_pressed(byte_span wps)
+{
+    constexpr std::uint16_t selected_registrar = 0x1041, device_type = 0x1054;
+    byte_reader in{wps};
+    in.skip(4);
+    bool is_selected = false, has_type = false;
+    while (in.left() >= 4) {
+        std::uint16_t id = in.be16();
+        byte_span value = in.bytes(in.be16());
+        is_selected |= id == selected_registrar && value.size() == 1 && value[0] != 0;
+        has_type |= id == device_type;
+    }
+    return is_selected && has_type && !in.failed();
+}
+
+std::vector<std::uint8_t> arvowifi_probe_req_build(arvowifi_vif &vif)
+{
+    std::vector<std::uint8_t> frame(1024);
+    byte_writer out{frame};
+    arvo_write_mgmt_header(out, vif, WIFI_PROBE_REQUEST, wifi_broadcast, wifi_broadcast);
+    wifi_write_element(out, WIFI_ELEMENT_SSID, {});
+    wifi_write_rates(out, wifi_all_rates);
+    arvo_write_ht_capabilities(out);
+    out.bytes(wps_probe_request_ie(vif));
+    frame.resize(out.written().size());
+    return frame;
+}
+
+int arvowifi_sta_scan(arvowifi_vif &vif)
+{
+    if (scan.purpose != nothing) {
+        arvowifi_sta_scan_later(vif);
+        return -5;
+    }
+    int error = begin(vif, join, vif.wps_running ? byte_span{} : vif.config.name());
+    if (error != 0)
+        arvowifi_sta_scan_later(vif);
+    return error;
+}
+
+int arvowifi_scan_process(arvowifi_vif &vif, byte_span ssid)
+{
+    int result = -2;
+    auto start = [&] {
+        if (!vif.is_station())
+            return;
+        if (vif.join_status == ARVO_JOINED && !vif.connected) {
+            result = -6;
+            return;
+        }
+        if (scan.purpose != nothing) {
+            result = -5;
+            return;
+        }
+        scan.results.clear();
+        result = begin(vif, list, ssid);
+    };
+    return arvowifi_wpa_event_run(vif, ARVO_EVENT_WORK, start) == 0 ? result : -2;
+}
+
+int arvo_scan_channels(arvowifi_vif &vif)
+{
+    int result = -1;
+    arvowifi_wpa_event_run(vif, ARVO_EVENT_WORK, [&] {
+        if (scan.purpose != nothing)
+            return;
+        scan.results.clear();
+        scan.loads.clear();
+        result = begin(vif, choose_channel, {});
+    });
+    return result;
+}
+
+bool arvowifi_scan_is_running()
+{
+    return scan.purpose != nothing && !hw_priv.stopped;
+}
+
+const std::vector<arvo_scan_result> &arvo_scan_results()
+{
+    return scan.results;
+}
+
+const std::vector<std::uint8_t> &arvo_channel_loads()
+{
+    return scan.loads;
+}
+
+void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_header &header,
+                            std::int8_t signal)
+{
+    byte_span all = wifi_elements_of(frame);
+    wifi_elements elements = wifi_read_elements(all);
+    if (header.third == vif.bss.bssid && vif.assoc_ok)
+        arvowifi_process_chanswitch(vif, elements);
+    if (scan.purpose == nothing || !wifi_has(elements.ssid) || all.empty())
+        return;
+    std::uint16_t capability = byte_reader{frame.subspan(header.length + 10)}.le16();
+    if (scan.purpose != join) {
+        collect(elements, header, capability, signal);
+        return;
+    }
+    if (!wifi_has(elements.channel))
+        return;
+    if (vif.wps_running) {
+        if (!arvo_wps_is_pressed(elements.wps))
+            return;
+        vif.wps_found += vif.wps_found == 0 || header.third != vif.bss.bssid;
+        vif.config.ssid_len = static_cast<std::uint8_t>(elements.ssid.size());
+        std::ranges::copy(elements.ssid, vif.config.ssid);
+    } else if (!std::ranges::equal(elements.ssid, vif.config.name()) ||
+               !fits_security(vif.config, arvowifi_security_code(capability & 0x10, elements)) ||
+               (scan.is_found && signal < vif.bss.signal)) {
+        return;
+    }
+    describe(vif.bss, frame, header, elements, signal);
+    scan.is_found = true;
+}
+
+void arvowifi_scan_complete(byte_span loads)
+{
+    arvowifi_vif &vif = arvo_station();
+    if (arvo_radio_test_scan_ended())
+        return;
+    arvowifi_eloop_cancel_timeout(scan_timed_out, &scan);
+    scan_purpose purpose = std::exchange(scan.purpose, nothing);
+    if (purpose == choose_channel)
+        scan.loads.assign(loads.begin(), loads.end());
+    if (purpose == join && vif.is_station() && vif.connecting)
+        end_search(vif);
+}
+
+void arvo_scan_reset()
+{
+    scan.purpose = nothing;
+}

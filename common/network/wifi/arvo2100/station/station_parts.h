@@ -1,0 +1,49 @@
+// station_parts.h: what the sources of the station share with each other, and with the access
+// point.
+#pragma once
+
+#include "common/network/wifi/arvo2100/system/driver.h"
+
+// --- scan.cpp
+
+void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_header &header,
+                            std::int8_t signal);
+std::vector<std::uint8_t> arvowifi_probe_req_build(arvowifi_vif &vif);
+// A WPS element, from the OUI on: somebody has pressed the button there, or entered a PIN.
+bool arvo_wps_is_pressed(byte_span wps);
+// Listens on all channels. Returns 0 or an error; arvowifi_scan_is_running() tells the end, and the
+// results are arvo_scan_results() and, for each channel, how busy it is. Not in the event thread.
+int arvo_scan_channels(arvowifi_vif &vif);
+const std::vector<std::uint8_t> &arvo_channel_loads();
+void arvo_scan_reset();
+
+// --- join.cpp
+
+// Joins the network in `vif.bss`.
+void arvowifi_join_start(arvowifi_vif &vif);
+void arvowifi_rx_assoc_rsp(arvowifi_vif &vif, byte_span frame);
+
+// --- channels.cpp: what the printer's country allows
+
+void arvowifi_ieee80211_channel_country();
+std::uint8_t arvo_first_channel();
+std::uint8_t arvo_channel_count();
+
+// --- capabilities.cpp
+
+void arvo_write_ht_capabilities(byte_writer &out);
+void arvo_write_ht_operation(byte_writer &out, std::uint8_t channel);
+// Takes what the access point says of its queues, or the defaults, and tells the module.
+int arvo_set_edca(arvowifi_vif &vif, byte_span wmm_parameters);
+void arvo_write_wmm_parameters(byte_writer &out);
+void arvo_write_wmm_info(byte_writer &out);
+// A mask of wifi_rates as the module numbers them.
+std::uint32_t arvowifi_rate_mask_to_hw(std::uint32_t mask);
+// How a link's frames are sent.
+struct arvo_link;
+void arvo_note_abilities(arvo_link &link, const wifi_elements &elements);
+
+// --- ../control/radio_test.cpp
+
+// Whether the scan belongs to the radio test.
+bool arvo_radio_test_scan_ended();
