@@ -294,7 +294,8 @@ wifi_chip_type_t wifi_usb_get_chip_type()
 
 void wlan_register_transport(const wlan_transport &transport)
 {
-    wlan.transports[transport.chip] = &transport;
+    if (!wlan.transports[transport.chip])
+        wlan.transports[transport.chip] = &transport;
 }
 
 // The board's configuration tells which host the module is on, before that starts.

@@ -49,7 +49,7 @@ struct wlan_transport {
     int (*suspend)();
     void (*resume)();
 };
-// The record must stay.
+// The record must stay. The first one for a chip counts, so that a test can bring its own.
 void wlan_register_transport(const wlan_transport &transport);
 
 // --- for transports and drivers. All fail with -1 when no module is there.

@@ -23,6 +23,7 @@
 #include "common/devices/timer/timer.h"
 #include "common/devices/usb/usb_device.h"
 #include "common/devices/usb_host/usb_host_app.h"
+#include "common/network/wifi/arvo2100/control/control.h"
 #include "common/files/archives/z_decompress_archive.h"
 #include "common/files/romfiles/romfiles.h"
 #include "common/files/ufs/ufs.h"
@@ -118,6 +119,7 @@ void tell_scanner_of_feeder()
 void start_usb_ports()
 {
     usb_device_init();
+    arvo_wifi_register();
     usb_host_app_init();
 }
 

@@ -17,4 +17,5 @@ void arvo_control_attach();
 
 // --- radio_test.cpp
 
+void arvo_radio_test_register();
 void arvo_radio_test_reset();

@@ -7,5 +7,5 @@ int Arvowifi_halEntry();
 // The module has gone. Whoever waits for it returns.
 void Arvowifi_halExit();
 
-// Registers the command "wifitest".
-void arvo_radio_test_init();
+// Makes the driver known, and the command "wifitest". Before the USB host port starts.
+void arvo_wifi_register();

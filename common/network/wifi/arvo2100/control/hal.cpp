@@ -72,6 +72,12 @@ void arvowifi_set_default_config()
 
 }  // namespace
 
+void arvo_wifi_register()
+{
+    arvo_transport_register();
+    arvo_radio_test_register();
+}
+
 int Arvowifi_halEntry()
 {
     WIFI_LOG(LOG_INFO, "arvo: Arvowifi_halEntry() ===>\n");

@@ -268,7 +268,7 @@ void arvo_radio_test_reset()
     test = {};
 }
 
-void arvo_radio_test_init()
+void arvo_radio_test_register()
 {
     cmd_register("wifitest", "wifi constant frequency test", nullptr,
                  "This command is intended to be used for wifi constant frequency test",

@@ -288,7 +288,7 @@ int arvo_usbctrl_vendorreq_sync(std::uint8_t type, std::uint32_t address, void *
 
 }  // namespace
 
-void arvo_wifi_register()
+void arvo_transport_register()
 {
     wlan_register_transport(transport);
 }

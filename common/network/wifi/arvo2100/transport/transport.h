@@ -11,8 +11,8 @@
 #include <cstddef>
 #include <cstdint>
 
-// Tells the Wi-Fi class driver how to drive the module. Call it before the port starts.
-void arvo_wifi_register();
+// Tells the Wi-Fi class driver how to drive the module.
+void arvo_transport_register();
 
 // The bottom half has something to send. Any thread may call.
 void arvo_bh_wakeup();
