@@ -180,14 +180,16 @@ TEST_F(WifiAlone, keeps_its_security_against_a_twin)
 }
 
 // Without any module.
-class NoWifi : public wifi_test {};
+class NoWifi : public wifi_test {
+protected:
+    guest_chip late{board.air()};
+};
 
 TEST_F(NoWifi, works_all_the_same)
 {
     board.run_for(60s);
     EXPECT_FALSE(WlanIsRadioOn());
     EXPECT_THAT(run_command("wifi info"), testing::HasSubstr("BOARD IS NOT ENUMERATED"));
-    guest_chip late{board.air()};
     board.usb_host().plug(late.module);
     EXPECT_TRUE(wait_until(WlanIsRadioOn));
 }

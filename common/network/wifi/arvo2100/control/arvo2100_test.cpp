@@ -2,6 +2,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
+#include "common/network/wifi/arvo2100/messages/wsm.h"
 
 namespace {
 
@@ -78,6 +79,49 @@ TEST_F(Arvo2100Guests, get_a_place_when_one_has_left)
     EXPECT_FALSE(join(ninth, name(), ""));
     phones.front()->guest.leave();
     EXPECT_TRUE(join(ninth, name(), ""));
+}
+
+// Whatever the module hands over, and whatever strangers send, neither halts the printer nor keeps
+// it from working afterwards. ARVO_DAMAGED_MESSAGES is how many are tried.
+TEST_F(Arvo2100Guests, survive_damaged_frames_and_messages)
+{
+    machine::neighbour_networks neighbours{board.air()};
+    std::vector<machine::bytes> heard;
+    board.air().observe([&](const machine::air_frame &frame) {
+        if (heard.size() < 500)
+            heard.push_back(frame.mpdu);
+    });
+    run_command("wifi sta security open");
+    run_command("wifi sta ssid cafe");
+    ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
+    ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 60s));
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone, name(), ""));
+
+    constexpr std::uint16_t messages[] = {0x0404, 0x041E, 0x041F, 0x0805, 0x0806,
+                                          0x080C, 0x0810, 0x0801, 0x0406};
+    std::minstd_rand random{1};
+    const char *wanted = std::getenv("ARVO_DAMAGED_MESSAGES");
+    for (long left = wanted ? std::atol(wanted) : 20'000; left > 0; --left) {
+        machine::bytes message(20);
+        const machine::bytes &frame = heard[random() % heard.size()];
+        message.insert(message.end(), frame.begin(), frame.end());
+        for (unsigned changes = random() % 8; changes > 0; --changes)
+            message[20 + random() % frame.size()] = static_cast<std::uint8_t>(random());
+        message[12] = random() % 8 == 0 ? random() & 7 : 0;
+        message.resize(random() % 8 == 0 ? 4 + random() % (message.size() - 4) : message.size());
+        std::uint16_t id = random() % 8 == 0 ? messages[random() % std::size(messages)] : 0x0804;
+        id = static_cast<std::uint16_t>(id | (random() % 3) << 6);
+        message[2] = static_cast<std::uint8_t>(id);
+        message[3] = static_cast<std::uint8_t>(id >> 8);
+        wsm_handle_rx(message);
+        if (left % 64 == 0)
+            board.run_for(10ms);
+    }
+    phone.guest.leave();
+    EXPECT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 60s));
+    EXPECT_TRUE(join(phone, name(), ""));
+    EXPECT_TRUE(wait_until(wlan_sta_is_connected, 90s));
 }
 
 TEST_F(Arvo2100, survives_being_pulled_out)

@@ -20,7 +20,7 @@ void follow_channel(const arvowifi_vif &station)
     bool moves = wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL) != channel;
     wifi_intf_set_var(WIFI_INTF_STA, WIFI_CHANNEL, channel);
     wifi_intf_set_var(WIFI_INTF_UAP, WIFI_CHANNEL, channel);
-    if (moves && arvo_access_point().join_status == ARVO_AP_STARTED)
+    if (moves || arvo_access_point().join_status != ARVO_AP_STARTED)
         startApplyUapTimer();
 }
 
