@@ -2,6 +2,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
+#include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 
 namespace {
@@ -79,6 +80,40 @@ TEST_F(Arvo2100Guests, get_a_place_when_one_has_left)
     EXPECT_FALSE(join(ninth, name(), ""));
     phones.front()->guest.leave();
     EXPECT_TRUE(join(ninth, name(), ""));
+}
+
+TEST_F(Arvo2100Guests, get_what_waits_for_them_while_they_doze)
+{
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone, name(), ""));
+    test_socket server = test_socket::listen(7777);
+    test_socket client = connect(phone, 1, 7777);
+    test_socket peer = server.accept();
+    phone.guest.station().doze(true);
+    board.run_for(1s);
+    ASSERT_TRUE(arvo_link_of(1).is_asleep);
+    for (int i = 0; i < 20; ++i) {
+        peer.write("ping");
+        EXPECT_EQ(client.read(4), "ping");
+    }
+}
+
+// The air itself carries 4.2 MB/s.
+TEST_F(Arvo2100Guests, exchange_three_megabytes_a_second)
+{
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone, name(), ""));
+    test_socket server = test_socket::listen(7777);
+    test_socket client = connect(phone, 1, 7777);
+    test_socket peer = server.accept();
+    const std::string data(6'000'000, 'x');
+    for (auto [from, to] : {std::pair{&client, &peer}, std::pair{&peer, &client}}) {
+        std::uint32_t start = tx_time_get();
+        start_test_thread([&, from = from] { from->write(data); });
+        EXPECT_EQ(to->read(data.size()).size(), data.size());
+        std::uint32_t ms = (tx_time_get() - start) * 10;
+        EXPECT_GE(data.size() / 1000 / ms, 3u) << ms << " ms";
+    }
 }
 
 // Whatever the module hands over, and whatever strangers send, neither halts the printer nor keeps

@@ -72,16 +72,16 @@ void arvowifi_rx_ps(const rx_frame &frame)
 {
     if (!frame.vif.is_access_point() || frame.link_id == 0)
         return;
-    bool wants_to_sleep = frame.header.flags & WIFI_POWER_SAVE;
     const arvo_link &link = arvo_link_of(frame.link_id);
-    bool may_trigger = link.is_asleep && link.uapsd_queues != 0;
-    if (wants_to_sleep || frame.header.is_data())
-        arvowifi_sta_set_ps(frame.link_id, wants_to_sleep);
-    if (!wants_to_sleep)
-        return;
     if (frame.header.kind == WIFI_PS_POLL) {
         arvowifi_rx_pspoll(frame.vif, frame.link_id);
-    } else if (may_trigger && frame.header.is_qos() && arvo_link_has_frames(frame.link_id)) {
+        return;
+    }
+    bool may_trigger = link.is_asleep && link.uapsd_queues != 0 && frame.header.is_qos();
+    bool wants_to_sleep = frame.header.flags & WIFI_POWER_SAVE;
+    if (wants_to_sleep || frame.header.is_data())
+        arvowifi_sta_set_ps(frame.link_id, wants_to_sleep);
+    if (may_trigger && wants_to_sleep && arvo_link_has_frames(frame.link_id)) {
         arvo_link_of(frame.link_id).triggered = true;
         arvo_bh_wakeup();
     }
