@@ -25,8 +25,10 @@ machine::mac_address stored_address(const std::string &file)
 const machine::module_model *find_model(const std::string &name)
 {
     std::span<const machine::module_model> models = machine::module_models();
-    if (name == no_module || name.empty())  // the first model, as soon as it has a driver
+    if (name == no_module)
         return nullptr;
+    if (name.empty())
+        return &models.front();
     auto found = std::ranges::find(models, name, &machine::module_model::name);
     if (found != models.end())
         return &*found;

@@ -169,6 +169,7 @@ void arvowifi_join_start(arvowifi_vif &vif)
     }
     vif.join_status = ARVO_JOINED;
     arvo_link_open(0, vif.bss.bssid);
+    arvo_link_of(0).signal = vif.bss.signal;
     arvowifi_eloop_register_timeout(join_limit_s, 0, arvowifi_sta_join_timeout, &vif);
     wpa_client_start_authen(vif);
 }
