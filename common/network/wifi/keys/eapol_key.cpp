@@ -188,12 +188,12 @@ void eapol_write_gtk(std::vector<std::uint8_t> &data, unsigned index, byte_span 
 }
 
 std::optional<eapol_group_key> eapol_read_group_key(const eapol_key_frame &frame,
-                                                    std::uint32_t cipher)
+                                                    const wifi_security &suites)
 {
-    std::size_t length = eapol_key_length(cipher);
+    std::size_t length = eapol_key_length(suites.group);
     eapol_group_key group;
     byte_span key;
-    if (frame.descriptor == frame.rsn) {
+    if (suites.protocol == WIFI_PROTOCOL_RSN) {
         byte_reader in{eapol_read_data(frame.data).gtk};
         std::uint8_t flags = in.u8();
         in.skip(1);

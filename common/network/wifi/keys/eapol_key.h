@@ -86,9 +86,9 @@ struct eapol_group_key {
     std::vector<std::uint8_t> key;
 };
 // From decrypted key data: in WPA they are the key, in RSN it is an element. Nothing when there is
-// none, or one that doesn't fit the cipher.
+// none, or one that doesn't fit the group cipher.
 std::optional<eapol_group_key> eapol_read_group_key(const eapol_key_frame &frame,
-                                                    std::uint32_t cipher);
+                                                    const wifi_security &suites);
 
 // 0 for a cipher that has no key, or an unknown one.
 std::size_t eapol_key_length(std::uint32_t cipher);

@@ -36,6 +36,11 @@ eapol_ptk some_keys()
     return ptk;
 }
 
+wifi_security rsn_with(std::uint32_t group)
+{
+    return {.protocol = WIFI_PROTOCOL_RSN, .group = group};
+}
+
 // The vectors of IEEE 802.11, annex "Suggested pass-phrase-to-PSK mapping".
 TEST(Crypto, maps_passphrases_as_the_standard_does)
 {
@@ -97,11 +102,11 @@ TEST_P(EapolVersions, carry_a_group_key)
     ASSERT_TRUE(got);
     EXPECT_EQ(got->replay_counter, frame.replay_counter);
     ASSERT_TRUE(eapol_decrypt_data(*got, ptk));
-    std::optional group = eapol_read_group_key(*got, WIFI_CIPHER_CCMP);
+    std::optional group = eapol_read_group_key(*got, rsn_with(WIFI_CIPHER_CCMP));
     ASSERT_TRUE(group);
     EXPECT_EQ(group->index, 2);
     EXPECT_EQ(group->key, key);
-    EXPECT_FALSE(eapol_read_group_key(*got, WIFI_CIPHER_TKIP));
+    EXPECT_FALSE(eapol_read_group_key(*got, rsn_with(WIFI_CIPHER_TKIP)));
 
     sent[20] ^= 1;
     EXPECT_FALSE(eapol_mic_is_right(sent, ptk));

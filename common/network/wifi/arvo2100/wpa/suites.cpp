@@ -1,0 +1,112 @@
+// suites.cpp: which protocol, ciphers and key management a station uses.
+#include <algorithm>
+
+#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/wpa/wpa_client.h"
+
+namespace {
+
+// The best first.
+constexpr std::uint32_t group_ciphers[] = {WIFI_CIPHER_CCMP, WIFI_CIPHER_TKIP, WIFI_CIPHER_WEP104,
+                                           WIFI_CIPHER_WEP40};
+constexpr std::uint32_t pairwise_ciphers[] = {WIFI_CIPHER_CCMP, WIFI_CIPHER_TKIP};
+
+// Returns 0 when the set has none of them.
+std::uint32_t first_of(std::uint32_t set, std::span<const std::uint32_t> wanted)
+{
+    auto found = std::ranges::find_if(wanted, [=](std::uint32_t bit) { return (set & bit) != 0; });
+    return found == wanted.end() ? 0 : *found;
+}
+
+// Nothing when the element is damaged, or asks for what the printer can't do.
+std::optional<wifi_security> choose(byte_span element)
+{
+    std::optional<wifi_security> offer = wifi_read_security_element(element);
+    if (!offer)
+        return std::nullopt;
+    wifi_security chosen{.protocol = offer->protocol,
+                         .group = first_of(offer->group, group_ciphers),
+                         .pairwise = first_of(offer->pairwise, pairwise_ciphers),
+                         .key_mgmt = offer->key_mgmt & WIFI_KEY_MGMT_PSK};
+    if (chosen.group == 0 || chosen.pairwise == 0 || chosen.key_mgmt == 0)
+        return std::nullopt;
+    return chosen;
+}
+
+std::vector<std::uint8_t> copy(byte_span element)
+{
+    return {element.begin(), element.end()};
+}
+
+void use_wep(arvowifi_security_config &config)
+{
+    config.key_mgmt = WIFI_KEY_MGMT_WEP;
+    config.protocols = 0;
+    config.auth_alg = config.mode == ARVO_MODE_WEP_SHARED;
+    config.pairwise = config.group = config.key_len == 5 ? WIFI_CIPHER_WEP40 : WIFI_CIPHER_WEP104;
+}
+
+}  // namespace
+
+bool set_suites(arvowifi_vif &vif)
+{
+    arvo_supplicant_t &wpa_s = *vif.supplicant;
+    byte_span rsn = wifi_find_element(vif.bss.elements, WIFI_ELEMENT_RSN);
+    byte_span wpa = wifi_find_vendor_element(vif.bss.elements, WIFI_VENDOR_WPA);
+    std::optional<wifi_security> chosen = choose(rsn);
+    WIFI_LOG(LOG_INFO, "%s", chosen ? "set_suites: rsn\n\r" : "");
+    if (!chosen && (chosen = choose(wpa)))
+        WIFI_LOG(LOG_INFO, "set_suites: wpa\n\r");
+    if (!chosen) {
+        WIFI_LOG(LOG_INFO, "set_suites:none\n\r");
+        return false;
+    }
+    if (chosen->group == WIFI_CIPHER_CCMP)
+        WIFI_LOG(LOG_INFO, "WPA: using GTK CCMP");
+    WIFI_LOG(LOG_INFO, "p(%d),g(%d),k(%d)\n\r", chosen->pairwise, chosen->group, chosen->key_mgmt);
+    wpa_s.suites = *chosen;
+    wpa_s.ap_rsn_ie = copy(rsn);
+    wpa_s.ap_wpa_ie = copy(wpa);
+    std::array<std::uint8_t, 32> own;
+    byte_writer out{own};
+    wifi_write_security_element(out, *chosen);
+    wpa_s.own_ie = copy(out.written());
+    return true;
+}
+
+bool wpa_client_set_suites_to_config(arvowifi_vif &vif)
+{
+    arvowifi_security_config &config = vif.config;
+    const arvo_bss &bss = vif.bss;
+    WIFI_LOG(LOG_INFO, "xxxxx1. config->privacy %d, bss->privacy %d\n\r", config.privacy,
+             bss.privacy);
+    WIFI_LOG(LOG_INFO, "xxxxx2. bss->wpa %d, bss->wps %d\n\r", bss.wpa, bss.wps);
+    bool wants_wep = config.mode == ARVO_MODE_WEP || config.mode == ARVO_MODE_WEP_SHARED;
+    // Another network may have the same name. One without security must not pass for the user's.
+    if (config.privacy != bss.privacy || (config.privacy && wants_wep == bss.wpa))
+        return false;
+    if (!config.privacy) {
+        config.key_mgmt = WIFI_KEY_MGMT_NONE;
+        config.protocols = 0;
+        config.auth_alg = 0;
+        config.pairwise = config.group = WIFI_CIPHER_NONE;
+    } else if (bss.wpa) {
+        WIFI_LOG(LOG_INFO, "wpa_client_set_suites_to_config:WPA\n\r");
+        const wifi_security &suites = vif.supplicant->suites;
+        config.key_mgmt = suites.key_mgmt;
+        config.protocols = suites.protocol;
+        config.pairwise = suites.pairwise;
+        config.group = suites.group;
+        config.auth_alg = 0;
+    } else {
+        WIFI_LOG(LOG_INFO, "wpa_client_set_suites_to_config:WEP\n\r");
+        if (config.key_len != 5 && config.key_len != 13)
+            return false;
+        use_wep(config);
+        arvowifi_set_wep_key(vif, config.key, config.group, config.wep_key_index, 0);
+        arvowifi_set_wep_default_key(vif);
+    }
+    WIFI_LOG(LOG_INFO, "wpa[%d],key_mgmt[%d],privacy[%d],auth_alg[%d]\n\r", config.protocols,
+             config.key_mgmt, config.privacy, config.auth_alg);
+    return true;
+}

@@ -1,0 +1,33 @@
+// wpa_common.h: what the parts of `wpa` share, and what `wps` needs of them.
+#pragma once
+
+#include "common/network/wifi/arvo2100/system/driver.h"
+#include "common/network/wifi/keys/eapol_key.h"
+
+// --- frames and keys
+
+// Behind an Ethernet header of its own. wpa_eapol_sent() tells when it has arrived.
+void wpa_common_send_eapol(arvowifi_vif &vif, const wifi_address &to, byte_span eapol);
+
+// Put a key into the module. `cipher` is a wifi_cipher; with WIFI_CIPHER_NONE nothing is to do.
+// They return -1 for a key of zeros, and for another cipher than TKIP and CCMP.
+int wpa_common_install_ptk(arvowifi_vif &vif, const eapol_ptk &ptk, std::uint32_t cipher,
+                           std::uint8_t link_id);
+int wpa_common_install_gtk(arvowifi_vif &vif, byte_span key, std::uint32_t cipher,
+                           std::uint8_t key_index);
+
+// Makes `vif.extra_ie` anew: the RSN and WPA elements that `vif.config` asks for.
+void wpa_comm_init_extra_ie(arvowifi_vif &vif);
+
+// --- Wi-Fi Protected Setup, whose EAP packets come through here; defined in `wps`
+
+// A station's registration is over.
+bool wps_client_is_finished(const arvowifi_vif &vif);
+// The answer to a WSC request, or nothing. Both are whole EAP packets.
+std::vector<std::uint8_t> eap_wsc_process(arvowifi_vif &vif, byte_span eap);
+
+// An EAP packet from a station of the access point.
+void apsecd_eap_receive(arvowifi_vif &vif, const wifi_address &station, byte_span eap);
+// The access point has started, and will stop.
+void apsecd_init_wps(arvowifi_vif &vif);
+void apsecd_wps_release(arvowifi_vif &vif);

@@ -1,0 +1,137 @@
+// Joins machine/radio's networks, and admits its guests.
+#include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
+#include "testing/handshake_stranger.h"
+
+namespace {
+
+using machine::cipher_suite;
+using kind = machine::network_security::kind;
+
+struct network_case {
+    const char *name;
+    const char *security;  // at the printer
+    machine::network_security offered;
+};
+
+std::ostream &operator<<(std::ostream &out, const network_case &c)
+{
+    return out << c.name;
+}
+
+class Arvo2100Joins : public arvo2100_test {
+protected:
+    void join(const machine::network_security &offered, const std::string &passphrase,
+              const std::string &security = "wpa2")
+    {
+        machine::access_point_settings settings = home.settings();
+        settings.security = offered;
+        settings.security.passphrase = home.passphrase;
+        settings.rekey_time = rekey_time;
+        home.access_point().start(settings);
+        run_command(("wifi sta security " + security).c_str());
+        run_command(("wifi sta wpa_passphrase " + passphrase).c_str());
+        run_command("wifi sta ssid home");
+    }
+
+    machine::nanoseconds rekey_time{0};
+    handshake_stranger stranger{board.air()};
+};
+
+class Arvo2100Kinds : public Arvo2100Joins, public testing::WithParamInterface<network_case> {};
+
+TEST_P(Arvo2100Kinds, give_an_address)
+{
+    join(GetParam().offered, home.passphrase, GetParam().security);
+    EXPECT_TRUE(has_address());
+    EXPECT_GE(stranger.handshake_frames, 4u);
+    EXPECT_EQ(stranger.numbers_gone_back, 0u);
+}
+
+const network_case networks[] = {
+    {"wpa2", "wpa2", {.type = kind::wpa2}},
+    {"wpa2_tkip_group", "wpa2", {.type = kind::wpa_and_wpa2, .group = cipher_suite::tkip}},
+    {"wpa",
+     "wpa",
+     {.type = kind::wpa, .pairwise = {cipher_suite::tkip}, .group = cipher_suite::tkip}},
+};
+INSTANTIATE_TEST_SUITE_P(All, Arvo2100Kinds, testing::ValuesIn(networks),
+                         [](const auto &c) { return std::string{c.param.name}; });
+
+TEST_F(Arvo2100Joins, only_with_the_right_passphrase)
+{
+    join({.type = kind::wpa2}, "another-network");
+    EXPECT_FALSE(wait_until(wlan_sta_is_connected, 60s));
+    run_command("wifi sta wpa_passphrase home-network");
+    EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+}
+
+TEST_F(Arvo2100Joins, no_open_twin_of_the_network)
+{
+    join({.type = kind::open}, home.passphrase);
+    EXPECT_FALSE(wait_until(wlan_sta_is_connected, 60s));
+}
+
+// The access point doesn't hear message 4, and sends message 3 again.
+TEST_F(Arvo2100Joins, without_installing_a_key_twice)
+{
+    unsigned from_printer = 0;
+    board.air().intercept = [&](machine::air_frame &frame) {
+        constexpr std::size_t snap = 8, shortest = 99;
+        std::size_t body = machine::header_size(frame.mpdu);
+        bool is_eapol = machine::is_data(frame.mpdu) && frame.mpdu[1] == machine::flag_to_network &&
+                        frame.mpdu.size() >= body + snap + shortest &&
+                        frame.mpdu[body + 6] == 0x88 && frame.mpdu[body + 7] == 0x8E;
+        // Messages 2 have key data.
+        return !is_eapol || frame.mpdu.size() > body + snap + shortest || ++from_printer > 2;
+    };
+    join({.type = kind::wpa2}, home.passphrase);
+    EXPECT_TRUE(has_address());
+    EXPECT_GT(from_printer, 2u);
+    EXPECT_EQ(stranger.numbers_gone_back, 0u);
+}
+
+TEST_F(Arvo2100Joins, and_follows_new_group_keys)
+{
+    rekey_time = 5s;
+    join({.type = kind::wpa2}, home.passphrase);
+    ASSERT_TRUE(has_address());
+    board.run_for(30s);
+    EXPECT_TRUE(wlan_sta_is_connected());
+    EXPECT_EQ(home.access_point().stations().size(), 1u);
+    EXPECT_TRUE(home.access_point().stations().front().may_send);
+}
+
+class Arvo2100Admits : public arvo2100_test {
+protected:
+    void SetUp() override
+    {
+        arvo2100_test::SetUp();
+        run_command("wifi uap wpa_passphrase printer-network");
+        run_command("wifi uap security wpa2");
+        ASSERT_TRUE(wait_until(
+            [] {
+                const arvowifi_vif &vif = arvo_access_point();
+                return vif.join_status == ARVO_AP_STARTED && vif.config.privacy;
+            },
+            30s));
+        board.run_for(10s);
+    }
+
+    handshake_stranger stranger{board.air()};
+};
+
+TEST_F(Arvo2100Admits, those_who_know_the_passphrase)
+{
+    std::string name{as_text(arvo_access_point().config.name())};
+    wifi_phone phone{board.air(), 3};
+    EXPECT_FALSE(join(phone, name, "another-network"));
+    ASSERT_TRUE(join(phone, name, "printer-network"));
+    phone.stack.configure("192.168.223.3");
+    test_socket web =
+        test_socket::connect({.ipv4 = tm_ipv4(192, 168, 223, 1), .port = 80}, phone.name.c_str());
+    web.write("GET / HTTP/1.0\r\n\r\n");
+    EXPECT_THAT(web.read_to_end(), testing::StartsWith("HTTP/1."));
+    EXPECT_EQ(stranger.numbers_gone_back, 0u);
+}
+
+}  // namespace

@@ -1,0 +1,85 @@
+// handshake_stranger.h: somebody in the air who repeats and forges the frames of others'
+// handshakes, and notes whether a sender's packet numbers ever go back. They do when a key is
+// installed a second time.
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "machine/radio/air.h"
+#include "machine/radio/frames.h"
+
+class handshake_stranger : public machine::radio {
+public:
+    explicit handshake_stranger(machine::air &around) : air_{around}
+    {
+        air_.join(*this);
+        air_.observe([this](const machine::air_frame &seen) { check_numbers(seen); });
+    }
+    ~handshake_stranger() override { air_.leave(*this); }
+
+    unsigned channel() const override { return any_channel; }
+    bool owns(const machine::mac_address &) const override { return false; }
+
+    void hear(const machine::air_frame &heard) override
+    {
+        constexpr std::size_t snap = 8, counter = 4 + 5 + 7, nonce = 4 + 13, data = 4 + 95;
+        const machine::bytes &mpdu = heard.mpdu;
+        if (!machine::is_data(mpdu) || mpdu[1] & machine::flag_protected)
+            return;
+        std::size_t eapol = machine::header_size(mpdu) + snap;
+        if (mpdu.size() < eapol + data || mpdu[eapol - 2] != 0x88 || mpdu[eapol - 1] != 0x8E)
+            return;
+        ++handshake_frames;
+        send(heard, [](machine::bytes &) {});
+        // As if it were newer, with another nonce, and with other key data.
+        for (std::size_t place : {counter, nonce, data}) {
+            send(heard, [=](machine::bytes &forged) {
+                ++forged[eapol + counter];
+                if (eapol + place < forged.size())
+                    forged[eapol + place] ^= 0x55;
+            });
+        }
+    }
+
+    unsigned handshake_frames = 0;
+    unsigned numbers_gone_back = 0;
+
+private:
+    template <typename Change>
+    void send(machine::air_frame frame, Change change)
+    {
+        change(frame.mpdu);
+        machine::set_sequence(frame.mpdu, ++sequence_);
+        air_.send(*this, std::move(frame));
+    }
+
+    // Of unicasts. What arrives twice has its number twice.
+    void check_numbers(const machine::air_frame &seen)
+    {
+        constexpr std::uint8_t long_iv = 0x20;
+        const machine::bytes &mpdu = seen.mpdu;
+        std::size_t iv = machine::header_size(mpdu);
+        std::optional<machine::mpdu_header> header = machine::read_header(mpdu);
+        if (header && header->kind == machine::frame_kind::authentication)
+            numbers_.clear();  // there will be new keys
+        if (!header || !machine::is_data(mpdu) || machine::is_group(header->receiver) ||
+            !(header->flags & machine::flag_protected) || header->flags & machine::flag_retry ||
+            mpdu.size() < iv + 8 || !(mpdu[iv + 3] & long_iv))
+            return;
+        // In TKIP the second byte is made of the first, which are the higher ones; in CCMP the
+        // third is 0.
+        bool is_tkip = mpdu[iv + 1] == ((mpdu[iv] | 0x20) & 0x7F) && mpdu[iv + 2] != 0;
+        std::uint64_t number =
+            is_tkip ? mpdu[iv] << 8 | mpdu[iv + 2] : mpdu[iv + 1] << 8 | mpdu[iv];
+        for (std::size_t place = 4; place < 8; ++place)
+            number |= std::uint64_t{mpdu[iv + place]} << (8 * (place - 2));
+        std::uint64_t &last = numbers_[{header->receiver, header->transmitter}];
+        numbers_gone_back += number <= last;
+        last = number;
+    }
+
+    machine::air &air_;
+    std::uint16_t sequence_ = 0;
+    std::map<std::pair<machine::mac_address, machine::mac_address>, std::uint64_t> numbers_;
+};
