@@ -63,6 +63,9 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x0020, &w5j2_core::store},
     {0x0024, &w5j2_core::leave},
     {0x0028, &w5j2_core::set_filter},
+    {0x002B, &w5j2_core::start_adhoc},
+    {0x002C, &w5j2_core::join_adhoc},
+    {0x0040, &w5j2_core::stop_adhoc},
     {0x004D, &w5j2_core::set_address},
     {0x0059, &w5j2_core::store, 2, 2},
     {0x005B, &w5j2_core::store},
@@ -349,16 +352,18 @@ bool w5j2_core::take_frames(frame_view transfer)
 
 void w5j2_core::send_from_station(frame_view ethernet)
 {
-    if (!station_->is_joined() || !may_send(ethernet))
+    bool is_adhoc = adhoc_->is_running();
+    if (!is_adhoc && (!station_->is_joined() || !may_send(ethernet)))
         return;
     ++in_flight_;
     ++sent_;
-    station_->send(ethernet, [this](bool acknowledged) {
+    auto finish = [this](bool acknowledged) {
         --in_flight_;
         lost_ += !acknowledged;
         if (std::exchange(has_refused_, false))
             host_.ready();
-    });
+    };
+    is_adhoc ? adhoc_->send(ethernet, finish) : station_->send(ethernet, finish);
 }
 
 std::uint32_t w5j2_core::wakes_for() const

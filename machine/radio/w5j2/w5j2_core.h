@@ -21,6 +21,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 #include "machine/radio/access_point_mac.h"
+#include "machine/radio/adhoc_mac.h"
 #include "machine/radio/station_mac.h"
 
 namespace machine {
@@ -86,6 +87,9 @@ private:
     void finish_scan(const command &in, std::vector<heard_network> found);
     void associate(command &in);
     void leave(command &in);
+    void start_adhoc(command &in);
+    void join_adhoc(command &in);
+    void stop_adhoc(command &in);
     void set_keys(command &in);
     void set_groups(command &in);
     void set_filter(command &in);
@@ -126,6 +130,7 @@ private:
     std::uint32_t sent_ = 0, lost_ = 0, received_ = 0;
 
     std::unique_ptr<station_mac> station_;
+    std::unique_ptr<adhoc_mac> adhoc_;
     bool needs_keys_ = false;
     std::vector<mac_address> groups_;
     std::uint16_t filter_ = 0;

@@ -2,13 +2,14 @@
 #include <algorithm>
 #include <utility>
 
-#include "machine/core/bus.h"
+#include "machine/radio/abilities.h"
 #include "machine/radio/w5j2/w5j2_core.h"
 
 namespace machine {
 namespace {
 
-constexpr std::uint16_t event_beacons_lost = 3, event_thrown_out = 8;
+constexpr std::uint16_t event_beacons_lost = 3, event_company = 4, event_thrown_out = 8,
+                        event_alone = 17;
 constexpr std::uint16_t refused = 1;
 
 constexpr std::size_t mac_size = sizeof(mac_address);
@@ -33,6 +34,11 @@ enum tlv_type : std::uint16_t {
 enum key_type : std::uint16_t { key_wep, key_tkip, key_ccmp };
 constexpr std::uint16_t is_for_group = 1, is_pairwise = 2;
 
+std::string text_up_to_zero(frame_view field)
+{
+    return {field.begin(), std::ranges::find(field, 0)};
+}
+
 template <typename Action>
 void for_each_tlv(byte_reader &in, Action act)
 {
@@ -54,6 +60,14 @@ void w5j2_core::make_station(const mac_address &address)
         station_events{
             .frame = [this](frame_view ethernet) { hand_over(station_interface, ethernet); },
             .lost = [this](std::uint16_t reason) { lose(reason); }});
+    adhoc_ = std::make_unique<adhoc_mac>(
+        air_, address,
+        adhoc_events{
+            .frame = [this](frame_view ethernet) { hand_over(station_interface, ethernet); },
+            .company =
+                [this](bool is_heard) {
+                    report(station_interface, is_heard ? event_company : event_alone);
+                }});
 }
 
 void w5j2_core::lose(std::uint16_t reason)
@@ -197,6 +211,62 @@ bool w5j2_core::may_send(frame_view ethernet) const
     return !needs_keys_ || station_->keys().has_pairwise() || ethernet_type(ethernet) == type_eapol;
 }
 
+// --- ad hoc networks
+
+//     name (32) | 2 | beacon interval (2) | 0 | ATIM (8) | channel element (7) | 0 (2)
+//         | capabilities (2) | rates (14) | TLVs
+//
+// The answer has the new network's BSSID at 3, and a 0 at 11.
+void w5j2_core::start_adhoc(command &in)
+{
+    byte_reader body{in.body};
+    adhoc_settings network{.name = text_up_to_zero(body.bytes(32))};
+    body.skip(1);
+    network.beacon_interval = std::max<unsigned>(body.le16(), 20);
+    body.skip(1 + 8 + 2);
+    network.channel = body.u8();
+    body.skip(4 + 2);
+    network.is_protected = body.le16() & capability_privacy;
+    network.bssid = station_->address();
+    network.bssid[0] |= 2;
+    network.bssid[5] ^= 0x55;
+    if (body.failed() || network.channel < 1 || network.channel > air::channel_count)
+        return answer(in, in.body, refused);
+    bytes told(3);
+    append(told, network.bssid);
+    told.resize(12);
+    adhoc_->start(std::move(network));
+    answer(in, told);
+}
+
+//     BSSID (6) | name (32) | 2 | beacon interval (2) | 0 (17) | channel element (7) | ATIM (8)
+//         | capabilities (2) | rates (14) | TLVs
+//
+// The answer begins with a 0.
+void w5j2_core::join_adhoc(command &in)
+{
+    byte_reader body{in.body};
+    adhoc_settings network;
+    std::ranges::copy(body.bytes(mac_size), network.bssid.begin());
+    network.name = text_up_to_zero(body.bytes(32));
+    body.skip(1);
+    network.beacon_interval = std::max<unsigned>(body.le16(), 20);
+    body.skip(17 + 2);
+    network.channel = body.u8();
+    body.skip(4 + 8);
+    network.is_protected = body.le16() & capability_privacy;
+    if (body.failed() || network.channel < 1 || network.channel > air::channel_count)
+        return answer(in, in.body, refused);
+    adhoc_->start(std::move(network));
+    answer(in, bytes(12));
+}
+
+void w5j2_core::stop_adhoc(command &in)
+{
+    adhoc_->stop();
+    answer(in, in.body);
+}
+
 // --- keys and filters
 
 //     action (2) | for each key: 0x0100 (2) | length (2) | type (2) | flags (2) | size (2) | key
@@ -219,9 +289,12 @@ void w5j2_core::set_keys(command &in)
             unsigned number = each.u8();
             bool is_current = each.u8();
             cipher_suite suite = size > 5 ? cipher_suite::wep104 : cipher_suite::wep40;
-            keys.set_group(number, link_cipher{suite, each.bytes(size), number & 3});
-            if (is_current)
-                keys.use_group(number);
+            frame_view key = each.bytes(size);
+            for (link_keys *own : {&keys, &adhoc_->keys()}) {
+                own->set_group(number, link_cipher{suite, key, number & 3});
+                if (is_current)
+                    own->use_group(number);
+            }
             return;
         }
         frame_view key = each.bytes(size);

@@ -217,6 +217,42 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     ASSERT_TRUE(wait_until([&] { return event(8).has_value(); }));
 }
 
+TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
+{
+    std::vector<frame> heard;
+    adhoc_mac peer{
+        air, guest_mac, {.frame = [&](frame_view sent) { heard.push_back(copy_of(sent)); }}};
+    start();
+    // One WEP key for both.
+    bytes key{'a', 'b', 'c', 'd', 'e'}, setting{1, 0}, record{0, 0, 7, 0, 5, 0, 1, 1};
+    append(record, key);
+    append_tlv(setting, 0x0100, record);
+    EXPECT_EQ(request(0x005E, station, setting).result, 0);
+    peer.keys().set_group(1, link_cipher{cipher_suite::wep40, key, 1});
+    peer.keys().use_group(1);
+
+    bytes order = copy_of(view_of("table"));
+    order.resize(32);
+    order.insert(order.end(),
+                 {2, 100, 0, 0, 6, 2, 0, 0, 0, 0, 0, 0, 3, 1, 3, 0, 0, 0, 0, 0, 0, 0x12, 0});
+    order.resize(69);
+    bytes answer = request(0x002B, station, order).body;
+    ASSERT_THAT(answer, SizeIs(12));
+    EXPECT_EQ(answer[11], 0);
+    adhoc_settings network{.name = "table", .channel = 3, .is_protected = true};
+    std::copy_n(answer.begin() + 3, 6, network.bssid.begin());
+    peer.start(network);
+    ASSERT_TRUE(wait_until([&] { return event(4).has_value(); }));
+
+    send_frame(0, ethernet(guest_mac, own_mac, 7));
+    peer.send(ethernet(own_mac, guest_mac, 8));
+    ASSERT_TRUE(wait_until([&] { return !heard.empty() && !frames.empty(); }));
+    EXPECT_EQ(heard[0], ethernet(guest_mac, own_mac, 7));
+    peer.stop();
+    ASSERT_TRUE(wait_until([&] { return event(17).has_value(); }));
+    EXPECT_EQ(request(0x0040, station, {}).result, 0);
+}
+
 TEST_F(W5j2, runs_a_protected_network)
 {
     start();
