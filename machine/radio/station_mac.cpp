@@ -62,6 +62,7 @@ void station_mac::hear(const air_frame &heard)
         (header->receiver != address_ && !is_group(header->receiver)))
         return;
     signal_ = heard.signal;
+    received_ = *header;
     switch (header->kind) {
     case frame_kind::authentication:
         return take_authentication(heard.mpdu);
@@ -69,6 +70,10 @@ void station_mac::hear(const air_frame &heard)
         return take_association(heard.mpdu);
     case frame_kind::beacon:
         return take_beacon(heard.mpdu);
+    case frame_kind::action:
+        if (state_ == state::joined)
+            events_.action(frame_view{heard.mpdu}.subspan(header_size(heard.mpdu)));
+        return;
     case frame_kind::deauthentication:
     case frame_kind::disassociation:
         return lose(byte_reader{frame_view{heard.mpdu}.subspan(header_size(heard.mpdu))}.le16());

@@ -52,6 +52,8 @@ struct station_events {
     std::function<void(frame_view ethernet)> frame = [](frame_view) {};
     // The access point has thrown the station out, with this reason, or isn't heard any more (0).
     std::function<void(std::uint16_t reason)> lost = [](std::uint16_t) {};
+    // An action frame's body, from its category on.
+    std::function<void(frame_view body)> action = [](frame_view) {};
 };
 
 class station_mac : public radio {
@@ -82,6 +84,10 @@ public:
 
     // An Ethernet frame for the network; lost while the station isn't joined.
     void send(frame_view ethernet, air::sent_action sent = {});
+
+    void send_action(frame_view body) { transmit_management(frame_kind::action, body); }
+    // Of the frame that an event tells about.
+    const mpdu_header &received() const { return received_; }
 
     // A dozing station hears its access point only when that has frames for it.
     void doze(bool dozing);
@@ -134,6 +140,7 @@ private:
     link_keys keys_;
     std::uint16_t association_id_ = 0;
     std::uint16_t sequence_ = 0;
+    mpdu_header received_{};
     int signal_ = 0;
     bool has_qos_ = false;
     bool is_dozing_ = false;

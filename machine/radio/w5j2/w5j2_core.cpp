@@ -104,8 +104,8 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x00C5, &w5j2_core::store},
     {0x00CD, &w5j2_core::store},
     {0x00CE, &w5j2_core::decline_block_acknowledgement},
-    {0x00CF, &w5j2_core::acknowledge},
-    {0x00D0, &w5j2_core::acknowledge},
+    {0x00CF, &w5j2_core::answer_block_acknowledgement},
+    {0x00D0, &w5j2_core::end_block_acknowledgement},
     {0x00D1, &w5j2_core::store},
     {0x00D5, &w5j2_core::acknowledge},
     {0x00D6, &w5j2_core::store},
@@ -389,6 +389,9 @@ bool w5j2_core::is_wanted(interface_type to, frame_view ethernet) const
     return !host_sleeps_ || wakes_for() & condition;
 }
 
+//     interface: type, number | length (2) | from here to the frame (2) | type (2)
+//         | sequence number (2) | priority | 0 (5)
+//
 // Behind the descriptor the frame has its length where Ethernet has the type, and an LLC header.
 void w5j2_core::hand_over(interface_type to, frame_view ethernet)
 {
@@ -405,6 +408,11 @@ void w5j2_core::hand_over(interface_type to, frame_view ethernet)
     bytes transfer{to, 0};
     append_le16(transfer, content.size());
     append_le16(transfer, descriptor_size);
+    append_le16(transfer, type_data);
+    if (to == station_interface) {
+        append_le16(transfer, station_->received().sequence);
+        transfer.push_back(station_->received().tid);
+    }
     transfer.resize(descriptor_size);
     append(transfer, content);
     host_.give(w5j2_data_port, std::move(transfer));

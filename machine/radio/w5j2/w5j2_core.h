@@ -94,6 +94,9 @@ private:
     void set_groups(command &in);
     void set_filter(command &in);
     void lose(std::uint16_t reason);
+    void take_action(frame_view body);
+    void answer_block_acknowledgement(command &in);
+    void end_block_acknowledgement(command &in);
     bool may_send(frame_view ethernet) const;
 
     // The access point (w5j2_access_point.cpp)

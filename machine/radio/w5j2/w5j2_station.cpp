@@ -9,8 +9,11 @@ namespace machine {
 namespace {
 
 constexpr std::uint16_t event_beacons_lost = 3, event_company = 4, event_thrown_out = 8,
-                        event_alone = 17;
+                        event_alone = 17, event_session_wanted = 51, event_session_ended = 52;
 constexpr std::uint16_t refused = 1;
+
+constexpr std::uint8_t category_block_acknowledgement = 3;
+constexpr std::uint8_t action_request = 0, action_response = 1, action_end = 2;
 
 constexpr std::size_t mac_size = sizeof(mac_address);
 constexpr std::size_t longest_answer = 2048 - 64;  // the driver reads no more; with room for TLVs
@@ -59,7 +62,8 @@ void w5j2_core::make_station(const mac_address &address)
         air_, address,
         station_events{
             .frame = [this](frame_view ethernet) { hand_over(station_interface, ethernet); },
-            .lost = [this](std::uint16_t reason) { lose(reason); }});
+            .lost = [this](std::uint16_t reason) { lose(reason); },
+            .action = [this](frame_view body) { take_action(body); }});
     adhoc_ = std::make_unique<adhoc_mac>(
         air_, address,
         adhoc_events{
@@ -76,6 +80,56 @@ void w5j2_core::lose(std::uint16_t reason)
     append_le16(body, reason);
     append(body, station_->bssid());
     report(station_interface, reason == 0 ? event_beacons_lost : event_thrown_out, body);
+}
+
+// --- block acknowledgement
+//
+// An access point asks for a session for each priority. The driver decides, and puts the frames in
+// order. In the air each frame goes alone all the same.
+
+//     category | action | then, of a request: token | parameters (2) | time-out (2) | first number
+//     (2)
+//                         or, of an end:      parameters (2) | reason (2)
+void w5j2_core::take_action(frame_view body)
+{
+    byte_reader in{body};
+    std::uint8_t category = in.u8(), action = in.u8();
+    if (category != category_block_acknowledgement || in.left() < 4)
+        return;
+    bytes told{0};
+    append(told, station_->bssid());
+    if (action == action_request && in.left() >= 7) {
+        append(told, in.bytes(5));
+        append_le16(told, in.le16() >> 4);  // behind the number of a fragment
+        report(station_interface, event_session_wanted, told);
+    } else if (action == action_end) {
+        append(told, in.bytes(4));
+        report(station_interface, event_session_ended, told);
+    }
+}
+
+//     0 | peer (6) | token | status (2) | parameters (2) | time-out (2) | first number (2)
+void w5j2_core::answer_block_acknowledgement(command &in)
+{
+    if (in.body.size() < 16)
+        return answer(in, in.body, refused);
+    bytes body{category_block_acknowledgement, action_response};
+    append(body, frame_view{in.body}.subspan(7, 7));
+    if (station_->is_joined())
+        station_->send_action(body);
+    answer(in, in.body);
+}
+
+//     0 | peer (6) | parameters (2) | reason (2) | 0
+void w5j2_core::end_block_acknowledgement(command &in)
+{
+    if (in.body.size() < 12)
+        return answer(in, in.body, refused);
+    bytes body{category_block_acknowledgement, action_end};
+    append(body, frame_view{in.body}.subspan(7, 4));
+    if (station_->is_joined())
+        station_->send_action(body);
+    answer(in, in.body);
 }
 
 // --- scans

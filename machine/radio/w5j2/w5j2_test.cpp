@@ -212,6 +212,19 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     EXPECT_EQ(frames[0][4], 16);
     EXPECT_EQ(frames[0][16 + 14], 0xAA);
 
+    // The access point asks for a session of block acknowledgement.
+    bytes asked = write_header({.kind = frame_kind::action,
+                                .receiver = own_mac,
+                                .transmitter = point_mac,
+                                .third = point_mac});
+    asked.insert(asked.end(), {3, 0, 9, 0x02, 0x10, 0, 0, 0x30, 0x12});
+    adhoc_mac other{air, guest_mac, {}};
+    air.send(other, {asked, 6});
+    ASSERT_TRUE(wait_until([&] { return event(51).has_value(); }));
+    bytes wanted = event(51)->body;
+    ASSERT_THAT(wanted, SizeIs(14));
+    EXPECT_THAT(bytes(wanted.begin() + 7, wanted.end()), ElementsAre(9, 2, 0x10, 0, 0, 0x23, 1));
+
     raw.clear();
     point.throw_out(own_mac);
     ASSERT_TRUE(wait_until([&] { return event(8).has_value(); }));
