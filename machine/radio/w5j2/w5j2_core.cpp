@@ -14,7 +14,10 @@ constexpr std::uint16_t refused = 1;
 constexpr std::size_t command_header_size = 8;
 
 constexpr std::uint16_t antenna = 0x0020, antenna_get = 12;
-constexpr std::uint16_t sleep_enable = 0xFF, sleep_disable = 0xFE;
+constexpr std::uint16_t sleep_enable = 0xFF, sleep_disable = 0xFE, sleep_confirm = 5;
+constexpr std::uint16_t station_rests = 0x10;
+constexpr std::uint16_t event_awake = 10, event_wants_rest = 11;
+constexpr auto idle_time = 500ms;
 constexpr std::uint16_t any_group_passes = 0x0180;  // promiscuous, or all groups
 
 constexpr std::size_t descriptor_size = 16;
@@ -114,7 +117,7 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x00DD, &w5j2_core::store},
     {0x00DF, &w5j2_core::store},
     {0x00E4, &w5j2_core::configure_sleep},
-    {0x00E5, &w5j2_core::store},
+    {0x00E5, &w5j2_core::store, 0, 1},
     {0x00ED, &w5j2_core::store, 2, 2},
     {0x00F2, &w5j2_core::store},
     {0x00F7, &w5j2_core::store},
@@ -132,6 +135,7 @@ w5j2_core::w5j2_core(air &around, const mac_address &address, bool claims_5_ghz,
 
 bool w5j2_core::take(unsigned port, frame_view transfer)
 {
+    note_activity(true);
     if (port == w5j2_data_port)
         return take_frames(transfer);
     take_command(transfer);
@@ -179,14 +183,22 @@ void w5j2_core::answer(const command &asked, frame_view body, std::uint16_t resu
 
 void w5j2_core::report(interface_type from, std::uint16_t id, frame_view body)
 {
-    if (host_sleeps_ && !(wakes_for() & on_event))
-        return;
     bytes written;
     append_le32(written, event_mark);
     append_le16(written, id);
     written.insert(written.end(), {0, from});
     append(written, body);
-    host_.give(w5j2_command_port, std::move(written));
+    if (host_sleeps_ && !(wakes_for() & on_event))
+        held_events_.push_back(std::move(written));
+    else
+        host_.give(w5j2_command_port, std::move(written));
+}
+
+void w5j2_core::host_sleeps(bool sleeps)
+{
+    host_sleeps_ = sleeps;
+    for (bytes &each : std::exchange(held_events_, {}))
+        host_.give(w5j2_command_port, std::move(each));
 }
 
 void w5j2_core::acknowledge(command &in)
@@ -284,7 +296,7 @@ void w5j2_core::set_address(command &in)
     answer(in, body);
 }
 
-// Modes are added and taken away one by one. The module never asks for a rest itself.
+// Modes are added and taken away one by one.
 void w5j2_core::configure_sleep(command &in)
 {
     byte_reader body{in.body};
@@ -293,11 +305,31 @@ void w5j2_core::configure_sleep(command &in)
         sleep_modes_ |= modes;
     if (action == sleep_disable)
         sleep_modes_ &= static_cast<std::uint16_t>(~modes);
+    if (action == sleep_confirm && station_->is_joined()) {
+        rests_ = true;
+        station_->doze(true);
+    }
     if (action != 0)
         return answer(in, in.body);
     bytes told(2);
     append_le16(told, sleep_modes_);
     answer(in, told);
+}
+
+void w5j2_core::note_activity(bool is_from_host)
+{
+    idle_.after(idle_time);
+    if (!std::exchange(rests_, false))
+        return;
+    station_->doze(false);
+    if (!is_from_host)
+        report(station_interface, event_awake);
+}
+
+void w5j2_core::ask_for_rest()
+{
+    if (sleep_modes_ & station_rests && station_->is_joined())
+        report(station_interface, event_wants_rest);
 }
 
 // The driver goes on without, and doesn't ask again.
@@ -368,7 +400,7 @@ void w5j2_core::send_from_station(frame_view ethernet)
 
 std::uint32_t w5j2_core::wakes_for() const
 {
-    auto configured = stored_.find({0xE5, 0x00});
+    auto configured = stored_.find({0xE5, 0x00, 1});
     if (configured == stored_.end())
         return ~0u;
     byte_reader in{configured->second};
@@ -397,6 +429,7 @@ void w5j2_core::hand_over(interface_type to, frame_view ethernet)
 {
     if (!is_wanted(to, ethernet))
         return;
+    note_activity(false);
     ++received_;
     bytes content = copy_of(ethernet);
     if (ethernet_type(ethernet) >= least_type) {

@@ -39,7 +39,7 @@ public:
 
     // A transfer from the driver. False: too many frames wait; it must come again.
     bool take(unsigned port, frame_view transfer);
-    void host_sleeps(bool sleeps) { host_sleeps_ = sleeps; }
+    void host_sleeps(bool sleeps);
 
     // For tests: commands get no answer any more.
     bool is_silent = false;
@@ -121,15 +121,23 @@ private:
     void hand_over(interface_type to, frame_view ethernet);
     bool is_wanted(interface_type to, frame_view ethernet) const;
     std::uint32_t wakes_for() const;
+    void note_activity(bool is_from_host);
+    void ask_for_rest();
 
     air &air_;
     const mac_address address_;
     const bool claims_5_ghz_;
     w5j2_host host_;
     bool host_sleeps_ = false;
+    std::vector<bytes> held_events_;  // until the host is awake
 
     std::map<bytes, bytes> stored_;  // bodies by code and key
+
+    // The station rests between beacons when nothing passes, if the driver agrees.
     std::uint16_t sleep_modes_ = 0;
+    bool rests_ = false;
+    event idle_{[this] { ask_for_rest(); }};
+
     std::uint32_t sent_ = 0, lost_ = 0, received_ = 0;
 
     std::unique_ptr<station_mac> station_;

@@ -225,6 +225,19 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     ASSERT_THAT(wanted, SizeIs(14));
     EXPECT_THAT(bytes(wanted.begin() + 7, wanted.end()), ElementsAre(9, 2, 0x10, 0, 0, 0x23, 1));
 
+    // It rests only when the driver agrees, and wakes for frames.
+    request(0x00E4, station, bytes{0xFF, 0, 0x10, 0});
+    ASSERT_TRUE(wait_until([&] { return event(11).has_value(); }));
+    EXPECT_FALSE(point.stations()[0].is_dozing);
+    request(0x00E4, station, bytes{5, 0, 1, 0});
+    run_for(5ms);
+    EXPECT_TRUE(point.stations()[0].is_dozing);
+    frames.clear();
+    point.send(ethernet(own_mac, guest_mac, 9));
+    ASSERT_TRUE(wait_until([&] { return !frames.empty(); }, 300ms));
+    run_for(5ms);
+    EXPECT_FALSE(point.stations()[0].is_dozing);
+
     raw.clear();
     point.throw_out(own_mac);
     ASSERT_TRUE(wait_until([&] { return event(8).has_value(); }));
