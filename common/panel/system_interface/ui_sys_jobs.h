@@ -6,4 +6,7 @@
 // 0 without a job.
 std::uint32_t ui_sys_current_job_id();
 
+// A job other than a copy has the printer or the scanner.
+bool ui_sys_jobs_other_than_copy();
+
 void ui_sys_jobs_init();

@@ -11,6 +11,8 @@ int scantofile_process_user_feedback(const char *answer);
 
 // Whether a computer scans with WSD.
 bool ui_sys_scan_wsd_running();
+// A scan has begun and hasn't ended.
+bool ui_sys_scan_is_busy();
 // Paper lies in the document feeder.
 bool ui_sys_scan_adf_paper();
 

@@ -1,0 +1,220 @@
+#include "common/panel/system_interface/ui_sys_scan.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+#include <utility>
+
+#include "common/base/debug/logger.h"
+#include "common/panel/status/panel_status.h"
+#include "common/panel/status/sys_status.h"
+#include "common/panel/system_interface/ui_sys_copy.h"
+#include "common/scan/manager/scanman_obs.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/support/scan_hw_error.h"
+#include "common/system/platform/platform.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+constexpr std::uint32_t SCAN_EVENT_ID = 0xD85E1E4D;
+constexpr std::uint8_t no_country = 0xFF;
+
+// What the scanner does, in the logs' numbers.
+enum scan_device_state : std::uint8_t {
+    device_starts = 0,
+    device_idle = 1,
+    device_initializing = 2,
+    device_scans = 11,
+    device_offline = 12,
+    device_cover_open = 20,
+};
+
+struct {
+    Observer_t observer;
+    std::uint8_t device = device_starts;
+    bool sensor_has_paper = false;  // as last looked at
+    bool panel_has_paper = false;   // as last told
+    bool waits_for_page = false;
+    bool wsd_runs = false;
+} scan;
+
+constexpr std::uint8_t same = 0xFF;
+
+// Posts that need nothing but the status.
+constexpr struct {
+    scanman_status status;
+    std::uint8_t device;
+    const char *state;
+} rows[] = {
+    {SCANMAN_SCAN_START, device_scans, "calibrating"},
+    {SCANMAN_SCAN_RUNNING, device_scans, "scanning"},
+    {SCANMAN_SCAN_CALIBRATION_RUNNING, same, "calibrating"},
+    {SCANMAN_SCAN_CANCEL, same, "canceling_scan"},
+    {SCANMAN_ADF_PAPER_JAM, 9, "paper_jam"},
+    {SCANMAN_ADF_PAPER_NOPICK, 10, "miss_pick"},
+    {SCANMAN_ADF_PAPER_OUT, 19, "ADF_paper_out"},
+    {SCANMAN_MEMORY_LOW, 21, "memory_low"},
+    {SCANMAN_MEMORY_FULL, 22, "memory_full"},
+    {SCANMAN_COMMUNICATION_ERR_21, 23, "communication_err_21"},
+    {scanman_status{41}, 24, "communication_err_22"},
+    {scanman_status{42}, 25, "communication_err_23"},
+    {scanman_status{43}, 26, "communication_err_24"},
+    {scanman_status{44}, 27, "communication_err_25"},
+    {scanman_status{45}, 28, "communication_err_26"},
+    {SCANMAN_COMMUNICATION_ERR_27, 29, "communication_err_27"},
+    {SCANMAN_INTERNAL_ERR_11, 30, "scanner_error_11"},
+    {SCANMAN_INTERNAL_ERR_12, 31, "scanner_error_12"},
+    {SCANMAN_INTERNAL_ERR_13, 32, "scanner_error_13"},
+    {SCANMAN_INTERNAL_ERR_14, 33, "scanner_error_14"},
+    {SCANMAN_INTERNAL_ERR_15, 34, "scanner_error_15"},
+    {SCANMAN_INTERNAL_ERR_16, 35, "scanner_error_16"},
+};
+
+void post(const char *state)
+{
+    ui_sys_status_post("scan", state);
+}
+
+// --- what needs a second look
+
+// A printer for which no country was chosen yet is still in the factory.
+void post_initializing()
+{
+    std::uint8_t country = no_country;
+    plat_get_country_code(&country);
+    scan.device = device_initializing;
+    if (country == no_country)
+        LOG_LINE(log_id, LOG_NOTICE,
+                 "%s: Engine initialization delayed due to being in generic mode\n",
+                 "scanner_event_cb");
+    else
+        post("initializing");
+}
+
+void post_offline()
+{
+    scan.device = device_offline;
+    ui_sys_data_block_t *error = ui_sys_data_new();
+    ui_sys_data_add_int(error, scan_get_hw_error());
+    ui_sys_status_post("scan", "scanner_error", error);
+}
+
+void take_paper(bool present)
+{
+    if (std::exchange(scan.sensor_has_paper, present) == present ||
+        (!present && !scan.panel_has_paper))
+        return;
+    LOG_LINE(log_id, LOG_NOTICE, present ? "%s: ADF paper inserted\n" : "%s: ADF paper removed\n",
+             "scanner_event_cb");
+    scan.panel_has_paper = present;
+    post(present ? "paper_present" : "paper_removed");
+}
+
+// What was to be seen before the cover was opened.
+void take_closed_cover()
+{
+    std::uint8_t job = ui_app_status_jobtype_get();
+    scan.device = device_idle;
+    if (panel_is_scan_job(job)) {
+        if (scan.waits_for_page)
+            post("scan_next_page");
+    } else if (panel_is_copy_job(job)) {
+        if (ui_sys_copy_needs_user()) {
+            post("idle");
+            ui_sys_status_post("copy", "copy_user_input");
+        }
+    } else {
+        post(scan_is_online() ? "idle" : "initializing");
+    }
+}
+
+void take_cover(bool open)
+{
+    LOG_LINE(log_id, LOG_NOTICE,
+             open ? "%s: SCANMAN_EVENT_ADF_COVER_OPEN==========\n"
+                  : "%s: SCANMAN_EVENT_ADF_COVER_CLOSED,scan_device_state:%d==========\n",
+             "scanner_event_cb", scan.device);
+    if (!open) {
+        take_closed_cover();
+        return;
+    }
+    scan.device = device_cover_open;
+    post("ADF_cover_open");
+}
+
+void take_row(scanman_status status)
+{
+    auto row = std::ranges::find(rows, status, [](const auto &each) { return each.status; });
+    if (row == std::end(rows))
+        return;
+    if (row->device != same)
+        scan.device = row->device;
+    post(row->state);
+}
+
+void scanner_event_cb(Observer_t *, Subject_t *)
+{
+    scanman_obs_status now = scanmanobs_get_status();
+    LOG_LINE(log_id, LOG_INFO, "%s:%d, T:%d\n", "scanner_event_cb", now.status, tx_time_get());
+    switch (now.status) {
+    case SCANMAN_IDLE:
+    case SCANMAN_SCAN_COMPLETE:
+    case SCANMAN_INITIALIZED:
+        scan.device = device_idle;
+        ui_sys_scan_post_idle();
+        break;
+    case SCANMAN_SCAN_CALIBRATION_COMPLETE:
+        if (scan.wsd_runs)
+            post("scanning");
+        break;
+    case SCANMAN_SCAN_OFFLINE:
+        post_offline();
+        break;
+    case SCANMAN_INITIALIZING:
+        post_initializing();
+        break;
+    case SCANMAN_ADF_PAPER_PRESENT:
+        take_paper(now.value == 1);
+        break;
+    case SCANMAN_ADF_COVER_OPEN:
+        take_cover(now.value == 1);
+        break;
+    default:
+        take_row(now.status);
+    }
+}
+
+}  // namespace
+
+bool ui_sys_scan_wsd_running()
+{
+    return scan.wsd_runs;
+}
+
+bool ui_sys_scan_is_busy()
+{
+    return scan.device == device_scans;
+}
+
+bool ui_sys_scan_adf_paper()
+{
+    return adf_get_paper_present();
+}
+
+void ui_sys_scan_post_idle()
+{
+    scan.sensor_has_paper = ui_sys_scan_adf_paper();
+    post("idle");
+}
+
+void ui_sys_scan_init()
+{
+    ui_sys_status_register_module("scan", "idle", scan_process_user_feedback);
+    scan.observer = {.update = scanner_event_cb, .subject_observer_oid_key = SCAN_EVENT_ID};
+    scanman_obs_attach(&scan.observer);
+    if (scanmanobs_get_status().status == SCANMAN_INITIALIZING)
+        post_initializing();
+    scan.sensor_has_paper = scan.panel_has_paper = ui_sys_scan_adf_paper();
+}
