@@ -7,19 +7,19 @@
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/status/panel_status.h"
-#include "common/panel/status/sys_status.h"
+#include "common/panel/system_interface/ui_sys.h"
 
 namespace {
 
 // clang-format off
 constexpr void (*panel[])() = {
-    ui_sys_status_init,
     panel_events_init,
     panel_status_init,
     panel_display_init,
     panel_link_init,
     panel_update_init,
     msg_task_start,
+    ui_sys_init,
     wifimgr_start,
 };
 // clang-format on

@@ -123,7 +123,7 @@ void wifi_sts_timer(std::uintptr_t)
         wifimgr_event_post(led_wifi_changed);
     wifi_attempt.link = link;
     timers.was_wired = is_wired;
-    keep_awake(wifi_attempt.is_wps || link >= Link_Connecting);
+    keep_awake(wifi_attempt.is_wps || link == Link_Connecting || link == Link_Device_Connecting);
 }
 
 void wifi_timer(std::uintptr_t)

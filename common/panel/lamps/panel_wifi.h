@@ -1,15 +1,11 @@
 // panel_wifi.h: what the panel does with Wi-Fi.
 #pragma once
 
-#include <cstdint>
+#include "common/network/wifi/interface/wifi_events.h"
 
-enum panel_wifi_link : std::uint8_t {
-    Link_Down,
-    Link_Connected,
-    Link_Connecting,
-    Link_Error,
-    Link_Device_Connecting,
-};
+// The station's link, or one value more while a device joins the printer's own network.
+using panel_wifi_link = wifi_link_status_t;
+constexpr panel_wifi_link Link_Device_Connecting{4};
 panel_wifi_link panel_wifi_get_link();
 bool panel_wifi_wps_runs();
 // Whether WPS is to use a PIN, whose session the menu starts itself.

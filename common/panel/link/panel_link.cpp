@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/base/startup/stages.h"
+#include "common/pages/status/panel_notices.h"
 #include "common/panel/link/key_input.h"
 #include "common/panel/link/panel_bus.h"
 #include "kits/kernel/guards.h"
@@ -225,6 +226,11 @@ void panel_version_request()
 }
 
 const char *panel_fw_version_text()
+{
+    return pnl.version;
+}
+
+const char *ui_get_panel_fw_version()
 {
     return pnl.version;
 }

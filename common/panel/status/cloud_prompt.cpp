@@ -3,10 +3,10 @@
 #include "common/base/debug/logger.h"
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/status/message_task.h"
-#include "common/panel/status/panel_calls.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/status/panel_status.h"
 #include "common/panel/status/status_display.h"
+#include "common/services/cloud/cloud.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {

@@ -15,6 +15,7 @@
 #include "common/panel/status/panel_status.h"
 #include "common/panel/status/status_display.h"
 #include "common/panel/status/sys_status.h"
+#include "common/panel/system_interface/ui_sys_print.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/system/platform/platform.h"
 #include "common/system/power/pwr_mgr.h"
@@ -349,6 +350,9 @@ void ui_status_msg_listener(const char *text)
     {
         mutex_guard guard{msg.texts_lock};
         std::string_view module = ui_sys_param_find(text, "module");
+        // A page count comes beside the copier's status, and doesn't replace it.
+        if (std::string_view state = ui_sys_param_find(text, "state"); state == "copy_page_count")
+            module = state;
         waiting_text *place = find_place(module);
         if (!place)
             return;

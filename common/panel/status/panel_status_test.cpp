@@ -5,6 +5,7 @@
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/status/sys_status.h"
+#include "common/scan/manager/scanman.h"
 #include "testing/printer_test.h"
 
 class PanelStatus : public printer_test {
@@ -12,9 +13,7 @@ protected:
     void SetUp() override
     {
         printer_test::SetUp();
-        for (const char *module : {"print", "scan", "copy"})
-            ui_sys_status_register_module(module, "idle", nullptr);
-        ui_sys_listener_add(ui_status_msg_listener);
+        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
         board.run_for(500ms);
     }
 
@@ -108,8 +107,9 @@ INSTANTIATE_TEST_SUITE_P(
 TEST_F(PanelStatus, returns_from_a_transitory_status)
 {
     ui_sys_status_post("scan", "ADF_paper_out");
+    EXPECT_TRUE(wait_until([] { return scan_status_get().sts == word_ADF_paper_out; }));
     board.run_for(3100ms);
-    EXPECT_STREQ(ui_sys_module_get(1).status->state, "idle");
+    EXPECT_EQ(scan_status_get().sts, word_idle);
 }
 
 TEST_F(PanelStatus, writes_parameters_into_its_text)

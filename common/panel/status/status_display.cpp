@@ -5,7 +5,7 @@
 #include <iterator>
 
 #include "common/base/debug/logger.h"
-#include "common/panel/status/panel_calls.h"
+#include "common/panel/system_interface/ui_sys_scan.h"
 #include "common/panel/texts/panel_texts.h"
 #include "common/system/pipes/connect_mgr.h"
 

@@ -190,7 +190,9 @@ int ui_sys_ui_response(const char *text)
 ui_sys_module_view ui_sys_module_get(unsigned slot)
 {
     mutex_guard guard{poster.lock};
-    return {poster.modules[slot].name, poster.modules[slot].status};
+    const ui_sys_module_t &module = poster.modules[slot];
+    return {module.name, module.status, module.revert_timer != nullptr,
+            module.data ? ui_sys_data_text(module.data) : ""};
 }
 
 void ui_sys_listener_add(ui_sys_listener_fn listener)

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "common/panel/status/panel_status.h"
@@ -40,10 +41,12 @@ void ui_sys_status_send_overall();
 // Gives a response from the panel to the module that it names, or to the overall one.
 int ui_sys_ui_response(const char *text);
 
-// For the debug command: the slot's name and state, or nulls.
+// For the debug command: what is in a slot. A free one has nulls.
 struct ui_sys_module_view {
     const char *module;
     const ui_sys_status_t *status;
+    bool is_timed;  // it returns to its rest state by itself
+    std::string data;
 };
 ui_sys_module_view ui_sys_module_get(unsigned slot);
 

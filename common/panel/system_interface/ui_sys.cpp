@@ -5,16 +5,14 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
+#include "common/base/startup/shutdown.h"
 #include "common/base/startup/stages.h"
-#include "common/base/startup/utils.h"
 #include "common/base/threads/posix_ostools.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/sys_status.h"
 #include "common/panel/system_interface/ui_sys_cmd.h"
 #include "common/panel/system_interface/ui_sys_copy.h"
 #include "common/panel/system_interface/ui_sys_jobs.h"
-#include "common/panel/system_interface/ui_sys_network.h"
-#include "common/panel/system_interface/ui_sys_platform.h"
 #include "common/panel/system_interface/ui_sys_print.h"
 #include "common/panel/system_interface/ui_sys_scan.h"
 #include "common/panel/system_interface/ui_sys_wireless.h"
@@ -34,13 +32,11 @@ bool engine_was_warm = false;
 void *ui_sys_level1_init(void *)
 {
     sys_init_wait_stage(1);
-    ui_sys_platform_init();
     ui_sys_status_register_module("consumables", "idle", nullptr);
     ui_sys_jobs_init();
     ui_sys_copy_init();
     ui_sys_print_init();
     ui_sys_scan_init();
-    ui_sys_net_info_init();
     ui_sys_wireless_init();
     ui_sys_listener_add(ui_status_msg_listener);
     SysInitDone(1);
@@ -63,10 +59,10 @@ void ui_sys_notify_ui_of_event(const char *module, const char *event, ui_sys_dat
 {
     LOG_LINE(log_id, LOG_NOTICE, "Event notification: %s, %s\n", module, event);
     auto write = [&](char *to, std::size_t size) {
-        const char *format = data ? "scope=module&module=%s&event=%s&pcnt=%d&%s"
-                                  : "scope=module&module=%s&event=%s";
-        return std::snprintf(to, size, format, module, event, ui_sys_data_count(data),
-                             ui_sys_data_text(data));
+        if (!data)
+            return std::snprintf(to, size, "scope=module&module=%s&event=%s", module, event);
+        return std::snprintf(to, size, "scope=module&module=%s&event=%s&pcnt=%d&%s", module, event,
+                             ui_sys_data_count(data), ui_sys_data_text(data));
     };
     std::uint32_t size = write(nullptr, 0) + 1;
     auto *text = static_cast<char *>(mem_malloc(size));

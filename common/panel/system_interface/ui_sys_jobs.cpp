@@ -8,6 +8,7 @@
 #include "common/pages/status/print_status.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_status.h"
+#include "common/panel/system_interface/ui_sys_copy.h"
 #include "common/panel/system_interface/ui_sys_print.h"
 #include "common/panel/system_interface/ui_sys_scan.h"
 #include "common/system/jobs/sys_job_mgr.h"
@@ -56,6 +57,19 @@ std::pair<running_job, running_job> replace(std::uint32_t id, running_job by)
     return {before, jobs.current};
 }
 
+std::ptrdiff_t count_running(bool (*is_meant)(JOB_TYPES type))
+{
+    mutex_guard guard{jobs.lock};
+    return std::ranges::count_if(jobs.running, [is_meant](const running_job &job) {
+        return job.id != 0 && is_meant(job.type);
+    });
+}
+
+std::ptrdiff_t count_copies()
+{
+    return count_running([](JOB_TYPES type) { return panel_is_copy_job(type); });
+}
+
 void show(running_job before, running_job now)
 {
     if (now.id != before.id)
@@ -79,6 +93,8 @@ void take_start(running_job job)
     LOG_LINE(log_id, LOG_NOTICE, "%s:JOB START new,type:%d,id:%d,sts:%d, T:%d\n", "sjm_event_cb",
              job.type, job.id, sjm_job_started, tx_time_get());
     show(before, now);
+    if (panel_is_copy_job(job.type) && count_copies() == 1)
+        ui_sys_copy_job_begins();
 }
 
 void take_end(running_job job)
@@ -87,6 +103,8 @@ void take_end(running_job job)
     LOG_LINE(log_id, LOG_NOTICE, "\n%s:JOB DONE,jobT:%d,id:%d,sts:%d, T:%d\n", "sjm_event_cb",
              job.type, job.id, sjm_job_done, tx_time_get());
     show(before, now);
+    if (panel_is_copy_job(job.type))
+        count_copies() > 0 ? ui_sys_copy_job_begins() : ui_sys_copy_jobs_end();
     if (now.id == 0)
         post_idle_after(job.type);
 }
@@ -95,6 +113,8 @@ void take_end(running_job job)
 void take_cancel(running_job job)
 {
     LOG_LINE(log_id, LOG_NOTICE, "%s:job cancelling, T:%d\n", "sjm_event_cb", tx_time_get());
+    if (panel_is_copy_job(job.type))
+        ui_sys_copy_job_cancels();
     if (!panel_is_scan_job(job.type) && comb_sts_paper_out())
         ui_sys_print_err_ignore_set(true);
 }
@@ -129,10 +149,7 @@ std::uint32_t ui_sys_current_job_id()
 
 bool ui_sys_jobs_other_than_copy()
 {
-    mutex_guard guard{jobs.lock};
-    return std::ranges::any_of(jobs.running, [](const running_job &job) {
-        return job.id != 0 && !panel_is_copy_job(job.type);
-    });
+    return count_running([](JOB_TYPES type) { return !panel_is_copy_job(type); }) > 0;
 }
 
 void ui_sys_jobs_init()

@@ -45,5 +45,3 @@ std::uint8_t ui_sys_net_iface_state();
 bool ui_sys_net_resolve(const char *hostname, std::uint32_t *ipv4_addr);
 
 void ui_sys_net_restore_defaults();
-
-void ui_sys_net_info_init();

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
+#include "common/devices/ethernet/eth_mac.h"
 #include "common/system/platform/platform.h"
 
 // --- settings of the machine
@@ -53,9 +53,9 @@ void ui_sys_usb_set_high_speed(bool high);
 
 // --- Ethernet
 
-// The stored speed setting; 0 chooses by itself.
-std::uint32_t ui_sys_wired_get_speed();
-bool ui_sys_wired_set_speed(std::uint32_t speed);
+// The stored setting.
+eth_link_option ui_sys_wired_get_speed();
+bool ui_sys_wired_set_speed(eth_link_option speed);
 bool ui_sys_wired_has_link_speed();
 void ui_sys_wired_get_mac(std::uint8_t (&address)[6]);
 bool ui_sys_wired_restore_defaults();
@@ -71,5 +71,3 @@ std::uint16_t ui_sys_pwr_idle_seconds_get();
 void ui_sys_pwr_idle_seconds_set(std::uint16_t seconds);
 std::uint16_t ui_sys_pwr_off_minutes_get();
 int ui_sys_pwr_off_minutes_set(std::uint16_t minutes);
-
-void ui_sys_platform_init();

@@ -188,6 +188,14 @@ void scanner_event_cb(Observer_t *, Subject_t *)
 
 }  // namespace
 
+// No producer asks for a next page yet.
+int scan_process_user_feedback(const char *answer)
+{
+    LOG_LINE(log_id, LOG_NOTICE, "%s: %s when state=%d\n", __func__, answer, scan.device);
+    scan.waits_for_page = false;
+    return 1;
+}
+
 bool ui_sys_scan_wsd_running()
 {
     return scan.wsd_runs;

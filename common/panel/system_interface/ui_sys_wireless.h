@@ -56,8 +56,7 @@ void ui_sys_wireless_station_get_mac(std::uint8_t (&address)[6]);
 
 // --- Wi-Fi Protected Setup
 
-// Eight digits, the last of which checks the others.
-std::string ui_sys_wireless_station_generate_wps_pin();
+// The PIN has eight digits, the last of which checks the others.
 void ui_sys_wireless_station_start_wps(const char *pin);
 // By push button.
 void ui_sys_wireless_station_refresh_wps();

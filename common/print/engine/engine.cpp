@@ -174,6 +174,8 @@ void handle(const MESSAGE &message)
     case MSG_PREPRINT:
     case MSG_PREPRINT_CANCEL:
         return engine_control_expect_page(message.msgType == MSG_PREPRINT);
+    case MSG_USER_ERR_RECOVERY:
+        return engine_control_try_again();
     case msg_cover_moved:
         return engine_control_cover_moved();
     case msg_tray_moved:

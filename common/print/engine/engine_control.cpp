@@ -290,6 +290,15 @@ void engine_control_cancel()
     stall();
 }
 
+// A sheet that never left the tray needs no open cover. The check finds one that did.
+void engine_control_try_again()
+{
+    if (control.error != status_jam_at_feed)
+        return;
+    control.error.reset();
+    control.needs_check = true;
+}
+
 void engine_control_expect_page(bool expected)
 {
     control.ticks_of_preprint = expected && !obstacle_for(nullptr) ? preprint_ticks : 0;

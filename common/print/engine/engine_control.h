@@ -17,6 +17,8 @@ void engine_control_tick();
 void engine_control_cover_moved();
 void engine_control_tray_moved();
 void engine_control_cancel();
+// The user has put the paper right in the tray.
+void engine_control_try_again();
 void engine_control_expect_page(bool expected);
 void engine_control_set_asleep(bool asleep);
 void engine_control_shut_down();

@@ -31,6 +31,9 @@
 //     engine   MSG_TRAYCONFIG        param1: 1 when the tray holds paper, else 0. At the start and
 //                                    on each change; a change to 1 answers the manual-duplex
 //                                    prompt.
+//     panel    MSG_USER_ERR_RECOVERY to the engine: try again after a feed jam. After paper-out the
+//                                    engine goes on by itself.
+//     panel    MSG_USER_INPUT        to the manager: answers the manual-duplex prompt
 //     engine   MSG_PAPER_ADDED       paper was added to a tray that wasn't empty; answers it too
 //
 // The manager counts the pages, and reports "printing", "cancelling" and the prompt itself.

@@ -246,6 +246,7 @@ void handle(const MESSAGE &message)
         break;
     case MSG_PAPER_ADDED:
     case MSG_CONTPRINT:
+    case MSG_USER_INPUT:
         answer_prompt();
         break;
     }

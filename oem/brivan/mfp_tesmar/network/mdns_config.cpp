@@ -9,6 +9,7 @@
 #include "common/base/debug/dbg.h"
 #include "common/network/sockets/host_identity.h"
 #include "common/services/airprint/airprint.h"
+#include "common/services/cloud/cloud.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/uuid/uuid.h"
 
@@ -29,7 +30,7 @@ bool always()
     return true;
 }
 
-// Scan to host and cloud printing aren't in this firmware.
+// Scan to host isn't in this firmware.
 bool never()
 {
     return false;
@@ -45,7 +46,7 @@ constexpr struct {
     {{"_scanner._tcp", "local.", 9200}, never},
     {{"_ipp._tcp", "local.", 631}, is_on<OID_NETWORK_IPP_ENABLED>},
     {{"_ipps._tcp", "local.", 443}, is_on<OID_NETWORK_IPPS_ENABLED>},
-    {{"_privet._tcp", "local.", 57316}, never},
+    {{"_privet._tcp", "local.", 57316}, gcpp_local_discovery_active},
     {{"_uscan._tcp", "local.", 631}, always},
     {{"_uscans._tcp", "local.", 443}, always},
 };

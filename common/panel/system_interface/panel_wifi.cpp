@@ -1,0 +1,51 @@
+// panel_wifi.cpp: what the Wi-Fi key does.
+#include "common/panel/lamps/panel_wifi.h"
+
+#include "common/network/wifi/wifi_intf.h"
+#include "common/panel/system_interface/ui_sys_wireless.h"
+
+panel_wifi_link panel_wifi_get_link()
+{
+    if (wifi_intf_get_uap_status() == WIFI_UAP_EVENT_WPS_CONNECTING)
+        return Link_Device_Connecting;
+    return panel_wifi_link{ui_sys_wireless_station_get_link_status()};
+}
+
+bool panel_wifi_wps_runs()
+{
+    return wifi_intf_is_wps_running();
+}
+
+bool panel_wifi_uses_pin()
+{
+    return ui_sys_wireless_get_wps_pin_enabled();
+}
+
+void panel_wifi_stop()
+{
+    wifi_intf_set_user_wifi_off(true);
+    ui_sys_wireless_station_set_enabled(false);
+}
+
+void panel_wifi_stop_wps()
+{
+    ui_sys_wireless_station_stop_WPS();
+}
+
+void panel_wifi_connect()
+{
+    wifi_intf_set_user_wifi_off(false);
+    ui_sys_wireless_station_set_enabled(true);
+}
+
+void panel_wifi_begin_wps()
+{
+    wifi_intf_set_user_wifi_off(false);
+    ui_sys_wireless_station_refresh_wps();
+}
+
+void panel_wifi_open_access_point()
+{
+    if (!ui_sys_wireless_microap_get_enabled())
+        ui_sys_wireless_microap_set_enabled(true);
+}
