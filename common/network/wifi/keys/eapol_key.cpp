@@ -12,6 +12,18 @@ constexpr unsigned version_rc4 = 1, version_aes = 2;
 constexpr std::uint32_t kde_gtk = 0x000FAC01;
 constexpr std::uint8_t transmit_flag = 4;
 
+// The best first.
+constexpr std::uint32_t group_ciphers[] = {WIFI_CIPHER_CCMP, WIFI_CIPHER_TKIP, WIFI_CIPHER_WEP104,
+                                           WIFI_CIPHER_WEP40};
+constexpr std::uint32_t pairwise_ciphers[] = {WIFI_CIPHER_CCMP, WIFI_CIPHER_TKIP};
+
+// Returns 0 when the set has none of them.
+std::uint32_t first_of(std::uint32_t set, std::span<const std::uint32_t> wanted)
+{
+    auto found = std::ranges::find_if(wanted, [=](std::uint32_t bit) { return (set & bit) != 0; });
+    return found == wanted.end() ? 0 : *found;
+}
+
 // Over the whole frame, in which the MIC is zero.
 crypto_key mic_of(byte_span eapol, const eapol_ptk &ptk, unsigned version)
 {
@@ -210,6 +222,41 @@ std::optional<eapol_group_key> eapol_read_group_key(const eapol_key_frame &frame
         return std::nullopt;
     group.key.assign(key.begin(), key.end());
     return group;
+}
+
+std::optional<wifi_security> eapol_choose_suites(byte_span element)
+{
+    std::optional<wifi_security> offer = wifi_read_security_element(element);
+    if (!offer)
+        return std::nullopt;
+    wifi_security chosen{.protocol = offer->protocol,
+                         .group = first_of(offer->group, group_ciphers),
+                         .pairwise = first_of(offer->pairwise, pairwise_ciphers),
+                         .key_mgmt = offer->key_mgmt & WIFI_KEY_MGMT_PSK};
+    if (chosen.group == 0 || chosen.pairwise == 0 || chosen.key_mgmt == 0)
+        return std::nullopt;
+    return chosen;
+}
+
+bool eapol_version_fits(const eapol_key_frame &frame, const wifi_security &suites)
+{
+    if (frame.version() == version_aes)
+        return true;
+    // Some access points send a TKIP group key in the old form to CCMP stations.
+    return frame.version() == version_rc4 &&
+           (suites.pairwise != WIFI_CIPHER_CCMP ||
+            (suites.group != WIFI_CIPHER_CCMP && !frame.has(EAPOL_PAIRWISE)));
+}
+
+bool eapol_elements_match(const eapol_key_data &data, byte_span beacon_wpa, byte_span beacon_rsn)
+{
+    auto differs = [](byte_span sent, byte_span heard) {
+        return !sent.empty() && !heard.empty() && !std::ranges::equal(sent, heard);
+    };
+    if (data.wpa.empty() && data.rsn.empty())
+        return beacon_wpa.empty() && beacon_rsn.empty();
+    bool rsn_was_hidden = !data.rsn.empty() && beacon_rsn.empty();
+    return !rsn_was_hidden && !differs(data.wpa, beacon_wpa) && !differs(data.rsn, beacon_rsn);
 }
 
 std::size_t eapol_key_length(std::uint32_t cipher)

@@ -90,6 +90,15 @@ struct eapol_group_key {
 std::optional<eapol_group_key> eapol_read_group_key(const eapol_key_frame &frame,
                                                     const wifi_security &suites);
 
+// The best suites that the network's element offers to stations with a passphrase, one of each.
+// Nothing when there are none that the printer can use, or the element is damaged.
+std::optional<wifi_security> eapol_choose_suites(byte_span element);
+// Whether a station with these suites reads frames of this version.
+bool eapol_version_fits(const eapol_key_frame &frame, const wifi_security &suites);
+// Message 3 repeats the elements of the beacons, whole. False when the beacons were changed on
+// their way, to make the station take a weaker cipher.
+bool eapol_elements_match(const eapol_key_data &data, byte_span beacon_wpa, byte_span beacon_rsn);
+
 // 0 for a cipher that has no key, or an unknown one.
 std::size_t eapol_key_length(std::uint32_t cipher);
 

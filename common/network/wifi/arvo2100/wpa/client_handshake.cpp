@@ -11,15 +11,6 @@
 
 namespace {
 
-bool uses_known_version(const wifi_security &suites, const eapol_key_frame &frame)
-{
-    if (frame.version() != 1 && frame.version() != 2)
-        return false;
-    // Some access points send a TKIP group key in the old form to CCMP stations.
-    return frame.version() == 2 || suites.pairwise != WIFI_CIPHER_CCMP ||
-           (suites.group != WIFI_CIPHER_CCMP && !frame.has(EAPOL_PAIRWISE));
-}
-
 eapol_ptk make_ptk(const arvowifi_vif &vif, const eapol_nonce &anonce)
 {
     const arvo_wpa_key_state_t &keys = vif.supplicant->keys;
@@ -78,17 +69,6 @@ void wpa_rx_m1(arvowifi_vif &vif, const eapol_key_frame &frame)
     reply(vif, frame, EAPOL_PAIRWISE, make_ptk(vif, frame.nonce), keys.snonce, wpa_s.own_ie);
 }
 
-// Whoever changed the elements in the beacons wanted a weaker cipher.
-bool wpa_validate_ie(const arvo_supplicant_t &wpa_s, const eapol_key_data &data)
-{
-    auto differs = [](byte_span sent, byte_span heard) {
-        return !sent.empty() && !heard.empty() && !std::ranges::equal(sent, heard);
-    };
-    if (data.wpa.empty() && data.rsn.empty())
-        return wpa_s.ap_wpa_ie.empty() && wpa_s.ap_rsn_ie.empty();
-    return !differs(data.wpa, wpa_s.ap_wpa_ie) && !differs(data.rsn, wpa_s.ap_rsn_ie);
-}
-
 bool install_pairwise_key(arvowifi_vif &vif)
 {
     arvo_wpa_key_state_t &keys = vif.supplicant->keys;
@@ -124,7 +104,8 @@ void wpa_rx_m3(arvowifi_vif &vif, const eapol_key_frame &frame)
     WIFI_LOG(LOG_INFO, "WPA: RX M3/4-Way Handshake from %02x:%02x:%02x:%02x:%02x:%02x (ver=%d)\n\r",
              b[0], b[1], b[2], b[3], b[4], b[5], frame.version());
     eapol_key_data data = eapol_read_data(frame.data);
-    if ((!data.gtk.empty() && !frame.has(EAPOL_ENCRYPTED)) || !wpa_validate_ie(wpa_s, data) ||
+    if ((!data.gtk.empty() && !frame.has(EAPOL_ENCRYPTED)) ||
+        !eapol_elements_match(data, wpa_s.ap_wpa_ie, wpa_s.ap_rsn_ie) ||
         frame.key_length != eapol_key_length(wpa_s.suites.pairwise))
         return;
     WIFI_LOG(LOG_INFO, "WPA: Sending EAPOL-Key 4/4\n\r");
@@ -164,7 +145,7 @@ void wpa_rx_eapol_key(arvowifi_vif &vif, byte_span eapol)
     arvo_supplicant_t &wpa_s = *vif.supplicant;
     arvo_wpa_key_state_t &keys = wpa_s.keys;
     std::optional<eapol_key_frame> frame = eapol_read_key(eapol);
-    if (!frame || wpa_s.suites.protocol == 0 || !uses_known_version(wpa_s.suites, *frame))
+    if (!frame || wpa_s.suites.protocol == 0 || !eapol_version_fits(*frame, wpa_s.suites))
         return;
     bool is_rsn = wpa_s.suites.protocol == WIFI_PROTOCOL_RSN;
     if ((keys.replay_counter && frame->replay_counter <= *keys.replay_counter) ||

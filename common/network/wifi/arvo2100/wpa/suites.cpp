@@ -6,33 +6,6 @@
 
 namespace {
 
-// The best first.
-constexpr std::uint32_t group_ciphers[] = {WIFI_CIPHER_CCMP, WIFI_CIPHER_TKIP, WIFI_CIPHER_WEP104,
-                                           WIFI_CIPHER_WEP40};
-constexpr std::uint32_t pairwise_ciphers[] = {WIFI_CIPHER_CCMP, WIFI_CIPHER_TKIP};
-
-// Returns 0 when the set has none of them.
-std::uint32_t first_of(std::uint32_t set, std::span<const std::uint32_t> wanted)
-{
-    auto found = std::ranges::find_if(wanted, [=](std::uint32_t bit) { return (set & bit) != 0; });
-    return found == wanted.end() ? 0 : *found;
-}
-
-// Nothing when the element is damaged, or asks for what the printer can't do.
-std::optional<wifi_security> choose(byte_span element)
-{
-    std::optional<wifi_security> offer = wifi_read_security_element(element);
-    if (!offer)
-        return std::nullopt;
-    wifi_security chosen{.protocol = offer->protocol,
-                         .group = first_of(offer->group, group_ciphers),
-                         .pairwise = first_of(offer->pairwise, pairwise_ciphers),
-                         .key_mgmt = offer->key_mgmt & WIFI_KEY_MGMT_PSK};
-    if (chosen.group == 0 || chosen.pairwise == 0 || chosen.key_mgmt == 0)
-        return std::nullopt;
-    return chosen;
-}
-
 std::vector<std::uint8_t> copy(byte_span element)
 {
     return {element.begin(), element.end()};
@@ -53,9 +26,9 @@ bool set_suites(arvowifi_vif &vif)
     arvo_supplicant_t &wpa_s = *vif.supplicant;
     byte_span rsn = wifi_find_element(vif.bss.elements, WIFI_ELEMENT_RSN);
     byte_span wpa = wifi_find_vendor_element(vif.bss.elements, WIFI_VENDOR_WPA);
-    std::optional<wifi_security> chosen = choose(rsn);
+    std::optional<wifi_security> chosen = eapol_choose_suites(rsn);
     WIFI_LOG(LOG_INFO, "%s", chosen ? "set_suites: rsn\n\r" : "");
-    if (!chosen && (chosen = choose(wpa)))
+    if (!chosen && (chosen = eapol_choose_suites(wpa)))
         WIFI_LOG(LOG_INFO, "set_suites: wpa\n\r");
     if (!chosen) {
         WIFI_LOG(LOG_INFO, "set_suites:none\n\r");

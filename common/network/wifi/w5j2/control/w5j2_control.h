@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "common/network/wifi/settings/wifi_records.h"
 
@@ -56,7 +57,12 @@ struct w5j2_driver {
     int (*command)(std::uint32_t number, wireless_request &request);
     void (*get_station)(w5j2_station &station);
     void (*switch_off_802_11d)();
+    // SupConfig(), see ../supplicant/supplicant.h
     int (*configure_supplicant)(const w5j2_supplicant_config &config);
+    // The element RSN or WPA, whole, for the next association requests. Returns 0 or an error.
+    int (*set_wpa_ie)(std::span<const std::uint8_t> element);
+    // Off for as long as somebody forges TKIP frames.
+    void (*set_wpa_enabled)(bool enabled);
 
     int (*configure_access_point)(const wifi_intf_info_t &settings);
     int (*switch_access_point)(bool on);

@@ -13,6 +13,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 #include "common/base/text/str.h"
+#include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/settings/oid/oid.h"
@@ -46,29 +47,6 @@ std::uint8_t wlan_scan_max_channel()
     default:
         return 13;
     }
-}
-
-// Each channel twice: first for what answers, then for what only sends beacons.
-int WlanSetUserScan(const char *ssid)
-{
-    int result = 0;
-    std::array<std::uint8_t, plan_size> plan{};
-    if (ssid)
-        str_copy(reinterpret_cast<char *>(&plan[ssid_at]), wifi_max_ssid + 1, ssid);
-    std::uint8_t last_channel = wlan_scan_max_channel();
-    for (std::uint8_t channel = 1; channel <= last_channel; ++channel) {
-        for (std::uint8_t type : {active, ssid ? active : passive}) {
-            plan[channel_at] = channel;
-            plan[scan_type_at] = type;
-            if (w5j2_command("dlan0", user_command, setuserscan, plan.data(), plan_size) < 0) {
-                WIFI_LOG(LOG_WARNING, "WlanSetUserScan: IOCTL failed!!\n");
-                result = -1;
-            }
-            plan[keep_previous_at] = 1;
-            tx_thread_sleep(pause_ticks);
-        }
-    }
-    return result;
 }
 
 // --- the table
@@ -145,10 +123,12 @@ std::optional<scan_entry> read_entry(byte_reader fixed, byte_reader beacon)
     return has_name ? std::optional{entry} : std::nullopt;
 }
 
-int WlanGetScanTable(scan_info &found)
+// Calls `visit(fixed, beacon)` for each network, until it returns false.
+template <typename Visit>
+int visit_scan_table(Visit visit)
 {
     std::vector<std::uint8_t> page(page_size);
-    for (std::uint32_t next = 1; found.count < MAX_SSID_NAMES;) {
+    for (std::uint32_t next = 1;;) {
         std::ranges::fill(page, 0);
         for (unsigned i = 0; i < 4; ++i)
             page[i] = static_cast<std::uint8_t>(next >> 8 * i);
@@ -157,22 +137,70 @@ int WlanGetScanTable(scan_info &found)
         byte_reader in{page};
         std::uint32_t count = in.le32();
         if (count == 0)
-            break;
-        for (std::uint32_t i = 0; i < count && !in.failed() && found.count < MAX_SSID_NAMES; ++i) {
+            return 0;
+        for (std::uint32_t i = 0; i < count && !in.failed(); ++i) {
             std::uint32_t fixed = in.le32(), beacon = in.le32();
             byte_reader fixed_fields = in.nested(fixed);
             byte_reader beacon_fields = in.nested(beacon);
             if (in.failed())
                 break;
-            if (auto entry = read_entry(fixed_fields, beacon_fields))
-                found.entries[found.count++] = *entry;
+            if (!visit(fixed_fields, beacon_fields))
+                return 0;
         }
         next += count;
     }
-    return 0;
+}
+
+int WlanGetScanTable(scan_info &found)
+{
+    return visit_scan_table([&](byte_reader fixed, byte_reader beacon) {
+        if (auto entry = read_entry(fixed, beacon))
+            found.entries[found.count++] = *entry;
+        return found.count < MAX_SSID_NAMES;
+    });
 }
 
 }  // namespace
+
+// Each channel twice: first for what answers, then for what only sends beacons.
+int WlanSetUserScan(const char *ssid)
+{
+    int result = 0;
+    std::array<std::uint8_t, plan_size> plan{};
+    if (ssid)
+        str_copy(reinterpret_cast<char *>(&plan[ssid_at]), wifi_max_ssid + 1, ssid);
+    std::uint8_t last_channel = wlan_scan_max_channel();
+    for (std::uint8_t channel = 1; channel <= last_channel; ++channel) {
+        for (std::uint8_t type : {active, ssid ? active : passive}) {
+            plan[channel_at] = channel;
+            plan[scan_type_at] = type;
+            if (w5j2_command("dlan0", user_command, setuserscan, plan.data(), plan_size) < 0) {
+                WIFI_LOG(LOG_WARNING, "WlanSetUserScan: IOCTL failed!!\n");
+                result = -1;
+            }
+            plan[keep_previous_at] = 1;
+            tx_thread_sleep(pause_ticks);
+        }
+    }
+    return result;
+}
+
+int WlanGetScanList(std::vector<w5j2_network> &found)
+{
+    constexpr std::size_t most_networks = 128;
+    return visit_scan_table([&](byte_reader fixed, byte_reader beacon) {
+        w5j2_network network{};
+        std::ranges::copy(fixed.bytes(network.bssid.size()), network.bssid.begin());
+        beacon.skip(8 + 2 + 2);
+        network.elements.assign(beacon.rest().begin(), beacon.rest().end());
+        byte_span name = wifi_find_element(network.elements, WIFI_ELEMENT_SSID);
+        if (!name.empty())
+            network.ssid = as_text(name.subspan(2));
+        if (!fixed.failed() && !beacon.failed())
+            found.push_back(std::move(network));
+        return found.size() < most_networks;
+    });
+}
 
 int w5j2_scan(const char *ssid, scan_info &found)
 {

@@ -5,6 +5,10 @@
 #include <cstddef>
 #include <cstdint>
 
+#include <string>
+#include <vector>
+
+#include "common/network/wifi/frames/headers.h"
 #include "common/network/wifi/w5j2/control/w5j2_control.h"
 
 // The driver, while there is one. Its entries fail when the module has gone meanwhile.
@@ -30,6 +34,14 @@ int WlanGetSignal(std::int32_t *dbm);
 int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096);
 int WlanSetTxPwrlimitCfg(std::uint8_t region);
 int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper);
+// Searches all channels, for one name or for all. The results are then in the module's table.
+int WlanSetUserScan(const char *ssid);
+struct w5j2_network {
+    wifi_address bssid;
+    std::string ssid;
+    std::vector<std::uint8_t> elements;  // all that were in its beacon
+};
+int WlanGetScanList(std::vector<w5j2_network> &found);
 // Leaves the network.
 void WlanShimCDeauth();
 

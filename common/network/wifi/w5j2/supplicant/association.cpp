@@ -1,0 +1,113 @@
+// association.cpp: when the supplicant scans, and which access point it joins with which ciphers.
+#include <algorithm>
+
+#include "common/network/wifi/frames/elements.h"
+#include "common/network/wifi/w5j2/supplicant/sup_parts.h"
+#include "common/network/wifi/wifi_log.h"
+
+namespace {
+
+constexpr unsigned refused_scan_ms = 10'000, failed_results_ms = 1'000, not_found_ms = 5'000;
+constexpr unsigned auth_limit_s = 10, refused_auth_limit_s = 5;
+
+// Only networks with a passphrase will do: others of the same name aren't the user's.
+std::optional<wifi_security> sup_select_suites(const w5j2_network &network)
+{
+    if (auto rsn = eapol_choose_suites(wifi_find_element(network.elements, WIFI_ELEMENT_RSN)))
+        return rsn;
+    return eapol_choose_suites(wifi_find_vendor_element(network.elements, WIFI_VENDOR_WPA));
+}
+
+std::vector<std::uint8_t> copy(byte_span element)
+{
+    return {element.begin(), element.end()};
+}
+
+void sup_associate(wpa_supplicant &wpa_s, const w5j2_network &network, const wifi_security &suites)
+{
+    wpa_s.force_reassoc = false;
+    wpa_s.bssid = {};
+    wpa_s.target_bssid = network.bssid;
+    sup_cancel_scan(wpa_s);
+    wpa_s.suites = suites;
+    wpa_s.ap_rsn_ie = copy(wifi_find_element(network.elements, WIFI_ELEMENT_RSN));
+    wpa_s.ap_wpa_ie = copy(wifi_find_vendor_element(network.elements, WIFI_VENDOR_WPA));
+    std::array<std::uint8_t, 32> storage;
+    byte_writer own{storage};
+    wifi_write_security_element(own, suites);
+    wpa_s.own_ie = copy(own.written());
+    sup_set_state(wpa_s, SUP_ASSOCIATING);
+    bool is_tried = wpa_driver_orvanta_associate(wpa_s.own_ie, wpa_s.ssid) == 0;
+    sup_request_auth_timeout(wpa_s, is_tried ? auth_limit_s : refused_auth_limit_s);
+}
+
+void wpa_client_scan(void *context)
+{
+    auto &wpa_s = *static_cast<wpa_supplicant *>(context);
+    if (wpa_s.countermeasures_on)
+        return;  // their end scans again
+    if (wpa_s.state == SUP_DISCONNECTED || wpa_s.state == SUP_INACTIVE)
+        sup_set_state(wpa_s, SUP_SCANNING);
+    if (!wpa_s.results_were_tried) {
+        sup_on_scan_results(wpa_s);
+        return;
+    }
+    const char *name = wpa_s.next_scan_is_broadcast ? nullptr : wpa_s.ssid.c_str();
+    wpa_s.next_scan_is_broadcast = !wpa_s.next_scan_is_broadcast;
+    if (WlanSetUserScan(name) != 0)
+        sup_request_scan(wpa_s, refused_scan_ms);
+}
+
+void sup_auth_timeout(void *context)
+{
+    auto &wpa_s = *static_cast<wpa_supplicant *>(context);
+    sup_disassociate(wpa_s);
+    wpa_s.force_reassoc = true;
+    sup_request_scan(wpa_s, 0);
+}
+
+}  // namespace
+
+void sup_request_scan(wpa_supplicant &wpa_s, unsigned milliseconds)
+{
+    sup_cancel_scan(wpa_s);
+    wpa_s.loop.add_timeout(milliseconds, wpa_client_scan, &wpa_s);
+}
+
+void sup_cancel_scan(wpa_supplicant &wpa_s)
+{
+    wpa_s.loop.remove_timeout(wpa_client_scan, &wpa_s);
+}
+
+void sup_request_auth_timeout(wpa_supplicant &wpa_s, unsigned seconds)
+{
+    sup_cancel_auth_timeout(wpa_s);
+    wpa_s.loop.add_timeout(seconds * 1000, sup_auth_timeout, &wpa_s);
+}
+
+void sup_cancel_auth_timeout(wpa_supplicant &wpa_s)
+{
+    wpa_s.loop.remove_timeout(sup_auth_timeout, &wpa_s);
+}
+
+void sup_on_scan_results(wpa_supplicant &wpa_s)
+{
+    // At first somebody else's results may do, and then nobody waits for a scan.
+    bool are_first = !wpa_s.results_were_tried;
+    wpa_s.results_were_tried = true;
+    std::vector<w5j2_network> found;
+    if (WlanGetScanList(found) != 0) {
+        sup_request_scan(wpa_s, are_first ? 0 : failed_results_ms);
+        return;
+    }
+    for (const w5j2_network &network : found) {
+        std::optional<wifi_security> suites;
+        if (network.ssid != wpa_s.ssid || !(suites = sup_select_suites(network)))
+            continue;
+        bool is_tried = wpa_s.state == SUP_ASSOCIATING && network.bssid == wpa_s.target_bssid;
+        if (wpa_s.force_reassoc || (network.bssid != wpa_s.bssid && !is_tried))
+            sup_associate(wpa_s, network, *suites);
+        return;
+    }
+    sup_request_scan(wpa_s, are_first ? 0 : not_found_ms);
+}

@@ -1,0 +1,114 @@
+// orvanta.cpp: the supplicant's requests to the driver, and the driver's events for it.
+//
+//     key: index + 1 (4) | 0 (18) | peer (6) | 0 (10) | length (2) | key
+#include <algorithm>
+
+#include "common/network/wifi/w5j2/supplicant/sup_parts.h"
+
+namespace {
+
+constexpr std::uint32_t set_encode_ext = 0x8B34;
+constexpr std::size_t key_header = 40;
+
+enum wireless_event : std::uint16_t {
+    NEW_ACCESS_POINT = 0x8B15,
+    SCAN_COMPLETED = 0x8B19,
+    CUSTOM_TEXT = 0x8C02,
+    MIC_FAILURE = 0x8C06,
+};
+constexpr std::uint32_t group_failure = 4;
+
+void on_new_access_point(wpa_supplicant &wpa_s, byte_reader in)
+{
+    in.skip(2);  // the address family
+    byte_span address = in.bytes(6);
+    if (in.failed())
+        return;
+    bool is_none = std::ranges::all_of(
+        address, [&](std::uint8_t b) { return b == address[0] && (b == 0 || b == 0x44); });
+    if (is_none)
+        sup_on_disassoc(wpa_s);
+    else
+        sup_on_assoc(wpa_s);
+}
+
+std::vector<std::uint8_t> read_hex(std::string_view text)
+{
+    constexpr std::string_view digits = "0123456789abcdef";
+    std::vector<std::uint8_t> bytes;
+    auto value = [&](char digit) { return digits.find(static_cast<char>(digit | 0x20)); };
+    for (; text.size() >= 2 && value(text[0]) != digits.npos && value(text[1]) != digits.npos;
+         text.remove_prefix(2))
+        bytes.push_back(static_cast<std::uint8_t>(value(text[0]) << 4 | value(text[1])));
+    return bytes;
+}
+
+void on_custom_text(wpa_supplicant &wpa_s, byte_reader in)
+{
+    constexpr std::string_view mic_failure = "MLME-MICHAELMICFAILURE.indication",
+                               assoc_info = "ASSOCINFO(ReqIEs=";
+    std::size_t length = in.le16();
+    in.skip(2);
+    std::string_view text = in.text(length);
+    if (text.starts_with(mic_failure))
+        sup_on_mic_failure(wpa_s, text.find(" unicast ") != text.npos);
+    else if (text.starts_with(assoc_info))
+        sup_on_assoc_info(wpa_s, read_hex(text.substr(assoc_info.size())));
+}
+
+}  // namespace
+
+int wpa_driver_orvanta_associate(byte_span own_ie, const std::string &ssid)
+{
+    int mode = WlanSetMode(WIFI_INFRASTRUCTURE);
+    int element = w5j2_current_driver().set_wpa_ie(own_ie);
+    // It starts the association. The module chooses the access point by the name.
+    int essid = WlanSetEssid(ssid.c_str(), false);
+    return mode == 0 && element == 0 && essid == 0 ? 0 : -1;
+}
+
+int wpa_driver_orvanta_set_key(std::uint32_t, const wifi_address &address, std::uint8_t key_index,
+                               byte_span key)
+{
+    std::vector<std::uint8_t> record(key_header + key.size());
+    byte_writer out{record};
+    out.le32(key_index + 1u);
+    out.fill(18);
+    out.bytes(address);
+    out.fill(10);
+    out.le16(static_cast<std::uint16_t>(key.size()));
+    out.bytes(key);
+    wireless_request request{.name = "dlan0"};
+    request.data = {record.data(), static_cast<std::uint16_t>(record.size()),
+                    static_cast<std::uint16_t>(key_index + 1)};
+    return w5j2_current_driver().request(set_encode_ext, request) == 0 ? 0 : -1;
+}
+
+void do_wpa_driver_wext_event_wireless(wpa_supplicant &wpa_s, byte_span events)
+{
+    byte_reader in{events};
+    while (in.left() > 4) {
+        std::uint16_t length = in.le16(), command = in.le16();
+        if (length <= 4)
+            return;
+        byte_reader payload = in.nested(length - 4u);
+        if (payload.failed())
+            return;
+        switch (command) {
+        case NEW_ACCESS_POINT:
+            on_new_access_point(wpa_s, payload);
+            break;
+        case SCAN_COMPLETED:
+            sup_on_scan_results(wpa_s);
+            break;
+        case CUSTOM_TEXT:
+            on_custom_text(wpa_s, payload);
+            break;
+        case MIC_FAILURE:
+            sup_on_mic_failure(wpa_s, !(payload.le32() & group_failure));
+            break;
+        default:
+            break;
+        }
+    }
+}

@@ -1,0 +1,313 @@
+// Joins machine/radio's networks through a driver that does what a W5J2 does: it scans, associates
+// and enciphers, and knows nothing of handshakes.
+#include "common/network/wifi/w5j2/supplicant/supplicant.h"
+
+#include <deque>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/network/interface/net_iface.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/interface/wifi_events.h"
+#include "kits/kernel/start.h"
+#include "machine/core/core.h"
+#include "machine/radio/station_mac.h"
+#include "testing/command.h"
+#include "testing/handshake_stranger.h"
+#include "testing/wifi_test.h"
+
+namespace {
+
+using machine::cipher_suite;
+using kind = machine::network_security::kind;
+
+constexpr machine::mac_address own_address{2, 0, 0, 0, 3, 1};
+
+// One firmware thread does what the module wants.
+class stand_in {
+public:
+    explicit stand_in(machine::air &around) : station_{around, own_address, events()}
+    {
+        self = this;
+    }
+
+    static void start()
+    {
+        tx_semaphore_create(self->waiting_, "module", 0);
+        tx_thread_create(self->thread_, "module", run, 0, 16384, 15, 15, 0, true);
+        w5j2_control_start(driver);
+    }
+
+    unsigned keys_installed = 0;
+
+private:
+    static inline stand_in *self;
+    static const w5j2_driver driver;
+
+    machine::station_events events()
+    {
+        return {.frame =
+                    [this](machine::frame_view in) {
+                        post([frame = machine::frame{in.begin(), in.end()}] { receive(frame); });
+                    },
+                .lost = [this](std::uint16_t) { post([] { report_access_point({}); }); }};
+    }
+
+    void post(std::function<void()> work)
+    {
+        work_.push_back(std::move(work));
+        machine::interrupt([this] {
+            tx_irq_enter();
+            tx_semaphore_put(waiting_);
+            tx_irq_leave();
+        });
+    }
+
+    static void run(std::uintptr_t)
+    {
+        for (;;) {
+            tx_semaphore_get(self->waiting_, TX_WAIT_FOREVER);
+            auto work = std::move(self->work_.front());
+            self->work_.pop_front();
+            work();
+        }
+    }
+
+    static void receive(const machine::frame &frame)
+    {
+        std::uint8_t *buffer;
+        int size;
+        void *context;
+        wifi_intf_get_rx_buffer(&buffer, &size, &context);
+        if (!buffer || static_cast<int>(frame.size()) > size)
+            return;
+        std::ranges::copy(frame, buffer);
+        wifi_intf_rx(WIFI_INTF_STA, buffer, static_cast<int>(frame.size()), context);
+    }
+
+    static void report_access_point(const machine::mac_address &bssid)
+    {
+        std::array<std::uint8_t, 20> event{20, 0, 0x15, 0x8B, 1, 0};
+        std::ranges::copy(bssid, event.begin() + 6);
+        wpa_driver_wext_event_wireless(event);
+    }
+
+    // A channel of "setuserscan".
+    void scan(unsigned channel)
+    {
+        volatile bool done = false;
+        station_.scan({.channels = {channel}}, [&](std::vector<machine::heard_network> heard) {
+            for (machine::heard_network &network : heard)
+                found_.push_back(std::move(network));
+            done = true;
+        });
+        while (!done)
+            tx_thread_sleep(1);
+        constexpr std::uint8_t completed[] = {8, 0, 0x19, 0x8B, 0, 0, 0, 0};
+        wpa_driver_wext_event_wireless(completed);
+    }
+
+    void write_table(byte_writer out, bool is_first_page)
+    {
+        out.le32(is_first_page ? static_cast<std::uint32_t>(found_.size()) : 0);
+        for (const machine::heard_network &network : found_) {
+            if (!is_first_page)
+                return;
+            byte_span beacon = byte_span{network.mpdu}.subspan(24);
+            out.le32(8);
+            out.le32(static_cast<std::uint32_t>(beacon.size()));
+            out.bytes(byte_span{network.mpdu}.subspan(16, 6));
+            out.u8(static_cast<std::uint8_t>(network.channel));
+            out.u8(static_cast<std::uint8_t>(-network.signal));
+            out.bytes(beacon);
+        }
+    }
+
+    int join(std::string_view name)
+    {
+        auto network = std::ranges::find_if(found_, [&](const machine::heard_network &n) {
+            return machine::name_in(machine::elements_of(n.mpdu)) == name;
+        });
+        if (network == found_.end())
+            return -1;
+        machine::join_order order{.channel = network->channel, .capabilities = 0x0411};
+        std::copy_n(network->mpdu.begin() + 16, 6, order.bssid.begin());
+        machine::append_element(order.elements, 0, machine::view_of(name));
+        machine::append_element(order.elements, 1, machine::bytes{0x82, 0x84, 0x8B, 0x96});
+        order.elements.insert(order.elements.end(), wpa_ie_.begin(), wpa_ie_.end());
+        station_.join(order, [this, bssid = order.bssid](const machine::join_result &result) {
+            post([=] { report_access_point(result.status == 0 ? bssid : machine::mac_address{}); });
+        });
+        return 0;
+    }
+
+    int install(byte_reader in)
+    {
+        unsigned key_id = in.le32() - 1;
+        in.skip(18);
+        bool is_group = in.bytes(6)[0] == 0xFF;
+        in.skip(10);
+        byte_span key = in.bytes(in.le16());
+        machine::link_cipher cipher{key.size() == 32 ? cipher_suite::tkip : cipher_suite::ccmp, key,
+                                    key_id};
+        if (is_group)
+            station_.keys().set_group(key_id, std::move(cipher));
+        else
+            station_.keys().set_pairwise(std::move(cipher));
+        ++keys_installed;
+        if (is_group) {
+            wifi_sta_set(WLAN_ASSOCIATED);
+            wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_UP);
+        }
+        return in.failed() ? -1 : 0;
+    }
+
+    int request(std::uint32_t number, wireless_request &request)
+    {
+        byte_span data{static_cast<std::uint8_t *>(request.data.pointer), request.data.length};
+        if (number == 0x8B1A)
+            return join(as_text(data));
+        return number == 0x8B34 ? install(byte_reader{data}) : 0;
+    }
+
+    int command(std::uint32_t number, wireless_request &request)
+    {
+        auto *bytes = static_cast<std::uint8_t *>(request.data.pointer);
+        if (number == 0x8BF7 && request.data.flags == 3) {
+            if (bytes[0] == 0)
+                found_.clear();
+            scan(bytes[350]);
+        } else if (number == 0x8BF7 && request.data.flags == 4) {
+            write_table(byte_writer{{bytes, request.data.length}}, bytes[0] == 1);
+        } else if (number == 0x8BE8 && station_.is_joined()) {
+            station_.leave();
+            report_access_point({});
+        }
+        return 0;
+    }
+
+    machine::station_mac station_;
+    std::vector<machine::heard_network> found_;
+    std::vector<std::uint8_t> wpa_ie_;
+    std::deque<std::function<void()>> work_;
+    tx_semaphore waiting_;
+    tx_thread thread_;
+};
+
+const w5j2_driver stand_in::driver{
+    .request = [](std::uint32_t number, wireless_request &r) { return self->request(number, r); },
+    .command = [](std::uint32_t number, wireless_request &r) { return self->command(number, r); },
+    .get_station =
+        [](w5j2_station &state) {
+            std::ranges::copy(own_address, state.mac_addr);
+            std::ranges::copy(self->station_.bssid(), state.bssid);
+            state.link_up = self->station_.is_joined();
+        },
+    .switch_off_802_11d = [] {},
+    .configure_supplicant = SupConfig,
+    .set_wpa_ie =
+        [](byte_span element) {
+            self->wpa_ie_.assign(element.begin(), element.end());
+            return 0;
+        },
+    .set_wpa_enabled = [](bool) {},
+    .configure_access_point = [](const wifi_intf_info_t &) { return 0; },
+    .switch_access_point = [](bool) { return 0; },
+    .send =
+        [](std::uint8_t, std::uint8_t *frame, int length, void *context) {
+            self->station_.send({frame, static_cast<std::size_t>(length)});
+            wifi_intf_tx_done(frame, length, context);
+            return 0;
+        },
+    .has_queued_frames = [](std::uint8_t) { return false; },
+    .run_main_loop = [] {},
+    .suspend = [] { return 0; },
+    .resume = [] {},
+    .forget = [] {},
+};
+
+class Supplicant : public wifi_test {
+protected:
+    void SetUp() override
+    {
+        board.ethernet().unplug();
+        wifi_test::SetUp();
+        stand_in::start();
+        ASSERT_TRUE(wait_until([] { return !wifi_sta_is_disabled_by_wired_link(); }));
+    }
+
+    void join(const machine::network_security &offered, const char *passphrase)
+    {
+        machine::access_point_settings settings = home.settings();
+        settings.security = offered;
+        settings.security.passphrase = home.passphrase;
+        settings.rekey_time = rekey_time;
+        home.access_point().start(settings);
+        run_command("wifi sta ssid home");
+        run_command((std::string{"wifi sta wpa_passphrase "} + passphrase).c_str());
+    }
+
+    bool is_admitted()
+    {
+        std::vector<machine::guest_status> stations = home.access_point().stations();
+        return !stations.empty() && stations.front().may_send;
+    }
+
+    bool has_address()
+    {
+        return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
+    }
+
+    machine::nanoseconds rekey_time{0};
+    stand_in module{board.air()};
+    handshake_stranger stranger{board.air()};
+};
+
+struct network_case {
+    const char *name;
+    machine::network_security offered;
+};
+
+class SupplicantKinds : public Supplicant, public testing::WithParamInterface<network_case> {};
+
+TEST_P(SupplicantKinds, give_an_address)
+{
+    join(GetParam().offered, home.passphrase);
+    EXPECT_TRUE(has_address());
+    EXPECT_GE(stranger.handshake_frames, 4u);
+    EXPECT_EQ(stranger.numbers_gone_back, 0u);
+}
+
+const network_case networks[] = {
+    {"wpa2", {.type = kind::wpa2}},
+    {"wpa2_tkip_group", {.type = kind::wpa_and_wpa2, .group = cipher_suite::tkip}},
+    {"wpa", {.type = kind::wpa, .pairwise = {cipher_suite::tkip}, .group = cipher_suite::tkip}},
+};
+INSTANTIATE_TEST_SUITE_P(All, SupplicantKinds, testing::ValuesIn(networks),
+                         [](const auto &c) { return std::string{c.param.name}; });
+
+TEST_F(Supplicant, reports_a_wrong_passphrase)
+{
+    join({.type = kind::wpa2}, "another-network");
+    EXPECT_TRUE(wait_until([] { return wifi_sta_get_bad_passphrase(); }, 120s));
+    EXPECT_FALSE(is_admitted());
+    run_command("wifi sta wpa_passphrase home-network");
+    EXPECT_TRUE(wait_until([&] { return is_admitted(); }, 120s));
+}
+
+TEST_F(Supplicant, joins_no_open_twin_of_the_network)
+{
+    join({.type = kind::open}, home.passphrase);
+    EXPECT_FALSE(wait_until([&] { return !home.access_point().stations().empty(); }, 60s));
+}
+
+TEST_F(Supplicant, takes_new_group_keys)
+{
+    rekey_time = 5s;
+    join({.type = kind::wpa2}, home.passphrase);
+    ASSERT_TRUE(has_address());
+    board.run_for(20s);
+    EXPECT_TRUE(is_admitted());
+    EXPECT_GE(module.keys_installed, 5u);
+}
+
+}  // namespace
