@@ -29,8 +29,9 @@ constexpr engine_pin pin_pick_solenoid{1, 20};
 constexpr engine_pin pin_high_voltage{1, 22};
 constexpr engine_pin pin_heater{3, 7};
 
+constexpr unsigned developer_pwm_block = 5;
 // Charge, developer and transfer.
-constexpr unsigned high_voltage_pwm_blocks[] = {3, 5, 4};
+constexpr unsigned high_voltage_pwm_blocks[] = {3, developer_pwm_block, 4};
 
 enum adc_input : unsigned { adc_fuser, adc_room, adc_motor_supply };
 constexpr double motor_supply_volts = 24.0 / 11;  // behind its divider
@@ -175,7 +176,8 @@ void print_engine::expose_line()
         return;
     if (!high_voltage_is_on())
         return complain_once(false, "high voltage", "is off during a page");
-    path_.transfer(line->left, line->dots, line->count, line->bits_per_dot);
+    auto toner = developer_.develop(line->dots, line->bits_per_dot, pwm_.duty(developer_pwm_block));
+    path_.transfer(line->left, toner, line->count, line->bits_per_dot);
 }
 
 // A part that the operator has broken isn't the firmware's fault.

@@ -12,6 +12,7 @@
 
 #include "machine/engine/adc.h"
 #include "machine/engine/cartridge.h"
+#include "machine/engine/developer.h"
 #include "machine/engine/engine_timer.h"
 #include "machine/engine/fuser.h"
 #include "machine/engine/laser_unit.h"
@@ -111,6 +112,7 @@ private:
     machine::fuser fuser_;
     laser_unit laser_;
     video_block video_;
+    machine::developer developer_;
     paper_drive drive_;
     paper_path path_{[this] { clock_.reconsider(); }};
     machine::cartridge cartridge_;

@@ -109,6 +109,22 @@ INSTANTIATE_TEST_SUITE_P(OneStep, EngineModelWithout,
                          testing::Values(omitted::laser, omitted::enable_pin, omitted::one_supply,
                                          omitted::heat, omitted::data));
 
+TEST_F(EngineModel, prints_darker_with_a_higher_developer_voltage)
+{
+    constexpr std::uint8_t dots[] = {0x00, 0x3C, 0x01, 0x80, 0x00};
+    auto ink = [&](double duty) {
+        machine::developer developer;
+        std::uint64_t sum = 0;
+        for (int line = 0; line < 100; ++line)
+            sum += machine::sum_of_dots(developer.develop(dots, 1, duty), 40, 1);
+        return sum;
+    };
+    EXPECT_EQ(ink(9708 / 15168.0), 600);
+    EXPECT_EQ(ink(0), 600);
+    for (int counts = -800; counts < 800; counts += 400)
+        EXPECT_LT(ink((9708 + counts) / 15168.0), ink((9708 + counts + 400) / 15168.0));
+}
+
 TEST_F(EngineModel, jams_at_the_exit_when_the_bin_refuses)
 {
     bin_is_blocked = true;
