@@ -6,6 +6,7 @@
 #include "common/base/memory/mlimiter.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
+#include "common/pages/job/copier_state.h"
 #include "common/pages/job/print_job_api.h"
 
 namespace {
@@ -62,6 +63,8 @@ void generator::serve(const MESSAGE &message)
     case MSG_JOBEND:
     case MSG_JOBABORT:
         close_page();
+        if (our_resource && !has_failed_ && !finish_job())
+            fail();
         if (our_resource)
             forward(has_failed_ ? MESSAGE{.msgType = MSG_JOBABORT} : message);
         end_job();
@@ -88,17 +91,18 @@ void generator::serve(const MESSAGE &message)
 void generator::pass_on(const MESSAGE &message)
 {
     switch (message.msgType) {
+    case MSG_JOBSHEETSTART:
+        return held_sheet_.reset(static_cast<SHEET_DATA *>(message.param3));
+    case MSG_JOBPAGESTART:
+        return open_page(message);
     case MSG_JOBPLANEDATA:
         return take_band(message);
-    case MSG_JOBPAGESTART:
-        open_page(message);
-        break;
     case MSG_JOBPLANEEND:
     case MSG_JOBPAGEEND:
-        if (cur_page && !end_plane())
-            return fail();
-        if (message.msgType == MSG_JOBPAGEEND)
-            close_page();
+        return end_part(message);
+    case MSG_JOBPLANESTART:
+        if (taken_page_)
+            return;
         break;
     }
     forward(message);
@@ -109,7 +113,7 @@ void generator::pass_on(const MESSAGE &message)
 void generator::drop(const MESSAGE &message)
 {
     if (our_resource && message.msgType == MSG_JOBPAGESTART)
-        page_data_free(std::exchange(dropped_page_, static_cast<PAGE_DATA *>(message.param3)));
+        dropped_page_.reset(static_cast<PAGE_DATA *>(message.param3));
     else
         job_message_discard(message);
 }
@@ -122,7 +126,14 @@ void generator::open_page(const MESSAGE &message)
     GEN_TRACE("%s Document type: %s\n", task_name(), doc_type_name(page->DocType));
     close_page();
     cur_page = page;
+    is_copy_ = page->DocType == e_COPYPAGE;
+    taken_page_.reset(takes_over(*page) ? page : nullptr);
     begin_page();
+    if (taken_page_)
+        return held_sheet_.reset();
+    if (held_sheet_)
+        forward({.msgType = MSG_JOBSHEETSTART, .param3 = held_sheet_.release()});
+    forward(message);
 }
 
 void generator::take_band(const MESSAGE &message)
@@ -136,10 +147,27 @@ void generator::take_band(const MESSAGE &message)
         fail();
 }
 
+void generator::end_part(const MESSAGE &message)
+{
+    if (cur_page && !end_plane())
+        return fail();
+    bool is_passed_on = !taken_page_;
+    if (message.msgType == MSG_JOBPAGEEND) {
+        if (taken_page_ && !finish_page(std::move(taken_page_)))
+            return fail();
+        close_page();
+    }
+    if (is_passed_on)
+        forward(message);
+}
+
 void generator::fail()
 {
     GEN_ERROR("%s: a page has failed, the job is aborted\n", identity_.log_prefix);
+    if (is_copy_)
+        copyapp_notify_memory_low();
     close_page();
+    release_job();
     has_failed_ = true;
 }
 
@@ -152,8 +180,11 @@ void generator::close_page()
 
 void generator::end_job()
 {
+    release_job();
     has_failed_ = false;
-    page_data_free(std::exchange(dropped_page_, nullptr));
+    dropped_page_.reset();
+    taken_page_.reset();
+    held_sheet_.reset();
     if (our_resource)
         sjm_return_grant(std::exchange(our_resource, nullptr));
 }
@@ -171,6 +202,23 @@ bool generator::send(band_owner band)
     }
     forward({.msgType = MSG_JOBPLANEDATA, .param1 = color, .param3 = band.release()});
     return true;
+}
+
+bool generator::begin_sheet(page_owner page)
+{
+    auto *sheet = new (print_mlimiter()) SHEET_DATA;
+    if (!sheet)
+        return false;
+    forward({.msgType = MSG_JOBSHEETSTART, .param3 = sheet});
+    forward({.msgType = MSG_JOBPAGESTART, .param3 = page.release()});
+    forward({.msgType = MSG_JOBPLANESTART, .param1 = COLOR_BLACK});
+    return true;
+}
+
+void generator::end_sheet()
+{
+    forward({.msgType = MSG_JOBPLANEEND, .param1 = COLOR_BLACK});
+    forward({.msgType = MSG_JOBPAGEEND});
 }
 
 void generator::forward(const MESSAGE &message)

@@ -3,12 +3,17 @@
 //
 // When a generator fails on a page, it drops the rest of the job and ends it with MSG_JOBABORT, so
 // that the pages before still print. Messages that come without a job are dropped.
+//
+// Pages are passed on as they come. A generator that makes one sheet of several pages, or several
+// of one, takes such pages over: nothing of them is passed on, and it frames its own sheets.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <new>
 
 #include "common/base/debug/logger.h"
+#include "common/base/memory/memory.h"
 #include "common/imaging/generators/buffers.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
@@ -29,6 +34,11 @@ struct generator_identity {
     unsigned priority = 15;
 };
 
+struct page_deleter {
+    void operator()(PAGE_DATA *page) const { page_data_free(page); }
+};
+using page_owner = std::unique_ptr<PAGE_DATA, page_deleter>;
+
 class generator {
 public:
     // Registers the mailbox and the resource, and starts the thread.
@@ -46,6 +56,14 @@ protected:
     virtual bool end_plane() { return true; }
     // Gives up all that belongs to the page, whether it has ended, failed or was cancelled.
     virtual void release_page() {}
+    // Whether to take the page over. Asked before begin_page().
+    virtual bool takes_over(const PAGE_DATA &) const { return false; }
+    // A page that was taken over has ended, and its record is now the generator's.
+    virtual bool finish_page(page_owner) { return true; }
+    // The job ends: what is still held back goes out.
+    virtual bool finish_job() { return true; }
+    // Gives up all that belongs to the job, whether it has ended, failed or was cancelled.
+    virtual void release_job() {}
     // For trace lines of its own, before and after any message is served.
     virtual void trace_arrival(const MESSAGE &) const {}
     virtual void trace_completion(const MESSAGE &) const {}
@@ -55,6 +73,9 @@ protected:
     PAGE_DATA &page() const { return *cur_page; }
     // A band without a resolution gets the page's. Returns false for a null band.
     bool send(band_owner band);
+    // Around the black bands of a sheet of its own. Returns false when memory is short.
+    bool begin_sheet(page_owner page);
+    void end_sheet();
 
 private:
     static constexpr std::uint32_t longest_queue = 20;
@@ -65,6 +86,7 @@ private:
     void drop(const MESSAGE &message);
     void open_page(const MESSAGE &message);
     void take_band(const MESSAGE &message);
+    void end_part(const MESSAGE &message);  // a plane's or a page's
     void fail();
     void close_page();
     void end_job();
@@ -78,7 +100,10 @@ private:
     job_resources *our_resource = nullptr;
     PAGE_DATA *cur_page = nullptr;
     bool has_failed_ = false;
-    PAGE_DATA *dropped_page_ = nullptr;
+    bool is_copy_ = false;  // the last page
+    page_owner dropped_page_;
+    page_owner taken_page_;             // cur_page, when it was taken over
+    mem_owner<SHEET_DATA> held_sheet_;  // until it is known who frames its page
 };
 
 // Makes the one generator of its kind, and starts it. It is never destroyed: when the program ends,

@@ -1,7 +1,19 @@
-// generator_nup.cpp: the place of the generator that lays several images on one sheet. So far it
-// passes each page on as it comes.
+// generator_nup.cpp: the generator that lays several images on one sheet: 2 to 16 pages, one page
+// again and again, or the sides of an ID card. Other pages are passed on as they come.
+//
+// The sheet goes out when its last cell is filled, or when the job ends.
+//
+// A second generator lays out the cards that the ID-card correction generator has found. No job
+// class names it.
+#include <algorithm>
+#include <utility>
+
+#include "common/imaging/generators/dots_buffers.h"
 #include "common/imaging/generators/generator.h"
 #include "common/imaging/generators/generators.h"
+#include "common/imaging/generators/nup_layout.h"
+#include "common/pages/job/print_job_api.h"
+#include "common/pages/modes/print_mode.h"
 
 namespace {
 
@@ -14,15 +26,211 @@ constexpr generator_identity identity{.module = GEN_NUP_ID,
                                       .task_name = "gen_nup_task",
                                       .stack_size = 8192};
 
-class nup_generator final : public generator {
+constexpr generator_identity id_up_identity{.module = GEN_ID_UP_ID,
+                                            .resource = resource_id_up,
+                                            .log_prefix = "GEN_ID_UP",
+                                            .queue_name = "gen_id_up",
+                                            .queue_depth = 20,
+                                            .thread_name = "tGenIDUp",
+                                            .task_name = "gen_id_up_task",
+                                            .stack_size = 8192,
+                                            .priority = 20};
+
+constexpr std::uint32_t sheet_band_rows = 64;
+// `id_card_layout` of the side that completes a sheet.
+constexpr std::uint8_t last_id_card_side = 2;
+
+bool is_id_card(const PAGE_DATA &page)
+{
+    return page.nup.id_card_layout != 0;
+}
+
+bool is_clone(const PAGE_DATA &page)
+{
+    return page.copied.layout >= copy_layout_clone_2x2;
+}
+
+// A sheet's bands, which are sent as they are.
+class nup_sheet {
 public:
-    nup_generator() : generator{identity} {}
+    ~nup_sheet()
+    {
+        while (take_band()) {
+        }
+    }
+    // A white sheet. Returns false when memory is short.
+    bool make(std::uint32_t width, std::uint32_t height, std::uint32_t depth);
+    void lay(const dots &image, nup_pos_t position);
+    // From the top; null when none is left.
+    band_owner take_band();
+    std::uint32_t depth() const { return bands_->plane.VIDEO_BPP; }
+
+    page_owner page;  // of the image that came last
+    std::uint32_t cells_filled = 0;
+    bool all_cards_found = true;
 
 private:
-    bool transform(band_owner band) override { return send(std::move(band)); }
+    plane_node *bands_ = nullptr;
+};
+
+bool nup_sheet::make(std::uint32_t width, std::uint32_t height, std::uint32_t depth)
+{
+    plane_node **end = &bands_;
+    for (std::uint32_t top = 0; top < height; top += sheet_band_rows) {
+        std::uint32_t rows = std::min(sheet_band_rows, height - top);
+        owned_dots white = make_dots(width, rows, depth);
+        if (!white.buffer)
+            return false;
+        std::fill_n(white.view.data, white.view.size(), std::byte{0});
+        band_owner band = make_dots_band(std::move(white), top + rows == height);
+        if (!band)
+            return false;
+        *end = band.release();
+        end = &(*end)->next;
+    }
+    return true;
+}
+
+void nup_sheet::lay(const dots &image, nup_pos_t position)
+{
+    for (plane_node *band = bands_; band; band = band->next) {
+        dots_lay_over(dots_of_band(band->plane), image, position.x, position.y);
+        position.y -= static_cast<std::int32_t>(band->plane.RASTER_Y);
+    }
+}
+
+band_owner nup_sheet::take_band()
+{
+    band_owner first{bands_};
+    if (first)
+        bands_ = std::exchange(first->next, nullptr);
+    return first;
+}
+
+class nup_generator : public generator {
+public:
+    explicit nup_generator(const generator_identity &who = identity) : generator{who} {}
+
+protected:
+    // Of the sides up to this one, all were found.
+    virtual nup_pos_t place_card(const PAGE_DATA &page, std::uint32_t side, bool all_found) const
+    {
+        return calc_id_card_position(page, side, all_found);
+    }
+
+private:
+    bool takes_over(const PAGE_DATA &page) const override
+    {
+        return page.nup.images > 1 || is_id_card(page);
+    }
+    bool transform(band_owner band) override;
+    bool finish_page(page_owner page) override;
+    bool finish_job() override { return !sheet_ || gen_nup_send_sheet(); }
+    void release_page() override { image_.take(); }
+    void release_job() override { sheet_.reset(); }
+
+    bool gen_nup_compose_page(const PAGE_DATA &page);
+    bool gen_nup_send_sheet();
+
+    dots_collector image_;
+    mem_owner<nup_sheet> sheet_;
+};
+
+bool nup_generator::transform(band_owner band)
+{
+    return takes_over(page()) ? image_.append(page(), band->plane) : send(std::move(band));
+}
+
+bool nup_generator::finish_page(page_owner page)
+{
+    if (!sheet_) {
+        sheet_.reset(new (print_mlimiter()) nup_sheet);
+        std::uint32_t depth =
+            image_.is_empty() ? page->print_mode->output_bpp : image_.view().depth;
+        if (!sheet_ || !sheet_->make(page->nup.sheet_width, page->nup.sheet_height, depth))
+            return false;
+    }
+    sheet_->all_cards_found &= page->copied.card_was_found;
+    if (!image_.is_empty() && !gen_nup_compose_page(*page))
+        return false;
+    ++sheet_->cells_filled;
+    bool is_full = is_id_card(*page) ? page->nup.id_card_layout == last_id_card_side
+                                     : is_clone(*page) || sheet_->cells_filled >= page->nup.images;
+    sheet_->page = std::move(page);
+    return !is_full || gen_nup_send_sheet();
+}
+
+// Turns the image, enlarges it when it has fewer dots an inch than the sheet, and lays it into its
+// cell, or into all cells.
+bool nup_generator::gen_nup_compose_page(const PAGE_DATA &page)
+{
+    std::uint32_t cell = sheet_->cells_filled + 1;
+    nup_pos_t position = is_id_card(page) ? place_card(page, cell, sheet_->all_cards_found)
+                                          : calc_nup_image_position(page, cell);
+    owned_dots image = image_.take();
+    const auto [data, width, rows, depth, row_bytes] = image.view;
+    if (position.quarters != 0) {
+        bool is_on_side = position.quarters % 2 != 0;
+        owned_dots turned = make_dots(is_on_side ? rows : width, is_on_side ? width : rows, depth);
+        if (!turned.buffer)
+            return false;
+        dots_turn(image.view, position.quarters, turned.view);
+        image = std::move(turned);
+    }
+    const print_mode_t &mode = *page.print_mode;
+    std::uint32_t factor = mode.out_res_x / mode.in_res_x / mode.pixel_doubling;
+    if (factor > 1) {
+        owned_dots enlarged = make_dots(image.view.width * factor, image.view.rows * factor, depth);
+        if (!enlarged.buffer)
+            return false;
+        dots_enlarge(image.view, factor, 0, 0, enlarged.view);
+        image = std::move(enlarged);
+    }
+    sheet_->lay(image.view, position);
+    for (; is_clone(page) && cell < page.nup.images; ++cell)
+        sheet_->lay(image.view, calc_nup_image_position(page, cell + 1));
+    return true;
+}
+
+bool nup_generator::gen_nup_send_sheet()
+{
+    mem_owner<nup_sheet> sheet = std::move(sheet_);
+    PAGE_DATA &page = *sheet->page;
+    page.RESOLUTION_X = page.RESOLUTION_Y = print_dots_per_inch;
+    page.VIDEO_X = page.image_width = page.nup.sheet_width;
+    page.VIDEO_Y = page.RASTER_Y = page.nup.sheet_height;
+    page.VIDEO_BPP = static_cast<std::uint16_t>(sheet->depth());
+    page.RASTER_X = page.VIDEO_X * page.VIDEO_BPP;
+    print_mode_update(&page);
+
+    GEN_TRACE("GENUP: Send MSG_JOBPAGESTART\n");
+    if (!begin_sheet(std::move(sheet->page)))
+        return false;
+    while (band_owner band = sheet->take_band())
+        send(std::move(band));
+    GEN_TRACE("GENUP: Send MSG_JOBPAGEEND\n");
+    end_sheet();
+    return true;
+}
+
+class id_up_generator final : public nup_generator {
+public:
+    id_up_generator() : nup_generator{id_up_identity} {}
+
+private:
+    nup_pos_t place_card(const PAGE_DATA &page, std::uint32_t side, bool all_found) const override
+    {
+        return calc_id_up_position(page, side, all_found);
+    }
 };
 
 }  // namespace
+
+int gen_id_up_init()
+{
+    start_generator<id_up_generator>();
+    return 0;
+}
 
 int gen_nup_init()
 {

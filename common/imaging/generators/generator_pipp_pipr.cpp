@@ -1,5 +1,6 @@
 // generator_pipp_pipr.cpp: the generator that halftones. Colour strips pass the colour pipeline
-// first; then each plane passes the raster pipeline.
+// first; then each plane passes the raster pipeline. A second one does the same for ID cards, which
+// it straightens between the two.
 #include <algorithm>
 #include <optional>
 #include <utility>
@@ -10,6 +11,7 @@
 #include "common/imaging/generators/color_separator.h"
 #include "common/imaging/generators/generator.h"
 #include "common/imaging/generators/generators.h"
+#include "common/imaging/generators/id_card_page.h"
 #include "common/imaging/generators/image_pipe_cmd.h"
 #include "common/imaging/generators/pipe_modes.h"
 #include "common/imaging/generators/plane_halftoner.h"
@@ -25,6 +27,15 @@ constexpr generator_identity identity{.module = GEN_PIPP_PIPR_ID,
                                       .thread_name = "generator_pipp_pipr",
                                       .task_name = "gen_task",
                                       .stack_size = 4096};
+
+constexpr generator_identity id_card_identity{.module = GEN_PIPP_PIPR_ID_DESKEW_ID,
+                                              .resource = resource_id_deskew,
+                                              .log_prefix = "GEN_PIPP_PIPR_ID_DESKEW",
+                                              .queue_name = "gen_pipp_pipr_id_deskew",
+                                              .queue_depth = 4,
+                                              .thread_name = "gen_pipp_pipr_id_deskew",
+                                              .task_name = "gen_task_id_deskew",
+                                              .stack_size = 8192};
 
 // The most lines that the raster pipeline adds at the end of a plane.
 constexpr std::uint32_t most_extra_lines = 2;
@@ -50,9 +61,9 @@ std::uint8_t channel_of(PLANE_TYPE type)
     return static_cast<std::uint8_t>(std::ranges::find(channel_colors, color) - channel_colors);
 }
 
-class pipp_pipr_generator final : public generator {
+class pipp_pipr_generator : public generator {
 public:
-    pipp_pipr_generator() : generator{identity} {}
+    explicit pipp_pipr_generator(const generator_identity &who = identity) : generator{who} {}
 
 private:
     // What lasts from the first strip of an image to its last.
@@ -63,6 +74,7 @@ private:
         std::uint32_t row_bytes;
         color_separator separator{};
         std::optional<plane_halftoner> halftoners[plane_colors];  // by channel
+        id_card_page card_page{};
         row_store page_buf{};  // has room while the image is collected into one band
     };
 
@@ -137,6 +149,14 @@ bool pipp_pipr_generator::pip_proc_strip(buffer_owner buffer, strip rows)
     else if (!image_->separator.separate(std::move(buffer), rows, pipe_mode_of(mode().id).pipp,
                                          mode().color_table, input))
         return false;
+    if (page().copied.deskew && !has_four_planes()) {
+        strip &black = input.planes[black_channel];
+        if (!image_->card_page.append(page(), black))
+            return false;
+        if (!rows.is_last)
+            return true;
+        black = image_->card_page.gen_process_deskew_strip(page());
+    }
 
     halftoned_rows dots[plane_colors];
     if (!halftone(input.planes, dots))
@@ -207,7 +227,18 @@ bool pipp_pipr_generator::has_four_planes() const
            color_pipe_has_four_planes(pipe_mode_of(mode().id).pipp);
 }
 
+class id_deskew_generator final : public pipp_pipr_generator {
+public:
+    id_deskew_generator() : pipp_pipr_generator{id_card_identity} {}
+};
+
 }  // namespace
+
+int gen_pipp_pipr_id_deskew_init()
+{
+    start_generator<id_deskew_generator>();
+    return 0;
+}
 
 int gen_pipp_pipr_init()
 {

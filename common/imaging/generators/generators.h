@@ -7,15 +7,22 @@ void generators_init();
 
 // Halftones grey and colour bands.
 int gen_pipp_pipr_init();
+// The same for ID cards, which it finds on their pages and straightens.
+int gen_pipp_pipr_id_deskew_init();
 // Codes each band of dots as a JBIG image.
 int gen_compress_init();
 // Decodes JBIG bands into bands of 256 rows.
 int gen_decompress_init();
 // Passes bands of dots through the MIP.
 int gen_mip_init();
-
 // Lays several images on one sheet.
 int gen_nup_init();
+// Both for ID cards that are halftoned already: the first finds them, the second lays their sides
+// on one sheet.
+int gen_id_correction_init();
+int gen_id_up_init();
+// Enlarges a page over several sheets.
+int gen_poster_init();
 
 // Returns when the MIP generator has no page open.
 void gen_mip_wait_until_idle();

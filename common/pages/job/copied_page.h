@@ -53,6 +53,7 @@ struct copied_page {
     copy_layout_t layout = copy_layout_none;
     copy_poster_t poster = copy_poster_none;
     copy_id_mode_t id_mode = copy_id_mode_full;
-    bool deskew = false;       // find the ID card and straighten it
-    bool from_feeder = false;  // not from the glass
+    bool deskew = false;          // find the ID card and straighten it
+    bool from_feeder = false;     // not from the glass
+    bool card_was_found = false;  // and straightened; set by the generator that does it
 };

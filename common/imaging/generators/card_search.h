@@ -1,0 +1,52 @@
+// card_search.h: finds the one ID card on a scanned page, cuts it out, straightens it, and turns it
+// upright as far as its look tells.
+//
+// Pages and cards have a byte for each pixel; 0 is white. The search goes through these steps:
+//
+//     the dark region must have the size and the ink of one card
+//     the straight line through most points of the card's upper edge gives its angle
+//     the region is turned by that angle, then by a quarter when the card stands on its side
+//     the card is cropped, and turned by a half when its look says that it is upside down
+#pragma once
+
+#include "common/imaging/generators/dots_buffers.h"
+
+struct pixel_window {
+    std::uint32_t top, bottom, left, right;  // inclusive
+};
+
+// Dark places by which a card shows which way up it lies.
+struct card_marks {
+    pixel_window upright, upside_down;
+};
+
+struct card_rules {
+    // The region: rows and columns with ink, and a margin around them.
+    std::uint32_t step;  // only each so many rows and columns are looked at
+    std::uint8_t ink;    // the least value of a dark pixel
+    std::uint32_t least_ink_in_line;
+    std::uint32_t margin_rows, margin_columns;
+    std::uint32_t largest_region;  // in pixels
+    std::uint32_t least_ink, most_ink;
+
+    double portrait_excess;  // the part by which a card on its side has more rows than columns
+
+    // The crop.
+    std::uint32_t least_ink_in_crop, crop_margin_rows, crop_margin_columns, crop_step;
+
+    // The front has a photograph: so many blocks of solid ink.
+    std::uint32_t photo_ink;  // the sum of 3 by 3 pixels
+    std::uint32_t photo_blocks;
+    card_marks marks, a5_marks;
+};
+
+extern const card_rules whole_page_rules;   // 8 bits a pixel
+extern const card_rules packed_page_rules;  // made of 2 bits a pixel
+
+struct found_card {
+    owned_dots image;
+    bool shows_front = false;
+};
+
+// False when there is no card, or no memory to look for it.
+bool find_card(const dots &page, const card_rules &rules, copy_id_mode_t mode, found_card &card);

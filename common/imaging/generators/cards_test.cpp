@@ -1,0 +1,127 @@
+// What becomes of ID cards that lie askew on the glass.
+#include <cmath>
+#include <numbers>
+
+#include "common/imaging/generators/generator_fixture.h"
+
+namespace {
+
+constexpr std::uint32_t page_width = 2368, page_rows = 1696;  // 300 dpi
+constexpr int card_width = 1011, card_rows = 638;
+
+// How dark the card is, as if it lay straight with its corner at (0, 0): a frame, a photograph and
+// four lines of text.
+bool is_dark_on_card(int x, int y)
+{
+    constexpr int frame = 12;
+    bool is_frame = x < frame || y < frame || x >= card_width - frame || y >= card_rows - frame;
+    bool is_photo = x >= 60 && x < 320 && y >= 120 && y < 460;
+    bool is_text = x >= 400 && x < 900 && y >= 120 && y < 400 && y % 70 < 20 && x % 20 < 14;
+    return is_frame || is_photo || is_text;
+}
+
+// With the card's middle at (x, y), turned clockwise.
+picture page_with_card(double degrees, int middle_x, int middle_y)
+{
+    double cosine = std::cos(degrees * std::numbers::pi / 180);
+    double sine = std::sin(degrees * std::numbers::pi / 180);
+    return make_picture(PACKED_RGB, page_width, page_rows, 24, [&](auto i, auto row) {
+        double x = static_cast<int>(i / 3) - middle_x, y = static_cast<int>(row) - middle_y;
+        auto card_x = static_cast<int>(std::floor(x * cosine + y * sine)) + card_width / 2;
+        auto card_y = static_cast<int>(std::floor(y * cosine - x * sine)) + card_rows / 2;
+        bool is_card = card_x >= 0 && card_x < card_width && card_y >= 0 && card_y < card_rows;
+        return is_card ? is_dark_on_card(card_x, card_y) ? 20 : 235 : 255;
+    });
+}
+
+// The first row with a black dot among these columns.
+std::uint32_t top_edge(const picture &dots, std::uint32_t left, std::uint32_t right)
+{
+    for (std::uint32_t y = 0; y < dots.rows; ++y) {
+        std::uint32_t count = 0;
+        for (std::uint32_t x = left; x < right; ++x)
+            count += dots.at(x, y);
+        if (count > (right - left) / 2)
+            return y;
+    }
+    return dots.rows;
+}
+
+void as_card(PAGE_DATA &page)
+{
+    page.DocType = e_COPYPAGE;
+    page.RESOLUTION_X = page.RESOLUTION_Y = 300;
+    page.copied = {.kind = copy_kind_id_card,
+                   .quality = copy_quality_id_card,
+                   .layout = copy_layout_2in1,
+                   .deskew = true};
+}
+
+}  // namespace
+
+class Cards : public generator_test, public testing::WithParamInterface<int> {};
+
+TEST_P(Cards, are_straightened)
+{
+    picture dots =
+        pass(GEN_PIPP_PIPR_ID_DESKEW_ID, page_with_card(GetParam(), 1200, 800), 64, as_card);
+    ASSERT_TRUE(got.page.copied.card_was_found);
+    EXPECT_EQ(got.bands.size(), 1u);
+    EXPECT_NEAR(dots.rows, 2 * card_rows + 80, 60);
+    // 600 dots at its page's left, and the card's edge at both of its ends.
+    constexpr std::uint32_t left = 1200 + 80, right = left + 2 * card_width;
+    std::uint32_t at_left = top_edge(dots, left + 100, left + 200);
+    std::uint32_t at_right = top_edge(dots, right - 200, right - 100);
+    EXPECT_LT(at_left, 100u);
+    EXPECT_NEAR(at_left, at_right, 20);
+}
+
+INSTANTIATE_TEST_SUITE_P(Askew, Cards, testing::Values(0, 4, -4, 17, 90, 176));
+
+TEST_F(Cards, that_cannot_be_found_leave_the_page_as_it_is)
+{
+    picture blank = make_picture(PACKED_RGB, page_width, 1000, 24, [](auto, auto) { return 255; });
+    EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, blank, 64, as_card).rows, 2000u);
+    EXPECT_FALSE(got.page.copied.card_was_found);
+    blank.rows = 1;
+    blank.bytes.resize(blank.row_bytes());
+    EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, blank, 64, as_card).rows, 2u);
+    picture text = make_picture(PACKED_RGB, page_width, 1800, 24,
+                                [](auto i, auto y) { return i / 90 % 2 && y / 30 % 2 ? 0 : 255; });
+    EXPECT_EQ(pass(GEN_PIPP_PIPR_ID_DESKEW_ID, text, 64, as_card).rows, 2 * 1696u);
+}
+
+// Made of 2 bits a pixel, through the two generators that follow each other.
+TEST_F(Cards, that_are_halftoned_already_are_found_too)
+{
+    picture side = make_picture(PLANAR_K, page_width, page_rows, 2, [](auto i, auto y) {
+        int x = static_cast<int>(i * 4) - 900, row = static_cast<int>(y) - 500;
+        bool is_card = x >= 0 && x < card_width && row >= 0 && row < card_rows;
+        return is_card && is_dark_on_card(x, row) ? 0xFF : 0;
+    });
+    auto as_side = [](PAGE_DATA &page) {
+        as_card(page);
+        page.nup.id_card_layout = 1;
+        page.nup.sheet_width = 4864;
+        page.nup.sheet_height = 6784;
+    };
+    picture card = pass(GEN_IDCORRECTION_ID, side, 64, as_side);
+    ASSERT_TRUE(got.page.copied.card_was_found);
+    EXPECT_NEAR(card.width, card_width, 4);
+    EXPECT_NEAR(card.rows, card_rows, 4);
+
+    begin_job(GEN_ID_UP_ID);
+    for (int i = 0; i < 2; ++i) {
+        begin_page(card, [&](PAGE_DATA &page) {
+            as_side(page);
+            page.copied.card_was_found = true;
+        });
+        send_strips(card, 64);
+        end_page();
+    }
+    end_job();
+    picture sheet = got.planes[COLOR_BLACK];
+    EXPECT_EQ(sheet.rows, 6784u);
+    EXPECT_EQ(sheet.at(2432 - 960 + 4, 100 + 4), 3u);
+    EXPECT_EQ(sheet.at(2432 - 960 + 4, 3392 + 100 + 4), 3u);
+}

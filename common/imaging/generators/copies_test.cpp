@@ -1,0 +1,216 @@
+// What the N-up and poster generators make of copied pages.
+#include <cstdlib>
+#include <fstream>
+
+#include "common/imaging/generators/generator_fixture.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr std::uint32_t sheet_width = 4864, sheet_height = 6976;
+
+// White, but for a black block in its upper left corner and a dot in the lower right one.
+picture page_with_block(std::uint32_t width, std::uint32_t rows, std::uint32_t block)
+{
+    picture page = make_picture(PLANAR_K, width, rows, 1, [&](auto i, auto y) {
+        return i < block / 8 && y < block ? 0xFF : 0;
+    });
+    page.bytes.back() = static_cast<char>(0x80 >> (width - 1) % 8);
+    return page;
+}
+
+std::uint32_t black_dots(const picture &image, std::uint32_t left, std::uint32_t top,
+                         std::uint32_t width, std::uint32_t rows)
+{
+    std::uint32_t count = 0;
+    for (std::uint32_t y = top; y < top + rows; ++y) {
+        for (std::uint32_t x = left; x < left + width; ++x)
+            count += image.at(x, y);
+    }
+    return count;
+}
+
+struct layout_case {
+    const char *name;
+    copy_layout_t layout;
+    std::uint16_t images;
+    std::uint8_t order;
+    std::uint32_t columns, percentage;
+    std::vector<std::uint32_t> pages;  // from the upper left cell to the lower right one
+    std::uint32_t block_at = 0;        // the corner of a cell that shows the page's upper left
+};
+
+void PrintTo(const layout_case &layout, std::ostream *out)
+{
+    *out << layout.name;
+}
+
+}  // namespace
+
+class Copies : public generator_test {
+protected:
+    void send_page(const picture &image, const std::function<void(PAGE_DATA &)> &adjust,
+                   std::uint32_t strip_rows = 64)
+    {
+        begin_page(image, [&](PAGE_DATA &page) {
+            page.DocType = e_COPYPAGE;
+            page.nup.sheet_width = sheet_width;
+            page.nup.sheet_height = sheet_height;
+            adjust(page);
+        });
+        send_strips(image, strip_rows);
+        end_page();
+    }
+
+    std::uint32_t sheets() const
+    {
+        return static_cast<std::uint32_t>(std::ranges::count(got.messages, MSG_JOBPAGEEND));
+    }
+
+    // One of several sheets of the same size.
+    picture sheet(std::uint32_t number) const
+    {
+        picture all = got.planes[COLOR_BLACK], one = all;
+        one.rows = all.rows / sheets();
+        one.bytes =
+            all.bytes.substr(number * one.rows * all.row_bytes(), one.rows * all.row_bytes());
+        return one;
+    }
+};
+
+class Layouts : public Copies, public testing::WithParamInterface<layout_case> {};
+
+TEST_P(Layouts, show_each_page_in_its_cell)
+{
+    const layout_case &layout = GetParam();
+    const std::uint32_t width = 4800 * layout.percentage / 100;
+    const std::uint32_t rows = 6800 * layout.percentage / 100;
+    const std::uint32_t last_page = *std::ranges::max_element(layout.pages);
+    begin_job(GEN_NUP_ID);
+    for (std::uint32_t page = 1; page <= last_page; ++page)
+        send_page(page_with_block(width, rows, 16 * page), [&](PAGE_DATA &record) {
+            record.copied.layout = layout.layout;
+            record.nup.images = layout.images;
+            record.nup.order = layout.order;
+        });
+    end_job();
+    ASSERT_EQ(sheets(), 1u);
+    picture sheet = got.planes[COLOR_BLACK];
+    ASSERT_EQ(std::pair(sheet.width, sheet.rows), std::pair(sheet_width, sheet_height));
+    EXPECT_EQ(std::pair(got.page.VIDEO_X, got.page.VIDEO_Y), std::pair(sheet_width, sheet_height));
+
+    const std::uint32_t cell_width = sheet_width / layout.columns;
+    const std::uint32_t cell_rows = sheet_height / (layout.images / layout.columns);
+    for (std::uint32_t cell = 0; cell < layout.images; ++cell) {
+        std::uint32_t page = cell < layout.pages.size() ? layout.pages[cell] : 0;
+        bool is_right = layout.block_at == 1 || layout.block_at == 2;
+        std::uint32_t left = cell % layout.columns * cell_width + is_right * cell_width / 2;
+        std::uint32_t top = cell / layout.columns * cell_rows;
+        // Lower rows of cells begin a little higher.
+        top -= std::min(top, 135u);
+        EXPECT_EQ(black_dots(sheet, left, top, cell_width / 2, cell_rows / 2), 256 * page * page)
+            << cell;
+    }
+    std::uint32_t all = 0;
+    for (std::uint32_t page : layout.pages)
+        all += page ? 256 * page * page + 1 : 0;
+    EXPECT_EQ(black_dots(sheet, 0, 0, sheet.width, sheet.rows), all);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Of, Layouts,
+    testing::Values(
+        layout_case{"two", copy_layout_2in1, 2, 0, 1, 60, {1, 2}, 1},
+        layout_case{"four", copy_layout_4in1, 4, 0, 2, 47, {1, 2, 3, 4}},
+        layout_case{"four_down_first", copy_layout_4in1, 4, 1, 2, 47, {1, 3, 2, 4}},
+        layout_case{"three_of_four", copy_layout_4in1, 4, 0, 2, 47, {1, 2, 3, 0}},
+        layout_case{"nine", copy_layout_4in1, 9, 0, 3, 32, {1, 2, 3, 4, 5, 6, 7, 8, 9}},
+        layout_case{"sixteen",
+                    copy_layout_4in1,
+                    16,
+                    0,
+                    4,
+                    24,
+                    {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16}},
+        layout_case{"four_clones", copy_layout_clone_2x2, 4, 0, 2, 47, {1, 1, 1, 1}},
+        layout_case{
+            "nine_clones", copy_layout_clone_3x3, 9, 0, 3, 32, {1, 1, 1, 1, 1, 1, 1, 1, 1}}),
+    [](const auto &param) { return std::string{param.param.name}; });
+
+TEST_F(Copies, of_300_dpi_fill_the_sheet_when_two_share_it)
+{
+    auto as_two = [](PAGE_DATA &page) {
+        page.copied = {.quality = copy_quality_auto, .layout = copy_layout_2in1};
+        page.nup.images = 2;
+        page.RESOLUTION_X = page.RESOLUTION_Y = 300;
+    };
+    picture page = page_with_block(1440, 2000, 16);
+    begin_job(GEN_NUP_ID);
+    begin_page(page, [&](PAGE_DATA &record) {
+        record.DocType = e_COPYPAGE;
+        record.nup.sheet_width = sheet_width;
+        record.nup.sheet_height = sheet_height;
+        as_two(record);
+    });
+    mode->pixel_doubling = 1;
+    send_strips(page, 64);
+    end_page();
+    end_job();
+    EXPECT_EQ(black_dots(got.planes[COLOR_BLACK], 0, 0, sheet_width, sheet_height / 2),
+              4 * (16 * 16 + 1u));
+    EXPECT_EQ(got.page.RESOLUTION_X, 600);
+}
+
+TEST_F(Copies, pass_single_pages_on_as_they_come)
+{
+    picture page = page_with_block(800, 300, 16);
+    for (MODULE_ID generator : {GEN_NUP_ID, GEN_POSTER_ID}) {
+        EXPECT_TRUE(pass(generator, page, 64).bytes == page.bytes);
+        EXPECT_THAT(got.bands, testing::SizeIs(5));
+    }
+}
+
+TEST_F(Copies, become_posters_whose_sheets_join)
+{
+    std::minstd_rand random{1};
+    picture page = make_picture(PLANAR_K, 203, 150, 1, [&](auto, auto) { return random() >> 8; });
+    for (std::uint32_t factor : {2, 3, 4}) {
+        begin_job(GEN_POSTER_ID);
+        for (int i = 0; i < 2; ++i)
+            send_page(page, [&](PAGE_DATA &record) {
+                record.copied.poster = copy_poster_t(copy_poster_2x2 + factor - 2);
+            });
+        end_job();
+        ASSERT_EQ(sheets(), 2 * factor * factor);
+        for (std::uint32_t part = 0; part < 2 * factor * factor; ++part) {
+            picture one = sheet(part);
+            std::uint32_t left = part / factor % factor * page.width;
+            std::uint32_t top = part % factor * page.rows;
+            for (std::uint32_t y = 0; y < one.rows; ++y) {
+                for (std::uint32_t x = 0; x < one.width; ++x)
+                    ASSERT_EQ(one.at(x, y), page.at((left + x) / factor, (top + y) / factor))
+                        << part << ": " << x << ", " << y;
+            }
+        }
+    }
+}
+
+TEST_F(Copies, that_are_cancelled_at_any_strip_leave_nothing_behind)
+{
+    picture page = page_with_block(800, 300, 16);
+    auto as_four = [](PAGE_DATA &record) {
+        record.copied.layout = copy_layout_4in1;
+        record.copied.poster = copy_poster_2x2;
+        record.nup.images = 4;
+    };
+    for (MODULE_ID generator : {GEN_NUP_ID, GEN_POSTER_ID}) {
+        for (std::uint32_t end : {0, 64, 128, 300}) {
+            begin_job(generator);
+            send_page(page, as_four);
+            begin_page(page, as_four);
+            send_strips(page, 64, end);
+            end_job(end % 128 ? MSG_CANCELJOB : MSG_JOBABORT);
+        }
+    }
+}

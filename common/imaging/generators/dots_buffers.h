@@ -1,0 +1,33 @@
+// dots_buffers.h: images of dots with memory of their own, and their way from bands and into bands.
+#pragma once
+
+#include "common/imaging/generators/buffers.h"
+#include "common/imaging/generators/dots.h"
+
+struct owned_dots {
+    buffer_owner buffer;
+    dots view;
+};
+
+// Not cleared. Without a buffer when memory is short.
+owned_dots make_dots(std::uint32_t width, std::uint32_t rows, std::uint32_t depth);
+
+dots dots_of_band(const PLANED &plane);
+// A black band of a sheet, with 600 dpi. Null when memory is short.
+band_owner make_dots_band(owned_dots image, bool is_last);
+
+// Collects the bands of a halftoned page.
+class dots_collector {
+public:
+    // The page says how many rows to expect. Returns false when memory is short.
+    bool append(const PAGE_DATA &page, const PLANED &band);
+
+    bool is_empty() const { return rows_.is_empty(); }
+    dots view() const;
+    // Leaves the collector empty.
+    owned_dots take();
+
+private:
+    row_store rows_;
+    dots format_;  // width and depth
+};

@@ -1,0 +1,62 @@
+#include "common/imaging/generators/id_card_page.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/devices/cpu/cpu_support.h"
+#include "common/imaging/generators/card_search.h"
+#include "common/imaging/generators/generator.h"
+
+namespace {
+
+constexpr std::uint32_t half_sheet_rows = 1696;
+
+// From the left edge of the page, as far as there is room.
+std::uint32_t indent_of(copy_id_mode_t mode)
+{
+    switch (mode) {
+    case copy_id_mode_full:
+        return 600;
+    case copy_id_mode_half:
+        return 300;
+    case copy_id_mode_a5:
+        return 50;
+    default:
+        return 0;
+    }
+}
+
+}  // namespace
+
+bool id_card_page::append(const PAGE_DATA &page, strip rows)
+{
+    if (rows.rows == 0)
+        return true;
+    if (rows_.is_empty() && !rows_.reserve(std::max(page.RASTER_Y, rows.rows) * rows.row_bytes))
+        return false;
+    return rows_.append(rows);
+}
+
+strip id_card_page::gen_process_deskew_strip(PAGE_DATA &page)
+{
+    const strip all = rows_.rows();
+    const std::uint32_t width = all.row_bytes;
+    const dots image{all.data, width, all.rows, 8, width};
+    found_card card;
+    page.copied.card_was_found = false;
+    if (find_card(image, whole_page_rules, page.copied.id_mode, card)) {
+        owned_dots placed = make_dots(width, card.image.view.rows, 8);
+        if (placed.buffer) {
+            std::uint32_t room = width - std::min(width, card.image.view.width);
+            std::uint32_t left = std::min(indent_of(page.copied.id_mode), room);
+            std::fill_n(placed.view.data, placed.view.size(), std::byte{0});
+            dots_lay_over(placed.view, card.image.view, static_cast<std::int32_t>(left), 0);
+            page.copied.card_was_found = true;
+            corrected_ = std::move(placed.buffer);
+            GEN_TRACE("%s deskew ok\n", __func__);
+            return {placed.view.data, width, placed.view.rows, true};
+        }
+    }
+    GEN_TRACE("%s deskew fail\n", __func__);
+    return {all.data, width, std::min(all.rows, half_sheet_rows), true};
+}

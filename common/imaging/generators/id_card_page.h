@@ -1,0 +1,18 @@
+// id_card_page.h: a scanned side of an ID card, collected until the card can be looked for on it.
+#pragma once
+
+#include "common/imaging/generators/buffers.h"
+
+class id_card_page {
+public:
+    // Returns false when memory is short.
+    bool append(const PAGE_DATA &page, strip rows);
+
+    // Straightens the card and puts it at its place in rows of the page's length; `page` then says
+    // that it was found. Otherwise the result is the part of the page that fits on half a sheet.
+    strip gen_process_deskew_strip(PAGE_DATA &page);
+
+private:
+    row_store rows_;
+    buffer_owner corrected_;
+};
