@@ -22,7 +22,7 @@ constexpr std::uint32_t half_circle = 180;
 bool is_dark_block(const dots &region, std::uint32_t column, std::uint32_t row)
 {
     constexpr std::uint32_t least_dark = 3;
-    constexpr std::byte dark{220};
+    constexpr std::byte dark{160};
     std::uint32_t count = 0;
     for (std::uint32_t y = row * block; y < row * block + block; ++y) {
         const std::byte *pixels = region.data + y * region.row_bytes + column * block;

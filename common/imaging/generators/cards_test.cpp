@@ -9,15 +9,20 @@ namespace {
 constexpr std::uint32_t page_width = 2368, page_rows = 1696;  // 300 dpi
 constexpr int card_width = 1011, card_rows = 638;
 
-// How dark the card is, as if it lay straight with its corner at (0, 0): a frame, a photograph and
-// four lines of text.
+bool is_number(int x, int y)
+{
+    return x >= 350 && x < 950 && y >= 530 && y < 590;
+}
+
+// How dark the card is, as if it lay straight with its corner at (0, 0): a frame, a photograph,
+// some lines of text, and below them the number by which the front is known.
 bool is_dark_on_card(int x, int y)
 {
     constexpr int frame = 12;
     bool is_frame = x < frame || y < frame || x >= card_width - frame || y >= card_rows - frame;
     bool is_photo = x >= 60 && x < 320 && y >= 120 && y < 460;
     bool is_text = x >= 400 && x < 900 && y >= 120 && y < 400 && y % 70 < 20 && x % 20 < 14;
-    return is_frame || is_photo || is_text;
+    return is_frame || is_photo || is_text || is_number(x, y);
 }
 
 // With the card's middle at (x, y), turned clockwise.
@@ -30,7 +35,7 @@ picture page_with_card(double degrees, int middle_x, int middle_y)
         auto card_x = static_cast<int>(std::floor(x * cosine + y * sine)) + card_width / 2;
         auto card_y = static_cast<int>(std::floor(y * cosine - x * sine)) + card_rows / 2;
         bool is_card = card_x >= 0 && card_x < card_width && card_y >= 0 && card_y < card_rows;
-        return is_card ? is_dark_on_card(card_x, card_y) ? 20 : 235 : 255;
+        return is_card ? is_dark_on_card(card_x, card_y) ? 60 : 235 : 255;
     });
 }
 
@@ -61,7 +66,7 @@ void as_card(PAGE_DATA &page)
 
 class Cards : public generator_test, public testing::WithParamInterface<int> {};
 
-TEST_P(Cards, are_straightened)
+TEST_P(Cards, are_straightened_and_turned_upright)
 {
     picture dots =
         pass(GEN_PIPP_PIPR_ID_DESKEW_ID, page_with_card(GetParam(), 1200, 800), 64, as_card);
@@ -74,6 +79,10 @@ TEST_P(Cards, are_straightened)
     std::uint32_t at_right = top_edge(dots, right - 200, right - 100);
     EXPECT_LT(at_left, 100u);
     EXPECT_NEAR(at_left, at_right, 20);
+    std::uint32_t number_dots = 0;
+    for (std::uint32_t x = left + 2 * 400; x < left + 2 * 900; ++x)
+        number_dots += dots.at(x, at_left + 2 * 560);
+    EXPECT_GT(number_dots, 600u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Askew, Cards, testing::Values(0, 4, -4, 17, 90, 176));
