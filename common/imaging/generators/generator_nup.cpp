@@ -125,7 +125,7 @@ private:
     }
     bool transform(band_owner band) override;
     bool finish_page(page_owner page) override;
-    bool finish_job() override { return !sheet_ || gen_nup_send_sheet(); }
+    bool finish_job() override;
     void release_page() override { image_.take(); }
     void release_job() override { sheet_.reset(); }
 
@@ -156,8 +156,21 @@ bool nup_generator::finish_page(page_owner page)
     ++sheet_->cells_filled;
     bool is_full = is_id_card(*page) ? page->nup.id_card_layout == last_id_card_side
                                      : is_clone(*page) || sheet_->cells_filled >= page->nup.images;
+    GEN_TRACE("GENUP: clone, nup_page_count=%d,nup_pages_wanted=%d\n", sheet_->cells_filled,
+              page->nup.images);
     sheet_->page = std::move(page);
-    return !is_full || gen_nup_send_sheet();
+    if (!is_full)
+        return true;
+    GEN_TRACE("GENUP: Sending page from MSG_JOBPAGEEND\n");
+    return gen_nup_send_sheet();
+}
+
+bool nup_generator::finish_job()
+{
+    if (!sheet_)
+        return true;
+    GEN_TRACE("GENUP: Sending page from MSG_JOBEND\n");
+    return gen_nup_send_sheet();
 }
 
 // Turns the image, enlarges it when it has fewer dots an inch than the sheet, and lays it into its

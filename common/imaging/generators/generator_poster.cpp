@@ -59,6 +59,7 @@ bool poster_generator::finish_page(page_owner page)
     const std::uint32_t factor = factor_of(page->copied.poster);
     if (image_.is_empty())
         return true;
+    GEN_TRACE("------------page_num=%d-----------\n", factor * factor);
     for (std::uint32_t part = 0; part < factor * factor; ++part) {
         page_owner sheet{page_data_duplicate(print_mlimiter(), *page)};
         if (!sheet || !send_part(std::move(sheet), image, part / factor * image.width,
