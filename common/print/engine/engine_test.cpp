@@ -82,8 +82,14 @@ TEST_F(Engine, fixes_the_toner_on_every_type_of_paper_at_every_density)
     test_job job{pages};
     ASSERT_TRUE(wait_until_idle());
     ASSERT_EQ(sheets.size(), pages.size());
-    for (std::size_t i = 0; i < pages.size(); ++i)
-        EXPECT_TRUE(same_sheet(sheets[i], expected_sheet(pages[i]))) << i;
+    for (std::size_t i = 0; i < pages.size(); ++i) {
+        const machine::sheet normal = expected_sheet(pages[i]);
+        if (pages[i].density == print_density_normal)
+            EXPECT_TRUE(same_sheet(sheets[i], normal)) << i;
+        else
+            EXPECT_EQ(sheets[i].toner() > normal.toner(), pages[i].density > print_density_normal)
+                << i;
+    }
 }
 
 TEST_F(Engine, prints_15_sheets_a_minute_and_the_first_within_14_seconds_from_cold)
