@@ -42,6 +42,9 @@ constexpr int noise = -95;
 // What a get returns as long as nothing was set.
 const std::map<std::uint16_t, bytes> defaults = {
     {0x001E, {0, 0, 15, 0, 18, 5}},  // transmit power, with its limits, in dBm
+    {0x00D1, {0, 0, 0, 0, 0, 0,  0, 0, 0x54, 0x01, 16, 0,  // transmit power by rates, in dBm:
+              0, 0, 3, 1, 5, 18, 0, 0,                     // kind, first, last, step, least, most
+              7, 0, 7, 1, 5, 16, 0, 0}},
     {0x00D6, {0,    0,    0,    0,    0x53, 0x01, 20,   0,    0x0F, 0x00, 0xFF, 0x00,
               0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
               0xFF, 0xFF, 0xFF, 0x3F, 0x51, 0x01, 4,    0,    0,    0,    0,    0}},  // all rates
@@ -70,7 +73,7 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x002C, &w5j2_core::join_adhoc},
     {0x0040, &w5j2_core::stop_adhoc},
     {0x004D, &w5j2_core::set_address},
-    {0x0059, &w5j2_core::store, 2, 2},
+    {0x0059, &w5j2_core::read_eeprom},
     {0x005B, &w5j2_core::store},
     {0x005D, &w5j2_core::store},
     {0x005E, &w5j2_core::set_keys},
@@ -163,6 +166,7 @@ void w5j2_core::take_command(frame_view transfer)
     }
     if (is_silent)
         return;
+    numbers_[asked.type()] = asked.interface & 0xF;
     auto row = std::ranges::find(commands, asked.code, &command_row::code);
     if (row == std::end(commands))
         return answer(asked, asked.body, refused);
@@ -186,7 +190,7 @@ void w5j2_core::report(interface_type from, std::uint16_t id, frame_view body)
     bytes written;
     append_le32(written, event_mark);
     append_le16(written, id);
-    written.insert(written.end(), {0, from});
+    written.insert(written.end(), {numbers_[from], from});
     append(written, body);
     if (host_sleeps_ && !(wakes_for() & on_event))
         held_events_.push_back(std::move(written));
@@ -251,6 +255,20 @@ void w5j2_core::tell_version(command &in)
     append(body, view_of("w5j2-USB, 14.11.1"));
     body.resize(1 + 128);
     answer(in, body);
+}
+
+// Nothing is stored there.
+void w5j2_core::read_eeprom(command &in)
+{
+    constexpr std::size_t most = 256;
+    byte_reader body{in.body};
+    body.skip(4);
+    std::size_t count = body.le16();
+    if (body.failed() || count > most)
+        return answer(in, in.body, refused);
+    bytes told = copy_of(frame_view{in.body}.first(6));
+    told.resize(told.size() + count, 0xFF);
+    answer(in, told);
 }
 
 void w5j2_core::tell_rate(command &in)
@@ -438,7 +456,7 @@ void w5j2_core::hand_over(interface_type to, frame_view ethernet)
         append(content, llc_header);
         append(content, ethernet.subspan(2 * mac_size));
     }
-    bytes transfer{to, 0};
+    bytes transfer{to, numbers_[to]};
     append_le16(transfer, content.size());
     append_le16(transfer, descriptor_size);
     append_le16(transfer, type_data);

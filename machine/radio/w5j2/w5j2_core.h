@@ -74,6 +74,7 @@ private:
     void acknowledge(command &in);
     void describe_hardware(command &in);
     void tell_version(command &in);
+    void read_eeprom(command &in);
     void tell_rate(command &in);
     void tell_signal(command &in);
     void tell_statistics(command &in);
@@ -131,7 +132,8 @@ private:
     bool host_sleeps_ = false;
     std::vector<bytes> held_events_;  // until the host is awake
 
-    std::map<bytes, bytes> stored_;  // bodies by code and key
+    std::array<std::uint8_t, 2> numbers_{};  // of the interfaces, as the driver last gave them
+    std::map<bytes, bytes> stored_;          // bodies by code and key
 
     // The station rests between beacons when nothing passes, if the driver agrees.
     std::uint16_t sleep_modes_ = 0;

@@ -132,6 +132,16 @@ protected:
         return answer;
     }
 
+    static bytes association()
+    {
+        bytes order = copy_of(point_mac);
+        order.insert(order.end(), {1, 4, 10, 0, 100, 0, 0});
+        append_tlv(order, 0, view_of("cafe"));
+        append_tlv(order, 3, bytes{6});
+        append_tlv(order, 1, usual_rates);
+        return order;
+    }
+
     void send_frame(std::uint8_t interface_type, const frame &sent)
     {
         bytes transfer{interface_type, 0};
@@ -195,12 +205,7 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     in.skip(12);
     EXPECT_EQ(name_in(in.rest()), "cafe");
 
-    order = copy_of(point_mac);
-    order.insert(order.end(), {1, 4, 10, 0, 100, 0, 0});
-    append_tlv(order, 0, view_of("cafe"));
-    append_tlv(order, 3, bytes{6});
-    append_tlv(order, 1, usual_rates);
-    bytes joined = request(0x0012, station, order).body;
+    bytes joined = request(0x0012, station, association()).body;
     EXPECT_EQ(joined[2] | joined[3], 0);
 
     send_frame(0, ethernet(guest_mac, own_mac, 7));
@@ -241,6 +246,37 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     raw.clear();
     point.throw_out(own_mac);
     ASSERT_TRUE(wait_until([&] { return event(8).has_value(); }));
+}
+
+// Until then only the handshake passes, and its last message goes as the one before it came.
+TEST_F(W5j2, protects_data_as_soon_as_it_has_the_keys)
+{
+    access_point_mac point{air, point_mac, {}};
+    point.start({.name = "cafe", .channel = 6});
+    std::vector<bytes> sent;
+    air.observe([&](const air_frame &passing) {
+        if (is_data(passing.mpdu) && read_header(passing.mpdu)->transmitter == own_mac)
+            sent.push_back(passing.mpdu);
+    });
+    start();
+    bytes order = association();
+    append_tlv(order, element_rsn, frame_view{write_security_element({})}.subspan(2));
+    ASSERT_EQ(request(0x0012, station, order).body[2], 0);
+    frame data = ethernet(guest_mac, own_mac, 7), handshake = ethernet(point_mac, own_mac, 8);
+    handshake[12] = 0x88, handshake[13] = 0x8E;
+
+    send_frame(0, data);
+    run_for(1ms);
+    bytes key(16, 0x55), record{2, 0, 6, 0, 16, 0}, setting{1, 0};
+    append(record, key);
+    append_tlv(setting, 0x0100, record);
+    EXPECT_EQ(request(0x005E, station, setting).result, 0);
+    send_frame(0, handshake);
+    send_frame(0, data);
+    ASSERT_TRUE(wait_until([&] { return sent.size() == 2; }));
+    EXPECT_THAT(read_data(sent[0]), ElementsAre(handshake));
+    EXPECT_EQ((link_cipher{cipher_suite::ccmp, key, 0}.open(sent[1])), link_cipher::verdict::good);
+    EXPECT_THAT(read_data(sent[1]), ElementsAre(data));
 }
 
 TEST_F(W5j2, talks_to_a_peer_without_an_access_point)
@@ -309,6 +345,7 @@ TEST_F(W5j2, runs_a_protected_network)
     wire.transmit(ethernet(own_second_mac, guest_mac, 1));
     ASSERT_TRUE(wait_until([&] { return !frames.empty(); }));
     EXPECT_EQ(frames[0][0], 1) << "the interface's type";
+    EXPECT_EQ(frames[0][1], 1) << "its number, as in the commands";
     guest.leave();
     ASSERT_TRUE(wait_until([&] { return event(0x2C).has_value(); }));
 }
