@@ -90,12 +90,12 @@ void ui_sys_shutdown()
 
 void ui_sys_reset_settings_4()
 {
-    nvram_reset_all_except_platform(nvram_init_type_t{4});
+    nvram_reset_all_except_platform(NVRAM_RESET_4);
 }
 
 void ui_sys_reset_settings_5()
 {
-    nvram_reset_all_except_platform(nvram_init_type_t{5});
+    nvram_reset_all_except_platform(NVRAM_RESET_5);
 }
 
 void ui_sys_request_report_page()

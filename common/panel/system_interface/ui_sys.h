@@ -29,7 +29,8 @@ bool ui_sys_warmup_flag_get();
 // --- commands
 
 void ui_sys_shutdown();
-// Restore the settings that belong to the user; 5 also those of the network.
+// All settings but those that identify the machine go back to their defaults, in one of two kinds
+// of reset: see nvram_init_type_t.
 void ui_sys_reset_settings_4();
 void ui_sys_reset_settings_5();
 void ui_sys_request_report_page();

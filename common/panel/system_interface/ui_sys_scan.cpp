@@ -203,7 +203,7 @@ bool ui_sys_scan_wsd_running()
 
 bool ui_sys_scan_is_busy()
 {
-    return scan.device == device_scans;
+    return scan.device > device_idle;
 }
 
 bool ui_sys_scan_adf_paper()

@@ -11,7 +11,7 @@ int scantofile_process_user_feedback(const char *answer);
 
 // Whether a computer scans with WSD.
 bool ui_sys_scan_wsd_running();
-// A scan has begun and hasn't ended.
+// The scanner works, or something keeps it from working.
 bool ui_sys_scan_is_busy();
 // Paper lies in the document feeder.
 bool ui_sys_scan_adf_paper();
