@@ -94,7 +94,7 @@ int wsm_write_mib(wsm_mib id, byte_span data, unsigned if_id)
         out.le16(static_cast<std::uint16_t>(data.size()));
         out.bytes(data);
     });
-    if (result != 0)
+    if (result != 0 && result != ARVO_ENOLINK)
         WIFI_LOG(LOG_WARNING, "<WARNING> wsm_write_mib fail !!! mibId=%d\n", id);
     return result;
 }
