@@ -9,6 +9,16 @@
 #include "testing/command.h"
 #include "testing/wifi_test.h"
 
+struct observed_arvo2100 : machine::arvo2100 {
+    using arvo2100::arvo2100;
+
+    // What the firmware sends when it has run into an error.
+    void report_exception() { give(1, {8, 0, 0, 8, 1, 0, 0, 0}); }
+    void suspend(bool suspended) override { suspensions += suspended; }
+
+    unsigned suspensions = 0;
+};
+
 class arvo2100_test : public wifi_test {
 protected:
     void SetUp() override
@@ -24,5 +34,5 @@ protected:
         return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 40s);
     }
 
-    machine::arvo2100 module{board.air(), {2, 0, 0, 0, 2, 1}};
+    observed_arvo2100 module{board.air(), {2, 0, 0, 0, 2, 1}};
 };

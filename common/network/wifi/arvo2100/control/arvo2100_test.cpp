@@ -4,6 +4,8 @@
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
 #include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/system/power/pwr_mgr.h"
+#include "common/system/power/pwr_schema.h"
 
 namespace {
 
@@ -21,6 +23,68 @@ TEST_F(Arvo2100, joins_an_open_network)
     run_command("wifi sta security open");
     run_command("wifi sta ssid cafe");
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 30s));
+}
+
+class Arvo2100AtHome : public arvo2100_test {
+protected:
+    void SetUp() override
+    {
+        arvo2100_test::SetUp();
+        run_command("wifi sta ssid home");
+        run_command("wifi sta wpa_passphrase home-network");
+        ASSERT_TRUE(has_address());
+        phone.emplace(board.air(), std::uint8_t{3});
+        ASSERT_TRUE(join(*phone, "home", "home-network"));
+        phone->stack.configure("192.168.7.3");
+    }
+
+    bool answers()
+    {
+        test_socket web = connect(*phone, 80);
+        web.write("GET / HTTP/1.0\r\n\r\n");
+        return web.read_to_end().starts_with("HTTP/1.");
+    }
+
+    std::optional<wifi_phone> phone;
+};
+
+TEST_F(Arvo2100AtHome, comes_back_after_it_was_thrown_out)
+{
+    home.access_point().throw_out({2, 0, 0, 0, 2, 1});
+    ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
+    ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
+    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(answers());
+}
+
+TEST_F(Arvo2100AtHome, hears_again_after_failed_reads)
+{
+    for (int i = 0; i < 12; ++i) {
+        board.usb_host().fail_next({1, true}, machine::usb_status::stalled);
+        board.run_for(200ms);
+    }
+    EXPECT_TRUE(answers());
+}
+
+// The driver gives the module up, and has it switched off and on.
+TEST_F(Arvo2100AtHome, comes_back_when_the_firmware_has_failed)
+{
+    module.report_exception();
+    ASSERT_TRUE(wait_until([] { return !WlanIsRadioOn(); }));
+    ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
+    EXPECT_TRUE(answers());
+}
+
+TEST_F(Arvo2100AtHome, answers_at_once_while_the_printer_saves_power)
+{
+    pwr_schema_set_wake_on_events(PWR_WAKE_WIFI);
+    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
+    ASSERT_TRUE(wait_until([] { return pwr_mgr_request_power_down(PWR_CAUSE_IDLE) == 0; }));
+    ASSERT_TRUE(wait_until([&] { return module.suspensions > 0; }));
+    std::uint32_t start = tx_time_get();
+    test_socket web = connect(*phone, 80);
+    EXPECT_TRUE(web.is_open());
+    EXPECT_LE(tx_time_get() - start, 30u);
 }
 
 class Arvo2100Guests : public arvo2100_test {
