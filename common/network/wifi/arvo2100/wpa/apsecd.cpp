@@ -192,6 +192,7 @@ void apsec_sta_del(arvowifi_vif &vif, const wifi_address &station)
     if (!known)
         return;
     WIFI_LOG(LOG_INFO, "apsec_sta_del\n");
+    WIFI_LOG(LOG_INFO, "apsecd sta_del\n");
     apsecd_handshake_stop(vif, *known);
     vif.authenticator->stations[known->link_id - 1u].reset();
 }

@@ -16,6 +16,7 @@ namespace {
 constexpr unsigned answer_limit_s = 5;
 constexpr unsigned max_messages = 4;  // 1 and 3, in one handshake
 constexpr std::uint8_t protocol_version = 2;
+constexpr char step_name[] = "apsecd_4_way_handshake_process";  // in the log
 
 void apsecd_4_way_handshake_err(void *context, std::uintptr_t link_id)
 {
@@ -70,7 +71,7 @@ void apsecd_send_msg3(arvowifi_vif &vif, apsecd_sta &station)
 {
     if (!count_message(vif, station))
         return;
-    WIFI_LOG(LOG_INFO, "apsecd_4_way_handshake_process -- start 3/4\n\r");
+    WIFI_LOG(LOG_INFO, "%s -- start 3/4\n\r", step_name);
     std::vector<std::uint8_t> data = vif.extra_ie;
     std::uint16_t info = EAPOL_PAIRWISE | EAPOL_INSTALL | EAPOL_MIC;
     if (station.is_rsn()) {
@@ -127,6 +128,7 @@ void take_nonce(arvowifi_vif &vif, apsecd_sta &station, const eapol_key_frame &f
 void finish_pairwise(arvowifi_vif &vif, apsecd_sta &station)
 {
     WIFI_LOG(LOG_INFO, "4/4 ok\n\r");
+    WIFI_LOG(LOG_INFO, "%s -- ptk init\n\r", step_name);
     apsecd_handshake_stop(vif, station);
     if (wpa_common_install_ptk(vif, *station.ptk, station.suites.pairwise, station.link_id) != 0) {
         WIFI_LOG(LOG_ERR, "install pk err\n");
@@ -148,6 +150,7 @@ void apsecd_handshake_stop(arvowifi_vif &vif, const apsecd_sta &station)
 void apsecd_4way_start(arvowifi_vif &vif, apsecd_sta &station)
 {
     WIFI_LOG(LOG_INFO, "apsecd_4way_start\n\r");
+    WIFI_LOG(LOG_INFO, "%s -- ptk start\n\r", step_name);
     station.ptk_state = APSECD_START;
     station.ptk.reset();
     station.timeout_ctr = 1;
