@@ -3,6 +3,7 @@
 #include <bit>
 #include <utility>
 
+#include "common/network/dhcp_server/dhcp_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 
 namespace {
@@ -108,6 +109,8 @@ std::optional<ipv4_setup> take_lease(net_iface_ctxt &iface)
     if (!lease) {
         NET_LOG(LOG_ERR, "NET: %s failed on %s\n",
                 by_dhcp ? "tfDhcpUserGetBootEntry" : "tfBootpUserGetBootEntry", iface.name());
+        if (by_dhcp)
+            dhcpd_var_restore_all();
         return std::nullopt;
     }
     if (by_dhcp)

@@ -6,6 +6,7 @@
 #include "common/base/debug/assert.h"
 #include "common/base/text/str.h"
 #include "common/network/link/net_link_records.h"
+#include "common/network/link/portal/netlink_portal.h"
 #include "common/network/log/net_log.h"
 #include "common/network/wifi/wifi_intf.h"
 
@@ -91,6 +92,7 @@ int net_link_init(std::span<const net_link_config_row_t> rows)
     g_net_link_ctxt.enumerated = true;
     if (result == 0)
         net_link_state_start();
+    netlink_portal_init();
     return result;
 }
 

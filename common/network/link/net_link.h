@@ -40,3 +40,5 @@ int net_link_config_get_eth_enabled(bool *enabled);
 int net_link_config_get_wlan_enabled(bool *enabled);
 // Whether the access point answers every DNS query with its own address.
 int net_link_config_get_portal_enabled(bool *enabled);
+// Off at the start. Nothing switches it on yet but tests.
+void net_link_config_set_portal_enabled(bool enabled);

@@ -45,12 +45,19 @@ bool reaches_ipv4(const tm_interface &interface, std::uint32_t destination)
             ip4_addr_netcmp(&to, netif_ip4_addr(lwip), netif_ip4_netmask(lwip)));
 }
 
+// The router of its own network knows no way out of it.
+bool has_router(const tm_interface &interface)
+{
+    std::uint32_t gateway = tcpip::gateway_of(interface);
+    return gateway != 0 && gateway != tcpip::ipv4_address_of(interface);
+}
+
 // lwIP has one default interface for both protocols. 0: it can't be that.
 int rank_as_default(const tm_interface &interface)
 {
     if (tcpip_interface_index(&interface) == tcpip::loopback_index)
         return 0;
-    if (tcpip::gateway_of(interface) != 0)
+    if (has_router(interface))
         return 3;
     return tcpip::ipv4_address_of(interface) != 0 ? 2 : interface.has_ipv6_default_route;
 }

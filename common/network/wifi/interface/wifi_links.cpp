@@ -4,7 +4,11 @@
 #include "common/base/bytes/byte_reader.h"
 #include "common/base/debug/assert.h"
 #include "common/devices/ethernet/eth_frame.h"
+#include "common/network/dhcp_server/dhcp_server.h"
+#include "common/network/dhcp_server/dhcp_settings.h"
+#include "common/network/interface/net_iface_vars.h"
 #include "common/network/link/net_link_driver.h"
+#include "common/network/link/portal/netlink_portal.h"
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
@@ -52,6 +56,8 @@ template <std::uint8_t vif>
 int open_link(tm_interface *interface)
 {
     station.ip_traffic_seen &= vif != WIFI_INTF_STA;
+    if (vif == WIFI_INTF_UAP)
+        DHCPD_Server_Start();
     wifi_intf_open(vif, interface);
     return 0;
 }
@@ -59,6 +65,8 @@ int open_link(tm_interface *interface)
 template <std::uint8_t vif>
 int close_link(tm_interface *)
 {
+    if (vif == WIFI_INTF_UAP)
+        dhcpd_server_stop();
     wifi_intf_close(vif);
     return 0;
 }
@@ -70,13 +78,19 @@ int send(tm_interface *, std::uint8_t *frame, int length, int last)
 }
 
 template <std::uint8_t vif>
-int receive(tm_interface *, std::uint8_t **frame, int *length, tm_driver_buffer **buffer,
+int receive(tm_interface *interface, std::uint8_t **frame, int *length, tm_driver_buffer **buffer,
             std::uint16_t *)
 {
     void *context = nullptr;
     *buffer = nullptr;
     if (wifi_intf_recv(vif, frame, length, &context) != 0)
         return -1;
+    if (vif == WIFI_INTF_UAP &&
+        !netlink_portal_check_frame(tcpip_interface_index(interface),
+                                    {*frame, static_cast<std::size_t>(*length)})) {
+        wifi_intf_free_rx_buffer(context);
+        return -1;
+    }
     if (vif == WIFI_INTF_STA && !station.ip_traffic_seen &&
         net_wlan_is_ip_traffic(*frame, *length)) {
         station.ip_traffic_seen = true;
@@ -118,6 +132,25 @@ constexpr net_link_api_funcs_t operations = {
     {open_link<vif>, close_link<vif>, send<vif>, receive<vif>, control<vif>, get_phys_addr<vif>},
     register_events<vif>};
 
+// The printer's address in its own network is that of the DHCP server.
+void net_wlan_uap_dhcpd_changed()
+{
+    constexpr unsigned slot = 1;
+    unsigned index = net_iface_enum_to_index(slot);
+    dhcpd_info_t network = dhcpd_var_get();
+    std::uint32_t address = 0, mask = 0, gateway = 0;
+    net_iface_get_var_ipv4_addr(index, &address);
+    net_iface_get_var_ipv4_subnet_mask(index, &mask);
+    net_iface_get_var_ipv4_gateway(index, &gateway);
+    if (index == 0 || (address == network.serverAddress && mask == network.subnetMask &&
+                       gateway == network.gateway))
+        return;
+    net_iface_set_var_ipv4_addr(index, network.serverAddress);
+    net_iface_set_var_ipv4_subnet_mask(index, network.subnetMask);
+    net_iface_set_var_ipv4_gateway(index, network.gateway);
+    wifi_intf_uap_addresses_changed();
+}
+
 }  // namespace
 
 int net_wlan_sta_link_init(net_link_api_funcs_t *api_funcs)
@@ -132,6 +165,8 @@ int net_wlan_uap_link_init(net_link_api_funcs_t *api_funcs)
 {
     DBG_ASSERT(api_funcs);
     *api_funcs = operations<WIFI_INTF_UAP>;
+    DHCPD_Server_Init();
+    dhcpd_var_register_change_callback(net_wlan_uap_dhcpd_changed);
     return 0;
 }
 

@@ -2,16 +2,13 @@
 #include <iterator>
 
 #include "common/base/debug/dbg.h"
+#include "common/network/dhcp_server/dhcp_settings.h"
 #include "common/network/interface/net_iface_perm_vars.h"
 #include "common/network/log/net_log.h"
-#include "kits/tcpip/address.h"
 
 namespace {
 
 constexpr unsigned access_point_slot = 1;
-// The printer is the router of its own network.
-constexpr std::uint32_t access_point_address = tm_ipv4(192, 168, 223, 1);
-constexpr std::uint32_t access_point_mask = tm_ipv4(255, 255, 255, 0);
 
 }  // namespace
 
@@ -39,8 +36,10 @@ int net_iface_instance_get_oem_config(unsigned iface_enum, net_iface_instance_oe
     defaults.ipv6_config_options = NET_IFACE_IPV6_OPTION_DHCPV6;
     if (iface_enum == access_point_slot) {
         defaults.ipv4_config_options = NET_IFACE_IPV4_OPTION_MANUAL;
-        defaults.ipv4_addr = defaults.ipv4_gateway = access_point_address;
-        defaults.ipv4_subnet_mask = access_point_mask;
+        dhcpd_info_t network = dhcpd_var_get();
+        defaults.ipv4_addr = network.serverAddress;
+        defaults.ipv4_gateway = network.gateway;
+        defaults.ipv4_subnet_mask = network.subnetMask;
     }
     return net_iface_get_default_hostname(defaults.hostname, sizeof defaults.hostname);
 }

@@ -19,6 +19,7 @@ struct {
     bool ethernet = true;
     bool wlan = false;
 } present;
+bool portal_is_enabled = false;
 
 }  // namespace
 
@@ -46,8 +47,13 @@ int net_link_config_get_wlan_enabled(bool *enabled)
 
 int net_link_config_get_portal_enabled(bool *enabled)
 {
-    *enabled = false;
+    *enabled = portal_is_enabled;
     return 0;
+}
+
+void net_link_config_set_portal_enabled(bool enabled)
+{
+    portal_is_enabled = enabled;
 }
 
 std::span<const net_link_config_row_t> net_link_config_init()

@@ -1,0 +1,11 @@
+// dhcp_cmd.h: the command "dhcpd", and what only it needs of the server.
+#pragma once
+
+#include <functional>
+
+struct dhcpd_lease;
+
+void dhcpd_cmd_register();
+
+// The running server's leases, which can't change meanwhile.
+void dhcpd_for_each_lease(const std::function<void(const dhcpd_lease &)> &visit);

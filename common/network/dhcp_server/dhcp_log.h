@@ -1,0 +1,10 @@
+// dhcp_log.h: how the sources of the DHCP server log.
+#pragma once
+
+#include "common/base/debug/logger.h"
+#include "common/network/log/net_log.h"
+
+// What a client or a setting does wrong.
+#define DHCPD_WARN(...) LOG_LINE(logger_id(LOG_DPRINTF), LOG_DEBUG_H, __VA_ARGS__)
+// Each packet.
+#define DHCPD_TRACE(...) net_log_step(__VA_ARGS__)

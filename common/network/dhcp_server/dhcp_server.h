@@ -1,0 +1,24 @@
+// dhcp_server.h: gives addresses to the guests of the printer's own Wi-Fi network (RFC 2131).
+//
+//     dhcp_settings   what is stored
+//     leases          who has which address
+//     requests        what a client is answered
+//     dhcp_server     the thread with the socket
+//     dhcp_cmd        the command "dhcpd"
+//
+// Leases are forgotten when the server stops. So for the first lease time after the printer's start
+// it confirms whatever free address a client says it has.
+#pragma once
+
+// Loads the settings, and registers the command.
+void DHCPD_Server_Init();
+// For the link of the network, when it opens and closes. A server that is switched off in the
+// settings isn't started this time, but the next.
+void DHCPD_Server_Start();
+// Returns when the server has ended. Does nothing without one.
+void dhcpd_server_stop();
+
+bool dhcpd_server_is_running();
+
+// Gives the running server the stored reservations.
+void dhcpd_load_reservations();

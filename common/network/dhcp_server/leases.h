@@ -1,0 +1,83 @@
+// leases.h: who has which address of the printer's own network.
+//
+// The table has an entry for each address of one /24 network. Only those of the pool are given out:
+//
+//     free ──> offered ──> in use ──> free, when the client gives it back or its time is over
+//                 └───────────┴─────> forbidden, when the client finds a stranger there
+//
+// An expired offer or lease stays with its client until a search for another one passes it. Not
+// thread-safe.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "common/network/dhcp_server/dhcp_settings.h"
+
+// How a client names itself. Two are the same client when they have the same `id`.
+struct dhcpd_client {
+    std::string_view id;
+    std::string_view hw_addr;
+    std::string_view hostname;
+};
+
+enum class dhcpd_state : std::uint8_t { free, offered, in_use, forbidden };
+
+struct dhcpd_lease {
+    std::uint32_t ipAddress = 0;
+    dhcpd_state state = dhcpd_state::forbidden;
+    std::uint64_t end_s = 0;
+    std::string id, hw_addr, hostname;  // of the client; empty in a free entry
+    std::string reserved_for;           // a hardware address, or empty
+};
+
+class dhcpd_leases {
+public:
+    // Empties the table. Returns false when the pool isn't in the server's /24 network.
+    bool dhcpd_initDatabase(const dhcpd_info_t &settings);
+    void load_reservations(std::span<const dhcpd_reservation_t> reservations);
+
+    const dhcpd_info_t &configData() const { return configData_; }
+
+    // --- addresses to offer
+
+    // The one that is reserved for the client, unless another still has it.
+    std::optional<std::uint32_t> find_reserved(const dhcpd_client &client);
+    // The one that the client has or had.
+    std::optional<std::uint32_t> find_client(const dhcpd_client &client);
+    // Any other. When all are taken, that of an expired lease, or of an offer.
+    std::optional<std::uint32_t> find_free_address();
+    // Keeps a free address for the client, for 20 s.
+    void markAddressAsOffered(std::uint32_t address, const dhcpd_client &client);
+
+    // --- leases. These return for how many seconds the client has the address, or nothing when it
+    // can't have it.
+
+    // The address was offered to the client, or it is free.
+    std::optional<std::uint32_t> assign(std::uint32_t address, const dhcpd_client &client);
+    // The client's lease goes on.
+    std::optional<std::uint32_t> extend(std::uint32_t address, const dhcpd_client &client);
+    // The client was restarted.
+    std::optional<std::uint32_t> check(std::uint32_t address, const dhcpd_client &client);
+
+    void release(std::uint32_t address, const dhcpd_client &client);
+    void drop_offers(const dhcpd_client &client);
+    // Until the table is emptied.
+    void markAddressAsForbidden(std::uint32_t address);
+
+    // All addresses that are offered or in use, in order.
+    void for_each_lease(const std::function<void(const dhcpd_lease &)> &visit) const;
+
+private:
+    std::span<dhcpd_lease> pool();
+    dhcpd_lease *find(std::uint32_t address);
+    std::uint32_t begin_lease(dhcpd_lease &entry, const dhcpd_client &client) const;
+    bool is_restart_grace() const;
+
+    dhcpd_info_t configData_{};
+    std::array<dhcpd_lease, 256> addressTable_;
+};

@@ -1,0 +1,269 @@
+// What clients are answered, without a network.
+#include "common/base/memory/memory.h"
+#include "common/network/dhcp_server/client_fixture.h"
+#include "common/network/dhcp_server/leases.h"
+#include "common/network/dhcp_server/requests.h"
+#include "common/network/wifi/interface/wifi_events.h"
+#include "testing/board_test.h"
+#include "testing/mutations.h"
+
+namespace {
+
+constexpr std::uint32_t address(std::uint8_t host)
+{
+    return tm_ipv4(192, 168, 223, host);
+}
+
+class DhcpLeases : public board_test {
+protected:
+    void SetUp() override
+    {
+        board_test::SetUp();
+        wifi_events_init();
+        ASSERT_TRUE(leases.dhcpd_initDatabase(settings));
+    }
+
+    std::optional<dhcp_reply> ask(const std::string &message, std::uint32_t from = 0)
+    {
+        std::uint8_t reply[dhcpd_message_size];
+        sent_to = from;
+        std::size_t size = dhcpd_process_request(leases, as_byte_span(message), reply, sent_to);
+        if (size == 0)
+            return std::nullopt;
+        dhcp_reply read{as_text({reply, size})};
+        EXPECT_TRUE(read.is_whole);
+        return read;
+    }
+
+    std::uint32_t offered_to(const dhcp_client &client)
+    {
+        std::optional<dhcp_reply> reply = ask(client.message(discover));
+        return reply ? reply->address : 0;
+    }
+
+    std::optional<dhcp_reply> take(const dhcp_client &client, std::uint32_t wanted)
+    {
+        return ask(
+            client.message(request, {{54, dhcp_address(address(1))}, {50, dhcp_address(wanted)}}));
+    }
+    std::optional<dhcp_reply> reboot(const dhcp_client &client, std::uint32_t wanted)
+    {
+        return ask(client.message(request, {{50, dhcp_address(wanted)}}));
+    }
+    std::optional<dhcp_reply> renew(const dhcp_client &client, std::uint32_t wanted)
+    {
+        return ask(client.message(request, {}, wanted), wanted);
+    }
+
+    static dhcp_message type_of(const std::optional<dhcp_reply> &reply)
+    {
+        return reply ? reply->type() : dhcp_message{};
+    }
+
+    void end_restart_grace() { board.run_for(2000s); }
+
+    void reserve(std::uint8_t host, std::uint8_t client_number)
+    {
+        dhcpd_reservation_t reservation{host, {2, 0, 0, 0, 3, client_number}, 6};
+        leases.load_reservations({&reservation, 1});
+    }
+
+    dhcpd_info_t settings = net_dhcpd_oem_get_config();
+    dhcpd_leases leases;
+    std::uint32_t sent_to = 0;
+    const dhcp_client one{1}, two{2};
+};
+
+TEST_F(DhcpLeases, are_offered_with_what_the_client_asks_for)
+{
+    dhcp_reply reply = ask(one.message(discover, {{55, {3, 1, 6, 51, 15}}})).value();
+    EXPECT_EQ(reply.type(), offer);
+    EXPECT_EQ(reply.xid, 0x1001u);
+    EXPECT_EQ(reply.address, address(100));
+    EXPECT_EQ(reply.lease_s(), 1800u);
+    EXPECT_EQ(reply.options.at(1), dhcp_address(tm_ipv4(255, 255, 255, 0)));
+    EXPECT_EQ(reply.options.at(54), dhcp_address(address(1)));
+    EXPECT_EQ(reply.options.size(), 4u);
+    EXPECT_EQ(sent_to, 0u);
+}
+
+TEST_F(DhcpLeases, keep_an_offer_for_20_seconds)
+{
+    EXPECT_EQ(offered_to(one), address(100));
+    EXPECT_EQ(offered_to(two), address(101));
+    EXPECT_EQ(type_of(take(two, address(100))), nak);
+    board.run_for(21s);
+    EXPECT_EQ(offered_to(dhcp_client{3}), address(100));
+    EXPECT_EQ(type_of(take(one, address(100))), nak);
+}
+
+TEST_F(DhcpLeases, end_when_another_server_is_chosen)
+{
+    offered_to(one);
+    EXPECT_FALSE(ask(one.message(request, {{54, dhcp_address(tm_ipv4(10, 0, 0, 1))}})));
+    EXPECT_EQ(offered_to(two), address(100));
+}
+
+TEST_F(DhcpLeases, go_on_when_they_are_renewed)
+{
+    take(one, address(100));
+    board.run_for(1700s);
+    std::optional<dhcp_reply> renewed = renew(one, address(100));
+    EXPECT_EQ(type_of(renewed), ack);
+    EXPECT_EQ(renewed->lease_s(), 1800u);
+    EXPECT_EQ(sent_to, address(100));
+    board.run_for(1700s);
+    EXPECT_EQ(reboot(one, address(100))->lease_s(), 100u);
+    EXPECT_EQ(type_of(renew(two, address(100))), nak);
+}
+
+// An address of another network may have the same last byte.
+TEST_F(DhcpLeases, hold_for_whole_addresses)
+{
+    take(one, address(100));
+    EXPECT_EQ(type_of(renew(one, tm_ipv4(10, 0, 0, 100))), nak);
+    EXPECT_EQ(type_of(reboot(one, tm_ipv4(10, 0, 0, 100))), nak);
+    ask(one.message(release, {}, tm_ipv4(10, 0, 0, 100)));
+    EXPECT_EQ(offered_to(two), address(101));
+    ask(one.message(release, {}, address(100)));
+    EXPECT_EQ(offered_to(dhcp_client{3}), address(100));
+}
+
+TEST_F(DhcpLeases, offer_the_full_time_to_a_client_that_returns_late)
+{
+    take(one, address(100));
+    board.run_for(3000s);
+    dhcp_reply reply = ask(one.message(discover)).value();
+    EXPECT_EQ(reply.address, address(100));
+    EXPECT_EQ(reply.lease_s(), 1800u);
+}
+
+TEST_F(DhcpLeases, survive_the_printers_restart)
+{
+    EXPECT_EQ(type_of(renew(one, address(150))), ack);
+    EXPECT_EQ(type_of(reboot(two, address(151))), ack);
+    EXPECT_EQ(type_of(reboot(two, address(150))), dhcp_message{});
+    end_restart_grace();
+    EXPECT_EQ(type_of(renew(dhcp_client{3}, address(152))), nak);
+    EXPECT_EQ(type_of(reboot(dhcp_client{3}, address(152))), dhcp_message{});
+}
+
+TEST_F(DhcpLeases, never_use_a_declined_address_again)
+{
+    take(one, address(100));
+    ask(two.message(decline, {{50, dhcp_address(address(100))}}));
+    EXPECT_EQ(offered_to(one), address(100));
+    ask(one.message(decline, {{50, dhcp_address(address(100))}}));
+    EXPECT_EQ(offered_to(one), address(101));
+    EXPECT_EQ(type_of(take(one, address(100))), nak);
+}
+
+TEST_F(DhcpLeases, take_over_expired_ones_when_all_are_given)
+{
+    for (std::uint8_t number = 0; number < 100; ++number)
+        EXPECT_EQ(type_of(take(dhcp_client{number}, address(100 + number))), ack);
+    const dhcp_client late{200};
+    EXPECT_EQ(offered_to(late), 0u);
+    board.run_for(1000s);
+    for (std::uint8_t number = 0; number < 99; ++number)
+        renew(dhcp_client{number}, address(100 + number));
+    board.run_for(1000s);
+    EXPECT_EQ(offered_to(late), address(199));
+}
+
+TEST_F(DhcpLeases, keep_reserved_addresses_for_their_clients)
+{
+    reserve(100, 1);
+    EXPECT_EQ(offered_to(two), address(101));
+    EXPECT_EQ(type_of(take(two, address(100))), nak);
+    dhcp_reply reply = ask(one.message(discover, {{61, "some name"}})).value();
+    EXPECT_EQ(reply.address, address(100));
+    EXPECT_EQ(reply.lease_s(), 1800u);
+    EXPECT_EQ(type_of(take(one, address(100))), ack);
+    board.run_for(3000s);
+    for (std::uint8_t number = 3; number < 103; ++number)
+        EXPECT_NE(offered_to(dhcp_client{number}), address(100));
+    EXPECT_EQ(offered_to(one), address(100)) << "also after the lease";
+}
+
+// The new owner waits until the lease is over, and the old one gets no further.
+TEST_F(DhcpLeases, move_when_their_address_is_reserved_for_another)
+{
+    take(two, address(100));
+    reserve(100, 1);
+    EXPECT_EQ(offered_to(one), address(101));
+    EXPECT_EQ(type_of(renew(two, address(100))), nak);
+    EXPECT_NE(offered_to(two), address(100));
+    board.run_for(2000s);
+    EXPECT_EQ(offered_to(one), address(100));
+}
+
+TEST_F(DhcpLeases, refuse_a_pool_outside_the_network)
+{
+    settings.startAddress = address(250);
+    settings.numAddresses = 10;
+    EXPECT_FALSE(leases.dhcpd_initDatabase(settings));
+    EXPECT_EQ(offered_to(one), 0u);
+    settings.startAddress = tm_ipv4(192, 168, 1, 100);
+    EXPECT_FALSE(leases.dhcpd_initDatabase(settings));
+}
+
+TEST_F(DhcpLeases, are_not_told_to_who_only_asks_for_settings)
+{
+    dhcp_reply reply = ask(one.message(inform, {{55, {1, 51}}}, address(150))).value();
+    EXPECT_EQ(reply.type(), ack);
+    EXPECT_EQ(reply.address, 0u);
+    EXPECT_FALSE(reply.options.contains(51));
+    EXPECT_EQ(sent_to, address(150));
+    EXPECT_FALSE(ask(one.message(inform)));
+}
+
+TEST_F(DhcpLeases, treat_an_empty_client_identifier_as_missing)
+{
+    EXPECT_EQ(ask(one.message(discover, {{61, ""}}))->address, address(100));
+    EXPECT_EQ(ask(two.message(discover, {{61, ""}}))->address, address(101));
+    EXPECT_EQ(offered_to(one), address(100));
+}
+
+TEST_F(DhcpLeases, ignore_damaged_messages)
+{
+    const std::string good = one.message(discover);
+    auto with = [&](std::size_t at, char value) {
+        std::string bad = good;
+        bad[at] = value;
+        return bad;
+    };
+    EXPECT_FALSE(ask(good.substr(0, 239)));
+    EXPECT_FALSE(ask(with(0, 2))) << "a reply";
+    EXPECT_FALSE(ask(with(2, 16))) << "a long hardware address";
+    EXPECT_FALSE(ask(with(236, 0))) << "no cookie";
+    EXPECT_FALSE(ask(with(241, 4))) << "a message type that leads past the end";
+    EXPECT_FALSE(ask(one.message(discover, {{52, "\1"}}))) << "options elsewhere";
+    EXPECT_TRUE(ask(good.substr(0, good.size() - 1))) << "without an end";
+}
+
+TEST_F(DhcpLeases, withstand_any_request)
+{
+    mutator damage;
+    const std::string own = dhcp_address(address(1));
+    std::uint32_t free_memory = 0;
+    const unsigned rounds = mutation_rounds(20'000);
+    for (unsigned round = 0; round < rounds; ++round) {
+        auto number = static_cast<std::uint8_t>(damage.below(256));
+        auto type = static_cast<dhcp_message>(1 + damage.below(8));
+        std::string wanted = dhcp_address(address(static_cast<std::uint8_t>(damage.below(256))));
+        dhcp_options options{{12, "phone"}, {55, {1, 3, 51}}, {61, std::string(number, 'x')}};
+        if (damage.below(2))
+            options[50] = wanted;
+        if (damage.below(2))
+            options[54] = own;
+        ask(damage(dhcp_client{number}.message(type, options, damage.below(2) ? address(150) : 0)));
+        if (round == rounds / 2)
+            free_memory = mem_get_free_size();
+    }
+    EXPECT_GE(mem_get_free_size() + 100'000, free_memory);
+    ASSERT_TRUE(leases.dhcpd_initDatabase(settings));
+    EXPECT_EQ(offered_to(one), address(100));
+}
+
+}  // namespace
