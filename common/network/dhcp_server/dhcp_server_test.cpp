@@ -1,6 +1,7 @@
 #include "common/network/dhcp_server/dhcp_server.h"
 
-#include <memory>
+#include <optional>
+#include <set>
 
 #include "common/base/text/str.h"
 #include "common/network/dhcp_server/client_fixture.h"
@@ -64,7 +65,6 @@ TEST_F(DhcpServer, serves_100_clients_at_once)
         }
         board.run_for(2s);
         offers.merge(take_replies());
-        std::printf("offers: %zu\n", offers.size());
     }
     ASSERT_EQ(offers.size(), 100u);
     for (const auto &[number, reply] : offers)
@@ -133,13 +133,14 @@ protected:
         ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }));
         board.run_for(10s);  // the new setting starts the network anew
         ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }));
-        ASSERT_TRUE(join(phone, std::string{as_text(arvo_access_point().config.name())}, ""));
+        phone.emplace(board.air(), 3);
+        ASSERT_TRUE(join(*phone, std::string{as_text(arvo_access_point().config.name())}, ""));
     }
 
     // With the stack's own client.
     std::uint32_t get_address()
     {
-        tm_interface *interface = phone.stack.interface();
+        tm_interface *interface = phone->stack.interface();
         tfOpenInterface(interface);
         tfDhcpUserStart(interface, [](tm_interface *, int) {});
         if (!wait_until([=] { return tfDhcpUserGetBootEntry(interface).has_value(); }, 30s))
@@ -149,7 +150,7 @@ protected:
         return lease.address;
     }
 
-    wifi_phone phone{board.air(), 3};
+    std::optional<wifi_phone> phone;
 };
 
 TEST_F(OwnNetwork, gives_its_guests_addresses)
@@ -162,9 +163,9 @@ TEST_F(OwnNetwork, gives_its_guests_addresses)
     wifi_intf_uap_attach(&observer);
     EXPECT_EQ(get_address(), tm_ipv4(192, 168, 223, 100));
     EXPECT_EQ(joined.ipv4_addr, tm_ipv4(192, 168, 223, 100));
-    EXPECT_EQ(joined.mac_addr, phone.address);
+    EXPECT_EQ(joined.mac_addr, phone->address);
     test_socket web =
-        test_socket::connect({.ipv4 = tm_ipv4(192, 168, 223, 1), .port = 80}, phone.name.c_str());
+        test_socket::connect({.ipv4 = tm_ipv4(192, 168, 223, 1), .port = 80}, phone->name.c_str());
     web.write("GET / HTTP/1.0\r\n\r\n");
     EXPECT_THAT(web.read_to_end(), testing::StartsWith("HTTP/1."));
     wifi_intf_uap_detach(&observer);

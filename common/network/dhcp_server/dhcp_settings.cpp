@@ -100,7 +100,8 @@ void dhcpd_var_reserve_list_remove(std::uint8_t ip_index)
 
 void dhcpd_var_reserve_list_flush()
 {
-    dhcpd_var_change([](dhcpd_info_t &info) { std::ranges::fill(info.ip_table, dhcpd_reservation_t{}); });
+    dhcpd_var_change(
+        [](dhcpd_info_t &info) { std::ranges::fill(info.ip_table, dhcpd_reservation_t{}); });
     dhcpd_load_reservations();
 }
 

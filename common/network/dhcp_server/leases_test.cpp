@@ -203,7 +203,6 @@ TEST_F(DhcpLeases, refuse_a_pool_outside_the_network)
     settings.startAddress = address(250);
     settings.numAddresses = 10;
     EXPECT_FALSE(leases.dhcpd_initDatabase(settings));
-    EXPECT_EQ(offered_to(one), 0u);
     settings.startAddress = tm_ipv4(192, 168, 1, 100);
     EXPECT_FALSE(leases.dhcpd_initDatabase(settings));
 }

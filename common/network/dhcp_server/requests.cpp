@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "common/base/bytes/byte_order.h"
 #include "common/base/bytes/byte_writer.h"
 #include "common/network/dhcp_server/dhcp_log.h"
 #include "common/network/dhcp_server/leases.h"
@@ -200,7 +201,7 @@ private:
             return;
         }
         client_address_ = request_.ciaddr;
-        write_reply(DHCPACK, 0, std::nullopt);
+        write_reply(DHCPACK, 0, 0);
     }
 
     static void complain_about_address()
@@ -213,7 +214,7 @@ private:
     {
         if (!lease_s)
             return write_nak();
-        write_reply(DHCPACK, address, lease_s);
+        write_reply(DHCPACK, address, *lease_s);
         wifi_uap_client joined{.name = std::string{client_.hostname}, .ipv4_addr = address};
         std::ranges::copy(client_.hw_addr, joined.mac_addr.begin());
         wifi_intf_uap_client_joined(joined);
@@ -227,9 +228,8 @@ private:
         reply_.u8(option_end);
     }
 
-    // The client gets its options in the order in which it asks for them.
-    void write_reply(dhcp_message_type type, std::uint32_t address,
-                     std::optional<std::uint32_t> lease_s)
+    // The client gets its options in the order in which it asks for them. A lease of 0 isn't told.
+    void write_reply(dhcp_message_type type, std::uint32_t address, std::uint32_t lease_s)
     {
         write_header(type, address);
         bool wants_mask = true;
@@ -244,11 +244,10 @@ private:
     }
 
     // Only once.
-    void write_lease_time(std::optional<std::uint32_t> &lease_s)
+    void write_lease_time(std::uint32_t &lease_s)
     {
-        if (lease_s)
-            write_option(option_lease_time, __builtin_bswap32(*lease_s));
-        lease_s.reset();
+        if (lease_s != 0)
+            write_option(option_lease_time, cpu_to_be32(std::exchange(lease_s, 0)));
     }
 
     void write_header(dhcp_message_type type, std::uint32_t address)

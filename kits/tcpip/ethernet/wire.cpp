@@ -3,6 +3,7 @@
 // address.
 #include "kits/tcpip/ethernet/wire.h"
 
+#include "kits/tcpip/sockets/datagram_socket.h"
 #include "kits/tcpip/sockets/socket.h"
 #include "kits/tcpip/stack/interfaces.h"
 
@@ -124,10 +125,24 @@ bool take_arp(tm_interface &interface, const headers &read, byte_span received)
     return claims_own_address || give_to_lwip(interface, received);
 }
 
+// lwIP drops what comes from a host that has no address yet.
+void take_dhcp_request(const tm_interface &interface, const headers &read, byte_span request)
+{
+    constexpr std::uint8_t hop_limit = 64;
+    datagram_socket::distribute(interface, {.port = LWIP_IANA_PORT_DHCP_CLIENT},
+                                {.ipv4 = read.to.ipv4, .port = LWIP_IANA_PORT_DHCP_SERVER},
+                                hop_limit, {request.begin(), request.end()});
+}
+
 bool take_ipv4(tm_interface &interface, const headers &read, byte_span received)
 {
     if (auto reply = datagram_for(LWIP_IANA_PORT_DHCP_CLIENT, read)) {
         interface.dhcp.receive(*reply, read.from_mac);
+        return true;
+    }
+    if (auto request = datagram_for(LWIP_IANA_PORT_DHCP_SERVER, read);
+        request && is_wildcard(read.from)) {
+        take_dhcp_request(interface, read, *request);
         return true;
     }
     std::uint32_t own = ipv4_address_of(interface);

@@ -72,7 +72,7 @@ int datagram_socket::bind(const tm_sockaddr &address)
 {
     int result = claim(address);
     if (result == 0)
-        port_ = open_port(local.port, distribute);
+        port_ = open_port(local.port, receive_from_lwip);
     return result;
 }
 
@@ -136,30 +136,38 @@ int datagram_socket::send(byte_span data, const tm_sockaddr *to)
 
 // --- receiving
 
-// A multicast or broadcast goes to every socket that wants it. A unicast goes to one: the one
-// that is bound most narrowly.
-void datagram_socket::distribute(void *, udp_pcb *port, pbuf *packet, const ip_addr_t *source,
-                                 u16_t source_port)
+void datagram_socket::receive_from_lwip(void *, udp_pcb *port, pbuf *packet,
+                                        const ip_addr_t *source, u16_t source_port)
 {
     pbuf_owner owned{packet};
-    const tm_interface &interface = interface_of(ip_current_input_netif());
-    tm_sockaddr destination = from_lwip(*ip_current_dest_addr(), port->local_port);
-    datagram arrived{.data = std::vector<std::uint8_t>(packet->tot_len),
-                     .from = from_lwip(*source, source_port),
-                     .info = {.destination = destination,
+    std::vector<std::uint8_t> data(packet->tot_len);
+    pbuf_copy_partial(packet, data.data(), packet->tot_len, 0);
+    distribute(interface_of(ip_current_input_netif()), from_lwip(*source, source_port),
+               from_lwip(*ip_current_dest_addr(), port->local_port),
+               ip_current_is_v6() ? IP6H_HOPLIM(ip6_current_header())
+                                  : IPH_TTL(ip4_current_header()),
+               std::move(data));
+}
+
+// A multicast or broadcast goes to every socket that wants it. A unicast goes to one: the one
+// that is bound most narrowly.
+void datagram_socket::distribute(const tm_interface &interface, const tm_sockaddr &from,
+                                 const tm_sockaddr &to, std::uint8_t hop_limit,
+                                 std::vector<std::uint8_t> data)
+{
+    datagram arrived{.data = std::move(data),
+                     .from = from,
+                     .info = {.destination = to,
                               .interface = tcpip_interface_index(&interface),
-                              .hop_limit = ip_current_is_v6() ? IP6H_HOPLIM(ip6_current_header())
-                                                              : IPH_TTL(ip4_current_header()),
-                              .is_unicast = !is_multicast(destination) &&
-                                            !is_broadcast(destination, interface)}};
-    pbuf_copy_partial(packet, arrived.data.data(), packet->tot_len, 0);
+                              .hop_limit = hop_limit,
+                              .is_unicast = !is_multicast(to) && !is_broadcast(to, interface)}};
 
     auto narrowness = [](const socket &bound) {
         return bound.remote.has_value() + !is_wildcard(bound.local) + (bound.device != nullptr);
     };
     datagram_socket *best = nullptr;
     for (const socket_ptr &any : all_sockets()) {
-        if (!any || any->type != TM_SOCK_DGRAM || any->local.port != port->local_port)
+        if (!any || any->type != TM_SOCK_DGRAM || any->local.port != to.port)
             continue;
         auto &candidate = static_cast<datagram_socket &>(*any);
         if (!candidate.wants(arrived, interface))

@@ -23,6 +23,11 @@ public:
                 tm_packet_info &info) override;
     void close(bool reset) override;
 
+    // Gives a received datagram to the sockets that want it.
+    static void distribute(const tm_interface &interface, const tm_sockaddr &from,
+                           const tm_sockaddr &to, std::uint8_t hop_limit,
+                           std::vector<std::uint8_t> data);
+
     int join(const tm_sockaddr &group, tm_interface *interface);
     int leave(const tm_sockaddr &group, tm_interface *interface);
 
@@ -40,8 +45,8 @@ private:
         tm_interface *interface;
     };
 
-    static void distribute(void *, udp_pcb *port, pbuf *packet, const ip_addr_t *source,
-                           u16_t source_port);
+    static void receive_from_lwip(void *, udp_pcb *port, pbuf *packet, const ip_addr_t *source,
+                                  u16_t source_port);
     bool wants(const datagram &arrived, const tm_interface &interface) const;
     void enqueue(const datagram &arrived);
     tm_interface *route(const tm_sockaddr &to) const;
