@@ -1,7 +1,10 @@
 // arvo2100_fixture.h: the whole printer with an ARVO2100, and no cable.
 #pragma once
 
+#include <random>
+
 #include "common/network/interface/net_iface.h"
+#include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/system/driver.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/wifi_intf.h"
@@ -32,6 +35,34 @@ protected:
     bool has_address()
     {
         return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 40s);
+    }
+
+    // Gives the driver messages of all kinds, with damaged frames in most of them.
+    // ARVO_DAMAGED_MESSAGES is how many.
+    void hand_over_damaged(const std::vector<machine::bytes> &heard)
+    {
+        constexpr std::uint16_t messages[] = {0x0404, 0x041E, 0x041F, 0x0805, 0x0806,
+                                              0x080C, 0x0810, 0x0801, 0x0406};
+        std::minstd_rand random{1};
+        const char *wanted = std::getenv("ARVO_DAMAGED_MESSAGES");
+        for (long left = wanted ? std::atol(wanted) : 20'000; left > 0; --left) {
+            machine::bytes message(20);
+            const machine::bytes &frame = heard[random() % heard.size()];
+            message.insert(message.end(), frame.begin(), frame.end());
+            for (unsigned changes = random() % 8; changes > 0; --changes)
+                message[20 + random() % frame.size()] = static_cast<std::uint8_t>(random());
+            message[12] = random() % 8 == 0 ? random() & 7 : 0;
+            message.resize(random() % 8 == 0 ? 4 + random() % (message.size() - 4)
+                                             : message.size());
+            std::uint16_t id =
+                random() % 8 == 0 ? messages[random() % std::size(messages)] : 0x0804;
+            id = static_cast<std::uint16_t>(id | (random() % 3) << 6);
+            message[2] = static_cast<std::uint8_t>(id);
+            message[3] = static_cast<std::uint8_t>(id >> 8);
+            wsm_handle_rx(message);
+            if (left % 64 == 0)
+                board.run_for(10ms);
+        }
     }
 
     observed_arvo2100 module{board.air(), {2, 0, 0, 0, 2, 1}};

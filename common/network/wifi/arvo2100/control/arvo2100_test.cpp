@@ -87,6 +87,21 @@ TEST_F(Arvo2100AtHome, answers_at_once_while_the_printer_saves_power)
     EXPECT_LE(tx_time_get() - start, 30u);
 }
 
+TEST_F(Arvo2100AtHome, survives_damaged_frames_and_messages)
+{
+    std::vector<machine::bytes> heard;
+    board.air().observe([&](const machine::air_frame &frame) {
+        if (heard.size() < 500)
+            heard.push_back(frame.mpdu);
+    });
+    phone->guest.leave();
+    ASSERT_TRUE(join(*phone, "home", "home-network"));
+    hand_over_damaged(heard);
+    ASSERT_TRUE(wait_until(wlan_sta_is_connected, 90s));
+    EXPECT_TRUE(has_address());
+    EXPECT_TRUE(answers());
+}
+
 class Arvo2100Guests : public arvo2100_test {
 protected:
     void SetUp() override
@@ -181,7 +196,7 @@ TEST_F(Arvo2100Guests, exchange_three_megabytes_a_second)
 }
 
 // Whatever the module hands over, and whatever strangers send, neither halts the printer nor keeps
-// it from working afterwards. ARVO_DAMAGED_MESSAGES is how many are tried.
+// it from working afterwards.
 TEST_F(Arvo2100Guests, survive_damaged_frames_and_messages)
 {
     machine::neighbour_networks neighbours{board.air()};
@@ -197,26 +212,7 @@ TEST_F(Arvo2100Guests, survive_damaged_frames_and_messages)
     wifi_phone &phone = add_phone();
     ASSERT_TRUE(join(phone, name(), ""));
 
-    constexpr std::uint16_t messages[] = {0x0404, 0x041E, 0x041F, 0x0805, 0x0806,
-                                          0x080C, 0x0810, 0x0801, 0x0406};
-    std::minstd_rand random{1};
-    const char *wanted = std::getenv("ARVO_DAMAGED_MESSAGES");
-    for (long left = wanted ? std::atol(wanted) : 20'000; left > 0; --left) {
-        machine::bytes message(20);
-        const machine::bytes &frame = heard[random() % heard.size()];
-        message.insert(message.end(), frame.begin(), frame.end());
-        for (unsigned changes = random() % 8; changes > 0; --changes)
-            message[20 + random() % frame.size()] = static_cast<std::uint8_t>(random());
-        message[12] = random() % 8 == 0 ? random() & 7 : 0;
-        message.resize(random() % 8 == 0 ? 4 + random() % (message.size() - 4) : message.size());
-        std::uint16_t id = random() % 8 == 0 ? messages[random() % std::size(messages)] : 0x0804;
-        id = static_cast<std::uint16_t>(id | (random() % 3) << 6);
-        message[2] = static_cast<std::uint8_t>(id);
-        message[3] = static_cast<std::uint8_t>(id >> 8);
-        wsm_handle_rx(message);
-        if (left % 64 == 0)
-            board.run_for(10ms);
-    }
+    hand_over_damaged(heard);
     phone.guest.leave();
     EXPECT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 60s));
     EXPECT_TRUE(join(phone, name(), ""));
