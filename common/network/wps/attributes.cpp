@@ -1,0 +1,243 @@
+#include "common/network/wps/attributes.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "common/network/wifi/wifi_log.h"
+
+namespace {
+
+constexpr std::size_t any = 0xFFFF, header_size = 4;
+constexpr std::size_t most_credentials = 5;
+constexpr std::size_t longest_extension = 1024, most_extensions = 10;
+constexpr std::uint32_t wfa_vendor = 0x00372A;
+
+struct rule {
+    wps_attribute id;
+    std::size_t shortest, longest;
+
+    constexpr rule(wps_attribute i, std::size_t length)
+        : id{i}, shortest{length == any ? 0 : length}, longest{length}
+    {
+    }
+    constexpr rule(wps_attribute i, std::size_t least, std::size_t most)
+        : id{i}, shortest{least}, longest{most}
+    {
+    }
+};
+
+// Sorted by number.
+constexpr rule rules[] = {
+    {WPS_AP_CHANNEL, 2},
+    {WPS_ASSOC_STATE, 2},
+    {WPS_AUTH_TYPE, 2},
+    {WPS_AUTH_TYPE_FLAGS, 2},
+    {WPS_AUTHENTICATOR, 8},
+    {WPS_CONFIG_METHODS, 2},
+    {WPS_CONFIG_ERROR, 2},
+    {WPS_CONN_TYPE_FLAGS, 1},
+    {WPS_CREDENTIAL, any},
+    {WPS_ENCR_TYPE, 2},
+    {WPS_ENCR_TYPE_FLAGS, 2},
+    {WPS_DEV_NAME, any},
+    {WPS_DEV_PASSWORD_ID, 2},
+    {WPS_E_HASH1, 32},
+    {WPS_E_HASH2, 32},
+    {WPS_E_SNONCE1, 16},
+    {WPS_E_SNONCE2, 16},
+    {WPS_ENCR_SETTINGS, any},
+    {WPS_ENROLLEE_NONCE, 16},
+    {WPS_KEY_WRAP_AUTH, 8},
+    {WPS_MAC_ADDR, 6},
+    {WPS_MANUFACTURER, any},
+    {WPS_MSG_TYPE, 1},
+    {WPS_MODEL_NAME, any},
+    {WPS_MODEL_NUMBER, any},
+    {WPS_NETWORK_INDEX, 1},
+    {WPS_NETWORK_KEY, any},
+    {WPS_NETWORK_KEY_INDEX, 1},
+    {WPS_OOB_PASSWORD, 22, 54},
+    {WPS_OS_VERSION, 4},
+    {WPS_PUBLIC_KEY, any},
+    {WPS_REGISTRAR_NONCE, 16},
+    {WPS_REQUEST_TYPE, 1},
+    {WPS_RESPONSE_TYPE, 1},
+    {WPS_RF_BANDS, 1},
+    {WPS_R_HASH1, 32},
+    {WPS_R_HASH2, 32},
+    {WPS_R_SNONCE1, 16},
+    {WPS_R_SNONCE2, 16},
+    {WPS_SELECTED_REGISTRAR, 1},
+    {WPS_SERIAL_NUMBER, any},
+    {WPS_STATE, 1},
+    {WPS_SSID, any},
+    {WPS_UUID_E, 16},
+    {WPS_UUID_R, 16},
+    {WPS_VENDOR_EXT, any},
+    {WPS_VERSION, 1},
+    {WPS_EAP_IDENTITY, any},
+    {WPS_SELECTED_CONFIG_METHODS, 2},
+    {WPS_PRIMARY_DEV_TYPE, 8},
+    {WPS_SECONDARY_DEV_TYPES, 0, 128},
+    {WPS_AP_SETUP_LOCKED, 1},
+    {WPS_EAP_TYPE, any},
+    {WPS_KEY_PROVIDED, 1},
+    {WPS_8021X_ENABLED, 1},
+    {WPS_REQUESTED_DEV_TYPE, 8},
+};
+static_assert(std::ranges::is_sorted(rules, {}, &rule::id));
+
+const rule *rule_of(std::uint16_t id)
+{
+    const rule *found = std::ranges::lower_bound(rules, id, {}, &rule::id);
+    return found != std::end(rules) && found->id == id ? found : nullptr;
+}
+
+// The Wi-Fi Alliance's extension holds elements with a number and a length of one byte each.
+bool is_good_wfa_ext(byte_reader in)
+{
+    enum : std::uint8_t { version2 = 0, shareable = 2, enroll = 3, delay = 4, methods = 5 };
+    while (in.left() >= 2) {
+        std::uint8_t id = in.u8(), length = in.u8();
+        if (length > in.left())
+            break;
+        bool is_byte = id == version2 || id == shareable || id == enroll || id == delay;
+        if ((is_byte && length != 1) || (id == methods && length != 2))
+            return false;
+        in.skip(length);
+    }
+    return true;
+}
+
+bool is_good_extension(byte_span value, std::size_t &others)
+{
+    if (value.size() <= 2)
+        return true;
+    byte_reader in{value};
+    if (in.be24() == wfa_vendor)
+        return is_good_wfa_ext(in);
+    return value.size() <= longest_extension && ++others <= most_extensions;
+}
+
+bool is_good(std::uint16_t id, byte_span value, std::size_t &extensions)
+{
+    const rule *known = rule_of(id);
+    if (!known)
+        return true;
+    if (value.size() < known->shortest || value.size() > known->longest)
+        return false;
+    if (id == WPS_SECONDARY_DEV_TYPES)
+        return value.size() % 8 == 0;
+    if (id == WPS_OOB_PASSWORD && value.size() < 38)
+        return byte_reader{value.subspan(20)}.be16() == 7;
+    return id != WPS_VENDOR_EXT || is_good_extension(value, extensions);
+}
+
+}  // namespace
+
+byte_span wps_parse_attr::operator[](wps_attribute id) const
+{
+    for (const entry &known : entries_ | std::views::reverse) {
+        if (known.id == id)
+            return known.value;
+    }
+    return {};
+}
+
+std::uint32_t wps_parse_attr::number(wps_attribute id) const
+{
+    std::uint32_t value = 0;
+    for (std::uint8_t byte : (*this)[id])
+        value = value << 8 | byte;
+    return value;
+}
+
+int wps_parse_msg(byte_span message, wps_parse_attr &attributes)
+{
+    attributes = {};
+    std::size_t position = 0, extensions = 0;
+    std::uint16_t last = 0;
+    while (position < message.size()) {
+        byte_span rest = message.subspan(position);
+        if (rest.size() < header_size) {
+            WIFI_LOG(LOG_INFO, "WPS: Invalid message - %lu bytes remaining\n", rest.size());
+            return -1;
+        }
+        byte_reader in{rest};
+        std::uint16_t id = in.be16(), length = in.be16();
+        if (length > in.left()) {
+            // Some access points send a byte too many after the network's key.
+            if (id >> 8 != 0x10 && last == WPS_NETWORK_KEY) {
+                ++position;
+                last = 0;
+                continue;
+            }
+            WIFI_LOG(LOG_INFO, "<WPSs>%s %d\n", __func__, 619);
+            return -1;
+        }
+        if (id == 0 && length == 0 &&
+            std::ranges::all_of(in.rest(), [](std::uint8_t byte) { return byte == 0; }))
+            return 0;
+        byte_span value = in.bytes(length);
+        if (!is_good(id, value, extensions)) {
+            WIFI_LOG(LOG_INFO, "<WPSs>%s %d\n", __func__, 643);
+            return -1;
+        }
+        if (id == WPS_CREDENTIAL && attributes.credentials_.size() < most_credentials)
+            attributes.credentials_.push_back(value);
+        if (rule_of(id))
+            attributes.entries_.push_back({id, value});
+        last = id;
+        position += header_size + length;
+    }
+    return 0;
+}
+
+void wps_message::put(wps_attribute id, byte_span value)
+{
+    for (std::size_t part : {std::size_t{id}, value.size()}) {
+        bytes_.push_back(static_cast<std::uint8_t>(part >> 8));
+        bytes_.push_back(static_cast<std::uint8_t>(part));
+    }
+    bytes_.insert(bytes_.end(), value.begin(), value.end());
+}
+
+void wps_message::put_text(wps_attribute id, std::string_view text)
+{
+    put(id, as_byte_span(text.empty() ? " " : text));
+}
+
+void wps_message::put_u16(wps_attribute id, std::uint16_t value)
+{
+    const std::uint8_t bytes[] = {static_cast<std::uint8_t>(value >> 8),
+                                  static_cast<std::uint8_t>(value)};
+    put(id, bytes);
+}
+
+void wps_message::put_u32(wps_attribute id, std::uint32_t value)
+{
+    const std::uint8_t bytes[] = {
+        static_cast<std::uint8_t>(value >> 24), static_cast<std::uint8_t>(value >> 16),
+        static_cast<std::uint8_t>(value >> 8), static_cast<std::uint8_t>(value)};
+    put(id, bytes);
+}
+
+void wps_message::put_wfa_ext(bool request_to_enroll)
+{
+    constexpr std::uint8_t extension[] = {0x00, 0x37, 0x2A, 0, 1, 0x20, 3, 1, 1};
+    put(WPS_VENDOR_EXT, byte_span{extension}.first(request_to_enroll ? 9 : 6));
+}
+
+std::vector<std::uint8_t> wps_ie_wrap(byte_span attributes)
+{
+    constexpr std::size_t longest = 251;
+    std::vector<std::uint8_t> elements;
+    while (!attributes.empty()) {
+        byte_span piece = attributes.first(std::min(attributes.size(), longest));
+        elements.insert(elements.end(),
+                        {221, static_cast<std::uint8_t>(piece.size() + 4), 0x00, 0x50, 0xF2, 0x04});
+        elements.insert(elements.end(), piece.begin(), piece.end());
+        attributes = attributes.subspan(piece.size());
+    }
+    return elements;
+}
