@@ -152,6 +152,7 @@ void network_connect(machine::board &board, const options &chosen)
 
     static machine::lan_switch lan;
     static machine::home_network home{board.air(), lan};
+    add_wps_verb(board.person(), home.registrar());
     lan.attach(board.ethernet());
     if (chosen.network == network_kind::tap)
         use_tap(lan.uplink(), chosen.tap_device);

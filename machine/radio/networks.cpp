@@ -12,7 +12,13 @@ home_network::home_network(air &around, lan_switch &lan)
     : port_{lan.add_port([this](frame_view out) { point_.send(out); })},
       point_{around,
              random_mac(),
-             {.frame = [this, &lan](frame_view sent) { lan.take(port_, sent); }},
+             {.frame =
+                  [this, &lan](frame_view sent) {
+                      if (ethernet_type(sent) == type_eapol)
+                          registrar_.take(sent);
+                      else
+                          lan.take(port_, sent);
+                  }},
              home_signal}
 {
     point_.start(settings());

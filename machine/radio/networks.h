@@ -4,6 +4,7 @@
 
 #include "machine/network/lan_switch.h"
 #include "machine/radio/access_point_mac.h"
+#include "machine/radio/registrar.h"
 
 namespace machine {
 
@@ -16,11 +17,13 @@ public:
     home_network(air &around, lan_switch &lan);
 
     access_point_mac &access_point() { return point_; }
+    wps_registrar &registrar() { return registrar_; }
     static access_point_settings settings();
 
 private:
     unsigned port_;
     access_point_mac point_;
+    wps_registrar registrar_{point_, {name, passphrase}};
 };
 
 // "cafe", which is open, and one that doesn't tell its name. They lead nowhere.

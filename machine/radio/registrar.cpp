@@ -1,0 +1,352 @@
+#include "machine/radio/registrar.h"
+
+#include <openssl/bn.h>
+#include <openssl/evp.h>
+#include <openssl/hmac.h>
+
+#include <algorithm>
+
+#include "machine/core/entropy.h"
+#include "machine/operator/operator.h"
+#include "machine/radio/access_point_mac.h"
+
+namespace machine {
+namespace {
+
+constexpr std::size_t prime_size = 192, ethernet_header = 14, eap_start = 18;
+constexpr std::size_t mac_attribute = 12;
+
+enum op : unsigned { op_start = 1, op_nack = 3, op_message = 4, op_done = 5 };
+enum type : unsigned { m1 = 4, m2, m2d, m3, m4, m5, m6, m7, m8, ack, nack, done };
+
+bytes random_bytes(std::size_t count)
+{
+    bytes out(count);
+    std::ranges::generate(out, [] { return static_cast<std::uint8_t>(random_word()); });
+    return out;
+}
+
+bytes operator+(bytes a, const bytes &b)
+{
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+
+bytes text(std::string_view characters)
+{
+    return {characters.begin(), characters.end()};
+}
+
+bytes number(std::size_t value, unsigned size)
+{
+    bytes out;
+    while (size-- > 0)
+        out.push_back(static_cast<std::uint8_t>(value >> 8 * size));
+    return out;
+}
+
+bytes attribute(unsigned id, const bytes &value)
+{
+    return number(id, 2) + number(value.size(), 2) + value;
+}
+
+wps_registrar::attributes read(const bytes &message)
+{
+    wps_registrar::attributes found;
+    for (std::size_t at = 0; at + 4 <= message.size();) {
+        unsigned id = message[at] << 8 | message[at + 1];
+        std::size_t length = message[at + 2] << 8 | message[at + 3];
+        at += 4;
+        if (length > message.size() - at)
+            return {};
+        auto value = message.begin() + static_cast<std::ptrdiff_t>(at);
+        found[id] = bytes{value, value + static_cast<std::ptrdiff_t>(length)};
+        at += length;
+    }
+    return found;
+}
+
+bytes value_of(const wps_registrar::attributes &message, unsigned id)
+{
+    auto found = message.find(id);
+    return found == message.end() ? bytes{} : found->second;
+}
+
+bytes hmac(const bytes &key, const bytes &data, std::size_t size = 32)
+{
+    bytes out(32);
+    HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), data.data(), data.size(),
+         out.data(), nullptr);
+    out.resize(size);
+    return out;
+}
+
+// base ^ exponent in the group of 1536 bits; an empty base is the generator, 2.
+bytes power(const bytes &base, const bytes &exponent)
+{
+    BN_CTX *context = BN_CTX_new();
+    BIGNUM *b =
+        base.empty() ? BN_new() : BN_bin2bn(base.data(), static_cast<int>(base.size()), nullptr);
+    if (base.empty())
+        BN_set_word(b, 2);
+    BIGNUM *e = BN_bin2bn(exponent.data(), static_cast<int>(exponent.size()), nullptr);
+    BIGNUM *prime = BN_get_rfc3526_prime_1536(nullptr), *result = BN_new();
+    BN_mod_exp(result, b, e, prime, context);
+    bytes out(prime_size);
+    BN_bn2binpad(result, out.data(), prime_size);
+    for (BIGNUM *used : {b, e, prime, result})
+        BN_free(used);
+    BN_CTX_free(context);
+    return out;
+}
+
+bytes aes(const bytes &key, const bytes &iv, const bytes &data, bool encrypts)
+{
+    EVP_CIPHER_CTX *context = EVP_CIPHER_CTX_new();
+    bytes out(data.size() + 16);
+    int size = 0, last = 0;
+    EVP_CipherInit_ex(context, EVP_aes_128_cbc(), nullptr, key.data(), iv.data(), encrypts);
+    EVP_CipherUpdate(context, out.data(), &size, data.data(), static_cast<int>(data.size()));
+    bool is_good = EVP_CipherFinal_ex(context, out.data() + size, &last) == 1;
+    EVP_CIPHER_CTX_free(context);
+    out.resize(is_good ? static_cast<std::size_t>(size + last) : 0);
+    return out;
+}
+
+bytes head(type what)
+{
+    return attribute(0x104A, {0x10}) + attribute(0x1022, {static_cast<std::uint8_t>(what)});
+}
+
+const bytes version_2 = attribute(0x1049, {0x00, 0x37, 0x2A, 0, 1, 0x20});
+const bytes device = attribute(0x1021, text("Nimbra")) + attribute(0x1023, text("Router")) +
+                     attribute(0x1024, text("1")) + attribute(0x1042, text("1")) +
+                     attribute(0x1054, {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1}) +
+                     attribute(0x1011, text("Router"));
+
+}  // namespace
+
+void wps_registrar::begin(std::string pin, bool is_button)
+{
+    pin_ = is_button ? "00000000" : std::move(pin);
+    is_button_ = is_button;
+    awaited_ = 0;
+    limit_.after(120s);
+    announce();
+}
+
+void wps_registrar::end()
+{
+    limit_.cancel();
+    awaited_ = 0;
+    announce();
+}
+
+void wps_registrar::announce()
+{
+    bytes elements;
+    if (is_waiting()) {
+        bytes uuid(10);
+        bytes content =
+            attribute(0x104A, {0x10}) + attribute(0x1044, {2}) + attribute(0x1041, {1}) +
+            attribute(0x1012, number(is_button_ ? 4 : 0, 2)) +
+            attribute(0x1053, number(is_button_ ? 0x0280 : 0x0108, 2)) + attribute(0x103B, {3}) +
+            attribute(0x1047, uuid + bytes(point_.address().begin(), point_.address().end())) +
+            device + attribute(0x1008, number(0x0388, 2)) + version_2;
+        append_vendor_element(elements, vendor_wps, content);
+    }
+    point_.set_elements(elements);
+}
+
+// --- EAP
+
+void wps_registrar::send_eap(unsigned code, bytes rest)
+{
+    bytes eap = bytes{static_cast<std::uint8_t>(code), identifier_} + number(rest.size() + 4, 2) +
+                std::move(rest);
+    point_.send(bytes(guest_.begin(), guest_.end()) +
+                bytes(point_.address().begin(), point_.address().end()) + number(type_eapol, 2) +
+                bytes{1, 0} + number(eap.size(), 2) + eap);
+}
+
+void wps_registrar::send(unsigned op_code, const bytes &message)
+{
+    ++identifier_;
+    send_eap(1, bytes{254, 0x00, 0x37, 0x2A, 0, 0, 0, 1, static_cast<std::uint8_t>(op_code), 0} +
+                    message);
+    last_message_ = message;
+}
+
+void wps_registrar::take(frame_view ethernet)
+{
+    if (!is_waiting() || ethernet.size() < eap_start)
+        return;
+    mac_address from = ethernet_source(ethernet);
+    if (ethernet[ethernet_header + 1] == 1) {  // EAPOL-Start
+        guest_ = from;
+        ++identifier_;
+        send_eap(1, {1});
+        return;
+    }
+    bytes eap(ethernet.begin() + eap_start, ethernet.end());
+    if (from != guest_ || eap.size() < 5 || eap[0] != 2 || eap[1] != identifier_)
+        return;
+    std::size_t length = eap[2] << 8 | eap[3];
+    if (length < 5 || length > eap.size())
+        return;
+    eap.resize(length);
+    if (eap[4] == 1 && bytes(eap.begin() + 5, eap.end()) == text("WFA-SimpleConfig-Enrollee-1-0")) {
+        awaited_ = m1;
+        send(op_start, {});
+    } else if (eap[4] == 254 && eap.size() >= 14) {
+        take_message(eap[12], bytes(eap.begin() + 14, eap.end()));
+    }
+}
+
+// --- the protocol
+
+void wps_registrar::refuse(unsigned error)
+{
+    awaited_ = nack;
+    send(op_nack, head(nack) + attribute(0x101A, guest_nonce_) + attribute(0x1039, nonce_) +
+                      attribute(0x1009, number(error, 2)) + version_2);
+}
+
+void wps_registrar::take_message(unsigned op_code, const bytes &message)
+{
+    constexpr unsigned wrong_password = 18;
+    attributes received = read(message);
+    bytes what = value_of(received, 0x1022);
+    if (op_code == op_nack || awaited_ == nack) {
+        awaited_ = 0;
+        send_eap(4, {});
+        point_.throw_out(guest_);
+        return;
+    }
+    if (what.size() != 1 || what[0] != awaited_)
+        return;
+    if (awaited_ == m1)
+        return answer_m1(received, message);
+    if (awaited_ == done) {
+        send_eap(4, {});
+        point_.throw_out(guest_);
+        return end();
+    }
+    bytes covered(message.begin(), message.end() - mac_attribute);
+    if (value_of(received, 0x1005) != hmac(authentication_key_, last_message_ + covered, 8))
+        return refuse(0);
+    last_message_ = message;
+    bytes begun = attribute(0x101A, guest_nonce_);
+    if (awaited_ == m3) {
+        answer_m3(received);
+    } else if (awaited_ == m5) {
+        if (!proves_half(received, 0))
+            return refuse(wrong_password);
+        awaited_ = m7;
+        send(op_message, authentic(head(m6) + begun + encrypt(attribute(0x1040, secret_[1]))));
+    } else if (awaited_ == m7) {
+        if (!proves_half(received, 1))
+            return refuse(wrong_password);
+        awaited_ = done;
+        bytes credential = attribute(0x1026, {1}) + attribute(0x1045, text(given_.name)) +
+                           attribute(0x1003, number(0x20, 2)) + attribute(0x100F, number(8, 2)) +
+                           attribute(0x1027, text(given_.passphrase)) +
+                           attribute(0x1020, bytes(guest_.begin(), guest_.end()));
+        send(op_message, authentic(head(m8) + begun + encrypt(attribute(0x100E, credential))));
+    }
+}
+
+void wps_registrar::answer_m1(const attributes &received, const bytes &message)
+{
+    guest_nonce_ = value_of(received, 0x101A);
+    guest_key_ = value_of(received, 0x1032);
+    nonce_ = random_bytes(16);
+    bytes private_key = random_bytes(prime_size - 1);
+    key_ = power({}, private_key);
+    bytes shared = power(guest_key_, private_key), digest(32);
+    EVP_Digest(shared.data(), shared.size(), digest.data(), nullptr, EVP_sha256(), nullptr);
+    bytes seed = hmac(digest, guest_nonce_ + value_of(received, 0x1020) + nonce_);
+    bytes keys;
+    for (unsigned i = 1; i <= 3; ++i)
+        keys = keys + hmac(seed, number(i, 4) + text("Wi-Fi Easy and Secure Key Derivation") +
+                                     number(640, 4));
+    authentication_key_.assign(keys.begin(), keys.begin() + 32);
+    wrapping_key_.assign(keys.begin() + 32, keys.begin() + 48);
+    last_message_ = message;
+    awaited_ = m3;
+    send(op_message,
+         authentic(head(m2) + attribute(0x101A, guest_nonce_) + attribute(0x1039, nonce_) +
+                   attribute(0x1048, bytes(16, 1)) + attribute(0x1032, key_) +
+                   attribute(0x1004, number(0x23, 2)) + attribute(0x1010, number(0x0D, 2)) +
+                   attribute(0x100D, {1}) + attribute(0x1008, number(0x0388, 2)) + device +
+                   attribute(0x103C, {1}) + attribute(0x1002, {0, 0}) + attribute(0x1009, {0, 0}) +
+                   attribute(0x1012, number(is_button_ ? 4 : 0, 2)) +
+                   attribute(0x102D, {0x80, 0, 0, 0})));
+}
+
+void wps_registrar::answer_m3(const attributes &received)
+{
+    promised_[0] = value_of(received, 0x1014);
+    promised_[1] = value_of(received, 0x1015);
+    for (bytes &secret : secret_)
+        secret = random_bytes(16);
+    awaited_ = m5;
+    send(op_message,
+         authentic(head(m4) + attribute(0x101A, guest_nonce_) +
+                   attribute(0x103D, hash(secret_[0], 0)) + attribute(0x103E, hash(secret_[1], 1)) +
+                   encrypt(attribute(0x103F, secret_[0]))));
+}
+
+bool wps_registrar::proves_half(const attributes &received, unsigned half) const
+{
+    attributes settings = decrypt(value_of(received, 0x1018));
+    return hash(value_of(settings, 0x1016 + half), half) == promised_[half];
+}
+
+// --- cryptography
+
+bytes wps_registrar::authentic(bytes message) const
+{
+    message = std::move(message) + version_2;
+    return message + attribute(0x1005, hmac(authentication_key_, last_message_ + message, 8));
+}
+
+bytes wps_registrar::encrypt(bytes settings) const
+{
+    settings = settings + attribute(0x101E, hmac(authentication_key_, settings, 8));
+    bytes iv = random_bytes(16);
+    return attribute(0x1018, iv + aes(wrapping_key_, iv, settings, true));
+}
+
+wps_registrar::attributes wps_registrar::decrypt(const bytes &settings) const
+{
+    if (settings.size() < 32)
+        return {};
+    bytes iv(settings.begin(), settings.begin() + 16), rest(settings.begin() + 16, settings.end());
+    return read(aes(wrapping_key_, iv, rest, false));
+}
+
+bytes wps_registrar::hash(const bytes &secret, unsigned half) const
+{
+    bytes psk = hmac(authentication_key_, text(pin_.substr(half * 4, 4)), 16);
+    return hmac(authentication_key_, secret + psk + guest_key_ + key_);
+}
+
+// --- the operator
+
+void add_wps_verb(printer_operator &person, wps_registrar &registrar)
+{
+    person.add({"wps", "[PIN]", "press the WPS button of \"home\", or tell it a guest's PIN",
+                [&](printer_operator::arguments words) {
+                    using answer = printer_operator::answer;
+                    if (words.size() > 1 || (words.size() == 1 && words[0].size() != 8))
+                        return answer{answer::refused};
+                    if (words.empty())
+                        registrar.press_button();
+                    else
+                        registrar.tell_pin(words[0]);
+                    return answer{answer::done};
+                }});
+}
+
+}  // namespace machine

@@ -1,0 +1,74 @@
+// registrar.h: the WPS button of an access point. Whoever then registers at it gets its passphrase.
+//
+//     point.registrar().press_button();         // or tell_pin("12345670")
+//
+// It serves one guest at a time, for 120 s after the button or the PIN.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "machine/core/clock.h"
+#include "machine/network/packets.h"
+
+namespace machine {
+
+class access_point_mac;
+class printer_operator;
+
+class wps_registrar {
+public:
+    // What a message of the protocol consists of, by number.
+    using attributes = std::map<unsigned, bytes>;
+
+    struct network {
+        std::string name, passphrase;
+    };
+    wps_registrar(access_point_mac &point, network given) : point_{point}, given_{std::move(given)}
+    {
+    }
+
+    void press_button() { begin("", true); }
+    void tell_pin(std::string pin) { begin(std::move(pin), false); }
+    bool is_waiting() const { return limit_.pending(); }
+
+    // An EAPOL frame of a guest's, with its Ethernet header.
+    void take(frame_view ethernet);
+
+private:
+    void begin(std::string pin, bool is_button);
+    void end();
+    void announce();
+
+    void send_eap(unsigned code, bytes rest);
+    void send(unsigned op_code, const bytes &message);
+    void refuse(unsigned error);
+    void take_message(unsigned op_code, const bytes &message);
+    void answer_m1(const attributes &m1, const bytes &message);
+    void answer_m3(const attributes &m3);
+    bool proves_half(const attributes &received, unsigned half) const;
+
+    bytes authentic(bytes message) const;
+    bytes encrypt(bytes settings) const;
+    attributes decrypt(const bytes &settings) const;
+    bytes hash(const bytes &secret, unsigned half) const;
+
+    access_point_mac &point_;
+    const network given_;
+    std::string pin_;
+    bool is_button_ = false;
+    event limit_{[this] { end(); }};
+
+    mac_address guest_{};
+    std::uint8_t identifier_ = 0;
+    unsigned awaited_ = 0;  // the next message's type
+    bytes guest_nonce_, nonce_, guest_key_, key_;
+    bytes authentication_key_, wrapping_key_;
+    bytes secret_[2], promised_[2];
+    bytes last_message_;
+};
+
+void add_wps_verb(printer_operator &person, wps_registrar &registrar);
+
+}  // namespace machine
