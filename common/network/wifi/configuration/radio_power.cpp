@@ -19,6 +19,7 @@
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
+#include "common/network/wps/wps.h"
 #include "common/system/router/router.h"
 
 namespace {
@@ -276,6 +277,7 @@ void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const
     std::strncpy(wps->ssid, ssid ? ssid : "", sizeof wps->ssid - 1);
     std::strncpy(wps->pin, pin ? pin : "", sizeof wps->pin - 1);
     wifi_intf_set_wps_running(true);
+    wps_set_state(WPS_STATE_PROCESSING);
     if (radio.state == on) {
         send_wps_request(wps);
         return;

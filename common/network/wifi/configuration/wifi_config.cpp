@@ -14,6 +14,7 @@
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
+#include "common/network/wps/wps.h"
 #include "common/system/router/router.h"
 
 namespace {
@@ -124,6 +125,7 @@ void wifi_config_init()
         [](std::uintptr_t) { post({.msgType = MSG_WIRELESS_ATTEMPT_REJOIN}); }, 0, rejoin_ticks, 0,
         false);
     radio_power_init();
+    startWPSThread();
     wireless_register_cmds();
     net_check_created("WLAN", "twconfig",
                       net_thread_create(config.thread, "twconfig", wconfigThreadFunc));

@@ -143,6 +143,16 @@ int arvowifi_ap_get_sta_list(wifi_uap_station_list *stations)
     return 0;
 }
 
+int start_wps(std::uint8_t id, const char *pin)
+{
+    arvowifi_vif &vif = hw_priv.vifs[id];
+    int result = -1;
+    arvowifi_wpa_event_run(vif, ARVO_EVENT_WORK, [&] {
+        result = pin ? arvowifi_wps_start_pin(vif, pin) : arvowifi_wps_start_pbc(vif);
+    });
+    return result;
+}
+
 int cancel_wps(std::uint8_t vif)
 {
     int result = -1;
@@ -185,6 +195,7 @@ constexpr wifi_chip chip{
     .get_signal = get_signal,
     .get_rate = get_rate,
     .get_stations = arvowifi_ap_get_sta_list,
+    .start_wps = start_wps,
     .cancel_wps = cancel_wps,
     .get_version = get_version,
 };

@@ -142,13 +142,15 @@ void end_search(arvowifi_vif &vif)
 {
     if (vif.wps_running && vif.wps_found > 1) {
         WIFI_LOG(LOG_WARNING, "WPS: overlap(%d)\n", vif.wps_found);
-        arvowifi_wps_cancel(vif);
+        wps_session_overlap(vif);
         return;
     }
     if (!scan.is_found) {
         WIFI_LOG(LOG_INFO, "scan fail again [%d]s\n", vif.scan_retry_interval);
-        vif.scan_retry_interval =
-            static_cast<std::uint8_t>(std::min(vif.scan_retry_interval + 2u, slowest_retry_s));
+        // Somebody is on the way to the router's button.
+        if (!vif.wps_running)
+            vif.scan_retry_interval =
+                static_cast<std::uint8_t>(std::min(vif.scan_retry_interval + 2u, slowest_retry_s));
         arvowifi_sta_scan_later(vif);
         return;
     }
@@ -273,7 +275,7 @@ void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_heade
     if (vif.wps_running) {
         if (!arvo_wps_is_pressed(elements.wps))
             return;
-        vif.wps_found += vif.wps_found == 0 || header.third != vif.bss.bssid;
+        wps_note_registrar(vif, header.third, elements.wps);
         vif.config.ssid_len = static_cast<std::uint8_t>(elements.ssid.size());
         std::ranges::copy(elements.ssid, vif.config.ssid);
     } else if (!std::ranges::equal(elements.ssid, vif.config.name()) ||

@@ -52,6 +52,10 @@ void wpa_eapol_sent(arvowifi_vif &vif);
 int arvowifi_wps_start_pbc(arvowifi_vif &vif);
 int arvowifi_wps_start_pin(arvowifi_vif &vif, const char *pin);
 int arvowifi_wps_cancel(arvowifi_vif &vif);
+// While WPS runs, a network's registrar waits for somebody. Counts the routers in `vif.wps_found`.
+void wps_note_registrar(arvowifi_vif &vif, const wifi_address &bssid, byte_span wps_element);
+// Several routers wait, so nobody knows which one is the user's.
+void wps_session_overlap(arvowifi_vif &vif);
 // The WPS element, whole, or nothing while WPS doesn't run.
 std::vector<std::uint8_t> wps_probe_request_ie(arvowifi_vif &vif);
 std::vector<std::uint8_t> wps_assoc_request_ie(arvowifi_vif &vif);

@@ -91,6 +91,7 @@ arvo_supplicant_t *init_wpa_client(arvowifi_vif &)
 
 void deinit_wpa_client(arvowifi_vif &vif)
 {
+    wps_client_release(vif);
     limit_join(vif, false);
     wpa_set_handshake_timeout(vif, false);
     delete vif.supplicant;
@@ -142,6 +143,7 @@ void wpa_client_event_assoc(arvowifi_vif &vif)
     wpa_notify_assoc(vif);
     if (vif.wps_running) {
         limit_join(vif, false);
+        wps_client_associated(vif);
         return;
     }
     // The access point begins the handshake within this time.

@@ -21,6 +21,10 @@ void wpa_comm_init_extra_ie(arvowifi_vif &vif);
 
 // --- Wi-Fi Protected Setup, whose EAP packets come through here; defined in `wps`
 
+// A station has associated for WPS: its registration begins.
+void wps_client_associated(arvowifi_vif &vif);
+// The station's interface goes down.
+void wps_client_release(arvowifi_vif &vif);
 // A station's registration is over.
 bool wps_client_is_finished(const arvowifi_vif &vif);
 // The answer to a WSC request, or nothing. Both are whole EAP packets.

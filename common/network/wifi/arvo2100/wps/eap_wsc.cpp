@@ -1,0 +1,190 @@
+#include "common/network/wifi/arvo2100/wps/eap_wsc.h"
+
+#include <algorithm>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/wifi_log.h"
+
+namespace {
+
+using bytes = std::vector<std::uint8_t>;
+
+constexpr std::uint8_t expanded_type = 254;
+constexpr std::uint32_t vendor = 0x00372A, vendor_type = 1;
+constexpr std::size_t header_size = 12, fragment_size = 1400;
+constexpr std::size_t longest_message = 10240;
+enum flag : std::uint8_t { MORE_FRAGMENTS = 1, HAS_LENGTH = 2 };
+
+void set_state(eap_wsc_data &data, eap_wsc_state state)
+{
+    constexpr const char *names[] = {"WAIT_START", "MESG", "WAIT_FRAG_ACK", "ARVO_WPS_FAIL"};
+    WIFI_LOG(LOG_INFO, "EAP-WSC State: %s -> %s\n", names[data.state], names[state]);
+    data.state = state;
+}
+
+bytes build_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code, std::uint8_t flags,
+                   std::size_t whole_length, byte_span part)
+{
+    bytes packet(header_size + 2 + (flags & HAS_LENGTH ? 2 : 0) + part.size());
+    byte_writer out{packet};
+    out.u8(code);
+    out.u8(identifier);
+    out.be16(static_cast<std::uint16_t>(packet.size()));
+    out.u8(expanded_type);
+    out.be24(vendor);
+    out.be32(vendor_type);
+    out.u8(op_code);
+    out.u8(flags);
+    if (flags & HAS_LENGTH)
+        out.be16(static_cast<std::uint16_t>(whole_length));
+    out.bytes(part);
+    return packet;
+}
+
+// The next part of the outgoing message.
+bytes eap_wsc_build_msg(eap_wsc_data &data, std::uint8_t identifier)
+{
+    byte_span whole = data.outgoing.message.bytes(), rest = whole.subspan(data.sent);
+    std::uint8_t flags = 0;
+    if (rest.size() + 2 > fragment_size) {
+        flags = data.sent == 0 ? MORE_FRAGMENTS | HAS_LENGTH : MORE_FRAGMENTS;
+        rest = rest.first(fragment_size - (data.sent == 0 ? 4 : 2));
+    }
+    wps_op_code op_code = data.outgoing.op_code;
+    bytes packet = build_packet(EAP_RESPONSE, identifier, op_code, flags, whole.size(), rest);
+    data.sent += rest.size();
+    if (data.sent < whole.size()) {
+        set_state(data, EAP_WSC_WAIT_FRAG_ACK);
+        return packet;
+    }
+    data.outgoing = {};
+    data.sent = 0;
+    bool is_last = op_code == WSC_OP_NACK || op_code == WSC_OP_DONE ||
+                   (op_code == WSC_OP_ACK && data.state == EAP_WSC_FAIL);
+    if (is_last)
+        WIFI_LOG(LOG_INFO, "EAP-WSC: building msg failed.\n");
+    set_state(data, is_last ? EAP_WSC_FAIL : EAP_WSC_MESG);
+    return packet;
+}
+
+bytes answer_with_next_message(eap_wsc_data &data, std::uint8_t identifier)
+{
+    data.outgoing = wps_enrollee_next_message(data.session);
+    data.sent = 0;
+    if (data.outgoing.message.empty()) {
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Failed to receive message from WPS\n");
+        return {};
+    }
+    return eap_wsc_build_msg(data, identifier);
+}
+
+// Adds a fragment. False when it doesn't fit the ones before.
+bool collect(eap_wsc_data &data, wps_op_code op_code, byte_span part, std::size_t whole_length)
+{
+    if (data.incoming_length == 0) {
+        if (whole_length == 0 || whole_length > longest_message) {
+            WIFI_LOG(LOG_INFO, "EAP-WSC: No Message Length field in a fragmented packet\n");
+            return false;
+        }
+        data.incoming_length = whole_length;
+        data.incoming_op = op_code;
+        data.incoming.clear();
+    }
+    if (op_code != data.incoming_op) {
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Unexpected Op-Code %d in fragment (expected %d)\n", op_code,
+                 data.incoming_op);
+        return false;
+    }
+    if (part.size() > data.incoming_length - data.incoming.size()) {
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Fragment overflow\n");
+        set_state(data, EAP_WSC_FAIL);
+        return false;
+    }
+    data.incoming.insert(data.incoming.end(), part.begin(), part.end());
+    return true;
+}
+
+bytes process_message(eap_wsc_data &data, std::uint8_t identifier, wps_op_code op_code,
+                      byte_span message)
+{
+    if (wps_enrollee_handle_message(data.session, op_code, message) == WPS_RESULT_CONTINUE)
+        return answer_with_next_message(data, identifier);
+    WIFI_LOG(LOG_INFO, "EAP-WSC: WPS processing failed\n");
+    return {};
+}
+
+bytes process_request(eap_wsc_data &data, std::uint8_t identifier, byte_reader in)
+{
+    auto op_code = static_cast<wps_op_code>(in.u8());
+    std::uint8_t flags = in.u8();
+    std::size_t whole_length = flags & HAS_LENGTH ? in.be16() : 0;
+    if (in.failed()) {
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Message underflow\n");
+        return {};
+    }
+    if (flags & HAS_LENGTH && whole_length < in.left()) {
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Invalid Message Length\n");
+        return {};
+    }
+    if (data.state == EAP_WSC_WAIT_FRAG_ACK) {
+        if (op_code == WSC_OP_FRAG_ACK)
+            return eap_wsc_build_msg(data, identifier);
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Unexpected Op-Code %d in WAIT_FRAG_ACK state\n", op_code);
+        return {};
+    }
+    bool is_start = op_code == WSC_OP_START, is_awaited = data.state == EAP_WSC_WAIT_START;
+    if (is_start != is_awaited || op_code < WSC_OP_START || op_code > WSC_OP_DONE) {
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Unexpected Op-Code %d%s\n", op_code,
+                 is_awaited ? " in WAIT_START state" : "");
+        return {};
+    }
+    if (is_start) {
+        set_state(data, EAP_WSC_MESG);
+        return answer_with_next_message(data, identifier);
+    }
+    bool has_more = flags & MORE_FRAGMENTS;
+    if (!has_more && data.incoming_length == 0)
+        return process_message(data, identifier, op_code, in.rest());
+    if (!collect(data, op_code, in.rest(), whole_length))
+        return {};
+    if (has_more)
+        return build_packet(EAP_RESPONSE, identifier, WSC_OP_FRAG_ACK, 0, 0, {});
+    data.incoming_length = 0;
+    return process_message(data, identifier, op_code, data.incoming);
+}
+
+}  // namespace
+
+std::vector<std::uint8_t> eap_wsc_answer(eap_wsc_data &data, byte_span request)
+{
+    byte_span payload = eap_hdr_validate(request);
+    if (payload.size() < 2)
+        return {};
+    if (std::ranges::equal(request, data.last_request))
+        return data.last_answer;
+    if (data.state == EAP_WSC_FAIL)
+        return {};
+    bytes answer = process_request(data, request[1], byte_reader{payload});
+    if (!answer.empty()) {
+        data.last_request.assign(request.begin(), request.end());
+        data.last_answer = answer;
+    }
+    return answer;
+}
+
+byte_span eap_hdr_validate(byte_span packet)
+{
+    byte_reader in{packet};
+    in.skip(2);
+    std::uint16_t length = in.be16();
+    bool is_wsc = in.u8() == expanded_type && in.be24() == vendor && in.be32() == vendor_type;
+    if (in.failed() || !is_wsc || length < header_size || length > packet.size())
+        return {};
+    return packet.first(length).subspan(header_size);
+}
+
+std::vector<std::uint8_t> eap_wsc_packet(eap_code code, std::uint8_t identifier,
+                                         wps_op_code op_code, byte_span message)
+{
+    return build_packet(code, identifier, op_code, 0, 0, message);
+}

@@ -1,0 +1,299 @@
+#include "common/network/wifi/arvo2100/wps/wps_client.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "common/network/wifi/arvo2100/station/station.h"
+#include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "common/network/wifi/arvo2100/wpa/wpa_client.h"
+#include "common/network/wifi/arvo2100/wps/eap_wsc.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wps/wps.h"
+
+namespace {
+
+constexpr unsigned walk_time_s = 120, after_success_s = 3, after_failure_s = 1;
+constexpr std::uint8_t scan_interval_s = 2;
+constexpr std::uint8_t enrollee_request = 1, version = 0x10;
+constexpr std::size_t least_passphrase = 8, psk_digits = 64;
+
+constexpr wps_device_data device{
+    .device_name = "K4100 series",
+    .manufacturer = "Brivan",
+    .model_name = "K4100 series",
+    .model_number = "K4100-MFP1",
+    .serial_number = "60718293",
+    .type = {0, 3, 0x00, 0x50, 0xF2, 0x04, 0, 5},
+    .os_version = 1,
+    .config_methods = 0x4488,
+};
+
+// A network whose registrar waits. A router with several radios is one, and shows one UUID.
+struct waiting_registrar {
+    wifi_address bssid;
+    std::vector<std::uint8_t> uuid;  // from its probe response
+};
+
+enum wps_mode : std::uint8_t { WPS_MODE_NONE, WPS_MODE_PBC, WPS_MODE_PIN };
+
+struct {
+    wps_mode mode = WPS_MODE_NONE;
+    std::string pin;
+    std::unique_ptr<eap_wsc_data> transport;  // since the association
+    bool is_stored = false;                   // the network is in the settings
+    std::vector<waiting_registrar> registrars;
+} client;
+
+std::uint16_t password_id()
+{
+    return client.mode == WPS_MODE_PBC ? WPS_PASSWORD_BUTTON : WPS_PASSWORD_PIN;
+}
+
+void wpas_wps_timeout(void *vif, std::uintptr_t);
+void wpa_wps_done(void *vif, std::uintptr_t);
+
+void finish(arvowifi_vif &vif, wps_state_t state)
+{
+    if (client.mode == WPS_MODE_NONE)
+        return;
+    arvowifi_eloop_cancel_timeout(wpas_wps_timeout, &vif);
+    arvowifi_eloop_cancel_timeout(wpa_wps_done, &vif);
+    client = {};
+    vif.wps_running = false;
+    arvowifi_sta_leave(vif);
+    vif.config = {.own_addr = vif.mac_addr};
+    wps_ended(vif.id, state);
+}
+
+void wpas_wps_timeout(void *vif, std::uintptr_t)
+{
+    WIFI_LOG(LOG_INFO, "WPS: Requested operation timed out \n");
+    finish(*static_cast<arvowifi_vif *>(vif), WPS_STATE_TIMEOUT);
+}
+
+void wpa_wps_done(void *vif, std::uintptr_t)
+{
+    WIFI_LOG(LOG_INFO, "wpa_wps_done\n");
+    finish(*static_cast<arvowifi_vif *>(vif),
+           client.is_stored ? WPS_STATE_SUCCESS : WPS_STATE_FAILURE);
+}
+
+int start(arvowifi_vif &vif, wps_mode mode, std::string_view pin)
+{
+    arvowifi_sta_leave(vif);
+    client = {};
+    client.mode = mode;
+    client.pin = pin;
+    vif.config = {.own_addr = vif.mac_addr};
+    vif.wps_running = true;
+    vif.connecting = true;
+    vif.scan_retry_interval = scan_interval_s;
+    arvowifi_eloop_cancel_timeout(wpa_wps_done, &vif);
+    arvowifi_eloop_cancel_timeout(wpas_wps_timeout, &vif);
+    arvowifi_eloop_register_timeout(walk_time_s, 0, wpas_wps_timeout, &vif);
+    // If it can't begin now, it is tried again.
+    arvowifi_sta_scan(vif);
+    return 0;
+}
+
+// --- the network that the registrar has told
+
+bool is_passphrase(std::string_view key)
+{
+    if (key.size() == psk_digits) {
+        bool is_hexadecimal = key.find_first_not_of("0123456789abcdefABCDEF") == key.npos;
+        if (!is_hexadecimal)
+            WIFI_LOG(LOG_INFO, "WPS: Invalid Network Key \n");
+        return is_hexadecimal;
+    }
+    if (key.size() >= least_passphrase && key.size() < psk_digits)
+        return true;
+    WIFI_LOG(LOG_INFO, "WPS: Invalid Network Key length %lu \n", key.size());
+    return false;
+}
+
+struct security_choice {
+    std::uint16_t auth_type;
+    wifi_sec_mode_t sec_mode;
+    bool has_passphrase;
+};
+constexpr security_choice securities[] = {
+    {WPS_AUTH_OPEN, WIFI_SEC_OPEN, false},
+    {WPS_AUTH_WPA, WIFI_SEC_WPA, true},
+    {WPS_AUTH_SHARED, WIFI_SEC_WEP, false},
+    {WPS_AUTH_WPA2, WIFI_SEC_WPA2, true},
+    {WPS_AUTH_WPA | WPS_AUTH_WPA2, WIFI_SEC_WPA2, true},
+};
+
+std::optional<std::uint8_t> cipher_of(std::uint16_t encr_type)
+{
+    switch (encr_type) {
+    case WPS_ENCR_TKIP:
+        return WIFI_ENC_TKIP;
+    case WPS_ENCR_AES:
+    case WPS_ENCR_AES | WPS_ENCR_TKIP:
+        return WIFI_ENC_AES;
+    case WPS_ENCR_NONE:
+        return 2;
+    default:
+        return std::nullopt;
+    }
+}
+
+int wpa_client_wps_cred(const wps_credential &credential)
+{
+    WIFI_LOG(LOG_INFO, "WPS: cred, SSID %s len %d \n", credential.ssid.c_str(),
+             static_cast<int>(credential.ssid.size()));
+    WIFI_LOG(LOG_INFO, "WPS: cred, Authentication Type 0x%x \n", credential.auth_type);
+    WIFI_LOG(LOG_INFO, "WPS: cred, Encryption Type 0x%x \n", credential.encr_type);
+    const security_choice *security =
+        std::ranges::find(securities, credential.auth_type, &security_choice::auth_type);
+    std::optional<std::uint8_t> cipher = cipher_of(credential.encr_type);
+    if (security == std::end(securities)) {
+        WIFI_LOG(LOG_INFO, "WPS: Ignored credentials for unsupported authentication type 0x%x \n",
+                 credential.auth_type);
+        return -1;
+    }
+    if (!cipher || (security->has_passphrase && !is_passphrase(credential.key)))
+        return -1;
+    wifi_intf_set_var(WIFI_INTF_STA, WIFI_IS_ENABLED, 1);
+    wifi_intf_set_text(WIFI_INTF_STA, WIFI_SSID, credential.ssid);
+    wifi_intf_set_var(WIFI_INTF_STA, WIFI_COMM_MODE, WIFI_INFRASTRUCTURE);
+    wifi_intf_set_var(WIFI_INTF_STA, WIFI_SEC_MODE, security->sec_mode);
+    wifi_intf_set_var(WIFI_INTF_STA, WIFI_ENC_MODE, *cipher);
+    wifi_intf_set_text(WIFI_INTF_STA, WIFI_WPA_PASSPHRASE,
+                       security->has_passphrase ? credential.key : "");
+    return 0;
+}
+
+// The last message leaves first, and the registrar says goodbye.
+void end_soon(arvowifi_vif &vif)
+{
+    if (client.transport->session.state == WPS_E_FINISHED)
+        client.is_stored = wpa_client_wps_cred(client.transport->session.network) == 0;
+    vif.connecting = false;
+    arvowifi_eloop_cancel_timeout(wpas_wps_timeout, &vif);
+    arvowifi_eloop_register_timeout(client.is_stored ? after_success_s : after_failure_s, 0,
+                                    wpa_wps_done, &vif);
+}
+
+}  // namespace
+
+int wpas_wps_start_pbc(arvowifi_vif &vif)
+{
+    return start(vif, WPS_MODE_PBC, wps_button_password);
+}
+
+int wpas_wps_start_pin(arvowifi_vif &vif, std::string_view pin)
+{
+    if (pin.size() != wps_pin_digits) {
+        WIFI_LOG(LOG_INFO, "WPS: wpas_wps_start_pin, pin code has %zu characters.\n", pin.size());
+        return -1;
+    }
+    return start(vif, WPS_MODE_PIN, pin);
+}
+
+int wpas_wps_cancel(arvowifi_vif &vif)
+{
+    if (client.mode == WPS_MODE_NONE)
+        return -1;
+    // A network that is stored already stays.
+    finish(vif, client.is_stored ? WPS_STATE_SUCCESS : WPS_STATE_CANCEL);
+    return 0;
+}
+
+// --- for `wpa` and `station`
+
+void wps_note_registrar(arvowifi_vif &vif, const wifi_address &bssid, byte_span element)
+{
+    constexpr std::size_t vendor_size = 4;
+    wps_parse_attr attributes;
+    if (element.size() < vendor_size ||
+        wps_parse_msg(element.subspan(vendor_size), attributes) != 0)
+        return;
+    if (vif.wps_found == 0)
+        client.registrars.clear();
+    auto known = std::ranges::find(client.registrars, bssid, &waiting_registrar::bssid);
+    if (known == client.registrars.end())
+        known = client.registrars.insert(known, {bssid, {}});
+    if (byte_span uuid = attributes[WPS_UUID_E]; !uuid.empty())
+        known->uuid.assign(uuid.begin(), uuid.end());
+    vif.wps_found = 0;
+    for (auto one = client.registrars.begin(); one != client.registrars.end(); ++one) {
+        auto is_same = [&](const waiting_registrar &other) {
+            return !one->uuid.empty() && other.uuid == one->uuid;
+        };
+        vif.wps_found += std::none_of(client.registrars.begin(), one, is_same);
+    }
+}
+
+void wps_session_overlap(arvowifi_vif &vif)
+{
+    finish(vif, WPS_STATE_SESSION_OVERLAP);
+}
+
+void wps_client_associated(arvowifi_vif &vif)
+{
+    client.transport = std::make_unique<eap_wsc_data>(
+        eap_wsc_data{.session = {.device = &device,
+                                 .uuid = wps_uuid_from_mac(vif.mac_addr),
+                                 .password = client.pin,
+                                 .password_id = password_id(),
+                                 .exchange = {.enrollee_mac = vif.mac_addr}}});
+    wpa_eapol_send(vif, EAPOL_START);
+}
+
+void wps_client_release(arvowifi_vif &vif)
+{
+    finish(vif, WPS_STATE_FAILURE);
+}
+
+bool wps_client_is_finished(const arvowifi_vif &)
+{
+    return !client.transport || client.transport->state == EAP_WSC_FAIL;
+}
+
+std::vector<std::uint8_t> eap_wsc_process(arvowifi_vif &vif, byte_span eap)
+{
+    if (!client.transport)
+        return {};
+    bool was_finished = wps_client_is_finished(vif);
+    std::vector<std::uint8_t> answer = eap_wsc_answer(*client.transport, eap);
+    if (!was_finished && wps_client_is_finished(vif))
+        end_soon(vif);
+    return answer;
+}
+
+std::vector<std::uint8_t> wps_probe_request_ie(arvowifi_vif &vif)
+{
+    if (client.mode == WPS_MODE_NONE || !vif.is_station())
+        return {};
+    wps_message message;
+    message.put_u8(WPS_VERSION, version);
+    message.put_u8(WPS_REQUEST_TYPE, enrollee_request);
+    message.put_u16(WPS_CONFIG_METHODS, device.config_methods);
+    message.put(WPS_UUID_E, wps_uuid_from_mac(vif.mac_addr));
+    message.put(WPS_PRIMARY_DEV_TYPE, device.type);
+    message.put_u8(WPS_RF_BANDS, 1);
+    message.put_u16(WPS_ASSOC_STATE, 0);
+    message.put_u16(WPS_CONFIG_ERROR, WPS_ERROR_NONE);
+    message.put_u16(WPS_DEV_PASSWORD_ID, password_id());
+    message.put_text(WPS_MANUFACTURER, device.manufacturer);
+    message.put_text(WPS_MODEL_NAME, device.model_name);
+    message.put_text(WPS_MODEL_NUMBER, device.model_number);
+    message.put_text(WPS_DEV_NAME, device.device_name);
+    message.put_wfa_ext(true);
+    return wps_ie_wrap(message.bytes());
+}
+
+std::vector<std::uint8_t> wps_assoc_request_ie(arvowifi_vif &vif)
+{
+    if (client.mode == WPS_MODE_NONE || !vif.is_station())
+        return {};
+    wps_message message;
+    message.put_u8(WPS_VERSION, version);
+    message.put_u8(WPS_REQUEST_TYPE, enrollee_request);
+    message.put_wfa_ext();
+    return wps_ie_wrap(message.bytes());
+}

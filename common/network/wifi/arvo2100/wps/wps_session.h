@@ -1,0 +1,111 @@
+// wps_session.h: one registration by Wi-Fi Protected Setup, seen from either side.
+//
+//     enrollee            M1 →     ← M2   M3 →     ← M4   M5 →     ← M6   M7 →     ← M8   Done →
+//                         who am I        I know the PIN's   first half   second half   the network
+//
+// A session takes only the next message of this dialogue. Both sides are driven alike: hand over
+// what has come, then send what next_message() gives. All in the event thread.
+#pragma once
+
+#include <string>
+
+#include "common/network/wps/exchange.h"
+
+// The log shows the numbers.
+enum wps_protocol_state : std::uint8_t {
+    WPS_E_SEND_M1 = 0,
+    WPS_E_WAIT_M2 = 1,
+    WPS_E_SEND_M3 = 2,
+    WPS_E_WAIT_M4 = 3,
+    WPS_E_SEND_M5 = 4,
+    WPS_E_WAIT_M6 = 5,
+    WPS_E_SEND_M7 = 6,
+    WPS_E_WAIT_M8 = 7,
+    WPS_E_GOT_M2D = 8,
+    WPS_E_SEND_DONE = 9,
+    WPS_E_FINISHED = 11,
+    WPS_SEND_NACK = 12,
+    WPS_R_WAIT_M1 = 13,
+    WPS_R_SEND_M2 = 14,
+    WPS_R_WAIT_M3 = 15,
+    WPS_R_SEND_M4 = 16,
+    WPS_R_WAIT_M5 = 17,
+    WPS_R_SEND_M6 = 18,
+    WPS_R_WAIT_M7 = 19,
+    WPS_R_SEND_M8 = 20,
+    WPS_R_DONE = 21,
+    WPS_R_SEND_M2D = 22,
+    WPS_R_WAIT_M2D_ACK = 23,
+};
+
+enum wps_op_code : std::uint8_t {
+    WSC_OP_START = 1,
+    WSC_OP_ACK = 2,
+    WSC_OP_NACK = 3,
+    WSC_OP_MSG = 4,
+    WSC_OP_DONE = 5,
+    WSC_OP_FRAG_ACK = 6,
+};
+
+enum wps_result : std::uint8_t { WPS_RESULT_DONE, WPS_RESULT_CONTINUE, WPS_RESULT_FAILURE };
+
+enum : std::uint16_t {
+    WPS_AUTH_OPEN = 1,
+    WPS_AUTH_WPA = 2,
+    WPS_AUTH_SHARED = 4,
+    WPS_AUTH_WPA2 = 32
+};
+enum : std::uint16_t { WPS_ENCR_NONE = 1, WPS_ENCR_WEP = 2, WPS_ENCR_TKIP = 4, WPS_ENCR_AES = 8 };
+enum : std::uint16_t { WPS_PASSWORD_PIN = 0, WPS_PASSWORD_BUTTON = 4 };
+enum : std::uint16_t { WPS_ERROR_NONE = 0, WPS_ERROR_PASSWORD = 18 };
+
+constexpr std::string_view wps_button_password = "00000000";
+constexpr std::size_t wps_pin_digits = 8;
+
+struct wps_device_data {
+    std::string_view device_name, manufacturer, model_name, model_number, serial_number;
+    std::array<std::uint8_t, 8> type;
+    std::uint32_t os_version;
+    std::uint16_t config_methods;
+};
+
+struct wps_credential {
+    std::string ssid, key;
+    std::uint16_t auth_type = 0, encr_type = 0;
+    std::array<std::uint8_t, 6> mac_addr{};
+};
+
+struct wps_session {
+    const wps_device_data *device;
+    wps_uuid uuid{};
+    std::string password;  // the PIN
+    std::uint16_t password_id = WPS_PASSWORD_PIN;
+
+    wps_exchange exchange;
+    wps_protocol_state state = WPS_E_SEND_M1;
+    std::uint16_t config_error = WPS_ERROR_NONE;
+
+    // A registrar hands it out; an enrollee has it once its state is WPS_E_SEND_DONE.
+    wps_credential network;
+};
+
+struct wps_outgoing {
+    wps_op_code op_code = WSC_OP_MSG;
+    wps_message message;  // empty when there is nothing to say
+};
+
+wps_outgoing wps_enrollee_next_message(wps_session &session);
+wps_result wps_enrollee_handle_message(wps_session &session, wps_op_code op_code,
+                                       byte_span message);
+
+// --- what both sides write and check
+
+void wps_put_header(wps_message &message, wps_msg_type type);
+// What each side can do, from its types of security to its device's name.
+void wps_put_abilities(const wps_session &session, wps_message &message);
+wps_outgoing wps_build_ack_msg(const wps_session &session);
+wps_outgoing wps_build_nack_msg(const wps_session &session);
+void wps_build_device_attrs(const wps_device_data &device, wps_message &message);
+// Whether an attribute is there and has this value.
+bool wps_matches(const wps_parse_attr &attributes, wps_attribute id, byte_span value);
+void wps_keep_last_message(wps_session &session, byte_span message);

@@ -1,0 +1,187 @@
+#include "common/network/wps/wps.h"
+
+#include <cstdio>
+
+#include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
+#include "common/network/threads/net_thread.h"
+#include "common/network/wifi/chip.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/wifi_intf.h"
+#include "common/network/wifi/wifi_log.h"
+#include "common/system/router/router.h"
+#include "kits/board/entropy.h"
+
+namespace {
+
+constexpr std::uint32_t settle_ticks = 100, poll_ticks = 10;
+constexpr std::uint32_t switch_limit_ticks = 10 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t stack_size = 14336;
+
+struct {
+    tx_queue queue;  // WPSID
+    MESSAGE storage[8];
+    tx_thread thread;
+    wps_state_t state = WPS_STATE_NOT_YET_RUN;
+    wps_subject_t subject;
+} wps;
+
+wps_subject_t *wps_get_subject()
+{
+    subject_init_once(&wps.subject, WPS_EVENT_ID);
+    return &wps.subject;
+}
+
+// Returns false when the module doesn't follow.
+bool switch_station(bool on)
+{
+    wifi_chip_call(on ? &wifi_chip::turn_on : &wifi_chip::turn_off, std::uint8_t{WIFI_INTF_STA});
+    for (std::uint32_t i = 0; i < switch_limit_ticks && WlanIsRadioOn(); i += poll_ticks) {
+        {
+            wifi_chip_use chip;
+            if (chip->is_up && chip->is_up(WIFI_INTF_STA) == on)
+                return true;
+        }
+        tx_thread_sleep(poll_ticks);
+    }
+    return false;
+}
+
+void start_session(const wps_request_t &request)
+{
+    if (!WlanIsRadioOn()) {
+        WIFI_LOG(LOG_ERR, "%s ERROR: Wireless not active\n", "arvo_wpsThreadFunc");
+        wps_ended(request.iface, WPS_STATE_FAILURE);
+        return;
+    }
+    bool is_station = request.iface == WIFI_INTF_STA;
+    tx_thread_sleep(settle_ticks);
+    // Whatever the station was doing ends.
+    bool is_ready = !is_station || (switch_station(false) && switch_station(true));
+    WIFI_LOG(LOG_INFO, "%s Start wps\n", "arvo_wpsThreadFunc");
+    if (is_station)
+        wifi_sta_set(WLAN_WPS_RUNNING);
+    else
+        wifi_intf_set_uap_state(WLAN_WPS_RUNNING);
+    const char *pin = request.pin[0] ? request.pin : nullptr;
+    if (!is_ready || wifi_chip_call(&wifi_chip::start_wps, request.iface, pin) != 0) {
+        WIFI_LOG(LOG_ERR, "%s wps start error\n", "arvo_wpsThreadFunc");
+        wps_ended(request.iface, WPS_STATE_FAILURE);
+    }
+}
+
+void stop_sessions()
+{
+    for (std::uint8_t iface : {WIFI_INTF_STA, WIFI_INTF_UAP})
+        wifi_chip_call(&wifi_chip::cancel_wps, iface);
+}
+
+[[noreturn]] void arvo_wpsThreadFunc(std::uintptr_t)
+{
+    SysWaitForInit();
+    for (;;) {
+        MESSAGE message;
+        if (tx_queue_receive(wps.queue, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
+            continue;
+        WIFI_LOG(LOG_INFO, "%s WPS received a message\n", __func__);
+        if (message.msgType == MSG_WPS_START) {
+            auto *request = static_cast<wps_request_t *>(message.param3);
+            start_session(*request);
+            mem_delete(request);
+        } else if (message.msgType == MSG_WPS_STOP) {
+            stop_sessions();
+        } else {
+            WIFI_LOG(LOG_WARNING, "%s WPS thread received an unknown message of type %d\n",
+                     __func__, message.msgType);
+        }
+    }
+}
+
+}  // namespace
+
+void startWPSThread()
+{
+    constexpr std::uint32_t message_words = sizeof(MESSAGE) / sizeof(std::uint32_t);
+    WIFI_LOG(LOG_INFO, "WPS: ==> startWPSThread\n");
+    tx_queue_create(wps.queue, "wpsMsgQ", message_words, wps.storage, sizeof wps.storage);
+    router_register_queue(WPSID, &wps.queue);
+    net_check_created("WPS", "WPS (WiFi Setup)",
+                      threads_create(wps.thread, "WPS (WiFi Setup)", arvo_wpsThreadFunc, 0,
+                                     stack_size, net_thread_priority, net_thread_priority, 1,
+                                     true));
+    WIFI_LOG(LOG_INFO, "WPS: <== startWPSThread\n");
+}
+
+void wps_set_state(wps_state_t state)
+{
+    if (state == wps.state)
+        return;
+    wps.state = state;
+    if (state != WPS_STATE_PROCESSING)
+        wps_notify_observers(state, 0);
+}
+
+wps_state_t wps_get_state()
+{
+    return wps.state;
+}
+
+void wps_ended(std::uint8_t iface, wps_state_t state)
+{
+    bool is_station = iface == WIFI_INTF_STA;
+    wifi_sta_state_t shown =
+        state == WPS_STATE_SUCCESS || state == WPS_STATE_CANCEL ? WLAN_INACTIVE : WLAN_WPS_ERROR;
+    if (is_station)
+        wifi_sta_set(shown);
+    else
+        wifi_intf_set_uap_state(shown);
+    wifi_intf_set_wps_running(false);
+    wps_set_state(state);
+    // Changes of the station's settings were put off meanwhile.
+    if (is_station || !wlan_sta_is_connected()) {
+        MESSAGE update{.msgType = MSG_WIRELESS_UPDATE, .param1 = WIFI_INTF_STA};
+        router_send_msg_nowait(WIRELESSCONFIGID, &update);
+    }
+}
+
+void wps_attach_observer(Observer_t *observer)
+{
+    subject_attach(wps_get_subject(), observer);
+}
+
+void wps_detach_observer(Observer_t *observer)
+{
+    subject_detach(wps_get_subject(), observer);
+}
+
+wps_state_t wps_get_event(const Subject_t *s)
+{
+    VALIDATE_OBJECT_KEY(s, wps_subject_t, subject_observer_oid_key, WPS_EVENT_ID);
+    return static_cast<const wps_subject_t *>(s)->event;
+}
+
+std::uint32_t wps_get_event_value(const Subject_t *s)
+{
+    VALIDATE_OBJECT_KEY(s, wps_subject_t, subject_observer_oid_key, WPS_EVENT_ID);
+    return static_cast<const wps_subject_t *>(s)->value;
+}
+
+void wps_notify_observers(wps_state_t event, std::uint32_t value)
+{
+    wps_subject_t *subject = wps_get_subject();
+    subject->event = event;
+    subject->value = value;
+    subject_notify(subject);
+}
+
+std::string wps_generate_pin()
+{
+    constexpr std::uint32_t pins = 10'000'000;
+    std::uint32_t pin = board_random_word() % pins, sum = 0, weight = 3;
+    for (std::uint32_t rest = pin; rest != 0; rest /= 10, weight = 4 - weight)
+        sum += rest % 10 * weight;
+    char text[9];
+    std::snprintf(text, sizeof text, "%07u%u", pin, (10 - sum % 10) % 10);
+    return text;
+}

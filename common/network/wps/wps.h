@@ -1,0 +1,49 @@
+// wps.h: Wi-Fi Protected Setup, as the rest of the printer sees it.
+//
+//     wirelessStartWPS() ─ MSG_WPS_START ─ thread "WPS (WiFi Setup)" ─ wifi_chip::start_wps()
+//                                                                            │ up to 120 s
+//     observers ←── wps_set_state() ←──────────── wps_ended() ←──────────────┘
+//
+// wifi_intf_is_wps_running() is true until the driver has reported the end; MSG_WPS_STOP hastens
+// it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "common/base/observer/observer.h"
+
+enum wps_state_t : std::uint8_t {
+    WPS_STATE_NOT_YET_RUN = 0,
+    WPS_STATE_PROCESSING = 1,
+    WPS_STATE_CONNECTING = 2,
+    WPS_STATE_SUCCESS = 3,
+    WPS_STATE_TIMEOUT = 4,
+    WPS_STATE_SESSION_OVERLAP = 5,  // several routers wait for somebody: which one is the user's?
+    WPS_STATE_FAILURE = 6,
+    WPS_STATE_CANCEL = 7,
+};
+
+void startWPSThread();
+
+// Any thread may call what follows.
+
+// Tells the observers, except of WPS_STATE_PROCESSING.
+void wps_set_state(wps_state_t state);
+wps_state_t wps_get_state();
+// A driver's session is over. The station goes back to the network that its settings name.
+void wps_ended(std::uint8_t iface, wps_state_t state);
+
+constexpr std::uint32_t WPS_EVENT_ID = 0x18228459;
+struct wps_subject_t : Subject_t {
+    wps_state_t event = WPS_STATE_NOT_YET_RUN;
+    std::uint32_t value = 0;  // with WPS_STATE_PROCESSING: the seconds that are left
+};
+void wps_attach_observer(Observer_t *observer);
+void wps_detach_observer(Observer_t *observer);
+wps_state_t wps_get_event(const Subject_t *subject);
+std::uint32_t wps_get_event_value(const Subject_t *subject);
+void wps_notify_observers(wps_state_t event, std::uint32_t value);
+
+// Eight digits, of which the last one checks the others.
+std::string wps_generate_pin();
