@@ -45,7 +45,8 @@ int disable(int argc, char **)
 
 int show_status(int, char **)
 {
-    cmd_printf("DHCPD server is %s\n", dhcpd_var_get().enable ? "enabled" : "disabled");
+    cmd_printf(dhcpd_var_get().enable ? "DHCPD server is enabled\n."
+                                      : "DHCPD server is disabled\n.");
     return CMD_OK;
 }
 
@@ -158,27 +159,38 @@ int flush_reservations(int, char **)
     return CMD_OK;
 }
 
-int dump_settings(int, char **)
+void dump_address(const char *name, std::uint32_t address)
+{
+    cmd_printf("  .%s = %s\n", name, inet_addr_to_text(address).c_str());
+}
+
+int dump_dhcpd_nvram(int, char **)
 {
     dhcpd_info_t info = dhcpd_var_get();
-    cmd_printf("  .enable = %d\n  .iface = %s\n", info.enable, info.iface);
-    const struct {
-        const char *name;
-        std::uint32_t address;
-    } addresses[] = {
-        {"serverAddress", info.serverAddress},
-        {"subnetMask", info.subnetMask},
-        {"gateway", info.gateway},
-        {"dnsServer[0]", info.dnsServer[0]},
-        {"dnsServer[1]", info.dnsServer[1]},
-        {"startAddress", info.startAddress},
-        {"next_addr", info.next_addr},
-    };
-    for (const auto &each : addresses)
-        cmd_printf("  .%s = %s\n", each.name, inet_addr_to_text(each.address).c_str());
-    cmd_printf("  .domainName = %s\n  .numDNSServers = %d\n", info.domainName, info.numDNSServers);
-    cmd_printf("  .numAddresses = %d\n  .leaseTimeSecs = %d s\n", info.numAddresses,
-               info.leaseTimeSecs);
+    cmd_printf("==================%s start=================\n", __func__);
+    cmd_printf("  .enable = %d\n", info.enable);
+    cmd_printf("  .iface = %s\n", info.iface);
+    dump_address("serverAddress", info.serverAddress);
+    dump_address("subnetMask", info.subnetMask);
+    dump_address("gateway", info.gateway);
+    cmd_printf("  .domainName = %s\n", info.domainName);
+    cmd_printf("  .numDNSServers = %d\n", info.numDNSServers);
+    dump_address("dnsServer[0]", info.dnsServer[0]);
+    dump_address("dnsServer[1]", info.dnsServer[1]);
+    dump_address("startAddress", info.startAddress);
+    cmd_printf("  .numAddresses = %d\n", info.numAddresses);
+    cmd_printf("  .leaseTimeSecs = %d s\n", info.leaseTimeSecs);
+    dump_address("next_addr", info.next_addr);
+    for (int i = 0; i < 2; ++i) {
+        const dhcpd_reservation_t &slot = info.ip_table[i];
+        const std::uint8_t *data = slot.hw_addr_data;
+        cmd_printf("  .ip_table[%d].ip_index = %d\n", i, slot.ip_index);
+        cmd_printf("  .ip_table[%d].hw_addr_len = %d\n", i, slot.hw_addr_len);
+        cmd_printf("  .ip_table[%d].hw_addr_data = %d %d %d %d\n", i, data[0], data[1], data[2],
+                   data[3]);
+    }
+    cmd_printf("=================%s end==================\n", __func__);
+    cmd_printf("dump the var in nvram.\n");
     return CMD_OK;
 }
 
@@ -202,7 +214,7 @@ constexpr cmd_definition commands[] = {
      "Remove IP index and MAC address pair from the reserved list, using a given IP index",
      "<ip_index>", nullptr, remove_reservation},
     {"dhcpd reserve_list_flush", "Clean up the reserved list", "", nullptr, flush_reservations},
-    {"dhcpd nvram_dump", "NVRAM DUMP", "dhcpd nvram_dump", nullptr, dump_settings, cmd_harmless},
+    {"dhcpd nvram_dump", "NVRAM DUMP", "dhcpd nvram_dump", nullptr, dump_dhcpd_nvram, cmd_harmless},
 };
 
 }  // namespace

@@ -34,7 +34,7 @@ bool is_done(int result, const char *what)
     if (result >= 0)
         return true;
     int error = tfGetSocketError(server.socket);
-    NET_LOG(LOG_ERR, "DHCPS: Failed to %s (%d/%s)\n", what, error, tcpip_strerror(error));
+    NET_LOG(LOG_ERR, "DHCPS: Failed to %s, errno is %d/%s\n", what, error, tcpip_strerror(error));
     return false;
 }
 
@@ -83,9 +83,8 @@ bool load_database(const dhcpd_info_t &settings)
 {
     mutex_guard guard{server.lock};
     if (!server.leases.dhcpd_initDatabase(settings)) {
-        NET_LOG(LOG_ERR, "DHCPS: the addresses %s + %d don't suit the server's, %s\n",
-                inet_addr_to_text(settings.startAddress).c_str(), settings.numAddresses,
-                inet_addr_to_text(settings.serverAddress).c_str());
+        NET_LOG(LOG_ERR, "Couldn't initialize DB from hardcoded data (%d/%s)\n", TM_EINVAL,
+                tcpip_strerror(TM_EINVAL));
         return false;
     }
     server.leases.load_reservations(settings.ip_table);
@@ -101,7 +100,7 @@ void close_socket()
 void dhcpServerMain(std::uintptr_t)
 {
     server.is_running = true;
-    DHCPD_TRACE("DHCPS: Starting DHCP server execution\n");
+    DHCPD_TRACE("\n*****\n*****\n** Starting DHCP server execution\n*****\n*****\n");
     dhcpd_info_t settings = dhcpd_var_get();
     if (load_database(settings) && setupSockets(settings.iface)) {
         for (int socket; server.is_wanted && (socket = server.socket) >= 0;) {

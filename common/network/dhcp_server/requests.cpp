@@ -87,7 +87,7 @@ struct dhcp_request {
 };
 
 // An address is in network byte order already, so it is read and written with the low byte first.
-std::optional<dhcp_request> read_request(byte_span packet)
+dhcp_request read_request(byte_span packet)
 {
     byte_reader in{packet};
     dhcp_request request{};
@@ -105,10 +105,27 @@ std::optional<dhcp_request> read_request(byte_span packet)
     in.skip(names_size);
     request.cookie = in.be32();
     request.options = in.rest();
-    bool is_good = !in.failed() && request.op == op_request &&
-                   request.hardware_type == type_ethernet &&
-                   request.hardware_size == ethernet_address_size && request.cookie == magic_cookie;
-    return is_good ? std::optional{request} : std::nullopt;
+    return request;
+}
+
+bool isGoodDHCPPacket(const dhcp_request &request, std::size_t size)
+{
+    if (size < fixed_size)
+        DHCPD_WARN("WARNING: (%s) Received too few bytes (%d, vs. min. of %d)\n", __func__, size,
+                   fixed_size);
+    else if (request.op != op_request)
+        DHCPD_WARN("WARNING: (%s) Bad message op code (%d)\n", __func__, request.op);
+    else if (request.hardware_type != type_ethernet)
+        DHCPD_WARN("WARNING: (%s) Unsupported hardware type (%d)\n", __func__,
+                   request.hardware_type);
+    else if (request.hardware_size != ethernet_address_size)
+        DHCPD_WARN("WARNING: (%s) Unsupported hardware address length (%d)\n", __func__,
+                   request.hardware_size);
+    else if (request.cookie != magic_cookie)
+        DHCPD_WARN("WARNING: (%s) Bad magic cookie (%x)\n", __func__, request.cookie);
+    else
+        return true;
+    return false;
 }
 
 class dhcp_conversation {
@@ -131,7 +148,7 @@ public:
         case DHCPDECLINE:
             return handleDHCPDecline();
         case DHCPRELEASE:
-            return leases_.release(request_.ciaddr, client_);
+            return handleDHCPRelease();
         case DHCPINFORM:
             return handleDHCPInform();
         default:
@@ -193,11 +210,32 @@ private:
         leases_.markAddressAsForbidden(*address);
     }
 
+    void handleDHCPRelease()
+    {
+        if (request_.ciaddr == 0)
+            DHCPD_WARN("ERROR: (%s) Bad request: ciaddr is not specified on a 'release'\n",
+                       __func__);
+        leases_.release(request_.ciaddr, client_);
+    }
+
     void handleDHCPInform()
     {
-        if (request_.has(option_requested_address) || request_.has(option_lease_time) ||
-            request_.has(option_server) || request_.ciaddr == 0) {
-            DHCPD_WARN("ERROR: (%s) Invalid request\n", __func__);
+        static constexpr struct {
+            dhcp_option code;
+            const char *name;
+        } refused[] = {{option_requested_address, "requested IP"},
+                       {option_lease_time, "lease time"},
+                       {option_server, "server ID"}};
+        for (auto [code, name] : refused) {
+            if (request_.has(code)) {
+                DHCPD_WARN("ERROR: (%s) Invalid request: INFORM packet included '%s' option\n",
+                           __func__, name);
+                return;
+            }
+        }
+        if (request_.ciaddr == 0) {
+            DHCPD_WARN("ERROR: (%s) Invalid request: INFORM packet didn't specify client address\n",
+                       __func__);
             return;
         }
         client_address_ = request_.ciaddr;
@@ -290,22 +328,22 @@ private:
 std::size_t dhcpd_process_request(dhcpd_leases &leases, byte_span packet,
                                   std::span<std::uint8_t> reply, std::uint32_t &client_address)
 {
-    std::optional<dhcp_request> request = read_request(packet);
-    if (!request) {
+    dhcp_request request = read_request(packet);
+    if (!isGoodDHCPPacket(request, packet.size())) {
         DHCPD_TRACE("dhcpd: packet failed validity check\n");
         return 0;
     }
-    std::optional<byte_span> type = request->find(option_message_type);
+    std::optional<byte_span> type = request.find(option_message_type);
     if (!type || type->size() != 1) {
         DHCPD_TRACE("dhcpd: Can't find DHCP Message Type information\n");
         return 0;
     }
-    if (request->has(option_overload)) {
+    if (request.has(option_overload)) {
         DHCPD_TRACE("dhcpd: Option overloading detected: ignoring packet\n");
         return 0;
     }
     DHCPD_TRACE("dhcpd: Message type: %d\n", type->front());
-    dhcp_conversation conversation{leases, *request, reply, client_address};
+    dhcp_conversation conversation{leases, request, reply, client_address};
     conversation.handle(type->front());
     return conversation.reply_size();
 }

@@ -11,6 +11,7 @@
 #include "common/print/reports/collector.h"
 #include "common/print/reports/menu/menu_report.h"
 #include "common/print/reports/pages/pages.h"
+#include "common/print/reports/pages/wifi_wizard.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/text.h"
 #include "common/system/pipes/acl.h"
@@ -109,8 +110,9 @@ void internal_page_register_cmds()
         {"ipage", "Internal Pages", nullptr, nullptr, nullptr},
         {"ipage config", "print config page", "", "", ipage_config_cmd},
         {"ipage print", "print page", "<type>",
-         "0 demo, 1 printer information, 3 network configuration, 4 network services,\n"
-         "7 menu structure, 9 system settings, 14 to 21 fax reports",
+         "0 demo, 1 printer information, 2 Wi-Fi networks, 3 network configuration,\n"
+         "4 network services, 5 Wi-Fi wizard, 6 Wi-Fi configuration, 7 menu structure,\n"
+         " 9 system settings, 14 to 21 fax reports",
          ipage_print_cmd},
     };
     cmd_register_all(commands);
@@ -155,6 +157,7 @@ void internal_page_init()
     ipage_register_pages();
     ipage_set_builder(ipage_menu_structure, content_menu_struct_page);
     internal_page_register_cmds();
+    ipage_wifi_wizard_init();
     acl_register_cmd(acl_report_page, print_for_host, 0, acl_harmless);
 
     tx_status status = tx_queue_create(service.queue, "Internal Pages Queue", message_words,

@@ -76,6 +76,8 @@ void answer_query(unsigned if_index, const tm_sockaddr &client, byte_span data)
 {
     std::optional<dns_message> query = dns_read_message(data);
     std::uint32_t address;
+    if (query)
+        NET_LINK_LOG(LOG_DEBUG, "PORTAL: DNS trans id=%04x\r\n", query->id);
     if (!query || query->questions.empty() || net_iface_get_ipv4_addr(if_index, &address) != 0)
         return;
     if (std::size_t size = query->questions.front().name.wire().size(); size > longest_name) {

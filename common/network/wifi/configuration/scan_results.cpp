@@ -105,3 +105,18 @@ void wirelessEnsureValidStaSSID()
                  info.mac_addr[3], info.mac_addr[4], info.mac_addr[5]);
     wifi_intf_set_text(WIFI_INTF_STA, WIFI_SSID, ssid);
 }
+
+bool wifi_config_scan_and_wait()
+{
+    constexpr std::uint32_t limit_ticks = 40 * TX_TICKS_PER_SECOND, poll_ticks = 10;
+    wifi_intf_start_scan(nullptr);
+    for (std::uint32_t waited = 0; wifi_intf_get_scan_state(); waited += poll_ticks) {
+        if (waited >= limit_ticks) {
+            dbg_printf("Wifi Config:wifi scaned time out\n");
+            return false;
+        }
+        tx_thread_sleep(poll_ticks);
+    }
+    dbg_printf("Wifi Config:wifi scaned done\n");
+    return true;
+}

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int heads_y = 954, rule_y = 989, first_entry_y = 1095;
+constexpr int heads_y = 954, rule_y = 989, first_entry_y = 1095, note_y = 1236;
 constexpr int second_line_offset = 80;
 
 // It has room for two digits.
@@ -39,16 +39,28 @@ void ipage_list::begin_page()
     if (!has_body_)
         return;
     draw_page_label(writer_, ++page_number_);
-    for (const ipage_column &column : layout_.columns)
-        ipage_draw_label(writer_, language_, layout_.head_size, column.x, heads_y, column.head);
+    for (const ipage_column &column : layout_.columns) {
+        bool is_moved = column.english_head_x != 0 && language_ != ipage_chinese;
+        ipage_draw_label(writer_, language_, layout_.head_size,
+                         is_moved ? column.english_head_x : column.x, heads_y, column.head);
+    }
     ipage_draw_rule(writer_, ipage_left, rule_y);
     y_ = first_entry_y;
 }
 
 void ipage_list::draw_line(line texts)
 {
-    for (std::size_t i = 0; i < std::min(texts.size(), layout_.columns.size()); ++i)
-        ipage_draw_text(writer_, layout_.entry_size, layout_.columns[i].x, y_, texts.begin()[i]);
+    for (std::size_t i = 0; i < std::min(texts.size(), layout_.columns.size()); ++i) {
+        const ipage_column &column = layout_.columns[i];
+        ipage_draw_label(writer_, column.holds_words ? language_ : +ipage_english,
+                         layout_.entry_size, column.x, y_, texts.begin()[i]);
+    }
+}
+
+void ipage_list::note(std::string_view sentence)
+{
+    if (has_body_)
+        ipage_draw_label(writer_, language_, ipage_item_size, ipage_text_left, note_y, sentence);
 }
 
 void ipage_list::add(line first, line second)

@@ -11,6 +11,8 @@ struct ipage_writer;
 struct ipage_column {
     int x;
     std::string_view head;
+    int english_head_x = 0;    // where that begins on an English page, if not at x
+    bool holds_words = false;  // which are translated
 };
 
 struct ipage_list_layout {
@@ -28,6 +30,8 @@ public:
     // Begins the first page.
     ipage_list(ipage_writer &writer, std::uint8_t language, const ipage_list_layout &layout);
 
+    // A sentence in place of the lines.
+    void note(std::string_view sentence);
     void add(line first, line second = {});
     // Ends the last page. Returns 1.
     int finish();

@@ -74,6 +74,9 @@ void ipage_register_pages()
     ipage_set_builder(ipage_information, information_pages);
     ipage_set_builder(ipage_network_configuration, content_net_config_page);
     ipage_set_builder(ipage_network_services, content_net_serve_page);
+    ipage_set_builder(ipage_wifi_list, ipage_wifi_list_page);
+    ipage_set_builder(ipage_wifi_wizard, ipage_wifi_wizard_page);
+    ipage_set_builder(ipage_wifi_configuration, ipage_wifi_config_page);
     ipage_set_builder(ipage_system_settings, content_system_setting_page);
     for (std::uint8_t type = ipage_first_fax_report; ipage_builder builder : fax_builders)
         ipage_set_builder(type++, builder);

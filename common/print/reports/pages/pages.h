@@ -16,6 +16,10 @@ int content_system_setting_page(ipage_writer &writer, std::uint16_t product_id,
                                 std::uint8_t language);
 int content_net_config_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
 int content_net_serve_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int ipage_wifi_wizard_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int ipage_wifi_config_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+// Scans first, which may take 40 s.
+int ipage_wifi_list_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
 
 // Gives the collector these builders, and those of the fax reports.
 void ipage_register_pages();

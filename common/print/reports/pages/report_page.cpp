@@ -103,6 +103,12 @@ void ipage_settings::text(std::string_view label, std::string_view value)
     ipage_draw_text(writer_, size_that_fits(value), value_x, begin_row(label), value);
 }
 
+void ipage_settings::more_text(std::string_view value)
+{
+    ipage_draw_text(writer_, size_that_fits(value), value_x, y_, value);
+    y_ += ipage_row_pitch;
+}
+
 void ipage_settings::word(std::string_view label, std::string_view value)
 {
     ipage_draw_label(writer_, language_, ipage_item_size, value_x, begin_row(label), value);

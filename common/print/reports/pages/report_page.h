@@ -60,6 +60,8 @@ public:
 
     // A text that is too long for the row is drawn smaller.
     void text(std::string_view label, std::string_view value);
+    // A row that goes on with the text above.
+    void more_text(std::string_view value);
     void word(std::string_view label, std::string_view value);
     // A number that couldn't be read shows as a dash.
     void number(std::string_view label, ipage_number value, const char *log = nullptr,

@@ -135,12 +135,3 @@ wifi_setup_result Wifi_sta_Setup(const acl_wifi_setup_t &setup)
     dbg_printf("\nWifi Setup Result: %s\n", result == WIFI_SETUP_OK ? "success" : "fail");
     return result;
 }
-
-bool wifi_config_scan_and_wait()
-{
-    constexpr unsigned scan_polls = 400;
-    wifi_intf_start_scan(nullptr);
-    bool is_done = wait_until(scan_polls, [] { return !wifi_intf_get_scan_state(); });
-    dbg_printf(is_done ? "Wifi Config:wifi scaned done\n" : "Wifi Config:wifi scaned time out\n");
-    return is_done;
-}

@@ -31,9 +31,6 @@ enum wifi_setup_result : int {
 // Stores the settings and waits for the connection, up to five minutes in all.
 wifi_setup_result Wifi_sta_Setup(const acl_wifi_setup_t &setup);
 
-// Scans, and returns whether the results are there.
-bool wifi_config_scan_and_wait();
-
 // Every wireless setting.
 void wifi_intf_var_oem_restore_wireless_defaults();
 

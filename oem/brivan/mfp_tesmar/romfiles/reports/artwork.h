@@ -1,4 +1,4 @@
-// artwork.h: the logo and the demo page.
+// artwork.h: the logo, the demo page and the Wi-Fi wizard.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,9 @@ void write_logo(ipage_writer &writer);
 
 // A whole job. It fits both A4 and Letter.
 void write_demo_page(ipage_writer &writer, std::string_view series);
+
+// The body of a page: the instructions around the login of the printer's own Wi-Fi network.
+void write_wizard_page(ipage_writer &writer, bool is_chinese);
 
 // Mountains in the mist, one grey byte a pixel.
 std::vector<std::uint8_t> demo_picture(int width, int height);

@@ -9,7 +9,7 @@
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/frame.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/artwork.h"
-#include "oem/brivan/mfp_tesmar/romfiles/reports/typeface.h"
+#include "oem/brivan/mfp_tesmar/romfiles/reports/page_font.h"
 
 namespace {
 
@@ -22,40 +22,6 @@ constexpr double units_per_point = 600.0 / 72;
 // Where the parts of the page begin.
 constexpr int series_y = 519, picture_y = 700, headline_y = 3010, samples_y = 3520, ramp_y = 5400,
               foot_y = 6200;
-
-// A downloaded font with the printable characters of ASCII.
-class page_font {
-public:
-    page_font(ipage_writer &writer, const char *path, std::string_view name)
-        : writer_{writer}, face_{path}, name_{name}
-    {
-        std::u16string characters;
-        for (char16_t character = ' '; character <= '~'; ++character)
-            characters += character;
-        face_.download(writer, name, ascii, characters, ' ');
-    }
-
-    void draw(double points, int x, int y, std::string_view text)
-    {
-        const double size = points * units_per_point;
-        std::vector<std::uint16_t> advances;
-        for (char character : text)
-            advances.push_back(
-                static_cast<std::uint16_t>(std::lround(face_.advance(character) * size)));
-        ipage_set_font(writer_, name_, static_cast<float>(size), ascii);
-        ipage_set_cursor(writer_, x, y);
-        ipage_put_text_data(writer_, xl_attr::TextData, as_byte_span(text));
-        ipage_put_text_data(writer_, xl_attr::XSpacingData, advances);
-        ipage_put_op(writer_, xl_op::Text);
-    }
-
-private:
-    static constexpr std::uint16_t ascii = 21;  // the symbol set 0U
-
-    ipage_writer &writer_;
-    typeface face_;
-    std::string_view name_;
-};
 
 struct demo {
     ipage_writer &writer;

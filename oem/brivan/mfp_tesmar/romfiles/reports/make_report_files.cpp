@@ -11,6 +11,7 @@
 #include "common/print/reports/menu/menu_files.h"
 #include "common/print/reports/menu/menu_layout.h"
 #include "common/print/reports/pages/demo_files.h"
+#include "common/print/reports/pages/wifi_wizard.h"
 #include "common/print/reports/writer/chinese.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/frame.h"
@@ -62,6 +63,9 @@ void make_files()
     make_file(ipage_job_head_path, write_chinese_job_head);
     for (const ipage_demo_file &demo : ipage_demo_files)
         make_file(demo.path, [&](ipage_writer &writer) { write_demo_page(writer, demo.series); });
+    for (bool is_chinese : {false, true})
+        make_file(ipage_wizard_path(is_chinese),
+                  [&](ipage_writer &writer) { write_wizard_page(writer, is_chinese); });
     for (const menu_file_family &family : menu_page_2_files)
         make_menu_files(family, menu_get_page(2));
     make_menu_files(menu_whole_chart_files, menu_get_whole_chart());

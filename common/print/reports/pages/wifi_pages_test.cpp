@@ -1,0 +1,156 @@
+// The Wi-Fi pages, on the whole printer.
+#include "common/network/dhcp_server/dhcp_settings.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/print/reports/internal_page.h"
+#include "common/print/reports/pages/pages.h"
+#include "common/print/reports/pages/wifi_wizard.h"
+#include "common/print/reports/report_fixture.h"
+#include "testing/command.h"
+#include "testing/host_tool.h"
+#include "testing/loopback.h"
+#include "testing/printer_test.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int value_x = 2480;
+
+class WifiPages : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        wifi_intf_set_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX, "Brivan-");
+        wifi_intf_set_text(WIFI_INTF_UAP, WIFI_SSID, "K1");
+        secure("secret-pass");
+    }
+
+    static void secure(const std::string &passphrase)
+    {
+        wifi_intf_set_text(WIFI_INTF_UAP, WIFI_WPA_PASSPHRASE, passphrase);
+        wifi_intf_set_var(WIFI_INTF_UAP, WIFI_SEC_MODE, WIFI_SEC_WPA2);
+    }
+
+    std::vector<page_texts> build(auto builder, std::uint8_t language = ipage_english)
+    {
+        ipage_writer writer{.buffer = buffer_.data()};
+        builder(writer, 0, language);
+        EXPECT_FALSE(writer.failed);
+        std::vector<page_texts> pages = text_reader{{writer.buffer, writer.used}}.pages;
+        std::ranges::for_each(pages, expect_tidy);
+        return pages;
+    }
+
+    // The list of these networks. A printer without a module ends each scan at once.
+    std::vector<page_texts> list(const scan_info &found, std::uint8_t language = ipage_english)
+    {
+        wifi_intf_set_var_scan_info(found);
+        return build(ipage_wifi_list_page, language);
+    }
+
+private:
+    std::vector<std::uint8_t> buffer_ = std::vector<std::uint8_t>(ipage_buffer_size);
+};
+
+TEST_F(WifiPages, show_the_printers_own_network)
+{
+    dhcpd_var_change([](dhcpd_info_t &info) { info.leaseTimeSecs = 86400; });
+    page_texts page = build(ipage_wifi_config_page).at(0);
+    EXPECT_EQ(page.row(1518), "Network Name (SSID)|:") << "isn't connected";
+    std::vector<std::string> values;
+    for (int y = 2897; y <= 2897 + 12 * 141; y += 141)
+        values.push_back(page.row(y, value_x));
+    EXPECT_THAT(values, ElementsAre("On", "Brivan-K1", "192.168.223.1", "255.255.255.0", "On",
+                                    "192.168.223.100", "192.168.223.199", "1440m", "192.168.223.1",
+                                    "0.0.0.0", "WPA2_PSK", "secret-pass", ""));
+    secure(std::string(32, 'a') + "bcdefghi");
+    page = build(ipage_wifi_config_page, ipage_chinese).at(0);
+    EXPECT_EQ(page.row(2897), "无线热点状态|:|开启");
+    EXPECT_EQ(page.row(4448, value_x), std::string(32, 'a'));
+    EXPECT_EQ(page.row(4589), "bcdefghi");
+}
+
+TEST_F(WifiPages, list_34_networks_on_a_page)
+{
+    static scan_info found{};
+    EXPECT_EQ(list(found).at(0).row(1236), "No available hotspots found for connection.");
+    found.count = 35;
+    for (scan_entry &each : found.entries)
+        each = {.ssid = "network", .sec_mode = WIFI_SEC_WPA2, .signal_bars = 5};
+    found.entries[1] = {.ssid = "caf\xC3\xA9 \xD6\xD0", .signal_bars = 0};
+    found.entries[2] = {.ssid = "\xE4\xB8\xAD\xE6\x96\x87 1", .signal_bars = 2};
+    std::vector<page_texts> pages = list(found);
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_EQ(pages[0].row(1095), "1|network|WPA2_PSK|100%");
+    EXPECT_EQ(pages[0].row(1377), "3|** 1|None|40%");
+    EXPECT_EQ(pages[0].row(5748), "34|network|WPA2_PSK|100%");
+    EXPECT_EQ(pages[1].row(1095), "35|network|WPA2_PSK|100%");
+    EXPECT_EQ(list(found, ipage_chinese)[0].row(1377), "3|** 1|无|40%");
+}
+
+TEST_F(WifiPages, say_that_a_scan_takes_too_long)
+{
+    start_test_thread([] {
+        for (;; tx_thread_sleep(1))
+            wifi_intf_set_scan_state(true);
+    });
+    tx_thread_sleep(1);
+    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(1236),
+              "Hotspots scan timeout,you can have a try again.");
+}
+
+TEST_F(WifiPages, lead_to_the_set_up_site)
+{
+    auto query = [] {
+        std::string text = ipage_wifi_setup_text();
+        return text.substr(text.find("&SSID="));
+    };
+    plat_set_country_code(88);
+    EXPECT_THAT(ipage_wifi_setup_text(),
+                testing::StartsWith("http://setup.brivan.example/global/app.html?PD=KS4150nw&FW="));
+    EXPECT_EQ(query(), "&SSID=Brivan-K1&PW=c2VjcmV0LXBhc3M=");
+    wifi_intf_set_var(WIFI_INTF_UAP, WIFI_SEC_MODE, WIFI_SEC_OPEN);
+    EXPECT_EQ(query(), "&SSID=Brivan-K1&PW=");
+    secure("");
+    EXPECT_EQ(ipage_wifi_setup_text(), "");
+    secure("12345678");
+    plat_set_country_code(14);
+    run_command("ipage setup_site mobile m.test");
+    EXPECT_THAT(ipage_wifi_setup_text(), testing::StartsWith("http://m.test?PD="));
+}
+
+// Every fourth dot, as a portable graymap.
+std::string picture_of(const machine::sheet &sheet)
+{
+    auto [width, height] = sheet.size();
+    std::string picture =
+        "P5 " + std::to_string(width / 4) + " " + std::to_string(height / 4) + " 255\n";
+    for (unsigned y = 0; y + 4 <= height; y += 4) {
+        for (unsigned x = 0; x + 4 <= width; x += 4)
+            picture += sheet.dot(x, y) ? '\0' : '\xFF';
+    }
+    return picture;
+}
+
+TEST_F(WifiPages, print_the_code_for_a_phone)
+{
+    for (const char *passphrase :
+         {"secret-pass", "0123456789012345678901234567890123456789-abcdef"}) {
+        secure(passphrase);
+        for (bool is_chinese : {false, true}) {
+            plat_set_country_code(is_chinese ? 14 : 88);
+            sheets.clear();
+            ipage_print_request(ipage_wifi_wizard);
+            ASSERT_TRUE(wait_for_sheets(1));
+            ASSERT_TRUE(wait_until_idle());
+            if (const char *folder = std::getenv("SHEETS"))
+                save_sheet(sheets[0], folder + std::to_string(is_chinese) + ".png");
+            EXPECT_EQ(run_host_tool("zbarimg --quiet --raw --nodbus pgm:-", picture_of(sheets[0])),
+                      ipage_wifi_setup_text() + "\n");
+        }
+    }
+}
+
+}  // namespace

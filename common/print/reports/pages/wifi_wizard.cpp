@@ -1,0 +1,133 @@
+#include "common/print/reports/pages/wifi_wizard.h"
+
+#include "common/base/digest/base64.h"
+#include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
+#include "common/print/reports/collector.h"
+#include "common/print/reports/pages/pages.h"
+#include "common/print/reports/pages/qr_code.h"
+#include "common/print/reports/pages/report_page.h"
+#include "common/print/reports/writer/environment.h"
+#include "common/print/reports/writer/frame.h"
+#include "common/print/reports/writer/text.h"
+#include "common/settings/nvram/stored_record.h"
+#include "common/settings/oid/oid_names.h"
+
+namespace {
+
+constexpr std::uint32_t hotspot = 1;  // the index of OID_WIFI_INTF_*
+constexpr std::size_t longest_name = 32;
+constexpr std::size_t longest_line = 32;
+constexpr std::uint32_t china = 14;  // a country code
+
+// The prebuilt page leaves room for these.
+constexpr ipage_point qr_at = {758, 1280};
+constexpr int name_y = 1648, passphrase_y = 1787, second_line_y = 1928;
+constexpr int chinese_value_x = 2231, english_value_x = 2471;
+
+struct site_settings {
+    char mobile[64] = "m.setup.brivan.example";  // in China
+    char global[64] = "setup.brivan.example";
+};
+stored_record<site_settings> setup_sites;
+
+bool is_secured()
+{
+    return oid_number(OID_WIFI_INTF_SEC_MODE, hotspot) != 0;
+}
+
+std::string passphrase()
+{
+    return is_secured() ? oid_text(OID_WIFI_INTF_WPA_PASSPHRASE, hotspot) : std::string{};
+}
+
+// The print name without " Series".
+std::string product_name()
+{
+    constexpr std::size_t suffix = 7, longest = 31;
+    std::string name = oid_text(OID_PLATFORM_PRINT_NAME_STRING);
+    return name.size() > suffix ? name.substr(0, std::min(name.size() - suffix, longest)) : "";
+}
+
+std::string base64(const std::string &text)
+{
+    std::string encoded((text.size() + 2) / 3 * 4, '\0');
+    base64_encode_to(encoded.data(), text.data(), text.size());
+    return encoded;
+}
+
+void draw_login(ipage_writer &writer, int x)
+{
+    ipage_passphrase_lines password = ipage_hotspot_passphrase();
+    ipage_draw_text(writer, ipage_item_size, x, name_y, ipage_hotspot_name());
+    ipage_draw_text(writer, ipage_item_size, x, passphrase_y, password.first);
+    ipage_draw_text(writer, ipage_item_size, x, second_line_y, password.second);
+}
+
+int change_site(int argc, char **argv)
+{
+    if (argc > 3)
+        return CMD_USAGE_ERROR;
+    if (argc == 3) {
+        bool is_mobile = std::string_view{argv[1]} == "mobile";
+        if (!is_mobile && std::string_view{argv[1]} != "global")
+            return CMD_USAGE_ERROR;
+        setup_sites.change([=](site_settings &sites) {
+            str_copy(is_mobile ? sites.mobile : sites.global, sizeof sites.mobile, argv[2]);
+        });
+    }
+    cmd_printf("mobile: %s\nglobal: %s\n", setup_sites->mobile, setup_sites->global);
+    return CMD_OK;
+}
+
+}  // namespace
+
+std::string ipage_hotspot_name()
+{
+    return (oid_text(OID_WIFI_INTF_SSID_PREFIX, hotspot) + oid_text(OID_WIFI_INTF_SSID, hotspot))
+        .substr(0, longest_name);
+}
+
+ipage_passphrase_lines ipage_hotspot_passphrase()
+{
+    std::string whole = passphrase();
+    std::size_t first = std::min(whole.size(), longest_line);
+    return {whole.substr(0, first), whole.substr(first)};
+}
+
+std::string ipage_wifi_setup_text()
+{
+    if (is_secured() && passphrase().empty()) {
+        ipage_log("base64_encode error, encLen<=0!\n");
+        return {};
+    }
+    std::string site = oid_number(OID_PLATFORM_COUNTRY_CODE) == china
+                           ? std::string{setup_sites->mobile}
+                           : std::string{setup_sites->global} + "/global/app.html";
+    return "http://" + site + "?PD=" + product_name() + "&FW=" + oid_text(OID_PLATFORM_FW_VERSION) +
+           "&SN=" + oid_text(OID_PLATFORM_PRODUCT_SERIAL_NUM) + "&SSID=" + ipage_hotspot_name() +
+           "&PW=" + base64(passphrase());
+}
+
+int ipage_wifi_wizard_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
+{
+    const bool is_chinese = language == ipage_chinese;
+    const char *path = ipage_wizard_path(is_chinese);
+    ipage_begin_job(writer, language);
+    ipage_log("Internal Page:file path = %s\n", path);
+    ipage_log("Internal Page:file size = %d\n", ipage_append_file(writer, path));
+    if (std::string text = ipage_wifi_setup_text(); !text.empty())
+        ipage_draw_qr_code(writer, qr_at.x, qr_at.y, text.c_str());
+    draw_login(writer, is_chinese ? chinese_value_x : english_value_x);
+    ipage_end_job(writer);
+    ipage_page_count += 1;
+    ipage_log_buffer(writer);
+    return 1;
+}
+
+void ipage_wifi_wizard_init()
+{
+    setup_sites.open("SITE", 1);
+    cmd_register("ipage setup_site", "the host names that the Wi-Fi wizard's QR code leads to",
+                 "[mobile|global <host name>]", "mobile: in China", change_site);
+}
