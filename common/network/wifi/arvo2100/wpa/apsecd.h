@@ -33,11 +33,14 @@ struct apsecd_sta {
     bool is_rsn() const { return suites.protocol == WIFI_PROTOCOL_RSN; }
 };
 
+struct apsecd_wps;
+
 struct apsecd_ap {
     // The group key serves until the network stops.
     static constexpr std::uint8_t group_index = 1;
     std::vector<std::uint8_t> gtk;
     std::array<std::unique_ptr<apsecd_sta>, arvo_max_links> stations;  // by link id - 1
+    std::shared_ptr<apsecd_wps> wps;  // shared, since only `wps` knows the type
 };
 
 apsecd_sta *apsecd_find_sta(arvowifi_vif &vif, const wifi_address &station);

@@ -168,6 +168,8 @@ void wpa_client_event_disassoc(arvowifi_vif &vif)
 
 void wpa_eapol_sent(arvowifi_vif &vif)
 {
+    if (vif.is_access_point())
+        apsecd_wsc_end(vif);
     if (!vif.is_station())
         return;
     if (!vif.supplicant) {

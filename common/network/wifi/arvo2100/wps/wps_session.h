@@ -85,6 +85,9 @@ struct wps_session {
     wps_protocol_state state = WPS_E_SEND_M1;
     std::uint16_t config_error = WPS_ERROR_NONE;
 
+    // A registrar's: who has seen message 6 can compute the PIN. Until a right message 7 comes.
+    bool is_pin_revealed = false;
+
     // A registrar hands it out; an enrollee has it once its state is WPS_E_SEND_DONE.
     wps_credential network;
 };
@@ -97,6 +100,10 @@ struct wps_outgoing {
 wps_outgoing wps_enrollee_next_message(wps_session &session);
 wps_result wps_enrollee_handle_message(wps_session &session, wps_op_code op_code,
                                        byte_span message);
+
+wps_outgoing wps_registrar_next_message(wps_session &session);
+wps_result wps_registrar_handle_message(wps_session &session, wps_op_code op_code,
+                                        byte_span message);
 
 // --- what both sides write and check
 

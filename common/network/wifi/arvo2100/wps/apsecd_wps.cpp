@@ -1,0 +1,306 @@
+#include "common/network/wifi/arvo2100/wps/apsecd_wps.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/network/wifi/arvo2100/access_point/access_point.h"
+#include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/wpa/apsecd.h"
+#include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "common/network/wifi/arvo2100/wps/eap_wsc.h"
+#include "common/network/wps/wps.h"
+
+// The access point's registrar. Only one guest registers at a time.
+struct apsecd_wps {
+    std::string pin;  // empty: the button
+
+    std::optional<wps_session> session;
+    wifi_address guest{};
+    std::uint8_t identifier = 0;  // of the last request
+    bool is_over = false;         // once the last frame has left, the guest is thrown out
+    std::vector<std::uint8_t> kept_frame;
+};
+
+namespace {
+
+constexpr unsigned walk_time_s = 120, repeat_after_s = 5;
+constexpr std::uint8_t version = 0x10, configured = 2, access_point_response = 3;
+constexpr std::string_view enrollee_identity = "WFA-SimpleConfig-Enrollee-1-0";
+constexpr std::uint8_t identity_type = 1, expanded_type = 254;
+constexpr std::uint16_t button_methods = 0x2388, pin_methods = 0x2108;
+
+constexpr wps_device_data device{
+    .device_name = "iot_AP",
+    .manufacturer = "arvotek",
+    .model_name = "IOT",
+    .model_number = "123",
+    .serial_number = "12345",
+    .type = {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1},
+    .os_version = 0x01020300,
+    .config_methods = 0x2388,
+};
+
+apsecd_wps *wps_of(const arvowifi_vif &vif)
+{
+    return vif.authenticator ? vif.authenticator->wps.get() : nullptr;
+}
+
+bool is_selected(const arvowifi_vif &vif)
+{
+    return vif.wps_pbc_active || vif.wps_pin_active;
+}
+
+// --- what the beacons say
+
+void wps_registrar_build_ies(arvowifi_vif &vif)
+{
+    vif.beacon_wps_ie.clear();
+    vif.probe_resp_wps_ie.clear();
+    if (is_selected(vif)) {
+        bool is_button = vif.wps_pbc_active;
+        wps_message message;
+        message.put_u8(WPS_VERSION, version);
+        message.put_u8(WPS_STATE, configured);
+        message.put_u8(WPS_SELECTED_REGISTRAR, 1);
+        message.put_u16(WPS_DEV_PASSWORD_ID, is_button ? WPS_PASSWORD_BUTTON : WPS_PASSWORD_PIN);
+        message.put_u16(WPS_SELECTED_CONFIG_METHODS, is_button ? button_methods : pin_methods);
+        vif.beacon_wps_ie = wps_ie_wrap(message.bytes());
+        message.put_u8(WPS_RESPONSE_TYPE, access_point_response);
+        message.put(WPS_UUID_E, wps_uuid_from_mac(vif.mac_addr));
+        wps_build_device_attrs(device, message);
+        message.put_u16(WPS_CONFIG_METHODS, device.config_methods);
+        message.put_u8(WPS_RF_BANDS, 1);
+        vif.probe_resp_wps_ie = wps_ie_wrap(message.bytes());
+    }
+    arvowifi_ap_update_beacon(vif);
+}
+
+void wps_registrar_selection_changed(arvowifi_vif &vif)
+{
+    WIFI_LOG(LOG_INFO, "WPS: Selected registrar information changed\n");
+    if (is_selected(vif))
+        WIFI_LOG(LOG_INFO, "WPS: Internal Registrar selected (pbc=%d)\n", vif.wps_pbc_active);
+    wps_registrar_build_ies(vif);
+}
+
+// --- the mode's end
+
+void wps_registrar_timeout(void *vif, std::uintptr_t);
+void wps_send_eapol_timeout(void *vif, std::uintptr_t);
+
+// A registration that runs may still end: only new ones are refused.
+void end_mode(arvowifi_vif &vif, wps_state_t state)
+{
+    if (!is_selected(vif))
+        return;
+    arvowifi_eloop_cancel_timeout(wps_registrar_timeout, &vif);
+    vif.wps_pbc_active = vif.wps_pin_active = false;
+    wps_of(vif)->pin.clear();
+    wps_registrar_selection_changed(vif);
+    wps_ended(vif.id, state);
+}
+
+void wps_registrar_timeout(void *context, std::uintptr_t)
+{
+    auto &vif = *static_cast<arvowifi_vif *>(context);
+    end_mode(vif, WPS_STATE_TIMEOUT);
+}
+
+// Whoever has seen message 6 can compute the whole PIN. If no right message 7 follows, the PIN
+// must not serve again.
+void end_exchange(arvowifi_vif &vif)
+{
+    apsecd_wps &wps = *wps_of(vif);
+    arvowifi_eloop_cancel_timeout(wps_send_eapol_timeout, &vif);
+    wps.kept_frame.clear();
+    if (!wps.session)
+        return;
+    if (std::exchange(wps.session, std::nullopt)->is_pin_revealed && vif.wps_pin_active) {
+        WIFI_LOG(LOG_INFO, "WPS: Full PIN information revealed and negotiation failed\n");
+        end_mode(vif, WPS_STATE_FAILURE);
+    }
+}
+
+// --- EAP
+
+void send_eap(arvowifi_vif &vif, byte_span eap)
+{
+    apsecd_wps &wps = *wps_of(vif);
+    wps.kept_frame = eapol_write(EAPOL_EAP, eap);
+    arvowifi_eloop_cancel_timeout(wps_send_eapol_timeout, &vif);
+    if (!wps.is_over)
+        arvowifi_eloop_register_timeout(repeat_after_s, 0, wps_send_eapol_timeout, &vif);
+    wpa_common_send_eapol(vif, wps.guest, wps.kept_frame);
+}
+
+// Once, in case that the frame was lost.
+void wps_send_eapol_timeout(void *context, std::uintptr_t)
+{
+    auto &vif = *static_cast<arvowifi_vif *>(context);
+    WIFI_LOG(LOG_INFO, "wps_send_eapol_timeout tx retry!!\n");
+    if (apsecd_wps *wps = wps_of(vif); wps && !wps->kept_frame.empty())
+        wpa_common_send_eapol(vif, wps->guest, wps->kept_frame);
+}
+
+void send_failure(arvowifi_vif &vif)
+{
+    apsecd_wps &wps = *wps_of(vif);
+    wps.is_over = true;
+    ++wps.identifier;
+    const std::uint8_t failure[] = {EAP_FAILURE, wps.identifier, 0, 4};
+    send_eap(vif, failure);
+}
+
+// What a guest gets.
+wps_credential network_of(const arvowifi_security_config &config)
+{
+    wps_credential network{.ssid = std::string{as_text(config.name())},
+                           .key = std::string{config.key, config.key_len}};
+    auto add = [](std::uint16_t &types, bool is_offered, unsigned type) {
+        types = static_cast<std::uint16_t>(types | (is_offered ? type : 0));
+    };
+    bool has_passphrase = config.key_mgmt & WIFI_KEY_MGMT_PSK;
+    add(network.auth_type, has_passphrase && config.protocols & WIFI_PROTOCOL_RSN, WPS_AUTH_WPA2);
+    add(network.auth_type, has_passphrase && config.protocols & WIFI_PROTOCOL_WPA, WPS_AUTH_WPA);
+    add(network.encr_type, config.pairwise & WIFI_CIPHER_CCMP, WPS_ENCR_AES);
+    add(network.encr_type, config.pairwise & WIFI_CIPHER_TKIP, WPS_ENCR_TKIP);
+    return network;
+}
+
+void begin_exchange(arvowifi_vif &vif, const wifi_address &guest)
+{
+    apsecd_wps &wps = *wps_of(vif);
+    end_exchange(vif);
+    if (!is_selected(vif))
+        return;
+    bool is_button = vif.wps_pbc_active;
+    wps.guest = guest;
+    wps.is_over = false;
+    wps.session = {.device = &device,
+                   .uuid = wps_uuid_from_mac(vif.mac_addr),
+                   .password = is_button ? std::string{wps_button_password} : wps.pin,
+                   .password_id = is_button ? WPS_PASSWORD_BUTTON : WPS_PASSWORD_PIN,
+                   .exchange = {.is_registrar = true},
+                   .state = WPS_R_WAIT_M1,
+                   .network = network_of(vif.config)};
+    dh5_init(wps.session->exchange);
+    wps.identifier = 1;
+    send_eap(vif, eap_wsc_packet(EAP_REQUEST, wps.identifier, WSC_OP_START));
+}
+
+void apsecd_wsc_rx(arvowifi_vif &vif, const wifi_address &guest, byte_span eap)
+{
+    apsecd_wps &wps = *wps_of(vif);
+    byte_span payload = eap_hdr_validate(eap);
+    // A repeated answer has an old identifier.
+    if (payload.size() < 2 || !wps.session || wps.is_over || guest != wps.guest ||
+        eap[1] != wps.identifier)
+        return;
+    auto op_code = static_cast<wps_op_code>(payload[0]);
+    if (op_code < WSC_OP_ACK || op_code > WSC_OP_DONE)
+        return;
+    wps_session &session = *wps.session;
+    wps_result result = wps_registrar_handle_message(session, op_code, payload.subspan(2));
+    if (result == WPS_RESULT_DONE) {
+        send_failure(vif);
+        end_mode(vif, WPS_STATE_SUCCESS);
+        return;
+    }
+    // The guest gives up.
+    if (op_code != WSC_OP_MSG && session.state == WPS_SEND_NACK) {
+        send_failure(vif);
+        end_exchange(vif);
+        return;
+    }
+    // A message that can't be understood changes nothing.
+    if (result == WPS_RESULT_FAILURE)
+        return;
+    wps_outgoing answer = wps_registrar_next_message(session);
+    if (answer.message.empty())
+        return;
+    ++wps.identifier;
+    send_eap(vif,
+             eap_wsc_packet(EAP_REQUEST, wps.identifier, answer.op_code, answer.message.bytes()));
+}
+
+}  // namespace
+
+int apsecd_wps_start(arvowifi_vif &vif, std::string_view pin)
+{
+    apsecd_wps *wps = wps_of(vif);
+    if (!wps || (!pin.empty() && pin.size() != wps_pin_digits))
+        return -1;
+    end_exchange(vif);
+    wps->pin = pin;
+    vif.wps_pbc_active = pin.empty();
+    vif.wps_pin_active = !pin.empty();
+    arvowifi_eloop_cancel_timeout(wps_registrar_timeout, &vif);
+    arvowifi_eloop_register_timeout(walk_time_s, 0, wps_registrar_timeout, &vif);
+    wps_registrar_selection_changed(vif);
+    return 0;
+}
+
+int apsecd_wps_stop(arvowifi_vif &vif)
+{
+    if (!wps_of(vif) || !is_selected(vif))
+        return -1;
+    end_exchange(vif);
+    end_mode(vif, WPS_STATE_CANCEL);
+    return 0;
+}
+
+// --- for `wpa`
+
+void apsecd_init_wps(arvowifi_vif &vif)
+{
+    WIFI_LOG(LOG_INFO, "apsecd_init_wps\n");
+    vif.wps_pbc_active = vif.wps_pin_active = false;
+    vif.authenticator->wps = std::make_shared<apsecd_wps>();
+    WIFI_LOG(LOG_INFO, "wps init end\n");
+}
+
+void apsecd_wps_release(arvowifi_vif &vif)
+{
+    if (!wps_of(vif))
+        return;
+    end_exchange(vif);
+    end_mode(vif, WPS_STATE_FAILURE);
+    vif.authenticator->wps.reset();
+}
+
+void apsecd_eap_receive(arvowifi_vif &vif, const wifi_address &station, byte_span eap)
+{
+    byte_reader in{eap};
+    std::uint8_t code = in.u8();
+    in.skip(1);
+    std::uint16_t length = in.be16();
+    std::uint8_t type = in.u8();
+    if (in.failed() || code != EAP_RESPONSE || length < 5 || length > eap.size() || !wps_of(vif))
+        return;
+    eap = eap.first(length);
+    if (type == identity_type && as_text(eap.subspan(5)) == enrollee_identity)
+        begin_exchange(vif, station);
+    else if (type == expanded_type)
+        apsecd_wsc_rx(vif, station, eap);
+}
+
+void apsecd_wsc_end(arvowifi_vif &vif)
+{
+    apsecd_wps *wps = wps_of(vif);
+    if (!wps || !std::exchange(wps->is_over, false))
+        return;
+    end_exchange(vif);
+    if (const apsecd_sta *station = apsecd_find_sta(vif, wps->guest))
+        arvowifi_ap_deauth(vif, station->link_id, WIFI_REASON_LEAVING);
+}
+
+std::vector<std::uint8_t> wps_assoc_response_ie(arvowifi_vif &vif)
+{
+    if (!is_selected(vif))
+        return {};
+    wps_message message;
+    message.put_u8(WPS_VERSION, version);
+    message.put_u8(WPS_RESPONSE_TYPE, access_point_response);
+    message.put_wfa_ext();
+    return wps_ie_wrap(message.bytes());
+}

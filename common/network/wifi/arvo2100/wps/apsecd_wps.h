@@ -1,0 +1,11 @@
+// apsecd_wps.h: others join the printer's own network by Wi-Fi Protected Setup.
+//
+// For 120 s, or until somebody has joined, the network's beacons say that the printer waits for a
+// guest. wps_ended() tells when that is over. In the event thread.
+#pragma once
+
+#include "common/network/wifi/arvo2100/system/driver.h"
+
+// An empty PIN stands for a press of the button. Returns 0 or -1.
+int apsecd_wps_start(arvowifi_vif &vif, std::string_view pin);
+int apsecd_wps_stop(arvowifi_vif &vif);

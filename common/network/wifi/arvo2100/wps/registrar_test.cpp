@@ -1,0 +1,183 @@
+// Guests register at the printer's own network.
+#include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
+#include "common/network/wifi/arvo2100/wps/eap_wsc.h"
+#include "common/network/wps/wps.h"
+#include "machine/radio/abilities.h"
+
+namespace {
+
+using machine::frame_view;
+using bytes = std::vector<std::uint8_t>;
+
+constexpr std::size_t eap_start = 18;
+
+// Joins with a WPS element and registers, as far as `change` lets it.
+class wps_phone {
+public:
+    wps_phone(machine::air &around, std::uint8_t number)
+        : address{2, 0, 0, 0, 7, number}, station{around, address, {.frame = [this](frame_view f) {
+                                                      received.emplace_back(f.begin(), f.end());
+                                                  }}}
+    {
+    }
+
+    const machine::mac_address address;
+    machine::station_mac station;
+    std::deque<bytes> received;
+    std::unique_ptr<eap_wsc_data> wsc;
+    bool is_over = false;
+    // Changes an answer before it leaves; false keeps it back.
+    std::function<bool(bytes &eap)> change = [](bytes &) { return true; };
+
+    void join(const arvowifi_vif &vif, const std::string &pin, std::uint16_t password_id)
+    {
+        static constexpr wps_device_data device{.device_name = "phone", .type = {}};
+        wsc = std::make_unique<eap_wsc_data>(
+            eap_wsc_data{.session = {.device = &device,
+                                     .password = pin,
+                                     .password_id = password_id,
+                                     .exchange = {.enrollee_mac = address}}});
+        is_over = false;
+        received.clear();
+        machine::join_order order{.bssid = vif.mac_addr, .channel = vif.channel};
+        machine::append_element(order.elements, machine::element_name, vif.config.name());
+        machine::append_rates(order.elements);
+        wps_message element;
+        element.put_u8(WPS_VERSION, 0x10);
+        element.put_u8(WPS_REQUEST_TYPE, 1);
+        bytes wps = wps_ie_wrap(element.bytes());
+        order.elements.insert(order.elements.end(), wps.begin(), wps.end());
+        station.join(order, [this](const machine::join_result &result) {
+            if (result.status == 0)
+                send(1, {});
+        });
+    }
+
+    void send(std::uint8_t type, byte_span body)
+    {
+        bytes frame(station.bssid().begin(), station.bssid().end());
+        frame.insert(frame.end(), address.begin(), address.end());
+        for (std::size_t byte : {std::size_t{0x88}, std::size_t{0x8E}, std::size_t{1},
+                                 std::size_t{type}, body.size() >> 8, body.size() & 0xFF})
+            frame.push_back(static_cast<std::uint8_t>(byte));
+        frame.insert(frame.end(), body.begin(), body.end());
+        station.send(frame);
+    }
+
+    void work()
+    {
+        while (!received.empty()) {
+            bytes frame = std::move(received.front());
+            received.pop_front();
+            if (frame.size() < eap_start + 4)
+                continue;
+            byte_span eap = byte_span{frame}.subspan(eap_start);
+            is_over |= eap[0] == EAP_FAILURE;
+            bytes answer;
+            if (eap.size() >= 5 && eap[4] == 1) {
+                constexpr std::string_view name = "WFA-SimpleConfig-Enrollee-1-0";
+                answer = {2, eap[1], 0, static_cast<std::uint8_t>(5 + name.size()), 1};
+                answer.insert(answer.end(), name.begin(), name.end());
+            } else {
+                answer = eap_wsc_answer(*wsc, eap);
+            }
+            if (!answer.empty() && change(answer))
+                send(0, answer);
+        }
+    }
+};
+
+class Arvo2100Registrar : public arvo2100_test {
+protected:
+    void SetUp() override
+    {
+        arvo2100_test::SetUp();
+        run_command("wifi uap wpa_passphrase printer-network");
+        run_command("wifi uap security wpa2");
+        ASSERT_TRUE(wait_until(
+            [&] { return vif.join_status == ARVO_AP_STARTED && vif.config.privacy; }, 30s));
+        board.run_for(10s);
+    }
+
+    void start(const std::string &arguments = "")
+    {
+        run_command(("wifi uap wps start" + arguments).c_str());
+        ASSERT_TRUE(wait_until([&] { return vif.wps_pbc_active || vif.wps_pin_active; }, 5s));
+    }
+
+    // What the phone has learnt.
+    std::string registers(const std::string &pin, std::uint16_t password_id = WPS_PASSWORD_PIN)
+    {
+        phone.join(vif, pin, password_id);
+        bool has_ended = wait_until([&] { return phone.work(), phone.is_over; }, 3s);
+        return has_ended && phone.wsc->session.state == WPS_E_FINISHED
+                   ? phone.wsc->session.network.key
+                   : "";
+    }
+
+    // The message's type in an answer, or 0.
+    static unsigned type_of(byte_span eap)
+    {
+        wps_parse_attr attributes;
+        byte_span payload = eap_hdr_validate(eap);
+        return payload.size() > 2 && wps_parse_msg(payload.subspan(2), attributes) == 0
+                   ? attributes.number(WPS_MSG_TYPE)
+                   : 0;
+    }
+
+    arvowifi_vif &vif = arvo_access_point();
+    wps_phone phone{board.air(), 1};
+};
+
+TEST_F(Arvo2100Registrar, admits_guests_after_a_press_of_the_button)
+{
+    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    start();
+    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "printer-network");
+    EXPECT_TRUE(wait_until([] { return !wifi_intf_is_wps_running(); }, 5s));
+    EXPECT_EQ(wps_get_state(), WPS_STATE_SUCCESS);
+    EXPECT_EQ(registers("00000000"), "");
+}
+
+TEST_F(Arvo2100Registrar, admits_guests_with_the_right_pin)
+{
+    start(" pin 12345670");
+    EXPECT_EQ(registers("00000000"), "");
+    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    EXPECT_TRUE(vif.wps_pin_active);
+    EXPECT_EQ(registers("12345670"), "printer-network");
+}
+
+// The second half is wrong. From message 6 a guest could compute the right one.
+TEST_F(Arvo2100Registrar, ends_the_pin_when_a_guest_could_know_it)
+{
+    start(" pin 12345670");
+    EXPECT_EQ(registers("12340000"), "");
+    EXPECT_FALSE(vif.wps_pin_active);
+    EXPECT_EQ(registers("12345670"), "");
+}
+
+TEST_F(Arvo2100Registrar, ignores_repeated_and_skipped_messages)
+{
+    start(" pin 12345670");
+    // Each answer goes twice.
+    phone.change = [&](bytes &eap) {
+        phone.send(0, eap);
+        return true;
+    };
+    EXPECT_EQ(registers("12345670"), "printer-network");
+
+    start(" pin 12345670");
+    // Message 7 in place of message 5.
+    phone.change = [&](bytes &eap) {
+        if (type_of(eap) != WPS_M5)
+            return true;
+        phone.wsc->session.state = WPS_E_SEND_M7;
+        wps_outgoing m7 = wps_enrollee_next_message(phone.wsc->session);
+        eap = eap_wsc_packet(EAP_RESPONSE, eap[1], WSC_OP_MSG, m7.message.bytes());
+        return true;
+    };
+    EXPECT_EQ(registers("12345670"), "");
+}
+
+}  // namespace
