@@ -1,12 +1,14 @@
 #include "common/scan/start.h"
 
 #include "common/scan/manager/scanman.h"
+#include "common/scan/to_browser/http_scan.h"
 
 namespace {
 
 // clang-format off
 constexpr void (*scan[])() = {
     scanman_init,
+    http_scan_init,
 };
 // clang-format on
 

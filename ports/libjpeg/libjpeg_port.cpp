@@ -76,6 +76,13 @@ bool libjpeg_writer::start(const format &image, std::span<std::uint8_t> buffer)
     });
 }
 
+bool libjpeg_writer::write_marker(int marker, byte_span data)
+{
+    return trap_.run([&] {
+        jpeg_write_marker(&coder_, marker, data.data(), static_cast<unsigned>(data.size()));
+    });
+}
+
 bool libjpeg_writer::write_row(const std::uint8_t *pixels)
 {
     auto row = const_cast<JSAMPROW>(pixels);

@@ -61,6 +61,8 @@ public:
 
     // Drops an image that isn't finished.
     bool start(const format &image, std::span<std::uint8_t> buffer);
+    // Before the first row: a segment such as JPEG_APP0 + 1.
+    bool write_marker(int marker, byte_span data);
     bool write_row(const std::uint8_t *pixels);
     // After the last row, or after any whole MCU row: the header then says too many.
     bool finish();

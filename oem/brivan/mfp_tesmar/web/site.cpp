@@ -80,6 +80,7 @@ constexpr struct route {
     {"/", config.index_page, show, save},
     {"/index.html", "index.html", show, save},
     {"/printer_status.html", "printer_status.html", show, nullptr},
+    {"/scan.html", "scan.html", show, nullptr},
     {"/settings.html", "settings.html", show, save},
     {"/network.html", "network.html", show, site_save_network},
     {"/network/restore", "network.html", nullptr, site_restore_network},

@@ -1,0 +1,142 @@
+#include "common/scan/to_browser/http_scan_query.h"
+
+#include <algorithm>
+#include <charconv>
+#include <iterator>
+#include <optional>
+#include <string_view>
+#include <utility>
+
+#include "common/scan/settings/scanplat.h"
+#include "common/scan/settings/scanvar_settings.h"
+
+namespace {
+
+constexpr std::uint32_t resolutions[] = {75, 150, 300, 600}, usual_resolution = 300;
+constexpr std::int32_t most_percent = 300;
+
+struct color_type {
+    std::string_view name;
+    scanvar *(*make)();
+    scan_pieout format;
+};
+constexpr color_type types[] = {
+    {"mono", scanplat_new_file_mono_scan_scanvar, PIE_PIXEL_MONO},
+    {"color", scanplat_new_file_color_scan_scanvar, PIE_PIXEL_RGB},
+};
+
+struct tone {
+    std::string_view name;
+    SCANERR (*set)(scanvar &sv, std::int32_t percent);
+};
+constexpr tone tones[] = {
+    {"brightness", scanvar_set_brightness},
+    {"contrast", scanvar_set_contrast},
+    {"sharpness", scanvar_set_sharpness},
+};
+
+struct scale_term {
+    std::string_view name;
+    fraction scan_scale::*axis;
+    std::int32_t fraction::*term;
+};
+constexpr scale_term scale_terms[] = {
+    {"xn", &scan_scale::x, &fraction::numer},
+    {"xd", &scan_scale::x, &fraction::denom},
+    {"yn", &scan_scale::y, &fraction::numer},
+    {"yd", &scan_scale::y, &fraction::denom},
+};
+
+template <typename Row, std::size_t size>
+const Row *find(const Row (&table)[size], std::string_view name)
+{
+    const Row *found = std::ranges::find(table, name, &Row::name);
+    return found == std::end(table) ? nullptr : found;
+}
+
+std::optional<std::int32_t> read_number(std::string_view text)
+{
+    std::int32_t number = 0;
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc{} || end != text.data() + text.size() || number < 0)
+        return std::nullopt;
+    return number;
+}
+
+class query_reader {
+public:
+    ~query_reader() { drop(); }
+
+    http_status_t read(const http_cgi_args &arguments)
+    {
+        http_status_t status = begin(types[0]);
+        for (std::uint32_t i = 0; i < arguments.count && status == http_ok; ++i)
+            status = take(arguments.names[i], arguments.values[i]);
+        if (status != http_ok)
+            return status;
+        return finish() ? http_ok : http_bad_request;
+    }
+
+    scanvar *release() { return std::exchange(settings_, nullptr); }
+
+private:
+    void drop()
+    {
+        if (settings_)
+            scanvar_delete(settings_);
+    }
+
+    http_status_t begin(const color_type &type)
+    {
+        drop();
+        settings_ = type.make();
+        format_ = type.format;
+        return settings_ ? http_ok : http_service_unavailable;
+    }
+
+    http_status_t take(std::string_view name, std::string_view value)
+    {
+        if (name == "type") {
+            const color_type *type = find(types, value);
+            return type ? begin(*type) : http_ok;
+        }
+        std::optional<std::int32_t> number = read_number(value);
+        if (name == "dpi") {
+            auto wanted = static_cast<std::uint32_t>(number.value_or(0));
+            dpi_ = std::ranges::count(resolutions, wanted) ? wanted : usual_resolution;
+        } else if (const tone *tone = find(tones, name)) {
+            if (!number || *number > most_percent || tone->set(*settings_, *number) != SCANERR_NONE)
+                return http_bad_request;
+        } else if (const scale_term *term = find(scale_terms, name)) {
+            if (!number)
+                return http_bad_request;
+            scale_.*term->axis.*term->term = *number;
+        }
+        return http_ok;
+    }
+
+    bool finish()
+    {
+        const auto &[x, y] = scale_;
+        bool is_scaled = x.numer && x.denom && y.numer && y.denom;
+        if (is_scaled && scanvar_set_xyscale(*settings_, scale_) != SCANERR_NONE)
+            return false;
+        scanvar_set_pieout(*settings_, format_);
+        return scanvar_set_dpi(*settings_, dpi_) == SCANERR_NONE && scanvar_is_fit(settings_);
+    }
+
+    scanvar *settings_ = nullptr;
+    scan_pieout format_{};
+    std::uint32_t dpi_ = usual_resolution;
+    scan_scale scale_{};
+};
+
+}  // namespace
+
+http_status_t http_scan_read_query(const http_cgi_args &arguments, scanvar *&settings)
+{
+    query_reader reader;
+    http_status_t status = reader.read(arguments);
+    settings = status == http_ok ? reader.release() : nullptr;
+    return status;
+}
