@@ -155,8 +155,11 @@ int wpa_client_wps_cred(const wps_credential &credential)
                  credential.auth_type);
         return -1;
     }
+    if (credential.encr_type == WPS_ENCR_WEP)
+        WIFI_LOG(LOG_INFO, "WPS: is not support wep \n");
     if (!cipher || (security->has_passphrase && !is_passphrase(credential.key)))
         return -1;
+    WIFI_LOG(LOG_INFO, "%s wps sta is running...\n", __func__);
     wifi_intf_set_var(WIFI_INTF_STA, WIFI_IS_ENABLED, 1);
     wifi_intf_set_text(WIFI_INTF_STA, WIFI_SSID, credential.ssid);
     wifi_intf_set_var(WIFI_INTF_STA, WIFI_COMM_MODE, WIFI_INFRASTRUCTURE);
