@@ -1,0 +1,31 @@
+// scan_channel.h: sends the printer's messages to a scanning computer, and takes the image-quality
+// files that it sends.
+//
+// All functions return 0, or a negative value when the host has gone or memory is short: the
+// session can't go on then, since a part of a message may be missing.
+#pragma once
+
+#include "common/scan/to_host/scan_wire.h"
+
+struct IOReg;
+
+// --- messages. `status` counts in answers.
+
+int send_cmd(IOReg *pipe, std::uint32_t message, scan_pkt_status status = e_Success,
+             std::uint32_t param1 = 0);
+// For GetScanJobSettings and e_StartJob.
+int scanapp_send_settings(IOReg *pipe, scan_pkt_message message,
+                          const scan_job_settings_t &settings);
+int send_platform_string(IOReg *pipe);
+
+// These take over the buffer, which comes from mem_malloc(), also when they fail.
+int send_data_blob(IOReg *pipe, void *data, std::uint32_t length);
+// `row` counts the rows of the strip's data type that this page has had before.
+int scanapp_send_plane_data(IOReg *pipe, const scan_page_size &size, const scan_rows &strip,
+                            std::uint32_t row);
+
+// --- input
+
+// Reads a whole image-quality file, whose first bytes have been read already, and stores it. The
+// file ends with its mark, or when nothing has come for ten seconds. One over 1 MiB is refused.
+int parse_siq_file(IOReg *pipe, std::string_view begun);
