@@ -13,7 +13,6 @@ namespace machine {
 namespace {
 
 constexpr std::uint32_t wpa2_suites = 0x000FAC00, wpa_suites = 0x0050F200;
-constexpr std::uint32_t suite_type_mask = 0xFF;
 constexpr std::uint32_t by_passphrase = 2;
 constexpr std::uint16_t element_version = 1;
 constexpr std::size_t element_head_size = 2, wpa_vendor_size = 4;

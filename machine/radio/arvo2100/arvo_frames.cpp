@@ -10,7 +10,6 @@ namespace {
 
 constexpr unsigned frame_sent = 0x0404, frame_received = 0x0804, tries_counted = 0x041F;
 
-constexpr std::size_t frame_header_size = 32;
 constexpr std::uint8_t has_padding = 0x80;
 constexpr std::uint32_t wants_confirm = 0x100;
 
