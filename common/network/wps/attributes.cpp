@@ -1,7 +1,6 @@
 #include "common/network/wps/attributes.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "common/network/wifi/wifi_log.h"
 
@@ -137,11 +136,10 @@ bool is_good(std::uint16_t id, byte_span value, std::size_t &extensions)
 
 byte_span wps_parse_attr::operator[](wps_attribute id) const
 {
-    for (const entry &known : entries_ | std::views::reverse) {
-        if (known.id == id)
-            return known.value;
-    }
-    return {};
+    // The last one counts.
+    auto found = std::find_if(entries_.rbegin(), entries_.rend(),
+                              [=](const entry &known) { return known.id == id; });
+    return found == entries_.rend() ? byte_span{} : found->value;
 }
 
 std::uint32_t wps_parse_attr::number(wps_attribute id) const

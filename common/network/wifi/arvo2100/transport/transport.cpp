@@ -25,7 +25,7 @@ constexpr std::uint8_t vendor_read = 0xC0, vendor_write = 0x40;
 constexpr std::size_t max_control_data = 64;
 constexpr unsigned control_attempts = 3;
 
-constexpr std::size_t usb_header = 8, frame_header = 32;
+constexpr std::size_t usb_header = 8;
 constexpr std::uint16_t sequence_shift = 13, sequence_mask = 7;
 constexpr std::uint16_t transmit_id = 0x0004, exception_id = 0x0800;
 
