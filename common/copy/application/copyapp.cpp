@@ -102,6 +102,19 @@ void forget_choice()
     app.is_copying = false;
 }
 
+// MSG_USER_INPUT's first parameter.
+enum user_input : std::uint32_t { input_continue = 1, input_finish = 4 };
+
+void take_user_input(std::uint32_t input)
+{
+    if (input == input_continue)
+        app.job->user_has_answered(copy_answer_next);
+    else if (input == input_finish)
+        app.job->user_has_answered(copy_answer_finish);
+    else
+        copyapp_copy_input(copy_answer_cancel);
+}
+
 void *copytask(void *)
 {
     SysWaitForInit();
@@ -114,7 +127,7 @@ void *copytask(void *)
         if (tx_queue_receive(app.queue, &message, wait) != TX_SUCCESS)
             app.job->check_memory();
         else if (message.msgType == MSG_USER_INPUT)
-            app.job->user_has_answered(copy_answer{message.param1});
+            take_user_input(message.param1);
         else if (!app.job->handle(message))
             COPY_LOG(1, "copyapp ignore unknown message type=%#x param1=%#x\n", message.msgType,
                      message.param1);
@@ -203,7 +216,8 @@ copy_quality_t copyapp_get_copy_quality()
 void copyapp_copy_input(std::uint32_t answer)
 {
     if (answer == copy_answer_next || answer == copy_answer_finish) {
-        MESSAGE message{.msgType = MSG_USER_INPUT, .param1 = answer};
+        MESSAGE message{.msgType = MSG_USER_INPUT,
+                        .param1 = answer == copy_answer_next ? input_continue : input_finish};
         router_send_msg(COPYAPPID, &message);
     } else if (answer == copy_answer_cancel && copyapp_is_copy_job()) {
         notify(copyapp_canceling, 0);

@@ -50,14 +50,16 @@ std::uint8_t *new_packet(std::uint32_t size)
     return packet;
 }
 
-// A host that takes no more data ends the job.
+// Ports that print drop what they can't send soon. A host that takes no more data ends the job.
 void write(std::uint8_t *data, std::uint32_t size)
 {
     if (!data || cth.host_is_gone) {
         mem_free(data);
         return;
     }
+    constexpr std::uintptr_t host_patience_ms = 30'000;
     IOReg *pipe = cth.pipe;
+    pipe->control(pipe, pipe_wait_for_writes, reinterpret_cast<void *>(host_patience_ms));
     if (pipe->write(pipe, data, size) < 0) {
         cth.host_is_gone = true;
         sjm_cancel_job(resource_copy_to_host, COPYTOHOSTID);

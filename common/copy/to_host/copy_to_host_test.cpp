@@ -1,0 +1,80 @@
+#include "common/copy/to_host/copy_to_host.h"
+
+#include "common/base/bytes/byte_reader.h"
+#include "common/copy/settings/copy_conf.h"
+#include "common/print/parsers/acl/block_fixture.h"
+#include "common/scan/manager/scanman.h"
+#include "common/scan/support/scan_config.h"
+#include "testing/printer_test.h"
+
+class CopyToHost : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+        scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    }
+
+    std::string answer_to(const std::string &blocks)
+    {
+        host &program = send(enter_acl + blocks + exit_language);
+        EXPECT_TRUE(wait_until_idle());
+        return program.answer;
+    }
+};
+
+TEST_F(CopyToHost, sends_whole_pages_without_padding_and_prints_nothing)
+{
+    const std::string answer = answer_to(acl_block(acl_copy, 0) + acl_block(acl_copy, 0x10000000));
+    byte_reader in{as_byte_span(answer)};
+    in.skip(acl_block_size);
+
+    std::string pixels;
+    std::uint32_t width = 0, rows = 0, packets = 0;
+    std::vector<std::uint32_t> statuses;
+    while (statuses.empty() || statuses.back() != cth_job_end) {
+        // The second command is answered in between.
+        if (in.left() >= acl_block_size && in.rest()[0] == 0) {
+            in.skip(acl_block_size + sizeof(CopyConf));
+            continue;
+        }
+        ASSERT_EQ(in.be32(), cth_magic);
+        std::uint32_t status = in.be32();
+        in.skip(8);
+        ASSERT_EQ(in.be32(), ++packets);
+        if (status != cth_plane_data) {
+            statuses.push_back(status);
+            continue;
+        }
+        width = in.be32();
+        std::uint32_t count = in.be32();
+        ASSERT_EQ(in.be16(), 8);
+        in.skip(34);
+        byte_span data = in.bytes(width * count);
+        pixels.append(data.begin(), data.end());
+        rows += count;
+        ASSERT_FALSE(in.failed());
+    }
+    EXPECT_EQ(in.left(), 0u);
+    EXPECT_THAT(statuses, testing::ElementsAre(cth_job_start, cth_sheet_start, cth_page_start,
+                                               cth_page_end, cth_job_end));
+    EXPECT_GT(width, 2300u);
+    EXPECT_GT(rows, 3300u);
+    // Below its first strips the made page is white, from edge to edge.
+    EXPECT_EQ(pixels.find_first_not_of(pixels.back(), 1000 * width), std::string::npos);
+    EXPECT_NE(pixels.front(), pixels.back());
+    EXPECT_TRUE(sheets.empty());
+}
+
+TEST_F(CopyToHost, says_which_settings_it_refuses)
+{
+    const std::string answer = answer_to(acl_block(acl_copy, 0x0F7B0000) +  // an unknown paper
+                                         acl_block(acl_copy, 0x01070000) +  // 0%
+                                         acl_block(acl_copy, 0x01070096));  // 150%
+    ASSERT_EQ(answer.size(), 3 * acl_block_size);
+    EXPECT_EQ(answer[5], 0);
+    EXPECT_EQ(answer[acl_block_size + 5], 0);
+    EXPECT_EQ(answer[2 * acl_block_size + 5], 1);
+    EXPECT_EQ(copyapp_nvram_get_saved_copy_conf().resize_percentage, 150u);
+}
