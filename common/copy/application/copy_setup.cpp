@@ -44,9 +44,9 @@ constexpr quality_row qualities[] = {
     {copy_quality_fax_text,  copy_quality_fax_text,  scanplat_new_fax_text_scanvar,  nullptr, 300, 300, 4},
     {copy_quality_fax_mixed, copy_quality_fax_mixed, scanplat_new_fax_mixed_scanvar, nullptr, 300, 300, 4},
     {copy_quality_id_card,   copy_quality_id_card,   nullptr,
-                                                     scanplat_new_color_copy_mixed_scanvar,   300, 300, 6},
+                                                     scanplat_new_smjob_color_scan_scanvar,   300, 300, 6},
     {copy_quality_bill,      copy_quality_bill,      nullptr,
-                                                     scanplat_new_color_copy_mixed_scanvar,   300, 600, 0},
+                                                     scanplat_new_smjob_color_scan_scanvar,   300, 600, 0},
 };
 // clang-format on
 
