@@ -145,7 +145,8 @@ void copy_job::rows(scan_rows rows)
         cancel();
         return;
     }
-    warm_engine_up(warm_up_for(plan_) == warm_up::halfway && bands_->rows_taken() > size_.rows / 2);
+    bool is_halfway = bands_->rows_taken() > size_.rows / 2;
+    warm_engine_up(warm_up_for(plan_) == warm_up::halfway && is_halfway);
 }
 
 void copy_job::send_band(std::uint8_t *band, std::uint32_t rows, bool is_last)

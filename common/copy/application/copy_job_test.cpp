@@ -67,10 +67,20 @@ TEST_P(CopyMishaps, leave_the_next_copy_whole)
 {
     std::mt19937 chance{GetParam()};
     auto one_of = [&](unsigned count) { return chance() % count; };
+    // Whoever waits for the user gets an answer, and paper that got stuck is taken out.
+    auto help_until_idle = [&] {
+        auto is_over = [] { return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0; };
+        for (int looks = 0; looks < 60 && !is_over(); ++looks) {
+            copyapp_copy_input(copy_answer_finish);
+            order("clear");
+            board.run_for(5s);
+        }
+        ASSERT_TRUE(is_over());
+        ASSERT_TRUE(wait_until_idle());
+    };
     auto copy_well = [&] {
         ASSERT_TRUE(wait_until([] { return copyapp_start_job(); }));
-        ASSERT_TRUE(wait_for_end());
-        ASSERT_TRUE(wait_until_idle());
+        help_until_idle();
     };
     copy_well();
     const std::uint32_t free_before = mem_get_free_size();
@@ -82,6 +92,8 @@ TEST_P(CopyMishaps, leave_the_next_copy_whole)
         copyapp_set_layout_resize(one_of(3) == 0 ? copy_layout_2in1 : copy_layout_none);
         if (one_of(5) == 0)
             order("unload");
+        if (one_of(6) == 0)
+            order("jam exit");
         copyapp_start_job();
         for (unsigned step = one_of(4); step > 0; --step) {
             board.run_for(std::chrono::milliseconds{one_of(4000)});
@@ -90,18 +102,11 @@ TEST_P(CopyMishaps, leave_the_next_copy_whole)
             copyapp_copy_input(one_of(3));
         }
         board.run_for(std::chrono::milliseconds{one_of(6000)});
+        order("clear");
         order("load auto");
         if (one_of(2) == 0)
             copyapp_copy_input(copy_answer_cancel);
-        // Whoever still waits for the user gets an answer.
-        ASSERT_TRUE(wait_until(
-            [] {
-                copyapp_copy_input(copy_answer_finish);
-                return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0;
-            },
-            600s))
-            << "round " << round;
-        ASSERT_TRUE(wait_until_idle()) << "round " << round;
+        ASSERT_NO_FATAL_FAILURE(help_until_idle()) << "round " << round;
         prints.clear();
         ASSERT_EQ(copyapp_get_copy_kind(), copy_kind_normal);
         ASSERT_EQ(copyapp_get_layout_resize(), copy_layout_none);

@@ -168,6 +168,7 @@ bool comes_from_feeder(const copy_choice &choice, const copy_plan &plan)
 void copy_log_plan(const copy_plan &plan)
 {
     COPY_LOG(2, "CPYAPP: Physical paper size %x\n", plan.paper);
+    COPY_LOG(2, "copyapp %d/%d  %d/%d\n", plan.percentage, 100, plan.percentage, 100);
     COPY_LOG(2, "copyapp set scan res:%d, scale X:%d/%d, Y:%d/%d\n", plan.scan_dpi,
              plan.scale.x.numer, plan.scale.x.denom, plan.scale.y.numer, plan.scale.y.denom);
 }

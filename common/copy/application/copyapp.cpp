@@ -30,7 +30,6 @@ struct {
     copy_choice requested;
     bool is_requested = false;
 
-    std::atomic<copy_quality_t> quality = copy_quality_mixed;
     std::atomic<bool> is_copying = false;
     copyapp_observer_data_t subject;
     std::int32_t debug_level = 1;
@@ -89,7 +88,6 @@ copy_choice choice_for_job(bool to_host)
 {
     mutex_guard guard{app.lock};
     copy_choice choice = app.is_requested && !to_host ? app.requested : current_choice();
-    app.quality = copy_make_plan(choice).copied.quality;
     app.is_copying = true;
     return choice;
 }
@@ -167,6 +165,7 @@ bool copyapp_id_copy_start_job()
     plat_get_country_code(&country);
     copy_choice choice = current_choice();
     choice.kind = copy_kind_id_card;
+    COPY_LOG(2, "copyapp Starting an ID Copy...\n");
     if (choice.conf.auto_deskew && country == country_with_deskew)
         return copyapp_start_id_job();
     if (choice.conf.auto_deskew)
@@ -204,11 +203,6 @@ std::uint8_t copyapp_get_layout_resize()
 std::uint8_t copyapp_get_id_copy_mode()
 {
     return app.is_requested ? app.requested.id_mode : app.chosen.id_mode;
-}
-
-copy_quality_t copyapp_get_copy_quality()
-{
-    return app.quality;
 }
 
 // --- while a copy runs

@@ -79,7 +79,6 @@ bool copyapp_scanner_online();
 copy_kind_t copyapp_get_copy_kind();
 std::uint8_t copyapp_get_layout_resize();
 std::uint8_t copyapp_get_id_copy_mode();
-copy_quality_t copyapp_get_copy_quality();
 
 // --- continuous copy
 

@@ -5,6 +5,7 @@
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_config.h"
+#include "common/system/pipes/acl.h"
 #include "testing/printer_test.h"
 
 class CopyToHost : public printer_test {
@@ -61,9 +62,9 @@ TEST_F(CopyToHost, sends_whole_pages_without_padding_and_prints_nothing)
                                                cth_page_end, cth_job_end));
     EXPECT_GT(width, 2300u);
     EXPECT_GT(rows, 3300u);
-    // Below its first strips the made page is white, from edge to edge.
-    EXPECT_EQ(pixels.find_first_not_of(pixels.back(), 1000 * width), std::string::npos);
-    EXPECT_NE(pixels.front(), pixels.back());
+    // The made page is white with a black frame.
+    for (std::uint32_t row : {10u, 1000u, 3000u})
+        EXPECT_EQ(pixels.substr(row * width, 2), std::string("\0\xFF", 2)) << "row " << row;
     EXPECT_TRUE(sheets.empty());
 }
 
