@@ -4,6 +4,7 @@
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/link/panel_link.h"
 #include "common/panel/link/panel_update.h"
+#include "common/panel/screens/ui_app.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/status/panel_status.h"
@@ -21,6 +22,7 @@ constexpr void (*panel[])() = {
     msg_task_start,
     ui_sys_init,
     wifimgr_start,
+    panel_app_init,
 };
 // clang-format on
 

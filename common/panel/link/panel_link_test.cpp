@@ -5,12 +5,12 @@
 #include "common/panel/display/panel_display.h"
 #include "common/panel/link/panel_bus.h"
 #include "common/panel/link/panel_keys.h"
+#include "common/panel/screens/panel_fixture.h"
 #include "common/panel/status/panel_events.h"
 #include "common/system/power/pwr_mgr.h"
 #include "machine/panel/panel_controller.h"
-#include "testing/printer_test.h"
 
-class PanelLink : public printer_test {};
+class PanelLink : public still_panel_test {};
 
 TEST_F(PanelLink, brings_every_key_in_its_order)
 {
@@ -18,7 +18,7 @@ TEST_F(PanelLink, brings_every_key_in_its_order)
         board.panel().press(key);
     std::vector<panel_key> read;
     auto read_all = [&] {
-        if (panel_key key = panel_key_get(); key != KEY_NONE)
+        if (panel_key key = panel_key_get_modal(); key != KEY_NONE)
             read.push_back(key);
         return read.size() == 4;
     };
@@ -59,7 +59,7 @@ TEST_F(PanelLink, reads_a_key_while_the_printer_saves_power)
 {
     ASSERT_TRUE(wait_until([] { return pwr_mgr_get_state() == pwr_mgr_low_e; }, 1h));
     board.panel().press(KEY_OK);
-    EXPECT_TRUE(wait_until([] { return panel_key_get() == KEY_OK; }, 500ms));
+    EXPECT_TRUE(wait_until([] { return panel_key_get_modal() == KEY_OK; }, 500ms));
 }
 
 TEST_F(PanelLink, reads_the_version)

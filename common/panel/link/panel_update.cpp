@@ -163,13 +163,12 @@ bool panel_link_update(std::span<const std::uint8_t> image)
     }
 }
 
-int FW_update_confirm()
+static int confirm(panel_text question)
 {
     constexpr std::uint32_t limit_ticks = 12000, pass_ticks = 5;
     panel_key key = KEY_NONE;
     panel_keys_reserve(true);
-    lcd_show_lines(panel_text_get(panel_text::ask_update_firmware),
-                   panel_text_get(panel_text::yes_start_no_stop));
+    lcd_show_lines(panel_text_get(question), panel_text_get(panel_text::yes_start_no_stop));
     for (std::uint32_t waited = 0; waited < limit_ticks; waited += pass_ticks) {
         key = panel_key_get_modal();
         if (key == KEY_START || key == KEY_STOP)
@@ -182,6 +181,16 @@ int FW_update_confirm()
         return 0;
     say(panel_text::update_cancelled, panel_text::please_restart);
     return -1;
+}
+
+int FW_update_confirm()
+{
+    return confirm(panel_text::ask_update_firmware);
+}
+
+int FW_download_confirm()
+{
+    return confirm(panel_text::ask_download_firmware);
 }
 
 int pnl_fw_update(IOReg *pipe)

@@ -11,6 +11,8 @@ struct IOReg;
 // Asks at the panel whether to write new firmware. Returns 0 for START, and -1 for STOP or after
 // two minutes without an answer.
 int FW_update_confirm();
+// The same, of firmware for the printer that waits on a server.
+int FW_download_confirm();
 
 // Returns 1, or 0 when the image isn't whole, or the controller doesn't take it.
 int pnl_fw_update(IOReg *pipe);

@@ -26,8 +26,53 @@ struct panel_menu {
     std::span<const panel_menu_item> items;
     int (*get)() = nullptr;  // the present choice
     void (*set)(int value) = nullptr;
+    bool has_numbers = true;  // without them, the menu begins at the present choice
+    // What the START key does, here and in the menus below.
+    void (*start)(uiapp_state_t state) = nullptr;
+
+    // A question takes no keys but its own, and ends with one of the events.
+    bool is_question = false;
+    std::uint32_t ending_events = 0;
+    const panel_menu *next_question = nullptr;
 };
 
-// Shows the menu until it is left. Returns the next state, or UI_STATE_STAY for its caller to go
-// on.
+// Shows the menu until it is left. Returns UI_STATE_STAY for its caller to go on, UI_STATE_MENU for
+// the top of the main menu, or another next state.
 uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state);
+
+// The same from a home, which leaves with the menu's answer.
+class panel_screen;
+void panel_menu_open(const panel_menu &menu, panel_screen &home);
+
+// Shows what `draw` draws, anew after each event, until it is left.
+uiapp_state_t panel_page_run(void (*draw)(), uiapp_state_t state);
+template <void (*draw)()>
+uiapp_state_t panel_page(uiapp_state_t state)
+{
+    return panel_page_run(draw, state);
+}
+
+// --- the menus
+
+extern const panel_menu main_menu;  // the whole tree
+extern const panel_menu system_menu;
+extern const panel_menu network_settings_menu;
+extern const panel_menu network_information_menu;
+extern const panel_menu scan_settings_menu;
+// Of the scan homes.
+extern const panel_menu single_scan_menu;
+extern const panel_menu merge_scan_menu;
+// Of the print settings.
+extern const panel_menu paper_menu;
+extern const std::span<const panel_menu_item> paper_type_items;
+// "Reset paper?", and then its size and type.
+extern const panel_menu paper_question;
+
+// Of the copies that are chosen: see copy_choices.h.
+const panel_menu &copy_menu();
+
+// The screens of the states 30 to 35.
+uiapp_state_t mfp_uiapp_mainmenu_level1(uiapp_state_t state);
+
+// Looks for newer firmware, and has it stored when the user agrees.
+uiapp_state_t mfp_uiapp_fw_upgrade(uiapp_state_t state);

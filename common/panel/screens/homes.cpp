@@ -31,3 +31,9 @@ const panel_home &panel_home_of(std::uint8_t state)
     const panel_home *found = std::ranges::find_if(homes, belongs);
     return found != std::end(homes) ? *found : homes[0];
 }
+
+const panel_home *panel_home_by_key(panel_key key)
+{
+    const panel_home *found = std::ranges::find(homes, key, &panel_home::key);
+    return found != std::end(homes) ? found : nullptr;
+}

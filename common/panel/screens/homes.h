@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "common/panel/link/panel_keys.h"
 #include "common/panel/screens/ui_state.h"
@@ -18,3 +19,5 @@ struct panel_home {
 
 // The home of a state; the copy home for a state that has none.
 const panel_home &panel_home_of(std::uint8_t state);
+// The home that a key leads to, or null.
+const panel_home *panel_home_by_key(panel_key key);

@@ -8,7 +8,6 @@ struct {
     bool idle_reached = false;
     bool update_runs = false;
     bool has_new_address = false;
-    bool has_new_language = false;
 } ui;
 
 }  // namespace
@@ -66,14 +65,4 @@ bool ip_change_flag_get()
 void ip_change_flag_set(bool changed)
 {
     ui.has_new_address = changed;
-}
-
-bool mfp_language_refresh_get()
-{
-    return ui.has_new_language;
-}
-
-void mfp_language_refresh_set(bool needed)
-{
-    ui.has_new_language = needed;
 }

@@ -71,7 +71,3 @@ void fw_update_running_set(bool running);
 // The printer has a new IPv4 address, which the network menu hasn't shown yet.
 bool ip_change_flag_get();
 void ip_change_flag_set(bool changed);
-
-// All screens are to be drawn anew in another language.
-bool mfp_language_refresh_get();
-void mfp_language_refresh_set(bool needed);

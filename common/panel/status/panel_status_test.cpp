@@ -27,7 +27,7 @@ protected:
 TEST_F(PanelStatus, names_an_error_and_lights_its_lamp)
 {
     ui_sys_status_post("print", "paper_jam_input");
-    EXPECT_EQ(look(), "Feed jam\nRestart:   Start\nlamps: error\n");
+    EXPECT_EQ(look(), "Feed jam\nRestart:   Start\nlamps: copy, error\n");
 }
 
 TEST_F(PanelStatus, shows_an_error_without_a_text_by_its_number)
@@ -67,9 +67,8 @@ TEST_F(PanelStatus, asks_whether_to_register_with_the_cloud)
 {
     ui_status_event_set(ui_status_registration_begins);
     EXPECT_THAT(look(), testing::StartsWith("Register GCP?\nYes("));
-    pnl_sts_event_clear(~0u);
     order("press stop");
-    EXPECT_EQ(pnl_sts_event_wait() & (UI_EVT_KEY | UI_EVT_GCP), UI_EVT_GCP);
+    EXPECT_THAT(look(), testing::StartsWith("100%"));
 }
 
 struct status_case {

@@ -172,8 +172,6 @@ void *run_init_thread(void *)
             for (auto start : *services)
                 start();
     SysInitDone(0);
-    if (startup.keeps_settings)
-        SysInitSetStage4();  // there is no panel to wait for
     if (startup.when_started)
         startup.when_started();
     return nullptr;

@@ -1,0 +1,389 @@
+// copy_menu.cpp: the settings of the copies that are chosen.
+#include <cstdio>
+
+#include "common/panel/display/panel_display.h"
+#include "common/panel/menus/menu.h"
+#include "common/panel/screens/copy_choices.h"
+#include "common/panel/screens/screen.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/system/platform/platform.h"
+
+namespace {
+
+CopyConf &conf = copy_choices.conf;
+
+// --- the settings that each kind of copy has for itself
+
+struct kind_settings {
+    std::uint32_t CopyConf::*brightness;
+    bool (*save_brightness)(std::uint32_t value);
+    std::uint32_t CopyConf::*paper_size;
+    bool (*save_paper_size)(std::uint32_t value);
+};
+
+// In the order of copy_kind_t.
+constexpr kind_settings kinds[] = {
+    {&CopyConf::brightness, copyapp_nvram_set_brightness, &CopyConf::paper_size,
+     copyapp_set_fp_paper_size},
+    {&CopyConf::id_brightness, copyapp_nvram_set_id_brightness, &CopyConf::id_paper_size,
+     copyapp_set_fp_idcopy_paper_size},
+    {&CopyConf::bill_brightness, copyapp_nvram_set_bill_brightness, &CopyConf::bill_paper_size,
+     copyapp_set_fp_Billcopy_paper_size},
+};
+
+const kind_settings &settings()
+{
+    return kinds[copy_choices.kind];
+}
+
+bool is_normal()
+{
+    return copy_choices.kind == copy_kind_normal;
+}
+
+bool has_feeder()
+{
+    return plat_adf_supported();
+}
+
+// --- luminosity
+
+constexpr int automatic_brightness = 5;
+
+int get_brightness()
+{
+    return static_cast<int>(conf.*settings().brightness);
+}
+
+void set_brightness(int value)
+{
+    conf.*settings().brightness = value;
+    settings().save_brightness(value);
+}
+
+constexpr panel_menu_item bars[] = {
+    {panel_text::bars_1, 0}, {panel_text::bars_2, 1}, {panel_text::bars_3, 2},
+    {panel_text::bars_4, 3}, {panel_text::bars_5, 4},
+};
+constexpr panel_menu bar_menu = {panel_text::custom, bars, get_brightness, set_brightness, false};
+
+constexpr panel_menu_item luminosity_items[] = {
+    {.text = panel_text::custom, .submenu = &bar_menu},
+    {panel_text::automatic, automatic_brightness},
+};
+constexpr panel_menu luminosity_menu = {panel_text::luminosity, luminosity_items, get_brightness,
+                                        set_brightness};
+
+// --- quality. Copies that are kept in memory are made in the automatic one.
+
+bool has_all_qualities()
+{
+    return !conf.collate && copy_choices.layout < copy_poster_2x2;
+}
+
+constexpr panel_menu_item qualities[] = {
+    {panel_text::automatic, copy_quality_auto},
+    {panel_text::text_and_image, copy_quality_mixed, has_all_qualities},
+    {panel_text::image, copy_quality_picture, has_all_qualities},
+    {panel_text::text, copy_quality_text, has_all_qualities},
+};
+constexpr panel_menu quality_menu = {panel_text::image_quality, qualities,
+                                     [] { return int{conf.quality}; },
+                                     [](int quality) {
+                                         conf.quality = quality;
+                                         copyapp_nvram_set_quality(quality);
+                                     }};
+
+// --- zoom. A layout has its own.
+
+bool has_presets()
+{
+    return copy_choices.layout == 0;
+}
+
+struct zoom_preset {
+    std::uint8_t resize;
+    std::uint32_t paper_size;  // that it scales to
+};
+constexpr zoom_preset zoom_presets[] = {
+    {0, media_a4},     {6, media_a4},     {7, media_jis_b5}, {8, media_a4},  {3, media_a4},
+    {2, media_letter}, {9, media_jis_b5}, {10, media_a5},    {11, media_a5},
+};
+
+void save_zoom(std::uint8_t resize, std::uint32_t percentage, std::uint32_t paper_size)
+{
+    conf.resize = resize;
+    conf.resize_percentage = percentage;
+    conf.paper_size = paper_size;
+    copyapp_nvram_set_resize(resize, percentage);
+    copyapp_set_fp_paper_size(paper_size);
+}
+
+void set_preset(int resize)
+{
+    for (const zoom_preset &preset : zoom_presets)
+        if (preset.resize == resize)
+            save_zoom(preset.resize, 100, preset.paper_size);
+}
+
+std::uint32_t change_percentage(std::uint32_t percentage, int step)
+{
+    std::uint32_t next = percentage + step;
+    if (next < copy_min_percentage)
+        return copy_max_percentage;
+    return next > copy_max_percentage ? copy_min_percentage : next;
+}
+
+uiapp_state_t choose_percentage(uiapp_state_t state)
+{
+    constexpr int step = 5;
+    std::uint32_t percentage = copy_zoom_percentage();
+    panel_screen screen{state, screen_is_menu};
+    while (screen.next()) {
+        bool may_change = has_presets();
+        if (screen.key == KEY_RETURN)
+            screen.leave(UI_STATE_STAY);
+        else if (screen.key == KEY_MENU)
+            screen.leave(UI_STATE_MENU);
+        else if (may_change && (screen.key == KEY_UP || screen.key == KEY_UP_HOLD))
+            percentage = change_percentage(percentage, step);
+        else if (may_change && (screen.key == KEY_DOWN || screen.key == KEY_DOWN_HOLD))
+            percentage = change_percentage(percentage, -step);
+        else if (may_change && screen.key == KEY_OK) {
+            conf.collate = 0;
+            conf.manual_duplex = 0;
+            save_zoom(copy_resize_custom, percentage, media_a4);
+            if (has_feeder())
+                panel_inform(panel_text::put_on_flatbed);
+        }
+        if (!screen.draws())
+            continue;
+        char line[16];
+        std::snprintf(line, sizeof line, "%u%%", unsigned{percentage});
+        bool is_chosen = copy_zoom_percentage() == percentage;
+        lcd_show_lines(panel_text_get(panel_text::custom), {std::string_view{line}, is_chosen});
+    }
+    return screen.result();
+}
+
+constexpr panel_menu_item zooms[] = {
+    {panel_text::zoom_100, 0, has_presets},
+    {panel_text::zoom_141, 6, has_presets},
+    {panel_text::zoom_122, 7, has_presets},
+    {panel_text::zoom_115, 8, has_presets},
+    {panel_text::zoom_97, 3, has_presets},
+    {panel_text::zoom_94, 2, has_presets},
+    {panel_text::zoom_86, 9, has_presets},
+    {panel_text::zoom_81, 10, has_presets},
+    {panel_text::zoom_70, 11, has_presets},
+    {.text = panel_text::custom, .value = copy_resize_custom, .run = choose_percentage},
+};
+constexpr panel_menu zoom_menu = {
+    panel_text::zoom, zooms,
+    [] { return has_presets() ? int{conf.resize} : int{copy_resize_custom}; }, set_preset};
+
+// --- several images on a sheet, or one on several
+
+int get_layout(std::uint8_t first, std::uint8_t last)
+{
+    std::uint8_t layout = copy_choices.layout;
+    return layout >= first && layout <= last ? layout : 0;
+}
+
+int get_n_up()
+{
+    return get_layout(copy_resize_2up, copy_resize_4up_portrait);
+}
+
+int get_clone()
+{
+    return get_layout(copy_resize_clone_2x2, copy_resize_clone_4x4);
+}
+
+int get_poster()
+{
+    return get_layout(copy_poster_2x2, copy_poster_4x4);
+}
+
+// "Close" ends this menu's own layout only.
+template <int (*get)()>
+void set_layout(int layout)
+{
+    if (layout != 0 || get() != 0)
+        copy_choose_layout(layout);
+}
+
+void set_poster(int layout)
+{
+    set_layout<get_poster>(layout);
+    if (layout != 0 && has_feeder())
+        panel_inform(panel_text::put_on_flatbed);
+}
+
+constexpr panel_menu_item n_ups[] = {
+    {panel_text::close, 0},
+    {panel_text::two_in_1, copy_resize_2up},
+    {panel_text::four_in_1_landscape, copy_resize_4up},
+    {panel_text::four_in_1_portrait, copy_resize_4up_portrait},
+};
+constexpr panel_menu n_up_menu = {panel_text::n_in_1, n_ups, get_n_up, set_layout<get_n_up>};
+
+constexpr panel_menu_item clones[] = {
+    {panel_text::close, 0},
+    {panel_text::grid_2x2, copy_resize_clone_2x2},
+    {panel_text::grid_3x3, copy_resize_clone_3x3},
+    {panel_text::grid_4x4, copy_resize_clone_4x4},
+};
+constexpr panel_menu clone_menu = {panel_text::clone, clones, get_clone, set_layout<get_clone>};
+
+constexpr panel_menu_item posters[] = {
+    {panel_text::close, 0},
+    {panel_text::grid_2x2, copy_poster_2x2},
+    {panel_text::grid_3x3, copy_poster_3x3},
+    {panel_text::grid_4x4, copy_poster_4x4},
+};
+constexpr panel_menu poster_menu = {panel_text::poster, posters, get_poster, set_poster};
+
+// --- what needs the feeder
+
+void ask_for_feeder(bool on)
+{
+    if (on && !adf_get_paper_present())
+        panel_inform(panel_text::put_on_feeder);
+}
+
+constexpr panel_menu_item switches[] = {
+    {panel_text::close, 0},
+    {panel_text::open, 1},
+};
+constexpr panel_menu collate_menu = {panel_text::collate, switches,
+                                     [] { return int{conf.collate}; },
+                                     [](int on) {
+                                         copy_choose_collate(on);
+                                         ask_for_feeder(on);
+                                     }};
+constexpr panel_menu duplex_menu = {panel_text::manual_duplex, switches,
+                                    [] { return int{conf.manual_duplex}; },
+                                    [](int on) {
+                                        copy_choose_manual_duplex(on);
+                                        ask_for_feeder(on);
+                                    }};
+
+// --- paper
+
+bool fits_b5()
+{
+    return copy_choices.kind == copy_kind_bill || (is_normal() && copy_choices.layout == 0);
+}
+
+bool fits_feeder()
+{
+    return is_normal() && copy_choices.layout == 0 && has_feeder() &&
+           conf.resize != copy_resize_custom;
+}
+
+void set_paper_size(int size)
+{
+    conf.*settings().paper_size = size;
+    settings().save_paper_size(size);
+    if (copy_choices.kind == copy_kind_id_card && copy_choices.id_mode == copy_id_mode_a5)
+        copy_choices.id_mode = copy_id_mode_full;
+    if (size == media_legal || size == media_folio_alias)
+        panel_inform(panel_text::put_on_feeder);
+}
+
+constexpr panel_menu_item paper_sizes[] = {
+    {panel_text::a4, media_a4},
+    {panel_text::letter, media_letter},
+    {panel_text::b5, media_jis_b5, fits_b5},
+    {panel_text::a5, media_a5, fits_b5},
+    {panel_text::a6, media_a6, fits_b5},
+    {panel_text::executive, media_executive, fits_b5},
+    {panel_text::legal, media_legal, fits_feeder},
+    {panel_text::folio, media_folio_alias, fits_feeder},
+};
+constexpr panel_menu size_menu = {panel_text::paper_size, paper_sizes,
+                                  [] { return static_cast<int>(conf.*settings().paper_size); },
+                                  set_paper_size};
+
+const panel_menu type_menu = {panel_text::paper_type, paper_type_items,
+                              [] { return int{conf.media_type}; },
+                              [](int type) {
+                                  conf.media_type = type;
+                                  copyapp_nvram_set_media_type(type);
+                              }};
+
+constexpr panel_menu_item paper_items[] = {
+    {.text = panel_text::paper_size, .submenu = &size_menu},
+    {.text = panel_text::paper_type, .is_shown = is_normal, .submenu = &type_menu},
+};
+constexpr panel_menu copy_paper_menu = {panel_text::paper_setting, paper_items};
+
+// --- ID cards
+
+constexpr std::uint8_t id_mode_half_left_right = 2;
+
+void set_id_mode(int mode)
+{
+    copy_choices.id_mode = mode;
+    if (mode == copy_id_mode_a5) {
+        conf.id_paper_size = media_a5;
+        panel_inform(panel_text::a5_port_feed, panel_text::print);
+    } else if (conf.id_paper_size == media_a5) {
+        conf.id_paper_size = media_a4;
+    }
+}
+
+constexpr panel_menu_item arrangements[] = {
+    {panel_text::full_up_down, copy_id_mode_full},
+    {panel_text::half_up_down, copy_id_mode_half},
+    {panel_text::half_left_right, id_mode_half_left_right},
+    {panel_text::a5_length, copy_id_mode_a5},
+};
+constexpr panel_menu arrangement_menu = {panel_text::arrangement, arrangements,
+                                         [] { return int{copy_choices.id_mode}; }, set_id_mode};
+
+constexpr panel_menu correction_menu = {panel_text::auto_correction, switches,
+                                        [] { return int{conf.auto_deskew}; },
+                                        [](int on) {
+                                            conf.auto_deskew = on;
+                                            copyapp_set_fp_auto_deskew(on);
+                                        }};
+
+// --- the menus
+
+constexpr panel_menu_item normal_items[] = {
+    {.text = panel_text::image_quality, .submenu = &quality_menu},
+    {.text = panel_text::luminosity, .submenu = &luminosity_menu},
+    {.text = panel_text::zoom, .submenu = &zoom_menu},
+    {.text = panel_text::n_in_1, .submenu = &n_up_menu},
+    {.text = panel_text::clone, .submenu = &clone_menu},
+    {.text = panel_text::poster, .submenu = &poster_menu},
+    {.text = panel_text::collate, .is_shown = has_feeder, .submenu = &collate_menu},
+    {.text = panel_text::manual_duplex, .is_shown = has_feeder, .submenu = &duplex_menu},
+    {.text = panel_text::paper_setting, .submenu = &copy_paper_menu},
+};
+constexpr panel_menu_item id_items[] = {
+    {.text = panel_text::arrangement, .submenu = &arrangement_menu},
+    {.text = panel_text::luminosity, .submenu = &luminosity_menu},
+    {.text = panel_text::paper_setting, .submenu = &copy_paper_menu},
+    {.text = panel_text::auto_correction, .submenu = &correction_menu},
+};
+constexpr panel_menu_item bill_items[] = {
+    {.text = panel_text::luminosity, .submenu = &luminosity_menu},
+    {.text = panel_text::paper_setting, .submenu = &copy_paper_menu},
+};
+
+// In the order of copy_kind_t.
+constexpr panel_menu menus[] = {
+    {.title = panel_text::copy_setting, .items = normal_items, .start = CP_start},
+    {.title = panel_text::copy_setting, .items = id_items, .start = CP_start},
+    {.title = panel_text::copy_setting, .items = bill_items, .start = CP_start},
+};
+
+}  // namespace
+
+const panel_menu &copy_menu()
+{
+    return menus[copy_choices.kind];
+}

@@ -1,0 +1,186 @@
+#include <string>
+
+#include "common/panel/display/panel_display.h"
+#include "common/panel/menus/menu.h"
+#include "common/panel/screens/copy_choices.h"
+#include "common/panel/screens/language.h"
+#include "common/panel/screens/panel_fixture.h"
+#include "common/panel/screens/scan_choices.h"
+#include "common/system/platform/platform.h"
+
+class Menus : public panel_test {
+protected:
+    // Goes down until the item is shown, and enters it.
+    void enter(const std::string &item)
+    {
+        for (int i = 0; i < 20 && look().find(item) == std::string::npos; ++i)
+            press("down");
+        ASSERT_THAT(look(), testing::HasSubstr(item));
+        press("ok");
+    }
+};
+
+// Walks through a menu and all below it, in the table and on the display together.
+class MenuWalk : public Menus {
+protected:
+    void walk(const panel_menu &menu)
+    {
+        unsigned number = 0;
+        EXPECT_THAT(look(), testing::StartsWith(panel_text_get(menu.title)));
+        if (!menu.has_numbers)
+            return;
+        for (const panel_menu_item &item : menu.items) {
+            if (item.is_shown && !item.is_shown())
+                continue;
+            ++number;
+            std::string shown = look();
+            std::string text = panel_text_get(item.text);
+            text = text.substr(0, text.find_last_not_of(' ') + 1);
+            // The display has Arabic letters in their joined forms.
+            if (item.text != panel_text::arabic) {
+                EXPECT_THAT(shown, testing::HasSubstr(std::to_string(number) + "." + text));
+            }
+            ++found;
+            if (item.submenu) {
+                press("ok");
+                walk(*item.submenu);
+                press("back");
+            }
+            press("down");
+        }
+        // After the last item comes the first.
+        EXPECT_THAT(look(), testing::HasSubstr("1."));
+    }
+
+    int found = 0;
+};
+
+TEST_F(MenuWalk, finds_every_item_of_the_main_menu)
+{
+    press("menu");
+    walk(main_menu);
+    EXPECT_GT(found, 80);
+}
+
+TEST_F(MenuWalk, finds_every_copy_setting)
+{
+    press("ok");
+    walk(copy_menu());
+    for (const char *key : {"id", "bill"}) {
+        press("copy");
+        press(key);
+        press("ok");
+        walk(copy_menu());
+    }
+    EXPECT_GT(found, 60);
+}
+
+TEST_F(Menus, store_the_sleep_time)
+{
+    press("menu");
+    enter("System set");
+    enter("Sleep time set");
+    enter("15min");
+    EXPECT_EQ(plat_oem_settings().sleep_delay, 900);
+    EXPECT_THAT(look(), testing::EndsWith("3. 15min       *"));
+}
+
+TEST_F(Menus, change_the_language)
+{
+    press("menu");
+    enter("System set");
+    enter("Language set");
+    enter("Deutsch");
+    EXPECT_EQ(mfp_panel_language_get(), language_german);
+}
+
+TEST_F(Menus, close_a_minute_after_the_last_key)
+{
+    plat_set_sleep_delay(900);
+    press("menu");
+    EXPECT_THAT(look(), testing::StartsWith("Menu setting"));
+    board.run_for(50s);
+    EXPECT_THAT(look(), testing::StartsWith("Menu setting"));
+    board.run_for(15s);
+    EXPECT_THAT(look(), testing::StartsWith("100%"));
+}
+
+TEST_F(Menus, print_a_report)
+{
+    press("menu");
+    enter("Info. report");
+    enter("Prt Info Page");
+    EXPECT_TRUE(wait_for_sheets(1));
+    ASSERT_TRUE(wait_until_idle());
+    board.run_for(1s);
+    EXPECT_THAT(look(), testing::StartsWith("100%"));
+}
+
+TEST_F(Menus, keep_one_layout_of_copies)
+{
+    press("ok");
+    enter("Clone");
+    enter("3X3");
+    EXPECT_EQ(copy_choices.layout, copy_resize_clone_3x3);
+    press("back");
+    enter("N-in-1");
+    enter("2-in-1");
+    EXPECT_EQ(copy_choices.layout, copy_resize_2up);
+    press("back");
+    press("back");
+    EXPECT_THAT(look(), testing::StartsWith("70%"));
+}
+
+TEST_F(Menus, store_scan_settings)
+{
+    press("scan");
+    press("ok");
+    enter("Scan setting");
+    enter("Resolution");
+    enter("600dpi");
+    EXPECT_EQ(ui_scan_config().dpi, 3);
+}
+
+// --- translations
+
+class MenuTexts : public printer_test, public testing::WithParamInterface<panel_language> {
+protected:
+    // An item's number stands in front, and the mark of a choice behind it.
+    void expect_fit(const panel_menu &menu)
+    {
+        unsigned number = 0;
+        EXPECT_LE(panel_text_cells(panel_text_get(menu.title)), panel_cells);
+        for (const panel_menu_item &item : menu.items) {
+            std::string line = panel_text_get(item.text);
+            if (menu.has_numbers)
+                line = std::to_string(++number) + "." + line;
+            bool is_choice = menu.set && !item.submenu && !item.run;
+            EXPECT_LE(panel_text_cells(line), panel_cells - is_choice) << line;
+            if (item.submenu)
+                expect_fit(*item.submenu);
+        }
+    }
+};
+
+TEST_P(MenuTexts, fit_on_the_display)
+{
+    Language(GetParam());
+    for (unsigned i = 0; i < static_cast<unsigned>(panel_text::count); ++i) {
+        std::string text = panel_text_get(static_cast<panel_text>(i));
+        EXPECT_LE(panel_text_cells(text), panel_cells) << text;
+    }
+    expect_fit(main_menu);
+    expect_fit(single_scan_menu);
+    for (copy_kind_t kind : {copy_kind_normal, copy_kind_id_card, copy_kind_bill}) {
+        copy_choices_reset(kind);
+        expect_fit(copy_menu());
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, MenuTexts,
+                         testing::Values(language_chinese, language_english, language_french,
+                                         language_german, language_italian, language_japanese,
+                                         language_norwegian, language_portuguese, language_russian,
+                                         language_spanish, language_swedish,
+                                         language_traditional_chinese, language_turkish,
+                                         language_arabic));

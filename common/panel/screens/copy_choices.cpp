@@ -1,0 +1,153 @@
+#include "common/panel/screens/copy_choices.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "common/base/debug/logger.h"
+#include "common/copy/application/copyapp.h"
+#include "common/panel/screens/screen.h"
+#include "common/panel/system_interface/ui_sys_copy.h"
+#include "common/scan/mechanism/adf_sensors.h"
+
+copy_choices_t copy_choices;
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+
+struct layout_row {
+    std::uint8_t layout;
+    bool is_poster;
+    std::uint8_t code;  // of the copier
+    std::uint16_t percentage;
+};
+
+constexpr layout_row layouts[] = {
+    {0, false, 0, 100},
+    {copy_resize_2up, false, 1, 70},
+    {copy_resize_4up_portrait, false, 2, 50},
+    {copy_resize_4up, false, 3, 50},
+    {copy_resize_clone_2x2, false, 4, 50},
+    {copy_resize_clone_3x3, false, 5, 33},
+    {copy_resize_clone_4x4, false, 6, 25},
+    {copy_poster_2x2, true, 7, 200},
+    {copy_poster_3x3, true, 8, 300},
+    {copy_poster_4x4, true, 9, 400},
+};
+
+const layout_row &layout_of(std::uint8_t layout)
+{
+    auto row = std::ranges::find(layouts, layout, &layout_row::layout);
+    return row == std::end(layouts) ? layouts[0] : *row;
+}
+
+// The glass is too short for these, and holds one page at a time.
+bool needs_feeder(const CopyConf &conf)
+{
+    constexpr std::uint32_t long_papers[] = {media_legal, media_folio, media_folio_alias};
+    return conf.collate || conf.manual_duplex ||
+           std::ranges::find(long_papers, conf.paper_size) != std::end(long_papers);
+}
+
+void reset_zoom()
+{
+    copy_choices.conf.resize = copy_resize_none;
+    copy_choices.conf.resize_percentage = 100;
+}
+
+bool start_copies()
+{
+    const copy_choices_t &choices = copy_choices;
+    const layout_row &layout = layout_of(choices.layout);
+    bool is_card = choices.kind == copy_kind_id_card;
+    CopyConf conf = choices.conf;
+    conf.copies = conf.id_copies = conf.bill_copies = choices.copies;
+    conf.poster = layout.is_poster ? choices.layout : std::uint8_t{copy_poster_none};
+
+    copyapp_set_copy_kind(choices.kind);
+    copyapp_set_layout_resize(is_card ? std::uint8_t{copy_layout_2in1} : layout.code);
+    copyapp_set_id_copy_mode(choices.id_mode);
+    LOG_LINE(log_id, LOG_NOTICE, "CP_START:kind:%d,layout:%d,percent:%d,copies:%d\n", choices.kind,
+             choices.layout, copy_zoom_percentage(), choices.copies);
+    return is_card ? ui_sys_copy_copyid_jobstart(conf) : ui_sys_copy_startjob(conf);
+}
+
+}  // namespace
+
+void copy_choices_reset(copy_kind_t kind)
+{
+    copy_choices = {.kind = kind, .conf = copyapp_nvram_get_saved_copy_conf()};
+    copy_choices.conf.collate = 0;
+    copy_choices.conf.manual_duplex = 0;
+    if (kind != copy_kind_normal)
+        reset_zoom();
+}
+
+void copy_choose_layout(std::uint8_t layout)
+{
+    CopyConf &conf = copy_choices.conf;
+    bool had_layout = copy_choices.layout != 0;
+    copy_choices.layout = layout;
+    if (layout == 0 && !had_layout)
+        return;
+    reset_zoom();
+    if (layout == 0)
+        return;
+    conf.collate = 0;
+    conf.manual_duplex = 0;
+    if (layout_of(layout).is_poster)
+        conf.quality = copy_quality_auto;
+    if (conf.paper_size != media_a4 && conf.paper_size != media_letter)
+        conf.paper_size = media_a4;
+}
+
+void copy_choose_collate(bool on)
+{
+    CopyConf &conf = copy_choices.conf;
+    conf.collate = on;
+    if (!on)
+        return;
+    conf.quality = copy_quality_auto;
+    conf.manual_duplex = 0;
+    copy_choices.layout = 0;
+    if (conf.resize == copy_resize_custom)
+        reset_zoom();
+}
+
+void copy_choose_manual_duplex(bool on)
+{
+    CopyConf &conf = copy_choices.conf;
+    conf.manual_duplex = on;
+    if (!on)
+        return;
+    conf.collate = 0;
+    copy_choices.layout = 0;
+    if (conf.resize == copy_resize_custom)
+        reset_zoom();
+}
+
+unsigned copy_zoom_percentage()
+{
+    constexpr struct {
+        std::uint8_t resize;
+        unsigned percentage;
+    } presets[] = {{0, 100}, {6, 141}, {7, 122}, {8, 115}, {3, 97},
+                   {2, 94},  {9, 86},  {10, 81}, {11, 70}};
+    if (copy_choices.layout != 0)
+        return layout_of(copy_choices.layout).percentage;
+    for (const auto &preset : presets)
+        if (preset.resize == copy_choices.conf.resize)
+            return preset.percentage;
+    return copy_choices.conf.resize_percentage;
+}
+
+void CP_start(uiapp_state_t)
+{
+    if (ui_app_status_jobtype_get() != 0 || warmflg_get() != warmup_done)
+        return;
+    bool is_normal = copy_choices.kind == copy_kind_normal;
+    if (is_normal && needs_feeder(copy_choices.conf) && !adf_get_paper_present())
+        panel_inform(panel_text::put_on_feeder);
+    else
+        start_copies();
+}

@@ -1,0 +1,138 @@
+// copying.cpp: the screen while copies are made.
+#include <cstdio>
+
+#include "common/base/debug/logger.h"
+#include "common/copy/application/copyapp.h"
+#include "common/panel/display/panel_display.h"
+#include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/screens/copy_choices.h"
+#include "common/panel/screens/next_page.h"
+#include "common/panel/screens/screen.h"
+#include "common/panel/screens/screens.h"
+#include "common/panel/status/message_task.h"
+#include "common/panel/status/panel_calls.h"
+#include "common/panel/system_interface/ui_sys_copy.h"
+#include "common/panel/system_interface/ui_sys_print.h"
+#include "common/scan/mechanism/adf_sensors.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+
+void cp_copying_draw()
+{
+    ui_sys_copy_progress progress = ui_sys_copy_get_progress();
+    char line[40];
+    std::snprintf(line, sizeof line, "%-7s%3u/%-3u", panel_text_get(panel_text::copies),
+                  unsigned{progress.page}, unsigned{progress.copies});
+    lcd_show_lines(panel_text_get(panel_text::copying), line);
+}
+
+class copying_screen {
+public:
+    explicit copying_screen(uiapp_state_t state)
+        : is_card_{state == UI_STATE_COPYING_ID}, screen_{state, screen_of_job}
+    {
+    }
+    ~copying_screen() { ui_sys_print_err_ignore_set(false); }
+
+    uiapp_state_t run()
+    {
+        while (screen_.next()) {
+            question_.follow(screen_.status.sts == word_copy_user_input && !is_cancelled_, screen_);
+            handle_key();
+            if (follow_job())
+                draw();
+        }
+        return screen_.result();
+    }
+
+private:
+    // Returns whether the copies go on.
+    bool follow_job()
+    {
+        bool runs = panel_is_copy_job(ui_app_status_jobtype_get());
+        uiapp_state_t next = jobsts_new(screen_.home().copying, screen_.status);
+        if (next == UI_STATE_COPY_CANCELING)
+            is_cancelled_ = true;
+        if (runs)
+            return true;
+        screen_.leave(panel_is_job_screen(next) ? next : screen_.home().home);
+        return false;
+    }
+
+    void answer(const char *text)
+    {
+        LOG_LINE(log_id, LOG_NOTICE, "CP_copying: %s\n", text);
+        ui_sys_copy_response(text);
+    }
+
+    void handle_key()
+    {
+        switch (screen_.key) {
+        case KEY_WIFI:
+        case KEY_WIFI_HOLD:
+            press_WiFi(screen_.key);
+            break;
+        case KEY_OK:
+            if (question_.waits())
+                answer("done");
+            else
+                key_err_measure(screen_.key, screen_.status);
+            break;
+        case KEY_START:
+            if (!question_.waits())
+                key_err_measure(screen_.key, screen_.status);
+            else if (copy_choices.conf.manual_duplex && !is_card_ && !adf_get_paper_present())
+                panel_inform(panel_text::adf_paper_empty);
+            else
+                answer("ok");
+            break;
+        case KEY_STOP:
+            if (!is_cancelled_)
+                answer("cancel");
+            else
+                LOG_LINE(log_id, LOG_NOTICE, "CP_copying:cancelled,not cancel again\n");
+            is_cancelled_ = true;
+            break;
+        default:
+            break;
+        }
+    }
+
+    void draw()
+    {
+        if (panel_is_error(screen_.status.msgT) || notify_delay_active())
+            return;
+        if (is_cancelled_)
+            panel_show(panel_text::cancelling);
+        else if (question_.waits())
+            panel_copy_show_prompt();
+        else
+            cp_copying_draw();
+    }
+
+    bool is_card_;
+    panel_screen screen_;
+    next_page_question question_{ui_mode_copying};
+    bool is_cancelled_ = false;
+};
+
+}  // namespace
+
+uiapp_state_t CP_copying(uiapp_state_t state)
+{
+    return copying_screen{state}.run();
+}
+
+bool panel_copy_needs_sides()
+{
+    return copyapp_get_copy_kind() == copy_kind_id_card || copyapp_get_layout_resize() != 0;
+}
+
+void panel_copy_show_prompt()
+{
+    bool turns = copyapp_get_copy_kind() == copy_kind_id_card || copy_choices.conf.manual_duplex;
+    panel_show(turns ? panel_text::back_side_start : panel_text::scan_next_start,
+               panel_text::end_scan_ok);
+}

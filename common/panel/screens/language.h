@@ -1,0 +1,17 @@
+// language.h: the panel's language, and the restore of all settings.
+#pragma once
+
+#include <cstdint>
+
+#include "common/panel/texts/panel_language.h"
+
+// A panel_language.
+std::uint8_t mfp_panel_language_get();
+// Also sets the country. With `redraws`, the screen on show is drawn in the new language at once.
+void mfp_panel_language_set(std::uint8_t code, bool redraws);
+
+// Registers the service command 0xFF22, by which a host chooses the language.
+void panel_language_init();
+
+// Has the next start restore the defaults, asks for a restart, and doesn't return.
+[[noreturn]] void mfp_restore_default();

@@ -1,0 +1,31 @@
+#include "common/panel/screens/next_page.h"
+
+#include "common/base/debug/logger.h"
+#include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/status/panel_events.h"
+
+next_page_question::next_page_question(std::uint8_t work) : work_{work}
+{
+    ui_mode_set(work);
+    wifimgr_event_post(led_working);
+}
+
+next_page_question::~next_page_question()
+{
+    pnl_timeout_event_set(NEXTPAGE_TIMEOUT_CNT_STOP_EVT);
+}
+
+void next_page_question::follow(bool waits, panel_screen &screen)
+{
+    if (waits != waits_) {
+        pnl_timeout_event_set(waits ? NEXTPAGE_TIMEOUT_CNT_START_EVT | SCANSTS_TIMEOUT_CNT_STOP_EVT
+                                    : NEXTPAGE_TIMEOUT_CNT_STOP_EVT);
+        wifimgr_event_post(waits ? led_waits_for_user : led_working);
+    }
+    waits_ = waits;
+    ui_mode_set(waits ? ui_mode_copy_waits : work_);
+    if (waits && screen.events & UI_EVT_NEXTPAGE_TIMEOUT) {
+        LOG_LINE(logger_id(LOG_CNTRL_PANEL), LOG_NOTICE, "ui mode %d:wait next T out\n", work_);
+        screen.key = KEY_OK;
+    }
+}

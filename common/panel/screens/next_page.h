@@ -1,0 +1,22 @@
+// next_page.h: the scanner waits for the next original, for a copy or for a scan of several pages.
+// After a minute without an answer there is none.
+#pragma once
+
+#include "common/panel/screens/screen.h"
+
+class next_page_question {
+public:
+    // `work`: what the screen shows otherwise, as ui_mode_set() takes it.
+    explicit next_page_question(std::uint8_t work);
+    ~next_page_question();
+    next_page_question(const next_page_question &) = delete;
+    next_page_question &operator=(const next_page_question &) = delete;
+
+    // In each pass. When the time is over, the screen's key becomes KEY_OK.
+    void follow(bool waits, panel_screen &screen);
+    bool waits() const { return waits_; }
+
+private:
+    std::uint8_t work_;
+    bool waits_ = false;
+};

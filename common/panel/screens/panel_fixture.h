@@ -1,0 +1,42 @@
+// panel_fixture.h: a printer whose panel shows the copy home.
+#pragma once
+
+#include <string>
+
+#include "common/panel/link/panel_keys.h"
+#include "common/panel/screens/ui_state.h"
+#include "testing/printer_test.h"
+
+class panel_test : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        ASSERT_TRUE(wait_until([] { return ui_idle_reached_get(); }));
+        board.run_for(1s);
+    }
+
+    // Both lines, without the lamps.
+    std::string look()
+    {
+        board.run_for(300ms);
+        std::string shown = order("panel");
+        return shown.substr(0, shown.find("\nlamps"));
+    }
+
+    std::string press(const std::string &keys)
+    {
+        order("press " + keys);
+        return look();
+    }
+};
+
+// The same, but the screens neither draw nor take keys: panel_key_get_modal() gets them.
+class still_panel_test : public panel_test {
+protected:
+    void SetUp() override
+    {
+        panel_test::SetUp();
+        panel_keys_reserve(true);
+    }
+};

@@ -1,0 +1,89 @@
+// power_save.cpp: the screen while the printer saves power. It draws nothing, and wakes the printer
+// when there is a reason to.
+#include "common/base/debug/logger.h"
+#include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/link/panel_keys.h"
+#include "common/panel/screens/identify.h"
+#include "common/panel/screens/screen.h"
+#include "common/panel/screens/screens.h"
+#include "common/panel/status/panel_events.h"
+#include "common/panel/system_interface/ui_sys_print.h"
+#include "common/system/platform/platform.h"
+#include "common/system/power/pwr_mgr.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+constexpr std::uint32_t pass_ticks = 5;
+
+void wake(pwr_mgr_cause_t cause)
+{
+    pwr_mgr_set_sleep_cause(cause);
+    pwr_mgr_request_state(pwr_mgr_full_wake);
+    pnl_sts_event_set(UI_EVT_WAKEUP);
+}
+
+bool asks_about_paper(std::uint32_t events)
+{
+    bool has_paper =
+        events & UI_EVT_TRAY_PAPER_PRESENT || ui_tray_paper_sts_get() == tray_paper_put_in;
+    return has_paper && plat_oem_settings().paper_inform == 1;
+}
+
+// Returns whether the user or the status needs a screen. The printer is woken then.
+bool is_needed(const ui_status_rec &status, std::uint32_t events, panel_key key)
+{
+    if (key == KEY_PWRSAVE_WAKEUP) {
+        wake(PWR_CAUSE_PANEL_KEY);
+        return true;
+    }
+    switch (status.msgT) {
+    case MSG_READY:
+        if (!(status.sts == word_paper_present && events & UI_EVT_ADF_PAPER) &&
+            !asks_about_paper(events) && !(events & UI_EVT_GCP) && !identify_wakes())
+            return false;
+        break;
+    case MSG_JOB:
+    case MSG_CONFIRM_PROMPT:
+    case MSG_TRANSITORY:
+    case MSG_NOTIFY:
+        break;
+    case MSG_ALERT:
+        wake(PWR_CAUSE_ERROR);
+        return true;
+    default:
+        return false;
+    }
+    wake(PWR_CAUSE_PANEL_KEY);
+    return true;
+}
+
+}  // namespace
+
+uiapp_state_t UI_pwrsave(uiapp_state_t state)
+{
+    const panel_home &home = panel_home_of(state);
+    ui_mode_set(UI_STATE_PWRSAVE);
+    wifimgr_event_post(led_sleep);
+    LOG_LINE(log_id, LOG_NOTICE, "UI_pwrsave: enter,T:%d\n", tx_time_get());
+    for (;;) {
+        std::uint32_t events = pnl_sts_event_wait();
+        panel_key key = panel_key_get();
+        ui_status_rec status = sts_msg();
+        if (key == KEY_WIFI || key == KEY_WIFI_HOLD)
+            press_WiFi(key);
+        if (is_needed(status, events, key) || pwr_mgr_get_state() == pwr_mgr_ready_e) {
+            // A new screen looks at the paper again.
+            pnl_sts_event_set(events & (UI_EVT_ADF_PAPER | UI_EVT_TRAY_PAPER_PRESENT));
+            break;
+        }
+        tx_thread_sleep(pass_ticks);
+    }
+    pnl_sts_event_clear(UI_EVT_PWRSAVE);
+    pwr_mgr_start_idle_timer();
+    ui_mode_set(home.home);
+    LOG_LINE(log_id, LOG_NOTICE, "UI_pwrsave: abort power sts_to:%d,T:%d\n", home.home,
+             tx_time_get());
+    return home.home;
+}

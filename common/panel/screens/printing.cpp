@@ -1,0 +1,45 @@
+// printing.cpp: the screen while a job prints.
+#include "common/base/debug/logger.h"
+#include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/screens/screen.h"
+#include "common/panel/screens/screens.h"
+#include "common/panel/status/message_task.h"
+#include "common/panel/system_interface/ui_sys_jobs.h"
+#include "common/panel/system_interface/ui_sys_print.h"
+#include "common/system/power/pwr_mgr.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+
+}  // namespace
+
+uiapp_state_t UI_printing(uiapp_state_t state)
+{
+    LOG_LINE(log_id, LOG_NOTICE, "UI_printing:md from:%d\n", state);
+    ui_mode_set(UI_STATE_PRINTING);
+    wifimgr_event_post(led_working);
+    std::uint32_t cancelled_job = 0;
+    panel_screen screen{state, screen_of_job};
+    while (screen.next()) {
+        std::uint32_t job = ui_sys_current_job_id();
+        if (screen.key == KEY_STOP && job != 0 && job == cancelled_job) {
+            LOG_LINE(log_id, LOG_NOTICE, "UI_printing:cancelled one time\n");
+        } else {
+            if (screen.key == KEY_STOP)
+                cancelled_job = job;
+            key_err_measure(screen.key, screen.status);
+        }
+
+        bool prints = panel_is_print_job(ui_app_status_jobtype_get());
+        uiapp_state_t next = jobsts_new(state, screen.status);
+        if (!prints) {
+            screen.leave(panel_is_job_screen(next) ? next : screen.home().home);
+            pwr_mgr_start_idle_timer();
+        } else if (screen.status.msgT == MSG_JOB && !notify_delay_active()) {
+            bool ends = next == UI_STATE_PRINT_CANCELING || (job != 0 && job == cancelled_job);
+            panel_show(ends ? panel_text::cancelling : panel_text::printing);
+        }
+    }
+    return screen.result();
+}

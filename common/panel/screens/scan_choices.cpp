@@ -1,0 +1,96 @@
+#include "common/panel/screens/scan_choices.h"
+
+#include "common/base/debug/logger.h"
+#include "common/panel/screens/scan_start.h"
+#include "common/panel/screens/screen.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/settings/nvram/stored_record.h"
+#include "common/system/platform/platform.h"
+#include "kits/kernel/kernel.h"
+
+scan_choices_t scan_choices;
+
+namespace {
+
+constexpr std::uint32_t block_version = 6;
+constexpr std::uint32_t answer_ticks = 1000;
+
+stored_record<ui_scan_config_t> config;
+
+bool is_valid(const ui_scan_config_t &stored)
+{
+    return stored.colorMode <= scan_in_color && stored.docsize <= scan_folio && stored.dpi <= 3 &&
+           stored.FileFormat <= scan_pdf;
+}
+
+// The computer begins the scan, in its own time.
+bool wait_scan_start()
+{
+    for (std::uint32_t waited = 0; waited < answer_ticks; ++waited) {
+        ui_status_rec status = sts_msg();
+        if (status.M == word_scan && status.msgT != MSG_READY)
+            return true;
+        tx_thread_sleep(1);
+    }
+    return false;
+}
+
+void start_scan()
+{
+    bool needs_feeder = config->docsize == scan_legal || config->docsize == scan_folio;
+    if (needs_feeder && !adf_get_paper_present()) {
+        panel_inform(panel_text::put_on_feeder);
+    } else if (scan_choices.destination != scan_to_pc) {
+        if (!panel_scan_send())
+            panel_inform(panel_text::connection_failed);
+    } else if (!panel_scan_push()) {
+        panel_inform(panel_text::usb_no_response);
+    } else if (!wait_scan_start()) {
+        panel_scan_forget_push();
+        panel_inform(panel_text::pc_unresponsive);
+    } else if (panel_is_error(sts_msg().msgT)) {
+        panel_scan_cancel();
+    }
+}
+
+}  // namespace
+
+const ui_scan_config_t &ui_scan_config()
+{
+    return *config;
+}
+
+void ui_scan_config_set(std::uint8_t ui_scan_config_t::*field, std::uint8_t value)
+{
+    config.change([=](ui_scan_config_t &stored) { stored.*field = value; });
+}
+
+void ui_scan_config_set_dpi(std::uint32_t index)
+{
+    config.change([=](ui_scan_config_t &stored) { stored.dpi = index; });
+}
+
+bool scan_must_be_pdf()
+{
+    return scan_choices.merges && (scan_choices.destination == scan_to_pc || !plat_adf_supported());
+}
+
+std::uint8_t scan_format_of_next()
+{
+    return scan_must_be_pdf() ? std::uint8_t{scan_pdf} : config->FileFormat;
+}
+
+void start_pushscan(uiapp_state_t)
+{
+    if (ui_app_status_jobtype_get() != 0 || warmflg_get() == warmup_runs ||
+        scan_choices.scan_job_started)
+        return;
+    scan_choices.scan_job_started = true;
+    start_scan();
+    scan_choices.scan_job_started = false;
+}
+
+void mfp_uiapp_scan_config_init()
+{
+    config.open("SCAN", block_version, is_valid);
+}

@@ -1,0 +1,58 @@
+// scan_choices.h: how the panel's scans are made and where they go.
+//
+// The settings are stored in the block "SCAN". The destination is for the next scan only.
+#pragma once
+
+#include <cstdint>
+
+#include "common/panel/screens/ui_state.h"
+
+enum scan_color : std::uint8_t { scan_mono, scan_grey, scan_in_color };
+enum scan_format : std::uint8_t { scan_jpeg, scan_tiff, scan_pdf };
+enum scan_scope : std::uint8_t {
+    scan_full_platen,
+    scan_a4,
+    scan_a5,
+    scan_b5 = 4,
+    scan_letter = 5,
+    scan_legal = 7,
+    scan_folio = 8,
+};
+
+struct ui_scan_config_t {
+    std::uint8_t ImageSource = 2;  // whichever has paper
+    std::uint8_t colorMode = scan_in_color;
+    std::uint8_t docsize = scan_a4;
+    std::uint8_t reserved_3 = 0;
+    std::uint32_t dpi = 2;  // 75, 150, 300 or 600
+    std::uint8_t FileFormat = scan_pdf;
+    std::uint8_t reserved_9 = 0;
+    std::uint16_t MaxMailSize = 10240;  // in KiB
+    std::uint32_t reserved_word = 30;   // the quality of JPEG
+    std::uint8_t reserved_flag = 1;
+    std::uint8_t mergescan = 0;
+    std::uint16_t reserved_18 = 0;
+};
+static_assert(sizeof(ui_scan_config_t) == 20);
+
+enum scandesttype_t : std::uint8_t { scan_to_pc, scan_to_ftp, scan_to_email, scan_to_group };
+
+const ui_scan_config_t &ui_scan_config();
+void ui_scan_config_set(std::uint8_t ui_scan_config_t::*field, std::uint8_t value);
+void ui_scan_config_set_dpi(std::uint32_t index);
+
+struct scan_choices_t {
+    bool merges = false;  // several pages into one file
+    scandesttype_t destination = scan_to_pc;
+    bool scan_job_started = false;
+};
+extern scan_choices_t scan_choices;
+
+// Merged pages for a computer are always PDF, and so is everything merged without a feeder.
+bool scan_must_be_pdf();
+std::uint8_t scan_format_of_next();
+
+// START on a scan screen. Says what is wrong when no scan begins.
+void start_pushscan(uiapp_state_t state);
+
+void mfp_uiapp_scan_config_init();

@@ -1,0 +1,26 @@
+// scan_start_absent.cpp: the printer has no services yet to which the panel could scan.
+#include "common/panel/screens/scan_start.h"
+#include "common/panel/system_interface/ui_sys_scan.h"
+#include "common/system/jobs/sys_job_mgr.h"
+
+bool panel_scan_push()
+{
+    return false;
+}
+
+void panel_scan_forget_push() {}
+
+bool panel_scan_send()
+{
+    return false;
+}
+
+void panel_scan_cancel()
+{
+    sjm_cancel_current_job();
+}
+
+int scantofile_process_user_feedback(const char *)
+{
+    return 0;
+}

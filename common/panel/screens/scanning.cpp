@@ -1,0 +1,96 @@
+// scanning.cpp: the screen while a scan runs, whoever asked for it.
+#include "common/base/debug/logger.h"
+#include "common/panel/screens/next_page.h"
+#include "common/panel/screens/scan_choices.h"
+#include "common/panel/screens/scan_start.h"
+#include "common/panel/screens/screen.h"
+#include "common/panel/screens/screens.h"
+#include "common/panel/status/message_task.h"
+#include "common/panel/system_interface/ui_sys_scan.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+
+class scanning_screen {
+public:
+    explicit scanning_screen(uiapp_state_t state) : state_{state}, screen_{state, screen_of_job} {}
+
+    uiapp_state_t run()
+    {
+        while (screen_.next()) {
+            question_.follow(screen_.status.sts == word_scan_next_page && !is_cancelled_, screen_);
+            handle_key();
+            if (follow_job())
+                draw();
+        }
+        scan_choices.destination = scan_to_pc;
+        return screen_.result();
+    }
+
+private:
+    // A message that waits for the user's OK keeps the screen.
+    bool follow_job()
+    {
+        uiapp_state_t next = jobsts_new(state_, screen_.status);
+        if (panel_is_scan_job(ui_app_status_jobtype_get()) || !informsgconfirm_get())
+            return true;
+        screen_.leave(panel_is_job_screen(next) ? next : screen_.home().home);
+        return false;
+    }
+
+    void answer(const char *text)
+    {
+        LOG_LINE(log_id, LOG_NOTICE, "%s: %s\n", __func__, text);
+        if (scan_choices.destination == scan_to_pc && !ui_sys_scan_wsd_running())
+            scan_process_user_feedback(text);
+        else
+            scantofile_process_user_feedback(text);
+    }
+
+    void cancel()
+    {
+        if (is_cancelled_)
+            return;
+        is_cancelled_ = true;
+        if (scan_choices.destination == scan_to_pc && !ui_sys_scan_wsd_running())
+            panel_scan_cancel();
+        else
+            answer("cancel");
+    }
+
+    void handle_key()
+    {
+        if (screen_.key == KEY_STOP)
+            cancel();
+        else if (question_.waits() && screen_.key == KEY_OK)
+            answer("done");
+        else if (question_.waits() && screen_.key == KEY_START)
+            answer("ok");
+        else
+            key_err_measure(screen_.key, screen_.status);
+    }
+
+    void draw()
+    {
+        if (screen_.status.msgT != MSG_JOB || notify_delay_active())
+            return;
+        if (is_cancelled_ || screen_.status.sts == word_canceling_scan)
+            panel_show(panel_text::cancelling);
+        else
+            panel_show(screen_.status.sts == word_sending_file ? panel_text::sending_file
+                                                               : panel_text::scanning);
+    }
+
+    uiapp_state_t state_;
+    panel_screen screen_;
+    next_page_question question_{UI_STATE_SCAN_START};
+    bool is_cancelled_ = false;
+};
+
+}  // namespace
+
+uiapp_state_t mfp_uiapp_scanning(uiapp_state_t state)
+{
+    return scanning_screen{state}.run();
+}

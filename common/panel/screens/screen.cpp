@@ -1,0 +1,279 @@
+#include "common/panel/screens/screen.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "common/base/debug/logger.h"
+#include "common/copy/application/copyapp.h"
+#include "common/panel/display/panel_display.h"
+#include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/status/message_task.h"
+#include "common/panel/status/panel_events.h"
+#include "common/panel/system_interface/ui_sys_print.h"
+#include "common/system/power/pwr_mgr.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
+constexpr std::uint32_t pass_ticks = 5;
+constexpr std::uint32_t inform_step_ticks = 10;
+constexpr unsigned inform_steps = 30;
+
+bool error_is_ignored = false;  // only for the thread of the screens
+
+uiapp_state_t copying_state()
+{
+    switch (copyapp_get_copy_kind()) {
+    case copy_kind_id_card:
+        return UI_STATE_COPYING_ID;
+    case copy_kind_bill:
+        return UI_STATE_COPYING_BILL;
+    default:
+        return UI_STATE_COPYING;
+    }
+}
+
+bool is_warming_up(const ui_status_rec &status)
+{
+    return status.M == word_print &&
+           (status.sts == word_initializing || status.sts == word_warm_up);
+}
+
+}  // namespace
+
+// --- where a status leads
+
+uiapp_state_t jobsts_new(std::uint8_t state, const ui_status_rec &status)
+{
+    if (is_warming_up(status))
+        return UI_STATE_WARMUP;
+    if (status.msgT != MSG_JOB && status.msgT != MSG_CONFIRM_PROMPT)
+        return UI_STATE_STAY;
+    std::uint8_t job = ui_app_status_jobtype_get();
+    if (panel_is_print_job(job))
+        return status.sts == word_canceling_print ? UI_STATE_PRINT_CANCELING
+                                                  : panel_home_of(state).printing;
+    if (panel_is_copy_job(job)) {
+        constexpr panel_word ends[] = {word_canceling_print, word_canceling_scan,
+                                       word_canceling_copy};
+        bool is_cancelled = std::ranges::find(ends, status.sts) != std::end(ends);
+        return is_cancelled ? UI_STATE_COPY_CANCELING : copying_state();
+    }
+    if (panel_is_scan_job(job))
+        return status.sts == word_canceling_scan ? UI_STATE_SCAN_CANCELING
+                                                 : panel_home_of(state).scanning;
+    return UI_STATE_STAY;
+}
+
+bool panel_is_job_screen(uiapp_state_t state)
+{
+    return (state >= UI_STATE_COPYING && state <= UI_STATE_COPYING_BILL) ||
+           (state >= UI_STATE_SCANNING && state <= UI_STATE_SCANNING_FROM_MENU) ||
+           (state >= UI_STATE_PRINTING && state <= UI_STATE_PRINTING_FROM_SCAN_MERGE);
+}
+
+// --- an error that was passed over
+
+void ignore_err_set()
+{
+    error_is_ignored = true;
+}
+
+void ignore_err_clear()
+{
+    error_is_ignored = false;
+}
+
+bool ignore_err_get()
+{
+    return error_is_ignored;
+}
+
+// --- keys
+
+void key_err_measure(panel_key key, const ui_status_rec &status)
+{
+    constexpr panel_word remedied[] = {word_paper_out, word_paper_out_all, word_paper_jam_input};
+    switch (key) {
+    case KEY_WIFI:
+    case KEY_WIFI_HOLD:
+        press_WiFi(key);
+        break;
+    case KEY_OK:
+        if (status.sts == word_manual_duplex)
+            panel_user_input();
+        if (!informsgconfirm_get()) {
+            info_confirm_lock();
+            informsgconfirm_set(true);
+            info_confirm_unlock();
+            LOG_LINE(log_id, LOG_NOTICE, "%s:OK,infor confirm:%d\n", __func__, 1);
+            status_post("scan", "idle");
+            ui_status_event_set(ui_status_reevaluate);
+        }
+        break;
+    case KEY_START:
+        if (std::ranges::find(remedied, status.sts) != std::end(remedied))
+            panel_user_err_recovery();
+        break;
+    case KEY_STOP:
+        if (panel_is_print_job(ui_app_status_jobtype_get())) {
+            LOG_LINE(log_id, LOG_NOTICE, "%s:OK\n", __func__);
+            panel_cancel_job();
+        }
+        break;
+    default:
+        break;
+    }
+}
+
+void pwrsave_key_process(const ui_status_rec &status)
+{
+    constexpr panel_word resting[] = {word_idle, word_ready, word_toner_low, word_sleep,
+                                      word_paper_present};
+    if (status.msgT == MSG_READY && std::ranges::find(resting, status.sts) != std::end(resting))
+        pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY);
+}
+
+// --- notices
+
+void panel_show(panel_text top, panel_text bottom)
+{
+    lcd_show_lines(panel_text_get(top), panel_text_get(bottom));
+}
+
+void panel_show(panel_text top)
+{
+    lcd_show_lines(panel_text_get(top), "");
+}
+
+static void wait_for_reader()
+{
+    panel_word state = combined_sts_get();
+    for (unsigned i = 0; i < inform_steps; ++i) {
+        if (panel_key_get() != KEY_NONE || combined_sts_get() != state)
+            break;
+        tx_thread_sleep(inform_step_ticks);
+    }
+    pnl_sts_event_set(UI_EVT_REFRESH);
+}
+
+void panel_inform(panel_text top, panel_text bottom)
+{
+    panel_show(top, bottom);
+    wait_for_reader();
+}
+
+void panel_inform(panel_text top)
+{
+    panel_show(top);
+    wait_for_reader();
+}
+
+// --- the screen
+
+panel_screen::panel_screen(std::uint8_t state, panel_screen_kind kind)
+    : home_{panel_home_of(state)}, state_{state}, kind_{kind}
+{
+    if (kind == screen_is_menu)
+        pnl_timeout_event_set(MENU_TIMEOUT_CNT_START_EVT);
+    pnl_sts_event_set(UI_EVT_REFRESH);
+}
+
+panel_screen::~panel_screen()
+{
+    pnl_sts_event_set(UI_EVT_REFRESH);
+}
+
+void panel_screen::leave(uiapp_state_t next)
+{
+    result_ = next;
+    is_over_ = true;
+}
+
+bool panel_screen::next()
+{
+    if (is_over_)
+        return false;
+    if (has_passed_)
+        tx_thread_sleep(pass_ticks);
+    has_passed_ = true;
+
+    events = pnl_sts_event_wait();
+    status = sts_msg();
+    key = panel_keys_reserved_get() ? KEY_NONE : panel_key_repeat(panel_key_get());
+    if (key != KEY_NONE)
+        LOG_LINE(log_id, LOG_NOTICE, "ui state %d:key:0x%x,msgT:%d,M:%d,sts:%d,errflg:%d,T:%d\n",
+                 state_, key, status.msgT, status.M, status.sts, shows_error_, tx_time_get());
+    bool has_job = ui_app_status_jobtype_get() != 0;
+    if (events & UI_EVT_PWRSAVE && !shows_error_ && !has_job) {
+        leave(home_.power_save);
+        return false;
+    }
+    follow_status();
+    if (is_over_ || kind_ == screen_of_job)
+        return !is_over_;
+    if (shows_error_)
+        handle_error_key();
+    else if (kind_ != screen_is_question)
+        handle_common_key();
+    return !is_over_;
+}
+
+void panel_screen::follow_status()
+{
+    if (panel_is_error(status.msgT)) {
+        shows_error_ = !ignore_err_get();
+        return;
+    }
+    shows_error_ = false;
+    ignore_err_clear();
+    uiapp_state_t next = jobsts_new(state_, status);
+    warmflg_set(next == UI_STATE_WARMUP ? warmup_runs : warmup_done);
+    if (kind_ != screen_of_job && panel_is_job_screen(next))
+        leave(next);
+}
+
+bool panel_screen::draws() const
+{
+    bool is_taken = fw_update_running_get() || panel_keys_reserved_get() || notify_delay_active();
+    if (is_over_ || shows_error_ || is_taken)
+        return false;
+    return key != KEY_NONE || status.msgT == MSG_READY || status.msgT == UNUSED || ignore_err_get();
+}
+
+// An error can be passed over to scan, when the scanner has none. A cartridge at its end also
+// allows the menu.
+void panel_screen::handle_error_key()
+{
+    bool has_job = ui_app_status_jobtype_get() != 0;
+    if (key == KEY_SCAN && !has_job && !panel_is_error(scan_status_get().msgT)) {
+        ignore_err_set();
+        leave(UI_STATE_SCAN_IDLE);
+    } else if (key == KEY_MENU && !has_job && print_status_get().sts == word_toner_life_end) {
+        ignore_err_set();
+        leave(home_.menu);
+    } else {
+        key_err_measure(key, status);
+    }
+    key = KEY_NONE;
+}
+
+void panel_screen::handle_common_key()
+{
+    if (kind_ == screen_is_menu && events & UI_EVT_MENU_TIMEOUT) {
+        LOG_LINE(log_id, LOG_NOTICE, "menu_timeout:rst to:%d\n", home_.home);
+        leave(home_.home);
+        return;
+    }
+    if (key == KEY_WIFI || key == KEY_WIFI_HOLD) {
+        press_WiFi(key);
+    } else if (key == KEY_PWRSAVE_WAKEUP) {
+        pwrsave_key_process(status);
+    } else if (const panel_home *other = panel_home_by_key(key)) {
+        bool is_here = kind_ == screen_is_home && other->key == home_.key;
+        bool may_leave = warmflg_get() != warmup_runs || key == KEY_SCAN;
+        if (!is_here && may_leave)
+            leave(other->home);
+    }
+}

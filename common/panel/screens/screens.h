@@ -1,0 +1,17 @@
+// screens.h: the screens of the panel, by the states that they are entered with. Each returns the
+// next state; UI_STATE_BACK stands for the home of the state it was entered with.
+#pragma once
+
+#include "common/panel/screens/ui_state.h"
+
+uiapp_state_t CP_idle(uiapp_state_t state);             // the homes for copies
+uiapp_state_t CP_copying(uiapp_state_t state);          // while they are made
+uiapp_state_t scan_idle(uiapp_state_t state);           // the homes for scans
+uiapp_state_t mfp_uiapp_scanning(uiapp_state_t state);  // while any scan runs
+uiapp_state_t UI_printing(uiapp_state_t state);
+uiapp_state_t UI_pwrsave(uiapp_state_t state);
+
+// What every home does: asks about new paper in the tray, and tells of paper in the feeder. Returns
+// false when it must leave with *next.
+class panel_screen;
+bool panel_home_tell_of_paper(const panel_screen &screen, uiapp_state_t *next);

@@ -1,0 +1,142 @@
+#include <random>
+
+#include "common/panel/link/panel_link.h"
+#include "common/panel/screens/copy_choices.h"
+#include "common/panel/screens/homes.h"
+#include "common/panel/screens/panel_fixture.h"
+#include "common/panel/status/panel_status.h"
+#include "common/print/parsers/acl/burn_flash.h"
+#include "common/services/ipp/identify.h"
+#include "common/system/power/pwr_mgr.h"
+#include "testing/test_job.h"
+
+class Screens : public panel_test {};
+
+TEST_F(Screens, begin_with_the_copy_home)
+{
+    EXPECT_EQ(look(), "100%          01\n▮▮▮▯▯ Auto    A4");
+}
+
+TEST_F(Screens, count_copies_from_1_to_99)
+{
+    EXPECT_THAT(press("down"), testing::StartsWith("100%          99"));
+    EXPECT_THAT(press("up"), testing::StartsWith("100%          01"));
+    press("up 4");
+    EXPECT_EQ(copy_choices.copies, 5);
+    press("stop");
+    EXPECT_EQ(copy_choices.copies, 1);
+}
+
+TEST_F(Screens, change_by_the_mode_keys)
+{
+    EXPECT_THAT(press("id"), testing::HasSubstr("ID"));
+    EXPECT_THAT(press("bill"), testing::HasSubstr("Bill"));
+    EXPECT_EQ(press("scan"), "Sig. scan/Merge\n1.Single page");
+    EXPECT_EQ(press("down"), "Sig. scan/Merge\n2.Merge scan");
+    EXPECT_THAT(press("copy"), testing::HasSubstr("Auto"));
+}
+
+TEST_F(Screens, return_from_the_menu_to_its_home)
+{
+    press("id");
+    EXPECT_THAT(press("menu"), testing::StartsWith("Menu setting"));
+    EXPECT_THAT(press("back"), testing::HasSubstr("ID"));
+}
+
+TEST_F(Screens, show_a_print_job_and_cancel_it)
+{
+    order("load auto");
+    press("id");
+    test_job job{std::vector<test_page>(200)};
+    EXPECT_TRUE(wait_until([this] { return look().starts_with("Printing..."); }));
+    press("stop");
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_LT(sheets.size(), 200);
+    EXPECT_TRUE(wait_until([] { return ui_mode_get() == UI_STATE_IDCOPY_IDLE; }));
+}
+
+TEST_F(Screens, go_on_after_paper_ran_out)
+{
+    order("load a4 1");
+    test_job job{std::vector<test_page>(3)};
+    ASSERT_TRUE(wait_until([this] { return look().starts_with("Paper empty"); }));
+    order("load auto");
+    press("start");
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheets.size(), 3);
+    EXPECT_TRUE(wait_until([] { return ui_mode_get() == UI_STATE_COPY_IDLE; }));
+}
+
+TEST_F(Screens, name_an_open_cover)
+{
+    order("open");
+    EXPECT_THAT(look(), testing::StartsWith("Close Cover"));
+    order("close");
+    EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }));
+}
+
+TEST_F(Screens, sleep_and_wake_by_the_power_key)
+{
+    press("power");
+    EXPECT_TRUE(wait_until([] { return pwr_mgr_get_state() == pwr_mgr_low_e; }));
+    EXPECT_EQ(ui_mode_get(), UI_STATE_PWRSAVE);
+    board.run_for(3s);
+    press("power");
+    board.run_for(700ms);
+    EXPECT_THAT(look(), testing::StartsWith("100%"));
+}
+
+TEST_F(Screens, ask_about_paper_that_was_put_in)
+{
+    order("unload");
+    board.run_for(1s);
+    order("load a4 10");
+    ASSERT_TRUE(wait_until([this] { return look().starts_with("Reset paper?"); }));
+    EXPECT_EQ(press("ok"), "Paper size\n1.A4           *");
+    press("ok");
+    EXPECT_EQ(press("ok").substr(0, 4), "100%");
+}
+
+TEST_F(Screens, say_that_an_update_failed)
+{
+    aclburnflash_notify_observers(burn_programming);
+    EXPECT_EQ(look(), "Firmware update\nNo Shutdown");
+    aclburnflash_notify_observers(burn_failed);
+    EXPECT_EQ(look(), "FW update failed\nPls Restart");
+}
+
+// The keys also begin copies and print reports. An update check or a restore ends with "Pls
+// Restart", after which no key works.
+TEST_F(Screens, survive_any_keys_amid_any_trouble)
+{
+    constexpr const char *keys[] = {"copy",      "id",    "bill", "scan", "menu",  "up",
+                                    "down",      "ok",    "ok",   "back", "start", "stop",
+                                    "down long", "power", "down", "up 3", "wifi"};
+    constexpr const char *troubles[] = {"open",          "close",        "unload",    "load auto",
+                                        "jam middle",    "clear",        "load a4 1", "load auto",
+                                        "cartridge out", "cartridge new"};
+    std::minstd_rand random{7};
+    for (int i = 0; i < 1000 && look().find("Pls Restart") == std::string::npos; ++i) {
+        order(std::string{"press "} + keys[random() % std::size(keys)]);
+        if (random() % 20 == 0)
+            order(troubles[random() % std::size(troubles)]);
+    }
+    if (look().find("Pls Restart") != std::string::npos)
+        return;
+    // A jam that was ordered may only come now.
+    EXPECT_TRUE(wait_until([this] {
+        for (const char *remedy : {"close", "clear", "cartridge new", "load auto", "press stop"})
+            order(remedy);
+        return ui_app_status_jobtype_get() == 0;
+    }));
+    ASSERT_TRUE(wait_until_idle());
+    // The printer may sleep, or ask about paper.
+    EXPECT_TRUE(wait_until([this] {
+        if (ui_mode_is_pwrsave())
+            order("press power");
+        for (const char *key : {"press down", "press ok", "press copy"})
+            order(key);
+        return ui_mode_get() == UI_STATE_COPY_IDLE;
+    })) << look()
+        << " in mode " << int{ui_mode_get()};
+}
