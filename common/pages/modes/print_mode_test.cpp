@@ -1,0 +1,70 @@
+#include "common/pages/modes/print_mode.h"
+
+#include <ostream>
+
+#include <gtest/gtest.h>
+
+#include "common/pages/job/print_records.h"
+#include "common/pages/modes/print_tables.h"
+
+namespace {
+
+struct copy_case {
+    const char *name;
+    copied_page copied;
+    std::uint16_t dpi;
+    std::uint32_t factor;  // of the dots, both ways
+    bool has_text_curve;
+};
+
+std::ostream &operator<<(std::ostream &out, const copy_case &shown)
+{
+    return out << shown.name;
+}
+
+constexpr copied_page normal(copy_quality_t quality, copy_layout_t layout = copy_layout_none)
+{
+    return {.quality = quality, .layout = layout};
+}
+
+constexpr copied_page card{
+    .kind = copy_kind_id_card, .quality = copy_quality_id_card, .layout = copy_layout_2in1};
+constexpr copied_page bill{.kind = copy_kind_bill, .quality = copy_quality_bill};
+
+constexpr copy_case cases[] = {
+    {"auto", normal(copy_quality_auto), 300, 2, false},
+    {"auto_2in1", normal(copy_quality_auto, copy_layout_2in1), 300, 1, false},
+    {"auto_4in1", normal(copy_quality_auto, copy_layout_4in1), 300, 2, false},
+    {"auto_clone", normal(copy_quality_auto, copy_layout_clone_2x2), 300, 2, false},
+    {"draft", normal(copy_quality_draft), 300, 2, false},
+    {"draft_2in1", normal(copy_quality_draft, copy_layout_2in1), 300, 2, false},
+    {"text", normal(copy_quality_text), 600, 1, true},
+    {"text_2in1", normal(copy_quality_text, copy_layout_2in1), 600, 1, true},
+    {"mixed", normal(copy_quality_mixed), 600, 1, false},
+    {"picture", normal(copy_quality_picture), 600, 1, false},
+    {"fax_text", normal(copy_quality_fax_text), 300, 2, false},
+    {"id_card", card, 300, 2, false},
+    {"bill", bill, 600, 1, false},
+};
+
+}  // namespace
+
+class CopyModes : public testing::TestWithParam<copy_case> {};
+
+INSTANTIATE_TEST_SUITE_P(Copies, CopyModes, testing::ValuesIn(cases),
+                         [](const auto &info) { return info.param.name; });
+
+TEST_P(CopyModes, follow_kind_layout_and_quality)
+{
+    const copy_case &expected = GetParam();
+    print_mode_t mode;
+    PAGE_DATA page{.DocType = e_COPYPAGE,
+                   .RESOLUTION_X = expected.dpi,
+                   .RESOLUTION_Y = expected.dpi,
+                   .copied = expected.copied,
+                   .print_mode = &mode};
+    print_mode_update(&page);
+    EXPECT_EQ(mode.pixel_doubling, expected.factor);
+    EXPECT_EQ(mode.scale_numerator, expected.factor);
+    EXPECT_EQ(mode.tone_curves == print_tables_text_curves(), expected.has_text_curve);
+}
