@@ -309,8 +309,9 @@ void scan_cmdq_launch()
     queue_first_commands();
     set_drain(true);
     scif_clock(1);
-    scif_set_ctrl_bits(1, 1);
-    // The lines wait for the motor. Those of a mechanism without one may be complete already.
+    // The lines wait for the motor. Those of a mechanism without one may be complete before it
+    // runs, so their interrupt waits too.
+    scif_set_ctrl_bits(1, 0);
     scanmech_run();
     scan_interrupt_enable();
 }
