@@ -10,6 +10,7 @@
 #include "common/scan/pipeline/pipe.h"
 #include "common/scan/pipeline/pipe_tap.h"
 #include "common/scan/sensor/scan_lines_fixture.h"
+#include "common/scan/support/scan_config.h"
 #include "common/scan/support/scandbg.h"
 #include "testing/loopback.h"
 
@@ -23,6 +24,8 @@ protected:
     void SetUp() override
     {
         scan_test::SetUp();
+        // The mechanism stands still under the picture, so there is no white to calibrate with.
+        scan_set_debug_flag(SCAN_CONFIG_NOCAL, true);
         board.scan().connect(glass);
         start_loopback();
         wait_for_scanner();

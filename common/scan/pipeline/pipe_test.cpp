@@ -11,6 +11,7 @@
 #include "common/scan/pipeline/chipgap.h"
 #include "common/scan/pipeline/piehp.h"
 #include "common/scan/sensor/scan_lines_fixture.h"
+#include "common/scan/support/scan_config.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scanmem.h"
@@ -22,6 +23,8 @@ protected:
     void SetUp() override
     {
         scan_test::SetUp();
+        // The mechanism stands still under the picture, so there is no white to calibrate with.
+        scan_set_debug_flag(SCAN_CONFIG_NOCAL, true);
         board.scan().connect(glass);
         wait_for_scanner();
     }
