@@ -41,6 +41,7 @@
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/start.h"
 #include "common/services/start.h"
+#include "common/settings/addresses/addresses.h"
 #include "common/settings/nvram/nvram.h"
 #include "common/settings/oid/oid.h"
 #include "common/system/jobs/sys_job_mgr.h"
@@ -148,7 +149,7 @@ constexpr struct {
     {&own<pjl_parser_init, jux_parser_init, start_usb_ports>, always},
     {&own<report_missing_nvram>, always},
     // Before all that register a value.
-    {&own<oid_controller_init, platform_oids_init>, if_settings_are_kept},
+    {&own<oid_controller_init, platform_oids_init, addresses_init>, if_settings_are_kept},
     {&own<use_fitted_links>, if_settings_are_kept},
     {&network_interface_services, if_settings_are_kept},
     {&discovery_services, if_settings_are_kept},
