@@ -3,7 +3,6 @@
 
 #include <deque>
 #include <initializer_list>
-#include <source_location>
 #include <span>
 
 #include "common/scan/manager/scan_counts.h"
@@ -38,8 +37,7 @@ struct scan_manager {
 extern scan_manager scanman;
 
 // Enters a state and publishes it. The log tells who did.
-void scanman_state_transition(smstate state,
-                              std::source_location at = std::source_location::current());
+void scanman_state_transition(smstate state, int line = __builtin_LINE());
 
 // Marks what comes from the scan task, among the router's messages.
 constexpr std::uint32_t from_scan_task = 0x80000000;

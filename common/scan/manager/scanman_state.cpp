@@ -36,9 +36,9 @@ bool scan_manager::is_in(std::initializer_list<smstate> states) const
     return std::ranges::find(states, g_curr_state) != states.end();
 }
 
-void scanman_state_transition(smstate state, std::source_location at)
+void scanman_state_transition(smstate state, int line)
 {
-    scanlog_print2("scanman state from %d to %d at %d\n", scanman.g_curr_state, state, at.line());
+    scanlog_print2("scanman state from %d to %d at %d\n", scanman.g_curr_state, state, line);
     scanman.g_curr_state = state;
     if (state == SMSTATE_IDLE)
         return enter_idle();
