@@ -5,12 +5,15 @@ export MIBS= SNMP_PERSISTENT_DIR=$work
 agent=(-c public -On -t 10 "127.0.0.1:$SNMP_PORT")
 printer=1.3.6.1.2.1.43
 alerts() { snmpwalk -v2c "${agent[@]}" $printer.18.1.1.8; }
-# The tables of addresses, routes and sockets change while the Wi-Fi module starts.
-names() { grep -vE 'No more variables|End of MIB|\.2\.1\.(4\.2[0-2]|6\.13|7\.5)\.' | cut -d' ' -f1; }
+names() { grep -vE 'No more variables|End of MIB|\.2\.1\.(4\.22|6\.13)\.' | cut -d' ' -f1; }
 
-snmpwalk -v1 "${agent[@]}" .1 2>/dev/null | names >walked
-snmpbulkwalk -v2c "${agent[@]}" .1 | names >bulk
-[ "$(wc -l <walked)" -gt 150 ] && diff walked bulk || fail "the walks differ"
+walks_agree() {
+    snmpwalk -v1 "${agent[@]}" .1 2>/dev/null | names >walked
+    snmpbulkwalk -v2c "${agent[@]}" .1 | names >bulk
+    [ "$(wc -l <walked)" -gt 150 ] && diff walked bulk
+}
+# The Wi-Fi module may come up between two walks.
+walks_agree || walks_agree || walks_agree || fail "the walks differ"
 
 expect 'INTEGER: 100' snmpget -v1 "${agent[@]}" $printer.11.1.1.9.1.1
 expect 'No Such Instance' snmpget -v2c "${agent[@]}" 1.3.6.1.2.1.1.5.1

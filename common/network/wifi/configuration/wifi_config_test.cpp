@@ -117,6 +117,7 @@ TEST_F(WifiAlone, lets_the_module_sleep_too)
 {
     pwr_schema_set_wake_on_events(PWR_WAKE_WIFI);
     pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);  // otherwise it stays on
+    board.run_for(15s);                           // it doesn't sleep while it warms up
     ASSERT_TRUE(wait_until([] { return pwr_mgr_request_power_down(PWR_CAUSE_IDLE) == 0; }));
     board.run_for(10s);  // its end wakes the printer
     EXPECT_GT(chip.module.suspensions, 0u);
