@@ -1,0 +1,104 @@
+// card.h: the W5J2 as a network card: its two interfaces, as the Wi-Fi layer and the wireless
+// extensions see them, and the way of frames and events from the driver's core (../commands) to
+// them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "common/network/wifi/w5j2/commands/core.h"
+#include "common/network/wifi/w5j2/control/w5j2_control.h"
+
+// Tells the Wi-Fi class driver how to drive the module.
+void w5j2_card_register();
+
+// --- interfaces
+
+struct dlan_statistics {
+    std::uint32_t rx_packets, tx_packets, rx_bytes, tx_bytes, rx_errors, tx_errors, rx_dropped,
+        tx_dropped;
+};
+
+// "dlan0", the station, or "uap0", the printer's own network.
+struct dlan_interface {
+    const char *name = "";
+    std::uint8_t if_index = 0;
+    wifi_address mac_addr{};
+
+    bool media_connected = false;  // the station is in a network, or has stations
+    bool bss_started = false;      // the printer's own network runs
+    bool adhoc_sensed = false;     // there is somebody else in the ad hoc network
+    bool is_promiscuous = false, wants_all_multicast = false;
+    std::vector<wifi_address> multicast;
+    dlan_statistics stats{};
+
+    // --- the station's
+
+    dlan_ssid saved_ssid;  // of the last network that was joined
+    wifi_address saved_bssid{};
+    bool reassoc_required = false;  // the link was lost, and is to come back
+    bool reassoc_enabled = false;
+    bool wext_scan_pending = false;             // somebody waits for the report of a scan
+    std::uint16_t fixed_rate = automatic_rate;  // set again after each join
+    char nickname[16]{};
+    std::uint8_t signal_level = 0, noise_level = 0;  // as in the module's last answer
+    std::uint8_t heartbeat_flags[2]{};
+
+    static constexpr std::uint16_t automatic_rate = 255;
+
+    bool is_station() const { return if_index == 0; }
+    dlan_priv_rec &core() const { return dlan_adapter.ifaces[if_index]; }
+};
+// They stay, without a module too.
+dlan_interface &dlan_station_interface();
+dlan_interface &dlan_uap_interface();
+// Null for another name.
+dlan_interface *dlan_find_interface(std::string_view name);
+
+// Whether the station comes back to its network by itself.
+void wosl_set_reassociation(dlan_interface &iface, bool on);
+// Leaves the network, or stops the printer's own; with `all`, both. Returns 0 or -EFAULT.
+int wosl_reset_connections(dlan_interface &iface, bool all);
+
+// Forgets the connection, and asks the module for its address and version again.
+int wosl_reset_priv_state(dlan_interface &iface);
+// Suspends the module's port. Returns 0 or -1.
+int wosl_suspend_card();
+
+// The versions of driver and firmware.
+std::string wosl_fw_version_text();
+
+// --- from the core
+
+void wosl_send_done(dlan_buffer frame, int status);
+// An Ethernet frame for the interface, with nothing before it. Returns -1 when it was dropped.
+int wosl_receive_frame(dlan_priv_rec &priv, byte_span frame);
+void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data);
+
+// Starts a transfer: 1 for commands, 2 for frames. When it has ended, the buffer comes back through
+// dlan_usb_write_done().
+enum class dlan_write { started, busy, failed };
+// Takes the buffer only when it has started.
+dlan_write wlan_write_data_async(dlan_buffer &buffer, unsigned port);
+
+// --- events for the supplicant, as the Linux wireless extensions have them
+
+constexpr std::uint16_t dlan_wext_bssid = 0x8B15, dlan_wext_scan = 0x8B19,
+                        dlan_wext_custom = 0x8C02, dlan_wext_mic_failure = 0x8C06;
+void wosl_send_bssid_event(const wifi_address &bssid);  // zeros: the network is lost, or left
+void wosl_send_scan_event();
+// The text, and then the data. Dropped when they are longer than 256 bytes.
+void wosl_send_custom_event(std::string_view text, byte_span data = {});
+void wosl_send_mic_failure_event(bool pairwise);
+
+// An event for the handlers of ../control/w5j2_events.h. `data` begins with its number (4).
+void wosl_forward_event(dlan_interface &iface, byte_span data);
+
+// --- for the private commands and the wireless extensions, which ../ioctls defines
+
+// Return 0 or a negative error number.
+int wosl_wireless_request(dlan_interface &iface, std::uint32_t number, wireless_request &request);
+int wosl_private_request(dlan_interface &iface, std::uint32_t number, wireless_request &request);
+// The printer's own network, which ../access_point defines. They return 0 or -1.
+int bss_configure(const wifi_intf_info_t &settings);
+int send_bss_ctl_ioctl(std::uint32_t value);  // 0 start, 1 stop, 2 reset

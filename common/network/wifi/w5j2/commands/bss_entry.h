@@ -1,0 +1,67 @@
+// bss_entry.h: a network, as a scan has found it. It keeps its beacon or probe response whole, and
+// its elements are read from there.
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "common/network/wifi/frames/elements.h"
+#include "common/network/wifi/frames/headers.h"
+
+enum wlan_band : std::uint8_t {
+    WLAN_BAND_B = 0x01,
+    WLAN_BAND_G = 0x02,
+    WLAN_BAND_A = 0x04,
+    WLAN_BAND_GN = 0x08,  // 802.11n on 2.4 GHz
+    WLAN_BAND_AN = 0x10,  // 802.11n on 5 GHz
+};
+
+enum wlan_capability : std::uint16_t {
+    WLAN_CAPABILITY_ESS = 0x0001,
+    WLAN_CAPABILITY_IBSS = 0x0002,
+    WLAN_CAPABILITY_PRIVACY = 0x0010,
+    WLAN_CAPABILITY_SPECTRUM = 0x0100,
+    WLAN_CAPABILITY_SHORT_SLOT = 0x0400,
+};
+
+enum wlan_bss_mode : std::uint32_t {
+    WLAN_INFRASTRUCTURE = 1,
+    WLAN_IBSS = 2,
+    WLAN_ANY_MODE = 3,
+};
+
+constexpr std::size_t wlan_max_rates = 14;
+using wlan_rates = std::vector<std::uint8_t>;
+
+struct bss_entry {
+    wifi_address bssid{};
+    std::string ssid;
+    std::uint8_t signal = 0;  // the lower, the stronger: in -dBm
+    std::uint8_t channel = 0;
+    std::uint8_t band = WLAN_BAND_G;  // or WLAN_BAND_A
+    std::uint16_t frequency = 0;      // in MHz; 0 for a channel that the region hasn't
+    std::uint16_t beacon_period = 0, capability = 0, atim_window = 0;
+    std::uint64_t beacon_timestamp = 0;  // the network's clock, and the module's at the same moment
+    std::uint64_t tsf = 0;
+    wlan_rates rates;
+    std::vector<std::uint8_t> beacon;  // time stamp (8), period (2), capability (2), elements
+
+    byte_span elements() const
+    {
+        return byte_span{beacon}.subspan(std::min<std::size_t>(12, beacon.size()));
+    }
+    // Whole elements, with id and length; empty when there is none.
+    byte_span element(std::uint8_t id) const { return wifi_find_element(elements(), id); }
+    byte_span vendor_element(std::uint32_t vendor) const
+    {
+        return wifi_find_vendor_element(elements(), vendor);
+    }
+    wlan_bss_mode mode() const
+    {
+        return capability & WLAN_CAPABILITY_IBSS ? WLAN_IBSS : WLAN_INFRASTRUCTURE;
+    }
+    bool has_privacy() const { return capability & WLAN_CAPABILITY_PRIVACY; }
+    bool is_5ghz() const { return band == WLAN_BAND_A; }
+    bool has_ht() const { return wifi_has(wifi_read_elements(elements()).ht_capabilities); }
+};

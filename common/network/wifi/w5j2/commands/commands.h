@@ -1,0 +1,169 @@
+// commands.h: commands to the W5J2, and its answers and events.
+//
+// A command is built when it is queued. They go out one at a time, from dlan_run_main_loop():
+//
+//     code (2) | length (2), header included | sequence (1) | interface (1) | result (2) | body
+//
+// The answer is the same with bit 15 of the code set. When it has come, the command's request, if
+// it has one, is completed with wosl_ioctl_complete().
+#pragma once
+
+#include <optional>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/w5j2/commands/core.h"
+
+// --- requests: what users want of an interface
+
+enum dlan_op : std::uint32_t { DLAN_SET = 1, DLAN_GET = 2 };
+enum dlan_status : int { DLAN_DONE = 0, DLAN_PENDING = 1, DLAN_FAILED = -1 };
+
+enum dlan_result : std::uint32_t {
+    DLAN_OK = 0,
+    DLAN_REFUSED_BY_CHIP = 3,
+    DLAN_BAD_FRAME = 0x80000001,
+    DLAN_TRANSFER_FAILED = 0x80000003,
+    DLAN_NO_BUILDER = 0x80000004,
+    DLAN_COMMAND_TIMEOUT = 0x80000005,
+    DLAN_COMMAND_NOT_SENT = 0x80000006,
+    DLAN_COMMAND_CANCELLED = 0x80000007,
+    DLAN_COMMAND_FAILED = 0x80000008,
+    DLAN_JOIN_FAILED = 0x80000009,
+    DLAN_SETUP_FAILED = 0x8000000A,
+    DLAN_UNSUPPORTED = 0x8000000B,
+    DLAN_REGION_REFUSES = 0x8000000C,  // or: no free slot
+    DLAN_BAD_ARGUMENT = 0x8000000E,
+    DLAN_NO_MEMORY = 0x8000000F,
+};
+
+// The payload begins with the request's number (4), whose upper half is its group. Places count
+// from there, so the first value is at 4. Reads past the end give zeros.
+struct dlan_request_rec {
+    dlan_request_rec(std::uint32_t sub_id, dlan_op op);
+
+    std::uint32_t result = DLAN_OK;  // a dlan_result, or what the module has answered
+    std::uint8_t if_index = 0;
+    dlan_op op;
+    std::vector<std::uint8_t> payload;  // as long as the group's longest
+    std::uint32_t bytes_done = 0;
+
+    std::uint32_t sub_id() const { return get(0); }
+    std::uint32_t group() const { return sub_id() & 0xFFFF0000; }
+
+    // `width` is 1, 2 or 4 bytes.
+    std::uint32_t get(std::size_t at, unsigned width = 4) const;
+    void set(std::size_t at, std::uint32_t value, unsigned width = 4);
+    // Less than `count` at the payload's end.
+    std::span<std::uint8_t> bytes(std::size_t at, std::size_t count);
+
+    template <typename Record>
+    Record read(std::size_t at = 4) const
+    {
+        Record record{};
+        byte_span from = byte_span{payload}.subspan(at, sizeof record);
+        std::copy(from.begin(), from.end(), reinterpret_cast<std::uint8_t *>(&record));
+        return record;
+    }
+    template <typename Record>
+    void write(const Record &record, std::size_t at = 4)
+    {
+        auto *from = reinterpret_cast<const std::uint8_t *>(&record);
+        std::copy_n(from, sizeof record, bytes(at, sizeof record).begin());
+    }
+
+    // Sets the result, and returns DLAN_FAILED.
+    int fail(std::uint32_t why)
+    {
+        result = why;
+        return DLAN_FAILED;
+    }
+
+    struct dlan_waiter *waiter = nullptr;  // null: nobody waits, and the request is deleted
+};
+
+// Hands a request to its interface. Returns a dlan_status: with DLAN_PENDING it completes later.
+// Use wosl_request_ioctl() (../card/requests.h), which waits.
+int dlan_submit_request(dlan_request_rec &request);
+// Completes it now, with DLAN_COMMAND_CANCELLED. A late answer is dropped.
+void wlan_cancel_request_commands(dlan_request_rec &request);
+
+// --- commands
+
+struct dlan_command_order {
+    std::uint16_t code;
+    std::uint16_t action = 0;
+    std::uint32_t sub_id = 0;
+    byte_span data{};  // what the builder needs; only until wlan_issue_command() returns
+};
+constexpr std::uint16_t dlan_get = 0, dlan_set = 1;  // usual actions
+
+// Queues a command; the request, if there is one, completes with its answer. Returns DLAN_PENDING,
+// or DLAN_FAILED with the request's result set.
+int wlan_issue_command(dlan_priv_rec &priv, const dlan_command_order &order,
+                       dlan_request_rec *request = nullptr);
+
+// A record as an order's data.
+template <typename Record>
+byte_span dlan_bytes_of(const Record &record)
+{
+    return {reinterpret_cast<const std::uint8_t *>(&record), sizeof record};
+}
+
+// How a command is built, and what its answer does. Each folder has a table of its own commands.
+struct dlan_command_row {
+    std::uint16_t code;
+    // Writes the body. Returns false to refuse. Null: it has none.
+    bool (*build)(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body);
+    // Reads the body of a successful answer. The request may be null. Returns false when it is of
+    // no use; then the request fails. Null: there is nothing to do.
+    bool (*answer)(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request);
+};
+// A station's command, also for the other interface's table. Null when there is none.
+const dlan_command_row *wlan_find_station_command(std::uint16_t code);
+
+// Requests that only carry values to a command, and back from its answer, stand in a table. Queues
+// the command of such a request; returns nothing for others.
+std::optional<int> wlan_issue_mapped_request(dlan_priv_rec &priv, dlan_request_rec &request);
+
+// A command of a scan waits in a queue of its own, from which this takes the next one, when there
+// is one.
+bool wlan_send_next_scan();
+// Drops them all, without completing their requests. No scan is running afterwards.
+void wlan_flush_scan_pending();
+
+// Does all the work there is, unless another thread is doing it. Returns 0, or -1 when a command
+// couldn't be sent.
+int dlan_run_main_loop();
+// Has the main loop run soon, in another thread. For timers, and for orders from elsewhere.
+void wlan_wake_main_loop();
+
+// --- events for the users
+
+enum dlan_driver_event : std::uint32_t {
+    DLAN_EVENT_IGNORED = 1,
+    DLAN_EVENT_ADHOC_SENSED = 2,
+    DLAN_EVENT_ADHOC_LOST = 3,
+    DLAN_EVENT_LINK_LOST = 4,
+    DLAN_EVENT_PAIRWISE_MIC_FAILURE = 5,
+    DLAN_EVENT_GROUP_MIC_FAILURE = 6,
+    // 7 to 31: see the table in ../card/card_events.cpp
+    DLAN_EVENT_HOST_SLEEP_WAKEUP = 20,
+    DLAN_EVENT_UAP_STARTED = 27,
+    DLAN_EVENT_UAP_ACTIVE = 28,
+    DLAN_EVENT_UAP_IDLE = 29,
+    DLAN_EVENT_STA_JOINED = 30,
+    DLAN_EVENT_STA_LEFT = 31,
+    DLAN_EVENT_CONNECTED = 0x80000001,  // with the BSSID
+    DLAN_EVENT_DEFERRED_WORK = 0x80000002,
+    DLAN_EVENT_HOST_SLEEP_ON = 0x80000003,
+    DLAN_EVENT_HOST_SLEEP_OFF = 0x80000004,
+    DLAN_EVENT_MGMT_FRAME = 0x80000005,
+    DLAN_EVENT_OBSS_SCAN = 0x80000006,
+    DLAN_EVENT_FORWARD = 0x80000007,
+    DLAN_EVENT_SCAN_REPORT = 0x80000008,
+    DLAN_EVENT_REPORT_READY = 0x80000009,
+    DLAN_EVENT_TEXT = 0x8000000A,
+    DLAN_EVENT_COMMAND_TIMEOUT = 0x8000000B,
+};
+// Tells the card (../card/card.h).
+void wlan_raise_os_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data = {});

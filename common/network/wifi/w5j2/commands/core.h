@@ -1,0 +1,246 @@
+// core.h: the state of the W5J2's driver: the module, and its two interfaces.
+//
+//     Wi-Fi layer ─ control ─ ioctls ─┐
+//                                     ├─ card ─ requests ─┬─ station, access_point ─ commands ─ USB
+//              frames ────────────────┘                   └─ data ────────────────────────────┘
+//
+// There is one module. Its driver has no thread of its own: whoever brings something runs
+// dlan_run_main_loop(), and only one thread at a time is in there. That one changes the state
+// below; requests, too, run in their callers' threads, but one after another.
+//
+// What only one folder needs stands there, in a record of its own.
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <vector>
+
+#include "common/network/wifi/w5j2/commands/bss_entry.h"
+#include "common/network/wifi/w5j2/commands/records.h"
+#include "common/network/wifi/wifi_log.h"
+
+struct dlan_request_rec;
+
+constexpr unsigned dlan_interfaces = 2;
+
+enum dlan_role : std::uint8_t { DLAN_STATION = 0, DLAN_UAP = 1, DLAN_ANY_ROLE = 0xFF };
+
+// --- frames on their way
+
+enum dlan_buffer_kind : std::uint8_t { DLAN_COMMAND = 1, DLAN_DATA = 2, DLAN_EVENT = 3 };
+enum dlan_buffer_flag : std::uint32_t {
+    DLAN_REQUEUED = 0x01,   // the data port was busy
+    DLAN_OS_OWNED = 0x02,   // reported with wosl_send_done() when it has been sent
+    DLAN_FORWARDED = 0x08,  // from one station of the printer's network to another
+};
+
+struct dlan_buffer_rec {
+    std::vector<std::uint8_t> memory;
+    std::size_t offset = 0, length = 0;  // of what is valid
+
+    dlan_buffer_kind kind = DLAN_DATA;
+    std::uint32_t flags = 0;
+    std::uint8_t if_index = 0;
+    std::uint8_t priority = 0;  // 0 to 7
+    std::uint32_t arrived_tick =
+        0;  // when the frame came from the network side, or from the module
+
+    // The Wi-Fi layer's frame of which this is a copy. It gets it back.
+    std::uint8_t *upper_frame = nullptr;
+    int upper_length = 0;
+    void *upper_context = nullptr;
+
+    std::span<std::uint8_t> data() { return std::span{memory}.subspan(offset, length); }
+    // Makes room before the data, of which there must be enough, and returns it with the data.
+    std::span<std::uint8_t> push(std::size_t count)
+    {
+        offset -= count;
+        length += count;
+        return data();
+    }
+    // Takes bytes off the front.
+    void pull(std::size_t count)
+    {
+        offset += count;
+        length -= count;
+    }
+};
+using dlan_buffer = std::unique_ptr<dlan_buffer_rec>;
+
+// Room before each Ethernet frame, for the module's descriptor.
+constexpr std::size_t dlan_tx_headroom = 96;
+// A buffer with `length` zero bytes behind `headroom` free ones.
+dlan_buffer wlan_alloc_buffer(std::size_t length, std::size_t headroom, dlan_buffer_kind kind);
+
+// --- an interface
+
+struct dlan_wep_key {
+    std::uint32_t length = 0;
+    std::uint8_t bytes[16]{};
+};
+
+// A station of the printer's own network, or of an ad hoc one.
+struct peer_entry {
+    wifi_address mac_addr{};
+    bool wmm = false, ht = false;
+    std::uint8_t ampdu_ranks[8]{};  // for each priority; 0xFF: none
+    std::uint16_t max_amsdu = 4096;
+    bool has_key = false;
+    std::uint8_t power_save = 0;
+};
+
+struct dlan_priv_rec {
+    std::uint8_t if_index = 0;  // 0 station, 1 the printer's own network
+    std::uint8_t if_type = 0;   // as the module knows it: 0 station, 1 access point
+    std::uint8_t if_number = 0;
+    dlan_role if_role = DLAN_STATION;
+    wifi_address mac_addr = wifi_broadcast;  // broadcast: not known yet
+
+    bool link_up = false;  // associated, or in an ad hoc network; or the printer's network runs
+    std::uint16_t rx_filter_bits = 0x0013;
+    wlan_bss_mode net_mode = WLAN_INFRASTRUCTURE;
+    std::uint16_t tx_power_level = 0;
+    std::uint8_t tx_power_max_dbm = 0, tx_power_min_dbm = 0;
+    std::uint32_t beamform_cap = 0;
+    std::uint32_t rate_fixed = 0;
+    bool rate_auto = true;
+    std::uint8_t tx_rate = 0, rx_rate = 0;
+
+    // Four strengths, each in a pair with its noise floor: see the answer to 0x00A4.
+    std::int16_t signal[8]{};
+    std::uint16_t max_amsdu = 0;  // of the peer; 0: none
+
+    // --- the network that the station is in
+
+    bss_entry joined_bss;
+    std::uint8_t conn_band = 0;
+    std::vector<std::uint8_t> assoc_response;  // capabilities (2), status (2), id (2), elements
+    std::uint16_t listen_interval = 10;
+
+    // --- ad hoc networks
+
+    std::uint16_t ibss_beacon_period = 100, ibss_atim_window = 0;
+    std::uint8_t ibss_channel = 6;
+    bool ibss_peer_seen = false;
+    std::uint8_t ibss_state = 0;  // 1 started, 2 joined
+    bool ibss_chan_stale = false;
+    std::uint8_t ibss_aes_key[16]{};
+    std::uint8_t ibss_aes_key_len = 0;
+
+    // --- 802.11d and 802.11h
+
+    bool dot11d_state = false, dot11d_wanted = false;
+    bool dot11h_enabled = false, dot11h_active = false;
+    bool tx_blocked = false;  // the network wants silence
+
+    // --- security
+
+    bool sec_wpa_on = false, sec_rsn_on = false, sec_wapi_on = false, sec_chip_psk_on = false;
+    std::uint8_t sec_wep_state = 1;  // 0 on, 1 off, 2 on, and a key has changed
+    std::uint32_t sec_auth_mode = 0xFF, sec_encrypt_mode = 0;
+    dlan_wep_key sec_wep_slots[4];
+    std::uint8_t sec_wep_tx_index = 0;
+    std::vector<std::uint8_t> sec_wpa_elem, sec_wapi_elem;  // whole elements
+    std::vector<std::uint8_t> assoc_ie_buf;                 // others for association requests
+    std::vector<std::uint8_t> wps_elem_saved;
+    bool wps_active = false;
+    bool group_key_installed = false;
+
+    // With port control, only the handshake passes until the port is open.
+    bool eapol_port_ctrl = false, eapol_port_open = false;
+    bool scan_held = false;  // no scans during the handshake
+
+    // --- the printer's own network
+
+    std::deque<peer_entry> peers;
+    bool uap_11n_active = false;
+    std::uint8_t uap_pkt_fwd_flags = 0;
+    std::uint32_t mgmt_frame_fwd_mask = 0;
+
+    bool is_station() const { return if_role == DLAN_STATION; }
+};
+
+peer_entry *wlan_peer_find(dlan_priv_rec &priv, const wifi_address &mac_addr);
+// The existing one, if there is one.
+peer_entry &wlan_peer_add(dlan_priv_rec &priv, const wifi_address &mac_addr);
+void wlan_peer_delete(dlan_priv_rec &priv, const wifi_address &mac_addr);
+
+// --- the module
+
+enum dlan_hw_status : std::uint8_t {
+    DLAN_READY,
+    DLAN_INITIALISING,
+    DLAN_INIT_DONE,
+    DLAN_RESET,  // takes only the command that starts its functions
+    DLAN_CLOSING,
+    DLAN_NOT_READY,
+};
+enum dlan_power_state : std::uint8_t {
+    DLAN_AWAKE,
+    DLAN_ASKED_TO_SLEEP,
+    DLAN_SLEEP_CONFIRMED,  // sent, not yet answered
+    DLAN_ASLEEP,
+};
+
+constexpr std::uint32_t dlan_no_host_sleep = 0xFFFFFFFF;
+
+struct dlan_adapter_rec {
+    dlan_hw_status hw_status = DLAN_NOT_READY;
+    bool removed = true;
+    dlan_priv_rec ifaces[dlan_interfaces];
+
+    std::uint32_t fw_release = 0;
+    std::uint32_t fw_capabilities = 0;
+    std::uint16_t antenna_count = 0;
+    std::uint16_t max_custom_ie_index = 16;
+    bool radio_on = true;
+    std::uint16_t region_id = 0x10;
+    std::uint8_t region_id_bg = 0x10, region_id_a = 0x10;
+    // Sets of wlan_band.
+    std::uint8_t chip_band_set = 0, adhoc_band_set = 0, sta_band_set = 0;
+
+    std::uint32_t ht_cap_chip = 0, ht_cap_user_bg = 0, ht_cap_user_a = 0;
+    std::uint8_t ht_mcs_chip = 0, ht_rx_mcs_bytes = 0;
+    bool ibss_11n_on = false;
+    std::uint8_t ibss_sec_chan = 0;
+
+    std::uint16_t txbuf_cfg_size = 2048, txbuf_cur_size = 2048, txbuf_max_size = 2048;
+
+    bool scan_running = false;
+
+    // --- what the module has sent, for the event operations: a number, and what follows it
+
+    std::uint16_t event_code = 0;
+    std::vector<std::uint8_t> event_data;
+
+    // --- the data port: one transfer at a time, unless `data` allows more
+
+    bool data_port_busy = false;
+
+    // --- sleep. The module dozes between beacons, and deeper while the printer sleeps.
+
+    dlan_power_state power_state = DLAN_AWAKE;
+    bool power_save_mode = true;
+    bool sleep_confirmed = false, wakeup_pending = false;
+    bool tx_sleep_gate = false;  // and "allowed", which is the same word
+    bool tx_sleep_enable = false, tx_paused = false, null_frame_owed = false;
+    bool host_sleep_configured = false, host_sleep_active = false;
+    std::uint32_t host_sleep_conditions = 7;
+    std::uint8_t host_sleep_gpio = 0xFF, host_sleep_gap = 200;
+    std::vector<std::uint8_t> hs_extra_tlv;  // 68 bytes at most
+    std::uint32_t cmd_timeout_count = 0;     // in a row
+
+    std::uint32_t cnt_deauth = 0, cnt_disassoc = 0, cnt_link_lost = 0;
+};
+extern dlan_adapter_rec dlan_adapter;
+
+inline dlan_priv_rec &dlan_station()
+{
+    return dlan_adapter.ifaces[0];
+}
+inline dlan_priv_rec &dlan_uap()
+{
+    return dlan_adapter.ifaces[1];
+}
+// Null when none has them.
+dlan_priv_rec *wlan_find_priv_by_bss(std::uint8_t if_number, std::uint8_t if_type);

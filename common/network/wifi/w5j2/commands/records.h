@@ -1,0 +1,155 @@
+// records.h: what the parts of the W5J2's driver hand to each other, and to its users, as bytes.
+// Numbers are little-endian.
+#pragma once
+
+#include <cstdint>
+
+#include "common/network/wifi/frames/headers.h"
+
+struct dlan_ssid {
+    std::uint32_t length = 0;
+    std::uint8_t bytes[32]{};
+
+    byte_span name() const { return {bytes, length < sizeof bytes ? length : sizeof bytes}; }
+};
+
+// The network to find or to join.
+struct dlan_network {
+    dlan_ssid ssid;
+    wifi_address bssid{};
+    std::uint8_t spare[2]{};
+    std::uint32_t table_index_plus_one = 0;
+};
+static_assert(sizeof(dlan_network) == 48);
+
+struct dlan_connection_info {
+    std::uint32_t net_mode;  // a wlan_bss_mode
+    dlan_ssid ssid;
+    std::uint32_t table_index;
+    std::uint32_t channel;
+    std::uint8_t band, spare[3];
+    std::uint32_t region;
+    std::uint32_t media_connected;
+    std::uint32_t radio_on;
+    std::uint32_t max_power_dbm, min_power_dbm;
+    std::uint32_t ibss_state;
+    std::int32_t noise_floor;
+    std::uint32_t wep_on;
+    std::uint32_t host_sleep_configured;
+    wifi_address bssid;
+    std::uint8_t descriptor_bytes[2];
+    std::uint16_t listen_interval;
+    std::uint16_t association_id;
+    std::uint8_t rates[32];  // in 500 kbit/s, 14 at most
+};
+static_assert(sizeof(dlan_connection_info) == 132);
+
+// --- scans
+
+struct __attribute__((packed)) user_scan_config {
+    std::uint8_t keep_previous;  // results
+    std::uint8_t bss_mode;       // 0: the default, as for the probes
+    std::uint8_t probes;
+    std::uint8_t reserved;
+    wifi_address bssid;  // zeros: any
+    struct {
+        char text[33];
+        std::uint8_t max_length;
+    } ssids[10];  // until one has neither text nor length
+    struct __attribute__((packed)) {
+        std::uint8_t number;
+        std::uint8_t radio;  // 0: 2.4 GHz, 1: 5 GHz. Without channels, bit 7 marks it as a filter
+        std::uint8_t scan_type;  // 0: the default, 1 active, 2 passive
+        std::uint8_t reserved;
+        std::uint32_t time_ms;  // 0: the default
+    } channels[50];             // until one is 0
+};
+static_assert(sizeof(user_scan_config) == 750);
+
+// --- keys
+
+constexpr std::uint32_t dlan_pairwise_key = 0x40000000;
+constexpr std::uint32_t dlan_current_wep_key = 255;
+
+struct dlan_key {
+    std::uint32_t disable;  // WEP
+    std::uint32_t remove;   // WEP: empty the slot
+    std::uint32_t index;    // WEP: 0 to 3, or the current one; else with dlan_pairwise_key
+    std::uint32_t make_current;
+    std::uint32_t length;
+    std::uint8_t bytes[32];
+    wifi_address peer;  // broadcast: a group key
+    std::uint8_t spare[2];
+    std::uint32_t is_wapi;
+    std::uint8_t wapi_packet_number[16];
+};
+static_assert(sizeof(dlan_key) == 80);
+
+// --- the printer's own network
+
+struct dlan_uap_bss_config_rec {
+    wifi_address mac_addr;
+    std::uint8_t spare_6[2];
+    dlan_ssid ssid;
+    std::uint8_t ssid_broadcast, reserved_45, dtim_period, spare_47;
+    std::uint16_t beacon_period;
+    std::uint8_t rates[14];
+    std::uint16_t tx_data_rate, group_data_rate;
+    std::uint8_t tx_power_dbm, tx_antenna, rx_antenna, packet_forwarding;
+    std::uint16_t max_stations;
+    std::uint16_t filter_mode, filter_count;
+    wifi_address filter[16];
+    std::uint8_t spare_174[2];
+    std::uint32_t station_age_out, ps_station_age_out;
+    std::uint16_t rts_threshold, fragmentation_threshold, retry_limit, spare_190;
+    std::uint32_t pairwise_timeout, pairwise_retries, group_timeout, group_retries;
+    std::uint8_t preamble, band_config, channel, spare_211;
+    std::uint16_t auth_mode, protocol, key_management;
+    struct {
+        std::uint8_t index, is_default;
+        std::uint16_t length;
+        std::uint8_t bytes[26];
+    } wep_keys[4];
+    std::uint8_t spare_338[2];
+    std::uint8_t wpa_ciphers, wpa2_ciphers, group_cipher, rsn_replay_protection;
+    std::uint32_t passphrase_length;
+    char passphrase[64];
+    std::uint32_t group_rekey_seconds;
+    std::uint32_t mgmt_forwarding_mask;
+    std::uint16_t ht_capabilities;
+    std::uint8_t ampdu_parameters, mcs_set[16], ht_spare[10], coexistence;
+    std::uint16_t key_management_option;
+    std::uint8_t spare_452[4];
+    std::uint32_t channel_count;
+    struct {
+        std::uint8_t number, flags;
+    } channels[165];
+    std::uint8_t wmm_header[6], qos_info, reserved_797;
+    struct {
+        std::uint8_t aci_aifsn, ecw;
+        std::uint16_t txop_limit;
+    } access_categories[4];  // best effort, background, video, voice
+    std::uint8_t spare_814[2];
+};
+static_assert(sizeof(dlan_uap_bss_config_rec) == 816);
+
+// --- elements that the module adds to frames
+
+constexpr std::uint16_t CUSTOM_IE_AUTO_INDEX = 0xFFFF;
+constexpr std::size_t DLAN_CUSTOM_IE_HDR_SIZE = 6;
+
+struct custom_ie_entry {
+    std::uint16_t index;
+    std::uint16_t frame_mask;  // a bit for each kind of management frame; 0: the entry is free
+    std::uint16_t ie_length;
+    std::uint8_t ie_bytes[256];
+};
+static_assert(sizeof(custom_ie_entry) == DLAN_CUSTOM_IE_HDR_SIZE + 256);
+
+// In a request and in a command, the entries have only as many bytes as they need.
+struct custom_ie_list {
+    std::uint16_t tlv_type;
+    std::uint16_t list_length;  // of all entries, in bytes
+    custom_ie_entry entries[4];
+};
+static_assert(sizeof(custom_ie_list) == 1052);
