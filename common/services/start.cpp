@@ -9,6 +9,8 @@
 #include "common/services/ipp/ipp.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/snmp/snmp.h"
+#include "common/services/wsd/print/wsd_print.h"
+#include "common/services/wsd/wsd.h"
 
 namespace {
 
@@ -26,6 +28,8 @@ constexpr void (*network_job[])() = {
     airprint_init,
     ipp_init,
     escl_scan_init,
+    wsd_print_init,
+    net_wsd_init,  // after its services
 };
 // clang-format on
 

@@ -182,6 +182,7 @@ enum http_content_type_t : int {
     http_ipp,
     http_pem,
     http_pdf,
+    http_soap,
 };
 
 int http_resource_set_status(http_request_t request, http_status_t status);

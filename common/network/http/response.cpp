@@ -47,8 +47,9 @@ constexpr std::string_view content_types[] = {
     "application/ipp; charset=utf-8",
     "application/x-pem-file",
     "application/pdf",
+    "application/soap+xml; charset=utf-8",
 };
-static_assert(std::size(content_types) == http_pdf + 1);
+static_assert(std::size(content_types) == http_soap + 1);
 
 constexpr std::string_view fixed_fields = "Server: Brivan HTTP Server\r\n"
                                           "X-Content-Type-Options: nosniff\r\n";

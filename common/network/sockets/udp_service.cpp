@@ -123,8 +123,9 @@ void udp_service::follow_changes(bool link_was_reset)
                                         NET_IFACE_EVENT_IPV6_GLOBAL | NET_IFACE_EVENT_RESET,
                                     on_event, reinterpret_cast<std::uintptr_t>(this));
     }
-    bool is_enabled = !are_stopping && net_service_is_enabled(definition_.enabled_by) &&
-                      net_iface_main_index() != 0;
+    bool is_wanted = definition_.is_enabled ? definition_.is_enabled()
+                                            : net_service_is_enabled(definition_.enabled_by);
+    bool is_enabled = is_wanted && !are_stopping && net_iface_main_index() != 0;
     if (is_enabled && socket_ < 0)
         open();
     if (definition_.on_change)

@@ -22,7 +22,8 @@ struct udp_datagram {
 
 struct udp_service_definition {
     const char *name;
-    net_service enabled_by;
+    net_service enabled_by = {};
+    bool (*is_enabled)() = nullptr;  // if set, it decides instead
     std::uint16_t port;
     std::span<const tm_sockaddr> groups = {};
     int hop_limit = 64;

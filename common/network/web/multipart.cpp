@@ -11,9 +11,6 @@ constexpr std::string_view header_end = "\r\n\r\n";
 
 std::optional<std::string> part_name(std::string_view header)
 {
-    // The first line is what follows the delimiter.
-    if (!http_trim(str_take_until(header, "\r\n")).empty())
-        return std::nullopt;
     while (!header.empty()) {
         std::string_view line = str_take_until(header, "\r\n");
         if (str_equal_nocase(str_take_until(line, ":"), "Content-Disposition"))
@@ -24,13 +21,14 @@ std::optional<std::string> part_name(std::string_view header)
 
 }  // namespace
 
-multipart_reader::multipart_reader(std::string_view content_type, source body)
+multipart_reader::multipart_reader(std::string_view content_type, source body,
+                                   std::string_view expected)
     : body_{std::move(body)}
 {
     std::string boundary = http_parameter(content_type, "boundary").value_or("");
     delimiter_ = "\r\n--" + boundary;
-    failed_ = !str_equal_nocase(http_main_value(content_type), "multipart/form-data") ||
-              boundary.empty() || boundary.size() > longest_boundary;
+    failed_ = !str_equal_nocase(http_main_value(content_type), expected) || boundary.empty() ||
+              boundary.size() > longest_boundary;
 }
 
 bool multipart_reader::receive()
@@ -39,9 +37,9 @@ bool multipart_reader::receive()
     int length = body_(piece);
     if (length > 0)
         pending_.append(piece, static_cast<std::size_t>(length));
-    else
+    else if (length != nothing_yet)
         failed_ = true;
-    return !failed_;
+    return length > 0;
 }
 
 int multipart_reader::read(std::span<char> buffer)
@@ -50,7 +48,8 @@ int multipart_reader::read(std::span<char> buffer)
         std::size_t data_end = pending_.find(delimiter_);
         if (data_end == pending_.npos) {
             if (pending_.size() < delimiter_.size()) {
-                receive();
+                if (!receive())
+                    return failed_ ? -1 : nothing_yet;
                 continue;
             }
             data_end = pending_.size() - delimiter_.size() + 1;  // the rest may begin a delimiter
@@ -72,25 +71,37 @@ std::optional<std::string> multipart_reader::read_header()
             return std::nullopt;
     }
     has_ended_ = pending_.starts_with("--");
-    if (has_ended_)
+    if (has_ended_ || end > longest_header)
         return std::nullopt;
-    std::optional<std::string> name;
-    if (end <= longest_header)
-        name = part_name(std::string_view{pending_}.substr(0, end));
-    failed_ = !name;
-    if (name)
-        pending_.erase(0, end + header_end.size());
-    return name;
+    std::string header = pending_.substr(0, end);
+    pending_.erase(0, end + header_end.size());
+    std::size_t first_line = header.find("\r\n");  // what follows the delimiter
+    if (!http_trim(header.substr(0, first_line)).empty())
+        return std::nullopt;
+    return header.erase(0, first_line);
+}
+
+std::optional<std::string> multipart_reader::next_header()
+{
+    int length;
+    for (char ignored[piece_size]; (length = read(ignored)) > 0;) {
+    }
+    if (length < 0 || has_ended_) {
+        failed_ |= length < 0;
+        return std::nullopt;
+    }
+    pending_.erase(0, delimiter_.size());
+    std::optional<std::string> header = read_header();
+    failed_ |= !header && !has_ended_;
+    return header;
 }
 
 std::optional<std::string> multipart_reader::next_part()
 {
-    for (char ignored[piece_size]; read(ignored) > 0;) {
-    }
-    if (failed_ || has_ended_)
-        return std::nullopt;
-    pending_.erase(0, delimiter_.size());
-    return read_header();
+    std::optional<std::string> header = next_header();
+    std::optional<std::string> name = header ? part_name(*header) : std::nullopt;
+    failed_ |= header && !name;
+    return name;
 }
 
 std::optional<http_pairs> multipart_reader::read_all(std::size_t limit)

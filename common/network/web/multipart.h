@@ -1,4 +1,5 @@
-// multipart.h: reads a body of the type multipart/form-data as it arrives, with little memory.
+// multipart.h: reads a body of the type multipart/form-data, or another with such parts, as it
+// arrives, with little memory.
 //
 //   --BOUNDARY CRLF   header lines CRLF   data CRLF   --BOUNDARY CRLF   …   --BOUNDARY--
 #pragma once
@@ -12,16 +13,21 @@
 
 class multipart_reader {
 public:
-    // Returns the number of bytes; 0 or less when no more will come.
+    // Returns the number of bytes, or nothing_yet; any other result means that no more will come.
     using source = std::function<int(std::span<char> buffer)>;
+    static constexpr int nothing_yet = -2;
 
-    // Has failed from the start unless the Content-Type is multipart/form-data with a boundary.
-    multipart_reader(std::string_view content_type, source body);
+    // Has failed from the start unless the Content-Type is `expected` with a boundary.
+    multipart_reader(std::string_view content_type, source body,
+                     std::string_view expected = "multipart/form-data");
 
     // Passes over what is left of the present part, and returns the next one's name. Nothing behind
     // the last, or on failure.
     std::optional<std::string> next_part();
-    // Returns the number of bytes, 0 at the end of the part, or -1 on failure.
+    // The same, but returns the part's header lines.
+    std::optional<std::string> next_header();
+    // Returns the number of bytes, 0 at the end of the part, -1 on failure, or nothing_yet when the
+    // source does.
     int read(std::span<char> buffer);
     // The remaining parts by name. Nothing on failure, or when they hold more than `limit` bytes.
     std::optional<http_pairs> read_all(std::size_t limit);

@@ -4,7 +4,6 @@
 
 #include <functional>
 #include <optional>
-#include <span>
 #include <string>
 
 #include "common/network/xml/xml.h"
@@ -36,13 +35,15 @@ struct soap_header {
 
 using soap_content = std::function<void(xml_writer &out)>;
 
-// An envelope with a new message id. The prefixes "soap" and "wsa" are always declared; `prefixes`
-// adds others, such as {"xmlns:wprt", wsd_print_namespace}.
-std::string soap_write(const soap_header &header, std::span<const xml_attribute> prefixes,
-                       const soap_content &body);
+// An envelope with a new message id. The prefixes "soap" and "wsa" are declared; what `body` writes
+// must declare all others.
+std::string soap_write(const soap_header &header, const soap_content &body);
 
 // "urn:uuid:" and a new UUID.
 std::string soap_new_id();
+
+// Markup of an element that others have sent, to be sent back.
+std::string soap_copy_markup(const xml_element_t &element);
 
 // --- faults
 
@@ -61,5 +62,6 @@ struct soap_result {
     std::string value = {};  // in place of "%s" in the reason
 };
 
-std::string soap_write_fault(const std::string &relates_to, std::span<const xml_attribute> prefixes,
+// `prefix` declares that of the subcode: {"xmlns:wprt", wsd_print_namespace}.
+std::string soap_write_fault(const std::string &relates_to, const xml_attribute &prefix,
                              const soap_result &failure);

@@ -4,6 +4,8 @@
 // A request is served from beginning to end in its connection's thread, several at the same time.
 #pragma once
 
+#include <span>
+
 #include "common/network/http/http_resource.h"
 #include "common/network/web_services/soap.h"
 
@@ -46,6 +48,7 @@ struct web_service {
     const char *device_type;  // "PrintDeviceType"
     const char *id;           // a URI
     std::span<const service_operation> operations;
+    const char *wsdl = nullptr;  // the name of its WSDL file below the namespace
 
     // Both may be null, and run in any thread.
     // `request` is the element "Subscribe"; `answer` is within "SubscribeResponse".
@@ -65,3 +68,6 @@ void web_service_register(const web_service &service);
 // thread alone. Who can't be reached loses its subscriptions.
 void web_service_notify(const web_service &service, const char *event, const soap_content &write,
                         std::string_view only_address = {});
+
+// The services end: takes leave of all subscribers, and waits as long as the above.
+void web_services_end_subscriptions();

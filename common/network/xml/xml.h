@@ -74,6 +74,9 @@ public:
 
     // Begins with the XML declaration.
     xml_writer();
+    // Writes markup for add_markup().
+    enum part { fragment };
+    explicit xml_writer(part) {}
 
     void begin(std::string_view name, attributes attributes = {});
     void end(std::string_view name);

@@ -36,9 +36,11 @@ public:
 
 private:
     struct pace {
+        std::uint32_t ticks_left();
+
         work pending;
-        bool is_quiet = false;  // until `quiet_until`, a time in ticks
-        std::uint32_t quiet_until = 0;
+        bool is_quiet = false;  // for one period of the event rate
+        std::uint32_t quiet_since = 0;
     };
 
     void run();

@@ -72,10 +72,15 @@ struct wsd_job {
     std::shared_ptr<void> details;                     // what the service keeps with the job
 };
 
+// The printer's clock, which has no date: it counts from the start. As in a message:
+// "1970-01-01T00:01:40Z".
+std::time_t wsd_get_time();
+std::string wsd_time_text(std::time_t time);
+
 // Returns the job's id, or 0: all places are taken by active jobs. A scan job also gets 0 while any
 // other job is active.
 std::uint32_t wsd_new_job(wsd_protocol protocol, const std::string &name,
-                          const std::string &user_name);
+                          const std::string &user_name, std::shared_ptr<void> details = nullptr);
 
 // Nothing for an unknown id, or another service's job.
 std::optional<wsd_job> wsd_find_job(wsd_protocol protocol, std::uint32_t id);

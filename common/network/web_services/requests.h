@@ -1,0 +1,18 @@
+// requests.h: the services as the device sees them: which there are, and what they are doing.
+#pragma once
+
+#include <string>
+#include <vector>
+
+struct web_service;
+
+const std::vector<const web_service *> &web_services_all();
+
+// Requests that have begun are served to their end.
+void web_services_open_port(bool is_open);
+
+struct served_request {
+    std::string operation;
+    unsigned state;  // of its thread: a tx_state
+};
+std::vector<served_request> web_services_running();

@@ -1,0 +1,365 @@
+#include "common/network/web_services/subscriptions.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <vector>
+
+#include "common/network/http/http_reply.h"
+#include "common/network/log/net_log.h"
+#include "common/network/timers/net_timer.h"
+#include "common/network/web_services/delivery.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr char wse_namespace[] = "http://schemas.xmlsoap.org/ws/2004/08/eventing";
+constexpr std::string_view push_mode =
+    "http://schemas.xmlsoap.org/ws/2004/08/eventing/DeliveryModes/Push";
+constexpr std::string_view action_filter = "http://schemas.xmlsoap.org/ws/2006/02/devprof/Action";
+
+constexpr std::size_t most_subscriptions = 32;
+constexpr std::uint32_t longest_seconds = 3600;
+constexpr std::uint32_t delivery_timeout_ms = 5000;
+
+constexpr soap_fault no_delivery_mode{soap_fault::sender, "wse:DeliveryModeRequestedUnavailable",
+                                      "The requested delivery mode is not supported."};
+constexpr soap_fault no_filter{soap_fault::sender, "wse:FilteringRequestedUnavailable",
+                               "The requested filter dialect is not supported."};
+constexpr soap_fault bad_expiration{soap_fault::sender, "wse:InvalidExpirationTime",
+                                    "The expiration time requested is invalid."};
+constexpr soap_fault bad_message{soap_fault::sender, "wse:InvalidMessage",
+                                 "The message is not valid and cannot be processed."};
+constexpr soap_fault too_many{soap_fault::receiver, "wse:EventSourceUnableToProcess",
+                              "The event source can't accept the subscription."};
+
+// Where a subscriber wants its messages: what the header of each must hold.
+struct receiver {
+    http_target target;
+    std::string address;
+    std::string parameters;  // markup
+};
+
+struct subscription {
+    event_subscription about;
+    const web_service *service;
+    receiver notify_to;
+    std::optional<receiver> end_to;
+    std::vector<std::string> actions;  // none: all events
+    std::uint32_t expires;             // in ticks
+
+    std::uint32_t ticks_left() const
+    {
+        auto left = static_cast<std::int32_t>(expires - tx_time_get());
+        return static_cast<std::uint32_t>(std::max(left, 0));
+    }
+};
+
+struct {
+    tx_mutex lock{.name = "event subscriptions", .inherit = true};
+    std::vector<subscription> all;
+    net_timer_handle_t timer = NET_TIMER_INVALID_HANDLE;
+} subscriptions;
+
+// --- the end of a subscription
+
+// Tells the services about those that `is_over` chooses, without the lock.
+template <typename Condition>
+std::vector<subscription> remove_if(Condition is_over)
+{
+    std::vector<subscription> removed;
+    {
+        mutex_guard guard{subscriptions.lock};
+        auto first = std::ranges::stable_partition(subscriptions.all, std::not_fn(is_over)).begin();
+        removed.assign(std::make_move_iterator(first),
+                       std::make_move_iterator(subscriptions.all.end()));
+        subscriptions.all.erase(first, subscriptions.all.end());
+    }
+    for (const subscription &each : removed) {
+        if (each.service->on_unsubscribe)
+            each.service->on_unsubscribe(each.about);
+    }
+    return removed;
+}
+
+void remove_expired(void * = nullptr);
+
+void watch_expiry()
+{
+    mutex_guard guard{subscriptions.lock};
+    if (subscriptions.all.empty())
+        return net_timer_cancel(subscriptions.timer);
+    auto next = std::ranges::min_element(subscriptions.all, {}, &subscription::ticks_left);
+    net_timer_restart_ms(subscriptions.timer, (next->ticks_left() + 1) * TX_MSEC_PER_TICK,
+                         remove_expired, nullptr);
+}
+
+void remove_expired(void *)
+{
+    remove_if([](const subscription &each) { return each.ticks_left() == 0; });
+    watch_expiry();
+}
+
+// --- durations
+
+// "P1DT2H3M4S" in seconds. Nothing for anything else.
+std::optional<std::uint32_t> read_duration(std::string_view text)
+{
+    constexpr struct {
+        char unit;
+        bool is_time;
+        std::uint64_t seconds;
+    } units[] = {{'Y', false, 31536000}, {'M', false, 2592000}, {'D', false, 86400},
+                 {'H', true, 3600},      {'M', true, 60},       {'S', true, 1}};
+    if (!text.starts_with('P'))
+        return std::nullopt;
+    text.remove_prefix(1);
+    std::uint64_t seconds = 0;
+    for (bool is_time = false; !text.empty();) {
+        if (text.starts_with('T')) {
+            is_time = true;
+            text.remove_prefix(1);
+        }
+        std::uint32_t count = 0;
+        auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), count);
+        text.remove_prefix(static_cast<std::size_t>(end - text.data()));
+        if (text.starts_with('.'))
+            text.remove_prefix(std::min(text.find('S'), text.size()));
+        auto unit = std::ranges::find_if(units, [&](const auto &each) {
+            return text.starts_with(each.unit) && is_time == each.is_time;
+        });
+        if (error != std::errc{} || unit == std::end(units))
+            return std::nullopt;
+        seconds = std::min<std::uint64_t>(seconds + count * unit->seconds, longest_seconds);
+        text.remove_prefix(1);
+    }
+    return static_cast<std::uint32_t>(seconds);
+}
+
+// What the client wishes, an hour at most. Its clock may differ from the printer's, so a date
+// counts as an hour, too.
+std::optional<std::uint32_t> read_lifetime(const xml_element_t &request)
+{
+    std::string_view text = request.child_text({wse_namespace, "Expires"});
+    if (text.empty() || text.find('-') != text.npos)
+        return longest_seconds;
+    std::optional<std::uint32_t> seconds = read_duration(text);
+    return seconds == 0 ? std::nullopt : seconds;
+}
+
+// --- requests
+
+std::optional<receiver> read_receiver(const xml_element_t *endpoint)
+{
+    if (!endpoint)
+        return std::nullopt;
+    std::string address{endpoint->child_text({wsa_namespace, "Address"})};
+    std::optional<http_target> target = delivery_find_target(address);
+    if (!target)
+        return std::nullopt;
+    receiver found{*target, address, {}};
+    for (const char *kind : {"ReferenceProperties", "ReferenceParameters"}) {
+        if (const xml_element_t *group = endpoint->child({wsa_namespace, kind})) {
+            for (const auto &parameter : group->children)
+                found.parameters += soap_copy_markup(*parameter);
+        }
+    }
+    return found;
+}
+
+std::vector<std::string> read_actions(std::string_view text)
+{
+    std::vector<std::string> actions;
+    constexpr std::string_view white = " \t\r\n";
+    while ((text = text.substr(std::min(text.find_first_not_of(white), text.size()))) != "") {
+        std::size_t end = std::min(text.find_first_of(white), text.size());
+        actions.emplace_back(text.substr(0, end));
+        text.remove_prefix(end);
+    }
+    return actions;
+}
+
+soap_result read_subscription(const xml_element_t &request, subscription &wanted)
+{
+    const xml_element_t *delivery = request.child({wse_namespace, "Delivery"});
+    const std::string *mode = delivery ? delivery->attribute({{}, "Mode"}) : nullptr;
+    if (mode && *mode != push_mode)
+        return {&no_delivery_mode};
+    if (const xml_element_t *filter = request.child({wse_namespace, "Filter"})) {
+        const std::string *dialect = filter->attribute({{}, "Dialect"});
+        if (!dialect || *dialect != action_filter)
+            return {&no_filter};
+        wanted.actions = read_actions(filter->text);
+    }
+    std::optional<std::uint32_t> seconds = read_lifetime(request);
+    if (!seconds)
+        return {&bad_expiration};
+    wanted.expires = tx_time_get() + *seconds * TX_TICKS_PER_SECOND;
+    std::optional<receiver> notify_to =
+        read_receiver(delivery ? delivery->child({wse_namespace, "NotifyTo"}) : nullptr);
+    if (!notify_to)
+        return {&bad_message, "NotifyTo"};
+    wanted.notify_to = *notify_to;
+    wanted.end_to = read_receiver(request.child({wse_namespace, "EndTo"}));
+    wanted.about = {soap_new_id(), notify_to->address};
+    return {};
+}
+
+bool add(const subscription &wanted)
+{
+    mutex_guard guard{subscriptions.lock};
+    if (subscriptions.all.size() >= most_subscriptions)
+        return false;
+    subscriptions.all.push_back(wanted);
+    return true;
+}
+
+void write_expiry(xml_writer &out, std::uint32_t ticks_left)
+{
+    out.element("wse:Expires", "PT" + std::to_string(ticks_left / TX_TICKS_PER_SECOND) + "S");
+}
+
+// Has `act` work on the subscription that the request's header names.
+template <typename Action>
+soap_result with_subscription(const soap_message &message, Action act)
+{
+    std::string_view id =
+        message.header ? message.header->child_text({wse_namespace, "Identifier"}) : "";
+    mutex_guard guard{subscriptions.lock};
+    auto found = std::ranges::find(subscriptions.all, id,
+                                   [](const subscription &each) { return each.about.id; });
+    if (found == subscriptions.all.end() || found->ticks_left() == 0)
+        return {&bad_message, "Identifier"};
+    act(*found);
+    return {};
+}
+
+soap_result report_expiry(service_call &call, const char *element,
+                          std::optional<std::uint32_t> new_seconds)
+{
+    std::uint32_t ticks_left = 0;
+    soap_result result = with_subscription(call.message, [&](subscription &found) {
+        if (new_seconds)
+            found.expires = tx_time_get() + *new_seconds * TX_TICKS_PER_SECOND;
+        ticks_left = found.ticks_left();
+    });
+    call.answer.element(element, {{"xmlns:wse", wse_namespace}},
+                        [&] { write_expiry(call.answer, ticks_left); });
+    return result;
+}
+
+}  // namespace
+
+soap_result subscriptions_subscribe(const web_service *service, service_call &call)
+{
+    if (!service)
+        return {&soap_action_not_supported, call.message.action};
+    subscription wanted{.service = service};
+    if (soap_result result = read_subscription(call.request, wanted); result.fault)
+        return result;
+    if (!add(wanted))
+        return {&too_many};
+    watch_expiry();
+    xml_writer &out = call.answer;
+    out.element("wse:SubscribeResponse", {{"xmlns:wse", wse_namespace}}, [&] {
+        out.element("wse:SubscriptionManager", [&] {
+            out.element("wsa:Address", http_own_origin(call.http) + service->path);
+            out.element("wsa:ReferenceParameters",
+                        [&] { out.element("wse:Identifier", wanted.about.id); });
+        });
+        write_expiry(out, wanted.ticks_left());
+        if (service->on_subscribe)
+            service->on_subscribe(wanted.about, call.request, out);
+    });
+    return {};
+}
+
+soap_result subscriptions_renew(const web_service *, service_call &call)
+{
+    std::optional<std::uint32_t> seconds = read_lifetime(call.request);
+    if (!seconds)
+        return {&bad_expiration};
+    soap_result result = report_expiry(call, "wse:RenewResponse", seconds);
+    watch_expiry();
+    return result;
+}
+
+soap_result subscriptions_get_status(const web_service *, service_call &call)
+{
+    return report_expiry(call, "wse:GetStatusResponse", std::nullopt);
+}
+
+soap_result subscriptions_unsubscribe(const web_service *, service_call &call)
+{
+    std::string id;
+    soap_result result =
+        with_subscription(call.message, [&](subscription &found) { id = found.about.id; });
+    remove_if([&](const subscription &each) { return each.about.id == id; });
+    return result;
+}
+
+void web_services_end_subscriptions()
+{
+    std::vector<delivery> farewells;
+    for (const subscription &each : remove_if([](const subscription &) { return true; })) {
+        if (!each.end_to)
+            continue;
+        auto write = [&](xml_writer &out) {
+            out.element("wse:SubscriptionEnd", {{"xmlns:wse", wse_namespace}}, [&] {
+                out.element("wse:SubscriptionManager", [&] {
+                    out.element("wsa:Address", each.service->path);
+                    out.element("wsa:ReferenceParameters",
+                                [&] { out.element("wse:Identifier", each.about.id); });
+                });
+                out.element("wse:Status", std::string{wse_namespace} + "/SourceShuttingDown");
+            });
+        };
+        farewells.push_back({each.end_to->target,
+                             soap_write({.action = std::string{wse_namespace} + "/SubscriptionEnd",
+                                         .to = each.end_to->address,
+                                         .more = each.end_to->parameters},
+                                        write)});
+    }
+    delivery_send(farewells, delivery_timeout_ms);
+}
+
+// --- events
+
+void web_service_notify(const web_service &service, const char *event, const soap_content &write,
+                        std::string_view only_address)
+{
+    std::string action = std::string{service.name_space} + '/' + event;
+    std::string element = std::string{service.prefix} + ':' + event;
+    std::string declaration = std::string{"xmlns:"} + service.prefix;
+    xml_writer body{xml_writer::fragment};
+    body.element(element, {{declaration, service.name_space}}, [&] { write(body); });
+
+    std::vector<delivery> deliveries;
+    std::vector<std::string> addresses;
+    {
+        mutex_guard guard{subscriptions.lock};
+        for (const subscription &each : subscriptions.all) {
+            bool wants_it = each.actions.empty() || std::ranges::count(each.actions, action) > 0;
+            bool is_meant = only_address.empty() || only_address == each.about.address;
+            if (each.service != &service || !wants_it || !is_meant || each.ticks_left() == 0)
+                continue;
+            addresses.push_back(each.about.address);
+            deliveries.push_back(
+                {each.notify_to.target,
+                 soap_write({.action = action,
+                             .to = each.notify_to.address,
+                             .more = each.notify_to.parameters},
+                            [&](xml_writer &out) { out.add_markup(body.text()); })});
+        }
+    }
+    delivery_send(deliveries, delivery_timeout_ms);
+    for (std::size_t i = 0; i < deliveries.size(); ++i) {
+        if (deliveries[i].is_done)
+            continue;
+        LOG_LINE(net_log_wsd, LOG_INFO, "WSD: Removing subscriber: source: %s - address: %s\n",
+                 service.path, addresses[i].c_str());
+        remove_if([&](const subscription &each) {
+            return each.service == &service && each.about.address == addresses[i];
+        });
+    }
+}

@@ -1,0 +1,31 @@
+// web_device.h: the device that offers the web services. Computers find it on the LAN
+// (WS-Discovery), and read what it is and where its services are (WS-Transfer,
+// WS-MetadataExchange).
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "common/network/sockets/host_identity.h"
+
+constexpr std::uint16_t web_services_port = 4499;
+
+struct web_device_description {
+    std::string uuid;  // without "urn:uuid:"
+    std::string friendly_name, firmware_version, serial_number;
+    std::string manufacturer, manufacturer_url, model_name, model_number, model_url;
+    std::string hardware_id;             // for Plug and Play: "VEN_1a2b&DEV_00c4"
+    std::uint32_t instance_id = 0;       // higher with each start of the device
+    std::uint32_t metadata_version = 0;  // higher when any of the above has changed
+};
+
+struct web_device_owner {
+    bool (*is_enabled)();
+    // The device starts, under these names and addresses. Runs in the thread "netApp".
+    web_device_description (*describe)(const host_identity &self);
+};
+
+// During start-up.
+void web_device_init(const web_device_owner &owner);
+// Has is_enabled() read again. Never waits.
+void web_device_update();

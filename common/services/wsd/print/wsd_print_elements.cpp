@@ -1,0 +1,310 @@
+#include "common/services/wsd/print/wsd_print_elements.h"
+
+#include <algorithm>
+
+#include "common/base/memory/memory.h"
+#include "common/network/sockets/host_identity.h"
+#include "common/pages/status/print_status.h"
+#include "common/print/toner/consumables.h"
+#include "common/services/wsd/print/wsd_print.h"
+#include "common/services/wsd/print/wsd_print_jobs.h"
+#include "common/services/wsd/print/wsd_print_ticket.h"
+#include "common/services/wsd/wsd_config.h"
+#include "common/services/wsd/wsd_jobs.h"
+#include "common/system/platform/platform.h"
+
+namespace {
+
+// --- the printer
+
+void write_description(xml_writer &out)
+{
+    constexpr int length_bytes = 2;
+    const char *device_id = "", *model = "";
+    plat_get_1284_device_id(&device_id);
+    plat_get_model_name(&model);
+    const wsd_print_capabilities &can = wsd_oem_get_config().print;
+    out.element("wprt:ColorSupported", "false");
+    out.element("wprt:DeviceId", device_id + length_bytes);
+    out.element("wprt:MultipleDocumentJobsSupported", "false");
+    out.element("wprt:PagesPerMinute", can.pages_per_minute);
+    out.element("wprt:PagesPerMinuteColor", can.pages_per_minute_color);
+    out.element("wprt:PrinterName", current_host_identity().name + " (" + model + ')');
+}
+
+void wsd_print_fill_input_bin(xml_writer &out, int tray, std::uint32_t size, std::uint16_t type)
+{
+    const wsd_config_vals &config = wsd_oem_get_config();
+    std::string name = "Tray" + std::to_string(tray);
+    out.element("wprt:InputBinEntry", {{"Name", name}, {"Removed", "false"}}, [&] {
+        out.element("wprt:FeedDirection", "ShortEdgeFirst");
+        out.element("wprt:MediaSize", wsd_print_size_name(size));
+        out.element("wprt:MediaType", wsd_print_type_name(type));
+        out.element("wprt:Capacity", config.tray_capacity);
+        out.element("wprt:Level", config.tray_level);
+    });
+}
+
+void write_configuration(xml_writer &out)
+{
+    out.element("wprt:PrinterEventRate", wsd_get_event_rate());
+    out.element("wprt:Storage", [&] {
+        out.element("wprt:StorageEntry", {{"Name", "RAM"}}, [&] {
+            out.element("wprt:Type", "RAM");
+            out.element("wprt:Size", mem_get_total_size() / 1024);
+            out.element("wprt:Free", mem_get_free_size() / (mem_get_total_size() / 100));
+        });
+    });
+    out.element("wprt:Consumables", [&] {
+        for (unsigned i = 0; i < consumable_get_num_consumables(); ++i)
+            wsd_print_fill_consumable(out, i);
+    });
+    tray_config_t trays = wsd_print_get_trays();
+    out.element("wprt:InputBins", [&] {
+        wsd_print_fill_input_bin(out, 1, trays.tray1_media_size, trays.tray1_media_type);
+        wsd_print_fill_input_bin(out, 2, trays.tray2_media_size, trays.tray2_media_type);
+    });
+    out.element("wprt:Finishings", [&] {
+        for (const char *name : {"CollationSupported", "JogOffsetSupported", "DuplexerInstalled",
+                                 "StaplerInstalled", "HolePunchInstalled"})
+            out.element(std::string{"wprt:"} + name, "false");
+    });
+}
+
+void write_status(xml_writer &out)
+{
+    out.element("wprt:PrinterCurrentTime", wsd_time_text(wsd_get_time()));
+    wsd_print_write_state(out, pec_get_current_printstatus());
+    out.element("wprt:QueuedJobCount", 0);
+}
+
+void write_default_ticket(xml_writer &out)
+{
+    wsd_print_write_ticket(out, "Default Job Name", "unknown");
+}
+
+void write_range(xml_writer &out, const char *name, int max)
+{
+    out.element(name, [&] {
+        out.element("wprt:MinValue", 1);
+        out.element("wprt:MaxValue", max);
+    });
+}
+
+void write_list(xml_writer &out, const char *name, wsd_print_capabilities::texts values)
+{
+    out.element(name, [&] {
+        for (const char *value : values)
+            out.element("wprt:AllowedValue", value);
+    });
+}
+
+void write_capabilities(xml_writer &out)
+{
+    const wsd_print_capabilities &can = wsd_oem_get_config().print;
+    out.element("wprt:JobValues", [&] {
+        out.element("wprt:JobProcessing", [&] {
+            write_range(out, "wprt:Copies", can.max_copies);
+            write_range(out, "wprt:Priority", can.max_priority);
+        });
+        out.element("wprt:DocumentProcessing", [&] { wsd_print_write_allowed_processing(out); });
+    });
+    out.element("wprt:DocumentValues", [&] {
+        out.element("wprt:DocumentDescription", [&] {
+            write_list(out, "wprt:Compression", can.compressions);
+            write_list(out, "wprt:Format", can.formats);
+        });
+    });
+}
+
+constexpr struct {
+    std::string_view name;
+    void (*write)(xml_writer &out);
+} printer_elements[] = {
+    {"PrinterDescription", write_description},
+    {"PrinterConfiguration", write_configuration},
+    {"PrinterStatus", write_status},
+    {"DefaultPrintTicket", write_default_ticket},
+    {"PrinterCapabilities", write_capabilities},
+};
+
+// --- jobs
+
+void write_job_state(xml_writer &out, const wsd_job &job, const char *state, const char *reasons)
+{
+    out.element("wprt:JobId", job.id);
+    out.element(state, wsd_job_state_name(job.state));
+    out.element(reasons,
+                [&] { out.element("wprt:JobStateReason", wsd_job_reason_name(job.reason)); });
+}
+
+void write_names(xml_writer &out, const wsd_job &job)
+{
+    out.element("wprt:JobName", job.name);
+    out.element("wprt:JobOriginatingUserName", job.user_name);
+}
+
+void write_progress(xml_writer &out, const wsd_job &job)
+{
+    out.element("wprt:KOctetsProcessed", job.koctets_processed);
+    out.element("wprt:MediaSheetsCompleted", job.sheets_completed);
+    out.element("wprt:NumberOfDocuments", job.num_documents);
+}
+
+void write_documents(xml_writer &out, const wsd_job &)
+{
+    out.element("wprt:Document", [&] {
+        out.element("wprt:DocumentDescription", [&] {
+            out.element("wprt:DocumentId", 1);
+            out.element("wprt:Compression", wsd_oem_get_config().print.compressions.front());
+            out.element("wprt:Format", wsd_oem_get_config().print.formats.front());
+        });
+        out.element("wprt:DocumentProcessing", [&] { wsd_print_write_document_processing(out); });
+    });
+}
+
+constexpr struct {
+    std::string_view name;
+    void (*write)(xml_writer &out, const wsd_job &job);
+} job_elements[] = {
+    {"JobStatus", wsd_print_write_job_status},
+    {"PrintTicket",
+     [](xml_writer &out, const wsd_job &job) {
+         wsd_print_write_ticket(out, job.name, job.user_name);
+     }},
+    {"Documents", write_documents},
+};
+
+// --- answering requests for elements
+
+// Answers with each element that the client names, or with a fault for one that isn't in the table.
+// The client's names have a prefix of its own.
+template <typename Table, typename... Argument>
+soap_result write_elements(service_call &call, const char *element, const Table &table,
+                           const Argument &...argument)
+{
+    soap_result result;
+    xml_writer &out = call.answer;
+    const xml_element_t *requested = call.request.child({wsd_print_namespace, "RequestedElements"});
+    out.element(element, [&] {
+        for (std::size_t i = 0; requested && i < requested->children.size(); ++i) {
+            const xml_element_t &name = *requested->children[i];
+            auto row = std::ranges::find_if(table, [&](const auto &each) {
+                return name.resolve(name.text) == xml_name{wsd_print_namespace, each.name};
+            });
+            if (row == std::end(table)) {
+                result = {&soap_action_not_supported, name.text};
+                return;
+            }
+            std::string own_name = "wprt:" + std::string{row->name};
+            out.element("wprt:ElementData", {{"Name", own_name}, {"Valid", "true"}},
+                        [&] { out.element(own_name, [&] { row->write(out, argument...); }); });
+        }
+    });
+    return result;
+}
+
+// --- the printer's state
+
+struct state_row {
+    int status_class;
+    const char *state, *primary_reason, *reason;
+};
+
+constexpr state_row states[] = {
+    {0x18, "Processing", "None", "None"},
+    {0x84, "Processing", "None", "None"},
+    {0x08, "Stopped", "DoorOpen", "None"},
+    {0x0C, "Stopped", "MediaEmpty", "MediaEmpty"},
+    {0x0D, "Stopped", "MediaJam", "MediaJam"},
+    {0x0E, "Stopped", "MediaJam", "MediaJam"},
+    {0x12, "Stopped", "MediaNeeded", "MediaNeeded"},
+    {0x29, "Stopped", "OutputAreaFull", "OutputAreaFull"},
+    {0x0F, "Stopped", "AttentionRequired", "AttentionRequired"},
+    {0x22, "Stopped", "AttentionRequired", "AttentionRequired"},
+};
+
+// While the print system itself has nothing to report.
+constexpr struct {
+    int consumable_status;
+    state_row row;
+} consumable_states[] = {
+    {CONSUMABLE_STATUS_MISSING, {0, "Stopped", "MarkerFailure", "MarkerFailure"}},
+    {CONSUMABLE_STATUS_OUT, {0, "Stopped", "MarkerSupplyEmpty", "MarkerSupplyEmpty"}},
+    {CONSUMABLE_STATUS_LOW, {0, "Idle", "MarkerSupplyLow", "MarkerSupplyLow"}},
+};
+constexpr state_row idle{0, "Idle", "None", "None"};
+
+const state_row &wsd_get_printer_status_values(print_status word)
+{
+    for (const state_row &row : states) {
+        if (row.status_class == print_status_class_of(word))
+            return row;
+    }
+    for (const auto &[status, row] : consumable_states) {
+        for (unsigned i = 0; i < consumable_get_num_consumables(); ++i) {
+            if (consumable_get_status(i) == status)
+                return row;
+        }
+    }
+    return idle;
+}
+
+}  // namespace
+
+soap_result wsd_print_get_printer_elements(service_call &call)
+{
+    return write_elements(call, "wprt:PrinterElements", printer_elements);
+}
+
+soap_result wsd_print_get_job_elements(service_call &call)
+{
+    wsd_job job;
+    soap_result result = wsd_print_find_job(call, "Jobid: %d", job);
+    return result.fault ? result : write_elements(call, "wprt:JobElements", job_elements, job);
+}
+
+void wsd_print_write_state(xml_writer &out, print_status word)
+{
+    const state_row &row = wsd_get_printer_status_values(word);
+    out.element("wprt:PrinterState", row.state);
+    out.element("wprt:PrinterPrimaryStateReason", row.primary_reason);
+    out.element("wprt:PrinterStateReasons",
+                [&] { out.element("wprt:PrinterStateReason", row.reason); });
+}
+
+void wsd_print_write_job_status(xml_writer &out, const wsd_job &job)
+{
+    write_job_state(out, job, "wprt:JobState", "wprt:JobStateReasons");
+    write_progress(out, job);
+}
+
+void wsd_print_write_job_summary(xml_writer &out, const wsd_job &job)
+{
+    write_job_state(out, job, "wprt:JobState", "wprt:JobStateReasons");
+    write_names(out, job);
+    write_progress(out, job);
+}
+
+void wsd_print_write_job_end(xml_writer &out, const wsd_job &job)
+{
+    write_job_state(out, job, "wprt:JobCompletedState", "wprt:JobCompletedStateReasons");
+    write_names(out, job);
+    write_progress(out, job);
+}
+
+const char *wsd_print_consumable_name(unsigned consumable)
+{
+    const char *name = wsd_oem_colorant_name(consumable);
+    return name ? name : "unknown";
+}
+
+void wsd_print_fill_consumable(xml_writer &out, unsigned consumable)
+{
+    std::string color = wsd_print_consumable_name(consumable);
+    out.element("wprt:ConsumableEntry", {{"Name", color + "Supply"}}, [&] {
+        out.element("wprt:Type", wsd_oem_get_config().consumable_type);
+        out.element("wprt:Color", color);
+        out.element("wprt:Level", consumable_get_percent_remaining(consumable));
+    });
+}

@@ -1,0 +1,21 @@
+// wsd_print_elements.h: what clients read about the printer and its jobs.
+#pragma once
+
+#include "common/network/web_services/web_service.h"
+#include "common/pages/status/status_words.h"
+
+struct wsd_job;
+
+soap_result wsd_print_get_printer_elements(service_call &call);
+soap_result wsd_print_get_job_elements(service_call &call);
+
+// --- parts that events have, too
+
+// The same three elements are in "PrinterStatus" and in "StatusSummary".
+void wsd_print_write_state(xml_writer &out, print_status word);
+void wsd_print_write_job_status(xml_writer &out, const wsd_job &job);
+void wsd_print_write_job_summary(xml_writer &out, const wsd_job &job);
+void wsd_print_write_job_end(xml_writer &out, const wsd_job &job);
+void wsd_print_fill_consumable(xml_writer &out, unsigned consumable);
+// "Black".
+const char *wsd_print_consumable_name(unsigned consumable);

@@ -1,0 +1,191 @@
+#include "common/services/wsd/print/wsd_print_events.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "common/pages/status/print_status.h"
+#include "common/print/toner/consumables.h"
+#include "common/services/wsd/print/wsd_print.h"
+#include "common/services/wsd/print/wsd_print_elements.h"
+#include "common/services/wsd/wsd_jobs.h"
+
+namespace {
+
+enum paced_kind : unsigned { status_summary, job_status };
+
+wsd_event_thread events;
+
+void notify(const char *event, const soap_content &write)
+{
+    web_service_notify(wsd_print_service, event, write);
+}
+
+// --- conditions: what needs a person, from its beginning to its end
+
+struct condition {
+    const char *group, *component, *name, *severity;
+
+    bool operator==(const condition &) const = default;
+};
+
+struct active_condition {
+    int id;
+    condition what;
+};
+
+// Only the event thread uses these.
+struct {
+    std::vector<active_condition> active;
+    int next_id = 1;
+} conditions;
+
+std::vector<condition> find_conditions(print_status word)
+{
+    std::vector<condition> found;
+    if (print_status_class_of(word) == status_class_jam)
+        found.push_back({"InputBin", "Input", "Jam", "Critical"});
+    for (unsigned i = 0; i < consumable_get_num_consumables(); ++i) {
+        const char *name = wsd_print_consumable_name(i);
+        if (consumable_get_status(i) == CONSUMABLE_STATUS_LOW)
+            found.push_back({"Consumable", name, "InputTraySupplyLow", "Warning"});
+        if (consumable_get_status(i) == CONSUMABLE_STATUS_OUT)
+            found.push_back({"Consumable", name, "InputTraySupplyEmpty", "Critical"});
+    }
+    return found;
+}
+
+void send_condition(const active_condition &condition)
+{
+    notify("PrinterStatusConditionEvent", [&](xml_writer &out) {
+        out.element("wprt:DeviceCondition", {{"Id", std::to_string(condition.id)}}, [&] {
+            out.element("wprt:Time", wsd_time_text(wsd_get_time()));
+            out.element("wprt:Name", condition.what.name);
+            out.element("wprt:Component", [&] {
+                out.element("wprt:Group", condition.what.group);
+                out.element("wprt:Name", condition.what.component);
+            });
+            out.element("wprt:Severity", condition.what.severity);
+        });
+    });
+}
+
+void send_cleared(const active_condition &condition)
+{
+    notify("PrinterStatusConditionClearedEvent", [&](xml_writer &out) {
+        out.element("wprt:DeviceConditionCleared", [&] {
+            out.element("wprt:ConditionId", condition.id);
+            out.element("wprt:ConditionClearTime", wsd_time_text(wsd_get_time()));
+        });
+    });
+}
+
+void update_conditions(print_status word)
+{
+    std::vector<condition> now = find_conditions(word);
+    std::erase_if(conditions.active, [&](const active_condition &each) {
+        bool is_over = std::ranges::count(now, each.what) == 0;
+        if (is_over)
+            send_cleared(each);
+        return is_over;
+    });
+    for (const condition &each : now) {
+        if (std::ranges::count(conditions.active, each, &active_condition::what) > 0)
+            continue;
+        conditions.active.push_back({conditions.next_id++, each});
+        send_condition(conditions.active.back());
+    }
+}
+
+// --- what others report
+
+void on_print_status(Observer_t *, Subject_t *subject)
+{
+    wsd_print_send_status(pec_get_printstatus(subject));
+}
+
+void on_consumable_status(unsigned)
+{
+    wsd_print_send_status(pec_get_current_printstatus());
+}
+
+void on_toner_level(unsigned consumable)
+{
+    events.post([=] {
+        notify("PrinterElementsChangeEvent", [&](xml_writer &out) {
+            out.element("wprt:ElementChanges", [&] {
+                out.element("wprt:PrinterConfiguration", [&] {
+                    out.element("wprt:Consumables",
+                                [&] { wsd_print_fill_consumable(out, consumable); });
+                });
+            });
+        });
+    });
+}
+
+void send_job_status(std::uint32_t id)
+{
+    std::optional<wsd_job> job = wsd_find_job(wsd_protocol::print, id);
+    if (job)
+        notify("JobStatusEvent", [&](xml_writer &out) {
+            out.element("wprt:JobStatus", [&] { wsd_print_write_job_status(out, *job); });
+        });
+}
+
+void send_job_end(std::uint32_t id)
+{
+    std::optional<wsd_job> job = wsd_find_job(wsd_protocol::print, id);
+    if (job)
+        notify("JobEndStateEvent", [&](xml_writer &out) {
+            out.element("wprt:JobEndState", [&] { wsd_print_write_job_end(out, *job); });
+        });
+}
+
+}  // namespace
+
+wsd_event_thread &wsd_print_events()
+{
+    return events;
+}
+
+void wsd_print_events_init()
+{
+    events.start("WSD Print Events");
+    static Observer_t observer{.update = on_print_status,
+                               .subject_observer_oid_key = PrintJobMgr_PrintStatus_ID};
+    pec_attachobserver_printstatus(&observer);
+    consumable_register_status_listener(on_consumable_status);
+    consumable_register_level_listener(on_toner_level);
+}
+
+void wsd_print_send_job_status(std::uint32_t job_id)
+{
+    events.post_paced(job_status, [=] { send_job_status(job_id); });
+}
+
+void wsd_print_send_job_end(std::uint32_t job_id)
+{
+    events.reset_pace(job_status);
+    events.post([=] { send_job_end(job_id); });
+}
+
+void wsd_print_send_event_rate()
+{
+    events.post([] {
+        notify("PrinterElementsChangeEvent", [](xml_writer &out) {
+            out.element("wprt:ElementChanges", [&] {
+                out.element("wprt:PrinterConfiguration",
+                            [&] { out.element("wprt:PrinterEventRate", wsd_get_event_rate()); });
+            });
+        });
+    });
+}
+
+void wsd_print_send_status(print_status word)
+{
+    events.post_paced(status_summary, [=] {
+        notify("PrinterStatusSummaryEvent", [=](xml_writer &out) {
+            out.element("wprt:StatusSummary", [&] { wsd_print_write_state(out, word); });
+        });
+    });
+    events.post([=] { update_conditions(word); });
+}

@@ -1,0 +1,14 @@
+// wsd_print_events.h: tells subscribers what happens to the printer and its jobs. No call waits.
+#pragma once
+
+#include <cstdint>
+
+#include "common/pages/status/status_words.h"
+
+void wsd_print_events_init();
+
+void wsd_print_send_job_status(std::uint32_t job_id);
+void wsd_print_send_job_end(std::uint32_t job_id);
+void wsd_print_send_event_rate();
+// As if the print system had this status.
+void wsd_print_send_status(print_status word);

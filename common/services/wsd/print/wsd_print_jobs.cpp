@@ -1,0 +1,347 @@
+#include "common/services/wsd/print/wsd_print_jobs.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+#include "common/network/timers/net_timer.h"
+#include "common/network/web_services/attachment.h"
+#include "common/services/jobs/smjob.h"
+#include "common/services/jobs/smjob_pif.h"
+#include "common/services/jobs/values/smjob_values.h"
+#include "common/services/wsd/print/wsd_print.h"
+#include "common/services/wsd/print/wsd_print_events.h"
+#include "common/services/wsd/print/wsd_print_ticket.h"
+#include "common/services/wsd/wsd_config.h"
+#include "common/services/wsd/wsd_jobs.h"
+#include "common/services/wsd/wsd_log.h"
+
+const soap_fault wsd_print_invalid_args{soap_fault::sender, "wprt:InvalidArgs",
+                                        "At least one input argument is invalid "};
+
+namespace {
+
+constexpr soap_fault not_found{soap_fault::sender, "wprt:ClientErrorJobIdNotFound",
+                               "Specified JobId not found"};
+constexpr soap_fault several_documents{
+    soap_fault::sender, "wprt:ClientErrorMultipleDocumentsNotSupported",
+    "Print Service does not support jobs with multiple documents."};
+constexpr soap_fault bad_compression{soap_fault::sender, "wprt:ClientErrorCompressionNotSupported",
+                                     "%s parameter value not supported"};
+constexpr soap_fault bad_format{soap_fault::sender, "wprt:ClientErrorFormatNotSupported",
+                                "%s parameter value not supported"};
+constexpr soap_fault no_session{soap_fault::receiver, "wprt:ServerErrorTemporaryError",
+                                "The service had an unexpected error"};
+constexpr soap_fault no_add_document{soap_fault::receiver,
+                                     "wprt:ServerErrorAddDocumentNotSupported",
+                                     "Print Service does not support the AddDocument operation"};
+constexpr soap_fault too_busy{
+    soap_fault::receiver, "wprt:ServerErrorNotAcceptingJobs",
+    "The service is temporarily blocked and can't accept new print job requests."};
+
+constexpr std::uint32_t document_timeout_ticks = 60 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t client_check_ticks = 50;
+
+// What this service keeps with a job.
+struct print_work {
+    std::uint32_t waits_since = tx_time_get();  // for its document
+    bool has_document = false;                  // or a request that may bring it
+    std::uint32_t smjob_id = 0;                 // the network job manager's
+};
+
+print_work &work_of(wsd_job &job)
+{
+    return *static_cast<print_work *>(job.details.get());
+}
+
+void report_end(const std::optional<wsd_job> &job)
+{
+    if (job)
+        wsd_print_send_job_end(job->id);
+}
+
+// --- jobs that get no document
+
+net_timer_handle_t document_timer = NET_TIMER_INVALID_HANDLE;
+
+bool waits_for_document(wsd_job &job)
+{
+    return job.active && !work_of(job).has_document;
+}
+
+void abort_forgotten_jobs(void *)
+{
+    std::uint32_t next = TX_WAIT_FOREVER;
+    for (wsd_job &job : wsd_list_jobs(wsd_protocol::print)) {
+        if (!waits_for_document(job))
+            continue;
+        std::uint32_t waited = tx_time_get() - work_of(job).waits_since;
+        if (waited < document_timeout_ticks)
+            next = std::min(next, document_timeout_ticks - waited);
+        else
+            report_end(wsd_end_job(job.id, wsd_state::aborted, wsd_reason::document_timeout_error));
+    }
+    if (next != TX_WAIT_FOREVER)
+        net_timer_restart_ms(document_timer, next * TX_MSEC_PER_TICK, abort_forgotten_jobs,
+                             nullptr);
+}
+
+// --- what becomes of a job
+
+struct ending {
+    wsd_state state;
+    wsd_reason reason;
+};
+
+ending read_ending(const smjob_job_status &status)
+{
+    auto has = [&](smjob_reason_t reason) {
+        return std::ranges::count(status.reasons, reason) > 0;
+    };
+    if (status.state == SMJOB_STATE_CANCELED)
+        return {wsd_state::canceled, wsd_reason::job_canceled_at_device};
+    if (status.state == SMJOB_STATE_COMPLETED)
+        return {wsd_state::completed, has(SMJOB_STATE_REASON_JOB_COMPLETED_WITH_ERRORS)
+                                          ? wsd_reason::job_completed_with_errors
+                                          : wsd_reason::job_completed_successfully};
+    if (has(SMJOB_STATE_REASON_UNSUPPORTED_DOC_FORMAT))
+        return {wsd_state::aborted, wsd_reason::unsupported_document_format};
+    return {wsd_state::aborted, has(SMJOB_STATE_REASON_DOC_TRANSFER_ERROR)
+                                    ? wsd_reason::document_transfer_error
+                                    : wsd_reason::document_format_error};
+}
+
+void take_progress(wsd_job &job, const smjob_job_status &status)
+{
+    job.koctets_processed = status.koctets_processed;
+    job.sheets_completed = status.sheets_completed;
+    if (job.state == wsd_state::terminating)
+        return;
+    if (status.state == SMJOB_STATE_PROCESSING) {
+        job.state = wsd_state::processing;
+        job.reason = wsd_reason::job_printing;
+        job.num_documents = 1;
+    } else if (status.state == SMJOB_STATE_PROCESSING_STOPPED) {
+        job.state = wsd_state::processing_stopped;
+        job.reason = wsd_reason::printer_stopped;
+    }
+}
+
+// Runs under the network job manager's lock.
+void on_status(std::uint32_t smjob_id, std::uint32_t, void *user)
+{
+    auto id = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(user));
+    smjob_job_status status;
+    if (smjob_get_status(smjob_id, &status) != SMJOB_OK)
+        return;
+    std::optional<wsd_job> job =
+        wsd_change_job(id, [&](wsd_job &job) { take_progress(job, status); });
+    if (!job || !job->active)
+        return;
+    if (!smjob_is_finished(status.state))
+        return wsd_print_send_job_status(id);
+    auto [state, reason] = read_ending(status);
+    bool is_users = job->reason == wsd_reason::job_canceled_by_user;
+    report_end(
+        wsd_end_job(id, state, is_users && state == wsd_state::canceled ? job->reason : reason));
+}
+
+// --- the document
+
+// The parsers take the document straight from the request.
+struct document_stream {
+    attached_document &document;
+    bool has_ended = false;
+    bool is_whole = false;
+};
+
+int read_document(void *buffer, std::uint32_t length, std::uint32_t *timeout_ms, void *user)
+{
+    auto &stream = *static_cast<document_stream *>(user);
+    int got = stream.document.read(buffer, length, timeout_ms);
+    stream.is_whole = got == 0;
+    stream.has_ended = got == 0 || (got < 0 && *timeout_ms != 0);
+    return got;
+}
+
+std::uint32_t create_smjob(const wsd_job &job)
+{
+    smjob_job_ticket ticket;
+    if (smjob_get_default_ticket(SMJOB_TYPE_PRINT, &ticket) != SMJOB_OK)
+        return 0;
+    smjob_set_text(ticket.job_name, job.name);
+    smjob_set_text(ticket.originating_user_name, job.user_name);
+    constexpr std::uint32_t events = SMJOB_EVENT_STATE | SMJOB_EVENT_STATE_REASONS |
+                                     SMJOB_EVENT_KOCTETS_PROCESSED | SMJOB_EVENT_SHEETS_COMPLETED;
+    return smjob_create(&ticket, on_status, events,
+                        reinterpret_cast<void *>(std::uintptr_t{job.id}));
+}
+
+// Returns when the document has been read to its end, or never will be.
+void wait_for_end(http_request_t http, std::uint32_t smjob_id, const document_stream &stream)
+{
+    smjob_job_status status;
+    while (!stream.has_ended && smjob_get_status(smjob_id, &status) == SMJOB_OK &&
+           !smjob_is_finished(status.state)) {
+        tx_thread_sleep(client_check_ticks);
+        if (http_resource_is_broken(http))
+            smjob_cancel(smjob_id);
+    }
+    if (stream.has_ended)
+        smjob_pif_wait_for_receive();
+    else
+        smjob_detach(smjob_id);
+}
+
+soap_result print_document(service_call &call, const wsd_job &job)
+{
+    document_stream stream{*call.document};
+    std::uint32_t smjob_id = create_smjob(job);
+    smjob_doc_ticket document;
+    bool has_ticket =
+        smjob_id != 0 && smjob_get_default_doc_ticket(smjob_id, &document) == SMJOB_OK;
+    document.recv_func = read_document;
+    document.recv_user = &stream;
+    // From here on CancelJob cancels the printing, too.
+    std::optional<wsd_job> now =
+        wsd_change_job(job.id, [&](wsd_job &job) { work_of(job).smjob_id = smjob_id; });
+    bool is_wanted = now && now->active;
+    if (!has_ticket || !is_wanted || smjob_add_document(smjob_id, &document, true) == 0) {
+        smjob_cancel(smjob_id);
+        report_end(wsd_end_job(job.id, wsd_state::aborted, wsd_reason::none));
+        return {&no_session};
+    }
+    wait_for_end(call.http, smjob_id, stream);
+    return stream.is_whole ? soap_result{} : soap_result{&no_session};
+}
+
+soap_result abort_job(std::uint32_t id, wsd_reason reason, const soap_fault &fault,
+                      std::string_view value)
+{
+    report_end(wsd_end_job(id, wsd_state::aborted, reason));
+    return {&fault, {}, std::string{value}};
+}
+
+bool is_supported(std::string_view value, wsd_print_capabilities::texts supported)
+{
+    return value.empty() || std::ranges::count(supported, value) > 0;
+}
+
+soap_result take_document(service_call &call, const wsd_job &job)
+{
+    const wsd_print_capabilities &can = wsd_oem_get_config().print;
+    const xml_element_t *about = call.request.child({wsd_print_namespace, "DocumentDescription"});
+    auto text = [=](const char *name) {
+        return about ? about->child_text({wsd_print_namespace, name}) : std::string_view{};
+    };
+    if (std::string_view value = text("Compression"); !is_supported(value, can.compressions))
+        return abort_job(job.id, wsd_reason::unsupported_compression, bad_compression, value);
+    if (std::string_view value = text("Format"); !is_supported(value, can.formats))
+        return abort_job(job.id, wsd_reason::unsupported_document_format, bad_format, value);
+    if (!call.document->is_binary())
+        return abort_job(job.id, wsd_reason::unsupported_document_format, bad_format,
+                         "Content-Transfer-Encoding");
+    return print_document(call, job);
+}
+
+// False: another request has it, or it doesn't wait for a document any more.
+bool claim(std::uint32_t id)
+{
+    bool is_claimed = false;
+    wsd_change_job(id, [&](wsd_job &job) {
+        is_claimed = waits_for_document(job);
+        work_of(job).has_document = true;
+    });
+    return is_claimed;
+}
+
+void wait_for_another_document(std::uint32_t id)
+{
+    wsd_change_job(id, [](wsd_job &job) { work_of(job) = {}; });
+    abort_forgotten_jobs(nullptr);
+}
+
+}  // namespace
+
+soap_result wsd_print_find_job(const service_call &call, const char *detail, wsd_job &job)
+{
+    std::string_view text = call.request.child_text({wsd_print_namespace, "JobId"});
+    std::uint32_t id = 0;
+    std::from_chars(text.data(), text.data() + text.size(), id);
+    if (std::optional<wsd_job> found = wsd_find_job(wsd_protocol::print, id)) {
+        job = *found;
+        return {};
+    }
+    std::string explanation = detail;
+    explanation.replace(explanation.find("%d"), 2, std::to_string(id));
+    return {&not_found, explanation};
+}
+
+soap_result wsd_print_create_job(service_call &call)
+{
+    const xml_element_t *ticket = call.request.child({wsd_print_namespace, "PrintTicket"});
+    if (const char *refused = ticket ? wsd_print_check_ticket(*ticket) : nullptr)
+        return {&wsd_print_invalid_args, refused};
+    const xml_element_t *about =
+        ticket ? ticket->child({wsd_print_namespace, "JobDescription"}) : nullptr;
+    auto text = [=](const char *name) {
+        return std::string{about ? about->child_text({wsd_print_namespace, name}) : ""};
+    };
+    std::uint32_t id = wsd_new_job(wsd_protocol::print, text("JobName"),
+                                   text("JobOriginatingUserName"), std::make_shared<print_work>());
+    if (id == 0)
+        return {&too_busy};
+    wsd_change_job(id, [](wsd_job &job) {
+        job.state = wsd_state::pending;
+        job.reason = wsd_reason::job_incoming;
+    });
+    wsd_print_send_job_status(id);
+    abort_forgotten_jobs(nullptr);
+    call.answer.element("wprt:JobId", id);
+    return {};
+}
+
+soap_result wsd_print_send_document(service_call &call)
+{
+    wsd_job job;
+    if (soap_result result = wsd_print_find_job(call, "%d: Incorrect JobId", job); result.fault)
+        return result;
+    std::string_view last = call.request.child_text({wsd_print_namespace, "LastDocument"});
+    if (last == "false" || last == "0" || !claim(job.id))
+        return {&several_documents};
+    if (call.document && call.document->open())
+        return take_document(call, job);
+    wait_for_another_document(job.id);
+    return {};
+}
+
+soap_result wsd_print_add_document(service_call &)
+{
+    return {&no_add_document};
+}
+
+soap_result wsd_print_cancel_job(service_call &call)
+{
+    wsd_job job;
+    if (soap_result result = wsd_print_find_job(call, "%d: Incorrect JobId", job); result.fault)
+        return result;
+    std::uint32_t smjob_id = 0;
+    bool can_end = false;
+    wsd_change_job(job.id, [&](wsd_job &job) {
+        can_end = job.active && job.state != wsd_state::terminating;
+        smjob_id = work_of(job).smjob_id;
+        if (!can_end || smjob_id == 0)
+            return;
+        job.state = wsd_state::terminating;
+        job.reason = wsd_reason::job_canceled_by_user;
+    });
+    if (!can_end)
+        return {&wsd_print_invalid_args, "JobId"};
+    if (smjob_id == 0) {
+        report_end(wsd_end_job(job.id, wsd_state::canceled, wsd_reason::job_canceled_by_user));
+    } else {
+        wsd_print_send_job_status(job.id);
+        smjob_cancel(smjob_id);  // the job's end is reported when the printer has let go of it
+    }
+    return {};
+}

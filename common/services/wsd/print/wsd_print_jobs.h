@@ -1,0 +1,20 @@
+// wsd_print_jobs.h: the operations on print jobs. The network job manager prints them.
+//
+//   CreatePrintJob   Pending; aborted after a minute without a document
+//   SendDocument     waits for its turn, and is answered when the document has been read to its
+//                    end. Its pages may still be printing.
+//   CancelJob        at any time
+#pragma once
+
+#include "common/network/web_services/web_service.h"
+
+extern const soap_fault wsd_print_invalid_args;
+
+soap_result wsd_print_create_job(service_call &call);
+soap_result wsd_print_send_document(service_call &call);
+soap_result wsd_print_add_document(service_call &call);
+soap_result wsd_print_cancel_job(service_call &call);
+
+// The job that the request names, or a fault.
+struct wsd_job;
+soap_result wsd_print_find_job(const service_call &call, const char *detail, wsd_job &job);
