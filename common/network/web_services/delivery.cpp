@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr std::string_view good_answer = "HTTP/1.1 2";
+constexpr std::size_t status_place = 9;  // behind "HTTP/1.1 "
 
 // One connection, which never blocks.
 class exchange {
@@ -73,8 +73,10 @@ private:
         int length = tfRecv(socket_, piece, sizeof piece);
         if (length > 0)
             answer_.append(piece, static_cast<std::size_t>(length));
-        work_.is_done = answer_.starts_with(good_answer);
-        if (length <= 0 || answer_.size() >= good_answer.size())
+        bool has_status = answer_.size() > status_place;
+        work_.is_done =
+            has_status && answer_.starts_with("HTTP/1.") && answer_[status_place] == '2';
+        if (length <= 0 || has_status)
             close();
     }
 

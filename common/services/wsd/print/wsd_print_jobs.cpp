@@ -40,7 +40,7 @@ constexpr soap_fault too_busy{
     "The service is temporarily blocked and can't accept new print job requests."};
 
 constexpr std::uint32_t document_timeout_ticks = 60 * TX_TICKS_PER_SECOND;
-constexpr std::uint32_t client_check_ticks = 50;
+constexpr std::uint32_t client_check_ticks = 10;
 
 // What this service keeps with a job.
 struct print_work {
@@ -169,6 +169,7 @@ std::uint32_t create_smjob(const wsd_job &job)
     smjob_job_ticket ticket;
     if (smjob_get_default_ticket(SMJOB_TYPE_PRINT, &ticket) != SMJOB_OK)
         return 0;
+    ticket.processing = {};  // the document says it all
     smjob_set_text(ticket.job_name, job.name);
     smjob_set_text(ticket.originating_user_name, job.user_name);
     constexpr std::uint32_t events = SMJOB_EVENT_STATE | SMJOB_EVENT_STATE_REASONS |
