@@ -3,30 +3,19 @@
 import os
 import pathlib
 import select
-import socket
 import sys
 import time
 import unittest
 
 sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[1] / "scripts"))
-from client import UEL, UsbHost, ports_in, wait_for
+from client import UEL, RunningPrinter, UsbHost, wait_for
 
 STATE = pathlib.Path(os.environ["PRINTER_STATE"])
 PATIENCE = 60
 NOBODY = 65534
 
 
-class Printer:
-    """The printer that this script was started with."""
-
-    def __init__(self):
-        self.ports = ports_in((STATE / "ports").read_text())
-
-    def connect(self, port):
-        return socket.create_connection(("127.0.0.1", self.ports[port]), PATIENCE)
-
-
-printer = Printer()
+printer = RunningPrinter(STATE)
 
 
 def is_closed(connection, patience=PATIENCE):

@@ -55,7 +55,17 @@ def read_to_end(connection):
     return b"".join(iter(lambda: connection.recv(65536), b""))
 
 
-class Printer:
+class RunningPrinter:
+    """The printer that runs on a state folder."""
+
+    def __init__(self, state):
+        self.ports = ports_in((pathlib.Path(state) / "ports").read_text())
+
+    def connect(self, port):
+        return socket.create_connection(("127.0.0.1", self.ports[port]), PATIENCE)
+
+
+class Printer(RunningPrinter):
     """Switches the printer on, and waits for its ports file."""
 
     def __init__(self, program, state, *options):
@@ -67,7 +77,7 @@ class Printer:
             [program, "--state", state, "--exit-on-halt", *options], stdin=subprocess.PIPE, bufsize=0,
             stdout=open(self.state / "console", "w"), stderr=open(self.state / "errors", "w"))
         wait_for((self.state / "ports").exists, "the start")
-        self.ports = ports_in((self.state / "ports").read_text())
+        super().__init__(self.state)
         self.keyboard = threading.Lock()
 
     def __enter__(self):
@@ -118,9 +128,6 @@ class Printer:
 
     def url(self, path, scheme="https"):
         return f"{scheme}://localhost:{self.ports[scheme]}{path}"
-
-    def connect(self, port):
-        return socket.create_connection(("127.0.0.1", self.ports[port]), PATIENCE)
 
     def raw(self, data):
         with self.connect("raw") as connection:
@@ -194,11 +201,12 @@ class UsbHost:
         self.connection = printer.connect("usbip")
         self.connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
         self.answers, self.sequence = self.connection.makefile("rb"), 0
+        self.wanted, self.finished = {}, {}
         self.connection.sendall(struct.pack(">HHI32s", 0x0111, 0x8003, 0, b"1-1"))
         if self.answers.read(8)[4:] != bytes(4):
             raise ConnectionError("the device can't be imported")
         self.answers.read(312)
-        self.submit(0, b"", setup=b"\0\x09\1")  # SET_CONFIGURATION
+        self.finish(self.submit(0, setup=b"\0\x09\1"))  # SET_CONFIGURATION
 
     def __enter__(self):
         return self
@@ -208,13 +216,26 @@ class UsbHost:
         self.answers.close()
         self.connection.close()
 
-    def submit(self, endpoint, data, setup=b""):
+    def submit(self, endpoint, data=b"", wanted=0, setup=b""):
+        """Begin a transfer of data to the printer, or of at most `wanted` bytes from it."""
         self.sequence += 1
-        self.connection.sendall(struct.pack(">10I8s", 1, self.sequence, 0x10002, 0, endpoint, 0,
-                                            len(data), 0, 0, 0, setup) + data)
-        if struct.unpack(">20xiI20x", self.answers.read(48)) != (0, len(data)):
-            raise ConnectionError("a USB transfer failed")
+        self.wanted[self.sequence] = wanted
+        self.connection.sendall(struct.pack(">10I8s", 1, self.sequence, 0x10002, wanted > 0, endpoint, 0,
+                                            wanted or len(data), 0, 0, 0, setup) + data)
+        return self.sequence
+
+    def finish(self, transfer):
+        """Wait for a transfer's end, and return what it brought."""
+        while transfer not in self.finished:
+            answer = self.answers.read(48)
+            if len(answer) < 48:
+                raise ConnectionError("the USB cable was pulled")
+            sequence, status, length = struct.unpack(">4xI12xiI20x", answer)
+            if status:
+                raise ConnectionError("a USB transfer failed")
+            self.finished[sequence] = self.answers.read(length) if self.wanted.pop(sequence) else b""
+        return self.finished.pop(transfer)
 
     def write(self, data):
         for at in range(0, len(data), 65536):
-            self.submit(1, data[at:at + 65536])
+            self.finish(self.submit(1, data[at:at + 65536]))
