@@ -10,7 +10,8 @@
 namespace {
 
 constexpr std::uint32_t sector_size = 512;
-constexpr std::uint32_t volume_sectors = 16 * 1024 * 1024 / sector_size;
+// Room for some 20 pages of a scan, in colour and at 600 dpi.
+constexpr std::uint32_t volume_sectors = 64 * 1024 * 1024 / sector_size;
 
 struct ram_node : fskit_node {
     std::vector<char> data;

@@ -32,7 +32,7 @@ TEST_F(Files, say_why_they_cant_be_written_or_read)
     EXPECT_EQ(file_write_all(nullptr, "x", 1), -11);
     EXPECT_EQ(file_write_all("/tmp/a", "x", 0), -11);
     EXPECT_EQ(file_write_all("/data/a", "x", 1), -12);
-    EXPECT_EQ(file_write_all("/tmp/a", std::string(20'000'000, 'x').data(), 20'000'000), -13);
+    EXPECT_EQ(file_write_all("/tmp/a", std::string(70'000'000, 'x').data(), 70'000'000), -13);
     EXPECT_EQ(readfile_into_ram("/tmp/a", nullptr, nullptr), -11);
     EXPECT_EQ(readfile_into_ram("/tmp/b", &data, nullptr), -12);
     EXPECT_EQ(data, nullptr);
