@@ -182,7 +182,7 @@ bool hand_over_output(jpeg_session_t &session, bool is_last)
     JPEG_TRACE("jpeg.hw.enc: %s() %s %d\n", is_last ? "term_dst_buffer" : "output_dst_buffer",
                bytes);
     jpeg_add_session_int(&session, JPEG_SESS_BYTES_GENERATED, bytes);
-    if (jpeg_data_hook hook = is_last ? session.done : session.data_out)
+    if (const jpeg_data_hook &hook = is_last ? session.done : session.data_out)
         hook(dst.buf, bytes);
     cpu_dcache_invalidate_range(dst.buf, dst.length);
     jpeg_arm_chain(dst.dma_desc);

@@ -32,7 +32,10 @@ struct picture {
     // As djpeg decodes the file, which it must do without a warning.
     static picture of_jpeg(const std::string &file)
     {
-        const std::string pnm = run_host_tool("djpeg -pnm", file);
+        return of_pnm(run_host_tool("djpeg -pnm", file));
+    }
+    static picture of_pnm(const std::string &pnm)
+    {
         picture made;
         int kind = 0, header = 0;
         std::sscanf(pnm.substr(0, 30).c_str(), "P%d %d %d 255%n", &kind, &made.width, &made.height,
@@ -50,6 +53,14 @@ struct picture {
     std::string cjpeg(const std::string &options = {}) const
     {
         return run_host_tool("cjpeg " + options, pnm());
+    }
+
+    // With the resolution that files of scanned pages have.
+    std::string page_file(int dpi) const
+    {
+        std::string file = cjpeg();
+        const char density[] = {1, char(dpi >> 8), char(dpi), char(dpi >> 8), char(dpi)};
+        return file.replace(13, sizeof density, density, sizeof density);
     }
 
     int at(int x, int y, int plane = 0) const

@@ -1,6 +1,7 @@
 #include "common/imaging/jpeg/jpeg_strip_compress.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/base/debug/assert.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
@@ -110,8 +111,8 @@ int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int stri
 void jpeg_strip_compress_set_callbacks(jpeg_session_t *session, jpeg_data_hook data_out,
                                        jpeg_data_hook done)
 {
-    session->data_out = data_out;
-    session->done = done;
+    session->data_out = std::move(data_out);
+    session->done = std::move(done);
 }
 
 int jpeg_strip_compress_run(jpeg_session_t *session, const void *data, int row_pixels, int rows,

@@ -64,7 +64,7 @@ private:
         if (patched_height_ > 0 && session_.bytes_generated == 0)
             jpeg_patch_height(coded, patched_height_);
         session_.bytes_generated += static_cast<int>(coded.size());
-        if (jpeg_data_hook hook = is_last ? session_.done : session_.data_out)
+        if (const jpeg_data_hook &hook = is_last ? session_.done : session_.data_out)
             hook(coded.data(), static_cast<std::uint32_t>(coded.size()));
     }
 

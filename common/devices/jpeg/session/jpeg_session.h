@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include "common/base/memory/memory.h"
 #include "common/devices/jpeg/session/jpeg_info.h"
@@ -106,7 +107,7 @@ using jpeg_more_callback = int (*)(jpeg_session_t *session, jpeg_area_t *area, b
 constexpr int jpeg_no_more_input = -3;
 using jpeg_callback = int (*)(jpeg_session_t *session);
 // The data is valid until the hook returns.
-using jpeg_data_hook = void (*)(const void *data, std::uint32_t length);
+using jpeg_data_hook = std::function<void(const void *data, std::uint32_t length)>;
 
 // These only log.
 int jpeg_err_default_cb(jpeg_session_t *session);

@@ -14,9 +14,6 @@ constexpr std::uint8_t quality = 80;
 constexpr std::uint8_t pdf_rgb = 2;
 constexpr std::uint32_t longest_piece = 64 * 1024;
 
-// The compressor's hooks have no argument for it.
-smjob_sif_image *current;
-
 }  // namespace
 
 void smjob_sif_image::begin_job(page_queue &pages, const format &format)
@@ -38,7 +35,6 @@ bool smjob_sif_image::begin_page(const scan_page_size &size)
 bool smjob_sif_image::open_compressor()
 {
     SMJOB_LOG(LOG_DEBUG, "[%s] jpeg_open_first enter\n ", __func__);
-    current = this;
     auto height = static_cast<int>(size_.rows);
     auto dpi = static_cast<int>(format_.dpi);
     compressor_ = jpeg_strip_compress_open(false);
@@ -51,8 +47,8 @@ bool smjob_sif_image::open_compressor()
     }
     jpeg_strip_compress_set_callbacks(
         compressor_,
-        [](const void *data, std::uint32_t length) { current->take_data(data, length); },
-        [](const void *data, std::uint32_t length) { current->take_last_data(data, length); });
+        [this](const void *data, std::uint32_t length) { take_data(data, length); },
+        [this](const void *data, std::uint32_t length) { take_last_data(data, length); });
     return true;
 }
 

@@ -1,0 +1,105 @@
+#include "common/imaging/jpeg/jpeg_page_file.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/devices/jpeg/session/jpeg_log.h"
+#include "common/files/syscalls/gloss.h"
+#include "common/imaging/jpeg/jpeg_strip_compress.h"
+
+namespace {
+
+constexpr int strip_height = 16;
+constexpr std::size_t marker_size = 2;
+
+}  // namespace
+
+bool jpeg_page_file::begin(std::string path, const format &format)
+{
+    drop();
+    path_ = std::move(path);
+    is_padded_ = format.is_padded;
+    has_start_marker_ = is_complete_ = false;
+    file_ = gloss_creat(path_.c_str());
+    has_failed_ = file_ < 0 || !write_jfif_header(format.dpi);
+    if (has_failed_)
+        return false;
+    compressor_ = jpeg_strip_compress_open(false);
+    has_failed_ =
+        !compressor_ ||
+        !jpeg_strip_compress_init(compressor_, format.height, std::min(strip_height, format.height),
+                                  format.width, format.dpi, format.dpi,
+                                  static_cast<std::uint8_t>(format.planes), format.quality);
+    if (has_failed_)
+        return false;
+    auto take = [this](const void *data, std::uint32_t length) {
+        write({static_cast<const std::uint8_t *>(data), length});
+    };
+    jpeg_strip_compress_set_callbacks(compressor_, take, [this, take](auto... piece) {
+        take(piece...);
+        is_complete_ = true;
+    });
+    return true;
+}
+
+bool jpeg_page_file::add_rows(const void *data, int row_pixels, int rows, bool is_last)
+{
+    if (!has_failed_ &&
+        !jpeg_strip_compress_run(compressor_, data, row_pixels, rows, is_last, is_padded_))
+        has_failed_ = true;
+    return !has_failed_;
+}
+
+bool jpeg_page_file::end()
+{
+    if (!has_failed_ && !is_complete_)
+        jpeg_strip_compress_restart(compressor_);
+    const bool is_whole =
+        !has_failed_ && is_complete_ && gloss_close(std::exchange(file_, -1)) == 0;
+    if (is_whole)
+        path_.clear();
+    drop();
+    return is_whole;
+}
+
+void jpeg_page_file::drop()
+{
+    has_failed_ = true;
+    if (compressor_)
+        jpeg_strip_compress_close(std::exchange(compressor_, nullptr));
+    if (file_ >= 0)
+        gloss_close(std::exchange(file_, -1));
+    if (!path_.empty())
+        gloss_unlink(std::exchange(path_, {}).c_str());
+}
+
+// The codec's own file has no JFIF header. This one brings the start marker with it.
+bool jpeg_page_file::write_jfif_header(int dpi)
+{
+    constexpr std::uint8_t dots_per_inch = 1;
+    std::uint8_t header[20];
+    byte_writer out{header};
+    out.be16(0xFFD8);
+    out.be16(0xFFE0);
+    out.be16(sizeof header - 2 * marker_size);
+    out.text({"JFIF", 5});
+    out.be16(0x0101);  // version
+    out.u8(dots_per_inch);
+    out.be16(static_cast<std::uint16_t>(dpi));
+    out.be16(static_cast<std::uint16_t>(dpi));
+    out.be16(0);  // no thumbnail
+    return gloss_write(file_, header, sizeof header) == sizeof header;
+}
+
+void jpeg_page_file::write(byte_span coded)
+{
+    if (has_failed_)
+        return;
+    if (!std::exchange(has_start_marker_, true))
+        coded = coded.subspan(marker_size);
+    const auto size = static_cast<int>(coded.size());
+    has_failed_ = gloss_write(file_, coded.data(), coded.size()) != size;
+    if (has_failed_)
+        JPEG_LOG(LOG_ERR, "%s: no room for %d bytes\n", path_.c_str(), size);
+}

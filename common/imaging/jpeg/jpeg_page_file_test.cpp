@@ -1,0 +1,75 @@
+#include "common/imaging/jpeg/jpeg_page_file.h"
+
+#include "common/files/ufs/files_fixture.h"
+#include "common/imaging/jpeg/jpeg_fixture.h"
+
+constexpr char path[] = "/tmp/page.jpg";
+
+class JpegPageFile : public files_test {
+protected:
+    void SetUp() override
+    {
+        files_test::SetUp();
+        jpegdrvr_init();
+    }
+
+    // In strips of 16 rows, as the scanner delivers it.
+    bool add(const picture &source)
+    {
+        bool is_well = true;
+        for (int y = 0; y < source.height; y += 16)
+            is_well =
+                page.add_rows(source.pixels.data() + y * source.width * source.planes, source.width,
+                              std::min(16, source.height - y), y + 16 >= source.height);
+        return is_well;
+    }
+
+    jpeg_page_file page;
+};
+
+TEST_F(JpegPageFile, has_the_resolution_and_the_picture_without_its_padding)
+{
+    for (int planes : {1, 3}) {
+        const picture source = picture::waves(208, 100, planes);
+        ASSERT_TRUE(page.begin(path, {201, 100, planes, 300, 90}));
+        ASSERT_TRUE(add(source));
+        ASSERT_TRUE(page.end());
+        const std::string file = read(path);
+        EXPECT_EQ(file.substr(0, 20),
+                  std::string("\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\1\x2C\1\x2C\0\0", 20));
+        const picture scanned = picture::of_jpeg(file);
+        EXPECT_EQ(scanned.width, 201);
+        EXPECT_EQ(scanned.height, 100);
+        EXPECT_LT(scanned.distance_to(source).mean, 4);
+    }
+}
+
+TEST_F(JpegPageFile, pads_a_short_page_or_shortens_the_picture)
+{
+    for (bool is_padded : {true, false}) {
+        ASSERT_TRUE(page.begin(path, {208, 400, 1, 300, 90, is_padded}));
+        ASSERT_TRUE(add(picture::waves(208, 100, 1)));
+        ASSERT_TRUE(page.end());
+        EXPECT_EQ(picture::of_jpeg(read(path)).height, is_padded ? 400 : 100);
+    }
+}
+
+TEST_F(JpegPageFile, leaves_nothing_of_a_page_that_is_not_whole)
+{
+    ASSERT_TRUE(page.begin(path, {208, 100, 1, 300, 90}));
+    EXPECT_FALSE(page.end()) << "no rows";
+    EXPECT_EQ(list("/tmp"), "");
+
+    ASSERT_TRUE(page.begin(path, {208, 100, 1, 300, 90}));
+    page.drop();
+    EXPECT_EQ(list("/tmp"), "");
+
+    write("/tmp/filler", std::string(64 * MiB, ' '));
+    EXPECT_FALSE(page.begin(path, {208, 100, 1, 300, 90}));
+    page.drop();
+    ASSERT_EQ(ufs_truncate(nullptr, "/tmp/filler", 64 * MiB - 2048), 0);
+    ASSERT_TRUE(page.begin(path, {208, 100, 1, 300, 90}));
+    EXPECT_FALSE(add(picture::waves(208, 100, 1)) && page.end());
+    page.drop();
+    EXPECT_EQ(list("/tmp"), "filler ");
+}
