@@ -59,3 +59,20 @@ int readfile_into_ram(const char *path, char **buffer, std::uint64_t *size)
         *size = status.size;
     return 0;
 }
+
+int file_copy_into(int descriptor, const char *path)
+{
+    constexpr std::uint32_t piece_size = 32 * 1024;
+    open_file file{gloss_open(path, gloss_read_only)};
+    if (file.descriptor < 0)
+        return file_not_opened;
+    mem_owner<char> piece{static_cast<char *>(mem_malloc(piece_size))};
+    if (!piece)
+        return file_no_memory;
+    int count;
+    while ((count = gloss_read(file.descriptor, piece.get(), piece_size)) > 0) {
+        if (gloss_write(descriptor, piece.get(), static_cast<std::uint32_t>(count)) != count)
+            return file_not_written;
+    }
+    return count == 0 ? 0 : file_not_read;
+}

@@ -18,6 +18,9 @@ int file_write_all(const char *path, const void *data, std::uint64_t length);
 // Reads the whole file into a buffer for mem_free(), with a NUL behind it. `size` may be null.
 int readfile_into_ram(const char *path, char **buffer, std::uint64_t *size);
 
+// Writes the whole file to an open one, at its position. Returns 0 or a file_result.
+int file_copy_into(int descriptor, const char *path);
+
 // Feeds a file to the connection manager as if it came from a port. `done_callback` is called when
 // it has been parsed. Returns 0, or -1 when the file can't be read.
 using file_done_callback = void (*)(const char *path, void *user_data);

@@ -1,16 +1,12 @@
 #include "common/imaging/pdf/pdf_writer.h"
 
 #include <algorithm>
-#include <cstdarg>
 
-#include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
-#include "common/base/memory/memory.h"
 
 namespace {
 
 constexpr std::uint32_t page_width = 612, page_height = 792;
-constexpr std::uint32_t offsets_per_growth = 256;
 
 void shrink(pdf_placement &place, std::uint32_t side, std::uint32_t room)
 {
@@ -31,43 +27,6 @@ pdf_placement jpg2pdf_fit_image(std::uint32_t width, std::uint32_t height)
     place.x = page_width / 2 - place.width / 2;
     place.y = page_height / 2 - place.height / 2;
     return place;
-}
-
-pdf_writer::~pdf_writer()
-{
-    mem_free(object_offsets_);
-}
-
-bool pdf_writer::write(byte_span bytes)
-{
-    has_failed_ = has_failed_ || bytes.size() > UINT32_MAX - offset_ || !output_(bytes);
-    offset_ += static_cast<std::uint32_t>(bytes.size());
-    return !has_failed_;
-}
-
-bool pdf_writer::print(const char *format, ...)
-{
-    char text[160];
-    std::va_list arguments;
-    va_start(arguments, format);
-    const std::size_t length = dbg_vsnprintf(text, sizeof text, format, arguments);
-    va_end(arguments);
-    DBG_ASSERT(length < sizeof text);
-    return write(as_byte_span({text, length}));
-}
-
-// The object begins here.
-void pdf_writer::note_object(std::uint32_t number)
-{
-    if (number >= capacity_) {
-        const std::uint32_t capacity = number + offsets_per_growth;
-        void *larger = mem_realloc(object_offsets_, capacity * sizeof *object_offsets_);
-        if (!larger)
-            return fail();
-        object_offsets_ = static_cast<std::uint32_t *>(larger);
-        capacity_ = capacity;
-    }
-    object_offsets_[number] = offset_;
 }
 
 bool pdf_writer::begin()
@@ -99,7 +58,7 @@ bool pdf_writer::begin_page(const pdf_image &image)
     print("%s\nendstream\r\nendobj\r\n", drawing);
 
     write_image_dictionary(page + 2, image);
-    return !has_failed_;
+    return !has_failed();
 }
 
 void pdf_writer::write_image_dictionary(std::uint32_t number, const pdf_image &image)
@@ -143,11 +102,9 @@ bool pdf_writer::end()
         print("%lu 0 R ", page);
     print("]\r\n/Count %lu\r\n>>\r\nendobj\r\n", page_count_);
 
-    const std::uint32_t xref_offset = offset_;
+    const std::uint32_t xref_offset = offset();
     print("xref\r\n0 %010lu\r\n", objects);
-    print("0000000000 65535 f\r\n");
-    for (std::uint32_t number = 1; number < objects && !has_failed_; ++number)
-        print("%010lu 00000 n\r\n", object_offsets_[number]);
+    print_xref_lines(objects);
     print("trailer\r\n<<\r\n/Size %lu\r\n/Root 2 0 R\r\n/Info 1 0 R\r\n>>\r\nstartxref\r\n",
           objects);
     return print("%lu\r\n%%%%EOF\r\n", xref_offset);

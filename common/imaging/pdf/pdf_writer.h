@@ -8,15 +8,13 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <string_view>
 
-#include "common/base/bytes/byte_reader.h"
+#include "common/imaging/pdf/pdf_output.h"
 
 constexpr std::uint32_t pdf_pages_object = 3;
 constexpr std::uint32_t pdf_first_page_object = 4;
 constexpr std::uint32_t pdf_objects_per_page = 3;
-constexpr std::uint32_t pdf_xref_line_size = 20;
 constexpr std::size_t pdf_longest_name = 255;
 
 // The producer's name, by which the reader knows its documents.
@@ -40,37 +38,21 @@ struct pdf_placement {
 // Centres an image on a Letter page: a point for each pixel, or smaller if it doesn't fit.
 pdf_placement jpg2pdf_fit_image(std::uint32_t width, std::uint32_t height);
 
-class pdf_writer {
+class pdf_writer : public pdf_output {
 public:
-    // Returns whether it has taken all the bytes.
-    using sink = std::function<bool(byte_span bytes)>;
+    using pdf_output::pdf_output;
 
-    explicit pdf_writer(sink output) : output_{std::move(output)} {}
-    ~pdf_writer();
-    pdf_writer(const pdf_writer &) = delete;
-
-    // These return false once anything has failed: the document is then unusable.
+    // These return false once anything has failed.
     bool begin();
     bool begin_page(const pdf_image &image);
-    bool write(byte_span bytes);
     bool end_page();
     bool end();
 
-    // For a caller that has written so many bytes past the sink.
-    void count_bytes(std::uint32_t count) { offset_ += count; }
-    void fail() { has_failed_ = true; }
     std::uint32_t page_count() const { return page_count_; }
 
 private:
-    bool print(const char *format, ...);
     void print_name(std::string_view name);
-    void note_object(std::uint32_t number);
     void write_image_dictionary(std::uint32_t number, const pdf_image &image);
 
-    sink output_;
-    std::uint32_t offset_ = 0;
     std::uint32_t page_count_ = 0;
-    std::uint32_t *object_offsets_ = nullptr;  // by object number
-    std::uint32_t capacity_ = 0;
-    bool has_failed_ = false;
 };

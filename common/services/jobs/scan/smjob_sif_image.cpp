@@ -46,8 +46,7 @@ bool smjob_sif_image::open_compressor()
         return false;
     }
     jpeg_strip_compress_set_callbacks(
-        compressor_,
-        [this](const void *data, std::uint32_t length) { take_data(data, length); },
+        compressor_, [this](const void *data, std::uint32_t length) { take_data(data, length); },
         [this](const void *data, std::uint32_t length) { take_last_data(data, length); });
     return true;
 }

@@ -1,0 +1,148 @@
+// scan_pdf.cpp: the document's layout is
+//
+//     header
+//     for each page, numbered from 2: image, page, content, the content's length, resources
+//     catalog, 1 pages tree, cross-reference table, trailer
+#include "common/imaging/pdf/scan_pdf.h"
+
+#include "common/base/debug/dbg.h"
+#include "common/files/syscalls/gloss.h"
+#include "common/files/whole_files/files.h"
+#include "common/imaging/jpeg/jpeg_page_info.h"
+#include "common/imaging/pdf/pdf_output.h"
+
+namespace {
+
+constexpr std::uint32_t pages_object = 1, first_object = 2, objects_per_page = 5;
+constexpr std::uint32_t points_per_inch = 72;
+
+std::uint32_t first_object_of(std::uint32_t page)
+{
+    return first_object + objects_per_page * page;
+}
+
+// A length in hundredths of a point.
+std::uint32_t centipoints(std::uint32_t pixels, std::uint32_t dpi)
+{
+    return (pixels * points_per_inch * 100 + dpi / 2) / dpi;
+}
+
+class pdf_doc_t {
+public:
+    explicit pdf_doc_t(int file)
+        : file_{file}, out_{[file](byte_span bytes) {
+              return gloss_write(file, bytes.data(), bytes.size()) == std::ssize(bytes);
+          }}
+    {
+        out_.print("%%PDF-1.3\r\n%%\xFF---\xFF\r\n");
+    }
+
+    bool PDF_AddJpeg(const char *path);
+    bool PDF_AddEnd();
+
+private:
+    bool write_image(std::uint32_t number, const char *path, const jpeg_page_info &image);
+    void write_content(std::uint32_t number, const jpeg_page_info &image);
+
+    int file_;
+    pdf_output out_;
+    std::uint32_t page_count_ = 0;
+};
+
+bool pdf_doc_t::PDF_AddJpeg(const char *path)
+{
+    jpeg_page_info image;
+    if (page_count_ == pdf_most_pages || GetJpegParam(path, image) != 0)
+        return false;
+    const std::uint32_t number = first_object_of(page_count_);
+    if (!write_image(number, path, image))
+        return false;
+
+    out_.note_object(number + 1);
+    out_.print("%lu 0 obj\r\n<</Type/Page/Parent 1 0 R/MediaBox[0 0 %lu %lu]/Contents %lu 0 R"
+               "/Resources %lu 0 R>>\r\nendobj\r\n",
+               number + 1, image.width * points_per_inch / image.dpi,
+               image.height * points_per_inch / image.dpi, number + 2, number + 4);
+    write_content(number + 2, image);
+    out_.note_object(number + 4);
+    out_.print("%lu 0 obj\r\n<</ProcSet[/PDF/%s]/XObject<</I%lu %lu 0 R>>>>\r\nendobj\r\n",
+               number + 4, image.is_grey() ? "ImageB" : "ImageC", page_count_, number);
+    ++page_count_;
+    return !out_.has_failed();
+}
+
+bool pdf_doc_t::write_image(std::uint32_t number, const char *path, const jpeg_page_info &image)
+{
+    out_.print("\r\n");
+    out_.note_object(number);
+    out_.print("%lu 0 obj\r\n<</Type/XObject/Subtype/Image/Filter/DCTDecode/BitsPerComponent 8"
+               "/ColorSpace/%s/Width %lu/Height %lu/Length %lu>>\r\nstream\r\n",
+               number, image.is_grey() ? "DeviceGray" : "DeviceRGB", image.width, image.height,
+               image.length);
+    if (out_.has_failed() || file_copy_into(file_, path) != 0)
+        return false;
+    out_.count_bytes(image.length);
+    return out_.print("\r\nendstream\r\nendobj\r\n");
+}
+
+// The instructions that draw the image over the whole page, and their length.
+void pdf_doc_t::write_content(std::uint32_t number, const jpeg_page_info &image)
+{
+    const std::uint32_t width = centipoints(image.width, image.dpi),
+                        height = centipoints(image.height, image.dpi);
+    char content[80];
+    const int length = dbg_snprintf(
+        content, sizeof content, "q\r\n %lu.%02lu 0 0 %lu.%02lu 0 0 cm \r\n/I%lu Do\r\nQ\r\n",
+        width / 100, width % 100, height / 100, height % 100, page_count_);
+    out_.note_object(number);
+    out_.print("%lu 0 obj\r\n<</Length %lu 0 R>>stream\r\n%sendstream\r\nendobj\r\n", number,
+               number + 1, content);
+    out_.note_object(number + 1);
+    out_.print("%lu 0 obj\r\n%d\r\nendobj\r\n", number + 1, length);
+}
+
+bool pdf_doc_t::PDF_AddEnd()
+{
+    const std::uint32_t catalog = first_object_of(page_count_);
+    out_.note_object(catalog);
+    out_.print("%lu 0 obj\r\n<</Type/Catalog/Pages 1 0 R>>\r\nendobj\r\n", catalog);
+    out_.note_object(pages_object);
+    out_.print("1 0 obj\r\n<</Type /Pages /Kids [");
+    for (std::uint32_t page = 0; page < page_count_; ++page)
+        out_.print(page == 0 ? "%lu 0 R" : " %lu 0 R", first_object_of(page) + 1);
+    out_.print("] /Count %lu>>\r\nendobj\r\n", page_count_);
+
+    const std::uint32_t xref_offset = out_.offset();
+    out_.print("xref\r\n0 %lu\r\n", catalog + 1);
+    out_.print_xref_lines(catalog + 1);
+    out_.print("trailer\r\n<</Root %lu 0 R /Size %lu>>\r\n", catalog, catalog + 1);
+    return out_.print("startxref\r\n%lu\r\n%%%%EOF\r\n", xref_offset);
+}
+
+bool write_document(int file, std::span<const std::string> jpeg_paths)
+{
+    pdf_doc_t document{file};
+    for (const std::string &path : jpeg_paths) {
+        if (!document.PDF_AddJpeg(path.c_str())) {
+            dbg_printf("PDF_AddJpeg:add jpeg error\n");
+            return false;
+        }
+        gloss_unlink(path.c_str());
+    }
+    return document.PDF_AddEnd();
+}
+
+}  // namespace
+
+int PDF_ToFile(std::span<const std::string> jpeg_paths, const char *pdf_path)
+{
+    const int file = gloss_creat(pdf_path);
+    if (file < 0)
+        return -1;
+    const bool is_written = write_document(file, jpeg_paths);
+    if (gloss_close(file) == 0 && is_written)
+        return 0;
+    dbg_printf("PDF_ToFile error\n");
+    gloss_unlink(pdf_path);
+    return -1;
+}
