@@ -34,6 +34,7 @@ std::uint32_t wifi_intf_get_link_speed_kbps();
 void wifi_intf_sta_ip_ready();
 // While this is set, traffic doesn't count as a connection.
 void wifi_intf_set_user_wifi_off(bool off);
+bool wifi_intf_get_user_wifi_off();
 
 // --- the printer's own network
 

@@ -87,6 +87,11 @@ void wifi_intf_set_user_wifi_off(bool off)
     wifi.user_wifi_off = off;
 }
 
+bool wifi_intf_get_user_wifi_off()
+{
+    return wifi.user_wifi_off;
+}
+
 void wifi_intf_ip_traffic_detected()
 {
     WIFI_LOG(LOG_INFO, "FROM NET_WLAN: received IP traffic\n");

@@ -32,6 +32,7 @@
 #include "common/network/sockets/udp_service.h"
 #include "common/network/start.h"
 #include "common/network/wifi/arvo2100/control/control.h"
+#include "common/network/wifi/w5j2/card/card.h"
 #include "common/panel/start.h"
 #include "common/print/engine/engine.h"
 #include "common/print/parsers/pjl/pjl_parser.h"
@@ -121,6 +122,7 @@ void start_usb_ports()
 {
     usb_device_init();
     arvo_wifi_register();
+    w5j2_card_register();
     usb_host_app_init();
 }
 

@@ -12,6 +12,7 @@
 
 #include "common/base/bytes/byte_writer.h"
 #include "common/network/wifi/w5j2/commands/core.h"
+#include "common/network/wifi/w5j2/commands/timers.h"
 
 // --- requests: what users want of an interface
 
@@ -84,7 +85,7 @@ struct dlan_request_rec {
 // Hands a request to its interface. Returns a dlan_status: with DLAN_PENDING it completes later.
 // Use wosl_request_ioctl() (../card/requests.h), which waits.
 int dlan_submit_request(dlan_request_rec &request);
-// Completes it now, with DLAN_COMMAND_CANCELLED. A late answer is dropped.
+// Nothing completes the request after this. Returns at once, unless its answer is being read.
 void wlan_cancel_request_commands(dlan_request_rec &request);
 
 // --- commands
@@ -97,8 +98,10 @@ struct dlan_command_order {
 };
 constexpr std::uint16_t dlan_get = 0, dlan_set = 1;  // usual actions
 
-// Queues a command; the request, if there is one, completes with its answer. Returns DLAN_PENDING,
-// or DLAN_FAILED with the request's result set.
+// Queues a command; the request, if there is one, completes with its answer, and that of a scan
+// with the last one. Returns DLAN_PENDING, or DLAN_FAILED with the request's result set. With code
+// 0 the data is a whole command, header and all, and the request gets the answer as it comes: its
+// length at 4, and then the bytes.
 int wlan_issue_command(dlan_priv_rec &priv, const dlan_command_order &order,
                        dlan_request_rec *request = nullptr);
 
@@ -134,8 +137,6 @@ void wlan_flush_scan_pending();
 // Does all the work there is, unless another thread is doing it. Returns 0, or -1 when a command
 // couldn't be sent.
 int dlan_run_main_loop();
-// Has the main loop run soon, in another thread. For timers, and for orders from elsewhere.
-void wlan_wake_main_loop();
 
 // --- events for the users
 
@@ -167,3 +168,26 @@ enum dlan_driver_event : std::uint32_t {
 };
 // Tells the card (../card/card.h).
 void wlan_raise_os_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data = {});
+
+// --- the radar check
+
+struct dlan_measurement {
+    wifi_address mac_addr;
+    std::uint8_t token;  // 0: the next one
+    std::uint8_t mode, type, channel;
+    std::uint8_t start_time[8];
+    std::uint16_t duration;
+};
+static_assert(sizeof(dlan_measurement) == 20);
+// DLAN_EVENT_REPORT_READY tells when the report is there.
+int wlan_send_report_request(dlan_priv_rec &priv, dlan_measurement wanted,
+                             dlan_request_rec *request = nullptr);
+// Its map is at 20: 8 radar, 0x10 not measured.
+byte_span wlan_measurement_report();
+
+// --- requests that concern the whole module
+
+// 0x200003: brings module and driver back to where they were after the start.
+int wlan_misc_ioctl_warm_reset(dlan_request_rec &request);
+// 0x200009: 1 starts the module's functions, 2 ends them.
+int wlan_misc_func_init_shutdown(dlan_priv_rec &priv, dlan_request_rec &request);

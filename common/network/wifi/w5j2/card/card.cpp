@@ -1,0 +1,246 @@
+// card.cpp: the module comes and goes.
+#include "common/network/wifi/w5j2/card/card.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "common/base/debug/dbg.h"
+#include "common/devices/usb_host/usb_wlan.h"
+#include "common/network/wifi/interface/wifi_driver.h"
+#include "common/network/wifi/w5j2/card/card_parts.h"
+#include "common/network/wifi/w5j2/card/requests.h"
+#include "common/network/wifi/w5j2/card/wosl_card.h"
+#include "common/network/wifi/w5j2/commands/driver_parts.h"
+#include "common/network/wifi/w5j2/commands/operations.h"
+#include "common/network/wifi/w5j2/firmware/w5j2_firmware_image.h"
+#include "common/network/wifi/w5j2/supplicant/supplicant.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::uint16_t supported_card = 1;
+constexpr std::uint32_t start_ticks = 30 * TX_TICKS_PER_SECOND;
+
+struct {
+    dlan_interface interfaces[dlan_interfaces]{{.name = "dlan0", .if_index = 0},
+                                               {.name = "uap0", .if_index = 1}};
+    bool is_created = false;
+    bool is_attached = false;  // the Wi-Fi layer uses it
+    tx_event_flags started;
+    int start_status = 0;
+} card;
+
+void create_card()
+{
+    if (card.is_created)
+        return;
+    card.is_created = true;
+    tx_event_flags_create(card.started, "init_wait_q");
+    wosl_create_requests();
+    wosl_create_reassociation();
+}
+
+void forget_last_module()
+{
+    for (dlan_interface &iface : card.interfaces)
+        iface = {.name = iface.name, .if_index = iface.if_index};
+}
+
+int wosl_init_fw()
+{
+    std::uint32_t flags;
+    tx_event_flags_set(card.started, 0, TX_AND);
+    if (dlan_load_chip_firmware(w5j2_firmware_image()) != 0)
+        return -1;
+    wlan_usb_rx_init();
+    if (dlan_start_chip_firmware() != 0)
+        return -1;
+    if (tx_event_flags_get(card.started, 1, TX_OR_CLEAR, &flags, start_ticks) != TX_SUCCESS)
+        return -1;
+    return card.start_status;
+}
+
+// --- what the control layer asks of the driver
+
+void get_station(w5j2_station &state)
+{
+    const dlan_priv_rec &priv = dlan_station();
+    std::ranges::copy(priv.mac_addr, state.mac_addr);
+    std::ranges::copy(priv.joined_bss.bssid, state.bssid);
+    state.link_up = priv.link_up;
+    state.is_ad_hoc = priv.net_mode == WLAN_IBSS;
+    state.ibss_peer_seen = priv.ibss_peer_seen;
+}
+
+int wlan_set_wpa_ie(byte_span element)
+{
+    constexpr std::size_t longest = 257;
+    constexpr std::uint8_t vendor = 221, rsn = 48;
+    if (element.size() > longest)
+        return -1;
+    dlan_priv_rec &priv = dlan_station();
+    priv.sec_wpa_elem.assign(element.begin(), element.end());
+    priv.sec_wpa_on = !element.empty() && element[0] == vendor;
+    priv.sec_rsn_on = !element.empty() && element[0] == rsn;
+    return 0;
+}
+
+int send_to_interface(std::uint32_t number, wireless_request &request,
+                      int (*send)(dlan_interface &, std::uint32_t, wireless_request &))
+{
+    dlan_interface *iface = dlan_find_interface(request.name);
+    return iface && !dlan_adapter.removed ? send(*iface, number, request) : -ENODEV;
+}
+
+constexpr w5j2_driver driver{
+    .request =
+        [](std::uint32_t number, wireless_request &request) {
+            return send_to_interface(number, request, wosl_wireless_request);
+        },
+    .command =
+        [](std::uint32_t number, wireless_request &request) {
+            return send_to_interface(number, request, wosl_private_request);
+        },
+    .get_station = get_station,
+    .switch_off_802_11d = [] { wosl_set_value(card.interfaces[0], 0xD0001, 0); },
+    .configure_supplicant = SupConfig,
+    .set_wpa_ie = wlan_set_wpa_ie,
+    .set_wpa_enabled = [](bool enabled) { wosl_set_value(card.interfaces[0], 0x60003, enabled); },
+    .configure_access_point = bss_configure,
+    .switch_access_point = [](bool on) { return send_bss_ctl_ioctl(on ? 0 : 1); },
+    .send = wosl_hard_start_xmit,
+    .has_queued_frames =
+        [](std::uint8_t vif) {
+            return vif < dlan_interfaces && wlan_has_queued_frames(dlan_adapter.ifaces[vif]);
+        },
+    .run_main_loop = [] { dlan_run_main_loop(); },
+    .suspend = [] { return wosl_hs_enable(card.interfaces[0]) ? 0 : -1; },
+    .resume = [] { wosl_hs_cancel(card.interfaces[0]); },
+    .forget = [] {},
+};
+
+}  // namespace
+
+// --- the module
+
+int wosl_add_card(std::uint16_t card_type)
+{
+    WIFI_LOG(LOG_DEBUG, "wosl_add_card!\n");
+    create_card();
+    forget_last_module();
+    if (card_type != supported_card) {
+        WIFI_LOG(LOG_DEBUG, "Unknown or Unsupported USB WLAN Device\n");
+        dbg_printf("\nwosl_add_card failed!\n\n");
+        return -1;
+    }
+    dlan_attach_adapter();
+    bool is_up =
+        wosl_init_fw() == 0 && std::ranges::all_of(card.interfaces, [](dlan_interface &iface) {
+            return wosl_reset_priv_state(iface) == 0;
+        });
+    if (!is_up) {
+        dlan_stop_adapter();
+        dbg_printf("\nwosl_add_card failed!\n\n");
+        return -1;
+    }
+    WIFI_LOG(LOG_INFO, "wosl_init_fw done\n");
+    card.is_attached = true;
+    w5j2_control_start(driver);
+    return 0;
+}
+
+// The control layer's calls end first, since their requests fail from here on.
+void wosl_remove_card()
+{
+    WIFI_LOG(LOG_DEBUG, "wosl_remove_card:\n");
+    wosl_card_lost();
+    wosl_stop_reassociation();
+    if (std::exchange(card.is_attached, false)) {
+        w5j2_control_stop();
+        wifi_sta_set(WLAN_INACTIVE);
+        wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_DOWN);
+        wosl_send_bssid_event({});
+    }
+    dlan_stop_adapter();
+    wosl_end_scan();
+    forget_last_module();
+}
+
+void wosl_card_lost()
+{
+    dlan_adapter.removed = true;
+    wlan_cancel_all_commands();
+    wosl_end_scan();
+    if (dlan_adapter.hw_status == DLAN_INITIALISING)
+        wlan_fail_start();
+}
+
+void wosl_init_done(int status)
+{
+    card.start_status = status;
+    tx_event_flags_set(card.started, 1, TX_OR);
+}
+
+int wosl_suspend_card()
+{
+    return wlan_usb_suspend(nullptr);
+}
+
+// --- its interfaces
+
+dlan_interface &dlan_station_interface()
+{
+    return card.interfaces[0];
+}
+
+dlan_interface &dlan_uap_interface()
+{
+    return card.interfaces[1];
+}
+
+dlan_interface *dlan_find_interface(std::string_view name)
+{
+    auto found = std::ranges::find(card.interfaces, name, &dlan_interface::name);
+    return found == std::end(card.interfaces) ? nullptr : found;
+}
+
+int wosl_reset_priv_state(dlan_interface &iface)
+{
+    iface = {.name = iface.name, .if_index = iface.if_index, .stats = iface.stats};
+    return wosl_req_fw_info(iface);
+}
+
+int wosl_reset_connections(dlan_interface &wanted, bool all)
+{
+    int result = 0;
+    dlan_connection_info info{};
+    wosl_req_bss_info(wanted, info);
+    wosl_end_scan();
+    if (info.host_sleep_configured)
+        wosl_hs_cancel(wanted);
+    for (dlan_interface &iface : card.interfaces) {
+        if (!all && &iface != &wanted)
+            continue;
+        if (iface.media_connected || !iface.is_station())
+            wosl_req_disconnect(iface);
+        iface.media_connected = false;
+        wosl_set_reassociation(iface, false);
+        if (!iface.heartbeat_flags[0] && !iface.heartbeat_flags[1])
+            continue;
+        if (wosl_set_value(iface, 0x200004, 0) == 0)
+            std::ranges::fill(iface.heartbeat_flags, 0);
+        else
+            result = -EFAULT;
+    }
+    return result;
+}
+
+std::string wosl_fw_version_text()
+{
+    std::uint32_t version = dlan_adapter.fw_release;
+    char text[127];
+    dbg_snprintf(text, sizeof text, "DADA5R2-%u.%u.%u.p%u-221.p11-", version >> 16 & 0xFF,
+                 version >> 8 & 0xFF, version & 0xFF, version >> 24);
+    return text;
+}

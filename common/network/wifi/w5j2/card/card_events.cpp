@@ -1,0 +1,179 @@
+// card_events.cpp: what the core's events do to the interfaces, and who is told of them. In the
+// main loop's thread, so nothing here waits for the module.
+#include <algorithm>
+#include <utility>
+
+#include "common/base/debug/dbg.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/interface/wifi_driver.h"
+#include "common/network/wifi/w5j2/card/card_parts.h"
+#include "common/network/wifi/w5j2/card/requests.h"
+#include "common/network/wifi/wifi_intf.h"
+
+namespace {
+
+constexpr std::uint32_t reassociation_delay_ms = 500;
+
+// Events that the supplicant and others only get as a text, with the event's data behind it.
+constexpr struct {
+    std::uint32_t event;
+    const char *text;
+} event_texts[] = {
+    {DLAN_EVENT_ADHOC_SENSED, "EVENT=ADHOC_LINK_SENSED"},
+    {DLAN_EVENT_ADHOC_LOST, "EVENT=ADHOC_LINK_LOST"},
+    {7, "EVENT=BEACON_RSSI_LOW"},
+    {8, "EVENT=BEACON_RSSI_HIGH"},
+    {9, "EVENT=BEACON_SNR_LOW"},
+    {10, "EVENT=BEACON_SNR_HIGH"},
+    {11, "EVENT=MAX_FAIL"},
+    {12, "EVENT=DATA_RSSI_LOW"},
+    {13, "EVENT=DATA_RSSI_HIGH"},
+    {14, "EVENT=DATA_SNR_LOW"},
+    {15, "EVENT=DATA_SNR_HIGH"},
+    {16, "EVENT=LINK_QUALITY"},
+    {17, "EVENT=PORT_RELEASE"},
+    {18, "EVENT=PRE_BEACON_LOST"},
+    {19, "WMM_CONFIG_CHANGE.indication"},
+    {DLAN_EVENT_HOST_SLEEP_WAKEUP, "HS_WAKEUP"},
+    {21, "EVENT=HEART_BEAT"},
+    {22, "EVENT=WEP_ICV_ERR"},
+    {25, "EVENT=CHANNEL_SWITCH_ANN"},
+    {26, "EVENT=BW_CHANGED"},
+    {DLAN_EVENT_STA_JOINED, "EVENT=STA_CONNECTED"},
+    {DLAN_EVENT_STA_LEFT, "EVENT=STA_DISCONNECTED"},
+    {DLAN_EVENT_HOST_SLEEP_ON, "HS_ACTIVATED "},
+    {DLAN_EVENT_HOST_SLEEP_OFF, "HS_DEACTIVATED "},
+    {DLAN_EVENT_OBSS_SCAN, "EVENT=OBSS_SCAN_PARAM"},
+};
+
+// A station that joins may have sent more elements than fit. Its address is among the first bytes.
+constexpr std::size_t most_data_of_joined = 236, least_data_of_joined = 6;
+
+void send_text(std::uint32_t event, byte_span data)
+{
+    auto known = std::ranges::find(event_texts, event, [](auto &entry) { return entry.event; });
+    if (known == std::end(event_texts))
+        return;
+    if (event == DLAN_EVENT_STA_JOINED && data.size() > most_data_of_joined)
+        data = data.first(least_data_of_joined);
+    wosl_send_custom_event(known->text, data);
+}
+
+// The access point's observers know these by other numbers.
+void forward_number(std::uint32_t event)
+{
+    wosl_forward_event(dlan_uap_interface(), dlan_bytes_of(event));
+}
+
+void note_adhoc_link(dlan_interface &iface, bool is_sensed)
+{
+    iface.adhoc_sensed = is_sensed;
+    wifi_sta_set(WLAN_ADHOC);
+    wifi_intf_sta_set_link_status(is_sensed ? WIFI_INTF_LINK_EVENT_UP : WIFI_INTF_LINK_EVENT_DOWN);
+}
+
+void lose_link(dlan_interface &iface)
+{
+    dbg_printf("mosl_recv_event: link down?\n");
+    if (wifi_intf_is_wps_running()) {
+        dbg_printf("WPS is still running, don't disconn.\n");
+        return;
+    }
+    iface.media_connected = false;
+    if (wifi_intf_get_user_wifi_off())
+        wifi_intf_set_user_wifi_off(false);
+    else
+        wifi_sta_set(WLAN_ASSOCIATING);
+    dbg_printf("%s: Set LINK_EVENT_DOWN\n", __func__);
+    wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_DOWN);
+    wosl_send_bssid_event({});
+    iface.signal_level = iface.noise_level = 0;
+    if (iface.reassoc_enabled) {
+        iface.reassoc_required = true;
+        wosl_start_reassociation(reassociation_delay_ms);
+    } else {
+        iface.fixed_rate = dlan_interface::automatic_rate;
+    }
+}
+
+void connect(dlan_interface &iface, byte_span bssid)
+{
+    wifi_address address{};
+    if (bssid.size() == address.size()) {
+        std::ranges::copy(bssid, address.begin());
+        wosl_send_bssid_event(address);
+    }
+    iface.media_connected = true;
+}
+
+// The event brings the address that the module has given to the network.
+void start_bss(dlan_interface &iface, byte_span data)
+{
+    constexpr std::size_t address_at = 6;
+    iface.bss_started = true;
+    if (data.size() >= address_at + iface.mac_addr.size())
+        std::copy_n(data.begin() + address_at, iface.mac_addr.size(), iface.mac_addr.begin());
+    wosl_forward_event(iface, data);
+}
+
+}  // namespace
+
+void wlan_raise_os_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
+{
+    mosl_recv_event(priv, event, data);
+}
+
+void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
+{
+    dlan_interface &iface = priv.is_station() ? dlan_station_interface() : dlan_uap_interface();
+    constexpr std::uint32_t forwarded_sleep_on = 0x80000002, forwarded_sleep_off = 0x80000003,
+                            forwarded_wakeup = 0x80000001;
+    switch (event) {
+    case DLAN_EVENT_ADHOC_SENSED:
+    case DLAN_EVENT_ADHOC_LOST:
+        note_adhoc_link(iface, event == DLAN_EVENT_ADHOC_SENSED);
+        break;
+    case DLAN_EVENT_LINK_LOST:
+        return lose_link(iface);
+    case DLAN_EVENT_PAIRWISE_MIC_FAILURE:
+    case DLAN_EVENT_GROUP_MIC_FAILURE:
+        return wosl_send_mic_failure_event(event == DLAN_EVENT_PAIRWISE_MIC_FAILURE);
+    case DLAN_EVENT_HOST_SLEEP_WAKEUP:
+        wosl_hs_cancel(iface);
+        forward_number(forwarded_wakeup);
+        break;
+    case DLAN_EVENT_UAP_STARTED:
+        return start_bss(iface, data);
+    case DLAN_EVENT_UAP_ACTIVE:
+    case DLAN_EVENT_UAP_IDLE:
+        iface.media_connected = event == DLAN_EVENT_UAP_ACTIVE;
+        return wosl_forward_event(iface, data);
+    case DLAN_EVENT_CONNECTED:
+        return connect(iface, data);
+    case DLAN_EVENT_DEFERRED_WORK:
+        return wlan_wake_main_loop();
+    case DLAN_EVENT_HOST_SLEEP_ON:
+        forward_number(forwarded_sleep_on);
+        wosl_note_host_sleep(true);
+        break;
+    case DLAN_EVENT_HOST_SLEEP_OFF:
+        forward_number(forwarded_sleep_off);
+        wosl_note_host_sleep(false);
+        break;
+    case DLAN_EVENT_MGMT_FRAME:
+    case DLAN_EVENT_FORWARD:
+        return wosl_forward_event(iface, data);
+    case DLAN_EVENT_SCAN_REPORT:
+        wosl_end_scan();
+        if (std::exchange(iface.wext_scan_pending, false))
+            wosl_send_scan_event();
+        return;
+    case DLAN_EVENT_REPORT_READY:
+        return wosl_join_wait_release();
+    case DLAN_EVENT_TEXT:
+        return wosl_send_custom_event(as_text(data));
+    default:
+        break;
+    }
+    send_text(event, data);
+}

@@ -1,0 +1,283 @@
+// request_helpers.cpp: the usual requests.
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "common/network/wifi/w5j2/card/requests.h"
+
+namespace {
+
+// Sends a set request with a record for a payload.
+template <typename Record>
+int send_record(dlan_interface &iface, std::uint32_t sub_id, const Record &record)
+{
+    dlan_request_rec request{sub_id, DLAN_SET};
+    request.write(record);
+    return wosl_request_ioctl(iface, request);
+}
+
+int send_in_range(dlan_interface &iface, std::uint32_t sub_id, std::uint32_t value,
+                  std::uint32_t least, std::uint32_t most)
+{
+    return value < least || value > most ? DLAN_FAILED : wosl_set_value(iface, sub_id, value);
+}
+
+}  // namespace
+
+// --- the network
+
+int wosl_req_find_bss(dlan_interface &iface, dlan_network &network)
+{
+    dlan_request_rec request{0x20008, DLAN_GET};
+    request.write(network);
+    int status = wosl_request_ioctl(iface, request);
+    network = request.read<dlan_network>();
+    return status;
+}
+
+int wosl_req_bss_start(dlan_interface &iface, const dlan_network &network)
+{
+    return send_record(iface, 0x20001, network);
+}
+
+int wosl_req_disconnect(dlan_interface &iface, const wifi_address &peer)
+{
+    int status = send_record(iface, 0x20002, peer);
+    iface.reassoc_required = false;
+    return status;
+}
+
+int wosl_req_bss_info(dlan_interface &iface, dlan_connection_info &info)
+{
+    dlan_request_rec request{0x50005, DLAN_GET};
+    int status = wosl_request_ioctl(iface, request);
+    if (status == DLAN_DONE)
+        info = request.read<dlan_connection_info>();
+    return status;
+}
+
+int wosl_adhoc_channel_change(dlan_interface &iface, std::uint32_t channel)
+{
+    dlan_connection_info info{};
+    if (wosl_req_bss_info(iface, info) != DLAN_DONE)
+        return DLAN_FAILED;
+    if (info.net_mode == WLAN_INFRASTRUCTURE)
+        return 0;
+    std::uint32_t current;
+    if (wosl_get_value(iface, 0x2000B, current) != DLAN_DONE)
+        return DLAN_FAILED;
+    if (current == channel || !info.media_connected)
+        return 0;
+    bool has_moved = wosl_req_disconnect(iface) == DLAN_DONE &&
+                     wosl_req_scan(iface, &info.ssid) == DLAN_DONE &&
+                     wosl_req_bss_start(iface, {.ssid = info.ssid}) == DLAN_DONE;
+    return has_moved ? 0 : DLAN_FAILED;
+}
+
+int wosl_req_remove_keys(dlan_interface &iface)
+{
+    constexpr std::uint32_t all_keys = 255;
+    return send_record(iface, 0x60004, dlan_key{.remove = 1, .index = all_keys});
+}
+
+// --- the interface
+
+int wosl_req_mac_address(dlan_interface &iface)
+{
+    return send_record(iface, 0x20006, iface.mac_addr);
+}
+
+void wosl_req_multicast_list(dlan_interface &iface)
+{
+    enum filter_mode : std::uint32_t { PROMISCUOUS = 1, LIST = 2, ALL_MULTICAST = 4 };
+    constexpr std::size_t most_addresses = 32, addresses_at = 12;
+    auto request = std::make_unique<dlan_request_rec>(0x20007, DLAN_SET);
+    if (iface.is_promiscuous) {
+        request->set(4, PROMISCUOUS);
+    } else if (iface.wants_all_multicast || iface.multicast.size() > most_addresses) {
+        request->set(4, ALL_MULTICAST);
+    } else {
+        request->set(4, LIST);
+        request->set(8, static_cast<std::uint32_t>(iface.multicast.size()));
+        for (std::size_t at = addresses_at; const wifi_address &address : iface.multicast) {
+            request->write(address, at);
+            at += address.size();
+        }
+    }
+    wosl_post_request(iface, std::move(request));
+}
+
+int wosl_req_fw_info(dlan_interface &iface)
+{
+    constexpr std::size_t address_at = 8;
+    dlan_request_rec request{0x50003, DLAN_GET};
+    int status = wosl_request_ioctl(iface, request);
+    if (status == DLAN_DONE)
+        iface.mac_addr = request.read<wifi_address>(address_at);
+    return status;
+}
+
+int wosl_req_signal(dlan_interface &iface, std::int16_t (&values)[12])
+{
+    constexpr std::size_t values_at = 6;
+    dlan_request_rec request{0x50002, DLAN_GET};
+    int status = wosl_request_ioctl(iface, request);
+    for (std::size_t i = 0; i < std::size(values); ++i)
+        values[i] = static_cast<std::int16_t>(request.get(values_at + 2 * i, 2));
+    return status;
+}
+
+int wosl_req_generic_ie(dlan_interface &iface, byte_span element)
+{
+    constexpr std::size_t longest = 256, bytes_at = 12;
+    if (element.size() > longest)
+        return DLAN_FAILED;
+    dlan_request_rec request{0x200001, DLAN_SET};
+    request.set(8, static_cast<std::uint32_t>(element.size()));
+    std::ranges::copy(element, request.bytes(bytes_at, element.size()).begin());
+    return wosl_request_ioctl(iface, request);
+}
+
+int wosl_req_region(dlan_interface &iface, std::string_view country)
+{
+    constexpr struct {
+        std::string_view country;
+        std::uint32_t region;
+    } regions[] = {{"US ", 0x10}, {"CA ", 0x20}, {"SG ", 0x10}, {"EU ", 0x30}, {"AU ", 0x30},
+                   {"KR ", 0x30}, {"FR ", 0x32}, {"CN ", 0x50}, {"JP ", 0xFF}};
+    auto known = std::ranges::find_if(
+        regions, [=](auto &entry) { return entry.country.starts_with(country); });
+    return wosl_set_value(iface, 0x200002,
+                          (known == std::end(regions) ? regions[0] : *known).region);
+}
+
+int wosl_req_retry_limit(dlan_interface &iface, std::uint32_t limit)
+{
+    return send_in_range(iface, 0x40003, limit, 0, 14);
+}
+
+int wosl_req_rts_threshold(dlan_interface &iface, std::uint32_t bytes)
+{
+    return send_in_range(iface, 0x40001, bytes, 0, 2347);
+}
+
+int wosl_req_frag_threshold(dlan_interface &iface, std::uint32_t bytes)
+{
+    return send_in_range(iface, 0x40002, bytes, 256, 2346);
+}
+
+// --- commands that a user has made
+
+namespace {
+
+constexpr std::uint32_t raw_command = 0x200005, custom_elements = 0x20000A;
+constexpr std::size_t longest_command = 2048, command_at = 8;
+
+// The command stands at `at` in the user's buffer, and the answer replaces it.
+int run_user_command(dlan_interface &iface, std::uint8_t *command, std::size_t length,
+                     std::size_t room, std::size_t &answered)
+{
+    dlan_request_rec request{raw_command, DLAN_SET};
+    request.set(4, static_cast<std::uint32_t>(length));
+    std::copy_n(command, length, request.bytes(command_at, length).begin());
+    if (wosl_request_ioctl(iface, request) != DLAN_DONE)
+        return -EFAULT;
+    answered = request.get(4);
+    if (answered > room)
+        return -EFAULT;
+    std::ranges::copy(request.bytes(command_at, answered), command);
+    return 0;
+}
+
+std::size_t length_of(const std::uint8_t *command)
+{
+    return command[2] | static_cast<std::size_t>(command[3]) << 8;
+}
+
+}  // namespace
+
+int wosl_req_host_cmd(dlan_interface &iface, wireless_request &request)
+{
+    auto *command = static_cast<std::uint8_t *>(request.data.pointer);
+    if (!command || length_of(command) == 0 || length_of(command) > longest_command)
+        return -EINVAL;
+    std::size_t answered = 0;
+    int result = run_user_command(iface, command, length_of(command), longest_command, answered);
+    if (result == 0)
+        request.data.length = static_cast<std::uint16_t>(answered);
+    return result;
+}
+
+// The length of the buffer (4) stands before the command.
+int wosl_req_uap_host_cmd(dlan_interface &iface, wireless_request &request)
+{
+    auto *buffer = static_cast<std::uint8_t *>(request.data.pointer);
+    if (!buffer)
+        return -EFAULT;
+    std::uint32_t room;
+    std::memcpy(&room, buffer, sizeof room);
+    std::uint8_t *command = buffer + sizeof room;
+    if (length_of(command) > longest_command)
+        return -EINVAL;
+    std::size_t answered = 0;
+    return run_user_command(iface, command, length_of(command), room, answered);
+}
+
+// An empty list asks for the elements that there are.
+int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request)
+{
+    constexpr int no_free_slot = 14;
+    if (!request.data.pointer)
+        return -EFAULT;
+    custom_ie_list list;
+    std::memcpy(&list, request.data.pointer, sizeof list);
+    bool is_get = list.list_length == 0 || list.list_length == 2;
+    dlan_request_rec elements{custom_elements, is_get ? DLAN_GET : DLAN_SET};
+    elements.write(list);
+    int status = wosl_request_ioctl(iface, elements);
+    if (elements.result == DLAN_REGION_REFUSES)
+        return no_free_slot;
+    if (status != DLAN_DONE)
+        return -EFAULT;
+    if (is_get) {
+        list = elements.read<custom_ie_list>();
+        std::memcpy(request.data.pointer, &list, sizeof list);
+    }
+    return 0;
+}
+
+int wosl_req_mgmt_ie(dlan_interface &iface, std::uint16_t frame_mask, byte_span element)
+{
+    constexpr std::uint16_t management_elements = 0x0169;
+    custom_ie_list list{.tlv_type = management_elements};
+    custom_ie_entry &entry = list.entries[0];
+    if (element.size() > sizeof entry.ie_bytes)
+        return -EINVAL;
+    entry.index = CUSTOM_IE_AUTO_INDEX;
+    entry.frame_mask = frame_mask;
+    entry.ie_length = static_cast<std::uint16_t>(element.size());
+    std::ranges::copy(element, entry.ie_bytes);
+    list.list_length = static_cast<std::uint16_t>(DLAN_CUSTOM_IE_HDR_SIZE + element.size());
+    return send_record(iface, custom_elements, list) == DLAN_DONE ? 0 : -EFAULT;
+}
+
+// Which text it is stands in the buffer, or, without flags, in the length.
+int wosl_req_version_text(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t text_at = 8, longest_text = 128;
+    auto *buffer = static_cast<char *>(request.data.pointer);
+    std::int32_t index = request.data.length;
+    if (request.data.flags != 0)
+        std::memcpy(&index, buffer, sizeof index);
+    if (index < 0)
+        return -EINVAL;
+    dlan_request_rec version{0x50004, DLAN_GET};
+    version.set(4, static_cast<std::uint32_t>(index));
+    if (wosl_request_ioctl(iface, version) != DLAN_DONE)
+        return -EFAULT;
+    std::span<std::uint8_t> text = version.bytes(text_at, longest_text);
+    auto end = std::ranges::find(text, 0);
+    std::copy(text.begin(), end, buffer);
+    request.data.length = static_cast<std::uint16_t>(end - text.begin());
+    return 0;
+}

@@ -1,0 +1,65 @@
+// wireless_events.cpp: events for the supplicant, in the form of the Linux wireless extensions:
+//
+//     length (2), all of it | event (2) | data
+//
+// Texts and scans have a point for data: length (2), flags (2), and then the text.
+#include "common/network/wifi/w5j2/card/card.h"
+#include "common/network/wifi/w5j2/control/w5j2_events.h"
+#include "common/network/wifi/w5j2/supplicant/supplicant.h"
+
+namespace {
+
+constexpr std::size_t longest_text = 256;
+
+template <typename Write>
+void os_send_wireless_event(std::uint16_t event, std::size_t size, Write write)
+{
+    std::vector<std::uint8_t> record(4 + size);
+    byte_writer out{record};
+    out.le16(static_cast<std::uint16_t>(record.size()));
+    out.le16(event);
+    write(out);
+    wpa_driver_wext_event_wireless(record);
+}
+
+}  // namespace
+
+void wosl_send_bssid_event(const wifi_address &bssid)
+{
+    os_send_wireless_event(dlan_wext_bssid, 16, [&](byte_writer &out) {
+        out.le16(1);
+        out.bytes(bssid);
+    });
+}
+
+void wosl_send_scan_event()
+{
+    os_send_wireless_event(dlan_wext_scan, 4, [](byte_writer &) {});
+}
+
+void wosl_send_custom_event(std::string_view text, byte_span data)
+{
+    std::size_t length = text.size() + 1 + data.size();
+    if (length > longest_text)
+        return;
+    os_send_wireless_event(dlan_wext_custom, 4 + length, [&](byte_writer &out) {
+        out.le16(static_cast<std::uint16_t>(length));
+        out.le16(0);
+        out.text(text);
+        out.u8(0);
+        out.bytes(data);
+    });
+}
+
+void wosl_send_mic_failure_event(bool pairwise)
+{
+    constexpr std::uint32_t group_flag = 4, pairwise_flag = 8;
+    os_send_wireless_event(dlan_wext_mic_failure, 28, [=](byte_writer &out) {
+        out.le32(pairwise ? pairwise_flag : group_flag);
+    });
+}
+
+void wosl_forward_event(dlan_interface &iface, byte_span data)
+{
+    dlanevent_post(iface.name, data.data(), static_cast<std::uint32_t>(data.size()));
+}

@@ -1,0 +1,344 @@
+// command_queue.cpp: commands on their way to the module, one at a time, and their answers.
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <deque>
+#include <optional>
+
+#include "common/network/wifi/w5j2/card/card.h"
+#include "common/network/wifi/w5j2/commands/driver_parts.h"
+#include "common/network/wifi/w5j2/commands/operations.h"
+#include "common/network/wifi/w5j2/commands/timers.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::uint32_t command_type = 0xF00DFACE;  // before each command and answer
+constexpr std::size_t largest_command = 5120;
+constexpr std::size_t most_commands = 30;
+constexpr std::uint32_t answer_time_ms = 60'000;
+
+struct command {
+    dlan_priv_rec *priv;
+    std::uint16_t code;
+    bool is_raw;  // made by a user, who gets the answer as it comes
+    dlan_request_rec *request;
+    std::vector<std::uint8_t> bytes;
+};
+
+struct {
+    std::deque<command> pending, scans;
+    std::optional<command> in_flight;
+    // The answer is being read, so its request can't be cancelled.
+    bool is_answering = false;
+    bool is_being_written = false;
+    std::uint8_t sequence = 0;
+    dlan_timer timer;
+} queue;
+
+void finish(dlan_request_rec *request, std::uint32_t result)
+{
+    if (!request)
+        return;
+    request->result = result;
+    wosl_ioctl_complete(*request, result == DLAN_OK ? DLAN_DONE : DLAN_FAILED);
+}
+
+void put_le16(std::span<std::uint8_t> bytes, std::size_t at, std::size_t value)
+{
+    bytes[at] = static_cast<std::uint8_t>(value);
+    bytes[at + 1] = static_cast<std::uint8_t>(value >> 8);
+}
+
+// --- queueing
+
+bool build(command &built, const dlan_command_order &order)
+{
+    if (built.is_raw) {
+        built.bytes.assign(order.data.begin(), order.data.end());
+        return built.bytes.size() >= wlan_command_header && built.bytes.size() <= largest_command;
+    }
+    const dlan_command_row *row = wlan_find_command(*built.priv, order.code);
+    if (!row)
+        return false;
+    built.bytes.resize(largest_command);
+    byte_writer body{std::span{built.bytes}.subspan(wlan_command_header)};
+    if ((row->build && !row->build(*built.priv, order, body)) || body.failed())
+        return false;
+    built.bytes.resize(wlan_command_header + body.size());
+    put_le16(built.bytes, 0, order.code);
+    put_le16(built.bytes, 2, built.bytes.size());
+    return true;
+}
+
+// What ends sleep passes all others.
+bool is_urgent(const dlan_command_order &order)
+{
+    if (order.code == WLAN_CMD_HOST_SLEEP)
+        return order.action == dlan_set && dlan_adapter.host_sleep_conditions == dlan_no_host_sleep;
+    return order.code == WLAN_CMD_PS_MODE && order.action == wlan_ps_disable &&
+           dlan_adapter.power_state != DLAN_AWAKE;
+}
+
+// --- answers
+
+// What a user's own command is answered with: its length at 4, and the answer from 8 on.
+void copy_raw_answer(byte_span answer, dlan_request_rec *request)
+{
+    if (!request)
+        return;
+    std::span<std::uint8_t> room = request->bytes(8, answer.size());
+    std::copy_n(answer.begin(), room.size(), room.begin());
+    request->set(4, static_cast<std::uint32_t>(room.size()));
+}
+
+void handle_refusal(const command &refused, byte_reader body)
+{
+    if (refused.code == WLAN_CMD_SCAN) {
+        wlan_flush_scan_pending();
+        wlan_raise_os_event(*refused.priv, DLAN_EVENT_SCAN_REPORT);
+    }
+    bool enables_sleep = body.le16() == wlan_ps_enable && body.le16() & 0x10;
+    if (refused.code == WLAN_CMD_PS_MODE && enables_sleep && refused.priv->net_mode == WLAN_IBSS)
+        dlan_adapter.power_save_mode = false;
+}
+
+// Returns the result for the request.
+std::uint32_t read_answer(command &answered, byte_span answer)
+{
+    byte_reader in{answer};
+    std::uint16_t code = in.le16();
+    in.skip(4);
+    std::uint16_t result = in.le16();
+    if (!(code & wlan_response_bit) || in.failed())
+        return DLAN_REFUSED_BY_CHIP;
+    if (answered.is_raw)
+        copy_raw_answer(answer, answered.request);
+    if (result != 0) {
+        handle_refusal(answered, in);
+        return answered.priv->is_station() ? static_cast<std::uint32_t>(DLAN_REFUSED_BY_CHIP)
+                                           : result;
+    }
+    // The state of host sleep follows the module, whoever has changed it.
+    const dlan_command_row *row = wlan_find_command(*answered.priv, answered.code);
+    if (!row || !row->answer || (answered.is_raw && answered.code != WLAN_CMD_HOST_SLEEP))
+        return DLAN_OK;
+    if (row->answer(*answered.priv, in, answered.is_raw ? nullptr : answered.request))
+        return DLAN_OK;
+    bool has_reason = answered.request && answered.request->result != DLAN_OK;
+    return has_reason ? answered.request->result : static_cast<std::uint32_t>(DLAN_COMMAND_FAILED);
+}
+
+void give_up_command(std::uint32_t why)
+{
+    queue.timer.stop();
+    command failed = std::move(*queue.in_flight);
+    queue.in_flight.reset();
+    if (failed.code == WLAN_CMD_SCAN) {
+        wlan_flush_scan_pending();
+        wlan_raise_os_event(*failed.priv, DLAN_EVENT_SCAN_REPORT);
+    }
+    finish(failed.request, why);
+    if (dlan_adapter.hw_status == DLAN_INITIALISING)
+        wlan_fail_start();
+}
+
+// The command stays where it is: no other one is sent to a module that doesn't answer.
+void wlan_command_timeout()
+{
+    ++dlan_adapter.cmd_timeout_count;
+    if (!queue.in_flight)
+        return;
+    WIFI_LOG(LOG_WARNING, "no answer to command 0x%X\n", queue.in_flight->code);
+    if (queue.in_flight->request)
+        queue.in_flight->request->result = DLAN_COMMAND_TIMEOUT;
+    if (dlan_adapter.hw_status == DLAN_INITIALISING)
+        wlan_fail_start();
+    else
+        wlan_raise_os_event(*queue.in_flight->priv, DLAN_EVENT_COMMAND_TIMEOUT);
+}
+
+int write_command(byte_span bytes)
+{
+    dlan_buffer transfer = wlan_alloc_buffer(sizeof command_type + bytes.size(), 0, DLAN_COMMAND);
+    std::span<std::uint8_t> data = transfer->data();
+    std::memcpy(data.data(), &command_type, sizeof command_type);
+    std::ranges::copy(bytes, data.begin() + sizeof command_type);
+    queue.is_being_written = true;
+    if (wlan_write_data_async(transfer, DLAN_COMMAND_PORT) == dlan_write::started)
+        return 0;
+    queue.is_being_written = false;
+    return -1;
+}
+
+// Sequence number, and number and type of the interface.
+void address(std::span<std::uint8_t> bytes, const dlan_priv_rec &priv)
+{
+    bytes[4] = ++queue.sequence;
+    bytes[5] = static_cast<std::uint8_t>(priv.if_number | priv.if_type << 4);
+}
+
+}  // namespace
+
+int wlan_issue_command(dlan_priv_rec &priv, const dlan_command_order &order,
+                       dlan_request_rec *request)
+{
+    auto refuse = [&](std::uint32_t why) { return request ? request->fail(why) : DLAN_FAILED; };
+    bool is_reset = dlan_adapter.hw_status == DLAN_RESET && order.code != WLAN_CMD_FUNC_INIT;
+    if (dlan_adapter.removed || is_reset)
+        return refuse(1);
+    if (queue.pending.size() + queue.scans.size() >= most_commands)
+        return refuse(DLAN_NO_MEMORY);
+    command built{&priv, order.code, order.code == 0, request, {}};
+    if (!build(built, order))
+        return refuse(DLAN_COMMAND_NOT_SENT);
+    if (built.is_raw)
+        built.code = static_cast<std::uint16_t>(built.bytes[0] | built.bytes[1] << 8);
+    if (order.code == WLAN_CMD_SCAN)
+        queue.scans.push_back(std::move(built));
+    else if (is_urgent(order))
+        queue.pending.push_front(std::move(built));
+    else
+        queue.pending.push_back(std::move(built));
+    return DLAN_PENDING;
+}
+
+// --- scans
+
+bool wlan_send_next_scan()
+{
+    if (queue.scans.empty())
+        return false;
+    dlan_adapter.scan_running = true;
+    queue.pending.push_back(std::move(queue.scans.front()));
+    queue.scans.pop_front();
+    return true;
+}
+
+void wlan_flush_scan_pending()
+{
+    queue.scans.clear();
+    dlan_adapter.scan_running = false;
+}
+
+// --- sending
+
+bool wlan_has_sent_command()
+{
+    return queue.in_flight || queue.is_being_written;
+}
+
+bool wlan_has_commands()
+{
+    return wlan_has_sent_command() || !queue.pending.empty();
+}
+
+bool wlan_can_send_command()
+{
+    return !wlan_has_sent_command() && !queue.pending.empty();
+}
+
+int wlan_send_next_command()
+{
+    queue.in_flight = std::move(queue.pending.front());
+    queue.pending.pop_front();
+    address(queue.in_flight->bytes, *queue.in_flight->priv);
+    queue.timer.start(answer_time_ms, wlan_command_timeout);
+    if (write_command(queue.in_flight->bytes) != 0) {
+        give_up_command(DLAN_COMMAND_NOT_SENT);
+        return -1;
+    }
+    // Nobody answers this one.
+    if (queue.in_flight && queue.in_flight->code == WLAN_CMD_EMPTY_D5) {
+        queue.timer.stop();
+        dlan_request_rec *request = queue.in_flight->request;
+        queue.in_flight.reset();
+        finish(request, DLAN_OK);
+    }
+    return 0;
+}
+
+void wlan_command_write_done(int status)
+{
+    queue.is_being_written = false;
+    if (status != 0 && queue.in_flight)
+        give_up_command(DLAN_COMMAND_NOT_SENT);
+}
+
+int wlan_send_sleep_confirm()
+{
+    constexpr std::uint16_t confirm = 5;
+    std::array<std::uint8_t, 12> bytes{};
+    put_le16(bytes, 0, WLAN_CMD_PS_MODE);
+    put_le16(bytes, 2, bytes.size());
+    put_le16(bytes, 8, confirm);
+    put_le16(bytes, 10, 1);  // with an answer
+    address(bytes, dlan_station());
+    if (write_command(bytes) != 0)
+        return -1;
+    dlan_adapter.power_state = DLAN_SLEEP_CONFIRMED;
+    return 0;
+}
+
+// --- answers
+
+void wlan_handle_command_response(byte_span answer)
+{
+    if (!queue.in_flight) {
+        if (dlan_adapter.power_state == DLAN_SLEEP_CONFIRMED)
+            wlan_sleep_confirm_response(answer);
+        return;
+    }
+    queue.timer.stop();
+    dlan_adapter.cmd_timeout_count = 0;
+    queue.is_answering = true;
+    std::uint32_t result = read_answer(*queue.in_flight, answer);
+    queue.is_answering = false;
+    command answered = std::move(*queue.in_flight);
+    queue.in_flight.reset();
+    // A scan's request ends with its last command.
+    if (answered.code != WLAN_CMD_SCAN || !dlan_adapter.scan_running || result != DLAN_OK)
+        finish(answered.request, result);
+    if (dlan_adapter.hw_status != DLAN_INITIALISING)
+        return;
+    if (result == DLAN_OK)
+        wlan_go_on_starting(answered.code);
+    else
+        wlan_fail_start();
+}
+
+// --- cancelling
+
+void wlan_cancel_request_commands(dlan_request_rec &request)
+{
+    // The answer has come, and completes the request soon.
+    while (queue.is_answering && queue.in_flight->request == &request)
+        tx_thread_sleep(1);
+    if (queue.in_flight && queue.in_flight->request == &request)
+        queue.in_flight->request = nullptr;
+    auto is_its = [&](const command &each) { return each.request == &request; };
+    std::erase_if(queue.pending, is_its);
+    if (std::erase_if(queue.scans, is_its) != 0 || request.group() == 0x10000)
+        wlan_flush_scan_pending();
+}
+
+void wlan_cancel_all_commands()
+{
+    queue.timer.stop();
+    std::vector<dlan_request_rec *> requests;
+    auto take = [&](const command &each) {
+        if (each.request && std::ranges::find(requests, each.request) == requests.end())
+            requests.push_back(each.request);
+    };
+    if (queue.in_flight && !queue.is_answering) {
+        take(*queue.in_flight);
+        queue.in_flight.reset();
+    }
+    std::ranges::for_each(queue.pending, take);
+    std::ranges::for_each(queue.scans, take);
+    queue.pending.clear();
+    queue.is_being_written = false;
+    wlan_flush_scan_pending();
+    for (dlan_request_rec *request : requests)
+        finish(request, DLAN_COMMAND_CANCELLED);
+}

@@ -1,0 +1,456 @@
+// common_commands.cpp: commands that set and read what belongs to the radio and to an interface.
+//
+// Most bodies begin with the action (2): 0 get, 1 set. An answer has the form of its command.
+#include <algorithm>
+#include <cstring>
+
+#include "common/network/wifi/w5j2/commands/driver_parts.h"
+#include "common/network/wifi/w5j2/commands/operations.h"
+
+namespace {
+
+template <std::size_t size>
+bool build_empty(dlan_priv_rec &, const dlan_command_order &, byte_writer &body)
+{
+    body.fill(size);
+    return true;
+}
+
+// The action, and a value of 16 bits.
+template <std::size_t size>
+bool build_u16(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.le16(order.action);
+    body.le16(byte_reader{order.data}.le16());
+    body.fill(size - 4);
+    return true;
+}
+
+void reply(dlan_request_rec *request, std::size_t at, std::uint32_t value)
+{
+    if (request)
+        request->set(at, value);
+}
+
+// --- figures
+
+bool answer_statistics(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    for (std::size_t at = 4; at < 68; at += 4)
+        reply(request, at, body.le32());
+    return !body.failed();
+}
+
+bool build_signal(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
+{
+    constexpr std::uint16_t beacons_to_average = 8, frames_to_average = 8;
+    std::ranges::fill(priv.signal, 0);
+    body.le16(order.action);
+    body.le16(beacons_to_average);
+    body.le16(frames_to_average);
+    body.fill(26);
+    return true;
+}
+
+// The request gets strengths, distances from the noise, and the noise floors.
+bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    body.skip(6);
+    for (std::int16_t &value : priv.signal)
+        value = static_cast<std::int16_t>(body.le16());
+    if (body.failed())
+        return false;
+    const std::int16_t(&r)[8] = priv.signal;
+    const int values[] = {r[4],        r[6],        r[0], r[2], r[4] - r[5], r[6] - r[7],
+                          r[0] - r[1], r[2] - r[3], r[5], r[7], r[1],        r[3]};
+    if (!request || request->sub_id() != 0x50002)
+        return true;
+    request->set(4, 0x0FFF, 2);
+    for (std::size_t at = 6; int value : values) {
+        request->set(at, static_cast<std::uint32_t>(value), 2);
+        at += 2;
+    }
+    return true;
+}
+
+bool build_version(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.u8(byte_reader{order.data}.u8());
+    body.fill(128);
+    return true;
+}
+
+bool answer_version(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    std::uint8_t selector = body.u8();
+    byte_span text = body.bytes(128);
+    reply(request, 4, selector);
+    if (request)
+        std::ranges::copy(text, request->bytes(8, text.size()).begin());
+    return !body.failed();
+}
+
+// --- addresses and filters
+
+bool build_multicast(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    constexpr std::uint32_t most_addresses = 32;
+    byte_reader in{order.data};
+    in.skip(4);
+    std::uint32_t count = std::min(in.le32(), most_addresses);
+    body.le16(order.action);
+    body.le16(static_cast<std::uint16_t>(count));
+    body.bytes(in.bytes(count * 6));
+    body.fill((most_addresses - count) * 6);
+    return !in.failed();
+}
+
+bool build_packet_filter(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.le32(byte_reader{order.data}.le16());
+    return order.action == dlan_set;
+}
+
+bool build_mac_address(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
+{
+    body.le16(order.action);
+    if (order.action == dlan_set)
+        body.bytes(priv.mac_addr);
+    else
+        body.fill(priv.mac_addr.size());
+    return true;
+}
+
+bool answer_mac_address(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    body.skip(2);
+    byte_span address = body.bytes(priv.mac_addr.size());
+    if (body.failed())
+        return false;
+    std::ranges::copy(address, priv.mac_addr.begin());
+    if (request)
+        std::ranges::copy(address, request->bytes(4, address.size()).begin());
+    return true;
+}
+
+// --- MIB objects, whose number is the order's sub_id
+
+enum mib_object : std::uint16_t { MIB_802_11D = 9, MIB_802_11H = 10 };
+
+bool build_mib(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    constexpr std::uint16_t room = 128;
+    constexpr std::uint32_t has_no_value = 34;
+    bool is_set = order.action == dlan_set;
+    body.le16(is_set);
+    body.le16(static_cast<std::uint16_t>(order.sub_id));
+    if (order.sub_id == has_no_value && is_set) {
+        body.le16(0);
+    } else if (is_set) {
+        body.le16(2);
+        body.le16(byte_reader{order.data}.le16());
+    } else {
+        body.le16(room);
+        body.fill(room);
+    }
+    return true;
+}
+
+bool answer_mib(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    bool was_set = body.le16() != 0;
+    std::uint16_t object = body.le16(), size = body.le16();
+    std::uint16_t value = body.le16(), upper_half = size >= 4 ? body.le16() : 0;
+    if (was_set && object == MIB_802_11D)
+        priv.dot11d_state = value != 0;
+    if (was_set && object == MIB_802_11H)
+        priv.dot11h_active = value & 1;
+    constexpr std::uint16_t has_32_bits = 34;
+    if (!was_set)
+        reply(request, 4, object == has_32_bits ? value | upper_half << 16 : value);
+    return true;
+}
+
+// --- the radio
+
+bool build_channel(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.le16(order.action);
+    if (order.action == dlan_set) {
+        bool is_5ghz = dlan_adapter.adhoc_band_set & (WLAN_BAND_A | WLAN_BAND_AN);
+        body.le16(byte_reader{order.data}.le16());
+        body.le16(static_cast<std::uint16_t>(is_5ghz | dlan_adapter.ibss_sec_chan << 4));
+    }
+    body.fill(40 - body.size());
+    return true;
+}
+
+bool answer_channel(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    body.skip(2);
+    std::uint16_t channel = body.le16();
+    priv.joined_bss.channel = static_cast<std::uint8_t>(channel);
+    reply(request, 4, channel);
+    return !body.failed();
+}
+
+bool answer_power_level(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    std::uint16_t action = body.le16();
+    priv.tx_power_level = body.le16();
+    if (action == dlan_get) {
+        priv.tx_power_max_dbm = body.u8();
+        priv.tx_power_min_dbm = body.u8();
+    }
+    if (request && request->sub_id() == 0x80001)
+        request->set(8, priv.tx_power_level);
+    return true;
+}
+
+// Its actions are those of a receiving and a sending antenna.
+bool build_antenna(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    constexpr std::uint16_t set_both = 3, get_both = 12;
+    bool is_set = order.action == dlan_set;
+    body.le16(is_set ? set_both : get_both);
+    body.le16(is_set ? byte_reader{order.data}.le16() : 0);
+    return true;
+}
+
+bool answer_u16(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    body.skip(2);
+    reply(request, 4, body.le16());
+    return !body.failed();
+}
+
+// --- power limits. The body goes as the caller has made it:
+//
+//     action (2), 0 (2), is fixed (4) | type (2), length (2) | groups of 8 bytes: kind of rates,
+//         first and last rate, step, lowest and highest power, 40 MHz, 0
+
+constexpr std::size_t power_header = 8;
+
+bool build_power_table(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    if (order.action == dlan_set)
+        body.bytes(order.data);
+    else
+        body.fill(power_header);
+    return true;
+}
+
+struct power_group {
+    std::uint8_t kind, first, last, step;
+    std::int8_t lowest, highest;
+    std::uint8_t is_40_mhz;
+};
+
+power_group read_power_group(byte_reader &in)
+{
+    constexpr std::uint8_t ofdm = 7, ht = 8;
+    power_group group{.kind = in.u8(), .first = in.u8(), .last = in.u8(), .step = in.u8()};
+    group.lowest = static_cast<std::int8_t>(in.u8());
+    group.highest = static_cast<std::int8_t>(in.u8());
+    group.is_40_mhz = in.u8();
+    in.skip(1);
+    std::uint8_t first_rate = group.kind == ofdm ? 4 : group.kind == ht ? 12 : 0;
+    std::uint8_t wide = group.kind == ht && group.is_40_mhz ? 0x80 : 0;
+    group.first = static_cast<std::uint8_t>((group.first + first_rate) | wide);
+    group.last = static_cast<std::uint8_t>((group.last + first_rate) | wide);
+    return group;
+}
+
+void reply_power_groups(byte_reader groups, dlan_request_rec &request)
+{
+    std::size_t at = 8;
+    while (groups.left() >= 8) {
+        power_group group = read_power_group(groups);
+        for (int value : {int{group.first}, int{group.last}, int{group.lowest}, int{group.highest},
+                          int{group.step}}) {
+            request.set(at, static_cast<std::uint32_t>(value));
+            at += 4;
+        }
+    }
+    request.set(4, static_cast<std::uint32_t>((at - 8) / 4));
+}
+
+void take_power_limits(dlan_priv_rec &priv, byte_reader groups)
+{
+    if (groups.left() < 8)
+        return;
+    power_group group = read_power_group(groups);
+    std::int8_t lowest = group.lowest, highest = group.highest;
+    priv.tx_power_level = static_cast<std::uint8_t>(highest);
+    while (groups.left() >= 8) {
+        group = read_power_group(groups);
+        lowest = std::min(lowest, group.lowest);
+        highest = std::max(highest, group.highest);
+    }
+    priv.tx_power_min_dbm = static_cast<std::uint8_t>(lowest);
+    priv.tx_power_max_dbm = static_cast<std::uint8_t>(highest);
+}
+
+bool answer_power_table(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    std::uint16_t action = body.le16();
+    body.skip(2);
+    bool is_fixed = body.le32() != 0;
+    body.skip(2);
+    byte_reader groups = body.nested(std::min<std::size_t>(body.le16(), body.left()));
+    if (action == dlan_get)
+        take_power_limits(priv, groups);
+    if (!request || action != dlan_get)
+        return true;
+    if (request->sub_id() == 0x80001) {
+        request->set(4, !is_fixed);
+        request->set(8, priv.tx_power_level);
+    } else {
+        reply_power_groups(groups, *request);
+    }
+    return true;
+}
+
+// --- the module sleeps after each frame that it has sent
+
+bool answer_sleep_period(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    constexpr std::uint16_t off = 255;
+    body.skip(2);
+    std::uint16_t period = body.le16();
+    reply(request, 4, period);
+    dlan_adapter.tx_sleep_enable = false;
+    dlan_adapter.tx_sleep_gate = period != 0 && period != off;
+    if (!dlan_adapter.tx_sleep_gate)
+        dlan_adapter.null_frame_owed = false;
+    return !body.failed();
+}
+
+// --- an ad hoc network that has become another one
+
+bool answer_network_status(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+{
+    constexpr std::uint8_t merged = 3;
+    std::uint16_t action = body.le16();
+    body.skip(2);
+    wifi_address bssid{};
+    std::ranges::copy(body.bytes(bssid.size()), bssid.begin());
+    if (body.failed() || action == dlan_set || bssid == wifi_address{} ||
+        bssid == priv.joined_bss.bssid)
+        return true;
+    priv.joined_bss.bssid = bssid;
+    priv.joined_bss.beacon_period = body.le16();
+    priv.joined_bss.atim_window = body.le16();
+    priv.ibss_state = merged;
+    return true;
+}
+
+// --- lists and memories: offset, count and values stand in request and command alike
+
+bool build_eeprom(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    byte_reader in{order.data};
+    body.le16(order.action);
+    body.bytes(in.bytes(4));
+    body.fill(1);
+    return !in.failed();
+}
+
+bool answer_eeprom(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    if (!request)
+        return true;
+    body.skip(2);
+    std::uint16_t offset = body.le16(), count = body.le16();
+    byte_span data = body.bytes(count);
+    if (body.failed() || count > request->get(6, 2)) {
+        request->set(6, 0, 2);
+        return false;
+    }
+    request->set(4, offset, 2);
+    request->set(6, count, 2);
+    std::span<std::uint8_t> room = request->bytes(8, count);
+    std::copy_n(data.begin(), room.size(), room.begin());
+    return true;
+}
+
+bool build_value_list(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    constexpr std::size_t size = 40, most_values = 16;
+    byte_reader in{order.data};
+    body.le16(order.action);
+    body.bytes(in.bytes(4));
+    std::size_t count = std::min<std::size_t>(in.le16(), most_values);
+    body.le16(static_cast<std::uint16_t>(2 * count));
+    body.bytes(in.bytes(2 * count));
+    body.fill(size - body.size());
+    return !in.failed();
+}
+
+bool answer_value_list(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    if (!request)
+        return true;
+    body.skip(2);
+    request->set(4, body.le32());
+    std::uint16_t length = body.le16();
+    request->set(8, length / 2u, 2);
+    byte_span values = body.bytes(length);
+    std::span<std::uint8_t> room = request->bytes(10, values.size());
+    std::copy_n(values.begin(), room.size(), room.begin());
+    return !body.failed();
+}
+
+bool build_bss_mode(dlan_priv_rec &priv, const dlan_command_order &, byte_writer &body)
+{
+    body.u8(priv.net_mode == WLAN_IBSS);
+    return true;
+}
+
+constexpr dlan_command_row rows[] = {
+    {0x000B, build_empty<68>, answer_statistics},
+    {0x0010, build_multicast, nullptr},
+    {WLAN_CMD_MIB_VALUE, build_mib, answer_mib},
+    {0x001D, build_channel, answer_channel},
+    {WLAN_CMD_TX_POWER_LEVEL, build_u16<6>, answer_power_level},
+    {0x0020, build_antenna, answer_u16},
+    {WLAN_CMD_PACKET_FILTER, build_packet_filter, nullptr},
+    {WLAN_CMD_MAC_ADDRESS, build_mac_address, answer_mac_address},
+    {0x0059, build_eeprom, answer_eeprom},
+    {0x0068, build_u16<4>, answer_sleep_period},
+    {0x0083, build_u16<16>, answer_network_status},
+    {0x0094, build_value_list, answer_value_list},
+    {0x0097, build_version, answer_version},
+    {0x00A4, build_signal, answer_signal},
+    {0x00D1, build_power_table, answer_power_table},
+    {WLAN_CMD_EMPTY_D5, nullptr, nullptr},
+    {0x00F7, build_bss_mode, nullptr},
+};
+
+template <typename... Tables>
+const dlan_command_row *find_in(std::uint16_t code, Tables... tables)
+{
+    const dlan_command_row *result = nullptr;
+    auto search = [&](std::span<const dlan_command_row> table) {
+        auto found = std::ranges::find(table, code, &dlan_command_row::code);
+        if (!result && found != table.end())
+            result = &*found;
+    };
+    (search(tables), ...);
+    return result;
+}
+
+}  // namespace
+
+const dlan_command_row *wlan_find_station_command(std::uint16_t code)
+{
+    const dlan_command_row *row =
+        find_in(code, std::span{rows}, wlan_startup_commands(), wlan_security_commands(),
+                wlan_station_commands(), wlan_data_commands());
+    return row ? row : wlan_find_value_command(code);
+}
+
+const dlan_command_row *wlan_find_command(const dlan_priv_rec &priv, std::uint16_t code)
+{
+    return priv.is_station() ? wlan_find_station_command(code) : find_in(code, wlan_uap_commands());
+}

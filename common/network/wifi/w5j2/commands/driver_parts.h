@@ -1,0 +1,80 @@
+// driver_parts.h: what the sources of the driver's core share, and what the card needs of them to
+// start it, to stop it and to bring it the module's transfers.
+#pragma once
+
+#include "common/network/wifi/w5j2/commands/commands.h"
+
+// --- for the card
+
+// Forgets the last module. Requests are taken from here on.
+void dlan_attach_adapter();
+// Returns 0, or -1 when the module refuses the firmware, or doesn't start it.
+int dlan_load_chip_firmware(byte_span image);
+// Queues the commands that bring up the module and its interfaces. Calls wosl_init_done() when they
+// are answered. Returns -1 when they can't be queued.
+int dlan_start_chip_firmware();
+// Ends all requests. When it returns, no thread is in the main loop, and nothing is left.
+void dlan_stop_adapter();
+
+enum dlan_port : std::uint8_t { DLAN_COMMAND_PORT = 1, DLAN_DATA_PORT = 2 };
+// A read has ended. Run the main loop afterwards.
+void dlan_usb_read_done(dlan_buffer transfer, unsigned port);
+// A write has ended: 0, or -1 when it failed. Run the main loop afterwards.
+void dlan_usb_write_done(dlan_buffer transfer, unsigned port, int status);
+
+// The firmware has started: 0, or -1 when it has failed.
+void wosl_init_done(int status);
+// Ends a request that was pending.
+void wosl_ioctl_complete(dlan_request_rec &request, int status);
+// Synchronous transfers on the command port. They return the bytes transferred, or -1.
+int wlan_write_data_sync(std::span<std::uint8_t> data, std::uint32_t time_limit_ms);
+int wlan_read_data_sync(std::span<std::uint8_t> data, std::uint32_t time_limit_ms);
+
+// --- the queue of commands
+
+// One is waiting, and none is on its way.
+bool wlan_can_send_command();
+int wlan_send_next_command();
+bool wlan_has_commands();      // waiting, or on their way
+bool wlan_has_sent_command();  // not yet answered
+void wlan_handle_command_response(byte_span answer);
+void wlan_command_write_done(int status);
+void wlan_cancel_all_commands();
+int wlan_send_sleep_confirm();
+
+// --- the start-up
+
+// After each answer, while the module starts.
+void wlan_go_on_starting(std::uint16_t answered_code);
+void wlan_fail_start();
+
+// --- tables of commands
+
+// The interface's command with this code, or null.
+const dlan_command_row *wlan_find_command(const dlan_priv_rec &priv, std::uint16_t code);
+std::span<const dlan_command_row> wlan_startup_commands();
+std::span<const dlan_command_row> wlan_security_commands();
+const dlan_command_row *wlan_find_value_command(std::uint16_t code);
+
+// --- codes that more than one source names
+
+enum dlan_command_code : std::uint16_t {
+    WLAN_CMD_HARDWARE_SPEC = 0x0003,
+    WLAN_CMD_SCAN = 0x0006,
+    WLAN_CMD_MIB_VALUE = 0x0016,
+    WLAN_CMD_TX_POWER_LEVEL = 0x001E,
+    WLAN_CMD_PACKET_FILTER = 0x0028,
+    WLAN_CMD_MAC_ADDRESS = 0x004D,
+    WLAN_CMD_CONFIG_DATA = 0x008F,
+    WLAN_CMD_FUNC_INIT = 0x00A9,
+    WLAN_CMD_FUNC_SHUTDOWN = 0x00AA,
+    WLAN_CMD_EMPTY_D5 = 0x00D5,
+    WLAN_CMD_TX_RATE_CONFIG = 0x00D6,
+    WLAN_CMD_TX_BUFFER = 0x00D9,
+    WLAN_CMD_HT_SETTINGS = 0x00DF,
+    WLAN_CMD_PS_MODE = 0x00E4,
+    WLAN_CMD_HOST_SLEEP = 0x00E5,
+};
+constexpr std::uint16_t wlan_response_bit = 0x8000;
+constexpr std::size_t wlan_command_header = 8;
+constexpr std::uint16_t wlan_ps_enable = 0xFF, wlan_ps_disable = 0xFE;

@@ -1,0 +1,266 @@
+// security_commands.cpp: keys, what the module's own supplicant knows, and measurements of radar.
+//
+// Keys and credentials stand in lists of: type (2) | length (2) | value.
+#include <algorithm>
+
+#include "common/network/wifi/w5j2/commands/driver_parts.h"
+
+namespace {
+
+constexpr std::uint16_t tlv_key = 0x0100, tlv_ssid = 0x0000, tlv_bssid = 0x0123,
+                        tlv_passphrase = 0x013C, tlv_pmk = 0x0144;
+
+// --- keys: kind (2), usage (2), length (2), key
+
+enum key_kind : std::uint16_t { KEY_WEP = 0, KEY_TKIP = 1, KEY_CCMP = 2, KEY_WAPI = 3 };
+enum key_usage : std::uint16_t { KEY_GROUP = 1, KEY_PAIRWISE = 2, KEY_ENABLED = 4 };
+
+void write_key_header(byte_writer &body, key_kind kind, std::uint16_t usage, std::size_t length)
+{
+    body.le16(kind);
+    body.le16(usage);
+    body.le16(static_cast<std::uint16_t>(length));
+}
+
+bool write_wep_keys(const dlan_priv_rec &priv, byte_writer &body)
+{
+    constexpr std::uint16_t all_usages = KEY_GROUP | KEY_PAIRWISE | KEY_ENABLED;
+    for (std::uint8_t slot = 0; slot < std::size(priv.sec_wep_slots); ++slot) {
+        const dlan_wep_key &key = priv.sec_wep_slots[slot];
+        if (key.length == 0)
+            continue;
+        if (key.length != 5 && key.length != 13)
+            return false;
+        body.le16(tlv_key);
+        body.le16(static_cast<std::uint16_t>(key.length + 8));
+        write_key_header(body, KEY_WEP, all_usages, key.length);
+        body.u8(slot);
+        body.u8(slot == priv.sec_wep_tx_index);
+        body.bytes(std::span{key.bytes}.first(key.length));
+    }
+    return true;
+}
+
+void write_wapi_key(dlan_priv_rec &priv, const dlan_key &key, std::uint16_t enabled,
+                    byte_writer &body)
+{
+    constexpr std::size_t both_keys = 32, length = 2 + both_keys + 16;
+    bool is_pairwise = key.peer != wifi_broadcast;
+    body.le16(tlv_key);
+    body.le16(6 + length);
+    write_key_header(body, KEY_WAPI, enabled | (is_pairwise ? KEY_PAIRWISE : KEY_GROUP), length);
+    body.u8(static_cast<std::uint8_t>(key.index));
+    body.u8(!priv.group_key_installed);
+    body.bytes(key.bytes);
+    body.bytes(key.wapi_packet_number);
+    priv.group_key_installed = priv.group_key_installed || !is_pairwise;
+}
+
+// The order's data is a dlan_key, or nothing for the WEP keys of the interface. With a sub_id of 1
+// the key is in use at once.
+bool wlan_cmd_key_material(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
+{
+    body.le16(order.action);
+    if (order.action == dlan_get)
+        return true;
+    if (order.data.size() < sizeof(dlan_key))
+        return write_wep_keys(priv, body);
+    dlan_key key;
+    std::copy_n(order.data.begin(), sizeof key, reinterpret_cast<std::uint8_t *>(&key));
+    std::uint16_t enabled = order.sub_id == 1 ? KEY_ENABLED : 0;
+    if (key.is_wapi) {
+        write_wapi_key(priv, key, enabled, body);
+        return true;
+    }
+    constexpr std::uint32_t ccmp_length = 16, tkip_length = 32;
+    if (key.length != ccmp_length && key.length != tkip_length)
+        return false;
+    bool is_tkip = key.length == tkip_length;
+    std::uint16_t usage = is_tkip ? std::uint16_t{KEY_ENABLED} : enabled;
+    body.le16(tlv_key);
+    body.le16(static_cast<std::uint16_t>(key.length + 6));
+    write_key_header(body, is_tkip ? KEY_TKIP : KEY_CCMP,
+                     usage | (key.index & dlan_pairwise_key ? KEY_PAIRWISE : KEY_GROUP),
+                     key.length);
+    body.bytes(std::span{key.bytes}.first(key.length));
+    return true;
+}
+
+// With the group key, data may pass.
+bool wlan_ret_key_material(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+{
+    std::uint16_t action = body.le16();
+    body.skip(6);
+    if (action != dlan_set || !(body.le16() & KEY_GROUP))
+        return true;
+    priv.eapol_port_open = priv.eapol_port_open || priv.eapol_port_ctrl;
+    priv.scan_held = false;
+    return true;
+}
+
+// --- credentials of the module's own supplicant
+//
+//     in a request: SSID | BSSID (6) | kind (2) | length (4) and passphrase, or the PMK (32)
+
+enum credential_kind : std::uint16_t { CREDENTIAL_PASSPHRASE = 1, CREDENTIAL_PMK = 2 };
+constexpr std::size_t pmk_size = 32, longest_passphrase = 64;
+
+void write_tlv(byte_writer &body, std::uint16_t type, byte_span value)
+{
+    body.le16(type);
+    body.le16(static_cast<std::uint16_t>(value.size()));
+    body.bytes(value);
+}
+
+bool wlan_cmd_pmk(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    byte_reader in{order.data};
+    std::uint32_t ssid_length = std::min(in.le32(), 32u);
+    byte_span ssid = in.bytes(32).first(in.failed() ? 0 : ssid_length);
+    byte_span bssid = in.bytes(6);
+    std::uint16_t kind = in.le16();
+    bool has_bssid = std::ranges::any_of(bssid, [](std::uint8_t b) { return b != 0; });
+    body.le16(order.action);
+    body.le16(0);
+    if (!ssid.empty())
+        write_tlv(body, tlv_ssid, ssid);
+    if (has_bssid)
+        write_tlv(body, tlv_bssid, bssid);
+    if (kind == CREDENTIAL_PASSPHRASE)
+        write_tlv(body, tlv_passphrase,
+                  in.bytes(std::min<std::size_t>(in.le32(), longest_passphrase)));
+    else if (kind == CREDENTIAL_PMK)
+        write_tlv(body, tlv_pmk, in.bytes(pmk_size));
+    else if (order.action == dlan_set && (!ssid.empty() || has_bssid))
+        return false;
+    return !in.failed();
+}
+
+void reply_credentials(byte_reader tlvs, dlan_request_rec &request)
+{
+    while (tlvs.left() >= 4) {
+        std::uint16_t type = tlvs.le16();
+        byte_span value = tlvs.bytes(tlvs.le16());
+        auto put = [&](std::size_t at, std::size_t most) {
+            std::span<std::uint8_t> room = request.bytes(at, std::min(value.size(), most));
+            std::copy_n(value.begin(), room.size(), room.begin());
+        };
+        if (type == tlv_ssid) {
+            request.set(4, static_cast<std::uint32_t>(std::min<std::size_t>(value.size(), 32)));
+            put(8, 32);
+        } else if (type == tlv_bssid) {
+            put(40, 6);
+        } else if (type == tlv_passphrase) {
+            request.set(46, CREDENTIAL_PASSPHRASE, 2);
+            request.set(48, static_cast<std::uint32_t>(value.size()));
+            put(52, longest_passphrase);
+        } else if (type == tlv_pmk) {
+            request.set(46, CREDENTIAL_PMK, 2);
+            put(48, pmk_size);
+        } else {
+            return;
+        }
+    }
+}
+
+bool wlan_resp_pmk(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    std::uint16_t action = body.le16();
+    body.skip(2);
+    if (action == dlan_set)
+        priv.sec_chip_psk_on = true;
+    else if (action == dlan_get && request)
+        reply_credentials(body, *request);
+    return true;
+}
+
+bool wlan_cmd_supplicant_profile(dlan_priv_rec &, const dlan_command_order &order,
+                                 byte_writer &body)
+{
+    body.le16(order.action);
+    body.le16(0);
+    return true;
+}
+
+bool wlan_ret_supplicant_profile(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    constexpr std::uint16_t protocols = 0x0140, ciphers = 0x0142;
+    body.skip(4);
+    while (request && body.left() >= 4) {
+        std::uint16_t type = body.le16();
+        byte_reader value = body.nested(body.le16());
+        if (type == protocols) {
+            request->set(4, value.le16());
+        } else if (type == ciphers) {
+            request->set(8, value.u8());
+            request->set(12, value.u8());
+        }
+    }
+    return true;
+}
+
+// --- radar
+
+constexpr std::size_t measurement_size = 20, report_size = 28, token_at = 6;
+
+struct {
+    std::uint8_t last_token = 0, pending_token = 0;
+    std::array<std::uint8_t, report_size> report{};
+} measurement;
+
+bool wlan_build_report_request(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.bytes(order.data);
+    return order.data.size() == measurement_size;
+}
+
+bool wlan_build_report_query(dlan_priv_rec &priv, const dlan_command_order &, byte_writer &body)
+{
+    body.bytes(priv.mac_addr);
+    body.fill(report_size - priv.mac_addr.size());
+    return true;
+}
+
+bool wlan_handle_report(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+{
+    byte_span report = body.bytes(report_size);
+    if (body.failed() || measurement.pending_token == 0 ||
+        report[token_at] != measurement.pending_token)
+        return true;
+    measurement.pending_token = 0;
+    std::ranges::copy(report, measurement.report.begin());
+    wlan_raise_os_event(priv, DLAN_EVENT_REPORT_READY);
+    return true;
+}
+
+constexpr dlan_command_row rows[] = {
+    {0x005E, wlan_cmd_key_material, wlan_ret_key_material},
+    {0x00C4, wlan_cmd_pmk, wlan_resp_pmk},
+    {0x00C5, wlan_cmd_supplicant_profile, wlan_ret_supplicant_profile},
+    {0x0062, wlan_build_report_request, nullptr},
+    {0x0063, wlan_build_report_query, wlan_handle_report},
+};
+
+}  // namespace
+
+std::span<const dlan_command_row> wlan_security_commands()
+{
+    return rows;
+}
+
+int wlan_send_report_request(dlan_priv_rec &priv, dlan_measurement request,
+                             dlan_request_rec *waiting)
+{
+    if (request.token == 0) {
+        measurement.last_token += measurement.last_token == UINT8_MAX ? 2 : 1;
+        request.token = measurement.last_token;
+    }
+    measurement.pending_token = request.token;
+    return wlan_issue_command(
+        priv, {.code = 0x0062, .action = dlan_set, .data = dlan_bytes_of(request)}, waiting);
+}
+
+byte_span wlan_measurement_report()
+{
+    return measurement.report;
+}

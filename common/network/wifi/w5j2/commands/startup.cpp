@@ -1,0 +1,239 @@
+// startup.cpp: the commands that bring up the module and its interfaces, one interface after
+// another, and what the module says of itself.
+#include <algorithm>
+#include <utility>
+
+#include "common/network/wifi/w5j2/commands/driver_parts.h"
+#include "common/network/wifi/w5j2/commands/operations.h"
+
+namespace {
+
+struct {
+    std::uint8_t if_index = 0;
+    std::uint16_t last_code = 0;  // when this one is answered, the next interface's turn comes
+    dlan_request_rec *reset_req_parked = nullptr;  // completed at the end of a warm reset
+} start;
+
+bool issue(dlan_priv_rec &priv, const dlan_command_order &order)
+{
+    return wlan_issue_command(priv, order) == DLAN_PENDING;
+}
+
+bool wlan_adapter_init_commands(dlan_priv_rec &priv)
+{
+    constexpr std::uint32_t beacon_sleep = 0x10;
+    return issue(priv, {.code = WLAN_CMD_FUNC_INIT}) &&
+           issue(priv, {.code = WLAN_CMD_HARDWARE_SPEC}) &&
+           issue(priv, {.code = WLAN_CMD_TX_BUFFER,
+                        .action = dlan_set,
+                        .data = dlan_bytes_of(dlan_adapter.txbuf_cfg_size)}) &&
+           (!dlan_adapter.power_save_mode ||
+            issue(priv,
+                  {.code = WLAN_CMD_PS_MODE, .action = wlan_ps_enable, .sub_id = beacon_sleep}));
+}
+
+// Returns the last command's code, or 0. The module's own address comes with its specification.
+std::uint16_t wlan_ops_sta_init_commands(dlan_priv_rec &priv)
+{
+    constexpr std::uint32_t ht_setting = 1;
+    bool is_queued = issue(priv, {.code = WLAN_CMD_TX_RATE_CONFIG}) &&
+                     issue(priv, {.code = WLAN_CMD_TX_POWER_LEVEL}) &&
+                     issue(priv, {.code = WLAN_CMD_HT_SETTINGS,
+                                  .action = dlan_set,
+                                  .data = dlan_bytes_of(ht_setting)}) &&
+                     issue(priv, {.code = WLAN_CMD_PACKET_FILTER,
+                                  .action = dlan_set,
+                                  .data = dlan_bytes_of(priv.rx_filter_bits)});
+    return is_queued ? WLAN_CMD_PACKET_FILTER : 0;
+}
+
+bool start_interface(std::uint8_t index)
+{
+    dlan_priv_rec &priv = dlan_adapter.ifaces[index];
+    start.if_index = index;
+    start.last_code =
+        priv.is_station() ? wlan_ops_sta_init_commands(priv) : wlan_uap_init_commands(priv);
+    return start.last_code != 0;
+}
+
+// --- what the module can do
+
+// The band in which the station makes its own networks, and the channel there.
+void choose_adhoc_band(dlan_priv_rec &priv)
+{
+    std::uint8_t bands = dlan_adapter.chip_band_set;
+    dlan_adapter.ibss_11n_on = bands & (WLAN_BAND_GN | WLAN_BAND_AN);
+    if (bands & WLAN_BAND_A) {
+        dlan_adapter.adhoc_band_set =
+            bands & WLAN_BAND_AN ? WLAN_BAND_A | WLAN_BAND_AN : WLAN_BAND_A;
+        priv.ibss_channel = 36;
+        return;
+    }
+    priv.ibss_channel = 6;
+    dlan_adapter.adhoc_band_set = bands & WLAN_BAND_GN  ? WLAN_BAND_B | WLAN_BAND_G | WLAN_BAND_GN
+                                  : bands & WLAN_BAND_G ? WLAN_BAND_B | WLAN_BAND_G
+                                                        : WLAN_BAND_B;
+}
+
+void take_bands(dlan_priv_rec &priv, std::uint32_t capabilities)
+{
+    std::uint8_t bands = capabilities >> 8 & 0xF;
+    if (bands == 0)
+        bands = WLAN_BAND_B;
+    if (bands & WLAN_BAND_A && bands & WLAN_BAND_GN)
+        bands |= WLAN_BAND_AN;
+    dlan_adapter.fw_capabilities = capabilities;
+    dlan_adapter.chip_band_set = dlan_adapter.sta_band_set = bands;
+    choose_adhoc_band(priv);
+}
+
+void take_region(std::uint16_t code)
+{
+    constexpr std::uint16_t region_code_table[] = {0x10, 0x20, 0x30, 0x32, 0x40, 0x41, 0x50, 0xFF};
+    bool is_known = std::ranges::find(region_code_table, code) != std::end(region_code_table);
+    dlan_adapter.region_id = is_known ? code : region_code_table[0];
+    dlan_adapter.region_id_bg = dlan_adapter.region_id_a =
+        static_cast<std::uint8_t>(dlan_adapter.region_id);
+}
+
+// --- its specification: 47 bytes, the module's address at 8
+
+constexpr std::size_t specification_size = 47;
+
+bool wlan_cmd_hardware_spec(dlan_priv_rec &priv, const dlan_command_order &, byte_writer &body)
+{
+    body.fill(8);
+    body.bytes(priv.mac_addr);
+    body.fill(specification_size - body.size());
+    return true;
+}
+
+bool wlan_ret_hardware_spec(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+{
+    constexpr std::uint32_t user_2_4_ghz = 0x04800000, user_5_ghz = 0x05820000;
+    constexpr std::uint16_t usual_custom_elements = 16;
+    body.skip(8);
+    byte_span address = body.bytes(6);
+    std::uint16_t region = body.le16();
+    dlan_adapter.antenna_count = body.le16();
+    dlan_adapter.fw_release = body.le32();
+    body.skip(12);
+    std::uint32_t capabilities = body.le32();
+    dlan_adapter.ht_cap_chip = body.le32();
+    dlan_adapter.ht_mcs_chip = dlan_adapter.ht_rx_mcs_bytes = body.u8();
+    body.skip(2);
+    std::uint16_t custom_elements = body.le16();
+    if (body.failed())
+        return false;
+    if (priv.mac_addr == wifi_broadcast)
+        std::ranges::copy(address, priv.mac_addr.begin());
+    dlan_adapter.ht_cap_user_bg = dlan_adapter.ht_cap_chip & user_2_4_ghz;
+    dlan_adapter.ht_cap_user_a = dlan_adapter.ht_cap_chip & user_5_ghz;
+    dlan_adapter.max_custom_ie_index = custom_elements ? custom_elements : usual_custom_elements;
+    take_bands(priv, capabilities);
+    take_region(region);
+    return wlan_region_apply() == 0;
+}
+
+constexpr dlan_command_row rows[] = {
+    {WLAN_CMD_HARDWARE_SPEC, wlan_cmd_hardware_spec, wlan_ret_hardware_spec},
+    {WLAN_CMD_FUNC_INIT,
+     [](dlan_priv_rec &, const dlan_command_order &, byte_writer &) {
+         if (dlan_adapter.hw_status == DLAN_RESET)
+             dlan_adapter.hw_status = DLAN_INITIALISING;
+         return true;
+     },
+     nullptr},
+    {WLAN_CMD_FUNC_SHUTDOWN,
+     [](dlan_priv_rec &, const dlan_command_order &, byte_writer &) {
+         dlan_adapter.hw_status = DLAN_RESET;
+         return true;
+     },
+     nullptr},
+};
+
+}  // namespace
+
+std::span<const dlan_command_row> wlan_startup_commands()
+{
+    return rows;
+}
+
+int dlan_start_chip_firmware()
+{
+    dlan_adapter.hw_status = DLAN_INITIALISING;
+    if (!wlan_adapter_init_commands(dlan_station()) || !start_interface(0))
+        return -1;
+    return dlan_run_main_loop();
+}
+
+namespace {
+
+void end_start(int status)
+{
+    dlan_adapter.hw_status = status == 0 ? DLAN_READY : DLAN_NOT_READY;
+    if (dlan_request_rec *request = std::exchange(start.reset_req_parked, nullptr))
+        wosl_ioctl_complete(*request, status);
+    else
+        wosl_init_done(status);
+}
+
+}  // namespace
+
+void wlan_go_on_starting(std::uint16_t answered_code)
+{
+    if (answered_code != start.last_code)
+        return;
+    if (start.if_index + 1u >= dlan_interfaces)
+        end_start(0);
+    else if (!start_interface(start.if_index + 1))
+        end_start(-1);
+}
+
+void wlan_fail_start()
+{
+    end_start(-1);
+}
+
+// --- starting anew
+
+void dlan_attach_adapter()
+{
+    dlan_adapter = {};
+    dlan_adapter.removed = false;
+    dlan_adapter.hw_status = DLAN_INITIALISING;
+    for (std::uint8_t index = 0; index < dlan_interfaces; ++index) {
+        dlan_priv_rec &priv = dlan_adapter.ifaces[index];
+        priv.if_index = priv.if_type = index;
+        priv.if_role = static_cast<dlan_role>(index);
+    }
+    wlan_station_reset();
+    wlan_data_reset();
+}
+
+int wlan_misc_ioctl_warm_reset(dlan_request_rec &request)
+{
+    wlan_cancel_all_commands();
+    dlan_attach_adapter();
+    start.reset_req_parked = &request;
+    bool is_queued = issue(dlan_station(), {.code = WLAN_CMD_FUNC_SHUTDOWN}) &&
+                     wlan_adapter_init_commands(dlan_station()) && start_interface(0);
+    if (is_queued)
+        return DLAN_PENDING;
+    start.reset_req_parked = nullptr;
+    return request.fail(DLAN_COMMAND_FAILED);
+}
+
+int wlan_misc_func_init_shutdown(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    enum function : std::uint32_t { START = 1, END = 2 };
+    switch (request.get(4)) {
+    case START:
+        return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_INIT});
+    case END:
+        return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_SHUTDOWN, .action = dlan_set},
+                                  &request);
+    default:
+        return request.fail(DLAN_BAD_ARGUMENT);
+    }
+}
