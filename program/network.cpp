@@ -24,9 +24,9 @@ constexpr struct {
     const char *name;
     machine::port_forward forward;
 } services[] = {
-    {"ipp", {false, 8631, 631}},  {"http", {false, 8080, 80}},  {"https", {false, 8443, 443}},
-    {"lpd", {false, 8515, 515}},  {"raw", {false, 9100, 9100}}, {"snmp", {true, 8161, 161}},
-    {"mdns", {true, 8353, 5353}}, {"wsd", {false, 8499, 4499}},
+    {"ipp", {false, 8631, 631}}, {"http", {false, 8080, 80}},  {"https", {false, 8443, 443}},
+    {"lpd", {false, 8515, 515}}, {"raw", {false, 9100, 9100}}, {"scan", {false, 9200, 9200}},
+    {"snmp", {true, 8161, 161}}, {"mdns", {true, 8353, 5353}}, {"wsd", {false, 8499, 4499}},
 };
 constexpr unsigned most_offsets = 10'000;
 

@@ -2,12 +2,14 @@
 
 #include "common/scan/manager/scanman.h"
 #include "common/scan/to_browser/http_scan.h"
+#include "common/scan/to_host/scan_app.h"
 
 namespace {
 
 // clang-format off
 constexpr void (*scan[])() = {
     scanman_init,
+    ScanAppInit,
     http_scan_init,
 };
 // clang-format on

@@ -335,9 +335,26 @@ int usb2read(void *buffer, std::uint32_t size, std::uint32_t timeout, unsigned n
     return CONIO_CONERR;
 }
 
-int usb_dev_intf_ioctl(void *context, int command, void *)
+bool wait_until_sent(unsigned number, std::uint32_t timeout_ticks)
+{
+    auto has_writes = [=] {
+        mutex_guard guard{usb_lock()};
+        return !EPInStorage[number].writes.empty();
+    };
+    for (std::uint32_t waited = 0; has_writes(); ++waited) {
+        if (waited >= timeout_ticks)
+            return false;
+        tx_thread_sleep(1);
+    }
+    return true;
+}
+
+int usb_dev_intf_ioctl(void *context, int command, void *argument)
 {
     USB_LOG(LOG_DEBUG, "USB_usbdevice: usb_dev_intf_ioctl cmd=0x%X\n", command);
+    if (command == pipe_wait_for_writes)
+        return !wait_until_sent(static_cast<usb_handle>(context)->InNum,
+                                reinterpret_cast<std::uintptr_t>(argument) / TX_MSEC_PER_TICK);
     mutex_guard guard{usb_lock()};
     const auto &interface = *static_cast<usb_handle>(context);
     out_endpoint &out = EPOutStorage[interface.OutNum];

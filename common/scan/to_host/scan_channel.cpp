@@ -1,8 +1,8 @@
 #include "common/scan/to_host/scan_channel.h"
 
+#include <algorithm>
 #include <utility>
 
-#include "common/base/memory/memory.h"
 #include "common/scan/manager/scan_messages.h"
 #include "common/scan/quality/siq.h"
 #include "common/scan/settings/scancap.h"
@@ -89,7 +89,52 @@ int scanapp_send_plane_data(IOReg *pipe, const scan_page_size &size, const scan_
     return result == 0 ? write(pipe, std::move(image), length) : result;
 }
 
+// --- remote scans
+
+namespace {
+
+int send_jpeg_info(IOReg *pipe, const scan_page_size &size, std::uint32_t row, std::uint32_t rows,
+                   std::uint32_t file_length)
+{
+    const scan_data_info_t info{.data_type = SCAN_DATA_TYPE_JPEG,
+                                .row = row & 0xFFFF,
+                                .rows = rows & 0xFFFF,
+                                .bytes_per_pixel = 1,
+                                .pixels = std::min(size.pixels, size.padded_pixels),
+                                .padded_pixels = size.padded_pixels};
+    int result = write_header(pipe, e_ScanData, sizeof info + file_length);
+    return result == 0 ? write_record(pipe, info) : result;
+}
+
+}  // namespace
+
+int scanapp_send_heartbeat(IOReg *pipe, const scan_page_size &size, std::uint32_t strip_rows,
+                           std::uint32_t rows)
+{
+    return send_jpeg_info(pipe, size, rows, strip_rows, 0);
+}
+
+int scanapp_send_page_header(IOReg *pipe, const scan_page_size &size, std::uint32_t rows,
+                             std::uint32_t file_length)
+{
+    return send_jpeg_info(pipe, size, 0, rows, file_length);
+}
+
+int scanapp_send_piece(IOReg *pipe, mem_owner<void> piece, std::uint32_t length)
+{
+    return write(pipe, std::move(piece), length);
+}
+
 // --- input
+
+void scanapp_flush_pipe(IOReg *pipe)
+{
+    constexpr int most_reads = 32;
+    char dropped[32];
+    for (int i = 0;
+         i < most_reads && pipe->read(pipe, dropped, sizeof dropped, pipe_read_at_once) > 0; ++i) {
+    }
+}
 
 int parse_siq_file(IOReg *pipe, std::string_view begun)
 {

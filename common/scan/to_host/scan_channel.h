@@ -5,6 +5,7 @@
 // session can't go on then, since a part of a message may be missing.
 #pragma once
 
+#include "common/base/memory/memory.h"
 #include "common/scan/to_host/scan_wire.h"
 
 struct IOReg;
@@ -24,7 +25,20 @@ int send_data_blob(IOReg *pipe, void *data, std::uint32_t length);
 int scanapp_send_plane_data(IOReg *pipe, const scan_page_size &size, const scan_rows &strip,
                             std::uint32_t row);
 
+// --- remote scans, whose pages travel as JPEG files. `rows` counts those of the page so far.
+
+// With each strip that goes into the file.
+int scanapp_send_heartbeat(IOReg *pipe, const scan_page_size &size, std::uint32_t strip_rows,
+                           std::uint32_t rows);
+// `file_length` bytes must follow.
+int scanapp_send_page_header(IOReg *pipe, const scan_page_size &size, std::uint32_t rows,
+                             std::uint32_t file_length);
+int scanapp_send_piece(IOReg *pipe, mem_owner<void> piece, std::uint32_t length);
+
 // --- input
+
+// Drops what has come already.
+void scanapp_flush_pipe(IOReg *pipe);
 
 // Reads a whole image-quality file, whose first bytes have been read already, and stores it. The
 // file ends with its mark, or when nothing has come for ten seconds. One over 1 MiB is refused.

@@ -101,6 +101,9 @@ struct scan_job_settings_t {
     int document_source() const { return flags >> 8 & 0xFF; }
 };
 
+// Beside those of scan_data_type.
+constexpr std::uint32_t SCAN_DATA_TYPE_JPEG = 15, SCAN_DATA_TYPE_LAST = 17;
+
 struct scan_data_info_t {
     std::uint32_t data_type;
     std::uint32_t row;  // of the page, where the strip begins

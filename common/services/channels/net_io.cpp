@@ -22,6 +22,8 @@ namespace {
 constexpr std::uint32_t longest_receive_ms = 500;
 constexpr std::uint32_t most_unsent_bytes = 64 * 1024;
 constexpr std::uint32_t koctet = 1024;
+// A scanning host mostly listens. Its parser gives it up before that.
+constexpr std::uint32_t longest_scan_silence_seconds = 130;
 constexpr int end_of_data = -1;
 constexpr int write_failed = -1;
 
@@ -55,7 +57,7 @@ struct net_io_session : ATLISTENTRY {
     bool is_canceled = false;
     bool data_has_ended = false;
     bool read_is_interrupted = false;
-    std::uint32_t last_data = 0;  // in ticks
+    std::uint32_t last_data = 0;  // in ticks; of a scan also that to the host
 
     send_queue unsent;
     bool wants_send_data = true;
@@ -212,8 +214,10 @@ net_io_session *session_with_data(channel &c)
 
 bool was_silent_too_long(const net_io_session &session)
 {
-    std::uint16_t seconds;
-    plat_get_io_timeout(&seconds);
+    std::uint16_t io_timeout_seconds;
+    plat_get_io_timeout(&io_timeout_seconds);
+    const std::uint32_t seconds =
+        session.type == e_Scan ? longest_scan_silence_seconds : io_timeout_seconds;
     return tx_time_get() - session.last_data >= seconds * TX_TICKS_PER_SECOND;
 }
 
@@ -240,16 +244,20 @@ int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_
     return session->data_has_ended || is_interrupted ? end_of_data : 0;
 }
 
-// Returns at once when the session has gone.
-void wait_until_sent(channel &c, std::uint32_t bytes_that_may_stay, std::uint32_t timeout_ticks)
+// Returns whether no more stayed. At once when the session has gone.
+bool wait_until_sent(channel &c, std::uint32_t bytes_that_may_stay, std::uint32_t timeout_ticks)
 {
     auto has_too_much = [&] {
         mutex_guard guard{io.lock};
         return c.session && !c.session->is_canceled &&
                c.session->unsent.bytes() > bytes_that_may_stay;
     };
-    for (std::uint32_t waited = 0; waited < timeout_ticks && has_too_much(); ++waited)
+    for (std::uint32_t waited = 0; has_too_much(); ++waited) {
+        if (waited >= timeout_ticks)
+            return false;
         tx_thread_sleep(1);
+    }
+    return true;
 }
 
 int write_channel(void *context, void *buffer, std::uint32_t length, std::uint32_t timeout_ticks)
@@ -264,6 +272,8 @@ int write_channel(void *context, void *buffer, std::uint32_t length, std::uint32
                      session->unsent.push(buffer, length);
     if (session)
         session->last_write_failed = !is_queued;
+    if (is_queued && c.type == e_Scan)
+        session->last_data = tx_time_get();
     if (!is_queued) {
         mem_free(buffer);
         return write_failed;
@@ -311,8 +321,8 @@ int control_channel(void *context, int command, void *argument)
         on_pipe_finished(c);
         return 0;
     case pipe_wait_for_writes:
-        wait_until_sent(c, 0, reinterpret_cast<std::uintptr_t>(argument) / TX_MSEC_PER_TICK);
-        return 0;
+        return !wait_until_sent(c, 0,
+                                reinterpret_cast<std::uintptr_t>(argument) / TX_MSEC_PER_TICK);
     default:
         return control_session(c, command);
     }

@@ -22,7 +22,7 @@ enum pipe_type : std::uint8_t { e_Print = 0, e_Scan = 1 };
 enum pipe_command : int {
     pipe_finished = 1,         // the connection manager has finished with the pipe
     pipe_port_id = 6,          // asks for one of port_id
-    pipe_wait_for_writes = 8,  // at most the argument's milliseconds
+    pipe_wait_for_writes = 8,  // at most the argument's milliseconds; not 0: some haven't been sent
     e_ResetWrites = 9,         // forgets what wasn't sent yet
     e_Cancel = 13,             // ends a read that waits
     pipe_send_error = 15,      // asks whether the last write failed

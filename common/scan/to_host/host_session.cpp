@@ -1,0 +1,317 @@
+#include "common/scan/to_host/host_session.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/scan/manager/scanman.h"
+#include "common/scan/mechanism/adf_page_gapper.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/settings/scanvar.h"
+#include "common/scan/support/scan_hw_error.h"
+#include "common/scan/support/scanlog.h"
+#include "common/scan/support/scanmem.h"
+#include "common/scan/to_host/push_scan.h"
+#include "common/scan/to_host/scan_channel.h"
+#include "common/system/pipes/connect_mgr.h"
+
+namespace {
+
+// The host may neither send nor take anything for so long.
+constexpr std::uint32_t longest_silence_ticks = 120 * TX_TICKS_PER_SECOND;
+// It may take nothing for so long while the job is being cancelled.
+constexpr std::uint32_t cancel_patience_ticks = 250;
+
+constexpr std::uint32_t scan_memory_reserve = 28 * 1024 * 1024;
+
+// Returns whether the host has taken all.
+bool wait_for_writes(IOReg *pipe, std::uint32_t ms)
+{
+    return pipe->control(pipe, pipe_wait_for_writes,
+                         reinterpret_cast<void *>(static_cast<std::uintptr_t>(ms))) == 0;
+}
+
+}  // namespace
+
+host_session::host_session()
+    : scan_client{SCANPARSEID, resource_scan_to_host}, settings_{scanapp_default_settings()}
+{
+}
+
+void host_session::set_state(scan_app_state state, int line)
+{
+    scanlog_print2("scanapp state from %d to %d at %d\n", state_, state, line);
+    state_ = state;
+}
+
+// --- the module's thread
+
+void host_session::take(const MESSAGE &message)
+{
+    if (message.msgType == MSG_START_PARSE) {
+        connect(static_cast<IOReg *>(message.param3));
+        return;
+    }
+    last_activity_ = tx_time_get();
+    if (message.msgType == MSG_SCANAPP_FEEDBACK)
+        take_user_answer(message.param1);
+    else if (message.msgType == MSG_SCAN_DATABLOB)
+        send_calibration(message);
+    else if (!handle(message))
+        scanlog_print1("scanapp ignore unknown message 0x%x, param1 = 0x%lx\n", message.msgType,
+                       static_cast<unsigned long>(message.param1));
+    if (is_broken_)
+        lose_host();
+}
+
+bool host_session::listens() const
+{
+    return pipe_ && state_ != SCAN_APP_LOCKING && state_ != SCAN_APP_HSTCANCEL &&
+           state_ != SCAN_APP_FAILED;
+}
+
+void host_session::serve_host()
+{
+    if (!listens())
+        return;
+    hold_feeder_for_host();
+    std::uint8_t header[sizeof(scan_pkt_header_t)];
+    int length = read_header(header);
+    if (length < 0 || tx_time_get() - last_activity_ > longest_silence_ticks) {
+        scanlog_print1("%s read err,Abort current PIPE,State=%d\n", __func__, state_);
+        is_broken_ = true;
+    } else if (length > 0) {
+        last_activity_ = tx_time_get();
+        serve_request({header, static_cast<std::size_t>(length)});
+    }
+    if (is_broken_)
+        lose_host();
+}
+
+// Returns how much of it came. The rest may follow in another packet.
+int host_session::read_header(std::span<std::uint8_t> header)
+{
+    int length = pipe_->read(pipe_, header.data(), static_cast<std::uint32_t>(header.size()),
+                             pipe_read_at_once);
+    if (length <= 0 || length == static_cast<int>(header.size()))
+        return length;
+    std::span rest = header.subspan(static_cast<std::size_t>(length));
+    return length +
+           std::max(0, pipe_->read(pipe_, rest.data(), static_cast<std::uint32_t>(rest.size()),
+                                   pipe_read_briefly));
+}
+
+// --- the connection
+
+void host_session::connect(IOReg *pipe)
+{
+    if (pipe_) {
+        if (pipe->type == e_Scan)
+            send_cmd(pipe, LockScanResource, e_Busy);
+        scanapp_flush_pipe(pipe);
+        connmgr_end_parse(pipe, 0);
+        return;
+    }
+    pipe_ = pipe;
+    last_activity_ = tx_time_get();
+}
+
+void host_session::end_session()
+{
+    constexpr std::uint32_t last_answer_ms = 500;
+    wait_for_writes(pipe_, last_answer_ms);
+    connmgr_end_parse(std::exchange(pipe_, nullptr), 0);
+    is_released_ = is_broken_ = false;
+    scanman_set_comm_error(false);
+    set_state(SCAN_APP_IDLE);
+    scanapp_log_event(SCANAPP_IDLE);
+}
+
+void host_session::lose_host()
+{
+    is_broken_ = false;
+    if (!pipe_)
+        return;
+    pipe_->control(pipe_, e_ResetWrites, nullptr);
+    scanapp_flush_pipe(pipe_);
+    if (!has_job())
+        return end_session();
+    scanapp_log_event(SCANAPP_COMMUNICATION_ERR);
+    scanman_set_comm_error(true);
+    is_released_ = true;
+    set_state(SCAN_APP_FAILED);
+    cancel();
+}
+
+bool host_session::comes_over_wifi() const
+{
+    return pipe_->control(pipe_, pipe_port_id, nullptr) == port_wifi;
+}
+
+void host_session::send(int result)
+{
+    is_broken_ |= result < 0;
+}
+
+void host_session::answer(std::uint32_t message, scan_pkt_status status, std::uint32_t param1)
+{
+    send(send_cmd(pipe_, message, status, param1));
+}
+
+// A slow host holds the scanner back.
+bool host_session::wait_for_host()
+{
+    constexpr std::uint32_t step_ms = 500;
+    const std::uint32_t start = tx_time_get();
+    while (!wait_for_writes(pipe_, step_ms)) {
+        if (tx_time_get() - start >
+            (is_interrupted_ ? cancel_patience_ticks : longest_silence_ticks)) {
+            is_broken_ = true;
+            return false;
+        }
+    }
+    last_activity_ = tx_time_get();
+    return true;
+}
+
+// Pages for a remote scan wait in the scan memory while the host takes the one before.
+void host_session::hold_feeder_for_host()
+{
+    if (state_ != SCAN_APP_SCANNING || !settings_.RemoteScan)
+        return;
+    if (scanmem_get_free() > scan_memory_reserve)
+        adf_page_gapper_client_release();
+    else
+        adf_page_gapper_client_hold();
+}
+
+// --- the job
+
+void host_session::granted(const job_resources &)
+{
+    if (!scan_is_online()) {
+        scanapp_log_event(SCANAPP_SCAN_OFFLINE);
+        return finish();
+    }
+    set_state(SCAN_APP_LOCKED);
+    answer(LockScanResource);
+    scanapp_log_event(SCANAPP_SCAN_START);
+    scanapp_log_event(SCANAPP_SCAN_RUNNING);
+}
+
+void host_session::page_begins()
+{
+    rows_sent_ = {};
+    if (settings_.RemoteScan &&
+        !page_.begin(size_, static_cast<std::uint32_t>(settings_.resolution)))
+        return fail_job();
+    answer(e_StartSheet);
+    answer(e_StartPage);
+}
+
+void host_session::rows(scan_rows rows)
+{
+    mem_owner<void> data{rows.data};
+    if (!wait_for_host())
+        return;
+    if (settings_.RemoteScan) {
+        if (!page_.add(rows))
+            return fail_job();
+        send(scanapp_send_heartbeat(pipe_, size_, rows.rows, page_.rows()));
+        return;
+    }
+    static_cast<void>(data.release());
+    std::uint32_t &sent = rows_sent_[rows.type];
+    send(scanapp_send_plane_data(pipe_, size_, rows, sent));
+    sent += rows.rows;
+}
+
+void host_session::page_ends()
+{
+    if (settings_.RemoteScan) {
+        if (!page_.end())
+            return fail_job();
+        send_file();
+    }
+    answer(e_EndPage);
+    answer(e_EndSheet);
+}
+
+void host_session::send_file()
+{
+    send(scanapp_send_page_header(pipe_, size_, page_.rows(), page_.length()));
+    for (remote_page::piece &piece : page_.pieces()) {
+        if (is_broken_ || !wait_for_host())
+            break;
+        send(scanapp_send_piece(pipe_, std::move(piece.data), piece.length));
+    }
+    page_.drop();
+}
+
+void host_session::send_calibration(const MESSAGE &message)
+{
+    if (state_ == SCAN_APP_SCANNING)
+        send(send_data_blob(pipe_, message.param3, message.param1));
+    else
+        mem_free(message.param3);
+}
+
+// A failure of the printer, of which the host is told.
+void host_session::fail_job()
+{
+    set_state(SCAN_APP_FAILED);
+    cancel();
+}
+
+// --- the end of a pass
+
+void host_session::pass_ended()
+{
+    const bool turns_sheets = choice_.duplexscan && !scans_back_sides_;
+    if (!turns_sheets && !(choice_.flatbed_chosen && scanapp_is_push_multipage()))
+        return end_job();
+    if (turns_sheets)
+        answer(e_TurnOriginals);
+    waits_for_user_ = true;
+    scanapp_log_event(SCANAPP_WAITING_FOR_USER_INPUT);
+}
+
+void host_session::take_user_answer(std::uint32_t user_answer)
+{
+    if (!std::exchange(waits_for_user_, false))
+        return;
+    if (user_answer == scanapp_finish)
+        return end_job();
+    if (choice_.duplexscan) {
+        answer(e_TurnOriginalsDone);
+        scans_back_sides_ = true;
+    }
+    scanapp_log_event(SCANAPP_SCAN_RUNNING);
+    start_again();
+}
+
+// The host keeps the scanner until it releases it.
+void host_session::end_job()
+{
+    answer(e_EndJob);
+    set_state(SCAN_APP_DONE);
+    scanapp_log_event(SCANAPP_SCAN_COMPLETE);
+}
+
+void host_session::ended(scan_end how)
+{
+    page_.drop();
+    if (prepared_)
+        scanvar_delete(prepared_);
+    waits_for_user_ = scans_back_sides_ = false;
+    scanapp_clear_push_multipage();
+
+    if (state_ == SCAN_APP_LOCKING)
+        answer(LockScanResource, how == scan_end::refused ? e_Busy : e_Fail);
+    if (state_ == SCAN_APP_LOCKING || is_released_)
+        return end_session();
+    if (state_ != SCAN_APP_LOCKED)
+        answer(e_AbortJob, scanapp_feeder_status(e_Success));
+    set_state(SCAN_APP_DEVCANCEL);
+    if (adf_get_error_flags() == 0)
+        scanapp_log_event(SCANAPP_DEVICE_CANCEL);
+}

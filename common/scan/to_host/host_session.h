@@ -1,0 +1,123 @@
+// host_session.h: the computer that scans: its connection, and its scan job.
+//
+//     host                                          state
+//     LockScanResource ----> scanner requested      SCAN_APP_LOCKING
+//       <---- e_Success                             SCAN_APP_LOCKED
+//     SetScanJobSettings, StartScanJob ---->        SCAN_APP_SCANNING
+//       <---- e_StartJob, pages, e_EndJob           SCAN_APP_DONE
+//     ReleaseScanResource ---->                     SCAN_APP_IDLE
+//
+// A job can end early at any stage. A host that is still there gets e_AbortJob, and releases the
+// scanner as usual; the scanner is free before that.
+//
+// The printer reads no request while it waits for the grant or for the end of a cancelled job.
+#pragma once
+
+#include <array>
+#include <atomic>
+
+#include "common/scan/client/scan_client.h"
+#include "common/scan/to_host/remote_page.h"
+#include "common/scan/to_host/scan_app.h"
+#include "common/scan/to_host/scan_setup.h"
+
+struct IOReg;
+
+enum scan_app_state : std::uint8_t {
+    SCAN_APP_IDLE,
+    SCAN_APP_LOCKING,
+    SCAN_APP_LOCKED,
+    SCAN_APP_SCANNING,   // also while the user lays down the next page
+    SCAN_APP_DONE,       // the host has all pages, and still the scanner
+    SCAN_APP_HSTCANCEL,  // the host has cancelled; the job is about to end
+    SCAN_APP_FAILED,     // the same after a failure, or without the host
+    SCAN_APP_DEVCANCEL,  // the job has ended early, and the host hasn't released the scanner yet
+};
+
+class host_session : public scan_client {
+public:
+    host_session();
+
+    // --- in the module's thread
+
+    void take(const MESSAGE &message);
+    // Between messages: serves one request, and gives up a host that has been silent too long.
+    void serve_host();
+    bool listens() const;
+
+private:
+    struct request_handler {
+        std::uint32_t message;
+        void (host_session::*serve)();
+    };
+    static const request_handler requests[];
+
+    // --- the connection (host_session.cpp)
+    void connect(IOReg *pipe);
+    void end_session();
+    void lose_host();
+    void send(int result);
+    void answer(std::uint32_t message, scan_pkt_status status = e_Success,
+                std::uint32_t param1 = 0);
+    bool wait_for_host();
+    void hold_feeder_for_host();
+    int read_header(std::span<std::uint8_t> header);
+    bool comes_over_wifi() const;
+
+    // --- the job (host_session.cpp)
+    void granted(const job_resources &) override;
+    void page_size(const scan_page_size &size) override { size_ = size; }
+    void page_begins() override;
+    void rows(scan_rows rows) override;
+    void page_ends() override;
+    void pass_ended() override;
+    void ended(scan_end how) override;
+    void interrupted() override { is_interrupted_ = true; }
+
+    void set_state(scan_app_state state, int line = __builtin_LINE());
+    bool has_job() const { return state_ != SCAN_APP_IDLE && state_ != SCAN_APP_DEVCANCEL; }
+    void send_file();
+    void send_calibration(const MESSAGE &message);
+    void end_job();
+    void fail_job();
+    void take_user_answer(std::uint32_t answer);
+
+    // --- requests (host_requests.cpp)
+    void serve_request(byte_span header);
+    void lock();
+    void release();
+    void start_job();
+    void cancel_job();
+    void send_settings();
+    void take_settings();
+    void apply_settings();
+    void restore_settings();
+    void tell_feeder();
+    void reset_writes();
+    void tell_platform();
+    void ignore() {}
+
+    IOReg *pipe_ = nullptr;
+    scan_app_state state_ = SCAN_APP_IDLE;
+    std::uint32_t last_activity_ = 0;  // in ticks
+    bool is_broken_ = false;           // a message to the host wasn't sent, or the host is silent
+    bool is_released_ = false;  // the host wants nothing more of the job that is about to end
+    std::atomic<bool> is_interrupted_ = false;
+
+    scan_job_settings_t settings_;
+    bool is_phone_ = false;
+    scan_setup_choice choice_;
+    scanvar *prepared_ = nullptr;  // until the scan starts
+
+    scan_page_size size_{};
+    std::array<std::uint32_t, SCAN_DATA_TYPE_LAST> rows_sent_{};  // of the page, by data type
+    remote_page page_;
+    bool waits_for_user_ = false;
+    bool scans_back_sides_ = false;
+};
+
+// What is wrong with the feeder, or `otherwise`.
+scan_pkt_status scanapp_feeder_status(scan_pkt_status otherwise);
+
+// The module's own message: param1 has a scanapp_answer.
+constexpr std::uint32_t MSG_SCANAPP_FEEDBACK = 32;

@@ -1,0 +1,71 @@
+#include "common/scan/to_host/push_scan.h"
+
+#include <atomic>
+#include <cstring>
+
+#include "common/base/memory/memory.h"
+#include "common/devices/usb/usb_device.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/settings/scancap.h"
+#include "common/scan/support/scanlog.h"
+
+namespace {
+
+constexpr std::uint32_t write_ticks = 100;
+
+enum source : std::uint8_t { flatbed, feeder, automatic };
+enum document_size : std::uint8_t { full_flatbed = 4, card = 6, legal = 7, folio = 8 };
+
+std::atomic<bool> is_multipage{false};
+
+bool is_valid(const push_scan_cmd_t &wanted)
+{
+    return wanted.command == 'V' && wanted.resolution <= 3 && wanted.color <= 2 &&
+           wanted.document_size <= 9 && wanted.file_format <= 2 && wanted.source <= automatic &&
+           wanted.multi_page <= 1;
+}
+
+void choose_source(push_scan_cmd_t &wanted)
+{
+    if (wanted.source != automatic)
+        return;
+    const bool has_feeder = scancap_get().has_adf,
+               has_paper = has_feeder && adf_get_paper_present();
+    wanted.source = has_paper && wanted.document_size != card ? feeder : flatbed;
+    if (has_feeder && !has_paper &&
+        (wanted.document_size == legal || wanted.document_size == folio))
+        wanted.document_size = full_flatbed;
+}
+
+}  // namespace
+
+int usb_push_scan(const push_scan_cmd_t &wanted)
+{
+    if (!is_valid(wanted)) {
+        scanlog_print1("%s bad command %x %d %d %d %d %d %d\n", __func__, wanted.command,
+                       wanted.resolution, wanted.color, wanted.document_size, wanted.file_format,
+                       wanted.source, wanted.multi_page);
+        return -1;
+    }
+    void *command = mem_malloc_for_dma(mem_system, sizeof wanted);
+    if (!command)
+        return -1;
+    push_scan_cmd_t sent = wanted;
+    choose_source(sent);
+    std::memcpy(command, &sent, sizeof sent);
+    is_multipage = sent.multi_page == 1;
+    if (usb_scan_write_status(command, sizeof sent, write_ticks) >= 0)
+        return 0;
+    is_multipage = false;
+    return -1;
+}
+
+bool scanapp_is_push_multipage()
+{
+    return is_multipage;
+}
+
+void scanapp_clear_push_multipage()
+{
+    is_multipage = false;
+}

@@ -1,0 +1,116 @@
+#include "common/scan/to_host/remote_page.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/imaging/jpeg/jpeg_strip_compress.h"
+#include "common/scan/support/scanlog.h"
+
+namespace {
+
+constexpr std::uint32_t strip_height = 16;
+constexpr std::uint8_t quality = 80;
+constexpr std::uint32_t start_of_image_size = 2, jfif_header_size = 20;
+
+// The compressor's hooks have no argument for it.
+remote_page *current;
+
+}  // namespace
+
+bool remote_page::begin(const scan_page_size &size, std::uint32_t dpi)
+{
+    drop();
+    size_ = size;
+    rows_ = 0;
+    has_start_ = has_failed_ = false;
+    keep_jfif_header(dpi);
+    if (!has_failed_ && !open_compressor(size, dpi)) {
+        scanlog_print1("%s jpeg init err,Abort !!\n", __func__);
+        has_failed_ = true;
+    }
+    return !has_failed_;
+}
+
+// The codec's own header names no resolution.
+void remote_page::keep_jfif_header(std::uint32_t dpi)
+{
+    constexpr std::uint8_t dots_per_inch = 1;
+    std::uint8_t header[jfif_header_size];
+    byte_writer out{header};
+    out.be32(0xFFD8FFE0);
+    out.be16(jfif_header_size - 4);
+    out.text(std::string_view{"JFIF\0\1\1", 7});
+    out.u8(dots_per_inch);
+    out.be16(static_cast<std::uint16_t>(dpi));
+    out.be16(static_cast<std::uint16_t>(dpi));
+    out.be16(0);  // no thumbnail
+    keep(header, sizeof header);
+}
+
+bool remote_page::open_compressor(const scan_page_size &size, std::uint32_t dpi)
+{
+    compressor_ = jpeg_strip_compress_open(false);
+    if (!compressor_ ||
+        !jpeg_strip_compress_init(compressor_, static_cast<int>(size.rows),
+                                  static_cast<int>(std::min(strip_height, size.rows)),
+                                  static_cast<int>(size.padded_pixels), static_cast<int>(dpi),
+                                  static_cast<int>(dpi),
+                                  static_cast<std::uint8_t>(size.bits_per_pixel / 8), quality))
+        return false;
+    current = this;
+    auto take = [](const void *data, std::uint32_t length) {
+        const std::uint32_t replaced =
+            std::exchange(current->has_start_, true) ? 0 : start_of_image_size;
+        current->keep(static_cast<const std::uint8_t *>(data) + replaced, length - replaced);
+    };
+    jpeg_strip_compress_set_callbacks(compressor_, take, take);
+    return true;
+}
+
+void remote_page::keep(const void *data, std::uint32_t length)
+{
+    if (has_failed_ || length == 0)
+        return;
+    piece kept{mem_owner<void>{mem_malloc(length)}, length};
+    if (!kept.data) {
+        has_failed_ = true;
+        return;
+    }
+    std::memcpy(kept.data.get(), data, length);
+    pieces_.push_back(std::move(kept));
+    length_ += length;
+}
+
+bool remote_page::add(const scan_rows &strip)
+{
+    if (!jpeg_strip_compress_run(compressor_, strip.data, static_cast<int>(size_.padded_pixels),
+                                 static_cast<int>(strip.rows), strip.last, true)) {
+        scanlog_print1("%s error: hw strip compress gets some troubles\n", __func__);
+        has_failed_ = true;
+    }
+    rows_ += strip.rows;
+    return !has_failed_;
+}
+
+bool remote_page::end()
+{
+    jpeg_strip_compress_restart(compressor_);
+    close_compressor();
+    return !has_failed_;
+}
+
+void remote_page::close_compressor()
+{
+    if (compressor_)
+        jpeg_strip_compress_close(std::exchange(compressor_, nullptr));
+}
+
+void remote_page::drop()
+{
+    has_failed_ = true;  // what the compressor still gives is dropped
+    close_compressor();
+    pieces_.clear();
+    length_ = 0;
+}

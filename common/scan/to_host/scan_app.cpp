@@ -1,0 +1,92 @@
+#include "common/scan/to_host/scan_app.h"
+
+#include "common/base/debug/assert.h"
+#include "common/base/startup/stages.h"
+#include "common/scan/to_host/host_session.h"
+#include "common/scan/to_host/push_scan.h"
+#include "common/system/pipes/connect_mgr.h"
+
+namespace {
+
+constexpr std::uint32_t queue_depth = 20;
+constexpr std::uint32_t stack_size = 8192;
+constexpr unsigned priority = 16, time_slice = 2;
+
+constexpr connmgr_parser_reg_t parsers[] = {
+    {SCANPARSEID, "\x41\x53\x50\x01", 4, "scan", e_Scan},
+    {SCANPARSEID, "#!siq", 5, "scan", e_Scan},
+    {SCANPARSEID, "#!siq", 5, "scan", e_Print},
+};
+
+struct {
+    tx_queue queue;
+    MESSAGE messages[queue_depth];
+    tx_thread thread;
+
+    Subject_t subject;
+    scanapp_event event = SCANAPP_NULL;
+} app;
+
+Subject_t *scanapp_subject()
+{
+    return subject_init_once(&app.subject, SCANAPP_OBSERVER_ID);
+}
+
+void scanapp_task(std::uintptr_t)
+{
+    SysWaitForInit();
+    auto *session = new host_session;
+    for (;;) {
+        MESSAGE message;
+        if (tx_queue_receive(app.queue, &message, session->listens() ? 1 : TX_WAIT_FOREVER) ==
+            TX_SUCCESS)
+            session->take(message);
+        session->serve_host();
+    }
+}
+
+}  // namespace
+
+// --- for the panel
+
+void scanapp_attach_observer(Observer_t *observer)
+{
+    subject_attach(scanapp_subject(), observer);
+}
+
+scanapp_event scanapp_get_event()
+{
+    return app.event;
+}
+
+void scanapp_log_event(scanapp_event event)
+{
+    app.event = event;
+    subject_notify(scanapp_subject());
+}
+
+void scanapp_user_feedback(scanapp_answer answer)
+{
+    if (answer != scanapp_next_page)
+        scanapp_clear_push_multipage();
+    if (answer == scanapp_cancel) {
+        scanapp_log_event(SCANAPP_HOST_CANCEL);
+        sjm_cancel_job(resource_scan_to_host, SCANPARSEID);
+        return;
+    }
+    MESSAGE message{.msgType = MSG_SCANAPP_FEEDBACK, .param1 = answer};
+    router_send_msg(SCANPARSEID, &message);
+}
+
+// --- the module
+
+void ScanAppInit()
+{
+    for (const connmgr_parser_reg_t &parser : parsers)
+        DBG_ASSERT(connmgr_register_parser(&parser) == 0);
+    tx_queue_create(app.queue, "/scanapp", message_words, app.messages, sizeof app.messages);
+    router_register_queue(SCANPARSEID, &app.queue);
+    rm_register_resource(resource_scan_to_host, SCANPARSEID);
+    tx_thread_create(app.thread, "Scan App", scanapp_task, 0, stack_size, priority, priority,
+                     time_slice, true);
+}
