@@ -1,0 +1,332 @@
+// scan_app_test.cpp: sessions of scanning hosts with the whole printer. The scanner makes up its
+// pages.
+#include "common/scan/to_host/scan_app.h"
+
+#include "common/imaging/jpeg/jpeg_fixture.h"
+#include "common/scan/manager/scanman.h"
+#include "common/scan/support/scan_config.h"
+#include "common/scan/to_host/push_scan.h"
+#include "common/scan/to_host/scan_wire.h"
+#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/pipes/host_fixture.h"
+#include "testing/printer_test.h"
+
+using namespace testing;
+
+namespace {
+
+// A program on a computer, at a port that is always open.
+class scanning_host : public host {
+public:
+    explicit scanning_host(port_id id = port_usb, pipe_type type = e_Scan) : host{{}, id, type}
+    {
+        has_left = false;
+        when_closed = [this] {
+            is_connected_ = !data.empty();
+            if (is_connected_)
+                PipeConnect(pipe, false);
+        };
+    }
+
+    void send_bytes(std::string_view bytes)
+    {
+        data += bytes;
+        if (!std::exchange(is_connected_, true))
+            PipeConnect(pipe, false);
+    }
+
+    void ask(std::uint32_t message, std::uint32_t cookie = scan_pkt_cookie)
+    {
+        send_record(scan_pkt_header_t{.cookie = cookie, .message = message});
+    }
+
+    void set(const scan_job_settings_t &settings)
+    {
+        ask(SetScanJobSettings);
+        send_record(settings);
+    }
+
+    // The next message, taken out of what has come, or none. `body` keeps what belongs to it.
+    std::optional<scan_pkt_header_t> next()
+    {
+        byte_reader in{as_byte_span(answer)};
+        auto header = scan_wire_read<scan_pkt_header_t>(in);
+        if (in.failed() || answer.size() < sizeof header + header.datalength)
+            return std::nullopt;
+        EXPECT_EQ(header.cookie, scan_pkt_cookie);
+        body = answer.substr(sizeof header, header.datalength);
+        answer.erase(0, sizeof header + header.datalength);
+        return header;
+    }
+
+    bool is_served() const { return is_connected_; }
+
+    std::string body;
+
+private:
+    template <typename Record>
+    void send_record(const Record &record)
+    {
+        std::uint8_t bytes[sizeof record];
+        byte_writer out{bytes};
+        scan_wire_write(out, record);
+        send_bytes(as_text(bytes));
+    }
+
+    bool is_connected_ = false;
+};
+
+constexpr int from_glass = 1 << 8, from_feeder_by_hand = 3 << 8;
+constexpr scan_job_settings_t small_page{
+    .resolution = 75, .flags = from_glass, .window = {0, 0, 300, 400}};
+constexpr scan_job_settings_t long_scan{.resolution = 600, .flags = from_glass};
+
+}  // namespace
+
+class ScanApp : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        ASSERT_TRUE(wait_for_scanner());
+        scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+        computer.emplace();
+    }
+
+    [[nodiscard]] bool wait_for_scanner()
+    {
+        return wait_until(
+            [] { return scanman_get_state() == SMSTATE_IDLE && sjm_get_active_job_count() == 0; },
+            150s);
+    }
+
+    // Passes over other messages.
+    std::optional<scan_pkt_header_t> wait_for(scanning_host &from, std::uint32_t message)
+    {
+        std::optional<scan_pkt_header_t> header;
+        bool came = wait_until([&] {
+            while ((header = from.next()) && header->message != message)
+                ++others[header->message];
+            return header.has_value();
+        });
+        EXPECT_TRUE(came) << "no message " << message;
+        return header.value_or(scan_pkt_header_t{.status = ~0u});
+    }
+
+    std::uint32_t status_of(scanning_host &asked, std::uint32_t request)
+    {
+        asked.ask(request);
+        return wait_for(asked, request)->status;
+    }
+
+    std::uint32_t set(scanning_host &by, const scan_job_settings_t &settings)
+    {
+        by.set(settings);
+        return wait_for(by, SetScanJobSettings)->status;
+    }
+
+    void start(scanning_host &by, const scan_job_settings_t &settings)
+    {
+        ASSERT_EQ(status_of(by, LockScanResource), e_Success);
+        ASSERT_EQ(set(by, settings), e_Success);
+        ASSERT_EQ(status_of(by, StartScanJob), e_Success);
+        wait_for(by, e_StartJob);
+    }
+
+    void release(scanning_host &by)
+    {
+        EXPECT_EQ(status_of(by, ReleaseScanResource), e_Success);
+        EXPECT_TRUE(wait_for_scanner());
+        EXPECT_TRUE(wait_until([&] { return !by.is_served(); }));
+    }
+
+    void expect_good_scan(scanning_host &by)
+    {
+        start(by, small_page);
+        wait_for(by, e_ScanData);
+        wait_for(by, e_EndJob);
+        release(by);
+    }
+
+    std::map<std::uint32_t, int> others;  // the messages that were passed over
+    std::optional<scanning_host> computer;
+};
+
+TEST_F(ScanApp, brings_pages_strip_by_strip)
+{
+    start(*computer, small_page);
+    wait_for(*computer, e_StartSheet);
+    wait_for(*computer, e_StartPage);
+    std::uint32_t rows = 0;
+    for (;;) {
+        auto header = computer->next();
+        if (!header) {
+            board.run_for(10ms);
+            continue;
+        }
+        if (header->message != e_ScanData) {
+            EXPECT_EQ(header->message, e_EndPage);
+            break;
+        }
+        byte_reader in{as_byte_span(computer->body)};
+        auto info = scan_wire_read<scan_data_info_t>(in);
+        EXPECT_EQ(info.data_type, 14u);
+        EXPECT_EQ(info.row, rows);
+        EXPECT_EQ(info.bytes_per_pixel, 3);
+        EXPECT_NEAR(info.pixels, 300, 30);
+        EXPECT_EQ(computer->body.size(), sizeof info + info.rows * info.padded_pixels * 3);
+        rows += info.rows;
+    }
+    EXPECT_NEAR(rows, 225, 10);
+    wait_for(*computer, e_EndSheet);
+    wait_for(*computer, e_EndJob);
+    release(*computer);
+}
+
+TEST_F(ScanApp, brings_a_page_as_one_file_and_always_so_over_wifi)
+{
+    scanning_host phone{port_wifi};
+    scan_job_settings_t remote = small_page;
+    remote.RemoteScan = 1;
+    for (scanning_host *by : {&*computer, &phone}) {
+        start(*by, by == &phone ? small_page : remote);
+        auto header = wait_for(*by, e_ScanData);
+        int progress = 0;
+        while (header->datalength == sizeof(scan_data_info_t)) {
+            ++progress;
+            header = wait_for(*by, e_ScanData);
+        }
+        EXPECT_GT(progress, 3);
+        const std::string file = by->body.substr(sizeof(scan_data_info_t));
+        EXPECT_EQ(file.substr(0, 20),
+                  std::string_view("\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\0\x4B\0\x4B\0\0", 20));
+        picture page = picture::of_jpeg(file);
+        EXPECT_EQ(page.planes, 3);
+        EXPECT_NEAR(page.height, 225, 10);
+        wait_for(*by, e_EndJob);
+        release(*by);
+    }
+}
+
+// --- requests
+
+TEST_F(ScanApp, answers_what_it_cannot_do)
+{
+    EXPECT_EQ(status_of(*computer, 5), e_Unsupported);
+    computer->ask(LockScanResource, 0x41535001 + 1);
+    EXPECT_EQ(wait_for(*computer, LockScanResource)->status, e_Unsupported);
+    EXPECT_EQ(status_of(*computer, StartScanJob), e_Success);
+    EXPECT_EQ(wait_for(*computer, e_AbortJob)->status, e_Success);
+    EXPECT_EQ(set(*computer, small_page), e_Fail);
+    EXPECT_EQ(status_of(*computer, GetPlatformString), e_Success);
+    EXPECT_THAT(computer->body, StartsWith("endian: LSB\r\nadf: "));
+
+    ASSERT_EQ(status_of(*computer, LockScanResource), e_Success);
+    EXPECT_EQ(status_of(*computer, LockScanResource), e_Fail);
+    scanning_host second{port_network};
+    second.ask(GetPlatformString);
+    EXPECT_EQ(wait_for(second, LockScanResource)->status, e_Busy);
+    EXPECT_TRUE(wait_until([&] { return !second.is_served(); }));
+
+    scan_job_settings_t senseless = small_page;
+    senseless.gamma = 9;
+    EXPECT_EQ(set(*computer, senseless), e_BadValue);
+    EXPECT_EQ(wait_for(*computer, e_AbortJob)->status, e_Success);
+    release(*computer);
+    expect_good_scan(*computer);
+}
+
+// --- ends before the end
+
+enum class stage { locked, prepared, scanning, done };
+enum class cut { host_cancels, panel_cancels, host_releases, host_goes, host_is_silent };
+
+class ScanAppEnds : public ScanApp, public WithParamInterface<std::tuple<stage, cut>> {};
+
+std::string name_of_end(const TestParamInfo<ScanAppEnds::ParamType> &info)
+{
+    constexpr const char *stages[] = {"locked", "prepared", "scanning", "done"};
+    constexpr const char *cuts[] = {"host_cancels", "panel_cancels", "host_releases", "host_goes",
+                                    "host_is_silent"};
+    const auto [reached, how] = info.param;
+    return std::string{stages[int(reached)]} + "_" + cuts[int(how)];
+}
+
+INSTANTIATE_TEST_SUITE_P(Stages, ScanAppEnds,
+                         Combine(Values(stage::locked, stage::prepared, stage::scanning,
+                                        stage::done),
+                                 Values(cut::host_cancels, cut::panel_cancels, cut::host_releases,
+                                        cut::host_goes, cut::host_is_silent)),
+                         name_of_end);
+
+TEST_P(ScanAppEnds, free_the_scanner_and_all_memory)
+{
+    const auto [reached, how] = GetParam();
+    expect_good_scan(*computer);
+    const std::uint32_t free_before = mem_get_free_size();
+
+    ASSERT_EQ(status_of(*computer, LockScanResource), e_Success);
+    if (reached >= stage::prepared) {
+        ASSERT_EQ(set(*computer, reached == stage::scanning ? long_scan : small_page), e_Success);
+    }
+    if (reached >= stage::scanning) {
+        computer->ask(StartScanJob);
+        wait_for(*computer, reached == stage::done ? e_EndJob : e_StartPage);
+    }
+    switch (how) {
+    case cut::host_cancels:
+        computer->ask(CancelScanJob);
+        if (reached == stage::scanning)
+            wait_for(*computer, e_AbortJob);
+        release(*computer);
+        break;
+    case cut::panel_cancels:
+        sjm_cancel_current_job();
+        ASSERT_TRUE(wait_for_scanner()) << "before the host releases it";
+        release(*computer);
+        break;
+    case cut::host_releases:
+        release(*computer);
+        break;
+    case cut::host_goes:
+        computer->has_left = true;
+        ASSERT_TRUE(wait_for_scanner());
+        computer->has_left = false;
+        break;
+    case cut::host_is_silent:
+        ASSERT_TRUE(wait_for_scanner());
+        break;
+    }
+    EXPECT_TRUE(wait_until([&] { return !computer->is_served(); }, 150s));
+    computer->answer.clear();
+    EXPECT_NEAR(mem_get_free_size(), free_before, 1000);
+    expect_good_scan(*computer);
+}
+
+// --- more than one pass
+
+TEST_F(ScanApp, asks_the_user_to_turn_the_sheets)
+{
+    scan_job_settings_t both_sides = small_page;
+    both_sides.flags = from_feeder_by_hand;
+    start(*computer, both_sides);
+    wait_for(*computer, e_TurnOriginals);
+    EXPECT_EQ(scanapp_get_event(), SCANAPP_WAITING_FOR_USER_INPUT);
+    EXPECT_EQ(others[e_EndPage], 1);
+    scanapp_user_feedback(scanapp_next_page);
+    wait_for(*computer, e_TurnOriginalsDone);
+    wait_for(*computer, e_EndJob);
+    EXPECT_EQ(others[e_EndPage], 2);
+    release(*computer);
+}
+
+TEST_F(ScanApp, refuses_push_scans_that_no_host_understands)
+{
+    push_scan_cmd_t wanted{.resolution = 2, .color = 2, .document_size = 1, .source = 2};
+    wanted.command = 'W';
+    EXPECT_EQ(usb_push_scan(wanted), -1);
+    wanted.command = 'V';
+    wanted.source = 3;
+    EXPECT_EQ(usb_push_scan(wanted), -1);
+    EXPECT_FALSE(scanapp_is_push_multipage());
+}
