@@ -1,9 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "common/base/memory/memory.h"
+#include "common/scan/to_host/scan_wire.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/settings/oid/oid_names.h"
-#include "common/system/pipes/connect_mgr.h"
 #include "common/system/platform/platform.h"
 #include "testing/network_test.h"
 
@@ -72,25 +71,14 @@ TEST_F(RawPort, follows_its_switch)
     }
 }
 
-TEST_F(RawPort, the_scan_port_leads_to_a_scan_parser_and_back)
+TEST_F(RawPort, the_scan_port_leads_to_scan_to_host_and_back)
 {
-    static constexpr connmgr_parser_reg_t scanner{SCANPARSEID, "SCAN", 4, "SCAN", e_Scan};
-    static tx_queue mailbox;
-    static MESSAGE storage[4];
-    tx_queue_create(mailbox, "scanner", message_words, storage, sizeof storage);
-    router_register_queue(scanner.ParserModuleID, &mailbox);
-    connmgr_register_parser(&scanner);
+    std::uint8_t request[32];
+    byte_writer out{request};
+    scan_wire_write(out, scan_pkt_header_t{.message = GetPlatformString});
     test_socket client = connect(9200);
-    client.write("SCAN");
-
-    MESSAGE start;
-    ASSERT_EQ(tx_queue_receive(mailbox, &start, 500), TX_SUCCESS);
-    auto *pipe = static_cast<IOReg *>(start.param3);
-    void *echo = mem_malloc(4);
-    ASSERT_EQ(pipe->read(pipe, echo, 4, pipe_read_all), 4);
-    pipe->write(pipe, echo, 4);
-    connmgr_end_parse(pipe, 0);
-    EXPECT_EQ(client.read(4), "SCAN");
+    client.write(as_text(request));
+    EXPECT_THAT(client.read(sizeof request + 11), HasSubstr("endian: LSB"));
 }
 
 }  // namespace
