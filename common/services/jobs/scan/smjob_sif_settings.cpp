@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "common/scan/client/scan_area.h"
 #include "common/scan/mechanism/adf_sensors.h"
-#include "common/scan/mechanism/scanmech.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/services/jobs/scan/ippscan_settings.h"
@@ -28,34 +28,6 @@ scanvar *new_settings(escl_color mode)
 void set_format(scanvar &sv, bool is_color)
 {
     scanvar_set_pieout(sv, is_color ? PIE_PIXEL_RGB : PIE_PIXEL_MONO);
-}
-
-// Moves the region from the corner of the glass, or of a centred sheet, to what the sensor sees of
-// it. All in hundredths of an inch.
-void escl_scan_setup_scan_area(scanvar &sv, scan_rectangle area)
-{
-    std::uint32_t dpi = scanvar_get_hw_dpi(sv).horizontal;
-    if (sv.doc_src == SCAN_DOC_FLATBED) {
-        scan_flatbed_margins margins;
-        if (scanmech_get_fb_margins(dpi, sv.cmode, margins) == SCANERR_NONE) {
-            area.x += margins.left_margin_hinches_x;
-            area.y += margins.top_margin_hinches_y;
-            SMJOB_LOG(LOG_DEBUG, "SMJOBSIF: %s: user_x = %d,  user_y = %d\n", __func__, area.x,
-                      area.y);
-            area.width = std::min(area.width, margins.right_margin_hinches_x -
-                                                  margins.left_margin_hinches_x - area.x);
-            area.height = std::min(area.height, margins.bottom_margin_hinches_y -
-                                                    margins.top_margin_hinches_y - area.y);
-        }
-    } else if (sv.doc_src == SCAN_DOC_ADF) {
-        scan_feeder_margins margins;
-        if (scanmech_get_adf_margins(dpi, sv.cmode, margins) == SCANERR_NONE)
-            // The left margin is where the middle of each sheet passes.
-            area.x = std::max(0, area.x + margins.left_margin_hinches - area.width / 2);
-    }
-    SMJOB_LOG(LOG_DEBUG, "SMJOBSIF: %s: user_width = %d,  user_height = %d\n", __func__, area.width,
-              area.height);
-    scanvar_set_area(sv, area);
 }
 
 }  // namespace
@@ -87,7 +59,11 @@ scanvar *smjob_sif_scan_config_from_ippscan(const ippscan_settings_t &settings)
                         to_hinches(settings.height)};
     SMJOB_LOG(LOG_INFO, "SMJOBSIF: scan_width=%d,scan_height=%d,scan_xoffset=%d,scan_yoffset=%d\n",
               area.width, area.height, area.x, area.y);
-    escl_scan_setup_scan_area(*sv, area);
+    area = scan_area_for_sensor(*sv, area);
+    SMJOB_LOG(LOG_DEBUG, "SMJOBSIF: %s: user_x = %d,  user_y = %d\n", __func__, area.x, area.y);
+    SMJOB_LOG(LOG_DEBUG, "SMJOBSIF: %s: user_width = %d,  user_height = %d\n", __func__, area.width,
+              area.height);
+    scanvar_set_area(*sv, area);
     set_format(*sv, settings.is_color());
     return sv;
 }
