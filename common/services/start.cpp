@@ -10,6 +10,7 @@
 #include "common/services/jobs/smjob.h"
 #include "common/services/snmp/snmp.h"
 #include "common/services/wsd/print/wsd_print.h"
+#include "common/services/wsd/scan/wsd_scan.h"
 #include "common/services/wsd/wsd.h"
 
 namespace {
@@ -29,6 +30,7 @@ constexpr void (*network_job[])() = {
     ipp_init,
     escl_scan_init,
     wsd_print_init,
+    wsd_scan_init,
     net_wsd_init,  // after its services
 };
 // clang-format on

@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# Scans with the driverless client of Linux, over HTTP and HTTPS, and fetches a PDF document.
+# Scans with the driverless client of Linux, over HTTP, HTTPS and Web Services on Devices, and
+# fetches a PDF document.
 #
 #     scripts/with-printer PRINTER -- common/services/escl/scanimage_client.sh
 . "$(dirname "$0")/../../../testing/client.sh"
@@ -12,6 +13,7 @@ cat >"$SANE_CONFIG_DIR/airscan.conf" <<END
 [devices]
 Plain = http://localhost:$HTTP_PORT/eSCL, eSCL
 Secure = https://localhost:$HTTPS_PORT/eSCL, eSCL
+Windows = http://localhost:$WSD_PORT/scanner, WSD
 [options]
 discovery = disable
 END
@@ -45,6 +47,14 @@ for device in e0:Plain e1:Secure; do
     scan $device Gray 75
     expect_pixel 100 200 255 255 255
 done
+
+# For Windows, the scanner itself puts blue first, so this page comes from its glass.
+/usr/bin/python3 -c 'from PIL import Image; Image.new("RGB", (1200, 1200), "red").save("red.png", dpi=(300, 300))'
+order glass "$work/red.png"
+echo "scan config none" >"$PRINTER_STATE/keyboard"
+scan w2:Windows Color 150
+expect_pixel 300 300 255 0 0
+echo "scan config fakescan" >"$PRINTER_STATE/keyboard"
 
 # Whoever comes second waits a moment, and gets a page too.
 scan e0:Plain Color 600 &

@@ -1,0 +1,147 @@
+#include "common/services/wsd/scan/wsd_scan_events.h"
+
+#include "common/network/web_services/web_service.h"
+#include "common/services/wsd/scan/wsd_scan.h"
+#include "common/services/wsd/wsd_events.h"
+#include "common/services/wsd/wsd_jobs.h"
+#include "common/services/wsd/wsd_log.h"
+
+namespace {
+
+enum paced_kind : unsigned { job_status };
+
+constexpr int condition_id = 1543;  // there is never more than one
+
+wsd_event_thread events;
+bool has_condition = false;  // that the subscribers know of; for the events' thread
+
+void write_reason(xml_writer &out, const char *list, const char *element, const char *reason)
+{
+    out.element(list, [&] { out.element(element, reason); });
+}
+
+// --- jobs
+
+void send_job_status(std::uint32_t job_id)
+{
+    std::optional<wsd_job> job = wsd_find_job(wsd_protocol::scan, job_id);
+    if (!job) {
+        WSD_LOG(LOG_INFO, "WSD-SCAN-EVENT: %s: job_info is NULL\n", __func__);
+        return;
+    }
+    web_service_notify(wsd_scan_service, "JobStatusEvent", [&](xml_writer &out) {
+        out.element("wscn:JobStatus", [&] {
+            out.element("wscn:JobId", job->id);
+            wsd_scan_write_job_state(out, *job);
+        });
+    });
+}
+
+void send_job_end(std::uint32_t job_id)
+{
+    std::optional<wsd_job> job = wsd_find_job(wsd_protocol::scan, job_id);
+    if (!job) {
+        WSD_LOG(LOG_INFO, "WSD-SCAN-EVENT: %s: job_info is NULL\n", __func__);
+        return;
+    }
+    web_service_notify(wsd_scan_service, "JobEndStateEvent", [&](xml_writer &out) {
+        out.element("wscn:JobEndState", [&] {
+            out.element("wscn:JobId", job->id);
+            out.element("wscn:JobCompletedState", wsd_job_state_name(job->state));
+            write_reason(out, "wscn:JobCompletedStateReasons", "wscn:JobCompletedStateReason",
+                         wsd_job_reason_name(job->reason));
+            out.element("wscn:JobName", job->name);
+            out.element("wscn:JobOriginatingUserName", job->user_name);
+            out.element("wscn:ScansCompleted", job->sheets_completed);
+            out.element("wscn:JobCompletedTime", wsd_time_text(job->completed_time));
+        });
+    });
+}
+
+// --- the scanner
+
+void send_status_summary(const char *state, const char *reason)
+{
+    web_service_notify(wsd_scan_service, "ScannerStatusSummaryEvent", [&](xml_writer &out) {
+        out.element("wscn:StatusSummary", [&] {
+            out.element("wscn:ScannerState", state);
+            write_reason(out, "wscn:ScannerStateReasons", "wscn:ScannerStateReason", reason);
+        });
+    });
+}
+
+void send_condition(const char *condition)
+{
+    web_service_notify(wsd_scan_service, "ScannerStatusConditionEvent", [&](xml_writer &out) {
+        out.element("wscn:DeviceCondition", {{"wscn:Id", std::to_string(condition_id)}}, [&] {
+            out.element("wscn:Time", wsd_time_text(wsd_get_time()));
+            out.element("wscn:Name", condition);
+            out.element("wscn:Component", "ADF");
+            out.element("wscn:Severity", "Warning");
+        });
+    });
+    has_condition = true;
+}
+
+void send_condition_cleared()
+{
+    web_service_notify(wsd_scan_service, "ScannerStatusConditionClearedEvent", [](xml_writer &out) {
+        out.element("wscn:DeviceConditionCleared", [&] {
+            out.element("wscn:ConditionId", condition_id);
+            out.element("wscn:ConditionClearTime", wsd_time_text(wsd_get_time()));
+        });
+    });
+    has_condition = false;
+}
+
+}  // namespace
+
+void wsd_scan_post_job_status(std::uint32_t job_id)
+{
+    events.post_paced(job_status, [=] { send_job_status(job_id); });
+}
+
+void wsd_scan_post_job_end(std::uint32_t job_id)
+{
+    events.reset_pace(job_status);
+    events.post([=] {
+        send_job_end(job_id);
+        send_status_summary("Idle", "None");
+    });
+}
+
+void wsd_scan_post_processing()
+{
+    events.post([] {
+        if (has_condition)
+            send_condition_cleared();
+        send_status_summary("Processing", "None");
+    });
+}
+
+void wsd_scan_post_stopped(const char *condition)
+{
+    events.post([=] {
+        send_condition(condition);
+        send_status_summary("Stopped", condition);
+    });
+}
+
+void wsd_scan_post_scan_available(const std::string &address, const std::string &client_context,
+                                  const std::string &scan_identifier)
+{
+    events.post([=] {
+        web_service_notify(
+            wsd_scan_service, "ScanAvailableEvent",
+            [&](xml_writer &out) {
+                out.element("wscn:ClientContext", client_context);
+                out.element("wscn:ScanIdentifier", scan_identifier);
+            },
+            address);
+    });
+}
+
+void wsd_scan_events_init()
+{
+    events.start("WSD Scan Events");
+}

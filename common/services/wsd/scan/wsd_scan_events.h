@@ -1,0 +1,22 @@
+// wsd_scan_events.h: what subscribed computers are told of the scanner and its jobs.
+//
+// Any thread may post. Only the events' own thread waits for the subscribers.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+// The job's newest state; not more often than the event rate allows.
+void wsd_scan_post_job_status(std::uint32_t job_id);
+// The job's end, and that the scanner is idle.
+void wsd_scan_post_job_end(std::uint32_t job_id);
+
+void wsd_scan_post_processing();
+// "CoverOpen" or "MediaJam". The text isn't copied.
+void wsd_scan_post_stopped(const char *condition);
+
+// Asks one computer to fetch a scan.
+void wsd_scan_post_scan_available(const std::string &address, const std::string &client_context,
+                                  const std::string &scan_identifier);
+
+void wsd_scan_events_init();

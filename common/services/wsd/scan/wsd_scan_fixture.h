@@ -1,0 +1,101 @@
+// wsd_scan_fixture.h: the whole printer with a made page in its scanner, and clients of the scan
+// service.
+#pragma once
+
+#include "common/network/http/client_fixture.h"
+#include "common/network/web_services/requests.h"
+#include "common/network/web_services/soap.h"
+#include "common/network/web_services/web_device.h"
+#include "common/scan/manager/scanman.h"
+#include "common/scan/support/scan_config.h"
+#include "common/services/wsd/scan/wsd_scan_ticket.h"
+#include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
+#include "testing/printer_test.h"
+
+// Parts of a ticket, as a client writes them.
+inline std::string wsd_region(int width, int height)
+{
+    return "<s:ScanRegion><s:ScanRegionWidth>" + std::to_string(width) +
+           "</s:ScanRegionWidth><s:ScanRegionHeight>" + std::to_string(height) +
+           "</s:ScanRegionHeight></s:ScanRegion>";
+}
+
+struct wsd_scan_wish {
+    const char *source = "Platen", *color = "RGB24";
+    int dpi = 75;
+    int width = 4000, height = 2000;  // in 1/1000 inch
+    std::string more = {};            // in the request, beside the ticket
+};
+
+class wsd_scan_client : public test_client {
+public:
+    wsd_scan_client() : test_client{web_services_port} {}
+
+    // Sends the request, and keeps the answer's body.
+    int call(const std::string &operation, const std::string &content)
+    {
+        std::string message = "<e:Envelope xmlns:e='" + std::string{soap_namespace} +
+                              "' xmlns:a='" + wsa_namespace + "' xmlns:s='" + wsd_scan_namespace +
+                              "'><e:Header><a:Action>" + wsd_scan_namespace + '/' + operation +
+                              "</a:Action><a:MessageID>urn:uuid:1</a:MessageID></e:Header><e:Body>"
+                              "<s:" +
+                              operation + "Request>" + content + "</s:" + operation +
+                              "Request></e:Body></e:Envelope>";
+        answer = post("/scanner", message, "Content-Type: application/soap+xml\r\n");
+        return answer.status;
+    }
+
+    int create_job(const wsd_scan_wish &wish = {})
+    {
+        std::string dpi = std::to_string(wish.dpi);
+        call("CreateScanJob", wish.more + "<s:ScanTicket><s:DocumentParameters><s:InputSource>" +
+                                  wish.source + "</s:InputSource><s:MediaSides><s:MediaFront>" +
+                                  wsd_region(wish.width, wish.height) + "<s:ColorProcessing>" +
+                                  wish.color + "</s:ColorProcessing><s:Resolution><s:Width>" + dpi +
+                                  "</s:Width><s:Height>" + dpi +
+                                  "</s:Height></s:Resolution></s:MediaFront></s:MediaSides>"
+                                  "</s:DocumentParameters></s:ScanTicket>");
+        job = "<s:JobId>" + text_of("JobId") + "</s:JobId>";
+        token = "<s:JobToken>" + text_of("JobToken") + "</s:JobToken>";
+        return answer.status;
+    }
+
+    // Returns the attached file, or nothing.
+    std::string retrieve_image()
+    {
+        call("RetrieveImage", job + token +
+                                  "<s:DocumentDescription><s:DocumentName>Page"
+                                  "</s:DocumentName></s:DocumentDescription>");
+        std::size_t begin = answer.body.find("\r\n\r\nBM"), end = answer.body.rfind("\r\n--");
+        return begin == answer.body.npos ? "" : answer.body.substr(begin + 4, end - begin - 4);
+    }
+
+    // Of the first element with that name in the answer.
+    std::string text_of(std::string_view name) const
+    {
+        xml_tree tree = parseXmlBuffer(answer.body);
+        const xml_element_t *found =
+            getFirstElementByTagname(tree.get(), {wsd_scan_namespace, name});
+        return found ? found->text : "";
+    }
+
+    http_answer answer;
+    std::string job, token;
+};
+
+class wsd_scan_test : public printer_test {
+protected:
+    void SetUp() override
+    {
+        printer_test::SetUp();
+        ASSERT_TRUE(wait_for_scanner());
+        adfsensor_init();
+        web_services_open_port(true);
+        scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    }
+
+    [[nodiscard]] bool wait_for_scanner()
+    {
+        return wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }, 70s);
+    }
+};

@@ -1,0 +1,162 @@
+#include <cstring>
+
+#include "common/services/wsd/scan/wsd_scan_fixture.h"
+#include "common/services/wsd/scan/wsd_scanto_api.h"
+
+using namespace testing;
+
+namespace {
+
+struct bitmap {
+    std::uint32_t file_size, data_offset;
+    std::int32_t width, height;
+    std::uint16_t bits;
+    std::string_view rows;
+};
+
+bitmap read_bitmap(const std::string &file)
+{
+    bitmap read{};
+    if (file.size() < 54)
+        return read;
+    std::memcpy(&read.file_size, &file[2], 4);
+    std::memcpy(&read.data_offset, &file[10], 4);
+    std::memcpy(&read.width, &file[18], 4);
+    std::memcpy(&read.height, &file[22], 4);
+    std::memcpy(&read.bits, &file[28], 2);
+    read.rows = std::string_view{file}.substr(read.data_offset);
+    return read;
+}
+
+class WsdScan : public wsd_scan_test {};
+
+// The made page has a green strip from row 16 on.
+TEST_F(WsdScan, brings_bitmaps_in_every_depth)
+{
+    constexpr struct {
+        const char *color;
+        std::uint16_t bits;
+        std::uint32_t data_offset, bytes_per_row;
+    } cases[] = {
+        {"RGB24", 24, 54, 900}, {"Grayscale8", 8, 1078, 300}, {"BlackAndWhite1", 1, 62, 40}};
+    for (const auto &[color, bits, data_offset, bytes_per_row] : cases) {
+        SCOPED_TRACE(color);
+        wsd_scan_client client;
+        ASSERT_EQ(client.create_job({.color = color}), 200) << client.answer.body;
+        EXPECT_EQ(client.text_of("PixelsPerLine"), "300");
+        EXPECT_EQ(client.text_of("NumberOfLines"), "150");
+        EXPECT_EQ(client.text_of("BytesPerLine"), std::to_string(bytes_per_row));
+        std::string file = client.retrieve_image();
+        bitmap page = read_bitmap(file);
+        EXPECT_EQ(page.file_size, file.size());
+        EXPECT_EQ(page.data_offset, data_offset);
+        EXPECT_EQ(page.bits, bits);
+        EXPECT_EQ(page.width, 300);
+        EXPECT_EQ(page.height, -150);
+        EXPECT_EQ(page.rows.size(), bytes_per_row * 150u);
+        if (bits == 24) {
+            EXPECT_EQ(page.rows.substr(20 * 900 + 300, 6), std::string("\0\xFF\0\0\xFF\0", 6));
+        }
+        EXPECT_EQ(client.retrieve_image(), "") << "the glass has one page";
+        EXPECT_THAT(client.answer.body, HasSubstr("wscn:ServerErrorNotAcceptingJobs"));
+    }
+    wsd_scan_client client;
+    EXPECT_EQ(client.call("GetJobHistory", ""), 200);
+    EXPECT_EQ(client.text_of("JobState"), "Completed");
+    EXPECT_EQ(client.text_of("ScansCompleted"), "1");
+}
+
+TEST_F(WsdScan, keeps_a_page_for_a_slow_client)
+{
+    wsd_scan_client client;
+    ASSERT_EQ(client.create_job(), 200);
+    board.run_for(30s);
+    wsd_scan_client later;
+    later.job = client.job;
+    later.token = client.token;
+    EXPECT_EQ(read_bitmap(later.retrieve_image()).width, 300);
+
+    ASSERT_EQ(wsd_scan_client{}.create_job(), 200);
+    board.run_for(70s);
+    wsd_scan_client next;
+    EXPECT_EQ(next.create_job(), 200) << "nobody fetched the page";
+    EXPECT_EQ(read_bitmap(next.retrieve_image()).width, 300);
+}
+
+TEST_F(WsdScan, refuses_what_it_cannot_do)
+{
+    const struct {
+        wsd_scan_wish wish;
+        const char *fault;
+    } cases[] = {
+        {{.more = "<s:ScanIdentifier>DevScanID: 0000000007</s:ScanIdentifier>"
+                  "<s:DestinationToken>Token: 0000000001</s:DestinationToken>"},
+         "wscn:ClientErrorInvalidScanIdentifier"},
+        {{.width = 5, .height = 2000}, "wscn:InvalidArgs"},
+        {{.width = 4000, .height = 5}, "wscn:InvalidArgs"},
+    };
+    for (const auto &[wish, fault] : cases) {
+        wsd_scan_client client;
+        EXPECT_EQ(client.create_job(wish), 400);
+        EXPECT_THAT(client.answer.body, HasSubstr(fault));
+    }
+    wsd_scan_client client;
+    ASSERT_EQ(client.create_job(), 200);
+    wsd_scan_client second;
+    EXPECT_EQ(second.create_job(), 500);
+    EXPECT_THAT(second.answer.body, HasSubstr("wscn:ServerErrorNotAcceptingJobs"));
+    EXPECT_EQ(second.call("RetrieveImage", client.job + "<s:JobToken>x</s:JobToken>"), 400);
+    EXPECT_THAT(second.answer.body, HasSubstr("wscn:ClientErrorInvalidJobToken"));
+    EXPECT_EQ(second.call("CancelJob", "<s:JobId>1</s:JobId>"), 400);
+    EXPECT_THAT(second.answer.body, HasSubstr("wscn:ClientErrorJobIdNotFound"));
+    EXPECT_EQ(read_bitmap(client.retrieve_image()).width, 300);
+}
+
+TEST_F(WsdScan, tells_that_the_feeder_is_empty)
+{
+    wsd_scan_client client;
+    ASSERT_EQ(client.create_job({.source = "ADF"}), 200);
+    EXPECT_EQ(client.retrieve_image(), "");
+    EXPECT_THAT(client.answer.body, HasSubstr("wscn:ClientErrorNoImagesAvailable"));
+    EXPECT_EQ(client.create_job(), 200) << "the glass is free";
+}
+
+TEST_F(WsdScan, is_free_after_a_cancel_and_after_a_client_that_left)
+{
+    wsd_scan_client client;
+    ASSERT_EQ(client.create_job({.dpi = 300, .width = 8500, .height = 11700}), 200);
+    EXPECT_EQ(client.call("CancelJob", client.job), 200);
+    EXPECT_EQ(client.call("CancelJob", client.job), 400);
+
+    wsd_scan_client leaving;
+    ASSERT_EQ(leaving.create_job({.dpi = 300, .width = 8500, .height = 11700}), 200);
+    leaving.answer = {};
+    leaving.write("POST /scanner HTTP/1.1\r\nHost: printer\r\n");
+    leaving.socket.reset();
+
+    ASSERT_TRUE(wait_for_scanner());
+    board.run_for(70s);
+    wsd_scan_client next;
+    ASSERT_EQ(next.create_job(), 200);
+    EXPECT_EQ(read_bitmap(next.retrieve_image()).width, 300);
+}
+
+TEST_F(WsdScan, tells_its_elements_by_qualified_names)
+{
+    wsd_scan_client client;
+    EXPECT_EQ(client.call("GetScannerElements",
+                          "<s:RequestedElements><s:Name>s:ScannerStatus</s:Name>"
+                          "<s:Name>s:ScannerConfiguration</s:Name></s:RequestedElements>"),
+              200);
+    EXPECT_EQ(client.text_of("ScannerState"), "Idle");
+    EXPECT_EQ(client.text_of("FormatValue"), "dib");
+    EXPECT_EQ(client.text_of("ADFSupportsDuplex"), "false");
+    EXPECT_EQ(client.call("GetScannerElements",
+                          "<s:RequestedElements><s:Name>wscn:ScannerStatus</s:Name>"
+                          "</s:RequestedElements>"),
+              400)
+        << "that prefix isn't declared";
+    EXPECT_THAT(client.answer.body, HasSubstr("wsa:ActionNotSupported"));
+}
+
+}  // namespace

@@ -1,0 +1,236 @@
+#include "common/services/wsd/scan/wsd_scanapp.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/base/debug/assert.h"
+#include "common/base/startup/stages.h"
+#include "common/base/threads/threads.h"
+#include "common/scan/client/scan_client.h"
+#include "common/scan/manager/scanman.h"
+#include "common/services/wsd/scan/wsd_scan_events.h"
+#include "common/services/wsd/scan/wsd_scan_status.h"
+#include "common/services/wsd/scan/wsd_scanto_api.h"
+#include "common/services/wsd/wsd_jobs.h"
+#include "common/services/wsd/wsd_log.h"
+#include "kits/kernel/guards.h"
+
+namespace {
+
+constexpr std::uint32_t stack_size = 6144;
+constexpr unsigned priority = 15;
+constexpr std::uint32_t time_slice_ticks = 2;
+constexpr std::uint32_t mailbox_length = 20;
+constexpr std::uint32_t look_after_pages_ticks = 10;
+
+class wsd_application : public scan_client {
+public:
+    wsd_application() : scan_client{WSD_SCAN_APP_ID, resource_wsd_scan} {}
+
+    // --- any thread
+
+    bool begin(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
+               scanvar_owner settings);
+    void cancel_job(std::uint32_t job_id);
+
+    // --- the application's thread
+
+    bool has_job() const { return job_id_ != 0; }
+    bool has_unread_pages() const { return job_id_ != 0 && is_scanned_; }
+    void look_after_pages();
+
+private:
+    void granted(const job_resources &grant) override;
+    void page_size(const scan_page_size &size) override;
+    void page_begins() override { check(image_.begin_page()); }
+    void rows(scan_rows rows) override { check(image_.add_rows(rows)); }
+    void page_ends() override;
+    void ended(scan_end how) override;
+    void interrupted() override { details_->pages.end(scan_end::cancelled); }
+
+    void check(bool is_good);
+
+    tx_mutex lock_{.name = "wsd_scanapp", .inherit = true};
+    std::uint32_t job_id_ = 0;  // until its pages have been fetched
+    std::shared_ptr<wsd_scan_details> details_;
+    scanvar_owner settings_;  // until the scanner is granted
+    wsd_scan_image image_;
+    bool is_scanned_ = false;
+    scan_end scanner_end_{};
+};
+
+struct {
+    tx_thread thread;
+    tx_queue queue;
+    std::uint32_t storage[mailbox_length * message_words];
+    wsd_application *scan;
+    std::uint32_t current_job_id;
+} app;
+
+// --- any thread
+
+bool wsd_application::begin(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
+                            scanvar_owner settings)
+{
+    mutex_guard guard{lock_};
+    if (job_id_ != 0)
+        return false;
+    job_id_ = job_id;
+    details_ = std::move(details);
+    settings_ = std::move(settings);
+    is_scanned_ = false;
+    if (!request(ejob_WsdScanApp, true))
+        job_id_ = 0;
+    return job_id_ != 0;
+}
+
+void wsd_application::cancel_job(std::uint32_t job_id)
+{
+    mutex_guard guard{lock_};
+    if (job_id_ == job_id)
+        cancel();
+}
+
+// --- the scan
+
+void wsd_application::granted(const job_resources &)
+{
+    wsd_scan_status_notify(WSDSCAN_SCAN_RUNNING);
+    start(settings_.release());
+}
+
+// The scanner may give a little more than the client asked for, or less at the edges.
+void wsd_application::page_size(const scan_page_size &size)
+{
+    wsd_image_params image = get_image_params(details_->valid);
+    image.pixels_per_line = std::min(image.pixels_per_line, size.pixels);
+    image.lines = std::min(image.lines, size.rows);
+    image_.begin_job(details_->pages, image, size);
+    details_->image = image;
+}
+
+void wsd_application::page_ends()
+{
+    WSD_LOG(LOG_DEBUG, "%s: t=%d MSG_SCAN_PAGEEND\n", __func__, tx_time_get());
+    check(image_.end_page());
+}
+
+// After a cancel, the module is only told of the end.
+void wsd_application::check(bool is_good)
+{
+    if (!is_good)
+        cancel();
+}
+
+void wsd_application::ended(scan_end how)
+{
+    settings_.reset();
+    details_->pages.end(how);
+    scanner_end_ = how;
+    is_scanned_ = true;
+}
+
+// --- its end
+
+// What became of a job, for the client, and for who started it at the printer.
+struct outcome {
+    wsd_state state;
+    wsd_reason reason;
+    wsd_scanto_status scanto;
+};
+
+constexpr outcome is_complete{wsd_state::completed, wsd_reason::job_completed_successfully,
+                              wsd_scanto_status::completed};
+constexpr outcome is_cancelled{wsd_state::canceled, wsd_reason::none, wsd_scanto_status::cancelled};
+constexpr outcome has_failed{wsd_state::aborted, wsd_reason::scanner_stopped,
+                             wsd_scanto_status::aborted};
+constexpr outcome was_not_fetched{wsd_state::aborted, wsd_reason::job_timed_out,
+                                  wsd_scanto_status::timed_out};
+
+const outcome &judge(scan_end scanner, scan_end pages)
+{
+    if (scanner == scan_end::failed)
+        return has_failed;
+    switch (pages) {
+    case scan_end::completed:
+        return is_complete;
+    case scan_end::failed:
+        return was_not_fetched;
+    default:
+        return is_cancelled;
+    }
+}
+
+void wsd_application::look_after_pages()
+{
+    if (!has_unread_pages() || !details_->pages.check_patience())
+        return;
+    const outcome &end = judge(scanner_end_, details_->pages.take(TX_NO_WAIT).how);
+    std::uint32_t job_id;
+    {
+        mutex_guard guard{lock_};
+        details_.reset();
+        job_id = std::exchange(job_id_, 0);
+    }
+    wsd_end_job(job_id, end.state, end.reason);
+    wsd_scan_post_job_end(job_id);
+    if (&end == &was_not_fetched)
+        wsd_scan_status_notify(WSDSCAN_COMMUNICATION_ERR);
+    wsd_scan_status_notify(WSDSCAN_SCAN_COMPLETE);
+    wsd_scanto_scan_done(end.scanto, job_id);
+}
+
+// --- the thread
+
+void wsd_scanapp_task(std::uintptr_t)
+{
+    SysWaitForInit();
+    wsd_scan_status_notify(WSDSCAN_IDLE);
+    for (;;) {
+        std::uint32_t wait =
+            app.scan->has_unread_pages() ? look_after_pages_ticks : TX_WAIT_FOREVER;
+        MESSAGE message;
+        if (tx_queue_receive(app.queue, &message, wait) == TX_SUCCESS) {
+            bool is_known = app.scan->handle(message);
+            DBG_ASSERT_VALUE(is_known, message.msgType);
+        }
+        app.scan->look_after_pages();
+    }
+}
+
+}  // namespace
+
+void wsd_scanapp_init()
+{
+    tx_queue_create(app.queue, "WSD_scanapp", message_words, app.storage, sizeof app.storage);
+    router_register_queue(WSD_SCAN_APP_ID, &app.queue);
+    rm_register_resource(resource_wsd_scan, WSD_SCAN_APP_ID);
+    app.scan = new (mem_system) wsd_application;
+    DBG_ASSERT(app.scan);
+    threads_create(app.thread, "WSD_ScanApp", wsd_scanapp_task, 0, stack_size, priority, priority,
+                   time_slice_ticks, true);
+}
+
+bool wsd_scanapp_is_ready()
+{
+    return !app.scan->has_job() && scanman_get_state() == SMSTATE_IDLE;
+}
+
+bool wsd_scanapp_start_job(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
+                           scanvar_owner settings)
+{
+    if (!app.scan->begin(job_id, std::move(details), std::move(settings)))
+        return false;
+    app.current_job_id = job_id;
+    return true;
+}
+
+void wsd_scanapp_cancel_job(std::uint32_t job_id)
+{
+    app.scan->cancel_job(job_id);
+}
+
+std::uint32_t wsd_scan_get_current_job_id()
+{
+    return app.current_job_id;
+}

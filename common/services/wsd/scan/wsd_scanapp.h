@@ -1,0 +1,35 @@
+// wsd_scanapp.h: scans the pages of one job at a time, and looks after them until the client has
+// fetched them.
+//
+// Any thread may call.
+#pragma once
+
+#include <memory>
+
+#include "common/scan/client/page_queue.h"
+#include "common/services/wsd/scan/wsd_scan_image.h"
+#include "common/services/wsd/scan/wsd_scan_settings.h"
+
+// What the scan service keeps with a job, in wsd_job::details.
+struct wsd_scan_details {
+    wsd_scan_ticket requested, valid;
+    wsd_image_params image{};  // of every page; without lines until the scanner has told its size
+    page_queue pages;
+    bool is_being_sent = false;  // a request has the next page
+    bool has_delivered = false;
+};
+
+// The last job's pages have been fetched, and nobody else scans.
+bool wsd_scanapp_is_ready();
+
+// False: it isn't ready.
+bool wsd_scanapp_start_job(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
+                           scanvar_owner settings);
+
+// Ends the scan if it's that job's. The job itself ends a little later.
+void wsd_scanapp_cancel_job(std::uint32_t job_id);
+
+// The job that was started last, or 0.
+std::uint32_t wsd_scan_get_current_job_id();
+
+void wsd_scanapp_init();
