@@ -12,6 +12,8 @@
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/support/scan_hw_error.h"
+#include "common/services/wsd/scan/wsd_scan_status.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/platform/platform.h"
 #include "kits/kernel/kernel.h"
 
@@ -33,6 +35,7 @@ enum scan_device_state : std::uint8_t {
 
 struct {
     Observer_t observer;
+    Observer_t wsd_observer;
     std::uint8_t device = device_starts;
     bool sensor_has_paper = false;  // as last looked at
     bool panel_has_paper = false;   // as last told
@@ -186,6 +189,45 @@ void scanner_event_cb(Observer_t *, Subject_t *)
     }
 }
 
+// --- scans over Web Services on Devices
+
+void end_wsd_scan(const char *state)
+{
+    scan.wsd_runs = false;
+    scan.sensor_has_paper = ui_sys_scan_adf_paper();
+    post(state);
+}
+
+void wsdscan2pc_event_cb(Observer_t *, Subject_t *subject)
+{
+    switch (wsd_scan_get_status(subject)) {
+    case WSDSCAN_IDLE:
+        if (scan.device == device_idle)
+            end_wsd_scan("idle");
+        break;
+    case WSDSCAN_SCAN_RUNNING:
+        scan.wsd_runs = true;
+        post("scanning");
+        break;
+    case WSDSCAN_SCAN_COMPLETE:
+        end_wsd_scan(adf_get_error_flags() & adf_error_jam ? "paper_jam" : "idle");
+        break;
+    case WSDSCAN_HOST_CANCEL:
+    case WSDSCAN_DEVICE_CANCEL:
+        post("canceling_scan");
+        break;
+    case WSDSCAN_COMMUNICATION_ERR:
+        take_row(SCANMAN_COMMUNICATION_ERR_21);
+        break;
+    case WSDSCAN_ADF_PAPER_OUT:
+        if (ui_app_status_jobtype_get() == ejob_NULL)
+            take_row(SCANMAN_ADF_PAPER_OUT);
+        break;
+    case WSDSCAN_NULL:
+        break;
+    }
+}
+
 }  // namespace
 
 // No producer asks for a next page yet.
@@ -222,6 +264,8 @@ void ui_sys_scan_init()
     ui_sys_status_register_module("scan", "idle", scan_process_user_feedback);
     scan.observer = {.update = scanner_event_cb, .subject_observer_oid_key = SCAN_EVENT_ID};
     scanman_obs_attach(&scan.observer);
+    scan.wsd_observer = {.update = wsdscan2pc_event_cb, .subject_observer_oid_key = SCAN_EVENT_ID};
+    wsd_scan_attach_observer(&scan.wsd_observer);
     if (scanmanobs_get_status().status == SCANMAN_INITIALIZING)
         post_initializing();
     scan.sensor_has_paper = scan.panel_has_paper = ui_sys_scan_adf_paper();
