@@ -81,6 +81,7 @@ class Device:
     def __init__(self, url):
         address = urllib.parse.urlsplit(url)
         self.host, self.port = address.hostname, address.port
+        self.destination_tokens = {}  # by context
 
     def post(self, path, message, document=None):
         """Return the answer's XML tree, and its attachment or None."""
@@ -162,6 +163,8 @@ class Device:
             "</a:Address></e:NotifyTo></e:Delivery><e:Expires>PT1H</e:Expires>"
             '<e:Filter Dialect="http://schemas.xmlsoap.org/ws/2006/02/devprof/Action">'
             f"{filters}</e:Filter>{offered}</e:Subscribe>"))
+        for each in filter(lambda each: local(each) == "DestinationResponse", answer.iter()):
+            self.destination_tokens[text(each, "ClientContext")] = text(each, "DestinationToken")
         return text(answer, "Identifier")
 
     def unsubscribe(self, service, identifier):
@@ -235,7 +238,8 @@ def scan(device, folder, context, identifier):
     """Answer the printer's offer: fetch all pages of a job, and return their number."""
     answer, _ = device.call(
         "scanner", "CreateScanJob",
-        f"<p:ScanIdentifier>{escape(identifier)}</p:ScanIdentifier><p:ScanTicket>"
+        f"<p:ScanIdentifier>{escape(identifier)}</p:ScanIdentifier>"
+        f"<p:DestinationToken>{device.destination_tokens[context]}</p:DestinationToken><p:ScanTicket>"
         f"<p:JobDescription><p:JobName>{escape(context)}</p:JobName><p:JobOriginatingUserName>peer"
         "</p:JobOriginatingUserName></p:JobDescription></p:ScanTicket>")
     job, token = text(answer, "JobId"), text(answer, "JobToken")
