@@ -1,0 +1,70 @@
+// email.h: sends an e-mail with attachments through an SMTP server.
+//
+//     email_message message = email_from_settings();
+//     message.to = {"ann@example.com"};
+//     message.subject = "Two pages";
+//
+//     email_session_t mail;
+//     int result = mail.send(message);
+//     if (result == 0)
+//         result = mail.attach("page1.jpg", "/tmp/page1.jpg");
+//     if (result == 0)
+//         result = mail.close();
+//
+// The mail is sent while it is made, so a page is never held whole in memory. Only close()
+// completes it: when a session ends without, or after a failure, the server drops what it has got.
+//
+// All calls wait for the network. They fail when the server makes no progress for a minute.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What the calls return beside 0. Positive results are libcurl's codes of the failed transfer; the
+// first two are those that a user can do something about.
+enum email_result : int {
+    EMAIL_LOGIN_REFUSED = 67,
+    EMAIL_TOO_LARGE = 89,    // for the server
+    EMAIL_TRANSFER = -1,     // it could not be started
+    EMAIL_INCOMPLETE = -32,  // no server, sender or recipient
+    EMAIL_NOT_SENDING = -39,
+    EMAIL_BAD_ADDRESS = -40,
+    EMAIL_BAD_FILE = -41,  // it can't be read
+};
+
+struct email_message {
+    std::string server;
+    std::uint16_t port = 25;
+    std::string username, password;  // without a user name, the printer doesn't log in
+    bool ssl = false;  // send nothing without TLS; otherwise it is used when the server has it
+    std::string from;
+    std::vector<std::string> to, cc;
+    std::string subject;
+    std::string body;              // plain text; may be empty
+    std::uint32_t timeout_ms = 0;  // for the whole mail; 0: no limit
+    bool debug = false;            // log the dialogue with the server, without the password
+};
+
+// A message with the stored server, account and sender.
+email_message email_from_settings();
+
+class email_session_t {
+public:
+    email_session_t();
+    ~email_session_t();
+
+    // Connects, logs in, and sends all but the attachments.
+    int send(const email_message &message);
+    // The type follows from the end of the name.
+    int attach(std::string_view name, const char *path);
+    int attach(std::string_view name, std::span<const std::byte> data);
+    // Returns 0 when the server has accepted the whole mail.
+    int close();
+
+private:
+    std::unique_ptr<class email_smtp_session_t> transfer_;
+};

@@ -1,0 +1,30 @@
+// ftp.h: stores files on an FTP server, in passive mode.
+//
+// All calls wait for the network. They fail when the server is silent for five seconds.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+struct ftp_destination {
+    // A name or a dotted address, and from the first "/" on the folder, which is created if it
+    // doesn't exist: "files.example.com/scans". Without one it is "/Brivan_image/".
+    std::string server;
+    std::uint16_t port = 21;
+    std::string login, password;
+};
+
+// What the calls return beside 0.
+enum ftp_result : int {
+    FTP_REFUSED = 1,  // the server's answer is a refusal
+    FTP_FAILED = -1,  // no such server, no answer, a refused login, or a bad name or file
+    FTP_CLOSED = -2,  // the server has closed the connection
+    FTP_NO_DATA_CONNECTION = -3,
+};
+
+// Whether the server can be reached; nobody logs in.
+int ftp_connect_test(const ftp_destination &destination);
+
+// Stores a local file under that name. Returns 0 when the server has got all of it. One session
+// with the server for each file: a caller may make each file only when it is due.
+int ftp_put_file(const ftp_destination &destination, const char *path, const std::string &name);
