@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-// Looks the name up and connects to the first port that answers. Returns the socket, which blocks,
-// or -1 when there is no such host, it refuses, or it doesn't answer in time. Dotted addresses are
-// names too.
+// Looks the name up, which may be a dotted address, and connects to that port. Returns the socket,
+// or -1 when there is no such host, or it refuses or doesn't answer in time. The socket blocks;
+// sending fails when the server takes nothing for as long.
 int tcp_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms);
 
 // Whether that works.

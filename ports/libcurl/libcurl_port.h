@@ -1,0 +1,17 @@
+// libcurl_port.h: transfers with libcurl over the printer's own network.
+#pragma once
+
+#include <cstdint>
+
+#include <curl/curl.h>
+
+// Once, before the first transfer.
+void libcurl_port_init();
+
+// Runs the transfer, whose URL names this server and port. It may open several connections, one
+// after the other or at once, but only to there. The calling thread waits, and the others go on.
+//
+// The transfer's callbacks run outside: see kits/kernel/outside.h. A connection that makes no
+// progress for a minute is given up. Servers must show a certificate for their name, signed by
+// somebody whom this computer trusts, or who is in the file that SSL_CERT_FILE names.
+CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t port);
