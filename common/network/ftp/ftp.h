@@ -16,14 +16,14 @@ struct ftp_destination {
 
 // What the calls return beside 0.
 enum ftp_result : int {
-    FTP_REFUSED = 1,  // the server's answer is a refusal
-    FTP_FAILED = -1,  // no such server, no answer, a refused login, or a bad name or file
+    FTP_REFUSED = 1,  // by the server: the login, the folder or the file
+    FTP_FAILED = -1,  // no such server, no answer in time, a line end in a name, or a bad file
     FTP_CLOSED = -2,  // the server has closed the connection
     FTP_NO_DATA_CONNECTION = -3,
 };
 
 // Whether the server can be reached; nobody logs in.
-int ftp_connect_test(const ftp_destination &destination);
+bool ftp_connect_test(const ftp_destination &destination);
 
 // Stores a local file under that name. Returns 0 when the server has got all of it. One session
 // with the server for each file: a caller may make each file only when it is due.

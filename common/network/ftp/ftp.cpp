@@ -1,0 +1,93 @@
+#include "common/network/ftp/ftp.h"
+
+#include <vector>
+
+#include "common/files/syscalls/gloss.h"
+#include "common/network/ftp/ftp_session.h"
+#include "common/network/sockets/tcp_connect.h"
+#include "kits/tcpip/sockets.h"
+
+namespace {
+
+constexpr std::size_t piece_size = 16384;
+
+std::string host_in(const std::string &server)
+{
+    return server.substr(0, server.find('/'));
+}
+
+// With "/" at its end.
+std::string folder_in(const std::string &server)
+{
+    std::size_t slash = server.find('/');
+    if (slash == std::string::npos || slash + 1 == server.size())
+        return "/Brivan_image/";
+    std::string folder = server.substr(slash + 1);
+    return folder.ends_with('/') ? folder : folder + "/";
+}
+
+void log_in(ftp_session &session, const ftp_destination &as)
+{
+    session.expect({220});
+    session.ask("USER", as.login, {331, 230, 332});
+    if (session.code() == 331 || session.code() == 332)
+        session.ask("PASS", as.password, {230, 202, 332});
+    if (session.code() == 332)
+        session.ask("ACCT", "noaccount", {230, 202});
+}
+
+// Each level, since servers make only one at a time. 550: it exists.
+void make_folder(ftp_session &session, const std::string &folder)
+{
+    for (std::size_t slash = folder.find('/', 1); slash != std::string::npos;
+         slash = folder.find('/', slash + 1))
+        session.ask("MKD", folder.substr(0, slash + 1), {257, 550, 250});
+}
+
+// Returns whether all of the file has gone out.
+bool send_file(int file, int socket)
+{
+    std::vector<char> piece(piece_size);
+    int length;
+    while ((length = gloss_read(file, piece.data(), piece_size)) > 0) {
+        if (tfSend(socket, piece.data(), length) != length)
+            return false;
+    }
+    return length == 0;
+}
+
+void store_file(ftp_session &session, int file, const std::string &name)
+{
+    session.ask("TYPE", "I", {200});
+    int data = session.open_data_connection();
+    session.ask("STOR", name, {125, 150});
+    if (session.result() == 0 && !send_file(file, data)) {
+        tfAbort(data);
+        session.take_back(name);
+        return;
+    }
+    tfClose(data);
+    session.expect({226, 250});
+}
+
+}  // namespace
+
+bool ftp_connect_test(const ftp_destination &destination)
+{
+    return !destination.login.empty() &&
+           tcp_can_connect(host_in(destination.server).c_str(), destination.port, ftp_timeout_ms);
+}
+
+int ftp_put_file(const ftp_destination &destination, const char *path, const std::string &name)
+{
+    int file = gloss_open(path, gloss_read_only);
+    if (file < 0)
+        return FTP_FAILED;
+    ftp_session session{host_in(destination.server), destination.port};
+    std::string folder = folder_in(destination.server);
+    log_in(session, destination);
+    make_folder(session, folder);
+    store_file(session, file, folder + name);
+    gloss_close(file);
+    return session.result();
+}

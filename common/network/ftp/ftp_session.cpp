@@ -1,0 +1,146 @@
+#include "common/network/ftp/ftp_session.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+#include "common/network/dns/dns.h"
+#include "common/network/log/net_log.h"
+#include "common/network/sockets/tcp_connect.h"
+#include "kits/kernel/kernel.h"
+#include "kits/tcpip/sockets.h"
+
+#define FTP_LOG(level, ...) LOG_LINE(net_log_ftp, level, __VA_ARGS__)
+
+namespace {
+
+constexpr std::size_t longest_line = 2046;
+constexpr std::uint32_t ms_per_tick = 1000 / TX_TICKS_PER_SECOND;
+
+}  // namespace
+
+ftp_session::ftp_session(const std::string &host, std::uint16_t port)
+{
+    std::uint32_t address;
+    if (dns_resolve_hostname(host.c_str(), &address) == 0) {
+        address_ = inet_addr_to_text(address);
+        control_ = tcp_connect(address_.c_str(), port, ftp_timeout_ms);
+    }
+    if (control_ < 0) {
+        FTP_LOG(LOG_ERR, "Can't connect to %s:%u\n", host.c_str(), port);
+        fail(FTP_FAILED);
+    }
+}
+
+ftp_session::~ftp_session()
+{
+    ask("QUIT", "", {221, 220});
+    tfClose(control_);
+}
+
+void ftp_session::ask(const char *command, const std::string &argument,
+                      std::initializer_list<int> expected)
+{
+    if (result_ == 0)
+        fail(send(command, argument));
+    expect(expected);
+}
+
+void ftp_session::expect(std::initializer_list<int> expected)
+{
+    if (result_ != 0)
+        return;
+    fail(read_reply());
+    if (result_ == 0 && std::ranges::find(expected, code_) == expected.end()) {
+        FTP_LOG(LOG_ERR, "Code %d not expected\n", code_);
+        fail(FTP_REFUSED);
+    }
+}
+
+// The reply names an address too. It isn't used: a server behind a NAT names one that can't be
+// reached, and a hostile one could name somebody else's.
+int ftp_session::open_data_connection()
+{
+    ask("PASV", "", {227});
+    if (result_ != 0)
+        return -1;
+    constexpr std::size_t code_length = 3;
+    std::size_t numbers = line_.find_first_of("0123456789", code_length);
+    unsigned port_high = 0, port_low = 0;
+    if (numbers == std::string::npos ||
+        std::sscanf(&line_[numbers], "%*u,%*u,%*u,%*u,%u,%u", &port_high, &port_low) != 2) {
+        FTP_LOG(LOG_ERR, "No IP address in PASV response\n");
+        fail(FTP_FAILED);
+        return -1;
+    }
+    auto port = static_cast<std::uint16_t>(port_high * 256 + port_low % 256);
+    int data = tcp_connect(address_.c_str(), port, ftp_timeout_ms);
+    if (data < 0)
+        fail(FTP_NO_DATA_CONNECTION);
+    return data;
+}
+
+void ftp_session::take_back(const std::string &name)
+{
+    fail(FTP_FAILED);
+    if (read_reply() == 0 && send("DELE", name) == 0)
+        read_reply();
+}
+
+int ftp_session::send(const char *command, const std::string &argument)
+{
+    // A line end would begin another command.
+    if (argument.find_first_of("\r\n") != std::string::npos)
+        return FTP_FAILED;
+    std::string line = command + (argument.empty() ? "" : " " + argument) + "\r\n";
+    bool is_secret = command == std::string_view{"PASS"};
+    FTP_LOG(LOG_INFO, "Command:%s\n", is_secret ? command : line.c_str());
+    auto length = static_cast<int>(line.size());
+    return tfSend(control_, line.data(), length) == length ? 0 : FTP_FAILED;
+}
+
+// A reply may have several lines, such as "220-Welcome" and "220 to this server". The last one has
+// a blank behind the code.
+int ftp_session::read_reply()
+{
+    std::uint32_t deadline = tx_time_get() + ftp_timeout_ms / ms_per_tick;
+    std::string last_line;  // its beginning
+    code_ = 0;
+    do {
+        if (int result = read_line(deadline); result != 0)
+            return result;
+        FTP_LOG(LOG_INFO, "Response:%s\n", line_.c_str());
+        if (last_line.empty())
+            last_line = line_.substr(0, 3) + (line_.substr(3, 1) == "-" ? " " : "");
+    } while (!line_.starts_with(last_line));
+    code_ = std::atoi(line_.c_str());
+    return 0;
+}
+
+int ftp_session::read_line(std::uint32_t deadline)
+{
+    std::size_t end;
+    while ((end = received_.find('\n')) == std::string::npos) {
+        auto ticks_left = static_cast<std::int32_t>(deadline - tx_time_get());
+        if (ticks_left <= 0 || received_.size() > longest_line)
+            return FTP_FAILED;
+        tfSetSockOpt(control_, TM_SO_RCVTIMEO, ticks_left * static_cast<int>(ms_per_tick));
+        char piece[512];
+        int length = tfRecv(control_, piece, sizeof piece);
+        if (length <= 0)
+            return length < 0 && tfGetSocketError(control_) == TM_EWOULDBLOCK ? FTP_FAILED
+                                                                              : FTP_CLOSED;
+        received_.append(piece, static_cast<std::size_t>(length));
+    }
+    line_ = received_.substr(0, end);
+    received_.erase(0, end + 1);
+    if (line_.ends_with('\r'))
+        line_.pop_back();
+    return 0;
+}
+
+void ftp_session::fail(int result)
+{
+    if (result_ == 0)
+        result_ = result;
+}

@@ -1,0 +1,45 @@
+// ftp_session.h: the dialogue with an FTP server, and its data connection in passive mode.
+//
+// Once something has failed, the calls that follow do nothing, and result() says what it was.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <string>
+
+#include "common/network/ftp/ftp.h"
+
+constexpr std::uint32_t ftp_timeout_ms = 5000;  // for each reply, and for sending without progress
+
+class ftp_session {
+public:
+    ftp_session(const std::string &host, std::uint16_t port);
+    ~ftp_session();
+    ftp_session(const ftp_session &) = delete;
+    ftp_session &operator=(const ftp_session &) = delete;
+
+    // Sends the command. Its reply must have one of those codes.
+    void ask(const char *command, const std::string &argument, std::initializer_list<int> expected);
+    void expect(std::initializer_list<int> expected);
+
+    // Returns a socket, or -1.
+    int open_data_connection();
+    // The upload of that file was broken off: the server must not keep what it has got.
+    void take_back(const std::string &name);
+
+    int result() const { return result_; }
+    int code() const { return code_; }  // of the last reply; 0 when there was none
+
+private:
+    int send(const char *command, const std::string &argument);
+    int read_reply();
+    int read_line(std::uint32_t deadline);
+    void fail(int result);
+
+    std::string address_;  // dotted, for both connections
+    int control_ = -1;
+    std::string received_;  // and not read yet
+    std::string line_;
+    int code_ = 0;
+    int result_ = 0;
+};
