@@ -1,5 +1,6 @@
 #include "common/network/start.h"
 
+#include "common/network/email/smtp_settings.h"
 #include "common/network/http/http.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/settings/service_settings.h"
@@ -12,6 +13,7 @@ constexpr void (*network_interface[])() = {
     [] { net_iface_init(); },
     net_iface_oids_init,
     net_service_settings_init,
+    net_smtp_vars_init,
 };
 
 constexpr void (*network_server[])() = {

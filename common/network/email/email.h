@@ -5,14 +5,13 @@
 //     message.subject = "Two pages";
 //
 //     email_session_t mail;
-//     int result = mail.send(message);
-//     if (result == 0)
-//         result = mail.attach("page1.jpg", "/tmp/page1.jpg");
-//     if (result == 0)
-//         result = mail.close();
+//     mail.send(message);
+//     mail.attach("page1.jpg", "/tmp/page1.jpg");
+//     int result = mail.close();
 //
-// The mail is sent while it is made, so a page is never held whole in memory. Only close()
-// completes it: when a session ends without, or after a failure, the server drops what it has got.
+// After a failure the calls that follow do nothing, and return the same result. The mail is sent
+// while it is made, so a page is never held whole in memory. Only close() completes it: the server
+// drops a mail whose session has failed, or ends without.
 //
 // All calls wait for the network. They fail when the server makes no progress for a minute.
 #pragma once
@@ -29,12 +28,14 @@
 enum email_result : int {
     EMAIL_LOGIN_REFUSED = 67,
     EMAIL_TOO_LARGE = 89,    // for the server
-    EMAIL_TRANSFER = -1,     // it could not be started
     EMAIL_INCOMPLETE = -32,  // no server, sender or recipient
     EMAIL_NOT_SENDING = -39,
     EMAIL_BAD_ADDRESS = -40,
     EMAIL_BAD_FILE = -41,  // it can't be read
 };
+
+// For people, in English.
+const char *email_result_text(int result);
 
 struct email_message {
     std::string server;
@@ -66,5 +67,9 @@ public:
     int close();
 
 private:
+    int send_text(std::string_view text);
+    int fail(int result);
+
     std::unique_ptr<class email_smtp_session_t> transfer_;
+    int result_ = EMAIL_NOT_SENDING;
 };

@@ -17,11 +17,13 @@ constexpr logger_log_id_t net_log_wsd = logger_id(LOG_NETWORK, 9);
 constexpr logger_log_id_t net_log_telnet = logger_id(LOG_NETWORK, 10);
 constexpr logger_log_id_t net_log_mdns = logger_id(LOG_NETWORK, 11);
 constexpr logger_log_id_t net_log_httpc = logger_id(LOG_NETWORK, 12);
+constexpr logger_log_id_t net_log_email = logger_id(LOG_NETWORK, 13);
+constexpr logger_log_id_t net_log_ftp = logger_id(LOG_NETWORK, 14);
 
 // Their names in the "logger" command, by number.
 inline constexpr const char *net_log_submodule_names[] = {
-    "iface", "link", "net_io", "raw_io", "print", "scan",  "sm_job",
-    "ipp",   "gcpp", "wsd",    "telnet", "mdns",  "httpc",
+    "iface", "link", "net_io", "raw_io", "print", "scan",  "sm_job", "ipp",
+    "gcpp",  "wsd",  "telnet", "mdns",   "httpc", "email", "ftp",
 };
 
 // For the interface manager and the link layer.

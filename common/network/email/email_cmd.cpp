@@ -1,0 +1,213 @@
+#include "common/network/email/email_cmd.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+#include <strings.h>
+
+#include "common/base/shell/cmd.h"
+#include "common/files/syscalls/gloss.h"
+#include "common/network/email/email.h"
+
+namespace {
+
+// The mail that the commands build, step by step.
+struct command_session {
+    email_message message;
+    email_session_t mail;
+    bool is_started = false;
+};
+std::optional<command_session> current;
+
+std::uint32_t number_of(const char *text)
+{
+    return static_cast<std::uint32_t>(std::strtoul(text, nullptr, 0));
+}
+
+constexpr struct {
+    const char *name;
+    void (*set)(email_message &, const char *value);
+} parameters[] = {
+    {"debug", [](email_message &to, const char *value) { to.debug = number_of(value) != 0; }},
+    {"server", [](email_message &to, const char *value) { to.server = value; }},
+    {"from", [](email_message &to, const char *value) { to.from = value; }},
+    {"to", [](email_message &to, const char *value) { to.to.push_back(value); }},
+    {"cc", [](email_message &to, const char *value) { to.cc.push_back(value); }},
+    {"subject", [](email_message &to, const char *value) { to.subject = value; }},
+    {"body", [](email_message &to, const char *value) { to.body = value; }},
+    {"port", [](email_message &to,
+                const char *value) { to.port = static_cast<std::uint16_t>(number_of(value)); }},
+    {"ssl", [](email_message &to, const char *value) { to.ssl = number_of(value) != 0; }},
+    {"username", [](email_message &to, const char *value) { to.username = value; }},
+    {"password", [](email_message &to, const char *value) { to.password = value; }},
+};
+
+int email_cmd_open(int, char **)
+{
+    if (current)
+        cmd_printf("Cancelling previous email session\n");
+    current.emplace();
+    cmd_printf("Email session opened\n");
+    return CMD_OK;
+}
+
+int email_cmd_close(int, char **)
+{
+    if (!current) {
+        cmd_printf("No email session active\n");
+        return CMD_OK;
+    }
+    int result = current->is_started ? current->mail.close() : 0;
+    current.reset();
+    if (result != 0) {
+        cmd_printf("email failed to send (%d)\n", result);
+        return CMD_ERROR;
+    }
+    cmd_printf("Active email session closed\n");
+    return CMD_OK;
+}
+
+int email_cmd_cancel(int, char **)
+{
+    cmd_printf(current ? "Active email session cancelled\n" : "No email session active\n");
+    current.reset();
+    return CMD_OK;
+}
+
+int email_cmd_getset(int argc, char **argv)
+{
+    if (!current) {
+        cmd_printf("Email session not available - must create email session first\n");
+        return CMD_ERROR;
+    }
+    if (argc != 3)
+        return CMD_USAGE_ERROR;
+    const char *name = argv[1], *value = argv[2];
+    auto chosen = std::ranges::find_if(
+        parameters, [&](const auto &each) { return strcasecmp(each.name, name) == 0; });
+    if (chosen == std::end(parameters))
+        return CMD_USAGE_ERROR;
+    bool is_secret = chosen->name == std::string_view{"password"};
+    if (is_secret)
+        value = "<hidden>";
+    if (current->is_started) {
+        cmd_printf("Set %s to %s has failed (%d)\n", name, value, EMAIL_NOT_SENDING);
+        return CMD_ERROR;
+    }
+    chosen->set(current->message, argv[2]);
+    cmd_printf("Set email %s to %s\n", name, value);
+    return CMD_OK;
+}
+
+int email_cmd_send(int, char **)
+{
+    if (!current) {
+        cmd_printf("No active email session defined\n");
+        return CMD_ERROR;
+    }
+    int result = current->is_started ? EMAIL_NOT_SENDING : current->mail.send(current->message);
+    if (result != 0) {
+        cmd_printf("Email message send failure (%d)\n", result);
+        return CMD_ERROR;
+    }
+    current->is_started = true;
+    cmd_printf("Email message started - attach and/or append data, then close\n");
+    return CMD_OK;
+}
+
+std::string_view name_in(std::string_view path)
+{
+    return path.substr(path.rfind('/') + 1);
+}
+
+int email_cmd_attach(int argc, char **argv)
+{
+    if (argc < 2)
+        return CMD_USAGE_ERROR;
+    const char *path = argv[1];
+    gloss_stat_t status;
+    if (!current) {
+        cmd_printf("No email session active\n");
+        return CMD_OK;
+    }
+    if (gloss_stat(path, &status) < 0) {
+        cmd_printf("Can't find attachment file (%s)\n", path);
+        return CMD_OK;
+    }
+    bool has_data = argc < 3 || std::atoi(argv[2]) != 0;
+    std::string_view name = name_in(path);
+    int result = has_data ? current->mail.attach(name, path)
+                          : current->mail.attach(name, std::span<const std::byte>{});
+    if (result != 0) {
+        cmd_printf("Email message error detected (%d)\n", result);
+        return CMD_ERROR;
+    }
+    cmd_printf("Attached (%s) %s data\n", path, has_data ? "with" : "without");
+    return CMD_OK;
+}
+
+int email_cmd_test(int argc, char **argv)
+{
+    if (argc != 4 && argc != 6)
+        return CMD_USAGE_ERROR;
+    email_message message{.server = argv[3], .from = argv[2], .to = {argv[1]}};
+    message.subject = "Test message from cmd";
+    message.body = "This is a message from brivan which from com cmd.";
+    if (argc == 6) {
+        message.username = argv[4];
+        message.password = argv[5];
+    }
+    constexpr std::string_view attached =
+        "This is internally generated text for a simulated attached file.";
+    email_session_t mail;
+    mail.send(message);
+    mail.attach("attach.txt", std::as_bytes(std::span{attached}));
+    int result = mail.close();
+    if (result != 0) {
+        cmd_printf("email failed to send to (%s): %d\n", argv[1], result);
+        return CMD_ERROR;
+    }
+    cmd_printf("Email message sent to (%s)\n", argv[1]);
+    return CMD_OK;
+}
+
+constexpr cmd_definition commands[] = {
+    {"email", "Configure and send an email message", nullptr, nullptr, nullptr},
+    {"email open", "Open an email session handle", nullptr,
+     "Opens an internal email session.  Must be followed by \"email getset\" sequence of commands "
+     "to setup server, sender (from), recipient (to), subject, and body.  Use \"email send\" to "
+     "send the message and close the email session.",
+     email_cmd_open},
+    {"email close", "Close an email session", nullptr,
+     "Completes sending the email message, closes the active email session and frees all "
+     "resources.",
+     email_cmd_close},
+    {"email cancel", "Cancels an email session", nullptr,
+     "Cancels the currently active email session and frees all resources.", email_cmd_cancel},
+    {"email getset", "Set an email parameter value",
+     "debug|server|from|to|cc|subject|body|port|filename|ssl|username|password <value>",
+     "Sets the respective email parameter value.", email_cmd_getset},
+    {"email send", "Start sending the created email message", nullptr,
+     "Sends the first part of the email message to the recipient(s).  Email parameters (server, "
+     "from, to, cc, subject, and body must be previously initialized via \"email getset\".  Files "
+     "may be attached using \"email attach\" and \"email append\" commands.  Complete message "
+     "sending by closing the email session with \"email close\".",
+     email_cmd_send},
+    {"email attach", "adds an attachment file to an email session", "<filename> [<data>=1]",
+     "Opens the file and adds it as an attached data stream to the email message.  File must "
+     "exist. File will be closed when the email message is sent. File will NOT be automatically "
+     "removed from the file system.  If data = 0, no data will be attached.  Use email append cmd "
+     "to add attachment data.",
+     email_cmd_attach},
+    {"email test", "Send a quick internally generated email message", "<to> <from> <server>",
+     "Sends an internally generated email message with a text attachment to the recipient <to>.  "
+     "Sender <from> and mail server <server> must be supplied.",
+     email_cmd_test},
+};
+
+}  // namespace
+
+void email_cmd_register()
+{
+    cmd_register_all(commands);
+}
