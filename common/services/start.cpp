@@ -1,6 +1,7 @@
 #include "common/services/start.h"
 
 #include "common/services/airprint/airprint.h"
+#include "common/services/alerts/alerts.h"
 #include "common/services/discovery/llmnr/llmnr.h"
 #include "common/services/discovery/mdns/mdns.h"
 #include "common/services/discovery/nbns/nbns.h"
@@ -32,6 +33,7 @@ constexpr void (*network_job[])() = {
     wsd_print_init,
     wsd_scan_init,
     net_wsd_init,  // after its services
+    email_init,
 };
 // clang-format on
 

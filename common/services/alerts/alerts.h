@@ -1,0 +1,15 @@
+// alerts.h: the e-mails that the printer writes on its own: when toner or paper runs out or a sheet
+// jams, and to try the e-mail settings.
+#pragma once
+
+struct email_message;
+
+// Sends a test mail, unless one is on its way. Never waits. Returns false when too many mails wait
+// already.
+bool email_post_test_mail(const email_message &message);
+bool email_get_testing();
+// Of the last one: 0, or see email_result_text().
+int email_get_test_result();
+
+// Starts all that has to do with e-mail, the commands "email" too.
+void email_init();

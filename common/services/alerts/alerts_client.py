@@ -1,0 +1,126 @@
+#!/usr/bin/python3
+"""The running printer sends its e-mails to a real SMTP server, and reports what goes wrong."""
+import email
+import logging
+import os
+import pathlib
+import re
+import socket
+import subprocess
+import sys
+import unittest
+
+from aiosmtpd.controller import Controller
+from aiosmtpd.smtp import AuthResult
+
+sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[3] / "scripts"))
+from client import wait_for
+
+STATE = pathlib.Path(os.environ["PRINTER_STATE"])
+THIS_COMPUTER = "10.0.2.2"  # as the printer sees it
+ACCOUNT, PASSWORD = "printer@example.org", "open-sesame"
+SERVER, PORT, USER, LOGIN = 0x01044C00, 0x01044D01, 0x01044E00, 0x01044F00
+ADDRESS = [0x01045000, 0x01045100, 0x01045200, 0x01045300]
+ADDRESS_ENABLED = [0x01045B01, 0x01045C01, 0x01045D01, 0x01045E01]
+ALERT_PAPER_EMPTY = 0x01045401
+TEST_MAIL = 0x01FE0300
+
+
+def console():
+    return (STATE / "console").read_text(errors="replace")
+
+
+def type_line(line):
+    (STATE / "keyboard").write_text(line + "\n")
+
+
+def answer_to(line, pattern):
+    seen = len(console())
+    type_line(line)
+    return wait_for(lambda: re.search(pattern, console()[seen:]), pattern)
+
+
+def order(text):
+    subprocess.run([os.environ["PRINTER"], "--state", STATE, "--do", text], check=True,
+                   stdout=subprocess.DEVNULL)
+
+
+def set_value(oid, value):
+    type_line(f"oid set {oid:#x} 0 {value}")
+
+
+class Mailbox:
+    """Takes mails, unless `refusal` is an answer to their text."""
+
+    def __init__(self):
+        self.mails, self.refusal = [], None
+
+    async def handle_DATA(self, server, session, envelope):
+        if self.refusal:
+            return self.refusal
+        self.mails.append(envelope)
+        return "250 Taken"
+
+
+def check_login(server, session, envelope, mechanism, data):
+    is_right = (data.login, data.password) == (ACCOUNT.encode(), PASSWORD.encode())
+    return AuthResult(success=is_right, handled=False)
+
+
+def free_port():
+    with socket.create_server(("127.0.0.1", 0)) as probe:
+        return probe.getsockname()[1]
+
+
+class Emails(unittest.TestCase):
+    def setUp(self):
+        self.mailbox = Mailbox()
+        self.controller = Controller(self.mailbox, "127.0.0.1", free_port(), auth_require_tls=False,
+                                     authenticator=check_login, auth_required=True)
+        self.controller.start()
+        self.addCleanup(self.controller.stop)
+        for oid, value in ((SERVER, THIS_COMPUTER), (PORT, self.controller.port), (USER, ACCOUNT),
+                           (LOGIN, PASSWORD)):
+            set_value(oid, value)
+
+    def try_account(self):
+        """Send a test mail, and return the result that the printer reports."""
+        set_value(TEST_MAIL, "{{}}")
+        wait_for(lambda: answer_to(f"oid get {TEST_MAIL:#x}", r'"testing":(\w+)')[1] == "false",
+                 "the end of the test mail")
+        return int(answer_to(f"oid get {TEST_MAIL:#x}", r'"result":(-?\d+)')[1])
+
+    def test_a_test_mail_arrives(self):
+        self.assertEqual(self.try_account(), 0)
+        mail, = self.mailbox.mails
+        self.assertEqual((mail.mail_from, mail.rcpt_tos), (ACCOUNT, [ACCOUNT]))
+        message = email.message_from_bytes(mail.content)
+        self.assertRegex(message["Subject"], "Test mail from .")
+        text = message.get_payload()[0].get_payload(decode=True)
+        self.assertIn(b"while testing your SMTP setting.", text)
+
+    def test_refusals_are_reported(self):
+        for refusal, result in (("552 Too large", 89), ("554 No", 8)):
+            self.mailbox.refusal = refusal
+            self.assertEqual(self.try_account(), result)
+        set_value(LOGIN, "wrong")
+        self.assertEqual(self.try_account(), 67)
+        set_value(PORT, free_port())
+        self.assertEqual(self.try_account(), 7)
+
+    def test_an_empty_tray_sends_a_mail_to_each_enabled_address(self):
+        set_value(ALERT_PAPER_EMPTY, 1)
+        for number, (address, enabled) in enumerate(zip(ADDRESS, ADDRESS_ENABLED)):
+            set_value(address, f"reader{number}@example.org")
+            set_value(enabled, int(number != 1))
+        order("unload")
+        type_line("ipage config")
+        wait_for(lambda: len(self.mailbox.mails) == 3, "the alerts")
+        order("load a4 20")
+        self.assertEqual([mail.rcpt_tos[0][:7] for mail in self.mailbox.mails],
+                         ["reader0", "reader2", "reader3"])
+        self.assertIn("Paper Empty", email.message_from_bytes(self.mailbox.mails[0].content)["Subject"])
+
+
+logging.disable()  # the server finds a login without TLS worth a warning
+unittest.main(warnings="ignore")
