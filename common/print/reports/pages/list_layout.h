@@ -13,6 +13,7 @@ struct ipage_column {
     std::string_view head;
     int english_head_x = 0;    // where that begins on an English page, if not at x
     bool holds_words = false;  // which are translated
+    float entry_size = 0;      // if not the layout's
 };
 
 struct ipage_list_layout {

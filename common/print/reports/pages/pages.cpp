@@ -78,6 +78,10 @@ void ipage_register_pages()
     ipage_set_builder(ipage_wifi_wizard, ipage_wifi_wizard_page);
     ipage_set_builder(ipage_wifi_configuration, ipage_wifi_config_page);
     ipage_set_builder(ipage_system_settings, content_system_setting_page);
+    ipage_set_builder(ipage_contacts, ipage_contacts_page);
+    ipage_set_builder(ipage_email_list, ipage_email_list_page);
+    ipage_set_builder(ipage_mail_groups, content_mail_group_page);
+    ipage_set_builder(ipage_ftp_list, ipage_ftp_list_page);
     for (std::uint8_t type = ipage_first_fax_report; ipage_builder builder : fax_builders)
         ipage_set_builder(type++, builder);
 }

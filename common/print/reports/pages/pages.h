@@ -20,6 +20,10 @@ int ipage_wifi_wizard_page(ipage_writer &writer, std::uint16_t product_id, std::
 int ipage_wifi_config_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
 // Scans first, which may take 40 s.
 int ipage_wifi_list_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int ipage_contacts_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int ipage_email_list_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int content_mail_group_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int ipage_ftp_list_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
 
 // Gives the collector these builders, and those of the fax reports.
 void ipage_register_pages();

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common/base/debug/dbg.h"
+#include "common/base/text/str.h"
 #include "common/print/reports/collector.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/frame.h"
@@ -28,6 +29,16 @@ float size_that_fits(std::string_view value)
 }
 
 }  // namespace
+
+std::string ui_mask_multibyte_chars(std::string_view text)
+{
+    std::string masked;
+    while (!text.empty()) {
+        std::optional<char32_t> character = str_take_utf8(text);
+        masked += character && *character < 0x80 ? static_cast<char>(*character) : '*';
+    }
+    return masked;
+}
 
 bool ipage_report_head(ipage_writer &writer, std::uint8_t language, std::string_view title,
                        std::optional<int> page_number)

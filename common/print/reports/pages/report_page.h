@@ -13,6 +13,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "common/settings/oid/oid.h"
@@ -28,6 +29,9 @@ bool ipage_report_head(ipage_writer &writer, std::uint8_t language, std::string_
                        std::optional<int> page_number);
 // Ends the job, and counts the page. Returns 1.
 int ipage_report_tail(ipage_writer &writer);
+
+// The font has no characters beyond ASCII. Each is shown as an asterisk.
+std::string ui_mask_multibyte_chars(std::string_view text);
 
 // Logs the buffer's address and length, after a page.
 void ipage_log_buffer(const ipage_writer &writer);

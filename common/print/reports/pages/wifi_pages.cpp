@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <memory>
 
-#include "common/base/text/str.h"
 #include "common/network/wifi/configuration/network_search.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/settings/wifi_settings.h"
@@ -25,17 +24,6 @@ const char *security_name(std::uint32_t mode)
     constexpr const char *names[] = {
         "None", "WEP", "WPA_PSK", "WPA2_PSK", "WPA_ENTERPRISE", "WPA2_ENTERPRISE", "SECURITY_AUTO"};
     return mode < std::size(names) ? names[mode] : "";
-}
-
-// The font has no characters beyond ASCII. Each is shown as an asterisk.
-std::string ui_mask_multibyte_chars(std::string_view text)
-{
-    std::string masked;
-    while (!text.empty()) {
-        std::optional<char32_t> character = str_take_utf8(text);
-        masked += character && *character < 0x80 ? static_cast<char>(*character) : '*';
-    }
-    return masked;
 }
 
 // --- the configuration
