@@ -13,7 +13,7 @@ namespace {
 class page_filler {
 public:
     page_filler(const std::string &folder, const page_context &context)
-        : folder_{folder}, context_{context}
+        : folder_{folder}, context_{context}, page_row_{context.variables, context.lists}
     {
     }
 
@@ -24,6 +24,8 @@ private:
     bool is_shown() const { return std::ranges::count(conditions_, false) == 0; }
     bool follow_condition(std::string_view tag);
     bool add_tag(std::string_view tag);
+    bool add_rows(std::string_view list_and_file);
+    const std::string *variable(std::string_view name) const;
     std::string text_of(std::string_view name) const;
     std::string label_of(std::string_view name) const;
     std::string field_for(std::string_view name) const;
@@ -33,6 +35,8 @@ private:
     const page_context &context_;
     std::string page_;
     std::vector<bool> conditions_;  // of the open {{if}}s
+    page_row page_row_;
+    std::vector<const page_row *> rows_{&page_row_};  // the innermost last
 };
 
 bool page_filler::add_file(std::string_view name)
@@ -71,6 +75,8 @@ bool page_filler::add_tag(std::string_view tag)
     std::string_view word = str_take_until(tag, " ");
     if (word == "file")
         return add_file(tag);
+    if (word == "each")
+        return add_rows(tag);
     if (word == "field")
         page_ += field_for(tag);
     else
@@ -78,12 +84,41 @@ bool page_filler::add_tag(std::string_view tag)
     return true;
 }
 
+bool page_filler::add_rows(std::string_view list_and_file)
+{
+    std::string_view name = str_take_until(list_and_file, " ");
+    for (std::size_t depth = rows_.size(); depth-- > 0;) {
+        const std::vector<page_list> &lists = rows_[depth]->lists;
+        auto list = std::ranges::find(lists, name, &page_list::name);
+        if (list == lists.end())
+            continue;
+        for (const page_row &row : list->rows) {
+            rows_.push_back(&row);
+            bool is_added = add_file(list_and_file);
+            rows_.pop_back();
+            if (!is_added)
+                return false;
+        }
+        return true;
+    }
+    return true;
+}
+
+const std::string *page_filler::variable(std::string_view name) const
+{
+    for (std::size_t depth = rows_.size(); depth-- > 0;) {
+        if (const std::string *value = http_find(rows_[depth]->variables, name))
+            return value;
+    }
+    return nullptr;
+}
+
 std::string page_filler::text_of(std::string_view name) const
 {
     if (const web_value *value = web_find_value(name))
         return web_read(*value).value_or("");
-    const std::string *variable = http_find(context_.variables, name);
-    return variable ? *variable : "";
+    const std::string *value = variable(name);
+    return value ? *value : "";
 }
 
 std::string page_filler::label_of(std::string_view name) const

@@ -36,6 +36,16 @@ void add_common_variables(const site_request &request, const http_config_t &conf
     variables.push_back({"scanner", plat_adf_supported() ? "ADF" : "FB"});
 }
 
+void add_page_variables(std::string_view page, page_context &context)
+{
+    http_pairs variables = page == "admin.html"   ? site_certificate_variables()
+                           : page == "email.html" ? site_email_variables()
+                                                  : http_pairs{};
+    context.variables.insert(context.variables.end(), variables.begin(), variables.end());
+    if (page == "addresses.html")
+        context.lists = site_address_lists();
+}
+
 }  // namespace
 
 void site_show(const site_request &request, page_context context, http_status_t status)
@@ -43,10 +53,7 @@ void site_show(const site_request &request, page_context context, http_status_t 
     http_config_t config;
     http_config_get(&config);
     add_common_variables(request, config, context.variables);
-    if (std::string_view{request.page} == "admin.html") {
-        for (http_pair &variable : site_certificate_variables())
-            context.variables.push_back(std::move(variable));
-    }
+    add_page_variables(request.page, context);
     std::optional<std::string> page = web_fill_page(config.document_root, request.page, context);
     if (!page)
         return http_reply_status(request.handle, http_internal_error);

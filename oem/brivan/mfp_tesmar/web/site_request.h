@@ -31,6 +31,18 @@ bool site_save_form(const site_request &request);
 void site_save_network(const site_request &request);
 void site_restore_network(const site_request &request);
 
+// --- address_page.cpp
+
+std::vector<page_list> site_address_lists();
+void site_save_contact(const site_request &request);
+void site_save_group(const site_request &request);
+void site_save_ftp_server(const site_request &request);
+
+// --- email_page.cpp
+
+http_pairs site_email_variables();
+void site_send_test_mail(const site_request &request);
+
 // --- admin_page.cpp
 
 http_pairs site_certificate_variables();

@@ -8,7 +8,7 @@ async function refresh(live) {
   if (!document.hidden) {
     let fresh = null;
     try {
-      const answer = await fetch(location.pathname, { signal: AbortSignal.timeout(5000) });
+      const answer = await fetch(location.href, { signal: AbortSignal.timeout(5000) });
       fresh = new DOMParser().parseFromString(await answer.text(), "text/html").getElementById("live");
     } catch {
       // The notice below says so.

@@ -1,0 +1,215 @@
+// address_page.cpp: forms for the address books of the scan destinations.
+//
+// A form with an `index` changes that record, or deletes it when the button "delete" was pressed.
+// One without adds a record.
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+#include "common/network/web/markup.h"
+#include "common/settings/addresses/addresses.h"
+#include "common/settings/nvram/nvram.h"
+#include "oem/brivan/mfp_tesmar/web/site_request.h"
+
+namespace {
+
+// --- what the page shows
+
+template <std::size_t size>
+std::string text_in(const char (&field)[size])
+{
+    return {field, strnlen(field, size)};
+}
+
+http_pairs variables_of(const tAddress_Book_Contact_Content &contact)
+{
+    return {{"name", text_in(contact.name)}, {"email", text_in(contact.email)}};
+}
+
+http_pairs variables_of(const Ftp_tAddress_Book_Contact_Content &server)
+{
+    return {{"name", text_in(server.showname)},
+            {"server", text_in(server.ftpserver1)},
+            {"port", text_in(server.ftpportnumber)},
+            {"user", text_in(server.ftpname)}};
+}
+
+http_pairs variables_of(const tAddress_Book_Contact_Group_Content &group)
+{
+    return {{"name", text_in(group.groupname)}};
+}
+
+template <typename Record>
+page_list list_of(const char *name, std::span<const Record> table)
+{
+    page_list list{name, {}};
+    for (std::size_t index = 0; index < table.size(); ++index) {
+        if (!table[index].inuse)
+            continue;
+        http_pairs variables = variables_of(table[index]);
+        variables.push_back({"index", std::to_string(index)});
+        list.rows.push_back({std::move(variables), {}});
+    }
+    return list;
+}
+
+// All contacts, with a mark at the members.
+void mark_members(page_row &group, page_list contacts)
+{
+    const auto &record =
+        addrbook_get_group_table()[std::stoul(*http_find(group.variables, "index"))];
+    for (page_row &contact : contacts.rows) {
+        auto index = std::stoul(*http_find(contact.variables, "index"));
+        if (addrbook_group_has_member(record, static_cast<std::uint8_t>(index)))
+            contact.variables.push_back({"is_member", "1"});
+    }
+    group.lists.push_back(std::move(contacts));
+}
+
+// --- what the forms say
+
+struct form_text {
+    const char *name;
+    std::size_t longest;
+    bool may_be_empty = false;
+};
+
+// Nothing when it isn't valid.
+std::optional<std::string> read_text(const http_pairs &form, const form_text &wanted)
+{
+    const std::string *text = http_find(form, wanted.name);
+    bool is_valid = text && text->size() <= wanted.longest && markup_is_printable(*text) &&
+                    (wanted.may_be_empty || !text->empty());
+    return is_valid ? std::optional{*text} : std::nullopt;
+}
+
+// Each fills a record in, and returns what is wrong with the form.
+
+const char *fill(tAddress_Book_Contact_Content &contact, const http_pairs &form)
+{
+    auto name = read_text(form, {"name", sizeof contact.name - 1});
+    auto email = read_text(form, {"email", sizeof contact.email - 1});
+    if (!name || !email || email->find('@') == std::string::npos)
+        return "A contact needs a name of up to 31 bytes, and an e-mail address of up to 63.";
+    addrbook_contact_write(contact, addrbook_name, *name);
+    addrbook_contact_write(contact, addrbook_email, *email);
+    return nullptr;
+}
+
+bool is_port(const std::string &text)
+{
+    std::uint16_t port = 0;
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+    return error == std::errc{} && end == text.data() + text.size() && port != 0;
+}
+
+const char *fill(Ftp_tAddress_Book_Contact_Content &server, const http_pairs &form)
+{
+    auto name = read_text(form, {"name", sizeof server.showname - 1});
+    auto host = read_text(form, {"server", sizeof server.ftpserver1 - 1});
+    auto port = read_text(form, {"port", sizeof server.ftpportnumber - 1});
+    auto user = read_text(form, {"user", sizeof server.ftpname - 1});
+    auto password = read_text(form, {"password", sizeof server.ftppassword - 1, true});
+    if (!name || !host || !port || !is_port(*port) || !user || !password)
+        return "An FTP server needs a name, an address, a port from 1 to 65535, and a user. The "
+               "password has up to 30 bytes.";
+    ftp_addrbook_write(server, ftp_addrbook_showname, *name);
+    ftp_addrbook_write(server, ftp_addrbook_server, *host);
+    ftp_addrbook_write(server, ftp_addrbook_port, *port);
+    ftp_addrbook_write(server, ftp_addrbook_login, *user);
+    if (!password->empty())  // the page doesn't show the old one
+        ftp_addrbook_write(server, ftp_addrbook_password, *password);
+    return nullptr;
+}
+
+const char *fill(tAddress_Book_Contact_Group_Content &group, const http_pairs &form)
+{
+    auto name = read_text(form, {"name", sizeof group.groupname - 1});
+    if (!name)
+        return "A group needs a name of up to 32 bytes.";
+    addrbook_group_write_name(group, *name);
+    addrbook_group_clear_members(group);
+    std::span contacts = addrbook_get_contact_table();
+    for (std::size_t index = 0; index < contacts.size(); ++index) {
+        http_pair member{"member", text_in(contacts[index].name)};
+        if (contacts[index].inuse && std::ranges::find(form, member) != form.end())
+            addrbook_group_add_member(group, static_cast<std::uint8_t>(index));
+    }
+    return nullptr;
+}
+
+// --- the books
+
+template <typename Record>
+struct address_forms {
+    std::span<const Record> (*table)();
+    int (*add)(const Record &);
+    int (*set)(std::uint8_t index, const Record &);
+    int (*remove)(std::uint8_t index);
+
+    void save(const site_request &request) const
+    {
+        std::optional<http_pairs> form = site_read_form(request);
+        if (!form)
+            return;
+        if (const char *fault = carry_out(*form))
+            site_show_fault(request, {"", fault});
+        else
+            site_show_done(request, "saved");
+    }
+
+private:
+    // Returns what is wrong.
+    const char *carry_out(const http_pairs &form) const
+    {
+        const std::string *wanted = http_find(form, "index");
+        std::size_t index = 0;
+        if (wanted)
+            std::from_chars(wanted->data(), wanted->data() + wanted->size(), index);
+        if (index >= table().size() || (wanted && !table()[index].inuse))
+            return "There is no such entry any more.";
+
+        auto slot = static_cast<std::uint8_t>(index);
+        bool is_deleted = wanted && http_find(form, "delete");
+        Record record = wanted ? table()[index] : Record{.inuse = 1};
+        if (const char *fault = is_deleted ? nullptr : fill(record, form))
+            return fault;
+        int result = is_deleted ? remove(slot) : wanted ? set(slot, record) : add(record);
+        nvram_flush();  // whoever is told that it is saved may switch the printer off
+        return result == ADDRBOOK_FULL ? "The address book is full."
+               : result < 0            ? "The change could not be stored."
+                                       : nullptr;
+    }
+};
+
+}  // namespace
+
+std::vector<page_list> site_address_lists()
+{
+    page_list contacts = list_of("contacts", addrbook_get_contact_table());
+    page_list groups = list_of("groups", addrbook_get_group_table());
+    for (page_row &group : groups.rows)
+        mark_members(group, contacts);
+    return {std::move(contacts), std::move(groups), list_of("servers", ftp_addrbook_get_table())};
+}
+
+void site_save_contact(const site_request &request)
+{
+    address_forms<tAddress_Book_Contact_Content>{addrbook_get_contact_table, addrbook_contact_add,
+                                                 addrbook_contact_set, addrbook_contact_delete}
+        .save(request);
+}
+
+void site_save_group(const site_request &request)
+{
+    address_forms<tAddress_Book_Contact_Group_Content>{addrbook_get_group_table, addrbook_group_add,
+                                                       addrbook_group_set, addrbook_group_delete}
+        .save(request);
+}
+
+void site_save_ftp_server(const site_request &request)
+{
+    address_forms<Ftp_tAddress_Book_Contact_Content>{ftp_addrbook_get_table, ftp_addrbook_add,
+                                                     ftp_addrbook_set, ftp_addrbook_delete}
+        .save(request);
+}
