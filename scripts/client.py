@@ -8,6 +8,7 @@ import struct
 import subprocess
 import threading
 import time
+import urllib.parse
 
 UEL = b"\x1b%-12345X"
 PATIENCE = 300  # seconds; a job may wait behind many others, and behind a jam
@@ -160,12 +161,46 @@ class Printer(RunningPrinter):
             ["snmpget", "-m", "", "-v2c", "-cpublic", "-Oqvx", "-t10",
              f"127.0.0.1:{self.ports['snmp']}", oid], text=True).strip('" \n')
 
+    def escl_request(self, method, path, body=None):
+        """Return the status, the headers and the content."""
+        connection = http.client.HTTPConnection("localhost", self.ports["http"], timeout=PATIENCE)
+        connection.request(method, path, body, {"Content-Type": "text/xml"} if body else {})
+        with connection.getresponse() as answer:
+            return answer.status, answer.headers, answer.read()
+
+    def escl_job(self, source, colour, dpi):
+        """Start a scan, as soon as the scanner is free, and return its path."""
+        status, headers, _ = wait_for(lambda: escl_unless_busy(self.escl_request(
+            "POST", "/eSCL/ScanJobs", escl_settings(source, colour, dpi))), "the scanner", PATIENCE)
+        if status != 201:
+            raise ConnectionError(f"ScanJobs answers {status}")
+        return urllib.parse.urlparse(headers["Location"]).path
+
+    def escl_pages(self, job):
+        """Yield the pictures of a scan, until there are no more."""
+        while (answer := wait_for(lambda: escl_unless_busy(self.escl_request("GET", f"{job}/NextDocument")),
+                                  "a page", PATIENCE))[0] == 200:
+            yield answer[2]
+
     def ipp(self, operation, *attributes, document=b""):
         """Return the status, and the values by their names. Attributes are (tag, name, value)."""
         uri = self.url("/ipp/print", "ipp")
         request = ipp_request(operation, (0x45, "printer-uri", uri), *attributes) + document
         return ipp_answer(self.http("/ipp/print", request, "ipp",
                                     {"Content-Type": "application/ipp"}))
+
+
+def escl_unless_busy(answer):
+    return None if answer[0] == 503 else answer
+
+
+def escl_settings(source, colour, dpi):
+    return f"""<scan:ScanSettings xmlns:pwg="http://www.pwg.org/schemas/2010/12/sm"
+        xmlns:scan="http://schemas.hp.com/imaging/escl/2011/05/03">
+      <pwg:InputSource>{source}</pwg:InputSource>
+      <scan:ColorMode>{"RGB24" if colour else "Grayscale8"}</scan:ColorMode>
+      <scan:XResolution>{dpi}</scan:XResolution><scan:YResolution>{dpi}</scan:YResolution>
+    </scan:ScanSettings>"""
 
 
 def ipp_request(operation, *attributes):

@@ -136,12 +136,19 @@ page_piece page_queue::take(std::uint32_t wait_ticks)
     return piece;
 }
 
+// A page that was scanned to its end may still turn out to be spoilt: a sheet that is stuck, or a
+// carriage that never moved, is noticed behind it. So its end waits for what follows.
+bool page_queue::is_ready(const entry *first) const
+{
+    return first && (first->bytes || ATListNext(&entries_, first) || has_ended_);
+}
+
 bool page_queue::take_first(page_piece &piece)
 {
     mutex_guard guard{lock_};
     last_taken_ = tx_time_get();
-    mem_owner<entry> first{static_cast<entry *>(ATRemoveHeadList(&entries_))};
-    if (first) {
+    if (is_ready(static_cast<entry *>(ATListHead(&entries_)))) {
+        mem_owner<entry> first{static_cast<entry *>(ATRemoveHeadList(&entries_))};
         size_ -= first->length;
         tx_event_flags_set(changed_, room, TX_OR);
         piece.kind = first->bytes ? page_piece::data : page_piece::page_end;

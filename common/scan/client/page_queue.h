@@ -1,5 +1,8 @@
 // page_queue.h: the pages of a scan on their way to a client that fetches them, piece by piece.
 //
+// The end of a page is given out when the next page begins or the job ends, since only then it is
+// known to be right. What failed meanwhile ends the job instead.
+//
 // One thread writes and one reads. When the queue is full, the writer waits, and with it the
 // scanner. When its data has waited too long for the reader, the queue gives up.
 #pragma once
@@ -60,6 +63,7 @@ private:
     struct entry;
 
     bool append(mem_owner<void> bytes, std::uint32_t length);
+    bool is_ready(const entry *first) const;
     bool take_first(page_piece &piece);
     void discard();
     std::uint32_t ticks_left() const;
