@@ -22,7 +22,8 @@ wifi_address read_address(byte_reader &in)
     return address;
 }
 
-wifi_msdu read_msdu(const wifi_address &destination, const wifi_address &source, byte_span payload)
+wifi_msdu read_msdu(const wifi_address &destination, const wifi_address &source, byte_span payload,
+                    std::uint16_t length)
 {
     byte_reader in{payload};
     byte_span start = in.bytes(snap.size());
@@ -32,24 +33,7 @@ wifi_msdu read_msdu(const wifi_address &destination, const wifi_address &source,
                          (std::ranges::equal(start, snap) && !needs_bridge_tunnel(type)));
     if (has_type)
         return {destination, source, type, in.rest()};
-    return {destination, source, static_cast<std::uint16_t>(payload.size()), payload};
-}
-
-std::vector<wifi_msdu> read_amsdu(byte_span body)
-{
-    std::vector<wifi_msdu> found;
-    byte_reader in{body};
-    while (in.left() > 0) {
-        std::size_t start = in.position();
-        wifi_address destination = read_address(in), source = read_address(in);
-        byte_span payload = in.bytes(in.be16());
-        if (in.failed())
-            return {};
-        found.push_back(read_msdu(destination, source, payload));
-        std::size_t padding = (start - in.position()) % 4;
-        in.skip(std::min(padding, in.left()));
-    }
-    return found;
+    return {destination, source, length, payload};
 }
 
 }  // namespace
@@ -62,11 +46,41 @@ void wifi_msdu::write(byte_writer &out) const
     out.bytes(body);
 }
 
+std::vector<wifi_msdu> wifi_read_amsdu(byte_span body, bool &is_whole)
+{
+    std::vector<wifi_msdu> found;
+    byte_reader in{body};
+    while (in.left() > 0) {
+        std::size_t start = in.position();
+        wifi_address destination = read_address(in), source = read_address(in);
+        std::uint16_t length = in.be16();
+        byte_span payload = in.bytes(length);
+        if (in.failed())
+            break;
+        found.push_back(read_msdu(destination, source, payload, length));
+        std::size_t padding = (start - in.position()) % 4;
+        in.skip(std::min(padding, in.left()));
+    }
+    is_whole = !in.failed();
+    return found;
+}
+
+wifi_msdu wifi_read_802_3(byte_span frame)
+{
+    byte_reader in{frame};
+    wifi_address destination = read_address(in), source = read_address(in);
+    std::uint16_t length_or_type = in.be16();
+    return read_msdu(destination, source, in.rest(), length_or_type);
+}
+
 std::vector<wifi_msdu> wifi_read_data(const wifi_header &header, byte_span body)
 {
-    if (header.is_amsdu)
-        return read_amsdu(body);
-    return {read_msdu(header.destination(), header.source(), body)};
+    if (!header.is_amsdu)
+        return {read_msdu(header.destination(), header.source(), body,
+                          static_cast<std::uint16_t>(body.size()))};
+    bool is_whole;
+    std::vector<wifi_msdu> found = wifi_read_amsdu(body, is_whole);
+    return is_whole ? found : std::vector<wifi_msdu>{};
 }
 
 void wifi_write_data(byte_writer &out, byte_span ethernet, const wifi_data_options &options)

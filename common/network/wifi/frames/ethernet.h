@@ -26,6 +26,12 @@ struct wifi_msdu {
 // when any of them is malformed. `body` is what follows the header.
 std::vector<wifi_msdu> wifi_read_data(const wifi_header &header, byte_span body);
 
+// The Ethernet frames in the body of an A-MSDU, up to the first malformed one, if there is any.
+std::vector<wifi_msdu> wifi_read_amsdu(byte_span body, bool &is_whole);
+// A frame with Ethernet's addresses and a length, behind which the type follows in a SNAP header.
+// One without that header stays as it is. `frame` must have its 14 bytes.
+wifi_msdu wifi_read_802_3(byte_span frame);
+
 struct wifi_data_options {
     wifi_address bssid;
     std::uint8_t way;           // WIFI_TO_DS from a station, WIFI_FROM_DS from an access point
