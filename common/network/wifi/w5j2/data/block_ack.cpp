@@ -1,0 +1,258 @@
+// block_ack.cpp: sessions of block acknowledgement. In one, frames of one priority travel in
+// aggregates, and may overtake each other. The module does this; the sessions are agreed on here.
+//
+//     0x00CE  ask the peer     result | peer (6) | token | parameters (2) | time limit (2) | first
+//     (2) 0x00CF  answer the peer  result | peer (6) | token | status (2) | parameters (2)
+//                                  | time limit (2) | first (2)
+//     0x00D0  end a session    result | peer (6) | parameters (2) | reason (2) | 0
+#include <algorithm>
+#include <array>
+
+#include "common/network/wifi/w5j2/data/data_parts.h"
+
+namespace {
+
+constexpr std::uint16_t ask_for_session = 0x00CE, answer_peer = 0x00CF, end_session = 0x00D0;
+constexpr std::uint16_t status_declined = 37, reason_timeout = 39;
+constexpr std::uint8_t result_no_answer = 2;
+constexpr std::size_t most_tx_sessions = 2;  // of both interfaces
+constexpr std::size_t busy_queue = 128;
+constexpr std::uint16_t with_own_initiative = 0x0800;  // the sender of the frames ends the session
+
+std::uint8_t last_token;
+
+// In the parameters of a session.
+std::uint8_t tid_of(std::uint16_t parameters)
+{
+    return parameters >> 2 & 7;
+}
+
+// --- sessions towards a peer
+
+void request_session(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer)
+{
+    constexpr std::uint16_t immediate = 0x0002;
+    const wlan_data_state &data = wlan_data_of(priv);
+    last_token = last_token == 0xFF ? 1 : last_token + 1;
+    std::array<std::uint8_t, 14> record{};
+    byte_writer out{record};
+    out.u8(0);
+    out.bytes(peer);
+    out.u8(last_token);
+    out.le16(static_cast<std::uint16_t>(tid << 2 | data.ba_tx_window << 6 | immediate));
+    out.le16(static_cast<std::uint16_t>(data.ba_timeout));
+    wlan_issue_command(priv, {.code = ask_for_session, .data = record});
+}
+
+void request_teardown(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer,
+                      bool is_initiator, std::uint16_t action, std::uint16_t reason = 0)
+{
+    std::array<std::uint8_t, 12> record{};
+    byte_writer out{record};
+    out.u8(0);
+    out.bytes(peer);
+    out.le16(static_cast<std::uint16_t>(tid << 12 | (is_initiator ? with_own_initiative : 0)));
+    out.le16(reason);
+    wlan_issue_command(priv, {.code = end_session, .action = action, .data = record});
+}
+
+void delete_tx_session(wlan_data_state &data, std::uint8_t tid, const wifi_address &peer)
+{
+    std::erase_if(data.ba_tx, [&](const wlan_ba_tx_session &session) {
+        return session.tid == tid && session.peer == peer;
+    });
+}
+
+void wlan_ba_stream_delete(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer,
+                           bool is_ours)
+{
+    if (is_ours)
+        delete_tx_session(wlan_data_of(priv), tid, peer);
+    else
+        wlan_rx_reorder_delete(priv, tid, peer);
+}
+
+std::size_t count_tx_sessions()
+{
+    std::size_t count = 0;
+    for (const dlan_priv_rec &priv : dlan_adapter.ifaces)
+        count += wlan_data_of(priv).ba_tx.size();
+    return count;
+}
+
+std::uint8_t &ampdu_rank(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer)
+{
+    peer_entry *station = priv.is_station() ? nullptr : wlan_peer_find(priv, peer);
+    return station ? station->ampdu_ranks[tid] : wlan_data_of(priv).ranks[tid].ampdu;
+}
+
+// --- commands
+
+bool copy_record(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.bytes(order.data);
+    return true;
+}
+
+// The order's data is the event with the peer's request.
+bool wlan_prepare_addba_rsp(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
+{
+    constexpr std::uint16_t kept_parameters = 0x003E;  // all but the size, and no A-MSDUs
+    byte_reader in{order.data};
+    in.skip(1);
+    wifi_address peer = wlan_read_address(in);
+    std::uint8_t token = in.u8();
+    std::uint16_t parameters = in.le16(), time_limit = in.le16(), first = in.le16();
+    std::uint8_t tid = tid_of(parameters);
+    if (in.failed())
+        return false;
+
+    const wlan_data_state &data = wlan_data_of(priv);
+    bool is_declined = data.ba_decline[tid] || (priv.is_station() && priv.wps_active) ||
+                       (!priv.is_station() && wlan_wmm_count(priv) > busy_queue);
+    body.u8(0);
+    body.bytes(peer);
+    body.u8(token);
+    body.le16(is_declined ? status_declined : 0);
+    body.le16(static_cast<std::uint16_t>((parameters & kept_parameters) | data.ba_rx_window << 6));
+    body.le16(time_limit);
+    body.le16(first);
+    if (!is_declined)
+        wlan_rx_reorder_create(priv, tid, peer, first & 0x0FFF);
+    return true;
+}
+
+bool wlan_resp_addba(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+{
+    std::uint8_t result = body.u8();
+    wifi_address peer = wlan_read_address(body);
+    body.skip(1);
+    std::uint16_t status = body.le16();
+    std::uint8_t tid = tid_of(body.le16());
+    if (body.failed())
+        return false;
+    wlan_data_state &data = wlan_data_of(priv);
+    if (status == 0) {
+        if (wlan_ba_tx_session *session = wlan_ba_tx_find(data, tid, peer))
+            session->is_established = true;
+        return true;
+    }
+    delete_tx_session(data, tid, peer);
+    wlan_tx_peer *receiver = wlan_wmm_find_peer(priv, peer);
+    if (result != result_no_answer)
+        ampdu_rank(priv, tid, peer) = wlan_no_aggregation;
+    else if (receiver)
+        receiver->queues[tid].frames_since_reset = 0;
+    return true;
+}
+
+bool wlan_ret_addba_rsp(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+{
+    body.skip(1);
+    wifi_address peer = wlan_read_address(body);
+    body.skip(1);
+    std::uint16_t status = body.le16();
+    std::uint8_t tid = tid_of(body.le16());
+    if (status != 0)
+        wlan_rx_reorder_delete(priv, tid, peer);
+    return true;
+}
+
+// The module had room for a session again, so the one that waits for it is asked for.
+bool wlan_resp_delba(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+{
+    std::uint8_t result = body.u8();
+    wifi_address peer = wlan_read_address(body);
+    std::uint16_t parameters = body.le16();
+    auto tid = static_cast<std::uint8_t>(parameters >> 12 & 7);
+    if (body.failed() || result != 0)
+        return !body.failed();
+    wlan_ba_stream_delete(priv, tid, peer, parameters & with_own_initiative);
+    for (const wlan_ba_tx_session &session : wlan_data_of(priv).ba_tx)
+        if (!session.is_established) {
+            request_session(priv, session.tid, session.peer);
+            break;
+        }
+    return true;
+}
+
+constexpr dlan_command_row rows[] = {
+    {ask_for_session, copy_record, wlan_resp_addba},
+    {answer_peer, wlan_prepare_addba_rsp, wlan_ret_addba_rsp},
+    {end_session, copy_record, wlan_resp_delba},
+};
+
+}  // namespace
+
+std::span<const dlan_command_row> wlan_block_ack_commands()
+{
+    return rows;
+}
+
+// --- towards a peer
+
+wlan_ba_tx_session *wlan_ba_tx_find(wlan_data_state &data, std::uint8_t tid,
+                                    const wifi_address &peer)
+{
+    for (wlan_ba_tx_session &session : data.ba_tx)
+        if (session.tid == tid && session.peer == peer)
+            return &session;
+    return nullptr;
+}
+
+void wlan_ba_consider(const wlan_tx_choice &choice)
+{
+    dlan_priv_rec &priv = *choice.priv;
+    wlan_data_state &data = wlan_data_of(priv);
+    const wifi_address &peer = choice.peer->address;
+    const wlan_tid_queue &queue = choice.queue();
+    if (ampdu_rank(priv, choice.tid, peer) == wlan_no_aggregation ||
+        queue.frames_since_reset <= queue.session_threshold)
+        return;
+    if (count_tx_sessions() < most_tx_sessions) {
+        data.ba_tx.push_back({choice.tid, peer});
+        request_session(priv, choice.tid, peer);
+        return;
+    }
+    auto rank = [&](const wlan_ba_tx_session &session) { return data.ranks[session.tid].user; };
+    auto lowest = std::ranges::min_element(data.ba_tx, {}, rank);
+    if (lowest == data.ba_tx.end() || rank(*lowest) >= data.ranks[choice.tid].user)
+        return;
+    request_teardown(priv, lowest->tid, lowest->peer, true, dlan_set);
+    data.ba_tx.push_back({choice.tid, peer});
+}
+
+void wlan_ba_tx_resend_all(dlan_priv_rec &priv)
+{
+    for (const wlan_ba_tx_session &session : wlan_data_of(priv).ba_tx)
+        request_session(priv, session.tid, session.peer);
+    wlan_raise_os_event(priv, DLAN_EVENT_DEFERRED_WORK);
+}
+
+void wlan_ba_timeout(dlan_priv_rec &priv, byte_span event)
+{
+    byte_reader in{event};
+    std::uint8_t tid = in.u8() & 7;
+    wifi_address peer = wlan_read_address(in);
+    bool is_initiator = in.u8();
+    if (!in.failed())
+        request_teardown(priv, tid, peer, is_initiator, dlan_get, reason_timeout);
+}
+
+// --- from a peer
+
+void wlan_ba_peer_request(dlan_priv_rec &priv, byte_span event)
+{
+    wlan_issue_command(priv, {.code = answer_peer, .action = dlan_set, .data = event});
+}
+
+void wlan_ba_peer_teardown(dlan_priv_rec &priv, byte_span event)
+{
+    byte_reader in{event};
+    in.skip(1);
+    wifi_address peer = wlan_read_address(in);
+    std::uint16_t parameters = in.le16();
+    if (!in.failed())
+        wlan_ba_stream_delete(priv, parameters >> 12 & 7, peer,
+                              !(parameters & with_own_initiative));
+}

@@ -1,0 +1,35 @@
+// data.h: frames to and from the W5J2, and what the interfaces say about their peers.
+//
+// A frame for the module waits in a queue of its receiver and priority until the main loop sends
+// it. During a handshake the station's EAPOL frames pass all others. What the main loop and the
+// card need stands in ../commands/operations.h.
+#pragma once
+
+#include "common/network/wifi/w5j2/commands/operations.h"
+
+// The station has joined a network, with or without WMM and 802.11n.
+void wlan_data_joined(dlan_priv_rec &priv, const bss_entry &network);
+// Drops the frames, and the sessions of block acknowledgement, of an interface or of one peer.
+void wlan_wmm_flush_interface(dlan_priv_rec &priv);
+void wlan_wmm_remove_peer(dlan_priv_rec &priv, const wifi_address &peer);
+// A dozing station's frames wait.
+void wlan_wmm_set_peer_paused(dlan_priv_rec &priv, const wifi_address &peer, bool paused);
+// Drops the waiting EAPOL frames.
+void wlan_bypass_flush();
+
+// The module's events, by their bodies.
+void wlan_wmm_process_status(dlan_priv_rec &priv, byte_span tlvs);
+void wlan_ba_peer_request(dlan_priv_rec &priv, byte_span event);
+void wlan_ba_peer_teardown(dlan_priv_rec &priv, byte_span event);
+void wlan_ba_timeout(dlan_priv_rec &priv, byte_span event);
+void wlan_rx_reorder_fw_report(dlan_priv_rec &priv, byte_span tlvs);
+
+// Requests of the groups 0xC0000, for both interfaces, and 0xA0000. Return a dlan_status.
+int wlan_11n_request(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_wmm_request(dlan_priv_rec &priv, dlan_request_rec &request);
+
+// For association and scan commands: TLVs (type, length, value) on 802.11n and WMM.
+void wlan_ht_capabilities_tlv(byte_writer &out, byte_span network_element, bool is_5ghz);
+void wlan_ht_join_tlvs(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network);
+void wlan_wmm_append_info_tlv(byte_writer &out, const dlan_priv_rec &priv,
+                              const bss_entry &network);

@@ -1,0 +1,152 @@
+// data_parts.h: the state of the data path, which its sources share.
+//
+// Queues are changed with interrupts masked, since any thread may bring a frame. All else belongs
+// to the thread that runs the main loop.
+#pragma once
+
+#include <list>
+
+#include "common/network/wifi/w5j2/data/data.h"
+#include "common/network/wifi/w5j2/data/reorder_window.h"
+#include "common/network/wifi/w5j2/data/wmm.h"
+
+constexpr std::uint8_t wlan_no_aggregation = 0xFF;  // instead of a rank
+
+struct wlan_tid_queue {
+    std::deque<dlan_buffer> frames;
+    // A session of block acknowledgement is worth it after some frames. Peers differ in how many.
+    unsigned frames_since_reset = 0;
+    unsigned session_threshold = 0;
+};
+
+// Whoever gets frames: the access point, a station, or all (broadcast).
+struct wlan_tx_peer {
+    wifi_address address{};
+    bool has_ht = false;
+    bool is_paused = false;
+    std::uint16_t max_amsdu = 0;
+    wlan_tid_queue queues[wlan_tids];
+    std::optional<std::uint16_t> last_received[wlan_tids];  // sequence numbers
+};
+
+// A session towards the peer: the module sends its frames in aggregates.
+struct wlan_ba_tx_session {
+    std::uint8_t tid = 0;
+    wifi_address peer{};
+    bool is_established = false;  // or asked for
+};
+
+// A session from the peer, whose frames may come out of order.
+struct wlan_ba_rx_session {
+    std::uint8_t tid = 0;
+    wifi_address peer{};
+    wlan_reorder_window window;
+    bool is_waiting = false;       // for a frame that is missing
+    std::uint32_t held_since = 0;  // in ticks
+};
+
+struct wlan_tid_ranks {
+    // Of two sessions, the one with the higher rank stays. `ampdu` follows what the peer accepts.
+    std::uint8_t user = 0, ampdu = 0;
+    std::uint8_t amsdu = wlan_no_aggregation;
+};
+
+struct wlan_data_state {
+    wlan_wmm wmm;
+    bool qos_on = true;       // the user wants WMM
+    bool qos_active = false;  // the network has it
+    std::uint8_t qos_info_byte = 0;
+
+    std::list<wlan_tx_peer> peers;  // the one that was served last is the last
+    std::uint8_t last_tid[wlan_access_categories] = {};
+
+    bool network_has_ht = false;
+    wlan_tid_ranks ranks[wlan_tids];
+    bool ba_decline[wlan_tids] = {};
+    std::uint32_t ba_tx_window = 32, ba_rx_window = 16, ba_timeout = 0xFFFF;
+    std::vector<wlan_ba_tx_session> ba_tx;
+    std::list<wlan_ba_rx_session> ba_rx;
+};
+wlan_data_state &wlan_data_of(const dlan_priv_rec &priv);
+
+// In the descriptor before each frame.
+enum wlan_packet_type : std::uint16_t {
+    WLAN_PACKET_DATA = 0,
+    WLAN_PACKET_MANAGEMENT = 0xE5,
+    WLAN_PACKET_AMSDU = 0xE6,
+    WLAN_PACKET_BLOCK_ACK_REQUEST = 0xE7,  // without a frame
+    WLAN_PACKET_DEBUG = 0xEF,
+};
+
+// --- tx_queues.cpp
+
+// Null for somebody to whom nothing was ever sent.
+wlan_tx_peer *wlan_wmm_find_peer(dlan_priv_rec &priv, const wifi_address &address);
+void wlan_wmm_add_peer(dlan_priv_rec &priv, const wifi_address &address);
+
+// A frame that may be sent now, and where it came from. The frame is still in its queue.
+struct wlan_tx_choice {
+    dlan_priv_rec *priv;
+    wlan_tx_peer *peer;
+    std::uint8_t tid;
+
+    wlan_tid_queue &queue() const { return peer->queues[tid]; }
+};
+std::optional<wlan_tx_choice> wlan_wmm_pick();
+dlan_buffer wlan_wmm_take(const wlan_tx_choice &choice);
+// The data port was busy.
+void wlan_wmm_put_back(const wlan_tx_choice &choice, dlan_buffer frame);
+// Others have their turn now.
+void wlan_wmm_served(const wlan_tx_choice &choice);
+void wlan_wmm_enqueue(dlan_buffer frame);
+// All frames of an interface.
+std::size_t wlan_wmm_count(const dlan_priv_rec &priv);
+// Drops the oldest frame of a long queue, or of a dozing station's.
+void wlan_wmm_shed_one(dlan_priv_rec &priv);
+
+// --- transmit.cpp
+
+// Gives a frame back, when it came from the card.
+void wlan_tx_frame_done(dlan_buffer frame, int status);
+
+// --- receive.cpp
+
+// A frame that is due, without its descriptor.
+void wlan_deliver_rx(dlan_priv_rec &priv, byte_span frame);
+
+// --- block_ack.cpp
+
+wlan_ba_tx_session *wlan_ba_tx_find(wlan_data_state &data, std::uint8_t tid,
+                                    const wifi_address &peer);
+// Asks for a session when it is worth one, perhaps in place of another.
+void wlan_ba_consider(const wlan_tx_choice &choice);
+// Asks for all of them again, after a setting has changed.
+void wlan_ba_tx_resend_all(dlan_priv_rec &priv);
+
+// --- reorder.cpp
+
+wlan_ba_rx_session *wlan_rx_reorder_find(dlan_priv_rec &priv, std::uint8_t tid,
+                                         const wifi_address &peer);
+// From sequence number `first` on.
+void wlan_rx_reorder_create(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer,
+                            std::uint16_t first);
+// Without a frame, those before the number are given up.
+void wlan_rx_reorder_packet(dlan_priv_rec &priv, wlan_ba_rx_session &session,
+                            std::uint16_t sequence, dlan_buffer frame);
+// What is held is delivered.
+void wlan_rx_reorder_delete(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer);
+void wlan_rx_reorder_delete_peer(dlan_priv_rec &priv, const wifi_address &peer);
+void wlan_rx_reorder_delete_all(dlan_priv_rec &priv);
+
+// --- tables of commands
+
+std::span<const dlan_command_row> wlan_block_ack_commands();
+std::span<const dlan_command_row> wlan_ht_commands();
+std::span<const dlan_command_row> wlan_wmm_commands();
+
+inline wifi_address wlan_read_address(byte_reader &in)
+{
+    wifi_address address{};
+    std::ranges::copy(in.bytes(address.size()), address.begin());
+    return address;
+}

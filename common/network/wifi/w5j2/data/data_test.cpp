@@ -1,0 +1,93 @@
+#include <gmock/gmock.h>
+
+#include "common/network/wifi/w5j2/data/reorder_window.h"
+#include "common/network/wifi/w5j2/data/wmm.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Frames are told apart by their priority.
+class W5j2Reordering : public testing::Test {
+protected:
+    std::vector<int> put(wlan_reorder_window &window, std::uint16_t sequence, std::uint8_t name)
+    {
+        auto frame = std::make_unique<dlan_buffer_rec>();
+        frame->priority = name;
+        wlan_reorder_window::frames due;
+        was_taken = window.put(sequence, frame, due);
+        return names(due);
+    }
+
+    static std::vector<int> names(const wlan_reorder_window::frames &due)
+    {
+        std::vector<int> names;
+        for (const dlan_buffer &frame : due)
+            names.push_back(frame->priority);
+        return names;
+    }
+
+    bool was_taken = false;
+};
+
+TEST_F(W5j2Reordering, waits_for_a_missing_frame)
+{
+    wlan_reorder_window window{4094, 16};
+    EXPECT_THAT(put(window, 4095, 2), IsEmpty());
+    EXPECT_THAT(put(window, 0, 3), IsEmpty());
+    EXPECT_THAT(put(window, 0, 9), IsEmpty());
+    EXPECT_FALSE(was_taken);
+    EXPECT_THAT(put(window, 4094, 1), ElementsAre(1, 2, 3));
+    EXPECT_EQ(window.start(), 1);
+    EXPECT_THAT(put(window, 4094, 9), IsEmpty());
+    EXPECT_FALSE(was_taken);
+}
+
+TEST_F(W5j2Reordering, gives_up_what_lies_before_the_window)
+{
+    wlan_reorder_window window{4090, 16};
+    EXPECT_THAT(put(window, 4092, 2), IsEmpty());
+    EXPECT_THAT(put(window, 4095, 5), IsEmpty());
+    EXPECT_THAT(put(window, 12, 7), ElementsAre(2));  // the window is 4093 to 12 now
+    EXPECT_EQ(window.start(), 4093);
+    wlan_reorder_window::frames due;
+    window.give_up_missing(due);
+    EXPECT_THAT(names(due), ElementsAre(5, 7));
+    EXPECT_EQ(window.start(), 13);
+}
+
+TEST_F(W5j2Reordering, passes_over_frames_that_the_module_took)
+{
+    wlan_reorder_window window{100, 16};
+    wlan_reorder_window::frames due;
+    EXPECT_THAT(put(window, 102, 3), IsEmpty());
+    window.skip(100, due);
+    window.skip(101, due);
+    EXPECT_THAT(names(due), ElementsAre(3));
+    EXPECT_EQ(window.start(), 103);
+}
+
+TEST(W5j2Wmm, follows_the_access_points_order)
+{
+    // Background has the shortest delays, voice and video have the same.
+    std::uint8_t element[] = {0x00, 0x50, 0xF2, 2,    1,    1, 0, 0, 0x03, 0xA4, 0, 0,
+                              0x21, 0x00, 0,    0,    0x42, 0x43, 0, 0, 0x62, 0x43, 0, 0};
+    wlan_wmm wmm;
+    wmm.rank_access_categories(element);
+    EXPECT_THAT(wmm.ac_order, ElementsAre(WLAN_AC_BK, WLAN_AC_VO, WLAN_AC_VI, WLAN_AC_BE));
+    wmm.rank_access_categories({});
+    EXPECT_THAT(wmm.ac_order, ElementsAre(WLAN_AC_VO, WLAN_AC_VI, WLAN_AC_BE, WLAN_AC_BK));
+}
+
+TEST(W5j2Wmm, uses_a_lower_category_while_one_is_closed)
+{
+    wlan_wmm wmm;
+    EXPECT_EQ(wmm.effective_tid(5), 5);
+    wmm.ac_state[WLAN_AC_VI].is_blocked = true;
+    EXPECT_EQ(wmm.effective_tid(5), 3);
+    wmm.ac_state[WLAN_AC_BE].needs_admission = true;
+    EXPECT_EQ(wmm.effective_tid(5), 2);
+}
+
+}  // namespace

@@ -1,0 +1,328 @@
+// ht.cpp: 802.11n: what the station says of itself to networks, and the settings.
+#include <algorithm>
+#include <array>
+
+#include "common/network/wifi/w5j2/data/data_parts.h"
+
+namespace {
+
+constexpr std::uint16_t ht_settings = 0x00CD, txbuf_size = 0x00D9, amsdu_control = 0x00DF;
+constexpr std::uint16_t tlv_ht_capabilities = 0x002D, tlv_ht_operation = 0x003D,
+                        tlv_coexistence = 0x0048, tlv_extended_capabilities = 0x007F,
+                        tlv_channel_band = 0x0101;
+constexpr std::uint8_t element_coexistence = 72, element_extended_capabilities = 127;
+constexpr std::size_t ht_capabilities_size = 26, ht_operation_size = 22;
+constexpr std::uint32_t allows_40_mhz = 1 << 17;  // in the words of the user
+
+struct capability_bit {
+    std::uint8_t in_word, in_element;
+};
+// From the user's word of the band, and from the module's.
+constexpr capability_bit user_bits[] = {{17, 1}, {29, 4}, {23, 5}, {24, 6}, {26, 8}, {8, 14}};
+constexpr capability_bit chip_bits[] = {{22, 0}, {25, 7}, {20, 10}, {21, 10}};
+constexpr std::uint16_t never_set = 1 << 9 | 1 << 11;  // more streams, and long A-MSDUs
+
+std::uint32_t user_word(bool is_5ghz)
+{
+    return is_5ghz ? dlan_adapter.ht_cap_user_a : dlan_adapter.ht_cap_user_bg;
+}
+
+std::uint16_t wlan_ht_cap_info_set(std::uint16_t info, bool is_5ghz)
+{
+    auto translate = [&](std::span<const capability_bit> bits, std::uint32_t word) {
+        for (const capability_bit &bit : bits)
+            info &= static_cast<std::uint16_t>(~(1u << bit.in_element));
+        for (const capability_bit &bit : bits)
+            info |= static_cast<std::uint16_t>((word >> bit.in_word & 1) << bit.in_element);
+    };
+    translate(user_bits, user_word(is_5ghz));
+    translate(chip_bits, dlan_adapter.ht_cap_chip);
+    return info & static_cast<std::uint16_t>(~never_set);
+}
+
+std::array<std::uint8_t, 16> mcs_set(std::uint32_t user_words)
+{
+    std::array<std::uint8_t, 16> set{};
+    std::size_t streams = dlan_adapter.ht_rx_mcs_bytes & 0x0F;
+    std::fill_n(set.begin(), std::min(streams, set.size()), 0xFF);
+    if (user_words & allows_40_mhz)
+        set[4] |= 1;  // MCS 32
+    return set;
+}
+
+// --- commands that carry settings: action (2), and some values (2)
+
+bool build_values(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    constexpr std::size_t most_values = 6;
+    body.le16(order.action);
+    body.bytes(order.data);
+    body.fill(most_values - std::min(order.data.size(), most_values));
+    return true;
+}
+
+bool build_txbuf_size(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.le16(order.action);
+    body.le16(order.action == dlan_set ? dlan_adapter.txbuf_cfg_size : 0);
+    return true;
+}
+
+bool build_amsdu_ctl(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.le16(order.action);
+    body.le16(order.action == dlan_set ? byte_reader{order.data}.le16() : 0);
+    body.le16(0);
+    return true;
+}
+
+bool wlan_resp_ht_settings(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    if (body.le16() == dlan_get && request)
+        for (std::size_t at : {4, 6, 8})
+            request->set(at, body.le16(), 2);
+    return true;
+}
+
+bool answer_txbuf_size(dlan_priv_rec &, byte_reader body, dlan_request_rec *)
+{
+    body.skip(2);
+    std::uint16_t size = body.le16();
+    if (!body.failed())
+        dlan_adapter.txbuf_cur_size = dlan_adapter.txbuf_max_size = size;
+    return !body.failed();
+}
+
+bool wlan_resp_amsdu_ctl(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    body.skip(2);
+    if (request)
+        for (std::size_t at : {4, 6})
+            request->set(at, body.le16(), 2);
+    return true;
+}
+
+constexpr dlan_command_row rows[] = {
+    {ht_settings, build_values, wlan_resp_ht_settings},
+    {txbuf_size, build_txbuf_size, answer_txbuf_size},
+    {amsdu_control, build_amsdu_ctl, wlan_resp_amsdu_ctl},
+};
+
+}  // namespace
+
+std::span<const dlan_command_row> wlan_ht_commands()
+{
+    return rows;
+}
+
+// --- elements
+
+void wlan_ht_capabilities_tlv(byte_writer &out, byte_span network_element, bool is_5ghz)
+{
+    constexpr std::uint8_t longest_ampdu = 3;
+    constexpr std::uint16_t reserved_bit = 1 << 11;
+    byte_reader in{network_element};
+    std::uint16_t info = in.le16();
+    in.skip(1 + 16);
+    std::uint16_t extended = in.le16();
+    in.skip(4);
+    std::uint8_t antenna_selection = in.u8();
+    bool has_element = !in.failed();
+
+    out.le16(tlv_ht_capabilities);
+    out.le16(ht_capabilities_size);
+    out.le16(wlan_ht_cap_info_set(has_element ? info : 0, is_5ghz));
+    out.u8(longest_ampdu);
+    out.bytes(mcs_set(user_word(is_5ghz)));
+    out.le16(has_element ? extended & ~reserved_bit : 0);
+    out.le32(dlan_station().beamform_cap);
+    out.u8(has_element ? antenna_selection : 0);
+}
+
+namespace {
+
+void append_ht_operation(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network,
+                         byte_span operation)
+{
+    constexpr std::uint8_t secondary_channel = 0x03, any_width = 0x04;
+    bool is_wide = user_word(network.is_5ghz()) & allows_40_mhz;
+    if (priv.net_mode == WLAN_IBSS) {
+        out.le16(tlv_ht_operation);
+        out.le16(ht_operation_size);
+        out.u8(operation[0]);
+        out.u8(is_wide ? operation[1] : operation[1] & ~(secondary_channel | any_width));
+        out.bytes(operation.subspan(2, ht_operation_size - 2));
+    }
+    std::uint8_t offset =
+        is_wide && operation[1] & any_width ? operation[1] & secondary_channel : 0;
+    out.le16(tlv_channel_band);
+    out.le16(7);
+    out.u8(static_cast<std::uint8_t>(network.is_5ghz() | offset << 4));
+    out.u8(operation[0]);
+    out.fill(5);
+}
+
+void append_first_byte(byte_writer &out, std::uint16_t type, byte_span element)
+{
+    if (element.size() < 3)
+        return;
+    out.le16(type);
+    out.le16(1);
+    out.u8(element[2]);
+}
+
+}  // namespace
+
+void wlan_ht_join_tlvs(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network)
+{
+    wifi_elements elements = wifi_read_elements(network.elements());
+    if (wifi_has(elements.ht_capabilities))
+        wlan_ht_capabilities_tlv(out, elements.ht_capabilities, network.is_5ghz());
+    if (wifi_has(elements.ht_operation))
+        append_ht_operation(out, priv, network, elements.ht_operation);
+    append_first_byte(out, tlv_coexistence, network.element(element_coexistence));
+    append_first_byte(out, tlv_extended_capabilities,
+                      network.element(element_extended_capabilities));
+}
+
+// --- requests
+
+namespace {
+
+constexpr bool is_rank(std::uint32_t value)
+{
+    return value < wlan_tids || value == wlan_no_aggregation;
+}
+
+int ht_capabilities_request(dlan_priv_rec &, dlan_request_rec &request)
+{
+    enum : std::uint32_t { both, only_2ghz, only_5ghz };
+    constexpr std::uint32_t always_allowed = 0x100;
+    std::uint32_t word = request.get(4), band = request.get(8);
+    if (request.op == DLAN_GET) {
+        bool wants_chip = request.get(12);
+        request.set(4, wants_chip ? dlan_adapter.ht_cap_chip : user_word(band == only_5ghz));
+        return DLAN_DONE;
+    }
+    if (word & ~always_allowed & ~dlan_adapter.ht_cap_chip)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    if (band != only_5ghz)
+        dlan_adapter.ht_cap_user_bg = word;
+    if (band != only_2ghz)
+        dlan_adapter.ht_cap_user_a = word;
+    return DLAN_DONE;
+}
+
+int ba_decline_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    wlan_data_state &data = wlan_data_of(priv);
+    if (request.op == DLAN_SET && priv.link_up)
+        return request.fail(DLAN_UNSUPPORTED);
+    for (std::size_t tid = 0; tid < wlan_tids; ++tid) {
+        std::uint32_t value = request.get(4 + tid, 1);
+        if (request.op == DLAN_GET)
+            request.set(4 + tid, data.ba_decline[tid], 1);
+        else if (value > 1)
+            return request.fail(DLAN_BAD_ARGUMENT);
+        else
+            data.ba_decline[tid] = value;
+    }
+    return DLAN_DONE;
+}
+
+int aggregation_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_SET && priv.link_up)
+        return request.fail(DLAN_UNSUPPORTED);
+    for (std::size_t tid = 0; tid < wlan_tids; ++tid) {
+        wlan_tid_ranks &ranks = wlan_data_of(priv).ranks[tid];
+        std::uint32_t ampdu = request.get(4 + tid, 1), amsdu = request.get(12 + tid, 1);
+        if (request.op == DLAN_GET) {
+            request.set(4 + tid, ranks.user, 1);
+            request.set(12 + tid, ranks.amsdu, 1);
+        } else if (!is_rank(ampdu) || !is_rank(amsdu)) {
+            return request.fail(DLAN_BAD_ARGUMENT);
+        } else {
+            ranks.user = ranks.ampdu = static_cast<std::uint8_t>(ampdu);
+            ranks.amsdu = static_cast<std::uint8_t>(amsdu);
+        }
+    }
+    return DLAN_DONE;
+}
+
+int ba_parameters_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    wlan_data_state &data = wlan_data_of(priv);
+    if (request.op == DLAN_GET) {
+        request.set(4, data.ba_timeout);
+        request.set(8, data.ba_tx_window);
+        request.set(12, data.ba_rx_window);
+        return DLAN_DONE;
+    }
+    bool is_new = data.ba_timeout != request.get(4);
+    data.ba_timeout = request.get(4);
+    data.ba_tx_window = request.get(8);
+    data.ba_rx_window = request.get(12);
+    if (is_new)
+        wlan_ba_tx_resend_all(priv);
+    return DLAN_DONE;
+}
+
+int txbuf_request(dlan_priv_rec &, dlan_request_rec &request)
+{
+    request.set(4, dlan_adapter.txbuf_cfg_size);
+    request.bytes_done = 8;
+    return DLAN_DONE;
+}
+
+int mcs_request(dlan_priv_rec &, dlan_request_rec &request)
+{
+    if (request.op == DLAN_SET)
+        return request.fail(DLAN_UNSUPPORTED);
+    auto set = mcs_set(dlan_adapter.ht_cap_user_bg | dlan_adapter.ht_cap_user_a);
+    std::ranges::copy(set, request.bytes(4, set.size()).begin());
+    return DLAN_DONE;
+}
+
+int beamforming_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_SET)
+        priv.beamform_cap = request.get(4);
+    else
+        request.set(4, priv.beamform_cap);
+    return DLAN_DONE;
+}
+
+template <std::uint16_t code>
+int setting_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::size_t values_size = code == ht_settings ? 6 : 2;
+    std::uint16_t action = request.op == DLAN_SET ? dlan_set : dlan_get;
+    return wlan_issue_command(
+        priv, {.code = code, .action = action, .data = request.bytes(4, values_size)}, &request);
+}
+
+constexpr struct {
+    std::uint32_t sub_id;
+    int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
+} requests[] = {
+    {0xC0001, setting_request<ht_settings>},
+    {0xC0002, ht_capabilities_request},
+    {0xC0003, ba_decline_request},
+    {0xC0004, aggregation_request},
+    {0xC0005, ba_parameters_request},
+    {0xC0006, txbuf_request},
+    {0xC0007, setting_request<amsdu_control>},
+    {0xC0008, mcs_request},
+    {0xC0009, beamforming_request},
+};
+
+}  // namespace
+
+int wlan_11n_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    for (const auto &row : requests)
+        if (row.sub_id == request.sub_id())
+            return row.handle(priv, request);
+    return request.fail(DLAN_UNSUPPORTED);
+}

@@ -1,0 +1,46 @@
+// reorder_window.h: puts the frames of a block acknowledgement session back into their order.
+//
+// The window holds frames until those before them have come, or have been given up. Sequence
+// numbers have 12 bits.
+#pragma once
+
+#include <deque>
+#include <vector>
+
+#include "common/network/wifi/w5j2/commands/core.h"
+
+class wlan_reorder_window {
+public:
+    // Where frames go that are due, the oldest first.
+    using frames = std::vector<dlan_buffer>;
+
+    wlan_reorder_window(std::uint16_t start, std::uint16_t size) : start_{start}, slots_(size) {}
+
+    // Doesn't take a frame that is too old or already there, and returns false.
+    bool put(std::uint16_t sequence, dlan_buffer &frame, frames &due);
+    // Nobody waits for this one any longer: the module has taken it for itself.
+    void skip(std::uint16_t sequence, frames &due);
+    // Gives up what is missing before this number.
+    void move_to(std::uint16_t sequence, frames &due);
+    // Gives up what is missing before the last frame.
+    void give_up_missing(frames &due);
+
+    std::uint16_t start() const { return start_; }
+    std::size_t size() const { return slots_.size(); }
+    bool holds(std::size_t slot) const { return slots_[slot].is_taken; }
+    bool is_empty() const;
+
+private:
+    struct slot {
+        dlan_buffer frame;
+        bool is_taken = false;
+    };
+
+    // The free slot of this number, after the window has moved there. Null when there is none.
+    slot *find_slot(std::uint16_t sequence, frames &due);
+    void release_first(frames &due);
+    void advance(std::size_t count, frames &due);
+
+    std::uint16_t start_;
+    std::deque<slot> slots_;
+};

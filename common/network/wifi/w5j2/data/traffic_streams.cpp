@@ -1,0 +1,274 @@
+// traffic_streams.cpp: WMM's settings, and streams that need the access point's admission (TSPEC).
+#include <algorithm>
+#include <cstdio>
+
+#include "common/network/wifi/w5j2/data/data_parts.h"
+
+namespace {
+
+constexpr std::uint16_t add_stream = 0x006E, delete_stream = 0x006F, packet_lifetime = 0x0070,
+                        priority_statistics = 0x0081, query_stream = 0x005D, wmm_status = 0x0071;
+constexpr std::size_t status_size = 84;
+constexpr std::size_t qos_info_place = 8;  // in the network's element
+constexpr std::uint8_t knows_uapsd = 0x80;
+
+// The element TSPEC carries both in its bits.
+void wlan_wmm_report_tspec(dlan_priv_rec &priv, const char *action, byte_span tspec,
+                           std::uint8_t status)
+{
+    byte_reader in{tspec};
+    in.skip(8);
+    unsigned tid = in.u8() >> 1 & 15, user_priority = in.u8() >> 3 & 7;
+    char text[64];
+    int length = std::snprintf(text, sizeof text, "TSPEC:%s:[%u]:TID%c:UP%c", action, status,
+                               '0' + tid, '0' + user_priority);
+    wlan_raise_os_event(priv, DLAN_EVENT_TEXT,
+                        as_byte_span({text, static_cast<std::size_t>(length)}));
+}
+
+// --- commands. An order's data is the request's record, which begins at place 4.
+
+bool wlan_cmd_ts_add(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    byte_reader in{order.data};
+    in.skip(4);
+    std::uint32_t timeout_ms = in.le32();
+    in.skip(4);
+    std::uint8_t token = in.u8();
+    body.u8(0);
+    body.le32(timeout_ms);
+    body.u8(token);
+    body.u8(0);
+    body.bytes(in.bytes(in.u8()));
+    return !in.failed();
+}
+
+bool wlan_ret_ts_add(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    if (!request)
+        return true;
+    std::uint8_t result = body.u8();
+    body.skip(4);
+    request->set(4, result, 1);
+    request->set(16, body.u8(), 1);
+    request->set(12, body.u8());
+    byte_span tspec = result == 0 ? body.rest() : byte_span{};
+    std::span<std::uint8_t> room = request->bytes(18, std::min<std::size_t>(tspec.size(), 0xFF));
+    std::copy_n(tspec.begin(), room.size(), room.begin());
+    request->set(17, static_cast<std::uint32_t>(room.size()), 1);
+    return true;
+}
+
+bool wlan_cmd_ts_delete(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    byte_reader in{order.data};
+    in.skip(4);
+    auto reason = static_cast<std::uint8_t>(in.le32());
+    body.le16(0);
+    body.u8(reason);
+    body.bytes(in.bytes(in.u8()));
+    return !in.failed();
+}
+
+bool wlan_ret_ts_delete(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    if (!request)
+        return true;
+    std::uint8_t result = body.u8();
+    body.skip(1);
+    std::uint8_t reason = body.u8();
+    request->set(4, result, 1);
+    if (result == 0)
+        wlan_wmm_report_tspec(priv, "DELTS_TX", body.rest(), reason);
+    return true;
+}
+
+// Records that are the same in request, command and answer.
+template <std::size_t size>
+bool copy_record(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.bytes(order.data.first(std::min(size, order.data.size())));
+    return true;
+}
+
+template <std::size_t size>
+bool copy_answer(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    if (request)
+        std::ranges::copy(body.bytes(size), request->bytes(4, size).begin());
+    return true;
+}
+
+// The second byte is the priority: in the command in bits 1 to 7, behind a bit that is always set.
+bool wlan_cmd_priority_stats(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    byte_reader in{order.data};
+    body.u8(in.u8());
+    body.u8(static_cast<std::uint8_t>(in.u8() << 1 | 1));
+    body.bytes(in.bytes(30));
+    body.fill(2);
+    return !in.failed();
+}
+
+bool wlan_ret_priority_stats(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    copy_answer<32>(priv, body, request);
+    if (request)
+        request->set(5, request->get(5, 1) >> 1, 1);
+    return true;
+}
+
+bool build_status(dlan_priv_rec &, const dlan_command_order &, byte_writer &body)
+{
+    body.fill(status_size);
+    return true;
+}
+
+bool answer_status(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+{
+    wlan_wmm_process_status(priv, body.rest());
+    return true;
+}
+
+constexpr dlan_command_row rows[] = {
+    {add_stream, wlan_cmd_ts_add, wlan_ret_ts_add},
+    {delete_stream, wlan_cmd_ts_delete, wlan_ret_ts_delete},
+    {packet_lifetime, copy_record<4>, copy_answer<4>},
+    {priority_statistics, wlan_cmd_priority_stats, wlan_ret_priority_stats},
+    {query_stream, copy_record<8>, copy_answer<8>},
+    {wmm_status, build_status, answer_status},
+};
+
+// --- requests
+
+int qos_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    wlan_data_state &data = wlan_data_of(priv);
+    if (request.op == DLAN_SET)
+        data.qos_on = request.get(4);
+    else
+        request.set(4, data.qos_on);
+    request.bytes_done = 8;
+    return DLAN_DONE;
+}
+
+int qos_info_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    wlan_data_state &data = wlan_data_of(priv);
+    if (request.op == DLAN_SET)
+        data.qos_info_byte = static_cast<std::uint8_t>(request.get(4, 1));
+    else
+        request.set(4, data.qos_info_byte, 1);
+    request.bytes_done = 5;
+    return DLAN_DONE;
+}
+
+int categories_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    std::size_t at = 4;
+    for (const auto &state : wlan_data_of(priv).wmm.ac_state)
+        for (bool value :
+             {state.needs_admission, state.needs_admission, state.is_admitted, state.is_blocked})
+            request.set(at++, value, 1);
+    return DLAN_DONE;
+}
+
+template <std::uint16_t code>
+int stream_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    return wlan_issue_command(
+        priv, {.code = code, .data = request.bytes(4, request.payload.size() - 4)}, &request);
+}
+
+constexpr struct {
+    std::uint32_t sub_id;
+    int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
+} requests[] = {
+    {0xA0001, qos_request},
+    {0xA0002, qos_info_request},
+    {0xA0003, stream_request<add_stream>},
+    {0xA0004, stream_request<delete_stream>},
+    {0xA0005, stream_request<packet_lifetime>},
+    {0xA0006, stream_request<priority_statistics>},
+    {0xA0007, categories_request},
+    {0xA0008, stream_request<query_stream>},
+};
+
+// --- what the module reports
+
+void note_queue_status(wlan_wmm &wmm, byte_reader value)
+{
+    std::uint8_t category = value.u8();
+    bool is_blocked = value.u8();
+    value.skip(2);
+    bool needs_admission = value.u8(), is_admitted = value.u8();
+    if (!value.failed() && category < wlan_access_categories)
+        wmm.ac_state[category] = {is_blocked, needs_admission, is_admitted};
+}
+
+void report_action_frame(dlan_priv_rec &priv, byte_reader value)
+{
+    constexpr std::uint8_t wmm_category = 17, add_answered = 1, deleted = 2;
+    value.skip(12);
+    std::uint8_t category = value.u8(), action = value.u8();
+    value.skip(1);
+    std::uint8_t status = value.u8();
+    if (value.failed() || category != wmm_category)
+        return;
+    if (action == add_answered)
+        wlan_wmm_report_tspec(priv, "ADDTS_RSP", value.rest(), status);
+    if (action == deleted)
+        wlan_wmm_report_tspec(priv, "DELTS_RX", value.rest(), status);
+}
+
+}  // namespace
+
+std::span<const dlan_command_row> wlan_wmm_commands()
+{
+    return rows;
+}
+
+int wlan_wmm_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    for (const auto &row : requests)
+        if (row.sub_id == request.sub_id())
+            return row.handle(priv, request);
+    return request.fail(DLAN_UNSUPPORTED);
+}
+
+void wlan_wmm_process_status(dlan_priv_rec &priv, byte_span tlvs)
+{
+    constexpr std::uint16_t queue_status = 0x0110, action_frame = 0x018C, parameters = 0x00DD;
+    constexpr std::uint32_t configuration_changed = 19;
+    wlan_data_state &data = wlan_data_of(priv);
+    byte_reader in{tlvs};
+    while (in.left() > 3) {
+        std::uint16_t type = in.le16();
+        byte_reader value = in.nested(in.le16());
+        if (in.failed())
+            return;
+        if (type == queue_status && data.qos_active)
+            note_queue_status(data.wmm, value);
+        if (type == action_frame)
+            report_action_frame(priv, value);
+        if (type == parameters) {
+            if (data.qos_active)
+                data.wmm.rank_access_categories(value.rest());
+            wlan_raise_os_event(priv, configuration_changed);
+        }
+    }
+}
+
+void wlan_wmm_append_info_tlv(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network)
+{
+    constexpr std::uint8_t information[] = {0x00, 0x50, 0xF2, 2, 0, 1};
+    byte_span element = network.vendor_element(WIFI_VENDOR_WMM);
+    const wlan_data_state &data = wlan_data_of(priv);
+    bool uses_ht = network.has_ht() && dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN);
+    if (element.size() <= qos_info_place || (!data.qos_on && !uses_ht))
+        return;
+    out.le16(WIFI_ELEMENT_VENDOR);
+    out.le16(sizeof information + 1);
+    out.bytes(information);
+    out.u8(element[qos_info_place] & knows_uapsd ? data.qos_info_byte : 0);
+}
