@@ -71,8 +71,8 @@ TEST_F(W5j2Reordering, passes_over_frames_that_the_module_took)
 TEST(W5j2Wmm, follows_the_access_points_order)
 {
     // Background has the shortest delays, voice and video have the same.
-    std::uint8_t element[] = {0x00, 0x50, 0xF2, 2,    1,    1, 0, 0, 0x03, 0xA4, 0, 0,
-                              0x21, 0x00, 0,    0,    0x42, 0x43, 0, 0, 0x62, 0x43, 0, 0};
+    std::uint8_t element[] = {0x00, 0x50, 0xF2, 2, 1,    1,    0, 0, 0x03, 0xA4, 0, 0,
+                              0x21, 0x00, 0,    0, 0x42, 0x43, 0, 0, 0x62, 0x43, 0, 0};
     wlan_wmm wmm;
     wmm.rank_access_categories(element);
     EXPECT_THAT(wmm.ac_order, ElementsAre(WLAN_AC_BK, WLAN_AC_VO, WLAN_AC_VI, WLAN_AC_BE));

@@ -1,0 +1,263 @@
+// association.cpp: joins networks with an access point, and leaves all kinds. The module
+// authenticates and associates by itself:
+//
+//     BSSID (6) | capability (2) | listen interval (2) | beacon period (2) | 0 (1) | TLVs
+//
+// It answers with the body of the association response.
+#include <algorithm>
+
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/interface/wifi_driver.h"
+#include "common/network/wifi/w5j2/control/w5j2_control.h"
+#include "common/network/wifi/w5j2/data/data.h"
+#include "common/network/wifi/w5j2/station/station_parts.h"
+
+namespace {
+
+constexpr std::uint16_t associate = 0x0012, deauthenticate = 0x0024, stop_ad_hoc = 0x0040;
+constexpr std::uint16_t tlv_ssid = 0x0000, tlv_rates = 0x0001, tlv_channel = 0x0003,
+                        tlv_contention_free = 0x0004, tlv_wapi = 0x015E, tlv_extra = 0x010A,
+                        tlv_timestamps = 0x0113, tlv_auth_type = 0x011F;
+constexpr std::uint16_t leaving = 3;  // as a reason
+constexpr std::uint8_t wep_on = 0;
+constexpr std::uint32_t automatic_auth = 0xFF;
+constexpr std::size_t longest_response = 500;
+
+void append_le16(byte_writer &out, std::uint16_t type, std::uint16_t value)
+{
+    out.le16(type);
+    out.le16(2);
+    out.le16(value);
+}
+
+void append_le64(byte_writer &out, std::uint64_t value)
+{
+    out.le32(static_cast<std::uint32_t>(value));
+    out.le32(static_cast<std::uint32_t>(value >> 32));
+}
+
+bool append_rates(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network)
+{
+    std::optional<wlan_rates> rates = wlan_common_rates_for_bss(priv, network);
+    if (rates)
+        wlan_append_tlv(out, tlv_rates, *rates);
+    return rates.has_value();
+}
+
+// The module's own clock and the network's, at the moment of the beacon.
+void append_timestamps(byte_writer &out, const bss_entry &network)
+{
+    out.le16(tlv_timestamps);
+    out.le16(16);
+    append_le64(out, network.tsf);
+    append_le64(out, network.beacon_timestamp);
+}
+
+bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &body)
+{
+    constexpr std::uint8_t no_contention[6] = {};
+    const bss_entry &network = station_state.target;
+    std::uint16_t capability = wlan_capability_for(network);
+    byte_writer start = body.reserve(13);
+    wlan_append_tlv(body, tlv_ssid, as_byte_span(network.ssid));
+    wlan_append_tlv(body, tlv_channel, {&network.channel, 1});
+    wlan_append_tlv(body, tlv_contention_free, no_contention);
+    if (!append_rates(body, priv, network))
+        return false;
+    if (priv.sec_auth_mode != automatic_auth)
+        append_le16(
+            body, tlv_auth_type,
+            static_cast<std::uint16_t>(priv.sec_wep_state == wep_on ? priv.sec_auth_mode : 0));
+    bool uses_ht = network.has_ht() && dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN);
+    if (!uses_ht)
+        wlan_append_channel_band(body, network.is_5ghz(), network.channel);
+    wlan_append_security(body, priv, network);
+    if (uses_ht)
+        wlan_ht_join_tlvs(body, priv, network);
+    wlan_wmm_append_info_tlv(body, priv, network);
+    if (priv.sec_wapi_on)
+        wlan_append_tlv(body, tlv_wapi, priv.sec_wapi_elem);
+    if (!priv.assoc_ie_buf.empty())
+        wlan_append_tlv(body, tlv_extra, priv.assoc_ie_buf);
+    priv.assoc_ie_buf.clear();
+    append_timestamps(body, network);
+    std::uint8_t band = network.band;
+    if (wlan_domain_apply_region(priv, band) != 0 || wlan_domain_apply_bss(priv, &network) != 0 ||
+        !wlan_spectrum_prepare_join(body, priv, capability, network))
+        return false;
+
+    // The answer may come after the end of an older connection, which clears these.
+    station_state.needs_keys =
+        priv.sec_wpa_on || priv.sec_rsn_on || priv.sec_chip_psk_on || priv.sec_wapi_on;
+    start.bytes(network.bssid);
+    start.le16(capability);
+    start.le16(priv.listen_interval);
+    start.le16(network.beacon_period);
+    start.u8(0);
+    return order.action == dlan_set;
+}
+
+// --- answers
+
+void take_connection(dlan_priv_rec &priv)
+{
+    constexpr std::uint16_t long_amsdu = 1 << 11;
+    const bss_entry &network = priv.joined_bss = station_state.target;
+    priv.link_up = true;
+    priv.conn_band = network.band;
+    byte_span ht = wifi_read_elements(network.elements()).ht_capabilities;
+    priv.max_amsdu = 0;
+    if (wifi_has(ht))
+        priv.max_amsdu = byte_reader{ht}.le16() & long_amsdu ? 8192 : 4096;
+    dlan_adapter.tx_sleep_enable = dlan_adapter.tx_paused = dlan_adapter.null_frame_owed = false;
+
+    priv.scan_held = station_state.needs_keys;  // until the handshake is done
+    priv.eapol_port_open = priv.eapol_port_ctrl && !station_state.needs_keys;
+    wlan_data_joined(priv, network);
+}
+
+bool wlan_ret_802_11_associate(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    byte_span response = body.rest();
+    std::uint16_t capability = body.le16(), status = body.le16();
+    response = response.first(std::min(response.size(), longest_response));
+    priv.assoc_response.assign(response.begin(), response.end());
+    if (body.failed() || status != 0) {
+        if (request)
+            request->result = static_cast<std::uint32_t>(capability << 16 | status);
+        return false;
+    }
+    take_connection(priv);
+    WIFI_LOG(LOG_INFO, "wlan_ret_802_11_associate\n");
+    wifi_sta_set(WLAN_ASSOCIATED);
+    wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_UP);
+    wifi_sta_badwepkey_start();
+    wlan_raise_os_event(priv, DLAN_EVENT_CONNECTED, priv.joined_bss.bssid);
+    wlan_report_obss_params(priv);
+    return true;
+}
+
+// BSSID (6) | reason (2)
+bool build_deauthentication(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.bytes(order.data);
+    body.le16(leaving);
+    return true;
+}
+
+bool answer_deauthentication(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+{
+    ++dlan_adapter.cnt_deauth;
+    if (std::ranges::equal(body.bytes(6), priv.joined_bss.bssid))
+        wlan_reset_connection(priv);
+    return true;
+}
+
+bool answer_stop(dlan_priv_rec &priv, byte_reader, dlan_request_rec *)
+{
+    wlan_reset_connection(priv);
+    return true;
+}
+
+constexpr dlan_command_row rows[] = {
+    {associate, wlan_build_associate, wlan_ret_802_11_associate},
+    {deauthenticate, build_deauthentication, answer_deauthentication},
+    {stop_ad_hoc, nullptr, answer_stop},
+};
+
+}  // namespace
+
+std::span<const dlan_command_row> wlan_association_commands()
+{
+    return rows;
+}
+
+// --- what all joins have in common
+
+std::uint16_t wlan_capability_for(const bss_entry &network)
+{
+    constexpr std::uint16_t known_bits = 0x25FF;
+    std::uint16_t capability = network.capability & known_bits;
+    if (dlan_adapter.sta_band_set == WLAN_BAND_B)
+        capability &= static_cast<std::uint16_t>(~WLAN_CAPABILITY_SHORT_SLOT);
+    return capability;
+}
+
+void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::uint8_t channel)
+{
+    constexpr std::uint16_t tlv_channel_band = 0x0101;
+    out.le16(tlv_channel_band);
+    out.le16(7);
+    out.u8(radio_type);
+    out.u8(channel);
+    out.fill(5);
+}
+
+void wlan_append_security(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network)
+{
+    auto append = [&](byte_span element) {
+        if (element.size() > 2)
+            wlan_append_tlv(out, element[0], element.subspan(2));
+    };
+    if (priv.wps_active)
+        return;
+    if (priv.sec_wpa_on || priv.sec_rsn_on) {
+        append(priv.sec_wpa_elem);
+    } else if (priv.sec_chip_psk_on) {
+        append(network.vendor_element(WIFI_VENDOR_WPA));
+        append(network.element(WIFI_ELEMENT_RSN));
+    }
+}
+
+wlan_rates wlan_rates_active(const dlan_priv_rec &priv)
+{
+    if (priv.link_up)
+        return priv.joined_bss.rates;
+    bool is_infrastructure = priv.net_mode == WLAN_INFRASTRUCTURE;
+    byte_span rates =
+        wlan_rates_supported(is_infrastructure, is_infrastructure ? dlan_adapter.sta_band_set
+                                                                  : dlan_adapter.adhoc_band_set);
+    return {rates.begin(), rates.end()};
+}
+
+std::optional<wlan_rates> wlan_common_rates_for_bss(const dlan_priv_rec &priv,
+                                                    const bss_entry &network)
+{
+    constexpr std::uint8_t without_basic = 0x7F;
+    auto is_same = [](std::uint8_t a) {
+        return [=](std::uint8_t b) { return ((a ^ b) & without_basic) == 0; };
+    };
+    wlan_rates common;
+    for (std::uint8_t own : wlan_rates_active(priv)) {
+        auto theirs = std::ranges::find_if(network.rates, is_same(own));
+        if (theirs != network.rates.end())
+            common.push_back(*theirs);
+    }
+    auto fixed = static_cast<std::uint8_t>(station_state.data_rate);
+    if (!priv.rate_auto && std::ranges::none_of(common, is_same(fixed)))
+        return std::nullopt;
+    return common;
+}
+
+// --- requests
+
+int wlan_request_associate(dlan_priv_rec &priv, dlan_request_rec &request, const bss_entry &network)
+{
+    if (priv.net_mode != WLAN_INFRASTRUCTURE || network.mode() != WLAN_INFRASTRUCTURE)
+        return request.fail(DLAN_UNSUPPORTED);
+    priv.assoc_response.clear();
+    station_state.target = network;
+    w5j2_set_sta_target_channel(network.channel);
+    return wlan_issue_command(priv, {.code = associate, .action = dlan_set}, &request);
+}
+
+int wlan_request_disconnect(dlan_priv_rec &priv, dlan_request_rec *request,
+                            const wifi_address &peer)
+{
+    if (!priv.link_up)
+        return DLAN_DONE;
+    if (priv.net_mode != WLAN_INFRASTRUCTURE)
+        return wlan_issue_command(priv, {.code = stop_ad_hoc}, request);
+    const wifi_address &to = peer == wifi_address{} ? priv.joined_bss.bssid : peer;
+    return wlan_issue_command(priv, {.code = deauthenticate, .data = to}, request);
+}

@@ -1,0 +1,30 @@
+// bss_table.h: the networks that scans have found.
+#pragma once
+
+#include <optional>
+
+#include "common/network/wifi/w5j2/commands/bss_entry.h"
+
+// Reads a network as the module reports it:
+//
+//     BSSID (6) | signal (1) | the frame's body
+//
+// Nothing for a malformed one.
+std::optional<bss_entry> wlan_parse_bss_descriptor(byte_span descriptor);
+
+class wlan_bss_table {
+public:
+    static constexpr std::size_t capacity = 64;
+
+    // Replaces what was known of the same network. When the table is full, the last one goes.
+    void store(bss_entry entry);
+    void clear() { entries_.clear(); }
+    void forget(const std::string &ssid);
+
+    const std::vector<bss_entry> &entries() const { return entries_; }
+    // Null when there is none.
+    const bss_entry *find(const wifi_address &bssid, const std::string &ssid) const;
+
+private:
+    std::vector<bss_entry> entries_;
+};

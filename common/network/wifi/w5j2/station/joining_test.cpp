@@ -1,0 +1,110 @@
+// The station with the module, as its users in ../ioctls and ../supplicant ask it.
+#include "common/network/wifi/w5j2/station/station.h"
+#include "common/network/wifi/w5j2/station/w5j2_fixture.h"
+#include "machine/radio/adhoc_mac.h"
+
+namespace {
+
+using testing::UnorderedElementsAre;
+
+dlan_ssid ssid_of(std::string_view name)
+{
+    dlan_ssid ssid{.length = static_cast<std::uint32_t>(name.size())};
+    std::ranges::copy(name, ssid.bytes);
+    return ssid;
+}
+
+class W5j2Station : public w5j2_test {
+protected:
+    bool scan()
+    {
+        return wosl_req_scan(dlan_station_interface()) == 0 && wosl_wait_for_scan() == 0;
+    }
+
+    int join(std::string_view name)
+    {
+        return wosl_req_bss_start(dlan_station_interface(), {.ssid = ssid_of(name)});
+    }
+    using w5j2_test::join;
+
+    int set_wep_key(std::string_view key)
+    {
+        dlan_key record{.index = 0, .make_current = 1};
+        record.length = static_cast<std::uint32_t>(key.size());
+        std::ranges::copy(key, record.bytes);
+        dlan_request_rec request{0x60004, DLAN_SET};
+        request.write(record);
+        return wosl_request_ioctl(dlan_station_interface(), request);
+    }
+
+    machine::neighbour_networks neighbours{board.air()};
+};
+
+TEST_F(W5j2Station, finds_the_networks_around)
+{
+    ASSERT_TRUE(scan());
+    std::vector<std::string> found;
+    for (const bss_entry &network : wlan_scan_table().entries())
+        found.push_back(network.ssid + " " + std::to_string(network.channel) + " " +
+                        std::to_string(network.signal));
+    EXPECT_THAT(found, UnorderedElementsAre("home 6 45", "cafe 1 72", " 11 60"));
+}
+
+TEST_F(W5j2Station, joins_an_open_network_and_leaves_it)
+{
+    ASSERT_TRUE(scan());
+    ASSERT_EQ(join("cafe"), 0);
+    EXPECT_TRUE(dlan_station().link_up);
+    EXPECT_EQ(dlan_station().joined_bss.channel, 1);
+    EXPECT_EQ(wosl_req_disconnect(dlan_station_interface()), 0);
+    EXPECT_FALSE(dlan_station().link_up);
+    EXPECT_NE(join("nowhere"), 0);
+}
+
+TEST_F(W5j2Station, joins_a_network_with_a_wep_key)
+{
+    machine::access_point_mac point{board.air(), {2, 0, 0, 0, 9, 9}, {}};
+    machine::network_security wep{.type = machine::network_security::kind::wep};
+    wep.wep_keys[0] = {'a', 'b', 'c', 'd', 'e'};
+    point.start({.name = "old", .channel = 3, .security = wep});
+    ASSERT_TRUE(scan());
+    EXPECT_NE(join("old"), 0);
+    ASSERT_EQ(set_wep_key("abcde"), 0);
+    ASSERT_EQ(join("old"), 0);
+    EXPECT_TRUE(dlan_station().link_up);
+}
+
+// A neighbour of the ad hoc network, who notes what it hears.
+struct neighbour {
+    explicit neighbour(machine::air &around)
+        : mac{around, {2, 0, 0, 0, 7, 7}, {.frame = [this](machine::frame_view) { ++frames; }}}
+    {
+    }
+
+    unsigned frames = 0;
+    machine::adhoc_mac mac;
+};
+
+TEST_F(W5j2Station, joins_an_ad_hoc_network)
+{
+    neighbour other{board.air()};
+    other.mac.start({.name = "table", .bssid = {2, 1, 1, 1, 1, 1}, .channel = 3});
+    ASSERT_EQ(ask(0x20003, DLAN_SET, WLAN_IBSS), 0);
+    ASSERT_TRUE(scan());
+    ASSERT_EQ(join("table"), 0);
+    EXPECT_EQ(dlan_station().joined_bss.bssid, (wifi_address{2, 1, 1, 1, 1, 1}));
+    EXPECT_TRUE(wait_until([] { return dlan_station().ibss_peer_seen; }, 5s));
+    other.mac.stop();
+    EXPECT_TRUE(wait_until([] { return !dlan_station().ibss_peer_seen; }, 30s));
+}
+
+TEST_F(W5j2Station, starts_an_ad_hoc_network)
+{
+    ASSERT_EQ(ask(0x20003, DLAN_SET, WLAN_IBSS), 0);
+    ASSERT_TRUE(scan());
+    ASSERT_EQ(join("own"), 0);
+    EXPECT_EQ(dlan_station().ibss_state, 1);
+    EXPECT_NE(dlan_station().joined_bss.bssid, wifi_address{});
+}
+
+}  // namespace

@@ -1,0 +1,336 @@
+// misc_requests.cpp: transmit power (group 0x80000), and what has no group of its own (0x200000).
+#include <algorithm>
+
+#include "common/network/wifi/w5j2/station/station_parts.h"
+
+namespace {
+
+constexpr std::uint16_t power_table = 0x00D1, packet_filter = 0x0028;
+
+// --- transmit power, as groups of rates: see ../commands/common_commands.cpp
+
+enum rate_class : std::uint8_t { NO_RATE = 0, DSSS = 3, OFDM = 7, HT = 8 };
+
+struct power_group {
+    rate_class kind;
+    std::uint8_t first, last, step, lowest, highest, is_40_mhz;
+};
+
+int send_power(dlan_priv_rec &priv, std::span<const power_group> groups, dlan_request_rec &request)
+{
+    constexpr std::uint16_t tlv_power_groups = 0x0154;
+    constexpr std::size_t group_size = 8;
+    std::array<std::uint8_t, 12 + 4 * group_size> body;
+    byte_writer out{body};
+    out.le16(dlan_set);
+    out.le16(0);
+    out.le32(!groups.empty());
+    if (!groups.empty()) {
+        out.le16(tlv_power_groups);
+        out.le16(static_cast<std::uint16_t>(groups.size() * group_size));
+    }
+    for (const power_group &group : groups)
+        for (std::uint8_t value : {std::uint8_t{group.kind}, group.first, group.last, group.step,
+                                   group.lowest, group.highest, group.is_40_mhz, std::uint8_t{0}})
+            out.u8(value);
+    return wlan_issue_command(
+        priv, {.code = power_table, .action = dlan_set, .data = out.written()}, &request);
+}
+
+// is automatic (4) | dBm (4)
+int set_power_for_all(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.get(4))
+        return send_power(priv, {}, request);
+    std::uint32_t dbm = request.get(8);
+    if (dbm < priv.tx_power_min_dbm || dbm > priv.tx_power_max_dbm)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    auto power = static_cast<std::uint8_t>(dbm);
+    const power_group groups[] = {{DSSS, 0, 3, 0, power, power, 0},
+                                  {OFDM, 0, 7, 0, power, power, 0},
+                                  {HT, 0, 32, 0, power, power, 0},
+                                  {HT, 0, 32, 0, power, power, 1}};
+    return send_power(priv, groups, request);
+}
+
+// kind (4) | rate (4), bit 7: 40 MHz | dBm (4) | greatest dBm (4) | step (4)
+int set_power_for_one(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    enum : std::uint32_t { automatic = 1, fixed = 2, range = 4 };
+    constexpr std::uint32_t all_rates = 255;
+    std::uint32_t kind = request.get(4), rate = request.get(8) & 0x7F;
+    if (kind == automatic && request.get(8) == all_rates)
+        return send_power(priv, {}, request);
+    if (kind != fixed && kind != range)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    bool is_40_mhz = request.get(8) & 0x80;
+    rate_class rates = rate < 4 ? DSSS : rate < 12 ? OFDM : HT;
+    if (is_40_mhz && rates != HT)
+        return request.fail(DLAN_COMMAND_FAILED);
+    auto first = static_cast<std::uint8_t>(rate - (rates == HT ? 12 : rates == OFDM ? 4 : 0));
+    auto power = static_cast<std::uint8_t>(request.get(12));
+    bool is_range = kind == range;
+    power_group group{rates, first, first, 0, power, power, is_40_mhz};
+    if (is_range) {
+        group.highest = static_cast<std::uint8_t>(request.get(16));
+        group.step = static_cast<std::uint8_t>(request.get(20));
+    }
+    return send_power(priv, {&group, 1}, request);
+}
+
+// --- elements: kind (4) | length (4) | bytes
+
+int element_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint32_t for_association = 0, for_host_sleep = 1;
+    constexpr std::size_t least_extra = 5, longest_extra = 68;
+    std::uint32_t kind = request.get(4), length = request.get(8);
+    std::span<std::uint8_t> element = request.bytes(12, length);
+    request.bytes_done = 268;
+    if (kind == for_host_sleep) {
+        dlan_adapter.hs_extra_tlv.clear();
+        if (length > longest_extra)
+            return request.fail(DLAN_BAD_ARGUMENT);
+        if (length >= least_extra)
+            dlan_adapter.hs_extra_tlv.assign(element.begin(), element.end());
+        return DLAN_DONE;
+    }
+    if (kind != for_association)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    if (request.op == DLAN_SET)
+        return wlan_set_assoc_elem(priv, element);
+    request.set(8, static_cast<std::uint32_t>(priv.sec_wpa_elem.size()));
+    std::ranges::copy(priv.sec_wpa_elem, request.bytes(12, priv.sec_wpa_elem.size()).begin());
+    return DLAN_DONE;
+}
+
+// --- regions
+
+int apply_region(dlan_request_rec &request, dlan_result failure)
+{
+    return wlan_region_apply() == 0 ? DLAN_DONE : request.fail(failure);
+}
+
+int region_request(dlan_priv_rec &, dlan_request_rec &request)
+{
+    if (request.op == DLAN_GET)
+        return wlan_keep_value(dlan_adapter.region_id, request);
+    if (!wlan_region_is_known(request.get(4)))
+        return request.fail(DLAN_BAD_ARGUMENT);
+    dlan_adapter.region_id = static_cast<std::uint16_t>(request.get(4));
+    dlan_adapter.region_id_bg = dlan_adapter.region_id_a =
+        static_cast<std::uint8_t>(dlan_adapter.region_id);
+    request.bytes_done = 8;
+    return apply_region(request, DLAN_REGION_REFUSES);
+}
+
+// For 2.4 GHz (4) and for 5 GHz (4); 0 keeps what is set.
+int band_regions_request(dlan_priv_rec &, dlan_request_rec &request)
+{
+    constexpr std::uint32_t last_part_of_5ghz = 5;
+    std::uint8_t &bg = dlan_adapter.region_id_bg, &a = dlan_adapter.region_id_a;
+    if (request.op == DLAN_GET) {
+        request.set(4, bg);
+        request.set(8, a);
+        return DLAN_DONE;
+    }
+    std::uint32_t new_bg = request.get(4) ? request.get(4) : bg;
+    std::uint32_t new_a = request.get(8) ? request.get(8) : a;
+    if (!wlan_region_is_known(new_bg) ||
+        (!wlan_region_is_known(new_a) && new_a > last_part_of_5ghz))
+        return request.fail(DLAN_BAD_ARGUMENT);
+    bg = static_cast<std::uint8_t>(new_bg);
+    a = static_cast<std::uint8_t>(new_a);
+    dlan_adapter.region_id = bg == a ? bg : 0;
+    return apply_region(request, DLAN_BAD_ARGUMENT);
+}
+
+// --- what wakes the sleeping printer: conditions (4) | number of filters (2) | filters
+
+constexpr std::uint8_t arp_filter[] = {
+    0x01, 0x10, 0x30, 0x00, 0x06, 0x00, 0x00, 0x00, 0x01, 0xff, 0x01, 0x02, 0x00,
+    0x00, 0x00, 0x00, 0x01, 0x41, 0x01, 0x00, 0x00, 0x00, 0x01, 0x08, 0x06, 0x02,
+    0x02, 0x14, 0x00, 0x00, 0x00, 0x01, 0x41, 0x44, 0x01, 0x00, 0x00, 0x00, 0x01,
+    0xc0, 0xa8, 0x00, 0x68, 0x04, 0x02, 0x2e, 0x00, 0x00, 0x00, 0x01, 0x41, 0x44};
+constexpr std::size_t address_in_arp_filter = 39;
+constexpr std::uint8_t multicast_filter[] = {
+    0x02, 0x00, 0x2f, 0x00, 0x01, 0x00, 0x00, 0x00, 0x01, 0x01, 0x00, 0x5e, 0x03,
+    0x02, 0x00, 0x00, 0x00, 0x00, 0x01, 0x41, 0x06, 0x00, 0x00, 0x00, 0x01, 0xff,
+    0x01, 0x02, 0x00, 0x00, 0x00, 0x00, 0x01, 0x41, 0x45, 0x01, 0x00, 0x00, 0x00,
+    0x01, 0x33, 0x33, 0x02, 0x02, 0x00, 0x00, 0x00, 0x00, 0x01, 0x41, 0x45};
+
+int send_wake_filter(dlan_priv_rec &priv, byte_span body, dlan_request_rec &request)
+{
+    constexpr std::uint16_t wake_filter = 0x009A;
+    std::vector<std::uint8_t> command(8 + body.size());
+    byte_writer out{command};
+    out.le16(wake_filter);
+    out.le16(static_cast<std::uint16_t>(command.size()));
+    out.le32(0);
+    out.bytes(body);
+    return wlan_issue_command(priv, {.code = 0, .data = command}, &request);
+}
+
+int send_one_filter(dlan_priv_rec &priv, std::uint32_t conditions, byte_span filter,
+                    dlan_request_rec &request)
+{
+    std::vector<std::uint8_t> body(6 + filter.size());
+    byte_writer out{body};
+    out.le32(conditions);
+    out.le16(!filter.empty());
+    out.bytes(filter);
+    return send_wake_filter(priv, body, request);
+}
+
+int wake_filter_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    enum : std::uint32_t { off = 0, multicast = 1, empty = 2, own = 0xFFFF };
+    constexpr std::uint32_t broadcast_and_multicast = 9;
+    if (request.op == DLAN_GET)
+        return DLAN_DONE;
+    switch (request.get(4)) {
+    case off:
+        return send_one_filter(priv, 0, {}, request);
+    case multicast:
+        return send_one_filter(priv, broadcast_and_multicast, multicast_filter, request);
+    case empty:
+        return send_wake_filter(priv, {}, request);
+    case own:
+        return send_wake_filter(priv, request.bytes(12, request.get(8)), request);
+    default:
+        return request.fail(DLAN_BAD_ARGUMENT);
+    }
+}
+
+// --- the sleeping printer's address: the module answers ARP for it, or wakes the printer
+
+enum offload_bit : std::uint32_t { ANSWER_ARP = 1, WAKE_ON_ARP = 2 };
+
+// Answers: kind (2), type, address | ... to everybody
+std::vector<std::uint8_t> wlan_auto_arp_tlv(byte_span ipv4)
+{
+    constexpr std::uint16_t tlv_auto_arp = 0x0115;
+    std::vector<std::uint8_t> tlv(28);
+    byte_writer out{tlv};
+    out.le16(tlv_auto_arp);
+    out.le16(24);
+    out.be32(0x01000806);
+    out.bytes(ipv4);
+    for (std::uint8_t kind : {2, 3}) {
+        out.le16(kind);
+        out.fill(6, 0xFF);
+    }
+    return tlv;
+}
+
+// bits (4) | 0 (8) | addresses (16), of which the first is an IPv4 address
+int address_offload_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint32_t chip_events = 4;
+    std::uint32_t bits = request.get(4), old_bits = station_state.offload_ip_ops;
+    std::span<std::uint8_t> addresses = request.bytes(16, station_state.offload_ip_cfg.size());
+    if (request.op == DLAN_GET) {
+        request.set(4, old_bits);
+        std::ranges::copy(station_state.offload_ip_cfg, addresses.begin());
+        return DLAN_DONE;
+    }
+    byte_span ipv4 = addresses.first(4);
+    if (bits != 0 && request.get(16) == 0)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    if (bits & ANSWER_ARP)
+        dlan_adapter.hs_extra_tlv = wlan_auto_arp_tlv(ipv4);
+    else if (old_bits & ANSWER_ARP)
+        dlan_adapter.hs_extra_tlv.clear();
+    int status = DLAN_DONE;
+    if (bits & WAKE_ON_ARP) {
+        std::array<std::uint8_t, sizeof arp_filter> filter;
+        std::ranges::copy(arp_filter, filter.begin());
+        std::ranges::copy(ipv4, filter.begin() + address_in_arp_filter);
+        status = send_one_filter(priv, dlan_adapter.host_sleep_conditions & ~chip_events, filter,
+                                 request);
+    } else if (old_bits & WAKE_ON_ARP) {
+        status = send_one_filter(priv, 0, {}, request);
+    }
+    if (status == DLAN_FAILED)
+        return status;
+    station_state.offload_ip_ops = bits;
+    std::ranges::copy(addresses, station_state.offload_ip_cfg.begin());
+    return status;
+}
+
+// --- the rest
+
+// length (4) | a whole command
+int host_command_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    return wlan_issue_command(priv, {.code = 0, .data = request.bytes(8, request.get(4))},
+                              &request);
+}
+
+int filter_bits_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    wlan_keep_value(priv.rx_filter_bits, request);
+    if (request.op == DLAN_GET)
+        return DLAN_DONE;
+    return wlan_issue_command(
+        priv,
+        {.code = packet_filter, .action = dlan_set, .data = dlan_bytes_of(priv.rx_filter_bits)},
+        &request);
+}
+
+template <std::uint32_t number, bool can_be_set>
+int mib_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_SET)
+        return can_be_set ? wlan_set_mib(priv, number, request.get(4), &request) : DLAN_FAILED;
+    return wlan_issue_command(priv, {.code = mib_command, .sub_id = number}, &request);
+}
+
+constexpr struct {
+    std::uint32_t sub_id;
+    int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
+} requests[] = {
+    {0x40001, mib_request<5, true>},  // RTS threshold
+    {0x40002, mib_request<8, true>},  // fragmentation threshold
+    {0x40003, mib_request<6, true>},  // retries
+    {0x200001, element_request},
+    {0x200002, region_request},
+    {0x200003, [](dlan_priv_rec &,
+                  dlan_request_rec &request) { return wlan_misc_ioctl_warm_reset(request); }},
+    {0x200005, host_command_request},
+    {0x200008, mib_request<17, true>},
+    {0x200009, wlan_misc_func_init_shutdown},
+    {0x20000A, wlan_misc_ioctl_custom_ie_list},
+    {0x20000C, address_offload_request},
+    {0x20000D, filter_bits_request},
+    {0x20000E, wake_filter_request},
+    {0x20000F, band_regions_request},
+    {0x200010, mib_request<34, false>},  // temperature
+};
+
+}  // namespace
+
+int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
+                 dlan_request_rec *request)
+{
+    return wlan_issue_command(
+        priv,
+        {.code = mib_command, .action = dlan_set, .sub_id = number, .data = dlan_bytes_of(value)},
+        request);
+}
+
+int wlan_tx_power_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_GET)
+        return wlan_issue_command(priv, {.code = power_table}, &request);
+    return request.sub_id() == 0x80001 ? set_power_for_all(priv, request)
+                                       : set_power_for_one(priv, request);
+}
+
+int wlan_misc_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    for (const auto &row : requests)
+        if (row.sub_id == request.sub_id())
+            return row.handle(priv, request);
+    return request.fail(DLAN_UNSUPPORTED);
+}

@@ -1,0 +1,354 @@
+// network_requests.cpp: requests to join and to leave networks (group 0x20000), and questions on
+// the present one (0x50000).
+#include <algorithm>
+
+#include "common/network/wifi/w5j2/station/station_parts.h"
+
+namespace {
+
+constexpr std::uint16_t multicast_list = 0x0010, rf_channel = 0x001D, packet_filter = 0x0028,
+                        mac_address = 0x004D, statistics = 0x000B, signal_info = 0x00A4,
+                        version_ext = 0x0097, bss_mode = 0x00F7;
+
+std::string name_of(const dlan_ssid &ssid)
+{
+    return std::string{as_text(ssid.name())};
+}
+
+dlan_ssid ssid_record(const std::string &name)
+{
+    dlan_ssid ssid;
+    ssid.length = static_cast<std::uint32_t>(std::min(name.size(), sizeof ssid.bytes));
+    std::copy_n(name.begin(), ssid.length, ssid.bytes);
+    return ssid;
+}
+
+std::uint32_t index_plus_one(const bss_entry *network)
+{
+    const std::vector<bss_entry> &networks = station_state.networks.entries();
+    return network ? static_cast<std::uint32_t>(network - networks.data() + 1) : 0;
+}
+
+// --- joining and leaving
+
+const bss_entry *choose(const dlan_priv_rec &priv, const dlan_network &wanted, wlan_bss_mode mode)
+{
+    const std::vector<bss_entry> &networks = station_state.networks.entries();
+    if (wanted.table_index_plus_one != 0 && wanted.table_index_plus_one <= networks.size()) {
+        const bss_entry &network = networks[wanted.table_index_plus_one - 1];
+        return wlan_is_network_usable(priv, network, mode) ? &network : nullptr;
+    }
+    bool has_bssid = wanted.bssid != wifi_address{};
+    if (wanted.ssid.length != 0)
+        return wlan_find_by_ssid(priv, name_of(wanted.ssid), has_bssid ? &wanted.bssid : nullptr,
+                                 mode);
+    return wlan_find_by_bssid(priv, wanted.bssid, mode);
+}
+
+int join_ad_hoc(dlan_priv_rec &priv, const dlan_network &wanted, dlan_request_rec &request)
+{
+    if (priv.link_up && wanted.ssid.length != 0 && priv.joined_bss.ssid == name_of(wanted.ssid))
+        return DLAN_DONE;
+    wlan_request_disconnect(priv, nullptr);
+    priv.ibss_peer_seen = false;
+    const bss_entry *network = choose(priv, wanted, WLAN_IBSS);
+    int status = network ? wlan_request_adhoc_join(priv, request, *network)
+                         : wlan_request_adhoc_start(priv, request, wanted.ssid);
+    if (status == DLAN_PENDING)
+        wlan_reinstall_ibss_key(priv);
+    return status;
+}
+
+int join_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    auto wanted = request.read<dlan_network>();
+    priv.eapol_port_open = priv.scan_held = false;
+    if (priv.net_mode != WLAN_INFRASTRUCTURE)
+        return join_ad_hoc(priv, wanted, request);
+    if (wlan_request_disconnect(priv, nullptr) == DLAN_FAILED)
+        return request.fail(DLAN_COMMAND_NOT_SENT);
+    const bss_entry *network = choose(priv, wanted, WLAN_INFRASTRUCTURE);
+    return network ? wlan_request_associate(priv, request, *network)
+                   : request.fail(DLAN_BAD_ARGUMENT);
+}
+
+int leave_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    return wlan_request_disconnect(priv, &request, request.read<wifi_address>());
+}
+
+int mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint32_t automatic = 0xFF;
+    auto mode = static_cast<wlan_bss_mode>(request.get(4));
+    if (request.op == DLAN_GET || mode == priv.net_mode || mode == WLAN_ANY_MODE)
+        return wlan_keep_value(priv.net_mode, request);
+    int status = wlan_request_disconnect(priv, nullptr);
+    if (priv.sec_auth_mode != automatic)
+        priv.sec_auth_mode = 0;
+    priv.net_mode = mode;
+    priv.eapol_port_ctrl = false;
+    return status == DLAN_FAILED
+               ? request.fail(DLAN_COMMAND_NOT_SENT)
+               : wlan_issue_command(priv, {.code = bss_mode, .action = dlan_set}, &request);
+}
+
+// The index of the network that 0x20001 would join, with its name and address.
+int find_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    auto wanted = request.read<dlan_network>();
+    wanted.table_index_plus_one = 0;
+    bool is_any = wanted.ssid.length == 0 && wanted.bssid == wifi_address{};
+    const bss_entry *found =
+        is_any ? wlan_find_best_network(priv) : choose(priv, wanted, priv.net_mode);
+    if (!found)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    request.write(dlan_network{.ssid = ssid_record(found->ssid),
+                               .bssid = found->bssid,
+                               .table_index_plus_one = index_plus_one(found)});
+    return DLAN_DONE;
+}
+
+// --- channels
+
+int set_ad_hoc_channel(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint8_t b_and_g = WLAN_BAND_B | WLAN_BAND_G;
+    std::uint32_t number = request.get(4), frequency = request.get(8);
+    std::uint8_t &bands = dlan_adapter.adhoc_band_set;
+    if (number == 0 && frequency == 0)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    auto find = [=](std::uint8_t band) {
+        wlan_channel_tables tables = wlan_channels_in_force(band);
+        return number ? wlan_region_find_channel(tables, band, number)
+                      : wlan_region_find_frequency(tables, band, frequency);
+    };
+    if (bands & WLAN_BAND_AN)
+        bands = b_and_g | WLAN_BAND_GN;
+    else if (bands & WLAN_BAND_A)
+        bands = b_and_g;
+    std::optional<wlan_channel> channel = find(WLAN_BAND_G);
+    if (!channel) {
+        channel = find(WLAN_BAND_A);
+        bands = dlan_adapter.ibss_11n_on ? WLAN_BAND_A | WLAN_BAND_AN : WLAN_BAND_A;
+    }
+    if (!channel)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    priv.ibss_channel = channel->channel;
+    priv.ibss_chan_stale = false;
+    request.set(4, channel->channel);
+    request.set(8, channel->frequency);
+    return DLAN_DONE;
+}
+
+int channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_SET)
+        return set_ad_hoc_channel(priv, request);
+    std::optional<wlan_channel> channel =
+        wlan_region_lookup_channel(priv.conn_band, priv.joined_bss.channel);
+    if (!channel)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    request.set(4, channel->channel);
+    request.set(8, channel->frequency);
+    request.bytes_done = 12;
+    return DLAN_DONE;
+}
+
+int channels_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint32_t most_channels = 128;
+    if (request.op == DLAN_SET)
+        return request.fail(DLAN_UNSUPPORTED);
+    std::uint32_t count = 0;
+    auto add = [&](unsigned channel, unsigned frequency) {
+        if (count == most_channels)
+            return;
+        request.set(8 + 8 * count, channel);
+        request.set(12 + 8 * count, frequency);
+        ++count;
+    };
+    constexpr std::uint8_t country = 7;
+    std::optional<wlan_learned_channels> announced;
+    if (priv.dot11d_state && priv.link_up)
+        announced =
+            wlan_domain_parse_country(priv.joined_bss.element(country), priv.joined_bss.band);
+    if (announced) {
+        for (const wlan_learned_channel &known : *announced)
+            if (auto channel = wlan_region_lookup_channel(priv.joined_bss.band, known.channel))
+                add(channel->channel, channel->frequency);
+    } else {
+        for (const wlan_band_channels &table : station_state.channels)
+            for (const wlan_channel &channel : table.channels)
+                add(channel.channel, channel.frequency);
+    }
+    request.set(4, count);
+    return DLAN_DONE;
+}
+
+int ibss_channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_GET && !priv.link_up)
+        return wlan_keep_value(priv.ibss_channel, request);
+    if (request.op == DLAN_GET)
+        return wlan_issue_command(priv, {.code = rf_channel}, &request);
+    priv.ibss_channel = static_cast<std::uint8_t>(request.get(4));
+    priv.ibss_chan_stale = false;
+    return wlan_issue_command(
+        priv, {.code = rf_channel, .action = dlan_set, .data = request.bytes(4, 2)}, &request);
+}
+
+// --- addresses and filters
+
+int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    request.bytes_done = 10;
+    if (request.op == DLAN_GET) {
+        request.write(priv.mac_addr);
+        return DLAN_DONE;
+    }
+    priv.mac_addr = request.read<wifi_address>();
+    return wlan_issue_command(priv, {.code = mac_address, .action = dlan_set}, &request);
+}
+
+int multicast_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint16_t promiscuous = 0x0080, all_multicast = 0x0100;
+    constexpr std::uint32_t wants_promiscuous = 1, wants_all = 4;
+    if (request.op == DLAN_GET)
+        return request.fail(DLAN_UNSUPPORTED);
+    std::uint32_t mode = request.get(4), count = request.get(8);
+    std::uint16_t old_bits = priv.rx_filter_bits;
+    priv.rx_filter_bits &= static_cast<std::uint16_t>(~(promiscuous | all_multicast));
+    if (mode == wants_promiscuous)
+        priv.rx_filter_bits |= promiscuous;
+    else if (mode == wants_all)
+        priv.rx_filter_bits |= all_multicast;
+    bool has_list = mode != wants_promiscuous && mode != wants_all && count != 0;
+    bool has_new_bits = priv.rx_filter_bits != old_bits;
+    request.bytes_done = 204;
+
+    int status = DLAN_DONE;
+    if (has_list)
+        status = wlan_issue_command(priv,
+                                    {.code = multicast_list,
+                                     .action = dlan_set,
+                                     .data = request.bytes(4, request.payload.size())},
+                                    has_new_bits ? nullptr : &request);
+    if (has_new_bits)
+        status = wlan_issue_command(
+            priv,
+            {.code = packet_filter, .action = dlan_set, .data = dlan_bytes_of(priv.rx_filter_bits)},
+            &request);
+    return status;
+}
+
+// The value of the network while there is one, and otherwise what the next own one will have.
+template <std::uint16_t dlan_priv_rec::*own, std::uint16_t bss_entry::*present>
+int ad_hoc_value(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    bool asks_for_present = request.op == DLAN_GET && priv.link_up;
+    return wlan_keep_value(asks_for_present ? priv.joined_bss.*present : priv.*own, request);
+}
+
+// --- questions
+
+// After the request's number: see dlan_connection_info.
+int connection_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    const bss_entry &network = priv.joined_bss;
+    dlan_connection_info info{};
+    info.net_mode = priv.net_mode;
+    info.ssid = ssid_record(network.ssid);
+    if (priv.link_up)
+        info.table_index = index_plus_one(station_state.networks.find(network.bssid, network.ssid));
+    info.channel = network.channel;
+    info.band = priv.conn_band;
+    info.region = dlan_adapter.region_id;
+    info.media_connected = priv.link_up;
+    info.radio_on = dlan_adapter.radio_on;
+    info.max_power_dbm = priv.tx_power_max_dbm;
+    info.min_power_dbm = priv.tx_power_min_dbm;
+    info.ibss_state = priv.ibss_state;
+    info.noise_floor = priv.signal[1];
+    info.wep_on = priv.sec_wep_state == 0;
+    info.host_sleep_configured = dlan_adapter.host_sleep_configured;
+    info.bssid = network.bssid;
+    info.listen_interval = priv.listen_interval;
+    byte_reader response{priv.assoc_response};
+    response.skip(4);
+    info.association_id = response.le16();
+    std::copy_n(network.rates.begin(), std::min(network.rates.size(), wlan_max_rates), info.rates);
+    request.write(info);
+    request.bytes_done = 136;
+    return DLAN_DONE;
+}
+
+int firmware_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    request.set(4, dlan_adapter.fw_release);
+    request.write(priv.mac_addr, 8);
+    request.set(14, dlan_adapter.ht_mcs_chip, 1);
+    request.bytes_done = 16;
+    return DLAN_DONE;
+}
+
+int signal_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    return priv.link_up ? wlan_issue_command(priv, {.code = signal_info}, &request)
+                        : request.fail(DLAN_UNSUPPORTED);
+}
+
+struct request_row {
+    std::uint32_t sub_id;
+    int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
+};
+
+constexpr request_row network_requests[] = {
+    {0x20001, join_request},
+    {0x20002, leave_request},
+    {0x20003, mode_request},
+    {0x20004, channel_request},
+    {0x20005, channels_request},
+    {0x20006, mac_request},
+    {0x20007, multicast_request},
+    {0x20008, find_request},
+    {0x20009, ad_hoc_value<&dlan_priv_rec::ibss_beacon_period, &bss_entry::beacon_period>},
+    {0x2000A, ad_hoc_value<&dlan_priv_rec::ibss_atim_window, &bss_entry::atim_window>},
+    {0x2000B, ibss_channel_request},
+};
+
+constexpr request_row information_requests[] = {
+    {0x50001,
+     [](dlan_priv_rec &priv, dlan_request_rec &request) {
+         return wlan_issue_command(priv, {.code = statistics}, &request);
+     }},
+    {0x50002, signal_request},
+    {0x50003, firmware_request},
+    {0x50004,
+     [](dlan_priv_rec &priv, dlan_request_rec &request) {
+         return wlan_issue_command(priv, {.code = version_ext, .data = request.bytes(4, 4)},
+                                   &request);
+     }},
+    {0x50005, connection_request},
+};
+
+int handle(std::span<const request_row> rows, dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    for (const request_row &row : rows)
+        if (row.sub_id == request.sub_id())
+            return row.handle(priv, request);
+    return request.fail(DLAN_UNSUPPORTED);
+}
+
+}  // namespace
+
+int wlan_bss_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    return handle(network_requests, priv, request);
+}
+
+int wlan_information_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    return handle(information_requests, priv, request);
+}

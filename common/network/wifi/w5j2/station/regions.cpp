@@ -1,0 +1,252 @@
+#include "common/network/wifi/w5j2/station/regions.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::uint8_t any_region = 0xFF, universal_power = 10;
+
+struct channel_range {
+    std::uint8_t region, first, last, power;
+    bool radar = false;
+};
+
+// Ranges of one region stand together.
+constexpr channel_range ranges_2ghz[] = {
+    {0x10, 1, 11, 20},  {0x20, 1, 11, 20}, {0x30, 1, 13, 20}, {0x32, 1, 9, 20},  {0x32, 10, 13, 10},
+    {0x40, 14, 14, 20}, {0x41, 1, 13, 20}, {0x50, 1, 13, 20}, {0xFF, 1, 14, 20},
+};
+// In steps of four channels. Regions 1 to 5 are parts of the band.
+constexpr channel_range ranges_5ghz[] = {
+    {0x10, 36, 48, 20},
+    {0x10, 52, 64, 20, true},
+    {0x10, 100, 140, 20, true},
+    {0x10, 149, 165, 20},
+    {0x20, 36, 48, 20},
+    {0x20, 52, 64, 20, true},
+    {0x20, 100, 116, 20, true},
+    {0x20, 132, 140, 20, true},
+    {0x20, 149, 165, 20},
+    {0x30, 36, 48, 20},
+    {0x30, 52, 64, 20, true},
+    {0x30, 100, 140, 20, true},
+    {0x32, 36, 48, 20},
+    {0x32, 52, 64, 20, true},
+    {0x32, 100, 140, 20, true},
+    {0x32, 149, 165, 20},
+    {0x40, 36, 48, 23},
+    {0x40, 52, 64, 23, true},
+    {0x40, 100, 140, 23, true},
+    {0x41, 36, 48, 23},
+    {0x41, 52, 64, 23, true},
+    {0x41, 100, 140, 23, true},
+    {0x50, 149, 165, 33},
+    {0xFF, 36, 48, 23},
+    {0xFF, 52, 64, 23, true},
+    {0xFF, 100, 140, 23, true},
+    {1, 36, 48, 20},
+    {2, 52, 64, 20, true},
+    {3, 100, 140, 20, true},
+    {4, 149, 165, 20},
+    {5, 36, 48, 20},
+    {5, 149, 165, 20},
+};
+// The order matters where a network's list counts channels from a first one.
+constexpr std::uint8_t universal_5ghz[] = {8,   12,  16,  34,  38,  42,  46,  36,  40,  44,  48,
+                                           52,  56,  60,  64,  100, 104, 108, 112, 116, 120, 124,
+                                           128, 132, 136, 140, 149, 153, 157, 161, 165};
+
+constexpr std::uint16_t frequency_2ghz(unsigned channel)
+{
+    return static_cast<std::uint16_t>(channel == 14 ? 2484 : 2407 + 5 * channel);
+}
+
+constexpr std::uint16_t frequency_5ghz(unsigned channel)
+{
+    return static_cast<std::uint16_t>(5000 + 5 * channel);
+}
+
+void append(std::vector<wlan_channel> &channels, const channel_range &range, bool is_5ghz)
+{
+    for (unsigned channel = range.first; channel <= range.last; channel += is_5ghz ? 4 : 1)
+        channels.push_back({static_cast<std::uint8_t>(channel), range.power, range.radar,
+                            is_5ghz ? frequency_5ghz(channel) : frequency_2ghz(channel)});
+}
+
+std::uint8_t band_of_2ghz(std::uint8_t band_set)
+{
+    return band_set & (WLAN_BAND_G | WLAN_BAND_GN) ? WLAN_BAND_G : WLAN_BAND_B;
+}
+
+wlan_band_channels channels_of(std::uint8_t region, std::uint8_t band)
+{
+    bool is_5ghz = band == WLAN_BAND_A;
+    wlan_band_channels table{region, band, {}};
+    for (const channel_range &range :
+         is_5ghz ? std::span<const channel_range>{ranges_5ghz} : std::span{ranges_2ghz})
+        if (range.region == region)
+            append(table.channels, range, is_5ghz);
+    return table;
+}
+
+}  // namespace
+
+bool wlan_band_channels::serves(std::uint8_t band_set) const
+{
+    if (channels.empty())
+        return false;
+    return band_set & WLAN_BANDS_5GHZ ? band == WLAN_BAND_A && !(band_set & WLAN_BANDS_2GHZ)
+                                      : band != WLAN_BAND_A;
+}
+
+bool wlan_region_is_known(std::uint32_t code)
+{
+    return std::ranges::find(wlan_region_codes, code) != wlan_region_codes.end();
+}
+
+int wlan_region_setup_tables(wlan_channel_tables &tables, std::uint8_t region,
+                             std::uint8_t band_set)
+{
+    tables = {};
+    std::size_t used = 0;
+    if (band_set & WLAN_BANDS_2GHZ)
+        tables[used++] = channels_of(region, band_of_2ghz(band_set));
+    if (band_set & WLAN_BANDS_5GHZ)
+        tables[used++] = channels_of(region, WLAN_BAND_A);
+    for (std::size_t i = 0; i < used; ++i)
+        if (tables[i].channels.empty()) {
+            tables = {};
+            return -1;
+        }
+    return 0;
+}
+
+wlan_channel_tables wlan_region_universal_tables(std::uint8_t band_set)
+{
+    wlan_channel_tables tables;
+    std::size_t used = 0;
+    if (band_set & WLAN_BANDS_2GHZ) {
+        tables[used] = {any_region, band_of_2ghz(band_set), {}};
+        append(tables[used++].channels, {any_region, 1, 14, universal_power}, false);
+    }
+    if (band_set & WLAN_BANDS_5GHZ) {
+        tables[used] = {any_region, WLAN_BAND_A, {}};
+        for (std::uint8_t channel : universal_5ghz)
+            append(tables[used].channels, {any_region, channel, channel, universal_power}, true);
+    }
+    return tables;
+}
+
+namespace {
+
+template <typename Matches>
+std::optional<wlan_channel> find(const wlan_channel_tables &tables, std::uint8_t band_set,
+                                 Matches matches)
+{
+    for (const wlan_band_channels &table : tables)
+        if (table.serves(band_set))
+            for (const wlan_channel &channel : table.channels)
+                if (matches(channel))
+                    return channel;
+    return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<wlan_channel> wlan_region_find_channel(const wlan_channel_tables &tables,
+                                                     std::uint8_t band_set, unsigned channel)
+{
+    return find(tables, band_set, [=](const wlan_channel &entry) {
+        return channel == wlan_any_channel || entry.channel == channel;
+    });
+}
+
+std::optional<wlan_channel> wlan_region_find_frequency(const wlan_channel_tables &tables,
+                                                       std::uint8_t band_set, unsigned frequency)
+{
+    return find(tables, band_set,
+                [=](const wlan_channel &entry) { return entry.frequency == frequency; });
+}
+
+std::uint8_t wlan_region_max_power(unsigned channel)
+{
+    std::uint8_t lowest = 0;
+    auto look = [&](std::span<const channel_range> ranges, unsigned step) {
+        for (const channel_range &range : ranges)
+            if (channel >= range.first && channel <= range.last &&
+                (channel - range.first) % step == 0)
+                lowest = lowest ? std::min(lowest, range.power) : range.power;
+    };
+    look(ranges_2ghz, 1);
+    look(ranges_5ghz, 4);
+    return lowest;
+}
+
+// --- rates
+
+namespace {
+
+constexpr std::uint16_t legacy_rates[32] = {2,  4,   11,  22, 0,   12,  18,  24,  36,  48,  72,
+                                            96, 108, 144, 13, 26,  39,  52,  78,  104, 117, 130,
+                                            12, 27,  54,  81, 108, 162, 216, 243, 270, 0};
+constexpr std::uint16_t ht_rates[4][8] = {
+    {13, 26, 39, 52, 78, 104, 117, 130},
+    {27, 54, 81, 108, 162, 216, 243, 270},
+    {14, 28, 43, 57, 86, 115, 130, 144},
+    {30, 60, 90, 120, 180, 240, 270, 300},
+};
+constexpr unsigned duplicate_mcs = 32;  // the slowest, on both halves of 40 MHz
+
+// Bit 7 marks a rate that every member must know.
+constexpr std::uint8_t infrastructure_b[] = {0x02, 0x04, 0x0B, 0x16},
+                       infrastructure_g[] = {0x0C, 0x12, 0x18, 0x24, 0x30, 0x48, 0x60, 0x6C},
+                       infrastructure_bg[] = {0x02, 0x04, 0x0B, 0x0C, 0x12, 0x16,
+                                              0x18, 0x24, 0x30, 0x48, 0x60, 0x6C},
+                       infrastructure_a[] = {0x0C, 0x12, 0x18, 0x24, 0xB0, 0x48, 0x60, 0x6C},
+                       infrastructure_n[] = {0x02, 0x04}, ad_hoc_b[] = {0x82, 0x84, 0x8B, 0x96},
+                       ad_hoc_ga[] = {0x8C, 0x12, 0x98, 0x24, 0xB0, 0x48, 0x60, 0x6C},
+                       ad_hoc_bg[] = {0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12,
+                                      0x18, 0x24, 0x30, 0x48, 0x60, 0x6C};
+
+struct rate_row {
+    bool is_infrastructure;
+    std::uint8_t band_set;
+    byte_span rates;
+};
+constexpr rate_row rate_rows[] = {
+    {true, 1, infrastructure_b},   {true, 2, infrastructure_g},   {true, 10, infrastructure_g},
+    {true, 3, infrastructure_bg},  {true, 5, infrastructure_bg},  {true, 7, infrastructure_bg},
+    {true, 11, infrastructure_bg}, {true, 31, infrastructure_bg}, {true, 4, infrastructure_a},
+    {true, 6, infrastructure_a},   {true, 16, infrastructure_a},  {true, 20, infrastructure_a},
+    {true, 30, infrastructure_a},  {true, 8, infrastructure_n},   {false, 1, ad_hoc_b},
+    {false, 2, ad_hoc_ga},         {false, 10, ad_hoc_ga},        {false, 3, ad_hoc_bg},
+    {false, 11, ad_hoc_bg},        {false, 4, ad_hoc_ga},         {false, 16, ad_hoc_ga},
+    {false, 20, ad_hoc_ga},
+};
+
+}  // namespace
+
+std::uint16_t wlan_rate_from_index(std::uint8_t index, std::uint8_t flags)
+{
+    if (!(flags & WLAN_RATE_HT))
+        return legacy_rates[index < std::size(legacy_rates) ? index : 0];
+    if (index == duplicate_mcs)
+        return flags & WLAN_RATE_SHORT_GUARD ? 13 : 12;
+    return index < std::size(ht_rates[0]) ? ht_rates[flags >> 1 & 3][index] : legacy_rates[0];
+}
+
+std::uint8_t wlan_rate_to_index(std::uint16_t rate)
+{
+    auto found = std::ranges::find(legacy_rates, rate);
+    return rate == 0 || found == std::end(legacy_rates)
+               ? 0
+               : static_cast<std::uint8_t>(found - legacy_rates);
+}
+
+byte_span wlan_rates_supported(bool is_infrastructure, std::uint8_t band_set)
+{
+    for (const rate_row &row : rate_rows)
+        if (row.is_infrastructure == is_infrastructure && row.band_set == band_set)
+            return row.rates;
+    return {};
+}

@@ -1,0 +1,66 @@
+// regions.h: the channels that each region allows, and the rates that the W5J2 knows.
+//
+// A band set has bits of wlan_band. Channels are in the order in which they are scanned.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "common/network/wifi/w5j2/commands/bss_entry.h"
+
+constexpr std::uint8_t WLAN_BANDS_2GHZ = WLAN_BAND_B | WLAN_BAND_G | WLAN_BAND_GN;
+constexpr std::uint8_t WLAN_BANDS_5GHZ = WLAN_BAND_A | WLAN_BAND_AN;
+
+struct wlan_channel {
+    std::uint8_t channel;
+    std::uint8_t max_power;   // in dBm
+    bool radar;               // others' radar must be looked for
+    std::uint16_t frequency;  // in MHz
+};
+
+// The channels in force on one band.
+struct wlan_band_channels {
+    std::uint8_t region = 0;
+    std::uint8_t band = 0;  // WLAN_BAND_B, _G or _A; 0: not in use
+    std::vector<wlan_channel> channels;
+
+    bool serves(std::uint8_t band_set) const;
+};
+using wlan_channel_tables = std::array<wlan_band_channels, 2>;
+
+constexpr std::array<std::uint8_t, 8> wlan_region_codes{0x10, 0x20, 0x30, 0x32,
+                                                        0x40, 0x41, 0x50, 0xFF};
+bool wlan_region_is_known(std::uint32_t code);
+
+// The tables of a region for these bands. Returns 0, or -1 and no tables when it has none for one
+// of them.
+int wlan_region_setup_tables(wlan_channel_tables &tables, std::uint8_t region,
+                             std::uint8_t band_set);
+// The channels that some region allows: all may be used while a network's own list is followed.
+wlan_channel_tables wlan_region_universal_tables(std::uint8_t band_set);
+
+constexpr unsigned wlan_any_channel = 0xFF;
+// The first one on these bands.
+std::optional<wlan_channel> wlan_region_find_channel(const wlan_channel_tables &tables,
+                                                     std::uint8_t band_set, unsigned channel);
+std::optional<wlan_channel> wlan_region_find_frequency(const wlan_channel_tables &tables,
+                                                       std::uint8_t band_set, unsigned frequency);
+// The lowest limit of all regions in dBm, or 0 when none has the channel.
+std::uint8_t wlan_region_max_power(unsigned channel);
+
+// --- rates, in units of 500 kbit/s
+
+enum wlan_rate_flag : std::uint8_t {
+    WLAN_RATE_HT = 0x01,
+    WLAN_RATE_40_MHZ = 0x02,
+    WLAN_RATE_SHORT_GUARD = 0x04,
+};
+// `index` is the W5J2's number of a rate, or the MCS.
+std::uint16_t wlan_rate_from_index(std::uint8_t index, std::uint8_t flags);
+// 0 when there is none.
+std::uint8_t wlan_rate_to_index(std::uint16_t rate);
+
+// As in the element "supported rates". Nothing for a band set without rates of its own.
+byte_span wlan_rates_supported(bool is_infrastructure, std::uint8_t band_set);

@@ -1,0 +1,325 @@
+// security.cpp: keys, and the elements that tell a network how the station wants to be protected.
+#include <algorithm>
+#include <utility>
+
+#include "common/network/wifi/w5j2/data/data.h"
+#include "common/network/wifi/w5j2/station/station_parts.h"
+
+namespace {
+
+constexpr std::uint16_t key_material = 0x005E, packet_filter = 0x0028, credentials = 0x00C4,
+                        supplicant_profile = 0x00C5;
+constexpr std::uint16_t wep_filter = 0x0008;
+constexpr std::size_t longest_elements = 256;
+constexpr std::uint8_t wapi_element = 68;
+constexpr std::uint32_t longest_wep_key = 13, longest_key = 32, ccmp_key = 16;
+enum wep_state : std::uint8_t { WEP_ON, WEP_OFF, WEP_KEY_CHANGED };
+
+// --- elements
+
+int store(std::vector<std::uint8_t> &kept, byte_span element)
+{
+    if (element.size() > longest_elements + 1)
+        return -1;
+    kept.assign(element.begin(), element.end());
+    return 0;
+}
+
+int wlan_store_wpa_elem(dlan_priv_rec &priv, byte_span element)
+{
+    if (store(priv.sec_wpa_elem, element) != 0)
+        return -1;
+    priv.sec_wpa_on = !element.empty() && element[0] == WIFI_ELEMENT_VENDOR;
+    priv.sec_rsn_on = !element.empty() && element[0] == WIFI_ELEMENT_RSN;
+    return 0;
+}
+
+int wlan_store_wapi_elem(dlan_priv_rec &priv, byte_span element)
+{
+    if (store(priv.sec_wapi_elem, element) != 0)
+        return -1;
+    priv.sec_wapi_on = !element.empty() && element[0] == wapi_element;
+    return 0;
+}
+
+std::uint32_t vendor_of(byte_span element)
+{
+    byte_reader in{element};
+    return in.u8() == WIFI_ELEMENT_VENDOR ? (in.skip(1), in.be32()) : 0;
+}
+
+// --- WEP keys
+
+std::size_t slot_of(const dlan_priv_rec &priv, std::uint32_t index)
+{
+    return index == dlan_current_wep_key ? priv.sec_wep_tx_index : index;
+}
+
+// Without a key, the command carries all WEP keys.
+int send_wep_settings(dlan_priv_rec &priv, bool keys_first, dlan_request_rec &request)
+{
+    dlan_command_order keys{.code = key_material, .action = dlan_set};
+    dlan_command_order filter{
+        .code = packet_filter, .action = dlan_set, .data = dlan_bytes_of(priv.rx_filter_bits)};
+    if (wlan_issue_command(priv, keys_first ? keys : filter) == DLAN_FAILED)
+        return request.fail(DLAN_COMMAND_NOT_SENT);
+    return wlan_issue_command(priv, keys_first ? filter : keys, &request);
+}
+
+int set_wep_key(dlan_priv_rec &priv, const dlan_key &key, dlan_request_rec &request)
+{
+    bool is_in_ad_hoc = priv.link_up && priv.net_mode == WLAN_IBSS;
+    bool is_on = priv.sec_wep_state == WEP_ON;
+    std::size_t slot = slot_of(priv, key.index);
+    if (slot >= std::size(priv.sec_wep_slots))
+        return request.fail(DLAN_BAD_ARGUMENT);
+    dlan_wep_key &kept = priv.sec_wep_slots[slot];
+    if (key.disable || key.remove) {
+        if (is_on && is_in_ad_hoc)
+            return request.fail(DLAN_COMMAND_FAILED);
+        priv.sec_wep_state = WEP_OFF;
+        if (key.remove)
+            kept = {};
+    } else {
+        if (key.length != 0) {
+            kept = {.length = key.length};
+            std::copy_n(key.bytes, key.length, kept.bytes);
+            if (!is_on)
+                priv.sec_wep_state = WEP_KEY_CHANGED;
+        }
+        if (key.make_current) {
+            if ((!is_on && is_in_ad_hoc) || kept.length == 0)
+                return request.fail(DLAN_COMMAND_FAILED);
+            priv.sec_wep_tx_index = static_cast<std::uint8_t>(slot);
+            priv.sec_wep_state = WEP_ON;
+        }
+    }
+    priv.rx_filter_bits &= static_cast<std::uint16_t>(~wep_filter);
+    if (priv.sec_wep_state == WEP_ON)
+        priv.rx_filter_bits |= wep_filter;
+    if (kept.length == 0)
+        return wlan_issue_command(
+            priv,
+            {.code = packet_filter, .action = dlan_set, .data = dlan_bytes_of(priv.rx_filter_bits)},
+            &request);
+    return send_wep_settings(priv, priv.sec_wep_state != WEP_ON, request);
+}
+
+// --- keys of WPA and WPA2
+
+int send_key(dlan_priv_rec &priv, const dlan_key &key, bool enabled,
+             dlan_request_rec *request = nullptr)
+{
+    return wlan_issue_command(
+        priv,
+        {.code = key_material, .action = dlan_set, .sub_id = enabled, .data = dlan_bytes_of(key)},
+        request);
+}
+
+int set_key(dlan_priv_rec &priv, dlan_key key, dlan_request_rec &request)
+{
+    if (key.length > longest_key)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    bool is_ad_hoc = priv.net_mode == WLAN_IBSS, is_enabled = true;
+    if (is_ad_hoc && priv.sec_wpa_on) {
+        key.index = dlan_pairwise_key;
+        send_key(priv, key, true);
+        key.index = 0;
+    }
+    if (key.length == ccmp_key) {
+        bool is_removal = is_ad_hoc && key.index & dlan_pairwise_key &&
+                          std::all_of(key.bytes, key.bytes + ccmp_key,
+                                      [](std::uint8_t byte) { return byte == 0; });
+        is_enabled = !is_removal;
+        std::copy_n(key.bytes, ccmp_key, priv.ibss_aes_key);
+        priv.ibss_aes_key_len = is_ad_hoc && !is_removal ? ccmp_key : 0;
+    }
+    if (key.peer != wifi_broadcast)
+        key.index = dlan_pairwise_key;
+    return send_key(priv, key, is_enabled, &request);
+}
+
+int get_key(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    auto key = request.read<dlan_key>();
+    bool wants_ad_hoc = key.index == dlan_pairwise_key && key.length == ccmp_key;
+    bool has_ad_hoc = priv.ibss_aes_key_len != 0;
+    std::size_t slot = slot_of(priv, key.index);
+    if (wants_ad_hoc && !has_ad_hoc)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    bool is_wpa = priv.sec_wpa_on || priv.sec_rsn_on || priv.sec_chip_psk_on || priv.sec_wapi_on;
+    bool has_wep = slot < std::size(priv.sec_wep_slots) && priv.sec_wep_slots[slot].length != 0 &&
+                   (key.index != dlan_current_wep_key || priv.sec_wep_state == WEP_ON);
+    if (!wants_ad_hoc && has_wep) {
+        const dlan_wep_key &kept = priv.sec_wep_slots[slot];
+        key.disable = 0;
+        key.index = static_cast<std::uint32_t>(slot);
+        key.length = kept.length;
+        std::copy_n(kept.bytes, std::size(kept.bytes), key.bytes);
+    } else {
+        key.disable = !is_wpa && !has_ad_hoc;
+        key.length = has_ad_hoc ? ccmp_key : 0;
+        std::copy_n(priv.ibss_aes_key, key.length, key.bytes);
+    }
+    request.write(key);
+    return DLAN_DONE;
+}
+
+int key_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_GET)
+        return get_key(priv, request);
+    auto key = request.read<dlan_key>();
+    if (key.is_wapi)
+        return send_key(priv, key, true, &request);
+    return key.length <= longest_wep_key ? set_wep_key(priv, key, request)
+                                         : set_key(priv, key, request);
+}
+
+// --- the other requests
+
+int auth_mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint32_t network_eap = 128;
+    if (request.op == DLAN_SET && request.get(4) == network_eap)
+        wlan_store_wpa_elem(priv, {});
+    return wlan_keep_value(priv.sec_auth_mode, request);
+}
+
+int wpa_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    bool is_on = priv.sec_wpa_on || priv.sec_rsn_on;
+    if (request.op == DLAN_GET)
+        return wlan_keep_value(is_on, request);
+    if (request.get(4) == 0)
+        wlan_store_wpa_elem(priv, {});
+    priv.ibss_aes_key_len = 0;
+    return DLAN_DONE;
+}
+
+int wapi_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_GET)
+        return wlan_keep_value(priv.sec_wapi_on, request);
+    if (request.get(4) == 0)
+        wlan_store_wapi_elem(priv, {});
+    return DLAN_DONE;
+}
+
+// SSID (36) | BSSID (6) | kind (2) | ...: see ../commands/security_commands.cpp
+int passphrase_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint16_t remove_action = 4;
+    constexpr std::uint32_t kind_remove = 3, kind_ask = 4;
+    std::uint32_t kind = request.get(46, 2);
+    auto network = request.read<dlan_network>();
+    if (request.op == DLAN_GET && kind == kind_ask && network.ssid.length == 0) {
+        if (const bss_entry *found = wlan_find_by_bssid(priv, network.bssid, WLAN_ANY_MODE)) {
+            request.set(4, static_cast<std::uint32_t>(found->ssid.size()));
+            std::ranges::copy(found->ssid, request.bytes(8, found->ssid.size()).begin());
+        }
+        std::ranges::fill(request.bytes(40, network.bssid.size()), 0);
+    }
+    std::uint16_t set_action = kind == kind_remove ? remove_action : dlan_set;
+    return wlan_issue_command(priv,
+                              {.code = credentials,
+                               .action = request.op == DLAN_SET ? set_action : dlan_get,
+                               .data = request.bytes(4, request.payload.size())},
+                              &request);
+}
+
+int profile_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint16_t get_both = 3;
+    if (!priv.link_up)
+        return request.fail(DLAN_UNSUPPORTED);
+    return wlan_issue_command(priv, {.code = supplicant_profile, .action = get_both}, &request);
+}
+
+int port_control_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_GET)
+        return wlan_keep_value(priv.eapol_port_ctrl, request);
+    bool on = request.get(4);
+    if (on)
+        priv.eapol_port_open = false;
+    else if (priv.eapol_port_ctrl)
+        wlan_bypass_flush();
+    priv.eapol_port_ctrl = on;
+    return DLAN_DONE;
+}
+
+constexpr struct {
+    std::uint32_t sub_id;
+    int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
+} requests[] = {
+    {0x60001, auth_mode_request},
+    {0x60002,
+     [](dlan_priv_rec &priv, dlan_request_rec &request) {
+         return wlan_keep_value(priv.sec_encrypt_mode, request);
+     }},
+    {0x60003, wpa_request},
+    {0x60004, key_request},
+    {0x60005, passphrase_request},
+    {0x60006,
+     [](dlan_priv_rec &priv, dlan_request_rec &request) {
+         return wlan_keep_value(priv.sec_chip_psk_on, request);
+     }},
+    {0x60007, profile_request},
+    {0x60008, wapi_request},
+    {0x60009, port_control_request},
+};
+
+}  // namespace
+
+int wlan_security_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    for (const auto &row : requests)
+        if (row.sub_id == request.sub_id())
+            return row.handle(priv, request);
+    return request.fail(DLAN_UNSUPPORTED);
+}
+
+// 1 begins a session of WPS. It ends with the next element WPA or RSN.
+int wlan_wps_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.sub_id() != 0xB0001)
+        return request.fail(DLAN_UNSUPPORTED);
+    if (request.op == DLAN_GET)
+        return wlan_keep_value(priv.wps_active, request);
+    priv.wps_active = priv.wps_active || request.get(4) == 1;
+    return DLAN_DONE;
+}
+
+int wlan_set_assoc_elem(dlan_priv_rec &priv, byte_span element)
+{
+    constexpr std::size_t least_wps = 7;
+    if (element.empty()) {
+        priv.assoc_ie_buf.clear();
+        priv.wps_active = false;
+        return wlan_store_wpa_elem(priv, {});
+    }
+    if (element[0] == WIFI_ELEMENT_RSN || vendor_of(element) == WIFI_VENDOR_WPA) {
+        priv.wps_active = false;
+        return wlan_store_wpa_elem(priv, element);
+    }
+    if (element[0] == wapi_element)
+        return wlan_store_wapi_elem(priv, element);
+    if (vendor_of(element) == WIFI_VENDOR_WPS && !priv.wps_active)
+        return store(priv.wps_elem_saved, element.size() < least_wps ? byte_span{} : element);
+    if (priv.assoc_ie_buf.size() + element.size() >= longest_elements)
+        return -1;
+    priv.assoc_ie_buf.insert(priv.assoc_ie_buf.end(), element.begin(), element.end());
+    return 0;
+}
+
+void wlan_reinstall_ibss_key(dlan_priv_rec &priv)
+{
+    if (priv.ibss_aes_key_len == 0)
+        return;
+    dlan_key key{.index = dlan_pairwise_key, .length = ccmp_key, .peer = wifi_broadcast};
+    std::copy_n(priv.ibss_aes_key, ccmp_key, key.bytes);
+    send_key(priv, key, true);
+    key.index = 0;
+    send_key(priv, key, true);
+}

@@ -1,0 +1,267 @@
+// sleep.cpp: the module dozes between beacons, and wakes the printer while that sleeps.
+//
+//     0x00E4  action (2) | kinds of sleep (2) | TLVs
+//     0x00E5  1 (2) | conditions (4) | GPIO (1) | gap (1) | TLVs      what wakes the printer
+//             2 (2) | 1 (2) | 0 (4)                                 the printer sleeps now
+#include <algorithm>
+#include <utility>
+
+#include "common/network/wifi/w5j2/commands/driver_parts.h"
+#include "common/network/wifi/w5j2/station/station_parts.h"
+
+namespace {
+
+enum sleep_kind : std::uint32_t { SLEEP_BETWEEN_BEACONS = 0x10, SLEEP_AS_ACCESS_POINT = 0x300 };
+constexpr std::uint16_t activate = 2;  // as an action of 0x00E5
+constexpr std::uint16_t tlv_beacon_sleep = 0x0172, tlv_ctwindow = 0x016A, tlv_inactivity = 0x016B;
+constexpr std::size_t longest_extra = 68;
+
+// --- between beacons
+
+// What the printer's own network needs: flags (4), and three values (4) for each of two TLVs.
+void append_access_point_sleep(byte_writer &body, byte_span record)
+{
+    byte_reader in{record};
+    std::uint32_t flags = in.le32();
+    byte_span window = in.bytes(12), inactivity = in.bytes(12);
+    if (flags & 2)
+        wlan_append_tlv(body, tlv_ctwindow, window);
+    if (flags & 4)
+        wlan_append_tlv(body, tlv_inactivity, inactivity);
+}
+
+bool wlan_cmd_ps_mode(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.le16(order.action);
+    body.le16(static_cast<std::uint16_t>(order.sub_id));
+    if (order.action != wlan_ps_enable)
+        return true;
+    if (order.sub_id & SLEEP_BETWEEN_BEACONS) {
+        body.le16(tlv_beacon_sleep);
+        body.le16(14);
+        for (std::size_t i : {0, 1, 4, 2, 3, 6, 5})
+            body.le16(station_state.ps_params[i]);
+    }
+    if (order.sub_id & SLEEP_AS_ACCESS_POINT && !order.data.empty())
+        append_access_point_sleep(body, order.data);
+    return true;
+}
+
+// For request 0x90007: flags (2) | mode (2) | the values of both TLVs
+void reply_access_point_sleep(std::uint16_t kinds, byte_reader tlvs, dlan_request_rec &request)
+{
+    std::uint32_t flags = 1;
+    while (tlvs.left() >= 4) {
+        std::uint16_t type = tlvs.le16();
+        byte_span value = tlvs.bytes(tlvs.le16());
+        bool is_window = type == tlv_ctwindow;
+        if (value.size() != 12 || (!is_window && type != tlv_inactivity))
+            continue;
+        flags |= is_window ? 2 : 4;
+        std::ranges::copy(value, request.bytes(is_window ? 8 : 20, value.size()).begin());
+    }
+    request.set(4, flags, 2);
+    request.set(6, kinds & 0x100 ? 2 : kinds & 0x200 ? 1 : 0, 2);
+}
+
+bool wlan_ret_ps_mode(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    std::uint16_t action = body.le16(), kinds = body.le16();
+    bool concerns_access_point = kinds & SLEEP_AS_ACCESS_POINT;
+    if (action == wlan_ps_enable && concerns_access_point)
+        dlan_adapter.power_save_mode = true;
+    if (action == wlan_ps_disable) {
+        if (kinds & SLEEP_BETWEEN_BEACONS && dlan_adapter.tx_sleep_gate)
+            dlan_adapter.tx_sleep_enable = dlan_adapter.tx_paused = dlan_adapter.null_frame_owed =
+                false;
+        if (concerns_access_point)
+            dlan_adapter.power_save_mode = false;
+    }
+    if (action != dlan_get)
+        return true;
+    dlan_adapter.power_save_mode = kinds & (SLEEP_BETWEEN_BEACONS | SLEEP_AS_ACCESS_POINT);
+    if (request && request->sub_id() == 0x90001)
+        request->set(4, (kinds & SLEEP_BETWEEN_BEACONS) != 0);
+    if (request && request->sub_id() == 0x90007)
+        reply_access_point_sleep(kinds, body, *request);
+    return true;
+}
+
+// --- while the printer sleeps
+
+bool wlan_cmd_host_sleep(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    if (order.data.empty()) {
+        body.le16(activate);
+        body.le16(1);
+        body.le32(0);
+        return true;
+    }
+    body.le16(dlan_set);
+    body.bytes(order.data);
+    bool has_conditions = byte_reader{order.data}.le32() != dlan_no_host_sleep;
+    if (has_conditions && dlan_adapter.hs_extra_tlv.size() <= longest_extra)
+        body.bytes(dlan_adapter.hs_extra_tlv);
+    return true;
+}
+
+bool wlan_ret_host_sleep(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
+{
+    if (body.le16() == activate) {
+        wlan_host_sleep_activated(priv, true);
+        return true;
+    }
+    dlan_adapter.host_sleep_configured = body.le32() != dlan_no_host_sleep;
+    if (!dlan_adapter.host_sleep_configured && dlan_adapter.host_sleep_active)
+        wlan_host_sleep_activated(priv, false);
+    return true;
+}
+
+constexpr dlan_command_row rows[] = {
+    {WLAN_CMD_PS_MODE, wlan_cmd_ps_mode, wlan_ret_ps_mode},
+    {WLAN_CMD_HOST_SLEEP, wlan_cmd_host_sleep, wlan_ret_host_sleep},
+};
+
+int send_host_sleep(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    std::array<std::uint8_t, 6> record;
+    byte_writer out{record};
+    out.le32(dlan_adapter.host_sleep_conditions);
+    out.u8(dlan_adapter.host_sleep_gpio);
+    out.u8(dlan_adapter.host_sleep_gap);
+    return wlan_issue_command(
+        priv, {.code = WLAN_CMD_HOST_SLEEP, .action = dlan_set, .data = record}, &request);
+}
+
+// --- requests
+
+// is for the module (4) | conditions (4) | GPIO (4) | gap (4)
+int wlan_pm_ioctl_host_sleep(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    std::uint32_t &conditions = dlan_adapter.host_sleep_conditions;
+    if (request.op == DLAN_GET) {
+        request.set(8, conditions);
+        request.set(12, dlan_adapter.host_sleep_gpio);
+        request.set(16, dlan_adapter.host_sleep_gap);
+        return DLAN_DONE;
+    }
+    if (dlan_adapter.tx_sleep_enable)
+        return request.fail(DLAN_UNSUPPORTED);
+    bool is_for_module = request.get(4) == 1, is_cancel = request.get(8) == dlan_no_host_sleep;
+    if (!is_for_module) {
+        conditions = request.get(8);
+        dlan_adapter.host_sleep_gpio = static_cast<std::uint8_t>(request.get(12));
+        dlan_adapter.host_sleep_gap = static_cast<std::uint8_t>(request.get(16));
+        return DLAN_DONE;
+    }
+    if (!is_cancel)
+        return conditions == dlan_no_host_sleep ? request.fail(DLAN_BAD_ARGUMENT)
+                                                : send_host_sleep(priv, request);
+    if (!dlan_adapter.host_sleep_configured)
+        return DLAN_DONE;
+    std::uint32_t kept = std::exchange(conditions, dlan_no_host_sleep);
+    int status = send_host_sleep(priv, request);
+    conditions = kept;
+    return status;
+}
+
+int wlan_pm_ioctl_idle_check(dlan_priv_rec &, dlan_request_rec &request)
+{
+    request.set(4, !wlan_has_commands() && wlan_bypass_idle() && wlan_wmm_all_idle());
+    return DLAN_DONE;
+}
+
+int beacon_sleep_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_GET)
+        return wlan_issue_command(priv, {.code = WLAN_CMD_PS_MODE}, &request);
+    bool on = dlan_adapter.power_save_mode = request.get(4) != 0;
+    int status = wlan_issue_command(priv,
+                                    {.code = WLAN_CMD_PS_MODE,
+                                     .action = on ? wlan_ps_enable : wlan_ps_disable,
+                                     .sub_id = SLEEP_BETWEEN_BEACONS},
+                                    &request);
+    if (status == DLAN_PENDING && !on)
+        wlan_issue_command(priv, {.code = WLAN_CMD_PS_MODE});
+    return status;
+}
+
+// A value of 0 reads what is set. Where 0 means something, -1 does: as 0 in the third, and to read
+// in the sixth.
+int beacon_sleep_parameters(dlan_priv_rec &, dlan_request_rec &request)
+{
+    constexpr std::size_t third = 2, sixth = 5;
+    constexpr std::uint32_t special = 0xFFFFFFFF;
+    for (std::size_t i = 0; i < station_state.ps_params.size(); ++i) {
+        std::uint16_t &kept = station_state.ps_params[i];
+        std::size_t at = 4 + 4 * i;
+        std::uint32_t value = request.get(at);
+        bool is_read = request.op == DLAN_GET || value == (i == sixth ? special : 0);
+        if (is_read)
+            request.set(at, kept);
+        else
+            kept = i == third && value == special ? 0 : static_cast<std::uint16_t>(value);
+    }
+    request.bytes_done = 8;
+    return DLAN_DONE;
+}
+
+}  // namespace
+
+std::span<const dlan_command_row> wlan_sleep_commands()
+{
+    return rows;
+}
+
+int wlan_power_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    switch (request.sub_id()) {
+    case 0x90001:
+        return beacon_sleep_request(priv, request);
+    case 0x90002:
+        return wlan_pm_ioctl_host_sleep(priv, request);
+    case 0x90005:
+        return beacon_sleep_parameters(priv, request);
+    case 0x90008:
+        return wlan_pm_ioctl_idle_check(priv, request);
+    default:
+        return request.fail(DLAN_UNSUPPORTED);
+    }
+}
+
+// --- for the main loop
+
+void wlan_sleep_confirm_response(byte_span answer)
+{
+    byte_reader in{answer};
+    std::uint16_t code = in.le16() & ~wlan_response_bit;
+    in.skip(4);
+    std::uint16_t result = in.le16();
+    if (in.failed() || code != WLAN_CMD_PS_MODE)
+        return;
+    dlan_adapter.sleep_confirmed = result == 0;
+    dlan_adapter.power_state = result == 0 ? DLAN_ASLEEP : DLAN_AWAKE;
+    if (result == 0 && dlan_adapter.host_sleep_configured)
+        wlan_host_sleep_activated(dlan_station(), true);
+}
+
+void wlan_reset_power_state()
+{
+    dlan_adapter.power_state = DLAN_AWAKE;
+    dlan_adapter.sleep_confirmed = dlan_adapter.wakeup_pending = false;
+}
+
+void wlan_host_sleep_wake_check()
+{
+    constexpr std::uint8_t without_gap = 0xFF;
+    if (dlan_adapter.host_sleep_gap == without_gap)
+        wlan_reset_power_state();
+}
+
+void wlan_host_sleep_activated(dlan_priv_rec &priv, bool activated)
+{
+    if (activated && !dlan_adapter.host_sleep_configured)
+        return;
+    dlan_adapter.host_sleep_active = activated;
+    wlan_raise_os_event(priv, activated ? DLAN_EVENT_HOST_SLEEP_ON : DLAN_EVENT_HOST_SLEEP_OFF);
+}

@@ -1,0 +1,289 @@
+// spectrum.cpp: 802.11h, which keeps 5 GHz networks away from radar. The module does the work; here
+// is when it has to, and what the station says of itself.
+#include <algorithm>
+#include <utility>
+
+#include "common/network/wifi/w5j2/station/station_parts.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::uint16_t power_limits = 0x005F, peer_power_query = 0x0060, switch_notice = 0x0061;
+constexpr std::uint32_t mib_802_11h = 10;
+
+constexpr std::uint16_t tlv_power_constraint = 0x0020, tlv_power_capability = 0x0021,
+                        tlv_supported_channels = 0x010A;
+constexpr std::uint8_t element_constraint = 32, element_supported_channels = 36, element_quiet = 40,
+                       element_ibss_dfs = 41;
+
+constexpr std::uint32_t event_tx_stopped = 23, event_tx_resumed = 24;
+
+struct channel_run {
+    std::uint8_t first, count;
+};
+struct supported_row {
+    std::uint8_t region;  // 0: all others
+    std::vector<channel_run> runs;
+};
+const supported_row supported_2ghz[] = {
+    {0x30, {{1, 13}}}, {0x32, {{1, 13}}},          {0x41, {{1, 13}}}, {0x50, {{1, 13}}},
+    {0x40, {{14, 1}}}, {0xFF, {{1, 13}, {14, 1}}}, {0, {{1, 11}}},
+};
+const supported_row supported_5ghz[] = {
+    {1, {{36, 4}}},
+    {2, {{52, 4}}},
+    {3, {{100, 11}}},
+    {4, {{149, 5}}},
+    {0x50, {{149, 5}}},
+    {5, {{36, 4}, {149, 5}}},
+    {0x10, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
+    {0x20, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
+    {0x32, {{36, 4}, {52, 4}, {100, 11}, {149, 5}}},
+    {0x40, {{8, 3}, {36, 4}, {52, 4}, {100, 11}}},
+    {0x41, {{8, 3}, {36, 4}, {52, 4}, {100, 11}}},
+    {0xFF, {{8, 3}, {36, 4}, {52, 4}, {100, 11}}},
+    {0, {{36, 4}, {52, 4}, {100, 11}}},
+};
+
+const std::vector<channel_run> &supported_channels(bool is_5ghz)
+{
+    std::uint8_t region = is_5ghz ? dlan_adapter.region_id_a : dlan_adapter.region_id_bg;
+    if (dlan_adapter.region_id != 0)
+        region = static_cast<std::uint8_t>(dlan_adapter.region_id);
+    std::span<const supported_row> rows =
+        is_5ghz ? std::span<const supported_row>{supported_5ghz} : std::span{supported_2ghz};
+    return std::ranges::find_if(
+               rows,
+               [=](const supported_row &row) { return row.region == region || row.region == 0; })
+        ->runs;
+}
+
+bool uses_spectrum_management(const bss_entry &network)
+{
+    constexpr std::uint8_t elements[] = {element_constraint, 33, 35, 37, element_quiet,
+                                         element_ibss_dfs};
+    return network.capability & WLAN_CAPABILITY_SPECTRUM ||
+           std::ranges::any_of(elements,
+                               [&](std::uint8_t id) { return !network.element(id).empty(); });
+}
+
+// --- TLVs
+
+void append_power(byte_writer &out, std::uint8_t channel, std::uint8_t constraint)
+{
+    const std::uint8_t capability[] = {station_state.min_power, station_state.max_power};
+    const std::uint8_t limit[] = {channel, constraint};
+    wlan_append_tlv(out, tlv_power_capability, capability);
+    wlan_append_tlv(out, tlv_power_constraint, limit);
+}
+
+std::uint8_t constraint_of(const bss_entry &network)
+{
+    byte_span element = network.element(element_constraint);
+    return element.size() > 2 ? element[2] : 0;
+}
+
+void append_supported_channels(byte_writer &out, bool is_5ghz)
+{
+    const std::vector<channel_run> &runs = supported_channels(is_5ghz);
+    out.le16(tlv_supported_channels);
+    out.le16(static_cast<std::uint16_t>(2 + 2 * runs.size()));
+    out.u8(element_supported_channels);
+    out.u8(static_cast<std::uint8_t>(2 * runs.size()));
+    for (const channel_run &run : runs) {
+        out.u8(run.first);
+        out.u8(run.count);
+    }
+}
+
+// Who watches for radar, and which channels there are: owner (6) | interval | channel, map | ...
+void append_ibss_dfs(byte_writer &out, const dlan_priv_rec &priv, const bss_entry *network)
+{
+    constexpr std::size_t most_channels = 25, owner_and_interval = 7;
+    constexpr std::uint8_t interval = 100, unmeasured = 0x10;
+    const wlan_learned_channels &channels = station_state.learned_channels;
+    std::size_t count = std::min(channels.size(), most_channels);
+    if (count == 0)
+        return;
+    out.le16(element_ibss_dfs);
+    out.le16(static_cast<std::uint16_t>(owner_and_interval + 2 * count));
+    byte_span theirs = network ? network->element(element_ibss_dfs) : byte_span{};
+    if (theirs.size() >= 2 + owner_and_interval) {
+        out.bytes(theirs.subspan(2, owner_and_interval));
+    } else {
+        out.bytes(priv.mac_addr);
+        out.u8(interval);
+    }
+    for (std::size_t i = 0; i < count; ++i) {
+        out.u8(channels[i].channel);
+        out.u8(unmeasured);
+    }
+}
+
+void append_ad_hoc(byte_writer &out, const dlan_priv_rec &priv, std::uint8_t channel,
+                   const bss_entry *network)
+{
+    append_ibss_dfs(out, priv, network);
+    byte_span quiet = network ? network->element(element_quiet) : byte_span{};
+    if (!quiet.empty())
+        wlan_append_tlv(out, element_quiet, quiet.subspan(2));
+    append_power(out, channel, network ? constraint_of(*network) : station_state.power_constraint);
+}
+
+// --- commands
+
+template <std::size_t size>
+bool copy_record(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.bytes(order.data.first(std::min(size, order.data.size())));
+    return true;
+}
+
+bool build_power_limits(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    const std::uint8_t capability[] = {station_state.min_power, station_state.max_power};
+    wlan_append_tlv(body, tlv_power_constraint, order.data.first(2));
+    wlan_append_tlv(body, tlv_power_capability, capability);
+    return true;
+}
+
+bool answer_peer_power(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    if (request)
+        std::ranges::copy(body.bytes(9), request->bytes(4, 9).begin());
+    return true;
+}
+
+constexpr dlan_command_row rows[] = {
+    {power_limits, build_power_limits, nullptr},
+    {peer_power_query, copy_record<9>, answer_peer_power},
+    {switch_notice, copy_record<3>, nullptr},
+};
+
+}  // namespace
+
+std::span<const dlan_command_row> wlan_spectrum_commands()
+{
+    return rows;
+}
+
+bool wlan_spectrum_saw_radar()
+{
+    constexpr std::size_t map_place = 20;
+    constexpr std::uint8_t radar = 0x08, not_measured = 0x10;
+    return (wlan_measurement_report()[map_place] & (radar | not_measured)) == radar;
+}
+
+bool wlan_spectrum_radar_flag(const dlan_priv_rec &priv, unsigned channel)
+{
+    if (priv.link_up && priv.joined_bss.channel == channel)
+        return false;
+    std::optional<wlan_channel> found =
+        wlan_region_find_channel(station_state.channels, WLAN_BAND_A, channel);
+    return found && found->radar;
+}
+
+std::uint8_t wlan_spectrum_start_channel(const dlan_priv_rec &priv)
+{
+    constexpr std::uint8_t usual_2ghz = 6, usual_5ghz = 36;
+    if (!(dlan_adapter.adhoc_band_set & WLAN_BANDS_5GHZ))
+        return usual_2ghz;
+    if (priv.dot11h_enabled)
+        for (const wlan_band_channels &table : station_state.channels)
+            if (table.band == WLAN_BAND_A)
+                return table.channels[tx_time_get() % table.channels.size()].channel;
+    return usual_5ghz;
+}
+
+int wlan_spectrum_activate(dlan_priv_rec &priv, bool on)
+{
+    if (wlan_set_mib(priv, mib_802_11h, on) == DLAN_FAILED)
+        return -1;
+    priv.dot11h_active = on;
+    return 0;
+}
+
+bool wlan_spectrum_prepare_join(byte_writer &out, dlan_priv_rec &priv, std::uint16_t &capability,
+                                const bss_entry &network)
+{
+    bool is_used = uses_spectrum_management(network);
+    if (priv.link_up)
+        return priv.dot11h_active == is_used;
+    if (is_used && !priv.dot11d_state) {
+        wlan_domain_enable(priv, true);
+        wlan_domain_apply_bss(priv, &network);
+    }
+    wlan_spectrum_activate(priv, is_used);
+    capability &= static_cast<std::uint16_t>(~WLAN_CAPABILITY_SPECTRUM);
+    if (!is_used)
+        return true;
+    capability |= WLAN_CAPABILITY_SPECTRUM;
+    if (network.mode() == WLAN_IBSS) {
+        append_ad_hoc(out, priv, network.channel, &network);
+    } else {
+        append_power(out, network.channel, constraint_of(network));
+        append_supported_channels(out, network.is_5ghz());
+    }
+    return true;
+}
+
+void wlan_spectrum_prepare_start(byte_writer &out, dlan_priv_rec &priv, std::uint16_t &capability,
+                                 std::uint8_t channel)
+{
+    bool is_used = priv.dot11h_enabled && dlan_adapter.adhoc_band_set & WLAN_BANDS_5GHZ;
+    if (is_used && !priv.dot11d_state) {
+        wlan_domain_enable(priv, true);
+        wlan_domain_apply_region(priv, dlan_adapter.adhoc_band_set);
+    }
+    wlan_spectrum_activate(priv, is_used);
+    capability &= static_cast<std::uint16_t>(~WLAN_CAPABILITY_SPECTRUM);
+    if (!is_used)
+        return;
+    capability |= WLAN_CAPABILITY_SPECTRUM;
+    append_ad_hoc(out, priv, channel, nullptr);
+}
+
+void wlan_spectrum_tx_stop(dlan_priv_rec &priv)
+{
+    if (!std::exchange(priv.tx_blocked, true))
+        wlan_raise_os_event(priv, event_tx_stopped);
+}
+
+void wlan_spectrum_tx_resume(dlan_priv_rec &priv)
+{
+    if (std::exchange(priv.tx_blocked, false))
+        wlan_raise_os_event(priv, event_tx_resumed);
+}
+
+void wlan_spectrum_channel_switch(dlan_priv_rec &priv)
+{
+    wlan_request_disconnect(priv, nullptr);
+    if (priv.dot11d_state)
+        station_state.learned_channels.clear();
+}
+
+// Group 0x110000: looks for radar on the ad hoc channel, and a test setting.
+int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint32_t radar_check = 0x110001, test_setting = 0x110002;
+    if (request.sub_id() == test_setting) {
+        if (request.op == DLAN_SET)
+            station_state.dfs_test = static_cast<std::uint8_t>(request.get(4));
+        else
+            request.set(4, station_state.dfs_test);
+        return DLAN_DONE;
+    }
+    if (request.sub_id() != radar_check)
+        return request.fail(DLAN_UNSUPPORTED);
+    if (!(dlan_adapter.adhoc_band_set & WLAN_BANDS_5GHZ))
+        return DLAN_FAILED;
+    if (std::exchange(priv.ibss_chan_stale, false))
+        priv.ibss_channel = wlan_spectrum_start_channel(priv);
+    if (!wlan_spectrum_radar_flag(priv, priv.ibss_channel))
+        return DLAN_FAILED;
+    wlan_spectrum_activate(priv, true);
+    constexpr std::uint16_t duration = 60000;
+    return wlan_send_report_request(
+        priv, {.mac_addr = priv.mac_addr, .channel = priv.ibss_channel, .duration = duration},
+        &request);
+}

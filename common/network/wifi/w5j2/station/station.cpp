@@ -1,0 +1,170 @@
+#include "common/network/wifi/w5j2/station/station.h"
+
+#include "common/network/wifi/w5j2/data/data.h"
+#include "common/network/wifi/w5j2/station/station_parts.h"
+
+wlan_station_state station_state;
+
+namespace {
+
+constexpr std::uint16_t antenna = 0x0020;
+
+// --- requests that concern the radio's bands and the domain
+
+// Bands of the station (4), of own ad hoc networks (4) | channel (4) | second channel (4) | out:
+// those of the module (4)
+int band_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint8_t usual_2ghz = 6, usual_5ghz = 36;
+    if (request.op == DLAN_GET) {
+        std::size_t at = 4;
+        for (std::uint32_t value :
+             {dlan_adapter.sta_band_set, dlan_adapter.adhoc_band_set, priv.ibss_channel,
+              dlan_adapter.ibss_sec_chan, dlan_adapter.chip_band_set}) {
+            request.set(at, value);
+            at += 4;
+        }
+        return DLAN_DONE;
+    }
+    std::uint32_t station = request.get(4), channel = request.get(12);
+    std::uint32_t ad_hoc = request.get(8) ? request.get(8) : dlan_adapter.adhoc_band_set;
+    if ((station | ad_hoc) & ~std::uint32_t{dlan_adapter.chip_band_set})
+        return request.fail(DLAN_BAD_ARGUMENT);
+    if (wlan_region_setup_tables(station_state.channels,
+                                 static_cast<std::uint8_t>(dlan_adapter.region_id),
+                                 static_cast<std::uint8_t>(station | ad_hoc)) != 0)
+        return request.fail(DLAN_REGION_REFUSES);
+    dlan_adapter.sta_band_set = static_cast<std::uint8_t>(station);
+    dlan_adapter.adhoc_band_set = static_cast<std::uint8_t>(ad_hoc);
+    dlan_adapter.ibss_sec_chan = static_cast<std::uint8_t>(request.get(16));
+    dlan_adapter.ibss_11n_on = ad_hoc & (WLAN_BAND_GN | WLAN_BAND_AN);
+    priv.ibss_chan_stale = false;
+    auto is_there = [](unsigned wanted) {
+        return wlan_region_lookup_channel(dlan_adapter.adhoc_band_set, wanted).has_value();
+    };
+    if (channel != 0 && !is_there(channel))
+        return request.fail(DLAN_BAD_ARGUMENT);
+    if (channel != 0)
+        priv.ibss_channel = static_cast<std::uint8_t>(channel);
+    else if (!is_there(priv.ibss_channel))
+        request.set(12, ad_hoc & WLAN_BANDS_5GHZ ? usual_5ghz : usual_2ghz);
+    return DLAN_DONE;
+}
+
+int antenna_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    constexpr std::uint32_t any = 0xFFFF;
+    std::uint32_t mode = request.get(4), count = dlan_adapter.antenna_count;
+    bool is_known = mode == any ? count > 1 : mode != 0 && mode >> count == 0;
+    if (request.op == DLAN_SET && !is_known)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    return wlan_issue_command(priv,
+                              {.code = antenna,
+                               .action = request.op == DLAN_SET ? dlan_set : dlan_get,
+                               .data = request.bytes(4, 4)},
+                              &request);
+}
+
+int radio_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    switch (request.sub_id()) {
+    case 0x30001:
+        return wlan_radio_ioctl_radio_control(priv, request);
+    case 0x30002:
+        return band_request(priv, request);
+    case 0x30003:
+        return antenna_request(priv, request);
+    default:
+        return request.fail(DLAN_UNSUPPORTED);
+    }
+}
+
+int domain_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    switch (request.sub_id()) {
+    case 0xD0001:
+        if (request.op == DLAN_GET || priv.dot11d_wanted == (request.get(4) != 0))
+            return wlan_keep_value(priv.dot11d_wanted, request);
+        priv.dot11d_wanted = request.get(4) != 0;
+        return wlan_domain_enable(priv, priv.dot11d_wanted, &request);
+    case 0xD0002:
+        station_state.learned_channels.clear();
+        return DLAN_DONE;
+    case 0xD0003:
+        return wlan_domain_ioctl_set(priv, request);
+    default:
+        return request.fail(DLAN_UNSUPPORTED);
+    }
+}
+
+constexpr struct {
+    std::uint32_t group;
+    int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
+} groups[] = {
+    {0x10000, wlan_scan_request},
+    {0x20000, wlan_bss_request},
+    {0x30000, radio_request},
+    {0x40000, wlan_misc_request},
+    {0x50000, wlan_information_request},
+    {0x60000, wlan_security_request},
+    {0x70000, wlan_rate_request},
+    {0x80000, wlan_tx_power_request},
+    {0x90000, wlan_power_request},
+    {0xA0000, wlan_wmm_request},
+    {0xB0000, wlan_wps_request},
+    {0xC0000, wlan_11n_request},
+    {0xD0000, domain_request},
+    {0x110000, wlan_spectrum_request},
+    {0x200000, wlan_misc_request},
+};
+
+}  // namespace
+
+int wlan_ops_sta_handle_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (std::optional<int> status = wlan_issue_mapped_request(priv, request))
+        return *status;
+    for (const auto &row : groups)
+        if (row.group == request.group())
+            return row.handle(priv, request);
+    return request.fail(DLAN_UNSUPPORTED);
+}
+
+std::span<const dlan_command_row> wlan_station_commands()
+{
+    static const std::vector<dlan_command_row> all = [] {
+        std::vector<dlan_command_row> rows;
+        for (auto table :
+             {wlan_scan_commands(), wlan_association_commands(), wlan_adhoc_commands(),
+              wlan_sleep_commands(), wlan_rate_commands(), wlan_custom_element_commands(),
+              wlan_domain_commands(), wlan_spectrum_commands()})
+            rows.insert(rows.end(), table.begin(), table.end());
+        return rows;
+    }();
+    return all;
+}
+
+void wlan_station_reset()
+{
+    station_state = {};
+    wlan_custom_elements_reset();
+}
+
+int wlan_region_apply()
+{
+    std::uint8_t bands = dlan_adapter.sta_band_set | dlan_adapter.adhoc_band_set;
+    std::uint8_t codes[] = {dlan_adapter.region_id_bg, dlan_adapter.region_id_a};
+    wlan_channel_tables tables;
+    std::size_t used = 0;
+    for (std::size_t i = 0; i < std::size(codes); ++i) {
+        std::uint8_t band = bands & (i == 0 ? WLAN_BANDS_2GHZ : WLAN_BANDS_5GHZ);
+        wlan_channel_tables found;
+        if (band == 0)
+            continue;
+        if (wlan_region_setup_tables(found, codes[i], band) != 0)
+            return -1;
+        tables[used++] = std::move(found[0]);
+    }
+    station_state.channels = std::move(tables);
+    return wlan_domain_apply_region(dlan_station(), dlan_adapter.sta_band_set);
+}

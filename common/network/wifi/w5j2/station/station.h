@@ -1,0 +1,19 @@
+// station.h: the station interface of the W5J2, for the other folders of its driver. What the main
+// loop and the start-up need stands in ../commands/operations.h.
+#pragma once
+
+#include "common/network/wifi/w5j2/commands/commands.h"
+#include "common/network/wifi/w5j2/station/bss_table.h"
+
+// What the scans have found since the table was last emptied, and when the last one ended.
+const wlan_bss_table &wlan_scan_table();
+std::uint32_t wlan_last_scan_seconds();
+
+// --- elements
+
+// For the next association requests: WPA and RSN replace each other, all others are added. An empty
+// one removes them. Returns 0, or -1 when there is no room.
+int wlan_set_assoc_elem(dlan_priv_rec &priv, byte_span element);
+// Request 0x20000A: elements that the module adds to other frames. For both interfaces. Returns a
+// dlan_status.
+int wlan_misc_ioctl_custom_ie_list(dlan_priv_rec &priv, dlan_request_rec &request);

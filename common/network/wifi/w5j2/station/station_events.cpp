@@ -1,0 +1,224 @@
+// station_events.cpp: what the module reports of the station's network.
+#include <algorithm>
+
+#include "common/network/wifi/interface/wifi_driver.h"
+#include "common/network/wifi/w5j2/data/data.h"
+#include "common/network/wifi/w5j2/station/station_parts.h"
+#include "common/network/wifi/wifi_intf.h"
+
+namespace {
+
+using handler = void (*)(dlan_priv_rec &priv, byte_span data);
+
+// --- the end of a connection
+
+void wlan_sta_event_disconnect(dlan_priv_rec &priv)
+{
+    if (!priv.link_up)
+        return;
+    if (wifi_intf_is_wps_running())
+        WIFI_LOG(LOG_INFO, "WPS is still running, not dis-connect.\n");
+    else
+        wlan_reset_connection(priv);
+}
+
+template <std::uint32_t dlan_adapter_rec::*counter>
+void disconnect(dlan_priv_rec &priv, byte_span)
+{
+    ++(dlan_adapter.*counter);
+    wlan_sta_event_disconnect(priv);
+}
+
+void deauthenticated(dlan_priv_rec &priv, byte_span data)
+{
+    WIFI_LOG(LOG_INFO, "@@@@==>%s: EVENT: Deauthenticated\n", "wlan_ops_sta_process_event");
+    disconnect<&dlan_adapter_rec::cnt_deauth>(priv, data);
+}
+
+// --- ad hoc networks
+
+void adhoc_peer_seen(dlan_priv_rec &priv, byte_span)
+{
+    priv.ibss_peer_seen = true;
+    wlan_raise_os_event(priv, DLAN_EVENT_ADHOC_SENSED);
+}
+
+void adhoc_peers_lost(dlan_priv_rec &priv, byte_span)
+{
+    priv.ibss_peer_seen = false;
+    wlan_wmm_flush_interface(priv);
+    wlan_raise_os_event(priv, DLAN_EVENT_ADHOC_LOST);
+}
+
+// --- sleep between beacons
+
+void awake(dlan_priv_rec &priv, byte_span)
+{
+    bool may_pass = !priv.eapol_port_ctrl || priv.eapol_port_open;
+    if (priv.link_up && may_pass && dlan_adapter.tx_sleep_gate)
+        dlan_adapter.tx_sleep_enable = true;
+    if (dlan_adapter.power_state == DLAN_SLEEP_CONFIRMED)
+        return;
+    dlan_adapter.tx_paused = false;
+    if (dlan_adapter.tx_sleep_enable && wlan_bypass_idle() && wlan_wmm_all_idle()) {
+        wlan_send_last_null_frame();
+        if (dlan_adapter.tx_paused)
+            return;
+    }
+    wlan_reset_power_state();
+}
+
+void wants_to_sleep(dlan_priv_rec &, byte_span)
+{
+    if (dlan_adapter.power_state != DLAN_SLEEP_CONFIRMED)
+        dlan_adapter.power_state = DLAN_ASKED_TO_SLEEP;
+}
+
+// --- the rest
+
+void port_released(dlan_priv_rec &priv, byte_span)
+{
+    constexpr std::uint32_t report = 17;
+    priv.eapol_port_open = priv.eapol_port_open || priv.eapol_port_ctrl;
+    priv.scan_held = false;
+    wlan_raise_os_event(priv, report);
+}
+
+void wmm_changed(dlan_priv_rec &priv, byte_span data)
+{
+    constexpr std::uint16_t ask_for_status = 0x0071;
+    constexpr std::size_t least = 5;
+    if (data.size() >= least)
+        wlan_wmm_process_status(priv, data);
+    else
+        wlan_issue_command(priv, {.code = ask_for_status});
+}
+
+void txbuf_size(dlan_priv_rec &, byte_span data)
+{
+    byte_reader in{data};
+    std::uint16_t size = in.le16();
+    if (!in.failed())
+        dlan_adapter.txbuf_cur_size = std::min(size, dlan_adapter.txbuf_max_size);
+}
+
+void channel_switch(dlan_priv_rec &priv, byte_span)
+{
+    constexpr std::uint32_t report = 25;
+    wlan_raise_os_event(priv, report);
+    wlan_spectrum_channel_switch(priv);
+}
+
+template <std::uint16_t code, std::uint16_t action>
+void ask(dlan_priv_rec &priv, byte_span)
+{
+    wlan_issue_command(priv, {.code = code, .action = action});
+}
+
+void nothing(dlan_priv_rec &, byte_span) {}
+
+constexpr struct {
+    std::uint16_t event;
+    handler handle;
+} handlers[] = {
+    {1, nothing},
+    {3, disconnect<&dlan_adapter_rec::cnt_link_lost>},
+    {4, adhoc_peer_seen},
+    {6, nothing},
+    {7, nothing},
+    {8, deauthenticated},
+    {9, disconnect<&dlan_adapter_rec::cnt_disassoc>},
+    {10, awake},
+    {11, wants_to_sleep},
+    {17, adhoc_peers_lost},
+    {19, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_stop(priv); }},
+    {20, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_resume(priv); }},
+    {21, nothing},
+    {22, ask<0x0063, dlan_set>},
+    {23, wmm_changed},
+    {30, ask<0x0083, dlan_get>},
+    {43, port_released},
+    {51, wlan_ba_peer_request},
+    {52, wlan_ba_peer_teardown},
+    {55, wlan_ba_timeout},
+    {66, txbuf_size},
+    {71, ask<0x00E5, dlan_get>},
+    {80, channel_switch},
+    {89, wlan_rx_reorder_fw_report},
+};
+
+// Events that are only passed on, some with the first bytes of their data.
+constexpr struct {
+    std::uint16_t event;
+    std::uint8_t report, size;
+} reports[] = {
+    {13, DLAN_EVENT_GROUP_MIC_FAILURE, 0},
+    {14, DLAN_EVENT_PAIRWISE_MIC_FAILURE, 0},
+    {25, 7, 0},
+    {26, 9, 0},
+    {27, 11, 0},
+    {28, 8, 0},
+    {29, 10, 0},
+    {36, 12, 0},
+    {37, 14, 0},
+    {38, 13, 0},
+    {39, 15, 0},
+    {40, 16, 0},
+    {49, 18, 0},
+    {53, 21, 0},
+    {70, 22, 23},
+    {72, 26, 1},
+};
+
+}  // namespace
+
+void wlan_ops_sta_process_event(dlan_priv_rec &priv)
+{
+    byte_span data = dlan_adapter.event_data;
+    for (const auto &row : handlers)
+        if (row.event == dlan_adapter.event_code)
+            return row.handle(priv, data);
+    for (const auto &row : reports)
+        if (row.event == dlan_adapter.event_code)
+            return wlan_raise_os_event(priv, row.report,
+                                       data.first(std::min<std::size_t>(row.size, data.size())));
+    wlan_raise_os_event(priv, DLAN_EVENT_IGNORED);
+}
+
+void wlan_reset_connection(dlan_priv_rec &priv)
+{
+    if (!priv.link_up)
+        return;
+    priv.link_up = false;
+    priv.eapol_port_open = priv.scan_held = false;
+    std::ranges::fill(priv.signal, 0);
+    priv.max_amsdu = 0;
+    priv.sec_chip_psk_on = priv.sec_wpa_on = priv.sec_rsn_on = priv.sec_wapi_on = false;
+    priv.sec_wpa_elem.clear();
+    priv.sec_wapi_elem.clear();
+    priv.wps_elem_saved.clear();
+    priv.wps_active = priv.group_key_installed = false;
+    priv.sec_encrypt_mode = 0;
+    priv.rate_auto = true;
+    if (priv.net_mode == WLAN_IBSS) {
+        priv.ibss_state = 0;
+        priv.ibss_peer_seen = false;
+        priv.ibss_chan_stale = true;
+    }
+    wlan_wmm_flush_interface(priv);
+    priv.joined_bss = {};
+    dlan_adapter.tx_paused = dlan_adapter.tx_sleep_enable = dlan_adapter.null_frame_owed = false;
+    if (priv.dot11d_state && !priv.dot11d_wanted) {
+        priv.dot11d_state = false;
+        wlan_domain_enable(priv, false);
+    }
+    wlan_raise_os_event(priv, DLAN_EVENT_LINK_LOST);
+}
+
+void wlan_report_obss_params(dlan_priv_rec &priv)
+{
+    constexpr std::uint8_t obss_scan_parameters = 74;
+    byte_span element = priv.joined_bss.element(obss_scan_parameters);
+    if (!element.empty())
+        wlan_raise_os_event(priv, DLAN_EVENT_OBSS_SCAN, element.subspan(2));
+}

@@ -1,0 +1,180 @@
+// station_parts.h: the state of the station, which its sources share.
+#pragma once
+
+#include <array>
+
+#include "common/network/wifi/w5j2/commands/operations.h"
+#include "common/network/wifi/w5j2/station/bss_table.h"
+#include "common/network/wifi/w5j2/station/country.h"
+#include "common/network/wifi/w5j2/station/station.h"
+
+struct wlan_scan_settings {
+    std::uint32_t type = 1;  // 1 active, 2 passive
+    std::uint32_t mode = WLAN_ANY_MODE;
+    std::uint32_t probes = 4;  // on each channel
+    // How long to stay there, in ms: when one network is wanted, and when all are.
+    std::uint32_t specific_ms = 110, active_ms = 200, passive_ms = 200;
+};
+
+struct wlan_station_state {
+    wlan_bss_table networks;
+    std::uint32_t last_scan_seconds = 0;
+    wlan_scan_settings scan;
+    bss_entry target;         // that the station is joining
+    bool needs_keys = false;  // there
+
+    // What the region allows, and what networks have announced for 802.11d.
+    wlan_channel_tables channels;
+    wlan_learned_channels learned_channels;
+    struct {
+        wlan_country country{'U', 'S', ' '};
+        std::vector<wlan_country_triplet> triplets;
+    } domain;  // that the module gets next
+
+    // For 802.11h, in dBm and dB.
+    std::uint8_t min_power = 5, max_power = 20, power_constraint = 0;
+    std::uint8_t dfs_test = 0;
+
+    // Allowed rates: 802.11b, 802.11g, and eight words of MCS.
+    std::array<std::uint16_t, 10> rate_bitmaps{};
+    std::uint32_t data_rate = 0;  // in 500 kbit/s; 0: automatic, or not known
+
+    // Of request 0x90005, in its order.
+    std::array<std::uint16_t, 7> ps_params{0, 1, 0, 0, 10, 1000, 1};
+
+    // For the sleeping printer's address, see request 0x20000C.
+    std::uint32_t offload_ip_ops = 0;
+    std::array<std::uint8_t, 16> offload_ip_cfg{};
+};
+extern wlan_station_state station_state;
+
+inline void wlan_append_tlv(byte_writer &out, std::uint16_t type, byte_span value)
+{
+    out.le16(type);
+    out.le16(static_cast<std::uint16_t>(value.size()));
+    out.bytes(value);
+}
+
+constexpr std::uint16_t mib_command = 0x0016;
+int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
+                 dlan_request_rec *request = nullptr);
+
+void wlan_custom_elements_reset();
+
+// --- domain.cpp: 802.11d. Those that return an int give 0 or -1.
+
+// The tables in force, which are others while 802.11d is on.
+wlan_channel_tables wlan_channels_in_force(std::uint8_t band_set);
+std::optional<wlan_channel> wlan_region_lookup_channel(std::uint8_t band_set, unsigned channel);
+
+int wlan_domain_enable(dlan_priv_rec &priv, bool on, dlan_request_rec *request = nullptr);
+int wlan_domain_apply_region(dlan_priv_rec &priv, std::uint8_t band_set);
+// Null: only with what scans have taught.
+int wlan_domain_apply_bss(dlan_priv_rec &priv, const bss_entry *network);
+void wlan_domain_learn_from_scan(dlan_priv_rec &priv);
+// Whether a scan may send there, and needn't only listen.
+bool wlan_domain_allows_probes(const dlan_priv_rec &priv, const wlan_channel &channel,
+                               std::uint8_t band);
+// Takes a domain from a request. Returns a dlan_status.
+int wlan_domain_ioctl_set(dlan_priv_rec &priv, dlan_request_rec &request);
+
+// --- spectrum.cpp: 802.11h
+
+// Whether others' radar must be looked for there.
+bool wlan_spectrum_radar_flag(const dlan_priv_rec &priv, unsigned channel);
+// Where to start an ad hoc network.
+std::uint8_t wlan_spectrum_start_channel(const dlan_priv_rec &priv);
+int wlan_spectrum_activate(dlan_priv_rec &priv, bool on);
+// Write TLVs for a join or a start, and set or clear the capability. Return false to refuse.
+bool wlan_spectrum_prepare_join(byte_writer &out, dlan_priv_rec &priv, std::uint16_t &capability,
+                                const bss_entry &network);
+void wlan_spectrum_prepare_start(byte_writer &out, dlan_priv_rec &priv, std::uint16_t &capability,
+                                 std::uint8_t channel);
+void wlan_spectrum_tx_stop(dlan_priv_rec &priv);
+void wlan_spectrum_tx_resume(dlan_priv_rec &priv);
+void wlan_spectrum_channel_switch(dlan_priv_rec &priv);
+int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request);
+bool wlan_spectrum_saw_radar();
+
+// --- network_choice.cpp
+
+// The strongest that suits the security settings. Null when there is none.
+const bss_entry *wlan_find_by_ssid(const dlan_priv_rec &priv, const std::string &ssid,
+                                   const wifi_address *bssid, wlan_bss_mode mode);
+const bss_entry *wlan_find_by_bssid(const dlan_priv_rec &priv, const wifi_address &bssid,
+                                    wlan_bss_mode mode);
+const bss_entry *wlan_find_best_network(const dlan_priv_rec &priv);
+bool wlan_is_network_usable(const dlan_priv_rec &priv, const bss_entry &network,
+                            wlan_bss_mode mode);
+
+// --- scan.cpp. Return a dlan_status.
+
+int wlan_start_scan(dlan_priv_rec &priv, dlan_request_rec *request,
+                    const user_scan_config *plan = nullptr);
+int wlan_scan_for_ssid(dlan_priv_rec &priv, dlan_request_rec *request, const std::string &ssid);
+
+// --- association.cpp, adhoc.cpp. Return a dlan_status.
+
+int wlan_request_associate(dlan_priv_rec &priv, dlan_request_rec &request,
+                           const bss_entry &network);
+int wlan_request_adhoc_start(dlan_priv_rec &priv, dlan_request_rec &request, const dlan_ssid &ssid);
+int wlan_request_adhoc_join(dlan_priv_rec &priv, dlan_request_rec &request,
+                            const bss_entry &network);
+// Zeros: from the present network. DLAN_DONE when there is none.
+int wlan_request_disconnect(dlan_priv_rec &priv, dlan_request_rec *request,
+                            const wifi_address &peer = {});
+// For commands that join: what the network has and the module knows, and TLVs.
+std::uint16_t wlan_capability_for(const bss_entry &network);
+void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::uint8_t channel);
+void wlan_append_security(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &network);
+// The rates that both know, or nothing when a fixed rate isn't among them.
+std::optional<wlan_rates> wlan_common_rates_for_bss(const dlan_priv_rec &priv,
+                                                    const bss_entry &network);
+wlan_rates wlan_rates_active(const dlan_priv_rec &priv);
+
+// --- station_events.cpp
+
+// The station is in no network any longer.
+void wlan_reset_connection(dlan_priv_rec &priv);
+// Tells how the network wants its neighbours to be watched, if it does.
+void wlan_report_obss_params(dlan_priv_rec &priv);
+
+// --- security.cpp
+
+void wlan_reinstall_ibss_key(dlan_priv_rec &priv);
+
+// --- requests by their groups. Return a dlan_status.
+
+int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_bss_request(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_information_request(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_security_request(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_wps_request(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_rate_request(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_radio_ioctl_radio_control(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_tx_power_request(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_power_request(dlan_priv_rec &priv, dlan_request_rec &request);
+int wlan_misc_request(dlan_priv_rec &priv, dlan_request_rec &request);
+
+// One value at place 4, for a setting that the driver only keeps.
+template <typename Value>
+int wlan_keep_value(Value &kept, dlan_request_rec &request)
+{
+    if (request.op == DLAN_SET)
+        kept = static_cast<Value>(request.get(4));
+    else
+        request.set(4, static_cast<std::uint32_t>(kept));
+    request.bytes_done = 8;
+    return DLAN_DONE;
+}
+
+// --- tables of commands
+
+std::span<const dlan_command_row> wlan_domain_commands();
+std::span<const dlan_command_row> wlan_spectrum_commands();
+std::span<const dlan_command_row> wlan_scan_commands();
+std::span<const dlan_command_row> wlan_association_commands();
+std::span<const dlan_command_row> wlan_adhoc_commands();
+std::span<const dlan_command_row> wlan_sleep_commands();
+std::span<const dlan_command_row> wlan_rate_commands();
+std::span<const dlan_command_row> wlan_custom_element_commands();

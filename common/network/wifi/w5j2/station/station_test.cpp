@@ -1,0 +1,98 @@
+#include <gmock/gmock.h>
+
+#include "common/network/wifi/w5j2/station/bss_table.h"
+#include "common/network/wifi/w5j2/station/country.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+std::vector<int> numbers(const wlan_learned_channels &channels)
+{
+    std::vector<int> numbers;
+    for (const wlan_learned_channel &channel : channels)
+        numbers.push_back(channel.channel);
+    return numbers;
+}
+
+TEST(W5j2Regions, allow_their_own_channels)
+{
+    wlan_channel_tables tables;
+    ASSERT_EQ(wlan_region_setup_tables(tables, 0x40, WLAN_BAND_G), 0);
+    EXPECT_EQ(tables[0].channels.size(), 1u);
+    EXPECT_EQ(wlan_region_find_channel(tables, WLAN_BAND_G, 14)->frequency, 2484);
+    EXPECT_FALSE(wlan_region_find_channel(tables, WLAN_BAND_G, 1));
+
+    ASSERT_EQ(wlan_region_setup_tables(tables, 0x10, WLAN_BAND_G | WLAN_BAND_A), 0);
+    EXPECT_TRUE(wlan_region_find_channel(tables, WLAN_BAND_A, 52)->radar);
+    EXPECT_EQ(wlan_region_setup_tables(tables, 1, WLAN_BAND_G), -1);
+    EXPECT_TRUE(tables[0].channels.empty());
+    EXPECT_EQ(wlan_region_max_power(11), 10);
+}
+
+TEST(W5j2Countries, list_channels_in_runs)
+{
+    const std::uint8_t europe[] = {7, 6, 'E', 'U', ' ', 1, 13, 20};
+    auto channels = wlan_domain_parse_country(europe, WLAN_BAND_G);
+    ASSERT_TRUE(channels);
+    EXPECT_EQ(channels->size(), 13u);
+    auto triplets = wlan_domain_compress(*channels);
+    ASSERT_EQ(triplets.size(), 1u);
+    EXPECT_EQ(triplets[0].count, 13);
+
+    const std::uint8_t high[] = {7, 9, 'U', 'S', ' ', 36, 4, 17, 46, 2, 17};
+    EXPECT_THAT(numbers(*wlan_domain_parse_country(high, WLAN_BAND_A)),
+                ElementsAre(36, 40, 44, 48));
+    for (std::size_t length = 0; length < 5; ++length)
+        EXPECT_FALSE(wlan_domain_parse_country(byte_span{europe}.first(length), WLAN_BAND_G));
+}
+
+// What a module reports of a network "ab" on channel 6.
+std::vector<std::uint8_t> descriptor(std::vector<std::uint8_t> elements)
+{
+    std::vector<std::uint8_t> bytes{2, 0, 0, 0, 0, 1, 45, 1, 2, 3, 4, 5, 6, 7, 8, 100, 0, 0x11, 0};
+    bytes.insert(bytes.end(), elements.begin(), elements.end());
+    return bytes;
+}
+
+TEST(W5j2Networks, are_read_from_their_beacons)
+{
+    auto network = wlan_parse_bss_descriptor(
+        descriptor({0, 2, 'a', 'b', 1, 2, 0x82, 0x84, 3, 1, 6, 50, 1, 0x6C}));
+    ASSERT_TRUE(network);
+    EXPECT_EQ(network->ssid, "ab");
+    EXPECT_EQ(network->signal, 45);
+    EXPECT_EQ(network->channel, 6);
+    EXPECT_EQ(network->beacon_period, 100);
+    EXPECT_TRUE(network->has_privacy());
+    EXPECT_THAT(network->rates, ElementsAre(0x82, 0x84, 0x6C));
+    EXPECT_EQ(network->element(3).size(), 3u);
+}
+
+TEST(W5j2Networks, are_ignored_when_malformed)
+{
+    std::vector<std::uint8_t> long_name{0, 33};
+    long_name.resize(35, 'a');
+    EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor(long_name)));
+    EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor({0, 2, 'a'})));
+    EXPECT_FALSE(wlan_parse_bss_descriptor(descriptor({7, 2, 'a', 'b'})));
+    std::vector<std::uint8_t> whole = descriptor({});
+    EXPECT_TRUE(wlan_parse_bss_descriptor(whole));
+    whole.pop_back();
+    EXPECT_FALSE(wlan_parse_bss_descriptor(whole));
+}
+
+TEST(W5j2Networks, replace_the_last_one_when_the_table_is_full)
+{
+    wlan_bss_table table;
+    for (std::uint8_t i = 0; i < 65; ++i)
+        table.store({.bssid = {i}, .ssid = "net"});
+    table.store({.bssid = {3}, .ssid = "net", .channel = 9});
+    EXPECT_EQ(table.entries().size(), wlan_bss_table::capacity);
+    EXPECT_EQ(table.entries().back().bssid[0], 64);
+    EXPECT_EQ(table.find({3}, "net")->channel, 9);
+    table.forget("net");
+    EXPECT_TRUE(table.entries().empty());
+}
+
+}  // namespace

@@ -1,0 +1,247 @@
+// tx_rate.cpp: the rates that the module may choose from, and whether its radio is on.
+//
+// A rate's number is 0 to 3 for 802.11b, 4 to 11 for 802.11g, and 12 and more for MCS 0 and more.
+#include <algorithm>
+#include <bit>
+
+#include "common/network/wifi/w5j2/station/station_parts.h"
+
+namespace {
+
+constexpr std::uint16_t radio_control = 0x001C, rate_query = 0x007F, rate_config = 0x00D6;
+constexpr std::uint16_t tlv_drop_rates = 0x0151, tlv_rate_bitmaps = 0x0153;
+constexpr std::uint32_t as_value = 1;  // the form of a rate in a request; else its number
+constexpr std::uint32_t first_ofdm = 4, first_mcs = 12, last_number = 44;
+
+using rate_bitmaps = std::array<std::uint16_t, 10>;
+constexpr rate_bitmaps all_rates{0x000F, 0x00FF, 0xFFFF, 0xFFFF, 0xFFFF,
+                                 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF, 0x3FFF};
+
+// From the module's number, which counts one rate that doesn't exist.
+std::uint32_t rate_number(std::uint8_t index, std::uint8_t flags)
+{
+    constexpr std::uint8_t missing = 4;
+    if (flags & WLAN_RATE_HT)
+        return index + first_mcs;
+    return index > missing ? index - 1u : index;
+}
+
+std::uint32_t lowest_number(const rate_bitmaps &bitmaps)
+{
+    constexpr std::uint32_t first[] = {0, first_ofdm, first_mcs};
+    for (std::size_t word = 0; word < bitmaps.size(); ++word)
+        if (bitmaps[word] != 0)
+            return first[std::min<std::size_t>(word, 2)] +
+                   static_cast<std::uint32_t>(std::countr_zero(bitmaps[word])) +
+                   (word > 2 ? 16 * static_cast<std::uint32_t>(word - 2) : 0);
+    return 0;
+}
+
+rate_bitmaps only_number(std::uint32_t number)
+{
+    rate_bitmaps bitmaps{};
+    std::uint32_t word = number < first_ofdm ? 0 : number < first_mcs ? 1 : 2;
+    std::uint32_t bit = number - (word == 0 ? 0 : word == 1 ? first_ofdm : first_mcs);
+    bitmaps[word + bit / 16] = static_cast<std::uint16_t>(1u << bit % 16);
+    return bitmaps;
+}
+
+// --- the bitmaps: action (2) | 0 (2) | TLVs
+
+bool wlan_cmd_tx_rate_config(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.le16(order.action);
+    body.le16(0);
+    wlan_append_tlv(body, tlv_rate_bitmaps,
+                    order.data.empty() ? dlan_bytes_of(station_state.rate_bitmaps) : order.data);
+    body.le16(tlv_drop_rates);
+    body.le16(4);
+    body.le32(0);
+    return true;
+}
+
+bool wlan_ret_tx_rate_config(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    std::uint16_t action = body.le16();
+    body.skip(6);
+    rate_bitmaps bitmaps;
+    for (std::uint16_t &word : bitmaps)
+        word = body.le16();
+    if (body.failed())
+        return false;
+    station_state.rate_bitmaps = bitmaps;
+    priv.rate_auto = std::ranges::count(bitmaps, 0) < static_cast<int>(bitmaps.size()) - 1;
+    if (priv.rate_auto)
+        station_state.data_rate = 0;
+    else
+        wlan_issue_command(priv, {.code = rate_query});
+    if (request && action == dlan_get) {
+        request->set(4, priv.rate_auto);
+        if (!priv.rate_auto)
+            request->set(12, lowest_number(bitmaps));
+    }
+    return true;
+}
+
+// --- the present rate
+
+bool build_rate_query(dlan_priv_rec &, const dlan_command_order &, byte_writer &body)
+{
+    body.le16(0);
+    return true;
+}
+
+bool wlan_ret_tx_rate_query(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    std::uint8_t index = body.u8(), flags = body.u8();
+    if (body.failed())
+        return false;
+    priv.tx_rate = index;
+    std::uint16_t rate = wlan_rate_from_index(index, flags);
+    if (!priv.rate_auto)
+        station_state.data_rate = rate;
+    if (!request)
+        return true;
+    if (request->sub_id() == 0x70001) {
+        request->set(12, request->get(8) ? rate : rate_number(index, flags));
+        return true;
+    }
+    request->set(4, rate_number(index, flags));
+    request->set(8, rate_number(priv.rx_rate, 0));
+    request->set(12, (flags & WLAN_RATE_40_MHZ) != 0);
+    request->set(16, (flags & WLAN_RATE_SHORT_GUARD) != 0);
+    request->bytes_done = 204;
+    return true;
+}
+
+// --- the radio
+
+bool wlan_cmd_radio_control(dlan_priv_rec &, const dlan_command_order &order, byte_writer &body)
+{
+    body.le16(order.action);
+    body.le16(byte_reader{order.data}.le16());
+    return true;
+}
+
+bool wlan_ret_radio_control(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    body.skip(2);
+    dlan_adapter.radio_on = body.le16() != 0;
+    if (request) {
+        request->set(4, dlan_adapter.radio_on);
+        request->bytes_done = 24;
+    }
+    return !body.failed();
+}
+
+constexpr dlan_command_row rows[] = {
+    {radio_control, wlan_cmd_radio_control, wlan_ret_radio_control},
+    {rate_query, build_rate_query, wlan_ret_tx_rate_query},
+    {rate_config, wlan_cmd_tx_rate_config, wlan_ret_tx_rate_config},
+};
+
+// --- requests: is automatic (4) | form (4) | rate (4)
+
+int set_rates(dlan_priv_rec &priv, const rate_bitmaps &bitmaps, dlan_request_rec &request)
+{
+    return wlan_issue_command(
+        priv, {.code = rate_config, .action = dlan_set, .data = dlan_bytes_of(bitmaps)}, &request);
+}
+
+// With the bit for basic rates cleared. 0 when the module has none for its bands.
+std::uint8_t lowest_rate()
+{
+    byte_span rates = wlan_rates_supported(true, dlan_adapter.sta_band_set);
+    return rates.empty() ? 0 : rates[0] & 0x7F;
+}
+
+int wlan_rate_ioctl_get_rate_value(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    request.set(4, priv.rate_auto);
+    request.bytes_done = 16;
+    if (priv.link_up)
+        return wlan_issue_command(priv, {.code = rate_query}, &request);
+    if (std::uint8_t rate = lowest_rate())
+        request.set(12, rate);
+    return DLAN_DONE;
+}
+
+int wlan_rate_ioctl_set_rate_value(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    std::uint32_t wanted = request.get(12) & 0x7F;
+    wlan_rates known = wlan_rates_active(priv);
+    if (std::ranges::none_of(known, [=](std::uint8_t rate) { return (rate & 0x7Fu) == wanted; }))
+        return request.fail(DLAN_BAD_ARGUMENT);
+    std::uint8_t index = wlan_rate_to_index(static_cast<std::uint16_t>(wanted));
+    return set_rates(priv, only_number(rate_number(index, 0)), request);
+}
+
+int wlan_rate_ioctl_rate_config(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    bool is_value = request.get(8) == as_value, is_automatic = request.get(4);
+    if (request.op == DLAN_GET)
+        return is_value ? wlan_rate_ioctl_get_rate_value(priv, request)
+                        : wlan_issue_command(priv, {.code = rate_config}, &request);
+    if (is_automatic)
+        return set_rates(priv, all_rates, request);
+    if (is_value)
+        return wlan_rate_ioctl_set_rate_value(priv, request);
+    if (request.get(12) > last_number)
+        return request.fail(DLAN_BAD_ARGUMENT);
+    return set_rates(priv, only_number(request.get(12)), request);
+}
+
+// The bands (1) and the network's mode (1) may be given.
+int supported_rates_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    if (request.op == DLAN_SET)
+        return request.fail(DLAN_UNSUPPORTED);
+    auto bands = static_cast<std::uint8_t>(request.get(4, 1));
+    std::uint32_t mode = request.get(5, 1);
+    if (bands == 0 || mode == 0) {
+        mode = priv.net_mode;
+        bands =
+            mode == WLAN_INFRASTRUCTURE ? dlan_adapter.sta_band_set : dlan_adapter.adhoc_band_set;
+    }
+    std::ranges::fill(request.bytes(4, 32), 0);
+    byte_span rates = wlan_rates_supported(mode == WLAN_INFRASTRUCTURE, bands);
+    std::ranges::copy(rates, request.bytes(4, rates.size()).begin());
+    request.bytes_done = 36;
+    return DLAN_DONE;
+}
+
+}  // namespace
+
+std::span<const dlan_command_row> wlan_rate_commands()
+{
+    return rows;
+}
+
+int wlan_rate_request(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    switch (request.sub_id()) {
+    case 0x70001:
+        return wlan_rate_ioctl_rate_config(priv, request);
+    case 0x70002:
+        return request.op == DLAN_SET ? DLAN_FAILED
+                                      : wlan_issue_command(priv, {.code = rate_query}, &request);
+    case 0x70003:
+        return supported_rates_request(priv, request);
+    default:
+        return request.fail(DLAN_UNSUPPORTED);
+    }
+}
+
+int wlan_radio_ioctl_radio_control(dlan_priv_rec &priv, dlan_request_rec &request)
+{
+    bool is_set = request.op == DLAN_SET;
+    if (is_set && dlan_adapter.radio_on == (request.get(4) != 0))
+        return DLAN_DONE;
+    if (is_set && priv.link_up)
+        return DLAN_FAILED;
+    return wlan_issue_command(priv,
+                              {.code = radio_control,
+                               .action = is_set ? dlan_set : dlan_get,
+                               .data = request.bytes(4, 4)},
+                              &request);
+}
