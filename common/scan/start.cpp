@@ -1,6 +1,7 @@
 #include "common/scan/start.h"
 
 #include "common/scan/manager/scanman.h"
+#include "common/scan/test_input/icefile_app.h"
 #include "common/scan/to_browser/http_scan.h"
 #include "common/scan/to_host/scan_app.h"
 
@@ -10,6 +11,7 @@ namespace {
 constexpr void (*scan[])() = {
     scanman_init,
     ScanAppInit,
+    icefileapp_onetime_init,
     http_scan_init,
 };
 // clang-format on

@@ -1,6 +1,7 @@
 #include "common/scan/debug/scan_commands.h"
 
 #include "common/base/shell/cmd.h"
+#include "common/scan/test_input/icefile_app.h"
 
 void scan_cmdline_init()
 {
@@ -12,4 +13,5 @@ void scan_cmdline_init()
     scan_task_commands_init();
     scan_cal_commands_init();
     scan_pipe_commands_init();
+    scan_icefile_commands_init();
 }

@@ -1,0 +1,108 @@
+#include "common/scan/test_input/icefile_app.h"
+
+#include <algorithm>
+
+#include "common/base/debug/assert.h"
+#include "common/base/shell/cmd.h"
+#include "common/base/startup/stages.h"
+#include "common/scan/debug/icetest/icetest.h"
+#include "common/scan/manager/scantask.h"
+#include "common/scan/support/scanlog.h"
+#include "common/scan/test_input/icefile_input.h"
+#include "common/scan/test_input/icefile_stream.h"
+#include "common/system/pipes/connect_mgr.h"
+#include "kits/kernel/kernel.h"
+
+namespace {
+
+constexpr std::uint32_t MSG_ICEFILE_INTERNAL_PAGE = 601;
+constexpr std::uint32_t queue_depth = 100;
+constexpr std::uint32_t stack_size = 4096;
+constexpr unsigned priority = 15, time_slice = 2;
+
+struct {
+    tx_queue queue;
+    MESSAGE messages[queue_depth];
+    tx_thread thread;
+} app;
+
+SCANERR run_internal_page()
+{
+    icefile_input input;
+    SCANERR scerr = input.open();
+    if (scerr != SCANERR_NONE)
+        return scerr;
+    const std::uint32_t lines_per_row = input.lines_per_row();
+    const scan_cmode cmode = lines_per_row == 1 ? SCAN_CMODE_MONO : SCAN_CMODE_COLOR;
+    const std::uint32_t most_rows = icefile_input::lines_per_buffer / lines_per_row;
+    for (std::uint32_t rows = input.image().total_rows; rows > 0 && scerr == SCANERR_NONE;) {
+        const std::uint32_t next = std::min(rows, most_rows), lines = next * lines_per_row;
+        const std::uint32_t pixels = input.image().pixels_per_row;
+        icetest_test_buffer_init(
+            cmode, {reinterpret_cast<std::uint32_t *>(input.free_room().data()), lines * pixels},
+            pixels, lines);
+        scerr = input.add(lines * input.bytes_per_line());
+        if (scerr == SCANERR_NONE)
+            scerr = input.flush();
+        rows -= next;
+    }
+    return scerr;
+}
+
+void serve_host(IOReg *pipe)
+{
+    const SCANERR scerr = icefile_run_stream(pipe);
+    if (scerr != SCANERR_NONE) {
+        scanlog_print1("%s icefile fail scerr=%d\n", "icefileapp_run", scerr);
+        scantask_send_cancel();
+        connmgr_pass_over(pipe);
+    }
+    connmgr_end_parse(pipe, 0);
+}
+
+void icefileapp_task(std::uintptr_t)
+{
+    SysWaitForInit();
+    for (;;) {
+        MESSAGE message;
+        tx_queue_receive(app.queue, &message, TX_WAIT_FOREVER);
+        if (message.msgType == MSG_START_PARSE) {
+            serve_host(static_cast<IOReg *>(message.param3));
+        } else if (message.msgType == MSG_ICEFILE_INTERNAL_PAGE) {
+            if (SCANERR scerr = run_internal_page(); scerr != SCANERR_NONE)
+                scanlog_print1("icefile internal page failed to run scerr=%d\n", scerr);
+        }
+    }
+}
+
+}  // namespace
+
+void icefile_run_internal_page_request()
+{
+    MESSAGE message{.msgType = MSG_ICEFILE_INTERNAL_PAGE};
+    router_send_msg(ICEFILEAPPID, &message);
+}
+
+void scan_icefile_commands_init()
+{
+    cmd_register("scan icefile", nullptr, nullptr, nullptr, nullptr);
+    cmd_register("scan icefile start", "start the icefile app", nullptr, nullptr,
+                 [](int argc, char **) -> int {
+                     if (argc > 1)
+                         return -2;
+                     icefile_run_internal_page_request();
+                     return CMD_OK;
+                 });
+}
+
+void icefileapp_onetime_init()
+{
+    constexpr connmgr_parser_reg_t parser{ICEFILEAPPID, icefile_magic.data(), icefile_magic.size(),
+                                          "icefile", e_Print};
+    const int retcode = connmgr_register_parser(&parser);
+    DBG_ASSERT(retcode == 0);
+    tx_queue_create(app.queue, "icefile", message_words, app.messages, sizeof app.messages);
+    router_register_queue(ICEFILEAPPID, &app.queue);
+    tx_thread_create(app.thread, "icefile", icefileapp_task, 0, stack_size, priority, priority,
+                     time_slice, true);
+}

@@ -1,0 +1,22 @@
+// icefile_stream.h: the pictures that a host sends in place of the sensor's lines, as packets of
+// words in big-endian order:
+//
+//     header     magic, opcode, 0, 0, length of the packet
+//     open       number of channels (1 or 3), and six words that don't count
+//     data       channel, 0, bytes per line, number of bytes; then the bytes, in any pieces
+//     close      nothing
+//
+// The host gets an image-info packet when the scan takes its picture, an acknowledgement at the
+// end, and error packets with a text.
+#pragma once
+
+#include <string_view>
+
+#include "common/scan/support/scan_errors.h"
+
+struct IOReg;
+
+constexpr std::string_view icefile_magic = "\x1B\x5B\x35\x6D";
+
+// Serves the stream to its end. After a failure the scan should be cancelled.
+SCANERR icefile_run_stream(IOReg *pipe);
