@@ -121,10 +121,16 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x00DF, &w5j2_core::store},
     {0x00E4, &w5j2_core::configure_sleep},
     {0x00E5, &w5j2_core::store, 0, 1},
+    {0x00EA, &w5j2_core::store, 2, 2},
+    {0x00EB, &w5j2_core::store},
+    {0x00EC, &w5j2_core::acknowledge},
     {0x00ED, &w5j2_core::store, 2, 2},
     {0x00F2, &w5j2_core::store},
+    {0x00F4, &w5j2_core::acknowledge},
     {0x00F7, &w5j2_core::store},
+    {0x00FB, &w5j2_core::store},
     {0x0103, &w5j2_core::store},
+    {0x0124, &w5j2_core::store},
 };
 
 w5j2_core::w5j2_core(air &around, const mac_address &address, bool claims_5_ghz, w5j2_host host)
@@ -239,7 +245,7 @@ void w5j2_core::describe_hardware(command &in)
     bytes body(8);
     append(body, address_);
     append_le16(body, 0x10);
-    append_le16(body, 1);
+    append_le16(body, 2);
     append_le32(body, 0x0E0B0102);
     body.resize(body.size() + 12);
     append_le32(body, (bands_2_4_ghz | (claims_5_ghz_ ? band_5_ghz : 0)) << 8);

@@ -8,6 +8,7 @@
 
 #include "common/network/wifi/w5j2/commands/core.h"
 #include "common/network/wifi/w5j2/control/w5j2_control.h"
+#include "kits/kernel/kernel.h"
 
 // Tells the Wi-Fi class driver how to drive the module.
 void w5j2_card_register();
@@ -96,6 +97,8 @@ void wosl_forward_event(dlan_interface &iface, byte_span data);
 
 // --- for the private commands and the wireless extensions, which ../ioctls defines
 
+// Held while the station looks for a network and joins it: for a user, or to come back.
+tx_mutex &wosl_join_lock();
 // Return 0 or a negative error number.
 int wosl_wireless_request(dlan_interface &iface, std::uint32_t number, wireless_request &request);
 int wosl_private_request(dlan_interface &iface, std::uint32_t number, wireless_request &request);

@@ -31,7 +31,12 @@ struct wireless_request {
             std::uint8_t disabled;
             std::uint16_t flags;
         } parameter;
+        struct {
+            std::uint8_t length, family;  // 1: Ethernet
+            std::uint8_t bytes[14];
+        } address;
         std::uint32_t mode;
+        char text[16];
     };
 };
 
@@ -81,3 +86,5 @@ void w5j2_control_stop();
 
 // The channel on which the driver looks for the station's network; 0 when it doesn't.
 void w5j2_set_sta_target_channel(std::uint8_t channel);
+// Forgets it.
+std::uint8_t w5j2_take_sta_target_channel();

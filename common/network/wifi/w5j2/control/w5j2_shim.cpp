@@ -90,6 +90,11 @@ void w5j2_set_sta_target_channel(std::uint8_t channel)
     shim.target_channel = channel;
 }
 
+std::uint8_t w5j2_take_sta_target_channel()
+{
+    return std::exchange(shim.target_channel, 0);
+}
+
 // --- the station's network
 
 int WlanSetMode(wifi_comm_mode_t mode)

@@ -1,0 +1,121 @@
+// Phones in the printer's own network, as it is after the first start: with WPA and WPA2.
+#include "common/network/wifi/w5j2/card/w5j2_fixture.h"
+
+#include <random>
+
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/w5j2/card/card.h"
+#include "common/network/wifi/w5j2/commands/operations.h"
+
+namespace {
+
+class W5j2Guests : public w5j2_test {
+protected:
+    void SetUp() override
+    {
+        w5j2_test::SetUp();
+        ASSERT_TRUE(wait_until([] { return dlan_uap_interface().bss_started; }, 30s));
+        board.run_for(10s);  // a late setting starts the network anew
+    }
+
+    static std::string name()
+    {
+        return wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX) +
+               wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID);
+    }
+
+    wifi_phone &add_phone()
+    {
+        auto number = static_cast<std::uint8_t>(phones.size() + 3);
+        wifi_phone &phone = *phones.emplace_back(std::make_unique<wifi_phone>(board.air(), number));
+        phone.stack.configure(("192.168.223." + std::to_string(number)).c_str());
+        return phone;
+    }
+
+    static test_socket connect(const wifi_phone &phone, std::uint8_t host, std::uint16_t port)
+    {
+        return test_socket::connect({.ipv4 = tm_ipv4(192, 168, 223, host), .port = port},
+                                    phone.name.c_str());
+    }
+
+    static constexpr char passphrase[] = "60718293";
+    std::vector<std::unique_ptr<wifi_phone>> phones;
+};
+
+TEST_F(W5j2Guests, reach_the_printer_and_each_other)
+{
+    wifi_phone &one = add_phone(), &other = add_phone();
+    EXPECT_FALSE(join(one, name(), "not-the-word"));
+    ASSERT_TRUE(join(one, name(), passphrase));
+    ASSERT_TRUE(join(other, name(), passphrase));
+    EXPECT_THAT(run_command("wifi uap info"), testing::HasSubstr("02:"));
+
+    test_socket job = connect(one, 1, 9100);
+    job.write("\033%-12345X@PJL ECHO one\r\n");
+    EXPECT_THAT(job.read_through("\f"), testing::HasSubstr("ECHO one"));
+
+    test_socket server = test_socket::listen(7777, other.name.c_str());
+    test_socket client = connect(one, 4, 7777);
+    client.write("hello");
+    EXPECT_EQ(server.accept().read(5), "hello");
+}
+
+TEST_F(W5j2Guests, exchange_three_megabytes_a_second)
+{
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone, name(), passphrase));
+    test_socket server = test_socket::listen(7777);
+    test_socket client = connect(phone, 1, 7777);
+    test_socket peer = server.accept();
+    const std::string data(6'000'000, 'x');
+    for (auto [from, to] : {std::pair{&client, &peer}, std::pair{&peer, &client}}) {
+        std::uint32_t start = tx_time_get();
+        start_test_thread([&, from = from] { from->write(data); });
+        EXPECT_EQ(to->read(data.size()).size(), data.size());
+        std::uint32_t ms = (tx_time_get() - start) * 10;
+        EXPECT_GE(data.size() / 1000 / ms, 3u) << ms << " ms";
+    }
+}
+
+// The air decides what is in the module's events, and the module what is in its answers.
+// W5J2_DAMAGED_RECORDS is how many of each.
+TEST_F(W5j2Guests, come_in_after_damaged_events_and_answers)
+{
+    constexpr std::uint16_t events[] = {0x0A, 0x0B, 0x2C, 0x2D, 0x2E, 0x33, 0x34,
+                                        0x37, 0x42, 0x43, 0x44, 0x55, 0x59, 0x60};
+    constexpr std::uint32_t questions[] = {0x20006, 0x2000C, 0x50001, 0x50007, 0x20000A, 0x20000B};
+    constexpr std::uint8_t tlvs[][2] = {{0x68, 1}, {0x2D, 0}, {0xDD, 0}, {0x94, 1},
+                                        {0x38, 1}, {0x3B, 1}, {0x01, 1}, {0x69, 1}};
+    std::minstd_rand random{1};
+    auto make_record = [&] {
+        std::vector<std::uint8_t> record(random() % 8);
+        while (random() % 4 != 0) {
+            const auto &type = tlvs[random() % std::size(tlvs)];
+            auto length = static_cast<std::uint8_t>(random() % 64);
+            record.insert(record.end(), {type[0], type[1], length, 0});
+            for (unsigned i = random() % 8 != 0 ? length : 0; i > 0; --i)
+                record.push_back(static_cast<std::uint8_t>(random() % 4 ? random() : 0));
+        }
+        return record;
+    };
+    const char *wanted = std::getenv("W5J2_DAMAGED_RECORDS");
+    for (long left = wanted ? std::atol(wanted) : 20'000; left > 0; --left) {
+        dlan_adapter.event_code = events[random() % std::size(events)];
+        dlan_adapter.event_data = make_record();
+        wlan_ops_uap_process_event(dlan_uap());
+
+        auto commands = wlan_uap_commands();
+        const dlan_command_row &row = commands[random() % commands.size()];
+        dlan_request_rec request{questions[random() % std::size(questions)], DLAN_GET};
+        std::vector<std::uint8_t> answer = make_record();
+        if (row.answer)
+            row.answer(dlan_uap(), byte_reader{answer}, random() % 8 ? &request : nullptr);
+        if (left % 64 == 0)
+            board.run_for(10ms);
+    }
+    run_command("wifi uap disable");
+    run_command("wifi uap enable");
+    EXPECT_TRUE(join(add_phone(), name(), passphrase));
+}
+
+}  // namespace

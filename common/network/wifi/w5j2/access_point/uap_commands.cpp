@@ -1,0 +1,258 @@
+// uap_commands.cpp: the commands of the printer's own network, and their answers.
+#include <algorithm>
+
+#include "common/network/wifi/w5j2/access_point/uap_config.h"
+#include "common/network/wifi/w5j2/access_point/uap_requests.h"
+#include "common/network/wifi/w5j2/commands/operations.h"
+
+namespace {
+
+// --- 0x00B0: the configuration, or one part of it. Action (2), TLVs. A get without TLVs asks for
+// all.
+
+constexpr std::uint16_t custom_ie_tlv = 0x0169, wapi_tlv = 0x015E;
+
+void write_tlv(byte_writer &out, std::uint16_t type, byte_span value)
+{
+    out.le16(type);
+    out.le16(static_cast<std::uint16_t>(value.size()));
+    out.bytes(value);
+}
+
+bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &out)
+{
+    out.le16(order.action);
+    switch (order.sub_id) {
+    case 0:
+    case UAP_REQUEST_MAC_ADDRESS: {
+        wifi_address address = order.action == dlan_set ? priv.mac_addr : wifi_address{};
+        write_tlv(out, uap_tlv_mac_addr, address);
+        break;
+    }
+    case UAP_REQUEST_CONFIGURATION:
+        if (order.action == dlan_set) {
+            dlan_uap_bss_config_rec config;
+            std::copy_n(order.data.data(), sizeof config,
+                        reinterpret_cast<std::uint8_t *>(&config));
+            wlan_uap_write_config(out, config);
+            if (config.mgmt_forwarding_mask <= 0x7FFFFFFE)
+                priv.mgmt_frame_fwd_mask = config.mgmt_forwarding_mask;
+        }
+        break;
+    case UAP_REQUEST_ELEMENT:
+        write_tlv(out, wapi_tlv, order.data);
+        break;
+    case UAP_REQUEST_CUSTOM_ELEMENTS: {
+        byte_reader list{order.data};
+        std::uint16_t type = list.le16();
+        byte_span entries = list.bytes(list.le16());
+        if (type == custom_ie_tlv && !list.failed())
+            write_tlv(out, custom_ie_tlv, entries);
+        break;
+    }
+    default:
+        break;
+    }
+    return !out.failed();
+}
+
+bool read_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request)
+{
+    body.skip(2);
+    byte_span tlvs = body.rest();
+    std::uint16_t first_type = body.le16();
+    byte_span first = body.bytes(body.le16());
+    bool has_address = first_type == uap_tlv_mac_addr && first.size() == priv.mac_addr.size();
+    if (!request) {
+        if (has_address)
+            std::ranges::copy(first, priv.mac_addr.begin());
+    } else if (request->sub_id() == UAP_REQUEST_MAC_ADDRESS) {
+        if (has_address)
+            std::ranges::copy(first, request->bytes(4, first.size()).begin());
+    } else if (request->op == DLAN_GET && request->sub_id() == UAP_REQUEST_CONFIGURATION) {
+        request->write(wlan_uap_parse_bss_config(byte_reader{tlvs}));
+    } else if (request->op == DLAN_GET && request->sub_id() == UAP_REQUEST_CUSTOM_ELEMENTS) {
+        auto room = request->bytes(4, sizeof(custom_ie_list));
+        std::ranges::copy(tlvs.first(std::min({first.size() + 4, room.size(), tlvs.size()})), room.begin());
+    }
+    return true;
+}
+
+// --- 0x0016: counters. Action (2), and for each: its id (2), 4 (2), its value (4). They can't be
+// set.
+
+constexpr std::uint16_t counter_ids[] = {11, 12, 13, 14, 15, 31, 18, 19, 20, 21,
+                                         22, 23, 24, 25, 26, 27, 28, 29, 30};
+
+bool build_counters(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
+{
+    out.le16(dlan_get);
+    for (std::uint16_t id : counter_ids) {
+        out.le16(id);
+        out.le16(4);
+        out.le32(0);
+    }
+    return order.action == dlan_get;
+}
+
+bool read_counters(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    if (body.le16() != dlan_get || !request)
+        return true;
+    while (body.left() >= 8) {
+        auto id = std::ranges::find(counter_ids, body.le16());
+        body.skip(2);
+        std::uint32_t value = body.le32();
+        if (id != std::end(counter_ids))
+            request->set(4 + 4 * static_cast<std::size_t>(id - counter_ids), value);
+    }
+    return true;
+}
+
+// --- 0x005E: a key. Action (2), the TLV with the key, the TLV with its station
+
+constexpr std::uint16_t key_tlv = 0x0100, key_station_tlv = 0x0120;
+enum key_type : std::uint16_t { tkip_key = 1, ccmp_key = 2, wapi_key = 3 };
+enum key_information : std::uint16_t { for_group = 1, for_pair = 2, is_enabled = 4 };
+
+bool build_key(dlan_priv_rec &priv, const dlan_command_order &order, byte_writer &out)
+{
+    constexpr std::size_t tkip_size = 32, ccmp_size = 16, wapi_parameters = 50;
+    out.le16(order.action);
+    if (order.action == dlan_get)
+        return true;
+    if (order.data.size() < sizeof(dlan_key))
+        return false;
+    dlan_key key;
+    std::copy_n(order.data.data(), sizeof key, reinterpret_cast<std::uint8_t *>(&key));
+    bool is_group = key.peer == wifi_broadcast;
+    std::uint16_t information = is_enabled | (is_group ? for_group : for_pair);
+    out.le16(key_tlv);
+    if (key.is_wapi) {
+        out.le16(wapi_parameters + 6);
+        out.le16(wapi_key);
+        out.le16(information);
+        out.le16(wapi_parameters);
+        out.u8(static_cast<std::uint8_t>(key.index));
+        out.u8(!priv.group_key_installed);
+        out.bytes(key.bytes);
+        out.fill(wapi_parameters - 2 - sizeof key.bytes);
+        if (is_group)
+            priv.group_key_installed = true;
+        else
+            wlan_peer_add(priv, key.peer).has_key = true;
+    } else {
+        if (key.length != tkip_size && key.length != ccmp_size)
+            return false;
+        out.le16(static_cast<std::uint16_t>(key.length + 6));
+        out.le16(key.length == tkip_size ? tkip_key : ccmp_key);
+        out.le16(information);
+        out.le16(static_cast<std::uint16_t>(key.length));
+        out.bytes({key.bytes, key.length});
+    }
+    write_tlv(out, key_station_tlv, key.peer);
+    return true;
+}
+
+// --- 0x00E5: host sleep. Action (2), conditions (4), pin (1), gap (1)
+
+bool build_host_sleep(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
+{
+    constexpr std::uint16_t activate = 2;
+    constexpr std::size_t settings_size = 6;
+    if (order.data.size() >= settings_size) {
+        out.le16(dlan_set);
+        out.bytes(order.data.first(settings_size));
+    } else {
+        out.le16(activate);
+        out.le16(1);
+        out.fill(settings_size - 2);
+    }
+    return true;
+}
+
+// --- small ones
+
+// The station's address (6), a reason (2).
+bool build_deauthentication(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
+{
+    out.bytes(order.data.first(std::min<std::size_t>(order.data.size(), 8)));
+    return out.size() == 8;
+}
+
+// Number of stations (2), and for each: a TLV's header (4), address (6), power save (1), signal
+// (1).
+bool read_stations(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    constexpr std::size_t most = 16, entry_size = 8;
+    if (!request)
+        return true;
+    std::size_t count = std::min<std::size_t>(body.le16(), most);
+    std::size_t found = 0;
+    for (; found < count; ++found) {
+        body.skip(4);
+        byte_span entry = body.bytes(entry_size);
+        if (body.failed())
+            break;
+        std::ranges::copy(entry, request->bytes(6 + found * entry_size, entry_size).begin());
+    }
+    request->set(4, static_cast<std::uint32_t>(found), 2);
+    return true;
+}
+
+bool build_byte_pair(dlan_priv_rec &, const dlan_command_order &order, byte_writer &out)
+{
+    out.le16(order.action);
+    bool has_values = order.action == dlan_set && order.data.size() >= 4;
+    out.u8(has_values ? order.data[0] : 0);
+    out.u8(has_values ? order.data[2] : 0);
+    return true;
+}
+
+bool read_byte_pair(dlan_priv_rec &, byte_reader body, dlan_request_rec *request)
+{
+    body.skip(2);
+    std::uint8_t first = body.u8(), second = body.u8();
+    if (request) {
+        request->set(4, first, 2);
+        request->set(6, second, 2);
+    }
+    return true;
+}
+
+constexpr dlan_command_row own_commands[] = {
+    {0x0016, build_counters, read_counters},
+    {0x005E, build_key, nullptr},
+    {0x00AE, nullptr, nullptr},
+    {0x00AF, nullptr, nullptr},
+    {0x00B0, build_configuration, read_configuration},
+    {0x00B1, nullptr, nullptr},
+    {0x00B2, nullptr, nullptr},
+    {0x00B3, nullptr, read_stations},
+    {0x00B5, build_deauthentication, nullptr},
+    {0x0103, build_byte_pair, read_byte_pair},
+};
+
+// Hardware, radio, rates, versions, sleep, block acknowledgement.
+constexpr std::uint16_t shared_commands[] = {0x0003, 0x001C, 0x007F, 0x008F, 0x0097,
+                                             0x00A9, 0x00AA, 0x00CE, 0x00CF, 0x00D0,
+                                             0x00D5, 0x00D6, 0x00D9, 0x00DF, 0x00E4};
+
+std::vector<dlan_command_row> all_commands()
+{
+    std::vector<dlan_command_row> rows{std::begin(own_commands), std::end(own_commands)};
+    for (std::uint16_t code : shared_commands)
+        if (const dlan_command_row *row = wlan_find_station_command(code))
+            rows.push_back(*row);
+    if (const dlan_command_row *host_sleep = wlan_find_station_command(0x00E5))
+        rows.push_back({0x00E5, build_host_sleep, host_sleep->answer});
+    return rows;
+}
+
+}  // namespace
+
+std::span<const dlan_command_row> wlan_uap_commands()
+{
+    static const std::vector<dlan_command_row> rows = all_commands();
+    return rows;
+}

@@ -1,0 +1,41 @@
+// uap_config.h: the configuration of the printer's own network, which goes to the module and back
+// as TLVs: type (2), length (2), value.
+#pragma once
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/w5j2/commands/records.h"
+
+enum uap_protocol : std::uint16_t {
+    UAP_OPEN = 1,
+    UAP_WEP = 2,
+    UAP_WPA = 8,
+    UAP_WPA2 = 0x20,
+    UAP_WPA_AND_WPA2 = UAP_WPA | UAP_WPA2,
+    UAP_WAPI = 0x80,
+};
+enum uap_cipher : std::uint8_t { UAP_TKIP = 4, UAP_CCMP = 8 };
+enum uap_key_management : std::uint16_t { UAP_PSK = 2, UAP_NO_KEY_MANAGEMENT = 4 };
+constexpr std::uint8_t UAP_5GHZ = 0x01;  // in band_config, and in the flags of a channel
+
+constexpr std::uint16_t uap_tlv_mac_addr = 0x012B, uap_tlv_forwarding = 0x0136;
+
+// A record in which nothing is set. Whoever fills in some fields and sends it changes only those.
+dlan_uap_bss_config_rec wosl_uap_cfg_init();
+
+// Leaves out what is unset, or out of range: the module keeps its own value.
+void wlan_uap_write_config(byte_writer &out, const dlan_uap_bss_config_rec &config);
+dlan_uap_bss_config_rec wlan_uap_parse_bss_config(byte_reader tlvs);
+
+// Calls `visit(type, value)` for each TLV. Ends before one that runs past the end.
+template <typename Visit>
+void wlan_visit_tlvs(byte_span tlvs, Visit visit)
+{
+    byte_reader in{tlvs};
+    while (in.left() >= 4) {
+        std::uint16_t type = in.le16();
+        byte_span value = in.bytes(in.le16());
+        if (in.failed())
+            return;
+        visit(type, value);
+    }
+}

@@ -1,0 +1,12 @@
+// uap_control.h: starts, stops and configures the printer's own network.
+#pragma once
+
+#include "common/network/wifi/w5j2/card/requests.h"
+
+enum uap_order : std::uint32_t { UAP_START, UAP_STOP, UAP_RESET };
+// Returns 0 or a negative error number.
+int wosl_uap_bss_ctrl(dlan_interface &iface, std::uint32_t order);
+
+// Return 0 or -1. To change single fields, begin with wosl_uap_cfg_init().
+int wosl_uap_set_config(dlan_interface &iface, const dlan_uap_bss_config_rec &config);
+int wosl_uap_get_config(dlan_interface &iface, dlan_uap_bss_config_rec &config);

@@ -1,0 +1,185 @@
+// uap_events.cpp: the module's events about the printer's own network. Those about a station begin
+// with
+//
+//     a word (2) | the station's address (6) | TLVs
+#include <algorithm>
+
+#include "common/network/wifi/frames/elements.h"
+#include "common/network/wifi/w5j2/access_point/uap_config.h"
+#include "common/network/wifi/w5j2/commands/operations.h"
+#include "common/network/wifi/w5j2/data/data_parts.h"
+
+namespace {
+
+constexpr std::size_t tlvs_at = 8;
+
+wifi_address address_in(byte_span event)
+{
+    wifi_address address{};
+    byte_reader in{event};
+    in.skip(2);
+    std::ranges::copy(in.bytes(address.size()), address.begin());
+    return address;
+}
+
+byte_span tlvs_in(byte_span event)
+{
+    return event.subspan(std::min(tlvs_at, event.size()));
+}
+
+// With the event's number before it, as the users get it.
+void pass_on(dlan_priv_rec &priv, std::uint32_t driver_event, byte_span event)
+{
+    std::vector<std::uint8_t> whole(4 + event.size());
+    byte_writer out{whole};
+    out.le32(dlan_adapter.event_code);
+    out.bytes(event);
+    wlan_raise_os_event(priv, driver_event, whole);
+}
+
+// --- the network
+
+// 802.11n and WMM are on if the beacons say so.
+void on_started(dlan_priv_rec &priv, byte_span event)
+{
+    priv.mac_addr = address_in(event);
+    byte_span wmm;
+    priv.uap_11n_active = false;
+    priv.uap_pkt_fwd_flags = 0;
+    wlan_visit_tlvs(tlvs_in(event), [&](std::uint16_t type, byte_span value) {
+        constexpr std::uint8_t module_forwards = 1;
+        if (type == WIFI_ELEMENT_HT_CAPABILITIES)
+            priv.uap_11n_active = true;
+        else if (type == WIFI_ELEMENT_VENDOR && byte_reader{value}.be32() == WIFI_VENDOR_WMM)
+            wmm = value;
+        else if (type == uap_tlv_forwarding && !value.empty())
+            priv.uap_pkt_fwd_flags = value[0] & module_forwards ? 0 : value[0] | module_forwards;
+    });
+    wlan_data_state &data = wlan_data_of(priv);
+    data.qos_active = !wmm.empty();
+    std::uint8_t element[2 + 24]{};
+    byte_writer out{element};
+    wifi_write_element(out, WIFI_ELEMENT_VENDOR, wmm);
+    data.wmm.rank_access_categories(out.written());
+    pass_on(priv, DLAN_EVENT_UAP_STARTED, event);
+}
+
+void on_active(dlan_priv_rec &priv, byte_span event)
+{
+    priv.link_up = true;
+    pass_on(priv, DLAN_EVENT_UAP_ACTIVE, event);
+}
+
+void on_idle(dlan_priv_rec &priv, byte_span event)
+{
+    priv.link_up = false;
+    wlan_wmm_flush_interface(priv);
+    priv.peers.clear();
+    pass_on(priv, DLAN_EVENT_UAP_IDLE, event);
+}
+
+// --- stations
+
+// The elements of the station's request to associate, which the module passes on whole.
+byte_span association_elements(byte_span event)
+{
+    constexpr std::uint16_t association_frame = 0x0168, type_bits = 0x0C, subtype_bits = 0xF0;
+    constexpr std::uint16_t association = 0x00, reassociation = 0x20;
+    constexpr std::size_t fixed_fields = 4, more_when_again = 6;
+    byte_span elements;
+    bool is_first = true;
+    wlan_visit_tlvs(tlvs_in(event), [&](std::uint16_t type, byte_span value) {
+        byte_reader frame{value};
+        std::uint16_t control = frame.le16(), subtype = control & subtype_bits;
+        if (type != association_frame || !is_first || control & type_bits ||
+            (subtype != association && subtype != reassociation))
+            return;
+        is_first = false;
+        frame.skip(fixed_fields + (subtype == reassociation ? more_when_again : 0));
+        elements = frame.rest();
+    });
+    return elements;
+}
+
+void on_station_joined(dlan_priv_rec &priv, byte_span event)
+{
+    wifi_address address = address_in(event);
+    byte_span elements = association_elements(event);
+    std::vector<std::uint8_t> report{address.begin(), address.end()};
+    report.insert(report.end(), elements.begin(), elements.end());
+    wlan_raise_os_event(priv, DLAN_EVENT_STA_JOINED, report);
+
+    peer_entry &peer = wlan_peer_add(priv, address);
+    byte_span ht = wifi_read_elements(elements).ht_capabilities;
+    peer.wmm = !wifi_find_vendor_element(elements, WIFI_VENDOR_WMM).empty();
+    peer.ht = priv.uap_11n_active && wifi_has(ht);
+    if (peer.ht) {
+        constexpr std::uint16_t has_long_amsdu = 0x0800;
+        peer.max_amsdu = byte_reader{ht}.le16() & has_long_amsdu ? 8192 : 4096;
+    }
+    for (std::size_t tid = 0; tid < wlan_tids; ++tid)
+        peer.ampdu_ranks[tid] = peer.ht ? wlan_data_of(priv).ranks[tid].user : wlan_no_aggregation;
+    pass_on(priv, DLAN_EVENT_FORWARD, event);
+}
+
+void on_station_left(dlan_priv_rec &priv, byte_span event)
+{
+    wifi_address address = address_in(event);
+    wlan_raise_os_event(priv, DLAN_EVENT_STA_LEFT, event);
+    wlan_wmm_remove_peer(priv, address);
+    wlan_peer_delete(priv, address);
+    pass_on(priv, DLAN_EVENT_FORWARD, event);
+}
+
+// TLVs with a station's address (6), and whether it dozes (1).
+void on_station_dozes(dlan_priv_rec &priv, byte_span event)
+{
+    constexpr std::uint16_t power_save = 0x0194;
+    wlan_visit_tlvs(event, [&](std::uint16_t type, byte_span value) {
+        byte_reader in{value};
+        wifi_address address{};
+        std::ranges::copy(in.bytes(address.size()), address.begin());
+        std::uint8_t state = in.u8();
+        peer_entry *peer = wlan_peer_find(priv, address);
+        if (type != power_save || in.failed() || !peer || peer->power_save == state)
+            return;
+        peer->power_save = state;
+        wlan_wmm_set_peer_paused(priv, address, state != 0);
+    });
+}
+
+// --- the module itself
+
+void on_awake(dlan_priv_rec &, byte_span)
+{
+    if (dlan_adapter.power_state != DLAN_SLEEP_CONFIRMED)
+        wlan_reset_power_state();
+}
+
+// Sleep, block acknowledgement and sizes of transfers are the same for both interfaces.
+void as_for_station(dlan_priv_rec &priv, byte_span)
+{
+    wlan_ops_sta_process_event(priv);
+}
+
+constexpr struct uap_event {
+    std::uint16_t code;
+    void (*handle)(dlan_priv_rec &, byte_span event);
+} events[] = {
+    {0x0A, on_awake},          {0x0B, as_for_station}, {0x2C, on_station_left},
+    {0x2D, on_station_joined}, {0x2E, on_started},     {0x33, as_for_station},
+    {0x34, as_for_station},    {0x37, as_for_station}, {0x42, as_for_station},
+    {0x43, on_idle},           {0x44, on_active},      {0x47, as_for_station},
+    {0x55, on_station_dozes},  {0x59, as_for_station},
+};
+
+}  // namespace
+
+void wlan_ops_uap_process_event(dlan_priv_rec &priv)
+{
+    auto event = std::ranges::find(events, dlan_adapter.event_code, &uap_event::code);
+    if (event != std::end(events))
+        event->handle(priv, dlan_adapter.event_data);
+    else
+        pass_on(priv, DLAN_EVENT_FORWARD, dlan_adapter.event_data);
+}

@@ -1,0 +1,335 @@
+#include "common/network/wifi/w5j2/access_point/uap_private.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "common/network/wifi/w5j2/access_point/uap_config.h"
+#include "common/network/wifi/w5j2/access_point/uap_control.h"
+#include "common/network/wifi/w5j2/access_point/uap_requests.h"
+#include "common/network/wifi/w5j2/ioctls/command_handlers.h"
+
+namespace {
+
+template <typename Value>
+Value *caller(const wireless_request &request)
+{
+    return static_cast<Value *>(request.data.pointer);
+}
+
+// The record of a request that failed holds the reason.
+int report_failure(wireless_request &request, const dlan_request_rec &failed)
+{
+    *caller<std::uint32_t>(request) = failed.result;
+    return -EFAULT;
+}
+
+// --- the network
+
+template <uap_order order>
+int control(dlan_interface &iface, wireless_request &)
+{
+    return wosl_uap_bss_ctrl(iface, order);
+}
+
+int control_by_number(dlan_interface &iface, wireless_request &request)
+{
+    return wosl_uap_bss_ctrl(iface, *caller<std::uint32_t>(request));
+}
+
+// le32 action (1 set), configuration
+int configure(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t config_at = 4;
+    auto *record = caller<std::uint8_t>(request);
+    dlan_uap_bss_config_rec config{};
+    auto *bytes = reinterpret_cast<std::uint8_t *>(&config);
+    if (*caller<std::uint32_t>(request) == 1) {
+        std::copy_n(record + config_at, sizeof config, bytes);
+        return wosl_uap_set_config(iface, config) == 0 ? 0 : -EFAULT;
+    }
+    if (wosl_uap_get_config(iface, config) != 0)
+        return -EFAULT;
+    std::copy_n(bytes, sizeof config, record + config_at);
+    return 0;
+}
+
+int tell_type(dlan_interface &iface, wireless_request &request)
+{
+    *caller<std::uint32_t>(request) = iface.if_index;
+    return 0;
+}
+
+// --- stations
+
+int deauthenticate(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t record_size = 8;
+    dlan_request_rec order{UAP_REQUEST_DEAUTHENTICATE, DLAN_SET};
+    std::copy_n(caller<std::uint8_t>(request), record_size, order.bytes(4, record_size).begin());
+    return wosl_request_ioctl(iface, order) == 0 ? 0 : report_failure(request, order);
+}
+
+int list_stations(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t list_size = 130;
+    dlan_request_rec stations{UAP_REQUEST_STATIONS, DLAN_GET};
+    if (int result = ask(iface, stations); result != 0)
+        return result;
+    std::ranges::copy(stations.bytes(4, list_size), caller<std::uint8_t>(request));
+    return 0;
+}
+
+// --- 0x89F2: le32 what, le32 action (other than 0: set), and its values, which are in the request
+// from place 4 on
+
+constexpr struct aggregation_part {
+    std::uint32_t what, sub_id;
+    std::size_t size;
+} aggregation_parts[] = {
+    {0, 0xC0005, 12},  // limits of block acknowledgement
+    {1, 0xC0004, 16},  // priorities for aggregation
+    {2, 0xC0003, 8},   // priorities without block acknowledgement
+    {5, UAP_REQUEST_BYTE_PAIR, 4},
+};
+
+int aggregation(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::uint32_t firmware = 4;
+    constexpr std::size_t values_at = 8;
+    auto *words = caller<std::uint32_t>(request);
+    auto *values = caller<std::uint8_t>(request) + values_at;
+    if (words[0] == firmware) {
+        dlan_request_rec version{UAP_REQUEST_FIRMWARE, DLAN_GET};
+        int result = ask(iface, version);
+        if (result == 0)
+            words[2] = version.get(4);
+        return result;
+    }
+    auto part = std::ranges::find(aggregation_parts, words[0], &aggregation_part::what);
+    if (part == std::end(aggregation_parts))
+        return 0;
+    bool is_set = words[1] != 0;
+    dlan_request_rec core{part->sub_id, is_set ? DLAN_SET : DLAN_GET};
+    auto record = core.bytes(4, part->size);
+    if (is_set)
+        std::copy_n(values, record.size(), record.begin());
+    int result = ask(iface, core);
+    if (result == 0 && !is_set)
+        std::ranges::copy(record, values);
+    return result;
+}
+
+// --- power and radio
+
+// le16 flags, le16 mode, parameters
+int power_mode(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t record_size = 28;
+    const auto *words = caller<const std::uint16_t>(request);
+    if (words[0] > 7 || words[1] > 2)
+        return -EINVAL;
+    bool is_set = words[0] != 0;
+    dlan_request_rec mode{UAP_REQUEST_POWER_MODE, is_set ? DLAN_SET : DLAN_GET};
+    auto record = mode.bytes(4, record_size);
+    if (is_set)
+        std::copy_n(caller<const std::uint8_t>(request), record_size, record.begin());
+    if (wosl_request_ioctl(iface, mode) != 0)
+        return report_failure(request, mode);
+    if (!is_set)
+        std::ranges::copy(record, caller<std::uint8_t>(request));
+    return 0;
+}
+
+// le32 action (other than 0: set), le32 radio
+int radio(dlan_interface &iface, wireless_request &request)
+{
+    auto *words = caller<std::uint32_t>(request);
+    if (words[0] != 0)
+        return wosl_set_value(iface, 0x30001, words[1]) == 0 ? 0 : -EFAULT;
+    dlan_connection_info info{};
+    if (wosl_req_bss_info(iface, info) != 0)
+        return -EFAULT;
+    words[1] = info.radio_on;
+    return 0;
+}
+
+// le32 action (other than 0: set), le32 index of the rate, or 255 for automatic
+int rate(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t automatic_at = 4, rate_at = 12;
+    constexpr std::uint32_t automatic = dlan_interface::automatic_rate;
+    auto *words = caller<std::uint32_t>(request);
+    bool is_set = words[0] != 0;
+    if (is_set && words[1] > 19 && words[1] != 44 && words[1] != automatic)
+        return -EINVAL;
+    dlan_request_rec rate{0x70001, is_set ? DLAN_SET : DLAN_GET};
+    if (is_set && words[1] == automatic)
+        rate.set(automatic_at, 1);
+    else if (is_set)
+        rate.set(rate_at, words[1]);
+    int result = ask(iface, rate);
+    if (result != 0)
+        return result;
+    if (is_set)
+        iface.fixed_rate = static_cast<std::uint16_t>(words[1]);
+    else
+        words[1] = rate.get(automatic_at) ? automatic : rate.get(rate_at);
+    return 0;
+}
+
+// le32 flags, and the three words of the host-sleep settings. Bit 0 of the flags sets those that
+// bits 1 to 3 name.
+int host_sleep(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::uint32_t host_sleep_request = 0x90002, set = 1, all = 0x0E;
+    constexpr std::size_t apply_at = 4, words_at = 8;
+    auto *words = caller<std::uint32_t>(request);
+    bool is_set = words[0] & set;
+    dlan_request_rec current{host_sleep_request, DLAN_GET};
+    current.set(apply_at, !is_set);
+    if (!is_set || (words[0] & all) != all)
+        if (int result = ask(iface, current); result != 0)
+            return result;
+    if (!is_set) {
+        words[0] = all;
+        for (unsigned i = 0; i < 3; ++i)
+            words[1 + i] = current.get(words_at + 4 * i);
+        return 0;
+    }
+    for (bool apply : {false, true}) {
+        dlan_request_rec sleep{host_sleep_request, DLAN_SET};
+        sleep.set(apply_at, apply);
+        for (unsigned i = 0; i < 3; ++i)
+            sleep.set(words_at + 4 * i,
+                      words[0] & (2u << i) ? words[1 + i] : current.get(words_at + 4 * i));
+        if (int result = ask(iface, sleep); result != 0)
+            return result;
+    }
+    return 0;
+}
+
+// --- 0x89FA: WAPI
+
+int set_wapi_protocol(dlan_interface &iface, bool on)
+{
+    dlan_uap_bss_config_rec config = wosl_uap_cfg_init();
+    config.auth_mode = 0;
+    config.protocol = on ? UAP_WAPI : UAP_OPEN;
+    int status = wosl_uap_set_config(iface, config);
+    return status == 0 && on ? wosl_uap_bss_ctrl(iface, UAP_START) : status;
+}
+
+// Bit 2: with a passphrase, bit 3: with certificates; 0: off.
+int set_wapi_mode(dlan_interface &iface, std::uint32_t flags)
+{
+    constexpr std::uint32_t with_passphrase = 4, with_certificates = 8;
+    constexpr std::size_t length_at = 8, element_at = 12;
+    if (int result = wosl_uap_bss_ctrl(iface, UAP_STOP); result != 0)
+        return result;
+    if (flags == 0) {
+        if (wosl_set_value(iface, UAP_REQUEST_WAPI, 0) != 0)
+            return -EFAULT;
+        return set_wapi_protocol(iface, false);
+    }
+    if (!(flags & (with_passphrase | with_certificates)))
+        return -EINVAL;
+    std::uint8_t key_management = flags & with_passphrase ? 2 : 1;
+    // Version, key management, pairwise cipher, group cipher, capabilities
+    const std::uint8_t element[] = {0x44,           20, 1, 0,    1,    0,    0x00, 0x14, 0x72,
+                                    key_management, 1,  0, 0x00, 0x14, 0x72, 1,    0x00, 0x14,
+                                    0x72,           1,  0, 0};
+    dlan_request_rec generic{UAP_REQUEST_ELEMENT, DLAN_SET};
+    generic.set(length_at, sizeof element);
+    std::ranges::copy(element, generic.bytes(element_at, sizeof element).begin());
+    int result = ask(iface, generic);
+    return result == 0 ? set_wapi_protocol(iface, true) : result;
+}
+
+// le16 1 | 2 bytes | le32 flags, or: le16 3 | le16 40 | station (6) | 1 byte | index (1) | key (32)
+int set_security(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::uint16_t mode = 1, a_key = 3, key_size = 40;
+    byte_reader in{{caller<const std::uint8_t>(request), 4 + key_size}};
+    std::uint16_t what = in.le16(), size = in.le16();
+    if (what == mode)
+        return set_wapi_mode(iface, in.le32());
+    if (what != a_key || size != key_size)
+        return what == a_key ? -EINVAL : -EOPNOTSUPP;
+    dlan_key key{.length = sizeof key.bytes, .is_wapi = 1};
+    std::ranges::copy(in.bytes(key.peer.size()), key.peer.begin());
+    in.skip(1);
+    key.index = in.u8();
+    std::ranges::copy(in.bytes(sizeof key.bytes), key.bytes);
+    dlan_request_rec install{UAP_REQUEST_KEY, DLAN_SET};
+    install.write(key);
+    return ask(iface, install);
+}
+
+int run_nothing(dlan_interface &, wireless_request &)
+{
+    return 0;
+}
+
+// --- the commands, in the order of their description
+
+constexpr command_family families[] = {
+    {0x8BE2, no_arguments, no_arguments},       {0x8BE3, integers(1), characters(128), -EOPNOTSUPP},
+    {0x8BE1, characters(256), characters(256)}, {0x8BF1, bytes(2047), bytes(2047)},
+    {0x8BFC, no_arguments, no_arguments},       {0x8BFE, no_arguments, no_arguments},
+    {0x8BF8, no_arguments, no_arguments},       {0x8BFA, no_arguments, no_arguments},
+    {0x8BFD, characters(256), characters(256)}, {0x8BFB, characters(256), characters(256)},
+};
+
+constexpr struct uap_command {
+    std::uint32_t number;
+    std::uint16_t sub;
+    const char *name;
+    int (*run)(dlan_interface &iface, wireless_request &request);
+} commands[] = {
+    {0x8BE2, 1, "start", run_nothing},
+    {0x8BE2, 2, "stop", control<UAP_STOP>},
+    {0x8BE2, 3, "bssstart", control<UAP_START>},
+    {0x8BE2, 4, "bssstop", control<UAP_STOP>},
+    {0x8BE3, 1, "version", run_version},
+    {0x8BE3, 2, "verext", wosl_req_version_text},
+    {0x8BE1, 1, "fwreload", run_nothing},
+    {0x8BE1, 2, "apcfg", wosl_uap_set_ap_cfg},
+    {0x8BF1, 0, "hostcmd", wosl_req_host_cmd},
+    {0x8BFC, 0, "START", run_nothing},
+    {0x8BFE, 0, "STOP", control<UAP_STOP>},
+    {0x8BF8, 0, "AP_BSS_START", control<UAP_START>},
+    {0x8BFA, 0, "AP_BSS_STOP", control<UAP_STOP>},
+    {0x8BFD, 0, "WL_FW_RELOAD", run_nothing},
+    {0x8BFB, 0, "AP_SET_CFG", wosl_uap_set_ap_cfg},
+
+    {0x89F1, 0, "", wosl_req_uap_host_cmd},
+    {0x89F2, 0, "", aggregation},
+    {0x89F3, 0, "", power_mode},
+    {0x89F4, 0, "", control_by_number},
+    {0x89F5, 0, "", radio},
+    {0x89F6, 0, "", configure},
+    {0x89F7, 0, "", deauthenticate},
+    {0x89F8, 0, "", rate},
+    {0x89FA, 0, "", set_security},
+    {0x89FB, 0, "", list_stations},
+    {0x89FD, 0, "", wosl_req_custom_ie},
+    {0x89FE, 0, "", host_sleep},
+    {0x89FF, 0, "", tell_type},
+};
+
+}  // namespace
+
+int wosl_uap_private_request(dlan_interface &iface, std::uint32_t number, wireless_request &request)
+{
+    constexpr std::uint32_t first_described = 0x8BE0;
+    if (!request.data.pointer && number < first_described)
+        return -EFAULT;
+    std::span<const uap_command> all{commands};
+    const uap_command *command = wosl_find_command(all, number, request.data.flags);
+    return command ? command->run(iface, request) : wosl_unknown_command(families, number);
+}
+
+std::vector<wireless_command_name> wosl_uap_command_names()
+{
+    return wosl_describe_commands(std::span<const uap_command>{commands}, families);
+}

@@ -1,0 +1,488 @@
+#include "common/network/wifi/w5j2/access_point/uap_wext.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "common/base/text/str.h"
+#include "common/network/wifi/frames/elements.h"
+#include "common/network/wifi/w5j2/access_point/uap_config.h"
+#include "common/network/wifi/w5j2/access_point/uap_control.h"
+#include "common/network/wifi/w5j2/access_point/uap_requests.h"
+
+namespace {
+
+using config_rec = dlan_uap_bss_config_rec;
+
+constexpr std::int32_t mhz = 100'000;  // in units of 10 Hz, as frequencies come
+constexpr std::uint8_t ethernet = 1;   // an address family
+
+int set_config(dlan_interface &iface, const config_rec &config)
+{
+    return wosl_uap_set_config(iface, config) == 0 ? 0 : -EFAULT;
+}
+
+std::optional<config_rec> read_config(dlan_interface &iface)
+{
+    config_rec config{};
+    return wosl_uap_get_config(iface, config) == 0 ? std::optional{config} : std::nullopt;
+}
+
+int accept(dlan_interface &, wireless_request &)
+{
+    return 0;
+}
+
+int refuse(dlan_interface &, wireless_request &)
+{
+    return -EOPNOTSUPP;
+}
+
+int get_name(dlan_interface &, wireless_request &request)
+{
+    str_copy(request.text, sizeof request.text, "IEEE 802.11-DS");
+    return 0;
+}
+
+// --- the network runs while it has an address
+
+int set_address(dlan_interface &iface, wireless_request &request)
+{
+    if (request.address.family != ethernet)
+        return -EINVAL;
+    bool wanted = !utils_is_all_zero(request.address.bytes, 6);
+    return wanted == iface.bss_started ? 0
+                                       : wosl_uap_bss_ctrl(iface, wanted ? UAP_START : UAP_STOP);
+}
+
+int get_address(dlan_interface &iface, wireless_request &request)
+{
+    request.address = {.family = ethernet};
+    if (iface.bss_started)
+        std::ranges::copy(iface.mac_addr, request.address.bytes);
+    return 0;
+}
+
+// --- channel and mode
+
+bool is_5ghz(const config_rec &config)
+{
+    return config.band_config & UAP_5GHZ;
+}
+
+int set_frequency(dlan_interface &iface, wireless_request &request)
+{
+    const auto &wanted = request.frequency;
+    std::int32_t channel =
+        wanted.exponent == 1 ? (wanted.mantissa / mhz - 2412) / 5 + 1 : wanted.mantissa;
+    if (channel < 1 || channel > 164)
+        return -EINVAL;
+    auto current = read_config(iface);
+    if (!current)
+        return -EFAULT;
+    auto channels = std::span{current->channels}.first(current->channel_count);
+    if (std::ranges::none_of(channels, [&](const auto &each) { return each.number == channel; }))
+        return -EINVAL;
+    config_rec config = wosl_uap_cfg_init();
+    config.channel = static_cast<std::uint8_t>(channel);
+    return set_config(iface, config);
+}
+
+int get_frequency(dlan_interface &iface, wireless_request &request)
+{
+    auto config = read_config(iface);
+    if (!config)
+        return -EFAULT;
+    std::uint32_t frequency = wosl_uap_channel_to_freq(config->channel, is_5ghz(*config));
+    request.frequency = {static_cast<std::int32_t>(frequency) * mhz, 1, config->channel, 0};
+    return 0;
+}
+
+int set_mode(dlan_interface &, wireless_request &request)
+{
+    return request.mode == IW_MODE_AUTO || request.mode == IW_MODE_MASTER ? 0 : -EINVAL;
+}
+
+int get_mode(dlan_interface &, wireless_request &request)
+{
+    request.mode = IW_MODE_MASTER;
+    return 0;
+}
+
+int get_range(dlan_interface &iface, wireless_request &request)
+{
+    auto config = read_config(iface);
+    if (!config)
+        return -EFAULT;
+    std::vector<iw_freq> channels;
+    for (const auto &channel : std::span{config->channels}.first(config->channel_count))
+        channels.push_back({.m = static_cast<std::int32_t>(wosl_uap_channel_to_freq(
+                                     channel.number, channel.flags & UAP_5GHZ)) *
+                                 mhz,
+                            .e = 1,
+                            .i = channel.number});
+    auto &range = *static_cast<iw_range *>(request.data.pointer);
+    range = {};
+    wext_fill_range(range, {config->rates, std::ranges::find(config->rates, 0)}, channels);
+    std::uint8_t ciphers = config->wpa_ciphers | config->wpa2_ciphers | config->group_cipher;
+    range.enc_capa = (config->protocol & UAP_WPA ? IW_ENC_CAPA_WPA : 0) |
+                     (config->protocol & UAP_WPA2 ? IW_ENC_CAPA_WPA2 : 0) |
+                     (ciphers & UAP_TKIP ? IW_ENC_CAPA_CIPHER_TKIP : 0) |
+                     (ciphers & UAP_CCMP ? IW_ENC_CAPA_CIPHER_CCMP : 0);
+    request.data.length = sizeof range;
+    return 0;
+}
+
+// --- the name
+
+int set_essid(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t longest = 33;
+    const auto *name = static_cast<const std::uint8_t *>(request.data.pointer);
+    if (request.data.length > longest)
+        return -E2BIG;
+    if (request.data.length == 0 || name[0] < ' ')
+        return -EINVAL;
+    config_rec config = wosl_uap_cfg_init();
+    config.ssid.length = std::min<std::uint32_t>(request.data.length, sizeof config.ssid.bytes);
+    std::copy_n(name, config.ssid.length, config.ssid.bytes);
+    return set_config(iface, config);
+}
+
+int get_essid(dlan_interface &iface, wireless_request &request)
+{
+    auto config = read_config(iface);
+    if (!config)
+        return -EFAULT;
+    byte_span name = iface.bss_started ? config->ssid.name() : byte_span{};
+    name = name.first(std::min<std::size_t>(name.size(), request.data.length));
+    std::ranges::copy(name, static_cast<std::uint8_t *>(request.data.pointer));
+    request.data.length = static_cast<std::uint16_t>(name.size());
+    request.data.flags = 1;
+    return 0;
+}
+
+// --- stations
+
+// The address (6), a reason (2).
+int deauthenticate(dlan_interface &iface, byte_span station, std::uint16_t reason)
+{
+    dlan_request_rec order{UAP_REQUEST_DEAUTHENTICATE, DLAN_SET};
+    std::ranges::copy(station, order.bytes(4, station.size()).begin());
+    order.set(10, reason, 2);
+    return wosl_request_ioctl(iface, order) == 0 ? 0 : -EFAULT;
+}
+
+// The broadcast address stands for all stations.
+int set_mlme(dlan_interface &iface, wireless_request &request)
+{
+    const auto &order = *static_cast<const iw_mlme *>(request.data.pointer);
+    if (order.cmd != IW_MLME_DEAUTH && order.cmd != IW_MLME_DISASSOC)
+        return 0;
+    wifi_address station;
+    std::copy_n(order.addr.sa_data, station.size(), station.begin());
+    if (station != wifi_broadcast)
+        return deauthenticate(iface, station, order.reason_code);
+
+    constexpr std::size_t most = 16, list_at = 6, entry_size = 8;
+    dlan_request_rec stations{UAP_REQUEST_STATIONS, DLAN_GET};
+    if (wosl_request_ioctl(iface, stations) != 0)
+        return -EFAULT;
+    std::size_t count = std::min<std::size_t>(stations.get(4, 2), most);
+    int result = 0;
+    for (std::size_t i = 0; i < count && result == 0; ++i)
+        result = deauthenticate(iface, stations.bytes(list_at + i * entry_size, station.size()),
+                                order.reason_code);
+    return result;
+}
+
+// --- WEP keys
+
+auto find_default_key(auto &config)
+{
+    return std::ranges::find_if(config.wep_keys, [](const auto &key) { return key.is_default; });
+}
+
+int set_encode(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t wep_40 = 5, wep_104 = 13;
+    const auto &given = request.data;
+    unsigned number = given.flags & IW_ENCODE_INDEX;
+    if (number > wifi_wep_keys)
+        return -EINVAL;
+    auto current = read_config(iface);
+    if (!current)
+        return -EFAULT;
+    config_rec config = wosl_uap_cfg_init();
+    for (std::uint8_t i = 0; i < wifi_wep_keys; ++i)
+        config.wep_keys[i].index = i;
+
+    if (!(given.flags & IW_ENCODE_NOKEY) && given.length != 0) {
+        if (given.length > wep_104)
+            return -E2BIG;
+        auto default_key = find_default_key(*current);
+        if (number == 0 && default_key == std::end(current->wep_keys))
+            return -EINVAL;
+        auto &key = config.wep_keys[number != 0 ? number - 1 : default_key - current->wep_keys];
+        config.protocol = UAP_WEP;
+        key.is_default = 1;
+        key.length = given.length <= wep_40 ? wep_40 : wep_104;
+        std::copy_n(static_cast<const std::uint8_t *>(given.pointer), given.length, key.bytes);
+    } else if (given.flags & IW_ENCODE_DISABLED) {
+        config.protocol = UAP_OPEN;
+    } else if (number != 0) {
+        config.wep_keys[number - 1] = current->wep_keys[number - 1];
+        config.wep_keys[number - 1].is_default = 1;
+    }
+    std::uint16_t mode = given.flags & 0xF000;
+    if (mode == IW_ENCODE_OPEN || mode == IW_ENCODE_RESTRICTED)
+        config.auth_mode = mode == IW_ENCODE_RESTRICTED;
+    return set_config(iface, config);
+}
+
+int get_encode(dlan_interface &iface, wireless_request &request)
+{
+    auto &answer = request.data;
+    if ((answer.flags & IW_ENCODE_INDEX) > wifi_wep_keys)
+        return -EINVAL;
+    auto config = read_config(iface);
+    if (!config)
+        return -EFAULT;
+    answer.flags = config->auth_mode == 1 || config->auth_mode == 0x80 ? IW_ENCODE_RESTRICTED
+                   : config->auth_mode == 0                            ? IW_ENCODE_OPEN
+                                            : IW_ENCODE_OPEN | IW_ENCODE_DISABLED;
+    byte_span key;
+    if (config->protocol == UAP_WEP) {
+        auto used = find_default_key(*config);
+        if (used == std::end(config->wep_keys))
+            return -EFAULT;
+        key = {used->bytes, used->length};
+        answer.flags |= static_cast<std::uint16_t>(used->index + 1);
+    } else if (config->protocol & UAP_WPA_AND_WPA2) {
+        key = as_byte_span({config->passphrase, config->passphrase_length});
+        answer.flags |= 1;
+    }
+    answer.flags &= static_cast<std::uint16_t>(~IW_ENCODE_DISABLED);
+    if (config->protocol == UAP_OPEN)
+        answer.flags |= IW_ENCODE_DISABLED;
+    answer.flags |= IW_ENCODE_NOKEY;
+    if (!key.empty()) {
+        std::ranges::copy(key, static_cast<std::uint8_t *>(answer.pointer));
+        answer.length = static_cast<std::uint16_t>(key.size());
+    }
+    return 0;
+}
+
+// --- WPA. Its parameters come one at a time, and are complete with the elements.
+
+struct {
+    std::uint8_t pairwise_cipher = 0, group_cipher = 0;
+    std::uint16_t protocol = 0, key_management = 0;
+    std::vector<std::uint8_t> elements;  // as they are in the network's frames
+} wpa;
+
+bool is_cipher(std::uint32_t value)
+{
+    return value == UAP_TKIP || value == UAP_CCMP || value == (UAP_TKIP | UAP_CCMP);
+}
+
+void fill_key_management(config_rec &config)
+{
+    if (config.key_management == 0)
+        config.key_management = wpa.key_management;
+    if (config.key_management & IW_AUTH_KEY_MGMT_PSK)
+        config.key_management_option |= 1;
+    if (config.key_management & IW_AUTH_KEY_MGMT_802_1X)
+        config.key_management_option |= 3;
+}
+
+int set_genie(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t longest = 256;
+    constexpr std::uint16_t frames = 0x012A;  // association and probe responses, beacons
+    byte_span elements{static_cast<const std::uint8_t *>(request.data.pointer),
+                       request.data.length};
+    config_rec config = wosl_uap_cfg_init();
+    wifi_visit_elements(elements, [&](std::uint8_t id, byte_span element) {
+        if (id != WIFI_ELEMENT_VENDOR && id != WIFI_ELEMENT_RSN)
+            return;
+        bool is_wpa = id == WIFI_ELEMENT_VENDOR;
+        config.protocol |= is_wpa ? UAP_WPA : UAP_WPA2;
+        (is_wpa ? config.wpa_ciphers : config.wpa2_ciphers) = wpa.pairwise_cipher;
+        config.group_cipher = wpa.group_cipher;
+        if (wpa.elements.size() + element.size() <= longest)
+            wpa.elements.insert(wpa.elements.end(), element.begin(), element.end());
+    });
+    if (config.protocol == 0) {
+        if (!elements.empty())
+            return 0;
+        wpa.elements.clear();
+        return wosl_req_mgmt_ie(iface, 0, {});
+    }
+    fill_key_management(config);
+    if (int result = set_config(iface, config); result != 0)
+        return result;
+    wpa.pairwise_cipher = wpa.group_cipher = 0;
+    return wosl_req_mgmt_ie(iface, frames, wpa.elements);
+}
+
+// A cipher without a key management means a passphrase.
+void choose_key_management()
+{
+    if (wpa.key_management == 0)
+        wpa.key_management = UAP_PSK;
+}
+
+std::uint16_t protocol_of(std::uint32_t versions)
+{
+    switch (versions) {
+    case IW_AUTH_WPA_VERSION_DISABLED:
+        return UAP_OPEN;
+    case IW_AUTH_WPA_VERSION_WPA:
+        return UAP_WPA;
+    case IW_AUTH_WPA_VERSION_WPA2:
+        return UAP_WPA2;
+    case IW_AUTH_WPA_VERSION_WPA | IW_AUTH_WPA_VERSION_WPA2:
+        return UAP_WPA_AND_WPA2;
+    default:
+        return 0;
+    }
+}
+
+int set_auth(dlan_interface &iface, wireless_request &request)
+{
+    auto value = static_cast<std::uint32_t>(request.parameter.value);
+    config_rec config = wosl_uap_cfg_init();
+    switch (request.parameter.flags & IW_AUTH_INDEX) {
+    case IW_AUTH_WPA_VERSION:
+        wpa.protocol = protocol_of(value);
+        break;
+    case IW_AUTH_CIPHER_PAIRWISE:
+        if (is_cipher(value)) {
+            config.wpa_ciphers = config.wpa2_ciphers = wpa.pairwise_cipher =
+                static_cast<std::uint8_t>(value);
+            choose_key_management();
+        }
+        break;
+    case IW_AUTH_CIPHER_GROUP:
+        if (is_cipher(value)) {
+            config.group_cipher = wpa.group_cipher = value & UAP_TKIP ? UAP_TKIP : UAP_CCMP;
+            choose_key_management();
+        }
+        break;
+    case IW_AUTH_KEY_MGMT:
+        wpa.key_management |= value & (IW_AUTH_KEY_MGMT_802_1X | IW_AUTH_KEY_MGMT_PSK);
+        break;
+    case IW_AUTH_80211_AUTH_ALG:
+        if (value == IW_AUTH_ALG_OPEN_SYSTEM || value == IW_AUTH_ALG_SHARED_KEY)
+            config.auth_mode = value == IW_AUTH_ALG_SHARED_KEY;
+        break;
+    default:
+        return -EOPNOTSUPP;
+    }
+    config.protocol = wpa.protocol;
+    fill_key_management(config);
+    return set_config(iface, config);
+}
+
+int get_auth(dlan_interface &iface, wireless_request &request)
+{
+    auto config = read_config(iface);
+    if (!config)
+        return -EFAULT;
+    auto cipher = [](std::uint8_t ciphers) {
+        return ciphers & UAP_TKIP   ? IW_AUTH_CIPHER_TKIP
+               : ciphers & UAP_CCMP ? IW_AUTH_CIPHER_CCMP
+                                    : IW_AUTH_CIPHER_NONE;
+    };
+    std::int32_t &answer = request.parameter.value;
+    switch (request.parameter.flags & IW_AUTH_INDEX) {
+    case IW_AUTH_CIPHER_PAIRWISE:
+        answer = cipher(config->wpa_ciphers | config->wpa2_ciphers);
+        return 0;
+    case IW_AUTH_CIPHER_GROUP:
+        answer = cipher(config->group_cipher);
+        return 0;
+    case IW_AUTH_KEY_MGMT:
+        answer |= config->key_management & (IW_AUTH_KEY_MGMT_802_1X | IW_AUTH_KEY_MGMT_PSK);
+        return 0;
+    case IW_AUTH_80211_AUTH_ALG:
+        answer = config->auth_mode == 1      ? IW_AUTH_ALG_SHARED_KEY
+                 : config->auth_mode == 0x80 ? IW_AUTH_ALG_LEAP
+                                             : IW_AUTH_ALG_OPEN_SYSTEM;
+        return 0;
+    case IW_AUTH_WPA_ENABLED:
+        answer = (config->protocol & UAP_WPA_AND_WPA2) != 0;
+        return 0;
+    default:
+        return -EOPNOTSUPP;
+    }
+}
+
+// The module makes WPA's keys itself, so this is for WEP, and for other authenticators.
+int set_encode_ext(dlan_interface &iface, wireless_request &request)
+{
+    const auto &given = *static_cast<const iw_encode_ext *>(request.data.pointer);
+    unsigned number = request.data.flags & IW_ENCODE_INDEX;
+    if (number < 1 || number > wifi_wep_keys || request.data.length < sizeof given + given.key_len)
+        return -EINVAL;
+    config_rec config = wosl_uap_cfg_init();
+    if (given.key_len == 0 && request.data.flags & IW_ENCODE_DISABLED) {
+        config.protocol = UAP_OPEN;
+        return set_config(iface, config);
+    }
+    if (given.alg == IW_ENCODE_ALG_WEP) {
+        auto &key = config.wep_keys[number - 1];
+        if (given.key_len > sizeof key.bytes)
+            return -EINVAL;
+        config.protocol = UAP_WEP;
+        key = {static_cast<std::uint8_t>(number - 1), 1, given.key_len, {}};
+        std::copy_n(given.key, given.key_len, key.bytes);
+        return set_config(iface, config);
+    }
+    dlan_key key{.index = number - 1, .length = given.key_len};
+    if (given.key_len > sizeof key.bytes)
+        return -EINVAL;
+    std::copy_n(given.key, given.key_len, key.bytes);
+    std::copy_n(given.addr.sa_data, key.peer.size(), key.peer.begin());
+    dlan_request_rec install{UAP_REQUEST_KEY, DLAN_SET};
+    install.write(key);
+    if (wosl_request_ioctl(iface, install) != 0)
+        return -EFAULT;
+    wpa.pairwise_cipher = wpa.group_cipher = static_cast<std::uint8_t>(given.alg);
+    return 0;
+}
+
+constexpr wext_row rows[] = {
+    {SIOCSIWCOMMIT, accept},      {SIOCGIWNAME, get_name},
+    {SIOCSIWFREQ, set_frequency}, {SIOCGIWFREQ, get_frequency},
+    {SIOCSIWMODE, set_mode},      {SIOCGIWMODE, get_mode},
+    {SIOCGIWRANGE, get_range},    {SIOCSIWPRIV, refuse},
+    {SIOCSIWAP, set_address},     {SIOCGIWAP, get_address},
+    {SIOCSIWMLME, set_mlme},      {SIOCSIWESSID, set_essid},
+    {SIOCGIWESSID, get_essid},    {SIOCSIWENCODE, set_encode},
+    {SIOCGIWENCODE, get_encode},  {SIOCSIWGENIE, set_genie},
+    {SIOCGIWGENIE, refuse},       {SIOCSIWAUTH, set_auth},
+    {SIOCGIWAUTH, get_auth},      {SIOCSIWENCODEEXT, set_encode_ext},
+    {SIOCGIWENCODEEXT, refuse},
+};
+
+}  // namespace
+
+std::span<const wext_row> wosl_uap_wext_rows()
+{
+    return rows;
+}
+
+std::uint32_t wosl_uap_channel_to_freq(unsigned channel, bool is_5ghz)
+{
+    constexpr std::uint8_t channels_5ghz[] = {183, 184, 185, 187, 188, 189, 192, 196, 7,   8,   9,
+                                              11,  12,  16,  34,  36,  38,  40,  42,  44,  46,  48,
+                                              52,  56,  60,  64,  100, 104, 108, 112, 116, 120, 124,
+                                              128, 132, 136, 140, 149, 153, 157, 161, 165};
+    constexpr unsigned first_of_4900 = 183;
+    if (!is_5ghz)
+        return channel == 14 ? 2484 : channel >= 1 && channel < 14 ? 2407 + 5 * channel : 0;
+    if (std::ranges::find(channels_5ghz, channel) == std::end(channels_5ghz))
+        return 0;
+    return (channel >= first_of_4900 ? 4000 : 5000) + 5 * channel;
+}

@@ -1,0 +1,39 @@
+// w5j2_fixture.h: the whole printer with a W5J2, and no cable.
+#pragma once
+
+#include "common/network/interface/net_iface.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/wifi_intf.h"
+#include "machine/radio/w5j2/w5j2.h"
+#include "testing/command.h"
+#include "testing/wifi_test.h"
+
+struct observed_w5j2 : machine::w5j2 {
+    using w5j2::w5j2;
+
+    void suspend(bool suspended) override
+    {
+        suspensions += suspended;
+        w5j2::suspend(suspended);
+    }
+
+    unsigned suspensions = 0;
+};
+
+class w5j2_test : public wifi_test {
+protected:
+    void SetUp() override
+    {
+        board.ethernet().unplug();
+        board.usb_host().plug(module);
+        wifi_test::SetUp();
+        ASSERT_TRUE(wait_until(WlanIsRadioOn));
+    }
+
+    bool has_address()
+    {
+        return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
+    }
+
+    observed_w5j2 module{board.air(), {2, 0, 0, 0, 2, 1}};
+};

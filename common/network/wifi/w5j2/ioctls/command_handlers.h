@@ -1,0 +1,56 @@
+// command_handlers.h: the private commands that are more than values in a request.
+#pragma once
+
+#include "common/network/wifi/w5j2/ioctls/private_commands.h"
+
+// The caller's values, of a command whose type is integers.
+inline std::span<std::int32_t> integers_of(const wireless_request &request)
+{
+    return {static_cast<std::int32_t *>(request.data.pointer), request.data.length};
+}
+
+// Returns 0, or -EFAULT when the core or the module refuses.
+inline int ask(dlan_interface &iface, dlan_request_rec &request)
+{
+    return wosl_request_ioctl(iface, request) == 0 ? 0 : -EFAULT;
+}
+
+// control_commands.cpp
+int run_version(dlan_interface &, wireless_request &);
+int run_warm_reset(dlan_interface &, wireless_request &);
+int run_usb_suspend(dlan_interface &, wireless_request &);
+int run_disconnect(dlan_interface &, wireless_request &, const private_command &);
+int run_rate(dlan_interface &, wireless_request &);
+int run_radio(dlan_interface &, wireless_request &);
+int run_reassociation(dlan_interface &, wireless_request &);
+int run_wps_session(dlan_interface &, wireless_request &);
+int run_bss_type(dlan_interface &, wireless_request &);
+int run_nothing(dlan_interface &, wireless_request &);
+int run_statistics(dlan_interface &, wireless_request &);
+
+// radio_commands.cpp
+int run_tx_power(dlan_interface &, wireless_request &);
+int run_signal(dlan_interface &, wireless_request &);
+int run_heartbeat(dlan_interface &, wireless_request &);
+int run_bands(dlan_interface &, wireless_request &);
+int run_clock(dlan_interface &, wireless_request &);
+int run_ht_setting(dlan_interface &, wireless_request &, const private_command &);
+int run_host_sleep(dlan_interface &, wireless_request &, const private_command &);
+int run_power_save(dlan_interface &, wireless_request &, const private_command &);
+
+// text_commands.cpp
+int run_passphrase(dlan_interface &, wireless_request &);
+int run_ad_hoc_key(dlan_interface &, wireless_request &);
+int run_ip_address(dlan_interface &, wireless_request &);
+
+// record_commands.cpp
+int run_record(dlan_interface &, wireless_request &, const private_command &);
+int run_arp_filter(dlan_interface &, wireless_request &);
+int run_eeprom(dlan_interface &, wireless_request &);
+int run_add_stream(dlan_interface &, wireless_request &);
+int run_delete_stream(dlan_interface &, wireless_request &);
+int run_send_frame(dlan_interface &, wireless_request &);
+
+// scan_commands.cpp
+int run_user_scan(dlan_interface &, wireless_request &);
+int run_scan_table(dlan_interface &, wireless_request &);

@@ -1,0 +1,80 @@
+// command_names.h: how private commands are described to callers that look them up by name, and how
+// a row is found.
+//
+// A command has a number, or shares it with its family and has a sub-command of its own, which
+// comes in the flags of the request. The tables' rows have `number`, `sub` (0: none) and `name`
+// (empty: not described).
+#pragma once
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "common/base/text/str.h"
+
+struct wireless_command_name {
+    std::uint32_t number;  // below 0x8BE0 a sub-command, of the last family with these arguments
+    std::uint16_t set_arguments, get_arguments;  // type and largest count
+    char name[64];                               // empty: begins a family
+};
+
+constexpr std::uint16_t no_arguments = 0, address_type = 0x6000;
+constexpr std::uint16_t bytes(unsigned count)
+{
+    return static_cast<std::uint16_t>(0x1000 | count);
+}
+constexpr std::uint16_t characters(unsigned count)
+{
+    return static_cast<std::uint16_t>(0x2000 | count);
+}
+constexpr std::uint16_t integers(unsigned count)
+{
+    return static_cast<std::uint16_t>(0x4000 | count);
+}
+
+struct command_family {
+    std::uint32_t number;
+    std::uint16_t set_arguments, get_arguments;
+    int unknown_sub = -EINVAL;  // what other sub-commands get
+};
+
+template <typename Row>
+std::vector<wireless_command_name> wosl_describe_commands(std::span<const Row> commands,
+                                                          std::span<const command_family> families)
+{
+    std::vector<wireless_command_name> names;
+    auto add = [&](std::uint32_t number, const command_family &family, const char *name) {
+        wireless_command_name row{number, family.set_arguments, family.get_arguments, {}};
+        str_copy(row.name, sizeof row.name, name);
+        names.push_back(row);
+    };
+    for (const Row &command : commands) {
+        if (!*command.name)
+            continue;
+        auto &family = *std::ranges::find(families, command.number, &command_family::number);
+        bool is_open =
+            std::ranges::find(names, command.number, &wireless_command_name::number) != names.end();
+        if (command.sub != 0 && !is_open)
+            add(command.number, family, "");
+        add(command.sub != 0 ? command.sub : command.number, family, command.name);
+    }
+    return names;
+}
+
+// Null when there is none.
+template <typename Row>
+const Row *wosl_find_command(std::span<const Row> commands, std::uint32_t number, std::uint16_t sub)
+{
+    auto command = std::ranges::find_if(commands, [&](const Row &each) {
+        return each.number == number && (each.sub == 0 || each.sub == sub);
+    });
+    return command == commands.end() ? nullptr : &*command;
+}
+
+inline int wosl_unknown_command(std::span<const command_family> families, std::uint32_t number)
+{
+    auto family = std::ranges::find(families, number, &command_family::number);
+    return family == families.end() ? -EINVAL : family->unknown_sub;
+}

@@ -1,0 +1,255 @@
+#include "common/network/wifi/w5j2/ioctls/private_commands.h"
+
+#include <algorithm>
+
+#include "common/network/wifi/w5j2/access_point/uap_private.h"
+#include "common/network/wifi/w5j2/ioctls/command_handlers.h"
+
+namespace {
+
+// --- what a command accepts
+
+template <std::int32_t low, std::int32_t high>
+constexpr bool in(std::int32_t value)
+{
+    return value >= low && value <= high;
+}
+constexpr bool is_sleep_period(std::int32_t value)
+{
+    return value == 0 || in<10, 60>(value) || value == 255;
+}
+constexpr bool is_authentication(std::int32_t value)
+{
+    return in<0, 1>(value) || value == 255;
+}
+constexpr bool is_priority(std::int32_t value)
+{
+    return in<0, 7>(value) || value == 255;
+}
+constexpr bool is_listen_interval(std::int32_t value)
+{
+    return in<0, 5>(value) || in<0xFFFD, 0xFFFE>(value);
+}
+constexpr bool is_beacon_miss_limit(std::int32_t value)
+{
+    return in<0, 31>(value) || value == 255;
+}
+constexpr bool is_sleep_delay(std::int32_t value)
+{
+    return in<0, 50>(value) || value == 0xFFFF;
+}
+constexpr auto is_u16 = in<0, 0xFFFF>;
+constexpr auto is_window = in<1, 1023>;
+constexpr auto from_minus_one = in<-1, INT32_MAX>;
+
+// --- the families, and their argument types
+
+constexpr command_family families[] = {
+    {0x8BE1, integers(1), characters(128), -EOPNOTSUPP},
+    {0x8BE2, no_arguments, no_arguments, -EOPNOTSUPP},
+    {0x8BE5, integers(1), integers(1), -EOPNOTSUPP},
+    {0x8BE3, integers(16), integers(16)},
+    {0x8BE7, no_arguments, characters(512)},
+    {0x8BE8, address_type | 1, no_arguments},
+    {0x8BE9, characters(256), characters(256)},
+    {0x8BEB, no_arguments, characters(12)},
+    {0x8BED, no_arguments, integers(4)},
+    {0x8BEF, integers(64), integers(64), 0},
+    {0x8BF1, bytes(2047), bytes(2047)},
+    {0x8BF3, bytes(2047), bytes(2047)},
+    {0x8BF5, integers(16), bytes(256), 0},
+    {0x8BF7, bytes(2000), bytes(2000)},
+    {0x8BFC, no_arguments, no_arguments},
+    {0x8BFE, no_arguments, no_arguments},
+    {0x8BFD, characters(256), characters(256)},
+};
+
+// --- the commands, in the order of their description
+
+constexpr auto always = command_reply::always;
+constexpr auto run_value = run_value_command;
+// For a function that doesn't need the row.
+template <int (*run)(dlan_interface &, wireless_request &)>
+int only(dlan_interface &iface, wireless_request &request, const private_command &)
+{
+    return run(iface, request);
+}
+
+// clang-format off
+constexpr private_command commands[] = {
+    {0x8BE1, 1, "version", only<run_version>},
+    {0x8BE1, 2, "verext", only<wosl_req_version_text>},
+
+    {0x8BE2, 1, "warmreset", only<run_warm_reset>},
+    {0x8BE2, 2, "usbsuspend", only<run_usb_suspend>},
+    {0x8BE2, 3, "usbresume", only<run_nothing>},
+
+    {0x8BE5, 1, "txratecfg", only<run_rate>},
+    {0x8BE5, 2, "regioncode", run_value, 0x200002, {{4, 4}}, 1, any_count},
+    {0x8BE5, 3, "radioctrl", only<run_radio>},
+    {0x8BE5, 4, "wmmcfg", run_value, 0xA0001, {{4, 4, in<0, 1>}}, 1, any_count, 0, always},
+    {0x8BE5, 5, "11dcfg", run_value, 0xD0001, {{4, 4, in<0, 1>}}, 1, any_count, 0, always},
+    {.number = 0x8BE2, .sub = 4, .name = "11dclrtbl", .run = run_value, .core_command = 0xD0002,
+     .action = DLAN_SET},
+    {0x8BE5, 7, "qoscfg", run_value, 0xA0002, {{4, 1}}, 1, any_count},
+    {0x8BE5, 12, "wwscfg", run_value, 0x200008, {{4, 4, in<0, 1>}}, 1, any_count},
+    {0x8BE5, 9, "reassoctrl", only<run_reassociation>},
+    {0x8BE5, 10, "txbufcfg", run_value, 0xC0006, {{4, 4}}},
+    {0x8BE5, 13, "sleeppd", run_value, 0x90004, {{4, 4, is_sleep_period}}, 1, any_count},
+    {0x8BE5, 18, "authtype", run_value, 0x60001, {{4, 4, is_authentication}}, 1, any_count},
+    {0x8BE5, 19, "port_ctrl", run_value, 0x60009, {{4, 4}}, 1, any_count},
+    {0x8BE5, 22, "powercons", run_value, 0x110002, {{4, 1}}, 1, any_count},
+    {0x8BE5, 24, "macctrl", run_value, 0x20000D, {{4, 4}}, 1, any_count, 0, always},
+    {0x8BE5, 25, "thermal", run_value, 0x200010, {{4, 4}}},
+
+    {0x8BE3, 1, "txpowercfg", only<run_tx_power>},
+    {0x8BE3, 3, "bcninterval", run_value, 0x20009, {{4, 4, in<20, 1000>}}, 1, any_count, 0, always},
+    {0x8BE3, 5, "getsignal", only<run_signal>},
+    {0x8BE3, 6, "heartbeat", only<run_heartbeat>},
+    {0x8BE3, 8, "httxcfg", run_ht_setting, 0xC0001, {{4, 2}}},
+    {0x8BE3, 9, "htcapinfo", run_ht_setting, 0xC0002, {{4, 4}}},
+    {.number = 0x8BE3, .sub = 10, .name = "aggrpriotbl", .run = run_value, .core_command = 0xC0004,
+     .fields = {{4, 1, is_priority, 16}}, .least = 16, .most = 16, .out_of_range = -EFAULT},
+    {0x8BE3, 17, "amsduaggrctrl", run_value, 0xC0007, {{4, 2}, {6, 2}}, 1, 1, 0, always},
+    {.number = 0x8BE3, .sub = 11, .name = "addbapara", .run = run_value, .core_command = 0xC0005,
+     .fields = {{4, 4, is_u16}, {8, 4, is_window, 2}}, .least = 3, .most = 3,
+     .out_of_range = -EFAULT, .set_failed = -EPERM},
+    {.number = 0x8BE3, .sub = 27, .name = "addbareject", .run = run_value, .core_command = 0xC0003,
+     .fields = {{4, 1, in<0, 1>, 8}}, .least = 8, .most = 8, .out_of_range = -EFAULT},
+    {0x8BE3, 31, "httxbfcap", run_value, 0xC0009, {{4, 4}}, 1, 1, 0, always},
+    {0x8BE3, 12, "hscfg", run_host_sleep},
+    {0x8BE3, 13, "hssetpara", run_host_sleep},
+    {0x8BE3, 14, "regrdwr", run_value, 0xE0001, {{4, 4, nullptr, 3}}, 3, 3, 2},
+    {0x8BE3, 15, "bandcfg", only<run_bands>},
+    {0x8BE3, 18, "inactivityto", run_value, 0x90003, {{4, 4, nullptr, 4}}, 3, 4},
+    {0x8BE3, 21, "scancfg", run_value, 0x10004,
+     {{4, 4, in<0, 2>}, {8, 4, in<0, 3>}, {12, 4, in<0, 4>}, {16, 4, in<0, 500>, 2},
+      {24, 4, in<0, 2000>}}, 1, 6},
+    {0x8BE3, 22, "pscfg", run_power_save, 0x90005,
+     {{4, 4, from_minus_one}, {8, 4, is_listen_interval}, {12, 4, from_minus_one},
+      {16, 4, is_beacon_miss_limit}, {20, 4, is_sleep_delay}, {24, 4, is_u16, 1, -1},
+      {28, 4, in<0, 3>}}, 1, 7, 0, always},
+    {0x8BE3, 23, "memrdwr", run_value, 0xE0003, {{4, 4, nullptr, 2}}, 2, 2, 1},
+    {0x8BE3, 28, "sleepparams", run_value, 0x90006,
+     {{4, 4, is_u16, 3}, {16, 4, in<0, 2>, 2}, {24, 4, is_u16}}, 6, 6, 0, always},
+    {0x8BE3, 34, "cfpcode", run_value, 0x20000F, {{4, 4, nullptr, 2}}, 1, 2},
+    {0x8BE3, 35, "antcfg", run_value, 0x30003, {{4, 4}}, 1, any_count},
+
+    {0x8BE7, 0, "getlog", only<run_statistics>},
+    {0x8BE8, 1, "deauth", run_disconnect},
+
+    {0x8BE9, 1, "passphrase", only<run_passphrase>},
+    {0x8BE9, 2, "adhocaes", only<run_ad_hoc_key>},
+    {0x8BE9, 4, "qstatus", run_record, 0xA0007, {{4, 1, nullptr, 16}}, 16, 16},
+    {0x8BE9, 5, "ts_status", run_record, 0xA0008, {{4, 1, nullptr, 8}}, 8, 8},
+    {0x8BE9, 7, "ipaddr", only<run_ip_address>},
+
+    {0x8BEB, 1, "wpssession", only<run_wps_session>},
+    {.number = 0x8BED, .sub = 1, .name = "getdatarate", .run = run_value, .core_command = 0x70002,
+     .fields = {{4, 4, nullptr, 2}}, .action = DLAN_GET},
+    {.number = 0x8BED, .sub = 2, .name = "esuppmode", .run = run_value, .core_command = 0x60007,
+     .fields = {{4, 4, nullptr, 3}}, .action = DLAN_GET},
+    {0x8BEF, 1, "sysclock", only<run_clock>},
+    {0x8BF1, 0, "hostcmd", only<wosl_req_host_cmd>},
+    {0x8BF3, 0, "arpfilter", only<run_arp_filter>},
+    {0x8BF5, 1, "rdeeprom", only<run_eeprom>},
+
+    {0x8BF7, 3, "setuserscan", only<run_user_scan>},
+    {0x8BF7, 4, "getscantable", only<run_scan_table>},
+    {0x8BF7, 7, "addts", only<run_add_stream>},
+    {0x8BF7, 8, "delts", only<run_delete_stream>},
+    {0x8BF7, 9, "qconfig", run_record, 0xA0005, {{4, 1, nullptr, 4}}, 1, 14},
+    {0x8BF7, 10, "qstats", run_record, 0xA0006, {{4, 1, nullptr, 36}}, 1, 36},
+    {0x8BF7, 11, "pb_bypass", only<run_send_frame>},
+
+    {0x8BFC, 0, "START", only<run_nothing>},
+    {0x8BFE, 0, "STOP", run_disconnect},
+    {0x8BFD, 0, "WL_FW_RELOAD", only<run_nothing>},
+
+    {0x89FD, 0, "", only<wosl_req_custom_ie>},
+    {0x89FF, 0, "", only<run_bss_type>},
+};
+// clang-format on
+
+// Calls `visit(field, place, index)` for each value of the fields.
+template <typename Visit>
+void visit_values(const private_command &command, Visit visit)
+{
+    std::size_t index = 0;
+    for (const command_field &field : command.fields)
+        for (unsigned i = 0; field.width != 0 && i < field.count; ++i)
+            visit(field, field.at + i * field.width, index++);
+}
+
+// Returns 0 or the command's error.
+int fill_request(const private_command &command, std::span<const std::int32_t> values,
+                 dlan_request_rec &request)
+{
+    int result = 0;
+    visit_values(command, [&](const command_field &field, std::size_t at, std::size_t index) {
+        std::int32_t value = index < values.size() ? values[index] : field.missing;
+        if (index < values.size() && field.accepts && !field.accepts(value))
+            result = command.out_of_range;
+        request.set(at, static_cast<std::uint32_t>(value), field.width);
+    });
+    return result;
+}
+
+void write_reply(const private_command &command, const dlan_request_rec &answer,
+                 wireless_request &request)
+{
+    auto *out = static_cast<std::uint32_t *>(request.data.pointer);
+    if (!out)
+        return;
+    request.data.length = 0;
+    visit_values(command, [&](const command_field &field, std::size_t at, std::size_t index) {
+        if (index >= command.address_fields)
+            out[request.data.length++] = answer.get(at, field.width);
+    });
+}
+
+}  // namespace
+
+int run_value_command(dlan_interface &iface, wireless_request &request,
+                      const private_command &command)
+{
+    std::span values = integers_of(request);
+    dlan_op action = command.action;
+    if (action == no_op)
+        action = values.size() == command.address_fields ? DLAN_GET : DLAN_SET;
+    if (command.action != no_op)
+        values = {};
+    else if (action == DLAN_SET && (values.size() < command.least ||
+                                    (command.most != any_count && values.size() > command.most)))
+        return -EINVAL;
+
+    dlan_request_rec core{command.core_command, action};
+    if (int result = fill_request(command, values, core); result != 0)
+        return result;
+    if (int result = ask(iface, core); result != 0)
+        return result == -EFAULT && action == DLAN_SET ? command.set_failed : result;
+    if (action == DLAN_GET || command.reply == command_reply::always)
+        write_reply(command, core, request);
+    return 0;
+}
+
+int wosl_private_request(dlan_interface &iface, std::uint32_t number, wireless_request &request)
+{
+    if (!iface.is_station())
+        return wosl_uap_private_request(iface, number, request);
+    std::span<const private_command> all{commands};
+    const private_command *command = wosl_find_command(all, number, request.data.flags);
+    return command ? command->run(iface, request, *command)
+                   : wosl_unknown_command(families, number);
+}
+
+const private_command *wosl_find_private_command(std::string_view name)
+{
+    auto command = std::ranges::find(commands, name, &private_command::name);
+    return command == std::end(commands) ? nullptr : command;
+}
+
+std::vector<wireless_command_name> wosl_private_command_names()
+{
+    return wosl_describe_commands(std::span<const private_command>{commands}, families);
+}

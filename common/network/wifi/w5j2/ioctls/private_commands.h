@@ -1,0 +1,58 @@
+// private_commands.h: the private commands of the station "dlan0", which read and change what the
+// wireless extensions have no request for.
+//
+// A command has a number, or shares it with its family and has a sub-command of its own. Its row in
+// private_commands.cpp says what it accepts, which request it makes of the driver's core, and where
+// the values stand in that. Arguments and reply share the caller's buffer, and
+// `request.data.length` counts them in units of the command's type.
+//
+// wosl_private_request() (../card/card.h) carries a command out.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "common/network/wifi/w5j2/card/requests.h"
+#include "common/network/wifi/w5j2/ioctls/command_names.h"
+
+constexpr dlan_op no_op{};
+
+// --- the rows
+
+// A value in a request, or `count` values side by side.
+struct command_field {
+    std::uint16_t at;
+    std::uint8_t width;                       // 1, 2 or 4 bytes
+    bool (*accepts)(std::int32_t) = nullptr;  // null: any value
+    std::uint8_t count = 1;
+    std::int32_t missing = 0;  // sent when the caller gives fewer values
+};
+
+enum class command_reply : std::uint8_t { after_get, always };
+
+constexpr std::uint8_t any_count = 0xFF;  // the values that have no field are ignored
+
+struct private_command {
+    std::uint32_t number;
+    std::uint16_t sub;  // 0: the command has the number for itself
+    const char *name;   // empty: it isn't among the described ones
+    int (*run)(dlan_interface &iface, wireless_request &request, const private_command &command);
+
+    // For run_value_command():
+    std::uint32_t core_command = 0;
+    command_field fields[7] = {};
+    // How many values a set may have. A get has none, but for the address of what it reads.
+    std::uint8_t least = 0, most = 0, address_fields = 0;
+    command_reply reply = command_reply::after_get;
+    dlan_op action = no_op;  // by their number; else the values are ignored
+    int out_of_range = -EINVAL, set_failed = -EFAULT;
+};
+
+// Checks the values, passes them to the core, and replies with what that has left in the fields.
+int run_value_command(dlan_interface &iface, wireless_request &request,
+                      const private_command &command);
+
+// The command with this name, or null.
+const private_command *wosl_find_private_command(std::string_view name);
+
+std::vector<wireless_command_name> wosl_private_command_names();

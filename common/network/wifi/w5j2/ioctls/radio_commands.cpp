@@ -1,0 +1,294 @@
+// radio_commands.cpp: private commands for transmit power, signal, 802.11n, bands and sleep.
+#include <algorithm>
+#include <array>
+
+#include "common/network/wifi/w5j2/ioctls/command_handlers.h"
+
+namespace {
+
+constexpr int not_connected = -523;
+
+bool is_among(std::span<const std::int32_t> accepted, std::int32_t value)
+{
+    return std::ranges::find(accepted, value) != accepted.end();
+}
+
+void reply(wireless_request &request, std::span<const std::int32_t> values)
+{
+    std::ranges::copy(values, static_cast<std::int32_t *>(request.data.pointer));
+    request.data.length = static_cast<std::uint16_t>(values.size());
+}
+
+}  // namespace
+
+// --- transmit power: 255 for automatic; or a rate, its lowest power, and perhaps its highest and a
+// step
+
+namespace {
+
+bool is_tx_power_valid(std::span<const std::int32_t> values, std::uint32_t lowest,
+                       std::uint32_t highest)
+{
+    constexpr std::int32_t automatic = 255;
+    auto power = [&](unsigned i) { return static_cast<std::uint32_t>(values[i]); };
+    switch (values.size()) {
+    case 1:
+        return values[0] == automatic;
+    case 2:
+        return values[0] != automatic && power(1) >= lowest;
+    case 4:
+        return values[0] != automatic && power(1) >= lowest && power(2) <= highest &&
+               values[3] >= 0 && values[2] >= values[1] && values[2] - values[1] >= values[3];
+    default:
+        return false;
+    }
+}
+
+}  // namespace
+
+int run_tx_power(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t count_at = 4, list_at = 8, longest_reply = 16;
+    auto values = integers_of(request);
+    if (values.empty()) {
+        dlan_request_rec power{0x80002, DLAN_GET};
+        if (int result = ask(iface, power); result != 0)
+            return result;
+        std::array<std::int32_t, longest_reply> list;
+        std::size_t count = std::min<std::size_t>(power.get(count_at), list.size());
+        for (std::size_t i = 0; i < count; ++i)
+            list[i] = static_cast<std::int32_t>(power.get(list_at + 4 * i));
+        reply(request, std::span{list}.first(count));
+        return 0;
+    }
+    dlan_connection_info info{};
+    wosl_req_bss_info(iface, info);
+    if (!is_tx_power_valid(values, info.min_power_dbm, info.max_power_dbm))
+        return -EINVAL;
+    dlan_request_rec power{0x80002, DLAN_SET};
+    power.set(count_at, static_cast<std::uint32_t>(values.size()));
+    for (std::size_t i = 0; i < values.size(); ++i)
+        power.set(list_at + 4 * i, static_cast<std::uint32_t>(values[i]));
+    return ask(iface, power);
+}
+
+// --- signal: three groups (strength, signal to noise, noise) of four values: of the last beacon,
+// of beacons on average, of the last data, of data on average
+
+int run_signal(dlan_interface &iface, wireless_request &request)
+{
+    constexpr unsigned group_size = 4, groups = 3;
+    if (!iface.media_connected)
+        return not_connected;
+    auto wanted = integers_of(request);
+    unsigned group = !wanted.empty() ? static_cast<unsigned>(wanted[0]) : 1;
+    unsigned value = wanted.size() == 2 ? static_cast<unsigned>(wanted[1]) : 1;
+    if (wanted.size() > 2 || group < 1 || group > groups || value < 1 || value > group_size)
+        return -EINVAL;
+
+    std::int16_t signal[groups * group_size];
+    if (wosl_req_signal(iface, signal) != 0)
+        return -EFAULT;
+    std::array<std::int32_t, std::size(signal)> all;
+    std::ranges::copy(signal, all.begin());
+    std::size_t first = (group - 1) * group_size + (value - 1);
+    std::size_t count = wanted.empty() ? all.size() : wanted.size() == 1 ? group_size : 1;
+    reply(request, std::span{all}.subspan(first, count));
+    return 0;
+}
+
+// --- heartbeat: two periods, and a value of the module's. Minus one keeps a period, minus two ends
+// it, and 0 stops its timer.
+
+int run_heartbeat(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::uint16_t keep = 0xFFFF;
+    constexpr struct {
+        std::size_t period, flag;
+        std::uint16_t when_ended;
+    } places[] = {{4, 6, keep}, {8, 12, 0}};
+
+    auto values = integers_of(request);
+    if (!values.empty() && values.size() != 3)
+        return -EINVAL;
+    dlan_request_rec timers{0x200004, values.empty() ? DLAN_GET : DLAN_SET};
+    for (unsigned i = 0; i < 2 && !values.empty(); ++i) {
+        std::int32_t value = values[i];
+        if (value < -2 || value > 65534 || (value >= 1 && value <= 9))
+            return -EINVAL;
+        std::int32_t period = value == -2 ? places[i].when_ended : value == -1 ? keep : value;
+        timers.set(places[i].period, static_cast<std::uint32_t>(period), 2);
+        timers.set(places[i].flag, value == -2, 2);
+    }
+    if (!values.empty())
+        timers.set(10, static_cast<std::uint32_t>(values[2]), 2);
+
+    std::uint32_t sent[] = {timers.get(places[0].period, 2), timers.get(places[1].period, 2)};
+    if (int result = ask(iface, timers); result != 0)
+        return result;
+    for (unsigned i = 0; i < 2 && !values.empty(); ++i)
+        if (sent[i] != keep)
+            iface.heartbeat_flags[i] = sent[i] != 0;
+    reply(request, std::array{static_cast<std::int32_t>(timers.get(places[0].period, 2)),
+                              static_cast<std::int32_t>(timers.get(places[1].period, 2))});
+    return 0;
+}
+
+// --- 802.11n settings: a value, and for which band (0 both, 1 2.4 GHz, 2 5 GHz)
+
+int run_ht_setting(dlan_interface &iface, wireless_request &request, const private_command &command)
+{
+    constexpr std::size_t band_at = 8;
+    const command_field &field = command.fields[0];
+    auto values = integers_of(request);
+    if (values.size() > 2 || (values.size() == 2 && (values[1] < 0 || values[1] > 2)))
+        return -EINVAL;
+    if (!values.empty()) {
+        dlan_request_rec setting{command.core_command, DLAN_SET};
+        setting.set(field.at, static_cast<std::uint32_t>(values[0]), field.width);
+        setting.set(band_at, values.size() == 2 ? static_cast<std::uint32_t>(values[1]) : 0);
+        int result = ask(iface, setting);
+        if (result == 0)
+            values[0] = static_cast<std::int32_t>(setting.get(field.at, field.width));
+        return result;
+    }
+    std::int32_t of_band[2];
+    for (unsigned i = 0; i < 2; ++i) {
+        dlan_request_rec setting{command.core_command, DLAN_GET};
+        setting.set(band_at, i + 1);
+        if (int result = ask(iface, setting); result != 0)
+            return result;
+        of_band[i] = static_cast<std::int32_t>(setting.get(field.at, field.width));
+    }
+    reply(request, std::span{of_band}.first(of_band[0] == of_band[1] ? 1 : 2));
+    return 0;
+}
+
+// --- bands: those of the station, those of an ad hoc network, its channel and its bandwidth
+
+int run_bands(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::int32_t station_bands[] = {1, 3, 2, 8, 11, 10, 4, 5, 7, 6, 31, 30, 20},
+                           ad_hoc_bands[] = {1, 3, 2, 8, 11, 10, 4, 16, 20},
+                           bandwidths[] = {0, 1, 3};
+    constexpr std::int32_t with_bandwidth = 8 | 16;
+
+    auto values = integers_of(request);
+    if (values.size() > 4)
+        return -EINVAL;
+    dlan_request_rec bands{0x30002, values.empty() ? DLAN_GET : DLAN_SET};
+    if (values.empty()) {
+        if (int result = ask(iface, bands); result != 0)
+            return result;
+        std::int32_t answer[4];
+        for (unsigned i = 0; i < 4; ++i)
+            answer[i] = static_cast<std::int32_t>(bands.get(4 + 4 * i));
+        reply(request, std::span{answer}.first(answer[1] & with_bandwidth ? 4 : 3));
+        return 0;
+    }
+    if (iface.media_connected)
+        return -EOPNOTSUPP;
+    if (!is_among(station_bands, values[0]) ||
+        (values.size() >= 2 && !is_among(ad_hoc_bands, values[1])) ||
+        (values.size() >= 3 && values[2] == 0) ||
+        (values.size() == 4 && (!(values[1] & with_bandwidth) || !is_among(bandwidths, values[3]))))
+        return -EINVAL;
+    for (unsigned i = 0; i < values.size(); ++i)
+        bands.set(4 + 4 * i, static_cast<std::uint32_t>(values[i]));
+    return ask(iface, bands);
+}
+
+// --- host sleep: the conditions that wake the host, a pin and a delay
+
+namespace {
+
+int host_sleep(dlan_interface &iface, dlan_op action, bool apply,
+               std::array<std::uint32_t, 3> &words)
+{
+    dlan_request_rec sleep{0x90002, action};
+    sleep.set(4, apply);
+    for (unsigned i = 0; i < words.size(); ++i)
+        sleep.set(8 + 4 * i, words[i]);
+    int result = ask(iface, sleep);
+    for (unsigned i = 0; i < words.size() && result == 0 && action == DLAN_GET; ++i)
+        words[i] = sleep.get(8 + 4 * i);
+    return result;
+}
+
+}  // namespace
+
+// "hscfg" also puts the settings in force, and can read them. "hssetpara" only stores them.
+int run_host_sleep(dlan_interface &iface, wireless_request &request, const private_command &command)
+{
+    constexpr std::int32_t cancel = -1;
+    bool apply = command.name == std::string_view{"hscfg"};
+    auto values = integers_of(request);
+    std::array<std::uint32_t, 3> words{};
+    if (values.size() > words.size() || (values.empty() && !apply))
+        return -EINVAL;
+    if (values.empty()) {
+        int result = host_sleep(iface, DLAN_GET, apply, words);
+        if (result == 0)
+            reply(request, std::array{static_cast<std::int32_t>(words[0]),
+                                      static_cast<std::int32_t>(words[1]),
+                                      static_cast<std::int32_t>(words[2])});
+        return result;
+    }
+    if (!apply || values[0] != cancel) {
+        dlan_connection_info info{};
+        wosl_req_bss_info(iface, info);
+        if (info.host_sleep_configured)
+            return -EFAULT;
+    }
+    if (values.size() < words.size())
+        host_sleep(iface, DLAN_GET, apply, words);
+    std::ranges::copy(values, words.begin());
+    if (apply)
+        if (int result = host_sleep(iface, DLAN_SET, false, words); result != 0)
+            return result;
+    return host_sleep(iface, DLAN_SET, apply, words);
+}
+
+// New power-save settings are in force once power save is switched on again.
+int run_power_save(dlan_interface &iface, wireless_request &request, const private_command &command)
+{
+    bool is_set = request.data.length != 0;
+    int result = run_value_command(iface, request, command);
+    if (result == 0 && is_set) {
+        dlan_request_rec on{0x90001, DLAN_SET};
+        on.set(4, 1);
+        ask(iface, on);
+    }
+    return result;
+}
+
+// --- the module's clocks: the current one, those that are configured, and those that it supports
+
+int run_clock(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t current_at = 4, type_at = 6, count_at = 8, list_at = 10, longest = 16;
+    auto values = integers_of(request);
+    if (values.size() > longest)
+        return -EINVAL;
+    if (!values.empty()) {
+        dlan_request_rec clocks{0x200006, DLAN_SET};
+        clocks.set(count_at, static_cast<std::uint32_t>(values.size()), 2);
+        for (std::size_t i = 0; i < values.size(); ++i)
+            clocks.set(list_at + 2 * i, static_cast<std::uint32_t>(values[i]), 2);
+        return ask(iface, clocks);
+    }
+    std::vector<std::int32_t> answer;
+    for (std::uint32_t type : {0, 1}) {
+        dlan_request_rec clocks{0x200006, DLAN_GET};
+        clocks.set(type_at, type, 2);
+        if (int result = ask(iface, clocks); result != 0)
+            return result;
+        if (type == 0)
+            answer.push_back(static_cast<std::int32_t>(clocks.get(current_at, 2)));
+        std::size_t count = std::min<std::size_t>(clocks.get(count_at, 2), longest);
+        for (std::size_t i = 0; i < count; ++i)
+            answer.push_back(static_cast<std::int32_t>(clocks.get(list_at + 2 * i, 2)));
+    }
+    reply(request, answer);
+    return 0;
+}

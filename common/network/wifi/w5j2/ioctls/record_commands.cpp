@@ -1,0 +1,152 @@
+// record_commands.cpp: private commands that pass bytes to the core and back: traffic streams, the
+// EEPROM, frames.
+#include <algorithm>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/w5j2/commands/operations.h"
+#include "common/network/wifi/w5j2/ioctls/command_handlers.h"
+
+namespace {
+
+std::span<std::uint8_t> bytes_of(const wireless_request &request)
+{
+    return {static_cast<std::uint8_t *>(request.data.pointer), request.data.length};
+}
+
+}  // namespace
+
+// The record that the row's only field describes, there and back. Of the wrong length, nothing is
+// sent and nothing comes.
+int run_record(dlan_interface &iface, wireless_request &request, const private_command &command)
+{
+    auto caller = bytes_of(request);
+    if (caller.size() < command.least) {
+        request.data.length = 0;
+        return 0;
+    }
+    dlan_request_rec core{command.core_command, DLAN_GET};
+    auto record = core.bytes(command.fields[0].at, command.fields[0].count);
+    std::ranges::copy(caller.first(std::min(caller.size(), record.size())), record.begin());
+    if (int result = ask(iface, core); result != 0)
+        return result;
+    std::fill_n(std::ranges::copy(record, caller.begin()).out, command.most - record.size(), 0);
+    request.data.length = command.most;
+    return 0;
+}
+
+int run_arp_filter(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t type_at = 4, length_at = 8, filter_at = 12, longest = 2048;
+    constexpr std::uint32_t arp_filter = 1;
+    auto filter = bytes_of(request);
+    if (filter.size() > longest)
+        return -EINVAL;
+    dlan_request_rec element{0x200001, DLAN_SET};
+    element.set(type_at, arp_filter);
+    element.set(length_at, static_cast<std::uint32_t>(filter.size()));
+    std::ranges::copy(filter, element.bytes(filter_at, filter.size()).begin());
+    return ask(iface, element);
+}
+
+int run_eeprom(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t offset_at = 4, count_at = 6, data_at = 8, longest = 256;
+    auto place = integers_of(request);
+    if (place.size() != 2)
+        return -EINVAL;
+    dlan_request_rec eeprom{0xE0002, DLAN_GET};
+    eeprom.set(offset_at, static_cast<std::uint32_t>(place[0]), 2);
+    eeprom.set(count_at, static_cast<std::uint32_t>(place[1]), 2);
+    if (int result = ask(iface, eeprom); result != 0)
+        return result;
+    std::size_t count = std::min<std::size_t>(eeprom.get(count_at, 2), longest);
+    std::ranges::copy(eeprom.bytes(data_at, count),
+                      static_cast<std::uint8_t *>(request.data.pointer));
+    request.data.length = static_cast<std::uint16_t>(count);
+    return 0;
+}
+
+// --- traffic streams. The caller's record ends with a TSPEC and its length.
+
+namespace {
+
+constexpr std::size_t longest_tspec = 63;  // what fits the request of either command
+
+// Reads le32 length and the TSPEC.
+byte_span read_tspec(byte_reader &in)
+{
+    std::size_t length = in.le32();
+    return length <= longest_tspec ? in.bytes(length) : (in.fail(), byte_span{});
+}
+
+}  // namespace
+
+// le32 result, le32 time limit, le32 status, TSPEC
+int run_add_stream(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t result_at = 4, limit_at = 8, status_at = 12, length_at = 17,
+                          tspec_at = 18;
+    auto record = bytes_of(request);
+    if (record.empty())
+        return 0;
+    byte_reader in{record};
+    in.skip(4);
+    std::uint32_t limit = in.le32();
+    in.skip(4);
+    byte_span tspec = read_tspec(in);
+    if (in.failed())
+        return -EINVAL;
+    dlan_request_rec stream{0xA0003, DLAN_GET};
+    stream.set(limit_at, limit);
+    stream.set(length_at, static_cast<std::uint32_t>(tspec.size()), 1);
+    std::ranges::copy(tspec, stream.bytes(tspec_at, tspec.size()).begin());
+    if (int result = ask(iface, stream); result != 0)
+        return result;
+    record[0] = static_cast<std::uint8_t>(stream.get(result_at, 1));
+    record[8] = static_cast<std::uint8_t>(stream.get(status_at, 1));
+    std::ranges::copy(stream.bytes(tspec_at, tspec.size()), record.begin() + 16);
+    request.data.length = static_cast<std::uint16_t>(tspec.size() + 17);
+    return 0;
+}
+
+// u8 result, u8 reason, 2 bytes unused, TSPEC
+int run_delete_stream(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t result_at = 4, reason_at = 8, length_at = 12, tspec_at = 13,
+                          record_size = 72;
+    auto record = bytes_of(request);
+    if (record.empty())
+        return 0;
+    byte_reader in{record};
+    in.skip(1);
+    std::uint8_t reason = in.u8();
+    in.skip(2);
+    byte_span tspec = read_tspec(in);
+    if (in.failed())
+        return -EINVAL;
+    dlan_request_rec stream{0xA0004, DLAN_GET};
+    stream.set(reason_at, reason);
+    stream.set(length_at, static_cast<std::uint32_t>(tspec.size()), 1);
+    std::ranges::copy(tspec, stream.bytes(tspec_at, tspec.size()).begin());
+    if (int result = ask(iface, stream); result != 0)
+        return result;
+    record[0] = static_cast<std::uint8_t>(stream.get(result_at, 1));
+    request.data.length = record_size;
+    return 0;
+}
+
+// An Ethernet frame, whose type the caller gives in little-endian order.
+int run_send_frame(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t type_at = 12, header_size = 14;
+    auto bytes = bytes_of(request);
+    if (bytes.size() < header_size)
+        return -EINVAL;
+    dlan_buffer frame = wlan_alloc_buffer(bytes.size(), dlan_tx_headroom, DLAN_DATA);
+    frame->if_index = iface.if_index;
+    std::ranges::copy(bytes, frame->data().begin());
+    std::swap(frame->data()[type_at], frame->data()[type_at + 1]);
+    dlan_accept_tx_frame(std::move(frame));
+    dlan_run_main_loop();
+    return 0;
+}

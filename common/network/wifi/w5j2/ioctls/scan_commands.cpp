@@ -1,0 +1,79 @@
+// scan_commands.cpp: private commands that scan, and read the table of networks:
+//
+//     le32 number of entries, and for each
+//     le32 16 | le32 length of the beacon
+//     BSSID (6) | channel (1) | signal below 0 dBm (1) | the module's clock (8)
+//     beacon: time stamp (8), interval (2), capabilities (2), elements
+#include <algorithm>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/network/wifi/w5j2/ioctls/command_handlers.h"
+#include "common/network/wifi/w5j2/ioctls/station_scan.h"
+#include "common/network/wifi/w5j2/station/station.h"
+
+int wosl_user_scan(dlan_interface &iface, byte_span plan)
+{
+    constexpr std::size_t plan_at = 8;
+    if (wosl_wait_for_scan() != 0)
+        return -1;
+    dlan_request_rec scan{0x10003, DLAN_SET};
+    auto room = scan.bytes(plan_at, sizeof(user_scan_config));
+    std::ranges::copy(plan.first(std::min(plan.size(), room.size())), room.begin());
+    int status = wosl_request_ioctl(iface, scan);
+    if (status == 0)
+        wosl_send_scan_event();
+    return status;
+}
+
+int run_user_scan(dlan_interface &iface, wireless_request &request)
+{
+    return wosl_user_scan(
+        iface, {static_cast<const std::uint8_t *>(request.data.pointer), request.data.length});
+}
+
+namespace {
+
+// False, and nothing written, when there is no room.
+bool write_entry(byte_writer &out, const bss_entry &entry)
+{
+    constexpr std::size_t header_size = 24;
+    constexpr std::uint32_t fixed_size = 16;
+    if (out.left() <= header_size + entry.beacon.size())
+        return false;
+    out.le32(fixed_size);
+    out.le32(static_cast<std::uint32_t>(entry.beacon.size()));
+    out.bytes(entry.bssid);
+    out.u8(entry.channel);
+    out.u8(entry.signal);
+    out.le32(static_cast<std::uint32_t>(entry.tsf));
+    out.le32(static_cast<std::uint32_t>(entry.tsf >> 32));
+    out.bytes(entry.beacon);
+    return true;
+}
+
+}  // namespace
+
+// The caller's buffer holds the number of the first entry that it wants, from 1. With 0 it gets
+// that of the current network.
+int run_scan_table(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t count_size = 4;
+    std::span buffer{static_cast<std::uint8_t *>(request.data.pointer), request.data.length};
+    if (buffer.size() <= count_size)
+        return -EINVAL;
+    std::uint32_t first = byte_reader{buffer}.le32();
+    const std::vector<bss_entry> &networks = wlan_scan_table().entries();
+    std::span<const bss_entry> wanted;
+    if (first == 0 && iface.core().link_up)
+        wanted = {&iface.core().joined_bss, 1};
+    else if (first >= 1 && first <= networks.size())
+        wanted = std::span{networks}.subspan(first - 1);
+
+    byte_writer out{buffer.subspan(count_size, buffer.size() - count_size - 1)};
+    std::uint32_t count = 0;
+    while (count < wanted.size() && write_entry(out, wanted[count]))
+        ++count;
+    byte_writer{buffer}.le32(count);
+    request.data.length = static_cast<std::uint16_t>(count_size + out.size());
+    return count == 0 && !wanted.empty() ? -E2BIG : 0;
+}

@@ -1,0 +1,194 @@
+// station_join.cpp: joins networks by name or by address, and leaves them.
+#include <algorithm>
+#include <utility>
+
+#include "common/network/wifi/w5j2/ioctls/station_queries.h"
+#include "common/network/wifi/w5j2/ioctls/station_scan.h"
+#include "common/network/wifi/w5j2/ioctls/station_wext.h"
+#include "common/network/wifi/w5j2/station/station.h"
+#include "kits/kernel/guards.h"
+
+tx_mutex &wosl_join_lock()
+{
+    static tx_mutex lock;
+    static bool is_created = false;
+    if (!std::exchange(is_created, true))
+        tx_mutex_create(lock, "wosl_join_lock", false);
+    return lock;
+}
+
+namespace {
+
+constexpr std::uint8_t ethernet = 1;  // an address family
+
+// What the station returns to after a lost link.
+int remember_network(dlan_interface &iface)
+{
+    dlan_connection_info info{};
+    if (wosl_req_bss_info(iface, info) != 0)
+        return -EFAULT;
+    iface.saved_ssid = info.ssid;
+    iface.saved_bssid = info.bssid;
+    return 0;
+}
+
+// --- by name
+
+bool is_in_fresh_table(dlan_interface &iface, dlan_network &network)
+{
+    constexpr std::uint32_t fresh_seconds = 30;
+    std::uint32_t now = tx_time_get() / TX_TICKS_PER_SECOND;
+    return wlan_last_scan_seconds() + fresh_seconds >= now &&
+           wosl_req_find_bss(iface, network) == 0;
+}
+
+// Channel by channel, so that others get their turn between.
+int scan_channels(dlan_interface &iface, const dlan_ssid &ssid)
+{
+    constexpr std::uint8_t last_channel = 14;
+    constexpr std::uint32_t pause_ticks = 2;
+    user_scan_config scan{};
+    std::ranges::copy(ssid.name(), scan.ssids[0].text);
+    for (std::uint8_t channel = 1; channel <= last_channel; ++channel) {
+        scan.channels[0].number = channel;
+        if (wosl_user_scan(iface, dlan_bytes_of(scan)) != 0)
+            return -EFAULT;
+        tx_thread_sleep(pause_ticks);
+        scan.keep_previous = 1;
+    }
+    return 0;
+}
+
+int associate(dlan_interface &iface, dlan_network &network)
+{
+    wosl_req_disconnect(iface);
+    bool is_found = wosl_req_find_bss(iface, network) == 0;
+    if (!is_found && wosl_req_bss_mode(iface) != IW_MODE_ADHOC)
+        return -EFAULT;
+    if (!is_found)
+        wosl_req_join_wait(iface);  // then it begins one itself
+    network.bssid = {};
+    if (wosl_req_bss_start(iface, network) != 0)
+        return -EFAULT;
+    return remember_network(iface);
+}
+
+}  // namespace
+
+// Flags: 0 any network, 1 this one, 0xFFFF this one without a scan.
+int wosl_wext_set_essid(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::uint16_t no_scan = 0xFFFF;
+    constexpr std::size_t longest = 33;
+    const auto &name = request.data;
+
+    mutex_guard guard{wosl_join_lock()};
+    iface.reassoc_required = false;
+    if (name.length > longest)
+        return -E2BIG;
+    if (name.flags == 0 && name.length == 0) {
+        iface.saved_ssid = {};
+        iface.saved_bssid = {};
+        return 0;
+    }
+    if (name.length == 0)
+        return -EINVAL;
+    dlan_network network{};
+    if (name.flags != 0) {
+        network.ssid.length = std::min<std::uint32_t>(name.length, sizeof network.ssid.bytes);
+        std::copy_n(static_cast<const std::uint8_t *>(name.pointer), network.ssid.length,
+                    network.ssid.bytes);
+    }
+    bool needs_scan =
+        name.flags == 0 || (name.flags != no_scan && !is_in_fresh_table(iface, network));
+    if (needs_scan && scan_channels(iface, network.ssid) != 0)
+        return -EFAULT;
+    return associate(iface, network);
+}
+
+int wosl_wext_get_essid(dlan_interface &iface, wireless_request &request)
+{
+    dlan_connection_info info{};
+    if (wosl_req_bss_info(iface, info) != 0)
+        return -EFAULT;
+    byte_span name = info.media_connected ? info.ssid.name() : byte_span{};
+    name = name.first(std::min<std::size_t>(name.size(), request.data.length));
+    std::ranges::copy(name, static_cast<std::uint8_t *>(request.data.pointer));
+    request.data.length = static_cast<std::uint16_t>(name.size());
+    request.data.flags = (info.table_index + 1) & 0xFF;
+    return 0;
+}
+
+// --- by address. The broadcast address stands for the best network, and zeros for none.
+
+int wosl_wext_set_wap(dlan_interface &iface, wireless_request &request)
+{
+    if (request.address.family != ethernet)
+        return -EINVAL;
+    wifi_address wanted;
+    std::copy_n(request.address.bytes, wanted.size(), wanted.begin());
+    dlan_connection_info info{};
+    if (wosl_req_bss_info(iface, info) != 0)
+        return -EFAULT;
+    iface.reassoc_required = false;
+    if (wanted == wifi_address{}) {
+        wosl_req_disconnect(iface);
+        return 0;
+    }
+    dlan_network network{};
+    if (wanted != wifi_broadcast) {
+        if (info.media_connected && wanted == info.bssid)
+            return 0;
+        if (info.media_connected)
+            wosl_req_disconnect(iface);
+        network.bssid = wanted;
+    }
+    if (wosl_req_find_bss(iface, network) != 0)
+        return -ENETUNREACH;
+    network.ssid = {};
+    if (wosl_req_bss_start(iface, network) != 0)
+        return -EFAULT;
+    return remember_network(iface);
+}
+
+int wosl_wext_get_wap(dlan_interface &iface, wireless_request &request)
+{
+    dlan_connection_info info{};
+    wosl_req_bss_info(iface, info);
+    request.address = {.family = ethernet};
+    if (info.media_connected)
+        std::ranges::copy(info.bssid, request.address.bytes);
+    return 0;
+}
+
+int wosl_wext_set_mlme(dlan_interface &iface, wireless_request &request)
+{
+    const auto &order = *static_cast<const iw_mlme *>(request.data.pointer);
+    if (order.cmd != IW_MLME_DEAUTH && order.cmd != IW_MLME_DISASSOC)
+        return 0;
+    wifi_address peer;
+    std::copy_n(order.addr.sa_data, peer.size(), peer.begin());
+    return wosl_req_disconnect(iface, peer) == 0 ? 0 : -EFAULT;
+}
+
+// --- scans, for the names in the table
+
+int wosl_wext_set_scan(dlan_interface &iface, wireless_request &request)
+{
+    if (dlan_adapter.scan_running)
+        return 0;
+    mutex_guard guard{wosl_join_lock()};
+    iface.wext_scan_pending = true;
+    dlan_ssid ssid;
+    if (request.data.flags & IW_SCAN_THIS_ESSID && request.data.length == sizeof(iw_scan_req)) {
+        const auto &wanted = *static_cast<const iw_scan_req *>(request.data.pointer);
+        if (wanted.essid_len > sizeof ssid.bytes)
+            return 0;
+        ssid.length = wanted.essid_len;
+        std::copy_n(wanted.essid, wanted.essid_len, ssid.bytes);
+    }
+    if (wosl_req_scan(iface, &ssid) != 0)
+        return -EFAULT;
+    wosl_send_scan_event();
+    return 0;
+}

@@ -1,0 +1,243 @@
+// station_keys.cpp: keys and authentication of the station.
+#include <algorithm>
+
+#include "common/network/wifi/frames/elements.h"
+#include "common/network/wifi/w5j2/ioctls/station_wext.h"
+
+namespace {
+
+constexpr std::uint32_t key_request = 0x60004, authentication = 0x60001, encryption = 0x60002,
+                        wpa_enabled = 0x60003, wapi_enabled = 0x60008, wps_session = 0xB0001;
+constexpr std::uint32_t open_system = 0, shared_key = 1, network_eap = 0x80, automatic = 0xFF;
+
+constexpr std::size_t wep_40 = 5, wep_104 = 13;
+constexpr unsigned wep_keys = 4;
+constexpr std::uint16_t auth_flags = 0xF000, auth_open = IW_ENCODE_OPEN,
+                        auth_shared = IW_ENCODE_RESTRICTED;
+
+int error_of(int status)
+{
+    return status == 0 ? 0 : -EFAULT;
+}
+
+int set_key(dlan_interface &iface, const dlan_key &key)
+{
+    dlan_request_rec request{key_request, DLAN_SET};
+    request.write(key);
+    return error_of(wosl_request_ioctl(iface, request));
+}
+
+// The request counts keys from 1, and 0 means the current one.
+std::uint32_t key_index(std::uint16_t flags)
+{
+    unsigned number = flags & IW_ENCODE_INDEX;
+    return number == 0 ? dlan_current_wep_key : number - 1;
+}
+
+}  // namespace
+
+// --- WEP
+
+int wosl_wext_set_encode(dlan_interface &iface, wireless_request &request)
+{
+    const auto &given = request.data;
+    dlan_key key{};
+    if ((given.flags & IW_ENCODE_INDEX) > wep_keys)
+        return -EINVAL;
+    if (!(given.flags & IW_ENCODE_NOKEY) && given.length != 0) {
+        if (given.length > wep_104)
+            return -EINVAL;
+        key.index = key_index(given.flags);
+        key.length = given.length <= wep_40 ? wep_40 : wep_104;
+        std::copy_n(static_cast<const std::uint8_t *>(given.pointer), given.length, key.bytes);
+    } else if (given.flags & IW_ENCODE_DISABLED) {
+        key.disable = 1;
+    } else {
+        key.index = key_index(given.flags);
+        key.make_current = 1;
+    }
+    int result = set_key(iface, key);
+    if (result != 0 || !(given.flags & (auth_open | auth_shared)))
+        return result;
+    std::uint16_t mode = given.flags & auth_flags;
+    return error_of(wosl_set_value(iface, authentication,
+                                   mode == auth_open     ? open_system
+                                   : mode == auth_shared ? shared_key
+                                                         : automatic));
+}
+
+int wosl_wext_get_encode(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t room = 16;
+    auto &answer = request.data;
+    if ((answer.flags & IW_ENCODE_INDEX) > wep_keys)
+        return -EINVAL;
+    std::uint32_t mode = 0;
+    if (wosl_get_value(iface, authentication, mode) != 0)
+        return -EFAULT;
+    dlan_request_rec wanted{key_request, DLAN_GET};
+    wanted.write(dlan_key{.index = key_index(answer.flags)});
+    if (wosl_request_ioctl(iface, wanted) != 0)
+        return -EFAULT;
+    auto key = wanted.read<dlan_key>();
+
+    answer.flags = mode == shared_key || mode == network_eap ? auth_shared
+                   : mode == open_system                     ? auth_open
+                   : mode == automatic                       ? auth_open | auth_shared
+                                                             : auth_open | IW_ENCODE_DISABLED;
+    auto *out = static_cast<std::uint8_t *>(answer.pointer);
+    std::fill_n(out, room, 0);
+    if (key.length != 0) {
+        answer.length = static_cast<std::uint16_t>(std::min<std::size_t>(key.length, room));
+        std::copy_n(key.bytes, answer.length, out);
+        answer.flags |= static_cast<std::uint16_t>(key.index + 1);
+    }
+    answer.flags &= static_cast<std::uint16_t>(~IW_ENCODE_DISABLED);
+    if (key.length == 0 && key.disable)
+        answer.flags |= IW_ENCODE_DISABLED;
+    answer.flags |= IW_ENCODE_NOKEY;
+    return 0;
+}
+
+// --- keys of any kind
+
+int wosl_wext_set_encode_ext(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::uint16_t wapi = 0x20;
+    const auto &given = *static_cast<const iw_encode_ext *>(request.data.pointer);
+    unsigned number = request.data.flags & IW_ENCODE_INDEX;
+    if (number < 1 || number > wep_keys || request.data.length < sizeof given + given.key_len ||
+        given.key_len > sizeof dlan_key::bytes)
+        return -EINVAL;
+
+    dlan_key key{.index = number - 1, .length = given.key_len};
+    std::copy_n(given.addr.sa_data, key.peer.size(), key.peer.begin());
+    std::copy_n(given.key, given.key_len, key.bytes);
+    if (given.key_len == 0 && request.data.flags & IW_ENCODE_DISABLED) {
+        key.remove = 1;
+    } else if (given.key_len <= wep_104) {
+        key.make_current = (given.ext_flags & IW_ENCODE_EXT_SET_TX_KEY) != 0;
+    } else if (given.alg == wapi) {
+        key.is_wapi = 1;
+        std::ranges::copy(given.rx_seq,
+                          std::ranges::copy(given.tx_seq, key.wapi_packet_number).out);
+    }
+    return set_key(iface, key);
+}
+
+// --- elements for association requests
+
+int wosl_wext_set_genie(dlan_interface &iface, wireless_request &request)
+{
+    byte_span element{static_cast<const std::uint8_t *>(request.data.pointer), request.data.length};
+    bool is_wps = !wifi_find_vendor_element(element, WIFI_VENDOR_WPS).empty();
+    if (is_wps && wosl_set_value(iface, wps_session, 1) != 0)
+        return -EFAULT;
+    return error_of(wosl_req_generic_ie(iface, element));
+}
+
+int wosl_wext_get_genie(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t length_at = 8, element_at = 12, longest = 256;
+    dlan_request_rec element{0x200001, DLAN_GET};
+    if (wosl_request_ioctl(iface, element) != 0)
+        return -EFAULT;
+    std::size_t length =
+        std::min<std::size_t>({element.get(length_at), longest, request.data.length});
+    std::ranges::copy(element.bytes(element_at, length),
+                      static_cast<std::uint8_t *>(request.data.pointer));
+    request.data.length = static_cast<std::uint16_t>(length);
+    return 0;
+}
+
+// --- parameters of the authentication
+
+namespace {
+
+// The core's encryption modes, by the extensions' cipher bit.
+constexpr std::uint32_t cipher_of_mode[] = {IW_AUTH_CIPHER_NONE, IW_AUTH_CIPHER_WEP40,
+                                            IW_AUTH_CIPHER_TKIP, IW_AUTH_CIPHER_CCMP,
+                                            IW_AUTH_CIPHER_WEP104};
+
+std::uint32_t mode_of_ciphers(std::uint32_t ciphers)
+{
+    for (std::uint32_t mode : {0, 1, 4, 2, 3})
+        if (ciphers & cipher_of_mode[mode])
+            return mode;
+    return 0;
+}
+
+// The core has no use for these two.
+std::uint8_t wpa_version, key_management;
+
+}  // namespace
+
+int wosl_wext_set_auth(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::uint16_t wapi_flag = 32;
+    auto value = static_cast<std::uint32_t>(request.parameter.value);
+    switch (request.parameter.flags & IW_AUTH_INDEX) {
+    case IW_AUTH_WPA_VERSION:
+        wpa_version = static_cast<std::uint8_t>(value);
+        return 0;
+    case IW_AUTH_KEY_MGMT:
+        key_management = static_cast<std::uint8_t>(value);
+        return 0;
+    case IW_AUTH_CIPHER_PAIRWISE:
+    case IW_AUTH_CIPHER_GROUP:
+        return error_of(wosl_set_value(iface, encryption, mode_of_ciphers(value)));
+    case IW_AUTH_80211_AUTH_ALG:
+        return error_of(wosl_set_value(iface, authentication,
+                                       value == IW_AUTH_ALG_OPEN_SYSTEM  ? open_system
+                                       : value == IW_AUTH_ALG_SHARED_KEY ? shared_key
+                                       : value == IW_AUTH_ALG_LEAP       ? network_eap
+                                                                         : automatic));
+    case IW_AUTH_WPA_ENABLED:
+        return error_of(wosl_set_value(iface, wpa_enabled, value));
+    case wapi_flag:
+        return error_of(wosl_set_value(iface, wapi_enabled, value));
+    case IW_AUTH_TKIP_COUNTERMEASURES:
+    case IW_AUTH_DROP_UNENCRYPTED:
+    case IW_AUTH_RX_UNENCRYPTED_EAPOL:
+    case IW_AUTH_ROAMING_CONTROL:
+    case IW_AUTH_PRIVACY_INVOKED:
+        return 0;
+    default:
+        return -EOPNOTSUPP;
+    }
+}
+
+int wosl_wext_get_auth(dlan_interface &iface, wireless_request &request)
+{
+    std::uint32_t value = 0;
+    std::int32_t &answer = request.parameter.value;
+    switch (request.parameter.flags & IW_AUTH_INDEX) {
+    case IW_AUTH_WPA_VERSION:
+        answer = wpa_version;
+        return 0;
+    case IW_AUTH_KEY_MGMT:
+        answer = key_management;
+        return 0;
+    case IW_AUTH_CIPHER_PAIRWISE:
+    case IW_AUTH_CIPHER_GROUP:
+        if (wosl_get_value(iface, encryption, value) != 0)
+            return -EFAULT;
+        if (value < std::size(cipher_of_mode))
+            answer = static_cast<std::int32_t>(cipher_of_mode[value]);
+        return 0;
+    case IW_AUTH_80211_AUTH_ALG:
+        if (wosl_get_value(iface, authentication, value) != 0)
+            return -EFAULT;
+        answer = value == shared_key    ? IW_AUTH_ALG_SHARED_KEY
+                 : value == network_eap ? IW_AUTH_ALG_LEAP
+                                        : IW_AUTH_ALG_OPEN_SYSTEM;
+        return 0;
+    case IW_AUTH_WPA_ENABLED:
+        if (wosl_get_value(iface, wpa_enabled, value) != 0)
+            return -EFAULT;
+        answer = static_cast<std::int32_t>(value);
+        return 0;
+    default:
+        return -EOPNOTSUPP;
+    }
+}

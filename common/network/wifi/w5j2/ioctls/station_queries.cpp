@@ -1,0 +1,49 @@
+#include "common/network/wifi/w5j2/ioctls/station_queries.h"
+
+#include <algorithm>
+#include <cerrno>
+
+int wosl_req_stats(dlan_interface &iface, dlan_counters &counters)
+{
+    dlan_request_rec request{0x50001, DLAN_GET};
+    int status = wosl_request_ioctl(iface, request);
+    if (status == 0)
+        counters = request.read<dlan_counters>();
+    return status;
+}
+
+std::vector<std::uint8_t> wosl_req_supported_rates(dlan_interface &iface)
+{
+    constexpr std::size_t most = 32;
+    dlan_request_rec request{0x70003, DLAN_GET};
+    if (wosl_request_ioctl(iface, request) != 0)
+        return {};
+    auto rates = request.bytes(4, most);
+    return {rates.begin(), std::ranges::find(rates, 0)};
+}
+
+std::vector<dlan_channel> wosl_req_channel_list(dlan_interface &iface)
+{
+    constexpr std::size_t most = 128;
+    dlan_request_rec request{0x20005, DLAN_GET};
+    if (wosl_request_ioctl(iface, request) != 0)
+        return {};
+    std::vector<dlan_channel> channels(std::min<std::size_t>(request.get(4), most));
+    for (std::size_t i = 0; i < channels.size(); ++i)
+        channels[i] = request.read<dlan_channel>(8 + i * sizeof(dlan_channel));
+    return channels;
+}
+
+std::uint32_t wosl_req_bss_mode(dlan_interface &iface)
+{
+    std::uint32_t mode = iface.core().net_mode;
+    wosl_get_value(iface, 0x20003, mode);
+    return mode == WLAN_INFRASTRUCTURE ? 2 : mode == WLAN_IBSS ? 1 : 0;
+}
+
+int wosl_set_radio(dlan_interface &iface, std::uint8_t on)
+{
+    if (on > 1)
+        return -EINVAL;
+    return wosl_set_value(iface, 0x30001, on) == 0 ? 0 : -EFAULT;
+}

@@ -1,0 +1,25 @@
+// station_queries.h: what the wireless extensions ask of the driver's core.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "common/network/wifi/w5j2/card/requests.h"
+
+// In the order of "getlog".
+using dlan_counters = std::array<std::uint32_t, 16>;
+int wosl_req_stats(dlan_interface &iface, dlan_counters &counters);
+
+// In 500 kbit/s, bit 7: basic.
+std::vector<std::uint8_t> wosl_req_supported_rates(dlan_interface &iface);
+
+struct dlan_channel {
+    std::uint32_t number, frequency_mhz;
+};
+std::vector<dlan_channel> wosl_req_channel_list(dlan_interface &iface);
+
+// As the wireless extensions number modes: 1 ad hoc, 2 infrastructure.
+std::uint32_t wosl_req_bss_mode(dlan_interface &iface);
+
+// Returns 0 or a negative error number.
+int wosl_set_radio(dlan_interface &iface, std::uint8_t on);

@@ -1,0 +1,137 @@
+// station_scan_results.cpp: the table of networks as a stream of wireless events:
+//
+//     length (2) | number (2) | value
+//     length (2) | number (2) | length of the data (2) | flags (2) | data
+#include <algorithm>
+
+#include "common/base/bytes/byte_writer.h"
+#include "common/base/debug/dbg.h"
+#include "common/network/wifi/w5j2/ioctls/station_queries.h"
+#include "common/network/wifi/w5j2/ioctls/station_wext.h"
+#include "common/network/wifi/w5j2/station/station.h"
+
+namespace {
+
+constexpr std::size_t header_size = 4, point_size = 8;
+
+// What doesn't fit is left out, as a whole.
+template <typename Value>
+void add_event(byte_writer &out, std::uint16_t number, const Value &value)
+{
+    if (out.left() <= header_size + sizeof value)
+        return;
+    out.le16(header_size + sizeof value);
+    out.le16(number);
+    out.bytes(dlan_bytes_of(value));
+}
+
+void add_point(byte_writer &out, std::uint16_t number, std::uint16_t flags, byte_span data)
+{
+    if (out.left() <= point_size + data.size())
+        return;
+    out.le16(static_cast<std::uint16_t>(point_size + data.size()));
+    out.le16(number);
+    out.le16(static_cast<std::uint16_t>(data.size()));
+    out.le16(flags);
+    out.bytes(data);
+}
+
+void add_rates(byte_writer &out, const bss_entry &entry, bool is_joined_ad_hoc)
+{
+    constexpr std::int32_t half_megabit = 500'000, ad_hoc_rate = 11'000'000;
+    std::vector<iw_param> rates;
+    for (std::uint8_t rate : entry.rates)
+        rates.push_back({.value = (rate & 0x7F) * half_megabit});
+    if (is_joined_ad_hoc)
+        rates.push_back({.value = ad_hoc_rate});
+    std::size_t size = rates.size() * sizeof(iw_param);
+    if (rates.empty() || out.left() <= header_size + size)
+        return;
+    out.le16(static_cast<std::uint16_t>(header_size + size));
+    out.le16(SIOCGIWRATE);
+    for (const iw_param &rate : rates)
+        out.bytes(dlan_bytes_of(rate));
+}
+
+// Security and vendors' elements.
+void add_elements(byte_writer &out, const bss_entry &entry)
+{
+    constexpr std::uint8_t wapi = 68;
+    wifi_visit_elements(entry.elements(), [&](std::uint8_t id, byte_span element) {
+        if (id == WIFI_ELEMENT_RSN || id == wapi || id == WIFI_ELEMENT_VENDOR)
+            add_point(out, IWEVGENIE, 0, element);
+    });
+}
+
+struct signal_level {
+    int dbm;
+    std::int32_t noise_floor;
+};
+
+void add_network(byte_writer &out, const bss_entry &entry, std::size_t index, signal_level signal,
+                 bool is_joined_ad_hoc)
+{
+    constexpr std::int32_t mhz = 100'000;
+    constexpr std::uint8_t unknown_noise = 160;
+    sockaddr address{.sa_family = 1};
+    std::ranges::copy(entry.bssid, address.sa_data);
+    add_event(out, SIOCGIWAP, address);
+    add_point(out, SIOCGIWESSID, (index + 1) & 0xFF, as_byte_span(entry.ssid));
+    add_event(out, SIOCGIWMODE, entry.mode() == WLAN_IBSS ? IW_MODE_ADHOC : IW_MODE_MASTER);
+    add_event(out, SIOCGIWFREQ,
+              iw_freq{.m = entry.frequency * mhz, .e = 1, .flags = IW_FREQ_FIXED});
+    add_event(out, IWEVQUAL,
+              iw_quality{.qual = wosl_rssi_to_quality(signal.dbm),
+                         .level = static_cast<std::uint8_t>(signal.dbm),
+                         .noise = signal.noise_floor == 0
+                                      ? unknown_noise
+                                      : static_cast<std::uint8_t>(signal.noise_floor)});
+    add_point(out, SIOCGIWENCODE, entry.has_privacy() ? IW_ENCODE_NOKEY : IW_ENCODE_DISABLED, {});
+    add_rates(out, entry, is_joined_ad_hoc);
+    char interval[32];
+    dbg_snprintf(interval, sizeof interval, "Beacon interval=%d", entry.beacon_period);
+    add_point(out, IWEVCUSTOM, 0, as_byte_span(interval));
+    add_elements(out, entry);
+    add_point(out, IWEVCUSTOM, 0, as_byte_span(entry.is_5ghz() ? "band=a" : "band=bg"));
+}
+
+}  // namespace
+
+int wosl_wext_get_scan(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t default_size = 4096, smallest_room = 164;
+    if (dlan_adapter.scan_running)
+        return -EAGAIN;
+    dlan_connection_info info{};
+    if (wosl_req_bss_info(iface, info) != 0)
+        return -EFAULT;
+
+    std::size_t size = request.data.length != 0 ? request.data.length : default_size;
+    byte_writer out{{static_cast<std::uint8_t *>(request.data.pointer), size}};
+    int result = 0;
+    std::size_t index = 0;
+    for (const bss_entry &entry : wlan_scan_table().entries()) {
+        if (out.left() <= smallest_room) {
+            result = -E2BIG;
+            break;
+        }
+        bool is_joined_ad_hoc = info.net_mode == WLAN_IBSS && info.ibss_state == 1 &&
+                                as_text(info.ssid.name()) == entry.ssid;
+        signal_level signal{-entry.signal, info.noise_floor};
+        std::int16_t values[12];
+        if (is_joined_ad_hoc) {
+            constexpr unsigned average_of_data = 3;
+            if (wosl_req_signal(iface, values) != 0) {
+                result = -EFAULT;
+                break;
+            }
+            signal.dbm = values[average_of_data];
+        }
+        if (entry.frequency != 0)
+            add_network(out, entry, index, signal, is_joined_ad_hoc);
+        ++index;
+    }
+    request.data.length = static_cast<std::uint16_t>(out.size());
+    request.data.flags = 0;
+    return result;
+}

@@ -1,0 +1,272 @@
+// station_texts.cpp: commands as texts, such as "SETBAND 2". The reply takes the command's place.
+#include <algorithm>
+#include <optional>
+#include <string>
+
+#include "common/base/bytes/byte_reader.h"
+#include "common/base/debug/dbg.h"
+#include "common/network/wifi/w5j2/ioctls/station_queries.h"
+#include "common/network/wifi/w5j2/ioctls/station_scan.h"
+#include "common/network/wifi/w5j2/ioctls/station_wext.h"
+#include "common/network/wifi/w5j2/ioctls/text_fields.h"
+
+namespace {
+
+using text_reply = std::optional<std::string>;  // nothing: the command failed
+
+const std::string ok = "OK\n";
+
+text_reply ok_if(bool done)
+{
+    return done ? text_reply{ok} : std::nullopt;
+}
+
+template <typename... Values>
+text_reply format(const char *format, Values... values)
+{
+    char text[80];
+    dbg_snprintf(text, sizeof text, format, values...);
+    return text;
+}
+
+char argument_at(std::string_view command, std::size_t index)
+{
+    return index < command.size() ? command[index] : '\0';
+}
+
+std::string_view argument_from(std::string_view command, std::size_t index)
+{
+    return command.substr(std::min(index, command.size()));
+}
+
+text_reply answer_ok(dlan_interface &, std::string_view)
+{
+    return ok;
+}
+
+text_reply show_signal(dlan_interface &iface, std::string_view)
+{
+    constexpr unsigned average_of_beacons = 1;
+    dlan_connection_info info{};
+    if (wosl_req_bss_info(iface, info) != 0)
+        return std::nullopt;
+    if (!info.media_connected)
+        return ok;
+    std::int16_t values[12];
+    if (wosl_req_signal(iface, values) != 0)
+        return std::nullopt;
+    std::string name{as_text(info.ssid.name())};
+    return format("%s rssi %d\n", name.c_str(), values[average_of_beacons]);
+}
+
+text_reply show_speed(dlan_interface &iface, std::string_view)
+{
+    constexpr std::size_t kind_at = 8, rate_at = 12;
+    dlan_request_rec rate{0x70001, DLAN_GET};
+    rate.set(kind_at, 1);
+    if (wosl_request_ioctl(iface, rate) != 0)
+        return std::nullopt;
+    return format("LinkSpeed %d\n", rate.get(rate_at) / 2);
+}
+
+text_reply show_address(dlan_interface &iface, std::string_view)
+{
+    const wifi_address &mac = iface.mac_addr;
+    return format("Macaddr = %02X:%02X:%02X:%02X:%02X:%02X\n", mac[0], mac[1], mac[2], mac[3],
+                  mac[4], mac[5]);
+}
+
+text_reply show_power_mode(dlan_interface &iface, std::string_view)
+{
+    std::uint32_t saves_power = 0;
+    if (wosl_get_value(iface, 0x90001, saves_power) != 0)
+        return std::nullopt;
+    return format("powermode = %d\n", saves_power == 0);
+}
+
+text_reply set_power_mode(dlan_interface &iface, std::string_view command)
+{
+    char mode = argument_at(command, 10);
+    return ok_if((mode == '0' || mode == '1') && wosl_set_value(iface, 0x90001, mode == '0') == 0);
+}
+
+template <std::uint32_t type>
+text_reply set_scan_type(dlan_interface &iface, std::string_view)
+{
+    return ok_if(wosl_set_value(iface, 0x10004, type) == 0);
+}
+
+text_reply set_country(dlan_interface &iface, std::string_view command)
+{
+    return ok_if(wosl_req_region(iface, argument_from(command, 8).substr(0, 2)) == 0);
+}
+
+// --- bands: those in use (4), and those that the module has (20)
+
+constexpr std::uint32_t bands_2ghz = 0x0B, bands_5ghz = 0x14;
+
+text_reply show_band(dlan_interface &iface, std::string_view)
+{
+    std::uint32_t bands = 0;
+    if (wosl_get_value(iface, 0x30002, bands) != 0)
+        return std::nullopt;
+    bool has_2ghz = bands & bands_2ghz, has_5ghz = bands & bands_5ghz;
+    return format("Band %d\n", has_2ghz == has_5ghz ? 0 : has_2ghz ? 2 : 1);
+}
+
+text_reply set_band(dlan_interface &iface, std::string_view command)
+{
+    constexpr std::size_t supported_at = 20;
+    dlan_request_rec current{0x30002, DLAN_GET};
+    if (wosl_request_ioctl(iface, current) != 0)
+        return std::nullopt;
+    std::uint32_t supported = current.get(supported_at);
+    switch (argument_at(command, 8)) {
+    case '0':
+        return ok_if(wosl_set_value(iface, 0x30002, supported) == 0);
+    case '1':
+        return ok_if(supported & WLAN_BAND_A && wosl_set_value(iface, 0x30002, bands_5ghz) == 0);
+    case '2':
+        return ok_if(wosl_set_value(iface, 0x30002, bands_2ghz) == 0);
+    default:
+        return std::nullopt;
+    }
+}
+
+text_reply set_qos_info(dlan_interface &iface, std::string_view command)
+{
+    auto value = parse_number(argument_from(command, 8));
+    return ok_if(value && wosl_set_value(iface, 0xA0002, *value & 0xFF) == 0);
+}
+
+text_reply set_sleep_period(dlan_interface &iface, std::string_view command)
+{
+    auto value = parse_number(argument_from(command, 8));
+    bool is_valid = value && (*value == 0 || (*value >= 10 && *value <= 60) || *value == 255);
+    return ok_if(is_valid && wosl_set_value(iface, 0x90004, *value) == 0);
+}
+
+// --- a scan for several names and channels. After the header come items:
+//
+//     'S' | length | name          'C' | count | channels
+//     'P' | le16 time              'H' | le16 time
+
+constexpr std::string_view combined_scan{"CSCAN S\x01\0\0S\0", 12};
+
+struct scan_plan {
+    user_scan_config config{};
+    unsigned names = 0, channels = 0;
+    std::uint16_t passive_ms = 0, home_ms = 0;
+};
+
+// False at the first item that isn't one.
+bool read_item(byte_reader &in, scan_plan &plan)
+{
+    constexpr unsigned most_names = 9;
+    std::uint8_t type = in.u8();
+    if (type == 'P' || type == 'H') {
+        std::uint16_t time = in.le16();
+        if (!in.failed())
+            (type == 'P' ? plan.passive_ms : plan.home_ms) = time;
+        return !in.failed();
+    }
+    byte_span item = in.bytes(in.u8());
+    if (in.failed())
+        return false;
+    if (type == 'S' && item.size() <= sizeof dlan_ssid::bytes) {
+        if (plan.names < most_names)
+            std::ranges::copy(item, plan.config.ssids[plan.names++].text);
+        return true;
+    }
+    if (type == 'C' && item.size() <= std::size(plan.config.channels)) {
+        plan.channels = static_cast<unsigned>(item.size());
+        for (unsigned i = 0; i < plan.channels; ++i)
+            plan.config.channels[i].number = item[i];
+        return true;
+    }
+    return false;
+}
+
+text_reply scan(dlan_interface &iface, std::string_view command)
+{
+    constexpr std::size_t home_time_at = 16, passive_time_at = 24;
+    constexpr std::uint8_t any_name = 0xFF;
+    scan_plan plan;
+    byte_reader in{as_byte_span(command.substr(combined_scan.size()))};
+    while (in.left() > 1 && read_item(in, plan)) {
+    }
+    if (plan.passive_ms != 0 || plan.home_ms != 0) {
+        dlan_request_rec times{0x10004, DLAN_SET};
+        times.set(home_time_at, plan.home_ms);
+        times.set(passive_time_at, plan.passive_ms);
+        if (wosl_request_ioctl(iface, times) != 0)
+            return std::nullopt;
+    }
+    if (dlan_adapter.scan_running)
+        return ok;
+    iface.wext_scan_pending = true;
+    if (plan.names == 0 && plan.channels == 0)
+        return ok_if(wosl_req_scan(iface) == 0);
+    if (plan.names != 0)
+        plan.config.ssids[plan.names].max_length = any_name;
+    return ok_if(wosl_user_scan(iface, dlan_bytes_of(plan.config)) == 0);
+}
+
+// --- a command is known by how it begins; of two that match, the first counts
+
+struct text_command {
+    std::string_view name;
+    text_reply (*run)(dlan_interface &iface, std::string_view command);
+};
+
+constexpr text_command commands[] = {
+    {"RSSI", show_signal},
+    {"LINKSPEED", show_speed},
+    {"MACADDR", show_address},
+    {"GETPOWER", show_power_mode},
+    {"SCAN-ACTIVE", set_scan_type<1>},
+    {"SCAN-PASSIVE", set_scan_type<2>},
+    {"POWERMODE", set_power_mode},
+    {"COUNTRY", set_country},
+    {combined_scan, scan},
+    {"GETBAND", show_band},
+    {"SETBAND", set_band},
+    {"START", answer_ok},
+    {"STOP", answer_ok},
+    {"SETSUSPENDOPT", answer_ok},
+    {"BTCOEXMODE", answer_ok},
+    {"BTCOEXSCAN-START", answer_ok},
+    {"BTCOEXSCAN-STOP", answer_ok},
+    {"BGSCAN-START", answer_ok},
+    {"BGSCAN-STOP", answer_ok},
+    {"RXFILTER-START", answer_ok},
+    {"RXFILTER-STOP", answer_ok},
+    {"RXFILTER-ADD",
+     [](dlan_interface &, std::string_view command) {
+         char filter = argument_at(command, 13);
+         return ok_if(filter >= '0' && filter <= '3');
+     }},
+    {"RXFILTER-REMOVE",
+     [](dlan_interface &, std::string_view command) {
+         char filter = argument_at(command, 16);
+         return ok_if(filter >= '0' && filter <= '3');
+     }},
+    {"QOSINFO", set_qos_info},
+    {"SLEEPPD", set_sleep_period},
+};
+
+}  // namespace
+
+int wosl_wext_set_priv(dlan_interface &iface, wireless_request &request)
+{
+    auto *buffer = static_cast<char *>(request.data.pointer);
+    std::string text{buffer, request.data.length};
+    auto command = std::ranges::find_if(
+        commands, [&](const text_command &each) { return text.starts_with(each.name); });
+    text_reply reply = command == std::end(commands) ? std::nullopt : command->run(iface, text);
+    if (!reply)
+        return -EFAULT;
+    std::copy_n(reply->c_str(), reply->size() + 1, buffer);
+    request.data.length = static_cast<std::uint16_t>(reply->size() + 1);
+    return 0;
+}

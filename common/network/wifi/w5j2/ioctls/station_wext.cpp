@@ -1,0 +1,354 @@
+#include "common/network/wifi/w5j2/ioctls/station_wext.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/base/text/str.h"
+#include "common/network/wifi/w5j2/access_point/uap_wext.h"
+#include "common/network/wifi/w5j2/ioctls/station_queries.h"
+
+namespace {
+
+constexpr std::int32_t mhz = 100'000;  // in units of 10 Hz, as frequencies come
+constexpr std::int32_t half_megabit = 500'000;
+
+int error_of(int status)
+{
+    return status == 0 ? 0 : -EFAULT;
+}
+
+int accept(dlan_interface &, wireless_request &)
+{
+    return 0;
+}
+
+int refuse(dlan_interface &, wireless_request &)
+{
+    return -EOPNOTSUPP;
+}
+
+int get_name(dlan_interface &, wireless_request &request)
+{
+    str_copy(request.text, sizeof request.text, "IEEE 802.11-DS");
+    return 0;
+}
+
+// --- channel and mode. The core numbers the modes otherwise.
+
+int set_frequency(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t channel_at = 4, mhz_at = 8;
+    const auto &wanted = request.frequency;
+    dlan_request_rec channel{0x20004, DLAN_SET};
+    bool is_frequency = wanted.exponent == 1;
+    channel.set(is_frequency ? mhz_at : channel_at,
+                static_cast<std::uint32_t>(is_frequency ? wanted.mantissa / mhz : wanted.mantissa));
+    if (wosl_request_ioctl(iface, channel) != 0)
+        return -EFAULT;
+    return error_of(wosl_adhoc_channel_change(iface, channel.get(channel_at)));
+}
+
+int get_frequency(dlan_interface &iface, wireless_request &request)
+{
+    dlan_request_rec channel{0x20004, DLAN_GET};
+    if (wosl_request_ioctl(iface, channel) != 0)
+        return -EFAULT;
+    request.frequency = {static_cast<std::int32_t>(channel.get(8)) * mhz, 1,
+                         static_cast<std::uint8_t>(channel.get(4)), IW_FREQ_FIXED};
+    return 0;
+}
+
+int set_mode(dlan_interface &iface, wireless_request &request)
+{
+    constexpr wlan_bss_mode modes[] = {WLAN_ANY_MODE, WLAN_IBSS, WLAN_INFRASTRUCTURE};
+    if (request.mode >= std::size(modes))
+        return -EINVAL;
+    return error_of(wosl_set_value(iface, 0x20003, modes[request.mode]));
+}
+
+int get_mode(dlan_interface &iface, wireless_request &request)
+{
+    request.mode = wosl_req_bss_mode(iface);
+    return 0;
+}
+
+// --- single values
+
+constexpr std::uint32_t largest_rts = 2347, smallest_fragment = 256, largest_fragment = 2346;
+
+template <std::uint32_t sub_id, std::uint32_t low, std::uint32_t high>
+int set_threshold(dlan_interface &iface, wireless_request &request)
+{
+    auto value =
+        request.parameter.disabled ? high : static_cast<std::uint32_t>(request.parameter.value);
+    if (value < low || value > high)
+        return -EINVAL;
+    return error_of(wosl_set_value(iface, sub_id, value));
+}
+
+template <std::uint32_t sub_id, std::uint32_t low, std::uint32_t high>
+int get_threshold(dlan_interface &iface, wireless_request &request)
+{
+    std::uint32_t value = 0;
+    if (wosl_get_value(iface, sub_id, value) != 0)
+        return -EFAULT;
+    request.parameter = {static_cast<std::int32_t>(value), 1, value < low || value > high, 0};
+    return 0;
+}
+
+int set_retries(dlan_interface &iface, wireless_request &request)
+{
+    if (request.parameter.flags != IW_RETRY_LIMIT)
+        return -EOPNOTSUPP;
+    return error_of(
+        wosl_req_retry_limit(iface, static_cast<std::uint32_t>(request.parameter.value)));
+}
+
+int get_retries(dlan_interface &iface, wireless_request &request)
+{
+    std::uint32_t limit = 0;
+    if (wosl_get_value(iface, 0x40003, limit) != 0)
+        return -EFAULT;
+    request.parameter.disabled = 0;
+    if (request.parameter.flags == 0) {
+        request.parameter.flags = IW_RETRY_LIMIT;
+        request.parameter.value = static_cast<std::int32_t>(limit);
+    }
+    return 0;
+}
+
+// --- rate: automatic (4), kind (8): here in 500 kbit/s, and the rate itself (12)
+
+int set_rate(dlan_interface &iface, wireless_request &request)
+{
+    bool is_automatic = request.parameter.value == -1;
+    dlan_request_rec rate{0x70001, DLAN_SET};
+    rate.set(4, is_automatic);
+    rate.set(8, 1);
+    if (!is_automatic)
+        rate.set(12, static_cast<std::uint32_t>(request.parameter.value / half_megabit));
+    return error_of(wosl_request_ioctl(iface, rate));
+}
+
+int get_rate(dlan_interface &iface, wireless_request &request)
+{
+    dlan_request_rec rate{0x70001, DLAN_GET};
+    rate.set(8, 1);
+    if (wosl_request_ioctl(iface, rate) != 0)
+        return -EFAULT;
+    request.parameter.fixed = rate.get(4) == 0;
+    request.parameter.value = static_cast<std::int32_t>(rate.get(12)) * half_megabit;
+    return 0;
+}
+
+// --- transmit power: automatic (4), and the power in dBm (8). Without it the radio is off.
+
+int set_tx_power(dlan_interface &iface, wireless_request &request)
+{
+    const auto &wanted = request.parameter;
+    wosl_set_radio(iface, !wanted.disabled);
+    if (wanted.disabled)
+        return 0;
+    dlan_request_rec power{0x80001, DLAN_SET};
+    power.set(4, !wanted.fixed);
+    if (wanted.fixed)
+        power.set(8, static_cast<std::uint32_t>(wanted.value));
+    return error_of(wosl_request_ioctl(iface, power));
+}
+
+int get_tx_power(dlan_interface &iface, wireless_request &request)
+{
+    dlan_connection_info info{};
+    wosl_req_bss_info(iface, info);
+    dlan_request_rec power{0x80001, DLAN_GET};
+    if (wosl_request_ioctl(iface, power) != 0)
+        return -EFAULT;
+    request.parameter = {static_cast<std::int32_t>(power.get(8)), power.get(4) == 0,
+                         info.radio_on == 0, IW_TXPOW_DBM};
+    return 0;
+}
+
+int set_power_save(dlan_interface &iface, wireless_request &request)
+{
+    const auto &wanted = request.parameter;
+    std::uint16_t type = wanted.flags & IW_POWER_TYPE;
+    if (!wanted.disabled && (type == IW_POWER_PERIOD || type == IW_POWER_TIMEOUT))
+        return -EFAULT;
+    return error_of(wosl_set_value(iface, 0x90001, !wanted.disabled));
+}
+
+int get_power_save(dlan_interface &iface, wireless_request &request)
+{
+    std::uint32_t on = 0;
+    int status = wosl_get_value(iface, 0x90001, on);
+    request.parameter.disabled = on == 0;
+    request.parameter.value = 0;
+    return error_of(status);
+}
+
+// --- the station's name among people
+
+int set_nickname(dlan_interface &iface, wireless_request &request)
+{
+    if (request.data.length > sizeof iface.nickname)
+        return -E2BIG;
+    std::ranges::fill(iface.nickname, 0);
+    std::copy_n(static_cast<const char *>(request.data.pointer), request.data.length,
+                iface.nickname);
+    return 0;
+}
+
+int get_nickname(dlan_interface &iface, wireless_request &request)
+{
+    std::string_view name{iface.nickname, strnlen(iface.nickname, sizeof iface.nickname)};
+    auto *out = static_cast<char *>(request.data.pointer);
+    *std::ranges::copy(name, out).out = 0;
+    request.data.length = static_cast<std::uint16_t>(name.size() + 1);
+    return 0;
+}
+
+// --- what the station can do
+
+int get_range(dlan_interface &iface, wireless_request &request)
+{
+    dlan_connection_info info{};
+    wosl_req_bss_info(iface, info);
+    std::vector<iw_freq> channels;
+    for (const dlan_channel &channel : wosl_req_channel_list(iface))
+        channels.push_back({.m = static_cast<std::int32_t>(channel.frequency_mhz) * mhz,
+                            .e = 1,
+                            .i = static_cast<std::uint8_t>(channel.number)});
+    auto &range = *static_cast<iw_range *>(request.data.pointer);
+    range = {};
+    wext_fill_range(range, wosl_req_supported_rates(iface), channels);
+    range.max_qual.qual = 5;
+    range.avg_qual.qual = 3;
+    range.txpower_capa = IW_TXPOW_RANGE;
+    range.num_txpower = 2;
+    range.txpower[0] = static_cast<std::int32_t>(info.min_power_dbm);
+    range.txpower[1] = static_cast<std::int32_t>(info.max_power_dbm);
+    request.data.length = sizeof range;
+    return 0;
+}
+
+constexpr auto set_rts = set_threshold<0x40001, 0, largest_rts>;
+constexpr auto get_rts = get_threshold<0x40001, 0, largest_rts>;
+constexpr auto set_fragment = set_threshold<0x40002, smallest_fragment, largest_fragment>;
+constexpr auto get_fragment = get_threshold<0x40002, smallest_fragment, largest_fragment>;
+
+constexpr wext_row station_rows[] = {
+    {SIOCSIWCOMMIT, accept},
+    {SIOCGIWNAME, get_name},
+    {SIOCSIWFREQ, set_frequency},
+    {SIOCGIWFREQ, get_frequency},
+    {SIOCSIWMODE, set_mode},
+    {SIOCGIWMODE, get_mode},
+    {SIOCSIWSENS, accept},
+    {SIOCGIWSENS, [](dlan_interface &, wireless_request &) { return -1; }},
+    {SIOCGIWRANGE, get_range},
+    {SIOCSIWPRIV, wosl_wext_set_priv},
+    {SIOCSIWAP, wosl_wext_set_wap},
+    {SIOCGIWAP, wosl_wext_get_wap},
+    {SIOCSIWMLME, wosl_wext_set_mlme},
+    {SIOCSIWSCAN, wosl_wext_set_scan},
+    {SIOCGIWSCAN, wosl_wext_get_scan},
+    {SIOCSIWESSID, wosl_wext_set_essid},
+    {SIOCGIWESSID, wosl_wext_get_essid},
+    {SIOCSIWNICKN, set_nickname},
+    {SIOCGIWNICKN, get_nickname},
+    {SIOCSIWRATE, set_rate},
+    {SIOCGIWRATE, get_rate},
+    {SIOCSIWRTS, set_rts},
+    {SIOCGIWRTS, get_rts},
+    {SIOCSIWFRAG, set_fragment},
+    {SIOCGIWFRAG, get_fragment},
+    {SIOCSIWTXPOW, set_tx_power},
+    {SIOCGIWTXPOW, get_tx_power},
+    {SIOCSIWRETRY, set_retries},
+    {SIOCGIWRETRY, get_retries},
+    {SIOCSIWENCODE, wosl_wext_set_encode},
+    {SIOCGIWENCODE, wosl_wext_get_encode},
+    {SIOCSIWPOWER, set_power_save},
+    {SIOCGIWPOWER, get_power_save},
+    {SIOCSIWGENIE, wosl_wext_set_genie},
+    {SIOCGIWGENIE, wosl_wext_get_genie},
+    {SIOCSIWAUTH, wosl_wext_set_auth},
+    {SIOCGIWAUTH, wosl_wext_get_auth},
+    {SIOCSIWENCODEEXT, wosl_wext_set_encode_ext},
+    {SIOCGIWENCODEEXT, refuse},
+    {SIOCSIWPMKSA, refuse},
+};
+
+}  // namespace
+
+int wosl_wireless_request(dlan_interface &iface, std::uint32_t number, wireless_request &request)
+{
+    std::span<const wext_row> rows = iface.is_station() ? station_rows : wosl_uap_wext_rows();
+    auto row = std::ranges::find(rows, number, &wext_row::number);
+    return row == rows.end() ? -EOPNOTSUPP : row->run(iface, request);
+}
+
+iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
+{
+    // Places in the counters: of damaged frames, retries and missing acknowledgements.
+    constexpr std::size_t station_counters[] = {10, 2, 7}, uap_counters[] = {15, 7, 12};
+    constexpr std::uint8_t unknown_noise = 160;
+    const auto &places = iface.is_station() ? station_counters : uap_counters;
+    iw_statistics told{};
+    dlan_request_rec counters{0x50001, DLAN_GET};
+    wosl_request_ioctl(iface, counters);
+    told.discard.fragment = counters.get(4 + 4 * places[0]);
+    told.discard.retries = counters.get(4 + 4 * places[1]);
+    told.discard.misc = counters.get(4 + 4 * places[2]);
+    told.status =
+        iface.is_station() ? static_cast<std::uint16_t>(wosl_req_bss_mode(iface)) : IW_MODE_MASTER;
+    std::int16_t signal[12];
+    if (!iface.is_station() || !iface.media_connected || wosl_req_signal(iface, signal) != 0)
+        return told;
+    told.qual = {.qual = wosl_rssi_to_quality(static_cast<std::int8_t>(iface.signal_level)),
+                 .level = iface.signal_level,
+                 .noise = iface.noise_level ? iface.noise_level : unknown_noise,
+                 .updated = IW_QUAL_ALL_UPDATED};
+    return told;
+}
+
+std::uint8_t wosl_rssi_to_quality(int dbm)
+{
+    if (dbm <= -90 || dbm == 0)
+        return 0;
+    return static_cast<std::uint8_t>(std::clamp((dbm + 99) / 10, 1, 5));
+}
+
+void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
+                     std::span<const iw_freq> channels)
+{
+    for (std::uint8_t rate : rates.first(std::min<std::size_t>(rates.size(), IW_MAX_BITRATES)))
+        range.bitrate[range.num_bitrates++] = (rate & 0x7F) * half_megabit;
+
+    std::size_t count = std::min<std::size_t>(channels.size(), IW_MAX_FREQUENCIES);
+    std::ranges::copy(channels.first(count), range.freq);
+    std::ranges::sort(std::span{range.freq}.first(count), {}, &iw_freq::i);
+    range.num_channels = static_cast<std::uint16_t>(count);
+    range.num_frequency = static_cast<std::uint8_t>(count);
+    range.throughput = count < 3 ? 1'500'000 : 5'000'000;
+
+    range.max_rts = largest_rts;
+    range.min_frag = smallest_fragment;
+    range.max_frag = largest_fragment;
+    range.encoding_size[0] = 5;
+    range.encoding_size[1] = 13;
+    range.num_encoding_sizes = 2;
+    range.max_encoding_tokens = 4;
+    range.min_pmp = 1'000'000;
+    range.max_pmp = 120'000'000;
+    range.min_pmt = 1'000;
+    range.max_pmt = 1'000'000;
+    range.pmp_flags = IW_POWER_PERIOD;
+    range.pmt_flags = IW_POWER_TIMEOUT;
+    range.pm_capa = IW_POWER_PERIOD | IW_POWER_TIMEOUT | IW_POWER_ALL_R;
+    range.we_version_compiled = 22;
+    range.we_version_source = 15;
+    range.retry_capa = IW_RETRY_LIMIT;
+    range.retry_flags = IW_RETRY_LIMIT | IW_RETRY_MAX;
+    range.max_retry = 14;
+}

@@ -1,0 +1,52 @@
+// station_wext.h: requests of the Linux wireless extensions to the station. They return 0 or a
+// negative error number.
+//
+// For requests with an iw_point, `request.data.pointer` is the caller's buffer.
+#pragma once
+
+#include <cerrno>
+
+#include <sys/socket.h>
+
+#include <linux/wireless.h>
+
+#include "common/network/wifi/w5j2/card/requests.h"
+
+using wext_handler = int (*)(dlan_interface &iface, wireless_request &request);
+
+struct wext_row {
+    std::uint32_t number;
+    wext_handler run;
+};
+
+// station_join.cpp
+int wosl_wext_set_essid(dlan_interface &, wireless_request &);
+int wosl_wext_get_essid(dlan_interface &, wireless_request &);
+int wosl_wext_set_wap(dlan_interface &, wireless_request &);
+int wosl_wext_get_wap(dlan_interface &, wireless_request &);
+int wosl_wext_set_mlme(dlan_interface &, wireless_request &);
+int wosl_wext_set_scan(dlan_interface &, wireless_request &);
+
+// station_scan_results.cpp
+int wosl_wext_get_scan(dlan_interface &, wireless_request &);
+
+// station_keys.cpp
+int wosl_wext_set_encode(dlan_interface &, wireless_request &);
+int wosl_wext_get_encode(dlan_interface &, wireless_request &);
+int wosl_wext_set_encode_ext(dlan_interface &, wireless_request &);
+int wosl_wext_set_genie(dlan_interface &, wireless_request &);
+int wosl_wext_get_genie(dlan_interface &, wireless_request &);
+int wosl_wext_set_auth(dlan_interface &, wireless_request &);
+int wosl_wext_get_auth(dlan_interface &, wireless_request &);
+
+// station_texts.cpp: a command as a text, whose reply replaces it
+int wosl_wext_set_priv(dlan_interface &, wireless_request &);
+
+// Signal, noise and losses, of either interface.
+iw_statistics wosl_get_wireless_stats(dlan_interface &iface);
+
+// 0 to 5
+std::uint8_t wosl_rssi_to_quality(int dbm);
+// What a range record says of the driver itself.
+void wext_fill_range(iw_range &range, std::span<const std::uint8_t> rates,
+                     std::span<const iw_freq> channels);

@@ -1,0 +1,204 @@
+// text_commands.cpp: private commands whose arguments are texts.
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <string>
+
+#include "common/base/debug/dbg.h"
+#include "common/network/wifi/w5j2/ioctls/command_handlers.h"
+#include "common/network/wifi/w5j2/ioctls/text_fields.h"
+
+namespace {
+
+constexpr std::size_t longest_text = 255;
+
+// Up to its zero, if it has one.
+std::string_view text_of(const wireless_request &request)
+{
+    const auto *text = static_cast<const char *>(request.data.pointer);
+    return {text, text ? strnlen(text, request.data.length) : 0};
+}
+
+void reply(wireless_request &request, std::string_view text, std::size_t length)
+{
+    request.data.length = static_cast<std::uint16_t>(length);
+    if (request.data.pointer)
+        std::ranges::copy(text, static_cast<char *>(request.data.pointer));
+}
+
+// --- passphrase: "1;ssid=home;passphrase=secret". The first field says what to do.
+
+enum passphrase_action : std::uint32_t { read_passphrase, set_passphrase, clear_passphrase };
+enum credential_kind : std::uint16_t { a_passphrase = 1, a_key = 2, no_credential = 3 };
+
+constexpr std::size_t ssid_length_at = 4, ssid_at = 8, bssid_at = 40, kind_at = 46,
+                      credential_at = 48, ssid_size = 32, bssid_size = 6, key_size = 32;
+
+int add_ssid(dlan_request_rec &core, std::string_view value)
+{
+    if (value.size() > ssid_size)
+        return -EFAULT;
+    core.set(ssid_length_at, static_cast<std::uint32_t>(value.size()));
+    std::ranges::copy(value, core.bytes(ssid_at, ssid_size).begin());
+    return 0;
+}
+
+int add_bssid(dlan_request_rec &core, std::string_view value)
+{
+    parse_mac(value, core.bytes(bssid_at, bssid_size));
+    return 0;
+}
+
+int add_key(dlan_request_rec &core, std::string_view value)
+{
+    if (value.size() != 2 * key_size)
+        return -EINVAL;
+    parse_hex_bytes(value, core.bytes(credential_at, key_size));
+    core.set(kind_at, a_key, 2);
+    return 0;
+}
+
+int add_passphrase(dlan_request_rec &core, std::string_view value)
+{
+    if (value.size() < 8 || value.size() > 63)
+        return -EINVAL;
+    core.set(kind_at, a_passphrase, 2);
+    core.set(credential_at, static_cast<std::uint32_t>(value.size()));
+    std::ranges::copy(value, core.bytes(credential_at + 4, value.size()).begin());
+    return 0;
+}
+
+constexpr struct passphrase_field {
+    std::string_view name;  // may be abbreviated
+    bool only_to_set;
+    int (*add)(dlan_request_rec &, std::string_view value);
+} passphrase_fields[] = {{"ssid", false, add_ssid},
+                         {"bssid", false, add_bssid},
+                         {"psk", true, add_key},
+                         {"passphrase", true, add_passphrase}};
+
+int add_field(dlan_request_rec &core, std::uint32_t action, std::string_view text)
+{
+    auto name = take_field(text, '=');
+    auto value = take_field(text, '=');
+    if (!name || name->empty() || !value || value->empty())
+        return -EINVAL;
+    auto field = std::ranges::find_if(passphrase_fields, [&](const passphrase_field &each) {
+        return name->size() <= each.name.size() &&
+               strncasecmp(name->c_str(), each.name.data(), name->size()) == 0;
+    });
+    if (field == std::end(passphrase_fields) || (field->only_to_set && action != set_passphrase))
+        return -EINVAL;
+    return field->add(core, *value);
+}
+
+// Never the credential itself.
+std::string describe_network(dlan_request_rec &core)
+{
+    std::string text;
+    std::size_t length = std::min<std::size_t>(core.get(ssid_length_at), ssid_size);
+    if (length != 0)
+        text = "ssid:" + std::string{as_text(core.bytes(ssid_at, length))} + " ";
+    auto bssid = core.bytes(bssid_at, bssid_size);
+    if (std::ranges::any_of(bssid, [](std::uint8_t byte) { return byte != 0; })) {
+        char address[32];
+        dbg_snprintf(address, sizeof address, "bssid:%02x:%02x:%02x:%02x:%02x:%02x ", bssid[0],
+                     bssid[1], bssid[2], bssid[3], bssid[4], bssid[5]);
+        text += address;
+    }
+    return text;
+}
+
+}  // namespace
+
+int run_passphrase(dlan_interface &iface, wireless_request &request)
+{
+    if (request.data.length == 0 || request.data.length > longest_text)
+        return -EINVAL;
+    std::string_view text = text_of(request);
+    auto first = take_field(text, ';');
+    std::uint32_t action = first ? parse_leading_hex(*first) : 0;
+    if (!first || first->size() != 1 || action > clear_passphrase)
+        return -EINVAL;
+    dlan_request_rec core{0x60005, action == read_passphrase ? DLAN_GET : DLAN_SET};
+    while (auto field = take_field(text, ';'))
+        if (int result = add_field(core, action, *field); result != 0)
+            return result;
+    if (action == clear_passphrase)
+        core.set(kind_at, no_credential, 2);
+    int result = ask(iface, core);
+    if (result == 0 && action == read_passphrase) {
+        std::string answer = describe_network(core);
+        reply(request, answer, answer.size());
+    }
+    return result;
+}
+
+// --- adhocaes: the key of an ad hoc network. "1 001122..." sets it, "2 " takes it away, and a
+// single character reads it.
+
+int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t index_at = 12, length_at = 20, key_at = 24, peer_at = 56, flags_at = 84,
+                          aes_key_size = 16, reply_size = 32;
+    constexpr std::uint32_t pairwise = 0x40000000, set_flags = 12, remove_flags = 0x80000000;
+    dlan_connection_info info{};
+    wosl_req_bss_info(iface, info);
+    if (info.net_mode != WLAN_IBSS || info.media_connected)
+        return -EOPNOTSUPP;
+    if (request.data.length == 0)
+        return 0;
+    if (request.data.length > longest_text)
+        return -EINVAL;
+
+    bool is_get = request.data.length == 1;
+    dlan_request_rec key{0x60004, is_get ? DLAN_GET : DLAN_SET};
+    key.set(index_at, pairwise);
+    key.set(length_at, aes_key_size);
+    if (!is_get) {
+        std::string_view text = text_of(request);
+        std::uint32_t action = parse_leading_hex(text);
+        if (action != set_passphrase && action != clear_passphrase)
+            return -EINVAL;
+        if (action == set_passphrase && text.size() > 2)
+            parse_hex_bytes(text.substr(2), key.bytes(key_at, aes_key_size));
+        key.set(flags_at, action == set_passphrase ? set_flags : remove_flags);
+        std::ranges::fill(key.bytes(peer_at, bssid_size), 0xFF);
+    }
+    int result = ask(iface, key);
+    if (result == 0)
+        reply(request, as_text(key.bytes(key_at, reply_size)), reply_size);
+    return result;
+}
+
+// --- ipaddr: "3;192.168.0.20": what to answer for the sleeping host, and its address
+
+int run_ip_address(dlan_interface &iface, wireless_request &request)
+{
+    constexpr std::size_t code_at = 4, type_at = 8, count_at = 12, address_at = 16, reply_size = 20,
+                          longest_address = 17;
+    std::string_view text = text_of(request);
+    bool is_get = request.data.length < 2;
+    if (!is_get && request.data.length > 2 && (text.size() < 2 || text[1] != ';'))
+        return -EINVAL;
+    dlan_request_rec address{0x20000C, is_get ? DLAN_GET : DLAN_SET};
+    if (!is_get) {
+        auto code = parse_number(text.substr(0, 1));
+        if (!code)
+            return -EINVAL;
+        address.set(code_at, *code);
+        address.set(type_at, 1);
+        address.set(count_at, 1);
+        if (text.size() > 2)
+            parse_ipv4(text.substr(2, longest_address), address.bytes(address_at, 4));
+    }
+    int result = ask(iface, address);
+    if (result == 0 && is_get) {
+        auto ip = address.bytes(address_at, 4);
+        char answer[reply_size] = {};
+        dbg_snprintf(answer, sizeof answer, "%u;%d.%d.%d.%d", address.get(code_at), ip[0], ip[1],
+                     ip[2], ip[3]);
+        reply(request, {answer, sizeof answer}, sizeof answer);
+    }
+    return result;
+}
