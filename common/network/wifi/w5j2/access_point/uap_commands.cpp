@@ -73,7 +73,8 @@ bool read_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
         request->write(wlan_uap_parse_bss_config(byte_reader{tlvs}));
     } else if (request->op == DLAN_GET && request->sub_id() == UAP_REQUEST_CUSTOM_ELEMENTS) {
         auto room = request->bytes(4, sizeof(custom_ie_list));
-        std::ranges::copy(tlvs.first(std::min({first.size() + 4, room.size(), tlvs.size()})), room.begin());
+        std::ranges::copy(tlvs.first(std::min({first.size() + 4, room.size(), tlvs.size()})),
+                          room.begin());
     }
     return true;
 }

@@ -32,8 +32,7 @@ protected:
         if (number < first_number) {
             request.data.flags = static_cast<std::uint16_t>(number);
             number = std::ranges::find_if(names, [&](const wireless_command_name &family) {
-                         return family.name[0] == 0 &&
-                                family.set_arguments == row->set_arguments &&
+                         return family.name[0] == 0 && family.set_arguments == row->set_arguments &&
                                 family.get_arguments == row->get_arguments;
                      })->number;
         }

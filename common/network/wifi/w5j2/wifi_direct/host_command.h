@@ -1,0 +1,32 @@
+// host_command.h: commands of Wi-Fi Direct, which go to the module as they are.
+//
+//     length of the buffer (4) | code (2) | size from the code on (2) | 0 (2) | result (2) | body
+//
+// The answer comes in the same buffer.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "common/base/bytes/byte_writer.h"
+
+enum wfd_command : std::uint16_t {
+    WFD_CMD_PARAMS_CONFIG = 0x00EA,
+    WFD_CMD_MODE_CONFIG = 0x00EB,
+    WFD_CMD_SERVICE_DISCOVERY = 0x00EC,
+    WFD_CMD_ACTION_FRAME = 0x00F4,
+};
+enum wfd_action : std::uint16_t { WFD_GET, WFD_SET };
+
+constexpr char wfd_interface[] = "wfd0";
+constexpr std::size_t wfd_largest_command = 5120;
+
+struct wfd_answer {
+    std::uint16_t code;    // bit 15 set
+    std::uint16_t result;  // 0: done
+    std::vector<std::uint8_t> body;
+};
+// Nothing when the command can't be sent, or when its answer is longer than `largest`, which counts
+// all but the body's header. Waits for the answer.
+std::optional<wfd_answer> wifidirect_send_hostcmd(wfd_command code, byte_span body,
+                                                  std::size_t largest = wfd_largest_command);

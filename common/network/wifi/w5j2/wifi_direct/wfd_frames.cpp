@@ -1,0 +1,138 @@
+// wfd_frames.cpp: frames of service discovery. Each field is in the frames that `fields` names:
+//
+//     peer (6) | 4 | action (1) | token (1) | status (1) | fragment (1) | comeback delay (2)
+//     | advertisement protocol (4) | length (2) | DD DD | length (2) | 0 | 00 50 F2 09
+//     | update indicator (2) | length (2) | protocol (1) | transaction (1) | status (1) | data
+#include "common/network/wifi/w5j2/wifi_direct/wfd_frames.h"
+
+#include <array>
+
+#include "common/network/wifi/w5j2/wifi_direct/host_command.h"
+#include "common/network/wifi/wifi_log.h"
+
+namespace {
+
+constexpr std::uint8_t public_action = 4, dialog_token = 1;
+
+enum sd_action : std::uint8_t {
+    SD_REQUEST = 10,
+    SD_RESPONSE = 11,
+    SD_COMEBACK_REQUEST = 12,
+    SD_COMEBACK_RESPONSE = 13,
+};
+
+void write_header(byte_writer &out, const wifi_address &peer, std::uint8_t action)
+{
+    out.bytes(peer);
+    out.u8(public_action);
+    out.u8(action);
+}
+
+// Three lengths each count all that follows them.
+class length_field {
+public:
+    explicit length_field(byte_writer &out) : out_{out}, field_{out.reserve(2)}, start_{out.size()}
+    {
+    }
+    ~length_field() { field_.le16(static_cast<std::uint16_t>(out_.size() - start_)); }
+
+private:
+    byte_writer &out_;
+    byte_writer field_;
+    std::size_t start_;
+};
+
+void write_service_data(byte_writer &out, const wfd_service &service)
+{
+    if (service.protocol == wfd_service::BONJOUR) {
+        out.text(service.name);
+        out.u8(service.dns_type);
+    }
+    out.u8(service.version);
+    out.text(service.text);
+}
+
+void write_service(byte_writer &out, sd_action action, const wfd_service &service)
+{
+    constexpr std::uint8_t query_limit = 0x7F;  // an answer may have any length
+    bool is_answer = action != SD_REQUEST;
+    for (std::uint8_t byte : {0x6C, 2, is_answer ? int{query_limit} : 0, 0})
+        out.u8(byte);
+    length_field response{out};
+    out.be16(0xDDDD);
+    length_field query{out};
+    if (action == SD_COMEBACK_RESPONSE)
+        out.u8(0);
+    out.be32(0x0050F209);
+    out.le16(0);
+    length_field tlv{out};
+    out.u8(service.protocol);
+    out.u8(service.transaction);
+    if (is_answer)
+        out.u8(0);
+    write_service_data(out, service);
+}
+
+int send_service_frame(sd_action action, const wifi_address &peer, const wfd_service *service,
+                       std::uint8_t fragment = 0, std::uint16_t comeback_delay = 0)
+{
+    std::vector<std::uint8_t> buffer(wfd_largest_command);
+    byte_writer out{buffer};
+    write_header(out, peer, action);
+    out.u8(dialog_token);
+    if (action == SD_RESPONSE || action == SD_COMEBACK_RESPONSE) {
+        out.u8(0);
+        if (action == SD_COMEBACK_RESPONSE)
+            out.u8(fragment);
+        out.le16(comeback_delay);
+    }
+    if (service)
+        write_service(out, action, *service);
+    // The answer may be no longer than the command.
+    if (!out.failed() && wifidirect_send_hostcmd(WFD_CMD_SERVICE_DISCOVERY, out.written(), 0))
+        return 0;
+    WIFI_LOG(LOG_ERR, "ERR:Ioctl error!\n");
+    return -1;
+}
+
+}  // namespace
+
+int wifidirect_send_sd_request(const wifi_address &peer, const wfd_service &service)
+{
+    return send_service_frame(SD_REQUEST, peer, &service);
+}
+
+int wifidirect_send_sd_response(const wifi_address &peer, const wfd_service &service,
+                                std::uint16_t comeback_delay)
+{
+    return send_service_frame(SD_RESPONSE, peer, &service, 0, comeback_delay);
+}
+
+int wifidirect_send_sd_comeback_request(const wifi_address &peer)
+{
+    return send_service_frame(SD_COMEBACK_REQUEST, peer, nullptr);
+}
+
+int wifidirect_send_sd_comeback_response(const wifi_address &peer, const wfd_service &service,
+                                         std::uint8_t fragment)
+{
+    return send_service_frame(SD_COMEBACK_RESPONSE, peer, &service, fragment);
+}
+
+int wifidirect_send_action_frame(const wifi_address &peer, std::uint8_t subtype, byte_span elements)
+{
+    constexpr std::uint32_t wifi_direct = 0x506F9A09;  // OUI and type
+    std::vector<std::uint8_t> body(14 + elements.size());
+    byte_writer out{body};
+    write_header(out, peer, 0);
+    out.be32(wifi_direct);
+    out.u8(subtype);
+    out.u8(dialog_token);
+    out.bytes(elements);
+    if (wifidirect_send_hostcmd(WFD_CMD_ACTION_FRAME, body, 0)) {
+        WIFI_LOG(LOG_INFO, "Action Frame successful\n");
+        return 0;
+    }
+    WIFI_LOG(LOG_ERR, "ERR:Error executing Action Frame command\n");
+    return -1;
+}

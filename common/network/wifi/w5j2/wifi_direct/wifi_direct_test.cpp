@@ -1,0 +1,95 @@
+#include "common/network/wifi/w5j2/ioctls/driver_fixture.h"
+#include "common/network/wifi/w5j2/wifi_direct/wfd_config.h"
+#include "common/network/wifi/w5j2/wifi_direct/wfd_frames.h"
+#include "common/network/wifi/w5j2/wifi_direct/wfd_groups.h"
+#include "common/network/wifi/w5j2/wifi_direct/wfd_parameters.h"
+
+namespace {
+
+// Only one interface is there, and it takes the commands here.
+class WifiDirect : public w5j2_driver_test {
+protected:
+    void SetUp() override
+    {
+        w5j2_driver_test::SetUp();
+        dlan_uap_interface().name = "wfd0";
+    }
+};
+
+TEST_F(WifiDirect, sets_and_reads_each_parameter)
+{
+    const std::vector<std::uint32_t> values[WFD_PARAMETERS] = {
+        {1, 7},       {14},         {6}, {11}, {0x8A}, {0x25, 0x01}, {1, 51200, 102400},
+        {1000, 1500}, {1, 0x80, 4}, {2},
+    };
+    for (unsigned i = 0; i < WFD_PARAMETERS; ++i) {
+        auto parameter = static_cast<wfd_parameter>(i);
+        std::uint32_t sent[3] = {};
+        std::ranges::copy(values[i], sent);
+        EXPECT_EQ(wifidirect_set(parameter, {sent[0], sent[1], sent[2]}), 0) << i;
+        std::vector<std::uint32_t> read(values[i].size());
+        EXPECT_EQ(wifidirect_get(parameter, read), 0) << i;
+        EXPECT_EQ(read, values[i]) << i;
+    }
+}
+
+TEST_F(WifiDirect, keeps_absences_groups_and_the_mode)
+{
+    ASSERT_EQ(wifidirect_set_noa(1, {true, 255, 51200, 102400}), 0);
+    wfd_absence absence;
+    ASSERT_EQ(wifidirect_get_noa(1, absence), 0);
+    EXPECT_TRUE(absence.enabled);
+    EXPECT_EQ(absence.interval, 102400u);
+    wfd_absence other{.interval = 5};
+    ASSERT_EQ(wifidirect_get_noa(2, other), 0);
+    EXPECT_EQ(other.interval, 5u);
+
+    wfd_group group{.is_owner = true, .ssid = "DIRECT-xy", .key = {1, 2, 3}, .peers = {{2, 0, 1}}};
+    ASSERT_EQ(wifidirect_set_persistent_group(2, group), 0);
+    wfd_group read;
+    ASSERT_EQ(wifidirect_get_persistent_group(2, read), 0);
+    EXPECT_EQ(read.ssid, group.ssid);
+    EXPECT_EQ(read.key, group.key);
+    EXPECT_EQ(read.peers, group.peers);
+    EXPECT_EQ(wifidirect_invoke_persistent_group(4), -1);
+    EXPECT_EQ(wifidirect_invoke_persistent_group(wfd_cancel_group), 0);
+
+    std::uint16_t mode = 0;
+    ASSERT_EQ(wifidirect_set_mode(WFD_GROUP_OWNER), 0);
+    ASSERT_EQ(wifidirect_get_mode(mode), 0);
+    EXPECT_EQ(mode, WFD_GROUP_OWNER);
+    EXPECT_EQ(wfd_params_configure(), 0);
+}
+
+TEST_F(WifiDirect, sends_its_frames)
+{
+    const wifi_address peer{2, 0, 0, 0, 9, 1};
+    EXPECT_EQ(wifidirect_send_sd_request(peer, {}), 0);
+    EXPECT_EQ(wifidirect_send_sd_response(peer, {.text = "path=/print"}), 0);
+    EXPECT_EQ(wifidirect_send_sd_comeback_request(peer), 0);
+    EXPECT_EQ(wifidirect_send_sd_comeback_response(peer, {.protocol = wfd_service::UPNP}), 0);
+    EXPECT_EQ(wifidirect_send_action_frame(peer, 3, {}), 0);
+}
+
+TEST_F(WifiDirect, fails_without_its_interface)
+{
+    dlan_uap_interface().name = "uap0";
+    std::uint16_t mode = 7;
+    EXPECT_EQ(wifidirect_get_mode(mode), -1);
+    EXPECT_EQ(mode, 7);
+}
+
+TEST(WfdElements, have_their_sizes)
+{
+    wfd_config config{.group_ssid = "DIRECT-xy", .device_name = "Printer"};
+    wfd_attributes attributes = wifidirect_build_config_ies(config);
+    EXPECT_EQ(attributes.p2p.size(), 168 + 7 + 9u);
+    EXPECT_EQ(attributes.wps.size(), 101u);
+    config.invitation_flags = 1;
+    config.model_name = std::string(23, 'm');
+    attributes = wifidirect_build_config_ies(config);
+    EXPECT_EQ(attributes.p2p.size(), 168 + 7 + 9 + 4u);
+    EXPECT_EQ(attributes.wps.size(), 101 + 2 * 24u);
+}
+
+}  // namespace
