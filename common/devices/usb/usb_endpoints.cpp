@@ -51,9 +51,13 @@ struct in_endpoint {
     std::list<queued_write> &writes = *new std::list<queued_write>;
 } EPInStorage[usb_dc_endpoints];
 
+tx_event_flags sent_flags{.name = "USBSentFlags"};  // a bit for each IN endpoint without writes
+
 void usb_dev_send_next_chunk(unsigned number)
 {
     in_endpoint &in = EPInStorage[number];
+    if (in.writes.empty())
+        tx_event_flags_set(sent_flags, 1u << number, TX_OR);
     if (!in.is_enabled || in.is_busy || in.writes.empty())
         return;
     queued_write &write = in.writes.front();
@@ -337,16 +341,14 @@ int usb2read(void *buffer, std::uint32_t size, std::uint32_t timeout, unsigned n
 
 bool wait_until_sent(unsigned number, std::uint32_t timeout_ticks)
 {
-    auto has_writes = [=] {
+    {
         mutex_guard guard{usb_lock()};
-        return !EPInStorage[number].writes.empty();
-    };
-    for (std::uint32_t waited = 0; has_writes(); ++waited) {
-        if (waited >= timeout_ticks)
-            return false;
-        tx_thread_sleep(1);
+        if (EPInStorage[number].writes.empty())
+            return true;
+        tx_event_flags_set(sent_flags, ~(1u << number), TX_AND);
     }
-    return true;
+    std::uint32_t got;
+    return tx_event_flags_get(sent_flags, 1u << number, TX_OR, &got, timeout_ticks) == TX_SUCCESS;
 }
 
 int usb_dev_intf_ioctl(void *context, int command, void *argument)
