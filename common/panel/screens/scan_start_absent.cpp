@@ -3,13 +3,6 @@
 #include "common/panel/system_interface/ui_sys_scan.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
-bool panel_scan_push()
-{
-    return false;
-}
-
-void panel_scan_forget_push() {}
-
 bool panel_scan_send()
 {
     return false;
