@@ -1,5 +1,7 @@
 #include "common/network/web_services/soap.h"
 
+#include <cstdio>
+
 #include "common/network/web/markup.h"
 #include "common/system/uuid/uuid.h"
 
@@ -39,10 +41,14 @@ std::optional<soap_message> soap_read(std::string_view document)
     return message;
 }
 
+// The unique part changes with the time alone, so a count takes the place of its last digits.
 std::string soap_new_id()
 {
+    constexpr std::size_t digits = 8;
+    static std::uint32_t count = 0;
     char uuid[uuid_text_size];
     uuid_unique_to_string(uuid, sizeof uuid);
+    std::snprintf(uuid + uuid_text_size - 1 - digits, digits + 1, "%08x", ++count);
     return std::string{"urn:uuid:"} + uuid;
 }
 

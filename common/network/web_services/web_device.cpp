@@ -37,6 +37,7 @@ struct {
     host_identity self;  // empty while the device is off
     std::optional<web_device_description> about;
     int hellos_left = 0;
+    std::string hellos[std::size(groups)];
     std::uint32_t message_number = 0;
 } device;
 
@@ -81,13 +82,16 @@ std::string write_message(const char *name, soap_header header, const soap_conte
     });
 }
 
+// The copies are the same, so that clients know them.
 void say_hello()
 {
-    for (const tm_sockaddr &group : groups)
-        device.service.multicast(
-            group, device.self,
-            as_byte_span(write_message("Hello", {.to = discovery_address},
-                                       [&](xml_writer &out) { write_description(out, group); })));
+    for (std::size_t i = 0; i < std::size(groups); ++i) {
+        if (device.hellos_left == hellos)
+            device.hellos[i] =
+                write_message("Hello", {.to = discovery_address},
+                              [&](xml_writer &out) { write_description(out, groups[i]); });
+        device.service.multicast(groups[i], device.self, as_byte_span(device.hellos[i]));
+    }
 }
 
 void say_bye()
@@ -181,6 +185,7 @@ void answer(const udp_datagram &received)
 
 void follow_changes(bool is_enabled, bool link_was_reset)
 {
+    web_services_open_port(is_enabled);
     host_identity self = is_enabled ? current_host_identity() : host_identity{};
     bool has_address = self.ipv4 != 0 || self.ipv6.size() > 1;  // link-local alone isn't enough
     if (!has_address)
@@ -194,10 +199,8 @@ void follow_changes(bool is_enabled, bool link_was_reset)
             say_bye();
         device.about.reset();
         device.self = {};
-        return web_services_open_port(false);
+        return;
     }
-    if (device.self.interface == 0)
-        web_services_open_port(true);
     device.self = self;
     device.hellos_left = hellos;
     device.service.set_timer(settle_ms);

@@ -42,6 +42,14 @@ const dns_record pointer{dns_name{"_ipp._tcp.local"}, dns_ptr, 1, 100,
                          dns_name{"x._ipp._tcp.local"}.wire()};
 const dns_record address{dns_name{"attic.local"}, dns_a, 1, 100, "abcd"};
 
+constexpr char wsd_probe[] =
+    "<e:Envelope xmlns:e='http://www.w3.org/2003/05/soap-envelope' "
+    "xmlns:a='http://schemas.xmlsoap.org/ws/2004/08/addressing'><e:Header>"
+    "<a:To>urn:schemas-xmlsoap-org:ws:2005:04:discovery</a:To><a:MessageID>urn:uuid:1</a:MessageID>"
+    "</e:Header><e:Body><d:Probe xmlns:d='http://schemas.xmlsoap.org/ws/2005/04/discovery'>"
+    "<d:Types xmlns:p='http://schemas.xmlsoap.org/ws/2006/02/devprof'>p:Device</d:Types></d:Probe>"
+    "</e:Body></e:Envelope>";
+
 const service_case services[] = {
     {"mdns",
      "224.0.0.251",
@@ -62,6 +70,7 @@ const service_case services[] = {
           2, 1, {"1.2.3.4", "service:printer", "default", "(|(a<=\\2c)(!(printer-name=*a*)))", ""}),
       slp_request(2, 6, {"", "service:printer", "", "printer-name,x", ""}),
       slp_request(1, 1, {"", "lpr///"}), slp_request(1, 6, {"", "service:", "", ""})}},
+    {"wsd", "239.255.255.250", 3702, {wsd_probe}},
     {"snmp",
      nullptr,
      161,

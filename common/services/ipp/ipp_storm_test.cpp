@@ -5,7 +5,7 @@
 #include <set>
 
 #include "common/base/memory/memory.h"
-#include "common/services/channels/net_io.h"
+#include "common/services/channels/channel_fixture.h"
 #include "common/services/ipp/ipp_fixture.h"
 #include "common/services/jobs/smjob.h"
 #include "testing/gzip.h"
@@ -97,22 +97,10 @@ protected:
         return {mem_get_free_size(), thread_count()};
     }
 
-    // From its first job on, a channel keeps its buffers and its last job's record. That is no
-    // leak, so each gets a job before memory is counted; idle sessions occupy those before it.
-    static void use_every_print_channel()
-    {
-        static constexpr net_io_func_table idle{nullptr, [](net_io_session_event_t, void *) {}};
-        net_io_session *sessions[4];
-        for (net_io_session *&session : sessions) {
-            EXPECT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, 0);
-            ASSERT_EQ(net_io_open(e_Print, &idle, nullptr, &session), NET_IO_OK);
-        }
-        std::ranges::for_each(sessions, net_io_close);
-    }
-
     void run_rounds(int count)
     {
-        use_every_print_channel();
+        use_every_print_channel(
+            [] { EXPECT_EQ(ask(PRINT_JOB, "", gzip(urf_document())).status, 0); });
         ipp_client{https_port}.ask(ipp_message(GET_JOBS));
         auto [memory, threads] = free_memory_and_threads();
         for (int round = 1; round <= count && !HasFailure(); ++round) {

@@ -7,6 +7,7 @@
 #include "common/network/interface/net_iface_vars.h"
 #include "common/network/settings/service_settings.h"
 #include "common/services/ipp/ipp.h"
+#include "common/services/wsd/wsd.h"
 #include "common/settings/oid/oid_names.h"
 #include "kits/tcpip/address.h"
 #include "oem/brivan/mfp_tesmar/web/site_request.h"
@@ -123,5 +124,6 @@ void site_restore_network(const site_request &request)
     net_iface_var_restore_defaults(net_iface_main_index(), NET_IFACE_VAR_ALL);
     net_service_restore_defaults();
     ipp_var_restore_defaults();
+    wsd_set_enabled(true);
     follow_printer(request, before, "restored");
 }

@@ -110,6 +110,7 @@ constexpr web_value values[] = {
     {NAMED(OID_NETWORK_LLMNR_ENABLED), toggle, "LLMNR"},
     {NAMED(OID_NETWORK_NETBIOS_ENABLED), toggle, "NetBIOS name service"},
     {NAMED(OID_NETWORK_SLP_ENABLED), toggle, "SLP"},
+    {NAMED(OID_NETWORK_WSD_ENABLED), toggle, "Web Services on Devices (port 4499)"},
     {NAMED(OID_NETWORK_SNMP_COMMUNITY), secret, "SNMP community", "1 to 31 bytes."},
 
     {NAMED(OID_NETWORK_SMTP_SERVER), setting, "SMTP server", short_text},

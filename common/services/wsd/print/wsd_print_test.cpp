@@ -1,0 +1,391 @@
+#include "common/services/wsd/print/wsd_print.h"
+
+#include <random>
+
+#include "common/base/memory/memory.h"
+#include "common/services/channels/channel_fixture.h"
+#include "common/services/channels/document_fixture.h"
+#include "common/services/jobs/smjob.h"
+#include "common/services/jobs/values/smjob_values.h"
+#include "common/services/wsd/wsd_fixture.h"
+#include "common/services/wsd/wsd_jobs.h"
+#include "testing/mutations.h"
+#include "testing/printer_test.h"
+
+using namespace testing;
+
+namespace {
+
+std::string request(const std::string &operation, const std::string &content)
+{
+    return wsd_message(wsd_print_namespace, std::string{wsd_print_namespace} + '/' + operation,
+                       "<s:" + operation + "Request>" + content + "</s:" + operation + "Request>");
+}
+
+struct document_wish {
+    std::string compression = "None", format = "unknown", encoding = "binary", last = "true";
+};
+
+std::string send_request(const std::string &job, const document_wish &wish = {})
+{
+    return request("SendDocument", "<s:JobId>" + job + "</s:JobId><s:DocumentDescription>" +
+                                       "<s:Compression>" + wish.compression +
+                                       "</s:Compression><s:Format>" + wish.format +
+                                       "</s:Format></s:DocumentDescription><s:LastDocument>" +
+                                       wish.last + "</s:LastDocument>");
+}
+
+// "200", or a fault as "wprt:InvalidArgs (Sides)".
+class print_client : public test_client {
+public:
+    print_client() : test_client{web_services_port} {}
+
+    std::string send(const std::string &body, const char *type)
+    {
+        http_answer answer = post("/printer", body, type);
+        tree = parseXmlBuffer(answer.body);
+        const xml_element_t *fault =
+            getFirstElementByTagname(tree.get(), {soap_namespace, "Subcode"});
+        if (!fault)
+            return std::to_string(answer.status);
+        return wsd_text(fault, "Value") + " (" + wsd_text(tree.get(), "Detail") + ')';
+    }
+    std::string call(const std::string &operation, const std::string &content = {})
+    {
+        return send(request(operation, content), wsd_plain_type);
+    }
+
+    std::string create_job(const std::string &processing = {})
+    {
+        EXPECT_EQ(call("CreatePrintJob",
+                       "<s:PrintTicket><s:JobDescription><s:JobName>Page</s:JobName>"
+                       "<s:JobOriginatingUserName>Ann</s:JobOriginatingUserName></s:JobDescription>"
+                       "<s:DocumentProcessing>" +
+                           processing + "</s:DocumentProcessing></s:PrintTicket>"),
+                  "200");
+        return text("JobId");
+    }
+    std::string send_document(const std::string &job, const std::string &document,
+                              const document_wish &wish = {})
+    {
+        return send(wsd_attach(send_request(job, wish), document, wish.encoding),
+                    wsd_attached_type);
+    }
+    std::string cancel(const std::string &job)
+    {
+        return call("CancelJob", "<s:JobId>" + job + "</s:JobId>");
+    }
+    std::string subscribe(const std::string &address, const std::string &expires = "PT1H",
+                          const std::string &filter = {})
+    {
+        return send(wsd_message(wsd_print_namespace,
+                                "http://schemas.xmlsoap.org/ws/2004/08/eventing/Subscribe",
+                                "<v:Subscribe><v:Delivery><v:NotifyTo><a:Address>" + address +
+                                    "</a:Address></v:NotifyTo></v:Delivery><v:Expires>" + expires +
+                                    "</v:Expires>" + filter + "</v:Subscribe>"),
+                    wsd_plain_type);
+    }
+    std::string manage(const std::string &operation, const std::string &id)
+    {
+        return send(wsd_message(wsd_print_namespace,
+                                "http://schemas.xmlsoap.org/ws/2004/08/eventing/" + operation,
+                                "<v:" + operation + "/>",
+                                "<v:Identifier>" + id + "</v:Identifier>"),
+                    wsd_plain_type);
+    }
+
+    std::string text(std::string_view name) const { return wsd_text(tree.get(), name); }
+
+    xml_tree tree;
+};
+
+class WsdPrint : public printer_test {
+protected:
+    // "Completed JobCompletedSuccessfully".
+    static std::string state_of(const std::string &job)
+    {
+        auto found = wsd_find_job(wsd_protocol::print, std::stoi(job));
+        return found ? std::string{wsd_job_state_name(found->state)} + ' ' +
+                           wsd_job_reason_name(found->reason)
+                     : "";
+    }
+    bool wait_for_state(const std::string &job, const std::string &state)
+    {
+        return wait_until([&] { return state_of(job) == state; }, 300s);
+    }
+};
+
+TEST_F(WsdPrint, prints_a_document_as_it_is_and_reports_its_end)
+{
+    event_receiver events{5357};
+    print_client client;
+    EXPECT_EQ(client.subscribe(events.address()), "200");
+    std::string job = client.create_job();
+    EXPECT_THAT(events.take("JobStatusEvent"), HasSubstr("<wprt:JobState>Pending</wprt:JobState>"));
+    start_test_thread([&, job] { print_client{}.send_document(job, urf_document(2)); });
+    std::string end = events.take("JobEndStateEvent");
+    EXPECT_THAT(end, HasSubstr("<wprt:JobId>" + job + "</wprt:JobId>"));
+    EXPECT_THAT(end, HasSubstr("<wprt:JobStateReason>JobCompletedSuccessfully<"));
+    EXPECT_THAT(end, HasSubstr("<wprt:MediaSheetsCompleted>2<"));
+
+    send(urf_document(1));
+    ASSERT_TRUE(wait_for_sheets(3));
+    EXPECT_TRUE(same_sheet(sheets[0], sheets[2]));
+}
+
+TEST_F(WsdPrint, refuses_what_a_ticket_insists_on_and_it_lacks)
+{
+    constexpr struct {
+        const char *before, *after, *result;
+    } cases[] = {
+        {"<s:Sides", ">TwoSidedLongEdge</s:Sides>", "wprt:InvalidArgs (Sides)"},
+        {"<s:Sides", ">OneSided</s:Sides>", "200"},
+        {"<s:NumberUp><s:PagesPerSheet", ">2</s:PagesPerSheet></s:NumberUp>",
+         "wprt:InvalidArgs (PagesPerSheet)"},
+        {"<s:Resolution", "><s:Width>600</s:Width><s:Height>600</s:Height></s:Resolution>", "200"},
+        {"<s:Resolution", "><s:Width>600</s:Width><s:Height>300</s:Height></s:Resolution>",
+         "wprt:InvalidArgs (Resolution)"},
+    };
+    print_client client;
+    for (const auto &[before, after, result] : cases) {
+        client.cancel(client.create_job(std::string{before} + after));
+        std::string insisted = std::string{before} + " s:MustHonor='true'" + after;
+        EXPECT_EQ(client.call("CreatePrintJob", "<s:PrintTicket><s:DocumentProcessing>" + insisted +
+                                                    "</s:DocumentProcessing></s:PrintTicket>"),
+                  result)
+            << before;
+        if (std::string job = client.text("JobId"); !job.empty())
+            client.cancel(job);
+    }
+}
+
+TEST_F(WsdPrint, refuses_documents_that_it_cannot_take)
+{
+    const struct {
+        document_wish wish;
+        const char *result, *state;
+    } cases[] = {
+        {{.compression = "gzip"},
+         "wprt:ClientErrorCompressionNotSupported ()",
+         "Aborted UnsupportedCompression"},
+        {{.format = "text/plain"},
+         "wprt:ClientErrorFormatNotSupported ()",
+         "Aborted UnsupportedDocumentFormat"},
+        {{.encoding = "base64"},
+         "wprt:ClientErrorFormatNotSupported ()",
+         "Aborted UnsupportedDocumentFormat"},
+        {{.last = "false"},
+         "wprt:ClientErrorMultipleDocumentsNotSupported ()",
+         "Pending JobIncoming"},
+    };
+    for (const auto &[wish, result, state] : cases) {
+        print_client client;
+        std::string job = client.create_job();
+        EXPECT_EQ(client.send_document(job, "data", wish), result);
+        EXPECT_EQ(state_of(job), state);
+    }
+    print_client client;
+    EXPECT_EQ(client.send_document("7", "data"),
+              "wprt:ClientErrorJobIdNotFound (7: Incorrect JobId)");
+    EXPECT_EQ(client.call("AddDocument"), "wprt:ServerErrorAddDocumentNotSupported ()");
+    EXPECT_EQ(client.call("GetPrinterElements",
+                          "<s:RequestedElements><s:Name>s:PrinterStatus</s:Name>"
+                          "<s:Name>Ink</s:Name></s:RequestedElements>"),
+              "wsa:ActionNotSupported (Ink)");
+    EXPECT_EQ(client.call("SetEventRate", "<s:EventRate>601</s:EventRate>"), "wprt:InvalidArgs ()");
+}
+
+// A request without a document may be followed by one that has it, but not for ever.
+TEST_F(WsdPrint, gives_a_job_up_that_gets_no_document)
+{
+    std::string job = print_client{}.create_job();
+    board.run_for(50s);
+    EXPECT_EQ(print_client{}.send(send_request(job), wsd_plain_type), "200");
+    board.run_for(50s);
+    EXPECT_EQ(state_of(job), "Pending JobIncoming");
+    board.run_for(11s);
+    EXPECT_EQ(state_of(job), "Aborted DocumentTimeoutError");
+}
+
+TEST_F(WsdPrint, never_forgets_a_job_that_has_not_ended)
+{
+    print_client client;
+    std::vector<std::string> jobs(5);
+    std::ranges::generate(jobs, [&] { return client.create_job(); });
+    EXPECT_EQ(jobs.front(), "123");
+    EXPECT_EQ(client.call("CreatePrintJob"), "wprt:ServerErrorNotAcceptingJobs ()");
+    client.cancel(jobs[2]);
+    EXPECT_EQ(client.create_job(), "128");
+    EXPECT_EQ(state_of(jobs[2]), "");
+    EXPECT_EQ(state_of(jobs[0]), "Pending JobIncoming");
+}
+
+TEST_F(WsdPrint, cancels_a_job_before_and_while_it_prints)
+{
+    print_client client;
+    std::string waiting = client.create_job();
+    EXPECT_EQ(client.cancel(waiting), "200");
+    EXPECT_EQ(state_of(waiting), "Canceled JobCanceledByUser");
+    EXPECT_EQ(client.cancel(waiting), "wprt:InvalidArgs (JobId)");
+
+    order("load a4 0");
+    std::string job = client.create_job();
+    EXPECT_EQ(client.send_document(job, urf_document(1)), "200");
+    ASSERT_TRUE(wait_for_state(job, "ProcessingStopped PrinterStopped"));
+    EXPECT_EQ(client.cancel(job), "200");
+    EXPECT_TRUE(wait_for_state(job, "Canceled JobCanceledByUser"));
+    order("load auto");
+    EXPECT_TRUE(wait_until_idle());
+    EXPECT_THAT(sheets, IsEmpty());
+}
+
+TEST_F(WsdPrint, keeps_subscriptions_until_they_end)
+{
+    print_client client;
+    constexpr char no_events[] =
+        "<v:Filter Dialect='http://schemas.xmlsoap.org/ws/2006/02/devprof/Action'>urn:x</v:Filter>";
+    EXPECT_EQ(client.subscribe("ftp://127.0.0.1/"), "wse:InvalidMessage (NotifyTo)");
+    EXPECT_EQ(client.subscribe("http://127.0.0.1:9/", "PT0S"), "wse:InvalidExpirationTime ()");
+    EXPECT_EQ(client.subscribe("http://127.0.0.1:9/", "P1DT5M", no_events), "200");
+    EXPECT_EQ(client.text("Expires"), "PT3600S");
+    std::string first = client.text("Identifier");
+    EXPECT_EQ(client.subscribe("http://127.0.0.1:9/", "PT1M30.5S", no_events), "200");
+    std::string second = client.text("Identifier");
+    board.run_for(60s);
+    print_client later;
+    EXPECT_EQ(later.manage("GetStatus", second), "200");
+    EXPECT_THAT(later.text("Expires"), AnyOf("PT29S", "PT30S"));
+    EXPECT_EQ(later.manage("Renew", second), "200");
+    EXPECT_EQ(later.manage("Unsubscribe", first), "200");
+    EXPECT_EQ(later.manage("GetStatus", first), "wse:InvalidMessage (Identifier)");
+    EXPECT_EQ(later.manage("GetStatus", second), "200");
+    board.run_for(3601s);
+    EXPECT_EQ(print_client{}.manage("GetStatus", second), "wse:InvalidMessage (Identifier)");
+}
+
+// They accept connections, and say nothing.
+TEST_F(WsdPrint, prints_while_subscribers_are_silent)
+{
+    test_socket silent = test_socket::listen(5358);
+    event_receiver events{5357};
+    print_client client;
+    for (int i = 0; i < 31; ++i)
+        EXPECT_EQ(client.subscribe("http://127.0.0.1:5358/" + std::to_string(i)), "200");
+    EXPECT_EQ(client.subscribe(events.address()), "200");
+    EXPECT_EQ(client.subscribe(events.address()), "wse:EventSourceUnableToProcess ()");
+
+    std::uint32_t start = tx_time_get();
+    std::string job = client.create_job();
+    start_test_thread([&, job] { print_client{}.send_document(job, urf_document(1)); });
+    EXPECT_THAT(events.take("JobEndStateEvent"), HasSubstr("JobCompletedSuccessfully"));
+    EXPECT_LT(tx_time_get() - start, 3000u);
+    EXPECT_EQ(client.subscribe(events.address()), "200") << "the silent ones have gone";
+}
+
+class WsdPrintStorm : public WsdPrint {
+protected:
+    void receive(const machine::sheet &) override {}
+
+    // A job that is disturbed at any stage.
+    void run_round()
+    {
+        print_client client;
+        std::string job = client.create_job();
+        std::string body = wsd_attach(send_request(job), urf_document(2));
+        std::string whole = "POST /printer HTTP/1.1\r\nHost: printer\r\n" +
+                            std::string{wsd_attached_type} +
+                            "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+        client.write(whole.substr(0, below(3) == 0 ? whole.size() : below(whole.size())));
+        board.run_for(std::chrono::microseconds{below(1 << below(25))});
+        unsigned action = below(8);
+        if (action == 0)
+            print_client{}.cancel(job);
+        if (action == 1)
+            client.socket.reset();
+        if (action == 2)
+            lingering.push_back(std::move(client));  // stays, and is silent
+        if (lingering.size() > 3)
+            lingering.pop_front();
+    }
+
+    void settle()
+    {
+        lingering.clear();
+        auto has_ended = [] {
+            return std::ranges::none_of(wsd_list_jobs(wsd_protocol::print), &wsd_job::active);
+        };
+        ASSERT_TRUE(wait_until(has_ended, 600s));
+        ASSERT_TRUE(wait_until_idle());
+    }
+
+    void print_page()
+    {
+        print_client client;
+        EXPECT_EQ(client.send_document(client.create_job(), urf_document(1)), "200");
+        settle();
+    }
+
+    // With a history of a known size and idle connections gone.
+    std::uint32_t free_memory()
+    {
+        board.run_for(301s);
+        smjob_job_ticket ticket;
+        smjob_get_default_ticket(SMJOB_TYPE_PRINT, &ticket);
+        for (int i = 0; i < 61; ++i)
+            smjob_cancel(smjob_create(&ticket, nullptr, 0, nullptr));
+        board.run_for(40s);
+        return mem_get_free_size();
+    }
+
+    void run_rounds(unsigned count)
+    {
+        use_every_print_channel([&] { print_page(); });
+        std::uint32_t memory = free_memory();
+        for (unsigned round = 1; round <= count && !HasFailure(); ++round) {
+            SCOPED_TRACE(round);
+            run_round();
+            if (round % 4 == 0)
+                settle();
+        }
+        EXPECT_GE(free_memory() + 1024, memory);
+    }
+
+    unsigned below(unsigned limit) { return random() % limit; }
+
+    std::mt19937 random{4499};
+    std::list<print_client> lingering;
+};
+
+TEST_F(WsdPrintStorm, leaves_nothing_behind)
+{
+    run_rounds(mutation_rounds(20));
+}
+
+TEST_F(WsdPrintStorm, survives_damaged_messages_and_attachments)
+{
+    const std::string plain[] = {
+        request("GetPrinterElements",
+                "<s:RequestedElements><s:Name>s:PrinterStatus</s:Name></s:RequestedElements>"),
+        request("CreatePrintJob", "<s:PrintTicket><s:DocumentProcessing><s:Sides s:MustHonor='1'>"
+                                  "x</s:Sides></s:DocumentProcessing></s:PrintTicket>"),
+        wsd_message(
+            wsd_print_namespace, "http://schemas.xmlsoap.org/ws/2004/08/eventing/Subscribe",
+            "<v:Subscribe><v:Delivery><v:NotifyTo><a:Address>http://127.0.0.1:9/</a:Address>"
+            "<a:ReferenceParameters><x y='1'>2</x></a:ReferenceParameters></v:NotifyTo>"
+            "</v:Delivery><v:Expires>PT1M</v:Expires></v:Subscribe>")};
+    mutator damage;
+    for (unsigned round = mutation_rounds(300); round > 0; --round) {
+        print_client client;
+        if (round % 4 > 0) {
+            client.send(damage(plain[round % 3]), wsd_plain_type);
+            continue;
+        }
+        std::string job = std::to_string(122 + round % 8);
+        client.send(damage(wsd_attach(send_request(job), "@PJL ECHO x\r\n")), wsd_attached_type);
+    }
+    board.run_for(61s);
+    settle();
+    print_page();
+}
+
+}  // namespace

@@ -1,0 +1,76 @@
+// wsd_fixture.h: clients of the web services, and computers that receive events.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "common/network/http/client_fixture.h"
+#include "common/network/web_services/soap.h"
+#include "common/network/web_services/web_device.h"
+
+// An envelope around markup, in which "s" stands for the service's namespace.
+inline std::string wsd_message(const std::string &name_space, const std::string &action,
+                               const std::string &body, const std::string &header = {})
+{
+    return "<e:Envelope xmlns:e='" + std::string{soap_namespace} + "' xmlns:a='" + wsa_namespace +
+           "' xmlns:v='http://schemas.xmlsoap.org/ws/2004/08/eventing' xmlns:s='" + name_space +
+           "'><e:Header><a:Action>" + action + "</a:Action><a:MessageID>urn:uuid:1</a:MessageID>" +
+           header + "</e:Header><e:Body>" + body + "</e:Body></e:Envelope>";
+}
+
+// A body of the type multipart/related.
+inline std::string wsd_attach(const std::string &message, const std::string &document,
+                              const std::string &encoding = "binary")
+{
+    return "--part\r\nContent-Type: application/xop+xml\r\n\r\n" + message +
+           "\r\n--part\r\nContent-Transfer-Encoding: " + encoding + "\r\n\r\n" + document +
+           "\r\n--part--\r\n";
+}
+constexpr char wsd_attached_type[] = "Content-Type: multipart/related; boundary=\"part\"\r\n";
+constexpr char wsd_plain_type[] = "Content-Type: application/soap+xml\r\n";
+
+// The text of the first element with that name, in whatever namespace.
+inline std::string wsd_text(const xml_element_t *tree, std::string_view name)
+{
+    if (!tree || tree->local == name)
+        return tree ? tree->text : "";
+    for (const auto &child : tree->children) {
+        if (std::string text = wsd_text(child.get(), name); !text.empty())
+            return text;
+    }
+    return {};
+}
+
+// Listens on the printer's loopback.
+class event_receiver {
+public:
+    explicit event_receiver(std::uint16_t port) : port_{port}, socket_{test_socket::listen(port)} {}
+
+    std::string address() const { return "http://127.0.0.1:" + std::to_string(port_) + "/events"; }
+
+    // The next event's message; empty when none comes within a minute.
+    std::string take()
+    {
+        test_socket connection = socket_.accept();
+        if (!connection.is_open())
+            return {};
+        std::string head = connection.read_through("\r\n\r\n");
+        constexpr std::string_view field = "Content-Length: ";
+        std::string body =
+            connection.read(std::stoul(head.substr(head.find(field) + field.size())));
+        connection.write("HTTP/1.1 202 Accepted\r\nContent-Length: 0\r\n\r\n");
+        return body;
+    }
+    // Passes over others.
+    std::string take(const std::string &event)
+    {
+        std::string message;
+        do
+            message = take();
+        while (!message.empty() && message.find('/' + event + "</wsa:Action>") == message.npos);
+        return message;
+    }
+
+private:
+    std::uint16_t port_;
+    test_socket socket_;
+};
