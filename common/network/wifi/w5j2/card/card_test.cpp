@@ -1,10 +1,15 @@
 // The driver and the module alone, without the Wi-Fi layer's services.
-#include "common/network/wifi/w5j2/card/card.h"
+#include "common/network/wifi/w5j2/card/requests.h"
+
+#include <random>
 
 #include "common/devices/usb_host/usb_host_fixture.h"
+#include "machine/radio/networks.h"
 #include "machine/radio/w5j2/w5j2.h"
 
 namespace {
+
+constexpr std::uint32_t memory_request = 0xE0003;
 
 class W5j2Card : public usb_host_test {
 protected:
@@ -16,14 +21,103 @@ protected:
         switch_module_on();
     }
 
+    [[nodiscard]] bool is_ready()
+    {
+        return board.wait_until([] { return dlan_adapter.hw_status == DLAN_READY; }, 40s);
+    }
+
+    // Writes a word of the module's memory, and reads it back.
+    [[nodiscard]] static bool keeps_a_word(std::uint32_t word)
+    {
+        constexpr std::uint32_t address = 0x1000;
+        dlan_request_rec write{memory_request, DLAN_SET}, read{memory_request, DLAN_GET};
+        write.set(4, address);
+        write.set(8, word);
+        read.set(4, address);
+        return wosl_request_ioctl(dlan_station_interface(), write) == DLAN_DONE &&
+               wosl_request_ioctl(dlan_station_interface(), read) == DLAN_DONE &&
+               read.get(8) == word;
+    }
+
     machine::w5j2 module{board.air(), {2, 0, 0, 0, 2, 1}};
 };
 
 TEST_F(W5j2Card, starts_the_firmware_and_both_interfaces)
 {
-    ASSERT_TRUE(board.wait_until([] { return dlan_adapter.hw_status == DLAN_READY; }, 10s));
-    EXPECT_EQ(dlan_station().mac_addr, (wifi_address{2, 0, 0, 0, 2, 1}));
+    ASSERT_TRUE(is_ready());
+    EXPECT_EQ(dlan_station_interface().mac_addr, (wifi_address{2, 0, 0, 0, 2, 1}));
     EXPECT_NE(dlan_adapter.fw_release, 0u);
+    EXPECT_TRUE(keeps_a_word(0x12345678));
+}
+
+TEST_F(W5j2Card, sends_a_refused_block_again)
+{
+    module.refused_blocks = 2;
+    EXPECT_TRUE(is_ready());
+}
+
+TEST_F(W5j2Card, gives_up_a_module_that_refuses_a_block_or_never_starts)
+{
+    module.refused_blocks = 3;
+    board.run_for(10s);
+    EXPECT_EQ(dlan_adapter.hw_status, DLAN_NOT_READY);
+
+    board.usb_host().unplug();
+    board.run_for(1s);
+    module.refused_blocks = 0;
+    module.starts_silently = true;
+    board.usb_host().plug_again();
+    board.run_for(10s);
+    EXPECT_EQ(dlan_adapter.hw_status, DLAN_NOT_READY);
+}
+
+TEST_F(W5j2Card, fails_a_command_whose_transfer_fails_at_once)
+{
+    ASSERT_TRUE(is_ready());
+    board.usb_host().fail_next({1, false}, machine::usb_status::stalled);
+    std::uint32_t begin = tx_time_get();
+    EXPECT_FALSE(keeps_a_word(1));
+    EXPECT_LT(tx_time_get() - begin, 10u);
+    EXPECT_TRUE(keeps_a_word(2));
+}
+
+TEST_F(W5j2Card, goes_on_after_a_command_that_was_never_answered)
+{
+    ASSERT_TRUE(is_ready());
+    module.core()->is_silent = true;
+    EXPECT_FALSE(keeps_a_word(1));
+    module.core()->is_silent = false;
+    board.run_for(31s);
+    for (std::uint32_t word = 2; word < 10; ++word)
+        EXPECT_TRUE(keeps_a_word(word));
+}
+
+TEST_F(W5j2Card, lists_the_networks_in_the_air)
+{
+    machine::neighbour_networks neighbours{board.air()};
+    ASSERT_TRUE(is_ready());
+    ASSERT_EQ(wosl_req_scan(dlan_station_interface()), 0);
+    ASSERT_EQ(wosl_wait_for_scan(), 0);
+    dlan_network cafe{.ssid = {4, {'c', 'a', 'f', 'e'}}};
+    EXPECT_EQ(wosl_req_find_bss(dlan_station_interface(), cafe), 0);
+    EXPECT_NE(cafe.bssid, wifi_address{});
+}
+
+TEST_F(W5j2Card, survives_being_pulled_out)
+{
+    std::minstd_rand random{1};
+    std::uint32_t free_memory = 0;
+    for (int round = 0; round < 100; ++round) {
+        board.usb_host().unplug();
+        board.run_for(std::chrono::milliseconds{random() % 500});
+        board.usb_host().plug_again();
+        board.run_for(std::chrono::milliseconds{random() % 2000});
+        if (round == 10)
+            free_memory = mem_get_free_size();
+    }
+    ASSERT_TRUE(is_ready());
+    EXPECT_TRUE(keeps_a_word(1));
+    EXPECT_GE(mem_get_free_size() + 20'000, free_memory);
 }
 
 }  // namespace

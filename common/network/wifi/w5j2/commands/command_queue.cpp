@@ -143,19 +143,16 @@ void give_up_command(std::uint32_t why)
         wlan_fail_start();
 }
 
-// The command stays where it is: no other one is sent to a module that doesn't answer.
+// A late answer is told by its sequence number, so the next command can go out.
 void wlan_command_timeout()
 {
-    ++dlan_adapter.cmd_timeout_count;
-    if (!queue.in_flight)
+    if (!queue.in_flight || queue.is_answering)
         return;
+    ++dlan_adapter.cmd_timeout_count;
     WIFI_LOG(LOG_WARNING, "no answer to command 0x%X\n", queue.in_flight->code);
-    if (queue.in_flight->request)
-        queue.in_flight->request->result = DLAN_COMMAND_TIMEOUT;
-    if (dlan_adapter.hw_status == DLAN_INITIALISING)
-        wlan_fail_start();
-    else
-        wlan_raise_os_event(*queue.in_flight->priv, DLAN_EVENT_COMMAND_TIMEOUT);
+    dlan_priv_rec &priv = *queue.in_flight->priv;
+    give_up_command(DLAN_COMMAND_TIMEOUT);
+    wlan_raise_os_event(priv, DLAN_EVENT_COMMAND_TIMEOUT);
 }
 
 int write_command(byte_span bytes)
@@ -284,6 +281,11 @@ int wlan_send_sleep_confirm()
 
 void wlan_handle_command_response(byte_span answer)
 {
+    constexpr std::size_t sequence_at = 4;
+    if (answer.size() < wlan_command_header || answer[sequence_at] != queue.sequence) {
+        WIFI_LOG(LOG_WARNING, "W5J2: a late answer\n");
+        return;
+    }
     if (!queue.in_flight) {
         if (dlan_adapter.power_state == DLAN_SLEEP_CONFIRMED)
             wlan_sleep_confirm_response(answer);
