@@ -32,11 +32,23 @@ struct {
     // Drivers may keep a device that has gone, so none is deleted.
     std::vector<std::unique_ptr<rtu_device>> devices;
     rtu_device *current = nullptr;
+    unsigned changes_waiting = 0;  // arrivals and departures among the events
 } host;
 
 void report(port_event event)
 {
-    usb_host_interrupt([event] { tx_queue_send(host.events, &event, TX_NO_WAIT); });
+    usb_host_interrupt([event] {
+        host.changes_waiting += event != woken;
+        tx_queue_send(host.events, &event, TX_NO_WAIT);
+    });
+}
+
+// The device's pipes fail from now on, also when another one comes before the thread hears of it.
+void report_change(bool is_there)
+{
+    if (host.current)
+        host.current->is_there = false;
+    report(is_there ? attached : detached);
 }
 
 bool read_descriptor(std::uint8_t type, std::vector<std::uint8_t> &descriptor)
@@ -81,7 +93,8 @@ void handle(port_event event)
     }
     if (rtu_device *gone = std::exchange(host.current, nullptr))
         tell_of_departure(*gone);
-    if (event == detached)
+    // What has come may have gone meanwhile.
+    if (--host.changes_waiting > 0 || event == detached)
         return;
     std::unique_ptr<rtu_device> device = enumerate();
     if (!device)
@@ -147,8 +160,7 @@ int rtu_ehci_start(std::uint32_t capability_base, unsigned, std::uint32_t)
     host.base = capability_base;
     tx_queue_create(host.events, "usb_host", 1, host.event_words, sizeof host.event_words);
     tx_thread_create(host.thread, "usb_host", run_host, 0, stack_size, priority, priority, 0, true);
-    port->start({.changed = [](bool is_there) { report(is_there ? attached : detached); },
-                 .woken = [] { report(woken); }});
+    port->start({.changed = report_change, .woken = [] { report(woken); }});
     return 0;
 }
 
