@@ -17,7 +17,7 @@ constexpr std::uint16_t antenna = 0x0020, antenna_get = 12;
 constexpr std::uint16_t sleep_enable = 0xFF, sleep_disable = 0xFE, sleep_confirm = 5;
 constexpr std::uint16_t station_rests = 0x10;
 constexpr std::uint16_t event_awake = 10, event_wants_rest = 11;
-constexpr auto idle_time = 500ms;
+constexpr auto idle_time = 200ms;
 constexpr std::uint16_t any_group_passes = 0x0180;  // promiscuous, or all groups
 
 constexpr std::size_t descriptor_size = 16;
@@ -331,6 +331,7 @@ void w5j2_core::configure_sleep(command &in)
         sleep_modes_ &= static_cast<std::uint16_t>(~modes);
     if (action == sleep_confirm && station_->is_joined()) {
         rests_ = true;
+        idle_.cancel();
         station_->doze(true);
     }
     if (action != 0)

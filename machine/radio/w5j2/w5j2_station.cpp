@@ -183,7 +183,7 @@ void w5j2_core::finish_scan(const command &in, std::vector<heard_network> found)
         mac_address bssid = read_header(each.mpdu)->third;
         frame_view beacon = frame_view{each.mpdu}.subspan(header_size(each.mpdu));
         std::size_t size = mac_size + 1 + beacon.size();
-        if ((wanted != mac_address{} && wanted != bssid) ||
+        if ((wanted != mac_address{} && wanted != bssid) || bssid == point_->address() ||
             descriptors.size() + times.size() + bands.size() + size + 12 > longest_answer)
             continue;
         append_le16(descriptors, size);
