@@ -16,6 +16,7 @@ constexpr int tx_power_dbm = 14;
 constexpr std::uint32_t all_regions = 0xFF;
 
 const w5j2_driver *driver;
+bool is_leaving = false;
 
 w5j2_station station_state()
 {
@@ -84,7 +85,10 @@ constexpr wifi_chip make_chip()
     chip.get_stations = get_stations;
     chip.suspend = [] { return driver->suspend(); };
     chip.resume = [] { driver->resume(); };
-    chip.forget = [] { driver->forget(); };
+    chip.forget = [] {
+        is_leaving = true;
+        driver->forget();
+    };
     chip.get_version = WlanGetFwVersion;
     chip.read_register = WlanReadRegister;
     chip.write_register = WlanWriteRegister;
@@ -120,9 +124,15 @@ const w5j2_driver &w5j2_current_driver()
     return *driver;
 }
 
+bool w5j2_is_leaving()
+{
+    return is_leaving;
+}
+
 void w5j2_control_start(const w5j2_driver &started)
 {
     driver = &started;
+    is_leaving = false;
     dlanevent_init();
     wConfigInit();
     wifi_chip_attach(chip);

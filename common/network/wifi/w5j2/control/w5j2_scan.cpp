@@ -178,6 +178,8 @@ int WlanSetUserScan(const char *ssid)
                 WIFI_LOG(LOG_WARNING, "WlanSetUserScan: IOCTL failed!!\n");
                 result = -1;
             }
+            if (w5j2_is_leaving())
+                return -1;
             plan[keep_previous_at] = 1;
             tx_thread_sleep(pause_ticks);
         }

@@ -13,6 +13,8 @@
 
 // The driver, while there is one. Its entries fail when the module has gone meanwhile.
 const w5j2_driver &w5j2_current_driver();
+// The module has gone, and whoever is busy with it must return soon.
+bool w5j2_is_leaving();
 
 int WlanSetMode(wifi_comm_mode_t mode);
 // `skip` has the driver take any network.
