@@ -104,6 +104,7 @@ void connect(dlan_interface &iface, byte_span bssid)
         wosl_send_bssid_event(address);
     }
     iface.media_connected = true;
+    WIFI_LOG(LOG_DEBUG, "mosl_recv_event: link up?\n");
 }
 
 // The event brings the address that the module has given to the network.

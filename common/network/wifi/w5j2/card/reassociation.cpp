@@ -4,6 +4,7 @@
 #include "common/network/wifi/w5j2/card/card_parts.h"
 #include "common/network/wifi/w5j2/card/requests.h"
 #include "common/network/wifi/w5j2/commands/timers.h"
+#include "kits/kernel/guards.h"
 
 namespace {
 
@@ -65,8 +66,10 @@ bool reassociate(dlan_interface &iface)
         std::uint32_t flags;
         tx_event_flags_get(service.wanted, 1, TX_OR_CLEAR, &flags, TX_WAIT_FOREVER);
         dlan_interface &station = dlan_station_interface();
-        if (station.reassoc_required && !dlan_adapter.removed && !reassociate(station) &&
-            !dlan_adapter.removed)
+        if (!station.reassoc_required || dlan_adapter.removed)
+            continue;
+        mutex_guard guard{wosl_join_lock()};
+        if (!reassociate(station) && !dlan_adapter.removed)
             service.timer.start(retry_ms, wake);
     }
 }

@@ -408,23 +408,23 @@ bool build_bss_mode(dlan_priv_rec &priv, const dlan_command_order &, byte_writer
 }
 
 constexpr dlan_command_row rows[] = {
-    {0x000B, build_empty<68>, answer_statistics},
-    {0x0010, build_multicast, nullptr},
+    {WLAN_CMD_STATISTICS, build_empty<68>, answer_statistics},
+    {WLAN_CMD_MULTICAST_LIST, build_multicast, nullptr},
     {WLAN_CMD_MIB_VALUE, build_mib, answer_mib},
-    {0x001D, build_channel, answer_channel},
+    {WLAN_CMD_RF_CHANNEL, build_channel, answer_channel},
     {WLAN_CMD_TX_POWER_LEVEL, build_u16<6>, answer_power_level},
-    {0x0020, build_antenna, answer_u16},
+    {WLAN_CMD_ANTENNA, build_antenna, answer_u16},
     {WLAN_CMD_PACKET_FILTER, build_packet_filter, nullptr},
     {WLAN_CMD_MAC_ADDRESS, build_mac_address, answer_mac_address},
-    {0x0059, build_eeprom, answer_eeprom},
-    {0x0068, build_u16<4>, answer_sleep_period},
-    {0x0083, build_u16<16>, answer_network_status},
-    {0x0094, build_value_list, answer_value_list},
-    {0x0097, build_version, answer_version},
-    {0x00A4, build_signal, answer_signal},
-    {0x00D1, build_power_table, answer_power_table},
+    {WLAN_CMD_EEPROM_READ, build_eeprom, answer_eeprom},
+    {WLAN_CMD_PM_TIMEOUT, build_u16<4>, answer_sleep_period},
+    {WLAN_CMD_NETWORK_STATUS, build_u16<16>, answer_network_status},
+    {WLAN_CMD_VALUE_LIST, build_value_list, answer_value_list},
+    {WLAN_CMD_VERSION_EXT, build_version, answer_version},
+    {WLAN_CMD_SIGNAL_INFO, build_signal, answer_signal},
+    {WLAN_CMD_POWER_TABLE, build_power_table, answer_power_table},
     {WLAN_CMD_EMPTY_D5, nullptr, nullptr},
-    {0x00F7, build_bss_mode, nullptr},
+    {WLAN_CMD_BSS_MODE, build_bss_mode, nullptr},
 };
 
 template <typename... Tables>

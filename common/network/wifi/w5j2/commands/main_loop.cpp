@@ -166,6 +166,8 @@ void dlan_usb_read_done(dlan_buffer transfer, unsigned port)
 
 void dlan_usb_write_done(dlan_buffer transfer, unsigned port, int status)
 {
+    if (status == 0)
+        wlan_note_write();
     if (port == DLAN_COMMAND_PORT)
         wlan_command_write_done(status);
     else
@@ -180,6 +182,7 @@ void dlan_stop_adapter()
 {
     dlan_adapter.removed = true;
     dlan_adapter.hw_status = DLAN_CLOSING;
+    wlan_stop_heartbeat();
     wlan_cancel_all_commands();
     while (loop.is_running)
         tx_thread_sleep(1);

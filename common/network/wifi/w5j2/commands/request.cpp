@@ -81,18 +81,18 @@ struct value_command {
 
 // The action stands at 0 in the body.
 constexpr value_command value_commands[] = {
-    {0x90003, 0, 0x008A, 12, {{4, 4, 2, 2}, {8, 4, 4, 2}, {12, 4, 6, 2}, {16, 4, 8, 2}}},
+    {0x90003, 0, WLAN_CMD_PM_WORDS, 12, {{4, 4, 2, 2}, {8, 4, 4, 2}, {12, 4, 6, 2}, {16, 4, 8, 2}}},
     {0x90006,
      0,
      0x0066,
      12,
      {{4, 4, 2, 2}, {8, 4, 4, 2}, {12, 4, 6, 2}, {16, 4, 8, 1}, {20, 4, 9, 1}, {24, 4, 10, 2}}},
-    {0xE0001, 1, 0x0019, 8, {{8, 4, 2, 2}, {12, 4, 4, 4}}},
-    {0xE0001, 2, 0x001A, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
-    {0xE0001, 3, 0x001B, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
-    {0xE0001, 5, 0x00ED, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
-    {0xE0003, 0, 0x0086, 12, {{4, 4, 4, 4}, {8, 4, 8, 4}}},
-    {0x200004, 0, 0x00DA, 8, {{4, 2, 2, 2}, {8, 2, 4, 2}, {10, 2, 6, 2}}},
+    {0xE0001, 1, WLAN_CMD_MAC_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 4}}},
+    {0xE0001, 2, WLAN_CMD_BASEBAND_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
+    {0xE0001, 3, WLAN_CMD_RF_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
+    {0xE0001, 5, WLAN_CMD_AUX_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
+    {0xE0003, 0, WLAN_CMD_MEMORY_ACCESS, 12, {{4, 4, 4, 4}, {8, 4, 8, 4}}},
+    {0x200004, 0, WLAN_CMD_IDLE_CONFIG, 8, {{4, 2, 2, 2}, {8, 2, 4, 2}, {10, 2, 6, 2}}},
 };
 
 // Requests whose command is built, and its answer read, by functions of its own.
@@ -100,9 +100,9 @@ constexpr struct {
     std::uint32_t sub_id;
     std::uint16_t code;
 } whole_payload_commands[] = {
-    {0x90004, 0x0068},
-    {0xE0002, 0x0059},
-    {0x200006, 0x0094},
+    {0x90004, WLAN_CMD_PM_TIMEOUT},
+    {0xE0002, WLAN_CMD_EEPROM_READ},
+    {0x200006, WLAN_CMD_VALUE_LIST},
     {0x200007, WLAN_CMD_EMPTY_D5},
 };
 
@@ -175,6 +175,8 @@ std::optional<int> wlan_issue_mapped_request(dlan_priv_rec &priv, dlan_request_r
             code = command.code;
     if (code == 0)
         return std::nullopt;
+    if (code == WLAN_CMD_IDLE_CONFIG && request.op == DLAN_SET)
+        wlan_set_heartbeat(request);
     return wlan_issue_command(priv,
                               {.code = code,
                                .action = request.op == DLAN_SET ? dlan_set : dlan_get,

@@ -234,11 +234,11 @@ bool wlan_handle_report(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
 }
 
 constexpr dlan_command_row rows[] = {
-    {0x005E, wlan_cmd_key_material, wlan_ret_key_material},
-    {0x00C4, wlan_cmd_pmk, wlan_resp_pmk},
-    {0x00C5, wlan_cmd_supplicant_profile, wlan_ret_supplicant_profile},
-    {0x0062, wlan_build_report_request, nullptr},
-    {0x0063, wlan_build_report_query, wlan_handle_report},
+    {WLAN_CMD_KEY_MATERIAL, wlan_cmd_key_material, wlan_ret_key_material},
+    {WLAN_CMD_PMK_CONFIG, wlan_cmd_pmk, wlan_resp_pmk},
+    {WLAN_CMD_SUPPLICANT_PROFILE, wlan_cmd_supplicant_profile, wlan_ret_supplicant_profile},
+    {WLAN_CMD_REPORT_REQUEST, wlan_build_report_request, nullptr},
+    {WLAN_CMD_REPORT_QUERY, wlan_build_report_query, wlan_handle_report},
 };
 
 }  // namespace
@@ -257,7 +257,8 @@ int wlan_send_report_request(dlan_priv_rec &priv, dlan_measurement request,
     }
     measurement.pending_token = request.token;
     return wlan_issue_command(
-        priv, {.code = 0x0062, .action = dlan_set, .data = dlan_bytes_of(request)}, waiting);
+        priv, {.code = WLAN_CMD_REPORT_REQUEST, .action = dlan_set, .data = dlan_bytes_of(request)},
+        waiting);
 }
 
 byte_span wlan_measurement_report()

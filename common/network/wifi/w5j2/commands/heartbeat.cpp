@@ -1,0 +1,50 @@
+// heartbeat.cpp: lets the module know that the printer is alive, when nothing else does.
+#include <algorithm>
+
+#include "common/network/wifi/w5j2/commands/driver_parts.h"
+
+namespace {
+
+constexpr std::uint32_t period_unit_ms = 100;
+constexpr std::uint16_t no_change = 0xFFFF;
+
+struct {
+    std::uint32_t period_ms = 0;
+    unsigned writes = 0;  // since the last beat, two at most
+    dlan_timer timer;
+} heartbeat;
+
+void beat()
+{
+    bool is_quiet = heartbeat.writes < 2 && !wlan_has_sent_command();
+    heartbeat.writes = !is_quiet;
+    if (is_quiet && !dlan_adapter.host_sleep_configured)
+        wlan_issue_command(dlan_station(), {.code = WLAN_CMD_IDLE_CONFIG});
+    heartbeat.timer.start(heartbeat.period_ms, beat);
+}
+
+}  // namespace
+
+void wlan_note_write()
+{
+    heartbeat.writes = std::min(heartbeat.writes + 1, 2u);
+}
+
+// In the request: period (2), in 100 ms | 1 ends it (2) | ...
+void wlan_set_heartbeat(const dlan_request_rec &request)
+{
+    std::uint32_t period = request.get(6, 2) == 1 ? 0 : request.get(4, 2);
+    if (period == no_change)
+        return;
+    heartbeat.period_ms = period * period_unit_ms;
+    heartbeat.writes = 0;
+    if (period != 0)
+        heartbeat.timer.start(heartbeat.period_ms, beat);
+    else
+        heartbeat.timer.stop();
+}
+
+void wlan_stop_heartbeat()
+{
+    heartbeat.timer.stop();
+}
