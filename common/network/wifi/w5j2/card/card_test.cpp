@@ -1,11 +1,9 @@
 // The driver and the module alone, without the Wi-Fi layer's services.
 #include "common/network/wifi/w5j2/card/requests.h"
 
-#include <cstdlib>
 #include <random>
 
 #include "common/devices/usb_host/usb_host_fixture.h"
-#include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "machine/radio/networks.h"
 #include "machine/radio/w5j2/w5j2.h"
 
@@ -120,115 +118,6 @@ TEST_F(W5j2Card, survives_being_pulled_out)
     ASSERT_TRUE(is_ready());
     EXPECT_TRUE(keeps_a_word(1));
     EXPECT_GE(mem_get_free_size() + 20'000, free_memory);
-}
-
-// A module whose answers the test makes.
-struct unanswering_w5j2 : machine::w5j2 {
-    using w5j2::w5j2;
-
-    bool take(unsigned endpoint, std::span<const std::uint8_t> transfer) override
-    {
-        if (!is_swallowing)
-            return w5j2::take(endpoint, transfer);
-        if (endpoint == 1)
-            asked.assign(transfer.begin(), transfer.end());
-        return true;
-    }
-
-    bool is_swallowing = false;
-    machine::bytes asked;
-};
-
-class DamagedAnswers : public usb_host_test {
-protected:
-    void SetUp() override
-    {
-        usb_host_test::SetUp();
-        w5j2_card_register();
-        board.usb_host().plug(module);
-        switch_module_on();
-        ASSERT_TRUE(board.wait_until([] { return dlan_adapter.hw_status == DLAN_READY; }, 40s));
-        board.run_for(1s);
-        module.is_swallowing = true;
-    }
-
-    machine::bytes random_bytes(std::size_t most)
-    {
-        machine::bytes bytes(random() % most);
-        bool is_sparse = random() % 2;
-        for (std::uint8_t &byte : bytes)
-            byte = static_cast<std::uint8_t>(is_sparse && random() % 4 ? 0 : random() >> 8);
-        return bytes;
-    }
-
-    static void hand_over(const machine::bytes &transfer, unsigned port)
-    {
-        dlan_buffer buffer = wlan_alloc_buffer(transfer.size(), 0, DLAN_COMMAND);
-        std::ranges::copy(transfer, buffer->data().begin());
-        dlan_usb_read_done(std::move(buffer), port);
-        dlan_run_main_loop();
-    }
-
-    void send_event()
-    {
-        machine::bytes event{0xCE,
-                             0xFA,
-                             0xEF,
-                             0xBE,
-                             static_cast<std::uint8_t>(random() % 100),
-                             0,
-                             0,
-                             static_cast<std::uint8_t>(random() % 2)};
-        machine::append(event, random_bytes(400));
-        hand_over(event, DLAN_COMMAND_PORT);
-    }
-
-    // The header is right, but for the result, and sometimes the body begins as the command's.
-    void answer()
-    {
-        machine::bytes answer = std::exchange(module.asked, {});
-        std::size_t kept =
-            random() % 2 ? std::min<std::size_t>(answer.size(), 12 + random() % 40) : 12;
-        answer.resize(kept);
-        answer[5] |= 0x80;
-        answer[10] = random() % 8 == 0;
-        machine::append(answer, random_bytes(random() % 8 ? 200 : 2000));
-        hand_over(answer, DLAN_COMMAND_PORT);
-    }
-
-    void ask()
-    {
-        constexpr std::uint32_t questions[] = {
-            0x10001, 0x20006, 0x30001,  0x40001,  0x50001,  0x50002, 0x50004, 0x50007,
-            0x70001, 0x80001, 0x90001,  0x90003,  0x90004,  0x90006, 0x90007, 0xE0001,
-            0xE0002, 0xE0003, 0x200006, 0x200008, 0x20000A, 0x2000C};
-        std::uint32_t question = questions[random() % std::size(questions)];
-        auto request =
-            std::make_unique<dlan_request_rec>(question, question == 0x10001 ? DLAN_SET : DLAN_GET);
-        request->set(4, random() % 6);
-        wosl_post_request(random() % 4 ? dlan_station_interface() : dlan_uap_interface(),
-                          std::move(request));
-    }
-
-    std::minstd_rand random{1};
-    unanswering_w5j2 module{board.air(), {2, 0, 0, 0, 2, 1}};
-};
-
-// W5J2_DAMAGED_ANSWERS is how many.
-TEST_F(DamagedAnswers, do_no_harm)
-{
-    const char *wanted = std::getenv("W5J2_DAMAGED_ANSWERS");
-    for (long left = wanted ? std::atol(wanted) : 20'000; left > 0; --left) {
-        if (!module.asked.empty())
-            answer();
-        else if (random() % 2)
-            send_event();
-        else
-            ask();
-        if (left % 8 == 0)
-            board.run_for(1ms);
-    }
-    dlan_stop_adapter();
 }
 
 }  // namespace

@@ -17,7 +17,19 @@ struct observed_w5j2 : machine::w5j2 {
         w5j2::suspend(suspended);
     }
 
+    bool take(unsigned endpoint, std::span<const std::uint8_t> transfer) override
+    {
+        if (!is_unanswering)
+            return w5j2::take(endpoint, transfer);
+        if (endpoint == 1)
+            asked.assign(transfer.begin(), transfer.end());
+        return true;
+    }
+
     unsigned suspensions = 0;
+    // The module only notes the last command, so that the test can answer it.
+    bool is_unanswering = false;
+    machine::bytes asked;
 };
 
 class w5j2_test : public wifi_test {

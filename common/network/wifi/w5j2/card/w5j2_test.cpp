@@ -1,8 +1,11 @@
 #include "common/network/wifi/w5j2/card/w5j2_fixture.h"
 
+#include <cstdlib>
 #include <random>
 
 #include "common/base/memory/memory.h"
+#include "common/network/wifi/w5j2/card/requests.h"
+#include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 
@@ -83,6 +86,97 @@ TEST_F(W5j2AtHome, answers_at_once_while_the_printer_saves_power)
     test_socket web = connect(*phone, 80);
     EXPECT_TRUE(web.is_open());
     EXPECT_LE(tx_time_get() - start, 30u);
+}
+
+class DamagedAnswers : public w5j2_test {
+protected:
+    void SetUp() override
+    {
+        w5j2_test::SetUp();
+        board.run_for(10s);
+        module.is_unanswering = true;
+    }
+
+    machine::bytes random_bytes(std::size_t most)
+    {
+        machine::bytes bytes(random() % most);
+        bool is_sparse = random() % 2;
+        for (std::uint8_t &byte : bytes)
+            byte = static_cast<std::uint8_t>(is_sparse && random() % 4 ? 0 : random() >> 8);
+        return bytes;
+    }
+
+    static void hand_over(const machine::bytes &transfer, unsigned port)
+    {
+        dlan_buffer buffer = wlan_alloc_buffer(transfer.size(), 0, DLAN_COMMAND);
+        std::ranges::copy(transfer, buffer->data().begin());
+        dlan_usb_read_done(std::move(buffer), port);
+        dlan_run_main_loop();
+    }
+
+    void send_event()
+    {
+        machine::bytes event{0xCE,
+                             0xFA,
+                             0xEF,
+                             0xBE,
+                             static_cast<std::uint8_t>(random() % 100),
+                             0,
+                             0,
+                             static_cast<std::uint8_t>(random() % 2)};
+        machine::append(event, random_bytes(400));
+        hand_over(event, DLAN_COMMAND_PORT);
+    }
+
+    // The header is right, but for the result, and sometimes the body begins as the command's.
+    void answer()
+    {
+        machine::bytes answer = std::exchange(module.asked, {});
+        std::size_t kept =
+            random() % 2 ? std::min<std::size_t>(answer.size(), 12 + random() % 40) : 12;
+        answer.resize(kept);
+        answer[5] |= 0x80;
+        answer[10] = random() % 8 == 0;
+        machine::append(answer, random_bytes(random() % 8 ? 200 : 2000));
+        hand_over(answer, DLAN_COMMAND_PORT);
+    }
+
+    void ask()
+    {
+        constexpr std::uint32_t questions[] = {
+            0x10001, 0x20006, 0x30001,  0x40001,  0x50001,  0x50002, 0x50004, 0x50007,
+            0x70001, 0x80001, 0x90001,  0x90003,  0x90004,  0x90006, 0x90007, 0xE0001,
+            0xE0002, 0xE0003, 0x200006, 0x200008, 0x20000A, 0x2000C};
+        std::uint32_t question = questions[random() % std::size(questions)];
+        auto request =
+            std::make_unique<dlan_request_rec>(question, question == 0x10001 ? DLAN_SET : DLAN_GET);
+        request->set(4, random() % 6);
+        wosl_post_request(random() % 4 ? dlan_station_interface() : dlan_uap_interface(),
+                          std::move(request));
+    }
+
+    std::minstd_rand random{1};
+};
+
+// W5J2_DAMAGED_ANSWERS is how many.
+TEST_F(DamagedAnswers, do_no_harm)
+{
+    const char *wanted = std::getenv("W5J2_DAMAGED_ANSWERS");
+    for (long left = wanted ? std::atol(wanted) : 20'000; left > 0; --left) {
+        if (!module.asked.empty())
+            answer();
+        else if (random() % 2)
+            send_event();
+        else
+            ask();
+        if (left % 8 == 0)
+            board.run_for(1ms);
+    }
+    module.is_unanswering = false;
+    board.usb_host().unplug();
+    board.run_for(1s);
+    board.usb_host().plug_again();
+    EXPECT_TRUE(wait_until(WlanIsRadioOn));
 }
 
 }  // namespace
