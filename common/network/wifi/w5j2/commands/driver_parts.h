@@ -2,6 +2,7 @@
 // start it, to stop it and to bring it the module's transfers.
 #pragma once
 
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/commands/commands.h"
 
 // --- for the card
@@ -63,49 +64,6 @@ std::span<const dlan_command_row> wlan_startup_commands();
 std::span<const dlan_command_row> wlan_security_commands();
 const dlan_command_row *wlan_find_value_command(std::uint16_t code);
 
-// --- codes of commands
-
-enum dlan_command_code : std::uint16_t {
-    WLAN_CMD_HARDWARE_SPEC = 0x0003,
-    WLAN_CMD_SCAN = 0x0006,
-    WLAN_CMD_STATISTICS = 0x000B,
-    WLAN_CMD_MULTICAST_LIST = 0x0010,
-    WLAN_CMD_MIB_VALUE = 0x0016,
-    WLAN_CMD_MAC_REGISTER = 0x0019,
-    WLAN_CMD_BASEBAND_REGISTER = 0x001A,
-    WLAN_CMD_RF_REGISTER = 0x001B,
-    WLAN_CMD_RF_CHANNEL = 0x001D,
-    WLAN_CMD_TX_POWER_LEVEL = 0x001E,
-    WLAN_CMD_ANTENNA = 0x0020,
-    WLAN_CMD_PACKET_FILTER = 0x0028,
-    WLAN_CMD_MAC_ADDRESS = 0x004D,
-    WLAN_CMD_EEPROM_READ = 0x0059,
-    WLAN_CMD_KEY_MATERIAL = 0x005E,
-    WLAN_CMD_REPORT_REQUEST = 0x0062,
-    WLAN_CMD_REPORT_QUERY = 0x0063,
-    WLAN_CMD_PM_SLEEP_TIMING = 0x0066,
-    WLAN_CMD_PM_TIMEOUT = 0x0068,
-    WLAN_CMD_NETWORK_STATUS = 0x0083,
-    WLAN_CMD_MEMORY_ACCESS = 0x0086,
-    WLAN_CMD_PM_WORDS = 0x008A,
-    WLAN_CMD_VALUE_LIST = 0x0094,
-    WLAN_CMD_VERSION_EXT = 0x0097,
-    WLAN_CMD_SIGNAL_INFO = 0x00A4,
-    WLAN_CMD_FUNC_INIT = 0x00A9,
-    WLAN_CMD_FUNC_SHUTDOWN = 0x00AA,
-    WLAN_CMD_PMK_CONFIG = 0x00C4,
-    WLAN_CMD_SUPPLICANT_PROFILE = 0x00C5,
-    WLAN_CMD_POWER_TABLE = 0x00D1,
-    WLAN_CMD_EMPTY_D5 = 0x00D5,
-    WLAN_CMD_TX_RATE_CONFIG = 0x00D6,
-    WLAN_CMD_TX_BUFFER = 0x00D9,
-    WLAN_CMD_IDLE_CONFIG = 0x00DA,
-    WLAN_CMD_HT_SETTINGS = 0x00DF,
-    WLAN_CMD_PS_MODE = 0x00E4,
-    WLAN_CMD_HOST_SLEEP = 0x00E5,
-    WLAN_CMD_AUX_REGISTER = 0x00ED,
-    WLAN_CMD_BSS_MODE = 0x00F7,
-};
 constexpr std::uint16_t wlan_response_bit = 0x8000;
 constexpr std::size_t wlan_command_header = 8;
 constexpr std::uint16_t wlan_ps_enable = 0xFF, wlan_ps_disable = 0xFE;

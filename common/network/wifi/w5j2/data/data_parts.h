@@ -6,6 +6,7 @@
 
 #include <list>
 
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/data/data.h"
 #include "common/network/wifi/w5j2/data/reorder_window.h"
 #include "common/network/wifi/w5j2/data/wmm.h"

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::uint16_t ht_settings = 0x00CD, txbuf_size = 0x00D9, amsdu_control = 0x00DF;
+constexpr std::uint16_t ht_settings = 0x00CD;
 constexpr std::uint16_t tlv_ht_capabilities = 0x002D, tlv_ht_operation = 0x003D,
                         tlv_coexistence = 0x0048, tlv_extended_capabilities = 0x007F,
                         tlv_channel_band = 0x0101;
@@ -104,8 +104,8 @@ bool wlan_resp_amsdu_ctl(dlan_priv_rec &, byte_reader body, dlan_request_rec *re
 
 constexpr dlan_command_row rows[] = {
     {ht_settings, build_values, wlan_resp_ht_settings},
-    {txbuf_size, build_txbuf_size, answer_txbuf_size},
-    {amsdu_control, build_amsdu_ctl, wlan_resp_amsdu_ctl},
+    {WLAN_CMD_TX_BUFFER, build_txbuf_size, answer_txbuf_size},
+    {WLAN_CMD_HT_SETTINGS, build_amsdu_ctl, wlan_resp_amsdu_ctl},
 };
 
 }  // namespace
@@ -312,7 +312,7 @@ constexpr struct {
     {0xC0004, aggregation_request},
     {0xC0005, ba_parameters_request},
     {0xC0006, txbuf_request},
-    {0xC0007, setting_request<amsdu_control>},
+    {0xC0007, setting_request<WLAN_CMD_HT_SETTINGS>},
     {0xC0008, mcs_request},
     {0xC0009, beamforming_request},
 };

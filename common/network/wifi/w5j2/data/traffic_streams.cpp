@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr std::uint16_t add_stream = 0x006E, delete_stream = 0x006F, packet_lifetime = 0x0070,
-                        priority_statistics = 0x0081, query_stream = 0x005D, wmm_status = 0x0071;
 constexpr std::size_t status_size = 84;
 constexpr std::size_t qos_info_place = 8;  // in the network's element
 constexpr std::uint8_t knows_uapsd = 0x80;
@@ -131,12 +129,12 @@ bool answer_status(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 }
 
 constexpr dlan_command_row rows[] = {
-    {add_stream, wlan_cmd_ts_add, wlan_ret_ts_add},
-    {delete_stream, wlan_cmd_ts_delete, wlan_ret_ts_delete},
-    {packet_lifetime, copy_record<4>, copy_answer<4>},
-    {priority_statistics, wlan_cmd_priority_stats, wlan_ret_priority_stats},
-    {query_stream, copy_record<8>, copy_answer<8>},
-    {wmm_status, build_status, answer_status},
+    {WLAN_CMD_TS_ADD, wlan_cmd_ts_add, wlan_ret_ts_add},
+    {WLAN_CMD_TS_DELETE, wlan_cmd_ts_delete, wlan_ret_ts_delete},
+    {WLAN_CMD_AC_LIFETIME, copy_record<4>, copy_answer<4>},
+    {WLAN_CMD_PRIORITY_STATS, wlan_cmd_priority_stats, wlan_ret_priority_stats},
+    {WLAN_CMD_TS_QUERY, copy_record<8>, copy_answer<8>},
+    {WLAN_CMD_WMM_STATUS, build_status, answer_status},
 };
 
 // --- requests
@@ -186,12 +184,12 @@ constexpr struct {
 } requests[] = {
     {0xA0001, qos_request},
     {0xA0002, qos_info_request},
-    {0xA0003, stream_request<add_stream>},
-    {0xA0004, stream_request<delete_stream>},
-    {0xA0005, stream_request<packet_lifetime>},
-    {0xA0006, stream_request<priority_statistics>},
+    {0xA0003, stream_request<WLAN_CMD_TS_ADD>},
+    {0xA0004, stream_request<WLAN_CMD_TS_DELETE>},
+    {0xA0005, stream_request<WLAN_CMD_AC_LIFETIME>},
+    {0xA0006, stream_request<WLAN_CMD_PRIORITY_STATS>},
     {0xA0007, categories_request},
-    {0xA0008, stream_request<query_stream>},
+    {0xA0008, stream_request<WLAN_CMD_TS_QUERY>},
 };
 
 // --- what the module reports

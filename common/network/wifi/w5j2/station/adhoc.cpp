@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr std::uint16_t start_network = 0x002B, join_network = 0x002C, packet_filter = 0x0028;
 constexpr std::uint8_t ad_hoc_type = 2;
 constexpr std::size_t name_field = 32;
 constexpr std::uint16_t protects_slow_stations = 0x2000;  // in the receive filter
@@ -53,9 +52,9 @@ std::uint16_t privacy(const dlan_priv_rec &priv)
 
 bool set_packet_filter(dlan_priv_rec &priv, std::uint16_t bits)
 {
-    return wlan_issue_command(
-               priv, {.code = packet_filter, .action = dlan_set, .data = dlan_bytes_of(bits)}) !=
-           DLAN_FAILED;
+    return wlan_issue_command(priv, {.code = WLAN_CMD_PACKET_FILTER,
+                                     .action = dlan_set,
+                                     .data = dlan_bytes_of(bits)}) != DLAN_FAILED;
 }
 
 // --- starting one
@@ -230,8 +229,8 @@ bool answer_join(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *reques
 }
 
 constexpr dlan_command_row rows[] = {
-    {start_network, wlan_build_adhoc_start, answer_start},
-    {join_network, wlan_build_adhoc_join, answer_join},
+    {WLAN_CMD_ADHOC_START, wlan_build_adhoc_start, answer_start},
+    {WLAN_CMD_ADHOC_JOIN, wlan_build_adhoc_join, answer_join},
 };
 
 }  // namespace
@@ -246,7 +245,7 @@ int wlan_request_adhoc_start(dlan_priv_rec &priv, dlan_request_rec &request, con
     if (wlan_spectrum_saw_radar())
         return request.fail(DLAN_UNSUPPORTED);
     return wlan_issue_command(
-        priv, {.code = start_network, .action = dlan_set, .data = ssid.name()}, &request);
+        priv, {.code = WLAN_CMD_ADHOC_START, .action = dlan_set, .data = ssid.name()}, &request);
 }
 
 int wlan_request_adhoc_join(dlan_priv_rec &priv, dlan_request_rec &request,
@@ -255,5 +254,5 @@ int wlan_request_adhoc_join(dlan_priv_rec &priv, dlan_request_rec &request,
     if (priv.link_up && priv.joined_bss.ssid == network.ssid && priv.joined_bss.mode() == WLAN_IBSS)
         return request.fail(DLAN_UNSUPPORTED);
     station_state.target = network;
-    return wlan_issue_command(priv, {.code = join_network, .action = dlan_set}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_ADHOC_JOIN, .action = dlan_set}, &request);
 }

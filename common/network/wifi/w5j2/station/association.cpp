@@ -14,10 +14,10 @@
 
 namespace {
 
-constexpr std::uint16_t associate = 0x0012, deauthenticate = 0x0024, stop_ad_hoc = 0x0040;
-constexpr std::uint16_t tlv_ssid = 0x0000, tlv_rates = 0x0001, tlv_channel = 0x0003,
-                        tlv_contention_free = 0x0004, tlv_wapi = 0x015E, tlv_extra = 0x010A,
-                        tlv_timestamps = 0x0113, tlv_auth_type = 0x011F;
+constexpr std::uint16_t WLAN_TLV_SSID = 0x0000, WLAN_TLV_RATES = 0x0001, WLAN_TLV_DS_PARAM = 0x0003,
+                        WLAN_TLV_CF_PARAM = 0x0004, WLAN_TLV_WAPI_IE = 0x015E,
+                        WLAN_TLV_EXTRA_IE = 0x010A, WLAN_TLV_TSF = 0x0113,
+                        WLAN_TLV_AUTH_TYPE = 0x011F;
 constexpr std::uint16_t leaving = 3;  // as a reason
 constexpr std::uint8_t wep_on = 0;
 constexpr std::uint32_t automatic_auth = 0xFF;
@@ -40,14 +40,14 @@ bool append_rates(byte_writer &out, const dlan_priv_rec &priv, const bss_entry &
 {
     std::optional<wlan_rates> rates = wlan_common_rates_for_bss(priv, network);
     if (rates)
-        wlan_append_tlv(out, tlv_rates, *rates);
+        wlan_append_tlv(out, WLAN_TLV_RATES, *rates);
     return rates.has_value();
 }
 
 // The module's own clock and the network's, at the moment of the beacon.
 void append_timestamps(byte_writer &out, const bss_entry &network)
 {
-    out.le16(tlv_timestamps);
+    out.le16(WLAN_TLV_TSF);
     out.le16(16);
     append_le64(out, network.tsf);
     append_le64(out, network.beacon_timestamp);
@@ -59,14 +59,14 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, 
     const bss_entry &network = station_state.target;
     std::uint16_t capability = wlan_capability_for(network);
     byte_writer start = body.reserve(13);
-    wlan_append_tlv(body, tlv_ssid, as_byte_span(network.ssid));
-    wlan_append_tlv(body, tlv_channel, {&network.channel, 1});
-    wlan_append_tlv(body, tlv_contention_free, no_contention);
+    wlan_append_tlv(body, WLAN_TLV_SSID, as_byte_span(network.ssid));
+    wlan_append_tlv(body, WLAN_TLV_DS_PARAM, {&network.channel, 1});
+    wlan_append_tlv(body, WLAN_TLV_CF_PARAM, no_contention);
     if (!append_rates(body, priv, network))
         return false;
     if (priv.sec_auth_mode != automatic_auth)
         append_le16(
-            body, tlv_auth_type,
+            body, WLAN_TLV_AUTH_TYPE,
             static_cast<std::uint16_t>(priv.sec_wep_state == wep_on ? priv.sec_auth_mode : 0));
     bool uses_ht = network.has_ht() && dlan_adapter.sta_band_set & (WLAN_BAND_GN | WLAN_BAND_AN);
     if (!uses_ht)
@@ -76,9 +76,9 @@ bool wlan_build_associate(dlan_priv_rec &priv, const dlan_command_order &order, 
         wlan_ht_join_tlvs(body, priv, network);
     wlan_wmm_append_info_tlv(body, priv, network);
     if (priv.sec_wapi_on)
-        wlan_append_tlv(body, tlv_wapi, priv.sec_wapi_elem);
+        wlan_append_tlv(body, WLAN_TLV_WAPI_IE, priv.sec_wapi_elem);
     if (!priv.assoc_ie_buf.empty())
-        wlan_append_tlv(body, tlv_extra, priv.assoc_ie_buf);
+        wlan_append_tlv(body, WLAN_TLV_EXTRA_IE, priv.assoc_ie_buf);
     priv.assoc_ie_buf.clear();
     append_timestamps(body, network);
     std::uint8_t band = network.band;
@@ -103,6 +103,7 @@ void take_connection(dlan_priv_rec &priv)
 {
     constexpr std::uint16_t long_amsdu = 1 << 11;
     const bss_entry &network = priv.joined_bss = station_state.target;
+    station_state.networks.shift_clocks(network.beacon_timestamp - network.tsf);
     priv.link_up = true;
     priv.conn_band = network.band;
     byte_span ht = wifi_read_elements(network.elements()).ht_capabilities;
@@ -160,9 +161,9 @@ bool answer_stop(dlan_priv_rec &priv, byte_reader, dlan_request_rec *)
 }
 
 constexpr dlan_command_row rows[] = {
-    {associate, wlan_build_associate, wlan_ret_802_11_associate},
-    {deauthenticate, build_deauthentication, answer_deauthentication},
-    {stop_ad_hoc, nullptr, answer_stop},
+    {WLAN_CMD_ASSOCIATE, wlan_build_associate, wlan_ret_802_11_associate},
+    {WLAN_CMD_DEAUTHENTICATE, build_deauthentication, answer_deauthentication},
+    {WLAN_CMD_ADHOC_STOP, nullptr, answer_stop},
 };
 
 }  // namespace
@@ -185,8 +186,8 @@ std::uint16_t wlan_capability_for(const bss_entry &network)
 
 void wlan_append_channel_band(byte_writer &out, std::uint8_t radio_type, std::uint8_t channel)
 {
-    constexpr std::uint16_t tlv_channel_band = 0x0101;
-    out.le16(tlv_channel_band);
+    constexpr std::uint16_t WLAN_TLV_CHANNEL_BAND = 0x0101;
+    out.le16(WLAN_TLV_CHANNEL_BAND);
     out.le16(7);
     out.u8(radio_type);
     out.u8(channel);
@@ -248,7 +249,7 @@ int wlan_request_associate(dlan_priv_rec &priv, dlan_request_rec &request, const
     priv.assoc_response.clear();
     station_state.target = network;
     w5j2_set_sta_target_channel(network.channel);
-    return wlan_issue_command(priv, {.code = associate, .action = dlan_set}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_ASSOCIATE, .action = dlan_set}, &request);
 }
 
 int wlan_request_disconnect(dlan_priv_rec &priv, dlan_request_rec *request,
@@ -257,7 +258,7 @@ int wlan_request_disconnect(dlan_priv_rec &priv, dlan_request_rec *request,
     if (!priv.link_up)
         return DLAN_DONE;
     if (priv.net_mode != WLAN_INFRASTRUCTURE)
-        return wlan_issue_command(priv, {.code = stop_ad_hoc}, request);
+        return wlan_issue_command(priv, {.code = WLAN_CMD_ADHOC_STOP}, request);
     const wifi_address &to = peer == wifi_address{} ? priv.joined_bss.bssid : peer;
-    return wlan_issue_command(priv, {.code = deauthenticate, .data = to}, request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_DEAUTHENTICATE, .data = to}, request);
 }

@@ -87,6 +87,12 @@ void wlan_bss_table::forget(const std::string &ssid)
     std::erase_if(entries_, [&](const bss_entry &entry) { return entry.ssid == ssid; });
 }
 
+void wlan_bss_table::shift_clocks(std::uint64_t by)
+{
+    for (bss_entry &entry : entries_)
+        entry.tsf += by;
+}
+
 const bss_entry *wlan_bss_table::find(const wifi_address &bssid, const std::string &ssid) const
 {
     for (const bss_entry &entry : entries_)

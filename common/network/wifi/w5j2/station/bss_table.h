@@ -20,6 +20,8 @@ public:
     void store(bss_entry entry);
     void clear() { entries_.clear(); }
     void forget(const std::string &ssid);
+    // The module has taken over a network's clock.
+    void shift_clocks(std::uint64_t by);
 
     const std::vector<bss_entry> &entries() const { return entries_; }
     // Null when there is none.

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr std::uint16_t mgmt_ie_list = 0x00F2, uap_configuration = 0x00B0;
 constexpr std::size_t most_slots = 16, longest_elements = 256;
 constexpr std::size_t list_at = 4, entries_at = 8;  // in the request
 constexpr std::uint16_t all_frames = 0xFFFF;
@@ -144,11 +143,12 @@ void write_slots(const ie_table &table, std::uint32_t slots, byte_writer &out)
 int send_list(dlan_priv_rec &priv, dlan_request_rec &request, std::uint16_t action)
 {
     std::size_t size = 4 + request.get(list_at + 2, 2);
-    return wlan_issue_command(priv,
-                              {.code = priv.is_station() ? mgmt_ie_list : uap_configuration,
-                               .action = action,
-                               .data = request.bytes(list_at, size)},
-                              &request);
+    return wlan_issue_command(
+        priv,
+        {.code = priv.is_station() ? WLAN_CMD_MGMT_IE_LIST : WLAN_CMD_UAP_SYS_CONFIGURE,
+         .action = action,
+         .data = request.bytes(list_at, size)},
+        &request);
 }
 
 // --- the station's command: action (2), and the list
@@ -170,7 +170,8 @@ bool wlan_resp_mgmt_ie_list(dlan_priv_rec &, byte_reader body, dlan_request_rec 
     return true;
 }
 
-constexpr dlan_command_row rows[] = {{mgmt_ie_list, wlan_cmd_mgmt_ie_list, wlan_resp_mgmt_ie_list}};
+constexpr dlan_command_row rows[] = {
+    {WLAN_CMD_MGMT_IE_LIST, wlan_cmd_mgmt_ie_list, wlan_resp_mgmt_ie_list}};
 
 }  // namespace
 

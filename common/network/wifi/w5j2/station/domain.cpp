@@ -5,7 +5,6 @@
 
 namespace {
 
-constexpr std::uint16_t domain_command = 0x005B;
 constexpr std::uint32_t mib_802_11d = 9;
 constexpr std::uint8_t country_element = 7;
 
@@ -24,7 +23,8 @@ int send_domain(dlan_priv_rec &priv, const wlan_learned_channels &channels)
     station_state.domain = {
         wlan_domain_region_to_country(static_cast<std::uint8_t>(dlan_adapter.region_id)),
         wlan_domain_compress(channels)};
-    return wlan_issue_command(priv, {.code = domain_command, .action = dlan_set}) == DLAN_FAILED
+    return wlan_issue_command(priv, {.code = WLAN_CMD_COUNTRY_DOMAIN, .action = dlan_set}) ==
+                   DLAN_FAILED
                ? -1
                : 0;
 }
@@ -45,7 +45,7 @@ bool wlan_cmd_country_domain(dlan_priv_rec &, const dlan_command_order &order, b
     return true;
 }
 
-constexpr dlan_command_row rows[] = {{domain_command, wlan_cmd_country_domain, nullptr}};
+constexpr dlan_command_row rows[] = {{WLAN_CMD_COUNTRY_DOMAIN, wlan_cmd_country_domain, nullptr}};
 
 }  // namespace
 
@@ -143,5 +143,6 @@ int wlan_domain_ioctl_set(dlan_priv_rec &priv, dlan_request_rec &request)
             return request.fail(DLAN_REGION_REFUSES);
     }
     station_state.domain = {country, std::move(triplets)};
-    return wlan_issue_command(priv, {.code = domain_command, .action = dlan_set}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_COUNTRY_DOMAIN, .action = dlan_set},
+                              &request);
 }

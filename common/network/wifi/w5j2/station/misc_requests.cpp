@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr std::uint16_t power_table = 0x00D1, packet_filter = 0x0028;
-
 // --- transmit power, as groups of rates: see ../commands/common_commands.cpp
 
 enum rate_class : std::uint8_t { NO_RATE = 0, DSSS = 3, OFDM = 7, HT = 8 };
@@ -34,7 +32,7 @@ int send_power(dlan_priv_rec &priv, std::span<const power_group> groups, dlan_re
                                    group.lowest, group.highest, group.is_40_mhz, std::uint8_t{0}})
             out.u8(value);
     return wlan_issue_command(
-        priv, {.code = power_table, .action = dlan_set, .data = out.written()}, &request);
+        priv, {.code = WLAN_CMD_POWER_TABLE, .action = dlan_set, .data = out.written()}, &request);
 }
 
 // is automatic (4) | dBm (4)
@@ -272,10 +270,11 @@ int filter_bits_request(dlan_priv_rec &priv, dlan_request_rec &request)
     wlan_keep_value(priv.rx_filter_bits, request);
     if (request.op == DLAN_GET)
         return DLAN_DONE;
-    return wlan_issue_command(
-        priv,
-        {.code = packet_filter, .action = dlan_set, .data = dlan_bytes_of(priv.rx_filter_bits)},
-        &request);
+    return wlan_issue_command(priv,
+                              {.code = WLAN_CMD_PACKET_FILTER,
+                               .action = dlan_set,
+                               .data = dlan_bytes_of(priv.rx_filter_bits)},
+                              &request);
 }
 
 template <std::uint32_t number, bool can_be_set>
@@ -283,7 +282,7 @@ int mib_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_SET)
         return can_be_set ? wlan_set_mib(priv, number, request.get(4), &request) : DLAN_FAILED;
-    return wlan_issue_command(priv, {.code = mib_command, .sub_id = number}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_MIB_VALUE, .sub_id = number}, &request);
 }
 
 constexpr struct {
@@ -313,16 +312,18 @@ constexpr struct {
 int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
                  dlan_request_rec *request)
 {
-    return wlan_issue_command(
-        priv,
-        {.code = mib_command, .action = dlan_set, .sub_id = number, .data = dlan_bytes_of(value)},
-        request);
+    return wlan_issue_command(priv,
+                              {.code = WLAN_CMD_MIB_VALUE,
+                               .action = dlan_set,
+                               .sub_id = number,
+                               .data = dlan_bytes_of(value)},
+                              request);
 }
 
 int wlan_tx_power_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
-        return wlan_issue_command(priv, {.code = power_table}, &request);
+        return wlan_issue_command(priv, {.code = WLAN_CMD_POWER_TABLE}, &request);
     return request.sub_id() == 0x80001 ? set_power_for_all(priv, request)
                                        : set_power_for_one(priv, request);
 }

@@ -6,10 +6,6 @@
 
 namespace {
 
-constexpr std::uint16_t multicast_list = 0x0010, rf_channel = 0x001D, packet_filter = 0x0028,
-                        mac_address = 0x004D, statistics = 0x000B, signal_info = 0x00A4,
-                        version_ext = 0x0097, bss_mode = 0x00F7;
-
 std::string name_of(const dlan_ssid &ssid)
 {
     return std::string{as_text(ssid.name())};
@@ -90,7 +86,8 @@ int mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
     priv.eapol_port_ctrl = false;
     return status == DLAN_FAILED
                ? request.fail(DLAN_COMMAND_NOT_SENT)
-               : wlan_issue_command(priv, {.code = bss_mode, .action = dlan_set}, &request);
+               : wlan_issue_command(priv, {.code = WLAN_CMD_BSS_MODE, .action = dlan_set},
+                                    &request);
 }
 
 // The index of the network that 0x20001 would join, with its name and address.
@@ -191,11 +188,12 @@ int ibss_channel_request(dlan_priv_rec &priv, dlan_request_rec &request)
     if (request.op == DLAN_GET && !priv.link_up)
         return wlan_keep_value(priv.ibss_channel, request);
     if (request.op == DLAN_GET)
-        return wlan_issue_command(priv, {.code = rf_channel}, &request);
+        return wlan_issue_command(priv, {.code = WLAN_CMD_RF_CHANNEL}, &request);
     priv.ibss_channel = static_cast<std::uint8_t>(request.get(4));
     priv.ibss_chan_stale = false;
     return wlan_issue_command(
-        priv, {.code = rf_channel, .action = dlan_set, .data = request.bytes(4, 2)}, &request);
+        priv, {.code = WLAN_CMD_RF_CHANNEL, .action = dlan_set, .data = request.bytes(4, 2)},
+        &request);
 }
 
 // --- addresses and filters
@@ -208,7 +206,7 @@ int mac_request(dlan_priv_rec &priv, dlan_request_rec &request)
         return DLAN_DONE;
     }
     priv.mac_addr = request.read<wifi_address>();
-    return wlan_issue_command(priv, {.code = mac_address, .action = dlan_set}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_MAC_ADDRESS, .action = dlan_set}, &request);
 }
 
 int multicast_request(dlan_priv_rec &priv, dlan_request_rec &request)
@@ -231,15 +229,16 @@ int multicast_request(dlan_priv_rec &priv, dlan_request_rec &request)
     int status = DLAN_DONE;
     if (has_list)
         status = wlan_issue_command(priv,
-                                    {.code = multicast_list,
+                                    {.code = WLAN_CMD_MULTICAST_LIST,
                                      .action = dlan_set,
                                      .data = request.bytes(4, request.payload.size())},
                                     has_new_bits ? nullptr : &request);
     if (has_new_bits)
-        status = wlan_issue_command(
-            priv,
-            {.code = packet_filter, .action = dlan_set, .data = dlan_bytes_of(priv.rx_filter_bits)},
-            &request);
+        status = wlan_issue_command(priv,
+                                    {.code = WLAN_CMD_PACKET_FILTER,
+                                     .action = dlan_set,
+                                     .data = dlan_bytes_of(priv.rx_filter_bits)},
+                                    &request);
     return status;
 }
 
@@ -295,7 +294,7 @@ int firmware_request(dlan_priv_rec &priv, dlan_request_rec &request)
 
 int signal_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    return priv.link_up ? wlan_issue_command(priv, {.code = signal_info}, &request)
+    return priv.link_up ? wlan_issue_command(priv, {.code = WLAN_CMD_SIGNAL_INFO}, &request)
                         : request.fail(DLAN_UNSUPPORTED);
 }
 
@@ -321,14 +320,14 @@ constexpr request_row network_requests[] = {
 constexpr request_row information_requests[] = {
     {0x50001,
      [](dlan_priv_rec &priv, dlan_request_rec &request) {
-         return wlan_issue_command(priv, {.code = statistics}, &request);
+         return wlan_issue_command(priv, {.code = WLAN_CMD_STATISTICS}, &request);
      }},
     {0x50002, signal_request},
     {0x50003, firmware_request},
     {0x50004,
      [](dlan_priv_rec &priv, dlan_request_rec &request) {
-         return wlan_issue_command(priv, {.code = version_ext, .data = request.bytes(4, 4)},
-                                   &request);
+         return wlan_issue_command(
+             priv, {.code = WLAN_CMD_VERSION_EXT, .data = request.bytes(4, 4)}, &request);
      }},
     {0x50005, connection_request},
 };

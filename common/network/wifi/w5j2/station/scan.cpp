@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr std::uint16_t scan_command = 0x0006;
 constexpr std::uint16_t tlv_rates = 0x0001, tlv_wps = 0x00DD, tlv_channels = 0x0101,
                         tlv_probes = 0x0102, tlv_ssid = 0x0112, tlv_timestamps = 0x0113,
                         tlv_bands = 0x012A;
@@ -221,7 +220,7 @@ bool wlan_scan_queue_commands(dlan_priv_rec &priv, dlan_request_rec *request, sc
             ms += item.ms;
         std::vector<std::uint8_t> body = scan_body(plan, items);
         if (ms > longest_command_ms ||
-            wlan_issue_command(priv, {.code = scan_command, .action = dlan_set, .data = body},
+            wlan_issue_command(priv, {.code = WLAN_CMD_SCAN, .action = dlan_set, .data = body},
                                request) == DLAN_FAILED)
             return false;
     }
@@ -307,7 +306,7 @@ bool answer_scan(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *reques
     return true;
 }
 
-constexpr dlan_command_row rows[] = {{scan_command, build_scan, answer_scan}};
+constexpr dlan_command_row rows[] = {{WLAN_CMD_SCAN, build_scan, answer_scan}};
 
 // --- requests
 

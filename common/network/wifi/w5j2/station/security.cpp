@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr std::uint16_t key_material = 0x005E, packet_filter = 0x0028, credentials = 0x00C4,
-                        supplicant_profile = 0x00C5;
 constexpr std::uint16_t wep_filter = 0x0008;
 constexpr std::size_t longest_elements = 256;
 constexpr std::uint8_t wapi_element = 68;
@@ -58,9 +56,10 @@ std::size_t slot_of(const dlan_priv_rec &priv, std::uint32_t index)
 // Without a key, the command carries all WEP keys.
 int send_wep_settings(dlan_priv_rec &priv, bool keys_first, dlan_request_rec &request)
 {
-    dlan_command_order keys{.code = key_material, .action = dlan_set};
-    dlan_command_order filter{
-        .code = packet_filter, .action = dlan_set, .data = dlan_bytes_of(priv.rx_filter_bits)};
+    dlan_command_order keys{.code = WLAN_CMD_KEY_MATERIAL, .action = dlan_set};
+    dlan_command_order filter{.code = WLAN_CMD_PACKET_FILTER,
+                              .action = dlan_set,
+                              .data = dlan_bytes_of(priv.rx_filter_bits)};
     if (wlan_issue_command(priv, keys_first ? keys : filter) == DLAN_FAILED)
         return request.fail(DLAN_COMMAND_NOT_SENT);
     return wlan_issue_command(priv, keys_first ? filter : keys, &request);
@@ -98,10 +97,11 @@ int set_wep_key(dlan_priv_rec &priv, const dlan_key &key, dlan_request_rec &requ
     if (priv.sec_wep_state == WEP_ON)
         priv.rx_filter_bits |= wep_filter;
     if (kept.length == 0)
-        return wlan_issue_command(
-            priv,
-            {.code = packet_filter, .action = dlan_set, .data = dlan_bytes_of(priv.rx_filter_bits)},
-            &request);
+        return wlan_issue_command(priv,
+                                  {.code = WLAN_CMD_PACKET_FILTER,
+                                   .action = dlan_set,
+                                   .data = dlan_bytes_of(priv.rx_filter_bits)},
+                                  &request);
     return send_wep_settings(priv, priv.sec_wep_state != WEP_ON, request);
 }
 
@@ -110,10 +110,12 @@ int set_wep_key(dlan_priv_rec &priv, const dlan_key &key, dlan_request_rec &requ
 int send_key(dlan_priv_rec &priv, const dlan_key &key, bool enabled,
              dlan_request_rec *request = nullptr)
 {
-    return wlan_issue_command(
-        priv,
-        {.code = key_material, .action = dlan_set, .sub_id = enabled, .data = dlan_bytes_of(key)},
-        request);
+    return wlan_issue_command(priv,
+                              {.code = WLAN_CMD_KEY_MATERIAL,
+                               .action = dlan_set,
+                               .sub_id = enabled,
+                               .data = dlan_bytes_of(key)},
+                              request);
 }
 
 int set_key(dlan_priv_rec &priv, dlan_key key, dlan_request_rec &request)
@@ -222,7 +224,7 @@ int passphrase_request(dlan_priv_rec &priv, dlan_request_rec &request)
     }
     std::uint16_t set_action = kind == kind_remove ? remove_action : dlan_set;
     return wlan_issue_command(priv,
-                              {.code = credentials,
+                              {.code = WLAN_CMD_PMK_CONFIG,
                                .action = request.op == DLAN_SET ? set_action : dlan_get,
                                .data = request.bytes(4, request.payload.size())},
                               &request);
@@ -233,7 +235,8 @@ int profile_request(dlan_priv_rec &priv, dlan_request_rec &request)
     constexpr std::uint16_t get_both = 3;
     if (!priv.link_up)
         return request.fail(DLAN_UNSUPPORTED);
-    return wlan_issue_command(priv, {.code = supplicant_profile, .action = get_both}, &request);
+    return wlan_issue_command(priv, {.code = WLAN_CMD_SUPPLICANT_PROFILE, .action = get_both},
+                              &request);
 }
 
 int port_control_request(dlan_priv_rec &priv, dlan_request_rec &request)

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr std::uint16_t power_limits = 0x005F, peer_power_query = 0x0060, switch_notice = 0x0061;
 constexpr std::uint32_t mib_802_11h = 10;
 
 constexpr std::uint16_t tlv_power_constraint = 0x0020, tlv_power_capability = 0x0021,
@@ -155,9 +154,9 @@ bool answer_peer_power(dlan_priv_rec &, byte_reader body, dlan_request_rec *requ
 }
 
 constexpr dlan_command_row rows[] = {
-    {power_limits, build_power_limits, nullptr},
-    {peer_power_query, copy_record<9>, answer_peer_power},
-    {switch_notice, copy_record<3>, nullptr},
+    {WLAN_CMD_POWER_LIMITS, build_power_limits, nullptr},
+    {WLAN_CMD_PEER_POWER_QUERY, copy_record<9>, answer_peer_power},
+    {WLAN_CMD_CHANNEL_SWITCH_NOTICE, copy_record<3>, nullptr},
 };
 
 }  // namespace

@@ -7,8 +7,6 @@ wlan_station_state station_state;
 
 namespace {
 
-constexpr std::uint16_t antenna = 0x0020;
-
 // --- requests that concern the radio's bands and the domain
 
 // Bands of the station (4), of own ad hoc networks (4) | channel (4) | second channel (4) | out:
@@ -59,7 +57,7 @@ int antenna_request(dlan_priv_rec &priv, dlan_request_rec &request)
     if (request.op == DLAN_SET && !is_known)
         return request.fail(DLAN_BAD_ARGUMENT);
     return wlan_issue_command(priv,
-                              {.code = antenna,
+                              {.code = WLAN_CMD_ANTENNA,
                                .action = request.op == DLAN_SET ? dlan_set : dlan_get,
                                .data = request.bytes(4, 4)},
                               &request);

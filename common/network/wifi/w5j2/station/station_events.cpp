@@ -86,12 +86,11 @@ void port_released(dlan_priv_rec &priv, byte_span)
 
 void wmm_changed(dlan_priv_rec &priv, byte_span data)
 {
-    constexpr std::uint16_t ask_for_status = 0x0071;
     constexpr std::size_t least = 5;
     if (data.size() >= least)
         wlan_wmm_process_status(priv, data);
     else
-        wlan_issue_command(priv, {.code = ask_for_status});
+        wlan_issue_command(priv, {.code = WLAN_CMD_WMM_STATUS});
 }
 
 void txbuf_size(dlan_priv_rec &, byte_span data)
@@ -134,15 +133,15 @@ constexpr struct {
     {19, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_stop(priv); }},
     {20, [](dlan_priv_rec &priv, byte_span) { wlan_spectrum_tx_resume(priv); }},
     {21, nothing},
-    {22, ask<0x0063, dlan_set>},
+    {22, ask<WLAN_CMD_REPORT_QUERY, dlan_set>},
     {23, wmm_changed},
-    {30, ask<0x0083, dlan_get>},
+    {30, ask<WLAN_CMD_NETWORK_STATUS, dlan_get>},
     {43, port_released},
     {51, wlan_ba_peer_request},
     {52, wlan_ba_peer_teardown},
     {55, wlan_ba_timeout},
     {66, txbuf_size},
-    {71, ask<0x00E5, dlan_get>},
+    {71, ask<WLAN_CMD_HOST_SLEEP, dlan_get>},
     {80, channel_switch},
     {89, wlan_rx_reorder_fw_report},
 };

@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "common/network/wifi/w5j2/commands/command_codes.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 #include "common/network/wifi/w5j2/station/bss_table.h"
 #include "common/network/wifi/w5j2/station/country.h"
@@ -55,7 +56,6 @@ inline void wlan_append_tlv(byte_writer &out, std::uint16_t type, byte_span valu
     out.bytes(value);
 }
 
-constexpr std::uint16_t mib_command = 0x0016;
 int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
                  dlan_request_rec *request = nullptr);
 

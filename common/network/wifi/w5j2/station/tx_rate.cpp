@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr std::uint16_t radio_control = 0x001C, rate_query = 0x007F, rate_config = 0x00D6;
 constexpr std::uint16_t tlv_drop_rates = 0x0151, tlv_rate_bitmaps = 0x0153;
 constexpr std::uint32_t as_value = 1;  // the form of a rate in a request; else its number
 constexpr std::uint32_t first_ofdm = 4, first_mcs = 12, last_number = 44;
@@ -74,7 +73,7 @@ bool wlan_ret_tx_rate_config(dlan_priv_rec &priv, byte_reader body, dlan_request
     if (priv.rate_auto)
         station_state.data_rate = 0;
     else
-        wlan_issue_command(priv, {.code = rate_query});
+        wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_QUERY});
     if (request && action == dlan_get) {
         request->set(4, priv.rate_auto);
         if (!priv.rate_auto)
@@ -135,9 +134,9 @@ bool wlan_ret_radio_control(dlan_priv_rec &, byte_reader body, dlan_request_rec 
 }
 
 constexpr dlan_command_row rows[] = {
-    {radio_control, wlan_cmd_radio_control, wlan_ret_radio_control},
-    {rate_query, build_rate_query, wlan_ret_tx_rate_query},
-    {rate_config, wlan_cmd_tx_rate_config, wlan_ret_tx_rate_config},
+    {WLAN_CMD_RADIO_CONTROL, wlan_cmd_radio_control, wlan_ret_radio_control},
+    {WLAN_CMD_TX_RATE_QUERY, build_rate_query, wlan_ret_tx_rate_query},
+    {WLAN_CMD_TX_RATE_CONFIG, wlan_cmd_tx_rate_config, wlan_ret_tx_rate_config},
 };
 
 // --- requests: is automatic (4) | form (4) | rate (4)
@@ -145,7 +144,8 @@ constexpr dlan_command_row rows[] = {
 int set_rates(dlan_priv_rec &priv, const rate_bitmaps &bitmaps, dlan_request_rec &request)
 {
     return wlan_issue_command(
-        priv, {.code = rate_config, .action = dlan_set, .data = dlan_bytes_of(bitmaps)}, &request);
+        priv, {.code = WLAN_CMD_TX_RATE_CONFIG, .action = dlan_set, .data = dlan_bytes_of(bitmaps)},
+        &request);
 }
 
 // With the bit for basic rates cleared. 0 when the module has none for its bands.
@@ -160,7 +160,7 @@ int wlan_rate_ioctl_get_rate_value(dlan_priv_rec &priv, dlan_request_rec &reques
     request.set(4, priv.rate_auto);
     request.bytes_done = 16;
     if (priv.link_up)
-        return wlan_issue_command(priv, {.code = rate_query}, &request);
+        return wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_QUERY}, &request);
     if (std::uint8_t rate = lowest_rate())
         request.set(12, rate);
     return DLAN_DONE;
@@ -181,7 +181,7 @@ int wlan_rate_ioctl_rate_config(dlan_priv_rec &priv, dlan_request_rec &request)
     bool is_value = request.get(8) == as_value, is_automatic = request.get(4);
     if (request.op == DLAN_GET)
         return is_value ? wlan_rate_ioctl_get_rate_value(priv, request)
-                        : wlan_issue_command(priv, {.code = rate_config}, &request);
+                        : wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_CONFIG}, &request);
     if (is_automatic)
         return set_rates(priv, all_rates, request);
     if (is_value)
@@ -223,8 +223,9 @@ int wlan_rate_request(dlan_priv_rec &priv, dlan_request_rec &request)
     case 0x70001:
         return wlan_rate_ioctl_rate_config(priv, request);
     case 0x70002:
-        return request.op == DLAN_SET ? DLAN_FAILED
-                                      : wlan_issue_command(priv, {.code = rate_query}, &request);
+        return request.op == DLAN_SET
+                   ? DLAN_FAILED
+                   : wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_QUERY}, &request);
     case 0x70003:
         return supported_rates_request(priv, request);
     default:
@@ -240,7 +241,7 @@ int wlan_radio_ioctl_radio_control(dlan_priv_rec &priv, dlan_request_rec &reques
     if (is_set && priv.link_up)
         return DLAN_FAILED;
     return wlan_issue_command(priv,
-                              {.code = radio_control,
+                              {.code = WLAN_CMD_RADIO_CONTROL,
                                .action = is_set ? dlan_set : dlan_get,
                                .data = request.bytes(4, 4)},
                               &request);
