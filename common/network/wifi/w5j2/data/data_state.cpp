@@ -37,7 +37,7 @@ void wlan_data_joined(dlan_priv_rec &priv, const bss_entry &network)
     bool has_wmm = !network.vendor_element(WIFI_VENDOR_WMM).empty();
     data.qos_active = has_wmm && (data.qos_on || network.has_ht());
     data.network_has_ht = network.has_ht() && dlan_adapter.sta_band_set & with_802_11n;
-    data.wmm = {};
+    wlan_wmm_flush_interface(priv);
     if (priv.net_mode == WLAN_INFRASTRUCTURE)
         wlan_wmm_add_peer(priv, network.bssid);
 }

@@ -1,6 +1,7 @@
 // The station with the module, as its users in ../ioctls and ../supplicant ask it.
+#include "common/network/wifi/w5j2/card/requests.h"
+#include "common/network/wifi/w5j2/card/w5j2_fixture.h"
 #include "common/network/wifi/w5j2/station/station.h"
-#include "common/network/wifi/w5j2/station/w5j2_fixture.h"
 #include "machine/radio/adhoc_mac.h"
 
 namespace {
@@ -89,7 +90,7 @@ TEST_F(W5j2Station, joins_an_ad_hoc_network)
 {
     neighbour other{board.air()};
     other.mac.start({.name = "table", .bssid = {2, 1, 1, 1, 1, 1}, .channel = 3});
-    ASSERT_EQ(ask(0x20003, DLAN_SET, WLAN_IBSS), 0);
+    ASSERT_EQ(wosl_set_value(dlan_station_interface(), 0x20003, WLAN_IBSS), 0);
     ASSERT_TRUE(scan());
     ASSERT_EQ(join("table"), 0);
     EXPECT_EQ(dlan_station().joined_bss.bssid, (wifi_address{2, 1, 1, 1, 1, 1}));
@@ -100,7 +101,7 @@ TEST_F(W5j2Station, joins_an_ad_hoc_network)
 
 TEST_F(W5j2Station, starts_an_ad_hoc_network)
 {
-    ASSERT_EQ(ask(0x20003, DLAN_SET, WLAN_IBSS), 0);
+    ASSERT_EQ(wosl_set_value(dlan_station_interface(), 0x20003, WLAN_IBSS), 0);
     ASSERT_TRUE(scan());
     ASSERT_EQ(join("own"), 0);
     EXPECT_EQ(dlan_station().ibss_state, 1);

@@ -1,0 +1,84 @@
+// Frames between the printer and a computer on the LAN behind the access point.
+#include "common/network/wifi/w5j2/card/w5j2_fixture.h"
+#include "common/network/wifi/w5j2/data/data_parts.h"
+
+namespace {
+
+class W5j2Traffic : public w5j2_test {
+protected:
+    void SetUp() override
+    {
+        w5j2_test::SetUp();
+        run_command("wifi sta ssid home");
+        run_command("wifi sta wpa_passphrase home-network");
+        ASSERT_TRUE(has_address());
+        computer.emplace("computer", tm_mac_addr{2, 0, 0, 0, 1, 9}, lan.peer_cable());
+        computer->configure("192.168.7.9");
+    }
+
+    test_socket connect(std::uint16_t port)
+    {
+        const machine::ip_address &printer = lan.dhcp.address;
+        return test_socket::connect(
+            {.ipv4 = tm_ipv4(printer[0], printer[1], printer[2], printer[3]), .port = port},
+            "computer");
+    }
+
+    // Sends so much each way. Returns the slower rate in kB/s.
+    std::uint32_t exchange(std::size_t size)
+    {
+        test_socket server = test_socket::listen(7777);
+        test_socket client = connect(7777);
+        test_socket peer = server.accept();
+        const std::string data(size, 'x');
+        std::uint32_t slowest = UINT32_MAX;
+        for (auto [from, to] : {std::pair{&client, &peer}, std::pair{&peer, &client}}) {
+            std::uint32_t start = tx_time_get();
+            start_test_thread([&, from = from] { from->write(data); });
+            EXPECT_EQ(to->read(data.size()).size(), data.size());
+            std::uint32_t ms = (tx_time_get() - start + 1) * 10;
+            slowest = std::min(slowest, static_cast<std::uint32_t>(size) / ms);
+        }
+        return slowest;
+    }
+
+    // How long a new connection takes.
+    std::uint32_t ms_to_answer()
+    {
+        std::uint32_t start = tx_time_get();
+        EXPECT_TRUE(connect(80).is_open());
+        return (tx_time_get() - start) * 10;
+    }
+
+    std::optional<lan_host> computer;
+};
+
+// The air carries 4.2 MB/s.
+TEST_F(W5j2Traffic, reaches_three_megabytes_a_second)
+{
+    EXPECT_GE(exchange(6'000'000), 3000u);
+}
+
+TEST_F(W5j2Traffic, stays_in_order_in_a_session_of_block_acknowledgement)
+{
+    std::array<std::uint8_t, 14> request{};
+    byte_writer out{request};
+    out.u8(0);
+    out.bytes(dlan_station().joined_bss.bssid);
+    out.u8(1);
+    out.le16(64 << 6 | 2);
+    wlan_ba_peer_request(dlan_station(), request);
+    dlan_run_main_loop();
+    EXPECT_EQ(wlan_data_of(dlan_station()).ba_rx.size(), 1u);
+    board.air().loss = 0.01;
+    EXPECT_GT(exchange(200'000), 0u);
+    EXPECT_EQ(wlan_data_of(dlan_station()).ba_rx.size(), 1u);
+}
+
+TEST_F(W5j2Traffic, is_quick_while_the_module_dozes)
+{
+    ASSERT_TRUE(wait_until([] { return dlan_adapter.power_state == DLAN_ASLEEP; }, 20s));
+    EXPECT_LE(ms_to_answer(), 300u);
+}
+
+}  // namespace
