@@ -57,57 +57,22 @@ def read_to_end(connection):
 
 
 class RunningPrinter:
-    """The printer that runs on a state folder."""
+    """The printer that runs on a state folder. scripts/with-printer names it in the environment."""
 
-    def __init__(self, state):
-        self.ports = ports_in((pathlib.Path(state) / "ports").read_text())
+    def __init__(self, state, program=os.environ.get("PRINTER")):
+        self.program, self.state = program, pathlib.Path(state)
+        self.ports = ports_in((self.state / "ports").read_text())
+        self.matched = 0
+        self.keyboard = threading.Lock()
 
     def connect(self, port):
         return socket.create_connection(("127.0.0.1", self.ports[port]), PATIENCE)
 
-
-class Printer(RunningPrinter):
-    """Switches the printer on, and waits for its ports file."""
-
-    def __init__(self, program, state, *options):
-        self.program, self.state = program, pathlib.Path(state)
-        self.state.mkdir(exist_ok=True)
-        (self.state / "ports").unlink(missing_ok=True)
-        self.started, self.matched = time.monotonic(), 0
-        self.process = subprocess.Popen(
-            [program, "--state", state, "--exit-on-halt", *options], stdin=subprocess.PIPE, bufsize=0,
-            stdout=open(self.state / "console", "w"), stderr=open(self.state / "errors", "w"))
-        wait_for((self.state / "ports").exists, "the start")
-        super().__init__(self.state)
-        self.keyboard = threading.Lock()
-
-    def __enter__(self):
-        return self
-
-    def __exit__(self, *_):
-        self.process.terminate()
-        self.process.wait()
-
     def console(self):
         return (self.state / "console").read_text(errors="replace")
 
-    def errors(self):
-        return (self.state / "errors").read_text()
-
-    def sheets(self):
-        return sorted(self.state.glob("sheets/sheet-*.png"))
-
-    def load(self, seconds):
-        """The part of a host core that the printer uses in the next seconds."""
-        def used():
-            threads = pathlib.Path(f"/proc/{self.process.pid}/task").glob("*/schedstat")
-            return sum(int(thread.read_text().split()[0]) for thread in threads) / 1e9
-        before = used()
-        time.sleep(seconds)
-        return (used() - before) / seconds
-
     def type(self, line):
-        self.process.stdin.write(f"{line}\n".encode())
+        (self.state / "keyboard").write_text(f"{line}\n")
 
     def expect(self, pattern):
         """Wait for the pattern on the console, behind the last match, and return the match."""
@@ -129,6 +94,46 @@ class Printer(RunningPrinter):
 
     def url(self, path, scheme="https"):
         return f"{scheme}://localhost:{self.ports[scheme]}{path}"
+
+
+class Printer(RunningPrinter):
+    """Switches the printer on, and waits for its ports file."""
+
+    def __init__(self, program, state, *options):
+        state = pathlib.Path(state)
+        state.mkdir(exist_ok=True)
+        (state / "ports").unlink(missing_ok=True)
+        self.started = time.monotonic()
+        self.process = subprocess.Popen(
+            [program, "--state", state, "--exit-on-halt", *options], stdin=subprocess.PIPE, bufsize=0,
+            stdout=open(state / "console", "w"), stderr=open(state / "errors", "w"))
+        wait_for((state / "ports").exists, "the start")
+        super().__init__(state, program)
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.process.terminate()
+        self.process.wait()
+
+    def errors(self):
+        return (self.state / "errors").read_text()
+
+    def sheets(self):
+        return sorted(self.state.glob("sheets/sheet-*.png"))
+
+    def load(self, seconds):
+        """The part of a host core that the printer uses in the next seconds."""
+        def used():
+            threads = pathlib.Path(f"/proc/{self.process.pid}/task").glob("*/schedstat")
+            return sum(int(thread.read_text().split()[0]) for thread in threads) / 1e9
+        before = used()
+        time.sleep(seconds)
+        return (used() - before) / seconds
+
+    def type(self, line):
+        self.process.stdin.write(f"{line}\n".encode())
 
     def raw(self, data):
         with self.connect("raw") as connection:

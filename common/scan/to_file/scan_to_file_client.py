@@ -1,0 +1,202 @@
+#!/usr/bin/python3
+"""Scans of real pages arrive in a mailbox and on an FTP server, and what goes wrong is reported.
+
+    scripts/with-printer PRINTER --network nat -- common/scan/to_file/scan_to_file_client.py
+"""
+import email
+import io
+import os
+import pathlib
+import socket
+import ssl
+import subprocess
+import sys
+import tempfile
+import threading
+import unittest
+import urllib.parse
+import urllib.request
+
+from aiosmtpd.controller import Controller
+from aiosmtpd.smtp import AuthResult
+from PIL import Image
+from pyftpdlib.authorizers import DummyAuthorizer
+from pyftpdlib.handlers import FTPHandler
+from pyftpdlib.servers import FTPServer
+
+sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[3] / "scripts"))
+from client import RunningPrinter, wait_for
+
+THIS_COMPUTER = "10.0.2.2"  # as the printer sees it
+ACCOUNT, PASSWORD = "printer@example.org", "open-sesame"
+SMTP = {0x01044C00: THIS_COMPUTER, 0x01044E00: ACCOUNT, 0x01044F00: PASSWORD}  # without the port
+SMTP_PORT = 0x01044D01
+TYPES = {"tiff": 0, "jpg": 1, "pdf": 2}
+FTP, CONTACT, GROUP = 1, 2, 3
+COLOURS = [(200, 40, 40), (40, 160, 60), (50, 60, 180), (128, 128, 128)]
+
+printer = RunningPrinter(os.environ["PRINTER_STATE"])
+work = pathlib.Path(tempfile.mkdtemp())
+
+
+def make_page(number):
+    """A4 in four colours, which each page has in another order."""
+    page = Image.new("RGB", (827, 1169))
+    for quarter in range(4):
+        page.paste(COLOURS[(quarter + number) % 4], (quarter % 2 * 413, quarter // 2 * 584, 827, 1169))
+    page.save(file := work / f"page{number}.png", dpi=(100, 100))
+    return file
+
+
+def colours_in(page):
+    """Of its quarters."""
+    middle = page.convert("RGB").resize((4, 4), Image.BOX)
+    return [middle.getpixel((x, y)) for y in (0, 3) for x in (0, 3)]
+
+
+def pages_in(name, data):
+    """The pictures in a file, each judged by a reader of its type."""
+    if not name.endswith(".pdf"):
+        return [Image.open(io.BytesIO(data))]
+    with tempfile.TemporaryDirectory() as folder:
+        document = pathlib.Path(folder) / name
+        document.write_bytes(data)
+        subprocess.run(["qpdf", "--check", document], check=True, stdout=subprocess.DEVNULL)
+        subprocess.run(["pdfimages", "-j", document, f"{folder}/page"], check=True)
+        return [Image.open(io.BytesIO(file.read_bytes())) for file in sorted(pathlib.Path(folder).glob("page*"))]
+
+
+class Mailbox:
+    """Takes mails, unless `refusal` is an answer to their text."""
+
+    def __init__(self):
+        self.mails, self.refusal = [], None
+
+    async def handle_DATA(self, server, session, envelope):
+        if self.refusal:
+            return self.refusal
+        self.mails.append(envelope)
+        return "250 Taken"
+
+    def files(self):
+        return [(part.get_filename(), part.get_payload(decode=True)) for mail in self.mails
+                for part in email.message_from_bytes(mail.content).walk() if part.get_filename()]
+
+
+def check_login(server, session, envelope, mechanism, data):
+    return AuthResult(success=(data.login, data.password) == (ACCOUNT.encode(), PASSWORD.encode()),
+                      handled=False)
+
+
+def free_port():
+    with socket.create_server(("127.0.0.1", 0)) as probe:
+        return probe.getsockname()[1]
+
+
+def save_address(kind, **fields):
+    """Through the form of the web site."""
+    request = urllib.request.Request(printer.url(f"/addresses/{kind}"),
+                                     urllib.parse.urlencode(fields, doseq=True).encode())
+    passwords = urllib.request.HTTPPasswordMgrWithDefaultRealm()
+    passwords.add_password(None, printer.url("/"), "admin", PASSWORD)
+    context = ssl._create_unverified_context()
+    urllib.request.build_opener(urllib.request.HTTPBasicAuthHandler(passwords),
+                                urllib.request.HTTPSHandler(context=context)).open(request).read()
+
+
+class ScansToFiles(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.mailbox = Mailbox()
+        cls.smtp = Controller(cls.mailbox, "127.0.0.1", free_port(), auth_require_tls=False,
+                              authenticator=check_login, auth_required=True)
+        cls.smtp.start()
+        for oid, value in (SMTP | {SMTP_PORT: cls.smtp.port}).items():
+            printer.command(f"oid set {oid:#x} 0 {value}")
+
+        cls.folder = work / "ftp"
+        cls.folder.mkdir()
+        users = DummyAuthorizer()
+        users.add_user("ann", PASSWORD, str(cls.folder), perm="elradfmwMT")
+        handler = type("Handler", (FTPHandler,), {"authorizer": users})
+        cls.ftp = FTPServer(("127.0.0.1", 0), handler)
+        threading.Thread(target=cls.ftp.serve_forever, daemon=True).start()
+
+        printer.command(f"http password {PASSWORD}")
+        server = {"server": f"{THIS_COMPUTER}/scans", "port": cls.ftp.address[1], "user": "ann"}
+        save_address("contact", name="Ann", email="ann@example.org")
+        save_address("contact", name="Bob", email="bob@example.org")
+        save_address("group", name="Both", member=["Ann", "Bob"])
+        save_address("ftp", name="Files", password=PASSWORD, **server)
+        save_address("ftp", name="Locked", password="wrong", **server)
+
+    @classmethod
+    def tearDownClass(cls):
+        cls.smtp.stop()
+        cls.ftp.close_all()
+
+    def setUp(self):
+        self.mailbox.mails.clear()
+        self.mailbox.refusal = None
+
+    def scan(self, kind, mode, name, dpi=75, colour="color", end="(email|FTP) send complete"):
+        start = f"catch {{s2f /tmp 75 {dpi} {colour} {TYPES[kind]} {mode} {name}}}"
+        printer.matched = len(printer.console())
+        wait_for(lambda: "Fail to start" not in printer.command(start), "the last job's end")
+        printer.expect(end)
+        wait_for(lambda: "image_t" not in printer.command("ls /tmp"), "an empty /tmp")
+
+    def expect_pages(self, files, numbers, dpi=75, mode="RGB"):
+        pages = [page for name, data in files for page in pages_in(name, data)]
+        self.assertEqual(len(pages), len(numbers))
+        for page, number in zip(pages, numbers):
+            self.assertEqual(page.mode, mode)
+            self.assertAlmostEqual(page.width / dpi, 8.2, delta=0.1)
+            self.assertAlmostEqual(page.height / dpi, 11.7, delta=0.1)
+            if mode == "RGB":
+                for quarter, found in enumerate(colours_in(page)):
+                    wanted = COLOURS[(quarter + number) % 4]
+                    self.assertTrue(all(abs(a - b) < 40 for a, b in zip(found, wanted)), (found, wanted))
+
+    def stored_files(self):
+        files = sorted(self.folder.glob("scans/*"), key=lambda file: (len(file.name), file.name))
+        contents = [(file.name, file.read_bytes()) for file in files]
+        for file in files:
+            file.unlink()
+        return contents
+
+    def test_a_page_from_the_glass_arrives_in_each_format(self):
+        printer.order(f"glass {make_page(0)}")
+        for kind in TYPES:
+            with self.subTest(kind):
+                self.scan(kind, FTP, "Files")
+                self.expect_pages(self.stored_files(), [0])
+                self.scan(kind, CONTACT, "Ann")
+                self.expect_pages(self.mailbox.files(), [0])
+                self.mailbox.mails.clear()
+        self.scan("jpg", GROUP, "Both", dpi=300, colour="mono")
+        self.assertEqual(self.mailbox.mails[0].rcpt_tos, ["ann@example.org", "bob@example.org"])
+        self.expect_pages(self.mailbox.files(), [0], dpi=300, mode="L")
+
+    def test_the_feeders_sheets_arrive_in_their_order(self):
+        sheets = " ".join(str(make_page(number)) for number in range(3))
+        printer.order("feeder " + sheets)
+        self.scan("pdf", CONTACT, "Ann")
+        self.expect_pages(self.mailbox.files(), [0, 1, 2])
+        printer.order("feeder " + sheets)
+        self.scan("jpg", FTP, "Files")
+        self.expect_pages(self.stored_files(), [0, 1, 2])
+
+    def test_refusals_are_reported(self):
+        self.mailbox.refusal = "552 Too large"
+        self.scan("jpg", CONTACT, "Ann", end=r"server size too small")
+        self.mailbox.refusal = "452 Full"
+        self.scan("jpg", CONTACT, "Ann", end=r"email send error")
+        self.scan("jpg", FTP, "Locked", end=r"FTP send error")
+        printer.command("oid set 0x01044F00 0 wrong")
+        self.addCleanup(printer.command, f"oid set 0x01044F00 0 {PASSWORD}")
+        self.scan("jpg", CONTACT, "Ann", end=r"user or password")
+        self.assertEqual(self.mailbox.mails + self.stored_files(), [])
+
+
+unittest.main()
