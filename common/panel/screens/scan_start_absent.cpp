@@ -1,6 +1,5 @@
 // scan_start_absent.cpp: the printer has no services yet to which the panel could scan.
 #include "common/panel/screens/scan_start.h"
-#include "common/panel/system_interface/ui_sys_scan.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
 bool panel_scan_send()
@@ -11,9 +10,4 @@ bool panel_scan_send()
 void panel_scan_cancel()
 {
     sjm_cancel_current_job();
-}
-
-int scantofile_process_user_feedback(const char *)
-{
-    return 0;
 }

@@ -10,9 +10,12 @@
 #include "common/panel/status/sys_status.h"
 #include "common/panel/system_interface/ui_sys_copy.h"
 #include "common/scan/manager/scanman_obs.h"
+#include "common/scan/manager/scantofile_obs.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/support/scan_hw_error.h"
+#include "common/scan/to_file/scan_to_file.h"
 #include "common/services/wsd/scan/wsd_scan_status.h"
+#include "common/services/wsd/scan/wsd_scanto_api.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/platform/platform.h"
 #include "kits/kernel/kernel.h"
@@ -30,12 +33,12 @@ enum scan_device_state : std::uint8_t {
     device_initializing = 2,
     device_scans = 11,
     device_offline = 12,
+    device_waits_for_user = 18,
     device_cover_open = 20,
 };
 
 struct {
-    Observer_t observer;
-    Observer_t wsd_observer;
+    Observer_t observer, wsd_observer, file_observer;
     std::uint8_t device = device_starts;
     bool sensor_has_paper = false;  // as last looked at
     bool panel_has_paper = false;   // as last told
@@ -45,12 +48,15 @@ struct {
 
 constexpr std::uint8_t same = 0xFF;
 
-// Posts that need nothing but the status.
-constexpr struct {
-    scanman_status status;
+template <typename Status>
+struct post_row {
+    Status status;
     std::uint8_t device;
     const char *state;
-} rows[] = {
+};
+
+// Posts that need nothing but the status.
+constexpr post_row<scanman_status> rows[] = {
     {SCANMAN_SCAN_START, device_scans, "calibrating"},
     {SCANMAN_SCAN_RUNNING, device_scans, "scanning"},
     {SCANMAN_SCAN_CALIBRATION_RUNNING, same, "calibrating"},
@@ -73,6 +79,20 @@ constexpr struct {
     {SCANMAN_INTERNAL_ERR_14, 33, "scanner_error_14"},
     {SCANMAN_INTERNAL_ERR_15, 34, "scanner_error_15"},
     {SCANMAN_INTERNAL_ERR_16, 35, "scanner_error_16"},
+};
+
+// The same for scans to a mailbox or server.
+constexpr post_row<scantofile_status> file_rows[] = {
+    {SCANTOFILE_CANCEL, same, "canceling_scan"},
+    {SCANTOFILE_FILE_ABORTED, same, "file_aborted"},
+    {SCANTOFILE_PASSWORD_ERROR, same, "user_id_password_err"},
+    {SCANTOFILE_FILE_OVERSIZE, same, "file_oversize"},
+    {SCANTOFILE_SEND_ERROR, same, "send_file_failed"},
+    {SCANTOFILE_SENDING, same, "sending_file"},
+    {SCANTOFILE_SEND_COMPLETE, same, "send_finished"},
+    {SCANTOFILE_USER_INPUT, device_waits_for_user, "scan_next_page"},
+    {SCANTOFILE_MEMORY_LOW, 21, "memory_low"},
+    {SCANTOFILE_SERVER_OVERSIZE, 36, "email_size_over_server_limit"},
 };
 
 void post(const char *state)
@@ -147,9 +167,10 @@ void take_cover(bool open)
     post("ADF_cover_open");
 }
 
-void take_row(scanman_status status)
+template <typename Status, std::size_t count>
+void take_row(const post_row<Status> (&rows)[count], Status status)
 {
-    auto row = std::ranges::find(rows, status, [](const auto &each) { return each.status; });
+    auto row = std::ranges::find(rows, status, &post_row<Status>::status);
     if (row == std::end(rows))
         return;
     if (row->device != same)
@@ -185,8 +206,22 @@ void scanner_event_cb(Observer_t *, Subject_t *)
         take_cover(now.value == 1);
         break;
     default:
-        take_row(now.status);
+        take_row(rows, now.status);
     }
+}
+
+// --- scans to a mailbox or server
+
+void scantofile_event_cb(Observer_t *, Subject_t *)
+{
+    const scantofile_status status = scantofile_obs_get_status();
+    LOG_LINE(log_id, LOG_INFO, "%s:%d, T:%d\n", "scantofile_event_cb", status, tx_time_get());
+    take_row(file_rows, status);
+    if (status == SCANTOFILE_USER_INPUT)
+        scan.waits_for_page = true;
+    if (status == SCANTOFILE_JOB_COMPLETE ||
+        (status == SCANTOFILE_IDLE && scan.device == device_idle))
+        ui_sys_scan_post_idle();
 }
 
 // --- scans over Web Services on Devices
@@ -217,11 +252,11 @@ void wsdscan2pc_event_cb(Observer_t *, Subject_t *subject)
         post("canceling_scan");
         break;
     case WSDSCAN_COMMUNICATION_ERR:
-        take_row(SCANMAN_COMMUNICATION_ERR_21);
+        take_row(rows, SCANMAN_COMMUNICATION_ERR_21);
         break;
     case WSDSCAN_ADF_PAPER_OUT:
         if (ui_app_status_jobtype_get() == ejob_NULL)
-            take_row(SCANMAN_ADF_PAPER_OUT);
+            take_row(rows, SCANMAN_ADF_PAPER_OUT);
         break;
     case WSDSCAN_NULL:
         break;
@@ -235,6 +270,22 @@ int scan_process_user_feedback(const char *answer)
 {
     LOG_LINE(log_id, LOG_NOTICE, "%s: %s when state=%d\n", __func__, answer, scan.device);
     scan.waits_for_page = false;
+    return 1;
+}
+
+int scantofile_process_user_feedback(const char *answer)
+{
+    const std::string_view text = answer;
+    LOG_LINE(log_id, LOG_NOTICE, "%s: %s when state=%d\n", __func__, answer, scan.device);
+    const bool was_asked = std::exchange(scan.waits_for_page, false);
+    if (text == "ok" && was_asked)
+        scan_to_file_merge_input(e_SCAN_NEXT);
+    else if (text == "done" && was_asked)
+        scan_to_file_merge_input(e_SCAN_FINISH);
+    else if (text == "cancel" && scan.wsd_runs)
+        wsd_scanto_cancel_current();
+    else if (text == "cancel")
+        scan_to_file_merge_input(e_SCAN_CANCEL);
     return 1;
 }
 
@@ -266,6 +317,8 @@ void ui_sys_scan_init()
     scanman_obs_attach(&scan.observer);
     scan.wsd_observer = {.update = wsdscan2pc_event_cb, .subject_observer_oid_key = SCAN_EVENT_ID};
     wsd_scan_attach_observer(&scan.wsd_observer);
+    scan.file_observer = {.update = scantofile_event_cb, .subject_observer_oid_key = SCAN_EVENT_ID};
+    scantofile_obs_attach(&scan.file_observer);
     if (scanmanobs_get_status().status == SCANMAN_INITIALIZING)
         post_initializing();
     scan.sensor_has_paper = scan.panel_has_paper = ui_sys_scan_adf_paper();
