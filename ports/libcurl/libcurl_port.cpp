@@ -1,21 +1,60 @@
 #include "ports/libcurl/libcurl_port.h"
 
+#include <algorithm>
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <sys/socket.h>
 #include <sys/un.h>
+#include <utility>
 
 #include "common/base/debug/assert.h"
 #include "common/network/sockets/tcp_connect.h"
 #include "kits/kernel/outside.h"
+#include "ports/openssl/openssl_port.h"
 #include "ports/relay/socket_relay.h"
 
 namespace {
 
-constexpr std::uint32_t connect_timeout_ms = 30'000;
-constexpr long answer_timeout_s = 60;
+using namespace std::chrono_literals;
+using clock = std::chrono::steady_clock;
 
-// Listens at an abstract name that the host chooses, and stores it.
+constexpr std::uint32_t connect_timeout_ms = 30'000;
+constexpr clock::duration patience = 60s;
+
+// Ends a transfer that makes no progress, whatever it waits for. libcurl has limits of its own, but
+// after one of them it says goodbye and waits once more.
+class progress_watch {
+public:
+    explicit progress_watch(CURL *transfer)
+    {
+        curl_easy_setopt(transfer, CURLOPT_NOPROGRESS, 0L);
+        curl_easy_setopt(transfer, CURLOPT_XFERINFODATA, this);
+        curl_easy_setopt(
+            transfer, CURLOPT_XFERINFOFUNCTION,
+            +[](void *self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+                return static_cast<progress_watch *>(self)->check(received + sent) ? 0 : 1;
+            });
+    }
+
+    bool has_given_up() const { return idle_ > patience; }
+
+private:
+    // Called once a second or more often, unless another callback waits: its time doesn't count.
+    bool check(curl_off_t bytes)
+    {
+        clock::time_point now = clock::now();
+        clock::duration passed = std::min<clock::duration>(now - std::exchange(checked_, now), 2s);
+        idle_ = bytes == std::exchange(bytes_, bytes) ? idle_ + passed : 0s;
+        return !has_given_up();
+    }
+
+    clock::time_point checked_ = clock::now();
+    clock::duration idle_ = 0s;
+    curl_off_t bytes_ = 0;
+};
+
+// Listens at an abstract name that the host chooses, where libcurl then connects to.
 int listen_for(CURL *transfer)
 {
     int listener = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
@@ -34,9 +73,6 @@ void set_options(CURL *transfer)
     curl_easy_setopt(transfer, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(transfer, CURLOPT_FORBID_REUSE, 1L);  // the relay ends with the transfer
     curl_easy_setopt(transfer, CURLOPT_PROXY, "");         // whatever the host's environment says
-    curl_easy_setopt(transfer, CURLOPT_CONNECTTIMEOUT,
-                     answer_timeout_s);  // until the login is done
-    curl_easy_setopt(transfer, CURLOPT_SERVER_RESPONSE_TIMEOUT, answer_timeout_s);
     if (const char *trusted = std::getenv("SSL_CERT_FILE"))
         curl_easy_setopt(transfer, CURLOPT_CAINFO, trusted);
 }
@@ -54,6 +90,7 @@ void block_broken_pipe_signal()
 
 void libcurl_port_init()
 {
+    openssl_port_init();
     CURLcode started = curl_global_init(CURL_GLOBAL_ALL);
     DBG_ASSERT(started == CURLE_OK);
 }
@@ -61,6 +98,7 @@ void libcurl_port_init()
 CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t port)
 {
     set_options(transfer);
+    progress_watch watch{transfer};
     bool is_reachable = true;
     socket_relay relay{listen_for(transfer), [&] {
                            int socket = tcp_connect(server, port, connect_timeout_ms);
@@ -72,5 +110,8 @@ CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t 
         block_broken_pipe_signal();
         result = curl_easy_perform(transfer);
     });
-    return is_reachable ? result : CURLE_COULDNT_CONNECT;
+    if (!is_reachable)
+        return CURLE_COULDNT_CONNECT;
+    return result == CURLE_ABORTED_BY_CALLBACK && watch.has_given_up() ? CURLE_OPERATION_TIMEDOUT
+                                                                       : result;
 }
