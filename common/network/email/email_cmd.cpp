@@ -142,29 +142,36 @@ int email_cmd_attach(int argc, char **argv)
         cmd_printf("Email message error detected (%d)\n", result);
         return CMD_ERROR;
     }
-    cmd_printf("Attached (%s) %s data\n", path, has_data ? "with" : "without");
+    cmd_printf(has_data ? "Attached (%s) with data\n" : "Attached (%s) without data\n", path);
     return CMD_OK;
 }
 
+// With a login, it sends a plain text; else, a text and an attachment.
 int email_cmd_test(int argc, char **argv)
 {
-    if (argc != 4 && argc != 6)
+    if (argc < 4)
         return CMD_USAGE_ERROR;
-    email_message message{.server = argv[3], .from = argv[2], .to = {argv[1]}};
-    message.subject = "Test message from cmd";
-    message.body = "This is a message from brivan which from com cmd.";
-    if (argc == 6) {
+    email_message message{.server = argv[3],
+                          .from = argv[2],
+                          .to = {argv[1]},
+                          .subject = "email test subject",
+                          .body = "email test body"};
+    bool has_login = argc == 6;
+    if (has_login) {
         message.username = argv[4];
         message.password = argv[5];
+        message.subject = "Test message from cmd";
+        message.body = "This is a message from brivan which from com cmd.";
     }
-    constexpr std::string_view attached =
-        "This is internally generated text for a simulated attached file.";
     email_session_t mail;
     mail.send(message);
-    mail.attach("attach.txt", std::as_bytes(std::span{attached}));
-    int result = mail.close();
-    if (result != 0) {
-        cmd_printf("email failed to send to (%s): %d\n", argv[1], result);
+    if (!has_login) {
+        constexpr std::string_view text =
+            "This is internally generated text for a simulated attached file.";
+        mail.attach("attach.txt", std::as_bytes(std::span{text}));
+    }
+    if (int result = mail.close(); result != 0) {
+        cmd_printf("email failed to send to (%s): %s\n", argv[1], email_result_text(result));
         return CMD_ERROR;
     }
     cmd_printf("Email message sent to (%s)\n", argv[1]);

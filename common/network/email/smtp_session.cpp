@@ -88,6 +88,7 @@ void email_smtp_session_t::configure()
 
 void email_smtp_session_t::run()
 {
+    EMAIL_LOG(LOG_INFO, "pre-easy-perform\n");
     result_ = libcurl_port_perform(transfer_, message_.server.c_str(), message_.port);
     long reply = 0;
     curl_easy_getinfo(transfer_, CURLINFO_RESPONSE_CODE, &reply);

@@ -34,6 +34,10 @@ void log_in(ftp_session &session, const ftp_destination &as)
         session.ask("PASS", as.password, {230, 202, 332});
     if (session.code() == 332)
         session.ask("ACCT", "noaccount", {230, 202});
+    if (session.result() == 0)
+        FTP_LOG(LOG_INFO, "%s is logged in\n", as.login.c_str());
+    else
+        FTP_LOG(LOG_ERR, "Login failed\n");
 }
 
 // Each level, since servers make only one at a time. 550: it exists.
@@ -48,11 +52,15 @@ void make_folder(ftp_session &session, const std::string &folder)
 bool send_file(int file, int socket)
 {
     std::vector<char> piece(piece_size);
-    int length;
+    int length, total = 0;
     while ((length = gloss_read(file, piece.data(), piece_size)) > 0) {
-        if (tfSend(socket, piece.data(), length) != length)
+        if (tfSend(socket, piece.data(), length) != length) {
+            FTP_LOG(LOG_ERR, "Can't write FTP data\n");
             return false;
+        }
+        total += length;
     }
+    FTP_LOG(LOG_INFO, "Sent %d bytes\n", total);
     return length == 0;
 }
 
@@ -74,15 +82,21 @@ void store_file(ftp_session &session, int file, const std::string &name)
 
 bool ftp_connect_test(const ftp_destination &destination)
 {
-    return !destination.login.empty() &&
-           tcp_can_connect(host_in(destination.server).c_str(), destination.port, ftp_timeout_ms);
+    bool is_reachable =
+        !destination.login.empty() &&
+        tcp_can_connect(host_in(destination.server).c_str(), destination.port, ftp_timeout_ms);
+    if (!is_reachable)
+        FTP_LOG(LOG_ERR, "ftp failed\n");
+    return is_reachable;
 }
 
 int ftp_put_file(const ftp_destination &destination, const char *path, const std::string &name)
 {
     int file = gloss_open(path, gloss_read_only);
-    if (file < 0)
+    if (file < 0) {
+        FTP_LOG(LOG_ERR, "Can't open local file: %s\n", path);
         return FTP_FAILED;
+    }
     ftp_session session{host_in(destination.server), destination.port};
     std::string folder = folder_in(destination.server);
     log_in(session, destination);

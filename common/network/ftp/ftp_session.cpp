@@ -5,12 +5,9 @@
 #include <cstdlib>
 
 #include "common/network/dns/dns.h"
-#include "common/network/log/net_log.h"
 #include "common/network/sockets/tcp_connect.h"
 #include "kits/kernel/kernel.h"
 #include "kits/tcpip/sockets.h"
-
-#define FTP_LOG(level, ...) LOG_LINE(net_log_ftp, level, __VA_ARGS__)
 
 namespace {
 
@@ -26,10 +23,10 @@ ftp_session::ftp_session(const std::string &host, std::uint16_t port)
         address_ = inet_addr_to_text(address);
         control_ = tcp_connect(address_.c_str(), port, ftp_timeout_ms);
     }
-    if (control_ < 0) {
-        FTP_LOG(LOG_ERR, "Can't connect to %s:%u\n", host.c_str(), port);
+    if (control_ < 0)
         fail(FTP_FAILED);
-    }
+    else
+        FTP_LOG(LOG_INFO, "Connected to %s:%u\n", address_.c_str(), port);
 }
 
 ftp_session::~ftp_session()
@@ -74,6 +71,7 @@ int ftp_session::open_data_connection()
         return -1;
     }
     auto port = static_cast<std::uint16_t>(port_high * 256 + port_low % 256);
+    FTP_LOG(LOG_INFO, "New data port is %u\n", port);
     int data = tcp_connect(address_.c_str(), port, ftp_timeout_ms);
     if (data < 0)
         fail(FTP_NO_DATA_CONNECTION);

@@ -8,6 +8,9 @@
 #include <string>
 
 #include "common/network/ftp/ftp.h"
+#include "common/network/log/net_log.h"
+
+#define FTP_LOG(level, ...) LOG_LINE(net_log_ftp, level, __VA_ARGS__)
 
 constexpr std::uint32_t ftp_timeout_ms = 5000;  // for each reply, and for sending without progress
 

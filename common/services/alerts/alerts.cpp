@@ -100,6 +100,7 @@ void print_status_updater(Observer_t *, Subject_t *subject)
 int send_mail(const email_message &message)
 {
     const char *recipient = message.to[0].c_str();
+    EMAIL_LOG(LOG_INFO, "  Send email to %s from %s\n", recipient, message.from.c_str());
     email_session_t mail;
     mail.send(message);
     int result = mail.close();
@@ -131,9 +132,11 @@ void email_send_alert(alert_kind kind)
         EMAIL_LOG(LOG_INFO, "  Alert type is disabled for %s\n", name);
         return;
     }
+    EMAIL_LOG(LOG_INFO, "  About to send alert email for %s\n", name);
     email_message message = email_from_settings();
     message.subject = oid_text(OID_PLATFORM_PRINT_NAME_STRING) + ' ' + name;
     message.body = alert_body(name);
+    EMAIL_LOG(LOG_DEBUG, "  ===>body: %s\n", message.body.c_str());
     for (int i = 0; i < net_smtp_alert_addresses; ++i) {
         if (!settings.alert_address_enabled[i])
             continue;
@@ -154,8 +157,10 @@ void email_main(std::uintptr_t)
             email_send_alert(static_cast<alert_kind>(message.kind));
             continue;
         }
+        EMAIL_LOG(LOG_INFO, "Start sending email for test\n");
         alerts.test_result = send_mail(*std::unique_ptr<email_message>{message.test});
         alerts.is_testing = false;
+        EMAIL_LOG(LOG_INFO, "End sending email for test\n");
     }
 }
 

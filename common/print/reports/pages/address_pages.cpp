@@ -68,6 +68,7 @@ constexpr ipage_list_layout contact_list = {"[  Contacts List Page ]", contact_c
 
 int ipage_ftp_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
 {
+    ipage_log("Internal Page:ftp len:%d\n", FLASHSRV_FTP_TOTAL_RECORDS);
     ipage_list list{writer, language, ftp_list};
     int number = 0;
     for (const Ftp_tAddress_Book_Contact_Content &each : ftp_addrbook_get_table()) {
@@ -86,6 +87,7 @@ int ipage_ftp_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t langua
 
 int ipage_email_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t language)
 {
+    ipage_log("Internal Page:mail len:%d\n", FLASHSRV_PHONETBL_TOTAL_RECORDS);
     ipage_list list{writer, language, email_list};
     int number = 0;
     for (const tAddress_Book_Contact_Content &each : addrbook_get_contact_table()) {
@@ -99,6 +101,7 @@ int content_mail_group_page(ipage_writer &writer, std::uint16_t, std::uint8_t la
 {
     ipage_log("Internal Page:content_mail_group_page %s\n",
               language == ipage_chinese ? "chinese" : "english");
+    ipage_log("Internal Page:group mail len:%d\n", FLASHSRV_PHONETBL_TOTAL_GROUPS);
     ipage_list list{writer, language, group_list};
     int number = 0;
     for (const tAddress_Book_Contact_Group_Content &each : addrbook_get_group_table()) {
