@@ -109,7 +109,7 @@ int ftp_session::read_reply()
             return result;
         FTP_LOG(LOG_INFO, "Response:%s\n", line_.c_str());
         if (last_line.empty())
-            last_line = line_.substr(0, 3) + (line_.substr(3, 1) == "-" ? " " : "");
+            last_line = line_.substr(0, 3) + (line_.size() > 3 && line_[3] == '-' ? " " : "");
     } while (!line_.starts_with(last_line));
     code_ = std::atoi(line_.c_str());
     return 0;

@@ -1,6 +1,7 @@
 #include "common/network/ftp/ftp.h"
 
 #include <map>
+#include <random>
 
 #include "common/files/ufs/files_fixture.h"
 #include "testing/loopback.h"
@@ -11,7 +12,7 @@ namespace {
 
 constexpr std::uint16_t control_port = 21, data_port = 50000;
 
-// A server for one session. It answers each command as the test says; no answer means silence.
+// A server. It answers each command as the test says; no answer means silence.
 class Ftp : public files_test {
 protected:
     void SetUp() override
@@ -21,6 +22,7 @@ protected:
         write("/tmp/page", content);
         listening_ = test_socket::listen(control_port);
         data_listening_ = test_socket::listen(data_port);
+        tfSetSockOpt(data_listening_.number(), TM_SO_RCVTIMEO, 1000);
         start_test_thread([this] { serve(); });
     }
 
@@ -48,7 +50,12 @@ protected:
 private:
     void serve()
     {
-        test_socket control = listening_.accept();
+        for (test_socket control; (control = listening_.accept()).is_open();)
+            serve(control);
+    }
+
+    void serve(const test_socket &control)
+    {
         control.write(replies[""]);
         for (std::string line; !(line = control.read_through("\r\n")).empty();) {
             dialogue += line;
@@ -141,6 +148,29 @@ INSTANTIATE_TEST_SUITE_P(, FtpRefusals,
                                          refusal{"closed_port", "PASV", "227 (1,2,3,4,5,6)\r\n",
                                                  FTP_NO_DATA_CONNECTION}),
                          [](const auto &info) { return info.param.name; });
+
+TEST_F(Ftp, survives_damaged_replies)
+{
+    const std::map<std::string, std::string> good = replies;
+    std::mt19937 random{1};
+    for (int round = 0; round < 300; ++round) {
+        replies = good;
+        std::string &damaged = std::next(replies.begin(), random() % replies.size())->second;
+        std::size_t at = random() % damaged.size();
+        switch (random() % 3) {
+        case 0:
+            damaged[at] = static_cast<char>(random());
+            break;
+        case 1:
+            damaged.erase(at, random() % 8);
+            break;
+        default:
+            damaged.insert(at, std::string(random() % 5000, damaged[at]));
+        }
+        put();
+    }
+    EXPECT_GT(std::ranges::count(dialogue, '\n'), 300) << "the server was asked in most rounds";
+}
 
 TEST_F(Ftp, tells_whether_a_server_can_be_reached)
 {
