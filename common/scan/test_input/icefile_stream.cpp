@@ -85,7 +85,11 @@ SCANERR stream::open_input()
         return scerr;
     scanlog_print2("icefile open channels=%d channels=[%d,%d,%d]\n", wanted[0], wanted[1],
                    wanted[2], wanted[3]);
-    const SCANERR scerr = wanted[0] == 1 || wanted[0] == 3 ? input_.open() : SCANERR_INVALID_PARAM;
+    SCANERR scerr = SCANERR_INVALID_PARAM;
+    if (wanted[0] == 1 || wanted[0] == 3)
+        scerr = input_.open();
+    else
+        scanlog_print1("%s num_channels=%d not in (1,3)\n", __func__, wanted[0]);
     if (scerr != SCANERR_NONE)
         return send_error("open failed! scerr=" + std::to_string(scerr));
     std::uint8_t info[3 * sizeof(std::uint32_t)];
@@ -102,8 +106,10 @@ SCANERR stream::take_data()
     if (SCANERR scerr = read_words(header); scerr != SCANERR_NONE)
         return scerr;
     auto [channel, unused, bytes_per_line, left] = header;
-    if (!input_.is_open())
+    if (!input_.is_open()) {
+        scanlog_print1("%s icefile not open!\n", __func__);
         return SCANERR_NOT_PERMITTED;
+    }
     if (bytes_per_line != input_.bytes_per_line() || channel >= most_channels ||
         left > most_data_bytes) {
         scanlog_print1("%s invalid data header bytes_per_row packet=%d expected=%d\n", __func__,
@@ -124,6 +130,7 @@ SCANERR stream::take_data()
 
 SCANERR stream::close_input()
 {
+    scanlog_print2("%s icefile close message\n", __func__);
     const bool was_open = input_.is_open();
     const SCANERR scerr = was_open ? input_.flush() : SCANERR_NOT_PERMITTED;
     input_.close();

@@ -165,6 +165,7 @@ bool host_session::wait_for_host()
     while (!wait_for_writes(pipe_, step_ms)) {
         if (tx_time_get() - start >
             (is_interrupted_ ? cancel_patience_ticks : longest_silence_ticks)) {
+            scanlog_print1("%s send data err,Abort current PIPE\n", __func__);
             is_broken_ = true;
             return false;
         }
@@ -255,7 +256,7 @@ void host_session::send_calibration(const MESSAGE &message)
         mem_free(message.param3);
 }
 
-// A failure of the printer, of which the host is told.
+// A failure of the printer, or settings that fit no scan. The host is told when the job has ended.
 void host_session::fail_job()
 {
     set_state(SCAN_APP_FAILED);
