@@ -70,7 +70,7 @@ def parts_of(content_type, body):
     """The messages and attachments of a multipart/related body."""
     boundary = content_type.partition('boundary="')[2].partition('"')[0].encode()
     pieces = (b"\r\n" + body).split(b"\r\n--" + boundary)
-    if pieces[-1] != b"--\r\n":
+    if not pieces[-1].startswith(b"--"):
         raise ConnectionError("the answer breaks off")
     return [piece.partition(b"\r\n\r\n")[2] for piece in pieces[1:-1]]
 
@@ -95,7 +95,8 @@ class Device:
         answer = connection.getresponse()
         body, attachment = answer.read(), None
         if answer.getheader("Content-Type", "").startswith("multipart/related"):
-            body, attachment = parts_of(answer.getheader("Content-Type"), body)
+            body, *others = parts_of(answer.getheader("Content-Type"), body)
+            attachment = others[0] if others else None
         if answer.status not in (200, 400, 500) or not body.startswith(b"<"):
             raise ConnectionError(f"{path}: status {answer.status}")
         tree = xml.fromstring(body)

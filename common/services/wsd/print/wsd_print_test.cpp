@@ -352,7 +352,7 @@ protected:
 
     unsigned below(unsigned limit) { return random() % limit; }
 
-    std::mt19937 random{4499};
+    std::mt19937 random{static_cast<unsigned>(UnitTest::GetInstance()->random_seed())};
     std::list<print_client> lingering;
 };
 
