@@ -71,8 +71,7 @@ void write_service(xml_writer &out, const web_service &service, const std::strin
                    const std::string &hardware_id)
 {
     std::string type = std::string{service.prefix} + ':' + service.type;
-    std::string declaration = std::string{"xmlns:"} + service.prefix;
-    out.element("wsdp:Hosted", {{declaration, service.name_space}}, [&] {
+    out.element("wsdp:Hosted", {namespace_declaration{&service}}, [&] {
         out.element("wsa:EndpointReference",
                     [&] { out.element("wsa:Address", origin + service.path); });
         out.element("wsdp:Types", type);

@@ -6,6 +6,21 @@
 
 constexpr char wsdp_namespace[] = "http://schemas.xmlsoap.org/ws/2006/02/devprof";
 
+// Declares the prefix of a service's namespace, or the device's own for null.
+class namespace_declaration {
+public:
+    explicit namespace_declaration(const web_service *service)
+        : name_{std::string{"xmlns:"} + (service ? service->prefix : "wsdp")},
+          uri_{service ? service->name_space : wsdp_namespace}
+    {
+    }
+    operator xml_attribute() const { return {name_, uri_}; }
+
+private:
+    std::string name_;
+    const char *uri_;
+};
+
 // Any thread may call these.
 void metadata_set_description(const web_device_description &description);
 web_device_description metadata_get_description();

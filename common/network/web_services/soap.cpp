@@ -95,7 +95,7 @@ std::string soap_write_fault(const std::string &relates_to, const xml_attribute 
 {
     bool is_senders = failure.fault->code == soap_fault::sender;
     return soap_write({.action = fault_action, .relates_to = relates_to}, [&](xml_writer &out) {
-        out.element("soap:Fault", {prefix}, [&] {
+        out.element("soap:Fault", {prefix, {"xmlns:wse", wse_namespace}}, [&] {
             out.element("soap:Code", [&] {
                 out.element("soap:Value", is_senders ? "soap:Sender" : "soap:Receiver");
                 out.element("soap:Subcode",

@@ -10,6 +10,7 @@
 
 constexpr char soap_namespace[] = "http://www.w3.org/2003/05/soap-envelope";
 constexpr char wsa_namespace[] = "http://schemas.xmlsoap.org/ws/2004/08/addressing";
+constexpr char wse_namespace[] = "http://schemas.xmlsoap.org/ws/2004/08/eventing";
 constexpr char wsa_anonymous[] = "http://schemas.xmlsoap.org/ws/2004/08/addressing/role/anonymous";
 
 // --- reading
@@ -62,6 +63,7 @@ struct soap_result {
     std::string value = {};  // in place of "%s" in the reason
 };
 
-// `prefix` declares that of the subcode: {"xmlns:wprt", wsd_print_namespace}.
+// `prefix` declares that of the subcode, unless it is "wsa" or "wse": {"xmlns:wprt",
+// wsd_print_namespace}.
 std::string soap_write_fault(const std::string &relates_to, const xml_attribute &prefix,
                              const soap_result &failure);

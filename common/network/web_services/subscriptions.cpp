@@ -9,11 +9,11 @@
 #include "common/network/log/net_log.h"
 #include "common/network/timers/net_timer.h"
 #include "common/network/web_services/delivery.h"
+#include "common/network/web_services/metadata.h"
 #include "kits/kernel/guards.h"
 
 namespace {
 
-constexpr char wse_namespace[] = "http://schemas.xmlsoap.org/ws/2004/08/eventing";
 constexpr std::string_view push_mode =
     "http://schemas.xmlsoap.org/ws/2004/08/eventing/DeliveryModes/Push";
 constexpr std::string_view action_filter = "http://schemas.xmlsoap.org/ws/2006/02/devprof/Action";
@@ -330,9 +330,8 @@ void web_service_notify(const web_service &service, const char *event, const soa
 {
     std::string action = std::string{service.name_space} + '/' + event;
     std::string element = std::string{service.prefix} + ':' + event;
-    std::string declaration = std::string{"xmlns:"} + service.prefix;
     xml_writer body{xml_writer::fragment};
-    body.element(element, {{declaration, service.name_space}}, [&] { write(body); });
+    body.element(element, {namespace_declaration{&service}}, [&] { write(body); });
 
     std::vector<delivery> deliveries;
     std::vector<std::string> addresses;

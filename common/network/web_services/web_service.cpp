@@ -94,19 +94,12 @@ std::optional<operation> find_operation(const web_service *service, const soap_m
 
 // --- answering
 
-xml_attribute declaration_of(const web_service *service, std::string &name)
-{
-    name = std::string{"xmlns:"} + (service ? service->prefix : "wsdp");
-    return {name, service ? service->name_space : wsdp_namespace};
-}
-
 void reply_fault(http_request_t http, const web_service *service, const std::string &message_id,
                  const soap_result &failure)
 {
     bool is_senders = failure.fault->code == soap_fault::sender;
-    std::string prefix;
     http_reply(http, is_senders ? http_bad_request : http_internal_error, http_soap,
-               soap_write_fault(message_id, declaration_of(service, prefix), failure));
+               soap_write_fault(message_id, namespace_declaration{service}, failure));
 }
 
 bool send(http_request_t http, std::string_view text)
@@ -167,11 +160,10 @@ void serve(http_request_t http, const web_service *service, const soap_message &
     };
     std::string answer = soap_write(
         {.action = wanted->answer_action, .relates_to = message.id}, [&](xml_writer &out) {
-            std::string prefix;
             if (wanted->answer_element.empty())
                 write_body(out);
             else
-                out.element(wanted->answer_element, {declaration_of(service, prefix)},
+                out.element(wanted->answer_element, {namespace_declaration{service}},
                             [&] { write_body(out); });
         });
     if (result.fault)
@@ -205,16 +197,12 @@ void on_request(http_request_t http, std::uint32_t event, void *)
         return http_reply_status(http, http_unsupported_media_type);
 
     std::optional<attached_document> document;
-    std::optional<std::string> text;
-    if (has_parts) {
-        text = document.emplace(http, type).read_message(longest_message);
-        if (!text)
-            return http_reply_status(http, http_bad_request);
-    } else {
-        text = http_read_all(http, longest_message);
-        if (!text)
-            return;
-    }
+    if (has_parts)
+        document.emplace(http, type);
+    std::optional<std::string> text =
+        document ? document->read_message(longest_message) : http_read_all(http, longest_message);
+    if (!text)  // has no effect when the request has been answered already
+        return http_reply_status(http, http_bad_request);
     std::optional<soap_message> message = soap_read(*text);
     if (!message)
         return http_reply_status(http, http_bad_request);

@@ -5,7 +5,7 @@
 #include <span>
 
 // What a print ticket may ask for. The first value of a list is the default.
-struct wsd_print_capabilities {
+struct wsd_print_capabilities_t {
     using texts = std::span<const char *const>;
 
     texts compressions, formats;
@@ -20,7 +20,7 @@ struct wsd_config_vals {
     const char *manufacturer, *manufacturer_url;
     const char *model_url;                // its support page
     const char *printer_id, *scanner_id;  // URIs
-    wsd_print_capabilities print;
+    wsd_print_capabilities_t print;
     const char *consumable_type;
     int tray_capacity, tray_level;
 };

@@ -17,13 +17,13 @@ namespace {
 
 // --- the printer
 
-void write_description(xml_writer &out)
+void wsd_get_printer_description(xml_writer &out)
 {
     constexpr int length_bytes = 2;
     const char *device_id = "", *model = "";
     plat_get_1284_device_id(&device_id);
     plat_get_model_name(&model);
-    const wsd_print_capabilities &can = wsd_oem_get_config().print;
+    const wsd_print_capabilities_t &can = wsd_oem_get_config().print;
     out.element("wprt:ColorSupported", "false");
     out.element("wprt:DeviceId", device_id + length_bytes);
     out.element("wprt:MultipleDocumentJobsSupported", "false");
@@ -45,7 +45,7 @@ void wsd_print_fill_input_bin(xml_writer &out, int tray, std::uint32_t size, std
     });
 }
 
-void write_configuration(xml_writer &out)
+void wsd_get_printer_configuration(xml_writer &out)
 {
     out.element("wprt:PrinterEventRate", wsd_get_event_rate());
     out.element("wprt:Storage", [&] {
@@ -71,16 +71,16 @@ void write_configuration(xml_writer &out)
     });
 }
 
-void write_status(xml_writer &out)
+void wsd_get_printer_status(xml_writer &out)
 {
     out.element("wprt:PrinterCurrentTime", wsd_time_text(wsd_get_time()));
     wsd_print_write_state(out, pec_get_current_printstatus());
     out.element("wprt:QueuedJobCount", 0);
 }
 
-void write_default_ticket(xml_writer &out)
+void wsd_get_default_print_ticket(xml_writer &out)
 {
-    wsd_print_write_ticket(out, "Default Job Name", "unknown");
+    wsd_get_print_ticket(out, "Default Job Name", "unknown");
 }
 
 void write_range(xml_writer &out, const char *name, int max)
@@ -91,7 +91,7 @@ void write_range(xml_writer &out, const char *name, int max)
     });
 }
 
-void write_list(xml_writer &out, const char *name, wsd_print_capabilities::texts values)
+void write_list(xml_writer &out, const char *name, wsd_print_capabilities_t::texts values)
 {
     out.element(name, [&] {
         for (const char *value : values)
@@ -99,9 +99,9 @@ void write_list(xml_writer &out, const char *name, wsd_print_capabilities::texts
     });
 }
 
-void write_capabilities(xml_writer &out)
+void wsd_get_printer_capabilities(xml_writer &out)
 {
-    const wsd_print_capabilities &can = wsd_oem_get_config().print;
+    const wsd_print_capabilities_t &can = wsd_oem_get_config().print;
     out.element("wprt:JobValues", [&] {
         out.element("wprt:JobProcessing", [&] {
             write_range(out, "wprt:Copies", can.max_copies);
@@ -121,11 +121,11 @@ constexpr struct {
     std::string_view name;
     void (*write)(xml_writer &out);
 } printer_elements[] = {
-    {"PrinterDescription", write_description},
-    {"PrinterConfiguration", write_configuration},
-    {"PrinterStatus", write_status},
-    {"DefaultPrintTicket", write_default_ticket},
-    {"PrinterCapabilities", write_capabilities},
+    {"PrinterDescription", wsd_get_printer_description},
+    {"PrinterConfiguration", wsd_get_printer_configuration},
+    {"PrinterStatus", wsd_get_printer_status},
+    {"DefaultPrintTicket", wsd_get_default_print_ticket},
+    {"PrinterCapabilities", wsd_get_printer_capabilities},
 };
 
 // --- jobs
@@ -151,7 +151,7 @@ void write_progress(xml_writer &out, const wsd_job &job)
     out.element("wprt:NumberOfDocuments", job.num_documents);
 }
 
-void write_documents(xml_writer &out, const wsd_job &)
+void wsd_print_get_documents(xml_writer &out, const wsd_job &)
 {
     out.element("wprt:Document", [&] {
         out.element("wprt:DocumentDescription", [&] {
@@ -159,7 +159,7 @@ void write_documents(xml_writer &out, const wsd_job &)
             out.element("wprt:Compression", wsd_oem_get_config().print.compressions.front());
             out.element("wprt:Format", wsd_oem_get_config().print.formats.front());
         });
-        out.element("wprt:DocumentProcessing", [&] { wsd_print_write_document_processing(out); });
+        out.element("wprt:DocumentProcessing", [&] { wsd_print_get_document_processing(out); });
     });
 }
 
@@ -167,12 +167,10 @@ constexpr struct {
     std::string_view name;
     void (*write)(xml_writer &out, const wsd_job &job);
 } job_elements[] = {
-    {"JobStatus", wsd_print_write_job_status},
-    {"PrintTicket",
-     [](xml_writer &out, const wsd_job &job) {
-         wsd_print_write_ticket(out, job.name, job.user_name);
-     }},
-    {"Documents", write_documents},
+    {"JobStatus", wsd_print_get_job_status},
+    {"PrintTicket", [](xml_writer &out,
+                       const wsd_job &job) { wsd_get_print_ticket(out, job.name, job.user_name); }},
+    {"Documents", wsd_print_get_documents},
 };
 
 // --- answering requests for elements
@@ -273,7 +271,7 @@ void wsd_print_write_state(xml_writer &out, print_status word)
                 [&] { out.element("wprt:PrinterStateReason", row.reason); });
 }
 
-void wsd_print_write_job_status(xml_writer &out, const wsd_job &job)
+void wsd_print_get_job_status(xml_writer &out, const wsd_job &job)
 {
     write_job_state(out, job, "wprt:JobState", "wprt:JobStateReasons");
     write_progress(out, job);

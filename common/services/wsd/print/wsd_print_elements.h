@@ -13,7 +13,7 @@ soap_result wsd_print_get_job_elements(service_call &call);
 
 // The same three elements are in "PrinterStatus" and in "StatusSummary".
 void wsd_print_write_state(xml_writer &out, print_status word);
-void wsd_print_write_job_status(xml_writer &out, const wsd_job &job);
+void wsd_print_get_job_status(xml_writer &out, const wsd_job &job);
 void wsd_print_write_job_summary(xml_writer &out, const wsd_job &job);
 void wsd_print_write_job_end(xml_writer &out, const wsd_job &job);
 void wsd_print_fill_consumable(xml_writer &out, unsigned consumable);

@@ -98,17 +98,17 @@ void update_conditions(print_status word)
 
 // --- what others report
 
-void on_print_status(Observer_t *, Subject_t *subject)
+void print_status_updater(Observer_t *, Subject_t *subject)
 {
     wsd_print_send_status(pec_get_printstatus(subject));
 }
 
-void on_consumable_status(unsigned)
+void wsd_print_consumable_status_cb(unsigned)
 {
     wsd_print_send_status(pec_get_current_printstatus());
 }
 
-void on_toner_level(unsigned consumable)
+void wsd_print_toner_level_cb(unsigned consumable)
 {
     events.post([=] {
         notify("PrinterElementsChangeEvent", [&](xml_writer &out) {
@@ -127,7 +127,7 @@ void send_job_status(std::uint32_t id)
     std::optional<wsd_job> job = wsd_find_job(wsd_protocol::print, id);
     if (job)
         notify("JobStatusEvent", [&](xml_writer &out) {
-            out.element("wprt:JobStatus", [&] { wsd_print_write_job_status(out, *job); });
+            out.element("wprt:JobStatus", [&] { wsd_print_get_job_status(out, *job); });
         });
 }
 
@@ -150,11 +150,11 @@ wsd_event_thread &wsd_print_events()
 void wsd_print_events_init()
 {
     events.start("WSD Print Events");
-    static Observer_t observer{.update = on_print_status,
+    static Observer_t observer{.update = print_status_updater,
                                .subject_observer_oid_key = PrintJobMgr_PrintStatus_ID};
     pec_attachobserver_printstatus(&observer);
-    consumable_register_status_listener(on_consumable_status);
-    consumable_register_level_listener(on_toner_level);
+    consumable_register_status_listener(wsd_print_consumable_status_cb);
+    consumable_register_level_listener(wsd_print_toner_level_cb);
 }
 
 void wsd_print_send_job_status(std::uint32_t job_id)

@@ -69,7 +69,7 @@ bool waits_for_document(wsd_job &job)
     return job.active && !work_of(job).has_document;
 }
 
-void abort_forgotten_jobs(void *)
+void wsd_print_job_timer_callback(void *)
 {
     std::uint32_t next = TX_WAIT_FOREVER;
     for (wsd_job &job : wsd_list_jobs(wsd_protocol::print)) {
@@ -82,7 +82,7 @@ void abort_forgotten_jobs(void *)
             report_end(wsd_end_job(job.id, wsd_state::aborted, wsd_reason::document_timeout_error));
     }
     if (next != TX_WAIT_FOREVER)
-        net_timer_restart_ms(document_timer, next * TX_MSEC_PER_TICK, abort_forgotten_jobs,
+        net_timer_restart_ms(document_timer, next * TX_MSEC_PER_TICK, wsd_print_job_timer_callback,
                              nullptr);
 }
 
@@ -223,14 +223,14 @@ soap_result abort_job(std::uint32_t id, wsd_reason reason, const soap_fault &fau
     return {&fault, {}, std::string{value}};
 }
 
-bool is_supported(std::string_view value, wsd_print_capabilities::texts supported)
+bool is_supported(std::string_view value, wsd_print_capabilities_t::texts supported)
 {
     return value.empty() || std::ranges::count(supported, value) > 0;
 }
 
 soap_result take_document(service_call &call, const wsd_job &job)
 {
-    const wsd_print_capabilities &can = wsd_oem_get_config().print;
+    const wsd_print_capabilities_t &can = wsd_oem_get_config().print;
     const xml_element_t *about = call.request.child({wsd_print_namespace, "DocumentDescription"});
     auto text = [=](const char *name) {
         return about ? about->child_text({wsd_print_namespace, name}) : std::string_view{};
@@ -259,7 +259,7 @@ bool claim(std::uint32_t id)
 void wait_for_another_document(std::uint32_t id)
 {
     wsd_change_job(id, [](wsd_job &job) { work_of(job) = {}; });
-    abort_forgotten_jobs(nullptr);
+    wsd_print_job_timer_callback(nullptr);
 }
 
 }  // namespace
@@ -297,7 +297,7 @@ soap_result wsd_print_create_job(service_call &call)
         job.reason = wsd_reason::job_incoming;
     });
     wsd_print_send_job_status(id);
-    abort_forgotten_jobs(nullptr);
+    wsd_print_job_timer_callback(nullptr);
     call.answer.element("wprt:JobId", id);
     return {};
 }

@@ -380,8 +380,10 @@ TEST_F(WsdPrintStorm, survives_damaged_messages_and_attachments)
             client.send(damage(plain[round % 3]), wsd_plain_type);
             continue;
         }
-        std::string job = std::to_string(122 + round % 8);
+        std::string job = client.create_job();
         client.send(damage(wsd_attach(send_request(job), "@PJL ECHO x\r\n")), wsd_attached_type);
+        print_client{}.cancel(job);
+        settle();
     }
     board.run_for(61s);
     settle();

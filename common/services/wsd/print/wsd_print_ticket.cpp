@@ -12,7 +12,7 @@
 namespace {
 
 using words = std::vector<std::string>;
-using capabilities = wsd_print_capabilities;
+using capabilities = wsd_print_capabilities_t;
 
 words supported_media_sizes()
 {
@@ -160,7 +160,7 @@ std::string wsd_print_type_name(std::uint16_t code)
     return name ? name : "anySupportedType";
 }
 
-void wsd_print_write_document_processing(xml_writer &out)
+void wsd_print_get_document_processing(xml_writer &out)
 {
     write_ticket_rows(out, [&](const ticket_row &row) {
         write_value(out, std::string{"wprt:"} + row.name, row,
@@ -178,8 +178,8 @@ void wsd_print_write_allowed_processing(xml_writer &out)
     });
 }
 
-void wsd_print_write_ticket(xml_writer &out, const std::string &job_name,
-                            const std::string &user_name)
+void wsd_get_print_ticket(xml_writer &out, const std::string &job_name,
+                          const std::string &user_name)
 {
     out.element("wprt:JobDescription", [&] {
         out.element("wprt:JobName", job_name);
@@ -193,7 +193,7 @@ void wsd_print_write_ticket(xml_writer &out, const std::string &job_name,
         });
         out.element("wprt:Priority", (wsd_oem_get_config().print.max_priority - 1) / 2);
     });
-    out.element("wprt:DocumentProcessing", [&] { wsd_print_write_document_processing(out); });
+    out.element("wprt:DocumentProcessing", [&] { wsd_print_get_document_processing(out); });
 }
 
 const char *wsd_print_check_ticket(const xml_element_t &ticket)

@@ -14,9 +14,9 @@ const char *wsd_print_check_ticket(const xml_element_t &ticket);
 
 // These write the content of a "PrintTicket", a "DocumentProcessing", and a list of what such an
 // element may be.
-void wsd_print_write_ticket(xml_writer &out, const std::string &job_name,
-                            const std::string &user_name);
-void wsd_print_write_document_processing(xml_writer &out);
+void wsd_get_print_ticket(xml_writer &out, const std::string &job_name,
+                          const std::string &user_name);
+void wsd_print_get_document_processing(xml_writer &out);
 void wsd_print_write_allowed_processing(xml_writer &out);
 
 // The names that Windows knows. For what it has no name for: "any" and "anySupportedType".
