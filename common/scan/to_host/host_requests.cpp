@@ -85,10 +85,8 @@ void host_session::lock()
 void host_session::release()
 {
     answer(ReleaseScanResource);
-    if (state_ == SCAN_APP_SCANNING) {
-        wait_for_host();
-        return lose_host();
-    }
+    if (state_ == SCAN_APP_SCANNING)
+        return abandon_job();
     if (!has_job())
         return end_session();
     is_released_ = true;

@@ -105,9 +105,9 @@ int host_session::read_header(std::span<std::uint8_t> header)
 void host_session::connect(IOReg *pipe)
 {
     if (pipe_) {
+        scanapp_flush_pipe(pipe);
         if (pipe->type == e_Scan)
             send_cmd(pipe, LockScanResource, e_Busy);
-        scanapp_flush_pipe(pipe);
         connmgr_end_parse(pipe, 0);
         return;
     }
@@ -132,9 +132,15 @@ void host_session::lose_host()
     if (!pipe_)
         return;
     pipe_->control(pipe_, e_ResetWrites, nullptr);
-    scanapp_flush_pipe(pipe_);
-    if (!has_job())
-        return end_session();
+    if (has_job())
+        abandon_job();
+    else
+        end_session();
+}
+
+// The session ends with the job. What the host has sent meanwhile begins its next session.
+void host_session::abandon_job()
+{
     scanapp_log_event(SCANAPP_COMMUNICATION_ERR);
     scanman_set_comm_error(true);
     is_released_ = true;

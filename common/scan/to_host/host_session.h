@@ -56,6 +56,7 @@ private:
     void connect(IOReg *pipe);
     void end_session();
     void lose_host();
+    void abandon_job();
     void send(int result);
     void answer(std::uint32_t message, scan_pkt_status status = e_Success,
                 std::uint32_t param1 = 0);

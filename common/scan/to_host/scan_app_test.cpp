@@ -236,6 +236,19 @@ TEST_F(ScanApp, answers_what_it_cannot_do)
     expect_good_scan(*computer);
 }
 
+TEST_F(ScanApp, goes_on_when_the_next_request_comes_at_once)
+{
+    start(*computer, long_scan);
+    wait_for(*computer, e_StartPage);
+    for (int i = 0; i < 2; ++i) {  // in the scan, and with the scanner alone
+        computer->ask(ReleaseScanResource);
+        computer->ask(LockScanResource);
+        EXPECT_EQ(wait_for(*computer, ReleaseScanResource)->status, e_Success);
+        EXPECT_EQ(wait_for(*computer, LockScanResource)->status, e_Success);
+    }
+    release(*computer);
+}
+
 // --- ends before the end
 
 enum class stage { locked, prepared, scanning, done };
