@@ -62,6 +62,9 @@ extern const panel_menu scan_settings_menu;
 // Of the scan homes.
 extern const panel_menu single_scan_menu;
 extern const panel_menu merge_scan_menu;
+// Lists of what the next scan may go to.
+uiapp_state_t panel_choose_mailbox(uiapp_state_t state);
+uiapp_state_t panel_choose_server(uiapp_state_t state);
 // Of the print settings.
 extern const panel_menu paper_menu;
 extern const std::span<const panel_menu_item> paper_type_items;

@@ -141,6 +141,29 @@ TEST_F(Menus, store_scan_settings)
     EXPECT_EQ(ui_scan_config().dpi, 3);
 }
 
+TEST_F(Menus, choose_who_gets_the_next_scan)
+{
+    press("scan");
+    press("ok");
+    enter("Scan to");
+    enter("Scan to Email");
+    EXPECT_THAT(look(), testing::StartsWith("Set on Webpage"));
+    board.run_for(4s);
+
+    tAddress_Book_Contact_Content contact{.inuse = 1};
+    for (const char *name : {"Ann", "Archibald the Third"}) {
+        addrbook_contact_write(contact, addrbook_name, name);
+        ASSERT_EQ(addrbook_contact_add(contact), 0);
+    }
+    press("ok");
+    EXPECT_THAT(look(), testing::HasSubstr("01 Ann"));
+    press("down");
+    EXPECT_THAT(look(), testing::HasSubstr("02 ld the Third"));
+    EXPECT_THAT(press("ok"), testing::HasSubstr("*"));
+    EXPECT_EQ(scan_choices.destination, scan_to_email);
+    EXPECT_THAT(press("up"), testing::Not(testing::HasSubstr("*")));
+}
+
 // --- translations
 
 class MenuTexts : public printer_test, public testing::WithParamInterface<panel_language> {

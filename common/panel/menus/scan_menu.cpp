@@ -80,25 +80,18 @@ constexpr panel_menu_item settings_items[] = {
 
 // --- the destination
 
-// Addresses are entered on the web pages.
-void choose_destination(int destination)
-{
-    if (destination == scan_to_pc)
-        scan_choices.destination = scan_to_pc;
-    else
-        panel_inform(panel_text::set_on_web_page, destination == scan_to_ftp
-                                                      ? panel_text::ftp_address
-                                                      : panel_text::email_address);
-}
-
 constexpr panel_menu_item destinations[] = {
     {panel_text::scan_to_pc, scan_to_pc},
-    {panel_text::scan_to_email, scan_to_email, has_network},
-    {panel_text::scan_to_ftp, scan_to_ftp, has_network},
+    {panel_text::scan_to_email, scan_to_email, has_network, nullptr, panel_choose_mailbox},
+    {panel_text::scan_to_ftp, scan_to_ftp, has_network, nullptr, panel_choose_server},
 };
 constexpr panel_menu destination_menu = {panel_text::scan_to, destinations,
-                                         [] { return int{scan_choices.destination}; },
-                                         choose_destination};
+                                         [] {
+                                             const scandesttype_t chosen = scan_choices.destination;
+                                             return int{chosen == scan_to_group ? scan_to_email
+                                                                                : chosen};
+                                         },
+                                         [](int) { scan_choices.destination = scan_to_pc; }};
 
 constexpr panel_menu_item scan_items[] = {
     {.text = panel_text::scan_to, .submenu = &destination_menu},

@@ -4,8 +4,10 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "common/panel/screens/ui_state.h"
+#include "common/scan/to_file/scan_to_file.h"
 
 enum scan_color : std::uint8_t { scan_mono, scan_grey, scan_in_color };
 enum scan_format : std::uint8_t { scan_jpeg, scan_tiff, scan_pdf };
@@ -44,6 +46,9 @@ void ui_scan_config_set_dpi(std::uint32_t index);
 struct scan_choices_t {
     bool merges = false;  // several pages into one file
     scandesttype_t destination = scan_to_pc;
+    // Of a mailbox or server: a copy of its entry in the address book.
+    std::string name;
+    scan_destination address;
     bool scan_job_started = false;
 };
 extern scan_choices_t scan_choices;
