@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstring>
 
 #include "common/network/timers/net_timer.h"
 #include "common/network/web_services/attachment.h"

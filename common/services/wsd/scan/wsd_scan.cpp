@@ -5,6 +5,7 @@
 #include "common/services/wsd/scan/wsd_scan_ticket.h"
 #include "common/services/wsd/scan/wsd_scanapp.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
+#include "common/services/wsd/wsd_config.h"
 
 namespace {
 
@@ -27,8 +28,9 @@ const web_service wsd_scan_service{
     .prefix = "wscn",
     .type = "ScannerServiceType",
     .device_type = "ScanDeviceType",
-    .id = "http://www.brivan.example/WSD/Scanner",
+    .id = wsd_oem_get_config().scanner_id,
     .operations = operations,
+    .wsdl = "WSDScanService.wsdl",
     .on_subscribe = wsd_scanto_subscribe,
     .on_unsubscribe = wsd_scanto_unsubscribe,
 };
