@@ -14,6 +14,7 @@
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "common/scan/to_file/scan_to_file.h"
+#include "common/scan/to_host/scan_app.h"
 #include "common/services/wsd/scan/wsd_scan_status.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
 #include "common/system/jobs/sys_job_mgr.h"
@@ -38,7 +39,7 @@ enum scan_device_state : std::uint8_t {
 };
 
 struct {
-    Observer_t observer, wsd_observer, file_observer;
+    Observer_t observer, wsd_observer, host_observer, file_observer;
     std::uint8_t device = device_starts;
     bool sensor_has_paper = false;  // as last looked at
     bool panel_has_paper = false;   // as last told
@@ -81,7 +82,15 @@ constexpr post_row<scanman_status> rows[] = {
     {SCANMAN_INTERNAL_ERR_16, 35, "scanner_error_16"},
 };
 
-// The same for scans to a mailbox or server.
+// The same for scans to a computer.
+constexpr post_row<scanapp_event> host_rows[] = {
+    {SCANAPP_WAITING_FOR_USER_INPUT, device_waits_for_user, "scan_next_page"},
+    {SCANAPP_NO_PAPER, 19, "ADF_paper_out"},
+    {SCANAPP_COMMUNICATION_ERR, 23, "communication_err_21"},
+    {SCANAPP_EVENT_ADF_COVER_OPEN, device_cover_open, "ADF_cover_open"},
+};
+
+// And for those to a mailbox or server.
 constexpr post_row<scantofile_status> file_rows[] = {
     {SCANTOFILE_CANCEL, same, "canceling_scan"},
     {SCANTOFILE_FILE_ABORTED, same, "file_aborted"},
@@ -210,6 +219,17 @@ void scanner_event_cb(Observer_t *, Subject_t *)
     }
 }
 
+// --- scans to a computer
+
+void scanapp_event_cb(Observer_t *, Subject_t *)
+{
+    const scanapp_event event = scanapp_get_event();
+    LOG_LINE(log_id, LOG_INFO, "%s:%d, T:%d\n", "scanapp_event_cb", event, tx_time_get());
+    if (event == SCANAPP_WAITING_FOR_USER_INPUT)
+        scan.waits_for_page = true;
+    take_row(host_rows, event);
+}
+
 // --- scans to a mailbox or server
 
 void scantofile_event_cb(Observer_t *, Subject_t *)
@@ -265,11 +285,15 @@ void wsdscan2pc_event_cb(Observer_t *, Subject_t *subject)
 
 }  // namespace
 
-// No producer asks for a next page yet.
 int scan_process_user_feedback(const char *answer)
 {
+    const std::string_view text = answer;
     LOG_LINE(log_id, LOG_NOTICE, "%s: %s when state=%d\n", __func__, answer, scan.device);
-    scan.waits_for_page = false;
+    const bool was_asked = std::exchange(scan.waits_for_page, false);
+    if (text == "ok" && was_asked)
+        scanapp_user_feedback(scanapp_next_page);
+    else if (text == "done" && was_asked)
+        scanapp_user_feedback(scanapp_finish);
     return 1;
 }
 
@@ -317,6 +341,8 @@ void ui_sys_scan_init()
     scanman_obs_attach(&scan.observer);
     scan.wsd_observer = {.update = wsdscan2pc_event_cb, .subject_observer_oid_key = SCAN_EVENT_ID};
     wsd_scan_attach_observer(&scan.wsd_observer);
+    scan.host_observer = {.update = scanapp_event_cb, .subject_observer_oid_key = SCAN_EVENT_ID};
+    scanapp_attach_observer(&scan.host_observer);
     scan.file_observer = {.update = scantofile_event_cb, .subject_observer_oid_key = SCAN_EVENT_ID};
     scantofile_obs_attach(&scan.file_observer);
     if (scanmanobs_get_status().status == SCANMAN_INITIALIZING)
