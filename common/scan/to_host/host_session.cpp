@@ -169,8 +169,8 @@ bool host_session::wait_for_host()
     constexpr std::uint32_t step_ms = 500;
     const std::uint32_t start = tx_time_get();
     while (!wait_for_writes(pipe_, step_ms)) {
-        if (tx_time_get() - start >
-            (is_interrupted_ ? cancel_patience_ticks : longest_silence_ticks)) {
+        if (host_has_left() || tx_time_get() - start > (is_interrupted_ ? cancel_patience_ticks
+                                                                        : longest_silence_ticks)) {
             scanlog_print1("%s send data err,Abort current PIPE\n", __func__);
             is_broken_ = true;
             return false;
@@ -178,6 +178,16 @@ bool host_session::wait_for_host()
     }
     last_activity_ = tx_time_get();
     return true;
+}
+
+// Leaves its requests for later.
+bool host_session::host_has_left()
+{
+    std::uint8_t request[sizeof(scan_pkt_header_t)];
+    const int length = pipe_->read(pipe_, request, sizeof request, pipe_read_at_once);
+    if (length > 0)
+        agPipeRewind(pipe_, request, static_cast<std::uint32_t>(length));
+    return length < 0;
 }
 
 // Pages for a remote scan wait in the scan memory while the host takes the one before.

@@ -61,6 +61,7 @@ private:
     void answer(std::uint32_t message, scan_pkt_status status = e_Success,
                 std::uint32_t param1 = 0);
     bool wait_for_host();
+    bool host_has_left();
     void hold_feeder_for_host();
     int read_header(std::span<std::uint8_t> header);
     bool comes_over_wifi() const;

@@ -1,6 +1,7 @@
 #include "common/system/pipes/connect_mgr.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
@@ -251,18 +252,22 @@ void look(connection &c)
 
 void hand_over(connection &c)
 {
-    MODULE_ID module = c.language->registered.ParserModuleID;
-    c.language = nullptr;
+    const parser *language = std::exchange(c.language, nullptr);
     c.stage = parsing;
     c.is_served = c.type != e_Scan;
     c.parsed_from = c.position;
     c.port_number = static_cast<port_id>(c.control(&c, pipe_port_id, nullptr));
     cm.current_port = c.port_number;
     MESSAGE message{.msgType = MSG_START_PARSE, .param3 = static_cast<IOReg *>(&c)};
-    if (router_send_msg(module, &message) != 0) {
-        c.stage = looking;
-        pass_over(c);
-    }
+    int result = router_try_send_msg(language->registered.ParserModuleID, &message);
+    if (result == 0)
+        return;
+    c.stage = looking;
+    if (result != router_mailbox_full)
+        return pass_over(c);
+    // Try again in the next turn: a parser that is busy with a slow host must hold up nobody else.
+    c.is_served = false;
+    c.language = language;
 }
 
 // The parser has finished.
