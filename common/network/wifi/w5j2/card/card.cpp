@@ -41,10 +41,14 @@ void create_card()
     wosl_create_reassociation();
 }
 
-void forget_last_module()
+void forget_connection(dlan_interface &iface)
 {
-    for (dlan_interface &iface : card.interfaces)
-        iface = {.name = iface.name, .if_index = iface.if_index};
+    iface = {.name = iface.name,
+             .if_index = iface.if_index,
+             .is_promiscuous = iface.is_promiscuous,
+             .wants_all_multicast = iface.wants_all_multicast,
+             .multicast = std::move(iface.multicast),
+             .stats = iface.stats};
 }
 
 int wosl_init_fw()
@@ -71,6 +75,22 @@ void get_station(w5j2_station &state)
     state.link_up = priv.link_up;
     state.is_ad_hoc = priv.net_mode == WLAN_IBSS;
     state.ibss_peer_seen = priv.ibss_peer_seen;
+}
+
+// The module passes on what its access point's stations send to groups anyway.
+int set_multicast(std::uint8_t vif, const std::uint8_t *addresses, unsigned count)
+{
+    if (vif != WIFI_INTF_STA)
+        return 0;
+    dlan_interface &station = card.interfaces[0];
+    station.wants_all_multicast = false;
+    station.multicast.resize(count);
+    for (wifi_address &address : station.multicast) {
+        std::copy_n(addresses, address.size(), address.begin());
+        addresses += address.size();
+    }
+    wosl_req_multicast_list(station);
+    return 0;
 }
 
 int wlan_set_wpa_ie(byte_span element)
@@ -114,6 +134,7 @@ constexpr w5j2_driver driver{
         [](std::uint8_t vif) {
             return vif < dlan_interfaces && wlan_has_queued_frames(dlan_adapter.ifaces[vif]);
         },
+    .set_multicast = set_multicast,
     .run_main_loop = [] { dlan_run_main_loop(); },
     .suspend = [] { return wosl_hs_enable(card.interfaces[0]) ? 0 : -1; },
     .resume = [] { wosl_hs_cancel(card.interfaces[0]); },
@@ -128,7 +149,7 @@ int wosl_add_card(std::uint16_t card_type)
 {
     WIFI_LOG(LOG_DEBUG, "wosl_add_card!\n");
     create_card();
-    forget_last_module();
+    std::ranges::for_each(card.interfaces, forget_connection);
     if (card_type != supported_card) {
         WIFI_LOG(LOG_DEBUG, "Unknown or Unsupported USB WLAN Device\n");
         dbg_printf("\nwosl_add_card failed!\n\n");
@@ -146,6 +167,7 @@ int wosl_add_card(std::uint16_t card_type)
     }
     WIFI_LOG(LOG_INFO, "wosl_init_fw done\n");
     card.is_attached = true;
+    wosl_req_multicast_list(card.interfaces[0]);
     w5j2_control_start(driver);
     return 0;
 }
@@ -164,7 +186,7 @@ void wosl_remove_card()
     }
     dlan_stop_adapter();
     wosl_end_scan();
-    forget_last_module();
+    std::ranges::for_each(card.interfaces, forget_connection);
 }
 
 void wosl_card_lost()
@@ -207,7 +229,7 @@ dlan_interface *dlan_find_interface(std::string_view name)
 
 int wosl_reset_priv_state(dlan_interface &iface)
 {
-    iface = {.name = iface.name, .if_index = iface.if_index, .stats = iface.stats};
+    forget_connection(iface);
     return wosl_req_fw_info(iface);
 }
 

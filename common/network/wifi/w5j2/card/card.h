@@ -29,7 +29,8 @@ struct dlan_interface {
     bool media_connected = false;  // the station is in a network, or has stations
     bool bss_started = false;      // the printer's own network runs
     bool adhoc_sensed = false;     // there is somebody else in the ad hoc network
-    bool is_promiscuous = false, wants_all_multicast = false;
+    // Whose frames it wants. These stay when the module is changed.
+    bool is_promiscuous = false, wants_all_multicast = true;
     std::vector<wifi_address> multicast;
     dlan_statistics stats{};
 

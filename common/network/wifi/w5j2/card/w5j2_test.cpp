@@ -76,6 +76,24 @@ TEST_F(W5j2AtHome, comes_back_after_it_was_thrown_out)
     EXPECT_TRUE(answers());
 }
 
+// Whoever looks for printers asks a group.
+TEST_F(W5j2AtHome, hears_the_groups_that_it_belongs_to)
+{
+    auto count_heard = [&](std::uint8_t last_byte) {
+        machine::frame query{1, 0, 0x5E, 0, 0, last_byte};
+        machine::append(query, phone->address);
+        machine::append(query, machine::bytes{0x88, 0xB5});
+        query.resize(60);
+        std::uint32_t before = dlan_station_interface().stats.rx_packets;
+        for (int i = 0; i < 20; ++i)
+            phone->guest.station().send(query);
+        board.run_for(1s);
+        return dlan_station_interface().stats.rx_packets - before;
+    };
+    EXPECT_GE(count_heard(0xFB), 20u);
+    EXPECT_LT(count_heard(0x77), 10u);
+}
+
 TEST_F(W5j2AtHome, answers_at_once_while_the_printer_saves_power)
 {
     pwr_schema_set_wake_on_events(PWR_WAKE_WIFI);

@@ -77,6 +77,9 @@ constexpr wifi_chip make_chip()
         return driver->send(vif, frame, length, context);
     };
     chip.run = [] { driver->run_main_loop(); };
+    chip.set_multicast = [](std::uint8_t vif, const std::uint8_t *addresses, unsigned count) {
+        return driver->set_multicast(vif, addresses, count);
+    };
     chip.set_arp_filter = WlanARPFilter;
     chip.is_connected = wlan_sta_has_link;
     chip.get_bssid = get_bssid;

@@ -74,6 +74,8 @@ struct w5j2_driver {
 
     int (*send)(std::uint8_t vif, std::uint8_t *frame, int length, void *context);
     bool (*has_queued_frames)(std::uint8_t vif);
+    // The groups whose frames are wanted. Addresses of six bytes, without gaps.
+    int (*set_multicast)(std::uint8_t vif, const std::uint8_t *addresses, unsigned count);
     void (*run_main_loop)();
 
     int (*suspend)();

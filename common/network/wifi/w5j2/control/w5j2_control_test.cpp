@@ -93,6 +93,7 @@ constexpr w5j2_driver driver{
         },
     .send = [](auto...) { return -1; },
     .has_queued_frames = [](std::uint8_t) { return false; },
+    .set_multicast = [](std::uint8_t, const std::uint8_t *, unsigned) { return 0; },
     .run_main_loop = [] {},
     .suspend = [] { return 0; },
     .resume = [] {},
