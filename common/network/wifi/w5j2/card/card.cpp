@@ -14,6 +14,7 @@
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 #include "common/network/wifi/w5j2/firmware/w5j2_firmware_image.h"
+#include "common/network/wifi/w5j2/station/station.h"
 #include "common/network/wifi/w5j2/supplicant/supplicant.h"
 #include "kits/kernel/kernel.h"
 
@@ -93,19 +94,6 @@ int set_multicast(std::uint8_t vif, const std::uint8_t *addresses, unsigned coun
     return 0;
 }
 
-int wlan_set_wpa_ie(byte_span element)
-{
-    constexpr std::size_t longest = 257;
-    constexpr std::uint8_t vendor = 221, rsn = 48;
-    if (element.size() > longest)
-        return -1;
-    dlan_priv_rec &priv = dlan_station();
-    priv.sec_wpa_elem.assign(element.begin(), element.end());
-    priv.sec_wpa_on = !element.empty() && element[0] == vendor;
-    priv.sec_rsn_on = !element.empty() && element[0] == rsn;
-    return 0;
-}
-
 int send_to_interface(std::uint32_t number, wireless_request &request,
                       int (*send)(dlan_interface &, std::uint32_t, wireless_request &))
 {
@@ -125,7 +113,7 @@ constexpr w5j2_driver driver{
     .get_station = get_station,
     .switch_off_802_11d = [] { wosl_set_value(card.interfaces[0], 0xD0001, 0); },
     .configure_supplicant = SupConfig,
-    .set_wpa_ie = wlan_set_wpa_ie,
+    .set_wpa_ie = [](byte_span element) { return wlan_store_wpa_elem(dlan_station(), element); },
     .set_wpa_enabled = [](bool enabled) { wosl_set_value(card.interfaces[0], 0x60003, enabled); },
     .configure_access_point = bss_configure,
     .switch_access_point = [](bool on) { return send_bss_ctl_ioctl(on ? 0 : 1); },

@@ -1,5 +1,7 @@
 // operations.h: what the main loop and the start-up need of the folders that know stations, frames
 // and the printer's own network. Those define these functions.
+//
+// The main loop calls them in its thread, where nothing may wait for the module.
 #pragma once
 
 #include <span>
@@ -8,28 +10,44 @@
 
 // --- station
 
+// As it is when a module starts.
 void wlan_station_reset();
 std::span<const dlan_command_row> wlan_station_commands();
+// In the thread of whoever asks. Returns a dlan_status.
 int wlan_ops_sta_handle_request(dlan_priv_rec &priv, dlan_request_rec &request);
+// The event is dlan_adapter.event_code, with event_data.
 void wlan_ops_sta_process_event(dlan_priv_rec &priv);
+// The module has told its bands and its region. Returns -1 when no channels are known for them.
 int wlan_region_apply();
+
+// The module watches over the network while the printer sleeps, or no longer.
 void wlan_host_sleep_activated(dlan_priv_rec &priv, bool activated);
+// For each transfer that arrives meanwhile.
 void wlan_host_sleep_wake_check();
+// The module is awake.
 void wlan_reset_power_state();
+// The module's answer to wlan_send_sleep_confirm(), from its code on.
 void wlan_sleep_confirm_response(byte_span answer);
 
 // --- data
 
+// Gives back all frames that wait.
 void wlan_data_reset();
 std::span<const dlan_command_row> wlan_data_commands();
+// Puts an Ethernet frame into a queue. Any thread may call. It comes back with wosl_send_done().
 void dlan_accept_tx_frame(dlan_buffer frame);
 bool wlan_has_queued_frames(const dlan_priv_rec &priv);
+// A transfer from the data port, and the end of one to it: 0, or -1 when it has failed.
 void wlan_dispatch_rx(dlan_buffer transfer);
 void wlan_write_complete(dlan_buffer transfer, int status);
+
+// Whether no frame of a handshake waits, and none of the others that may be sent now.
 bool wlan_bypass_idle();
 bool wlan_wmm_all_idle();
+// Send one of the former, or as many of the latter as the data port takes.
 void wlan_bypass_send();
 void wlan_wmm_drain();
+// Tells the module that nothing comes after this, so that it may doze.
 void wlan_send_last_null_frame();
 
 // --- access_point

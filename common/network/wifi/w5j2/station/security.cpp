@@ -23,6 +23,8 @@ int store(std::vector<std::uint8_t> &kept, byte_span element)
     return 0;
 }
 
+}  // namespace
+
 int wlan_store_wpa_elem(dlan_priv_rec &priv, byte_span element)
 {
     if (store(priv.sec_wpa_elem, element) != 0)
@@ -31,6 +33,8 @@ int wlan_store_wpa_elem(dlan_priv_rec &priv, byte_span element)
     priv.sec_rsn_on = !element.empty() && element[0] == WIFI_ELEMENT_RSN;
     return 0;
 }
+
+namespace {
 
 int wlan_store_wapi_elem(dlan_priv_rec &priv, byte_span element)
 {
