@@ -93,15 +93,20 @@ void page_queue::end(scan_end how)
     tx_event_flags_set(changed_, something_to_read | room, TX_OR);
 }
 
+void page_queue::abandon(scan_end how)
+{
+    mutex_guard guard{lock_};
+    has_ended_ = true;
+    how_ = how;
+    discard();
+    tx_event_flags_set(changed_, something_to_read | room, TX_OR);
+}
+
 bool page_queue::check_patience()
 {
     mutex_guard guard{lock_};
-    if (!ATIsListEmpty(&entries_) && ticks_left() == 0) {
-        has_ended_ = true;
-        how_ = scan_end::failed;
-        discard();
-        tx_event_flags_set(changed_, something_to_read | room, TX_OR);
-    }
+    if (!ATIsListEmpty(&entries_) && ticks_left() == 0)
+        abandon(scan_end::failed);
     return has_ended_ && ATIsListEmpty(&entries_);
 }
 

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "common/scan/manager/scanman.h"
+#include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/settings/scancap.h"
 #include "common/services/wsd/scan/wsd_scan.h"
 #include "common/services/wsd/scan/wsd_scanapp.h"
@@ -160,9 +161,10 @@ void write_status(xml_writer &out, const wsd_job &)
          waited += status_poll_ticks)
         tx_thread_sleep(status_poll_ticks);
     out.element("wscn:ScannerCurrentTime", wsd_time_text(wsd_get_time()));
-    out.element("wscn:ScannerState", is_scanning() ? "Processing" : "Idle");
+    const char *condition = wsd_scan_get_condition();
+    out.element("wscn:ScannerState", condition ? "Stopped" : is_scanning() ? "Processing" : "Idle");
     out.element("wscn:ScannerStateReasons",
-                [&] { out.element("wscn:ScannerStateReason", "None"); });
+                [&] { out.element("wscn:ScannerStateReason", condition ? condition : "None"); });
     out.element("wscn:ActiveConditions", "");
 }
 
@@ -233,6 +235,15 @@ void write_summaries(xml_writer &out, bool active)
 }
 
 }  // namespace
+
+const char *wsd_scan_get_condition()
+{
+    if (!scancap_get().has_adf)
+        return nullptr;
+    if (adf_get_cover_state())
+        return "CoverOpen";
+    return adf_get_error_flags() & adf_error_jam ? "MediaJam" : nullptr;
+}
 
 void wsd_scan_write_job_state(xml_writer &out, const wsd_job &job)
 {

@@ -2,6 +2,8 @@
 // service.
 #pragma once
 
+#include <algorithm>
+
 #include "common/network/http/client_fixture.h"
 #include "common/network/web_services/requests.h"
 #include "common/network/web_services/soap.h"
@@ -9,6 +11,7 @@
 #include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_config.h"
 #include "common/services/wsd/scan/wsd_scan_ticket.h"
+#include "common/services/wsd/wsd_jobs.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
 #include "testing/printer_test.h"
 
@@ -31,8 +34,7 @@ class wsd_scan_client : public test_client {
 public:
     wsd_scan_client() : test_client{web_services_port} {}
 
-    // Sends the request, and keeps the answer's body.
-    int call(const std::string &operation, const std::string &content)
+    void send_request(const std::string &operation, const std::string &content)
     {
         std::string message = "<e:Envelope xmlns:e='" + std::string{soap_namespace} +
                               "' xmlns:a='" + wsa_namespace + "' xmlns:s='" + wsd_scan_namespace +
@@ -41,7 +43,16 @@ public:
                               "<s:" +
                               operation + "Request>" + content + "</s:" + operation +
                               "Request></e:Body></e:Envelope>";
-        answer = post("/scanner", message, "Content-Type: application/soap+xml\r\n");
+        write("POST /scanner HTTP/1.1\r\nHost: printer\r\nContent-Type: application/soap+xml\r\n"
+              "Content-Length: " +
+              std::to_string(message.size()) + "\r\n\r\n" + message);
+    }
+
+    // Keeps the answer.
+    int call(const std::string &operation, const std::string &content)
+    {
+        send_request(operation, content);
+        answer = read_answer();
         return answer.status;
     }
 
@@ -94,8 +105,14 @@ protected:
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }
 
+    // A job whose pages nobody fetches is given up after 61 s.
     [[nodiscard]] bool wait_for_scanner()
     {
-        return wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }, 70s);
+        return wait_until(
+            [] {
+                return scanman_get_state() == SMSTATE_IDLE &&
+                       std::ranges::none_of(wsd_list_jobs(wsd_protocol::scan), &wsd_job::active);
+            },
+            70s);
     }
 };

@@ -78,21 +78,6 @@ bool cancel(std::uint32_t job_id, wsd_reason reason)
 
 // --- new jobs
 
-// What stops the feeder stops all scans, since the user has to see to it.
-bool is_stopped()
-{
-    if (!scancap_get().has_adf)
-        return false;
-    const char *condition = adf_get_cover_state()                   ? "CoverOpen"
-                            : adf_get_error_flags() & adf_error_jam ? "MediaJam"
-                                                                    : nullptr;
-    if (condition) {
-        WSD_LOG(LOG_INFO, "wsd scan can't start, %s\n", condition);
-        wsd_scan_post_stopped(condition);
-    }
-    return condition;
-}
-
 // Waits for the end of the scan before, if it's nearly over. Returns 0 when it isn't.
 std::uint32_t create_job(const std::shared_ptr<wsd_scan_details> &details)
 {
@@ -224,8 +209,6 @@ void page_delivery::give_up()
     WSD_LOG(LOG_INFO, "WSD-SCAN: %s: job %d\n", __func__, job_id_);
     wsd_end_job(job_id_, wsd_state::aborted, wsd_reason::image_transfer_error);
     wsd_scanapp_cancel_job(job_id_);
-    while (piece_.kind == page_piece::data || piece_.kind == page_piece::page_end)
-        piece_ = details_->pages.take(TX_NO_WAIT);
     details_->is_being_sent = false;
 }
 
@@ -259,8 +242,11 @@ soap_result wsd_scan_create_scan_job(service_call &call)
     const char *detail;
     if (!wsd_scan_validate_scan_ticket(ticket, &detail))
         return {&invalid_ticket, detail ? detail : ""};
-    if (is_stopped())
+    if (const char *condition = wsd_scan_get_condition()) {
+        WSD_LOG(LOG_INFO, "wsd scan can't start, %s\n", condition);
+        wsd_scan_post_stopped(condition);
         return {&not_accepting};
+    }
 
     std::string identifier = child_text(call, "ScanIdentifier");
     bool from_printer = !identifier.empty() && !child_text(call, "DestinationToken").empty();

@@ -1,5 +1,8 @@
 #include <cstring>
+#include <list>
+#include <random>
 
+#include "common/base/memory/memory.h"
 #include "common/services/wsd/scan/wsd_scan_fixture.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
 
@@ -26,6 +29,15 @@ bitmap read_bitmap(const std::string &file)
     std::memcpy(&read.bits, &file[28], 2);
     read.rows = std::string_view{file}.substr(read.data_offset);
     return read;
+}
+
+unsigned count_threads()
+{
+    unsigned count = 1;
+    tx_thread *first = tx_thread_created_ring();
+    for (tx_thread *thread = first->created_next; thread != first; thread = thread->created_next)
+        ++count;
+    return count;
 }
 
 class WsdScan : public wsd_scan_test {};
@@ -157,6 +169,87 @@ TEST_F(WsdScan, tells_its_elements_by_qualified_names)
               400)
         << "that prefix isn't declared";
     EXPECT_THAT(client.answer.body, HasSubstr("wsa:ActionNotSupported"));
+}
+
+// --- clients that leave, cancel or fall silent at any moment
+
+class WsdScanStorm : public wsd_scan_test {
+protected:
+    unsigned below(unsigned limit) { return random() % limit; }
+    void pause() { board.run_for(std::chrono::microseconds{below(1 << below(22))}); }
+
+    void run_round()
+    {
+        wsd_scan_client client;
+        ASSERT_EQ(client.create_job({.color = below(2) ? "RGB24" : "Grayscale8",
+                                     .dpi = below(2) ? 75 : 300,
+                                     .width = 8500,
+                                     .height = 11700}),
+                  200)
+            << client.answer.body;
+        pause();
+        switch (below(4)) {
+        case 0:
+            client.socket.reset();
+            break;
+        case 1:
+            client.call("CancelJob", client.job);
+            break;
+        case 2:
+            client.send_request("RetrieveImage", client.job + client.token);
+            pause();
+            if (below(2))
+                client.socket.reset();
+            else
+                silent.push_back(std::move(client));
+            break;
+        case 3:
+            EXPECT_NE(client.retrieve_image(), "");
+            break;
+        }
+        ASSERT_TRUE(wait_for_scanner());
+        if (silent.size() > 3)
+            silent.pop_front();
+    }
+
+    // The table keeps the newest five jobs.
+    std::pair<std::uint32_t, unsigned> free_memory_and_threads()
+    {
+        silent.clear();
+        board.run_for(100s);
+        for (int i = 0; i < 5; ++i) {
+            wsd_scan_client client;
+            EXPECT_EQ(client.create_job(), 200);
+            EXPECT_NE(client.retrieve_image(), "");
+        }
+        board.run_for(100s);
+        return {mem_get_free_size(), count_threads()};
+    }
+
+    void run_rounds(int count)
+    {
+        run_round();
+        auto [memory, threads] = free_memory_and_threads();
+        for (int round = 1; round <= count && !HasFailure(); ++round) {
+            SCOPED_TRACE(round);
+            run_round();
+        }
+        EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - 1024), threads));
+    }
+
+    std::mt19937 random{38};
+    std::list<wsd_scan_client> silent;
+};
+
+TEST_F(WsdScanStorm, leaves_nothing_behind)
+{
+    run_rounds(20);
+}
+
+// The long form runs with --gtest_also_run_disabled_tests.
+TEST_F(WsdScanStorm, DISABLED_leaves_nothing_behind_in_a_thousand_rounds)
+{
+    run_rounds(1000);
 }
 
 }  // namespace

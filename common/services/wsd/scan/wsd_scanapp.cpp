@@ -87,8 +87,10 @@ bool wsd_application::begin(std::uint32_t job_id, std::shared_ptr<wsd_scan_detai
 void wsd_application::cancel_job(std::uint32_t job_id)
 {
     mutex_guard guard{lock_};
-    if (job_id_ == job_id)
-        cancel();
+    if (job_id_ != job_id)
+        return;
+    cancel();
+    details_->pages.abandon(scan_end::cancelled);
 }
 
 // --- the scan

@@ -26,7 +26,7 @@ bool wsd_scanapp_is_ready();
 bool wsd_scanapp_start_job(std::uint32_t job_id, std::shared_ptr<wsd_scan_details> details,
                            scanvar_owner settings);
 
-// Ends the scan if it's that job's. The job itself ends a little later.
+// Ends that job's scan, and drops its pages. The job itself ends a little later.
 void wsd_scanapp_cancel_job(std::uint32_t job_id);
 
 // The job that was started last, or 0.
