@@ -7,6 +7,7 @@
 #include "common/panel/screens/screens.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/system_interface/ui_sys_scan.h"
+#include "common/services/wsd/scan/wsd_scanto_api.h"
 
 namespace {
 
@@ -53,7 +54,9 @@ private:
         if (is_cancelled_)
             return;
         is_cancelled_ = true;
-        if (scan_choices.destination == scan_to_pc && !ui_sys_scan_wsd_running())
+        if (ui_sys_scan_wsd_running())
+            wsd_scanto_cancel_current();
+        else if (scan_choices.destination == scan_to_pc)
             panel_scan_cancel();
         else
             answer("cancel");
