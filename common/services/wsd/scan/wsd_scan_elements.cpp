@@ -56,7 +56,7 @@ soap_result write_elements(service_call &call, const char *list, std::span<const
 
 // --- the scanner's description and abilities
 
-void write_description(xml_writer &out, const wsd_job &)
+void wsd_scan_get_scanner_description(xml_writer &out, const wsd_job &)
 {
     out.element("wscn:ScannerName", wsd_get_friendly_name());
     out.element("wscn:ScannerInfo", "Development scanner wsd");
@@ -130,7 +130,7 @@ void write_source(xml_writer &out, const std::string &source)
     write_size(out, prefix + "MaximumSize", width.max, height.max);
 }
 
-void write_configuration(xml_writer &out, const wsd_job &)
+void wsd_scan_get_scanner_configuration(xml_writer &out, const wsd_job &)
 {
     const scancap scanner = scancap_get();
     out.element("wscn:DeviceSettings", [&] { write_device_settings(out); });
@@ -155,7 +155,7 @@ bool is_scanning()
 }
 
 // A scan that is nearly over isn't worth a report.
-void write_status(xml_writer &out, const wsd_job &)
+void wsd_scan_get_scanner_status(xml_writer &out, const wsd_job &)
 {
     for (std::uint32_t waited = 0; waited < longest_status_wait_ticks && is_scanning();
          waited += status_poll_ticks)
@@ -168,16 +168,16 @@ void write_status(xml_writer &out, const wsd_job &)
     out.element("wscn:ActiveConditions", "");
 }
 
-void write_default_ticket(xml_writer &out, const wsd_job &)
+void wsd_scan_get_default_scan_ticket(xml_writer &out, const wsd_job &)
 {
     wsd_scan_write_ticket(out, wsd_scan_get_default_ticket());
 }
 
 constexpr data_row scanner_elements[] = {
-    {"ScannerDescription", write_description},
-    {"ScannerConfiguration", write_configuration},
-    {"ScannerStatus", write_status},
-    {"DefaultScanTicket", write_default_ticket},
+    {"ScannerDescription", wsd_scan_get_scanner_description},
+    {"ScannerConfiguration", wsd_scan_get_scanner_configuration},
+    {"ScannerStatus", wsd_scan_get_scanner_status},
+    {"DefaultScanTicket", wsd_scan_get_default_scan_ticket},
 };
 
 // --- jobs
@@ -187,7 +187,7 @@ const wsd_scan_details &details_of(const wsd_job &job)
     return *static_cast<const wsd_scan_details *>(job.details.get());
 }
 
-void write_job_status(xml_writer &out, const wsd_job &job)
+void wsd_scan_get_scan_job_status(xml_writer &out, const wsd_job &job)
 {
     out.element("wscn:JobId", job.id);
     wsd_scan_write_job_state(out, job);
@@ -196,12 +196,12 @@ void write_job_status(xml_writer &out, const wsd_job &job)
         out.element("wscn:JobCompletedTime", wsd_time_text(job.completed_time));
 }
 
-void write_job_ticket(xml_writer &out, const wsd_job &job)
+void wsd_scan_get_scan_ticket(xml_writer &out, const wsd_job &job)
 {
     wsd_scan_write_ticket(out, details_of(job).valid);
 }
 
-void write_documents(xml_writer &out, const wsd_job &job)
+void wsd_scan_get_documents(xml_writer &out, const wsd_job &job)
 {
     out.element("wscn:DocumentFinalParameters", [&] {
         wsd_scan_set_doc_final_parameters(out, details_of(job).requested, details_of(job).valid);
@@ -215,9 +215,9 @@ void write_documents(xml_writer &out, const wsd_job &job)
 }
 
 constexpr data_row job_elements[] = {
-    {"JobStatus", write_job_status},
-    {"ScanTicket", write_job_ticket},
-    {"Documents", write_documents},
+    {"JobStatus", wsd_scan_get_scan_job_status},
+    {"ScanTicket", wsd_scan_get_scan_ticket},
+    {"Documents", wsd_scan_get_documents},
 };
 
 void write_summaries(xml_writer &out, bool active)

@@ -22,8 +22,9 @@ void write_reason(xml_writer &out, const char *list, const char *element, const 
 
 // --- jobs
 
-void send_job_status(std::uint32_t job_id)
+void wsd_scan_event_handle_job_status(std::uint32_t job_id)
 {
+    WSD_LOG(LOG_DEBUG, "WSD-SCAN-EVENT: %s: Enter job_id=%d\n", __func__, job_id);
     std::optional<wsd_job> job = wsd_find_job(wsd_protocol::scan, job_id);
     if (!job) {
         WSD_LOG(LOG_INFO, "WSD-SCAN-EVENT: %s: job_info is NULL\n", __func__);
@@ -37,8 +38,9 @@ void send_job_status(std::uint32_t job_id)
     });
 }
 
-void send_job_end(std::uint32_t job_id)
+void wsd_scan_event_handle_job_end_state(std::uint32_t job_id)
 {
+    WSD_LOG(LOG_DEBUG, "WSD-SCAN-EVENT: %s: job_id=%d\n", __func__, job_id);
     std::optional<wsd_job> job = wsd_find_job(wsd_protocol::scan, job_id);
     if (!job) {
         WSD_LOG(LOG_INFO, "WSD-SCAN-EVENT: %s: job_info is NULL\n", __func__);
@@ -60,7 +62,7 @@ void send_job_end(std::uint32_t job_id)
 
 // --- the scanner
 
-void send_status_summary(const char *state, const char *reason)
+void wsd_scan_event_handle_scanner_status_summary_event(const char *state, const char *reason)
 {
     web_service_notify(wsd_scan_service, "ScannerStatusSummaryEvent", [&](xml_writer &out) {
         out.element("wscn:StatusSummary", [&] {
@@ -70,7 +72,7 @@ void send_status_summary(const char *state, const char *reason)
     });
 }
 
-void send_condition(const char *condition)
+void wsd_scan_event_handle_scanner_condition_event(const char *condition)
 {
     web_service_notify(wsd_scan_service, "ScannerStatusConditionEvent", [&](xml_writer &out) {
         out.element("wscn:DeviceCondition", {{"wscn:Id", std::to_string(condition_id)}}, [&] {
@@ -83,7 +85,7 @@ void send_condition(const char *condition)
     has_condition = true;
 }
 
-void send_condition_cleared()
+void wsd_scan_event_handle_clear_scanner_condition_event()
 {
     web_service_notify(wsd_scan_service, "ScannerStatusConditionClearedEvent", [](xml_writer &out) {
         out.element("wscn:DeviceConditionCleared", [&] {
@@ -98,15 +100,15 @@ void send_condition_cleared()
 
 void wsd_scan_post_job_status(std::uint32_t job_id)
 {
-    events.post_paced(job_status, [=] { send_job_status(job_id); });
+    events.post_paced(job_status, [=] { wsd_scan_event_handle_job_status(job_id); });
 }
 
 void wsd_scan_post_job_end(std::uint32_t job_id)
 {
     events.reset_pace(job_status);
     events.post([=] {
-        send_job_end(job_id);
-        send_status_summary("Idle", "None");
+        wsd_scan_event_handle_job_end_state(job_id);
+        wsd_scan_event_handle_scanner_status_summary_event("Idle", "None");
     });
 }
 
@@ -114,16 +116,16 @@ void wsd_scan_post_processing()
 {
     events.post([] {
         if (has_condition)
-            send_condition_cleared();
-        send_status_summary("Processing", "None");
+            wsd_scan_event_handle_clear_scanner_condition_event();
+        wsd_scan_event_handle_scanner_status_summary_event("Processing", "None");
     });
 }
 
 void wsd_scan_post_stopped(const char *condition)
 {
     events.post([=] {
-        send_condition(condition);
-        send_status_summary("Stopped", condition);
+        wsd_scan_event_handle_scanner_condition_event(condition);
+        wsd_scan_event_handle_scanner_status_summary_event("Stopped", condition);
     });
 }
 
@@ -131,6 +133,8 @@ void wsd_scan_post_scan_available(const std::string &address, const std::string 
                                   const std::string &scan_identifier)
 {
     events.post([=] {
+        WSD_LOG(LOG_DEBUG, "WSD-SCAN-EVENT: client_context=%s dest_address=%s\n",
+                client_context.c_str(), address.c_str());
         web_service_notify(
             wsd_scan_service, "ScanAvailableEvent",
             [&](xml_writer &out) {

@@ -44,7 +44,7 @@ std::uint32_t data_offset(wsd_scan_color color)
     return sizeof(bitmap_header) + depths[color].palette_entries * sizeof(palette_entry);
 }
 
-bitmap_header make_header(const wsd_image_params &params)
+bitmap_header dib_create_header(const wsd_image_params &params)
 {
     const auto &[bits_per_pixel, palette_entries] = depths[params.color];
     std::uint32_t pixels_per_metre = params.dpi * 5000 / 127;
@@ -116,7 +116,7 @@ void wsd_scan_image::begin_job(page_queue &pages, const wsd_image_params &params
 bool wsd_scan_image::begin_page()
 {
     lines_done_ = 0;
-    bitmap_header header = make_header(params_);
+    bitmap_header header = dib_create_header(params_);
     if (!pages_->put_copy(&header, sizeof header))
         return false;
     std::uint32_t entries = depths[params_.color].palette_entries;

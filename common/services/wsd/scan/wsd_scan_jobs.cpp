@@ -122,15 +122,19 @@ bool start(std::uint32_t job_id, const std::shared_ptr<wsd_scan_details> &detail
     }
     wsd_scan_post_processing();
     bool has_size = wait_for_size(*details);
-    if (!has_size)
+    if (!has_size) {
+        WSD_LOG(LOG_INFO, "WSD-SCAN: %s: Tick=%d The size data were not received\n", __func__,
+                tx_time_get());
         cancel(job_id, wsd_reason::none);
+    }
     return has_size;
 }
 
 // The job exists, and has ended, so that the client learns from it that there are no pages.
 void report_empty_feeder(std::uint32_t job_id, wsd_scan_details &details)
 {
-    WSD_LOG(LOG_INFO, "WSD-SCAN: %s: T=%d No paper in ADF\n", __func__, tx_time_get());
+    WSD_LOG(LOG_INFO, "WSD-SCAN: %s: T=%d No paper in ADF - Refuseing CreateScanJob command\n",
+            __func__, tx_time_get());
     details.image = get_image_params(details.valid);
     details.pages.end(scan_end::completed);
     cancel(job_id, wsd_reason::none);
@@ -144,6 +148,8 @@ void report_empty_feeder(std::uint32_t job_id, wsd_scan_details &details)
 void choose_source(wsd_scan_ticket &ticket)
 {
     bool from_feeder = scancap_get().has_adf && adf_get_paper_present();
+    if (from_feeder && ticket[element::input_source] != wsd_adf)
+        WSD_LOG(LOG_INFO, "WSD-SCAN: %s: Forced to use ADF\n", __func__);
     ticket.values[static_cast<std::size_t>(element::input_source)].value =
         from_feeder ? wsd_adf : wsd_platen;
 }
@@ -190,6 +196,7 @@ private:
 
 bool page_delivery::send(http_request_t http)
 {
+    std::uint32_t begin = tx_time_get();
     while (piece_.kind == page_piece::data) {
         if (http_resource_send_data(http, piece_.bytes.get(), piece_.length) != 0)
             return false;
@@ -199,6 +206,8 @@ bool page_delivery::send(http_request_t http)
     if (piece_.kind != page_piece::page_end)
         return false;
     wsd_change_job(job_id_, [](wsd_job &job) { ++job.sheets_completed; });
+    WSD_LOG(LOG_INFO, "WSD-SCAN: %s: t=%d Page Scan and Transmit Time = %d\n", __func__,
+            tx_time_get(), tx_time_get() - begin);
     is_whole_ = true;
     details_->is_being_sent = false;  // before the client can ask for the next page
     return true;
@@ -263,8 +272,10 @@ soap_result wsd_scan_create_scan_job(service_call &call)
         return {&invalid_ticket, detail ? detail : ""};
 
     std::uint32_t job_id = create_job(details);
-    if (job_id == 0)
+    if (job_id == 0) {
+        WSD_LOG(LOG_INFO, "WSD-SCAN: %s:  wsd_new_job() failed\n", __func__);
         return {&not_accepting};
+    }
     if (from_printer)
         wsd_scanto_take_job(identifier, job_id);
     if (ticket[element::input_source] == wsd_adf && !adf_get_paper_present())

@@ -246,10 +246,15 @@ TEST_F(WsdScanStorm, leaves_nothing_behind)
     run_rounds(20);
 }
 
-// The long form runs with --gtest_also_run_disabled_tests.
-TEST_F(WsdScanStorm, DISABLED_leaves_nothing_behind_in_a_thousand_rounds)
+// The long form runs with --gtest_also_run_disabled_tests. Most rounds wait until a job is given
+// up, and no test may last longer than three hours of the board's time.
+class WsdScanLongStorm : public WsdScanStorm, public WithParamInterface<unsigned> {};
+INSTANTIATE_TEST_SUITE_P(Seeds, WsdScanLongStorm, Range(0u, 5u));
+
+TEST_P(WsdScanLongStorm, DISABLED_leaves_nothing_behind_in_200_rounds)
 {
-    run_rounds(1000);
+    random.seed(GetParam());
+    run_rounds(200);
 }
 
 }  // namespace

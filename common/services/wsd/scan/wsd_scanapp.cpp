@@ -176,8 +176,10 @@ void wsd_application::look_after_pages()
     }
     wsd_end_job(job_id, end.state, end.reason);
     wsd_scan_post_job_end(job_id);
-    if (&end == &was_not_fetched)
+    if (&end == &was_not_fetched) {
+        WSD_LOG(LOG_INFO, "wsd 60s time out!!!!\n");
         wsd_scan_status_notify(WSDSCAN_COMMUNICATION_ERR);
+    }
     wsd_scan_status_notify(WSDSCAN_SCAN_COMPLETE);
     wsd_scanto_scan_done(end.scanto, job_id);
 }

@@ -93,8 +93,11 @@ std::uint32_t wsd_scanto_start_scan(wsd_handle service, wsd_scanto_callback done
             tx_time_get());
     tx_semaphore_get(scanto.answered, longest_wait_ticks);
     std::uint32_t job_id = end_waiting();
-    if (job_id == 0)
-        WSD_LOG(LOG_INFO, "WSD-SCANTO: %s: Scan from the CP has failed\n", __func__);
+    WSD_LOG(LOG_INFO,
+            job_id == 0 ? "WSD-SCANTO: %s: Tick=%d Could not get wsd_scanto_semaphore, Scan from "
+                          "the CP has failed\n"
+                        : "WSD-SCANTO: %s: Tick=%d Got wsd_scanto_semaphore\n",
+            __func__, tx_time_get());
     return job_id;
 }
 
