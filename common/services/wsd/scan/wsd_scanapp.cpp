@@ -22,6 +22,7 @@ constexpr unsigned priority = 15;
 constexpr std::uint32_t time_slice_ticks = 2;
 constexpr std::uint32_t mailbox_length = 20;
 constexpr std::uint32_t look_after_pages_ticks = 10;
+constexpr std::uint32_t panel_ticks = 50;  // until the panel has taken a status
 
 class wsd_application : public scan_client {
 public:
@@ -179,6 +180,7 @@ void wsd_application::look_after_pages()
     if (&end == &was_not_fetched) {
         WSD_LOG(LOG_INFO, "wsd 60s time out!!!!\n");
         wsd_scan_status_notify(WSDSCAN_COMMUNICATION_ERR);
+        tx_thread_sleep(panel_ticks);
     }
     wsd_scan_status_notify(WSDSCAN_SCAN_COMPLETE);
     wsd_scanto_scan_done(end.scanto, job_id);
