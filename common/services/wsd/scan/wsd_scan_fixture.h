@@ -4,13 +4,10 @@
 
 #include <algorithm>
 
-#include "common/network/http/client_fixture.h"
-#include "common/network/web_services/requests.h"
-#include "common/network/web_services/soap.h"
-#include "common/network/web_services/web_device.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_config.h"
 #include "common/services/wsd/scan/wsd_scan_ticket.h"
+#include "common/services/wsd/wsd_fixture.h"
 #include "common/services/wsd/wsd_jobs.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
 #include "testing/printer_test.h"
@@ -36,16 +33,11 @@ public:
 
     void send_request(const std::string &operation, const std::string &content)
     {
-        std::string message = "<e:Envelope xmlns:e='" + std::string{soap_namespace} +
-                              "' xmlns:a='" + wsa_namespace + "' xmlns:s='" + wsd_scan_namespace +
-                              "'><e:Header><a:Action>" + wsd_scan_namespace + '/' + operation +
-                              "</a:Action><a:MessageID>urn:uuid:1</a:MessageID></e:Header><e:Body>"
-                              "<s:" +
-                              operation + "Request>" + content + "</s:" + operation +
-                              "Request></e:Body></e:Envelope>";
-        write("POST /scanner HTTP/1.1\r\nHost: printer\r\nContent-Type: application/soap+xml\r\n"
-              "Content-Length: " +
-              std::to_string(message.size()) + "\r\n\r\n" + message);
+        std::string message =
+            wsd_message(wsd_scan_namespace, std::string{wsd_scan_namespace} + '/' + operation,
+                        "<s:" + operation + "Request>" + content + "</s:" + operation + "Request>");
+        write("POST /scanner HTTP/1.1\r\nHost: printer\r\n" + std::string{wsd_plain_type} +
+              "Content-Length: " + std::to_string(message.size()) + "\r\n\r\n" + message);
     }
 
     // Keeps the answer.
@@ -84,10 +76,7 @@ public:
     // Of the first element with that name in the answer.
     std::string text_of(std::string_view name) const
     {
-        xml_tree tree = parseXmlBuffer(answer.body);
-        const xml_element_t *found =
-            getFirstElementByTagname(tree.get(), {wsd_scan_namespace, name});
-        return found ? found->text : "";
+        return wsd_text(parseXmlBuffer(answer.body).get(), name);
     }
 
     http_answer answer;
@@ -101,7 +90,6 @@ protected:
         printer_test::SetUp();
         ASSERT_TRUE(wait_for_scanner());
         adfsensor_init();
-        web_services_open_port(true);
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }
 

@@ -112,6 +112,7 @@ TEST_F(WsdScan, refuses_what_it_cannot_do)
         EXPECT_EQ(client.create_job(wish), 400);
         EXPECT_THAT(client.answer.body, HasSubstr(fault));
     }
+    EXPECT_EQ(wsd_scanto_cancel_current(), -1) << "there is no job";
     wsd_scan_client client;
     ASSERT_EQ(client.create_job(), 200);
     wsd_scan_client second;

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "testing/mutations.h"
+
 namespace {
 
 using testing::HasSubstr;
@@ -131,4 +133,24 @@ TEST(WsdScanTicket, tells_what_differs_from_the_request)
     EXPECT_THAT(out.text(),
                 HasSubstr("<wscn:Contrast wscn:UsedDefault=\"true\">0</wscn:Contrast>"));
     EXPECT_THAT(out.text(), Not(HasSubstr("AutoExposure")));
+}
+
+TEST(WsdScanTicket, completes_damaged_ones)
+{
+    std::string good = write(wsd_scan_get_default_ticket());
+    mutator damage;
+    for (unsigned round = mutation_rounds(2000); round > 0; --round) {
+        std::string document = damage(good);
+        xml_tree tree = parseXmlBuffer(document);
+        wsd_scan_ticket requested = wsd_scan_read_ticket(tree.get()), valid = requested;
+        wsd_scan_validate_scan_ticket(valid);
+        for (std::size_t i = 0; i < valid.values.size(); ++i) {
+            ASSERT_TRUE(!valid.values[i].is_given ||
+                        wsd_scan_get_choice(static_cast<element>(i)).allows(valid.values[i].value))
+                << document;
+        }
+        xml_writer out;
+        wsd_scan_set_doc_final_parameters(out, requested, valid);
+        ASSERT_TRUE(parseXmlBuffer(write(valid))) << document;
+    }
 }

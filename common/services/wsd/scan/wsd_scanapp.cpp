@@ -88,7 +88,7 @@ bool wsd_application::begin(std::uint32_t job_id, std::shared_ptr<wsd_scan_detai
 void wsd_application::cancel_job(std::uint32_t job_id)
 {
     mutex_guard guard{lock_};
-    if (job_id_ != job_id)
+    if (job_id_ == 0 || job_id_ != job_id)
         return;
     cancel();
     details_->pages.abandon(scan_end::cancelled);
@@ -169,21 +169,18 @@ void wsd_application::look_after_pages()
     if (!has_unread_pages() || !details_->pages.check_patience())
         return;
     const outcome &end = judge(scanner_end_, details_->pages.take(TX_NO_WAIT).how);
-    std::uint32_t job_id;
-    {
-        mutex_guard guard{lock_};
-        details_.reset();
-        job_id = std::exchange(job_id_, 0);
-    }
-    wsd_end_job(job_id, end.state, end.reason);
-    wsd_scan_post_job_end(job_id);
+    wsd_end_job(job_id_, end.state, end.reason);
+    wsd_scan_post_job_end(job_id_);
     if (&end == &was_not_fetched) {
         WSD_LOG(LOG_INFO, "wsd 60s time out!!!!\n");
         wsd_scan_status_notify(WSDSCAN_COMMUNICATION_ERR);
         tx_thread_sleep(panel_ticks);
     }
     wsd_scan_status_notify(WSDSCAN_SCAN_COMPLETE);
-    wsd_scanto_scan_done(end.scanto, job_id);
+    wsd_scanto_scan_done(end.scanto, job_id_);
+    mutex_guard guard{lock_};
+    details_.reset();
+    job_id_ = 0;
 }
 
 // --- the thread
