@@ -108,4 +108,24 @@ TEST_F(W5j2Station, starts_an_ad_hoc_network)
     EXPECT_NE(dlan_station().joined_bss.bssid, wifi_address{});
 }
 
+// Elements for frames of two kinds: their slots stand in the request afterwards.
+TEST_F(W5j2Station, adds_elements_of_users_to_its_frames)
+{
+    const std::uint8_t list[] = {0x69, 1, 21,   0,    0xFF, 0xFF, 0x10, 0, 5,   0, 221, 3, 1,
+                                 2,    3, 0xFF, 0xFF, 0x20, 0,    4,    0, 221, 2, 7,   8};
+    const std::uint8_t stored[] = {0, 0, 0x10, 0, 5, 0, 221, 3, 1, 2, 3, 1, 0, 0x20, 0, 4, 0};
+    dlan_request_rec request{0x20000A, DLAN_SET};
+    std::ranges::copy(list, request.bytes(4, sizeof list).begin());
+    ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), request), 0);
+    std::span<std::uint8_t> answer = request.bytes(8, sizeof stored);
+    EXPECT_THAT(std::vector(answer.begin(), answer.end()), testing::ElementsAreArray(stored));
+
+    dlan_request_rec too_long{0x20000A, DLAN_SET};
+    too_long.set(4, 0x0169, 2);
+    too_long.set(6, 306, 2);
+    too_long.set(8, 0x00100000);
+    too_long.set(12, 300, 2);
+    EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), too_long), 0);
+}
+
 }  // namespace
