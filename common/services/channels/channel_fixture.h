@@ -1,4 +1,4 @@
-// channel_fixture.h: for tests that count memory.
+// channel_fixture.h: for tests that count memory and threads.
 #pragma once
 
 #include <algorithm>
@@ -7,6 +7,16 @@
 #include <gtest/gtest.h>
 
 #include "common/services/channels/net_io.h"
+#include "kits/kernel/kernel.h"
+
+inline unsigned thread_count()
+{
+    unsigned count = 1;
+    tx_thread *first = tx_thread_created_ring();
+    for (tx_thread *thread = first->created_next; thread != first; thread = thread->created_next)
+        ++count;
+    return count;
+}
 
 // From its first job on, a channel keeps its buffers and its last job's record. That is no leak, so
 // each gets a job before memory is counted; idle sessions occupy those before it.

@@ -16,15 +16,6 @@ namespace {
 
 using enum ipp_operation;
 
-unsigned thread_count()
-{
-    unsigned count = 1;
-    tx_thread *first = tx_thread_created_ring();
-    for (tx_thread *thread = first->created_next; thread != first; thread = thread->created_next)
-        ++count;
-    return count;
-}
-
 class IppStorm : public ipp_test {
 protected:
     void receive(const machine::sheet &printed) override { toner.push_back(printed.toner()); }

@@ -326,7 +326,7 @@ protected:
     }
 
     // With a history of a known size and idle connections gone.
-    std::uint32_t free_memory()
+    std::pair<std::uint32_t, unsigned> free_memory_and_threads()
     {
         board.run_for(301s);
         smjob_job_ticket ticket;
@@ -334,20 +334,20 @@ protected:
         for (int i = 0; i < 61; ++i)
             smjob_cancel(smjob_create(&ticket, nullptr, 0, nullptr));
         board.run_for(40s);
-        return mem_get_free_size();
+        return {mem_get_free_size(), thread_count()};
     }
 
     void run_rounds(unsigned count)
     {
         use_every_print_channel([&] { print_page(); });
-        std::uint32_t memory = free_memory();
+        auto [memory, threads] = free_memory_and_threads();
         for (unsigned round = 1; round <= count && !HasFailure(); ++round) {
             SCOPED_TRACE(round);
             run_round();
             if (round % 4 == 0)
                 settle();
         }
-        EXPECT_GE(free_memory() + 1024, memory);
+        EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - 1024), threads));
     }
 
     unsigned below(unsigned limit) { return random() % limit; }
