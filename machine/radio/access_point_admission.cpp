@@ -42,9 +42,26 @@ void access_point_mac::take_management(const air_frame &heard, const mpdu_header
             remove(gone,
                    byte_reader{frame_view{heard.mpdu}.subspan(header_size(heard.mpdu))}.le16());
         return;
+    case frame_kind::action:
+        return decline_block_acknowledgement(heard.mpdu, header);
     default:
         return;
     }
+}
+
+// Whoever asks for a session keeps its data back until it has an answer.
+void access_point_mac::decline_block_acknowledgement(frame_view mpdu, const mpdu_header &header)
+{
+    constexpr std::uint8_t block_acknowledgement = 3, request = 0, response = 1, declined = 37;
+    byte_reader in{mpdu.subspan(header_size(mpdu))};
+    bool is_request = in.u8() == block_acknowledgement && in.u8() == request;
+    std::uint8_t token = in.u8();
+    frame_view parameters = in.bytes(4);
+    if (!is_request || in.failed() || !find(header.transmitter))
+        return;
+    bytes body{block_acknowledgement, response, token, declined, 0};
+    append(body, parameters);
+    transmit_management(frame_kind::action, header.transmitter, body);
 }
 
 void access_point_mac::answer_probe(const air_frame &heard, const mpdu_header &header)

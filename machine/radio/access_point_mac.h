@@ -120,6 +120,7 @@ private:
     void answer_probe(const air_frame &heard, const mpdu_header &header);
     void answer_authentication(frame_view mpdu, const mpdu_header &header);
     void answer_association(const air_frame &heard, const mpdu_header &header);
+    void decline_block_acknowledgement(frame_view mpdu, const mpdu_header &header);
     bool is_welcome(const mac_address &address) const;
     std::uint16_t judge(const mac_address &who, frame_view elements,
                         const std::optional<security_element> &chosen) const;

@@ -150,6 +150,30 @@ void arvowifi_rx_assoc_req(arvowifi_vif &vif, byte_span frame, const wifi_addres
     arvowifi_tx(vif, std::move(answer));
 }
 
+// A station that asks for a session of block acknowledgement keeps its data back until it has an
+// answer.
+void decline_block_acknowledgement(arvowifi_vif &vif, byte_span frame, const wifi_address &station)
+{
+    constexpr std::uint8_t category = 3, request = 0, response = 1;
+    constexpr std::uint16_t declined = 37;
+    constexpr std::size_t answer_size = 24 + 9;
+    byte_reader in{frame.subspan(24)};
+    bool is_request = in.u8() == category && in.u8() == request;
+    std::uint8_t token = in.u8();
+    byte_span parameters = in.bytes(4);
+    if (!is_request || in.failed())
+        return;
+    std::vector<std::uint8_t> answer(answer_size);
+    byte_writer out{answer};
+    arvo_write_mgmt_header(out, vif, WIFI_ACTION, station, vif.mac_addr);
+    out.u8(category);
+    out.u8(response);
+    out.u8(token);
+    out.le16(declined);
+    out.bytes(parameters);
+    arvowifi_tx(vif, std::move(answer));
+}
+
 }  // namespace
 
 void arvo_admission_reset()
@@ -185,6 +209,10 @@ void arvowifi_rx_ap_mgmtframe(arvowifi_vif &vif, byte_span frame)
         WIFI_LOG(LOG_INFO, "[ap]:rx DEAUTH \n");
         if (link_id != 0)
             arvowifi_sta_del(vif, link_id);
+        break;
+    case WIFI_ACTION:
+        if (link_id != 0)
+            decline_block_acknowledgement(vif, frame, station);
         break;
     default:
         break;

@@ -60,6 +60,23 @@ TEST_F(W5j2Guests, reach_the_printer_and_each_other)
     EXPECT_EQ(server.accept().read(5), "hello");
 }
 
+// Linux sends nothing until its request for block acknowledgement is answered.
+TEST_F(W5j2Guests, get_an_answer_about_block_acknowledgement)
+{
+    constexpr std::uint8_t category = 3, request = 0, response = 1, token = 7;
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone, name(), passphrase));
+    bool is_answered = false;
+    board.air().observe([&](const machine::air_frame &heard) {
+        byte_span frame{heard.mpdu};
+        is_answered |= frame.size() == 33 && frame[0] == WIFI_ACTION && frame[24] == category &&
+                       frame[25] == response && frame[26] == token;
+    });
+    phone.guest.station().send_action(
+        std::vector<std::uint8_t>{category, request, token, 2, 16, 0, 0, 0, 0});
+    EXPECT_TRUE(wait_until([&] { return is_answered; }, 1s));
+}
+
 TEST_F(W5j2Guests, exchange_three_megabytes_a_second)
 {
     wifi_phone &phone = add_phone();

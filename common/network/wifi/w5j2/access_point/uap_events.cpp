@@ -3,6 +3,7 @@
 //
 //     a word (2) | the station's address (6) | TLVs
 #include <algorithm>
+#include <utility>
 
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
@@ -101,6 +102,24 @@ byte_span association_elements(byte_span event)
     return elements;
 }
 
+// The module gives the four words about a station's WAPI in the other byte order.
+std::vector<std::uint8_t> swap_wapi_words(byte_span event)
+{
+    constexpr std::uint16_t wapi_words = 0x0167;
+    constexpr std::size_t word_size = 4, words = 4;
+    std::vector<std::uint8_t> swapped{event.begin(), event.end()};
+    bool is_first = true;
+    wlan_visit_tlvs(tlvs_in(event), [&](std::uint16_t type, byte_span value) {
+        if (type != wapi_words || value.size() < words * word_size ||
+            !std::exchange(is_first, false))
+            return;
+        auto place = swapped.begin() + (value.data() - event.data());
+        for (std::size_t i = 0; i < words; ++i)
+            std::reverse(place + i * word_size, place + (i + 1) * word_size);
+    });
+    return swapped;
+}
+
 void on_station_joined(dlan_priv_rec &priv, byte_span event)
 {
     wifi_address address = address_in(event);
@@ -119,7 +138,8 @@ void on_station_joined(dlan_priv_rec &priv, byte_span event)
     }
     for (std::size_t tid = 0; tid < wlan_tids; ++tid)
         peer.ampdu_ranks[tid] = peer.ht ? wlan_data_of(priv).ranks[tid].user : wlan_no_aggregation;
-    pass_on(priv, DLAN_EVENT_FORWARD, event);
+    pass_on(priv, DLAN_EVENT_FORWARD,
+            priv.sec_wapi_on ? swap_wapi_words(event) : std::vector(event.begin(), event.end()));
 }
 
 void on_station_left(dlan_priv_rec &priv, byte_span event)
