@@ -95,6 +95,12 @@ void visit_numbers(const parameter_row &row, Visit visit)
 
 int wifidirect_set(wfd_parameter parameter, std::initializer_list<std::uint32_t> numbers)
 {
+    constexpr std::uint32_t pin = 1, push_button = 2;
+    std::uint32_t first = numbers.size() != 0 ? *numbers.begin() : 0;
+    if (parameter == WFD_WPS_METHOD && first != pin && first != push_button) {
+        WIFI_LOG(LOG_ERR, "ERR:Invalid input, should be pin (1) or pbc (2)!\n");
+        return -1;
+    }
     const parameter_row &row = parameters[parameter];
     std::array<std::uint8_t, 9> value{};
     byte_writer out{value};

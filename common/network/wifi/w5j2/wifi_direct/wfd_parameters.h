@@ -11,7 +11,7 @@ enum wfd_parameter : std::uint8_t {
     WFD_INTENT,            // to own the group: 0 to 15
     WFD_LISTEN_CHANNEL,
     WFD_OPERATING_CHANNEL,
-    WFD_OPP_PS,            // opportunistic power save: on, CTWindow
+    WFD_OPP_PS,            // opportunistic power save: bit 7 on, bits 0 to 6 CTWindow
     WFD_CAPABILITY,        // of the device, of the group
     WFD_PRESENCE_REQUEST,  // type, duration, interval
     WFD_EXT_LISTEN_TIME,   // period, interval

@@ -59,6 +59,8 @@ TEST_F(WifiDirect, keeps_absences_groups_and_the_mode)
     ASSERT_EQ(wifidirect_get_mode(mode), 0);
     EXPECT_EQ(mode, WFD_GROUP_OWNER);
     EXPECT_EQ(wfd_params_configure(), 0);
+    EXPECT_EQ(wifidirect_set(WFD_WPS_METHOD, {3}), -1);
+    EXPECT_EQ(wfd_configure(), 0);
 }
 
 TEST_F(WifiDirect, sends_its_frames)
