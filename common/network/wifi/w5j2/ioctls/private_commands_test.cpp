@@ -1,7 +1,11 @@
 #include "common/network/wifi/w5j2/ioctls/private_commands.h"
 
+#include <cstring>
+
 #include "common/network/wifi/w5j2/ioctls/driver_fixture.h"
+#include "common/network/wifi/w5j2/ioctls/station_wext.h"
 #include "common/network/wifi/w5j2/ioctls/text_fields.h"
+#include "machine/radio/networks.h"
 
 namespace {
 
@@ -104,6 +108,15 @@ TEST_F(PrivateCommands, answer_in_their_own_way)
         {"getsignal", {1, 2}, {-523, {}}},
         {"hssetpara", {}, {-EINVAL, {}}},
         {"11dclrtbl", {}, {0, {}}},
+        {"port_ctrl", {0}, {0, {0}}},
+        {"powercons", {1}, {0, {1}}},
+        {"macctrl", {0x13}, {0, {0x13}}},
+        {"htcapinfo", {0x100}, {0, {0x100}}},
+        {"htcapinfo", {0x20}, {-EFAULT, {}}},  // the module hasn't that
+        {"httxbfcap", {5}, {0, {5}}},
+        {"cfpcode", {0x10}, {0, {0x10}}},
+        {"WL_FW_RELOAD", {}, {0, {}}},
+        {"esuppmode", {}, {-EFAULT, {}}},  // without a network
         {"usbresume", {}, {0, {}}},
         {"START", {}, {0, {}}},
         {"STOP", {}, {0, {}}},
@@ -189,6 +202,79 @@ TEST_F(TextCommands, pass_records)
     std::string log = command("getlog").second;
     EXPECT_THAT(log, testing::StartsWith("\nmcasttxframe     0\nfailed           "));
     EXPECT_EQ(log.back(), '\0');
+}
+
+// What is left is answered, whatever the answer says.
+TEST_F(TextCommands, are_all_answered)
+{
+    const std::string frame(60, 'x'), stream(80, 0);
+    const std::pair<const char *, std::string> cases[] = {
+        {"version", ""},
+        {"verext", ""},
+        {"thermal", ""},
+        {"getdatarate", ""},
+        {"wpssession", "\1"},
+        {"arpfilter", frame},
+        {"qstats", frame},
+        {"addts", stream},
+        {"delts", stream},
+        {"pb_bypass", frame},
+        {"deauth", ""},
+        {"ts_status", "12345678"},
+        {"setuserscan", std::string(750, 0)},
+        {"getscantable", std::string{"\1\0\0\0", 4} + std::string(1996, 0)},
+        {"warmreset", ""}};
+    for (const auto &[name, argument] : cases)
+        EXPECT_EQ(command(name, argument).first, 0) << name;
+}
+
+TEST_F(TextCommands, have_a_text_form_too)
+{
+    const std::pair<const char *, const char *> cases[] = {
+        {"RSSI", "OK\n"},
+        {"MACADDR", "Macaddr = 02:00:00:00:02:01\n"},
+        {"GETPOWER", "powermode = "},
+        {"POWERMODE 1", "OK\n"},
+        {"SETBAND 2", "OK\n"},
+        {"GETBAND", "Band 2\n"},
+        {"SETBAND 1", ""},
+        {"SLEEPPD 60", "OK\n"},
+        {"SLEEPPD 61", ""},
+        {"COUNTRY US", "OK\n"},
+        {"LINKSPEED", "LinkSpeed "},
+        {"RXFILTER-ADD 4", ""},
+        {"QOSINFO 15", "OK\n"},
+        {"DANCE", ""}};
+    for (auto [text, expected] : cases) {
+        char buffer[128] = {};
+        std::strcpy(buffer, text);
+        wireless_request request;
+        request.data = {buffer, static_cast<std::uint16_t>(std::strlen(text)), 0};
+        int result = wosl_wireless_request(dlan_station_interface(), SIOCSIWPRIV, request);
+        EXPECT_EQ(result, *expected ? 0 : -EFAULT) << text;
+        EXPECT_THAT(buffer, testing::StartsWith(*expected ? expected : text));
+    }
+}
+
+TEST_F(TextCommands, stand_beside_scan_results_and_the_range)
+{
+    machine::neighbour_networks neighbours{board.air()};
+    wireless_request request;
+    request.data = {};
+    ASSERT_EQ(wosl_wireless_request(dlan_station_interface(), SIOCSIWSCAN, request), 0);
+    std::vector<char> events(8000);
+    request.data = {events.data(), 8000, 0};
+    ASSERT_EQ(wosl_wireless_request(dlan_station_interface(), SIOCGIWSCAN, request), 0);
+    std::string_view stream{events.data(), request.data.length};
+    EXPECT_NE(stream.find("cafe"), stream.npos);
+    EXPECT_NE(stream.find("Beacon interval=100"), stream.npos);
+
+    iw_range range;
+    request.data = {&range, sizeof range, 0};
+    ASSERT_EQ(wosl_wireless_request(dlan_station_interface(), SIOCGIWRANGE, request), 0);
+    EXPECT_GE(range.num_channels, 11);
+    EXPECT_EQ(range.freq[0].i, 1);
+    EXPECT_EQ(wosl_get_wireless_stats(dlan_station_interface()).status, IW_MODE_INFRA);
 }
 
 TEST(TextFields, are_read_with_their_escapes)
