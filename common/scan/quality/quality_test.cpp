@@ -13,7 +13,10 @@ TEST(ToneLine, turns_about_its_middle)
     constexpr struct {
         float contrast;
         double angle;
-    } cases[] = {{1.5, 3 * M_PI / 8}, {0.5, M_PI / 8}, {3, M_PI / 2 - M_PI / 1000}};
+    } cases[] = {{1.5, 3 * M_PI / 8},
+                 {0.5, M_PI / 8},
+                 {2, M_PI / 2 - M_PI / 1000},
+                 {3, M_PI / 2 - M_PI / 1000}};
     for (const auto &[contrast, angle] : cases) {
         tone_line turned = tone_line_rotate(contrast, diagonal);
         tone_point half = turned.white - tone_line_midpoint(turned);

@@ -1,5 +1,6 @@
 #include "common/scan/quality/tone_line.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -35,14 +36,10 @@ float tone_contrast_angle(float k, float angle)
     return static_cast<float>(angle - angle * (1 - double{k}));
 }
 
-// Keeps the angle between two axes, and off them.
+// Keeps the angle between two axes, and off them: the line must rise.
 float keep_between(float angle, double low, double high)
 {
-    if (angle > static_cast<float>(high))
-        return static_cast<float>(high - margin);
-    if (angle < static_cast<float>(low))
-        return static_cast<float>(low + margin);
-    return angle;
+    return std::clamp(angle, static_cast<float>(low + margin), static_cast<float>(high - margin));
 }
 
 }  // namespace
