@@ -196,7 +196,8 @@ class Printer(RunningPrinter):
 
 
 def escl_unless_busy(answer):
-    return None if answer[0] == 503 else answer
+    """None also while the printer hasn't noticed yet that its feeder was filled."""
+    return None if answer[0] in (409, 503) else answer
 
 
 def escl_settings(source, colour, dpi):

@@ -82,11 +82,13 @@ void set_cover(scan_mechanism &scanner, bool open)
     scanner.touch_levers();
 }
 
-// Opens the cover for it, and leaves the cover as it was.
+// Opens the cover for it, and leaves the cover as it was. A jam that is still to come won't.
 void clear_feeder(scan_mechanism &scanner)
 {
-    if (scanner.document_feeder().sheets_inside() == 0)
+    if (scanner.document_feeder().sheets_inside() == 0) {
+        scanner.document_feeder().clear_path();
         return;
+    }
     bool was_open = scanner.document_feeder().cover_is_open();
     set_cover(scanner, true);
     scanner.document_feeder().clear_path();

@@ -15,8 +15,12 @@
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scanmem.h"
+#include "testing/test_ram.h"
 
 namespace {
+
+// Rows of 1200 dpi need more than a test's board usually has.
+const bool has_product_ram = (test_ram_size = product_ram_size);
 
 class pipeline_test : public scan_test {
 protected:
