@@ -26,7 +26,8 @@ constexpr clock::duration patience = 60s;
 // after one of them it says goodbye and waits once more.
 class progress_watch {
 public:
-    explicit progress_watch(CURL *transfer)
+    progress_watch(CURL *transfer, const std::atomic<bool> *is_cancelled)
+        : is_cancelled_{is_cancelled}
     {
         curl_easy_setopt(transfer, CURLOPT_NOPROGRESS, 0L);
         curl_easy_setopt(transfer, CURLOPT_XFERINFODATA, this);
@@ -46,9 +47,10 @@ private:
         clock::time_point now = clock::now();
         clock::duration passed = std::min<clock::duration>(now - std::exchange(checked_, now), 2s);
         idle_ = bytes == std::exchange(bytes_, bytes) ? idle_ + passed : 0s;
-        return !has_given_up();
+        return !has_given_up() && !(is_cancelled_ && *is_cancelled_);
     }
 
+    const std::atomic<bool> *is_cancelled_;
     clock::time_point checked_ = clock::now();
     clock::duration idle_ = 0s;
     curl_off_t bytes_ = 0;
@@ -95,10 +97,11 @@ void libcurl_port_init()
     DBG_ASSERT(started == CURLE_OK);
 }
 
-CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t port)
+CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t port,
+                              const std::atomic<bool> *is_cancelled)
 {
     set_options(transfer);
-    progress_watch watch{transfer};
+    progress_watch watch{transfer, is_cancelled};
     bool is_reachable = true;
     socket_relay relay{listen_for(transfer), [&] {
                            int socket = tcp_connect(server, port, connect_timeout_ms);

@@ -1,6 +1,7 @@
 // libcurl_port.h: transfers with libcurl over the printer's own network.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include <curl/curl.h>
@@ -14,4 +15,7 @@ void libcurl_port_init();
 // The transfer's callbacks run outside: see kits/kernel/outside.h. A connection that makes no
 // progress for a minute is given up. Servers must show a certificate for their name, signed by
 // somebody whom this computer trusts, or who is in the file that SSL_CERT_FILE names.
-CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t port);
+//
+// Once `is_cancelled` is true, the transfer ends within a second or two. It may be null.
+CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t port,
+                              const std::atomic<bool> *is_cancelled = nullptr);

@@ -16,6 +16,7 @@
 // All calls wait for the network. They fail when the server makes no progress for a minute.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -48,6 +49,8 @@ struct email_message {
     std::string body;              // plain text; may be empty
     std::uint32_t timeout_ms = 0;  // for the whole mail; 0: no limit
     bool debug = false;            // log the dialogue with the server, without the password
+    // Once it is true, the call that waits for the server returns within a second or two.
+    const std::atomic<bool> *is_cancelled = nullptr;
 };
 
 // A message with the stored server, account and sender.

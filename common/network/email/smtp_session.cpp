@@ -89,7 +89,8 @@ void email_smtp_session_t::configure()
 void email_smtp_session_t::run()
 {
     EMAIL_LOG(LOG_INFO, "pre-easy-perform\n");
-    result_ = libcurl_port_perform(transfer_, message_.server.c_str(), message_.port);
+    result_ = libcurl_port_perform(transfer_, message_.server.c_str(), message_.port,
+                                   message_.is_cancelled);
     long reply = 0;
     curl_easy_getinfo(transfer_, CURLINFO_RESPONSE_CODE, &reply);
     if (result_ != 0 && reply == too_large_reply)

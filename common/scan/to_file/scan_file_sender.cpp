@@ -9,6 +9,7 @@
 #include "common/imaging/tiff/scan_tiff.h"
 #include "common/network/email/email.h"
 #include "common/network/sockets/tcp_connect.h"
+#include "common/scan/to_file/scan_file_log.h"
 #include "common/system/platform/platform.h"
 
 namespace {
@@ -45,7 +46,7 @@ public:
             return true;
         case scan_file_type::tiff:
             path_ = with_ending(page, ".tiff");
-            dbg_printf("%s   --->  %s   \n", page.c_str(), path_.c_str());
+            SCAN_FILE_LOG("%s   --->  %s   \n", page.c_str(), path_.c_str());
             return Net_Scan_Jpg_to_Tif(page.c_str(), path_.c_str()) == 0;
         default:
             path_ = with_ending(page, ".pdf");
@@ -131,6 +132,7 @@ int email_send_scan_files(const scan_file_delivery &delivery, std::span<const st
     email_message message = email_from_settings();
     message.to = delivery.recipients;
     message.subject = subject();
+    message.is_cancelled = &is_cancelled;
     scan_files files{pages, delivery.type};
     int result = 0;
     while (result == 0 && !files.pages_left().empty())

@@ -7,6 +7,7 @@
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
+#include "common/scan/to_file/scan_file_log.h"
 
 namespace {
 
@@ -28,11 +29,11 @@ scan_file_size fit_to_source(scan_file_size size, bool from_feeder)
 {
     using enum scan_file_size;
     if (from_feeder && size == full_platen) {
-        dbg_printf("net scan adf so max is <full--A4>\n");
+        SCAN_FILE_LOG("net scan adf so max is <full--A4>\n");
         return a4;
     }
     if (!from_feeder && (size == legal || size == folio)) {
-        dbg_printf("net scan FB so max is FULL\n");
+        SCAN_FILE_LOG("net scan FB so max is FULL\n");
         return full_platen;
     }
     return size;
@@ -45,7 +46,7 @@ scan_rectangle area_in_feeder(const scanvar &sv, std::int32_t width, std::int32_
     return {margins.left_margin_hinches - width / 2, 0, width, height};
 }
 
-// A little inside the sheet, whose edges throw shadows.
+// Without the sheet's edges.
 scan_rectangle area_on_glass(const scanvar &sv, std::int32_t width, std::int32_t height)
 {
     constexpr std::int32_t edge = 4;
@@ -72,7 +73,7 @@ bool set_up(scanvar &sv, const scan_to_file_request &request)
 {
     const bool from_feeder =
         scanplat_has_adf() && adf_get_paper_present() && request.docsize != scan_file_size::card;
-    dbg_printf("net scan Source_Adapter %s\n", from_feeder ? "ADF" : "FB");
+    SCAN_FILE_LOG("net scan Source_Adapter %s\n", from_feeder ? "ADF" : "FB");
     const auto size = static_cast<std::size_t>(fit_to_source(request.docsize, from_feeder));
     if (size >= std::size(media) ||
         scanvar_set_document_source(sv, from_feeder ? SCAN_DOC_ADF : SCAN_DOC_FLATBED) !=

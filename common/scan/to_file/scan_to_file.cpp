@@ -15,6 +15,7 @@
 #include "common/scan/client/scan_client.h"
 #include "common/scan/manager/scantofile_obs.h"
 #include "common/scan/settings/scanvar.h"
+#include "common/scan/to_file/scan_file_log.h"
 #include "common/scan/to_file/scan_file_sender.h"
 #include "common/scan/to_file/scan_file_settings.h"
 #include "common/scan/to_file/scan_to_file_cmd.h"
@@ -51,7 +52,7 @@ public:
 
 private:
     void granted(const job_resources &) override { start(scan_file_new_scanvar(job_.request)); }
-    void page_size(const scan_page_size &size) override { size_ = size; }
+    void page_size(const scan_page_size &size) override;
     void page_begins() override;
     void rows(scan_rows rows) override;
     void page_ends() override;
@@ -93,8 +94,10 @@ bool scan_to_file_client::begin(scan_file_job job)
 void scan_to_file_client::ended(scan_end how)
 {
     page_.drop();
-    for (const std::string &path : std::exchange(pages_, {}))
+    for (const std::string &path : std::exchange(pages_, {})) {
+        SCAN_FILE_LOG("scan2file: remove file --- %s\n", path.c_str());
         gloss_unlink(path.c_str());
+    }
     job_ = {};
     app.is_busy = false;
     if (how == scan_end::completed)
@@ -119,10 +122,20 @@ std::string scan_to_file_client::new_page_path() const
     return job_.directory + name;
 }
 
+void scan_to_file_client::page_size(const scan_page_size &size)
+{
+    SCAN_FILE_LOG("%s scan size pprp=%d rows=%d bpp=%d\n", __func__,
+                  static_cast<int>(size.padded_pixels), static_cast<int>(size.rows),
+                  static_cast<int>(size.bits_per_pixel));
+    size_ = size;
+}
+
 void scan_to_file_client::page_begins()
 {
     const std::int32_t wanted = (job_.request.dpi == 600 ? 50 : 40) * MiB;
     const std::int32_t available = mlimiter_available(mlimiter_by_name("syslimiter"));
+    SCAN_FILE_LOG("san2jpg---MSG_SCAN_PAGESTART, mem_avail = %d  Mbyte\n",
+                  available / static_cast<int>(MiB));
     if (available < wanted)
         return fail(SCANTOFILE_MEMORY_LOW);
     const std::string path = new_page_path();
@@ -168,10 +181,10 @@ void scan_to_file_client::take_answer(bool wants_next_page)
 {
     if (!std::exchange(waits_for_answer_, false) || is_interrupted_)
         return;
-    if (wants_next_page)
-        start_again();
-    else
-        deliver();
+    if (!wants_next_page)
+        return deliver();
+    SCAN_FILE_LOG("net scan ,mergescan ,scan next page!!!!!\n");
+    start_again();
 }
 
 void scan_to_file_client::deliver()
@@ -215,23 +228,23 @@ void set_destination(scan_file_delivery &delivery, const Ftp_tAddress_Book_Conta
                        .port = static_cast<std::uint16_t>(std::atoi(server.ftpportnumber)),
                        .login = server.ftpname,
                        .password = login == "anonymous" ? anonymous_password : server.ftppassword};
-    dbg_printf("scan to FTP: name:%s, server:%s, login:%s\n", server.showname, server.ftpserver1,
-               server.ftpname);
+    SCAN_FILE_LOG("scan to FTP: name:%s, server:%s, login:%s\n", server.showname, server.ftpserver1,
+                  server.ftpname);
 }
 
 void set_destination(scan_file_delivery &delivery, const tAddress_Book_Contact_Content &contact)
 {
     delivery.recipients = {contact.email};
-    dbg_printf("%s: name:%s,email:%s,inuse:%d\n", "scan_to_file_email_or_ftp", contact.name,
-               contact.email, contact.inuse);
+    SCAN_FILE_LOG("%s: name:%s,email:%s,inuse:%d\n", "scan_to_file_email_or_ftp", contact.name,
+                  contact.email, contact.inuse);
 }
 
 void set_destination(scan_file_delivery &delivery, const tAddress_Book_Contact_Group_Content &group)
 {
     for (std::uint8_t member : addrbook_group_member_list(group))
         delivery.recipients.push_back(addrbook_contact_get_field(member, addrbook_email));
-    dbg_printf("%s: name:%s, inuse:%d\n", "scan_to_file_email_or_ftp", group.groupname,
-               group.inuse);
+    SCAN_FILE_LOG("%s: name:%s, inuse:%d\n", "scan_to_file_email_or_ftp", group.groupname,
+                  group.inuse);
 }
 
 bool has_destination(const scan_file_delivery &delivery)
@@ -241,11 +254,11 @@ bool has_destination(const scan_file_delivery &delivery)
 
 void log_request(const scan_to_file_request &request)
 {
-    dbg_printf("dpi:        %d\ncolorMode:  %d\ndocsize:    %d\nFileFormat: %d\nmergescan:%d\n"
-               "MaxMailSize:%d\n",
-               static_cast<int>(request.dpi), static_cast<int>(request.colorMode),
-               static_cast<int>(request.docsize), static_cast<int>(request.FileFormat),
-               request.mergescan, request.MaxMailSize);
+    SCAN_FILE_LOG("dpi:        %d\ncolorMode:  %d\ndocsize:    %d\nFileFormat: %d\nmergescan:%d\n"
+                  "MaxMailSize:%d\n",
+                  static_cast<int>(request.dpi), static_cast<int>(request.colorMode),
+                  static_cast<int>(request.docsize), static_cast<int>(request.FileFormat),
+                  request.mergescan, request.MaxMailSize);
 }
 
 bool is_scan_resolution(std::uint32_t dpi)
@@ -290,11 +303,12 @@ int scan_to_file_email_or_ftp(const scan_to_file_request &request,
 
 void scan_to_file_merge_input(scan_merge_input input)
 {
-    dbg_printf("net scan to file merge_input:%s", input == e_SCAN_NEXT     ? "e_SCAN_NEXT"
-                                                  : input == e_SCAN_FINISH ? "e_SCAN_FINISH"
-                                                                           : "e_SCAN_CANCEL");
+    SCAN_FILE_LOG("net scan to file merge_input:%s", input == e_SCAN_NEXT     ? "e_SCAN_NEXT"
+                                                     : input == e_SCAN_FINISH ? "e_SCAN_FINISH"
+                                                                              : "e_SCAN_CANCEL");
     if (input == e_SCAN_CANCEL) {
-        sjm_cancel_job(resource_scan_to_file, SCANTOMEMCARDAPPID);
+        if (app.client)
+            app.client->cancel();
         return;
     }
     MESSAGE answer{.msgType = MSG_SCAN_MERGE_INPUT, .param1 = input};

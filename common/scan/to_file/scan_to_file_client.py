@@ -144,7 +144,7 @@ class ScansToFiles(unittest.TestCase):
         printer.matched = len(printer.console())
         wait_for(lambda: "Fail to start" not in printer.command(start), "the last job's end")
         printer.expect(end)
-        wait_for(lambda: "image_t" not in printer.command("ls /tmp"), "an empty /tmp")
+        wait_for(lambda: "image_t" not in printer.command("puts [ls /tmp]"), "an empty /tmp")
 
     def expect_pages(self, files, numbers, dpi=75, mode="RGB"):
         pages = [page for name, data in files for page in pages_in(name, data)]
