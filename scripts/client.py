@@ -92,6 +92,23 @@ class RunningPrinter:
         subprocess.run([self.program, "--state", self.state, "--do", text], check=True,
                        stdout=subprocess.DEVNULL, timeout=PATIENCE)
 
+    def panel(self):
+        """Return both lines of the display, and nothing while the printer restarts."""
+        answer = subprocess.run([self.program, "--state", self.state, "--do", "panel"], text=True,
+                                capture_output=True, timeout=PATIENCE)
+        return answer.stdout.partition("\nlamps")[0]
+
+    def choose(self, *items):
+        """Go down in each menu until the item is shown, and press OK."""
+        for item in items:
+            for _ in range(30):
+                if item in self.panel():
+                    break
+                self.order("press down")
+            else:
+                raise LookupError(f"no {item} on the panel, but {self.panel()}")
+            self.order("press ok")
+
     def url(self, path, scheme="https"):
         return f"{scheme}://localhost:{self.ports[scheme]}{path}"
 

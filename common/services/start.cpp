@@ -10,6 +10,7 @@
 #include "common/services/ipp/ipp.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/snmp/snmp.h"
+#include "common/services/update/http_client.h"
 #include "common/services/wsd/print/wsd_print.h"
 #include "common/services/wsd/scan/wsd_scan.h"
 #include "common/services/wsd/wsd.h"
@@ -34,6 +35,7 @@ constexpr void (*network_job[])() = {
     wsd_scan_init,
     net_wsd_init,  // after its services
     email_init,
+    http_client_init,
 };
 // clang-format on
 

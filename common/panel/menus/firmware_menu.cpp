@@ -2,13 +2,13 @@
 // is on the display by itself: see firmware_screens.h.
 #include "common/base/debug/logger.h"
 #include "common/panel/link/panel_update.h"
-#include "common/panel/menus/http_client.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/system_interface/ui_sys_network.h"
 #include "common/panel/system_interface/ui_sys_wireless.h"
 #include "common/print/parsers/acl/burn_flash.h"
+#include "common/services/update/http_client.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
 #include "common/system/power/pwr_mgr.h"
@@ -34,18 +34,16 @@ bool wait_for(Condition is_over)
     return false;
 }
 
-enum configuration : std::uint32_t { configuration_runs, configuration_done, configuration_failed };
-
 bool load_configuration()
 {
-    std::uint32_t state = configuration_runs;
+    std::uint32_t state = http_config_downloading;
     if (http_client_get_config() != 0)
         return false;
     bool is_over = wait_for([&] {
         return oid_get_uint32(OID_HTTPC_UPGRADE_CFG_DOWNLOADED, 0, &state) != 0 ||
-               state != configuration_runs;
+               state != http_config_downloading;
     });
-    return is_over && state == configuration_done;
+    return is_over && state == http_config_done;
 }
 
 void download()

@@ -192,6 +192,27 @@ burn_result aclburnflash_download(const burn_source &source)
     return result;
 }
 
+std::uint32_t aclburnflash_get_room()
+{
+    return spare_flash().size;
+}
+
+std::string aclburnflash_version_of(std::span<const char> image)
+{
+    header_bytes bytes{};
+    std::ranges::copy(image.first(std::min(image.size(), bytes.size())), bytes.begin());
+    std::optional<image_header> header = read_header(bytes);
+    return header ? header->version : std::string{};
+}
+
+std::string aclburnflash_get_stored_version()
+{
+    nv_partition_t spare = spare_flash();
+    alignas(64) header_bytes bytes{};  // a whole cache line, since the DMA may fill it
+    spare.memory->read(spare.start, std::as_writable_bytes(std::span{bytes}));
+    return aclburnflash_version_of(bytes);
+}
+
 void aclburnflash_attach_observer(Observer_t *observer)
 {
     subject_attach(subject(), observer);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <span>
+#include <string>
 
 #include "common/base/observer/observer.h"
 
@@ -26,6 +27,13 @@ using burn_source = std::function<int(std::span<char> buffer)>;
 // Reads one image, and nothing behind it. The flash is touched only when all of it has arrived and
 // is sound. After `ok` the printer restarts in a second or more.
 burn_result aclburnflash_download(const burn_source &source);
+
+// The size of the largest image that can be stored.
+std::uint32_t aclburnflash_get_room();
+// Empty when it doesn't begin like an image.
+std::string aclburnflash_version_of(std::span<const char> image);
+// Of the stored image; empty when there is none.
+std::string aclburnflash_get_stored_version();
 
 // --- following it
 
