@@ -11,7 +11,6 @@
 #include "common/base/debug/assert.h"
 #include "common/network/sockets/tcp_connect.h"
 #include "kits/kernel/outside.h"
-#include "ports/openssl/openssl_port.h"
 #include "ports/relay/socket_relay.h"
 
 namespace {
@@ -89,13 +88,6 @@ void block_broken_pipe_signal()
 }
 
 }  // namespace
-
-void libcurl_port_init()
-{
-    openssl_port_init();
-    CURLcode started = curl_global_init(CURL_GLOBAL_ALL);
-    DBG_ASSERT(started == CURLE_OK);
-}
 
 CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t port,
                               const std::atomic<bool> *is_cancelled)

@@ -6,9 +6,6 @@
 
 #include <curl/curl.h>
 
-// Once, before the first transfer.
-void libcurl_port_init();
-
 // Runs the transfer, whose URL names this server and port. It may open several connections, one
 // after the other or at once, but only to there. The calling thread waits, and the others go on.
 //

@@ -13,7 +13,6 @@
 #include "common/pages/status/print_status.h"
 #include "common/services/alerts/test_mail.h"
 #include "common/settings/oid/oid_names.h"
-#include "ports/libcurl/libcurl_port.h"
 
 #define EMAIL_LOG(level, ...) LOG_LINE(net_log_email, level, __VA_ARGS__)
 
@@ -189,7 +188,6 @@ bool email_post_test_mail(const email_message &message)
 
 void email_init()
 {
-    libcurl_port_init();
     email_cmd_register();
     email_test_mail_init();
     net_check_created("email", "queue", alerts.queue.create("netSendEmail"));

@@ -1,0 +1,126 @@
+// libcurl_calls.cpp: libcurl's functions, which load the library when one of them is first called.
+//
+// It needs 25 other libraries. Linked as usual, they would take half of the time in which the
+// program is loaded, and so of each order with --do. A function that the linker misses is added
+// here.
+#include <cstdarg>
+#include <dlfcn.h>
+
+#include <curl/curl.h>
+
+#include "common/base/debug/assert.h"
+#include "kits/kernel/outside.h"
+#include "ports/openssl/openssl_port.h"
+
+#define CALL(function, ...) in_library(function, #function)(__VA_ARGS__)
+
+namespace {
+
+void *load()
+{
+    void *library = dlopen("libcurl.so.4", RTLD_NOW);
+    auto init = library ? dlsym(library, "curl_global_init") : nullptr;
+    bool is_ready =
+        init && reinterpret_cast<decltype(&curl_global_init)>(init)(CURL_GLOBAL_ALL) == CURLE_OK;
+    return is_ready ? library : nullptr;
+}
+
+void *library()
+{
+    static void *loaded;
+    if (!loaded) {
+        openssl_port_init();
+        void *found;
+        outside_call([&] {
+            static void *const once = load();  // two threads may come here
+            found = once;
+        });
+        DBG_ASSERT(found);
+        loaded = found;
+    }
+    return loaded;
+}
+
+template <typename function>
+function *in_library(function &, const char *name)
+{
+    void *found = dlsym(library(), name);
+    DBG_ASSERT(found);
+    return reinterpret_cast<function *>(found);
+}
+
+}  // namespace
+
+CURL *curl_easy_init()
+{
+    return CALL(curl_easy_init);
+}
+
+// All options are integers of 64 bits or pointers, which are passed alike.
+CURLcode curl_easy_setopt(CURL *transfer, CURLoption option, ...)
+{
+    std::va_list values;
+    va_start(values, option);
+    void *value = va_arg(values, void *);
+    va_end(values);
+    return CALL(curl_easy_setopt, transfer, option, value);
+}
+
+CURLcode curl_easy_getinfo(CURL *transfer, CURLINFO info, ...)
+{
+    std::va_list values;
+    va_start(values, info);
+    void *value = va_arg(values, void *);
+    va_end(values);
+    return CALL(curl_easy_getinfo, transfer, info, value);
+}
+
+CURLcode curl_easy_perform(CURL *transfer)
+{
+    return CALL(curl_easy_perform, transfer);
+}
+
+void curl_easy_cleanup(CURL *transfer)
+{
+    CALL(curl_easy_cleanup, transfer);
+}
+
+const char *curl_easy_strerror(CURLcode code)
+{
+    return CALL(curl_easy_strerror, code);
+}
+
+curl_slist *curl_slist_append(curl_slist *list, const char *text)
+{
+    return CALL(curl_slist_append, list, text);
+}
+
+void curl_slist_free_all(curl_slist *list)
+{
+    CALL(curl_slist_free_all, list);
+}
+
+CURLU *curl_url()
+{
+    return CALL(curl_url);
+}
+
+CURLUcode curl_url_set(CURLU *url, CURLUPart part, const char *text, unsigned flags)
+{
+    return CALL(curl_url_set, url, part, text, flags);
+}
+
+CURLUcode curl_url_get(CURLU *url, CURLUPart part, char **text, unsigned flags)
+{
+    return CALL(curl_url_get, url, part, text, flags);
+}
+
+void curl_url_cleanup(CURLU *url)
+{
+    CALL(curl_url_cleanup, url);
+}
+
+void curl_free(void *memory)
+{
+    CALL(curl_free, memory);
+}
