@@ -5,6 +5,7 @@ what follows it, in big-endian words. The host asks for the scanner, sets up and
 then takes the job's messages until it ends.
 """
 import collections
+import functools
 import io
 import socket
 import struct
@@ -130,6 +131,7 @@ class Page:
         self.rows += rows
         self.pixels += data
 
+    @functools.cached_property
     def image(self):
         if self.jpeg:
             return Image.open(io.BytesIO(self.jpeg))
@@ -146,11 +148,10 @@ class Page:
         if self.jpeg and file.suffix in (".jpg", ".jpeg"):
             file.write_bytes(self.jpeg)
         else:
-            self.image().save(file, dpi=(self.dpi, self.dpi))
+            self.image.save(file, dpi=(self.dpi, self.dpi), compress_level=1)  # three times as fast
 
     def __str__(self):
-        image = self.image()
-        return f"{image.width} x {image.height}, {image.mode}"
+        return f"{self.image.width} x {self.image.height}, {self.image.mode}"
 
 
 # --- the session

@@ -44,7 +44,7 @@ class ScanHostTest(unittest.TestCase):
             host.lock()
             chosen = {"resolution": DPI, "remote_scan": 0, "scan_type": 1, "data_type": COLOUR_DATA, "flags": GLASS}
             try:
-                return [page.image() for page in host.scan(**chosen | settings)]
+                return [page.image for page in host.scan(**chosen | settings)]
             finally:
                 host.release()
 
