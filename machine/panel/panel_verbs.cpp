@@ -41,21 +41,31 @@ bool is_settled(const panel_controller &panel)
     return panel.is_read() && now() - panel.last_change() >= still_time;
 }
 
+const panel_button *find_button(const std::string &name)
+{
+    auto button = std::ranges::find(buttons, name, &panel_button::name);
+    return button == std::end(buttons) ? nullptr : button;
+}
+
 answer press(panel_controller &panel, arguments words)
 {
     constexpr answer::outcome refused = answer::refused;
-    if (words.empty() || words.size() > 2)
-        return {refused};
-    auto button = std::ranges::find(buttons, words[0], &panel_button::name);
-    if (button == std::end(buttons))
+    answer pressed{.is_over = [&panel] { return is_settled(panel); }};
+    if (!words.empty() && std::ranges::all_of(words, find_button)) {
+        for (const std::string &word : words)
+            panel.press(find_button(word)->code);
+        return pressed;
+    }
+    const panel_button *button = words.size() == 2 ? find_button(words[0]) : nullptr;
+    if (!button)
         return {refused};
     unsigned count = 1;
-    if (words.size() == 2 && words[1] == "long") {
+    if (words[1] == "long") {
         if (button->held_code == 0)
             return {refused, "Only up, down and wifi can be held.\n"};
         panel.hold(button->held_code);
         count = 0;
-    } else if (words.size() == 2) {
+    } else {
         const char *end = words[1].data() + words[1].size();
         auto [rest, error] = std::from_chars(words[1].data(), end, count);
         if (error != std::errc{} || rest != end || count < 1 || count > most_presses)
@@ -63,7 +73,7 @@ answer press(panel_controller &panel, arguments words)
     }
     for (unsigned i = 0; i < count; ++i)
         panel.press(button->code);
-    return {.is_over = [&panel] { return is_settled(panel); }};
+    return pressed;
 }
 
 std::string describe_lamps(const panel_controller &panel)
@@ -137,11 +147,11 @@ std::string key_names()
 
 void add_panel_verbs(printer_operator &person, panel_controller &panel)
 {
-    person.add({"press", key_names() + " [COUNT | long]",
-                "press a key of the panel, and wait until the display is still",
+    person.add({"press", key_names() + "... | KEY COUNT | KEY long",
+                "press keys of the panel, and wait until the display is still",
                 [&](arguments words) { return press(panel, words); }});
     // For who doesn't want to wait.
-    person.add({"tap", "KEY [long]", "", [&](arguments words) {
+    person.add({"tap", "KEY... | KEY COUNT | KEY long", "", [&](arguments words) {
                     answer pressed = press(panel, words);
                     return answer{pressed.result, pressed.text};
                 }});
