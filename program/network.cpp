@@ -15,6 +15,7 @@
 #include "machine/radio/networks.h"
 #include "program/air_port.h"
 #include "program/ports_file.h"
+#include "program/sane_folder.h"
 #include "program/terminal.h"
 
 namespace {
@@ -26,7 +27,7 @@ constexpr struct {
 } services[] = {
     {"ipp", {false, 8631, 631}}, {"http", {false, 8080, 80}},  {"https", {false, 8443, 443}},
     {"lpd", {false, 8515, 515}}, {"raw", {false, 9100, 9100}}, {"scan", {false, 9200, 9200}},
-    {"snmp", {true, 8161, 161}}, {"mdns", {true, 8353, 5353}}, {"wsd", {false, 8499, 4499}},
+    {"snmp", {true, 8161, 161}}, {"mdns", {true, 8353, 5353}}, {"wsd", {false, 12499, 4499}},
 };
 constexpr unsigned most_offsets = 10'000;
 
@@ -73,16 +74,23 @@ void claim_ports(machine::local_network &local)
     refuse("can't listen on 127.0.0.1; try --network none");
 }
 
+// What a user copies to try the printer.
 void announce()
 {
     std::map<std::string_view, std::string> at;
     for (const auto &[name, forward] : services)
         at[name] = "://localhost:" + std::to_string(forward.host_port + network.offset);
     std::string ipp = "ipp" + at["ipp"] + "/ipp/print";
-    terminal_show("printer: web pages  http" + at["http"] + "/\n" + "printer: IPP        " + ipp +
-                  "\n" + "printer: raw, LPD   socket" + at["raw"] + "  lpd" + at["lpd"] +
-                  "/auto\n" + "printer: to add it  lpadmin -p brivan -E -m everywhere -v " + ipp +
-                  "\n");
+    std::string sane =
+        sane_folder_write(network.state_folder, "http" + at["http"], "http" + at["wsd"]);
+    std::string lines;
+    auto add = [&lines](const std::string &line) { lines += "printer: " + line + "\n"; };
+    add("web pages  http" + at["http"] + "/");
+    add("IPP        " + ipp);
+    add("raw, LPD   socket" + at["raw"] + "  lpd" + at["lpd"] + "/auto");
+    add("to add it  lpadmin -p brivan -E -m everywhere -v " + ipp);
+    add("to scan    SANE_CONFIG_DIR=" + sane + " scanimage -o page.png");
+    terminal_show(lines);
     show_that_printer_answers();
 }
 

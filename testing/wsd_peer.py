@@ -7,7 +7,7 @@
     wsd_peer.py URL --address HOST print FILE...           until the end of the jobs
     wsd_peer.py URL --address HOST offer FOLDER NAME...    scans to this computer, with these names
 
-The URL is that of the printer's port "wsd", such as http://localhost:8499. HOST is how the printer
+The URL is that of the printer's port "wsd", such as http://localhost:12499. HOST is how the printer
 reaches this computer: with --network nat that is 10.0.2.2. Without it there are no events.
 """
 import argparse

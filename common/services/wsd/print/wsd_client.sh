@@ -13,6 +13,7 @@ for page in 1 2 3; do
     make_page "Page $page" >"$page.urf"
 done
 expect 'FriendlyName>.*\(KS' peer describe
+expect "PresentationUrl>http://localhost:$HTTP_PORT/" peer describe
 expect 'PrinterState>Idle<' peer elements printer PrinterStatus
 peer print 1.urf 2.urf 3.urf >report
 [ "$(grep -c 'Completed JobCompletedSuccessfully 1$' report)" = 3 ] || fail "$(cat report)"
