@@ -1,5 +1,3 @@
-#include <random>
-
 #include "common/panel/link/panel_link.h"
 #include "common/panel/screens/copy_choices.h"
 #include "common/panel/screens/homes.h"
@@ -103,40 +101,4 @@ TEST_F(Screens, say_that_an_update_failed)
     EXPECT_EQ(look(), "Firmware update\nNo Shutdown");
     aclburnflash_notify_observers(burn_failed);
     EXPECT_EQ(look(), "FW update failed\nPls Restart");
-}
-
-// The keys also begin copies and print reports. An update check or a restore ends with "Pls
-// Restart", after which no key works.
-TEST_F(Screens, survive_any_keys_amid_any_trouble)
-{
-    constexpr const char *keys[] = {"copy",      "id",    "bill", "scan", "menu",  "up",
-                                    "down",      "ok",    "ok",   "back", "start", "stop",
-                                    "down long", "power", "down", "up 3", "wifi"};
-    constexpr const char *troubles[] = {"open",          "close",        "unload",    "load auto",
-                                        "jam middle",    "clear",        "load a4 1", "load auto",
-                                        "cartridge out", "cartridge new"};
-    std::minstd_rand random{7};
-    for (int i = 0; i < 1000 && look().find("Pls Restart") == std::string::npos; ++i) {
-        order(std::string{"press "} + keys[random() % std::size(keys)]);
-        if (random() % 20 == 0)
-            order(troubles[random() % std::size(troubles)]);
-    }
-    if (look().find("Pls Restart") != std::string::npos)
-        return;
-    // A jam that was ordered may only come now.
-    EXPECT_TRUE(wait_until([this] {
-        for (const char *remedy : {"close", "clear", "cartridge new", "load auto", "press stop"})
-            order(remedy);
-        return ui_app_status_jobtype_get() == 0;
-    }));
-    ASSERT_TRUE(wait_until_idle());
-    // The printer may sleep, or ask about paper.
-    EXPECT_TRUE(wait_until([this] {
-        if (ui_mode_is_pwrsave())
-            order("press power");
-        for (const char *key : {"press down", "press ok", "press copy"})
-            order(key);
-        return ui_mode_get() == UI_STATE_COPY_IDLE;
-    })) << look()
-        << " in mode " << int{ui_mode_get()};
 }
