@@ -1,6 +1,7 @@
-// address_menu.cpp: chooses the mailbox or the server that the next scan goes to, from the address
-// books. Addresses are entered on the web pages.
+// address_menu.cpp: chooses from the address books where the next scan goes, and shows what they
+// hold. Addresses are entered on the web pages.
 #include <cstdio>
+#include <functional>
 #include <vector>
 
 #include "common/panel/display/panel_display.h"
@@ -10,24 +11,22 @@
 
 namespace {
 
+using contact = tAddress_Book_Contact_Content;
+using group = tAddress_Book_Contact_Group_Content;
+using server = Ftp_tAddress_Book_Contact_Content;
+
 constexpr int entries_per_jump = 5;  // while a key is held
 constexpr std::size_t longest_name = 12;
 
-struct entry {
-    std::string name;
-    scandesttype_t kind;
-    scan_destination address;
-};
+// --- lists
 
-template <typename Record, std::size_t size>
-void add_entries(std::vector<entry> &entries, std::span<const Record> book,
-                 char (Record::*name)[size], scandesttype_t kind)
-{
-    for (const Record &record : book) {
-        if (record.inuse && (record.*name)[0] != '\0')
-            entries.push_back({record.*name, kind, record});
-    }
-}
+struct name_list {
+    panel_text title;
+    std::vector<std::string> names;  // at least one
+    std::function<bool(int place)> is_marked;
+    // What OK and STOP do with an entry. They return the next state.
+    std::function<uiapp_state_t(int place)> take, show;
+};
 
 // The last characters of a long one, in which similar names differ.
 std::string_view shown_part(std::string_view name)
@@ -40,81 +39,182 @@ std::string_view shown_part(std::string_view name)
     return name.substr(start);
 }
 
-void draw(panel_text title, const entry &shown, int number)
+void draw(const name_list &list, int place)
 {
     char line[64];
-    const std::string_view name = shown_part(shown.name);
-    std::snprintf(line, sizeof line, "%02d %.*s", number, static_cast<int>(name.size()),
+    const std::string_view name = shown_part(list.names[place]);
+    std::snprintf(line, sizeof line, "%02d %.*s", place + 1, static_cast<int>(name.size()),
                   name.data());
-    const bool is_chosen =
-        scan_choices.destination == shown.kind && scan_choices.name == shown.name;
-    lcd_show_lines(panel_text_get(title), {std::string_view{line}, is_chosen});
+    lcd_show_lines(panel_text_get(list.title),
+                   {std::string_view{line}, list.is_marked && list.is_marked(place)});
 }
 
-uiapp_state_t choose(panel_text title, const std::vector<entry> &entries, uiapp_state_t state)
+int place_after(panel_key key, int place, int count)
 {
-    const int count = static_cast<int>(entries.size());
+    switch (key) {
+    case KEY_DOWN:
+        return (place + 1) % count;
+    case KEY_UP:
+        return (place + count - 1) % count;
+    case KEY_DOWN_HOLD:
+        return place + entries_per_jump < count ? place + entries_per_jump : 0;
+    case KEY_UP_HOLD:
+        return place >= entries_per_jump ? place - entries_per_jump : count - 1;
+    default:
+        return place;
+    }
+}
+
+uiapp_state_t run_list(const name_list &list, uiapp_state_t state)
+{
     int place = 0;
     panel_screen screen{state, screen_is_menu};
     while (screen.next()) {
-        switch (screen.key) {
-        case KEY_DOWN:
-            place = (place + 1) % count;
-            break;
-        case KEY_UP:
-            place = (place + count - 1) % count;
-            break;
-        case KEY_DOWN_HOLD:
-            place = place + entries_per_jump < count ? place + entries_per_jump : 0;
-            break;
-        case KEY_UP_HOLD:
-            place = place >= entries_per_jump ? place - entries_per_jump : count - 1;
-            break;
-        case KEY_OK:
-            scan_choices.destination = entries[place].kind;
-            scan_choices.name = entries[place].name;
-            scan_choices.address = entries[place].address;
-            break;
-        case KEY_START:
+        place = place_after(screen.key, place, static_cast<int>(list.names.size()));
+        uiapp_state_t next = UI_STATE_STAY;
+        if (screen.key == KEY_OK && list.take)
+            next = list.take(place);
+        else if (screen.key == KEY_STOP && list.show)
+            next = list.show(place);
+        else if (screen.key == KEY_START)
             start_pushscan(state);
-            break;
-        case KEY_RETURN:
+        else if (screen.key == KEY_RETURN)
             screen.leave(UI_STATE_STAY);
-            break;
-        case KEY_MENU:
+        else if (screen.key == KEY_MENU)
             screen.leave(UI_STATE_MENU);
-            break;
-        default:
-            break;
-        }
+        if (next != UI_STATE_STAY)
+            screen.leave(next);
         if (screen.draws())
-            draw(title, entries[place], place + 1);
+            draw(list, place);
     }
     return screen.result();
 }
 
+// --- what an entry holds
+
+uiapp_state_t show_text(panel_text title, const char *text, uiapp_state_t state)
+{
+    return panel_page_run([=] { lcd_show_lines(panel_text_get(title), text); }, state);
+}
+
+uiapp_state_t show_contact(const contact &shown, uiapp_state_t state)
+{
+    return show_text(panel_text::mail_address, shown.email, state);
+}
+
+uiapp_state_t show_group(const group &shown, uiapp_state_t state)
+{
+    std::vector<contact> members;
+    name_list list{.title = panel_text::member_list};
+    for (std::uint8_t index : addrbook_group_member_list(shown)) {
+        members.push_back(addrbook_get_contact_table()[index]);
+        list.names.emplace_back(members.back().name);
+    }
+    if (members.empty())
+        return show_text(list.title, panel_text_get(panel_text::no_member_information), state);
+    list.take = [&](int place) { return show_contact(members[place], state); };
+    return run_list(list, state);
+}
+
+server shown_server;  // by the menu below
+
+template <panel_text title, auto field>
+uiapp_state_t show_server_field(uiapp_state_t state)
+{
+    return show_text(title, shown_server.*field, state);
+}
+
+constexpr panel_menu_item server_fields[] = {
+    {.text = panel_text::ftp_name,
+     .run = show_server_field<panel_text::ftp_name, &server::showname>},
+    {.text = panel_text::ftp_address,
+     .run = show_server_field<panel_text::ftp_address, &server::ftpserver1>},
+    {.text = panel_text::ftp_port,
+     .run = show_server_field<panel_text::ftp_port, &server::ftpportnumber>},
+};
+constexpr panel_menu server_menu = {.title = panel_text::ftp_information, .items = server_fields};
+
+uiapp_state_t show_server(const server &shown, uiapp_state_t state)
+{
+    shown_server = shown;
+    return panel_menu_run(server_menu, state);
+}
+
+// --- the address books
+
+template <typename Record>
+struct address_book {
+    scandesttype_t kind;
+    panel_text title, wanted;  // the second when there is no entry
+    std::span<const Record> (*get)();
+    const char *(*name_of)(const Record &record);
+    uiapp_state_t (*show)(const Record &record, uiapp_state_t state);
+};
+
+constexpr address_book<contact> contacts = {
+    scan_to_email,
+    panel_text::email_address,
+    panel_text::email_address,
+    addrbook_get_contact_table,
+    [](const contact &record) { return record.name; },
+    show_contact,
+};
+constexpr address_book<group> groups = {
+    scan_to_group,
+    panel_text::group_email,
+    panel_text::group_address,
+    addrbook_get_group_table,
+    [](const group &record) { return record.groupname; },
+    show_group,
+};
+constexpr address_book<server> servers = {
+    scan_to_ftp,
+    panel_text::scan_to_ftp,
+    panel_text::ftp_address,
+    ftp_addrbook_get_table,
+    [](const server &record) { return record.showname; },
+    show_server,
+};
+
+template <const auto &book>
+uiapp_state_t choose_from(uiapp_state_t state)
+{
+    std::vector<std::decay_t<decltype(book.get()[0])>> records;  // the book may change meanwhile
+    name_list list{.title = book.title};
+    for (const auto &record : book.get()) {
+        if (!record.inuse || !*book.name_of(record))
+            continue;
+        records.push_back(record);
+        list.names.emplace_back(book.name_of(record));
+    }
+    if (records.empty()) {
+        panel_inform(panel_text::set_on_web_page, book.wanted);
+        return UI_STATE_STAY;
+    }
+    list.is_marked = [&](int place) {
+        return scan_choices.destination == book.kind && scan_choices.name == list.names[place];
+    };
+    list.take = [&](int place) {
+        scan_choices.destination = book.kind;
+        scan_choices.name = list.names[place];
+        scan_choices.address = records[place];
+        scan_warn_of_empty_group();
+        return UI_STATE_STAY;
+    };
+    list.show = [&](int place) { return book.show(records[place], state); };
+    return run_list(list, state);
+}
+
+constexpr panel_menu_item mailbox_kinds[] = {
+    {.text = panel_text::email_address, .run = choose_from<contacts>},
+    {.text = panel_text::group_email, .run = choose_from<groups>},
+};
+
 }  // namespace
 
-uiapp_state_t panel_choose_mailbox(uiapp_state_t state)
-{
-    std::vector<entry> entries;
-    add_entries(entries, addrbook_get_contact_table(), &tAddress_Book_Contact_Content::name,
-                scan_to_email);
-    add_entries(entries, addrbook_get_group_table(),
-                &tAddress_Book_Contact_Group_Content::groupname, scan_to_group);
-    if (!entries.empty())
-        return choose(panel_text::scan_to_email, entries, state);
-    panel_inform(panel_text::set_on_web_page, panel_text::email_address);
-    return UI_STATE_STAY;
-}
+constexpr panel_menu mailbox_menu = {.title = panel_text::scan_to_email, .items = mailbox_kinds};
 
 uiapp_state_t panel_choose_server(uiapp_state_t state)
 {
-    std::vector<entry> entries;
-    add_entries(entries, ftp_addrbook_get_table(), &Ftp_tAddress_Book_Contact_Content::showname,
-                scan_to_ftp);
-    if (!entries.empty())
-        return choose(panel_text::scan_to_ftp, entries, state);
-    panel_inform(panel_text::set_on_web_page, panel_text::ftp_address);
-    return UI_STATE_STAY;
+    return choose_from<servers>(state);
 }

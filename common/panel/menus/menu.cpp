@@ -146,7 +146,7 @@ void panel_menu_open(const panel_menu &menu, panel_screen &home)
         home.leave(next == UI_STATE_MENU ? home.home().menu : next);
 }
 
-uiapp_state_t panel_page_run(void (*draw)(), uiapp_state_t state)
+uiapp_state_t panel_page_run(const std::function<void()> &draw, uiapp_state_t state)
 {
     panel_screen screen{state, screen_is_menu};
     while (screen.next()) {

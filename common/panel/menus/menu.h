@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 
 #include "common/panel/screens/ui_state.h"
@@ -45,7 +46,7 @@ class panel_screen;
 void panel_menu_open(const panel_menu &menu, panel_screen &home);
 
 // Shows what `draw` draws, anew after each event, until it is left.
-uiapp_state_t panel_page_run(void (*draw)(), uiapp_state_t state);
+uiapp_state_t panel_page_run(const std::function<void()> &draw, uiapp_state_t state);
 template <void (*draw)()>
 uiapp_state_t panel_page(uiapp_state_t state)
 {
@@ -62,8 +63,8 @@ extern const panel_menu scan_settings_menu;
 // Of the scan homes.
 extern const panel_menu single_scan_menu;
 extern const panel_menu merge_scan_menu;
-// Lists of what the next scan may go to.
-uiapp_state_t panel_choose_mailbox(uiapp_state_t state);
+extern const panel_menu mailbox_menu;
+// The list of FTP servers for the next scan.
 uiapp_state_t panel_choose_server(uiapp_state_t state);
 // Of the print settings.
 extern const panel_menu paper_menu;

@@ -141,27 +141,82 @@ TEST_F(Menus, store_scan_settings)
     EXPECT_EQ(ui_scan_config().dpi, 3);
 }
 
-TEST_F(Menus, choose_who_gets_the_next_scan)
-{
-    press("scan");
-    press("ok");
-    enter("Scan to");
-    enter("Scan to Email");
-    EXPECT_THAT(look(), testing::StartsWith("Set on Webpage"));
-    board.run_for(4s);
+class AddressMenus : public Menus {
+protected:
+    void SetUp() override
+    {
+        Menus::SetUp();
+        press("scan");
+        press("ok");
+        enter("Scan to");
+    }
 
-    tAddress_Book_Contact_Content contact{.inuse = 1};
-    for (const char *name : {"Ann", "Archibald the Third"}) {
+    void add_contact(std::string_view name, std::string_view email)
+    {
+        tAddress_Book_Contact_Content contact{.inuse = 1};
         addrbook_contact_write(contact, addrbook_name, name);
+        addrbook_contact_write(contact, addrbook_email, email);
         ASSERT_EQ(addrbook_contact_add(contact), 0);
     }
-    press("ok");
-    EXPECT_THAT(look(), testing::HasSubstr("01 Ann"));
-    press("down");
-    EXPECT_THAT(look(), testing::HasSubstr("02 ld the Third"));
-    EXPECT_THAT(press("ok"), testing::HasSubstr("*"));
+
+    void add_group(std::string_view name, std::initializer_list<std::uint8_t> members)
+    {
+        tAddress_Book_Contact_Group_Content group{.inuse = 1};
+        addrbook_group_write_name(group, name);
+        for (std::uint8_t member : members)
+            addrbook_group_add_member(group, member);
+        ASSERT_EQ(addrbook_group_add(group), 0);
+    }
+};
+
+TEST_F(AddressMenus, choose_a_contact)
+{
+    enter("Scan to Email");
+    EXPECT_EQ(press("ok"), "Set on Webpage\nEmail Add.");
+    board.run_for(4s);
+
+    add_contact("Ann", "ann@example.org");
+    add_contact("Archibald the Third", "archie@example.org");
+    EXPECT_EQ(press("ok"), "Email Add.\n01 Ann");
+    EXPECT_EQ(press("stop"), "Mail Add.:\nann@example.org");
+    press("back");
+    EXPECT_EQ(press("down"), "Email Add.\n02 ld the Third");
+    EXPECT_EQ(press("ok"), "Email Add.\n02 ld the Third*");
     EXPECT_EQ(scan_choices.destination, scan_to_email);
-    EXPECT_THAT(press("up"), testing::Not(testing::HasSubstr("*")));
+    EXPECT_EQ(press("up"), "Email Add.\n01 Ann");
+}
+
+TEST_F(AddressMenus, choose_a_group_and_show_its_members)
+{
+    add_contact("Ann", "ann@example.org");
+    add_contact("Bob", "bob@example.org");
+    add_contact("Cid", "cid@example.org");
+    add_group("Outer", {2, 0});
+    add_group("Nobody", {});
+    enter("Scan to Email");
+    enter("Group Email");
+    EXPECT_EQ(press("stop"), "Member list:\n01 Ann");
+    EXPECT_EQ(press("up"), "Member list:\n02 Cid");
+    EXPECT_EQ(press("ok"), "Mail Add.:\ncid@example.org");
+    press("back");
+    press("back");
+    EXPECT_EQ(press("ok"), "Group Email\n01 Outer       *");
+    press("down");
+    EXPECT_EQ(press("ok"), "Member empty\nSet on Webpage");
+    board.run_for(4s);
+    EXPECT_EQ(press("stop"), "Member list:\nNo member info.!");
+}
+
+TEST_F(AddressMenus, show_a_server)
+{
+    Ftp_tAddress_Book_Contact_Content server{.inuse = 1};
+    ftp_addrbook_write(server, ftp_addrbook_showname, "Files");
+    ftp_addrbook_write(server, ftp_addrbook_port, "2121");
+    ASSERT_EQ(ftp_addrbook_add(server), 0);
+    enter("Scan to FTP");
+    EXPECT_EQ(press("stop"), "User FTP info.\n1.FTP name");
+    enter("FTP port");
+    EXPECT_EQ(look(), "FTP port\n2121");
 }
 
 // --- translations

@@ -82,7 +82,7 @@ constexpr panel_menu_item settings_items[] = {
 
 constexpr panel_menu_item destinations[] = {
     {panel_text::scan_to_pc, scan_to_pc},
-    {panel_text::scan_to_email, scan_to_email, has_network, nullptr, panel_choose_mailbox},
+    {panel_text::scan_to_email, scan_to_email, has_network, &mailbox_menu},
     {panel_text::scan_to_ftp, scan_to_ftp, has_network, nullptr, panel_choose_server},
 };
 constexpr panel_menu destination_menu = {panel_text::scan_to, destinations,

@@ -19,13 +19,12 @@ unsigned setting(const char *name, unsigned usual)
 }
 
 constexpr const char *keys[] = {
-    "copy",  "id",   "bill", "scan", "menu",      "up",      "down",  "down", "ok",
-    "ok",    "ok",   "back", "stop", "down long", "up long", "power", "wifi", "wifi long",
-    "start",
+    "copy", "id",   "bill", "scan",      "menu",    "up",    "down", "down",      "ok",    "ok",
+    "ok",   "back", "stop", "down long", "up long", "power", "wifi", "wifi long", "start",
 };
 constexpr const char *troubles[] = {
-    "open",     "close",      "unload",    "load auto",  "load a4 1",     "load a4 3",
-    "jam feed", "jam middle", "jam exit",  "clear",      "cartridge out", "cartridge new",
+    "open",     "close",      "unload",    "load auto",     "load a4 1",     "load a4 3",
+    "jam feed", "jam middle", "jam exit",  "clear",         "cartridge out", "cartridge new",
     "unplug",   "plug",       "load auto", "load letter 2",
 };
 constexpr const char *remedies[] = {"close", "clear", "cartridge new", "load auto", "plug"};
@@ -87,9 +86,8 @@ protected:
                        look().find("100%") != std::string::npos;
             },
             10min);
-        return testing::AssertionResult{is_reached}
-               << look() << " in mode " << int{ui_mode_get()} << ", job "
-               << int{ui_app_status_jobtype_get()};
+        return testing::AssertionResult{is_reached} << look() << " in mode " << int{ui_mode_get()}
+                                                    << ", job " << int{ui_app_status_jobtype_get()};
     }
 
 private:

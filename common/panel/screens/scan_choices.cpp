@@ -41,7 +41,7 @@ void start_scan()
     if (needs_feeder && !adf_get_paper_present()) {
         panel_inform(panel_text::put_on_feeder);
     } else if (scan_choices.destination != scan_to_pc) {
-        if (!panel_scan_send())
+        if (!scan_warn_of_empty_group() && !panel_scan_send())
             panel_inform(panel_text::connection_failed);
     } else if (!panel_scan_push()) {
         panel_inform(panel_text::usb_no_response);
@@ -78,6 +78,16 @@ bool scan_must_be_pdf()
 std::uint8_t scan_format_of_next()
 {
     return scan_must_be_pdf() ? std::uint8_t{scan_pdf} : config->FileFormat;
+}
+
+bool scan_warn_of_empty_group()
+{
+    const auto *group = std::get_if<tAddress_Book_Contact_Group_Content>(&scan_choices.address);
+    if (scan_choices.destination != scan_to_group || !group ||
+        !addrbook_group_member_list(*group).empty())
+        return false;
+    panel_inform(panel_text::member_empty, panel_text::set_on_web_page);
+    return true;
 }
 
 void start_pushscan(uiapp_state_t)

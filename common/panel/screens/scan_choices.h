@@ -57,6 +57,9 @@ extern scan_choices_t scan_choices;
 bool scan_must_be_pdf();
 std::uint8_t scan_format_of_next();
 
+// Says so when the group that is chosen has no members, and returns whether it did.
+bool scan_warn_of_empty_group();
+
 // START on a scan screen. Says what is wrong when no scan begins.
 void start_pushscan(uiapp_state_t state);
 
