@@ -139,7 +139,8 @@ bytes access_point_mac::announcement(frame_kind kind, const mac_address &to, boo
         append_vendor_element(mpdu, vendor_wmm, wmm_parameters);
     }
     append(mpdu, security_elements_[false]);
-    append(mpdu, settings_.elements);
+    append(mpdu,
+           kind == frame_kind::beacon ? settings_.beacon_elements : settings_.response_elements);
     return mpdu;
 }
 

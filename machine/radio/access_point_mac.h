@@ -33,8 +33,8 @@ struct access_point_settings {
     nanoseconds station_timeout = 300s;  // silent stations are asked whether they are there
     nanoseconds rekey_time{0};           // a new group key after so long; 0: never
     handshake_patience handshake;
-    bool has_11n = true;  // with WMM
-    bytes elements;       // further ones for beacons and probe responses
+    bool has_11n = true;                       // with WMM
+    bytes beacon_elements, response_elements;  // further ones; the latter in probe responses
 };
 
 struct access_point_events {
@@ -73,8 +73,12 @@ public:
     void stop();
     bool is_running() const { return beacon_.pending(); }
 
-    // Changes the further elements of beacons and probe responses while it runs.
-    void set_elements(bytes elements) { settings_.elements = std::move(elements); }
+    // Changes the further elements while it runs.
+    void set_elements(bytes beacon, bytes probe_response)
+    {
+        settings_.beacon_elements = std::move(beacon);
+        settings_.response_elements = std::move(probe_response);
+    }
 
     // An Ethernet frame for a station, or for all. Frames for strangers are dropped.
     void send(frame_view ethernet);

@@ -155,7 +155,7 @@ void wps_registrar::announce()
             device + attribute(0x1008, number(0x0388, 2)) + version_2;
         append_vendor_element(elements, vendor_wps, content);
     }
-    point_.set_elements(elements);
+    point_.set_elements(elements, elements);
 }
 
 // --- EAP

@@ -43,7 +43,7 @@ constexpr std::uint32_t protocol_wep = 2, protocol_wpa = 8, protocol_wpa2 = 0x20
 constexpr std::uint8_t cipher_tkip = 4, cipher_ccmp = 8;
 constexpr std::uint8_t forwards_itself = 1;
 constexpr unsigned usual_channel = 6;
-constexpr std::uint16_t goes_into_beacons = 1 << 8 | 1 << 5;  // by subtype: beacon, probe response
+constexpr std::uint16_t in_beacons = 1 << 8, in_probe_responses = 1 << 5;
 
 constexpr std::uint8_t ht_capabilities_body[26] = {0x20, 0x00, 0x03, 0xFF};
 constexpr std::uint8_t wmm_body[24] = {0x00, 0x50, 0xF2, 2, 1,    1,    0,    0,
@@ -101,6 +101,11 @@ void w5j2_core::configure_access_point(command &in)
             std::ranges::copy(value, given.begin());
             if (given != point_->address())
                 make_access_point(given);
+        } else if (type == tlv_elements) {
+            if (is_set)
+                change_element_slots(value);
+            else
+                append_tlv(told, type, list_element_slots());
         } else if (is_set) {
             std::vector<bytes> &values = configuration_[type];
             std::erase_if(values, [&](const bytes &old) { return replaces(type, old, value); });
@@ -114,7 +119,7 @@ void w5j2_core::configure_access_point(command &in)
     }
     if (is_set) {
         if (point_->is_running())
-            point_->set_elements(extra_elements());
+            point_->set_elements(elements_for(in_beacons), elements_for(in_probe_responses));
         return answer(in, in.body);
     }
     if (wants_all) {
@@ -137,21 +142,38 @@ std::uint32_t w5j2_core::value(std::uint16_t type, std::uint32_t otherwise) cons
     return byte_reader{number}.le32();
 }
 
-// Entries of index (2), kinds of frames (2), length (2) and elements.
-bytes w5j2_core::extra_elements() const
+// --- elements that the driver adds to frames, in numbered slots
+//
+//     slot (2) | kinds of frames, a bit for each (2) | length (2) | elements | ...
+
+void w5j2_core::change_element_slots(frame_view changes)
+{
+    for (byte_reader in{changes}; in.left() >= 6;) {
+        std::uint16_t slot = in.le16(), kinds = in.le16();
+        bytes elements = copy_of(in.bytes(in.le16()));
+        if (!in.failed() && slot < element_slots_.size())
+            element_slots_[slot] = {kinds, std::move(elements)};
+    }
+}
+
+bytes w5j2_core::list_element_slots() const
+{
+    bytes list;
+    for (std::size_t slot = 0; slot < element_slots_.size(); ++slot) {
+        append_le16(list, slot);
+        append_le16(list, element_slots_[slot].kinds);
+        append_le16(list, element_slots_[slot].elements.size());
+        append(list, element_slots_[slot].elements);
+    }
+    return list;
+}
+
+bytes w5j2_core::elements_for(std::uint16_t kind) const
 {
     bytes all;
-    auto list = configuration_.find(tlv_elements);
-    if (list == configuration_.end())
-        return all;
-    for (const bytes &entries : list->second) {
-        for (byte_reader in{entries}; in.left() >= 6;) {
-            in.skip(2);
-            std::uint16_t kinds = in.le16();
-            frame_view elements = in.bytes(in.le16());
-            if (kinds & goes_into_beacons)
-                append(all, elements);
-        }
+    for (const element_slot &slot : element_slots_) {
+        if (slot.kinds & kind)
+            append(all, slot.elements);
     }
     return all;
 }
@@ -173,7 +195,8 @@ access_point_settings w5j2_core::settings() const
                                  .beacon_interval = value(tlv_beacon_interval, 100),
                                  .dtim_period = std::max(value(tlv_dtim_period, 1), 1u),
                                  .most_stations = value(tlv_most_stations, 10),
-                                 .elements = extra_elements()};
+                                 .beacon_elements = elements_for(in_beacons),
+                                 .response_elements = elements_for(in_probe_responses)};
     if (chosen.channel < 1 || chosen.channel > air::channel_count)
         chosen.channel = usual_channel;
     if (std::uint32_t silence = value(tlv_silence, 0))
@@ -239,6 +262,7 @@ void w5j2_core::reset_access_point(command &in)
 {
     point_->stop();
     configuration_.clear();
+    element_slots_ = {};
     answer(in, in.body);
 }
 

@@ -113,7 +113,9 @@ private:
     void note_leaving(const mac_address &who);
     access_point_settings settings() const;
     network_security security() const;
-    bytes extra_elements() const;
+    void change_element_slots(frame_view changes);
+    bytes list_element_slots() const;
+    bytes elements_for(std::uint16_t kind) const;
     std::uint32_t value(std::uint16_t type, std::uint32_t otherwise) const;
 
     // Data (w5j2_core.cpp)
@@ -152,7 +154,12 @@ private:
 
     std::unique_ptr<access_point_mac> point_;
     std::map<std::uint16_t, std::vector<bytes>> configuration_;  // values by type
-    std::map<mac_address, bytes> requests_;                      // to join, by station
+    struct element_slot {
+        std::uint16_t kinds = 0;  // 0: free
+        bytes elements;
+    };
+    std::array<element_slot, 12> element_slots_;
+    std::map<mac_address, bytes> requests_;  // to join, by station
     std::set<mac_address> reported_;
     mac_address for_wps_{};
     event admitted_{[this] { report_station(for_wps_); }};

@@ -147,6 +147,7 @@ int send_list(dlan_priv_rec &priv, dlan_request_rec &request, std::uint16_t acti
         priv,
         {.code = priv.is_station() ? WLAN_CMD_MGMT_IE_LIST : WLAN_CMD_UAP_SYS_CONFIGURE,
          .action = action,
+         .sub_id = request.sub_id(),
          .data = request.bytes(list_at, size)},
         &request);
 }
