@@ -88,9 +88,10 @@ struct wifi_chip {
 
     // --- Wi-Fi Protected Setup
 
-    // Begins; without a PIN, as if a button had been pressed. The driver reports the end with
-    // wps_ended(), unless this returns an error.
-    int (*start_wps)(std::uint8_t vif, const char *pin);
+    // Begins; without a PIN, as if a button had been pressed. With a name, the station joins only
+    // that network (the ARVO2100 joins any). The driver reports the end with wps_ended(), unless
+    // this returns an error. It may return only then, if it asks wps_check_msg_queue() meanwhile.
+    int (*start_wps)(std::uint8_t vif, const char *ssid, const char *pin);
     int (*cancel_wps)(std::uint8_t vif);
 
     // --- power. suspend() may refuse with -1; the port is suspended after it, and resumed before

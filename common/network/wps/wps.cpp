@@ -48,6 +48,15 @@ bool switch_station(bool on)
     return false;
 }
 
+// Whatever the station was doing ends. Some modules leave that to their driver.
+bool leave_network()
+{
+    bool is_switched = wifi_chip_use
+    {
+        } -> turn_off != nullptr;
+    return !is_switched || (switch_station(false) && switch_station(true));
+}
+
 void start_session(const wps_request_t &request)
 {
     if (!WlanIsRadioOn()) {
@@ -57,15 +66,15 @@ void start_session(const wps_request_t &request)
     }
     bool is_station = request.iface == WIFI_INTF_STA;
     tx_thread_sleep(settle_ticks);
-    // Whatever the station was doing ends.
-    bool is_ready = !is_station || (switch_station(false) && switch_station(true));
+    bool is_ready = !is_station || leave_network();
     WIFI_LOG(LOG_INFO, "%s Start wps\n", "arvo_wpsThreadFunc");
     if (is_station)
         wifi_sta_set(WLAN_WPS_RUNNING);
     else
         wifi_intf_set_uap_state(WLAN_WPS_RUNNING);
-    const char *pin = request.pin[0] ? request.pin : nullptr;
-    if (!is_ready || wifi_chip_call(&wifi_chip::start_wps, request.iface, pin) != 0) {
+    auto given = [](const char *text) { return text[0] ? text : nullptr; };
+    if (!is_ready || wifi_chip_call(&wifi_chip::start_wps, request.iface, given(request.ssid),
+                                    given(request.pin)) != 0) {
         WIFI_LOG(LOG_ERR, "%s wps start error\n", "arvo_wpsThreadFunc");
         wps_ended(request.iface, WPS_STATE_FAILURE);
     }
@@ -143,6 +152,20 @@ void wps_ended(std::uint8_t iface, wps_state_t state)
         MESSAGE update{.msgType = MSG_WIRELESS_UPDATE, .param1 = WIFI_INTF_STA};
         router_send_msg_nowait(WIRELESSCONFIGID, &update);
     }
+}
+
+bool wps_check_msg_queue()
+{
+    MESSAGE message;
+    if (tx_queue_receive(wps.queue, &message, TX_NO_WAIT) != TX_SUCCESS)
+        return false;
+    if (message.msgType == MSG_WPS_STOP)
+        return true;
+    WIFI_LOG(LOG_WARNING, "WPS thread received an unknown message of type %d (while running)\n",
+             message.msgType);
+    if (message.msgType == MSG_WPS_START)
+        mem_delete(static_cast<wps_request_t *>(message.param3));
+    return false;
 }
 
 void wps_attach_observer(Observer_t *observer)

@@ -34,6 +34,10 @@ wps_state_t wps_get_state();
 // A driver's session is over. The station goes back to the network that its settings name.
 void wps_ended(std::uint8_t iface, wps_state_t state);
 
+// For a driver whose start_wps() runs the whole session, in the thread of Wi-Fi Protected Setup:
+// whether somebody wants it to stop. Says so once.
+bool wps_check_msg_queue();
+
 constexpr std::uint32_t WPS_EVENT_ID = 0x18228459;
 struct wps_subject_t : Subject_t {
     wps_state_t event = WPS_STATE_NOT_YET_RUN;

@@ -143,7 +143,7 @@ int arvowifi_ap_get_sta_list(wifi_uap_station_list *stations)
     return 0;
 }
 
-int start_wps(std::uint8_t id, const char *pin)
+int start_wps(std::uint8_t id, const char *, const char *pin)
 {
     arvowifi_vif &vif = hw_priv.vifs[id];
     int result = -1;

@@ -8,25 +8,14 @@
 #include "common/network/wifi/arvo2100/wpa/apsecd.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "common/network/wifi/arvo2100/wpa/wpa_client.h"
+#include "common/network/wps/eap_wsc.h"
 
 namespace {
-
-enum eap_code : std::uint8_t { EAP_REQUEST = 1, EAP_RESPONSE = 2, EAP_FAILURE = 4 };
-enum eap_type : std::uint8_t { EAP_IDENTITY = 1, EAP_EXPANDED = 254 };
-
-constexpr std::string_view enrollee_identity = "WFA-SimpleConfig-Enrollee-1-0";
-constexpr std::size_t eap_header = 5;
 
 int wpa_wsc_send_identity(arvowifi_vif &vif, std::uint8_t identifier)
 {
     WIFI_LOG(LOG_INFO, "WPS: wpa_wsc_rx_process identity\n");
-    std::array<std::uint8_t, eap_header + enrollee_identity.size()> answer;
-    byte_writer out{answer};
-    out.u8(EAP_RESPONSE);
-    out.u8(identifier);
-    out.be16(answer.size());
-    out.u8(EAP_IDENTITY);
-    out.text(enrollee_identity);
+    eap_packet answer = eap_identity_packet(EAP_RESPONSE, identifier, eap_enrollee_identity);
     if (wpa_eapol_send(vif, EAPOL_EAP, answer) != 0)
         WIFI_LOG(LOG_INFO, "WPS: wpa_wsc_rx_process eap id resp failed.\n");
     return 0;
@@ -34,8 +23,8 @@ int wpa_wsc_send_identity(arvowifi_vif &vif, std::uint8_t identifier)
 
 void send_identity_request(arvowifi_vif &vif, const wifi_address &station)
 {
-    constexpr std::uint8_t request[] = {EAP_REQUEST, 0, 0, eap_header, EAP_IDENTITY};
-    wpa_common_send_eapol(vif, station, eapol_write(EAPOL_EAP, request));
+    wpa_common_send_eapol(vif, station,
+                          eapol_write(EAPOL_EAP, eap_identity_packet(EAP_REQUEST, 0)));
 }
 
 void apsecd_rx_eapol(arvowifi_vif &vif, const wifi_address &source, byte_span eapol)

@@ -7,17 +7,16 @@
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/wpa/apsecd.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
-#include "common/network/wifi/arvo2100/wps/eap_wsc.h"
+#include "common/network/wps/eap_wsc.h"
 #include "common/network/wps/wps.h"
 
 // The access point's registrar. Only one guest registers at a time.
 struct apsecd_wps {
     std::string pin;  // empty: the button
 
-    std::optional<wps_session> session;
+    std::optional<eap_wsc_registrar> exchange;
     wifi_address guest{};
-    std::uint8_t identifier = 0;  // of the last request
-    bool is_over = false;         // once the last frame has left, the guest is thrown out
+    bool is_over = false;  // once the last frame has left, the guest is thrown out
     std::vector<std::uint8_t> kept_frame;
 };
 
@@ -25,8 +24,6 @@ namespace {
 
 constexpr unsigned walk_time_s = 120, repeat_after_s = 5;
 constexpr std::uint8_t version = 0x10, configured = 2, access_point_response = 3;
-constexpr std::string_view enrollee_identity = "WFA-SimpleConfig-Enrollee-1-0";
-constexpr std::uint8_t identity_type = 1, expanded_type = 254;
 constexpr std::uint16_t button_methods = 0x2388, pin_methods = 0x2108;
 
 constexpr wps_device_data device{
@@ -113,9 +110,9 @@ void end_exchange(arvowifi_vif &vif)
     apsecd_wps &wps = *wps_of(vif);
     arvowifi_eloop_cancel_timeout(wps_send_eapol_timeout, &vif);
     wps.kept_frame.clear();
-    if (!wps.session)
+    if (!wps.exchange)
         return;
-    if (std::exchange(wps.session, std::nullopt)->is_pin_revealed && vif.wps_pin_active) {
+    if (std::exchange(wps.exchange, std::nullopt)->session.is_pin_revealed && vif.wps_pin_active) {
         WIFI_LOG(LOG_INFO, "WPS: Full PIN information revealed and negotiation failed\n");
         end_mode(vif, WPS_STATE_FAILURE);
     }
@@ -140,15 +137,6 @@ void wps_send_eapol_timeout(void *context, std::uintptr_t)
     WIFI_LOG(LOG_INFO, "wps_send_eapol_timeout tx retry!!\n");
     if (apsecd_wps *wps = wps_of(vif); wps && !wps->kept_frame.empty())
         wpa_common_send_eapol(vif, wps->guest, wps->kept_frame);
-}
-
-void send_failure(arvowifi_vif &vif)
-{
-    apsecd_wps &wps = *wps_of(vif);
-    wps.is_over = true;
-    ++wps.identifier;
-    const std::uint8_t failure[] = {EAP_FAILURE, wps.identifier, 0, 4};
-    send_eap(vif, failure);
 }
 
 // What a guest gets.
@@ -176,51 +164,31 @@ void begin_exchange(arvowifi_vif &vif, const wifi_address &guest)
     bool is_button = vif.wps_pbc_active;
     wps.guest = guest;
     wps.is_over = false;
-    wps.session = {.device = &device,
-                   .uuid = wps_uuid_from_mac(vif.mac_addr),
-                   .password = is_button ? std::string{wps_button_password} : wps.pin,
-                   .password_id = is_button ? WPS_PASSWORD_BUTTON : WPS_PASSWORD_PIN,
-                   .exchange = {.is_registrar = true},
-                   .state = WPS_R_WAIT_M1,
-                   .network = network_of(vif.config)};
-    dh5_init(wps.session->exchange);
-    wps.identifier = 1;
-    send_eap(vif, eap_wsc_packet(EAP_REQUEST, wps.identifier, WSC_OP_START));
+    wps.exchange = {.session = {.device = &device,
+                                .uuid = wps_uuid_from_mac(vif.mac_addr),
+                                .password = is_button ? std::string{wps_button_password} : wps.pin,
+                                .password_id = is_button ? WPS_PASSWORD_BUTTON : WPS_PASSWORD_PIN,
+                                .exchange = {.is_registrar = true},
+                                .state = WPS_R_WAIT_M1,
+                                .network = network_of(vif.config)}};
+    dh5_init(wps.exchange->session.exchange);
+    send_eap(vif, eap_wsc_begin(*wps.exchange));
 }
 
 void apsecd_wsc_rx(arvowifi_vif &vif, const wifi_address &guest, byte_span eap)
 {
     apsecd_wps &wps = *wps_of(vif);
-    byte_span payload = eap_hdr_validate(eap);
-    // A repeated answer has an old identifier.
-    if (payload.size() < 2 || !wps.session || wps.is_over || guest != wps.guest ||
-        eap[1] != wps.identifier)
+    if (!wps.exchange || wps.is_over || guest != wps.guest)
         return;
-    auto op_code = static_cast<wps_op_code>(payload[0]);
-    if (op_code < WSC_OP_ACK || op_code > WSC_OP_DONE)
+    eap_wsc_turn turn = eap_wsc_serve(*wps.exchange, eap);
+    if (turn.outcome == eap_wsc_outcome::ignored)
         return;
-    wps_session &session = *wps.session;
-    wps_result result = wps_registrar_handle_message(session, op_code, payload.subspan(2));
-    if (result == WPS_RESULT_DONE) {
-        send_failure(vif);
+    wps.is_over = turn.outcome != eap_wsc_outcome::goes_on;
+    send_eap(vif, turn.request);
+    if (turn.outcome == eap_wsc_outcome::registered)
         end_mode(vif, WPS_STATE_SUCCESS);
-        return;
-    }
-    // The guest gives up.
-    if (op_code != WSC_OP_MSG && session.state == WPS_SEND_NACK) {
-        send_failure(vif);
+    else if (turn.outcome == eap_wsc_outcome::gave_up)
         end_exchange(vif);
-        return;
-    }
-    // A message that can't be understood changes nothing.
-    if (result == WPS_RESULT_FAILURE)
-        return;
-    wps_outgoing answer = wps_registrar_next_message(session);
-    if (answer.message.empty())
-        return;
-    ++wps.identifier;
-    send_eap(vif,
-             eap_wsc_packet(EAP_REQUEST, wps.identifier, answer.op_code, answer.message.bytes()));
 }
 
 }  // namespace
@@ -270,18 +238,12 @@ void apsecd_wps_release(arvowifi_vif &vif)
 
 void apsecd_eap_receive(arvowifi_vif &vif, const wifi_address &station, byte_span eap)
 {
-    byte_reader in{eap};
-    std::uint8_t code = in.u8();
-    in.skip(1);
-    std::uint16_t length = in.be16();
-    std::uint8_t type = in.u8();
-    if (in.failed() || code != EAP_RESPONSE || length < 5 || length > eap.size() || !wps_of(vif))
+    if (!wps_of(vif))
         return;
-    eap = eap.first(length);
-    if (type == identity_type && as_text(eap.subspan(5)) == enrollee_identity)
-        begin_exchange(vif, station);
-    else if (type == expanded_type)
+    if (auto name = eap_read_identity(eap); !name)
         apsecd_wsc_rx(vif, station, eap);
+    else if (*name == eap_enrollee_identity)
+        begin_exchange(vif, station);
 }
 
 void apsecd_wsc_end(arvowifi_vif &vif)

@@ -7,16 +7,14 @@
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "common/network/wifi/arvo2100/wpa/wpa_client.h"
-#include "common/network/wifi/arvo2100/wps/eap_wsc.h"
-#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wps/eap_wsc.h"
+#include "common/network/wps/station_network.h"
 #include "common/network/wps/wps.h"
 
 namespace {
 
 constexpr unsigned walk_time_s = 120, after_success_s = 3, after_failure_s = 1;
 constexpr std::uint8_t scan_interval_s = 2;
-constexpr std::uint8_t enrollee_request = 1, version = 0x10;
-constexpr std::size_t least_passphrase = 8, psk_digits = 64;
 
 constexpr wps_device_data device{
     .device_name = "K4100 series",
@@ -97,84 +95,11 @@ int start(arvowifi_vif &vif, wps_mode mode, std::string_view pin)
     return 0;
 }
 
-// --- the network that the registrar has told
-
-bool is_passphrase(std::string_view key)
-{
-    if (key.size() == psk_digits) {
-        bool is_hexadecimal = key.find_first_not_of("0123456789abcdefABCDEF") == key.npos;
-        if (!is_hexadecimal)
-            WIFI_LOG(LOG_INFO, "WPS: Invalid Network Key \n");
-        return is_hexadecimal;
-    }
-    if (key.size() >= least_passphrase && key.size() < psk_digits)
-        return true;
-    WIFI_LOG(LOG_INFO, "WPS: Invalid Network Key length %lu \n", key.size());
-    return false;
-}
-
-struct security_choice {
-    std::uint16_t auth_type;
-    wifi_sec_mode_t sec_mode;
-    bool has_passphrase;
-};
-constexpr security_choice securities[] = {
-    {WPS_AUTH_OPEN, WIFI_SEC_OPEN, false},
-    {WPS_AUTH_WPA, WIFI_SEC_WPA, true},
-    {WPS_AUTH_SHARED, WIFI_SEC_WEP, false},
-    {WPS_AUTH_WPA2, WIFI_SEC_WPA2, true},
-    {WPS_AUTH_WPA | WPS_AUTH_WPA2, WIFI_SEC_WPA2, true},
-};
-
-std::optional<std::uint8_t> cipher_of(std::uint16_t encr_type)
-{
-    switch (encr_type) {
-    case WPS_ENCR_TKIP:
-        return WIFI_ENC_TKIP;
-    case WPS_ENCR_AES:
-    case WPS_ENCR_AES | WPS_ENCR_TKIP:
-        return WIFI_ENC_AES;
-    case WPS_ENCR_NONE:
-        return 2;
-    default:
-        return std::nullopt;
-    }
-}
-
-int wpa_client_wps_cred(const wps_credential &credential)
-{
-    WIFI_LOG(LOG_INFO, "WPS: cred, SSID %s len %d \n", credential.ssid.c_str(),
-             static_cast<int>(credential.ssid.size()));
-    WIFI_LOG(LOG_INFO, "WPS: cred, Authentication Type 0x%x \n", credential.auth_type);
-    WIFI_LOG(LOG_INFO, "WPS: cred, Encryption Type 0x%x \n", credential.encr_type);
-    const security_choice *security =
-        std::ranges::find(securities, credential.auth_type, &security_choice::auth_type);
-    std::optional<std::uint8_t> cipher = cipher_of(credential.encr_type);
-    if (security == std::end(securities)) {
-        WIFI_LOG(LOG_INFO, "WPS: Ignored credentials for unsupported authentication type 0x%x \n",
-                 credential.auth_type);
-        return -1;
-    }
-    if (credential.encr_type == WPS_ENCR_WEP)
-        WIFI_LOG(LOG_INFO, "WPS: is not support wep \n");
-    if (!cipher || (security->has_passphrase && !is_passphrase(credential.key)))
-        return -1;
-    WIFI_LOG(LOG_INFO, "%s wps sta is running...\n", __func__);
-    wifi_intf_set_var(WIFI_INTF_STA, WIFI_IS_ENABLED, 1);
-    wifi_intf_set_text(WIFI_INTF_STA, WIFI_SSID, credential.ssid);
-    wifi_intf_set_var(WIFI_INTF_STA, WIFI_COMM_MODE, WIFI_INFRASTRUCTURE);
-    wifi_intf_set_var(WIFI_INTF_STA, WIFI_SEC_MODE, security->sec_mode);
-    wifi_intf_set_var(WIFI_INTF_STA, WIFI_ENC_MODE, *cipher);
-    wifi_intf_set_text(WIFI_INTF_STA, WIFI_WPA_PASSPHRASE,
-                       security->has_passphrase ? credential.key : "");
-    return 0;
-}
-
 // The last message leaves first, and the registrar says goodbye.
 void end_soon(arvowifi_vif &vif)
 {
     if (client.transport->session.state == WPS_E_FINISHED)
-        client.is_stored = wpa_client_wps_cred(client.transport->session.network) == 0;
+        client.is_stored = wps_store_network(client.transport->session.network) == 0;
     vif.connecting = false;
     arvowifi_eloop_cancel_timeout(wpas_wps_timeout, &vif);
     arvowifi_eloop_register_timeout(client.is_stored ? after_success_s : after_failure_s, 0,
@@ -272,31 +197,12 @@ std::vector<std::uint8_t> wps_probe_request_ie(arvowifi_vif &vif)
 {
     if (client.mode == WPS_MODE_NONE || !vif.is_station())
         return {};
-    wps_message message;
-    message.put_u8(WPS_VERSION, version);
-    message.put_u8(WPS_REQUEST_TYPE, enrollee_request);
-    message.put_u16(WPS_CONFIG_METHODS, device.config_methods);
-    message.put(WPS_UUID_E, wps_uuid_from_mac(vif.mac_addr));
-    message.put(WPS_PRIMARY_DEV_TYPE, device.type);
-    message.put_u8(WPS_RF_BANDS, 1);
-    message.put_u16(WPS_ASSOC_STATE, 0);
-    message.put_u16(WPS_CONFIG_ERROR, WPS_ERROR_NONE);
-    message.put_u16(WPS_DEV_PASSWORD_ID, password_id());
-    message.put_text(WPS_MANUFACTURER, device.manufacturer);
-    message.put_text(WPS_MODEL_NAME, device.model_name);
-    message.put_text(WPS_MODEL_NUMBER, device.model_number);
-    message.put_text(WPS_DEV_NAME, device.device_name);
-    message.put_wfa_ext(true);
-    return wps_ie_wrap(message.bytes());
+    return wps_build_probe_request_ie(device, wps_uuid_from_mac(vif.mac_addr), password_id());
 }
 
 std::vector<std::uint8_t> wps_assoc_request_ie(arvowifi_vif &vif)
 {
     if (client.mode == WPS_MODE_NONE || !vif.is_station())
         return {};
-    wps_message message;
-    message.put_u8(WPS_VERSION, version);
-    message.put_u8(WPS_REQUEST_TYPE, enrollee_request);
-    message.put_wfa_ext();
-    return wps_ie_wrap(message.bytes());
+    return wps_build_assoc_request_ie(device);
 }

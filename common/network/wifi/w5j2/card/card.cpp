@@ -16,6 +16,7 @@
 #include "common/network/wifi/w5j2/firmware/w5j2_firmware_image.h"
 #include "common/network/wifi/w5j2/station/station.h"
 #include "common/network/wifi/w5j2/supplicant/supplicant.h"
+#include "common/network/wifi/w5j2/wps/w5j2_wps.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -115,6 +116,10 @@ constexpr w5j2_driver driver{
     .configure_supplicant = SupConfig,
     .set_wpa_ie = [](byte_span element) { return wlan_store_wpa_elem(dlan_station(), element); },
     .set_wpa_enabled = [](bool enabled) { wosl_set_value(card.interfaces[0], 0x60003, enabled); },
+    .set_wps_session = [](bool on) { dlan_station().wps_active = on; },
+    .set_assoc_element =
+        [](byte_span element) { return wlan_set_assoc_elem(dlan_station(), element); },
+    .run_wps = wps_main,
     .configure_access_point = bss_configure,
     .switch_access_point = [](bool on) { return send_bss_ctl_ioctl(on ? 0 : 1); },
     .send = wosl_hard_start_xmit,

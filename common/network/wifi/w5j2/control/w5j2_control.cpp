@@ -86,6 +86,9 @@ constexpr wifi_chip make_chip()
     chip.get_signal = get_signal;
     chip.get_rate = get_rate;
     chip.get_stations = get_stations;
+    chip.start_wps = [](std::uint8_t vif, const char *ssid, const char *pin) {
+        return driver->run_wps(vif, ssid, pin);
+    };
     chip.suspend = [] { return driver->suspend(); };
     chip.resume = [] { driver->resume(); };
     chip.forget = [] {

@@ -68,6 +68,13 @@ struct w5j2_driver {
     int (*set_wpa_ie)(std::span<const std::uint8_t> element);
     // Off for as long as somebody forges TKIP frames.
     void (*set_wpa_enabled)(bool enabled);
+    // Any network may be joined, and without a key, while a session of Wi-Fi Protected Setup is on.
+    void (*set_wps_session)(bool on);
+    // Another element for the next association request; one of Wi-Fi Protected Setup goes into
+    // probe requests while its session is off. An empty one removes all. Returns 0 or -1.
+    int (*set_assoc_element)(std::span<const std::uint8_t> element);
+    // wps_main(), see ../wps/w5j2_wps.h
+    int (*run_wps)(std::uint8_t vif, const char *ssid, const char *pin);
 
     int (*configure_access_point)(const wifi_intf_info_t &settings);
     int (*switch_access_point)(bool on);

@@ -163,7 +163,7 @@ int WlanGetScanTable(scan_info &found)
 }  // namespace
 
 // Each channel twice: first for what answers, then for what only sends beacons.
-int WlanSetUserScan(const char *ssid)
+int WlanSetUserScan(const char *ssid, bool (*is_cancelled)())
 {
     int result = 0;
     std::array<std::uint8_t, plan_size> plan{};
@@ -178,7 +178,7 @@ int WlanSetUserScan(const char *ssid)
                 WIFI_LOG(LOG_WARNING, "WlanSetUserScan: IOCTL failed!!\n");
                 result = -1;
             }
-            if (w5j2_is_leaving())
+            if (is_cancelled())
                 return -1;
             plan[keep_previous_at] = 1;
             tx_thread_sleep(pause_ticks);
@@ -193,7 +193,10 @@ int WlanGetScanList(std::vector<w5j2_network> &found)
     return visit_scan_table([&](byte_reader fixed, byte_reader beacon) {
         w5j2_network network{};
         std::ranges::copy(fixed.bytes(network.bssid.size()), network.bssid.begin());
-        beacon.skip(8 + 2 + 2);
+        fixed.skip(1);
+        network.signal = fixed.u8();
+        beacon.skip(8 + 2);
+        network.is_ad_hoc = beacon.le16() & is_ad_hoc;
         network.elements.assign(beacon.rest().begin(), beacon.rest().end());
         byte_span name = wifi_find_element(network.elements, WIFI_ELEMENT_SSID);
         if (!name.empty())

@@ -17,8 +17,8 @@ constexpr char station[] = "dlan0";
 
 // Numbers of the wireless extensions.
 constexpr std::uint32_t set_frequency = 0x8B04, get_frequency = 0x8B05, set_mode = 0x8B06,
-                        set_essid = 0x8B1A, get_rate = 0x8B21, set_tx_power = 0x8B26,
-                        get_tx_power = 0x8B27;
+                        set_address = 0x8B14, set_essid = 0x8B1A, get_rate = 0x8B21,
+                        set_tx_power = 0x8B26, get_tx_power = 0x8B27;
 
 constexpr struct private_command {
     std::uint32_t number;
@@ -138,6 +138,15 @@ int WlanSetEssid(const char *ssid, bool skip)
     }
     wifi_intf_store_current_channel(static_cast<std::uint8_t>(channel));
     return 0;
+}
+
+int WlanSetWAP(const wifi_address &bssid)
+{
+    constexpr std::uint8_t ethernet = 1;
+    wireless_request request;
+    request.address = {.family = ethernet};
+    std::ranges::copy(bssid, request.address.bytes);
+    return standard(set_address, request);
 }
 
 void WlanShimCDeauth()

@@ -37,13 +37,18 @@ int WlanGetTxPwrlimitCfg(std::uint8_t *bytes_4096);
 int WlanSetTxPwrlimitCfg(std::uint8_t region);
 int WlanEnableEdMAC(std::uint8_t lower, std::uint8_t upper);
 // Searches all channels, for one name or for all. The results are then in the module's table.
-int WlanSetUserScan(const char *ssid);
+// Returns -1 early when `is_cancelled` says so.
+int WlanSetUserScan(const char *ssid, bool (*is_cancelled)() = w5j2_is_leaving);
 struct w5j2_network {
     wifi_address bssid;
+    std::uint8_t signal;  // below 0 dBm
+    bool is_ad_hoc;
     std::string ssid;
     std::vector<std::uint8_t> elements;  // all that were in its beacon
 };
 int WlanGetScanList(std::vector<w5j2_network> &found);
+// Joins the network with this address. Returns when that is done, or has failed.
+int WlanSetWAP(const wifi_address &bssid);
 // Leaves the network.
 void WlanShimCDeauth();
 

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # A real Linux joins the printer's own network at the push of a button, and gets its web site there.
-. "$(dirname "$0")/../../../../../testing/client.sh"
+. "$(dirname "$0")/../../../testing/client.sh"
 
 cat >guest <<'END'
 set -e

@@ -1,22 +1,13 @@
 // The printer registers at machine/radio's access point, which has code of its own for that.
-#include "common/network/wps/wps.h"
-
-#include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wps/module_fixture.h"
 
 namespace {
 
-class Arvo2100Wps : public arvo2100_test {
-protected:
-    bool ends_with(wps_state_t state, std::chrono::seconds limit = 60s)
-    {
-        bool has_ended = wait_until([] { return !wifi_intf_is_wps_running(); }, limit);
-        EXPECT_EQ(wps_get_state(), state);
-        return has_ended && wps_get_state() == state;
-    }
-};
+class WpsStation : public wps_module_test {};
+INSTANTIATE_WITH_EACH_MODULE(WpsStation);
 
-TEST_F(Arvo2100Wps, joins_at_the_push_of_a_button)
+TEST_P(WpsStation, joins_at_the_push_of_a_button)
 {
     run_command("wifi sta wps start");
     board.run_for(10s);
@@ -27,7 +18,7 @@ TEST_F(Arvo2100Wps, joins_at_the_push_of_a_button)
     EXPECT_TRUE(has_address());
 }
 
-TEST_F(Arvo2100Wps, joins_with_the_right_pin_only)
+TEST_P(WpsStation, joins_with_the_right_pin_only)
 {
     home.registrar().tell_pin("12345670");
     run_command("wifi sta wps start pin 12340000");
@@ -39,7 +30,7 @@ TEST_F(Arvo2100Wps, joins_with_the_right_pin_only)
     EXPECT_TRUE(has_address());
 }
 
-TEST_F(Arvo2100Wps, ends_when_nobody_presses_the_button)
+TEST_P(WpsStation, ends_when_nobody_presses_the_button)
 {
     run_command("wifi sta wps start");
     EXPECT_TRUE(ends_with(WPS_STATE_TIMEOUT, 130s));
@@ -49,7 +40,7 @@ TEST_F(Arvo2100Wps, ends_when_nobody_presses_the_button)
     EXPECT_TRUE(ends_with(WPS_STATE_CANCEL, 1s));
 }
 
-TEST_F(Arvo2100Wps, refuses_to_choose_between_two_routers)
+TEST_P(WpsStation, refuses_to_choose_between_two_routers)
 {
     machine::access_point_mac other{board.air(), {2, 0, 0, 0, 9, 9}, {}};
     other.start({.name = "next door", .channel = 11});
@@ -58,6 +49,17 @@ TEST_F(Arvo2100Wps, refuses_to_choose_between_two_routers)
     home.registrar().press_button();
     run_command("wifi sta wps start");
     EXPECT_TRUE(ends_with(WPS_STATE_SESSION_OVERLAP));
+}
+
+TEST_P(WpsStation, returns_to_its_old_network_after_a_failure)
+{
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase home-network");
+    ASSERT_TRUE(has_address());
+    home.registrar().tell_pin("12345670");
+    run_command("wifi sta wps start pin 12340000");
+    ASSERT_TRUE(ends_with(WPS_STATE_FAILURE));
+    EXPECT_TRUE(has_address());
 }
 
 }  // namespace

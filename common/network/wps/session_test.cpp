@@ -1,7 +1,7 @@
 // Whatever happens to the messages of a registration, the guest gets the right network or none.
 #include <gtest/gtest.h>
 
-#include "common/network/wifi/arvo2100/wps/eap_wsc.h"
+#include "common/network/wps/eap_wsc.h"
 #include "testing/mutations.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Guests register at the printer's own network.
-#include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
-#include "common/network/wifi/arvo2100/wps/eap_wsc.h"
-#include "common/network/wps/wps.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wps/eap_wsc.h"
+#include "common/network/wps/module_fixture.h"
 #include "machine/radio/abilities.h"
 
 namespace {
@@ -10,6 +10,18 @@ using machine::frame_view;
 using bytes = std::vector<std::uint8_t>;
 
 constexpr std::size_t eap_start = 18;
+
+// With which password a network's registrar waits for a guest, if it does.
+std::optional<std::uint32_t> password_id_in(frame_view elements)
+{
+    constexpr std::size_t vendor_size = 4;
+    wps_parse_attr attributes;
+    auto element = machine::find_vendor_element(elements, machine::vendor_wps);
+    if (!element || wps_parse_msg(element->subspan(vendor_size), attributes) != 0 ||
+        attributes.number(WPS_SELECTED_REGISTRAR) != 1)
+        return std::nullopt;
+    return attributes.number(WPS_DEV_PASSWORD_ID);
+}
 
 // Joins with a WPS element and registers, as far as `change` lets it.
 class wps_phone {
@@ -26,10 +38,12 @@ public:
     std::deque<bytes> received;
     std::unique_ptr<eap_wsc_data> wsc;
     bool is_over = false;
+    std::optional<std::uint32_t> announced;
+    std::string_view identity = eap_enrollee_identity;
     // Changes an answer before it leaves; false keeps it back.
     std::function<bool(bytes &eap)> change = [](bytes &) { return true; };
 
-    void join(const arvowifi_vif &vif, const std::string &pin, std::uint16_t password_id)
+    void register_at(const std::string &network, const std::string &pin, std::uint16_t password_id)
     {
         static constexpr wps_device_data device{.device_name = "phone", .type = {}};
         wsc = std::make_unique<eap_wsc_data>(
@@ -39,8 +53,20 @@ public:
                                      .exchange = {.enrollee_mac = address}}});
         is_over = false;
         received.clear();
-        machine::join_order order{.bssid = vif.mac_addr, .channel = vif.channel};
-        machine::append_element(order.elements, machine::element_name, vif.config.name());
+        station.leave();
+        station.scan({.names = {network}}, [=, this](std::vector<machine::heard_network> found) {
+            for (const machine::heard_network &each : found)
+                if (machine::name_in(machine::elements_of(each.mpdu)) == network)
+                    return join(each, network);
+        });
+    }
+
+    void join(const machine::heard_network &found, const std::string &network)
+    {
+        announced = password_id_in(machine::elements_of(found.mpdu));
+        machine::join_order order{.bssid = machine::read_header(found.mpdu)->third,
+                                  .channel = found.channel};
+        machine::append_element(order.elements, machine::element_name, as_byte_span(network));
         machine::append_rates(order.elements);
         wps_message element;
         element.put_u8(WPS_VERSION, 0x10);
@@ -75,9 +101,7 @@ public:
             is_over |= eap[0] == EAP_FAILURE;
             bytes answer;
             if (eap.size() >= 5 && eap[4] == 1) {
-                constexpr std::string_view name = "WFA-SimpleConfig-Enrollee-1-0";
-                answer = {2, eap[1], 0, static_cast<std::uint8_t>(5 + name.size()), 1};
-                answer.insert(answer.end(), name.begin(), name.end());
+                answer = eap_identity_packet(EAP_RESPONSE, eap[1], identity);
             } else {
                 answer = eap_wsc_answer(*wsc, eap);
             }
@@ -87,29 +111,30 @@ public:
     }
 };
 
-class Arvo2100Registrar : public arvo2100_test {
+class WpsGuests : public wps_module_test {
 protected:
     void SetUp() override
     {
-        arvo2100_test::SetUp();
+        wps_module_test::SetUp();
         run_command("wifi uap wpa_passphrase printer-network");
         run_command("wifi uap security wpa2");
-        ASSERT_TRUE(wait_until(
-            [&] { return vif.join_status == ARVO_AP_STARTED && vif.config.privacy; }, 30s));
-        board.run_for(10s);
+        board.run_for(30s);  // each setting starts the network anew
     }
 
     void start(const std::string &arguments = "")
     {
         run_command(("wifi uap wps start" + arguments).c_str());
-        ASSERT_TRUE(wait_until([&] { return vif.wps_pbc_active || vif.wps_pin_active; }, 5s));
+        board.run_for(3s);
+        ASSERT_TRUE(wifi_intf_is_wps_running());
     }
 
     // What the phone has learnt.
     std::string registers(const std::string &pin, std::uint16_t password_id = WPS_PASSWORD_PIN)
     {
-        phone.join(vif, pin, password_id);
-        bool has_ended = wait_until([&] { return phone.work(), phone.is_over; }, 3s);
+        phone.register_at(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX) +
+                              wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID),
+                          pin, password_id);
+        bool has_ended = wait_until([&] { return phone.work(), phone.is_over; }, 5s);
         return has_ended && phone.wsc->session.state == WPS_E_FINISHED
                    ? phone.wsc->session.network.key
                    : "";
@@ -125,39 +150,41 @@ protected:
                    : 0;
     }
 
-    arvowifi_vif &vif = arvo_access_point();
     wps_phone phone{board.air(), 1};
 };
+INSTANTIATE_WITH_EACH_MODULE(WpsGuests);
 
-TEST_F(Arvo2100Registrar, admits_guests_after_a_press_of_the_button)
+TEST_P(WpsGuests, admits_guests_after_a_press_of_the_button)
 {
     EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    EXPECT_EQ(phone.announced, std::nullopt);
     start();
     EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "printer-network");
+    EXPECT_EQ(phone.announced, WPS_PASSWORD_BUTTON);
     EXPECT_TRUE(wait_until([] { return !wifi_intf_is_wps_running(); }, 5s));
     EXPECT_EQ(wps_get_state(), WPS_STATE_SUCCESS);
     EXPECT_EQ(registers("00000000"), "");
 }
 
-TEST_F(Arvo2100Registrar, admits_guests_with_the_right_pin)
+TEST_P(WpsGuests, admits_guests_with_the_right_pin)
 {
     start(" pin 12345670");
     EXPECT_EQ(registers("00000000"), "");
     EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
-    EXPECT_TRUE(vif.wps_pin_active);
+    EXPECT_TRUE(wifi_intf_is_wps_running());
     EXPECT_EQ(registers("12345670"), "printer-network");
 }
 
 // The second half is wrong. From message 6 a guest could compute the right one.
-TEST_F(Arvo2100Registrar, ends_the_pin_when_a_guest_could_know_it)
+TEST_P(WpsGuests, ends_the_pin_when_a_guest_could_know_it)
 {
     start(" pin 12345670");
     EXPECT_EQ(registers("12340000"), "");
-    EXPECT_FALSE(vif.wps_pin_active);
+    EXPECT_TRUE(ends_with(WPS_STATE_FAILURE, 1s));
     EXPECT_EQ(registers("12345670"), "");
 }
 
-TEST_F(Arvo2100Registrar, ignores_repeated_and_skipped_messages)
+TEST_P(WpsGuests, ignores_repeated_and_skipped_messages)
 {
     start(" pin 12345670");
     // Each answer goes twice.

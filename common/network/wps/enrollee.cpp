@@ -1,8 +1,8 @@
 // enrollee.cpp: the printer joins a network, and its registrar tells the passphrase.
 #include <algorithm>
 
-#include "common/network/wifi/arvo2100/wps/wps_session.h"
 #include "common/network/wifi/wifi_log.h"
+#include "common/network/wps/wps_session.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -20,6 +20,15 @@ int now_ms()
 
 // --- messages to the registrar
 
+// Microsoft's extension, with attributes of its own: version, UUID.
+void put_transport_uuid(const wps_uuid &uuid, wps_message &message)
+{
+    std::array<std::uint8_t, 13 + sizeof(wps_uuid)> extension{0x00, 0x01, 0x37, 0x10, 0x01, 0, 2,
+                                                              1,    1,    0x10, 0x02, 0,    16};
+    std::ranges::copy(uuid, extension.end() - uuid.size());
+    message.put(WPS_VENDOR_EXT, extension);
+}
+
 void build_m1(wps_session &session, wps_message &message)
 {
     wps_exchange &exchange = session.exchange;
@@ -34,11 +43,13 @@ void build_m1(wps_session &session, wps_message &message)
     message.put_u8(WPS_STATE, not_configured);
     wps_build_device_attrs(*session.device, message);
     message.put_u8(WPS_RF_BANDS, band_2_4_ghz);
-    message.put_u16(WPS_ASSOC_STATE, 0);
+    message.put_u16(WPS_ASSOC_STATE, session.device->association_state);
     message.put_u16(WPS_DEV_PASSWORD_ID, session.password_id);
     message.put_u16(WPS_CONFIG_ERROR, WPS_ERROR_NONE);
     message.put_u32(WPS_OS_VERSION, session.device->os_version | os_version_mark);
-    message.put_wfa_ext();
+    wps_put_version2(session, message);
+    if (session.device->has_transport_uuid)
+        put_transport_uuid(session.uuid, message);
 }
 
 void begin_answer(const wps_session &session, wps_message &message, wps_msg_type type)
@@ -49,7 +60,7 @@ void begin_answer(const wps_session &session, wps_message &message, wps_msg_type
 
 void end_answer(const wps_session &session, wps_message &message)
 {
-    message.put_wfa_ext();
+    wps_put_version2(session, message);
     wps_put_authenticator(session.exchange, message);
 }
 
@@ -86,7 +97,7 @@ void build_done(const wps_session &session, wps_message &message)
     wps_put_header(message, WPS_WSC_DONE);
     message.put(WPS_ENROLLEE_NONCE, session.exchange.enrollee_nonce);
     message.put(WPS_REGISTRAR_NONCE, session.exchange.registrar_nonce);
-    message.put_wfa_ext();
+    wps_put_version2(session, message);
 }
 
 // --- messages from the registrar. Each returns whether all is well.
@@ -197,7 +208,6 @@ bool wps_process_creds(wps_session &session, const std::vector<byte_span> &attri
 {
     if (attributes.empty())
         WIFI_LOG(LOG_INFO, "WPS: No Credential attributes received\n");
-    bool is_found = false;
     for (byte_span attribute : attributes) {
         WIFI_LOG(LOG_INFO, "WPS: Received Credential\n");
         wps_credential credential;
@@ -205,7 +215,7 @@ bool wps_process_creds(wps_session &session, const std::vector<byte_span> &attri
             return false;
         if (credential.encr_type & (WPS_ENCR_NONE | WPS_ENCR_TKIP | WPS_ENCR_AES)) {
             session.network = credential;
-            is_found = true;
+            session.networks.push_back(credential);
         } else if (credential.encr_type & WPS_ENCR_WEP) {
             WIFI_LOG(LOG_INFO, "WPS: Reject Credential due to WEP configuration\n");
             WIFI_LOG(LOG_INFO, "WPS: WEP credential skipped\n");
@@ -215,9 +225,9 @@ bool wps_process_creds(wps_session &session, const std::vector<byte_span> &attri
             return false;
         }
     }
-    if (!is_found && !attributes.empty())
+    if (session.networks.empty() && !attributes.empty())
         WIFI_LOG(LOG_INFO, "WPS: No valid Credential attribute received\n");
-    return is_found;
+    return !session.networks.empty();
 }
 
 bool process_m8(wps_session &session, const wps_parse_attr &attributes, byte_span message)

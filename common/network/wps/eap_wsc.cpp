@@ -1,4 +1,4 @@
-#include "common/network/wifi/arvo2100/wps/eap_wsc.h"
+#include "common/network/wps/eap_wsc.h"
 
 #include <algorithm>
 
@@ -7,11 +7,8 @@
 
 namespace {
 
-using bytes = std::vector<std::uint8_t>;
-
-constexpr std::uint8_t expanded_type = 254;
 constexpr std::uint32_t vendor = 0x00372A, vendor_type = 1;
-constexpr std::size_t header_size = 12, fragment_size = 1400;
+constexpr std::size_t header_size = 12, identity_header = 5, fragment_size = 1400;
 constexpr std::size_t longest_message = 10240;
 enum flag : std::uint8_t { MORE_FRAGMENTS = 1, HAS_LENGTH = 2 };
 
@@ -22,15 +19,15 @@ void set_state(eap_wsc_data &data, eap_wsc_state state)
     data.state = state;
 }
 
-bytes build_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code, std::uint8_t flags,
-                   std::size_t whole_length, byte_span part)
+eap_packet build_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code,
+                        std::uint8_t flags, std::size_t whole_length, byte_span part)
 {
-    bytes packet(header_size + 2 + (flags & HAS_LENGTH ? 2 : 0) + part.size());
+    eap_packet packet(header_size + 2 + (flags & HAS_LENGTH ? 2 : 0) + part.size());
     byte_writer out{packet};
     out.u8(code);
     out.u8(identifier);
     out.be16(static_cast<std::uint16_t>(packet.size()));
-    out.u8(expanded_type);
+    out.u8(EAP_EXPANDED);
     out.be24(vendor);
     out.be32(vendor_type);
     out.u8(op_code);
@@ -42,7 +39,7 @@ bytes build_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code, 
 }
 
 // The next part of the outgoing message.
-bytes eap_wsc_build_msg(eap_wsc_data &data, std::uint8_t identifier)
+eap_packet eap_wsc_build_msg(eap_wsc_data &data, std::uint8_t identifier)
 {
     byte_span whole = data.outgoing.message.bytes(), rest = whole.subspan(data.sent);
     std::uint8_t flags = 0;
@@ -51,7 +48,7 @@ bytes eap_wsc_build_msg(eap_wsc_data &data, std::uint8_t identifier)
         rest = rest.first(fragment_size - (data.sent == 0 ? 4 : 2));
     }
     wps_op_code op_code = data.outgoing.op_code;
-    bytes packet = build_packet(EAP_RESPONSE, identifier, op_code, flags, whole.size(), rest);
+    eap_packet packet = build_packet(EAP_RESPONSE, identifier, op_code, flags, whole.size(), rest);
     data.sent += rest.size();
     if (data.sent < whole.size()) {
         set_state(data, EAP_WSC_WAIT_FRAG_ACK);
@@ -67,7 +64,7 @@ bytes eap_wsc_build_msg(eap_wsc_data &data, std::uint8_t identifier)
     return packet;
 }
 
-bytes answer_with_next_message(eap_wsc_data &data, std::uint8_t identifier)
+eap_packet answer_with_next_message(eap_wsc_data &data, std::uint8_t identifier)
 {
     data.outgoing = wps_enrollee_next_message(data.session);
     data.sent = 0;
@@ -104,8 +101,8 @@ bool collect(eap_wsc_data &data, wps_op_code op_code, byte_span part, std::size_
     return true;
 }
 
-bytes process_message(eap_wsc_data &data, std::uint8_t identifier, wps_op_code op_code,
-                      byte_span message)
+eap_packet process_message(eap_wsc_data &data, std::uint8_t identifier, wps_op_code op_code,
+                           byte_span message)
 {
     if (wps_enrollee_handle_message(data.session, op_code, message) == WPS_RESULT_CONTINUE)
         return answer_with_next_message(data, identifier);
@@ -113,7 +110,7 @@ bytes process_message(eap_wsc_data &data, std::uint8_t identifier, wps_op_code o
     return {};
 }
 
-bytes process_request(eap_wsc_data &data, std::uint8_t identifier, byte_reader in)
+eap_packet process_request(eap_wsc_data &data, std::uint8_t identifier, byte_reader in)
 {
     auto op_code = static_cast<wps_op_code>(in.u8());
     std::uint8_t flags = in.u8();
@@ -155,7 +152,7 @@ bytes process_request(eap_wsc_data &data, std::uint8_t identifier, byte_reader i
 
 }  // namespace
 
-std::vector<std::uint8_t> eap_wsc_answer(eap_wsc_data &data, byte_span request)
+eap_packet eap_wsc_answer(eap_wsc_data &data, byte_span request)
 {
     byte_span payload = eap_hdr_validate(request);
     if (payload.size() < 2)
@@ -164,7 +161,7 @@ std::vector<std::uint8_t> eap_wsc_answer(eap_wsc_data &data, byte_span request)
         return data.last_answer;
     if (data.state == EAP_WSC_FAIL)
         return {};
-    bytes answer = process_request(data, request[1], byte_reader{payload});
+    eap_packet answer = process_request(data, request[1], byte_reader{payload});
     if (!answer.empty()) {
         data.last_request.assign(request.begin(), request.end());
         data.last_answer = answer;
@@ -177,14 +174,72 @@ byte_span eap_hdr_validate(byte_span packet)
     byte_reader in{packet};
     in.skip(2);
     std::uint16_t length = in.be16();
-    bool is_wsc = in.u8() == expanded_type && in.be24() == vendor && in.be32() == vendor_type;
+    bool is_wsc = in.u8() == EAP_EXPANDED && in.be24() == vendor && in.be32() == vendor_type;
     if (in.failed() || !is_wsc || length < header_size || length > packet.size())
         return {};
     return packet.first(length).subspan(header_size);
 }
 
-std::vector<std::uint8_t> eap_wsc_packet(eap_code code, std::uint8_t identifier,
-                                         wps_op_code op_code, byte_span message)
+eap_packet eap_wsc_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code,
+                          byte_span message)
 {
     return build_packet(code, identifier, op_code, 0, 0, message);
+}
+
+eap_packet eap_identity_packet(eap_code code, std::uint8_t identifier, std::string_view name)
+{
+    eap_packet packet(identity_header + name.size());
+    byte_writer out{packet};
+    out.u8(code);
+    out.u8(identifier);
+    out.be16(static_cast<std::uint16_t>(packet.size()));
+    out.u8(EAP_IDENTITY);
+    out.text(name);
+    return packet;
+}
+
+std::optional<std::string_view> eap_read_identity(byte_span packet)
+{
+    byte_reader in{packet};
+    std::uint8_t code = in.u8();
+    in.skip(1);
+    std::uint16_t length = in.be16();
+    std::uint8_t type = in.u8();
+    if (in.failed() || code != EAP_RESPONSE || type != EAP_IDENTITY || length < identity_header ||
+        length > packet.size())
+        return std::nullopt;
+    return as_text(packet.first(length).subspan(identity_header));
+}
+
+// --- the registrar's side
+
+eap_packet eap_wsc_begin(eap_wsc_registrar &registrar)
+{
+    return eap_wsc_packet(EAP_REQUEST, ++registrar.identifier, WSC_OP_START);
+}
+
+eap_wsc_turn eap_wsc_serve(eap_wsc_registrar &registrar, byte_span answer)
+{
+    byte_span payload = eap_hdr_validate(answer);
+    // A repeated answer has an old identifier.
+    if (payload.size() < 2 || answer[0] != EAP_RESPONSE || answer[1] != registrar.identifier)
+        return {};
+    auto op_code = static_cast<wps_op_code>(payload[0]);
+    if (op_code < WSC_OP_ACK || op_code > WSC_OP_DONE)
+        return {};
+    wps_session &session = registrar.session;
+    wps_result result = wps_registrar_handle_message(session, op_code, payload.subspan(2));
+    bool has_given_up = op_code != WSC_OP_MSG && session.state == WPS_SEND_NACK;
+    if (result == WPS_RESULT_DONE || has_given_up) {
+        auto outcome = has_given_up ? eap_wsc_outcome::gave_up : eap_wsc_outcome::registered;
+        return {outcome, {EAP_FAILURE, ++registrar.identifier, 0, 4}};
+    }
+    // A message that can't be understood changes nothing.
+    if (result == WPS_RESULT_FAILURE)
+        return {};
+    wps_outgoing next = wps_registrar_next_message(session);
+    if (next.message.empty())
+        return {};
+    return {eap_wsc_outcome::goes_on, eap_wsc_packet(EAP_REQUEST, ++registrar.identifier,
+                                                     next.op_code, next.message.bytes())};
 }

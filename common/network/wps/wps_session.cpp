@@ -1,4 +1,4 @@
-#include "common/network/wifi/arvo2100/wps/wps_session.h"
+#include "common/network/wps/wps_session.h"
 
 #include <algorithm>
 
@@ -7,7 +7,6 @@
 namespace {
 
 constexpr std::uint8_t version = 0x10;
-constexpr std::uint16_t all_auth_types = 0x0023, all_encr_types = 0x000D;
 
 wps_outgoing short_message(const wps_session &session, wps_op_code op_code, wps_msg_type type)
 {
@@ -29,16 +28,22 @@ void wps_put_header(wps_message &message, wps_msg_type type)
 void wps_put_abilities(const wps_session &session, wps_message &message)
 {
     constexpr std::uint8_t ess = 1;
-    message.put_u16(WPS_AUTH_TYPE_FLAGS, all_auth_types);
-    message.put_u16(WPS_ENCR_TYPE_FLAGS, all_encr_types);
+    message.put_u16(WPS_AUTH_TYPE_FLAGS, session.device->auth_types);
+    message.put_u16(WPS_ENCR_TYPE_FLAGS, session.device->encr_types);
     message.put_u8(WPS_CONN_TYPE_FLAGS, ess);
     message.put_u16(WPS_CONFIG_METHODS, session.device->config_methods);
+}
+
+void wps_put_version2(const wps_session &session, wps_message &message)
+{
+    if (session.device->has_version2)
+        message.put_wfa_ext();
 }
 
 wps_outgoing wps_build_ack_msg(const wps_session &session)
 {
     wps_outgoing out = short_message(session, WSC_OP_ACK, WPS_WSC_ACK);
-    out.message.put_wfa_ext();
+    wps_put_version2(session, out.message);
     return out;
 }
 
@@ -47,7 +52,7 @@ wps_outgoing wps_build_nack_msg(const wps_session &session)
     WIFI_LOG(LOG_INFO, "WPS: Building Message WSC_NACK\n");
     wps_outgoing out = short_message(session, WSC_OP_NACK, WPS_WSC_NACK);
     out.message.put_u16(WPS_CONFIG_ERROR, session.config_error);
-    out.message.put_wfa_ext();
+    wps_put_version2(session, out.message);
     return out;
 }
 

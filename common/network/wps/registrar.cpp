@@ -1,8 +1,8 @@
 // registrar.cpp: somebody joins the printer's own network, and gets its passphrase.
 #include <algorithm>
 
-#include "common/network/wifi/arvo2100/wps/wps_session.h"
 #include "common/network/wifi/wifi_log.h"
+#include "common/network/wps/wps_session.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ void put_status(const wps_session &session, wps_message &message)
     wps_put_abilities(session, message);
     wps_build_device_attrs(*session.device, message);
     message.put_u8(WPS_RF_BANDS, band_2_4_ghz);
-    message.put_u16(WPS_ASSOC_STATE, 0);
+    message.put_u16(WPS_ASSOC_STATE, session.device->association_state);
     message.put_u16(WPS_CONFIG_ERROR, session.config_error);
 }
 
@@ -96,6 +96,8 @@ bool build_m8(wps_session &session, wps_message &message)
     credential.put(WPS_SSID, as_byte_span(network.ssid));
     credential.put_u16(WPS_AUTH_TYPE, auth_type);
     credential.put_u16(WPS_ENCR_TYPE, encr_type);
+    if (!session.device->has_version2)
+        credential.put_u8(WPS_NETWORK_KEY_INDEX, 1);
     credential.put(WPS_NETWORK_KEY, as_byte_span(network.key));
     credential.put(WPS_MAC_ADDR, session.exchange.enrollee_mac);
 
@@ -113,7 +115,7 @@ wps_outgoing build_m2d(wps_session &session)
     begin_introduction(session, out.message, WPS_M2D);
     put_status(session, out.message);
     out.message.put_u32(WPS_OS_VERSION, session.device->os_version | os_version_mark);
-    out.message.put_wfa_ext();
+    wps_put_version2(session, out.message);
     session.state = WPS_R_WAIT_M2D_ACK;
     return out;
 }
@@ -332,7 +334,7 @@ wps_outgoing wps_registrar_next_message(wps_session &session)
     WIFI_LOG(LOG_INFO, "WPS: Building Message %s\n", known->name);
     if (!known->build(session, out.message))
         return {};
-    out.message.put_wfa_ext();
+    wps_put_version2(session, out.message);
     wps_put_authenticator(session.exchange, out.message);
     session.state = known->wait;
     wps_keep_last_message(session, out.message.bytes());

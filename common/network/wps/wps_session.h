@@ -4,7 +4,7 @@
 //                         who am I        I know the PIN's   first half   second half   the network
 //
 // A session takes only the next message of this dialogue. Both sides are driven alike: hand over
-// what has come, then send what next_message() gives. All in the event thread.
+// what has come, then send what next_message() gives.
 #pragma once
 
 #include <string>
@@ -67,6 +67,12 @@ struct wps_device_data {
     std::array<std::uint8_t, 8> type;
     std::uint32_t os_version;
     std::uint16_t config_methods;
+    std::uint16_t auth_types = 0x0023, encr_types = 0x000D;
+    std::uint16_t association_state = 0;
+    // Otherwise it speaks version 1, which has no extension of the Wi-Fi Alliance.
+    bool has_version2 = true;
+    // Tells Windows that the printer which it finds in the network is the one that registered.
+    bool has_transport_uuid = false;
 };
 
 struct wps_credential {
@@ -90,6 +96,8 @@ struct wps_session {
 
     // A registrar hands it out; an enrollee has it once its state is WPS_E_SEND_DONE.
     wps_credential network;
+    // What an enrollee has learnt in all, `network` last: some routers have a network in each band.
+    std::vector<wps_credential> networks{};
 };
 
 struct wps_outgoing {
@@ -113,6 +121,7 @@ void wps_put_abilities(const wps_session &session, wps_message &message);
 wps_outgoing wps_build_ack_msg(const wps_session &session);
 wps_outgoing wps_build_nack_msg(const wps_session &session);
 void wps_build_device_attrs(const wps_device_data &device, wps_message &message);
+void wps_put_version2(const wps_session &session, wps_message &message);
 // Whether an attribute is there and has this value.
 bool wps_matches(const wps_parse_attr &attributes, wps_attribute id, byte_span value);
 void wps_keep_last_message(wps_session &session, byte_span message);

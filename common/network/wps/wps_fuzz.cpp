@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <memory>
 
-#include "common/network/wifi/arvo2100/wps/eap_wsc.h"
+#include "common/network/wps/eap_wsc.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {

@@ -1,0 +1,138 @@
+// wps_elements.cpp: the elements of Wi-Fi Protected Setup in the frames of the printer's own
+// network. The module adds them from two of its slots.
+#include <algorithm>
+
+#include "common/network/wifi/w5j2/commands/records.h"
+#include "common/network/wifi/w5j2/wps/wps_parts.h"
+#include "common/network/wifi/wifi_log.h"
+
+namespace {
+
+constexpr std::uint8_t version = 0x10, configured = 2, access_point_response = 3;
+constexpr std::uint16_t any_push_button = 0x0280;
+constexpr std::uint16_t in_beacons = 0x0100, in_probe_responses = 0x0020;
+
+// --- the elements
+
+// What guests look for.
+void put_selected_registrar(const wps_method &method, wps_message &message)
+{
+    message.put_u8(WPS_SELECTED_REGISTRAR, 1);
+    message.put_u16(WPS_DEV_PASSWORD_ID, method.password_id);
+    message.put_u16(WPS_SELECTED_CONFIG_METHODS, method.is_button() ? any_push_button : 0);
+}
+
+std::vector<std::uint8_t> wps_build_beacon_ie(const wps_method &method)
+{
+    const wps_device_data &device = wps_party_defaults();
+    wps_message message;
+    message.put_u8(WPS_VERSION, version);
+    message.put_u8(WPS_STATE, configured);
+    put_selected_registrar(method, message);
+    message.put(WPS_UUID_E, wps_device_uuid());
+    message.put(WPS_PRIMARY_DEV_TYPE, device.type);
+    message.put_text(WPS_DEV_NAME, device.device_name);
+    return wps_ie_wrap(message.bytes());
+}
+
+std::vector<std::uint8_t> wps_build_probe_response_ie(const wps_method &method)
+{
+    const wps_device_data &device = wps_party_defaults();
+    wps_message message;
+    message.put_u8(WPS_VERSION, version);
+    message.put_u8(WPS_STATE, configured);
+    put_selected_registrar(method, message);
+    message.put_u8(WPS_RESPONSE_TYPE, access_point_response);
+    message.put(WPS_UUID_E, wps_device_uuid());
+    wps_build_device_attrs(device, message);
+    message.put_u16(WPS_CONFIG_METHODS, device.config_methods);
+    return wps_ie_wrap(message.bytes());
+}
+
+// --- the module's slots
+//
+//     type (2) | length of all entries (2) | slot, kinds of frames, length (2 each), element | ...
+
+constexpr std::uint16_t no_slot = 0xFFFF, free_slot = 0;
+std::uint16_t ie_index = no_slot;  // for beacons; the next one is for probe responses
+
+class slot_list {
+public:
+    slot_list()
+    {
+        constexpr std::uint16_t management_elements = 0x0169;
+        out_.le16(management_elements);
+        length_ = out_.reserve(2);
+    }
+
+    void add(std::uint16_t slot, std::uint16_t kinds, byte_span element = {})
+    {
+        for (std::size_t word : {std::size_t{slot}, std::size_t{kinds}, element.size()})
+            out_.le16(static_cast<std::uint16_t>(word));
+        out_.bytes(element);
+    }
+
+    // An empty list asks for all slots. Returns 0 or -1.
+    int exchange()
+    {
+        constexpr std::uint32_t custom_ie_command = 0x89FD;
+        length_.le16(static_cast<std::uint16_t>(out_.size() - header_size));
+        if (!out_.failed() && w5j2_command("uap0", custom_ie_command, 0, buffer_.data(), 0) >= 0)
+            return 0;
+        WIFI_LOG(LOG_WARNING, "Failed to set/get/clear the IE buffer\n");
+        return -1;
+    }
+
+    byte_reader entries() const
+    {
+        byte_reader in{buffer_};
+        in.skip(2);
+        return in.nested(std::min<std::size_t>(in.le16(), buffer_.size() - header_size));
+    }
+
+private:
+    static constexpr std::size_t header_size = 4;
+
+    std::vector<std::uint8_t> buffer_ = std::vector<std::uint8_t>(sizeof(custom_ie_list));
+    byte_writer out_{buffer_}, length_{{}};
+};
+
+// Two free slots behind each other, or none.
+std::uint16_t find_free_pair()
+{
+    slot_list all;
+    if (all.exchange() != 0)
+        return no_slot;
+    bool is_previous_free = false;
+    for (byte_reader in = all.entries(); in.left() >= DLAN_CUSTOM_IE_HDR_SIZE;) {
+        std::uint16_t slot = in.le16(), kinds = in.le16();
+        in.skip(in.le16());
+        if (kinds == free_slot && is_previous_free)
+            return static_cast<std::uint16_t>(slot - 1);
+        is_previous_free = kinds == free_slot;
+    }
+    WIFI_LOG(LOG_WARNING, "No free IE buffer available\n");
+    return no_slot;
+}
+
+}  // namespace
+
+int wps_registrar_set_ie(const wps_method &method)
+{
+    ie_index = find_free_pair();
+    if (ie_index == no_slot)
+        return -1;
+    slot_list announcement;
+    announcement.add(ie_index, in_beacons, wps_build_beacon_ie(method));
+    announcement.add(ie_index + 1, in_probe_responses, wps_build_probe_response_ie(method));
+    return announcement.exchange();
+}
+
+void wps_registrar_clear_ie()
+{
+    slot_list nothing;
+    nothing.add(ie_index, free_slot);
+    nothing.add(ie_index + 1, free_slot);
+    nothing.exchange();
+    ie_index = no_slot;
+}

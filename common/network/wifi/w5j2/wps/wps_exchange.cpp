@@ -1,0 +1,115 @@
+// wps_exchange.cpp: the station's side of a registration, from EAPOL-Start to the goodbye.
+//
+// The registrar asks, and the station answers. When nothing comes for too long, its last frame may
+// have been lost, and goes out again.
+#include "common/network/wifi/keys/eapol_key.h"
+#include "common/network/wifi/w5j2/wps/wps_parts.h"
+#include "common/network/wifi/wifi_log.h"
+
+namespace {
+
+constexpr unsigned start_patience_ms = 5'000, goodbye_patience_ms = 3'000;
+constexpr unsigned retry_limit = 3;
+
+class exchange {
+public:
+    exchange(wps_session &session, const wifi_address &registrar, unsigned patience_ms)
+        : session_{session}, registrar_{registrar}, patience_ms_{patience_ms}
+    {
+    }
+
+    wps_exchange_end run()
+    {
+        if (!socket_.is_open())
+            return wps_exchange_end::silent;
+        send(eapol_write(EAPOL_START, {}), start_patience_ms);
+        loop_.run([this] {
+            if (wps_user_abort())
+                finish(wps_exchange_end::aborted);
+        });
+        return end_;
+    }
+
+private:
+    void send(std::vector<std::uint8_t> frame, unsigned patience_ms)
+    {
+        last_frame_ = std::move(frame);
+        retries_ = 0;
+        transmit(patience_ms);
+    }
+
+    void transmit(unsigned patience_ms)
+    {
+        socket_.send(registrar_, last_frame_);
+        loop_.remove_timeout(tx_timer, this);
+        loop_.add_timeout(patience_ms, tx_timer, this);
+    }
+
+    static void tx_timer(void *self) { static_cast<exchange *>(self)->on_silence(); }
+
+    void on_silence()
+    {
+        if (is_registered())
+            finish(wps_exchange_end::registered);
+        else if (++retries_ >= retry_limit)
+            finish(wps_exchange_end::silent);
+        else
+            transmit(std::min(patience_ms_, start_patience_ms));
+    }
+
+    void wps_eapol_rx(byte_span eapol)
+    {
+        byte_reader in{eapol};
+        in.skip(1);
+        std::uint8_t type = in.u8();
+        byte_span eap = in.bytes(in.be16());
+        if (type != EAPOL_EAP || in.failed() || eap.size() < 4)
+            return;
+        if (eap[0] == EAP_FAILURE) {
+            WIFI_LOG(LOG_INFO, "EAP_FAILURE received\n");
+            finish(is_registered() ? wps_exchange_end::registered : wps_exchange_end::refused);
+        } else if (eap[0] == EAP_REQUEST) {
+            answer(eap);
+        }
+    }
+
+    void answer(byte_span request)
+    {
+        bool is_identity = request.size() > 4 && request[4] == EAP_IDENTITY;
+        eap_packet answer =
+            is_identity ? eap_identity_packet(EAP_RESPONSE, request[1], eap_enrollee_identity)
+                        : eap_wsc_answer(transport_, request);
+        if (!answer.empty())
+            send(eapol_write(EAPOL_EAP, answer),
+                 is_registered() ? goodbye_patience_ms : patience_ms_);
+    }
+
+    bool is_registered() const { return transport_.session.state == WPS_E_FINISHED; }
+
+    void finish(wps_exchange_end end)
+    {
+        end_ = end;
+        session_ = transport_.session;
+        loop_.stop();
+    }
+
+    wps_session &session_;
+    const wifi_address registrar_;
+    const unsigned patience_ms_;
+    wps_exchange_end end_ = wps_exchange_end::silent;
+
+    event_loop loop_;
+    l2_packet_t socket_{loop_, "dlan0", session_.exchange.enrollee_mac,
+                        [this](const wifi_address &, byte_span eapol) { wps_eapol_rx(eapol); }};
+    eap_wsc_data transport_{.session = session_};
+    std::vector<std::uint8_t> last_frame_;
+    unsigned retries_ = 0;
+};
+
+}  // namespace
+
+wps_exchange_end wps_start_exchange(wps_session &session, const wifi_address &registrar,
+                                    unsigned patience_ms)
+{
+    return exchange{session, registrar, patience_ms}.run();
+}

@@ -1,0 +1,70 @@
+#include "common/network/wifi/w5j2/wps/w5j2_wps.h"
+
+#include "common/network/wifi/w5j2/wps/wps_parts.h"
+#include "common/network/wifi/wifi_log.h"
+#include "common/network/wps/wps_model.h"
+#include "common/system/platform/platform.h"
+#include "common/system/uuid/uuid.h"
+
+namespace {
+
+bool was_aborted = false;
+
+std::string_view text_of(int (*get)(const char **))
+{
+    constexpr std::size_t longest = 32;
+    const char *text = "";
+    return get(&text) == 0 ? std::string_view{text}.substr(0, longest) : "";
+}
+
+}  // namespace
+
+int wps_main(std::uint8_t vif, const char *ssid, const char *pin)
+{
+    bool is_station = vif == WIFI_INTF_STA;
+    if (pin && std::string_view{pin}.size() != wps_pin_digits)
+        return -1;
+    WIFI_LOG(LOG_INFO, "Initializing interface '%s'\n", is_station ? "dlan0" : "uap0");
+    was_aborted = false;
+    wps_method method = pin ? wps_method{pin, WPS_PASSWORD_PIN}
+                            : wps_method{std::string{wps_button_password}, WPS_PASSWORD_BUTTON};
+    wps_ended(vif, is_station ? wps_enrollee_start(method, ssid) : wps_registrar_start(method));
+    return 0;
+}
+
+bool wps_user_abort()
+{
+    if (!was_aborted && (w5j2_is_leaving() || wps_check_msg_queue())) {
+        WIFI_LOG(LOG_INFO, "\nUser Abort.\n");
+        was_aborted = true;
+    }
+    return was_aborted;
+}
+
+const wps_device_data &wps_party_defaults()
+{
+    constexpr std::uint16_t push_button = 0x0080, open_or_wpa2 = 0x0021, none_or_aes = 0x0009;
+    static wps_device_data device;
+    device = {.device_name = text_of(wps_get_model_name),
+              .manufacturer = text_of(plat_get_manufacturer),
+              .model_name = text_of(wps_get_model_name),
+              .model_number = text_of(wps_get_model_number),
+              .serial_number = text_of(plat_get_serial_number),
+              .type = {0, 3, 0x00, 0x50, 0xF2, 0x04, 0, 5},
+              .os_version = 0x00010001,
+              .config_methods = push_button,
+              .auth_types = open_or_wpa2,
+              .encr_types = none_or_aes,
+              .association_state = 1,
+              .has_version2 = false,
+              .has_transport_uuid = true};
+    return device;
+}
+
+wps_uuid wps_device_uuid()
+{
+    wps_uuid uuid{};
+    std::uint32_t length = uuid.size();
+    uuid_generate(uuid.data(), &length);
+    return uuid;
+}

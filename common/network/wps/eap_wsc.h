@@ -1,0 +1,74 @@
+// eap_wsc.h: carries the messages of Wi-Fi Protected Setup in EAP packets.
+//
+//     EAP:  code (1) | identifier (1) | length (2) | 1 | a name
+//     EAP:  code (1) | identifier (1) | length (2) | 254 | vendor (3) | type (4) | WSC
+//     WSC:  op code (1) | flags (1) | length of the whole message (2), if the flags say so | bytes
+#pragma once
+
+#include "common/network/wps/wps_session.h"
+
+using eap_packet = std::vector<std::uint8_t>;
+
+enum eap_wsc_state : std::uint8_t {
+    EAP_WSC_WAIT_START,
+    EAP_WSC_MESG,
+    EAP_WSC_WAIT_FRAG_ACK,
+    EAP_WSC_FAIL,  // the dialogue is over, well or not
+};
+
+// The enrollee's side.
+struct eap_wsc_data {
+    wps_session session;
+    eap_wsc_state state = EAP_WSC_WAIT_START;
+
+    std::vector<std::uint8_t> incoming{};  // the fragments so far
+    std::size_t incoming_length = 0;       // of the whole message; 0: it isn't in fragments
+    wps_op_code incoming_op = WSC_OP_MSG;
+
+    wps_outgoing outgoing{};
+    std::size_t sent = 0;
+
+    // A request that comes again gets the same answer again.
+    eap_packet last_request{}, last_answer{};
+};
+
+// The answer to a request, or nothing.
+eap_packet eap_wsc_answer(eap_wsc_data &data, byte_span request);
+
+// The registrar's side, with one guest.
+struct eap_wsc_registrar {
+    wps_session session;
+    std::uint8_t identifier = 0;  // of the last request
+};
+
+enum class eap_wsc_outcome : std::uint8_t {
+    ignored,  // repeated, damaged or out of order
+    goes_on,
+    registered,
+    gave_up,
+};
+struct eap_wsc_turn {
+    eap_wsc_outcome outcome = eap_wsc_outcome::ignored;
+    eap_packet request{};  // to send next; the last one says goodbye
+};
+
+// After the guest's identity. Returns the first request.
+eap_packet eap_wsc_begin(eap_wsc_registrar &registrar);
+eap_wsc_turn eap_wsc_serve(eap_wsc_registrar &registrar, byte_span answer);
+
+// --- packets
+
+enum eap_code : std::uint8_t { EAP_REQUEST = 1, EAP_RESPONSE = 2, EAP_FAILURE = 4 };
+enum eap_type : std::uint8_t { EAP_IDENTITY = 1, EAP_EXPANDED = 254 };
+
+constexpr std::string_view eap_enrollee_identity = "WFA-SimpleConfig-Enrollee-1-0";
+constexpr std::string_view eap_registrar_identity = "WFA-SimpleConfig-Registrar-1-0";
+
+eap_packet eap_identity_packet(eap_code code, std::uint8_t identifier, std::string_view name = {});
+// The name in a guest's answer. Nothing when it is another packet.
+std::optional<std::string_view> eap_read_identity(byte_span packet);
+
+// What follows a WSC packet's header. Nothing when it is another packet.
+byte_span eap_hdr_validate(byte_span packet);
+eap_packet eap_wsc_packet(eap_code code, std::uint8_t identifier, wps_op_code op_code,
+                          byte_span message = {});
