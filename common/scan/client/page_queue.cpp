@@ -134,9 +134,11 @@ void page_queue::wait(std::uint32_t flag, std::uint32_t ticks)
 page_piece page_queue::take(std::uint32_t wait_ticks)
 {
     page_piece piece;
-    if (!take_first(piece) && wait_ticks != TX_NO_WAIT) {
-        wait(something_to_read, wait_ticks);
-        take_first(piece);
+    std::uint32_t begin = tx_time_get(), waited = 0;
+    // What wakes it may be the end of a page, which isn't given out yet.
+    while (!take_first(piece) && waited < wait_ticks) {
+        wait(something_to_read, wait_ticks - waited);
+        waited = tx_time_get() - begin;
     }
     return piece;
 }

@@ -273,6 +273,25 @@ TEST_F(PageQueue, keeps_pieces_and_page_ends_in_order)
     }
 }
 
+// The scanner is slow to say whether the page is right.
+TEST_F(PageQueue, lets_the_reader_wait_for_the_end_of_a_page)
+{
+    queue.emplace();
+    tx_thread_create(
+        writer, "writer",
+        [](std::uintptr_t filled) {
+            auto &pages = *reinterpret_cast<page_queue *>(filled);
+            tx_thread_sleep(TX_TICKS_PER_SECOND);
+            EXPECT_TRUE(pages.end_page());
+            tx_thread_sleep(TX_TICKS_PER_SECOND);
+            pages.end(scan_end::completed);
+        },
+        reinterpret_cast<std::uintptr_t>(&*queue), 16384, 10, 10, 0, true);
+    EXPECT_EQ(queue->take(TX_TICKS_PER_SECOND * 3 / 2).kind, page_piece::nothing);
+    EXPECT_EQ(tx_time_get(), TX_TICKS_PER_SECOND * 3 / 2) << "it waited as long as it was told";
+    EXPECT_EQ(queue->take(TX_TICKS_PER_SECOND).kind, page_piece::page_end);
+}
+
 TEST_F(PageQueue, holds_the_writer_back_while_it_is_full)
 {
     queue.emplace(35);
