@@ -5,7 +5,6 @@
 #include "common/base/debug/assert.h"
 #include "common/base/lists/list.h"
 #include "common/scan/support/scanlog.h"
-#include "common/scan/support/scos.h"
 
 namespace {
 
@@ -170,6 +169,12 @@ scan_request_status scan_task_queue_status(std::uint32_t id)
     if (is_running(id))
         return scan_request_status::running;
     return find_ready(id) ? scan_request_status::waiting : scan_request_status::unknown;
+}
+
+SCANERR scan_task_queue_tell_running(scos_mq &queue, const scan_msg_t &message)
+{
+    queue_guard guard;  // the request doesn't end meanwhile
+    return task_queue.running ? scos_mq_send_nowait(queue, message) : SCANERR_NO_ENTRY;
 }
 
 void scan_task_queue_dump()

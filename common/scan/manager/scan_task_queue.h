@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "common/scan/support/scan_msg.h"
+#include "common/scan/support/scos.h"
 
 enum class scan_request_status { unknown = 1, running = 2, waiting = 3 };
 
@@ -18,6 +19,9 @@ SCANERR scan_task_queue_try_add_task(const scan_msg_t &message, std::uint32_t &i
 // SCANERR_BUSY: the request runs. SCANERR_NO_ENTRY: it is unknown, or done.
 SCANERR scan_task_queue_cancel_task(std::uint32_t id);
 scan_request_status scan_task_queue_status(std::uint32_t id);
+// Sends a message to the queue that the running request reads. SCANERR_NO_ENTRY: none runs, so the
+// next one won't find it there. SCANERR_QUEUE_FULL: try again.
+SCANERR scan_task_queue_tell_running(scos_mq &queue, const scan_msg_t &message);
 void scan_task_queue_dump();
 
 // --- the scan task alone

@@ -2,6 +2,7 @@
 
 #include "common/base/memory/mlimiter.h"
 #include "common/scan/manager/scan_counts.h"
+#include "common/scan/manager/scantask.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scanmem.h"
 
@@ -160,6 +161,13 @@ TEST_F(ScanJob, ends_while_its_client_reads_nothing)
     scanvar_delete(settings);
     client->pages.clear();
     EXPECT_EQ(scanmem_limiter()->current, 0u);
+    expect_good_scan();
+}
+
+// A host that sends a broken picture for a scan cancels it, whether there is one or not.
+TEST_F(ScanJob, ignores_a_cancel_that_came_before_it)
+{
+    scantask_send_cancel();
     expect_good_scan();
 }
 

@@ -247,9 +247,9 @@ void clean_scantask_msgq()
         {
             request_guard guard{message};
             scan_dispatch_message(message);
+            scan_task_queue_release(id);  // first, so that no cancel for it comes any more
             clean_scantask_msgq();
         }
-        scan_task_queue_release(id);
         if (!is_poll)
             scanlog_print2("%s released id=%d\n", "scan_task", id);
     }
@@ -272,8 +272,8 @@ void clean_scantask_msgq()
         else
             scanlog_print1("scanner offline due to hardware err=%d; msgtype=%d ignored\n", error,
                            message.msgType);
-        clean_scantask_msgq();
         scan_task_queue_release(id);
+        clean_scantask_msgq();
     }
 }
 
@@ -363,7 +363,8 @@ scan_request_status scantask_scan_cancel(std::uint32_t id)
 
 void scantask_send_cancel()
 {
-    scantask_msg_send({.msgType = SMSG_CANCEL}, scos_wait_forever);
+    while (scan_task_queue_tell_running(task.queue, {.msgType = SMSG_CANCEL}) == SCANERR_QUEUE_FULL)
+        scos_sleep_ms(10);
 }
 
 SCANERR scantask_poll()
