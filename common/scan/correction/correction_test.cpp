@@ -150,6 +150,19 @@ TEST_F(InputCorrection, can_be_cancelled_at_any_row)
     EXPECT_EQ(scan(SCAN_CMODE_COLOR, 300, 20)[2].pixels.size(), 20 * width);
 }
 
+TEST_F(InputCorrection, opens_again_after_memory_was_short)
+{
+    const std::uint32_t most = scanmem_limiter()->max;
+    static constexpr std::uint8_t channel = 0;
+    auto open_channel = [] { return pic_wdma_open({&channel, 1}, 4, 40, 64); };
+    for (std::uint32_t limit : {0u, most}) {
+        mlimiter_init(scanmem_limiter(), 0, limit);
+        mlimiter_recompute(nullptr);
+        EXPECT_EQ(open_channel(), limit ? 4 : 0);
+    }
+    pic_wdma_close();
+}
+
 TEST_F(InputCorrection, fits_rows_to_the_dma)
 {
     struct {

@@ -261,8 +261,10 @@ int pic_wdma_open(std::span<const std::uint8_t> channels, int num_buffers, std::
     }
     int retcode =
         ice_dma_open(piccwdma, channels, num_buffers, total_rows, bytes_per_row, ICEBUF_PIC_WDMA);
-    if (retcode <= 0)
-        return retcode;
+    if (retcode <= 0) {
+        pic_wdma_close();
+        return 0;
+    }
     for (std::uint8_t channel : channels) {
         ice_dma_channel &ch = manager_channels[channel];
         ch.dtype = channels.size() > 2 ? colors[channel] : SCAN_DATA_TYPE_MONO;
