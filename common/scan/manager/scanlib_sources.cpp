@@ -46,9 +46,10 @@ SCANERR scanlib_run_from_icefile(scanvar &sv, std::uint32_t flags)
     if (scerr == SCANERR_NONE) {
         pic_adcnorm_set_test_input(false);
         pic_wdma_start_all();
-        pipe_wait();
+        scerr = pipe_wait();
     } else {
         scanlog_print1("%s pipe_start failed scerr=%d\n", "scanlib_run_from_icefile", scerr);
+        pipe_cancel();
     }
     pipe_close();
     cal_done();

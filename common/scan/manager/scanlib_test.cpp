@@ -193,6 +193,18 @@ TEST_F(ScanLibrary, stops_a_cancelled_page)
     scanvar_delete(settings);
 }
 
+// A picture from a file that breaks off is no page.
+TEST_F(ScanLibrary, fails_with_a_broken_picture_in_place_of_the_sensors)
+{
+    scan_set_debug_flags(SCAN_CONFIG_ICEFILE);
+    client->start(settings);
+    ASSERT_TRUE(board.wait_until([] { return parts.steps == "start "; }));
+    scantask_send_cancel();
+    ASSERT_TRUE(client->wait_for(MSG_CANCELJOB));
+    EXPECT_EQ(parts.steps, "start cancelled close cal_done ");
+    scanvar_delete(settings);
+}
+
 TEST_F(ScanLibrary, reports_bad_pixels)
 {
     parts.failing = "calibrate";
