@@ -1,0 +1,72 @@
+// class_table.h: what the quality classes differ in. classes.cpp makes settings of a row.
+#pragma once
+
+#include <cstdint>
+
+#include "common/scan/quality/classes.h"
+#include "common/scan/settings/scanvar.h"
+
+// The filter's coefficients are one corner of a kernel of 5 x 5, in 9 bits each. The sums of A to E
+// and Z are 1, with the shift and the scale factor that belong to them.
+struct quality_kernel {
+    scan_matrix coefficients{};
+    std::int32_t shift = 0, scale_factor = 0;
+};
+
+struct quality_color_shift {
+    bool enable;
+    scan_triple<std::uint32_t> mmode, mult;
+};
+
+struct quality_class {
+    enum conversion : std::uint8_t { no_conversion, curves_only, all_bypassed, all_stages };
+    // The curves are computed from the settings, or one for all colours or three from the bank.
+    enum curve_source : std::uint8_t {
+        no_curve,
+        computed,
+        one_curve,
+        three_curves,
+        calibrated_curves
+    };
+    enum tone_table : std::uint8_t { no_tones, mono_tones, color_tones, fax_tones };
+    enum filter_mode : std::uint8_t { no_filter, plain_filter, filter };
+    // Which tables are built again when a user changes a setting.
+    enum hook_set : std::uint8_t { no_hooks, mono_hooks, color_hooks, fax_hooks, draft_hooks };
+
+    static constexpr scan_matrix unit_matrix{16384, 0, 0, 0, 16384, 0, 0, 0, 16384};
+    // BT.601 in 12-bit fixed point. Negative coefficients are 14-bit two's complement.
+    static constexpr scan_matrix rgb_to_ycc{1225, 2404, 467,   15693, 15027,
+                                            2048, 2048, 14669, 16051};
+    static constexpr quality_color_shift usual_shift{false, {0, 2, 1}, {11, 0, 11}};
+
+    scan_quality quality;
+    scan_class id;
+    scan_cmode cmode;
+
+    conversion stages = curves_only;
+    scan_matrix rgb_matrix = unit_matrix;
+    scan_matrix ycc_matrix = rgb_to_ycc;
+
+    curve_source curves = one_curve;
+    int curve = 0;  // its number in the bank, or that of the first of three
+    bool clips_valid = true;
+    std::uint16_t white = 255, black = 0;
+    int gamma = 0;
+
+    tone_table tones = no_tones;
+    bool tones_enabled = true;
+    int fax_tones_number = 0;
+    int contrast = 100, brightness = 100;
+    bool pic_tones = true;
+
+    quality_color_shift shift = usual_shift;
+    filter_mode filter_use = no_filter;
+    std::int32_t y_radius = 0;
+    quality_kernel y{}, chroma{};
+    int sharpness = 50;
+
+    bool light_copy = false;
+    hook_set hooks = mono_hooks;
+};
+
+const quality_class &quality_get_class(scan_quality quality);
