@@ -46,13 +46,17 @@ struct piems_bank {
     stripdma_slot slots[3];
 };
 
+piems_bank &piems_get_bank();  // the current one
+piems_bank &piems_get_bank(std::uint8_t banknum);
+
 bool piems_load_read_strip(piems_bank &bank, std::uint8_t channel);
 bool piems_load_write_strip(piems_bank &bank, std::uint8_t channel);
 
-// --- buffers of a channel
-
 // Computes the bounds of the next strip, unless they are known.
 void piems_next_strip(const piems_side &side, std::uint8_t channel);
+
+// --- buffers of a channel
+
 // The oldest ready buffer, at its place in the page. Null when none is ready.
 icebuf *piems_take_ready(piems_side &side, std::uint8_t channel);
 void piems_run(ice_dma_channel &ch, icebuf *buffer);

@@ -1,4 +1,5 @@
-// piems_dma.cpp: the banks and their channels. piems_read.cpp and piems_write.cpp load the strips.
+// piems_dma.cpp: the banks and their channels. piems_buffers.cpp has their buffers; piems_read.cpp
+// and piems_write.cpp load the strips.
 #include "common/scan/enhancement/piems_dma.h"
 
 #include "common/base/debug/assert.h"
@@ -18,12 +19,6 @@ constexpr std::int32_t filter_pad = 2;  // above, and below
 
 piems_bank banks[PIEMS_NUM_BANKS];
 piems_bank *curr_bank;
-
-piems_bank &current()
-{
-    DBG_ASSERT(curr_bank);
-    return *curr_bank;
-}
 
 void for_open_banks(auto action)
 {
@@ -66,12 +61,12 @@ void announce(std::uint32_t type, piems_side &side, std::uint8_t channel)
 
 void piems_rdma_completion(std::uint8_t channel)
 {
-    announce(SMSG_PIEMS_RDMA_LAUNCH, current().read, channel);
+    announce(SMSG_PIEMS_RDMA_LAUNCH, piems_get_bank().read, channel);
 }
 
 void piems_wdma_completion(std::uint8_t channel)
 {
-    announce(SMSG_PIEMS_WDMA_LAUNCH, current().write, channel);
+    announce(SMSG_PIEMS_WDMA_LAUNCH, piems_get_bank().write, channel);
 }
 
 // Loads strips until the channel has as many as it can hold.
@@ -90,7 +85,7 @@ void fill(piems_bank &bank, piems_side &side, std::uint8_t channel)
 
 void launch_all(piems_side piems_bank::*side)
 {
-    piems_bank &bank = current();
+    piems_bank &bank = piems_get_bank();
     for_open_channels(bank.*side, [&](piems_strip_state &, ice_dma_channel &ch) {
         fill(bank, bank.*side, ch.channel);
     });
@@ -98,7 +93,7 @@ void launch_all(piems_side piems_bank::*side)
 
 void strip_done(piems_side piems_bank::*side, std::uint8_t channel)
 {
-    piems_bank &bank = current();
+    piems_bank &bank = piems_get_bank();
     DBG_ASSERT_TEXT("channel < mm->num_channels", channel < (bank.*side).mm.channels.size());
     ice_dma_channel &ch = (bank.*side).mm.channels[channel];
     DBG_ASSERT_TEXT("ch->running_rows > 0", ch.running_rows > 0);
@@ -202,19 +197,19 @@ bool is_empty(piems_side &side)
     return empty;
 }
 
-// A buffer must have room for a strip.
-int add_buffer(piems_side &side, std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,
-               std::uint32_t rows, std::uint32_t bytes_per_row)
-{
-    DBG_ASSERT_TEXT("channel < mm->num_channels", channel < side.mm.channels.size());
-    DBG_ASSERT_TEXT("rows >= curr_bank->read_channel_strip_state[channel].dma_strip_size",
-                    static_cast<std::int32_t>(rows) >= side.states[channel].dma_strip_size);
-    return ice_dma_add_buffer(side.mm, channel, data, datalen, rows, bytes_per_row);
-}
-
 }  // namespace
 
-// --- what the loaders of both directions need
+piems_bank &piems_get_bank()
+{
+    DBG_ASSERT(curr_bank);
+    return *curr_bank;
+}
+
+piems_bank &piems_get_bank(std::uint8_t banknum)
+{
+    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
+    return banks[banknum];
+}
 
 void piems_next_strip(const piems_side &side, std::uint8_t channel)
 {
@@ -248,56 +243,6 @@ void piems_next_strip(const piems_side &side, std::uint8_t channel)
     ms->strip_ready = true;
 }
 
-icebuf *piems_take_ready(piems_side &side, std::uint8_t channel)
-{
-    ice_dma_channel &ch = side.mm.channels[channel];
-    icebuf *buffer = icebuf_pop(ch.readies);
-    if (!buffer)
-        return nullptr;
-    --ch.num_readies;
-    buffer->base_row = side.states[channel].next_row;
-    return buffer;
-}
-
-void piems_run(ice_dma_channel &ch, icebuf *buffer)
-{
-    icebuf_append(ch.running, buffer);
-    ++ch.num_running;
-}
-
-icebuf *piems_running_with(const ice_dma_channel &ch, std::int32_t row)
-{
-    const ATLISTENTRY *entry = ATListHead(&ch.running);
-    for (; entry; entry = ATListNext(&ch.running, entry)) {
-        icebuf *buffer = icebuf::of(const_cast<ATLISTENTRY *>(entry));
-        if (row >= buffer->base_row &&
-            row < buffer->base_row + static_cast<std::int32_t>(buffer->num_rows))
-            return buffer;
-    }
-    return nullptr;
-}
-
-icebuf *piems_newest_running(const ice_dma_channel &ch)
-{
-    ATLISTENTRY *entry = ATListTail(&ch.running);
-    return entry ? icebuf::of(entry) : nullptr;
-}
-
-void piems_retire(piems_side &side, std::uint8_t channel, int keep)
-{
-    ice_dma_channel &ch = side.mm.channels[channel];
-    while (ch.num_running > keep) {
-        icebuf *done = icebuf_pop(ch.running);
-        --ch.num_running;
-        auto rows = static_cast<std::int32_t>(done->num_rows);
-        if (ch.expected_rows != 0)
-            ch.pending_rows -= rows;
-        ch.completed_rows += rows;
-        DBG_ASSERT_TEXT("icebuf->dma_handle!=0", done->dma_handle != 0);
-        ice_dma_post_buffer(side.mm, ch, done, keep == 0 && ch.num_running == 0);
-    }
-}
-
 // --- banks
 
 void piems_rdma_init()
@@ -329,8 +274,7 @@ void piems_wdma_init()
 void piems_dma_open_bank(std::uint8_t banknum)
 {
     scanlog_print2("%s banknum=%d\n", __func__, banknum);
-    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
-    piems_bank *bank = &banks[banknum];
+    piems_bank *bank = &piems_get_bank(banknum);
     DBG_ASSERT(!bank->is_open);
     DBG_ASSERT(bank->banknum == banknum);
     bank->is_open = true;
@@ -340,16 +284,14 @@ void piems_dma_open_bank(std::uint8_t banknum)
 void piems_dma_close_bank(std::uint8_t banknum)
 {
     scanlog_print2("%s banknum=%d\n", __func__, banknum);
-    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
-    piems_bank *bank = &banks[banknum];
+    piems_bank *bank = &piems_get_bank(banknum);
     DBG_ASSERT(bank->is_open);
     bank->is_open = false;
 }
 
 void piems_dma_set_bank(std::uint8_t banknum)
 {
-    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
-    curr_bank = &banks[banknum];
+    curr_bank = &piems_get_bank(banknum);
 }
 
 // --- setting up
@@ -447,71 +389,16 @@ void piems_wdma_run_forever()
     run_forever(&piems_bank::write);
 }
 
-// --- buffers
-
-int piems_rdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,
-                          std::uint32_t rows, std::uint32_t bytes_per_row)
-{
-    return add_buffer(current().read, channel, data, datalen, rows, bytes_per_row);
-}
-
-int piems_wdma_add_buffer(std::uint8_t channel, std::uint8_t *data, std::uint32_t datalen,
-                          std::uint32_t rows, std::uint32_t bytes_per_row)
-{
-    return add_buffer(current().write, channel, data, datalen, rows, bytes_per_row);
-}
-
-void piems_rdma_add_ready(std::uint8_t channel, icebuf *&addme)
-{
-    DBG_ASSERT_TEXT("(*addme)->sensor_num==curr_bank->banknum",
-                    addme->sensor_num == current().banknum);
-    ice_dma_add_ready(current().read.mm, channel, addme);
-}
-
-void piems_wdma_add_ready(std::uint8_t channel, icebuf *&addme)
-{
-    std::uint8_t banknum = addme->sensor_num;
-    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
-    ice_dma_add_ready(banks[banknum].write.mm, channel, addme);
-}
-
-void piems_rdma_add_empty(std::uint8_t channel, icebuf *&freeme)
-{
-    ice_dma_add_empty(current().read.mm, channel, freeme);
-}
-
-void piems_wdma_add_empty(std::uint8_t channel, icebuf *&freeme)
-{
-    ice_dma_add_empty(current().write.mm, channel, freeme);
-}
-
-void piems_wdma_refill(std::uint32_t rows_per_buffer)
-{
-    ice_dma_mm &mm = current().write.mm;
-    for (ice_dma_channel &ch : mm.channels) {
-        if (ch.is_open)
-            ice_dma_setup_buffers(mm, ch.channel, ch.num_empties, rows_per_buffer,
-                                  static_cast<std::uint32_t>(ch.bytes_per_row));
-    }
-    piems_wdma_launch_all();
-}
-
-int piems_wdma_setup_buffers(std::uint8_t channel, int buffers, std::uint32_t rows,
-                             std::uint32_t bytes_per_row)
-{
-    return ice_dma_setup_buffers(current().write.mm, channel, buffers, rows, bytes_per_row);
-}
-
 // --- running
 
 void piems_rdma_launch(std::uint8_t channel)
 {
-    fill(current(), current().read, channel);
+    fill(piems_get_bank(), piems_get_bank().read, channel);
 }
 
 void piems_wdma_launch(std::uint8_t channel)
 {
-    fill(current(), current().write, channel);
+    fill(piems_get_bank(), piems_get_bank().write, channel);
 }
 
 void piems_rdma_launch_all()
@@ -546,28 +433,27 @@ bool piems_wdma_is_idle()
 
 bool piems_rdma_is_empty()
 {
-    return is_empty(current().read);
+    return is_empty(piems_get_bank().read);
 }
 
 bool piems_wdma_is_empty()
 {
-    return is_empty(current().write);
+    return is_empty(piems_get_bank().write);
 }
 
 bool piems_bank_has_rows(std::uint8_t banknum)
 {
-    DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
-    return !is_empty(banks[banknum].read);
+    return !is_empty(piems_get_bank(banknum).read);
 }
 
 void piems_hold()
 {
-    stripdma_stall(current().strips);
+    stripdma_stall(piems_get_bank().strips);
 }
 
 void piems_release()
 {
-    stripdma_unstall(current().strips);
+    stripdma_unstall(piems_get_bank().strips);
 }
 
 // --- the end
@@ -596,21 +482,21 @@ void piems_wdma_close()
 
 void piems_rdma_sanity()
 {
-    ice_dma_sanity(current().read.mm);
+    ice_dma_sanity(piems_get_bank().read.mm);
 }
 
 void piems_wdma_sanity()
 {
-    ice_dma_sanity(current().write.mm);
+    ice_dma_sanity(piems_get_bank().write.mm);
 }
 
 void piems_rdma_debug_log()
 {
-    ice_dma_debug_log(current().read.mm);
-    stripdma_dump(current().strips);
+    ice_dma_debug_log(piems_get_bank().read.mm);
+    stripdma_dump(piems_get_bank().strips);
 }
 
 void piems_wdma_debug_log()
 {
-    ice_dma_debug_log(current().write.mm);
+    ice_dma_debug_log(piems_get_bank().write.mm);
 }
