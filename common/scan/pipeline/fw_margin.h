@@ -5,11 +5,13 @@
 #include <cstdint>
 #include <span>
 
-#include "common/scan/buffers/ice_dma.h"
+#include "common/scan/pipeline/row_stage.h"
 #include "common/scan/settings/scanvar.h"
 
 constexpr std::uint32_t SMSG_FWMARGIN_RDMA_DATA = 800;
 constexpr std::uint32_t SMSG_FWMARGIN_WDMA_DATA = 801;
+
+extern row_stage fw_margin;
 
 void fw_margin_onetime_init();
 
@@ -18,9 +20,3 @@ void fw_margin_setup(const scanvar &sv);
 // Opens both sides, with so many buffers for the new rows. Returns false when memory is short.
 bool fw_margin_open(std::span<const std::uint8_t> channels, int buffers, std::int32_t total_rows,
                     std::uint32_t rows_per_buffer, std::uint32_t bytes_per_row);
-// Takes a buffer of PIC's.
-void fw_read_margin_add_ready(std::uint8_t channel, icebuf *&buffer);
-ice_dma_mm &fw_write_margin_manager();
-void fw_write_margin_launch(std::uint8_t channel);
-void fw_margin_cancel();
-void fw_margin_close();

@@ -4,7 +4,6 @@
 
 #include "common/base/debug/assert.h"
 #include "common/scan/pipeline/pipe_parts.h"
-#include "common/scan/pipeline/row_stage.h"
 #include "common/scan/support/scanlog.h"
 
 namespace {
@@ -15,7 +14,7 @@ struct {
     std::uint8_t inverted = 0;  // 0xFF: complement every byte
     // Of even and odd pixels. Their difference makes the pattern.
     std::array<std::uint8_t, 2> thresholds{};
-} piehp;
+} halftone;
 
 constexpr std::uint8_t even_threshold = 127;
 constexpr int odd_threshold = 14, odd_step = 10;  // for each level of brightness
@@ -30,16 +29,16 @@ void convert_row(const std::uint8_t *from, std::uint8_t *to, std::uint32_t to_by
         for (std::uint32_t k = 0; k < pixels; ++k) {
             const std::uint32_t x = i * pixels + k;
             const std::uint8_t grey = from[doubling ? x / 2 : x];
-            packed = packed << bpp | (grey < piehp.thresholds[x % 2] ? set : 0);
+            packed = packed << bpp | (grey < halftone.thresholds[x % 2] ? set : 0);
         }
-        to[i] = static_cast<std::uint8_t>(packed ^ piehp.inverted);
+        to[i] = static_cast<std::uint8_t>(packed ^ halftone.inverted);
     }
 }
 
 template <std::uint32_t bpp>
 void convert_with_depth(const std::uint8_t *from, std::uint8_t *to, std::uint32_t to_bytes)
 {
-    if (piehp.doubling)
+    if (halftone.doubling)
         convert_row<bpp, true>(from, to, to_bytes);
     else
         convert_row<bpp, false>(from, to, to_bytes);
@@ -47,15 +46,13 @@ void convert_with_depth(const std::uint8_t *from, std::uint8_t *to, std::uint32_
 
 void convert(const std::uint8_t *from, std::uint32_t, std::uint8_t *to, std::uint32_t to_bytes)
 {
-    if (piehp.bpp == 1)
+    if (halftone.bpp == 1)
         convert_with_depth<1>(from, to, to_bytes);
-    else if (piehp.bpp == 2)
+    else if (halftone.bpp == 2)
         convert_with_depth<2>(from, to, to_bytes);
     else
         convert_with_depth<4>(from, to, to_bytes);
 }
-
-row_stage halftone{.convert = convert};
 
 scan_data_type data_type(std::uint32_t bpp)
 {
@@ -69,15 +66,18 @@ void set_up(const scanvar &sv)
     std::uint8_t brightness = sv.copy_brightness;
     if (brightness == 0 || brightness > most_brightness)
         brightness = usual_brightness;
-    piehp = {.bpp = sv.hp_bpp,
-             .doubling = sv.hp_horiz_rep,
-             .inverted = static_cast<std::uint8_t>(sv.hp_alg_invert_data ? 0xFF : 0),
-             .thresholds = {even_threshold,
-                            static_cast<std::uint8_t>(odd_threshold + odd_step * brightness)}};
-    scanlog_print2("%s depth=%d invert=%d\n", "piehp_set_up", piehp.bpp, sv.hp_alg_invert_data);
+    halftone = {.bpp = sv.hp_bpp,
+                .doubling = sv.hp_horiz_rep,
+                .inverted = static_cast<std::uint8_t>(sv.hp_alg_invert_data ? 0xFF : 0),
+                .thresholds = {even_threshold,
+                               static_cast<std::uint8_t>(odd_threshold + odd_step * brightness)}};
+    scanlog_print2("%s depth=%d invert=%d\n", "piehp_set_up", halftone.bpp, sv.hp_alg_invert_data);
 }
 
 }  // namespace
+
+row_stage piehp{
+    .convert = convert, .read = {.tag = ICEBUF_HP_RDMA}, .write = {.tag = ICEBUF_HP_WDMA}};
 
 piehp_row piehp_calc_row(std::int32_t ppr, std::uint32_t bpp, bool doubling)
 {
@@ -93,48 +93,17 @@ piehp_row piehp_calc_row(std::int32_t ppr, std::uint32_t bpp, bool doubling)
 
 void piehp_onetime_init()
 {
-    row_stage_init<halftone, SMSG_HP_RDMA_DATA, SMSG_HP_WDMA_DATA>("hprdma", "hpwdma");
+    row_stage_init<piehp, SMSG_HP_RDMA_DATA, SMSG_HP_WDMA_DATA>("hprdma", "hpwdma");
 }
 
 bool piehp_open(const scanvar &sv, const piehp_row &row, int buffers, std::int32_t total_rows,
                 std::uint32_t rows_per_buffer)
 {
     set_up(sv);
-    const auto channels = pipe_channels(1);
-    const auto bytes_out = static_cast<std::uint32_t>(row.bytes_out);
-    if (!row_stage_open(halftone.write, channels, buffers, total_rows, bytes_out, ICEBUF_HP_WDMA) ||
-        !row_stage_open(halftone.read, channels, buffers, total_rows,
-                        static_cast<std::uint32_t>(row.bytes_in), ICEBUF_HP_RDMA))
+    if (!row_stage_open(piehp, pipe_channels(1), buffers, total_rows,
+                        static_cast<std::uint32_t>(row.bytes_in),
+                        static_cast<std::uint32_t>(row.bytes_out)))
         return false;
-    halftone.write.manager_channels[0].dtype = data_type(sv.hp_bpp);
-    if (ice_dma_setup_buffers(halftone.write.manager, 0, buffers, rows_per_buffer, bytes_out) <= 0)
-        return false;
-    piehp_write_launch(0);
-    return true;
-}
-
-void piehp_read_add_ready(std::uint8_t channel, icebuf *&buffer)
-{
-    ice_dma_add_ready(halftone.read.manager, channel, buffer);
-    row_stage_launch(halftone, halftone.read, channel);
-}
-
-ice_dma_mm &piehp_write_manager()
-{
-    return halftone.write.manager;
-}
-
-void piehp_write_launch(std::uint8_t channel)
-{
-    row_stage_launch(halftone, halftone.write, channel);
-}
-
-void piehp_cancel()
-{
-    row_stage_cancel(halftone);
-}
-
-void piehp_close()
-{
-    row_stage_close(halftone);
+    piehp.write.manager_channels[0].dtype = data_type(sv.hp_bpp);
+    return row_stage_start(piehp, buffers, rows_per_buffer);
 }

@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-#include "common/scan/buffers/ice_dma.h"
+#include "common/scan/pipeline/row_stage.h"
 #include "common/scan/settings/scanvar.h"
 
 constexpr std::uint32_t SMSG_HP_RDMA_DATA = 50;
@@ -19,14 +19,10 @@ struct piehp_row {
 // pixels for each.
 piehp_row piehp_calc_row(std::int32_t ppr, std::uint32_t bpp, bool doubling);
 
+extern row_stage piehp;
+
 void piehp_onetime_init();
 // Opens both sides for a scan, with so many buffers for the new rows. Returns false when memory is
 // short.
 bool piehp_open(const scanvar &sv, const piehp_row &row, int buffers, std::int32_t total_rows,
                 std::uint32_t rows_per_buffer);
-// Takes a buffer of grey rows.
-void piehp_read_add_ready(std::uint8_t channel, icebuf *&buffer);
-ice_dma_mm &piehp_write_manager();
-void piehp_write_launch(std::uint8_t channel);
-void piehp_cancel();
-void piehp_close();

@@ -270,11 +270,11 @@ void pipe_close()
     if (scanpipe.has(stage_pic))
         pipe_finish_pic();
     if (scanpipe.has(stage_margins_read))
-        fw_margin_close();
+        row_stage_close(fw_margin);
     if (scanpipe.has(stage_pie_write))
         pipe_finish_pie();
     if (scanpipe.has(stage_halftone_read))
-        piehp_close();
+        row_stage_close(piehp);
     if (scanpipe.has(stage_filter))
         ice_filter_close();
     if (scanpipe.netread)

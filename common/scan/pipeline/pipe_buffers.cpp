@@ -45,14 +45,27 @@ constexpr producer with_manager(pipe_stage stage, const char *name, void (*launc
             [](std::uint32_t rows_per_buffer) { ice_dma_refill(manager(), rows_per_buffer); }};
 }
 
+template <row_stage &stage>
+ice_dma_mm &get_write_manager()
+{
+    return stage.write.manager;
+}
+
+template <row_stage &stage>
+constexpr producer with_row_stage(pipe_stage number, const char *name)
+{
+    return with_manager<get_write_manager<stage>>(
+        number, name, [](std::uint8_t channel) { row_stage_launch_write(stage, channel); });
+}
+
 constexpr producer producers[] = {
     with_manager<pic_wdma_get_manager>(
         stage_pic, "pic",
         [](std::uint8_t channel) { ice_dma_launch(pic_wdma_get_manager(), channel); }),
-    with_manager<fw_write_margin_manager>(stage_margins_write, "fwmargin", fw_write_margin_launch),
+    with_row_stage<fw_margin>(stage_margins_write, "fwmargin"),
     {stage_pie_write, "pie", piems_wdma_add_ready, piems_wdma_add_empty, piems_wdma_launch,
      piems_wdma_refill},
-    with_manager<piehp_write_manager>(stage_halftone_write, "piehp", piehp_write_launch),
+    with_row_stage<piehp>(stage_halftone_write, "piehp"),
 };
 
 const producer &producer_of(pipe_stage stage)

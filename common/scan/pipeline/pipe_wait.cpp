@@ -53,7 +53,7 @@ void feed_pie(icebuf *&buffer)
 void route_pic(icebuf *&buffer, bool last)
 {
     if (scanpipe.has(stage_margins_read))
-        return fw_read_margin_add_ready(buffer->channel, buffer);
+        return row_stage_add_ready(fw_margin, buffer->channel, buffer);
     if (scanpipe.has(stage_pie_read))
         return feed_pie(buffer);
     if (!scanpipe.hold_pic_buffers)
@@ -82,7 +82,7 @@ void return_pie_input(icebuf *&buffer, bool)
 void route_filtered(icebuf *&buffer, bool last)
 {
     if (scanpipe.has(stage_halftone_read))
-        piehp_read_add_ready(0, buffer);
+        row_stage_add_ready(piehp, 0, buffer);
     else
         deliver(buffer, last);
 }
@@ -339,13 +339,13 @@ void cancel_stages()
     if (scanpipe.has(stage_pic))
         pic_wdma_cancel();
     if (scanpipe.has(stage_margins_read))
-        fw_margin_cancel();
+        row_stage_cancel(fw_margin);
     if (scanpipe.has(stage_pie_write)) {
         piems_rdma_cancel();
         piems_wdma_cancel();
     }
     if (scanpipe.has(stage_halftone_read))
-        piehp_cancel();
+        row_stage_cancel(piehp);
 }
 
 }  // namespace

@@ -32,7 +32,27 @@ void for_open_channels(row_stage_side &side, Action action)
 {
     for (const ice_dma_channel &ch : side.manager_channels) {
         if (ch.is_open)
-            action(ch.channel);
+            action(ch);
+    }
+}
+
+bool open_side(row_stage_side &side, std::span<const std::uint8_t> channels, int buffers,
+               std::int32_t total_rows, std::uint32_t bytes_per_row)
+{
+    if (ice_dma_open(side.manager, channels, buffers, total_rows, bytes_per_row, side.tag) <= 0)
+        return false;
+    for (std::uint8_t channel : channels)
+        side.queues[channel] = {.enabled = true};
+    return true;
+}
+
+void launch(row_stage &stage, row_stage_side &side, std::uint8_t channel)
+{
+    ice_dma_launch(side.manager, channel);
+    // A side that gets its next buffer lets the other one go on.
+    while (stage.read.queues[channel].done + stage.write.queues[channel].done > 0) {
+        report(stage.read, channel);
+        report(stage.write, channel);
     }
 }
 
@@ -50,24 +70,35 @@ void row_stage_run(row_stage &stage, std::uint8_t channel)
     }
 }
 
-bool row_stage_open(row_stage_side &side, std::span<const std::uint8_t> channels, int num_empties,
-                    std::int32_t total_rows, std::uint32_t bytes_per_row, icebuf_tag tag)
+bool row_stage_open(row_stage &stage, std::span<const std::uint8_t> channels, int buffers,
+                    std::int32_t total_rows, std::uint32_t bytes_in, std::uint32_t bytes_out)
 {
-    if (ice_dma_open(side.manager, channels, num_empties, total_rows, bytes_per_row, tag) <= 0)
-        return false;
-    for (std::uint8_t channel : channels)
-        side.queues[channel] = {.enabled = true};
-    return true;
+    return open_side(stage.read, channels, buffers, total_rows, bytes_in) &&
+           open_side(stage.write, channels, buffers, total_rows, bytes_out);
 }
 
-void row_stage_launch(row_stage &stage, row_stage_side &side, std::uint8_t channel)
+bool row_stage_start(row_stage &stage, int buffers, std::uint32_t rows_per_buffer)
 {
-    ice_dma_launch(side.manager, channel);
-    // A side that gets its next buffer lets the other one go on.
-    while (stage.read.queues[channel].done + stage.write.queues[channel].done > 0) {
-        report(stage.read, channel);
-        report(stage.write, channel);
-    }
+    bool has_buffers = true;
+    for_open_channels(stage.write, [&](const ice_dma_channel &ch) {
+        has_buffers = has_buffers && ice_dma_setup_buffers(
+                                         stage.write.manager, ch.channel, buffers, rows_per_buffer,
+                                         static_cast<std::uint32_t>(ch.bytes_per_row)) > 0;
+        if (has_buffers)
+            launch(stage, stage.write, ch.channel);
+    });
+    return has_buffers;
+}
+
+void row_stage_add_ready(row_stage &stage, std::uint8_t channel, icebuf *&buffer)
+{
+    ice_dma_add_ready(stage.read.manager, channel, buffer);
+    launch(stage, stage.read, channel);
+}
+
+void row_stage_launch_write(row_stage &stage, std::uint8_t channel)
+{
+    launch(stage, stage.write, channel);
 }
 
 void row_stage_cancel(row_stage &stage)
@@ -79,8 +110,8 @@ void row_stage_cancel(row_stage &stage)
 void row_stage_close(row_stage &stage)
 {
     for (row_stage_side *side : {&stage.read, &stage.write}) {
-        for_open_channels(*side,
-                          [&](std::uint8_t channel) { side->manager.drv->disable(channel); });
+        for_open_channels(
+            *side, [&](const ice_dma_channel &ch) { side->manager.drv->disable(ch.channel); });
         ice_dma_sanity(side->manager);
         ice_dma_close(side->manager);
     }

@@ -29,6 +29,7 @@ struct row_stage_side {
         int done = 0;  // buffers that haven't been reported
     };
 
+    icebuf_tag tag;  // of its buffers
     ice_dma_mm manager;
     ice_dma_channel manager_channels[row_stage_channels];
     channel_queue queues[row_stage_channels];
@@ -44,10 +45,16 @@ struct row_stage {
 // Converts what both sides of the channel have.
 void row_stage_run(row_stage &stage, std::uint8_t channel);
 
-// Opens a side without buffers, and enables it. Returns false when memory is short.
-bool row_stage_open(row_stage_side &side, std::span<const std::uint8_t> channels, int num_empties,
-                    std::int32_t total_rows, std::uint32_t bytes_per_row, icebuf_tag tag);
-void row_stage_launch(row_stage &stage, row_stage_side &side, std::uint8_t channel);
+// Opens both sides, still without buffers. The owner may set the data types of the write side's
+// channels then. Returns false when memory is short.
+bool row_stage_open(row_stage &stage, std::span<const std::uint8_t> channels, int buffers,
+                    std::int32_t total_rows, std::uint32_t bytes_in, std::uint32_t bytes_out);
+// Gives the write side its buffers, and starts it. Returns false when memory is short.
+bool row_stage_start(row_stage &stage, int buffers, std::uint32_t rows_per_buffer);
+// Takes a buffer of rows to convert.
+void row_stage_add_ready(row_stage &stage, std::uint8_t channel, icebuf *&buffer);
+// After the write side got buffers back.
+void row_stage_launch_write(row_stage &stage, std::uint8_t channel);
 // Both sides, when they are open.
 void row_stage_cancel(row_stage &stage);
 void row_stage_close(row_stage &stage);
