@@ -21,6 +21,18 @@ order load a4 20
 expect_sheet page.png
 expect 'Total<dd><b>4<' web printer_status.html
 
+# The panel asks which paper was loaded.
+order press ok 3
+"$top/scripts/compare-copy" chart chart.png
+order glass "$work/chart.png"
+"$top/scripts/scan" scan.png >/dev/null
+"$top/scripts/compare-copy" chart.png scan.png >/dev/null
+SANE_CONFIG_DIR=$PRINTER_STATE/sane scanimage -o scan.png
+"$top/scripts/compare-copy" chart.png scan.png >/dev/null
+order press copy start
+order wait 5
+"$top/scripts/compare-copy" chart.png "$PRINTER_STATE/sheets/sheet-000005.png" >/dev/null
+
 # The most likely mistake: the file itself, without a driver.
 ! grep 'unknown format' "$PRINTER_STATE/console" || fail 'good jobs were called unknown'
 nc -N localhost "$RAW_PORT" <page.pdf

@@ -97,6 +97,7 @@ answer ask(const std::string &order, int caller)
         continue;
     if (std::string complaint = on_the_board(given.complaint); !complaint.empty())
         return {answer::refused, complaint};
+    given.text += on_the_board(given.sight);
     return given;
 }
 

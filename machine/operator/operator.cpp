@@ -23,6 +23,7 @@ answer join(answer first, answer second)
     first.text += second.text;
     first.is_over = [one = first.is_over, other = second.is_over] { return one() && other(); };
     first.complaint = [one = first.complaint, other = second.complaint] { return one() + other(); };
+    first.sight = [one = first.sight, other = second.sight] { return one() + other(); };
     return first;
 }
 

@@ -24,6 +24,8 @@ public:
         std::function<bool()> is_over = [] { return true; };
         // Then this says why it wasn't done after all, or nothing.
         std::function<std::string()> complaint = [] { return std::string{}; };
+        // And this says what there is to see then: whole lines, or nothing.
+        std::function<std::string()> sight = [] { return std::string{}; };
     };
     // The words after the verb.
     using arguments = std::span<const std::string>;

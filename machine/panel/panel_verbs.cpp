@@ -41,6 +41,24 @@ bool is_settled(const panel_controller &panel)
     return panel.is_read() && now() - panel.last_change() >= still_time;
 }
 
+std::string describe_lamps(const panel_controller &panel)
+{
+    constexpr std::uint8_t lamp_on = 2;
+    std::string text;
+    for (unsigned lamp = 0; lamp < panel_controller::lamp_count; ++lamp) {
+        unsigned state = panel.lamp(lamp) - lamp_on;
+        if (state < std::size(lamp_states))
+            text += (text.empty() ? "" : ", ") + std::string{lamp_names[lamp]} + lamp_states[state];
+    }
+    return "lamps: " + (text.empty() ? "off" : text) + "\n";
+}
+
+std::string describe(const panel_controller &panel)
+{
+    return read_panel_line(panel, 0) + "\n" + read_panel_line(panel, 1) + "\n" +
+           describe_lamps(panel);
+}
+
 const panel_button *find_button(const std::string &name)
 {
     auto button = std::ranges::find(buttons, name, &panel_button::name);
@@ -50,7 +68,8 @@ const panel_button *find_button(const std::string &name)
 answer press(panel_controller &panel, arguments words)
 {
     constexpr answer::outcome refused = answer::refused;
-    answer pressed{.is_over = [&panel] { return is_settled(panel); }};
+    answer pressed{.is_over = [&panel] { return is_settled(panel); },
+                   .sight = [&panel] { return describe(panel); }};
     if (!words.empty() && std::ranges::all_of(words, find_button)) {
         for (const std::string &word : words)
             panel.press(find_button(word)->code);
@@ -74,18 +93,6 @@ answer press(panel_controller &panel, arguments words)
     for (unsigned i = 0; i < count; ++i)
         panel.press(button->code);
     return pressed;
-}
-
-std::string describe_lamps(const panel_controller &panel)
-{
-    constexpr std::uint8_t lamp_on = 2;
-    std::string text;
-    for (unsigned lamp = 0; lamp < panel_controller::lamp_count; ++lamp) {
-        unsigned state = panel.lamp(lamp) - lamp_on;
-        if (state < std::size(lamp_states))
-            text += (text.empty() ? "" : ", ") + std::string{lamp_names[lamp]} + lamp_states[state];
-    }
-    return "lamps: " + (text.empty() ? "off" : text) + "\n";
 }
 
 // Two columns and four rows of pixels a character.
@@ -126,8 +133,7 @@ answer look(const panel_controller &panel, arguments words)
     if (words.size() > 1)
         return {answer::refused};
     if (words.empty())
-        return {answer::done, read_panel_line(panel, 0) + "\n" + read_panel_line(panel, 1) + "\n" +
-                                  describe_lamps(panel)};
+        return {answer::done, describe(panel)};
     if (words[0] == "braille")
         return {answer::done, draw_in_braille(panel) + "\n" + describe_lamps(panel)};
     if (int error = save_picture(panel, words[0]); error != 0)
@@ -148,7 +154,7 @@ std::string key_names()
 void add_panel_verbs(printer_operator &person, panel_controller &panel)
 {
     person.add({"press", key_names() + "... | KEY COUNT | KEY long",
-                "press keys of the panel, and wait until the display is still",
+                "press keys of the panel, and say what it shows then",
                 [&](arguments words) { return press(panel, words); }});
     // For who doesn't want to wait.
     person.add({"tap", "KEY... | KEY COUNT | KEY long", "", [&](arguments words) {
