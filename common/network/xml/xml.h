@@ -47,7 +47,8 @@ struct xml_element_t {
 using xml_tree = std::unique_ptr<xml_element_t>;
 
 // The root element. Null for what isn't one whole, well-formed document, or has a document type, or
-// elements nested more than 100 deep. The caller limits the length.
+// elements nested more than 100 deep, or a namespace of more than 256 characters. The caller limits
+// the length.
 xml_tree parseXmlBuffer(std::string_view document);
 
 // The first one in the document's order, `tree` itself included. Null when there is none, or no

@@ -9,6 +9,7 @@ namespace {
 
 constexpr char separator = '\n';  // in no URI, and no name
 constexpr int deepest = 100;
+constexpr std::size_t longest_namespace = 256;  // each element keeps its own copy
 constexpr std::string_view white = " \t\r\n";
 
 struct reading {
@@ -46,7 +47,10 @@ xml_element_t::item make_item(const xml_name &name, std::string_view value)
 
 void declare_prefix(void *data, const char *prefix, const char *uri)
 {
-    state_of(data).prefixes.push_back({{}, prefix ? prefix : "", uri ? uri : ""});
+    reading &state = state_of(data);
+    state.prefixes.push_back({{}, prefix ? prefix : "", uri ? uri : ""});
+    if (state.prefixes.back().value.size() > longest_namespace)
+        refuse(state);
 }
 
 void startElementHandler(void *data, const char *name, const char **attributes)

@@ -48,10 +48,11 @@ TEST(Xml, refuses_what_is_no_plain_document)
     std::string deep;
     for (int i = 0; i < 101; ++i)
         deep.insert(0, "<a>").append("</a>");
+    std::string long_namespace = "<r xmlns='" + std::string(257, 'n') + "'/>";
     for (std::string_view document :
          {std::string_view{""}, std::string_view{"<r><i></i>"}, std::string_view{"<r/><r/>"},
           std::string_view{"<p:r/>"}, std::string_view{"<!DOCTYPE r [<!ENTITY e 'x'>]><r>&e;</r>"},
-          std::string_view{deep}})
+          std::string_view{deep}, std::string_view{long_namespace}})
         EXPECT_FALSE(parseXmlBuffer(document)) << document;
     EXPECT_TRUE(parseXmlBuffer(deep.substr(3, deep.size() - 7)));
 }
