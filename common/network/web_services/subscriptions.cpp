@@ -18,6 +18,7 @@ constexpr std::string_view push_mode =
 constexpr std::string_view action_filter = "http://schemas.xmlsoap.org/ws/2006/02/devprof/Action";
 
 constexpr std::size_t most_subscriptions = 32;
+constexpr std::size_t longest_parameters = 4096;
 constexpr std::uint32_t longest_seconds = 3600;
 constexpr std::uint32_t delivery_timeout_ms = 5000;
 
@@ -81,7 +82,7 @@ std::vector<subscription> remove_if(Condition is_over)
     return removed;
 }
 
-void remove_expired(void * = nullptr);
+void remove_expired(void *);
 
 void watch_expiry()
 {
@@ -148,6 +149,7 @@ std::optional<std::uint32_t> read_lifetime(const xml_element_t &request)
 
 // --- requests
 
+// Nothing for a receiver that can't be reached, or wants too much in each message.
 std::optional<receiver> read_receiver(const xml_element_t *endpoint)
 {
     if (!endpoint)
@@ -163,7 +165,7 @@ std::optional<receiver> read_receiver(const xml_element_t *endpoint)
                 found.parameters += soap_copy_markup(*parameter);
         }
     }
-    return found;
+    return found.parameters.size() <= longest_parameters ? std::optional{found} : std::nullopt;
 }
 
 std::vector<std::string> read_actions(std::string_view text)

@@ -245,6 +245,9 @@ TEST_F(WsdPrint, keeps_subscriptions_until_they_end)
     constexpr char no_events[] =
         "<v:Filter Dialect='http://schemas.xmlsoap.org/ws/2006/02/devprof/Action'>urn:x</v:Filter>";
     EXPECT_EQ(client.subscribe("ftp://127.0.0.1/"), "wse:InvalidMessage (NotifyTo)");
+    EXPECT_EQ(client.subscribe("http://127.0.0.1:9/</a:Address><a:ReferenceParameters><x>" +
+                               std::string(5000, 'x') + "</x></a:ReferenceParameters><a:Address>"),
+              "wse:InvalidMessage (NotifyTo)");
     EXPECT_EQ(client.subscribe("http://127.0.0.1:9/", "PT0S"), "wse:InvalidExpirationTime ()");
     EXPECT_EQ(client.subscribe("http://127.0.0.1:9/", "P1DT5M", no_events), "200");
     EXPECT_EQ(client.text("Expires"), "PT3600S");
