@@ -49,12 +49,12 @@ void make_folder(ftp_session &session, const std::string &folder)
 }
 
 // Returns whether all of the file has gone out.
-bool send_file(int file, int socket)
+bool send_file(int file, int socket, const std::atomic<bool> *is_cancelled)
 {
     std::vector<char> piece(piece_size);
     int length, total = 0;
     while ((length = gloss_read(file, piece.data(), piece_size)) > 0) {
-        if (tfSend(socket, piece.data(), length) != length) {
+        if ((is_cancelled && *is_cancelled) || tfSend(socket, piece.data(), length) != length) {
             FTP_LOG(LOG_ERR, "Can't write FTP data\n");
             return false;
         }
@@ -64,12 +64,13 @@ bool send_file(int file, int socket)
     return length == 0;
 }
 
-void store_file(ftp_session &session, int file, const std::string &name)
+void store_file(ftp_session &session, int file, const std::string &name,
+                const std::atomic<bool> *is_cancelled)
 {
     session.ask("TYPE", "I", {200});
     int data = session.open_data_connection();
     session.ask("STOR", name, {125, 150});
-    if (session.result() == 0 && !send_file(file, data)) {
+    if (session.result() == 0 && !send_file(file, data, is_cancelled)) {
         tfAbort(data);
         session.take_back(name);
         return;
@@ -90,7 +91,8 @@ bool ftp_connect_test(const ftp_destination &destination)
     return is_reachable;
 }
 
-int ftp_put_file(const ftp_destination &destination, const char *path, const std::string &name)
+int ftp_put_file(const ftp_destination &destination, const char *path, const std::string &name,
+                 const std::atomic<bool> *is_cancelled)
 {
     int file = gloss_open(path, gloss_read_only);
     if (file < 0) {
@@ -101,7 +103,7 @@ int ftp_put_file(const ftp_destination &destination, const char *path, const std
     std::string folder = folder_in(destination.server);
     log_in(session, destination);
     make_folder(session, folder);
-    store_file(session, file, folder + name);
+    store_file(session, file, folder + name, is_cancelled);
     gloss_close(file);
     return session.result();
 }

@@ -29,7 +29,7 @@ protected:
     int put(const std::string &folder = "/scans/today", const std::string &name = "page1.jpg")
     {
         return ftp_put_file({"127.0.0.1" + folder, control_port, "ann", "secret"}, "/tmp/page",
-                            name);
+                            name, &is_cancelled);
     }
 
     const std::string content = std::string(300'000, 'x') + "end";
@@ -45,6 +45,7 @@ protected:
         {"end", "226 Stored\r\n"},
     };
     std::string dialogue, stored;
+    std::atomic<bool> is_cancelled = false;
     std::size_t bytes_to_take = std::string::npos;  // then the server resets the data connection
 
 private:
@@ -110,6 +111,15 @@ TEST_F(Ftp, takes_back_a_file_that_was_broken_off)
     bytes_to_take = 1000;
     replies["DELE"] = "250 Gone\r\n";
     EXPECT_EQ(put(), FTP_FAILED);
+    EXPECT_THAT(dialogue, HasSubstr("DELE scans/today/page1.jpg\r\n"));
+}
+
+TEST_F(Ftp, breaks_an_upload_off_when_it_is_cancelled)
+{
+    is_cancelled = true;
+    replies["DELE"] = "250 Gone\r\n";
+    EXPECT_EQ(put(), FTP_FAILED);
+    EXPECT_EQ(stored, "");
     EXPECT_THAT(dialogue, HasSubstr("DELE scans/today/page1.jpg\r\n"));
 }
 

@@ -187,7 +187,7 @@ int ftp_scan_send(const scan_file_delivery &delivery, std::span<const std::strin
     while (result == 0 && !files.pages_left().empty()) {
         if (!files.make_next(files.pages_left().size()) || is_cancelled)
             return file_not_made;
-        result = ftp_put_file(delivery.server, files.path(), files.name());
+        result = ftp_put_file(delivery.server, files.path(), files.name(), &is_cancelled);
     }
     return result;
 }
