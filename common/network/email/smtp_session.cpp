@@ -101,18 +101,19 @@ void email_smtp_session_t::run()
     tx_semaphore_put(taken_);
 }
 
-void email_smtp_session_t::next_text()
+void email_smtp_session_t::wait_for_text()
 {
-    if (std::exchange(text_is_lent_, false))
-        tx_semaphore_put(taken_);
-    tx_semaphore_get(given_, TX_WAIT_FOREVER);
+    while (text_.empty() && stage_ == stage::open) {
+        if (std::exchange(text_is_lent_, false))
+            tx_semaphore_put(taken_);
+        tx_semaphore_get(given_, TX_WAIT_FOREVER);
+    }
 }
 
-// Runs outside. The writer waits meanwhile, so the text can be read from here.
+// Runs outside. Once there is a text, its writer waits, so it can be read from here.
 std::size_t email_smtp_session_t::read(char *buffer, std::size_t size)
 {
-    while (text_.empty() && stage_ == stage::open)
-        step_inside([this] { next_text(); });
+    step_inside([this] { wait_for_text(); });
     if (stage_ == stage::aborted)
         return CURL_READFUNC_ABORT;
     std::size_t length = text_.copy(buffer, size);

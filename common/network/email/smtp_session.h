@@ -29,7 +29,7 @@ private:
     void configure();
     void run();
     void end_text(stage how);
-    void next_text();
+    void wait_for_text();
     std::size_t read(char *buffer, std::size_t size);
     void log(curl_infotype type, std::string_view text);
 
