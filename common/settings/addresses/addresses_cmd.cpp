@@ -1,10 +1,11 @@
 #include "common/settings/addresses/addresses_cmd.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <optional>
 
 #include "common/base/debug/dbg.h"
 #include "common/base/shell/cmd.h"
+#include "common/base/text/str.h"
 #include "common/settings/addresses/addresses.h"
 
 namespace {
@@ -14,9 +15,13 @@ constexpr struct {
     addrbook_contact_field_t field;
 } fields[] = {{"name", addrbook_name}, {"email", addrbook_email}, {"phone", addrbook_phone}};
 
-std::uint8_t index_of(const char *text)
+// Nothing for what is no contact.
+std::optional<std::uint8_t> index_of(const char *text)
 {
-    return static_cast<std::uint8_t>(std::strtoul(text, nullptr, 10));
+    std::uint32_t index = 0;
+    if (str_to_u32(text, &index) != 0 || index >= FLASHSRV_PHONETBL_TOTAL_RECORDS)
+        return std::nullopt;
+    return static_cast<std::uint8_t>(index);
 }
 
 void print_contact(std::uint8_t index)
@@ -35,11 +40,10 @@ int addrbook_cmd_get(int argc, char **argv)
         for (std::uint8_t index = 0; index < FLASHSRV_PHONETBL_TOTAL_RECORDS; ++index)
             print_contact(index);
     } else if (argc == 2) {
-        std::uint8_t index = index_of(argv[1]);
-        if (index < FLASHSRV_PHONETBL_TOTAL_RECORDS)
-            print_contact(index);
+        if (auto index = index_of(argv[1]))
+            print_contact(*index);
         else
-            dbg_printf("  Out of index : %d\n", index);
+            dbg_printf("  Out of index : %s\n", argv[1]);
     }
     return CMD_OK;
 }
@@ -48,11 +52,11 @@ int addrbook_cmd_set(int argc, char **argv)
 {
     if (argc != 4)
         return CMD_USAGE_ERROR;
-    std::uint8_t index = index_of(argv[1]);
+    auto index = index_of(argv[1]);
     auto chosen = std::ranges::find(fields, argv[2], [](const auto &each) { return each.word; });
-    if (index >= FLASHSRV_PHONETBL_TOTAL_RECORDS || chosen == std::end(fields))
+    if (!index || chosen == std::end(fields))
         return CMD_USAGE_ERROR;
-    addrbook_contact_set_field(index, chosen->field, argv[3]);
+    addrbook_contact_set_field(*index, chosen->field, argv[3]);
     return CMD_OK;
 }
 

@@ -127,7 +127,12 @@ TEST_F(Addresses, are_shown_and_changed_by_a_command)
         run_command("addrbook set 59 email a@example.org");
         EXPECT_EQ(addrbook_contact_get_field(59, addrbook_email), "a@example.org");
         EXPECT_THAT(run_command("addrbook set 59 mail b@example.org"), HasSubstr("<index>"));
-        EXPECT_THAT(run_command("addrbook set 60 email b@example.org"), HasSubstr("<index>"));
+        for (const char *no_index : {"60", "315", "Ann"})
+            EXPECT_THAT(
+                run_command(("addrbook set " + std::string{no_index} + " email b@x.org").c_str()),
+                HasSubstr("<index>"))
+                << no_index;
+        EXPECT_EQ(addrbook_contact_get_field(59, addrbook_email), "a@example.org");
         run_command("addrbook get 59");
         run_command("addrbook get 60");
         tx_thread_sleep(10);
