@@ -1,12 +1,12 @@
 #include "common/services/alerts/test_mail.h"
 
-#include <cstdlib>
 #include <memory>
 #include <optional>
 
 #include <cjson/cJSON.h>
 
 #include "common/base/debug/dbg.h"
+#include "common/base/text/str.h"
 #include "common/network/email/email.h"
 #include "common/services/alerts/alerts.h"
 #include "common/settings/oid/oid_names.h"
@@ -40,8 +40,11 @@ std::optional<email_message> read_account(const char *text)
          user = member(object.get(), "user"), password = member(object.get(), "psw");
     if (!server || !port || !user || !password)
         return std::nullopt;
+    std::uint32_t port_number;
+    if (str_to_u32(port->c_str(), &port_number) != 0 || port_number < 1 || port_number > 0xFFFF)
+        return std::nullopt;
     return email_message{.server = *server,
-                         .port = static_cast<std::uint16_t>(std::atoi(port->c_str())),
+                         .port = static_cast<std::uint16_t>(port_number),
                          .username = *user,
                          .password = *password,
                          .from = *user};
