@@ -54,7 +54,7 @@ SCANERR icefile_input::open()
         return SCANERR_NOT_PERMITTED;
     }
     image_ = icefile_get_image_info();
-    if (image_.total_rows == 0 || image_.pixels_per_row == 0) {
+    if (image_.total_rows == 0 || image_.pixels_per_row == 0 || lines_per_row() == 0) {
         scanlog_print1("%s invalid image info total_rows=%d pixels_per_row=%d\n", __func__,
                        image_.total_rows, image_.pixels_per_row);
         return SCANERR_INVALID_PARAM;
