@@ -330,6 +330,26 @@ byte_span jpeg_find_segment(byte_span bytes, std::uint8_t marker, std::string_vi
     return {};
 }
 
+std::array<std::uint8_t, 20> jpeg_jfif_header(int dpi)
+{
+    constexpr std::size_t marker_size = 2;
+    constexpr std::uint8_t dots_per_inch = 1;
+    std::array<std::uint8_t, 20> header;
+    byte_writer out{header};
+    out.u8(jpeg_marker_prefix);
+    out.u8(jpeg_soi);
+    out.u8(jpeg_marker_prefix);
+    out.u8(jpeg_app0);
+    out.be16(header.size() - 2 * marker_size);
+    out.text({"JFIF", 5});
+    out.be16(0x0101);  // version
+    out.u8(dots_per_inch);
+    out.be16(static_cast<std::uint16_t>(dpi));
+    out.be16(static_cast<std::uint16_t>(dpi));
+    out.be16(0);  // no thumbnail
+    return header;
+}
+
 bool jpeg_patch_height(std::span<std::uint8_t> file, int height)
 {
     const byte_span frame = jpeg_find_segment(file, jpeg_sof0);

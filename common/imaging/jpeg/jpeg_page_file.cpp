@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "common/base/bytes/byte_writer.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
 #include "common/files/syscalls/gloss.h"
+#include "common/imaging/jpeg/jpeg_header.h"
 #include "common/imaging/jpeg/jpeg_strip_compress.h"
 
 namespace {
@@ -74,22 +74,10 @@ void jpeg_page_file::drop()
         gloss_unlink(std::exchange(path_, {}).c_str());
 }
 
-// The codec's own file has no JFIF header. This one brings the start marker with it.
 bool jpeg_page_file::write_jfif_header(int dpi)
 {
-    constexpr std::uint8_t dots_per_inch = 1;
-    std::uint8_t header[20];
-    byte_writer out{header};
-    out.be16(0xFFD8);
-    out.be16(0xFFE0);
-    out.be16(sizeof header - 2 * marker_size);
-    out.text({"JFIF", 5});
-    out.be16(0x0101);  // version
-    out.u8(dots_per_inch);
-    out.be16(static_cast<std::uint16_t>(dpi));
-    out.be16(static_cast<std::uint16_t>(dpi));
-    out.be16(0);  // no thumbnail
-    return gloss_write(file_, header, sizeof header) == sizeof header;
+    const auto header = jpeg_jfif_header(dpi);
+    return gloss_write(file_, header.data(), header.size()) == static_cast<int>(header.size());
 }
 
 void jpeg_page_file::write(byte_span coded)

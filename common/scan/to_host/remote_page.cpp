@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "common/base/bytes/byte_writer.h"
+#include "common/imaging/jpeg/jpeg_header.h"
 #include "common/imaging/jpeg/jpeg_strip_compress.h"
 #include "common/scan/support/scanlog.h"
 
@@ -12,10 +12,7 @@ namespace {
 
 constexpr std::uint32_t strip_height = 16;
 constexpr std::uint8_t quality = 80;
-constexpr std::uint32_t start_of_image_size = 2, jfif_header_size = 20;
-
-// The compressor's hooks have no argument for it.
-remote_page *current;
+constexpr std::uint32_t start_of_image_size = 2;
 
 }  // namespace
 
@@ -25,28 +22,13 @@ bool remote_page::begin(const scan_page_size &size, std::uint32_t dpi)
     size_ = size;
     rows_ = 0;
     has_start_ = has_failed_ = false;
-    keep_jfif_header(dpi);
+    const auto header = jpeg_jfif_header(static_cast<int>(dpi));
+    keep(header.data(), header.size());
     if (!has_failed_ && !open_compressor(size, dpi)) {
         scanlog_print1("%s jpeg init err,Abort !!\n", __func__);
         has_failed_ = true;
     }
     return !has_failed_;
-}
-
-// The codec's own header names no resolution.
-void remote_page::keep_jfif_header(std::uint32_t dpi)
-{
-    constexpr std::uint8_t dots_per_inch = 1;
-    std::uint8_t header[jfif_header_size];
-    byte_writer out{header};
-    out.be32(0xFFD8FFE0);
-    out.be16(jfif_header_size - 4);
-    out.text(std::string_view{"JFIF\0\1\1", 7});
-    out.u8(dots_per_inch);
-    out.be16(static_cast<std::uint16_t>(dpi));
-    out.be16(static_cast<std::uint16_t>(dpi));
-    out.be16(0);  // no thumbnail
-    keep(header, sizeof header);
 }
 
 bool remote_page::open_compressor(const scan_page_size &size, std::uint32_t dpi)
@@ -59,11 +41,9 @@ bool remote_page::open_compressor(const scan_page_size &size, std::uint32_t dpi)
                                   static_cast<int>(dpi),
                                   static_cast<std::uint8_t>(size.bits_per_pixel / 8), quality))
         return false;
-    current = this;
-    auto take = [](const void *data, std::uint32_t length) {
-        const std::uint32_t replaced =
-            std::exchange(current->has_start_, true) ? 0 : start_of_image_size;
-        current->keep(static_cast<const std::uint8_t *>(data) + replaced, length - replaced);
+    auto take = [this](const void *data, std::uint32_t length) {
+        const std::uint32_t replaced = std::exchange(has_start_, true) ? 0 : start_of_image_size;
+        keep(static_cast<const std::uint8_t *>(data) + replaced, length - replaced);
     };
     jpeg_strip_compress_set_callbacks(compressor_, take, take);
     return true;

@@ -33,7 +33,6 @@ private:
     bool open_compressor(const scan_page_size &size, std::uint32_t dpi);
     void close_compressor();
     void keep(const void *data, std::uint32_t length);
-    void keep_jfif_header(std::uint32_t dpi);
 
     scan_page_size size_{};
     jpeg_session_t *compressor_ = nullptr;

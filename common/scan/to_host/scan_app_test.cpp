@@ -201,6 +201,7 @@ TEST_F(ScanApp, brings_a_page_as_one_file_and_always_so_over_wifi)
         EXPECT_EQ(file.substr(0, 20),
                   std::string_view("\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\0\x4B\0\x4B\0\0", 20));
         picture page = picture::of_jpeg(file);
+        EXPECT_THAT(file, EndsWith("\xFF\xD9"));
         EXPECT_EQ(page.planes, 3);
         EXPECT_NEAR(page.height, 225, 10);
         wait_for(*by, e_EndJob);
