@@ -94,15 +94,14 @@ std::uint32_t wsd_image_params::file_size() const
 wsd_image_params get_image_params(const wsd_scan_ticket &ticket)
 {
     using element = wsd_scan_element;
-    auto pixels = [&](element length, element resolution, element scaling) {
-        return static_cast<std::uint32_t>(ticket[length] * ticket[resolution] / 1000 *
-                                          ticket[scaling] / 100);
+    const int dpi = ticket[element::x_resolution];  // both ways
+    auto pixels = [&](element length, element scaling) {
+        return static_cast<std::uint32_t>(ticket[length] * dpi / 1000 * ticket[scaling] / 100);
     };
-    return {.pixels_per_line =
-                pixels(element::region_width, element::x_resolution, element::scaling_width),
-            .lines = pixels(element::region_height, element::y_resolution, element::scaling_height),
+    return {.pixels_per_line = pixels(element::region_width, element::scaling_width),
+            .lines = pixels(element::region_height, element::scaling_height),
             .color = static_cast<wsd_scan_color>(ticket[element::color]),
-            .dpi = static_cast<std::uint32_t>(ticket[element::x_resolution])};
+            .dpi = static_cast<std::uint32_t>(dpi)};
 }
 
 void wsd_scan_image::begin_job(page_queue &pages, const wsd_image_params &params,

@@ -1,4 +1,4 @@
-#include "common/services/wsd/scan/wsd_scan_ticket.h"
+#include "common/services/wsd/scan/wsd_scan_image.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -111,6 +111,19 @@ TEST(WsdScanTicket, replaces_what_is_not_supported_unless_the_client_insists)
         ticket = read(std::string{before} + " s:MustHonor='true'" + after);
         EXPECT_EQ(wsd_scan_validate_scan_ticket(ticket), is_supported) << before << after;
     }
+}
+
+// The scanner has one resolution for both directions.
+TEST(WsdScanTicket, leads_to_a_whole_page_at_uneven_resolutions)
+{
+    wsd_scan_ticket ticket =
+        read("<s:MediaSides><s:MediaFront><s:ScanRegion><s:ScanRegionWidth>4000</s:ScanRegionWidth>"
+             "<s:ScanRegionHeight>2000</s:ScanRegionHeight></s:ScanRegion><s:Resolution>"
+             "<s:Width>150</s:Width><s:Height>75</s:Height></s:Resolution></s:MediaFront>"
+             "</s:MediaSides>");
+    ASSERT_TRUE(wsd_scan_validate_scan_ticket(ticket));
+    EXPECT_EQ(get_image_params(ticket).pixels_per_line, 600u);
+    EXPECT_EQ(get_image_params(ticket).lines, 300u);
 }
 
 TEST(WsdScanTicket, tells_what_differs_from_the_request)
