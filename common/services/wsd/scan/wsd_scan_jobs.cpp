@@ -138,6 +138,7 @@ void report_empty_feeder(std::uint32_t job_id, wsd_scan_details &details)
     details.image = get_image_params(details.valid);
     details.pages.end(scan_end::completed);
     cancel(job_id, wsd_reason::none);
+    wsd_scanto_scan_done(wsd_scanto_status::cancelled, job_id);
     wsd_scan_post_job_end(job_id);
     wsd_scan_status_notify(WSDSCAN_ADF_PAPER_OUT);
     tx_thread_sleep(poll_ticks);

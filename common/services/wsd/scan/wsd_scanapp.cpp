@@ -76,10 +76,10 @@ bool wsd_application::begin(std::uint32_t job_id, std::shared_ptr<wsd_scan_detai
     mutex_guard guard{lock_};
     if (job_id_ != 0)
         return false;
-    job_id_ = job_id;
+    is_scanned_ = false;
     details_ = std::move(details);
     settings_ = std::move(settings);
-    is_scanned_ = false;
+    job_id_ = job_id;
     if (!request(ejob_WsdScanApp, true))
         job_id_ = 0;
     return job_id_ != 0;
