@@ -16,18 +16,10 @@ std::uint32_t number(const char *text)
 
 // --- scanning
 
-constexpr const char *done_logs[] = {
-    // by wsd_scanto_status
-    "WSD-SCAN: \n\nScan from the CP has been completed, scan_id=%d status=%d\n\n",
-    "WSD-SCAN: \n\nScan from the CP has been cancelled, scan_id=%d status=%d\n\n",
-    "WSD-SCAN: \n\nScan from the CP has been timed out, scan_id=%d status=%d\n\n",
-    "WSD-SCAN: \n\nScan from the CP has been aborted, scan_id=%d status=%d\n\n",
-};
-
 void wsd_scan_cp_scan_done(std::uint32_t job_id, wsd_scanto_status status)
 {
-    auto index = static_cast<unsigned>(status);
-    WSD_LOG(LOG_NOTICE, done_logs[index], job_id, index);
+    WSD_LOG(LOG_NOTICE, "WSD-SCAN: \n\nScan from the CP has been %s, scan_id=%d status=%d\n\n",
+            wsd_scanto_status_text(status), job_id, status);
 }
 
 int wsd_scan_cmd_scan(int argc, char **argv)

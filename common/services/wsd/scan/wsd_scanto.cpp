@@ -24,18 +24,10 @@ struct {
     wsd_scanto_callback done = nullptr;
 } scanto;
 
-constexpr const char *done_logs[] = {
-    // by wsd_scanto_status
-    "WSD-SCANTO: \n\nScan from host has been completed, scan_id=%d status=%d\n\n",
-    "WSD-SCANTO: \n\nScan from host has been cancelled, scan_id=%d status=%d\n\n",
-    "WSD-SCANTO: \n\nScan from host has been timed out, scan_id=%d status=%d\n\n",
-    "WSD-SCANTO: \n\nScan from host has been aborted, scan_id=%d status=%d\n\n",
-};
-
 void wsd_scanto_log_done(std::uint32_t job_id, wsd_scanto_status status)
 {
-    auto index = static_cast<unsigned>(status);
-    WSD_LOG(LOG_INFO, done_logs[index], job_id, index);
+    WSD_LOG(LOG_INFO, "WSD-SCANTO: \n\nScan from host has been %s, scan_id=%d status=%d\n\n",
+            wsd_scanto_status_text(status), job_id, status);
 }
 
 std::string wsd_scan_new_dev_scan_id()
@@ -71,6 +63,12 @@ std::uint32_t end_waiting()
 }
 
 }  // namespace
+
+const char *wsd_scanto_status_text(wsd_scanto_status status)
+{
+    constexpr const char *texts[] = {"completed", "cancelled", "timed out", "aborted"};
+    return texts[static_cast<std::size_t>(status)];
+}
 
 std::uint32_t wsd_scanto_start_scan(wsd_handle service, wsd_scanto_callback done)
 {

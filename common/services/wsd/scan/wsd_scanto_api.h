@@ -56,6 +56,8 @@ int wsd_scanto_browse_stop(wsd_handle browse);
 // --- scanning
 
 enum class wsd_scanto_status : std::uint8_t { completed, cancelled, timed_out, aborted };
+// "timed out".
+const char *wsd_scanto_status_text(wsd_scanto_status status);
 using wsd_scanto_callback = void (*)(std::uint32_t job_id, wsd_scanto_status status);
 
 // Asks the computer to fetch a scan, and waits until it does, for 10 s at most. `done` is called at
