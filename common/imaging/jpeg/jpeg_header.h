@@ -47,7 +47,8 @@ jpeg_header_result jpeg_determine_img_dim(const void *buffer, int length, jpeg_i
 // The data of the first segment before the scan that has this marker and begins with `name`.
 byte_span jpeg_find_segment(byte_span file, std::uint8_t marker, std::string_view name = {});
 
-// How a JFIF file begins: its SOI, and a segment with the resolution. The codec writes only the SOI.
+// How a JFIF file begins: its SOI, and a segment with the resolution. The codec writes only the
+// SOI.
 std::array<std::uint8_t, 20> jpeg_jfif_header(int dpi);
 
 // Rewrites the height in a baseline header. Returns false when the bytes hold no frame header.

@@ -1,7 +1,5 @@
 #include "common/services/wsd/print/wsd_print_elements.h"
 
-#include <algorithm>
-
 #include "common/base/memory/memory.h"
 #include "common/network/sockets/host_identity.h"
 #include "common/pages/status/print_status.h"
@@ -10,6 +8,7 @@
 #include "common/services/wsd/print/wsd_print_jobs.h"
 #include "common/services/wsd/print/wsd_print_ticket.h"
 #include "common/services/wsd/wsd_config.h"
+#include "common/services/wsd/wsd_elements.h"
 #include "common/services/wsd/wsd_jobs.h"
 #include "common/system/platform/platform.h"
 
@@ -17,7 +16,7 @@ namespace {
 
 // --- the printer
 
-void wsd_get_printer_description(xml_writer &out)
+void wsd_get_printer_description(xml_writer &out, const wsd_job &)
 {
     constexpr int length_bytes = 2;
     const char *device_id = "", *model = "";
@@ -45,7 +44,7 @@ void wsd_print_fill_input_bin(xml_writer &out, int tray, std::uint32_t size, std
     });
 }
 
-void wsd_get_printer_configuration(xml_writer &out)
+void wsd_get_printer_configuration(xml_writer &out, const wsd_job &)
 {
     out.element("wprt:PrinterEventRate", wsd_get_event_rate());
     out.element("wprt:Storage", [&] {
@@ -71,14 +70,14 @@ void wsd_get_printer_configuration(xml_writer &out)
     });
 }
 
-void wsd_get_printer_status(xml_writer &out)
+void wsd_get_printer_status(xml_writer &out, const wsd_job &)
 {
     out.element("wprt:PrinterCurrentTime", wsd_time_text(wsd_get_time()));
     wsd_print_write_state(out, pec_get_current_printstatus());
     out.element("wprt:QueuedJobCount", 0);
 }
 
-void wsd_get_default_print_ticket(xml_writer &out)
+void wsd_get_default_print_ticket(xml_writer &out, const wsd_job &)
 {
     wsd_get_print_ticket(out, "Default Job Name", "unknown");
 }
@@ -99,7 +98,7 @@ void write_list(xml_writer &out, const char *name, wsd_print_capabilities_t::tex
     });
 }
 
-void wsd_get_printer_capabilities(xml_writer &out)
+void wsd_get_printer_capabilities(xml_writer &out, const wsd_job &)
 {
     const wsd_print_capabilities_t &can = wsd_oem_get_config().print;
     out.element("wprt:JobValues", [&] {
@@ -117,10 +116,7 @@ void wsd_get_printer_capabilities(xml_writer &out)
     });
 }
 
-constexpr struct {
-    std::string_view name;
-    void (*write)(xml_writer &out);
-} printer_elements[] = {
+constexpr wsd_element printer_elements[] = {
     {"PrinterDescription", wsd_get_printer_description},
     {"PrinterConfiguration", wsd_get_printer_configuration},
     {"PrinterStatus", wsd_get_printer_status},
@@ -163,44 +159,12 @@ void wsd_print_get_documents(xml_writer &out, const wsd_job &)
     });
 }
 
-constexpr struct {
-    std::string_view name;
-    void (*write)(xml_writer &out, const wsd_job &job);
-} job_elements[] = {
+constexpr wsd_element job_elements[] = {
     {"JobStatus", wsd_print_get_job_status},
     {"PrintTicket", [](xml_writer &out,
                        const wsd_job &job) { wsd_get_print_ticket(out, job.name, job.user_name); }},
     {"Documents", wsd_print_get_documents},
 };
-
-// --- answering requests for elements
-
-// Answers with each element that the client names, or with a fault for one that isn't in the table.
-// The client's names have a prefix of its own.
-template <typename Table, typename... Argument>
-soap_result write_elements(service_call &call, const char *element, const Table &table,
-                           const Argument &...argument)
-{
-    soap_result result;
-    xml_writer &out = call.answer;
-    const xml_element_t *requested = call.request.child({wsd_print_namespace, "RequestedElements"});
-    out.element(element, [&] {
-        for (std::size_t i = 0; requested && i < requested->children.size(); ++i) {
-            const xml_element_t &name = *requested->children[i];
-            auto row = std::ranges::find_if(table, [&](const auto &each) {
-                return name.resolve(name.text) == xml_name{wsd_print_namespace, each.name};
-            });
-            if (row == std::end(table)) {
-                result = {&soap_action_not_supported, name.text};
-                return;
-            }
-            std::string own_name = "wprt:" + std::string{row->name};
-            out.element("wprt:ElementData", {{"Name", own_name}, {"Valid", "true"}},
-                        [&] { out.element(own_name, [&] { row->write(out, argument...); }); });
-        }
-    });
-    return result;
-}
 
 // --- the printer's state
 
@@ -252,14 +216,17 @@ const state_row &wsd_get_printer_status_values(print_status word)
 
 soap_result wsd_print_get_printer_elements(service_call &call)
 {
-    return write_elements(call, "wprt:PrinterElements", printer_elements);
+    return wsd_write_elements(call, wsd_print_service, "wprt:PrinterElements", printer_elements,
+                              {});
 }
 
 soap_result wsd_print_get_job_elements(service_call &call)
 {
     wsd_job job;
     soap_result result = wsd_print_find_job(call, "Jobid: %d", job);
-    return result.fault ? result : write_elements(call, "wprt:JobElements", job_elements, job);
+    return result.fault
+               ? result
+               : wsd_write_elements(call, wsd_print_service, "wprt:JobElements", job_elements, job);
 }
 
 void wsd_print_write_state(xml_writer &out, print_status word)

@@ -1,13 +1,11 @@
 // wsd_scan_elements.cpp: what clients can ask about the scanner and its jobs.
-#include <algorithm>
-#include <span>
-
 #include "common/scan/manager/scanman.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/settings/scancap.h"
 #include "common/services/wsd/scan/wsd_scan.h"
 #include "common/services/wsd/scan/wsd_scanapp.h"
 #include "common/services/wsd/wsd.h"
+#include "common/services/wsd/wsd_elements.h"
 #include "common/services/wsd/wsd_jobs.h"
 #include "common/services/wsd/wsd_log.h"
 
@@ -17,42 +15,6 @@ using element = wsd_scan_element;
 
 // Clients give up after 5 s.
 constexpr std::uint32_t status_poll_ticks = 10, longest_status_wait_ticks = 3 * TX_TICKS_PER_SECOND;
-
-// --- elements by name
-
-struct data_row {
-    const char *name;
-    void (*write)(xml_writer &out, const wsd_job &job);
-};
-
-// Answers with one "ElementData" for each name that the client asks for.
-soap_result write_elements(service_call &call, const char *list, std::span<const data_row> rows,
-                           const wsd_job &job)
-{
-    soap_result result;
-    const xml_element_t *requested = call.request.child({wsd_scan_namespace, "RequestedElements"});
-    if (!requested)
-        return result;
-    call.answer.element(list, [&] {
-        for (const auto &each : requested->children) {
-            xml_name wanted = each->resolve(each->text);
-            auto row = std::ranges::find_if(rows, [&](const data_row &candidate) {
-                return wanted == xml_name{wsd_scan_namespace, candidate.name};
-            });
-            if (row == rows.end()) {
-                WSD_LOG(LOG_INFO, "WSD-SCAN: %s: Failed to find matching element Element=%s\n",
-                        __func__, each->text.c_str());
-                result = {&soap_action_not_supported, each->text};
-                return;
-            }
-            std::string name = std::string{"wscn:"} + row->name;
-            call.answer.element("wscn:ElementData", {{"Name", name}, {"Valid", "true"}}, [&] {
-                call.answer.element(name, [&] { row->write(call.answer, job); });
-            });
-        }
-    });
-    return result;
-}
 
 // --- the scanner's description and abilities
 
@@ -173,7 +135,7 @@ void wsd_scan_get_default_scan_ticket(xml_writer &out, const wsd_job &)
     wsd_scan_write_ticket(out, wsd_scan_get_default_ticket());
 }
 
-constexpr data_row scanner_elements[] = {
+constexpr wsd_element scanner_elements[] = {
     {"ScannerDescription", wsd_scan_get_scanner_description},
     {"ScannerConfiguration", wsd_scan_get_scanner_configuration},
     {"ScannerStatus", wsd_scan_get_scanner_status},
@@ -214,7 +176,7 @@ void wsd_scan_get_documents(xml_writer &out, const wsd_job &job)
     });
 }
 
-constexpr data_row job_elements[] = {
+constexpr wsd_element job_elements[] = {
     {"JobStatus", wsd_scan_get_scan_job_status},
     {"ScanTicket", wsd_scan_get_scan_ticket},
     {"Documents", wsd_scan_get_documents},
@@ -232,6 +194,16 @@ void write_summaries(xml_writer &out, bool active)
             wsd_scan_write_job_state(out, job);
         });
     }
+}
+
+soap_result write_elements(service_call &call, const char *list, std::span<const wsd_element> table,
+                           const wsd_job &job)
+{
+    soap_result result = wsd_write_elements(call, wsd_scan_service, list, table, job);
+    if (result.fault)
+        WSD_LOG(LOG_INFO, "WSD-SCAN: %s: Failed to find matching element Element=%s\n", __func__,
+                result.detail.c_str());
+    return result;
 }
 
 }  // namespace
