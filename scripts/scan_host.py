@@ -205,6 +205,8 @@ class ScanHost:
         return read_settings(self.demand(GET_SETTINGS).data)
 
     def set_up(self, **changes):
+        """Changes the defaults, not what the last computer has left."""
+        self.demand(SET_DEFAULT_SETTINGS)
         record = self.settings() | changes
         self.demand(SET_SETTINGS, data=struct.pack(">25i", *(record[name] for name in SETTINGS)))
 
