@@ -134,14 +134,14 @@ void lcd_show_lines_direct(panel_line top, panel_line bottom)
 void lcd_show_fields(panel_line top, std::string_view left, std::string_view centre,
                      std::string_view right)
 {
-    constexpr unsigned centre_start = 5, centre_end = 12, right_start = 13;
+    constexpr unsigned centre_start = 5, centre_end = 12, right_start = 13, gap = 1;
     letter_row first{left}, second{centre}, third{right};
     unsigned width = std::min(second.cells(), centre_end - centre_start);
     unsigned last_width = std::min(third.cells(), panel_cells - right_start);
     panel_line_pixels bottom = {};
     draw_letters(bottom, 0, first.get(), centre_start);
-    draw_letters(bottom, centre_start + (centre_end - centre_start - width) / 2, second.get(),
-                 centre_end);
+    unsigned margin = std::max(gap, (centre_end - centre_start - width) / 2);
+    draw_letters(bottom, centre_start + margin, second.get(), centre_end);
     draw_letters(bottom, panel_cells - last_width, third.get());
     lcd_guard guard;
     show(panel_draw_line(top), bottom);

@@ -240,6 +240,32 @@ protected:
     }
 };
 
+// These share a line with other things.
+TEST_P(MenuTexts, leave_room_for_what_stands_beside_them)
+{
+    constexpr struct {
+        panel_text text;
+        unsigned cells;
+    } places[] = {
+        // in the copy homes, between the brightness and the paper
+        {panel_text::automatic, 5},
+        {panel_text::text_and_image, 6},
+        {panel_text::image, 6},
+        {panel_text::text, 6},
+        {panel_text::id_card, 6},
+        {panel_text::bill, 6},
+        // before "999/999"
+        {panel_text::copies, 9},
+        // before eight digits
+        {panel_text::wps_pin, 8},
+        // before a blank and three digits
+        {panel_text::unknown_error, 12},
+    };
+    Language(GetParam());
+    for (auto [text, cells] : places)
+        EXPECT_LE(panel_text_cells(panel_text_get(text)), cells) << panel_text_get(text);
+}
+
 TEST_P(MenuTexts, fit_on_the_display)
 {
     Language(GetParam());

@@ -115,7 +115,7 @@ status_screen describe_unknown(const ui_status_rec &status)
     status_screen screen =
         make_screen(nothing, status.code == fatal_class ? service_call : nothing);
     const char *text = get_text(unknown_error);
-    int blanks = std::max(0, number_column - static_cast<int>(panel_text_cells(text)));
+    int blanks = std::max(1, number_column - static_cast<int>(panel_text_cells(text)));
     std::snprintf(screen.top.data(), screen.top.size(), "%s%*s%03d", text, blanks, "",
                   status.sts % 1000);
     return screen;

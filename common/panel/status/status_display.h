@@ -5,7 +5,7 @@
 #include "common/panel/status/panel_status.h"
 
 struct status_screen {
-    std::array<char, 32> top = {};  // UTF-8
+    std::array<char, 64> top = {};  // UTF-8
     const char *bottom = "";
 };
 
