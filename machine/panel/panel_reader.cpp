@@ -64,6 +64,14 @@ bool is_cyrillic(char32_t letter)
     return letter >= 0x400 && letter < 0x530;
 }
 
+// Tells that a line is Cyrillic: no Latin letter looks like it.
+bool is_only_cyrillic(const letters &alike)
+{
+    constexpr char32_t latin_end = 0x250;
+    return std::ranges::any_of(alike, is_cyrillic) &&
+           std::ranges::none_of(alike, [](char32_t letter) { return letter < latin_end; });
+}
+
 // The ideograph, and not the radical that looks the same.
 bool is_radical(char32_t letter)
 {
@@ -101,13 +109,14 @@ std::string read_panel_line(const panel_controller &panel, unsigned line)
     std::vector<const letters *> read;
     for (unsigned cell = 0; cell < cells; ++cell) {
         const letters *narrow = find(glyph_at(panel, line, cell, 1));
-        const letters *wide =
-            narrow || cell + 1 == cells ? nullptr : find(glyph_at(panel, line, cell, 2));
+        bool may_be_wide =
+            cell + 1 < cells && !(narrow && find(glyph_at(panel, line, cell + 1, 1)));
+        const letters *wide = may_be_wide ? find(glyph_at(panel, line, cell, 2)) : nullptr;
         cell += wide != nullptr;
-        read.push_back(narrow ? narrow : wide ? wide : &unknown);
+        read.push_back(wide ? wide : narrow ? narrow : &unknown);
     }
-    bool in_cyrillic = std::ranges::any_of(
-        read, [](const letters *alike) { return std::ranges::all_of(*alike, is_cyrillic); });
+    bool in_cyrillic =
+        std::ranges::any_of(read, [](const letters *alike) { return is_only_cyrillic(*alike); });
     std::string text;
     for (const letters *alike : read)
         append_utf8(text, choose(*alike, in_cyrillic));

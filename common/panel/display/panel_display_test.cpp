@@ -28,7 +28,8 @@ TEST_F(PanelDisplay, shows_every_text_whole)
 
 TEST_F(PanelDisplay, writes_other_scripts)
 {
-    for (const char *text : {"Français Español", "Русский", "简体中文", "日本語カタカナ", "Türkçe"})
+    for (const char *text :
+         {"Français Español", "Русский", "Авто", "简体中文", "下一页", "日本語カタカナ", "Türkçe"})
         EXPECT_EQ(show(text), text);
 }
 
