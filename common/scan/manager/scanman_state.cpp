@@ -94,7 +94,11 @@ void scanman_start_scan(scanvar *sv)
     scanman.sv = sv;
     sv->job_type = scanman.grant->JobResources->job_type;
     sv->scan_callback_fn = scanman_msg_send;
-    SCANERR scerr = scantask_scan_start(sv, scanman.task_id);
-    DBG_ASSERT_VALUE(scerr == 0, scerr);
     scanman_state_transition(SMSTATE_SCANNING);
+    if (scantask_scan_start(sv, scanman.task_id) == SCANERR_NONE)
+        return;
+    // The scan task won't report a scan that it never got.
+    scanman_state_transition(SMSTATE_FAILED);
+    scanman_state_transition(SMSTATE_FAILED_READY);
+    scanman_cancel_job();
 }

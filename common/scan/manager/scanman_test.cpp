@@ -4,6 +4,7 @@
 #include "common/scan/manager/scan_counts.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/support/scan_hw_error.h"
+#include "common/scan/support/scandbg.h"
 #include "common/scan/support/scanmem.h"
 
 using testing::Each;
@@ -183,6 +184,26 @@ TEST_F(ScanJob, ends_when_its_settings_fit_no_scan)
     ASSERT_TRUE(client->wait_for(MSG_CANCELJOB));
     scanvar_delete(settings);
     wait_for_scanner();
+    expect_good_scan();
+}
+
+TEST_F(ScanJob, ends_when_the_scan_task_has_too_many_requests)
+{
+    take_scanner();
+    const std::uint32_t request = scandbg_next_msgid();
+    scandbg_register_user_debug(request, [](std::uint32_t, std::uint32_t, void *) {
+        tx_thread_sleep(TX_TICKS_PER_SECOND);
+        return SCANERR_NONE;
+    });
+    std::uint32_t id;
+    while (scantask_add_request({.msgType = SMSG_DEBUG, .param1 = request}, id) == SCANERR_NONE) {
+    }
+    scanvar *settings = scanplat_new_mono_scan_scanvar();
+    client->start(settings);
+    ASSERT_TRUE(client->wait_for(MSG_CANCELJOB));
+    scanvar_delete(settings);
+    wait_for_scanner();
+    board.run_for(11s);  // until the requests are done
     expect_good_scan();
 }
 
