@@ -134,7 +134,9 @@ void hold(pager &pager, scan_rows rows)
 
 void flush(pager &pager)
 {
-    bool equalise = equalises(pager) && pager.num_running > 0;
+    // Colours have no histogram.
+    bool equalise = equalises(pager) &&
+                    std::ranges::any_of(pager.histogram, [](std::uint32_t n) { return n != 0; });
     std::array<std::uint8_t, 256> greys{};
     if (equalise)
         greys = histogram_calculate_cdf(pager);

@@ -176,7 +176,7 @@ protected:
         pager_scan_size(pager, {.padded_pixels = 32, .pixels = 3, .rows = 5, .bits_per_pixel = 8});
         pager_page_start(pager);
         for (std::uint32_t rows : buffers) {
-            scan_rows made{ice_dma_alloc(32 * rows), rows, rows, SCAN_DATA_TYPE_MONO};
+            scan_rows made{ice_dma_alloc(32 * rows), rows, rows, type};
             for (std::uint32_t row = 0; row < rows; ++row, pixels.remove_prefix(3))
                 pixels.copy(reinterpret_cast<char *>(made.data) + 32 * row, 3);
             made.last = pixels.empty();
@@ -186,6 +186,7 @@ protected:
     }
 
     struct pager pager;
+    scan_data_type type = SCAN_DATA_TYPE_MONO;
 };
 
 TEST_F(ScanPager, turns_every_second_page)
@@ -210,4 +211,9 @@ TEST_F(ScanPager, spreads_the_greys_of_turned_pages)
     paged.pixels.clear();
     send_page("dcbaaa", {2});
     EXPECT_EQ(paged.pixels, std::string("\0\0\0\x55\xAA\xFF", 6));
+    type = SCAN_DATA_TYPE_RED;
+    send_page("dcbaaa", {2});
+    paged.pixels.clear();
+    send_page("dcbaaa", {2});
+    EXPECT_EQ(paged.pixels, "aaabcd") << "colours stay";
 }
