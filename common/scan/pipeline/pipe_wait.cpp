@@ -346,6 +346,8 @@ void cancel_stages()
     }
     if (scanpipe.has(stage_halftone_read))
         row_stage_cancel(piehp);
+    if (scanpipe.netread)
+        pipenet_stop();
 }
 
 }  // namespace

@@ -177,11 +177,16 @@ SCANERR pipenet_open(std::span<const std::uint8_t> channels, std::uint32_t rows,
     return SCANERR_NONE;
 }
 
-void pipenet_close()
+void pipenet_stop()
 {
     net.stop = true;
     if (net.thread)
         px_thread_join(std::exchange(net.thread, nullptr), nullptr);
+}
+
+void pipenet_close()
+{
+    pipenet_stop();
     for (net_channel &ch : open_channels()) {
         close(ch.socket);
         close(ch.listener);

@@ -14,6 +14,8 @@
 // Listens, and returns at once.
 SCANERR pipenet_open(std::span<const std::uint8_t> channels, std::uint32_t rows,
                      std::uint32_t rows_per_buffer, std::uint32_t bytes_per_row);
+// After it no more messages come.
+void pipenet_stop();
 // Ends the connections, too.
 void pipenet_close();
 // For the pipeline's message loop: returns whether the message was from here, and hands its rows to
