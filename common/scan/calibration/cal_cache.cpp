@@ -77,9 +77,9 @@ void cal_cache_store(cal_cache_entry &entry, const calibration_case &cal)
 
 void cal_cache_empty(cal_cache_entry &entry)
 {
+    entry.valid = false;  // first: others may read a valid table
     scanmem_free(entry.prnudsnu_lut);
     scanmem_free(entry.cur_prnudsnu_lut);
-    entry.valid = false;
 }
 
 bool cal_cache_is_stale(const cal_cache_entry &entry)

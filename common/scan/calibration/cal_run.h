@@ -25,7 +25,8 @@ bool cal_get_too_many_bad_pixels();
 void cal_set_too_many_bad_pixels(bool found);
 
 // The correction of each pixel that the last calibration found, as the hardware reads it: see
-// common/scan/correction/pic_shading.h. Returns false when there is none.
+// common/scan/correction/pic_shading.h. Returns false when there is none. The scan task may free
+// it: others copy it with interrupts masked.
 struct cal_shading_table {
     std::span<const std::uint8_t> data;  // a plane for each colour
     std::uint32_t pixels;

@@ -11,6 +11,7 @@
 #include "common/scan/support/scanlog.h"
 #include "common/system/pipes/acl.h"
 #include "common/system/pipes/connect_mgr.h"
+#include "kits/kernel/guards.h"
 
 namespace {
 
@@ -61,6 +62,17 @@ int scan_acl_ping(IOReg *pipe)
     return 0;
 }
 
+// Copies the table at a moment when the scan task can't free it. Returns false when it has gone.
+bool copy_shading_table(std::uint32_t dpi, scan_cmode cmode, std::span<std::uint8_t> to)
+{
+    irq_guard guard;
+    cal_shading_table table;
+    if (!cal_get_shading_table(dpi, cmode, table) || table.data.size() != to.size())
+        return false;
+    std::ranges::copy(table.data, to.begin());
+    return true;
+}
+
 // The shading table of the calibration, behind lines that describe it.
 int scan_acl_get_pdlut(IOReg *pipe, std::uint32_t dpi, std::uint32_t cmode)
 {
@@ -88,7 +100,12 @@ int scan_acl_get_pdlut(IOReg *pipe, std::uint32_t dpi, std::uint32_t cmode)
         scanlog_print1("%s out of memory for pdlut\n", "scan_acl_get_pdlut");
         return fail(pipe, acl_scan_service, SCANERR_OUT_OF_MEMORY);
     }
-    std::ranges::copy(table.data, std::copy_n(metadata, length, copy));
+    std::copy_n(metadata, length, copy);
+    if (!copy_shading_table(dpi, static_cast<scan_cmode>(cmode),
+                            {copy + length, table.data.size()})) {
+        mem_free(copy);
+        return fail(pipe, acl_scan_service, SCANERR_NO_ENTRY);
+    }
     respond(pipe, acl_scan_service, true, total);
     pipe->write(pipe, copy, total);
     return 0;
