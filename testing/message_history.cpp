@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "common/base/debug/message_names.h"
+#include "common/scan/support/scan_msg.h"
 #include "common/system/router/watch.h"
 #include "kits/kernel/kernel.h"
 #include "machine/core/clock.h"
@@ -55,14 +56,35 @@ const char *describe(int result)
     }
 }
 
+// What the scan task tells the scan manager.
+constexpr struct {
+    std::uint32_t type;
+    const char *name;
+} scan_messages[] = {
+    {SMSG_ADF_EVENT, "SMSG_ADF_EVENT"},     {SMSG_MECH_IOCTL, "SMSG_MECH_IOCTL"},
+    {SMSG_CAL_START, "SMSG_CAL_START"},     {SMSG_CAL_DONE, "SMSG_CAL_DONE"},
+    {SMSG_SCAN_INIT, "SMSG_SCAN_INIT"},     {SMSG_SCAN_READY, "SMSG_SCAN_READY"},
+    {SMSG_SCAN_FAILED, "SMSG_SCAN_FAILED"}, {SMSG_SCAN_END, "SMSG_SCAN_END"},
+    {SMSG_SCAN_SIZE, "SMSG_SCAN_SIZE"},     {SMSG_PAGE_START, "SMSG_PAGE_START"},
+    {SMSG_PLANE_DATA, "SMSG_PLANE_DATA"},   {SMSG_PAGE_END, "SMSG_PAGE_END"},
+    {SMSG_DATA_BLOB, "SMSG_DATA_BLOB"},
+};
+
+const char *name_type(std::uint32_t type)
+{
+    auto found = std::ranges::find(scan_messages, type ^ from_scan_task,
+                                   [](const auto &message) { return message.type; });
+    return found == std::end(scan_messages) ? DecodeSysMsgEnum(type) : found->name;
+}
+
 void print(const sent_message &entry)
 {
     const MESSAGE &message = entry.message;
     double seconds = std::chrono::duration<double>{entry.time}.count();
-    std::fprintf(stderr, "%12.6f  %-19s -> %-20s %3u %-24s %#x %#x %#zx%s\n", seconds, entry.sender,
-                 router_module_name(entry.to), message.msgType, DecodeSysMsgEnum(message.msgType),
-                 message.param1, message.param2, reinterpret_cast<std::uintptr_t>(message.param3),
-                 describe(entry.result));
+    std::fprintf(stderr, "%12.6f  %-19s -> %-20s %4u %-24s %#x %#x %#zx%s\n", seconds, entry.sender,
+                 router_module_name(entry.to), message.msgType & ~from_scan_task,
+                 name_type(message.msgType), message.param1, message.param2,
+                 reinterpret_cast<std::uintptr_t>(message.param3), describe(entry.result));
 }
 
 class failure_listener : public testing::EmptyTestEventListener {

@@ -39,8 +39,6 @@ extern scan_manager scanman;
 // Enters a state and publishes it. The log tells who did.
 void scanman_state_transition(smstate state, int line = __builtin_LINE());
 
-// Marks what comes from the scan task, among the router's messages.
-constexpr std::uint32_t from_scan_task = 0x80000000;
 constexpr std::uint32_t from_task(scan_msg_type type)
 {
     return from_scan_task | type;

@@ -46,3 +46,6 @@ enum scan_msg_type : std::uint32_t {
     SMSG_PAGE_END = 1009,
     SMSG_DATA_BLOB = 1012,
 };
+
+// Marks those that go to the scan manager's mailbox, among the router's messages.
+constexpr std::uint32_t from_scan_task = 0x80000000;
