@@ -13,10 +13,8 @@ scan_rectangle scan_area_for_sensor(const scanvar &settings, scan_rectangle regi
         if (scanmech_get_fb_margins(dpi, settings.cmode, margins) == SCANERR_NONE) {
             region.x += margins.left_margin_hinches_x;
             region.y += margins.top_margin_hinches_y;
-            region.width = std::min(region.width, margins.right_margin_hinches_x -
-                                                      margins.left_margin_hinches_x - region.x);
-            region.height = std::min(region.height, margins.bottom_margin_hinches_y -
-                                                        margins.top_margin_hinches_y - region.y);
+            region.width = std::min(region.width, margins.right_margin_hinches_x - region.x);
+            region.height = std::min(region.height, margins.bottom_margin_hinches_y - region.y);
         }
     } else if (settings.doc_src == SCAN_DOC_ADF) {
         scan_feeder_margins margins;

@@ -1,6 +1,7 @@
 #include "common/scan/client/scan_client.h"
 
 #include "common/scan/client/page_queue.h"
+#include "common/scan/client/scan_area.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/support/scan_hw_error.h"
 
@@ -224,6 +225,21 @@ TEST_F(ScanClient, takes_settings_that_come_after_the_end)
     std::uint32_t free_before = mem_get_free_size();
     application->start(scanplat_new_smjob_mono_scan_scanvar());
     EXPECT_EQ(mem_get_free_size(), free_before);
+}
+
+class ScanArea : public scan_test {
+protected:
+    ScanArea() { has_mechanism = true; }  // it knows the glass
+};
+
+TEST_F(ScanArea, reaches_the_far_edges_of_the_glass)
+{
+    wait_for_scanner();
+    scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
+    const scan_rectangle area = scan_area_for_sensor(*settings, {10, 20, 900, 1200});
+    scanvar_delete(settings);
+    EXPECT_EQ(area.x + area.width, 862);
+    EXPECT_EQ(area.y + area.height, 1169);
 }
 
 // --- the queue
