@@ -37,19 +37,9 @@ protected:
     // Returns whether the scan wasn't cancelled.
     bool scan(scanvar *settings)
     {
-        client->pages.clear();
-        client->was_cancelled = false;
-        client->ask_for_scanner();
-        EXPECT_TRUE(client->wait_for(MSG_ACKRECIPE));
-        client->start(settings);
-        while (!client->returned && !client->was_cancelled)
-            EXPECT_NE(client->step(60 * TX_TICKS_PER_SECOND), 0u);
-        if (std::exchange(client->returned, nullptr)) {
-            client->finish();
-            client->return_grant();
-        }
+        const bool is_done = client->scan(settings);
         scanvar_delete(settings);
-        return !client->was_cancelled;
+        return is_done;
     }
 
     // A strip across the sheet.

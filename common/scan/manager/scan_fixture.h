@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "common/base/debug/assert.h"
 #include "common/base/debug/console_test.h"
 #include "common/base/memory/memory.h"
 #include "common/base/startup/stages.h"
@@ -68,6 +69,24 @@ public:
             if (received == type || received == 0)
                 return received == type;
         }
+    }
+
+    // A job of one scan. Returns false when it was cancelled, as after an error.
+    bool scan(scanvar *settings)
+    {
+        pages.clear();
+        returned = nullptr;
+        was_cancelled = false;
+        ask_for_scanner();
+        EXPECT_TRUE(wait_for(MSG_ACKRECIPE));
+        start(settings);
+        while (!returned && !was_cancelled)
+            DBG_ASSERT_TEXT("the scan goes on", step(60 * TX_TICKS_PER_SECOND) != 0);
+        if (returned) {
+            finish();
+            return_grant();
+        }
+        return std::exchange(returned, nullptr);
     }
 
     std::vector<scanned_page> pages;

@@ -36,22 +36,9 @@ protected:
     // Returns false when the scan ended with an error.
     bool scan(scanvar *settings)
     {
-        client->pages.clear();
-        client->was_cancelled = false;
-        client->ask_for_scanner();
-        EXPECT_TRUE(client->wait_for(MSG_ACKRECIPE));
-        client->start(settings);
-        std::uint32_t type;
-        do {
-            type = client->step(60 * TX_TICKS_PER_SECOND);
-            DBG_ASSERT_TEXT("the scan goes on", type != 0);
-        } while (type != MSG_SCAN_JOBEND && type != MSG_CANCELJOB);
-        if (type == MSG_SCAN_JOBEND) {
-            client->finish();
-            client->return_grant();
-        }
+        const bool is_done = client->scan(settings);
         wait_for_scanner();
-        return type == MSG_SCAN_JOBEND;
+        return is_done;
     }
 
     test_glass glass;

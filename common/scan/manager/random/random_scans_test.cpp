@@ -122,21 +122,8 @@ TEST_P(RandomSettings, give_a_page_or_an_error)
         scanvar_set_area(*settings, {0, 0, 850, 20});
         for (std::uint32_t changes = random_() % 6; changes > 0; --changes)
             change(*settings);
-        client->ask_for_scanner();
-        ASSERT_TRUE(client->wait_for(MSG_ACKRECIPE));
         scan_set_debug_flags(GetParam());
-        client->start(settings);
-        std::uint32_t type;
-        do {
-            type = client->step(60 * TX_TICKS_PER_SECOND);
-            ASSERT_NE(type, 0u) << i;
-        } while (type != MSG_SCAN_JOBEND && type != MSG_CANCELJOB);
-        if (type == MSG_SCAN_JOBEND) {
-            client->finish();
-            client->return_grant();
-        }
-        ++(type == MSG_SCAN_JOBEND ? pages : errors);
-        client->pages.clear();
+        ++(client->scan(settings) ? pages : errors);
         scanvar_delete(settings);
     }
     EXPECT_GT(pages, 30);
