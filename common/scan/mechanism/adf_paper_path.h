@@ -10,9 +10,8 @@
 struct adf_paper_path {
     bool in_page = false;  // paper is in the path
     std::uint32_t row_counter = 0;
-    std::uint32_t tof =
-        0;  // the rows at which the sensor saw the sheet's top and bottom, 0: not yet
-    std::uint32_t bof = 0;
+    // The rows at which the sensor saw the sheet's top and bottom. 0: not yet.
+    std::uint32_t tof = 0, bof = 0;
     scan_scale pie_scale;
     scan_feeder_margins margins{};  // of the scan's resolution and colour mode
     bool use_duplex = false;
