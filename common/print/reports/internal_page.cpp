@@ -112,7 +112,8 @@ void internal_page_register_cmds()
         {"ipage print", "print page", "<type>",
          "0 demo, 1 printer information, 2 Wi-Fi networks, 3 network configuration,\n"
          "4 network services, 5 Wi-Fi wizard, 6 Wi-Fi configuration, 7 menu structure,\n"
-         " 9 system settings, 14 to 21 fax reports",
+         "8 menu settings, 9 system settings, 10 contacts,\n"
+         "11 e-mail addresses, 12 mail groups, 13 FTP servers, 14 to 21 fax reports",
          ipage_print_cmd},
     };
     cmd_register_all(commands);

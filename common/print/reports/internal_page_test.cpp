@@ -119,7 +119,7 @@ TEST_F(Reports, leave_nothing_behind_whatever_they_come_to)
     ASSERT_EQ(print(ipage_system_settings), 1u);
     const std::uint32_t free_before = mem_get_free_size();
     EXPECT_EQ(print(test_type), 0u) << "too large";
-    EXPECT_EQ(print(ipage_menu_settings), 0u);
+    EXPECT_EQ(print(ipage_last_fax_report + 1), 0u) << "it has no builder";
     EXPECT_EQ(print(ipage_no_page), 0u);
     ipage_print_request(ipage_system_settings);
     EXPECT_EQ(print(ipage_information), 1u) << "the second request finds the buffer busy";

@@ -77,6 +77,7 @@ void ipage_register_pages()
     ipage_set_builder(ipage_wifi_list, ipage_wifi_list_page);
     ipage_set_builder(ipage_wifi_wizard, ipage_wifi_wizard_page);
     ipage_set_builder(ipage_wifi_configuration, ipage_wifi_config_page);
+    ipage_set_builder(ipage_menu_settings, content_menu_setting_page);
     ipage_set_builder(ipage_system_settings, content_system_setting_page);
     ipage_set_builder(ipage_contacts, ipage_contacts_page);
     ipage_set_builder(ipage_email_list, ipage_email_list_page);

@@ -12,6 +12,8 @@ int ipage_demo_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t
 int content_printer_info_page(ipage_writer &writer, std::uint16_t product_id,
                               std::uint8_t language);
 int content_copyer_info_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);
+int content_menu_setting_page(ipage_writer &writer, std::uint16_t product_id,
+                              std::uint8_t language);
 int content_system_setting_page(ipage_writer &writer, std::uint16_t product_id,
                                 std::uint8_t language);
 int content_net_config_page(ipage_writer &writer, std::uint16_t product_id, std::uint8_t language);

@@ -120,9 +120,11 @@ void ipage_settings::more_text(std::string_view value)
     y_ += ipage_row_pitch;
 }
 
-void ipage_settings::word(std::string_view label, std::string_view value)
+int ipage_settings::word(std::string_view label, std::string_view value)
 {
-    ipage_draw_label(writer_, language_, ipage_item_size, value_x, begin_row(label), value);
+    int y = begin_row(label);
+    ipage_draw_label(writer_, language_, ipage_item_size, value_x, y, value);
+    return y;
 }
 
 void ipage_settings::number(std::string_view label, ipage_number value, const char *log,

@@ -66,7 +66,8 @@ public:
     void text(std::string_view label, std::string_view value);
     // A row that goes on with the text above.
     void more_text(std::string_view value);
-    void word(std::string_view label, std::string_view value);
+    // Returns the row's y, for what is drawn behind the word.
+    int word(std::string_view label, std::string_view value);
     // A number that couldn't be read shows as a dash.
     void number(std::string_view label, ipage_number value, const char *log = nullptr,
                 const char *suffix = "");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 
 #include "common/print/reports/writer/text.h"
 
@@ -135,6 +136,14 @@ constexpr translation translations[] = {
     {"Toner Save", u"省墨模式"},
     {"Open", u"开启"},
     {"Close", u"关闭"},
+
+    // The menu settings, whose other words are those of the menus
+    {"[  Menu Setting Information Page ]", u"菜单设置信息页"},
+    {"Ordinary Copy Setting", u"普通复印设置"},
+    {"ID Card Copy Setting", u"身份证复印设置"},
+    {"Bill Copy Setting", u"票据复印设置"},
+    {"Paper Inform", u"纸盒装纸提示"},
+    {"Default", u"默认"},
 
     // The heads of the menu pages
     {"[ System Menu Structure ]", u"菜单结构页"},
@@ -302,7 +311,10 @@ std::u16string_view ipage_translate(std::string_view english, std::uint8_t langu
 {
     if (language != ipage_chinese)
         return {};
-    const translation *found = std::ranges::find(translations, english, &translation::english);
+    auto is_same = [english](std::string_view other) {
+        return std::ranges::equal(english, other, {}, ::tolower, ::tolower);
+    };
+    const translation *found = std::ranges::find_if(translations, is_same, &translation::english);
     return found != std::end(translations) ? found->chinese : std::u16string_view{};
 }
 

@@ -1,0 +1,52 @@
+#include "common/copy/settings/copy_conf.h"
+#include "common/pages/settings/printvar.h"
+#include "common/panel/screens/scan_choices.h"
+#include "common/print/reports/pages/pages.h"
+#include "common/print/reports/report_fixture.h"
+#include "common/settings/oid/oid.h"
+
+class MenuSettingsPage : public report_test {
+protected:
+    void SetUp() override
+    {
+        report_test::SetUp();
+        oid_controller_init();
+        printvar_init();
+        copyapp_init_copy_config();
+        mfp_uiapp_scan_config_init();
+    }
+
+    page_texts page(std::uint8_t language = ipage_english)
+    {
+        return build(content_menu_setting_page, language).at(0);
+    }
+};
+
+TEST_F(MenuSettingsPage, shows_what_the_menus_have_stored)
+{
+    constexpr int luminosity_y = 2333, zoom_y = 2474, language_y = 4871, last_y = 5435;
+    ui_scan_config_set_dpi(3);
+    copyapp_nvram_set_brightness(5);
+    copyapp_nvram_set_resize(copy_resize_custom, 125);
+    copyapp_set_fp_Billcopy_paper_size(media_a6);
+    page_texts english = page();
+    EXPECT_EQ(english.row(1236), "Resolution|:|600");
+    EXPECT_EQ(english.row(luminosity_y), "Luminosity|:|Auto");
+    EXPECT_EQ(english.row(zoom_y), "Zoom|:|Custom|(125|%)");
+    EXPECT_EQ(english.row(4166), "Paper Size|:|A6");
+    EXPECT_EQ(english.row(language_y), "Language Set|:|English");
+    EXPECT_EQ(english.last_y(), last_y);
+
+    copyapp_nvram_set_brightness(3);
+    copyapp_nvram_set_resize(8, 100);
+    page_texts chinese = page(ipage_chinese);
+    EXPECT_EQ(chinese.row(luminosity_y), "浓度|:|手动");
+    EXPECT_EQ(chinese.row(zoom_y), "缩放|:|115% B5->A4");
+    EXPECT_EQ(chinese.row(language_y), "语言设置|:|简体中文");
+}
+
+TEST_F(MenuSettingsPage, ends_with_the_sleep_time_on_a_model_without_a_network)
+{
+    become(53 | machine_has_fb);
+    EXPECT_EQ(page().last_y(), 5012);
+}
