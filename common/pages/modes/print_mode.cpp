@@ -43,9 +43,10 @@ std::uint32_t dot_factor(const PAGE_DATA &page, std::uint32_t dpi)
 
 const std::uint8_t *tone_curves_of(const PAGE_DATA &page)
 {
-    bool is_text = page.DocType == e_COPYPAGE && page.copied.quality == copy_quality_text;
-    return is_text && !page.toner_save ? print_tables_text_curves()
-                                       : print_tables_tone_curves(page.toner_save);
+    tone_use use = page.DocType != e_COPYPAGE                 ? tone_document
+                   : page.copied.quality == copy_quality_text ? tone_text_copy
+                                                              : tone_copy;
+    return print_tables_tone_curves(use, page.toner_save);
 }
 
 const print_mode_t &checked(const print_mode_t *print_mode)

@@ -14,7 +14,7 @@ struct copy_case {
     copied_page copied;
     std::uint16_t dpi;
     std::uint32_t factor;  // of the dots, both ways
-    bool has_text_curve;
+    tone_use tone;
 };
 
 std::ostream &operator<<(std::ostream &out, const copy_case &shown)
@@ -32,19 +32,19 @@ constexpr copied_page card{
 constexpr copied_page bill{.kind = copy_kind_bill, .quality = copy_quality_bill};
 
 constexpr copy_case cases[] = {
-    {"auto", normal(copy_quality_auto), 300, 2, false},
-    {"auto_2in1", normal(copy_quality_auto, copy_layout_2in1), 300, 1, false},
-    {"auto_4in1", normal(copy_quality_auto, copy_layout_4in1), 300, 2, false},
-    {"auto_clone", normal(copy_quality_auto, copy_layout_clone_2x2), 300, 2, false},
-    {"draft", normal(copy_quality_draft), 300, 2, false},
-    {"draft_2in1", normal(copy_quality_draft, copy_layout_2in1), 300, 2, false},
-    {"text", normal(copy_quality_text), 600, 1, true},
-    {"text_2in1", normal(copy_quality_text, copy_layout_2in1), 600, 1, true},
-    {"mixed", normal(copy_quality_mixed), 600, 1, false},
-    {"picture", normal(copy_quality_picture), 600, 1, false},
-    {"fax_text", normal(copy_quality_fax_text), 300, 2, false},
-    {"id_card", card, 300, 2, false},
-    {"bill", bill, 600, 1, false},
+    {"auto", normal(copy_quality_auto), 300, 2, tone_copy},
+    {"auto_2in1", normal(copy_quality_auto, copy_layout_2in1), 300, 1, tone_copy},
+    {"auto_4in1", normal(copy_quality_auto, copy_layout_4in1), 300, 2, tone_copy},
+    {"auto_clone", normal(copy_quality_auto, copy_layout_clone_2x2), 300, 2, tone_copy},
+    {"draft", normal(copy_quality_draft), 300, 2, tone_copy},
+    {"draft_2in1", normal(copy_quality_draft, copy_layout_2in1), 300, 2, tone_copy},
+    {"text", normal(copy_quality_text), 600, 1, tone_text_copy},
+    {"text_2in1", normal(copy_quality_text, copy_layout_2in1), 600, 1, tone_text_copy},
+    {"mixed", normal(copy_quality_mixed), 600, 1, tone_copy},
+    {"picture", normal(copy_quality_picture), 600, 1, tone_copy},
+    {"fax_text", normal(copy_quality_fax_text), 300, 2, tone_copy},
+    {"id_card", card, 300, 2, tone_copy},
+    {"bill", bill, 600, 1, tone_copy},
 };
 
 }  // namespace
@@ -66,5 +66,5 @@ TEST_P(CopyModes, follow_kind_layout_and_quality)
     print_mode_update(&page);
     EXPECT_EQ(mode.pixel_doubling, expected.factor);
     EXPECT_EQ(mode.scale_numerator, expected.factor);
-    EXPECT_EQ(mode.tone_curves == print_tables_text_curves(), expected.has_text_curve);
+    EXPECT_EQ(mode.tone_curves, print_tables_tone_curves(expected.tone, false));
 }

@@ -38,24 +38,33 @@ constexpr tone_curves make_tone_curves(std::uint32_t percent)
     return curves;
 }
 
-constexpr tone_curves make_text_curves()
+// Copies are printed by the same curve, from the tone of their paper on.
+constexpr tone_curves make_copy_curves(const tone_curves &document, std::uint32_t paper)
 {
-    constexpr std::uint32_t grey_paper = 40;
     tone_curves curves{};
     for (std::uint32_t i = 0; i < curves.size(); ++i) {
         std::uint32_t toner = i % tone_curve_size;
-        curves[i] = static_cast<std::uint8_t>(
-            toner < grey_paper ? 0 : (toner - grey_paper) * full / (full - grey_paper));
+        toner = toner <= paper ? 0 : (toner - paper) * full / (full - paper);
+        curves[i] = document[i - i % tone_curve_size + toner];
     }
     return curves;
 }
 
-constexpr tone_curves text_curves = make_text_curves();
+struct curve_set {
+    constexpr explicit curve_set(const tone_curves &document)
+        : for_use{document, make_copy_curves(document, white_paper),
+                  make_copy_curves(document, grey_paper)}
+    {
+    }
+
+    static constexpr std::uint32_t white_paper = 12, grey_paper = 40;
+    tone_curves for_use[tone_use_count];
+};
 
 struct table_set {
     color_table color = make_color_table();
-    tone_curves tone = make_tone_curves(100);
-    tone_curves toner_save = make_tone_curves(toner_save_percent);
+    curve_set tone{make_tone_curves(100)};
+    curve_set toner_save{make_tone_curves(toner_save_percent)};
 };
 
 constexpr table_set built_in;
@@ -70,14 +79,9 @@ const std::uint32_t *print_tables_color_table()
     return tables.color.data();
 }
 
-const std::uint8_t *print_tables_tone_curves(bool toner_save)
+const std::uint8_t *print_tables_tone_curves(tone_use use, bool toner_save)
 {
-    return (toner_save ? tables.toner_save : tables.tone).data();
-}
-
-const std::uint8_t *print_tables_text_curves()
-{
-    return text_curves.data();
+    return (toner_save ? tables.toner_save : tables.tone).for_use[use].data();
 }
 
 std::uint32_t print_tables_slot_size(std::uint32_t slot)
@@ -96,9 +100,10 @@ int print_tables_download(std::uint32_t slot, byte_span table)
         std::ranges::generate(tables.color, [&] { return in.be32(); });
         return 0;
     }
-    tone_curves &curves = slot == table_slot_tone ? tables.tone : tables.toner_save;
+    tone_curves curves;
     for (std::uint32_t i = 0; i < curves.size(); ++i)
         curves[i] = table[i % tone_curve_size];
+    (slot == table_slot_tone ? tables.tone : tables.toner_save) = curve_set{curves};
     return 0;
 }
 

@@ -13,9 +13,11 @@ constexpr std::uint8_t luminance_of(std::uint32_t red, std::uint32_t green, std:
 }
 
 const std::uint32_t *print_tables_color_table();
-const std::uint8_t *print_tables_tone_curves(bool toner_save);
-// For copies of text: grey paper turns white.
-const std::uint8_t *print_tables_text_curves();
+
+// Copied paper is never quite white, and would print as scattered dots. Copies of text turn grey
+// paper white, too.
+enum tone_use : std::uint8_t { tone_document, tone_copy, tone_text_copy, tone_use_count };
+const std::uint8_t *print_tables_tone_curves(tone_use use, bool toner_save);
 
 enum print_table_slot : std::uint8_t {
     table_slot_color,       // 4913 big-endian words

@@ -10,7 +10,7 @@ TEST_F(TableCommands, replace_a_tone_curve_only_with_a_whole_one_until_it_is_dis
 {
     constexpr std::size_t status_byte = 5;
     const std::uint8_t block[16] = {0, 0xAC, 3, 0, 0, table_slot_tone, 0, 0, 1, 0};
-    const std::uint8_t *curve = print_tables_tone_curves(false);
+    const std::uint8_t *curve = print_tables_tone_curves(tone_document, false);
 
     host cut_short{std::string(255, '\7')};
     EXPECT_EQ(color_table_download_handler(cut_short.pipe, block, 0), -1);
