@@ -137,7 +137,19 @@ void error_diffusion::apply(pixel_row &row, std::uint32_t y, carried_errors &err
     std::int32_t *here = errors[0].data() + margin;
     std::int32_t *below = errors[1].data() + margin;
     std::ptrdiff_t step = y % 2 == 0 ? 1 : -1;
-    choose_dots(row.data(), here, width, step);
+
+    // White pixels at the ends of a row stay white, and leave no errors.
+    std::ptrdiff_t first = 0, end = width;
+    if (levels_[overshoot].size == 0) {
+        auto is_inked = [](std::uint8_t pixel) { return pixel != white; };
+        first = std::ranges::find_if(row, is_inked) - row.begin();
+        end = std::find_if(row.rbegin(), row.rend() - first, is_inked).base() - row.begin();
+        std::fill(here, here + first, 0);
+        std::fill(here + end, here + width, 0);
+    }
+    if (first == end)
+        return std::swap(errors[0], errors[1]);
+    choose_dots(row.data() + first, here + first, end - first, step);
 
     // No pixel depends on another here, so the compiler can take several at once.
     const std::array weights = weights_;
