@@ -7,6 +7,7 @@
 #include "common/copy/settings/copy_conf.h"
 #include "common/pages/job/print_job_info.h"
 #include "common/print/engine/engine.h"
+#include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/mechanism/smech.h"
 
 namespace {
@@ -183,9 +184,8 @@ void copy_job::page_ends()
 
 bool copy_job::wants_more() const
 {
-    if (plan_.copied.from_feeder)
-        return false;
-    return images_done_ != 0 || (plan_.turns_documents && !scans_backs_);
+    bool sheet_is_open = images_done_ != 0 && !plan_.copied.from_feeder;
+    return sheet_is_open || (plan_.turns_documents && !scans_backs_);
 }
 
 void copy_job::pass_ended()
@@ -206,6 +206,10 @@ void copy_job::user_has_answered(copy_answer answer)
 {
     if (!waits_for_user_) {
         COPY_LOG(2, "not wating for input, leaving...\n");
+        return;
+    }
+    if (answer == copy_answer_next && plan_.copied.from_feeder && !adf_get_paper_present()) {
+        tell_(copyapp_needs_user, sheet_);
         return;
     }
     waits_for_user_ = false;

@@ -102,7 +102,8 @@ private:
 
     void draw()
     {
-        if (panel_is_error(screen_.status.msgT) || notify_delay_active())
+        bool printer_asks = screen_.status.sts == word_manual_duplex;
+        if (printer_asks || panel_is_error(screen_.status.msgT) || notify_delay_active())
             return;
         if (is_cancelled_)
             panel_show(panel_text::cancelling);

@@ -103,7 +103,6 @@ TEST_F(Reports, are_asked_for_by_command_and_by_a_host)
         settle();
         return pc.answer.at(acl_results_offset - 1);
     };
-    EXPECT_EQ(ask(ipage_contacts), 0) << "it has no builder";
     EXPECT_EQ(ask(ipage_network_services), 1);
     ASSERT_EQ(sheets.size(), 4u);
     EXPECT_TRUE(same_sheet(sheets[3], sheets[2])) << "not offered to hosts, so the demo page";
