@@ -12,6 +12,7 @@
 #include "common/panel/system_interface/ui_sys_jobs.h"
 #include "common/print/manager/job_mgr.h"
 #include "common/scan/debug/scancont.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -179,7 +180,11 @@ int ui_sys_copy_response(const char *answer)
     if (text == "cancel") {
         if (copy.repeats)
             ui_sys_contcopy_stop();
-        copyapp_copy_input(copy_answer_cancel);
+        // Once all is scanned, only the printer still works on the copy, or waits for paper.
+        if (copyapp_is_copy_job())
+            copyapp_copy_input(copy_answer_cancel);
+        else if (copy.is_active)
+            sjm_cancel_current_job();
     } else if (text != "ok" && text != "done") {
         return 0;
     } else if (copy.needs_user) {

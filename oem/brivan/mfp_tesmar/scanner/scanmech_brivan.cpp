@@ -196,6 +196,9 @@ void report_ready(scan_mech &)
 void end_feeding()
 {
     smech_soft_stop(smot_feeder);
+    // After a cancel in a pause, the paper doesn't go back to where the lines ended.
+    current.is_paused = false;
+    current.lines_ended = INT32_MIN;
     if (adf_get_error_flags() != 0) {
         scanlog_print1("#####cover open / jam  !!!!so stop the adf clear run\n");
     } else {
