@@ -6,8 +6,9 @@
 
 #include "common/base/memory/mlimiter.h"
 
-copy_bands::copy_bands(std::uint32_t bytes_per_row, std::uint32_t rows, receiver send)
-    : bytes_per_row_{bytes_per_row}, rows_{rows}, send_{std::move(send)}
+copy_bands::copy_bands(std::uint32_t bytes_per_row, std::uint32_t rows, receiver send,
+                       std::function<bool()> wait)
+    : bytes_per_row_{bytes_per_row}, rows_{rows}, send_{std::move(send)}, wait_{std::move(wait)}
 {
 }
 
@@ -48,11 +49,13 @@ bool copy_bands::append(const std::uint8_t *data, std::uint32_t rows, bool is_la
 bool copy_bands::make_room()
 {
     static mlimiter_t *const limiter = mlimiter_by_name("scan");
-    if (!band_) {
+    while (!band_) {
         mlimiter_start(limiter);
         band_.reset(static_cast<std::uint8_t *>(
             mem_malloc_for_dma(limiter, copy_band_rows * bytes_per_row_)));
         mlimiter_stop(limiter);
+        if (!band_ && !wait_())
+            return false;
     }
-    return band_ != nullptr;
+    return true;
 }

@@ -14,10 +14,12 @@ public:
     // Takes the band over, which mem_free() frees.
     using receiver = std::function<void(std::uint8_t *band, std::uint32_t rows, bool is_last)>;
 
-    // The memory comes from the "scan" limiter.
-    copy_bands(std::uint32_t bytes_per_row, std::uint32_t rows, receiver send);
+    // The memory comes from the "scan" limiter. When it is short, `wait` is asked to wait a moment;
+    // false gives up.
+    copy_bands(std::uint32_t bytes_per_row, std::uint32_t rows, receiver send,
+               std::function<bool()> wait);
 
-    // Takes the buffer over. Rows beyond the page's are dropped. False: memory is short.
+    // Takes the buffer over. Rows beyond the page's are dropped. False: memory stayed short.
     bool take(std::uint8_t *data, std::uint32_t rows, bool is_last);
 
     std::uint32_t rows_taken() const { return taken_; }
@@ -29,6 +31,7 @@ private:
     const std::uint32_t bytes_per_row_;
     const std::uint32_t rows_;
     receiver send_;
+    std::function<bool()> wait_;
     std::uint32_t taken_ = 0;
     mem_owner<std::uint8_t> band_;
     std::uint32_t filled_ = 0;

@@ -65,7 +65,7 @@ void copy_job::granted(const job_resources &grant)
     destination_ = grant.destination;
     to_host_ = grant.JobResources->job_type == ejob_CopyToHost;
     plan_ = copy_make_plan(choose_(to_host_));
-    waits_for_user_ = memory_is_low_ = engine_is_told_ = scans_backs_ = false;
+    waits_for_user_ = memory_is_low_ = engine_is_told_ = scans_backs_ = is_interrupted_ = false;
     images_done_ = sheet_ = originals_ = 0;
     smech_set_copy_layout(layout_on_glass(plan_.copied));
     tell_(copyapp_copying, sheet_);
@@ -107,10 +107,12 @@ void copy_job::page_begins()
     fill_page(print_page_data(print_page_));
     print_page_start(print_page_);
     print_plane_start(print_page_, COLOR_BLACK);
-    bands_.emplace(size_.bytes_per_row(), size_.rows,
-                   [this](std::uint8_t *band, std::uint32_t rows, bool is_last) {
-                       send_band(band, rows, is_last);
-                   });
+    bands_.emplace(
+        size_.bytes_per_row(), size_.rows,
+        [this](std::uint8_t *band, std::uint32_t rows, bool is_last) {
+            send_band(band, rows, is_last);
+        },
+        [this] { return wait_for_memory(); });
     if (print_mlimiter_get_available() < enough_print_memory) {
         COPY_LOG(1, "printmem low:%d\n", print_mlimiter_get_available());
         report_low_memory();
@@ -140,6 +142,7 @@ void copy_job::fill_page(PAGE_DATA &page) const
 
 void copy_job::rows(scan_rows rows)
 {
+    memory_wait_ticks_ = 0;
     if (!bands_->take(rows.data, rows.rows, rows.last)) {
         COPY_LOG(1, "\n$$$$$$$joint no memory\n");
         report_low_memory();
@@ -268,6 +271,20 @@ void copy_job::report_low_memory()
 {
     memory_is_low_ = true;
     tell_(copyapp_memory_low, sheet_);
+}
+
+// The sheets before this one give memory back when they are printed, which may take until somebody
+// brings paper.
+bool copy_job::wait_for_memory()
+{
+    constexpr std::uint32_t ticks_between_tries = 10, longest_wait = 600 * TX_TICKS_PER_SECOND;
+    if (is_interrupted_ || sheet_ <= 1 || memory_wait_ticks_ >= longest_wait)
+        return false;
+    if (!memory_is_low_)
+        report_low_memory();
+    tx_thread_sleep(ticks_between_tries);
+    memory_wait_ticks_ += ticks_between_tries;
+    return true;
 }
 
 bool copy_job::check_memory()

@@ -5,6 +5,7 @@
 // two scans. Everything but request() and cancel() runs in the copier's thread.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <optional>
 
@@ -35,6 +36,7 @@ private:
     void page_ends() override;
     void pass_ended() override;
     void ended(scan_end how) override;
+    void interrupted() override { is_interrupted_ = true; }
 
     void start_printing();
     void fill_page(PAGE_DATA &page) const;
@@ -45,6 +47,7 @@ private:
     void count_scans();
     void end_print_job();
     void report_low_memory();
+    bool wait_for_memory();
 
     void (*const tell_)(copyapp_event event, std::uint32_t value);
     copy_choice (*const choose_)(bool to_host);
@@ -61,6 +64,8 @@ private:
 
     bool waits_for_user_ = false;
     bool memory_is_low_ = false;
+    std::uint32_t memory_wait_ticks_ = 0;  // for the current rows
+    std::atomic<bool> is_interrupted_ = false;
     bool engine_is_told_ = false;
     bool scans_backs_ = false;
     std::uint32_t images_done_ = 0;  // on the current sheet

@@ -211,8 +211,8 @@ copy_plan copy_make_plan(const copy_choice &choice)
         plan.images = 2;
     }
     plan.copied.from_feeder = comes_from_feeder(choice, plan);
-    plan.turns_documents = conf.manual_duplex && !plan.has_several_images() &&
-                           plan.copied.poster == copy_poster_none;
+    plan.turns_documents =
+        conf.manual_duplex && !plan.has_several_images() && plan.copied.poster == copy_poster_none;
 
     fraction scale = fraction_reduce({static_cast<std::int32_t>(plan.percentage * plan.print_dpi),
                                       static_cast<std::int32_t>(100 * plan.scan_dpi)});

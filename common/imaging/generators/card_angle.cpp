@@ -11,6 +11,7 @@
 #include <numbers>
 
 #include "common/base/memory/memory.h"
+#include "common/imaging/generators/generator.h"
 #include "common/pages/job/print_job_api.h"
 #include "kits/board/cpu.h"
 
@@ -80,5 +81,6 @@ bool find_card_angle(const dots &region, std::uint32_t &angle)
         }
         cpu_relax();
     }
+    GEN_TRACE("max_num=%d\n", most);
     return true;
 }

@@ -136,7 +136,8 @@ bool find_region(const dots &page, const card_rules &rules, dots &region)
     bounds.columns.widen(rules.margin_columns, page.width);
     region = part_of(page, bounds);
     std::uint32_t ink = count_ink(region, rules.ink);
-    GEN_TRACE("---region_width=%d,region_height=%d\n", region.width, region.rows);
+    GEN_TRACE("---region_width=%d,region_height=%d region_dect = %d\n", region.width, region.rows,
+              bounds.size());
     GEN_TRACE("pixels_num=%d\n", ink);
     return bounds.size() <= rules.largest_region && ink >= rules.least_ink && ink <= rules.most_ink;
 }
@@ -220,7 +221,7 @@ bool crop(owned_dots &image, const card_rules &rules)
     std::fill_n(cropped.view.data, cropped.view.size(), std::byte{0});
     dots_lay_over(cropped.view, part_of(image.view, bounds), 0, 0);
     image = std::move(cropped);
-    GEN_TRACE("crop_height=%d,crop_width=%d\n", image.view.width, image.view.rows);
+    GEN_TRACE("crop_height=%d,crop_width=%d\n", image.view.rows, image.view.width);
     return true;
 }
 
@@ -280,8 +281,11 @@ bool has_photo(const dots &image, const card_rules &rules)
         }
         cpu_relax();
     }
+    bool is_front = blocks >= rules.photo_blocks;
     GEN_TRACE("positive dect dot_num=%d\n", blocks);
-    return blocks >= rules.photo_blocks;
+    GEN_TRACE(is_front ? "ok ok ok this is positive face!!\n"
+                       : "ng ng ng this is unpositive face!!\n");
+    return is_front;
 }
 
 bool is_upside_down(const found_card &card, const card_rules &rules, copy_id_mode_t mode)

@@ -156,8 +156,9 @@ bool nup_generator::finish_page(page_owner page)
     ++sheet_->cells_filled;
     bool is_full = is_id_card(*page) ? page->nup.id_card_layout == last_id_card_side
                                      : is_clone(*page) || sheet_->cells_filled >= page->nup.images;
-    GEN_TRACE("GENUP: clone, nup_page_count=%d,nup_pages_wanted=%d\n", sheet_->cells_filled,
-              page->nup.images);
+    GEN_TRACE(is_clone(*page) ? "GENUP: clone setting, nup_page_count=%d,nup_pages_wanted=%d\n"
+                              : "GENUP: clone, nup_page_count=%d,nup_pages_wanted=%d\n",
+              sheet_->cells_filled, page->nup.images);
     sheet_->page = std::move(page);
     if (!is_full)
         return true;
@@ -184,6 +185,9 @@ bool nup_generator::gen_nup_compose_page(const PAGE_DATA &page)
     const auto [data, width, rows, depth, row_bytes] = image.view;
     if (position.quarters != 0) {
         bool is_on_side = position.quarters % 2 != 0;
+        GEN_TRACE(is_on_side ? "GENUP: rotate color %d data:%p xdim:%d ydim:%d\n"
+                             : "GENUP: 180rotate color %d data:%p xdim:%d ydim:%d\n",
+                  COLOR_BLACK, data, width, rows);
         owned_dots turned = make_dots(is_on_side ? rows : width, is_on_side ? width : rows, depth);
         if (!turned.buffer)
             return false;
@@ -214,6 +218,7 @@ bool nup_generator::gen_nup_send_sheet()
     page.VIDEO_Y = page.RASTER_Y = page.nup.sheet_height;
     page.VIDEO_BPP = static_cast<std::uint16_t>(sheet->depth());
     page.RASTER_X = page.VIDEO_X * page.VIDEO_BPP;
+    GEN_TRACE("GENUP: Resetting print mode\n");
     print_mode_update(&page);
 
     GEN_TRACE("GENUP: Send MSG_JOBPAGESTART\n");

@@ -59,8 +59,10 @@ bool poster_generator::finish_page(page_owner page)
     const std::uint32_t factor = factor_of(page->copied.poster);
     if (image_.is_empty())
         return true;
+    GEN_TRACE("---cur_mode=%d, cur_quality=%d-----\n", page->copied.poster, page->copied.quality);
     GEN_TRACE("------------page_num=%d-----------\n", factor * factor);
     for (std::uint32_t part = 0; part < factor * factor; ++part) {
+        GEN_TRACE("%s cur_id=%d\n", __func__, part);
         page_owner sheet{page_data_duplicate(print_mlimiter(), *page)};
         if (!sheet || !send_part(std::move(sheet), image, part / factor * image.width,
                                  part % factor * image.rows))

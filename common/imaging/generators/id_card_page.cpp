@@ -53,10 +53,13 @@ strip id_card_page::gen_process_deskew_strip(PAGE_DATA &page)
             dots_lay_over(placed.view, card.image.view, static_cast<std::int32_t>(left), 0);
             page.copied.card_was_found = true;
             corrected_ = std::move(placed.buffer);
-            GEN_TRACE("%s deskew ok\n", __func__);
+            GEN_TRACE("%s deskew ok, cur_page_index= %d \n", __func__, 1);
+            GEN_TRACE(
+                "%s output_image width=%d, height=%d,input_line_width=%d,s_uiPageNumMonoRows=%d\n",
+                __func__, width, placed.view.rows, width, all.rows);
             return {placed.view.data, width, placed.view.rows, true};
         }
     }
-    GEN_TRACE("%s deskew fail\n", __func__);
+    GEN_TRACE("%s deskew fail, cur_page_index=%d \n", __func__, 0);
     return {all.data, width, std::min(all.rows, half_sheet_rows), true};
 }
