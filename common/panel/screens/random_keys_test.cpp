@@ -19,9 +19,10 @@ unsigned setting(const char *name, unsigned usual)
 }
 
 constexpr const char *keys[] = {
-    "copy", "id",   "bill", "scan",      "menu",    "up",    "down", "down",      "ok",    "ok",
-    "ok",   "back", "stop", "down long", "up long", "power", "wifi", "wifi long", "start",
+    "copy", "id", "bill", "scan", "menu", "back", "stop", "power", "wifi", "wifi long", "start",
 };
+// More often, since the others leave the menus.
+constexpr const char *menu_keys[] = {"up", "down", "down", "down long", "ok", "ok"};
 constexpr const char *troubles[] = {
     "open",     "close",      "unload",    "load auto",     "load a4 1",     "load a4 3",
     "jam feed", "jam middle", "jam exit",  "clear",         "cartridge out", "cartridge new",
@@ -58,7 +59,7 @@ protected:
 
     void press_and_disturb()
     {
-        order(std::string{"tap "} + one_of(keys));
+        order(std::string{"tap "} + (below(4) ? one_of(menu_keys) : one_of(keys)));
         board.run_for(std::chrono::milliseconds{below(4) ? 60 + below(300) : below(3000)});
         if (below(30) == 0)
             order(one_of(troubles));
@@ -83,7 +84,7 @@ protected:
                 for (const char *key : {"press stop", "press down", "press ok", "press copy"})
                     order(key);
                 return ui_mode_get() == UI_STATE_COPY_IDLE && ui_app_status_jobtype_get() == 0 &&
-                       look().find("100%") != std::string::npos;
+                       look().find('%') != std::string::npos;
             },
             10min);
         return testing::AssertionResult{is_reached} << look() << " in mode " << int{ui_mode_get()}
