@@ -62,6 +62,9 @@ void restart_timer(std::uint8_t iface, std::uint32_t ticks = apply_ticks)
 // The module may go at any time, so the driver isn't held meanwhile.
 void apply(std::uint8_t iface)
 {
+    // Otherwise the connection that begins now would be broken off and begun again.
+    if (iface == WIFI_INTF_STA)
+        tx_timer_deactivate(config.timers[iface].timer);
     void (*apply_settings)() = nullptr;
     {
         wifi_chip_use chip;
