@@ -1,26 +1,73 @@
-// WPS elements, and EAP packets to a station that registers, whatever a stranger makes of them.
+// What a stranger may send to a station that registers, and to the registrar of the printer's own
+// network.
 //
-// An input is a list of packets: length (2), bytes.
+// An input is a list of: kind (1) | length (2) | bytes.
 #include <cstdlib>
-#include <memory>
 
 #include "common/network/wps/eap_wsc.h"
 
+namespace {
+
+constexpr wps_device_data device{.device_name = "printer", .type = {}};
+
+// In the middle of a registration. Without a private key no new ones are made, which would take a
+// thousand times as long as all the rest.
+wps_session session_in(wps_protocol_state state)
+{
+    return {.device = &device,
+            .password = "12345670",
+            .exchange = {.last_message = {0}},
+            .state = state};
+}
+
+void visit_elements(byte_span data)
+{
+    wps_parse_attr attributes;
+    if (wps_parse_msg(data, attributes) == 0 && attributes.credentials().size() > 5)
+        std::abort();
+}
+
+// Message 8 with these settings, as only somebody can make it who knows the PIN.
+void read_settings(byte_span data)
+{
+    wps_session station = session_in(WPS_E_WAIT_M8);
+    wps_message message, settings;
+    settings.put(WPS_CREDENTIAL, data);
+    wps_put_header(message, WPS_M8);
+    message.put(WPS_ENROLLEE_NONCE, station.exchange.enrollee_nonce);
+    wps_seal_encrypted_settings(station.exchange, message, std::move(settings));
+    wps_put_authenticator(station.exchange, message);
+    wps_enrollee_handle_message(station, WSC_OP_MSG, message.bytes());
+    if (station.network.ssid.size() > 32 || station.network.key.size() > 64)
+        std::abort();
+}
+
+}  // namespace
+
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
-    constexpr wps_device_data device{.device_name = "printer", .type = {}};
-    wps_parse_attr attributes;
-    if (wps_parse_msg({data, size}, attributes) == 0 && attributes.credentials().size() > 5)
-        std::abort();
-    eap_wsc_data station{.session = {.device = &device, .password = "12345670"}};
-    for (byte_reader in{{data, size}}; in.left() > 2;) {
-        byte_span packet = in.bytes(in.be16());
-        std::vector<std::uint8_t> answer = eap_wsc_answer(station, packet);
-        if (answer.size() > 1500 || station.incoming.size() > 10240)
+    enum : std::uint8_t { elements, settings, to_registrar };
+    byte_reader in{{data, size}};
+    std::uint8_t step = in.u8() % 4;
+    eap_wsc_data station{.session = session_in(wps_protocol_state(WPS_E_WAIT_M2 + 2 * step)),
+                         .state = EAP_WSC_MESG};
+    eap_wsc_registrar registrar{.session =
+                                    session_in(wps_protocol_state(WPS_R_WAIT_M1 + 2 * step))};
+    registrar.session.exchange.is_registrar = true;
+    while (in.left() > 3) {
+        std::uint8_t kind = in.u8();
+        byte_span bytes = in.bytes(in.be16());
+        if (kind == elements)
+            visit_elements(bytes);
+        else if (kind == settings)
+            read_settings(bytes);
+        else if (kind == to_registrar)
+            eap_wsc_serve(registrar, bytes);
+        else if (eap_wsc_answer(station, bytes).size() > 1500 || station.incoming.size() > 10240)
             std::abort();
     }
     // Nobody proved that he knows the PIN.
-    if (!station.session.network.ssid.empty())
+    if (!station.session.network.ssid.empty() || registrar.session.state == WPS_R_DONE)
         std::abort();
     return 0;
 }
