@@ -228,6 +228,7 @@ eap_wsc_turn eap_wsc_serve(eap_wsc_registrar &registrar, byte_span answer)
     if (op_code < WSC_OP_ACK || op_code > WSC_OP_DONE)
         return {};
     wps_session &session = registrar.session;
+    bool is_first = session.state == WPS_R_WAIT_M1;
     wps_result result = wps_registrar_handle_message(session, op_code, payload.subspan(2));
     bool has_given_up = op_code != WSC_OP_MSG && session.state == WPS_SEND_NACK;
     if (result == WPS_RESULT_DONE || has_given_up) {
@@ -240,6 +241,7 @@ eap_wsc_turn eap_wsc_serve(eap_wsc_registrar &registrar, byte_span answer)
     wps_outgoing next = wps_registrar_next_message(session);
     if (next.message.empty())
         return {};
-    return {eap_wsc_outcome::goes_on, eap_wsc_packet(EAP_REQUEST, ++registrar.identifier,
-                                                     next.op_code, next.message.bytes())};
+    return {
+        is_first ? eap_wsc_outcome::introduced : eap_wsc_outcome::goes_on,
+        eap_wsc_packet(EAP_REQUEST, ++registrar.identifier, next.op_code, next.message.bytes())};
 }

@@ -42,7 +42,8 @@ struct eap_wsc_registrar {
 };
 
 enum class eap_wsc_outcome : std::uint8_t {
-    ignored,  // repeated, damaged or out of order
+    ignored,     // repeated, damaged or out of order
+    introduced,  // the guest has said who it is
     goes_on,
     registered,
     gave_up,

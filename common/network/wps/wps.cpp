@@ -10,6 +10,7 @@
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
+#include "common/network/wps/wps_session.h"
 #include "common/system/router/router.h"
 #include "kits/board/entropy.h"
 
@@ -48,13 +49,16 @@ bool switch_station(bool on)
     return false;
 }
 
+bool has_switch()
+{
+    wifi_chip_use chip;
+    return chip->turn_off != nullptr;
+}
+
 // Whatever the station was doing ends. Some modules leave that to their driver.
 bool leave_network()
 {
-    bool is_switched = wifi_chip_use
-    {
-        } -> turn_off != nullptr;
-    return !is_switched || (switch_station(false) && switch_station(true));
+    return !has_switch() || (switch_station(false) && switch_station(true));
 }
 
 void start_session(const wps_request_t &request)
@@ -152,6 +156,13 @@ void wps_ended(std::uint8_t iface, wps_state_t state)
         MESSAGE update{.msgType = MSG_WIRELESS_UPDATE, .param1 = WIFI_INTF_STA};
         router_send_msg_nowait(WIRELESSCONFIGID, &update);
     }
+}
+
+void wps_show_guest(const wps_session &registration)
+{
+    wifi_intf_set_uap_state(
+        WLAN_WPS_REGISTRAR_DEVICE_CONNECTING,
+        {.name = registration.enrollee_name, .mac_addr = registration.exchange.enrollee_mac});
 }
 
 bool wps_check_msg_queue()

@@ -13,6 +13,8 @@
 
 #include "common/base/observer/observer.h"
 
+struct wps_session;
+
 enum wps_state_t : std::uint8_t {
     WPS_STATE_NOT_YET_RUN = 0,
     WPS_STATE_PROCESSING = 1,
@@ -33,6 +35,9 @@ void wps_set_state(wps_state_t state);
 wps_state_t wps_get_state();
 // A driver's session is over. The station goes back to the network that its settings name.
 void wps_ended(std::uint8_t iface, wps_state_t state);
+
+// The Wi-Fi lamp shows that a guest registers at the printer's own network, until wps_ended().
+void wps_show_guest(const wps_session &registration);
 
 // For a driver whose start_wps() runs the whole session, in the thread of Wi-Fi Protected Setup:
 // whether somebody wants it to stop. Says so once.

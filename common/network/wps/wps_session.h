@@ -94,6 +94,9 @@ struct wps_session {
     // A registrar's: who has seen message 6 can compute the PIN. Until a right message 7 comes.
     bool is_pin_revealed = false;
 
+    // How the enrollee calls itself. A registrar knows it after message 1.
+    std::string enrollee_name{};
+
     // A registrar hands it out; an enrollee has it once its state is WPS_E_SEND_DONE.
     wps_credential network;
     // What an enrollee has learnt in all, `network` last: some routers have a network in each band.

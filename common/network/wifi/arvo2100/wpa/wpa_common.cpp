@@ -81,6 +81,6 @@ void wpa_comm_init_extra_ie(arvowifi_vif &vif)
                                               .key_mgmt = config.key_mgmt});
     }
     vif.extra_ie.assign(out.written().begin(), out.written().end());
-    WIFI_LOG(LOG_INFO, "wpa_comm_init_extra_ie len (%zu),proto(%s)\n", vif.extra_ie.size(),
+    WIFI_LOG(LOG_INFO, "wpa_comm_init_extra_ie len (%lu),proto(%s)\n", vif.extra_ie.size(),
              config.protocols & WIFI_PROTOCOL_WPA ? "ARVO_WPA_PROTO_WPA" : "ARVO_WPA_PROTO_RSN");
 }

@@ -81,11 +81,11 @@ int wpa_wsc_rx_process(arvowifi_vif &vif, byte_span eapol)
     std::uint8_t code = eap.u8(), identifier = eap.u8();
     std::uint16_t length = eap.be16();
     if (eap.failed() || packet_type > 4) {
-        WIFI_LOG(LOG_INFO, "WPS: wpa_wsc_rx_process pkt length\tis invalid(%zu)\n", eapol.size());
+        WIFI_LOG(LOG_INFO, "WPS: wpa_wsc_rx_process pkt length\tis invalid(%lu)\n", eapol.size());
         return -1;
     }
     if (length != packet.size()) {
-        WIFI_LOG(LOG_INFO, "WPS: wpa_wsc_rx_process hdr len invalid(%zu, %d).\n", packet.size(),
+        WIFI_LOG(LOG_INFO, "WPS: wpa_wsc_rx_process hdr len invalid(%lu, %d).\n", packet.size(),
                  length);
         return -4;
     }

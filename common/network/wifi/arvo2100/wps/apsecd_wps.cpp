@@ -183,9 +183,12 @@ void apsecd_wsc_rx(arvowifi_vif &vif, const wifi_address &guest, byte_span eap)
     eap_wsc_turn turn = eap_wsc_serve(*wps.exchange, eap);
     if (turn.outcome == eap_wsc_outcome::ignored)
         return;
-    wps.is_over = turn.outcome != eap_wsc_outcome::goes_on;
+    wps.is_over =
+        turn.outcome == eap_wsc_outcome::registered || turn.outcome == eap_wsc_outcome::gave_up;
     send_eap(vif, turn.request);
-    if (turn.outcome == eap_wsc_outcome::registered)
+    if (turn.outcome == eap_wsc_outcome::introduced)
+        wps_show_guest(wps.exchange->session);
+    else if (turn.outcome == eap_wsc_outcome::registered)
         end_mode(vif, WPS_STATE_SUCCESS);
     else if (turn.outcome == eap_wsc_outcome::gave_up)
         end_exchange(vif);

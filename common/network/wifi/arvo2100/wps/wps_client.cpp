@@ -116,7 +116,7 @@ int wpas_wps_start_pbc(arvowifi_vif &vif)
 int wpas_wps_start_pin(arvowifi_vif &vif, std::string_view pin)
 {
     if (pin.size() != wps_pin_digits) {
-        WIFI_LOG(LOG_INFO, "WPS: wpas_wps_start_pin, pin code has %zu characters.\n", pin.size());
+        WIFI_LOG(LOG_INFO, "WPS: wpas_wps_start_pin, pin code has %lu characters.\n", pin.size());
         return -1;
     }
     return start(vif, WPS_MODE_PIN, pin);

@@ -170,7 +170,9 @@ private:
         if (turn.outcome == eap_wsc_outcome::ignored)
             return;
         send(turn.request);
-        if (turn.outcome == eap_wsc_outcome::registered) {
+        if (turn.outcome == eap_wsc_outcome::introduced) {
+            wps_show_guest(registrar_->session);
+        } else if (turn.outcome == eap_wsc_outcome::registered) {
             WIFI_LOG(LOG_INFO, "WPS Registration Protocol Completed Successfully !\n\n\n");
             finish(WPS_STATE_SUCCESS);
         } else if (turn.outcome == eap_wsc_outcome::gave_up) {

@@ -75,13 +75,15 @@ networks wps_wlan_filter_scan_results(const search &s, networks found)
     std::erase_if(found, [&](const w5j2_network &network) {
         return wps_ie_get_password_id(network) != s.method.password_id;
     });
-    WIFI_LOG(LOG_INFO, "\nScan Result : %zu entry in Scan List\n", found.size());
+    WIFI_LOG(LOG_INFO, "\nScan Result : %lu entry in Scan List\n", found.size());
     return found;
 }
 
 // A router with several radios has one UUID.
 bool are_of_one_router(const networks &found)
 {
+    if (found.size() == 1)
+        return true;
     std::vector<wps_parse_attr> all;
     std::ranges::transform(found, std::back_inserter(all), wps_attributes);
     return std::ranges::all_of(all, [&](const wps_parse_attr &each) {
