@@ -1,6 +1,7 @@
 // ui_sys_test.cpp: what the printer does reaches the panel, and the user's answers reach the
 // printer.
 #include "common/copy/settings/copy_conf.h"
+#include "common/pages/job/copier_state.h"
 #include "common/panel/status/panel_status.h"
 #include "common/panel/status/sys_status.h"
 #include "common/panel/system_interface/ui_sys.h"
@@ -138,6 +139,19 @@ TEST_F(SystemInterface, starts_one_copy_at_a_time_and_counts_its_sheets)
     EXPECT_EQ(ui_sys_copy_response("cancel"), 1);
     EXPECT_TRUE(wait_until([] { return sjm_get_active_job_count() == 0; }));
     EXPECT_TRUE(wait_for_state(word_idle)) << sts_msg().sts;
+}
+
+TEST_F(SystemInterface, cancels_a_copy_that_is_scanned_and_waits_for_paper)
+{
+    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    order("unload");
+    ASSERT_TRUE(ui_sys_copy_startjob(copyapp_nvram_get_saved_copy_conf()));
+    ASSERT_TRUE(wait_until([] { return copyapp_is_copy_job(); }));
+    ASSERT_TRUE(wait_until([] { return !copyapp_is_copy_job(); }));
+    ASSERT_TRUE(wait_for_state(word_paper_out));
+    EXPECT_EQ(ui_sys_copy_response("cancel"), 1);
+    EXPECT_TRUE(wait_until([] { return sjm_get_active_job_count() == 0; }));
 }
 
 TEST_F(SystemInterface, sends_events_with_their_parameters)
