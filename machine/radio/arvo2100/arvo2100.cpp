@@ -79,6 +79,12 @@ void arvo2100::power(bool on)
     data_ = {data_start, bytes(on ? data_size : 0)};
 }
 
+void arvo2100::suspend(bool suspended)
+{
+    if (core_)
+        core_->host_sleeps(suspended);
+}
+
 usb_result arvo2100::control(const usb_setup_packet &setup, std::span<const std::uint8_t> data)
 {
     byte_reader in{setup};

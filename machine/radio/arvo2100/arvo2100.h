@@ -22,7 +22,7 @@ public:
     usb_result control(const usb_setup_packet &setup, std::span<const std::uint8_t> data) override;
     bool take(unsigned endpoint, std::span<const std::uint8_t> transfer) override;
     void power(bool on) override;
-    void suspend(bool) override {}
+    void suspend(bool suspended) override;
 
     // The running firmware, or null.
     arvo_core *core() { return core_.get(); }

@@ -49,6 +49,8 @@ public:
     // A transfer from the driver. False: too many frames wait; it must come again.
     bool take(frame_view transfer);
 
+    void host_sleeps(bool sleeps) { host_sleeps_ = sleeps; }
+
     // For tests: the firmware stops at an error of its own, says so, and answers nothing any more.
     void crash();
 
@@ -202,6 +204,7 @@ private:
                                                 event{[this] { report_event(1, 1, 0); }}};
     std::array<event, interfaces> beacon_due_{event{[this] { send_beacon(0); }},
                                               event{[this] { send_beacon(1); }}};
+    bool host_sleeps_ = false;
     event second_over_{[this] { report_tries(); }};
     event silence_check_{[this] { ask_silent_stations(); }};
 };

@@ -214,8 +214,11 @@ void arvo_core::transmit_own(unsigned interface, const mpdu_header &header, air:
     air_.send(*this, {std::move(mpdu), interfaces_[interface].channel}, std::move(sent));
 }
 
+// The host isn't woken for them. They are reported with those of the next frame that it sends.
 void arvo_core::report_tries()
 {
+    if (host_sleeps_)
+        return;
     for (unsigned interface = 0; interface < interfaces; ++interface) {
         for (const auto &[link, counted] : std::exchange(interfaces_[interface].tried, {})) {
             bytes content;

@@ -17,7 +17,11 @@ struct observed_arvo2100 : machine::arvo2100 {
 
     // What the firmware sends when it has run into an error.
     void report_exception() { give(1, {8, 0, 0, 8, 1, 0, 0, 0}); }
-    void suspend(bool suspended) override { suspensions += suspended; }
+    void suspend(bool suspended) override
+    {
+        suspensions += suspended;
+        arvo2100::suspend(suspended);
+    }
 
     unsigned suspensions = 0;
 };

@@ -4,6 +4,7 @@
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
 #include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/services/channels/document_fixture.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 
@@ -80,7 +81,10 @@ TEST_F(Arvo2100AtHome, answers_at_once_while_the_printer_saves_power)
     pwr_schema_set_wake_on_events(PWR_WAKE_WIFI);
     pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
     ASSERT_TRUE(wait_until([] { return pwr_mgr_request_power_down(PWR_CAUSE_IDLE) == 0; }));
-    ASSERT_TRUE(wait_until([&] { return module.suspensions > 0; }));
+    board.run_for(20s);
+    unsigned suspensions = module.suspensions;
+    board.run_for(60s);
+    EXPECT_LE(module.suspensions, suspensions + 2);  // nothing on the air asks for the printer
     std::uint32_t start = tx_time_get();
     test_socket web = connect(*phone, 80);
     EXPECT_TRUE(web.is_open());
@@ -107,17 +111,16 @@ protected:
     void SetUp() override
     {
         arvo2100_test::SetUp();
-        run_command("wifi uap security open");
-        ASSERT_TRUE(wait_until(
-            [] {
-                const arvowifi_vif &vif = arvo_access_point();
-                return vif.join_status == ARVO_AP_STARTED && !vif.config.privacy;
-            },
-            30s));
+        ASSERT_TRUE(
+            wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 30s));
         board.run_for(10s);  // a late setting starts the network anew
     }
 
-    static std::string name() { return std::string{as_text(arvo_access_point().config.name())}; }
+    [[nodiscard]] testing::AssertionResult join(wifi_phone &phone)
+    {
+        return wifi_test::join(phone, std::string{as_text(arvo_access_point().config.name())},
+                               "60718293");
+    }
 
     wifi_phone &add_phone()
     {
@@ -139,8 +142,8 @@ protected:
 TEST_F(Arvo2100Guests, reach_the_printer_and_each_other)
 {
     wifi_phone &one = add_phone(), &other = add_phone();
-    ASSERT_TRUE(join(one, name(), ""));
-    ASSERT_TRUE(join(other, name(), ""));
+    ASSERT_TRUE(join(one));
+    ASSERT_TRUE(join(other));
     test_socket web = connect(one, 1, 80);
     web.write("GET / HTTP/1.0\r\n\r\n");
     EXPECT_THAT(web.read_to_end(), testing::StartsWith("HTTP/1."));
@@ -151,20 +154,30 @@ TEST_F(Arvo2100Guests, reach_the_printer_and_each_other)
     EXPECT_EQ(server.accept().read(5), "hello");
 }
 
-TEST_F(Arvo2100Guests, get_a_place_when_one_has_left)
+TEST_F(Arvo2100Guests, print_and_get_a_place_when_one_has_left)
 {
     for (int i = 0; i < 8; ++i)
-        ASSERT_TRUE(join(add_phone(), name(), ""));
+        ASSERT_TRUE(join(add_phone()));
+    std::vector<test_socket> jobs;
+    for (const auto &phone : phones) {
+        jobs.push_back(connect(*phone, 1, 9100));
+        jobs.back().write(urf_document());
+        jobs.back().end_writing();
+    }
+    EXPECT_TRUE(wait_for_sheets(8));
+
     wifi_phone &ninth = add_phone();
-    EXPECT_FALSE(join(ninth, name(), ""));
+    EXPECT_FALSE(join(ninth));
     phones.front()->guest.leave();
-    EXPECT_TRUE(join(ninth, name(), ""));
+    ASSERT_TRUE(join(ninth));
+    connect(ninth, 1, 9100).write(urf_document());
+    EXPECT_TRUE(wait_for_sheets(9));
 }
 
 TEST_F(Arvo2100Guests, get_what_waits_for_them_while_they_doze)
 {
     wifi_phone &phone = add_phone();
-    ASSERT_TRUE(join(phone, name(), ""));
+    ASSERT_TRUE(join(phone));
     test_socket server = test_socket::listen(7777);
     test_socket client = connect(phone, 1, 7777);
     test_socket peer = server.accept();
@@ -181,7 +194,7 @@ TEST_F(Arvo2100Guests, get_what_waits_for_them_while_they_doze)
 TEST_F(Arvo2100Guests, exchange_three_megabytes_a_second)
 {
     wifi_phone &phone = add_phone();
-    ASSERT_TRUE(join(phone, name(), ""));
+    ASSERT_TRUE(join(phone));
     test_socket server = test_socket::listen(7777);
     test_socket client = connect(phone, 1, 7777);
     test_socket peer = server.accept();
@@ -210,12 +223,12 @@ TEST_F(Arvo2100Guests, survive_damaged_frames_and_messages)
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
     ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 60s));
     wifi_phone &phone = add_phone();
-    ASSERT_TRUE(join(phone, name(), ""));
+    ASSERT_TRUE(join(phone));
 
     hand_over_damaged(heard);
     phone.guest.leave();
     EXPECT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 60s));
-    EXPECT_TRUE(join(phone, name(), ""));
+    EXPECT_TRUE(join(phone));
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 90s));
 }
 

@@ -4,11 +4,8 @@
 
 cat >guest <<'END'
 set -e
-iwctl station wlan0 scan
-sleep 3
-name=$(iwctl station wlan0 get-networks | grep -o 'DIRECT-.*Series')
-iwctl --passphrase 60718293 station wlan0 connect "$name"
-ip addr add 192.168.223.9/24 dev wlan0
+wait_for is_seen DIRECT-
+join "$(iwctl station wlan0 get-networks | grep -o 'DIRECT-.*Series')" 60718293
 ping -c 20 -i 0.2 -s 1400 192.168.223.1
 curl -sf -m 10 -o /dev/null http://192.168.223.1/
 END
