@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/pages/job/print_job_info.h"
 #include "common/system/platform/platform.h"
 #include "kits/tcpip/sockets.h"
@@ -41,6 +42,9 @@ bool socket_session::run()
         [](net_io_session_event_t event, void *self) {
             static_cast<socket_session *>(self)->on_event(event);
         }};
+    tm_sockaddr own;
+    tfGetSockName(socket_, &own);
+    wifi_uap_print_job guest{options_.type == e_Print ? own : tm_sockaddr{}};
     if (net_io_open(options_.type, &functions, this, &session_) != NET_IO_OK)
         return false;
     if (options_.type == e_Print)

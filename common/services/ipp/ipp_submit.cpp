@@ -1,5 +1,6 @@
 // The operations that submit a job. A document is never stored: it stays in the connection until it
 // is its job's turn, and the response follows when the job has finished.
+#include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/services/ipp/ipp_config_attr.h"
 #include "common/services/ipp/ipp_operations.h"
 #include "common/services/ipp/ipp_uri.h"
@@ -176,6 +177,9 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     document.recv_user = &req;
     ipp_config_doc_ticket(req.reqattr, &document);
 
+    tm_sockaddr own;  // stays empty for USB
+    http_resource_get_local_address(req.http, &own);
+    wifi_uap_print_job guest{own};
     http_resource_set_rcvbuf(req.http, document_receive_buffer);
     if (!ipp_read_ahead(req)) {
         req.body = ipp_body::failed;

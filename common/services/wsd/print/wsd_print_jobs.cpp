@@ -5,6 +5,7 @@
 
 #include "common/network/timers/net_timer.h"
 #include "common/network/web_services/attachment.h"
+#include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/jobs/smjob_pif.h"
 #include "common/services/jobs/values/smjob_values.h"
@@ -195,6 +196,9 @@ void wait_for_end(http_request_t http, std::uint32_t smjob_id, const document_st
 
 soap_result print_document(service_call &call, const wsd_job &job)
 {
+    tm_sockaddr own;
+    http_resource_get_local_address(call.http, &own);
+    wifi_uap_print_job guest{own};
     document_stream stream{*call.document};
     std::uint32_t smjob_id = create_smjob(job);
     smjob_doc_ticket document;

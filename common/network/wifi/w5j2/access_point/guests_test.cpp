@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/card/card.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
@@ -39,6 +40,7 @@ protected:
     }
 
     static constexpr char passphrase[] = "60718293";
+    machine::neighbour_networks neighbours{board.air()};
     std::vector<std::unique_ptr<wifi_phone>> phones;
 };
 
@@ -58,6 +60,20 @@ TEST_F(W5j2Guests, reach_the_printer_and_each_other)
     test_socket client = connect(one, 4, 7777);
     client.write("hello");
     EXPECT_EQ(server.accept().read(5), "hello");
+}
+
+TEST_F(W5j2Guests, keep_scans_on_their_channel_while_they_print)
+{
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone, name(), passphrase));
+    EXPECT_EQ(wifi_uap_scan_channel_lock(), 0u);
+    test_socket job = connect(phone, 1, 9100);
+    job.write("\033%-12345X@PJL ECHO one\r\n");
+    job.read_through("\f");
+    EXPECT_THAT(run_command("wifi scan"), testing::Not(testing::HasSubstr("cafe")));
+    job.end_writing();
+    job.read_to_end();
+    EXPECT_THAT(run_command("wifi scan"), testing::HasSubstr("cafe"));
 }
 
 // Linux sends nothing until its request for block acknowledgement is answered.

@@ -14,6 +14,7 @@
 #include "common/base/bytes/byte_reader.h"
 #include "common/base/text/str.h"
 #include "common/network/wifi/frames/elements.h"
+#include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/settings/oid/oid.h"
@@ -169,8 +170,10 @@ int WlanSetUserScan(const char *ssid, bool (*is_cancelled)())
     std::array<std::uint8_t, plan_size> plan{};
     if (ssid)
         str_copy(reinterpret_cast<char *>(&plan[ssid_at]), wifi_max_ssid + 1, ssid);
-    std::uint8_t last_channel = wlan_scan_max_channel();
-    for (std::uint8_t channel = 1; channel <= last_channel; ++channel) {
+    auto only_channel = static_cast<std::uint8_t>(wifi_uap_scan_channel_lock());
+    std::uint8_t last_channel = only_channel ? only_channel : wlan_scan_max_channel();
+    for (std::uint8_t channel = only_channel ? only_channel : 1; channel <= last_channel;
+         ++channel) {
         for (std::uint8_t type : {active, ssid ? active : passive}) {
             plan[channel_at] = channel;
             plan[scan_type_at] = type;

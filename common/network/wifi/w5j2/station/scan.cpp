@@ -1,11 +1,11 @@
 // scan.cpp: scans, two channels with each command. The module answers with networks:
 //
-//     length of the descriptors (2) | number (1) | length (2), descriptor | ... | lists of their
-//     time
-//         stamps and bands, as TLVs
+//     length of the descriptors (2) | number (1) | length (2), descriptor | ...
+//     lists of their time stamps and bands, as TLVs
 #include <algorithm>
 #include <cstring>
 
+#include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/network/wifi/w5j2/data/data.h"
 #include "common/network/wifi/w5j2/station/station_parts.h"
 #include "kits/kernel/kernel.h"
@@ -133,6 +133,7 @@ void wlan_scan_default_channels(const dlan_priv_rec &priv, const user_scan_confi
 {
     constexpr std::uint8_t is_filter = 0x80, wants_5ghz = 0x7F;
     std::uint8_t filter = user ? user->channels[0].radio : 0;
+    unsigned only_channel = wifi_uap_scan_channel_lock();
     bool follows_networks = priv.dot11d_state && !priv.link_up;
     wlan_channel_tables tables = follows_networks
                                      ? wlan_region_universal_tables(dlan_adapter.sta_band_set)
@@ -142,6 +143,8 @@ void wlan_scan_default_channels(const dlan_priv_rec &priv, const user_scan_confi
         if (filter & is_filter && is_5ghz != ((filter & wants_5ghz) != 0))
             continue;
         for (const wlan_channel &channel : table.channels) {
+            if (only_channel != 0 && channel.channel != only_channel)
+                continue;
             bool is_passive = station_state.scan.type == passive;
             if (priv.dot11d_state && !is_passive)
                 is_passive =
