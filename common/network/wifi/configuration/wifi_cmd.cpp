@@ -19,6 +19,7 @@
 #include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
+#include "common/network/wps/wps.h"
 
 namespace {
 
@@ -338,6 +339,14 @@ int run_wps_start(int argc, char **argv)
     return CMD_OK;
 }
 
+int run_wps_genpin(int argc, char **)
+{
+    if (argc != 1)
+        return CMD_USAGE_ERROR;
+    cmd_printf("Generated WPS PIN is : %s\n", wps_generate_pin().c_str());
+    return CMD_OK;
+}
+
 // --- the rest
 
 int run_echo(int argc, char **argv)
@@ -455,6 +464,7 @@ constexpr cmd_definition commands[] = {
     {"wifi sta wps start", "Run wps enrollee (optionally specify pin and ssid)",
      "[ssid <ssid>] [pin <pin>]", "<ssid> names with spaces must be escaped with a slash (\\)",
      run_wps_start},
+    {"wifi sta wps genpin", "Generate WPS PIN", nullptr, nullptr, run_wps_genpin},
     {"wifi uap wps", nullptr, nullptr, nullptr, nullptr},
     {"wifi uap wps cancel", "Cancel WPS if it is running", nullptr, nullptr, run_wps_cancel},
     {"wifi uap wps start", "Run wps registrar", nullptr, nullptr, run_wps_start},
@@ -536,5 +546,6 @@ void wireless_register_cmds()
     }
     for (const cmd_definition &command : commands)
         register_command(command);
+    iperf_register_cmd();
     wifi_oem_register_commands();
 }

@@ -14,6 +14,9 @@ int run_wifi_scan(int argc, char **argv);
 int run_wifi_storedscan(int argc, char **argv);
 int run_wifi_mac_filter_count(int argc, char **argv);
 
+// "iperf3", which measures a connection.
+void iperf_register_cmd();
+
 // What only some modules can do. Others answer that the module can't.
 int run_wifi_version(int argc, char **argv);
 int run_wifi_readreg(int argc, char **argv);
