@@ -1,6 +1,6 @@
 // log.h: the log lines of the HTTP console.
 #pragma once
 
-#include "common/base/debug/logger.h"
+#include "common/network/log/net_log.h"
 
-constexpr logger_log_id_t dbghttp_log_id = logger_id(LOG_NETWORK, 14);
+constexpr logger_log_id_t dbghttp_log_id = net_log_http_console;

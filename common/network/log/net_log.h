@@ -19,11 +19,13 @@ constexpr logger_log_id_t net_log_mdns = logger_id(LOG_NETWORK, 11);
 constexpr logger_log_id_t net_log_httpc = logger_id(LOG_NETWORK, 12);
 constexpr logger_log_id_t net_log_email = logger_id(LOG_NETWORK, 13);
 constexpr logger_log_id_t net_log_ftp = logger_id(LOG_NETWORK, 14);
+constexpr logger_log_id_t net_log_wifi = logger_id(LOG_NETWORK, 15);
+constexpr logger_log_id_t net_log_http_console = logger_id(LOG_NETWORK, 16);
 
 // Their names in the "logger" command, by number.
 inline constexpr const char *net_log_submodule_names[] = {
-    "iface", "link", "net_io", "raw_io", "print", "scan",  "sm_job", "ipp",
-    "gcpp",  "wsd",  "telnet", "mdns",   "httpc", "email", "ftp",
+    "iface", "link",   "net_io", "raw_io", "print", "scan", "sm_job", "ipp",          "gcpp",
+    "wsd",   "telnet", "mdns",   "httpc",  "email", "ftp",  "wifi",   "http_console",
 };
 
 // For the interface manager and the link layer.

@@ -1,6 +1,6 @@
 // wifi_log.h: the log of the Wi-Fi layer.
 #pragma once
 
-#include "common/base/debug/logger.h"
+#include "common/network/log/net_log.h"
 
-#define WIFI_LOG(level, ...) LOG_LINE(logger_id(LOG_NETWORK, 13), level, __VA_ARGS__)
+#define WIFI_LOG(level, ...) LOG_LINE(net_log_wifi, level, __VA_ARGS__)
