@@ -10,6 +10,13 @@ constexpr std::size_t head_size = 4;
 constexpr std::size_t longest_frame = 12'000;  // more than 802.11n allows
 constexpr std::size_t most_senders = 1024;
 
+// Whether Wi-Fi uses the frequency at all. Only 2.4 GHz exists here, but computers also scan the
+// other bands.
+bool is_wifi(unsigned megahertz)
+{
+    return megahertz > 2400 && megahertz < 7125;
+}
+
 }  // namespace
 
 far_end::far_end(air &around, std::function<void(bytes message)> send)
@@ -30,12 +37,14 @@ bool far_end::receive(frame_view arrived)
     std::size_t used = 0;
     while (in.left() >= head_size) {
         std::size_t size = in.le16();
-        unsigned channel = channel_of(in.le16());
-        if (size > longest_frame || channel == 0)
+        unsigned frequency = in.le16();
+        if (size > longest_frame || !is_wifi(frequency))
             return false;
         if (in.left() < size)
             break;
-        transmit(in.bytes(size), channel);
+        frame_view mpdu = in.bytes(size);
+        if (unsigned channel = channel_of(frequency); channel != 0)
+            transmit(mpdu, channel);
         used = in.position();
     }
     unread_.erase(unread_.begin(), unread_.begin() + static_cast<std::ptrdiff_t>(used));

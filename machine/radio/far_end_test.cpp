@@ -39,6 +39,16 @@ TEST_F(FarEnd, refuses_other_protocols)
     }
 }
 
+TEST_F(FarEnd, may_scan_at_5_ghz)
+{
+    far_end client{air, [](const bytes &) {}};
+    bytes message;
+    append_le16(message, 24);
+    append_le16(message, 5180);
+    message.resize(4 + 24);
+    EXPECT_TRUE(client.receive(message));
+}
+
 TEST_F(FarEnd, hears_the_usual_networks)
 {
     lan_switch lan;
