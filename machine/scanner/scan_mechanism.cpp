@@ -146,7 +146,8 @@ void scan_mechanism::sense()
     drive(pins_, pin_home, carriage_ <= home_edge_steps);
     drive(pins_, pin_cover, feeder_.cover_is_open());
     drive(pins_, pin_tray, !feeder_.has_paper());
-    if (std::exchange(lever_was_up_, feeder_.lever_is_up()) != lever_was_up_)
+    const bool lever_is_up = feeder_.lever_is_up();
+    if (std::exchange(lever_was_up_, lever_is_up) != lever_is_up)
         lever_moves_.after(lever_delay);
 }
 
