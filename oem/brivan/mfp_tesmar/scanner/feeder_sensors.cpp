@@ -8,6 +8,7 @@
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/support/scanlog.h"
+#include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
 #include "kits/kernel/kernel.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder.h"
@@ -36,6 +37,7 @@ constexpr std::uint32_t settle_ticks = 2;
 constexpr std::uint32_t cover_settle_ticks = 8;
 
 tx_event_flags edges;
+int power_driver;
 std::uint8_t ADF_ERR_FLAG;
 
 bool is_active(const sensor &s)
@@ -113,6 +115,29 @@ void adfsensor_isr(gpio_handle_t, unsigned, void *user_data)
     tx_event_flags_set(edges, static_cast<const sensor *>(user_data)->code, TX_OR);
 }
 
+void look_at_all()
+{
+    tx_event_flags_set(edges, all_sensors, TX_OR);
+}
+
+// While the core sleeps, the pins report no edges: paper may have come or gone meanwhile.
+int follow_power(std::uint8_t level, std::uint8_t)
+{
+    if (level == pwr_mgr_on_e)
+        look_at_all();
+    pwr_mgr_followed(power_driver, level);
+    return 1;
+}
+
+// The group comes up for the network alone, too, whose clients ask for the paper.
+void register_power_driver()
+{
+    constexpr char name[] = "adfs";
+    constexpr std::uint8_t group = 8;
+    power_driver = pwr_mgr_register_driver(name, follow_power, group);
+    pwr_mgr_set_driver_mode(name, pwr_mgr_lowest_power_e);
+}
+
 void watch(sensor &s)
 {
     int res =
@@ -146,8 +171,8 @@ void adfsensor_init()
     posix_create_thread(&thread, adfsensor_task, nullptr, "Adfsensor App", stack_size, priority);
     for (sensor *s : sensors)
         watch(*s);
-    // What has changed since the first look.
-    tx_event_flags_set(edges, all_sensors, TX_OR);
+    register_power_driver();
+    look_at_all();  // for what has changed since the first look
 }
 
 bool adf_get_sensor_pip()

@@ -5,8 +5,6 @@
 
 #include "common/base/debug/console_test.h"
 #include "common/base/startup/stages.h"
-#include "common/devices/cdma/cdma.h"
-#include "common/devices/gpio/gpio.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/mechanism/adf_page_gapper.h"
 #include "common/scan/mechanism/adf_sensors.h"
@@ -19,11 +17,14 @@
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scandbg.h"
+#include "common/system/platform/platform.h"
 #include "common/system/power/pwr_mgr.h"
+#include "common/system/power/pwr_schema.h"
 #include "common/system/router/router.h"
 #include "machine/scanner/scan_mechanism.h"
 #include "oem/brivan/mfp_tesmar/scanner/bed.h"
 #include "oem/brivan/mfp_tesmar/scanner/carriage.h"
+#include "testing/settings_store.h"
 
 namespace {
 
@@ -85,10 +86,9 @@ protected:
     void start(bool with_null_mech)
     {
         console_test::SetUp();
-        gpio_init();
-        cdma_init();
         pwr_mgr_init_objects();
         sys_init_create_flags();
+        start_settings_store();
         router_init();
         board.scan().connect(sensor);
         scanplat_use_null_mech(with_null_mech);
@@ -383,6 +383,26 @@ TEST_F(ScanMechanism, tells_what_the_feeders_levers_feel)
     feeder.set_cover_open(false);
     expect_events({{ADF_EVENT_COVER, 0}});
     EXPECT_EQ(adf_get_error_flags(), 0);
+}
+
+TEST_F(ScanMechanism, finds_paper_that_came_while_the_printer_slept)
+{
+    plat_vars_init();
+    pwr_mgr_start();
+    SysInitSetStage4();
+    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
+    board.run_for(1s);
+    ASSERT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), 0);
+    board.run_for(1s);
+    ASSERT_EQ(pwr_mgr_get_state(), pwr_mgr_low_e);
+
+    board.scanner().document_feeder().load({white_page()});
+    board.scanner().touch_levers();
+    board.run_for(1s);
+    EXPECT_FALSE(adf_get_paper_present());
+    pwr_mgr_request_state(pwr_mgr_full_wake);
+    board.run_for(1s);
+    EXPECT_TRUE(adf_get_paper_present());
 }
 
 struct page_case {
