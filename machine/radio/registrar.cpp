@@ -232,6 +232,8 @@ void wps_registrar::take_message(unsigned op_code, const bytes &message)
         point_.throw_out(guest_);
         return end();
     }
+    if (message.size() < mac_attribute)
+        return refuse(0);
     bytes covered(message.begin(), message.end() - mac_attribute);
     if (value_of(received, 0x1005) != hmac(authentication_key_, last_message_ + covered, 8))
         return refuse(0);
