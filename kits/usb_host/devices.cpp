@@ -20,8 +20,14 @@ enum port_event : std::uint32_t { attached, detached, woken };
 
 constexpr std::uint8_t from_device = 0x80, to_device = 0;
 constexpr std::uint8_t get_descriptor = 6, set_configuration = 9;
-constexpr std::uint8_t device_type = 1, configuration_type = 2, interface_type = 4,
-                       endpoint_type = 5;
+constexpr std::uint8_t device_type = 1, configuration_type = 2;
+
+struct descriptor_kind {
+    std::uint8_t type;
+    std::size_t size;  // at least
+};
+constexpr descriptor_kind interface_kind{4, sizeof(rtu_interface_descriptor)};
+constexpr descriptor_kind endpoint_kind{5, sizeof(rtu_endpoint_descriptor)};
 
 struct {
     rtu_device_callback callback = nullptr;
@@ -72,9 +78,12 @@ std::unique_ptr<rtu_device> enumerate()
     if (!read_descriptor(device_type, device->device_descriptor) ||
         !read_descriptor(configuration_type, device->configuration))
         return nullptr;
-    device->configuration.resize(std::max<std::size_t>(
-        rtu_get_config_descriptor(device.get(), 0)->wTotalLength, sizeof(rtu_config_descriptor)));
-    return read_descriptor(configuration_type, device->configuration) ? std::move(device) : nullptr;
+    const std::size_t total = rtu_get_config_descriptor(device.get(), 0)->wTotalLength;
+    device->configuration.resize(std::max(total, sizeof(rtu_config_descriptor)));
+    // The device may tell another length now, by which find_descriptor() would leave the buffer.
+    bool is_good = read_descriptor(configuration_type, device->configuration) &&
+                   rtu_get_config_descriptor(device.get(), 0)->wTotalLength == total;
+    return is_good ? std::move(device) : nullptr;
 }
 
 void tell_of_departure(rtu_device &device)
@@ -116,16 +125,16 @@ void handle(port_event event)
     }
 }
 
-// The next descriptor of the type after `at`, in the configuration that holds it. Interfaces end
-// where the next one begins.
+// The next whole descriptor of the kind after `at`, in the configuration that holds it. Interfaces
+// end where the next one begins.
 const std::uint8_t *find_descriptor(const rtu_config_descriptor *config, const std::uint8_t *at,
-                                    std::uint8_t type, unsigned index)
+                                    descriptor_kind kind, unsigned index)
 {
     const std::uint8_t *end = reinterpret_cast<const std::uint8_t *>(config) + config->wTotalLength;
     for (at += at[0]; at + 2 <= end && at[0] >= 2 && at + at[0] <= end; at += at[0]) {
-        if (at[1] == type && index-- == 0)
+        if (at[1] == kind.type && at[0] >= kind.size && index-- == 0)
             return at;
-        if (type == endpoint_type && at[1] == interface_type)
+        if (kind.type == endpoint_kind.type && at[1] == interface_kind.type)
             break;
     }
     return nullptr;
@@ -205,7 +214,7 @@ const rtu_interface_descriptor *rtu_get_interface_descriptor(const rtu_config_de
                                                              unsigned index)
 {
     return reinterpret_cast<const rtu_interface_descriptor *>(
-        find_descriptor(config, &config->bLength, interface_type, index));
+        find_descriptor(config, &config->bLength, interface_kind, index));
 }
 
 const rtu_endpoint_descriptor *
@@ -213,7 +222,7 @@ rtu_get_endpoint_descriptor(const rtu_interface_descriptor *interface, unsigned 
 {
     const rtu_config_descriptor *config = config_of(interface);
     return config ? reinterpret_cast<const rtu_endpoint_descriptor *>(
-                        find_descriptor(config, &interface->bLength, endpoint_type, index))
+                        find_descriptor(config, &interface->bLength, endpoint_kind, index))
                   : nullptr;
 }
 

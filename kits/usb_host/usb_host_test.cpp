@@ -55,6 +55,34 @@ TEST_F(UsbHost, reads_the_descriptors)
     EXPECT_FALSE(rtu_get_endpoint_descriptor(interface, 2));
 }
 
+// Each read of the configuration gets the next answer; the last one stays.
+struct odd_module : echo_module {
+    explicit odd_module(std::vector<std::vector<std::uint8_t>> answers)
+        : answers{std::move(answers)}
+    {
+    }
+    std::span<const std::uint8_t> configuration_descriptor() const override
+    {
+        return answers[std::min(reads++, answers.size() - 1)];
+    }
+    std::vector<std::vector<std::uint8_t>> answers;
+    mutable std::size_t reads = 0;
+};
+
+TEST_F(UsbHost, reads_no_descriptor_beyond_its_end)
+{
+    odd_module cut{{{9, 2, 11, 0, 1, 1, 0, 0x80, 50, 2, 4}}};
+    board.usb_host().plug(cut);
+    ASSERT_TRUE(board.wait_until([] { return arrivals == 2; }));
+    EXPECT_FALSE(rtu_get_interface_descriptor(rtu_get_config_descriptor(found, 0), 0));
+
+    odd_module grown{{{9, 2, 9, 0, 1, 1, 0, 0x80, 50}, {9, 2, 0, 4, 1, 1, 0, 0x80, 50}}};
+    board.usb_host().plug(grown);
+    board.run_for(1s);
+    EXPECT_EQ(grown.reads, 2);
+    EXPECT_EQ(arrivals, 2);
+}
+
 TEST_F(UsbHost, carries_transfers_both_ways)
 {
     ASSERT_EQ(rtu_claim_interface(found, config, interface, note_device), 0);
