@@ -50,7 +50,7 @@ struct RTUWlanW5J6Data {
     std::array<rtu_pipe *, max_pipes> pipes{};
     rtu_queue *completions = nullptr;
     rtu_queue *sync_completions = nullptr;
-    tx_mutex life;  // the completion thread has it for as long as it runs
+    tx_semaphore ended;  // the completion thread's last act
     tx_mutex wlan_bulk_sync_mutex;
     tx_mutex wlan_suspend_resume_mutex;
     tx_thread thread;
@@ -128,7 +128,6 @@ void dispatch(RTUWlanW5J6Data &card, rtu_message *message)
 void run_completions(std::uintptr_t)
 {
     RTUWlanW5J6Data &card = wlan.card;
-    mutex_guard alive{card.life};
     for (;;) {
         std::uintptr_t word = rtu_queue_receive_timed(card.completions, check_period_ms);
         card.contexts.check_stuck(false, goes_out);
@@ -140,6 +139,7 @@ void run_completions(std::uintptr_t)
             dispatch(card, reinterpret_cast<rtu_message *>(word));
     }
     USB_HOST_LOG(LOG_INFO, "%s exit thread \n", card.transport->thread_name);
+    tx_semaphore_put(card.ended);
 }
 
 // --- arrival
@@ -151,7 +151,7 @@ void create_card()
         return;
     card.completions = rtu_queue_create("WlanTransferComplete", queue_depth);
     card.sync_completions = rtu_queue_create("WlanSyncTransferComplete", queue_depth);
-    tx_mutex_create(card.life, "USB Wlan", false);
+    tx_semaphore_create(card.ended, "USB Wlan", 0);
     tx_mutex_create(card.wlan_bulk_sync_mutex, "wlan_bulk_sync_mutex", true);
     card.contexts.open();
 }
@@ -251,7 +251,8 @@ void attach(rtu_device *device)
 
 // --- removal
 
-// All transfers end, and their completions reach the transport, before the thread does.
+// All transfers end, and their completions reach the transport, before the thread does. A module
+// may go before the thread has run at all.
 void detach(rtu_device *device)
 {
     USB_HOST_LOG(LOG_NOTICE, "USB WLAN Device Disconnected\n");
@@ -262,10 +263,8 @@ void detach(rtu_device *device)
     card.device = nullptr;
     std::ranges::for_each(card.pipes, rtu_cancel_io);
     rtu_queue_send(card.completions, stop_thread);
-    {
-        mutex_guard ended{card.life};
-        close_pipes(card);
-    }
+    tx_semaphore_get(card.ended, TX_WAIT_FOREVER);
+    close_pipes(card);
     tx_thread_terminate(card.thread);
     tx_thread_delete(card.thread);
     card.transport->removed();

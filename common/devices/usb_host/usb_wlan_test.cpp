@@ -16,6 +16,7 @@ struct {
     std::vector<std::string> calls;
     std::vector<ended_transfer> ended;
     int suspend_result = 0;
+    bool leaves_at_start = false;
 } driver;
 
 int note(const char *call)
@@ -30,7 +31,12 @@ constexpr wlan_transport transport = {
     .thread_name = "arvo_wlan_complete",
     .pipes = pipes,
     .packet_size_pipe = 2,
-    .start = [](std::uint16_t) { return note("start"); },
+    .start =
+        [](std::uint16_t) {
+            if (driver.leaves_at_start)
+                machine::usb_host_port::installed()->unplug();
+            return note("start");
+        },
     .complete =
         [](const rtu_message &message, unsigned pipe, void *context) {
             driver.ended.push_back({message.ErrorCode, pipe, context});
@@ -117,6 +123,20 @@ TEST_F(WlanClassDriver, is_pulled_out_in_the_middle_and_comes_back)
         board.usb_host().plug_again();
         ASSERT_TRUE(wait_for("start"));
     }
+}
+
+TEST_F(WlanClassDriver, works_after_the_module_left_as_soon_as_it_had_come)
+{
+    board.usb_host().unplug();
+    ASSERT_TRUE(wait_for("removed"));
+    driver = {.leaves_at_start = true};
+    board.usb_host().plug_again();
+    ASSERT_TRUE(wait_for("removed"));
+    driver = {};
+    board.usb_host().plug_again();
+    ASSERT_TRUE(wait_for("start"));
+    ASSERT_EQ(wlan_start_transfer(2, buffer, 10, &mark), 0);
+    EXPECT_TRUE(board.wait_until([] { return driver.ended.size() == 1; }));
 }
 
 TEST_F(WlanClassDriver, suspends_the_port_and_is_woken)
