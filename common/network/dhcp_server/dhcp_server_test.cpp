@@ -79,6 +79,13 @@ TEST_F(DhcpServer, serves_100_clients_at_once)
     EXPECT_THAT(run_command("dhcpd info"), HasSubstr("(100) 192.168.223.199"));
 }
 
+TEST_F(DhcpServer, shows_names_that_would_control_the_terminal_as_text)
+{
+    send(dhcp_client{1}, discover, {{12, "\x1B[2Jphone\n"}});
+    board.run_for(100ms);
+    EXPECT_THAT(run_command("dhcpd info"), HasSubstr("(.[2Jphone.)"));
+}
+
 TEST_F(DhcpServer, starts_again_after_settings_that_it_could_not_use)
 {
     run_command("dhcpd range 10 20");
