@@ -77,12 +77,8 @@ bool dhcpd_leases::dhcpd_initDatabase(const dhcpd_info_t &settings)
     }
     for (unsigned host = 0; host < addressTable_.size(); ++host)
         addressTable_[host].ipAddress = dhcpd_address_beside(settings.startAddress, host);
-    for (dhcpd_lease &entry : pool()) {
-        std::uint8_t host = static_cast<std::uint8_t>(entry.ipAddress >> 24);
-        bool is_taken = entry.ipAddress == settings.serverAddress ||
-                        entry.ipAddress == settings.gateway || host == 0 || host == 255;
-        entry.state = is_taken ? dhcpd_state::forbidden : dhcpd_state::free;
-    }
+    for (dhcpd_lease &entry : pool())
+        entry.state = is_never_given(entry.ipAddress) ? dhcpd_state::forbidden : dhcpd_state::free;
     return true;
 }
 
@@ -106,6 +102,13 @@ dhcpd_lease *dhcpd_leases::find(std::uint32_t address)
 {
     auto entry = std::ranges::find(pool(), address, &dhcpd_lease::ipAddress);
     return entry == pool().end() ? nullptr : &*entry;
+}
+
+bool dhcpd_leases::is_never_given(std::uint32_t address) const
+{
+    std::uint32_t host = address >> 24;
+    return address == configData_.serverAddress || address == configData_.gateway || host == 0 ||
+           host == 255;
 }
 
 // --- addresses to offer
@@ -143,15 +146,22 @@ std::optional<std::uint32_t> dhcpd_leases::find_free_address()
             return entry.ipAddress;
     }
     std::size_t start = board_random_word() % pool().size();
-    for (std::size_t i = 0; i < pool().size(); ++i) {
-        dhcpd_lease &entry = pool()[(start + i) % pool().size()];
-        bool can_be_taken = entry.state == dhcpd_state::offered || is_expired(entry);
-        if (can_be_taken && entry.reserved_for.empty()) {
-            dhcpd_clear_entry(entry);
-            return entry.ipAddress;
+    auto take_over = [&](auto can_be_taken) -> std::optional<std::uint32_t> {
+        for (std::size_t i = 0; i < pool().size(); ++i) {
+            dhcpd_lease &entry = pool()[(start + i) % pool().size()];
+            if (can_be_taken(entry) && entry.reserved_for.empty()) {
+                dhcpd_clear_entry(entry);
+                return entry.ipAddress;
+            }
         }
-    }
-    return std::nullopt;
+        return std::nullopt;
+    };
+    std::optional<std::uint32_t> address = take_over([](const dhcpd_lease &entry) {
+        return entry.state == dhcpd_state::offered || is_expired(entry);
+    });
+    return address ? address : take_over([this](const dhcpd_lease &entry) {
+        return entry.state == dhcpd_state::forbidden && !is_never_given(entry.ipAddress);
+    });
 }
 
 void dhcpd_leases::markAddressAsOffered(std::uint32_t address, const dhcpd_client &client)

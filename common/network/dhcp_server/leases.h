@@ -49,7 +49,8 @@ public:
     std::optional<std::uint32_t> find_reserved(const dhcpd_client &client);
     // The one that the client has or had.
     std::optional<std::uint32_t> find_client(const dhcpd_client &client);
-    // Any other. When all are taken, that of an expired lease, or of an offer.
+    // Any other. When all are taken, that of an expired lease, or of an offer, and at last one that
+    // was declined: a guest that declines whatever it gets mustn't keep the others out.
     std::optional<std::uint32_t> find_free_address();
     // Keeps a free address for the client, for 20 s.
     void markAddressAsOffered(std::uint32_t address, const dhcpd_client &client);
@@ -66,7 +67,7 @@ public:
 
     void release(std::uint32_t address, const dhcpd_client &client);
     void drop_offers(const dhcpd_client &client);
-    // Until the table is emptied.
+    // Until the table is emptied, or there is no other address left.
     void markAddressAsForbidden(std::uint32_t address);
 
     // All addresses that are offered or in use, in order.
@@ -75,6 +76,7 @@ public:
 private:
     std::span<dhcpd_lease> pool();
     dhcpd_lease *find(std::uint32_t address);
+    bool is_never_given(std::uint32_t address) const;
     std::uint32_t begin_lease(dhcpd_lease &entry, const dhcpd_client &client) const;
     bool is_restart_grace() const;
 

@@ -148,7 +148,7 @@ TEST_F(DhcpLeases, survive_the_printers_restart)
     EXPECT_EQ(type_of(reboot(dhcp_client{3}, address(152))), dhcp_message{});
 }
 
-TEST_F(DhcpLeases, never_use_a_declined_address_again)
+TEST_F(DhcpLeases, avoid_a_declined_address)
 {
     take(one, address(100));
     ask(two.message(decline, {{50, dhcp_address(address(100))}}));
@@ -156,6 +156,15 @@ TEST_F(DhcpLeases, never_use_a_declined_address_again)
     ask(one.message(decline, {{50, dhcp_address(address(100))}}));
     EXPECT_EQ(offered_to(one), address(101));
     EXPECT_EQ(type_of(take(one, address(100))), nak);
+}
+
+TEST_F(DhcpLeases, are_left_for_others_by_a_client_that_declines_them_all)
+{
+    for (int i = 0; i < 100; ++i)
+        ask(one.message(decline, {{50, dhcp_address(offered_to(one))}}));
+    std::uint32_t offer = offered_to(two);
+    EXPECT_NE(offer, 0u);
+    EXPECT_EQ(type_of(take(two, offer)), ack);
 }
 
 TEST_F(DhcpLeases, take_over_expired_ones_when_all_are_given)
