@@ -66,7 +66,8 @@ void report_cover()
         return;
     }
     adf_error_set(adf_error_cover_open | adf_error_mispick | adf_error_jam, false);
-    if (paper_in_path.reported) {
+    // During a pause, the last report may be of a sheet that has been taken out since.
+    if (is_active(paper_in_path)) {
         scanmech_send_adf_event(ADF_EVENT_PAPER_JAM, 1);
         adf_error_set(adf_error_jam, true);
         return;

@@ -405,6 +405,31 @@ TEST_F(ScanMechanism, finds_paper_that_came_while_the_printer_slept)
     EXPECT_TRUE(adf_get_paper_present());
 }
 
+// The documents are taken out while the motor pauses, and the cover is closed before it goes on.
+TEST_F(ScanMechanism, sees_no_jam_when_its_path_was_cleared_in_a_pause)
+{
+    machine::scan_mechanism &scanner = board.scanner();
+    scanner.document_feeder().load({white_page()});
+    scanner.touch_levers();
+    board.run_for(100ms);
+    events.clear();
+    bool is_cleared = false;
+    cancel_when = [&] {
+        if (!is_cleared && sensor.lines.size() >= 1000 && !scanner.moves()) {
+            is_cleared = true;
+            scanner.document_feeder().set_cover_open(true);
+            scanner.document_feeder().clear_path();
+            scanner.touch_levers();
+            scanner.close_cover_soon();
+        }
+        return std::ranges::count(events, std::pair{std::uint32_t{ADF_EVENT_COVER}, 0u}) != 0;
+    };
+    scan({.color = true, .source = SCAN_DOC_ADF, .rows = 4400, .rows_before_pause = 2000});
+    EXPECT_EQ(result, SCANERR_CANCELLED);
+    EXPECT_EQ(std::ranges::count(events, std::pair{std::uint32_t{ADF_EVENT_PAPER_JAM}, 1u}), 0);
+    EXPECT_EQ(adf_get_error_flags(), 0);
+}
+
 struct page_case {
     const char *name;
     page wanted;
