@@ -172,7 +172,11 @@ void apsecd_assoc_answered(arvowifi_vif &vif, std::uint8_t link_id)
     if (!vif.authenticator || link_id == 0 || link_id > arvo_max_links)
         return;
     apsecd_sta *station = vif.authenticator->stations[link_id - 1u].get();
-    if (station && !station->wpa_ie.empty())
+    if (!station || vif.config.protocols == 0)
+        return;
+    if (station->wpa_ie.empty())
+        apsecd_limit_registration(vif, *station);
+    else
         apsecd_4way_start(vif, *station);
 }
 

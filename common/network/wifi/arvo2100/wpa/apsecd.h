@@ -46,6 +46,8 @@ struct apsecd_ap {
 apsecd_sta *apsecd_find_sta(arvowifi_vif &vif, const wifi_address &station);
 
 void apsecd_4way_start(arvowifi_vif &vif, apsecd_sta &station);
+// The station has come to register by WPS, and gets no keys. It can't stay for good.
+void apsecd_limit_registration(arvowifi_vif &vif, const apsecd_sta &station);
 // Nothing is awaited any more.
 void apsecd_handshake_stop(arvowifi_vif &vif, const apsecd_sta &station);
 // An EAPOL-Key frame.

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr unsigned answer_limit_s = 5;
+constexpr unsigned answer_limit_s = 5, registration_limit_s = 120;
 constexpr unsigned max_messages = 4;  // 1 and 3, in one handshake
 constexpr std::uint8_t protocol_version = 2;
 constexpr char step_name[] = "apsecd_4_way_handshake_process";  // in the log
@@ -145,6 +145,13 @@ void finish_pairwise(arvowifi_vif &vif, apsecd_sta &station)
 void apsecd_handshake_stop(arvowifi_vif &vif, const apsecd_sta &station)
 {
     arvowifi_eloop_cancel_timeout(apsecd_4_way_handshake_err, &vif, station.link_id);
+}
+
+void apsecd_limit_registration(arvowifi_vif &vif, const apsecd_sta &station)
+{
+    apsecd_handshake_stop(vif, station);
+    arvowifi_eloop_register_timeout(registration_limit_s, 0, apsecd_4_way_handshake_err, &vif,
+                                    station.link_id);
 }
 
 void apsecd_4way_start(arvowifi_vif &vif, apsecd_sta &station)

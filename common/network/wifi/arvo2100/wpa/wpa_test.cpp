@@ -1,5 +1,8 @@
 // Joins machine/radio's networks, and admits its guests.
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
+#include "common/network/wifi/arvo2100/system/events.h"
+#include "common/network/wifi/arvo2100/wpa/apsecd.h"
+#include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "testing/handshake_stranger.h"
 
 namespace {
@@ -132,6 +135,21 @@ TEST_F(Arvo2100Admits, those_who_know_the_passphrase)
     web.write("GET / HTTP/1.0\r\n\r\n");
     EXPECT_THAT(web.read_to_end(), testing::StartsWith("HTTP/1."));
     EXPECT_EQ(stranger.numbers_gone_back, 0u);
+}
+
+TEST_F(Arvo2100Admits, those_who_come_to_register_for_a_while)
+{
+    arvowifi_vif &vif = arvo_access_point();
+    wifi_phone phone{board.air(), 3};
+    ASSERT_TRUE(join(phone, std::string{as_text(vif.config.name())}, "printer-network"));
+    arvowifi_wpa_event_run(vif, ARVO_EVENT_HANDSHAKE_START, [&] {
+        apsecd_sta *station = apsecd_find_sta(vif, phone.address);
+        station->wpa_ie.clear();  // as if it had come for WPS
+        apsecd_assoc_answered(vif, station->link_id);
+    });
+    auto has_gone = [&] { return !apsecd_find_sta(vif, phone.address); };
+    EXPECT_FALSE(wait_until(has_gone, 100s));
+    EXPECT_TRUE(wait_until(has_gone, 30s));
 }
 
 }  // namespace
