@@ -92,6 +92,29 @@ TEST_F(W5j2Card, goes_on_after_a_command_that_was_never_answered)
         EXPECT_TRUE(keeps_a_word(word));
 }
 
+TEST_F(W5j2Card, fails_a_warm_reset_that_the_module_does_not_answer)
+{
+    ASSERT_TRUE(is_ready());
+    module.core()->is_silent = true;
+    {
+        auto reset = std::make_unique<dlan_request_rec>(0x200003u, DLAN_SET);
+        EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), *reset), DLAN_DONE);
+    }
+    module.core()->is_silent = false;
+    board.run_for(61s);
+    EXPECT_EQ(dlan_adapter.hw_status, DLAN_NOT_READY);
+}
+
+TEST_F(W5j2Card, comes_back_when_it_was_pulled_out_as_it_asked_to_sleep)
+{
+    ASSERT_TRUE(is_ready());
+    dlan_adapter.power_state = DLAN_ASKED_TO_SLEEP;
+    board.usb_host().unplug();
+    board.run_for(1s);
+    board.usb_host().plug_again();
+    EXPECT_TRUE(is_ready());
+}
+
 TEST_F(W5j2Card, lists_the_networks_in_the_air)
 {
     machine::neighbour_networks neighbours{board.air()};

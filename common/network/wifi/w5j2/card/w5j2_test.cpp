@@ -34,7 +34,9 @@ TEST_F(W5j2, survives_being_pulled_out)
     std::minstd_rand random{1};
     std::uint32_t free_memory = 0;
     for (int round = 0; round < 100; ++round) {
+        board.usb_host().unplug();
         board.run_for(std::chrono::milliseconds{random() % 500});
+        board.usb_host().plug_again();
         board.run_for(std::chrono::milliseconds{random() % 8000});
         if (round == 10)
             free_memory = mem_get_free_size();
@@ -92,6 +94,16 @@ TEST_F(W5j2AtHome, hears_the_groups_that_it_belongs_to)
     };
     EXPECT_GE(count_heard(0xFB), 20u);
     EXPECT_LT(count_heard(0x77), 10u);
+}
+
+TEST_F(W5j2AtHome, stays_in_reach_when_its_consent_to_sleep_was_lost)
+{
+    // The module asks again after each rest, and the next command is the consent.
+    ASSERT_TRUE(wait_until([] { return dlan_adapter.power_state == DLAN_ASLEEP; }));
+    board.usb_host().fail_next({1, false}, machine::usb_status::stalled);
+    EXPECT_TRUE(answers());
+    board.run_for(5s);
+    EXPECT_TRUE(answers());
 }
 
 TEST_F(W5j2AtHome, answers_at_once_while_the_printer_saves_power)

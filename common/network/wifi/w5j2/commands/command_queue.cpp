@@ -240,28 +240,35 @@ int wlan_send_next_command()
     queue.in_flight = std::move(queue.pending.front());
     queue.pending.pop_front();
     address(queue.in_flight->bytes, *queue.in_flight->priv);
-    queue.timer.start(answer_time_ms, wlan_command_timeout);
-    if (write_command(queue.in_flight->bytes) != 0) {
+    int result = write_command(queue.in_flight->bytes);
+    // The module may have gone meanwhile, and all commands with it.
+    if (!queue.in_flight)
+        return result;
+    if (result != 0) {
         give_up_command(DLAN_COMMAND_NOT_SENT);
-        return -1;
-    }
-    // Nobody answers this one.
-    if (queue.in_flight && queue.in_flight->code == WLAN_CMD_EMPTY_D5) {
-        queue.timer.stop();
+    } else if (queue.in_flight->code == WLAN_CMD_EMPTY_D5) {
+        // Nobody answers this one.
         dlan_request_rec *request = queue.in_flight->request;
         queue.in_flight.reset();
         finish(request, DLAN_OK);
+    } else {
+        queue.timer.start(answer_time_ms, wlan_command_timeout);
     }
-    return 0;
+    return result;
 }
 
 void wlan_command_write_done(int status)
 {
     queue.is_being_written = false;
-    if (status != 0 && queue.in_flight)
+    if (status == 0)
+        return;
+    if (queue.in_flight)
         give_up_command(DLAN_COMMAND_NOT_SENT);
+    else if (dlan_adapter.power_state == DLAN_SLEEP_CONFIRMED)
+        dlan_adapter.power_state = DLAN_AWAKE;
 }
 
+// The module stays awake without it, and asks again.
 int wlan_send_sleep_confirm()
 {
     constexpr std::uint16_t confirm = 5;
@@ -271,10 +278,11 @@ int wlan_send_sleep_confirm()
     put_le16(bytes, 8, confirm);
     put_le16(bytes, 10, 1);  // with an answer
     address(bytes, dlan_station());
-    if (write_command(bytes) != 0)
-        return -1;
     dlan_adapter.power_state = DLAN_SLEEP_CONFIRMED;
-    return 0;
+    int result = write_command(bytes);
+    if (result != 0)
+        dlan_adapter.power_state = DLAN_AWAKE;
+    return result;
 }
 
 // --- answers
@@ -318,6 +326,7 @@ void wlan_cancel_request_commands(dlan_request_rec &request)
         tx_thread_sleep(1);
     if (queue.in_flight && queue.in_flight->request == &request)
         queue.in_flight->request = nullptr;
+    wlan_forget_warm_reset(request);
     auto is_its = [&](const command &each) { return each.request == &request; };
     std::erase_if(queue.pending, is_its);
     if (std::erase_if(queue.scans, is_its) != 0 || request.group() == 0x10000)
@@ -328,8 +337,11 @@ void wlan_cancel_all_commands()
 {
     queue.timer.stop();
     std::vector<dlan_request_rec *> requests;
+    // A scan has many commands for one request.
+    const dlan_request_rec *answered = queue.is_answering ? queue.in_flight->request : nullptr;
     auto take = [&](const command &each) {
-        if (each.request && std::ranges::find(requests, each.request) == requests.end())
+        if (each.request && each.request != answered &&
+            std::ranges::find(requests, each.request) == requests.end())
             requests.push_back(each.request);
     };
     if (queue.in_flight && !queue.is_answering) {

@@ -48,6 +48,8 @@ int wlan_send_sleep_confirm();
 // After each answer, while the module starts.
 void wlan_go_on_starting(std::uint16_t answered_code);
 void wlan_fail_start();
+// Nobody waits for the end of this warm reset any longer.
+void wlan_forget_warm_reset(const dlan_request_rec &request);
 
 // --- signs of life for the module: request 0x200004
 

@@ -110,7 +110,8 @@ bool owes_null_frame()
 
 bool is_working()
 {
-    return dlan_adapter.hw_status != DLAN_CLOSING && dlan_adapter.hw_status != DLAN_NOT_READY;
+    return !dlan_adapter.removed && dlan_adapter.hw_status != DLAN_CLOSING &&
+           dlan_adapter.hw_status != DLAN_NOT_READY;
 }
 
 bool has_work()

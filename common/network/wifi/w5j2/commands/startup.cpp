@@ -224,6 +224,12 @@ int wlan_misc_ioctl_warm_reset(dlan_request_rec &request)
     return request.fail(DLAN_COMMAND_FAILED);
 }
 
+void wlan_forget_warm_reset(const dlan_request_rec &request)
+{
+    if (start.reset_req_parked == &request)
+        start.reset_req_parked = nullptr;
+}
+
 int wlan_misc_func_init_shutdown(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     enum function : std::uint32_t { START = 1, END = 2 };
