@@ -65,10 +65,11 @@ bool reassociate(dlan_interface &iface)
     for (;;) {
         std::uint32_t flags;
         tx_event_flags_get(service.wanted, 1, TX_OR_CLEAR, &flags, TX_WAIT_FOREVER);
+        // Whoever holds the lock may be leaving the network for good.
+        mutex_guard guard{wosl_join_lock()};
         dlan_interface &station = dlan_station_interface();
         if (!station.reassoc_required || dlan_adapter.removed)
             continue;
-        mutex_guard guard{wosl_join_lock()};
         if (!reassociate(station) && !dlan_adapter.removed)
             service.timer.start(retry_ms, wake);
     }
