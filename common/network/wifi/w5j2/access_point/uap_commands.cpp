@@ -4,6 +4,7 @@
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_requests.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
+#include "common/network/wifi/w5j2/data/data.h"
 
 namespace {
 
@@ -221,11 +222,18 @@ bool read_byte_pair(dlan_priv_rec &, byte_reader body, dlan_request_rec *request
     return true;
 }
 
+// The queues belong to the main loop, so the request itself can't empty them.
+bool answer_reset(dlan_priv_rec &priv, byte_reader, dlan_request_rec *)
+{
+    wlan_wmm_flush_interface(priv);
+    return true;
+}
+
 constexpr dlan_command_row own_commands[] = {
     {0x0016, build_counters, read_counters},
     {0x005E, build_key, nullptr},
     {0x00AE, nullptr, nullptr},
-    {0x00AF, nullptr, nullptr},
+    {0x00AF, nullptr, answer_reset},
     {0x00B0, build_configuration, read_configuration},
     {0x00B1, nullptr, nullptr},
     {0x00B2, nullptr, nullptr},

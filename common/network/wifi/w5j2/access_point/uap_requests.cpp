@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/network/wifi/w5j2/data/data.h"
+#include "common/network/wifi/w5j2/commands/operations.h"
 
 namespace {
 
@@ -23,7 +23,6 @@ int set_mac_address(dlan_priv_rec &priv, dlan_request_rec &request)
 // Also back to the defaults of what the core keeps.
 int reset(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    wlan_wmm_flush_interface(priv);
     dlan_adapter.host_sleep_conditions = 7;
     dlan_adapter.host_sleep_gpio = 0xFF;
     dlan_adapter.host_sleep_gap = 200;
