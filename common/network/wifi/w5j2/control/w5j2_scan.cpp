@@ -27,7 +27,9 @@ constexpr std::uint32_t user_command = 0x8BF7;
 constexpr std::uint16_t setuserscan = 3, getscantable = 4;
 
 constexpr std::uint32_t pause_ticks = 10;  // between two channels
-constexpr std::size_t page_size = 2000;
+// The longest beacon fits, which is a little shorter than the module's longest answer: one that
+// doesn't would hide all networks after it.
+constexpr std::size_t page_size = 2100;
 
 // --- the scan
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 #include "common/base/bytes/byte_writer.h"
 #include "common/base/text/str.h"
@@ -264,6 +265,15 @@ int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t va
 
 namespace {
 
+// The answer replaces the command, and may be longer.
+int run_host_command(byte_span sent)
+{
+    constexpr std::size_t longest_answer = 2048;
+    std::vector<std::uint8_t> buffer(longest_answer);
+    std::ranges::copy(sent, buffer.begin());
+    return command(hostcmd, buffer.data(), static_cast<std::uint16_t>(sent.size())) < 0 ? -1 : 0;
+}
+
 int energy_detection(std::uint16_t on, std::uint8_t first, std::uint8_t second)
 {
     std::uint8_t bytes[12];
@@ -273,7 +283,7 @@ int energy_detection(std::uint16_t on, std::uint8_t first, std::uint8_t second)
         out.le16(word);
     out.u8(first);
     out.u8(second);
-    return command(hostcmd, bytes, 0) < 0 ? -1 : 0;
+    return run_host_command(bytes);
 }
 
 }  // namespace
@@ -297,7 +307,5 @@ int WlanSetTxPwrlimitCfg(std::uint8_t region)
     const std::uint8_t *limits;
     if (wifi_cal_config(region, &limits) != 0)
         return -1;
-    std::uint8_t bytes[wifi_cal_size];
-    std::copy_n(limits, sizeof bytes, bytes);
-    return command(hostcmd, bytes, sizeof bytes) < 0 ? -1 : 0;
+    return run_host_command({limits, wifi_cal_size});
 }
