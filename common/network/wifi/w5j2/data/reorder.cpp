@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint32_t ticks_per_slot = 5, timer_ms = 100;
 constexpr unsigned most_slots = 64;
-constexpr std::uint16_t sequence_mask = 0x0FFF;
+constexpr std::uint16_t sequence_mask = 0x0FFF, half_of_sequence = 0x0800;
 
 dlan_timer timer;
 
@@ -79,8 +79,9 @@ void wlan_rx_reorder_create(dlan_priv_rec &priv, std::uint8_t tid, const wifi_ad
     wlan_data_state &data = wlan_data_of(priv);
     const wlan_tx_peer *sender = wlan_wmm_find_peer(priv, peer);
     // Frames may have come since the peer asked.
-    if (sender && sender->last_received[tid] && *sender->last_received[tid] >= first)
-        first = (*sender->last_received[tid] + 1) & sequence_mask;
+    std::optional<std::uint16_t> last = sender ? sender->last_received[tid] : std::nullopt;
+    if (last && ((*last - first) & sequence_mask) < half_of_sequence)
+        first = (*last + 1) & sequence_mask;
     auto size = static_cast<std::uint16_t>(std::clamp(data.ba_rx_window, 1u, most_slots));
     data.ba_rx.push_back({.tid = tid, .peer = peer, .window = {first, size}});
 }

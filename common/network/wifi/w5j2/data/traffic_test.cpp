@@ -75,6 +75,23 @@ TEST_F(W5j2Traffic, stays_in_order_in_a_session_of_block_acknowledgement)
     EXPECT_EQ(wlan_data_of(dlan_station()).ba_rx.size(), 1u);
 }
 
+// Some frames may have come since the peer asked. Numbers begin anew after 4095.
+TEST_F(W5j2Traffic, begins_a_session_after_the_frames_that_have_come)
+{
+    constexpr std::uint8_t tid = 5;
+    constexpr struct {
+        std::uint16_t last, asked, expected;
+    } cases[] = {{7, 5, 8}, {4, 5, 5}, {2, 4090, 3}, {4090, 2, 2}};
+    dlan_priv_rec &station = dlan_station();
+    wifi_address peer = station.joined_bss.bssid;
+    for (auto [last, asked, expected] : cases) {
+        wlan_wmm_find_peer(station, peer)->last_received[tid] = last;
+        wlan_rx_reorder_create(station, tid, peer, asked);
+        EXPECT_EQ(wlan_rx_reorder_find(station, tid, peer)->window.start(), expected);
+        wlan_rx_reorder_delete(station, tid, peer);
+    }
+}
+
 TEST_F(W5j2Traffic, is_quick_while_the_module_dozes)
 {
     ASSERT_TRUE(wait_until([] { return dlan_adapter.power_state == DLAN_ASLEEP; }, 20s));
