@@ -4,6 +4,7 @@
 #include <random>
 
 #include "common/devices/usb_host/usb_host_fixture.h"
+#include "common/network/wifi/w5j2/card/wosl_card.h"
 #include "machine/radio/networks.h"
 #include "machine/radio/w5j2/w5j2.h"
 
@@ -105,10 +106,13 @@ TEST_F(W5j2Card, fails_a_warm_reset_that_the_module_does_not_answer)
     EXPECT_EQ(dlan_adapter.hw_status, DLAN_NOT_READY);
 }
 
+// The main loop runs once more after a transfer has shown that the module is gone.
 TEST_F(W5j2Card, comes_back_when_it_was_pulled_out_as_it_asked_to_sleep)
 {
     ASSERT_TRUE(is_ready());
     dlan_adapter.power_state = DLAN_ASKED_TO_SLEEP;
+    wosl_card_lost();
+    dlan_run_main_loop();
     board.usb_host().unplug();
     board.run_for(1s);
     board.usb_host().plug_again();
