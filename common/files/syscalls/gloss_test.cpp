@@ -83,7 +83,7 @@ TEST_F(Gloss, has_the_library_work_on_the_printers_files)
     EXPECT_EQ(gloss_fopen("/etc/passwd", "r"), nullptr) << "that is the host's";
 
     stream = gloss_fopen("/tmp/full", "w");
-    std::string too_much(20'000'000, 'x');
+    std::string too_much(70'000'000, 'x');
     EXPECT_LT(std::fwrite(too_much.data(), 1, too_much.size(), stream), too_much.size());
     std::fclose(stream);
 }

@@ -208,7 +208,7 @@ TEST_F(FileCommands, work_on_the_volumes)
         {"ll /tmp/", "  -rw-r-----         15         no D/T: 3600 a\n"},
         {"touch /tmp/b 40000", ""},
         {"ls /tmp", "  -rwxrwxrwx      40000 b\n"},
-        {"statvfs /tmp", "Sector size: 512, Num Sectors: 32768, Used Sectors: 83\n"},
+        {"statvfs /tmp", "Sector size: 512, Num Sectors: 131072, Used Sectors: 83\n"},
         {"statvfs /data", "Path /data could not be vfstat'ed (No such file or directory : ENOENT)"},
         {"mkdir /tmp/d", ""},
         {"mv /tmp/a /tmp/d/a", ""},
