@@ -1,5 +1,8 @@
 #!/usr/bin/python3
-"""The running printer sends its e-mails to a real SMTP server, and reports what goes wrong."""
+"""The running printer sends its e-mails to a real SMTP server, and reports what goes wrong.
+
+    scripts/with-printer PRINTER --network nat -- common/services/alerts/alerts_client.py
+"""
 import email
 import logging
 import os
