@@ -9,7 +9,6 @@ import os
 import pathlib
 import re
 import socket
-import subprocess
 import sys
 import unittest
 
@@ -17,9 +16,9 @@ from aiosmtpd.controller import Controller
 from aiosmtpd.smtp import AuthResult
 
 sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[3] / "scripts"))
-from client import wait_for
+from client import RunningPrinter, wait_for
 
-STATE = pathlib.Path(os.environ["PRINTER_STATE"])
+printer = RunningPrinter(os.environ["PRINTER_STATE"])
 THIS_COMPUTER = "10.0.2.2"  # as the printer sees it
 ACCOUNT, PASSWORD = "printer@example.org", "open-sesame"
 SERVER, PORT, USER, LOGIN = 0x01044C00, 0x01044D01, 0x01044E00, 0x01044F00
@@ -29,27 +28,12 @@ ALERT_PAPER_EMPTY = 0x01045401
 TEST_MAIL = 0x01FE0300
 
 
-def console():
-    return (STATE / "console").read_text(errors="replace")
-
-
-def type_line(line):
-    (STATE / "keyboard").write_text(line + "\n")
-
-
-def answer_to(line, pattern):
-    seen = len(console())
-    type_line(line)
-    return wait_for(lambda: re.search(pattern, console()[seen:]), pattern)
-
-
-def order(text):
-    subprocess.run([os.environ["PRINTER"], "--state", STATE, "--do", text], check=True,
-                   stdout=subprocess.DEVNULL)
-
-
 def set_value(oid, value):
-    type_line(f"oid set {oid:#x} 0 {value}")
+    printer.type(f"oid set {oid:#x} 0 {value}")
+
+
+def read_value(oid, field):
+    return re.search(rf'"{field}":(-?\w+)', printer.command(f"oid get {oid:#x}"))[1]
 
 
 class Mailbox:
@@ -89,9 +73,9 @@ class Emails(unittest.TestCase):
     def try_account(self):
         """Send a test mail, and return the result that the printer reports."""
         set_value(TEST_MAIL, "{{}}")
-        wait_for(lambda: answer_to(f"oid get {TEST_MAIL:#x}", r'"testing":(\w+)')[1] == "false",
+        wait_for(lambda: read_value(TEST_MAIL, "testing") == "false",
                  "the end of the test mail")
-        return int(answer_to(f"oid get {TEST_MAIL:#x}", r'"result":(-?\d+)')[1])
+        return int(read_value(TEST_MAIL, "result"))
 
     def test_a_test_mail_arrives(self):
         self.assertEqual(self.try_account(), 0)
@@ -116,10 +100,10 @@ class Emails(unittest.TestCase):
         for number, (address, enabled) in enumerate(zip(ADDRESS, ADDRESS_ENABLED)):
             set_value(address, f"reader{number}@example.org")
             set_value(enabled, int(number != 1))
-        order("unload")
-        type_line("ipage config")
+        printer.order("unload")
+        printer.type("ipage config")
         wait_for(lambda: len(self.mailbox.mails) == 3, "the alerts")
-        order("load a4 20")
+        printer.order("load a4 20")
         self.assertEqual([mail.rcpt_tos[0][:7] for mail in self.mailbox.mails],
                          ["reader0", "reader2", "reader3"])
         self.assertIn("Paper Empty", email.message_from_bytes(self.mailbox.mails[0].content)["Subject"])
