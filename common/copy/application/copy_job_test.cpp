@@ -58,6 +58,21 @@ TEST_F(Copies, begin_with_the_users_choices_and_keep_them)
                                                   copyapp_ended));
 }
 
+TEST_F(Copies, can_be_cancelled_while_they_wait_for_another)
+{
+    order("unload");
+    ASSERT_TRUE(copyapp_start_job());
+    ASSERT_TRUE(wait_for_status(status_paper_out));
+    ASSERT_TRUE(wait_until([] { return copyapp_start_job(); }));
+    board.run_for(1s);
+    ASSERT_FALSE(copyapp_is_copy_job());
+    copyapp_copy_input(copy_answer_cancel);
+    order("load auto");
+    ASSERT_TRUE(wait_for_end());
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheet_count, 1u);
+}
+
 // Cancels, answers and disturbances come at any moment of a copy. Afterwards the next one is whole.
 class CopyMishaps : public Copies, public testing::WithParamInterface<unsigned> {};
 

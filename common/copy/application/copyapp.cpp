@@ -43,9 +43,11 @@ copyapp_observer_data_t &subject()
     return app.subject;
 }
 
+// The lock keeps an event of another thread from replacing this one before all have seen it.
 void notify(copyapp_event event, std::uint32_t value)
 {
     copyapp_observer_data_t &data = subject();
+    mutex_guard guard{data.observers.mutex};
     data.event = event;
     data.value = value;
     subject_notify(&data);
@@ -213,7 +215,7 @@ void copyapp_copy_input(std::uint32_t answer)
         MESSAGE message{.msgType = MSG_USER_INPUT,
                         .param1 = answer == copy_answer_next ? input_continue : input_finish};
         router_send_msg(COPYAPPID, &message);
-    } else if (answer == copy_answer_cancel && copyapp_is_copy_job()) {
+    } else if (answer == copy_answer_cancel && (app.is_requested || copyapp_is_copy_job())) {
         notify(copyapp_canceling, 0);
         app.job->cancel();
     }

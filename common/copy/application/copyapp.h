@@ -41,7 +41,7 @@ void copyapp_set_id_copy_mode(std::uint8_t mode);
 enum copy_answer : std::uint32_t {
     copy_answer_next = 0,    // the next document, or the other side, is in its place
     copy_answer_finish = 1,  // there is none: print what there is
-    copy_answer_cancel = 2,  // at any time while documents are scanned
+    copy_answer_cancel = 2,  // at any time until all documents are scanned
 };
 void copyapp_copy_input(std::uint32_t answer);
 inline void copyapp_id_copy_input(std::uint32_t answer)
