@@ -73,7 +73,10 @@ void copy_job::granted(const job_resources &grant)
         tell_(copyapp_from_feeder, sheet_);
     else
         warm_engine_up(warm_up_for(plan_) == warm_up::at_once);
-    start(copy_make_scanvar(plan_));
+    if (scanvar *settings = copy_make_scanvar(plan_))
+        return start(settings);
+    report_low_memory();
+    cancel();
 }
 
 void copy_job::page_size(const scan_page_size &size)
@@ -195,8 +198,7 @@ void copy_job::pass_ended()
 {
     count_scans();
     if (!wants_more()) {
-        end_print_job();
-        finish();
+        end_copy();
     } else if (to_host_ && images_done_ != 0) {
         start_again();  // the host's program says what lies on the glass
     } else {
@@ -224,8 +226,7 @@ void copy_job::user_has_answered(copy_answer answer)
         }
         start_again();
     } else {
-        end_print_job();
-        finish();
+        end_copy();
     }
 }
 
@@ -237,12 +238,14 @@ void copy_job::count_scans()
     originals_ = 0;
 }
 
-void copy_job::end_print_job()
+// The modules after this one end with the print job. Without one, only a cancel reaches them.
+void copy_job::end_copy()
 {
-    if (print_job_) {
-        print_job_end(std::exchange(print_job_, nullptr));
-        mlimiter_stop(print_mlimiter());
-    }
+    if (!print_job_)
+        return cancel();
+    print_job_end(std::exchange(print_job_, nullptr));
+    mlimiter_stop(print_mlimiter());
+    finish();
 }
 
 void copy_job::ended(scan_end how)

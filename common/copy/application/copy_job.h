@@ -45,7 +45,7 @@ private:
     bool wants_more() const;
     void wait_for_user();
     void count_scans();
-    void end_print_job();
+    void end_copy();
     void report_low_memory();
     bool wait_for_memory();
 

@@ -4,9 +4,11 @@
 #include <vector>
 
 #include "common/base/memory/memory.h"
+#include "common/copy/application/copy_setup.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
 #include "common/scan/manager/scanman.h"
+#include "common/scan/settings/scanvar.h"
 #include "common/scan/support/scan_config.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "testing/printer_test.h"
@@ -71,6 +73,52 @@ TEST_F(Copies, can_be_cancelled_while_they_wait_for_another)
     ASSERT_TRUE(wait_for_end());
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(sheet_count, 1u);
+}
+
+TEST_F(Copies, that_cannot_be_scanned_leave_the_printer_free)
+{
+    std::vector<scanvar *> others;
+    while (scanvar *other = scanvar_new())
+        others.push_back(other);
+    ASSERT_TRUE(copyapp_start_job());
+    ASSERT_TRUE(wait_for_end());
+    for (scanvar *other : others)
+        scanvar_delete(other);
+    ASSERT_TRUE(copyapp_start_job());
+    ASSERT_TRUE(wait_for_end());
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_EQ(sheet_count, 1u);
+}
+
+TEST_F(Copies, of_all_sizes_can_be_scanned)
+{
+    auto expect_fit = [](const copy_plan &plan) {
+        scanvar *settings = copy_make_scanvar(plan);
+        EXPECT_TRUE(scanvar_is_fit(settings))
+            << media_size_name(plan.paper) << ", resize code " << int{plan.resize} << ", "
+            << plan.percentage << "%, kind " << plan.copied.kind << ", quality " << plan.quality;
+        if (settings)
+            scanvar_delete(settings);
+    };
+    CopyConf conf;
+    for (const media_size_row &paper : media_sizes) {
+        conf.paper_size = conf.id_paper_size = conf.bill_paper_size = paper.code;
+        for (copy_quality_t quality : {copy_quality_auto, copy_quality_text}) {
+            conf.quality = quality;
+            for (conf.resize = 0; conf.resize < copy_resize_custom; ++conf.resize) {
+                copy_plan plan = copy_make_plan({.conf = conf});
+                expect_fit(plan);
+                plan.copied.from_feeder = true;
+                expect_fit(plan);
+            }
+            for (std::uint32_t percentage : {copy_min_percentage, copy_max_percentage}) {
+                conf.resize_percentage = percentage;
+                expect_fit(copy_make_plan({.conf = conf}));
+            }
+        }
+        expect_fit(copy_make_plan({.conf = conf, .kind = copy_kind_id_card}));
+        expect_fit(copy_make_plan({.conf = conf, .kind = copy_kind_bill}));
+    }
 }
 
 // Cancels, answers and disturbances come at any moment of a copy. Afterwards the next one is whole.
