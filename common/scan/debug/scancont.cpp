@@ -8,6 +8,7 @@
 #include "common/scan/manager/scantask.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
+#include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scanlog.h"
 #include "kits/kernel/guards.h"
 
@@ -105,6 +106,8 @@ void *scan_continuous_task(void *)
 
 SCANERR scantask_test_run()
 {
+    if (!scan_is_online())
+        return SCANERR_HARDWARE;
     scanvar *sv = make_simple_scanvar();
     if (!sv) {
         dbg_printf("%s out of memory when allocating a scanvar\n", "scantask_test_run");

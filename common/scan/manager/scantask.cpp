@@ -28,6 +28,7 @@ constexpr std::uint32_t queue_length = 512;
 
 struct {
     scan_callback scanman_callback_fn;
+    scan_callback scan_client;  // of the running scan
     px_thread *thread;
     scos_mq queue;
     unsigned power_uid;
@@ -133,17 +134,14 @@ void handle_scan_start(scanvar *sv)
         return;
     }
     DBG_ASSERT(sv->cookie == SCANVAR_COOKIE);
-    scan_callback client = sv->scan_callback_fn;
-    scan_callback previous = task.scanman_callback_fn;
-    if (client)
-        task.scanman_callback_fn = client;
+    task.scan_client = sv->scan_callback_fn;
     SCANERR scerr = run_scan(sv);
-    if (client) {
+    if (task.scan_client) {
         if (scerr != SCANERR_NONE)
             send_failure_to_scanman(scerr);
         scantask_send_scan_ready();
     }
-    task.scanman_callback_fn = previous;
+    task.scan_client = nullptr;
 }
 
 void handle_smech_ioctl_message(smirb *request)
@@ -403,6 +401,11 @@ scos_mq &scantask_get_msgq()
 // --- for the parts that run on the task
 
 SCANERR scantask_msg_to_scanman(const scan_msg_t &message)
+{
+    return task.scan_client ? task.scan_client(message) : scantask_event_to_scanman(message);
+}
+
+SCANERR scantask_event_to_scanman(const scan_msg_t &message)
 {
     DBG_ASSERT_TEXT("scanman_callback_fn!=NULL", task.scanman_callback_fn);
     return task.scanman_callback_fn(message);

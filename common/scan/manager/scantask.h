@@ -48,6 +48,8 @@ scos_mq &scantask_get_msgq();
 
 // Tells the scan manager, or who else the running scan belongs to.
 SCANERR scantask_msg_to_scanman(const scan_msg_t &message);
+// Tells the scan manager, whoever scans. Any thread.
+SCANERR scantask_event_to_scanman(const scan_msg_t &message);
 // Gives the scanvar back to its client, and clears the pointer. Without a client it stays.
 void scantask_send_scan_end(scanvar *&sv);
 

@@ -11,6 +11,7 @@
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/mechanism/scanmech.h"
+#include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanmem.h"
 #include "common/system/pipes/acl.h"
@@ -71,6 +72,27 @@ TEST_F(ScannerServices, end_the_job_when_the_feeder_is_opened)
     std::int32_t present = 0;
     scands_get("adf_paper_present", present);
     EXPECT_EQ(present, 1);
+}
+
+TEST_F(ScannerServices, hear_of_the_feeder_during_a_trial_scan)
+{
+    scan_set_debug_flags(SCAN_CONFIG_NOCAL);  // a true scan takes its time
+    scan_continuous_start(1);
+    std::int32_t state = 0;
+    ASSERT_TRUE(board.wait_until([&] {
+        scands_get("scanner_state", state);
+        return state == SCANNER_SCANNING;
+    }));
+    scanmech_send_adf_event(ADF_EVENT_PAPER_PRESENT, 1);
+    ASSERT_TRUE(board.wait_until([] { return !scan_continuous_status().running; }));
+    EXPECT_EQ(statuses, (status_list{{SCANMAN_ADF_PAPER_PRESENT, 1}}));
+}
+
+TEST_F(ScannerServices, try_no_scan_while_out_of_service)
+{
+    scan_set_hw_error(ScannerHWError_MotorMoveProblem);
+    scan_continuous_start(0);
+    EXPECT_TRUE(board.wait_until([] { return !scan_continuous_status().running; }));
 }
 
 // The null mechanism carries none out, and the scan task's queue has no room for all.

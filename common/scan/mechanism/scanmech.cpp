@@ -127,7 +127,7 @@ void scanmech_send_adf_event(adf_event event, std::uint32_t value, void *data)
     const scan_msg_t msg{
         .msgType = SMSG_ADF_EVENT, .param1 = event, .param2 = value, .param3 = data};
     const SCANERR scerr = event == ADF_EVENT_PAGE_POSITION ? scantask_msg_send_nowait(msg)
-                                                           : scantask_msg_to_scanman(msg);
+                                                           : scantask_event_to_scanman(msg);
     DBG_ASSERT_VALUE(scerr == 0, scerr);
 }
 
