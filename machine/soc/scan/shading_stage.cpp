@@ -72,7 +72,8 @@ void shading_stage::prepare()
 
     // 12 bits for code 0, and 4 more with each.
     unsigned entry_bytes = (12 + 4 * bit_field(registers_.read(reg_table_format), 23, 3)) / 8;
-    std::size_t entries = entry_bytes < 3 ? 0 : table_.size() / entry_bytes;
+    bool is_known = entry_bytes == 3 || entry_bytes == 4;
+    std::size_t entries = is_known ? table_.size() / entry_bytes : 0;
     factors_.gain.resize(entries);
     factors_.dark.resize(entries);
     factors_.quadratic.resize(entries);

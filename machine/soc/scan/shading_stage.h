@@ -36,7 +36,7 @@ public:
     bool take_written() { return std::exchange(written_, false); }
 
 private:
-    bool written_ = false;
+    bool written_ = true;  // by the reset
 };
 
 class shading_stage {
