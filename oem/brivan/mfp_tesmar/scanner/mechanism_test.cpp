@@ -5,6 +5,7 @@
 
 #include "common/base/debug/console_test.h"
 #include "common/base/startup/stages.h"
+#include "common/scan/manager/scanman_parts.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/mechanism/adf_page_gapper.h"
 #include "common/scan/mechanism/adf_sensors.h"
@@ -76,6 +77,7 @@ struct page {
     scan_doc_src source = SCAN_DOC_FLATBED;
     unsigned rows = 600;
     unsigned rows_before_pause = 0;  // 0: no pause
+    bool launches_late = false;      // there is no room for rows at first
     unsigned rows_before_hold = 0;   // the client asks for a pause between two sheets
     scan_target_type target = SCAN_TARGET_SCAN;
     bool moves = true;
@@ -168,8 +170,15 @@ protected:
     {
         constexpr std::uint8_t channels[] = {0};
         EXPECT_EQ(scan_cmdq_open(channels, wanted.rows), SCANERR_NONE);
-        add_rows(wanted.rows_before_pause != 0 ? wanted.rows_before_pause : wanted.rows);
+        const unsigned rows =
+            wanted.rows_before_pause != 0 ? wanted.rows_before_pause : wanted.rows;
+        if (!wanted.launches_late)
+            add_rows(rows);
         scan_cmdq_launch();
+        if (wanted.launches_late) {
+            scanman.page_count = 2;  // meanwhile the client hears of the page
+            add_rows(rows);
+        }
         const SCANERR scerr = follow_scan(wanted);
         const SCANERR end = scan_cmdq_wait_for_ready();
         scan_cmdq_close();
@@ -323,6 +332,17 @@ TEST_F(ScanMechanism, goes_on_standing_after_a_pause)
 {
     scan({.rows_before_pause = 300, .target = SCAN_TARGET_CAL, .moves = false});
     EXPECT_EQ(result, SCANERR_NONE);
+}
+
+// Only the later pages of a job lie where the layout says.
+TEST_F(ScanMechanism, begins_the_first_page_at_the_corner_of_the_glass)
+{
+    smech_set_copy_layout(smech_two_in_one);
+    scan({.launches_late = true});
+    ASSERT_EQ(result, SCANERR_NONE);
+    EXPECT_NEAR(sensor.lines.front(), 807, 0.5);
+    scan({});
+    EXPECT_NEAR(sensor.lines.front(), 777, 0.5);
 }
 
 TEST_F(ScanMechanism, is_out_of_service_when_the_carriage_is_stuck)

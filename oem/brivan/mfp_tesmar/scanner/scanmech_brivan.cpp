@@ -30,6 +30,7 @@ namespace {
 struct {
     bool is_open = false;
     scan_target_type target = SCAN_TARGET_SCAN;
+    bool is_first = true;  // of its job
     bool from_feeder = false;
     bool has_run = false;
     scan_travel travel{};
@@ -67,8 +68,7 @@ std::int32_t get_page_line(const scanvar &sv)
 {
     if (current.target == SCAN_TARGET_SCAN_NOMOVE)
         return notch_scan_line;
-    const bool is_first = scanman_get_page_count() <= 1;
-    return bed_get_page_line(is_first ? smech_plain : copy_layout, sv.hw_dpi_vert);
+    return bed_get_page_line(current.is_first ? smech_plain : copy_layout, sv.hw_dpi_vert);
 }
 
 scan_travel plan_travel(const scanvar &sv)
@@ -132,7 +132,7 @@ SCANERR page_prepare(scan_mech &, scan_target_type target)
 {
     scanlog_print2("%s\n", "smech_brivan_page_prepare");
     DBG_ASSERT(!current.is_open);
-    current = {.is_open = true, .target = target};
+    current = {.is_open = true, .target = target, .is_first = scanman_get_page_count() == 0};
     const SCANERR scerr = prepare(scanvar_current());
     // After an error nobody ends the page.
     if (scerr != SCANERR_NONE)
