@@ -5,6 +5,7 @@
 #include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scos.h"
+#include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
 #include "oem/brivan/mfp_tesmar/scanner/carriage.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
@@ -25,6 +26,7 @@ constexpr int most_paper_periods = 33;
 constexpr int most_sheets = 41;
 
 tx_mutex piece_back_lock;
+unsigned power_client;
 
 // Follows the sheets that pass the lever.
 class sheet_watch {
@@ -65,6 +67,7 @@ bool take_sheets_out()
 void feeder_init()
 {
     tx_mutex_create(piece_back_lock, "piece back", true);
+    power_client = pwr_mgr_get_uid("feeder");
 }
 
 void smech_report_jam()
@@ -106,6 +109,7 @@ void smech_adf_piece_back_request()
         scanlog_print1("scanman is busy,state=%d\n", state);
         return;
     }
+    const pwr_active_guard awake{power_client};
     scanman_obs_set_status(SCANMAN_INITIALIZING);
     if (adf_revise_piece_back() == SCANERR_NONE)
         scanlog_print1("piece back done!\n");

@@ -450,6 +450,42 @@ TEST_F(ScanMechanism, sees_no_jam_when_its_path_was_cleared_in_a_pause)
     EXPECT_EQ(adf_get_error_flags(), 0);
 }
 
+TEST_F(ScanMechanism, leaves_a_jammed_sheet_to_the_user)
+{
+    machine::feeder &feeder = board.scanner().document_feeder();
+    feeder.load({white_page()});
+    board.scanner().touch_levers();
+    board.run_for(100ms);
+    cancel_when = [&] {
+        if (sensor.lines.size() < 1000)
+            return false;
+        scanmech_force_failure(1);
+        return true;
+    };
+    scan({.color = true, .source = SCAN_DOC_ADF, .rows = 4400});
+    EXPECT_EQ(feeder.sheets_inside(), 1);
+    EXPECT_EQ(adf_get_error_flags(), adf_error_jam);
+}
+
+TEST_F(ScanMechanism, wakes_the_printer_to_take_a_sheet_back)
+{
+    plat_vars_init();
+    pwr_mgr_start();
+    SysInitSetStage4();
+    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
+    scanman.g_curr_state = SMSTATE_IDLE;
+    machine::scan_mechanism &scanner = board.scanner();
+    scanner.document_feeder().set_cover_open(true);
+    scanner.touch_levers();
+    board.run_for(1s);
+    ASSERT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), 0);
+    board.run_for(1s);
+    scanner.document_feeder().set_cover_open(false);
+    scanner.touch_levers();
+    pwr_mgr_request_state(pwr_mgr_io_wake(1000));  // as for the network
+    EXPECT_TRUE(board.wait_until([&] { return scanner.moves(); }, 5s));
+}
+
 struct page_case {
     const char *name;
     page wanted;

@@ -257,6 +257,7 @@ SCANERR force_failure(scan_mech &, std::uint8_t fail_code)
     constexpr std::uint8_t jam = 1;
     if (fail_code != jam)
         return SCANERR_NONE;
+    adf_error_set(adf_error_jam, true);
     scanmech_send_adf_event(ADF_EVENT_PAPER_JAM, 1);
     scanlog_print1("%s,notice to panel ADF_PAPER_JAM,fail_code=%d\n", "smech_brivan_force_failure",
                    fail_code);
