@@ -180,10 +180,11 @@ bool email_post_test_mail(const email_message &message)
     if (alerts.is_testing)
         return true;
     auto copy = std::make_unique<email_message>(message);
-    alerts.is_testing = alerts.queue.send({copy.get(), 0}) == TX_SUCCESS;
-    if (alerts.is_testing)
-        copy.release();
-    return alerts.is_testing;
+    alerts.is_testing = true;  // first, since the mail may have failed when send() returns
+    if (alerts.queue.send({copy.get(), 0}) != TX_SUCCESS)
+        return alerts.is_testing = false;
+    copy.release();
+    return true;
 }
 
 void email_init()
