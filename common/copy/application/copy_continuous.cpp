@@ -22,17 +22,21 @@ struct {
     std::uint32_t copy_continuous_minutes = 0;  // 0: without end
 } continuous;
 
-bool is_stopped_within(std::uint32_t ticks)
+// Returns the wishes that have come, or none when the time is over.
+std::uint32_t take_wishes(std::uint32_t ticks)
 {
     std::uint32_t wishes;
-    return tx_event_flags_get(continuous.wishes, stop_wish, TX_OR_CLEAR, &wishes, ticks) ==
-           TX_SUCCESS;
+    tx_status status =
+        tx_event_flags_get(continuous.wishes, start_wish | stop_wish, TX_OR_CLEAR, &wishes, ticks);
+    return status == TX_SUCCESS ? wishes : 0;
 }
 
 void copy_until_stopped()
 {
-    const std::uint32_t start = tx_time_get();
+    std::uint32_t start = tx_time_get(), wishes = 0;
     do {
+        if (wishes & start_wish)
+            start = tx_time_get();
         std::uint32_t minutes = continuous.copy_continuous_minutes;
         if (minutes != 0 && (tx_time_get() - start) / ticks_per_minute >= minutes) {
             COPY_LOG(1, " STOP TIMED CONTINUOUS SCAN\n");
@@ -40,7 +44,8 @@ void copy_until_stopped()
         }
         if (sjm_get_active_job_count() == 0)
             copyapp_start_job();
-    } while (!is_stopped_within(ticks_between_copies));
+        wishes = take_wishes(ticks_between_copies);
+    } while (!(wishes & stop_wish));
 }
 
 // One copy of each original; the number that the user has chosen is back afterwards.
@@ -48,8 +53,8 @@ void *copycont(void *)
 {
     SysWaitForInit();
     for (;;) {
-        std::uint32_t wishes;
-        tx_event_flags_get(continuous.wishes, start_wish, TX_OR_CLEAR, &wishes, TX_WAIT_FOREVER);
+        if (!(take_wishes(TX_WAIT_FOREVER) & start_wish))
+            continue;
         CopyConf conf = copyapp_nvram_get_job_copy_conf();
         const std::uint32_t copies = conf.copies;
         conf.copies = 1;

@@ -75,6 +75,24 @@ TEST_F(Copies, can_be_cancelled_while_they_wait_for_another)
     EXPECT_EQ(sheet_count, 1u);
 }
 
+TEST_F(Copies, go_on_for_the_time_that_was_asked_for_last)
+{
+    copyapp_nvram_set_num_copies(3);
+    copyapp_set_fp_paper_size(media_a6);
+    copy_continuous_start(1);
+    board.run_for(40s);
+    copy_continuous_start(1);
+    board.run_for(30s);
+    const unsigned after_a_minute = sheet_count;
+    board.run_for(50s);
+    const unsigned after_two = sheet_count;
+    EXPECT_GT(after_two, after_a_minute);
+    board.run_for(30s);
+    EXPECT_EQ(sheet_count, after_two);
+    EXPECT_EQ(copyapp_nvram_get_job_copy_conf().copies, 3u);
+    EXPECT_EQ(copyapp_nvram_get_saved_copy_conf().copies, 1u);
+}
+
 TEST_F(Copies, that_cannot_be_scanned_leave_the_printer_free)
 {
     std::vector<scanvar *> others;
