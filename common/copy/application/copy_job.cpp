@@ -73,10 +73,10 @@ void copy_job::granted(const job_resources &grant)
         tell_(copyapp_from_feeder, sheet_);
     else
         warm_engine_up(warm_up_for(plan_) == warm_up::at_once);
-    if (scanvar *settings = copy_make_scanvar(plan_))
-        return start(settings);
-    report_low_memory();
-    cancel();
+    scanvar *settings = copy_make_scanvar(plan_);
+    if (!settings)
+        report_low_memory();
+    start(settings);
 }
 
 void copy_job::page_size(const scan_page_size &size)

@@ -144,7 +144,9 @@ void scan_client::run_pass()
     if (cancelling_)
         return;  // the end is on its way
     if (!scanvar_is_fit(settings_)) {
-        give_back(scan_end::failed);
+        // A cancel also reaches the modules that wait for this one's data.
+        has_unfit_settings_ = true;
+        cancel();
         return;
     }
     stage_ = stage::scanning;
@@ -165,11 +167,11 @@ void scan_client::finish()
     if (stage_ == stage::scanning)
         cancel();
     else if (stage_ == stage::has_scanner)
-        give_back(scan_end::completed);
+        give_back();
 }
 
 // A cancel that has begun ends the job instead.
-void scan_client::give_back(scan_end how)
+void scan_client::give_back()
 {
     {
         mutex_guard guard{lock_};
@@ -178,7 +180,7 @@ void scan_client::give_back(scan_end how)
         scan_send_job_end(module_);
         sjm_return_grant(std::exchange(grant_, nullptr));
     }
-    end(how);
+    end(scan_end::completed);
 }
 
 void scan_client::take_cancel(const MESSAGE &message)
@@ -187,7 +189,7 @@ void scan_client::take_cancel(const MESSAGE &message)
     // It may have crossed the return of the grant.
     if (!grant_ || grant_->JobResources != message.param3)
         return;
-    bool has_failed = scanman_get_failed_job() == job_id_;
+    bool has_failed = has_unfit_settings_ || scanman_get_failed_job() == job_id_;
     sjm_return_grant(std::exchange(grant_, nullptr));
     end(has_failed ? scan_end::failed : scan_end::cancelled);
 }
@@ -199,7 +201,7 @@ void scan_client::end(scan_end how)
     {
         mutex_guard guard{lock_};
         stage_ = stage::idle;
-        cancelling_ = false;
+        cancelling_ = has_unfit_settings_ = false;
         job_id_ = 0;
     }
     ended(how);

@@ -84,7 +84,7 @@ private:
     void take_cancel(const MESSAGE &message);
     void take_settings_back();
     void run_pass();
-    void give_back(scan_end how);
+    void give_back();
     void end(scan_end how);
 
     const MODULE_ID module_;
@@ -96,4 +96,5 @@ private:
     std::uint32_t job_id_ = 0;
     job_resources *grant_ = nullptr;
     scanvar *settings_ = nullptr;
+    bool has_unfit_settings_ = false;
 };
