@@ -177,6 +177,13 @@ SCANERR scan_task_queue_tell_running(scos_mq &queue, const scan_msg_t &message)
     return task_queue.running ? scos_mq_send_nowait(queue, message) : SCANERR_NO_ENTRY;
 }
 
+void scan_task_queue_when_idle(void (*action)())
+{
+    queue_guard guard;
+    if (!task_queue.running)
+        action();
+}
+
 void scan_task_queue_dump()
 {
     queue_guard guard;

@@ -22,6 +22,8 @@ scan_request_status scan_task_queue_status(std::uint32_t id);
 // Sends a message to the queue that the running request reads. SCANERR_NO_ENTRY: none runs, so the
 // next one won't find it there. SCANERR_QUEUE_FULL: try again.
 SCANERR scan_task_queue_tell_running(scos_mq &queue, const scan_msg_t &message);
+// Runs the action, and lets no request begin meanwhile. Does nothing while one runs.
+void scan_task_queue_when_idle(void (*action)());
 void scan_task_queue_dump();
 
 // --- the scan task alone

@@ -5,6 +5,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/scan/manager/feeder_status.h"
+#include "common/scan/manager/scan_task_queue.h"
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/manager/scanman_parts.h"
 #include "common/scan/manager/scantask.h"
@@ -26,7 +27,8 @@ void enter_idle()
 {
     scanman.cancel_reported = false;
     scanman_publish_idle();
-    scif_clock_close();
+    // Debug commands scan without a job, and need the clock.
+    scan_task_queue_when_idle([] { scif_clock_close(); });
 }
 
 }  // namespace
