@@ -10,6 +10,7 @@
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scos.h"
 #include "kits/board/bus.h"
+#include "kits/kernel/guards.h"
 
 namespace {
 
@@ -369,6 +370,7 @@ void pic_wdma_channel_dump(std::uint8_t channel)
                    read(ddma_int_pend), read(ddma_desc_read));
     scanlog_print1("xfer_len=0x%08x  xferaddr=%08x    xferburs=0x%08x  data_val=%08x\n",
                    read(ddma_xfer_len), read(ddma_xferaddr), read(ddma_xferburs), read(data_val));
+    irq_guard masked;  // a running scan changes the ring
     if (wdma_channels[channel].is_open)
         ddma_channel_sanity(__func__, __LINE__, wdma_channels[channel]);
 }

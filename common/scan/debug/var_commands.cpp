@@ -10,6 +10,7 @@
 #include "common/base/text/str.h"
 #include "common/scan/debug/scan_commands.h"
 #include "common/scan/manager/scantask.h"
+#include "common/scan/quality/scan_quality.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scanlog.h"
@@ -125,6 +126,7 @@ int scan_cmd_var_print_cb(int argc, char **)
         return CMD_ERROR;
     }
     scanvar_print(*active.g_scanvar);
+    scanvar_siq_print(*active.g_scanvar);
     return CMD_OK;
 }
 

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "common/base/debug/assert.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/scan/enhancement/piems_bank.h"
 #include "common/scan/support/scanlog.h"
 #include "kits/board/bus.h"
@@ -65,8 +66,10 @@ icebuf *take(const read_channel &channel)
 
 void repeat_row(const std::uint8_t *row, std::uint8_t *to, std::int32_t count, std::uint32_t bytes)
 {
-    for (; count > 0; --count, to += bytes)
+    for (; count > 0; --count, to += bytes) {
         std::memcpy(to, row, bytes);
+        cpu_dcache_clean_range(to, bytes);
+    }
 }
 
 // The strip begins above the first buffer: repeats that buffer's first row.

@@ -8,6 +8,7 @@
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/settings/scanvar_parts.h"
 #include "common/scan/support/scanlog.h"
+#include "kits/kernel/guards.h"
 
 namespace {
 
@@ -62,6 +63,8 @@ scanvar &scanvar_current()
 
 void scanvar_print_stack()
 {
+    // The scan task may be about to take one off, and to delete it.
+    irq_guard masked;
     for (int i = stack_top - 1; i >= 0; --i)
         scanvar_print(*stack[i]);
 }
