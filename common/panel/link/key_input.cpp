@@ -36,6 +36,7 @@ struct {
     bool power_key_was_pressed = false;
     std::uint32_t power_key_tick = 0;
 
+    panel_key held = KEY_NONE;  // at the panel, whether the screens have seen it or not
     panel_key repeated = KEY_NONE;
     std::uint32_t repeat_start = 0;
     std::uint32_t repeat_count = 0;
@@ -97,6 +98,20 @@ void follow_sequences(panel_key key)
 
 // --- keys for the screens
 
+bool can_repeat(panel_key key)
+{
+    return key == KEY_UP_HOLD || key == KEY_DOWN_HOLD;
+}
+
+// The release may find another key waiting, and be lost to the screens.
+void follow_held_key(panel_key key)
+{
+    if (can_repeat(key))
+        keys.held = key;
+    else if (key == KEY_HOLD_RELEASE)
+        keys.held = KEY_NONE;
+}
+
 // The power key works only while the printer has nothing to do, and not twice within a second.
 bool accepts_power_key()
 {
@@ -143,6 +158,7 @@ void key_input_take(std::uint8_t code)
     if (code == KEY_NONE || code > KEY_LAST_CODE)
         return;
     auto key = static_cast<panel_key>(code);
+    follow_held_key(key);
     follow_sequences(key);
     if (notify_delay_active()) {
         notify_delay_key_set();
@@ -188,11 +204,11 @@ const char *panel_key_name(std::uint8_t key)
 
 panel_key panel_key_repeat(panel_key key, std::uint32_t period_ticks, std::uint32_t acceleration)
 {
-    if (keys.repeated == KEY_NONE && (key == KEY_UP_HOLD || key == KEY_DOWN_HOLD)) {
+    if (keys.repeated == KEY_NONE && can_repeat(key)) {
         keys.repeated = key;
         keys.repeat_start = tx_time_get();
     }
-    if (key == KEY_HOLD_RELEASE) {
+    if (keys.held == KEY_NONE) {
         keys.repeated = KEY_NONE;
         keys.repeat_count = 0;
     }

@@ -46,12 +46,16 @@ TEST_F(PanelLink, shows_everything_again_after_a_reset_of_the_controller)
 
 TEST_F(PanelLink, repeats_a_held_key_until_it_is_released)
 {
-    EXPECT_EQ(panel_key_repeat(KEY_UP_HOLD), KEY_UP_HOLD);
+    board.panel().press(KEY_UP_HOLD);
+    board.run_for(200ms);
+    EXPECT_EQ(panel_key_repeat(panel_key_get_modal()), KEY_UP_HOLD);
     EXPECT_EQ(panel_key_repeat(KEY_NONE), KEY_NONE);
     board.run_for(610ms);
     EXPECT_EQ(panel_key_repeat(KEY_NONE), KEY_UP_HOLD);
-    panel_key_repeat(KEY_HOLD_RELEASE);
+    board.panel().press(KEY_OK);
+    board.panel().press(KEY_HOLD_RELEASE);  // is lost, because OK still waits
     board.run_for(610ms);
+    EXPECT_EQ(panel_key_repeat(panel_key_get_modal()), KEY_OK);
     EXPECT_EQ(panel_key_repeat(KEY_NONE), KEY_NONE);
 }
 
