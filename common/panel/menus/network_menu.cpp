@@ -5,6 +5,8 @@
 
 #include "common/base/debug/logger.h"
 #include "common/network/interface/net_iface.h"
+#include "common/network/wifi/configuration/network_search.h"
+#include "common/network/wps/wps.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/panel_timers.h"
 #include "common/panel/lamps/wifi_manager.h"
@@ -14,7 +16,6 @@
 #include "common/panel/system_interface/ui_sys_network.h"
 #include "common/panel/system_interface/ui_sys_wireless.h"
 #include "common/system/platform/platform.h"
-#include "kits/board/entropy.h"
 
 namespace {
 
@@ -78,33 +79,7 @@ constexpr panel_menu wired_menu = {panel_text::wired_configuration, wired_items}
 
 // --- joining a Wi-Fi network with a PIN, which the user types in at the router
 
-// Seven random digits, and one that makes the sum of all a multiple of ten, with every other digit
-// counted three times.
-std::string generate_pin()
-{
-    std::string pin;
-    unsigned sum = 0;
-    for (unsigned i = 0; i < 7; ++i) {
-        unsigned digit = board_random_word() % 10;
-        pin += static_cast<char>('0' + digit);
-        sum += i % 2 == 0 ? 3 * digit : digit;
-    }
-    return pin + static_cast<char>('0' + (10 - sum % 10) % 10);
-}
-
 enum class joining { runs, succeeded, failed };
-
-void show_joining(joining progress, const std::string &pin)
-{
-    if (progress == joining::runs) {
-        std::string line = panel_text_get(panel_text::wps_pin) + pin;
-        lcd_show_lines(panel_text_get(panel_text::linking_wps), std::string_view{line});
-    } else {
-        panel_show(progress == joining::succeeded ? panel_text::wps_connected
-                                                  : panel_text::wps_failed,
-                   panel_text::confirm_back_ok);
-    }
-}
 
 joining follow_joining(std::uint32_t events)
 {
@@ -120,32 +95,45 @@ joining follow_joining(std::uint32_t events)
     return joining::failed;
 }
 
+uiapp_state_t show_outcome(joining outcome, uiapp_state_t state)
+{
+    bool is_good = outcome == joining::succeeded;
+    panel_screen screen{state, screen_is_menu};
+    while (screen.next()) {
+        if (screen.key == KEY_OK || screen.key == KEY_RETURN)
+            screen.leave(is_good ? UI_STATE_MENU : UI_STATE_STAY);
+        else if (screen.key == KEY_MENU)
+            screen.leave(UI_STATE_MENU);
+        if (screen.draws())
+            panel_show(is_good ? panel_text::wps_connected : panel_text::wps_failed,
+                       panel_text::confirm_back_ok);
+    }
+    return screen.result();
+}
+
 // While it runs, only the held Wi-Fi key ends it.
 uiapp_state_t join_with_pin(uiapp_state_t state)
 {
     ui_sys_wireless_station_set_enabled(false);
     ui_sys_wireless_set_wps_pin_enabled(true);
-    std::string pin = generate_pin();
+    std::string pin = wps_generate_pin();
     ui_sys_wireless_station_start_wps(pin.c_str());
     wps_connect();
     ui_sys_wireless_set_wps_pin_enabled(false);
     pnl_timeout_event_set(WPS_TIMEOUT_CNT_START_EVT);
 
-    joining progress = joining::runs;
+    std::string line = panel_text_get(panel_text::wps_pin) + pin;
     panel_screen screen{state, screen_is_question};
     while (screen.next()) {
-        if (progress == joining::runs)
-            progress = follow_joining(screen.events);
         if (screen.key == KEY_WIFI_HOLD) {
             press_WiFi(screen.key);
             pnl_timeout_event_set(WPS_TIMEOUT_CNT_STOP_EVT);
-            screen.leave(UI_STATE_MENU);
-        } else if (progress != joining::runs &&
-                   (screen.key == KEY_OK || screen.key == KEY_RETURN)) {
-            screen.leave(progress == joining::succeeded ? UI_STATE_MENU : UI_STATE_STAY);
+            return UI_STATE_MENU;
         }
+        if (joining progress = follow_joining(screen.events); progress != joining::runs)
+            return show_outcome(progress, state);
         if (screen.draws())
-            show_joining(progress, pin);
+            lcd_show_lines(panel_text_get(panel_text::linking_wps), std::string_view{line});
     }
     return screen.result();
 }
@@ -178,7 +166,6 @@ constexpr panel_menu_item settings_items[] = {
 
 void show_ip()
 {
-    ip_change_flag_set(false);
     show_value(panel_text::ip_address, ui_sys_net_get_ipv4_addr(main_interface));
 }
 
@@ -241,7 +228,10 @@ void show_channel()
 
 void show_ssid()
 {
-    show_wifi_value(panel_text::ssid_information, ui_sys_wireless_station_get_ssid());
+    char ssid[wifi_ssid_field];
+    std::snprintf(ssid, sizeof ssid, "%s", ui_sys_wireless_station_get_ssid().c_str());
+    wifi_ssid_convert_charset(ssid);
+    show_wifi_value(panel_text::ssid_information, ssid);
 }
 
 constexpr panel_menu_item wifi_items[] = {

@@ -7,7 +7,6 @@ struct {
     ui_warmup warmup = warmup_not_started;
     bool idle_reached = false;
     bool update_runs = false;
-    bool has_new_address = false;
 } ui;
 
 }  // namespace
@@ -55,14 +54,4 @@ bool fw_update_running_get()
 void fw_update_running_set(bool running)
 {
     ui.update_runs = running;
-}
-
-bool ip_change_flag_get()
-{
-    return ui.has_new_address;
-}
-
-void ip_change_flag_set(bool changed)
-{
-    ui.has_new_address = changed;
 }

@@ -67,7 +67,3 @@ void ui_idle_reached_set(bool reached);
 // While a firmware update or a restore of the settings runs, the homes draw nothing.
 bool fw_update_running_get();
 void fw_update_running_set(bool running);
-
-// The printer has a new IPv4 address, which the network menu hasn't shown yet.
-bool ip_change_flag_get();
-void ip_change_flag_set(bool changed);

@@ -269,10 +269,6 @@ void handle_status()
 {
     apply_texts();
     ui_status_rec last = panel_last_status_get();
-    if (last.sts == word_config_v4) {
-        ip_change_flag_set(true);
-        LOG_LINE(log_id, LOG_NOTICE, "msg_task: ip change\n");
-    }
     bool is_feeder_event = tell_of_feeder(tell_of_tray());
     if (is_shown_module(last.M))
         show_status(last, is_feeder_event);

@@ -13,6 +13,7 @@
 #include "common/panel/system_interface/ui_sys_cmd.h"
 #include "common/panel/system_interface/ui_sys_copy.h"
 #include "common/panel/system_interface/ui_sys_jobs.h"
+#include "common/panel/system_interface/ui_sys_network.h"
 #include "common/panel/system_interface/ui_sys_print.h"
 #include "common/panel/system_interface/ui_sys_scan.h"
 #include "common/panel/system_interface/ui_sys_wireless.h"
@@ -37,6 +38,7 @@ void *ui_sys_level1_init(void *)
     ui_sys_copy_init();
     ui_sys_print_init();
     ui_sys_scan_init();
+    ui_sys_net_info_init();
     ui_sys_wireless_init();
     ui_sys_listener_add(ui_status_msg_listener);
     SysInitDone(1);

@@ -3,6 +3,7 @@
 #include "common/base/debug/logger.h"
 #include "common/network/dns/dns.h"
 #include "common/network/link/net_link.h"
+#include "common/panel/status/panel_events.h"
 #include "common/panel/system_interface/ui_sys_platform.h"
 #include "common/services/discovery/mdns/mdns.h"
 #include "common/services/discovery/slp/slp.h"
@@ -203,4 +204,13 @@ void ui_sys_net_restore_defaults()
     ui_sys_wired_restore_defaults();
     net_slp_var_restore_defaults();
     net_mdns_var_restore_defaults();
+}
+
+void ui_sys_net_info_init()
+{
+    auto redraw = [](std::uint32_t, std::uintptr_t) {
+        LOG_LINE(log_id, LOG_NOTICE, "msg_task: ip change\n");
+        pnl_sts_event_set(UI_EVT_REFRESH);
+    };
+    net_iface_register_event_cb(index_of(0), NET_IFACE_EVENT_IPV4, redraw, 0);
 }

@@ -45,3 +45,6 @@ std::uint8_t ui_sys_net_iface_state();
 bool ui_sys_net_resolve(const char *hostname, std::uint32_t *ipv4_addr);
 
 void ui_sys_net_restore_defaults();
+
+// Has the screens draw the printer's address anew when it comes or goes.
+void ui_sys_net_info_init();
