@@ -1,5 +1,7 @@
 #include "common/panel/lamps/panel_timers.h"
 
+#include <utility>
+
 #include "common/base/debug/logger.h"
 #include "common/network/link/net_link.h"
 #include "common/panel/lamps/wifi_attempt.h"
@@ -51,6 +53,14 @@ constexpr count_rule rules[] = {
      [] { ui_status_event_set(ui_status_adf_paper_stands); }, end_silently},
 };
 
+// What the Wi-Fi lamp depends on.
+struct network_state {
+    panel_wifi_link link = Link_Down;
+    bool is_wired = false;
+    bool runs_wps = false;
+    bool operator==(const network_state &) const = default;
+};
+
 struct {
     tx_timer counts;
     tx_timer wifi_status;
@@ -58,7 +68,7 @@ struct {
     bool exist = false;
     unsigned values[std::size(rules)] = {};
     unsigned wifi_samples = 0;
-    bool was_wired = false;
+    network_state network;
 } timers;
 
 // --- the counts
@@ -115,14 +125,13 @@ void keep_awake(bool is_connecting)
 
 void wifi_sts_timer(std::uintptr_t)
 {
-    bool is_wired = net_link_get_ethernet_state();
-    panel_wifi_link link = panel_wifi_get_link();
+    const panel_wifi_link link = panel_wifi_get_link();
+    const network_state now = {link, net_link_get_ethernet_state(), panel_wifi_wps_runs()};
     if (link != wifi_attempt.link)
         pnl_sts_event_set(UI_EVT_WIFI_STATUS);
-    if (link != wifi_attempt.link || is_wired != timers.was_wired)
+    if (std::exchange(timers.network, now) != now)
         wifimgr_event_post(led_wifi_changed);
     wifi_attempt.link = link;
-    timers.was_wired = is_wired;
     keep_awake(wifi_attempt.is_wps || link == Link_Connecting || link == Link_Device_Connecting);
 }
 

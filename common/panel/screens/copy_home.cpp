@@ -120,6 +120,8 @@ void handle_key(panel_screen &screen)
         break;
     case KEY_STOP:
         copy_choices.copies = 1;
+        if (plat_wifi_supported())
+            press_WiFi(KEY_STOP);  // ends an attempt to connect
         break;
     case KEY_MENU:
         screen.leave(screen.home().menu);
