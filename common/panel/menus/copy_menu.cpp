@@ -137,7 +137,8 @@ std::uint32_t change_percentage(std::uint32_t percentage, int step)
 uiapp_state_t choose_percentage(uiapp_state_t state)
 {
     constexpr int step = 5;
-    std::uint32_t percentage = copy_zoom_percentage();
+    bool has_preset = has_presets() && conf.resize != copy_resize_custom;
+    std::uint32_t percentage = has_preset ? 100 : copy_zoom_percentage();
     panel_screen screen{state, screen_is_menu};
     while (screen.next()) {
         bool may_change = has_presets();

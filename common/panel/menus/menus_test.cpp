@@ -131,6 +131,17 @@ TEST_F(Menus, keep_one_layout_of_copies)
     EXPECT_THAT(look(), testing::StartsWith("70%"));
 }
 
+TEST_F(Menus, keep_the_arrangement_of_id_cards)
+{
+    press("id");
+    press("ok");
+    enter("Arrangement");
+    enter("Half up&down");
+    press("copy");
+    press("id");
+    EXPECT_EQ(copy_choices.id_mode, copy_id_mode_half);
+}
+
 TEST_F(Menus, store_scan_settings)
 {
     press("scan");

@@ -55,6 +55,12 @@ void reset_zoom()
     copy_choices.conf.resize_percentage = 100;
 }
 
+void use_automatic_quality()
+{
+    copy_choices.conf.quality = copy_quality_auto;
+    copyapp_nvram_set_quality(copy_quality_auto);
+}
+
 bool start_copies()
 {
     const copy_choices_t &choices = copy_choices;
@@ -76,7 +82,10 @@ bool start_copies()
 
 void copy_choices_reset(copy_kind_t kind)
 {
-    copy_choices = {.kind = kind, .conf = copyapp_nvram_get_saved_copy_conf()};
+    copy_choices = {
+        .kind = kind, .conf = copyapp_nvram_get_saved_copy_conf(), .id_mode = copy_choices.id_mode};
+    if (copy_choices.id_mode == copy_id_mode_a5)
+        copy_choices.conf.id_paper_size = media_a5;
     copy_choices.conf.collate = 0;
     copy_choices.conf.manual_duplex = 0;
     if (kind != copy_kind_normal)
@@ -91,14 +100,18 @@ void copy_choose_layout(std::uint8_t layout)
     if (layout == 0 && !had_layout)
         return;
     reset_zoom();
-    if (layout == 0)
+    if (layout == 0) {
+        copyapp_nvram_set_resize(copy_resize_none, 100);
         return;
+    }
     conf.collate = 0;
     conf.manual_duplex = 0;
     if (layout_of(layout).is_poster)
-        conf.quality = copy_quality_auto;
-    if (conf.paper_size != media_a4 && conf.paper_size != media_letter)
+        use_automatic_quality();
+    if (conf.paper_size != media_a4 && conf.paper_size != media_letter) {
         conf.paper_size = media_a4;
+        copyapp_set_fp_paper_size(media_a4);
+    }
 }
 
 void copy_choose_collate(bool on)
@@ -107,7 +120,7 @@ void copy_choose_collate(bool on)
     conf.collate = on;
     if (!on)
         return;
-    conf.quality = copy_quality_auto;
+    use_automatic_quality();
     conf.manual_duplex = 0;
     copy_choices.layout = 0;
     if (conf.resize == copy_resize_custom)

@@ -1,7 +1,8 @@
 // copy_choices.h: what the user has chosen for the next copies, and how the copies are started.
 //
 // The settings are also stored, and come back with each home screen. The layout, collating and
-// manual duplex are for the next copies only. Only for the thread of the screens.
+// manual duplex are for the next copies only; the arrangement of ID cards stays until the printer
+// is switched off. Only for the thread of the screens.
 #pragma once
 
 #include <cstdint>
