@@ -39,7 +39,8 @@ public:
     uiapp_state_t run()
     {
         while (screen_.next()) {
-            question_.follow(screen_.status.sts == word_copy_user_input && !is_cancelled_, screen_);
+            question_.follow(screen_.status.sts == word_copy_user_input && !is_cancelled_, screen_,
+                             panel_is_error(print_status_get().msgT));
             handle_key();
             if (follow_job())
                 draw();
@@ -103,7 +104,7 @@ private:
     void draw()
     {
         bool printer_asks = screen_.status.sts == word_manual_duplex;
-        if (printer_asks || panel_is_error(screen_.status.msgT) || notify_delay_active())
+        if (printer_asks || panel_is_error(sts_msg().msgT) || notify_delay_active())
             return;
         if (is_cancelled_)
             panel_show(panel_text::cancelling);

@@ -15,14 +15,20 @@ next_page_question::~next_page_question()
     pnl_timeout_event_set(NEXTPAGE_TIMEOUT_CNT_STOP_EVT);
 }
 
-void next_page_question::follow(bool waits, panel_screen &screen)
+void next_page_question::count(bool on)
 {
-    if (waits != waits_) {
-        pnl_timeout_event_set(waits ? NEXTPAGE_TIMEOUT_CNT_START_EVT | SCANSTS_TIMEOUT_CNT_STOP_EVT
-                                    : NEXTPAGE_TIMEOUT_CNT_STOP_EVT);
+    if (on != counts_)
+        pnl_timeout_event_set(on ? NEXTPAGE_TIMEOUT_CNT_START_EVT | SCANSTS_TIMEOUT_CNT_STOP_EVT
+                                 : NEXTPAGE_TIMEOUT_CNT_STOP_EVT);
+    counts_ = on;
+}
+
+void next_page_question::follow(bool waits, panel_screen &screen, bool busy)
+{
+    if (waits != waits_)
         wifimgr_event_post(waits ? led_waits_for_user : led_working);
-    }
     waits_ = waits;
+    count(waits && (counts_ || !busy));
     ui_mode_set(waits ? ui_mode_copy_waits : work_);
     if (waits && screen.events & UI_EVT_NEXTPAGE_TIMEOUT) {
         LOG_LINE(logger_id(LOG_CNTRL_PANEL), LOG_NOTICE, "ui mode %d:wait next T out\n", work_);

@@ -12,11 +12,15 @@ public:
     next_page_question(const next_page_question &) = delete;
     next_page_question &operator=(const next_page_question &) = delete;
 
-    // In each pass. When the time is over, the screen's key becomes KEY_OK.
-    void follow(bool waits, panel_screen &screen);
+    // In each pass. When the time is over, the screen's key becomes KEY_OK. The minute doesn't
+    // begin while the user is `busy` with an error.
+    void follow(bool waits, panel_screen &screen, bool busy = false);
     bool waits() const { return waits_; }
 
 private:
+    void count(bool on);
+
     std::uint8_t work_;
     bool waits_ = false;
+    bool counts_ = false;
 };
