@@ -7,6 +7,7 @@
 #include "common/panel/link/panel_link.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/copy_choices.h"
+#include "common/panel/screens/scan_choices.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/status/panel_events.h"
 #include "common/print/reports/internal_page.h"
@@ -139,6 +140,7 @@ constexpr panel_menu main_menu = {panel_text::menu_setting, main_items};
 uiapp_state_t mfp_uiapp_mainmenu_level1(uiapp_state_t state)
 {
     ui_mode_set(UI_STATE_MENU);
+    scan_choices.merges = false;  // scans that START begins here are of single pages
     wifimgr_event_post(led_menu);
     for (;;) {
         uiapp_state_t next = panel_menu_run(main_menu, state);

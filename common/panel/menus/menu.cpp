@@ -102,7 +102,7 @@ uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state)
     int up = menu.has_numbers ? -1 : 1;  // levels rise
     panel_screen screen{state, menu.is_question ? screen_is_question : screen_is_menu};
     while (screen.next()) {
-        if (screen.events & menu.ending_events) {
+        if (screen.events & menu.ending_events || (menu.is_question && screen.shows_error())) {
             screen.leave(UI_STATE_BACK);
             continue;
         }

@@ -31,7 +31,7 @@ struct panel_menu {
     // What the START key does, here and in the menus below.
     void (*start)(uiapp_state_t state) = nullptr;
 
-    // A question takes no keys but its own, and ends with one of the events.
+    // A question takes no keys but its own, and ends with one of the events, or with an error.
     bool is_question = false;
     std::uint32_t ending_events = 0;
     const panel_menu *next_question = nullptr;

@@ -8,6 +8,7 @@
 #include "common/panel/status/message_task.h"
 #include "common/panel/system_interface/ui_sys_scan.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
+#include "common/system/jobs/sys_job_mgr.h"
 
 namespace {
 
@@ -43,10 +44,10 @@ private:
     void answer(const char *text)
     {
         LOG_LINE(log_id, LOG_NOTICE, "%s: %s\n", __func__, text);
-        if (scan_choices.destination == scan_to_pc && !ui_sys_scan_wsd_running())
-            scan_process_user_feedback(text);
-        else
+        if (ui_app_status_jobtype_get() == ejob_ScanToFile)
             scantofile_process_user_feedback(text);
+        else
+            scan_process_user_feedback(text);
     }
 
     void cancel()
@@ -56,10 +57,10 @@ private:
         is_cancelled_ = true;
         if (ui_sys_scan_wsd_running())
             wsd_scanto_cancel_current();
-        else if (scan_choices.destination == scan_to_pc)
-            panel_scan_cancel();
-        else
+        else if (ui_app_status_jobtype_get() == ejob_ScanToFile)
             answer("cancel");
+        else
+            panel_scan_cancel();
     }
 
     void handle_key()
@@ -76,7 +77,7 @@ private:
 
     void draw()
     {
-        if (screen_.status.msgT != MSG_JOB || notify_delay_active())
+        if (screen_.status.msgT != MSG_JOB || notify_delay_active() || !informsgconfirm_get())
             return;
         if (is_cancelled_ || screen_.status.sts == word_canceling_scan)
             panel_show(panel_text::cancelling);

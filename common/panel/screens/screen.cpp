@@ -40,6 +40,19 @@ bool is_warming_up(const ui_status_rec &status)
            (status.sts == word_initializing || status.sts == word_warm_up);
 }
 
+// The scanner's message has been read, or nobody is there to read it.
+void end_message()
+{
+    if (informsgconfirm_get())
+        return;
+    info_confirm_lock();
+    informsgconfirm_set(true);
+    info_confirm_unlock();
+    LOG_LINE(log_id, LOG_NOTICE, "%s:OK,infor confirm:%d\n", "key_err_measure", 1);
+    status_post("scan", "idle");
+    ui_status_event_set(ui_status_reevaluate);
+}
+
 }  // namespace
 
 // --- where a status leads
@@ -103,14 +116,7 @@ void key_err_measure(panel_key key, const ui_status_rec &status)
     case KEY_OK:
         if (status.sts == word_manual_duplex)
             panel_user_input();
-        if (!informsgconfirm_get()) {
-            info_confirm_lock();
-            informsgconfirm_set(true);
-            info_confirm_unlock();
-            LOG_LINE(log_id, LOG_NOTICE, "%s:OK,infor confirm:%d\n", __func__, 1);
-            status_post("scan", "idle");
-            ui_status_event_set(ui_status_reevaluate);
-        }
+        end_message();
         break;
     case KEY_START:
         if (std::ranges::find(remedied, status.sts) != std::end(remedied))
@@ -206,7 +212,8 @@ bool panel_screen::next()
         LOG_LINE(log_id, LOG_NOTICE, "ui state %d:key:0x%x,msgT:%d,M:%d,sts:%d,errflg:%d,T:%d\n",
                  state_, key, status.msgT, status.M, status.sts, shows_error_, tx_time_get());
     bool has_job = ui_app_status_jobtype_get() != 0;
-    if (events & UI_EVT_PWRSAVE && !shows_error_ && !has_job) {
+    if (events & UI_EVT_PWRSAVE && !has_job && (!shows_error_ || !informsgconfirm_get())) {
+        end_message();
         leave(home_.power_save);
         return false;
     }
@@ -224,6 +231,7 @@ void panel_screen::follow_status()
 {
     if (panel_is_error(status.msgT)) {
         shows_error_ = !ignore_err_get();
+        warmflg_set(warmup_done);  // or the scanner would wait for an engine that has stopped
         return;
     }
     shows_error_ = false;
@@ -236,7 +244,10 @@ void panel_screen::follow_status()
 
 bool panel_screen::draws() const
 {
-    bool is_taken = fw_update_running_get() || panel_keys_reserved_get() || notify_delay_active();
+    // An error may have come since the pass began, while a notice or a menu was shown.
+    bool has_error = panel_is_error(sts_msg().msgT) && !ignore_err_get();
+    bool is_taken =
+        has_error || fw_update_running_get() || panel_keys_reserved_get() || notify_delay_active();
     if (is_over_ || shows_error_ || is_taken)
         return false;
     return key != KEY_NONE || status.msgT == MSG_READY || status.msgT == UNUSED || ignore_err_get();
@@ -262,8 +273,9 @@ void panel_screen::handle_error_key()
 void panel_screen::handle_common_key()
 {
     if (kind_ == screen_is_menu && events & UI_EVT_MENU_TIMEOUT) {
-        LOG_LINE(log_id, LOG_NOTICE, "menu_timeout:rst to:%d\n", home_.home);
-        leave(home_.home);
+        const panel_home &home = *panel_home_by_key(home_.key);
+        LOG_LINE(log_id, LOG_NOTICE, "menu_timeout:rst to:%d\n", home.home);
+        leave(home.home);
         return;
     }
     if (key == KEY_WIFI || key == KEY_WIFI_HOLD) {

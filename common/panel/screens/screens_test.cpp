@@ -3,6 +3,7 @@
 #include "common/panel/screens/homes.h"
 #include "common/panel/screens/panel_fixture.h"
 #include "common/panel/status/panel_status.h"
+#include "common/panel/status/sys_status.h"
 #include "common/print/parsers/acl/burn_flash.h"
 #include "common/services/ipp/identify.h"
 #include "common/system/power/pwr_mgr.h"
@@ -73,6 +74,38 @@ TEST_F(Screens, name_an_open_cover)
     EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }));
 }
 
+TEST_F(Screens, scan_while_the_engine_stopped_at_warming_up)
+{
+    ui_sys_status_post("print", "warm_up");
+    EXPECT_THAT(look(), testing::StartsWith("Warming up..."));
+    ui_sys_status_post("print", "no_toner");
+    EXPECT_THAT(look(), testing::StartsWith("No Cartridge"));
+    EXPECT_THAT(press("scan"), testing::StartsWith("Sig. scan/Merge"));
+    EXPECT_THAT(press("start"), testing::StartsWith("USB Comm No Resp"));
+}
+
+TEST_F(Screens, keep_the_scanners_message_until_ok)
+{
+    ui_sys_status_post("scan", "email_size_over_server_limit");
+    EXPECT_EQ(look(), "Mail size exceed\nserver limit: OK");
+    for (const char *next : {"canceling_scan", "idle"}) {
+        ui_sys_status_post("scan", next);
+        EXPECT_EQ(look(), "Mail size exceed\nserver limit: OK");
+    }
+    EXPECT_THAT(press("ok"), testing::StartsWith("100%"));
+}
+
+TEST_F(Screens, end_an_attempt_to_join_a_network)
+{
+    order("unplug");
+    order("press wifi long");
+    board.run_for(6s);
+    EXPECT_THAT(order("panel"), testing::HasSubstr("wifi blinks"));
+    press("stop");
+    EXPECT_TRUE(wait_until(
+        [this] { return order("panel").find("wifi blinks") == std::string::npos; }, 1min));
+}
+
 TEST_F(Screens, sleep_and_wake_by_the_power_key)
 {
     press("power");
@@ -93,6 +126,18 @@ TEST_F(Screens, ask_about_paper_that_was_put_in)
     EXPECT_EQ(press("ok"), "Paper size\n1.A4           *");
     press("ok");
     EXPECT_EQ(press("ok").substr(0, 4), "100%");
+}
+
+TEST_F(Screens, forget_the_question_about_paper_in_an_error)
+{
+    order("unload");
+    board.run_for(1s);
+    order("load a4 10");
+    ASSERT_TRUE(wait_until([this] { return look().starts_with("Reset paper?"); }));
+    order("open");
+    EXPECT_THAT(look(), testing::StartsWith("Close Cover"));
+    order("close");
+    EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }));
 }
 
 TEST_F(Screens, say_that_an_update_failed)

@@ -159,16 +159,20 @@ bool is_shown_module(panel_word module)
     return std::ranges::find(silent, module) == std::end(silent);
 }
 
-bool is_communication_error(panel_word state)
+// The scanner's messages that stay until the user presses OK, even when it is ready again.
+bool waits_for_ok(const ui_status_rec &status)
 {
-    return state >= word_communication_err_21 && state <= word_communication_err_27;
+    bool is_communication_error =
+        status.sts >= word_communication_err_21 && status.sts <= word_communication_err_27;
+    return status.M == word_scan && (is_communication_error || status.sts == word_memory_low ||
+                                     status.sts == word_email_size_over_server_limit);
 }
 
-// A communication error stays until the user has confirmed it, even when the scanner is ready
-// again.
 void confirm(const ui_status_rec &last)
 {
     mutex_guard guard{msg.confirm_lock};
+    if (!msg.is_confirmed && last.sts == word_canceling_scan)
+        return;  // that is what the message is about
     if (!msg.is_confirmed && last.msgT == MSG_READY) {
         msg.comm_err_latched = true;
         combsts_set(word_communication_err_21);
@@ -272,7 +276,7 @@ void handle_status()
     bool is_feeder_event = tell_of_feeder(tell_of_tray());
     if (is_shown_module(last.M))
         show_status(last, is_feeder_event);
-    if (is_communication_error(last.sts)) {
+    if (waits_for_ok(last)) {
         mutex_guard guard{msg.confirm_lock};
         msg.comm_err_latched = false;
         msg.is_confirmed = false;
@@ -378,11 +382,6 @@ bool informsgconfirm_get()
 void informsgconfirm_set(bool confirmed)
 {
     msg.is_confirmed = confirmed;
-}
-
-void comm_err_latched_set(bool latched)
-{
-    msg.comm_err_latched = latched;
 }
 
 bool notify_delay_active()

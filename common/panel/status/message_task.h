@@ -29,7 +29,6 @@ void info_confirm_unlock();
 // Whether none waits.
 bool informsgconfirm_get();
 void informsgconfirm_set(bool confirmed);
-void comm_err_latched_set(bool latched);
 
 // --- a message that stays for 3 s, or until a key is pressed
 
