@@ -143,7 +143,8 @@ void w5j2_core::scan(command &in)
     bool is_passive = false;
     for_each_tlv(body, [&](std::uint16_t type, frame_view value) {
         byte_reader each{value};
-        if (type == tlv_name && each.u8() > 0)
+        if (type == tlv_name) {
+            each.skip(1);  // the greatest length, for a name that may go on
             order.names.emplace_back(each.text(each.left()));
         if (type == tlv_wps)
             append_element(order.elements, element_vendor, value);

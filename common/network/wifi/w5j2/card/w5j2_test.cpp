@@ -26,6 +26,17 @@ TEST_F(W5j2, joins_an_open_network)
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
 }
 
+TEST_F(W5j2, joins_a_hidden_network)
+{
+    machine::access_point_mac point{board.air(), {2, 0, 0, 0, 9, 9}, {}};
+    machine::network_security wpa2{.type = machine::network_security::kind::wpa2,
+                                   .passphrase = "secret-words"};
+    point.start({.name = "secret", .is_hidden = true, .channel = 3, .security = wpa2});
+    run_command("wifi sta ssid secret");
+    run_command("wifi sta wpa_passphrase secret-words");
+    EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+}
+
 TEST_F(W5j2, survives_being_pulled_out)
 {
     machine::neighbour_networks neighbours{board.air()};
