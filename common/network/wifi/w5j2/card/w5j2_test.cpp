@@ -117,6 +117,15 @@ TEST_F(W5j2AtHome, stays_in_reach_when_its_consent_to_sleep_was_lost)
     EXPECT_TRUE(answers());
 }
 
+TEST_F(W5j2AtHome, stays_in_reach_when_its_consent_to_sleep_is_never_answered)
+{
+    ASSERT_TRUE(wait_until([] { return dlan_adapter.power_state == DLAN_ASLEEP; }));
+    module.core()->is_silent = true;
+    EXPECT_TRUE(answers());
+    ASSERT_TRUE(wait_until([] { return dlan_adapter.power_state == DLAN_SLEEP_CONFIRMED; }));
+    EXPECT_TRUE(answers());
+}
+
 TEST_F(W5j2AtHome, answers_at_once_while_the_printer_saves_power)
 {
     pwr_schema_set_wake_on_events(PWR_WAKE_WIFI);

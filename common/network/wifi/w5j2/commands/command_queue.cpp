@@ -16,7 +16,7 @@ namespace {
 constexpr std::uint32_t command_type = 0xF00DFACE;  // before each command and answer
 constexpr std::size_t largest_command = 5120;
 constexpr std::size_t most_commands = 30;
-constexpr std::uint32_t answer_time_ms = 60'000;
+constexpr std::uint32_t answer_time_ms = 60'000, consent_time_ms = 2'000;
 
 struct command {
     dlan_priv_rec *priv;
@@ -143,6 +143,13 @@ void give_up_command(std::uint32_t why)
         wlan_fail_start();
 }
 
+// Whatever is sent next wakes the module, if it sleeps all the same.
+void give_up_consent()
+{
+    if (dlan_adapter.power_state == DLAN_SLEEP_CONFIRMED)
+        dlan_adapter.power_state = DLAN_AWAKE;
+}
+
 // A late answer is told by its sequence number, so the next command can go out.
 void wlan_command_timeout()
 {
@@ -264,8 +271,8 @@ void wlan_command_write_done(int status)
         return;
     if (queue.in_flight)
         give_up_command(DLAN_COMMAND_NOT_SENT);
-    else if (dlan_adapter.power_state == DLAN_SLEEP_CONFIRMED)
-        dlan_adapter.power_state = DLAN_AWAKE;
+    else
+        give_up_consent();
 }
 
 // The module stays awake without it, and asks again.
@@ -279,9 +286,10 @@ int wlan_send_sleep_confirm()
     put_le16(bytes, 10, 1);  // with an answer
     address(bytes, dlan_station());
     dlan_adapter.power_state = DLAN_SLEEP_CONFIRMED;
+    queue.timer.start(consent_time_ms, give_up_consent);
     int result = write_command(bytes);
     if (result != 0)
-        dlan_adapter.power_state = DLAN_AWAKE;
+        give_up_consent();
     return result;
 }
 
@@ -294,12 +302,12 @@ void wlan_handle_command_response(byte_span answer)
         WIFI_LOG(LOG_WARNING, "W5J2: a late answer\n");
         return;
     }
+    queue.timer.stop();
     if (!queue.in_flight) {
         if (dlan_adapter.power_state == DLAN_SLEEP_CONFIRMED)
             wlan_sleep_confirm_response(answer);
         return;
     }
-    queue.timer.stop();
     dlan_adapter.cmd_timeout_count = 0;
     queue.is_answering = true;
     std::uint32_t result = read_answer(*queue.in_flight, answer);
