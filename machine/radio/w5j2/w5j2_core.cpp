@@ -39,6 +39,9 @@ enum wake_condition : std::uint32_t {
 
 constexpr int noise = -95;
 
+// All frames go at the highest rate, as the module tells it.
+constexpr std::uint8_t highest_mcs = 7, is_11n = 1;
+
 // What a get returns as long as nothing was set.
 const std::map<std::uint16_t, bytes> defaults = {
     {0x001E, {0, 0, 15, 0, 18, 5}},  // transmit power, with its limits, in dBm
@@ -235,9 +238,9 @@ void w5j2_core::store(command &in)
     answer(in, body);
 }
 
-//     0 (8) | address (6) | region (2) | antennas (2) | release (4) | 0 (12) | bands, from bit 8 on
-//     (4)
-//         | abilities of 802.11n (4) | MCS | 0 (2) | places for elements (2)
+//     0 (8) | address (6) | region (2) | antennas (2) | release (4) | 0 (12)
+//         | bands, from bit 8 on (4) | abilities of 802.11n (4) | MCS | 0 (2)
+//         | places for elements (2)
 void w5j2_core::describe_hardware(command &in)
 {
     constexpr std::uint32_t bands_2_4_ghz = 0xB, band_5_ghz = 0x4;
@@ -279,7 +282,6 @@ void w5j2_core::read_eeprom(command &in)
 
 void w5j2_core::tell_rate(command &in)
 {
-    constexpr std::uint8_t highest_mcs = 7, is_11n = 1;
     answer(in, bytes{highest_mcs, is_11n});
 }
 
@@ -372,9 +374,8 @@ void w5j2_core::decline_block_acknowledgement(command &in)
 
 // --- data
 
-//     interface: type, number | length (2) | from here to the frame (2) | type (2) | 0 (4) |
-//     priority
-//         | power | delay | 0
+//     interface: type, number | length (2) | from here to the frame (2) | type (2) | 0 (4)
+//         | priority | power | delay | 0
 bool w5j2_core::take_frames(frame_view transfer)
 {
     if (in_flight_ >= most_waiting_frames) {
@@ -447,7 +448,7 @@ bool w5j2_core::is_wanted(interface_type to, frame_view ethernet) const
 }
 
 //     interface: type, number | length (2) | from here to the frame (2) | type (2)
-//         | sequence number (2) | priority | 0 (5)
+//         | sequence number (2) | priority | rate | 0 (2) | what the rate is | 0
 //
 // Behind the descriptor the frame has its length where Ethernet has the type, and an LLC header.
 void w5j2_core::hand_over(interface_type to, frame_view ethernet)
@@ -472,6 +473,8 @@ void w5j2_core::hand_over(interface_type to, frame_view ethernet)
         transfer.push_back(station_->received().tid);
     }
     transfer.resize(descriptor_size);
+    transfer[11] = highest_mcs;
+    transfer[14] = is_11n;
     append(transfer, content);
     host_.give(w5j2_data_port, std::move(transfer));
 }

@@ -105,6 +105,7 @@ struct dlan_priv_rec {
     std::uint32_t rate_fixed = 0;
     bool rate_auto = true;
     std::uint8_t tx_rate = 0, rx_rate = 0;
+    std::uint8_t rx_rate_flags = 0;  // a set of wlan_rate_flag
 
     // Four strengths, each in a pair with its noise floor: see the answer to 0x00A4.
     std::int16_t signal[8]{};

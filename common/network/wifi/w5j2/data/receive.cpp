@@ -1,7 +1,8 @@
 // receive.cpp: transfers from the data port. Each begins with a descriptor:
 //
 //     interface's type (1) | its number (1), bits 0 to 3 | frame's length (2) | frame's offset (2)
-//         | kind of packet (2) | sequence number (2) | priority (1) | rate (1) | ...
+//         | kind of packet (2) | sequence number (2) | priority (1) | rate (1) | 0 (2)
+//         | how to read the rate (1) | 0
 #include <algorithm>
 
 #include "common/network/wifi/frames/ethernet.h"
@@ -19,7 +20,7 @@ constexpr std::uint8_t keep_group_frames = 0x02, keep_frames_for_stations = 0x04
 struct rx_descriptor {
     std::uint8_t if_type, if_number;
     std::uint16_t length, offset, packet_type, sequence;
-    std::uint8_t priority, rate;
+    std::uint8_t priority, rate, rate_flags;
 };
 
 std::optional<rx_descriptor> read_descriptor(byte_span transfer)
@@ -33,6 +34,8 @@ std::optional<rx_descriptor> read_descriptor(byte_span transfer)
                              .sequence = in.le16(),
                              .priority = in.u8(),
                              .rate = in.u8()};
+    in.skip(2);
+    descriptor.rate_flags = in.u8();
     std::size_t end = std::size_t{descriptor.offset} + descriptor.length;
     if (in.failed() || end > transfer.size())
         return std::nullopt;
@@ -75,12 +78,14 @@ bool wlan_uap_forward_rx(dlan_priv_rec &priv, byte_span ethernet)
     return is_group;
 }
 
-// With the length of the 802.11 frame before it.
+// length of the body (2) | 802.11 header with four addresses (30) | body
 void forward_management_frame(dlan_priv_rec &priv, byte_span payload)
 {
+    constexpr std::size_t header_size = 30;
+    constexpr std::uint8_t type_bits = 0x0C;
     byte_reader in{payload};
-    byte_span frame = in.bytes(in.le16());
-    if (frame.empty() || !(priv.mgmt_frame_fwd_mask >> (frame[0] >> 4) & 1))
+    byte_span frame = in.bytes(in.le16() + header_size);
+    if (frame.empty() || frame[0] & type_bits || !(priv.mgmt_frame_fwd_mask >> (frame[0] >> 4) & 1))
         return;
     std::vector<std::uint8_t> event(4 + frame.size());
     byte_writer out{event};
@@ -148,6 +153,7 @@ void wlan_dispatch_rx(dlan_buffer transfer)
     transfer->pull(descriptor->offset);
     transfer->length = descriptor->length;
     priv.rx_rate = descriptor->rate;
+    priv.rx_rate_flags = descriptor->rate_flags;
 
     switch (descriptor->packet_type) {
     case WLAN_PACKET_DEBUG:

@@ -106,9 +106,12 @@ bool wlan_ret_tx_rate_query(dlan_priv_rec &priv, byte_reader body, dlan_request_
         return true;
     }
     request->set(4, rate_number(index, flags));
-    request->set(8, rate_number(priv.rx_rate, 0));
-    request->set(12, (flags & WLAN_RATE_40_MHZ) != 0);
-    request->set(16, (flags & WLAN_RATE_SHORT_GUARD) != 0);
+    request->set(8, rate_number(priv.rx_rate, priv.rx_rate_flags));
+    for (std::size_t at = 12; std::uint8_t each : {flags, priv.rx_rate_flags}) {
+        request->set(at, (each & WLAN_RATE_40_MHZ) != 0);
+        request->set(at + 4, (each & WLAN_RATE_SHORT_GUARD) != 0);
+        at += 8;
+    }
     request->bytes_done = 204;
     return true;
 }
