@@ -1,10 +1,11 @@
 // block_ack.cpp: sessions of block acknowledgement. In one, frames of one priority travel in
 // aggregates, and may overtake each other. The module does this; the sessions are agreed on here.
 //
-//     0x00CE  ask the peer     result | peer (6) | token | parameters (2) | time limit (2) | first
-//     (2) 0x00CF  answer the peer  result | peer (6) | token | status (2) | parameters (2)
-//                                  | time limit (2) | first (2)
-//     0x00D0  end a session    result | peer (6) | parameters (2) | reason (2) | 0
+//     0x00CE  asks the peer:     result | peer (6) | token | parameters (2) | time limit (2)
+//                                | first number (2)
+//     0x00CF  answers it:        result | peer (6) | token | status (2) | parameters (2)
+//                                | time limit (2) | first number (2)
+//     0x00D0  ends a session:    result | peer (6) | parameters (2) | reason (2) | 0
 #include <algorithm>
 #include <array>
 
@@ -29,7 +30,8 @@ std::uint8_t tid_of(std::uint16_t parameters)
 
 // --- sessions towards a peer
 
-void request_session(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer)
+// Returns false when the command couldn't be queued. So does the next one.
+bool request_session(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer)
 {
     constexpr std::uint16_t immediate = 0x0002;
     const wlan_data_state &data = wlan_data_of(priv);
@@ -41,10 +43,10 @@ void request_session(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &
     out.u8(last_token);
     out.le16(static_cast<std::uint16_t>(tid << 2 | data.ba_tx_window << 6 | immediate));
     out.le16(static_cast<std::uint16_t>(data.ba_timeout));
-    wlan_issue_command(priv, {.code = ask_for_session, .data = record});
+    return wlan_issue_command(priv, {.code = ask_for_session, .data = record}) != DLAN_FAILED;
 }
 
-void request_teardown(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer,
+bool request_teardown(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address &peer,
                       bool is_initiator, std::uint16_t action, std::uint16_t reason = 0)
 {
     std::array<std::uint8_t, 12> record{};
@@ -53,7 +55,8 @@ void request_teardown(dlan_priv_rec &priv, std::uint8_t tid, const wifi_address 
     out.bytes(peer);
     out.le16(static_cast<std::uint16_t>(tid << 12 | (is_initiator ? with_own_initiative : 0)));
     out.le16(reason);
-    wlan_issue_command(priv, {.code = end_session, .action = action, .data = record});
+    return wlan_issue_command(priv, {.code = end_session, .action = action, .data = record}) !=
+           DLAN_FAILED;
 }
 
 void delete_tx_session(wlan_data_state &data, std::uint8_t tid, const wifi_address &peer)
@@ -158,21 +161,25 @@ bool wlan_ret_addba_rsp(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     return true;
 }
 
-// The module had room for a session again, so the one that waits for it is asked for.
+// One session may wait for the end of another. It is asked for now; when the other one couldn't be
+// ended, it is given up.
 bool wlan_resp_delba(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *)
 {
     std::uint8_t result = body.u8();
     wifi_address peer = wlan_read_address(body);
     std::uint16_t parameters = body.le16();
     auto tid = static_cast<std::uint8_t>(parameters >> 12 & 7);
-    if (body.failed() || result != 0)
-        return !body.failed();
-    wlan_ba_stream_delete(priv, tid, peer, parameters & with_own_initiative);
-    for (const wlan_ba_tx_session &session : wlan_data_of(priv).ba_tx)
-        if (!session.is_established) {
-            request_session(priv, session.tid, session.peer);
-            break;
-        }
+    if (body.failed())
+        return false;
+    bool is_ours = parameters & with_own_initiative;
+    if (result == 0)
+        wlan_ba_stream_delete(priv, tid, peer, is_ours);
+    std::vector<wlan_ba_tx_session> &sessions = wlan_data_of(priv).ba_tx;
+    auto waiting = std::ranges::find(sessions, false, &wlan_ba_tx_session::is_established);
+    if (waiting == sessions.end() || (result != 0 && !is_ours))
+        return true;
+    if (result != 0 || !request_session(priv, waiting->tid, waiting->peer))
+        sessions.erase(waiting);
     return true;
 }
 
@@ -210,16 +217,16 @@ void wlan_ba_consider(const wlan_tx_choice &choice)
         queue.frames_since_reset <= queue.session_threshold)
         return;
     if (count_tx_sessions() < most_tx_sessions) {
-        data.ba_tx.push_back({choice.tid, peer});
-        request_session(priv, choice.tid, peer);
+        if (request_session(priv, choice.tid, peer))
+            data.ba_tx.push_back({choice.tid, peer});
         return;
     }
     auto rank = [&](const wlan_ba_tx_session &session) { return data.ranks[session.tid].user; };
     auto lowest = std::ranges::min_element(data.ba_tx, {}, rank);
     if (lowest == data.ba_tx.end() || rank(*lowest) >= data.ranks[choice.tid].user)
         return;
-    request_teardown(priv, lowest->tid, lowest->peer, true, dlan_set);
-    data.ba_tx.push_back({choice.tid, peer});
+    if (request_teardown(priv, lowest->tid, lowest->peer, true, dlan_set))
+        data.ba_tx.push_back({choice.tid, peer});
 }
 
 void wlan_ba_tx_resend_all(dlan_priv_rec &priv)

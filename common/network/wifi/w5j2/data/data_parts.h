@@ -34,7 +34,7 @@ struct wlan_tx_peer {
 struct wlan_ba_tx_session {
     std::uint8_t tid = 0;
     wifi_address peer{};
-    bool is_established = false;  // or asked for
+    bool is_established = false;  // until then it is asked for, or waits for another one's end
 };
 
 // A session from the peer, whose frames may come out of order.

@@ -1,4 +1,5 @@
 // Frames between the printer and a computer on the LAN behind the access point.
+#include "common/network/wifi/w5j2/card/requests.h"
 #include "common/network/wifi/w5j2/card/w5j2_fixture.h"
 #include "common/network/wifi/w5j2/data/data_parts.h"
 
@@ -90,6 +91,23 @@ TEST_F(W5j2Traffic, begins_a_session_after_the_frames_that_have_come)
         EXPECT_EQ(wlan_rx_reorder_find(station, tid, peer)->window.start(), expected);
         wlan_rx_reorder_delete(station, tid, peer);
     }
+}
+
+TEST_F(W5j2Traffic, asks_another_network_for_sessions_that_the_last_one_declined)
+{
+    wlan_tid_ranks &best_effort = wlan_data_of(dlan_station()).ranks[0];
+    best_effort.ampdu = wlan_no_aggregation;
+    wlan_data_joined(dlan_station(), dlan_station().joined_bss);
+    EXPECT_EQ(best_effort.ampdu, best_effort.user);
+}
+
+TEST_F(W5j2Traffic, knows_the_rates_of_both_directions)
+{
+    constexpr std::uint32_t mcs_7 = 12 + 7;
+    dlan_request_rec rates{0x70002, DLAN_GET};
+    ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), rates), DLAN_DONE);
+    EXPECT_EQ(rates.get(4), mcs_7);
+    EXPECT_EQ(rates.get(8), mcs_7);
 }
 
 TEST_F(W5j2Traffic, is_quick_while_the_module_dozes)

@@ -218,6 +218,9 @@ void wlan_wmm_flush_interface(dlan_priv_rec &priv)
     wlan_data_state &data = wlan_data_of(priv);
     data.ba_tx.clear();
     data.wmm = {};
+    // Another network may accept what this one has declined.
+    for (wlan_tid_ranks &ranks : data.ranks)
+        ranks.ampdu = ranks.user;
     std::vector<dlan_buffer> taken;
     {
         irq_guard masked;
