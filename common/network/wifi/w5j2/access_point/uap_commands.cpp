@@ -5,6 +5,7 @@
 #include "common/network/wifi/w5j2/access_point/uap_requests.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 #include "common/network/wifi/w5j2/data/data.h"
+#include "common/network/wifi/w5j2/station/station.h"
 
 namespace {
 
@@ -222,10 +223,12 @@ bool read_byte_pair(dlan_priv_rec &, byte_reader body, dlan_request_rec *request
     return true;
 }
 
-// The queues belong to the main loop, so the request itself can't empty them.
+// The module has forgotten all settings. The queues belong to the main loop, so the request itself
+// can't empty them.
 bool answer_reset(dlan_priv_rec &priv, byte_reader, dlan_request_rec *)
 {
-    wlan_wmm_flush_interface(priv);
+    wlan_data_reset(priv);
+    wlan_custom_elements_reset(priv);
     return true;
 }
 

@@ -7,6 +7,8 @@
 
 #include "common/network/wifi/w5j2/commands/operations.h"
 
+// As it is when a module starts: no frames, no sessions, and the usual settings.
+void wlan_data_reset(dlan_priv_rec &priv);
 // The station has joined a network, with or without WMM and 802.11n.
 void wlan_data_joined(dlan_priv_rec &priv, const bss_entry &network);
 // Drops the frames, and the sessions of block acknowledgement, of an interface or of one peer.

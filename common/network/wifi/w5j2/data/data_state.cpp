@@ -22,12 +22,16 @@ wlan_data_state &wlan_data_of(const dlan_priv_rec &priv)
     return states[priv.if_index];
 }
 
+void wlan_data_reset(dlan_priv_rec &priv)
+{
+    wlan_wmm_flush_interface(priv);
+    wlan_data_of(priv) = initial_state();
+}
+
 void wlan_data_reset()
 {
-    for (dlan_priv_rec &priv : dlan_adapter.ifaces) {
-        wlan_wmm_flush_interface(priv);
-        wlan_data_of(priv) = initial_state();
-    }
+    for (dlan_priv_rec &priv : dlan_adapter.ifaces)
+        wlan_data_reset(priv);
 }
 
 void wlan_data_joined(dlan_priv_rec &priv, const bss_entry &network)

@@ -181,10 +181,9 @@ std::span<const dlan_command_row> wlan_custom_element_commands()
     return rows;
 }
 
-void wlan_custom_elements_reset()
+void wlan_custom_elements_reset(const dlan_priv_rec &priv)
 {
-    for (ie_table &table : tables)
-        table = {};
+    tables[priv.if_index] = {};
 }
 
 int wlan_misc_ioctl_custom_ie_list(dlan_priv_rec &priv, dlan_request_rec &request)

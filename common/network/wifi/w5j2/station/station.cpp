@@ -145,7 +145,8 @@ std::span<const dlan_command_row> wlan_station_commands()
 void wlan_station_reset()
 {
     station_state = {};
-    wlan_custom_elements_reset();
+    for (const dlan_priv_rec &priv : dlan_adapter.ifaces)
+        wlan_custom_elements_reset(priv);
 }
 
 int wlan_region_apply()

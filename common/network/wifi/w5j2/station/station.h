@@ -19,3 +19,5 @@ int wlan_store_wpa_elem(dlan_priv_rec &priv, byte_span element);
 // Request 0x20000A: elements that the module adds to other frames. For both interfaces. Returns a
 // dlan_status.
 int wlan_misc_ioctl_custom_ie_list(dlan_priv_rec &priv, dlan_request_rec &request);
+// The module has forgotten those of this interface.
+void wlan_custom_elements_reset(const dlan_priv_rec &priv);

@@ -59,8 +59,6 @@ inline void wlan_append_tlv(byte_writer &out, std::uint16_t type, byte_span valu
 int wlan_set_mib(dlan_priv_rec &priv, std::uint32_t number, std::uint32_t value,
                  dlan_request_rec *request = nullptr);
 
-void wlan_custom_elements_reset();
-
 // --- domain.cpp: 802.11d. Those that return an int give 0 or -1.
 
 // The tables in force, which are others while 802.11d is on.
