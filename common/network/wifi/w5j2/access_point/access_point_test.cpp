@@ -2,6 +2,7 @@
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
 #include "common/network/wifi/w5j2/access_point/uap_private.h"
 #include "common/network/wifi/w5j2/access_point/uap_wext.h"
+#include "common/network/wifi/w5j2/data/data_parts.h"
 #include "common/network/wifi/w5j2/ioctls/driver_fixture.h"
 #include "machine/radio/guest.h"
 
@@ -113,6 +114,34 @@ TEST_F(AccessPoint, admits_who_knows_the_passphrase)
     ASSERT_EQ(private_request(0x89F7, order), 0);
     EXPECT_TRUE(board.wait_until([&] { return !phone.is_connected(); }, 1s));
     EXPECT_TRUE(board.wait_until([&] { return dlan_uap().peers.empty(); }, 1s));
+}
+
+// As the module's beacons say.
+TEST_F(AccessPoint, sends_voice_and_video_first)
+{
+    ASSERT_EQ(command("apcfg", guarded), 0);
+    ASSERT_EQ(command("bssstart"), 0);
+    ASSERT_TRUE(board.wait_until([&] { return uap.bss_started; }, 1s));
+    EXPECT_THAT(wlan_data_of(dlan_uap()).wmm.ac_order,
+                testing::ElementsAre(WLAN_AC_VO, WLAN_AC_VI, WLAN_AC_BE, WLAN_AC_BK));
+}
+
+TEST_F(AccessPoint, sends_its_elements_again_after_a_reset)
+{
+    constexpr std::uint16_t in_beacons = 1 << 8;
+    const std::uint8_t element[] = {221, 3, 1, 2, 3};
+    auto count_stored = [&] {
+        dlan_request_rec list{0x20000A, DLAN_GET};
+        list.set(4, 0x0169, 2);
+        EXPECT_EQ(wosl_request_ioctl(uap, list), DLAN_DONE);
+        return std::ranges::search(list.payload, element).size();
+    };
+    ASSERT_EQ(wosl_req_mgmt_ie(uap, in_beacons, element), 0);
+    EXPECT_EQ(count_stored(), sizeof element);
+    ASSERT_EQ(send_bss_ctl_ioctl(2), 0);
+    EXPECT_EQ(count_stored(), 0u);
+    ASSERT_EQ(wosl_req_mgmt_ie(uap, in_beacons, element), 0);
+    EXPECT_EQ(count_stored(), sizeof element);
 }
 
 TEST_F(AccessPoint, checks_a_text_before_it_changes_anything)

@@ -58,10 +58,7 @@ void on_started(dlan_priv_rec &priv, byte_span event)
     });
     wlan_data_state &data = wlan_data_of(priv);
     data.qos_active = !wmm.empty();
-    std::uint8_t element[2 + 24]{};
-    byte_writer out{element};
-    wifi_write_element(out, WIFI_ELEMENT_VENDOR, wmm);
-    data.wmm.rank_access_categories(out.written());
+    data.wmm.rank_access_categories(wmm);
     pass_on(priv, DLAN_EVENT_UAP_STARTED, event);
 }
 
@@ -128,6 +125,8 @@ void on_station_joined(dlan_priv_rec &priv, byte_span event)
     report.insert(report.end(), elements.begin(), elements.end());
     wlan_raise_os_event(priv, DLAN_EVENT_STA_JOINED, report);
 
+    // Frames may have waited for it while it was away, without what it knows now.
+    wlan_wmm_remove_peer(priv, address);
     peer_entry &peer = wlan_peer_add(priv, address);
     byte_span ht = wifi_read_elements(elements).ht_capabilities;
     peer.wmm = !wifi_find_vendor_element(elements, WIFI_VENDOR_WMM).empty();
