@@ -4,6 +4,7 @@
 //     request: 4 | type (2) | length of all entries (2) | slot, frames, length (2 each), element |
 //     ...
 #include <algorithm>
+#include <utility>
 
 #include "common/network/wifi/w5j2/station/station_parts.h"
 
@@ -174,6 +175,41 @@ bool wlan_resp_mgmt_ie_list(dlan_priv_rec &, byte_reader body, dlan_request_rec 
 constexpr dlan_command_row rows[] = {
     {WLAN_CMD_MGMT_IE_LIST, wlan_cmd_mgmt_ie_list, wlan_resp_mgmt_ie_list}};
 
+// --- requests
+
+// Returns the slots that have changed, as bits; nothing when one of the changes isn't possible.
+std::optional<std::uint32_t> apply_all(dlan_priv_rec &priv, byte_reader wanted,
+                                       dlan_request_rec &request)
+{
+    std::uint32_t changed = 0;
+    while (wanted.left() >= DLAN_CUSTOM_IE_HDR_SIZE) {
+        std::optional<ie_change> change = read_change(wanted);
+        if (!change)
+            break;
+        if (change->elements.size() > longest_elements ||
+            (change->index != CUSTOM_IE_AUTO_INDEX && change->index >= slot_count()))
+            return std::nullopt;
+        std::optional<std::uint32_t> slots = apply(priv, *change);
+        if (!slots) {
+            request.fail(DLAN_REGION_REFUSES);
+            return std::nullopt;
+        }
+        changed |= *slots;
+    }
+    return changed;
+}
+
+int send_slots(dlan_priv_rec &priv, std::uint32_t slots, dlan_request_rec &request)
+{
+    if (slots == 0)
+        return DLAN_DONE;
+    byte_writer out{request.bytes(entries_at, request.payload.size())};
+    write_slots(tables[priv.if_index], slots, out);
+    request.set(list_at + 2, static_cast<std::uint32_t>(out.size()), 2);
+    request.op = DLAN_SET;
+    return out.failed() ? DLAN_FAILED : send_list(priv, request, dlan_set);
+}
+
 }  // namespace
 
 std::span<const dlan_command_row> wlan_custom_element_commands()
@@ -195,24 +231,10 @@ int wlan_misc_ioctl_custom_ie_list(dlan_priv_rec &priv, dlan_request_rec &reques
     }
     std::span<std::uint8_t> room = request.bytes(entries_at, length);
     std::vector<std::uint8_t> wanted{room.begin(), room.end()};
-    std::uint32_t changed = 0;
-    for (byte_reader in{wanted}; in.left() >= DLAN_CUSTOM_IE_HDR_SIZE;) {
-        std::optional<ie_change> change = read_change(in);
-        if (!change)
-            break;
-        if (change->elements.size() > longest_elements ||
-            (change->index != CUSTOM_IE_AUTO_INDEX && change->index >= slot_count()))
-            return DLAN_FAILED;
-        std::optional<std::uint32_t> slots = apply(priv, *change);
-        if (!slots)
-            return request.fail(DLAN_REGION_REFUSES);
-        changed |= *slots;
-    }
-    if (changed == 0)
-        return DLAN_DONE;
-    byte_writer out{request.bytes(entries_at, request.payload.size())};
-    write_slots(tables[priv.if_index], changed, out);
-    request.set(list_at + 2, static_cast<std::uint32_t>(out.size()), 2);
-    request.op = DLAN_SET;
-    return out.failed() ? DLAN_FAILED : send_list(priv, request, dlan_set);
+    ie_table before = tables[priv.if_index];
+    std::optional<std::uint32_t> changed = apply_all(priv, byte_reader{wanted}, request);
+    int status = changed ? send_slots(priv, *changed, request) : DLAN_FAILED;
+    if (status == DLAN_FAILED)
+        tables[priv.if_index] = std::move(before);
+    return status;
 }

@@ -128,4 +128,21 @@ TEST_F(W5j2Station, adds_elements_of_users_to_its_frames)
     EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), too_long), 0);
 }
 
+TEST_F(W5j2Station, adds_no_element_of_a_list_that_has_a_wrong_one)
+{
+    constexpr std::uint16_t unknown_slot = 99;
+    const std::uint8_t list[] = {0x69, 1, 20,           0, 0xFF, 0xFF, 0x10, 0, 4,   0, 221, 2,
+                                 1,    2, unknown_slot, 0, 0x20, 0,    4,    0, 221, 2, 7,   8};
+    dlan_request_rec request{0x20000A, DLAN_SET};
+    std::ranges::copy(list, request.bytes(4, sizeof list).begin());
+    EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), request), 0);
+
+    // The module gets the first one now, and the request shows its slot.
+    dlan_request_rec first{0x20000A, DLAN_SET};
+    std::ranges::copy(std::span{list}.first(14), first.bytes(4, 14).begin());
+    first.set(6, 10, 2);
+    ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), first), 0);
+    EXPECT_EQ(first.get(8, 2), 0u);
+}
+
 }  // namespace
