@@ -106,6 +106,15 @@ TEST_F(W5j2Card, fails_a_warm_reset_that_the_module_does_not_answer)
     EXPECT_EQ(dlan_adapter.hw_status, DLAN_NOT_READY);
 }
 
+TEST_F(W5j2Card, ends_and_starts_the_functions_of_the_module)
+{
+    ASSERT_TRUE(is_ready());
+    for (std::uint32_t order : {2, 1})
+        EXPECT_EQ(wosl_set_value(dlan_station_interface(), 0x200009, order), DLAN_DONE);
+    EXPECT_TRUE(keeps_a_word(1));
+    EXPECT_EQ(dlan_adapter.hw_status, DLAN_READY);
+}
+
 // The main loop runs once more after a transfer has shown that the module is gone.
 TEST_F(W5j2Card, comes_back_when_it_was_pulled_out_as_it_asked_to_sleep)
 {

@@ -161,8 +161,11 @@ bool answer_mib(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *request
     bool was_set = body.le16() != 0;
     std::uint16_t object = body.le16(), size = body.le16();
     std::uint16_t value = body.le16(), upper_half = size >= 4 ? body.le16() : 0;
-    if (was_set && object == MIB_802_11D)
+    if (was_set && object == MIB_802_11D) {
         priv.dot11d_state = value != 0;
+        if (request)
+            priv.dot11d_wanted = priv.dot11d_state;
+    }
     if (was_set && object == MIB_802_11H)
         priv.dot11h_active = value & 1;
     constexpr std::uint16_t has_32_bits = 34;

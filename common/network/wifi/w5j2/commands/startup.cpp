@@ -172,10 +172,12 @@ namespace {
 void end_start(int status)
 {
     dlan_adapter.hw_status = status == 0 ? DLAN_READY : DLAN_NOT_READY;
-    if (dlan_request_rec *request = std::exchange(start.reset_req_parked, nullptr))
-        wosl_ioctl_complete(*request, status);
-    else
-        wosl_init_done(status);
+    dlan_request_rec *request = std::exchange(start.reset_req_parked, nullptr);
+    if (!request)
+        return wosl_init_done(status);
+    if (status != 0)
+        request->result = DLAN_COMMAND_FAILED;
+    wosl_ioctl_complete(*request, status);
 }
 
 }  // namespace
@@ -235,7 +237,8 @@ int wlan_misc_func_init_shutdown(dlan_priv_rec &priv, dlan_request_rec &request)
     enum function : std::uint32_t { START = 1, END = 2 };
     switch (request.get(4)) {
     case START:
-        return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_INIT});
+        dlan_adapter.hw_status = DLAN_READY;  // no other command follows, unlike at a start
+        return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_INIT}, &request);
     case END:
         return wlan_issue_command(priv, {.code = WLAN_CMD_FUNC_SHUTDOWN, .action = dlan_set},
                                   &request);

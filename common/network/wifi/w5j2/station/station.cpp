@@ -83,8 +83,7 @@ int domain_request(dlan_priv_rec &priv, dlan_request_rec &request)
     case 0xD0001:
         if (request.op == DLAN_GET || priv.dot11d_wanted == (request.get(4) != 0))
             return wlan_keep_value(priv.dot11d_wanted, request);
-        priv.dot11d_wanted = request.get(4) != 0;
-        return wlan_domain_enable(priv, priv.dot11d_wanted, &request);
+        return wlan_domain_enable(priv, request.get(4) != 0, &request);
     case 0xD0002:
         station_state.learned_channels.clear();
         return DLAN_DONE;
