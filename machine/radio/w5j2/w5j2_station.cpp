@@ -72,6 +72,10 @@ void w5j2_core::make_station(const mac_address &address)
                 [this](bool is_heard) {
                     report(station_interface, is_heard ? event_company : event_alone);
                 }});
+    // What the last one still wanted to send has gone with it.
+    in_flight_ = 0;
+    if (std::exchange(has_refused_, false))
+        host_.ready();
 }
 
 void w5j2_core::lose(std::uint16_t reason)
@@ -87,9 +91,8 @@ void w5j2_core::lose(std::uint16_t reason)
 // An access point asks for a session for each priority. The driver decides, and puts the frames in
 // order. In the air each frame goes alone all the same.
 
-//     category | action | then, of a request: token | parameters (2) | time-out (2) | first number
-//     (2)
-//                         or, of an end:      parameters (2) | reason (2)
+//     category | action | of a request: token | parameters (2) | time-out (2) | first number (2)
+//                       | of an end:    parameters (2) | reason (2)
 void w5j2_core::take_action(frame_view body)
 {
     byte_reader in{body};
@@ -146,6 +149,7 @@ void w5j2_core::scan(command &in)
         if (type == tlv_name) {
             each.skip(1);  // the greatest length, for a name that may go on
             order.names.emplace_back(each.text(each.left()));
+        }
         if (type == tlv_wps)
             append_element(order.elements, element_vendor, value);
         while (type == tlv_channels && each.left() >= 7) {

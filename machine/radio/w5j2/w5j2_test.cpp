@@ -248,6 +248,29 @@ TEST_F(W5j2, lists_joins_and_loses_a_network)
     ASSERT_TRUE(wait_until([&] { return event(8).has_value(); }));
 }
 
+TEST_F(W5j2, takes_frames_after_its_address_has_changed)
+{
+    std::size_t heard = 0;
+    access_point_mac point{air, point_mac, {.frame = [&](frame_view) { ++heard; }}};
+    point.start({.name = "cafe", .channel = 6});
+    start();
+    bytes address{1, 0};
+    append(address, own_mac);
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(request(0x0012, station, association()).body[2], 0);
+        air.loss = 1;
+        for (int i = 0; i < 40; ++i)
+            send_frame(0, ethernet(guest_mac, own_mac, 7));
+        run_for(5ms);
+        EXPECT_EQ(request(0x004D, station, address).result, 0);
+        air.loss = 0;
+    }
+    ASSERT_EQ(request(0x0012, station, association()).body[2], 0);
+    heard = 0;
+    send_frame(0, ethernet(guest_mac, own_mac, 7));
+    EXPECT_TRUE(wait_until([&] { return heard > 0; }));
+}
+
 // Until then only the handshake passes, and its last message goes as the one before it came.
 TEST_F(W5j2, protects_data_as_soon_as_it_has_the_keys)
 {

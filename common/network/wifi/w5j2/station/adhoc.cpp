@@ -2,9 +2,8 @@
 //
 //     start: name (32) | 2 | beacon period (2) | 0 | elements IBSS (8) and channel (7) | 0 (2)
 //                | capability (2) | rates (14) | TLVs
-//     join:  BSSID (6) | name (32) | 2 | beacon period (2) | 0 (17) | elements channel (7) and IBSS
-//     (8)
-//                | capability (2) | rates (14) | 0 (4) | TLVs
+//     join:  BSSID (6) | name (32) | 2 | beacon period (2) | 0 (17)
+//                | elements channel (7) and IBSS (8) | capability (2) | rates (14) | 0 (4) | TLVs
 #include <algorithm>
 
 #include "common/network/wifi/interface/wifi_driver.h"
