@@ -14,6 +14,7 @@ constexpr std::uint16_t refused = 1;
 constexpr std::size_t command_header_size = 8;
 
 constexpr std::uint16_t antenna = 0x0020, antenna_get = 12;
+constexpr std::uint16_t nap_time = 0x0068;
 constexpr std::uint16_t sleep_enable = 0xFF, sleep_disable = 0xFE, sleep_confirm = 5;
 constexpr std::uint16_t station_rests = 0x10;
 constexpr std::uint16_t event_awake = 10, event_wants_rest = 11;
@@ -86,7 +87,7 @@ constexpr w5j2_core::command_row w5j2_core::commands[] = {
     {0x0062, &w5j2_core::acknowledge},
     {0x0063, &w5j2_core::acknowledge},
     {0x0066, &w5j2_core::store},
-    {0x0068, &w5j2_core::store},
+    {nap_time, &w5j2_core::set_nap_time},
     {0x006E, &w5j2_core::acknowledge},
     {0x006F, &w5j2_core::acknowledge},
     {0x0070, &w5j2_core::acknowledge},
@@ -357,6 +358,36 @@ void w5j2_core::ask_for_rest()
 {
     if (sleep_modes_ & station_rests && station_->is_joined())
         report(station_interface, event_wants_rest);
+}
+
+// --- naps
+//
+// The module tells when one is over. The driver then sends what waits, and marks its last frame.
+
+void w5j2_core::set_nap_time(command &in)
+{
+    store(in);
+    begin_nap();
+}
+
+void w5j2_core::begin_nap()
+{
+    constexpr unsigned none = 255;
+    auto kept = stored_.find({nap_time, 0});
+    byte_reader in{kept == stored_.end() ? frame_view{} : kept->second};
+    in.skip(2);
+    unsigned ms = in.le16();
+    if (ms == 0 || ms == none)
+        nap_.cancel();
+    else
+        nap_.after(milliseconds{ms});
+}
+
+void w5j2_core::end_nap()
+{
+    if (station_->is_joined())
+        report(station_interface, event_awake);
+    begin_nap();
 }
 
 // The driver goes on without, and doesn't ask again.

@@ -80,6 +80,7 @@ private:
     void tell_statistics(command &in);
     void set_address(command &in);
     void configure_sleep(command &in);
+    void set_nap_time(command &in);
     void decline_block_acknowledgement(command &in);
 
     // The station (w5j2_station.cpp)
@@ -126,6 +127,8 @@ private:
     std::uint32_t wakes_for() const;
     void note_activity(bool is_from_host);
     void ask_for_rest();
+    void begin_nap();
+    void end_nap();
 
     air &air_;
     const mac_address address_;
@@ -141,6 +144,8 @@ private:
     std::uint16_t sleep_modes_ = 0;
     bool rests_ = false;
     event idle_{[this] { ask_for_rest(); }};
+    // It may also nap for some milliseconds each time when the driver has nothing more to send.
+    event nap_{[this] { end_nap(); }};
 
     std::uint32_t sent_ = 0, lost_ = 0, received_ = 0;
 

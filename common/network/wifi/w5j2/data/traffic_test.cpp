@@ -110,6 +110,21 @@ TEST_F(W5j2Traffic, knows_the_rates_of_both_directions)
     EXPECT_EQ(rates.get(8), mcs_7);
 }
 
+// The module sleeps each time when the driver has told it which frame is the last.
+TEST_F(W5j2Traffic, flows_while_the_module_naps_between_frames)
+{
+    constexpr std::uint32_t nap_time = 0x90004, nap_ms = 20, none = 255;
+    dlan_interface &station = dlan_station_interface();
+    ASSERT_EQ(wosl_set_value(station, nap_time, nap_ms), DLAN_DONE);
+    ASSERT_TRUE(wait_until([] { return dlan_adapter.tx_paused; }, 1s));
+    EXPECT_GT(exchange(200'000), 0u);
+    EXPECT_LE(ms_to_answer(), 300u);
+    ASSERT_EQ(wosl_set_value(station, nap_time, none), DLAN_DONE);
+    board.run_for(1s);
+    EXPECT_FALSE(dlan_adapter.tx_paused);
+    EXPECT_GT(exchange(200'000), 0u);
+}
+
 TEST_F(W5j2Traffic, is_quick_while_the_module_dozes)
 {
     ASSERT_TRUE(wait_until([] { return dlan_adapter.power_state == DLAN_ASLEEP; }, 20s));

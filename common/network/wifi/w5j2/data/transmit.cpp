@@ -62,9 +62,9 @@ bool write_to_port(dlan_buffer &frame)
     dlan_write result = wlan_write_data_async(frame, DLAN_DATA_PORT);
     if (result == dlan_write::busy)
         return false;
-    dlan_adapter.data_port_busy = false;
     if (result == dlan_write::failed)
-        wlan_tx_frame_done(std::move(frame), -1);
+        wlan_write_complete(std::move(frame), -1);
+    dlan_adapter.data_port_busy = false;
     return true;
 }
 
@@ -171,6 +171,8 @@ void wlan_tx_frame_done(dlan_buffer frame, int status)
 void wlan_write_complete(dlan_buffer transfer, int status)
 {
     dlan_adapter.data_port_busy = false;
+    if (status != 0)
+        dlan_adapter.tx_paused = false;  // the module may not know that this was the last frame
     wlan_tx_frame_done(std::move(transfer), status);
 }
 
@@ -244,8 +246,9 @@ void wlan_send_last_null_frame()
     dlan_buffer frame = wlan_alloc_buffer(0, dlan_tx_headroom, DLAN_DATA);
     frame->priority = highest_priority;
     write_descriptor(priv, *frame, WLAN_PACKET_DATA, flag_null_frame | flag_last_frame);
-    if (write_to_port(frame)) {
-        dlan_adapter.tx_paused = true;
+    dlan_adapter.tx_paused = true;
+    if (write_to_port(frame))
         dlan_adapter.null_frame_owed = false;
-    }
+    else
+        dlan_adapter.tx_paused = false;
 }
