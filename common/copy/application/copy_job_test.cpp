@@ -3,7 +3,7 @@
 #include <random>
 #include <vector>
 
-#include "common/base/memory/memory.h"
+#include "common/base/memory/mlimiter.h"
 #include "common/copy/application/copy_setup.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
@@ -137,6 +137,50 @@ TEST_F(Copies, of_all_sizes_can_be_scanned)
         expect_fit(copy_make_plan({.conf = conf, .kind = copy_kind_id_card}));
         expect_fit(copy_make_plan({.conf = conf, .kind = copy_kind_bill}));
     }
+}
+
+struct short_memory_case {
+    const char *name;
+    std::uint32_t free_megabytes;
+    void (*choose)();
+    bool (*start)();
+};
+
+class CopiesInShortMemory : public Copies, public testing::WithParamInterface<short_memory_case> {};
+
+INSTANTIATE_TEST_SUITE_P(
+    Kinds, CopiesInShortMemory,
+    testing::Values(short_memory_case{"two_in_one", 6,
+                                      [] { copyapp_set_layout_resize(copy_layout_2in1); },
+                                      copyapp_start_job},
+                    short_memory_case{"poster", 6, [] { copyapp_set_fp_Poster(copy_poster_2x2); },
+                                      copyapp_start_job},
+                    short_memory_case{"straightened_card", 12, [] {}, copyapp_start_id_job}),
+    [](const auto &test) { return test.param.name; });
+
+TEST_P(CopiesInShortMemory, end_and_say_why)
+{
+    std::vector<void *> others;
+    while (mem_get_free_size() > GetParam().free_megabytes * MiB)
+        others.push_back(mem_malloc(MiB / 2));
+    const std::uint32_t free_before = mem_get_free_size();
+    GetParam().choose();
+    ASSERT_TRUE(GetParam().start());
+    auto answer_until_the_end = [] {
+        copyapp_copy_input(copy_answer_next);
+        return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0;
+    };
+    ASSERT_TRUE(wait_until(answer_until_the_end));
+    EXPECT_THAT(events.seen, testing::Contains(copyapp_memory_low));
+    EXPECT_EQ(sheet_count, 0u);
+    EXPECT_NEAR(mem_get_free_size(), free_before, 2000);
+
+    for (void *other : others)
+        mem_free(other);
+    ASSERT_TRUE(GetParam().start());
+    ASSERT_TRUE(wait_until(answer_until_the_end));
+    ASSERT_TRUE(wait_until_idle());
+    EXPECT_GT(sheet_count, 0u);
 }
 
 // Cancels, answers and disturbances come at any moment of a copy. Afterwards the next one is whole.

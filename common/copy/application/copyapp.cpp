@@ -214,7 +214,8 @@ void copyapp_copy_input(std::uint32_t answer)
     if (answer == copy_answer_next || answer == copy_answer_finish) {
         MESSAGE message{.msgType = MSG_USER_INPUT,
                         .param1 = answer == copy_answer_next ? input_continue : input_finish};
-        router_send_msg(COPYAPPID, &message);
+        // With a full mailbox, the copier is at work and hasn't asked.
+        router_try_send_msg(COPYAPPID, &message);
     } else if (answer == copy_answer_cancel && (app.is_requested || copyapp_is_copy_job())) {
         notify(copyapp_canceling, 0);
         app.job->cancel();

@@ -20,6 +20,8 @@ buffer_owner make_dma_buffer(std::uint32_t size)
 {
     std::uint32_t line = cpu_get_dcache_line_size();
     std::uint32_t whole_lines = (size / line + 1) * line;
+    if (!print_memory_wait_for(whole_lines))
+        return nullptr;
     buffer_owner buffer{
         big_buffer_malloc(print_mlimiter(), static_cast<std::int32_t>(whole_lines))};
     if (buffer)

@@ -97,3 +97,7 @@ int print_plane_send_data(print_page_t *page, plane_color_t color, BigBuffer *bu
 mlimiter_t *print_mlimiter();
 // The bytes that are still available under it.
 std::int32_t print_mlimiter_get_available();
+// For a large buffer, whose allocation under the limiter would wait for ever. Waits while there are
+// pages whose memory comes back when they are printed. False: there are none, and it's too little.
+// The job manager, which lies above, defines it.
+bool print_memory_wait_for(std::uint32_t size);

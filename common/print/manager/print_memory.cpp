@@ -1,6 +1,9 @@
 #include "common/print/manager/print_memory.h"
 
+#include <algorithm>
+
 #include "common/base/debug/dbg.h"
+#include "common/pages/job/print_job_api.h"
 #include "common/print/manager/job_mgr.h"
 #include "common/system/router/router.h"
 #include "kits/kernel/kernel.h"
@@ -31,6 +34,28 @@ bool print_memory_pause()
         return false;
     tell_job_mgr();
     tx_thread_sleep(pause_ticks);
+    return true;
+}
+
+bool print_memory_wait_for(std::uint32_t size)
+{
+    constexpr std::uint32_t for_small_records = 512 * KiB;
+    // A page may still be on its way to the job manager, and a scan may end that has the memory.
+    constexpr unsigned most_vain_tries = 20 * TX_TICKS_PER_SECOND / retry_ticks;
+    mlimiter_t *limiter = print_mlimiter();
+    auto is_there = [=] {
+        return std::min(mem_get_limiter_headroom(limiter), mem_get_free_size()) >=
+               size + for_small_records;
+    };
+    for (unsigned tries = 1, vain_tries = 0; !is_there(); ++tries) {
+        vain_tries = job_mgr_holds_pages() ? 0 : vain_tries + 1;
+        if (vain_tries > most_vain_tries)
+            return false;
+        if (tries % retries_before_alarm == 0)
+            tell_job_mgr();
+        tx_thread_sleep(retry_ticks);
+        mlimiter_recompute(limiter);
+    }
     return true;
 }
 
