@@ -14,6 +14,5 @@ bool panel_wifi_uses_pin();
 // These wait.
 void panel_wifi_stop();
 void panel_wifi_stop_wps();
-void panel_wifi_connect();  // to the network that is stored
 void panel_wifi_begin_wps();
 void panel_wifi_open_access_point();

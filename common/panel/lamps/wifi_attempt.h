@@ -6,7 +6,7 @@
 
 #include "common/panel/lamps/panel_wifi.h"
 
-enum class wifi_action : std::uint8_t { none, stop, stop_wps, connect, begin_wps };
+enum class wifi_action : std::uint8_t { none, stop, stop_wps, begin_wps };
 
 struct wifi_attempt_state {
     panel_wifi_link link = Link_Down;        // as last seen

@@ -53,10 +53,6 @@ void wifi_mgr_action()
         panel_wifi_stop_wps();
         panel_wifi_stop();
         break;
-    case wifi_action::connect:
-        LOG_LINE(log_id, LOG_NOTICE, "wifi_mgr:start exist wifi connect-2-\n");
-        panel_wifi_connect();
-        break;
     case wifi_action::begin_wps:
         LOG_LINE(log_id, LOG_NOTICE, "wifi_mgr:start new wps connect-2-\n");
         panel_wifi_begin_wps();

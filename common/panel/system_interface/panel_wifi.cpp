@@ -32,12 +32,6 @@ void panel_wifi_stop_wps()
     ui_sys_wireless_station_stop_WPS();
 }
 
-void panel_wifi_connect()
-{
-    wifi_intf_set_user_wifi_off(false);
-    ui_sys_wireless_station_set_enabled(true);
-}
-
 void panel_wifi_begin_wps()
 {
     wifi_intf_set_user_wifi_off(false);

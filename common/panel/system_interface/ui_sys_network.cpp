@@ -209,7 +209,7 @@ void ui_sys_net_restore_defaults()
 void ui_sys_net_info_init()
 {
     auto redraw = [](std::uint32_t, std::uintptr_t) {
-        LOG_LINE(log_id, LOG_NOTICE, "msg_task: ip change\n");
+        LOG_LINE(logger_id(LOG_CNTRL_PANEL), LOG_NOTICE, "msg_task: ip change\n");
         pnl_sts_event_set(UI_EVT_REFRESH);
     };
     net_iface_register_event_cb(index_of(0), NET_IFACE_EVENT_IPV4, redraw, 0);

@@ -7,6 +7,7 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
+#include "common/network/wps/wps.h"
 #include "common/panel/status/sys_status.h"
 
 namespace {
@@ -23,6 +24,26 @@ void set(std::uint8_t iface, wifi_number number, std::uint8_t value)
     LOG_LINE(log_id, LOG_NOTICE, "In %s set %d: %d\n", iface == WIFI_INTF_STA ? "Sta" : "uAP",
              number, value);
     wifi_intf_set_var(iface, number, value);
+}
+
+// How WPS ends is told once, and only after it has begun.
+void log_wps(wps_state_t event, std::uint32_t seconds_left)
+{
+    constexpr const char *lines[] = {
+        "From the WPS Event Observer CB: Got WPS Not Yet Run Event.\n",
+        "From the WPS Event Observer CB: Got WPS Processing Event with time : %d seconds\n",
+        "From the WPS Event Observer CB: Got WPS Connecting Event\n",
+        "From the WPS Event Observer CB: Got WPS Success Event\n",
+        "From the WPS Event Observer CB: Got WPS Timeout Event\n",
+        "From the WPS Event Observer CB: Got WPS Session Overlap Event\n",
+        "From the WPS Event Observer CB: Got WPS Unknown Failure Event\n",
+        "From the WPS Event Observer CB: Got WPS Cancel Event\n",
+    };
+    static bool is_running = false;
+    const bool is_end = event >= WPS_STATE_SUCCESS;
+    if (!is_end || is_running)
+        LOG_LINE(log_id, LOG_NOTICE, lines[event], seconds_left);
+    is_running = event == WPS_STATE_PROCESSING || event == WPS_STATE_CONNECTING;
 }
 
 int ui_sys_wps_response(const char *answer)
@@ -134,4 +155,9 @@ void ui_sys_wireless_init()
 {
     ui_sys_status_register_module("wireless", "ready", nullptr);
     ui_sys_status_register_module("wps", "idle", ui_sys_wps_response);
+    static Observer_t observer = {
+        .update = [](Observer_t *,
+                     Subject_t *wps) { log_wps(wps_get_event(wps), wps_get_event_value(wps)); },
+        .subject_observer_oid_key = WPS_EVENT_ID};
+    wps_attach_observer(&observer);
 }
