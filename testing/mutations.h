@@ -1,15 +1,24 @@
-// mutations.h: damaged copies of good input, the same in every run.
+// mutations.h: damaged copies of good input, and the length and the seed of tests with random
+// input.
 #pragma once
 
 #include <cstdlib>
 #include <random>
 #include <string>
 
+#include <gtest/gtest.h>
+
 // How many to try. PRINTER_MUTATIONS in the environment makes a long run.
 inline unsigned mutation_rounds(unsigned in_the_check)
 {
     const char *wanted = std::getenv("PRINTER_MUTATIONS");
     return wanted ? std::strtoul(wanted, nullptr, 10) : in_the_check;
+}
+
+// The same in every run, unless --gtest_random_seed gives another.
+inline unsigned mutation_seed()
+{
+    return std::mt19937::default_seed + static_cast<unsigned>(GTEST_FLAG_GET(random_seed));
 }
 
 class mutator {
@@ -43,5 +52,5 @@ public:
     std::size_t below(std::size_t limit) { return dice_() % limit; }
 
 private:
-    std::mt19937 dice_;
+    std::mt19937 dice_{mutation_seed()};
 };

@@ -15,6 +15,7 @@
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scanmem.h"
+#include "testing/mutations.h"
 #include "testing/test_ram.h"
 
 namespace {
@@ -208,32 +209,27 @@ protected:
         }
     }
 
-    std::minstd_rand random_{static_cast<std::uint32_t>(atoi(getenv_or("SEED", "1")))};
-
-    static const char *getenv_or(const char *name, const char *value)
-    {
-        const char *found = std::getenv(name);
-        return found ? found : value;
-    }
+    std::minstd_rand random_{mutation_seed()};
 };
 
 }  // namespace
 
 TEST_F(AnySettings, give_a_whole_page_or_an_error)
 {
-    const int scans = atoi(getenv_or("SCANS", "150"));
-    scanlog_set_level(atoi(getenv_or("LOG", "0")));
-    int pages = 0;
-    for (int i = 0; i < scans; ++i) {
+    const unsigned scans = mutation_rounds(150);
+    const char *log = std::getenv("LOG");  // such as LOG=1: prints the settings of each scan
+    scanlog_set_level(log ? atoi(log) : 0);
+    unsigned pages = 0;
+    for (unsigned i = 0; i < scans; ++i) {
         scanvar *settings = i % 2 ? scanplat_new_smjob_color_scan_scanvar()
                                   : scanplat_new_smjob_mono_scan_scanvar();
         ASSERT_TRUE(settings);
         scanvar_set_area(*settings, {0, 0, 850, 20});
         for (int changes = any(0, 5); changes > 0; --changes)
             change(*settings);
-        if (std::getenv("LOG"))
+        if (log)
             std::fprintf(stderr,
-                         "%d: dpi %u c%d scale %d/%d %d/%d mode %d pie %d hp %d bpp %d mf %d cs %d "
+                         "%u: dpi %u c%d scale %d/%d %d/%d mode %d pie %d hp %d bpp %d mf %d cs %d "
                          "out %d filter %u\n",
                          i, settings->dpi, settings->cmode, settings->pie_scale.x.numer,
                          settings->pie_scale.x.denom, settings->pie_scale.y.numer,
@@ -259,9 +255,9 @@ TEST_F(AnySettings, give_a_whole_page_or_an_error)
 
 TEST_F(AnySettings, can_be_cancelled_at_any_moment)
 {
-    const int scans = atoi(getenv_or("SCANS", "60"));
+    const unsigned scans = mutation_rounds(60);
     const std::uint32_t free_before = mem_get_free_size();
-    for (int i = 0; i < scans; ++i) {
+    for (unsigned i = 0; i < scans; ++i) {
         scanvar *settings = i % 2 ? scanplat_new_smjob_color_scan_scanvar()
                                   : scanplat_new_smjob_mono_scan_scanvar();
         ASSERT_TRUE(settings);

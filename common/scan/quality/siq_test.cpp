@@ -163,6 +163,17 @@ TEST_F(ScanAfterQualityFile, never_halts)
     } scans[] = {{"Color Scan Host", scanplat_new_smjob_color_scan_scanvar, {32, 60, 3}},
                  {"Mono Scan Host", scanplat_new_smjob_mono_scan_scanvar, {32, 60, 1}},
                  {"Mono Copy Text", scanplat_new_mono_copy_text_scanvar, {32, 60, 1}}};
+    const auto free_after_small_files = [&] {
+        for (auto &scan : scans) {
+            siqdata_add_siqfile(std::string{"name = \""} + scan.name + "\" gamma = 18");
+            scanvar *sv = scan.make();
+            enhance(sv, scan.picture);
+            scanvar_delete(sv);
+        }
+        return mem_get_free_size();
+    };
+    free_after_small_files();
+    const std::uint32_t free_before = free_after_small_files();
     mutator mutate;
     unsigned pictures = 0;
     for (auto &scan : scans) {
@@ -191,4 +202,5 @@ TEST_F(ScanAfterQualityFile, never_halts)
         }
     }
     EXPECT_GT(pictures, 0u);
+    EXPECT_EQ(free_after_small_files(), free_before);
 }

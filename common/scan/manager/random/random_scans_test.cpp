@@ -6,6 +6,7 @@
 #include "common/scan/calibration/cal_cache.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/support/scanmem.h"
+#include "testing/mutations.h"
 
 // --- cancels at any moment
 
@@ -104,7 +105,7 @@ protected:
         }
     }
 
-    std::minstd_rand random_;
+    std::minstd_rand random_{mutation_seed()};
 };
 
 INSTANTIATE_TEST_SUITE_P(Sources, RandomSettings, testing::Values(0, SCAN_CONFIG_FAKESCAN),
@@ -114,8 +115,9 @@ TEST_P(RandomSettings, give_a_page_or_an_error)
 {
     wait_for_scanner();
     scanplat_set_has_adf(GetParam() != 0);  // the null mechanism feeds no sheets
-    int pages = 0, errors = 0;
-    for (int i = 0; i < 100; ++i) {
+    const unsigned scans = mutation_rounds(100);
+    unsigned pages = 0, errors = 0;
+    for (unsigned i = 0; i < scans; ++i) {
         scanvar *settings = i % 2 ? scanplat_new_smjob_color_scan_scanvar()
                                   : scanplat_new_smjob_mono_scan_scanvar();
         ASSERT_TRUE(settings);
@@ -126,6 +128,6 @@ TEST_P(RandomSettings, give_a_page_or_an_error)
         ++(client->scan(settings) ? pages : errors);
         scanvar_delete(settings);
     }
-    EXPECT_GT(pages, 30);
-    EXPECT_GT(errors, 10);
+    EXPECT_GT(pages, scans * 3 / 10);
+    EXPECT_GT(errors, scans / 10);
 }
