@@ -56,6 +56,9 @@ CURL *curl_easy_init()
     return CALL(curl_easy_init);
 }
 
+// clang warns that the last named argument changes its type. These enums are as wide as an int.
+#pragma GCC diagnostic ignored "-Wvarargs"
+
 // All options are integers of 64 bits or pointers, which are passed alike.
 CURLcode curl_easy_setopt(CURL *transfer, CURLoption option, ...)
 {

@@ -61,7 +61,7 @@ void socket_relay::accept_connections()
             close(library);
             continue;
         }
-        connection &added = connections_.emplace_back(library, server);
+        connection &added = connections_.emplace_back(connection{library, server});
         added.outward = start_thread<carry_outward>("relay out", added);
         added.inward = start_thread<carry_inward>("relay in", added);
     }

@@ -70,7 +70,8 @@ std::vector<subscription> remove_if(Condition is_over)
     std::vector<subscription> removed;
     {
         mutex_guard guard{subscriptions.lock};
-        auto first = std::ranges::stable_partition(subscriptions.all, std::not_fn(is_over)).begin();
+        auto first = std::stable_partition(subscriptions.all.begin(), subscriptions.all.end(),
+                                           std::not_fn(is_over));
         removed.assign(std::make_move_iterator(first),
                        std::make_move_iterator(subscriptions.all.end()));
         subscriptions.all.erase(first, subscriptions.all.end());

@@ -174,8 +174,9 @@ void answer(const udp_datagram &received)
     for (const auto &[request, is_meant, answer, entry] : requests) {
         if (!message->body->is({discovery_namespace, request}) || !is_meant(*message->body))
             continue;
+        const char *name = entry;  // clang 14 captures no structured binding
         std::string text = write_message(answer, {.relates_to = message->id}, [&](xml_writer &out) {
-            out.element(entry, [&] { write_description(out, received.from); });
+            out.element(name, [&] { write_description(out, received.from); });
         });
         device.service.send(received.from, as_byte_span(text));
     }
