@@ -22,7 +22,7 @@ enum icetest_register : std::uint32_t {
 constexpr std::uint32_t engine = icetest_base + 0x40;
 constexpr std::uint32_t dma_soft_reset = engine + 0x30;
 
-constexpr std::uint32_t ICE_TEST_INTPEND_UNDERINTPEND_MASK = 1u << 0;
+[[maybe_unused]] constexpr std::uint32_t ICE_TEST_INTPEND_UNDERINTPEND_MASK = 1u << 0;
 constexpr std::uint32_t ICE_TEST_INTPEND_DMAINTPEND_MASK = 1u << 1;
 constexpr std::uint32_t dma_interrupts = 7;
 constexpr std::uint32_t IDMA_ERROR_INTERRUPTS = ~0x3Eu;

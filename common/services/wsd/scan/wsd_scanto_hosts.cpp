@@ -76,7 +76,7 @@ void add(wsd_scan_dest_t destination)
 
 void remove(std::vector<wsd_scan_dest_t>::iterator destination)
 {
-    auto [service, host] = std::pair{destination->service, destination->host};
+    const wsd_handle service = destination->service, host = destination->host;
     known.destinations.erase(destination);
     if (std::ranges::find(known.destinations, host, &wsd_scan_dest_t::host) ==
         known.destinations.end()) {

@@ -1,33 +1,19 @@
 // What a W5J2 reports: networks, answers, events and frames, whatever strangers make of them.
 //
-// An input is a list of: kind (1) | length (2) | bytes. The functions below stand for the module
-// and for the Wi-Fi layer.
+// An input is a list of: kind (1) | length (2) | bytes. There is no module, so all commands wait.
 #include <algorithm>
 
-#include "common/network/wifi/configuration/wifi_config.h"
-#include "common/network/wifi/interface/wifi_driver.h"
 #include "common/network/wifi/w5j2/card/card.h"
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
-#include "common/network/wifi/w5j2/commands/timers.h"
 #include "common/network/wifi/w5j2/data/data.h"
 #include "common/network/wifi/w5j2/station/station_parts.h"
-#include "common/network/wifi/wifi_intf.h"
-#include "kits/kernel/guards.h"
+#include "testing/bare_board.h"
 
 namespace {
 
-const dlan_command_row *find_command(std::uint16_t code)
-{
-    for (auto table : {wlan_station_commands(), wlan_data_commands()})
-        for (const dlan_command_row &row : table)
-            if (row.code == code)
-                return &row;
-    return nullptr;
-}
-
 void read_answer(dlan_priv_rec &priv, byte_reader in)
 {
-    const dlan_command_row *row = find_command(in.le16());
+    const dlan_command_row *row = wlan_find_command(priv, in.le16());
     if (!row || !row->answer)
         return;
     dlan_request_rec request{0x10001, DLAN_GET};
@@ -59,12 +45,14 @@ void read_network(dlan_priv_rec &priv, byte_span descriptor)
     station_state.target = *network;
     wlan_issue_command(priv, {.code = 0x0012, .action = dlan_set});
     wlan_issue_command(priv, {.code = 0x002C, .action = dlan_set});
+    wlan_cancel_all_commands();
 }
 
 // A station in a network with 802.11n, and a session of block acknowledgement.
 void begin()
 {
     constexpr std::uint8_t ask[] = {0, 2, 0, 0, 0, 0, 1, 1, 2, 4, 0, 0, 0, 0};
+    dlan_stop_adapter();
     dlan_adapter = {};
     dlan_adapter.removed = false;
     dlan_adapter.sta_band_set = dlan_adapter.chip_band_set = 0x0B;
@@ -84,6 +72,12 @@ void begin()
 
 }  // namespace
 
+extern "C" int LLVMFuzzerInitialize(int *, char ***)
+{
+    start_bare_board();
+    return 0;
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size)
 {
     begin();
@@ -100,109 +94,5 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
         else
             read_transfer(bytes);
     }
-    return 0;
-}
-
-// --- stand-ins
-
-int wlan_issue_command(dlan_priv_rec &priv, const dlan_command_order &order, dlan_request_rec *)
-{
-    static std::uint8_t command[5120];
-    byte_writer body{command};
-    const dlan_command_row *row = find_command(order.code);
-    bool is_built = !row || !row->build || row->build(priv, order, body);
-    return is_built && !body.failed() ? DLAN_PENDING : DLAN_FAILED;
-}
-
-dlan_write wlan_write_data_async(dlan_buffer &buffer, unsigned)
-{
-    buffer.reset();
-    return dlan_write::started;
-}
-
-dlan_request_rec::dlan_request_rec(std::uint32_t, dlan_op wanted) : op{wanted}, payload(768) {}
-
-std::uint32_t dlan_request_rec::get(std::size_t at, unsigned width) const
-{
-    std::uint32_t value = 0;
-    if (at + width <= payload.size())
-        std::copy_n(&payload[at], width, reinterpret_cast<std::uint8_t *>(&value));
-    return value;
-}
-
-void dlan_request_rec::set(std::size_t at, std::uint32_t value, unsigned width)
-{
-    if (at + width <= payload.size())
-        std::copy_n(reinterpret_cast<const std::uint8_t *>(&value), width, &payload[at]);
-}
-
-std::span<std::uint8_t> dlan_request_rec::bytes(std::size_t at, std::size_t count)
-{
-    at = std::min(at, payload.size());
-    return std::span{payload}.subspan(at, std::min(count, payload.size() - at));
-}
-
-std::optional<int> wlan_issue_mapped_request(dlan_priv_rec &, dlan_request_rec &)
-{
-    return std::nullopt;
-}
-
-bool wlan_has_commands()
-{
-    return false;
-}
-bool wlan_send_next_scan()
-{
-    return false;
-}
-void wlan_flush_scan_pending() {}
-int wlan_send_report_request(dlan_priv_rec &, dlan_measurement, dlan_request_rec *)
-{
-    return DLAN_FAILED;
-}
-byte_span wlan_measurement_report()
-{
-    static constexpr std::uint8_t report[28] = {};
-    return report;
-}
-int wlan_misc_ioctl_warm_reset(dlan_request_rec &)
-{
-    return DLAN_FAILED;
-}
-int wlan_misc_func_init_shutdown(dlan_priv_rec &, dlan_request_rec &)
-{
-    return DLAN_FAILED;
-}
-
-void wlan_raise_os_event(dlan_priv_rec &, std::uint32_t, byte_span) {}
-void wosl_send_done(dlan_buffer, int) {}
-int wosl_receive_frame(dlan_priv_rec &, byte_span)
-{
-    return 0;
-}
-void wifi_sta_set(wifi_sta_state_t) {}
-void wifi_intf_sta_set_link_status(wifi_intf_link_event_t) {}
-bool wifi_intf_is_wps_running()
-{
-    return false;
-}
-void wifi_sta_badwepkey_start() {}
-void w5j2_set_sta_target_channel(std::uint8_t) {}
-
-void dlan_timer::start(std::uint32_t, void (*)()) {}
-void dlan_timer::stop() {}
-std::uint32_t tx_time_get()
-{
-    static std::uint32_t now;
-    return ++now;
-}
-bool cpu_irq_masked()
-{
-    return false;
-}
-void cpu_set_irq_masked(bool) {}
-std::uint32_t logger_levels[LOG_MODULES][LOG_LEVELS];
-int dbg_printf(const char *, ...)
-{
     return 0;
 }
