@@ -104,6 +104,8 @@ bool piehp_open(const scanvar &sv, const piehp_row &row, int buffers, std::int32
                         static_cast<std::uint32_t>(row.bytes_in),
                         static_cast<std::uint32_t>(row.bytes_out)))
         return false;
+    if (scanpipe.use_cutter)
+        row_stage_run_forever(piehp);
     piehp.write.manager_channels[0].dtype = data_type(sv.hp_bpp);
     return row_stage_start(piehp, buffers, rows_per_buffer);
 }

@@ -77,6 +77,12 @@ bool row_stage_open(row_stage &stage, std::span<const std::uint8_t> channels, in
            open_side(stage.write, channels, buffers, total_rows, bytes_out);
 }
 
+void row_stage_run_forever(row_stage &stage)
+{
+    ice_dma_run_forever(stage.read.manager);
+    ice_dma_run_forever(stage.write.manager);
+}
+
 bool row_stage_start(row_stage &stage, int buffers, std::uint32_t rows_per_buffer)
 {
     bool has_buffers = true;

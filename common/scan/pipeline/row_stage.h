@@ -49,6 +49,8 @@ void row_stage_run(row_stage &stage, std::uint8_t channel);
 // channels then. Returns false when memory is short.
 bool row_stage_open(row_stage &stage, std::span<const std::uint8_t> channels, int buffers,
                     std::int32_t total_rows, std::uint32_t bytes_in, std::uint32_t bytes_out);
+// After opening: for rows that don't end by themselves.
+void row_stage_run_forever(row_stage &stage);
 // Gives the write side its buffers, and starts it. Returns false when memory is short.
 bool row_stage_start(row_stage &stage, int buffers, std::uint32_t rows_per_buffer);
 // Takes a buffer of rows to convert.
