@@ -7,6 +7,7 @@
 #include "common/scan/buffers/icebuf.h"
 #include "common/scan/calibration/cal_table.h"
 #include "common/scan/manager/scantask.h"
+#include "common/scan/sensor/scansen.h"
 #include "common/scan/support/scandbg.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scanmem.h"
@@ -38,6 +39,14 @@ std::uint32_t cal_cache_entry::plane_bytes() const
     return pixels * lut_bytes_per_pixel;
 }
 
+std::uint32_t cal_get_widest_window(std::uint32_t dpi)
+{
+    sensor_margins margins;
+    const SCANERR scerr = scansen_get_margins(dpi, margins);
+    DBG_ASSERT_TEXT("retcode==0", scerr == SCANERR_NONE);
+    return static_cast<std::uint32_t>(margins.left + margins.active);
+}
+
 cal_cache_entry *cal_cache_lookup(std::uint32_t dpi, scan_cmode cmode)
 {
     auto entry = std::ranges::find_if(cal_cache, [=](const cal_cache_entry &candidate) {
@@ -54,7 +63,8 @@ cal_error cal_cache_allocate(cal_cache_entry &entry, std::uint32_t pixels)
     entry.pixels = pixels;
     const std::uint32_t bytes = entry.planes() * entry.plane_bytes();
     entry.prnudsnu_lut = ice_dma_alloc_system(bytes);
-    entry.cur_prnudsnu_lut = ice_dma_alloc_system(bytes);
+    entry.cur_prnudsnu_lut = ice_dma_alloc_system(entry.planes() * lut_bytes_per_pixel *
+                                                  cal_get_widest_window(entry.hres));
     if (entry.prnudsnu_lut && entry.cur_prnudsnu_lut) {
         std::fill_n(entry.prnudsnu_lut, bytes, 0);
         return CALERR_NONE;

@@ -90,11 +90,11 @@ std::uint32_t cut_table(const scanvar &sv, const cal_cache_entry &entry)
     const scan_rectangle area = scanvar_get_pixel_area(sv);
     const auto last = static_cast<std::int32_t>(entry.pixels) - 1;
     std::uint8_t *to = entry.cur_prnudsnu_lut;
-    DBG_ASSERT_TEXT("src_width >= dst_width", area.width <= last + 1);
+    DBG_ASSERT_TEXT("src_width >= dst_width", static_cast<std::uint32_t>(area.width) <=
+                                                  cal_get_widest_window(sv.hw_dpi_horiz));
     for (unsigned plane = 0; plane < entry.planes(); ++plane) {
         const std::uint8_t *from = entry.prnudsnu_lut + plane * entry.plane_bytes();
         for (std::int32_t x = area.x - margins.left; x < area.x - margins.left + area.width; ++x) {
-            // A test may scan the dummies beside the line, too.
             const auto pixel = static_cast<std::uint32_t>(std::clamp(x, 0, last));
             to = std::copy_n(from + pixel * lut_bytes_per_pixel, lut_bytes_per_pixel, to);
         }

@@ -94,6 +94,8 @@ TEST_F(CalibratedScan, is_even_and_neutral)
     scan_set_debug_flags(SCAN_CONFIG_NOPC);
     ASSERT_TRUE(scan(SCAN_CMODE_COLOR));
     EXPECT_GT(spread(columns()), 10) << "the sensor has its faults";
+    scan_set_debug_flags(SCAN_CONFIG_NOXMARGINS);
+    EXPECT_TRUE(scan(SCAN_CMODE_COLOR)) << "with the dummies beside the line";
 }
 
 // A broken sensor costs the scan, and not the scanner.
