@@ -8,6 +8,8 @@ namespace {
 
 struct stages_case {
     const char *name;
+    scanvar *(*make)();
+    std::uint32_t dpi;
     void (*change)(scanvar &sv);
     std::uint32_t bits_per_pixel;
 };
@@ -28,33 +30,38 @@ protected:
     FeederStages() { has_mechanism = true; }
 };
 
-INSTANTIATE_TEST_SUITE_P(Scans, FeederStages,
-                         testing::Values(stages_case{"smoothed",
-                                                     [](scanvar &sv) { sv.sw_filter = 2; }, 8},
-                                         stages_case{"halftone",
-                                                     [](scanvar &sv) {
-                                                         scanvar_set_use_hp(sv, true);
-                                                         sv.hp_bpp = 1;
-                                                     },
-                                                     1}),
-                         [](const auto &info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Scans, FeederStages,
+    testing::Values(stages_case{"smoothed", scanplat_new_smjob_mono_scan_scanvar, 300,
+                                [](scanvar &sv) { sv.sw_filter = 2; }, 8},
+                    stages_case{"halftone", scanplat_new_smjob_mono_scan_scanvar, 300,
+                                [](scanvar &sv) {
+                                    scanvar_set_use_hp(sv, true);
+                                    sv.hp_bpp = 1;
+                                },
+                                1},
+                    stages_case{"enlarged_colour", scanplat_new_smjob_color_scan_scanvar, 1200,
+                                [](scanvar &) {}, 24}),
+    [](const auto &info) { return info.param.name; });
 
 TEST_P(FeederStages, give_every_sheet)
 {
     wait_for_scanner();
     board.scanner().document_feeder().load({short_sheet(), short_sheet()});
     board.scanner().touch_levers();
-    scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
-    scanvar_set_area(*settings, {0, 0, 850, 1100});
+    const auto [name, make, dpi, change, bits_per_pixel] = GetParam();
+    scanvar *settings = make();
+    scanvar_set_dpi(*settings, dpi);
+    scanvar_set_area(*settings, {100, 0, 200, 1100});
     scanvar_set_document_source(*settings, SCAN_DOC_ADF);
-    GetParam().change(*settings);
+    change(*settings);
     ASSERT_TRUE(client->scan(settings));
     ASSERT_EQ(client->pages.size(), 2u);
     for (const scanned_page &page : client->pages) {
         EXPECT_TRUE(page.has_ended && page.has_last_rows);
-        EXPECT_EQ(page.size.bits_per_pixel, GetParam().bits_per_pixel);
+        EXPECT_EQ(page.size.bits_per_pixel, bits_per_pixel);
         // An edge is known to a buffer's height.
-        EXPECT_NEAR(page.pixels.size() / page.size.bytes_per_row(), 1200, 40);
+        EXPECT_NEAR(page.pixels.size() / page.size.bytes_per_row(), 4 * dpi, dpi / 7);
     }
     scanvar_delete(settings);
     wait_for_scanner();

@@ -209,8 +209,8 @@ int pipe_count_held_buffers(pipe_stage stage, std::uint32_t rows_per_buffer)
 {
     if (!scanpipe.use_cutter || stage != scanpipe.last_stage)
         return 0;
-    const std::uint32_t buffers =
-        (pipe_cutter_reserve_rows + rows_per_buffer - 1) / rows_per_buffer;
+    // It lets one go when it has more rows than these.
+    const std::uint32_t buffers = pipe_cutter_reserve_rows / rows_per_buffer + 1;
     scanlog_print2("%s pipecutter requires rows=%d so increase buffers of rows=%d by buffers=%d\n",
                    "calc_extra_buffers_for_pipecut", pipe_cutter_reserve_rows, rows_per_buffer,
                    buffers);

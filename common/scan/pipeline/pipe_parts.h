@@ -85,7 +85,8 @@ struct pipe_buffer_counts {
     int pic, pie_read, pie_write, halftone;
 };
 
-// So many buffers more when the stage is the last one, and feeds the cutter.
+// So many buffers more when the stage is the last one, and feeds the cutter. `rows_per_buffer` is
+// what they hold at least.
 int pipe_count_held_buffers(pipe_stage stage, std::uint32_t rows_per_buffer);
 
 SCANERR pipe_start_pic(const pic_ppr_calc &widths, std::uint32_t rows,

@@ -122,6 +122,26 @@ std::uint32_t get_rows_per_buffer(const scanvar &sv, std::int32_t strip_rows)
     return static_cast<std::uint32_t>((least + strip_rows - 1) / strip_rows * strip_rows);
 }
 
+// A strip's rows stay together, and an interpolated strip has fewer than its buffer has room for.
+// Returns what a buffer holds at least.
+std::uint32_t get_least_rows(const pie_strip &strip, const pie_scale &scale, int mode,
+                             std::uint32_t rows_per_buffer)
+{
+    constexpr int strips = 100;  // their heights repeat
+    pie_strip_predictor predictor;
+    pie_strip_predictor_init(&predictor, strip.xy_in, scale.y_numer, scale.y_denom, scale.y_scale,
+                             mode);
+    std::int32_t least = strip.wdma_out;
+    for (int i = 0; i < strips; ++i) {
+        std::int32_t bounds[STRIP_BOUNDS];
+        const std::int32_t first = predictor.next_write_row;
+        pie_strip_predictor_next(&predictor, bounds);
+        least = std::clamp(predictor.next_write_row - first, 1, least);
+    }
+    return rows_per_buffer / static_cast<std::uint32_t>(strip.wdma_out) *
+           static_cast<std::uint32_t>(least);
+}
+
 SCANERR open_write_side(const scanvar &sv, const pie_strip &strip, const pie_scale &scale,
                         const pie_row &row, int buffers, std::int32_t rows,
                         std::uint32_t rows_per_buffer)
@@ -212,8 +232,10 @@ SCANERR pipe_start_pie(const pipe_buffer_counts &buffers, std::uint32_t expected
         scerr != SCANERR_NONE)
         return scerr;
     const std::uint32_t rows_per_buffer = get_rows_per_buffer(sv, strip.wdma_out);
-    const int held = pipe_count_held_buffers(stage_pie_write, rows_per_buffer) +
-                     (scanpipe.has(stage_filter) ? ice_filter_held_buffers : 0);
+    const int held =
+        pipe_count_held_buffers(stage_pie_write,
+                                get_least_rows(strip, scale, sv.xy_scaler_mode, rows_per_buffer)) +
+        (scanpipe.has(stage_filter) ? ice_filter_held_buffers : 0);
     if (SCANERR scerr =
             open_write_side(sv, strip, scale, row, buffers.pie_write + held, rows, rows_per_buffer);
         scerr != SCANERR_NONE)
