@@ -6,7 +6,6 @@
 #include "common/panel/screens/copy_choices.h"
 #include "common/panel/screens/screen.h"
 #include "common/scan/mechanism/adf_sensors.h"
-#include "common/system/platform/platform.h"
 
 namespace {
 
@@ -39,11 +38,6 @@ const kind_settings &settings()
 bool is_normal()
 {
     return copy_choices.kind == copy_kind_normal;
-}
-
-bool has_feeder()
-{
-    return plat_adf_supported();
 }
 
 // --- luminosity
@@ -154,7 +148,7 @@ uiapp_state_t choose_percentage(uiapp_state_t state)
             conf.collate = 0;
             conf.manual_duplex = 0;
             save_zoom(copy_resize_custom, percentage, media_a4);
-            if (has_feeder())
+            if (menu_has_feeder())
                 panel_inform(panel_text::put_on_flatbed);
         }
         if (!screen.draws())
@@ -217,7 +211,7 @@ void set_layout(int layout)
 void set_poster(int layout)
 {
     set_layout<get_poster>(layout);
-    if (layout != 0 && has_feeder())
+    if (layout != 0 && menu_has_feeder())
         panel_inform(panel_text::put_on_flatbed);
 }
 
@@ -279,7 +273,7 @@ bool fits_b5()
 
 bool fits_feeder()
 {
-    return is_normal() && copy_choices.layout == 0 && has_feeder() &&
+    return is_normal() && copy_choices.layout == 0 && menu_has_feeder() &&
            conf.resize != copy_resize_custom;
 }
 
@@ -360,8 +354,8 @@ constexpr panel_menu_item normal_items[] = {
     {.text = panel_text::n_in_1, .submenu = &n_up_menu},
     {.text = panel_text::clone, .submenu = &clone_menu},
     {.text = panel_text::poster, .submenu = &poster_menu},
-    {.text = panel_text::collate, .is_shown = has_feeder, .submenu = &collate_menu},
-    {.text = panel_text::manual_duplex, .is_shown = has_feeder, .submenu = &duplex_menu},
+    {.text = panel_text::collate, .is_shown = menu_has_feeder, .submenu = &collate_menu},
+    {.text = panel_text::manual_duplex, .is_shown = menu_has_feeder, .submenu = &duplex_menu},
     {.text = panel_text::paper_setting, .submenu = &copy_paper_menu},
 };
 constexpr panel_menu_item id_items[] = {

@@ -18,16 +18,6 @@ namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 
-bool has_network()
-{
-    return plat_net_supported() || plat_wifi_supported();
-}
-
-bool has_wifi()
-{
-    return plat_wifi_supported();
-}
-
 // --- reports
 
 // Takes no key until the report is printed. One that prints nothing is given up after a while.
@@ -52,25 +42,25 @@ constexpr panel_menu_item report_items[] = {
     {.text = panel_text::print_menu_frame, .run = print_report<ipage_menu_structure>},
     {.text = panel_text::print_menu_settings, .run = print_report<ipage_menu_settings>},
     {.text = panel_text::print_network_configuration,
-     .is_shown = has_network,
+     .is_shown = menu_has_network,
      .run = print_report<ipage_network_configuration>},
     {.text = panel_text::print_network_services,
-     .is_shown = has_network,
+     .is_shown = menu_has_network,
      .run = print_report<ipage_network_services>},
     {.text = panel_text::print_email_addresses,
-     .is_shown = has_network,
+     .is_shown = menu_has_network,
      .run = print_report<ipage_email_list>},
     {.text = panel_text::print_mail_groups,
-     .is_shown = has_network,
+     .is_shown = menu_has_network,
      .run = print_report<ipage_mail_groups>},
     {.text = panel_text::print_ftp_addresses,
-     .is_shown = has_network,
+     .is_shown = menu_has_network,
      .run = print_report<ipage_ftp_list>},
     {.text = panel_text::print_wifi_hotspots,
-     .is_shown = has_wifi,
+     .is_shown = menu_has_wifi,
      .run = print_report<ipage_wifi_list>},
     {.text = panel_text::print_wifi_configuration,
-     .is_shown = has_wifi,
+     .is_shown = menu_has_wifi,
      .run = print_report<ipage_wifi_configuration>},
 };
 constexpr panel_menu report_menu = {panel_text::info_report, report_items};

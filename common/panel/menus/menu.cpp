@@ -6,6 +6,7 @@
 
 #include "common/panel/display/panel_display.h"
 #include "common/panel/screens/screen.h"
+#include "common/system/platform/platform.h"
 
 namespace {
 
@@ -158,4 +159,19 @@ uiapp_state_t panel_page_run(const std::function<void()> &draw, uiapp_state_t st
             draw();
     }
     return screen.result();
+}
+
+bool menu_has_network()
+{
+    return plat_net_supported() || plat_wifi_supported();
+}
+
+bool menu_has_wifi()
+{
+    return plat_wifi_supported();
+}
+
+bool menu_has_feeder()
+{
+    return plat_adf_supported();
 }

@@ -53,6 +53,12 @@ uiapp_state_t panel_page(uiapp_state_t state)
     return panel_page_run(draw, state);
 }
 
+// --- for is_shown: what the model has
+
+bool menu_has_network();  // Ethernet or Wi-Fi
+bool menu_has_wifi();
+bool menu_has_feeder();
+
 // --- the menus
 
 extern const panel_menu main_menu;  // the whole tree

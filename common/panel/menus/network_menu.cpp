@@ -27,11 +27,6 @@ bool has_ethernet()
     return plat_net_supported() || !plat_wifi_supported();
 }
 
-bool has_wifi()
-{
-    return plat_wifi_supported();
-}
-
 void show_value(panel_text title, const std::string &value)
 {
     lcd_show_lines(panel_text_get(title), std::string_view{value});
@@ -159,7 +154,9 @@ constexpr panel_menu wireless_menu = {panel_text::wireless_configuration, wirele
 
 constexpr panel_menu_item settings_items[] = {
     {.text = panel_text::wired_configuration, .is_shown = has_ethernet, .submenu = &wired_menu},
-    {.text = panel_text::wireless_configuration, .is_shown = has_wifi, .submenu = &wireless_menu},
+    {.text = panel_text::wireless_configuration,
+     .is_shown = menu_has_wifi,
+     .submenu = &wireless_menu},
 };
 
 // --- addresses
@@ -244,7 +241,7 @@ constexpr panel_menu wifi_menu = {panel_text::wifi_information, wifi_items};
 
 constexpr panel_menu_item information_items[] = {
     {.text = panel_text::tcp_ip, .submenu = &tcp_ip_menu},
-    {.text = panel_text::wifi_information, .is_shown = has_wifi, .submenu = &wifi_menu},
+    {.text = panel_text::wifi_information, .is_shown = menu_has_wifi, .submenu = &wifi_menu},
 };
 
 }  // namespace

@@ -2,19 +2,8 @@
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/scan_choices.h"
 #include "common/panel/screens/screen.h"
-#include "common/system/platform/platform.h"
 
 namespace {
-
-bool has_network()
-{
-    return plat_net_supported() || plat_wifi_supported();
-}
-
-bool has_feeder()
-{
-    return plat_adf_supported();
-}
 
 bool may_choose_format()
 {
@@ -60,8 +49,8 @@ constexpr panel_menu_item scopes[] = {
     {panel_text::a5, scan_a5},
     {panel_text::b5, scan_b5},
     {panel_text::letter, scan_letter},
-    {panel_text::legal, scan_legal, has_feeder},
-    {panel_text::folio, scan_folio, has_feeder},
+    {panel_text::legal, scan_legal, menu_has_feeder},
+    {panel_text::folio, scan_folio, menu_has_feeder},
 };
 constexpr panel_menu scope_menu = {panel_text::scan_scope, scopes,
                                    [] { return int{ui_scan_config().docsize}; },
@@ -82,8 +71,8 @@ constexpr panel_menu_item settings_items[] = {
 
 constexpr panel_menu_item destinations[] = {
     {panel_text::scan_to_pc, scan_to_pc},
-    {panel_text::scan_to_email, scan_to_email, has_network, &mailbox_menu},
-    {panel_text::scan_to_ftp, scan_to_ftp, has_network, nullptr, panel_choose_server},
+    {panel_text::scan_to_email, scan_to_email, menu_has_network, &mailbox_menu},
+    {panel_text::scan_to_ftp, scan_to_ftp, menu_has_network, nullptr, panel_choose_server},
 };
 constexpr panel_menu destination_menu = {panel_text::scan_to, destinations,
                                          [] {

@@ -14,11 +14,6 @@ namespace {
 constexpr logger_log_id_t log_id = logger_id(LOG_CNTRL_PANEL);
 constexpr std::uint32_t notice_ticks = 200;
 
-bool has_network()
-{
-    return plat_net_supported() || plat_wifi_supported();
-}
-
 bool has_power_switch()
 {
     std::uint8_t enable = 0;
@@ -116,13 +111,15 @@ constexpr panel_menu_item system_items[] = {
     {.text = panel_text::restore_set, .submenu = &restore_menu},
     {.text = panel_text::sleep_time_set, .submenu = &sleep_menu},
     {.text = panel_text::auto_off_set, .is_shown = has_power_switch, .submenu = &off_menu},
-    {.text = panel_text::network_set, .is_shown = has_network, .submenu = &network_settings_menu},
+    {.text = panel_text::network_set,
+     .is_shown = menu_has_network,
+     .submenu = &network_settings_menu},
     {.text = panel_text::network_info,
-     .is_shown = has_network,
+     .is_shown = menu_has_network,
      .submenu = &network_information_menu},
-    {.text = panel_text::paper_setting, .is_shown = has_network, .submenu = &paper_menu},
-    {.text = panel_text::load_paper_tip, .is_shown = has_network, .submenu = &paper_tip_menu},
-    {.text = panel_text::fw_update, .is_shown = has_network, .run = mfp_uiapp_fw_upgrade},
+    {.text = panel_text::paper_setting, .is_shown = menu_has_network, .submenu = &paper_menu},
+    {.text = panel_text::load_paper_tip, .is_shown = menu_has_network, .submenu = &paper_tip_menu},
+    {.text = panel_text::fw_update, .is_shown = menu_has_network, .run = mfp_uiapp_fw_upgrade},
 };
 
 }  // namespace

@@ -133,6 +133,13 @@ void handle_key(panel_screen &screen)
 
 }  // namespace
 
+bool panel_asks_about_paper(std::uint32_t events)
+{
+    bool has_paper =
+        events & UI_EVT_TRAY_PAPER_PRESENT || ui_tray_paper_sts_get() == tray_paper_put_in;
+    return has_paper && plat_oem_settings().paper_inform == 1 && menu_has_network();
+}
+
 bool panel_home_tell_of_paper(const panel_screen &screen, uiapp_state_t *next)
 {
     if (screen.status.msgT != MSG_READY || screen.shows_error())
@@ -141,11 +148,7 @@ bool panel_home_tell_of_paper(const panel_screen &screen, uiapp_state_t *next)
         pwr_mgr_start_idle_timer();
         panel_inform(panel_text::feeder_loaded);
     }
-    bool has_paper =
-        screen.events & UI_EVT_TRAY_PAPER_PRESENT || ui_tray_paper_sts_get() == tray_paper_put_in;
-    bool asks =
-        plat_oem_settings().paper_inform == 1 && (plat_net_supported() || plat_wifi_supported());
-    if (!has_paper || !asks)
+    if (!panel_asks_about_paper(screen.events))
         return true;
     pwr_mgr_start_idle_timer();
     do

@@ -7,8 +7,6 @@
 #include "common/panel/screens/screen.h"
 #include "common/panel/screens/screens.h"
 #include "common/panel/status/panel_events.h"
-#include "common/panel/system_interface/ui_sys_print.h"
-#include "common/system/platform/platform.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/kernel.h"
 
@@ -24,13 +22,6 @@ void wake(pwr_mgr_cause_t cause)
     pnl_sts_event_set(UI_EVT_WAKEUP);
 }
 
-bool asks_about_paper(std::uint32_t events)
-{
-    bool has_paper =
-        events & UI_EVT_TRAY_PAPER_PRESENT || ui_tray_paper_sts_get() == tray_paper_put_in;
-    return has_paper && plat_oem_settings().paper_inform == 1;
-}
-
 // Returns whether the user or the status needs a screen. The printer is woken then.
 bool is_needed(const ui_status_rec &status, std::uint32_t events, panel_key key)
 {
@@ -41,7 +32,7 @@ bool is_needed(const ui_status_rec &status, std::uint32_t events, panel_key key)
     switch (status.msgT) {
     case MSG_READY:
         if (!(status.sts == word_paper_present && events & UI_EVT_ADF_PAPER) &&
-            !asks_about_paper(events) && !(events & UI_EVT_GCP) && !identify_wakes())
+            !panel_asks_about_paper(events) && !(events & UI_EVT_GCP) && !identify_wakes())
             return false;
         break;
     case MSG_JOB:

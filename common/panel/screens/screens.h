@@ -2,6 +2,8 @@
 // next state; UI_STATE_BACK stands for the home of the state it was entered with.
 #pragma once
 
+#include <cstdint>
+
 #include "common/panel/screens/ui_state.h"
 
 uiapp_state_t CP_idle(uiapp_state_t state);             // the homes for copies
@@ -10,6 +12,9 @@ uiapp_state_t scan_idle(uiapp_state_t state);           // the homes for scans
 uiapp_state_t mfp_uiapp_scanning(uiapp_state_t state);  // while any scan runs
 uiapp_state_t UI_printing(uiapp_state_t state);
 uiapp_state_t UI_pwrsave(uiapp_state_t state);
+
+// Whether paper was put into the tray, and the user wants to be asked which it is.
+bool panel_asks_about_paper(std::uint32_t events);
 
 // What every home does: asks about new paper in the tray, and tells of paper in the feeder. Returns
 // false when it must leave with *next.
