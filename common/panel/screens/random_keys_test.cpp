@@ -81,7 +81,9 @@ protected:
                     order(remedy);
                 if (ui_mode_is_pwrsave())
                     order("press power");
-                for (const char *key : {"press stop", "press down", "press ok", "press copy"})
+                // The first of the two may only end a notice.
+                for (const char *key :
+                     {"press stop", "press down", "press ok", "press copy", "press copy"})
                     order(key);
                 return ui_mode_get() == UI_STATE_COPY_IDLE && ui_app_status_jobtype_get() == 0 &&
                        look().find('%') != std::string::npos;
