@@ -4,6 +4,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/scan/correction/pic_wdma.h"
+#include "common/scan/enhancement/pie_dma.h"
 #include "common/scan/enhancement/piems_dma.h"
 #include "common/scan/enhancement/piemux.h"
 #include "common/scan/manager/scan_messages.h"
@@ -220,6 +221,8 @@ int pipe_count_held_buffers(pipe_stage stage, std::uint32_t rows_per_buffer)
 SCANERR pipe_onetime_init()
 {
     scanlog_print2("%s\n", "pipe_onetime_init");
+    pie_rdma_onetime_init();
+    pie_wdma_onetime_init();
     piems_rdma_init();
     piems_wdma_init();
     piemux_onetime_init();

@@ -7,7 +7,6 @@
 #include "common/scan/debug/selftests/pietest.h"
 #include "common/scan/debug/selftests/scantest.h"
 #include "common/scan/debug/selftests/test_rows.h"
-#include "common/scan/enhancement/pie_dma.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/sensor/cisx.h"
 #include "common/scan/support/scandbg.h"
@@ -155,8 +154,6 @@ TEST_F(ScannerSelfTests, try_the_tables_and_the_dma_of_the_enhancement)
         pie_bde_test_memory();
         pie_csc_test_memory();
         pie_tcns_test_memory();
-        pie_rdma_onetime_init();
-        pie_wdma_onetime_init();
         for (std::uint32_t bits : {8u, 16u}) {
             for (scan_pieout pieout : {PIE_PIXEL_XRGB, PIE_PIXEL_RGBX, PIE_PIXEL_RGB})
                 EXPECT_EQ(pie_dma_test(SCAN_CMODE_COLOR, bits, pieout), SCANERR_NONE);
