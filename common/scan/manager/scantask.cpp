@@ -134,6 +134,7 @@ void handle_scan_start(scanvar *sv)
         return;
     }
     DBG_ASSERT(sv->cookie == SCANVAR_COOKIE);
+    task.adf_scan = sv->doc_src != SCAN_DOC_FLATBED;
     task.scan_client = sv->scan_callback_fn;
     SCANERR scerr = run_scan(sv);
     if (task.scan_client) {
@@ -332,7 +333,6 @@ SCANERR scantask_scan_start(scanvar *sv, std::uint32_t &id)
 {
     scanlog_print2("%s\n", "scantask_scan_start");
     DBG_ASSERT(sv->cookie == SCANVAR_COOKIE);
-    task.adf_scan = sv->doc_src != SCAN_DOC_FLATBED;
     SCANERR scerr = scantask_add_request({.msgType = SMSG_SCAN_START, .param3 = sv}, id);
     if (scerr != SCANERR_NONE)
         scanlog_print1("%s failed to queue msg=%d\n", "scantask_scan_start", SMSG_SCAN_START);

@@ -55,5 +55,5 @@ void scantask_send_scan_end(scanvar *&sv);
 
 // Whether the caller is the scan task.
 bool scantask_is_self();
-// Whether the last scan came from the feeder.
+// Whether the running scan, or else the last one, comes from the feeder.
 bool scantask_is_adf_scan();

@@ -74,6 +74,31 @@ TEST_F(ScannerServices, end_the_job_when_the_feeder_is_opened)
     EXPECT_EQ(present, 1);
 }
 
+// The sensor's clocks depend on it.
+TEST_F(ScannerServices, know_where_each_scan_comes_from)
+{
+    static std::vector<bool> from_feeder;
+    const auto follow = [](const scan_msg_t &message) {
+        if (message.msgType == SMSG_PAGE_START)
+            from_feeder.push_back(scantask_is_adf_scan());
+        if (message.msgType == SMSG_PLANE_DATA)
+            mem_free(message.param3);
+        return SCANERR_NONE;
+    };
+    unsigned priority;
+    tx_thread_priority_change(self, 1, &priority);  // both scans wait
+    for (scan_doc_src source : {SCAN_DOC_ADF, SCAN_DOC_FLATBED}) {
+        scanvar *settings = scanplat_new_mono_scan_scanvar();
+        scanvar_set_document_source(*settings, source);
+        scanvar_set_callback(*settings, follow);
+        std::uint32_t id;
+        ASSERT_EQ(scantask_scan_start(settings, id), SCANERR_NONE);
+    }
+    tx_thread_priority_change(self, priority, &priority);
+    board.run_for(5s);
+    EXPECT_THAT(from_feeder, ElementsAre(true, false));
+}
+
 TEST_F(ScannerServices, hear_of_the_feeder_during_a_trial_scan)
 {
     scan_set_debug_flags(SCAN_CONFIG_NOCAL);  // a true scan takes its time
