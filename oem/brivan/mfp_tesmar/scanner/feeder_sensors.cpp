@@ -5,6 +5,8 @@
 #include "common/base/debug/assert.h"
 #include "common/base/threads/posix_ostools.h"
 #include "common/devices/gpio/gpio.h"
+#include "common/scan/manager/feeder_status.h"
+#include "common/scan/manager/scanman.h"
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/support/scanlog.h"
@@ -83,7 +85,10 @@ void report_paper_present()
     if (!update(paper_present) || is_active(cover) || paper_in_path.reported)
         return;
     scanmech_send_adf_event(ADF_EVENT_PAPER_PRESENT, paper_present.reported);
+    const bool was_jammed = (ADF_ERR_FLAG & adf_error_jam) != 0;
     adf_error_set(adf_error_jam, false);
+    if (was_jammed && scanman_get_state() == SMSTATE_IDLE)
+        scanman_publish_idle();
 }
 
 void report_paper_in_path()

@@ -5,6 +5,7 @@
 
 #include "common/base/debug/console_test.h"
 #include "common/base/startup/stages.h"
+#include "common/scan/manager/scanman_obs.h"
 #include "common/scan/manager/scanman_parts.h"
 #include "common/scan/manager/scantask.h"
 #include "common/scan/mechanism/adf_page_gapper.h"
@@ -465,6 +466,19 @@ TEST_F(ScanMechanism, leaves_a_jammed_sheet_to_the_user)
     scan({.color = true, .source = SCAN_DOC_ADF, .rows = 4400});
     EXPECT_EQ(feeder.sheets_inside(), 1);
     EXPECT_EQ(adf_get_error_flags(), adf_error_jam);
+}
+
+// A sheet that was never picked lies in the tray.
+TEST_F(ScanMechanism, forgets_a_jam_when_the_user_moves_the_documents)
+{
+    scanman.g_curr_state = SMSTATE_IDLE;
+    scanman_obs_set_status(SCANMAN_ADF_PAPER_JAM);
+    adf_error_set(adf_error_jam, true);
+    board.scanner().document_feeder().load({white_page()});
+    board.scanner().touch_levers();
+    board.run_for(1s);
+    EXPECT_EQ(adf_get_error_flags(), 0);
+    EXPECT_EQ(scanmanobs_get_status().status, SCANMAN_IDLE);
 }
 
 TEST_F(ScanMechanism, wakes_the_printer_to_take_a_sheet_back)
