@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "common/base/text/str.h"
 #include "common/network/web/markup.h"
 #include "common/settings/addresses/addresses.h"
 #include "common/settings/nvram/nvram.h"
@@ -163,10 +164,9 @@ private:
     const char *carry_out(const http_pairs &form) const
     {
         const std::string *wanted = http_find(form, "index");
-        std::size_t index = 0;
-        if (wanted)
-            std::from_chars(wanted->data(), wanted->data() + wanted->size(), index);
-        if (index >= table().size() || (wanted && !table()[index].inuse))
+        std::uint32_t index = 0;
+        bool is_number = !wanted || str_to_u32(wanted->c_str(), &index) == 0;
+        if (!is_number || index >= table().size() || (wanted && !table()[index].inuse))
             return "There is no such entry any more.";
 
         auto slot = static_cast<std::uint8_t>(index);

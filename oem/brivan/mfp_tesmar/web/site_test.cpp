@@ -282,6 +282,8 @@ TEST_F(WebSite, keeps_the_address_books_and_shows_no_password)
                       HasSubstr("Archive"), Not(HasSubstr("<i>")), Not(HasSubstr("hush")),
                       Not(HasSubstr("Eve"))));
 
+    for (const char *index : {"", "x", "-1", "4294967296"})
+        EXPECT_EQ(post("/addresses/contact", std::string{"delete=1&index="} + index).status, 400);
     EXPECT_EQ(post("/addresses/contact", "index=0&delete=1").status, 303);
     EXPECT_THAT(page("/addresses.html"), Not(HasSubstr("Ann")));
 }
