@@ -6,35 +6,20 @@
 #include "common/network/http/client_fixture.h"
 #include "common/services/ipp/message/message_fixture.h"
 #include "common/services/jobs/smjob.h"
-#include "kits/kernel/kernel.h"
-#include "machine/board/board.h"
-#include "machine/core/context.h"
-#include "machine/core/memory.h"
-#include "oem/brivan/mfp_tesmar/init/startup.h"
-#include "testing/test_ram.h"
+#include "testing/fuzzed_printer.h"
 
 namespace {
 
 constexpr std::uint32_t room_for_history = 4 * 1024 * 1024;
 
-machine::context *volatile running;
-machine::board *volatile board;
 std::uint32_t free_at_start;
 
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int *, char ***)
 {
-    static tx_thread self;
-    machine::fit_ram(product_ram_size);
-    // A board is switched off, not taken apart.
-    running = new machine::context;
-    board = new machine::board{{}, machine::stored_bytes::keep::changes};
-    firmware_start_as(self, "fuzzer", 16);
-    tx_thread_sleep(20 * TX_TICKS_PER_SECOND);
+    start_fuzzed_printer();
     free_at_start = mem_get_free_size();
-    // No static destructors: without the interfaces, the stack's multicast groups would seem lost.
-    std::atexit([] { std::_Exit(0); });
     return 0;
 }
 

@@ -1,0 +1,27 @@
+// fuzzed_printer.h: the whole printer without a fixture, for fuzzers.
+#pragma once
+
+#include <cstdlib>
+
+#include "kits/kernel/kernel.h"
+#include "machine/board/board.h"
+#include "machine/core/context.h"
+#include "machine/core/memory.h"
+#include "oem/brivan/mfp_tesmar/init/startup.h"
+#include "testing/test_ram.h"
+
+// Switches it on, waits until it is ready, and goes on as a kernel thread of priority 16. Once a
+// process.
+inline void start_fuzzed_printer()
+{
+    static tx_thread self;
+    machine::fit_ram(product_ram_size);
+    // A board is switched off, not taken apart.
+    [[maybe_unused]] static auto *volatile running = new machine::context;
+    [[maybe_unused]] static auto *volatile board =
+        new machine::board{{}, machine::stored_bytes::keep::changes};
+    firmware_start_as(self, "fuzzer", 16);
+    tx_thread_sleep(20 * TX_TICKS_PER_SECOND);
+    // No static destructors: without the interfaces, the stack's multicast groups would seem lost.
+    std::atexit([] { std::_Exit(0); });
+}
