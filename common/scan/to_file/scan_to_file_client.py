@@ -8,14 +8,11 @@ import io
 import os
 import pathlib
 import socket
-import ssl
 import subprocess
 import sys
 import tempfile
 import threading
 import unittest
-import urllib.parse
-import urllib.request
 
 from aiosmtpd.controller import Controller
 from aiosmtpd.smtp import AuthResult
@@ -26,11 +23,8 @@ from pyftpdlib.servers import FTPServer
 
 sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[3] / "scripts"))
 from client import RunningPrinter, wait_for
+from scan_servers import ACCOUNT, PASSWORD, SMTP_PASSWORD, THIS_COMPUTER, save_address, set_mail_server
 
-THIS_COMPUTER = "10.0.2.2"  # as the printer sees it
-ACCOUNT, PASSWORD = "printer@example.org", "open-sesame"
-SMTP = {0x01044C00: THIS_COMPUTER, 0x01044E00: ACCOUNT, 0x01044F00: PASSWORD}  # without the port
-SMTP_PORT = 0x01044D01
 TYPES = {"tiff": 0, "jpg": 1, "pdf": 2}
 FTP, CONTACT, GROUP = 1, 2, 3
 COLOURS = [(200, 40, 40), (40, 160, 60), (50, 60, 180), (128, 128, 128)]
@@ -45,6 +39,12 @@ def make_page(number):
     for quarter in range(4):
         page.paste(COLOURS[(quarter + number) % 4], (quarter % 2 * 413, quarter // 2 * 584, 827, 1169))
     page.save(file := work / f"page{number}.png", dpi=(100, 100))
+    return file
+
+
+def make_noise():
+    """A page that no compression makes smaller: over 4 MB at 300 dpi, over 14 MB at 600."""
+    Image.frombytes("L", (827, 1169), os.urandom(827 * 1169)).save(file := work / "noise.png", dpi=(100, 100))
     return file
 
 
@@ -78,8 +78,9 @@ class Mailbox:
         self.mails.append(envelope)
         return "250 Taken"
 
-    def files(self):
-        return [(part.get_filename(), part.get_payload(decode=True)) for mail in self.mails
+    def files(self, *mails):
+        """Of these mails, or of all."""
+        return [(part.get_filename(), part.get_payload(decode=True)) for mail in mails or self.mails
                 for part in email.message_from_bytes(mail.content).walk() if part.get_filename()]
 
 
@@ -93,17 +94,6 @@ def free_port():
         return probe.getsockname()[1]
 
 
-def save_address(kind, **fields):
-    """Through the form of the web site."""
-    request = urllib.request.Request(printer.url(f"/addresses/{kind}"),
-                                     urllib.parse.urlencode(fields, doseq=True).encode())
-    passwords = urllib.request.HTTPPasswordMgrWithDefaultRealm()
-    passwords.add_password(None, printer.url("/"), "admin", PASSWORD)
-    context = ssl._create_unverified_context()
-    urllib.request.build_opener(urllib.request.HTTPBasicAuthHandler(passwords),
-                                urllib.request.HTTPSHandler(context=context)).open(request).read()
-
-
 class ScansToFiles(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
@@ -111,8 +101,7 @@ class ScansToFiles(unittest.TestCase):
         cls.smtp = Controller(cls.mailbox, "127.0.0.1", free_port(), auth_require_tls=False,
                               authenticator=check_login, auth_required=True)
         cls.smtp.start()
-        for oid, value in (SMTP | {SMTP_PORT: cls.smtp.port}).items():
-            printer.command(f"oid set {oid:#x} 0 {value}")
+        set_mail_server(printer, cls.smtp.port)
 
         cls.folder = work / "ftp"
         cls.folder.mkdir()
@@ -124,11 +113,11 @@ class ScansToFiles(unittest.TestCase):
 
         printer.command(f"http password {PASSWORD}")
         server = {"server": f"{THIS_COMPUTER}/scans", "port": cls.ftp.address[1], "user": "ann"}
-        save_address("contact", name="Ann", email="ann@example.org")
-        save_address("contact", name="Bob", email="bob@example.org")
-        save_address("group", name="Both", member=["Ann", "Bob"])
-        save_address("ftp", name="Files", password=PASSWORD, **server)
-        save_address("ftp", name="Locked", password="wrong", **server)
+        save_address(printer, "contact", name="Ann", email="ann@example.org")
+        save_address(printer, "contact", name="Bob", email="bob@example.org")
+        save_address(printer, "group", name="Both", member=["Ann", "Bob"])
+        save_address(printer, "ftp", name="Files", password=PASSWORD, **server)
+        save_address(printer, "ftp", name="Locked", password="wrong", **server)
 
     @classmethod
     def tearDownClass(cls):
@@ -187,14 +176,29 @@ class ScansToFiles(unittest.TestCase):
         self.scan("jpg", FTP, "Files")
         self.expect_pages(self.stored_files(), [0, 1, 2])
 
+    def test_no_mail_is_longer_than_ten_megabytes(self):
+        noise = make_noise()
+        for kind, files_in_mails in ("jpg", [2, 1]), ("pdf", [1, 1]):
+            with self.subTest(kind):
+                printer.order(f"feeder {noise} {noise} {noise}")
+                self.scan(kind, CONTACT, "Ann", dpi=300, colour="mono")
+                mails = [self.mailbox.files(mail) for mail in self.mailbox.mails]
+                self.assertEqual([len(files) for files in mails], files_in_mails)
+                for files, pages in zip(mails, ([0, 1], [2])):
+                    self.expect_pages(files, pages, dpi=300, mode="L")
+                self.mailbox.mails.clear()
+        printer.order(f"glass {noise}")
+        self.scan("jpg", CONTACT, "Ann", dpi=600, colour="mono", end="file size over")
+        self.assertEqual(self.mailbox.mails, [])
+
     def test_refusals_are_reported(self):
         self.mailbox.refusal = "552 Too large"
         self.scan("jpg", CONTACT, "Ann", end=r"server size too small")
         self.mailbox.refusal = "452 Full"
         self.scan("jpg", CONTACT, "Ann", end=r"email send error")
         self.scan("jpg", FTP, "Locked", end=r"FTP send error")
-        printer.command("oid set 0x01044F00 0 wrong")
-        self.addCleanup(printer.command, f"oid set 0x01044F00 0 {PASSWORD}")
+        printer.command(f"oid set {SMTP_PASSWORD:#x} 0 wrong")
+        self.addCleanup(set_mail_server, printer, self.smtp.port)
         self.scan("jpg", CONTACT, "Ann", end=r"user or password")
         self.assertEqual(self.mailbox.mails + self.stored_files(), [])
 
