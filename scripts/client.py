@@ -1,4 +1,5 @@
 """For scripts that use the printer from outside: the program, and a small client for each port."""
+import collections
 import http.client
 import os
 import pathlib
@@ -210,6 +211,29 @@ class Printer(RunningPrinter):
         request = ipp_request(operation, (0x45, "printer-uri", uri), *attributes) + document
         return ipp_answer(self.http("/ipp/print", request, "ipp",
                                     {"Content-Type": "application/ipp"}))
+
+
+def resources(printer):
+    """Return the number of threads, and the bytes that each line of the firmware has allocated."""
+    time.sleep(10)  # for connections to close
+    threads = len(re.findall(r"(?m)^ ?\d+ +\d+ +\d+ ", printer.command("threads")))
+    dump = printer.command("slog clr; memory dump; slog dump")
+    blocks = collections.Counter()
+    for file, line, size in re.findall(r"\+\+\+ \w+ +(\S+) +(\d+) +\d+ +(\d+)", dump):
+        if file != "history.cpp":  # the console remembers what is typed here
+            blocks[f"{file}:{line}"] += int(size)
+    return threads, blocks
+
+
+def check_resources(printer, before, slack=4096):
+    """Compare them with those of an earlier time."""
+    threads, blocks = before
+    later_threads, later_blocks = resources(printer)
+    check(f"threads: {threads}, {later_threads}", threads == later_threads)
+    for origin in blocks | later_blocks:
+        if abs(later_blocks[origin] - blocks[origin]) > slack:
+            check(f"{origin}: from {blocks[origin]} to {later_blocks[origin]} bytes", False)
+    print(f"heap: from {blocks.total()} to {later_blocks.total()} bytes")
 
 
 def escl_unless_busy(answer):
