@@ -17,7 +17,8 @@ from client import RunningPrinter, wait_for
 from scan_servers import SILENCE, FileServer, MailServer, set_up
 
 PATIENCE = {MailServer: 75, FileServer: 15}  # seconds until the panel tells of a silent one
-WAY_TO = {MailServer: ("Scan to Email", "Email Add.", "Ann"), FileServer: ("Scan to FTP", "Files")}
+# From the scan home: "Scan to", then the first address under "Scan to Email", "Email Add." or under "Scan to FTP".
+KEYS = {MailServer: "ok ok down ok ok ok start", FileServer: "ok ok down down ok ok start"}
 HOME, NO_LOGIN, TOO_LARGE, FAILED = "1.Single page", "User ID/pass.Err", "Mail size exceed", "File trans. fail"
 
 printer = RunningPrinter(os.environ["PRINTER_STATE"])
@@ -32,9 +33,7 @@ class ScansThatFail(unittest.TestCase):
 
     def start_scan(self, server):
         wait_for(lambda: HOME in printer.panel() or printer.order("press scan"), "the panel's scan home")
-        printer.order("press ok")
-        printer.choose("Scan to", *WAY_TO[type(server)])
-        printer.order("press start")
+        printer.order(f"press {KEYS[type(server)]}")
 
     def expect_failure(self, server, step, answer, text):
         with self.subTest(server=type(server).__name__, step=step, answer=answer):

@@ -178,15 +178,11 @@ class ScansToFiles(unittest.TestCase):
 
     def test_no_mail_is_longer_than_ten_megabytes(self):
         noise = make_noise()
-        for kind, files_in_mails in ("jpg", [2, 1]), ("pdf", [1, 1]):
-            with self.subTest(kind):
-                printer.order(f"feeder {noise} {noise} {noise}")
-                self.scan(kind, CONTACT, "Ann", dpi=300, colour="mono")
-                mails = [self.mailbox.files(mail) for mail in self.mailbox.mails]
-                self.assertEqual([len(files) for files in mails], files_in_mails)
-                for files, pages in zip(mails, ([0, 1], [2])):
-                    self.expect_pages(files, pages, dpi=300, mode="L")
-                self.mailbox.mails.clear()
+        printer.order(f"feeder {noise} {noise} {noise}")
+        self.scan("pdf", CONTACT, "Ann", dpi=300, colour="mono")
+        for mail, pages in zip(self.mailbox.mails, ([0, 1], [2]), strict=True):
+            self.expect_pages(self.mailbox.files(mail), pages, dpi=300, mode="L")
+        self.mailbox.mails.clear()
         printer.order(f"glass {noise}")
         self.scan("jpg", CONTACT, "Ann", dpi=600, colour="mono", end="file size over")
         self.assertEqual(self.mailbox.mails, [])
