@@ -84,7 +84,7 @@ TEST_F(Wire, takes_a_client_port_again_at_once)
     }
 }
 
-TEST_F(Wire, ends_connections_whose_address_or_peer_is_gone)
+TEST_F(Wire, ends_connections_whose_peer_is_gone)
 {
     tfSetSockOpt(listener.number(), TM_SO_KEEPALIVE, 10);
     test_socket client = connect(), silent = listener.accept();
@@ -92,15 +92,29 @@ TEST_F(Wire, ends_connections_whose_address_or_peer_is_gone)
     run_for(90s);
     EXPECT_EQ(silent.read_some(), "");
     EXPECT_EQ(tfGetSocketError(silent.number()), TM_ETIMEDOUT);
+}
 
-    cable.plug();
-    client = connect();
-    test_socket cut_off = listener.accept();
+// As when a cable is pulled for a moment.
+TEST_F(Wire, keeps_connections_until_the_interface_gets_another_address)
+{
+    test_socket client = connect(), connection = listener.accept();
     tcpip_close_interface(interface);
-    EXPECT_EQ(cut_off.read_some(), "");
-    EXPECT_EQ(tfGetSocketError(cut_off.number()), TM_ECONNABORTED);
+    client.write("sent meanwhile");
+    client.end_writing();
+    run_for(8s);
+    ASSERT_EQ(tfOpenInterface(interface), TM_ENOERROR);
     configure();
-    EXPECT_TRUE(connect().is_open()) << "the listener must outlive the address";
+    EXPECT_EQ(connection.read_to_end(), "sent meanwhile");
+
+    client = connect();
+    connection = listener.accept();
+    tfUnConfigInterface(interface);
+    host->configure("192.168.7.21");
+    EXPECT_EQ(connection.read_some(), "");
+    EXPECT_EQ(tfGetSocketError(connection.number()), TM_ECONNABORTED);
+    EXPECT_TRUE(
+        test_socket::connect({.ipv4 = tm_ipv4(192, 168, 7, 21), .port = port}, "peer").is_open())
+        << "the listener must outlive the address";
 }
 
 TEST_F(Wire, drops_what_would_stop_the_stack_or_pass_through_it)
@@ -155,6 +169,15 @@ protected:
         tfPingOpenStart("192.168.7.1", nullptr);
     }
 
+    // Another address in between ends the connections.
+    static void configure_anew(lan_host &end, const char *address)
+    {
+        for (const char *each : {"192.168.7.30", address}) {
+            tcpip_close_interface(end.interface());
+            end.configure(each);
+        }
+    }
+
     // Every kind of frame, with the transactions and sequence numbers that are valid now.
     void record_samples()
     {
@@ -162,12 +185,10 @@ protected:
         connections.clear();
         listener.close();
         listener = test_socket::listen(port);
-        tcpip_close_interface(peer->interface());
-        peer->configure("192.168.7.2");
+        configure_anew(*peer, "192.168.7.2");
         lan.peer_cable().plug();
         is_recording = true;
-        tcpip_close_interface(interface);
-        configure();
+        configure_anew(*host, "192.168.7.20");
         tfNgOpenInterface(interface, {}, 0, true, nullptr);
         tfNgOpenInterface(peer->interface(), {}, 0, false, nullptr);
         tfDhcpUserStart(interface, nullptr);

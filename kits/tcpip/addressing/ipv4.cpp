@@ -49,6 +49,8 @@ int tfFinishOpenInterface(tm_interface *interface, std::uint32_t address, std::u
     if (!tm_is_host_address(address))
         return TM_EADDRNOTAVAIL;
     settle_on_return settle;
+    if (interface->removed_address != address)
+        tcpip::abort_waiting_connections(*interface);
     ip4_addr_t own{address}, netmask{mask};
     netif_set_addr(&interface->lwip, &own, &netmask, nullptr);
     tcpip::choose_default_interface();
@@ -60,6 +62,9 @@ int tfUnConfigInterface(tm_interface *interface)
     if (ipv4_address_of(*interface) == 0)
         return TM_ENOENT;
     settle_on_return settle;
+    interface->removed_address = ipv4_address_of(*interface);
+    // lwIP aborts the connections when it is told that the address changes.
+    ip4_addr_set_zero(ip_2_ip4(&interface->lwip.ip_addr));
     netif_set_addr(&interface->lwip, nullptr, nullptr, nullptr);
     etharp_cleanup_netif(&interface->lwip);
     interface->has_link_local_route = false;

@@ -108,6 +108,12 @@ void choose_default_interface()
     netif_set_default(rank_as_default(best) != 0 ? &best.lwip : nullptr);
 }
 
+void abort_waiting_connections(tm_interface &interface)
+{
+    ip_addr_t removed = to_lwip({.ipv4 = std::exchange(interface.removed_address, 0)});
+    tcp_netif_ip_addr_changed(&removed, IP4_ADDR_ANY);
+}
+
 tm_interface *owner_of(const ip_addr_t &address)
 {
     if (ip_addr_isany_val(address))

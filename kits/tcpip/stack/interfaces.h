@@ -16,6 +16,7 @@ struct tm_interface {
     std::string name;
     std::uintptr_t word = 0;
     std::string fqdn;
+    std::uint32_t removed_address = 0;  // connections may still wait for it
     bool has_link_local_route = false;
     bool has_ipv6_default_route = false;
 
@@ -58,6 +59,9 @@ inline std::uint32_t gateway_of(const tm_interface &interface)
 tm_interface *route_to(const tm_sockaddr &destination, tm_interface *device = nullptr);
 // Picks the interface for destinations that lie on no link. Call it when routes have changed.
 void choose_default_interface();
+
+// Ends those that wait for a removed address.
+void abort_waiting_connections(tm_interface &interface);
 
 // The interface that has this address, or null.
 tm_interface *owner_of(const ip_addr_t &address);
