@@ -82,11 +82,12 @@ void set_cover(scan_mechanism &scanner, bool open)
     scanner.touch_levers();
 }
 
-// Opens the cover for it, and leaves the cover as it was. A jam that is still to come won't.
+// Opens the cover for it, and leaves the cover as it was. Documents that move are left alone, and a
+// jam that is still to come won't.
 void clear_feeder(scan_mechanism &scanner)
 {
-    if (scanner.document_feeder().sheets_inside() == 0) {
-        scanner.document_feeder().clear_path();
+    if (!scanner.document_feeder().is_stuck()) {
+        scanner.document_feeder().let_pass();
         return;
     }
     bool was_open = scanner.document_feeder().cover_is_open();
