@@ -49,17 +49,25 @@ public:
     }
 
 private:
-    // Returns whether the copies go on.
+    // Returns whether the screen stays.
     bool follow_job()
     {
         bool runs = panel_is_copy_job(ui_app_status_jobtype_get());
         uiapp_state_t next = jobsts_new(screen_.home().copying, screen_.status);
         if (next == UI_STATE_COPY_CANCELING)
             is_cancelled_ = true;
-        if (runs)
+        if (runs || (tells_of_loss() && screen_.key == KEY_NONE && !panel_is_job_screen(next)))
             return true;
         screen_.leave(panel_is_job_screen(next) ? next : screen_.home().home);
         return false;
+    }
+
+    // The copy was given up, but not by the STOP key: by the feeder's cover, by a lack of memory,
+    // by a host. The user is told until a key is pressed.
+    bool tells_of_loss() const
+    {
+        return !is_stopped_ && ui_sys_copy_is_cancelled() &&
+               !panel_is_copy_job(ui_app_status_jobtype_get());
     }
 
     void answer(const char *text)
@@ -94,7 +102,7 @@ private:
                 answer("cancel");
             else
                 LOG_LINE(log_id, LOG_NOTICE, "CP_copying:cancelled,not cancel again\n");
-            is_cancelled_ = true;
+            is_cancelled_ = is_stopped_ = true;
             break;
         default:
             break;
@@ -106,7 +114,9 @@ private:
         bool printer_asks = screen_.status.sts == word_manual_duplex;
         if (printer_asks || panel_is_error(sts_msg().msgT) || notify_delay_active())
             return;
-        if (is_cancelled_)
+        if (tells_of_loss())
+            panel_show(panel_text::job_cancelled);
+        else if (is_cancelled_)
             panel_show(panel_text::cancelling);
         else if (question_.waits())
             panel_copy_show_prompt();
@@ -118,6 +128,7 @@ private:
     panel_screen screen_;
     next_page_question question_{ui_mode_copying};
     bool is_cancelled_ = false;
+    bool is_stopped_ = false;  // by the key
 };
 
 }  // namespace

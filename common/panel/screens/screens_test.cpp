@@ -5,7 +5,10 @@
 #include "common/panel/status/panel_status.h"
 #include "common/panel/status/sys_status.h"
 #include "common/print/parsers/acl/burn_flash.h"
+#include "common/scan/manager/scanman.h"
+#include "common/scan/support/scan_config.h"
 #include "common/services/ipp/identify.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/power/pwr_mgr.h"
 #include "testing/test_job.h"
 
@@ -146,4 +149,15 @@ TEST_F(Screens, say_that_an_update_failed)
     EXPECT_EQ(look(), "Firmware update\nNo Shutdown");
     aclburnflash_notify_observers(burn_failed);
     EXPECT_EQ(look(), "FW update failed\nPls Restart");
+}
+
+TEST_F(Screens, say_that_somebody_else_has_ended_a_copy)
+{
+    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    order("tap start");
+    ASSERT_TRUE(wait_until([] { return ui_mode_get() == ui_mode_copying; }));
+    sjm_cancel_current_job();
+    EXPECT_TRUE(wait_until([this] { return look().starts_with("Job cancel!"); }));
+    EXPECT_THAT(press("copy"), testing::StartsWith("100%"));
 }

@@ -199,6 +199,11 @@ bool ui_sys_copy_needs_user()
     return copy.needs_user;
 }
 
+bool ui_sys_copy_is_cancelled()
+{
+    return copy.is_cancelled;
+}
+
 ui_sys_copy_progress ui_sys_copy_get_progress()
 {
     std::uint32_t pages = copy.sheets_of_poster != 0 ? copy.sheets_of_poster : copy.pages;

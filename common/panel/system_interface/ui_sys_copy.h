@@ -18,6 +18,9 @@ int ui_sys_copy_response(const char *answer);
 // The copier waits for one of them.
 bool ui_sys_copy_needs_user();
 
+// The running or last copy was given up, by anybody.
+bool ui_sys_copy_is_cancelled();
+
 // --- progress
 
 struct ui_sys_copy_progress {
