@@ -3,27 +3,18 @@
 
     scripts/with-printer PRINTER --network nat -- common/scan/to_file/scan_to_file_client.py
 """
-import email
-import io
 import os
 import pathlib
-import socket
-import subprocess
 import sys
 import tempfile
-import threading
 import unittest
 
-from aiosmtpd.controller import Controller
-from aiosmtpd.smtp import AuthResult
 from PIL import Image
-from pyftpdlib.authorizers import DummyAuthorizer
-from pyftpdlib.handlers import FTPHandler
-from pyftpdlib.servers import FTPServer
 
 sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[3] / "scripts"))
 from client import RunningPrinter, wait_for
-from scan_servers import ACCOUNT, PASSWORD, SMTP_PASSWORD, THIS_COMPUTER, save_address, set_mail_server
+from real_servers import FtpFolder, Mailbox, pages_in
+from scan_servers import PASSWORD, SMTP_PASSWORD, THIS_COMPUTER, save_address, set_mail_server
 
 TYPES = {"tiff": 0, "jpg": 1, "pdf": 2}
 FTP, CONTACT, GROUP = 1, 2, 3
@@ -54,65 +45,13 @@ def colours_in(page):
     return [middle.getpixel((x, y)) for y in (0, 3) for x in (0, 3)]
 
 
-def pages_in(name, data):
-    """The pictures in a file, each judged by a reader of its type."""
-    if not name.endswith(".pdf"):
-        return [Image.open(io.BytesIO(data))]
-    with tempfile.TemporaryDirectory() as folder:
-        document = pathlib.Path(folder) / name
-        document.write_bytes(data)
-        subprocess.run(["qpdf", "--check", document], check=True, stdout=subprocess.DEVNULL)
-        subprocess.run(["pdfimages", "-j", document, f"{folder}/page"], check=True)
-        return [Image.open(io.BytesIO(file.read_bytes())) for file in sorted(pathlib.Path(folder).glob("page*"))]
-
-
-class Mailbox:
-    """Takes mails, unless `refusal` is an answer to their text."""
-
-    def __init__(self):
-        self.mails, self.refusal = [], None
-
-    async def handle_DATA(self, server, session, envelope):
-        if self.refusal:
-            return self.refusal
-        self.mails.append(envelope)
-        return "250 Taken"
-
-    def files(self, *mails):
-        """Of these mails, or of all."""
-        return [(part.get_filename(), part.get_payload(decode=True)) for mail in mails or self.mails
-                for part in email.message_from_bytes(mail.content).walk() if part.get_filename()]
-
-
-def check_login(server, session, envelope, mechanism, data):
-    return AuthResult(success=(data.login, data.password) == (ACCOUNT.encode(), PASSWORD.encode()),
-                      handled=False)
-
-
-def free_port():
-    with socket.create_server(("127.0.0.1", 0)) as probe:
-        return probe.getsockname()[1]
-
-
 class ScansToFiles(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
-        cls.mailbox = Mailbox()
-        cls.smtp = Controller(cls.mailbox, "127.0.0.1", free_port(), auth_require_tls=False,
-                              authenticator=check_login, auth_required=True)
-        cls.smtp.start()
-        set_mail_server(printer, cls.smtp.port)
-
-        cls.folder = work / "ftp"
-        cls.folder.mkdir()
-        users = DummyAuthorizer()
-        users.add_user("ann", PASSWORD, str(cls.folder), perm="elradfmwMT")
-        handler = type("Handler", (FTPHandler,), {"authorizer": users})
-        cls.ftp = FTPServer(("127.0.0.1", 0), handler)
-        threading.Thread(target=cls.ftp.serve_forever, daemon=True).start()
-
+        cls.mailbox, cls.folder = Mailbox(), FtpFolder(work / "ftp")
+        set_mail_server(printer, cls.mailbox.port)
         printer.command(f"http password {PASSWORD}")
-        server = {"server": f"{THIS_COMPUTER}/scans", "port": cls.ftp.address[1], "user": "ann"}
+        server = {"server": f"{THIS_COMPUTER}/scans", "port": cls.folder.port, "user": "ann"}
         save_address(printer, "contact", name="Ann", email="ann@example.org")
         save_address(printer, "contact", name="Bob", email="bob@example.org")
         save_address(printer, "group", name="Both", member=["Ann", "Bob"])
@@ -121,8 +60,8 @@ class ScansToFiles(unittest.TestCase):
 
     @classmethod
     def tearDownClass(cls):
-        cls.smtp.stop()
-        cls.ftp.close_all()
+        cls.mailbox.stop()
+        cls.folder.stop()
 
     def setUp(self):
         self.mailbox.mails.clear()
@@ -147,19 +86,12 @@ class ScansToFiles(unittest.TestCase):
                     wanted = COLOURS[(quarter + number) % 4]
                     self.assertTrue(all(abs(a - b) < 40 for a, b in zip(found, wanted)), (found, wanted))
 
-    def stored_files(self):
-        files = sorted(self.folder.glob("scans/*"), key=lambda file: (len(file.name), file.name))
-        contents = [(file.name, file.read_bytes()) for file in files]
-        for file in files:
-            file.unlink()
-        return contents
-
     def test_a_page_from_the_glass_arrives_in_each_format(self):
         printer.order(f"glass {make_page(0)}")
         for kind in TYPES:
             with self.subTest(kind):
                 self.scan(kind, FTP, "Files")
-                self.expect_pages(self.stored_files(), [0])
+                self.expect_pages(self.folder.take_files(), [0])
                 self.scan(kind, CONTACT, "Ann")
                 self.expect_pages(self.mailbox.files(), [0])
                 self.mailbox.mails.clear()
@@ -174,7 +106,7 @@ class ScansToFiles(unittest.TestCase):
         self.expect_pages(self.mailbox.files(), [0, 1, 2])
         printer.order("feeder " + sheets)
         self.scan("jpg", FTP, "Files")
-        self.expect_pages(self.stored_files(), [0, 1, 2])
+        self.expect_pages(self.folder.take_files(), [0, 1, 2])
 
     def test_no_mail_is_longer_than_ten_megabytes(self):
         noise = make_noise()
@@ -194,9 +126,9 @@ class ScansToFiles(unittest.TestCase):
         self.scan("jpg", CONTACT, "Ann", end=r"email send error")
         self.scan("jpg", FTP, "Locked", end=r"FTP send error")
         printer.command(f"oid set {SMTP_PASSWORD:#x} 0 wrong")
-        self.addCleanup(set_mail_server, printer, self.smtp.port)
+        self.addCleanup(set_mail_server, printer, self.mailbox.port)
         self.scan("jpg", CONTACT, "Ann", end=r"user or password")
-        self.assertEqual(self.mailbox.mails + self.stored_files(), [])
+        self.assertEqual(self.mailbox.mails + self.folder.take_files(), [])
 
 
 unittest.main()

@@ -8,24 +8,20 @@ import logging
 import os
 import pathlib
 import re
-import socket
 import sys
 import unittest
 
-from aiosmtpd.controller import Controller
-from aiosmtpd.smtp import AuthResult
-
 sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[3] / "scripts"))
 from client import RunningPrinter, wait_for
+from real_servers import Mailbox
+from scan_servers import ACCOUNT, SMTP_PASSWORD, SMTP_PORT, set_mail_server
 
 printer = RunningPrinter(os.environ["PRINTER_STATE"])
-THIS_COMPUTER = "10.0.2.2"  # as the printer sees it
-ACCOUNT, PASSWORD = "printer@example.org", "open-sesame"
-SERVER, PORT, USER, LOGIN = 0x01044C00, 0x01044D01, 0x01044E00, 0x01044F00
 ADDRESS = [0x01045000, 0x01045100, 0x01045200, 0x01045300]
 ADDRESS_ENABLED = [0x01045B01, 0x01045C01, 0x01045D01, 0x01045E01]
 ALERT_PAPER_EMPTY = 0x01045401
 TEST_MAIL = 0x01FE0300
+UNUSED_PORT = 9
 
 
 def set_value(oid, value):
@@ -36,39 +32,11 @@ def read_value(oid, field):
     return re.search(rf'"{field}":(-?\w+)', printer.command(f"oid get {oid:#x}"))[1]
 
 
-class Mailbox:
-    """Takes mails, unless `refusal` is an answer to their text."""
-
-    def __init__(self):
-        self.mails, self.refusal = [], None
-
-    async def handle_DATA(self, server, session, envelope):
-        if self.refusal:
-            return self.refusal
-        self.mails.append(envelope)
-        return "250 Taken"
-
-
-def check_login(server, session, envelope, mechanism, data):
-    is_right = (data.login, data.password) == (ACCOUNT.encode(), PASSWORD.encode())
-    return AuthResult(success=is_right, handled=False)
-
-
-def free_port():
-    with socket.create_server(("127.0.0.1", 0)) as probe:
-        return probe.getsockname()[1]
-
-
 class Emails(unittest.TestCase):
     def setUp(self):
         self.mailbox = Mailbox()
-        self.controller = Controller(self.mailbox, "127.0.0.1", free_port(), auth_require_tls=False,
-                                     authenticator=check_login, auth_required=True)
-        self.controller.start()
-        self.addCleanup(self.controller.stop)
-        for oid, value in ((SERVER, THIS_COMPUTER), (PORT, self.controller.port), (USER, ACCOUNT),
-                           (LOGIN, PASSWORD)):
-            set_value(oid, value)
+        self.addCleanup(self.mailbox.stop)
+        set_mail_server(printer, self.mailbox.port)
 
     def try_account(self):
         """Send a test mail, and return the result that the printer reports."""
@@ -90,9 +58,9 @@ class Emails(unittest.TestCase):
         for refusal, result in (("552 Too large", 89), ("554 No", 8)):
             self.mailbox.refusal = refusal
             self.assertEqual(self.try_account(), result)
-        set_value(LOGIN, "wrong")
+        set_value(SMTP_PASSWORD, "wrong")
         self.assertEqual(self.try_account(), 67)
-        set_value(PORT, free_port())
+        set_value(SMTP_PORT, UNUSED_PORT)
         self.assertEqual(self.try_account(), 7)
 
     def test_an_empty_tray_sends_a_mail_to_each_enabled_address(self):
