@@ -13,6 +13,7 @@ reaches this computer: with --network nat that is 10.0.2.2. Without it there are
 import argparse
 import http.client
 import http.server
+import itertools
 import pathlib
 import queue
 import sys
@@ -146,6 +147,28 @@ class Device:
                               "</p:Name></p:RequestedElements>")
         return text(answer, "JobState"), text(answer, "JobStateReason")
 
+    # --- scanning
+
+    def create_scan_job(self, name, source="Platen", dpi=300, color="RGB24", more=""):
+        """Return the job and the token that its pages are fetched with."""
+        answer, _ = self.call(
+            "scanner", "CreateScanJob",
+            f"{more}<p:ScanTicket><p:JobDescription><p:JobName>{escape(name)}</p:JobName>"
+            "<p:JobOriginatingUserName>peer</p:JobOriginatingUserName></p:JobDescription>"
+            f"<p:DocumentParameters><p:InputSource>{source}</p:InputSource><p:MediaSides><p:MediaFront>"
+            f"<p:ColorProcessing>{color}</p:ColorProcessing><p:Resolution><p:Width>{dpi}</p:Width>"
+            f"<p:Height>{dpi}</p:Height></p:Resolution></p:MediaFront></p:MediaSides>"
+            "</p:DocumentParameters></p:ScanTicket>")
+        return text(answer, "JobId"), text(answer, "JobToken")
+
+    def scanned_pages(self, job, token):
+        """Yield the pages as bitmaps, until a fault says that there are no more."""
+        for page in itertools.count(1):
+            yield self.call(
+                "scanner", "RetrieveImage",
+                f"<p:JobId>{job}</p:JobId><p:JobToken>{escape(token)}</p:JobToken>"
+                f"<p:DocumentDescription><p:DocumentName>{page}</p:DocumentName></p:DocumentDescription>")[1]
+
     # --- events
 
     def subscribe(self, service, events, address, destinations=()):
@@ -236,26 +259,17 @@ def print_files(device, host, files):
 
 
 def scan(device, folder, context, identifier):
-    """Answer the printer's offer: fetch all pages of a job, and return their number."""
-    answer, _ = device.call(
-        "scanner", "CreateScanJob",
-        f"<p:ScanIdentifier>{escape(identifier)}</p:ScanIdentifier>"
-        f"<p:DestinationToken>{device.destination_tokens[context]}</p:DestinationToken><p:ScanTicket>"
-        f"<p:JobDescription><p:JobName>{escape(context)}</p:JobName><p:JobOriginatingUserName>peer"
-        "</p:JobOriginatingUserName></p:JobDescription></p:ScanTicket>")
-    job, token = text(answer, "JobId"), text(answer, "JobToken")
-    for page in range(1, 1000):
-        try:
-            _, image = device.call(
-                "scanner", "RetrieveImage",
-                f"<p:JobId>{job}</p:JobId><p:JobToken>{escape(token)}</p:JobToken>"
-                f"<p:DocumentDescription><p:DocumentName>{page}</p:DocumentName></p:DocumentDescription>")
-        except Fault as fault:
-            print(fault, flush=True)
-            return page - 1
-        path = pathlib.Path(folder) / f"{context}-{job}-{page}.bmp"
-        path.write_bytes(image)
-        print(path, flush=True)
+    """Answer the printer's offer, and fetch all pages of the job."""
+    job, token = device.create_scan_job(
+        context, more=f"<p:ScanIdentifier>{escape(identifier)}</p:ScanIdentifier>"
+                      f"<p:DestinationToken>{device.destination_tokens[context]}</p:DestinationToken>")
+    try:
+        for page, image in enumerate(device.scanned_pages(job, token), 1):
+            path = pathlib.Path(folder) / f"{context}-{job}-{page}.bmp"
+            path.write_bytes(image)
+            print(path, flush=True)
+    except Fault as fault:
+        print(fault, flush=True)
 
 
 def offer(device, host, folder, names):

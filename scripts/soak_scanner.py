@@ -1,0 +1,174 @@
+"""The person who stands at the scanner: scans and copies one document after another, by every way.
+
+Some documents meet a mishap: somebody cancels, or the feeder jams or is opened.
+"""
+import contextlib
+import functools
+import io
+import random
+import tempfile
+import threading
+import time
+from http.client import HTTPException
+
+import wsd_peer
+from client import PATIENCE, comes_true, wait_for
+from real_servers import FtpFolder, Mailbox, pages_in
+from scan_host import COLOUR_DATA, GREY_DATA, ScanFailed, ScanHost, TcpChannel, UsbChannel
+from scan_servers import PASSWORD, THIS_COMPUTER, save_address, set_mail_server
+from soak_pages import Document, find_bar_code, read_bar_code
+
+SOURCES = {"glass": ("Platen", "Platen", 1 << 8), "feeder": ("Feeder", "ADF", 2 << 8)}  # eSCL, WSD, program
+LOST = OSError, HTTPException, wsd_peer.Fault, ScanFailed  # how a client notices that its scan has ended
+
+
+class ScannerUser:
+    def __init__(self, printer, usb_cable):
+        self.printer, self.usb_cable = printer, usb_cable
+        self.documents = []
+        # Each begins a scan, and returns what cancels it and what waits for its end.
+        self.ways = {
+            "eSCL": self.scan_by_escl, "WSD scan": self.scan_by_wsd, "copy": self.copy,
+            "scan over TCP": functools.partial(self.scan_by_program, TcpChannel),
+            "scan over USB": functools.partial(self.scan_by_program, UsbChannel),
+        }
+        self.add_destinations()
+
+    def add_destinations(self):
+        mailbox, folder = Mailbox(), FtpFolder(self.printer.state / "ftp")
+        set_mail_server(self.printer, mailbox.port)
+        self.printer.command(f"http password {PASSWORD}")
+        save_address(self.printer, "contact", name="Ann", email="ann@example.org")
+        save_address(self.printer, "ftp", name="Files", server=f"{THIS_COMPUTER}/scans", port=folder.port, user="ann",
+                     password=PASSWORD)
+        self.ways |= {"e-mail": functools.partial(self.send, mailbox, 2, "Ann"),
+                      "FTP": functools.partial(self.send, folder, 1, "Files")}
+
+    def copies(self):
+        return [document for document in self.documents if document.port.startswith("copy")]
+
+    def scans(self):
+        return [document for document in self.documents if not document.port.startswith("copy")]
+
+    def use(self):
+        document = self.place(random.choice([*self.ways]), is_whole=random.random() > 0.3)
+        cancel, finish = self.ways[document.port](document)
+        if document.is_whole:
+            finish()
+        else:
+            mishap = threading.Timer(random.random() * 3, self.choose_mishap(document, cancel))
+            mishap.start()
+            with contextlib.suppress(*LOST):
+                finish()
+            mishap.join()
+        self.tidy_up()
+
+    def place(self, way, is_whole=True):
+        document = Document(way, random.choice([*SOURCES]))
+        document.is_whole = is_whole
+        self.documents.append(document)
+        with tempfile.TemporaryDirectory() as folder:
+            self.printer.order(" ".join([document.format, *document.draw(folder)]))
+        if document.format == "feeder":
+            wait_for(lambda: b"ScannerAdfLoaded" in self.printer.escl_request("GET", "/eSCL/ScannerStatus")[2],
+                     "the feeder to feel its paper")
+        return document
+
+    def choose_mishap(self, document, cancel):
+        def try_to_cancel():
+            with contextlib.suppress(*LOST):  # the scan may be over
+                cancel()
+        mishaps = [try_to_cancel]
+        if document.format == "feeder":
+            mishaps += [functools.partial(self.printer.order, "jam feeder"), self.open_feeder]
+        return random.choice(mishaps)
+
+    def open_feeder(self):
+        self.printer.order("open feeder")
+        time.sleep(random.random())
+        self.printer.order("close feeder")
+
+    def tidy_up(self):
+        self.printer.order("feeder empty")
+        self.printer.order("clear")
+
+    # --- the ways
+
+    def scan_by_escl(self, document):
+        job = self.printer.escl_job(SOURCES[document.format][0], random.random() < 0.5,
+                                    random.choice([150, 200, 300]))
+
+        def finish():
+            for page in self.printer.escl_pages(job):
+                document.found.append(read_bar_code(io.BytesIO(page)))
+        return lambda: self.printer.escl_request("DELETE", job), finish
+
+    def scan_by_wsd(self, document):
+        device = wsd_peer.Device(f"http://localhost:{self.printer.ports['wsd']}")
+
+        def begin():
+            with contextlib.suppress(wsd_peer.Fault):  # others have the scanner
+                return device.create_scan_job("scan", SOURCES[document.format][1], random.choice([75, 150, 300]),
+                                              random.choice(["RGB24", "Grayscale8"]))
+        job, token = wait_for(begin, "the scanner", PATIENCE)
+
+        def finish():
+            with contextlib.suppress(wsd_peer.Fault):  # says that there are no more
+                for page in device.scanned_pages(job, token):
+                    document.found.append(read_bar_code(io.BytesIO(page)))
+        return lambda: device.cancel_job("scanner", job), finish
+
+    def scan_by_program(self, kind_of_channel, document):
+        ends = contextlib.ExitStack()
+        if kind_of_channel is UsbChannel:
+            ends.enter_context(self.usb_cable)
+        host = ScanHost(ends.enter_context(kind_of_channel(self.printer)))
+
+        def lock():
+            with contextlib.suppress(ScanFailed):
+                host.lock()
+                return True
+        wait_for(lock, "the scanner", PATIENCE)
+        is_grey = random.random() < 0.5
+
+        def finish():
+            with ends:
+                for page in host.scan(resolution=random.choice([75, 150, 300]), flags=SOURCES[document.format][2],
+                                      scan_type=not is_grey, data_type=GREY_DATA if is_grey else COLOUR_DATA,
+                                      remote_scan=random.random() < 0.3):
+                    document.found.append(find_bar_code(page.image))
+                host.release()
+        return host.cancel, finish
+
+    def send(self, server, mode, name, document):
+        kind, colour = random.choice([0, 1, 2]), random.choice(["color", "mono"])
+        start = f"catch {{s2f /tmp 75 {random.choice([75, 150, 300])} {colour} {kind} {mode} {name}}}"
+        wait_for(lambda: "Fail to start" not in self.printer.command(start), "the scanner", PATIENCE)
+
+        def finish():
+            wait_for(lambda: "ScanToMemCard" not in self.printer.command("sjm list"), f"the end of {document}", PATIENCE)
+            for name, data in server.take_files():
+                document.found += map(find_bar_code, pages_in(name, data))
+        return lambda: self.printer.command("s2f_c"), finish
+
+    def copy(self, document):
+        seen = len(self.printer.console())
+        wait_for(lambda: "copy job started" in self.printer.command("catch {copy job}"), "the copier", PATIENCE)
+        return lambda: self.printer.command("copy cancel"), lambda: self.wait_for_copy(document, seen)
+
+    def wait_for_copy(self, document, seen):
+        wait_for(lambda: "copy job ended" in self.printer.console()[seen:], f"the end of {document}", PATIENCE)
+
+    def copy_at_panel(self):
+        """Nobody may print, or the panel is taken. Return what waits for the end of the copy."""
+        document = self.place("copy by the panel")
+        if "Reset paper?" in self.printer.panel():
+            self.printer.order("press ok 3")
+        seen = len(self.printer.console())
+        wait_for(lambda: self.printer.order("press copy start") or
+                 comes_true(lambda: "CPYAPP" in self.printer.console()[seen:], 3), "the copier")
+
+        def finish():
+            self.wait_for_copy(document, seen)
+            self.tidy_up()
+        return finish
