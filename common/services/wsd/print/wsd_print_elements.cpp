@@ -192,6 +192,7 @@ constexpr struct {
     state_row row;
 } consumable_states[] = {
     {CONSUMABLE_STATUS_MISSING, {0, "Stopped", "MarkerFailure", "MarkerFailure"}},
+    {CONSUMABLE_STATUS_MISMATCH, {0, "Stopped", "MarkerFailure", "MarkerFailure"}},
     {CONSUMABLE_STATUS_OUT, {0, "Stopped", "MarkerSupplyEmpty", "MarkerSupplyEmpty"}},
     {CONSUMABLE_STATUS_LOW, {0, "Idle", "MarkerSupplyLow", "MarkerSupplyLow"}},
 };

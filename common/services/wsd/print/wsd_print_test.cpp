@@ -195,6 +195,29 @@ TEST_F(WsdPrint, refuses_documents_that_it_cannot_take)
     EXPECT_EQ(client.call("SetEventRate", "<s:EventRate>601</s:EventRate>"), "wprt:InvalidArgs ()");
 }
 
+TEST_F(WsdPrint, tells_why_it_does_not_print)
+{
+    constexpr struct {
+        const char *order, *state, *reason;
+    } cases[] = {
+        {"open", "Stopped", "DoorOpen"},
+        {"close", "Idle", "None"},
+        {"cartridge low", "Idle", "MarkerSupplyLow"},
+        {"cartridge empty", "Stopped", "MarkerSupplyEmpty"},
+        {"cartridge out", "Stopped", "MarkerFailure"},
+        {"cartridge foreign", "Stopped", "MarkerFailure"},
+    };
+    for (const auto &[wish, state, reason] : cases) {
+        order(wish);
+        board.run_for(5s);
+        print_client client;
+        client.call("GetPrinterElements",
+                    "<s:RequestedElements><s:Name>s:PrinterStatus</s:Name></s:RequestedElements>");
+        EXPECT_EQ(client.text("PrinterState"), state) << wish;
+        EXPECT_EQ(client.text("PrinterPrimaryStateReason"), reason) << wish;
+    }
+}
+
 // A request without a document may be followed by one that has it, but not for ever.
 TEST_F(WsdPrint, gives_a_job_up_that_gets_no_document)
 {
