@@ -43,6 +43,7 @@ struct receiver {
 struct subscription {
     event_subscription about;
     const web_service *service;
+    std::string manager;  // where it is renewed and ended: a URI
     receiver notify_to;
     std::optional<receiver> end_to;
     std::vector<std::string> actions;  // none: all events
@@ -207,13 +208,25 @@ soap_result read_subscription(const xml_element_t &request, subscription &wanted
     return {};
 }
 
-bool add(const subscription &wanted)
+// The service learns of the subscription before anything can end it.
+bool add(const subscription &wanted, const xml_element_t &request, xml_writer &answer)
 {
     mutex_guard guard{subscriptions.lock};
     if (subscriptions.all.size() >= most_subscriptions)
         return false;
     subscriptions.all.push_back(wanted);
+    if (wanted.service->on_subscribe)
+        wanted.service->on_subscribe(wanted.about, request, answer);
     return true;
+}
+
+void write_manager(xml_writer &out, const subscription &managed)
+{
+    out.element("wse:SubscriptionManager", [&] {
+        out.element("wsa:Address", managed.manager);
+        out.element("wsa:ReferenceParameters",
+                    [&] { out.element("wse:Identifier", managed.about.id); });
+    });
 }
 
 void write_expiry(xml_writer &out, std::uint32_t ticks_left)
@@ -256,22 +269,18 @@ soap_result subscriptions_subscribe(const web_service *service, service_call &ca
 {
     if (!service)
         return {&soap_action_not_supported, call.message.action};
-    subscription wanted{.service = service};
+    subscription wanted{.service = service, .manager = http_own_origin(call.http) + service->path};
     if (soap_result result = read_subscription(call.request, wanted); result.fault)
         return result;
-    if (!add(wanted))
+    xml_writer more{xml_writer::fragment};
+    if (!add(wanted, call.request, more))
         return {&too_many};
     watch_expiry();
     xml_writer &out = call.answer;
     out.element("wse:SubscribeResponse", {{"xmlns:wse", wse_namespace}}, [&] {
-        out.element("wse:SubscriptionManager", [&] {
-            out.element("wsa:Address", http_own_origin(call.http) + service->path);
-            out.element("wsa:ReferenceParameters",
-                        [&] { out.element("wse:Identifier", wanted.about.id); });
-        });
+        write_manager(out, wanted);
         write_expiry(out, wanted.ticks_left());
-        if (service->on_subscribe)
-            service->on_subscribe(wanted.about, call.request, out);
+        out.add_markup(more.text());
     });
     return {};
 }
@@ -308,11 +317,7 @@ void web_services_end_subscriptions()
             continue;
         auto write = [&](xml_writer &out) {
             out.element("wse:SubscriptionEnd", {{"xmlns:wse", wse_namespace}}, [&] {
-                out.element("wse:SubscriptionManager", [&] {
-                    out.element("wsa:Address", each.service->path);
-                    out.element("wsa:ReferenceParameters",
-                                [&] { out.element("wse:Identifier", each.about.id); });
-                });
+                write_manager(out, each);
                 out.element("wse:Status", std::string{wse_namespace} + "/SourceShuttingDown");
             });
         };

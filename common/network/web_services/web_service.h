@@ -51,7 +51,7 @@ struct web_service {
     const char *wsdl = nullptr;  // the name of its WSDL file below the namespace
 
     // Both may be null, and run in any thread.
-    // `request` is the element "Subscribe"; `answer` is within "SubscribeResponse".
+    // `request` is the element "Subscribe"; `answer` is within "SubscribeResponse". Must not wait.
     void (*on_subscribe)(const event_subscription &subscription, const xml_element_t &request,
                          xml_writer &answer) = nullptr;
     // Also after the subscription has expired, or its client couldn't be reached.

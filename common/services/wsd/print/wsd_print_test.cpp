@@ -7,6 +7,7 @@
 #include "common/services/channels/document_fixture.h"
 #include "common/services/jobs/smjob.h"
 #include "common/services/jobs/values/smjob_values.h"
+#include "common/services/wsd/wsd.h"
 #include "common/services/wsd/wsd_fixture.h"
 #include "common/services/wsd/wsd_jobs.h"
 #include "testing/mutations.h"
@@ -287,6 +288,20 @@ TEST_F(WsdPrint, keeps_subscriptions_until_they_end)
     EXPECT_EQ(later.manage("GetStatus", second), "200");
     board.run_for(3601s);
     EXPECT_EQ(print_client{}.manage("GetStatus", second), "wse:InvalidMessage (Identifier)");
+}
+
+TEST_F(WsdPrint, takes_leave_of_subscribers_when_it_is_switched_off)
+{
+    event_receiver events{5357};
+    print_client client;
+    EXPECT_EQ(
+        client.subscribe(events.address(), "PT1H",
+                         "<v:EndTo><a:Address>" + events.address() + "</a:Address></v:EndTo>"),
+        "200");
+    std::string manager = client.text("Address"), id = client.text("Identifier");
+    EXPECT_EQ(manager, "http://printer:4499/printer");
+    wsd_set_enabled(false);
+    EXPECT_THAT(events.take("SubscriptionEnd"), AllOf(HasSubstr(manager), HasSubstr(id)));
 }
 
 // They accept connections, and say nothing.
