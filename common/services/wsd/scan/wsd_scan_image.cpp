@@ -151,7 +151,7 @@ mem_owner<void> wsd_scan_image::convert(const std::uint8_t *rows, std::uint32_t 
     auto *line = static_cast<std::uint8_t *>(lines.get());
     for (std::uint32_t i = 0; line && i < count; ++i) {
         if (params_.color == wsd_black_and_white)
-            wsd_scan_pack_mono_row(rows, size_.pixels, line);
+            wsd_scan_pack_mono_row(rows, params_.pixels_per_line, line);
         else
             std::memcpy(line, rows, std::min(bytes_per_line, size_.bytes_per_row()));
         rows += size_.bytes_per_row();

@@ -3,7 +3,9 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
+#include "common/scan/client/page_queue.h"
 #include "common/services/wsd/scan/wsd_scan_fixture.h"
+#include "common/services/wsd/scan/wsd_scan_image.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
 
 using namespace testing;
@@ -93,6 +95,23 @@ TEST_F(WsdScan, keeps_a_page_for_a_slow_client)
     wsd_scan_client next;
     EXPECT_EQ(next.create_job(), 200) << "nobody fetched the page";
     EXPECT_EQ(read_bitmap(next.retrieve_image()).width, 300);
+}
+
+TEST_F(WsdScan, cuts_rows_that_are_wider_than_the_page)
+{
+    constexpr std::uint32_t width = 40, rows = 2;
+    auto *data = static_cast<std::uint8_t *>(mem_malloc(width * rows));
+    std::fill_n(data, width, 0);             // a black row
+    std::fill_n(data + width, width, 0xFF);  // a white one
+    page_queue pages;
+    wsd_scan_image image;
+    image.begin_job(pages,
+                    {.pixels_per_line = 32, .lines = rows, .color = wsd_black_and_white, .dpi = 75},
+                    {.padded_pixels = width, .pixels = width, .rows = rows, .bits_per_pixel = 8});
+    ASSERT_TRUE(image.add_rows({.data = data, .rows = rows}));
+    page_piece piece = pages.take(TX_NO_WAIT);
+    ASSERT_EQ(piece.length, 8u);
+    EXPECT_EQ(std::memcmp(piece.bytes.get(), "\0\0\0\0\xFF\xFF\xFF\xFF", 8), 0);
 }
 
 TEST_F(WsdScan, refuses_what_it_cannot_do)
