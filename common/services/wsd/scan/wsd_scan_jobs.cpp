@@ -76,6 +76,13 @@ bool cancel(std::uint32_t job_id, wsd_reason reason)
     return was_active;
 }
 
+// False also while other scans have taken up all settings.
+bool is_beyond_scanner(const wsd_scan_ticket &ticket)
+{
+    scanvar_owner settings = wsd_scanapp_set_scan_params(ticket);
+    return settings && !scanvar_is_fit(settings.get());
+}
+
 // --- new jobs
 
 // Waits for the end of the scan before, if it's nearly over. Returns 0 when it isn't.
@@ -84,17 +91,14 @@ std::uint32_t create_job(const std::shared_ptr<wsd_scan_details> &details)
     std::uint32_t job_id = 0;
     for (std::uint32_t waited = 0; waited < longest_scanner_wait_ticks; waited += poll_ticks) {
         if (wsd_scanapp_is_ready())
-            job_id =
-                wsd_new_job(wsd_protocol::scan, details->valid.job_name, details->valid.user_name);
+            job_id = wsd_new_job(wsd_protocol::scan, details->valid.job_name,
+                                 details->valid.user_name, details);
         if (job_id != 0)
             break;
         tx_thread_sleep(poll_ticks);
     }
     for (wsd_state state : {wsd_state::started, wsd_state::pending}) {
-        if (wsd_change_job(job_id, [&](wsd_job &job) {
-                job.details = details;
-                job.state = state;
-            }))
+        if (wsd_change_job(job_id, [=](wsd_job &job) { job.state = state; }))
             wsd_scan_post_job_status(job_id);
     }
     return job_id;
@@ -117,6 +121,7 @@ bool start(std::uint32_t job_id, const std::shared_ptr<wsd_scan_details> &detail
 {
     if (!wsd_scanapp_start_job(job_id, details, std::move(settings))) {
         wsd_end_job(job_id, wsd_state::canceled, wsd_reason::none);
+        wsd_scan_post_job_end(job_id);
         wsd_scanto_scan_done(wsd_scanto_status::aborted, job_id);
         return false;
     }
@@ -343,8 +348,7 @@ soap_result wsd_scan_validate_ticket(service_call &call)
 {
     wsd_scan_ticket ticket =
         wsd_scan_read_ticket(call.request.child({wsd_scan_namespace, "ScanTicket"}));
-    bool is_valid = wsd_scan_validate_scan_ticket(ticket) &&
-                    scanvar_is_fit(wsd_scanapp_set_scan_params(ticket).get());
+    bool is_valid = wsd_scan_validate_scan_ticket(ticket) && !is_beyond_scanner(ticket);
     call.answer.element("wscn:ValidationInfo", [&] {
         call.answer.element("wscn:ValidTicket", is_valid ? "true" : "false");
         write_image_information(call.answer, get_image_params(ticket));
