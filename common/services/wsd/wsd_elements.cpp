@@ -2,6 +2,14 @@
 
 #include <algorithm>
 
+// Some clients write the attribute without the service's prefix.
+bool wsd_must_honor(const xml_element_t &element)
+{
+    return std::ranges::any_of(element.attributes, [](const xml_element_t::item &each) {
+        return each.local == "MustHonor" && (each.value == "true" || each.value == "1");
+    });
+}
+
 soap_result wsd_write_elements(service_call &call, const web_service &service, const char *list,
                                std::span<const wsd_element> table, const wsd_job &job)
 {

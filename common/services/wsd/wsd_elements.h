@@ -1,5 +1,4 @@
-// wsd_elements.h: answers requests for elements of the printer, the scanner or a job by their
-// names.
+// wsd_elements.h: what both services do with the elements of tickets and answers.
 #pragma once
 
 #include <span>
@@ -7,6 +6,11 @@
 #include "common/network/web_services/web_service.h"
 
 struct wsd_job;
+
+// Whether the client insists on what this element of its ticket says.
+bool wsd_must_honor(const xml_element_t &element);
+
+// --- answers to requests for elements of the printer, the scanner or a job by their names
 
 struct wsd_element {
     std::string_view name;  // without the service's prefix

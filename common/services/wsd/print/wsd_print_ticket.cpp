@@ -7,6 +7,7 @@
 #include "common/pages/media/media.h"
 #include "common/services/wsd/print/wsd_print.h"
 #include "common/services/wsd/wsd_config.h"
+#include "common/services/wsd/wsd_elements.h"
 #include "common/services/wsd/wsd_log.h"
 
 namespace {
@@ -118,13 +119,6 @@ const xml_element_t *find_ticket_element(const xml_element_t &processing, const 
     return place ? place->child({wsd_print_namespace, row.name}) : nullptr;
 }
 
-bool insists(const xml_element_t &element)
-{
-    return std::ranges::any_of(element.attributes, [](const xml_element_t::item &each) {
-        return each.local == "MustHonor" && (each.value == "true" || each.value == "1");
-    });
-}
-
 bool is_allowed(const xml_element_t &element, const ticket_row &row)
 {
     words allowed = row.allowed();
@@ -205,7 +199,7 @@ const char *wsd_print_check_ticket(const xml_element_t &ticket)
          {"Sides", "Direction", "PagesPerSheet", "PrintQuality", "Resolution"}) {
         const ticket_row &row = *std::ranges::find(ticket_rows, checked, &ticket_row::name);
         const xml_element_t *element = find_ticket_element(*processing, row);
-        if (element && insists(*element) && !is_allowed(*element, row))
+        if (element && wsd_must_honor(*element) && !is_allowed(*element, row))
             return row.name;
     }
     return nullptr;

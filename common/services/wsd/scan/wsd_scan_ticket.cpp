@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "common/services/wsd/wsd_elements.h"
 #include "common/services/wsd/wsd_log.h"
 
 namespace {
@@ -17,7 +18,7 @@ constexpr const char *input_sources[] = {"Platen", "ADF"};
 constexpr const char *film_scan_modes[] = {"NotApplicable", "ColorSlideFilm", "ColorNegativeFilm",
                                            "BlackandWhiteNegativeFilm"};
 constexpr const char *content_types[] = {"Auto", "Text", "Photo", "Mixed"};
-constexpr const char *not_supported[] = {"false"};
+constexpr const char *not_supported[] = {"false", "0"};
 constexpr const char *rotations[] = {"0"};
 constexpr const char *colors[] = {"BlackAndWhite1", "Grayscale8", "RGB24"};
 constexpr int resolutions[] = {75, 150, 300};
@@ -93,15 +94,6 @@ const xml_element_t *find(const xml_element_t *from, std::string_view path)
     return from;
 }
 
-bool insists(const xml_element_t &element)
-{
-    for (const char *name_space : {wsd_scan_namespace, ""}) {
-        if (const std::string *mark = element.attribute({name_space, "MustHonor"}))
-            return *mark == "true" || *mark == "1";
-    }
-    return false;
-}
-
 int read_value(const wsd_scan_choice &choice, std::string_view text)
 {
     int value = wsd_scan_ticket::unknown_value;
@@ -124,7 +116,7 @@ wsd_scan_ticket::value_t read_element(const xml_element_t &parameters, const ele
     if (!found)
         return {};
     return {.is_given = true,
-            .must_honor = insists(*marked),
+            .must_honor = wsd_must_honor(*marked),
             .value = read_value(row.choice, found->text)};
 }
 

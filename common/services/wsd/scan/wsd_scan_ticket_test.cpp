@@ -84,6 +84,8 @@ TEST(WsdScanTicket, replaces_what_is_not_supported_unless_the_client_insists)
         {"<s:ImagesToTransfer", ">x</s:ImagesToTransfer>", element::images_to_transfer, 1, false},
         {"<s:InputSize", "><s:DocumentSizeAutoDetect>true</s:DocumentSizeAutoDetect></s:InputSize>",
          element::detects_size, 0, false},
+        {"<s:InputSize", "><s:DocumentSizeAutoDetect>0</s:DocumentSizeAutoDetect></s:InputSize>",
+         element::detects_size, 1, true},
         {"<s:InputSize",
          "><s:InputMediaSize><s:Height>12000</s:Height></s:InputMediaSize></s:InputSize>",
          element::input_height, 11700, false},
