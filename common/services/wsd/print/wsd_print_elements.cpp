@@ -56,7 +56,7 @@ void wsd_get_printer_configuration(xml_writer &out, const wsd_job &)
     });
     out.element("wprt:Consumables", [&] {
         for (unsigned i = 0; i < consumable_get_num_consumables(); ++i)
-            wsd_print_fill_consumable(out, i);
+            wsd_print_fill_consumable(out, i, consumable_get_percent_remaining(i));
     });
     tray_config_t trays = wsd_print_get_trays();
     out.element("wprt:InputBins", [&] {
@@ -265,12 +265,12 @@ const char *wsd_print_consumable_name(unsigned consumable)
     return name ? name : "unknown";
 }
 
-void wsd_print_fill_consumable(xml_writer &out, unsigned consumable)
+void wsd_print_fill_consumable(xml_writer &out, unsigned consumable, unsigned percent_left)
 {
     std::string color = wsd_print_consumable_name(consumable);
     out.element("wprt:ConsumableEntry", {{"Name", color + "Supply"}}, [&] {
         out.element("wprt:Type", wsd_oem_get_config().consumable_type);
         out.element("wprt:Color", color);
-        out.element("wprt:Level", consumable_get_percent_remaining(consumable));
+        out.element("wprt:Level", percent_left);
     });
 }

@@ -16,6 +16,6 @@ void wsd_print_write_state(xml_writer &out, print_status word);
 void wsd_print_get_job_status(xml_writer &out, const wsd_job &job);
 void wsd_print_write_job_summary(xml_writer &out, const wsd_job &job);
 void wsd_print_write_job_end(xml_writer &out, const wsd_job &job);
-void wsd_print_fill_consumable(xml_writer &out, unsigned consumable);
+void wsd_print_fill_consumable(xml_writer &out, unsigned consumable, unsigned percent_left);
 // "Black".
 const char *wsd_print_consumable_name(unsigned consumable);

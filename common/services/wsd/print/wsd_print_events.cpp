@@ -114,8 +114,10 @@ void wsd_print_toner_level_cb(unsigned consumable)
         notify("PrinterElementsChangeEvent", [&](xml_writer &out) {
             out.element("wprt:ElementChanges", [&] {
                 out.element("wprt:PrinterConfiguration", [&] {
-                    out.element("wprt:Consumables",
-                                [&] { wsd_print_fill_consumable(out, consumable); });
+                    out.element("wprt:Consumables", [&] {
+                        wsd_print_fill_consumable(
+                            out, consumable, consumable_get_percent_remaining_stepped(consumable));
+                    });
                 });
             });
         });

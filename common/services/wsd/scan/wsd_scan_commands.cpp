@@ -105,6 +105,10 @@ int wsd_scan_cmd_services(int argc, char **argv)
 {
     if (argc != 2)
         return CMD_USAGE_ERROR;
+    if (wsd_scanto_list_hosts().empty()) {
+        cmd_printf("Host list is empty\n");
+        return CMD_OK;
+    }
     unsigned long count = 0;
     for (const wsd_scan_dest_t &each : wsd_scanto_list_destinations()) {
         if (each.host == number(argv[1]))

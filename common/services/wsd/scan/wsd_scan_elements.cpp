@@ -151,6 +151,7 @@ const wsd_scan_details &details_of(const wsd_job &job)
 
 void wsd_scan_get_scan_job_status(xml_writer &out, const wsd_job &job)
 {
+    wsd_job_dump(__func__, job);
     out.element("wscn:JobId", job.id);
     wsd_scan_write_job_state(out, job);
     out.element("wscn:JobCreatedTime", wsd_time_text(job.created_time));
@@ -187,6 +188,8 @@ void write_summaries(xml_writer &out, bool active)
     for (const wsd_job &job : wsd_list_jobs(wsd_protocol::scan)) {
         if (job.active != active)
             continue;
+        if (active)
+            wsd_job_dump(__func__, job);
         out.element("wscn:JobSummary", [&] {
             out.element("wscn:JobId", job.id);
             out.element("wscn:JobName", job.name);
