@@ -15,7 +15,6 @@ namespace {
 
 constexpr std::uint32_t basic_rates = 0x0D4F;
 constexpr std::uint8_t inactivity_setting[4] = {234, 10};
-constexpr std::uint8_t group_key_link = 1;
 
 int map_link(const arvowifi_vif &vif, std::uint8_t link_id, bool unmap)
 {
@@ -183,7 +182,7 @@ void arvowifi_stop_ap(arvowifi_vif &vif)
             arvowifi_sta_del(vif, id);
     }
     if (vif.join_status == ARVO_AP_STARTED) {
-        arvowifi_del_key(vif, false, group_key_link);
+        arvowifi_del_key(vif, false, arvo_group_key_link);
         wsm_reset(vif.id);
         wsm_set_doze(true, vif.id);
     }

@@ -82,9 +82,11 @@ status_code check_auth(const arvowifi_vif &vif, byte_span frame, const wifi_addr
         }
         return SUCCESS;
     }
+    // Only the key proves anything: the challenge itself went out in the clear.
+    bool is_enciphered = frame[1] & WIFI_PROTECTED;
     candidate *known = find_candidate(station);
     byte_span text = wifi_read_elements(wifi_elements_of(frame)).challenge;
-    if (!known || !std::ranges::equal(text, known->challenge))
+    if (!known || !is_enciphered || !std::ranges::equal(text, known->challenge))
         return CHALLENGE_FAILED;
     known->is_authenticated = true;
     return SUCCESS;

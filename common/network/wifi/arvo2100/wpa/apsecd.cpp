@@ -131,6 +131,12 @@ int apsecd_start_security(arvowifi_vif &vif)
              config.key_mgmt, config.group);
     if (int error = arvowifi_ap_start_bss(vif); error != 0)
         return error;
+    if (config.key_mgmt == WIFI_KEY_MGMT_WEP) {
+        // A guest proves a shared key before it associates.
+        arvowifi_set_wep_key(vif, config.key, config.group, config.wep_key_index,
+                             arvo_group_key_link);
+        arvowifi_set_wep_default_key(vif);
+    }
     if (config.protocols != 0) {
         vif.authenticator->gtk.resize(eapol_key_length(config.group));
         crypto_random(vif.authenticator->gtk);
@@ -147,10 +153,6 @@ int apsecd_assoc_event(arvowifi_vif &vif, byte_span request, std::uint8_t link_i
     const arvowifi_security_config &config = vif.config;
     if (link_id == 0 || link_id > arvo_max_links)
         return FULL;
-    if (config.key_mgmt == WIFI_KEY_MGMT_WEP) {
-        arvowifi_set_wep_key(vif, config.key, config.group, config.wep_key_index, link_id);
-        arvowifi_set_wep_default_key(vif);
-    }
     std::optional<wifi_header> header = wifi_read_header(request);
     if (!header)
         return UNSPECIFIED;

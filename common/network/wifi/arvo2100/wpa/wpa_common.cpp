@@ -64,8 +64,7 @@ int wpa_common_install_ptk(arvowifi_vif &vif, const eapol_ptk &ptk, std::uint32_
 int wpa_common_install_gtk(arvowifi_vif &vif, byte_span key, std::uint32_t cipher,
                            std::uint8_t key_index)
 {
-    constexpr std::uint8_t group_link = 1;
-    return install(vif, key, cipher, false, key_index, group_link);
+    return install(vif, key, cipher, false, key_index, arvo_group_key_link);
 }
 
 void wpa_comm_init_extra_ie(arvowifi_vif &vif)
