@@ -28,8 +28,7 @@ std::uint16_t find_waiting()
 // The module hasn't said that the beacon has gone out.
 void arvowifi_mcast_timeout(void *, std::uintptr_t)
 {
-    if (arvo_link_has_frames(0))
-        arvo_set_group_delivery(true);
+    arvo_set_group_delivery(true);
 }
 
 void arvo_set_tim_work(arvowifi_vif &vif)

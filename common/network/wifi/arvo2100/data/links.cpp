@@ -48,8 +48,9 @@ bool arvo_group_delivery_is_on()
 
 void arvo_set_group_delivery(bool on)
 {
-    links.group_delivery = on;
-    if (on)
+    // Otherwise the next group frame would go out before a beacon has announced it.
+    links.group_delivery = on && arvo_link_has_frames(0);
+    if (links.group_delivery)
         arvo_bh_wakeup();
 }
 

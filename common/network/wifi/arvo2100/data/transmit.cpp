@@ -41,6 +41,7 @@ unsigned queue_of(std::uint8_t tid)
 
 std::size_t count_waiting(unsigned if_id)
 {
+    irq_guard masked;
     std::size_t count = 0;
     for (const auto &queue : tx.queues)
         count += std::ranges::count(queue, if_id, &arvo_tx_frame::if_id);
@@ -171,6 +172,18 @@ void arvowifi_tx_confirm_mgmt(const arvo_tx_frame &frame)
         arvowifi_wpa_event_queue(vif, ARVO_EVENT_EAP_TX_STATUS, [&vif] { wpa_eapol_sent(vif); });
 }
 
+// What tells a station that it has to go, must still reach it.
+void keep_management_frames(unsigned link_id)
+{
+    irq_guard masked;
+    for (auto &queue : tx.queues) {
+        for (arvo_tx_frame &frame : queue) {
+            if (frame.link_id == link_id && frame.flags & flag_management)
+                frame.link_id = no_link;
+        }
+    }
+}
+
 template <typename Matches>
 void drop(Matches matches)
 {
@@ -279,13 +292,7 @@ void arvo_link_close(unsigned link_id)
 {
     arvo_link_of(link_id) = {};
     if (link_id != 0) {
-        // What tells the station that it has to go, must still reach it.
-        for (auto &queue : tx.queues) {
-            for (arvo_tx_frame &frame : queue) {
-                if (frame.link_id == link_id && frame.flags & flag_management)
-                    frame.link_id = no_link;
-            }
-        }
+        keep_management_frames(link_id);
         drop([=](const arvo_tx_frame &frame) {
             return frame.if_id == WIFI_INTF_UAP && frame.link_id == link_id;
         });
@@ -295,6 +302,7 @@ void arvo_link_close(unsigned link_id)
 
 bool arvo_link_has_frames(unsigned link_id)
 {
+    irq_guard masked;
     return std::ranges::any_of(tx.queues, [=](const auto &queue) {
         return std::ranges::any_of(queue, [=](const arvo_tx_frame &frame) {
             return frame.if_id == WIFI_INTF_UAP && frame.is_group == (link_id == 0) &&
@@ -333,6 +341,7 @@ int arvowifi_tx_confirm(byte_span record)
     std::uint32_t packet_id = in.le32(), status = in.le32();
     in.skip(2);
     std::uint8_t flags = in.u8();
+    bool is_for_sleeper = status == status_requeue && flags & may_requeue;
     arvo_tx_frame frame;
     {
         irq_guard masked;
@@ -341,12 +350,13 @@ int arvowifi_tx_confirm(byte_span record)
             return 0;
         frame = std::move(*found);
         tx.unconfirmed.erase(found);
-        if (status == status_requeue && flags & may_requeue) {
+        if (is_for_sleeper)
             tx.queues[queue_of(frame.tid)].push_front(std::move(frame));
-            return 0;
-        }
     }
-    arvowifi_tx_confirm_mgmt(frame);
+    if (is_for_sleeper)
+        arvo_set_tim(arvo_access_point());
+    else
+        arvowifi_tx_confirm_mgmt(frame);
     return 0;
 }
 
@@ -355,10 +365,12 @@ void arvo_tx_expire()
     auto is_old = [now = tx_time_get()](const arvo_tx_frame &frame) {
         return now - frame.queued_at >= life_ticks;
     };
-    bool any = std::ranges::any_of(tx.queues,
-                                   [&](auto &queue) { return std::ranges::any_of(queue, is_old); });
-    if (any || std::ranges::any_of(tx.unconfirmed, is_old)) {
-        drop(is_old);
-        arvo_set_tim(arvo_access_point());
+    auto has_old = [&](const auto &queue) { return std::ranges::any_of(queue, is_old); };
+    {
+        irq_guard masked;
+        if (!has_old(tx.unconfirmed) && std::ranges::none_of(tx.queues, has_old))
+            return;
     }
+    drop(is_old);
+    arvo_set_tim(arvo_access_point());
 }

@@ -88,11 +88,11 @@ bool fits_role(const event &next)
 
 bool run_next_event()
 {
-    if (events.pending.empty())
-        return false;
     event next;
     {
         irq_guard masked;
+        if (events.pending.empty())
+            return false;
         next = std::move(events.pending.front());
         events.pending.pop_front();
     }
@@ -108,16 +108,30 @@ bool run_next_event()
 // The earliest one whose time has come.
 bool run_next_timeout()
 {
-    timeout *first = nullptr;
-    for (timeout &entry : events.timeouts) {
-        if (entry.handler && ticks_until(entry.due) <= 0 &&
-            (!first || ticks_until(entry.due) < ticks_until(first->due)))
-            first = &entry;
+    timeout due;
+    {
+        irq_guard masked;
+        timeout *first = nullptr;
+        for (timeout &entry : events.timeouts) {
+            if (entry.handler && ticks_until(entry.due) <= 0 &&
+                (!first || ticks_until(entry.due) < ticks_until(first->due)))
+                first = &entry;
+        }
+        if (!first)
+            return false;
+        due = std::exchange(*first, {});
     }
-    if (!first)
-        return false;
-    timeout due = std::exchange(*first, {});
     due.handler(due.first_context, due.second_context);
+    return true;
+}
+
+bool store(const timeout &wanted)
+{
+    irq_guard masked;
+    auto free = std::ranges::find(events.timeouts, nullptr, &timeout::handler);
+    if (free == events.timeouts.end())
+        return false;
+    *free = wanted;
     return true;
 }
 
@@ -185,12 +199,10 @@ int arvowifi_eloop_register_timeout(unsigned seconds, unsigned milliseconds, arv
                                     void *first_context, std::uintptr_t second_context)
 {
     unsigned ticks = std::max(1u, (seconds * 1000 + milliseconds) / ms_per_tick);
-    auto free = std::ranges::find(events.timeouts, nullptr, &timeout::handler);
-    if (free == events.timeouts.end()) {
+    if (!store({handler, first_context, second_context, tx_time_get() + ticks})) {
         WIFI_LOG(LOG_ERR, "arvowifi_eloop_register_timeout:err\n");
         return -1;
     }
-    *free = {handler, first_context, second_context, tx_time_get() + ticks};
     wake();
     return 0;
 }
@@ -198,6 +210,7 @@ int arvowifi_eloop_register_timeout(unsigned seconds, unsigned milliseconds, arv
 void arvowifi_eloop_cancel_timeout(arvo_timeout handler, void *first_context,
                                    std::uintptr_t second_context)
 {
+    irq_guard masked;
     for (timeout &entry : events.timeouts) {
         if (entry.handler == handler && entry.first_context == first_context &&
             entry.second_context == second_context)
