@@ -84,8 +84,10 @@ int join(const char *ssid, const wifi_credentials &credentials)
 int create_access_point(const char *ssid, const wifi_credentials &credentials, std::uint8_t channel,
                         bool hidden)
 {
+    // No network of WPA alone: guests with WPA2 are to come in too.
+    arvo_security_mode mode = mode_of(credentials);
     return wifi_StartAP_vif(arvo_access_point(), as_byte_span(ssid), key_of(credentials), channel,
-                            mode_of(credentials), hidden);
+                            mode == ARVO_MODE_WPA ? ARVO_MODE_WPA_AND_WPA2 : mode, hidden);
 }
 
 int arvo_wifi_tx_pkt(std::uint8_t vif, std::uint8_t *frame, int length, void *context)

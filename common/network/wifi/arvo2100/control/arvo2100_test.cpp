@@ -4,6 +4,8 @@
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
 #include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/frames/security_elements.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
@@ -106,6 +108,27 @@ TEST_F(Arvo2100AtHome, survives_damaged_frames_and_messages)
     EXPECT_TRUE(answers());
 }
 
+// "home" announces that it goes to another channel, and the printer's own network has to follow.
+TEST_F(Arvo2100AtHome, moves_with_its_network)
+{
+    constexpr std::uint8_t to = 11;
+    ASSERT_TRUE(wait_until([] { return arvo_access_point().join_status == ARVO_AP_STARTED; }, 30s));
+    machine::access_point_mac &router = home.access_point();
+    machine::bytes announcement = machine::write_header({.kind = machine::frame_kind::action,
+                                                         .receiver = machine::broadcast_mac,
+                                                         .transmitter = router.address(),
+                                                         .third = router.address()});
+    for (std::uint8_t byte : {0, 4, 37, 3, 1, int{to}, 1})
+        announcement.push_back(byte);
+    board.air().send(router, {announcement, home.settings().channel});
+    EXPECT_TRUE(wait_until(
+        [] {
+            return arvo_station().bss.channel == to && !arvo_station().is_moving &&
+                   wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL) == to;
+        },
+        5s));
+}
+
 class Arvo2100Guests : public arvo2100_test {
 protected:
     void SetUp() override
@@ -138,6 +161,33 @@ protected:
 
     std::vector<std::unique_ptr<wifi_phone>> phones;
 };
+
+TEST_F(Arvo2100Guests, get_a_quiet_channel)
+{
+    machine::access_point_settings busy = home.settings();
+    busy.channel = 4;
+    busy.beacon_interval = 50;  // so the driver can't miss it
+    home.access_point().start(busy);
+    wifi_intf_set_var(WIFI_INTF_STA, WIFI_CHANNEL, 0);  // the driver chooses
+    startApplyUapTimer();
+    EXPECT_TRUE(
+        wait_until([] { return wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL) == 8; }, 30s));
+    EXPECT_EQ(arvo_access_point().channel, 8);
+    EXPECT_EQ(arvo_access_point().join_status, ARVO_AP_STARTED);
+}
+
+TEST_F(Arvo2100Guests, with_wpa2_come_into_a_network_for_wpa)
+{
+    run_command("wifi uap security wpa");
+    ASSERT_TRUE(wait_until(
+        [] {
+            const arvowifi_vif &vif = arvo_access_point();
+            return vif.join_status == ARVO_AP_STARTED && vif.config.group == WIFI_CIPHER_TKIP;
+        },
+        30s));
+    EXPECT_EQ(arvo_access_point().config.protocols, WIFI_PROTOCOL_RSN);
+    EXPECT_TRUE(join(add_phone()));
+}
 
 TEST_F(Arvo2100Guests, reach_the_printer_and_each_other)
 {

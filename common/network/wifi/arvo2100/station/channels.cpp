@@ -3,6 +3,7 @@
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/station/station_parts.h"
+#include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
@@ -37,8 +38,12 @@ void arvowifi_sw_chntimeout(void *context, std::uintptr_t)
 {
     auto &vif = *static_cast<arvowifi_vif *>(context);
     vif.is_moving = false;
-    if (vif.assoc_ok)
-        arvowifi_set_channel_type(vif);
+    if (!vif.assoc_ok)
+        return;
+    arvo_make_way(vif);
+    if (arvowifi_set_channel_type(vif) != 0)
+        WIFI_LOG(LOG_ERR, "arvowifi_set_channel_type error\n");
+    arvowifi_follow_channel(vif);
 }
 
 }  // namespace

@@ -38,18 +38,6 @@ void arvowifi_sta_join_timeout(void *context, std::uintptr_t)
         arvowifi_sta_connect_fail(vif);
 }
 
-// The module has one channel. The Wi-Fi layer brings the access point back on the station's.
-void make_way(const arvowifi_vif &vif)
-{
-    arvowifi_vif &other = arvo_access_point();
-    if (other.join_status != ARVO_AP_STARTED || other.channel == vif.bss.channel)
-        return;
-    WIFI_LOG(LOG_INFO, "%s AP and STA(ch:%d) is not work at same channel\n", __func__,
-             vif.bss.channel);
-    arvowifi_stop_ap(other);
-    startApplyUapTimer();
-}
-
 int wsm_join(const arvowifi_vif &vif)
 {
     return wsm_request(WSM_JOIN, vif.id, [&](byte_writer &out) {
@@ -157,9 +145,21 @@ void arvowifi_sta_scan_later(arvowifi_vif &vif)
     arvowifi_eloop_register_timeout(vif.scan_retry_interval, 0, sta_scan_start_timer_func, &vif);
 }
 
+// The Wi-Fi layer brings it back on the station's channel.
+void arvo_make_way(const arvowifi_vif &vif)
+{
+    arvowifi_vif &other = arvo_access_point();
+    if (other.join_status != ARVO_AP_STARTED || other.channel == vif.bss.channel)
+        return;
+    WIFI_LOG(LOG_INFO, "%s AP and STA(ch:%d) is not work at same channel\n", __func__,
+             vif.bss.channel);
+    arvowifi_stop_ap(other);
+    startApplyUapTimer();
+}
+
 void arvowifi_join_start(arvowifi_vif &vif)
 {
-    make_way(vif);
+    arvo_make_way(vif);
     wsm_set_doze(true, vif.id);
     write_mib_100e(block_size_a, block_size_b, vif.id);
     if (wsm_join(vif) != 0) {

@@ -21,6 +21,8 @@ void arvo_scan_reset();
 
 // Joins the network in `vif.bss`.
 void arvowifi_join_start(arvowifi_vif &vif);
+// Ends the printer's own network if it is on another channel than the station's.
+void arvo_make_way(const arvowifi_vif &vif);
 void arvowifi_rx_assoc_rsp(arvowifi_vif &vif, byte_span frame);
 
 // --- channels.cpp: what the printer's country allows

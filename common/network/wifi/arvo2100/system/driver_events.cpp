@@ -8,13 +8,7 @@
 
 arvo_hw_priv hw_priv;
 
-namespace {
-
-constexpr const char *names[] = {"DEAUTH",  "JOIN",       "AUTH",          "ASSOC",
-                                 "DEASSOC", "ENABLE_NET", "DISENABLE_NET", "PRE-ASSOC"};
-
-// The module has one channel, and the station's comes first.
-void follow_channel(const arvowifi_vif &station)
+void arvowifi_follow_channel(const arvowifi_vif &station)
 {
     std::uint8_t channel = station.bss.channel;
     bool moves = wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL) != channel;
@@ -23,6 +17,11 @@ void follow_channel(const arvowifi_vif &station)
     if (moves || arvo_access_point().join_status != ARVO_AP_STARTED)
         startApplyUapTimer();
 }
+
+namespace {
+
+constexpr const char *names[] = {"DEAUTH",  "JOIN",       "AUTH",          "ASSOC",
+                                 "DEASSOC", "ENABLE_NET", "DISENABLE_NET", "PRE-ASSOC"};
 
 void set_net_up(arvowifi_vif &vif, bool up)
 {
@@ -40,7 +39,7 @@ void handle_station_event(arvowifi_vif &vif, arvowifi_event_id event, std::uint1
         break;
     case ARVO_JOIN:
         wifi_sta_set(WLAN_ASSOCIATING);
-        follow_channel(vif);
+        arvowifi_follow_channel(vif);
         break;
     case ARVO_AUTH:
         wifi_sta_set(WLAN_ASSOCIATING);
@@ -79,6 +78,8 @@ void arvowifi_event_notify(arvowifi_vif &vif, arvowifi_event_id event, std::uint
         handle_station_event(vif, event, status);
     else if (event == ARVO_ENABLE_NET || event == ARVO_DISENABLE_NET)
         set_net_up(vif, event == ARVO_ENABLE_NET);
+    if (vif.is_access_point() && event == ARVO_ENABLE_NET)
+        wifi_intf_set_var(WIFI_INTF_UAP, WIFI_CHANNEL, vif.channel);
 }
 
 void arvo_write_mgmt_header(byte_writer &out, const arvowifi_vif &vif, wifi_frame_kind kind,

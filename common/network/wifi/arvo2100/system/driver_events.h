@@ -16,6 +16,9 @@ enum arvowifi_event_id : std::uint8_t {
 };
 void arvowifi_event_notify(arvowifi_vif &vif, arvowifi_event_id event, std::uint16_t status = 0);
 
+// The module has one channel, and the station's comes first: the printer's own network goes there.
+void arvowifi_follow_channel(const arvowifi_vif &station);
+
 // Frames for management that every part sends.
 void arvowifi_send_deauth(arvowifi_vif &vif, const wifi_address &to, wifi_deauth_reason reason,
                           wifi_frame_kind kind = WIFI_DEAUTH);
