@@ -1,21 +1,26 @@
 // radio_test.cpp: the command "wifitest", for measuring the module's radio: it sends without a
 // pause, or counts what it receives.
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
 #include "common/network/wifi/arvo2100/control/api.h"
 #include "common/network/wifi/arvo2100/control/control.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/station/station_parts.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
 
 constexpr int last_channel = 14, first_wide = 3, last_wide = 11;
 constexpr int tone_rate = 65;
 constexpr std::uint8_t tone_index = 4;
+constexpr std::uint32_t poll_ticks = 10;
 
 struct {
     bool is_sending = false, is_receiving = false;
@@ -38,32 +43,91 @@ std::optional<std::uint8_t> rate_index(int rate)
     return std::nullopt;
 }
 
-const char *find_fault(const settings &wanted)
+// --- what a test can't do
+
+struct check {
+    bool (*fails)(const settings &wanted);
+    const char *text;
+    int settings::*shown = &settings::is_wide;  // by a text with a number
+};
+
+bool has_no_width(const settings &wanted)
+{
+    return wanted.is_wide != 0 && wanted.is_wide != 1;
+}
+
+bool has_no_channel(const settings &wanted)
+{
+    return wanted.channel < 1 || wanted.channel > last_channel;
+}
+
+bool has_no_rate(const settings &wanted)
+{
+    return !rate_index(wanted.rate);
+}
+
+bool is_too_slow(const settings &wanted)
 {
     constexpr std::uint8_t last_narrow_rate = 13;
-    std::optional<std::uint8_t> index = rate_index(wanted.rate);
-    if (wanted.is_wide != 0 && wanted.is_wide != 1)
-        return "invalid 40M or 20M (0:20M 1:40M)";
-    if (wanted.channel < 1 || wanted.channel > last_channel)
-        return "invalid channel!only support channel 1~14(edge included)!";
-    if (!index)
-        return "invalid rate!\n";
-    if (wanted.is_wide && *index <= last_narrow_rate)
-        return "invalid 40M rate, this rate don't support 40M bandwidth";
-    if (wanted.is_wide && (wanted.channel < first_wide || wanted.channel > last_wide))
-        return "invalid 40M rate,channel value range:3~11(edge included)";
-    return nullptr;
+    return wanted.is_wide && rate_index(wanted.rate) <= last_narrow_rate;
 }
+
+bool is_no_tone(const settings &wanted)
+{
+    return wanted.rate != tone_rate;
+}
+
+bool is_at_the_edge(const settings &wanted)
+{
+    return wanted.is_wide && (wanted.channel < first_wide || wanted.channel > last_wide);
+}
+
+bool cannot_be_received(const settings &wanted)
+{
+    return wanted.is_wide && (wanted.channel == 1 || wanted.channel > last_wide);
+}
+
+constexpr check sending[] = {
+    {has_no_width, "invalid 40M or 20M %d(0:20M 1:40M)\n"},
+    {has_no_channel, "invalid channel!only support channel 1~14(edge included)!\n"},
+    {has_no_rate, "invalid rate!\n"},
+    {is_too_slow, "invalid 40M rate, this rate don't support 40M bandwidth\n"},
+    {is_at_the_edge, "invalid 40M rate,channel value range:3~11(edge included)\n"},
+};
+constexpr check tone[] = {
+    {has_no_width, "invalid 40M or 20M bandwidth:%d(0:20M 1:40M)\n"},
+    {has_no_channel, "invalid channel,only support 1~14(edge included)!\n"},
+    {is_no_tone, "invalid rate! %d, single tone(sgt) only support rate=65!\n", &settings::rate},
+    {is_at_the_edge, "invalid 40M rate,channel value range:3~11(edge included)\n"},
+};
+constexpr check receiving[] = {
+    {has_no_width, "invalid 40M or 20M bandwidth(0:20M 1:40M)\n"},
+    {has_no_channel, "invalid channel!only support channel 1~14(edge included)!\n"},
+    {cannot_be_received, "invalid 40M rate,channel == 1 OR channel > 11 is not support\n"},
+};
+
+bool is_possible(std::span<const check> checks, const settings &wanted)
+{
+    auto failed = std::ranges::find_if(checks, [&](const check &c) { return c.fails(wanted); });
+    if (failed != checks.end())
+        cmd_printf(failed->text, wanted.*failed->shown);
+    return failed == checks.end();
+}
+
+// --- the tests
 
 int set_channel(bool start, const settings &wanted)
 {
     constexpr std::uint8_t test_mode = 0x80;
     constexpr std::uint32_t ht40_plus = 3;
+    int channel = wanted.is_wide ? wanted.channel - 2 : wanted.channel;
+    std::uint32_t type = wanted.is_wide ? ht40_plus : 0;
+    WIFI_LOG(LOG_INFO, "etf_channel = %d etf_channel_type %d\n", channel, type);
     return wsm_request(WSM_SET_CHANNEL_TYPE, 0, [&](byte_writer &out) {
         out.u8(0);
         out.u8(start ? test_mode : 0);
-        out.le16(static_cast<std::uint16_t>(wanted.is_wide ? wanted.channel - 2 : wanted.channel));
-        out.le32(wanted.is_wide ? ht40_plus : 0);
+        out.le16(static_cast<std::uint16_t>(channel));
+        out.le32(type);
     });
 }
 
@@ -102,31 +166,20 @@ int begin_to_send(const settings &wanted, std::uint8_t rate)
                                  0, rate);
     if (error == 0)
         error = arvo_etf_tx_scan(rate, wanted);
+    if (error != 0) {
+        test.is_sending = test.scans = false;
+        set_channel(false, wanted);
+    }
     return error;
 }
 
 int arvo_etf_start_tx(const settings &wanted)
 {
-    if (const char *fault = find_fault(wanted)) {
-        cmd_printf("%s\n", fault);
-        return ARVO_EINVAL;
-    }
     return begin_to_send(wanted, *rate_index(wanted.rate));
 }
 
 int arvo_etf_single_tone(const settings &wanted)
 {
-    if (wanted.rate != tone_rate) {
-        cmd_printf("invalid rate! %d, single tone(sgt) only support rate=65!\n", wanted.rate);
-        return ARVO_EINVAL;
-    }
-    settings checked = wanted;
-    checked.is_wide = 0;
-    const char *fault = find_fault(wanted.is_wide ? wanted : checked);
-    if (fault) {
-        cmd_printf("%s\n", fault);
-        return ARVO_EINVAL;
-    }
     return begin_to_send(wanted, tone_index);
 }
 
@@ -140,12 +193,13 @@ int arvo_etf_stop_tx(const settings &)
     return set_channel(false, running);
 }
 
-int write_command(const char *format, int first, int second)
+int write_command(unsigned if_id, const char *format, int first = 0, int second = 0)
 {
     char text[32];
     int length = std::snprintf(text, sizeof text, format, first, second);
     WIFI_LOG(LOG_INFO, "CMD:%s\n", text);
-    return wsm_write_mib(MIB_COMMAND, as_byte_span({text, static_cast<std::size_t>(length)}), 0);
+    return wsm_write_mib(MIB_COMMAND, as_byte_span({text, static_cast<std::size_t>(length)}),
+                         if_id);
 }
 
 int set_test_mode(std::uint8_t on)
@@ -155,16 +209,9 @@ int set_test_mode(std::uint8_t on)
 
 int arvo_etf_start_rx(const settings &wanted)
 {
-    bool is_good = wanted.channel >= 1 && wanted.channel <= last_channel &&
-                   (wanted.is_wide == 0 ||
-                    (wanted.is_wide == 1 && wanted.channel > 1 && wanted.channel <= last_wide));
-    if (!is_good) {
-        cmd_printf("invalid 40M rate,channel == 1 OR channel > 11 is not support\n");
-        return ARVO_EINVAL;
-    }
     test.is_receiving = true;
     set_test_mode(1);
-    return write_command("monitor 1 %d %d ", wanted.channel, wanted.is_wide);
+    return write_command(0, "monitor 1 %d %d ", wanted.channel, wanted.is_wide);
 }
 
 int arvo_etf_stop_rx(const settings &)
@@ -174,36 +221,58 @@ int arvo_etf_stop_rx(const settings &)
         return ARVO_EINVAL;
     }
     test.is_receiving = false;
-    int result = write_command("monitor 0 %d %d ", 1, 1);
+    int result = write_command(0, "monitor 0 1 1 ");
     set_test_mode(0);
     return result;
 }
 
 // --- the command
 
-// The number behind the key; the first one counts.
-int find_number(int argc, char **argv, std::string_view key)
+int number_behind(std::string_view word, std::string_view key)
 {
-    for (int i = 2; i < argc; ++i) {
-        std::string_view word = argv[i];
-        if (!word.starts_with(key))
-            continue;
-        word.remove_prefix(key.size());
-        int value = 0;
-        std::from_chars(word.data(), word.data() + word.size(), value);
-        return value;
+    word.remove_prefix(key.size());
+    int value = 0;
+    std::from_chars(word.data(), word.data() + word.size(), value);
+    return value;
+}
+
+// Each setting is one word: "ch6". The first one counts.
+settings read_settings(std::span<char *const> words)
+{
+    static constexpr struct {
+        std::string_view key;
+        const char *name;
+        int settings::*value;
+    } parameters[] = {{"ch", "channel", &settings::channel},
+                      {"rt", "rate", &settings::rate},
+                      {"bw", "bandwidth", &settings::is_wide}};
+    settings read;
+    for (const auto &[key, name, value] : parameters) {
+        bool is_set = false;
+        for (std::string_view word : words) {
+            if (!word.starts_with(key))
+                continue;
+            if (is_set) {
+                cmd_printf("command line have more than 1 %s parameter!Please only set once! \n",
+                           name);
+                continue;
+            }
+            is_set = true;
+            read.*value = number_behind(word, key);
+            WIFI_LOG(LOG_INFO, "%s %s:%d\n", __func__, name, read.*value);
+        }
     }
-    return 0;
+    return read;
 }
 
 constexpr struct {
     std::string_view name;
+    std::span<const check> checks;  // none: it ends a test
     int (*run)(const settings &wanted);
-    bool starts;
 } tests[] = {
-    {"startTX", arvo_etf_start_tx, true}, {"stopTX", arvo_etf_stop_tx, false},
-    {"startRX", arvo_etf_start_rx, true}, {"stopRX", arvo_etf_stop_rx, false},
-    {"sgt", arvo_etf_single_tone, true},
+    {"startTX", sending, arvo_etf_start_tx},   {"stopTX", {}, arvo_etf_stop_tx},
+    {"startRX", receiving, arvo_etf_start_rx}, {"stopRX", {}, arvo_etf_stop_rx},
+    {"sgt", tone, arvo_etf_single_tone},
 };
 
 void arvo_etf_reset_sta_mode()
@@ -211,21 +280,42 @@ void arvo_etf_reset_sta_mode()
     arvo_wifi_off(WIFI_INTF_UAP);
     arvo_wifi_off(WIFI_INTF_STA);
     arvo_wifi_on(WIFI_INTF_STA);
+    // The module refuses a test while it scans.
+    while (arvowifi_scan_is_running())
+        tx_thread_sleep(poll_ticks);
 }
 
-int run_tuning(std::string_view name, int argc, char **argv)
+int start_test(std::span<const check> checks, int (*run)(const settings &), const settings &wanted)
+{
+    if (test.is_sending || test.is_receiving) {
+        cmd_printf("Error! already ETF_bStartRx/ETF_bStartTx, please stop first!\n"
+                   "When Rx/Tx is start,you can't start it again!\n");
+        return CMD_OK;
+    }
+    if (!is_possible(checks, wanted))
+        return CMD_OK;
+    arvo_etf_reset_sta_mode();
+    if (int error = run(wanted); error != 0)
+        cmd_printf("The module refuses the test (%d)\n", error);
+    return CMD_OK;
+}
+
+int run_tuning(std::string_view name, std::string_view word)
 {
     constexpr int most_power = 16;
     bool is_power = name.starts_with("power");
     if (!is_power && !name.starts_with("adaptive"))
         return CMD_OK;
-    int value = find_number(std::min(argc, 3), argv, is_power ? "pwr" : "adap");
+    std::string_view key = is_power ? "pwr" : "adap";
+    int value = word.starts_with(key) ? number_behind(word, key) : 0;
+    WIFI_LOG(LOG_INFO, is_power ? "%s pwr:%d\n" : "%s adap_enable:%d\n", __func__, value);
     if (is_power && std::abs(value) > most_power) {
         cmd_printf("power level is not supported!\nonly support -16~16(integer, interval:1)!\n");
         return -1;
     }
     arvo_etf_reset_sta_mode();
-    write_command(is_power ? "set_rate_txpower_mode %d " : "set_adaptive %d ", value, 0);
+    for (unsigned if_id = 0; if_id < arvo_vifs; ++if_id)
+        write_command(if_id, is_power ? "set_rate_txpower_mode %d " : "set_adaptive %d ", value);
     return CMD_OK;
 }
 
@@ -235,22 +325,17 @@ int wifi_constfreqtest(int argc, char **argv)
         cmd_printf("priv==NULL\n");
         return CMD_OK;
     }
-    settings wanted{find_number(argc, argv, "ch"), find_number(argc, argv, "rt"),
-                    find_number(argc, argv, "bw")};
     std::string_view name = argv[1];
-    for (const auto &known : tests) {
-        if (!name.starts_with(known.name))
-            continue;
-        if (known.starts && (test.is_sending || test.is_receiving)) {
-            cmd_printf("Error! already ETF_bStartRx/ETF_bStartTx, please stop first!\n");
-            return CMD_OK;
-        }
-        if (known.starts)
-            arvo_etf_reset_sta_mode();
-        known.run(wanted);
-        return CMD_OK;
-    }
-    return run_tuning(name, argc, argv);
+    std::span<char *const> words{argv + 2, argv + argc};
+    auto known =
+        std::ranges::find_if(tests, [&](const auto &each) { return name.starts_with(each.name); });
+    if (known == std::end(tests))
+        return run_tuning(name, words.empty() ? "" : words[0]);
+    settings wanted = read_settings(words);
+    if (!known->checks.empty())
+        return start_test(known->checks, known->run, wanted);
+    known->run(wanted);
+    return CMD_OK;
 }
 
 }  // namespace

@@ -1,0 +1,51 @@
+// The command "wifitest", which measures the module's radio.
+#include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
+#include "common/network/wifi/arvo2100/station/station.h"
+
+namespace {
+
+class Wifitest : public arvo2100_test {};
+
+TEST_F(Wifitest, says_what_it_cannot_do)
+{
+    constexpr struct {
+        const char *command, *answer;
+    } cases[] = {
+        {"wifitest startTX ch13 rt650 bw1", "value range:3~11"},
+        {"wifitest startTX ch6 rt540 bw1", "don't support 40M"},
+        {"wifitest startTX ch6 rt10 bw2", "invalid 40M or 20M 2("},
+        {"wifitest startTX ch15 rt10", "only support channel 1~14"},
+        {"wifitest startTX ch6 rt15", "invalid rate!"},
+        {"wifitest sgt ch6 rt10", "invalid rate! 10, single tone"},
+        {"wifitest startRX ch15", "only support channel 1~14"},
+        {"wifitest startRX ch1 bw1", "channel == 1 OR channel > 11"},
+        {"wifitest power pwr17", "only support -16~16"},
+        {"wifitest stopTX", "please start tx first"},
+    };
+    for (const auto &[command, answer] : cases)
+        EXPECT_THAT(run_command(command), testing::HasSubstr(answer)) << command;
+    EXPECT_THAT(run_command("wifitest startTX ch6 ch7 rt540"),
+                testing::HasSubstr("more than 1 channel parameter"));
+    EXPECT_THAT(run_command("wifitest startRX ch6"), testing::HasSubstr("please stop first"));
+}
+
+// The module can't begin while it scans, and the station has to find its network afterwards.
+TEST_F(Wifitest, sends_although_the_station_is_searching)
+{
+    unsigned sent = 0;
+    board.air().observe([&](const machine::air_frame &frame) {
+        sent += machine::name_in(machine::elements_of(frame.mpdu)) == "tttt";
+    });
+    run_command("wifi sta security open");
+    run_command("wifi sta ssid nowhere");
+    ASSERT_TRUE(wait_until([] { return arvo_station().connecting && arvowifi_scan_is_running(); }));
+    run_command("wifitest startTX ch6 rt540");
+    board.run_for(1s);
+    EXPECT_GT(sent, 1000u);
+    run_command("wifitest stopTX");
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase home-network");
+    EXPECT_TRUE(wait_until(wlan_sta_is_connected, 30s));
+}
+
+}  // namespace
