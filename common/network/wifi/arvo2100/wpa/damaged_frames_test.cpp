@@ -66,9 +66,9 @@ TEST_F(DamagedFrames, do_no_harm_to_the_station)
     run_command("wifi sta wpa_passphrase home-network");
     ASSERT_TRUE(has_address());
     arvowifi_vif &vif = arvo_station();
-    std::vector<std::uint8_t> data = vif.supplicant->ap_rsn_ie;
+    std::vector<std::uint8_t> data = vif.supplicant->handshake.ap_rsn_ie;
     eapol_write_gtk(data, 1, std::vector<std::uint8_t>(16, 7));
-    flood(vif, vif.bss.bssid, *vif.supplicant->keys.ptk, as_text(data));
+    flood(vif, vif.bss.bssid, *vif.supplicant->handshake.keys.ptk, as_text(data));
     home.access_point().start(home.settings());
     EXPECT_TRUE(wait_until([&] { return !home.access_point().stations().empty(); }, 60s));
 }

@@ -23,7 +23,7 @@ void use_wep(arvowifi_security_config &config)
 
 bool set_suites(arvowifi_vif &vif)
 {
-    arvo_supplicant_t &wpa_s = *vif.supplicant;
+    eapol_station &station = vif.supplicant->handshake;
     byte_span rsn = wifi_find_element(vif.bss.elements, WIFI_ELEMENT_RSN);
     byte_span wpa = wifi_find_vendor_element(vif.bss.elements, WIFI_VENDOR_WPA);
     std::optional<wifi_security> chosen = eapol_choose_suites(rsn);
@@ -37,13 +37,13 @@ bool set_suites(arvowifi_vif &vif)
     if (chosen->group == WIFI_CIPHER_CCMP)
         WIFI_LOG(LOG_INFO, "WPA: using GTK CCMP");
     WIFI_LOG(LOG_INFO, "p(%d),g(%d),k(%d)\n\r", chosen->pairwise, chosen->group, chosen->key_mgmt);
-    wpa_s.suites = *chosen;
-    wpa_s.ap_rsn_ie = copy(rsn);
-    wpa_s.ap_wpa_ie = copy(wpa);
+    station.suites = *chosen;
+    station.ap_rsn_ie = copy(rsn);
+    station.ap_wpa_ie = copy(wpa);
     std::array<std::uint8_t, 32> own;
     byte_writer out{own};
     wifi_write_security_element(out, *chosen);
-    wpa_s.own_ie = copy(out.written());
+    station.own_ie = copy(out.written());
     return true;
 }
 
@@ -65,7 +65,7 @@ bool wpa_client_set_suites_to_config(arvowifi_vif &vif)
         config.pairwise = config.group = WIFI_CIPHER_NONE;
     } else if (bss.wpa) {
         WIFI_LOG(LOG_INFO, "wpa_client_set_suites_to_config:WPA\n\r");
-        const wifi_security &suites = vif.supplicant->suites;
+        const wifi_security &suites = vif.supplicant->handshake.suites;
         config.key_mgmt = suites.key_mgmt;
         config.protocols = suites.protocol;
         config.pairwise = suites.pairwise;

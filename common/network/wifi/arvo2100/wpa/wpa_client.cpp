@@ -77,7 +77,9 @@ void wpa_notify_assoc(arvowifi_vif &vif)
     const wifi_address &b = vif.bss.bssid;
     WIFI_LOG(LOG_INFO, "wpa_notify_assoc %02x:%02x:%02x:%02x:%02x:%02x \n\r", b[0], b[1], b[2],
              b[3], b[4], b[5]);
-    vif.supplicant->keys = {.pmk = vif.supplicant->keys.pmk};
+    vif.supplicant->handshake.own_address = vif.mac_addr;
+    vif.supplicant->handshake.access_point = b;
+    vif.supplicant->handshake.keys = {};
     vif.supplicant->eapol_count = 0;
 }
 
@@ -117,9 +119,9 @@ void wpa_client_start_authen(arvowifi_vif &vif)
             std::ranges::copy(crypto_psk_of({config.key, config.key_len}, config.name()),
                               config.psk);
         config.psk_valid = true;
-        std::ranges::copy(config.psk, wpa_s.keys.pmk.begin());
+        std::ranges::copy(config.psk, wpa_s.handshake.psk.begin());
     }
-    vif.extra_ie = wpa_s.own_ie;
+    vif.extra_ie = wpa_s.handshake.own_ie;
     limit_join(vif, true);
     arvowifi_tx_sta_mgmtframe(vif, WIFI_AUTH, 1);
 }

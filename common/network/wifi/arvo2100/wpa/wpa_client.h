@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/network/wifi/arvo2100/wpa/wpa_common.h"
+#include "common/network/wifi/keys/station_handshake.h"
 
 // The log shows the numbers.
 enum wpa_client_state : std::uint8_t {
@@ -14,28 +15,10 @@ enum wpa_client_state : std::uint8_t {
     WPA_CONNECTED = 9,
 };
 
-// What the keys are made of.
-struct arvo_wpa_key_state_t {
-    crypto_psk pmk{};
-    std::optional<eapol_ptk> ptk;  // once a MIC has proved it
-    eapol_nonce snonce{};
-    bool renew_snonce = true;  // at the next message 1
-    bool snonce_sent = false;
-    std::optional<std::uint64_t> replay_counter;  // of the last frame with a good MIC
-
-    // What the module has. The same key again would count its packets from 0 again.
-    std::optional<eapol_ptk> installed_ptk;
-    std::optional<eapol_group_key> installed_gtk;
-};
-
 struct arvo_supplicant_t {
     wpa_client_state wpa_state = WPA_IDLE;
     unsigned eapol_count = 0;  // since the association
-
-    wifi_security suites;  // chosen for this connection; one of each
-    std::vector<std::uint8_t> own_ie, ap_wpa_ie, ap_rsn_ie;
-
-    arvo_wpa_key_state_t keys;
+    eapol_station handshake;
 };
 
 // Chooses the suites from what the network offers. False when it offers none that the printer can
