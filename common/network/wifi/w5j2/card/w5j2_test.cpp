@@ -37,6 +37,19 @@ TEST_F(W5j2, joins_a_hidden_network)
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
 }
 
+// The farther one is found first, and offers a weaker cipher.
+TEST_F(W5j2, joins_a_network_with_two_access_points)
+{
+    machine::access_point_mac farther{board.air(), {2, 0, 0, 0, 9, 9}, {}, -75};
+    machine::network_security mixed{.type = machine::network_security::kind::wpa_and_wpa2,
+                                    .passphrase = home.passphrase,
+                                    .group = machine::cipher_suite::tkip};
+    farther.start({.name = home.name, .channel = 1, .security = mixed});
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase home-network");
+    EXPECT_TRUE(has_address());
+}
+
 TEST_F(W5j2, survives_being_pulled_out)
 {
     machine::neighbour_networks neighbours{board.air()};
@@ -86,6 +99,18 @@ TEST_F(W5j2AtHome, comes_back_after_it_was_thrown_out)
     ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
     EXPECT_TRUE(has_address());
+    EXPECT_TRUE(answers());
+}
+
+TEST_F(W5j2AtHome, stays_where_it_is_when_another_access_point_is_nearer)
+{
+    machine::access_point_mac nearer{board.air(), {2, 0, 0, 0, 9, 9}, {}, -30};
+    machine::access_point_settings settings = home.settings();
+    settings.channel = 1;
+    nearer.start(settings);
+    run_command("wifi scan");
+    board.run_for(20s);
+    EXPECT_TRUE(nearer.stations().empty());
     EXPECT_TRUE(answers());
 }
 

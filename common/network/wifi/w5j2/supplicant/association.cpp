@@ -18,26 +18,46 @@ std::optional<wifi_security> sup_select_suites(const w5j2_network &network)
     return eapol_choose_suites(wifi_find_vendor_element(network.elements, WIFI_VENDOR_WPA));
 }
 
+// The module joins the strongest one of this name too.
+const w5j2_network *find_strongest(const std::vector<w5j2_network> &found, const std::string &ssid,
+                                   std::optional<wifi_security> &chosen)
+{
+    const w5j2_network *best = nullptr;
+    for (const w5j2_network &network : found) {
+        if (network.ssid != ssid || (best && best->signal <= network.signal))
+            continue;
+        if (std::optional<wifi_security> suites = sup_select_suites(network)) {
+            best = &network;
+            chosen = suites;
+        }
+    }
+    return best;
+}
+
 std::vector<std::uint8_t> copy(byte_span element)
 {
     return {element.begin(), element.end()};
 }
 
+void keep_elements(wpa_supplicant &wpa_s, const w5j2_network &network)
+{
+    wpa_s.handshake.ap_rsn_ie = copy(wifi_find_element(network.elements, WIFI_ELEMENT_RSN));
+    wpa_s.handshake.ap_wpa_ie = copy(wifi_find_vendor_element(network.elements, WIFI_VENDOR_WPA));
+}
+
 void sup_associate(wpa_supplicant &wpa_s, const w5j2_network &network, const wifi_security &suites)
 {
-    wpa_s.force_reassoc = false;
-    wpa_s.bssid = {};
+    wpa_s.handshake.access_point = {};
     wpa_s.target_bssid = network.bssid;
     sup_cancel_scan(wpa_s);
-    wpa_s.suites = suites;
-    wpa_s.ap_rsn_ie = copy(wifi_find_element(network.elements, WIFI_ELEMENT_RSN));
-    wpa_s.ap_wpa_ie = copy(wifi_find_vendor_element(network.elements, WIFI_VENDOR_WPA));
+    wpa_s.handshake.suites = suites;
+    keep_elements(wpa_s, network);
     std::array<std::uint8_t, 32> storage;
     byte_writer own{storage};
     wifi_write_security_element(own, suites);
-    wpa_s.own_ie = copy(own.written());
+    wpa_s.handshake.own_ie = copy(own.written());
     sup_set_state(wpa_s, SUP_ASSOCIATING);
-    bool is_tried = wpa_driver_orvanta_associate(wpa_s.own_ie, wpa_s.ssid) == 0;
+    bool is_tried = wpa_driver_orvanta_associate(wpa_s.handshake.own_ie, wpa_s.ssid) == 0;
     sup_request_auth_timeout(wpa_s, is_tried ? auth_limit_s : refused_auth_limit_s);
 }
 
@@ -54,7 +74,7 @@ void wpa_client_scan(void *context)
     }
     const char *name = wpa_s.next_scan_is_broadcast ? nullptr : wpa_s.ssid.c_str();
     wpa_s.next_scan_is_broadcast = !wpa_s.next_scan_is_broadcast;
-    if (WlanSetUserScan(name) != 0)
+    if (WlanSetUserScan(name, sup_is_stopping) != 0)
         sup_request_scan(wpa_s, refused_scan_ms);
 }
 
@@ -62,7 +82,6 @@ void sup_auth_timeout(void *context)
 {
     auto &wpa_s = *static_cast<wpa_supplicant *>(context);
     sup_disassociate(wpa_s);
-    wpa_s.force_reassoc = true;
     sup_request_scan(wpa_s, 0);
 }
 
@@ -92,6 +111,9 @@ void sup_cancel_auth_timeout(wpa_supplicant &wpa_s)
 
 void sup_on_scan_results(wpa_supplicant &wpa_s)
 {
+    // Others scan too, and their first results lack the present network.
+    if (wpa_s.countermeasures_on || wpa_s.state >= SUP_ASSOCIATING)
+        return;
     // At first somebody else's results may do, and then nobody waits for a scan.
     bool are_first = !wpa_s.results_were_tried;
     wpa_s.results_were_tried = true;
@@ -100,14 +122,18 @@ void sup_on_scan_results(wpa_supplicant &wpa_s)
         sup_request_scan(wpa_s, are_first ? 0 : failed_results_ms);
         return;
     }
-    for (const w5j2_network &network : found) {
-        std::optional<wifi_security> suites;
-        if (network.ssid != wpa_s.ssid || !(suites = sup_select_suites(network)))
-            continue;
-        bool is_tried = wpa_s.state == SUP_ASSOCIATING && network.bssid == wpa_s.target_bssid;
-        if (wpa_s.force_reassoc || (network.bssid != wpa_s.bssid && !is_tried))
-            sup_associate(wpa_s, network, *suites);
-        return;
-    }
-    sup_request_scan(wpa_s, are_first ? 0 : not_found_ms);
+    std::optional<wifi_security> suites;
+    if (const w5j2_network *best = find_strongest(found, wpa_s.ssid, suites))
+        sup_associate(wpa_s, *best, *suites);
+    else
+        sup_request_scan(wpa_s, are_first ? 0 : not_found_ms);
+}
+
+void sup_refresh_ap_ies(wpa_supplicant &wpa_s)
+{
+    std::vector<w5j2_network> found;
+    WlanGetScanList(found);
+    auto joined = std::ranges::find(found, wpa_s.handshake.access_point, &w5j2_network::bssid);
+    if (joined != found.end())
+        keep_elements(wpa_s, *joined);
 }

@@ -23,6 +23,7 @@ public:
     // Calls `drain` whenever it wakes, 100 ms apart at most, until stop().
     void run(const std::function<void()> &drain);
     void stop();
+    bool is_stopped() const { return stopped_; }
     static void wake() { raw_socket_select_wakeup(); }
 
 private:

@@ -67,8 +67,7 @@ int wpa_driver_orvanta_associate(byte_span own_ie, const std::string &ssid)
     return mode == 0 && element == 0 && essid == 0 ? 0 : -1;
 }
 
-int wpa_driver_orvanta_set_key(std::uint32_t, const wifi_address &address, std::uint8_t key_index,
-                               byte_span key)
+int wpa_driver_orvanta_set_key(const wifi_address &address, std::uint8_t key_index, byte_span key)
 {
     std::vector<std::uint8_t> record(key_header + key.size());
     byte_writer out{record};

@@ -33,7 +33,7 @@ void wpa_client_mark_disassoc(wpa_supplicant &wpa_s)
         wifi_sta_set_bad_passphrase(true);
         wpa_s.bad_key_count = 0;
     }
-    wpa_s.bssid = wpa_s.target_bssid = {};
+    wpa_s.handshake.access_point = wpa_s.target_bssid = {};
 }
 
 void sup_countermeasures_stop(void *context)
@@ -81,10 +81,13 @@ void sup_on_assoc(wpa_supplicant &wpa_s)
 {
     w5j2_station station{};
     w5j2_current_driver().get_station(station);
-    std::ranges::copy(station.bssid, wpa_s.bssid.begin());
+    std::ranges::copy(station.bssid, wpa_s.handshake.access_point.begin());
+    // Several may have the same name, and the module chooses among them.
+    if (wpa_s.handshake.access_point != wpa_s.target_bssid)
+        sup_refresh_ap_ies(wpa_s);
     wpa_s.target_bssid = {};
     sup_set_state(wpa_s, SUP_ASSOCIATED);
-    wpa_s.wpa = {};  // the module has lost its keys
+    wpa_s.handshake.keys = {};  // the module has lost them
     wpa_s.eapol_received = 0;
     sup_request_auth_timeout(wpa_s, auth_limit_s);
     sup_cancel_scan(wpa_s);
@@ -96,7 +99,7 @@ void sup_on_assoc_info(wpa_supplicant &wpa_s, byte_span request_ies)
     if (own.empty())
         own = wifi_find_vendor_element(request_ies, WIFI_VENDOR_WPA);
     if (!own.empty())
-        wpa_s.own_ie.assign(own.begin(), own.end());
+        wpa_s.handshake.own_ie.assign(own.begin(), own.end());
 }
 
 void sup_on_disassoc(wpa_supplicant &wpa_s)

@@ -1,104 +1,54 @@
-// sup_handshake.cpp: the station's end of the handshakes.
-//
-//     message 1: the access point's nonce   ->  message 2: the station's nonce and element
-//     message 3: elements, RSN: group key   ->  message 4; the keys are installed
-//     group 1: a group key                  ->  group 2
-//
-// A frame that fails a check is dropped; the access point repeats what it misses.
-#include <algorithm>
-
+// sup_handshake.cpp: what the supplicant does at each message of the handshakes.
 #include "common/network/wifi/w5j2/supplicant/sup_parts.h"
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
 
-void log_received(const char *what, const wifi_address &from, unsigned version)
+void log_received(const wpa_supplicant &wpa_s, const char *what, const eapol_message &message)
 {
+    const wifi_address &from = wpa_s.handshake.access_point;
     WIFI_LOG(LOG_INFO, "WPA: RX message %s Handshake from %02x:%02x:%02x:%02x:%02x:%02x (ver=%d)\n",
-             what, from[0], from[1], from[2], from[3], from[4], from[5], version);
+             what, from[0], from[1], from[2], from[3], from[4], from[5], message.frame.version());
 }
 
-eapol_ptk wpa_derive_ptk(const wpa_supplicant &wpa_s, const eapol_nonce &anonce)
+void answer(const wpa_supplicant &wpa_s, const char *number, const eapol_message &message)
 {
-    eapol_ptk ptk =
-        eapol_derive_ptk(wpa_s.psk, wpa_s.own_mac, wpa_s.bssid, wpa_s.wpa.snonce, anonce);
-    eapol_swap_mic_keys(ptk.tk);
-    return ptk;
+    WIFI_LOG(LOG_INFO, "WPA: Sending EAPOL-Key %s\n", number);
+    wpa_s.socket->send(wpa_s.handshake.access_point,
+                       eapol_station_answer(wpa_s.handshake, message));
 }
 
-// Message 3 repeats the access point's nonce, and its MIC proves it. So nothing is kept of message
-// 1, which anybody can send.
-bool wpa_verify_mic(wpa_supplicant &wpa_s, byte_span eapol, const eapol_key_frame &frame)
+void wpa_process_msg1(wpa_supplicant &wpa_s, const eapol_message &message)
 {
-    wpa_state_machine &wpa = wpa_s.wpa;
-    if (!wpa.ptk || !eapol_mic_is_right(eapol, *wpa.ptk)) {
-        if (!wpa.snonce_sent || !frame.has(EAPOL_PAIRWISE))
-            return false;
-        eapol_ptk ptk = wpa_derive_ptk(wpa_s, frame.nonce);
-        if (!eapol_mic_is_right(eapol, ptk))
-            return false;
-        wpa.ptk = ptk;
-    }
-    wpa.rx_replay_counter = frame.replay_counter;
-    return true;
-}
-
-void answer(const wpa_supplicant &wpa_s, const eapol_key_frame &asked, std::uint16_t info,
-            const eapol_ptk &ptk, const eapol_nonce &nonce = {}, byte_span data = {})
-{
-    bool is_rsn = wpa_s.suites.protocol == WIFI_PROTOCOL_RSN;
-    eapol_key_frame frame{
-        .descriptor = is_rsn ? eapol_key_frame::rsn : eapol_key_frame::wpa,
-        .info = static_cast<std::uint16_t>(asked.version() | EAPOL_MIC | info),
-        .key_length = is_rsn ? std::uint16_t{0} : asked.key_length,
-        .replay_counter = asked.replay_counter,
-        .nonce = nonce,
-        .data = {data.begin(), data.end()},
-    };
-    wpa_s.socket->send(wpa_s.bssid, eapol_write_key(frame, ptk));
-}
-
-void wpa_process_msg1(wpa_supplicant &wpa_s, const eapol_key_frame &frame)
-{
-    wpa_state_machine &wpa = wpa_s.wpa;
-    log_received("1 of 4-Way", wpa_s.bssid, frame.version());
+    log_received(wpa_s, "1 of 4-Way", message);
     // Anybody can send this message, so a connection stays one.
     if (wpa_s.state < SUP_4WAY_HANDSHAKE)
         sup_set_state(wpa_s, SUP_4WAY_HANDSHAKE);
-    if (wpa.renew_snonce)
-        crypto_random(wpa.snonce);
-    wpa.renew_snonce = false;
-    wpa.snonce_sent = true;
-    WIFI_LOG(LOG_INFO, "WPA: Sending EAPOL-Key 2/4\n");
-    answer(wpa_s, frame, EAPOL_PAIRWISE, wpa_derive_ptk(wpa_s, frame.nonce), wpa.snonce,
-           wpa_s.own_ie);
+    answer(wpa_s, "2/4", message);
 }
 
-void wpa_install_ptk(wpa_supplicant &wpa_s)
+bool wpa_install_ptk(eapol_station &station)
 {
-    wpa_state_machine &wpa = wpa_s.wpa;
-    if (wpa.installed_ptk && wpa.installed_ptk->tk == wpa.ptk->tk)
-        return;
-    std::uint32_t cipher = wpa_s.suites.pairwise;
-    byte_span key = byte_span{wpa.ptk->tk}.first(eapol_key_length(cipher));
-    if (wpa_driver_orvanta_set_key(cipher, wpa_s.bssid, 0, key) == 0)
-        wpa.installed_ptk = wpa.ptk;
-}
-
-bool wpa_install_gtk(wpa_supplicant &wpa_s, const eapol_key_frame &frame)
-{
-    std::optional<eapol_group_key> group = eapol_read_group_key(frame, wpa_s.suites);
-    if (!group)
-        return false;
-    std::optional<eapol_group_key> &installed = wpa_s.wpa.installed_gtk;
-    if (installed && installed->index == group->index && installed->key == group->key)
+    eapol_station_keys &keys = station.keys;
+    if (keys.has_installed_ptk())
         return true;
-    std::vector<std::uint8_t> key = group->key;
-    if (wpa_s.suites.group == WIFI_CIPHER_TKIP)
-        eapol_swap_mic_keys(std::span<std::uint8_t, 32>{key});
-    if (wpa_driver_orvanta_set_key(wpa_s.suites.group, wifi_broadcast, group->index, key) != 0)
+    byte_span key = byte_span{keys.ptk->tk}.first(eapol_key_length(station.suites.pairwise));
+    if (wpa_driver_orvanta_set_key(station.access_point, 0, key) != 0)
         return false;
-    installed = std::move(group);
+    keys.installed_ptk = keys.ptk;
+    return true;
+}
+
+bool wpa_install_gtk(eapol_station &station, const eapol_group_key &group)
+{
+    if (station.keys.has_installed(group))
+        return true;
+    std::vector<std::uint8_t> key = group.key;
+    if (station.suites.group == WIFI_CIPHER_TKIP)
+        eapol_swap_mic_keys(std::span<std::uint8_t, 32>{key});
+    if (wpa_driver_orvanta_set_key(wifi_broadcast, group.index, key) != 0)
+        return false;
+    station.keys.installed_gtk = group;
     return true;
 }
 
@@ -109,43 +59,30 @@ void wpa_key_negotiation_complete(wpa_supplicant &wpa_s)
     sup_set_state(wpa_s, SUP_COMPLETED);
 }
 
-void wpa_process_msg3(wpa_supplicant &wpa_s, const eapol_key_frame &frame)
+void wpa_process_msg3(wpa_supplicant &wpa_s, const eapol_message &message)
 {
-    log_received("3 of 4-Way", wpa_s.bssid, frame.version());
-    eapol_key_data data = eapol_read_data(frame.data);
-    if (!data.gtk.empty() && !frame.has(EAPOL_ENCRYPTED))
-        return;
-    if (!eapol_elements_match(data, wpa_s.ap_wpa_ie, wpa_s.ap_rsn_ie)) {
+    log_received(wpa_s, "3 of 4-Way", message);
+    if (!message.has_known_elements) {
         sup_disassociate(wpa_s);
         sup_request_scan(wpa_s, 0);
         return;
     }
-    if (frame.key_length != eapol_key_length(wpa_s.suites.pairwise))
+    answer(wpa_s, "4/4", message);
+    // Without the key no data would pass, so the time limit ends the association.
+    if (!message.frame.has(EAPOL_INSTALL) || !wpa_install_ptk(wpa_s.handshake))
         return;
-    WIFI_LOG(LOG_INFO, "WPA: Sending EAPOL-Key 4/4\n");
-    answer(wpa_s, frame, EAPOL_PAIRWISE | (frame.info & EAPOL_SECURE), *wpa_s.wpa.ptk);
-    wpa_s.wpa.renew_snonce = true;
-    if (frame.has(EAPOL_INSTALL))
-        wpa_install_ptk(wpa_s);
     sup_set_state(wpa_s, SUP_GROUP_HANDSHAKE);
     // In WPA the group key comes in a handshake of its own.
-    if (!data.gtk.empty() && wpa_install_gtk(wpa_s, frame))
+    if (message.group && wpa_install_gtk(wpa_s.handshake, *message.group))
         wpa_key_negotiation_complete(wpa_s);
 }
 
-void wpa_process_group_msg1(wpa_supplicant &wpa_s, eapol_key_frame &frame)
+void wpa_process_group_msg1(wpa_supplicant &wpa_s, const eapol_message &message)
 {
-    if (wpa_s.state < SUP_GROUP_HANDSHAKE)
+    log_received(wpa_s, "1 of Group Key", message);
+    if (!wpa_install_gtk(wpa_s.handshake, *message.group))
         return;
-    log_received("1 of Group Key", wpa_s.bssid, frame.version());
-    // In WPA the key data are always encrypted, without a bit that says so.
-    bool is_rsn = wpa_s.suites.protocol == WIFI_PROTOCOL_RSN;
-    if (is_rsn ? !frame.has(EAPOL_ENCRYPTED) : !eapol_decrypt_data(frame, *wpa_s.wpa.ptk))
-        return;
-    if (!wpa_install_gtk(wpa_s, frame))
-        return;
-    WIFI_LOG(LOG_INFO, "WPA: Sending EAPOL-Key 2/2\n");
-    answer(wpa_s, frame, EAPOL_SECURE | (frame.info & EAPOL_INDEX_MASK), *wpa_s.wpa.ptk);
+    answer(wpa_s, "2/2", message);
     if (wpa_s.state != SUP_COMPLETED)
         wpa_key_negotiation_complete(wpa_s);
 }
@@ -154,40 +91,26 @@ void wpa_process_group_msg1(wpa_supplicant &wpa_s, eapol_key_frame &frame)
 
 void wpa_eapol_key_receive(wpa_supplicant &wpa_s, byte_span eapol)
 {
-    wpa_state_machine &wpa = wpa_s.wpa;
-    std::optional<eapol_key_frame> frame = eapol_read_key(eapol);
-    if (!frame || !eapol_version_fits(*frame, wpa_s.suites) || !frame->has(EAPOL_ACK) ||
-        frame->has(EAPOL_REQUEST) ||
-        (wpa.rx_replay_counter && frame->replay_counter <= *wpa.rx_replay_counter))
+    std::optional<eapol_message> message = eapol_station_read(wpa_s.handshake, eapol);
+    if (!message)
         return;
-    if (!frame->has(EAPOL_MIC)) {
-        // Only message 1 has no MIC, and it has no secrets.
-        if (frame->has(EAPOL_PAIRWISE) && !frame->has(EAPOL_ENCRYPTED))
-            wpa_process_msg1(wpa_s, *frame);
-        return;
-    }
-    if (!wpa_verify_mic(wpa_s, eapol, *frame))
-        return;
-    if (wpa_s.suites.protocol == WIFI_PROTOCOL_RSN && frame->has(EAPOL_ENCRYPTED) &&
-        !eapol_decrypt_data(*frame, *wpa.ptk))
-        return;
-    if (!frame->has(EAPOL_PAIRWISE))
-        wpa_process_group_msg1(wpa_s, *frame);
-    else if ((frame->info & EAPOL_INDEX_MASK) == 0)
-        wpa_process_msg3(wpa_s, *frame);
+    constexpr void (*steps[])(wpa_supplicant &, const eapol_message &) = {
+        wpa_process_msg1, wpa_process_msg3, wpa_process_group_msg1};
+    steps[message->step](wpa_s, *message);
 }
 
 void wpa_send_key_request(wpa_supplicant &wpa_s, bool is_error, bool is_pairwise)
 {
-    wpa_state_machine &wpa = wpa_s.wpa;
-    bool is_rsn = wpa_s.suites.protocol == WIFI_PROTOCOL_RSN;
+    const eapol_station &station = wpa_s.handshake;
+    bool is_rsn = station.suites.protocol == WIFI_PROTOCOL_RSN;
     eapol_key_frame frame{
         .descriptor = is_rsn ? eapol_key_frame::rsn : eapol_key_frame::wpa,
         .info = static_cast<std::uint16_t>(
-            EAPOL_REQUEST | (wpa_s.suites.pairwise == WIFI_CIPHER_CCMP ? 2 : 1) |
-            (wpa.ptk ? EAPOL_MIC : 0) | (is_error ? EAPOL_ERROR : 0) |
+            EAPOL_REQUEST | (station.suites.pairwise == WIFI_CIPHER_CCMP ? 2 : 1) |
+            (station.keys.ptk ? EAPOL_MIC : 0) | (is_error ? EAPOL_ERROR : 0) |
             (is_pairwise ? EAPOL_PAIRWISE : 0)),
-        .replay_counter = wpa.request_counter++,
+        .replay_counter = wpa_s.key_requests++,
     };
-    wpa_s.socket->send(wpa_s.bssid, eapol_write_key(frame, wpa.ptk.value_or(eapol_ptk{})));
+    wpa_s.socket->send(station.access_point,
+                       eapol_write_key(frame, station.keys.ptk.value_or(eapol_ptk{})));
 }

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "common/network/wifi/keys/eapol_key.h"
+#include "common/network/wifi/keys/station_handshake.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/w5j2/supplicant/l2_packet.h"
 
@@ -18,47 +18,29 @@ enum sup_state : std::uint8_t {
     SUP_COMPLETED,
 };
 
-// What the handshakes agree on, for one association.
-struct wpa_state_machine {
-    std::optional<eapol_ptk> ptk;  // once a MIC has proved it
-    eapol_nonce snonce{};
-    bool renew_snonce = true;  // at the next message 1
-    bool snonce_sent = false;
-    std::optional<std::uint64_t> rx_replay_counter;  // of the last frame with a good MIC
-    std::uint64_t request_counter = 0;
-
-    // What the module has. The same key again would count its packets from 0 again.
-    std::optional<eapol_ptk> installed_ptk;
-    std::optional<eapol_group_key> installed_gtk;
-};
-
 struct wpa_supplicant {
     explicit wpa_supplicant(const w5j2_supplicant_config &config);
 
     event_loop loop;
     std::unique_ptr<l2_packet_t> socket;
-    wifi_address own_mac{};
-
-    // The network that is wanted.
-    std::string ssid;
-    crypto_psk psk;
+    std::string ssid;  // of the network that is wanted
 
     sup_state state = SUP_DISCONNECTED;
-    wifi_address bssid{};         // of the association, or zeros
-    wifi_address target_bssid{};  // with which one is tried
-    bool force_reassoc = false;
+    // Its access point is that of the association, or zeros.
+    eapol_station handshake;
+    std::uint64_t key_requests = 0;   // sent so far
+    wifi_address target_bssid{};      // with which an association is tried
     bool results_were_tried = false;  // those of the last scan, before the first one of its own
     bool next_scan_is_broadcast = false;
     unsigned bad_key_count = 0;  // disassociations since the last connection
     unsigned eapol_received = 0;
 
-    wifi_security suites;  // chosen; one of each
-    std::vector<std::uint8_t> own_ie, ap_wpa_ie, ap_rsn_ie;
-    wpa_state_machine wpa;
-
     bool countermeasures_on = false;
     std::optional<std::uint32_t> last_mic_failure;  // in ticks
 };
+
+// Whether a scan is to be given up.
+bool sup_is_stopping();
 
 // --- sup_events.cpp
 
@@ -76,6 +58,8 @@ void sup_on_eapol(wpa_supplicant &wpa_s, byte_span eapol);
 void sup_request_scan(wpa_supplicant &wpa_s, unsigned milliseconds);
 void sup_cancel_scan(wpa_supplicant &wpa_s);
 void sup_on_scan_results(wpa_supplicant &wpa_s);
+// Looks up what the access point says of its ciphers, for message 3.
+void sup_refresh_ap_ies(wpa_supplicant &wpa_s);
 void sup_request_auth_timeout(wpa_supplicant &wpa_s, unsigned seconds);
 void sup_cancel_auth_timeout(wpa_supplicant &wpa_s);
 
@@ -89,7 +73,6 @@ void wpa_send_key_request(wpa_supplicant &wpa_s, bool is_error, bool is_pairwise
 
 // Returns 0, or -1 when the module refuses.
 int wpa_driver_orvanta_associate(byte_span own_ie, const std::string &ssid);
-int wpa_driver_orvanta_set_key(std::uint32_t cipher, const wifi_address &address,
-                               std::uint8_t key_index, byte_span key);
+int wpa_driver_orvanta_set_key(const wifi_address &address, std::uint8_t key_index, byte_span key);
 // Hands an event to the functions above.
 void do_wpa_driver_wext_event_wireless(wpa_supplicant &wpa_s, byte_span events);

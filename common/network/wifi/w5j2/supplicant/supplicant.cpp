@@ -1,70 +1,62 @@
 #include "common/network/wifi/w5j2/supplicant/supplicant.h"
 
-#include "common/base/memory/memory.h"
+#include <utility>
+
 #include "common/base/threads/threads.h"
 #include "common/network/wifi/w5j2/supplicant/sup_parts.h"
 #include "common/network/wifi/wifi_log.h"
-#include "kits/kernel/kernel.h"
+#include "kits/kernel/guards.h"
 
 namespace {
 
 constexpr unsigned priority = 6, stack_size = 8192, time_slice_ticks = 4;
 constexpr unsigned poll_ticks = 10, delete_ticks = 50;
-constexpr unsigned queued_events = 80;
 constexpr unsigned first_scan_ms = 100;
 constexpr char interface_name[] = "dlan0";
 
 enum sup_status : std::uint8_t { SUP_STARTING, SUP_RUNNING, SUP_STOPPING, SUP_STOPPED };
 
-struct sup_event_msg_t {
-    std::uint8_t *data;  // the receiver frees it
-    std::uint32_t length;
-    std::uint32_t spare = 0;
-};
+using wireless_event = std::vector<std::uint8_t>;
 
 struct {
     volatile sup_status status = SUP_STOPPED;
     w5j2_supplicant_config config;
     event_loop *loop = nullptr;  // while it runs
     tx_thread thread;
-    tx_queue supplicantEventMsgQ;
-    sup_event_msg_t storage[queued_events];
+    tx_mutex events_lock;
+    // Has no limit: whoever brings an event may be the one that the supplicant is waiting for.
+    std::vector<wireless_event> events;
 } sup;
 
-template <typename Use>
-void drain_events(Use use)
+std::vector<wireless_event> take_events()
 {
-    sup_event_msg_t event;
-    while (tx_queue_receive(sup.supplicantEventMsgQ, &event, TX_NO_WAIT) == TX_SUCCESS) {
-        mem_owner<std::uint8_t> data{event.data};
-        use(byte_span{data.get(), event.length});
-    }
+    mutex_guard guard{sup.events_lock};
+    return std::exchange(sup.events, {});
 }
 
-// Returns false when the socket can't be had.
-bool run_supplicant()
+void run_supplicant()
 {
     auto wpa_s = std::make_unique<wpa_supplicant>(sup.config);
     wpa_s->socket = std::make_unique<l2_packet_t>(
-        wpa_s->loop, interface_name, wpa_s->own_mac,
+        wpa_s->loop, interface_name, wpa_s->handshake.own_address,
         [&wpa_s = *wpa_s](const wifi_address &, byte_span eapol) { sup_on_eapol(wpa_s, eapol); });
     if (!wpa_s->socket->is_open())
-        return false;
+        return;
     WlanSetMode(WIFI_INFRASTRUCTURE);
     sup_request_scan(*wpa_s, first_scan_ms);
     sup.loop = &wpa_s->loop;
     sup.status = SUP_RUNNING;
-    wpa_s->loop.run(
-        [&] { drain_events([&](byte_span e) { do_wpa_driver_wext_event_wireless(*wpa_s, e); }); });
+    wpa_s->loop.run([&] {
+        for (const wireless_event &event : take_events())
+            do_wpa_driver_wext_event_wireless(*wpa_s, event);
+    });
     sup.status = SUP_STOPPING;
     sup_disassociate(*wpa_s);
-    return true;
 }
 
 void sup_thread_main(std::uintptr_t)
 {
     run_supplicant();
-    drain_events([](byte_span) {});
     sup.loop = nullptr;
     sup.status = SUP_STOPPED;
 }
@@ -85,10 +77,9 @@ void stop_thread()
 
 int start_thread()
 {
-    if (!sup.supplicantEventMsgQ.storage)
-        tx_queue_create(sup.supplicantEventMsgQ, "supplicantEventMsgQ",
-                        sizeof(sup_event_msg_t) / sizeof(std::uint32_t), sup.storage,
-                        sizeof sup.storage);
+    if (!sup.events_lock.name)
+        tx_mutex_create(sup.events_lock, "supplicantEventMsgQ", true);
+    take_events();  // those that came too late for the last one
     sup.status = SUP_STARTING;
     threads_create(sup.thread, "WPA Supplicant", sup_thread_main, 0, stack_size, priority, priority,
                    time_slice_ticks, true);
@@ -102,12 +93,17 @@ int start_thread()
 
 }  // namespace
 
-wpa_supplicant::wpa_supplicant(const w5j2_supplicant_config &config)
-    : ssid{config.ssid}, psk{crypto_psk_of(config.passphrase, as_byte_span(ssid))}
+wpa_supplicant::wpa_supplicant(const w5j2_supplicant_config &config) : ssid{config.ssid}
 {
+    handshake.psk = crypto_psk_of(config.passphrase, as_byte_span(ssid));
     w5j2_station station{};
     w5j2_current_driver().get_station(station);
-    std::ranges::copy(station.mac_addr, own_mac.begin());
+    std::ranges::copy(station.mac_addr, handshake.own_address.begin());
+}
+
+bool sup_is_stopping()
+{
+    return w5j2_is_leaving() || sup.loop->is_stopped();
 }
 
 int SupConfig(const w5j2_supplicant_config &config)
@@ -127,12 +123,9 @@ void wpa_driver_wext_event_wireless(byte_span events)
 {
     if (sup.status > SUP_RUNNING || events.empty())
         return;
-    auto *copy = static_cast<std::uint8_t *>(mem_malloc(events.size()));
-    if (!copy)
-        return;
-    std::ranges::copy(events, copy);
-    sup_event_msg_t message{copy, static_cast<std::uint32_t>(events.size())};
-    if (tx_queue_send(sup.supplicantEventMsgQ, &message, TX_WAIT_FOREVER) != TX_SUCCESS)
-        mem_free(copy);
+    {
+        mutex_guard guard{sup.events_lock};
+        sup.events.emplace_back(events.begin(), events.end());
+    }
     event_loop::wake();
 }
