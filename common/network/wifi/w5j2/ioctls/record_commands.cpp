@@ -16,11 +16,12 @@ std::span<std::uint8_t> bytes_of(const wireless_request &request)
 }  // namespace
 
 // The record that the row's only field describes, there and back. Of the wrong length, nothing is
-// sent and nothing comes.
+// sent and nothing comes. Where shorter ones are allowed, the rest of a longer one is ignored.
 int run_record(dlan_interface &iface, wireless_request &request, const private_command &command)
 {
     auto caller = bytes_of(request);
-    if (caller.size() < command.least) {
+    bool is_fixed = command.least == command.most;
+    if (caller.size() < command.least || (is_fixed && caller.size() != command.most)) {
         request.data.length = 0;
         return 0;
     }

@@ -106,6 +106,13 @@ int wosl_wext_get_scan(dlan_interface &iface, wireless_request &request)
     if (wosl_req_bss_info(iface, info) != 0)
         return -EFAULT;
 
+    // Asked for beforehand, since the table may change while somebody waits for the module.
+    constexpr unsigned average_of_data = 3;
+    std::int16_t values[12];
+    bool is_ad_hoc = info.net_mode == WLAN_IBSS && info.ibss_state == 1;
+    if (is_ad_hoc && wosl_req_signal(iface, values) != 0)
+        return -EFAULT;
+
     std::size_t size = request.data.length != 0 ? request.data.length : default_size;
     byte_writer out{{static_cast<std::uint8_t *>(request.data.pointer), size}};
     int result = 0;
@@ -115,18 +122,9 @@ int wosl_wext_get_scan(dlan_interface &iface, wireless_request &request)
             result = -E2BIG;
             break;
         }
-        bool is_joined_ad_hoc = info.net_mode == WLAN_IBSS && info.ibss_state == 1 &&
-                                as_text(info.ssid.name()) == entry.ssid;
-        signal_level signal{-entry.signal, info.noise_floor};
-        std::int16_t values[12];
-        if (is_joined_ad_hoc) {
-            constexpr unsigned average_of_data = 3;
-            if (wosl_req_signal(iface, values) != 0) {
-                result = -EFAULT;
-                break;
-            }
-            signal.dbm = values[average_of_data];
-        }
+        bool is_joined_ad_hoc = is_ad_hoc && as_text(info.ssid.name()) == entry.ssid;
+        signal_level signal{is_joined_ad_hoc ? values[average_of_data] : -entry.signal,
+                            info.noise_floor};
         if (entry.frequency != 0)
             add_network(out, entry, index, signal, is_joined_ad_hoc);
         ++index;
