@@ -100,15 +100,21 @@ private:
         text_run run{x, y, std::accumulate(advances.begin(), advances.end(), x),
                      std::bit_cast<float>(attributes_[CharSize][0])};
         for (std::uint32_t code : attributes_[TextData]) {
-            if (attributes_[SymbolSet][0] != ipage_second_font_symbol_set) {
-                run.text += static_cast<char>(code);
-                continue;
-            }
-            char16_t ch = ipage_chinese_characters().at(code - 1);
-            run.text +=
-                {char(0xE0 | ch >> 12), char(0x80 | (ch >> 6 & 63)), char(0x80 | (ch & 63))};
+            bool is_latin = attributes_[SymbolSet][0] != ipage_second_font_symbol_set;
+            append(run.text, is_latin ? static_cast<char16_t>(code)
+                                      : ipage_chinese_characters().at(code - 1));
         }
         return run;
+    }
+
+    static void append(std::string &text, char16_t ch)
+    {
+        if (ch < 0x80)
+            text += static_cast<char>(ch);
+        else if (ch < 0x800)
+            text += {char(0xC0 | ch >> 6), char(0x80 | (ch & 63))};
+        else
+            text += {char(0xE0 | ch >> 12), char(0x80 | (ch >> 6 & 63)), char(0x80 | (ch & 63))};
     }
 
     byte_reader in_;

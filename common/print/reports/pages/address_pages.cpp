@@ -42,13 +42,12 @@ constexpr ipage_list_layout group_list = {"[  Group Mail Infomation Page ]", gro
 
 void add_group(ipage_list &list, int number, const tAddress_Book_Contact_Group_Content &group)
 {
-    std::string first = std::to_string(number), name = ui_mask_multibyte_chars(group.groupname);
+    std::string first = std::to_string(number), name = group.groupname;
     std::vector<std::uint8_t> members = addrbook_group_member_list(group);
     if (members.empty())
         list.add({first, name});
     for (std::uint8_t member : members) {
-        list.add({first, name,
-                  ui_mask_multibyte_chars(addrbook_contact_get_field(member, addrbook_name))},
+        list.add({first, name, addrbook_contact_get_field(member, addrbook_name)},
                  {"", "", addrbook_contact_get_field(member, addrbook_email)});
         first = name = "";
     }
@@ -74,13 +73,12 @@ int ipage_ftp_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t langua
     for (const Ftp_tAddress_Book_Contact_Content &each : ftp_addrbook_get_table()) {
         if (!each.inuse)
             continue;
-        std::string name = ui_mask_multibyte_chars(each.showname);
         std::string host = ftp_addrbook_host_part(each.ftpserver1);
         std::string folder = ftp_addrbook_folder_part(each.ftpserver1);
-        ipage_log("Internal Page:ftp username:%s\n", name.c_str());
+        ipage_log("Internal Page:ftp username:%s\n", each.showname);
         ipage_log("Internal Page:ftp address:%s\n", host.c_str());
         ipage_log("Internal Page:ftp dir:%s\n", folder.c_str());
-        list.add({std::to_string(++number), name, host}, {"", "", folder});
+        list.add({std::to_string(++number), each.showname, host}, {"", "", folder});
     }
     return list.finish();
 }
@@ -92,7 +90,7 @@ int ipage_email_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t lang
     int number = 0;
     for (const tAddress_Book_Contact_Content &each : addrbook_get_contact_table()) {
         if (each.inuse)
-            list.add({std::to_string(++number), ui_mask_multibyte_chars(each.name), each.email});
+            list.add({std::to_string(++number), each.name, each.email});
     }
     return list.finish();
 }

@@ -50,13 +50,13 @@ TEST_F(AddressPages, list_contacts_and_the_members_of_groups)
 
     std::vector<page_texts> contacts = build(ipage_email_list_page);
     ASSERT_EQ(contacts.size(), 2u);
-    EXPECT_EQ(contacts[0].row(1095), "1|J*rg0|j@example.org");
-    EXPECT_EQ(contacts[1].row(1095), "34|J*rg33|j@example.org");
+    EXPECT_EQ(contacts[0].row(1095), "1|Jörg0|j@example.org");
+    EXPECT_EQ(contacts[1].row(1095), "34|Jörg33|j@example.org");
 
     std::vector<page_texts> groups = build(content_mail_group_page);
     ASSERT_EQ(groups.size(), 2u);
-    EXPECT_EQ(groups[0].row(1095), "1|All|J*rg0");
+    EXPECT_EQ(groups[0].row(1095), "1|All|Jörg0");
     EXPECT_EQ(groups[0].row(1175), "j@example.org");
-    EXPECT_EQ(groups[1].row(1095), "J*rg22") << "without the group's name";
+    EXPECT_EQ(groups[1].row(1095), "Jörg22") << "without the group's name";
     EXPECT_EQ(groups[1].row(groups[1].last_y()), "2|Nobody");
 }

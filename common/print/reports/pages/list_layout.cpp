@@ -54,7 +54,7 @@ void ipage_list::draw_line(line texts)
         const ipage_column &column = layout_.columns[i];
         ipage_draw_label(writer_, column.holds_words ? language_ : +ipage_english,
                          column.entry_size != 0 ? column.entry_size : layout_.entry_size, column.x,
-                         y_, texts.begin()[i]);
+                         y_, ui_mask_multibyte_chars(texts.begin()[i]));
     }
 }
 

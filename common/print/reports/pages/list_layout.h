@@ -25,7 +25,7 @@ struct ipage_list_layout {
 
 class ipage_list {
 public:
-    // One text for each column, from the left.
+    // One text for each column, from the left, in UTF-8.
     using line = std::initializer_list<std::string_view>;
 
     // Begins the first page.

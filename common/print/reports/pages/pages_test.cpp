@@ -113,6 +113,12 @@ TEST_F(ReportPages, keep_the_longest_values_on_the_paper)
                 ElementsAre("1092|minute", "Close"));
 }
 
+TEST_F(ReportPages, spell_names_in_latin_letters_as_the_user_did)
+{
+    set(OID_NETWORK_BONJOUR_SERVICE_NAME, "Büro – 打印机");
+    EXPECT_EQ(build(content_net_config_page).at(0).row(3534, value_x), "Büro * ***");
+}
+
 TEST_F(ReportPages, show_email_alerts_as_enabled_when_any_is)
 {
     EXPECT_EQ(build(content_net_serve_page).at(0).row(2505), "Email Alert Status|:|Disabled");

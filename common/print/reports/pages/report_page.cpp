@@ -28,14 +28,21 @@ float size_that_fits(std::string_view value)
     });
 }
 
+void draw_value(ipage_writer &writer, int y, std::string_view value)
+{
+    std::string text = ui_mask_multibyte_chars(value);
+    ipage_draw_text(writer, size_that_fits(text), value_x, y, text);
+}
+
 }  // namespace
 
 std::string ui_mask_multibyte_chars(std::string_view text)
 {
     std::string masked;
     while (!text.empty()) {
-        std::optional<char32_t> character = str_take_utf8(text);
-        masked += character && *character < 0x80 ? static_cast<char>(*character) : '*';
+        char32_t code = str_take_utf8(text).value_or(U'*');
+        bool is_latin = code < 0x80 || (code >= 0xA0 && code <= 0xFF);
+        masked += is_latin ? static_cast<char>(code) : '*';
     }
     return masked;
 }
@@ -111,12 +118,12 @@ int ipage_settings::begin_row(std::string_view label)
 
 void ipage_settings::text(std::string_view label, std::string_view value)
 {
-    ipage_draw_text(writer_, size_that_fits(value), value_x, begin_row(label), value);
+    draw_value(writer_, begin_row(label), value);
 }
 
 void ipage_settings::more_text(std::string_view value)
 {
-    ipage_draw_text(writer_, size_that_fits(value), value_x, y_, value);
+    draw_value(writer_, y_, value);
     y_ += ipage_row_pitch;
 }
 

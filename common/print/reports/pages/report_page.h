@@ -8,7 +8,8 @@
 //     }
 //     return ipage_report_tail(writer);
 //
-// Titles, headings, labels and words are given in English, and translated on a Chinese page.
+// Titles, headings, labels and words are given in English, and translated on a Chinese page. Values
+// are UTF-8.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +31,8 @@ bool ipage_report_head(ipage_writer &writer, std::uint8_t language, std::string_
 // Ends the job, and counts the page. Returns 1.
 int ipage_report_tail(ipage_writer &writer);
 
-// The font has no characters beyond ASCII. Each is shown as an asterisk.
+// A UTF-8 text in Latin-1, as ipage_draw_text() takes it. An asterisk stands for each character
+// that Latin-1 lacks.
 std::string ui_mask_multibyte_chars(std::string_view text);
 
 // Logs the buffer's address and length, after a page.

@@ -42,7 +42,7 @@ public:
         std::string bssid = oid_text(OID_WIFI_INTF_BSSID, station);
         std::string ssid = bssid.empty() ? "" : oid_text(OID_WIFI_INTF_SSID, station);
         ipage_log("Internal Page:wifi ssid name = %s\n", ssid.c_str());
-        page_.text("Network Name (SSID)", ui_mask_multibyte_chars(ssid));
+        page_.text("Network Name (SSID)", ssid);
         ipage_log("Internal Page:wifi bssid name = %s\n", bssid.c_str());
         page_.text("BSSID", bssid);
         draw_security(station, "Internal Page:wifi sercurity mode = %d\n");
@@ -131,12 +131,11 @@ void add_networks(ipage_list &list)
     }
     for (int number = 1; scan_entry & each : std::span{found->entries}.first(found->count)) {
         wifi_ssid_convert_charset(each.ssid);
-        std::string name = ui_mask_multibyte_chars(each.ssid);
         const char *signal = signal_text(each.signal_bars);
         ipage_log("Internal Page:ssid number = %2d,mode = %d,name = %s\n", number, each.sec_mode,
-                  name.c_str());
+                  each.ssid);
         ipage_log("Internal Page:signal strength = %s\n", signal);
-        list.add({std::to_string(number++), name, security_name(each.sec_mode), signal});
+        list.add({std::to_string(number++), each.ssid, security_name(each.sec_mode), signal});
     }
 }
 

@@ -59,7 +59,8 @@ std::string base64(const std::string &text)
 void draw_login(ipage_writer &writer, int x)
 {
     ipage_passphrase_lines password = ipage_hotspot_passphrase();
-    ipage_draw_text(writer, ipage_item_size, x, name_y, ipage_hotspot_name());
+    ipage_draw_text(writer, ipage_item_size, x, name_y,
+                    ui_mask_multibyte_chars(ipage_hotspot_name()));
     ipage_draw_text(writer, ipage_item_size, x, passphrase_y, password.first);
     ipage_draw_text(writer, ipage_item_size, x, second_line_y, password.second);
 }

@@ -36,7 +36,8 @@ std::uint8_t advance_of(char ch, float size)
 {
     const auto *found = std::ranges::find(sized_advances, size, &advances_of_size::size);
     const advances_of_size &sized = found != std::end(sized_advances) ? *found : usual_advances;
-    if ((ch >= 'A' && ch <= 'Z') || (ch >= 'a' && ch <= 'z'))
+    const bool is_accented = static_cast<std::uint8_t>(ch) >= 0xC0;
+    if ((ch >= 'A' && ch <= 'Z') || (ch >= 'a' && ch <= 'z') || is_accented)
         return sized.letter;
     if (ch >= '0' && ch <= '9')
         return sized.digit;

@@ -28,7 +28,7 @@ constexpr float ipage_series_size = 183;
 constexpr float ipage_heading_size = 133;
 constexpr float ipage_item_size = 92;
 
-// --- Courier
+// --- Courier, with the characters of Latin-1
 
 int ipage_draw_text(ipage_writer &writer, float size, int x, int y, std::string_view text);
 // One advance for each character.
