@@ -4,6 +4,7 @@
 #include "common/print/reports/pages/report_page.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/text.h"
+#include "common/print/reports/writer/writer.h"
 #include "common/settings/addresses/addresses.h"
 
 namespace {
@@ -19,6 +20,12 @@ constexpr ipage_column ftp_columns[] = {
 };
 constexpr ipage_list_layout ftp_list = {"[  FTP Address List Page ]", ftp_columns, head_size,
                                         small_size, 5922};
+
+void log_chinese_head(const ipage_writer &writer, std::uint8_t language)
+{
+    if (language == ipage_chinese)
+        ipage_log("Internal Page:mail group open chn file %s.\n", writer.failed ? "err" : "succ");
+}
 
 // --- e-mail contacts
 
@@ -87,6 +94,7 @@ int ipage_email_list_page(ipage_writer &writer, std::uint16_t, std::uint8_t lang
 {
     ipage_log("Internal Page:mail len:%d\n", FLASHSRV_PHONETBL_TOTAL_RECORDS);
     ipage_list list{writer, language, email_list};
+    log_chinese_head(writer, language);
     int number = 0;
     for (const tAddress_Book_Contact_Content &each : addrbook_get_contact_table()) {
         if (each.inuse)
@@ -101,6 +109,7 @@ int content_mail_group_page(ipage_writer &writer, std::uint16_t, std::uint8_t la
               language == ipage_chinese ? "chinese" : "english");
     ipage_log("Internal Page:group mail len:%d\n", FLASHSRV_PHONETBL_TOTAL_GROUPS);
     ipage_list list{writer, language, group_list};
+    log_chinese_head(writer, language);
     int number = 0;
     for (const tAddress_Book_Contact_Group_Content &each : addrbook_get_group_table()) {
         if (each.inuse)

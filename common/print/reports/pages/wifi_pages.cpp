@@ -53,9 +53,11 @@ public:
         page_.section(hotspot_section_y, "Wireless Hotspot Information");
         draw_switch("Wireless Hotspot Status", OID_WIFI_INTF_ENABLED, hotspot,
                     "Internal Page:wifi ap status = %d\n");
-        std::string name = ipage_hotspot_name();
-        ipage_log("Internal Page:wifi ap ssid = %s\n", name.c_str());
-        page_.text("SSID", name);
+        ipage_log("Internal Page:wifi ssid prefix = %s\n",
+                  oid_text(OID_WIFI_INTF_SSID_PREFIX, hotspot).c_str());
+        ipage_log("Internal Page:wifi ap ssid = %s\n",
+                  oid_text(OID_WIFI_INTF_SSID, hotspot).c_str());
+        page_.text("SSID", ipage_hotspot_name());
         page_.string("Hotspot IP Address", OID_WIFI_UAP_DHCP_ADDR,
                      "Internal Page:wifi ap dhcp address = %s\n");
         page_.string("Subnet Mask", OID_WIFI_UAP_DHCP_SUBNET_MASK,
