@@ -2,6 +2,7 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
+#include "common/scan/manager/scanman_parts.h"
 #include "common/services/escl/escl_fixture.h"
 #include "common/services/jobs/smjob.h"
 
@@ -109,6 +110,26 @@ TEST_F(Escl, cancels_a_job)
     EXPECT_THAT(client.status(), HasSubstr("<pwg:JobState>Canceled<"));
     ASSERT_EQ(client.post_job(), 201) << "the scanner is free again";
     EXPECT_EQ(client.next_document().status, 200);
+}
+
+// The client learns of a jam from its page, which breaks off, and deletes the job before the
+// scanner has let go of it.
+TEST_F(Escl, tells_that_the_scanner_has_ended_the_job)
+{
+    escl_client client;
+    ASSERT_EQ(client.post_job({.color = "RGB24", .dpi = 600, .width = 2550, .height = 3500}), 201);
+    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_SCANNING; }));
+    scanman_cancel_job();
+    auto job_id =
+        static_cast<std::uint32_t>(std::stoul(client.job.substr(client.job.rfind('/') + 1)));
+    void *data;
+    std::int32_t length;
+    while (smjob_retrieve_image(job_id, &data, &length, -1) == SMJOB_OK)
+        mem_free(data);
+    smjob_cancel(job_id);
+    board.run_for(1s);
+    EXPECT_THAT(client.status(), AllOf(HasSubstr("<pwg:JobState>Aborted<"),
+                                       HasSubstr("<pwg:JobStateReason>JobCanceledAtDevice<")));
 }
 
 // --- clients that leave, cancel or fall silent at any moment

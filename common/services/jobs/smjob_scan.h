@@ -14,7 +14,8 @@ void smjob_sif_init();
 // The job's user data may be an ippscan_settings_t. Returns SMJOB_OK, or SMJOB_FAIL after it has
 // ended the job, because another one is being scanned.
 int smjob_sif_start_scan(std::uint32_t job_id);
-// The job ends at once, and the scanner a little later.
+// The job ends at once, and the scanner a little later. A job that is ending for another reason
+// goes on doing so.
 void smjob_sif_cancel_scan(std::uint32_t job_id);
 // Whether the job is being scanned, or waits for the scanner.
 bool smjob_sif_has_scanner(std::uint32_t job_id);

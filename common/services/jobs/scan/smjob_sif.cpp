@@ -31,6 +31,8 @@ public:
 
     bool begin(std::uint32_t job_id);
     void cancel_job(std::uint32_t job_id);
+    // Whether the scanner, or somebody else, ends the job already.
+    bool is_ending(std::uint32_t job_id) const { return cur_job_ == job_id && is_interrupted_; }
     std::uint32_t current_job() const { return cur_job_; }
 
 private:
@@ -229,6 +231,9 @@ int smjob_sif_start_scan(std::uint32_t job_id)
 
 void smjob_sif_cancel_scan(std::uint32_t job_id)
 {
+    // Clients also cancel what a jam has ended, and the job has to keep that reason.
+    if (g_sif_ctxt.scan->is_ending(job_id))
+        return;
     smjob_scan_finish(job_id, scan_end::cancelled, SMJOB_STATE_REASON_JOB_CANCELED_BY_USER);
     g_sif_ctxt.scan->cancel_job(job_id);
 }
