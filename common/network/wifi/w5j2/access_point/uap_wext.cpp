@@ -27,22 +27,6 @@ std::optional<config_rec> read_config(dlan_interface &iface)
     return wosl_uap_get_config(iface, config) == 0 ? std::optional{config} : std::nullopt;
 }
 
-int accept(dlan_interface &, wireless_request &)
-{
-    return 0;
-}
-
-int refuse(dlan_interface &, wireless_request &)
-{
-    return -EOPNOTSUPP;
-}
-
-int get_name(dlan_interface &, wireless_request &request)
-{
-    str_copy(request.text, sizeof request.text, "IEEE 802.11-DS");
-    return 0;
-}
-
 // --- the network runs while it has an address
 
 int set_address(dlan_interface &iface, wireless_request &request)
@@ -453,17 +437,17 @@ int set_encode_ext(dlan_interface &iface, wireless_request &request)
 }
 
 constexpr wext_row rows[] = {
-    {SIOCSIWCOMMIT, accept},      {SIOCGIWNAME, get_name},
-    {SIOCSIWFREQ, set_frequency}, {SIOCGIWFREQ, get_frequency},
-    {SIOCSIWMODE, set_mode},      {SIOCGIWMODE, get_mode},
-    {SIOCGIWRANGE, get_range},    {SIOCSIWPRIV, refuse},
-    {SIOCSIWAP, set_address},     {SIOCGIWAP, get_address},
-    {SIOCSIWMLME, set_mlme},      {SIOCSIWESSID, set_essid},
-    {SIOCGIWESSID, get_essid},    {SIOCSIWENCODE, set_encode},
-    {SIOCGIWENCODE, get_encode},  {SIOCSIWGENIE, set_genie},
-    {SIOCGIWGENIE, refuse},       {SIOCSIWAUTH, set_auth},
-    {SIOCGIWAUTH, get_auth},      {SIOCSIWENCODEEXT, set_encode_ext},
-    {SIOCGIWENCODEEXT, refuse},
+    {SIOCSIWCOMMIT, wext_accept},    {SIOCGIWNAME, wext_get_name},
+    {SIOCSIWFREQ, set_frequency},    {SIOCGIWFREQ, get_frequency},
+    {SIOCSIWMODE, set_mode},         {SIOCGIWMODE, get_mode},
+    {SIOCGIWRANGE, get_range},       {SIOCSIWPRIV, wext_refuse},
+    {SIOCSIWAP, set_address},        {SIOCGIWAP, get_address},
+    {SIOCSIWMLME, set_mlme},         {SIOCSIWESSID, set_essid},
+    {SIOCGIWESSID, get_essid},       {SIOCSIWENCODE, set_encode},
+    {SIOCGIWENCODE, get_encode},     {SIOCSIWGENIE, set_genie},
+    {SIOCGIWGENIE, wext_refuse},     {SIOCSIWAUTH, set_auth},
+    {SIOCGIWAUTH, get_auth},         {SIOCSIWENCODEEXT, set_encode_ext},
+    {SIOCGIWENCODEEXT, wext_refuse},
 };
 
 }  // namespace

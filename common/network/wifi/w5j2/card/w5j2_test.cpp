@@ -26,6 +26,20 @@ TEST_F(W5j2, joins_an_open_network)
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
 }
 
+TEST_F(W5j2, comes_back_to_an_open_network_that_was_gone)
+{
+    machine::access_point_mac point{board.air(), {2, 0, 0, 0, 9, 9}, {}};
+    point.start({.name = "kiosk", .channel = 3});
+    run_command("wifi sta security open");
+    run_command("wifi sta ssid kiosk");
+    ASSERT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+    point.stop();
+    ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }, 60s));
+    board.run_for(60s);
+    point.start({.name = "kiosk", .channel = 8});
+    EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+}
+
 TEST_F(W5j2, joins_a_hidden_network)
 {
     machine::access_point_mac point{board.air(), {2, 0, 0, 0, 9, 9}, {}};

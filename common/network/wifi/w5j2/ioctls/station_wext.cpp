@@ -17,22 +17,6 @@ int error_of(int status)
     return status == 0 ? 0 : -EFAULT;
 }
 
-int accept(dlan_interface &, wireless_request &)
-{
-    return 0;
-}
-
-int refuse(dlan_interface &, wireless_request &)
-{
-    return -EOPNOTSUPP;
-}
-
-int get_name(dlan_interface &, wireless_request &request)
-{
-    str_copy(request.text, sizeof request.text, "IEEE 802.11-DS");
-    return 0;
-}
-
 // --- channel and mode. The core numbers the modes otherwise.
 
 int set_frequency(dlan_interface &iface, wireless_request &request)
@@ -237,13 +221,13 @@ constexpr auto set_fragment = set_threshold<0x40002, smallest_fragment, largest_
 constexpr auto get_fragment = get_threshold<0x40002, smallest_fragment, largest_fragment>;
 
 constexpr wext_row station_rows[] = {
-    {SIOCSIWCOMMIT, accept},
-    {SIOCGIWNAME, get_name},
+    {SIOCSIWCOMMIT, wext_accept},
+    {SIOCGIWNAME, wext_get_name},
     {SIOCSIWFREQ, set_frequency},
     {SIOCGIWFREQ, get_frequency},
     {SIOCSIWMODE, set_mode},
     {SIOCGIWMODE, get_mode},
-    {SIOCSIWSENS, accept},
+    {SIOCSIWSENS, wext_accept},
     {SIOCGIWSENS, [](dlan_interface &, wireless_request &) { return -1; }},
     {SIOCGIWRANGE, get_range},
     {SIOCSIWPRIV, wosl_wext_set_priv},
@@ -275,8 +259,8 @@ constexpr wext_row station_rows[] = {
     {SIOCSIWAUTH, wosl_wext_set_auth},
     {SIOCGIWAUTH, wosl_wext_get_auth},
     {SIOCSIWENCODEEXT, wosl_wext_set_encode_ext},
-    {SIOCGIWENCODEEXT, refuse},
-    {SIOCSIWPMKSA, refuse},
+    {SIOCGIWENCODEEXT, wext_refuse},
+    {SIOCSIWPMKSA, wext_refuse},
 };
 
 }  // namespace
@@ -310,6 +294,22 @@ iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
                  .noise = iface.noise_level ? iface.noise_level : unknown_noise,
                  .updated = IW_QUAL_ALL_UPDATED};
     return told;
+}
+
+int wext_accept(dlan_interface &, wireless_request &)
+{
+    return 0;
+}
+
+int wext_refuse(dlan_interface &, wireless_request &)
+{
+    return -EOPNOTSUPP;
+}
+
+int wext_get_name(dlan_interface &, wireless_request &request)
+{
+    str_copy(request.text, sizeof request.text, "IEEE 802.11-DS");
+    return 0;
 }
 
 std::uint8_t wosl_rssi_to_quality(int dbm)

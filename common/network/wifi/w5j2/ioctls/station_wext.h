@@ -42,7 +42,13 @@ int wosl_wext_get_auth(dlan_interface &, wireless_request &);
 // station_texts.cpp: a command as a text, whose reply replaces it
 int wosl_wext_set_priv(dlan_interface &, wireless_request &);
 
-// Signal, noise and losses, of either interface.
+// --- for both interfaces
+
+int wext_accept(dlan_interface &, wireless_request &);
+int wext_refuse(dlan_interface &, wireless_request &);
+int wext_get_name(dlan_interface &, wireless_request &);
+
+// Signal, noise and losses.
 iw_statistics wosl_get_wireless_stats(dlan_interface &iface);
 
 // 0 to 5

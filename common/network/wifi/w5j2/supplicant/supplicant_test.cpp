@@ -37,6 +37,12 @@ public:
         w5j2_control_start(driver);
     }
 
+    void report_forged_frames(unsigned count)
+    {
+        for (; count > 0; --count)
+            post(report_forged_frame);
+    }
+
     unsigned keys_installed = 0;
 
 private:
@@ -82,6 +88,13 @@ private:
             return;
         std::ranges::copy(frame, buffer);
         wifi_intf_rx(WIFI_INTF_STA, buffer, static_cast<int>(frame.size()), context);
+    }
+
+    static void report_forged_frame()
+    {
+        constexpr std::uint8_t pairwise[] = {32, 0, 0x06, 0x8C, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                                             0,  0, 0,    0,    0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+        wpa_driver_wext_event_wireless(pairwise);
     }
 
     static void report_access_point(const machine::mac_address &bssid)
@@ -299,6 +312,23 @@ TEST_F(Supplicant, joins_no_open_twin_of_the_network)
 {
     join({.type = kind::open}, home.passphrase);
     EXPECT_FALSE(wait_until([&] { return !home.access_point().stations().empty(); }, 60s));
+}
+
+// Whoever forges TKIP frames learns from the answers, so the standard wants silence.
+TEST_F(Supplicant, stays_away_for_a_minute_after_two_forged_frames)
+{
+    join({.type = kind::wpa, .pairwise = {cipher_suite::tkip}, .group = cipher_suite::tkip},
+         home.passphrase);
+    ASSERT_TRUE(has_address());
+    module.report_forged_frames(1);
+    board.run_for(5s);
+    EXPECT_TRUE(is_admitted());
+    module.report_forged_frames(1);
+    board.run_for(5s);
+    run_command("wifi scan");
+    board.run_for(30s);
+    EXPECT_TRUE(home.access_point().stations().empty());
+    EXPECT_TRUE(wait_until([&] { return is_admitted(); }, 60s));
 }
 
 TEST_F(Supplicant, takes_new_group_keys)
