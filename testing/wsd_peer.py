@@ -94,7 +94,10 @@ class Device:
                 "Content-Type": 'multipart/related; type="application/xop+xml"; boundary="part"',
                 "Transfer-Encoding": "chunked"})
         answer = connection.getresponse()
-        body, attachment = answer.read(), None
+        try:
+            body, attachment = answer.read(), None
+        except http.client.IncompleteRead:
+            raise ConnectionError("the answer breaks off") from None
         if answer.getheader("Content-Type", "").startswith("multipart/related"):
             body, *others = parts_of(answer.getheader("Content-Type"), body)
             attachment = others[0] if others else None
@@ -260,16 +263,16 @@ def print_files(device, host, files):
 
 def scan(device, folder, context, identifier):
     """Answer the printer's offer, and fetch all pages of the job."""
-    job, token = device.create_scan_job(
-        context, more=f"<p:ScanIdentifier>{escape(identifier)}</p:ScanIdentifier>"
-                      f"<p:DestinationToken>{device.destination_tokens[context]}</p:DestinationToken>")
     try:
+        job, token = device.create_scan_job(
+            context, more=f"<p:ScanIdentifier>{escape(identifier)}</p:ScanIdentifier>"
+                          f"<p:DestinationToken>{device.destination_tokens[context]}</p:DestinationToken>")
         for page, image in enumerate(device.scanned_pages(job, token), 1):
             path = pathlib.Path(folder) / f"{context}-{job}-{page}.bmp"
             path.write_bytes(image)
             print(path, flush=True)
-    except Fault as fault:
-        print(fault, flush=True)
+    except (Fault, ConnectionError) as failure:  # such as the last page, or the printer's stop key
+        print(failure, flush=True)
 
 
 def offer(device, host, folder, names):
