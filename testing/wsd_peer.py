@@ -256,7 +256,9 @@ def print_files(device, host, files):
         job = device.create_job(pathlib.Path(path).name)
         device.send_document(job, pieces_of(path))
         if events:
-            end = events.expect("JobEndStateEvent")
+            end = None
+            while end is None or int(text(end, "JobId")) != job:  # the events are about all jobs
+                end = events.expect("JobEndStateEvent")
             print(path + ":", text(end, "JobId"), text(end, "JobCompletedState"),
                   text(end, "JobStateReason"), text(end, "MediaSheetsCompleted"), flush=True)
 
