@@ -14,6 +14,11 @@ std::string header_text(const xml_element_t *header, std::string_view name)
     return std::string{header ? header->child_text({wsa_namespace, name}) : ""};
 }
 
+const char *code_name(const soap_result &failure)
+{
+    return failure.fault->code == soap_fault::sender ? "soap:Sender" : "soap:Receiver";
+}
+
 std::string reason_text(const soap_result &failure)
 {
     std::string text = failure.fault->reason;
@@ -90,14 +95,20 @@ std::string soap_copy_markup(const xml_element_t &element)
     return markup + "</" + element.local + '>';
 }
 
+std::string soap_describe_fault(const soap_result &failure)
+{
+    return std::string{"SOAP 1.2 fault: "} + code_name(failure) + " [" + failure.fault->subcode +
+           "]\n\"" + reason_text(failure) +
+           "\"\nDetail: " + (failure.detail.empty() ? "[no detail]" : failure.detail) + '\n';
+}
+
 std::string soap_write_fault(const std::string &relates_to, const xml_attribute &prefix,
                              const soap_result &failure)
 {
-    bool is_senders = failure.fault->code == soap_fault::sender;
     return soap_write({.action = fault_action, .relates_to = relates_to}, [&](xml_writer &out) {
         out.element("soap:Fault", {prefix, {"xmlns:wse", wse_namespace}}, [&] {
             out.element("soap:Code", [&] {
-                out.element("soap:Value", is_senders ? "soap:Sender" : "soap:Receiver");
+                out.element("soap:Value", code_name(failure));
                 out.element("soap:Subcode",
                             [&] { out.element("soap:Value", failure.fault->subcode); });
             });

@@ -63,6 +63,9 @@ struct soap_result {
     std::string value = {};  // in place of "%s" in the reason
 };
 
+// For the log.
+std::string soap_describe_fault(const soap_result &failure);
+
 // `prefix` declares that of the subcode, unless it is "wsa" or "wse": {"xmlns:wprt",
 // wsd_print_namespace}.
 std::string soap_write_fault(const std::string &relates_to, const xml_attribute &prefix,

@@ -4,6 +4,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/network/http/http_reply.h"
+#include "common/network/log/net_log.h"
 #include "common/network/web_services/attachment.h"
 #include "common/network/web_services/metadata.h"
 #include "common/network/web_services/requests.h"
@@ -97,6 +98,8 @@ std::optional<operation> find_operation(const web_service *service, const soap_m
 void reply_fault(http_request_t http, const web_service *service, const std::string &message_id,
                  const soap_result &failure)
 {
+    LOG_LINE(net_log_wsd, LOG_DEBUG, "WSD: %s - Msg: %s\n", __func__,
+             soap_describe_fault(failure).c_str());
     bool is_senders = failure.fault->code == soap_fault::sender;
     http_reply(http, is_senders ? http_bad_request : http_internal_error, http_soap,
                soap_write_fault(message_id, namespace_declaration{service}, failure));

@@ -132,6 +132,10 @@ void wsd_scan_post_stopped(const char *condition)
 void wsd_scan_post_scan_available(const std::string &address, const std::string &client_context,
                                   const std::string &scan_identifier)
 {
+    if (client_context.empty()) {  // the computer couldn't tell which destination is meant
+        WSD_LOG(LOG_INFO, "WSD-SCAN-EVENT: %s: Invalid client_context \n", __func__);
+        return;
+    }
     events.post([=] {
         WSD_LOG(LOG_DEBUG, "WSD-SCAN-EVENT: client_context=%s dest_address=%s\n",
                 client_context.c_str(), address.c_str());

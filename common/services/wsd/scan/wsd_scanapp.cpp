@@ -127,6 +127,7 @@ void wsd_application::check(bool is_good)
 
 void wsd_application::ended(scan_end how)
 {
+    WSD_LOG(LOG_DEBUG, "%s: t=%d MSG_SCAN_JOBEND\n", __func__, tx_time_get());
     settings_.reset();
     details_->pages.end(how);
     scanner_end_ = how;

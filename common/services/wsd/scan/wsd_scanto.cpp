@@ -89,13 +89,14 @@ std::uint32_t wsd_scanto_start_scan(wsd_handle service, wsd_scanto_callback done
                                  scanto.wsd_dev_scan_id);
     WSD_LOG(LOG_INFO, "WSD-SCANTO: %s: Tick=%d Waiting for wsd_scanto_semaphore\n", __func__,
             tx_time_get());
-    tx_semaphore_get(scanto.answered, longest_wait_ticks);
+    tx_status result = tx_semaphore_get(scanto.answered, longest_wait_ticks);
     std::uint32_t job_id = end_waiting();
     WSD_LOG(LOG_INFO,
-            job_id == 0 ? "WSD-SCANTO: %s: Tick=%d Could not get wsd_scanto_semaphore, Scan from "
-                          "the CP has failed\n"
-                        : "WSD-SCANTO: %s: Tick=%d Got wsd_scanto_semaphore\n",
-            __func__, tx_time_get());
+            job_id == 0 ? "WSD-SCANTO: %s: Tick=%d Could not get wsd_scanto_semaphore retval=%u\n"
+                        : "WSD-SCANTO: %s: Tick=%d Got wsd_scanto_semaphore retCode=%u\n",
+            __func__, tx_time_get(), result);
+    if (job_id == 0)
+        WSD_LOG(LOG_INFO, "WSD-SCANTO: %s: Scan from the CP has failed\n", __func__);
     return job_id;
 }
 
