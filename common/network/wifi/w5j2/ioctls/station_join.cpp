@@ -125,6 +125,7 @@ int wosl_wext_set_wap(dlan_interface &iface, wireless_request &request)
 {
     if (request.address.family != ethernet)
         return -EINVAL;
+    mutex_guard guard{wosl_join_lock()};
     wifi_address wanted;
     std::copy_n(request.address.bytes, wanted.size(), wanted.begin());
     dlan_connection_info info{};
