@@ -48,6 +48,13 @@ protected:
         return web.read_to_end().starts_with("HTTP/1.");
     }
 
+    void save_power()
+    {
+        pwr_schema_set_wake_on_events(PWR_WAKE_WIFI);
+        pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
+        ASSERT_TRUE(wait_until([] { return pwr_mgr_request_power_down(PWR_CAUSE_IDLE) == 0; }));
+    }
+
     std::optional<wifi_phone> phone;
 };
 
@@ -80,9 +87,7 @@ TEST_F(Arvo2100AtHome, comes_back_when_the_firmware_has_failed)
 
 TEST_F(Arvo2100AtHome, answers_at_once_while_the_printer_saves_power)
 {
-    pwr_schema_set_wake_on_events(PWR_WAKE_WIFI);
-    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
-    ASSERT_TRUE(wait_until([] { return pwr_mgr_request_power_down(PWR_CAUSE_IDLE) == 0; }));
+    save_power();
     board.run_for(20s);
     unsigned suspensions = module.suspensions;
     board.run_for(60s);
@@ -91,6 +96,19 @@ TEST_F(Arvo2100AtHome, answers_at_once_while_the_printer_saves_power)
     test_socket web = connect(*phone, 80);
     EXPECT_TRUE(web.is_open());
     EXPECT_LE(tx_time_get() - start, 30u);
+}
+
+TEST_F(Arvo2100AtHome, finds_its_network_again_while_the_printer_saves_power)
+{
+    save_power();
+    board.run_for(20s);
+    home.access_point().stop();
+    board.run_for(5min);
+    EXPECT_FALSE(wlan_sta_is_connected());
+    home.access_point().start(home.settings());
+    EXPECT_TRUE(wait_until(wlan_sta_is_connected, 90s));
+    ASSERT_TRUE(join(*phone, "home", "home-network"));
+    EXPECT_TRUE(answers());
 }
 
 TEST_F(Arvo2100AtHome, survives_damaged_frames_and_messages)

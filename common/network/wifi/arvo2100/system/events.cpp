@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <deque>
+#include <limits>
 #include <utility>
 
 #include "common/base/threads/threads.h"
+#include "common/devices/asic/power/asic_pwr.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -53,7 +55,7 @@ struct timeout {
     arvo_timeout handler = nullptr;  // null: free
     void *first_context = nullptr;
     std::uintptr_t second_context = 0;
-    std::uint32_t due = 0;  // in ticks
+    std::uint32_t due = 0;  // in ticks that go on while the core sleeps
 };
 
 struct {
@@ -66,7 +68,7 @@ struct {
 
 std::int32_t ticks_until(std::uint32_t due)
 {
-    return static_cast<std::int32_t>(due - tx_time_get());
+    return static_cast<std::int32_t>(due - asic_pwr_get_system_ticks());
 }
 
 void wake()
@@ -135,21 +137,30 @@ bool store(const timeout &wanted)
     return true;
 }
 
-std::uint32_t ticks_to_wait()
+// Until the next time-out, but `most` at most.
+std::uint32_t ticks_to_wait(std::int32_t most)
 {
-    std::int32_t ticks = TX_TICKS_PER_SECOND;
     for (const timeout &entry : events.timeouts) {
         if (entry.handler)
-            ticks = std::clamp(ticks_until(entry.due), 1, ticks);
+            most = std::clamp(ticks_until(entry.due), 1, most);
     }
-    return static_cast<std::uint32_t>(ticks);
+    return static_cast<std::uint32_t>(most);
+}
+
+// The search for a network goes on while the printer sleeps.
+void limit_sleep(std::uint32_t)
+{
+    constexpr std::int32_t no_timeout = std::numeric_limits<std::int32_t>::max();
+    if (std::uint32_t ticks = ticks_to_wait(no_timeout); ticks != no_timeout)
+        asic_pwr_wake_within(ticks);
 }
 
 [[noreturn]] void arvowifi_wpa_event_thread(std::uintptr_t)
 {
     for (;;) {
         std::uint32_t flags;
-        tx_event_flags_get(events.arvo_wpa_event_wake, 1, TX_OR_CLEAR, &flags, ticks_to_wait());
+        tx_event_flags_get(events.arvo_wpa_event_wake, 1, TX_OR_CLEAR, &flags,
+                           ticks_to_wait(TX_TICKS_PER_SECOND));
         events.is_busy = true;
         while (events.is_running && (run_next_event() || run_next_timeout())) {
         }
@@ -199,7 +210,7 @@ int arvowifi_eloop_register_timeout(unsigned seconds, unsigned milliseconds, arv
                                     void *first_context, std::uintptr_t second_context)
 {
     unsigned ticks = std::max(1u, (seconds * 1000 + milliseconds) / ms_per_tick);
-    if (!store({handler, first_context, second_context, tx_time_get() + ticks})) {
+    if (!store({handler, first_context, second_context, asic_pwr_get_system_ticks() + ticks})) {
         WIFI_LOG(LOG_ERR, "arvowifi_eloop_register_timeout:err\n");
         return -1;
     }
@@ -224,6 +235,7 @@ void arvo_events_start()
         tx_event_flags_create(events.arvo_wpa_event_wake, "arvo_wpa_event_wake");
         threads_create(events.thread, "arvo_wpa_event", arvowifi_wpa_event_thread, 0, stack_size,
                        priority, priority, 1, true);
+        asic_pwr_add_low_power_cmd(ASIC_LOW_POWER_TICK_STOPS, limit_sleep);
     }
     events.is_running = true;
 }

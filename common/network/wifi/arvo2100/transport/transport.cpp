@@ -10,6 +10,7 @@
 #include "common/network/wifi/arvo2100/control/control.h"
 #include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
 
 namespace {
@@ -20,6 +21,7 @@ constexpr std::size_t rx_size = 2048, tx_size = 1680;
 constexpr std::size_t least_transfer = 1538, packet_size = 512;
 constexpr unsigned priority = 14, stack_size = 20480;
 constexpr std::uint32_t check_ticks = 10;
+constexpr std::uint32_t awake_ms = 2000;  // a scan takes one second
 
 constexpr std::uint8_t vendor_read = 0xC0, vendor_write = 0x40;
 constexpr std::size_t max_control_data = 64;
@@ -190,8 +192,20 @@ bool arvo_usb_xmit_data(tx_slot &slot)
     return true;
 }
 
+// The port is suspended while the printer saves power. Whatever is to be sent wakes it: the search
+// for a network that has gone, or the renewal of an address.
+void wake_to_send()
+{
+    if (wsm_get_command() || arvo_tx_next())
+        pwr_mgr_request_state(pwr_mgr_io_wake(awake_ms));
+}
+
 void arvo_usb_bh_tx()
 {
+    if (bh.is_suspended) {
+        wake_to_send();
+        return;
+    }
     for (tx_slot &slot : bh.tx) {
         if (!bh.is_running || bh.is_suspended)
             return;
