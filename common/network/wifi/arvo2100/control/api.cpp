@@ -123,10 +123,9 @@ int get_signal(std::int32_t *dbm)
     return arvo_station().connected ? 0 : -1;
 }
 
-// The module chooses its rate itself: this is the highest.
 int get_rate(std::uint32_t *bits_per_second)
 {
-    *bits_per_second = arvo_link_of(0).has_ht ? 65'000'000 : 54'000'000;
+    *bits_per_second = arvo_link_rate(0);
     return arvo_station().connected ? 0 : -1;
 }
 

@@ -67,6 +67,20 @@ TEST_F(Arvo2100AtHome, comes_back_after_it_was_thrown_out)
     EXPECT_TRUE(answers());
 }
 
+TEST_F(Arvo2100AtHome, tells_the_rate_that_works_best)
+{
+    constexpr unsigned rates = 23, at_36 = 11, at_54 = 13;
+    machine::bytes report(8 + 4 * rates);
+    auto count = [&](unsigned table, unsigned rate) -> std::uint8_t & {
+        return report[8 + 2 * (table * rates + rate)];
+    };
+    count(1, at_36) = count(1, at_54) = 100;
+    count(0, at_54) = 90;
+    arvo_rate_report(report);
+    arvo_rate_report(report);
+    EXPECT_THAT(run_command("wifi sta speed"), testing::HasSubstr("36000 kbps"));
+}
+
 TEST_F(Arvo2100AtHome, hears_again_after_failed_reads)
 {
     for (int i = 0; i < 12; ++i) {

@@ -52,6 +52,8 @@ std::uint8_t arvowifi_find_link_id(const wifi_address &mac);
 void arvo_link_open(unsigned link_id, const wifi_address &mac);
 // Also forgets the frames that wait for it.
 void arvo_link_close(unsigned link_id);
+// The rate that serves the link best, in bit/s.
+std::uint32_t arvo_link_rate(unsigned link_id);
 // Whether frames wait for a dozing station; for 0: group frames.
 bool arvo_link_has_frames(unsigned link_id);
 
@@ -79,7 +81,7 @@ const arvo_tx_frame *arvo_tx_next();
 void arvo_tx_taken();
 // The module's confirm: 20 bytes.
 int arvowifi_tx_confirm(byte_span record);
-// How often the module tried each rate, and failed. Nothing needs it: the module chooses.
+// How often the module tried each rate, and failed.
 int arvo_rate_report(byte_span content);
 // Drops frames that nobody has fetched for five seconds.
 void arvo_tx_expire();

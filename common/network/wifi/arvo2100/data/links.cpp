@@ -33,6 +33,7 @@ void arvo_link_open(unsigned link_id, const wifi_address &mac)
     arvo_link fresh{.mac = mac, .in_use = true};
     std::ranges::fill(fresh.last_sequence, 0xFFFF);
     arvo_link_of(link_id) = fresh;
+    arvo_forget_rates(link_id);
 }
 
 bool arvo_any_link_sleeps()

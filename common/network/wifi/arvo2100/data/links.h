@@ -5,6 +5,8 @@
 
 bool arvo_any_link_sleeps();
 bool arvo_group_delivery_is_on();
+// For a station that has just come.
+void arvo_forget_rates(unsigned link_id);
 // The power-management bit of a frame from the station.
 void arvowifi_sta_set_ps(unsigned link_id, bool is_asleep);
 

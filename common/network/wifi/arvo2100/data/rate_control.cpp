@@ -1,41 +1,29 @@
-// rate_control.cpp: how well each rate works for each peer, from the module's reports:
+// rate_control.cpp: how well each rate works for each link, from the module's reports:
 //
 //     interface (4) | link (4) | failures by rate (23 times 2) | attempts by rate (23 times 2)
 //
-// The module chooses its rates itself, so the result is for the log only.
+// The module chooses its rates itself. This tells the user how fast the connection is.
 #include <algorithm>
 
-#include "common/network/wifi/arvo2100/data/data.h"
-#include "common/network/wifi/arvo2100/messages/wsm.h"
+#include "common/network/wifi/arvo2100/data/links.h"
 
 namespace {
 
 constexpr unsigned rates = 23, first_ht_rate = 14;
-// In 250 kbit/s.
+constexpr unsigned usual_rate = 10, usual_ht_rate = 16;  // before the first report
+constexpr std::uint32_t weight_unit = 250'000;           // bit/s
 constexpr std::uint16_t weights[rates] = {4,   8,   22, 44, 0,  0,   24,  36,  48,  72,  96, 144,
                                           192, 216, 26, 52, 78, 104, 156, 208, 234, 260, 0};
 
-struct rate_record {
-    std::uint32_t success[rates] = {};  // in percent, smoothed
-    std::uint32_t attempts[rates] = {};
-    std::uint8_t current = 0;
-};
-rate_record peers[arvo_max_links + 1];
-
-unsigned best_rate(const rate_record &record, bool is_ht)
-{
-    unsigned best = record.current, best_throughput = 0;
-    for (unsigned i = is_ht ? first_ht_rate : 0; i < (is_ht ? rates : first_ht_rate); ++i) {
-        unsigned throughput = record.success[i] * weights[i];
-        if (throughput > best_throughput) {
-            best = i;
-            best_throughput = throughput;
-        }
-    }
-    return best;
-}
+// In percent, smoothed.
+std::array<std::array<std::uint32_t, rates>, arvo_max_links + 1> successes;
 
 }  // namespace
+
+void arvo_forget_rates(unsigned link_id)
+{
+    successes[link_id] = {};
+}
 
 int arvo_rate_report(byte_span content)
 {
@@ -48,16 +36,30 @@ int arvo_rate_report(byte_span content)
         link_id = 0;
     if (link_id > arvo_max_links)
         return 0;
-    rate_record &record = peers[link_id];
     for (unsigned i = 0; i < rates; ++i) {
         std::uint32_t attempts = in.le16();
         if (in.failed() || attempts == 0)
             continue;
-        std::uint32_t success =
+        std::uint32_t percent =
             (attempts - std::min<std::uint32_t>(failures[i], attempts)) * 100 / attempts;
-        record.success[i] = record.success[i] ? (success + record.success[i]) / 2 : success;
-        record.attempts[i] += attempts;
+        std::uint32_t &success = successes[link_id][i];
+        success = success ? (percent + success) / 2 : percent;
     }
-    record.current = static_cast<std::uint8_t>(best_rate(record, arvo_link_of(link_id).has_ht));
     return 0;
+}
+
+std::uint32_t arvo_link_rate(unsigned link_id)
+{
+    const arvo_link &link = arvo_link_of(link_id);
+    unsigned best = link.has_ht ? usual_ht_rate : usual_rate;
+    unsigned best_throughput = 0;
+    for (unsigned i = link.has_ht ? first_ht_rate : 0; i < (link.has_ht ? rates : first_ht_rate);
+         ++i) {
+        unsigned throughput = successes[link_id][i] * weights[i];
+        if (throughput > best_throughput) {
+            best = i;
+            best_throughput = throughput;
+        }
+    }
+    return weights[best] * weight_unit;
 }
