@@ -6,6 +6,7 @@
 #include "common/network/wifi/arvo2100/access_point/access_point.h"
 #include "common/network/wifi/arvo2100/apply/arvo_apply.h"
 #include "common/network/wifi/arvo2100/data/data.h"
+#include "common/network/wifi/arvo2100/data/dhcp_trace.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/station/station.h"
 #include "common/network/wifi/arvo2100/system/events.h"
@@ -92,7 +93,9 @@ int create_access_point(const char *ssid, const wifi_credentials &credentials, s
 
 int arvo_wifi_tx_pkt(std::uint8_t vif, std::uint8_t *frame, int length, void *context)
 {
-    arvowifi_tx_start(hw_priv.vifs[vif], {frame, static_cast<std::size_t>(length)});
+    byte_span ethernet{frame, static_cast<std::size_t>(length)};
+    arvo_trace_sent(ethernet);
+    arvowifi_tx_start(hw_priv.vifs[vif], ethernet);
     wifi_intf_tx_done(frame, length, context);
     return 0;
 }

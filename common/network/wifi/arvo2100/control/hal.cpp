@@ -49,6 +49,17 @@ void arvo_set_mac_address()
     }
 }
 
+void wsm_get_efuse_data()
+{
+    std::array<std::uint8_t, 15> data{};
+    if (wsm_read_mib(MIB_EFUSE, data, 0) < 0) {
+        WIFI_LOG(LOG_WARNING, "wsm_get_efuse_data error\n");
+        return;
+    }
+    for (unsigned i = 0; i < data.size(); ++i)
+        WIFI_LOG(LOG_INFO, "efuse data [%d] is 0x%x\n", i, data[i]);
+}
+
 // The numbers are the firmware's.
 void arvowifi_set_default_config()
 {
@@ -96,6 +107,7 @@ int Arvowifi_halEntry()
         return -1;
     }
     arvo_set_mac_address();
+    wsm_get_efuse_data();
     arvowifi_ieee80211_channel_country();
     arvowifi_set_default_config();
     if (hw_priv.stopped)

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "common/network/wifi/arvo2100/access_point/access_point.h"
+#include "common/network/wifi/arvo2100/data/dhcp_trace.h"
 #include "common/network/wifi/arvo2100/data/links.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/arvo2100/station/station.h"
@@ -106,6 +107,7 @@ void arvo_wifi_rx_pkt(arvowifi_vif &vif, const wifi_msdu &msdu)
     }
     byte_writer out{{buffer, static_cast<std::size_t>(size)}};
     msdu.write(out);
+    arvo_trace_received(out.written());
     wifi_intf_rx(vif.id, buffer, static_cast<int>(out.written().size()), context);
 }
 

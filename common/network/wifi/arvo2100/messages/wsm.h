@@ -26,7 +26,6 @@ enum wsm_id : std::uint16_t {
     WSM_SET_BSS_PARAMS = 0x0011,
     WSM_SET_EDCA = 0x0013,
     WSM_START = 0x0017,
-    WSM_SET_RX_LIMIT = 0x001A,
     WSM_UPDATE_IE = 0x001B,
     WSM_MAP_LINK = 0x001C,
     WSM_SET_CHANNEL_TYPE = 0x0024,

@@ -40,6 +40,7 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
         return error;
     bool is_joined = vif.join_status == ARVO_JOINED;
     bool is_passive = scan.purpose == choose_channel;
+    bool has_name = is_passive || !ssid.empty();
     return wsm_request(WSM_SCAN, vif.id, [&](byte_writer &out) {
         std::uint8_t channels = arvo_channel_count();
         out.u8(0);
@@ -49,7 +50,7 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
         out.le32(0x0001E000);
         out.u8(is_passive ? 0 : 2);
         out.u8(channels);
-        out.u8(1);
+        out.u8(has_name);
         out.u8(100);
         for (std::uint8_t i = 0; i < channels; ++i) {
             out.le32(arvo_first_channel() + i);
@@ -57,6 +58,8 @@ int arvowifi_scan_start(arvowifi_vif &vif, byte_span ssid)
             out.le32(most_channel_ms);
             out.le32(0);
         }
+        if (!has_name)
+            return;
         out.le32(static_cast<std::uint32_t>(ssid.size()));
         out.bytes(ssid);
         out.fill(32 - ssid.size());

@@ -179,11 +179,6 @@ bool queue(event next)
 
 }  // namespace
 
-const char *arvowifi_wpa_event_name(arvo_wpa_event id)
-{
-    return id < std::size(known_events) ? known_events[id].name : "[NULL]";
-}
-
 void arvowifi_wpa_event_queue(arvowifi_vif &vif, arvo_wpa_event id, std::function<void()> action)
 {
     if (queue({&vif, id, std::move(action), nullptr}))

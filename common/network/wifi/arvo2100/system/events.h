@@ -26,8 +26,6 @@ enum arvo_wpa_event : std::uint8_t {
     ARVO_EVENT_EAP_TX_STATUS,
     ARVO_EVENT_WORK,  // anything else
 };
-// For the log: "[INIT]".
-const char *arvowifi_wpa_event_name(arvo_wpa_event id);
 
 // Has the thread call `action`. An event for a station is dropped when the interface is none by
 // then, and one for an access point likewise.

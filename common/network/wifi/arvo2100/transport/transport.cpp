@@ -63,13 +63,20 @@ void arvo_usb_receive_data(rx_slot &slot)
 
 void dump_exception(byte_span content)
 {
+    constexpr const char *registers[] = {"R0",  "R1", "R2", "R3", "R4",   "R5",
+                                         "R6",  "R7", "R8", "R9", "R10",  "R11",
+                                         "R12", "SP", "LR", "PC", "CPSR", "SPSR"};
+    constexpr std::size_t text_size = 32;
     byte_reader in{content};
     in.skip(4);
     WIFI_LOG(LOG_ERR, "Firmware exception start\n");
-    for (unsigned i = 0; i < 18 && in.left() >= 4; ++i)
-        WIFI_LOG(LOG_ERR, "R%d: 0x%.8X\n", i, in.le32());
-    std::string text{in.text(std::min<std::size_t>(in.left(), 32))};
-    WIFI_LOG(LOG_ERR, "Firmware exception....End %s\n", text.c_str());
+    for (const char *name : registers) {
+        std::uint32_t value = in.le32();
+        if (!in.failed())
+            WIFI_LOG(LOG_ERR, "%s: 0x%.8X\n", name, value);
+    }
+    std::string text{in.text(std::min(in.left(), text_size))};
+    WIFI_LOG(LOG_ERR, "Firmware assert at %s\nFirmware exception....End \n", text.c_str());
 }
 
 void arvo_rx_bh_cb(byte_span transfer)
