@@ -272,6 +272,37 @@ TEST_F(Arvo2100Guests, get_what_waits_for_them_while_they_doze)
     }
 }
 
+// A dozing phone listens for group frames only after a beacon that announces them.
+TEST_F(Arvo2100Guests, hear_group_frames_while_they_doze)
+{
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone));
+    phone.guest.station().doze(true);
+    board.run_for(1s);
+    ASSERT_TRUE(arvo_link_of(1).is_asleep);
+
+    bool is_announced = false;
+    unsigned too_early = 0, in_time = 0;
+    board.air().observe([&](const machine::air_frame &frame) {
+        auto header = machine::read_header(frame.mpdu);
+        if (!header || header->transmitter != arvo_access_point().mac_addr)
+            return;
+        if (header->kind == machine::frame_kind::beacon)
+            is_announced = (*machine::find_element(machine::elements_of(frame.mpdu),
+                                                   machine::element_tim))[2] &
+                           1;
+        else if (machine::is_data(frame.mpdu) && header->receiver == machine::broadcast_mac)
+            ++(is_announced ? in_time : too_early);
+    });
+    arvo_set_group_delivery(true);  // a late word of the module, when nothing waits
+    std::array<std::uint8_t, 60> ethernet{};
+    std::fill_n(ethernet.begin(), 6, 0xFF);
+    arvowifi_tx_start(arvo_access_point(), ethernet);
+    board.run_for(2s);
+    EXPECT_GE(in_time, 1u);
+    EXPECT_EQ(too_early, 0u);
+}
+
 // The air itself carries 4.2 MB/s.
 TEST_F(Arvo2100Guests, exchange_three_megabytes_a_second)
 {
