@@ -339,24 +339,13 @@ int usb2read(void *buffer, std::uint32_t size, std::uint32_t timeout, unsigned n
     return CONIO_CONERR;
 }
 
-bool wait_until_sent(unsigned number, std::uint32_t timeout_ticks)
-{
-    {
-        mutex_guard guard{usb_lock()};
-        if (EPInStorage[number].writes.empty())
-            return true;
-        tx_event_flags_set(sent_flags, ~(1u << number), TX_AND);
-    }
-    std::uint32_t got;
-    return tx_event_flags_get(sent_flags, 1u << number, TX_OR, &got, timeout_ticks) == TX_SUCCESS;
-}
-
 int usb_dev_intf_ioctl(void *context, int command, void *argument)
 {
     USB_LOG(LOG_DEBUG, "USB_usbdevice: usb_dev_intf_ioctl cmd=0x%X\n", command);
     if (command == pipe_wait_for_writes)
-        return !wait_until_sent(static_cast<usb_handle>(context)->InNum,
-                                reinterpret_cast<std::uintptr_t>(argument) / TX_MSEC_PER_TICK);
+        return !usb_dev_intf_wait_until_sent(static_cast<usb_handle>(context),
+                                             reinterpret_cast<std::uintptr_t>(argument) /
+                                                 TX_MSEC_PER_TICK);
     mutex_guard guard{usb_lock()};
     const auto &interface = *static_cast<usb_handle>(context);
     out_endpoint &out = EPOutStorage[interface.OutNum];
@@ -414,6 +403,24 @@ int usb_dev_intf_write(usb_handle handle, void *buffer, std::uint32_t size, std:
         return usb_dev_intf_ioctl(handle, halt_bulk_in, nullptr);
     return usb2write(mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)}, size, timeout,
                      handle->InNum);
+}
+
+bool usb_dev_intf_wait_until_sent(usb_handle handle, std::uint32_t timeout)
+{
+    std::uint32_t bit = 1u << handle->InNum, got;
+    {
+        mutex_guard guard{usb_lock()};
+        if (EPInStorage[handle->InNum].writes.empty())
+            return true;
+        tx_event_flags_set(sent_flags, ~bit, TX_AND);
+    }
+    return tx_event_flags_get(sent_flags, bit, TX_OR, &got, timeout) == TX_SUCCESS;
+}
+
+void usb_dev_intf_drop_writes(usb_handle handle)
+{
+    mutex_guard guard{usb_lock()};
+    usb_dev_flush_in(handle->InNum);
 }
 
 int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size,

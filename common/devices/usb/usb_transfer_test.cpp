@@ -2,6 +2,7 @@
 
 #include "common/base/digest/checksum.h"
 #include "common/base/memory/memory.h"
+#include "common/network/http/http_resource.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/system/power/pwr_mgr.h"
@@ -79,6 +80,38 @@ TEST_F(UsbTransfers, an_http_request_of_whole_packets_is_answered_at_once_on_an_
     write(7, request);
     EXPECT_THAT(read(7), StartsWith("HTTP/1.1 200"));
     EXPECT_LT(machine::now() - before, 1s);
+}
+
+void answer_endlessly(http_request_t request, std::uint32_t event, void *)
+{
+    constexpr std::uint32_t size = 65536;
+    if (event != http_event_request)
+        return;
+    http_resource_set_status(request, http_ok);
+    http_resource_send_header(request);
+    void *piece;
+    while ((piece = mem_calloc(1, size)) && http_resource_send_data(request, piece, size) == 0) {
+    }
+    mem_free(piece);
+    http_resource_reset(request);
+}
+
+TEST_F(UsbTransfers, a_host_that_reads_slowly_holds_back_the_answer_instead_of_filling_the_memory)
+{
+    http_resource_register("/endless", 0, nullptr, answer_endlessly, nullptr);
+    attach();
+    std::uint32_t free_before = mem_get_free_size();
+    write(4, "GET /endless HTTP/1.1\r\nHost: localhost\r\n\r\n");
+    for (int piece = 0; piece < 3; ++piece) {
+        EXPECT_GT(read(4).size(), 0);
+        board.run_for(1s);
+        EXPECT_GT(mem_get_free_size() + 500'000, free_before);
+    }
+    // After a while the host counts as gone.
+    board.run_for(60s);
+    EXPECT_GT(mem_get_free_size() + 10'000, free_before);
+    write(4, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
+    EXPECT_THAT(read(4), StartsWith("HTTP/1.1 200"));
 }
 
 TEST_F(UsbTransfers, after_a_break_anywhere_in_a_job_the_next_prints_and_no_memory_is_lost)
