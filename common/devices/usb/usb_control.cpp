@@ -7,6 +7,7 @@
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_log.h"
 #include "common/devices/usb/usb_port.h"
+#include "common/devices/usb/usb_writes.h"
 
 namespace {
 

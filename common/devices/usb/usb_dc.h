@@ -13,6 +13,10 @@
 constexpr unsigned usb_dc_endpoints = 16;
 // Buffers begin a cache line, since the cache is cleaned and invalidated by whole lines.
 constexpr std::uint32_t usb_dc_alignment = 32;
+inline bool usb_dc_is_aligned(const void *buffer)
+{
+    return reinterpret_cast<std::uintptr_t>(buffer) % usb_dc_alignment == 0;
+}
 
 enum usb_direction : std::uint8_t { usb_out, usb_in };
 enum usb_endpoint_type : std::uint8_t { usb_control, usb_isochronous, usb_bulk, usb_interrupt };

@@ -9,6 +9,7 @@
 #include "common/devices/usb/usb_log.h"
 #include "common/devices/usb/usb_port.h"
 #include "common/devices/usb/usb_registers.h"
+#include "common/devices/usb/usb_writes.h"
 #include "common/system/power/erp_mgr.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"

@@ -1,8 +1,6 @@
 #include "common/devices/usb/usb_endpoints.h"
 
 #include <algorithm>
-#include <cstring>
-#include <list>
 #include <utility>
 
 #include "common/base/debug/assert.h"
@@ -11,16 +9,16 @@
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_log.h"
 #include "common/devices/usb/usb_port.h"
+#include "common/devices/usb/usb_writes.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
 
 namespace {
 
 constexpr std::uint32_t largest_packet = usb_high_speed_packet_size;
-constexpr std::uint32_t chunk_size = 16384;
-constexpr std::uint32_t smallest_last_chunk = 64;  // a shorter rest joins the chunk before it
+constexpr std::uint32_t longest_direct_read = 16384;
 constexpr std::uint32_t shortest_direct_wait = 50;
-constexpr std::uint32_t awake_after_read_ms = 50, awake_for_chunk_ms = 40;
+constexpr std::uint32_t awake_after_read_ms = 50;
 
 enum usb_ioctl : int {
     halt_bulk_in = 3,
@@ -28,117 +26,6 @@ enum usb_ioctl : int {
     halt_interrupt_in = 5,
     restart_bus = 14
 };
-
-bool is_aligned(const void *buffer)
-{
-    return reinterpret_cast<std::uintptr_t>(buffer) % usb_dc_alignment == 0;
-}
-
-// --- IN endpoints
-
-struct queued_write {
-    mem_owner<std::uint8_t> buffer;
-    std::uint32_t size;
-    std::optional<std::uint32_t> expiry;
-    std::uint32_t given = 0;  // to the controller
-};
-
-struct in_endpoint {
-    bool is_enabled = false;
-    bool no_zero_length = false;
-    bool is_busy = false;  // with a chunk of the first write
-    // Never destroyed: at the program's exit no thread is left that could free the buffers.
-    std::list<queued_write> &writes = *new std::list<queued_write>;
-} EPInStorage[usb_dc_endpoints];
-
-tx_event_flags sent_flags{.name = "USBSentFlags"};  // a bit for each IN endpoint without writes
-
-void usb_dev_send_next_chunk(unsigned number)
-{
-    in_endpoint &in = EPInStorage[number];
-    if (in.writes.empty())
-        tx_event_flags_set(sent_flags, 1u << number, TX_OR);
-    if (!in.is_enabled || in.is_busy || in.writes.empty())
-        return;
-    queued_write &write = in.writes.front();
-    std::uint32_t left = write.size - write.given;
-    bool is_last = left < chunk_size + smallest_last_chunk;
-    std::uint32_t chunk = is_last ? left : chunk_size;
-    usb_dc_set_zlt(number, !is_last || in.no_zero_length);
-    pwr_mgr_request_state(pwr_mgr_io_wake(awake_for_chunk_ms));
-    in.is_busy = usb_dc_send(number, write.buffer.get() + write.given, chunk) == usb_dc_ok;
-    write.given += in.is_busy ? chunk : 0;
-}
-
-void chunk_was_sent(unsigned number)
-{
-    in_endpoint &in = EPInStorage[number];
-    in.is_busy = false;
-    if (in.writes.front().given == in.writes.front().size)
-        in.writes.pop_front();
-    usb_dev_send_next_chunk(number);
-}
-
-template <typename Condition>
-void drop_writes(unsigned number, Condition is_dropped)
-{
-    in_endpoint &in = EPInStorage[number];
-    if (in.is_busy && is_dropped(in.writes.front())) {
-        usb_dc_cancel_transfer(number, usb_in);
-        in.is_busy = false;
-    }
-    in.writes.remove_if(is_dropped);
-    usb_dev_send_next_chunk(number);
-}
-
-void usb_dev_drop_expired(unsigned number)
-{
-    std::uint32_t now = tx_time_get();
-    drop_writes(number, [=](const queued_write &write) {
-        return write.expiry && static_cast<std::int32_t>(now - *write.expiry) > 0;
-    });
-}
-
-mem_owner<std::uint8_t> aligned_copy(const void *data, std::uint32_t size, std::uint32_t timeout)
-{
-    for (std::uint32_t waited = 0;; ++waited, tx_thread_sleep(1)) {
-        mem_owner<std::uint8_t> copy{static_cast<std::uint8_t *>(
-            mem_malloc_for_dma(mem_system, (size / usb_dc_alignment + 1) * usb_dc_alignment))};
-        if (copy)
-            std::memcpy(copy.get(), data, size);
-        if (copy || waited >= timeout)
-            return copy;
-    }
-}
-
-int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_t timeout,
-              unsigned endpointNum)
-{
-    DBG_ASSERT(endpointNum > 0 && endpointNum < usb_dc_endpoints);
-    if (!is_aligned(buffer.get()) && !(buffer = aligned_copy(buffer.get(), length, timeout)))
-        return usb_timed_out;
-    mutex_guard guard{usb_lock()};
-    if (!usb_dev_cable_connected()) {
-        USB_LOG(LOG_DEBUG, "USB_usbdevice: <==usb2write CONIO_CONERR\n");
-        usb_dev_flush_in(endpointNum);
-        usb_dev_request_bus_restart();
-        return CONIO_CONERR;
-    }
-    EPInStorage[endpointNum].writes.push_back(
-        {std::move(buffer), length,
-         timeout ? std::optional{tx_time_get() + timeout} : std::nullopt});
-    usb_dev_drop_expired(endpointNum);
-    return static_cast<int>(length);
-}
-
-void switch_in_endpoint(unsigned number, bool is_enabled)
-{
-    EPInStorage[number].is_enabled = is_enabled;
-    if (is_enabled)
-        return usb_dev_send_next_chunk(number);
-    usb_dev_flush_in(number);
-    usb_dc_deinit_ep(number, usb_in);
-}
 
 // --- OUT endpoints
 
@@ -293,10 +180,10 @@ private:
     void prime()
     {
         std::span<std::uint8_t> room = buffer_.subspan(total_);
-        if (may_prime(out_) && room.size() > largest_packet && is_aligned(room.data()) &&
+        if (may_prime(out_) && room.size() > largest_packet && usb_dc_is_aligned(room.data()) &&
             timeout_ >= shortest_direct_wait) {
-            std::uint32_t size =
-                std::min<std::uint32_t>(room.size() / largest_packet * largest_packet, chunk_size);
+            std::uint32_t size = std::min<std::uint32_t>(
+                room.size() / largest_packet * largest_packet, longest_direct_read);
             if (usb_dc_recv(number_, room.data(), size) == usb_dc_ok)
                 out_.primed = receive_into::readers_buffer;
         }
@@ -405,24 +292,6 @@ int usb_dev_intf_write(usb_handle handle, void *buffer, std::uint32_t size, std:
                      handle->InNum);
 }
 
-bool usb_dev_intf_wait_until_sent(usb_handle handle, std::uint32_t timeout)
-{
-    std::uint32_t bit = 1u << handle->InNum, got;
-    {
-        mutex_guard guard{usb_lock()};
-        if (EPInStorage[handle->InNum].writes.empty())
-            return true;
-        tx_event_flags_set(sent_flags, ~bit, TX_AND);
-    }
-    return tx_event_flags_get(sent_flags, bit, TX_OR, &got, timeout) == TX_SUCCESS;
-}
-
-void usb_dev_intf_drop_writes(usb_handle handle)
-{
-    mutex_guard guard{usb_lock()};
-    usb_dev_flush_in(handle->InNum);
-}
-
 int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size,
                               std::uint32_t timeout)
 {
@@ -444,18 +313,11 @@ IOReg *usb_dev_create_pipe(usb_handle handle, pipe_type type)
     return EPOutStorage[handle->OutNum].pipe = connmgr_create_pipe(&port);
 }
 
-void usb_dev_write_watchdog()
-{
-    mutex_guard guard{usb_lock()};
-    for (unsigned number = 1; number < usb_dc_endpoints; ++number)
-        usb_dev_drop_expired(number);
-}
-
 void usb_dev_bulk_service(const usb_dc_event &event)
 {
     unsigned EPNum = event.type;
     if (event.direction == usb_in)
-        return chunk_was_sent(EPNum);
+        return usb_dev_chunk_was_sent(EPNum);
     if (event.errors) {
         USB_LOG(LOG_WARNING, "USB_usbdevice: end of xfer %d endpoint %d current val %d error %x\n",
                 event.length, EPNum, EPOutStorage[EPNum].consumed, event.errors);
@@ -475,14 +337,10 @@ void usb_dev_init_intf_endpoints(usb_intf_details_t &setting, std::uint16_t bulk
     EPOutStorage[setting.OutNum].packet_size = bulk_max_packet;
     prime_own_buffer(setting.OutNum);
 
-    auto init_in = [&](unsigned number, std::uint16_t max_packet, usb_endpoint_type type) {
-        EPInStorage[number].no_zero_length = setting.config.no_zero_length;
-        usb_dc_init_ep(number, max_packet, usb_in, type, setting.config.no_zero_length);
-        switch_in_endpoint(number, true);
-    };
-    init_in(setting.InNum, bulk_max_packet, usb_bulk);
+    bool no_zero_length = setting.config.no_zero_length;
+    usb_dev_enable_in(setting.InNum, bulk_max_packet, usb_bulk, no_zero_length);
     if (setting.IntNum != 0)
-        init_in(setting.IntNum, usb_interrupt_packet_size, usb_interrupt);
+        usb_dev_enable_in(setting.IntNum, usb_interrupt_packet_size, usb_interrupt, no_zero_length);
 }
 
 void usb_dev_deinit_intf_endpoints(usb_intf_details_t &setting)
@@ -495,9 +353,9 @@ void usb_dev_deinit_intf_endpoints(usb_intf_details_t &setting)
     else
         cancel_stream(setting.OutNum);
     usb_dc_deinit_ep(setting.OutNum, usb_out);
-    switch_in_endpoint(setting.InNum, false);
+    usb_dev_disable_in(setting.InNum);
     if (setting.IntNum != 0)
-        switch_in_endpoint(setting.IntNum, false);
+        usb_dev_disable_in(setting.IntNum);
 }
 
 void usb_dev_reset_intf(usb_intf_details_t &setting)
@@ -514,15 +372,4 @@ void usb_dev_cancel_all()
         usb_dev_deinit_intf_endpoints(setting);
         end_stream(setting.OutNum);
     }
-}
-
-void usb_dev_flush_in(unsigned endpoint)
-{
-    drop_writes(endpoint, [](const queued_write &) { return true; });
-}
-
-bool usb_dev_intf_has_in_data(std::uint16_t id)
-{
-    const usb_intf_details_t *interface = usb_dev_find_intf(id);
-    return interface && !EPInStorage[interface->InNum].writes.empty();
 }

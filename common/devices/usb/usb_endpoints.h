@@ -1,6 +1,5 @@
-// usb_endpoints.h: the data endpoints: a queue of writes for each IN endpoint, and a buffer of one
-// packet for each OUT endpoint. The host gets NAK until a reader has emptied that buffer, which is
-// the flow control of the whole print path.
+// usb_endpoints.h: the data of the interfaces. Each OUT endpoint has a buffer of one packet. The
+// host gets NAK until a reader has emptied it, which is the flow control of the whole print path.
 #pragma once
 
 #include "common/devices/usb/usb_dc.h"
@@ -13,8 +12,6 @@
 IOReg *usb_dev_create_pipe(usb_handle handle, pipe_type type);
 int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size,
                               std::uint32_t timeout);
-// Drops the writes whose time is over.
-void usb_dev_write_watchdog();
 
 // --- the caller holds usb_lock()
 
@@ -29,6 +26,3 @@ void usb_dev_reset_intf(usb_intf_details_t &setting);
 // The host has gone, or has reset the bus: deselects all interfaces and ends their streams. Print
 // data that has arrived is still read; everything else is dropped.
 void usb_dev_cancel_all();
-
-void usb_dev_flush_in(unsigned endpoint);
-bool usb_dev_intf_has_in_data(std::uint16_t id);

@@ -6,6 +6,7 @@
 #include "common/devices/usb/usb_interfaces.h"
 #include "common/devices/usb/usb_log.h"
 #include "common/devices/usb/usb_port.h"
+#include "common/devices/usb/usb_writes.h"
 #include "common/settings/nvram/stored_record.h"
 
 namespace {

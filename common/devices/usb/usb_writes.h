@@ -1,0 +1,24 @@
+// usb_writes.h: a queue of writes for each IN endpoint.
+#pragma once
+
+#include "common/base/memory/memory.h"
+#include "common/devices/usb/usb_dc.h"
+#include "common/devices/usb/usb_device.h"
+
+// --- these take usb_lock() themselves
+
+// Returns the length, or an error as usb_dev_intf_write() does.
+int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_t timeout,
+              unsigned endpointNum);
+// Drops the writes whose time is over.
+void usb_dev_write_watchdog();
+
+// --- the caller holds usb_lock()
+
+void usb_dev_enable_in(unsigned endpoint, std::uint16_t max_packet, usb_endpoint_type type,
+                       bool no_zero_length);
+// Also drops its writes.
+void usb_dev_disable_in(unsigned endpoint);
+void usb_dev_chunk_was_sent(unsigned endpoint);
+void usb_dev_flush_in(unsigned endpoint);
+bool usb_dev_intf_has_in_data(std::uint16_t id);
