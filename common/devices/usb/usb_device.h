@@ -71,10 +71,10 @@ int usb_dev_intf_read(usb_handle handle, void *buffer, std::uint32_t size, std::
 // Queues the buffer, which comes from mem_malloc() and is the port's from now on, and returns its
 // size. It is dropped when the host hasn't taken it within `timeout` ticks; with 0, never.
 int usb_dev_intf_write(usb_handle handle, void *buffer, std::uint32_t size, std::uint32_t timeout);
-// Waits until the host has taken all writes. Returns false when the time ran out.
-bool usb_dev_intf_wait_until_sent(usb_handle handle, std::uint32_t timeout);
-// Drops the writes that the host hasn't taken.
-void usb_dev_intf_drop_writes(usb_handle handle);
+// The same for an answer to what was read, piece by piece: waits until the host has taken the
+// pieces before. When it doesn't do so within `timeout` ticks, or the host that asked has gone, the
+// rest of the answer is dropped.
+int usb_dev_intf_answer(usb_handle handle, void *buffer, std::uint32_t size, std::uint32_t timeout);
 // Like usb_dev_intf_write(), on the scan interface's interrupt endpoint.
 int usb_scan_write_status(void *buffer, std::uint32_t size, std::uint32_t timeout);
 

@@ -230,9 +230,9 @@ int usb_dev_intf_ioctl(void *context, int command, void *argument)
 {
     USB_LOG(LOG_DEBUG, "USB_usbdevice: usb_dev_intf_ioctl cmd=0x%X\n", command);
     if (command == pipe_wait_for_writes)
-        return !usb_dev_intf_wait_until_sent(static_cast<usb_handle>(context),
-                                             reinterpret_cast<std::uintptr_t>(argument) /
-                                                 TX_MSEC_PER_TICK);
+        return !usb_dev_wait_until_sent(static_cast<usb_handle>(context)->InNum,
+                                        reinterpret_cast<std::uintptr_t>(argument) /
+                                            TX_MSEC_PER_TICK);
     mutex_guard guard{usb_lock()};
     const auto &interface = *static_cast<usb_handle>(context);
     out_endpoint &out = EPOutStorage[interface.OutNum];
@@ -290,6 +290,20 @@ int usb_dev_intf_write(usb_handle handle, void *buffer, std::uint32_t size, std:
         return usb_dev_intf_ioctl(handle, halt_bulk_in, nullptr);
     return usb2write(mem_owner<std::uint8_t>{static_cast<std::uint8_t *>(buffer)}, size, timeout,
                      handle->InNum);
+}
+
+int usb_dev_intf_answer(usb_handle handle, void *buffer, std::uint32_t size, std::uint32_t timeout)
+{
+    mem_owner<std::uint8_t> piece{static_cast<std::uint8_t *>(buffer)};
+    bool was_taken = usb_dev_wait_until_sent(handle->InNum, timeout);
+    mutex_guard guard{usb_lock()};
+    // The reader hasn't learnt yet that its host has gone.
+    if (EPOutStorage[handle->OutNum].is_cancelled)
+        return CONIO_CONERR;
+    if (was_taken)
+        return usb2write(std::move(piece), size, 0, handle->InNum);
+    usb_dev_flush_in(handle->InNum);
+    return usb_timed_out;
 }
 
 int usb_dev_intf_write_status(usb_handle handle, void *buffer, std::uint32_t size,

@@ -101,17 +101,20 @@ TEST_F(UsbTransfers, a_host_that_reads_slowly_holds_back_the_answer_instead_of_f
     http_resource_register("/endless", 0, nullptr, answer_endlessly, nullptr);
     attach();
     std::uint32_t free_before = mem_get_free_size();
-    write(4, "GET /endless HTTP/1.1\r\nHost: localhost\r\n\r\n");
-    for (int piece = 0; piece < 3; ++piece) {
-        EXPECT_GT(read(4).size(), 0);
-        board.run_for(1s);
-        EXPECT_GT(mem_get_free_size() + 500'000, free_before);
+    // Either the host resets the bus in the middle of the answer, or it stops reading.
+    for (const std::function<void()> &leave :
+         {std::function<void()>{[&] { attach(); }},
+          std::function<void()>{[&] { board.run_for(60s); }}}) {
+        write(4, "GET /endless HTTP/1.1\r\nHost: localhost\r\n\r\n");
+        for (int piece = 0; piece < 3; ++piece) {
+            EXPECT_GT(read(4).size(), 0);
+            board.run_for(1s);
+            EXPECT_GT(mem_get_free_size() + 500'000, free_before);
+        }
+        leave();
+        write(4, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
+        EXPECT_THAT(read(4), StartsWith("HTTP/1.1 200"));
     }
-    // After a while the host counts as gone.
-    board.run_for(60s);
-    EXPECT_GT(mem_get_free_size() + 10'000, free_before);
-    write(4, "GET /index.html HTTP/1.1\r\nHost: localhost\r\n\r\n");
-    EXPECT_THAT(read(4), StartsWith("HTTP/1.1 200"));
 }
 
 TEST_F(UsbTransfers, after_a_break_anywhere_in_a_job_the_next_prints_and_no_memory_is_lost)

@@ -106,22 +106,16 @@ int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_
     return static_cast<int>(length);
 }
 
-bool usb_dev_intf_wait_until_sent(usb_handle handle, std::uint32_t timeout)
+bool usb_dev_wait_until_sent(unsigned endpoint, std::uint32_t timeout)
 {
-    std::uint32_t bit = 1u << handle->InNum, got;
+    std::uint32_t bit = 1u << endpoint, got;
     {
         mutex_guard guard{usb_lock()};
-        if (EPInStorage[handle->InNum].writes.empty())
+        if (EPInStorage[endpoint].writes.empty())
             return true;
         tx_event_flags_set(sent_flags, ~bit, TX_AND);
     }
     return tx_event_flags_get(sent_flags, bit, TX_OR, &got, timeout) == TX_SUCCESS;
-}
-
-void usb_dev_intf_drop_writes(usb_handle handle)
-{
-    mutex_guard guard{usb_lock()};
-    usb_dev_flush_in(handle->InNum);
 }
 
 void usb_dev_write_watchdog()

@@ -10,6 +10,8 @@
 // Returns the length, or an error as usb_dev_intf_write() does.
 int usb2write(mem_owner<std::uint8_t> buffer, std::uint32_t length, std::uint32_t timeout,
               unsigned endpointNum);
+// Returns false when the host hasn't taken all writes within that time.
+bool usb_dev_wait_until_sent(unsigned endpoint, std::uint32_t timeout);
 // Drops the writes whose time is over.
 void usb_dev_write_watchdog();
 

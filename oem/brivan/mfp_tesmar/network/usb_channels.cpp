@@ -2,7 +2,6 @@
 
 #include <initializer_list>
 
-#include "common/base/memory/memory.h"
 #include "common/devices/usb/usb_device.h"
 #include "common/network/http/http_usb.h"
 #include "common/network/http/timing.h"
@@ -22,16 +21,9 @@ int read_channel(void *handle, void *buffer, std::uint32_t size, std::uint32_t t
     return more < 0 ? more : 1 + more;
 }
 
-// The host takes each piece of an answer before the next is queued. So one that reads slowly holds
-// back a scan, and one that has stopped reading leaves nothing for the next request.
 int write_channel(void *handle, void *buffer, std::uint32_t size)
 {
-    auto interface = static_cast<usb_handle>(handle);
-    if (usb_dev_intf_wait_until_sent(interface, http_stall_ticks()))
-        return usb_dev_intf_write(interface, buffer, size, 0);
-    usb_dev_intf_drop_writes(interface);
-    mem_free(buffer);
-    return usb_timed_out;
+    return usb_dev_intf_answer(static_cast<usb_handle>(handle), buffer, size, http_stall_ticks());
 }
 
 }  // namespace
