@@ -153,6 +153,20 @@ TEST_F(ScannerModel, takes_its_true_time_for_the_rest_of_a_page_that_has_paused)
     EXPECT_FALSE(board.scanner().pace().is_true());
 }
 
+// "clear" is also for a jam in the print engine, while somebody scans.
+TEST_F(ScannerModel, gives_no_moving_sheet_to_who_clears_a_jam)
+{
+    const machine::feeder &feeder = board.scanner().document_feeder();
+    ASSERT_EQ(order("feeder " + page()), "");
+    feed(1500ms);
+    order("clear");
+    EXPECT_EQ(feeder.sheets_inside(), 1);
+    EXPECT_FALSE(feeder.cover_is_open());
+    order("open feeder");
+    order("clear");
+    EXPECT_EQ(feeder.sheets_inside(), 0);
+}
+
 TEST_F(ScannerModel, holds_a_jammed_sheet_until_somebody_takes_it_out)
 {
     ASSERT_EQ(order("feeder " + page()), "");
