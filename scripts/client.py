@@ -57,6 +57,12 @@ def read_to_end(connection):
     return b"".join(iter(lambda: connection.recv(65536), b""))
 
 
+def without_notices(text, end):
+    """The console's text without what the program says in the middle of a line; None before its end."""
+    text = re.sub(r"\n(/.*\.png|printer: .*)\n", "", text)
+    return text if end in text else None
+
+
 class RunningPrinter:
     """The printer that runs on a state folder. scripts/with-printer names it in the environment."""
 
@@ -86,8 +92,7 @@ class RunningPrinter:
         with self.keyboard:
             seen = len(self.console())
             self.type(f"{line}; puts [string toupper answered]")
-            wait_for(lambda: "ANSWERED" in self.console()[seen:], line)
-            return self.console()[seen:]
+            return wait_for(lambda: without_notices(self.console()[seen:], "ANSWERED"), line)
 
     def order(self, text):
         subprocess.run([self.program, "--state", self.state, "--do", text], check=True,

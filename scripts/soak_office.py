@@ -2,6 +2,7 @@
 import collections
 import concurrent.futures
 import contextlib
+import itertools
 import os
 import random
 import socket
@@ -11,11 +12,11 @@ import tempfile
 import threading
 import time
 import traceback
-from http.client import HTTPException, RemoteDisconnected
+from http.client import HTTPException
 from pathlib import Path
 
 import wsd_peer
-from client import PATIENCE, UEL, UsbHost, check, wait_for
+from client import PATIENCE, UEL, UsbHost, check, comes_true, wait_for
 from soak_pages import Job
 from soak_scanner import ScannerUser
 
@@ -24,7 +25,6 @@ JOB_COMPLETED = 9
 PRINTER_IDLE = 3
 PAGE_COUNT = "1.3.6.1.2.1.43.10.2.1.4.1.1"
 ONE_SHEET_REPORTS = 0, 3, 9
-LONGEST_JOINING = 60  # seconds
 WIFI_HOST = Path(__file__).with_name("wifi-host")
 
 # Each task does one thing, and is repeated by a thread of its own.
@@ -38,14 +38,16 @@ class Office:
     def __init__(self, printer, tasks):
         self.printer, self.tasks, self.counts = printer, tasks, collections.Counter()
         self.jobs = []
-        self.current = {}  # the job or document that each task is at
-        self.on_air_since = 0  # the Wi-Fi module
+        self.at_work = collections.defaultdict(list)  # the jobs of each thread
+        self.is_on_wifi = self.is_cut_off = False
+        self.has_guest = False  # another computer on Wi-Fi, which takes its time
         self.usb_cable = threading.Lock()  # the computer there does one thing at a time
         self.scanner = ScannerUser(printer, self.usb_cable)
 
     def new_job(self, *arguments):
         self.jobs.append(job := Job(*arguments))
-        self.current[threading.get_ident()] = job
+        self.at_work[threading.get_ident()].append(job)
+        job.met_outage = self.is_cut_off
         return job, job.data()
 
     # --- printing
@@ -104,6 +106,7 @@ class Office:
 
     def print_over_wifi(self):
         """Real Linux joins the access point, and prints some jobs."""
+        self.has_guest = True
         with tempfile.TemporaryDirectory() as folder:
             files = []
             for _ in range(5):
@@ -137,38 +140,53 @@ class Office:
     def make_trouble(self):
         time.sleep(random.uniform(2, 8))
         trouble, *remedies = random.choice(TROUBLES)
+        if trouble == "unplug wifi" and self.is_on_wifi:
+            self.begin_outage()
         self.printer.order(trouble)
         time.sleep(random.uniform(0.5, 3))
         for remedy in remedies:
             self.printer.order(remedy)
-        if trouble == "unplug wifi":
-            self.on_air_since = time.monotonic()
+        if self.is_cut_off:
+            comes_true(self.answers, PATIENCE)
+            self.is_cut_off = False
         self.counts[trouble] += 1
 
+    def begin_outage(self):
+        """Connections survive it, but not if the printer waits too long for their data."""
+        self.is_cut_off = True
+        for job in [*itertools.chain(*list(self.at_work.values())), *self.scanner.documents[-1:]]:
+            job.met_outage = True
+
+    def answers(self):
+        with contextlib.suppress(ConnectionError, HTTPException):
+            return self.printer.http("/")
+
     def judge(self, task, problem):
-        """The web server closes a connection whose request comes late, as when the Wi-Fi module was out."""
-        is_late = isinstance(problem, RemoteDisconnected) and time.monotonic() < self.on_air_since + LONGEST_JOINING
-        if not is_late:
-            return check(f"{task}: {''.join(traceback.format_exception(problem))}", False)
-        self.counts["late requests"] += 1
-        job = self.scanner.documents[-1] if task == "use_scanner" else self.current.get(threading.get_ident())
-        if job:
-            job.is_whole = False
+        jobs = self.scanner.documents[-1:] if task == "use_scanner" else self.at_work[threading.get_ident()]
+        has_excuse = any(job.met_outage for job in jobs) or (task == "poll" and self.is_cut_off)
+        if not has_excuse:
+            check(f"{task}: {''.join(traceback.format_exception(problem))}", False)
 
     # --- a round
 
-    def work(self, seconds):
+    def work(self, seconds, cable):
+        """`cable` is "plug", or "unplug" for a round over Wi-Fi."""
+        self.printer.order(cable)
+        self.is_on_wifi = cable == "unplug"
         finish_copy = self.scanner.copy_at_panel() if "use_scanner" in self.tasks else lambda: None
         end = time.monotonic() + seconds
 
         def repeat(task):
             if task == "use_scanner":
                 finish_copy()
-            while time.monotonic() < end:
+            while time.monotonic() < end or (self.has_guest and task != "print_over_wifi"):
                 try:
                     getattr(self, task)()
                 except Exception as problem:  # the others go on
                     self.judge(task, problem)
+                self.at_work.pop(threading.get_ident(), None)
+            if task == "print_over_wifi":
+                self.has_guest = False
 
         with concurrent.futures.ThreadPoolExecutor(len(self.tasks)) as threads:
             work = [threads.submit(repeat, task) for task in self.tasks]

@@ -49,6 +49,10 @@ class Job:
         self.number, self.port, self.format = next(self.numbers), port, random.choice(formats)
         self.pages = 1 if self.format == "JPEG" else random.randint(1, 4)
         self.is_whole = True  # neither cancelled nor cut off
+        self.met_outage = False  # so it may have been cut off
+
+    def must_be_whole(self):
+        return self.is_whole and not self.met_outage
 
     def data(self):
         source = "%!PS\n<< /PageSize [420 595] >> setpagedevice\n"

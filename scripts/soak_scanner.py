@@ -12,7 +12,7 @@ import time
 from http.client import HTTPException
 
 import wsd_peer
-from client import PATIENCE, comes_true, wait_for
+from client import PATIENCE, comes_true, wait_for, without_notices
 from real_servers import FtpFolder, Mailbox, pages_in
 from scan_host import COLOUR_DATA, GREY_DATA, ScanFailed, ScanHost, TcpChannel, UsbChannel
 from scan_servers import PASSWORD, THIS_COMPUTER, save_address, set_mail_server
@@ -146,10 +146,14 @@ class ScannerUser:
         wait_for(lambda: "Fail to start" not in self.printer.command(start), "the scanner", PATIENCE)
 
         def finish():
-            wait_for(lambda: "ScanToMemCard" not in self.printer.command("sjm list"), f"the end of {document}", PATIENCE)
+            comes_true(self.is_sending, 5)
+            wait_for(lambda: not self.is_sending(), f"the end of {document}", PATIENCE)
             for name, data in server.take_files():
                 document.found += map(find_bar_code, pages_in(name, data))
         return lambda: self.printer.command("s2f_c"), finish
+
+    def is_sending(self):
+        return "ScanToMemCard" in self.printer.command("sjm list")
 
     def copy(self, document):
         seen = len(self.printer.console())
@@ -157,7 +161,8 @@ class ScannerUser:
         return lambda: self.printer.command("copy cancel"), lambda: self.wait_for_copy(document, seen)
 
     def wait_for_copy(self, document, seen):
-        wait_for(lambda: "copy job ended" in self.printer.console()[seen:], f"the end of {document}", PATIENCE)
+        wait_for(lambda: without_notices(self.printer.console()[seen:], "copy job ended"), f"the end of {document}",
+                 PATIENCE)
 
     def copy_at_panel(self):
         """Nobody may print, or the panel is taken. Return what waits for the end of the copy."""
@@ -166,7 +171,7 @@ class ScannerUser:
             self.printer.order("press ok 3")
         seen = len(self.printer.console())
         wait_for(lambda: self.printer.order("press copy start") or
-                 comes_true(lambda: "CPYAPP" in self.printer.console()[seen:], 3), "the copier")
+                 comes_true(lambda: without_notices(self.printer.console()[seen:], "CPYAPP"), 3), "the copier")
 
         def finish():
             self.wait_for_copy(document, seen)
