@@ -57,30 +57,33 @@ const char *jpg2pdf_unwrap_get_image_name(std::uint32_t index, const pdf_id_t *p
 std::uint32_t jpg2pdf_unwrap_get_image(std::uint32_t index, void *buffer, pdf_id_t *pdf);
 int jpg2pdf_unwrap_close(pdf_id_t *pdf);
 
-// --- writing in memory, for a document that is sent while it grows. After each page and after the
-// close, the caller takes the first pdfLen bytes of pdfBuf and sets pdfLen to 0.
+// --- writing a document that is sent while it grows. No file system is needed.
 
-constexpr std::uint32_t jpg2pdf_buffer_size = 10 * 1024 * 1024;
+constexpr std::uint32_t jpg2pdf_block_size = 1024 * 1024;
+constexpr std::uint32_t jpg2pdf_most_blocks = 32;
 
 // For mem_delete().
 struct pdf_buf_id_t {
-    pdf_buf_id_t();
+    explicit pdf_buf_id_t(pdf_output::sink take);
+    bool hand_out();
 
-    mem_owner<std::uint8_t> pdfBuf;
+    pdf_output::sink take;
+    std::uint8_t pdfBuf[4096];  // collects short texts
     std::uint32_t pdfLen = 0;
-    mem_owner<std::uint8_t> imgBuf;  // the next page's JPEG file
+    mem_owner<std::uint8_t> imgBuf[jpg2pdf_most_blocks];  // the next page's JPEG file, in blocks
     std::uint32_t imgLen = 0;
+    bool is_image_whole = true;
     pdf_writer writer;
 };
 
-// Null when memory is short.
-pdf_buf_id_t *jpg2pdf_wrap_init_buf();
-// Adds to imgBuf. If there is no room, the page will be refused.
+// `take` gets the document, piece by piece. Null when memory is short.
+pdf_buf_id_t *jpg2pdf_wrap_init_buf(pdf_output::sink take);
+// Adds to the next page's JPEG file. If there is no room, the page will be refused.
 void jpg2pdf_wrap_append_buf(const void *data, std::uint32_t length, pdf_buf_id_t *pdf);
-// Makes a page of imgBuf, and empties that. A page that doesn't fit is left out of the document.
+// Makes a page of that file, and hands all of it out. A refused page is left out of the document.
 int jpg2pdf_wrap_add_image_buf(std::uint32_t width, std::uint32_t height, std::uint8_t color,
                                pdf_buf_id_t *pdf);
-// Returns -1 for a null handle. The handle stays, for the last bytes.
+// Hands out the end of the document. Returns -1 for a null handle, which stays.
 int jpg2pdf_wrap_close_buf(pdf_buf_id_t *pdf);
 
 // Registers the command "jpg2pdf".

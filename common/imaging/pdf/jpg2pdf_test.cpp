@@ -24,11 +24,6 @@ std::string checked_images(const std::string &document)
                     "qpdf --check in.pdf >/dev/null && pdfimages -j in.pdf x && cat x-*.jpg");
 }
 
-std::string take_chunk(pdf_buf_id_t &pdf)
-{
-    return std::string{as_text({pdf.pdfBuf.get(), std::exchange(pdf.pdfLen, 0)})};
-}
-
 }  // namespace
 
 class Jpg2Pdf : public files_test {
@@ -71,30 +66,40 @@ TEST_F(Jpg2Pdf, wraps_and_unwraps_files)
     EXPECT_THAT(list("/tmp"), Not(HasSubstr("e.pdf")));
 }
 
-TEST_F(Jpg2Pdf, streams_a_document_from_memory)
+TEST_F(Jpg2Pdf, sends_a_document_while_it_grows)
 {
-    mem_owner<pdf_buf_id_t> pdf{jpg2pdf_wrap_init_buf()};
-    ASSERT_EQ(pdf->pdfLen, 154u);
+    std::string document;
+    auto take = [&document](byte_span bytes) {
+        document += as_text(bytes);
+        return true;
+    };
+    mem_owner<pdf_buf_id_t> pdf{jpg2pdf_wrap_init_buf(take)};
     jpg2pdf_wrap_append_buf(grey.data(), grey.size(), pdf.get());
     ASSERT_EQ(jpg2pdf_wrap_add_image_buf(640, 480, pdf_grey, pdf.get()), 0);
-    std::string document = take_chunk(*pdf);
+    EXPECT_EQ(document.find("4 0 obj"), 154u);
     EXPECT_EQ(document.find("6 0 obj"), 420u);
     EXPECT_THAT(document, HasSubstr("612 0 0 459 0 167 cm"));
+    EXPECT_TRUE(document.ends_with("endobj\r\n"));
 
-    const std::string too_long(jpg2pdf_buffer_size / 2 + 1, 'x');
+    const std::uint32_t free_before = mem_get_free_size();
+    const std::string too_long(jpg2pdf_block_size * (jpg2pdf_most_blocks / 2) + 1, 'x');
     for (int i = 0; i < 3; ++i)
         jpg2pdf_wrap_append_buf(too_long.data(), too_long.size(), pdf.get());
     EXPECT_EQ(jpg2pdf_wrap_add_image_buf(1, 1, 3, pdf.get()), PDF_IMG_PAGE_CREATION_ERROR);
+    EXPECT_EQ(mem_get_free_size(), free_before);
 
-    jpg2pdf_wrap_append_buf(color.data(), color.size(), pdf.get());
+    // A noisy page of 600 dpi has some 20 MB.
+    const std::string noisy = color + std::string(20'000'000, '\0');
+    jpg2pdf_wrap_append_buf(noisy.data(), 1000, pdf.get());
+    jpg2pdf_wrap_append_buf(noisy.data() + 1000, noisy.size() - 1000, pdf.get());
     ASSERT_EQ(jpg2pdf_wrap_add_image_buf(100, 75, 3, pdf.get()), 0);
     ASSERT_EQ(jpg2pdf_wrap_close_buf(pdf.get()), 0);
-    EXPECT_TRUE(checked_images(document + take_chunk(*pdf)) == grey + color);
+    EXPECT_TRUE(checked_images(document) == grey + noisy);
 
-    pdf.reset();
-    pdf.reset(jpg2pdf_wrap_init_buf());
+    document.clear();
+    pdf.reset(jpg2pdf_wrap_init_buf(take));
     jpg2pdf_wrap_close_buf(pdf.get());
-    EXPECT_EQ(pdf->pdfLen, 388u);
+    EXPECT_EQ(document.size(), 388u);
 }
 
 TEST_F(Jpg2Pdf, fits_images_to_the_page)

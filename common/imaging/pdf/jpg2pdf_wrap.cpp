@@ -11,7 +11,6 @@
 namespace {
 
 constexpr std::size_t copy_block_size = 2048;
-constexpr std::uint32_t most_text_of_a_page = 1024;  // without a name
 
 std::string_view name_of(const char *path)
 {
@@ -186,55 +185,72 @@ int jpg2pdf_wrap_close(pdf_id_t *pdf)
     return pdf->writer.end() && std::fclose(pdf->fp.release()) == 0 ? 0 : PDF_FILE_CREATION_ERROR;
 }
 
-// --- in memory
+// --- a document that is sent
 
-pdf_buf_id_t::pdf_buf_id_t()
-    : pdfBuf{new (mem_system) std::uint8_t[jpg2pdf_buffer_size]},
-      imgBuf{new (mem_system) std::uint8_t[jpg2pdf_buffer_size]}, writer{[this](byte_span bytes) {
-          if (pdfLen + bytes.size() > jpg2pdf_buffer_size)
+pdf_buf_id_t::pdf_buf_id_t(pdf_output::sink take)
+    : take{std::move(take)}, writer{[this](byte_span bytes) {
+          if (pdfLen + bytes.size() > sizeof pdfBuf && !hand_out())
               return false;
-          std::ranges::copy(bytes, pdfBuf.get() + pdfLen);
+          if (bytes.size() > sizeof pdfBuf)
+              return this->take(bytes);
+          std::ranges::copy(bytes, pdfBuf + pdfLen);
           pdfLen += static_cast<std::uint32_t>(bytes.size());
           return true;
       }}
 {
 }
 
-pdf_buf_id_t *jpg2pdf_wrap_init_buf()
+bool pdf_buf_id_t::hand_out()
 {
-    mem_owner<pdf_buf_id_t> pdf{new (mem_system) pdf_buf_id_t};
-    return pdf && pdf->pdfBuf && pdf->imgBuf && pdf->writer.begin() ? pdf.release() : nullptr;
+    return take({pdfBuf, std::exchange(pdfLen, 0)});
+}
+
+pdf_buf_id_t *jpg2pdf_wrap_init_buf(pdf_output::sink take)
+{
+    mem_owner<pdf_buf_id_t> pdf{new (mem_system) pdf_buf_id_t{std::move(take)}};
+    return pdf && pdf->writer.begin() ? pdf.release() : nullptr;
 }
 
 void jpg2pdf_wrap_append_buf(const void *data, std::uint32_t length, pdf_buf_id_t *pdf)
 {
-    DBG_ASSERT(pdf && pdf->imgBuf);
-    if (std::uint64_t{pdf->imgLen} + length > jpg2pdf_buffer_size) {
-        pdf->imgLen = jpg2pdf_buffer_size + 1;
-        return;
+    DBG_ASSERT(pdf);
+    byte_span left{static_cast<const std::uint8_t *>(data), length};
+    while (!left.empty() && pdf->is_image_whole) {
+        const std::uint32_t number = pdf->imgLen / jpg2pdf_block_size,
+                            used = pdf->imgLen % jpg2pdf_block_size;
+        if (used == 0 && number < jpg2pdf_most_blocks)
+            pdf->imgBuf[number].reset(new (mem_system) std::uint8_t[jpg2pdf_block_size]);
+        pdf->is_image_whole = number < jpg2pdf_most_blocks && pdf->imgBuf[number];
+        if (!pdf->is_image_whole)
+            return;
+        const std::size_t count = std::min<std::size_t>(left.size(), jpg2pdf_block_size - used);
+        std::memcpy(pdf->imgBuf[number].get() + used, left.data(), count);
+        pdf->imgLen += static_cast<std::uint32_t>(count);
+        left = left.subspan(count);
     }
-    std::memcpy(pdf->imgBuf.get() + pdf->imgLen, data, length);
-    pdf->imgLen += length;
 }
 
 int jpg2pdf_wrap_add_image_buf(std::uint32_t width, std::uint32_t height, std::uint8_t color,
                                pdf_buf_id_t *pdf)
 {
-    DBG_ASSERT(pdf && pdf->pdfBuf);
-    const std::uint32_t length = std::exchange(pdf->imgLen, 0);
-    if (!pdf->imgBuf)
-        return PDF_INVALID_MODE_ERROR;  // it has been closed
-    if (std::uint64_t{pdf->pdfLen} + most_text_of_a_page + length > jpg2pdf_buffer_size)
-        return PDF_IMG_PAGE_CREATION_ERROR;
-    pdf->writer.begin_page({width, height, color, length});
-    pdf->writer.write({pdf->imgBuf.get(), length});
-    return page_result(pdf->writer.end_page());
+    DBG_ASSERT(pdf);
+    std::uint32_t left = std::exchange(pdf->imgLen, 0);
+    const bool is_whole = std::exchange(pdf->is_image_whole, true);
+    if (is_whole)
+        pdf->writer.begin_page({width, height, color, left});
+    for (mem_owner<std::uint8_t> &block : pdf->imgBuf) {
+        const std::uint32_t count = std::min(left, jpg2pdf_block_size);
+        if (is_whole && count > 0)
+            pdf->writer.write({block.get(), count});
+        block.reset();
+        left -= count;
+    }
+    return page_result(is_whole && pdf->writer.end_page() && pdf->hand_out());
 }
 
 int jpg2pdf_wrap_close_buf(pdf_buf_id_t *pdf)
 {
     if (!pdf)
         return -1;
-    pdf->imgBuf.reset();
-    return page_result(pdf->writer.end());
+    return page_result(pdf->writer.end() && pdf->hand_out());
 }

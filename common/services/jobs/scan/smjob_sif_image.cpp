@@ -77,8 +77,11 @@ void smjob_sif_image::take_data(const void *data, std::uint32_t length)
         has_failed_ = !queue(data, length);
         return;
     }
-    if (!pdf_)
-        pdf_.reset(jpg2pdf_wrap_init_buf());
+    if (!pdf_) {
+        pdf_.reset(jpg2pdf_wrap_init_buf([this](byte_span bytes) {
+            return queue(bytes.data(), static_cast<std::uint32_t>(bytes.size()));
+        }));
+    }
     if (pdf_) {
         jpg2pdf_wrap_append_buf(data, length, pdf_.get());
         return;
@@ -102,8 +105,6 @@ void smjob_sif_image::take_last_data(const void *data, std::uint32_t length)
                                    pdf_.get()) != 0) {
         SMJOB_LOG(LOG_ERR, "jpg2pdf_wrap_add_image_buf failed.\n");
         has_failed_ = true;
-    } else {
-        has_failed_ = !queue_document();
     }
 }
 
@@ -120,12 +121,6 @@ bool smjob_sif_image::queue(const void *data, std::uint32_t length)
     return true;
 }
 
-// Hands out what has been written of it.
-bool smjob_sif_image::queue_document()
-{
-    return queue(pdf_->pdfBuf.get(), std::exchange(pdf_->pdfLen, 0));
-}
-
 // --- the end
 
 bool smjob_sif_image::end_job()
@@ -136,7 +131,7 @@ bool smjob_sif_image::end_job()
         SMJOB_LOG(LOG_ERR, "jpg2pdf_wrap_close_buf failed.\n");
         return false;
     }
-    return queue_document() && pages_->end_page();
+    return pages_->end_page();
 }
 
 void smjob_sif_image::drop()

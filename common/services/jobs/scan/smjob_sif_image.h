@@ -32,7 +32,6 @@ private:
     void take_data(const void *data, std::uint32_t length);
     void take_last_data(const void *data, std::uint32_t length);
     bool queue(const void *data, std::uint32_t length);
-    bool queue_document();
     bool open_compressor();
 
     page_queue *pages_ = nullptr;

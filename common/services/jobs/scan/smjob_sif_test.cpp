@@ -106,10 +106,18 @@ TEST_F(SmjobImage, keeps_the_last_rows_of_a_page_that_ends_early)
     EXPECT_EQ(next_page(), "");
 }
 
-TEST_F(SmjobImage, ends_a_document_with_a_page_that_is_too_large)
+TEST_F(SmjobImage, ends_a_document_when_memory_is_short)
 {
     image.begin_job(pages, {.is_pdf = true, .is_color = false, .dpi = 600});
-    EXPECT_FALSE(scan(picture::waves(4000, 3600, 1, 256), 3600));
+    const picture noisy = picture::waves(1600, 1600, 1, 256);
+    EXPECT_TRUE(scan(noisy, 1600));
+    next_page();
+    std::vector<mem_owner<void>> others;
+    while (void *block = mem_malloc(jpg2pdf_block_size))
+        others.emplace_back(block);
+    others.pop_back();
+    EXPECT_FALSE(scan(noisy, 1600));
+    others.clear();
     image.drop();
     image.begin_job(pages, {.is_pdf = true, .is_color = false, .dpi = 600});
     EXPECT_TRUE(scan(picture::waves(160, 100, 1), 100));
