@@ -21,8 +21,8 @@ struct http_usb_channel {
     // Returns the number of bytes as soon as there are any, 0 when the time ran out, or a negative
     // value when the transfer was cancelled (bus reset, cable pulled), which aborts the request.
     int (*read)(void *handle, void *buffer, std::uint32_t size, std::uint32_t timeout_ticks);
-    // Takes over the buffer, which comes from mem_malloc(), even when it fails. Returns a negative
-    // value on failure.
+    // Takes over the buffer, which comes from mem_malloc(), even when it fails. Waits for a slow
+    // host. Returns a negative value when the host has gone or has stopped reading.
     int (*write)(void *handle, void *buffer, std::uint32_t size);
 };
 
