@@ -86,7 +86,7 @@ TEST_F(Mdns, one_browse_gives_all_that_a_client_needs)
         EXPECT_EQ(data[dns_a], own_ipv4);
         EXPECT_EQ(data[dns_aaaa].size(), 16);
     }
-    EXPECT_EQ(resolve(dns_name{"_services._dns-sd._udp.local"}, dns_ptr).size(), 7);
+    EXPECT_EQ(resolve(dns_name{"_services._dns-sd._udp.local"}, dns_ptr).size(), 8);
     EXPECT_EQ(resolve(dns_name{current_host_identity().name + ".local"}, dns_txt).at(0).type,
               dns_nsec);
     EXPECT_THAT(resolve({net_bonjour_name(), dns_name{"_printer._tcp.local"}}, dns_txt).at(0).data,
@@ -96,7 +96,8 @@ TEST_F(Mdns, one_browse_gives_all_that_a_client_needs)
 TEST_F(Mdns, gives_each_service_its_own_records_however_many_are_asked_for)
 {
     dns_message query;
-    for (const char *name : {"_ipp", "_ipps", "_printer", "_pdl-datastream", "_http", "_uscan"})
+    for (const char *name :
+         {"_ipp", "_ipps", "_printer", "_pdl-datastream", "_http", "_uscan", "_scanner"})
         query.questions.push_back({dns_name{std::string{name} + "._tcp.local"}, dns_ptr});
     unsigned services = 0;
     for (const dns_message &response : ask(everybody(), query, 5353)) {

@@ -30,12 +30,6 @@ bool always()
     return true;
 }
 
-// Scan to host isn't in this firmware.
-bool never()
-{
-    return false;
-}
-
 constexpr struct {
     net_mdns_service_t service;
     bool (*runs)();
@@ -43,7 +37,7 @@ constexpr struct {
     {{"_pdl-datastream._tcp", "local.", 9100}, is_on<OID_NETWORK_RAW_ENABLED>},
     {{"_http._tcp", "local.", 80}, always},
     {{"_printer._tcp", "local.", 515}, is_on<OID_NETWORK_LPD_ENABLED>},
-    {{"_scanner._tcp", "local.", 9200}, never},
+    {{"_scanner._tcp", "local.", 9200}, always},
     {{"_ipp._tcp", "local.", 631}, is_on<OID_NETWORK_IPP_ENABLED>},
     {{"_ipps._tcp", "local.", 443}, is_on<OID_NETWORK_IPPS_ENABLED>},
     {{"_privet._tcp", "local.", 57316}, gcpp_local_discovery_active},
@@ -80,16 +74,6 @@ std::string boolean(oid_t oid)
 {
     std::uint32_t value;
     return oid_get_uint32(oid, 0, &value) != 0 ? "U" : value ? "T" : "F";
-}
-
-// Clients that read "Scan=T" look for a scan service.
-std::string scan_flag(oid_t oid)
-{
-    bool has_service = std::ranges::any_of(services, [](const auto &row) {
-        return std::string_view{row.service.service_type}.find("scan") != std::string_view::npos &&
-               row.runs();
-    });
-    return has_service ? boolean(oid) : "F";
 }
 
 std::string product(oid_t)
@@ -173,7 +157,7 @@ constexpr entry default_entries[] = {
     {"PaperCustom", "F"},
     {"PaperMax", "legal-A4"},
     flag("Punch", OID_PRINT_PUNCH_SUPPORT),
-    {.name = "Scan", .oid = OID_SCAN_SUPPORT, .trans_func = single<scan_flag>},
+    flag("Scan", OID_SCAN_SUPPORT),
     flag("Fax", OID_FAX_SUPPORT),
     flag("Sort", OID_PRINT_SORT_SUPPORT),
     flag("Staple", OID_PRINT_STAPLE_SUPPORT),
