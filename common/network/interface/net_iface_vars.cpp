@@ -431,9 +431,12 @@ int net_iface_var_restore_defaults(unsigned index, net_iface_var_id_t selector)
     net_iface_ctxt *iface = net_iface_get_by_index(index);
     if (!iface)
         return NET_IFACE_NOT_FOUND;
+    // Asked anew: the printer's own network follows the settings of its DHCP server.
+    net_iface_instance_oem_config_t config = iface->oem_config;
+    net_iface_instance_get_oem_config(iface->iface_enum, &config);
     bool raw_io_before = net_iface_vars(*iface).raw_io_enabled;
     change(*iface, [&](vars_t &vars) {
-        net_iface_var_load_defaults(vars, iface->oem_config.defaults, selector);
+        net_iface_var_load_defaults(vars, config.defaults, selector);
     });
     if (net_iface_vars(*iface).raw_io_enabled != raw_io_before)
         notify_raw_io(*iface);
