@@ -1,10 +1,9 @@
 #include "common/network/dhcp_server/dhcp_cmd.h"
 
-#include <algorithm>
-#include <cctype>
 #include <cstdlib>
 
 #include "common/base/shell/cmd.h"
+#include "common/base/text/printable.h"
 #include "common/base/text/str.h"
 #include "common/network/dhcp_server/dhcp_server.h"
 #include "common/network/dhcp_server/dhcp_settings.h"
@@ -53,15 +52,6 @@ int show_status(int, char **)
 
 // --- what the server does now
 
-// Guests choose their names, which must not control the terminal.
-std::string hostname_text(const dhcpd_lease &lease)
-{
-    std::string name = lease.hostname.empty() ? "no hostname" : lease.hostname;
-    std::ranges::replace_if(
-        name, [](unsigned char ch) { return std::iscntrl(ch); }, '.');
-    return name;
-}
-
 void show_leases()
 {
     cmd_printf("  Client list:\n");
@@ -70,7 +60,8 @@ void show_leases()
         cmd_printf("    (%d) %-15s %s%s (%s)\n", ++count,
                    inet_addr_to_text(lease.ipAddress).c_str(),
                    lease.state == dhcpd_state::in_use ? "in use by  " : "offered to ",
-                   hex_text(as_byte_span(lease.hw_addr)).c_str(), hostname_text(lease).c_str());
+                   hex_text(as_byte_span(lease.hw_addr)).c_str(),
+                   lease.hostname.empty() ? "no hostname" : str_printable(lease.hostname).c_str());
     });
     if (count == 0)
         cmd_printf("    (empty)\n");

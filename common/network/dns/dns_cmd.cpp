@@ -1,5 +1,6 @@
 // dns_cmd.cpp: the command "dns".
 #include "common/base/shell/cmd.h"
+#include "common/base/text/printable.h"
 #include "common/network/dns/dns.h"
 #include "common/network/interface/net_iface.h"
 #include "common/network/interface/net_iface_vars.h"
@@ -39,7 +40,7 @@ int get_host_by_address(int argc, char **argv)
     if (dns_resolve_address(address, name, sizeof name) != 0)
         cmd_printf("dns: Unable to resolve IP address: %s\n", argv[1]);
     else
-        cmd_printf("dns: Host name is: %s\n", name);
+        cmd_printf("dns: Host name is: %s\n", str_printable(name).c_str());
     return CMD_OK;
 }
 
