@@ -435,9 +435,8 @@ int net_iface_var_restore_defaults(unsigned index, net_iface_var_id_t selector)
     net_iface_instance_oem_config_t config = iface->oem_config;
     net_iface_instance_get_oem_config(iface->iface_enum, &config);
     bool raw_io_before = net_iface_vars(*iface).raw_io_enabled;
-    change(*iface, [&](vars_t &vars) {
-        net_iface_var_load_defaults(vars, config.defaults, selector);
-    });
+    change(*iface,
+           [&](vars_t &vars) { net_iface_var_load_defaults(vars, config.defaults, selector); });
     if (net_iface_vars(*iface).raw_io_enabled != raw_io_before)
         notify_raw_io(*iface);
     net_config_change_notify(*iface);

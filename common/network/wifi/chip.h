@@ -23,6 +23,7 @@
 //     WEP, shared key     1                0x200            the WEP key
 //     WPA                 4                0                the passphrase
 //     WPA2                0x80             0                the passphrase
+//     WPA or WPA2         0x100            0                the passphrase
 struct wifi_credentials {
     std::uint16_t key_management;
     std::uint16_t authentication;
@@ -64,6 +65,8 @@ struct wifi_chip {
     // hidden. Returns 0 when the list is complete. It need not be sorted.
 
     int (*scan)(const char *ssid, scan_info &found);
+    // Scans for an ad hoc network of that name, other than the one that the station is in.
+    bool (*finds_ad_hoc)(const char *ssid);
 
     // --- frames. send() returns 0 when the driver has taken the frame, and it calls
     // wifi_intf_tx_done() when that is no longer needed, perhaps before it returns. is_busy() and
@@ -75,7 +78,6 @@ struct wifi_chip {
     void (*run)();
     // Ethernet addresses, six bytes each, without gaps.
     int (*set_multicast)(std::uint8_t vif, const std::uint8_t *addresses, unsigned count);
-    int (*set_arp_filter)(const std::uint8_t *filter, unsigned length);
 
     // --- questions. Those that return an int give 0, or -1 when there is no connection.
 
@@ -84,7 +86,6 @@ struct wifi_chip {
     int (*get_signal)(std::int32_t *dbm);
     int (*get_rate)(std::uint32_t *bits_per_second);
     int (*get_stations)(wifi_uap_station_list *list);  // of the printer's own network
-    int (*get_counters)(std::uint32_t *eight_words);
 
     // --- Wi-Fi Protected Setup
 
@@ -110,9 +111,12 @@ struct wifi_chip {
     int (*set_tx_power)(int dbm, int fixed, int disabled);
     int (*get_power_limits)(std::uint8_t *bytes_4096);
     int (*set_power_limits)(std::uint8_t region);
-    // Puts an element of up to 256 bytes into the frames that the mask names.
+    // Puts an element of up to 256 bytes into those frames of the printer's own network that the
+    // mask names. With a mask of 0 the element goes. `index` is 0 to 3.
     int (*set_custom_ie)(std::uint8_t index, std::uint16_t mask, const std::uint8_t *bytes,
                          std::uint16_t length);
+    // Returns -1 where there is none.
+    int (*get_custom_ie)(std::uint8_t index, std::uint16_t *mask, std::uint16_t *length);
 };
 
 // The module has started and answers: the settings are applied, and waiting requests begin. The

@@ -110,9 +110,7 @@ void ui_sys_wireless_set_wps_pin_enabled(bool enabled)
 
 void ui_sys_wireless_restore_defaults()
 {
-    wifi_intf_hw_var_restore_defaults(wifi_all_hw_groups);
-    for (std::uint8_t iface = 0; iface < WIFI_INTF_NUM; ++iface)
-        wifi_intf_var_restore_defaults(iface, wifi_all_groups);
+    wifi_intf_var_oem_restore_wireless_defaults();
 }
 
 // --- the connection

@@ -59,13 +59,18 @@ bool is_requested(std::uint32_t flag)
     return radio.wlan_startup_shutdown_flags.flags & flag;
 }
 
+void refuse_wps(wps_request_t *wps)
+{
+    wps_ended(wps->iface, WPS_STATE_FAILURE);
+    mem_delete(wps);
+}
+
 void forget_requests()
 {
     radio.wants_scan = false;
     wifi_intf_set_scan_state(false);
-    if (radio.wps)
-        wifi_intf_set_wps_running(false);
-    mem_delete(std::exchange(radio.wps, nullptr));
+    if (wps_request_t *wps = std::exchange(radio.wps, nullptr))
+        refuse_wps(wps);
 }
 
 void WlanRadioOn()
@@ -130,10 +135,8 @@ void stop()
 void send_wps_request(wps_request_t *wps)
 {
     MESSAGE message{.msgType = MSG_WPS_START, .param3 = wps};
-    if (router_send_msg(WPSID, &message) == 0)
-        return;
-    wifi_intf_set_wps_running(false);
-    mem_delete(wps);
+    if (router_send_msg(WPSID, &message) != 0)
+        refuse_wps(wps);
 }
 
 void store_mac_addresses()
@@ -230,7 +233,6 @@ void wifi_config_chip_came()
 void wifi_config_chip_went()
 {
     radio.state = off;
-    wifi_sta_badwepkey_stop();
     wifi_intf_set_scan_state(false);
     wifi_sta_set(WLAN_INACTIVE);
     wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_DOWN);

@@ -2,12 +2,28 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <span>
+#include <string_view>
 
 #include "common/base/shell/cmd.h"
+
+void wifi_register_cmd(const cmd_definition &command);
+void wifi_register_interface_cmds();
 
 // The interface that a command's path names: "wifi sta ...", "wifi uap ..." or "wifi uap_pri0_...".
 std::uint8_t wifi_cmd_iface(const char *path);
 
+// Settings whose values have names.
+struct wifi_word {
+    const char *text;
+    std::uint8_t value;
+};
+std::optional<std::uint8_t> wifi_cmd_value(std::span<const wifi_word> words, std::string_view text);
+// Null for a value without a name.
+const char *wifi_cmd_word(std::span<const wifi_word> words, std::uint8_t value);
+
+constexpr char wifi_info_help[] = "Print current values of assorted configuration info";
 int run_wifi_intf_info(int argc, char **argv);
 int run_wifi_info(int argc, char **argv);
 int run_wifi_scan(int argc, char **argv);

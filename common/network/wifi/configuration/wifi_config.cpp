@@ -2,6 +2,7 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 
 #include <array>
+#include <string>
 #include <utility>
 
 #include "common/base/delay/delay_msec.h"
@@ -11,6 +12,7 @@
 #include "common/network/wifi/configuration/network_search.h"
 #include "common/network/wifi/configuration/wifi_config_parts.h"
 #include "common/network/wifi/interface/wifi_events.h"
+#include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
@@ -36,6 +38,7 @@ struct {
     std::array<apply_timer, 3> timers{
         {{"wcfgStaInfoTimer", {}}, {"wcfgUapInfoTimer", {}}, {"wcfgWfdInfoTimer", {}}}};
     tx_timer rejoin_timer;
+    bool is_ad_hoc = false;  // as applied last
     bool disabled_by_wired_link = true;
     std::uint8_t active_uap = WIFI_INTF_UAP;
     delay_timer_t *wrong_key_timer = nullptr;
@@ -60,21 +63,60 @@ void restart_timer(std::uint8_t iface, std::uint32_t ticks = apply_ticks)
 }
 
 // The module may go at any time, so the driver isn't held meanwhile.
-void apply(std::uint8_t iface)
+void apply_now(std::uint8_t iface, void (*wifi_chip::*entry)())
 {
     // Otherwise the connection that begins now would be broken off and begun again.
-    if (iface == WIFI_INTF_STA)
-        tx_timer_deactivate(config.timers[iface].timer);
+    tx_timer_deactivate(config.timers[iface].timer);
     void (*apply_settings)() = nullptr;
     {
         wifi_chip_use chip;
-        if (iface == WIFI_INTF_STA)
-            apply_settings = chip->apply_station;
-        else if (iface == WIFI_INTF_UAP || iface == WIFI_INTF_UAP_PRI0)
-            apply_settings = chip->apply_access_point;
+        apply_settings = chip.operator->()->*entry;
     }
     if (apply_settings)
         apply_settings();
+}
+
+void apply_access_point()
+{
+    wifi_oem_default_uap_names();
+    apply_now(WIFI_INTF_UAP, &wifi_chip::apply_access_point);
+}
+
+// The printer's own network is off while the station has an ad hoc network.
+void apply_station()
+{
+    bool is_ad_hoc = wifi_intf_get_var(WIFI_INTF_STA, WIFI_COMM_MODE) == WIFI_AD_HOC;
+    bool was_ad_hoc = std::exchange(config.is_ad_hoc, is_ad_hoc);
+    if (is_ad_hoc && !was_ad_hoc)
+        apply_access_point();
+    apply_now(WIFI_INTF_STA, &wifi_chip::apply_station);
+    if (was_ad_hoc && !is_ad_hoc)
+        apply_access_point();
+}
+
+void apply(std::uint32_t iface)
+{
+    if (iface == WIFI_INTF_STA)
+        apply_station();
+    else if (iface == WIFI_INTF_UAP || iface == WIFI_INTF_UAP_PRI0)
+        apply_access_point();
+}
+
+bool finds_ad_hoc_network()
+{
+    std::string ssid = wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID);
+    wifi_chip_use chip;
+    return chip->finds_ad_hoc && chip->finds_ad_hoc(ssid.c_str());
+}
+
+void rejoin_ad_hoc_network()
+{
+    if (wlan_sta_is_connected())
+        return;
+    if (finds_ad_hoc_network())
+        apply_station();
+    else
+        WlanStartAdHocRejoinTimer();
 }
 
 void wconfigMsgProc(const MESSAGE &message)
@@ -92,10 +134,10 @@ void wconfigMsgProc(const MESSAGE &message)
     if (message.msgType == MSG_WIRELESS_START_SCAN)
         wifi_config_run_scan();
     else if (message.msgType == MSG_WIRELESS_UPDATE)
-        apply(static_cast<std::uint8_t>(message.param1));
-    else if (message.msgType == MSG_WIRELESS_ATTEMPT_REJOIN && !wlan_sta_is_connected())
-        apply(WIFI_INTF_STA);
-    else if (message.msgType != MSG_WIRELESS_ATTEMPT_REJOIN)
+        apply(message.param1);
+    else if (message.msgType == MSG_WIRELESS_ATTEMPT_REJOIN)
+        rejoin_ad_hoc_network();
+    else
         WIFI_LOG(LOG_WARNING, "WARNING: wconfigMsgProc received unexpected msg: %#x\n",
                  message.msgType);
 }
@@ -212,6 +254,14 @@ void wifi_uap_set_active_config(std::uint8_t iface)
 std::uint8_t wifi_uap_get_active_config()
 {
     return config.active_uap;
+}
+
+wifi_intf_info_t wifi_uap_get_settings()
+{
+    bool uses_second = config.active_uap == WIFI_INTF_UAP_PRI0 &&
+                       wifi_intf_get_var(WIFI_INTF_UAP_PRI0, WIFI_IS_ENABLED);
+    WIFI_LOG(LOG_INFO, "WLAN: Active config is %s\n", uses_second ? "UAP_Pri0" : "UAP");
+    return wifi_intf_get_info(uses_second ? WIFI_INTF_UAP_PRI0 : WIFI_INTF_UAP);
 }
 
 // --- a wrong WEP key lets a station associate, and then nothing comes

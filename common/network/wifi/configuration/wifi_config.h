@@ -24,7 +24,8 @@ void startApplyWfdTimer();
 void startApplyUapPri0Timer();
 // For a network that can't be joined now: the station's settings are applied again in ten seconds.
 void wifi_config_retry_station();
-// The station has lost its ad hoc network, and looks for it in eight seconds. Otherwise ignored.
+// The station is alone in its ad hoc network. Every eight seconds it looks for another one of the
+// same name, and joins that. Ignored in other modes.
 void WlanStartAdHocRejoinTimer();
 // One of the radio's: the module is switched off, and on again if it is needed.
 void wConfigHwSettingChanged();
@@ -37,6 +38,8 @@ bool wifi_sta_is_disabled_by_wired_link();
 // WIFI_INTF_UAP_PRI0.
 void wifi_uap_set_active_config(std::uint8_t iface);
 std::uint8_t wifi_uap_get_active_config();
+// The settings of that configuration, or of the first one when it is switched off.
+wifi_intf_info_t wifi_uap_get_settings();
 
 // --- the radio
 
@@ -70,7 +73,7 @@ struct wps_request_t {
 // Either text may be null.
 void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const char *pin);
 
-// --- a WEP key is wrong if no traffic comes. Called by the drivers after an association.
+// --- a WEP key is wrong if no traffic comes once the station is connected
 
 void wifi_sta_badwepkey_start();
 void wifi_sta_badwepkey_stop();

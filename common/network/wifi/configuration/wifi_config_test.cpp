@@ -8,6 +8,7 @@
 #include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
+#include "common/network/wps/wps.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "testing/command.h"
@@ -138,6 +139,27 @@ TEST_F(Wifi, opens_its_own_network)
     EXPECT_TRUE(wait_until([&] { return chip.access_point.empty(); }));
 }
 
+TEST_F(Wifi, keeps_its_address_in_its_own_network_when_the_network_settings_are_reset)
+{
+    auto has_address = [] {
+        return run_command("net info uAP_drvr").find("IP Address : 10.0.0.1") != std::string::npos;
+    };
+    run_command("dhcpd server_addr 10.0.0.1");
+    ASSERT_TRUE(wait_until(has_address, 30s));
+    run_command("net defaults");
+    board.run_for(15s);
+    EXPECT_TRUE(has_address());
+}
+
+TEST_F(Wifi, closes_its_own_network_while_the_station_has_an_ad_hoc_one)
+{
+    ASSERT_TRUE(wait_until([&] { return !chip.access_point.empty(); }));
+    run_command("wifi sta comm_mode adhoc");
+    EXPECT_TRUE(wait_until([&] { return chip.access_point.empty(); }));
+    run_command("wifi sta comm_mode infrastructure");
+    EXPECT_TRUE(wait_until([&] { return !chip.access_point.empty(); }));
+}
+
 TEST_F(Wifi, follows_a_setting_of_the_radio)
 {
     unsigned starts = chip.starts;
@@ -171,6 +193,28 @@ TEST_F(Wifi, scans_again_after_a_failure)
     EXPECT_LT(report.find("strong"), report.find("weak"));
 }
 
+TEST_F(Wifi, shows_names_without_their_control_characters)
+{
+    ASSERT_TRUE(wait_until([] { return !wifi_intf_get_scan_state(); }));
+    chip.networks = {guest_chip::network("\x1B[2Jcafe", WIFI_SEC_OPEN, 1, -20)};
+    std::string report = run_command("wifi scan");
+    EXPECT_THAT(report, testing::HasSubstr(".[2Jcafe"));
+    EXPECT_THAT(report, testing::Not(testing::HasSubstr("\x1B")));
+}
+
+// Whoever has the wrong key may associate, and hears nothing afterwards.
+TEST_F(WifiAlone, notices_a_wrong_wep_key)
+{
+    run_command("wifi sta wep_key 0 abcde");
+    board.run_for(10s);
+    wifi_sta_set(WLAN_ASSOCIATED);
+    wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_UP);
+    board.run_for(50s);
+    EXPECT_NE(wifi_intf_get_sta_status(), WLAN_BAD_KEY_ERROR);
+    board.run_for(15s);
+    EXPECT_EQ(wifi_intf_get_sta_status(), WLAN_BAD_KEY_ERROR);
+}
+
 TEST_F(WifiAlone, keeps_its_security_against_a_twin)
 {
     chip.networks = {guest_chip::network("home", WIFI_SEC_OPEN, 1, -20)};
@@ -185,6 +229,15 @@ class NoWifi : public wifi_test {
 protected:
     guest_chip late{board.air()};
 };
+
+TEST_F(NoWifi, tells_that_a_set_up_has_failed)
+{
+    run_command("wifi sta wps start");
+    EXPECT_TRUE(wifi_intf_is_wps_running());
+    ASSERT_TRUE(wait_until([] { return !wifi_intf_is_wps_running(); }, 60s));
+    EXPECT_EQ(wps_get_state(), WPS_STATE_FAILURE);
+    EXPECT_EQ(wifi_intf_get_sta_status(), WLAN_WPS_ERROR);
+}
 
 TEST_F(NoWifi, works_all_the_same)
 {

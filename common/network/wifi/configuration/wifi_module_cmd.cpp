@@ -1,7 +1,6 @@
 // wifi_module_cmd.cpp: the commands "wifi" that reach into the module, for service.
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <cstdlib>
 #include <memory>
 #include <string_view>
@@ -9,6 +8,8 @@
 #include "common/base/text/str.h"
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/configuration/wifi_cmd.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 
 namespace {
 
@@ -27,10 +28,23 @@ std::uint32_t number(const char *text)
     return static_cast<std::uint32_t>(std::strtoul(text, nullptr, 10));
 }
 
-int digit(char c)
+constexpr std::uint8_t custom_ies = 4;
+
+void show_custom_ies()
 {
-    static constexpr std::string_view digits = "0123456789abcdef";
-    return static_cast<int>(digits.find(static_cast<char>(std::tolower(c))));
+    cmd_printf("\n\nGlobal Custom IE array contents are as follows:\n");
+    for (std::uint8_t index = 0; index < custom_ies; ++index) {
+        std::uint16_t mask, length;
+        if (wifi_chip_call(&wifi_chip::get_custom_ie, index, &mask, &length) == 0)
+            cmd_printf("IE Index: %x, Mask: %x, IE_length: %x\n\n", index, mask, length);
+    }
+}
+
+// Only the configuration of the printer's own network that is in use can have elements.
+bool takes_custom_ie(std::uint32_t iface)
+{
+    return iface == wifi_uap_get_active_config() &&
+           wifi_intf_get_var(static_cast<std::uint8_t>(iface), WIFI_IS_ENABLED) != 0;
 }
 
 }  // namespace
@@ -109,18 +123,24 @@ int run_wifi_pwrcfg(int argc, char **argv)
 
 int run_wifi_customie(int argc, char **argv)
 {
+    if (argc != 5) {
+        show_custom_ies();
+        return CMD_OK;
+    }
     std::uint32_t mask;
     std::array<std::uint8_t, 256> bytes{};
-    std::string_view text = argc == 5 ? argv[4] : "";
-    if (argc != 5 || str_to_u32(argv[3], &mask) != 0 || text.size() % 2 != 0 ||
-        text.size() / 2 > bytes.size() ||
-        text.find_first_not_of("0123456789abcdefABCDEF") != text.npos)
+    std::string_view text = argv[4];
+    if (str_to_u32(argv[3], &mask) != 0 || text.size() > 2 * bytes.size() ||
+        hex_to_bytes(argv[4], bytes.data(), bytes.size()) * 2 != static_cast<int>(text.size()))
         return CMD_USAGE_ERROR;
-    for (std::size_t i = 0; i < text.size(); i += 2)
-        bytes[i / 2] = static_cast<std::uint8_t>(digit(text[i]) << 4 | digit(text[i + 1]));
     auto length = static_cast<std::uint16_t>(text.size() / 2);
-    cmd_printf("Set Custom IE for index %d mask 0x%X length %d\n", number(argv[2]), mask, length);
-    return say_result(wifi_chip_call(&wifi_chip::set_custom_ie,
-                                     static_cast<std::uint8_t>(number(argv[2])),
-                                     static_cast<std::uint16_t>(mask), bytes.data(), length));
+    cmd_printf("Set Custom IE for index %d mask 0x%X length %d\n%s\n", number(argv[2]), mask,
+               length, argv[4]);
+    say_result(takes_custom_ie(number(argv[1]))
+                   ? wifi_chip_call(&wifi_chip::set_custom_ie,
+                                    static_cast<std::uint8_t>(std::min(number(argv[2]), 0xFFu)),
+                                    static_cast<std::uint16_t>(mask), bytes.data(), length)
+                   : -1);
+    show_custom_ies();
+    return CMD_OK;
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 
+#include "common/base/text/printable.h"
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/configuration/wifi_cmd.h"
 #include "common/network/wifi/configuration/wifi_config.h"
@@ -30,7 +31,8 @@ void print_security(const wifi_intf_info_t &info, bool is_station)
         cmd_printf("    Security: WEP %s using key %d)\n",
                    info.wep_auth_mode < known ? auth[info.wep_auth_mode] : "(Unknown Auth",
                    info.wep_cur_key);
-    else if (info.sec_mode == WIFI_SEC_WPA || info.sec_mode == WIFI_SEC_WPA2)
+    else if (info.sec_mode == WIFI_SEC_WPA || info.sec_mode == WIFI_SEC_WPA2 ||
+             info.sec_mode == WIFI_SEC_WPA_OR_WPA2)
         cmd_printf("    Security: WPA/WPA2 \n");
     else
         cmd_printf("    Security: Open Access\n");
@@ -103,7 +105,7 @@ void print_network(const scan_entry &entry)
     static constexpr const char *securities[] = {
         "None", "WEP", "WPA", "WPA2", "WPA Enterprise", "WPA2 Enterprise"};
     const std::uint8_t *mac = entry.bssid;
-    cmd_printf(" SSID ..      %s \n", entry.ssid);
+    cmd_printf(" SSID ..      %s \n", str_printable(entry.ssid).c_str());
     cmd_printf(" BSSID ..     [%02x%02x%02x%02x%02x%02x] \n", mac[0], mac[1], mac[2], mac[3],
                mac[4], mac[5]);
     cmd_printf(" type:        %s \n",
@@ -186,7 +188,8 @@ int run_wifi_storedscan(int argc, char **)
 
 int run_wifi_mac_filter_count(int, char **argv)
 {
-    cmd_printf("Count for the uAP MAC filter list is %d\n",
-               wifi_intf_get_mac_filter_count(wifi_cmd_iface(argv[0])));
+    std::uint8_t iface = wifi_cmd_iface(argv[0]);
+    cmd_printf("Count for the %s MAC filter list is %d\n",
+               iface == WIFI_INTF_UAP ? "uAP" : "uAP Pri0", wifi_intf_get_mac_filter_count(iface));
     return CMD_OK;
 }

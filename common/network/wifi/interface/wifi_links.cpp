@@ -198,6 +198,8 @@ void wifi_intf_sta_set_link_status(wifi_intf_link_event_t event)
         break;
     case WIFI_INTF_LINK_EVENT_UP:
         station.stats.is_up = true;
+        if (!station.ip_traffic_seen)
+            wifi_sta_badwepkey_start();
         links[WIFI_INTF_STA].report(NET_LINK_EVENT_UP);
         break;
     case WIFI_INTF_LINK_EVENT_RESET:
@@ -206,6 +208,7 @@ void wifi_intf_sta_set_link_status(wifi_intf_link_event_t event)
     default:
         station.stats.down_count += was_up;
         station.stats.is_up = station.ip_traffic_seen = false;
+        wifi_sta_badwepkey_stop();
         links[WIFI_INTF_STA].report(NET_LINK_EVENT_DOWN);
     }
 }

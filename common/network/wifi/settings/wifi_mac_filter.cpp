@@ -2,36 +2,23 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <utility>
 
+#include "common/base/text/str.h"
 #include "common/network/wifi/settings/wifi_store.h"
 
 namespace {
 
 using mac_address = std::array<std::uint8_t, 6>;
 
-int digit_of(char c)
-{
-    return c >= '0' && c <= '9'   ? c - '0'
-           : c >= 'a' && c <= 'f' ? c - 'a' + 10
-           : c >= 'A' && c <= 'F' ? c - 'A' + 10
-                                  : -1;
-}
-
 std::optional<mac_address> parse_address(const char *text)
 {
+    std::uint8_t bytes[7] = {};
     mac_address address{};
-    unsigned digits = 0;
-    for (; *text; ++text) {
-        int digit = digit_of(*text);
-        if (digit < 0)
-            continue;
-        if (digits == 2 * address.size())
-            return std::nullopt;
-        address[digits / 2] = static_cast<std::uint8_t>(address[digits / 2] << 4 | digit);
-        ++digits;
-    }
-    return digits == 2 * address.size() && address != mac_address{} ? std::optional{address}
-                                                                    : std::nullopt;
+    if (std::cmp_not_equal(hex_to_bytes(text, bytes, sizeof bytes), address.size()))
+        return std::nullopt;
+    std::copy_n(bytes, address.size(), address.begin());
+    return address != mac_address{} ? std::optional{address} : std::nullopt;
 }
 
 // The entry with that address, or null. An address of zeros finds a free one.
@@ -105,4 +92,13 @@ void wifi_intf_set_var_mac_filter_mode(std::uint8_t iface, std::uint8_t mode)
         if (mode == WIFI_FILTER_OFF || count_of(info) > 0)
             info.mac_filter_mode = mode;
     });
+}
+
+bool wifi_intf_mac_filter_admits(const wifi_intf_info_t &info, const std::uint8_t *six_bytes)
+{
+    bool is_listed = std::ranges::any_of(info.mac_filter_list, [=](auto &entry) {
+        return std::equal(std::begin(entry), std::end(entry), six_bytes);
+    });
+    return info.mac_filter_mode == WIFI_FILTER_OFF ||
+           is_listed == (info.mac_filter_mode == WIFI_FILTER_WHITELIST);
 }

@@ -37,15 +37,9 @@ int get_text(oid_t, std::uint32_t iface, oid_reply &reply)
     return reply.put(std::string_view{wifi_intf_get_text(static_cast<std::uint8_t>(iface), text)});
 }
 
-// With a passphrase the network is secured.
-int set_passphrase(oid_t, std::uint32_t index, const oid_value &value)
+int set_passphrase(oid_t, std::uint32_t iface, const oid_value &value)
 {
-    auto iface = static_cast<std::uint8_t>(index);
-    wifi_intf_set_text(iface, WIFI_WPA_PASSPHRASE, value.text);
-    if (!value.text[0])
-        wifi_intf_set_var(iface, WIFI_SEC_MODE, WIFI_SEC_OPEN);
-    else if (wifi_intf_get_var(iface, WIFI_SEC_MODE) != WIFI_SEC_WPA)
-        wifi_intf_set_var(iface, WIFI_SEC_MODE, WIFI_SEC_WPA2);
+    wifi_intf_set_passphrase(static_cast<std::uint8_t>(iface), value.text);
     return 0;
 }
 

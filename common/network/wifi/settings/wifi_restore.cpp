@@ -100,3 +100,11 @@ int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group)
     wifi_oem_restore_hook(iface, group);
     return result;
 }
+
+void wifi_intf_var_oem_restore_wireless_defaults()
+{
+    WIFI_LOG(LOG_INFO, "%s \n", __func__);
+    wifi_intf_hw_var_restore_defaults(wifi_all_hw_groups);
+    for (std::uint8_t iface = 0; iface < WIFI_INTF_NUM; ++iface)
+        wifi_intf_var_restore_defaults(iface, wifi_all_groups);
+}

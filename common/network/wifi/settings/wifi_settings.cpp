@@ -145,6 +145,15 @@ void wifi_intf_set_text(std::uint8_t iface, wifi_text text, std::string_view val
     });
 }
 
+void wifi_intf_set_passphrase(std::uint8_t iface, std::string_view passphrase)
+{
+    wifi_intf_set_text(iface, WIFI_WPA_PASSPHRASE, passphrase);
+    if (passphrase.empty())
+        wifi_intf_set_var(iface, WIFI_SEC_MODE, WIFI_SEC_OPEN);
+    else if (wifi_intf_get_var(iface, WIFI_SEC_MODE) != WIFI_SEC_WPA)
+        wifi_intf_set_var(iface, WIFI_SEC_MODE, WIFI_SEC_WPA2);
+}
+
 int wifi_intf_set_var_wep_key(std::uint8_t iface, std::uint8_t index, std::string_view key)
 {
     if (index >= wifi_wep_keys)

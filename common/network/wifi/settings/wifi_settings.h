@@ -41,6 +41,8 @@ enum wifi_text : std::uint8_t { WIFI_SSID, WIFI_SSID_PREFIX, WIFI_WPA_PASSPHRASE
 std::string wifi_intf_get_text(std::uint8_t iface, wifi_text text);
 // What is too long for its field is cut.
 void wifi_intf_set_text(std::uint8_t iface, wifi_text text, std::string_view value);
+// Also secures the network, with WPA2 unless it has WPA. An empty passphrase opens it.
+void wifi_intf_set_passphrase(std::uint8_t iface, std::string_view passphrase);
 
 // WEP keys 0 to 3, as characters or hexadecimal digits. Return WIFI_VAR_ERROR for another index.
 int wifi_intf_set_var_wep_key(std::uint8_t iface, std::uint8_t index, std::string_view key);
@@ -64,6 +66,8 @@ void wifi_intf_flush_mac_filter(std::uint8_t iface);
 unsigned wifi_intf_get_mac_filter_count(std::uint8_t iface);
 // A mode other than WIFI_FILTER_OFF needs a list that isn't empty.
 void wifi_intf_set_var_mac_filter_mode(std::uint8_t iface, std::uint8_t mode);
+// For drivers of modules that don't filter themselves.
+bool wifi_intf_mac_filter_admits(const wifi_intf_info_t &info, const std::uint8_t *six_bytes);
 
 // --- defaults
 
@@ -72,6 +76,8 @@ constexpr std::uint8_t wifi_all_groups = 19;
 int wifi_intf_var_restore_defaults(std::uint8_t iface, std::uint8_t group);
 constexpr std::uint8_t wifi_all_hw_groups = 6;
 void wifi_intf_hw_var_restore_defaults(std::uint8_t group);
+// Every setting of all interfaces and of the radio.
+void wifi_intf_var_oem_restore_wireless_defaults();
 
 // --- the radio
 

@@ -73,11 +73,3 @@ void wifi_oem_hw_defaults_hook(std::uint8_t)
 {
     wifi_intf_set_var_hw_enable(true);
 }
-
-void wifi_intf_var_oem_restore_wireless_defaults()
-{
-    dbg_printf("%s \n", __func__);
-    wifi_intf_hw_var_restore_defaults(wifi_all_hw_groups);
-    for (std::uint8_t iface = 0; iface < WIFI_INTF_NUM; ++iface)
-        wifi_intf_var_restore_defaults(iface, wifi_all_groups);
-}

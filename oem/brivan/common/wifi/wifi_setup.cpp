@@ -20,7 +20,6 @@ constexpr unsigned change_polls = 600;
 constexpr unsigned connect_polls = 2400;
 constexpr unsigned polls_before_errors = 6;  // an old error may still stand
 constexpr unsigned address_polls = 1200;
-constexpr std::uint8_t no_credentials = 6;
 
 template <typename Condition>
 bool wait_until(unsigned polls, Condition condition)
@@ -36,11 +35,11 @@ bool wait_until(unsigned polls, Condition condition)
 wifi_setup_result check(const acl_wifi_setup_t &setup)
 {
     auto ends = [](auto &field) { return field[sizeof field - 1] == 0; };
-    bool uses_wep = setup.sec_mode == WIFI_SEC_WEP || setup.sec_mode == no_credentials;
+    bool uses_wep = setup.sec_mode == WIFI_SEC_WEP || setup.sec_mode == WIFI_SEC_WPA_OR_WPA2;
     bool uses_passphrase = setup.sec_mode >= WIFI_SEC_WPA;
     if (!ends(setup.ssid))
         return WIFI_SETUP_ERR_SSID;
-    if (setup.sec_mode > no_credentials)
+    if (setup.sec_mode > WIFI_SEC_WPA_OR_WPA2)
         return WIFI_SETUP_ERR_SECURITY;
     if (uses_passphrase && !ends(setup.wpa_passphrase))
         return WIFI_SETUP_ERR_PASSPHRASE;
@@ -59,7 +58,7 @@ void store(const acl_wifi_setup_t &setup)
         wifi_intf_set_var(WIFI_INTF_STA, WIFI_WEP_KEY_LEN, static_cast<std::uint8_t>(key.size()));
         wifi_intf_set_var_wep_key(WIFI_INTF_STA, 0, key);
         wifi_intf_set_var_wep_cur_key(WIFI_INTF_STA, 0);
-    } else if (setup.sec_mode >= WIFI_SEC_WPA && setup.sec_mode != no_credentials) {
+    } else if (setup.sec_mode >= WIFI_SEC_WPA && setup.sec_mode != WIFI_SEC_WPA_OR_WPA2) {
         wifi_intf_set_text(WIFI_INTF_STA, WIFI_WPA_PASSPHRASE, setup.wpa_passphrase);
     }
 }

@@ -7,7 +7,7 @@
 // As the host sends it. The texts end with a zero.
 struct __attribute__((packed)) acl_wifi_setup_t {
     char ssid[33];
-    std::uint8_t sec_mode;  // a wifi_sec_mode_t; 6: no credentials
+    std::uint8_t sec_mode;  // a wifi_sec_mode_t. WIFI_SEC_WPA_OR_WPA2 keeps the stored passphrase.
     char wpa_passphrase[65];
     std::uint8_t wep_auth_mode;  // unused
     char wep_key[4][27];
@@ -30,9 +30,6 @@ enum wifi_setup_result : int {
 
 // Stores the settings and waits for the connection, up to five minutes in all.
 wifi_setup_result Wifi_sta_Setup(const acl_wifi_setup_t &setup);
-
-// Every wireless setting.
-void wifi_intf_var_oem_restore_wireless_defaults();
 
 // " K4300 Series" and the like, with the blank.
 const char *wifi_oem_series_name();

@@ -45,6 +45,17 @@ TEST_F(WifiSetup, connects_and_tells_the_host)
     EXPECT_EQ(usb.answer.substr(33, 5), std::string("home\0", 5));
 }
 
+// The scan doesn't tell whether it is WPA or WPA2.
+TEST_F(WifiSetup, joins_a_hidden_network_with_the_stored_passphrase)
+{
+    chip.networks.clear();
+    wifi_intf_set_passphrase(WIFI_INTF_STA, "home-network");
+    acl_wifi_setup_t setup = setup_for("home", "");
+    setup.sec_mode = WIFI_SEC_WPA_OR_WPA2;
+    EXPECT_EQ(Wifi_sta_Setup(setup), WIFI_SETUP_OK);
+    EXPECT_EQ(chip.joined_with.key_management, 0x100);
+}
+
 TEST_F(WifiSetup, refuses_what_is_wrong)
 {
     acl_wifi_setup_t setup = setup_for("home", "home-network");

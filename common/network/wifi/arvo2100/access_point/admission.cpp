@@ -9,6 +9,8 @@
 #include "common/network/wifi/arvo2100/station/station_parts.h"
 #include "common/network/wifi/arvo2100/system/driver_events.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "kits/board/entropy.h"
 #include "kits/kernel/kernel.h"
 
@@ -118,7 +120,8 @@ status_code admit(arvowifi_vif &vif, byte_span frame, const wifi_address &statio
                   std::uint8_t &link_id)
 {
     wifi_elements elements = wifi_read_elements(wifi_elements_of(frame));
-    if (!std::ranges::equal(elements.ssid, vif.config.name()) || elements.rates.empty())
+    if (!std::ranges::equal(elements.ssid, vif.config.name()) || elements.rates.empty() ||
+        !wifi_intf_mac_filter_admits(wifi_uap_get_settings(), station.data()))
         return UNSPECIFIED;
     link_id = arvowifi_sta_alloc(vif, station);
     if (link_id == 0)

@@ -10,7 +10,6 @@
 #include "common/network/wifi/configuration/network_search.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
-#include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
@@ -68,8 +67,8 @@ bool read_wep_key(const wifi_intf_info_t &info, wifi_credentials &credentials)
 // Empty when the WEP key can't be one.
 std::optional<wifi_credentials> credentials_of(const wifi_intf_info_t &info)
 {
+    constexpr std::uint16_t wpa = 4, wpa2 = 0x80, wpa_or_wpa2 = 0x100;
     wifi_credentials credentials{.key_management = 1};
-    bool has_passphrase = false;
     switch (info.sec_mode) {
     case WIFI_SEC_WEP:
         credentials.authentication = info.wep_auth_mode == WIFI_WEP_SHARED ? 0x200 : 1;
@@ -78,22 +77,21 @@ std::optional<wifi_credentials> credentials_of(const wifi_intf_info_t &info)
                      __func__);
             return std::nullopt;
         }
-        break;
+        return credentials;
     case WIFI_SEC_WPA:
-        credentials.key_management = 4;
-        has_passphrase = true;
+        credentials.key_management = wpa;
         break;
     case WIFI_SEC_WPA2:
-        credentials.key_management = 0x80;
-        has_passphrase = true;
+        credentials.key_management = wpa2;
+        break;
+    case WIFI_SEC_WPA_OR_WPA2:
+        credentials.key_management = wpa_or_wpa2;
         break;
     default:
-        break;
+        return credentials;
     }
-    if (has_passphrase) {
-        std::memcpy(credentials.key, info.wpa_passphrase, sizeof credentials.key - 1);
-        credentials.key_length = static_cast<std::uint8_t>(std::strlen(credentials.key));
-    }
+    std::memcpy(credentials.key, info.wpa_passphrase, sizeof credentials.key - 1);
+    credentials.key_length = static_cast<std::uint8_t>(std::strlen(credentials.key));
     return credentials;
 }
 
@@ -109,17 +107,6 @@ void join(const wifi_intf_info_t &info)
         if (chip->join)
             chip->join(info.ssid, *credentials);
     }
-}
-
-// The configuration that is in use, or the first one when that is switched off.
-wifi_intf_info_t access_point_settings()
-{
-    std::uint8_t active = wifi_uap_get_active_config();
-    bool uses_second = active == WIFI_INTF_UAP_PRI0 && wifi_intf_get_var(active, WIFI_IS_ENABLED);
-    WIFI_LOG(LOG_INFO, "%s Active config is %s\n", __func__, uses_second ? "UAP_Pri0" : "UAP");
-    if (!uses_second)
-        wifi_oem_default_uap_names();
-    return wifi_intf_get_info(uses_second ? WIFI_INTF_UAP_PRI0 : WIFI_INTF_UAP);
 }
 
 // A module has one channel, and the station's comes first.
@@ -168,7 +155,7 @@ void arvo_wConfigApplyStaSettings()
 void arvo_wConfigApplyUapSettings()
 {
     WIFI_LOG(LOG_INFO, "%s ===>\n", __func__);
-    wifi_intf_info_t info = access_point_settings();
+    wifi_intf_info_t info = wifi_uap_get_settings();
     wifi_intf_uap_set_link_status(false);
     bool is_off = switch_vif(WIFI_INTF_UAP, false);
     bool is_wanted = wifi_intf_get_var_hw_enable() && info.is_enabled &&

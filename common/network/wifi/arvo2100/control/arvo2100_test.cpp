@@ -236,6 +236,24 @@ TEST_F(Arvo2100Guests, reach_the_printer_and_each_other)
     EXPECT_EQ(server.accept().read(5), "hello");
 }
 
+TEST_F(Arvo2100Guests, are_refused_by_the_address_filter)
+{
+    wifi_phone &welcome = add_phone(), &stranger = add_phone();
+    char address[18];
+    std::snprintf(address, sizeof address, "%02x:%02x:%02x:%02x:%02x:%02x", welcome.address[0],
+                  welcome.address[1], welcome.address[2], welcome.address[3], welcome.address[4],
+                  welcome.address[5]);
+    run_command(("wifi uap mac_filter_add " + std::string{address}).c_str());
+    run_command("wifi uap mac_filter_mode whitelist");
+    board.run_for(15s);  // the network starts anew
+    EXPECT_TRUE(join(welcome));
+    EXPECT_FALSE(join(stranger));
+    run_command("wifi uap mac_filter_mode blacklist");
+    board.run_for(15s);
+    EXPECT_FALSE(join(welcome));
+    EXPECT_TRUE(join(stranger));
+}
+
 TEST_F(Arvo2100Guests, print_and_get_a_place_when_one_has_left)
 {
     for (int i = 0; i < 8; ++i)

@@ -70,6 +70,8 @@ void note_adhoc_link(dlan_interface &iface, bool is_sensed)
     iface.adhoc_sensed = is_sensed;
     wifi_sta_set(WLAN_ADHOC);
     wifi_intf_sta_set_link_status(is_sensed ? WIFI_INTF_LINK_EVENT_UP : WIFI_INTF_LINK_EVENT_DOWN);
+    if (!is_sensed)
+        WlanStartAdHocRejoinTimer();
 }
 
 void lose_link(dlan_interface &iface)

@@ -4,10 +4,12 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/card/requests.h"
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
+#include "machine/radio/adhoc_mac.h"
 
 namespace {
 
@@ -62,6 +64,31 @@ TEST_F(W5j2, joins_a_network_with_two_access_points)
     run_command("wifi sta ssid home");
     run_command("wifi sta wpa_passphrase home-network");
     EXPECT_TRUE(has_address());
+}
+
+// Its neighbour has gone, and comes back with an ad hoc network of its own.
+TEST_F(W5j2, follows_an_ad_hoc_network)
+{
+    machine::adhoc_mac other{board.air(), {2, 0, 0, 0, 7, 7}, {}};
+    other.start({.name = "table", .bssid = {2, 1, 1, 1, 1, 1}, .channel = 3});
+    run_command("wifi sta ssid table");
+    run_command("wifi sta comm_mode adhoc");
+    ASSERT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+    other.stop();
+    ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }, 30s));
+    board.run_for(20s);
+    other.start({.name = "table", .bssid = {2, 1, 1, 1, 1, 2}, .channel = 9});
+    EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+}
+
+TEST_F(W5j2, lists_the_elements_of_its_own_network)
+{
+    ASSERT_TRUE(wait_until([] { return wifi_intf_get_info(WIFI_INTF_UAP).ssid[0] != 0; }));
+    EXPECT_THAT(run_command("wifi customie 1 2 0x10 dd03010203"),
+                testing::HasSubstr("IE Index: 2, Mask: 10, IE_length: 5"));
+    EXPECT_THAT(run_command("wifi customie 1 2 0 dd03010203"),
+                testing::Not(testing::HasSubstr("IE Index")));
+    EXPECT_THAT(run_command("wifi customie 3 2 0x10 dd03010203"), testing::HasSubstr("can't"));
 }
 
 TEST_F(W5j2, survives_being_pulled_out)

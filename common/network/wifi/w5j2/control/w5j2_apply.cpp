@@ -7,7 +7,6 @@
 #include "common/network/wifi/configuration/network_search.h"
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/interface/wifi_events.h"
-#include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_intf.h"
@@ -89,12 +88,7 @@ void wConfigApplyStaSettings()
 void wConfigApplyUapSettings()
 {
     WIFI_LOG(LOG_INFO, "WLAN: ==>  wConfigApplyUapSettings\n");
-    std::uint8_t iface = wifi_uap_get_active_config();
-    if (iface != WIFI_INTF_UAP_PRI0 || !wifi_intf_get_var(iface, WIFI_IS_ENABLED)) {
-        iface = WIFI_INTF_UAP;
-        wifi_oem_default_uap_names();
-    }
-    wifi_intf_info_t info = wifi_intf_get_info(iface);
+    wifi_intf_info_t info = wifi_uap_get_settings();
     const w5j2_driver &driver = w5j2_current_driver();
     driver.switch_access_point(false);
     wifi_intf_uap_set_link_status(false);
@@ -123,4 +117,13 @@ int wifi_intf_set_custom_ie(std::uint8_t index, std::uint16_t mask, const std::u
     }
     custom_ies[index] = {mask, {bytes, bytes + length}};
     return send_custom_ie(index, custom_ies[index]);
+}
+
+int wifi_intf_get_custom_ie(std::uint8_t index, std::uint16_t *mask, std::uint16_t *length)
+{
+    if (index >= custom_ies.size() || custom_ies[index].mask == 0)
+        return -1;
+    *mask = custom_ies[index].mask;
+    *length = static_cast<std::uint16_t>(custom_ies[index].bytes.size());
+    return 0;
 }

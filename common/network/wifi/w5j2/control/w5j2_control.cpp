@@ -71,6 +71,7 @@ constexpr wifi_chip make_chip()
     chip.apply_access_point = wConfigApplyUapSettings;
     chip.get_mac_addr = get_mac_addr;
     chip.scan = w5j2_scan;
+    chip.finds_ad_hoc = w5j2_finds_ad_hoc;
     chip.can_send = [](std::uint8_t) { return true; };
     chip.is_busy = [](std::uint8_t vif) { return driver->has_queued_frames(vif); };
     chip.send = [](std::uint8_t vif, std::uint8_t *frame, int length, void *context) {
@@ -80,7 +81,6 @@ constexpr wifi_chip make_chip()
     chip.set_multicast = [](std::uint8_t vif, const std::uint8_t *addresses, unsigned count) {
         return driver->set_multicast(vif, addresses, count);
     };
-    chip.set_arp_filter = WlanARPFilter;
     chip.is_connected = wlan_sta_has_link;
     chip.get_bssid = get_bssid;
     chip.get_signal = get_signal;
@@ -103,6 +103,7 @@ constexpr wifi_chip make_chip()
     chip.get_power_limits = WlanGetTxPwrlimitCfg;
     chip.set_power_limits = WlanSetTxPwrlimitCfg;
     chip.set_custom_ie = wifi_intf_set_custom_ie;
+    chip.get_custom_ie = wifi_intf_get_custom_ie;
     return chip;
 }
 constexpr wifi_chip chip = make_chip();

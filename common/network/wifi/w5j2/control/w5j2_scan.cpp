@@ -217,3 +217,19 @@ int w5j2_scan(const char *ssid, scan_info &found)
     int scanned = WlanSetUserScan(ssid);
     return WlanGetScanTable(found) == 0 ? scanned : -1;
 }
+
+// The table keeps the station's own network, though nobody else is in it any more. So the station
+// leaves that when it has found another, and the second scan forgets it.
+bool w5j2_finds_ad_hoc(const char *ssid)
+{
+    w5j2_station own{};
+    w5j2_current_driver().get_station(own);
+    std::vector<w5j2_network> found;
+    if (WlanSetUserScan(ssid) != 0 || WlanGetScanList(found) != 0 ||
+        std::ranges::none_of(found, [&](const w5j2_network &network) {
+            return network.is_ad_hoc && network.ssid == ssid &&
+                   !std::ranges::equal(network.bssid, own.bssid);
+        }))
+        return false;
+    return WlanSetMode(WIFI_AD_HOC) == 0 && WlanSetUserScan(ssid) == 0;
+}

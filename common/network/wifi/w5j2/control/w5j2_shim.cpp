@@ -26,7 +26,7 @@ constexpr struct private_command {
     std::uint16_t sub;
 } version{0x8BE1, 1}, verext{0x8BE1, 2}, getsignal{0x8BE3, 5}, regrdwr{0x8BE3, 14},
     antcfg{0x8BE3, 35}, regioncode{0x8BE5, 2}, reassoctrl{0x8BE5, 9}, wwscfg{0x8BE5, 12},
-    deauth{0x8BE8, 1}, ipaddr{0x8BE9, 7}, hostcmd{0x8BF1, 0};
+    deauth{0x8BE8, 1}, hostcmd{0x8BF1, 0};
 
 // Codes of the module's own commands.
 constexpr std::uint16_t tx_power_limits = 0x00FB, energy_detect = 0x0124;
@@ -56,7 +56,7 @@ int command(private_command which, void *data, std::uint16_t length)
 void count_failure()
 {
     if (!wifi_intf_get_var(WIFI_INTF_UAP, WIFI_IS_ENABLED) || shim.target_channel == 0 ||
-        ++shim.failures <= failures_before_move)
+        shim.failures++ <= failures_before_move)
         return;
     shim.failures = 0;
     if (std::exchange(shim.moved_for_channel, shim.target_channel) == shim.target_channel)
@@ -227,13 +227,6 @@ int WlanGetSignal(std::int32_t *dbm)
     std::int32_t words[2] = {1, 2};  // the latest beacon, without the noise
     int result = command(getsignal, words, 2);
     *dbm = result < 0 ? 0 : words[0];
-    return result < 0 ? -1 : 0;
-}
-
-int WlanARPFilter(const std::uint8_t *filter, unsigned length)
-{
-    int result =
-        command(ipaddr, const_cast<std::uint8_t *>(filter), static_cast<std::uint16_t>(length));
     return result < 0 ? -1 : 0;
 }
 

@@ -28,7 +28,6 @@ void WlanSetReassocCtrl(bool on);
 int WlanSetRegion(std::uint32_t code);
 int WlanSetWwsConfig(bool on);
 int WlanSetTxAntenna();
-int WlanARPFilter(const std::uint8_t *filter, unsigned length);
 int WlanGetFwVersion(bool extended, char *text, std::size_t size);
 int WlanReadRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t *value);
 int WlanWriteRegister(std::uint32_t type, std::uint32_t offset, std::uint32_t value);
@@ -64,6 +63,8 @@ int w5j2_command(const char *name, std::uint32_t number, std::uint16_t sub, void
 void wConfigApplyStaSettings();
 void wConfigApplyUapSettings();
 int w5j2_scan(const char *ssid, scan_info &found);
+bool w5j2_finds_ad_hoc(const char *ssid);
 // The element is sent again whenever the access point starts. A mask of 0 takes it away.
 int wifi_intf_set_custom_ie(std::uint8_t index, std::uint16_t mask, const std::uint8_t *bytes,
                             std::uint16_t length);
+int wifi_intf_get_custom_ie(std::uint8_t index, std::uint16_t *mask, std::uint16_t *length);
