@@ -51,6 +51,21 @@ TEST_P(WpsStation, refuses_to_choose_between_two_routers)
     EXPECT_TRUE(ends_with(WPS_STATE_SESSION_OVERLAP));
 }
 
+// It may be looking for that network, or in the middle of a handshake.
+TEST_P(WpsStation, leaves_the_network_that_it_is_joining)
+{
+    for (auto delay : {1s, 2s, 5s, 8s, 11s}) {
+        SCOPED_TRACE(delay.count());
+        run_command("wifi sta ssid home");
+        run_command("wifi sta wpa_passphrase old-passphrase");
+        board.run_for(delay);
+        home.registrar().press_button();
+        run_command("wifi sta wps start");
+        ASSERT_TRUE(ends_with(WPS_STATE_SUCCESS));
+        EXPECT_TRUE(has_address());
+    }
+}
+
 TEST_P(WpsStation, returns_to_its_old_network_after_a_failure)
 {
     run_command("wifi sta ssid home");

@@ -57,16 +57,23 @@ void join(const wifi_intf_info_t &info)
     }
 }
 
+// The settings are applied when it has ended.
+bool wps_has_station()
+{
+    bool is_running = wifi_intf_is_wps_running();
+    if (is_running)
+        WIFI_LOG(LOG_INFO, "WLAN: <== wConfigApplyStaSettings - WPS is running.  Wait for it to "
+                           "finish.\n");
+    return is_running;
+}
+
 }  // namespace
 
 void wConfigApplyStaSettings()
 {
     WIFI_LOG(LOG_INFO, "WLAN: ==> wConfigApplyStaSettings\n");
-    if (wifi_intf_is_wps_running()) {
-        WIFI_LOG(LOG_INFO, "WLAN: <== wConfigApplyStaSettings - WPS is running.  Wait for it to "
-                           "finish.\n");
+    if (wps_has_station())
         return;
-    }
     wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_DOWN);
     wirelessEnsureValidStaSSID();
     WlanShimCDeauth();
@@ -76,7 +83,8 @@ void wConfigApplyStaSettings()
         wifi_sta_is_disabled_by_wired_link()) {
         wifi_sta_set(WLAN_INACTIVE);
     } else if (info.comm_mode == WIFI_AD_HOC || wifi_search_ap_before_connect(info.ssid)) {
-        join(wifi_intf_get_info(WIFI_INTF_STA));
+        if (!wps_has_station())  // it may have begun during the search
+            join(wifi_intf_get_info(WIFI_INTF_STA));
     } else {
         WIFI_LOG(LOG_INFO, "WLAN: wConfigApplyStaSettings target SSID is not found.\n");
         wifi_sta_set(WLAN_SSID_NO_FOUND);

@@ -4,6 +4,7 @@
 
 #include "common/base/threads/threads.h"
 #include "common/network/wifi/w5j2/supplicant/sup_parts.h"
+#include "common/network/wifi/wifi_intf.h"
 #include "common/network/wifi/wifi_log.h"
 #include "kits/kernel/guards.h"
 
@@ -19,6 +20,7 @@ enum sup_status : std::uint8_t { SUP_STARTING, SUP_RUNNING, SUP_STOPPING, SUP_ST
 using wireless_event = std::vector<std::uint8_t>;
 
 struct {
+    tx_mutex config_lock;  // held while the thread starts or ends
     volatile sup_status status = SUP_STOPPED;
     w5j2_supplicant_config config;
     event_loop *loop = nullptr;  // while it runs
@@ -27,6 +29,14 @@ struct {
     // Has no limit: whoever brings an event may be the one that the supplicant is waiting for.
     std::vector<wireless_event> events;
 } sup;
+
+void create_locks()
+{
+    if (sup.config_lock.name)
+        return;
+    tx_mutex_create(sup.config_lock, "SupConfig", true);
+    tx_mutex_create(sup.events_lock, "supplicantEventMsgQ", true);
+}
 
 std::vector<wireless_event> take_events()
 {
@@ -77,8 +87,6 @@ void stop_thread()
 
 int start_thread()
 {
-    if (!sup.events_lock.name)
-        tx_mutex_create(sup.events_lock, "supplicantEventMsgQ", true);
     take_events();  // those that came too late for the last one
     sup.status = SUP_STARTING;
     threads_create(sup.thread, "WPA Supplicant", sup_thread_main, 0, stack_size, priority, priority,
@@ -108,6 +116,10 @@ bool sup_is_stopping()
 
 int SupConfig(const w5j2_supplicant_config &config)
 {
+    create_locks();
+    mutex_guard guard{sup.config_lock};
+    if (config.is_enabled && wifi_intf_is_wps_running())
+        return -1;
     bool was_running = sup.status == SUP_RUNNING;
     if (!was_running && (sup.status != SUP_STOPPED || !config.is_enabled))
         return -1;
