@@ -79,6 +79,8 @@ TEST_F(W5j2, follows_an_ad_hoc_network)
     board.run_for(20s);
     other.start({.name = "table", .bssid = {2, 1, 1, 1, 1, 2}, .channel = 9});
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+    run_command("wifi sta disable");
+    EXPECT_TRUE(wait_until([] { return !dlan_station().link_up; }));
 }
 
 TEST_F(W5j2, lists_the_elements_of_its_own_network)

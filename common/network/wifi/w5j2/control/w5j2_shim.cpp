@@ -156,7 +156,7 @@ void WlanShimCDeauth()
     w5j2_station state{};
     w5j2_current_driver().get_station(state);
     WIFI_LOG(LOG_INFO, "%s: media_connected = %d\n", __func__, state.link_up);
-    if (state.link_up && !state.is_ad_hoc)
+    if (state.link_up)
         command(deauth, nullptr, 0);
 }
 
