@@ -114,12 +114,15 @@ int range(int argc, char **argv)
     if (argc != 1 && argc != 3)
         return CMD_USAGE_ERROR;
     int first = argc == 3 ? std::atoi(argv[1]) : 0, last = argc == 3 ? std::atoi(argv[2]) : 0;
-    if (0 < first && first < last && last < 256)
+    if (0 < first && first < last && last < 256) {
         dhcpd_var_change([=](dhcpd_info_t &info) {
             info.startAddress =
                 dhcpd_address_beside(info.serverAddress, static_cast<unsigned>(first));
             info.numAddresses = static_cast<std::uint8_t>(last - first + 1);
         });
+        if (dhcpd_server_is_running())
+            DHCPD_Server_Start();  // with the new range
+    }
     dhcpd_info_t info = dhcpd_var_get();
     cmd_append_result("%d,%d", info.first_host(), info.last_host());
     return CMD_OK;

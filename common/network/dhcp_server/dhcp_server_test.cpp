@@ -86,6 +86,15 @@ TEST_F(DhcpServer, shows_names_that_would_control_the_terminal_as_text)
     EXPECT_THAT(run_command("dhcpd info"), HasSubstr("(.[2Jphone.)"));
 }
 
+TEST_F(DhcpServer, gives_addresses_of_a_new_range_at_once)
+{
+    run_command("dhcpd range 10 20");
+    board.run_for(100ms);
+    send(dhcp_client{1}, discover);
+    board.run_for(100ms);
+    EXPECT_EQ(take_replies().at(1).address, tm_ipv4(192, 168, 223, 10));
+}
+
 TEST_F(DhcpServer, starts_again_after_settings_that_it_could_not_use)
 {
     run_command("dhcpd range 10 20");
