@@ -21,7 +21,8 @@ namespace {
 constexpr unsigned search_rounds = 2;
 constexpr int weakest_dbm = -100;
 
-bool find_ssid(const char *wanted)
+// `stored` is the name in the settings, and `wanted` that or another spelling.
+bool find_ssid(const char *stored, const char *wanted)
 {
     auto found = std::make_unique<scan_info>();
     wifi_intf_get_var_scan_info(found.get());
@@ -30,7 +31,7 @@ bool find_ssid(const char *wanted)
         networks, [=](const scan_entry &entry) { return std::strcmp(entry.ssid, wanted) == 0; });
     if (network == networks.end())
         return false;
-    wifi_intf_set_found_network(network->ssid, network->sec_mode);
+    wifi_intf_set_found_network(stored, network->ssid, network->sec_mode);
     WIFI_LOG(LOG_INFO, "@@@ Security=%d\n", network->sec_mode);
     return true;
 }
@@ -40,9 +41,9 @@ bool search(const char *ssid)
 {
     char converted[wifi_ssid_field];
     wifi_ssid_convert_for_match(ssid, converted);
-    return (scan_ap(nullptr) && (find_ssid(ssid) || find_ssid(converted))) ||
-           (scan_ap(ssid) && find_ssid(ssid)) ||
-           (std::strcmp(converted, ssid) != 0 && scan_ap(converted) && find_ssid(converted));
+    return (scan_ap(nullptr) && (find_ssid(ssid, ssid) || find_ssid(ssid, converted))) ||
+           (scan_ap(ssid) && find_ssid(ssid, ssid)) ||
+           (std::strcmp(converted, ssid) != 0 && scan_ap(converted) && find_ssid(ssid, converted));
 }
 
 }  // namespace

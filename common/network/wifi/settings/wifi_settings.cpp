@@ -189,9 +189,11 @@ void wifi_intf_set_var_ed_mac(std::uint8_t iface, std::uint8_t lower, std::uint8
     });
 }
 
-void wifi_intf_set_found_network(const char *ssid, std::uint8_t sec_mode)
+void wifi_intf_set_found_network(std::string_view wanted, const char *ssid, std::uint8_t sec_mode)
 {
     wifi_intf_change(WIFI_INTF_STA, wifi_apply::no, [=](wifi_intf_info_t &info) {
+        if (info.ssid != wanted)
+            return;
         store_text(info.ssid, wifi_max_ssid + 1, ssid);
         bool is_wpa = sec_mode == WIFI_SEC_WPA || sec_mode == WIFI_SEC_WPA2;
         bool had_wpa = info.sec_mode >= WIFI_SEC_WPA;

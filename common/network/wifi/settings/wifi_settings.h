@@ -52,10 +52,10 @@ void wifi_intf_set_var_mac_addr(std::uint8_t iface, const std::uint8_t *six_byte
 // The levels at which the channel counts as busy.
 void wifi_intf_set_var_ed_mac(std::uint8_t iface, std::uint8_t lower, std::uint8_t upper);
 
-// The name and security of the station's network, as a scan has found them. Applies nothing. An
-// enterprise network is never stored, and a network that announces less security than is set
-// neither.
-void wifi_intf_set_found_network(const char *ssid, std::uint8_t sec_mode);
+// The name and security of the station's network, as a scan for `wanted` has found them. Applies
+// nothing. Does nothing when another network has been set meanwhile. An enterprise network is never
+// stored, and a network that announces less security than is set neither.
+void wifi_intf_set_found_network(std::string_view wanted, const char *ssid, std::uint8_t sec_mode);
 
 // --- the address filter. Addresses are text, with any separators.
 

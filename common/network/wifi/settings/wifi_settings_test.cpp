@@ -67,12 +67,20 @@ TEST_F(WifiSettings, take_over_what_a_network_announces_but_no_less_security)
         {WIFI_SEC_OPEN, WIFI_SEC_WPA2_ENTERPRISE, WIFI_SEC_OPEN},
         {WIFI_SEC_OPEN, WIFI_SEC_WEP, WIFI_SEC_WEP},
     };
+    wifi_intf_set_text(WIFI_INTF_STA, WIFI_SSID, "office");
     for (auto [set, found, result] : cases) {
         wifi_intf_set_var(WIFI_INTF_STA, WIFI_SEC_MODE, set);
-        wifi_intf_set_found_network("office", found);
+        wifi_intf_set_found_network("office", "office", found);
         EXPECT_EQ(wifi_intf_get_var(WIFI_INTF_STA, WIFI_SEC_MODE), result)
             << int{set} << int{found};
     }
+}
+
+TEST_F(WifiSettings, keep_a_name_that_was_set_during_the_search_for_another)
+{
+    wifi_intf_set_text(WIFI_INTF_STA, WIFI_SSID, "home");
+    wifi_intf_set_found_network("office", "office", WIFI_SEC_WPA2);
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID), "home");
 }
 
 TEST_F(WifiSettings, never_show_secrets_at_the_console)

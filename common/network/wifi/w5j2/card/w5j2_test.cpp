@@ -112,6 +112,58 @@ TEST_F(W5j2, survives_being_pulled_out)
     EXPECT_GE(mem_get_free_size() + 20'000, free_memory);
 }
 
+// Whatever a user does, at any moment: in the end the printer is where it was told to be.
+class HastyUser : public w5j2_test, public testing::WithParamInterface<unsigned> {};
+
+TEST_P(HastyUser, finds_the_printer_at_home)
+{
+    machine::neighbour_networks neighbours{board.air()};
+    constexpr const char *orders[] = {
+        "wifi scan",
+        "wifi sta ssid cafe",
+        "wifi sta ssid home",
+        "wifi sta security open",
+        "wifi sta security wpa2",
+        "wifi sta wpa_passphrase other-words",
+        "wifi sta wpa_passphrase home-network",
+        "wifi sta wps start",
+        "wifi sta wps cancel",
+        "wifi sta disable",
+        "wifi sta enable",
+        "wifi uap disable",
+        "wifi uap enable",
+    };
+    const std::function<void()> accidents[] = {
+        [&] {
+            home.access_point().throw_out({2, 0, 0, 0, 2, 1});
+        },
+        [&] { home.access_point().start(home.settings()); },
+        [&] {
+            board.usb_host().unplug();
+            board.run_for(1s);
+            board.usb_host().plug_again();
+        },
+    };
+    std::minstd_rand random{GetParam()};
+    for (int i = 0; i < 40; ++i) {
+        std::size_t choice = random() % (std::size(orders) + std::size(accidents));
+        if (choice < std::size(orders))
+            run_command(orders[choice]);
+        else
+            accidents[choice - std::size(orders)]();
+        board.run_for(std::chrono::milliseconds{random() % 6000});
+    }
+    run_command("wifi sta wps cancel");
+    run_command("wifi sta enable");
+    run_command("wifi sta ssid home");
+    run_command("wifi sta security wpa2");
+    run_command("wifi sta wpa_passphrase home-network");
+    EXPECT_TRUE(wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 120s));
+    board.run_for(30s);
+    EXPECT_TRUE(wlan_sta_is_connected());
+}
+INSTANTIATE_TEST_SUITE_P(, HastyUser, testing::Values(2u, 6u));
+
 class W5j2AtHome : public w5j2_test {
 protected:
     void SetUp() override
