@@ -25,6 +25,7 @@ JOB_COMPLETED = 9
 PRINTER_IDLE = 3
 PAGE_COUNT = "1.3.6.1.2.1.43.10.2.1.4.1.1"
 ONE_SHEET_REPORTS = 0, 3, 9
+NOT_JOINED = 3  # of the guest's script
 WIFI_HOST = Path(__file__).with_name("wifi-host")
 
 # Each task does one thing, and is repeated by a thread of its own.
@@ -108,16 +109,23 @@ class Office:
         """Real Linux joins the access point, and prints some jobs."""
         self.has_guest = True
         with tempfile.TemporaryDirectory() as folder:
-            files = []
+            jobs, files = [], []
             for _ in range(5):
                 job, data = self.new_job("Wi-Fi")
+                jobs.append(job)
                 files.append(Path(folder, f"job{job.number}"))
                 files[-1].write_bytes(data)
             script = Path(folder, "script")
-            script.write_text("join home home-network && for job in /job*; do\n"
+            script.write_text(f"join home home-network || exit {NOT_JOINED}\nfor job in /job*; do\n"
                               "    nc.openbsd -N 10.0.2.15 9100 <$job >/dev/null || exit\ndone\n")
-            subprocess.run([WIFI_HOST, str(self.printer.ports["air"]), script, *files], check=True,
-                           stdout=subprocess.DEVNULL, env=os.environ | {"PATIENCE": "200", "LIMIT": "600"})
+            guest = subprocess.run([WIFI_HOST, str(self.printer.ports["air"]), script, *files], text=True,
+                                   capture_output=True, env=os.environ | {"PATIENCE": "200", "LIMIT": "600"})
+        if guest.returncode == NOT_JOINED:  # too slow for the access point, on a busy computer
+            self.counts["guests that didn't join"] += 1
+            for job in jobs:
+                self.jobs.remove(job)
+        elif guest.returncode:
+            raise ConnectionError(f"the guest on Wi-Fi failed: {guest.stdout[-2000:]}")
 
     def print_report(self):
         time.sleep(random.uniform(10, 30))
