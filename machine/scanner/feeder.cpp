@@ -14,19 +14,13 @@ constexpr double lever_down = scan_line - 0.82;
 
 }  // namespace
 
-void feeder::set_cover_open(bool open)
-{
-    cover_open_ = open;
-    was_opened_ |= open && !path_.empty();
-}
-
 void feeder::clear_path()
 {
     path_.clear();
-    jams_next_ = was_opened_ = false;
+    jams_next_ = false;
 }
 
-bool feeder::is_jammed() const
+bool feeder::is_stuck() const
 {
     return jams_next_ && !path_.empty() && path_.front().top > scan_line &&
            path_.front().end() < scan_line;
@@ -34,7 +28,7 @@ bool feeder::is_jammed() const
 
 void feeder::move(double length)
 {
-    if (length == 0 || cover_open_ || is_jammed())
+    if (length == 0 || cover_open_ || is_stuck())
         return;
     for (moving_sheet &each : path_)
         each.top += length;
@@ -46,7 +40,6 @@ void feeder::move(double length)
         tray_.push_front(path_.back().document);
         path_.pop_back();
     }
-    was_opened_ = was_opened_ && !path_.empty();
     while (length > 0 && !tray_.empty() && (path_.empty() || path_.back().end() > gap)) {
         path_.push_back({tray_.front(), path_.empty() ? length : path_.back().end() - gap});
         tray_.pop_front();

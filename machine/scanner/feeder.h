@@ -20,7 +20,7 @@ public:
 
     // Replaces what lies in the tray.
     void load(std::deque<sheet> sheets) { tray_ = std::move(sheets); }
-    void set_cover_open(bool open);
+    void set_cover_open(bool open) { cover_open_ = open; }
     // Has the next sheet that comes to the scan line get stuck there.
     void jam_next() { jams_next_ = true; }
     void let_pass() { jams_next_ = false; }
@@ -48,8 +48,8 @@ public:
     view at_line() const;
     std::size_t sheets_in_tray() const { return tray_.size(); }
     std::size_t sheets_inside() const { return path_.size(); }
-    // A sheet inside is jammed, or somebody has opened the cover over it.
-    bool is_stuck() const { return is_jammed() || was_opened_; }
+    // A sheet is jammed.
+    bool is_stuck() const;
     unsigned sheets_delivered() const { return delivered_; }
 
 private:
@@ -60,13 +60,10 @@ private:
         double end() const { return top - document->high(); }
     };
 
-    bool is_jammed() const;
-
     std::deque<sheet> tray_;
     std::deque<moving_sheet> path_;
     bool cover_open_ = false;
     bool jams_next_ = false;
-    bool was_opened_ = false;  // over the sheets in the path
     unsigned delivered_ = 0;
 };
 

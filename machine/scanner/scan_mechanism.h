@@ -47,6 +47,11 @@ public:
     machine::feeder &document_feeder() { return feeder_; }
     // The levers feel what a person has done to the feeder.
     void touch_levers() { sense(); }
+    // Also in a pause.
+    bool is_feeding() const
+    {
+        return paper_.is_on() && !feeder_.is_stuck() && !feeder_.cover_is_open();
+    }
     // As fast as a person can, so that the firmware notices that it was open.
     void close_cover_soon() { cover_closes_.after(milliseconds{500}); }
     // A speck on the feeder's window leaves a streak in every sheet.

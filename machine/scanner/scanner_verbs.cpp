@@ -82,11 +82,11 @@ void set_cover(scan_mechanism &scanner, bool open)
     scanner.touch_levers();
 }
 
-// Opens the cover for it, and leaves the cover as it was. Documents that move are left alone, and a
-// jam that is still to come won't.
+// Opens the cover for it, and leaves the cover as it was. Documents that are being scanned are left
+// alone, and a jam that is still to come won't.
 void clear_feeder(scan_mechanism &scanner)
 {
-    if (!scanner.document_feeder().is_stuck()) {
+    if (scanner.is_feeding() || scanner.document_feeder().sheets_inside() == 0) {
         scanner.document_feeder().let_pass();
         return;
     }
