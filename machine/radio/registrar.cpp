@@ -250,12 +250,20 @@ void wps_registrar::take_message(unsigned op_code, const bytes &message)
         if (!proves_half(received, 1))
             return refuse(wrong_password);
         awaited_ = done;
-        bytes credential = attribute(0x1026, {1}) + attribute(0x1045, text(given_.name)) +
-                           attribute(0x1003, number(0x20, 2)) + attribute(0x100F, number(8, 2)) +
-                           attribute(0x1027, text(given_.passphrase)) +
-                           attribute(0x1020, bytes(guest_.begin(), guest_.end()));
-        send(op_message, authentic(head(m8) + begun + encrypt(attribute(0x100E, credential))));
+        bytes settings = credential(given_);
+        for (const network &other : others_)
+            settings = settings + credential(other);
+        send(op_message, authentic(head(m8) + begun + encrypt(settings)));
     }
+}
+
+bytes wps_registrar::credential(const network &told) const
+{
+    return attribute(0x100E, attribute(0x1026, {1}) + attribute(0x1045, text(told.name)) +
+                                 attribute(0x1003, number(0x20, 2)) +
+                                 attribute(0x100F, number(8, 2)) +
+                                 attribute(0x1027, text(told.passphrase)) +
+                                 attribute(0x1020, bytes(guest_.begin(), guest_.end())));
 }
 
 void wps_registrar::answer_m1(const attributes &received, const bytes &message)

@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "machine/core/clock.h"
 #include "machine/network/packets.h"
@@ -29,6 +30,9 @@ public:
     {
     }
 
+    // Of another band, say. Guests get it too, after the network itself.
+    void tell_also(network other) { others_.push_back(std::move(other)); }
+
     void press_button() { begin("", true); }
     void tell_pin(std::string pin) { begin(std::move(pin), false); }
     bool is_waiting() const { return limit_.pending(); }
@@ -49,6 +53,7 @@ private:
     void answer_m3(const attributes &m3);
     bool proves_half(const attributes &received, unsigned half) const;
 
+    bytes credential(const network &told) const;
     bytes authentic(bytes message) const;
     bytes encrypt(bytes settings) const;
     attributes decrypt(const bytes &settings) const;
@@ -56,6 +61,7 @@ private:
 
     access_point_mac &point_;
     const network given_;
+    std::vector<network> others_;
     std::string pin_;
     bool is_button_ = false;
     event limit_{[this] { end(); }};

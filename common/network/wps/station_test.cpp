@@ -18,6 +18,17 @@ TEST_P(WpsStation, joins_at_the_push_of_a_button)
     EXPECT_TRUE(has_address());
 }
 
+// The module can't hear the network of the other band.
+TEST_P(WpsStation, joins_the_network_of_its_own_band)
+{
+    home.registrar().tell_also({"home-5G", "another-passphrase"});
+    home.registrar().press_button();
+    run_command("wifi sta wps start");
+    ASSERT_TRUE(ends_with(WPS_STATE_SUCCESS));
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID), home.name);
+    EXPECT_TRUE(has_address());
+}
+
 TEST_P(WpsStation, joins_with_the_right_pin_only)
 {
     home.registrar().tell_pin("12345670");

@@ -95,11 +95,19 @@ int start(arvowifi_vif &vif, wps_mode mode, std::string_view pin)
     return 0;
 }
 
+// A registrar may also tell networks of another band, which the module can't hear.
+const wps_credential &choose(const arvowifi_vif &vif, const std::vector<wps_credential> &told)
+{
+    auto own = std::ranges::find(told, as_text(vif.config.name()), &wps_credential::ssid);
+    return own == told.end() ? told.back() : *own;
+}
+
 // The last message leaves first, and the registrar says goodbye.
 void end_soon(arvowifi_vif &vif)
 {
-    if (client.transport->session.state == WPS_E_FINISHED)
-        client.is_stored = wps_store_network(client.transport->session.network) == 0;
+    const wps_session &session = client.transport->session;
+    if (session.state == WPS_E_FINISHED)
+        client.is_stored = wps_store_network(choose(vif, session.networks)) == 0;
     vif.connecting = false;
     arvowifi_eloop_cancel_timeout(wpas_wps_timeout, &vif);
     arvowifi_eloop_register_timeout(client.is_stored ? after_success_s : after_failure_s, 0,
