@@ -175,6 +175,16 @@ TEST_P(WpsGuests, admits_guests_with_the_right_pin)
     EXPECT_EQ(registers("12345670"), "printer-network");
 }
 
+TEST_P(WpsGuests, learn_the_name_of_an_open_network)
+{
+    run_command("wifi uap security open");
+    board.run_for(10s);
+    start();
+    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    EXPECT_EQ(phone.wsc->session.network.auth_type, WPS_AUTH_OPEN);
+    EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS, 5s));
+}
+
 // The second half is wrong. From message 6 a guest could compute the right one.
 TEST_P(WpsGuests, ends_the_pin_when_a_guest_could_know_it)
 {

@@ -139,17 +139,22 @@ void wps_send_eapol_timeout(void *context, std::uintptr_t)
         wpa_common_send_eapol(vif, wps->guest, wps->kept_frame);
 }
 
-// What a guest gets.
+// What a guest gets. Without types of security there is nothing to give: a WEP key can't be told.
 wps_credential network_of(const arvowifi_security_config &config)
 {
-    wps_credential network{.ssid = std::string{as_text(config.name())},
-                           .key = std::string{config.key, config.key_len}};
+    wps_credential network{.ssid = std::string{as_text(config.name())}};
+    if (!config.privacy) {
+        network.auth_type = WPS_AUTH_OPEN;
+        network.encr_type = WPS_ENCR_NONE;
+    }
+    if (!(config.key_mgmt & WIFI_KEY_MGMT_PSK))
+        return network;
+    network.key.assign(config.key, config.key_len);
     auto add = [](std::uint16_t &types, bool is_offered, unsigned type) {
         types = static_cast<std::uint16_t>(types | (is_offered ? type : 0));
     };
-    bool has_passphrase = config.key_mgmt & WIFI_KEY_MGMT_PSK;
-    add(network.auth_type, has_passphrase && config.protocols & WIFI_PROTOCOL_RSN, WPS_AUTH_WPA2);
-    add(network.auth_type, has_passphrase && config.protocols & WIFI_PROTOCOL_WPA, WPS_AUTH_WPA);
+    add(network.auth_type, config.protocols & WIFI_PROTOCOL_RSN, WPS_AUTH_WPA2);
+    add(network.auth_type, config.protocols & WIFI_PROTOCOL_WPA, WPS_AUTH_WPA);
     add(network.encr_type, config.pairwise & WIFI_CIPHER_CCMP, WPS_ENCR_AES);
     add(network.encr_type, config.pairwise & WIFI_CIPHER_TKIP, WPS_ENCR_TKIP);
     return network;
@@ -199,7 +204,8 @@ void apsecd_wsc_rx(arvowifi_vif &vif, const wifi_address &guest, byte_span eap)
 int apsecd_wps_start(arvowifi_vif &vif, std::string_view pin)
 {
     apsecd_wps *wps = wps_of(vif);
-    if (!wps || (!pin.empty() && pin.size() != wps_pin_digits))
+    if (!wps || (!pin.empty() && pin.size() != wps_pin_digits) ||
+        network_of(vif.config).auth_type == 0)
         return -1;
     end_exchange(vif);
     wps->pin = pin;

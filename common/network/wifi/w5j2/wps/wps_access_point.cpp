@@ -69,6 +69,11 @@ wps_credential load_cred_info(const dlan_uap_bss_config_rec &config)
     for (const auto &[cipher, encr_type] : ciphers)
         if (offered & cipher)
             network.encr_type = static_cast<std::uint16_t>(network.encr_type | encr_type);
+    // An open network keeps the ciphers and the passphrase that it had before.
+    if (config.protocol == UAP_OPEN) {
+        network.encr_type = 0;
+        network.key.clear();
+    }
     if (network.encr_type == 0)
         network.encr_type = WPS_ENCR_NONE;
     return network;
