@@ -43,12 +43,54 @@ TEST_P(WpsStation, joins_with_the_right_pin_only)
 
 TEST_P(WpsStation, ends_when_nobody_presses_the_button)
 {
+    static std::vector<std::uint32_t> seconds_left;
+    Observer_t observer{.update =
+                            [](Observer_t *, Subject_t *wps) {
+                                if (wps_get_event(wps) == WPS_STATE_PROCESSING)
+                                    seconds_left.push_back(wps_get_event_value(wps));
+                            },
+                        .subject_observer_oid_key = WPS_EVENT_ID};
+    wps_attach_observer(&observer);
     run_command("wifi sta wps start");
     EXPECT_TRUE(ends_with(WPS_STATE_TIMEOUT, 130s));
+    wps_detach_observer(&observer);
+    ASSERT_GE(seconds_left.size(), 119u);
+    EXPECT_EQ(seconds_left.front(), 119u);
+    EXPECT_LE(seconds_left.back(), 1u);
+
     run_command("wifi sta wps start");
     board.run_for(5s);
     run_command("wifi sta wps cancel");
     EXPECT_TRUE(ends_with(WPS_STATE_CANCEL, 1s));
+}
+
+TEST_P(WpsStation, can_be_cancelled_before_the_radio_is_on)
+{
+    run_command("wifi disable");
+    ASSERT_TRUE(wait_until(WlanIsPoweredOff, 30s));
+    run_command("wifi sta wps start");
+    run_command("wifi sta wps cancel");
+    EXPECT_FALSE(wifi_intf_is_wps_running());
+    board.run_for(20s);
+    EXPECT_FALSE(wifi_intf_is_wps_running());
+    EXPECT_EQ(wps_get_state(), WPS_STATE_CANCEL);
+}
+
+TEST_P(WpsStation, ends_with_the_module)
+{
+    run_command("wifi sta wps start");
+    board.run_for(10s);
+    board.usb_host().unplug();
+    EXPECT_TRUE(wait_until([] { return !wifi_intf_is_wps_running(); }, 10s));
+}
+
+TEST_P(WpsStation, refuses_a_pin_of_another_length)
+{
+    for (const char *command :
+         {"wifi sta wps start pin 1234567", "wifi sta wps start pin 123456701"}) {
+        run_command(command);
+        EXPECT_TRUE(ends_with(WPS_STATE_FAILURE, 5s)) << command;
+    }
 }
 
 TEST_P(WpsStation, refuses_to_choose_between_two_routers)

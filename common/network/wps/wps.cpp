@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "common/base/delay/delay_msec.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
 #include "common/network/threads/net_thread.h"
@@ -26,12 +27,27 @@ struct {
     tx_thread thread;
     wps_state_t state = WPS_STATE_NOT_YET_RUN;
     wps_subject_t subject;
+    delay_timer_t *walk_timer = nullptr;
+    std::uint32_t walk_seconds = 0;
 } wps;
 
 wps_subject_t *wps_get_subject()
 {
     subject_init_once(&wps.subject, WPS_EVENT_ID);
     return &wps.subject;
+}
+
+void wps_walk_timer_stop()
+{
+    wps.walk_timer = delay_cancel(wps.walk_timer);
+}
+
+// The driver itself ends its search.
+void wps_walk_timer_cb(std::uintptr_t)
+{
+    wps_notify_observers(WPS_STATE_PROCESSING, --wps.walk_seconds);
+    if (wps.walk_seconds == 0)
+        wps_walk_timer_stop();
 }
 
 // Returns false when the module doesn't follow.
@@ -86,6 +102,7 @@ void start_session(const wps_request_t &request)
 
 void stop_sessions()
 {
+    wifi_radio_forget_wps(WPS_STATE_CANCEL);
     for (std::uint8_t iface : {WIFI_INTF_STA, WIFI_INTF_UAP})
         wifi_chip_call(&wifi_chip::cancel_wps, iface);
 }
@@ -131,6 +148,7 @@ void wps_set_state(wps_state_t state)
     if (state == wps.state)
         return;
     wps.state = state;
+    wps_walk_timer_stop();
     if (state != WPS_STATE_PROCESSING)
         wps_notify_observers(state, 0);
 }
@@ -138,6 +156,13 @@ void wps_set_state(wps_state_t state)
 wps_state_t wps_get_state()
 {
     return wps.state;
+}
+
+void wps_begin_walk(std::uint32_t seconds)
+{
+    wps_walk_timer_stop();
+    wps.walk_seconds = seconds;
+    wps.walk_timer = delay_msec_start(1000, wps_walk_timer_cb, 0, true);
 }
 
 void wps_ended(std::uint8_t iface, wps_state_t state)

@@ -36,6 +36,10 @@ wps_state_t wps_get_state();
 // A driver's session is over. The station goes back to the network that its settings name.
 void wps_ended(std::uint8_t iface, wps_state_t state);
 
+// A station looks for its registrar for so long. Until the state changes, observers hear each
+// second what is left of it.
+void wps_begin_walk(std::uint32_t seconds);
+
 // The Wi-Fi lamp shows that a guest registers at the printer's own network, until wps_ended().
 void wps_show_guest(const wps_session &registration);
 

@@ -59,9 +59,9 @@ bool is_requested(std::uint32_t flag)
     return radio.wlan_startup_shutdown_flags.flags & flag;
 }
 
-void refuse_wps(wps_request_t *wps)
+void drop_wps(wps_request_t *wps, wps_state_t end)
 {
-    wps_ended(wps->iface, WPS_STATE_FAILURE);
+    wps_ended(wps->iface, end);
     mem_delete(wps);
 }
 
@@ -69,8 +69,7 @@ void forget_requests()
 {
     radio.wants_scan = false;
     wifi_intf_set_scan_state(false);
-    if (wps_request_t *wps = std::exchange(radio.wps, nullptr))
-        refuse_wps(wps);
+    wifi_radio_forget_wps(WPS_STATE_FAILURE);
 }
 
 void WlanRadioOn()
@@ -136,7 +135,7 @@ void send_wps_request(wps_request_t *wps)
 {
     MESSAGE message{.msgType = MSG_WPS_START, .param3 = wps};
     if (router_send_msg(WPSID, &message) != 0)
-        refuse_wps(wps);
+        drop_wps(wps, WPS_STATE_FAILURE);
 }
 
 void store_mac_addresses()
@@ -287,4 +286,10 @@ void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const
     WIFI_LOG(LOG_INFO, "Turn on radio and start WPS\n");
     mem_delete(std::exchange(radio.wps, wps));
     wifi_radio_request_start();
+}
+
+void wifi_radio_forget_wps(wps_state_t end)
+{
+    if (wps_request_t *waiting = std::exchange(radio.wps, nullptr))
+        drop_wps(waiting, end);
 }

@@ -14,6 +14,8 @@
 
 #include "common/network/wifi/settings/wifi_records.h"
 
+enum wps_state_t : std::uint8_t;
+
 void wifi_config_init();
 
 // --- settings have changed. Each call starts the 1.75 s anew.
@@ -68,10 +70,12 @@ struct wps_request_t {
     wps_role role;
     std::uint8_t iface;
     char ssid[wifi_ssid_field];  // empty: any
-    char pin[9];                 // empty: push button
+    char pin[10];                // empty: push button. With room to see that one is too long
 };
 // Either text may be null.
 void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const char *pin);
+// Ends a start that still waits for the radio.
+void wifi_radio_forget_wps(wps_state_t end);
 
 // --- a WEP key is wrong if no traffic comes once the station is connected
 

@@ -90,6 +90,7 @@ int start(arvowifi_vif &vif, wps_mode mode, std::string_view pin)
     arvowifi_eloop_cancel_timeout(wpa_wps_done, &vif);
     arvowifi_eloop_cancel_timeout(wpas_wps_timeout, &vif);
     arvowifi_eloop_register_timeout(walk_time_s, 0, wpas_wps_timeout, &vif);
+    wps_begin_walk(walk_time_s);
     // If it can't begin now, it is tried again.
     arvowifi_sta_scan(vif);
     return 0;

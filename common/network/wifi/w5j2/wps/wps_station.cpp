@@ -173,9 +173,11 @@ void forget_elements()
 
 wps_state_t find_registrar(const search &s)
 {
+    const std::uint32_t walk_s = s.method.is_button() ? button_walk_s : pin_walk_s;
+    wps_begin_walk(walk_s);
     unsigned empty_rounds = 0;
     while (!wps_user_abort()) {
-        if (s.seconds() >= (s.method.is_button() ? button_walk_s : pin_walk_s)) {
+        if (s.seconds() >= walk_s) {
             WIFI_LOG(LOG_INFO, "\nExit program for PBC walk time expired.\n");
             return WPS_STATE_TIMEOUT;
         }
