@@ -199,6 +199,7 @@ TEST_F(ScanAfterQualityFile, never_halts)
                 ++pictures;
             }
             scanvar_delete(sv);
+            board.take_console();  // a long run would fill the computer's memory with it
         }
     }
     EXPECT_GT(pictures, 0u);
