@@ -17,7 +17,7 @@
 namespace {
 
 // The tick never ends, so a test that waits in vain would run on and on.
-constexpr std::chrono::hours longest_test = 3h;
+constexpr std::chrono::hours longest_wait = 3h;
 
 [[noreturn]] void give_up(const char *reason)
 {
@@ -34,7 +34,7 @@ test_board::test_board(const std::string &state_folder, machine::stored_bytes::k
       }}
 {
     keep_message_history();
-    patience_.after(longest_test);
+    patience_.after(longest_wait);
     on_reset([] { give_up("The firmware has reset the chip."); });
     serial(0).connect([this](std::uint8_t byte) { console_ += static_cast<char>(byte); });
     machine::set_halt_action([this] { report_halt(); });
@@ -49,6 +49,7 @@ void test_board::start_kernel(tx_thread &self)
 
 void test_board::run_for(std::chrono::nanoseconds time)
 {
+    patience_.after(longest_wait);  // a test that goes on may last longer
     tx_semaphore over;
     tx_semaphore_create(over, "test", 0);
     machine::event end{[&] {
