@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <string>
 
-#include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
 #include "common/base/shell/cmd.h"
 #include "common/files/archives/gz_file.h"
@@ -54,6 +53,16 @@ int decompress(int argc, char **argv)
     return CMD_OK;
 }
 
+constexpr cmd_definition commands[] = {
+    {"zarch", "Look into archives, and unpack them", nullptr, nullptr, nullptr},
+    {"zarch list", "List the contents of an archive.", "<fullpath>", nullptr, list},
+    {"zarch decomp", "Decompress an archive.", "<fullpath> [<target_path>]",
+     "Where <fullpath> is the fully qualifed path to the archive.\n"
+     "<target_path> if provided specifies the decompress target directory.  If unspecified the "
+     "directory containingthe archive will be used.",
+     decompress},
+};
+
 }  // namespace
 
 int z_list_archive(const char *archive)
@@ -77,16 +86,5 @@ int z_decompress_archive(const char *archive, const char *target)
 
 void zarch_cmd_register()
 {
-    int status =
-        cmd_register("zarch", "Look into archives, and unpack them", nullptr, nullptr, nullptr);
-    DBG_ASSERT(status == CMD_OK);
-    status =
-        cmd_register("zarch list", "List the contents of an archive.", "<fullpath>", nullptr, list);
-    DBG_ASSERT(status == CMD_OK);
-    status = cmd_register("zarch decomp", "Decompress an archive.", "<fullpath> [<target_path>]",
-                          "Where <fullpath> is the fully qualifed path to the archive.\n"
-                          "<target_path> if provided specifies the decompress target directory.  "
-                          "If unspecified the directory containingthe archive will be used.",
-                          decompress);
-    DBG_ASSERT(status == CMD_OK);
+    cmd_register_all(commands);
 }

@@ -1,10 +1,10 @@
 // ufs_cmd.cpp: the console's file commands.
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 
-#include "common/base/debug/assert.h"
 #include "common/base/debug/dbg.h"
 #include "common/base/shell/cmd.h"
 #include "common/files/syscalls/gloss.h"
@@ -160,6 +160,8 @@ int copy(int argc, char **argv)
     open_file source{&code, argv[1], UFS_READ_ONLY};
     if (!source)
         return refuse(code, "File %s could not be opened for read (%s)\n", argv[1]);
+    if (std::strcmp(argv[1], argv[2]) == 0)  // creating the copy would empty the original
+        return refuse(EINVAL, "File %s could not be created (%s)\n", argv[2]);
     open_file target{&code, argv[2], UFS_WRITE_ONLY | UFS_CREATE | UFS_TRUNCATE, any_permission};
     if (!target)
         return refuse(code, "File %s could not be created (%s)\n", argv[2]);
@@ -404,8 +406,5 @@ constexpr cmd_definition commands[] = {
 
 void ufs_cmd_register()
 {
-    for (const cmd_definition &command : commands) {
-        int status = cmd_register(command);
-        DBG_ASSERT(status == CMD_OK);
-    }
+    cmd_register_all(commands);
 }

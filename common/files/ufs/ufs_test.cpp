@@ -215,6 +215,8 @@ TEST_F(FileCommands, work_on_the_volumes)
         {"rmdir /tmp/d", "/tmp/d could not be removed (Directory not empty : ENOTEMPTY)"},
         {"rm /tmp/d", "File /tmp/d could not be removed (Is a directory : EISDIR)"},
         {"cp /tmp/d/a /data/a", "File /data/a could not be created (Permission denied : EACCES)"},
+        {"cp /tmp/d/a /tmp/d/a", "File /tmp/d/a could not be created (Invalid argument : EINVAL)"},
+        {"cat /tmp/d/a", "A line of text\n"},
         {"cmd store /tmp/c {puts first}", ""},
         {"cmd store +/tmp/c {puts second}", ""},
         {"cat /tmp/c", "first\nsecond\n"},
