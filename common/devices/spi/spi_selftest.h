@@ -11,7 +11,6 @@
 enum spi_failure : int {
     spi_test_passed,
     spi_no_memory,
-    spi_open_failed,
     spi_slow_start_is_wrong,
     spi_config_differs,
     spi_rate_is_wrong,

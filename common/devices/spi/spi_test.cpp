@@ -166,6 +166,7 @@ TEST_F(Spi, is_tested_by_its_command)
 {
     EXPECT_THAT(run_command("spi info"), testing::StartsWith("SPI Bus 0, Slave 0 Open"));
     EXPECT_THAT(run_command("spi test"), testing::HasSubstr("SPI TEST COMPLETE...PASSED!"));
+    EXPECT_THAT(run_command("spi test dma"), testing::HasSubstr("Skipping Block 0"));
     EXPECT_TRUE(device.frames.empty()) << "a device in use was tested";
     spi_close(spi);
     EXPECT_THAT(run_command("spi info"), testing::StartsWith("SPI Bus 0, Slave 0 Closed \n"));
