@@ -9,7 +9,6 @@
 #include <new>
 
 #include "common/base/memory/heap_layout.h"
-#include "kits/board/bus.h"
 
 namespace {
 
@@ -289,24 +288,6 @@ heap_t *heap_around(const void *block)
     return nullptr;
 }
 
-// Whether the word that ends a chunk still names a limiter of this heap.
-bool is_owner(const heap_t &heap, const mlimiter_t *limiter)
-{
-    auto address = reinterpret_cast<std::uintptr_t>(limiter);
-    return address <= UINT32_MAX && address % alignof(mlimiter_t) == 0 &&
-           board_is_ram(static_cast<std::uint32_t>(address), sizeof(mlimiter_t)) &&
-           limiter->ms == &heap;
-}
-
-bool is_chunk(const heap_t &heap, const heap_chunk *chunk)
-{
-    return chunk >= heap.first && chunk < heap.fence &&
-           reinterpret_cast<std::uintptr_t>(chunk) % heap_granule == 0 &&
-           chunk->size() >= smallest_chunk &&
-           chunk->size() <= reinterpret_cast<std::uintptr_t>(heap.fence) -
-                                reinterpret_cast<std::uintptr_t>(chunk);
-}
-
 }  // namespace
 
 // --- heaps
@@ -458,52 +439,4 @@ void heap_free(void *block)
     heap_guard guard{*heap};
     DBG_ASSERT_TEXT("0", guard.held());
     free_chunk(*heap, heap_checked_chunk(*heap, block));
-}
-
-// --- checks
-
-heap_t &heap_of(const mlimiter_t *limiter)
-{
-    heap_t *heap = limiter->ms;
-    DBG_ASSERT_TEXT("0", heap && heap->magic == heap_t::good_magic);
-    return *heap;
-}
-
-heap_chunk &heap_checked_chunk(heap_t &heap, void *block)
-{
-    heap_chunk *chunk = heap_chunk::of(block);
-    DBG_ASSERT_TEXT("0", is_chunk(heap, chunk) && chunk->in_use());
-    heap_chunk *next = chunk->next();
-    DBG_ASSERT_TEXT("0", next->before_in_use() && (next == heap.fence || is_chunk(heap, next)));
-    DBG_ASSERT_TEXT("0", is_owner(heap, chunk->owner()));
-    heap_chunk *before = chunk->before_in_use() ? nullptr : chunk->free_before;
-    DBG_ASSERT_TEXT("0", !before || (is_chunk(heap, before) && before->next() == chunk));
-    return *chunk;
-}
-
-void heap_check(heap_t &heap)
-{
-    std::size_t free_bytes = 0;
-    heap_for_each_chunk(heap, [&](heap_chunk &chunk) {
-        DBG_ASSERT_TEXT("0", is_chunk(heap, &chunk));
-        if (chunk.in_use()) {
-            heap_checked_chunk(heap, chunk.memory());
-            return;
-        }
-        // Adjacent free chunks are always merged.
-        DBG_ASSERT_TEXT("0", chunk.before_in_use() && chunk.next()->in_use());
-        DBG_ASSERT_TEXT("0", chunk.next()->free_before == &chunk);
-        free_bytes += chunk.size();
-    });
-    DBG_ASSERT_TEXT("0", free_bytes == heap.free_bytes);
-    std::size_t listed_bytes = heap.top() ? heap.top()->size() : 0;
-    for (auto &level : heap.free_lists) {
-        for (heap_chunk *chunk : level) {
-            for (; chunk; chunk = chunk->next_free) {
-                DBG_ASSERT_TEXT("0", is_chunk(heap, chunk) && !chunk->in_use());
-                listed_bytes += chunk->size();
-            }
-        }
-    }
-    DBG_ASSERT_TEXT("0", listed_bytes == heap.free_bytes);
 }
