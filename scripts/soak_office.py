@@ -181,6 +181,7 @@ class Office:
         """`cable` is "plug", or "unplug" for a round over Wi-Fi."""
         self.printer.order(cable)
         self.is_on_wifi = cable == "unplug"
+        comes_true(self.answers, PATIENCE)
         finish_copy = self.scanner.copy_at_panel() if "use_scanner" in self.tasks else lambda: None
         end = time.monotonic() + seconds
 

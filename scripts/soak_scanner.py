@@ -52,16 +52,20 @@ class ScannerUser:
 
     def use(self):
         document = self.place(random.choice([*self.ways]), is_whole=random.random() > 0.3)
+        try:
+            self.scan(document)
+        finally:
+            self.tidy_up()
+
+    def scan(self, document):
         cancel, finish = self.ways[document.port](document)
         if document.is_whole:
+            return finish()
+        mishap = threading.Timer(random.random() * 3, self.choose_mishap(document, cancel))
+        mishap.start()
+        with contextlib.suppress(*LOST):
             finish()
-        else:
-            mishap = threading.Timer(random.random() * 3, self.choose_mishap(document, cancel))
-            mishap.start()
-            with contextlib.suppress(*LOST):
-                finish()
-            mishap.join()
-        self.tidy_up()
+        mishap.join()
 
     def place(self, way, is_whole=True):
         document = Document(way, random.choice([*SOURCES]))
@@ -119,20 +123,21 @@ class ScannerUser:
         return lambda: device.cancel_job("scanner", job), finish
 
     def scan_by_program(self, kind_of_channel, document):
-        ends = contextlib.ExitStack()
-        if kind_of_channel is UsbChannel:
-            ends.enter_context(self.usb_cable)
-        host = ScanHost(ends.enter_context(kind_of_channel(self.printer)))
-
         def lock():
             with contextlib.suppress(ScanFailed):
                 host.lock()
                 return True
-        wait_for(lock, "the scanner", PATIENCE)
+
+        with contextlib.ExitStack() as connection:
+            if kind_of_channel is UsbChannel:
+                connection.enter_context(self.usb_cable)
+            host = ScanHost(connection.enter_context(kind_of_channel(self.printer)))
+            wait_for(lock, "the scanner", PATIENCE)
+            connection = connection.pop_all()  # finish() ends it
         is_grey = random.random() < 0.5
 
         def finish():
-            with ends:
+            with connection:
                 for page in host.scan(resolution=random.choice([75, 150, 300]), flags=SOURCES[document.format][2],
                                       scan_type=not is_grey, data_type=GREY_DATA if is_grey else COLOUR_DATA,
                                       remote_scan=random.random() < 0.3):
