@@ -12,11 +12,13 @@ import time
 from http.client import HTTPException
 
 import wsd_peer
+from PIL import Image
+
 from client import PATIENCE, comes_true, wait_for, without_notices
 from real_servers import FtpFolder, Mailbox, pages_in
 from scan_host import COLOUR_DATA, GREY_DATA, ScanFailed, ScanHost, TcpChannel, UsbChannel
 from scan_servers import PASSWORD, THIS_COMPUTER, save_address, set_mail_server
-from soak_pages import Document, find_bar_code, read_bar_code
+from soak_pages import Document, find_bar_code
 
 SOURCES = {"glass": ("Platen", "Platen", 1 << 8), "feeder": ("Feeder", "ADF", 2 << 8)}  # eSCL, WSD, program
 LOST = OSError, HTTPException, wsd_peer.Fault, ScanFailed  # how a client notices that its scan has ended
@@ -92,6 +94,11 @@ class ScannerUser:
         time.sleep(random.random())
         self.printer.order("close feeder")
 
+    def take_page(self, document, picture):
+        document.found.append(code := find_bar_code(picture))
+        if not code:
+            picture.save(self.printer.state / f"unreadable-{document.number}-{len(document.found)}.png")
+
     def tidy_up(self):
         self.printer.order("feeder empty")
         self.printer.order("clear")
@@ -104,7 +111,7 @@ class ScannerUser:
 
         def finish():
             for page in self.printer.escl_pages(job):
-                document.found.append(read_bar_code(io.BytesIO(page)))
+                self.take_page(document, Image.open(io.BytesIO(page)))
         return lambda: self.printer.escl_request("DELETE", job), finish
 
     def scan_by_wsd(self, document):
@@ -119,7 +126,7 @@ class ScannerUser:
         def finish():
             with contextlib.suppress(wsd_peer.Fault):  # says that there are no more
                 for page in device.scanned_pages(job, token):
-                    document.found.append(read_bar_code(io.BytesIO(page)))
+                    self.take_page(document, Image.open(io.BytesIO(page)))
         return lambda: device.cancel_job("scanner", job), finish
 
     def scan_by_program(self, kind_of_channel, document):
@@ -141,7 +148,7 @@ class ScannerUser:
                 for page in host.scan(resolution=random.choice([75, 150, 300]), flags=SOURCES[document.format][2],
                                       scan_type=not is_grey, data_type=GREY_DATA if is_grey else COLOUR_DATA,
                                       remote_scan=random.random() < 0.3):
-                    document.found.append(find_bar_code(page.image))
+                    self.take_page(document, page.image)
                 host.release()
         return host.cancel, finish
 
@@ -154,7 +161,8 @@ class ScannerUser:
             comes_true(self.is_sending, 5)
             wait_for(lambda: not self.is_sending(), f"the end of {document}", PATIENCE)
             for name, data in server.take_files():
-                document.found += map(find_bar_code, pages_in(name, data))
+                for page in pages_in(name, data):
+                    self.take_page(document, page)
         return lambda: self.printer.command("s2f_c"), finish
 
     def is_sending(self):
