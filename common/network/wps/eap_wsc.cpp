@@ -75,30 +75,60 @@ eap_packet answer_with_next_message(eap_wsc_data &data, std::uint8_t identifier)
     return eap_wsc_build_msg(data, identifier);
 }
 
-// Adds a fragment. False when it doesn't fit the ones before.
-bool collect(eap_wsc_data &data, wps_op_code op_code, byte_span part, std::size_t whole_length)
+// What one packet holds of a message.
+struct wsc_part {
+    wps_op_code op_code;
+    bool has_more;
+    std::size_t whole_length;  // 0: not told
+    byte_span bytes;
+};
+
+std::optional<wsc_part> read_part(byte_span payload)
 {
-    if (data.incoming_length == 0) {
-        if (whole_length == 0 || whole_length > longest_message) {
+    byte_reader in{payload};
+    auto op_code = static_cast<wps_op_code>(in.u8());
+    std::uint8_t flags = in.u8();
+    std::size_t whole_length = flags & HAS_LENGTH ? in.be16() : 0;
+    if (in.failed()) {
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Message underflow\n");
+        return std::nullopt;
+    }
+    if (flags & HAS_LENGTH && whole_length < in.left()) {
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Invalid Message Length\n");
+        return std::nullopt;
+    }
+    return wsc_part{op_code, (flags & MORE_FRAGMENTS) != 0, whole_length, in.rest()};
+}
+
+enum class assembly : std::uint8_t { complete, incomplete, unexpected, too_long };
+
+// When the message is complete, `part` holds all of it.
+assembly collect(eap_wsc_fragments &incoming, wsc_part &part)
+{
+    if (incoming.whole_length == 0) {
+        if (!part.has_more)
+            return assembly::complete;
+        if (part.whole_length == 0 || part.whole_length > longest_message) {
             WIFI_LOG(LOG_INFO, "EAP-WSC: No Message Length field in a fragmented packet\n");
-            return false;
+            return assembly::unexpected;
         }
-        data.incoming_length = whole_length;
-        data.incoming_op = op_code;
-        data.incoming.clear();
+        incoming = {.whole_length = part.whole_length, .op_code = part.op_code};
     }
-    if (op_code != data.incoming_op) {
-        WIFI_LOG(LOG_INFO, "EAP-WSC: Unexpected Op-Code %d in fragment (expected %d)\n", op_code,
-                 data.incoming_op);
-        return false;
+    if (part.op_code != incoming.op_code) {
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Unexpected Op-Code %d in fragment (expected %d)\n",
+                 part.op_code, incoming.op_code);
+        return assembly::unexpected;
     }
-    if (part.size() > data.incoming_length - data.incoming.size()) {
+    if (part.bytes.size() > incoming.whole_length - incoming.message.size()) {
         WIFI_LOG(LOG_INFO, "EAP-WSC: Fragment overflow\n");
-        set_state(data, EAP_WSC_FAIL);
-        return false;
+        return assembly::too_long;
     }
-    data.incoming.insert(data.incoming.end(), part.begin(), part.end());
-    return true;
+    incoming.message.insert(incoming.message.end(), part.bytes.begin(), part.bytes.end());
+    if (part.has_more)
+        return assembly::incomplete;
+    incoming.whole_length = 0;
+    part.bytes = incoming.message;
+    return assembly::complete;
 }
 
 eap_packet process_message(eap_wsc_data &data, std::uint8_t identifier, wps_op_code op_code,
@@ -110,28 +140,17 @@ eap_packet process_message(eap_wsc_data &data, std::uint8_t identifier, wps_op_c
     return {};
 }
 
-eap_packet process_request(eap_wsc_data &data, std::uint8_t identifier, byte_reader in)
+eap_packet process_request(eap_wsc_data &data, std::uint8_t identifier, wsc_part part)
 {
-    auto op_code = static_cast<wps_op_code>(in.u8());
-    std::uint8_t flags = in.u8();
-    std::size_t whole_length = flags & HAS_LENGTH ? in.be16() : 0;
-    if (in.failed()) {
-        WIFI_LOG(LOG_INFO, "EAP-WSC: Message underflow\n");
-        return {};
-    }
-    if (flags & HAS_LENGTH && whole_length < in.left()) {
-        WIFI_LOG(LOG_INFO, "EAP-WSC: Invalid Message Length\n");
-        return {};
-    }
     if (data.state == EAP_WSC_WAIT_FRAG_ACK) {
-        if (op_code == WSC_OP_FRAG_ACK)
+        if (part.op_code == WSC_OP_FRAG_ACK)
             return eap_wsc_build_msg(data, identifier);
-        WIFI_LOG(LOG_INFO, "EAP-WSC: Unexpected Op-Code %d in WAIT_FRAG_ACK state\n", op_code);
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Unexpected Op-Code %d in WAIT_FRAG_ACK state\n", part.op_code);
         return {};
     }
-    bool is_start = op_code == WSC_OP_START, is_awaited = data.state == EAP_WSC_WAIT_START;
-    if (is_start != is_awaited || op_code < WSC_OP_START || op_code > WSC_OP_DONE) {
-        WIFI_LOG(LOG_INFO, "EAP-WSC: Unexpected Op-Code %d%s\n", op_code,
+    bool is_start = part.op_code == WSC_OP_START, is_awaited = data.state == EAP_WSC_WAIT_START;
+    if (is_start != is_awaited || part.op_code < WSC_OP_START || part.op_code > WSC_OP_DONE) {
+        WIFI_LOG(LOG_INFO, "EAP-WSC: Unexpected Op-Code %d%s\n", part.op_code,
                  is_awaited ? " in WAIT_START state" : "");
         return {};
     }
@@ -139,15 +158,38 @@ eap_packet process_request(eap_wsc_data &data, std::uint8_t identifier, byte_rea
         set_state(data, EAP_WSC_MESG);
         return answer_with_next_message(data, identifier);
     }
-    bool has_more = flags & MORE_FRAGMENTS;
-    if (!has_more && data.incoming_length == 0)
-        return process_message(data, identifier, op_code, in.rest());
-    if (!collect(data, op_code, in.rest(), whole_length))
+    switch (collect(data.incoming, part)) {
+    case assembly::complete:
+        return process_message(data, identifier, part.op_code, part.bytes);
+    case assembly::incomplete:
+        return eap_wsc_packet(EAP_RESPONSE, identifier, WSC_OP_FRAG_ACK);
+    case assembly::too_long:
+        set_state(data, EAP_WSC_FAIL);
         return {};
-    if (has_more)
-        return build_packet(EAP_RESPONSE, identifier, WSC_OP_FRAG_ACK, 0, 0, {});
-    data.incoming_length = 0;
-    return process_message(data, identifier, op_code, data.incoming);
+    default:
+        return {};
+    }
+}
+
+eap_wsc_turn serve_message(eap_wsc_registrar &registrar, wps_op_code op_code, byte_span message)
+{
+    wps_session &session = registrar.session;
+    bool is_first = session.state == WPS_R_WAIT_M1;
+    wps_result result = wps_registrar_handle_message(session, op_code, message);
+    bool has_given_up = op_code != WSC_OP_MSG && session.state == WPS_SEND_NACK;
+    if (result == WPS_RESULT_DONE || has_given_up) {
+        auto outcome = has_given_up ? eap_wsc_outcome::gave_up : eap_wsc_outcome::registered;
+        return {outcome, {EAP_FAILURE, ++registrar.identifier, 0, 4}};
+    }
+    // A message that can't be understood changes nothing.
+    if (result == WPS_RESULT_FAILURE)
+        return {};
+    wps_outgoing next = wps_registrar_next_message(session);
+    if (next.message.empty())
+        return {};
+    return {
+        is_first ? eap_wsc_outcome::introduced : eap_wsc_outcome::goes_on,
+        eap_wsc_packet(EAP_REQUEST, ++registrar.identifier, next.op_code, next.message.bytes())};
 }
 
 }  // namespace
@@ -155,13 +197,16 @@ eap_packet process_request(eap_wsc_data &data, std::uint8_t identifier, byte_rea
 eap_packet eap_wsc_answer(eap_wsc_data &data, byte_span request)
 {
     byte_span payload = eap_hdr_validate(request);
-    if (payload.size() < 2)
+    if (payload.empty())
         return {};
     if (std::ranges::equal(request, data.last_request))
         return data.last_answer;
     if (data.state == EAP_WSC_FAIL)
         return {};
-    eap_packet answer = process_request(data, request[1], byte_reader{payload});
+    std::optional<wsc_part> part = read_part(payload);
+    if (!part)
+        return {};
+    eap_packet answer = process_request(data, request[1], *part);
     if (!answer.empty()) {
         data.last_request.assign(request.begin(), request.end());
         data.last_answer = answer;
@@ -222,26 +267,18 @@ eap_wsc_turn eap_wsc_serve(eap_wsc_registrar &registrar, byte_span answer)
 {
     byte_span payload = eap_hdr_validate(answer);
     // A repeated answer has an old identifier.
-    if (payload.size() < 2 || answer[0] != EAP_RESPONSE || answer[1] != registrar.identifier)
+    if (payload.empty() || answer[0] != EAP_RESPONSE || answer[1] != registrar.identifier)
         return {};
-    auto op_code = static_cast<wps_op_code>(payload[0]);
-    if (op_code < WSC_OP_ACK || op_code > WSC_OP_DONE)
+    std::optional<wsc_part> part = read_part(payload);
+    if (!part || part->op_code < WSC_OP_ACK || part->op_code > WSC_OP_DONE)
         return {};
-    wps_session &session = registrar.session;
-    bool is_first = session.state == WPS_R_WAIT_M1;
-    wps_result result = wps_registrar_handle_message(session, op_code, payload.subspan(2));
-    bool has_given_up = op_code != WSC_OP_MSG && session.state == WPS_SEND_NACK;
-    if (result == WPS_RESULT_DONE || has_given_up) {
-        auto outcome = has_given_up ? eap_wsc_outcome::gave_up : eap_wsc_outcome::registered;
-        return {outcome, {EAP_FAILURE, ++registrar.identifier, 0, 4}};
+    switch (collect(registrar.incoming, *part)) {
+    case assembly::complete:
+        return serve_message(registrar, part->op_code, part->bytes);
+    case assembly::incomplete:
+        return {eap_wsc_outcome::goes_on,
+                eap_wsc_packet(EAP_REQUEST, ++registrar.identifier, WSC_OP_FRAG_ACK)};
+    default:
+        return {};
     }
-    // A message that can't be understood changes nothing.
-    if (result == WPS_RESULT_FAILURE)
-        return {};
-    wps_outgoing next = wps_registrar_next_message(session);
-    if (next.message.empty())
-        return {};
-    return {
-        is_first ? eap_wsc_outcome::introduced : eap_wsc_outcome::goes_on,
-        eap_wsc_packet(EAP_REQUEST, ++registrar.identifier, next.op_code, next.message.bytes())};
 }

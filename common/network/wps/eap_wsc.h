@@ -16,14 +16,19 @@ enum eap_wsc_state : std::uint8_t {
     EAP_WSC_FAIL,  // the dialogue is over, well or not
 };
 
+// A message that comes in several packets.
+struct eap_wsc_fragments {
+    std::vector<std::uint8_t> message{};  // as far as it has come
+    std::size_t whole_length = 0;         // 0: none is coming
+    wps_op_code op_code = WSC_OP_MSG;
+};
+
 // The enrollee's side.
 struct eap_wsc_data {
     wps_session session;
     eap_wsc_state state = EAP_WSC_WAIT_START;
 
-    std::vector<std::uint8_t> incoming{};  // the fragments so far
-    std::size_t incoming_length = 0;       // of the whole message; 0: it isn't in fragments
-    wps_op_code incoming_op = WSC_OP_MSG;
+    eap_wsc_fragments incoming{};
 
     wps_outgoing outgoing{};
     std::size_t sent = 0;
@@ -39,6 +44,7 @@ eap_packet eap_wsc_answer(eap_wsc_data &data, byte_span request);
 struct eap_wsc_registrar {
     wps_session session;
     std::uint8_t identifier = 0;  // of the last request
+    eap_wsc_fragments incoming{};
 };
 
 enum class eap_wsc_outcome : std::uint8_t {

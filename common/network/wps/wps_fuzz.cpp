@@ -63,7 +63,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, std::size_t size
             read_settings(bytes);
         else if (kind == to_registrar)
             eap_wsc_serve(registrar, bytes);
-        else if (eap_wsc_answer(station, bytes).size() > 1500 || station.incoming.size() > 10240)
+        else if (eap_wsc_answer(station, bytes).size() > 1500 ||
+                 station.incoming.message.size() > 10240)
             std::abort();
     }
     // Nobody proved that he knows the PIN.
