@@ -124,6 +124,14 @@ const bytes device = attribute(0x1021, text("Nimbra")) + attribute(0x1023, text(
                      attribute(0x1054, {0, 6, 0x00, 0x50, 0xF2, 0x04, 0, 1}) +
                      attribute(0x1011, text("Router"));
 
+bytes abilities(const bytes &password_id)
+{
+    return attribute(0x1004, number(0x23, 2)) + attribute(0x1010, number(0x0D, 2)) +
+           attribute(0x100D, {1}) + attribute(0x1008, number(0x0388, 2)) + device +
+           attribute(0x103C, {1}) + attribute(0x1002, {0, 0}) + attribute(0x1009, {0, 0}) +
+           attribute(0x1012, password_id) + attribute(0x102D, {0x80, 0, 0, 0});
+}
+
 }  // namespace
 
 void wps_registrar::begin(std::string pin, bool is_button)
@@ -271,6 +279,9 @@ void wps_registrar::answer_m1(const attributes &received, const bytes &message)
     guest_nonce_ = value_of(received, 0x101A);
     guest_key_ = value_of(received, 0x1032);
     nonce_ = random_bytes(16);
+    bytes own_password = number(is_button_ ? 4 : 0, 2);
+    if (value_of(received, 0x1012) != own_password)
+        return answer_with_m2d(own_password);
     bytes private_key = random_bytes(prime_size - 1);
     key_ = power({}, private_key);
     bytes shared = power(guest_key_, private_key), digest(32);
@@ -284,14 +295,17 @@ void wps_registrar::answer_m1(const attributes &received, const bytes &message)
     wrapping_key_.assign(keys.begin() + 32, keys.begin() + 48);
     last_message_ = message;
     awaited_ = m3;
-    send(op_message,
-         authentic(head(m2) + attribute(0x101A, guest_nonce_) + attribute(0x1039, nonce_) +
-                   attribute(0x1048, bytes(16, 1)) + attribute(0x1032, key_) +
-                   attribute(0x1004, number(0x23, 2)) + attribute(0x1010, number(0x0D, 2)) +
-                   attribute(0x100D, {1}) + attribute(0x1008, number(0x0388, 2)) + device +
-                   attribute(0x103C, {1}) + attribute(0x1002, {0, 0}) + attribute(0x1009, {0, 0}) +
-                   attribute(0x1012, number(is_button_ ? 4 : 0, 2)) +
-                   attribute(0x102D, {0x80, 0, 0, 0})));
+    send(op_message, authentic(head(m2) + attribute(0x101A, guest_nonce_) +
+                               attribute(0x1039, nonce_) + attribute(0x1048, bytes(16, 1)) +
+                               attribute(0x1032, key_) + abilities(own_password)));
+}
+
+// The guest comes with another kind of password. Whatever it answers, it is sent away.
+void wps_registrar::answer_with_m2d(const bytes &own_password)
+{
+    awaited_ = nack;
+    send(op_message, head(m2d) + attribute(0x101A, guest_nonce_) + attribute(0x1039, nonce_) +
+                         attribute(0x1048, bytes(16, 1)) + abilities(own_password) + version_2);
 }
 
 void wps_registrar::answer_m3(const attributes &received)

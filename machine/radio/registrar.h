@@ -50,6 +50,7 @@ private:
     void refuse(unsigned error);
     void take_message(unsigned op_code, const bytes &message);
     void answer_m1(const attributes &m1, const bytes &message);
+    void answer_with_m2d(const bytes &own_password);
     void answer_m3(const attributes &m3);
     bool proves_half(const attributes &received, unsigned half) const;
 

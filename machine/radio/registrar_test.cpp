@@ -41,7 +41,9 @@ TEST_F(WpsRegistrar, refuses_a_message_that_breaks_off)
     registrar.press_button();
     take(1, {});
     answer(1, {identity.begin(), identity.end()});
-    answer(2, message(4));
+    bytes introduction = message(4);
+    append(introduction, bytes{0x10, 0x12, 0, 2, 0, 4});  // its password is that of the button
+    answer(2, introduction);
     answer(3, message(7));
     EXPECT_TRUE(registrar.is_waiting());
 }

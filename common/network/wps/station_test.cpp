@@ -1,6 +1,7 @@
 // The printer registers at machine/radio's access point, which has code of its own for that.
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wps/module_fixture.h"
+#include "common/network/wps/wps_session.h"
 
 namespace {
 
@@ -117,6 +118,24 @@ TEST_P(WpsStation, leaves_the_network_that_it_is_joining)
         ASSERT_TRUE(ends_with(WPS_STATE_SUCCESS));
         EXPECT_TRUE(has_address());
     }
+}
+
+// It says that its button was pressed, and knows nothing of it yet.
+TEST_P(WpsStation, waits_for_a_router_that_cannot_serve_it_yet)
+{
+    wps_message element;
+    element.put_u8(WPS_VERSION, 0x10);
+    element.put_u8(WPS_STATE, 2);
+    element.put_u8(WPS_SELECTED_REGISTRAR, 1);
+    element.put_u16(WPS_DEV_PASSWORD_ID, WPS_PASSWORD_BUTTON);
+    machine::bytes pressed = wps_ie_wrap(element.bytes());
+    home.registrar().tell_pin("12345670");
+    home.access_point().set_elements(pressed, pressed);
+    run_command("wifi sta wps start");
+    board.run_for(40s);
+    ASSERT_TRUE(wifi_intf_is_wps_running());
+    home.registrar().press_button();
+    EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS));
 }
 
 TEST_P(WpsStation, returns_to_its_old_network_after_a_failure)

@@ -1,6 +1,7 @@
 #include "common/network/wps/wps.h"
 
 #include <cstdio>
+#include <utility>
 
 #include "common/base/delay/delay_msec.h"
 #include "common/base/startup/stages.h"
@@ -26,6 +27,7 @@ struct {
     MESSAGE storage[8];
     tx_thread thread;
     wps_state_t state = WPS_STATE_NOT_YET_RUN;
+    bool was_asked_again = false;
     wps_subject_t subject;
     delay_timer_t *walk_timer = nullptr;
     std::uint32_t walk_seconds = 0;
@@ -85,6 +87,7 @@ void start_session(const wps_request_t &request)
         return;
     }
     bool is_station = request.iface == WIFI_INTF_STA;
+    wps.was_asked_again = false;
     tx_thread_sleep(settle_ticks);
     bool is_ready = !is_station || leave_network();
     WIFI_LOG(LOG_INFO, "%s Start wps\n", "arvo_wpsThreadFunc");
@@ -202,6 +205,16 @@ bool wps_check_msg_queue()
     if (message.msgType == MSG_WPS_START)
         mem_delete(static_cast<wps_request_t *>(message.param3));
     return false;
+}
+
+void wps_ask_again()
+{
+    wps.was_asked_again = true;
+}
+
+bool wps_was_asked_again()
+{
+    return std::exchange(wps.was_asked_again, false);
 }
 
 void wps_attach_observer(Observer_t *observer)

@@ -46,6 +46,10 @@ void wps_show_guest(const wps_session &registration);
 // For a driver whose start_wps() runs the whole session, in the thread of Wi-Fi Protected Setup:
 // whether somebody wants it to stop. Says so once.
 bool wps_check_msg_queue();
+// The user has asked for Wi-Fi Protected Setup once more while it runs.
+void wps_ask_again();
+// For the same drivers: whether that has happened since the last call.
+bool wps_was_asked_again();
 
 constexpr std::uint32_t WPS_EVENT_ID = 0x18228459;
 struct wps_subject_t : Subject_t {

@@ -270,6 +270,7 @@ void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const
 {
     if (wifi_intf_is_wps_running()) {
         WIFI_LOG(LOG_INFO, "Request to start WPS occurred while it is already running\n");
+        wps_ask_again();
         return;
     }
     auto *wps = new (mem_system) wps_request_t{.role = role, .iface = iface};

@@ -20,4 +20,42 @@ TEST_F(w5j2_test, tries_its_pin_where_nobody_seems_to_wait)
     EXPECT_TRUE(has_address());
 }
 
+TEST_F(w5j2_test, looks_for_two_more_minutes_when_it_is_asked_again)
+{
+    run_command("wifi sta wps start");
+    board.run_for(60s);
+    run_command("wifi sta wps start");
+    board.run_for(100s);
+    ASSERT_TRUE(wifi_intf_is_wps_running());
+    EXPECT_TRUE(wait_until([] { return !wifi_intf_is_wps_running(); }, 40s));
+    EXPECT_EQ(wps_get_state(), WPS_STATE_TIMEOUT);
+}
+
+// It never comes to the point.
+TEST_F(w5j2_test, leaves_a_registrar_that_only_asks_who_it_is)
+{
+    wps_message element;
+    element.put_u8(WPS_VERSION, 0x10);
+    element.put_u8(WPS_SELECTED_REGISTRAR, 1);
+    element.put_u16(WPS_DEV_PASSWORD_ID, 4);
+    machine::bytes waiting = wps_ie_wrap(element.bytes());
+    machine::access_point_mac curious{board.air(), {2, 0, 0, 0, 9, 9}, {}};
+    curious.start({.name = "curious", .beacon_elements = waiting, .response_elements = waiting});
+
+    run_command("wifi sta wps start");
+    unsigned seconds = 0;
+    for (; seconds < 250 && wifi_intf_is_wps_running(); ++seconds) {
+        for (const machine::guest_status &guest : curious.stations()) {
+            machine::bytes request(guest.address.begin(), guest.address.end());
+            machine::append(request, curious.address());
+            machine::append(request, machine::bytes{0x88, 0x8E, 1, 0, 0, 5, 1, 1, 0, 5, 1});
+            curious.send(request);
+        }
+        board.run_for(1s);
+    }
+    EXPECT_GT(seconds, 120u);
+    EXPECT_LT(seconds, 250u);
+    EXPECT_EQ(wps_get_state(), WPS_STATE_TIMEOUT);
+}
+
 }  // namespace

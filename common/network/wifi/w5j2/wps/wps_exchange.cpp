@@ -10,6 +10,7 @@ namespace {
 
 constexpr unsigned start_patience_ms = 5'000, goodbye_patience_ms = 3'000;
 constexpr unsigned retry_limit = 3;
+constexpr unsigned registration_limit_ms = 120'000;
 
 class exchange {
 public:
@@ -21,7 +22,8 @@ public:
     wps_exchange_end run()
     {
         if (!socket_.is_open())
-            return wps_exchange_end::silent;
+            return wps_exchange_end::unserved;
+        loop_.add_timeout(registration_limit_ms, wps_registration_timeout, this);
         send(eapol_write(EAPOL_START, {}), start_patience_ms);
         loop_.run([this] {
             if (wps_user_abort())
@@ -45,6 +47,13 @@ private:
         loop_.add_timeout(patience_ms, tx_timer, this);
     }
 
+    // However talkative the registrar is.
+    static void wps_registration_timeout(void *self)
+    {
+        WIFI_LOG(LOG_INFO, "WPS Registration Timeout !\n");
+        static_cast<exchange *>(self)->finish(wps_exchange_end::unserved);
+    }
+
     static void tx_timer(void *self) { static_cast<exchange *>(self)->on_silence(); }
 
     void on_silence()
@@ -52,7 +61,7 @@ private:
         if (is_registered())
             finish(wps_exchange_end::registered);
         else if (++retries_ >= retry_limit)
-            finish(wps_exchange_end::silent);
+            finish(wps_exchange_end::unserved);
         else
             transmit(std::min(patience_ms_, start_patience_ms));
     }
@@ -67,10 +76,20 @@ private:
             return;
         if (eap[0] == EAP_FAILURE) {
             WIFI_LOG(LOG_INFO, "EAP_FAILURE received\n");
-            finish(is_registered() ? wps_exchange_end::registered : wps_exchange_end::refused);
+            finish(why_it_ended());
         } else if (eap[0] == EAP_REQUEST) {
             answer(eap);
         }
+    }
+
+    // Without message 2, the registrar hasn't looked at the password: it may serve the printer
+    // later.
+    wps_exchange_end why_it_ended() const
+    {
+        if (is_registered())
+            return wps_exchange_end::registered;
+        return transport_.session.state <= WPS_E_WAIT_M2 ? wps_exchange_end::unserved
+                                                         : wps_exchange_end::refused;
     }
 
     void answer(byte_span request)
@@ -96,7 +115,7 @@ private:
     wps_session &session_;
     const wifi_address registrar_;
     const unsigned patience_ms_;
-    wps_exchange_end end_ = wps_exchange_end::silent;
+    wps_exchange_end end_ = wps_exchange_end::unserved;
 
     event_loop loop_;
     l2_packet_t socket_{loop_, "dlan0", session_.exchange.enrollee_mac,

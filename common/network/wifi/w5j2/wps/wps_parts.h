@@ -32,7 +32,7 @@ wps_state_t wps_enrollee_start(const wps_method &method, const char *ssid);
 enum class wps_exchange_end : std::uint8_t {
     registered,
     refused,
-    silent,  // the registrar doesn't answer
+    unserved,  // the registrar doesn't answer, or can't serve the printer yet
     aborted,
 };
 // `patience_ms` is how long each message may take.

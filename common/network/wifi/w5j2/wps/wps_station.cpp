@@ -132,7 +132,7 @@ wps_exchange_end register_at(const w5j2_network &network, const wps_method &meth
                              unsigned patience)
 {
     if (!join(network))
-        return wps_exchange_end::silent;
+        return wps_exchange_end::unserved;
     w5j2_station station{};
     w5j2_current_driver().get_station(station);
     wps_session session{.device = &wps_party_defaults(),
@@ -160,7 +160,7 @@ wps_exchange_end try_pin_everywhere(const search &s, const networks &found)
         if (register_at(network, s.method, trial_patience_ms) == wps_exchange_end::registered)
             return wps_exchange_end::registered;
     }
-    return wps_exchange_end::silent;
+    return wps_exchange_end::unserved;
 }
 
 // Otherwise each later scan would tell the registrars that the printer waits for them.
@@ -171,19 +171,24 @@ void forget_elements()
     w5j2_current_driver().set_assoc_element(byte_span{no_wps});
 }
 
-wps_state_t find_registrar(const search &s)
+wps_state_t find_registrar(search s)
 {
     const std::uint32_t walk_s = s.method.is_button() ? button_walk_s : pin_walk_s;
     wps_begin_walk(walk_s);
     unsigned empty_rounds = 0;
     while (!wps_user_abort()) {
+        if (wps_was_asked_again()) {
+            WIFI_LOG(LOG_INFO, "Resetting PBC timer\n");
+            s.start = tx_time_get();
+            wps_begin_walk(walk_s);
+        }
         if (s.seconds() >= walk_s) {
             WIFI_LOG(LOG_INFO, "\nExit program for PBC walk time expired.\n");
             return WPS_STATE_TIMEOUT;
         }
         networks all = wps_user_scan(s);
         networks waiting = wps_wlan_filter_scan_results(s, all);
-        auto end = wps_exchange_end::silent;
+        auto end = wps_exchange_end::unserved;
         if (!waiting.empty()) {
             if (s.method.is_button() && !are_of_one_router(waiting)) {
                 WIFI_LOG(LOG_WARNING, "\nPBC Session Overlapped Detected !\n");
