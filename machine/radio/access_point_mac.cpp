@@ -325,7 +325,7 @@ void access_point_mac::transmit_data(station *to, frame_view ethernet, bool more
     if (has_own_key)
         to->keys.protect(mpdu, false);
     else if (!to || !settings_.security.has_handshake())
-        group_keys_.protect(mpdu, false);
+        group_keys_.protect(mpdu, is_eapol(ethernet));
     transmit(std::move(mpdu), settings_.has_11n ? data_rate : data_rate_without_11n);
 }
 

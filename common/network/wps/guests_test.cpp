@@ -131,12 +131,17 @@ protected:
     // What the phone has learnt.
     std::string registers(const std::string &pin, std::uint16_t password_id = WPS_PASSWORD_PIN)
     {
-        phone.register_at(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX) +
+        return registers(phone, pin, password_id);
+    }
+
+    std::string registers(wps_phone &guest, const std::string &pin, std::uint16_t password_id)
+    {
+        guest.register_at(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX) +
                               wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID),
                           pin, password_id);
-        bool has_ended = wait_until([&] { return phone.work(), phone.is_over; }, 5s);
-        return has_ended && phone.wsc->session.state == WPS_E_FINISHED
-                   ? phone.wsc->session.network.key
+        bool has_ended = wait_until([&] { return guest.work(), guest.is_over; }, 5s);
+        return has_ended && guest.wsc->session.state == WPS_E_FINISHED
+                   ? guest.wsc->session.network.key
                    : "";
     }
 
@@ -185,6 +190,31 @@ TEST_P(WpsGuests, learn_the_name_of_an_open_network)
     EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS, 5s));
 }
 
+// Only the W5J2's driver tells a WEP key.
+TEST_P(WpsGuests, learn_a_wep_key)
+{
+    if (std::string_view{GetParam().name} != "w5j2")
+        GTEST_SKIP();
+    run_command("wifi uap wep_key 2 abcde");
+    run_command("wifi uap wep_cur_key 2");
+    board.run_for(10s);
+    start();
+    registers("00000000", WPS_PASSWORD_BUTTON);
+    // The phone refuses such a network, but has deciphered it.
+    const wps_exchange &exchange = phone.wsc->session.exchange;
+    wps_parse_attr message, settings, network;
+    bytes storage;
+    ASSERT_EQ(wps_parse_msg(exchange.last_message, message), 0);
+    ASSERT_EQ(message.number(WPS_MSG_TYPE), WPS_M8);
+    ASSERT_EQ(wps_open_encrypted_settings(exchange, message[WPS_ENCR_SETTINGS], storage, settings),
+              0);
+    ASSERT_EQ(settings.credentials().size(), 1u);
+    ASSERT_EQ(wps_parse_msg(settings.credentials()[0], network), 0);
+    EXPECT_EQ(network.number(WPS_ENCR_TYPE), WPS_ENCR_WEP);
+    EXPECT_EQ(as_text(network[WPS_NETWORK_KEY]), "abcde");
+    EXPECT_EQ(network.number(WPS_NETWORK_KEY_INDEX), 3u);
+}
+
 // The second half is wrong. From message 6 a guest could compute the right one.
 TEST_P(WpsGuests, ends_the_pin_when_a_guest_could_know_it)
 {
@@ -192,6 +222,16 @@ TEST_P(WpsGuests, ends_the_pin_when_a_guest_could_know_it)
     EXPECT_EQ(registers("12340000"), "");
     EXPECT_TRUE(ends_with(WPS_STATE_FAILURE, 1s));
     EXPECT_EQ(registers("12345670"), "");
+}
+
+TEST_P(WpsGuests, admits_another_guest_when_the_first_has_gone)
+{
+    start();
+    phone.change = [](bytes &eap) { return type_of(eap) != WPS_M3; };
+    EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
+    board.run_for(15s);
+    wps_phone other{board.air(), 2};
+    EXPECT_EQ(registers(other, "00000000", WPS_PASSWORD_BUTTON), "printer-network");
 }
 
 TEST_P(WpsGuests, ignores_repeated_and_skipped_messages)

@@ -97,7 +97,7 @@ bool build_m8(wps_session &session, wps_message &message)
     credential.put_u16(WPS_AUTH_TYPE, auth_type);
     credential.put_u16(WPS_ENCR_TYPE, encr_type);
     if (!session.device->has_version2)
-        credential.put_u8(WPS_NETWORK_KEY_INDEX, 1);
+        credential.put_u8(WPS_NETWORK_KEY_INDEX, network.key_index);
     credential.put(WPS_NETWORK_KEY, as_byte_span(network.key));
     credential.put(WPS_MAC_ADDR, session.exchange.enrollee_mac);
 

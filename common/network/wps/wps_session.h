@@ -78,6 +78,7 @@ struct wps_device_data {
 struct wps_credential {
     std::string ssid, key;
     std::uint16_t auth_type = 0, encr_type = 0;
+    std::uint8_t key_index = 1;  // 1 to 4, for WEP
     std::array<std::uint8_t, 6> mac_addr{};
 };
 

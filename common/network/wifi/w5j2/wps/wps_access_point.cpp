@@ -44,6 +44,22 @@ bool can_admit_guests(const dlan_uap_bss_config_rec &config)
     return false;
 }
 
+wps_credential wep_cred_info(const dlan_uap_bss_config_rec &config)
+{
+    wps_credential network{.ssid = std::string{as_text(config.ssid.name())},
+                           .auth_type = config.auth_mode == 0 ? WPS_AUTH_OPEN : WPS_AUTH_SHARED,
+                           .encr_type = WPS_ENCR_WEP};
+    for (const auto &key : config.wep_keys) {
+        if (!key.is_default)
+            continue;
+        std::size_t length = std::min<std::size_t>(key.length, sizeof key.bytes);
+        network.key = as_text(byte_span{key.bytes}.first(length));
+        network.key_index = static_cast<std::uint8_t>(key.index + 1);
+        break;
+    }
+    return network;
+}
+
 // What a guest gets.
 wps_credential load_cred_info(const dlan_uap_bss_config_rec &config)
 {
@@ -58,6 +74,8 @@ wps_credential load_cred_info(const dlan_uap_bss_config_rec &config)
         std::uint16_t encr_type;
     } ciphers[] = {{UAP_TKIP, WPS_ENCR_TKIP}, {UAP_CCMP, WPS_ENCR_AES}};
 
+    if (config.protocol == UAP_WEP)
+        return wep_cred_info(config);
     wps_credential network{
         .ssid = std::string{as_text(config.ssid.name())},
         .key = {config.passphrase,
@@ -129,12 +147,14 @@ private:
         loop_.add_timeout(repeat_after_ms, tx_timer, this);
     }
 
-    // The frame may have been lost.
+    // The frame may have been lost, or the guest has gone. Then others may register.
     static void tx_timer(void *context)
     {
         auto &self = *static_cast<guest_registration *>(context);
         if (self.registrar_ && ++self.retries_ < retry_limit)
             self.transmit();
+        else
+            self.end_exchange();
     }
 
     void wps_eapol_rx(const wifi_address &source, byte_span eapol)
