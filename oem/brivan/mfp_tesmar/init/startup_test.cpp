@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "common/base/debug/console.h"
+#include "common/base/shell/tree.h"
 #include "common/settings/oid/oid_names.h"
 #include "testing/board_test.h"
 
@@ -18,6 +19,11 @@ test_board *board;
     std::uint32_t megabytes;
     bool has_oids = oid_get_uint32(OID_MEMORY_TOTAL_SIZE_IN_MBYTES, 0, &megabytes) == 0;
     std::fprintf(stderr, "%s\nOIDs: %s\n", board->take_console().c_str(), has_oids ? "yes" : "no");
+    // Of the utilities, which start late.
+    for (const char *command :
+         {"map list", "base64 cat", "os threads", "file_to_pipe", "zarch list"})
+        if (!cmd_find(command))
+            std::fprintf(stderr, "no command: %s\n", command);
     _exit(0);
 }
 
@@ -46,6 +52,7 @@ TEST(Startup, leaves_most_services_off_when_settings_cannot_be_kept)
 
 TEST(Startup, starts_all_services_when_settings_can_be_kept)
 {
-    EXPECT_EXIT(start_with_chip({0xC2, 0x20, 0x17, 0, 0}), testing::ExitedWithCode(0),
-                AllOf(Not(HasSubstr(complaint)), HasSubstr("OIDs: yes")));
+    EXPECT_EXIT(
+        start_with_chip({0xC2, 0x20, 0x17, 0, 0}), testing::ExitedWithCode(0),
+        AllOf(Not(HasSubstr(complaint)), HasSubstr("OIDs: yes"), Not(HasSubstr("no command"))));
 }
