@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "common/base/text/printable.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_log.h"
 
@@ -57,7 +58,7 @@ std::optional<std::uint8_t> cipher_of(std::uint16_t encr_type)
 
 int wps_store_network(const wps_credential &credential)
 {
-    WIFI_LOG(LOG_INFO, "WPS: cred, SSID %s len %d \n", credential.ssid.c_str(),
+    WIFI_LOG(LOG_INFO, "WPS: cred, SSID %s len %d \n", str_printable(credential.ssid).c_str(),
              static_cast<int>(credential.ssid.size()));
     WIFI_LOG(LOG_INFO, "WPS: cred, Authentication Type 0x%x \n", credential.auth_type);
     WIFI_LOG(LOG_INFO, "WPS: cred, Encryption Type 0x%x \n", credential.encr_type);

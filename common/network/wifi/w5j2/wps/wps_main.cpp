@@ -10,9 +10,8 @@ namespace {
 
 bool was_aborted = false;
 
-std::string_view text_of(int (*get)(const char **))
+std::string_view text_of(int (*get)(const char **), std::size_t longest = 32)
 {
-    constexpr std::size_t longest = 32;
     const char *text = "";
     return get(&text) == 0 ? std::string_view{text}.substr(0, longest) : "";
 }
@@ -46,7 +45,7 @@ const wps_device_data &wps_party_defaults()
     constexpr std::uint16_t push_button = 0x0080, open_or_wpa2 = 0x0021, none_or_aes = 0x0009;
     static wps_device_data device;
     device = {.device_name = text_of(wps_get_model_name),
-              .manufacturer = text_of(plat_get_manufacturer),
+              .manufacturer = text_of(plat_get_manufacturer, 64),
               .model_name = text_of(wps_get_model_name),
               .model_number = text_of(wps_get_model_number),
               .serial_number = text_of(plat_get_serial_number),

@@ -27,6 +27,10 @@ bool wps_user_abort();
 
 wps_state_t wps_enrollee_start(const wps_method &method, const char *ssid);
 
+// --- wps_scan_table.cpp
+
+void wps_print_networks(const std::vector<w5j2_network> &waiting, const wps_method &method);
+
 // --- wps_exchange.cpp: the station registers at the network that it has joined
 
 enum class wps_exchange_end : std::uint8_t {

@@ -1,6 +1,9 @@
 // wps_station.cpp: looks for a network whose registrar waits for somebody, and registers there.
 #include <algorithm>
+#include <optional>
+#include <utility>
 
+#include "common/base/text/printable.h"
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/wps/wps_parts.h"
 #include "common/network/wifi/wifi_log.h"
@@ -156,7 +159,7 @@ wps_exchange_end try_pin_everywhere(const search &s, const networks &found)
     for (const w5j2_network &network : found) {
         if (s.seconds() >= trial_limit_s || wps_user_abort())
             break;
-        WIFI_LOG(LOG_INFO, "\nTry SSID = [%s]\n\n", network.ssid.c_str());
+        WIFI_LOG(LOG_INFO, "\nTry SSID = [%s]\n\n", str_printable(network.ssid).c_str());
         if (register_at(network, s.method, trial_patience_ms) == wps_exchange_end::registered)
             return wps_exchange_end::registered;
     }
@@ -176,6 +179,7 @@ wps_state_t find_registrar(search s)
     const std::uint32_t walk_s = s.method.is_button() ? button_walk_s : pin_walk_s;
     wps_begin_walk(walk_s);
     unsigned empty_rounds = 0;
+    std::optional<std::size_t> shown;
     while (!wps_user_abort()) {
         if (wps_was_asked_again()) {
             WIFI_LOG(LOG_INFO, "Resetting PBC timer\n");
@@ -188,6 +192,8 @@ wps_state_t find_registrar(search s)
         }
         networks all = wps_user_scan(s);
         networks waiting = wps_wlan_filter_scan_results(s, all);
+        if (std::exchange(shown, waiting.size()) != waiting.size())
+            wps_print_networks(waiting, s.method);
         auto end = wps_exchange_end::unserved;
         if (!waiting.empty()) {
             if (s.method.is_button() && !are_of_one_router(waiting)) {
