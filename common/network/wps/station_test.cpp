@@ -138,6 +138,18 @@ TEST_P(WpsStation, waits_for_a_router_that_cannot_serve_it_yet)
     EXPECT_TRUE(ends_with(WPS_STATE_SUCCESS));
 }
 
+TEST_P(WpsStation, passes_over_a_router_that_waits_for_a_pin)
+{
+    machine::access_point_mac other{board.air(), {2, 0, 0, 0, 9, 9}, {}};
+    other.start({.name = "next door", .channel = 11});
+    machine::wps_registrar told{other, {"next door", "somebody-else"}};
+    told.tell_pin("12345670");
+    home.registrar().press_button();
+    run_command("wifi sta wps start");
+    ASSERT_TRUE(ends_with(WPS_STATE_SUCCESS));
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID), home.name);
+}
+
 TEST_P(WpsStation, returns_to_its_old_network_after_a_failure)
 {
     run_command("wifi sta ssid home");

@@ -276,9 +276,9 @@ void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_heade
     if (!wifi_has(elements.channel))
         return;
     if (vif.wps_running) {
-        if (!arvo_wps_is_pressed(elements.wps))
+        if (!arvo_wps_is_pressed(elements.wps) ||
+            !wps_note_registrar(vif, header.third, elements.wps))
             return;
-        wps_note_registrar(vif, header.third, elements.wps);
         vif.config.ssid_len = static_cast<std::uint8_t>(elements.ssid.size());
         std::ranges::copy(elements.ssid, vif.config.ssid);
     } else if (!std::ranges::equal(elements.ssid, vif.config.name()) ||

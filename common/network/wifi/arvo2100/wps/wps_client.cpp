@@ -48,6 +48,13 @@ std::uint16_t password_id()
     return client.mode == WPS_MODE_PBC ? WPS_PASSWORD_BUTTON : WPS_PASSWORD_PIN;
 }
 
+// A registrar that was told a PIN doesn't serve those who come for the button.
+bool may_serve(const wps_parse_attr &registrar)
+{
+    bool wants_button = registrar.number(WPS_DEV_PASSWORD_ID) == WPS_PASSWORD_BUTTON;
+    return !registrar.has(WPS_DEV_PASSWORD_ID) || wants_button == (client.mode == WPS_MODE_PBC);
+}
+
 void wpas_wps_timeout(void *vif, std::uintptr_t);
 void wpa_wps_done(void *vif, std::uintptr_t);
 
@@ -142,13 +149,13 @@ int wpas_wps_cancel(arvowifi_vif &vif)
 
 // --- for `wpa` and `station`
 
-void wps_note_registrar(arvowifi_vif &vif, const wifi_address &bssid, byte_span element)
+bool wps_note_registrar(arvowifi_vif &vif, const wifi_address &bssid, byte_span element)
 {
     constexpr std::size_t vendor_size = 4;
     wps_parse_attr attributes;
     if (element.size() < vendor_size ||
-        wps_parse_msg(element.subspan(vendor_size), attributes) != 0)
-        return;
+        wps_parse_msg(element.subspan(vendor_size), attributes) != 0 || !may_serve(attributes))
+        return false;
     if (vif.wps_found == 0)
         client.registrars.clear();
     auto known = std::ranges::find(client.registrars, bssid, &waiting_registrar::bssid);
@@ -163,6 +170,7 @@ void wps_note_registrar(arvowifi_vif &vif, const wifi_address &bssid, byte_span 
         };
         vif.wps_found += std::none_of(client.registrars.begin(), one, is_same);
     }
+    return true;
 }
 
 void wps_session_overlap(arvowifi_vif &vif)
