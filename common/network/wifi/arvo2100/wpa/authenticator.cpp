@@ -186,7 +186,8 @@ void wpa_receive(arvowifi_vif &vif, apsecd_sta &station, byte_span eapol)
         return;
     }
     if (!station.ptk || !eapol_mic_is_right(eapol, *station.ptk)) {
-        WIFI_LOG(LOG_INFO, "wpa_receive:MIC err(1)\n\r");
+        WIFI_LOG(LOG_INFO, frame->has(EAPOL_REQUEST) ? "wpa rx:MIC err(2)\n\r"
+                                                     : "wpa_receive:MIC err(1)\n\r");
         return;
     }
     WIFI_LOG(LOG_INFO, "wpa_receive: MIC OK\n\r");
@@ -210,5 +211,7 @@ void wpa_receive(arvowifi_vif &vif, apsecd_sta &station, byte_span eapol)
         station.oldest_awaited = station.last_counter + 1;
         station.group_state = APSECD_GROUP_DONE;
         apsecd_handshake_stop(vif, station);
+    } else if (!frame->has(EAPOL_PAIRWISE)) {
+        WIFI_LOG(LOG_INFO, "wpa_rx:groop 2 err\n\r");
     }
 }

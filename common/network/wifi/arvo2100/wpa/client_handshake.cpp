@@ -19,6 +19,8 @@ void reply(arvowifi_vif &vif, const eapol_message &message)
 void wpa_rx_m1(arvowifi_vif &vif, const eapol_message &message)
 {
     log_received(vif, "M1", message.frame.version());
+    if (vif.supplicant->handshake.suites.protocol == WIFI_PROTOCOL_RSN)
+        WIFI_LOG(LOG_INFO, "RSN: M1/4 key data\n\r");
     // Anybody can send this message, so a connection stays one.
     if (vif.supplicant->wpa_state < WPA_PAIRWISE_HANDSHAKE)
         vif.supplicant->wpa_state = WPA_PAIRWISE_HANDSHAKE;

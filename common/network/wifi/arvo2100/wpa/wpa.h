@@ -52,8 +52,8 @@ void wpa_eapol_sent(arvowifi_vif &vif);
 int arvowifi_wps_start_pbc(arvowifi_vif &vif);
 int arvowifi_wps_start_pin(arvowifi_vif &vif, const char *pin);
 int arvowifi_wps_cancel(arvowifi_vif &vif);
-// While WPS runs, a network's registrar waits for somebody. Returns whether that can be the printer,
-// and counts such routers in `vif.wps_found`.
+// While WPS runs, a network's registrar waits for somebody. Returns whether that can be the
+// printer, and counts such routers in `vif.wps_found`.
 bool wps_note_registrar(arvowifi_vif &vif, const wifi_address &bssid, byte_span wps_element);
 // Several routers wait, so nobody knows which one is the user's.
 void wps_session_overlap(arvowifi_vif &vif);

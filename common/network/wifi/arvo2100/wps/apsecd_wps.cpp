@@ -91,6 +91,8 @@ void end_mode(arvowifi_vif &vif, wps_state_t state)
     if (!is_selected(vif))
         return;
     arvowifi_eloop_cancel_timeout(wps_registrar_timeout, &vif);
+    if (vif.wps_pin_active && state == WPS_STATE_SUCCESS)
+        WIFI_LOG(LOG_INFO, "WPS: PIN completed internal Registrar\n");
     vif.wps_pbc_active = vif.wps_pin_active = false;
     wps_of(vif)->pin.clear();
     wps_registrar_selection_changed(vif);
