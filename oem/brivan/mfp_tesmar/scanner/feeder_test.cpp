@@ -1,0 +1,194 @@
+// feeder_test.cpp: the document feeder's levers, jams and pages.
+#include "common/scan/manager/scanman_obs.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/system/platform/platform.h"
+#include "common/system/power/pwr_schema.h"
+#include "oem/brivan/mfp_tesmar/scanner/mechanism_fixture.h"
+
+namespace {
+
+TEST_F(ScanMechanism, tells_what_the_feeders_levers_feel)
+{
+    using event_list = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
+    const auto expect_events = [this](const event_list &expected) {
+        board.scanner().touch_levers();
+        board.run_for(500ms);
+        EXPECT_EQ(events, expected);
+        events.clear();
+    };
+    machine::feeder &feeder = board.scanner().document_feeder();
+    events.clear();
+
+    feeder.load({white_page()});
+    expect_events({{ADF_EVENT_PAPER_PRESENT, 1}});
+    EXPECT_TRUE(adf_get_paper_present());
+    feeder.set_cover_open(true);
+    expect_events({{ADF_EVENT_COVER, 1}});
+    EXPECT_EQ(adf_get_error_flags(), adf_error_cover_open);
+    // With the cover open, the tray says nothing.
+    feeder.load({});
+    expect_events({});
+    EXPECT_FALSE(adf_get_paper_present());
+    feeder.set_cover_open(false);
+    expect_events({{ADF_EVENT_COVER, 0}});
+    EXPECT_EQ(adf_get_error_flags(), 0);
+}
+
+TEST_F(ScanMechanism, finds_paper_that_came_while_the_printer_slept)
+{
+    plat_vars_init();
+    pwr_mgr_start();
+    SysInitSetStage4();
+    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
+    board.run_for(1s);
+    ASSERT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), 0);
+    board.run_for(1s);
+    ASSERT_EQ(pwr_mgr_get_state(), pwr_mgr_low_e);
+
+    board.scanner().document_feeder().load({white_page()});
+    board.scanner().touch_levers();
+    board.run_for(1s);
+    EXPECT_FALSE(adf_get_paper_present());
+    pwr_mgr_request_state(pwr_mgr_full_wake);
+    board.run_for(1s);
+    EXPECT_TRUE(adf_get_paper_present());
+}
+
+// The documents are taken out while the motor pauses, and the cover is closed before it goes on.
+TEST_F(ScanMechanism, sees_no_jam_when_its_path_was_cleared_in_a_pause)
+{
+    machine::scan_mechanism &scanner = board.scanner();
+    scanner.document_feeder().load({white_page()});
+    scanner.touch_levers();
+    board.run_for(100ms);
+    events.clear();
+    bool is_cleared = false;
+    cancel_when = [&] {
+        if (!is_cleared && sensor.lines.size() >= 1000 && !scanner.moves()) {
+            is_cleared = true;
+            scanner.document_feeder().set_cover_open(true);
+            scanner.document_feeder().clear_path();
+            scanner.touch_levers();
+            scanner.close_cover_soon();
+        }
+        return std::ranges::count(events, std::pair{std::uint32_t{ADF_EVENT_COVER}, 0u}) != 0;
+    };
+    scan({.color = true, .source = SCAN_DOC_ADF, .rows = 4400, .rows_before_pause = 2000});
+    EXPECT_EQ(result, SCANERR_CANCELLED);
+    EXPECT_EQ(std::ranges::count(events, std::pair{std::uint32_t{ADF_EVENT_PAPER_JAM}, 1u}), 0);
+    EXPECT_EQ(adf_get_error_flags(), 0);
+}
+
+TEST_F(ScanMechanism, leaves_a_jammed_sheet_to_the_user)
+{
+    machine::feeder &feeder = board.scanner().document_feeder();
+    feeder.load({white_page()});
+    board.scanner().touch_levers();
+    board.run_for(100ms);
+    cancel_when = [&] {
+        if (sensor.lines.size() < 1000)
+            return false;
+        scanmech_force_failure(1);
+        return true;
+    };
+    scan({.color = true, .source = SCAN_DOC_ADF, .rows = 4400});
+    EXPECT_EQ(feeder.sheets_inside(), 1);
+    EXPECT_EQ(adf_get_error_flags(), adf_error_jam);
+}
+
+// A sheet that was never picked lies in the tray.
+TEST_F(ScanMechanism, forgets_a_jam_when_the_user_moves_the_documents)
+{
+    scanman.g_curr_state = SMSTATE_IDLE;
+    scanman_obs_set_status(SCANMAN_ADF_PAPER_JAM);
+    adf_error_set(adf_error_jam, true);
+    board.scanner().document_feeder().load({white_page()});
+    board.scanner().touch_levers();
+    board.run_for(1s);
+    EXPECT_EQ(adf_get_error_flags(), 0);
+    EXPECT_EQ(scanmanobs_get_status().status, SCANMAN_IDLE);
+}
+
+TEST_F(ScanMechanism, wakes_the_printer_to_take_a_sheet_back)
+{
+    plat_vars_init();
+    pwr_mgr_start();
+    SysInitSetStage4();
+    pwr_schema_set_wake_type(PWR_WAKE_TYPE_ALL);
+    scanman.g_curr_state = SMSTATE_IDLE;
+    machine::scan_mechanism &scanner = board.scanner();
+    scanner.document_feeder().set_cover_open(true);
+    scanner.touch_levers();
+    board.run_for(1s);
+    ASSERT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), 0);
+    board.run_for(1s);
+    scanner.document_feeder().set_cover_open(false);
+    scanner.touch_levers();
+    pwr_mgr_request_state(pwr_mgr_io_wake(1000));  // as for the network
+    EXPECT_TRUE(board.wait_until([&] { return scanner.moves(); }, 5s));
+}
+
+class FeederPages : public Pages {};
+
+TEST_P(FeederPages, pass_the_sensor_whole)
+{
+    board.scanner().document_feeder().load({white_page()});
+    board.scanner().touch_levers();
+    board.run_for(100ms);
+    events.clear();
+    scan(GetParam().wanted);
+    ASSERT_EQ(result, SCANERR_NONE);
+    // One sheet, although a pause takes its end back over the lever.
+    std::erase_if(events, [](const auto &each) { return each.first != ADF_EVENT_PAGE_POSITION; });
+    EXPECT_THAT(events, testing::ElementsAre(testing::Pair(ADF_EVENT_PAGE_POSITION, 1),
+                                             testing::Pair(ADF_EVENT_PAGE_POSITION, 0)));
+    EXPECT_NEAR(last_event_at, 6150, 15);  // 0.82 inch before the end, and 60 ms late
+    ASSERT_FALSE(sensor.lines.empty());
+    EXPECT_NEAR(sensor.lines.front(), 0, 3);
+    EXPECT_NEAR(sensor.lines.back(), 11 * inch, 4);
+    expect_even_rows();
+    EXPECT_EQ(board.scanner().document_feeder().sheets_delivered(), 1);
+    EXPECT_EQ(board.scanner().carriage_line(), 0);
+}
+
+constexpr scan_rectangle whole_sheet = {.x = 0, .y = 0, .width = 800, .height = 1100};
+INSTANTIATE_TEST_SUITE_P(
+    Scanner, FeederPages,
+    testing::Values(
+        page_case{"color_300",
+                  {.color = true, .area = whole_sheet, .source = SCAN_DOC_ADF, .rows = 4400}},
+        page_case{"grey_600",
+                  {.dpi = 600, .area = whole_sheet, .source = SCAN_DOC_ADF, .rows = 8800}},
+        page_case{"grey_600_paused",
+                  {.dpi = 600,
+                   .area = whole_sheet,
+                   .source = SCAN_DOC_ADF,
+                   .rows = 8800,
+                   .rows_before_pause = 4000}},
+        page_case{"color_300_paused_at_its_end",
+                  {.color = true,
+                   .area = whole_sheet,
+                   .source = SCAN_DOC_ADF,
+                   .rows = 4400,
+                   .rows_before_pause = 3850}},
+        page_case{"color_300_paused_before_its_end",
+                  {.color = true,
+                   .area = whole_sheet,
+                   .source = SCAN_DOC_ADF,
+                   .rows = 4400,
+                   .rows_before_pause = 3810}},
+        page_case{"color_300_held",
+                  {.color = true,
+                   .area = whole_sheet,
+                   .source = SCAN_DOC_ADF,
+                   .rows = 4400,
+                   .rows_before_hold = 2000}},
+        page_case{"color_300_paused",
+                  {.color = true,
+                   .area = whole_sheet,
+                   .source = SCAN_DOC_ADF,
+                   .rows = 4400,
+                   .rows_before_pause = 2000}}),
+    [](const auto &info) { return info.param.name; });
+
+}  // namespace
