@@ -22,9 +22,12 @@ find_package(PkgConfig REQUIRED)
 
 add_library(build_flags INTERFACE)
 target_include_directories(build_flags INTERFACE ${CMAKE_SOURCE_DIR})
+set(is_program $<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>)
+set(is_shared $<STREQUAL:$<TARGET_PROPERTY:TYPE>,SHARED_LIBRARY>)
 # Pointers into the program must fit the 32-bit registers of the hardware: no PIE.
-target_compile_options(build_flags INTERFACE -fno-pie -Wall -Wextra -Werror
+target_compile_options(build_flags INTERFACE $<$<NOT:${is_shared}>:-fno-pie> -Wall -Wextra -Werror
                        -Wno-missing-field-initializers)
+target_compile_options(build_flags INTERFACE $<${is_shared}:-fPIC>)
 # Reports name sources from the project's folder on. ccache may call the compiler with relative paths.
 file(RELATIVE_PATH way_to_sources ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
 target_compile_options(build_flags INTERFACE -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=
@@ -35,19 +38,19 @@ target_compile_options(build_flags INTERFACE -fno-omit-frame-pointer -fno-optimi
 target_compile_options(build_flags INTERFACE -fstack-clash-protection)
 # The same floating-point results, and so the same pixels, with every compiler and processor.
 target_compile_options(build_flags INTERFACE -ffp-contract=off)
-# Every test program holds much of the firmware, so the check build keeps line tables only, except
-# where describe_for_gdb() adds more. Without
-# -Og the sanitizers would guard, and describe, each access anew: that more than doubles the size.
+# The check build keeps line tables only, except where describe_for_gdb() adds more. Without -Og the
+# sanitizers would guard, and describe, each access anew: that more than doubles the size.
 target_compile_options(build_flags INTERFACE $<IF:$<BOOL:${PRINTER_TESTS}>,-g1,-gsplit-dwarf>)
 if(PRINTER_TESTS)
     string(APPEND CMAKE_CXX_FLAGS_DEBUG " -Og")
     target_link_options(build_flags INTERFACE LINKER:--compress-debug-sections=zlib)
 endif()
 # The table of library calls is read-only before the firmware starts.
-target_link_options(build_flags INTERFACE -no-pie LINKER:-z,relro,-z,now LINKER:--as-needed)
+target_link_options(build_flags INTERFACE LINKER:-z,relro,-z,now LINKER:--as-needed)
+target_link_options(build_flags INTERFACE $<${is_program}:-no-pie>)
 find_program(MOLD mold)
 if(MOLD)
-    target_link_options(build_flags INTERFACE -fuse-ld=mold)
+    target_link_options(build_flags INTERFACE $<${is_program}:-fuse-ld=mold>)
 endif()
 if(PRINTER_SANITIZE)
     set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-sanitize=null)
@@ -63,11 +66,22 @@ set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcT <TARGET> <LINK_FLAGS> <OBJECTS>")
 set(CMAKE_CXX_ARCHIVE_APPEND "<CMAKE_AR> qT <TARGET> <LINK_FLAGS> <OBJECTS>")
 set(CMAKE_CXX_ARCHIVE_FINISH "")
 
-add_library(firmware STATIC)
-target_link_libraries(firmware PUBLIC build_flags Threads::Threads)
-
-add_library(interpreter STATIC)
-target_link_libraries(interpreter PUBLIC build_flags)
+# All test programs share one copy of the firmware. The loader puts it where it was linked, so that its
+# pointers fit too; mold can't choose the place.
+function(add_layers name address)
+    if(PRINTER_TESTS)
+        add_library(${name} SHARED)
+        target_link_options(${name} PRIVATE -fuse-ld=lld LINKER:--image-base=${address},--apply-dynamic-relocs)
+        add_custom_command(TARGET ${name} POST_BUILD
+                           COMMAND python3 ${CMAKE_SOURCE_DIR}/cmake/fix_address.py $<TARGET_FILE:${name}>)
+    else()
+        add_library(${name} STATIC)
+    endif()
+    target_link_libraries(${name} PUBLIC build_flags)
+endfunction()
+add_layers(firmware 0x10000000)
+target_link_libraries(firmware PUBLIC Threads::Threads)
+add_layers(interpreter 0x08000000)
 
 # In test builds, gdb sees the variables of the kernel, from which scripts/gdb.py lists the threads, and
 # those of the folders in PRINTER_DEBUG, which aren't optimised either.
@@ -132,6 +146,7 @@ function(add_module_test)
     describe_for_gdb(${name}_test ${arg_SOURCES})
     target_link_libraries(${name}_test PRIVATE ${arg_LIBRARIES})
     target_precompile_headers(${name}_test REUSE_FROM test_headers)
+    set_target_properties(${name}_test PROPERTIES LINK_DEPENDS_NO_SHARED ON)
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
                          NO_PRETTY_VALUES PROPERTIES TIMEOUT 120)
 endfunction()

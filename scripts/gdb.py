@@ -12,6 +12,8 @@ import gdb
 
 MOST_FRAMES = 30
 
+gdb.execute("set breakpoint pending on")  # test programs load the firmware as a library
+
 
 def frames(pointer):
     """Yield the return addresses of a chain of frame pointers."""

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <link.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <vector>
@@ -16,8 +17,6 @@
 #include <sanitizer/lsan_interface.h>
 #endif
 
-extern "C" const char __executable_start, end;  // the linker's: the bounds of the program's image
-
 namespace machine {
 namespace {
 
@@ -25,7 +24,17 @@ constexpr std::size_t page = 4096;
 constexpr std::size_t smallest_stack = 512 * 1024;  // the host's libraries need that much
 constexpr std::uintptr_t stacks_end = 0x7FFF8000;
 
+struct range {
+    std::uintptr_t from = 0, to = 0;
+
+    bool holds(std::uintptr_t address, std::size_t size) const
+    {
+        return address >= from && address <= to && size <= to - address;
+    }
+};
+
 struct {
+    range image;  // of the program
     std::span<std::byte> ram;
     std::uintptr_t next_stack = 0;
     std::vector<std::span<std::byte>> free_stacks;
@@ -42,6 +51,20 @@ std::byte *map(std::uintptr_t address, std::size_t size, int file)
         std::exit(2);
     }
     return static_cast<std::byte *>(place);
+}
+
+// The tests have the firmware in a library of its own, above the program.
+int add_to_image(dl_phdr_info *object, std::size_t, void *)
+{
+    for (const auto &segment : std::span{object->dlpi_phdr, object->dlpi_phnum}) {
+        std::uintptr_t start = object->dlpi_addr + segment.p_vaddr;
+        if (segment.p_type != PT_LOAD || start >= ram_base)
+            continue;
+        auto &[from, to] = memory.image;
+        from = from == 0 ? start : std::min(from, start);
+        to = std::max(to, start + segment.p_memsz);
+    }
+    return 0;
 }
 
 int make_fill_file()
@@ -71,6 +94,7 @@ void refill(std::span<std::byte> stack)
 
 void fit_ram(std::uint32_t size)
 {
+    dl_iterate_phdr(add_to_image, nullptr);
     memory.ram = {map(ram_base, size, -1), size};
     memory.next_stack = ram_base + size + page;
     memory.fill_file = make_fill_file();
@@ -119,12 +143,8 @@ void give_stack_back(std::span<std::byte> stack)
 
 bool is_memory(std::uint32_t address, std::uint32_t size)
 {
-    auto inside = [&](std::uintptr_t from, std::uintptr_t to) {
-        return address >= from && address <= to && size <= to - address;
-    };
-    return inside(ram_base, memory.next_stack) ||
-           inside(reinterpret_cast<std::uintptr_t>(&__executable_start),
-                  reinterpret_cast<std::uintptr_t>(&end));
+    return range{ram_base, memory.next_stack}.holds(address, size) ||
+           memory.image.holds(address, size);
 }
 
 }  // namespace machine

@@ -1,6 +1,6 @@
 // memory.h: the board's RAM and the stacks of its threads, at places that fit a 32-bit register.
 //
-//   0x00400000  the program's image: code, constants, static data
+//   0x00400000  the program's image: code, constants, static data (in tests also that of libraries)
 //   0x60000000  RAM, as much as the boot words say
 //   after it    the stacks
 //   0x7FFF8000  the end: the address sanitizer claims what follows

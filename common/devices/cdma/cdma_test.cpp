@@ -235,7 +235,7 @@ TEST_F(Cdma, reports_an_address_where_nothing_answers)
 {
     cdma_handle_t channel = open(memory_copy);
     const cdma_descriptor_t from_nowhere = {
-        .source = 0x10000000, .destination = bus_address(target), .control = 64 << 16 | 0x3A00};
+        .source = 0x50000000, .destination = bus_address(target), .control = 64 << 16 | 0x3A00};
     EXPECT_EQ(CdmaDescriptorTransfer(channel, &from_nowhere, count, &completions), 0);
     board.run_for(1ms);
     EXPECT_EQ(completions, 1);
