@@ -95,11 +95,33 @@ bool take_oldest(std::array<char, longest_text> &text)
     return true;
 }
 
+bool has_texts()
+{
+    mutex_guard guard{msg.texts_lock};
+    return std::ranges::any_of(msg.texts,
+                               [](const waiting_text &each) { return each.number != 0; });
+}
+
+// What stays on the display for a while, although the next state follows at once.
+bool is_held(panel_word state)
+{
+    constexpr panel_word held[] = {word_file_aborted, word_user_id_password_err, word_file_oversize,
+                                   word_send_file_failed, word_scanner_error_14};
+    return std::ranges::find(held, state) != std::end(held);
+}
+
+// The texts behind a held one wait until it has been shown.
 void apply_texts()
 {
     std::array<char, longest_text> text;
-    while (take_oldest(text))
+    while (take_oldest(text)) {
         status_text_apply(text.data());
+        if (is_held(panel_last_status_get().sts)) {
+            if (has_texts())
+                tx_event_flags_set(msg.events, text_arrived, TX_OR);
+            return;
+        }
+    }
 }
 
 // --- paper that was put in or taken out
@@ -233,10 +255,8 @@ void sts_dispatch(const ui_status_rec &status)
 // Leaves a message on the display for 3 s, or until a key is pressed.
 void notify_delay(const ui_status_rec &status)
 {
-    constexpr panel_word held[] = {word_file_aborted, word_user_id_password_err, word_file_oversize,
-                                   word_send_file_failed, word_scanner_error_14};
     bool passes = status.msgT == MSG_TRANSITORY;
-    if (!passes && std::ranges::find(held, status.sts) == std::end(held))
+    if (!passes && !is_held(status.sts))
         return;
     msg.key_ends_hold = false;
     msg.holds = true;
@@ -350,9 +370,13 @@ void ui_status_msg_listener(const char *text)
     {
         mutex_guard guard{msg.texts_lock};
         std::string_view module = ui_sys_param_find(text, "module");
-        // A page count comes beside the copier's status, and doesn't replace it.
-        if (std::string_view state = ui_sys_param_find(text, "state"); state == "copy_page_count")
+        // A page count comes beside the copier's status, and doesn't replace it. Nor does the next
+        // state replace one that the user has to see.
+        std::string_view state = ui_sys_param_find(text, "state");
+        if (state == "copy_page_count")
             module = state;
+        else if (is_held(status_word_index(state)))
+            module = "held";
         waiting_text *place = find_place(module);
         if (!place)
             return;
