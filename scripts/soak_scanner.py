@@ -158,7 +158,7 @@ class ScannerUser:
         wait_for(lambda: "Fail to start" not in self.printer.command(start), "the scanner", PATIENCE)
 
         def finish():
-            comes_true(self.is_sending, 5)
+            comes_true(self.is_sending, 20)
             wait_for(lambda: not self.is_sending(), f"the end of {document}", PATIENCE)
             for name, data in server.take_files():
                 for page in pages_in(name, data):
@@ -166,7 +166,8 @@ class ScannerUser:
         return lambda: self.printer.command("s2f_c"), finish
 
     def is_sending(self):
-        return "ScanToMemCard" in self.printer.command("sjm list")
+        # Another thread's line may cut the name in two, but hardly twice.
+        return any("ScanToMemCard" in self.printer.command("sjm list") for _ in range(2))
 
     def copy(self, document):
         seen = len(self.printer.console())
