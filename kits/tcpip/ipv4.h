@@ -18,8 +18,7 @@
 // Gives an open interface its address.
 int tfFinishOpenInterface(tm_interface *interface, std::uint32_t address, std::uint32_t mask);
 // Removes address and gateway. Connections wait for the address to come back, as after a cable was
-// pulled. They are aborted when the interface gets another one. TM_ENOENT without
-// one.
+// pulled, and are aborted when the interface gets another one. TM_ENOENT without an address.
 int tfUnConfigInterface(tm_interface *interface);
 // TM_ENETDOWN without an address.
 int tfGetIpAddress(const tm_interface *interface, std::uint32_t *address);

@@ -18,38 +18,39 @@ constexpr wifi_word wep_auth_modes[] = {{"open", 0}, {"shared", 1}, {"auto", 2}}
 constexpr wifi_word enc_modes[] = {{"tkip", 0}, {"aes", 1}, {"both", 2}, {"ccmp", 1}};
 constexpr wifi_word comm_modes[] = {{"infrastructure", 2}, {"adhoc", 1}};
 constexpr wifi_word filter_modes[] = {{"disable", 0}, {"whitelist", 1}, {"blacklist", 2}};
-void show_word(std::span<const wifi_word> words, std::uint8_t value)
-{
-    if (const char *text = wifi_cmd_word(words, value))
-        cmd_append_result("%s", text);
-    else
-        cmd_append_result("error (%d)", value);
-}
 
 // Shows the setting, after storing the given word.
-template <wifi_number number, const auto &words>
-int run_word(int argc, char **argv)
+template <typename Load, typename Store>
+int run_words(std::span<const wifi_word> words, int argc, char **argv, Load load, Store store)
 {
-    std::uint8_t iface = wifi_cmd_iface(argv[0]);
     auto value = argc == 2 ? wifi_cmd_value(words, argv[1]) : std::nullopt;
     if (argc > 2 || (argc == 2 && !value))
         return CMD_USAGE_ERROR;
+    std::uint8_t iface = wifi_cmd_iface(argv[0]);
     if (value)
-        wifi_intf_set_var(iface, number, *value);
-    show_word(words, wifi_intf_get_var(iface, number));
+        store(iface, *value);
+    const std::uint8_t now = load(iface);
+    if (const char *text = wifi_cmd_word(words, now))
+        cmd_append_result("%s", text);
+    else
+        cmd_append_result("error (%d)", now);
     return CMD_OK;
+}
+
+template <wifi_number number, const auto &words>
+int run_word(int argc, char **argv)
+{
+    return run_words(
+        words, argc, argv, [](std::uint8_t iface) { return wifi_intf_get_var(iface, number); },
+        [](std::uint8_t iface, std::uint8_t value) { wifi_intf_set_var(iface, number, value); });
 }
 
 int run_mac_filter_mode(int argc, char **argv)
 {
-    std::uint8_t iface = wifi_cmd_iface(argv[0]);
-    auto value = argc == 2 ? wifi_cmd_value(filter_modes, argv[1]) : std::nullopt;
-    if (argc > 2 || (argc == 2 && !value))
-        return CMD_USAGE_ERROR;
-    if (value)
-        wifi_intf_set_var_mac_filter_mode(iface, *value);
-    show_word(filter_modes, wifi_intf_get_info(iface).mac_filter_mode);
-    return CMD_OK;
+    return run_words(
+        filter_modes, argc, argv,
+        [](std::uint8_t iface) { return wifi_intf_get_info(iface).mac_filter_mode; },
+        wifi_intf_set_var_mac_filter_mode);
 }
 
 // --- texts and keys. Secrets are never shown.
@@ -183,8 +184,8 @@ constexpr char enc_help[] = "Set (or view) the wpa encryption mode";
 constexpr char enc_notes[] = "both means tkip and aes. aes may also be known as ccmp";
 constexpr char filter_usage[] = "[disable|whitelist|blacklist]";
 
-// The same commands for the station and for the printer's own network, under "wifi sta ", "wifi uap
-// " and "wifi uap_pri0_".
+// Where a command exists: for the station, for the printer's own network, for its second
+// configuration. See `prefixes`.
 enum forms : std::uint8_t { sta = 1, uap = 2, pri0 = 4, every = 7, access_points = 6 };
 struct intf_command {
     forms where;
