@@ -27,7 +27,6 @@ set(is_shared $<STREQUAL:$<TARGET_PROPERTY:TYPE>,SHARED_LIBRARY>)
 # Pointers into the program must fit the 32-bit registers of the hardware: no PIE.
 target_compile_options(build_flags INTERFACE $<$<NOT:${is_shared}>:-fno-pie> -Wall -Wextra -Werror
                        -Wno-missing-field-initializers)
-target_compile_options(build_flags INTERFACE $<${is_shared}:-fPIC>)
 # Reports name sources from the project's folder on. ccache may call the compiler with relative paths.
 file(RELATIVE_PATH way_to_sources ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
 target_compile_options(build_flags INTERFACE -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=
