@@ -84,8 +84,12 @@ std::string soap_copy_markup(const xml_element_t &element)
     add("xmlns", element.name_space);
     for (std::size_t i = 0; i < element.attributes.size(); ++i) {
         const xml_element_t::item &attribute = element.attributes[i];
-        std::string prefix = attribute.name_space.empty() ? "" : 'a' + std::to_string(i);
-        if (!prefix.empty())
+        // The namespace of xml:lang has a prefix of its own, and may get no other.
+        bool is_xml = attribute.name_space == "http://www.w3.org/XML/1998/namespace";
+        std::string prefix = attribute.name_space.empty() ? ""
+                             : is_xml                     ? "xml"
+                                                          : 'a' + std::to_string(i);
+        if (!prefix.empty() && !is_xml)
             add("xmlns:" + prefix, attribute.name_space);
         add(prefix.empty() ? attribute.local : prefix + ':' + attribute.local, attribute.value);
     }
