@@ -27,25 +27,26 @@ scan() {
         fail "no page from $*"
 }
 
-# expect_pixel X Y COLOUR : of the page, which may differ a little
-expect_pixel() {
+# expect_colour X Y COLOUR : around there on the page, where single pixels are noisy
+expect_colour() {
     /usr/bin/python3 - "$@" <<'END' || fail "wrong colour at $1, $2"
 import sys
 from PIL import Image
 x, y, *wanted = map(int, sys.argv[1:])
-found = Image.open("page.pnm").convert("RGB").getpixel((x, y))
+around = Image.open("page.pnm").convert("RGB").crop((x - 4, y - 4, x + 5, y + 5))
+found = around.resize((1, 1), Image.BOX).getpixel((0, 0))
 sys.exit(any(abs(a - b) > 12 for a, b in zip(found, wanted)) and f"{found} instead of {wanted}")
 END
 }
 
 for device in e0:Plain e1:Secure; do
     scan $device Color 300
-    expect_pixel 500 8 255 0 0
-    expect_pixel 500 24 0 255 0
-    expect_pixel 500 40 0 0 255
-    expect_pixel 500 1000 255 255 255
+    expect_colour 500 8 255 0 0
+    expect_colour 500 24 0 255 0
+    expect_colour 500 40 0 0 255
+    expect_colour 500 1000 255 255 255
     scan $device Gray 75
-    expect_pixel 100 200 255 255 255
+    expect_colour 100 200 255 255 255
 done
 
 # For Windows, the scanner itself puts blue first, so this page comes from its glass.
@@ -53,7 +54,7 @@ done
 order glass "$work/red.png"
 echo "scan config none" >"$PRINTER_STATE/keyboard"
 scan w2:Windows Color 150
-expect_pixel 300 300 255 0 0
+expect_colour 300 300 255 0 0
 echo "scan config fakescan" >"$PRINTER_STATE/keyboard"
 
 # Whoever comes second waits a moment, and gets a page too.
