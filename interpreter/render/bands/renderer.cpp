@@ -259,12 +259,13 @@ void DLrenderContext::select()
     selected.inkRop = solid ? ropWithPattern(inkRop, *solid) : inkRop;
     selected.clipBox = clip ? band.box & clip->box : band.box;
     selected.isClipMasked = clip && clip->mask;
-    selected.isPatternMasked = !is_pattern_opaque && fill.hasMask();
     selected.isSourceOpaque = mode & SourceOpaquePatternTransparent;
 
-    // A plain white fill is a pattern that is transparent all over. An opaque glyph still paints.
+    // A plain white fill is a pattern that is transparent all over. Of an opaque glyph, only the
+    // white around it is painted then.
     bool is_fill_transparent = !is_pattern_opaque && mode != TransparentMask && !fill.paintsInk() &&
                                inkRop != ROP_ALL_ONES;
+    selected.isPatternMasked = is_fill_transparent || (!is_pattern_opaque && fill.hasMask());
     bool changes_pixels = selected.inkRop != ROP_DESTINATION;
     selected.drawsShapes = changes_pixels && !is_fill_transparent;
     selected.drawsCharacters = changes_pixels && (!is_fill_transparent || selected.isSourceOpaque);

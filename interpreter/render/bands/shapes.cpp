@@ -67,7 +67,9 @@ const std::uint32_t *DLrenderContext::writeMask(int y, const DLspan &span,
         narrowing = selected.isSourceOpaque ? d & (p | ~s) : d & p & s;
     if (!coverage)
         narrowing = ropWithSource(narrowing, true);
-    const std::uint32_t *pattern = selected.isPatternMasked ? fill.maskRow(y, span) : nullptr;
+    if (!fill.hasMask())
+        narrowing = ropWithPattern(narrowing, false);
+    const std::uint32_t *pattern = ropUsesPattern(narrowing) ? fill.maskRow(y, span) : nullptr;
     ROPtable[narrowing].ropBlit(mask, coverage, pattern, nullptr, words);
     return mask;
 }

@@ -135,14 +135,13 @@ public:
     }
     DLresult DrawCharacter(RefPtr<DLchar> glyph, int left, int top) override
     {
-        // A glyph whose bits don't matter is a rectangle.
-        if (is_white_and_transparent() && (!is_source_opaque() || (rop >> 4 & 3) == rop >> 6))
-            return DL_SUCCESS;
         DLbox box = DLbox::ofSize(left, top, glyph->width, glyph->height);
         picture bits = picture_of(box, glyph->bits, glyph->widthBytes, 1);
         for_pixels(box, [&](int x, int y) {
             bool ink = bits.at(x, y);
-            paint(x, y, ink * full, ink ? pattern_lets_through(x, y) : is_source_opaque(), ink);
+            bool shows = ink ? !is_white_and_transparent() && pattern_lets_through(x, y)
+                             : is_source_opaque();
+            paint(x, y, ink * full, shows, ink);
         });
         return DL_SUCCESS;
     }
