@@ -223,7 +223,7 @@ void PDItransparent(bool sourceOpaque, bool patternOpaque)
     DBGprint(DBGPDI1, PDI1_TRACE_STATE, "PDItransparent(%d, %d)\n", sourceOpaque, patternOpaque);
     draw_pending();
     // A pattern is built differently for each mode.
-    bool pattern_changes = patternOpaque != PDI1.patternOpaque;
+    bool pattern_changes = patternOpaque != PDI1.patternOpaque || sourceOpaque != PDI1.sourceOpaque;
     PDI1.sourceOpaque = sourceOpaque;
     PDI1.patternOpaque = patternOpaque;
     if (PDIRsettransparency(sourceOpaque, patternOpaque) != DL_SUCCESS || pattern_changes)

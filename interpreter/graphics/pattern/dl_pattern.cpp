@@ -19,5 +19,8 @@ RefPtr<DLpatternDesc> CreatePatternXL(PDIipoint size, bool maskOnly)
 
 bool PDI1maskSuffices()
 {
-    return COLORFORMAT_BPC(pPDIstate->CurrentDevice.dlColorFormat) == 1 && !PDI1.patternOpaque;
+    // An opaque source is also painted where the mask is clear, and an operation may combine it
+    // with the pattern's white there.
+    return COLORFORMAT_BPC(pPDIstate->CurrentDevice.dlColorFormat) == 1 && !PDI1.patternOpaque &&
+           !PDI1.sourceOpaque;
 }

@@ -160,6 +160,57 @@ TEST(Raster, runs_along_the_width_of_the_paper_in_landscape_unless_told_otherwis
     EXPECT_EQ(picture_of(page, {marks.x0, marks.y0}, 8), "#### #");
 }
 
+constexpr PDIipoint first_field{650, 500};  // where `to_corner` leads in units of a dot
+
+// Each operation gets a field of 8 by 2 dots. The left half was black before, every second pair of
+// columns is black in the pattern, and the upper row in the raster.
+job all_logical_operations(int source_opaque, int pattern_opaque)
+{
+    auto command = [](const char *start, int value, char letter) {
+        return job(start + std::to_string(value) + letter);
+    };
+    job commands = "^&u600D^*t600R^*r8S" + to_corner + "^*p0R" +
+                   with_data("^*c1g", {20, 0, 1, 0, 0, 1, 0, 8, 2, 88, 2, 88, 0xcc}) + "^*v4T";
+    for (int operation = 0; operation < 256; ++operation) {
+        if (operation > 0)
+            commands = commands + (operation % 64 ? "^*p+8x-2Y" : "^*p600X");
+        commands = commands + "^*v1n1o0t^*l252O^*c4a2b0P^*v4T" +
+                   command("^*v", source_opaque, 'N') + command("^*v", pattern_opaque, 'O') +
+                   command("^*l", operation, 'O') + start + row({0xff}) + row({0}) + "^*rB";
+    }
+    return commands;
+}
+
+// 1 is white, in the operands and in the operation's table.
+bool combined(int operation, bool source_opaque, bool pattern_opaque, bool page, bool source,
+              bool pattern)
+{
+    bool is_transparent = source ? !source_opaque : pattern && !pattern_opaque;
+    return is_transparent ? page : operation >> (4 * pattern + 2 * source + page) & 1;
+}
+
+TEST(Raster, is_combined_with_page_and_pattern_by_every_logical_operation)
+{
+    for (const char *model : {"G1", "G2"})
+        for (int mode = 0; mode < 4; ++mode) {
+            bool source_opaque = mode & 1, pattern_opaque = mode & 2;
+            interpreter_run run =
+                print(on_a_page(all_logical_operations(source_opaque, pattern_opaque)),
+                      "@PJL SET RENDERMODEL=" + std::string(model) + "\n");
+            drawn_page page{run.pages.at(0)};
+            for (int i = 0; i < 256 * 16; ++i) {
+                int operation = i / 16, x = i % 8, y = i / 8 % 2;
+                bool is_white =
+                    combined(operation, source_opaque, pattern_opaque, x >= 4, y == 1, x % 4 >= 2);
+                ASSERT_EQ(page.ink(first_field.x + operation % 64 * 8 + x,
+                                   first_field.y + operation / 64 * 2 + y),
+                          !is_white)
+                    << model << ", mode " << mode << ", operation " << operation << ", dot " << x
+                    << "," << y;
+            }
+        }
+}
+
 TEST(Raster, without_a_size_is_fitted_to_the_page)
 {
     PDIibox marks = page_of("^*r2s1t3A" + row({0xc0})).marks().value();
