@@ -122,8 +122,8 @@ DLresult DLbuildContext::recordObject(DLopcode opcode, RefPtr<T> object, const F
 
 std::uint32_t DLbuildContext::totalBytes() const
 {
-    return blockBytes + patches.count * sizeof(DLpatchSource) + patches.uncompressedBytes +
-           patches.compressedBytes;
+    return blockBytes + glyphBytes + patches.count * sizeof(DLpatchSource) +
+           patches.uncompressedBytes + patches.compressedBytes;
 }
 
 DLresult DLbuildContext::checkBudget() const
@@ -266,6 +266,12 @@ DLresult DLbuildContext::DrawCharacter(RefPtr<DLchar> glyph, int x, int y)
 {
     trace_entry("DrawCharacter(%p,%d,%d)", static_cast<void *>(glyph.get()), x, y);
     return recordObject(DLOP_DRAW_CHARACTER, std::move(glyph), DLpointEntry{narrow(x), narrow(y)});
+}
+
+DLresult DLbuildContext::countGlyph(const DLchar &glyph)
+{
+    glyphBytes += sizeof glyph + std::uint32_t{glyph.widthBytes} * glyph.height;
+    return checkBudget();
 }
 
 DLresult DLbuildContext::DrawRectangle(int x1, int y1, int x2, int y2)

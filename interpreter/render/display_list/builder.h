@@ -57,6 +57,10 @@ public:
     DLresult DLBuildOptimizeRectangle(const DLbox &box, bool fillChanges);
     DLresult DLBuildOptimizeTrapezon(const DLtrapezon &trapezon);
 
+    // For a glyph that has just been drawn, and that only display lists hold: it counts like the
+    // list's own bytes. Answers as a recording operation does.
+    DLresult countGlyph(const DLchar &glyph);
+
     // The band couldn't be rendered in advance: it may grow by half before it asks again.
     void postponeOverflow();
 
@@ -103,6 +107,7 @@ private:
     std::uint32_t budget;
 
     std::uint32_t blockBytes = 0;
+    std::uint32_t glyphBytes = 0;
     struct {
         std::uint32_t count;
         std::uint32_t uncompressedBytes;

@@ -297,10 +297,13 @@ DLresult DLpageContext::DrawCharacter(RefPtr<DLchar> glyph, int x, int y)
         return DL_SUCCESS;
     DLbox box = visible(DLbox::ofSize(x, y, glyph->width, glyph->height));
     bool is_source_opaque = transparency & SourceOpaquePatternTransparent;
+    bool is_cached = glyph->refCount > 1;
     return drawInBands(bandsOf(box), [&](DLpageBand &band) {
         DLPageBandColorSummary(band, is_source_opaque ? rop : shape_rop(rop));
         DLresult result = UpdateBandState(band);
-        return failed(result) ? result : band.context->DrawCharacter(glyph, x, y);
+        if (!failed(result))
+            result = band.context->DrawCharacter(glyph, x, y);
+        return is_cached || failed(result) ? result : band.context->countGlyph(*glyph);
     });
 }
 

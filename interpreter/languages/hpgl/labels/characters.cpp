@@ -155,6 +155,18 @@ void draw_glyph(const PDIglyph &glyph, PDIipoint origin)
         GLpainted(PDIchar2page(pPDIstate, origin, glyph));
 }
 
+// The page shares the bitmaps of the font store's cache.
+void draw_cached(PDIfoundChar found, PDIipoint origin)
+{
+    if (!found.record || !found.record->hasInk())
+        return;
+    if (found.glyph.kind != GLYPH_BITMAP)
+        return draw_glyph(found.glyph, origin);
+    DLresult result =
+        PDIdrawClippedChar(pPDIstate, std::move(found.record), origin + found.glyph.offset);
+    GLpainted(result == DL_SUCCESS || result == DL_UNCHANGED ? PDI_OK : PDI_LIMCHEK);
+}
+
 bool fill_pcl_character(int code, PDIipoint origin, int pen, const GLpaint &fill)
 {
     if (fill.isHatching())
@@ -163,9 +175,10 @@ bool fill_pcl_character(int code, PDIipoint origin, int pen, const GLpaint &fill
         return true;
     if (GLfont.imageChars) {
         std::optional<PDIfoundChar> found = PDI1findchar(code);
-        if (found && found->record)
-            draw_glyph(found->glyph, origin);
-        if (found || !PDIf->scalable)
+        bool is_found = found.has_value();
+        if (is_found)
+            draw_cached(*std::move(found), origin);
+        if (is_found || !PDIf->scalable)
             return true;
     }
     FRSchar character;

@@ -55,6 +55,18 @@ TEST(HpglLabels, lose_nothing_of_a_long_line)
         {{"5000 codes", plot("LB" + repeated(5000, "\001") + "end$"), plot("LBend$")}});
 }
 
+TEST(HpglLabels, take_little_memory_however_many_there_are)
+{
+    const interpreter_settings little_memory{.pool_size = 3000 << 10};
+    const job line = "PA1016,5000;LBabcdefghij$";
+    for (const char *style : {"", "SI.7,1;", "DI1,1;"}) {
+        SCOPED_TRACE(style);
+        const job font = "SD1,277,2,1,4,60,7,4148;" + job(style);
+        expect_same_pages(print(plot(font + repeated(60, line)), "", little_memory),
+                          print(plot(font + line)));
+    }
+}
+
 TEST(HpglLabels, look_like_pcl_text_in_a_pcl_font)
 {
     const job start = "^*p300x600Y", times = "SD1,277,2,1,4,24,7,4101;";
