@@ -98,7 +98,8 @@ TEST(HpglLines, have_the_width_of_their_pen)
     const struct {
         const char *commands;
         int dots;
-    } cases[] = {{"", 9}, {"PW0;", 1}, {"PW2.54;", 62}, {"PW2.54,2;", 9}, {"WU1;PW1;", 79}};
+    } cases[] = {{"", 9},          {"PW0;", 1}, {"PW2.54;", 62},   {"PW2.54,2;", 9},
+                 {"WU1;PW1;", 79}, {"WU1;", 8}, {"PW5;WU1;WU;", 9}};
     for (auto [commands, dots] : cases)
         EXPECT_NEAR(ink_of(plot(job(commands) + "PD3000,1016;")).height, dots, 1) << commands;
     expect_boxes(

@@ -232,6 +232,7 @@ GLresult pen_width(const GLparams &params)
     return GL_OK;
 }
 
+// The pens' widths mean nothing in the new unit, so all pens get its default.
 GLresult GLsetWidthUnits(const GLparams &params)
 {
     int relative = params.integer(0);
@@ -241,6 +242,7 @@ GLresult GLsetWidthUnits(const GLparams &params)
         GLstrokePath();
         GL2data.penWidthRelative = relative;
         GL2data.penWidth = default_width();
+        GLsetPenWidths(GL2data.penWidth, 0, HPgetPalSize() - 1);
     }
     return GL_OK;
 }
