@@ -222,8 +222,9 @@ void PDItransparent(bool sourceOpaque, bool patternOpaque)
 {
     DBGprint(DBGPDI1, PDI1_TRACE_STATE, "PDItransparent(%d, %d)\n", sourceOpaque, patternOpaque);
     draw_pending();
-    // A pattern is built differently for each mode.
-    bool pattern_changes = patternOpaque != PDI1.patternOpaque || sourceOpaque != PDI1.sourceOpaque;
+    // A pattern is built differently for each mode. For an opaque one, the source's doesn't matter.
+    bool pattern_changes = patternOpaque != PDI1.patternOpaque ||
+                           (!patternOpaque && sourceOpaque != PDI1.sourceOpaque);
     PDI1.sourceOpaque = sourceOpaque;
     PDI1.patternOpaque = patternOpaque;
     if (PDIRsettransparency(sourceOpaque, patternOpaque) != DL_SUCCESS || pattern_changes)

@@ -26,22 +26,31 @@ DLbox box_of(const DLsurface &surface)
     return DLbox::ofSize(surface.left, surface.top, surface.width, surface.height);
 }
 
-// The first plane with this code that can be painted into, or null.
-const DLsurfaceData *usable_plane(const DLsurface &surface, DLplane code)
+// The plane to paint into, or null.
+const DLsurfaceData *color_plane(const DLsurface &surface)
 {
+    int depth = COLORFORMAT_BPC(surface.colorFormat);
     for (const DLsurfaceData &plane : surface.planes()) {
-        if (plane.plane != code)
+        if (plane.plane != planeK || !plane.data)
             continue;
-        if (plane.data && !plane.compressor)
+        if (!plane.compressor)
             return &plane;
-        int depth = COLORFORMAT_BPC(surface.colorFormat);
-        if (plane.data && code == planeK)
-            DBGwarn(DBG, "Error: DLRenderK%dCreateContext called with compressed surfaceData\n",
-                    depth);
-        else
-            DBGwarn(DBG, "DLRenderK%dCreateContext ignoring %s plane %d\n", depth,
-                    plane.data ? "compressed" : "unallocated", code);
+        DBGwarn(DBG, "Error: DLRenderK%dCreateContext called with compressed surfaceData\n", depth);
+        return nullptr;
     }
+    DBGwarn(DBG, "Warning: DLRenderK%dCreateContext no planes found\n", depth);
+    return nullptr;
+}
+
+// The plane that records what is covered, or null.
+const DLsurfaceData *mask_plane(const DLsurface &surface)
+{
+    const DLsurfaceData *plane = DLSurfaceFindPlane(&surface, planeMask);
+    if (!plane || (plane->data && !plane->compressor))
+        return plane;
+    DBGwarn(DBG, "DLRenderK%dCreateContext ignoring %s plane %d\n",
+            COLORFORMAT_BPC(surface.colorFormat), plane->data ? "compressed" : "unallocated",
+            planeMask);
     return nullptr;
 }
 
@@ -118,16 +127,14 @@ RefPtr<DLcontext> DLRenderCreateContext(PMspace *space, const DLsurface &surface
                                       [](const auto &each) { return each.format; });
     if (renderer == std::end(renderers) || box_of(surface).empty())
         return nullptr;
-    int depth = COLORFORMAT_BPC(surface.colorFormat);
-    const DLsurfaceData *plane = usable_plane(surface, planeK);
-    if (!plane) {
-        DBGwarn(DBG, "Warning: DLRenderK%dCreateContext no planes found\n", depth);
+    const DLsurfaceData *plane = color_plane(surface);
+    if (!plane)
         return nullptr;
-    }
-    DBGassert(plane->widthBytes % 4 == 0 && plane->widthBytes >= DLrowBytes(surface.width, depth));
+    DBGassert(plane->widthBytes % 4 == 0 &&
+              plane->widthBytes >= DLrowBytes(surface.width, COLORFORMAT_BPC(surface.colorFormat)));
 
     RefPtr<DLcontext> maskContext;
-    if (const DLsurfaceData *mask = usable_plane(surface, planeMask)) {
+    if (const DLsurfaceData *mask = mask_plane(surface)) {
         maskContext = create_marker(space, box_of(surface), mask->widthBytes, mask->data);
         if (!maskContext)
             return nullptr;

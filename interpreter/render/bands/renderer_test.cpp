@@ -66,11 +66,16 @@ protected:
     }
 };
 
-TEST_F(Renderer, needs_a_black_plane_of_a_known_depth)
+TEST_F(Renderer, needs_a_plain_black_plane_of_a_known_depth)
 {
     test_surface four_bits(colorFormat(1, 4), {0, 0, 7, 7});
     EXPECT_FALSE(DLRenderCreateContext(space, four_bits, false));
     EXPECT_FALSE(DLRenderCreateContext(space, DLBandSurface(colorFormatK1, 8, 0, 8), false));
+
+    CMPRCompressor any{};
+    test_surface compressed(colorFormatK1, {0, 0, 7, 7});
+    compressed.surfaceData[0].compressor = &any;
+    EXPECT_FALSE(DLRenderCreateContext(space, compressed, false));
 }
 
 TEST_F(Renderer, as_a_mask_clears_its_bitmap_and_sets_what_is_drawn_in_any_colour)
