@@ -20,7 +20,8 @@ CHARSET listed;  // where the walk over the named sets stands
 bool name_matches(const char *name, std::string_view text)
 {
     for (unsigned char c : text) {
-        if (*name == ' ' || *name == '.' || *name == '-')
+        bool is_separator = *name == ' ' || *name == '.' || *name == '-';
+        if (is_separator && c != *name)
             ++name;
         if (!*name || std::toupper(c) != *name++)
             return false;

@@ -52,8 +52,8 @@ TEST(SymbolSets, are_listed_and_found_by_their_names_in_pjl)
     EXPECT_EQ(PDI1symsetByPJLName("PC8X"), -1);
 
     int count = 0;
-    for (int value = HPsymsetListStart(); value != -1; value = HPsymsetListNext())
-        count += PDI1symsetPJLName(value) != nullptr;
+    for (int value = HPsymsetListStart(); value != -1; value = HPsymsetListNext(), ++count)
+        EXPECT_EQ(PDI1symsetByPJLName(PDI1symsetPJLName(value)), value);
     EXPECT_EQ(count, 56);
     EXPECT_EQ(PDI1symsetCount(), 56);
     HPsymsetListStart();
