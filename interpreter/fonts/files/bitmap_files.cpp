@@ -3,7 +3,7 @@
 //
 //     header     0 "PFNT"   4 flags   6 type   7 name   28 characters   30 symbol set   32 typeface
 //                34 weight   35 orientation   36 style   38 resolution y, x   42 pitch   46 height
-//                50 baseline   52 underline position   54 width and height bytes
+//                50 baseline   52 underline position
 //     character  0 left, top, width, height   4 advance in 1/600 inch   8 its first word
 //
 // A file on mass storage has high bytes first, a table with the offset of each code's character,
@@ -73,8 +73,6 @@ PDIbitmapHeader PDIfbuiltInHeader(byte_span file)
             .height = word(46) << 8 | file[48],
             .baseline = std::int16_t(word(50)),
             .underlinePosition = std::int8_t(file[52]),
-            .widthByte = file[54],
-            .heightByte = file[55],
             .lastCode = CsetSize - 1};
 }
 

@@ -22,7 +22,6 @@ struct PDIbitmapHeader {
     std::int32_t pitch, height;  // 1/1024 dot: quarter dots * 256 + the extension
     std::int16_t baseline;
     std::int8_t underlinePosition;  // dots, negative below the baseline
-    std::uint8_t widthByte, heightByte;
     std::uint16_t firstCode, lastCode;  // of files only
 
     PDIbitmapLayout layout() const { return {PDIturns(-orientation), resolution}; }

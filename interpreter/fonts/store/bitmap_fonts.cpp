@@ -107,8 +107,6 @@ FONT *PDIfaddBitmap(const PDIbitmapHeader &header, FontOrigin origin, std::uint1
     font->Rot = header.layout().rotation;
     font->xres = header.resolution.x;
     font->yres = header.resolution.y;
-    font->widthByte = header.widthByte;
-    font->heightByte = header.heightByte;
     FONT_TRACE(TABLE,
                "new font \"%.*s\" assigned ID %d: %.3g point, %.3g pitch, %d degrees, typeface %d, "
                "weight %d, style %d, set %d\n",
@@ -130,9 +128,8 @@ void PDIfcopyTraits(const FONT &source, FONT &copy)
          &FONT::bound, &FONT::twoByte, &FONT::points72, &FONT::NoDerive, &FONT::ScaleWidth,
          &FONT::symbolSet, &FONT::typeface, &FONT::style, &FONT::weight, &FONT::fontType,
          &FONT::FirstChar, &FONT::NumChars, &FONT::pitch, &FONT::height, &FONT::baseline,
-         &FONT::underDist, &FONT::Rot, &FONT::xres, &FONT::yres, &FONT::widthByte,
-         &FONT::heightByte, &FONT::headerFormat, &FONT::csetIndex, &FONT::capHeight,
-         &FONT::canOblique, &FONT::weightMask, &FONT::charComplement);
+         &FONT::underDist, &FONT::Rot, &FONT::xres, &FONT::yres, &FONT::headerFormat,
+         &FONT::capHeight, &FONT::canOblique, &FONT::weightMask, &FONT::charComplement);
 }
 
 PDIfontName PDIfshortName(const PDIfontName &name, const char *size, PDIrotation rotation)
@@ -187,8 +184,6 @@ FONT *PDIfderive(FONT *font, PDIbitmapLayout layout)
     derived->height = PDIscaleRounded(base->height, y, base->yres);
     derived->baseline = PDIscaleRounded(base->baseline, y, base->yres);
     derived->underDist = PDIscaleRounded(base->underDist, y, base->yres);
-    derived->widthByte = PDIscaleRounded(base->widthByte, x, base->xres);
-    derived->heightByte = PDIscaleRounded(base->heightByte, y, base->yres);
     name_derived(*derived);
     FONT_TRACE(TABLE,
                "PDIfderive(%d, %d, %d, %d), from font %d, creates \"%.*s\" with ID %d;  %.3g "

@@ -44,14 +44,12 @@ using PDIfontName = std::array<char, 16>;  // padded with blanks, not terminated
 struct SFONT {
     SFONT *next;  // of the same font, the most recently used first
     PDIfontName name;
-    std::int32_t fontID;
     PDIrotation rot;
     float ptSize;  // 1/40 point
-    std::int8_t reqWeight;
     FRSsetting setting;
 
-    std::int32_t hmi, emHeight;      // font units
-    std::int16_t sfBaseline, ulpos;  // dots
+    std::int32_t hmi;    // font units
+    std::int32_t ulpos;  // dots, of the underline below the baseline
     PDIcharTable chrheads;
     PDIcharTable borrowed;  // from another font, by Unicode value
 };
@@ -94,14 +92,12 @@ struct FONT {
     // Bitmap fonts.
     PDIrotation Rot;
     std::int16_t xres, yres;
-    std::uint8_t widthByte, heightByte;
     PDIcharTable tbheads;
     byte_span builtIn;  // the file that the resident font takes its characters from
 
     // Scalable fonts.
     FRSfonthandle engineHandle;
     std::uint8_t headerFormat;  // of a downloaded one
-    CHARSET csetIndex;          // of a bound one
     std::uint16_t capHeight;
     bool canOblique;
     std::uint16_t weightMask;  // bit weight + 8 for each weight that it can be given

@@ -80,20 +80,13 @@ SFONT *make_instance(const FONT &font, const FRSsetting &setting, PDIdpoint scal
     }
     char size_text[24];
     std::snprintf(size_text, sizeof size_text, " %.4g", points);
-    auto dots = [](double value) -> std::int16_t {
-        return std::clamp(PDItoInt(value), -DEVCOORD_MAX, DEVCOORD_MAX);
-    };
     auto *instance = new (memory) SFONT{
         .name = PDIfshortName(font.name, size_text, direction),
-        .fontID = font.ID,
         .rot = direction,
         .ptSize = size,
-        .reqWeight = font.twoByte ? PDI1.strokeWeight : font.weight,
         .setting = setting,
         .hmi = PDItoInt(std::round(scale.x * font.pitch * FONT_UNITS_PER_INCH / PDI1res.x)),
-        .emHeight = PDItoInt(scale.y * font.height * FONT_UNITS_PER_INCH / PDI1res.y),
-        .sfBaseline = dots(scale.y * font.baseline),
-        .ulpos = dots(-scale.y * font.underDist),
+        .ulpos = std::clamp(PDItoInt(-scale.y * font.underDist), -DEVCOORD_MAX, DEVCOORD_MAX),
     };
     FONT_TRACE(INSTANCES, "PDIsfderive(%d, %g) on ID %d creates \"%.*s\"  [%.3g pitch]\n",
                PDIdegrees(direction), points, font.ID, FONT_NAME(*instance),

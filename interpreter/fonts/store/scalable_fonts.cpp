@@ -1,6 +1,4 @@
 // Scalable fonts: their records, from a download, a file or another font.
-#include <algorithm>
-
 #include "interpreter/fonts/files/font_files.h"
 #include "interpreter/fonts/files/reader_at.h"
 #include "interpreter/fonts/scaler/soft_font.h"
@@ -34,8 +32,6 @@ void take_information(FONT &font, const FRSfontinfo &info)
     font.canOblique = info.canOblique;
     font.weightMask = info.weightMask;
     font.charComplement = info.complement;
-    font.csetIndex =
-        font.bound ? std::max(PDI1symsetLookup(info.symbolSet, false), CSET_NONE) : CSET_NONE;
 }
 
 FONT *add_bitmap_file(std::string_view name, byte_span file, PDIbitmapHeader header)
@@ -99,7 +95,7 @@ int PDIssfadd(byte_span descriptor, byte_span segments, std::uint16_t numericID)
         return NO_FONT;
     font->headerFormat = descriptor[FRS_FORMAT_OFFSET];
     FONT_TRACE(TABLE, "...soft scalable font \"%.*s\", charset %d, room for %d chars, FRS FID %p\n",
-               FONT_NAME(*font), font->csetIndex, font->NumChars, handle.soft);
+               FONT_NAME(*font), PDI1symsetType(font->symbolSet), font->NumChars, handle.soft);
     return font->ID;
 }
 
