@@ -17,19 +17,23 @@
 namespace {
 
 constexpr int least_page_width = 50400;
-constexpr int left = 2160, name_x = 6480, first_row = 8400, titles_y = 6000, line = 1200;
+constexpr int left = 2160, heading_x = 6480, first_row = 8400, titles_y = 6000, line = 1200;
 constexpr int row_room = 4800, section_room = 14400, notice_room = 28800;  // that must be left
 
 struct columns {
-    int set, pitch, points, style, weight, sample;  // 0 where there is no such column
-    const char *sample_title;                       // its blanks are underlined too
+    int name, set, pitch, points, style, weight, sample;  // 0 where there is no such column
+    const char *sample_title;                             // its blanks are underlined too
 };
-constexpr columns scalable_columns{.set = 16416,
-                                   .style = 24192,
-                                   .weight = 27216,
-                                   .sample = 31104,
-                                   .sample_title = "Print Sample            "};
-constexpr columns bitmap_columns{15984, 23328, 26352, 29376, 32400, 35856, "Print Sample        "};
+constexpr const char *bitmap_title = "Print Sample        ";
+constexpr const char *scalable_title = "Print Sample            ";
+constexpr columns resident_columns[] = {
+    {6480, 15984, 23328, 26352, 29376, 32400, 35856, bitmap_title},
+    {6480, 0, 0, 0, 24192, 27216, 31104, scalable_title},
+};
+constexpr columns soft_columns[] = {
+    {6912, 16416, 23760, 26784, 29808, 32832, 36288, bitmap_title},
+    {6912, 16416, 0, 0, 24192, 27216, 31104, scalable_title},
+};
 
 struct samples {
     int family;  // the low 12 bits of the typeface
@@ -151,9 +155,7 @@ private:
         if (!has_fonts(soft, scalable))
             return;
         title = heading;
-        at = scalable ? scalable_columns : bitmap_columns;
-        if (scalable && !soft)
-            at.set = 0;
+        at = (soft ? soft_columns : resident_columns)[scalable];
         PDIfontListSection();
         int position = 0;
         for (const FONT *font = next_font(-1, soft, scalable); font && !hostIsCancelled();
@@ -173,7 +175,7 @@ private:
         PDIunderspace(true);
         PDIunderline(UNDERLINE_OFF);
         use_font(title_font, 14, SYMSET_ASCII);
-        PDIprintfAt(name_x, 3600, "Trevanic Limited %s PCL %s Font Dump, page %d", "Jux",
+        PDIprintfAt(heading_x, 3600, "Trevanic Limited %s PCL %s Font Dump, page %d", "Jux",
                     "Jux 2012.2", page_number++);
         y = first_row;
     }
@@ -187,9 +189,10 @@ private:
     void PDIfontListTitles(int titles_line) const
     {
         const std::pair<int, const char *> titles[] = {
-            {left, "Position"},    {name_x, "     Font Name     "}, {at.set, " Symbol Set "},
-            {at.pitch, "Pitch"},   {at.points, "Points"},           {at.style, "Style"},
-            {at.weight, "Weight"}, {at.sample, at.sample_title}};
+            {left, "Position"},       {at.name, "     Font Name     "},
+            {at.set, " Symbol Set "}, {at.pitch, "Pitch"},
+            {at.points, "Points"},    {at.style, "Style"},
+            {at.weight, "Weight"},    {at.sample, at.sample_title}};
         use_font(tiny_font, 8.5);
         PDIunderline(UNDERLINE_FLOATING_DOUBLE);
         for (auto [x, text] : titles)
@@ -225,9 +228,9 @@ private:
     void print_name(const FONT &font) const
     {
         if (font.Origin != OrgRomSys || !font.scalable)
-            return PDIprintfAt(name_x, y, "%.*s", FONT_NAME(font));
-        PDIprintfAt(name_x, y, "%s", font.engineHandle.resident->faceName);
-        PDIprintfAt(name_x, y + line, "is similar to %.*s", FONT_NAME(font));
+            return PDIprintfAt(at.name, y, "%.*s", FONT_NAME(font));
+        PDIprintfAt(at.name, y, "%s", font.engineHandle.resident->faceName);
+        PDIprintfAt(at.name, y + line, "is similar to %.*s", FONT_NAME(font));
     }
 
     void print_columns(const FONT &font, int position, int set) const
@@ -243,12 +246,12 @@ private:
     }
 
     // `size` is the part of the sequence that gives pitch and height.
-    static void print_selection(const FONT &font, int set, const char *size, int at_y)
+    void print_selection(const FONT &font, int set, const char *size, int at_y) const
     {
         int number = font.ID >= NUMERIC_BASE_ID ? PDIfirstSoftID() - 1 + font.FontID.name.numericID
                                                 : font.ID;
         PDIprintfAt(left, at_y, "#%d", number);
-        PDIprintfAt(name_x, at_y, "\256Esc\257(%d%c\256Esc\257(s%dp%s%ds%db%dT",
+        PDIprintfAt(at.name, at_y, "\256Esc\257(%d%c\256Esc\257(s%dp%s%ds%db%dT",
                     PDIsymbolSetNumber(set), PDIsymbolSetLetter(set), !font.spacingFixed, size,
                     font.style, font.weight, font.typeface);
     }
