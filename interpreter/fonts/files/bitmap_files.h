@@ -21,7 +21,7 @@ struct PDIbitmapHeader {
     PDIipoint resolution;
     std::int32_t pitch, height;  // 1/1024 dot: quarter dots * 256 + the extension
     std::int16_t baseline;
-    std::int8_t underlinePosition;  // dots, negative below the baseline
+    std::int8_t underlinePosition;      // dots, negative below the baseline
     std::uint16_t firstCode, lastCode;  // of files only
 
     PDIbitmapLayout layout() const { return {PDIturns(-orientation), resolution}; }

@@ -93,6 +93,14 @@ int find_resident(auto test)
     return DEFAULT_FONT;
 }
 
+int count_unnumbered()
+{
+    int count = 0;
+    for (const FONT *font : PDIfonts{0, NUMERIC_BASE_ID})
+        count += font->Status == StatUsed;
+    return count;
+}
+
 // The first character stands out, and the next ones grow.
 void PDIfontListSample(int x, int y, std::string_view text)
 {
@@ -248,8 +256,8 @@ private:
     // `size` is the part of the sequence that gives pitch and height.
     void print_selection(const FONT &font, int set, const char *size, int at_y) const
     {
-        int number = font.ID >= NUMERIC_BASE_ID ? PDIfirstSoftID() - 1 + font.FontID.name.numericID
-                                                : font.ID;
+        int number =
+            font.ID >= NUMERIC_BASE_ID ? last_unnumbered + font.FontID.name.numericID : font.ID;
         PDIprintfAt(left, at_y, "#%d", number);
         PDIprintfAt(at.name, at_y, "\256Esc\257(%d%c\256Esc\257(s%dp%s%ds%db%dT",
                     PDIsymbolSetNumber(set), PDIsymbolSetLetter(set), !font.spacingFixed, size,
@@ -333,6 +341,7 @@ private:
     const int title_font = find_resident([](const FONT &font) {
         return font.scalable && font.weight > 2 && !font.italic && !font.serif;
     });
+    const int last_unnumbered = count_unnumbered() - 1;  // numbered fonts are counted from here
     const int page_length;
     int page_number = 1, y = 0;
     const char *title = "";

@@ -89,8 +89,8 @@ struct PDIrequirements {
 };
 PDIrequirements PDI1symsetRequirements(CHARSET setIdx, int value);
 
-// PJL's names. Null or -1 when unknown. Case doesn't count, a name's blanks, periods and hyphens may
-// be left out, and its beginning will do.
+// PJL's names. Null or -1 when unknown. Case doesn't count, a name's blanks, periods and hyphens
+// may be left out, and its beginning will do.
 const char *PDI1symsetPJLName(int value);
 int PDI1symsetByPJLName(std::string_view text);
 int PDI1symsetCount();
