@@ -2,39 +2,16 @@
 
 #include "interpreter/graphics/device/state.h"
 
-namespace {
-
-struct orientation {
-    int a, b, c, d;  // the signs of the base matrix
-    bool mirrors_x, mirrors_y;
-};
-
-// Languages whose y axis points down, as the device's does.
-constexpr orientation y_down[] = {
-    {0, 1, -1, 0, false, true}, {-1, 0, 0, 1, false, true},  //
-    {0, -1, 1, 0, true, false}, {1, 0, 0, -1, true, false},  //
-    {0, -1, -1, 0, true, true}, {-1, 0, 0, -1, true, true},
-};
-
-// A state that no language has claimed.
-constexpr orientation y_up[] = {
-    {0, 1, 1, 0, true, false},   {1, 0, 0, 1, true, false},  //
-    {0, 1, -1, 0, true, true},   {-1, 0, 0, 1, true, true},  //
-    {0, -1, -1, 0, false, true}, {-1, 0, 0, -1, false, true},
-};
-
-int sign(double value)
-{
-    return std::abs(value) < 5e-6 ? 0 : value > 0 ? 1 : -1;
-}
-
-}  // namespace
-
 PPRounding PDIgetPixelOps(const PDIstate *state, PDIpixelPlacement rule)
 {
+    auto is_zero = [](double value) { return std::abs(value) < 5e-6; };
     const PDImatrix &m = state->CurrentDevice.baseMatrix;
-    for (const orientation &o : state->interpreter == PDI_UNCLAIMED ? y_up : y_down)
-        if (o.a == sign(m.a) && o.b == sign(m.b) && o.c == sign(m.c) && o.d == sign(m.d))
-            return {rule, {rule, o.mirrors_x}, {rule, o.mirrors_y}};
-    return {rule, {rule, false}, {rule, false}};
+    bool is_upright = is_zero(m.b) && is_zero(m.c), is_sideways = is_zero(m.a) && is_zero(m.d);
+    if (is_upright == is_sideways)
+        return {rule, {rule, false}, {rule, false}};
+
+    // Only the y axis of a language that has claimed the state points down, as the device's does.
+    float x_direction = is_upright ? m.a : m.c, y_direction = is_upright ? m.d : m.b;
+    bool y_points_down = state->interpreter != PDI_UNCLAIMED;
+    return {rule, {rule, x_direction < 0}, {rule, (y_direction < 0) == y_points_down}};
 }

@@ -94,6 +94,21 @@ TEST(XLdrawing, strokes_keep_the_path)
     });
 }
 
+// The edges of this line lie between pixels, where AnyPixelTouched has to choose one.
+TEST(XLdrawing, a_line_covers_the_same_dots_in_every_orientation)
+{
+    constexpr int width = 4960, height = 7014;
+    string frame = no_brush + op(SetPenWidth, u16(PenWidth, 8)) + rectangle(300, 500, 700, 600);
+    auto ink_in = [&](int orientation) {
+        string setup = u8(MediaSize, 2) + u8(Orientation, orientation);
+        return ink_box(interpreter_run_job(job(page(frame, setup))).pages.at(0));
+    };
+    auto [x0, y0, x1, y1] = ink_in(0);
+    EXPECT_EQ(ink_in(1), (PDIibox{y0, height - x1, y1, height - x0}));
+    EXPECT_EQ(ink_in(2), (PDIibox{width - x1, height - y1, width - x0, height - y0}));
+    EXPECT_EQ(ink_in(3), (PDIibox{width - y1, x0, width - y0, x1}));
+}
+
 TEST(XLdrawing, clips)
 {
     string interior = u8(ClipRegion, 0), exterior = u8(ClipRegion, 1);

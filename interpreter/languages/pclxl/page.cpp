@@ -176,6 +176,7 @@ void XLsetPageTransform()
     ctmRotate(pPDIstate, -PDIdegrees(PDI1page.rotation));
     ctmScale(pPDIstate, dots.x / XLsession.unitsPerInch.x, dots.y / XLsession.unitsPerInch.y);
     XLsession.pageDefaultCTM = ctmGet(pPDIstate);
+    pPDIstate->CurrentDevice.baseMatrix = XLsession.pageDefaultCTM;
     XLinvalidateFont();
 }
 

@@ -52,6 +52,8 @@ struct XLPCLPassage {
 void switch_to(PDIinterpreter language, PDI1passage lock)
 {
     PDIRsetinterpreter(pPDIstate, language);
+    pPDIstate->CurrentDevice.baseMatrix =
+        language == PDI_PCLXL ? XLsession.pageDefaultCTM : matrixIdentity();
     PDI1global.settingsLock = lock;
     PDIsetBrushChanged();
 }
