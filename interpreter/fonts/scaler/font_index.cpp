@@ -84,6 +84,16 @@ std::uint16_t glyphOfFile(const scl_font_header &font, std::uint16_t code)
     return 0;
 }
 
+// Takes the glyph from another character that has it, since composite glyphs may need it.
+void replacePart(scl_font_idx &font, std::uint16_t id)
+{
+    font.glyphs.remove(id);
+    font.characters.forEach([&](std::uint16_t, scl_chr_type *character) {
+        if (character->glyph.glyph_id == id && !font.glyphs.get(id))
+            (void)font.glyphs.store(id, RefShare(character));
+    });
+}
+
 }  // namespace
 
 std::optional<scl_glyph> scl_font_idx::byGlyphID(std::uint16_t id) const
@@ -174,10 +184,12 @@ bool PDIscldelete(FRSfonthandle handle, std::uint16_t code)
     scl_chr_type *character = font ? font->characters.get(code) : nullptr;
     if (!character)
         return false;
-    if (font->glyphs.get(character->glyph.glyph_id) == character)
-        font->glyphs.remove(character->glyph.glyph_id);
+    std::uint16_t id = character->glyph.glyph_id;
+    bool was_part = font->glyphs.get(id) == character;
     font->characters.remove(code);
     --font->num_chr;
+    if (was_part)
+        replacePart(*font, id);
     return true;
 }
 

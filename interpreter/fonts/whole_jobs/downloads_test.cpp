@@ -97,6 +97,14 @@ TEST_P(TrueTypeDownload, a_composite_character_prints_once_its_last_part_has_com
                box_of(ACCENTED), 8. / 9);
 }
 
+TEST_P(TrueTypeDownload, a_composite_character_keeps_a_part_that_another_code_has_too)
+{
+    const string font = way.character('A', BLOCK) + way.character('B', BLOCK) +
+                        way.character(unencoded, ACCENT) + way.character('C', ACCENTED);
+    expect_ink(only_page(way.job(font, way.character('B', EMPTY) + way.print("C"))),
+               box_of(ACCENTED), 8. / 9);
+}
+
 TEST_P(TrueTypeDownload, a_glyph_that_contains_itself_ends)
 {
     interpreter_run run = interpreter_run_job(way.job(way.character('A', ENDLESS), way.print("A")));
@@ -314,6 +322,26 @@ TEST(FontStore, traces_and_dumps_every_kind_of_font)
          {"font \"Tiny            \" gets char. 65", "   0)  #65, ", "Scaled font \"T 36 ",
           "  66)  20x8 at ", "Status   = Derived", "PDIcdelete removes char. 66 from bitmap font"})
         EXPECT_THAT(run.console, HasSubstr(line));
+}
+
+// What was printed, from the trace of each character.
+string text_of(const interpreter_run &run)
+{
+    constexpr std::string_view call = "PDIprintchar(";
+    string text;
+    for (std::size_t at = 0; (at = run.console.find(call, at)) != string::npos;)
+        text += static_cast<char>(std::stoi(run.console.substr(at += call.size(), 8)));
+    return text;
+}
+
+TEST(FontList, gives_a_copy_and_a_numbered_font_numbers_of_their_own)
+{
+    const road way{.pcl_format = 15};
+    const string job = pcl::job(way.header() + "\033*c2d6F\033|p4T");
+    const string text = text_of(interpreter_run_job(job, {.switches = {"-DP8:8"}}));
+    constexpr int resident = FALLBACK_FONT + 1;
+    for (int number : {FALLBACK_FONT, resident, resident + 1})
+        EXPECT_THAT(text, HasSubstr("#" + std::to_string(number) + "\xae")) << number;
 }
 
 }  // namespace
