@@ -82,9 +82,6 @@ struct PDI1state {
 
     // The fill that was installed last.
     PDIforeground foregroundKind = FG_BLACK;
-    std::uint16_t patternIndex = 0;
-    std::uint16_t rasterPattern = 0;
-    PDIrotation tileRotation = RotNone;
     PDIpenMode patternPenMode = PDI_USE_UDFP_PEN;
 
     std::uint8_t renderMethod = RM_BestHalftone;
@@ -94,15 +91,13 @@ struct PDI1state {
     PDIcolor color{};
     bool foregroundIsDefaultBlack = true;  // until PCL 5 selects a colour
 
-    std::uint8_t xlGrayLevel = 0;  // 0 is black
-    PDIipoint xlHalftoneAnchor{};
+    std::uint8_t xlGrayLevel = 0;    // 0 is black
     bool xlPaintsWithBrush = false;  // else with the pen: whose palette a pattern uses
 };
 
 // Bits of PDI1page.changeFlags.
 constexpr std::uint8_t PDI1_FILL_CHANGED = 1;
 constexpr std::uint8_t PDI1_ORIGIN_CHANGED = 2;
-constexpr std::uint8_t PDI1_BUILTIN_INSTALLED = 4;
 constexpr std::uint8_t PDI1_FILL_PENDING = PDI1_FILL_CHANGED | PDI1_ORIGIN_CHANGED;
 
 // The page layout that is derived from the settings. A reset does not clear it.

@@ -154,7 +154,6 @@ void PDIadjustDitherMatrix(int method, int index, PDIrotation rotation, PDIipoin
     ++generation;
     if (PDIisUserHalftone(method)) {
         shift_matrix(pUDDP_table[index].thresh[0], origin);
-        pUDDP_table[index].tiles = {};
     } else if (method == RM_PCLGrayHalftone) {
         turn_gray_cell(pAdjDithMat_table[index], rotation);
     } else {
@@ -171,14 +170,6 @@ void PDIXLholdDither(int method, int dindex)
 void PDIXLreleaseDither(int method, int dindex)
 {
     count_use(method, dindex, -1);
-}
-
-void PDIXLresetDitherUse()
-{
-    for (uddp &entry : pUDDP_table)
-        entry.usecount = 0;
-    for (ADJ_DITH_MATRIX &entry : pAdjDithMat_table)
-        entry.usecount = 0;
 }
 
 std::uint32_t PDI1ditherGeneration()

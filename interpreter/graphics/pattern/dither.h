@@ -8,7 +8,6 @@
 #include <cstdint>
 
 #include "interpreter/graphics/pattern/table.h"
-#include "interpreter/graphics/pattern/tiles.h"
 
 struct PDIditherMatrix {
     PDIipoint size;
@@ -27,7 +26,6 @@ struct uddp {
     std::int32_t usecount;      // palettes and graphics states that select it
     std::uint8_t num_planes;    // 1 or 3
     PDIditherMatrix thresh[3];  // a gray device uses the first
-    PDItileChain tiles;         // by gray level
 };
 
 extern PDItable<uddp, 128, 128> pUDDP_table;
@@ -71,7 +69,6 @@ void PDIadjustDitherMatrix(int method, int index, PDIrotation rotation, PDIipoin
 // Count the uses of an entry in the table of the method. Other methods have none.
 void PDIXLholdDither(int method, int dindex);
 void PDIXLreleaseDither(int method, int dindex);
-void PDIXLresetDitherUse();
 
 // A counter that changes whenever the thresholds of an index may have changed.
 std::uint32_t PDI1ditherGeneration();

@@ -24,3 +24,14 @@ bool PDI1maskSuffices()
     return COLORFORMAT_BPC(pPDIstate->CurrentDevice.dlColorFormat) == 1 && !PDI1.patternOpaque &&
            !PDI1.sourceOpaque;
 }
+
+std::uint16_t PDI1patternChecksum(std::span<const std::uint8_t> bytes)
+{
+    std::uint16_t sum = 0;
+    std::size_t following = bytes.size();
+    for (std::uint8_t byte : bytes) {
+        --following;
+        sum += byte << (following + following / 8) % 8;
+    }
+    return sum | 0x8000;
+}

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "interpreter/graphics/device/state.h"
 #include "interpreter/render/display_list/pattern.h"
@@ -40,3 +41,6 @@ struct PDIpatternLook {
 
 // Whether a 1-bit pattern in the current colour needs no more than a mask.
 bool PDI1maskSuffices();
+
+// Tells downloaded patterns apart quickly. Bit 15 is always set.
+std::uint16_t PDI1patternChecksum(std::span<const std::uint8_t> bytes);

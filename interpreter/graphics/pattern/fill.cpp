@@ -11,7 +11,6 @@
 #include "interpreter/graphics/page/render_state.h"
 #include "interpreter/graphics/pattern/halftone.h"
 #include "interpreter/graphics/pattern/raster_patterns.h"
-#include "interpreter/graphics/pattern/tiles.h"
 #include "interpreter/graphics/pattern/user_patterns.h"
 
 namespace {
@@ -60,10 +59,7 @@ DLresult install_pcl5_fill(int fill)
             PDI1setcolorQuiet(nullptr);
         return install_color(FG_BLACK, PDI1.color[0]);
     }
-    int pattern = builtin_pattern_of(fill);
-    PDI1.patternIndex = pattern - FILLsolid - 1;
-    PDI1page.changeFlags |= PDI1_BUILTIN_INSTALLED;
-    return install_pattern(FG_BUILTIN_PATTERN, PDI1installBuiltinPattern, pattern);
+    return install_pattern(FG_BUILTIN_PATTERN, PDI1installBuiltinPattern, builtin_pattern_of(fill));
 }
 
 DLresult PDIgetRotTileEntry(int fill_flag)
@@ -78,13 +74,11 @@ DLresult PDIgetRotTileEntry(int fill_flag)
     case FILLsolid:
         return install_color(PDI1.color[0] ? FG_BLACK : FG_WHITE, PDI1.color[0]);
     case FILLxlGray:
-        PDIXLselectGrayTile();
         return install_color(FG_BLACK, INK_BLACK - PDI1.xlGrayLevel);
     case FILLxlNone:
         return DL_SUCCESS;
     }
     DBGassert(fill_flag >= UDFP_MIN && fill_flag <= UDFP_TOP);
-    PDI1.rasterPattern = fill_flag - UDFP_MIN;
     DLresult result = install_pattern(FG_USER_PATTERN, PDIgetRasPatTile, fill_flag);
     if (result != DL_SUCCESS)
         XLpatternFailed();

@@ -60,6 +60,11 @@ int monochrome_method(int method)
     }
 }
 
+int current_method()
+{
+    return PDI1.monochrome ? monochrome_method(PDI1.renderMethod) : PDI1.renderMethod;
+}
+
 PDIbuiltinScreen builtin_screen_of(int method)
 {
     if (method <= RM_NoLPI || method > RM_PCLGrayHalftone) {
@@ -74,18 +79,15 @@ PDIbuiltinScreen builtin_screen_of(int method)
 }
 
 // The table entry that the method selects, if it has thresholds.
-const PDIditherMatrix *matrix_of(int method, bool allow_adjusted, int plane)
+const PDIditherMatrix *matrix_of(int method)
 {
     const PDIditherMatrix *matrix = nullptr;
     int index = PDI1.udditherID;
-    if (PDIisUserHalftone(method) && pUDDP_table.has(index)) {
-        const uddp &entry = pUDDP_table[index];
-        bool per_plane = method == RM_UserHalftone && entry.num_planes == 3;
-        matrix = &entry.thresh[per_plane ? std::clamp(plane - 1, 0, 2) : 0];
-    } else if ((method == RM_ClusterHalftone || method == RM_PCLGrayHalftone) && allow_adjusted &&
-               pPDIstate->interpreter == PDI_PCLXL && pAdjDithMat_table.has(index)) {
+    if (PDIisUserHalftone(method) && pUDDP_table.has(index))
+        matrix = &pUDDP_table[index].thresh[0];
+    else if ((method == RM_ClusterHalftone || method == RM_PCLGrayHalftone) &&
+             pPDIstate->interpreter == PDI_PCLXL && pAdjDithMat_table.has(index))
         matrix = &pAdjDithMat_table[index].matrix;
-    }
     return matrix && matrix->threshMat ? matrix : nullptr;
 }
 
@@ -138,39 +140,20 @@ void free_screens(bool keep_builtin)
 
 }  // namespace
 
-PDI1ScreenDesc PDI1getColorDitherThreshEx(int method, bool allowAdjusted, int plane,
-                                          bool monochrome)
+PDI1ScreenDesc PDI1getColorDitherThresh()
 {
-    if (monochrome)
-        method = monochrome_method(method);
+    int method = current_method();
     const std::uint8_t *table = device_depth() > 1 ? PDI1levelTable.data() : nullptr;
-    if (const PDIditherMatrix *matrix = matrix_of(method, allowAdjusted, plane))
+    if (const PDIditherMatrix *matrix = matrix_of(method))
         return {matrix->size.x, matrix->size.y, 0, matrix->threshMat.get(), 1, table};
     PDIcell cell = PDI1builtinScreen(builtin_screen_of(method), device_depth());
     return {cell.size, cell.size, 0, cell.thresholds, 1, table};
 }
 
-PDI1ScreenDesc PDI1getPlaneDitherThresh(int method, int plane)
-{
-    return PDI1getColorDitherThreshEx(method, false, plane, false);
-}
-
-PDI1ScreenDesc PDI1getCurrentDitherThresh()
-{
-    return PDI1getColorDitherThreshEx(PDI1.renderMethod, true, 0, PDI1.monochrome);
-}
-
-bool PDI1getditherpixel(const PDI1ScreenDesc &thresholds, int x, int y, std::uint8_t ink)
-{
-    int row = DLfloorMod(y, thresholds.height), column = DLfloorMod(x, thresholds.width);
-    return 255 - ink < std::max<int>(thresholds.cells[row * thresholds.width + column], 1);
-}
-
 RefPtr<DLScreen> PDI1currentScreen()
 {
     PDItablesBusy busy;
-    int method = PDI1.monochrome ? monochrome_method(PDI1.renderMethod) : PDI1.renderMethod;
-    return PDI1addCreatedDLScreenToList(PDI1getCurrentDitherThresh(), !matrix_of(method, true, 0));
+    return PDI1addCreatedDLScreenToList(PDI1getColorDitherThresh(), !matrix_of(current_method()));
 }
 
 DLresult PDI1setScreenDL()
@@ -220,12 +203,6 @@ DLresult PDIXLsetHalftone(const PDIXLhalftone &halftone)
 {
     PDI1.udditherID = halftone.index;
     PDI1.renderMethod = halftone.method;
-    PDI1.xlHalftoneAnchor = halftone.anchor;
     PDIanchorcorner(halftone.anchor);
     return PDI1setScreenDL();
-}
-
-PDIXLhalftone PDIXLgetHalftoneState()
-{
-    return {PDI1.renderMethod, PDI1.udditherID, PDI1.xlHalftoneAnchor};
 }

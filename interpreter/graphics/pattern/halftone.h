@@ -5,16 +5,10 @@
 
 #include "interpreter/graphics/device/drawing.h"
 
-// The cells of a downloaded or adjusted matrix stay valid until the next allocation, or as long as
-// a PDItablesBusy exists. `allowAdjusted` lets PCL XL's turned copies be used. When the selected
-// matrix does not exist, a built-in one is returned.
-PDI1ScreenDesc PDI1getColorDitherThreshEx(int method, bool allowAdjusted, int plane,
-                                          bool monochrome);
-PDI1ScreenDesc PDI1getPlaneDitherThresh(int method, int plane);
-PDI1ScreenDesc PDI1getCurrentDitherThresh();  // of the page state
-
-// Whether a pixel of this much ink is printed on a 1-bit page.
-bool PDI1getditherpixel(const PDI1ScreenDesc &thresholds, int x, int y, std::uint8_t ink);
+// The thresholds of the current render method. The cells of a downloaded or adjusted matrix stay
+// valid until the next allocation, or as long as a PDItablesBusy exists. When the selected matrix
+// does not exist, a built-in one is returned.
+PDI1ScreenDesc PDI1getColorDitherThresh();
 
 // The screen of the current render method and object type. Null without memory.
 RefPtr<DLScreen> PDI1currentScreen();
@@ -34,4 +28,3 @@ struct PDIXLhalftone {
 };
 
 DLresult PDIXLsetHalftone(const PDIXLhalftone &halftone);
-PDIXLhalftone PDIXLgetHalftoneState();

@@ -248,18 +248,4 @@ TEST(RasterPatterns, that_cannot_be_built_fail_every_drawing)
     EXPECT_FALSE(page.marks());
 }
 
-TEST(GrayTiles, are_made_once_for_each_level_of_a_turned_page)
-{
-    draw_pages(PDI_PCLXL, [] {
-        PDIorient(1);
-        PDIXLsetHalftone({RM_PCLGrayHalftone, PDI1_NO_ENTRY});
-        for (int level : {100, 200, 100}) {
-            PDIXLsetGrayLevel(level);
-            paint(0, FILLxlGray);
-        }
-        EXPECT_EQ(pUDDPmap.findFree(), 2);
-        EXPECT_EQ(PDI1.patternIndex, 0);
-    });
-}
-
 }  // namespace

@@ -111,7 +111,7 @@ PDIipoint tile_size(PDIipoint source)
     if (!COLORFORMAT_SCREENED(pPDIstate->CurrentDevice.dlColorFormat))
         return rounded == source ? cut : rounded;
 
-    PDI1ScreenDesc cell = PDI1getCurrentDitherThresh();
+    PDI1ScreenDesc cell = PDI1getColorDitherThresh();
     if (rounded.x % cell.width == 0 && rounded.y % cell.height == 0)
         return cut;
     bool fits =
@@ -235,13 +235,6 @@ void PDIXLreleaseRasterPatternUse(int ID)
 {
     if (is_defined(ID))
         --entry_of(ID).usecount;
-}
-
-void PDIXLdropRasterPattern(int &ID)
-{
-    if (is_defined(ID) && --entry_of(ID).usecount == 0)
-        entry_of(ID) = {};
-    ID = 0;
 }
 
 PDImatrix PDIXLsetPatternScale(int ID, PDIipoint destination)

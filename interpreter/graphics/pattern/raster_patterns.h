@@ -36,10 +36,9 @@ int PDIXLfindDuplicateRasterPattern(int ID, bool force);
 PDIrastPatFormat PDIXLgetRasterPattern(int ID);
 void PDIXLmarkRasterPatternDirty(int ID);  // its palette has changed
 
-// A pattern without uses stays until memory is needed; dropping the last use frees it at once.
+// A pattern without uses stays until memory is needed.
 void PDIXLholdRasterPattern(int ID);
 void PDIXLreleaseRasterPatternUse(int ID);
-void PDIXLdropRasterPattern(int &ID);  // ignores what is no ID, and leaves 0
 
 // The matrix from the pattern's pixels to device space, for a size in user space.
 PDImatrix PDIXLsetPatternScale(int ID, PDIipoint destination);

@@ -1,4 +1,4 @@
-// table.h: the growing array behind every table of patterns, tiles and dither matrices.
+// table.h: the growing array behind every table of patterns and dither matrices.
 //
 // An entry is free when its `inUse()` says so, and is reset to `Entry{}`. Entries may own memory,
 // but must not point into themselves: the array is moved byte by byte.

@@ -4,7 +4,6 @@
 #include "interpreter/graphics/pattern/dither.h"
 #include "interpreter/graphics/pattern/halftone.h"
 #include "interpreter/graphics/pattern/raster_patterns.h"
-#include "interpreter/graphics/pattern/tiles.h"
 #include "interpreter/graphics/pattern/user_patterns.h"
 
 namespace {
@@ -15,7 +14,7 @@ bool create_own_tables()
 {
     if (pPDIstate->interpreter == PDI_PCL)
         return PDI1setupUDFPTables();
-    return PDIsetupRastPatTable() && PDIsetupRotTileTable() && PDIsetupAdjDithMatTable();
+    return PDIsetupRastPatTable() && PDIsetupAdjDithMatTable();
 }
 
 }  // namespace
@@ -24,7 +23,7 @@ bool PDI1grafinit()
 {
     PDI1page.changeFlags = PDI1_FILL_PENDING;
     users |= pPDIstate->interpreter;
-    if (create_own_tables() && PDI1setupTileTables() && PDI1setupUDDTable())
+    if (create_own_tables() && PDI1setupUDDTable())
         return true;
     PDI1freePatternTables();
     return false;
@@ -37,12 +36,9 @@ void PDI1freePatternTables()
         PDI1freeUDFPTables();
     } else {
         PDIfreeRastPatTable();
-        PDIfreeRotTileTable();
         PDIfreeAdjDithMatTable();
     }
     users &= ~pPDIstate->interpreter;
-    if (users == 0) {
+    if (users == 0)
         PDI1freeUDDTable();
-        PDI1freeTileTables();
-    }
 }

@@ -157,6 +157,20 @@ TEST(XLdrawing, a_downloaded_dither_matrix_begins_at_its_origin)
     EXPECT_TRUE(has_ink(page, 301, 301));
 }
 
+TEST(XLdrawing, all_grays_of_a_large_dither_matrix_need_no_memory_of_their_own)
+{
+    string thresholds(256 * 256, '\x80');
+    string contents = no_pen +
+                      op(SetHalftoneMethod, u8(DitherMatrixDataType, 0) + u8(DitherMatrixDepth, 2) +
+                                                size(DitherMatrixSize, 256, 256)) +
+                      embedded(thresholds);
+    for (int level = 0; level < 256; ++level)
+        contents += gray_brush(level) + rectangle(300, 300 + 10 * level, 400, 310 + 10 * level);
+    interpreter_run run = interpreter_run_job(job(page(contents)), {.pool_size = 1 << 20});
+    EXPECT_EQ(run.exit_code, 0) << run.console;
+    EXPECT_EQ(run.pages.size(), 1u);
+}
+
 // Four pixels in a row, each 100 dots square.
 string pattern(int persistence, int mapping, const string &pixels)
 {
