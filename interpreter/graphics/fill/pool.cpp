@@ -77,3 +77,17 @@ void NFfree(void *block, std::size_t size)
     pool.spare_bytes += size;
     PMhide(block, size);
 }
+
+// The memory space can often enlarge a block where it lies, so that a large array needs no second
+// one beside it.
+void *NFenlarge(void *block, std::size_t size, std::size_t newSize)
+{
+    if (NFblockSize(size) > largest_block)
+        return PDI1realloc(block, newSize);
+    void *larger = NFalloc(newSize);
+    if (larger) {
+        std::memcpy(larger, block, size);
+        NFfree(block, size);
+    }
+    return larger;
+}

@@ -19,6 +19,9 @@ void NFmemEpilogue();
 void *NFalloc(std::size_t size);
 void NFfree(void *block, std::size_t size);
 
+// Enlarges a block, which may move it. Null, with the old block kept, when there is no memory.
+void *NFenlarge(void *block, std::size_t size, std::size_t newSize);
+
 // How many bytes a request for `size` gets.
 std::size_t NFblockSize(std::size_t size);
 
@@ -57,7 +60,7 @@ public:
 
     bool push(T element)
     {
-        if (count == capacity && !reserve(2 * count + 1))
+        if (count == capacity && !reserve(count + count / 4 + 1))
             return false;
         elements[count++] = element;
         return true;
@@ -77,15 +80,12 @@ public:
         if (wanted <= capacity || hasFailed)
             return !hasFailed;
         wanted = NFblockSize(wanted * sizeof(T)) / sizeof(T);
-        auto *larger = static_cast<T *>(NFalloc(wanted * sizeof(T)));
+        void *larger = elements ? NFenlarge(elements, capacity * sizeof(T), wanted * sizeof(T))
+                                : NFalloc(wanted * sizeof(T));
         hasFailed = !larger;
         if (hasFailed)
             return false;
-        if (elements) {
-            std::memcpy(larger, elements, count * sizeof(T));
-            NFfree(elements, capacity * sizeof(T));
-        }
-        elements = larger;
+        elements = static_cast<T *>(larger);
         capacity = wanted;
         return true;
     }

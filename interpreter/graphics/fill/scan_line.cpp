@@ -26,40 +26,43 @@ NFline::NFline(const NFpath &path, NFfillRule rule, const PPRounding &rounding,
                const PDIibox &window)
     : rule(rule), rounding(rounding), window(window), row(window.y0), nextExchange(window.y0)
 {
-    path.forEachEdge([&](PDIpoint from, PDIpoint to) {
-        add_edge({clamped(from.x), clamped(from.y)}, {clamped(to.x), clamped(to.y)});
-    });
-    std::ranges::sort(waiting, {}, [](const NFinter &edge) {
-        return std::pair{edge.firstRow, edge.x};
+    path.forEachEdge([this](PDIpoint from, PDIpoint to) { add_edge(from, to); });
+    std::ranges::sort(waiting, {}, [](const NFedge &edge) {
+        return std::pair{edge.firstRow, edge.top.x};
     });
 }
 
-// An edge that begins above the window is set up for the window's first row.
-void NFline::add_edge(fixed_point from, fixed_point to)
+void NFline::add_edge(PDIpoint from, PDIpoint to)
 {
-    NFinter edge{.winding = std::int8_t(from.y < to.y ? 1 : -1)};
-    if (edge.winding < 0)
+    std::int8_t winding = from.y < to.y ? 1 : -1;
+    if (winding < 0)
         std::swap(from, to);
-    int top_row = rounding.y.start(from.y);
-    edge.firstRow = std::max(top_row, window.y0);
-    edge.lastRow = rounding.y.end(to.y);
-    if (edge.firstRow > std::min(edge.lastRow, window.y1))
-        return;
+    FIX top = clamped(from.y), bottom = clamped(to.y);
+    int first_row = std::max(rounding.y.start(top), window.y0);
+    if (first_row <= std::min(rounding.y.end(bottom), window.y1))
+        waiting.push({{clamped(from.x), top}, {clamped(to.x), bottom}, first_row, winding});
+}
 
-    std::int64_t dx = to.x - from.x, dy = to.y - from.y;
+// An edge that begins above the window is set up for the window's first row.
+NFinter NFline::reached(const NFedge &edge) const
+{
+    auto [top, bottom, first_row, winding] = edge;
+    int top_row = rounding.y.start(top.y);
+    NFinter inter{.lastRow = rounding.y.end(bottom.y), .winding = winding};
+    std::int64_t dx = bottom.x - top.x, dy = bottom.y - top.y;
     bool is_centered = rounding.rule == CenterPixel;
-    if (is_centered || edge.lastRow > top_row) {
+    if (is_centered || inter.lastRow > top_row) {
         FIX sample_y =
             top_row * FIX_ONE + (is_centered ? FIX_ONE / 2 : FIX_ONE - rounding.y.bias());
-        edge.step = (dx << fraction_bits) / dy;
-        edge.x = (std::int64_t{from.x + rounding.x.bias()} << (fraction_bits - FIX_SHIFT)) +
-                 (edge.step * (sample_y - from.y) >> FIX_SHIFT) + tie_breaker +
-                 edge.step * (edge.firstRow - top_row);
+        inter.step = (dx << fraction_bits) / dy;
+        inter.x = (std::int64_t{top.x + rounding.x.bias()} << (fraction_bits - FIX_SHIFT)) +
+                  (inter.step * (sample_y - top.y) >> FIX_SHIFT) + tie_breaker +
+                  inter.step * (first_row - top_row);
     }
-    edge.topX = edge.firstRow > top_row ? column_of(edge.x - edge.step) : rounding.x.start(from.x);
-    edge.endX = rounding.x.start(to.x);
-    edge.excludesBoundary = dx > 0 && dx != dy;
-    waiting.push(edge);
+    inter.topX = first_row > top_row ? column_of(inter.x - inter.step) : rounding.x.start(top.x);
+    inter.endX = rounding.x.start(bottom.x);
+    inter.excludesBoundary = dx > 0 && dx != dy;
+    return inter;
 }
 
 std::span<NFspan> NFline::nextRow()
@@ -79,7 +82,7 @@ void NFline::exchange_edges()
 {
     active.removeIf([this](const NFinter &edge) { return edge.lastRow < row; });
     while (entered < waiting.size() && waiting[entered].firstRow == row)
-        active.push(waiting[entered++]);
+        active.push(reached(waiting[entered++]));
 
     nextExchange = entered < waiting.size() ? waiting[entered].firstRow : INT_MAX;
     for (const NFinter &edge : active)

@@ -20,16 +20,25 @@ struct NFspan {
     std::int32_t x0, x1;
 };
 
-// An edge during the sweep. Positions have 32 fraction bits, and are biased so that their whole
-// part is the column under the pixel placement.
+// An edge that the sweep hasn't reached yet.
+struct NFedge {
+    struct {
+        FIX x, y;
+    } top, bottom;
+    std::int32_t firstRow;  // within the window
+    std::int8_t winding;    // 1 when the path runs down, else -1
+};
+
+// An edge that the sweep has reached. Positions have 32 fraction bits, and are biased so that their
+// whole part is the column under the pixel placement.
 struct NFinter {
     std::int64_t x;     // at the centre of the current row, or with AnyPixelTouched at its bottom
     std::int64_t step;  // from row to row
-    std::int32_t firstRow, lastRow;
-    std::int32_t xl, xr;    // its columns in the current row
-    std::int32_t topX;      // AnyPixelTouched: the column in which it enters the row
-    std::int32_t endX;      // AnyPixelTouched: the column of its lower end
-    std::int8_t winding;    // 1 when the path runs down, else -1
+    std::int32_t lastRow;
+    std::int32_t xl, xr;  // its columns in the current row
+    std::int32_t topX;    // AnyPixelTouched: the column in which it enters the row
+    std::int32_t endX;    // AnyPixelTouched: the column of its lower end
+    std::int8_t winding;
     bool excludesBoundary;  // a pixel boundary at the bottom of a row belongs to the next row
 };
 
@@ -45,11 +54,8 @@ public:
     std::span<NFspan> nextRow();
 
 private:
-    struct fixed_point {
-        FIX x, y;
-    };
-
-    void add_edge(fixed_point from, fixed_point to);
+    void add_edge(PDIpoint from, PDIpoint to);
+    NFinter reached(const NFedge &edge) const;
     void exchange_edges();
     void find_center_spans();
     void find_touched_spans();
@@ -59,8 +65,9 @@ private:
     const PPRounding rounding;
     const PDIibox window;
 
-    NFarray<NFinter> waiting, active;  // by their first rows; by xl
-    int entered = 0;                   // of the waiting ones
+    NFarray<NFedge> waiting;  // by their first rows
+    int entered = 0;          // of these
+    NFarray<NFinter> active;  // by xl
     int row;
     int nextExchange;  // the next row in which an edge is new or gone
     NFarray<NFspan> spans;

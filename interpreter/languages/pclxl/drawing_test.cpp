@@ -109,6 +109,18 @@ TEST(XLdrawing, a_line_covers_the_same_dots_in_every_orientation)
     EXPECT_EQ(ink_in(3), (PDIibox{width - y1, x0, width - y0, x1}));
 }
 
+TEST(XLdrawing, fills_a_polygon_of_60000_points_in_8_megabytes)
+{
+    constexpr int count = 60000;
+    std::vector<int> comb;
+    for (int i = 0; i < count / 2; ++i)
+        comb.insert(comb.end(), {200 + i % 400, 200, 200 + i % 400, 400});
+    interpreter_page page =
+        drawn(move(200, 200) + op(LinePath, u16(NumberOfPoints, count) + u8(PointType, 3)) +
+              embedded(words(comb)) + op(PaintPath));
+    EXPECT_EQ(ink_box(page), (PDIibox{200, 200, 599, 400}));
+}
+
 TEST(XLdrawing, clips)
 {
     string interior = u8(ClipRegion, 0), exterior = u8(ClipRegion, 1);
