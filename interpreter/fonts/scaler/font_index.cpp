@@ -165,6 +165,7 @@ FRSinsertion PDIsclinsert(FRSfonthandle handle, std::uint16_t code, byte_span de
     if (!glyph)
         return {FRS_NOCHAR};
     character->glyph = *glyph;
+    character->hasCode = encoded;
     if (!font->glyphs.reserve(glyph->glyph_id) || (encoded && !font->characters.reserve(code)))
         return {FRS_LIMCHEK};
 
@@ -175,7 +176,11 @@ FRSinsertion PDIsclinsert(FRSfonthandle handle, std::uint16_t code, byte_span de
         PDIscldelete(handle, code);
         font->num_chr += font->characters.store(code, character);
     }
-    return {font->glyphs.store(glyph->glyph_id, character) ? FRS_OK : FRS_LIMCHEK, affectsOthers};
+    // A glyph that came without a code is there for the composite ones, and can't be deleted.
+    const scl_chr_type *part = font->glyphs.get(glyph->glyph_id);
+    bool stored = (encoded && part && !part->hasCode) ||
+                  font->glyphs.store(glyph->glyph_id, std::move(character));
+    return {stored ? FRS_OK : FRS_LIMCHEK, affectsOthers};
 }
 
 bool PDIscldelete(FRSfonthandle handle, std::uint16_t code)

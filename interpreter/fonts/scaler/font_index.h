@@ -23,6 +23,7 @@ struct scl_glyph {
 
 struct scl_chr_type : scl_block {
     scl_glyph glyph;
+    bool hasCode;
 };
 
 template <class Block>

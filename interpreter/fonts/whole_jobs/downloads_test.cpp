@@ -99,10 +99,13 @@ TEST_P(TrueTypeDownload, a_composite_character_prints_once_its_last_part_has_com
 
 TEST_P(TrueTypeDownload, a_composite_character_keeps_a_part_that_another_code_has_too)
 {
-    const string font = way.character('A', BLOCK) + way.character('B', BLOCK) +
-                        way.character(unencoded, ACCENT) + way.character('C', ACCENTED);
-    expect_ink(only_page(way.job(font, way.character('B', EMPTY) + way.print("C"))),
-               box_of(ACCENTED), 8. / 9);
+    for (int code : {int{'A'}, unencoded}) {
+        SCOPED_TRACE(code);
+        const string font = way.character(code, BLOCK) + way.character('B', BLOCK) +
+                            way.character(unencoded, ACCENT) + way.character('C', ACCENTED);
+        expect_ink(only_page(way.job(font, way.character('B', EMPTY) + way.print("C"))),
+                   box_of(ACCENTED), 8. / 9);
+    }
 }
 
 TEST_P(TrueTypeDownload, a_glyph_that_contains_itself_ends)
