@@ -12,8 +12,6 @@
 namespace {
 
 constexpr std::uint32_t wait_ticks = 200;
-// After a strip has been read: for output that is still on its way.
-constexpr std::uint32_t linger_ticks = 20;
 constexpr int color_planes = 3;
 constexpr int most_pixels = 0xFFFF;  // in each direction
 
@@ -282,17 +280,13 @@ int jpegdrvr_get_encoder_data(jpeg_session_t &session)
     return is_complete ? session.bytes_generated : -1;
 }
 
-int jpeg_hw_strip_get_encoder_data(jpeg_session_t &session)
+int jpeg_hw_strip_get_encoder_data(jpeg_session_t &session, bool is_last)
 {
     if (!is_open(session))
         return 0;
     int result = 0;
-    while (!(result & jpeg_strip_eoi)) {
-        const bool is_read = result & jpeg_strip_input_done;
-        const std::uint32_t flags =
-            _wait_encoder_isr_event(*session.dev, is_read ? linger_ticks : wait_ticks);
-        if (flags == 0 && is_read)
-            break;
+    while (!(result & (is_last ? jpeg_strip_eoi : jpeg_strip_input_done))) {
+        const std::uint32_t flags = _wait_encoder_isr_event(*session.dev, wait_ticks);
         if (!check_events(session, flags))
             return 0;
         if (flags & jpeg_ev_eoi) {

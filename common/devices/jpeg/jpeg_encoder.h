@@ -26,10 +26,10 @@ constexpr int jpeg_strip_input_done = 1;
 constexpr int jpeg_strip_output_done = 2;
 constexpr int jpeg_strip_eoi = 4;
 constexpr int jpeg_strip_encoded = 8;
-// Waits until a strip has been read, and hands the output to the session's hooks whenever the
-// buffer is full or the image ends. The input chain is then ready for trigger_incoming(). Returns
-// the bits above, or 0 after a failure.
-int jpeg_hw_strip_get_encoder_data(jpeg_session_t &session);
+// Waits until a strip has been read, and after the last one until the image has been written. Hands
+// the output to the session's hooks whenever the buffer is full or the image ends. The input chain
+// is then ready for trigger_incoming(). Returns the bits above, or 0 after a failure.
+int jpeg_hw_strip_get_encoder_data(jpeg_session_t &session, bool is_last);
 // Ends the running image at this height. The header has been written already.
 void jpeg_hw_strip_set_height(jpeg_session_t &session, int height);
 

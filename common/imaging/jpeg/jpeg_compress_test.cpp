@@ -166,6 +166,21 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
     }
 }
 
+TEST_F(JpegCompress, goes_on_with_the_next_strip_at_once)
+{
+    constexpr int width = 5120, height = 4096, strip = 16;  // the codec takes 5 MiB a time
+    const picture source = picture::waves(width, strip, 1);
+    jpeg_session_t *session = jpeg_strip_compress_open(false);
+    ASSERT_EQ(jpeg_strip_compress_init(session, height, strip, width, 0, 0, 1, 80), 1);
+    const std::uint32_t start = tx_time_get();
+    for (int y = 0; y < height; y += strip)
+        ASSERT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), width, strip,
+                                          y + strip == height, false),
+                  1);
+    EXPECT_LT((tx_time_get() - start) * TX_MSEC_PER_TICK, 200u);
+    jpeg_strip_compress_close(session);
+}
+
 TEST_F(JpegCompress, closes_a_strip_compressor_at_any_time)
 {
     const picture source = picture::waves(100, 16, 1);

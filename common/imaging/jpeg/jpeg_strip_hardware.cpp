@@ -187,7 +187,7 @@ bool jpeg_hw_strip_t::jpeg_hw_strip_flush(bool is_last)
         jpeg_set_session_int(&session_, JPEG_SESS_IMG_HEIGHT, height_);
         is_running = jpeg_encoder_start(session_);
     }
-    const int result = is_running ? jpeg_hw_strip_get_encoder_data(session_) : 0;
+    const int result = is_running ? jpeg_hw_strip_get_encoder_data(session_, is_last) : 0;
     JPEG_INFO("jpeg.compress.strip: %s:ret_value=%d from jpeg HW strip compression\n", result);
     return result & (is_last ? jpeg_strip_eoi : jpeg_strip_input_done);
 }
