@@ -116,6 +116,7 @@ TEST_F(Escl, cancels_a_job)
 // scanner has let go of it.
 TEST_F(Escl, tells_that_the_scanner_has_ended_the_job)
 {
+    scan_set_debug_flags(0);  // a real scan lasts long enough to be broken off
     escl_client client;
     ASSERT_EQ(client.post_job({.color = "RGB24", .dpi = 600, .width = 2550, .height = 3500}), 201);
     ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_SCANNING; }));
