@@ -15,6 +15,7 @@
 #include <sys/socket.h>
 
 #include "program/options.h"
+#include "program/port_claim.h"
 #include "program/ports_file.h"
 
 namespace {
@@ -126,8 +127,10 @@ std::uint16_t local_port_open(local_port port)
     std::uint16_t number = port.number;
     const char *before = std::getenv(restart_variable(port).c_str());
     int listener = before ? listen_on(number = static_cast<std::uint16_t>(std::atoi(before))) : -1;
-    for (std::uint16_t tries = 0; listener < 0 && tries < most_tries; ++tries)
-        listener = listen_on(number = port.number + tries);
+    for (std::uint16_t tries = 0; listener < 0 && tries < most_tries; ++tries) {
+        number = port.number + tries;
+        port_claim(number, [&] { return (listener = listen_on(number)) >= 0; });
+    }
     if (listener < 0)
         refuse(std::string{"can't listen for \""} + port.name + "\" on 127.0.0.1");
     port.number = number;

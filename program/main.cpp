@@ -19,6 +19,7 @@
 #include "program/operator_desk.h"
 #include "program/options.h"
 #include "program/panel_view.h"
+#include "program/port_claim.h"
 #include "program/power_switch.h"
 #include "program/terminal.h"
 #include "program/usbip_server.h"
@@ -102,6 +103,7 @@ int main(int argc, char **argv)
         local_ports_prepare_restart();
         // The network's sockets too: their clients would wait for ever.
         close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+        port_claims_prepare_restart();
         execv("/proc/self/exe", argv);
     });
     machine::set_halt_action([] {

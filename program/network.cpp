@@ -14,13 +14,14 @@
 #include "machine/network/tap_network.h"
 #include "machine/radio/networks.h"
 #include "program/air_port.h"
+#include "program/port_claim.h"
 #include "program/ports_file.h"
 #include "program/sane_folder.h"
 #include "program/terminal.h"
 
 namespace {
 
-// The first one is claimed first, and so settles which of two starting printers gets an offset.
+// The first one's port is claimed for all, and so settles which printer has an offset.
 constexpr struct {
     const char *name;
     machine::port_forward forward;
@@ -68,7 +69,8 @@ void claim_ports(machine::local_network &local)
     if (before && try_offset(local, static_cast<unsigned>(std::atoi(before))))
         return;
     for (unsigned offset = 0; offset < most_offsets; ++offset) {
-        if (try_offset(local, offset))
+        auto first = static_cast<std::uint16_t>(services[0].forward.host_port + offset);
+        if (port_claim(first, [&] { return try_offset(local, offset); }))
             return;
     }
     refuse("can't listen on 127.0.0.1; try --network none");
