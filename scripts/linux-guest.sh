@@ -50,7 +50,7 @@ guest_run() {
     (cat "$cache/base.cpio"; guest_pack "$1") >"$work/initrd"
     timeout "${LIMIT:-300}" qemu-system-x86_64 -accel tcg -m 1024 -nodefaults -display none -serial stdio \
         -no-reboot -kernel "$cache/kernel" -initrd "$work/initrd" \
-        -append "console=ttyS0 loglevel=1 panic=-1 mitigations=off cryptomgr.notests $2" \
+        -append "console=ttyS0 loglevel=1 panic=-1 no_timer_check mitigations=off cryptomgr.notests $2" \
         -netdev user,id=net,net=192.168.251.0/24 -device virtio-net-pci,netdev=net,romfile= \
         -virtfs local,path=/usr,mount_tag=usr,security_model=none,readonly=on "${@:3}" </dev/null |
         tr -d '\r' | tee "$work/log" || true

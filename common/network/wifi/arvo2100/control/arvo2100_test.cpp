@@ -121,6 +121,7 @@ TEST_F(Arvo2100AtHome, finds_its_network_again_while_the_printer_saves_power)
     EXPECT_FALSE(wlan_sta_is_connected());
     home.access_point().start(home.settings());
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 90s));
+    EXPECT_TRUE(has_address());
     ASSERT_TRUE(join(*phone, "home", "home-network"));
     EXPECT_TRUE(answers());
 }
