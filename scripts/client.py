@@ -1,5 +1,6 @@
 """For scripts that use the printer from outside: the program, and a small client for each port."""
 import collections
+import contextlib
 import http.client
 import os
 import pathlib
@@ -95,14 +96,24 @@ class RunningPrinter:
             return wait_for(lambda: without_notices(self.console()[seen:], "ANSWERED"), line)
 
     def order(self, text):
-        subprocess.run([self.program, "--state", self.state, "--do", text], check=True,
-                       stdout=subprocess.DEVNULL, timeout=PATIENCE)
+        """Give an order to the operator, and return his answer. The order names files by whole paths.
+
+        `printer --do` says the same on the same socket, but takes longer to start than to ask.
+        """
+        with socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET) as operator:
+            operator.settimeout(PATIENCE)
+            operator.connect(str(self.state / "operator"))
+            operator.send(f"{text}\n".encode())
+            answer = operator.recv(8192).decode()
+        if not answer.startswith("0"):
+            raise RuntimeError(f"{text}: {answer[1:] or 'the printer has gone'}")
+        return answer[1:]
 
     def panel(self):
         """Return both lines of the display, and nothing while the printer restarts."""
-        answer = subprocess.run([self.program, "--state", self.state, "--do", "panel"], text=True,
-                                capture_output=True, timeout=PATIENCE)
-        return answer.stdout.partition("\nlamps")[0]
+        with contextlib.suppress(OSError, RuntimeError):
+            return self.order("panel").partition("\nlamps")[0]
+        return ""
 
     def choose(self, *items):
         """Go down in each menu until the item is shown, and press OK."""

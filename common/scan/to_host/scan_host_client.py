@@ -2,7 +2,6 @@
 """A computer's program scans the running printer's glass and feeder, over TCP and USB."""
 import os
 import pathlib
-import subprocess
 import sys
 import tempfile
 import unittest
@@ -16,11 +15,6 @@ from scan_host import COLOUR_DATA, GREY_DATA, ScanFailed, ScanHost, TcpChannel, 
 GLASS, FEEDER = 1 << 8, 2 << 8
 DPI = 75
 COLOURS = [(200, 40, 40), (40, 160, 60), (50, 60, 200), (230, 200, 40)]  # a quarter of a sheet each
-
-
-def order(text):
-    subprocess.run([os.environ["PRINTER"], "--state", os.environ["PRINTER_STATE"], "--do", text], check=True,
-                   stdout=subprocess.DEVNULL)
 
 
 def make_sheet(path, colours):
@@ -56,7 +50,7 @@ class ScanHostTest(unittest.TestCase):
             self.assertLess(max(abs(a - b) for a, b in zip(seen, colour)), 25, f"{seen} is not {colour}")
 
     def test_glass(self):
-        order("glass " + make_sheet(self.folder / "glass.png", COLOURS))
+        self.printer.order("glass " + make_sheet(self.folder / "glass.png", COLOURS))
         for channel in TcpChannel, UsbChannel:
             for settings in {}, {"remote_scan": 1}, {"scan_type": 0, "data_type": GREY_DATA}:
                 with self.subTest(channel=channel.__name__, **settings):
@@ -66,7 +60,7 @@ class ScanHostTest(unittest.TestCase):
     def test_feeder(self):
         turned = [COLOURS[i:] + COLOURS[:i] for i in range(3)]
         sheets = [make_sheet(self.folder / f"{i}.png", colours) for i, colours in enumerate(turned)]
-        order("feeder " + " ".join(sheets))
+        self.printer.order("feeder " + " ".join(sheets))
         pages = []
 
         def takes_paper():  # the printer notices it after a moment
