@@ -12,6 +12,7 @@
 #include "interpreter/graphics/path/path.h"
 #include "interpreter/graphics/pattern/fill.h"
 #include "interpreter/graphics/text/clip_mask.h"
+#include "interpreter/render/blit/rop.h"
 #include "interpreter/render/surface/pixel_layout.h"
 
 namespace {
@@ -82,14 +83,13 @@ void use_fill(int fill)
         PDIsetBrushChanged();
 }
 
-// The white of an opaque source: the glyph's box, less the glyph.
+// The white of an opaque source: the glyph's box, less the glyph. Shapes have a black source, so
+// the raster operation is rewritten to give them the results for a white one. Where the source is
+// white, the pattern's own white counts too.
 PDIresult PDI1revchar2page(PDIipoint position, const PDIglyph &glyph)
 {
-    int fill = PDI1.areaFill;
     bool pattern_opaque = std::exchange(PDI1.patternOpaque, true);
-    PDIcolor color = PDI1.color;
-    PDIforeground kind = PDI1.foregroundKind;
-    use_fill(FILLwhite);
+    std::uint8_t rop = std::exchange(PDI1.rop, ropWithSource(PDI1.rop, true));
     PDIsetBrushChanged();
 
     PDIresult result = PDIchar2path(pPDIstate, position, glyph, true);
@@ -97,9 +97,7 @@ PDIresult PDI1revchar2page(PDIipoint position, const PDIglyph &glyph)
         DBGwarn(DBGPDI1, "Error %d from PDI1revchar2page() - data type %d\n", result, glyph.kind);
 
     PDI1.patternOpaque = pattern_opaque;
-    PDI1.color = color;
-    PDI1.foregroundKind = kind;
-    use_fill(fill);
+    PDI1.rop = rop;
     PDIsetBrushChanged();
     return result;
 }

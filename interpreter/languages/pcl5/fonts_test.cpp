@@ -126,6 +126,17 @@ TEST(Pcl5Fonts, resident_fonts_follow_the_requests)
     EXPECT_EQ(ink_of(times + "W\b.|").width, ink_of(times + "W|").width);
 }
 
+// Operation 240 paints the pattern, here black, also where an opaque character is white. Characters
+// of 110 points are drawn as outlines.
+TEST(Pcl5Fonts, opaque_characters_of_any_size_combine_their_white_too)
+{
+    for (job font : {"^(s1p12v4148T", "^(s1p110v4148T"}) {
+        ink plain = ink_of(font + "O"), opaque = ink_of(font + "^*v1N^*l240OO");
+        EXPECT_LT(plain.dots, 0.6 * plain.width * plain.height);
+        EXPECT_EQ(opaque.dots, opaque.width * opaque.height) << opaque;
+    }
+}
+
 TEST(Pcl5Fonts, a_font_is_found_by_its_name)
 {
     job download = bitmap_font{.id = 7}.download();
