@@ -65,9 +65,7 @@ bool start_fonts_and_patterns()
 
 void install_paper_of_state()
 {
-    PDIpaperRecord paper = PDIgetPaperInfo(PDIRgetpapercode(pPDIstate), PDI1res);
-    // Neither the job nor the defaults name a paper that exists: the last one stays.
-    PDI1setLogicalPage(paper.size.x != 0 ? paper : PDI1page.currentPaper);
+    PDI1setLogicalPage(PDIgetPaperInfo(PDIRgetpapercode(pPDIstate), PDI1res));
 }
 
 PDIrotation page_rotation(bool back_side)

@@ -45,7 +45,7 @@ const placement placements[] = {
     {"reverse_landscape", OMpaper::LETTER, 3, {4649, 220, 4699, 320}},
     {"a4", OMpaper::A4, 0, {242, 200, 342, 250}},
     {"long_edge_first", OMpaper::A5L, 0, {4509, 250, 4559, 350}},
-    {"unknown_paper", OMpaper::CUSTOM, 0, {250, 200, 350, 250}},
+    {"unknown_paper", OMpaper::UNKNOWN, 0, {250, 200, 350, 250}},
 };
 
 INSTANTIATE_TEST_SUITE_P(Papers, LogicalPage, testing::ValuesIn(placements),

@@ -12,6 +12,7 @@ namespace {
 using namespace OMpaper;
 
 constexpr int table_dpi = 300;
+constexpr int custom_units_per_inch = 2540;  // of the options: hundredths of a millimetre
 
 // clang-format off
 constexpr PDIpaperRecord papers[] = {
@@ -95,6 +96,36 @@ PDIpaperRecord scaled(PDIpaperRecord paper, PDIipoint resolution)
     return paper;
 }
 
+int custom_dots(int option)
+{
+    return OMGetCurrentInt(option, OMPRINTER) * table_dpi / custom_units_per_inch;
+}
+
+// The size in the options, whose margin is that of the logical page. Null when no page fits it.
+const PDIpaperRecord *find_custom_paper(PDIipoint resolution)
+{
+    static PDIpaperRecord paper;
+    PDIipoint size{custom_dots(OMCUSTOMWIDTH), custom_dots(OMCUSTOMHEIGHT)};
+    PDIipoint printable_origin{50, 50}, side{custom_dots(OMCUSTOMMARGIN), 0}, top{0, side.x};
+    paper = {.code = CUSTOM,
+             .xlCode = PDI_NO_XL_MEDIA,
+             .simplexOnly = true,
+             .points = {size.x * 72 / table_dpi, size.y * 72 / table_dpi},
+             .size = size,
+             .printable = size - printable_origin - printable_origin,
+             .printableOrigin = printable_origin,
+             .portrait = size - side - side,
+             .portraitOffset = side,
+             .landscape = size - top - top,
+             .landscapeOffset = top};
+    bool is_too_small =
+        std::min({paper.printable.x, paper.printable.y, paper.portrait.x, paper.landscape.y}) <= 0;
+    bool is_too_large = size.x / table_dpi > PDI_MOST_CUSTOM_INCHES.x ||
+                        size.y / table_dpi > PDI_MOST_CUSTOM_INCHES.y;
+    paper = scaled(paper, resolution);
+    return is_too_small || is_too_large ? nullptr : &paper;
+}
+
 }  // namespace
 
 std::span<const PDIpaperRecord> PDIbuildPaperTable(PDIipoint resolution)
@@ -110,6 +141,8 @@ std::span<const PDIpaperRecord> PDIbuildPaperTable(PDIipoint resolution)
 
 const PDIpaperRecord *PDIfindPaper(int code, PDIipoint resolution)
 {
+    if (code == CUSTOM)
+        return find_custom_paper(resolution);
     auto table = PDIbuildPaperTable(resolution);
     auto found = std::ranges::find(table, code, &PDIpaperRecord::code);
     return found == table.end() ? nullptr : &*found;
@@ -133,5 +166,5 @@ PDIpaperRecord PDIgetPaperInfo(int code, PDIipoint resolution)
     const PDIpaperRecord *paper = PDIfindPaper(code, resolution);
     if (!paper && pPDIstate && PDIisPCL(pPDIstate))
         paper = PDIfindPaper(PDIinstallDefaultPaper(), resolution);
-    return paper ? *paper : PDIpaperRecord{};
+    return paper ? *paper : *PDIfindPaper(LETTER, resolution);
 }

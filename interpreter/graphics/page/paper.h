@@ -8,6 +8,7 @@
 #include "interpreter/graphics/device/geometry.h"
 
 constexpr std::uint8_t PDI_NO_XL_MEDIA = 255;
+constexpr PDIipoint PDI_MOST_CUSTOM_INCHES{12, 18};  // and a fraction
 
 // Lengths are dots at `resolution`, x across and y along the direction of feed. Origins and offsets
 // count from the corner of the paper.
@@ -29,11 +30,13 @@ struct PDIpaperRecord {
 
 // All papers at the resolution; (0, 0) means 300 dpi. Valid until another resolution is asked for.
 std::span<const PDIpaperRecord> PDIbuildPaperTable(PDIipoint resolution);
+
+// Null when there is none. OMpaper::CUSTOM has the size of the options. Valid until the next call.
 const PDIpaperRecord *PDIfindPaper(int code, PDIipoint resolution);
 
 // Makes the default paper the current one. Returns its code, or OMpaper::UNKNOWN.
 int PDIinstallDefaultPaper();
 
-// An unknown code selects the default paper. Without one the record is all zero. OMpaper::CUSTOM is
-// known while a custom size is installed.
+// An unknown code selects the default paper, or Letter when that is unknown too. While a custom
+// size is installed, OMpaper::CUSTOM means that one.
 PDIpaperRecord PDIgetPaperInfo(int code, PDIipoint resolution);

@@ -146,8 +146,10 @@ void match_symbol_set(candidates &list, const HPFontDesc &request)
     PDIrequirements needs = PDI1symsetRequirements(request.symSetIndex, request.symSet);
     HPTraceRequirements(needs);
 
+    // The set that the job has downloaded replaces one of the same name in a bound font.
     auto has_own_set = [&](const FONT &font) {
-        return is_same_set(font.symbolSet, request.symSet) ||
+        return (is_same_set(font.symbolSet, request.symSet) &&
+                request.symSetIndex != DownloadIdx) ||
                (is_listed && set.fromRoman8 && font.symbolSet == SYMSET_ROMAN8);
     };
     auto supports = [&](const FONT &font) {

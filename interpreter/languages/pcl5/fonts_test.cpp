@@ -9,6 +9,7 @@ struct bitmap_font {
     double pitch = 10, points = 12;
     int weight = 0, typeface = 200, resolution = 600, orientation = 0;
     bool proportional = false;
+    int symbolSet = 277;
 
     // Its "A" is a bar as long as its ID, so that the page shows which font was chosen.
     job download() const
@@ -28,8 +29,8 @@ struct bitmap_font {
                    0,
                    orientation,
                    proportional,
-                   1,
-                   21,
+                   symbolSet >> 8,
+                   symbolSet,
                    width >> 16,
                    width >> 8,
                    height >> 16,
@@ -155,6 +156,8 @@ TEST(Pcl5Fonts, a_downloaded_symbol_set_translates_codes)
     expect_same_pages({
         {"in use", set('B') + "^(100QAB", "^(0Nx\xe9"},
         {"deleted", set('B') + "^(100QA^*c2SB", "xB"},
+        {"beside a font that is bound to a set of that name",
+         bitmap_font{.symbolSet = 3217}.download() + set('B') + "^(100QA", "^(0Nx"},
         {"wrong length", set('C') + "^(100QAB", "AB"},
     });
 }

@@ -138,6 +138,32 @@ TEST(Pcl5Page, starts_from_the_settings_of_pjl)
                       print("^&l1o4D^(s12HA\r\nB"));
 }
 
+TEST(Pcl5Page, has_the_custom_size_of_the_settings_or_one_that_exists)
+{
+    const std::string custom = "SET PAPER=CUSTOM\n";
+    const struct {
+        std::string settings;
+        int width, length, left;
+    } cases[] = {
+        {custom, 7020, 10620, 150},
+        {custom + "@PJL SET CUSTOMWIDTH=10160\n@PJL SET CUSTOMHEIGHT=15240\n"
+                  "@PJL SET CUSTOMMARGIN=1270\n",
+         2400, 3600, 300},
+        {custom + "@PJL SET CUSTOMWIDTH=254000\n", 5100, 6600, 150},
+        {custom + "@PJL SET CUSTOMHEIGHT=1\n", 5100, 6600, 150},
+        {"DEFAULT PAPER=UNKNOWN\n@PJL RESET\n", 5100, 6600, 150},
+    };
+    for (const auto &[settings, width, length, left] : cases) {
+        SCOPED_TRACE(settings);
+        interpreter_run run = print("^*c9a9b0P", "@PJL " + settings);
+        ASSERT_EQ(run.pages.size(), 1u);
+        const PageOutputDescription &page = run.pages[0].description;
+        EXPECT_EQ(page.paperWidth, width);
+        EXPECT_EQ(page.lines + 2 * page.topMargin, length);
+        EXPECT_EQ(ink_of(run.pages[0]).x, left);
+    }
+}
+
 const job square = "^*p0x0Y^*c160a160b";
 constexpr long square_dots = 320 * 320;
 

@@ -151,7 +151,8 @@ private:
                 HPprintTextByte(byte);
         } else if (was == HID) {
             PCL_TRACE(BYTES, "PCL: hidden char '%c'  (0x%x), ", byte, byte);
-            state = kind == GREATER ? after_comment : state;
+            // Of the codes that can't stand in a sequence, only control codes end a comment.
+            state = kind == GREATER ? after_comment : byte > '~' ? HID : state;
         } else if (was == ESD) {
             take_after_escape(byte, kind);
         } else if (kind == BAD || kind == UNDERSCORE) {

@@ -9,7 +9,7 @@ TEST(Pcl5Parser, splits_sequences_into_commands)
     expect_same_pages({
         {"combined", "^&a720h1440VA", "^&a720H^&a1440VA"},
         {"four digits of a fraction", "^&a10.99999999CA", "^&a10.9999CA"},
-        {"comment", "^&a<not 5H>720<x>HA", "^&a720HA"},
+        {"comment", "^&a<not 5H>720<caf\xc3\xa9>HA", "^&a720HA"},
         {"two signs", "^&a-+720HA", "A"},
         {"huge value", "^*p0x0Y^*c99999999999999a5b0P", "^*p0x0Y^*c65535a5b0P"},
         {"no group", "^&AB", "B"},

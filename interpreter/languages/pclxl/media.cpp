@@ -18,7 +18,6 @@ namespace {
 using enum XLattr;
 
 constexpr int default_size = 96, legal_size = 255;
-constexpr PDIipoint largest_custom_size{7500, 10800};  // dots, cut to whole inches
 
 constexpr struct {
     std::string_view alias;
@@ -118,8 +117,8 @@ std::optional<PDIpaperRecord> XLsetCustomMediaSize(PDIpoint size, std::size_t un
     PDIpoint inches{static_cast<float>(size.x / XL_MEASURES_PER_INCH[units]),
                     static_cast<float>(size.y / XL_MEASURES_PER_INCH[units])};
     PDIpaperRecord paper = custom_paper(inches);
-    bool is_too_large = PDItoInt(inches.x) > largest_custom_size.x / PDI1res.x ||
-                        PDItoInt(inches.y) > largest_custom_size.y / PDI1res.y;
+    bool is_too_large = PDItoInt(inches.x) > PDI_MOST_CUSTOM_INCHES.x ||
+                        PDItoInt(inches.y) > PDI_MOST_CUSTOM_INCHES.y;
     if (!is_too_large && paper.portrait.x > 0 && paper.landscape.y > 0)
         return paper;
     XLreportError(XLerror::IllegalMediaSize);

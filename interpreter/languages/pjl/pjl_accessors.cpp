@@ -241,14 +241,10 @@ const char *list_orientations(const PJLvariable &, int position)
 constexpr int unitsPerInch = 7200;
 constexpr int dots_per_inch = 300;
 constexpr int units_per_dot = unitsPerInch / dots_per_inch;
-constexpr int custom_units_per_inch = 2540;  // hundredths of a millimetre
 
 // In dots. A paper without a size counts as Letter.
 PDIipoint paper_size(int paper)
 {
-    if (paper == OMpaper::CUSTOM)
-        return {OMGetCurrentInt(OMCUSTOMWIDTH, OMPRINTER) * dots_per_inch / custom_units_per_inch,
-                OMGetCurrentInt(OMCUSTOMHEIGHT, OMPRINTER) * dots_per_inch / custom_units_per_inch};
     const PDIpaperRecord *record = PDIfindPaper(paper, {dots_per_inch, dots_per_inch});
     return record ? record->size : paper_size(OMpaper::LETTER);
 }

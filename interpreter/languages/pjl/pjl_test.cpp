@@ -119,8 +119,9 @@ const line_case variables[] = {
     {"@PJL SET FORMLINES=30\r\n@PJL SET PAPER=LEGAL\r\n@PJL INQUIRE FORMLINES\r\n",
      value("FORMLINES", "39")},
     // Papers without a fixed size, and one that this printer doesn't have.
-    {"@PJL SET PAPER=CUSTOM\r\n@PJL SET CUSTOMHEIGHT=1\r\n@PJL INQUIRE FORMLINES\r\n",
-     value("FORMLINES", "1")},
+    {"@PJL SET PAPER=CUSTOM\r\n@PJL SET CUSTOMHEIGHT=5080\r\n@PJL INQUIRE FORMLINES\r\n"
+     "@PJL SET CUSTOMHEIGHT=1\r\n@PJL INQUIRE FORMLINES\r\n",
+     value("FORMLINES", "6") + value("FORMLINES", "60")},
     {"@PJL SET PAPER=UNKNOWN\r\n@PJL INQUIRE FORMLINES\r\n", value("FORMLINES", "60")},
     {"@PJL SET PAPER=LEDGER\r\n@PJL INQUIRE PAPER\r\n", code(25016) + value("PAPER", "LETTER")},
     {"@PJL SET COPIES=3\r\n@PJL RESET\r\n@PJL INQUIRE COPIES\r\n", value("COPIES", "1")},
