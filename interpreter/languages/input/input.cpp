@@ -131,18 +131,6 @@ int read_source(reader &in)
     return in.end_event;
 }
 
-int take_all(std::size_t count, auto use)
-{
-    while (count > 0) {
-        if (int event = pclFillWindow())
-            return event;
-        std::span<const std::uint8_t> piece = pclInputTake(count);
-        use(piece);
-        count -= piece.size();
-    }
-    return 0;
-}
-
 void HPResetInputBuffer()
 {
     input.channel = input.diverted = {};
@@ -206,17 +194,6 @@ std::span<const std::uint8_t> pclInputTake(std::size_t count)
 {
     count = std::min<std::size_t>(count, pclWindow.end - pclWindow.cursor);
     return {std::exchange(pclWindow.cursor, pclWindow.cursor + count), count};
-}
-
-int pclInputRead(std::span<std::uint8_t> bytes)
-{
-    auto to = bytes.begin();
-    return take_all(bytes.size(), [&](auto piece) { to = std::ranges::copy(piece, to).out; });
-}
-
-int pclInputSkip(std::size_t count)
-{
-    return take_all(count, [](auto) {});
 }
 
 std::int32_t pclInputPosition()

@@ -44,10 +44,6 @@ void pclUngetChar();
 // next read.
 std::span<const std::uint8_t> pclInputTake(std::size_t count);
 
-// Take exactly so many bytes: 0, or the event that ended the input first.
-int pclInputRead(std::span<std::uint8_t> bytes);
-int pclInputSkip(std::size_t count);
-
 // Bytes taken in this job, or from the diverted input. For diagnostics.
 std::int32_t pclInputPosition();
 

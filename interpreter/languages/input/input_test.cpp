@@ -75,8 +75,10 @@ TEST(Input, leaves_an_exit_language_that_straddles_two_blocks_to_the_next_job)
 TEST(Input, repeats_the_event_that_ended_it)
 {
     run("ab", [] {
-        std::uint8_t bytes[3];
-        EXPECT_EQ(pclInputRead(bytes), NODE_INPUT_TIMEOUT);
+        EXPECT_EQ(pclInputTake(3).size(), 0u);
+        EXPECT_EQ(pclInput(), 'a');
+        EXPECT_EQ(pclInput(), 'b');
+        EXPECT_EQ(pclInput(), NODE_INPUT_TIMEOUT);
         EXPECT_EQ(pclInput(), NODE_INPUT_TIMEOUT);
         pclUngetChar();
         EXPECT_EQ(pclInput(), 'b');
@@ -92,7 +94,8 @@ TEST(Input, joins_the_blocks_of_a_source_and_then_returns_to_the_channel)
     };
     auto read = [&] {
         HPPushInputSource(counted_blocks);
-        EXPECT_EQ(pclInputSkip(4), 0);
+        for (char expected : {'a', 'b', 'c', 'd'})
+            EXPECT_EQ(pclInput(), expected);
         for (int i = 0; i < 3; ++i)
             pclUngetChar();
         std::string text;

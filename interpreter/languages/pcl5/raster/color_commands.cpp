@@ -275,37 +275,6 @@ void HPChooseRendAlg(int algorithm)
         conversion_changed(*palette);
 }
 
-// The block is: colour space, an unused byte, and three tables.
-void HPsetColorLookupTables(std::span<const std::uint8_t> data)
-{
-    PALETTE *palette = data.size() == 2 + PALETTE_LUT_BYTES ? writable_palette() : nullptr;
-    if (!palette)
-        return;
-    auto space = csColorSpace(csSpaceOfPCLCode(data[0]));
-    bool is_device = space == PCL_RGB || space == Dev_CMY;
-    if (!is_device && (space != PCL_ColRGB || palette->DeviceDependent()))
-        return;
-    PDIowned<std::uint8_t[]> table = PDInewArray<std::uint8_t>(PALETTE_LUT_BYTES);
-    if (!table)
-        return DBGwarn(DBGPCL, "PALETTE_NewTables: can't allocate %s LUT.\n",
-                       is_device ? "DDC" : "DIC");
-    std::ranges::copy(data.last(PALETTE_LUT_BYTES), table.get());
-    (is_device ? palette->DDCLut : palette->DICLut) = std::move(table);
-    if (is_device)
-        palette->lasting.DDCLutSpace = space;
-    conversion_changed(*palette);
-}
-
-void HPsetViewIllum(std::span<const std::uint8_t> data)
-{
-    PALETTE *palette = writable_palette();
-    if (!palette || data.size() != palette->lasting.ViewIllum.size() ||
-        std::ranges::equal(data, palette->lasting.ViewIllum))
-        return;
-    std::ranges::copy(data, palette->lasting.ViewIllum.begin());
-    conversion_changed(*palette);
-}
-
 // The block is: device, function, the type of object (3 for all), and a value.
 void HPsetDriverConfiguration(std::span<const std::uint8_t> data)
 {

@@ -28,8 +28,6 @@ void HPChooseRendAlg(int algorithm);
 
 // These take the whole data block of their command, of any length.
 void HPConfImageData(std::span<const std::uint8_t> data);
-void HPsetColorLookupTables(std::span<const std::uint8_t> data);
-void HPsetViewIllum(std::span<const std::uint8_t> data);
 void HPsetDriverConfiguration(std::span<const std::uint8_t> data);
 void HPdownloadDitherMatrix(std::span<const std::uint8_t> data);
 

@@ -54,17 +54,16 @@ RefPtr<PALETTE> allocate_palette(const PALformat &format)
     return palette;
 }
 
-template <class T>
-bool copy_table(const PDIowned<T[]> &from, PDIowned<T[]> &to, int count, const char *name)
+bool copy_pen_widths(const PALETTE &from, PALETTE &to)
 {
-    if (!from)
+    if (!from.PenWidths)
         return true;
-    to = PDInewArray<T>(count);
-    if (to)
-        std::copy_n(from.get(), count, to.get());
+    to.PenWidths = PDInewArray<float>(PALETTE_MAX_ENTRIES);
+    if (to.PenWidths)
+        std::copy_n(from.PenWidths.get(), PALETTE_MAX_ENTRIES, to.PenWidths.get());
     else
-        DBGwarn(DBGPCL, "PALETTE_Copy: can't allocate %s table\n", name);
-    return to != nullptr;
+        DBGwarn(DBGPCL, "PALETTE_Copy: can't allocate penwidth table\n");
+    return to.PenWidths != nullptr;
 }
 
 }  // namespace
@@ -95,10 +94,7 @@ RefPtr<PALETTE> PALETTE_Copy(const PALETTE &palette)
     copy->pTable = palette.pTable;
     copy->DefaultPenWidth = palette.DefaultPenWidth;
     copy->ColorFetched = palette.ColorFetched;
-    bool complete = copy_table(palette.DDCLut, copy->DDCLut, PALETTE_LUT_BYTES, "DDC Lut") &&
-                    copy_table(palette.DICLut, copy->DICLut, PALETTE_LUT_BYTES, "DIC Lut") &&
-                    copy_table(palette.PenWidths, copy->PenWidths, PALETTE_MAX_ENTRIES, "penwidth");
-    return complete ? copy : nullptr;
+    return copy_pen_widths(palette, *copy) ? copy : nullptr;
 }
 
 void PALETTE_CopySettings(const PALETTE &from, PALETTE &to)

@@ -16,7 +16,6 @@
 
 constexpr int MAXBITSPERINDEX = 8;
 constexpr int PALETTE_MAX_ENTRIES = 1 << MAXBITSPERINDEX;
-constexpr int PALETTE_LUT_BYTES = 3 * 256;
 
 enum PALkind : std::uint8_t { PAL_SIMPLE = 1, PAL_CONFIGURED, PAL_PENS };
 
@@ -43,8 +42,6 @@ struct PALrange {
 
 // What a new palette takes over from the one that it replaces.
 struct PALlastingSettings {
-    std::array<std::uint8_t, 8> ViewIllum{};  // as the job sent it
-    csColorSpace DDCLutSpace = PCL_RGB;
     std::uint8_t RendAlg = RM_BestHalftone;
     std::uint16_t UddID = PDI1_NO_ENTRY;  // the palette holds a use of this dither matrix
 };
@@ -67,9 +64,7 @@ struct PALETTE : RefCountObject, PALformat {
     float DefaultPenWidth = 1;
     bool ColorFetched = false;
 
-    // These may be null. No conversion applies the lookup tables.
-    PDIowned<float[]> PenWidths;  // PALETTE_MAX_ENTRIES
-    PDIowned<std::uint8_t[]> DDCLut, DICLut;
+    PDIowned<float[]> PenWidths;  // PALETTE_MAX_ENTRIES, or null
 };
 
 // Null after a report that memory is lacking. A new palette has the default colours of its format.
