@@ -5,6 +5,7 @@
 // name.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 
@@ -15,5 +16,7 @@ int tfDnsInit();
 // Slot 0 is asked first, slot 1 when that doesn't answer. The address 0 empties the slot.
 int tfDnsSetServer(std::uint32_t address, unsigned slot);
 
-int tfDnsGetHostByName(const char *name, std::uint32_t *address);
+// Once `is_cancelled` is true, the look-up ends with TM_ETIMEDOUT within a quarter of a second.
+int tfDnsGetHostByName(const char *name, std::uint32_t *address,
+                       const std::atomic<bool> *is_cancelled = nullptr);
 int tfDnsGetHostByAddr(std::uint32_t address, std::string *name);

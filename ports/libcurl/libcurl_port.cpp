@@ -96,7 +96,7 @@ CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t 
     progress_watch watch{transfer, is_cancelled};
     bool is_reachable = true;
     socket_relay relay{listen_for(transfer), [&] {
-                           int socket = tcp_connect(server, port, connect_timeout_ms);
+                           int socket = tcp_connect(server, port, connect_timeout_ms, is_cancelled);
                            is_reachable = socket >= 0;
                            return socket;
                        }};

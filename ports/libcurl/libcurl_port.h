@@ -13,8 +13,6 @@
 // progress for a minute is given up. Servers must show a certificate for their name, signed by
 // somebody whom this computer trusts, or who is in the file that SSL_CERT_FILE names.
 //
-// Once `is_cancelled` is true, the transfer ends within a second or two. Only while the server is
-// being looked up and connected to, it waits for the outcome, which can take half a minute.
-// It may be null.
+// Once `is_cancelled` is true, the transfer ends within a second or two. It may be null.
 CURLcode libcurl_port_perform(CURL *transfer, const char *server, std::uint16_t port,
                               const std::atomic<bool> *is_cancelled = nullptr);

@@ -83,13 +83,16 @@ bool resolve(LookUp look_up)
 
 }  // namespace
 
-int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr)
+int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr,
+                         const std::atomic<bool> *is_cancelled)
 {
     DBG_ASSERT_TEXT("NULL != hostname", hostname);
     DBG_ASSERT_TEXT("NULL != ipv4_addr", ipv4_addr);
     *ipv4_addr = inet_addr_or_zero(hostname);
-    return *ipv4_addr != 0 || resolve([&] { return tfDnsGetHostByName(hostname, ipv4_addr); }) ? 0
-                                                                                               : -1;
+    return *ipv4_addr != 0 ||
+                   resolve([&] { return tfDnsGetHostByName(hostname, ipv4_addr, is_cancelled); })
+               ? 0
+               : -1;
 }
 
 int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hostname_len)

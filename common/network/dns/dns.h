@@ -3,11 +3,14 @@
 // Any thread may call. A look-up blocks it, for up to a minute when the servers fail.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
 // These return 0, or -1 when there is no answer. A dotted address stands for itself.
-int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr);
+// Once `is_cancelled` is true, the look-up fails within a second. It may be null.
+int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr,
+                         const std::atomic<bool> *is_cancelled = nullptr);
 // A name that is too long for the buffer is a failure.
 int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hostname_len);
 

@@ -99,7 +99,7 @@ int ftp_put_file(const ftp_destination &destination, const char *path, const std
         FTP_LOG(LOG_ERR, "Can't open local file: %s\n", path);
         return FTP_FAILED;
     }
-    ftp_session session{host_in(destination.server), destination.port};
+    ftp_session session{host_in(destination.server), destination.port, is_cancelled};
     std::string folder = folder_in(destination.server);
     log_in(session, destination);
     make_folder(session, folder);

@@ -29,7 +29,7 @@ bool ftp_connect_test(const ftp_destination &destination);
 // Stores a local file under that name. Returns 0 when the server has got all of it. One session
 // with the server for each file: a caller may make each file only when it is due.
 //
-// Once `is_cancelled` is true, the upload is broken off, and the server deletes what it has got.
-// That fails as FTP_FAILED. It may be null.
+// Once `is_cancelled` is true, the upload fails: it is broken off, and the server deletes what it
+// has got. It may be null.
 int ftp_put_file(const ftp_destination &destination, const char *path, const std::string &name,
                  const std::atomic<bool> *is_cancelled = nullptr);

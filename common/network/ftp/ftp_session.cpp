@@ -16,12 +16,14 @@ constexpr std::uint32_t ms_per_tick = 1000 / TX_TICKS_PER_SECOND;
 
 }  // namespace
 
-ftp_session::ftp_session(const std::string &host, std::uint16_t port)
+ftp_session::ftp_session(const std::string &host, std::uint16_t port,
+                         const std::atomic<bool> *is_cancelled)
+    : is_cancelled_{is_cancelled}
 {
     std::uint32_t address;
-    if (dns_resolve_hostname(host.c_str(), &address) == 0) {
+    if (dns_resolve_hostname(host.c_str(), &address, is_cancelled) == 0) {
         address_ = inet_addr_to_text(address);
-        control_ = tcp_connect(address_.c_str(), port, ftp_timeout_ms);
+        control_ = tcp_connect(address_.c_str(), port, ftp_timeout_ms, is_cancelled);
     }
     if (control_ < 0)
         fail(FTP_FAILED);
@@ -72,7 +74,7 @@ int ftp_session::open_data_connection()
     }
     auto port = static_cast<std::uint16_t>(port_high * 256 + port_low % 256);
     FTP_LOG(LOG_INFO, "New data port is %u\n", port);
-    int data = tcp_connect(address_.c_str(), port, ftp_timeout_ms);
+    int data = tcp_connect(address_.c_str(), port, ftp_timeout_ms, is_cancelled_);
     if (data < 0)
         fail(FTP_NO_DATA_CONNECTION);
     return data;

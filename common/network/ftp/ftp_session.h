@@ -16,7 +16,8 @@ constexpr std::uint32_t ftp_timeout_ms = 5000;  // for each reply, and for sendi
 
 class ftp_session {
 public:
-    ftp_session(const std::string &host, std::uint16_t port);
+    // Gives the look-up and each connection up once `is_cancelled` is true. It may be null.
+    ftp_session(const std::string &host, std::uint16_t port, const std::atomic<bool> *is_cancelled);
     ~ftp_session();
     ftp_session(const ftp_session &) = delete;
     ftp_session &operator=(const ftp_session &) = delete;
@@ -39,6 +40,7 @@ private:
     int read_line(std::uint32_t deadline);
     void fail(int result);
 
+    const std::atomic<bool> *const is_cancelled_;
     std::string address_;  // dotted, for both connections
     int control_ = -1;
     std::string received_;  // and not read yet

@@ -46,6 +46,7 @@ protected:
     };
     std::string dialogue, stored;
     std::atomic<bool> is_cancelled = false;
+    std::string cancelled_at;  // by the user, when the server gets this command
     std::size_t bytes_to_take = std::string::npos;  // then the server resets the data connection
 
 private:
@@ -61,6 +62,8 @@ private:
         for (std::string line; !(line = control.read_through("\r\n")).empty();) {
             dialogue += line;
             std::string command = line.substr(0, line.find_first_of(" \r"));
+            if (command == cancelled_at)
+                is_cancelled = true;
             control.write(replies[command]);
             if (command == "STOR" && replies[command].starts_with("1")) {
                 take_data();
@@ -116,7 +119,7 @@ TEST_F(Ftp, takes_back_a_file_that_was_broken_off)
 
 TEST_F(Ftp, breaks_an_upload_off_when_it_is_cancelled)
 {
-    is_cancelled = true;
+    cancelled_at = "STOR";
     replies["DELE"] = "250 Gone\r\n";
     EXPECT_EQ(put(), FTP_FAILED);
     EXPECT_EQ(stored, "");

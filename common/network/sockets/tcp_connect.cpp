@@ -1,22 +1,65 @@
 #include "common/network/sockets/tcp_connect.h"
 
+#include <algorithm>
+
 #include "common/network/dns/dns.h"
 #include "common/network/log/net_log.h"
 #include "kits/tcpip/sockets.h"
 
-int tcp_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms)
+namespace {
+
+constexpr std::uint32_t cancel_check_ms = 250;
+
+void set_blocking(int socket, bool blocks)
+{
+    int returns_at_once = !blocks;
+    tfIoctl(socket, TM_FIONBIO, &returns_at_once);
+}
+
+// Returns 0, or why there is no connection.
+int wait_for_connection(int socket, std::uint32_t timeout_ms, const std::atomic<bool> *is_cancelled)
+{
+    while (timeout_ms > 0 && !(is_cancelled && *is_cancelled)) {
+        std::uint32_t slice_ms = std::min(timeout_ms, cancel_check_ms);
+        timeout_ms -= slice_ms;
+        tm_fd_set writable;
+        writable.set(static_cast<std::size_t>(socket));
+        if (tfSelect(nullptr, &writable, static_cast<int>(slice_ms)) != 0) {
+            int error = TM_ENOTSOCK;
+            tfGetSockOpt(socket, TM_SO_ERROR, &error);
+            return error;
+        }
+    }
+    return TM_ETIMEDOUT;
+}
+
+int connect(int socket, const tm_sockaddr &server, std::uint32_t timeout_ms,
+            const std::atomic<bool> *is_cancelled)
+{
+    set_blocking(socket, false);
+    int error = tfConnect(socket, server) == 0 ? 0 : tfGetSocketError(socket);
+    if (error == TM_EINPROGRESS)
+        error = wait_for_connection(socket, timeout_ms, is_cancelled);
+    set_blocking(socket, true);
+    return error;
+}
+
+}  // namespace
+
+int tcp_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms,
+                const std::atomic<bool> *is_cancelled)
 {
     tm_sockaddr server{.port = port};
-    if (dns_resolve_hostname(host, &server.ipv4) != 0) {
+    if (dns_resolve_hostname(host, &server.ipv4, is_cancelled) != 0) {
         NET_LOG(LOG_ERR, "dns: Unable to resolve hostname %s\n", host);
         return -1;
     }
     int socket = tfSocket(TM_AF_INET, TM_SOCK_STREAM);
     tfSetSockOpt(socket, TM_SO_SNDTIMEO, static_cast<int>(timeout_ms));
-    if (tfConnect(socket, server) == 0)
+    int error = connect(socket, server, timeout_ms, is_cancelled);
+    if (error == 0)
         return socket;
-    NET_LOG(LOG_ERR, "Can't connect to %s:%u: %s\n", host, port,
-            tcpip_strerror(tfGetSocketError(socket)));
+    NET_LOG(LOG_ERR, "Can't connect to %s:%u: %s\n", host, port, tcpip_strerror(error));
     tfClose(socket);
     return -1;
 }

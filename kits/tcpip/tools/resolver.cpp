@@ -1,6 +1,7 @@
 // resolver.cpp: asks DNS servers over UDP. The C library encodes and parses the names.
 #include "kits/tcpip/resolver.h"
 
+#include <algorithm>
 #include <functional>
 #include <resolv.h>
 #include <strings.h>
@@ -15,6 +16,7 @@ namespace {
 
 constexpr std::uint16_t recursion_desired = 0x0100;
 constexpr std::uint32_t waits_s[] = {2, 4, 8};
+constexpr std::uint32_t cancel_check_ticks = TX_TICKS_PER_SECOND / 4;
 constexpr int first_dns_error = TM_DNS_EFORMAT - ns_r_formerr;
 
 std::array<std::uint32_t, 2> servers;
@@ -24,8 +26,14 @@ struct question {
     ns_type type;
     // Takes a record of that type. Returns false when it is malformed.
     std::function<bool(const ns_msg &, const ns_rr &)> take;
+    const std::atomic<bool> *is_cancelled = nullptr;
     std::uint16_t id = static_cast<std::uint16_t>(tcpip::random_word());
 };
+
+bool is_cancelled(const question &asked)
+{
+    return asked.is_cancelled && *asked.is_cancelled;
+}
 
 // Empty for a bad name.
 std::vector<std::uint8_t> write_query(const question &asked)
@@ -78,10 +86,14 @@ std::optional<int> read_answer(byte_span datagram, const question &asked)
 std::optional<int> await_answer(int socket, const question &asked, std::uint32_t ticks)
 {
     std::uint32_t start = tx_time_get();
-    for (std::uint32_t waited = 0; waited < ticks; waited = tx_time_get() - start) {
-        tfSetSockOpt(socket, TM_SO_RCVTIMEO, static_cast<int>((ticks - waited) * TX_MSEC_PER_TICK));
+    for (std::uint32_t waited = 0; waited < ticks && !is_cancelled(asked);
+         waited = tx_time_get() - start) {
+        std::uint32_t slice = std::min(ticks - waited, cancel_check_ticks);
+        tfSetSockOpt(socket, TM_SO_RCVTIMEO, static_cast<int>(slice * TX_MSEC_PER_TICK));
         std::uint8_t datagram[NS_PACKETSZ];
         int length = tfRecv(socket, datagram, sizeof datagram);
+        if (length < 0 && tfGetSocketError(socket) == TM_EWOULDBLOCK)
+            continue;
         if (length < 0)
             break;
         if (auto result = read_answer({datagram, static_cast<std::size_t>(length)}, asked))
@@ -93,6 +105,8 @@ std::optional<int> await_answer(int socket, const question &asked, std::uint32_t
 int exchange(int socket, byte_span query, const question &asked)
 {
     for (std::uint32_t seconds : waits_s) {
+        if (is_cancelled(asked))
+            break;
         if (tfSend(socket, query.data(), static_cast<int>(query.size())) < 0)
             return TM_ENETUNREACH;
         if (auto result = await_answer(socket, asked, seconds * TX_TICKS_PER_SECOND))
@@ -138,18 +152,21 @@ int tfDnsSetServer(std::uint32_t address, unsigned slot)
     return TM_ENOERROR;
 }
 
-int tfDnsGetHostByName(const char *name, std::uint32_t *address)
+int tfDnsGetHostByName(const char *name, std::uint32_t *address,
+                       const std::atomic<bool> *is_cancelled)
 {
     std::string_view relative = name;
     if (relative.ends_with('.'))
         relative.remove_suffix(1);
-    return look_up({std::string{relative}, ns_t_a, [&](const ns_msg &, const ns_rr &record) {
+    return look_up({std::string{relative}, ns_t_a,
+                    [&](const ns_msg &, const ns_rr &record) {
                         if (record.rdlength != sizeof *address)
                             return false;
                         const unsigned char *bytes = record.rdata;
                         *address = tm_ipv4(bytes[0], bytes[1], bytes[2], bytes[3]);
                         return true;
-                    }});
+                    },
+                    is_cancelled});
 }
 
 int tfDnsGetHostByAddr(std::uint32_t address, std::string *name)
