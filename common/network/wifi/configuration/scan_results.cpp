@@ -21,6 +21,8 @@ namespace {
 constexpr unsigned search_rounds = 2;
 constexpr int weakest_dbm = -100;
 
+unsigned scan_count;
+
 // `stored` is the name in the settings, and `wanted` that or another spelling.
 bool find_ssid(const char *stored, const char *wanted)
 {
@@ -73,10 +75,16 @@ bool scan_ap(const char *ssid)
     if (is_done) {
         wifi_sort_scan_info(*found);
         wifi_intf_set_var_scan_info(*found);
+        ++scan_count;
     }
     wifi_intf_set_scan_state(false);
     WIFI_LOG(LOG_INFO, "scan ap in %d seconds.\n", (tx_time_get() - start) / TX_TICKS_PER_SECOND);
     return is_done;
+}
+
+unsigned wifi_config_scan_count()
+{
+    return scan_count;
 }
 
 bool wifi_search_ap_before_connect(const char *ssid)
@@ -110,6 +118,7 @@ void wirelessEnsureValidStaSSID()
 bool wifi_config_scan_and_wait()
 {
     constexpr std::uint32_t limit_ticks = 40 * TX_TICKS_PER_SECOND, poll_ticks = 10;
+    const unsigned scans_before = scan_count;
     wifi_intf_start_scan(nullptr);
     for (std::uint32_t waited = 0; wifi_intf_get_scan_state(); waited += poll_ticks) {
         if (waited >= limit_ticks) {
@@ -119,5 +128,5 @@ bool wifi_config_scan_and_wait()
         tx_thread_sleep(poll_ticks);
     }
     dbg_printf("Wifi Config:wifi scaned done\n");
-    return true;
+    return scan_count != scans_before;
 }

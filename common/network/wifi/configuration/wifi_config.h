@@ -61,7 +61,7 @@ bool WlanCheckRadioNeeded();
 // With a name, the scan asks for that network, which may be hidden. Ignored while a scan runs. The
 // results are in the settings when wifi_intf_get_scan_state() is false again.
 void wifi_intf_start_scan(const char *ssid);
-// Scans for all networks. Returns false when that takes longer than 40 s.
+// Scans for all networks. Returns false when the module can't, or needs longer than 40 s.
 bool wifi_config_scan_and_wait();
 
 enum wps_role : std::int32_t { WPS_ENROLLEE = 1, WPS_REGISTRAR = 2 };

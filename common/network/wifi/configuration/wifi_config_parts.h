@@ -13,6 +13,8 @@ void radio_power_init();
 
 // Scans, and stores the results. Returns false when the module can't.
 bool scan_ap(const char *ssid);
+// How many scans have brought results since the start.
+unsigned wifi_config_scan_count();
 // The signal's bars, the order and the ranks.
 void wifi_sort_scan_info(scan_info &found);
 

@@ -184,7 +184,8 @@ TEST_F(Wifi, scans_again_after_a_failure)
 {
     ASSERT_TRUE(wait_until([] { return !wifi_intf_get_scan_state(); }));
     chip.scan_fails = true;
-    run_command("wifi scan");
+    EXPECT_THAT(run_command("wifi scan"), testing::StartsWith("Wireless Scan Failed!!"));
+    EXPECT_FALSE(wifi_config_scan_and_wait());
     EXPECT_FALSE(wifi_intf_get_scan_state());
     chip.scan_fails = false;
     chip.networks = {guest_chip::network("weak", WIFI_SEC_WEP, 3, -90),

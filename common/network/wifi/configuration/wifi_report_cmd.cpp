@@ -8,6 +8,7 @@
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/configuration/wifi_cmd.h"
 #include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/configuration/wifi_config_parts.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/system/uuid/uuid.h"
@@ -119,14 +120,19 @@ void print_network(const scan_entry &entry)
                entry.wps_flags & WIFI_WPS_BUTTON_PRESSED ? "PBC IS ACTIVE" : "");
 }
 
-int wireless_cmd_print_scan_results()
+bool wait_for_scan()
 {
     for (unsigned poll = 0; wifi_intf_get_scan_state(); ++poll) {
         if (poll == scan_polls || !cmd_sleep(scan_poll_ticks)) {
             cmd_printf("Wireless Scan Timeout!!\n");
-            return CMD_ERROR;
+            return false;
         }
     }
+    return true;
+}
+
+int wireless_cmd_print_scan_results()
+{
     auto found = std::make_unique<scan_info>();
     wifi_intf_get_var_scan_info(found.get());
     cmd_printf("Scan Results\nNumber SSIDs: %d\n", found->count);
@@ -174,7 +180,14 @@ int run_wifi_scan(int argc, char **argv)
 {
     if (argc > 2)
         return CMD_USAGE_ERROR;
+    const unsigned scans_before = wifi_config_scan_count();
     wifi_intf_start_scan(argc == 2 ? argv[1] : nullptr);
+    if (!wait_for_scan())
+        return CMD_ERROR;
+    if (wifi_config_scan_count() == scans_before) {
+        cmd_printf("Wireless Scan Failed!!\n");
+        return CMD_ERROR;
+    }
     return wireless_cmd_print_scan_results();
 }
 
@@ -183,7 +196,7 @@ int run_wifi_storedscan(int argc, char **)
     if (argc != 1)
         return CMD_USAGE_ERROR;
     cmd_printf("Stored ");
-    return wireless_cmd_print_scan_results();
+    return wait_for_scan() ? wireless_cmd_print_scan_results() : CMD_ERROR;
 }
 
 int run_wifi_mac_filter_count(int, char **argv)

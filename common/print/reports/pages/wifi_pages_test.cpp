@@ -1,6 +1,7 @@
 // The Wi-Fi pages, on the whole printer.
 #include "common/network/dhcp_server/dhcp_settings.h"
 #include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/guest_chip_fixture.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/print/reports/internal_page.h"
 #include "common/print/reports/pages/pages.h"
@@ -43,13 +44,6 @@ protected:
         return pages;
     }
 
-    // The list of these networks. A printer without a module ends each scan at once.
-    std::vector<page_texts> list(const scan_info &found, std::uint8_t language = ipage_english)
-    {
-        wifi_intf_set_var_scan_info(found);
-        return build(ipage_wifi_list_page, language);
-    }
-
 private:
     std::vector<std::uint8_t> buffer_ = std::vector<std::uint8_t>(ipage_buffer_size);
 };
@@ -72,22 +66,40 @@ TEST_F(WifiPages, show_the_printers_own_network)
     EXPECT_EQ(page.row(4589), "bcdefghi");
 }
 
-TEST_F(WifiPages, list_34_networks_on_a_page)
+class WifiList : public WifiPages {
+protected:
+    void SetUp() override
+    {
+        board.usb_host().plug(chip.module);
+        WifiPages::SetUp();
+        ASSERT_TRUE(wait_until(WlanIsRadioOn));
+    }
+
+    guest_chip chip{board.air()};
+};
+
+TEST_F(WifiList, has_34_networks_on_a_page)
 {
-    static scan_info found{};
-    EXPECT_EQ(list(found).at(0).row(1236), "No available hotspots found for connection.");
-    found.count = 35;
-    for (scan_entry &each : found.entries)
-        each = {.ssid = "network", .sec_mode = WIFI_SEC_WPA2, .signal_bars = 5};
-    found.entries[1] = {.ssid = "caf\xC3\xA9 \xD6\xD0", .signal_bars = 0};
-    found.entries[2] = {.ssid = "\xE4\xB8\xAD\xE6\x96\x87 1", .signal_bars = 2};
-    std::vector<page_texts> pages = list(found);
+    chip.networks.clear();
+    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(1236),
+              "No available hotspots found for connection.");
+    chip.networks.assign(35, guest_chip::network("network", WIFI_SEC_WPA2, 1, -30));
+    chip.networks[0] = guest_chip::network("caf\xC3\xA9 \xD6\xD0", WIFI_SEC_WPA2, 1, -20);
+    chip.networks[1] = guest_chip::network("\xE4\xB8\xAD\xE6\x96\x87 1", WIFI_SEC_OPEN, 1, -25);
+    std::vector<page_texts> pages = build(ipage_wifi_list_page);
     ASSERT_EQ(pages.size(), 2u);
-    EXPECT_EQ(pages[0].row(1095), "1|network|WPA2_PSK|100%");
-    EXPECT_EQ(pages[0].row(1377), "3|** 1|None|40%");
+    EXPECT_EQ(pages[0].row(1236), "2|** 1|None|100%");
     EXPECT_EQ(pages[0].row(5748), "34|network|WPA2_PSK|100%");
     EXPECT_EQ(pages[1].row(1095), "35|network|WPA2_PSK|100%");
-    EXPECT_EQ(list(found, ipage_chinese)[0].row(1377), "3|** 1|无|40%");
+    EXPECT_EQ(build(ipage_wifi_list_page, ipage_chinese)[0].row(1236), "2|** 1|无|100%");
+}
+
+TEST_F(WifiList, shows_no_old_results_when_the_scan_fails)
+{
+    ASSERT_TRUE(wifi_config_scan_and_wait());
+    chip.scan_fails = true;
+    EXPECT_EQ(build(ipage_wifi_list_page).at(0).row(1236),
+              "Hotspots scan timeout,you can have a try again.");
 }
 
 TEST_F(WifiPages, say_that_a_scan_takes_too_long)
