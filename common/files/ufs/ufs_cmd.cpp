@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <string>
 
 #include "common/base/debug/dbg.h"
@@ -149,6 +150,13 @@ int write_whole(const open_file &file, const char *data, std::int64_t length)
     return 0;
 }
 
+// Whichever way they are written, such as "/tmp//a".
+bool are_same_path(const char *one, const char *other)
+{
+    using std::filesystem::path;
+    return path{one}.lexically_normal() == path{other}.lexically_normal();
+}
+
 int copy(int argc, char **argv)
 {
     char chunk[256];
@@ -160,7 +168,7 @@ int copy(int argc, char **argv)
     open_file source{&code, argv[1], UFS_READ_ONLY};
     if (!source)
         return refuse(code, "File %s could not be opened for read (%s)\n", argv[1]);
-    if (std::strcmp(argv[1], argv[2]) == 0)  // creating the copy would empty the original
+    if (are_same_path(argv[1], argv[2]))  // creating the copy would empty the original
         return refuse(EINVAL, "File %s could not be created (%s)\n", argv[2]);
     open_file target{&code, argv[2], UFS_WRITE_ONLY | UFS_CREATE | UFS_TRUNCATE, any_permission};
     if (!target)
