@@ -177,9 +177,7 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     document.recv_user = &req;
     ipp_config_doc_ticket(req.reqattr, &document);
 
-    tm_sockaddr own;  // stays empty for USB
-    http_resource_get_local_address(req.http, &own);
-    wifi_uap_print_job guest{own};
+    wifi_uap_print_job guest{req.http};
     http_resource_set_rcvbuf(req.http, document_receive_buffer);
     if (!ipp_read_ahead(req)) {
         req.body = ipp_body::failed;

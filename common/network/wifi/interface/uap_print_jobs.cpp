@@ -23,7 +23,19 @@ bool comes_from_guest(const tm_sockaddr &own)
     return own.family == TM_AF_INET && own.ipv4 == dhcpd_var_get().serverAddress;
 }
 
+tm_sockaddr own_end_of(http_request_t request)
+{
+    tm_sockaddr own{};  // stays empty for USB
+    http_resource_get_local_address(request, &own);
+    return own;
+}
+
 }  // namespace
+
+wifi_uap_print_job::wifi_uap_print_job(http_request_t request)
+    : wifi_uap_print_job{own_end_of(request)}
+{
+}
 
 wifi_uap_print_job::wifi_uap_print_job(const tm_sockaddr &own)
     : is_counted_{is_enabled() && comes_from_guest(own)}

@@ -2,6 +2,7 @@
 // Elsewhere the module would hear nothing of them.
 #pragma once
 
+#include "common/network/http/http_resource.h"
 #include "kits/tcpip/address.h"
 
 // Counts a guest's print job while it lives.
@@ -10,6 +11,8 @@ public:
     // `own` is the printer's end of the connection that brings the job. A job that comes another
     // way doesn't count.
     explicit wifi_uap_print_job(const tm_sockaddr &own);
+    // The request that brings the job.
+    explicit wifi_uap_print_job(http_request_t request);
     ~wifi_uap_print_job();
     wifi_uap_print_job(const wifi_uap_print_job &) = delete;
     wifi_uap_print_job &operator=(const wifi_uap_print_job &) = delete;

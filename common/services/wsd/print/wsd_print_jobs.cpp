@@ -196,9 +196,7 @@ void wait_for_end(http_request_t http, std::uint32_t smjob_id, const document_st
 
 soap_result print_document(service_call &call, const wsd_job &job)
 {
-    tm_sockaddr own;
-    http_resource_get_local_address(call.http, &own);
-    wifi_uap_print_job guest{own};
+    wifi_uap_print_job guest{call.http};
     document_stream stream{*call.document};
     std::uint32_t smjob_id = create_smjob(job);
     smjob_doc_ticket document;
