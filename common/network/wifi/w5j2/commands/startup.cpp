@@ -180,10 +180,20 @@ void end_start(int status)
     wosl_ioctl_complete(*request, status);
 }
 
+// The module has forgotten everything, and so does the driver.
+void start_anew()
+{
+    dlan_attach_adapter();
+    if (!wlan_adapter_init_commands(dlan_station()) || !start_interface(0))
+        end_start(-1);
+}
+
 }  // namespace
 
 void wlan_go_on_starting(std::uint16_t answered_code)
 {
+    if (answered_code == WLAN_CMD_FUNC_SHUTDOWN && start.reset_req_parked)
+        return start_anew();
     if (answered_code != start.last_code)
         return;
     if (start.if_index + 1u >= dlan_interfaces)
@@ -213,17 +223,16 @@ void dlan_attach_adapter()
     wlan_data_reset();
 }
 
+// The main loop does the rest when the module has answered, since it uses the driver's state.
 int wlan_misc_ioctl_warm_reset(dlan_request_rec &request)
 {
     wlan_cancel_all_commands();
-    dlan_attach_adapter();
+    if (!issue(dlan_station(), {.code = WLAN_CMD_FUNC_SHUTDOWN}))
+        return request.fail(DLAN_COMMAND_FAILED);
+    dlan_adapter.hw_status = DLAN_INITIALISING;
+    start.last_code = 0;
     start.reset_req_parked = &request;
-    bool is_queued = issue(dlan_station(), {.code = WLAN_CMD_FUNC_SHUTDOWN}) &&
-                     wlan_adapter_init_commands(dlan_station()) && start_interface(0);
-    if (is_queued)
-        return DLAN_PENDING;
-    start.reset_req_parked = nullptr;
-    return request.fail(DLAN_COMMAND_FAILED);
+    return DLAN_PENDING;
 }
 
 void wlan_forget_warm_reset(const dlan_request_rec &request)
