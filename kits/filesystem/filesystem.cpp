@@ -6,7 +6,7 @@
 
 #include "kits/filesystem/drive.h"
 #include "kits/filesystem/hooks.h"
-#include "kits/filesystem/times.h"
+#include "kits/filesystem/open_file.h"
 #include "kits/filesystem/volume.h"
 
 struct fskit_directory {
@@ -26,19 +26,12 @@ struct mounted_volume {
     fskit_node_ref root;  // null until it is mounted
 };
 
-struct open_file {
-    fskit_volume *volume;
-    fskit_node_ref node;  // null: the place is free
-    std::uint32_t position;
-    int flags;
-};
-
 struct {
     tx_semaphore *lock = nullptr;
     bool has_fat = false;
     bool has_ram = false;
     std::vector<mounted_volume> volumes;
-    std::array<open_file, most_open_files> files;
+    std::array<fskit_open_file, most_open_files> files;
     std::vector<std::unique_ptr<fskit_directory>> directories;
 } kit;
 
@@ -162,7 +155,7 @@ int open_at(const place &at, int flags, std::uint32_t mode, fskit_node_ref &open
 
 int open_file_at(const char *path, int flags, std::uint32_t mode)
 {
-    auto file = std::ranges::find(kit.files, nullptr, &open_file::node);
+    auto file = std::ranges::find(kit.files, nullptr, &fskit_open_file::node);
     if (file == kit.files.end())
         return -fskit_too_many_files;
     place at = locate(path);
@@ -173,58 +166,12 @@ int open_file_at(const char *path, int flags, std::uint32_t mode)
     return static_cast<int>(file - kit.files.begin());
 }
 
-open_file *find_file(int descriptor)
+fskit_open_file *find_file(int descriptor)
 {
     if (descriptor < 0 || static_cast<std::size_t>(descriptor) >= kit.files.size())
         return nullptr;
-    open_file &file = kit.files[static_cast<std::size_t>(descriptor)];
+    fskit_open_file &file = kit.files[static_cast<std::size_t>(descriptor)];
     return file.node ? &file : nullptr;
-}
-
-int read_from(open_file &file, void *buffer, std::uint32_t length)
-{
-    if (file.flags & fskit_write)
-        return -fskit_bad_descriptor;
-    if (file.position >= file.node->size)
-        return 0;
-    length = std::min(length, file.node->size - file.position);
-    int count = file.volume->read(*file.node, file.position, buffer, length);
-    if (count > 0)
-        file.position += static_cast<std::uint32_t>(count);
-    return count;
-}
-
-int write_to(open_file &file, const void *data, std::uint32_t length)
-{
-    if (!(file.flags & (fskit_write | fskit_read_write)))
-        return -fskit_bad_descriptor;
-    if (length == 0)
-        return 0;
-    if (file.flags & fskit_append)
-        file.position = file.node->size;
-    if (length > static_cast<std::uint32_t>(fskit_largest_file) - file.position)
-        return -fskit_too_large;
-    if (file.position > file.node->size) {
-        if (int error = file.volume->set_length(*file.node, file.position); error < 0)
-            return error;
-    }
-    file.node->modified = fskit_now();
-    int count = file.volume->write(*file.node, file.position, data, length);
-    if (count > 0)
-        file.position += static_cast<std::uint32_t>(count);
-    return count;
-}
-
-int seek_in(open_file &file, std::int32_t offset, int whence)
-{
-    const std::int64_t origins[] = {0, file.position, file.node->size};
-    if (whence < 0 || whence > 2)
-        return -fskit_invalid;
-    std::int64_t position = origins[whence] + offset;
-    if (position < 0 || position > fskit_largest_file)
-        return -fskit_invalid;
-    file.position = static_cast<std::uint32_t>(position);
-    return static_cast<int>(position);
 }
 
 int rename_entry(const char *old_path, const char *new_path)
@@ -380,7 +327,7 @@ int fskit_open(const char *path, int flags, std::uint32_t mode)
 int fskit_close(int descriptor)
 {
     kit_guard guard;
-    open_file *file = find_file(descriptor);
+    fskit_open_file *file = find_file(descriptor);
     if (!file)
         return answer(-fskit_bad_descriptor);
     *file = {};
@@ -390,28 +337,28 @@ int fskit_close(int descriptor)
 std::int32_t fskit_read_file(int descriptor, void *buffer, std::uint32_t length)
 {
     kit_guard guard;
-    open_file *file = find_file(descriptor);
-    return answer(file ? read_from(*file, buffer, length) : -fskit_bad_descriptor);
+    fskit_open_file *file = find_file(descriptor);
+    return answer(file ? fskit_read_from(*file, buffer, length) : -fskit_bad_descriptor);
 }
 
 std::int32_t fskit_write_file(int descriptor, const void *data, std::uint32_t length)
 {
     kit_guard guard;
-    open_file *file = find_file(descriptor);
-    return answer(file ? write_to(*file, data, length) : -fskit_bad_descriptor);
+    fskit_open_file *file = find_file(descriptor);
+    return answer(file ? fskit_write_to(*file, data, length) : -fskit_bad_descriptor);
 }
 
 std::int32_t fskit_seek(int descriptor, std::int32_t offset, int whence)
 {
     kit_guard guard;
-    open_file *file = find_file(descriptor);
-    return answer(file ? seek_in(*file, offset, whence) : -fskit_bad_descriptor);
+    fskit_open_file *file = find_file(descriptor);
+    return answer(file ? fskit_seek_in(*file, offset, whence) : -fskit_bad_descriptor);
 }
 
 int fskit_set_length(int descriptor, std::uint32_t length)
 {
     kit_guard guard;
-    open_file *file = find_file(descriptor);
+    fskit_open_file *file = find_file(descriptor);
     if (!file || !(file->flags & (fskit_write | fskit_read_write)))
         return answer(-fskit_bad_descriptor);
     if (length > static_cast<std::uint32_t>(fskit_largest_file))

@@ -31,8 +31,6 @@ constexpr std::uint32_t core_int_allowed = 1u << 0;
 constexpr std::uint32_t usr_after_reset = 1u << 2 | 1u << 4;
 
 constexpr std::uint32_t packer_reset = 0x30;  // 8 bits a sample
-constexpr std::uint32_t depth_8 = 3;
-constexpr std::uint32_t depth_16 = 4;
 
 struct dma_port {
     std::uint32_t base;
@@ -373,52 +371,6 @@ void pie_dma_isr(std::uint32_t pending)
     }
 }
 
-// --- packing
-
-namespace {
-
-std::uint32_t format_code(int pieout)
-{
-    switch (pieout) {
-    case PIE_PIXEL_XRGB:
-        return 3;
-    case PIE_PIXEL_RGBX:
-        return 2;
-    case PIE_PIXEL_MONO:
-        return 0;
-    case PIE_PIXEL_PLANE:
-        return 4;
-    case PIE_PIXEL_RGB:
-        return 1;
-    default:
-        DBG_ASSERT_TEXT_VALUE("0", !"a pixel format", pieout);
-    }
-}
-
-}  // namespace
-
-std::uint32_t pie_pogo_config(int sample_bits, int layout)
-{
-    DBG_ASSERT_TEXT_VALUE("0", sample_bits == 8 || sample_bits == 16, sample_bits);
-    std::uint32_t depth = sample_bits == 8 ? depth_8 : depth_16;
-    register_write(PIE_POGOIZER_CFG, {{4, 3, depth}, {0, 3, format_code(layout)}});
-    return depth;
-}
-
-void pie_depogo_config(int pieout, std::uint32_t strip_size_out, std::uint32_t pixels_out)
-{
-    DBG_ASSERT(strip_size_out <= PIE_WDMA_MAX_ROWS);
-    DBG_ASSERT_TEXT_VALUE("0", pieout != PIE_PIXEL_PLANE, pieout);
-    std::uint32_t format = format_code(pieout);
-    register_write(PIE_DEPOGOIZER_CFG, {{0, 3, format}, {3, 1, format == 1}, {4, 3, depth_8}});
-    register_write(PIE_DEPOGOIZER_STRIPP, {{24, 5, strip_size_out}, {0, 18, pixels_out}});
-}
-
-void pie_depogo_set_scaled(bool on)
-{
-    register_set_bit(PIE_DEPOGOIZER_STRIPP, 31, on);
-}
-
 // --- the managers
 
 ice_dma_mm &pie_rdma_manager()
@@ -486,7 +438,7 @@ void pie_rdma_dump()
     dbg_printf("POGO_CFG=%#x\n", bus_read32(PIE_POGOIZER_CFG));
     std::uint32_t cfg_bpp = bus_read32(PIE_POGOIZER_CFG) >> 4 & 7;
     DBG_ASSERT_TEXT("(cfg_bpp == PIE_POGOIZER_CFG_BPP(3)) || (cfg_bpp==PIE_POGOIZER_CFG_BPP(4))",
-                    cfg_bpp == depth_8 || cfg_bpp == depth_16);
+                    cfg_bpp == pie_depth_8 || cfg_bpp == pie_depth_16);
 }
 
 void pie_wdma_dump()

@@ -21,6 +21,9 @@ constexpr std::uint32_t PIE_POGOIZER_CFG = 0xF96C7000;
 constexpr std::uint32_t PIE_DEPOGOIZER_CFG = 0xF96F1000;
 constexpr std::uint32_t PIE_DEPOGOIZER_STRIPP = 0xF96F1004;
 
+// Codes of the packers for 8 and 16 bits a sample.
+constexpr std::uint32_t pie_depth_8 = 3, pie_depth_16 = 4;
+
 constexpr std::uint32_t PIE_BDE_CFG = 0xF96C8000;
 constexpr std::uint32_t PIE_BDE_LUT = 0xF96C8400;
 

@@ -49,6 +49,28 @@ struct piems_bank {
 piems_bank &piems_get_bank();  // the current one
 piems_bank &piems_get_bank(std::uint8_t banknum);
 
+void piems_for_open_banks(auto action)
+{
+    for (std::uint8_t banknum = 0; banknum < PIEMS_NUM_BANKS; ++banknum) {
+        if (piems_bank &bank = piems_get_bank(banknum); bank.is_open)
+            action(bank);
+    }
+}
+
+// Calls `action(state, channel)` for the open channels.
+void piems_for_open_channels(piems_side &side, auto action)
+{
+    for (ice_dma_channel &ch : side.mm.channels) {
+        if (ch.is_open)
+            action(side.states[ch.channel], ch);
+    }
+}
+
+void piems_for_open_channels_of(piems_side piems_bank::*side, auto action)
+{
+    piems_for_open_banks([&](piems_bank &bank) { piems_for_open_channels(bank.*side, action); });
+}
+
 bool piems_load_read_strip(piems_bank &bank, std::uint8_t channel);
 bool piems_load_write_strip(piems_bank &bank, std::uint8_t channel);
 

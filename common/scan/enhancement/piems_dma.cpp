@@ -1,5 +1,5 @@
-// piems_dma.cpp: the banks and their channels. piems_buffers.cpp has their buffers; piems_read.cpp
-// and piems_write.cpp load the strips.
+// piems_dma.cpp: the banks and their channels. piems_buffers.cpp has their buffers;
+// piems_strips.cpp cuts the page into strips, and piems_read.cpp and piems_write.cpp load them.
 #include "common/scan/enhancement/piems_dma.h"
 
 #include "common/base/debug/assert.h"
@@ -14,33 +14,8 @@
 
 namespace {
 
-constexpr std::int32_t colorshift_pad = 2;
-constexpr std::int32_t filter_pad = 2;  // above, and below
-
 piems_bank banks[PIEMS_NUM_BANKS];
 piems_bank *curr_bank;
-
-void for_open_banks(auto action)
-{
-    for (piems_bank &bank : banks) {
-        if (bank.is_open)
-            action(bank);
-    }
-}
-
-// Calls `action(state, channel)` for the open channels.
-void for_open_channels(piems_side &side, auto action)
-{
-    for (ice_dma_channel &ch : side.mm.channels) {
-        if (ch.is_open)
-            action(side.states[ch.channel], ch);
-    }
-}
-
-void for_open_channels_of(piems_side piems_bank::*side, auto action)
-{
-    for_open_banks([&](piems_bank &bank) { for_open_channels(bank.*side, action); });
-}
 
 void init_side(piems_bank &bank, piems_side &side, const char *name, const ice_dma_driver &driver,
                std::span<ice_dma_channel> channels)
@@ -86,7 +61,7 @@ void fill(piems_bank &bank, piems_side &side, std::uint8_t channel)
 void launch_all(piems_side piems_bank::*side)
 {
     piems_bank &bank = piems_get_bank();
-    for_open_channels(bank.*side, [&](piems_strip_state &, ice_dma_channel &ch) {
+    piems_for_open_channels(bank.*side, [&](piems_strip_state &, ice_dma_channel &ch) {
         fill(bank, bank.*side, ch.channel);
     });
 }
@@ -137,7 +112,7 @@ int allocate_pads(piems_side &side, std::span<const std::uint8_t> channels, int 
 
 void close_side(piems_bank &bank, piems_side &side)
 {
-    for_open_channels(side, [](piems_strip_state &ms, ice_dma_channel &) {
+    piems_for_open_channels(side, [](piems_strip_state &ms, ice_dma_channel &) {
         if (ms.top_pad)
             scanmem_free(ms.top_pad);
         if (ms.pad_icebuf)
@@ -147,21 +122,9 @@ void close_side(piems_bank &bank, piems_side &side)
     stripdma_close(bank.strips);
 }
 
-void set_scaler_strip(piems_side piems_bank::*side, int scaler_strip_size, int y_numer, int y_denom,
-                      std::uint32_t y_scale)
-{
-    DBG_ASSERT(scaler_strip_size > 0 && scaler_strip_size <= PIE_RDMA_MAX_ROWS);
-    for_open_channels_of(side, [&](piems_strip_state &ms, ice_dma_channel &) {
-        ms.strip_ready = false;
-        pie_strip_predictor_init(&ms.state, scaler_strip_size, y_numer, y_denom, y_scale,
-                                 scanvar_current().xy_scaler_mode);
-        ms.use_predictor = true;
-    });
-}
-
 void run_forever(piems_side piems_bank::*side)
 {
-    for_open_banks([&](piems_bank &bank) {
+    piems_for_open_banks([&](piems_bank &bank) {
         scanlog_print2("%s %s\n", "piems_dma_run_forever", (bank.*side).mm.name);
         ice_dma_run_forever((bank.*side).mm);
     });
@@ -169,8 +132,8 @@ void run_forever(piems_side piems_bank::*side)
 
 void cancel(piems_side piems_bank::*side)
 {
-    for_open_banks([&](piems_bank &bank) {
-        for_open_channels(bank.*side, [](piems_strip_state &, ice_dma_channel &ch) {
+    piems_for_open_banks([&](piems_bank &bank) {
+        piems_for_open_channels(bank.*side, [](piems_strip_state &, ice_dma_channel &ch) {
             ch.running_rows = ch.pending_rows = 0;
             ch.completed_rows = ch.expected_rows;
         });
@@ -182,7 +145,7 @@ bool has_strip_running(piems_side piems_bank::*side)
 {
     bool running = false;
     if (curr_bank)
-        for_open_channels(curr_bank->*side, [&](piems_strip_state &, ice_dma_channel &ch) {
+        piems_for_open_channels(curr_bank->*side, [&](piems_strip_state &, ice_dma_channel &ch) {
             running |= ch.running_rows > 0;
         });
     return running;
@@ -191,7 +154,7 @@ bool has_strip_running(piems_side piems_bank::*side)
 bool is_empty(piems_side &side)
 {
     bool empty = true;
-    for_open_channels(side, [&](piems_strip_state &, ice_dma_channel &ch) {
+    piems_for_open_channels(side, [&](piems_strip_state &, ice_dma_channel &ch) {
         empty &= ch.num_readies == 0 && ch.num_running == 0;
     });
     return empty;
@@ -209,38 +172,6 @@ piems_bank &piems_get_bank(std::uint8_t banknum)
 {
     DBG_ASSERT(banknum < PIEMS_NUM_BANKS);
     return banks[banknum];
-}
-
-void piems_next_strip(const piems_side &side, std::uint8_t channel)
-{
-    piems_strip_state *ms = &side.states[channel];
-    if (ms->strip_ready)
-        return;
-    auto &strip = ms->dma_strip;
-    if (ms->use_predictor) {
-        DBG_ASSERT(ms->state.strip_height > 0);
-        pie_strip_predictor_next(&ms->state, strip);
-    } else {
-        DBG_ASSERT(ms->xy_strip_size > 0);
-        strip[STRIP_READ_FIRST] = ms->state.next_read_row;
-        strip[STRIP_WRITE_FIRST] = ms->state.next_write_row;
-        ms->state.next_read_row += ms->xy_strip_size;
-        ms->state.next_write_row += ms->xy_strip_size;
-        strip[STRIP_READ_LAST] = ms->state.next_read_row - 1;
-        strip[STRIP_WRITE_LAST] = ms->state.next_write_row - 1;
-    }
-    const ice_dma_channel &ch = side.mm.channels[channel];
-    DBG_ASSERT_TEXT("ch->expected_rows==mm->channels[0].expected_rows",
-                    ch.expected_rows == side.mm.channels[0].expected_rows);
-    if (ch.expected_rows != 0 && strip[STRIP_READ_LAST] >= ch.expected_rows - 1)
-        ms->is_final_strip = true;
-    if (ms->mf_pad) {
-        strip[STRIP_READ_FIRST] -= filter_pad;
-        strip[STRIP_READ_LAST] += filter_pad;
-    }
-    if (ms->cs_pad)
-        strip[STRIP_READ_LAST] += colorshift_pad;
-    ms->strip_ready = true;
 }
 
 // --- banks
@@ -339,46 +270,6 @@ int piems_wdma_open(std::span<const std::uint8_t> channels, int num_empties, int
     return opened;
 }
 
-void piems_rdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
-                                 std::uint32_t y_scale)
-{
-    set_scaler_strip(&piems_bank::read, scaler_strip_size, y_numer, y_denom, y_scale);
-}
-
-void piems_wdma_set_scaler_strip(int scaler_strip_size, int y_numer, int y_denom,
-                                 std::uint32_t y_scale)
-{
-    set_scaler_strip(&piems_bank::write, scaler_strip_size, y_numer, y_denom, y_scale);
-}
-
-void piems_rdma_set_cs_pad()
-{
-    for_open_channels_of(&piems_bank::read, [](piems_strip_state &ms, ice_dma_channel &) {
-        if (!ms.cs_pad)
-            ms.xy_strip_size -= colorshift_pad;
-        ms.cs_pad = true;
-    });
-}
-
-void piems_rdma_set_mf_pad()
-{
-    int cnt = 0;
-    for_open_channels_of(&piems_bank::read, [&](piems_strip_state &ms, ice_dma_channel &) {
-        if (!ms.mf_pad)
-            ms.xy_strip_size = ms.dma_strip_size - 2 * filter_pad;
-        ms.mf_pad = true;
-        ++cnt;
-    });
-    DBG_ASSERT(cnt > 0);
-}
-
-void piems_rdma_set_first_rows(const std::int32_t *rows)
-{
-    for_open_channels_of(&piems_bank::read, [&](piems_strip_state &ms, ice_dma_channel &ch) {
-        ms.next_row = rows[ch.channel];
-    });
-}
-
 void piems_rdma_run_forever()
 {
     run_forever(&piems_bank::read);
@@ -471,13 +362,13 @@ void piems_wdma_cancel()
 void piems_rdma_close()
 {
     pie_rdma_close_channels();
-    for_open_banks([](piems_bank &bank) { close_side(bank, bank.read); });
+    piems_for_open_banks([](piems_bank &bank) { close_side(bank, bank.read); });
 }
 
 void piems_wdma_close()
 {
     pie_wdma_close_channels();
-    for_open_banks([](piems_bank &bank) { close_side(bank, bank.write); });
+    piems_for_open_banks([](piems_bank &bank) { close_side(bank, bank.write); });
 }
 
 void piems_rdma_sanity()

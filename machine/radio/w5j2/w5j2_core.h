@@ -119,12 +119,22 @@ private:
     bytes elements_for(std::uint16_t kind) const;
     std::uint32_t value(std::uint16_t type, std::uint32_t otherwise) const;
 
-    // Data (w5j2_core.cpp)
+    // Frames (w5j2_frames.cpp). All go at the highest rate.
+    static constexpr std::uint8_t highest_mcs = 7, is_11n = 1;
+    // What wakes a sleeping host.
+    enum wake_condition : std::uint32_t {
+        on_broadcast = 1,
+        on_unicast = 2,
+        on_event = 4,
+        on_group = 8
+    };
     bool take_frames(frame_view transfer);
     void send_from_station(frame_view ethernet);
     void hand_over(interface_type to, frame_view ethernet);
     bool is_wanted(interface_type to, frame_view ethernet) const;
     std::uint32_t wakes_for() const;
+
+    // Rest and naps (w5j2_core.cpp)
     void note_activity(bool is_from_host);
     void ask_for_rest();
     void begin_nap();
