@@ -7,6 +7,8 @@
 #include "common/panel/screens/screens.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/system_interface/ui_sys_scan.h"
+#include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/to_host/scan_app.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
 #include "common/system/jobs/sys_job_mgr.h"
 
@@ -41,6 +43,13 @@ private:
         return false;
     }
 
+    // The user has yet to put the turned sheets into the feeder.
+    static bool lacks_back_sides()
+    {
+        return ui_app_status_jobtype_get() != ejob_ScanToFile && scanapp_get_duplex_scan() &&
+               !adf_get_paper_present();
+    }
+
     void answer(const char *text)
     {
         LOG_LINE(log_id, LOG_NOTICE, "%s: %s\n", __func__, text);
@@ -69,6 +78,8 @@ private:
             cancel();
         else if (question_.waits() && screen_.key == KEY_OK)
             answer("done");
+        else if (question_.waits() && screen_.key == KEY_START && lacks_back_sides())
+            panel_inform(panel_text::adf_paper_empty);
         else if (question_.waits() && screen_.key == KEY_START)
             answer("ok");
         else

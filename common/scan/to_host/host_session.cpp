@@ -289,6 +289,7 @@ void host_session::pass_ended()
     if (turns_sheets)
         answer(e_TurnOriginals);
     waits_for_user_ = true;
+    scanapp_set_duplex_scan(turns_sheets);
     scanapp_log_event(SCANAPP_WAITING_FOR_USER_INPUT);
 }
 

@@ -25,6 +25,7 @@ struct {
 
     Subject_t subject;
     scanapp_event event = SCANAPP_NULL;
+    bool turns_sheets = false;
 } app;
 
 Subject_t *scanapp_subject()
@@ -57,6 +58,16 @@ void scanapp_attach_observer(Observer_t *observer)
 scanapp_event scanapp_get_event()
 {
     return app.event;
+}
+
+bool scanapp_get_duplex_scan()
+{
+    return app.turns_sheets;
+}
+
+void scanapp_set_duplex_scan(bool turns_sheets)
+{
+    app.turns_sheets = turns_sheets;
 }
 
 void scanapp_log_event(scanapp_event event)

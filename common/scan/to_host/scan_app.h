@@ -30,6 +30,9 @@ constexpr std::uint32_t SCANAPP_OBSERVER_ID = 0x7363616E;
 // Callbacks run in the thread that serves the computer, or in that of a cancel.
 void scanapp_attach_observer(Observer_t *observer);
 scanapp_event scanapp_get_event();
+// While the scan waits for the user: whether he shall turn the sheets, and put them into the feeder
+// again.
+bool scanapp_get_duplex_scan();
 
 enum scanapp_answer : std::uint8_t {
     scanapp_next_page = 0,
@@ -43,6 +46,7 @@ void scanapp_user_feedback(scanapp_answer answer);
 // --- for the part that serves the computer
 
 void scanapp_log_event(scanapp_event event);
+void scanapp_set_duplex_scan(bool turns_sheets);
 
 // Once the system job manager and the connection manager have started.
 void ScanAppInit();

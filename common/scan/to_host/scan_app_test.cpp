@@ -326,6 +326,7 @@ TEST_F(ScanApp, asks_the_user_to_turn_the_sheets)
     start(*computer, both_sides);
     wait_for(*computer, e_TurnOriginals);
     EXPECT_EQ(scanapp_get_event(), SCANAPP_WAITING_FOR_USER_INPUT);
+    EXPECT_TRUE(scanapp_get_duplex_scan());
     EXPECT_EQ(others[e_EndPage], 1);
     scanapp_user_feedback(scanapp_next_page);
     wait_for(*computer, e_TurnOriginalsDone);
