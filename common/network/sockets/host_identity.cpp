@@ -24,10 +24,15 @@ std::vector<tm_in6_addr> ipv6_addresses(unsigned index)
 
 host_identity current_host_identity()
 {
-    host_identity self{.interface = net_iface_main_index()};
+    return host_identity_on(net_iface_main_index());
+}
+
+host_identity host_identity_on(unsigned interface)
+{
+    host_identity self{.interface = interface};
     char name[NET_IFACE_HOSTNAME_SIZE] = "", domain[NET_IFACE_DOMAINNAME_SIZE] = "";
-    net_iface_get_hostname(self.interface, name, sizeof name);
-    net_iface_get_domain(self.interface, domain, sizeof domain);
+    net_iface_get_hostname(net_iface_main_index(), name, sizeof name);
+    net_iface_get_domain(net_iface_main_index(), domain, sizeof domain);
     self.name = name;
     self.domain = domain;
     net_iface_get_phys_addr(self.mac.data(), self.mac.size());

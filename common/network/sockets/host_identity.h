@@ -1,5 +1,5 @@
-// host_identity.h: the names and addresses that the main interface has now, for the services that
-// tell them to others.
+// host_identity.h: the printer's names, and the addresses that an interface has now, for the
+// services that tell them to others.
 #pragma once
 
 #include <string>
@@ -19,5 +19,7 @@ struct host_identity {
     bool operator==(const host_identity &) const = default;
 };
 
-// Has no addresses while the link is down.
+// Has no addresses while the interface's link is down.
+host_identity host_identity_on(unsigned interface);
+// On the main interface.
 host_identity current_host_identity();

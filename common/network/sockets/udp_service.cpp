@@ -64,6 +64,8 @@ void udp_service::multicast(tm_sockaddr group, const host_identity &self, byte_s
 {
     if (group.family == TM_AF_INET6)
         group.scope = self.interface;
+    else
+        tfSetSockOpt(socket_, TM_IP_MULTICAST_IF, static_cast<int>(self.interface));
     if (group.family == TM_AF_INET6 ? !self.ipv6.empty() : self.ipv4 != 0)
         send(group, data);
 }
@@ -143,13 +145,14 @@ void udp_service::open()
         tfClose(std::exchange(socket_, -1));
         return;
     }
-    unsigned interface = net_iface_main_index();
     tfSetSockOpt(socket_, TM_SO_BROADCAST, 1);
     tfSetSockOpt(socket_, TM_IP_TTL, std::max(definition_.hop_limit, 64));
     tfSetSockOpt(socket_, TM_IP_MULTICAST_TTL, definition_.hop_limit);
-    tfSetSockOpt(socket_, TM_IP_MULTICAST_IF, static_cast<int>(interface));
-    for (const tm_sockaddr &group : definition_.groups)
-        tfJoinGroup(socket_, group, interface);
+    for (unsigned slot = 0; slot < (definition_.serves_guests ? net_iface_get_count() : 1);
+         ++slot) {
+        for (const tm_sockaddr &group : definition_.groups)
+            tfJoinGroup(socket_, group, net_iface_enum_to_index(slot));
+    }
     tfRegisterSocketCB(
         socket_, [](int, int, void *self) { static_cast<udp_service *>(self)->post(readable); },
         TM_CB_RECV, this);

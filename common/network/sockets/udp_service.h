@@ -26,6 +26,9 @@ struct udp_service_definition {
     bool (*is_enabled)() = nullptr;  // if set, it decides instead
     std::uint16_t port;
     std::span<const tm_sockaddr> groups = {};
+    // Joins the groups also on the printer's own Wi-Fi network. What arrives there must be answered
+    // with the addresses of that interface: see host_identity_on().
+    bool serves_guests = false;
     int hop_limit = 64;
     void (*on_datagram)(const udp_datagram &received);
     // An address, the link, a name or a setting may have changed. When the service was switched
@@ -45,7 +48,7 @@ public:
     void update() { post(changed); }
 
     void send(const tm_sockaddr &to, byte_span data);
-    // Sends nothing unless `self` has an address of the group's family.
+    // On the interface of `self`. Sends nothing unless that has an address of the group's family.
     void multicast(tm_sockaddr group, const host_identity &self, byte_span data);
     // Calls on_timer() once. It replaces an earlier request.
     void set_timer(std::uint32_t milliseconds);

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "common/base/text/str.h"
+#include "common/network/interface/net_iface.h"
 #include "common/network/log/net_log.h"
 #include "common/network/sockets/udp_service.h"
 #include "common/network/web_services/metadata.h"
@@ -49,20 +50,19 @@ std::string urn()
 }
 
 // With an address of the family that the receiver uses.
-std::string own_url(const tm_sockaddr &receiver)
+std::string own_url(const tm_sockaddr &receiver, const host_identity &self)
 {
-    const host_identity &self = device.self;
     bool uses_ipv6 = receiver.family == TM_AF_INET6 && !self.ipv6.empty();
     std::string host =
         uses_ipv6 ? '[' + inet_addr_to_text(self.ipv6.front()) + ']' : inet_addr_to_text(self.ipv4);
     return "http://" + host + ':' + std::to_string(web_services_port) + '/' + device.about->uuid;
 }
 
-void write_description(xml_writer &out, const tm_sockaddr &receiver)
+void write_description(xml_writer &out, const tm_sockaddr &receiver, const host_identity &self)
 {
     out.element("wsa:EndpointReference", [&] { out.element("wsa:Address", urn()); });
     out.add_markup(metadata_types_markup("wsd:Types"));
-    out.element("wsd:XAddrs", own_url(receiver));
+    out.element("wsd:XAddrs", own_url(receiver, self));
     out.element("wsd:MetadataVersion", device.about->metadata_version);
 }
 
@@ -88,8 +88,9 @@ void say_hello()
     for (std::size_t i = 0; i < std::size(groups); ++i) {
         if (device.hellos_left == hellos)
             device.hellos[i] =
-                write_message("Hello", {.to = discovery_address},
-                              [&](xml_writer &out) { write_description(out, groups[i]); });
+                write_message("Hello", {.to = discovery_address}, [&](xml_writer &out) {
+                    write_description(out, groups[i], device.self);
+                });
         device.service.multicast(groups[i], device.self, as_byte_span(device.hellos[i]));
     }
 }
@@ -106,7 +107,7 @@ void say_bye()
 // --- requests
 
 // "soap.udp://192.168.1.20:3702", or with an IPv6 address in brackets.
-bool wsd_is_own_address(std::string_view address)
+bool wsd_is_own_address(std::string_view address, const host_identity &self)
 {
     if (!str_equal_nocase(address.substr(0, udp_scheme.size()), udp_scheme))
         return false;
@@ -114,10 +115,10 @@ bool wsd_is_own_address(std::string_view address)
     if (address.starts_with('[')) {
         address.remove_prefix(1);
         auto ipv6 = tfInet6Addr(std::string{str_take_until(address, "]")}.c_str());
-        return ipv6 && std::ranges::count(device.self.ipv6, *ipv6) > 0;
+        return ipv6 && std::ranges::count(self.ipv6, *ipv6) > 0;
     }
     std::uint32_t ipv4 = inet_addr_or_zero(std::string{str_take_until(address, ":")}.c_str());
-    return ipv4 != 0 && ipv4 == device.self.ipv4;
+    return ipv4 != 0 && ipv4 == self.ipv4;
 }
 
 bool is_own_type(const xml_name &type)
@@ -163,20 +164,31 @@ constexpr struct {
     {"Resolve", asks_for_device, "ResolveMatches", "wsd:ResolveMatch"},
 };
 
+void describe_device(const host_identity &self)
+{
+    device.about = device.owner.describe(self);
+    device.message_number = 0;
+    metadata_set_description(*device.about);
+}
+
 void answer(const udp_datagram &received)
 {
+    // Guests of the printer's own network may come while it has no other. There is no Hello there.
+    const host_identity self = host_identity_on(received.info.interface);
+    if (!device.about && self.ipv4 != 0 && self.interface != net_iface_main_index())
+        describe_device(self);
     if (!device.about)
         return;
     std::optional<soap_message> message = soap_read(as_text(received.data));
     if (!message || !message->body ||
-        (message->to != discovery_address && !wsd_is_own_address(message->to)))
+        (message->to != discovery_address && !wsd_is_own_address(message->to, self)))
         return;
     for (const auto &[request, is_meant, answer, entry] : requests) {
         if (!message->body->is({discovery_namespace, request}) || !is_meant(*message->body))
             continue;
         const char *name = entry;  // clang 14 captures no structured binding
         std::string text = write_message(answer, {.relates_to = message->id}, [&](xml_writer &out) {
-            out.element(name, [&] { write_description(out, received.from); });
+            out.element(name, [&] { write_description(out, received.from, self); });
         });
         device.service.send(received.from, as_byte_span(text));
     }
@@ -209,11 +221,8 @@ void follow_changes(bool is_enabled, bool link_was_reset)
 
 void take_next_step()
 {
-    if (device.hellos_left == hellos) {
-        device.about = device.owner.describe(device.self);
-        device.message_number = 0;
-        metadata_set_description(*device.about);
-    }
+    if (device.hellos_left == hellos)
+        describe_device(device.self);
     say_hello();
     if (--device.hellos_left > 0)
         device.service.set_timer(repeat_ms);
@@ -228,6 +237,7 @@ void web_device_init(const web_device_owner &owner)
                           .is_enabled = owner.is_enabled,
                           .port = discovery_port,
                           .groups = groups,
+                          .serves_guests = true,
                           .hop_limit = 1,
                           .on_datagram = answer,
                           .on_change = follow_changes,

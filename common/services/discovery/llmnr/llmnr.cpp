@@ -101,8 +101,9 @@ void follow_changes(bool is_enabled, bool link_was_reset)
 // --- answers
 
 // A type that the printer has no record of gets an answer without records.
-void answer(const dns_message &query, const tm_sockaddr &from)
+void answer(const dns_message &query, const udp_datagram &received)
 {
+    const host_identity self = host_identity_on(received.info.interface);
     const dns_question &question = query.questions[0];
     dns_message response{query.id, dns_flag_response, {question}};
     if (llmnr.state == name_state::tentative)
@@ -112,11 +113,11 @@ void answer(const dns_message &query, const tm_sockaddr &from)
             response.answers.push_back(
                 {question.name, type, dns_class_internet, ttl_seconds, dns_address_data(address)});
     };
-    if (llmnr.self.ipv4 != 0)
-        add(dns_a, llmnr.self.ipv4);
-    for (const tm_in6_addr &address : llmnr.self.ipv6)
+    if (self.ipv4 != 0)
+        add(dns_a, self.ipv4);
+    for (const tm_in6_addr &address : self.ipv6)
         add(dns_aaaa, address);
-    llmnr.service.send(from, dns_write_message(response));
+    llmnr.service.send(received.from, dns_write_message(response));
 }
 
 bool is_about_own_name(const dns_message &message)
@@ -143,7 +144,7 @@ void take_datagram(const udp_datagram &received)
         !message->authorities.empty())
         return;
     if (!(message->flags & flag_conflict))
-        answer(*message, received.from);
+        answer(*message, received);
     else if (llmnr.state == name_state::unique)  // a client has had answers from two hosts
         start_checking(name_state::tentative);
 }
@@ -156,6 +157,7 @@ void net_llmnr_init()
                          .enabled_by = net_service::llmnr,
                          .port = llmnr_port,
                          .groups = groups,
+                         .serves_guests = true,
                          .hop_limit = 255,
                          .on_datagram = take_datagram,
                          .on_change = follow_changes,

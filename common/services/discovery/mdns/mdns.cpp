@@ -1,6 +1,9 @@
 // The responder first probes whether its names are free, three times 250 ms apart, and takes others
 // when they aren't. Then it announces its records twice, and answers queries. A new name, a new
 // link or a record of another host that contradicts one of ours makes it probe again.
+//
+// All that is for the main interface. Guests of the printer's own Wi-Fi network only get answers,
+// with the names that are in use and the address that they reach.
 #include "common/services/discovery/mdns/mdns.h"
 
 #include <algorithm>
@@ -348,6 +351,32 @@ void answer_by_multicast(std::size_t side, const dns_message &query,
                      utils_rand() % answer_jitter_ms);
 }
 
+bool wants_unicast(const dns_message &query, const udp_datagram &received)
+{
+    return received.info.is_unicast ||
+           std::ranges::all_of(query.questions, [](const dns_question &question) {
+               return question.dns_class & mdns_unicast_wanted;
+           });
+}
+
+// Returns false when the answers must be multicast.
+bool answer_by_unicast(const mdns_zone &zone, const dns_message &query,
+                       const std::vector<dns_record> &answers, const udp_datagram &received)
+{
+    if (received.from.port != mdns_port) {
+        mdns.service.send(received.from,
+                          dns_write_message(mdns_legacy_response(zone, query, answers)));
+        return true;
+    }
+    if (!wants_unicast(query, received))
+        return false;
+    for (dns_message &response : mdns_pack_responses(zone, answers)) {
+        response.id = query.id;
+        mdns.service.send(received.from, dns_write_message(response));
+    }
+    return true;
+}
+
 void take_query(const dns_message &query, const udp_datagram &received)
 {
     if (mdns.is_probing && !query.authorities.empty() && loses_tie(query))
@@ -360,35 +389,31 @@ void take_query(const dns_message &query, const udp_datagram &received)
     // While it probes, the names aren't ours yet.
     std::vector<dns_record> answers =
         mdns_find_answers(mdns.is_probing ? mdns_zone{} : mdns.zone, query);
-    if (answers.empty())
-        return;
-
-    bool wants_unicast = received.info.is_unicast ||
-                         std::ranges::all_of(query.questions, [](const dns_question &question) {
-                             return question.dns_class & mdns_unicast_wanted;
-                         });
-    if (received.from.port != mdns_port) {
-        mdns.service.send(received.from,
-                          dns_write_message(mdns_legacy_response(mdns.zone, query, answers)));
-    } else if (wants_unicast) {
-        for (dns_message &response : mdns_pack_responses(mdns.zone, answers)) {
-            response.id = query.id;
-            mdns.service.send(received.from, dns_write_message(response));
-        }
-    } else {
+    if (!answers.empty() && !answer_by_unicast(mdns.zone, query, answers, received))
         answer_by_multicast(side, query, answers);
-    }
+}
+
+void take_query_of_guest(const dns_message &query, const udp_datagram &received,
+                         const host_identity &self)
+{
+    const mdns_zone zone = mdns_build_zone(names_in_use(), self, mdns.product);
+    const std::vector<dns_record> answers = mdns_find_answers(zone, query);
+    if (answers.empty() || answer_by_unicast(zone, query, answers, received))
+        return;
+    for (const dns_message &response : mdns_pack_responses(zone, answers))
+        mdns.service.multicast(groups[received.from.family == TM_AF_INET6], self,
+                               dns_write_message(response));
 }
 
 // A multicast can't have crossed a router; a unicast can.
-bool is_from_the_link(const udp_datagram &received)
+bool is_from_the_link(const udp_datagram &received, const host_identity &self)
 {
     const tm_sockaddr &from = received.from;
     if (!received.info.is_unicast)
         return true;
     if (from.family == TM_AF_INET)
-        return ((from.ipv4 ^ mdns.self.ipv4) & mdns.self.ipv4_mask) == 0;
-    return std::ranges::any_of(mdns.self.ipv6, [&](const tm_in6_addr &own) {
+        return ((from.ipv4 ^ self.ipv4) & self.ipv4_mask) == 0;
+    return std::ranges::any_of(self.ipv6, [&](const tm_in6_addr &own) {
         constexpr std::size_t prefix_bytes = 8;
         return std::equal(own.begin(), own.begin() + prefix_bytes, from.ipv6.begin());
     });
@@ -396,9 +421,15 @@ bool is_from_the_link(const udp_datagram &received)
 
 void take_datagram(const udp_datagram &received)
 {
+    const bool is_guest = received.info.interface != mdns.self.interface;
+    const host_identity self = is_guest ? host_identity_on(received.info.interface) : mdns.self;
     std::optional<dns_message> message = dns_read_message(received.data);
-    if (!message || mdns.zone.empty() || message->flags & (dns_opcode_mask | dns_rcode_mask) ||
-        !is_from_the_link(received))
+    if (!message || message->flags & (dns_opcode_mask | dns_rcode_mask) ||
+        !is_from_the_link(received, self))
+        return;
+    if (is_guest && !message->is_response())
+        take_query_of_guest(*message, received, self);
+    if (is_guest || mdns.zone.empty())
         return;
     if (!message->is_response())
         take_query(*message, received);
@@ -431,6 +462,7 @@ void net_mdns_init()
                         .enabled_by = net_service::bonjour,
                         .port = mdns_port,
                         .groups = groups,
+                        .serves_guests = true,
                         .hop_limit = 255,
                         .on_datagram = take_datagram,
                         .on_change = follow_changes,

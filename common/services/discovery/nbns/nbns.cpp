@@ -88,11 +88,11 @@ bool holds_name()
            (nbns.state == name_state::asking_server && nbns.is_refreshing);
 }
 
-dns_record address_record(std::uint32_t ttl)
+dns_record address_record(std::uint32_t ttl, std::uint32_t address = nbns.own.address)
 {
     std::string flags{static_cast<char>(node_type() >> 8), '\0'};
     return {encoded(nbns.own.name), type_address, dns_class_internet, ttl,
-            flags + dns_address_data(nbns.own.address)};
+            flags + dns_address_data(address)};
 }
 
 // --- registration
@@ -191,8 +191,10 @@ dns_record node_status_record(const dns_name &asked)
     return {asked, type_node_status, dns_class_internet, 0, std::string{as_text(data)}};
 }
 
-void answer(const dns_message &request, const tm_sockaddr &from)
+void answer(const dns_message &request, const udp_datagram &received)
 {
+    // Guests of the printer's own network reach it at another address.
+    const dns_record own = address_record(0, host_identity_on(received.info.interface).ipv4);
     const dns_question &question = request.questions[0];
     bool is_own = question.name == encoded(nbns.own.name);
     bool is_any = question.name == encoded("*" + std::string(name_size - 1, '\0'));
@@ -200,18 +202,18 @@ void answer(const dns_message &request, const tm_sockaddr &from)
     auto respond = [&](unsigned flags, const dns_record &record) {
         flags |= dns_flag_response | dns_flag_authoritative | operation;
         nbns.service.send(
-            from, dns_write_message({request.id, static_cast<std::uint16_t>(flags), {}, {record}}));
+            received.from,
+            dns_write_message({request.id, static_cast<std::uint16_t>(flags), {}, {record}}));
     };
     if (operation == op_query && question.type == type_node_status && (is_own || is_any))
         respond(0, node_status_record(question.name));
     else if (question.type != type_address || !holds_name())
         return;
     else if (operation == op_query && (is_own || is_any))
-        respond(dns_flag_recursion_desired, {question.name, type_address, dns_class_internet,
-                                             name_ttl_s, address_record(0).data});
+        respond(dns_flag_recursion_desired,
+                {question.name, type_address, dns_class_internet, name_ttl_s, own.data});
     else if (operation == op_registration && is_own)
-        respond(dns_flag_recursion_desired | flag_recursion_available | rcode_name_is_active,
-                address_record(0));
+        respond(dns_flag_recursion_desired | flag_recursion_available | rcode_name_is_active, own);
 }
 
 void take_datagram(const udp_datagram &received)
@@ -223,7 +225,7 @@ void take_datagram(const udp_datagram &received)
     if (message && message->is_response())
         take_response(*message, received.from);
     else if (message && message->questions.size() == 1)
-        answer(*message, received.from);
+        answer(*message, received);
 }
 
 }  // namespace

@@ -238,7 +238,7 @@ void answer(const udp_datagram &received)
     std::optional<request> asked = read_request(received);
     if (!asked)
         return;
-    host_identity self = current_host_identity();
+    host_identity self = host_identity_on(received.info.interface);
     bool over_ipv6 = received.from.family == TM_AF_INET6 && !self.ipv6.empty();
     std::string own_address =
         over_ipv6 ? inet_addr_to_text(self.ipv6.front()) : inet_addr_to_text(self.ipv4);
@@ -270,6 +270,7 @@ void net_slp_init()
                        .enabled_by = net_service::slp,
                        .port = static_cast<std::uint16_t>(slp.config.port),
                        .groups = slp.groups,
+                       .serves_guests = true,
                        .hop_limit = slp.config.multicast_ttl,
                        .on_datagram = answer});
 }

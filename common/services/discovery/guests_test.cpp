@@ -1,0 +1,60 @@
+// A phone in the printer's own Wi-Fi network looks for it. There is no other network.
+#include "common/base/bytes/byte_reader.h"
+#include "common/network/dns/dns_message.h"
+#include "common/network/sockets/host_identity.h"
+#include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
+#include "common/network/wifi/settings/wifi_settings.h"
+
+namespace {
+
+std::string query(const dns_name &name, dns_type type)
+{
+    return std::string{as_text(dns_write_message({.id = 1, .questions = {{name, type}}}))};
+}
+
+constexpr char wsd_probe[] =
+    "<e:Envelope xmlns:e='http://www.w3.org/2003/05/soap-envelope' "
+    "xmlns:a='http://schemas.xmlsoap.org/ws/2004/08/addressing'><e:Header>"
+    "<a:To>urn:schemas-xmlsoap-org:ws:2005:04:discovery</a:To><a:MessageID>urn:uuid:1</a:MessageID>"
+    "</e:Header><e:Body><d:Probe xmlns:d='http://schemas.xmlsoap.org/ws/2005/04/discovery'/>"
+    "</e:Body></e:Envelope>";
+
+class PrintersOwnNetwork : public arvo2100_test {
+protected:
+    void SetUp() override
+    {
+        arvo2100_test::SetUp();
+        board.run_for(10s);  // a late setting starts the network anew
+        const std::string name = wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID_PREFIX) +
+                                 wifi_intf_get_text(WIFI_INTF_UAP, WIFI_SSID);
+        phone.emplace(board.air(), std::uint8_t{3});
+        phone->stack.configure("192.168.223.3");
+        ASSERT_TRUE(join(*phone, name, wifi_intf_get_text(WIFI_INTF_UAP, WIFI_WPA_PASSPHRASE)));
+    }
+
+    std::optional<wifi_phone> phone;
+};
+
+TEST_F(PrintersOwnNetwork, lets_guests_find_the_printer)
+{
+    const std::string host = current_host_identity().name, address{"\xC0\xA8\xDF\x01"};
+    const struct {
+        tm_sockaddr group;
+        std::string question, answer;
+    } searches[] = {
+        {{.ipv4 = tm_ipv4(224, 0, 0, 251), .port = 5353},
+         query(dns_name{"_ipp._tcp.local"}, dns_ptr),
+         address},
+        {{.ipv4 = tm_ipv4(224, 0, 0, 252), .port = 5355}, query({host, {}}, dns_a), address},
+        {{.ipv4 = tm_ipv4(239, 255, 255, 250), .port = 3702},
+         wsd_probe,
+         "http://192.168.223.1:4499/"},
+    };
+    for (const auto &[group, question, answer] : searches) {
+        test_socket client = test_socket::udp(0, phone->name.c_str());
+        ASSERT_TRUE(client.send_to(group, question));
+        EXPECT_THAT(client.read_some(), testing::HasSubstr(answer)) << group.port;
+    }
+}
+
+}  // namespace
