@@ -86,6 +86,19 @@ TEST(XLtext, follows_the_transforms_of_characters_and_of_the_page)
                 plain, 2);
 }
 
+TEST(XLtext, comes_out_whole_when_its_glyphs_fill_the_memory)
+{
+    string lines = font("Arial", 60);
+    for (int i = 0; i < 360; ++i)
+        lines += op(SetCharAngle, s16(CharAngle, i)) + move(200 + i % 8 * 550, 200 + i / 8 * 40) +
+                 print("ABCDEFGHIJ", 20);
+    string whole = job(page(lines));
+    interpreter_run easy = interpreter_run_job(whole);
+    interpreter_run hard = interpreter_run_job(whole, {.pool_size = 2 << 20});
+    EXPECT_EQ(hard.replies, "");
+    EXPECT_TRUE(hard.pages.at(0).pixels == easy.pages.at(0).pixels);
+}
+
 TEST(XLtext, reports_name_the_font)
 {
     string remove = op(RemoveFont, text(FontName, "Blocks          "));

@@ -350,6 +350,27 @@ std::uint32_t DLbuildContext::QueryUsage(int code)
         return totalBytes();
     case DLUSAGE_PATCH_COUNT:
         return patches.count;
+    case DLUSAGE_SHARED_BYTES:
+        return sharedBytes();
     }
     return 0;
+}
+
+// Fonts and brushes that give up what they have cached leave it to the lists that draw with it.
+// What countGlyph() has counted isn't counted again.
+std::uint32_t DLbuildContext::sharedBytes()
+{
+    std::uint32_t bytes = 0;
+    forEachEntry([&](DLentry &entry) {
+        if (entry.opcode == DLOP_DRAW_CHARACTER) {
+            const DLchar &glyph = *entry.object<DLchar>();
+            bytes += glyph.widthBytes * glyph.height / glyph.refCount;
+        } else if (entry.opcode == DLOP_SET_FILL_PATTERN) {
+            if (auto *pattern = entry.object<DLpatternDesc>())
+                for (const DLsurfaceData &plane : pattern->patternSurface.planes())
+                    bytes += plane.currentSize / pattern->refCount;
+        }
+        return true;
+    });
+    return bytes - std::min(bytes, glyphBytes);
 }

@@ -76,6 +76,7 @@ private:
     bool addBlock();
     DLresult checkBudget() const;
     std::uint32_t totalBytes() const;
+    std::uint32_t sharedBytes();
     void countPatch(const DLpatchSource &source);
     void traceColor(const char *before, DLcolor color) const;
 

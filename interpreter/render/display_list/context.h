@@ -90,7 +90,8 @@ enum DLusage {
     DLUSAGE_COMPRESSED_PATCH_BYTES = 4,
     DLUSAGE_ALL_BYTES = 7,
     DLUSAGE_PATCH_COUNT = 8,
-    DLUSAGE_BAND_HEIGHT = 32,  // rounded up to a multiple of 32
+    DLUSAGE_SHARED_BYTES = 16,  // its part of glyphs and patterns that others hold too
+    DLUSAGE_BAND_HEIGHT = 32,   // rounded up to a multiple of 32
     DLUSAGE_COLOR_FORMAT = 64
 };
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::size_t reserve_per_bit = 12288;
+constexpr std::uint32_t least_reserve_per_bit = 12288;
 
 int count_bands(int height, int bandHeight)
 {
@@ -169,7 +169,10 @@ bool DLpageContext::open(DLrenderState *state, bool noReserve, bool registerRequ
         }
         requirementsRegistered = true;
     }
-    reserveSize = noReserve ? 0 : reserve_per_bit * COLORFORMAT_BPC(colorFormat);
+    // Room for a dense band after its compression. Rendering one in advance then frees what its
+    // list holds, even when nothing else is left.
+    if (!noReserve)
+        reserveSize = std::max(least_reserve_per_bit * COLORFORMAT_BPC(colorFormat), bandBytes / 2);
     takeReserve(DLALLOC_LIST);
     if (state->pageContext)
         state->pageContext->leaveRenderState();

@@ -205,10 +205,11 @@ DLresult DLpageContext::reclaimWalk(Priority priority, Action action)
 std::uint32_t DLpageContext::DLPageBandGetReclaimPriorityRenderAndCompress(DLpageBand &band) const
 {
     DLbuildContext &list = *band.context;
+    std::uint32_t shared = list.QueryUsage(DLUSAGE_SHARED_BYTES);
     if (list.QueryUsage(DLUSAGE_PATCH_COUNT) <= 1 &&
-        list.QueryUsage(DLUSAGE_LIST_BYTES) < least_list_bytes)
+        list.QueryUsage(DLUSAGE_LIST_BYTES) + shared < least_list_bytes)
         return 0;
-    std::uint32_t bytes = list.QueryUsage(DLUSAGE_ALL_BYTES) + stored_bytes(band, true);
+    std::uint32_t bytes = list.QueryUsage(DLUSAGE_ALL_BYTES) + shared + stored_bytes(band, true);
     return bytes < bandBytes ? 0 : bytes;
 }
 
