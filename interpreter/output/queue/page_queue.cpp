@@ -92,6 +92,12 @@ void take_granted_paper()
         DBGprint(DBGPRINTQUEUE, trace_steps, "size altered to %d\n", granted->paperSize);
 }
 
+void count_printed_copies()
+{
+    for (int copy = 0; copy < qman.page.copies && !qman.pq.abort; ++copy)
+        eventPost(PAGE_COUNTER, nullptr, __FILE__, __LINE__);
+}
+
 void launch(QMrenderer renderer, STjob *job)
 {
     qman.page.copiesLaunched = qman.page.copies;
@@ -101,6 +107,7 @@ void launch(QMrenderer renderer, STjob *job)
         take_granted_paper();
         qman.pq.busy = 1;
         renderer(&qman.pq, &qman.page, 1, QM_PRINT_THIS_ONE);
+        count_printed_copies();
         jobSideLaunched(job);
         jobSidePrinted(job);
         return;

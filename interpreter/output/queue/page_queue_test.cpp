@@ -56,8 +56,8 @@ TEST_F(PageQueue, asks_renders_and_forgets_the_page)
     QMstartjob(job);
     print(1);
     QMendjob(job);
-    EXPECT_THAT(events,
-                testing::ElementsAre(SIDEQUEUED, PAGEPRINT, SIDECOMPLETE, PAGEDELETE, JOBQEMPTY));
+    EXPECT_THAT(events, testing::ElementsAre(SIDEQUEUED, PAGEPRINT, PAGE_COUNTER, SIDECOMPLETE,
+                                             PAGEDELETE, JOBQEMPTY));
     EXPECT_THAT(renders, testing::ElementsAre(QM_PRINT_THIS_ONE));
     EXPECT_THAT(console, testing::HasSubstr("ACCUMTIME total(incl/excl pg 1): pages=1 "));
 
@@ -136,13 +136,21 @@ INSTANTIATE_TEST_SUITE_P(
         tray_case{"no_tray", 0, 0, OMpaperSource::TRAY1, OMpaperSource::TRAY1}),
     [](const auto &info) { return info.param.name; });
 
-TEST_F(PageQueue, counts_the_printed_pages)
+TEST_F(PageQueue, counts_each_copy_that_was_printed)
 {
     int before = OMGetCurrentInt(OMNPAGES, OMSYSTEM);
-    eventPost(PAGE_COUNTER, nullptr, __FILE__, __LINE__);
-    eventPost(PAGE_COUNTER, nullptr, __FILE__, __LINE__);
-    EXPECT_EQ(OMGetCurrentInt(OMNPAGES, OMSYSTEM), before + 2);
-    EXPECT_EQ(OMGetDefaultInt(OMNPAGES, OMSYSTEM), before + 2);
+    print(1);
+    print(3);
+    QMnewpage(
+        [](physQueue *queue, QMpage *, int, int) {
+            queue->abort = 1;
+            queue->busy = 0;
+        },
+        nullptr, ODGetDriver(), job, 1, &paper);
+    channel->lastPage = 1;
+    print(1);  // is dropped
+    EXPECT_EQ(OMGetCurrentInt(OMNPAGES, OMSYSTEM), before + 4);
+    EXPECT_EQ(OMGetDefaultInt(OMNPAGES, OMSYSTEM), before + 4);
 }
 
 }  // namespace
