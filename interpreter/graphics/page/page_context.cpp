@@ -120,6 +120,7 @@ bool PDI1endDLPage()
         PDIRgetPageInfo(pPDIstate, !PDIRhasContext(pPDIstate), PDI1page.duplex == PDI_SIMPLEX,
                         PDI1global.duplexBackSide, pcl_caller_flag);
     PDIMemCacheCleanup(PDICACHE_PAGE_BOUNDARY);
+    PMStartJobAction(&PMGlobalSpace);
 
     RefPtr<DLcontext> finished = finish_page();
     if (!finished) {

@@ -1,6 +1,7 @@
 // Jobs that are cancelled, that break off, or that run out of memory.
 #include "interpreter/languages/pcl5/testing_jobs.h"
 #include "interpreter/runtime/memory/block_allocator.h"
+#include "interpreter/runtime/memory/memory_space.h"
 
 namespace {
 
@@ -72,6 +73,21 @@ TEST(Pcl5Failures, lack_of_memory_gives_the_same_page_or_a_message)
 TEST(Pcl5Failures, lack_of_memory_gives_the_same_colors_or_a_message)
 {
     expect_same_page_or_a_message_without_memory(color_job());
+}
+
+TEST(Pcl5Failures, a_long_job_may_reclaim_memory_for_each_page)
+{
+    interpreter_settings settings;
+    int pages = 0;
+    settings.on_page = [&](const interpreter_page &) {
+        ++pages;
+        for (int cycle = 0; cycle < 500; ++cycle) {
+            ASSERT_TRUE(PMBeginReclaim(&PMGlobalSpace, __FILE__, __LINE__)) << "page " << pages;
+            PMEndReclaim(&PMGlobalSpace);
+        }
+    };
+    print("x\fx\fx\fx", "", settings);
+    EXPECT_EQ(pages, 4);
 }
 
 TEST(Pcl5Failures, cancel_ends_macros_that_would_play_for_days)

@@ -51,7 +51,7 @@ struct PMspace {
 
     std::int32_t currentStep;  // 0 outside a cycle
     std::int32_t reclaimersCalled;
-    std::int32_t cyclesDone;         // since the job started
+    std::int32_t cyclesDone;         // since the job or its page started
     std::int32_t fullCycleFailures;  // cycles in a row that found nothing
     std::int32_t numReclaimers;
     std::int32_t numCallOrder;
@@ -67,6 +67,8 @@ int PMProlog();
 void PMEpilog();
 
 PMspace *PMSetCurrentPDL(PMspace *space, std::uint8_t pdl, void *owner);
+
+// For the start of a job and of each page: allows a thousand reclaim cycles from now on.
 void PMStartJobAction(PMspace *space);
 
 // Return the reclaimer's id. A language has one reclaimer a step.

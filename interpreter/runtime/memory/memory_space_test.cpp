@@ -95,7 +95,7 @@ TEST_F(MemorySpace, gives_up_reclaiming_until_something_is_freed)
     bitfieldFree(all);
 }
 
-TEST_F(MemorySpace, allows_a_thousand_cycles_a_job)
+TEST_F(MemorySpace, allows_a_thousand_cycles_a_page)
 {
     for (int i = 0; i < 1000; ++i) {
         ASSERT_EQ(PMBeginReclaim(space, "", 0), 1);
