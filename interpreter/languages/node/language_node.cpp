@@ -12,6 +12,7 @@
 #include "interpreter/output/drivers/od.h"
 #include "interpreter/output/queue/page_queue.h"
 #include "interpreter/runtime/debug/dbg.h"
+#include "interpreter/runtime/files/host_options.h"
 #include "interpreter/runtime/nodes/job.h"
 #include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/nodes/node_io.h"
@@ -228,6 +229,7 @@ int process_job(language_node &self, STjob *job)
     outputNonBlocking(self.node, nullptr, end);
     PDI1setCurrentJob(self.node, nullptr);
     QMendjob(job);
+    BIOSjobBoundary();
     return end;
 }
 

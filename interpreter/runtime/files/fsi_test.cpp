@@ -92,9 +92,17 @@ TEST(HostOptions, become_defaults_and_current_values)
     EXPECT_EQ(OMGetCurrentInt(OMNCOPIES, OMSYSTEM), 7);
     EXPECT_EQ(OMGetDefaultBool(OMDUPLEX, OMSYSTEM), 1);
 
+    // PJL's DEFAULT lasts until the host changes its mind.
+    OMSetDefaultInt(OMNCOPIES, OMSYSTEM, 3);
+    BIOSjobBoundary();
+    EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 3);
+    host_copies = "8";
+    BIOSjobBoundary();
+    EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 8);
+
     host_copies = "0";  // no printer makes no copies
     BIOSjobBoundary();
-    EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 7);
+    EXPECT_EQ(OMGetDefaultInt(OMNCOPIES, OMSYSTEM), 8);
 
     operations.INFgetOptionValue = [](const char *, char *, std::int32_t, std::int32_t *) {
         return 1;

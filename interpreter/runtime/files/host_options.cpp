@@ -1,6 +1,8 @@
 #include "interpreter/runtime/files/host_options.h"
 
 #include <cstdlib>
+#include <optional>
+#include <utility>
 
 #include "interpreter/host/host.h"
 #include "interpreter/runtime/debug/dbg.h"
@@ -10,20 +12,20 @@ namespace {
 
 struct host_option {
     int option, entity;
+    std::optional<int> value = {};  // as the host gave it last
 };
 
-constexpr host_option host_options[] = {
+host_option host_options[] = {
     {OMNCOPIES, OMSYSTEM},   {OMINPUTTIMEOUT, OMSYSTEM}, {XRESOLUTION, OMSYSTEM},
     {YRESOLUTION, OMSYSTEM}, {OMMANUALFEED, OMSYSTEM},   {OMAUTOCONT, OMSYSTEM},
     {OMORIENT, OMHPPCL4},    {OMFONTPITCH, OMHPPCL4},    {OMFONTSIZE, OMHPPCL4},
     {OMDUPLEX, OMSYSTEM},
 };
 
-}  // namespace
-
+// Takes over what has changed: PJL may have set another default in between.
 void BIOSloadHostOptions()
 {
-    for (auto [option, entity] : host_options) {
+    for (auto &[option, entity, last_value] : host_options) {
         const char *name = OMOptionNameIn(option, 0);
         char text[128];
         std::int32_t length = 0;
@@ -35,6 +37,8 @@ void BIOSloadHostOptions()
         }
         text[length] = '\0';
         int value = std::atoi(text);
+        if (std::exchange(last_value, value) == value)
+            continue;
         if (OMCheckInt(option, entity, value)) {
             BIOSprintf("Bad option %s @ #%d in %s\n", name, __LINE__, __FILE__);
             continue;
@@ -44,9 +48,13 @@ void BIOSloadHostOptions()
     }
 }
 
+}  // namespace
+
 void BIOSstartHostOptions()
 {
     host().JuxioInit(1, 0);
+    for (host_option &option : host_options)
+        option.value.reset();
     BIOSloadHostOptions();
 }
 

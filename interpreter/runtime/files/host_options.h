@@ -1,9 +1,10 @@
 // host_options.h: the options that the host decides, such as the number of copies.
 #pragma once
 
-// Tells the host that the interpreter starts, or that a job of it ended, and makes the host's
-// values the defaults and the current values.
+// Tells the host that the interpreter starts, and makes the host's values the defaults and the
+// current values.
 void BIOSstartHostOptions();
-void BIOSjobBoundary();
 
-void BIOSloadHostOptions();
+// Tells the host that a page language has ended its job, and takes over the values that the host
+// has changed since it was asked last.
+void BIOSjobBoundary();
