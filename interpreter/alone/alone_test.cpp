@@ -91,6 +91,36 @@ TEST(InterpreterAlone, lays_a_page_onto_the_whole_paper)
                       "..........");
 }
 
+// What a job sets is over with the job.
+TEST(InterpreterAlone, starts_each_job_with_the_same_settings)
+{
+    const std::string settings = UEL "@PJL INFO VARIABLES\r\n" UEL;
+    const std::string job = UEL "@PJL SET BINDING=SHORTEDGE\r\n@PJL SET PAPERTYPE=ENVELOPE\r\n"
+                                "@PJL SET DENSITY=LEVEL4\r\n@PJL SET JOBOWNER=\"me\"\r\n"
+                                "@PJL SET TONERMODULUS=\"x\"\r\n@PJL SET OUTPUTMODE=FORCE\r\n"
+                                "@PJL SET SIZEREQUESTED=OFF\r\n@PJL SET COPIES=3\r\n"
+                                "@PJL SET ORIENTATIONREQUESTED=LANDSCAPE\r\n"
+                                "@PJL SET CUSTOMWIDTH=1\r\n@PJL SET CUSTOMHEIGHT=1\r\n"
+                                "@PJL SET CUSTOMMARGIN=1\r\n" UEL;
+    const std::string before = interpreter_run_job(settings).replies;
+    EXPECT_NE(before, "");
+    EXPECT_EQ(interpreter_run_jobs({job, settings}).replies, before);
+}
+
+int jobs_ended;
+
+TEST(InterpreterAlone, tells_its_host_when_a_page_language_has_ended_its_job)
+{
+    interpreter_settings settings;
+    settings.on_start = [] {
+        HostOperations operations = host();
+        operations.EndOfJob = [] { return ++jobs_ended; };
+        hostInstall(operations);
+    };
+    interpreter_run_jobs({"\033Ea" UEL, UEL "@PJL ECHO no page\n" UEL, "\033Eb" UEL}, settings);
+    EXPECT_EQ(jobs_ended, 2);
+}
+
 // Jobs leave the pool as it was, and the next job prints.
 TEST(InterpreterAlone, forgets_its_jobs)
 {

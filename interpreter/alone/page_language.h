@@ -12,7 +12,7 @@
 #include "interpreter/runtime/nodes/node.h"
 #include "interpreter/runtime/nodes/node_io.h"
 #include "interpreter/runtime/nodes/pipeline.h"
-#include "interpreter/runtime/options/options.h"
+#include "interpreter/runtime/options/option_manager.h"
 
 namespace page_language {
 
@@ -46,7 +46,7 @@ inline void print_page(STjob *job)
     info.tray = OMpaperSource::TRAY1;
     info.paperSize = OMpaper::A4;
     info.paperType = OMpaperType::PLAIN;
-    info.density = OMdensity::LEVEL2;
+    info.density = OMGetCurrentEnum(DENSITY, OMPRINTER);
     info.tray1Lock = info.tray2Lock = OMtrayLock::UNLOCKED;
     info.simplex = 1;
     info.pageWidth = width;

@@ -384,8 +384,8 @@ constexpr std::span<const OMoption> entities[] = {
     spool, sec_disk, direct,      null,       qa_options, printer_options, system_options};
 static_assert(std::size(entities) == OMMAXENTITY + 1);
 
-// The options that PJL resets: those of the languages and the system around one option of all
-// ports.
+// The options that PJL resets: those of the languages and the system around those of all ports, and
+// what else a job sets for itself.
 constexpr OMkey before_ports[] = {
     {OMFONTNUM, OMHPPCL4},  {OMFONTSRC, OMHPPCL4},      {OMWIDEA4, OMHPPCL4},
     {OMFONTSIZE, OMHPPCL4}, {OMFONTPITCH, OMHPPCL4},    {OMVMI, OMHPPCL4},
@@ -408,12 +408,21 @@ constexpr OMkey after_ports[] = {
     {OMPAPERSIZE, OMPRINTER},
 };
 
+constexpr OMkey of_a_job[] = {
+    {OMBINDINGEDGE, OMSYSTEM},    {PAPERTYPE, OMPRINTER},
+    {DENSITY, OMPRINTER},         {OMJOBOWNER, OMPRINTER},
+    {OMTONERMODULUS, OMPRINTER},  {OMOUTPUTMODE, OMPRINTER},
+    {OMSIZEREQUESTED, OMPRINTER}, {OMORIENTATIONREQUESTED, OMPRINTER},
+    {OMCUSTOMWIDTH, OMPRINTER},   {OMCUSTOMHEIGHT, OMPRINTER},
+    {OMCUSTOMMARGIN, OMPRINTER},
+};
+
 constexpr int ports = OMNULL - OMLOCALTALK + 1;
 
 consteval auto list_pjl_group()
 {
-    std::array<OMkey,
-               std::size(before_ports) + std::size(of_every_port) * ports + std::size(after_ports)>
+    std::array<OMkey, std::size(before_ports) + std::size(of_every_port) * ports +
+                          std::size(after_ports) + std::size(of_a_job)>
         group{};
     std::size_t next = 0;
     for (OMkey key : before_ports)
@@ -423,11 +432,12 @@ consteval auto list_pjl_group()
             group[next++] = {option, port};
     for (OMkey key : after_ports)
         group[next++] = key;
+    for (OMkey key : of_a_job)
+        group[next++] = key;
     return group;
 }
 
 constexpr auto pjl_group = list_pjl_group();
-static_assert(pjl_group.size() == 80);
 
 }  // namespace
 

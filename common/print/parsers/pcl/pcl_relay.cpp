@@ -128,7 +128,8 @@ void describe(PAGE_DATA &page, const jux_page &from)
     page.RASTER_X = static_cast<std::uint32_t>(from.pixels_per_line * from.bits_per_pixel);
     page.RASTER_Y = static_cast<std::uint32_t>(from.lines);
     page.left = page.top = printable_origin;
-    page.density = static_cast<std::uint8_t>(print_density_min + from.density);
+    if (from.density != 0)  // the lowest level is also what a job has that chooses none
+        page.density = static_cast<std::uint8_t>(print_density_min + from.density);
     page.copies = static_cast<std::uint32_t>(from.copies);
     if (from.media_type >= 0 && from.media_type < std::ssize(media_types))
         page.media_type = media_types[from.media_type];

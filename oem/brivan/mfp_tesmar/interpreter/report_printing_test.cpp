@@ -15,15 +15,15 @@ protected:
         install_page_language();
     }
 
-    // `counted` is what the builder believes.
-    void print_report(unsigned pages, unsigned counted)
+    // `counted` is what the builder believes; `settings` are PJL lines before each page.
+    void print_report(unsigned pages, unsigned counted, const std::string &settings = "")
     {
         static unsigned page_count, counted_pages;
+        static std::string page;
         page_count = pages;
         counted_pages = counted;
+        page = "\x1b%-12345X" + settings + "@PJL ENTER LANGUAGE=PAGE\r\nPAGE\x1b%-12345X";
         ipage_set_builder(1, [](ipage_writer &writer, std::uint16_t, std::uint8_t) {
-            constexpr std::string_view page =
-                "\x1b%-12345X@PJL ENTER LANGUAGE=PAGE\r\nPAGE\x1b%-12345X";
             for (unsigned i = 0; i < page_count; ++i, writer.used += page.size())
                 std::memcpy(writer.buffer + writer.used, page.data(), page.size());
             ipage_page_count = counted_pages;
@@ -67,4 +67,15 @@ TEST_F(ReportPrinting, prints_the_next_report_whole_after_a_cancel)
     print_report(2, 2);
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(sheets.size(), 2u);
+}
+
+TEST_F(ReportPrinting, gives_each_report_the_same_density_unless_it_chooses_one)
+{
+    for (const char *settings : {"", "@PJL SET DENSITY=LEVEL4\r\n", ""}) {
+        print_report(1, 1, settings);
+        ASSERT_TRUE(wait_until_idle());
+    }
+    ASSERT_EQ(sheets.size(), 3u);
+    EXPECT_GT(sheets[1].toner(), sheets[0].toner());
+    EXPECT_EQ(sheets[2].toner(), sheets[0].toner());
 }
