@@ -54,12 +54,13 @@ INSTANTIATE_TEST_SUITE_P(
 TEST(Juxmain, begins_jobs_with_the_sniffer_after_its_defaults)
 {
     interpreter_settings settings;
-    settings.switches = {"-Monst2.5", "-osOMSYSTEM:OMRESENHANCE=TRUE"};
+    settings.switches = {"-Monst2.5", "-osOMSYSTEM:OMRESENHANCE=TRUE", "-osOMDUPLEX=TRUE"};
     settings.on_start = [] {
         OMcountedString pipeline;
         OMGetCurrentString(OMPIPELINE, OMSYSTEM, pipeline, 32);
         EXPECT_EQ(pipeline.text(), "SNIFFER");
         EXPECT_EQ(OMGetCurrentBool(OMRESENHANCE, OMSYSTEM), 1);
+        EXPECT_EQ(OMGetCurrentBool(OMDUPLEX, OMSYSTEM), 1) << "the host says 0";
         auto list = BuildContextCreate(colorFormatK1, &PMGlobalSpace, DLblock::capacity / 2, 0, 1);
         EXPECT_EQ(list->Erase(), DL_SUCCESS) << "one block is within the raised budget";
     };

@@ -22,7 +22,8 @@ host_option host_options[] = {
     {OMDUPLEX, OMSYSTEM},
 };
 
-// Takes over what has changed: PJL may have set another default in between.
+// Takes over what has changed: PJL may have set another default in between. At the start, the
+// switches of the command line come before the host.
 void BIOSloadHostOptions()
 {
     for (auto &[option, entity, last_value] : host_options) {
@@ -37,7 +38,9 @@ void BIOSloadHostOptions()
         }
         text[length] = '\0';
         int value = std::atoi(text);
-        if (std::exchange(last_value, value) == value)
+        bool is_set_by_switch =
+            !last_value && OMGetDefaultInt(option, entity) != OMGetFactoryInt(option, entity);
+        if (std::exchange(last_value, value) == value || is_set_by_switch)
             continue;
         if (OMCheckInt(option, entity, value)) {
             BIOSprintf("Bad option %s @ #%d in %s\n", name, __LINE__, __FILE__);
