@@ -8,7 +8,8 @@
 // What is drawn combines the destination D, the fill P and the source S by the raster operation.
 // Shapes have a black source; glyphs and patches bring their own. With a transparent source only
 // the set bits of a glyph or of a patch's mask are drawn. With a transparent pattern, a black
-// source is drawn only where the pattern's mask is set, and a plain white fill draws nothing.
+// source is drawn only where the pattern's mask is set. A plain white fill then draws nothing but
+// the white around an opaque glyph.
 #pragma once
 
 #include <array>
