@@ -146,7 +146,7 @@ function(add_module_test)
     target_link_libraries(${name}_test PRIVATE ${arg_LIBRARIES})
     target_precompile_headers(${name}_test REUSE_FROM test_headers)
     set_target_properties(${name}_test PROPERTIES LINK_DEPENDS_NO_SHARED ON)
-    gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
+    gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 120
                          NO_PRETTY_VALUES PROPERTIES TIMEOUT 120)
 endfunction()
 
