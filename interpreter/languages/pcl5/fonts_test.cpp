@@ -157,7 +157,7 @@ TEST(Pcl5Fonts, a_downloaded_symbol_set_translates_codes)
         {"in use", set('B') + "^(100QAB", "^(0Nx\xe9"},
         {"deleted", set('B') + "^(100QA^*c2SB", "xB"},
         {"beside a font that is bound to a set of that name",
-         bitmap_font{.symbolSet = 3217}.download() + set('B') + "^(100QA", "^(0Nx"},
+         bitmap_font{.symbolSet = 3217}.download() + set('B') + "^(100Q^(s200TA", "^(0Nx"},
         {"wrong length", set('C') + "^(100QAB", "AB"},
     });
 }
