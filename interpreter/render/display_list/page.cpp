@@ -172,7 +172,7 @@ bool DLpageContext::open(DLrenderState *state, bool noReserve, bool registerRequ
     // Room for a dense band after its compression. Rendering one in advance then frees what its
     // list holds, even when nothing else is left.
     if (!noReserve)
-        reserveSize = std::max(least_reserve_per_bit * COLORFORMAT_BPC(colorFormat), bandBytes / 2);
+        reserveSize = std::max(leastReserve(), bandBytes / 2);
     takeReserve(DLALLOC_LIST);
     if (state->pageContext)
         state->pageContext->leaveRenderState();
@@ -196,6 +196,16 @@ void DLpageContext::leaveRenderState()
 {
     if (renderState)
         std::exchange(renderState, nullptr)->pageContext = nullptr;
+}
+
+std::uint32_t DLpageContext::leastReserve() const
+{
+    return least_reserve_per_bit * COLORFORMAT_BPC(colorFormat);
+}
+
+bool DLpageContext::shrinkReserve()
+{
+    return std::exchange(reserveSize, std::min(reserveSize, leastReserve())) != reserveSize;
 }
 
 // A page does without its reserve when there is none, and asks again after the next reclaim.

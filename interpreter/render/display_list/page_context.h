@@ -114,6 +114,8 @@ private:
     DLresult compressAsTraced();
     DLresult drawStripes(int length);
     void takeReserve(int flags);
+    std::uint32_t leastReserve() const;
+    bool shrinkReserve();  // to its least size; false when it has that already
 
     // page_drawing.cpp
     std::span<DLpageBand> bandsOf(const DLbox &box) const;
@@ -152,7 +154,7 @@ private:
 
     DLrenderState *renderState = nullptr;  // until the page is stopped
     void *reserve = nullptr;
-    std::size_t reserveSize = 0;
+    std::uint32_t reserveSize = 0;
     bool requirementsRegistered = false;
     bool reclaiming = false;
 

@@ -241,6 +241,10 @@ DLresult DLpageContext::Reclaim(std::uint32_t actions)
     DLAllocatorFree(std::exchange(reserve, nullptr));
     trace_actions(actions);
     DLresult result = reclaimBy(actions);
+    // The last action has rendered no band in advance, so the job may have the room for that.
+    if (result == DL_COMPRESSFAIL && actions & DLRECLAIM_MONSTERIZE_AND_COMPRESS_LOSSY &&
+        shrinkReserve())
+        result = DL_SUCCESS;
     takeReserve(DLALLOC_LIST | MIH_INHIBIT_RECLAIM);
     reclaiming = false;
     DLtrace(DLTRACE_RECLAIM, "\tresult %s\n", DLresultName(result));
