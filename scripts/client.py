@@ -96,7 +96,11 @@ class RunningPrinter:
             return wait_for(lambda: without_notices(self.console()[seen:], "ANSWERED"), line)
 
     def order(self, text):
-        """Give an order to the operator, and return his answer. The order names files by whole paths.
+        """Have the operator do something. Files have whole paths."""
+        self.ask(text)
+
+    def ask(self, text):
+        """Give an order to the operator, and return his answer.
 
         `printer --do` says the same on the same socket, but takes longer to start than to ask.
         """
@@ -112,7 +116,7 @@ class RunningPrinter:
     def panel(self):
         """Return both lines of the display, and nothing while the printer restarts."""
         with contextlib.suppress(OSError, RuntimeError):
-            return self.order("panel").partition("\nlamps")[0]
+            return self.ask("panel").partition("\nlamps")[0]
         return ""
 
     def choose(self, *items):

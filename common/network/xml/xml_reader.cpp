@@ -3,6 +3,7 @@
 #include <expat.h>
 
 #include "common/network/log/net_log.h"
+#include "common/network/web/markup.h"
 #include "common/network/xml/xml.h"
 
 namespace {
@@ -49,7 +50,8 @@ void declare_prefix(void *data, const char *prefix, const char *uri)
 {
     reading &state = state_of(data);
     state.prefixes.push_back({{}, prefix ? prefix : "", uri ? uri : ""});
-    if (state.prefixes.back().value.size() > longest_namespace)
+    const std::string &given = state.prefixes.back().value;
+    if (given.size() > longest_namespace || !markup_is_printable(given))
         refuse(state);
 }
 

@@ -51,8 +51,9 @@ TEST(Xml, refuses_what_is_no_plain_document)
     std::string long_namespace = "<r xmlns='" + std::string(257, 'n') + "'/>";
     for (std::string_view document :
          {std::string_view{""}, std::string_view{"<r><i></i>"}, std::string_view{"<r/><r/>"},
-          std::string_view{"<p:r/>"}, std::string_view{"<!DOCTYPE r [<!ENTITY e 'x'>]><r>&e;</r>"},
-          std::string_view{deep}, std::string_view{long_namespace}})
+          std::string_view{"<p:r/>"}, std::string_view{"<r xmlns='u\x7F'/>"},
+          std::string_view{"<!DOCTYPE r [<!ENTITY e 'x'>]><r>&e;</r>"}, std::string_view{deep},
+          std::string_view{long_namespace}})
         EXPECT_FALSE(parseXmlBuffer(document)) << document;
     EXPECT_TRUE(parseXmlBuffer(deep.substr(3, deep.size() - 7)));
 }
