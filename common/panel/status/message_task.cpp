@@ -102,7 +102,7 @@ bool has_texts()
                                [](const waiting_text &each) { return each.number != 0; });
 }
 
-// What stays on the display for a while, although the next state follows at once.
+// What stays on the display for a while.
 bool is_held(panel_word state)
 {
     constexpr panel_word held[] = {word_file_aborted, word_user_id_password_err, word_file_oversize,
@@ -110,13 +110,29 @@ bool is_held(panel_word state)
     return std::ranges::find(held, state) != std::end(held);
 }
 
-// The texts behind a held one wait until it has been shown.
+// The scanner's messages that stay until the user presses OK, even when it is ready again.
+bool waits_for_ok(panel_word module, panel_word state)
+{
+    bool is_communication_error =
+        state >= word_communication_err_21 && state <= word_communication_err_27;
+    return module == word_scan && (is_communication_error || state == word_memory_low ||
+                                   state == word_email_size_over_server_limit);
+}
+
+// The user has to see it, although the next state may follow at once.
+bool must_be_seen(panel_word module, panel_word state)
+{
+    return is_held(state) || waits_for_ok(module, state);
+}
+
+// The texts behind such a one wait until it has been shown.
 void apply_texts()
 {
     std::array<char, longest_text> text;
     while (take_oldest(text)) {
         status_text_apply(text.data());
-        if (is_held(panel_last_status_get().sts)) {
+        ui_status_rec last = panel_last_status_get();
+        if (must_be_seen(last.M, last.sts)) {
             if (has_texts())
                 tx_event_flags_set(msg.events, text_arrived, TX_OR);
             return;
@@ -179,15 +195,6 @@ bool is_shown_module(panel_word module)
     constexpr panel_word silent[] = {word_system, word_platform, word_wireless, word_wps,
                                      word_network};
     return std::ranges::find(silent, module) == std::end(silent);
-}
-
-// The scanner's messages that stay until the user presses OK, even when it is ready again.
-bool waits_for_ok(const ui_status_rec &status)
-{
-    bool is_communication_error =
-        status.sts >= word_communication_err_21 && status.sts <= word_communication_err_27;
-    return status.M == word_scan && (is_communication_error || status.sts == word_memory_low ||
-                                     status.sts == word_email_size_over_server_limit);
 }
 
 void confirm(const ui_status_rec &last)
@@ -296,7 +303,7 @@ void handle_status()
     bool is_feeder_event = tell_of_feeder(tell_of_tray());
     if (is_shown_module(last.M))
         show_status(last, is_feeder_event);
-    if (waits_for_ok(last)) {
+    if (waits_for_ok(last.M, last.sts)) {
         mutex_guard guard{msg.confirm_lock};
         msg.comm_err_latched = false;
         msg.is_confirmed = false;
@@ -375,8 +382,8 @@ void ui_status_msg_listener(const char *text)
         std::string_view state = ui_sys_param_find(text, "state");
         if (state == "copy_page_count")
             module = state;
-        else if (is_held(status_word_index(state)))
-            module = "held";
+        else if (must_be_seen(status_word_index(module), status_word_index(state)))
+            module = "seen first";
         waiting_text *place = find_place(module);
         if (!place)
             return;
