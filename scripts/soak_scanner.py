@@ -73,12 +73,16 @@ class ScannerUser:
         document = Document(way, random.choice([*SOURCES]))
         document.is_whole = is_whole
         self.documents.append(document)
+        # After a cancelled scan, the feeder first throws out all that lies in it.
+        self.wait_for_scanner(b">Idle<", "the scanner to rest")
         with tempfile.TemporaryDirectory() as folder:
             self.printer.order(" ".join([document.format, *document.draw(folder)]))
         if document.format == "feeder":
-            wait_for(lambda: b"ScannerAdfLoaded" in self.printer.escl_request("GET", "/eSCL/ScannerStatus")[2],
-                     "the feeder to feel its paper")
+            self.wait_for_scanner(b"ScannerAdfLoaded", "the feeder to feel its paper")
         return document
+
+    def wait_for_scanner(self, status, what):
+        wait_for(lambda: status in self.printer.escl_request("GET", "/eSCL/ScannerStatus")[2], what, PATIENCE)
 
     def choose_mishap(self, document, cancel):
         def try_to_cancel():
