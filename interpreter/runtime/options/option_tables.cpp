@@ -394,26 +394,39 @@ constexpr OMkey before_ports[] = {
 };
 constexpr int of_every_port[] = {OMEMULATION, BINARYPS, OMSNIFFEnabled};
 constexpr OMkey after_ports[] = {
-    {OMTRAY3, OMPRINTER},        {OMTRAY2, OMPRINTER},
-    {OMTRAY1, OMPRINTER},        {OMSTATEPRESERVATION, OMSYSTEM},
-    {OMPAPERSRC, OMSYSTEM},      {OMPERSONALITY, OMSYSTEM},
-    {OMPJLPAGEP, OMSYSTEM},      {OMCLRWARN, OMSYSTEM},
-    {OMDUPLEX, OMSYSTEM},        {OMAUTOCONT, OMSYSTEM},
-    {OMPLANESINUSE, OMSYSTEM},   {OMMANUALFEED, OMSYSTEM},
-    {OMPIXELDEPTH, OMSYSTEM},    {PJLRENDERMODEL, OMSYSTEM},
-    {PCLRENDERMODEL, OMSYSTEM},  {RENDERMODEL, OMSYSTEM},
-    {YRESOLUTION, OMSYSTEM},     {XRESOLUTION, OMSYSTEM},
-    {OMOUTPUTTIMEOUT, OMSYSTEM}, {OMINPUTTIMEOUT, OMSYSTEM},
-    {OMQTY, OMSYSTEM},           {OMNCOPIES, OMSYSTEM},
+    {OMTRAY3, OMPRINTER},
+    {OMTRAY2, OMPRINTER},
+    {OMTRAY1, OMPRINTER},
+    {OMSTATEPRESERVATION, OMSYSTEM},
+    {OMPAPERSRC, OMSYSTEM},
+    {OMPERSONALITY, OMSYSTEM},
+    {OMPJLPAGEP, OMSYSTEM},
+    {OMCLRWARN, OMSYSTEM},
+    {OMDUPLEX, OMSYSTEM},
+    {OMAUTOCONT, OMSYSTEM},
+    {OMPLANESINUSE, OMSYSTEM},
+    {OMMANUALFEED, OMSYSTEM},
+    {OMPIXELDEPTH, OMSYSTEM},
+    {PJLRENDERMODEL, OMSYSTEM},
+    {PCLRENDERMODEL, OMSYSTEM},
+    {RENDERMODEL, OMSYSTEM},
+    {YRESOLUTION, OMSYSTEM},
+    {XRESOLUTION, OMSYSTEM},
+    {OMOUTPUTTIMEOUT, OMSYSTEM},
+    {OMINPUTTIMEOUT, OMSYSTEM},
+    {OMQTY, OMSYSTEM},
+    {OMNCOPIES, OMSYSTEM},
     {OMPAPERSIZE, OMPRINTER},
-};
-
-constexpr OMkey of_a_job[] = {
-    {OMBINDINGEDGE, OMSYSTEM},    {PAPERTYPE, OMPRINTER},
-    {DENSITY, OMPRINTER},         {OMJOBOWNER, OMPRINTER},
-    {OMTONERMODULUS, OMPRINTER},  {OMOUTPUTMODE, OMPRINTER},
-    {OMSIZEREQUESTED, OMPRINTER}, {OMORIENTATIONREQUESTED, OMPRINTER},
-    {OMCUSTOMWIDTH, OMPRINTER},   {OMCUSTOMHEIGHT, OMPRINTER},
+    {OMBINDINGEDGE, OMSYSTEM},
+    {PAPERTYPE, OMPRINTER},
+    {DENSITY, OMPRINTER},
+    {OMJOBOWNER, OMPRINTER},
+    {OMTONERMODULUS, OMPRINTER},
+    {OMOUTPUTMODE, OMPRINTER},
+    {OMSIZEREQUESTED, OMPRINTER},
+    {OMORIENTATIONREQUESTED, OMPRINTER},
+    {OMCUSTOMWIDTH, OMPRINTER},
+    {OMCUSTOMHEIGHT, OMPRINTER},
     {OMCUSTOMMARGIN, OMPRINTER},
 };
 
@@ -421,8 +434,8 @@ constexpr int ports = OMNULL - OMLOCALTALK + 1;
 
 consteval auto list_pjl_group()
 {
-    std::array<OMkey, std::size(before_ports) + std::size(of_every_port) * ports +
-                          std::size(after_ports) + std::size(of_a_job)>
+    std::array<OMkey,
+               std::size(before_ports) + std::size(of_every_port) * ports + std::size(after_ports)>
         group{};
     std::size_t next = 0;
     for (OMkey key : before_ports)
@@ -431,8 +444,6 @@ consteval auto list_pjl_group()
         for (int port = OMLOCALTALK; port <= OMNULL; ++port)
             group[next++] = {option, port};
     for (OMkey key : after_ports)
-        group[next++] = key;
-    for (OMkey key : of_a_job)
         group[next++] = key;
     return group;
 }
