@@ -63,14 +63,17 @@ void test_board::run_for(std::chrono::nanoseconds time)
     tx_semaphore_get(over, TX_WAIT_FOREVER);
 }
 
-bool test_board::wait_until(const std::function<bool()> &condition, std::chrono::nanoseconds limit,
-                            std::chrono::nanoseconds period)
+testing::AssertionResult test_board::wait_until(const std::function<bool()> &condition,
+                                                std::chrono::nanoseconds limit,
+                                                std::chrono::nanoseconds period)
 {
-    for (auto end = machine::now() + limit; !condition(); run_for(period)) {
-        if (machine::now() >= end)
-            return false;
+    using seconds = std::chrono::duration<double>;
+    for (auto begin = machine::now(); !condition(); run_for(period)) {
+        if (auto waited = machine::now() - begin; waited >= limit)
+            return testing::AssertionFailure()
+                   << "waited " << seconds{waited}.count() << " s of the board's time";
     }
-    return true;
+    return testing::AssertionSuccess();
 }
 
 bool test_board::flash_holds(std::string_view bytes)

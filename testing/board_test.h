@@ -38,10 +38,10 @@ public:
     // The test's thread waits, and everything else goes on.
     void run_for(std::chrono::nanoseconds time);
 
-    // Runs until the condition holds, which is tested once a period. False when the time is over.
-    [[nodiscard]] bool wait_until(const std::function<bool()> &condition,
-                                  std::chrono::nanoseconds limit = 60s,
-                                  std::chrono::nanoseconds period = 2ms);
+    // Runs until the condition holds, which is tested once a period. Fails when the time is over.
+    [[nodiscard]] testing::AssertionResult wait_until(const std::function<bool()> &condition,
+                                                      std::chrono::nanoseconds limit = 60s,
+                                                      std::chrono::nanoseconds period = 2ms);
 
     // Whether these bytes stand anywhere in the flash.
     bool flash_holds(std::string_view bytes);

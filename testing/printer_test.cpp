@@ -2,14 +2,16 @@
 
 #include <algorithm>
 #include <cstring>
+#include <sstream>
 
 #include "common/pages/status/print_status.h"
 #include "common/scan/mechanism/smech.h"
-#include "common/system/jobs/sys_job_mgr.h"
+#include "common/system/jobs/job_table.h"
 #include "common/system/pipes/host_fixture.h"
 #include "machine/engine/print_engine.h"
 #include "machine/engine/sheet_files.h"
 #include "machine/operator/operator.h"
+#include "machine/panel/panel_reader.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
 #include "testing/kernel_start.h"
 #include "testing/test_ram.h"
@@ -21,12 +23,20 @@ const bool has_product_ram = (test_ram_size = product_ram_size);
 // Longer than any gap between the steps of a job, such as the end of its pipe and its grant.
 constexpr std::chrono::milliseconds idle_time = 100ms;
 
-testing::AssertionResult verdict(bool is_good)
+// What a person, a host and the console would hear of it.
+std::string describe_printer(test_board &board)
 {
     print_status word = pec_get_current_printstatus();
-    return testing::AssertionResult{is_good}
-           << "the status is " << (testing::Message{} << std::hex << word) << " ("
-           << print_status_text(word) << "), with " << sjm_get_active_job_count() << " jobs";
+    std::ostringstream text;
+    text << "the status is " << std::hex << word << std::dec << " (" << print_status_text(word)
+         << "), the panel shows \"" << machine::read_panel_line(board.panel(), 0) << "\" and \""
+         << machine::read_panel_line(board.panel(), 1) << "\"";
+    for (const job_entry &job : job_table()) {
+        if (job.stage != job_stage::no_job)
+            text << ", " << sjm_job_type_name(job.job_type) << " " << job.job_id
+                 << (job.has_started() ? " has started" : " waits");
+    }
+    return text.str();
 }
 
 }  // namespace
@@ -86,26 +96,33 @@ host &printer_test::send(std::string data)
     return sender;
 }
 
-bool printer_test::wait_for_sheets(std::size_t count)
+testing::AssertionResult printer_test::wait_until(const std::function<bool()> &condition,
+                                                  std::chrono::nanoseconds limit)
+{
+    testing::AssertionResult result = board.wait_until(condition, limit);
+    return result ? result : result << "; " << describe_printer(board);
+}
+
+testing::AssertionResult printer_test::wait_for_sheets(std::size_t count)
 {
     return wait_until([&] { return sheets.size() >= count; });
 }
 
 testing::AssertionResult printer_test::wait_for_status(print_status word)
 {
-    return verdict(wait_until([=] { return pec_get_current_printstatus() == word; }));
+    return wait_until([=] { return pec_get_current_printstatus() == word; });
 }
 
 testing::AssertionResult printer_test::wait_until_idle()
 {
     auto last_busy = machine::now();
-    return verdict(wait_until([&] {
+    return wait_until([&] {
         bool is_read =
             std::ranges::all_of(hosts_, [](const host &each) { return each.closed > 0; });
         if (!is_read || sjm_get_active_job_count() != 0 || !board.engine().clock().rests())
             last_busy = machine::now();
         return machine::now() - last_busy >= idle_time;
-    }));
+    });
 }
 
 void save_sheet(const machine::sheet &printed, const std::string &file)

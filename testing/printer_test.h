@@ -46,13 +46,11 @@ protected:
     // result is for the printer's answers: see common/system/pipes/host_fixture.h.
     host &send(std::string data);
 
-    // These fail when the time is over, which is a minute by default.
-    [[nodiscard]] bool wait_until(const std::function<bool()> &condition,
-                                  std::chrono::nanoseconds limit = 60s)
-    {
-        return board.wait_until(condition, limit);
-    }
-    [[nodiscard]] bool wait_for_sheets(std::size_t count);
+    // These fail when the time is over, which is a minute by default, and say what the printer
+    // does.
+    [[nodiscard]] testing::AssertionResult wait_until(const std::function<bool()> &condition,
+                                                      std::chrono::nanoseconds limit = 60s);
+    [[nodiscard]] testing::AssertionResult wait_for_sheets(std::size_t count);
     [[nodiscard]] testing::AssertionResult wait_for_status(print_status word);
     // Until all that was sent has been read, no job is left and the engine rests.
     [[nodiscard]] testing::AssertionResult wait_until_idle();

@@ -31,7 +31,7 @@ protected:
 
     void receive(const machine::sheet &) override { ++sheet_count; }
 
-    bool wait_for_end()
+    testing::AssertionResult wait_for_end()
     {
         return wait_until([] { return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0; },
                           300s);

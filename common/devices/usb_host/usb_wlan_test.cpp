@@ -63,7 +63,7 @@ protected:
         board.run_for(1ms);  // remote wake-up is switched on
     }
 
-    bool wait_for(const std::string &call)
+    testing::AssertionResult wait_for(const std::string &call)
     {
         return board.wait_until(
             [&] { return !driver.calls.empty() && driver.calls.back() == call; });

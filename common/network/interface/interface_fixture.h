@@ -47,13 +47,14 @@ protected:
             std::fputs(board.take_console().c_str(), stderr);
     }
 
-    [[nodiscard]] bool wait_until(const std::function<bool()> &condition,
-                                  std::chrono::milliseconds limit)
+    [[nodiscard]] testing::AssertionResult wait_until(const std::function<bool()> &condition,
+                                                      std::chrono::milliseconds limit)
     {
         return board.wait_until(condition, limit, 10ms);
     }
 
-    [[nodiscard]] bool wait_for(net_iface_status_bit bit, std::chrono::milliseconds limit = 5s)
+    [[nodiscard]] testing::AssertionResult wait_for(net_iface_status_bit bit,
+                                                    std::chrono::milliseconds limit = 5s)
     {
         return wait_until([&] { return has(bit); }, limit);
     }
@@ -96,7 +97,7 @@ protected:
                                                 {echo_request, 0, 0, 0, 0, 1, 0, 1}}));
     }
 
-    bool answers_ping(std::chrono::milliseconds limit = 300ms)
+    testing::AssertionResult answers_ping(std::chrono::milliseconds limit = 300ms)
     {
         send_ping();
         return wait_until([&] { return ping_answered; }, limit);

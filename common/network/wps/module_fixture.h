@@ -21,7 +21,7 @@ protected:
         ASSERT_TRUE(wait_until(WlanIsRadioOn));
     }
 
-    bool has_address()
+    testing::AssertionResult has_address()
     {
         return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
     }

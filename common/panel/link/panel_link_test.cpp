@@ -98,7 +98,7 @@ protected:
              static_cast<char>((ones + !is_intact) % 2));
     }
 
-    [[nodiscard]] bool is_asked()
+    [[nodiscard]] testing::AssertionResult is_asked()
     {
         return wait_until([&] { return order("panel").starts_with("Update firmware?\n"); });
     }

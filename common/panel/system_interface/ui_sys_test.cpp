@@ -19,7 +19,7 @@
 
 class SystemInterface : public printer_test {
 protected:
-    bool wait_for_state(panel_word state)
+    testing::AssertionResult wait_for_state(panel_word state)
     {
         return wait_until([state] { return sts_msg().sts == state; });
     }

@@ -23,7 +23,7 @@ protected:
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }
 
-    [[nodiscard]] bool wait_for_scanner()
+    [[nodiscard]] testing::AssertionResult wait_for_scanner()
     {
         return wait_until([] { return scanman_get_state() == SMSTATE_IDLE; });
     }

@@ -49,7 +49,7 @@ protected:
         return record;
     }
 
-    [[nodiscard]] bool wait_for(scantofile_status status)
+    [[nodiscard]] testing::AssertionResult wait_for(scantofile_status status)
     {
         return wait_until([=] { return !events.empty() && events.back() == status; });
     }

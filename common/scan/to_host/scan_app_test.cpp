@@ -93,7 +93,7 @@ protected:
         computer.emplace();
     }
 
-    [[nodiscard]] bool wait_for_scanner()
+    [[nodiscard]] testing::AssertionResult wait_for_scanner()
     {
         return wait_until(
             [] { return scanman_get_state() == SMSTATE_IDLE && sjm_get_active_job_count() == 0; },

@@ -59,7 +59,7 @@ struct client : test_sender {
 
 class Channels : public printer_test {
 protected:
-    bool wait_for(const client &host, std::string_view event)
+    testing::AssertionResult wait_for(const client &host, std::string_view event)
     {
         return wait_until([&] { return host.saw(event); }, 200s);
     }

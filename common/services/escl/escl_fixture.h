@@ -70,7 +70,7 @@ protected:
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }
 
-    [[nodiscard]] bool wait_for_scanner(std::chrono::nanoseconds limit = 60s)
+    [[nodiscard]] testing::AssertionResult wait_for_scanner(std::chrono::nanoseconds limit = 60s)
     {
         return wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }, limit);
     }

@@ -33,7 +33,7 @@ protected:
         run_command("wifi sta wpa_passphrase home-network");
     }
 
-    bool has_address()
+    testing::AssertionResult has_address()
     {
         return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 30s);
     }

@@ -129,7 +129,7 @@ protected:
                   SCANERR_NONE);
         request_ = request;
     }
-    [[nodiscard]] bool ends()
+    [[nodiscard]] testing::AssertionResult ends()
     {
         return wait_until(
             [&] { return scan_task_queue_status(request_) == scan_request_status::unknown; });

@@ -110,7 +110,7 @@ protected:
                            wsd_job_reason_name(found->reason)
                      : "";
     }
-    bool wait_for_state(const std::string &job, const std::string &state)
+    testing::AssertionResult wait_for_state(const std::string &job, const std::string &state)
     {
         return wait_until([&] { return state_of(job) == state; }, 300s);
     }

@@ -94,7 +94,7 @@ protected:
     }
 
     // A job whose pages nobody fetches is given up after 61 s.
-    [[nodiscard]] bool wait_for_scanner()
+    [[nodiscard]] testing::AssertionResult wait_for_scanner()
     {
         return wait_until(
             [] {

@@ -22,7 +22,7 @@ protected:
         switch_module_on();
     }
 
-    [[nodiscard]] bool is_ready()
+    [[nodiscard]] testing::AssertionResult is_ready()
     {
         return board.wait_until([] { return dlan_adapter.hw_status == DLAN_READY; }, 40s);
     }

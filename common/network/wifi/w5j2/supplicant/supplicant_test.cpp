@@ -266,7 +266,7 @@ protected:
         return !stations.empty() && stations.front().may_send;
     }
 
-    bool has_address()
+    testing::AssertionResult has_address()
     {
         return wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 60s);
     }
