@@ -5,6 +5,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/copy/application/copy_log.h"
+#include "common/copy/settings/copy_scales.h"
 #include "common/pages/settings/printvar.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/settings/scanplat.h"
@@ -62,31 +63,20 @@ const quality_row &row_of(std::uint32_t quality)
 struct resize_row {
     std::uint8_t code;  // copy_resize_t
     std::uint32_t percentage;
-    media_size_t original = media_size_default;  // which paper it scales from; default: the copy's
     copy_layout_t layout = copy_layout_none;
     std::uint8_t images = 1;
 };
 
 constexpr resize_row resizes[] = {
     {copy_resize_none, 100},
-    {1, 91},
-    {2, 93, media_a4},
-    {3, 97, media_letter},
-    {4, 78, media_legal},
-    {5, 83, media_legal},
-    {6, 140, media_a5},
-    {7, 120, media_a5},
-    {8, 115, media_jis_b5},
-    {9, 86, media_a4},
-    {10, 81, media_jis_b5},
-    {11, 70, media_a4},
-    {12, 70},
-    {copy_resize_2up, 60, media_size_default, copy_layout_2in1, 2},
-    {copy_resize_4up, 47, media_size_default, copy_layout_4in1, 4},
-    {copy_resize_4up_portrait, 47, media_size_default, copy_layout_4in1, 4},
-    {copy_resize_clone_2x2, 47, media_size_default, copy_layout_clone_2x2, 4},
-    {copy_resize_clone_3x3, 32, media_size_default, copy_layout_clone_3x3, 9},
-    {copy_resize_clone_4x4, 24, media_size_default, copy_layout_clone_4x4, 16},
+    {copy_full_page, 91},
+    {copy_seventy_percent, 70},
+    {copy_resize_2up, 60, copy_layout_2in1, 2},
+    {copy_resize_4up, 47, copy_layout_4in1, 4},
+    {copy_resize_4up_portrait, 47, copy_layout_4in1, 4},
+    {copy_resize_clone_2x2, 47, copy_layout_clone_2x2, 4},
+    {copy_resize_clone_3x3, 32, copy_layout_clone_3x3, 9},
+    {copy_resize_clone_4x4, 24, copy_layout_clone_4x4, 16},
 };
 
 // The panel's layout codes 1 to 6 stand for resize codes, which count before the settings.
@@ -103,6 +93,11 @@ std::uint8_t resize_code_of(const copy_choice &choice)
 void apply_resize(copy_plan &plan, const copy_choice &choice)
 {
     plan.resize = resize_code_of(choice);
+    if (const copy_scale *scale = copy_scale_find(plan.resize)) {
+        plan.percentage = scale->percentage;
+        plan.original = scale->original;
+        return;
+    }
     auto row = std::ranges::find(resizes, plan.resize, &resize_row::code);
     if (row == std::end(resizes)) {
         plan.percentage =
@@ -112,8 +107,6 @@ void apply_resize(copy_plan &plan, const copy_choice &choice)
     plan.percentage = row->percentage;
     plan.copied.layout = row->layout;
     plan.images = row->images;
-    if (row->original != media_size_default)
-        plan.original = row->original;
     plan.down_first = plan.resize == copy_resize_4up            ? true
                       : plan.resize == copy_resize_4up_portrait ? false
                                                                 : choice.conf.orientation_2up != 0;

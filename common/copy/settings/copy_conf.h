@@ -13,9 +13,21 @@
 constexpr std::uint8_t COPY_CMODE_MONO = 1;
 constexpr std::uint8_t COPY_CMODE_COLOR = 2;
 
-// How much of a sheet an image covers, as users choose it. 1 to 11 are papers: A4 to B5, and so on.
+// How much of a sheet an image covers, as users choose it. copy_scales.h has what 2 to 11 mean.
 enum copy_resize_t : std::uint8_t {
     copy_resize_none = 0,
+    copy_full_page = 1,
+    copy_a4_to_letter = 2,
+    copy_letter_to_a4 = 3,
+    copy_legal_to_letter = 4,
+    copy_legal_to_a4 = 5,
+    copy_a5_to_a4 = 6,
+    copy_a5_to_b5 = 7,
+    copy_b5_to_a4 = 8,
+    copy_a4_to_b5 = 9,
+    copy_b5_to_a5 = 10,
+    copy_a4_to_a5 = 11,
+    copy_seventy_percent = 12,
     copy_resize_2up = 13,
     copy_resize_4up = 14,
     copy_resize_4up_portrait = 15,

@@ -1,6 +1,7 @@
 // copy_menu.cpp: the settings of the copies that are chosen.
 #include <cstdio>
 
+#include "common/copy/settings/copy_scales.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/copy_choices.h"
@@ -95,15 +96,6 @@ bool has_presets()
     return copy_choices.layout == 0;
 }
 
-struct zoom_preset {
-    std::uint8_t resize;
-    std::uint32_t paper_size;  // that it scales to
-};
-constexpr zoom_preset zoom_presets[] = {
-    {0, media_a4},     {6, media_a4},     {7, media_jis_b5}, {8, media_a4},  {3, media_a4},
-    {2, media_letter}, {9, media_jis_b5}, {10, media_a5},    {11, media_a5},
-};
-
 void save_zoom(std::uint8_t resize, std::uint32_t percentage, std::uint32_t paper_size)
 {
     conf.resize = resize;
@@ -115,9 +107,9 @@ void save_zoom(std::uint8_t resize, std::uint32_t percentage, std::uint32_t pape
 
 void set_preset(int resize)
 {
-    for (const zoom_preset &preset : zoom_presets)
-        if (preset.resize == resize)
-            save_zoom(preset.resize, 100, preset.paper_size);
+    const copy_scale *scale = copy_scale_find(resize);
+    if (scale || resize == copy_resize_none)
+        save_zoom(resize, 100, scale ? scale->paper : media_a4);
 }
 
 std::uint32_t change_percentage(std::uint32_t percentage, int step)
@@ -162,15 +154,15 @@ uiapp_state_t choose_percentage(uiapp_state_t state)
 }
 
 constexpr panel_menu_item zooms[] = {
-    {panel_text::zoom_100, 0, has_presets},
-    {panel_text::zoom_141, 6, has_presets},
-    {panel_text::zoom_122, 7, has_presets},
-    {panel_text::zoom_115, 8, has_presets},
-    {panel_text::zoom_97, 3, has_presets},
-    {panel_text::zoom_94, 2, has_presets},
-    {panel_text::zoom_86, 9, has_presets},
-    {panel_text::zoom_81, 10, has_presets},
-    {panel_text::zoom_70, 11, has_presets},
+    {panel_text::zoom_100, copy_resize_none, has_presets},
+    {panel_text::zoom_141, copy_a5_to_a4, has_presets},
+    {panel_text::zoom_122, copy_a5_to_b5, has_presets},
+    {panel_text::zoom_115, copy_b5_to_a4, has_presets},
+    {panel_text::zoom_97, copy_letter_to_a4, has_presets},
+    {panel_text::zoom_94, copy_a4_to_letter, has_presets},
+    {panel_text::zoom_86, copy_a4_to_b5, has_presets},
+    {panel_text::zoom_81, copy_b5_to_a5, has_presets},
+    {panel_text::zoom_70, copy_a4_to_a5, has_presets},
     {.text = panel_text::custom, .value = copy_resize_custom, .run = choose_percentage},
 };
 constexpr panel_menu zoom_menu = {

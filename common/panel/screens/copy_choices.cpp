@@ -5,6 +5,7 @@
 
 #include "common/base/debug/logger.h"
 #include "common/copy/application/copyapp.h"
+#include "common/copy/settings/copy_scales.h"
 #include "common/panel/screens/screen.h"
 #include "common/panel/system_interface/ui_sys_copy.h"
 #include "common/scan/mechanism/adf_sensors.h"
@@ -141,17 +142,10 @@ void copy_choose_manual_duplex(bool on)
 
 unsigned copy_zoom_percentage()
 {
-    constexpr struct {
-        std::uint8_t resize;
-        unsigned percentage;
-    } presets[] = {{0, 100}, {6, 141}, {7, 122}, {8, 115}, {3, 97},
-                   {2, 94},  {9, 86},  {10, 81}, {11, 70}};
     if (copy_choices.layout != 0)
         return layout_of(copy_choices.layout).percentage;
-    for (const auto &preset : presets)
-        if (preset.resize == copy_choices.conf.resize)
-            return preset.percentage;
-    return copy_choices.conf.resize_percentage;
+    const copy_scale *scale = copy_scale_find(copy_choices.conf.resize);
+    return scale ? scale->shown : copy_choices.conf.resize_percentage;
 }
 
 void CP_start(uiapp_state_t)
