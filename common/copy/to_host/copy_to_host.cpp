@@ -35,6 +35,8 @@ struct {
 
     // --- the thread's
     job_resources *grant = nullptr;
+    std::atomic<std::uint32_t> job_id = 0;
+    std::atomic<bool> is_cancelled = false;  // the thread may still wait for the host
     bool host_is_gone = false;
     std::uint32_t width = 0;  // of the current page, in pixels
     std::uint32_t packet_number = 0;
@@ -50,17 +52,32 @@ std::uint8_t *new_packet(std::uint32_t size)
     return packet;
 }
 
-// Ports that print drop what they can't send soon. A host that takes no more data ends the job.
+// Whether the host has taken all that was written. It has half a minute for that, unless somebody
+// cancels the job.
+bool is_host_ready(IOReg *pipe)
+{
+    constexpr std::uintptr_t step_ms = 250;
+    constexpr unsigned most_steps = 120;
+    for (unsigned step = 0; step < most_steps && !cth.is_cancelled; ++step) {
+        if (pipe->control(pipe, pipe_wait_for_writes, reinterpret_cast<void *>(step_ms)) == 0)
+            return true;
+    }
+    return false;
+}
+
+// Ports that print drop what they can't send soon, so it isn't written before the host is ready. A
+// host that takes no more data ends the job.
 void write(std::uint8_t *data, std::uint32_t size)
 {
+    IOReg *pipe = cth.pipe;
     if (!data || cth.host_is_gone) {
         mem_free(data);
         return;
     }
-    constexpr std::uintptr_t host_patience_ms = 30'000;
-    IOReg *pipe = cth.pipe;
-    pipe->control(pipe, pipe_wait_for_writes, reinterpret_cast<void *>(host_patience_ms));
-    if (pipe->write(pipe, data, size) < 0) {
+    bool is_ready = is_host_ready(pipe);
+    if (!is_ready)
+        mem_free(data);
+    if (!is_ready || pipe->write(pipe, data, size) < 0) {
         cth.host_is_gone = true;
         sjm_cancel_job(resource_copy_to_host, COPYTOHOSTID);
     }
@@ -124,8 +141,17 @@ void end_job()
 {
     if (cth.grant)
         sjm_return_grant(std::exchange(cth.grant, nullptr));
-    cth.host_is_gone = false;
+    cth.job_id = 0;
+    cth.host_is_gone = cth.is_cancelled = false;
     cth.pipe = nullptr;
+}
+
+// In the job manager's thread.
+void follow_job(Observer_t *, Subject_t *subject)
+{
+    if (sjm_get_job_status_state(subject) == sjm_job_cancelling &&
+        sjm_get_job_status_job_id(subject) == cth.job_id)
+        cth.is_cancelled = true;
 }
 
 void take_page(const PAGE_DATA *page)
@@ -140,6 +166,7 @@ void serve(const MESSAGE &message)
     switch (message.msgType) {
     case MSG_RESOURCES:
         cth.grant = static_cast<job_resources *>(message.param3);
+        cth.job_id = cth.grant->JobResources->job_id;
         COPY_LOG(2, "Srce ModID:%d, Dest ModID:%d\n", cth.grant->source, cth.grant->destination);
         return;
     case MSG_ACKRECIPE:
@@ -264,6 +291,8 @@ void CTHParserEntry(std::uintptr_t)
 
 void copy_to_host_init()
 {
+    static Observer_t observer{.update = follow_job, .subject_observer_oid_key = SJM_JobStatus_ID};
+    sjm_attach_observer(&observer);
     rm_register_resource(resource_copy_to_host, COPYTOHOSTID);
     tx_queue_create(cth.queue, "CTH", message_words, cth.messages, sizeof cth.messages);
     router_register_queue(COPYTOHOSTID, &cth.queue);

@@ -5,6 +5,7 @@
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_config.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/pipes/acl.h"
 #include "testing/printer_test.h"
 
@@ -66,6 +67,20 @@ TEST_F(CopyToHost, sends_whole_pages_without_padding_and_prints_nothing)
     for (std::uint32_t row : {10u, 1000u, 3000u})
         EXPECT_EQ(pixels.substr(row * width, 2), std::string("\0\xFF", 2)) << "row " << row;
     EXPECT_TRUE(sheets.empty());
+}
+
+TEST_F(CopyToHost, gives_up_a_host_that_takes_nothing)
+{
+    auto is_over = [] { return sjm_get_active_job_count() == 0; };
+    for (bool is_cancelled : {false, true}) {
+        host &program = send(enter_acl + acl_block(acl_copy, 0));
+        program.takes_nothing = true;
+        ASSERT_TRUE(wait_until([=] { return !is_over(); }));
+        board.run_for(5s);
+        if (is_cancelled)
+            sjm_cancel_current_job();
+        EXPECT_TRUE(wait_until(is_over, is_cancelled ? 2s : 30s));
+    }
 }
 
 TEST_F(CopyToHost, says_which_settings_it_refuses)

@@ -45,9 +45,13 @@ struct host {
         return static_cast<int>(length);
     }
 
-    static int control(void *context, int command, void *)
+    static int control(void *context, int command, void *argument)
     {
         host &self = *static_cast<host *>(context);
+        if (command == pipe_wait_for_writes && self.takes_nothing) {
+            tx_thread_sleep(reinterpret_cast<std::uintptr_t>(argument) / TX_MSEC_PER_TICK);
+            return 1;
+        }
         if (command == pipe_finished) {
             ++self.closed;
             if (self.when_closed)
@@ -63,6 +67,7 @@ struct host {
     std::uint32_t silent_until = 0;
     bool has_left = true;
     bool is_endless = false;
+    bool takes_nothing = false;
     std::string answer;
     int closed = 0;
     std::function<void()> when_closed;
