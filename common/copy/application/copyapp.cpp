@@ -1,6 +1,8 @@
 #include "common/copy/application/copyapp.h"
 
+#include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <new>
 #include <utility>
 
@@ -11,6 +13,7 @@
 #include "common/copy/application/copy_job.h"
 #include "common/copy/application/copy_log.h"
 #include "common/scan/support/scan_hw_error.h"
+#include "common/system/jobs/sys_job_mgr.h"
 #include "common/system/platform/platform.h"
 #include "kits/kernel/guards.h"
 
@@ -70,11 +73,20 @@ bool is_scanner_online(const char *who)
     return false;
 }
 
+// A copy waits for the printer and for the end of other copies, but not for a program that may keep
+// the scanner for long.
+bool is_scanner_taken()
+{
+    constexpr JOB_TYPES no_obstacles[] = {ejob_NULL, ejob_Copy, ejob_ID_Copy, ejob_Poster_Copy};
+    return std::ranges::find(no_obstacles, sjm_get_holder(resource_scanner)) ==
+           std::end(no_obstacles);
+}
+
 bool request(JOB_TYPES type, const copy_choice &choice)
 {
     {
         mutex_guard guard{app.lock};
-        if (!app.job || !app.job->request(type, true))
+        if (!app.job || is_scanner_taken() || !app.job->request(type, true))
             return false;
         app.requested = choice;
         app.is_requested = true;
@@ -190,6 +202,12 @@ void copyapp_set_layout_resize(std::uint8_t layout)
 void copyapp_set_id_copy_mode(std::uint8_t mode)
 {
     app.chosen.id_mode = copy_id_mode_t{mode};
+}
+
+copy_choice copyapp_get_choice()
+{
+    mutex_guard guard{app.lock};
+    return app.is_requested ? app.requested : current_choice();
 }
 
 copy_kind_t copyapp_get_copy_kind()

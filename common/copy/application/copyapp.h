@@ -18,8 +18,10 @@
 #include "common/pages/job/copied_page.h"
 #include "common/pages/job/copier_state.h"
 
+struct copy_choice;
+
 // --- starting. All return false, and no event follows, when the scanner is out of service, while
-// another copy is scanned, or without memory.
+// another job has it, or without memory. While the printer is busy, a copy waits.
 
 // A poster, when the settings ask for one.
 bool copyapp_start_job();
@@ -31,7 +33,8 @@ bool copyapp_start_id_job();
 
 // --- choices for the next copy
 
-// Beside the layouts, the panel's codes: 3 is 4-in-1 down first, 7 to 9 are posters.
+// The panel's codes: those of copy_layout_t, and 3 for 4-in-1 across first (2 is down first), 7 to
+// 9 for posters.
 void copyapp_set_copy_kind(copy_kind_t kind);
 void copyapp_set_layout_resize(std::uint8_t layout);
 void copyapp_set_id_copy_mode(std::uint8_t mode);
@@ -76,6 +79,7 @@ void copyapp_observer_attach(Observer_t *observer);
 bool copyapp_scanner_online();
 
 // Of the running copy, or else those of the next.
+copy_choice copyapp_get_choice();
 copy_kind_t copyapp_get_copy_kind();
 std::uint8_t copyapp_get_layout_resize();
 std::uint8_t copyapp_get_id_copy_mode();

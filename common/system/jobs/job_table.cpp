@@ -67,15 +67,6 @@ bool write_recipe(job_entry &job, const job_class_t &job_class, resource_id requ
     return job.grant_count > 0;
 }
 
-bool is_free_for(const job_entry &job, const resource_t *resource)
-{
-    auto asked_earlier = [&](const job_entry &other) {
-        return other.stage == waiting && other.job_id < job.job_id && other.needs(resource);
-    };
-    return !resource ||
-           (resource->free.count > 0 && std::ranges::none_of(table.jobs, asked_earlier));
-}
-
 template <typename Condition>
 job_entry *find_oldest(Condition condition)
 {
@@ -115,8 +106,9 @@ job_entry *job_table_prepare(const sjm_start_record_t &request, const job_class_
 
 bool job_table_can_start(job_entry &job)
 {
-    auto is_free = [&](const job_grant &part) { return is_free_for(job, part.resource); };
-    return is_free_for(job, job.kept) && std::ranges::all_of(job.recipe(), is_free);
+    return (!job.kept || job.kept->free.count > 0) &&
+           std::ranges::all_of(job.recipe(),
+                               [](const job_grant &part) { return part.resource->free.count > 0; });
 }
 
 job_entry *job_table_next_waiting(std::uint32_t after_id)

@@ -40,7 +40,7 @@ std::span<job_entry> job_table();
 // full, or nobody has registered a resource that the job needs.
 job_entry *job_table_prepare(const sjm_start_record_t &request, const job_class_t &job_class);
 
-// Whether no other job holds one of its resources, or asked for one earlier.
+// Whether no other job holds one of its resources.
 bool job_table_can_start(job_entry &job);
 
 // Both return null when there is none.

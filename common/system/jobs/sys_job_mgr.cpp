@@ -207,18 +207,23 @@ void take_cancel_answer(MODULE_ID module, const void *recipe)
     }
 }
 
+job_entry *find_holder(resource_id id)
+{
+    for (job_entry &job : job_table()) {
+        for (const job_grant &part : job.recipe()) {
+            if (job.has_started() && part.out && part.resource->id == id)
+                return &job;
+        }
+    }
+    return nullptr;
+}
+
 // Cancels the job that has the resource, or else the first that its owner asked for and that still
 // waits.
 void cancel_holder(resource_id id)
 {
-    for (job_entry &job : job_table()) {
-        for (job_grant &part : job.recipe()) {
-            if (job.has_started() && part.out && part.resource->id == id) {
-                cancel(job);
-                return;
-            }
-        }
-    }
+    if (job_entry *holder = find_holder(id))
+        return cancel(*holder);
     const resource_t *resource = rm_find_resource(id);
     for (job_entry *job = job_table_next_waiting(0); job;
          job = job_table_next_waiting(job->job_id)) {
@@ -390,6 +395,12 @@ std::uint32_t sjm_get_job_status_job_id(const Subject_t *subject)
 std::uint32_t sjm_get_active_job_count()
 {
     return sjm.active;
+}
+
+JOB_TYPES sjm_get_holder(resource_id resource)
+{
+    const job_entry *job = find_holder(resource);
+    return job ? job->job_type : ejob_NULL;
 }
 
 void sys_job_mgr_cancel_all()

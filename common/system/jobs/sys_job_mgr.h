@@ -5,7 +5,9 @@
 // grant, a job_resources record. It returns the grant when its part of the job is over, and may get
 // another job while later modules still work on this one. The job is done when all grants are back.
 //
-// Jobs that want the same resource get it in the order in which they asked.
+// Whenever a resource becomes free, the waiting jobs are looked at in the order in which they
+// asked. A job that waits keeps nothing from others: while a copy waits for the printer, a scan
+// gets the scanner.
 //
 // When a job is cancelled, its modules get MSG_CANCELJOB with SYS_START, one after another. Each
 // stops its work, answers, and returns its grant. Returning the grant counts as an answer too.
@@ -87,6 +89,8 @@ JOB_TYPES sjm_get_job_status_job_type(const Subject_t *subject);
 std::uint32_t sjm_get_job_status_job_id(const Subject_t *subject);
 
 std::uint32_t sjm_get_active_job_count();
+// The type of the job that has the resource; ejob_NULL when it is free.
+JOB_TYPES sjm_get_holder(resource_id resource);
 
 // For the shutdown: refuses all jobs from now on and those that wait, cancels the others, and
 // returns when none is left, or after half a minute: the caller may be part of a job itself.

@@ -175,15 +175,15 @@ TEST_F(Jobs, keep_the_printer_awake)
     EXPECT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), 0);
 }
 
-TEST_F(Jobs, get_a_resource_in_the_order_of_asking)
+TEST_F(Jobs, start_in_the_order_of_asking_and_keep_nothing_while_they_wait)
 {
     ask(ejob_Copy);
     ask(ejob_PrintIO);     // waits for the printer
     ask(ejob_Copy);        // waits for both
-    ask(ejob_ScanToHost);  // comes after the second copy, though the scanner is free sooner
+    ask(ejob_ScanToHost);  // begins when the first copy is scanned
     EXPECT_EQ(sjm_get_active_job_count(), 1u);
     run_to_the_end();
-    EXPECT_EQ(events, "1:0 1:1 2:0 3:0 4:0 1:2 2:1 2:2 3:1 4:1 3:2 4:2 ");
+    EXPECT_EQ(events, "1:0 1:1 2:0 3:0 4:0 4:1 1:2 2:1 2:2 3:1 4:2 3:2 ");
 }
 
 TEST_F(Jobs, run_side_by_side_when_they_need_different_resources)
