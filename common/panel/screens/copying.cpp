@@ -12,6 +12,7 @@
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_calls.h"
 #include "common/panel/system_interface/ui_sys_copy.h"
+#include "common/panel/system_interface/ui_sys_jobs.h"
 #include "common/panel/system_interface/ui_sys_print.h"
 #include "common/scan/mechanism/adf_sensors.h"
 
@@ -24,7 +25,7 @@ void cp_copying_draw()
     ui_sys_copy_progress progress = ui_sys_copy_get_progress();
     char line[40];
     std::snprintf(line, sizeof line, "%-7s%3u/%-3u", panel_text_get(panel_text::copies),
-                  unsigned{progress.page}, unsigned{progress.copies});
+                  unsigned{progress.sheet}, unsigned{progress.sheets});
     lcd_show_lines(panel_text_get(panel_text::copying), line);
 }
 
@@ -39,7 +40,9 @@ public:
     uiapp_state_t run()
     {
         while (screen_.next()) {
-            question_.follow(screen_.status.sts == word_copy_user_input && !is_cancelled_, screen_,
+            if (std::uint32_t job = ui_sys_current_job_id(); job != 0)
+                job_ = job;
+            question_.follow(screen_.status.sts == word_copy_user_input && !is_cancelled(), screen_,
                              panel_is_error(print_status_get().msgT));
             handle_key();
             if (follow_job())
@@ -54,19 +57,20 @@ private:
     {
         bool runs = panel_is_copy_job(ui_app_status_jobtype_get());
         uiapp_state_t next = jobsts_new(screen_.home().copying, screen_.status);
-        if (next == UI_STATE_COPY_CANCELING)
-            is_cancelled_ = true;
         if (runs || (tells_of_loss() && screen_.key == KEY_NONE && !panel_is_job_screen(next)))
             return true;
         screen_.leave(panel_is_job_screen(next) ? next : screen_.home().home);
         return false;
     }
 
+    bool is_stopped() const { return job_ != 0 && job_ == stopped_job_; }
+    bool is_cancelled() const { return is_stopped() || ui_sys_copy_is_cancelled(); }
+
     // The copy was given up, but not by the STOP key: by the feeder's cover, by a lack of memory,
     // by a host. The user is told until a key is pressed.
     bool tells_of_loss() const
     {
-        return !is_stopped_ && ui_sys_copy_is_cancelled() &&
+        return !is_stopped() && ui_sys_copy_is_cancelled() &&
                !panel_is_copy_job(ui_app_status_jobtype_get());
     }
 
@@ -98,11 +102,11 @@ private:
                 answer("ok");
             break;
         case KEY_STOP:
-            if (!is_cancelled_)
+            if (!is_cancelled())
                 answer("cancel");
             else
                 LOG_LINE(log_id, LOG_NOTICE, "CP_copying:cancelled,not cancel again\n");
-            is_cancelled_ = is_stopped_ = true;
+            stopped_job_ = job_;
             break;
         default:
             break;
@@ -116,7 +120,7 @@ private:
             return;
         if (tells_of_loss())
             panel_show(panel_text::job_cancelled);
-        else if (is_cancelled_)
+        else if (is_cancelled())
             panel_show(panel_text::cancelling);
         else if (question_.waits())
             panel_copy_show_prompt();
@@ -127,8 +131,9 @@ private:
     bool is_card_;
     panel_screen screen_;
     next_page_question question_{ui_mode_copying};
-    bool is_cancelled_ = false;
-    bool is_stopped_ = false;  // by the key
+    // The last job at work. When it ends, the screen may go on with one that has waited.
+    std::uint32_t job_ = 0;
+    std::uint32_t stopped_job_ = 0;  // by the key
 };
 
 }  // namespace

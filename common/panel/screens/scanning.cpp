@@ -6,6 +6,7 @@
 #include "common/panel/screens/screen.h"
 #include "common/panel/screens/screens.h"
 #include "common/panel/status/message_task.h"
+#include "common/panel/system_interface/ui_sys_jobs.h"
 #include "common/panel/system_interface/ui_sys_scan.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/to_host/scan_app.h"
@@ -23,7 +24,7 @@ public:
     uiapp_state_t run()
     {
         while (screen_.next()) {
-            question_.follow(screen_.status.sts == word_scan_next_page && !is_cancelled_, screen_);
+            question_.follow(screen_.status.sts == word_scan_next_page && !is_cancelled(), screen_);
             handle_key();
             if (follow_job())
                 draw();
@@ -59,11 +60,17 @@ private:
             scan_process_user_feedback(text);
     }
 
+    // Another scan may have waited for the end of this one.
+    bool is_cancelled() const
+    {
+        return cancelled_job_ != 0 && cancelled_job_ == ui_sys_current_job_id();
+    }
+
     void cancel()
     {
-        if (is_cancelled_)
+        if (is_cancelled())
             return;
-        is_cancelled_ = true;
+        cancelled_job_ = ui_sys_current_job_id();
         if (ui_sys_scan_wsd_running())
             wsd_scanto_cancel_current();
         else if (ui_app_status_jobtype_get() == ejob_ScanToFile)
@@ -90,7 +97,7 @@ private:
     {
         if (screen_.status.msgT != MSG_JOB || notify_delay_active() || !informsgconfirm_get())
             return;
-        if (is_cancelled_ || screen_.status.sts == word_canceling_scan)
+        if (is_cancelled() || screen_.status.sts == word_canceling_scan)
             panel_show(panel_text::cancelling);
         else
             panel_show(screen_.status.sts == word_sending_file ? panel_text::sending_file
@@ -100,7 +107,7 @@ private:
     uiapp_state_t state_;
     panel_screen screen_;
     next_page_question question_{UI_STATE_SCAN_START};
-    bool is_cancelled_ = false;
+    std::uint32_t cancelled_job_ = 0;
 };
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "common/copy/application/copyapp.h"
 #include "common/panel/link/panel_link.h"
 #include "common/panel/screens/copy_choices.h"
 #include "common/panel/screens/homes.h"
@@ -160,4 +161,19 @@ TEST_F(Screens, say_that_somebody_else_has_ended_a_copy)
     sjm_cancel_current_job();
     EXPECT_TRUE(wait_until([this] { return look().starts_with("Job cancel!"); }));
     EXPECT_THAT(press("copy"), testing::StartsWith("100%"));
+}
+
+TEST_F(Screens, go_on_with_the_copy_that_waited_for_the_one_that_was_stopped)
+{
+    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+    scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    press("down");  // 99 copies
+    order("tap start");
+    ASSERT_TRUE(wait_for_sheets(1));
+    ASSERT_TRUE(copyapp_id_copy_start_job());
+    press("stop");
+    EXPECT_TRUE(wait_until([this] { return look().starts_with("Back side: Start"); }));
+    press("stop");
+    EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }));
+    EXPECT_LT(sheets.size(), 99u);
 }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/base/debug/logger.h"
+#include "common/copy/application/copy_setup.h"
 #include "common/copy/application/copyapp.h"
 #include "common/copy/settings/copy_conf.h"
 #include "common/panel/status/sys_status.h"
@@ -37,21 +38,21 @@ struct {
 
 // --- the page count
 
-std::uint32_t count_copies(const CopyConf &conf)
+std::uint32_t count_copies(const copy_choice &choice)
 {
-    switch (copyapp_get_copy_kind()) {
+    switch (choice.kind) {
     case copy_kind_id_card:
-        return conf.id_copies;
+        return choice.conf.id_copies;
     case copy_kind_bill:
-        return conf.bill_copies;
+        return choice.conf.bill_copies;
     default:
-        return conf.copies;
+        return choice.conf.copies;
     }
 }
 
-std::uint32_t count_poster_sheets(const CopyConf &conf)
+std::uint32_t count_poster_sheets(const copy_choice &choice)
 {
-    switch (conf.poster) {
+    switch (copy_poster_of(choice)) {
     case copy_poster_2x2:
         return 4;
     case copy_poster_3x3:
@@ -66,7 +67,7 @@ std::uint32_t count_poster_sheets(const CopyConf &conf)
 void post_page_count()
 {
     ui_sys_copy_progress progress = ui_sys_copy_get_progress();
-    if (progress.total != 0 && progress.printed >= progress.total)
+    if (copy.printed >= progress.sheets)
         return;
     ui_sys_data_block_t *data = ui_sys_data_new();
     for (std::uint32_t value : {progress.page, progress.copy, progress.copies})
@@ -207,11 +208,11 @@ bool ui_sys_copy_is_cancelled()
 ui_sys_copy_progress ui_sys_copy_get_progress()
 {
     std::uint32_t pages = copy.sheets_of_poster != 0 ? copy.sheets_of_poster : copy.pages;
-    std::uint32_t total = copy.copies * pages;
-    std::uint32_t current = total != 0 ? std::min(copy.printed, total - 1) : copy.printed;
+    std::uint32_t sheets = copy.copies * std::max(pages, 1u);
+    std::uint32_t current = std::min(copy.printed, sheets - 1);
     auto [page, number] =
         ui_sys_copy_position(current, copy.copies, std::max(pages, 1u), copy.collated);
-    return {page, number, copy.copies, copy.printed, total};
+    return {page, number, copy.copies, current + 1, sheets};
 }
 
 copy_position ui_sys_copy_position(std::uint32_t printed, std::uint32_t copies, std::uint32_t pages,
@@ -255,10 +256,10 @@ void send_cal_graph_end_ui_event()
 
 void ui_sys_copy_job_begins()
 {
-    CopyConf conf = copyapp_nvram_get_job_copy_conf();
-    copy.copies = std::max(count_copies(conf), 1u);
-    copy.collated = conf.collate != 0;
-    copy.sheets_of_poster = count_poster_sheets(conf);
+    copy_choice choice = copyapp_get_choice();
+    copy.copies = std::max(count_copies(choice), 1u);
+    copy.collated = choice.conf.collate != 0;
+    copy.sheets_of_poster = count_poster_sheets(choice);
     copy.pages = copy.printed = 0;
     copy.is_active = true;
     copy.is_cancelled = false;

@@ -26,7 +26,7 @@ bool ui_sys_copy_is_cancelled();
 struct ui_sys_copy_progress {
     std::uint32_t page = 1, copy = 1;  // at work
     std::uint32_t copies = 1;
-    std::uint32_t printed = 0, total = 0;  // sheets of the whole job, as far as it is known
+    std::uint32_t sheet = 1, sheets = 1;  // of the whole job, as far as it is known
 };
 ui_sys_copy_progress ui_sys_copy_get_progress();
 

@@ -130,9 +130,11 @@ TEST_F(SystemInterface, starts_one_copy_at_a_time_and_counts_its_sheets)
     ASSERT_TRUE(ui_sys_copy_startjob(conf));
     EXPECT_FALSE(ui_sys_copy_startjob(conf));
     EXPECT_TRUE(wait_for_state(word_copying));
+    EXPECT_EQ(ui_sys_copy_get_progress().sheet, 1u);
     ASSERT_TRUE(wait_for_sheets(1));
-    EXPECT_TRUE(wait_until([] { return ui_sys_copy_get_progress().copy == 2; }));
-    EXPECT_EQ(ui_sys_copy_get_progress().total, 2u);
+    EXPECT_TRUE(wait_until([] { return ui_sys_copy_get_progress().sheet == 2; }));
+    EXPECT_EQ(ui_sys_copy_get_progress().copy, 2u);
+    EXPECT_EQ(ui_sys_copy_get_progress().sheets, 2u);
     ASSERT_TRUE(wait_until_idle());
     EXPECT_TRUE(wait_for_state(word_idle)) << sts_msg().sts;
     EXPECT_TRUE(ui_sys_copy_startjob(conf));
