@@ -4,11 +4,9 @@ top=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
 # need_packages LIST... : installs the packages of these lists, or names the command that does.
 need_packages() {
-    local missing=() package
-    for package in $(grep -hv '^#' "$@"); do
-        [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] ||
-            missing+=("$package")
-    done
+    local missing
+    mapfile -t missing < <(grep -hv '^#' "$@" |
+        grep -Fxvf <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p'))
     [ ${#missing[@]} -gt 0 ] || return 0
     if [ "$(id -u)" != 0 ]; then
         echo "These packages are missing. Install them with:" >&2
