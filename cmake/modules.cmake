@@ -94,6 +94,8 @@ function(describe_for_gdb target)
         cmake_path(IS_PREFIX wanted ${folder} NORMALIZE is_wanted)
         if(is_wanted)
             set(options -g2 -O0)
+            # The precompiled headers are for -Og.
+            set_source_files_properties(${ARGN} TARGET_DIRECTORY ${target} PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
         endif()
     endforeach()
     if(PRINTER_TESTS AND options)
