@@ -144,11 +144,16 @@ bool next_event_is_near()
     return board_clock.next > due && board_clock.next <= due + longest_lead * wall.speed;
 }
 
+// Keeps a busy core from running ahead of the wall clock.
+void hold_back();
+event hold_back_event{hold_back};
+
 void wait_for_event()
 {
     if (wall.chosen == pace::simulated && wall.outside_works > 0) {
         wait_for_post();
     } else if (wall.chosen == pace::wall && !next_event_is_near()) {
+        hold_back_event.after(hold_back_period);  // so it never wakes an idle core
         nanoseconds time = std::min(wait_on_wall(board_clock.next), board_clock.next);
         board_clock.advance(std::max(time - board_clock.now, 0ns));
     } else if (board_clock.next != nanoseconds::max()) {
@@ -157,10 +162,6 @@ void wait_for_event()
         core.stall_action();
     }
 }
-
-// Keeps a busy core from running ahead of the wall clock.
-void hold_back();
-event hold_back_event{hold_back};
 
 void hold_back()
 {
