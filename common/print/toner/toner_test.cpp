@@ -87,11 +87,13 @@ TEST_F(Toner, is_replaced_unnoticed_while_the_operator_is_on_auto)
 TEST_F(Toner, never_writes_the_old_counters_to_a_new_cartridge)
 {
     for (auto delay = 0us; delay < 4ms; delay += 100us) {
+        // The chip is read after some milliseconds, or later while the flash is written.
         order("cartridge low");
-        board.run_for(20ms);
+        ASSERT_TRUE(wait_until([] { return consumable_get_percent_remaining(0) == 10; }));
         toner_add_sheet(media_a4, dots_of_standard_page);
         board.run_for(delay);
         order("cartridge new");
+        ASSERT_TRUE(wait_until([] { return consumable_get_percent_remaining(0) == 100; }));
         board.run_for(20ms);
         ASSERT_EQ(consumable_get_percent_remaining(0), 100) << delay.count() << " us";
     }
