@@ -1,7 +1,7 @@
 // wps.h: Wi-Fi Protected Setup, as the rest of the printer sees it.
 //
 //     wirelessStartWPS() ─ MSG_WPS_START ─ thread "WPS (WiFi Setup)" ─ wifi_chip::start_wps()
-//                                                                            │ up to 120 s
+//                                                                            │ wps_walk_time_s
 //     observers ←── wps_set_state() ←──────────── wps_ended() ←──────────────┘
 //
 // wifi_intf_is_wps_running() is true until the driver has reported the end; MSG_WPS_STOP hastens
@@ -25,6 +25,9 @@ enum wps_state_t : std::uint8_t {
     WPS_STATE_FAILURE = 6,
     WPS_STATE_CANCEL = 7,
 };
+
+// How long the printer, or a router, waits for its peer after a press of the button.
+constexpr unsigned wps_walk_time_s = 120;
 
 void startWPSThread();
 

@@ -22,7 +22,7 @@ struct apsecd_wps {
 
 namespace {
 
-constexpr unsigned walk_time_s = 120, repeat_after_s = 5;
+constexpr unsigned repeat_after_s = 5;
 constexpr std::uint8_t version = 0x10, configured = 2, access_point_response = 3;
 constexpr std::uint16_t button_methods = 0x2388, pin_methods = 0x2108;
 
@@ -214,7 +214,7 @@ int apsecd_wps_start(arvowifi_vif &vif, std::string_view pin)
     vif.wps_pbc_active = pin.empty();
     vif.wps_pin_active = !pin.empty();
     arvowifi_eloop_cancel_timeout(wps_registrar_timeout, &vif);
-    arvowifi_eloop_register_timeout(walk_time_s, 0, wps_registrar_timeout, &vif);
+    arvowifi_eloop_register_timeout(wps_walk_time_s, 0, wps_registrar_timeout, &vif);
     wps_registrar_selection_changed(vif);
     return 0;
 }

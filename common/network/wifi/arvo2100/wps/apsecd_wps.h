@@ -1,7 +1,7 @@
 // apsecd_wps.h: others join the printer's own network by Wi-Fi Protected Setup.
 //
-// For 120 s, or until somebody has joined, the network's beacons say that the printer waits for a
-// guest. wps_ended() tells when that is over. In the event thread.
+// Until somebody has joined, or wps_walk_time_s are over, the network's beacons say that the
+// printer waits for a guest. wps_ended() tells the end. In the event thread.
 #pragma once
 
 #include "common/network/wifi/arvo2100/system/driver.h"

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr unsigned walk_time_s = 120, after_success_s = 3, after_failure_s = 1;
+constexpr unsigned after_success_s = 3, after_failure_s = 1;
 constexpr std::uint8_t scan_interval_s = 2;
 
 constexpr wps_device_data device{
@@ -96,8 +96,8 @@ int start(arvowifi_vif &vif, wps_mode mode, std::string_view pin)
     vif.scan_retry_interval = scan_interval_s;
     arvowifi_eloop_cancel_timeout(wpa_wps_done, &vif);
     arvowifi_eloop_cancel_timeout(wpas_wps_timeout, &vif);
-    arvowifi_eloop_register_timeout(walk_time_s, 0, wpas_wps_timeout, &vif);
-    wps_begin_walk(walk_time_s);
+    arvowifi_eloop_register_timeout(wps_walk_time_s, 0, wpas_wps_timeout, &vif);
+    wps_begin_walk(wps_walk_time_s);
     // If it can't begin now, it is tried again.
     arvowifi_sta_scan(vif);
     return 0;
