@@ -220,10 +220,11 @@ void wps_message::put_u32(wps_attribute id, std::uint32_t value)
     put(id, bytes);
 }
 
-void wps_message::put_wfa_ext(bool request_to_enroll)
+void wps_message::put_wfa_ext(byte_span subelements)
 {
-    constexpr std::uint8_t extension[] = {0x00, 0x37, 0x2A, 0, 1, 0x20, 3, 1, 1};
-    put(WPS_VENDOR_EXT, byte_span{extension}.first(request_to_enroll ? 9 : 6));
+    std::vector<std::uint8_t> extension{0x00, 0x37, 0x2A, 0, 1, 0x20};
+    extension.insert(extension.end(), subelements.begin(), subelements.end());
+    put(WPS_VENDOR_EXT, extension);
 }
 
 std::vector<std::uint8_t> wps_ie_wrap(byte_span attributes)
@@ -238,4 +239,12 @@ std::vector<std::uint8_t> wps_ie_wrap(byte_span attributes)
         attributes = attributes.subspan(piece.size());
     }
     return elements;
+}
+
+std::vector<std::uint8_t> wps_ie_wrap_registrar(wps_message attributes)
+{
+    // Behind all others: some computers refuse an element where an attribute follows this one.
+    constexpr std::uint8_t authorized_macs[] = {1, 6, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+    attributes.put_wfa_ext(authorized_macs);
+    return wps_ie_wrap(attributes.bytes());
 }

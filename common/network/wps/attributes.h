@@ -108,6 +108,9 @@ private:
 // known is skipped.
 int wps_parse_msg(byte_span message, wps_parse_attr &attributes);
 
+// A subelement for put_wfa_ext().
+constexpr std::uint8_t wps_request_to_enroll[] = {3, 1, 1};
+
 // A message that is written.
 class wps_message {
 public:
@@ -117,8 +120,8 @@ public:
     void put_u8(wps_attribute id, std::uint8_t value) { put(id, {&value, 1}); }
     void put_u16(wps_attribute id, std::uint16_t value);
     void put_u32(wps_attribute id, std::uint32_t value);
-    // Tells that this is version 2 of the protocol.
-    void put_wfa_ext(bool request_to_enroll = false);
+    // Tells that this is version 2 of the protocol, and whatever the subelements say.
+    void put_wfa_ext(byte_span subelements = {});
 
     byte_span bytes() const { return bytes_; }
     bool empty() const { return bytes_.empty(); }
@@ -129,3 +132,6 @@ private:
 
 // Cuts attributes into as many vendor elements of 802.11 as they need.
 std::vector<std::uint8_t> wps_ie_wrap(byte_span attributes);
+// The same for what an access point says while its registrar waits. Adds that any guest may
+// register: some computers look for that before they come with a PIN.
+std::vector<std::uint8_t> wps_ie_wrap_registrar(wps_message attributes);

@@ -11,14 +11,18 @@ using bytes = std::vector<std::uint8_t>;
 
 constexpr std::size_t eap_start = 18;
 
-// With which password a network's registrar waits for a guest, if it does.
+// With which password a network's registrar waits for any guest, if it does. Linux comes with a PIN
+// only where the list of guests is there, and refuses the element if anything follows that list.
 std::optional<std::uint32_t> password_id_in(frame_view elements)
 {
     constexpr std::size_t vendor_size = 4;
+    constexpr std::uint8_t any_guest[] = {0x10, 0x49, 0, 14,   0,    0x37, 0x2A, 0,    1,
+                                          0x20, 1,    6, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
     wps_parse_attr attributes;
     auto element = machine::find_vendor_element(elements, machine::vendor_wps);
     if (!element || wps_parse_msg(element->subspan(vendor_size), attributes) != 0 ||
-        attributes.number(WPS_SELECTED_REGISTRAR) != 1)
+        attributes.number(WPS_SELECTED_REGISTRAR) != 1 ||
+        !std::ranges::equal(element->last(sizeof any_guest), any_guest))
         return std::nullopt;
     return attributes.number(WPS_DEV_PASSWORD_ID);
 }
@@ -178,6 +182,7 @@ TEST_P(WpsGuests, admits_guests_with_the_right_pin)
     EXPECT_EQ(registers("00000000", WPS_PASSWORD_BUTTON), "");
     EXPECT_TRUE(wifi_intf_is_wps_running());
     EXPECT_EQ(registers("12345670"), "printer-network");
+    EXPECT_EQ(phone.announced, WPS_PASSWORD_PIN);
 }
 
 TEST_P(WpsGuests, learn_the_name_of_an_open_network)

@@ -108,7 +108,7 @@ std::vector<std::uint8_t> wps_build_probe_request_ie(const wps_device_data &devi
     }
     message.put_text(WPS_DEV_NAME, device.device_name);
     if (device.has_version2)
-        message.put_wfa_ext(true);
+        message.put_wfa_ext(wps_request_to_enroll);
     return wps_ie_wrap(message.bytes());
 }
 

@@ -61,13 +61,13 @@ void wps_registrar_build_ies(arvowifi_vif &vif)
         message.put_u8(WPS_SELECTED_REGISTRAR, 1);
         message.put_u16(WPS_DEV_PASSWORD_ID, is_button ? WPS_PASSWORD_BUTTON : WPS_PASSWORD_PIN);
         message.put_u16(WPS_SELECTED_CONFIG_METHODS, is_button ? button_methods : pin_methods);
-        vif.beacon_wps_ie = wps_ie_wrap(message.bytes());
+        vif.beacon_wps_ie = wps_ie_wrap_registrar(message);
         message.put_u8(WPS_RESPONSE_TYPE, access_point_response);
         message.put(WPS_UUID_E, wps_uuid_from_mac(vif.mac_addr));
         wps_build_device_attrs(device, message);
         message.put_u16(WPS_CONFIG_METHODS, device.config_methods);
         message.put_u8(WPS_RF_BANDS, 1);
-        vif.probe_resp_wps_ie = wps_ie_wrap(message.bytes());
+        vif.probe_resp_wps_ie = wps_ie_wrap_registrar(message);
     }
     arvowifi_ap_update_beacon(vif);
 }

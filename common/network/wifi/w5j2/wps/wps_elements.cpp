@@ -32,7 +32,7 @@ std::vector<std::uint8_t> wps_build_beacon_ie(const wps_method &method)
     message.put(WPS_UUID_E, wps_device_uuid());
     message.put(WPS_PRIMARY_DEV_TYPE, device.type);
     message.put_text(WPS_DEV_NAME, device.device_name);
-    return wps_ie_wrap(message.bytes());
+    return wps_ie_wrap_registrar(message);
 }
 
 std::vector<std::uint8_t> wps_build_probe_response_ie(const wps_method &method)
@@ -46,7 +46,7 @@ std::vector<std::uint8_t> wps_build_probe_response_ie(const wps_method &method)
     message.put(WPS_UUID_E, wps_device_uuid());
     wps_build_device_attrs(device, message);
     message.put_u16(WPS_CONFIG_METHODS, device.config_methods);
-    return wps_ie_wrap(message.bytes());
+    return wps_ie_wrap_registrar(message);
 }
 
 // --- the module's slots
