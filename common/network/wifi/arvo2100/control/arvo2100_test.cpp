@@ -322,6 +322,32 @@ TEST_F(Arvo2100Guests, hear_group_frames_while_they_doze)
     EXPECT_EQ(too_early, 0u);
 }
 
+TEST_F(Arvo2100Guests, leave_room_for_the_frames_of_the_home_network)
+{
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase home-network");
+    ASSERT_TRUE(has_address());
+    board.run_for(10s);  // the printer's own network follows to the channel
+    wifi_phone &guest = add_phone(), &neighbour = add_phone();
+    ASSERT_TRUE(join(guest));
+    ASSERT_TRUE(wifi_test::join(neighbour, "home", "home-network"));
+    neighbour.stack.configure("192.168.7.4");
+    guest.guest.station().patience = 1h;
+    guest.guest.station().doze(true);
+    board.run_for(1s);
+
+    board.air().intercept = [&](machine::air_frame &frame) {  // the guest never fetches its frames
+        return machine::read_header(frame.mpdu)->transmitter != guest.address;
+    };
+    std::array<std::uint8_t, 60> ethernet{};
+    std::ranges::copy(guest.address, ethernet.begin());
+    for (int i = 0; i < 100; ++i)
+        arvowifi_tx_start(arvo_access_point(), ethernet);
+    ASSERT_TRUE(arvowifi_tx_is_full(arvo_access_point()));
+    EXPECT_TRUE(wifi_test::connect(neighbour, 80).is_open());
+    EXPECT_TRUE(arvowifi_tx_is_full(arvo_access_point()));
+}
+
 // The air itself carries 4.2 MB/s.
 TEST_F(Arvo2100Guests, exchange_three_megabytes_a_second)
 {

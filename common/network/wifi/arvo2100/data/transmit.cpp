@@ -14,6 +14,7 @@
 
 namespace {
 
+// For each interface, in all queues together.
 constexpr std::size_t capacity = 64, full_at = capacity - 1, free_at = capacity / 2;
 constexpr std::size_t longest_frame = 1640;  // what a transfer takes
 constexpr std::uint32_t life_ticks = 500, flush_ticks = 100;
@@ -57,15 +58,14 @@ void arvowifi_queue_put(arvo_tx_frame frame)
     bool sleeps = frame.is_group ? arvo_any_link_sleeps() : arvo_link_of(frame.link_id).is_asleep;
     {
         irq_guard masked;
-        std::deque<arvo_tx_frame> &queue = tx.queues[number];
-        if (queue.size() >= capacity || frame.mpdu.size() > longest_frame) {
+        if (count_waiting(if_id) >= capacity || frame.mpdu.size() > longest_frame) {
             WIFI_LOG(LOG_INFO, "tx drop ret=%d \n", frame.mpdu.size());
             return;
         }
         frame.packet_id = static_cast<std::uint32_t>(++tx.next_id | number << 16 | if_id << 20 |
                                                      (frame.link_id & 15) << 24);
         frame.queued_at = tx_time_get();
-        queue.push_back(std::move(frame));
+        tx.queues[number].push_back(std::move(frame));
         tx.is_full[if_id] |= count_waiting(if_id) >= full_at;
     }
     if (if_id == WIFI_INTF_UAP && sleeps)
