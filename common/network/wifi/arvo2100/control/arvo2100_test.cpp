@@ -322,6 +322,31 @@ TEST_F(Arvo2100Guests, hear_group_frames_while_they_doze)
     EXPECT_EQ(too_early, 0u);
 }
 
+TEST_F(Arvo2100Guests, are_told_at_once_that_nothing_waits_for_them)
+{
+    wifi_phone &phone = add_phone();
+    ASSERT_TRUE(join(phone));
+    machine::station_mac &station = phone.guest.station();
+    station.doze(true);
+    board.run_for(1s);
+    ASSERT_TRUE(arvo_link_of(1).is_asleep);
+    unsigned polls = 0, polls_for_answer = 0;
+    board.air().observe([&](const machine::air_frame &frame) {
+        auto header = machine::read_header(frame.mpdu);
+        if (header && header->kind == machine::frame_kind::ps_poll)
+            ++polls;
+        else if (header && header->kind == machine::frame_kind::null &&
+                 header->receiver == phone.address && polls_for_answer == 0)
+            polls_for_answer = polls;
+    });
+    board.air().send(station, {machine::write_header({.kind = machine::frame_kind::ps_poll,
+                                                      .receiver = station.bssid(),
+                                                      .transmitter = phone.address}),
+                               station.channel()});
+    board.run_for(1s);
+    EXPECT_EQ(polls_for_answer, 1u);
+}
+
 TEST_F(Arvo2100Guests, leave_room_for_the_frames_of_the_home_network)
 {
     run_command("wifi sta ssid home");

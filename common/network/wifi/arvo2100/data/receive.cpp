@@ -53,8 +53,8 @@ bool rx_retry(const rx_frame &frame)
 
 void arvowifi_rx_pspoll(arvowifi_vif &vif, unsigned link_id)
 {
+    arvo_link_of(link_id).polled = true;
     if (arvo_link_has_frames(link_id)) {
-        arvo_link_of(link_id).polled = true;
         arvo_bh_wakeup();
         return;
     }
