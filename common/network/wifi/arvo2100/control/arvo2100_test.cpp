@@ -373,6 +373,27 @@ TEST_F(Arvo2100Guests, leave_room_for_the_frames_of_the_home_network)
     EXPECT_TRUE(arvowifi_tx_is_full(arvo_access_point()));
 }
 
+TEST_F(Arvo2100Guests, keep_their_network_when_a_beacon_names_an_impossible_channel)
+{
+    board.air().intercept = [&](machine::air_frame &frame) {
+        auto header = machine::read_header(frame.mpdu);
+        if (header && header->transmitter == home.access_point().address() &&
+            (header->kind == machine::frame_kind::beacon ||
+             header->kind == machine::frame_kind::probe_response)) {
+            auto channel =
+                machine::find_element(machine::elements_of(frame.mpdu), machine::element_channel);
+            frame.mpdu[static_cast<std::size_t>(channel->data() - frame.mpdu.data())] = 165;
+        }
+        return true;
+    };
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase home-network");
+    EXPECT_FALSE(
+        wait_until([] { return arvo_access_point().join_status != ARVO_AP_STARTED; }, 20s));
+    board.air().intercept = nullptr;
+    EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+}
+
 // The air itself carries 4.2 MB/s.
 TEST_F(Arvo2100Guests, exchange_three_megabytes_a_second)
 {

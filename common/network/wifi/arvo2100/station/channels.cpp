@@ -67,6 +67,11 @@ std::uint8_t arvo_channel_count()
     return allowed.count;
 }
 
+bool arvo_may_use_channel(unsigned channel)
+{
+    return channel >= allowed.first && channel < unsigned{allowed.first} + allowed.count;
+}
+
 void arvowifi_process_chanswitch(arvowifi_vif &vif, const wifi_elements &elements)
 {
     unsigned silent, channel, count;
@@ -79,8 +84,7 @@ void arvowifi_process_chanswitch(arvowifi_vif &vif, const wifi_elements &element
     } else {
         return;
     }
-    if (channel == vif.bss.channel || channel < allowed.first ||
-        channel >= allowed.first + allowed.count)
+    if (channel == vif.bss.channel || !arvo_may_use_channel(channel))
         return;
     vif.bss.channel = static_cast<std::uint8_t>(channel);
     vif.is_moving = silent != 0;

@@ -273,7 +273,8 @@ void arvowifi_sta_rx_beacon(arvowifi_vif &vif, byte_span frame, const wifi_heade
         collect(elements, header, capability, signal);
         return;
     }
-    if (!wifi_has(elements.channel))
+    // A forged channel would move the printer's own network there.
+    if (!wifi_has(elements.channel) || !arvo_may_use_channel(elements.channel[0]))
         return;
     if (vif.wps_running) {
         if (!arvo_wps_is_pressed(elements.wps) ||

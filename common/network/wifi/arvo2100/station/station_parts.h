@@ -30,6 +30,7 @@ void arvowifi_rx_assoc_rsp(arvowifi_vif &vif, byte_span frame);
 void arvowifi_ieee80211_channel_country();
 std::uint8_t arvo_first_channel();
 std::uint8_t arvo_channel_count();
+bool arvo_may_use_channel(unsigned channel);
 
 // --- capabilities.cpp
 
