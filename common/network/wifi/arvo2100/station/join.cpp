@@ -92,6 +92,7 @@ int arvowifi_sta_assoc_ok(arvowifi_vif &vif, std::uint8_t association_id,
 void forget_attempt(arvowifi_vif &vif)
 {
     vif.connecting = false;
+    arvo_scan_forget_found();
     arvowifi_eloop_cancel_timeout(sta_scan_start_timer_func, &vif);
     arvowifi_eloop_cancel_timeout(arvowifi_sta_join_timeout, &vif);
 }

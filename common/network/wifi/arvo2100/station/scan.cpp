@@ -308,3 +308,8 @@ void arvo_scan_reset()
 {
     scan.purpose = nothing;
 }
+
+void arvo_scan_forget_found()
+{
+    scan.is_found = false;
+}

@@ -16,6 +16,8 @@ bool arvo_wps_is_pressed(byte_span wps);
 int arvo_scan_channels(arvowifi_vif &vif);
 const std::vector<std::uint8_t> &arvo_channel_loads();
 void arvo_scan_reset();
+// Another network is wanted now: a scan that still runs doesn't join the one that it has found.
+void arvo_scan_forget_found();
 
 // --- join.cpp
 

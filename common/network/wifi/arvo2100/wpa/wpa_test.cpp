@@ -74,6 +74,24 @@ TEST_F(Arvo2100Joins, no_open_twin_of_the_network)
     EXPECT_FALSE(wait_until(wlan_sta_is_connected, 60s));
 }
 
+// A search that still runs has found the old network.
+TEST_F(Arvo2100Joins, no_network_but_that_whose_button_was_pressed)
+{
+    join({.type = kind::wpa2}, home.passphrase);
+    arvowifi_vif &vif = arvo_station();
+    bool was_found = false;
+    board.air().observe([&](const machine::air_frame &frame) {
+        auto header = machine::read_header(frame.mpdu);
+        was_found |= vif.connecting && header &&
+                     header->kind == machine::frame_kind::probe_response &&
+                     header->transmitter == home.access_point().address();
+    });
+    ASSERT_TRUE(wait_until([&] { return was_found; }, 30s));
+    board.run_for(20ms);
+    arvowifi_wpa_event_run(vif, ARVO_EVENT_WORK, [&] { arvowifi_wps_start_pbc(vif); });
+    EXPECT_FALSE(wait_until([&] { return vif.join_status == ARVO_JOINED; }, 10s));
+}
+
 // The access point doesn't hear message 4, and sends message 3 again.
 TEST_F(Arvo2100Joins, without_installing_a_key_twice)
 {
