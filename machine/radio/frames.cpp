@@ -62,9 +62,13 @@ std::optional<frame> ethernet_of(const mac_address &to, const mac_address &from,
     return written;
 }
 
+// An aggregate that begins as a single frame does is one, with a changed bit.
 std::vector<frame> split_amsdu(frame_view body)
 {
     std::vector<frame> all;
+    if (body.size() >= sizeof llc_header &&
+        std::ranges::equal(body.first(sizeof llc_header), llc_header))
+        return all;
     for (byte_reader in{body}; in.left() >= ethernet_header_size;) {
         mac_address to = read_mac(in), from = read_mac(in);
         std::size_t size = in.be16();

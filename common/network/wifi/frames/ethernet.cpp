@@ -48,6 +48,13 @@ void wifi_msdu::write(byte_writer &out) const
 
 std::vector<wifi_msdu> wifi_read_amsdu(byte_span body, bool &is_whole)
 {
+    // An ordinary frame, where somebody has changed the bit that marks an aggregate: what a
+    // stranger has written into its data would pass for frames.
+    constexpr byte_span llc = byte_span{snap}.first<3>();
+    if (body.size() >= llc.size() && std::ranges::equal(body.first(llc.size()), llc)) {
+        is_whole = false;
+        return {};
+    }
     std::vector<wifi_msdu> found;
     byte_reader in{body};
     while (in.left() > 0) {

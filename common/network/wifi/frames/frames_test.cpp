@@ -96,4 +96,13 @@ TEST(WifiEthernet, comes_out_of_an_aggregate_whole_or_not_at_all)
     EXPECT_TRUE(wifi_read_data(header, body).empty());
 }
 
+// A stranger has written the data of an ordinary packet, and changed the bit that marks aggregates.
+TEST(WifiEthernet, does_not_come_out_of_a_packet_that_is_marked_as_an_aggregate)
+{
+    const bytes packet{0xAA, 0xAA, 3, 0, 0, 0, 8, 0, 0x45, 0, 0, 31, 0, 2, 'x', 'y',
+                       1,    1,    1, 1, 1, 1, 2, 2, 2,    2, 2, 2,  0, 1, 'z'};
+    wifi_header header{.kind = WIFI_QOS_DATA, .flags = WIFI_FROM_DS, .is_amsdu = true};
+    EXPECT_TRUE(wifi_read_data(header, packet).empty());
+}
+
 }  // namespace
