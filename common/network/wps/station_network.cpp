@@ -10,19 +10,16 @@
 namespace {
 
 constexpr std::uint8_t enrollee_request = 1, version = 0x10;
-constexpr std::size_t least_passphrase = 8, psk_digits = 64;
 
 bool is_passphrase(std::string_view key)
 {
-    if (key.size() == psk_digits) {
-        bool is_hexadecimal = key.find_first_not_of("0123456789abcdefABCDEF") == key.npos;
-        if (!is_hexadecimal)
-            WIFI_LOG(LOG_INFO, "WPS: Invalid Network Key \n");
-        return is_hexadecimal;
-    }
-    if (key.size() >= least_passphrase && key.size() < psk_digits)
+    constexpr std::size_t psk_digits = 64;
+    if (wifi_is_passphrase(key))
         return true;
-    WIFI_LOG(LOG_INFO, "WPS: Invalid Network Key length %lu \n", key.size());
+    WIFI_LOG(LOG_INFO,
+             key.size() == psk_digits ? "WPS: Invalid Network Key \n"
+                                      : "WPS: Invalid Network Key length %lu \n",
+             key.size());
     return false;
 }
 

@@ -71,8 +71,13 @@ int run_wpa_passphrase(int argc, char **argv)
 {
     if (argc > 2)
         return CMD_USAGE_ERROR;
-    if (argc == 2)
-        wifi_intf_set_passphrase(wifi_cmd_iface(argv[0]), argv[1]);
+    if (argc == 1)
+        return CMD_OK;
+    if (argv[1][0] != '\0' && !wifi_is_passphrase(argv[1])) {
+        cmd_printf("A passphrase has 8 to 63 characters, or 64 hexadecimal digits.\n");
+        return CMD_ERROR;
+    }
+    wifi_intf_set_passphrase(wifi_cmd_iface(argv[0]), argv[1]);
     return CMD_OK;
 }
 
@@ -92,6 +97,10 @@ int run_wep_key(int argc, char **argv)
     if (argc == 3) {
         std::uint8_t iface = wifi_cmd_iface(argv[0]);
         std::string_view key = argv[2];
+        if (!key.empty() && wifi_read_wep_key(key).empty()) {
+            cmd_printf("A WEP key has 5 or 13 characters, or 10 or 26 hexadecimal digits.\n");
+            return CMD_ERROR;
+        }
         wifi_intf_set_var(iface, WIFI_SEC_MODE, key.empty() ? WIFI_SEC_OPEN : WIFI_SEC_WEP);
         wifi_intf_set_var_wep_key(iface, *index, key);
         wifi_intf_set_var(iface, WIFI_WEP_KEY_LEN, static_cast<std::uint8_t>(key.size()));

@@ -55,11 +55,10 @@ int test_ssid(oid_t, std::uint32_t, const oid_value &value)
     return std::string_view{value.text}.size() <= wifi_max_ssid ? 0 : OID_TOO_LONG;
 }
 
-// 8 to 63 characters, or 64 digits; empty where the network is open.
+// Empty where the network is open.
 int test_passphrase(oid_t, std::uint32_t, const oid_value &value)
 {
-    std::size_t size = std::string_view{value.text}.size();
-    return size == 0 || (size >= 8 && size <= 64) ? 0 : OID_ERROR;
+    return value.text[0] == '\0' || wifi_is_passphrase(value.text) ? 0 : OID_ERROR;
 }
 
 // Empty while the station isn't connected.

@@ -57,6 +57,16 @@ void wifi_intf_set_var_ed_mac(std::uint8_t iface, std::uint8_t lower, std::uint8
 // stored, and a network that announces less security than is set neither.
 void wifi_intf_set_found_network(std::string_view wanted, const char *ssid, std::uint8_t sec_mode);
 
+// --- keys
+
+// 8 to 63 characters, or 64 hexadecimal digits.
+bool wifi_is_passphrase(std::string_view text);
+// The key that is written as 5 or 13 characters, or as 10 or 26 hexadecimal digits. Empty for any
+// other text.
+std::string wifi_read_wep_key(std::string_view text);
+// Whether there is a key for the security mode. An open network needs none.
+bool wifi_has_key(const wifi_intf_info_t &info);
+
 // --- the address filter. Addresses are text, with any separators.
 
 // Returns 0 when the address is in the list now.

@@ -83,6 +83,23 @@ TEST_F(WifiSettings, keep_a_name_that_was_set_during_the_search_for_another)
     EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID), "home");
 }
 
+TEST_F(WifiSettings, refuse_what_can_be_no_key)
+{
+    wifi_intf_set_passphrase(WIFI_INTF_UAP, "the first one");
+    const std::string digits(64, 'a');
+    for (const std::string &wrong : {std::string{"abc"}, digits + "a", std::string(64, 'x')})
+        EXPECT_THAT(run_command(("wifi uap wpa_passphrase " + wrong).c_str()),
+                    testing::HasSubstr("8 to 63"));
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_WPA_PASSPHRASE), "the first one");
+    run_command(("wifi uap wpa_passphrase " + digits).c_str());
+    EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_UAP, WIFI_WPA_PASSPHRASE), digits);
+
+    EXPECT_THAT(run_command("wifi uap wep_key 0 abc"), testing::HasSubstr("5 or 13"));
+    EXPECT_EQ(wifi_read_wep_key("abcde"), "abcde");
+    EXPECT_EQ(wifi_read_wep_key("3132333435"), "12345");
+    EXPECT_EQ(wifi_read_wep_key("313233343x"), "");
+}
+
 TEST_F(WifiSettings, never_show_secrets_at_the_console)
 {
     for (const char *line : {"wifi sta wpa_passphrase secret-phrase", "wifi sta wep_key 0 secre",

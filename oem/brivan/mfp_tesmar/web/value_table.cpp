@@ -137,7 +137,7 @@ constexpr web_value values[] = {
     {NAMED(OID_WIFI_INTF_ENABLED), toggle, "Join a network"},
     {NAMED(OID_WIFI_INTF_SSID), setting, "Network name", "Up to 32 bytes."},
     {NAMED(OID_WIFI_INTF_WPA_PASSPHRASE), secret, "Passphrase",
-     "8 to 64 characters. Leave it empty for an open network."},
+     "8 to 63 characters, or 64 hexadecimal digits. Leave it empty for an open network."},
 
     {NAMED(OID_HTTP_ADMIN_PASSWORD), secret, "New password", "1 to 32 bytes."},
 };
