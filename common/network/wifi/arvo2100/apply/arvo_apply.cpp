@@ -42,56 +42,36 @@ bool switch_vif(std::uint8_t vif, bool on)
     return false;
 }
 
-// Keys of 5 or 13 characters, or of as many bytes in hexadecimal digits.
-bool read_wep_key(const wifi_intf_info_t &info, wifi_credentials &credentials)
+void set_key(wifi_credentials &credentials, std::string_view key)
 {
-    std::string_view text = info.wep_key[info.wep_cur_key % wifi_wep_keys];
-    if (text.empty() && info.wep_auth_mode == WIFI_WEP_OPEN)
-        return true;
-    bool is_hexadecimal = text.size() == 10 || text.size() == 26;
-    if (!is_hexadecimal && text.size() != 5 && text.size() != 13)
-        return false;
-    if (!is_hexadecimal) {
-        std::ranges::copy(text, credentials.key);
-        credentials.key_length = static_cast<std::uint8_t>(text.size());
-        return true;
-    }
-    if (text.find_first_not_of("0123456789abcdefABCDEF") != text.npos)
-        return false;
-    for (std::size_t i = 0; i < text.size(); i += 2)
-        credentials.key[credentials.key_length++] =
-            static_cast<char>(std::stoi(std::string{text.substr(i, 2)}, nullptr, 16));
-    return true;
+    std::ranges::copy(key, credentials.key);
+    credentials.key_length = static_cast<std::uint8_t>(key.size());
 }
 
-// Empty when the WEP key can't be one.
+// Any mode but the first two stands for a network with WPA: an open one of the same name isn't the
+// user's. Empty when the WEP key can't be one.
 std::optional<wifi_credentials> credentials_of(const wifi_intf_info_t &info)
 {
     constexpr std::uint16_t wpa = 4, wpa2 = 0x80, wpa_or_wpa2 = 0x100;
     wifi_credentials credentials{.key_management = 1};
-    switch (info.sec_mode) {
-    case WIFI_SEC_WEP:
-        credentials.authentication = info.wep_auth_mode == WIFI_WEP_SHARED ? 0x200 : 1;
-        if (!read_wep_key(info, credentials)) {
-            WIFI_LOG(LOG_ERR, "%s keylen error!need len = 5 or 13 in ASCII, 10 or 26 in hex !!!\n",
-                     __func__);
-            return std::nullopt;
-        }
+    if (info.sec_mode == WIFI_SEC_OPEN)
         return credentials;
-    case WIFI_SEC_WPA:
-        credentials.key_management = wpa;
-        break;
-    case WIFI_SEC_WPA2:
-        credentials.key_management = wpa2;
-        break;
-    case WIFI_SEC_WPA_OR_WPA2:
-        credentials.key_management = wpa_or_wpa2;
-        break;
-    default:
+    if (info.sec_mode != WIFI_SEC_WEP) {
+        credentials.key_management = info.sec_mode == WIFI_SEC_WPA    ? wpa
+                                     : info.sec_mode == WIFI_SEC_WPA2 ? wpa2
+                                                                      : wpa_or_wpa2;
+        set_key(credentials, info.wpa_passphrase);
         return credentials;
     }
-    std::memcpy(credentials.key, info.wpa_passphrase, sizeof credentials.key - 1);
-    credentials.key_length = static_cast<std::uint8_t>(std::strlen(credentials.key));
+    credentials.authentication = info.wep_auth_mode == WIFI_WEP_SHARED ? 0x200 : 1;
+    std::string_view text = info.wep_key[info.wep_cur_key % wifi_wep_keys];
+    std::string key = wifi_read_wep_key(text);
+    if (key.empty() && !(text.empty() && info.wep_auth_mode == WIFI_WEP_OPEN)) {
+        WIFI_LOG(LOG_ERR, "%s keylen error!need len = 5 or 13 in ASCII, 10 or 26 in hex !!!\n",
+                 __func__);
+        return std::nullopt;
+    }
+    set_key(credentials, key);
     return credentials;
 }
 

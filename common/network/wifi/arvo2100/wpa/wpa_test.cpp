@@ -3,6 +3,7 @@
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/wpa/apsecd.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "testing/handshake_stranger.h"
 
 namespace {
@@ -72,6 +73,11 @@ TEST_F(Arvo2100Joins, no_open_twin_of_the_network)
 {
     join({.type = kind::open}, home.passphrase);
     EXPECT_FALSE(wait_until(wlan_sta_is_connected, 60s));
+    // A host may have set these.
+    for (auto mode : {WIFI_SEC_WPA_ENTERPRISE, WIFI_SEC_WPA2_ENTERPRISE, WIFI_SEC_WPA_OR_WPA2}) {
+        wifi_intf_set_var(WIFI_INTF_STA, WIFI_SEC_MODE, mode);
+        EXPECT_FALSE(wait_until(wlan_sta_is_connected, 30s)) << mode;
+    }
 }
 
 // A search that still runs has found the old network.
