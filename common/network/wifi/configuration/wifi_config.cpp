@@ -264,6 +264,18 @@ wifi_intf_info_t wifi_uap_get_settings()
     return wifi_intf_get_info(uses_second ? WIFI_INTF_UAP_PRI0 : WIFI_INTF_UAP);
 }
 
+bool wifi_uap_may_start(const wifi_intf_info_t &info)
+{
+    bool is_wanted = wifi_intf_get_var_hw_enable() && info.is_enabled &&
+                     wifi_intf_get_var(WIFI_INTF_STA, WIFI_COMM_MODE) != WIFI_AD_HOC;
+    if (is_wanted && !wifi_has_key(info)) {
+        WIFI_LOG(LOG_WARNING, "WLAN: the printer's own network stays off: it has no %s\n",
+                 info.sec_mode == WIFI_SEC_WEP ? "WEP key" : "passphrase");
+        return false;
+    }
+    return is_wanted;
+}
+
 // --- a wrong WEP key lets a station associate, and then nothing comes
 
 void wifi_sta_badwepkey_start()

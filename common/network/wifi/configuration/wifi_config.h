@@ -42,6 +42,9 @@ void wifi_uap_set_active_config(std::uint8_t iface);
 std::uint8_t wifi_uap_get_active_config();
 // The settings of that configuration, or of the first one when it is switched off.
 wifi_intf_info_t wifi_uap_get_settings();
+// Whether the printer's own network is to be on the air with these settings. Without a key for its
+// security it stays off, and this says so.
+bool wifi_uap_may_start(const wifi_intf_info_t &info);
 
 // --- the radio
 

@@ -1,7 +1,6 @@
 #include "common/network/wifi/arvo2100/apply/arvo_apply.h"
 
 #include <algorithm>
-#include <cstring>
 #include <optional>
 #include <string>
 
@@ -138,10 +137,7 @@ void arvo_wConfigApplyUapSettings()
     wifi_intf_info_t info = wifi_uap_get_settings();
     wifi_intf_uap_set_link_status(false);
     bool is_off = switch_vif(WIFI_INTF_UAP, false);
-    bool is_wanted = wifi_intf_get_var_hw_enable() && info.is_enabled &&
-                     wifi_intf_get_var(WIFI_INTF_STA, WIFI_COMM_MODE) != WIFI_AD_HOC;
-    std::optional<wifi_credentials> credentials = credentials_of(info);
-    if (!is_wanted || !is_off || !credentials) {
+    if (!wifi_uap_may_start(info) || !is_off) {
         WIFI_LOG(LOG_INFO, "%s uAP is disabled.\n", __func__);
         return;
     }
@@ -150,9 +146,10 @@ void arvo_wConfigApplyUapSettings()
     std::uint8_t channel = shared_channel();
     if (!switch_vif(WIFI_INTF_UAP, true))
         return;
+    const wifi_credentials credentials = *credentials_of(info);  // there is a key
     wifi_chip_use chip;
     if (chip->create_access_point &&
-        chip->create_access_point(name.c_str(), *credentials, channel, false) == 0)
+        chip->create_access_point(name.c_str(), credentials, channel, false) == 0)
         wifi_intf_uap_set_link_status(true);
     WIFI_LOG(LOG_INFO, "%s <===\n", __func__);
 }

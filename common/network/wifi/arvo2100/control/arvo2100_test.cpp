@@ -209,6 +209,19 @@ TEST_F(Arvo2100Guests, get_a_quiet_channel)
     EXPECT_EQ(arvo_access_point().join_status, ARVO_AP_STARTED);
 }
 
+TEST_F(Arvo2100Guests, find_no_network_without_a_key)
+{
+    auto is_on = [] { return arvo_access_point().join_status == ARVO_AP_STARTED; };
+    run_command("wifi uap wpa_passphrase {}");
+    for (const char *line : {"wifi uap security wpa2", "wifi uap security wep"}) {
+        run_command(line);
+        board.run_for(15s);
+        EXPECT_FALSE(is_on()) << line;
+    }
+    run_command("wifi uap wpa_passphrase printer-network");
+    EXPECT_TRUE(wait_until(is_on, 30s));
+}
+
 TEST_F(Arvo2100Guests, with_wpa2_come_into_a_network_for_wpa)
 {
     run_command("wifi uap security wpa");
