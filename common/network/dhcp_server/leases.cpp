@@ -1,6 +1,7 @@
 #include "common/network/dhcp_server/leases.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/network/dhcp_server/dhcp_log.h"
 #include "kits/board/entropy.h"
@@ -67,18 +68,23 @@ std::optional<std::uint32_t> refuse(const char *why)
 
 bool dhcpd_leases::dhcpd_initDatabase(const dhcpd_info_t &settings)
 {
-    addressTable_ = {};
     configData_ = settings;
     if (!is_same_network(settings.serverAddress, settings.startAddress) ||
         settings.numAddresses == 0 || settings.last_host() > 255) {
         DHCPD_WARN("ERROR: (%s) Parameters look invalid\n", __func__);
         configData_.numAddresses = 0;
+        addressTable_ = {};
         return false;
     }
-    for (unsigned host = 0; host < addressTable_.size(); ++host)
-        addressTable_[host].ipAddress = dhcpd_address_beside(settings.startAddress, host);
-    for (dhcpd_lease &entry : pool())
-        entry.state = is_never_given(entry.ipAddress) ? dhcpd_state::forbidden : dhcpd_state::free;
+    for (unsigned host = 0; host < addressTable_.size(); ++host) {
+        dhcpd_lease &entry = addressTable_[host];
+        std::uint32_t address = dhcpd_address_beside(settings.startAddress, host);
+        bool is_given = std::cmp_greater_equal(host, settings.first_host()) &&
+                        std::cmp_less_equal(host, settings.last_host()) && !is_never_given(address);
+        if (!is_given || !is_held(entry) || entry.ipAddress != address)
+            entry = {.ipAddress = address,
+                     .state = is_given ? dhcpd_state::free : dhcpd_state::forbidden};
+    }
     return true;
 }
 

@@ -37,7 +37,8 @@ struct dhcpd_lease {
 
 class dhcpd_leases {
 public:
-    // Empties the table. Returns false when the pool isn't in the server's /24 network.
+    // Clients keep those addresses that lie in the new pool. Returns false when that isn't in the
+    // server's /24 network.
     bool dhcpd_initDatabase(const dhcpd_info_t &settings);
     void load_reservations(std::span<const dhcpd_reservation_t> reservations);
 
@@ -67,7 +68,7 @@ public:
 
     void release(std::uint32_t address, const dhcpd_client &client);
     void drop_offers(const dhcpd_client &client);
-    // Until the table is emptied, or there is no other address left.
+    // Until the server starts again, or there is no other address left.
     void markAddressAsForbidden(std::uint32_t address);
 
     // All addresses that are offered or in use, in order.

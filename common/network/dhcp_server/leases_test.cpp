@@ -97,6 +97,20 @@ TEST_F(DhcpLeases, keep_an_offer_for_20_seconds)
     EXPECT_EQ(type_of(take(one, address(100))), nak);
 }
 
+// The server starts again, and its clients don't notice.
+TEST_F(DhcpLeases, outlive_a_new_range)
+{
+    take(one, address(110));
+    settings.startAddress = address(110);
+    settings.numAddresses = 20;
+    ASSERT_TRUE(leases.dhcpd_initDatabase(settings));
+    EXPECT_EQ(offered_to(two), address(111));
+    EXPECT_EQ(type_of(renew(one, address(110))), ack);
+    settings.startAddress = address(112);
+    ASSERT_TRUE(leases.dhcpd_initDatabase(settings));
+    EXPECT_EQ(type_of(renew(one, address(110))), nak);
+}
+
 TEST_F(DhcpLeases, end_when_another_server_is_chosen)
 {
     offered_to(one);
@@ -270,8 +284,8 @@ TEST_F(DhcpLeases, withstand_any_request)
             free_memory = mem_get_free_size();
     }
     EXPECT_GE(mem_get_free_size() + 100'000, free_memory);
-    ASSERT_TRUE(leases.dhcpd_initDatabase(settings));
-    EXPECT_EQ(offered_to(one), address(100));
+    end_restart_grace();  // and all leases
+    EXPECT_NE(offered_to(one), 0u);
 }
 
 }  // namespace
