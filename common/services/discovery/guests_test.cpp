@@ -4,6 +4,7 @@
 #include "common/network/sockets/host_identity.h"
 #include "common/network/wifi/arvo2100/control/arvo2100_fixture.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/services/discovery/slp/request_fixture.h"
 
 namespace {
 
@@ -49,6 +50,12 @@ TEST_F(PrintersOwnNetwork, lets_guests_find_the_printer)
         {{.ipv4 = tm_ipv4(239, 255, 255, 250), .port = 3702},
          wsd_probe,
          "http://192.168.223.1:4499/"},
+        {{.ipv4 = tm_ipv4(239, 255, 255, 253), .port = 427},
+         slp_request(2, 1, {"", "service:printer", "default", "", ""}),
+         "service:printer:lpr://192.168.223.1"},
+        {{.ipv4 = tm_ipv4(239, 255, 255, 253), .port = 427},
+         slp_request(2, 6, {"", "service:printer:lpr://192.168.223.1", "default", "", ""}),
+         "(x-ip-addr=192.168.223.1)"},
     };
     for (const auto &[group, question, answer] : searches) {
         test_socket client = test_socket::udp(0, phone->name.c_str());

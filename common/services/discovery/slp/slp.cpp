@@ -47,6 +47,7 @@ struct request {
     std::string_view language;
     bool is_multicast;
     tm_sockaddr from;
+    host_identity self;  // on the interface on which it came
     byte_span body;
 
     std::string_view previous_responders;
@@ -87,7 +88,7 @@ std::optional<bool> evaluate_predicate(const request &asked)
     if (asked.version == 1)
         return false;
     return slp_predicate_holds(asked.filter,
-                               net_slp_config_get_attr_list(asked.version, asked.from));
+                               net_slp_config_get_attr_list(asked.version, asked.from, asked.self));
 }
 
 void read_body(request &asked)
@@ -121,7 +122,8 @@ std::optional<request> read_request(const udp_datagram &received)
     request asked{.version = in.u8(),
                   .function = in.u8(),
                   .is_multicast = !received.info.is_unicast,
-                  .from = received.from};
+                  .from = received.from,
+                  .self = host_identity_on(received.info.interface)};
     if (asked.version == 1) {
         in.skip(4);
         asked.language = in.text(2);
@@ -178,12 +180,12 @@ bool is_wanted_tag(std::string_view patterns, std::string_view tag)
 
 std::string matching_attributes(const request &asked)
 {
-    if (!net_slp_config_url_match(asked.body)) {
+    if (!net_slp_config_url_match(asked.body, asked.self)) {
         NET_LOG(LOG_DEBUG, "SLP: URL does not match\n");
         return {};
     }
     // A comma within a value is escaped.
-    std::string all = net_slp_config_get_attr_list(asked.version, asked.from), chosen;
+    std::string all = net_slp_config_get_attr_list(asked.version, asked.from, asked.self), chosen;
     for (std::string_view rest = all; !rest.empty();) {
         std::string_view attribute = str_take_until(rest, ",");
         bool is_wanted = is_wanted_tag(asked.filter, attribute.substr(1, attribute.find('=') - 1));
@@ -238,7 +240,7 @@ void answer(const udp_datagram &received)
     std::optional<request> asked = read_request(received);
     if (!asked)
         return;
-    host_identity self = host_identity_on(received.info.interface);
+    const host_identity &self = asked->self;
     bool over_ipv6 = received.from.family == TM_AF_INET6 && !self.ipv6.empty();
     std::string own_address =
         over_ipv6 ? inet_addr_to_text(self.ipv6.front()) : inet_addr_to_text(self.ipv4);

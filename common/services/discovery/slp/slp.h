@@ -6,6 +6,7 @@
 #include <string>
 
 #include "common/base/bytes/byte_reader.h"
+#include "common/network/sockets/host_identity.h"
 #include "kits/tcpip/address.h"
 
 void net_slp_init();
@@ -27,8 +28,10 @@ struct net_slp_oem_config_t {
 
 void net_slp_get_oem_config(net_slp_oem_config_t *config);
 
-// The attribute list for a request of that version and sender.
-std::string net_slp_config_get_attr_list(int version, const tm_sockaddr &request);
+// The attribute list for a request of that version and sender. `self` has the addresses of the
+// interface on which the request came.
+std::string net_slp_config_get_attr_list(int version, const tm_sockaddr &request,
+                                         const host_identity &self);
 
 // Whether an attribute request names this device. `request` begins at its previous responders.
-bool net_slp_config_url_match(byte_span request);
+bool net_slp_config_url_match(byte_span request, const host_identity &self);

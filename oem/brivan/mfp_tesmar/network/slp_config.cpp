@@ -35,9 +35,8 @@ std::string link_local_text(const host_identity &self)
     return inet_addr_to_text(self.ipv6.empty() ? tm_in6_addr{} : self.ipv6.front());
 }
 
-std::vector<std::string> own_urls()
+std::vector<std::string> own_urls(const host_identity &self)
 {
-    host_identity self = current_host_identity();
     std::vector<std::string> urls{"service:", "service:printer", "service:printer:raw-tcp",
                                   "service:printer:lpr"};
     for (const std::string &host :
@@ -63,9 +62,9 @@ void net_slp_get_oem_config(net_slp_oem_config_t *config)
                .announce_enabled = false};
 }
 
-std::string net_slp_config_get_attr_list(int version, const tm_sockaddr &request)
+std::string net_slp_config_get_attr_list(int version, const tm_sockaddr &request,
+                                         const host_identity &self)
 {
-    host_identity self = current_host_identity();
     std::string mac;
     for (std::uint8_t byte : self.mac)
         mac += hex_text(byte);
@@ -76,7 +75,7 @@ std::string net_slp_config_get_attr_list(int version, const tm_sockaddr &request
            ")";
 }
 
-bool net_slp_config_url_match(byte_span request)
+bool net_slp_config_url_match(byte_span request, const host_identity &self)
 {
     byte_reader in{request};
     int length = in.be16();
@@ -93,6 +92,6 @@ bool net_slp_config_url_match(byte_span request)
                 static_cast<int>(request.size()));
         return false;
     }
-    return std::ranges::any_of(own_urls(),
+    return std::ranges::any_of(own_urls(self),
                                [&](const std::string &own) { return str_equal_nocase(own, url); });
 }
