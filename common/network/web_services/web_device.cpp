@@ -27,9 +27,9 @@ constexpr tm_sockaddr groups[] = {
      .port = discovery_port},
 };
 
-// An interface gets its addresses one after another; then each Hello is repeated, since datagrams
-// get lost.
-constexpr std::uint32_t settle_ms = 500, repeat_ms = 250;
+// An interface gets its addresses one after another, those of IPv6 some seconds after the link. Each
+// time the device says Hello, and repeats it, since datagrams get lost.
+constexpr std::uint32_t settle_ms = 500, repeat_ms = 250, last_address_ms = 5000;
 constexpr int hellos = 3;
 
 struct {
@@ -221,11 +221,15 @@ void follow_changes(bool is_enabled, bool link_was_reset)
 
 void take_next_step()
 {
+    if (device.hellos_left == 0) {
+        if (!device.owner.has_changed(device.self))
+            return;
+        device.hellos_left = hellos;
+    }
     if (device.hellos_left == hellos)
         describe_device(device.self);
     say_hello();
-    if (--device.hellos_left > 0)
-        device.service.set_timer(repeat_ms);
+    device.service.set_timer(--device.hellos_left > 0 ? repeat_ms : last_address_ms);
 }
 
 }  // namespace

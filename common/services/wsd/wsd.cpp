@@ -22,7 +22,7 @@ namespace {
 struct wsd_perm_vars_t {
     std::uint8_t enabled = wsd_oem_get_config().default_enabled;
     std::uint8_t padding[3] = {};
-    std::uint32_t checksum = 0;      // of the names and addresses at the last start
+    std::uint32_t checksum = 0;      // of the names and addresses, as last known
     std::uint32_t meta_version = 0;  // how often they have changed
     char friendly_name[104] = {};    // empty until it is asked for
     std::uint32_t instance_id = 1;   // of the last start
@@ -69,25 +69,32 @@ std::uint32_t wsd_network_checksum(const host_identity &self)
     return static_cast<std::uint32_t>(inet_checksum(text.data(), text.size()));
 }
 
-// Each start has a new instance id, so that clients know that the device has begun anew. Only a new
-// version of the metadata makes them read it again.
-void count_start(const host_identity &self)
+// Only a new version of the metadata makes clients read it again.
+bool has_changed(const host_identity &self)
 {
     std::uint32_t checksum = wsd_network_checksum(self);
+    if (checksum == settings->checksum)
+        return false;
+    WSD_LOG(LOG_INFO, "WSD: Updating MetaVersion\n");
     settings.change([=](wsd_perm_vars_t &vars) {
-        vars.instance_id = vars.instance_id == UINT32_MAX ? 1 : vars.instance_id + 1;
-        if (vars.checksum == checksum)
-            return;
-        WSD_LOG(LOG_INFO, "WSD: Updating MetaVersion\n");
         vars.checksum = checksum;
         ++vars.meta_version;
+    });
+    return true;
+}
+
+// Each start has a new instance id, so that clients know that the device has begun anew.
+void count_start()
+{
+    settings.change([](wsd_perm_vars_t &vars) {
+        vars.instance_id = vars.instance_id == UINT32_MAX ? 1 : vars.instance_id + 1;
     });
     WSD_LOG(LOG_INFO, "WSD: InstanceID: %d\n", settings->instance_id);
 }
 
 web_device_description describe(const host_identity &self)
 {
-    count_start(self);
+    count_start();
     const wsd_config_vals &config = wsd_oem_get_config();
     char uuid[uuid_text_size];
     uuid_to_string(uuid, sizeof uuid);
@@ -174,5 +181,5 @@ void net_wsd_init()
     });
     oid_register(oids);
     cmd_register_all(commands);
-    web_device_init({.is_enabled = wsd_get_enabled, .describe = describe});
+    web_device_init({.is_enabled = wsd_get_enabled, .describe = describe, .has_changed = has_changed});
 }

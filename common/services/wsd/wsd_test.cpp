@@ -114,11 +114,23 @@ TEST_F(Wsd, takes_its_leave_and_comes_back_as_a_new_instance)
     EXPECT_EQ(wsd_text(parseXmlBuffer(hello).get(), "MetadataVersion"),
               wsd_text(parseXmlBuffer(before).get(), "MetadataVersion"));
     EXPECT_TRUE(connect(web_services_port).is_open());
+}
 
+// Windows reads all metadata again when their version goes up.
+TEST_F(Wsd, has_a_new_version_only_for_a_new_name_or_address)
+{
+    auto version = [&] {
+        board.run_for(20s);
+        std::string match = ask_lan(find_message("Probe", ""));
+        return std::stoi(wsd_text(parseXmlBuffer(match).get(), "MetadataVersion"));
+    };
+    int before = version();
+    board.ethernet().unplug();
+    board.run_for(5s);
+    board.ethernet().plug();
+    EXPECT_EQ(version(), before);
     oid_set_string(OID_NETWORK_HOST_NAME, 0, "attic");
-    board.run_for(8s);
-    EXPECT_EQ(std::stoi(wsd_text(parseXmlBuffer(last_sent()).get(), "MetadataVersion")),
-              std::stoi(wsd_text(parseXmlBuffer(before).get(), "MetadataVersion")) + 1);
+    EXPECT_EQ(version(), before + 1);
 }
 
 TEST_F(Wsd, describes_itself_with_addresses_that_the_client_can_reach)
