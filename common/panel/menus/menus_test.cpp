@@ -1,5 +1,6 @@
 #include <string>
 
+#include "common/network/wifi/interface/wifi_events.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/copy_choices.h"
@@ -92,6 +93,17 @@ TEST_F(Menus, change_the_language)
     enter("Language set");
     enter("Deutsch");
     EXPECT_EQ(mfp_panel_language_get(), language_german);
+}
+
+TEST_F(Menus, tell_that_the_wifi_passphrase_is_wrong)
+{
+    wifi_sta_set_bad_passphrase(true);
+    press("menu");
+    enter("System set");
+    enter("Network info");
+    enter("WiFi info.");
+    enter("WiFi status");
+    EXPECT_THAT(look(), testing::EndsWith("Wrong passphrase"));
 }
 
 TEST_F(Menus, close_a_minute_after_the_last_key)

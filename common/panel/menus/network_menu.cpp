@@ -205,8 +205,12 @@ bool is_connected()
 
 void show_wifi_value(panel_text title, const std::string &value)
 {
-    bool is_known = is_connected() && !value.empty();
-    show_value(title, is_known ? value : panel_text_get(panel_text::no_wifi_signal));
+    if (is_connected() && !value.empty())
+        show_value(title, value);
+    else
+        show_value(title, panel_text_get(ui_sys_wireless_station_has_bad_passphrase()
+                                             ? panel_text::wrong_passphrase
+                                             : panel_text::no_wifi_signal));
 }
 
 void show_wifi_status()

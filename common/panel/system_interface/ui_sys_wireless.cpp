@@ -120,6 +120,11 @@ wifi_link_status_t ui_sys_wireless_station_get_link_status()
     return wifi_intf_get_sta_link_status();
 }
 
+bool ui_sys_wireless_station_has_bad_passphrase()
+{
+    return wifi_sta_get_bad_passphrase();
+}
+
 void ui_sys_wireless_station_get_mac(std::uint8_t (&address)[6])
 {
     std::ranges::copy(wifi_intf_get_info(WIFI_INTF_STA).mac_addr, address);

@@ -153,6 +153,13 @@ void wconfigMsgProc(const MESSAGE &message)
     }
 }
 
+void apply_station_soon()
+{
+    tx_timer_deactivate(config.rejoin_timer);
+    wirelessEnsureValidStaSSID();
+    restart_timer(WIFI_INTF_STA);
+}
+
 }  // namespace
 
 void wifi_config_init()
@@ -198,10 +205,8 @@ void WlanStartAdHocRejoinTimer()
 
 void startApplyStaTimer()
 {
-    tx_timer_deactivate(config.rejoin_timer);
-    wirelessEnsureValidStaSSID();
     wifi_sta_clear_reasons();
-    restart_timer(WIFI_INTF_STA);
+    apply_station_soon();
 }
 
 void wifi_config_retry_station()
@@ -238,7 +243,7 @@ void wifi_sta_set_disable_by_wired_link(bool disabled)
         return;
     if (disabled)
         wifi_sta_set(WLAN_INACTIVE);
-    startApplyStaTimer();
+    apply_station_soon();
 }
 
 bool wifi_sta_is_disabled_by_wired_link()

@@ -1,6 +1,7 @@
 #include "common/network/wifi/interface/wifi_events.h"
 
 #include "common/base/debug/dbg.h"
+#include "common/base/text/printable.h"
 #include "common/network/wifi/interface/wifi_intf_parts.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_log.h"
@@ -64,6 +65,8 @@ void wifi_events_init()
 void wifi_sta_set(wifi_sta_state_t state)
 {
     sta.state = state;
+    if (state == WLAN_CONNECTED)
+        wifi_sta_clear_reasons();
     auto [link_status, event] = meanings[state];
     bool is_new = link_status != sta.link_status;
     sta.link_status = link_status;
@@ -107,6 +110,9 @@ void wifi_intf_sta_notify(wifi_sta_event event)
 
 void wifi_sta_set_bad_passphrase(bool bad)
 {
+    if (bad && !sta.bad_passphrase)
+        WIFI_LOG(LOG_WARNING, "WLAN: the network \"%s\" refuses the passphrase\n",
+                 str_printable(wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID)).c_str());
     sta.bad_passphrase = bad;
 }
 

@@ -68,8 +68,9 @@ void wifi_intf_set_uap_state(wifi_sta_state_t state, const wifi_uap_client &clie
 // A station has its address.
 void wifi_intf_uap_client_joined(const wifi_uap_client &client);
 
-// --- why the station isn't connected
+// --- why the station isn't connected. Forgotten when it is, and when its settings change.
 
+// The network refuses the passphrase. The console is told once.
 void wifi_sta_set_bad_passphrase(bool bad);
 bool wifi_sta_get_bad_passphrase();
 void wifi_sta_set_bad_wep_key(bool bad);

@@ -4,6 +4,7 @@
 #include "common/network/http/http_login.h"
 #include "common/network/web/settings_xml.h"
 #include "common/network/web/web_values.h"
+#include "common/network/wifi/interface/wifi_events.h"
 #include "common/print/parsers/acl/image_fixture.h"
 #include "common/settings/addresses/addresses.h"
 #include "common/settings/oid/oid_names.h"
@@ -114,6 +115,9 @@ TEST_F(WebSite, names_the_wifi_network_to_join)
     EXPECT_EQ(
         post("/wifi.html", "OID_WIFI_INTF_SSID=home&OID_WIFI_INTF_WPA_PASSPHRASE=short").status,
         400);
+    EXPECT_THAT(page("/wifi.html"), Not(HasSubstr("refuses the passphrase")));
+    wifi_sta_set_bad_passphrase(true);
+    EXPECT_THAT(page("/wifi.html"), HasSubstr("refuses the passphrase"));
     post("/wifi.html", "OID_WIFI_INTF_SSID=cafe&OID_WIFI_INTF_WPA_PASSPHRASE=");
     EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), 0);
 }

@@ -11,11 +11,14 @@
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "common/network/wifi/configuration/wifi_config.h"
+#include "common/network/wifi/interface/wifi_events.h"
 
 namespace {
 
 constexpr unsigned join_limit_s = 5;
 constexpr std::uint8_t first_retry_s = 2, slowest_retry_s = 60, after_slowest_s = 10;
+// Most access points repeat message 1 some times before they give up. One may be lost on the air.
+constexpr unsigned least_refused_answers = 3;
 constexpr std::uint16_t block_size_a = 63, block_size_b = 0;
 
 int write_mib_100e(std::uint16_t first, std::uint16_t second, unsigned if_id)
@@ -118,6 +121,7 @@ int wifi_ConnectAP_vif(arvowifi_vif &vif, byte_span ssid, byte_span key, std::ui
         arvowifi_sta_leave(vif);
         vif.config = config;
         vif.scan_retry_interval = first_retry_s;
+        vif.refused_answers = 0;
         vif.connecting = true;
         arvowifi_sta_scan(vif);
     });
@@ -183,6 +187,10 @@ void arvowifi_sta_connect_fail(arvowifi_vif &vif)
     vif.scan_retry_interval = vif.scan_retry_interval >= slowest_retry_s
                                   ? after_slowest_s
                                   : static_cast<std::uint8_t>(vif.scan_retry_interval + 5);
+    if (vif.refused_answers >= least_refused_answers) {
+        wifi_sta_set(WLAN_BAD_KEY_ERROR);
+        wifi_sta_set_bad_passphrase(true);
+    }
     if (vif.connecting)
         arvowifi_sta_scan_later(vif);
 }

@@ -97,6 +97,7 @@ struct arvowifi_vif {
     bool connecting = false;  // an attempt is running, or the next one is waiting
     bool is_moving = false;   // the network changes its channel, and wants silence until then
     std::uint8_t scan_retry_interval = 5;  // in seconds
+    unsigned refused_answers = 0;          // in handshakes that failed since the last success
     arvo_supplicant_t *supplicant = nullptr;
 
     // --- the access point's

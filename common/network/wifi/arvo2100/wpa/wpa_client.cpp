@@ -49,6 +49,9 @@ void wpa_deauthen(arvowifi_vif &vif)
     WIFI_LOG(LOG_INFO, "wpa_s->wpa_state =%d\n", wpa_s->wpa_state);
     if (wpa_s->wpa_state >= WPA_AUTHENTICATING)
         arvowifi_send_deauth(vif, vif.bss.bssid, WIFI_REASON_LEAVING);
+    // Message 3 has never come in answer to message 2.
+    if (wpa_s->wpa_state == WPA_PAIRWISE_HANDSHAKE)
+        vif.refused_answers += wpa_s->eapol_count;
     *wpa_s = {};
     limit_join(vif, false);
     wpa_set_handshake_timeout(vif, false);
@@ -192,6 +195,7 @@ void wpa_eapol_sent(arvowifi_vif &vif)
 void wpa_key_neg_complete(arvowifi_vif &vif)
 {
     vif.supplicant->wpa_state = WPA_CONNECTED;
+    vif.refused_answers = 0;
     wpa_set_handshake_timeout(vif, false);
     WIFI_LOG(LOG_INFO, "4 and 2 way handshake done!!!! \n");
 }

@@ -3,6 +3,7 @@
 #include "common/network/wifi/arvo2100/system/events.h"
 #include "common/network/wifi/arvo2100/wpa/apsecd.h"
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
+#include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "testing/handshake_stranger.h"
 
@@ -64,9 +65,11 @@ INSTANTIATE_TEST_SUITE_P(All, Arvo2100Kinds, testing::ValuesIn(networks),
 TEST_F(Arvo2100Joins, only_with_the_right_passphrase)
 {
     join({.type = kind::wpa2}, "another-network");
+    EXPECT_TRUE(wait_until(wifi_sta_get_bad_passphrase, 20s));
     EXPECT_FALSE(wait_until(wlan_sta_is_connected, 60s));
     run_command("wifi sta wpa_passphrase home-network");
     EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+    EXPECT_FALSE(wifi_sta_get_bad_passphrase());
 }
 
 TEST_F(Arvo2100Joins, no_open_twin_of_the_network)
