@@ -131,7 +131,7 @@ TEST_F(AccessPoint, sends_its_elements_again_after_a_reset)
     constexpr std::uint16_t in_beacons = 1 << 8;
     const std::uint8_t element[] = {221, 3, 1, 2, 3};
     auto count_stored = [&] {
-        dlan_request_rec list{0x20000A, DLAN_GET};
+        dlan_request_rec list{WLAN_REQ_CUSTOM_IE, DLAN_GET};
         list.set(4, 0x0169, 2);
         EXPECT_EQ(wosl_request_ioctl(uap, list), DLAN_DONE);
         return std::ranges::search(list.payload, element).size();

@@ -116,7 +116,9 @@ TEST_F(W5j2Guests, come_in_after_damaged_events_and_answers)
 {
     constexpr std::uint16_t events[] = {0x0A, 0x0B, 0x2C, 0x2D, 0x2E, 0x33, 0x34,
                                         0x37, 0x42, 0x43, 0x44, 0x55, 0x59, 0x60};
-    constexpr std::uint32_t questions[] = {0x20006, 0x2000C, 0x50001, 0x50007, 0x20000A, 0x20000B};
+    constexpr wlan_request questions[] = {WLAN_REQ_MAC_ADDRESS, WLAN_REQ_UAP_CONFIG,
+                                          WLAN_REQ_STATISTICS,  WLAN_REQ_UAP_STATIONS,
+                                          WLAN_REQ_CUSTOM_IE,   WLAN_REQ_UAP_BYTE_PAIR};
     constexpr std::uint8_t tlvs[][2] = {{0x68, 1}, {0x2D, 0}, {0xDD, 0}, {0x94, 1},
                                         {0x38, 1}, {0x3B, 1}, {0x01, 1}, {0x69, 1}};
     std::minstd_rand random{1};

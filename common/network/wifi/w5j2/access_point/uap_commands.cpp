@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
-#include "common/network/wifi/w5j2/access_point/uap_requests.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 #include "common/network/wifi/w5j2/data/data.h"
 #include "common/network/wifi/w5j2/station/station.h"
@@ -26,12 +25,12 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
     out.le16(order.action);
     switch (order.sub_id) {
     case 0:
-    case UAP_REQUEST_MAC_ADDRESS: {
+    case WLAN_REQ_MAC_ADDRESS: {
         wifi_address address = order.action == dlan_set ? priv.mac_addr : wifi_address{};
         write_tlv(out, uap_tlv_mac_addr, address);
         break;
     }
-    case UAP_REQUEST_CONFIGURATION:
+    case WLAN_REQ_UAP_CONFIG:
         if (order.action == dlan_set) {
             dlan_uap_bss_config_rec config;
             std::copy_n(order.data.data(), sizeof config,
@@ -41,10 +40,10 @@ bool build_configuration(dlan_priv_rec &priv, const dlan_command_order &order, b
                 priv.mgmt_frame_fwd_mask = config.mgmt_forwarding_mask;
         }
         break;
-    case UAP_REQUEST_ELEMENT:
+    case WLAN_REQ_GENERIC_IE:
         write_tlv(out, wapi_tlv, order.data);
         break;
-    case UAP_REQUEST_CUSTOM_ELEMENTS: {
+    case WLAN_REQ_CUSTOM_IE: {
         byte_reader list{order.data};
         std::uint16_t type = list.le16();
         byte_span entries = list.bytes(list.le16());
@@ -68,12 +67,12 @@ bool read_configuration(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
     if (!request) {
         if (has_address)
             std::ranges::copy(first, priv.mac_addr.begin());
-    } else if (request->sub_id() == UAP_REQUEST_MAC_ADDRESS) {
+    } else if (request->sub_id() == WLAN_REQ_MAC_ADDRESS) {
         if (has_address)
             std::ranges::copy(first, request->bytes(4, first.size()).begin());
-    } else if (request->op == DLAN_GET && request->sub_id() == UAP_REQUEST_CONFIGURATION) {
+    } else if (request->op == DLAN_GET && request->sub_id() == WLAN_REQ_UAP_CONFIG) {
         request->write(wlan_uap_parse_bss_config(byte_reader{tlvs}));
-    } else if (request->op == DLAN_GET && request->sub_id() == UAP_REQUEST_CUSTOM_ELEMENTS) {
+    } else if (request->op == DLAN_GET && request->sub_id() == WLAN_REQ_CUSTOM_IE) {
         auto room = request->bytes(4, sizeof(custom_ie_list));
         std::ranges::copy(tlvs.first(std::min({first.size() + 4, room.size(), tlvs.size()})),
                           room.begin());

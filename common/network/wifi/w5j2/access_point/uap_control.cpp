@@ -1,10 +1,8 @@
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
 
-#include "common/network/wifi/w5j2/access_point/uap_requests.h"
-
 int wosl_uap_bss_ctrl(dlan_interface &iface, std::uint32_t order)
 {
-    constexpr std::uint32_t requests[] = {UAP_REQUEST_START, UAP_REQUEST_STOP, UAP_REQUEST_RESET};
+    constexpr wlan_request requests[] = {WLAN_REQ_BSS_START, WLAN_REQ_BSS_STOP, WLAN_REQ_UAP_RESET};
     if (order >= std::size(requests))
         return -EINVAL;
     if (order == UAP_RESET)
@@ -19,14 +17,14 @@ int wosl_uap_bss_ctrl(dlan_interface &iface, std::uint32_t order)
 
 int wosl_uap_set_config(dlan_interface &iface, const dlan_uap_bss_config_rec &config)
 {
-    dlan_request_rec request{UAP_REQUEST_CONFIGURATION, DLAN_SET};
+    dlan_request_rec request{WLAN_REQ_UAP_CONFIG, DLAN_SET};
     request.write(config);
     return wosl_request_ioctl(iface, request);
 }
 
 int wosl_uap_get_config(dlan_interface &iface, dlan_uap_bss_config_rec &config)
 {
-    dlan_request_rec request{UAP_REQUEST_CONFIGURATION, DLAN_GET};
+    dlan_request_rec request{WLAN_REQ_UAP_CONFIG, DLAN_GET};
     int status = wosl_request_ioctl(iface, request);
     if (status == 0)
         config = request.read<dlan_uap_bss_config_rec>();

@@ -5,7 +5,6 @@
 
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
-#include "common/network/wifi/w5j2/access_point/uap_requests.h"
 #include "common/network/wifi/w5j2/ioctls/command_handlers.h"
 
 namespace {
@@ -64,7 +63,7 @@ int tell_type(dlan_interface &iface, wireless_request &request)
 int deauthenticate(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t record_size = 8;
-    dlan_request_rec order{UAP_REQUEST_DEAUTHENTICATE, DLAN_SET};
+    dlan_request_rec order{WLAN_REQ_UAP_DEAUTHENTICATE, DLAN_SET};
     std::copy_n(caller<std::uint8_t>(request), record_size, order.bytes(4, record_size).begin());
     return wosl_request_ioctl(iface, order) == 0 ? 0 : report_failure(request, order);
 }
@@ -72,7 +71,7 @@ int deauthenticate(dlan_interface &iface, wireless_request &request)
 int list_stations(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t list_size = 130;
-    dlan_request_rec stations{UAP_REQUEST_STATIONS, DLAN_GET};
+    dlan_request_rec stations{WLAN_REQ_UAP_STATIONS, DLAN_GET};
     if (int result = ask(iface, stations); result != 0)
         return result;
     std::ranges::copy(stations.bytes(4, list_size), caller<std::uint8_t>(request));
@@ -83,13 +82,14 @@ int list_stations(dlan_interface &iface, wireless_request &request)
 // from place 4 on
 
 constexpr struct aggregation_part {
-    std::uint32_t what, sub_id;
+    std::uint32_t what;
+    wlan_request sub_id;
     std::size_t size;
 } aggregation_parts[] = {
-    {0, 0xC0005, 12},  // limits of block acknowledgement
-    {1, 0xC0004, 16},  // priorities for aggregation
-    {2, 0xC0003, 8},   // priorities without block acknowledgement
-    {5, UAP_REQUEST_BYTE_PAIR, 4},
+    {0, WLAN_REQ_BA_PARAMETERS, 12},  // limits of block acknowledgement
+    {1, WLAN_REQ_AGGREGATION, 16},    // priorities for aggregation
+    {2, WLAN_REQ_BA_DECLINE, 8},      // priorities without block acknowledgement
+    {5, WLAN_REQ_UAP_BYTE_PAIR, 4},
 };
 
 int aggregation(dlan_interface &iface, wireless_request &request)
@@ -99,7 +99,7 @@ int aggregation(dlan_interface &iface, wireless_request &request)
     auto *words = caller<std::uint32_t>(request);
     auto *values = caller<std::uint8_t>(request) + values_at;
     if (words[0] == firmware) {
-        dlan_request_rec version{UAP_REQUEST_FIRMWARE, DLAN_GET};
+        dlan_request_rec version{WLAN_REQ_FW_INFO, DLAN_GET};
         int result = ask(iface, version);
         if (result == 0)
             words[2] = version.get(4);
@@ -129,7 +129,7 @@ int power_mode(dlan_interface &iface, wireless_request &request)
     if (words[0] > 7 || words[1] > 2)
         return -EINVAL;
     bool is_set = words[0] != 0;
-    dlan_request_rec mode{UAP_REQUEST_POWER_MODE, is_set ? DLAN_SET : DLAN_GET};
+    dlan_request_rec mode{WLAN_REQ_UAP_PS_MODE, is_set ? DLAN_SET : DLAN_GET};
     auto record = mode.bytes(4, record_size);
     if (is_set)
         std::copy_n(caller<const std::uint8_t>(request), record_size, record.begin());
@@ -145,7 +145,7 @@ int radio(dlan_interface &iface, wireless_request &request)
 {
     auto *words = caller<std::uint32_t>(request);
     if (words[0] != 0)
-        return wosl_set_value(iface, 0x30001, words[1]) == 0 ? 0 : -EFAULT;
+        return wosl_set_value(iface, WLAN_REQ_RADIO, words[1]) == 0 ? 0 : -EFAULT;
     dlan_connection_info info{};
     if (wosl_req_bss_info(iface, info) != 0)
         return -EFAULT;
@@ -162,7 +162,7 @@ int rate(dlan_interface &iface, wireless_request &request)
     bool is_set = words[0] != 0;
     if (is_set && words[1] > 19 && words[1] != 44 && words[1] != automatic)
         return -EINVAL;
-    dlan_request_rec rate{0x70001, is_set ? DLAN_SET : DLAN_GET};
+    dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, is_set ? DLAN_SET : DLAN_GET};
     if (is_set && words[1] == automatic)
         rate.set(automatic_at, 1);
     else if (is_set)
@@ -181,11 +181,11 @@ int rate(dlan_interface &iface, wireless_request &request)
 // bits 1 to 3 name.
 int host_sleep(dlan_interface &iface, wireless_request &request)
 {
-    constexpr std::uint32_t host_sleep_request = 0x90002, set = 1, all = 0x0E;
+    constexpr std::uint32_t set = 1, all = 0x0E;
     constexpr std::size_t apply_at = 4, words_at = 8;
     auto *words = caller<std::uint32_t>(request);
     bool is_set = words[0] & set;
-    dlan_request_rec current{host_sleep_request, DLAN_GET};
+    dlan_request_rec current{WLAN_REQ_HOST_SLEEP, DLAN_GET};
     current.set(apply_at, !is_set);
     if (!is_set || (words[0] & all) != all)
         if (int result = ask(iface, current); result != 0)
@@ -197,7 +197,7 @@ int host_sleep(dlan_interface &iface, wireless_request &request)
         return 0;
     }
     for (bool apply : {false, true}) {
-        dlan_request_rec sleep{host_sleep_request, DLAN_SET};
+        dlan_request_rec sleep{WLAN_REQ_HOST_SLEEP, DLAN_SET};
         sleep.set(apply_at, apply);
         for (unsigned i = 0; i < 3; ++i)
             sleep.set(words_at + 4 * i,
@@ -227,7 +227,7 @@ int set_wapi_mode(dlan_interface &iface, std::uint32_t flags)
     if (int result = wosl_uap_bss_ctrl(iface, UAP_STOP); result != 0)
         return result;
     if (flags == 0) {
-        if (wosl_set_value(iface, UAP_REQUEST_WAPI, 0) != 0)
+        if (wosl_set_value(iface, WLAN_REQ_WAPI_ENABLED, 0) != 0)
             return -EFAULT;
         return set_wapi_protocol(iface, false);
     }
@@ -238,7 +238,7 @@ int set_wapi_mode(dlan_interface &iface, std::uint32_t flags)
     const std::uint8_t element[] = {0x44,           20, 1, 0,    1,    0,    0x00, 0x14, 0x72,
                                     key_management, 1,  0, 0x00, 0x14, 0x72, 1,    0x00, 0x14,
                                     0x72,           1,  0, 0};
-    dlan_request_rec generic{UAP_REQUEST_ELEMENT, DLAN_SET};
+    dlan_request_rec generic{WLAN_REQ_GENERIC_IE, DLAN_SET};
     generic.set(length_at, sizeof element);
     std::ranges::copy(element, generic.bytes(element_at, sizeof element).begin());
     int result = ask(iface, generic);
@@ -260,7 +260,7 @@ int set_security(dlan_interface &iface, wireless_request &request)
     in.skip(1);
     key.index = in.u8();
     std::ranges::copy(in.bytes(sizeof key.bytes), key.bytes);
-    dlan_request_rec install{UAP_REQUEST_KEY, DLAN_SET};
+    dlan_request_rec install{WLAN_REQ_KEY, DLAN_SET};
     install.write(key);
     return ask(iface, install);
 }

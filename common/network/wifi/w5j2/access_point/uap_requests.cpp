@@ -1,5 +1,6 @@
-#include "common/network/wifi/w5j2/access_point/uap_requests.h"
 
+// uap_requests.cpp: what the driver's core does for the printer's own network, beside what it does
+// for both interfaces.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/commands/operations.h"
@@ -101,43 +102,43 @@ int set_power_mode(dlan_priv_rec &priv, dlan_request_rec &request)
 constexpr std::uint16_t by_op = 0xFFFF;  // an action: what the request wants
 
 constexpr struct uap_request_row {
-    std::uint32_t sub_id;
+    wlan_request sub_id;
     int (*run)(dlan_priv_rec &, dlan_request_rec &);
     std::uint16_t command = 0, action = 0;
 } requests[] = {
-    {UAP_REQUEST_START, nullptr, 0x00B1, dlan_set},
-    {UAP_REQUEST_STOP, nullptr, 0x00B2, dlan_set},
-    {UAP_REQUEST_MAC_ADDRESS, set_mac_address},
-    {UAP_REQUEST_CONFIGURATION, nullptr, 0x00B0, by_op},
-    {UAP_REQUEST_DEAUTHENTICATE, nullptr, 0x00B5, dlan_set},
-    {UAP_REQUEST_RESET, reset},
-    {UAP_REQUEST_STATISTICS, nullptr, 0x0016, dlan_get},
-    {UAP_REQUEST_FIRMWARE, tell_firmware},
-    {UAP_REQUEST_STATE, tell_state},
-    {UAP_REQUEST_STATIONS, nullptr, 0x00B3, dlan_get},
-    {UAP_REQUEST_KEY, nullptr, 0x005E, dlan_set},
-    {UAP_REQUEST_WAPI, tell_wapi},
-    {UAP_REQUEST_POWER_MODE, set_power_mode},
-    {UAP_REQUEST_ELEMENT, set_element},
-    {UAP_REQUEST_D5, nullptr, 0x00D5, dlan_set},
-    {UAP_REQUEST_BYTE_PAIR, nullptr, 0x0103, by_op},
+    {WLAN_REQ_BSS_START, nullptr, 0x00B1, dlan_set},
+    {WLAN_REQ_BSS_STOP, nullptr, 0x00B2, dlan_set},
+    {WLAN_REQ_MAC_ADDRESS, set_mac_address},
+    {WLAN_REQ_UAP_CONFIG, nullptr, 0x00B0, by_op},
+    {WLAN_REQ_UAP_DEAUTHENTICATE, nullptr, 0x00B5, dlan_set},
+    {WLAN_REQ_UAP_RESET, reset},
+    {WLAN_REQ_STATISTICS, nullptr, 0x0016, dlan_get},
+    {WLAN_REQ_FW_INFO, tell_firmware},
+    {WLAN_REQ_BSS_INFO, tell_state},
+    {WLAN_REQ_UAP_STATIONS, nullptr, 0x00B3, dlan_get},
+    {WLAN_REQ_KEY, nullptr, 0x005E, dlan_set},
+    {WLAN_REQ_WAPI_ENABLED, tell_wapi},
+    {WLAN_REQ_UAP_PS_MODE, set_power_mode},
+    {WLAN_REQ_GENERIC_IE, set_element},
+    {WLAN_REQ_EMPTY_D5, nullptr, 0x00D5, dlan_set},
+    {WLAN_REQ_UAP_BYTE_PAIR, nullptr, 0x0103, by_op},
 };
 
 // Radio, versions, rates, host sleep, the user's own commands, custom elements.
-constexpr std::uint32_t shared_requests[] = {0x2000F, 0x30001, 0x50004,  0x50006,  0x70001,
-                                             0x90002, 0x90008, 0x200005, 0x200009, 0x20000A};
-constexpr std::uint32_t group_11n = 0xC0000;
+constexpr wlan_request shared_requests[] = {
+    WLAN_REQ_RADIO,   WLAN_REQ_VERSION_TEXT, WLAN_REQ_RATE_CONFIG, WLAN_REQ_HOST_SLEEP,
+    WLAN_REQ_IS_IDLE, WLAN_REQ_HOST_COMMAND, WLAN_REQ_FUNC_INIT,   WLAN_REQ_CUSTOM_IE};
 
 }  // namespace
 
 int wlan_uap_request_entry(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     std::uint32_t sub_id = request.sub_id();
-    if (request.group() == group_11n ||
+    if (request.group() == WLAN_GROUP_11N ||
         std::ranges::find(shared_requests, sub_id) != std::end(shared_requests))
         return wlan_ops_sta_handle_request(priv, request);
     auto row = std::ranges::find(requests, sub_id, &uap_request_row::sub_id);
-    if (row == std::end(requests) || (sub_id == UAP_REQUEST_KEY && request.op == DLAN_GET))
+    if (row == std::end(requests) || (sub_id == WLAN_REQ_KEY && request.op == DLAN_GET))
         return request.fail(DLAN_UNSUPPORTED);
     if (row->run)
         return row->run(priv, request);

@@ -7,7 +7,6 @@
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/access_point/uap_config.h"
 #include "common/network/wifi/w5j2/access_point/uap_control.h"
-#include "common/network/wifi/w5j2/access_point/uap_requests.h"
 
 namespace {
 
@@ -150,7 +149,7 @@ int get_essid(dlan_interface &iface, wireless_request &request)
 // The address (6), a reason (2).
 int deauthenticate(dlan_interface &iface, byte_span station, std::uint16_t reason)
 {
-    dlan_request_rec order{UAP_REQUEST_DEAUTHENTICATE, DLAN_SET};
+    dlan_request_rec order{WLAN_REQ_UAP_DEAUTHENTICATE, DLAN_SET};
     std::ranges::copy(station, order.bytes(4, station.size()).begin());
     order.set(10, reason, 2);
     return wosl_request_ioctl(iface, order) == 0 ? 0 : -EFAULT;
@@ -168,7 +167,7 @@ int set_mlme(dlan_interface &iface, wireless_request &request)
         return deauthenticate(iface, station, order.reason_code);
 
     constexpr std::size_t most = 16, list_at = 6, entry_size = 8;
-    dlan_request_rec stations{UAP_REQUEST_STATIONS, DLAN_GET};
+    dlan_request_rec stations{WLAN_REQ_UAP_STATIONS, DLAN_GET};
     if (wosl_request_ioctl(iface, stations) != 0)
         return -EFAULT;
     std::size_t count = std::min<std::size_t>(stations.get(4, 2), most);
@@ -428,7 +427,7 @@ int set_encode_ext(dlan_interface &iface, wireless_request &request)
         return -EINVAL;
     std::copy_n(given.key, given.key_len, key.bytes);
     std::copy_n(given.addr.sa_data, key.peer.size(), key.peer.begin());
-    dlan_request_rec install{UAP_REQUEST_KEY, DLAN_SET};
+    dlan_request_rec install{WLAN_REQ_KEY, DLAN_SET};
     install.write(key);
     if (wosl_request_ioctl(iface, install) != 0)
         return -EFAULT;

@@ -112,10 +112,11 @@ constexpr w5j2_driver driver{
             return send_to_interface(number, request, wosl_private_request);
         },
     .get_station = get_station,
-    .switch_off_802_11d = [] { wosl_set_value(card.interfaces[0], 0xD0001, 0); },
+    .switch_off_802_11d = [] { wosl_set_value(card.interfaces[0], WLAN_REQ_DOMAIN_ENABLED, 0); },
     .configure_supplicant = SupConfig,
     .set_wpa_ie = [](byte_span element) { return wlan_store_wpa_elem(dlan_station(), element); },
-    .set_wpa_enabled = [](bool enabled) { wosl_set_value(card.interfaces[0], 0x60003, enabled); },
+    .set_wpa_enabled =
+        [](bool enabled) { wosl_set_value(card.interfaces[0], WLAN_REQ_WPA_ENABLED, enabled); },
     .set_wps_session = [](bool on) { dlan_station().wps_active = on; },
     .set_assoc_element =
         [](byte_span element) { return wlan_set_assoc_elem(dlan_station(), element); },
@@ -243,7 +244,7 @@ int wosl_reset_connections(dlan_interface &wanted, bool all)
         wosl_set_reassociation(iface, false);
         if (!iface.heartbeat_flags[0] && !iface.heartbeat_flags[1])
             continue;
-        if (wosl_set_value(iface, 0x200004, 0) == 0)
+        if (wosl_set_value(iface, WLAN_REQ_IDLE_TIMERS, 0) == 0)
             std::ranges::fill(iface.heartbeat_flags, 0);
         else
             result = -EFAULT;

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr std::uint32_t memory_request = 0xE0003;
-
 class W5j2Card : public usb_host_test {
 protected:
     void SetUp() override
@@ -31,7 +29,7 @@ protected:
     [[nodiscard]] static bool keeps_a_word(std::uint32_t word)
     {
         constexpr std::uint32_t address = 0x1000;
-        dlan_request_rec write{memory_request, DLAN_SET}, read{memory_request, DLAN_GET};
+        dlan_request_rec write{WLAN_REQ_MEMORY, DLAN_SET}, read{WLAN_REQ_MEMORY, DLAN_GET};
         write.set(4, address);
         write.set(8, word);
         read.set(4, address);
@@ -98,7 +96,7 @@ TEST_F(W5j2Card, fails_a_warm_reset_that_the_module_does_not_answer)
     ASSERT_TRUE(is_ready());
     module.core()->is_silent = true;
     {
-        auto reset = std::make_unique<dlan_request_rec>(0x200003u, DLAN_SET);
+        auto reset = std::make_unique<dlan_request_rec>(WLAN_REQ_WARM_RESET, DLAN_SET);
         EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), *reset), DLAN_DONE);
     }
     module.core()->is_silent = false;
@@ -110,7 +108,7 @@ TEST_F(W5j2Card, ends_and_starts_the_functions_of_the_module)
 {
     ASSERT_TRUE(is_ready());
     for (std::uint32_t order : {2, 1})
-        EXPECT_EQ(wosl_set_value(dlan_station_interface(), 0x200009, order), DLAN_DONE);
+        EXPECT_EQ(wosl_set_value(dlan_station_interface(), WLAN_REQ_FUNC_INIT, order), DLAN_DONE);
     EXPECT_TRUE(keeps_a_word(1));
     EXPECT_EQ(dlan_adapter.hw_status, DLAN_READY);
 }

@@ -53,7 +53,7 @@ bool reassociate(dlan_interface &iface)
     if (!iface.media_connected)
         return false;
     if (iface.fixed_rate != dlan_interface::automatic_rate) {
-        dlan_request_rec rate{0x70001, DLAN_SET};
+        dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_SET};
         rate.set(12, iface.fixed_rate);
         wosl_request_ioctl(iface, rate);
     }

@@ -9,14 +9,14 @@ namespace {
 
 // Sends a set request with a record for a payload.
 template <typename Record>
-int send_record(dlan_interface &iface, std::uint32_t sub_id, const Record &record)
+int send_record(dlan_interface &iface, wlan_request sub_id, const Record &record)
 {
     dlan_request_rec request{sub_id, DLAN_SET};
     request.write(record);
     return wosl_request_ioctl(iface, request);
 }
 
-int send_in_range(dlan_interface &iface, std::uint32_t sub_id, std::uint32_t value,
+int send_in_range(dlan_interface &iface, wlan_request sub_id, std::uint32_t value,
                   std::uint32_t least, std::uint32_t most)
 {
     return value < least || value > most ? DLAN_FAILED : wosl_set_value(iface, sub_id, value);
@@ -28,7 +28,7 @@ int send_in_range(dlan_interface &iface, std::uint32_t sub_id, std::uint32_t val
 
 int wosl_req_find_bss(dlan_interface &iface, dlan_network &network)
 {
-    dlan_request_rec request{0x20008, DLAN_GET};
+    dlan_request_rec request{WLAN_REQ_BSS_FIND, DLAN_GET};
     request.write(network);
     int status = wosl_request_ioctl(iface, request);
     network = request.read<dlan_network>();
@@ -37,19 +37,19 @@ int wosl_req_find_bss(dlan_interface &iface, dlan_network &network)
 
 int wosl_req_bss_start(dlan_interface &iface, const dlan_network &network)
 {
-    return send_record(iface, 0x20001, network);
+    return send_record(iface, WLAN_REQ_BSS_START, network);
 }
 
 int wosl_req_disconnect(dlan_interface &iface, const wifi_address &peer)
 {
-    int status = send_record(iface, 0x20002, peer);
+    int status = send_record(iface, WLAN_REQ_BSS_STOP, peer);
     iface.reassoc_required = false;
     return status;
 }
 
 int wosl_req_bss_info(dlan_interface &iface, dlan_connection_info &info)
 {
-    dlan_request_rec request{0x50005, DLAN_GET};
+    dlan_request_rec request{WLAN_REQ_BSS_INFO, DLAN_GET};
     int status = wosl_request_ioctl(iface, request);
     if (status == DLAN_DONE)
         info = request.read<dlan_connection_info>();
@@ -64,7 +64,7 @@ int wosl_adhoc_channel_change(dlan_interface &iface, std::uint32_t channel)
     if (info.net_mode == WLAN_INFRASTRUCTURE)
         return 0;
     std::uint32_t current;
-    if (wosl_get_value(iface, 0x2000B, current) != DLAN_DONE)
+    if (wosl_get_value(iface, WLAN_REQ_ADHOC_CHANNEL, current) != DLAN_DONE)
         return DLAN_FAILED;
     if (current == channel || !info.media_connected)
         return 0;
@@ -77,21 +77,21 @@ int wosl_adhoc_channel_change(dlan_interface &iface, std::uint32_t channel)
 int wosl_req_remove_keys(dlan_interface &iface)
 {
     constexpr std::uint32_t all_keys = 255;
-    return send_record(iface, 0x60004, dlan_key{.remove = 1, .index = all_keys});
+    return send_record(iface, WLAN_REQ_KEY, dlan_key{.remove = 1, .index = all_keys});
 }
 
 // --- the interface
 
 int wosl_req_mac_address(dlan_interface &iface)
 {
-    return send_record(iface, 0x20006, iface.mac_addr);
+    return send_record(iface, WLAN_REQ_MAC_ADDRESS, iface.mac_addr);
 }
 
 void wosl_req_multicast_list(dlan_interface &iface)
 {
     enum filter_mode : std::uint32_t { PROMISCUOUS = 1, LIST = 2, ALL_MULTICAST = 4 };
     constexpr std::size_t most_addresses = 32, addresses_at = 12;
-    auto request = std::make_unique<dlan_request_rec>(0x20007, DLAN_SET);
+    auto request = std::make_unique<dlan_request_rec>(WLAN_REQ_MULTICAST_LIST, DLAN_SET);
     if (iface.is_promiscuous) {
         request->set(4, PROMISCUOUS);
     } else if (iface.wants_all_multicast || iface.multicast.size() > most_addresses) {
@@ -110,7 +110,7 @@ void wosl_req_multicast_list(dlan_interface &iface)
 int wosl_req_fw_info(dlan_interface &iface)
 {
     constexpr std::size_t address_at = 8;
-    dlan_request_rec request{0x50003, DLAN_GET};
+    dlan_request_rec request{WLAN_REQ_FW_INFO, DLAN_GET};
     int status = wosl_request_ioctl(iface, request);
     if (status == DLAN_DONE)
         iface.mac_addr = request.read<wifi_address>(address_at);
@@ -120,7 +120,7 @@ int wosl_req_fw_info(dlan_interface &iface)
 int wosl_req_signal(dlan_interface &iface, std::int16_t (&values)[12])
 {
     constexpr std::size_t values_at = 6;
-    dlan_request_rec request{0x50002, DLAN_GET};
+    dlan_request_rec request{WLAN_REQ_SIGNAL, DLAN_GET};
     int status = wosl_request_ioctl(iface, request);
     for (std::size_t i = 0; i < std::size(values); ++i)
         values[i] = static_cast<std::int16_t>(request.get(values_at + 2 * i, 2));
@@ -132,7 +132,7 @@ int wosl_req_generic_ie(dlan_interface &iface, byte_span element)
     constexpr std::size_t longest = 256, bytes_at = 12;
     if (element.size() > longest)
         return DLAN_FAILED;
-    dlan_request_rec request{0x200001, DLAN_SET};
+    dlan_request_rec request{WLAN_REQ_GENERIC_IE, DLAN_SET};
     request.set(8, static_cast<std::uint32_t>(element.size()));
     std::ranges::copy(element, request.bytes(bytes_at, element.size()).begin());
     return wosl_request_ioctl(iface, request);
@@ -147,37 +147,36 @@ int wosl_req_region(dlan_interface &iface, std::string_view country)
                    {"KR ", 0x30}, {"FR ", 0x32}, {"CN ", 0x50}, {"JP ", 0xFF}};
     auto known = std::ranges::find_if(
         regions, [=](auto &entry) { return entry.country.starts_with(country); });
-    return wosl_set_value(iface, 0x200002,
+    return wosl_set_value(iface, WLAN_REQ_REGION,
                           (known == std::end(regions) ? regions[0] : *known).region);
 }
 
 int wosl_req_retry_limit(dlan_interface &iface, std::uint32_t limit)
 {
-    return send_in_range(iface, 0x40003, limit, 0, 14);
+    return send_in_range(iface, WLAN_REQ_RETRY_LIMIT, limit, 0, 14);
 }
 
 int wosl_req_rts_threshold(dlan_interface &iface, std::uint32_t bytes)
 {
-    return send_in_range(iface, 0x40001, bytes, 0, 2347);
+    return send_in_range(iface, WLAN_REQ_RTS_THRESHOLD, bytes, 0, 2347);
 }
 
 int wosl_req_frag_threshold(dlan_interface &iface, std::uint32_t bytes)
 {
-    return send_in_range(iface, 0x40002, bytes, 256, 2346);
+    return send_in_range(iface, WLAN_REQ_FRAG_THRESHOLD, bytes, 256, 2346);
 }
 
 // --- commands that a user has made
 
 namespace {
 
-constexpr std::uint32_t raw_command = 0x200005, custom_elements = 0x20000A;
 constexpr std::size_t longest_command = 2048, command_at = 8;
 
 // The command stands at `at` in the user's buffer, and the answer replaces it.
 int run_user_command(dlan_interface &iface, std::uint8_t *command, std::size_t length,
                      std::size_t room, std::size_t &answered)
 {
-    dlan_request_rec request{raw_command, DLAN_SET};
+    dlan_request_rec request{WLAN_REQ_HOST_COMMAND, DLAN_SET};
     request.set(4, static_cast<std::uint32_t>(length));
     std::copy_n(command, length, request.bytes(command_at, length).begin());
     if (wosl_request_ioctl(iface, request) != DLAN_DONE)
@@ -232,7 +231,7 @@ int wosl_req_custom_ie(dlan_interface &iface, wireless_request &request)
     custom_ie_list list;
     std::memcpy(&list, request.data.pointer, sizeof list);
     bool is_get = list.list_length == 0 || list.list_length == 2;
-    dlan_request_rec elements{custom_elements, is_get ? DLAN_GET : DLAN_SET};
+    dlan_request_rec elements{WLAN_REQ_CUSTOM_IE, is_get ? DLAN_GET : DLAN_SET};
     elements.write(list);
     int status = wosl_request_ioctl(iface, elements);
     if (elements.result == DLAN_REGION_REFUSES)
@@ -258,7 +257,7 @@ int wosl_req_mgmt_ie(dlan_interface &iface, std::uint16_t frame_mask, byte_span 
     entry.ie_length = static_cast<std::uint16_t>(element.size());
     std::ranges::copy(element, entry.ie_bytes);
     list.list_length = static_cast<std::uint16_t>(DLAN_CUSTOM_IE_HDR_SIZE + element.size());
-    return send_record(iface, custom_elements, list) == DLAN_DONE ? 0 : -EFAULT;
+    return send_record(iface, WLAN_REQ_CUSTOM_IE, list) == DLAN_DONE ? 0 : -EFAULT;
 }
 
 // Which text it is stands in the buffer, or, without flags, in the length.
@@ -271,7 +270,7 @@ int wosl_req_version_text(dlan_interface &iface, wireless_request &request)
         std::memcpy(&index, buffer, sizeof index);
     if (index < 0)
         return -EINVAL;
-    dlan_request_rec version{0x50004, DLAN_GET};
+    dlan_request_rec version{WLAN_REQ_VERSION_TEXT, DLAN_GET};
     version.set(4, static_cast<std::uint32_t>(index));
     if (wosl_request_ioctl(iface, version) != DLAN_DONE)
         return -EFAULT;

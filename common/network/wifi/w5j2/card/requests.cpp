@@ -38,9 +38,8 @@ bool wait(tx_event_flags &group, std::uint32_t ticks)
 
 void keep_signal(const dlan_request_rec &request)
 {
-    constexpr std::uint32_t signal_request = 0x50002;
     constexpr std::size_t level_at = 8, noise_at = 24;
-    if (request.sub_id() != signal_request)
+    if (request.sub_id() != WLAN_REQ_SIGNAL)
         return;
     dlan_interface &iface = request.if_index == 0 ? dlan_station_interface() : dlan_uap_interface();
     iface.signal_level = static_cast<std::uint8_t>(request.get(level_at, 1));
@@ -105,14 +104,14 @@ void wosl_ioctl_complete(dlan_request_rec &request, int status)
     tx_event_flags_set(state.done, 1, TX_OR);
 }
 
-int wosl_set_value(dlan_interface &iface, std::uint32_t sub_id, std::uint32_t value)
+int wosl_set_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t value)
 {
     dlan_request_rec request{sub_id, DLAN_SET};
     request.set(4, value);
     return wosl_request_ioctl(iface, request);
 }
 
-int wosl_get_value(dlan_interface &iface, std::uint32_t sub_id, std::uint32_t &value)
+int wosl_get_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t &value)
 {
     dlan_request_rec request{sub_id, DLAN_GET};
     int status = wosl_request_ioctl(iface, request);
@@ -124,13 +123,12 @@ int wosl_get_value(dlan_interface &iface, std::uint32_t sub_id, std::uint32_t &v
 
 int wosl_req_scan(dlan_interface &iface, const dlan_ssid *ssid)
 {
-    constexpr std::uint32_t all_networks = 0x10001, one_network = 0x10002;
     constexpr std::size_t ssid_at = 12;
     if (tx_semaphore_get(state.scan, request_ticks) != TX_SUCCESS)
         return -1;
     state.is_scanning = true;
     bool has_name = ssid && ssid->length != 0;
-    dlan_request_rec request{has_name ? one_network : all_networks, DLAN_SET};
+    dlan_request_rec request{has_name ? WLAN_REQ_SCAN_FOR_SSID : WLAN_REQ_SCAN, DLAN_SET};
     if (has_name)
         request.write(*ssid, ssid_at);
     int status = wosl_request_ioctl(iface, request);
@@ -157,11 +155,9 @@ int wosl_wait_for_scan()
 
 namespace {
 
-constexpr std::uint32_t host_sleep_request = 0x90002;
-
 void send_host_sleep(dlan_interface &iface, std::uint32_t conditions)
 {
-    auto request = std::make_unique<dlan_request_rec>(host_sleep_request, DLAN_SET);
+    auto request = std::make_unique<dlan_request_rec>(WLAN_REQ_HOST_SLEEP, DLAN_SET);
     request->set(4, 1);
     request->set(8, conditions);
     wosl_post_request(iface, std::move(request));
@@ -212,7 +208,7 @@ void wosl_resume()
 
 int wosl_req_join_wait(dlan_interface &iface)
 {
-    int status = wosl_set_value(iface, 0x110001, 0);
+    int status = wosl_set_value(iface, WLAN_REQ_RADAR_CHECK, 0);
     state.is_join_waiting = state.is_join_waiting || status == DLAN_DONE;
     return status;
 }

@@ -1,6 +1,6 @@
 // requests.h: requests to the driver's core, one at a time, and the usual ones ready made.
 //
-//     dlan_request_rec request{0x20009, DLAN_SET};
+//     dlan_request_rec request{WLAN_REQ_BEACON_PERIOD, DLAN_SET};
 //     request.set(4, interval);
 //     int status = wosl_request_ioctl(iface, request);
 //
@@ -18,8 +18,8 @@ int wosl_request_ioctl(dlan_interface &iface, dlan_request_rec &request);
 void wosl_post_request(dlan_interface &iface, std::unique_ptr<dlan_request_rec> request);
 
 // One value, at place 4. Get stores it.
-int wosl_set_value(dlan_interface &iface, std::uint32_t sub_id, std::uint32_t value);
-int wosl_get_value(dlan_interface &iface, std::uint32_t sub_id, std::uint32_t &value);
+int wosl_set_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t value);
+int wosl_get_value(dlan_interface &iface, wlan_request sub_id, std::uint32_t &value);
 
 // --- the network
 
@@ -43,7 +43,7 @@ int wosl_req_mac_address(dlan_interface &iface);
 // Sets it to iface.multicast and its flags. Doesn't wait.
 void wosl_req_multicast_list(dlan_interface &iface);
 int wosl_req_fw_info(dlan_interface &iface);
-// The twelve values of 0x50002: beacon and data strength, and so on.
+// The twelve values of WLAN_REQ_SIGNAL: beacon and data strength, and so on.
 int wosl_req_signal(dlan_interface &iface, std::int16_t (&values)[12]);
 int wosl_req_generic_ie(dlan_interface &iface, byte_span element);
 int wosl_req_region(dlan_interface &iface, std::string_view country);

@@ -313,13 +313,18 @@ protected:
 
     void ask()
     {
-        constexpr std::uint32_t questions[] = {
-            0x10001, 0x20006, 0x30001,  0x40001,  0x50001,  0x50002, 0x50004, 0x50007,
-            0x70001, 0x80001, 0x90001,  0x90003,  0x90004,  0x90006, 0x90007, 0xE0001,
-            0xE0002, 0xE0003, 0x200006, 0x200008, 0x20000A, 0x2000C};
-        std::uint32_t question = questions[random() % std::size(questions)];
-        auto request =
-            std::make_unique<dlan_request_rec>(question, question == 0x10001 ? DLAN_SET : DLAN_GET);
+        constexpr wlan_request questions[] = {
+            WLAN_REQ_SCAN,          WLAN_REQ_MAC_ADDRESS,    WLAN_REQ_RADIO,
+            WLAN_REQ_RTS_THRESHOLD, WLAN_REQ_STATISTICS,     WLAN_REQ_SIGNAL,
+            WLAN_REQ_VERSION_TEXT,  WLAN_REQ_UAP_STATIONS,   WLAN_REQ_RATE_CONFIG,
+            WLAN_REQ_TX_POWER,      WLAN_REQ_PS_MODE,        WLAN_REQ_INACTIVITY,
+            WLAN_REQ_SLEEP_PERIOD,  WLAN_REQ_SLEEP_TIMING,   WLAN_REQ_UAP_PS_MODE,
+            WLAN_REQ_REGISTER,      WLAN_REQ_EEPROM,         WLAN_REQ_MEMORY,
+            WLAN_REQ_CLOCKS,        WLAN_REQ_WORLDWIDE_SAFE, WLAN_REQ_CUSTOM_IE,
+            WLAN_REQ_UAP_CONFIG};
+        wlan_request question = questions[random() % std::size(questions)];
+        auto request = std::make_unique<dlan_request_rec>(
+            question, question == WLAN_REQ_SCAN ? DLAN_SET : DLAN_GET);
         request->set(4, random() % 6);
         wosl_post_request(random() % 4 ? dlan_station_interface() : dlan_uap_interface(),
                           std::move(request));

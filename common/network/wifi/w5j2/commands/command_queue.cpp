@@ -337,7 +337,7 @@ void wlan_cancel_request_commands(dlan_request_rec &request)
     wlan_forget_warm_reset(request);
     auto is_its = [&](const command &each) { return each.request == &request; };
     std::erase_if(queue.pending, is_its);
-    if (std::erase_if(queue.scans, is_its) != 0 || request.group() == 0x10000)
+    if (std::erase_if(queue.scans, is_its) != 0 || request.group() == WLAN_GROUP_SCAN)
         wlan_flush_scan_pending();
 }
 

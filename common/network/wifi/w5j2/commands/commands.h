@@ -12,6 +12,7 @@
 
 #include "common/base/bytes/byte_writer.h"
 #include "common/network/wifi/w5j2/commands/core.h"
+#include "common/network/wifi/w5j2/commands/request_ids.h"
 #include "common/network/wifi/w5j2/commands/timers.h"
 
 // --- requests: what users want of an interface
@@ -40,7 +41,7 @@ enum dlan_result : std::uint32_t {
 // The payload begins with the request's number (4), whose upper half is its group. Places count
 // from there, so the first value is at 4. Reads past the end give zeros.
 struct dlan_request_rec {
-    dlan_request_rec(std::uint32_t sub_id, dlan_op op);
+    dlan_request_rec(wlan_request sub_id, dlan_op op);
 
     std::uint32_t result = DLAN_OK;  // a dlan_result, or what the module has answered
     std::uint8_t if_index = 0;
@@ -187,7 +188,7 @@ byte_span wlan_measurement_report();
 
 // --- requests that concern the whole module
 
-// 0x200003: brings module and driver back to where they were after the start.
+// WLAN_REQ_WARM_RESET: brings module and driver back to where they were after the start.
 int wlan_misc_ioctl_warm_reset(dlan_request_rec &request);
-// 0x200009: 1 starts the module's functions, 2 ends them.
+// WLAN_REQ_FUNC_INIT: 1 starts the module's functions, 2 ends them.
 int wlan_misc_func_init_shutdown(dlan_priv_rec &priv, dlan_request_rec &request);

@@ -63,7 +63,7 @@ bool answer_signal(dlan_priv_rec &priv, byte_reader body, dlan_request_rec *requ
     const std::int16_t(&r)[8] = priv.signal;
     const int values[] = {r[4],        r[6],        r[0], r[2], r[4] - r[5], r[6] - r[7],
                           r[0] - r[1], r[2] - r[3], r[5], r[7], r[1],        r[3]};
-    if (!request || request->sub_id() != 0x50002)
+    if (!request || request->sub_id() != WLAN_REQ_SIGNAL)
         return true;
     request->set(4, 0x0FFF, 2);
     for (std::size_t at = 6; int value : values) {
@@ -205,7 +205,7 @@ bool answer_power_level(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
         priv.tx_power_max_dbm = body.u8();
         priv.tx_power_min_dbm = body.u8();
     }
-    if (request && request->sub_id() == 0x80001)
+    if (request && request->sub_id() == WLAN_REQ_TX_POWER)
         request->set(8, priv.tx_power_level);
     return true;
 }
@@ -305,7 +305,7 @@ bool answer_power_table(dlan_priv_rec &priv, byte_reader body, dlan_request_rec 
         take_power_limits(priv, groups);
     if (!request || action != dlan_get)
         return true;
-    if (request->sub_id() == 0x80001) {
+    if (request->sub_id() == WLAN_REQ_TX_POWER) {
         request->set(4, !is_fixed);
         request->set(8, priv.tx_power_level);
     } else {

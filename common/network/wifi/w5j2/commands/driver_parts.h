@@ -51,7 +51,7 @@ void wlan_fail_start();
 // Nobody waits for the end of this warm reset any longer.
 void wlan_forget_warm_reset(const dlan_request_rec &request);
 
-// --- signs of life for the module: request 0x200004
+// --- signs of life for the module: WLAN_REQ_IDLE_TIMERS
 
 void wlan_set_heartbeat(const dlan_request_rec &request);
 void wlan_stop_heartbeat();

@@ -9,13 +9,25 @@ namespace {
 
 // How long a group's longest request is.
 constexpr struct {
-    std::uint32_t group;
+    wlan_request_group group;
     std::size_t size;
 } payload_sizes[] = {
-    {0x10000, 768},  {0x20000, 1032}, {0x30000, 24}, {0x40000, 8},
-    {0x50000, 4624}, {0x60000, 116},  {0x70000, 36}, {0x80000, 520},
-    {0x90000, 32},   {0xA0000, 340},  {0xB0000, 8},  {0xC0000, 20},
-    {0xD0000, 260},  {0xE0000, 264},  {0x110000, 8}, {0x200000, 2060},
+    {WLAN_GROUP_SCAN, 768},
+    {WLAN_GROUP_BSS, 1032},
+    {WLAN_GROUP_RADIO, 24},
+    {WLAN_GROUP_MIB, 8},
+    {WLAN_GROUP_INFORMATION, 4624},
+    {WLAN_GROUP_SECURITY, 116},
+    {WLAN_GROUP_RATE, 36},
+    {WLAN_GROUP_TX_POWER, 520},
+    {WLAN_GROUP_POWER, 32},
+    {WLAN_GROUP_WMM, 340},
+    {WLAN_GROUP_WPS, 8},
+    {WLAN_GROUP_11N, 20},
+    {WLAN_GROUP_11D, 260},
+    {WLAN_GROUP_REGISTERS, 264},
+    {WLAN_GROUP_SPECTRUM, 8},
+    {WLAN_GROUP_MISC, 2060},
 };
 
 std::size_t payload_size(std::uint32_t sub_id)
@@ -27,7 +39,7 @@ std::size_t payload_size(std::uint32_t sub_id)
 
 }  // namespace
 
-dlan_request_rec::dlan_request_rec(std::uint32_t sub_id, dlan_op wanted)
+dlan_request_rec::dlan_request_rec(wlan_request sub_id, dlan_op wanted)
     : op{wanted}, payload(payload_size(sub_id))
 {
     set(0, sub_id);
@@ -72,7 +84,7 @@ struct value_place {
 };
 
 struct value_command {
-    std::uint32_t sub_id;
+    wlan_request sub_id;
     std::uint8_t kind;  // the payload's first value, where that chooses the command; else 0
     std::uint16_t code;
     std::uint8_t body_size;
@@ -81,29 +93,33 @@ struct value_command {
 
 // The action stands at 0 in the body.
 constexpr value_command value_commands[] = {
-    {0x90003, 0, WLAN_CMD_PM_WORDS, 12, {{4, 4, 2, 2}, {8, 4, 4, 2}, {12, 4, 6, 2}, {16, 4, 8, 2}}},
-    {0x90006,
+    {WLAN_REQ_INACTIVITY,
+     0,
+     WLAN_CMD_PM_WORDS,
+     12,
+     {{4, 4, 2, 2}, {8, 4, 4, 2}, {12, 4, 6, 2}, {16, 4, 8, 2}}},
+    {WLAN_REQ_SLEEP_TIMING,
      0,
      0x0066,
      12,
      {{4, 4, 2, 2}, {8, 4, 4, 2}, {12, 4, 6, 2}, {16, 4, 8, 1}, {20, 4, 9, 1}, {24, 4, 10, 2}}},
-    {0xE0001, 1, WLAN_CMD_MAC_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 4}}},
-    {0xE0001, 2, WLAN_CMD_BASEBAND_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
-    {0xE0001, 3, WLAN_CMD_RF_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
-    {0xE0001, 5, WLAN_CMD_AUX_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
-    {0xE0003, 0, WLAN_CMD_MEMORY_ACCESS, 12, {{4, 4, 4, 4}, {8, 4, 8, 4}}},
-    {0x200004, 0, WLAN_CMD_IDLE_CONFIG, 8, {{4, 2, 2, 2}, {8, 2, 4, 2}, {10, 2, 6, 2}}},
+    {WLAN_REQ_REGISTER, 1, WLAN_CMD_MAC_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 4}}},
+    {WLAN_REQ_REGISTER, 2, WLAN_CMD_BASEBAND_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
+    {WLAN_REQ_REGISTER, 3, WLAN_CMD_RF_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
+    {WLAN_REQ_REGISTER, 5, WLAN_CMD_AUX_REGISTER, 8, {{8, 4, 2, 2}, {12, 4, 4, 1}}},
+    {WLAN_REQ_MEMORY, 0, WLAN_CMD_MEMORY_ACCESS, 12, {{4, 4, 4, 4}, {8, 4, 8, 4}}},
+    {WLAN_REQ_IDLE_TIMERS, 0, WLAN_CMD_IDLE_CONFIG, 8, {{4, 2, 2, 2}, {8, 2, 4, 2}, {10, 2, 6, 2}}},
 };
 
 // Requests whose command is built, and its answer read, by functions of its own.
 constexpr struct {
-    std::uint32_t sub_id;
+    wlan_request sub_id;
     std::uint16_t code;
 } whole_payload_commands[] = {
-    {0x90004, WLAN_CMD_PM_TIMEOUT},
-    {0xE0002, WLAN_CMD_EEPROM_READ},
-    {0x200006, WLAN_CMD_VALUE_LIST},
-    {0x200007, WLAN_CMD_EMPTY_D5},
+    {WLAN_REQ_SLEEP_PERIOD, WLAN_CMD_PM_TIMEOUT},
+    {WLAN_REQ_EEPROM, WLAN_CMD_EEPROM_READ},
+    {WLAN_REQ_CLOCKS, WLAN_CMD_VALUE_LIST},
+    {WLAN_REQ_EMPTY_D5, WLAN_CMD_EMPTY_D5},
 };
 
 const value_command *find_by_code(std::uint16_t code)

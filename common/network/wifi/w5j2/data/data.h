@@ -26,7 +26,7 @@ void wlan_ba_peer_teardown(dlan_priv_rec &priv, byte_span event);
 void wlan_ba_timeout(dlan_priv_rec &priv, byte_span event);
 void wlan_rx_reorder_fw_report(dlan_priv_rec &priv, byte_span tlvs);
 
-// Requests of the groups 0xC0000, for both interfaces, and 0xA0000. Return a dlan_status.
+// Requests for 802.11n, for both interfaces, and for WMM. Return a dlan_status.
 int wlan_11n_request(dlan_priv_rec &priv, dlan_request_rec &request);
 int wlan_wmm_request(dlan_priv_rec &priv, dlan_request_rec &request);
 

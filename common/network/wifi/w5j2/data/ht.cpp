@@ -303,18 +303,18 @@ int setting_request(dlan_priv_rec &priv, dlan_request_rec &request)
 }
 
 constexpr struct {
-    std::uint32_t sub_id;
+    wlan_request sub_id;
     int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
 } requests[] = {
-    {0xC0001, setting_request<ht_settings>},
-    {0xC0002, ht_capabilities_request},
-    {0xC0003, ba_decline_request},
-    {0xC0004, aggregation_request},
-    {0xC0005, ba_parameters_request},
-    {0xC0006, txbuf_request},
-    {0xC0007, setting_request<WLAN_CMD_HT_SETTINGS>},
-    {0xC0008, mcs_request},
-    {0xC0009, beamforming_request},
+    {WLAN_REQ_HT_TX_SETTINGS, setting_request<ht_settings>},
+    {WLAN_REQ_HT_CAPABILITIES, ht_capabilities_request},
+    {WLAN_REQ_BA_DECLINE, ba_decline_request},
+    {WLAN_REQ_AGGREGATION, aggregation_request},
+    {WLAN_REQ_BA_PARAMETERS, ba_parameters_request},
+    {WLAN_REQ_TX_BUFFER, txbuf_request},
+    {WLAN_REQ_AMSDU_SETTINGS, setting_request<WLAN_CMD_HT_SETTINGS>},
+    {WLAN_REQ_MCS_SET, mcs_request},
+    {WLAN_REQ_BEAMFORMING, beamforming_request},
 };
 
 }  // namespace

@@ -179,17 +179,17 @@ int stream_request(dlan_priv_rec &priv, dlan_request_rec &request)
 }
 
 constexpr struct {
-    std::uint32_t sub_id;
+    wlan_request sub_id;
     int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
 } requests[] = {
-    {0xA0001, qos_request},
-    {0xA0002, qos_info_request},
-    {0xA0003, stream_request<WLAN_CMD_TS_ADD>},
-    {0xA0004, stream_request<WLAN_CMD_TS_DELETE>},
-    {0xA0005, stream_request<WLAN_CMD_AC_LIFETIME>},
-    {0xA0006, stream_request<WLAN_CMD_PRIORITY_STATS>},
-    {0xA0007, categories_request},
-    {0xA0008, stream_request<WLAN_CMD_TS_QUERY>},
+    {WLAN_REQ_WMM_ENABLED, qos_request},
+    {WLAN_REQ_QOS_INFO, qos_info_request},
+    {WLAN_REQ_TS_ADD, stream_request<WLAN_CMD_TS_ADD>},
+    {WLAN_REQ_TS_DELETE, stream_request<WLAN_CMD_TS_DELETE>},
+    {WLAN_REQ_AC_LIFETIME, stream_request<WLAN_CMD_AC_LIFETIME>},
+    {WLAN_REQ_PRIORITY_STATS, stream_request<WLAN_CMD_PRIORITY_STATS>},
+    {WLAN_REQ_AC_STATUS, categories_request},
+    {WLAN_REQ_TS_QUERY, stream_request<WLAN_CMD_TS_QUERY>},
 };
 
 // --- what the module reports

@@ -104,7 +104,7 @@ TEST_F(W5j2Traffic, asks_another_network_for_sessions_that_the_last_one_declined
 TEST_F(W5j2Traffic, knows_the_rates_of_both_directions)
 {
     constexpr std::uint32_t mcs_7 = 12 + 7;
-    dlan_request_rec rates{0x70002, DLAN_GET};
+    dlan_request_rec rates{WLAN_REQ_DATA_RATE, DLAN_GET};
     ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), rates), DLAN_DONE);
     EXPECT_EQ(rates.get(4), mcs_7);
     EXPECT_EQ(rates.get(8), mcs_7);
@@ -113,13 +113,13 @@ TEST_F(W5j2Traffic, knows_the_rates_of_both_directions)
 // The module sleeps each time when the driver has told it which frame is the last.
 TEST_F(W5j2Traffic, flows_while_the_module_naps_between_frames)
 {
-    constexpr std::uint32_t nap_time = 0x90004, nap_ms = 20, none = 255;
+    constexpr std::uint32_t nap_ms = 20, none = 255;
     dlan_interface &station = dlan_station_interface();
-    ASSERT_EQ(wosl_set_value(station, nap_time, nap_ms), DLAN_DONE);
+    ASSERT_EQ(wosl_set_value(station, WLAN_REQ_SLEEP_PERIOD, nap_ms), DLAN_DONE);
     ASSERT_TRUE(wait_until([] { return dlan_adapter.tx_paused; }, 1s));
     EXPECT_GT(exchange(200'000), 0u);
     EXPECT_LE(ms_to_answer(), 300u);
-    ASSERT_EQ(wosl_set_value(station, nap_time, none), DLAN_DONE);
+    ASSERT_EQ(wosl_set_value(station, WLAN_REQ_SLEEP_PERIOD, none), DLAN_DONE);
     board.run_for(1s);
     EXPECT_FALSE(dlan_adapter.tx_paused);
     EXPECT_GT(exchange(200'000), 0u);

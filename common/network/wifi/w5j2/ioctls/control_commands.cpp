@@ -42,7 +42,7 @@ int run_warm_reset(dlan_interface &iface, wireless_request &)
     int result = wosl_reset_connections(iface, true);
     wosl_reset_priv_state(dlan_station_interface());
     wosl_reset_priv_state(dlan_uap_interface());
-    dlan_request_rec reset{0x200003, DLAN_SET};
+    dlan_request_rec reset{WLAN_REQ_WARM_RESET, DLAN_SET};
     return ask(iface, reset) == 0 ? result : -EFAULT;
 }
 
@@ -59,7 +59,7 @@ int run_disconnect(dlan_interface &iface, wireless_request &request, const priva
 int run_wps_session(dlan_interface &iface, wireless_request &request)
 {
     const auto *bytes = static_cast<const std::uint8_t *>(request.data.pointer);
-    dlan_request_rec session{0xB0001, DLAN_SET};
+    dlan_request_rec session{WLAN_REQ_WPS_SESSION, DLAN_SET};
     session.set(4, request.data.length != 0 && bytes[0] == 1);
     return ask(iface, session);
 }
@@ -96,7 +96,7 @@ int run_rate(dlan_interface &iface, wireless_request &request)
     constexpr std::size_t automatic_at = 4, rate_at = 12;
     constexpr std::uint32_t automatic = 255, last_legacy = 19, highest_mcs = 44;
     if (request.data.length == 0) {
-        dlan_request_rec rate{0x70001, DLAN_GET};
+        dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_GET};
         int result = ask(iface, rate);
         if (result == 0)
             reply(request, rate.get(automatic_at) ? automatic : rate.get(rate_at));
@@ -105,7 +105,7 @@ int run_rate(dlan_interface &iface, wireless_request &request)
     auto value = static_cast<std::uint32_t>(integers_of(request)[0]);
     if (value > last_legacy && value != highest_mcs && value != automatic)
         return -EINVAL;
-    dlan_request_rec rate{0x70001, DLAN_SET};
+    dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_SET};
     rate.set(automatic_at, value == automatic);
     rate.set(rate_at, value);
     int result = ask(iface, rate);

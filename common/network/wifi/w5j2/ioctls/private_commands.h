@@ -39,7 +39,7 @@ struct private_command {
     int (*run)(dlan_interface &iface, wireless_request &request, const private_command &command);
 
     // For run_value_command():
-    std::uint32_t core_command = 0;
+    wlan_request core_command{};
     command_field fields[7] = {};
     // How many values a set may have. A get has none, but for the address of what it reads.
     std::uint8_t least = 0, most = 0, address_fields = 0;

@@ -51,7 +51,7 @@ int run_tx_power(dlan_interface &iface, wireless_request &request)
     constexpr std::size_t count_at = 4, list_at = 8, longest_reply = 16;
     auto values = integers_of(request);
     if (values.empty()) {
-        dlan_request_rec power{0x80002, DLAN_GET};
+        dlan_request_rec power{WLAN_REQ_TX_POWER_OF_RATE, DLAN_GET};
         if (int result = ask(iface, power); result != 0)
             return result;
         std::array<std::int32_t, longest_reply> list;
@@ -65,7 +65,7 @@ int run_tx_power(dlan_interface &iface, wireless_request &request)
     wosl_req_bss_info(iface, info);
     if (!is_tx_power_valid(values, info.min_power_dbm, info.max_power_dbm))
         return -EINVAL;
-    dlan_request_rec power{0x80002, DLAN_SET};
+    dlan_request_rec power{WLAN_REQ_TX_POWER_OF_RATE, DLAN_SET};
     power.set(count_at, static_cast<std::uint32_t>(values.size()));
     for (std::size_t i = 0; i < values.size(); ++i)
         power.set(list_at + 4 * i, static_cast<std::uint32_t>(values[i]));
@@ -111,7 +111,7 @@ int run_heartbeat(dlan_interface &iface, wireless_request &request)
     auto values = integers_of(request);
     if (!values.empty() && values.size() != 3)
         return -EINVAL;
-    dlan_request_rec timers{0x200004, values.empty() ? DLAN_GET : DLAN_SET};
+    dlan_request_rec timers{WLAN_REQ_IDLE_TIMERS, values.empty() ? DLAN_GET : DLAN_SET};
     for (unsigned i = 0; i < 2 && !values.empty(); ++i) {
         std::int32_t value = values[i];
         if (value < -2 || value > 65534 || (value >= 1 && value <= 9))
@@ -176,7 +176,7 @@ int run_bands(dlan_interface &iface, wireless_request &request)
     auto values = integers_of(request);
     if (values.size() > 4)
         return -EINVAL;
-    dlan_request_rec bands{0x30002, values.empty() ? DLAN_GET : DLAN_SET};
+    dlan_request_rec bands{WLAN_REQ_BANDS, values.empty() ? DLAN_GET : DLAN_SET};
     if (values.empty()) {
         if (int result = ask(iface, bands); result != 0)
             return result;
@@ -205,7 +205,7 @@ namespace {
 int host_sleep(dlan_interface &iface, dlan_op action, bool apply,
                std::array<std::uint32_t, 3> &words)
 {
-    dlan_request_rec sleep{0x90002, action};
+    dlan_request_rec sleep{WLAN_REQ_HOST_SLEEP, action};
     sleep.set(4, apply);
     for (unsigned i = 0; i < words.size(); ++i)
         sleep.set(8 + 4 * i, words[i]);
@@ -255,7 +255,7 @@ int run_power_save(dlan_interface &iface, wireless_request &request, const priva
     bool is_set = request.data.length != 0;
     int result = run_value_command(iface, request, command);
     if (result == 0 && is_set) {
-        dlan_request_rec on{0x90001, DLAN_SET};
+        dlan_request_rec on{WLAN_REQ_PS_MODE, DLAN_SET};
         on.set(4, 1);
         ask(iface, on);
     }
@@ -271,7 +271,7 @@ int run_clock(dlan_interface &iface, wireless_request &request)
     if (values.size() > longest)
         return -EINVAL;
     if (!values.empty()) {
-        dlan_request_rec clocks{0x200006, DLAN_SET};
+        dlan_request_rec clocks{WLAN_REQ_CLOCKS, DLAN_SET};
         clocks.set(count_at, static_cast<std::uint32_t>(values.size()), 2);
         for (std::size_t i = 0; i < values.size(); ++i)
             clocks.set(list_at + 2 * i, static_cast<std::uint32_t>(values[i]), 2);
@@ -279,7 +279,7 @@ int run_clock(dlan_interface &iface, wireless_request &request)
     }
     std::vector<std::int32_t> answer;
     for (std::uint32_t type : {0, 1}) {
-        dlan_request_rec clocks{0x200006, DLAN_GET};
+        dlan_request_rec clocks{WLAN_REQ_CLOCKS, DLAN_GET};
         clocks.set(type_at, type, 2);
         if (int result = ask(iface, clocks); result != 0)
             return result;

@@ -42,7 +42,7 @@ int run_arp_filter(dlan_interface &iface, wireless_request &request)
     auto filter = bytes_of(request);
     if (filter.size() > longest)
         return -EINVAL;
-    dlan_request_rec element{0x200001, DLAN_SET};
+    dlan_request_rec element{WLAN_REQ_GENERIC_IE, DLAN_SET};
     element.set(type_at, arp_filter);
     element.set(length_at, static_cast<std::uint32_t>(filter.size()));
     std::ranges::copy(filter, element.bytes(filter_at, filter.size()).begin());
@@ -55,7 +55,7 @@ int run_eeprom(dlan_interface &iface, wireless_request &request)
     auto place = integers_of(request);
     if (place.size() != 2)
         return -EINVAL;
-    dlan_request_rec eeprom{0xE0002, DLAN_GET};
+    dlan_request_rec eeprom{WLAN_REQ_EEPROM, DLAN_GET};
     eeprom.set(offset_at, static_cast<std::uint32_t>(place[0]), 2);
     eeprom.set(count_at, static_cast<std::uint32_t>(place[1]), 2);
     if (int result = ask(iface, eeprom); result != 0)
@@ -97,7 +97,7 @@ int run_add_stream(dlan_interface &iface, wireless_request &request)
     byte_span tspec = read_tspec(in);
     if (in.failed())
         return -EINVAL;
-    dlan_request_rec stream{0xA0003, DLAN_GET};
+    dlan_request_rec stream{WLAN_REQ_TS_ADD, DLAN_GET};
     stream.set(limit_at, limit);
     stream.set(length_at, static_cast<std::uint32_t>(tspec.size()), 1);
     std::ranges::copy(tspec, stream.bytes(tspec_at, tspec.size()).begin());
@@ -125,7 +125,7 @@ int run_delete_stream(dlan_interface &iface, wireless_request &request)
     byte_span tspec = read_tspec(in);
     if (in.failed())
         return -EINVAL;
-    dlan_request_rec stream{0xA0004, DLAN_GET};
+    dlan_request_rec stream{WLAN_REQ_TS_DELETE, DLAN_GET};
     stream.set(reason_at, reason);
     stream.set(length_at, static_cast<std::uint32_t>(tspec.size()), 1);
     std::ranges::copy(tspec, stream.bytes(tspec_at, tspec.size()).begin());

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr std::uint32_t key_request = 0x60004, authentication = 0x60001, encryption = 0x60002,
-                        wpa_enabled = 0x60003, wapi_enabled = 0x60008, wps_session = 0xB0001;
 constexpr std::uint32_t open_system = 0, shared_key = 1, network_eap = 0x80, automatic = 0xFF;
 
 constexpr std::size_t wep_40 = 5, wep_104 = 13;
@@ -22,7 +20,7 @@ int error_of(int status)
 
 int set_key(dlan_interface &iface, const dlan_key &key)
 {
-    dlan_request_rec request{key_request, DLAN_SET};
+    dlan_request_rec request{WLAN_REQ_KEY, DLAN_SET};
     request.write(key);
     return error_of(wosl_request_ioctl(iface, request));
 }
@@ -60,7 +58,7 @@ int wosl_wext_set_encode(dlan_interface &iface, wireless_request &request)
     if (result != 0 || !(given.flags & (auth_open | auth_shared)))
         return result;
     std::uint16_t mode = given.flags & auth_flags;
-    return error_of(wosl_set_value(iface, authentication,
+    return error_of(wosl_set_value(iface, WLAN_REQ_AUTH_MODE,
                                    mode == auth_open     ? open_system
                                    : mode == auth_shared ? shared_key
                                                          : automatic));
@@ -73,9 +71,9 @@ int wosl_wext_get_encode(dlan_interface &iface, wireless_request &request)
     if ((answer.flags & IW_ENCODE_INDEX) > wep_keys)
         return -EINVAL;
     std::uint32_t mode = 0;
-    if (wosl_get_value(iface, authentication, mode) != 0)
+    if (wosl_get_value(iface, WLAN_REQ_AUTH_MODE, mode) != 0)
         return -EFAULT;
-    dlan_request_rec wanted{key_request, DLAN_GET};
+    dlan_request_rec wanted{WLAN_REQ_KEY, DLAN_GET};
     wanted.write(dlan_key{.index = key_index(answer.flags)});
     if (wosl_request_ioctl(iface, wanted) != 0)
         return -EFAULT;
@@ -131,7 +129,7 @@ int wosl_wext_set_genie(dlan_interface &iface, wireless_request &request)
 {
     byte_span element{static_cast<const std::uint8_t *>(request.data.pointer), request.data.length};
     bool is_wps = !wifi_find_vendor_element(element, WIFI_VENDOR_WPS).empty();
-    if (is_wps && wosl_set_value(iface, wps_session, 1) != 0)
+    if (is_wps && wosl_set_value(iface, WLAN_REQ_WPS_SESSION, 1) != 0)
         return -EFAULT;
     return error_of(wosl_req_generic_ie(iface, element));
 }
@@ -139,7 +137,7 @@ int wosl_wext_set_genie(dlan_interface &iface, wireless_request &request)
 int wosl_wext_get_genie(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t length_at = 8, element_at = 12, longest = 256;
-    dlan_request_rec element{0x200001, DLAN_GET};
+    dlan_request_rec element{WLAN_REQ_GENERIC_IE, DLAN_GET};
     if (wosl_request_ioctl(iface, element) != 0)
         return -EFAULT;
     std::size_t length =
@@ -185,17 +183,17 @@ int wosl_wext_set_auth(dlan_interface &iface, wireless_request &request)
         return 0;
     case IW_AUTH_CIPHER_PAIRWISE:
     case IW_AUTH_CIPHER_GROUP:
-        return error_of(wosl_set_value(iface, encryption, mode_of_ciphers(value)));
+        return error_of(wosl_set_value(iface, WLAN_REQ_ENCRYPT_MODE, mode_of_ciphers(value)));
     case IW_AUTH_80211_AUTH_ALG:
-        return error_of(wosl_set_value(iface, authentication,
+        return error_of(wosl_set_value(iface, WLAN_REQ_AUTH_MODE,
                                        value == IW_AUTH_ALG_OPEN_SYSTEM  ? open_system
                                        : value == IW_AUTH_ALG_SHARED_KEY ? shared_key
                                        : value == IW_AUTH_ALG_LEAP       ? network_eap
                                                                          : automatic));
     case IW_AUTH_WPA_ENABLED:
-        return error_of(wosl_set_value(iface, wpa_enabled, value));
+        return error_of(wosl_set_value(iface, WLAN_REQ_WPA_ENABLED, value));
     case wapi_flag:
-        return error_of(wosl_set_value(iface, wapi_enabled, value));
+        return error_of(wosl_set_value(iface, WLAN_REQ_WAPI_ENABLED, value));
     case IW_AUTH_TKIP_COUNTERMEASURES:
     case IW_AUTH_DROP_UNENCRYPTED:
     case IW_AUTH_RX_UNENCRYPTED_EAPOL:
@@ -220,20 +218,20 @@ int wosl_wext_get_auth(dlan_interface &iface, wireless_request &request)
         return 0;
     case IW_AUTH_CIPHER_PAIRWISE:
     case IW_AUTH_CIPHER_GROUP:
-        if (wosl_get_value(iface, encryption, value) != 0)
+        if (wosl_get_value(iface, WLAN_REQ_ENCRYPT_MODE, value) != 0)
             return -EFAULT;
         if (value < std::size(cipher_of_mode))
             answer = static_cast<std::int32_t>(cipher_of_mode[value]);
         return 0;
     case IW_AUTH_80211_AUTH_ALG:
-        if (wosl_get_value(iface, authentication, value) != 0)
+        if (wosl_get_value(iface, WLAN_REQ_AUTH_MODE, value) != 0)
             return -EFAULT;
         answer = value == shared_key    ? IW_AUTH_ALG_SHARED_KEY
                  : value == network_eap ? IW_AUTH_ALG_LEAP
                                         : IW_AUTH_ALG_OPEN_SYSTEM;
         return 0;
     case IW_AUTH_WPA_ENABLED:
-        if (wosl_get_value(iface, wpa_enabled, value) != 0)
+        if (wosl_get_value(iface, WLAN_REQ_WPA_ENABLED, value) != 0)
             return -EFAULT;
         answer = static_cast<std::int32_t>(value);
         return 0;

@@ -5,7 +5,7 @@
 
 int wosl_req_stats(dlan_interface &iface, dlan_counters &counters)
 {
-    dlan_request_rec request{0x50001, DLAN_GET};
+    dlan_request_rec request{WLAN_REQ_STATISTICS, DLAN_GET};
     int status = wosl_request_ioctl(iface, request);
     if (status == 0)
         counters = request.read<dlan_counters>();
@@ -15,7 +15,7 @@ int wosl_req_stats(dlan_interface &iface, dlan_counters &counters)
 std::vector<std::uint8_t> wosl_req_supported_rates(dlan_interface &iface)
 {
     constexpr std::size_t most = 32;
-    dlan_request_rec request{0x70003, DLAN_GET};
+    dlan_request_rec request{WLAN_REQ_SUPPORTED_RATES, DLAN_GET};
     if (wosl_request_ioctl(iface, request) != 0)
         return {};
     auto rates = request.bytes(4, most);
@@ -25,7 +25,7 @@ std::vector<std::uint8_t> wosl_req_supported_rates(dlan_interface &iface)
 std::vector<dlan_channel> wosl_req_channel_list(dlan_interface &iface)
 {
     constexpr std::size_t most = 128;
-    dlan_request_rec request{0x20005, DLAN_GET};
+    dlan_request_rec request{WLAN_REQ_CHANNEL_LIST, DLAN_GET};
     if (wosl_request_ioctl(iface, request) != 0)
         return {};
     std::vector<dlan_channel> channels(std::min<std::size_t>(request.get(4), most));
@@ -37,7 +37,7 @@ std::vector<dlan_channel> wosl_req_channel_list(dlan_interface &iface)
 std::uint32_t wosl_req_bss_mode(dlan_interface &iface)
 {
     std::uint32_t mode = iface.core().net_mode;
-    wosl_get_value(iface, 0x20003, mode);
+    wosl_get_value(iface, WLAN_REQ_BSS_MODE, mode);
     return mode == WLAN_INFRASTRUCTURE ? 2 : mode == WLAN_IBSS ? 1 : 0;
 }
 
@@ -45,5 +45,5 @@ int wosl_set_radio(dlan_interface &iface, std::uint8_t on)
 {
     if (on > 1)
         return -EINVAL;
-    return wosl_set_value(iface, 0x30001, on) == 0 ? 0 : -EFAULT;
+    return wosl_set_value(iface, WLAN_REQ_RADIO, on) == 0 ? 0 : -EFAULT;
 }

@@ -62,7 +62,7 @@ text_reply show_signal(dlan_interface &iface, std::string_view)
 text_reply show_speed(dlan_interface &iface, std::string_view)
 {
     constexpr std::size_t kind_at = 8, rate_at = 12;
-    dlan_request_rec rate{0x70001, DLAN_GET};
+    dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_GET};
     rate.set(kind_at, 1);
     if (wosl_request_ioctl(iface, rate) != 0)
         return std::nullopt;
@@ -79,7 +79,7 @@ text_reply show_address(dlan_interface &iface, std::string_view)
 text_reply show_power_mode(dlan_interface &iface, std::string_view)
 {
     std::uint32_t saves_power = 0;
-    if (wosl_get_value(iface, 0x90001, saves_power) != 0)
+    if (wosl_get_value(iface, WLAN_REQ_PS_MODE, saves_power) != 0)
         return std::nullopt;
     return format("powermode = %d\n", saves_power == 0);
 }
@@ -87,13 +87,14 @@ text_reply show_power_mode(dlan_interface &iface, std::string_view)
 text_reply set_power_mode(dlan_interface &iface, std::string_view command)
 {
     char mode = argument_at(command, 10);
-    return ok_if((mode == '0' || mode == '1') && wosl_set_value(iface, 0x90001, mode == '0') == 0);
+    return ok_if((mode == '0' || mode == '1') &&
+                 wosl_set_value(iface, WLAN_REQ_PS_MODE, mode == '0') == 0);
 }
 
 template <std::uint32_t type>
 text_reply set_scan_type(dlan_interface &iface, std::string_view)
 {
-    return ok_if(wosl_set_value(iface, 0x10004, type) == 0);
+    return ok_if(wosl_set_value(iface, WLAN_REQ_SCAN_SETTINGS, type) == 0);
 }
 
 text_reply set_country(dlan_interface &iface, std::string_view command)
@@ -108,7 +109,7 @@ constexpr std::uint32_t bands_2ghz = 0x0B, bands_5ghz = 0x14;
 text_reply show_band(dlan_interface &iface, std::string_view)
 {
     std::uint32_t bands = 0;
-    if (wosl_get_value(iface, 0x30002, bands) != 0)
+    if (wosl_get_value(iface, WLAN_REQ_BANDS, bands) != 0)
         return std::nullopt;
     bool has_2ghz = bands & bands_2ghz, has_5ghz = bands & bands_5ghz;
     return format("Band %d\n", has_2ghz == has_5ghz ? 0 : has_2ghz ? 2 : 1);
@@ -117,17 +118,18 @@ text_reply show_band(dlan_interface &iface, std::string_view)
 text_reply set_band(dlan_interface &iface, std::string_view command)
 {
     constexpr std::size_t supported_at = 20;
-    dlan_request_rec current{0x30002, DLAN_GET};
+    dlan_request_rec current{WLAN_REQ_BANDS, DLAN_GET};
     if (wosl_request_ioctl(iface, current) != 0)
         return std::nullopt;
     std::uint32_t supported = current.get(supported_at);
     switch (argument_at(command, 8)) {
     case '0':
-        return ok_if(wosl_set_value(iface, 0x30002, supported) == 0);
+        return ok_if(wosl_set_value(iface, WLAN_REQ_BANDS, supported) == 0);
     case '1':
-        return ok_if(supported & WLAN_BAND_A && wosl_set_value(iface, 0x30002, bands_5ghz) == 0);
+        return ok_if(supported & WLAN_BAND_A &&
+                     wosl_set_value(iface, WLAN_REQ_BANDS, bands_5ghz) == 0);
     case '2':
-        return ok_if(wosl_set_value(iface, 0x30002, bands_2ghz) == 0);
+        return ok_if(wosl_set_value(iface, WLAN_REQ_BANDS, bands_2ghz) == 0);
     default:
         return std::nullopt;
     }
@@ -136,14 +138,14 @@ text_reply set_band(dlan_interface &iface, std::string_view command)
 text_reply set_qos_info(dlan_interface &iface, std::string_view command)
 {
     auto value = parse_number(argument_from(command, 8));
-    return ok_if(value && wosl_set_value(iface, 0xA0002, *value & 0xFF) == 0);
+    return ok_if(value && wosl_set_value(iface, WLAN_REQ_QOS_INFO, *value & 0xFF) == 0);
 }
 
 text_reply set_sleep_period(dlan_interface &iface, std::string_view command)
 {
     auto value = parse_number(argument_from(command, 8));
     bool is_valid = value && (*value == 0 || (*value >= 10 && *value <= 60) || *value == 255);
-    return ok_if(is_valid && wosl_set_value(iface, 0x90004, *value) == 0);
+    return ok_if(is_valid && wosl_set_value(iface, WLAN_REQ_SLEEP_PERIOD, *value) == 0);
 }
 
 // --- a scan for several names and channels. After the header come items:
@@ -196,7 +198,7 @@ text_reply scan(dlan_interface &iface, std::string_view command)
     while (in.left() > 1 && read_item(in, plan)) {
     }
     if (plan.passive_ms != 0 || plan.home_ms != 0) {
-        dlan_request_rec times{0x10004, DLAN_SET};
+        dlan_request_rec times{WLAN_REQ_SCAN_SETTINGS, DLAN_SET};
         times.set(home_time_at, plan.home_ms);
         times.set(passive_time_at, plan.passive_ms);
         if (wosl_request_ioctl(iface, times) != 0)

@@ -23,7 +23,7 @@ int set_frequency(dlan_interface &iface, wireless_request &request)
 {
     constexpr std::size_t channel_at = 4, mhz_at = 8;
     const auto &wanted = request.frequency;
-    dlan_request_rec channel{0x20004, DLAN_SET};
+    dlan_request_rec channel{WLAN_REQ_CHANNEL, DLAN_SET};
     bool is_frequency = wanted.exponent == 1;
     channel.set(is_frequency ? mhz_at : channel_at,
                 static_cast<std::uint32_t>(is_frequency ? wanted.mantissa / mhz : wanted.mantissa));
@@ -34,7 +34,7 @@ int set_frequency(dlan_interface &iface, wireless_request &request)
 
 int get_frequency(dlan_interface &iface, wireless_request &request)
 {
-    dlan_request_rec channel{0x20004, DLAN_GET};
+    dlan_request_rec channel{WLAN_REQ_CHANNEL, DLAN_GET};
     if (wosl_request_ioctl(iface, channel) != 0)
         return -EFAULT;
     request.frequency = {static_cast<std::int32_t>(channel.get(8)) * mhz, 1,
@@ -47,7 +47,7 @@ int set_mode(dlan_interface &iface, wireless_request &request)
     constexpr wlan_bss_mode modes[] = {WLAN_ANY_MODE, WLAN_IBSS, WLAN_INFRASTRUCTURE};
     if (request.mode >= std::size(modes))
         return -EINVAL;
-    return error_of(wosl_set_value(iface, 0x20003, modes[request.mode]));
+    return error_of(wosl_set_value(iface, WLAN_REQ_BSS_MODE, modes[request.mode]));
 }
 
 int get_mode(dlan_interface &iface, wireless_request &request)
@@ -60,7 +60,7 @@ int get_mode(dlan_interface &iface, wireless_request &request)
 
 constexpr std::uint32_t largest_rts = 2347, smallest_fragment = 256, largest_fragment = 2346;
 
-template <std::uint32_t sub_id, std::uint32_t low, std::uint32_t high>
+template <wlan_request sub_id, std::uint32_t low, std::uint32_t high>
 int set_threshold(dlan_interface &iface, wireless_request &request)
 {
     auto value =
@@ -70,7 +70,7 @@ int set_threshold(dlan_interface &iface, wireless_request &request)
     return error_of(wosl_set_value(iface, sub_id, value));
 }
 
-template <std::uint32_t sub_id, std::uint32_t low, std::uint32_t high>
+template <wlan_request sub_id, std::uint32_t low, std::uint32_t high>
 int get_threshold(dlan_interface &iface, wireless_request &request)
 {
     std::uint32_t value = 0;
@@ -91,7 +91,7 @@ int set_retries(dlan_interface &iface, wireless_request &request)
 int get_retries(dlan_interface &iface, wireless_request &request)
 {
     std::uint32_t limit = 0;
-    if (wosl_get_value(iface, 0x40003, limit) != 0)
+    if (wosl_get_value(iface, WLAN_REQ_RETRY_LIMIT, limit) != 0)
         return -EFAULT;
     request.parameter.disabled = 0;
     if (request.parameter.flags == 0) {
@@ -106,7 +106,7 @@ int get_retries(dlan_interface &iface, wireless_request &request)
 int set_rate(dlan_interface &iface, wireless_request &request)
 {
     bool is_automatic = request.parameter.value == -1;
-    dlan_request_rec rate{0x70001, DLAN_SET};
+    dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_SET};
     rate.set(4, is_automatic);
     rate.set(8, 1);
     if (!is_automatic)
@@ -116,7 +116,7 @@ int set_rate(dlan_interface &iface, wireless_request &request)
 
 int get_rate(dlan_interface &iface, wireless_request &request)
 {
-    dlan_request_rec rate{0x70001, DLAN_GET};
+    dlan_request_rec rate{WLAN_REQ_RATE_CONFIG, DLAN_GET};
     rate.set(8, 1);
     if (wosl_request_ioctl(iface, rate) != 0)
         return -EFAULT;
@@ -133,7 +133,7 @@ int set_tx_power(dlan_interface &iface, wireless_request &request)
     wosl_set_radio(iface, !wanted.disabled);
     if (wanted.disabled)
         return 0;
-    dlan_request_rec power{0x80001, DLAN_SET};
+    dlan_request_rec power{WLAN_REQ_TX_POWER, DLAN_SET};
     power.set(4, !wanted.fixed);
     if (wanted.fixed)
         power.set(8, static_cast<std::uint32_t>(wanted.value));
@@ -144,7 +144,7 @@ int get_tx_power(dlan_interface &iface, wireless_request &request)
 {
     dlan_connection_info info{};
     wosl_req_bss_info(iface, info);
-    dlan_request_rec power{0x80001, DLAN_GET};
+    dlan_request_rec power{WLAN_REQ_TX_POWER, DLAN_GET};
     if (wosl_request_ioctl(iface, power) != 0)
         return -EFAULT;
     request.parameter = {static_cast<std::int32_t>(power.get(8)), power.get(4) == 0,
@@ -158,13 +158,13 @@ int set_power_save(dlan_interface &iface, wireless_request &request)
     std::uint16_t type = wanted.flags & IW_POWER_TYPE;
     if (!wanted.disabled && (type == IW_POWER_PERIOD || type == IW_POWER_TIMEOUT))
         return -EFAULT;
-    return error_of(wosl_set_value(iface, 0x90001, !wanted.disabled));
+    return error_of(wosl_set_value(iface, WLAN_REQ_PS_MODE, !wanted.disabled));
 }
 
 int get_power_save(dlan_interface &iface, wireless_request &request)
 {
     std::uint32_t on = 0;
-    int status = wosl_get_value(iface, 0x90001, on);
+    int status = wosl_get_value(iface, WLAN_REQ_PS_MODE, on);
     request.parameter.disabled = on == 0;
     request.parameter.value = 0;
     return error_of(status);
@@ -215,10 +215,12 @@ int get_range(dlan_interface &iface, wireless_request &request)
     return 0;
 }
 
-constexpr auto set_rts = set_threshold<0x40001, 0, largest_rts>;
-constexpr auto get_rts = get_threshold<0x40001, 0, largest_rts>;
-constexpr auto set_fragment = set_threshold<0x40002, smallest_fragment, largest_fragment>;
-constexpr auto get_fragment = get_threshold<0x40002, smallest_fragment, largest_fragment>;
+constexpr auto set_rts = set_threshold<WLAN_REQ_RTS_THRESHOLD, 0, largest_rts>;
+constexpr auto get_rts = get_threshold<WLAN_REQ_RTS_THRESHOLD, 0, largest_rts>;
+constexpr auto set_fragment =
+    set_threshold<WLAN_REQ_FRAG_THRESHOLD, smallest_fragment, largest_fragment>;
+constexpr auto get_fragment =
+    get_threshold<WLAN_REQ_FRAG_THRESHOLD, smallest_fragment, largest_fragment>;
 
 constexpr wext_row station_rows[] = {
     {SIOCSIWCOMMIT, wext_accept},
@@ -279,7 +281,7 @@ iw_statistics wosl_get_wireless_stats(dlan_interface &iface)
     constexpr std::uint8_t unknown_noise = 160;
     const auto &places = iface.is_station() ? station_counters : uap_counters;
     iw_statistics told{};
-    dlan_request_rec counters{0x50001, DLAN_GET};
+    dlan_request_rec counters{WLAN_REQ_STATISTICS, DLAN_GET};
     wosl_request_ioctl(iface, counters);
     told.discard.fragment = counters.get(4 + 4 * places[0]);
     told.discard.retries = counters.get(4 + 4 * places[1]);

@@ -120,7 +120,7 @@ int run_passphrase(dlan_interface &iface, wireless_request &request)
     std::uint32_t action = first ? parse_leading_hex(*first) : 0;
     if (!first || first->size() != 1 || action > clear_passphrase)
         return -EINVAL;
-    dlan_request_rec core{0x60005, action == read_passphrase ? DLAN_GET : DLAN_SET};
+    dlan_request_rec core{WLAN_REQ_PASSPHRASE, action == read_passphrase ? DLAN_GET : DLAN_SET};
     while (auto field = take_field(text, ';'))
         if (int result = add_field(core, action, *field); result != 0)
             return result;
@@ -152,7 +152,7 @@ int run_ad_hoc_key(dlan_interface &iface, wireless_request &request)
         return -EINVAL;
 
     bool is_get = request.data.length == 1;
-    dlan_request_rec key{0x60004, is_get ? DLAN_GET : DLAN_SET};
+    dlan_request_rec key{WLAN_REQ_KEY, is_get ? DLAN_GET : DLAN_SET};
     key.set(index_at, pairwise);
     key.set(length_at, aes_key_size);
     if (!is_get) {
@@ -181,7 +181,7 @@ int run_ip_address(dlan_interface &iface, wireless_request &request)
     bool is_get = request.data.length < 2;
     if (!is_get && request.data.length > 2 && (text.size() < 2 || text[1] != ';'))
         return -EINVAL;
-    dlan_request_rec address{0x20000C, is_get ? DLAN_GET : DLAN_SET};
+    dlan_request_rec address{WLAN_REQ_ADDRESS_OFFLOAD, is_get ? DLAN_GET : DLAN_SET};
     if (!is_get) {
         auto code = parse_number(text.substr(0, 1));
         if (!code)

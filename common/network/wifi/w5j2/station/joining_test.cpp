@@ -33,7 +33,7 @@ protected:
         dlan_key record{.index = 0, .make_current = 1};
         record.length = static_cast<std::uint32_t>(key.size());
         std::ranges::copy(key, record.bytes);
-        dlan_request_rec request{0x60004, DLAN_SET};
+        dlan_request_rec request{WLAN_REQ_KEY, DLAN_SET};
         request.write(record);
         return wosl_request_ioctl(dlan_station_interface(), request);
     }
@@ -90,7 +90,7 @@ TEST_F(W5j2Station, joins_an_ad_hoc_network)
 {
     neighbour other{board.air()};
     other.mac.start({.name = "table", .bssid = {2, 1, 1, 1, 1, 1}, .channel = 3});
-    ASSERT_EQ(wosl_set_value(dlan_station_interface(), 0x20003, WLAN_IBSS), 0);
+    ASSERT_EQ(wosl_set_value(dlan_station_interface(), WLAN_REQ_BSS_MODE, WLAN_IBSS), 0);
     ASSERT_TRUE(scan());
     ASSERT_EQ(join("table"), 0);
     EXPECT_EQ(dlan_station().joined_bss.bssid, (wifi_address{2, 1, 1, 1, 1, 1}));
@@ -101,7 +101,7 @@ TEST_F(W5j2Station, joins_an_ad_hoc_network)
 
 TEST_F(W5j2Station, starts_an_ad_hoc_network)
 {
-    ASSERT_EQ(wosl_set_value(dlan_station_interface(), 0x20003, WLAN_IBSS), 0);
+    ASSERT_EQ(wosl_set_value(dlan_station_interface(), WLAN_REQ_BSS_MODE, WLAN_IBSS), 0);
     ASSERT_TRUE(scan());
     ASSERT_EQ(join("own"), 0);
     EXPECT_EQ(dlan_station().ibss_state, 1);
@@ -114,13 +114,13 @@ TEST_F(W5j2Station, adds_elements_of_users_to_its_frames)
     const std::uint8_t list[] = {0x69, 1, 21,   0,    0xFF, 0xFF, 0x10, 0, 5,   0, 221, 3, 1,
                                  2,    3, 0xFF, 0xFF, 0x20, 0,    4,    0, 221, 2, 7,   8};
     const std::uint8_t stored[] = {0, 0, 0x10, 0, 5, 0, 221, 3, 1, 2, 3, 1, 0, 0x20, 0, 4, 0};
-    dlan_request_rec request{0x20000A, DLAN_SET};
+    dlan_request_rec request{WLAN_REQ_CUSTOM_IE, DLAN_SET};
     std::ranges::copy(list, request.bytes(4, sizeof list).begin());
     ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), request), 0);
     std::span<std::uint8_t> answer = request.bytes(8, sizeof stored);
     EXPECT_THAT(std::vector(answer.begin(), answer.end()), testing::ElementsAreArray(stored));
 
-    dlan_request_rec too_long{0x20000A, DLAN_SET};
+    dlan_request_rec too_long{WLAN_REQ_CUSTOM_IE, DLAN_SET};
     too_long.set(4, 0x0169, 2);
     too_long.set(6, 306, 2);
     too_long.set(8, 0x00100000);
@@ -133,12 +133,12 @@ TEST_F(W5j2Station, adds_no_element_of_a_list_that_has_a_wrong_one)
     constexpr std::uint16_t unknown_slot = 99;
     const std::uint8_t list[] = {0x69, 1, 20,           0, 0xFF, 0xFF, 0x10, 0, 4,   0, 221, 2,
                                  1,    2, unknown_slot, 0, 0x20, 0,    4,    0, 221, 2, 7,   8};
-    dlan_request_rec request{0x20000A, DLAN_SET};
+    dlan_request_rec request{WLAN_REQ_CUSTOM_IE, DLAN_SET};
     std::ranges::copy(list, request.bytes(4, sizeof list).begin());
     EXPECT_NE(wosl_request_ioctl(dlan_station_interface(), request), 0);
 
     // The module gets the first one now, and the request shows its slot.
-    dlan_request_rec first{0x20000A, DLAN_SET};
+    dlan_request_rec first{WLAN_REQ_CUSTOM_IE, DLAN_SET};
     std::ranges::copy(std::span{list}.first(14), first.bytes(4, 14).begin());
     first.set(6, 10, 2);
     ASSERT_EQ(wosl_request_ioctl(dlan_station_interface(), first), 0);

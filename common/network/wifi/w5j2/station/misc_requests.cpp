@@ -1,4 +1,4 @@
-// misc_requests.cpp: transmit power (group 0x80000), and what has no group of its own (0x200000).
+// misc_requests.cpp: transmit power, and what has no group of its own.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/station/station_parts.h"
@@ -286,25 +286,27 @@ int mib_request(dlan_priv_rec &priv, dlan_request_rec &request)
 }
 
 constexpr struct {
-    std::uint32_t sub_id;
+    wlan_request sub_id;
     int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
 } requests[] = {
-    {0x40001, mib_request<5, true>},  // RTS threshold
-    {0x40002, mib_request<8, true>},  // fragmentation threshold
-    {0x40003, mib_request<6, true>},  // retries
-    {0x200001, element_request},
-    {0x200002, region_request},
-    {0x200003, [](dlan_priv_rec &,
-                  dlan_request_rec &request) { return wlan_misc_ioctl_warm_reset(request); }},
-    {0x200005, host_command_request},
-    {0x200008, mib_request<17, true>},
-    {0x200009, wlan_misc_func_init_shutdown},
-    {0x20000A, wlan_misc_ioctl_custom_ie_list},
-    {0x20000C, address_offload_request},
-    {0x20000D, filter_bits_request},
-    {0x20000E, wake_filter_request},
-    {0x20000F, band_regions_request},
-    {0x200010, mib_request<34, false>},  // temperature
+    {WLAN_REQ_RTS_THRESHOLD, mib_request<5, true>},
+    {WLAN_REQ_FRAG_THRESHOLD, mib_request<8, true>},
+    {WLAN_REQ_RETRY_LIMIT, mib_request<6, true>},
+    {WLAN_REQ_GENERIC_IE, element_request},
+    {WLAN_REQ_REGION, region_request},
+    {WLAN_REQ_WARM_RESET,
+     [](dlan_priv_rec &, dlan_request_rec &request) {
+         return wlan_misc_ioctl_warm_reset(request);
+     }},
+    {WLAN_REQ_HOST_COMMAND, host_command_request},
+    {WLAN_REQ_WORLDWIDE_SAFE, mib_request<17, true>},
+    {WLAN_REQ_FUNC_INIT, wlan_misc_func_init_shutdown},
+    {WLAN_REQ_CUSTOM_IE, wlan_misc_ioctl_custom_ie_list},
+    {WLAN_REQ_ADDRESS_OFFLOAD, address_offload_request},
+    {WLAN_REQ_RX_FILTER, filter_bits_request},
+    {WLAN_REQ_WAKE_FILTER, wake_filter_request},
+    {WLAN_REQ_BAND_REGIONS, band_regions_request},
+    {WLAN_REQ_TEMPERATURE, mib_request<34, false>},
 };
 
 }  // namespace
@@ -324,8 +326,8 @@ int wlan_tx_power_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     if (request.op == DLAN_GET)
         return wlan_issue_command(priv, {.code = WLAN_CMD_POWER_TABLE}, &request);
-    return request.sub_id() == 0x80001 ? set_power_for_all(priv, request)
-                                       : set_power_for_one(priv, request);
+    return request.sub_id() == WLAN_REQ_TX_POWER ? set_power_for_all(priv, request)
+                                                 : set_power_for_one(priv, request);
 }
 
 int wlan_misc_request(dlan_priv_rec &priv, dlan_request_rec &request)

@@ -1,5 +1,4 @@
-// network_requests.cpp: requests to join and to leave networks (group 0x20000), and questions on
-// the present one (0x50000).
+// network_requests.cpp: requests to join and to leave networks, and questions on the present one.
 #include <algorithm>
 
 #include "common/network/wifi/w5j2/station/station_parts.h"
@@ -90,7 +89,7 @@ int mode_request(dlan_priv_rec &priv, dlan_request_rec &request)
                                     &request);
 }
 
-// The index of the network that 0x20001 would join, with its name and address.
+// The index of the network that WLAN_REQ_BSS_START would join, with its name and address.
 int find_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     auto wanted = request.read<dlan_network>();
@@ -299,37 +298,38 @@ int signal_request(dlan_priv_rec &priv, dlan_request_rec &request)
 }
 
 struct request_row {
-    std::uint32_t sub_id;
+    wlan_request sub_id;
     int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
 };
 
 constexpr request_row network_requests[] = {
-    {0x20001, join_request},
-    {0x20002, leave_request},
-    {0x20003, mode_request},
-    {0x20004, channel_request},
-    {0x20005, channels_request},
-    {0x20006, mac_request},
-    {0x20007, multicast_request},
-    {0x20008, find_request},
-    {0x20009, ad_hoc_value<&dlan_priv_rec::ibss_beacon_period, &bss_entry::beacon_period>},
-    {0x2000A, ad_hoc_value<&dlan_priv_rec::ibss_atim_window, &bss_entry::atim_window>},
-    {0x2000B, ibss_channel_request},
+    {WLAN_REQ_BSS_START, join_request},
+    {WLAN_REQ_BSS_STOP, leave_request},
+    {WLAN_REQ_BSS_MODE, mode_request},
+    {WLAN_REQ_CHANNEL, channel_request},
+    {WLAN_REQ_CHANNEL_LIST, channels_request},
+    {WLAN_REQ_MAC_ADDRESS, mac_request},
+    {WLAN_REQ_MULTICAST_LIST, multicast_request},
+    {WLAN_REQ_BSS_FIND, find_request},
+    {WLAN_REQ_BEACON_PERIOD,
+     ad_hoc_value<&dlan_priv_rec::ibss_beacon_period, &bss_entry::beacon_period>},
+    {WLAN_REQ_ATIM_WINDOW, ad_hoc_value<&dlan_priv_rec::ibss_atim_window, &bss_entry::atim_window>},
+    {WLAN_REQ_ADHOC_CHANNEL, ibss_channel_request},
 };
 
 constexpr request_row information_requests[] = {
-    {0x50001,
+    {WLAN_REQ_STATISTICS,
      [](dlan_priv_rec &priv, dlan_request_rec &request) {
          return wlan_issue_command(priv, {.code = WLAN_CMD_STATISTICS}, &request);
      }},
-    {0x50002, signal_request},
-    {0x50003, firmware_request},
-    {0x50004,
+    {WLAN_REQ_SIGNAL, signal_request},
+    {WLAN_REQ_FW_INFO, firmware_request},
+    {WLAN_REQ_VERSION_TEXT,
      [](dlan_priv_rec &priv, dlan_request_rec &request) {
          return wlan_issue_command(
              priv, {.code = WLAN_CMD_VERSION_EXT, .data = request.bytes(4, 4)}, &request);
      }},
-    {0x50005, connection_request},
+    {WLAN_REQ_BSS_INFO, connection_request},
 };
 
 int handle(std::span<const request_row> rows, dlan_priv_rec &priv, dlan_request_rec &request)

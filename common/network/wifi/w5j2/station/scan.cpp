@@ -375,16 +375,7 @@ int wlan_scan_for_ssid(dlan_priv_rec &priv, dlan_request_rec *request, const std
 
 int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    enum : std::uint32_t {
-        scan_all = 0x10001,
-        scan_for_one,
-        scan_by_plan,
-        scan_settings,
-        joined_network,
-        cancel_scan,
-        empty_table,
-    };
-    if (request.sub_id() == scan_settings && request.op == DLAN_GET)
+    if (request.sub_id() == WLAN_REQ_SCAN_SETTINGS && request.op == DLAN_GET)
         return settings_request(request);
     if (request.op == DLAN_GET) {
         request.set(4, static_cast<std::uint32_t>(station_state.networks.entries().size()));
@@ -392,29 +383,29 @@ int wlan_scan_request(dlan_priv_rec &priv, dlan_request_rec &request)
         request.bytes_done = 16;
         return DLAN_DONE;
     }
-    if (dlan_adapter.scan_running && request.sub_id() != cancel_scan)
+    if (dlan_adapter.scan_running && request.sub_id() != WLAN_REQ_SCAN_CANCEL)
         return DLAN_DONE;
     if (priv.scan_held) {
         wlan_raise_os_event(priv, DLAN_EVENT_SCAN_REPORT);
         return DLAN_DONE;
     }
     switch (request.sub_id()) {
-    case scan_all:
+    case WLAN_REQ_SCAN:
         return wlan_start_scan(priv, &request);
-    case scan_for_one: {
+    case WLAN_REQ_SCAN_FOR_SSID: {
         std::size_t length = std::min(request.get(12), 32u);
         return wlan_scan_for_ssid(priv, &request, std::string{as_text(request.bytes(16, length))});
     }
-    case scan_by_plan: {
+    case WLAN_REQ_SCAN_BY_PLAN: {
         auto plan = request.read<user_scan_config>(8);
         return wlan_start_scan(priv, &request, &plan);
     }
-    case scan_settings:
+    case WLAN_REQ_SCAN_SETTINGS:
         return settings_request(request);
-    case cancel_scan:
+    case WLAN_REQ_SCAN_CANCEL:
         wlan_flush_scan_pending();
         return DLAN_DONE;
-    case empty_table:
+    case WLAN_REQ_SCAN_FORGET:
         station_state.networks.clear();
         return DLAN_DONE;
     default:

@@ -257,24 +257,24 @@ int port_control_request(dlan_priv_rec &priv, dlan_request_rec &request)
 }
 
 constexpr struct {
-    std::uint32_t sub_id;
+    wlan_request sub_id;
     int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
 } requests[] = {
-    {0x60001, auth_mode_request},
-    {0x60002,
+    {WLAN_REQ_AUTH_MODE, auth_mode_request},
+    {WLAN_REQ_ENCRYPT_MODE,
      [](dlan_priv_rec &priv, dlan_request_rec &request) {
          return wlan_keep_value(priv.sec_encrypt_mode, request);
      }},
-    {0x60003, wpa_request},
-    {0x60004, key_request},
-    {0x60005, passphrase_request},
-    {0x60006,
+    {WLAN_REQ_WPA_ENABLED, wpa_request},
+    {WLAN_REQ_KEY, key_request},
+    {WLAN_REQ_PASSPHRASE, passphrase_request},
+    {WLAN_REQ_CHIP_PSK,
      [](dlan_priv_rec &priv, dlan_request_rec &request) {
          return wlan_keep_value(priv.sec_chip_psk_on, request);
      }},
-    {0x60007, profile_request},
-    {0x60008, wapi_request},
-    {0x60009, port_control_request},
+    {WLAN_REQ_SUPPLICANT_PROFILE, profile_request},
+    {WLAN_REQ_WAPI_ENABLED, wapi_request},
+    {WLAN_REQ_PORT_CONTROL, port_control_request},
 };
 
 }  // namespace
@@ -290,7 +290,7 @@ int wlan_security_request(dlan_priv_rec &priv, dlan_request_rec &request)
 // 1 begins a session of WPS. It ends with the next element WPA or RSN.
 int wlan_wps_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    if (request.sub_id() != 0xB0001)
+    if (request.sub_id() != WLAN_REQ_WPS_SESSION)
         return request.fail(DLAN_UNSUPPORTED);
     if (request.op == DLAN_GET)
         return wlan_keep_value(priv.wps_active, request);

@@ -47,7 +47,7 @@ bool wlan_cmd_ps_mode(dlan_priv_rec &, const dlan_command_order &order, byte_wri
     return true;
 }
 
-// For request 0x90007: flags (2) | mode (2) | the values of both TLVs
+// For WLAN_REQ_UAP_PS_MODE: flags (2) | mode (2) | the values of both TLVs
 void reply_access_point_sleep(std::uint16_t kinds, byte_reader tlvs, dlan_request_rec &request)
 {
     std::uint32_t flags = 1;
@@ -80,9 +80,9 @@ bool wlan_ret_ps_mode(dlan_priv_rec &, byte_reader body, dlan_request_rec *reque
     if (action != dlan_get)
         return true;
     dlan_adapter.power_save_mode = kinds & (SLEEP_BETWEEN_BEACONS | SLEEP_AS_ACCESS_POINT);
-    if (request && request->sub_id() == 0x90001)
+    if (request && request->sub_id() == WLAN_REQ_PS_MODE)
         request->set(4, (kinds & SLEEP_BETWEEN_BEACONS) != 0);
-    if (request && request->sub_id() == 0x90007)
+    if (request && request->sub_id() == WLAN_REQ_UAP_PS_MODE)
         reply_access_point_sleep(kinds, body, *request);
     return true;
 }
@@ -216,13 +216,13 @@ std::span<const dlan_command_row> wlan_sleep_commands()
 int wlan_power_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     switch (request.sub_id()) {
-    case 0x90001:
+    case WLAN_REQ_PS_MODE:
         return beacon_sleep_request(priv, request);
-    case 0x90002:
+    case WLAN_REQ_HOST_SLEEP:
         return wlan_pm_ioctl_host_sleep(priv, request);
-    case 0x90005:
+    case WLAN_REQ_PS_PARAMETERS:
         return beacon_sleep_parameters(priv, request);
-    case 0x90008:
+    case WLAN_REQ_IS_IDLE:
         return wlan_pm_ioctl_idle_check(priv, request);
     default:
         return request.fail(DLAN_UNSUPPORTED);

@@ -261,18 +261,17 @@ void wlan_spectrum_channel_switch(dlan_priv_rec &priv)
         station_state.learned_channels.clear();
 }
 
-// Group 0x110000: looks for radar on the ad hoc channel, and a test setting.
+// Looks for radar on the ad hoc channel, and a test setting.
 int wlan_spectrum_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
-    constexpr std::uint32_t radar_check = 0x110001, test_setting = 0x110002;
-    if (request.sub_id() == test_setting) {
+    if (request.sub_id() == WLAN_REQ_DFS_TEST) {
         if (request.op == DLAN_SET)
             station_state.dfs_test = static_cast<std::uint8_t>(request.get(4));
         else
             request.set(4, station_state.dfs_test);
         return DLAN_DONE;
     }
-    if (request.sub_id() != radar_check)
+    if (request.sub_id() != WLAN_REQ_RADAR_CHECK)
         return request.fail(DLAN_UNSUPPORTED);
     if (!(dlan_adapter.adhoc_band_set & WLAN_BANDS_5GHZ))
         return DLAN_FAILED;

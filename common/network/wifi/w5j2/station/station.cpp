@@ -66,11 +66,11 @@ int antenna_request(dlan_priv_rec &priv, dlan_request_rec &request)
 int radio_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     switch (request.sub_id()) {
-    case 0x30001:
+    case WLAN_REQ_RADIO:
         return wlan_radio_ioctl_radio_control(priv, request);
-    case 0x30002:
+    case WLAN_REQ_BANDS:
         return band_request(priv, request);
-    case 0x30003:
+    case WLAN_REQ_ANTENNA:
         return antenna_request(priv, request);
     default:
         return request.fail(DLAN_UNSUPPORTED);
@@ -80,14 +80,14 @@ int radio_request(dlan_priv_rec &priv, dlan_request_rec &request)
 int domain_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     switch (request.sub_id()) {
-    case 0xD0001:
+    case WLAN_REQ_DOMAIN_ENABLED:
         if (request.op == DLAN_GET || priv.dot11d_wanted == (request.get(4) != 0))
             return wlan_keep_value(priv.dot11d_wanted, request);
         return wlan_domain_enable(priv, request.get(4) != 0, &request);
-    case 0xD0002:
+    case WLAN_REQ_DOMAIN_FORGET:
         station_state.learned_channels.clear();
         return DLAN_DONE;
-    case 0xD0003:
+    case WLAN_REQ_DOMAIN:
         return wlan_domain_ioctl_set(priv, request);
     default:
         return request.fail(DLAN_UNSUPPORTED);
@@ -95,24 +95,24 @@ int domain_request(dlan_priv_rec &priv, dlan_request_rec &request)
 }
 
 constexpr struct {
-    std::uint32_t group;
+    wlan_request_group group;
     int (*handle)(dlan_priv_rec &priv, dlan_request_rec &request);
 } groups[] = {
-    {0x10000, wlan_scan_request},
-    {0x20000, wlan_bss_request},
-    {0x30000, radio_request},
-    {0x40000, wlan_misc_request},
-    {0x50000, wlan_information_request},
-    {0x60000, wlan_security_request},
-    {0x70000, wlan_rate_request},
-    {0x80000, wlan_tx_power_request},
-    {0x90000, wlan_power_request},
-    {0xA0000, wlan_wmm_request},
-    {0xB0000, wlan_wps_request},
-    {0xC0000, wlan_11n_request},
-    {0xD0000, domain_request},
-    {0x110000, wlan_spectrum_request},
-    {0x200000, wlan_misc_request},
+    {WLAN_GROUP_SCAN, wlan_scan_request},
+    {WLAN_GROUP_BSS, wlan_bss_request},
+    {WLAN_GROUP_RADIO, radio_request},
+    {WLAN_GROUP_MIB, wlan_misc_request},
+    {WLAN_GROUP_INFORMATION, wlan_information_request},
+    {WLAN_GROUP_SECURITY, wlan_security_request},
+    {WLAN_GROUP_RATE, wlan_rate_request},
+    {WLAN_GROUP_TX_POWER, wlan_tx_power_request},
+    {WLAN_GROUP_POWER, wlan_power_request},
+    {WLAN_GROUP_WMM, wlan_wmm_request},
+    {WLAN_GROUP_WPS, wlan_wps_request},
+    {WLAN_GROUP_11N, wlan_11n_request},
+    {WLAN_GROUP_11D, domain_request},
+    {WLAN_GROUP_SPECTRUM, wlan_spectrum_request},
+    {WLAN_GROUP_MISC, wlan_misc_request},
 };
 
 }  // namespace

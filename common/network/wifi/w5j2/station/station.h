@@ -16,7 +16,7 @@ std::uint32_t wlan_last_scan_seconds();
 int wlan_set_assoc_elem(dlan_priv_rec &priv, byte_span element);
 // The whole element WPA or RSN, or none; the others stay.
 int wlan_store_wpa_elem(dlan_priv_rec &priv, byte_span element);
-// Request 0x20000A: elements that the module adds to other frames. For both interfaces. Returns a
+// WLAN_REQ_CUSTOM_IE: elements that the module adds to other frames. For both interfaces. Returns a
 // dlan_status.
 int wlan_misc_ioctl_custom_ie_list(dlan_priv_rec &priv, dlan_request_rec &request);
 // The module has forgotten those of this interface.

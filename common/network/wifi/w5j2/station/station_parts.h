@@ -40,10 +40,10 @@ struct wlan_station_state {
     std::array<std::uint16_t, 10> rate_bitmaps{};
     std::uint32_t data_rate = 0;  // in 500 kbit/s; 0: automatic, or not known
 
-    // Of request 0x90005, in its order.
+    // Of WLAN_REQ_PS_PARAMETERS, in its order.
     std::array<std::uint16_t, 7> ps_params{0, 1, 0, 0, 10, 1000, 1};
 
-    // For the sleeping printer's address, see request 0x20000C.
+    // For the sleeping printer's address, see WLAN_REQ_ADDRESS_OFFLOAD.
     std::uint32_t offload_ip_ops = 0;
     std::array<std::uint8_t, 16> offload_ip_cfg{};
 };

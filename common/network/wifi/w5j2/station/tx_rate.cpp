@@ -101,7 +101,7 @@ bool wlan_ret_tx_rate_query(dlan_priv_rec &priv, byte_reader body, dlan_request_
         station_state.data_rate = rate;
     if (!request)
         return true;
-    if (request->sub_id() == 0x70001) {
+    if (request->sub_id() == WLAN_REQ_RATE_CONFIG) {
         request->set(12, request->get(8) ? rate : rate_number(index, flags));
         return true;
     }
@@ -223,13 +223,13 @@ std::span<const dlan_command_row> wlan_rate_commands()
 int wlan_rate_request(dlan_priv_rec &priv, dlan_request_rec &request)
 {
     switch (request.sub_id()) {
-    case 0x70001:
+    case WLAN_REQ_RATE_CONFIG:
         return wlan_rate_ioctl_rate_config(priv, request);
-    case 0x70002:
+    case WLAN_REQ_DATA_RATE:
         return request.op == DLAN_SET
                    ? DLAN_FAILED
                    : wlan_issue_command(priv, {.code = WLAN_CMD_TX_RATE_QUERY}, &request);
-    case 0x70003:
+    case WLAN_REQ_SUPPORTED_RATES:
         return supported_rates_request(priv, request);
     default:
         return request.fail(DLAN_UNSUPPORTED);

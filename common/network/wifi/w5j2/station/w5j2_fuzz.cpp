@@ -16,7 +16,7 @@ void read_answer(dlan_priv_rec &priv, byte_reader in)
     const dlan_command_row *row = wlan_find_command(priv, in.le16());
     if (!row || !row->answer)
         return;
-    dlan_request_rec request{0x10001, DLAN_GET};
+    dlan_request_rec request{WLAN_REQ_SCAN, DLAN_GET};
     row->answer(priv, byte_reader{in.rest()}, in.left() % 2 ? &request : nullptr);
 }
 
