@@ -46,6 +46,8 @@ constexpr std::uint32_t acknowledged = 1 << 2;
 constexpr std::uint32_t usual_signal = -45;
 
 constexpr std::size_t receiver_offset = 4, transmitter_offset = 10, shortest_with_transmitter = 16;
+// The kernel drops shorter frames, such as a dozing station's polls.
+constexpr std::size_t shortest_for_radio = 24;
 
 mac_address mac_at(byte_view sent, std::size_t offset)
 {
@@ -175,10 +177,12 @@ private:
     {
         if (mpdu.size() >= shortest_with_transmitter)
             in_the_air_.insert(mac_at(mpdu, transmitter_offset));
+        bytes padded{mpdu.begin(), mpdu.end()};
+        padded.resize(std::max(padded.size(), shortest_for_radio));
         for (const mac_address &radio : radios_)
             message{family_, frame_passes}
                 .add(receiver, radio)
-                .add(frame, mpdu)
+                .add(frame, padded)
                 .add(receive_rate, 0)
                 .add(signal_strength, usual_signal)
                 .add(frequency, at_frequency)

@@ -13,6 +13,10 @@ network office office-passphrase
 wait_for is_there
 echo "== the printer is there after $(now) s"
 print
+# It dozes between the pings, and the network holds each back until the printer asks for it.
+quick=$(ping -c 10 -i 2 $printer | grep -cE 'time=1?[0-9]{1,2}\.')
+echo "== $quick of 10 answers came within 0.2 s"
+[ "$quick" -ge 7 ]
 iwctl ap wlan0 stop
 sleep 5
 iwctl ap wlan0 start-profile office
