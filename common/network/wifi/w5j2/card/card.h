@@ -98,8 +98,6 @@ void wosl_forward_event(dlan_interface &iface, byte_span data);
 
 // --- for the private commands and the wireless extensions, which ../ioctls defines
 
-// Held while the station looks for a network and joins it: for a user, or to come back.
-tx_mutex &wosl_join_lock();
 // Return 0 or a negative error number.
 int wosl_wireless_request(dlan_interface &iface, std::uint32_t number, wireless_request &request);
 int wosl_private_request(dlan_interface &iface, std::uint32_t number, wireless_request &request);

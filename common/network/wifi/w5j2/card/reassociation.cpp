@@ -66,7 +66,7 @@ bool reassociate(dlan_interface &iface)
         std::uint32_t flags;
         tx_event_flags_get(service.wanted, 1, TX_OR_CLEAR, &flags, TX_WAIT_FOREVER);
         // Whoever holds the lock may be leaving the network for good.
-        mutex_guard guard{wosl_join_lock()};
+        mutex_guard guard{wlan_scan_lock()};
         dlan_interface &station = dlan_station_interface();
         if (!station.reassoc_required || dlan_adapter.removed)
             continue;

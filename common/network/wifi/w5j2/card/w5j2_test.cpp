@@ -66,6 +66,20 @@ TEST_F(W5j2, joins_a_network_with_two_access_points)
     EXPECT_TRUE(has_address());
 }
 
+// The supplicant looks for the network all the time.
+TEST_F(W5j2, lists_all_networks_while_it_tries_a_wrong_passphrase)
+{
+    machine::neighbour_networks neighbours{board.air()};
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase other-words");
+    board.run_for(30s);
+    for (int round = 0; round < 10; ++round) {
+        EXPECT_THAT(run_command("wifi scan"),
+                    testing::AllOf(testing::HasSubstr("home"), testing::HasSubstr("cafe")));
+        board.run_for(700ms);
+    }
+}
+
 // Its neighbour has gone, and comes back with an ad hoc network of its own.
 TEST_F(W5j2, follows_an_ad_hoc_network)
 {

@@ -10,6 +10,8 @@
 
 #include "common/network/wifi/settings/wifi_records.h"
 
+struct tx_mutex;
+
 // As <linux/wireless.h> has them, but with longer names and this processor's pointers.
 struct wireless_request {
     char name[64] = {};  // "dlan0", the station, or "uap0", the printer's own network
@@ -92,6 +94,10 @@ struct w5j2_driver {
 };
 void w5j2_control_start(const w5j2_driver &driver);
 void w5j2_control_stop();
+
+// Held by whoever scans, until he has read the table of networks, and by whoever joins one of them:
+// each scan empties the table first, and the module passes over a scan while another one runs.
+tx_mutex &wlan_scan_lock();
 
 // The channel on which the driver looks for the station's network; 0 when it doesn't.
 void w5j2_set_sta_target_channel(std::uint8_t channel);

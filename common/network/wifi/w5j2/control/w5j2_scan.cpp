@@ -19,7 +19,7 @@
 #include "common/network/wifi/wifi_log.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
-#include "kits/kernel/kernel.h"
+#include "kits/kernel/guards.h"
 
 namespace {
 
@@ -165,9 +165,18 @@ int WlanGetScanTable(scan_info &found)
 
 }  // namespace
 
+tx_mutex &wlan_scan_lock()
+{
+    static tx_mutex lock;
+    if (!lock.name)
+        tx_mutex_create(lock, "wlan_scan_mutex", false);
+    return lock;
+}
+
 // Each channel twice: first for what answers, then for what only sends beacons.
 int WlanSetUserScan(const char *ssid, bool (*is_cancelled)())
 {
+    mutex_guard guard{wlan_scan_lock()};
     int result = 0;
     std::array<std::uint8_t, plan_size> plan{};
     if (ssid)
@@ -214,6 +223,7 @@ int WlanGetScanList(std::vector<w5j2_network> &found)
 
 int w5j2_scan(const char *ssid, scan_info &found)
 {
+    mutex_guard guard{wlan_scan_lock()};
     int scanned = WlanSetUserScan(ssid);
     return WlanGetScanTable(found) == 0 ? scanned : -1;
 }
@@ -224,6 +234,7 @@ bool w5j2_finds_ad_hoc(const char *ssid)
 {
     w5j2_station own{};
     w5j2_current_driver().get_station(own);
+    mutex_guard guard{wlan_scan_lock()};
     std::vector<w5j2_network> found;
     if (WlanSetUserScan(ssid) != 0 || WlanGetScanList(found) != 0 ||
         std::ranges::none_of(found, [&](const w5j2_network &network) {

@@ -1,21 +1,11 @@
 // station_join.cpp: joins networks by name or by address, and leaves them.
 #include <algorithm>
-#include <utility>
 
 #include "common/network/wifi/w5j2/ioctls/station_queries.h"
 #include "common/network/wifi/w5j2/ioctls/station_scan.h"
 #include "common/network/wifi/w5j2/ioctls/station_wext.h"
 #include "common/network/wifi/w5j2/station/station.h"
 #include "kits/kernel/guards.h"
-
-tx_mutex &wosl_join_lock()
-{
-    static tx_mutex lock;
-    static bool is_created = false;
-    if (!std::exchange(is_created, true))
-        tx_mutex_create(lock, "wosl_join_lock", false);
-    return lock;
-}
 
 namespace {
 
@@ -82,7 +72,7 @@ int wosl_wext_set_essid(dlan_interface &iface, wireless_request &request)
     constexpr std::size_t longest = 33;
     const auto &name = request.data;
 
-    mutex_guard guard{wosl_join_lock()};
+    mutex_guard guard{wlan_scan_lock()};
     iface.reassoc_required = false;
     if (name.length > longest)
         return -E2BIG;
@@ -125,7 +115,7 @@ int wosl_wext_set_wap(dlan_interface &iface, wireless_request &request)
 {
     if (request.address.family != ethernet)
         return -EINVAL;
-    mutex_guard guard{wosl_join_lock()};
+    mutex_guard guard{wlan_scan_lock()};
     wifi_address wanted;
     std::copy_n(request.address.bytes, wanted.size(), wanted.begin());
     dlan_connection_info info{};
@@ -178,7 +168,7 @@ int wosl_wext_set_scan(dlan_interface &iface, wireless_request &request)
 {
     if (dlan_adapter.scan_running)
         return 0;
-    mutex_guard guard{wosl_join_lock()};
+    mutex_guard guard{wlan_scan_lock()};
     iface.wext_scan_pending = true;
     dlan_ssid ssid;
     if (request.data.flags & IW_SCAN_THIS_ESSID && request.data.length == sizeof(iw_scan_req)) {

@@ -4,6 +4,7 @@
 #include "common/network/wifi/frames/elements.h"
 #include "common/network/wifi/w5j2/supplicant/sup_parts.h"
 #include "common/network/wifi/wifi_log.h"
+#include "kits/kernel/guards.h"
 
 namespace {
 
@@ -61,6 +62,12 @@ void sup_associate(wpa_supplicant &wpa_s, const w5j2_network &network, const wif
     sup_request_auth_timeout(wpa_s, is_tried ? auth_limit_s : refused_auth_limit_s);
 }
 
+// Others needn't wait: their results will do here too.
+bool gives_way()
+{
+    return sup_is_stopping() || wlan_scan_lock().waiters.first;
+}
+
 void wpa_client_scan(void *context)
 {
     auto &wpa_s = *static_cast<wpa_supplicant *>(context);
@@ -74,7 +81,7 @@ void wpa_client_scan(void *context)
     }
     const char *name = wpa_s.next_scan_is_broadcast ? nullptr : wpa_s.ssid.c_str();
     wpa_s.next_scan_is_broadcast = !wpa_s.next_scan_is_broadcast;
-    if (WlanSetUserScan(name, sup_is_stopping) != 0)
+    if (WlanSetUserScan(name, gives_way) != 0)
         sup_request_scan(wpa_s, refused_scan_ms);
 }
 
@@ -118,6 +125,7 @@ void sup_on_scan_results(wpa_supplicant &wpa_s)
     bool are_first = !wpa_s.results_were_tried;
     wpa_s.results_were_tried = true;
     std::vector<w5j2_network> found;
+    mutex_guard guard{wlan_scan_lock()};
     if (WlanGetScanList(found) != 0) {
         sup_request_scan(wpa_s, are_first ? 0 : failed_results_ms);
         return;

@@ -8,7 +8,7 @@
 #include "common/network/wifi/w5j2/wps/wps_parts.h"
 #include "common/network/wifi/wifi_log.h"
 #include "common/network/wps/station_network.h"
-#include "kits/kernel/kernel.h"
+#include "kits/kernel/guards.h"
 
 namespace {
 
@@ -62,6 +62,7 @@ networks wps_user_scan(const search &s)
     driver.set_wps_session(false);
     driver.set_assoc_element(
         wps_build_probe_request_ie(wps_party_defaults(), wps_device_uuid(), s.method.password_id));
+    mutex_guard guard{wlan_scan_lock()};
     WlanSetUserScan(s.ssid, wps_user_abort);
     if (!wps_user_abort())
         WlanGetScanList(found);
