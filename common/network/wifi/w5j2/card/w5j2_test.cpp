@@ -7,6 +7,7 @@
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/card/requests.h"
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
+#include "common/network/wifi/w5j2/supplicant/supplicant.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "machine/radio/adhoc_mac.h"
@@ -209,6 +210,14 @@ TEST_F(W5j2AtHome, comes_back_after_it_was_thrown_out)
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
     EXPECT_TRUE(has_address());
     EXPECT_TRUE(answers());
+}
+
+// The supplicant would join again as soon as the module is switched on for a scan.
+TEST_F(W5j2AtHome, leaves_no_supplicant_behind_when_wifi_is_switched_off)
+{
+    run_command("wifi disable");
+    ASSERT_TRUE(wait_until(WlanIsPoweredOff));
+    EXPECT_EQ(SupConfig({}), -1);
 }
 
 TEST_F(W5j2AtHome, stays_where_it_is_when_another_access_point_is_nearer)

@@ -118,7 +118,7 @@ int SupConfig(const w5j2_supplicant_config &config)
 {
     create_locks();
     mutex_guard guard{sup.config_lock};
-    if (config.is_enabled && wifi_intf_is_wps_running())
+    if (config.is_enabled && (wifi_intf_is_wps_running() || w5j2_is_leaving()))
         return -1;
     bool was_running = sup.status == SUP_RUNNING;
     if (!was_running && (sup.status != SUP_STOPPED || !config.is_enabled))
