@@ -137,7 +137,7 @@ void set_security(dlan_uap_bss_config_rec &config, const wifi_intf_info_t &setti
 {
     if (settings.sec_mode == WIFI_SEC_WEP)
         set_wep(config, settings);
-    else if (settings.sec_mode == WIFI_SEC_WPA || settings.sec_mode == WIFI_SEC_WPA2)
+    else if (settings.sec_mode >= WIFI_SEC_WPA)
         set_wpa(config, settings);
     else
         config.key_management = UAP_NO_KEY_MANAGEMENT;

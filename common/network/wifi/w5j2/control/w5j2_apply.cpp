@@ -46,9 +46,8 @@ void join(const wifi_intf_info_t &info)
     if (WlanSetEncryption(info) != 0)
         WIFI_LOG(LOG_WARNING, "WLAN: wConfigApplyStaSettings Returned Error to Set ENCRYPTION\n");
     WlanSetReassocCtrl(false);
-    bool supplicant_joins = info.sec_mode == WIFI_SEC_WPA || info.sec_mode == WIFI_SEC_WPA2;
-    if (is_infrastructure && supplicant_joins)
-        return;
+    if (is_infrastructure && info.sec_mode >= WIFI_SEC_WPA)
+        return;  // the supplicant joins
     if (WlanSetEssid(info.ssid, false) == 0) {
         WlanSetReassocCtrl(is_infrastructure);
     } else if (is_infrastructure) {

@@ -142,6 +142,14 @@ TEST_F(W5j2Control, leaves_a_secured_network_to_the_supplicant)
     ASSERT_TRUE(wait_until([] { return module.supplicant.is_enabled; }));
     EXPECT_STREQ(module.supplicant.ssid, "home");
     EXPECT_STREQ(module.supplicant.passphrase, "home-network");
+    // A host can also set these. The module itself would join the open network.
+    run_command("wifi sta ssid cafe");
+    for (std::uint8_t mode :
+         {WIFI_SEC_WPA_ENTERPRISE, WIFI_SEC_WPA2_ENTERPRISE, WIFI_SEC_WPA_OR_WPA2}) {
+        module.supplicant = {};
+        wifi_intf_set_var(WIFI_INTF_STA, WIFI_SEC_MODE, mode);
+        EXPECT_TRUE(wait_until([] { return module.supplicant.is_enabled; })) << mode;
+    }
     EXPECT_TRUE(module.calls.empty());
 }
 

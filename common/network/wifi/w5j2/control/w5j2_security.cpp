@@ -70,7 +70,7 @@ int set_wep_keys(const wifi_intf_info_t &info)
 
 int WlanSetEncryption(const wifi_intf_info_t &info)
 {
-    if (info.sec_mode == WIFI_SEC_WPA || info.sec_mode == WIFI_SEC_WPA2)
+    if (info.sec_mode >= WIFI_SEC_WPA)
         return encode(no_encryption, {}, false) == 0 ? WlanSetWpa(&info) : -1;
     WlanSetWpa(nullptr);
     return info.sec_mode == WIFI_SEC_WEP ? set_wep_keys(info) : encode(no_encryption, {}, false);
