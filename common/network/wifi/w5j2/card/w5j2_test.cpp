@@ -67,6 +67,22 @@ TEST_F(W5j2, joins_a_network_with_two_access_points)
     EXPECT_TRUE(has_address());
 }
 
+// The module takes the group's key for one of WEP.
+TEST_F(W5j2, comes_back_to_a_network_with_a_wep_group_key)
+{
+    machine::access_point_settings settings = home.settings();
+    settings.security.type = machine::network_security::kind::wpa;
+    settings.security.pairwise = {machine::cipher_suite::tkip};
+    settings.security.group = machine::cipher_suite::wep104;
+    home.access_point().start(settings);
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase home-network");
+    ASSERT_TRUE(has_address());
+    home.access_point().throw_out({2, 0, 0, 0, 2, 1});
+    ASSERT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }));
+    EXPECT_TRUE(wait_until(wlan_sta_is_connected, 60s));
+}
+
 // The supplicant looks for the network all the time.
 TEST_F(W5j2, lists_all_networks_while_it_tries_a_wrong_passphrase)
 {

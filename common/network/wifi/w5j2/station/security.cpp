@@ -87,7 +87,8 @@ int set_wep_key(dlan_priv_rec &priv, const dlan_key &key, dlan_request_rec &requ
         if (key.length != 0) {
             kept = {.length = key.length};
             std::copy_n(key.bytes, key.length, kept.bytes);
-            if (!is_on)
+            // In a WPA network it is the group's key, and WEP itself stays off.
+            if (!is_on && !priv.sec_wpa_on && !priv.sec_rsn_on)
                 priv.sec_wep_state = WEP_KEY_CHANGED;
         }
         if (key.make_current) {
