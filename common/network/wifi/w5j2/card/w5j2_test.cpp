@@ -5,6 +5,7 @@
 
 #include "common/base/memory/memory.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/w5j2/access_point/uap_control.h"
 #include "common/network/wifi/w5j2/card/requests.h"
 #include "common/network/wifi/w5j2/commands/driver_parts.h"
 #include "common/network/wifi/w5j2/supplicant/supplicant.h"
@@ -226,6 +227,16 @@ TEST_F(W5j2AtHome, comes_back_after_it_was_thrown_out)
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
     EXPECT_TRUE(has_address());
     EXPECT_TRUE(answers());
+}
+
+TEST_F(W5j2AtHome, has_its_own_network_on_the_same_channel)
+{
+    EXPECT_TRUE(wait_until([] {
+        dlan_uap_bss_config_rec config{};
+        wosl_uap_get_config(dlan_uap_interface(), config);
+        return config.channel == machine::home_network::settings().channel;
+    }));
+    EXPECT_THAT(run_command("wifi uap info"), testing::HasSubstr("Current Channel: 6"));
 }
 
 // The supplicant would join again as soon as the module is switched on for a scan.

@@ -65,8 +65,11 @@ void count_failure()
     startApplyUapTimer();
 }
 
+// The module is on one channel at a time, so the printer's own network follows.
 void wifi_intf_store_current_channel(std::uint8_t channel)
 {
+    if (wifi_intf_get_var(WIFI_INTF_UAP, WIFI_CHANNEL) != channel)
+        startApplyUapTimer();
     for (std::uint8_t iface = 0; iface < WIFI_INTF_NUM; ++iface)
         if (iface == WIFI_INTF_STA || wifi_intf_get_var(iface, WIFI_IS_ENABLED))
             wifi_intf_set_var(iface, WIFI_CHANNEL, channel);
