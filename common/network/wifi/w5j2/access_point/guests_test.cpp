@@ -5,6 +5,8 @@
 
 #include "common/network/wifi/interface/uap_print_jobs.h"
 #include "common/network/wifi/settings/wifi_settings.h"
+#include "common/network/wifi/w5j2/access_point/uap_config.h"
+#include "common/network/wifi/w5j2/access_point/uap_control.h"
 #include "common/network/wifi/w5j2/card/card.h"
 #include "common/network/wifi/w5j2/commands/operations.h"
 
@@ -74,6 +76,23 @@ TEST_F(W5j2Guests, keep_scans_on_their_channel_while_they_print)
     job.end_writing();
     job.read_to_end();
     EXPECT_THAT(run_command("wifi scan"), testing::HasSubstr("cafe"));
+}
+
+TEST_F(W5j2Guests, have_keys_that_are_renewed_and_none_of_zeros)
+{
+    dlan_uap_bss_config_rec config{};
+    ASSERT_EQ(wosl_uap_get_config(dlan_uap_interface(), config), 0);
+    EXPECT_GT(config.group_rekey_seconds, 0u);
+
+    run_command("wifi uap wep_key 1 abcde");
+    run_command("wifi uap wep_cur_key 1");
+    ASSERT_TRUE(wait_until([&] {
+        wosl_uap_get_config(dlan_uap_interface(), config);
+        return config.protocol == UAP_WEP;
+    }));
+    EXPECT_EQ(config.wep_keys[1].length, 5);
+    for (unsigned unset : {0, 2, 3})
+        EXPECT_EQ(config.wep_keys[unset].length, 0) << unset;
 }
 
 // Linux sends nothing until its request for block acknowledgement is answered.

@@ -33,7 +33,7 @@ dlan_uap_bss_config_rec uap_default_bss_config()
     config.pairwise_timeout = config.group_timeout = 250;
     config.pairwise_retries = config.group_retries = 3;
     config.protocol = UAP_OPEN;
-    config.group_rekey_seconds = 86400;
+    config.group_rekey_seconds = 86399;  // the longest that the module takes
     config.ht_capabilities = 0x111C;
     config.ampdu_parameters = 3;
     config.mcs_set[0] = 0xFF;
@@ -99,6 +99,8 @@ void set_wep(dlan_uap_bss_config_rec &config, const wifi_intf_info_t &settings)
     config.key_management = UAP_NO_KEY_MANAGEMENT;
     for (std::uint8_t i = 0; i < wifi_wep_keys; ++i) {
         auto &key = config.wep_keys[i];
+        if (settings.wep_key[i][0] == 0)
+            continue;  // a key of zeros would let strangers in
         key.index = i;
         key.is_default = i == settings.wep_cur_key;
         bool is_text = settings.wep_key_len == 5 || settings.wep_key_len == 13;
