@@ -173,6 +173,9 @@ void mosl_recv_event(dlan_priv_rec &priv, std::uint32_t event, byte_span data)
         return;
     case DLAN_EVENT_REPORT_READY:
         return wosl_join_wait_release();
+    case DLAN_EVENT_COMMAND_TIMEOUT:
+        // Nothing else brings back a module that hangs.
+        return wConfigHwSettingChanged();
     case DLAN_EVENT_TEXT:
         return wosl_send_custom_event(as_text(data));
     default:

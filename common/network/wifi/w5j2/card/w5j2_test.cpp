@@ -98,6 +98,14 @@ TEST_F(W5j2, lists_all_networks_while_it_tries_a_wrong_passphrase)
     }
 }
 
+TEST_F(W5j2, starts_a_module_again_that_hangs)
+{
+    module.core()->is_silent = true;
+    run_command("wifi sta ssid home");
+    run_command("wifi sta wpa_passphrase home-network");
+    EXPECT_TRUE(wait_until([] { return net_iface_sta_ipv4_status() == 0; }, 180s));
+}
+
 // Its neighbour has gone, and comes back with an ad hoc network of its own.
 TEST_F(W5j2, follows_an_ad_hoc_network)
 {
