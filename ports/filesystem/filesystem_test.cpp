@@ -77,10 +77,11 @@ protected:
 
     void expect_errors(std::initializer_list<error_case> cases)
     {
-        for (const auto &[call, expected] : cases) {
+        for (unsigned number = 0; const auto &[call, expected] : cases) {
             int error = 0;
-            EXPECT_EQ(call(&error), -1) << "case " << &call - &cases.begin()->call;
-            EXPECT_EQ(error, expected);
+            EXPECT_EQ(call(&error), -1) << "case " << number;
+            EXPECT_EQ(error, expected) << "case " << number;
+            ++number;
         }
     }
 
