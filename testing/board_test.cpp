@@ -9,6 +9,7 @@
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/interrupt/irq.h"
 #include "kits/board/cpu.h"
+#include "kits/kernel/mechanics.h"
 #include "kits/kernel/start.h"
 #include "machine/core/core.h"
 #include "testing/kernel_start.h"
@@ -50,17 +51,7 @@ void test_board::start_kernel(tx_thread &self)
 void test_board::run_for(std::chrono::nanoseconds time)
 {
     patience_.after(longest_wait);  // a test that goes on may last longer
-    tx_semaphore over;
-    tx_semaphore_create(over, "test", 0);
-    machine::event end{[&] {
-        machine::interrupt([&] {
-            tx_irq_enter();
-            tx_semaphore_put(over);
-            tx_irq_leave();
-        });
-    }};
-    end.after(time);
-    tx_semaphore_get(over, TX_WAIT_FOREVER);
+    mechanics_sleep_for(time);
 }
 
 testing::AssertionResult test_board::wait_until(const std::function<bool()> &condition,

@@ -1,19 +1,21 @@
 #include "machine/core/speed_request.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "machine/core/core.h"
+#include "machine/core/true_time.h"
 
 namespace machine {
 namespace {
 
 std::vector<const speed_request *> requests;
-unsigned current = 1;
+unsigned current_speed = 1, current_lead = 1;
 
 }  // namespace
 
-speed_request::speed_request()
+speed_request::speed_request(scope hurries) : scope_{hurries}
 {
     requests.push_back(this);
 }
@@ -41,11 +43,22 @@ void speed_request::release(nanoseconds delay)
 void speed_request::set(unsigned speed)
 {
     speed_ = speed;
-    unsigned fastest = 1;
-    for (const speed_request *request : requests)
-        fastest = std::max(fastest, request->speed_);
-    if (fastest != current)
-        set_wall_speed(current = fastest);
+    const unsigned true_speed = fastest(scope::everything);
+    const unsigned lead = std::max(fastest(scope::mechanics) / true_speed, 1u);
+    if (std::exchange(current_speed, true_speed * lead) != true_speed * lead)
+        set_wall_speed(current_speed);
+    if (std::exchange(current_lead, lead) != lead)
+        set_board_lead(lead);
+}
+
+unsigned speed_request::fastest(scope hurried)
+{
+    unsigned speed = 1;
+    for (const speed_request *request : requests) {
+        if (request->scope_ == hurried)
+            speed = std::max(speed, request->speed_);
+    }
+    return speed;
 }
 
 }  // namespace machine

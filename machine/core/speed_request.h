@@ -1,8 +1,9 @@
 // speed_request.h: makes the board's clock faster than the wall's while a device has long work that
 // nobody outside the board needs to see at its true speed.
 //
-// Clients on the network keep their own time: one that is silent for a second is silent for ten of
-// the board's at speed 10, and meets its time-outs. So hold a speed only for as long as it helps.
+// People, clients and servers keep their own time: one who is silent for a second is silent for ten
+// of the board's at speed 10. So motors are hurried alone, and time-outs go on in true time: see
+// true_time.h. To hurry everything is for when nobody outside is there yet.
 #pragma once
 
 #include "machine/core/clock.h"
@@ -18,7 +19,9 @@ namespace machine {
 //     fast
 class speed_request {
 public:
-    speed_request();
+    enum class scope { everything, mechanics };
+
+    explicit speed_request(scope hurries = scope::everything);
     ~speed_request();
     speed_request(const speed_request &) = delete;
     speed_request &operator=(const speed_request &) = delete;
@@ -30,7 +33,9 @@ public:
 
 private:
     void set(unsigned speed);
+    static unsigned fastest(scope hurried);
 
+    const scope scope_;
     unsigned speed_ = 1;
     event end_{[this] { set(1); }};
 };

@@ -1,5 +1,7 @@
 #include "machine/core/speed_request.h"
 
+#include "kits/kernel/kernel.h"
+#include "kits/kernel/mechanics.h"
 #include "machine/core/core.h"
 #include "testing/board_test.h"
 
@@ -53,4 +55,22 @@ TEST_F(SpeedRequest, lasts_for_the_delay_of_its_release)
     fast.release(1s);
     fast.hold(1000);
     EXPECT_GT(speed_over(10s), 11) << "the second hold withdraws the release";
+}
+
+TEST_F(SpeedRequest, of_mechanics_leaves_time_outs_as_they_are)
+{
+    tx_timer timer{};
+    static std::uint32_t expired_at;
+    tx_timer_create(
+        timer, "", [](std::uintptr_t) { expired_at = tx_time_get(); }, 0, 20, 0, true);
+    const std::uint32_t start = tx_time_get();
+    machine::speed_request motors{machine::speed_request::scope::mechanics};
+    motors.hold(1000);
+    mechanics_sleep(10'000);
+    EXPECT_NEAR(tx_time_get() - start, 10, 1);
+    mechanics_sleep(20'000);
+    EXPECT_NEAR(expired_at - start, 20, 1);
+    motors.release();
+    mechanics_sleep(10);
+    EXPECT_NEAR(tx_time_get() - start, 40, 1);
 }

@@ -26,7 +26,7 @@ void mechanism_clock::reconsider()
         return;
     count_rest_time();
     rests_ = false;
-    due_ = now() + period();
+    due_ = true_now() + period();
     next_.after(period());
 }
 
@@ -49,8 +49,8 @@ void mechanism_clock::when_due()
         return;
     }
     // A wait of less than a slice is made up for; a longer one isn't.
-    due_ = std::max(due_ + period(), now());
-    next_.after(due_ - now());
+    due_ = std::max(due_ + period(), true_now());
+    next_.after(due_ - true_now());
     run_slice_();
 }
 

@@ -1,16 +1,16 @@
 // mechanism_clock.h: the clock of the print engine's mechanism, which may run faster than the
 // board's.
 //
-// It advances in slices of 50 ms, each of which takes 50 ms / speed on the board's clock. It
+// It advances in slices of 50 ms, each of which takes 50 ms / speed of true time. It
 // doesn't begin a slice while the firmware still owes the engine something from the last one, so
 // that neither a high speed nor a slow host can make the firmware late. Firmware that hasn't
-// answered after 5 s of the board's time is late for real, and the mechanism goes on without it.
+// answered after 5 s of true time is late for real, and the mechanism goes on without it.
 // While nothing moves or heats, the clock costs nothing.
 #pragma once
 
 #include <functional>
 
-#include "machine/core/clock.h"
+#include "machine/core/true_time.h"
 
 namespace machine {
 
@@ -53,8 +53,8 @@ private:
 
     nanoseconds due_{0};
     bool firmware_is_late_ = false;
-    event next_{[this] { when_due(); }};
-    event patience_{[this] {
+    true_event next_{[this] { when_due(); }};
+    true_event patience_{[this] {
         firmware_is_late_ = true;
         reconsider();
     }};

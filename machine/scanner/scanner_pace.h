@@ -1,5 +1,5 @@
 // scanner_pace.h: how fast the board's clock runs while the scanner works. Motors, lines and the
-// firmware share that clock, so all of it is faster, and nothing comes late.
+// firmware that drives them share that clock, so all of it is faster, and nothing comes late.
 #pragma once
 
 #include "machine/core/speed_request.h"
@@ -10,7 +10,7 @@ class scanner_pace {
 public:
     static constexpr unsigned highest_speed = 10;
 
-    // How many times as fast as the wall's. From 1 to the highest, the default.
+    // How many times as fast as the wall's. From 1, the default, to the highest.
     void set_speed(unsigned speed) { speed_ = speed; }
 
     // A motor turns, or the sensor looks.
@@ -35,9 +35,9 @@ public:
 private:
     static constexpr std::chrono::seconds time_after = 3s;
 
-    unsigned speed_ = highest_speed;
+    unsigned speed_ = 1;
     bool is_true_ = false;
-    speed_request fast_;
+    speed_request fast_{speed_request::scope::mechanics};
 };
 
 }  // namespace machine

@@ -1,7 +1,7 @@
 // tick.h: the source of the kernel's tick: a pulse every 10 ms, from power-on.
 #pragma once
 
-#include "machine/core/clock.h"
+#include "machine/core/true_time.h"
 #include "machine/soc/interrupt_line.h"
 
 namespace machine {
@@ -14,7 +14,7 @@ private:
     void pulse();
 
     interrupt_line interrupt_;
-    event next_{[this] { pulse(); }};
+    true_event next_{[this] { pulse(); }};
 };
 
 }  // namespace machine

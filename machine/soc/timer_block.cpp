@@ -37,17 +37,17 @@ nanoseconds period(std::uint32_t load, std::uint32_t control)
 
 timer_block::timer_block(const std::array<interrupt_line, 4> &interrupts,
                          std::function<void()> reset)
-    : timers_{{.interrupt = interrupts[0], .expiry = event{[this] { expire(timers_[0]); }}},
-              {.interrupt = interrupts[1], .expiry = event{[this] { expire(timers_[1]); }}},
-              {.interrupt = interrupts[2], .expiry = event{[this] { expire(timers_[2]); }}},
-              {.interrupt = interrupts[3], .expiry = event{[this] { expire(timers_[3]); }}}},
+    : timers_{{.interrupt = interrupts[0], .expiry = true_event{[this] { expire(timers_[0]); }}},
+              {.interrupt = interrupts[1], .expiry = true_event{[this] { expire(timers_[1]); }}},
+              {.interrupt = interrupts[2], .expiry = true_event{[this] { expire(timers_[2]); }}},
+              {.interrupt = interrupts[3], .expiry = true_event{[this] { expire(timers_[3]); }}}},
       reset_{std::move(reset)}
 {
 }
 
 void timer_block::start(timer &which)
 {
-    which.started = now();
+    which.started = true_now();
     which.held = false;
     which.expiry.after(period(which.load, which.control));
 }
@@ -103,7 +103,7 @@ std::uint32_t timer_block::read(std::uint32_t offset)
     case current:
         if (which.held)
             return which.load;
-        return which.control & enabled ? static_cast<std::uint32_t>((now() - which.started) /
+        return which.control & enabled ? static_cast<std::uint32_t>((true_now() - which.started) /
                                                                     count_time_of(which.control))
                                        : 0;
     default:
@@ -128,7 +128,8 @@ void timer_block::write(std::uint32_t offset, std::uint32_t value)
         which.load = value;
         // The count goes on towards the new end.
         if (which.expiry.pending())
-            which.expiry.after(std::max(which.started + period(value, which.control) - now(), 0ns));
+            which.expiry.after(
+                std::max(which.started + period(value, which.control) - true_now(), 0ns));
         break;
     case control:
         set_control(which, value);

@@ -6,7 +6,7 @@
 #include <functional>
 
 #include "machine/core/bus.h"
-#include "machine/core/clock.h"
+#include "machine/core/true_time.h"
 #include "machine/soc/interrupt_line.h"
 
 namespace machine {
@@ -26,7 +26,7 @@ private:
         std::uint32_t control = 0;
         nanoseconds started{0};  // when the count was 0
         bool held = false;       // a one-shot that has reached its load count
-        event expiry;
+        true_event expiry;
     };
 
     void start(timer &which);

@@ -6,7 +6,7 @@
 #include "common/devices/cpu/cpu_support.h"
 #include "common/scan/front_end/ht82v42sccplite.h"
 #include "common/scan/mechanism/scan_cmdq.h"
-#include "kits/kernel/kernel.h"
+#include "kits/kernel/mechanics.h"
 
 namespace {
 
@@ -70,7 +70,7 @@ void afe_onetime_init()
 {
     ht82v42_sccplite_onetime_init();
     afe_init();
-    tx_thread_sleep(1);
+    mechanics_sleep(1);
     scan_cmdq_sensor_warmup();
 }
 

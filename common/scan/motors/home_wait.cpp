@@ -2,6 +2,7 @@
 // sensor, so it doesn't matter how late the sensor is seen.
 #include "common/devices/timer/timer.h"
 #include "common/scan/motors/stepper_motor.h"
+#include "kits/kernel/mechanics.h"
 
 namespace {
 
@@ -40,18 +41,18 @@ int watch_carriage(const home_wait_t &wait, std::uint32_t started)
             if (position == before)
                 return 0;
         }
-        tx_thread_sleep(1);
+        mechanics_sleep(1);
     }
 }
 
 int wait_for_home(const home_wait_t &wait)
 {
     std::uint32_t started = timer_get_usec();
-    tx_thread_sleep(first_look_ticks);
+    mechanics_sleep(first_look_ticks);
     int result = watch_carriage(wait, started);
     smot_step_set_events(smot_flatbed, smot_event_ended);
     LOG_LINE(smot_log_id, LOG_DEBUG, wait.time_text, (timer_get_usec() - started) / 1000);
-    tx_thread_sleep(1);
+    mechanics_sleep(1);
     if (result == 0) {
         smot_set_motor_enable(smot_flatbed, false);
         smot_current_off(smot_flatbed);

@@ -7,6 +7,7 @@
 #include "common/scan/motors/stepper_motor.h"
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
+#include "kits/kernel/mechanics.h"
 
 namespace {
 
@@ -124,7 +125,7 @@ void wait_for_current(const stmotor_t &motor, std::uint8_t speed)
 {
     smot_set_current_mode(motor.number, motor.speed->current_mode, speed);
     while (!smot_current_is_ready(motor.number))
-        tx_thread_sleep(current_poll_ticks);
+        mechanics_sleep(current_poll_ticks);
 }
 
 void start(stmotor_t &motor)
@@ -224,7 +225,7 @@ void smot_step_move(std::int8_t number, std::uint8_t speed, std::uint32_t steps,
     stmotor_set_step_mode(number, motor.speed->microsteps);
     wait_for_current(motor, speed);
     smot_set_motor_enable(number, true);
-    tx_thread_sleep(settle_ticks);
+    mechanics_sleep(settle_ticks);
 
     motor.total = motor.speed->microsteps * steps;
     LOG_LINE(smot_log_id, LOG_DEBUG, " mt rel_move_steps=%ld \n", static_cast<long>(motor.total));
@@ -253,7 +254,7 @@ void smot_step_finish_stop(std::int8_t number)
     constexpr int longest_ramp_ticks = 50;
     stmotor_t &motor = stmotor_of(number);
     for (int i = 0; i < longest_ramp_ticks && !smot_step_is_stopped(number); ++i)
-        tx_thread_sleep(1);
+        mechanics_sleep(1);
     stmotor_halt(motor);
     if (smot.listener.stopped)
         smot.listener.stopped();

@@ -4,6 +4,8 @@
 #include "common/base/threads/posix_ostools.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/scan/support/scanlog.h"
+#include "kits/kernel/kernel.h"
+#include "kits/kernel/mechanics.h"
 
 namespace {
 
@@ -131,17 +133,17 @@ void scos_mq_close(scos_mq &queue)
 
 void scos_sleep(std::uint32_t seconds)
 {
-    posix_sleep_ms(seconds * 1000);
+    scos_sleep_ms(seconds * 1000);
 }
 
 void scos_sleep_ms(std::uint32_t milliseconds)
 {
-    posix_sleep_ms(milliseconds);
+    mechanics_sleep(milliseconds / TX_MSEC_PER_TICK + 1);
 }
 
 void scos_sleep_us(std::uint32_t microseconds)
 {
-    posix_sleep_us(microseconds);
+    scos_sleep_ms(microseconds / 1000);
 }
 
 bool scos_in_interrupt()

@@ -47,7 +47,7 @@ std::uint32_t scos_mq_num_msgs(const scos_mq &queue);
 // Frees the name, too.
 void scos_mq_close(scos_mq &queue);
 
-// --- pauses: whole ticks and one more
+// --- pauses, which run with the motors: whole ticks and one more
 
 void scos_sleep(std::uint32_t seconds);
 void scos_sleep_ms(std::uint32_t milliseconds);

@@ -13,6 +13,7 @@
 #include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/guards.h"
 #include "kits/kernel/kernel.h"
+#include "kits/kernel/mechanics.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder.h"
 #include "oem/brivan/mfp_tesmar/scanner/scanmech_brivan.h"
 
@@ -58,7 +59,7 @@ bool update(sensor &s)
 
 void report_cover()
 {
-    tx_thread_sleep(cover_settle_ticks);
+    mechanics_sleep(cover_settle_ticks);
     if (!update(cover))
         return;
     scanmech_send_adf_event(ADF_EVENT_COVER, cover.reported);
@@ -106,7 +107,7 @@ void *adfsensor_task(void *)
         const tx_status status =
             tx_event_flags_get(edges, all_sensors, TX_OR_CLEAR, &changed, TX_WAIT_FOREVER);
         DBG_ASSERT(status == TX_SUCCESS);
-        tx_thread_sleep(settle_ticks);
+        mechanics_sleep(settle_ticks);
         if ((changed & cover.code) != 0)
             report_cover();
         if ((changed & paper_present.code) != 0)
