@@ -7,6 +7,7 @@
 #include "common/network/email/mime.h"
 #include "common/network/email/smtp_session.h"
 #include "common/network/email/smtp_settings.h"
+#include "common/network/sntp/network_time.h"
 
 namespace {
 
@@ -57,6 +58,12 @@ email_message email_from_settings()
             .from = settings.username};
 }
 
+bool email_has_account()
+{
+    const net_smtp_vars settings = net_smtp_get_vars();
+    return *settings.server && *settings.username && *settings.password;
+}
+
 email_session_t::email_session_t() = default;
 email_session_t::~email_session_t() = default;
 
@@ -67,7 +74,7 @@ int email_session_t::send(const email_message &message)
     if (result_ != 0)
         return result_;
     transfer_ = std::make_unique<email_smtp_session_t>(message);
-    return send_text(mime_beginning(message));
+    return send_text(mime_stamp(message.from, network_time()) + mime_beginning(message));
 }
 
 int email_session_t::attach(std::string_view name, const char *path)

@@ -55,6 +55,8 @@ struct email_message {
 
 // A message with the stored server, account and sender.
 email_message email_from_settings();
+// Whether a server, a user name and a password are stored. Scans are sent only then.
+bool email_has_account();
 
 class email_session_t {
 public:

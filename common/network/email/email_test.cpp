@@ -7,7 +7,8 @@
 #include "testing/settings_store.h"
 
 using testing::HasSubstr;
-using testing::Not;
+using testing::MatchesRegex;
+using testing::StartsWith;
 
 namespace {
 
@@ -29,6 +30,16 @@ TEST(Mime, headers_keep_to_their_lines)
               "Cc: <c@example.org>\r\n"
               "MIME-Version: 1.0\r\n"
               "Content-Type: multipart/mixed; boundary=\"__MIME_Section_Boundary__\"\r\n\r\n");
+}
+
+TEST(Mime, a_mail_has_an_identifier_and_a_date_once_the_time_is_known)
+{
+    constexpr std::time_t sunday = 1'798'391'400;
+    EXPECT_THAT(mime_stamp("p@example.org", sunday),
+                MatchesRegex("Date: Sun, 27 Dec 2026 17:10:00 [+]0000\r\n"
+                             "Message-ID: <[0-9a-f]+@example.org>\r\n"));
+    EXPECT_THAT(mime_stamp("p@example.org", {}), StartsWith("Message-ID: <"));
+    EXPECT_NE(mime_stamp("p@example.org", {}), mime_stamp("p@example.org", {}));
 }
 
 TEST(Mime, other_scripts_are_encoded_with_whole_characters)

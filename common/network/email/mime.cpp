@@ -4,8 +4,10 @@
 #include <cctype>
 #include <utility>
 
+#include "common/base/debug/dbg.h"
 #include "common/base/digest/base64.h"
 #include "common/network/email/email.h"
+#include "kits/board/entropy.h"
 
 namespace {
 
@@ -75,6 +77,23 @@ std::string_view type_of(std::string_view name)
 }  // namespace
 
 const std::string_view mime_end = "--" BOUNDARY "--\r\n";
+
+std::string mime_stamp(std::string_view sender, std::optional<std::time_t> now)
+{
+    std::string text;
+    if (now) {
+        char date[40];
+        std::tm parts;
+        gmtime_r(&*now, &parts);
+        text.assign(date,
+                    std::strftime(date, sizeof date, "Date: %a, %d %b %Y %T +0000\r\n", &parts));
+    }
+    char identifier[33];
+    dbg_snprintf(identifier, sizeof identifier, "%08x%08x%08x%08x", board_random_word(),
+                 board_random_word(), board_random_word(), board_random_word());
+    const std::string domain = on_one_line(sender.substr(sender.find('@') + 1));
+    return text + "Message-ID: <" + identifier + "@" + domain + ">\r\n";
+}
 
 std::string mime_beginning(const email_message &message)
 {

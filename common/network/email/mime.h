@@ -1,5 +1,6 @@
 // mime.h: the text of an e-mail, as it goes to the server.
 //
+//     Date: ...  Message-ID: ...
 //     From: ...  Subject: ...  To: ...  Cc: ...
 //     Content-Type: multipart/mixed; boundary="__MIME_Section_Boundary__"
 //
@@ -13,13 +14,17 @@
 #pragma once
 
 #include <cstddef>
+#include <ctime>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 
 struct email_message;
 
-// Up to the first attachment. Values can't add lines of their own.
+// The first headers, with a new identifier and the time, if that is known.
+std::string mime_stamp(std::string_view sender, std::optional<std::time_t> now);
+// The rest, up to the first attachment. Values can't add lines of their own.
 std::string mime_beginning(const email_message &message);
 std::string mime_attachment_header(std::string_view name);
 extern const std::string_view mime_end;

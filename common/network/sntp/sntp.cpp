@@ -1,9 +1,11 @@
 #include "common/network/sntp/sntp.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "common/base/bytes/byte_order.h"
 #include "common/base/debug/assert.h"
+#include "common/base/threads/posix_ostools.h"
 #include "common/network/applications/net_app.h"
 #include "common/network/dns/dns.h"
 #include "common/network/interface/net_iface.h"
@@ -25,6 +27,9 @@ constexpr std::size_t longest_reply = 64;
 constexpr std::uint32_t default_poll_ticks = 3600 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t shortest_poll_s = 15;
 constexpr std::uint32_t response_ticks = 2 * TX_TICKS_PER_SECOND;
+
+constexpr std::uint32_t look_up_stack_size = 8192;
+constexpr int look_up_priority = 12;
 
 enum sntp_msg_t : std::uint32_t {
     SNTP_MSG_IPV4_UP,
@@ -77,6 +82,8 @@ struct {
     int socket = -1;  // open while the interface is up
     run_state state = run_state::never_started;
     bool awaits_reply = false;
+    std::uint32_t patience_ticks = response_ticks;  // for the next reply
+    bool looks_up = false;                          // the default server
 
     std::string server_name = default_server;
     bool server_was_chosen = false;
@@ -102,8 +109,10 @@ void log_socket_error(const char *format)
 
 void start_next_request()
 {
-    if (sntp.socket >= 0 && !sntp.queue.empty() && !std::exchange(sntp.awaits_reply, true))
-        post(SNTP_MSG_SEND);
+    if (sntp.socket < 0 || sntp.queue.empty() || std::exchange(sntp.awaits_reply, true))
+        return;
+    sntp.patience_ticks = response_ticks;
+    post(SNTP_MSG_SEND);
 }
 
 void start_polling()
@@ -149,22 +158,44 @@ void poll()
 
 void send_request()
 {
-    // The pool's name resolves to changing servers. The look-up is slow, so the lock isn't held.
-    std::uint32_t pool_address;
-    if (sntp.server_was_chosen || dns_resolve_hostname(default_server, &pool_address) != 0)
-        pool_address = fallback_address;
-
     mutex_guard guard{sntp.lock};
     if (!sntp.awaits_reply)
         return;
-    if (!sntp.server_was_chosen)
-        sntp.server.ipv4 = pool_address;
     tx_timer_deactivate(sntp.response_timer);
-    tx_timer_change(sntp.response_timer, response_ticks, 0);
+    tx_timer_change(sntp.response_timer, sntp.patience_ticks, 0);
     tx_timer_activate(sntp.response_timer);
+    sntp.patience_ticks = std::min(2 * sntp.patience_ticks, default_poll_ticks);
     auto request = sntp_write_request(sntp.clock_table[sntp.queue.head()]);
     if (tfSendTo(sntp.socket, request.data(), request.size(), sntp.server) < 0)
         log_socket_error("SNTP: sendto failed: %d %s\n");
+}
+
+// The pool's name resolves to changing servers. Without an answer the look-up takes long, so it has
+// a thread of its own.
+void *look_up_pool(void *)
+{
+    std::uint32_t address;
+    if (dns_resolve_hostname(default_server, &address) != 0)
+        address = fallback_address;
+    {
+        mutex_guard guard{sntp.lock};
+        sntp.looks_up = false;
+        if (!sntp.server_was_chosen)
+            sntp.server.ipv4 = address;
+    }
+    send_request();
+    return nullptr;
+}
+
+void find_server()
+{
+    mutex_guard guard{sntp.lock};
+    if (std::exchange(sntp.looks_up, true))
+        return;
+    px_thread *thread = nullptr;
+    posix_create_thread(&thread, look_up_pool, nullptr, "sntp_look_up", look_up_stack_size,
+                        look_up_priority);
+    px_thread_detach(thread);
 }
 
 // Returns the clock that the packet has updated, or null.
@@ -210,7 +241,7 @@ void handle_message(std::uint32_t data1, std::uint32_t, std::uint32_t)
     case SNTP_MSG_DATA:
         return receive_packets();
     case SNTP_MSG_SEND:
-        return send_request();
+        return sntp.server_was_chosen ? send_request() : find_server();
     default:
         SNTP_LOG("SNTP: Unhandled message.");
     }
@@ -303,6 +334,16 @@ int sntp_resync_clock(std::uint8_t clock_handle)
 int sntp_request_update(std::uint8_t clock_handle)
 {
     return locked([&] { return clock_handle < sntp.clock_count && sntp.queue.add(clock_handle); });
+}
+
+int sntp_get_time(std::uint8_t clock_handle, double *seconds)
+{
+    return locked([&] {
+        if (clock_handle >= sntp.clock_count || !sntp.clock_table[clock_handle].synced)
+            return false;
+        *seconds = sntp_time_of(sntp.clock_table[clock_handle]);
+        return true;
+    });
 }
 
 int sntp_get_clock_epoch(std::uint8_t clock_handle, std::uint64_t *ticks)

@@ -4,8 +4,8 @@
 // sends nothing. Any thread may call; functions return 0, or -1 for a failure. Times are seconds
 // since 1900.
 //
-// Until sntp_set_server() has succeeded, each request looks the default server up in "netApp". A
-// DNS server that doesn't answer then holds up mDNS, SNMP and the other services of that thread.
+// Until sntp_set_server() has succeeded, each request looks the default server up. A server that
+// doesn't answer is asked again after two seconds, and then at twice the interval each time.
 #pragma once
 
 #include <cstdint>
@@ -23,6 +23,8 @@ int sntp_resync_clock(std::uint8_t clock_handle);
 // Has the clock updated at the next poll.
 int sntp_request_update(std::uint8_t clock_handle);
 
+// The server's time now, by that clock. Fails until the first update.
+int sntp_get_time(std::uint8_t clock_handle, double *seconds);
 // The clock's reading and the server's time at the first update, and at the latest.
 int sntp_get_clock_epoch(std::uint8_t clock_handle, std::uint64_t *ticks);
 int sntp_get_epoch_time(std::uint8_t clock_handle, double *time);

@@ -45,9 +45,14 @@ double time_at(const sntp_clock &client, std::uint64_t ticks)
 
 }  // namespace
 
+double sntp_time_of(const sntp_clock &client)
+{
+    return time_at(client, client.clock());
+}
+
 std::array<std::uint8_t, sntp_packet_size> sntp_write_request(sntp_clock &client)
 {
-    client.transmit_time = client.synced ? time_of(time_at(client, client.clock())) : 0;
+    client.transmit_time = client.synced ? time_of(sntp_time_of(client)) : 0;
     std::array<std::uint8_t, sntp_packet_size> request;
     byte_writer out{request};
     out.u8(version_3 | mode_client);

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "common/network/sntp/network_time.h"
 #include "kits/tcpip/diagnostics.h"
+#include "testing/loopback.h"
 #include "testing/network_test.h"
 
 using machine::bytes;
@@ -120,6 +122,18 @@ TEST_F(Sntp, updates_each_of_eight_clocks_with_its_own_reply)
         EXPECT_EQ(epoch, noon + count);
     }
     EXPECT_EQ(add_clock(), -1);
+}
+
+TEST_F(Sntp, tells_the_time_of_day)
+{
+    std::optional<std::time_t> time;
+    start_test_thread([&] { time = network_time(); });
+    answer(noon);
+    board.run_for(100ms);
+    ASSERT_TRUE(time);
+    EXPECT_EQ(*time, 1'791'011'200);
+    board.run_for(1h);
+    EXPECT_NEAR(*network_time(), *time + 3600, 1);
 }
 
 }  // namespace
