@@ -84,15 +84,15 @@ bool resolve(LookUp look_up)
 }  // namespace
 
 int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr,
-                         const std::atomic<bool> *is_cancelled)
+                         const std::atomic<bool> *is_cancelled, std::uint32_t timeout_ms)
 {
     DBG_ASSERT_TEXT("NULL != hostname", hostname);
     DBG_ASSERT_TEXT("NULL != ipv4_addr", ipv4_addr);
     *ipv4_addr = inet_addr_or_zero(hostname);
-    return *ipv4_addr != 0 ||
-                   resolve([&] { return tfDnsGetHostByName(hostname, ipv4_addr, is_cancelled); })
-               ? 0
-               : -1;
+    auto look_up = [&] {
+        return tfDnsGetHostByName(hostname, ipv4_addr, is_cancelled, timeout_ms);
+    };
+    return *ipv4_addr != 0 || resolve(look_up) ? 0 : -1;
 }
 
 int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hostname_len)

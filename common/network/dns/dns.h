@@ -8,9 +8,11 @@
 #include <cstdint>
 
 // These return 0, or -1 when there is no answer. A dotted address stands for itself.
-// Once `is_cancelled` is true, the look-up fails within a second. It may be null.
+// Once `is_cancelled` is true, or the time is over, the look-up fails within a second. The former
+// may be null.
 int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr,
-                         const std::atomic<bool> *is_cancelled = nullptr);
+                         const std::atomic<bool> *is_cancelled = nullptr,
+                         std::uint32_t timeout_ms = UINT32_MAX);
 // A name that is too long for the buffer is a failure.
 int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hostname_len);
 

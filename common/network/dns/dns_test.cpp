@@ -56,6 +56,22 @@ TEST_F(Dns, tries_the_other_server_after_a_failure)
     EXPECT_THAT(take_servers_asked(), ElementsAre(second, lan.server.address));
 }
 
+class DnsWithSilentServer : public Dns {
+protected:
+    void SetUp() override
+    {
+        lan.dhcp.dns = {ip("192.168.7.9")};  // and the one that the fixture adds
+        Dns::SetUp();
+    }
+};
+
+TEST_F(DnsWithSilentServer, soon_asks_the_other_one)
+{
+    std::uint32_t address, start = tx_time_get();
+    EXPECT_EQ(dns_resolve_hostname("mail.lan.test", &address), 0);
+    EXPECT_LT(tx_time_get() - start, 3 * TX_TICKS_PER_SECOND);
+}
+
 TEST_F(Dns, uses_the_manual_server_with_a_manual_address)
 {
     run_command("dns set 192.168.7.3");

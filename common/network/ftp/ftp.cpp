@@ -81,11 +81,11 @@ void store_file(ftp_session &session, int file, const std::string &name,
 
 }  // namespace
 
-bool ftp_connect_test(const ftp_destination &destination)
+bool ftp_connect_test(const ftp_destination &destination, const std::atomic<bool> *is_cancelled)
 {
-    bool is_reachable =
-        !destination.login.empty() &&
-        tcp_can_connect(host_in(destination.server).c_str(), destination.port, ftp_timeout_ms);
+    bool is_reachable = !destination.login.empty() &&
+                        tcp_can_connect(host_in(destination.server).c_str(), destination.port,
+                                        ftp_timeout_ms, is_cancelled);
     if (!is_reachable)
         FTP_LOG(LOG_ERR, "ftp failed\n");
     return is_reachable;

@@ -24,7 +24,8 @@ enum ftp_result : int {
 };
 
 // Whether the server can be reached; nobody logs in.
-bool ftp_connect_test(const ftp_destination &destination);
+bool ftp_connect_test(const ftp_destination &destination,
+                      const std::atomic<bool> *is_cancelled = nullptr);
 
 // Stores a local file under that name. Returns 0 when the server has got all of it. One session
 // with the server for each file: a caller may make each file only when it is due.

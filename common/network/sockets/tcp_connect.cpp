@@ -4,6 +4,7 @@
 
 #include "common/network/dns/dns.h"
 #include "common/network/log/net_log.h"
+#include "kits/kernel/kernel.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -50,13 +51,15 @@ int tcp_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms,
                 const std::atomic<bool> *is_cancelled)
 {
     tm_sockaddr server{.port = port};
-    if (dns_resolve_hostname(host, &server.ipv4, is_cancelled) != 0) {
+    const std::uint32_t start = tx_time_get();
+    if (dns_resolve_hostname(host, &server.ipv4, is_cancelled, timeout_ms) != 0) {
         NET_LOG(LOG_ERR, "dns: Unable to resolve hostname %s\n", host);
         return -1;
     }
     int socket = tfSocket(TM_AF_INET, TM_SOCK_STREAM);
     tfSetSockOpt(socket, TM_SO_SNDTIMEO, static_cast<int>(timeout_ms));
-    int error = connect(socket, server, timeout_ms, is_cancelled);
+    const std::uint32_t passed_ms = (tx_time_get() - start) * TX_MSEC_PER_TICK;
+    int error = connect(socket, server, timeout_ms - std::min(timeout_ms, passed_ms), is_cancelled);
     if (error == 0)
         return socket;
     NET_LOG(LOG_ERR, "Can't connect to %s:%u: %s\n", host, port, tcpip_strerror(error));
@@ -64,8 +67,9 @@ int tcp_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms,
     return -1;
 }
 
-bool tcp_can_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms)
+bool tcp_can_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms,
+                     const std::atomic<bool> *is_cancelled)
 {
-    int socket = tcp_connect(host, port, timeout_ms);
+    int socket = tcp_connect(host, port, timeout_ms, is_cancelled);
     return socket >= 0 && tfClose(socket) == 0;
 }

@@ -13,4 +13,5 @@ int tcp_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms,
                 const std::atomic<bool> *is_cancelled = nullptr);
 
 // Whether that works.
-bool tcp_can_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms);
+bool tcp_can_connect(const char *host, std::uint16_t port, std::uint32_t timeout_ms,
+                     const std::atomic<bool> *is_cancelled = nullptr);

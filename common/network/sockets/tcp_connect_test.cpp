@@ -32,9 +32,11 @@ TEST_F(TcpConnect, can_be_cancelled_whatever_it_waits_for)
 
 TEST_F(TcpConnect, gives_a_silent_host_up_after_its_time)
 {
-    const std::uint32_t start = tx_time_get();
-    EXPECT_FALSE(tcp_can_connect("192.168.7.8", 25, 1500));
-    EXPECT_NEAR(tx_time_get() - start, 1.5 * TX_TICKS_PER_SECOND, 10);
+    for (const char *silent_host : {"mail.lan.test", "192.168.7.8"}) {
+        const std::uint32_t start = tx_time_get();
+        EXPECT_FALSE(tcp_can_connect(silent_host, 25, 1500));
+        EXPECT_NEAR(tx_time_get() - start, 1.5 * TX_TICKS_PER_SECOND, 10) << silent_host;
+    }
 }
 
 }  // namespace

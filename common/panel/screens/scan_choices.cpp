@@ -1,6 +1,7 @@
 #include "common/panel/screens/scan_choices.h"
 
 #include "common/base/debug/logger.h"
+#include "common/network/email/email.h"
 #include "common/panel/screens/scan_start.h"
 #include "common/panel/screens/screen.h"
 #include "common/scan/mechanism/adf_sensors.h"
@@ -35,13 +36,22 @@ bool wait_scan_start()
     return false;
 }
 
+// Says where to enter the account that scans to e-mail need, and returns whether it is missing.
+bool warn_of_missing_account()
+{
+    if (scan_choices.destination == scan_to_ftp || email_has_account())
+        return false;
+    panel_inform(panel_text::user_password_error, panel_text::set_on_web_page);
+    return true;
+}
+
 void start_scan()
 {
     bool needs_feeder = config->docsize == scan_legal || config->docsize == scan_folio;
     if (needs_feeder && !adf_get_paper_present()) {
         panel_inform(panel_text::put_on_feeder);
     } else if (scan_choices.destination != scan_to_pc) {
-        if (!scan_warn_of_empty_group() && !panel_scan_send())
+        if (!scan_warn_of_empty_group() && !warn_of_missing_account() && !panel_scan_send())
             panel_inform(panel_text::connection_failed);
     } else if (!panel_scan_push()) {
         panel_inform(panel_text::usb_no_response);

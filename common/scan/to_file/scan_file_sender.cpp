@@ -164,14 +164,15 @@ scantofile_status scan2jpg_email_result(int result)
     return SCANTOFILE_SEND_ERROR;
 }
 
-bool Email_PreCheck()
+bool Email_PreCheck(const std::atomic<bool> *is_cancelled)
 {
-    const email_message message = email_from_settings();
-    if (message.server.empty() || message.username.empty() || message.password.empty()) {
-        dbg_printf("email param is NULL\n");
+    if (!email_has_account()) {
+        dbg_printf("Scans to e-mail need a server, a user name and a password. Set them on the web "
+                   "page \"E-mail\".\n");
         return false;
     }
-    if (tcp_can_connect(message.server.c_str(), message.port, connect_timeout_ms))
+    const email_message message = email_from_settings();
+    if (tcp_can_connect(message.server.c_str(), message.port, connect_timeout_ms, is_cancelled))
         return true;
     dbg_printf("Email server can't connect!!!!\n");
     return false;
@@ -200,11 +201,11 @@ scantofile_status scan2jpg_ftp_result(int result)
 
 }  // namespace
 
-bool scan_file_can_send(const scan_file_delivery &delivery)
+bool scan_file_can_send(const scan_file_delivery &delivery, const std::atomic<bool> *is_cancelled)
 {
     if (!delivery.recipients.empty())
-        return Email_PreCheck();
-    if (ftp_connect_test(delivery.server))
+        return Email_PreCheck(is_cancelled);
+    if (ftp_connect_test(delivery.server, is_cancelled))
         return true;
     dbg_printf("ftp server can't connect!!!!\n");
     return false;

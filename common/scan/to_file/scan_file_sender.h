@@ -21,7 +21,7 @@ struct scan_file_delivery {
 };
 
 // Whether the mail server is set up, and it or the FTP server answers.
-bool scan_file_can_send(const scan_file_delivery &delivery);
+bool scan_file_can_send(const scan_file_delivery &delivery, const std::atomic<bool> *is_cancelled);
 
 // `pages` are JPEG files. Some of them may be gone afterwards. Returns what the user is told:
 // SCANTOFILE_SEND_COMPLETE, or what went wrong.

@@ -270,7 +270,8 @@ bool is_scan_resolution(std::uint32_t dpi)
 }  // namespace
 
 int scan_to_file_start_job(const char *directory, const scan_to_file_request &request,
-                           const scan_destination &destination)
+                           const scan_destination &destination,
+                           const std::atomic<bool> *is_cancelled)
 {
     constexpr std::uint32_t bytes_per_kilobyte = 1000;
     log_request(request);
@@ -289,16 +290,17 @@ int scan_to_file_start_job(const char *directory, const scan_to_file_request &re
         dbg_printf("scan2file: Error, job currently active.\n");
         return -1;
     }
-    if (scan_file_can_send(job.delivery) && app.client->begin(std::move(job)))
+    if (scan_file_can_send(job.delivery, is_cancelled) && app.client->begin(std::move(job)))
         return 0;
     app.is_busy = false;
     return -1;
 }
 
 int scan_to_file_email_or_ftp(const scan_to_file_request &request,
-                              const scan_destination &destination)
+                              const scan_destination &destination,
+                              const std::atomic<bool> *is_cancelled)
 {
-    return scan_to_file_start_job("/tmp", request, destination);
+    return scan_to_file_start_job("/tmp", request, destination, is_cancelled);
 }
 
 void scan_to_file_merge_input(scan_merge_input input)

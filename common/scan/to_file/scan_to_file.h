@@ -9,6 +9,7 @@
 // The pages lie in /tmp until the last one is sent, and are deleted in any case.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <variant>
 
@@ -45,8 +46,10 @@ using scan_destination =
 
 // Returns 0 when the job has been asked for. -1: another job runs, the resolution is none of the
 // four, a group has no members, or the server can't be reached, for which this waits five seconds.
+// Once `is_cancelled` is true, it no longer does. It may be null.
 int scan_to_file_email_or_ftp(const scan_to_file_request &request,
-                              const scan_destination &destination);
+                              const scan_destination &destination,
+                              const std::atomic<bool> *is_cancelled = nullptr);
 
 // The user's answer when the next page is asked for. The cancel works at any time.
 enum scan_merge_input : std::uint8_t { e_SCAN_NEXT, e_SCAN_FINISH, e_SCAN_CANCEL };

@@ -6,6 +6,7 @@
 
 // Like scan_to_file_email_or_ftp(), with the pages in another directory.
 int scan_to_file_start_job(const char *directory, const scan_to_file_request &request,
-                           const scan_destination &destination);
+                           const scan_destination &destination,
+                           const std::atomic<bool> *is_cancelled = nullptr);
 
 void scan_to_file_cmd_register();

@@ -27,12 +27,15 @@ struct question {
     // Takes a record of that type. Returns false when it is malformed.
     std::function<bool(const ns_msg &, const ns_rr &)> take;
     const std::atomic<bool> *is_cancelled = nullptr;
+    std::uint32_t limit_ticks = TX_WAIT_FOREVER;
+    std::uint32_t start = tx_time_get();
     std::uint16_t id = static_cast<std::uint16_t>(tcpip::random_word());
 };
 
-bool is_cancelled(const question &asked)
+bool is_given_up(const question &asked)
 {
-    return asked.is_cancelled && *asked.is_cancelled;
+    return (asked.is_cancelled && *asked.is_cancelled) ||
+           tx_time_get() - asked.start >= asked.limit_ticks;
 }
 
 // Empty for a bad name.
@@ -86,7 +89,7 @@ std::optional<int> read_answer(byte_span datagram, const question &asked)
 std::optional<int> await_answer(int socket, const question &asked, std::uint32_t ticks)
 {
     std::uint32_t start = tx_time_get();
-    for (std::uint32_t waited = 0; waited < ticks && !is_cancelled(asked);
+    for (std::uint32_t waited = 0; waited < ticks && !is_given_up(asked);
          waited = tx_time_get() - start) {
         std::uint32_t slice = std::min(ticks - waited, cancel_check_ticks);
         tfSetSockOpt(socket, TM_SO_RCVTIMEO, static_cast<int>(slice * TX_MSEC_PER_TICK));
@@ -102,38 +105,47 @@ std::optional<int> await_answer(int socket, const question &asked, std::uint32_t
     return std::nullopt;
 }
 
-int exchange(int socket, byte_span query, const question &asked)
-{
-    for (std::uint32_t seconds : waits_s) {
-        if (is_cancelled(asked))
-            break;
-        if (tfSend(socket, query.data(), static_cast<int>(query.size())) < 0)
-            return TM_ENETUNREACH;
-        if (auto result = await_answer(socket, asked, seconds * TX_TICKS_PER_SECOND))
-            return *result;
+// A socket for each server, so that an answer which comes while the other one is asked isn't lost.
+class server_sockets {
+public:
+    server_sockets()
+    {
+        for (std::uint32_t server : servers) {
+            if (server == 0)
+                continue;
+            sockets_.push_back(tfSocket(TM_AF_INET, TM_SOCK_DGRAM));
+            tfConnect(sockets_.back(), {.ipv4 = server, .port = NS_DEFAULTPORT});
+        }
     }
-    return TM_ETIMEDOUT;
-}
+    ~server_sockets() { std::ranges::for_each(sockets_, tfClose); }
+    server_sockets(const server_sockets &) = delete;
+
+    auto begin() const { return sockets_.begin(); }
+    auto end() const { return sockets_.end(); }
+
+private:
+    std::vector<int> sockets_;
+};
 
 int look_up(const question &asked)
 {
     std::vector<std::uint8_t> query = write_query(asked);
     if (query.empty())
         return TM_EINVAL;
-    int result = TM_ENETUNREACH;
-    for (std::uint32_t server : std::array{servers}) {  // a copy: they may be set meanwhile
-        if (server == 0)
-            continue;
-        int socket = tfSocket(TM_AF_INET, TM_SOCK_DGRAM);
-        if (socket < 0)
-            return tfGetSocketError(socket);
-        tfConnect(socket, {.ipv4 = server, .port = NS_DEFAULTPORT});
-        result = exchange(socket, query, asked);
-        tfClose(socket);
-        if (result != TM_ETIMEDOUT && result != TM_ENETUNREACH)
-            break;
+    int failure = TM_ENETUNREACH;
+    const server_sockets sockets;
+    for (std::uint32_t seconds : waits_s) {
+        for (int socket : sockets) {
+            if (is_given_up(asked))
+                return TM_ETIMEDOUT;
+            if (tfSend(socket, query.data(), static_cast<int>(query.size())) < 0)
+                continue;
+            failure = TM_ETIMEDOUT;
+            if (auto result = await_answer(socket, asked, seconds * TX_TICKS_PER_SECOND))
+                return *result;
+        }
     }
-    return result;
+    return failure;
 }
 
 }  // namespace
@@ -153,7 +165,7 @@ int tfDnsSetServer(std::uint32_t address, unsigned slot)
 }
 
 int tfDnsGetHostByName(const char *name, std::uint32_t *address,
-                       const std::atomic<bool> *is_cancelled)
+                       const std::atomic<bool> *is_cancelled, std::uint32_t timeout_ms)
 {
     std::string_view relative = name;
     if (relative.ends_with('.'))
@@ -166,7 +178,7 @@ int tfDnsGetHostByName(const char *name, std::uint32_t *address,
                         *address = tm_ipv4(bytes[0], bytes[1], bytes[2], bytes[3]);
                         return true;
                     },
-                    is_cancelled});
+                    is_cancelled, timeout_ms / TX_MSEC_PER_TICK});
 }
 
 int tfDnsGetHostByAddr(std::uint32_t address, std::string *name)
