@@ -1,10 +1,12 @@
 #include "common/network/ftp/ftp.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "common/files/syscalls/gloss.h"
 #include "common/network/ftp/ftp_session.h"
 #include "common/network/sockets/tcp_connect.h"
+#include "kits/board/entropy.h"
 #include "kits/tcpip/sockets.h"
 
 namespace {
@@ -26,7 +28,8 @@ std::string folder_in(const std::string &server)
     return folder.ends_with('/') ? folder : folder + "/";
 }
 
-void log_in(ftp_session &session, const ftp_destination &as)
+// Returns 0, or why the printer isn't logged in.
+int log_in(ftp_session &session, const ftp_destination &as)
 {
     session.expect({220});
     session.ask("USER", as.login, {331, 230, 332});
@@ -34,10 +37,13 @@ void log_in(ftp_session &session, const ftp_destination &as)
         session.ask("PASS", as.password, {230, 202, 332});
     if (session.code() == 332)
         session.ask("ACCT", "noaccount", {230, 202});
-    if (session.result() == 0)
+    if (session.result() == 0) {
         FTP_LOG(LOG_INFO, "%s is logged in\n", as.login.c_str());
-    else
-        FTP_LOG(LOG_ERR, "Login failed\n");
+        return 0;
+    }
+    FTP_LOG(LOG_ERR, "Login failed\n");
+    const bool is_final = session.code() >= 500;  // not only for now
+    return session.result() == FTP_REFUSED && is_final ? FTP_LOGIN_REFUSED : session.result();
 }
 
 // Each level, since servers make only one at a time. 550: it exists.
@@ -46,6 +52,34 @@ void make_folder(ftp_session &session, const std::string &folder)
     for (std::size_t slash = folder.find('/', 1); slash != std::string::npos;
          slash = folder.find('/', slash + 1))
         session.ask("MKD", folder.substr(0, slash + 1), {257, 550, 250});
+}
+
+// "page1.jpg" becomes "page1-48213.jpg".
+std::string another_name(std::string name)
+{
+    const std::size_t ending = std::min(name.rfind('.'), name.size());
+    return name.insert(ending, "-" + std::to_string(board_random_word() % 100'000));
+}
+
+// Has the server take a file, and returns the connection for it. A server that has a file of that
+// name would replace it or refuse the new one, so the new one gets another name.
+int begin_file(ftp_session &session, std::string &name)
+{
+    constexpr int has_file = 213;
+    constexpr int most_tries = 2;
+    const std::string wanted = name;
+    for (int tries = 0; tries < most_tries; ++tries, name = another_name(wanted)) {
+        if (session.ask("SIZE", name) == has_file)
+            continue;
+        const int data = session.open_data_connection();
+        const int code = session.ask("STOR", name);
+        if (code == 125 || code == 150 || session.result() != 0)
+            return data;
+        tfClose(data);
+    }
+    const int data = session.open_data_connection();
+    session.ask("STOR", name, {125, 150});
+    return data;
 }
 
 // Returns whether all of the file has gone out.
@@ -64,12 +98,11 @@ bool send_file(int file, int socket, const std::atomic<bool> *is_cancelled)
     return length == 0;
 }
 
-void store_file(ftp_session &session, int file, const std::string &name,
+void store_file(ftp_session &session, int file, std::string name,
                 const std::atomic<bool> *is_cancelled)
 {
     session.ask("TYPE", "I", {200});
-    int data = session.open_data_connection();
-    session.ask("STOR", name, {125, 150});
+    const int data = begin_file(session, name);
     if (session.result() == 0 && !send_file(file, data, is_cancelled)) {
         tfAbort(data);
         session.take_back(name);
@@ -100,10 +133,13 @@ int ftp_put_file(const ftp_destination &destination, const char *path, const std
         return FTP_FAILED;
     }
     ftp_session session{host_in(destination.server), destination.port, is_cancelled};
-    std::string folder = folder_in(destination.server);
-    log_in(session, destination);
-    make_folder(session, folder);
-    store_file(session, file, folder + name, is_cancelled);
+    int result = log_in(session, destination);
+    if (result == 0) {
+        const std::string folder = folder_in(destination.server);
+        make_folder(session, folder);
+        store_file(session, file, folder + name, is_cancelled);
+        result = session.result();
+    }
     gloss_close(file);
-    return session.result();
+    return result;
 }

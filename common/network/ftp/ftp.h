@@ -17,7 +17,8 @@ struct ftp_destination {
 
 // What the calls return beside 0.
 enum ftp_result : int {
-    FTP_REFUSED = 1,  // by the server: the login, the folder or the file
+    FTP_REFUSED = 1,  // by the server: the folder or the file
+    FTP_LOGIN_REFUSED = 2,
     FTP_FAILED = -1,  // no such server, no answer in time, a line end in a name, or a bad file
     FTP_CLOSED = -2,  // the server has closed the connection
     FTP_NO_DATA_CONNECTION = -3,
@@ -27,7 +28,8 @@ enum ftp_result : int {
 bool ftp_connect_test(const ftp_destination &destination,
                       const std::atomic<bool> *is_cancelled = nullptr);
 
-// Stores a local file under that name. Returns 0 when the server has got all of it. One session
+// Stores a local file under that name, or under another such as "page1-48213.jpg" when the server
+// has a file of that name or refuses it. Returns 0 when the server has got all of it. One session
 // with the server for each file: a caller may make each file only when it is due.
 //
 // Once `is_cancelled` is true, the upload fails: it is broken off, and the server deletes what it

@@ -12,7 +12,6 @@
 namespace {
 
 constexpr std::size_t longest_line = 2046;
-constexpr std::uint32_t ms_per_tick = 1000 / TX_TICKS_PER_SECOND;
 
 }  // namespace
 
@@ -37,19 +36,31 @@ ftp_session::~ftp_session()
     tfClose(control_);
 }
 
-void ftp_session::ask(const char *command, const std::string &argument,
-                      std::initializer_list<int> expected)
+int ftp_session::ask(const char *command, const std::string &argument)
 {
     if (result_ == 0)
         fail(send(command, argument));
-    expect(expected);
+    if (result_ == 0)
+        fail(read_reply());
+    return result_ == 0 ? code_ : 0;
+}
+
+void ftp_session::ask(const char *command, const std::string &argument,
+                      std::initializer_list<int> expected)
+{
+    ask(command, argument);
+    check(expected);
 }
 
 void ftp_session::expect(std::initializer_list<int> expected)
 {
-    if (result_ != 0)
-        return;
-    fail(read_reply());
+    if (result_ == 0)
+        fail(read_reply());
+    check(expected);
+}
+
+void ftp_session::check(std::initializer_list<int> expected)
+{
     if (result_ == 0 && std::ranges::find(expected, code_) == expected.end()) {
         FTP_LOG(LOG_ERR, "Code %d not expected\n", code_);
         fail(FTP_REFUSED);
@@ -103,7 +114,7 @@ int ftp_session::send(const char *command, const std::string &argument)
 // a blank behind the code.
 int ftp_session::read_reply()
 {
-    std::uint32_t deadline = tx_time_get() + ftp_timeout_ms / ms_per_tick;
+    std::uint32_t deadline = tx_time_get() + ftp_timeout_ms / TX_MSEC_PER_TICK;
     std::string last_line;  // its beginning
     code_ = 0;
     do {
@@ -124,7 +135,7 @@ int ftp_session::read_line(std::uint32_t deadline)
         auto ticks_left = static_cast<std::int32_t>(deadline - tx_time_get());
         if (ticks_left <= 0 || received_.size() > longest_line)
             return FTP_FAILED;
-        tfSetSockOpt(control_, TM_SO_RCVTIMEO, ticks_left * static_cast<int>(ms_per_tick));
+        tfSetSockOpt(control_, TM_SO_RCVTIMEO, ticks_left * static_cast<int>(TX_MSEC_PER_TICK));
         char piece[512];
         int length = tfRecv(control_, piece, sizeof piece);
         if (length <= 0)

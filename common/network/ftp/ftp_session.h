@@ -22,7 +22,9 @@ public:
     ftp_session(const ftp_session &) = delete;
     ftp_session &operator=(const ftp_session &) = delete;
 
-    // Sends the command. Its reply must have one of those codes.
+    // Sends the command, and returns the code of its reply, or 0 without one.
+    int ask(const char *command, const std::string &argument);
+    // The same, but the reply must have one of those codes.
     void ask(const char *command, const std::string &argument, std::initializer_list<int> expected);
     void expect(std::initializer_list<int> expected);
 
@@ -35,6 +37,7 @@ public:
     int code() const { return code_; }  // of the last reply; 0 when there was none
 
 private:
+    void check(std::initializer_list<int> expected);
     int send(const char *command, const std::string &argument);
     int read_reply();
     int read_line(std::uint32_t deadline);

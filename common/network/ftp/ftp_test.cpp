@@ -6,6 +6,7 @@
 #include "common/files/ufs/files_fixture.h"
 #include "testing/loopback.h"
 
+using testing::ContainsRegex;
 using testing::HasSubstr;
 
 namespace {
@@ -40,10 +41,12 @@ protected:
         {"TYPE", "200 Binary\r\n"},
         {"PASV", "227 Entering (10,9,8,7,195,80)\r\n"},  // an address behind a NAT
         {"MKD", "550 Exists\r\n"},
+        {"SIZE", "550 None\r\n"},
         {"STOR", "150 Go on\r\n"},
         {"QUIT", "221 Bye\r\n"},
         {"end", "226 Stored\r\n"},
     };
+    std::map<std::string, std::string> replies_for_page1;  // the same, when the command names it
     std::string dialogue, stored;
     std::atomic<bool> is_cancelled = false;
     std::string cancelled_at;  // by the user, when the server gets this command
@@ -64,10 +67,17 @@ private:
             std::string command = line.substr(0, line.find_first_of(" \r"));
             if (command == cancelled_at)
                 is_cancelled = true;
-            control.write(replies[command]);
-            if (command == "STOR" && replies[command].starts_with("1")) {
+            const bool names_page1 = line.ends_with("/page1.jpg\r\n");
+            auto special = replies_for_page1.find(command);
+            const std::string &reply = names_page1 && special != replies_for_page1.end()
+                                           ? special->second
+                                           : replies[command];
+            control.write(reply);
+            if (command == "STOR" && reply.starts_with("1")) {
                 take_data();
                 control.write(replies["end"]);
+            } else if (command == "STOR") {
+                data_listening_.accept();  // which nobody will use
             }
         }
     }
@@ -91,7 +101,22 @@ TEST_F(Ftp, stores_a_file_whatever_address_the_server_gives)
     EXPECT_EQ(put(), 0);
     EXPECT_EQ(stored, content);
     EXPECT_EQ(dialogue, "USER ann\r\nPASS secret\r\nMKD scans/\r\nMKD scans/today/\r\nTYPE I\r\n"
-                        "PASV\r\nSTOR scans/today/page1.jpg\r\nQUIT\r\n");
+                        "SIZE scans/today/page1.jpg\r\nPASV\r\n"
+                        "STOR scans/today/page1.jpg\r\nQUIT\r\n");
+}
+
+TEST_F(Ftp, replaces_no_file_of_the_same_name)
+{
+    replies_for_page1 = {{"SIZE", "213 1000\r\n"}};
+    EXPECT_EQ(put(), 0);
+    EXPECT_EQ(dialogue.find("STOR scans/today/page1.jpg"), std::string::npos);
+    EXPECT_THAT(dialogue, ContainsRegex("STOR scans/today/page1-[0-9]+.jpg\r\n"));
+
+    stored = dialogue = "";
+    replies_for_page1 = {{"SIZE", "500 What?\r\n"}, {"STOR", "553 Exists\r\n"}};
+    EXPECT_EQ(put(), 0);
+    EXPECT_THAT(dialogue, ContainsRegex("STOR scans/today/page1-[0-9]+.jpg\r\n"));
+    EXPECT_EQ(stored, content);
 }
 
 TEST_F(Ftp, uses_a_folder_of_its_own_when_none_is_given)
@@ -150,7 +175,7 @@ TEST_P(FtpRefusals, are_reported_in_time)
 }
 
 INSTANTIATE_TEST_SUITE_P(, FtpRefusals,
-                         testing::Values(refusal{"login", "PASS", "530 No\r\n", FTP_REFUSED},
+                         testing::Values(refusal{"login", "PASS", "530 No\r\n", FTP_LOGIN_REFUSED},
                                          refusal{"folder", "MKD", "553 No\r\n", FTP_REFUSED},
                                          refusal{"file", "STOR", "553 No\r\n", FTP_REFUSED},
                                          refusal{"no_room", "end", "452 Full\r\n", FTP_REFUSED},

@@ -61,7 +61,7 @@ class ScansThatFail(unittest.TestCase):
         self.expect_success(self.mail)
 
     def test_ftp(self):
-        for fault in (("PASS", "530 No", FAILED), ("STOR", "452 The disk is full", FAILED),
+        for fault in (("PASS", "530 No", NO_LOGIN), ("STOR", "452 The disk is full", FAILED),
                       ("end", "452 The disk is full", FAILED)):
             self.expect_failure(self.files, *fault)
         self.expect_success(self.files)

@@ -196,6 +196,8 @@ int ftp_scan_send(const scan_file_delivery &delivery, std::span<const std::strin
 scantofile_status scan2jpg_ftp_result(int result)
 {
     dbg_printf("FTP send %s(%d)\n", result == 0 ? "complete" : "error ", result);
+    if (result == FTP_LOGIN_REFUSED)
+        return SCANTOFILE_PASSWORD_ERROR;
     return result == 0 ? SCANTOFILE_SEND_COMPLETE : SCANTOFILE_SEND_ERROR;
 }
 

@@ -20,6 +20,7 @@
 #include "common/scan/to_file/scan_file_settings.h"
 #include "common/scan/to_file/scan_to_file_cmd.h"
 #include "common/settings/nvram/stored_record.h"
+#include "kits/board/entropy.h"
 
 namespace {
 
@@ -29,7 +30,8 @@ constexpr unsigned priority = 15, time_slice = 2;
 constexpr std::uint8_t quality = 75;
 constexpr std::uint32_t question_delay_ticks = 50;  // until the panel has shown the scan's end
 
-// Numbers the files, so that no name comes twice.
+// Numbers the files, so that no name comes twice. Printers that send to the same folder begin at
+// different numbers, and a reset of the settings doesn't begin anew.
 struct scan_nvramcfg_info {
     std::uint32_t scan_count = 0;
 };
@@ -80,6 +82,18 @@ struct {
     std::atomic<bool> is_busy{true};  // until it is made, and while a job runs
     stored_record<scan_nvramcfg_info> counter;
 } app;
+
+int load_counter(nvram_init_type_t init_type, std::uint32_t, void *location, std::uint32_t,
+                 std::uintptr_t)
+{
+    constexpr std::uint32_t numbers_each = 100'000;
+    if (init_type == NVRAM_OK)
+        return app.counter.take(location);
+    scan_nvramcfg_info counter = *app.counter;
+    if (counter.scan_count == 0)
+        counter.scan_count = board_random_word() / numbers_each * numbers_each;
+    return app.counter.put(counter, location);
+}
 
 // --- a job
 
@@ -323,7 +337,7 @@ void scan_to_file_init()
                     sizeof app.messages);
     router_register_queue(SCANTOMEMCARDAPPID, &app.queue);
     rm_register_resource(resource_scan_to_file, SCANTOMEMCARDAPPID);
-    app.counter.open("SPCT", 1);
+    app.counter.open("SPCT", 1, load_counter);
     scan_to_file_cmd_register();
     tx_thread_create(app.thread, "ScanToFile", scan_to_file_task, 0, stack_size, priority, priority,
                      time_slice, true);

@@ -8,6 +8,7 @@
 #include "common/scan/manager/scanman.h"
 #include "common/scan/manager/scantofile_obs.h"
 #include "common/scan/support/scan_config.h"
+#include "common/settings/nvram/nvram.h"
 #include "common/system/jobs/sys_job_mgr.h"
 #include "testing/loopback.h"
 #include "testing/printer_test.h"
@@ -112,23 +113,27 @@ TEST_F(ScanToFile, brings_a_picture_to_the_server_in_each_format)
 {
     struct {
         scan_file_type type;
-        const char *name, *beginning;
+        const char *end_of_name, *beginning;
     } cases[] = {
-        {scan_file_type::tiff, "scans/image_t0000000001_n1.tiff", "II*"},
-        {scan_file_type::pdf, "scans/image_t0000000002_n1.pdf", "%PDF-1.3"},
-        {scan_file_type::jpeg, "scans/image_t0000000003_n1.jpg", "\xFF\xD8"},
+        {scan_file_type::tiff, "00001_n1.tiff", "II*"},
+        {scan_file_type::pdf, "00002_n1.pdf", "%PDF-1.3"},
+        {scan_file_type::jpeg, "00003_n1.jpg", "\xFF\xD8"},
     };
-    for (const auto &[type, name, beginning] : cases) {
+    for (const auto &[type, end_of_name, beginning] : cases) {
+        nvram_reset_all_except_platform(NVRAM_RESET_4);  // the numbers go on
         events.clear();
+        stored.clear();
         ASSERT_EQ(scan_to_file_email_or_ftp({.dpi = 75, .FileFormat = type}, server()), 0);
         ASSERT_TRUE(wait_for(SCANTOFILE_JOB_COMPLETE));
         EXPECT_THAT(events, ElementsAre(SCANTOFILE_SENDING, SCANTOFILE_SEND_COMPLETE,
                                         SCANTOFILE_JOB_COMPLETE));
-        EXPECT_TRUE(stored[name].starts_with(beginning)) << name;
+        ASSERT_EQ(stored.size(), 1u);
+        EXPECT_THAT(stored.begin()->first, StartsWith("scans/image_t"));
+        EXPECT_THAT(stored.begin()->first, EndsWith(end_of_name));
+        EXPECT_THAT(stored.begin()->second, StartsWith(beginning));
         expect_end();
     }
-    EXPECT_EQ(stored.size(), 3u);
-    const picture page = picture::of_jpeg(stored["scans/image_t0000000003_n1.jpg"]);
+    const picture page = picture::of_jpeg(stored.begin()->second);
     EXPECT_EQ(page.planes, 3);
     EXPECT_NEAR(page.width, 8.5 * 75, 4);
     EXPECT_NEAR(page.height, 11.7 * 75, 4);
