@@ -7,18 +7,20 @@
 //     320   the JPEG file
 #include "common/imaging/tiff/scan_tiff.h"
 
+#include <cstring>
+
 #include "common/base/bytes/byte_writer.h"
 #include "common/base/debug/dbg.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/files/whole_files/files.h"
 #include "common/imaging/jpeg/jpeg_page_info.h"
+#include "common/system/platform/product.h"
 
 namespace {
 
 constexpr std::uint32_t directory_offset = 8, resolution_offset = 278, bits_offset = 294,
                         jpeg_offset = 320;
 constexpr std::uint32_t color_bits_size = 6;
-constexpr std::string_view software{"Brivan Scan Writer", 19};
 
 enum field_type : std::uint16_t { ascii = 2, short_word = 3, long_word = 4, rational = 5 };
 
@@ -59,7 +61,8 @@ void write_directory(byte_writer &out, const jpeg_page_info &image)
         {283, rational, 1, resolution_offset + 8},
         {296, short_word, 1, inch},
         {297, short_word, 2, pair(0, 1)},
-        {305, ascii, software.size(), grey ? bits_offset : bits_offset + color_bits_size},
+        {305, ascii, static_cast<std::uint32_t>(std::strlen(product.scan_software) + 1),
+         grey ? bits_offset : bits_offset + color_bits_size},
         {512, short_word, 1, lossless_process},
         {513, long_word, 1, jpeg_offset},
         {514, long_word, 1, image.length},
@@ -88,7 +91,7 @@ void write_header(byte_writer &out, const jpeg_page_info &image)
     }
     for (int sample = 0; sample < 3 && !image.is_grey(); ++sample)
         out.le16(8);
-    out.text(software);
+    out.text(product.scan_software);
     out.fill(out.left());
 }
 

@@ -8,6 +8,7 @@
 #include "common/base/shell/cmd.h"
 #include "common/files/syscalls/gloss.h"
 #include "common/network/email/email.h"
+#include "common/system/platform/product.h"
 
 namespace {
 
@@ -161,7 +162,8 @@ int email_cmd_test(int argc, char **argv)
         message.username = argv[4];
         message.password = argv[5];
         message.subject = "Test message from cmd";
-        message.body = "This is a message from brivan which from com cmd.";
+        message.body =
+            std::string{"This is a message from "} + product.maker + " which from com cmd.";
     }
     email_session_t mail;
     mail.send(message);

@@ -6,6 +6,7 @@
 #include "common/files/syscalls/gloss.h"
 #include "common/network/ftp/ftp_session.h"
 #include "common/network/sockets/tcp_connect.h"
+#include "common/system/platform/product.h"
 #include "kits/board/entropy.h"
 #include "kits/tcpip/sockets.h"
 
@@ -23,7 +24,7 @@ std::string folder_in(const std::string &server)
 {
     std::size_t slash = server.find('/');
     if (slash == std::string::npos || slash + 1 == server.size())
-        return "/Brivan_image/";
+        return product.scan_folder;
     std::string folder = server.substr(slash + 1);
     return folder.ends_with('/') ? folder : folder + "/";
 }

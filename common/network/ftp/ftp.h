@@ -9,7 +9,7 @@
 
 struct ftp_destination {
     // A name or a dotted address, and from the first "/" on the folder, which is created if it
-    // doesn't exist: "files.example.com/scans". Without one it is "/Brivan_image/".
+    // doesn't exist: "files.example.com/scans". Without one it is the product's own.
     std::string server;
     std::uint16_t port = 21;
     std::string login, password;

@@ -4,6 +4,8 @@
 #include <iterator>
 #include <utility>
 
+#include "common/system/platform/product.h"
+
 namespace {
 
 // By http_status_t.
@@ -51,9 +53,6 @@ constexpr std::string_view content_types[] = {
 };
 static_assert(std::size(content_types) == http_soap + 1);
 
-constexpr std::string_view fixed_fields = "Server: Brivan HTTP Server\r\n"
-                                          "X-Content-Type-Options: nosniff\r\n";
-
 bool breaks_line(std::string_view text)
 {
     return text.find_first_of({"\r\n\0", 3}) != text.npos;
@@ -83,7 +82,8 @@ bool response_writer::set_status(http_status_t status)
     std::string_view text = http_status_text(status);
     if (step_ != step::status || text.empty())
         return false;
-    header_.append("HTTP/1.1 ").append(text).append("\r\n").append(fixed_fields);
+    header_.append("HTTP/1.1 ").append(text).append("\r\nServer: ").append(product.maker);
+    header_.append(" HTTP Server\r\nX-Content-Type-Options: nosniff\r\n");
     if (status == http_no_content || status == http_not_modified)
         has_body_ = may_chunk_ = false;
     step_ = step::fields;

@@ -140,7 +140,7 @@ int net_iface_get_domain_origin(unsigned index, net_iface_origin *origin);
 int net_iface_get_hostname(unsigned index, char *hostname, std::size_t size);
 int net_iface_get_domain(unsigned index, char *domain, std::size_t size);
 
-// "Brivan-" and the last three bytes of the MAC address.
+// The maker, "-" and the last three bytes of the MAC address.
 int net_iface_get_default_hostname(char *hostname, std::size_t size);
 // What the servers supplied; empty when they gave no valid name.
 int net_iface_get_dhcpv4_hostname(unsigned index, char *hostname, std::size_t size);

@@ -11,6 +11,7 @@
 #include "common/network/sockets/tcp_connect.h"
 #include "common/scan/to_file/scan_file_log.h"
 #include "common/system/platform/platform.h"
+#include "common/system/platform/product.h"
 
 namespace {
 
@@ -107,7 +108,7 @@ std::string subject()
 {
     const char *model = "";
     plat_get_model_name(&model);
-    return "Scan Data from (Brivan " + std::string{model} + ")";
+    return std::string{"Scan Data from ("} + product.maker + " " + model + ")";
 }
 
 int send_mail(const email_message &message, scan_files &files, std::size_t page_count,

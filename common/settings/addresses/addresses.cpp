@@ -6,11 +6,11 @@
 #include "common/base/text/str.h"
 #include "common/settings/addresses/address_book.h"
 #include "common/settings/addresses/addresses_cmd.h"
+#include "common/system/platform/product.h"
 
 namespace {
 
 constexpr logger_log_id_t log_id = logger_id(LOG_SCAN);
-constexpr std::string_view default_folder = "/Brivan_image/";
 constexpr std::uint8_t contacts_in_first_word = 31;
 
 using contact = tAddress_Book_Contact_Content;
@@ -272,7 +272,7 @@ std::string ftp_addrbook_folder_part(std::string_view server)
 {
     std::size_t slash = server.find('/');
     bool has_folder = slash != server.npos && slash + 1 < server.size();
-    return std::string{has_folder ? server.substr(slash) : default_folder};
+    return std::string{has_folder ? server.substr(slash) : product.scan_folder};
 }
 
 // --- servers

@@ -3,12 +3,12 @@
 
 #include "common/print/reports/collector.h"
 #include "common/print/reports/internal_page.h"
-#include "common/print/reports/pages/demo_files.h"
 #include "common/print/reports/pages/report_page.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/frame.h"
 #include "common/print/reports/writer/text.h"
 #include "common/system/platform/platform.h"
+#include "common/system/platform/product.h"
 
 namespace {
 
@@ -42,20 +42,11 @@ int information_pages(ipage_writer &writer, std::uint16_t product_id, std::uint8
     return content_copyer_info_page(writer, product_id, language);
 }
 
-const char *demo_path(std::uint8_t machine_type)
-{
-    for (const ipage_demo_file &file : ipage_demo_files) {
-        if (file.machine_type == machine_type)
-            return file.path;
-    }
-    return ipage_demo_files[0].path;
-}
-
 }  // namespace
 
 int ipage_demo_page(ipage_writer &writer, std::uint16_t, std::uint8_t)
 {
-    const char *path = demo_path(plat_get_machine_type());
+    const char *path = product_find_row(product.demo_pages, plat_get_machine_type()).path;
     ipage_log("Internal Page:demo file path = %s\n", path);
     int size = ipage_append_file(writer, path);
     if (size < 0) {

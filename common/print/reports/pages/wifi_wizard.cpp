@@ -12,6 +12,7 @@
 #include "common/print/reports/writer/text.h"
 #include "common/settings/nvram/stored_record.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/platform/product.h"
 
 namespace {
 
@@ -26,8 +27,14 @@ constexpr int name_y = 1648, passphrase_y = 1787, second_line_y = 1928;
 constexpr int chinese_value_x = 2231, english_value_x = 2471;
 
 struct site_settings {
-    char mobile[64] = "m.setup.brivan.example";  // in China
-    char global[64] = "setup.brivan.example";
+    site_settings()
+    {
+        str_copy(mobile, sizeof mobile, product.setup_site_in_china);
+        str_copy(global, sizeof global, product.setup_site);
+    }
+
+    char mobile[64] = {};  // in China
+    char global[64] = {};
 };
 stored_record<site_settings> setup_sites;
 

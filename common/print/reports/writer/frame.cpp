@@ -5,6 +5,7 @@
 #include "common/print/reports/writer/chinese.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/text.h"
+#include "common/system/platform/product.h"
 
 namespace {
 
@@ -16,14 +17,6 @@ constexpr ipage_point series_name_at = {307, 519};
 constexpr int thick_rule_y = 554, thin_rule_y = 586;
 constexpr int page_label_x = 4088;
 constexpr int thin_line = 6, thick_line = 24;
-
-constexpr struct {
-    std::uint8_t machine_type;
-    std::string_view name;
-} series_names[] = {
-    {52, "K4150   Series"},  {53, "KS4000 Series"},  {54, "KS4150   Series"},
-    {100, "K4200   Series"}, {101, "KS4200 Series"},
-};
 
 void begin_job(ipage_writer &writer, std::uint8_t language, std::string_view header)
 {
@@ -125,7 +118,7 @@ int ipage_put_job_head(ipage_writer &writer)
 
 void ipage_begin_job(ipage_writer &writer, std::uint8_t language)
 {
-    begin_job(writer, language, ipage_long_pjl_header);
+    begin_job(writer, language, ipage_long_pjl_header());
 }
 
 void ipage_end_job(ipage_writer &writer)
@@ -147,11 +140,7 @@ void ipage_end_report_job(ipage_writer &writer)
 
 std::string_view ipage_series_name(std::uint8_t machine_type)
 {
-    for (const auto &series : series_names) {
-        if (series.machine_type == machine_type)
-            return series.name;
-    }
-    return "K4300-  K4100   Series";
+    return product_find_row(product.report_series, machine_type).name;
 }
 
 bool ipage_draw_letterhead(ipage_writer &writer, std::string_view series_name)

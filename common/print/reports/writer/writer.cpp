@@ -5,6 +5,7 @@
 #include <initializer_list>
 
 #include "common/print/reports/writer/environment.h"
+#include "common/system/platform/product.h"
 
 namespace {
 
@@ -97,6 +98,19 @@ void ipage_put_bytes(ipage_writer &writer, byte_span data)
 {
     std::span<std::uint8_t> room = ipage_reserve(writer, data.size());
     std::copy_n(data.begin(), room.size(), room.begin());
+}
+
+std::string ipage_long_pjl_header()
+{
+    std::string header = "\033%-12345X@PJL JOB MODE=PRINTER\n"
+                         "@PJL SET STRINGCODESET=UTF8\n@PJL SET DENSITY=LEVEL2\n"
+                         "@PJL SET DUPLEX=OFF\n"
+                         "@PJL SET BINDING=LONGEDGE\n"
+                         "@PJL SET PAPERTYPE=PLAIN\n"
+                         "@PJL SET RESOLUTION=600\n"
+                         "@PJL ENTER LANGUAGE=PCLXL\n"
+                         ") HP-PCL XL;3;0;Comment Copyright ";
+    return header.append(product.maker).append(". All rights reserved.\n");
 }
 
 void ipage_put_string(ipage_writer &writer, std::string_view text)

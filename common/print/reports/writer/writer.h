@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "common/base/bytes/byte_reader.h"
@@ -32,15 +33,7 @@ struct ipage_point {
 
 #define IPAGE_UEL "\033%-12345X"
 
-constexpr std::string_view ipage_long_pjl_header =
-    IPAGE_UEL "@PJL JOB MODE=PRINTER\n"
-              "@PJL SET STRINGCODESET=UTF8\n@PJL SET DENSITY=LEVEL2\n"
-              "@PJL SET DUPLEX=OFF\n"
-              "@PJL SET BINDING=LONGEDGE\n"
-              "@PJL SET PAPERTYPE=PLAIN\n"
-              "@PJL SET RESOLUTION=600\n"
-              "@PJL ENTER LANGUAGE=PCLXL\n"
-              ") HP-PCL XL;3;0;Comment Copyright Brivan. All rights reserved.\n";
+std::string ipage_long_pjl_header();
 constexpr std::string_view ipage_long_trailer = IPAGE_UEL "@PJL EOJ\n" IPAGE_UEL;
 
 constexpr std::string_view ipage_short_pjl_header =

@@ -5,10 +5,10 @@
 #include "common/base/debug/dbg.h"
 #include "common/base/version/version.h"
 #include "common/system/platform/platform.h"
+#include "common/system/platform/product.h"
 
 namespace {
 
-constexpr char manufacturer[] = "Brivan";
 constexpr char command_sets[] = "PJL,ZJ,URF";
 constexpr char compatible_id[] = "BRIVAN_ZJ_MONO";  // the driver that hosts fall back to
 constexpr char device_class[] = "PRINTER";
@@ -22,7 +22,7 @@ char published_1284_id[256];
 
 int plat_get_manufacturer(const char **name)
 {
-    *name = manufacturer;
+    *name = product.maker;
     return 0;
 }
 
@@ -63,8 +63,8 @@ void plat_build_1284_device_id()
     // The length replaces the two x.
     char id[sizeof published_1284_id];
     int whole =
-        dbg_snprintf(id, sizeof id, "xxMFG:%s;MDL:%s;CMD:%s;CID:%s;CLS:%s;DES:%s %s;", manufacturer,
-                     model, command_sets, compatible_id, device_class, manufacturer, model);
+        dbg_snprintf(id, sizeof id, "xxMFG:%s;MDL:%s;CMD:%s;CID:%s;CLS:%s;DES:%s %s;", product.maker,
+                     model, command_sets, compatible_id, device_class, product.maker, model);
     auto length = std::min<std::size_t>(whole, sizeof id - 1);
     id[0] = static_cast<char>(length >> 8);
     id[1] = static_cast<char>(length);

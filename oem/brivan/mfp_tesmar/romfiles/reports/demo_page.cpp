@@ -162,7 +162,7 @@ void draw_grays(demo &page)
 
 void write_demo_page(ipage_writer &writer, std::string_view series)
 {
-    ipage_put_string(writer, ipage_long_pjl_header);
+    ipage_put_string(writer, ipage_long_pjl_header());
     ipage_open_session(writer);
     ipage_begin_page(writer, {.size = "A4"});
     demo page{writer};

@@ -10,12 +10,12 @@
 
 #include "common/print/reports/menu/menu_files.h"
 #include "common/print/reports/menu/menu_layout.h"
-#include "common/print/reports/pages/demo_files.h"
 #include "common/print/reports/pages/wifi_wizard.h"
 #include "common/print/reports/writer/chinese.h"
 #include "common/print/reports/writer/environment.h"
 #include "common/print/reports/writer/frame.h"
 #include "common/print/reports/writer/text.h"
+#include "common/system/platform/product.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/artwork.h"
 #include "oem/brivan/mfp_tesmar/romfiles/reports/typeface.h"
 
@@ -37,7 +37,7 @@ void make_file(const char *path, auto write)
 void write_chinese_job_head(ipage_writer &writer)
 {
     constexpr std::uint8_t automatic_source = 1;
-    ipage_put_string(writer, ipage_long_pjl_header);
+    ipage_put_string(writer, ipage_long_pjl_header());
     ipage_open_session(writer);
     ipage_begin_page(writer, {automatic_source, "PLAIN", "A4"});
     typeface{micro_hei_path}.download(writer, ipage_second_font_name, ipage_second_font_symbol_set,
@@ -61,7 +61,7 @@ void make_files()
 {
     make_file(ipage_logo_path, write_logo);
     make_file(ipage_job_head_path, write_chinese_job_head);
-    for (const ipage_demo_file &demo : ipage_demo_files)
+    for (const product_demo_page &demo : product.demo_pages)
         make_file(demo.path, [&](ipage_writer &writer) { write_demo_page(writer, demo.series); });
     for (bool is_chinese : {false, true})
         make_file(ipage_wizard_path(is_chinese),
