@@ -17,6 +17,18 @@ constexpr int failure_status = 2;
 // The chips hold the printer's private key and its password's hash.
 constexpr mode_t owner_only = S_IRUSR | S_IWUSR;
 
+// A disk that fills up takes a part first, and says only then that it is full.
+bool write_whole(int file, std::span<const std::byte> data)
+{
+    while (!data.empty()) {
+        ssize_t length = write(file, data.data(), data.size());
+        if (length < 0)
+            return false;
+        data = data.subspan(static_cast<std::size_t>(length));
+    }
+    return true;
+}
+
 // The file appears whole or not at all, since the program may be killed meanwhile.
 void make_erased(const std::string &file, std::size_t size)
 {
@@ -28,7 +40,7 @@ void make_erased(const std::string &file, std::size_t size)
     bool written = descriptor >= 0;
     for (std::size_t left = size, piece; written && left > 0; left -= piece) {
         piece = std::min(left, erased.size());
-        written = write(descriptor, erased.data(), piece) == static_cast<ssize_t>(piece);
+        written = write_whole(descriptor, std::span{erased}.first(piece));
     }
     if (descriptor >= 0 && close(descriptor) != 0)
         written = false;
