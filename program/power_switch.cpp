@@ -1,5 +1,6 @@
 #include "program/power_switch.h"
 
+#include <chrono>
 #include <csignal>
 #include <semaphore.h>
 #include <thread>
@@ -13,6 +14,8 @@
 namespace {
 
 constexpr unsigned priority = 15;
+// `timeout` signals the program and then its whole process group, which is one press.
+constexpr std::chrono::seconds time_of_one_press{1};
 
 struct {
     sem_t presses;  // the one way out of a signal handler
@@ -44,11 +47,19 @@ void wait_for_press()
     }
 }
 
+void forget_presses()
+{
+    while (sem_trywait(&power.presses) == 0) {
+    }
+}
+
 // A host thread of its own.
 void watch_switch()
 {
     wait_for_press();
     machine::post(tell_firmware);
+    std::this_thread::sleep_for(time_of_one_press);
+    forget_presses();
     wait_for_press();
     abandon_program(0);
 }

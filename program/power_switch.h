@@ -9,5 +9,6 @@ void power_switch_start();
 // The firmware has halted and can't shut down: the switch then ends the program at once.
 void power_switch_bypass_firmware();
 
-// For any host thread, and for signal handlers. A second press doesn't wait for the firmware.
+// For any host thread, and for signal handlers. Another press, a second or more after the first,
+// doesn't wait for the firmware.
 void power_switch_press();
