@@ -53,6 +53,8 @@ bool attach(int socket, const std::string &state_folder,
             int (*how)(int, const sockaddr *, socklen_t))
 {
     descriptor folder{open(state_folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
+    if (folder < 0)
+        return false;
     sockaddr_un address{.sun_family = AF_UNIX};
     std::snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/%s", int{folder},
                   socket_name);
@@ -101,6 +103,14 @@ answer ask(const std::string &order, int caller)
     return given;
 }
 
+// Unchanged when it has none: an empty name, or one in a folder that was removed.
+std::string whole_path(const std::string &name)
+{
+    std::error_code failure;
+    std::filesystem::path whole = std::filesystem::absolute(name, failure);
+    return failure ? name : whole.string();
+}
+
 // The printer may run in another folder, so the names of documents become whole paths.
 std::string with_whole_paths(const std::string &order)
 {
@@ -112,7 +122,7 @@ std::string with_whole_paths(const std::string &order)
     std::ostringstream text;
     text << words[0];
     for (const std::string &word : std::span{words}.subspan(1))
-        text << ' ' << std::quoted(is_name(word) ? word : std::filesystem::absolute(word).string());
+        text << ' ' << std::quoted(is_name(word) ? word : whole_path(word));
     return text.str();
 }
 
@@ -173,14 +183,22 @@ std::optional<answer> operator_desk_ask(const std::string &state_folder, const s
     return answer{reply[0] == '0' ? answer::done : answer::refused, reply.substr(1)};
 }
 
+int operator_desk_explain_silence(const std::string &state_folder)
+{
+    descriptor printer{make_socket()};
+    bool is_forbidden = !attach(printer, state_folder, connect) && errno == EACCES;
+    std::fprintf(stderr,
+                 is_forbidden ? "printer: the printer on the folder \"%s\" is another user's\n"
+                              : "printer: no printer answers on the folder \"%s\"\n",
+                 state_folder.c_str());
+    return no_printer_status;
+}
+
 int operator_desk_call(const std::string &state_folder, const std::string &order)
 {
     std::optional<answer> given = operator_desk_ask(state_folder, order);
-    if (!given) {
-        std::fprintf(stderr, "printer: no printer answers on the folder \"%s\"\n",
-                     state_folder.c_str());
-        return no_printer_status;
-    }
+    if (!given)
+        return operator_desk_explain_silence(state_folder);
     bool is_done = given->result == answer::done;
     std::fputs(given->text.c_str(), is_done ? stdout : stderr);
     return is_done ? 0 : 1;

@@ -6,6 +6,7 @@
 #include <optional>
 #include <poll.h>
 #include <string_view>
+#include <sys/ioctl.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -14,7 +15,8 @@
 namespace {
 
 constexpr int refresh_ms = 100;
-constexpr int no_printer_status = 2;
+constexpr int usage_status = 2;
+constexpr unsigned short least_columns = 64, least_rows = 14;
 
 constexpr struct {
     std::string_view typed;
@@ -99,7 +101,14 @@ int panel_view_run(const std::string &state_folder)
 {
     if (!isatty(STDIN_FILENO) || !isatty(STDOUT_FILENO)) {
         std::fputs("printer: --panel needs a terminal; for scripts there is --do panel\n", stderr);
-        return no_printer_status;
+        return usage_status;
+    }
+    winsize size = {};
+    if (ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col != 0 &&
+        (size.ws_col < least_columns || size.ws_row < least_rows)) {
+        std::fprintf(stderr, "printer: --panel needs a terminal of %u columns and %u rows\n",
+                     unsigned{least_columns}, unsigned{least_rows});
+        return usage_status;
     }
     {
         raw_terminal terminal;
@@ -111,7 +120,5 @@ int panel_view_run(const std::string &state_folder)
             press(state_folder, *typed);
         }
     }
-    std::fprintf(stderr, "printer: no printer answers on the folder \"%s\"\n",
-                 state_folder.c_str());
-    return no_printer_status;
+    return operator_desk_explain_silence(state_folder);
 }

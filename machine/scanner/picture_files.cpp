@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cctype>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <optional>
 #include <png.h>
 #include <string_view>
@@ -18,12 +18,27 @@ using bytes = std::vector<std::uint8_t>;
 
 constexpr unsigned most_dots_a_side = 20000;
 constexpr std::size_t most_dots = 200'000'000;
+constexpr std::size_t longest_file = 2'000'000'000;
 constexpr double metres_in_an_inch = 0.0254;
 
 bool has_fair_size(std::size_t width, std::size_t height)
 {
     return width > 0 && height > 0 && width <= most_dots_a_side && height <= most_dots_a_side &&
            width * height <= most_dots;
+}
+
+// Empty when it can't be read, and when it is no ordinary file but a folder or a device.
+bytes read_file(const std::string &name)
+{
+    std::error_code failure;
+    std::uintmax_t size = std::filesystem::file_size(name, failure);
+    if (failure || size > longest_file)
+        return {};
+    bytes content(size);
+    std::ifstream file{name, std::ios::binary};
+    file.read(reinterpret_cast<char *>(content.data()), static_cast<std::streamsize>(size));
+    content.resize(static_cast<std::size_t>(file.gcount()));
+    return content;
 }
 
 std::optional<picture> read_png(const bytes &file)
@@ -181,8 +196,7 @@ constexpr struct {
 
 std::shared_ptr<const picture> read_picture(const std::string &file, std::string &complaint)
 {
-    std::ifstream stream{file, std::ios::binary};
-    bytes content{std::istreambuf_iterator<char>{stream}, {}};
+    bytes content = read_file(file);
     if (content.size() < 8) {
         complaint = "\"" + file + "\" can't be read.\n";
         return nullptr;

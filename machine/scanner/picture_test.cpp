@@ -121,3 +121,12 @@ TEST_F(Pictures, are_refused_when_a_part_is_missing)
     EXPECT_FALSE(read("GIF89a and so on"));
     EXPECT_NE(complaint, "");
 }
+
+TEST_F(Pictures, are_ordinary_files)
+{
+    for (const char *other : {"", "/", "/dev/zero"}) {
+        complaint.clear();
+        EXPECT_FALSE(machine::read_picture(other, complaint));
+        EXPECT_EQ(complaint, "\"" + std::string{other} + "\" can't be read.\n");
+    }
+}
