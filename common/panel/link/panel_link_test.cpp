@@ -115,6 +115,9 @@ TEST_F(PanelUpdate, stores_the_image)
 {
     send_image(image, true);
     ASSERT_TRUE(is_asked());
+    order("open");  // an error doesn't cover the question for long
+    board.run_for(1s);
+    ASSERT_TRUE(is_asked());
     order("press start");
     ASSERT_TRUE(
         wait_until([&] { return order("panel").starts_with("Update done\nPls Restart\n"); }));
@@ -137,4 +140,5 @@ TEST_F(PanelUpdate, is_the_users_choice)
     order("press stop");
     ASSERT_TRUE(wait_until([&] { return order("panel").starts_with("Update canceled!\n"); }));
     EXPECT_NE(read_version(), "1.5.2.7");
+    EXPECT_TRUE(wait_until([&] { return order("panel").starts_with("100%"); }));
 }

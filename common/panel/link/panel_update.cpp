@@ -8,12 +8,10 @@
 #include "common/base/memory/memory.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/link/panel_bus.h"
-#include "common/panel/link/panel_keys.h"
 #include "common/panel/link/panel_link.h"
-#include "common/panel/texts/panel_texts.h"
+#include "common/panel/screens/firmware_screens.h"
 #include "common/system/pipes/acl.h"
 #include "common/system/pipes/connect_mgr.h"
-#include "common/system/power/pwr_mgr.h"
 #include "kits/kernel/kernel.h"
 
 namespace {
@@ -163,41 +161,21 @@ bool panel_link_update(std::span<const std::uint8_t> image)
     }
 }
 
-static int confirm(panel_text question)
-{
-    constexpr std::uint32_t limit_ticks = 12000, pass_ticks = 5;
-    panel_key key = KEY_NONE;
-    panel_keys_reserve(true);
-    lcd_show_lines(panel_text_get(question), panel_text_get(panel_text::yes_start_no_stop));
-    for (std::uint32_t waited = 0; waited < limit_ticks; waited += pass_ticks) {
-        key = panel_key_get_modal();
-        if (key == KEY_START || key == KEY_STOP)
-            break;
-        pwr_mgr_start_idle_timer();
-        tx_thread_sleep(pass_ticks);
-    }
-    panel_keys_reserve(false);
-    if (key == KEY_START)
-        return 0;
-    say(panel_text::update_cancelled, panel_text::please_restart);
-    return -1;
-}
-
 int FW_update_confirm()
 {
-    return confirm(panel_text::ask_update_firmware);
+    return firmware_screens_ask(panel_text::ask_update_firmware) ? 0 : -1;
 }
 
 int FW_download_confirm()
 {
-    return confirm(panel_text::ask_download_firmware);
+    return firmware_screens_ask(panel_text::ask_download_firmware) ? 0 : -1;
 }
 
 int pnl_fw_update(IOReg *pipe)
 {
     image_block image;
     if (!read_image(pipe, image) || !panel_takes(image)) {
-        say(panel_text::update_cancelled, panel_text::please_restart);
+        firmware_screens_end(panel_text::update_cancelled);
         return 0;
     }
     panel_link_stop_for_upgrade();

@@ -3,7 +3,7 @@
 //
 //   length (32 bits, least significant byte first)   the image   one parity byte
 //
-// An image begins with its version. Afterwards the panel rests until the printer is restarted.
+// An image begins with its version. After an update the panel rests until the printer is restarted.
 #pragma once
 
 struct IOReg;

@@ -60,7 +60,6 @@ void download()
 
 }  // namespace
 
-// After a check that didn't fail, the printer wants a restart.
 uiapp_state_t mfp_uiapp_fw_upgrade(uiapp_state_t)
 {
     if (!ui_sys_eth_link_state() && ui_sys_wireless_station_get_link_status() != 1) {
@@ -79,6 +78,5 @@ uiapp_state_t mfp_uiapp_fw_upgrade(uiapp_state_t)
         aclburnflash_notify_observers(burn_up_to_date);
     else if (FW_download_confirm() == 0)
         download();
-    for (;;)
-        tx_thread_sleep(step_ticks);
+    return UI_STATE_STAY;
 }

@@ -95,10 +95,6 @@ class Updates(unittest.TestCase):
         return wait_for(lambda: next((text for text in texts if text in printer.panel()), None),
                         f"{texts} on the panel")
 
-    def restart(self):
-        printer.type("hwconfig reset")
-        self.wait_for_panel("100%")
-
     def test_a_wrong_key_or_certificate_is_refused(self):
         self.offer()
         for pin in "sha256//" + base64.b64encode(bytes(32)).decode(), " ":
@@ -112,7 +108,6 @@ class Updates(unittest.TestCase):
     def test_an_older_version_is_not_offered(self):
         self.offer("3.2.4.1")
         self.assertEqual(self.look_for_update(), LATEST)
-        self.restart()
 
     def test_an_image_that_was_not_offered_is_refused(self):
         self.offer()
@@ -122,7 +117,6 @@ class Updates(unittest.TestCase):
             self.assertEqual(self.look_for_update(), NEWER)
             printer.order("press start")
             self.wait_for_panel("FW Dload failed")
-            self.restart()
 
     def test_newer_firmware_is_stored(self):
         self.offer("3.10.0.0")
@@ -131,7 +125,6 @@ class Updates(unittest.TestCase):
         self.wait_for_panel("Update done")
         self.wait_for_panel("100%")  # it restarts by itself
         self.assertEqual(self.look_for_update(), LATEST)
-        self.restart()
 
 
 unittest.main(warnings="ignore")

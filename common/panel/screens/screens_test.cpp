@@ -144,12 +144,13 @@ TEST_F(Screens, forget_the_question_about_paper_in_an_error)
     EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }));
 }
 
-TEST_F(Screens, say_that_an_update_failed)
+TEST_F(Screens, go_on_after_an_update_that_failed)
 {
     aclburnflash_notify_observers(burn_programming);
     EXPECT_EQ(look(), "Firmware update\nNo Shutdown");
     aclburnflash_notify_observers(burn_failed);
-    EXPECT_EQ(look(), "FW update failed\nPls Restart");
+    EXPECT_EQ(look(), "FW update failed\n");
+    EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }, 5s));
 }
 
 TEST_F(Screens, say_that_somebody_else_has_ended_a_copy)
