@@ -3,6 +3,7 @@
 
 #include "common/base/debug/console.h"
 #include "common/base/shell/service_access.h"
+#include "common/panel/screens/screen.h"
 #include "kits/kernel/kernel.h"
 #include "machine/board/board.h"
 #include "machine/core/context.h"
@@ -11,6 +12,7 @@
 #include "machine/core/memory.h"
 #include "machine/engine/print_engine.h"
 #include "machine/engine/sheet_files.h"
+#include "machine/operator/operator.h"
 #include "machine/scanner/scan_mechanism.h"
 #include "oem/brivan/mfp_tesmar/init/startup.h"
 #include "program/advice.h"
@@ -64,6 +66,14 @@ void when_started()
         open_console();
 }
 
+machine::firmware_signs read_firmware()
+{
+    return {
+        .heeds_key = [](std::uint8_t code) { return panel_heeds(static_cast<panel_key>(code)); },
+        .shows_work = panel_shows_work,
+    };
+}
+
 void set_up_engine(machine::board &board)
 {
     static machine::sheet_files bin{chosen.sheets,
@@ -71,6 +81,7 @@ void set_up_engine(machine::board &board)
     board.engine().connect(&bin);
     board.engine().set_speed(chosen.engine_speed);
     board.scanner().pace().set_speed(chosen.scanner_speed);
+    board.person().signs = read_firmware();
     operator_desk_open(board.person(), chosen.state);
 }
 

@@ -150,7 +150,7 @@ void board::connect_panel()
 {
     panel_ = std::make_unique<panel_controller>(pins_, panel_cells_);
     spi_.connect(0, *panel_);
-    add_panel_verbs(*person_, *panel_);
+    add_panel_verbs(*person_, *panel_, engine_->path());
 }
 
 void board::place_memory()

@@ -5,6 +5,7 @@
 // `./printer --do`. Each part of the machine adds its own verbs. For the core's host thread only.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <span>
 #include <string>
@@ -12,6 +13,15 @@
 #include <vector>
 
 namespace machine {
+
+// What the operator learns from the firmware, such as what the display means. Whoever connects him
+// with it sets these. They are called like a device's events, so they can't call the kernel.
+struct firmware_signs {
+    // Whether a key of the panel, by its code, would have an effect now.
+    std::function<bool(std::uint8_t code)> heeds_key = [](std::uint8_t) { return true; };
+    // Whether the panel shows a job that is at work, and waits for nobody.
+    std::function<bool()> shows_work = [] { return false; };
+};
 
 class printer_operator {
 public:
@@ -46,6 +56,8 @@ public:
     answer carry_out(std::string_view order) const;
     // One line for each verb.
     std::string help() const;
+
+    firmware_signs signs;
 
 private:
     std::vector<verb> verbs_;

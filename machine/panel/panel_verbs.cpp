@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "machine/engine/paper_path.h"
 #include "machine/engine/sheet_files.h"
 #include "machine/operator/operator.h"
 #include "machine/panel/panel_controller.h"
@@ -33,6 +34,8 @@ constexpr nanoseconds still_time = 300ms;
 
 constexpr const char *lamp_names[panel_controller::lamp_count] = {
     "first", "copy", "scan", "sleep", "wifi", "ready", "error", "last"};
+constexpr unsigned sleep_lamp = 3;
+constexpr std::uint8_t lamp_on = 2;  // and above it, how fast it blinks
 constexpr const char *lamp_states[] = {"", " blinks slowly", " blinks", " blinks fast"};
 
 // All keys have been read, and the display has been still since.
@@ -41,9 +44,13 @@ bool is_settled(const panel_controller &panel)
     return panel.is_read() && now() - panel.last_change() >= still_time;
 }
 
+bool is_lit(const panel_controller &panel, unsigned lamp)
+{
+    return panel.lamp(lamp) >= lamp_on;
+}
+
 std::string describe_lamps(const panel_controller &panel)
 {
-    constexpr std::uint8_t lamp_on = 2;
     std::string text;
     for (unsigned lamp = 0; lamp < panel_controller::lamp_count; ++lamp) {
         unsigned state = panel.lamp(lamp) - lamp_on;
@@ -65,35 +72,137 @@ const panel_button *find_button(const std::string &name)
     return button == std::end(buttons) ? nullptr : button;
 }
 
-answer press(panel_controller &panel, arguments words)
+// --- pressing
+
+struct key_press {
+    const panel_button *button;
+    unsigned count = 1;  // 0: it is held
+
+    std::uint8_t code() const { return count ? button->code : button->held_code; }
+};
+
+void carry_out(panel_controller &panel, const key_press &given)
 {
-    constexpr answer::outcome refused = answer::refused;
-    answer pressed{.is_over = [&panel] { return is_settled(panel); },
-                   .sight = [&panel] { return describe(panel); }};
-    if (!words.empty() && std::ranges::all_of(words, find_button)) {
-        for (const std::string &word : words)
-            panel.press(find_button(word)->code);
-        return pressed;
-    }
-    const panel_button *button = words.size() == 2 ? find_button(words[0]) : nullptr;
-    if (!button)
-        return {refused};
-    unsigned count = 1;
-    if (words[1] == "long") {
-        if (button->held_code == 0)
-            return {refused, "Only up, down and wifi can be held.\n"};
-        panel.hold(button->held_code);
-        count = 0;
-    } else {
-        const char *end = words[1].data() + words[1].size();
-        auto [rest, error] = std::from_chars(words[1].data(), end, count);
-        if (error != std::errc{} || rest != end || count < 1 || count > most_presses)
-            return {refused};
-    }
-    for (unsigned i = 0; i < count; ++i)
-        panel.press(button->code);
-    return pressed;
+    if (given.count == 0)
+        panel.hold(given.button->held_code);
+    for (unsigned i = 0; i < given.count; ++i)
+        panel.press(given.button->code);
 }
+
+// Empty when the words are no keys, and then the complaint may say why.
+std::vector<key_press> read_keys(arguments words, std::string &complaint)
+{
+    std::vector<key_press> keys;
+    if (std::ranges::all_of(words, find_button)) {
+        for (const std::string &word : words)
+            keys.push_back({find_button(word)});
+        return keys;
+    }
+    key_press one{find_button(words[0])};
+    if (words.size() != 2 || !one.button)
+        return {};
+    if (words[1] == "long") {
+        one.count = 0;
+        if (one.button->held_code == 0) {
+            complaint = "Only up, down and wifi can be held.\n";
+            return {};
+        }
+        return {one};
+    }
+    const char *end = words[1].data() + words[1].size();
+    auto [rest, error] = std::from_chars(words[1].data(), end, one.count);
+    if (error != std::errc{} || rest != end || one.count < 1 || one.count > most_presses)
+        return {};
+    return {one};
+}
+
+// Presses keys as a person does who reads the display: each when it has an effect. He wakes the
+// printer, and waits until a notice has gone, or the screen of a finished job.
+class reader {
+public:
+    reader(const firmware_signs &signs, const paper_path &paper, panel_controller &panel,
+           std::vector<key_press> keys)
+        : signs_{signs}, paper_{paper}, panel_{panel}, keys_{std::move(keys)}
+    {
+        begin_to_look();
+    }
+
+    // Returns whether it is over. Call it until then.
+    bool go_on()
+    {
+        if (next_ == keys_.size())
+            return is_settled(panel_);
+        bool has_effect = panel_.is_read() && signs_.heeds_key(keys_[next_].code());
+        if (!has_effect)
+            obstructed_ = now();
+        if (now() - std::max(obstructed_, panel_.last_change()) >= still_time) {
+            carry_out(panel_, keys_[next_++]);
+            begin_to_look();
+            return false;
+        }
+        // A job that still delivers sheets isn't a finished one.
+        bool job_goes_on =
+            !has_effect && signs_.shows_work() && paper_.sheets_delivered() != sheets_;
+        if (job_goes_on || now() - begun_ >= patience) {
+            complaint_ = "The panel shows \"" + read_panel_line(panel_, 0) +
+                         "\", and doesn't take the key \"" + keys_[next_].button->name + "\".\n";
+            return true;
+        }
+        if (is_lit(panel_, sleep_lamp) && now() - woken_ >= time_to_wake) {
+            woken_ = now();
+            panel_.press(find_button("power")->code);
+        }
+        return false;
+    }
+
+    const std::string &complaint() const { return complaint_; }
+
+private:
+    static constexpr std::chrono::seconds patience = 10s, time_to_wake = 2s;
+
+    void begin_to_look()
+    {
+        begun_ = obstructed_ = now();
+        sheets_ = paper_.sheets_delivered();
+    }
+
+    const firmware_signs &signs_;
+    const paper_path &paper_;
+    panel_controller &panel_;
+    std::vector<key_press> keys_;
+    std::size_t next_ = 0;
+
+    nanoseconds begun_;       // to look for the next key
+    unsigned long sheets_;    // that were out then
+    nanoseconds obstructed_;  // when the key last had no effect
+    nanoseconds woken_ = now() - time_to_wake;
+    std::string complaint_;
+};
+
+answer press(const firmware_signs &signs, const paper_path &paper, panel_controller &panel,
+             arguments words)
+{
+    std::string complaint;
+    std::vector<key_press> keys = read_keys(words, complaint);
+    if (keys.empty())
+        return {answer::refused, complaint};
+    auto person = std::make_shared<reader>(signs, paper, panel, std::move(keys));
+    return {.is_over = [person] { return person->go_on(); },
+            .complaint = [person] { return person->complaint(); },
+            .sight = [&panel] { return describe(panel); }};
+}
+
+// Passes the keys on as they are, and doesn't wait.
+answer tap(panel_controller &panel, arguments words)
+{
+    std::string complaint;
+    std::vector<key_press> keys = read_keys(words, complaint);
+    for (const key_press &each : keys)
+        carry_out(panel, each);
+    return {keys.empty() ? answer::refused : answer::done, complaint};
+}
+
+// --- looking
 
 // Two columns and four rows of pixels a character.
 std::string draw_in_braille(const panel_controller &panel)
@@ -151,15 +260,18 @@ std::string key_names()
 
 }  // namespace
 
-void add_panel_verbs(printer_operator &person, panel_controller &panel)
+void add_panel_verbs(printer_operator &person, panel_controller &panel, const paper_path &paper)
 {
     person.add({"press", key_names() + "... | KEY COUNT | KEY long",
                 "press keys of the panel, and say what it shows then",
-                [&](arguments words) { return press(panel, words); }});
-    // For who doesn't want to wait.
-    person.add({"tap", "KEY... | KEY COUNT | KEY long", "", [&](arguments words) {
-                    answer pressed = press(panel, words);
-                    return answer{pressed.result, pressed.text};
+                [&](arguments words) { return press(person.signs, paper, panel, words); }});
+    person.add({"tap", "KEY... | KEY COUNT | KEY long", "",
+                [&](arguments words) { return tap(panel, words); }});
+    // The print engine has the help for this, and waits for COUNT sheets alone.
+    person.add({"wait", "", "", [&signs = person.signs](arguments words) {
+                    if (!words.empty())
+                        return answer{answer::refused};
+                    return answer{.is_over = [&signs] { return !signs.shows_work(); }};
                 }});
     person.add({"panel", "[braille | FILE.png]",
                 "say what the panel shows, draw it, or save a picture of it",

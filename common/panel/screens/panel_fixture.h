@@ -4,7 +4,9 @@
 #include <string>
 
 #include "common/panel/link/panel_keys.h"
+#include "common/panel/screens/screen.h"
 #include "common/panel/screens/ui_state.h"
+#include "machine/operator/operator.h"
 #include "testing/printer_test.h"
 
 class panel_test : public printer_test {
@@ -14,6 +16,11 @@ protected:
         printer_test::SetUp();
         ASSERT_TRUE(wait_until([] { return ui_idle_reached_get(); }));
         board.run_for(1s);
+        machine::firmware_signs &signs = board.person().signs;
+        signs.heeds_key = [](std::uint8_t code) {
+            return panel_heeds(static_cast<panel_key>(code));
+        };
+        signs.shows_work = panel_shows_work;
     }
 
     // Both lines, without the lamps.

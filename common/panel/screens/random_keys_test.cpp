@@ -34,6 +34,12 @@ constexpr const char *remedies[] = {"close", "clear", "cartridge new", "load aut
 
 class RandomKeys : public panel_test {
 protected:
+    void SetUp() override
+    {
+        panel_test::SetUp();
+        board.person().signs = {};  // he presses whatever the panel shows
+    }
+
     void receive(const machine::sheet &) override {}
 
     unsigned below(unsigned limit) { return static_cast<unsigned>(random_() % limit); }

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "common/base/debug/logger.h"
 #include "common/copy/application/copyapp.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/wifi_manager.h"
+#include "common/panel/link/panel_link.h"
+#include "common/panel/status/cloud_prompt.h"
 #include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_events.h"
 #include "common/panel/system_interface/ui_sys_print.h"
@@ -21,6 +24,8 @@ constexpr std::uint32_t inform_step_ticks = 10;
 constexpr unsigned inform_steps = 30;
 
 bool error_is_ignored = false;  // only for the thread of the screens
+panel_screen *on_show = nullptr;
+bool informs = false;  // the next key ends a notice
 
 uiapp_state_t copying_state()
 {
@@ -38,6 +43,13 @@ bool is_warming_up(const ui_status_rec &status)
 {
     return status.M == word_print &&
            (status.sts == word_initializing || status.sts == word_warm_up);
+}
+
+// Whether START goes on after this error.
+bool is_remedied(const ui_status_rec &status)
+{
+    constexpr panel_word remedied[] = {word_paper_out, word_paper_out_all, word_paper_jam_input};
+    return std::ranges::find(remedied, status.sts) != std::end(remedied);
 }
 
 // The scanner's message has been read, or nobody is there to read it.
@@ -107,7 +119,6 @@ bool ignore_err_get()
 
 void key_err_measure(panel_key key, const ui_status_rec &status)
 {
-    constexpr panel_word remedied[] = {word_paper_out, word_paper_out_all, word_paper_jam_input};
     switch (key) {
     case KEY_WIFI:
     case KEY_WIFI_HOLD:
@@ -119,7 +130,7 @@ void key_err_measure(panel_key key, const ui_status_rec &status)
         end_message();
         break;
     case KEY_START:
-        if (std::ranges::find(remedied, status.sts) != std::end(remedied))
+        if (is_remedied(status))
             panel_user_err_recovery();
         break;
     case KEY_STOP:
@@ -156,11 +167,13 @@ void panel_show(panel_text top)
 static void wait_for_reader()
 {
     panel_word state = combined_sts_get();
+    informs = true;
     for (unsigned i = 0; i < inform_steps; ++i) {
         if (panel_key_get() != KEY_NONE || combined_sts_get() != state)
             break;
         tx_thread_sleep(inform_step_ticks);
     }
+    informs = false;
     pnl_sts_event_set(UI_EVT_REFRESH);
 }
 
@@ -179,7 +192,7 @@ void panel_inform(panel_text top)
 // --- the screen
 
 panel_screen::panel_screen(std::uint8_t state, panel_screen_kind kind)
-    : home_{panel_home_of(state)}, state_{state}, kind_{kind}
+    : outer_{std::exchange(on_show, this)}, home_{panel_home_of(state)}, state_{state}, kind_{kind}
 {
     if (kind == screen_is_menu)
         pnl_timeout_event_set(MENU_TIMEOUT_CNT_START_EVT);
@@ -188,6 +201,7 @@ panel_screen::panel_screen(std::uint8_t state, panel_screen_kind kind)
 
 panel_screen::~panel_screen()
 {
+    on_show = outer_;
     pnl_sts_event_set(UI_EVT_REFRESH);
 }
 
@@ -288,4 +302,63 @@ void panel_screen::handle_common_key()
         if (!is_here && may_leave)
             leave(other->home);
     }
+}
+
+// --- what a key would do
+
+// In an error that is on the display.
+static bool heeds_in_error(panel_key key, const ui_status_rec &status)
+{
+    bool has_job = ui_app_status_jobtype_get() != 0;
+    switch (key) {
+    case KEY_OK:
+        return status.sts == word_manual_duplex || !informsgconfirm_get();
+    case KEY_START:
+        return is_remedied(status);
+    case KEY_STOP:
+        return has_job;
+    case KEY_SCAN:
+        return !has_job && status.M != word_scan;
+    case KEY_MENU:
+        return !has_job && status.sts == word_toner_life_end;
+    default:
+        return false;
+    }
+}
+
+static bool heeds_in_job(panel_key key, const ui_status_rec &status)
+{
+    if (ui_app_status_jobtype_get() == 0)
+        return status.msgT == MSG_READY;  // any key ends "Job cancel!"
+    bool asks = status.msgT == MSG_CONFIRM_PROMPT;
+    return key == KEY_STOP || (asks && (key == KEY_OK || key == KEY_START));
+}
+
+bool panel_heeds(panel_key key)
+{
+    if (informs || notify_delay_active() || fw_update_running_get() || panel_link_is_stopped())
+        return false;
+    if (ui_mode_is_pwrsave())
+        return key == KEY_PWRSAVE_WAKEUP;
+    if (panel_keys_reserved_get() || cloud_prompt_active())
+        return key == KEY_START || key == KEY_STOP || key == KEY_OK;
+    if (!on_show)
+        return false;
+    if (key == KEY_WIFI || key == KEY_WIFI_HOLD)
+        return true;
+    if (on_show->shows_error_)
+        return heeds_in_error(key, on_show->status);
+    if (on_show->kind_ == screen_of_job)
+        return heeds_in_job(key, on_show->status);
+    if (on_show->kind_ == screen_is_question)
+        return key == KEY_UP || key == KEY_DOWN || key == KEY_OK || key == KEY_RETURN;
+    return warmflg_get() != warmup_runs || key == KEY_SCAN;
+}
+
+bool panel_shows_work()
+{
+    if (!on_show || on_show->kind_ != screen_of_job)
+        return false;
+    ui_sys_status_type_t type = on_show->status.msgT;
+    return type == MSG_JOB || (type == MSG_READY && ui_app_status_jobtype_get() != 0);
 }

@@ -55,10 +55,14 @@ public:
     ui_status_rec status;
 
 private:
+    friend bool panel_heeds(panel_key key);
+    friend bool panel_shows_work();
+
     void follow_status();
     void handle_error_key();
     void handle_common_key();
 
+    panel_screen *const outer_;  // such as the home beneath a menu
     const panel_home &home_;
     std::uint8_t state_;
     panel_screen_kind kind_;
@@ -67,6 +71,14 @@ private:
     bool is_over_ = false;
     uiapp_state_t result_ = UI_STATE_BACK;
 };
+
+// --- for whoever presses keys by order, without looking. Device events may ask, too.
+
+// Whether the key would have an effect now. Otherwise a notice would take it, the printer sleeps,
+// or the screen has no use for it.
+bool panel_heeds(panel_key key);
+// Whether a job is at work that waits for nobody.
+bool panel_shows_work();
 
 // --- where a status leads
 

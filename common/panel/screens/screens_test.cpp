@@ -3,6 +3,7 @@
 #include "common/panel/screens/copy_choices.h"
 #include "common/panel/screens/homes.h"
 #include "common/panel/screens/panel_fixture.h"
+#include "common/panel/status/message_task.h"
 #include "common/panel/status/panel_status.h"
 #include "common/panel/status/sys_status.h"
 #include "common/print/parsers/acl/burn_flash.h"
@@ -64,7 +65,7 @@ TEST_F(Screens, go_on_after_paper_ran_out)
     test_job job{std::vector<test_page>(3)};
     ASSERT_TRUE(wait_until([this] { return look().starts_with("Paper empty"); }));
     order("load auto");
-    press("start");
+    order("tap start");
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(sheets.size(), 3);
     EXPECT_TRUE(wait_until([] { return ui_mode_get() == UI_STATE_COPY_IDLE; }));
@@ -177,4 +178,42 @@ TEST_F(Screens, go_on_with_the_copy_that_waited_for_the_one_that_was_stopped)
     press("stop");
     EXPECT_TRUE(wait_until([this] { return look().starts_with("100%"); }));
     EXPECT_LT(sheets.size(), 99u);
+}
+
+// --- the order "press"
+
+class PressedKeys : public panel_test {
+protected:
+    void SetUp() override
+    {
+        panel_test::SetUp();
+        ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_IDLE; }));
+        scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
+    }
+};
+
+TEST_F(PressedKeys, wake_the_printer)
+{
+    ASSERT_TRUE(wait_until([] { return pwr_mgr_get_state() == pwr_mgr_low_e; }, 1h));
+    press("copy start");
+    EXPECT_TRUE(wait_for_sheets(1));
+}
+
+TEST_F(PressedKeys, are_not_lost_to_a_notice_or_to_the_screen_of_a_finished_copy)
+{
+    ui_sys_status_post("scan", "ADF_paper_out");
+    ASSERT_TRUE(wait_until([] { return notify_delay_active(); }));
+    for (unsigned copies = 1; copies <= 3; ++copies) {
+        press("start");
+        ASSERT_TRUE(wait_for_sheets(copies));
+    }
+}
+
+TEST_F(PressedKeys, are_refused_when_they_have_no_effect)
+{
+    order("open");
+    auto given = board.person().carry_out("press copy start");
+    ASSERT_TRUE(wait_until(given.is_over));
+    EXPECT_EQ(given.complaint(),
+              "The panel shows \"Close Cover\", and doesn't take the key \"copy\".\n");
 }
