@@ -1,5 +1,6 @@
-// heap.cpp: constant-time allocation. A bit map names the size classes that hold free chunks, so
-// one that fits is found without a search; freed chunks merge with their free neighbours at once.
+// heap.cpp: constant-time allocation. On each side, a bit map names the size classes that hold free
+// chunks, so one that fits is found without a search; freed chunks merge with their free neighbours
+// at once.
 #include "common/base/memory/heap.h"
 
 #include <algorithm>
@@ -56,76 +57,102 @@ size_class class_of(std::size_t size)
             static_cast<unsigned>(size >> (bits - class_bits)) % heap_classes};
 }
 
-// The free chunk at the end is in no list. It is used when no listed chunk fits.
-bool is_top(const heap_t &heap, heap_chunk &chunk)
+// The gap is in no list. It is used when no listed chunk fits.
+bool is_gap(const heap_t &heap, heap_chunk &chunk)
 {
-    return chunk.next() == heap.fence;
+    return chunk.next() == heap.high;
 }
 
 void list(heap_t &heap, heap_chunk &chunk)
 {
     heap.free_bytes += chunk.size();
     chunk.next_free = chunk.previous_free = nullptr;
-    if (is_top(heap, chunk))
+    if (is_gap(heap, chunk))
         return;
+    heap_free_chunks &chunks = heap.chunks_beside(chunk);
     auto [level, index] = class_of(chunk.size());
-    heap_chunk *&first = heap.free_lists[level][index];
+    heap_chunk *&first = chunks.lists[level][index];
     chunk.next_free = first;
     if (first)
         first->previous_free = &chunk;
     first = &chunk;
-    heap.class_maps[level] |= 1u << index;
-    heap.level_map |= 1u << level;
+    chunks.class_maps[level] |= 1u << index;
+    chunks.level_map |= 1u << level;
 }
 
 void unlist(heap_t &heap, heap_chunk &chunk)
 {
     heap.free_bytes -= chunk.size();
-    if (is_top(heap, chunk))
+    if (is_gap(heap, chunk))
         return;
+    heap_free_chunks &chunks = heap.chunks_beside(chunk);
     auto [level, index] = class_of(chunk.size());
-    heap_chunk *&first = heap.free_lists[level][index];
+    heap_chunk *&first = chunks.lists[level][index];
     (chunk.previous_free ? chunk.previous_free->next_free : first) = chunk.next_free;
     if (chunk.next_free)
         chunk.next_free->previous_free = chunk.previous_free;
     if (!first)
-        heap.class_maps[level] &= ~(1u << index);
-    if (heap.class_maps[level] == 0)
-        heap.level_map &= ~(1u << level);
+        chunks.class_maps[level] &= ~(1u << index);
+    if (chunks.class_maps[level] == 0)
+        chunks.level_map &= ~(1u << level);
 }
 
 // The first free chunk of a class whose every chunk is large enough, or null.
-heap_chunk *find_listed(heap_t &heap, std::size_t size)
+heap_chunk *find_listed(const heap_free_chunks &chunks, std::size_t size)
 {
     // Every chunk of the next class is large enough. So is every chunk of the request's own class,
     // if the request is the class's smallest size.
     std::size_t width = std::max(std::bit_floor(size) / heap_classes, heap_granule);
     auto [level, index] = class_of(size + width - heap_granule);
-    std::uint32_t indexes = heap.class_maps[level] & ~0u << index;
+    std::uint32_t indexes = chunks.class_maps[level] & ~0u << index;
     if (indexes == 0) {
-        std::uint32_t levels = heap.level_map & ~0u << level << 1;
+        std::uint32_t levels = chunks.level_map & ~0u << level << 1;
         if (levels == 0)
             return nullptr;
         level = std::countr_zero(levels);
-        indexes = heap.class_maps[level];
+        indexes = chunks.class_maps[level];
     }
-    return heap.free_lists[level][std::countr_zero(indexes)];
+    return chunks.lists[level][std::countr_zero(indexes)];
 }
 
-heap_chunk *find(heap_t &heap, std::size_t size)
+// One of the request's own class that happens to be large enough, or null.
+heap_chunk *find_in_own_class(const heap_free_chunks &chunks, std::size_t size)
 {
-    if (size > heap.free_bytes)
-        return nullptr;
-    if (heap_chunk *listed = find_listed(heap, size))
-        return listed;
-    if (heap.top() && heap.top()->size() >= size)
-        return heap.top();
-    // Memory is nearly used up: look whether one of its own class happens to be large enough.
     size_class own = class_of(size);
-    heap_chunk *chunk = heap.free_lists[own.level][own.index];
+    heap_chunk *chunk = chunks.lists[own.level][own.index];
     while (chunk && chunk->size() < size)
         chunk = chunk->next_free;
     return chunk;
+}
+
+std::size_t largest_listed(const heap_free_chunks &chunks)
+{
+    if (chunks.level_map == 0)
+        return 0;
+    unsigned level = std::bit_width(chunks.level_map) - 1;
+    unsigned index = std::bit_width(chunks.class_maps[level]) - 1;
+    std::size_t largest = 0;
+    for (heap_chunk *chunk = chunks.lists[level][index]; chunk; chunk = chunk->next_free)
+        largest = std::max(largest, chunk->size());
+    return largest;
+}
+
+heap_chunk *find(heap_t &heap, std::size_t size, bool on_high_side)
+{
+    if (size > heap.free_bytes)
+        return nullptr;
+    const heap_free_chunks &own = on_high_side ? heap.high_chunks : heap.low_chunks;
+    const heap_free_chunks &other = on_high_side ? heap.low_chunks : heap.high_chunks;
+    if (heap_chunk *listed = find_listed(own, size))
+        return listed;
+    if (heap.gap() && heap.gap()->size() >= size)
+        return heap.gap();
+    // Memory is nearly used up.
+    if (heap_chunk *chunk = find_in_own_class(own, size))
+        return chunk;
+    if (heap_chunk *listed = find_listed(other, size))
+        return listed;
+    return find_in_own_class(other, size);
 }
 
 // --- cutting and joining
@@ -145,6 +172,9 @@ void release(heap_t &heap, heap_chunk &released)
         unlist(heap, *chunk);
     }
     chunk->size_and_flags = size | heap_chunk::before_in_use_flag;
+    // What was the first block of the high side belongs to the gap now.
+    if (chunk <= heap.high && heap.high < chunk->next())
+        heap.high = chunk->next();
     chunk->next()->free_before = chunk;
     chunk->next()->size_and_flags &= ~heap_chunk::before_in_use_flag;
     list(heap, *chunk);
@@ -174,16 +204,32 @@ void trim(heap_t &heap, heap_chunk &chunk, std::size_t size)
         release(heap, cut(chunk, size));
 }
 
-// Gives back what lies before the first aligned block in the chunk, and returns that block's.
-heap_chunk &cut_to_alignment(heap_t &heap, heap_chunk &chunk, std::size_t alignment)
+// How far into a free chunk the block goes: to its end on the high side, else to its beginning.
+std::size_t offset_of_block(heap_chunk &chunk, std::size_t size, std::size_t alignment,
+                            bool on_high_side)
 {
-    auto address = reinterpret_cast<std::uintptr_t>(chunk.memory());
-    if ((address & (alignment - 1)) == 0)
-        return chunk;
-    std::size_t lead = round_up(address + smallest_chunk, alignment) - address;
-    heap_chunk &aligned = cut(chunk, lead);
-    release(heap, chunk);
-    return aligned;
+    auto start = reinterpret_cast<std::uintptr_t>(chunk.memory());
+    if (on_high_side) {
+        std::size_t offset = ((start + chunk.size() - size) & ~(alignment - 1)) - start;
+        return offset < smallest_chunk ? 0 : offset;
+    }
+    bool is_aligned = (start & (alignment - 1)) == 0;
+    return is_aligned ? 0 : round_up(start + smallest_chunk, alignment) - start;
+}
+
+// Cuts a chunk of this size out of a free one that has room for it at any alignment.
+heap_chunk &cut_out(heap_t &heap, heap_chunk &chunk, std::size_t size, std::size_t alignment,
+                    bool on_high_side)
+{
+    std::size_t offset = offset_of_block(chunk, size, alignment, on_high_side);
+    take(heap, chunk);
+    if (on_high_side && is_gap(heap, chunk))
+        heap.high = chunk.at(offset);
+    heap_chunk &block = offset == 0 ? chunk : cut(chunk, offset);
+    if (offset != 0)
+        release(heap, chunk);
+    trim(heap, block, size);
+    return block;
 }
 
 // --- ownership
@@ -209,11 +255,15 @@ bool over_limit(const mlimiter_t &limiter, std::size_t more)
 // Filling it lazily saves the start-up from touching all of RAM.
 void fill_never_used(heap_t &heap, std::byte *start, std::byte *end)
 {
-    if (end <= heap.never_used)
-        return;
     start = std::max(start, heap.never_used);
+    end = std::min(end, heap.never_used_end);
+    if (start >= end)
+        return;
     std::memset(start, never_used_fill, end - start);
-    heap.never_used = end;
+    if (start - heap.never_used < heap.never_used_end - end)
+        heap.never_used = end;
+    else
+        heap.never_used_end = start;
 }
 
 // Charges an allocated chunk to its limiter, and returns its block.
@@ -236,15 +286,12 @@ void *allocate(mlimiter_t *lim, std::uint32_t size, std::size_t alignment)
     if (!guard.held() || over_limit(*lim, needed))
         return nullptr;
     std::size_t room = alignment > heap_granule ? needed + alignment + smallest_chunk : needed;
-    heap_chunk *chunk = find(heap, room);
+    heap_chunk *chunk = find(heap, room, lim->on_high_side);
     if (!chunk) {
         errno = ENOMEM;
         return nullptr;
     }
-    take(heap, *chunk);
-    chunk = &cut_to_alignment(heap, *chunk, alignment);
-    trim(heap, *chunk, needed);
-    return hand_out(heap, *chunk, *lim, size);
+    return hand_out(heap, cut_out(heap, *chunk, needed, alignment, lim->on_high_side), *lim, size);
 }
 
 void free_chunk(heap_t &heap, heap_chunk &chunk)
@@ -328,7 +375,9 @@ heap_t *create_mspace_with_base(void *base, std::uint32_t size, bool locked)
     heap->footprint = size;
     heap->first = reinterpret_cast<heap_chunk *>(start + round_up(sizeof(heap_t), heap_granule));
     heap->fence = reinterpret_cast<heap_chunk *>(end - chunk_overhead);
+    heap->high = heap->fence;
     heap->never_used = heap->first->memory();
+    heap->never_used_end = reinterpret_cast<std::byte *>(heap->fence);
     heap->next_heap = heaps;
     heaps = heap;
 
@@ -361,6 +410,13 @@ std::uint32_t mspace_footprint(const heap_t *heap)
 std::uint32_t heap_free_bytes(const heap_t *heap)
 {
     return heap->free_bytes;
+}
+
+std::uint32_t heap_largest_chunk(heap_t *heap)
+{
+    heap_guard guard{*heap};
+    return std::max({heap->gap() ? heap->gap()->size() : 0, largest_listed(heap->low_chunks),
+                     largest_listed(heap->high_chunks)});
 }
 
 // --- blocks

@@ -41,6 +41,8 @@ void heap_free(void *block);
 
 std::uint32_t mspace_footprint(const heap_t *heap);
 std::uint32_t heap_free_bytes(const heap_t *heap);
+// Of the free ones.
+std::uint32_t heap_largest_chunk(heap_t *heap);
 
 // The heap's recursive lock. Taking it returns whether that succeeded.
 bool heap_lock(heap_t *heap);
@@ -54,7 +56,7 @@ struct heap_mallinfo {
     std::uint32_t usmblks;   // the most bytes it ever had
     std::uint32_t uordblks;  // bytes in use
     std::uint32_t fordblks;  // bytes free
-    std::uint32_t keepcost;  // bytes free at the end
+    std::uint32_t keepcost;  // bytes free in the gap between the two sides
 };
 heap_mallinfo mspace_mallinfo(heap_t *heap);
 

@@ -58,12 +58,15 @@ void heap_check(heap_t &heap)
         free_bytes += chunk.size();
     });
     DBG_ASSERT_TEXT("0", free_bytes == heap.free_bytes);
-    std::size_t listed_bytes = heap.top() ? heap.top()->size() : 0;
-    for (auto &level : heap.free_lists) {
-        for (heap_chunk *chunk : level) {
-            for (; chunk; chunk = chunk->next_free) {
-                DBG_ASSERT_TEXT("0", is_chunk(heap, chunk) && !chunk->in_use());
-                listed_bytes += chunk->size();
+    std::size_t listed_bytes = heap.gap() ? heap.gap()->size() : 0;
+    for (heap_free_chunks *side : {&heap.low_chunks, &heap.high_chunks}) {
+        for (auto &level : side->lists) {
+            for (heap_chunk *chunk : level) {
+                for (; chunk; chunk = chunk->next_free) {
+                    DBG_ASSERT_TEXT("0", is_chunk(heap, chunk) && !chunk->in_use());
+                    DBG_ASSERT_TEXT("0", &heap.chunks_beside(*chunk) == side);
+                    listed_bytes += chunk->size();
+                }
             }
         }
     }

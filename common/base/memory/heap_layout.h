@@ -1,6 +1,10 @@
 // heap_layout.h: how a heap lies in memory, for the sources of this directory alone.
 //
-//   heap_t | chunk | chunk | ... | fence
+//   heap_t | chunk | chunk | ...    gap    ... | chunk | chunk | fence
+//            the low side                        the high side
+//
+// Each limiter takes its blocks from one side, and both grow into the gap. So blocks that stay for
+// long don't lie scattered among those that come and go.
 //
 // A chunk's last word is the first one of the chunk that follows: its owner while it is in use, and
 // while it is free the address where it starts.
@@ -59,6 +63,13 @@ constexpr unsigned heap_classes = 16;
 constexpr unsigned heap_levels = 26;
 constexpr std::size_t heap_small_sizes = heap_classes * heap_granule;
 
+// The free chunks of a side, but not the gap.
+struct heap_free_chunks {
+    std::uint32_t level_map = 0;  // bit n: level n has free chunks
+    std::uint32_t class_maps[heap_levels] = {};
+    heap_chunk *lists[heap_levels][heap_classes] = {};
+};
+
 struct heap_t {
     static constexpr std::uint32_t good_magic = 0x48454150;  // "HEAP"
 
@@ -68,16 +79,21 @@ struct heap_t {
     std::uint32_t footprint = 0;
     std::uint32_t free_bytes = 0;
     heap_chunk *first = nullptr;
-    heap_chunk *fence = nullptr;      // never free, so that nothing merges with it
-    std::byte *never_used = nullptr;  // from here on, nothing was ever handed out
+    heap_chunk *high = nullptr;   // where the high side begins: in use, or the fence
+    heap_chunk *fence = nullptr;  // never free, so that nothing merges with it
+    // Between these two, nothing was ever handed out.
+    std::byte *never_used = nullptr;
+    std::byte *never_used_end = nullptr;
     heap_t *next_heap = nullptr;
 
-    std::uint32_t level_map = 0;  // bit n: level n has free chunks
-    std::uint32_t class_maps[heap_levels] = {};
-    heap_chunk *free_lists[heap_levels][heap_classes] = {};
+    heap_free_chunks low_chunks, high_chunks;
 
-    // The free chunk at the end, or null.
-    heap_chunk *top() const { return fence->before_in_use() ? nullptr : fence->free_before; }
+    // The free chunk between the sides, or null when they meet.
+    heap_chunk *gap() const { return high->before_in_use() ? nullptr : high->free_before; }
+    heap_free_chunks &chunks_beside(const heap_chunk &chunk)
+    {
+        return &chunk < high ? low_chunks : high_chunks;
+    }
 };
 
 // Holds a heap's lock.

@@ -8,9 +8,9 @@
 
 namespace {
 
-std::uint32_t top_size(const heap_t &heap)
+std::uint32_t gap_size(const heap_t &heap)
 {
-    return heap.top() ? heap.top()->size() : 0;
+    return heap.gap() ? heap.gap()->size() : 0;
 }
 
 template <typename Visitor>
@@ -57,7 +57,7 @@ heap_mallinfo mspace_mallinfo(heap_t *heap)
         .usmblks = heap->footprint,
         .uordblks = heap->footprint - heap->free_bytes,
         .fordblks = heap->free_bytes,
-        .keepcost = top_size(*heap),
+        .keepcost = gap_size(*heap),
     };
 }
 
@@ -77,7 +77,7 @@ void heap_stats(heap_t *heap)
     LOG_LINE(mem_log_id, LOG_ERR, "system bytes     = %10lu\n", heap->footprint);
     LOG_LINE(mem_log_id, LOG_ERR, "in use bytes     = %10lu\n", in_use);
     LOG_LINE(mem_log_id, LOG_ERR, "in free bytes    = %10lu\n", heap->free_bytes);
-    LOG_LINE(mem_log_id, LOG_ERR, "topsize bytes    = %10lu\n", top_size(*heap));
+    LOG_LINE(mem_log_id, LOG_ERR, "topsize bytes    = %10lu\n", gap_size(*heap));
 }
 
 void heap_print_smallbins(mlimiter_t *limiter)
@@ -133,8 +133,9 @@ void heap_mstate_info(const char *name, mlimiter_t *limiter)
              "%s\n smallmap           0x%x\n  levelmap           0x%x\n  topsize            %d\n"
              "  top                0x%x\n  footprint          %d\n  seg.base           0x%x\n"
              "  seg.size           %d\n",
-             name, heap.class_maps[0], heap.level_map, top_size(heap), as_number(heap.top()),
-             heap.footprint, as_number(&heap), heap.footprint);
+             name, heap.low_chunks.class_maps[0] | heap.high_chunks.class_maps[0],
+             heap.low_chunks.level_map | heap.high_chunks.level_map, gap_size(heap),
+             as_number(heap.gap()), heap.footprint, as_number(&heap), heap.footprint);
 }
 
 void heap_mallinfo_print(mlimiter_t *limiter)

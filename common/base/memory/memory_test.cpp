@@ -23,10 +23,10 @@ protected:
     void SetUp() override
     {
         board_test::SetUp();
-        // A budget without a strategy: what is refused is refused at once.
-        limiter.ms = mlimiter_by_name("syslimiter")->ms;
-        limiter.max = 4 * MiB;
-        limiter.active = 1;
+        // Budgets without a strategy: what is refused is refused at once.
+        limiter = {.ms = mlimiter_by_name("syslimiter")->ms, .max = 4 * MiB, .active = 1};
+        high_limiter = limiter;
+        high_limiter.on_high_side = true;
     }
 
     void *allocate(std::uint32_t size, int align = 8)
@@ -34,7 +34,7 @@ protected:
         return mem_malloc_limited(&limiter, size, align, __FILE__, __LINE__);
     }
 
-    static inline mlimiter_t limiter;
+    static inline mlimiter_t limiter, high_limiter;
 };
 
 // Whatever is allocated, resized and freed in whatever order: no two blocks ever overlap, the heap
@@ -42,6 +42,7 @@ protected:
 TEST_F(Memory, keeps_every_block_whole)
 {
     struct block {
+        mlimiter_t *owner;
         unsigned char *memory;
         std::uint32_t size;
         unsigned char fill;
@@ -55,11 +56,13 @@ TEST_F(Memory, keeps_every_block_whole)
         std::uint32_t size = 1 + any(1u << (4 + any(13)));
         if (blocks.empty() || any(100) < 45) {
             int align = 1 << any(10);
-            auto *memory = static_cast<unsigned char *>(allocate(size, align));
+            mlimiter_t *owner = any(2) ? &limiter : &high_limiter;
+            auto *memory = static_cast<unsigned char *>(
+                mem_malloc_limited(owner, size, align, __FILE__, __LINE__));
             if (!memory)
                 continue;
             ASSERT_EQ(reinterpret_cast<std::uintptr_t>(memory) % std::max(align, 8), 0u);
-            blocks.push_back({memory, size, static_cast<unsigned char>(step)});
+            blocks.push_back({owner, memory, size, static_cast<unsigned char>(step)});
             std::memset(memory, step, size);
             continue;
         }
@@ -71,7 +74,7 @@ TEST_F(Memory, keeps_every_block_whole)
             blocks.pop_back();
             continue;
         }
-        void *resized = mem_realloc_limited(&limiter, chosen.memory, size, __FILE__, __LINE__);
+        void *resized = mem_realloc_limited(chosen.owner, chosen.memory, size, __FILE__, __LINE__);
         if (!resized)
             continue;
         ASSERT_TRUE(is_filled_with(resized, std::min(size, chosen.size), chosen.fill));
@@ -82,9 +85,27 @@ TEST_F(Memory, keeps_every_block_whole)
     mspace_mallinfo(limiter.ms);  // checks the whole heap
     for (block &left : blocks)
         mem_free(left.memory);
-    EXPECT_EQ(limiter.current, 0u);
+    EXPECT_EQ(limiter.current + high_limiter.current, 0u);
     EXPECT_EQ(mem_get_free_size(), free_before);
     EXPECT_EQ(mspace_mallinfo(limiter.ms).ordblks, 1u);
+}
+
+// Pages that wait for paper must not cut the room of the scanner into pieces.
+TEST_F(Memory, is_whole_again_beside_blocks_of_the_other_side)
+{
+    std::vector<mem_owner<void>> kept, working;
+    for (int i = 0; i < 100; ++i) {
+        working.emplace_back(allocate(20000));
+        kept.emplace_back(mem_malloc_for(&high_limiter, 10000 + i * 100));
+        working.emplace_back(allocate(5000, 64));
+        if (i % 3 == 0)
+            kept.erase(kept.begin());
+    }
+    working.clear();
+    heap_mallinfo info = mspace_mallinfo(limiter.ms);
+    limiter.max = info.fordblks;
+    EXPECT_TRUE(mem_owner<void>{allocate(info.keepcost - 64)});
+    EXPECT_LT(info.fordblks - info.keepcost, 34 * 13000u) << "only what the pages left is lost";
 }
 
 TEST_F(Memory, can_be_used_to_the_last_byte)

@@ -18,8 +18,9 @@ mlimiter_t syslimiter{.max = no_bound, .highest_max = no_bound, .lowest_max = 2 
 mlimiter_t sys_retry_forever{.highest_max = 2 * MiB,
                              .lowest_max = 64 * KiB,
                              .strategy = printf_warning_retry_forever_strategy};
-mlimiter_t print{.highest_max = no_bound, .lowest_max = MiB};
-mlimiter_t ipage_print{.max = no_bound, .highest_max = no_bound, .lowest_max = MiB};
+mlimiter_t print{.highest_max = no_bound, .lowest_max = MiB, .on_high_side = true};
+mlimiter_t ipage_print{
+    .max = no_bound, .highest_max = no_bound, .lowest_max = MiB, .on_high_side = true};
 mlimiter_t scan{.highest_max = no_bound, .lowest_max = MiB};
 mlimiter_t fax{.highest_max = 32 * MiB, .strategy = printf_warning_return_null_strategy};
 mlimiter_t thumbnails{
@@ -156,6 +157,14 @@ std::int32_t mlimiter_available(mlimiter_t *l)
     DBG_ASSERT(l);
     limiter_guard guard{l};
     return static_cast<std::int32_t>(l->max - l->current);
+}
+
+std::uint32_t mlimiter_largest_block(mlimiter_t *limiter)
+{
+    constexpr std::uint32_t overhead = 128;  // with the alignment for DMA
+    std::uint32_t most =
+        std::min(mem_get_limiter_headroom(limiter), heap_largest_chunk(limiter->ms));
+    return most > overhead ? most - overhead : 0;
 }
 
 void mlimiter_init(mlimiter_t *limiter, std::uint32_t lowest, std::uint32_t highest)

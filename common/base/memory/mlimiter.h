@@ -27,6 +27,7 @@ struct mlimiter_t {
     std::uint32_t current = 0;  // bytes in use, with all that the heap adds to a block
     std::uint32_t highwater = 0;
     mlimiter_t *parent = nullptr;
+    bool on_high_side = false;  // of the heap, where print jobs have their memory
 };
 
 // --- the table: "uncached", "syslimiter", "sys_retry_forever", "print", "ipage_print", "scan",
@@ -44,6 +45,8 @@ int mlimiter_index_of_name(const char *name);
 void mlimiter_start(mlimiter_t *limiter);
 void mlimiter_stop(mlimiter_t *limiter);
 std::int32_t mlimiter_available(mlimiter_t *limiter);
+// What one allocation could get now, given the budget and the heap's free chunks.
+std::uint32_t mlimiter_largest_block(mlimiter_t *limiter);
 
 // Sets floor and cap. They take effect at the next start or stop.
 void mlimiter_init(mlimiter_t *limiter, std::uint32_t lowest, std::uint32_t highest);

@@ -1,4 +1,6 @@
 // generator_compress.cpp: the generator that codes each band as a JBIG image of one stripe.
+#include <cstring>
+
 #include "common/base/memory/memory.h"
 #include "common/imaging/generators/generator.h"
 #include "common/imaging/generators/generators.h"
@@ -29,6 +31,7 @@ public:
 
 private:
     bool transform(band_owner band) override;
+    buffer_owner encode(strip rows);
     std::uint32_t encode(strip rows, void *code, std::uint32_t room);
 
     jbig_user<compress_generator> jbig_;
@@ -40,18 +43,10 @@ bool compress_generator::transform(band_owner band)
     strip rows = strip_of(plane);
     if (rows.rows == 0)
         return true;
-    std::uint32_t room = room_for_code(rows.size());
-    buffer_owner code = make_dma_buffer(room);
-    std::uint32_t length = code ? encode(rows, code->data, room) : 0;
-    if (length == 0)
+    buffer_owner code = encode(rows);
+    if (!code)
         return false;
-
-    // Pages may wait long for the engine, and should hold no more than their code meanwhile.
-    if (void *shrunk =
-            mem_realloc_limited(print_mlimiter(), code->data, length, __FILE__, __LINE__)) {
-        code->data = shrunk;
-        code->datalen = static_cast<std::int32_t>(length);
-    }
+    auto length = static_cast<std::uint32_t>(code->datalen);
     big_buffer_free(std::exchange(plane.big_buffer, code.release()));
     plane.sysPlaneColor = color_of(plane.BlockDataType);
     plane.DataLength = length;
@@ -59,6 +54,22 @@ bool compress_generator::transform(band_owner band)
     plane.compression_info.comp_details.jbig = {
         .XD = rows.row_bytes * 8, .Yd = rows.rows, .L0 = rows.rows, .options = JBIG_OPTION_TPBON};
     return send(std::move(band));
+}
+
+// Pages may wait long for the engine, so the code gets a buffer of its own size. To cut the large
+// one down would leave a hole behind each band, too small for the next. Null after a failure.
+buffer_owner compress_generator::encode(strip rows)
+{
+    std::uint32_t room = room_for_code(rows.size());
+    buffer_owner large = make_dma_buffer(room);
+    std::uint32_t length = large ? encode(rows, large->data, room) : 0;
+    buffer_owner code = length != 0 ? make_dma_buffer(length) : nullptr;
+    if (code) {
+        std::memcpy(code->data, large->data, length);
+        cpu_dcache_clean_range(code->data, length);
+        code->datalen = static_cast<std::int32_t>(length);
+    }
+    return code;
 }
 
 // Returns the code's length, or 0 when it doesn't fit or the block refuses the image.

@@ -16,6 +16,11 @@ constexpr unsigned retries_before_alarm = 10;
 
 unsigned retries = 0;  // of all callers
 
+std::uint32_t available()
+{
+    return std::min(mem_get_limiter_headroom(print_mlimiter()), mem_get_free_size());
+}
+
 // The job manager may be keeping pages for collating.
 void tell_job_mgr()
 {
@@ -27,7 +32,7 @@ void tell_job_mgr()
 
 bool print_memory_pause()
 {
-    if (mem_get_free_size() >= print_memory_reserve)
+    if (available() >= print_memory_reserve)
         return false;
     tx_thread_relinquish();  // whole pages may still lie in the job manager's mailbox
     if (!job_mgr_holds_pages())
@@ -42,10 +47,9 @@ bool print_memory_wait_for(std::uint32_t size)
     constexpr std::uint32_t for_small_records = 512 * KiB;
     // A page may still be on its way to the job manager, and a scan may end that has the memory.
     constexpr unsigned most_vain_tries = 20 * TX_TICKS_PER_SECOND / retry_ticks;
-    mlimiter_t *limiter = print_mlimiter();
     auto is_there = [=] {
-        return std::min(mem_get_limiter_headroom(limiter), mem_get_free_size()) >=
-               size + for_small_records;
+        return available() >= size + for_small_records &&
+               mlimiter_largest_block(print_mlimiter()) >= size;
     };
     for (unsigned tries = 1, vain_tries = 0; !is_there(); ++tries) {
         vain_tries = job_mgr_holds_pages() ? 0 : vain_tries + 1;
@@ -54,7 +58,7 @@ bool print_memory_wait_for(std::uint32_t size)
         if (tries % retries_before_alarm == 0)
             tell_job_mgr();
         tx_thread_sleep(retry_ticks);
-        mlimiter_recompute(limiter);
+        mlimiter_recompute(print_mlimiter());
     }
     return true;
 }
@@ -79,6 +83,10 @@ int print_job_limiter_strategy(mlimiter_t *lim, std::uint32_t size)
 
 void print_memory_init()
 {
+    const std::uint32_t heap = mem_get_heap_max_footprint(nullptr);
+    DBG_ASSERT(heap > memory_beside_printing + print_memory_reserve);
+    mlimiter_init(print_mlimiter(), print_mlimiter()->lowest_max, heap - memory_beside_printing);
+    mlimiter_recompute(print_mlimiter());
     for (const char *name : {"print", "ipage_print"})
         mlimiter_set_strategy(mlimiter_by_name(name), print_job_limiter_strategy);
 }

@@ -6,8 +6,12 @@
 
 #include "common/base/memory/mlimiter.h"
 
-// Parsers leave this much for the generators, the video thread and the rest of the printer.
-constexpr std::uint32_t print_memory_reserve = 20 * MiB;
+// What print jobs never take, so that the scanner works while pages wait for paper: a colour scan
+// at 600 dpi from the feeder needs 22 MiB, and as many as 16 wait for its client.
+constexpr std::uint32_t memory_beside_printing = 40 * MiB;
+
+// What parsers leave of the rest to the generators.
+constexpr std::uint32_t print_memory_reserve = 16 * MiB;
 
 // For a parser, before it takes more data. Returns false at once while the reserve is there, or
 // when no page waits whose memory could come back. Otherwise it sleeps a little and returns true.
