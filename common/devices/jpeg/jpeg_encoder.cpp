@@ -308,13 +308,6 @@ int jpeg_hw_strip_get_encoder_data(jpeg_session_t &session, bool is_last)
     return result;
 }
 
-void jpeg_hw_strip_set_height(jpeg_session_t &session, int height)
-{
-    const jpeg_dev_desc_t *dev = session.dev;
-    DBG_ASSERT_TEXT("NULL != dev", dev != nullptr);
-    bus_write_bits(JPEG_DIM, 0xFFFF0000, static_cast<std::uint32_t>(height) << 16);
-}
-
 bool POGO_DMA_IN_cb(jpeg_session_t &session)
 {
     jpeg_strip_desc_t &strip = *session.setup.strip;

@@ -30,8 +30,6 @@ constexpr int jpeg_strip_encoded = 8;
 // the output to the session's hooks whenever the buffer is full or the image ends. The input chain
 // is then ready for trigger_incoming(). Returns the bits above, or 0 after a failure.
 int jpeg_hw_strip_get_encoder_data(jpeg_session_t &session, bool is_last);
-// Ends the running image at this height. The header has been written already.
-void jpeg_hw_strip_set_height(jpeg_session_t &session, int height);
 
 // The device's in_cb and out_cb.
 bool POGO_DMA_IN_cb(jpeg_session_t &session);

@@ -110,7 +110,6 @@ constexpr page_case page_cases[] = {
     {"lower_than_an_mcu", 20, 5, 3, 5, false, 5, 5},
     {"short", 100, 300, 3, 101, false, 101, 101},
     {"short_and_padded", 100, 300, 1, 101, true, 300, 300},
-    {"short_in_a_later_pass", 5100, 2000, 1, 1035, false, 1035, 2000},
     {"short_at_the_end_of_a_pass", 100, 300, 1, 296, false, 296, 296},
     {"larger_than_its_pixels", 64, 68, 1, 68, false, 68, 68, 256},
     {"short_after_the_header_has_gone", 256, 263, 1, 260, false, 263, 263, 256},
@@ -154,6 +153,8 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
                           0);
             jpeg_strip_compress_restart(session);
             EXPECT_EQ(files_done, 1);
+            EXPECT_EQ(pieces.substr(0, 20),
+                      std::string("\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1\1\x2C\1\x2C\0\0", 20));
             const picture decoded = picture::of_jpeg(pieces);
             EXPECT_EQ(decoded.width, c.width);
             ASSERT_EQ(decoded.height, software ? c.software_height : c.codec_height) << software;
@@ -166,17 +167,24 @@ TEST_P(JpegStrips, make_a_file_of_each_page)
     }
 }
 
-TEST_F(JpegCompress, goes_on_with_the_next_strip_at_once)
+TEST_F(JpegCompress, hands_the_file_out_while_rows_arrive)
 {
-    constexpr int width = 5120, height = 4096, strip = 16;  // the codec takes 5 MiB a time
+    constexpr int width = 5120, height = 4096, strip = 16;  // the codec takes 96 rows a time
     const picture source = picture::waves(width, strip, 1);
     jpeg_session_t *session = jpeg_strip_compress_open(false);
     ASSERT_EQ(jpeg_strip_compress_init(session, height, strip, width, 0, 0, 1, 80), 1);
+    std::uint32_t bytes = 0;
+    auto count = [&](const void *, std::uint32_t length) { bytes += length; };
+    jpeg_strip_compress_set_callbacks(session, count, count);
     const std::uint32_t start = tx_time_get();
-    for (int y = 0; y < height; y += strip)
+    for (int y = 0; y < height; y += strip) {
         ASSERT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), width, strip,
                                           y + strip == height, false),
                   1);
+        if (y == height / 8) {
+            EXPECT_GT(bytes, 0u);
+        }
+    }
     EXPECT_LT((tx_time_get() - start) * TX_MSEC_PER_TICK, 200u);
     jpeg_strip_compress_close(session);
 }

@@ -5,13 +5,11 @@
 
 #include "common/devices/jpeg/session/jpeg_log.h"
 #include "common/files/syscalls/gloss.h"
-#include "common/imaging/jpeg/jpeg_header.h"
 #include "common/imaging/jpeg/jpeg_strip_compress.h"
 
 namespace {
 
 constexpr int strip_height = 16;
-constexpr std::size_t marker_size = 2;
 
 }  // namespace
 
@@ -19,10 +17,9 @@ bool jpeg_page_file::begin(std::string path, const format &format)
 {
     drop();
     path_ = std::move(path);
-    is_padded_ = format.is_padded;
-    has_start_marker_ = is_complete_ = false;
+    is_complete_ = false;
     file_ = gloss_creat(path_.c_str());
-    has_failed_ = file_ < 0 || !write_jfif_header(format.dpi);
+    has_failed_ = file_ < 0;
     if (has_failed_)
         return false;
     compressor_ = jpeg_strip_compress_open(false);
@@ -46,7 +43,7 @@ bool jpeg_page_file::begin(std::string path, const format &format)
 bool jpeg_page_file::add_rows(const void *data, int row_pixels, int rows, bool is_last)
 {
     if (!has_failed_ &&
-        !jpeg_strip_compress_run(compressor_, data, row_pixels, rows, is_last, is_padded_))
+        !jpeg_strip_compress_run(compressor_, data, row_pixels, rows, is_last, true))
         has_failed_ = true;
     return !has_failed_;
 }
@@ -74,18 +71,10 @@ void jpeg_page_file::drop()
         gloss_unlink(std::exchange(path_, {}).c_str());
 }
 
-bool jpeg_page_file::write_jfif_header(int dpi)
-{
-    const auto header = jpeg_jfif_header(dpi);
-    return gloss_write(file_, header.data(), header.size()) == static_cast<int>(header.size());
-}
-
 void jpeg_page_file::write(byte_span coded)
 {
     if (has_failed_)
         return;
-    if (!std::exchange(has_start_marker_, true))
-        coded = coded.subspan(marker_size);
     const auto size = static_cast<int>(coded.size());
     has_failed_ = gloss_write(file_, coded.data(), coded.size()) != size;
     if (has_failed_)

@@ -2,9 +2,8 @@
 //
 //     begin, add_rows ..., end
 //
-// The file begins with a JFIF header, which has the resolution. There is no half file: unless end()
-// has returned true, the file is deleted. The codec belongs to the page from begin() on, and nobody
-// else can compress or print JPEG files meanwhile.
+// There is no half file: unless end() has returned true, the file is deleted. The codec belongs to
+// the page from begin() on, and nobody else can compress or print JPEG files meanwhile.
 #pragma once
 
 #include <string>
@@ -18,7 +17,6 @@ public:
         int planes;         // 1: grey, 3: RGB
         int dpi;
         std::uint8_t quality;
-        bool is_padded;  // a page that ends early is filled up with white
     };
 
     jpeg_page_file() = default;
@@ -27,7 +25,7 @@ public:
 
     // After one of these has returned false, the others do too, until the next begin().
     [[nodiscard]] bool begin(std::string path, const format &format);
-    // Rows beyond the page's height are left out.
+    // Rows beyond the page's height are left out. A page that ends early is filled up with white.
     [[nodiscard]] bool add_rows(const void *data, int row_pixels, int rows, bool is_last);
     [[nodiscard]] bool end();
 
@@ -35,14 +33,11 @@ public:
     void drop();
 
 private:
-    bool write_jfif_header(int dpi);
     void write(byte_span coded);
 
     std::string path_;
     int file_ = -1;
     jpeg_session_t *compressor_ = nullptr;
-    bool is_padded_ = false;
-    bool has_start_marker_ = false;
     bool is_complete_ = false;
     bool has_failed_ = true;
 };

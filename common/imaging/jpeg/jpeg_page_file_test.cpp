@@ -44,14 +44,12 @@ TEST_F(JpegPageFile, has_the_resolution_and_the_picture_without_its_padding)
     }
 }
 
-TEST_F(JpegPageFile, pads_a_short_page_or_shortens_the_picture)
+TEST_F(JpegPageFile, pads_a_short_page)
 {
-    for (bool is_padded : {true, false}) {
-        ASSERT_TRUE(page.begin(path, {208, 400, 1, 300, 90, is_padded}));
-        ASSERT_TRUE(add(picture::waves(208, 100, 1)));
-        ASSERT_TRUE(page.end());
-        EXPECT_EQ(picture::of_jpeg(read(path)).height, is_padded ? 400 : 100);
-    }
+    ASSERT_TRUE(page.begin(path, {208, 400, 1, 300, 90}));
+    ASSERT_TRUE(add(picture::waves(208, 100, 1)));
+    ASSERT_TRUE(page.end());
+    EXPECT_EQ(picture::of_jpeg(read(path)).height, 400);
 }
 
 TEST_F(JpegPageFile, leaves_nothing_of_a_page_that_is_not_whole)

@@ -41,11 +41,11 @@ void add_row(strip_compressor &self, byte_span pixels)
     self.takes_rows = !self.has_failed && ++self.rows_received < self.format.image_height;
 }
 
-void end_page(jpeg_session_t &session, strip_compressor &self, bool pad)
+void end_page(strip_compressor &self, bool pad)
 {
     if (!self.takes_rows)
         return;
-    if (!pad && session.bytes_generated == 0) {
+    if (!pad && self.path->can_end_early()) {
         JPEG_INFO("jpeg.compress.strip: %s:updated the real image height =%d\n",
                   self.rows_received);
         self.has_failed = !self.path->end_early();
@@ -111,8 +111,9 @@ int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int stri
 void jpeg_strip_compress_set_callbacks(jpeg_session_t *session, jpeg_data_hook data_out,
                                        jpeg_data_hook done)
 {
-    session->data_out = std::move(data_out);
-    session->done = std::move(done);
+    jpeg_strip_path &path = *compressor_of(session).path;
+    path.data_out = std::move(data_out);
+    path.done = std::move(done);
 }
 
 int jpeg_strip_compress_run(jpeg_session_t *session, const void *data, int row_pixels, int rows,
@@ -133,7 +134,7 @@ int jpeg_strip_compress_run(jpeg_session_t *session, const void *data, int row_p
     for (int y = 0; y < rows && self.takes_rows; ++y)
         add_row(self, {static_cast<const std::uint8_t *>(data) + y * stride, used});
     if (last)
-        end_page(*session, self, pad);
+        end_page(self, pad);
     if (self.has_failed)
         JPEG_ERROR("jpeg.compress.strip: %s:exit for something wrong ret_value=%d\n", 0);
     return !self.has_failed;
@@ -143,7 +144,7 @@ void jpeg_strip_compress_restart(jpeg_session_t *session)
 {
     strip_compressor &self = compressor_of(session);
     if (self.rows_received > 0)
-        end_page(*session, self, false);
+        end_page(self, false);
     if (self.format.image_height > 0)
         start_page(*session, self);
     if (self.has_failed)

@@ -2,6 +2,9 @@
 //
 //     open, init, set_callbacks, then for each page: run ... run with `last`, restart; then close
 //
+// The file is handed out in small pieces as it is coded. So a client has the first ones long before
+// the page is scanned, and a page takes little memory.
+//
 // One thread uses a compressor from open to close. Only one can be open on the codec; a second
 // waits.
 #pragma once
@@ -12,8 +15,7 @@
 jpeg_session_t *jpeg_strip_compress_open(bool software);
 
 // `strip_height` is the most rows that a run gets. Pixels are grey (1 byte) or RGB (3). The
-// densities are in dots per inch; the codec writes none. Returns 1, or 0: the compressor must still
-// be closed.
+// densities are in dots per inch. Returns 1, or 0: the compressor must still be closed.
 int jpeg_strip_compress_init(jpeg_session_t *session, int image_height, int strip_height,
                              int image_width, int x_density, int y_density,
                              std::uint8_t bytes_per_pixel, std::uint8_t quality);

@@ -1,6 +1,6 @@
-// jpeg_strip_hardware.cpp: the strip compressor on the codec. Rows collect in a staging buffer of
-// some 5 MiB, so that a page takes few passes. The output stays in its buffer until that is full or
-// the page ends.
+// jpeg_strip_hardware.cpp: the strip compressor on the codec. Rows collect in a staging buffer, and
+// the codec takes them when it is full. The output stays in its buffer until that is full or the
+// page ends.
 #include <algorithm>
 #include <utility>
 
@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr int staging_size = 5 * MiB;
+constexpr int staging_size = 512 * KiB;
+constexpr int output_size = 16 * KiB;  // a white page in grey at 300 dpi has some 100 KiB
 constexpr int best_quality = 100;
 constexpr int fallback_quality = 75;
 constexpr std::uint8_t white = 0xFF;
@@ -23,15 +24,15 @@ int compress_height(const jpeg_strip_format &format, int row_bytes, int mcu)
 {
     const int wanted = jpeg_round_up(format.strip_height, mcu);
     if (std::int64_t{wanted} * row_bytes >= staging_size) {
-        JPEG_TRACE("%s() total_strip_size > 5M byte \n");
+        JPEG_TRACE("%s() strip of %d rows\n", wanted);
         return wanted;
     }
     if (int fitting = staging_size / row_bytes / mcu * mcu; fitting < format.image_height) {
-        JPEG_TRACE("%s(= 5M) new compress_height=%d\n", fitting);
+        JPEG_TRACE("%s() new compress_height=%d\n", fitting);
         return fitting;
     }
     const int whole_page = std::max(format.image_height / mcu, 1) * mcu;
-    JPEG_TRACE("%s(< 5M) new compress_height=%d\n", whole_page);
+    JPEG_TRACE("%s() new compress_height=%d\n", whole_page);
     return whole_page;
 }
 
@@ -52,6 +53,8 @@ public:
     {
         jpeg_acquire_codec(&session_);
         jpeg_lock_session(&session_);
+        session_.data_out = [this](auto... piece) { take(piece..., false); };
+        session_.done = [this](auto... piece) { take(piece..., true); };
     }
     ~jpeg_hw_strip_t() override
     {
@@ -63,12 +66,13 @@ public:
     bool init(const jpeg_strip_format &format) override;
     bool start_page() override;
     bool add_row(byte_span pixels) override;
+    bool can_end_early() const override { return !is_started_; }
     bool end_early() override;
 
 private:
     jpeg_strip_desc_t &strip() { return *session_.setup.strip; }
-    int output_size() const;
     void drop_chains();
+    void take(const void *coded, std::uint32_t length, bool is_last);
     bool jpeg_hw_strip_flush(bool is_last);
 
     jpeg_session_t &session_;
@@ -82,17 +86,8 @@ private:
     int rows_received_ = 0;
     int current_row_ = 0;  // in the staging buffer
     bool is_started_ = false;
+    bool has_header_ = false;  // was handed out
 };
-
-// The output must fit one link, and hold the header.
-int jpeg_hw_strip_t::output_size() const
-{
-    const auto size = static_cast<int>(
-        std::clamp<std::int64_t>(std::int64_t{row_bytes_} * format_.image_height,
-                                 jpeg_get_session_limit(&session_, JPEG_SESS_MIN_DST_BUFFER_LEN),
-                                 jpeg_get_session_limit(&session_, JPEG_SESS_MAX_DMA_BYTES)));
-    return size - size % static_cast<int>(cpu_get_dcache_line_size());
-}
 
 // Closing the device stops the engines first.
 void jpeg_hw_strip_t::drop_chains()
@@ -113,8 +108,8 @@ bool jpeg_hw_strip_t::init(const jpeg_strip_format &format)
     const int width = jpeg_round_up(format.image_width, mcu_);
     row_bytes_ = width * planes;
     compress_height_ = compress_height(format, row_bytes_, mcu_);
-    JPEG_NOTE("total_bytes= %d \n", output_size());
-    output_ = jpeg_strip_alloc_buffer(output_size());
+    JPEG_NOTE("total_bytes= %d \n", output_size);
+    output_ = jpeg_strip_alloc_buffer(output_size);
     staging_ = jpeg_strip_alloc_buffer(std::int64_t{row_bytes_} * compress_height_);
     if (!output_ || !staging_)
         return false;
@@ -124,7 +119,7 @@ bool jpeg_hw_strip_t::init(const jpeg_strip_format &format)
     if (!jpeg_set_session_strip(&session_,
                                 jpeg_create_strip(width, planes, compress_height_, staging_.get(),
                                                   row_bytes_ * compress_height_, output_.get(),
-                                                  output_size()))) {
+                                                  output_size))) {
         JPEG_ERROR("jpeg.compress.strip: %s() failed strip creation!? bailing..\n");
         return false;
     }
@@ -133,11 +128,23 @@ bool jpeg_hw_strip_t::init(const jpeg_strip_format &format)
            jpegdrvr_open_hw_encoder(session_) == 0 && init_encoder_io(session_, strip());
 }
 
+// The codec's header lacks the resolution, so its start marker makes way for one that has it.
+void jpeg_hw_strip_t::take(const void *coded, std::uint32_t length, bool is_last)
+{
+    constexpr std::size_t marker_size = 2;
+    byte_span piece{static_cast<const std::uint8_t *>(coded), length};
+    if (!std::exchange(has_header_, true)) {
+        hand_out(jpeg_jfif_header(format_.x_density), false);
+        piece = piece.subspan(marker_size);
+    }
+    hand_out(piece, is_last);
+}
+
 bool jpeg_hw_strip_t::start_page()
 {
     height_ = format_.image_height;
     rows_received_ = current_row_ = 0;
-    is_started_ = false;
+    is_started_ = has_header_ = false;
     return true;
 }
 
@@ -154,14 +161,6 @@ bool jpeg_hw_strip_t::add_row(byte_span pixels)
 bool jpeg_hw_strip_t::end_early()
 {
     height_ = rows_received_;
-    if (is_started_) {
-        jpeg_hw_strip_set_height(session_, height_);
-        const int header_size = jpeg_get_session_limit(&session_, JPEG_SESS_MIN_DST_BUFFER_LEN);
-        cpu_dcache_invalidate_range(output_.get(), header_size);
-        if (!jpeg_patch_height({output_.get(), std::size_t(header_size)}, height_))
-            return false;
-        cpu_dcache_clean_range(output_.get(), header_size);
-    }
     return jpeg_hw_strip_flush(true);
 }
 

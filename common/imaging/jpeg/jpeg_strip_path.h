@@ -20,9 +20,20 @@ public:
     virtual bool init(const jpeg_strip_format &format) = 0;
     // `pixels` is at most a row; the rest is white. The page's last row finishes the file.
     virtual bool add_row(byte_span pixels) = 0;
-    // Finishes the file at the rows that have come. Only while none of it has been handed out.
+    // Whether the file's header, which has the height, can still be changed.
+    virtual bool can_end_early() const = 0;
+    // Finishes the file at the rows that have come.
     virtual bool end_early() = 0;
     virtual bool start_page() = 0;
+
+    jpeg_data_hook data_out, done;  // the client's
+
+protected:
+    void hand_out(byte_span piece, bool is_last) const
+    {
+        if (const jpeg_data_hook &hook = is_last ? done : data_out)
+            hook(piece.data(), static_cast<std::uint32_t>(piece.size()));
+    }
 };
 
 // Null when memory is short. Both count what they hand out in JPEG_SESS_BYTES_GENERATED.

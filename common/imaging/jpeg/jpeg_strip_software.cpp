@@ -37,6 +37,8 @@ public:
                        (writer_.rows_written() < format_.image_height || writer_.finish()));
     }
 
+    bool can_end_early() const override { return session_.bytes_generated == 0; }
+
     bool end_early() override
     {
         patched_height_ = writer_.rows_written();
@@ -58,14 +60,13 @@ private:
         return writer_.write_row(line_.get());
     }
 
-    void hand_out(std::span<std::uint8_t> coded, bool is_last)
+    void take(std::span<std::uint8_t> coded, bool is_last)
     {
         JPEG_INFO("jpeg.compress.strip: %s enter\n");
         if (patched_height_ > 0 && session_.bytes_generated == 0)
             jpeg_patch_height(coded, patched_height_);
         session_.bytes_generated += static_cast<int>(coded.size());
-        if (const jpeg_data_hook &hook = is_last ? session_.done : session_.data_out)
-            hook(coded.data(), static_cast<std::uint32_t>(coded.size()));
+        hand_out(coded, is_last);
     }
 
     bool checked(bool is_well) const
@@ -81,7 +82,7 @@ private:
     mem_owner<std::uint8_t> line_;
     std::array<std::uint8_t, 32768> output_;
     libjpeg_writer writer_{[this](std::span<std::uint8_t> coded, bool is_last) {
-        hand_out(coded, is_last);
+        take(coded, is_last);
         return std::span<std::uint8_t>{output_};
     }};
 };

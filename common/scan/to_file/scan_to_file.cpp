@@ -157,8 +157,7 @@ void scan_to_file_client::page_begins()
                             .height = static_cast<int>(size_.rows),
                             .planes = static_cast<int>(size_.bits_per_pixel / 8),
                             .dpi = static_cast<int>(job_.request.dpi),
-                            .quality = quality,
-                            .is_padded = true})) {
+                            .quality = quality})) {
         dbg_printf("scan2file: Unable to open %s\n", path.c_str());
         fail(SCANTOFILE_FILE_ABORTED);
     }

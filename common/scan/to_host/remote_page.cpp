@@ -4,7 +4,6 @@
 #include <cstring>
 #include <utility>
 
-#include "common/imaging/jpeg/jpeg_header.h"
 #include "common/imaging/jpeg/jpeg_strip_compress.h"
 #include "common/scan/support/scanlog.h"
 
@@ -12,7 +11,6 @@ namespace {
 
 constexpr std::uint32_t strip_height = 16;
 constexpr std::uint8_t quality = 80;
-constexpr std::uint32_t start_of_image_size = 2;
 
 }  // namespace
 
@@ -21,13 +19,9 @@ bool remote_page::begin(const scan_page_size &size, std::uint32_t dpi)
     drop();
     size_ = size;
     rows_ = 0;
-    has_start_ = has_failed_ = false;
-    const auto header = jpeg_jfif_header(static_cast<int>(dpi));
-    keep(header.data(), header.size());
-    if (!has_failed_ && !open_compressor(size, dpi)) {
+    has_failed_ = !open_compressor(size, dpi);
+    if (has_failed_)
         scanlog_print1("%s jpeg init err,Abort !!\n", __func__);
-        has_failed_ = true;
-    }
     return !has_failed_;
 }
 
@@ -41,10 +35,7 @@ bool remote_page::open_compressor(const scan_page_size &size, std::uint32_t dpi)
                                   static_cast<int>(dpi),
                                   static_cast<std::uint8_t>(size.bits_per_pixel / 8), quality))
         return false;
-    auto take = [this](const void *data, std::uint32_t length) {
-        const std::uint32_t replaced = std::exchange(has_start_, true) ? 0 : start_of_image_size;
-        keep(static_cast<const std::uint8_t *>(data) + replaced, length - replaced);
-    };
+    auto take = [this](auto... piece) { keep(piece...); };
     jpeg_strip_compress_set_callbacks(compressor_, take, take);
     return true;
 }

@@ -39,6 +39,5 @@ private:
     std::vector<piece> pieces_;
     std::uint32_t length_ = 0;
     std::uint32_t rows_ = 0;
-    bool has_start_ = false;  // the compressor has given its start-of-image marker
     bool has_failed_ = false;
 };
