@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "common/base/debug/assert.h"
+#include "common/base/memory/mlimiter.h"
 #include "common/scan/buffers/ice_dma.h"
 #include "common/scan/correction/pic_wdma.h"
 #include "common/scan/enhancement/piems_dma.h"
@@ -92,12 +93,45 @@ bool pipe_topoff(const producer &to, icebuf *&buffer)
             scanlog_print1("%s no memory for pipe_topoff:heapfree=%d,datalen=%d\n", to.name,
                            scanmem_get_free(), buffer->datalen);
             to.add_empty(channel, buffer);
+            scanpipe.lacks_memory = true;
             return false;
         }
         icebuf_map(*buffer);
     }
     to.add_ready(channel, buffer);
     return true;
+}
+
+// For one of the last stage's buffers.
+bool has_memory()
+{
+    return mlimiter_largest_block(scanmem_limiter()) >=
+           scanpipe.last_rows_per_buffer * scanpipe.final_width;
+}
+
+void refill_last_stage()
+{
+    const producer &last =
+        producer_of(scanpipe.last_stage == stage_filter ? stage_pie_write : scanpipe.last_stage);
+    if (last.stage != stage_pic) {
+        pipe_lists_guard guard;
+        last.refill(scanpipe.last_rows_per_buffer);
+        return;
+    }
+    // Each has to be announced, so they are refilled one by one.
+    ice_dma_mm &mm = pic_wdma_get_manager();
+    for (std::uint8_t channel : scanpipe.stages[stage_pic].channels) {
+        while (mm.channels[channel].num_empties > 0) {
+            {
+                pipe_lists_guard guard;
+                if (ice_dma_setup_buffers(mm, channel, 1, scanpipe.pic_rows_per_buffer,
+                                          scanpipe.pic_bytes_per_row) != 1)
+                    return;
+                ice_dma_launch(mm, channel);
+            }
+            pipe_add_cmdq_rows(channel);
+        }
+    }
 }
 
 }  // namespace
@@ -127,27 +161,10 @@ void pipe_add_cmdq_rows(std::uint8_t channel)
 
 void pipe_refill()
 {
-    const producer &last =
-        producer_of(scanpipe.last_stage == stage_filter ? stage_pie_write : scanpipe.last_stage);
-    if (last.stage != stage_pic) {
-        pipe_lists_guard guard;
-        last.refill(scanpipe.last_rows_per_buffer);
+    if (!has_memory())
         return;
-    }
-    // Each has to be announced, so they are refilled one by one.
-    ice_dma_mm &mm = pic_wdma_get_manager();
-    for (std::uint8_t channel : scanpipe.stages[stage_pic].channels) {
-        while (mm.channels[channel].num_empties > 0) {
-            {
-                pipe_lists_guard guard;
-                if (ice_dma_setup_buffers(mm, channel, 1, scanpipe.pic_rows_per_buffer,
-                                          scanpipe.pic_bytes_per_row) != 1)
-                    return;
-                ice_dma_launch(mm, channel);
-            }
-            pipe_add_cmdq_rows(channel);
-        }
-    }
+    refill_last_stage();
+    scanpipe.lacks_memory = !has_memory();
 }
 
 void pipe_send_rows(std::uint8_t page_side, icebuf &buffer, bool last)

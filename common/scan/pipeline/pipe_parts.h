@@ -42,6 +42,7 @@ struct pipe_state {
     bool no_cmdq;
     bool use_cutter;
     bool waits_for_cmdq;
+    bool lacks_memory;  // for buffers whose rows the client has
     std::array<pipe_stage_state, pipe_stages> stages;
     pipe_stage last_stage;  // whose buffers the client, or the cutter, gets
 

@@ -269,9 +269,11 @@ pipe_end pipe_poll()
 
 pipe_end wait_for_message()
 {
-    constexpr std::int32_t patience_usec = 5'000'000;
+    // The client frees its rows without a message.
+    constexpr std::int32_t patience_usec = 5'000'000, retry_usec = 20'000;
     scan_msg_t message;
-    if (scos_mq_recv_timeout(scantask_get_msgq(), message, patience_usec) == SCANERR_NONE)
+    if (scos_mq_recv_timeout(scantask_get_msgq(), message,
+                             scanpipe.lacks_memory ? retry_usec : patience_usec) == SCANERR_NONE)
         return handle(message);
     const auto waiting = [](pipe_stage stage) { return scanpipe.stages[stage].waiting; };
     scanlog_print2("%s no messages; wait some more\n", who);
