@@ -8,6 +8,7 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/memlog.h"
 #include "common/devices/pipr/stages.h"
+#include "common/imaging/generators/band_coder.h"
 #include "common/imaging/generators/color_separator.h"
 #include "common/imaging/generators/generator.h"
 #include "common/imaging/generators/generators.h"
@@ -91,8 +92,11 @@ private:
 
     const print_mode_t &mode() const { return *page().print_mode; }
     bool has_four_planes() const;
+    bool is_from_host() const;
+    bool is_kept_for_later_sets() const;
 
     std::optional<image_state> image_;
+    band_coder coder_;
 };
 
 void pipp_pipr_generator::begin_page()
@@ -126,14 +130,14 @@ bool pipp_pipr_generator::end_plane()
     return !image_ || pip_proc_strip(nullptr, {.row_bytes = image_->row_bytes, .is_last = true});
 }
 
-// A host's page goes on as one band, if memory for that is at hand.
+// A host's page goes on as one band, if memory for that is at hand and the page isn't coded.
 void pipp_pipr_generator::begin_image(const PLANED &plane)
 {
     image_.emplace(plane.BlockDataType, plane.image_data_width_in_bytes);
     logger_memlog_printf("CLEARING ACCUMULATOR NOW!\n");
     accum_clear_totals();
 
-    bool whole_page = page().DocType == e_DOCUMENT || page().DocType == e_PHOTO_DOCUMENT;
+    bool whole_page = is_from_host() && !is_kept_for_later_sets();
     std::uint64_t lines =
         std::uint64_t{mode().lines_per_page} * mode().scale_numerator / mode().scale_denominator;
     std::uint64_t size = (lines + most_extra_lines) * print_mode_get_output_line_bytes(&mode());
@@ -217,6 +221,8 @@ bool pipp_pipr_generator::send_rows(buffer_owner buffer, strip rows, plane_color
         band->plane.RESOLUTION_X = mode().res_x;
         band->plane.RESOLUTION_Y = mode().res_y;
         band->plane.compression_info.pixel_divisor = pixel_divisor(image_->type);
+        if (is_kept_for_later_sets() && !coder_.code(band->plane))
+            return false;
     }
     return send(std::move(band));
 }
@@ -225,6 +231,17 @@ bool pipp_pipr_generator::has_four_planes() const
 {
     return is_packed_color(image_->type) && mode().output_planes == plane_colors &&
            color_pipe_has_four_planes(pipe_mode_of(mode().id).pipp);
+}
+
+bool pipp_pipr_generator::is_from_host() const
+{
+    return page().DocType == e_DOCUMENT || page().DocType == e_PHOTO_DOCUMENT;
+}
+
+// A copy's pages are coded by a later generator.
+bool pipp_pipr_generator::is_kept_for_later_sets() const
+{
+    return is_from_host() && page().collate && page().copies > 1;
 }
 
 class id_deskew_generator final : public pipp_pipr_generator {

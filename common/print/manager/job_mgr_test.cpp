@@ -78,7 +78,9 @@ protected:
     // Leaves so much above the parsers' reserve.
     static mem_owner<void> take_memory_but(std::uint32_t bytes)
     {
-        return mem_owner<void>{mem_malloc(mem_get_free_size() - print_memory_reserve - bytes)};
+        std::uint32_t left = mem_get_limiter_headroom(print_mlimiter());
+        return mem_owner<void>{
+            mem_malloc_for(print_mlimiter(), left - print_memory_reserve - bytes)};
     }
 
     std::string printed;
@@ -120,7 +122,10 @@ TEST_F(JobManager, cancels_a_job_whose_parser_waits_for_memory)
     send_job(pages("abcdefgh", MiB));
     ASSERT_TRUE(wait_for_status(status_paper_out));
     board.run_for(2s);
-    EXPECT_GT(mem_get_free_size(), print_memory_reserve - 3 * MiB) << "the parser has paused";
+    EXPECT_GT(mem_get_limiter_headroom(print_mlimiter()), print_memory_reserve - 3 * MiB)
+        << "the parser has paused";
+    EXPECT_TRUE(mem_owner<void>{mem_malloc(memory_beside_printing - 4 * MiB)})
+        << "there is room for a scan";
     sjm_cancel_current_job();
     ASSERT_TRUE(wait_until_idle());
     EXPECT_EQ(events, "started paused canceled ");

@@ -1,0 +1,19 @@
+// band_coder.h: codes bands of dots as JBIG images of one stripe. Pages that wait long take a
+// quarter of the memory then.
+#pragma once
+
+#include "common/imaging/generators/buffers.h"
+#include "common/imaging/generators/jbig_user.h"
+
+class band_coder {
+public:
+    // Replaces the band's dots, of which there are some, by their code. Returns false when memory
+    // is short or the block refuses the image.
+    bool code(PLANED &plane);
+
+private:
+    buffer_owner encode(strip rows);
+    std::uint32_t encode(strip rows, void *code, std::uint32_t room);
+
+    jbig_user<band_coder> jbig_;
+};
