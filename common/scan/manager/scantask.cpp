@@ -67,8 +67,18 @@ private:
         if (message.msgType == SMSG_POLL)
             return {4 * MiB, 48 * MiB};
         auto sv = static_cast<const scanvar *>(message.param3);
-        bool to_host = message.msgType == SMSG_SCAN_START && sv && sv->job_type == ejob_ScanToHost;
-        return to_host ? range{64 * MiB, 64 * MiB} : range{48 * MiB, 48 * MiB};
+        if (message.msgType != SMSG_SCAN_START || !sv)
+            return {48 * MiB, 48 * MiB};
+        switch (sv->job_type) {
+        case ejob_ScanToHost:
+            return {64 * MiB, 64 * MiB};
+        case ejob_Copy:
+        case ejob_ID_Copy:
+        case ejob_Poster_Copy:
+            return {36 * MiB, 36 * MiB};  // beside its pages that wait
+        default:
+            return {48 * MiB, 48 * MiB};
+        }
     }
 
     std::optional<pwr_active_guard> awake_;

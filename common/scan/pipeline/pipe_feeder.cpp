@@ -1,5 +1,7 @@
 #include "common/scan/pipeline/pipe_feeder.h"
 
+#include <algorithm>
+
 #include "common/scan/manager/scanman.h"
 #include "common/scan/mechanism/adf_page_gapper.h"
 #include "common/scan/mechanism/adf_paper_path.h"
@@ -13,6 +15,7 @@
 #include "common/scan/support/adf_gap.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanlog.h"
+#include "common/scan/support/scanmem.h"
 #include "common/scan/support/scos.h"
 #include "kits/kernel/kernel.h"
 
@@ -198,7 +201,9 @@ void pipe_feeder_start()
     std::int32_t distance, memory;
     scands_get_or_default("pipecut_move_distance_rows", distance, 840'000);
     scands_get_or_default("required_memory_for_next_page", memory, 25'165'824);
-    adf_page_gapper_init(feeder.gapper, static_cast<std::uint32_t>(memory),
+    // The buffers are there already. Half of the rest is for rows that the client still has.
+    adf_page_gapper_init(feeder.gapper,
+                         std::min(static_cast<std::uint32_t>(memory), scanmem_get_free() / 2),
                          static_cast<std::uint32_t>(distance));
     if (feeder.path.in_page) {
         ++feeder.sheets;
