@@ -4,12 +4,12 @@
 
 #include "common/scan/manager/scanman.h"
 #include "common/scan/mechanism/adf_sensors.h"
+#include "common/scan/quality/siq.h"
 #include "common/scan/settings/scancap.h"
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/support/scan_hw_error.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/to_host/host_session.h"
-#include "common/scan/to_host/scan_channel.h"
 #include "common/system/pipes/connect_mgr.h"
 
 namespace {
@@ -41,19 +41,17 @@ constexpr host_session::request_handler host_session::requests[] = {
     {unused_request, &host_session::ignore},
 };
 
-// What is shorter than a header is no request.
-void host_session::serve_request(byte_span received)
+void host_session::parse_siq_file()
 {
-    if (scan_wire_is_siq_file(as_text(received))) {
-        parse_siq_file(pipe_, as_text(received));
-        if (!has_job())
-            end_session();
-        return;
-    }
-    byte_reader in{received};
+    siqdata_add_siqfile(input_.text());
+    if (!has_job())
+        end_session();
+}
+
+void host_session::serve_request()
+{
+    byte_reader in{as_byte_span(input_.text())};
     const auto header = scan_wire_read<scan_pkt_header_t>(in);
-    if (in.failed())
-        return;
     const auto *known = std::ranges::find(requests, header.message, &request_handler::message);
     if (header.cookie == scan_pkt_cookie && known != std::end(requests))
         return (this->*known->serve)();
@@ -125,15 +123,10 @@ void host_session::send_settings()
 
 void host_session::take_settings()
 {
-    std::uint8_t record[sizeof(scan_job_settings_t)];
-    if (pipe_->read(pipe_, record, sizeof record, pipe_read_all) != int{sizeof record}) {
-        is_broken_ = true;
-        return;
-    }
     if (state_ != SCAN_APP_LOCKED)
         return answer(SetScanJobSettings, state_ == SCAN_APP_DEVCANCEL ? e_Success : e_Fail);
 
-    byte_reader in{record};
+    byte_reader in{as_byte_span(input_.text().substr(sizeof(scan_pkt_header_t)))};
     settings_ = scan_wire_read<scan_job_settings_t>(in);
     settings_.scannable_area = scanapp_default_settings().scannable_area;
     // Over Wi-Fi all scans are remote ones, and those that asked for it are for phones.

@@ -11,7 +11,6 @@
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scanmem.h"
 #include "common/scan/to_host/push_scan.h"
-#include "common/scan/to_host/scan_channel.h"
 #include "common/system/pipes/connect_mgr.h"
 
 namespace {
@@ -74,30 +73,16 @@ void host_session::serve_host()
     if (!listens())
         return;
     hold_feeder_for_host();
-    std::uint8_t header[sizeof(scan_pkt_header_t)];
-    int length = read_header(header);
-    if (length < 0 || tx_time_get() - last_activity_ > longest_silence_ticks) {
+    const scan_input::result came = input_.read(pipe_);
+    if (came == scan_input::broken || tx_time_get() - last_activity_ > longest_silence_ticks) {
         scanlog_print1("%s read err,Abort current PIPE,State=%d\n", __func__, state_);
         is_broken_ = true;
-    } else if (length > 0) {
+    } else if (came != scan_input::incomplete) {
         last_activity_ = tx_time_get();
-        serve_request({header, static_cast<std::size_t>(length)});
+        came == scan_input::siq_file ? parse_siq_file() : serve_request();
     }
     if (is_broken_)
         lose_host();
-}
-
-// Returns how much of it came. The rest may follow in another packet.
-int host_session::read_header(std::span<std::uint8_t> header)
-{
-    int length = pipe_->read(pipe_, header.data(), static_cast<std::uint32_t>(header.size()),
-                             pipe_read_at_once);
-    if (length <= 0 || length == static_cast<int>(header.size()))
-        return length;
-    std::span rest = header.subspan(static_cast<std::size_t>(length));
-    return length +
-           std::max(0, pipe_->read(pipe_, rest.data(), static_cast<std::uint32_t>(rest.size()),
-                                   pipe_read_briefly));
 }
 
 // --- the connection
@@ -112,6 +97,7 @@ void host_session::connect(IOReg *pipe)
         return;
     }
     pipe_ = pipe;
+    input_ = {};
     last_activity_ = tx_time_get();
 }
 

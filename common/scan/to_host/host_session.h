@@ -19,6 +19,7 @@
 #include "common/scan/client/scan_client.h"
 #include "common/scan/to_host/remote_page.h"
 #include "common/scan/to_host/scan_app.h"
+#include "common/scan/to_host/scan_channel.h"
 #include "common/scan/to_host/scan_setup.h"
 
 struct IOReg;
@@ -63,7 +64,6 @@ private:
     bool wait_for_host();
     bool host_has_left();
     void hold_feeder_for_host();
-    int read_header(std::span<std::uint8_t> header);
     bool comes_over_wifi() const;
 
     // --- the job (host_session.cpp)
@@ -85,7 +85,8 @@ private:
     void take_user_answer(std::uint32_t answer);
 
     // --- requests (host_requests.cpp)
-    void serve_request(byte_span header);
+    void parse_siq_file();
+    void serve_request();
     void lock();
     void release();
     void start_job();
@@ -100,6 +101,7 @@ private:
     void ignore() {}
 
     IOReg *pipe_ = nullptr;
+    scan_input input_;
     scan_app_state state_ = SCAN_APP_IDLE;
     std::uint32_t last_activity_ = 0;  // in ticks
     bool is_broken_ = false;           // a message to the host wasn't sent, or the host is silent

@@ -250,6 +250,18 @@ TEST_F(ScanApp, goes_on_when_the_next_request_comes_at_once)
     release(*computer);
 }
 
+TEST_F(ScanApp, leaves_the_scanner_to_others_while_a_host_drips_a_file)
+{
+    ASSERT_EQ(status_of(*computer, LockScanResource), e_Success);
+    computer->send_bytes("#!siq\n");
+    for (int i = 0; i < 20; ++i) {
+        board.run_for(1500ms);
+        computer->send_bytes("#");
+    }
+    sjm_cancel_current_job();
+    EXPECT_TRUE(board.wait_until([] { return sjm_get_active_job_count() == 0; }, 1s));
+}
+
 // --- ends before the end
 
 enum class stage { locked, prepared, scanning, done };

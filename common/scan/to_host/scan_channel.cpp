@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "common/scan/manager/scan_messages.h"
-#include "common/scan/quality/siq.h"
 #include "common/scan/settings/scancap.h"
 #include "common/scan/support/scanlog.h"
 #include "common/system/pipes/connect_mgr.h"
@@ -14,7 +13,8 @@ namespace {
 
 constexpr std::size_t longest_siq_file = 1024 * 1024;
 constexpr std::uint32_t siq_piece = 2048;
-constexpr int most_empty_reads = 10;
+constexpr std::uint32_t siq_patience_ticks = 10 * TX_TICKS_PER_SECOND;
+constexpr std::uint32_t header_patience_ticks = TX_TICKS_PER_SECOND / 2;
 
 // The buffer is the pipe's from now on.
 int write(IOReg *pipe, mem_owner<void> data, std::uint32_t length)
@@ -136,26 +136,61 @@ void scanapp_flush_pipe(IOReg *pipe)
     }
 }
 
-int parse_siq_file(IOReg *pipe, std::string_view begun)
+namespace {
+
+std::size_t size_of_request(std::string_view begun)
 {
-    std::string file{begun};
-    for (int empty_reads = 0; !scanapp_find_siq_end(file);) {
-        char piece[siq_piece];
-        int length = pipe->read(pipe, piece, sizeof piece, pipe_read_at_once);
-        if (length < 0)
-            return -1;
-        if (file.size() + static_cast<std::size_t>(length) > longest_siq_file) {
-            scanlog_print1("%s the file is too long\n", __func__);
-            return -1;
-        }
-        file.append(piece, static_cast<std::size_t>(length));
-        empty_reads = length > 0 ? 0 : empty_reads + 1;
-        if (empty_reads == most_empty_reads) {
-            scanlog_print1("assuming end of siq file\n");
-            break;
-        }
-        if (length == 0)
-            tx_thread_sleep(TX_TICKS_PER_SECOND);
+    byte_reader in{as_byte_span(begun)};
+    const auto header = scan_wire_read<scan_pkt_header_t>(in);
+    const bool has_record =
+        !in.failed() && header.cookie == scan_pkt_cookie && header.message == SetScanJobSettings;
+    return sizeof header + (has_record ? sizeof(scan_job_settings_t) : 0);
+}
+
+}  // namespace
+
+scan_input::result scan_input::read(IOReg *pipe)
+{
+    if (std::exchange(is_whole_, false))
+        text_.clear();
+    char piece[siq_piece];
+    const std::size_t wanted =
+        scan_wire_is_siq_file(text_) ? sizeof piece : size_of_request(text_) - text_.size();
+    const int length =
+        pipe->read(pipe, piece, static_cast<std::uint32_t>(wanted), pipe_read_at_once);
+    if (length < 0)
+        return broken;
+    if (length > 0) {
+        text_.append(piece, static_cast<std::size_t>(length));
+        text_.erase(0, text_.find_first_not_of("\r\n"));  // the line end behind a file
+        last_piece_ = tx_time_get();
     }
-    return siqdata_add_siqfile(file) == SCANERR_NONE ? 0 : -1;
+    const result found = text_.empty() ? incomplete : judge();
+    is_whole_ = found != incomplete;
+    return found;
+}
+
+scan_input::result scan_input::judge()
+{
+    const std::uint32_t silence = tx_time_get() - last_piece_;
+    if (scan_wire_is_siq_file(text_)) {
+        if (text_.size() > longest_siq_file) {
+            scanlog_print1("%s the file is too long\n", "scan_input");
+            return broken;
+        }
+        if (scanapp_find_siq_end(text_))
+            return siq_file;
+        if (silence < siq_patience_ticks)
+            return incomplete;
+        scanlog_print1("assuming end of siq file\n");
+        return siq_file;
+    }
+    if (text_.size() == size_of_request(text_))
+        return request;
+    if (text_.size() >= sizeof(scan_pkt_header_t))
+        return silence < pipe_io_timeout_ticks() ? incomplete : broken;
+    // What is shorter than a header is no request.
+    if (silence >= header_patience_ticks)
+        text_.clear();
+    return incomplete;
 }

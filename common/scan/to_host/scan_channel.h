@@ -1,9 +1,10 @@
-// scan_channel.h: sends the printer's messages to a scanning computer, and takes the image-quality
-// files that it sends.
+// scan_channel.h: sends the printer's messages to a scanning computer, and takes its requests.
 //
-// All functions return 0, or a negative value when the host has gone or memory is short: the
-// session can't go on then, since a part of a message may be missing.
+// The functions that send return 0, or a negative value when the host has gone or memory is short:
+// the session can't go on then, since a part of a message may be missing.
 #pragma once
+
+#include <string>
 
 #include "common/base/memory/memory.h"
 #include "common/scan/to_host/scan_wire.h"
@@ -40,6 +41,22 @@ int scanapp_send_piece(IOReg *pipe, mem_owner<void> piece, std::uint32_t length)
 // Drops what has come already.
 void scanapp_flush_pipe(IOReg *pipe);
 
-// Reads a whole image-quality file, whose first bytes have been read already, and stores it. The
-// file ends with its mark, or when nothing has come for ten seconds. One over 1 MiB is refused.
-int parse_siq_file(IOReg *pipe, std::string_view begun);
+// What the host is sending: a request with its record, or an image-quality file. It is gathered
+// piece by piece, so that a slow host holds up nobody.
+class scan_input {
+public:
+    enum result { incomplete, request, siq_file, broken };
+
+    // Takes what has come since the last call. A file ends with its mark, or when nothing has come
+    // for ten seconds. One over 1 MiB breaks the session, as does a record that doesn't come.
+    result read(IOReg *pipe);
+    // The whole request or file, until the next read().
+    std::string_view text() const { return text_; }
+
+private:
+    result judge();
+
+    std::string text_;
+    bool is_whole_ = false;
+    std::uint32_t last_piece_ = 0;  // in ticks
+};

@@ -13,10 +13,7 @@ struct test_pipe : IOReg {
         type = e_Scan;
         read = [](IOReg *pipe, void *buffer, std::uint32_t length, int) {
             auto &self = *static_cast<test_pipe *>(pipe);
-            ++self.reads;
-            if (self.is_endless)
-                return static_cast<int>(
-                    std::string(length, '#').copy(static_cast<char *>(buffer), length));
+            length = std::min(length, self.at_a_time);
             std::size_t count = self.input.copy(static_cast<char *>(buffer), length);
             self.input.erase(0, count);
             return static_cast<int>(count);
@@ -31,8 +28,8 @@ struct test_pipe : IOReg {
     }
 
     std::string input, output;
-    int reads = 0;
-    bool is_endless = false, has_left = false;
+    std::uint32_t at_a_time = 10'000;
+    bool has_left = false;
 };
 
 }  // namespace
@@ -46,6 +43,7 @@ protected:
     }
 
     test_pipe pipe;
+    std::uint32_t seconds = 0;
 };
 
 TEST_F(ScanChannel, sends_answers_and_settings)
@@ -78,20 +76,34 @@ TEST_F(ScanChannel, sends_strips_and_frees_them)
     EXPECT_EQ(mem_get_free_size(), free_before);
 }
 
-TEST_F(ScanChannel, reads_an_image_quality_file_up_to_its_end)
+TEST_F(ScanChannel, gathers_what_a_slow_host_sends)
 {
     const std::string file = "#!siq\r\n" + std::string(5000, '#') + "\r\n#END-OF-FILE-FOR-USB";
-    pipe.input = file.substr(32) + "\r\n";
-    parse_siq_file(&pipe, file.substr(0, 32));
-    EXPECT_EQ(pipe.input, "");
-    EXPECT_EQ(pipe.reads, 3);
+    std::string settings(32 + 100, '\0');
+    settings.replace(0, 8, std::string_view("\x41\x53\x50\1\0\0\0\7", 8));
+    scan_input input;
+    const auto read = [&] {
+        scan_input::result result;
+        const std::uint32_t start = tx_time_get();
+        while ((result = input.read(&pipe)) == scan_input::incomplete)
+            tx_thread_sleep(1);
+        seconds = (tx_time_get() - start) / TX_TICKS_PER_SECOND;
+        return result;
+    };
+    for (std::uint32_t at_a_time : {1, 10'000}) {
+        pipe.at_a_time = at_a_time;
+        pipe.input += settings + file + "\r\n";
+        EXPECT_EQ(read(), scan_input::request);
+        EXPECT_EQ(input.text(), settings);
+        EXPECT_EQ(read(), scan_input::siq_file);
+        EXPECT_THAT(input.text(), testing::StartsWith(file));
+    }
 
-    pipe.reads = 0;
-    std::uint32_t start = tx_time_get();
-    parse_siq_file(&pipe, "#!siq\n");
-    EXPECT_EQ(pipe.reads, 10) << "the host has fallen silent";
-    EXPECT_NEAR(tx_time_get() - start, 9 * TX_TICKS_PER_SECOND, 10);
-
-    pipe.is_endless = true;
-    EXPECT_EQ(parse_siq_file(&pipe, "#!siq\n"), -1);
+    pipe.input = "#!siq\n";
+    EXPECT_EQ(read(), scan_input::siq_file) << "the host has fallen silent";
+    EXPECT_EQ(seconds, 10);
+    pipe.input = settings.substr(0, 131);
+    EXPECT_EQ(read(), scan_input::broken);
+    pipe.input = "#!siq\n" + std::string(2'000'000, '#');
+    EXPECT_EQ(read(), scan_input::broken);
 }
