@@ -5,6 +5,23 @@
 #include "common/scan/mechanism/scanmech.h"
 #include "common/scan/settings/scanvar_settings.h"
 
+namespace {
+
+// Sheets pass the sensor centred, and it sees them mirrored.
+std::int32_t find_left_in_feeder(const scan_rectangle &region, std::int32_t middle)
+{
+    // A region at the left edge is a whole sheet of that width, if there are such narrow ones.
+    constexpr std::int32_t narrowest_sheet = 200;
+    if (region.x == 0 && region.width >= narrowest_sheet)
+        return middle - region.width / 2;
+    // Others are counted from the sheet's left edge. Those of A4 and Letter sheets lie 6 before and
+    // behind this place.
+    constexpr std::int32_t middle_to_edge = 419;
+    return middle + middle_to_edge - region.x - region.width;
+}
+
+}  // namespace
+
 scan_rectangle scan_area_for_sensor(const scanvar &settings, scan_rectangle region)
 {
     std::uint32_t dpi = scanvar_get_hw_dpi(settings).horizontal;
@@ -20,7 +37,7 @@ scan_rectangle scan_area_for_sensor(const scanvar &settings, scan_rectangle regi
         scan_feeder_margins margins;
         if (scanmech_get_adf_margins(dpi, settings.cmode, margins) == SCANERR_NONE)
             // The left margin is where the middle of each sheet passes.
-            region.x = std::max(0, region.x + margins.left_margin_hinches - region.width / 2);
+            region.x = std::max(0, find_left_in_feeder(region, margins.left_margin_hinches));
     }
     return region;
 }

@@ -4,6 +4,7 @@
 #include "common/scan/client/scan_area.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/support/scan_hw_error.h"
+#include "machine/scanner/scan_mechanism.h"
 
 namespace {
 
@@ -240,6 +241,57 @@ TEST_F(ScanArea, reaches_the_far_edges_of_the_glass)
     scanvar_delete(settings);
     EXPECT_EQ(area.x + area.width, 862);
     EXPECT_EQ(area.y + area.height, 1169);
+}
+
+// A Letter sheet, cut short, with a dark square around this place.
+std::shared_ptr<const machine::picture> sheet_with_square(unsigned x, unsigned y)
+{
+    constexpr unsigned width = 850, height = 400, half = 5;
+    std::vector<std::uint8_t> samples(width * height, 255);
+    for (unsigned row = y - half; row < y + half; ++row)
+        std::fill_n(&samples[row * width + x - half], 2 * half, 0);
+    auto sheet = std::make_shared<machine::picture>(width, height, 1, std::move(samples));
+    sheet->set_resolution(100);
+    return sheet;
+}
+
+TEST_F(ScanArea, is_found_on_a_sheet_in_the_feeder)
+{
+    wait_for_scanner();
+    constexpr struct {
+        unsigned x, y;
+    } places[] = {{60, 50}, {790, 350}, {425, 200}};
+    for (const auto [x, y] : places) {
+        board.scanner().document_feeder().load({sheet_with_square(x, y)});
+        board.scanner().touch_levers();
+        board.run_for(100ms);
+        scanvar *settings = scanplat_new_smjob_mono_scan_scanvar();
+        scanvar_set_document_source(*settings, SCAN_DOC_ADF);
+        scanvar_set_dpi(*settings, 300);
+        const auto left = static_cast<std::int32_t>(x), top = static_cast<std::int32_t>(y);
+        scanvar_set_area(*settings, scan_area_for_sensor(*settings, {left - 20, top - 12, 40, 24}));
+        ASSERT_TRUE(client->scan(settings));
+        scanvar_delete(settings);
+
+        const scanned_page &page = client->pages.at(0);
+        const std::size_t rows = page.pixels.size() / page.size.bytes_per_row();
+        EXPECT_EQ(rows, page.size.rows);
+        EXPECT_NEAR(rows, 72, 21);  // in whole strips
+        double dark = 0, column = 0, row = 0;
+        for (std::uint32_t i = 0; i < rows; ++i) {
+            for (std::uint32_t j = 0; j < page.size.pixels; ++j) {
+                const bool is_dark = static_cast<std::uint8_t>(page.row(i)[j]) < 128;
+                dark += is_dark;
+                column += is_dark * j;
+                row += is_dark * i;
+            }
+        }
+        constexpr double three_mm = 35;
+        EXPECT_NEAR(dark, 30 * 30, 90);
+        EXPECT_NEAR(column / dark, 60, three_mm);
+        EXPECT_NEAR(row / dark, 36, three_mm / 3);
+        wait_for_scanner();
+    }
 }
 
 // --- the queue

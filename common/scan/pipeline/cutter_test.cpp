@@ -29,6 +29,7 @@ struct cut_case {
     std::uint32_t rows_per_buffer;
     std::vector<std::int32_t> markers;
     const char *pages;
+    std::uint32_t page_rows = 1000;
 };
 
 class CutPages : public board_test, public testing::WithParamInterface<cut_case> {};
@@ -37,26 +38,28 @@ class CutPages : public board_test, public testing::WithParamInterface<cut_case>
 
 INSTANTIATE_TEST_SUITE_P(
     Markers, CutPages,
-    testing::Values(cut_case{"across_buffers", 20, {50, 105}, "50-59 60-79 80-99 100-105> "},
-                    cut_case{"at_the_edges_of_buffers", 20, {40, 79}, "40-59 60-79> "},
-                    cut_case{"two_pages",
-                             20,
-                             {10, 30, 90, 95, 100, 119},
-                             "10-19 20-30> 90-99 100-100> 120-139 140-140> "},
-                    cut_case{"two_markers_in_one_buffer",
-                             50,
-                             {10, 20, 110, 120},
-                             "10-49 50-50> 110-149 150-150> "},
-                    cut_case{"none", 20, {}, ""}),
+    testing::Values(
+        cut_case{"across_buffers", 20, {50, 105}, "50-59 60-79 80-99 100-105> "},
+        cut_case{"at_the_edges_of_buffers", 20, {40, 79}, "40-59 60-79> "},
+        cut_case{"two_pages",
+                 20,
+                 {10, 30, 90, 95, 100, 119},
+                 "10-19 20-30> 90-99 100-100> 120-139 140-140> "},
+        cut_case{
+            "two_markers_in_one_buffer", 50, {10, 20, 110, 120}, "10-49 50-50> 110-149 150-150> "},
+        cut_case{
+            "of_long_sheets", 20, {10, 200, 260, 400}, "10-19 20-39 40-44> 260-279 280-294> ", 35},
+        cut_case{"low_ones", 50, {10, 200, 260, 400}, "10-14> 260-264> ", 5},
+        cut_case{"none", 20, {}, ""}),
     [](const auto &info) { return info.param.name; });
 
 TEST_P(CutPages, begin_and_end_with_their_markers)
 {
     mlimiter_start(scanmem_limiter());
-    const auto [name, rows_per_buffer, markers, pages] = GetParam();
+    const auto [name, rows_per_buffer, markers, pages, page_rows] = GetParam();
     constexpr std::uint8_t channel = 0;
     received.clear();
-    pipe_cutter_open(0, std::span{&channel, 1}, take_rows, icebuf_free);
+    pipe_cutter_open(0, std::span{&channel, 1}, page_rows, take_rows, icebuf_free);
     for (std::int32_t marker : markers)
         pipe_cutter_add_marker(marker);
     constexpr std::int32_t total = 600;

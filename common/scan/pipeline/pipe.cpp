@@ -176,7 +176,7 @@ SCANERR start_stages(std::uint32_t pixels_per_row, const pipe_rows &rows, bool o
 void open_cutter(const pipe_image &image)
 {
     const auto channels = scanpipe.stages[scanpipe.last_stage].channels;
-    pipe_cutter_open(0, channels, pipe_send_cut_rows,
+    pipe_cutter_open(0, channels, image.rows, pipe_send_cut_rows,
                      [](icebuf *&buffer) { pipe_recycle(scanpipe.last_stage, buffer); });
     pipe_tap_open(
         PIPETAP_CUTTER, channels,
@@ -210,8 +210,8 @@ int pipe_count_held_buffers(pipe_stage stage, std::uint32_t rows_per_buffer)
 {
     if (!scanpipe.use_cutter || stage != scanpipe.last_stage)
         return 0;
-    // It lets one go when it has more rows than these.
-    const std::uint32_t buffers = pipe_cutter_reserve_rows / rows_per_buffer + 1;
+    // It lets one go when it has more rows than these, and keeps the last one of the page.
+    const std::uint32_t buffers = pipe_cutter_reserve_rows / rows_per_buffer + 2;
     scanlog_print2("%s pipecutter requires rows=%d so increase buffers of rows=%d by buffers=%d\n",
                    "calc_extra_buffers_for_pipecut", pipe_cutter_reserve_rows, rows_per_buffer,
                    buffers);

@@ -15,6 +15,8 @@ constexpr unsigned max_markers = 64;
 struct cutter_channel {
     bool is_open = false;
     bool in_page = false;
+    std::uint32_t rows_left = 0;  // that the page may still have
+    icebuf *last_rows = nullptr;  // of the page so far: they leave when more come, or the page ends
     std::int32_t next_base_row = 0;
     std::int32_t page_side_offset = 0;
     std::uint32_t running_rows = 0;
@@ -27,6 +29,7 @@ struct cutter_channel {
 
 struct pipe_cutter {
     bool is_open = false;
+    std::uint32_t page_rows = 0;
     pipe_cutter_send send = nullptr;
     pipe_cutter_recycle recycle = nullptr;
     cutter_channel channels[MAX_PIPE_CUTTER_CHANNELS];
@@ -102,6 +105,16 @@ cut apply_marker(cutter_channel &ch, icebuf &buffer)
     return {.drop = false, .last = ends};
 }
 
+void send_last_rows(std::uint8_t page_side, cutter_channel &ch, bool last)
+{
+    const pipe_cutter &cutter = cutters[page_side];
+    if (!ch.last_rows)
+        return;
+    cutter.send(page_side, *ch.last_rows, last);
+    cutter.recycle(ch.last_rows);
+    DBG_ASSERT_TEXT("icebuf==NULL", !ch.last_rows);
+}
+
 // Returns false when none was held.
 bool channel_flush_icebuf(std::uint8_t page_side, cutter_channel &ch)
 {
@@ -111,23 +124,34 @@ bool channel_flush_icebuf(std::uint8_t page_side, cutter_channel &ch)
     --ch.num_running;
     ch.running_rows -= buffer->num_rows;
     const pipe_cutter &cutter = cutters[page_side];
+    if (!ch.in_page)
+        ch.rows_left = cutter.page_rows;
     const auto [drop, last] = apply_marker(ch, *buffer);
-    if (!drop)
-        cutter.send(page_side, *buffer, last);
-    cutter.recycle(buffer);
+    if (drop || ch.rows_left == 0) {
+        cutter.recycle(buffer);
+    } else {
+        if (buffer->num_rows > ch.rows_left)
+            cut_bottom(*buffer, ch.rows_left);
+        ch.rows_left -= buffer->num_rows;
+        send_last_rows(page_side, ch, false);
+        ch.last_rows = std::exchange(buffer, nullptr);
+    }
     DBG_ASSERT_TEXT("icebuf==NULL", !buffer);
+    if (last)
+        send_last_rows(page_side, ch, true);
     return true;
 }
 
 }  // namespace
 
 void pipe_cutter_open(std::uint8_t page_side, std::span<const std::uint8_t> channels,
-                      pipe_cutter_send send, pipe_cutter_recycle recycle)
+                      std::uint32_t page_rows, pipe_cutter_send send, pipe_cutter_recycle recycle)
 {
     scanlog_print2("%s nc=%d side=%d\n", "pipe_cutter_open", channels.size(), page_side);
     pipe_cutter &cutter = cutter_of(page_side);
     DBG_ASSERT_TEXT("!mm->is_open", !cutter.is_open);
     cutter.is_open = true;
+    cutter.page_rows = page_rows;
     cutter.send = send;
     cutter.recycle = recycle;
     for (std::uint8_t channel : channels) {
@@ -143,6 +167,8 @@ void pipe_cutter_close()
     scanlog_print2("%s\n", "pipe_cutter_close");
     for_open_channels([](std::uint8_t, cutter_channel &ch) {
         icebuf_free_list(ch.running, ch.num_running);
+        if (ch.last_rows)
+            icebuf_free(ch.last_rows);
         ch.is_open = false;
     });
     for (pipe_cutter &cutter : cutters)

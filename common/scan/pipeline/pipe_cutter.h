@@ -21,8 +21,10 @@ using pipe_cutter_send = void (*)(std::uint8_t page_side, icebuf &buffer, bool l
 // Gets every buffer when the cutter is done with it.
 using pipe_cutter_recycle = void (*)(icebuf *&buffer);
 
+// Of a longer sheet, the first `page_rows` make the page. It ends when the whole sheet has passed,
+// so that a jammed one never makes a page.
 void pipe_cutter_open(std::uint8_t page_side, std::span<const std::uint8_t> channels,
-                      pipe_cutter_send send, pipe_cutter_recycle recycle);
+                      std::uint32_t page_rows, pipe_cutter_send send, pipe_cutter_recycle recycle);
 // Of both sides. Frees what they hold.
 void pipe_cutter_close();
 

@@ -173,6 +173,19 @@ std::int32_t rows_to_bottom()
     return path.margins.bof + (is_for_host_application() ? 30 : 0);
 }
 
+// By turns for a page's first row and its last. Rows of the sensor.
+void add_marker(std::int32_t row)
+{
+    const auto &[numer, denom] = feeder.path.pie_scale.y;
+    pipe_cutter_add_marker(static_cast<std::int32_t>(std::int64_t{row} * numer / denom));
+}
+
+// From the sheet's top to the scan's area.
+std::int32_t rows_above_area()
+{
+    return scanvar_current().scan_area_pixels.y;
+}
+
 void place_marker(bool in_page)
 {
     adf_paper_path &path = feeder.path;
@@ -186,8 +199,7 @@ void place_marker(bool in_page)
         static_cast<std::int32_t>(path.row_counter + scanpipe.pic_rows_per_buffer) + margin;
     path.tof = in_page ? static_cast<std::uint32_t>(row) : 0;
     path.bof = in_page ? 0 : static_cast<std::uint32_t>(row);
-    const auto &[numer, denom] = path.pie_scale.y;
-    pipe_cutter_add_marker(static_cast<std::int32_t>(std::int64_t{row} * numer / denom));
+    add_marker(in_page ? row + rows_above_area() : row);
 }
 
 }  // namespace
@@ -207,7 +219,7 @@ void pipe_feeder_start()
                          static_cast<std::uint32_t>(distance));
     if (feeder.path.in_page) {
         ++feeder.sheets;
-        pipe_cutter_add_marker(0);
+        add_marker(rows_above_area());
     }
 }
 

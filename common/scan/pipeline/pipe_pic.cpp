@@ -66,11 +66,12 @@ void set_tone_table(const scanvar &sv)
         pic_bdr_load(sv.pic_bdr_lut.entries());
 }
 
-// A scan begins, and goes on after a pause, only when the mechanism's mark of rows has room.
+// A scan begins, and goes on after a pause, only when the mechanism's mark of rows has room. The
+// rows of a feeder scan have no end, however low its pages are.
 int fit_buffers(std::uint32_t rows, std::uint32_t rows_per_buffer, int buffers)
 {
     const auto all = static_cast<int>((rows + rows_per_buffer - 1) / rows_per_buffer);
-    if (all < buffers) {
+    if (all < buffers && !scanpipe.use_cutter) {
         scanlog_print2("%s dropping buffer count to pbc=%d\n", who, all);
         return all;
     }

@@ -60,7 +60,15 @@ SCANERR scanvar_calc_pixel_area(scanvar &sv)
     // A row fills whole units of the DMA: the next larger ones, when the sensor is as wide.
     auto left = static_cast<std::uint32_t>(area.x);
     auto bits_per_pixel = static_cast<std::uint32_t>(sv.pic_bpp);
+    const std::uint32_t wanted_right = right;
     scerr = pic_marg_calc_fit(left, right, bits_per_pixel, pic_marg_fit_up);
+    if (sv.line_rev) {
+        // The client sees the right end first, so what was added comes from the left.
+        const std::uint32_t added =
+            std::min(right - wanted_right, left - static_cast<std::uint32_t>(margins.left));
+        left -= added;
+        right -= added;
+    }
     if (scerr == SCANERR_NONE && right > rightmost) {
         scanlog_print2("%s right_margin_pixel=%d exceeds max=%d so truncating instead\n", who,
                        right, rightmost);
@@ -69,6 +77,7 @@ SCANERR scanvar_calc_pixel_area(scanvar &sv)
     }
     if (scerr != SCANERR_NONE || right <= left)
         return SCANERR_INVALID_PARAM;
+    area.x = static_cast<std::int32_t>(left);
     area.width = static_cast<std::int32_t>(right - left);
     scanlog_print2("%s final scan area x=%ld y=%ld width=%ld height=%ld\n", who, area.x, area.y,
                    area.width, area.height);

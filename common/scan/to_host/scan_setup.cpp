@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "common/base/debug/assert.h"
+#include "common/scan/client/scan_area.h"
 #include "common/scan/mechanism/adf_sensors.h"
-#include "common/scan/mechanism/scanmech.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
 #include "common/scan/support/scanlog.h"
@@ -78,16 +77,6 @@ SCANERR refuse(const char *format, Values... values)
 
 // --- the window
 
-void fit_to_flatbed(scan_rectangle &area, const scan_flatbed_margins &usable)
-{
-    DBG_ASSERT(usable.right_margin_hinches_x > usable.left_margin_hinches_x);
-    DBG_ASSERT(usable.bottom_margin_hinches_y > usable.top_margin_hinches_y);
-    area.x += usable.left_margin_hinches_x;
-    area.y += usable.top_margin_hinches_y;
-    area.width = std::min(area.width, usable.right_margin_hinches_x - area.x);
-    area.height = std::min(area.height, usable.bottom_margin_hinches_y - area.y);
-}
-
 // Corrections that were measured with the hosts' programs.
 void adjust_on_flatbed(scan_rectangle &area, const scan_job_settings_t &settings)
 {
@@ -106,24 +95,15 @@ void adjust_on_flatbed(scan_rectangle &area, const scan_job_settings_t &settings
         area.x += settings.scan_type == color ? 1 : -1;
         break;
     }
+    area.x = std::max(0, area.x);  // without a mechanism, the glass has no margin
 }
 
 SCANERR setup_scan_area(scanvar &sv, const scan_job_settings_t &settings)
 {
     const auto &[top, left, bottom, right] = settings.window;
-    scan_rectangle area{left, top, right - left, bottom - top};
-    const std::uint32_t dpi = scanvar_get_hw_dpi(sv).horizontal;
-    if (sv.doc_src == SCAN_DOC_FLATBED) {
-        scan_flatbed_margins margins;
-        if (scanmech_get_fb_margins(dpi, sv.cmode, margins) == SCANERR_NONE) {
-            fit_to_flatbed(area, margins);
-            adjust_on_flatbed(area, settings);
-        }
-    } else {
-        scan_feeder_margins margins;
-        if (scanmech_get_adf_margins(dpi, sv.cmode, margins) == SCANERR_NONE)
-            area.x = margins.left_margin_hinches - area.width / 2;
-    }
+    scan_rectangle area = scan_area_for_sensor(sv, {left, top, right - left, bottom - top});
+    if (sv.doc_src == SCAN_DOC_FLATBED)
+        adjust_on_flatbed(area, settings);
     return scanvar_set_area(sv, area);
 }
 
