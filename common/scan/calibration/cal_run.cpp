@@ -28,36 +28,34 @@ bool cisx_started;
 // The table of the running scan, when it lies in the fast memory.
 std::span<std::uint8_t> fast_table;
 
-template <class To, class From>
-scan_triple<To> convert(const scan_triple<From> &from)
-{
-    return {static_cast<To>(from[0]), static_cast<To>(from[1]), static_cast<To>(from[2])};
-}
-
-// What a host has set wins over what was measured.
-template <class T>
-scan_triple<T> choose(bool is_set, const scan_triple<std::uint16_t> &set, const char *text,
+// What a host has set wins over what was measured. A grey scan has one value, which is then that of
+// each lamp.
+template <class T, class Set>
+scan_triple<T> choose(const scanvar &sv, bool is_set, const scan_triple<Set> &set, const char *text,
                       const scan_triple<T> &measured)
 {
     if (!is_set)
         return measured;
     scanlog_print2("%s", text);
-    return convert<T>(set);
+    const bool is_grey = sv.cmode == SCAN_CMODE_MONO;
+    scan_triple<T> chosen;
+    for (unsigned i = 0; i < chosen.size(); ++i)
+        chosen[i] = static_cast<T>(set[is_grey ? 0 : i]);
+    return chosen;
 }
 
 void set_sensor(const scanvar &sv, const cal_cache_entry &entry)
 {
-    if (sv.cal_analog_offset_valid)
-        scanlog_print2("overriding cal analog offset\n");
-    scanimg_set_analog_offset(0, sv.cal_analog_offset_valid ? sv.cal_analog_offset : entry.offset);
+    scanimg_set_analog_offset(0, choose(sv, sv.cal_analog_offset_valid, sv.cal_analog_offset,
+                                        "overriding cal analog offset\n", entry.offset));
     scanimg_set_analog_gain(0,
-                            choose(sv.cal_analog_gain_valid, sv.cal_analog_gain,
+                            choose(sv, sv.cal_analog_gain_valid, sv.cal_analog_gain,
                                    "overriding cal analog gain\n", cal_gain_percents(entry.gain)));
     scanimg_set_led_enable(0, {true, true, true});
-    scanimg_set_exposure(
-        0, choose(sv.cal_led_exp_valid, sv.cal_led_exp, "overriding cal led exp\n", entry.led_exp));
-    scanimg_set_led_duty(
-        0, choose(sv.cal_led_pwm_valid, sv.cal_led_pwm, "overriding cal led pwm\n", entry.led_pwm));
+    scanimg_set_exposure(0, choose(sv, sv.cal_led_exp_valid, sv.cal_led_exp,
+                                   "overriding cal led exp\n", entry.led_exp));
+    scanimg_set_led_duty(0, choose(sv, sv.cal_led_pwm_valid, sv.cal_led_pwm,
+                                   "overriding cal led pwm\n", entry.led_pwm));
 }
 
 // "scan ds set cal_debug 2" shows the window.

@@ -37,9 +37,9 @@ struct shading_line {
         : white(pixels, 25600), black(pixels, 640), lut(3 * pixels)
     {
     }
-    cal_error correct()
+    cal_error correct(cal_targets targets = {51200, 1280})
     {
-        return correct_prnu_dsnu(white, black, {51200, 1280}, limits, lut.data(), statistics);
+        return correct_prnu_dsnu(white, black, targets, limits, lut.data(), statistics);
     }
     table_entry entry(std::size_t pixel) const
     {
@@ -134,6 +134,10 @@ TEST_F(ShadingTable, brings_each_pixel_to_the_targets)
     EXPECT_EQ(line.entry(2).prnu, 0u);
     EXPECT_EQ(line.statistics.in_band[0], 0u);
     EXPECT_EQ(line.statistics.bad_prnu, 0u);
+
+    // A host may want less than the sensor's own contrast.
+    EXPECT_EQ(line.correct({110, 100}), CALERR_NONE);
+    EXPECT_EQ(line.entry(0).prnu, 0u);
 }
 
 TEST_F(ShadingTable, marks_the_first_three_pixels_of_a_dark_cluster)

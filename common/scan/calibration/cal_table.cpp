@@ -46,11 +46,13 @@ struct cluster_rule {
     }
 };
 
+// The hardware can't darken a pixel.
 std::uint32_t find_gain(std::uint32_t white, std::uint32_t black, const cal_targets &targets)
 {
     if (white <= black)
         return largest_gain;
-    return std::min((targets.white - targets.black) * gain_of_one / (white - black), largest_gain);
+    return std::clamp((targets.white - targets.black) * gain_of_one / (white - black), gain_of_one,
+                      largest_gain);
 }
 
 void count_band(std::uint32_t white, std::uint32_t target, cal_statistics &statistics)
@@ -87,8 +89,7 @@ cal_error correct_prnu_dsnu(std::span<const std::uint16_t> white,
     for (std::size_t i = 0; i < white.size() && !is_broken; ++i, lut += lut_bytes_per_pixel) {
         const std::uint32_t gain = find_gain(white[i], black[i], targets);
         count_band(white[i], targets.white, statistics);
-        std::uint32_t prnu =
-            std::min(std::max(gain, gain_of_one) - gain_of_one, max_digital_correction);
+        std::uint32_t prnu = std::min(gain - gain_of_one, max_digital_correction);
         if (gain > max_digital_gain) {
             prnu = max_digital_correction;
             statistics.bad_prnu += 1;

@@ -8,6 +8,7 @@
 #include "common/scan/calibration/cal_run.h"
 #include "common/scan/manager/scan_fixture.h"
 #include "common/scan/manager/scanlib.h"
+#include "common/scan/quality/siq.h"
 #include "machine/core/entropy.h"
 #include "machine/scanner/scan_mechanism.h"
 
@@ -96,6 +97,18 @@ TEST_F(CalibratedScan, is_even_and_neutral)
     EXPECT_GT(spread(columns()), 10) << "the sensor has its faults";
     scan_set_debug_flags(SCAN_CONFIG_NOXMARGINS);
     EXPECT_TRUE(scan(SCAN_CMODE_COLOR)) << "with the dummies beside the line";
+}
+
+TEST_F(CalibratedScan, is_lit_as_a_quality_file_says)
+{
+    for (scan_cmode cmode : {SCAN_CMODE_MONO, SCAN_CMODE_COLOR}) {
+        const std::string name = cmode == SCAN_CMODE_MONO ? "Mono" : "Color";
+        ASSERT_EQ(siqdata_add_siqfile("name = \"" + name +
+                                      " Scan Host\" cal_led_pwm = 80 cal_led_exp = 50"),
+                  SCANERR_NONE);
+        ASSERT_TRUE(scan(cmode));
+        EXPECT_GT(std::ranges::min(columns()), 100) << name;
+    }
 }
 
 // A broken sensor costs the scan, and not the scanner.

@@ -209,7 +209,8 @@ constexpr siq_keyword keywords[] = {
         "white_clip", 20, {.taken = "overriding white point\n"}),
     setting<triple<&scanvar::black_clip, &scanvar::black_clip_valid>>(
         "black_clip", 21, {.taken = "overriding black point\n"}),
-    setting<number<&scanvar::gamma>>("gamma", 22, {.taken = "overriding gamma\n"}),
+    setting<integer<&scanvar::gamma, between<10, 100>>>("gamma", 22,
+                                                        {.taken = "overriding gamma\n"}),
     setting<integer<&scanvar::contrast, low_byte>>("contrast", 23,
                                                    {.taken = "overriding contrast\n"}),
     setting<integer<&scanvar::brightness, low_byte>>("brightness", 24,

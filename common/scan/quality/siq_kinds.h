@@ -119,7 +119,8 @@ struct coded {
 
 // --- lists
 
-// Three colours, or one value for the first.
+// Three colours, or one value: that of a grey scan, or of all colours. A tint is the first colour's
+// alone.
 template <auto field, bool scanvar::*valid = nullptr>
 struct triple {
     static bool apply(const siq_keyword &self, const siq_entry &entry, scanvar &sv)
@@ -143,8 +144,11 @@ struct triple {
         to = {};
         for (std::size_t i = 0; i < list->size(); ++i)
             to[i] = static_cast<std::remove_reference_t<decltype(to[0])>>((*list)[i]);
-        if constexpr (valid != nullptr)
+        if constexpr (valid != nullptr) {
             sv.*valid = true;
+            if (list->size() == 1 && sv.cmode == SCAN_CMODE_COLOR)
+                to.fill(to[0]);
+        }
         return true;
     }
     static void print(const siq_keyword &self, const scanvar &sv)

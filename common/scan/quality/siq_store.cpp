@@ -10,6 +10,7 @@
 #include "common/scan/quality/scan_quality.h"
 #include "common/scan/quality/siq.h"
 #include "common/scan/quality/siq_keywords.h"
+#include "common/scan/settings/scanplat.h"
 #include "common/scan/support/scanlog.h"
 
 namespace {
@@ -17,28 +18,22 @@ namespace {
 struct class_name {
     const char *name;
     scan_class id;
-    scanvar *(*make)();  // for a file that describes one scan; null: not for this class
+    scanvar *(*make)();  // null: files can't describe a scan of this class
 };
 
-template <scan_quality quality>
-scanvar *make()
-{
-    return scanvar_new_quality(quality);
-}
-
 constexpr class_name class_names[] = {
-    {"Mono Copy Draft", SCAN_CLASS_MONO_COPY_DRAFT, make<scan_quality::mono_copy_draft>},
-    {"Mono Copy Text", SCAN_CLASS_MONO_COPY_TEXT, make<scan_quality::mono_copy_text>},
-    {"Mono Copy Picture", SCAN_CLASS_MONO_COPY_PICTURE, make<scan_quality::mono_copy_picture>},
-    {"Mono Copy Film", SCAN_CLASS_MONO_COPY_FILM, make<scan_quality::mono_copy_film>},
-    {"Mono Copy Mixed", SCAN_CLASS_MONO_COPY_MIXED, make<scan_quality::mono_copy_mixed>},
+    {"Mono Copy Draft", SCAN_CLASS_MONO_COPY_DRAFT, scanplat_new_mono_copy_draft_scanvar},
+    {"Mono Copy Text", SCAN_CLASS_MONO_COPY_TEXT, scanplat_new_mono_copy_text_scanvar},
+    {"Mono Copy Picture", SCAN_CLASS_MONO_COPY_PICTURE, scanplat_new_mono_copy_picture_scanvar},
+    {"Mono Copy Film", SCAN_CLASS_MONO_COPY_FILM, scanplat_new_mono_copy_film_scanvar},
+    {"Mono Copy Mixed", SCAN_CLASS_MONO_COPY_MIXED, scanplat_new_mono_copy_mixed_scanvar},
     {"Color Copy Draft", SCAN_CLASS_COLOR_COPY_DRAFT},
     {"Color Copy Text", SCAN_CLASS_COLOR_COPY_TEXT},
     {"Color Copy Picture", SCAN_CLASS_COLOR_COPY_PICTURE},
     {"Color Copy Film", SCAN_CLASS_COLOR_COPY_FILM},
     {"Color Copy Mixed", SCAN_CLASS_COLOR_COPY_MIXED},
-    {"Color Scan Host", SCAN_CLASS_COLOR_SCAN_HOST, make<scan_quality::color_scan_true>},
-    {"Mono Scan Host", SCAN_CLASS_MONO_SCAN_HOST, make<scan_quality::mono_scan_true>},
+    {"Color Scan Host", SCAN_CLASS_COLOR_SCAN_HOST, scanplat_new_smjob_color_scan_scanvar},
+    {"Mono Scan Host", SCAN_CLASS_MONO_SCAN_HOST, scanplat_new_smjob_mono_scan_scanvar},
     {"Mono Fax Text", SCAN_CLASS_MONO_FAX_TEXT},
     {"Mono Fax Mixed", SCAN_CLASS_MONO_FAX_MIXED},
 };
@@ -104,6 +99,18 @@ SCANERR apply_requests(const siqdata &set, scanvar &sv)
     return SCANERR_NONE;
 }
 
+// Anybody may send a file, and it lasts until the power goes. So it mustn't keep all scans of its
+// class from running.
+bool lets_scans_run(const class_name &which)
+{
+    scanvar *sv = which.make ? which.make() : nullptr;
+    if (!sv)
+        return true;
+    const bool is_fit = scanvar_is_fit(sv);
+    scanvar_delete(sv);
+    return is_fit;
+}
+
 siq_print_sink print_sink;
 
 }  // namespace
@@ -115,10 +122,16 @@ SCANERR siqdata_add_siqfile(std::string_view text)
     auto set = std::make_shared<siqdata>();
     if (SCANERR scerr = parse(text, *set); scerr != SCANERR_NONE)
         return scerr;
-    stored_file &place = place_of(*find_class(set->class_id));
+    const class_name &which = *find_class(set->class_id);
+    stored_file &place = place_of(which);
     scanlog_print2(place ? "replacing old siq data of %d\n" : "adding siq data of %d\n",
                    set->class_id);
-    place = std::move(set);
+    stored_file before = std::exchange(place, std::move(set));
+    if (!lets_scans_run(which)) {
+        place = std::move(before);
+        scanlog_print1("%s no scan could run with this file\n", __func__);
+        return SCANERR_INVALID_PARAM;
+    }
     scanlog_print2("%s ok\n", __func__);
     return SCANERR_NONE;
 }

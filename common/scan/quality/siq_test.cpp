@@ -84,6 +84,18 @@ TEST_F(QualityFile, needs_the_name_of_a_class)
     EXPECT_EQ(siqdata_add_siqfile("name = \"Mono Copy Text\" ="), SCANERR_INVALID_PARAM);
 }
 
+TEST_F(QualityFile, is_refused_when_no_scan_could_run_with_it)
+{
+    scanvar *sv = with("gamma = 15");
+    scanvar_delete(sv);
+    for (const char *senseless : {"cal_led_pwm = 101", "white_clip = 20 black_clip = 30"})
+        EXPECT_EQ(siqdata_add_siqfile(std::string{"name = \"Mono Copy Text\" "} + senseless),
+                  SCANERR_INVALID_PARAM);
+    sv = scanplat_new_mono_copy_text_scanvar();
+    EXPECT_EQ(sv->gamma, 15) << "the last good one";
+    scanvar_delete(sv);
+}
+
 TEST_F(QualityFile, wins_over_the_class_and_the_user)
 {
     scanvar *before = scanplat_new_mono_copy_text_scanvar();

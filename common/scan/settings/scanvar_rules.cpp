@@ -109,12 +109,20 @@ bool has_cal_targets(const scanvar &sv)
             is_white_above_black(sv, sv.cal_white_analog, sv.cal_black_analog));
 }
 
+bool has_clip_levels(const scanvar &sv)
+{
+    constexpr std::uint16_t brightest = 255;
+    return are_within<std::uint16_t>(sv, sv.white_clip_valid, sv.white_clip, 1, brightest) &&
+           (!sv.white_clip_valid || !sv.black_clip_valid ||
+            is_white_above_black(sv, sv.white_clip, sv.black_clip));
+}
+
 // LED times in percent, and a gain of up to ten.
 bool has_cal_overrides(const scanvar &sv)
 {
     using value = std::uint16_t;
     return are_within<value>(sv, sv.cal_led_pwm_valid, sv.cal_led_pwm, 1, 100) &&
-           are_within<value>(sv, sv.cal_led_exp_valid, sv.cal_led_exp, 0, 100) &&
+           are_within<value>(sv, sv.cal_led_exp_valid, sv.cal_led_exp, 1, 100) &&
            are_within<value>(sv, sv.cal_analog_gain_valid, sv.cal_analog_gain, 1, 1000);
 }
 
@@ -143,6 +151,7 @@ constexpr rule rules[] = {
     {"sv->hp_bpp", has_halftone},
     {"bytes_per_row < 65536", has_row_length},
     {"sv->cis_colorshift_enable", has_color_shift},
+    {"sv->white_clip", has_clip_levels},
     {"sv->cal_white_digital", has_cal_targets},
     {"sv->cal_led_pwm", has_cal_overrides},
 };
