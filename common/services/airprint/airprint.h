@@ -30,9 +30,10 @@ struct net_mdns_txt_entry_t {
 };
 
 // Adds entries to the list of "_ipp._tcp", "_ipps._tcp", "_uscan._tcp" or "_uscans._tcp". The lists
-// of the print services also get AirPrint's own entries (URF, kind), behind the others. An entry
-// replaces an earlier one of its name. The texts aren't copied. For start-up only, before or after
-// airprint_init(). Returns 0, or -1 for another service type or when the list is full.
+// also get AirPrint's own entries for printing (URF, kind) or scanning (rs, is, cs...), behind the
+// others. An entry replaces an earlier one of its name, in any case. The texts aren't copied. For
+// start-up only, before or after airprint_init(). Returns 0, or -1 for another service type or when
+// the list is full.
 int airprint_mdns_txt_add_entries(const net_mdns_txt_entry_t *entries, std::uint32_t count,
                                   const char *service_type);
 

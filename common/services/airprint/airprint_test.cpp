@@ -17,16 +17,18 @@ std::vector<std::string> txt_of(const char *service_type)
     return texts;
 }
 
-TEST(AirPrintTxt, adds_its_own_entries_for_print_services)
+TEST(AirPrintTxt, adds_its_own_entries)
 {
-    const net_mdns_txt_entry_t first[] = {{"txtvers", "1"}, {"Scan", "T"}}, later{"Scan", "F"};
+    const net_mdns_txt_entry_t first[] = {{"Duplex", "T"}, {"Scan", "T"}}, later{"Scan", "F"};
     EXPECT_THAT(txt_of("_ipp._tcp"), IsEmpty());
     for (const char *service_type : {"_ipp._tcp", "_uscan._tcp"}) {
         EXPECT_EQ(airprint_mdns_txt_add_entries(first, 2, service_type), 0);
         EXPECT_EQ(airprint_mdns_txt_add_entries(&later, 1, service_type), 0);
     }
-    EXPECT_THAT(txt_of("_ipp._tcp"), ElementsAre("txtvers=1", "Scan=F", "URF=*", "kind=*"));
-    EXPECT_THAT(txt_of("_uscan._tcp"), ElementsAre("txtvers=1", "Scan=F"));
+    EXPECT_THAT(txt_of("_ipp._tcp"), ElementsAre("Duplex=T", "Scan=F", "URF=*", "kind=*"));
+    EXPECT_THAT(txt_of("_uscan._tcp"),
+                ElementsAre("duplex=F", "Scan=F", "rs=eSCL", "is=*", "cs=color,grayscale,binary",
+                            "pdl=application/pdf,image/jpeg"));
     EXPECT_EQ(airprint_mdns_txt_add_entries(first, 2, "_http._tcp"), -1);
 }
 

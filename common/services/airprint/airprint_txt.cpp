@@ -2,6 +2,8 @@
 #include <span>
 #include <string_view>
 
+#include "common/base/text/str.h"
+#include "common/scan/settings/scancap.h"
 #include "common/services/airprint/airprint.h"
 #include "common/settings/oid/oid_names.h"
 
@@ -14,6 +16,24 @@ constexpr net_mdns_txt_entry_t print_entries[] = {
     {.name = "kind", .oid = OID_AIRPRINT_PRINTER_KIND},
 };
 
+int get_scan_source(oid_t, std::uint32_t index, const char *, char *buffer, std::uint32_t *length)
+{
+    constexpr std::string_view sources[] = {"platen", "adf"};
+    if (index >= (scancap_get().has_adf ? 2u : 1u))
+        return OID_NO_MORE;
+    *length = static_cast<std::uint32_t>(sources[index].copy(buffer, *length));
+    return 0;
+}
+
+// Where eSCL is served, and what it offers.
+constexpr net_mdns_txt_entry_t scan_entries[] = {
+    {"rs", "eSCL"},
+    {.name = "is", .trans_func = get_scan_source},
+    {"cs", "color,grayscale,binary"},
+    {"duplex", "F"},
+    {"pdl", "application/pdf,image/jpeg"},
+};
+
 struct txt_list {
     std::string_view service_type;
     std::span<const net_mdns_txt_entry_t> own_entries;
@@ -23,7 +43,7 @@ struct txt_list {
     // False when the list is full.
     bool add(const net_mdns_txt_entry_t &entry)
     {
-        auto has_the_name = [&](auto &known) { return std::string_view{known.name} == entry.name; };
+        auto has_the_name = [&](auto &known) { return str_equal_nocase(known.name, entry.name); };
         net_mdns_txt_entry_t *place = std::find_if(entries, entries + count, has_the_name);
         if (place == std::end(entries))
             return false;
@@ -36,8 +56,8 @@ struct txt_list {
 txt_list lists[] = {
     {"_ipp._tcp", print_entries},
     {"_ipps._tcp", print_entries},
-    {"_uscan._tcp"},
-    {"_uscans._tcp"},
+    {"_uscan._tcp", scan_entries},
+    {"_uscans._tcp", scan_entries},
 };
 
 txt_list *find_list(std::string_view service_type)
