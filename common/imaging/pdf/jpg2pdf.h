@@ -82,7 +82,7 @@ pdf_buf_id_t *jpg2pdf_wrap_init_buf(pdf_output::sink take);
 void jpg2pdf_wrap_append_buf(const void *data, std::uint32_t length, pdf_buf_id_t *pdf);
 // Makes a page of that file, and hands all of it out. A refused page is left out of the document.
 int jpg2pdf_wrap_add_image_buf(std::uint32_t width, std::uint32_t height, std::uint8_t color,
-                               pdf_buf_id_t *pdf);
+                               std::uint32_t dpi, pdf_buf_id_t *pdf);
 // Hands out the end of the document. Returns -1 for a null handle, which stays.
 int jpg2pdf_wrap_close_buf(pdf_buf_id_t *pdf);
 

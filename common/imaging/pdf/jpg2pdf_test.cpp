@@ -6,6 +6,7 @@
 #include "common/imaging/jpeg/jpeg_fixture.h"
 #include "testing/command.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 namespace {
@@ -75,7 +76,7 @@ TEST_F(Jpg2Pdf, sends_a_document_while_it_grows)
     };
     mem_owner<pdf_buf_id_t> pdf{jpg2pdf_wrap_init_buf(take)};
     jpg2pdf_wrap_append_buf(grey.data(), grey.size(), pdf.get());
-    ASSERT_EQ(jpg2pdf_wrap_add_image_buf(640, 480, pdf_grey, pdf.get()), 0);
+    ASSERT_EQ(jpg2pdf_wrap_add_image_buf(640, 480, pdf_grey, 0, pdf.get()), 0);
     EXPECT_EQ(document.find("4 0 obj"), 154u);
     EXPECT_EQ(document.find("6 0 obj"), 420u);
     EXPECT_THAT(document, HasSubstr("612 0 0 459 0 167 cm"));
@@ -85,16 +86,19 @@ TEST_F(Jpg2Pdf, sends_a_document_while_it_grows)
     const std::string too_long(jpg2pdf_block_size * (jpg2pdf_most_blocks / 2) + 1, 'x');
     for (int i = 0; i < 3; ++i)
         jpg2pdf_wrap_append_buf(too_long.data(), too_long.size(), pdf.get());
-    EXPECT_EQ(jpg2pdf_wrap_add_image_buf(1, 1, 3, pdf.get()), PDF_IMG_PAGE_CREATION_ERROR);
+    EXPECT_EQ(jpg2pdf_wrap_add_image_buf(1, 1, 3, 0, pdf.get()), PDF_IMG_PAGE_CREATION_ERROR);
     EXPECT_EQ(mem_get_free_size(), free_before);
 
     // A noisy page of 600 dpi has some 20 MB.
     const std::string noisy = color + std::string(20'000'000, '\0');
     jpg2pdf_wrap_append_buf(noisy.data(), 1000, pdf.get());
     jpg2pdf_wrap_append_buf(noisy.data() + 1000, noisy.size() - 1000, pdf.get());
-    ASSERT_EQ(jpg2pdf_wrap_add_image_buf(100, 75, 3, pdf.get()), 0);
+    ASSERT_EQ(jpg2pdf_wrap_add_image_buf(100, 75, 3, 300, pdf.get()), 0);
     ASSERT_EQ(jpg2pdf_wrap_close_buf(pdf.get()), 0);
     EXPECT_TRUE(checked_images(document) == grey + noisy);
+    EXPECT_THAT(with_pdf(document, "pdfinfo -l 2 in.pdf"),
+                AllOf(HasSubstr("Page    1 size:  612 x 792 pts"),
+                      HasSubstr("Page    2 size:  24 x 18 pts")));
 
     document.clear();
     pdf.reset(jpg2pdf_wrap_init_buf(take));

@@ -231,13 +231,13 @@ void jpg2pdf_wrap_append_buf(const void *data, std::uint32_t length, pdf_buf_id_
 }
 
 int jpg2pdf_wrap_add_image_buf(std::uint32_t width, std::uint32_t height, std::uint8_t color,
-                               pdf_buf_id_t *pdf)
+                               std::uint32_t dpi, pdf_buf_id_t *pdf)
 {
     DBG_ASSERT(pdf);
     std::uint32_t left = std::exchange(pdf->imgLen, 0);
     const bool is_whole = std::exchange(pdf->is_image_whole, true);
     if (is_whole)
-        pdf->writer.begin_page({width, height, color, left});
+        pdf->writer.begin_page({width, height, color, left, {}, dpi});
     for (mem_owner<std::uint8_t> &block : pdf->imgBuf) {
         const std::uint32_t count = std::min(left, jpg2pdf_block_size);
         if (is_whole && count > 0)

@@ -4,10 +4,14 @@
 
 #include <cstdint>
 #include <functional>
+#include <string>
 
 #include "common/base/bytes/byte_reader.h"
 
 constexpr std::uint32_t pdf_xref_line_size = 20;
+
+// A length in points, such as "595.20".
+std::string pdf_points(std::uint32_t pixels, std::uint32_t dpi);
 
 class pdf_output {
 public:

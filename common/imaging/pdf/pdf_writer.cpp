@@ -1,6 +1,7 @@
 #include "common/imaging/pdf/pdf_writer.h"
 
 #include <algorithm>
+#include <string>
 
 #include "common/base/debug/dbg.h"
 
@@ -15,6 +16,25 @@ void shrink(pdf_placement &place, std::uint32_t side, std::uint32_t room)
     const float scale = static_cast<float>(room) / static_cast<float>(side);
     for (std::uint32_t *length : {&place.width, &place.height})
         *length = std::max(static_cast<std::uint32_t>(static_cast<float>(*length) * scale), 1u);
+}
+
+struct page_layout {
+    std::string size;    // width and height, in points
+    std::string matrix;  // that draws the image
+};
+
+page_layout lay_out(const pdf_image &image)
+{
+    if (image.dpi == 0) {
+        const pdf_placement place = jpg2pdf_fit_image(image.width, image.height);
+        char matrix[64];
+        dbg_snprintf(matrix, sizeof matrix, "%lu 0 0 %lu %lu %lu", place.width, place.height,
+                     place.x, place.y);
+        return {std::to_string(page_width) + " " + std::to_string(page_height), matrix};
+    }
+    const std::string width = pdf_points(image.width, image.dpi),
+                      height = pdf_points(image.height, image.dpi);
+    return {width + " " + height, width + " 0 0 " + height + " 0 0"};
 }
 
 }  // namespace
@@ -42,20 +62,19 @@ bool pdf_writer::begin()
 bool pdf_writer::begin_page(const pdf_image &image)
 {
     const std::uint32_t page = pdf_first_page_object + pdf_objects_per_page * page_count_++;
+    const page_layout layout = lay_out(image);
     note_object(page);
-    print("%lu 0 obj\r\n<<\r\n/Type /Page\r\n/Parent 3 0 R\r\n/MediaBox [0 0 %lu %lu ]\r\n", page,
-          page_width, page_height);
+    print("%lu 0 obj\r\n<<\r\n/Type /Page\r\n/Parent 3 0 R\r\n/MediaBox [0 0 %s ]\r\n", page,
+          layout.size.c_str());
     print("/Resources <<\r\n/XObject <<\r\n/ %lu 0 R\r\n>>\r\n/ProcSet [/PDF /ImageC ]\r\n>>\r\n",
           page + 2);
     print("/Contents %lu 0 R\r\n>>\r\nendobj\r\n", page + 1);
 
-    const pdf_placement place = jpg2pdf_fit_image(image.width, image.height);
-    char drawing[64];
-    const int length = dbg_snprintf(drawing, sizeof drawing, "q\n%lu 0 0 %lu %lu %lu cm\n/ Do\nQ\n",
-                                    place.width, place.height, place.x, place.y);
+    const std::string drawing = "q\n" + layout.matrix + " cm\n/ Do\nQ\n";
     note_object(page + 1);
-    print("%lu 0 obj\r\n<<\r\n/Length %d\r\n/Filter []\r\n>>\r\nstream\r\n", page + 1, length);
-    print("%s\nendstream\r\nendobj\r\n", drawing);
+    print("%lu 0 obj\r\n<<\r\n/Length %d\r\n/Filter []\r\n>>\r\nstream\r\n", page + 1,
+          static_cast<int>(drawing.size()));
+    print("%s\nendstream\r\nendobj\r\n", drawing.c_str());
 
     write_image_dictionary(page + 2, image);
     return !has_failed();

@@ -1,4 +1,5 @@
-// pdf_writer.h: the text of a PDF document with one JPEG image on each page.
+// pdf_writer.h: the text of a PDF document with one JPEG image on each page. The page is as large
+// as the image, if that has a resolution.
 //
 //     header, 1 information, 2 catalog
 //     for each page, numbered from 4: page, content stream, image
@@ -27,15 +28,17 @@ enum pdf_color : std::uint8_t { pdf_grey = 1, pdf_cmyk = 4, pdf_ycck = 5 };
 struct pdf_image {
     std::uint32_t width, height;
     std::uint8_t color;
-    std::uint32_t length;   // of the file
-    std::string_view name;  // may be empty
+    std::uint32_t length;     // of the file
+    std::string_view name{};  // may be empty
+    std::uint32_t dpi = 0;    // 0: unknown
 };
 
 // In points, from the page's lower left corner.
 struct pdf_placement {
     std::uint32_t width, height, x, y;
 };
-// Centres an image on a Letter page: a point for each pixel, or smaller if it doesn't fit.
+// Centres an image of unknown resolution on a Letter page: a point for each pixel, or smaller if it
+// doesn't fit.
 pdf_placement jpg2pdf_fit_image(std::uint32_t width, std::uint32_t height);
 
 class pdf_writer : public pdf_output {

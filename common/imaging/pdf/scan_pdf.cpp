@@ -21,12 +21,6 @@ std::uint32_t first_object_of(std::uint32_t page)
     return first_object + objects_per_page * page;
 }
 
-// A length in hundredths of a point.
-std::uint32_t centipoints(std::uint32_t pixels, std::uint32_t dpi)
-{
-    return (pixels * points_per_inch * 100 + dpi / 2) / dpi;
-}
-
 class pdf_doc_t {
 public:
     explicit pdf_doc_t(int file)
@@ -88,12 +82,11 @@ bool pdf_doc_t::write_image(std::uint32_t number, const char *path, const jpeg_p
 // The instructions that draw the image over the whole page, and their length.
 void pdf_doc_t::write_content(std::uint32_t number, const jpeg_page_info &image)
 {
-    const std::uint32_t width = centipoints(image.width, image.dpi),
-                        height = centipoints(image.height, image.dpi);
     char content[80];
-    const int length = dbg_snprintf(
-        content, sizeof content, "q\r\n %lu.%02lu 0 0 %lu.%02lu 0 0 cm \r\n/I%lu Do\r\nQ\r\n",
-        width / 100, width % 100, height / 100, height % 100, page_count_);
+    const int length =
+        dbg_snprintf(content, sizeof content, "q\r\n %s 0 0 %s 0 0 cm \r\n/I%lu Do\r\nQ\r\n",
+                     pdf_points(image.width, image.dpi).c_str(),
+                     pdf_points(image.height, image.dpi).c_str(), page_count_);
     out_.note_object(number);
     out_.print("%lu 0 obj\r\n<</Length %lu 0 R>>stream\r\n%sendstream\r\nendobj\r\n", number,
                number + 1, content);

@@ -107,10 +107,16 @@ void network_scan::granted(const job_resources &)
     scanvar *settings = has_settings_ ? smjob_sif_scan_config_from_ippscan(settings_)
                                       : smjob_sif_default_scan_config(settings_.is_color());
     if (settings) {
+        auto pixels = [&](std::int32_t length) {
+            const std::int32_t units = settings_.region_units;
+            return (static_cast<std::uint32_t>(length) * settings->dpi + units / 2) / units;
+        };
         smjob_scan_begins(cur_job_, settings->doc_src == SCAN_DOC_ADF);
         image_.begin_job(*pages_, {.is_pdf = settings_.document_format == escl_pdf,
                                    .is_color = settings_.is_color(),
-                                   .dpi = settings->dpi});
+                                   .dpi = settings->dpi,
+                                   .width = pixels(settings_.width),
+                                   .height = pixels(settings_.height)});
     }
     start(settings);
 }

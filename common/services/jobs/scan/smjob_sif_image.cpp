@@ -35,12 +35,12 @@ bool smjob_sif_image::begin_page(const scan_page_size &size)
 bool smjob_sif_image::open_compressor()
 {
     SMJOB_LOG(LOG_DEBUG, "[%s] jpeg_open_first enter\n ", __func__);
-    auto height = static_cast<int>(size_.rows);
+    auto height = static_cast<int>(format_.height);
     auto dpi = static_cast<int>(format_.dpi);
     compressor_ = jpeg_strip_compress_open(false);
     if (!compressor_ ||
         !jpeg_strip_compress_init(compressor_, height, std::min(strip_height, height),
-                                  static_cast<int>(size_.pixels), dpi, dpi,
+                                  static_cast<int>(format_.width), dpi, dpi,
                                   static_cast<std::uint8_t>(size_.bits_per_pixel / 8), quality)) {
         SMJOB_LOG(LOG_ERR, "[%s] : jpeg_strip_compress_init  ERROR!!!!\n", __func__);
         return false;
@@ -100,8 +100,8 @@ void smjob_sif_image::take_last_data(const void *data, std::uint32_t length)
         return;
     }
     // A document without that page would pass for a whole one.
-    if (jpg2pdf_wrap_add_image_buf(size_.pixels, size_.rows,
-                                   format_.is_color ? pdf_rgb : std::uint8_t{pdf_grey},
+    if (jpg2pdf_wrap_add_image_buf(format_.width, format_.height,
+                                   format_.is_color ? pdf_rgb : std::uint8_t{pdf_grey}, format_.dpi,
                                    pdf_.get()) != 0) {
         SMJOB_LOG(LOG_ERR, "jpg2pdf_wrap_add_image_buf failed.\n");
         has_failed_ = true;

@@ -1,7 +1,5 @@
 #include "common/services/jobs/scan/smjob_sif_settings.h"
 
-#include <algorithm>
-
 #include "common/scan/client/scan_area.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/settings/scanplat.h"
@@ -49,14 +47,11 @@ scanvar *smjob_sif_scan_config_from_ippscan(const ippscan_settings_t &settings)
     if (scanvar_set_dpi(*sv, static_cast<std::uint32_t>(settings.x_resolution)) != SCANERR_NONE)
         sv->dpi = 0;
 
-    // The sensor sees the page a little further left and down than clients expect.
-    constexpr std::int32_t shift_up = 24, shift_right = 8, shift_right_above_300_dpi = 15;
-    std::int32_t x = settings.x_offset +
-                     (settings.x_resolution <= 300 ? shift_right : shift_right_above_300_dpi);
-    std::int32_t y = std::max(0, settings.y_offset - shift_up);
-    auto to_hinches = [&](std::int32_t length) { return length * 100 / settings.region_units; };
-    scan_rectangle area{to_hinches(x), to_hinches(y), to_hinches(settings.width),
-                        to_hinches(settings.height)};
+    auto to_hinches = [&](std::int32_t length) {
+        return (length * 100 + settings.region_units / 2) / settings.region_units;
+    };
+    scan_rectangle area{to_hinches(settings.x_offset), to_hinches(settings.y_offset),
+                        to_hinches(settings.width), to_hinches(settings.height)};
     SMJOB_LOG(LOG_INFO, "SMJOBSIF: scan_width=%d,scan_height=%d,scan_xoffset=%d,scan_yoffset=%d\n",
               area.width, area.height, area.x, area.y);
     area = scan_area_for_sensor(*sv, area);

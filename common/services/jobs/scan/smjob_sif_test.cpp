@@ -22,10 +22,10 @@ class SmjobSettings : public board_test {};
 TEST_F(SmjobSettings, give_the_scan_that_the_client_wants)
 {
     const settings_case cases[] = {
-        {escl_platen, escl_gray8, 300, 0, 0, {2, 0, 850, 1183}, PIE_PIXEL_MONO},
-        {escl_platen, escl_rgb24, 600, 300, 324, {105, 100, 850, 1183}, PIE_PIXEL_RGB},
-        {escl_feeder, escl_black_and_white, 75, 0, 12, {2, 0, 850, 1183}, PIE_PIXEL_MONO},
-        {escl_feeder, escl_rgb48, 150, 0, 0, {2, 0, 850, 1183}, PIE_PIXEL_RGB},
+        {escl_platen, escl_gray8, 300, 0, 0, {0, 0, 850, 1183}, PIE_PIXEL_MONO},
+        {escl_platen, escl_rgb24, 600, 300, 302, {100, 101, 850, 1183}, PIE_PIXEL_RGB},
+        {escl_feeder, escl_black_and_white, 75, 0, 0, {0, 0, 850, 1183}, PIE_PIXEL_MONO},
+        {escl_feeder, escl_rgb48, 150, 0, 0, {0, 0, 850, 1183}, PIE_PIXEL_RGB},
     };
     for (const settings_case &c : cases) {
         ippscan_settings_t wish;
@@ -90,9 +90,23 @@ protected:
     smjob_sif_image image;
 };
 
+TEST_F(SmjobImage, has_the_size_that_was_asked_for)
+{
+    image.begin_job(pages, {false, false, 300, 150, 120});
+    const picture page = picture::waves(160, 100, 1, 1);
+    ASSERT_TRUE(scan(page, 100));
+    ASSERT_TRUE(image.end_job());
+    image.drop();
+    const picture made = picture::of_jpeg(next_page());
+    EXPECT_EQ(made.width, 150);
+    ASSERT_EQ(made.height, 120);
+    EXPECT_NEAR(made.at(140, 90), page.at(140, 90), 12);
+    EXPECT_GT(made.at(140, 115), 250);
+}
+
 TEST_F(SmjobImage, keeps_the_last_rows_of_a_page_that_ends_early)
 {
-    image.begin_job(pages, {.is_pdf = false, .is_color = false, .dpi = 300});
+    image.begin_job(pages, {false, false, 300, 160, 100});
     const picture page = picture::waves(160, 100, 1, 1);
     ASSERT_TRUE(scan(page, 100));
     ASSERT_TRUE(scan(page, 56));
@@ -108,7 +122,7 @@ TEST_F(SmjobImage, keeps_the_last_rows_of_a_page_that_ends_early)
 
 TEST_F(SmjobImage, ends_a_document_when_memory_is_short)
 {
-    image.begin_job(pages, {.is_pdf = true, .is_color = false, .dpi = 600});
+    image.begin_job(pages, {true, false, 600, 1600, 1600});
     const picture noisy = picture::waves(1600, 1600, 1, 256);
     EXPECT_TRUE(scan(noisy, 1600));
     next_page();
@@ -119,7 +133,7 @@ TEST_F(SmjobImage, ends_a_document_when_memory_is_short)
     EXPECT_FALSE(scan(noisy, 1600));
     others.clear();
     image.drop();
-    image.begin_job(pages, {.is_pdf = true, .is_color = false, .dpi = 600});
+    image.begin_job(pages, {true, false, 600, 160, 100});
     EXPECT_TRUE(scan(picture::waves(160, 100, 1), 100));
     image.drop();
     EXPECT_TRUE(next_page().starts_with("%PDF-1.7")) << "the next document is a new one";
