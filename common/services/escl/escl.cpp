@@ -20,14 +20,14 @@ constexpr std::string_view jobs_path = "/eSCL/ScanJobs";
 void get_ScannerCapabilities(http_request_t request, const request_head &head)
 {
     if (head.method != http_get)
-        return http_reply_status(request, http_method_not_allowed);
+        return escl_reply_status(request, http_method_not_allowed);
     http_reply(request, http_ok, http_xml, eSCL_BuildScannerCapabilities(http_own_origin(request)));
 }
 
 void get_ScannerStatus(http_request_t request, const request_head &head)
 {
     if (head.method != http_get)
-        return http_reply_status(request, http_method_not_allowed);
+        return escl_reply_status(request, http_method_not_allowed);
     http_reply(request, http_ok, http_xml, eSCL_BuildScannerStatus());
 }
 
@@ -50,7 +50,7 @@ void post_job(http_request_t request)
                  status == http_conflict ? "eSCLScan: %s:HTTP_409_CONFLICT\n"
                                          : "eSCLScan: %s:HTTP_503_SERVICE_UNAVAILABLE\n",
                  __func__);
-        return http_reply_status(request, status);
+        return escl_reply_status(request, status);
     }
     std::string location =
         http_own_origin(request) + std::string{jobs_path} + '/' + std::to_string(job_id);
@@ -82,7 +82,7 @@ void handle_ScanJobs(http_request_t request, const request_head &head)
     if (head.method == http_get && operation == "/NextDocument")
         return eSCL_NextDocument(request, job_id);
     bool is_cancelled = head.method == http_delete && eSCL_ScanJobs_Cancel(job_id);
-    http_reply_status(request, is_cancelled ? http_ok : http_not_found);
+    escl_reply_status(request, is_cancelled ? http_ok : http_not_found);
 }
 
 constexpr struct {
@@ -104,7 +104,7 @@ void escl_scan_process_request(http_request_t request, std::uint32_t event, void
         if (head.path.starts_with(resource.path))
             return resource.serve(request, head);
     }
-    http_reply_status(request, http_not_found);
+    escl_reply_status(request, http_not_found);
 }
 
 }  // namespace

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "common/scan/manager/scanman.h"
 #include "common/scan/settings/scancap.h"
+#include "common/scan/support/scan_hw_error.h"
 #include "common/services/escl/escl_jobs.h"
 #include "common/services/escl/escl_log.h"
 #include "common/settings/oid/oid.h"
@@ -139,11 +141,14 @@ std::string uuid()
 
 // --- status
 
+// An idle scanner takes a new job, so whoever else scans counts too. The feeder's open cover stops
+// all of the scanner, as it does for the scan manager, which ends scans from the glass as well.
 escl_scanner_state scanner_state(bool has_active_job)
 {
-    if (escl_get_adf_state() == escl_adf_state::door_open)
+    if (!scan_is_online() || escl_get_adf_state() == escl_adf_state::door_open)
         return escl_scanner_state::stopped;
-    return has_active_job ? escl_scanner_state::processing : escl_scanner_state::idle;
+    bool is_idle = !has_active_job && scanman_get_state() == SMSTATE_IDLE;
+    return is_idle ? escl_scanner_state::idle : escl_scanner_state::processing;
 }
 
 // What the user has to mend comes before what a job does.

@@ -20,7 +20,10 @@
 namespace {
 
 constexpr std::size_t most_jobs = 5;
-constexpr std::int32_t patience_ms = 12000, look_for_client_ms = 1000;
+constexpr std::int32_t look_for_client_ms = 1000;
+constexpr std::int32_t page_patience_ms = 12000;
+// The last page from the feeder ends only when no other sheet has come.
+constexpr std::int32_t rest_patience_ms = 60000;
 constexpr std::uint32_t cancel_poll_ticks = 10, longest_cancel_ticks = 22 * TX_TICKS_PER_SECOND;
 
 struct escl_job_param_t {
@@ -76,18 +79,33 @@ void end_sending(std::uint32_t job_id, bool is_whole_page)
 
 struct state_row {
     smjob_state_t smjob_state;
+    smjob_reason_t smjob_reason;  // SMJOB_STATE_REASON_UNKNOWN: any other
     escl_job_state state;
     escl_reason reason;
 };
 
+constexpr smjob_reason_t any = SMJOB_STATE_REASON_UNKNOWN;
 constexpr state_row states[] = {
-    {SMJOB_STATE_PENDING, escl_job_state::pending, escl_reason::none},
-    {SMJOB_STATE_PROCESSING, escl_job_state::processing, escl_reason::scanning},
-    {SMJOB_STATE_PAGE_DONE, escl_job_state::processing, escl_reason::scanning},
-    {SMJOB_STATE_CANCELED, escl_job_state::canceled, escl_reason::canceled_by_user},
-    {SMJOB_STATE_ABORTED, escl_job_state::aborted, escl_reason::canceled_at_device},
-    {SMJOB_STATE_COMPLETED, escl_job_state::completed, escl_reason::completed},
+    {SMJOB_STATE_PENDING, any, escl_job_state::pending, escl_reason::none},
+    {SMJOB_STATE_PROCESSING, SMJOB_STATE_REASON_JOB_OUTGOING, escl_job_state::processing,
+     escl_reason::transferring},
+    {SMJOB_STATE_PROCESSING, any, escl_job_state::processing, escl_reason::scanning},
+    {SMJOB_STATE_PAGE_DONE, any, escl_job_state::processing, escl_reason::scanning},
+    {SMJOB_STATE_CANCELED, any, escl_job_state::canceled, escl_reason::canceled_by_user},
+    {SMJOB_STATE_ABORTED, SMJOB_STATE_REASON_DOC_TIMEOUT_ERROR, escl_job_state::aborted,
+     escl_reason::timed_out},
+    {SMJOB_STATE_ABORTED, any, escl_job_state::aborted, escl_reason::canceled_at_device},
+    {SMJOB_STATE_COMPLETED, any, escl_job_state::completed, escl_reason::completed},
 };
+
+const state_row *find_state(const smjob_job_status &status)
+{
+    const state_row *row = std::ranges::find_if(states, [&](const state_row &each) {
+        return each.smjob_state == status.state &&
+               (each.smjob_reason == any || each.smjob_reason == status.reasons[0]);
+    });
+    return row == std::end(states) ? nullptr : row;
+}
 
 escl_job_info describe(const escl_job_param_t &job)
 {
@@ -103,11 +121,11 @@ escl_job_info describe(const escl_job_param_t &job)
         return info;
     }
     info.images_completed = status.sheets_completed;
-    for (const state_row &row : states) {
-        if (row.smjob_state == status.state) {
-            info.state = row.state;
-            info.reason = row.reason;
-        }
+    if (job.format == escl_pdf && job.images_transferred > 0)  // one document has all of them
+        info.images_transferred = info.images_completed;
+    if (const state_row *row = find_state(status)) {
+        info.state = row->state;
+        info.reason = row->reason;
     }
     return info;
 }
@@ -150,8 +168,8 @@ bool can_feed()
 // --- pages
 
 // Waits for the next piece, and looks after the client meanwhile.
-int retrieve(http_request_t request, std::uint32_t job_id, mem_owner<void> &data,
-             std::int32_t &length)
+int retrieve(http_request_t request, std::uint32_t job_id, std::int32_t patience_ms,
+             mem_owner<void> &data, std::int32_t &length)
 {
     int result = SMJOB_WOULD_BLOCK;
     for (std::int32_t waited = 0; result == SMJOB_WOULD_BLOCK && waited < patience_ms;
@@ -189,49 +207,36 @@ bool send_page(http_request_t request, std::uint32_t job_id, mem_owner<void> dat
 {
     while (length > 0) {
         if (!send(request, std::move(data), length) ||
-            retrieve(request, job_id, data, length) != SMJOB_OK)
+            retrieve(request, job_id, rest_patience_ms, data, length) != SMJOB_OK)
             return false;
     }
     mem_owner<void> end = new_line();
     return end && send(request, std::move(end), 2);
 }
 
-// A page that was sent in part is lost, and nobody must take its rest for a page.
-void give_page_up(std::uint32_t job_id)
-{
-    if (smjob_cancel(job_id) == SMJOB_OK)
-        return;
-    void *data;
-    std::int32_t length;
-    do {
-        if (smjob_retrieve_image(job_id, &data, &length, 0) != SMJOB_OK)
-            return;
-        mem_free(data);
-    } while (length > 0);
-}
-
 void serve_next_page(http_request_t request, const escl_job_param_t &job)
 {
     mem_owner<void> data;
     std::int32_t length;
-    int result = retrieve(request, job.jobID, data, length);
+    int result = retrieve(request, job.jobID, page_patience_ms, data, length);
     if (result == SMJOB_WOULD_BLOCK) {
         end_sending(job.jobID, false);
         ESCL_LOG(LOG_INFO, "eSCLScan: %s:@@@@HTTP_503_SERVICE_UNAVAILABLE\n", __func__);
-        return http_reply_status(request, http_service_unavailable);
+        return escl_reply_status(request, http_service_unavailable);
     }
     if (result != SMJOB_OK || length == 0) {
         end_sending(job.jobID, false);
         ESCL_LOG(LOG_INFO, "eSCLScan: %s: first time reading image data. Code=%d\n", __func__,
                  result);
-        return http_reply_status(request, http_not_found);
+        return escl_reply_status(request, http_not_found);
     }
     http_resource_set_status(request, http_ok);
     http_resource_set_content_type(request, job.format == escl_jpeg ? http_jpeg : http_pdf);
     http_resource_send_header(request);
     bool is_whole = send_page(request, job.jobID, std::move(data), length);
+    // A page that was sent in part is lost, and nobody must take its rest for a page.
     if (!is_whole)
-        give_page_up(job.jobID);
+        smjob_cancel(job.jobID);
     end_sending(job.jobID, is_whole);
     if (is_whole)
         http_resource_send_done(request);
@@ -298,12 +303,17 @@ void eSCL_NextDocument(http_request_t request, std::uint32_t job_id)
     std::optional<escl_job_param_t> job = begin_sending(job_id);
     if (!job) {
         ESCL_LOG(LOG_INFO, "eSCLScan: job id=%d doesn't exist\n", job_id);
-        return http_reply_status(request, http_not_found);
+        return escl_reply_status(request, http_not_found);
     }
     // Two requests at once would each get half of the page.
     if (job->is_being_sent)
-        return http_reply_status(request, http_service_unavailable);
+        return escl_reply_status(request, http_service_unavailable);
     serve_next_page(request, *job);
+}
+
+void escl_reply_status(http_request_t request, http_status_t status)
+{
+    http_reply(request, status, http_plain_text, {});
 }
 
 escl_adf_state escl_get_adf_state()

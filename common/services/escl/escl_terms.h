@@ -61,6 +61,7 @@ constexpr const char *escl_reasons[] = {"InvalidScanTicket",
                                         "None"};
 
 enum class escl_adf_state : std::uint8_t { processing, empty, jam, loaded, mispick, door_open };
+// For the open cover there is more than one word. This is the one that sane-airscan knows.
 constexpr const char *escl_adf_states[] = {"ScannerAdfProcessing", "ScannerAdfEmpty",
                                            "ScannerAdfJam",        "ScannerAdfLoaded",
                                            "ScannerAdfMispick",    "ScannerAdfDoorOpen"};

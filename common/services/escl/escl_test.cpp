@@ -39,7 +39,7 @@ TEST_F(Escl, brings_a_page_to_its_client)
         answer = client.next_document();
         EXPECT_EQ(answer.status, 200);
         EXPECT_EQ(answer.field("Content-Type"), "image/jpeg");
-        EXPECT_THAT(size_of(answer.body), Pair(AllOf(Ge(600), Le(608)), 300));
+        EXPECT_EQ(size_of(answer.body), (std::pair{600, 300}));
         EXPECT_EQ(client.next_document().status, 404);
         EXPECT_THAT(client.status(),
                     AllOf(HasSubstr("<pwg:State>Idle<"), HasSubstr("<pwg:ImagesCompleted>1<"),
@@ -58,7 +58,51 @@ TEST_F(Escl, gives_one_pdf_document)
     EXPECT_EQ(answer.field("Content-Type"), "application/pdf");
     EXPECT_TRUE(answer.body.starts_with("%PDF-1.7"));
     EXPECT_TRUE(answer.body.ends_with("%%EOF\r\n\r\n"));
+    EXPECT_THAT(answer.body, HasSubstr("/MediaBox [0 0 288.00 144.00 ]")) << "4 x 2 inch";
     EXPECT_EQ(client.next_document().status, 404);
+    EXPECT_THAT(client.status(), HasSubstr("<pwg:ImagesToTransfer>0<"));
+}
+
+// Clients leave pages behind when the job seems to be over.
+TEST_F(Escl, is_busy_until_all_pages_are_fetched)
+{
+    escl_client client;
+    auto scan_a_page = [&] {
+        put_sheets_into_the_feeder();
+        ASSERT_EQ(client.post_job({.source = "Feeder"}), 201);
+        ASSERT_TRUE(wait_until([] { return scanman_get_state() != SMSTATE_IDLE; }));
+        ASSERT_TRUE(wait_for_scanner());
+        EXPECT_THAT(client.status(),
+                    AllOf(HasSubstr("<pwg:State>Processing<"), HasSubstr("ScannerAdfProcessing"),
+                          HasSubstr("<pwg:ImagesToTransfer>1<"),
+                          HasSubstr("<pwg:JobStateReason>JobTransferring<")));
+    };
+    auto expect_end = [](const char *reason) {
+        EXPECT_THAT(escl_client{}.status(),
+                    AllOf(HasSubstr("<pwg:State>Idle<"), HasSubstr(reason)));
+    };
+    scan_a_page();
+    EXPECT_EQ(client.next_document().status, 200);
+    expect_end("JobCompletedSuccessfully");
+    scan_a_page();
+    EXPECT_EQ(client.delete_job(), 200);
+    expect_end("JobCanceledByUser");
+    scan_a_page();
+    board.run_for(70s);
+    expect_end("JobTimedOut");
+}
+
+TEST_F(Escl, is_busy_while_another_protocol_scans)
+{
+    test_client browser{http_port};
+    browser.write("GET /dev/scan?dpi=600 HTTP/1.1\r\nHost: printer\r\n\r\n");
+    ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_SCANNING; }));
+    escl_client client;
+    EXPECT_THAT(client.status(), HasSubstr("<pwg:State>Processing<"));
+    EXPECT_EQ(client.post_job(), 503);
+    EXPECT_EQ(browser.read_answer().status, 200);
+    ASSERT_TRUE(wait_for_scanner());
+    EXPECT_THAT(client.status(), HasSubstr("<pwg:State>Idle<"));
 }
 
 TEST_F(Escl, refuses_what_it_cannot_do_now)
@@ -213,7 +257,7 @@ protected:
         EXPECT_THAT(free_memory_and_threads(), Pair(Ge(memory - 1024), threads));
         escl_client client;
         ASSERT_EQ(client.post_job(), 201);
-        EXPECT_THAT(size_of(client.next_document().body), Pair(Ge(300), 150));
+        EXPECT_EQ(size_of(client.next_document().body), (std::pair{300, 150}));
     }
 
     std::mt19937 random{35};

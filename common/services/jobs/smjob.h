@@ -2,7 +2,7 @@
 //
 // A protocol creates a job from a ticket. A print job then gets its documents, and waits in a
 // queue; when it is its turn, the first document's receive function is called for the data. A scan
-// job starts at once, and the protocol fetches its data.
+// job starts at once, and finishes when the protocol has fetched all its data.
 //
 // A finished print job stays readable for five minutes, and the newest ones for longer. A finished
 // scan job stays until its place is needed.

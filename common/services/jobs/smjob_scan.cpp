@@ -66,14 +66,30 @@ int smjob_scan_finish(std::uint32_t job_id, scan_end how, smjob_reason_t reason)
     smjob_job_entry *job = find_scan_job(job_id);
     if (!job || job->is_finished())
         return SMJOB_FAIL;
-    job->scan->pages.end(how);
-    if (how == scan_end::completed)
-        smjob_mgr_set_status(*job, SMJOB_STATE_COMPLETED, {});
-    else if (how == scan_end::cancelled)
+    if (how == scan_end::completed) {
+        job->scan->pages.end(how);
+        smjob_mgr_set_status(*job, SMJOB_STATE_PROCESSING, {SMJOB_STATE_REASON_JOB_OUTGOING});
+        smjob_scan_end_when_fetched(*job);
+        return SMJOB_OK;
+    }
+    job->scan->pages.abandon(how);
+    if (how == scan_end::cancelled)
         smjob_mgr_set_status(*job, SMJOB_STATE_CANCELED, {reason});
     else
         smjob_mgr_set_status(*job, SMJOB_STATE_ABORTED, {SMJOB_STATE_REASON_ABORTED_BY_SYSTEM});
     return SMJOB_OK;
+}
+
+bool smjob_scan_end_when_fetched(smjob_job_entry &job)
+{
+    page_queue &pages = job.scan->pages;
+    if (!job.is_finished() && pages.has_ended() && pages.check_patience()) {
+        if (pages.take(TX_NO_WAIT).how == scan_end::completed)
+            smjob_mgr_set_status(job, SMJOB_STATE_COMPLETED, {});
+        else
+            smjob_mgr_set_status(job, SMJOB_STATE_ABORTED, {SMJOB_STATE_REASON_DOC_TIMEOUT_ERROR});
+    }
+    return job.is_finished();
 }
 
 // --- the reader
@@ -95,6 +111,11 @@ int smjob_retrieve_image(std::uint32_t job_id, void **data, std::int32_t *length
         pages = &job->scan->pages;
     }
     page_piece piece = pages->take(to_ticks(timeout_ms));
+    if (piece.kind == page_piece::page_end) {
+        mutex_guard guard{smjob_lock};
+        if (smjob_job_entry *job = find_scan_job(job_id))
+            smjob_scan_end_when_fetched(*job);
+    }
     switch (piece.kind) {
     case page_piece::nothing:
         return SMJOB_WOULD_BLOCK;

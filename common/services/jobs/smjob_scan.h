@@ -29,9 +29,10 @@ void smjob_scan_report_data(std::uint32_t job_id);
 void smjob_scan_begins(std::uint32_t job_id, bool from_adf);
 // Counts it among the sheets completed.
 void smjob_scan_page_done(std::uint32_t job_id);
-// Also ends the queue. The reason is that of a cancelled job. Returns SMJOB_FAIL for a job that has
-// finished.
+// No more pages come. A job whose scan is complete finishes when they have been fetched, and has
+// the reason SMJOB_STATE_REASON_JOB_OUTGOING until then. Another one finishes at once, without
+// them; the reason is that of a cancelled job. Returns SMJOB_FAIL for a job that has finished.
 int smjob_scan_finish(std::uint32_t job_id, scan_end how, smjob_reason_t reason);
 
-// Frees the pages that no client has fetched in time. Returns whether finished jobs still hold any.
+// Ends the jobs whose pages no client fetches in time. Returns whether there are unfinished ones.
 bool smjob_scan_drop_unread_pages();

@@ -268,8 +268,8 @@ bool smjob_scan_drop_unread_pages()
     mutex_guard guard{smjob_lock};
     bool has_more = false;
     for (smjob_job_entry *job : g_smjob_active_stack.job_entry_list) {
-        if (job && job->scan && job->is_finished())
-            has_more |= !job->scan->pages.check_patience();
+        if (job && job->scan)
+            has_more |= !smjob_scan_end_when_fetched(*job);
     }
     return has_more;
 }

@@ -82,6 +82,9 @@ using smjob_reasons = std::initializer_list<smjob_reason_t>;
 void smjob_mgr_set_status(smjob_job_entry &job, smjob_state_t state, smjob_reasons reasons);
 void smjob_mgr_set_counters(smjob_job_entry &job, std::uint32_t koctets, std::uint32_t sheets);
 void smjob_mgr_report(const smjob_job_entry &job, std::uint32_t events);
+// Ends a scanned job whose pages have all been fetched, or have waited too long for it. Returns
+// whether the job has finished.
+bool smjob_scan_end_when_fetched(smjob_job_entry &job);
 
 // --- finding. Null when there is none.
 
