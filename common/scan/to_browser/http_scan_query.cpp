@@ -7,6 +7,7 @@
 #include <string_view>
 #include <utility>
 
+#include "common/scan/client/scan_area.h"
 #include "common/scan/settings/scanplat.h"
 #include "common/scan/settings/scanvar_settings.h"
 
@@ -14,6 +15,8 @@ namespace {
 
 constexpr std::uint32_t resolutions[] = {75, 150, 300, 600}, usual_resolution = 300;
 constexpr std::int32_t most_percent = 300;
+// As wide as Letter and as high as A4, in hundredths of an inch.
+constexpr scan_rectangle whole_glass{0, 0, 850, 1170};
 
 struct color_type {
     std::string_view name;
@@ -122,7 +125,10 @@ private:
         if (is_scaled && scanvar_set_xyscale(*settings_, scale_) != SCANERR_NONE)
             return false;
         scanvar_set_pieout(*settings_, format_);
-        return scanvar_set_dpi(*settings_, dpi_) == SCANERR_NONE && scanvar_is_fit(settings_);
+        if (scanvar_set_dpi(*settings_, dpi_) != SCANERR_NONE)
+            return false;
+        scanvar_set_area(*settings_, scan_area_for_sensor(*settings_, whole_glass));
+        return scanvar_is_fit(settings_);
     }
 
     scanvar *settings_ = nullptr;

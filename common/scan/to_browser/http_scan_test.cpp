@@ -57,8 +57,8 @@ TEST_F(HttpScan, brings_a_picture_in_the_wanted_resolution_and_colours)
 
         picture page = picture::of_jpeg(answer.body);
         EXPECT_EQ(page.planes, planes);
-        EXPECT_NEAR(page.width, 8.5 * dpi, dpi / 4.0);
-        EXPECT_NEAR(page.height, 11.7 * dpi, dpi);
+        EXPECT_NEAR(page.width, 8.5 * dpi, dpi / 10.0);
+        EXPECT_NEAR(page.height, 11.7 * dpi, dpi / 10.0);
     }
 }
 
