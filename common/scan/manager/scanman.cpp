@@ -273,6 +273,11 @@ std::uint32_t scanman_get_failed_job()
     return scanman.failed_job;
 }
 
+SCANERR scanman_get_failure()
+{
+    return scanman.failure;
+}
+
 std::uint32_t scanman_get_page_count()
 {
     return scanman.page_count;

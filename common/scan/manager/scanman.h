@@ -27,6 +27,8 @@ void scanman_wait_for_idle();
 
 // The job whose scan failed last, as distinct from one that somebody cancelled. 0: none has.
 std::uint32_t scanman_get_failed_job();
+// Why it did, as far as the scan task knows.
+SCANERR scanman_get_failure();
 
 // Counts what the current job's client was told of sizes and page starts.
 std::uint32_t scanman_get_page_count();

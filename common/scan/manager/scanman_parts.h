@@ -26,6 +26,7 @@ struct scan_manager {
     std::uint32_t task_id;
     std::uint32_t page_count;
     std::uint32_t failed_job;
+    SCANERR failure;
     scan_page_counts pages;
     // The client's mailbox was full. It may stay so for long: the manager goes on meanwhile, and
     // the scan task waits for room.
@@ -55,7 +56,7 @@ std::span<const message_handler> scanman_event_handlers();
 std::span<const message_handler> scanman_scan_handlers();
 
 // Asks for the end of the job that has the scanner, which has failed.
-void scanman_cancel_job();
+void scanman_cancel_job(SCANERR failure = SCANERR_NONE);
 // Give the scanner back: after a cancel, and at the end of the job.
 void scanman_return_grant();
 void scanman_release_resources();

@@ -154,12 +154,12 @@ void handle_scan_ready(const MESSAGE &)
     }
 }
 
-void handle_scan_failed(const MESSAGE &)
+void handle_scan_failed(const MESSAGE &message)
 {
     scanlog_print2("scanman received scanfailed in state=%d\n", scanman.g_curr_state);
     if (scanman.is_in({SMSTATE_SCANNING})) {
         scanman_state_transition(SMSTATE_FAILED);
-        scanman_cancel_job();
+        scanman_cancel_job(static_cast<SCANERR>(message.param1));
     }
 }
 

@@ -71,10 +71,12 @@ void scanman_state_transition(smstate state, int line)
 
 // --- the job
 
-void scanman_cancel_job()
+void scanman_cancel_job(SCANERR failure)
 {
-    if (scanman.grant)
+    if (scanman.grant) {
         scanman.failed_job = scanman.grant->JobResources->job_id;
+        scanman.failure = failure;
+    }
     sjm_cancel_job(resource_scanner, SCANMANID);
 }
 

@@ -313,8 +313,10 @@ void host_session::ended(scan_end how)
         answer(LockScanResource, how == scan_end::refused ? e_Busy : e_Fail);
     if (state_ == SCAN_APP_LOCKING || is_released_)
         return end_session();
+    const bool took_no_sheet =
+        how == scan_end::failed && scanman_get_failure() == SCANERR_ADF_EMPTY;
     if (state_ != SCAN_APP_LOCKED)
-        answer(e_AbortJob, scanapp_feeder_status(e_Success));
+        answer(e_AbortJob, scanapp_feeder_status(took_no_sheet ? e_Mispick : e_Success));
     set_state(SCAN_APP_DEVCANCEL);
     if (adf_get_error_flags() == 0)
         scanapp_log_event(SCANAPP_DEVICE_CANCEL);

@@ -75,5 +75,10 @@ class ScanHostTest(unittest.TestCase):
         for page, colours in zip(pages, turned):
             self.assert_shows(page, colours)
 
+    def test_empty_feeder(self):
+        self.printer.order("feeder empty")
+        with self.assertRaisesRegex(ScanFailed, "the feeder took no sheet"):
+            self.scan(TcpChannel, flags=FEEDER)
+
 
 unittest.main()
