@@ -42,10 +42,11 @@ constexpr double paper_steps_per_inch = 9757;
 
 // --- the bed
 
-constexpr double lines_per_inch = 600;
+// On the glass. The motor's speeds match the time of a row within 0.2%, and this lies between them.
+constexpr double lines_per_inch = 600.9;
 constexpr double dots_per_inch = 1200;
 constexpr double window_end_line = 100;
-constexpr double glass_line = 805;
+constexpr double glass_line = 807;
 constexpr double glass_left = 0.04;
 constexpr double feeder_centre = 4.35;
 

@@ -55,6 +55,35 @@ order glass "$work/red.png"
 echo "scan config none" >"$PRINTER_STATE/keyboard"
 scan w2:Windows Color 150
 expect_colour 300 300 255 0 0
+
+# An area of 20 mm around a mark has it in its middle. For Windows, the client cuts the area out of a
+# scan of the whole glass.
+/usr/bin/python3 - <<'END'
+from PIL import Image
+sheet = Image.new("L", (2100, 2970), 255)
+for x, y in (200, 150), (1900, 2820):
+    sheet.paste(0, (x - 50, y - 50, x + 50, y + 50))
+sheet.save("marks.png", dpi=(254, 254))
+END
+order glass "$work/marks.png"
+
+# expect_mark DEVICE LEFT TOP
+expect_mark() {
+    timeout 60 scanimage -d "airscan:$1" --mode Gray --resolution 300 -l "$2" -t "$3" -x 20 -y 20 --format pnm \
+        -o mark.pnm || fail "no area from $*"
+    /usr/bin/python3 - <<'END' || fail "the wrong area from $*"
+import sys
+from PIL import Image
+left, top, right, bottom = Image.open("mark.pnm").point(lambda light: light < 128 and 255).getbbox()
+offsets = [(first + last) / 2 / 300 * 25.4 - 10 for first, last in ((left, right), (top, bottom))]
+sys.exit(max(map(abs, offsets)) > 0.5 and f"The mark is {offsets} mm off")
+END
+}
+
+for device in e0:Plain w2:Windows; do
+    expect_mark $device 10 5
+    expect_mark $device 180 272
+done
 echo "scan config fakescan" >"$PRINTER_STATE/keyboard"
 
 # Whoever comes second waits a moment, and gets a page too.
