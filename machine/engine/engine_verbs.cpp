@@ -219,8 +219,7 @@ void add_engine_verbs(printer_operator &person, print_engine &engine)
                            [&](auto cause_fault) { cause_fault(engine); }));
     person.add(plain_verb("repair", "mend all parts, and clear",
                           [&] { reach_inside(engine, [&] { repair(engine); }); }));
-    person.add({"wait", "[COUNT]",
-                "until no job is at work, or COUNT sheets are out",
+    person.add({"wait", "[COUNT]", "until no job is at work, or COUNT sheets are out",
                 [&](arguments words) { return wait(engine, words); }});
     person.add({"show", "", "say what the engine looks like", [&](arguments words) {
                     return words.empty() ? answer{answer::done, describe(engine)} : wrong_usage;

@@ -6,8 +6,8 @@
 //     dhcp_server     the thread with the socket
 //     dhcp_cmd        the command "dhcpd"
 //
-// Leases outlive a stop of the server, but not of the printer. So for the first lease time after the
-// printer's start it confirms whatever free address a client says it has.
+// Leases outlive a stop of the server, but not of the printer. So for the first lease time after
+// the printer's start it confirms whatever free address a client says it has.
 #pragma once
 
 // Loads the settings, and registers the command.

@@ -27,8 +27,8 @@ constexpr tm_sockaddr groups[] = {
      .port = discovery_port},
 };
 
-// An interface gets its addresses one after another, those of IPv6 some seconds after the link. Each
-// time the device says Hello, and repeats it, since datagrams get lost.
+// An interface gets its addresses one after another, those of IPv6 some seconds after the link.
+// Each time the device says Hello, and repeats it, since datagrams get lost.
 constexpr std::uint32_t settle_ms = 500, repeat_ms = 250, last_address_ms = 5000;
 constexpr int hellos = 3;
 

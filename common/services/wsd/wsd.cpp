@@ -181,5 +181,6 @@ void net_wsd_init()
     });
     oid_register(oids);
     cmd_register_all(commands);
-    web_device_init({.is_enabled = wsd_get_enabled, .describe = describe, .has_changed = has_changed});
+    web_device_init(
+        {.is_enabled = wsd_get_enabled, .describe = describe, .has_changed = has_changed});
 }

@@ -62,9 +62,9 @@ void plat_build_1284_device_id()
     plat_get_model_name(&model);
     // The length replaces the two x.
     char id[sizeof published_1284_id];
-    int whole =
-        dbg_snprintf(id, sizeof id, "xxMFG:%s;MDL:%s;CMD:%s;CID:%s;CLS:%s;DES:%s %s;", product.maker,
-                     model, command_sets, compatible_id, device_class, product.maker, model);
+    int whole = dbg_snprintf(id, sizeof id, "xxMFG:%s;MDL:%s;CMD:%s;CID:%s;CLS:%s;DES:%s %s;",
+                             product.maker, model, command_sets, compatible_id, device_class,
+                             product.maker, model);
     auto length = std::min<std::size_t>(whole, sizeof id - 1);
     id[0] = static_cast<char>(length >> 8);
     id[1] = static_cast<char>(length);
