@@ -16,7 +16,8 @@ struct PrintJobInfo_t;
 
 enum class print_scaling : std::uint8_t { automatic, auto_fit, fill, fit, none };
 
-// What was asked for beside the document. 0 leaves a value to the document and the print settings.
+// What a protocol says beside the document. 0 leaves a value to the document and the print
+// settings.
 struct print_ticket {
     std::uint32_t copies = 0;
     bool collate = true;
@@ -26,6 +27,8 @@ struct print_ticket {
     print_scaling scaling = print_scaling::automatic;
     std::uint8_t quality = 0;      // as in IPP: 3 draft, 4 normal, 5 high
     std::uint8_t orientation = 0;  // as in IPP: 3 portrait to 6 reverse portrait; for pictures only
+    // The protocol marks the document's end. Until then, a silent host still has some of it.
+    bool end_is_marked = false;
 };
 
 // Each job has one `started`, and then one of `completed`, `aborted` and `canceled`. `started` is
@@ -44,6 +47,7 @@ enum print_end_reason : std::uint8_t {
     print_end_normal = 0,
     print_end_unsupported = 1,   // a kind of document that the printer can't print
     print_end_format_error = 2,  // damaged or cut short
+    print_end_interrupted = 3,   // the host has stopped sending
 };
 
 // Must not wait for the print path.

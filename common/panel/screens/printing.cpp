@@ -6,6 +6,7 @@
 #include "common/panel/status/message_task.h"
 #include "common/panel/system_interface/ui_sys_jobs.h"
 #include "common/panel/system_interface/ui_sys_print.h"
+#include "common/system/pipes/connect_mgr.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {
@@ -28,6 +29,8 @@ uiapp_state_t UI_printing(uiapp_state_t state)
         } else {
             if (screen.key == KEY_STOP)
                 cancelled_job = job;
+            if (screen.key == KEY_START)
+                connmgr_want_printer();  // for a copy
             key_err_measure(screen.key, screen.status);
         }
 

@@ -239,7 +239,7 @@ int read_channel(void *context, void *buffer, std::uint32_t length, std::uint32_
         session->last_data = tx_time_get();
         return got;
     }
-    if (got == 0 || timeout_ms != 0 || was_silent_too_long(*session))
+    if (got == 0 || timeout_ms != 0)
         session->data_has_ended = true;
     return session->data_has_ended || is_interrupted ? end_of_data : 0;
 }
@@ -288,7 +288,8 @@ void on_pipe_finished(channel &c)
     {
         mutex_guard guard{io.lock};
         // The connection manager gives up half a second after a job. A connection may pause longer.
-        if (session_with_data(c)) {
+        if (net_io_session *session = session_with_data(c);
+            session && !was_silent_too_long(*session)) {
             PipeConnect(c.pipe, c.type == e_Print);
             return;
         }
@@ -427,10 +428,16 @@ void net_io_job_cancel(net_io_job *job)
 
 net_io_job_end_reason_t net_io_job_get_end_reason(const net_io_job *job)
 {
-    if (!job || !job->info || job->info->end_reason == print_end_normal)
+    switch (job && job->info ? job->info->end_reason : print_end_normal) {
+    case print_end_unsupported:
+        return NET_IO_JOB_END_UNSUPPORTED_FORMAT;
+    case print_end_format_error:
+        return NET_IO_JOB_END_FORMAT_ERROR;
+    case print_end_interrupted:
+        return NET_IO_JOB_END_INTERRUPTED;
+    default:
         return NET_IO_JOB_END_NORMAL;
-    return job->info->end_reason == print_end_unsupported ? NET_IO_JOB_END_UNSUPPORTED_FORMAT
-                                                          : NET_IO_JOB_END_FORMAT_ERROR;
+    }
 }
 
 std::uint32_t net_io_job_get_koctets(const net_io_job *job)

@@ -5,8 +5,8 @@
 //
 //   net_io_open()     INACTIVE   as soon as it has a channel, possibly before the call returns
 //   net_io_ready()    ACTIVE     the receive function is being called for the data
-//                     INACTIVE   the parsers have taken all of it, the host was silent for the
-//                                I/O time-out, or the session was cancelled
+//                     INACTIVE   the parsers have taken all of it, the host was silent for too
+//                                long, or the session was cancelled
 //   net_io_close()               at any stage; pages that were parsed still print
 //
 // Callbacks come from several threads, and never after net_io_close() has returned. The event
@@ -84,6 +84,7 @@ enum net_io_job_end_reason_t : std::uint8_t {
     NET_IO_JOB_END_NORMAL,
     NET_IO_JOB_END_UNSUPPORTED_FORMAT,
     NET_IO_JOB_END_FORMAT_ERROR,
+    NET_IO_JOB_END_INTERRUPTED,  // the host has stopped sending
 };
 
 // The job stays valid until its session is closed.

@@ -98,14 +98,43 @@ TEST_F(Channels, start_no_job_for_unknown_data)
 
 TEST_F(Channels, abort_only_the_job_that_is_cut_short)
 {
-    for (auto ending : {client::ends, client::stays_silent, client::breaks}) {
+    const std::pair<client::ending, net_io_job_end_reason_t> cases[] = {
+        {client::ends, NET_IO_JOB_END_FORMAT_ERROR},
+        {client::stays_silent, NET_IO_JOB_END_INTERRUPTED},
+        {client::breaks, NET_IO_JOB_END_FORMAT_ERROR}};
+    for (auto [ending, reason] : cases) {
         client cut{urf_document().substr(0, 100), ending}, whole{urf_document()};
         cut.start();
         whole.start();
         ASSERT_TRUE(wait_for(cut, "aborted") && wait_for(whole, "completed")) << ending;
-        EXPECT_EQ(net_io_job_get_end_reason(cut.job), NET_IO_JOB_END_FORMAT_ERROR);
+        EXPECT_EQ(net_io_job_get_end_reason(cut.job), reason);
     }
     EXPECT_EQ(sheets.size(), 3u);
+}
+
+TEST_F(Channels, let_a_host_pause_within_a_page_until_somebody_wants_the_printer)
+{
+    const std::string job = urf_document();
+    auto begin = [&](client &host) {
+        host.start();
+        board.run_for(200s);
+        EXPECT_FALSE(host.has_been_read());
+    };
+    client slow{job.substr(0, 100), client::stays_silent};
+    begin(slow);
+    slow.data = job.substr(100);
+    slow.then = client::ends;
+    ASSERT_TRUE(wait_for(slow, "completed"));
+
+    client wanted{job.substr(0, 100), client::stays_silent};
+    begin(wanted);
+    connmgr_want_printer();
+    board.run_for(1s);
+    EXPECT_TRUE(wanted.saw("aborted"));
+
+    client gone{job.substr(0, 100), client::stays_silent};
+    begin(gone);
+    EXPECT_TRUE(wait_for(gone, "aborted"));
 }
 
 TEST_F(Channels, go_to_waiting_sessions_in_order)

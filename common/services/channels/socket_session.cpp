@@ -48,7 +48,8 @@ bool socket_session::run()
     if (net_io_open(options_.type, &functions, this, &session_) != NET_IO_OK)
         return false;
     if (options_.type == e_Print)
-        net_io_set_ticket(session_, {.copies = options_.copies});
+        net_io_set_ticket(session_, {.copies = options_.copies,
+                                     .end_is_marked = options_.length != until_closed});
     tfRegisterSocketCB(
         socket_, [](int, int, void *self) { static_cast<socket_session *>(self)->wake(); },
         TM_CB_WRITE_READY, this);

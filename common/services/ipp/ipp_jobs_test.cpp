@@ -92,6 +92,27 @@ TEST_F(IppJobs, say_what_was_wrong_with_the_document)
     EXPECT_EQ(ask(PRINT_JOB, "", urf_document()).status, 0);
 }
 
+TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
+{
+    const std::string job = urf_document();
+    ASSERT_EQ(ask(CREATE_JOB)["job-id"], "100");
+    ipp_client slow, late;
+    slow.begin(ipp_message(SEND_DOCUMENT, integer("job-id", 100) + boolean("last-document", true)) +
+                   job.substr(0, 100),
+               job.size() - 100);
+    late.begin(ipp_message(PRINT_JOB), job.size());
+    board.run_for(200s);
+    EXPECT_EQ(ask_about_job(100)["job-state"], "5");
+    EXPECT_EQ(ask(PRINT_JOB, "", job).status, 0);
+    board.run_for(60s);
+    EXPECT_EQ(ask_about_job(100)["job-state"], "4");
+    slow.write(job.substr(100));
+    EXPECT_EQ(slow.finish().status, 0x0502);
+    late.write(job);
+    EXPECT_EQ(late.finish().status, 0) << "its job hadn't begun";
+    EXPECT_EQ(sheets.size(), 2u);
+}
+
 TEST_F(IppJobs, are_cancelled_one_by_one)
 {
     order("load a4 0");

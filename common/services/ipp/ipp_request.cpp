@@ -3,8 +3,12 @@
 #include "common/network/http/timing.h"
 #include "common/services/ipp/ipp_uri.h"
 #include "common/services/ipp/message/ipp_validate_request.h"
+#include "common/system/pipes/connect_mgr.h"
 
 namespace {
+
+// Where a client that pauses keeps nobody waiting.
+constexpr std::uint32_t longest_pause_ms = connmgr_longest_pause_ticks * TX_MSEC_PER_TICK;
 
 // Returns what http_resource_read() does. A time-out leaves the body open.
 int http_resource_read_friendly(ipp_req_ctxt_t &req, void *buffer, std::uint32_t length,
@@ -88,7 +92,7 @@ bool ipp_read_ahead(ipp_req_ctxt_t &req)
 {
     IPP_REQ_LOG(LOG_DEBUG, req, "print job waiting for initial data...\n");
     std::uint32_t started = tx_time_get();
-    int got = read_or_give_up(req, req.tmp_buf, sizeof req.tmp_buf, req.timeout_ms);
+    int got = read_or_give_up(req, req.tmp_buf, sizeof req.tmp_buf, longest_pause_ms);
     if (got > 0)
         req.read_ahead = byte_span{req.tmp_buf}.first(got);
     else
@@ -112,9 +116,12 @@ int ipp_smjob_reader(void *buffer, std::uint32_t length, std::uint32_t *timeout_
 void ipp_discard_body(ipp_req_ctxt_t &req)
 {
     IPP_REQ_LOG(LOG_DEBUG, req, "checking for any remaining http data to dump...\n");
+    // A client that was given up while it paused is to learn of it.
+    std::uint32_t patience_ms =
+        req.status == ipp_status::SRV_SERVICE_UNAVAILABLE ? longest_pause_ms : req.timeout_ms;
     while (req.body == ipp_body::open) {
         char dropped[4096];
-        std::uint32_t left_ms = req.timeout_ms;
+        std::uint32_t left_ms = patience_ms;
         int got = http_resource_read_friendly(req, dropped, sizeof dropped, &left_ms);
         if (got >= 0) {
             IPP_REQ_LOG(LOG_DEBUG_H, req, "drained %d bytes from pipe, time left %d\n", got,

@@ -113,7 +113,7 @@ TEST_F(IppServer, answers_beside_silent_clients_and_drops_them_in_the_end)
     EXPECT_EQ(ask(GET_PRINTER_ATTR).status, 0);
     EXPECT_LT(machine::now() - asked, 100ms);
 
-    board.run_for(100s);
+    board.run_for(400s);
     for (ipp_client &client : silent)
         EXPECT_TRUE(client.is_closed_by_server());
     EXPECT_EQ(ask(GET_JOBS)["job-id"], "absent");

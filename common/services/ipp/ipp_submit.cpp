@@ -138,6 +138,8 @@ ipp_status ipp_status_from_job_reasons(const smjob_job_status &job)
             return CLI_DOCUMENT_FORMAT_NOT_SUPPORTED;
         case SMJOB_STATE_REASON_DOC_FORMAT_ERROR:
             return CLI_DOCUMENT_FORMAT_ERROR;
+        case SMJOB_STATE_REASON_DOC_TRANSFER_ERROR:
+            return SRV_SERVICE_UNAVAILABLE;  // CUPS sends the job again after no other status
         default:
             break;
         }
@@ -150,13 +152,18 @@ ipp_status wait_for_job(ipp_req_ctxt_t &req)
 {
     smjob_set_job_user_data(req.job_id, &req);
     smjob_job_status job = status_of_job(req);
-    while (!smjob_is_finished(job.state) && req.body != ipp_body::failed &&
-           !http_resource_is_broken(req.http)) {
+    auto is_over = [&] {
+        return smjob_is_finished(job.state) || job.state == SMJOB_STATE_PENDING_HELD;
+    };
+    while (!is_over() && req.body != ipp_body::failed && !http_resource_is_broken(req.http)) {
         tx_semaphore_get(req.job_finished, client_check_ticks);
         job = status_of_job(req);
     }
-    smjob_detach(req.job_id);
-    if (smjob_is_finished(job.state))
+    if (job.state == SMJOB_STATE_PENDING_HELD)
+        smjob_set_job_user_data(req.job_id, nullptr);
+    else
+        smjob_detach(req.job_id);
+    if (is_over())
         IPP_REQ_LOG(LOG_DEBUG, req, "got job done (smjob_state=%d)\n", job.state);
     else
         req.body = ipp_body::failed;
@@ -175,10 +182,13 @@ ipp_status print_document(ipp_req_ctxt_t &req)
     }
     document.recv_func = ipp_smjob_reader;
     document.recv_user = &req;
+    // While a client pauses, CUPS watches its job, and deletes its own when this one is aborted.
+    document.may_come_again = req.operation() == ipp_operation::SEND_DOCUMENT;
     ipp_config_doc_ticket(req.reqattr, &document);
 
     wifi_uap_print_job guest{req.http};
     http_resource_set_rcvbuf(req.http, document_receive_buffer);
+    smjob_await_document(req.job_id);
     if (!ipp_read_ahead(req)) {
         req.body = ipp_body::failed;
     } else if (smjob_add_document(req.job_id, &document, true) != 0) {

@@ -124,6 +124,15 @@ std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t j
     return job_id;
 }
 
+int smjob_await_document(std::uint32_t job_id)
+{
+    locked_job job{job_id};
+    if (!job)
+        return SMJOB_FAIL;
+    smjob_mgr_await_document(*job);
+    return SMJOB_OK;
+}
+
 std::uint32_t smjob_add_document(std::uint32_t job_id, const smjob_doc_ticket *ticket,
                                  bool last_document)
 {

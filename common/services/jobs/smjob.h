@@ -22,6 +22,8 @@ bool smjob_job_slot_available();
 // Returns the job's id, or 0. The status function may be null.
 std::uint32_t smjob_create(const smjob_job_ticket *ticket, smjob_status_func_t job_status_func,
                            std::uint32_t event_mask, void *user);
+// The job's next document is on its way, and its host may pause before the first byte.
+int smjob_await_document(std::uint32_t job_id);
 // The last document queues the job. Returns the document's id, or 0 when memory is short or the job
 // doesn't wait for documents any more.
 std::uint32_t smjob_add_document(std::uint32_t job_id, const smjob_doc_ticket *ticket,

@@ -68,7 +68,8 @@ struct smjob_pif_session_ctxt_t {
     net_io_session *channel = nullptr;
     bool data_was_announced = false;
     bool job_started = false;
-    std::string_view prefix;  // what is still to be read before the document
+    bool is_interrupted = false;  // the job is to wait for its document again
+    std::string_view prefix;      // what is still to be read before the document
 };
 
 struct smjob_pif_ctxt_t {
@@ -105,9 +106,28 @@ void end_job(smjob_state_t state, smjob_reasons reasons)
     post(SMJOB_PIF_MSG_CLOSE);
 }
 
+smjob_reason_t reason_of(net_io_job_end_reason_t end)
+{
+    if (end == NET_IO_JOB_END_INTERRUPTED || pif.cur_session.job->receive_error)
+        return SMJOB_STATE_REASON_DOC_TRANSFER_ERROR;
+    return end == NET_IO_JOB_END_FORMAT_ERROR ? SMJOB_STATE_REASON_DOC_FORMAT_ERROR
+                                              : SMJOB_STATE_REASON_UNSUPPORTED_DOC_FORMAT;
+}
+
 void abort_job(smjob_reason_t reason)
 {
     end_job(SMJOB_STATE_ABORTED, {SMJOB_STATE_REASON_ABORTED_BY_SYSTEM, reason});
+}
+
+void abort_job(net_io_job_end_reason_t end)
+{
+    const smjob_job_entry &job = *pif.cur_session.job;
+    pif.cur_session.is_interrupted = end == NET_IO_JOB_END_INTERRUPTED && !job.cancel_requested &&
+                                     job.sm_doc->doc_ticket.may_come_again;
+    if (pif.cur_session.is_interrupted)
+        post(SMJOB_PIF_MSG_CLOSE);
+    else
+        abort_job(reason_of(end));
 }
 
 // --- the channel's callbacks
@@ -193,9 +213,7 @@ void pif_job_event_notify_CB_func(net_io_job_event_t event, net_io_job *channel_
     case NET_IO_JOB_EVENT_ABORTED:
         SMJOB_LOG(LOG_INFO, "SMJOBPIF: %s - aborted with event: %s\n", __func__,
                   job_event_names[event]);
-        return abort_job(net_io_job_get_end_reason(channel_job) == NET_IO_JOB_END_FORMAT_ERROR
-                             ? SMJOB_STATE_REASON_DOC_FORMAT_ERROR
-                             : SMJOB_STATE_REASON_UNSUPPORTED_DOC_FORMAT);
+        return abort_job(net_io_job_get_end_reason(channel_job));
     case NET_IO_JOB_EVENT_CANCELED:
         return end_job(SMJOB_STATE_CANCELED, {SMJOB_STATE_REASON_JOB_CANCELED_AT_DEVICE});
     case NET_IO_JOB_EVENT_SHEET_COMPLETED:
@@ -294,7 +312,12 @@ void close()
         net_io_close(pif.cur_session.channel);
     {
         mutex_guard guard{smjob_lock};
-        smjob_mgr_job_done(*std::exchange(pif.cur_session, {}).job);
+        auto [job, is_interrupted] = std::pair{pif.cur_session.job, pif.cur_session.is_interrupted};
+        pif.cur_session = {};
+        if (is_interrupted && job->cancel_requested)
+            smjob_mgr_set_status(*job, SMJOB_STATE_CANCELED,
+                                 {SMJOB_STATE_REASON_JOB_CANCELED_BY_USER});
+        job->is_finished() ? smjob_mgr_job_done(*job) : smjob_mgr_drop_document(*job);
     }
     subject_notify(&pif.done);
 }

@@ -46,7 +46,8 @@ print_ticket smjob_to_print_ticket(const smjob_job_ticket &job_ticket)
     const smjob_print_doc_processing &wanted = job_ticket.processing.print;
     print_ticket ticket{.copies = wanted.copies > 1 ? wanted.copies : 0,
                         .collate = wanted.collate,
-                        .media_type = choose_type(wanted)};
+                        .media_type = choose_type(wanted),
+                        .end_is_marked = true};
     choose_size(wanted, ticket);
     for (const auto &row : scalings) {
         if (row.keyword == wanted.print_scaling)

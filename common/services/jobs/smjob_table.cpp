@@ -172,6 +172,22 @@ std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> added, std::uint32_t 
     return id;
 }
 
+void smjob_mgr_await_document(smjob_job_entry &job)
+{
+    set_deadline(job, next_document_wait_s);
+}
+
+void smjob_mgr_drop_document(smjob_job_entry &job)
+{
+    job.sm_doc.reset();
+    job.job_status.num_documents = 0;
+    job.data_done = job.receive_error = false;
+    smjob_mgr_await_document(job);
+    smjob_mgr_set_status(
+        job, SMJOB_STATE_PENDING_HELD,
+        {SMJOB_STATE_REASON_JOB_DATA_INSUFFICIENT, SMJOB_STATE_REASON_DOC_TRANSFER_ERROR});
+}
+
 std::uint32_t smjob_mgr_add_document(smjob_job_entry &job, mem_owner<smjob_doc_handle> document,
                                      bool last_doc)
 {
@@ -182,7 +198,7 @@ std::uint32_t smjob_mgr_add_document(smjob_job_entry &job, mem_owner<smjob_doc_h
         end = &(*end)->next;
     *end = std::move(document);
     ++job.job_status.num_documents;
-    set_deadline(job, next_document_wait_s);
+    smjob_mgr_await_document(job);
     if (last_doc) {
         ATInsertTailList(&g_smjob_active_stack.print_queue, &job.queue_link);
         smjob_mgr_set_status(job, SMJOB_STATE_PENDING, {SMJOB_STATE_REASON_JOB_QUEUED});

@@ -68,6 +68,10 @@ void smjob_table_init();
 bool smjob_mgr_has_free_slot();
 // Gives the job its id, and returns it; 0 when the table is full.
 std::uint32_t smjob_mgr_add_job(mem_owner<smjob_job_entry> job, std::uint32_t document_wait_s);
+// The job waits as long for its next document as a host may pause.
+void smjob_mgr_await_document(smjob_job_entry &job);
+// The document was interrupted, and the job waits for it again.
+void smjob_mgr_drop_document(smjob_job_entry &job);
 // Returns the document's id. The last one puts the job into the print queue.
 std::uint32_t smjob_mgr_add_document(smjob_job_entry &job, mem_owner<smjob_doc_handle> document,
                                      bool last_doc);

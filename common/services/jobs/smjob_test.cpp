@@ -132,6 +132,15 @@ TEST_F(NetworkJobs, end_as_their_data_deserves)
     }
 }
 
+TEST_F(NetworkJobs, that_pause_make_way_for_those_that_wait)
+{
+    job silent, next;
+    silent.submit(urf_header(2) + urf_page(), job::stays_silent);
+    next.submit();
+    EXPECT_EQ(outcome(next.id), completed);
+    EXPECT_EQ(status_of(silent.id), "8 aborted-by-system submission-interrupted");
+}
+
 TEST_F(NetworkJobs, stop_without_paper_and_go_on)
 {
     order("load a4 0");
@@ -313,17 +322,17 @@ TEST(PrintTicket, takes_what_the_printer_has_and_leaves_the_rest_to_the_document
     wanted.processing.orientation = SMJOB_ORIENTATION_AUTO;
     EXPECT_THAT(smjob_to_print_ticket(wanted),
                 FieldsAre(0, false, media_size_default, _, media_type_default,
-                          print_scaling::automatic, 4, 0));
+                          print_scaling::automatic, 4, 0, true));
 
     print.copies = 3;
     print.media_col = {.x_dimension = 20990, .y_dimension = 29704, .media_type = "labels"};
     smjob_set_text(print.print_scaling, "fill");
     EXPECT_THAT(smjob_to_print_ticket(wanted),
-                FieldsAre(3, _, media_a4, _, media_type_labels, print_scaling::fill, _, _));
+                FieldsAre(3, _, media_a4, _, media_type_labels, print_scaling::fill, _, _, _));
 
     print.media_col = {.x_dimension = 12000, .y_dimension = 20000};
     EXPECT_THAT(smjob_to_print_ticket(wanted),
-                FieldsAre(_, _, media_custom, media_dims{12000, 20000}, _, _, _, _));
+                FieldsAre(_, _, media_custom, media_dims{12000, 20000}, _, _, _, _, _));
 }
 
 }  // namespace

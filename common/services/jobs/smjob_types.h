@@ -158,6 +158,8 @@ struct smjob_doc_ticket {
     char compression[COMPRESSION_STR_LEN];
     char format[FORMAT_STR_LEN];  // a MIME type
     smjob_doc_processing processing;
+    // When the sender pauses for too long, the job waits for the document again instead of ending.
+    bool may_come_again;
 };
 
 // --- status

@@ -1,8 +1,8 @@
 // raw_io.h: the raw ports: 9100 for printing and 9200 for scanning.
 //
 // What a client sends goes to the parsers, and their answers go back. The printer closes the
-// connection when the client has ended its stream and all of it is taken, or after the I/O time-out
-// of silence. A web browser's request is closed at once.
+// connection when the client has ended its stream and all of it is taken, or when it is silent for
+// too long. A web browser's request is closed at once.
 #pragma once
 
 #include <cstdint>

@@ -10,6 +10,7 @@
 #include "common/base/threads/threads.h"
 #include "common/system/jobs/job_table.h"
 #include "common/system/jobs/sjm_cmd.h"
+#include "common/system/pipes/connect_mgr.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {
@@ -417,6 +418,12 @@ void sys_job_mgr_init()
     subject_init(&sjm.status, SJM_JobStatus_ID);
     sjm.power_client = pwr_mgr_get_uid("SJM");
     rm_register_resource(resource_copy_path, no_module);
+    connmgr_register_queue([] {
+        const resource_t *printer = rm_find_resource(e_Printer);
+        return std::ranges::any_of(job_table(), [=](const job_entry &job) {
+            return job.stage == waiting && job.needs(printer);
+        });
+    });
     tx_queue_create(sjm.queue, "SJMQ", message_words, sjm.storage, sizeof sjm.storage);
     router_register_queue(SJMID, &sjm.queue);
     threads_create(sjm.thread, "SJM", sjm_thread, 0, stack_size, priority, priority,

@@ -1,6 +1,7 @@
 #include "common/system/pipes/connect_mgr.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "common/base/debug/assert.h"
@@ -65,6 +66,8 @@ struct connection : connmgr_pipe {
     std::uint32_t parsed_from = 0;
 };
 
+using queue_check = bool (*)();
+
 struct {
     tx_mutex lock{.name = "connect_mgr", .inherit = true};  // of the list, the stages and the calls
     connection *connections = nullptr;
@@ -73,6 +76,8 @@ struct {
     px_thread *thread = nullptr;
     std::uint32_t last_order = 0;
     port_id current_port = port_none;
+    queue_check queues[4] = {};
+    std::optional<std::uint32_t> last_wanted;  // in vain
 } cm;
 
 template <typename Condition>
@@ -215,10 +220,19 @@ void close(connection &c)
         c.stage = idle;
 }
 
-bool has_paused_too_long(const connection &c)
+// Over USB nothing else tells where data ends that is passed over, and the next job may be a good
+// one.
+bool is_between_jobs(connection &c)
 {
-    bool is_between_jobs = c.was_parsed && c.held.view().empty() && !c.language;
-    std::uint32_t patience = is_between_jobs ? next_job_ticks : pipe_io_timeout_ticks();
+    return c.held.view().empty() &&
+           (c.was_parsed || (c.passing_over && c.control(&c, pipe_port_id, nullptr) == port_usb));
+}
+
+bool has_paused_too_long(connection &c)
+{
+    if (c.language)  // its document is due
+        return connmgr_gives_up_host(c.last_data);
+    std::uint32_t patience = is_between_jobs(c) ? next_job_ticks : pipe_io_timeout_ticks();
     return tx_time_get() - c.last_data >= patience;
 }
 
@@ -390,6 +404,20 @@ bool connmgr_knows_signature(const IOReg *pipe, std::string_view data)
     return false;
 }
 
+// The I/O time-out is there so that one silent host doesn't keep the printer from the others.
+bool connmgr_gives_up_host(std::uint32_t silent_since)
+{
+    std::uint32_t now = tx_time_get(), silence = now - silent_since;
+    std::uint32_t io_timeout = pipe_io_timeout_ticks();
+    if (silence < io_timeout)
+        return false;
+    // Whoever has asked shortly before the pause still waits.
+    bool was_wanted = cm.last_wanted && now - *cm.last_wanted < silence + io_timeout;
+    return silence >= connmgr_longest_pause_ticks || was_wanted ||
+           first_to_call([](auto &c) { return c.type == e_Print && c.stage == waiting; }) ||
+           std::ranges::any_of(cm.queues, [](queue_check check) { return check && check(); });
+}
+
 port_id connmgr_get_current_port()
 {
     return cm.current_port;
@@ -434,6 +462,18 @@ int PipeConnect(IOReg *handle, bool detect_gzip)
     if (result != 0)
         --static_cast<connection *>(handle)->calls;
     return result;
+}
+
+void connmgr_register_queue(queue_check has_waiting_jobs)
+{
+    queue_check *free = std::ranges::find(cm.queues, nullptr);
+    DBG_ASSERT(free != std::end(cm.queues));
+    *free = has_waiting_jobs;
+}
+
+void connmgr_want_printer()
+{
+    cm.last_wanted = tx_time_get();
 }
 
 void connect_mgr_init()

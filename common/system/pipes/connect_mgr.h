@@ -80,8 +80,14 @@ void agPipeRewind(IOReg *pipe, const void *bytes, std::uint32_t count);
 // Like write(), but gives a host that doesn't read half a second only.
 int pipe_write_briefly(IOReg *pipe, void *buffer, std::uint32_t length);
 
-// How long a host may pause.
+// The I/O time-out: how long a host may pause.
 std::uint32_t pipe_io_timeout_ticks();
+
+// How long it may pause in the middle of a document while nobody else wants the printer.
+constexpr std::uint32_t connmgr_longest_pause_ticks = 30'000;
+// Whether a host that has sent nothing since that tick is to be given up in the middle of a
+// document.
+bool connmgr_gives_up_host(std::uint32_t silent_since);
 
 // The texts are not copied.
 struct connmgr_parser_reg_t {
@@ -136,5 +142,13 @@ int connmgr_unregister_pipe(IOReg *pipe);
 
 // There is data in the pipe. Returns 0 when the connection manager was told.
 int PipeConnect(IOReg *pipe, bool detect_gzip);
+
+// --- for others who want the printer. They and the pipes that wait shorten the pause that a host
+// may make.
+
+// `has_waiting_jobs` is asked while a host pauses. It must not wait.
+void connmgr_register_queue(bool (*has_waiting_jobs)());
+// Somebody has asked for the printer in vain, and may come again.
+void connmgr_want_printer();
 
 void connect_mgr_init();

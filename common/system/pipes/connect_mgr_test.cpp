@@ -218,7 +218,7 @@ TEST_F(Pipes, with_endless_or_slow_data_hold_up_no_other)
 TEST_F(Pipes, end_when_their_host_falls_silent)
 {
     for (const char *begin : {"", "ZJ", "%!PS"}) {
-        host host{begin};
+        host host{begin, port_network};
         host.has_left = false;
         PipeConnect(host.pipe, true);
         board.run_for(10s);

@@ -60,11 +60,16 @@ bool print_page(parser_job &job, const raster_kind &kind)
 // its connection the wait for the I/O time-out.
 bool print_pages(parser_job &job, const raster_kind &kind, std::uint32_t announced)
 {
+    parser_input &input = job.input();
     for (std::uint32_t pages = 0;; ++pages) {
-        bool has_all = announced != pages_unknown && pages >= announced;
-        if ((has_all && !job.input().comes_soon()) || job.input().peek(1).empty() ||
-            job.next_job_follows())
-            return pages > 0 && pages >= announced && job.input().end() != input_end::stopped;
+        bool may_be_over = pages > 0 && pages >= announced;
+        bool has_all = may_be_over && announced != pages_unknown;
+        bool must_go_on = !may_be_over || job.ticket().end_is_marked;
+        input.expect_more(must_go_on);
+        if ((has_all && !input.comes_soon()) || input.peek(1).empty() || job.next_job_follows())
+            return may_be_over && input.end() != input_end::stopped &&
+                   !(must_go_on && input.end() == input_end::timed_out);
+        input.expect_more(true);
         if (!print_page(job, kind))
             return false;
     }

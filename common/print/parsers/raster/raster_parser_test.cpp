@@ -138,3 +138,17 @@ TEST_F(Raster, aborts_wherever_a_page_is_cut)
         EXPECT_EQ(summary(), "1!") << size;
     }
 }
+
+TEST_F(Raster, ends_with_a_silent_host_unless_more_has_to_come)
+{
+    auto summary_of = [&](const std::string &start, const print_ticket &ticket) {
+        host silent{start + urf_small_page()};
+        silent.has_left = false;
+        serve(silent, ticket);
+        return summary();
+    };
+    EXPECT_EQ(summary_of(urf_start(), {}), "1");
+    EXPECT_EQ(summary_of(urf_start(1), {.end_is_marked = true}), "1");
+    EXPECT_EQ(summary_of(urf_start(2), {}), "1!");
+    EXPECT_EQ(summary_of(urf_start(), {.end_is_marked = true}), "1!");
+}

@@ -19,6 +19,14 @@ parser_input::~parser_input()
     agPipeRewind(&pipe_, unread_.data(), static_cast<std::uint32_t>(unread_.size()));
 }
 
+// Over USB nothing tells that a program was stopped in the middle of its job. But the next job
+// begins after a pause, with a signature.
+bool parser_input::is_new_job(byte_span arrived) const
+{
+    return must_go_on_ && has_paused_ && connmgr_knows_signature(&pipe_, as_text(arrived)) &&
+           pipe_.control(&pipe_, pipe_port_id, nullptr) == port_usb;
+}
+
 bool parser_input::read_pipe()
 {
     cpu_relax();
@@ -32,8 +40,22 @@ bool parser_input::read_pipe()
         pipe_.read(&pipe_, room.data(), static_cast<std::uint32_t>(room.size()), pipe_read_briefly);
     if (count < 0)
         end_ = input_end::closed;
-    unread_ = buffer_.first(unread_.size() + static_cast<std::size_t>(std::max(count, 0)));
-    return count > 0;
+    byte_span arrived = room.first(static_cast<std::size_t>(std::max(count, 0)));
+    if (is_new_job(arrived)) {
+        end_ = input_end::restarted;
+        agPipeRewind(&pipe_, arrived.data(), static_cast<std::uint32_t>(arrived.size()));
+        unread_ = {};
+        return false;
+    }
+    has_paused_ = arrived.empty();
+    unread_ = buffer_.first(unread_.size() + arrived.size());
+    return !arrived.empty();
+}
+
+bool parser_input::has_paused_too_long(std::uint32_t last_data) const
+{
+    return must_go_on_ ? connmgr_gives_up_host(last_data)
+                       : tx_time_get() - last_data >= pipe_io_timeout_ticks();
 }
 
 bool parser_input::fill(std::size_t count)
@@ -43,7 +65,7 @@ bool parser_input::fill(std::size_t count)
     while (unread_.size() < count && end_ == input_end::not_yet) {
         if (read_pipe())
             last_data = tx_time_get();
-        else if (end_ == input_end::not_yet && tx_time_get() - last_data >= pipe_io_timeout_ticks())
+        else if (end_ == input_end::not_yet && has_paused_too_long(last_data))
             end_ = input_end::timed_out;
     }
     return unread_.size() >= count;

@@ -1,8 +1,9 @@
 // parser_input.h: buffered reading of a pipe, for parsers.
 //
 // A read waits as long as the host keeps sending, and at most the I/O time-out between two pieces.
-// Once the data has ended, for whatever reason, no more is read. What is left in the buffer goes
-// back into the pipe at the end, for the next parser.
+// Where the data can't be over yet, it may wait longer: see expect_more(). Once the data has ended,
+// for whatever reason, no more is read. What is left in the buffer goes back into the pipe at the
+// end, for the next parser.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +14,13 @@
 
 struct IOReg;
 
-enum class input_end : std::uint8_t { not_yet, closed, timed_out, stopped };
+enum class input_end : std::uint8_t {
+    not_yet,
+    closed,
+    timed_out,
+    stopped,
+    restarted,  // the host has cut its job off, and the next one is in the pipe
+};
 
 class parser_input {
 public:
@@ -59,12 +66,18 @@ public:
     // Whether there is more within half a second. The data hasn't ended if there isn't.
     bool comes_soon();
 
+    // Whether more has to come. A host may then pause as connmgr_gives_up_host() allows. False at
+    // first.
+    void expect_more(bool is_certain) { must_go_on_ = is_certain; }
+
     input_end end() const { return end_; }
 
 private:
     bool fill(std::size_t count);
+    bool has_paused_too_long(std::uint32_t last_data) const;
     // Adds to the buffer what comes within half a second.
     bool read_pipe();
+    bool is_new_job(byte_span arrived) const;
     // At least one byte, unless the data has ended.
     byte_span take_up_to(std::size_t count);
 
@@ -73,4 +86,6 @@ private:
     byte_span unread_;
     std::function<bool()> should_stop_;
     input_end end_ = input_end::not_yet;
+    bool must_go_on_ = false;
+    bool has_paused_ = false;
 };

@@ -30,6 +30,7 @@ parser_job::parser_job(IOReg &pipe, DOCTYPE type, MODULE_ID destination,
 {
     DBG_ASSERT(job_);
     print_job_set_doc_type(job_, type);
+    input_.expect_more(true);
 }
 
 bool parser_job::next_job_follows()
@@ -102,12 +103,13 @@ bool parser_job::fail(print_end_reason reason, const char *text)
     return false;
 }
 
-const char *parser_job::failure_text() const
+// For a failure that no parser has explained.
+void parser_job::explain_end()
 {
-    if (failure_)
-        return failure_;
-    return input_.end() == input_end::timed_out ? "the host has stopped sending"
-                                                : "the data ends too early";
+    if (input_.end() == input_end::timed_out)
+        fail(print_end_interrupted, "the host has stopped sending");
+    else
+        fail(print_end_format_error, "the data ends too early");
 }
 
 void parser_job::finish(bool is_complete, const char *log_prefix)
@@ -121,7 +123,8 @@ void parser_job::finish(bool is_complete, const char *log_prefix)
     } else if (is_complete) {
         print_job_end(job_);
     } else {
-        dbg_printf("%s: job aborted: %s\n", log_prefix, failure_text());
+        explain_end();
+        dbg_printf("%s: job aborted: %s\n", log_prefix, failure_);
         print_job_info_set_end_reason(pipe_.job_info, end_reason_);
         print_job_abort(job_);
     }

@@ -62,7 +62,7 @@ public:
 private:
     document_copies effective(document_copies copies) const;
     void start(document_copies copies);
-    const char *failure_text() const;
+    void explain_end();
 
     IOReg &pipe_;
     MODULE_ID destination_;

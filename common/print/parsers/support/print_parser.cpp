@@ -38,21 +38,22 @@ bool print_parser::run_job(IOReg &pipe)
         report_refusal(pipe);
         return false;
     }
-    bool is_complete = print_document(pipe, *grant);
+    bool is_at_next_job = print_document(pipe, *grant);
     sjm_return_grant(grant);
-    return is_complete;
+    return is_at_next_job;
 }
 
 bool print_parser::print_document(IOReg &pipe, job_resources &grant)
 {
     mlimiter_start(print_mlimiter());
-    bool is_complete;
+    bool is_at_next_job;
     {
         parser_job job{pipe, definition_->doc_type, grant.destination,
                        [this] { return thread_.was_cancelled(); }};
-        is_complete = definition_->parse(job);
+        bool is_complete = definition_->parse(job);
         job.finish(is_complete, definition_->log_prefix);
+        is_at_next_job = is_complete || job.input().end() == input_end::restarted;
     }
     mlimiter_stop(print_mlimiter());
-    return is_complete;
+    return is_at_next_job;
 }

@@ -26,6 +26,7 @@ public:
     void start(const print_parser_definition &definition);
 
 private:
+    // Return false when the rest of the job is to be dropped.
     bool run_job(IOReg &pipe);
     bool print_document(IOReg &pipe, job_resources &grant);
 

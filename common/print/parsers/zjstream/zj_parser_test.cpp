@@ -99,14 +99,15 @@ TEST_F(ZjStream, aborts_wherever_the_data_is_cut)
     }
 }
 
-TEST_F(ZjStream, gives_up_on_a_silent_host_after_the_time_out)
+TEST_F(ZjStream, gives_up_on_a_silent_host_after_five_minutes)
 {
     host silent{zj_document_bytes(zj_page() + zj_page()).substr(0, 200)};
     silent.has_left = false;
     std::uint32_t start = tx_time_get();
     serve(silent);
     EXPECT_EQ(summary(), "1!");
-    EXPECT_NEAR(tx_time_get() - start, pipe_io_timeout_ticks(), 2 * TX_TICKS_PER_SECOND);
+    EXPECT_EQ(end_reason, print_end_interrupted);
+    EXPECT_NEAR(tx_time_get() - start, connmgr_longest_pause_ticks, 2 * TX_TICKS_PER_SECOND);
 }
 
 TEST_F(ZjStream, notices_a_cancel_while_the_host_is_silent)
