@@ -219,6 +219,7 @@ usb_reply set_interface(const usb_setup &setup)
     if (!wanted)
         return stall;
     select(*wanted);
+    usb_dev_end_stream(*wanted);
     usb_dev_notify(usb_event_interface_set, setup.wIndex);
     return accepted;
 }

@@ -372,6 +372,14 @@ void usb_dev_deinit_intf_endpoints(usb_intf_details_t &setting)
         usb_dev_disable_in(setting.IntNum);
 }
 
+void usb_dev_end_stream(const usb_intf_details_t &setting)
+{
+    if (!EPOutStorage[setting.OutNum].pipe)
+        return;
+    end_stream(setting.OutNum);
+    prime_own_buffer(setting.OutNum);
+}
+
 void usb_dev_reset_intf(usb_intf_details_t &setting)
 {
     cancel_stream(setting.OutNum);
