@@ -77,22 +77,13 @@ bool try_login(std::string_view field)
     return false;
 }
 
-// Browsers add a stored login to the requests of any page, and name that page's site in Origin.
-bool has_foreign_origin(http_request_t request, const request_head &head)
-{
-    const std::string *origin = http_find(head.fields, "Origin");
-    return origin && !str_equal_nocase(*origin, http_own_origin(request));
-}
-
 // Why no login can help; empty if one can.
-std::string refusal(http_request_t request, const request_head &head)
+std::string refusal(http_request_t request)
 {
     if (!http_has_password())
         return "There is no password yet. Set one on the printer's console: http password TEXT";
     if (!http_is_private(request))
         return "This needs an encrypted connection: " + http_secure_origin(request);
-    if (has_foreign_origin(request, head))
-        return "The request comes from another site's page.";
     return {};
 }
 
@@ -155,11 +146,11 @@ bool http_is_private(http_request_t request)
 
 bool http_admit_administrator(http_request_t request)
 {
-    request_head head = http_request_head(request);
-    if (std::string reason = refusal(request, head); !reason.empty()) {
+    if (std::string reason = refusal(request); !reason.empty()) {
         http_reply_status(request, http_forbidden, reason);
         return false;
     }
+    request_head head = http_request_head(request);
     std::string_view field = head.field("Authorization");
     if (!field.empty() && try_login(field))
         return true;

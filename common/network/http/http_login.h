@@ -1,7 +1,7 @@
 // http_login.h: the administrator's password, and who may change things over HTTP.
 //
-// Changes need HTTP Basic as "admin", over TLS or USB, and not on behalf of another site's page.
-// There is no built-in password: until one is set on the serial console, nobody is admitted.
+// Changes need HTTP Basic as "admin", over TLS or USB. There is no built-in password: until one is
+// set on the serial console, nobody is admitted.
 #pragma once
 
 #include <cstddef>

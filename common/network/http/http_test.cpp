@@ -361,6 +361,19 @@ TEST_F(HttpServer, hands_a_data_resource_the_header_and_the_body)
     EXPECT_EQ(mem_get_free_size(), free_before);
 }
 
+TEST_F(HttpServer, refuses_what_the_page_of_another_site_sends)
+{
+    const std::string form = "POST /data HTTP/1.1\r\nHost: printer\r\nContent-Length: 4\r\n";
+    for (const char *origin : {"http://evil.example", "https://printer", "null"}) {
+        EXPECT_EQ(test_client{80}.send(form + "Origin: " + origin + "\r\n\r\na=bc").status, 403)
+            << origin;
+    }
+    EXPECT_THAT(held.events, testing::IsEmpty());
+    test_client{80}.write(form + "Origin: http://printer\r\n\r\na=bc");
+    board.run_for(1s);
+    EXPECT_EQ(held.events.front(), http_event_header);
+}
+
 TEST_F(HttpServer, admits_only_the_administrator_on_a_private_line)
 {
     http_register_resource(
