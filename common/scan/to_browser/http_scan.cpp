@@ -1,6 +1,8 @@
 #include "common/scan/to_browser/http_scan.h"
 
+#include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <utility>
 
 #include "common/base/debug/assert.h"
@@ -28,7 +30,10 @@ constexpr unsigned priority = 16, time_slice = 2;
 constexpr std::uint32_t piece_size = 32768;
 constexpr int quality = 80;
 
-// From the web server's threads: param1 has the event, param2 the request.
+constexpr std::size_t longest_form = 1024;
+
+// From the web server's threads: param1 has the event, param2 the request, and param3 the settings
+// that it asks for.
 constexpr std::uint32_t msg_http_event = 195;
 
 constexpr http_request_t no_browser = 0;  // the console's scans, whose picture nobody gets
@@ -38,7 +43,7 @@ class http_scan : public scan_client {
 public:
     http_scan() : scan_client{HTTPSCANAPPID, resource_http_scan} {}
 
-    void begin(http_request_t request);
+    void begin(http_request_t request, scanvar *wanted);
     void take_event(const MESSAGE &message);
 
 private:
@@ -80,24 +85,16 @@ struct {
 void http_scan::take_event(const MESSAGE &message)
 {
     const http_request_t request = message.param2;
-    if (message.param1 == http_event_body_end)
-        begin(request);
+    if (message.param1 == http_event_request)
+        begin(request, static_cast<scanvar *>(message.param3));
     else if (request == request_)
         cancel();  // the browser has gone
 }
 
-void http_scan::begin(http_request_t request)
+void http_scan::begin(http_request_t request, scanvar *wanted)
 {
-    http_cgi_args arguments{};
-    if (http_resource_get_cgi_args(request, &arguments) != 0)
-        arguments = {};
-    http_status_t status = http_scan_read_query(arguments, wanted_);
-    if (status != http_ok) {
-        app.is_busy = false;
-        return http_reply_status(request, status);
-    }
-
     HTTP_SCAN_LOG("HTTP_SCAN: Got StartCopy message\n");
+    wanted_ = wanted;
     request_ = request;
     has_answered_ = is_interrupted_ = is_complete_ = false;
     if (!this->request(ejob_HttpScan, true))
@@ -222,39 +219,59 @@ std::span<std::uint8_t> http_scan::new_piece()
 
 // --- the module
 
-bool post(http_event_t event, http_request_t request)
+bool post(http_resource_event_t event, http_request_t request, scanvar *wanted = nullptr)
 {
-    MESSAGE message{.msgType = msg_http_event, .param1 = event, .param2 = request};
+    MESSAGE message{
+        .msgType = msg_http_event, .param1 = event, .param2 = request, .param3 = wanted};
     return router_send_msg(HTTPSCANAPPID, &message) == 0;
 }
 
 // A second browser is refused here, since the module's thread may be waiting for the first one.
-int http_scan_request_cb(http_request_t request, std::uint32_t event, void *buffer, std::uint32_t)
+http_status_t ask_for_scan(http_request_t request, const http_pairs &arguments)
 {
-    if (buffer)
-        http_resource_buffer_free(request, buffer);
-    if (event == http_event_reset)
-        post(http_event_reset, request);
-    else if (event != http_event_body_end)
-        return 0;
-    else if (app.is_busy.exchange(true))
-        http_reply_status(request, http_service_unavailable, "Another browser is scanning.");
+    if (app.is_busy.exchange(true))
+        return http_service_unavailable;
+    scanvar *wanted = nullptr;
+    http_status_t status = http_scan_read_query(arguments, wanted);
+    if (status == http_ok)
+        post(http_event_request, request, wanted);
     else
-        post(http_event_body_end, request);
-    return 0;
+        app.is_busy = false;
+    return status;
+}
+
+// Only with POST: any web page can have its reader's browser send a GET, and nothing tells whose
+// page it was.
+void http_scan_request_cb(http_request_t request, std::uint32_t event, void *)
+{
+    if (event == http_event_aborted) {
+        post(http_event_aborted, request);
+        return;
+    }
+    request_head head = http_request_head(request);
+    if (head.method != http_post)
+        return http_reply_status(request, http_method_not_allowed, {}, {{"Allow", "POST"}});
+    std::optional<std::string> form = http_read_all(request, longest_form);
+    if (!form)
+        return;
+    http_pairs arguments = std::move(head.arguments);
+    std::ranges::move(http_decode_form(*form).value_or(http_pairs{}),
+                      std::back_inserter(arguments));
+    if (http_status_t status = ask_for_scan(request, arguments); status != http_ok)
+        http_reply_status(request, status,
+                          status == http_service_unavailable ? "Another browser is scanning." : "");
 }
 
 int http_scan_cmd_start(int, char **)
 {
-    return !app.is_busy.exchange(true) && post(http_event_body_end, no_browser) ? CMD_OK
-                                                                                : CMD_ERROR;
+    return ask_for_scan(no_browser, {}) == http_ok ? CMD_OK : CMD_ERROR;
 }
 
 void http_scan_task(std::uintptr_t)
 {
     SysWaitForInit();
     app.scan = new http_scan;
-    const int status = http_register_resource(path, 0, http_scan_request_cb);
+    const int status = http_resource_register(path, 0, nullptr, http_scan_request_cb, nullptr);
     DBG_ASSERT_TEXT("status == OK", status == 0);
     for (;;) {
         MESSAGE message;

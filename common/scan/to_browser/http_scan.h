@@ -1,6 +1,6 @@
 // http_scan.h: a browser fetches a scan from the glass as a JPEG picture, at "/dev/scan".
 //
-//     GET /dev/scan?type=color&dpi=300        http_scan_query.h has the arguments
+//     POST /dev/scan?type=color&dpi=300       http_scan_query.h has the arguments
 //
 //     200   the picture, compressed while it is scanned. If the scan breaks off, so does the
 //           connection, and no part of a picture passes for the whole.

@@ -70,11 +70,13 @@ class query_reader {
 public:
     ~query_reader() { drop(); }
 
-    http_status_t read(const http_cgi_args &arguments)
+    http_status_t read(const http_pairs &arguments)
     {
         http_status_t status = begin(types[0]);
-        for (std::uint32_t i = 0; i < arguments.count && status == http_ok; ++i)
-            status = take(arguments.names[i], arguments.values[i]);
+        for (const auto &[name, value] : arguments) {
+            if (status == http_ok)
+                status = take(name, value);
+        }
         if (status != http_ok)
             return status;
         return finish() ? http_ok : http_bad_request;
@@ -139,7 +141,7 @@ private:
 
 }  // namespace
 
-http_status_t http_scan_read_query(const http_cgi_args &arguments, scanvar *&settings)
+http_status_t http_scan_read_query(const http_pairs &arguments, scanvar *&settings)
 {
     query_reader reader;
     http_status_t status = reader.read(arguments);

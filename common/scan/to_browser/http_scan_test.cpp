@@ -28,10 +28,17 @@ protected:
         return wait_until([] { return scanman_get_state() == SMSTATE_IDLE; });
     }
 
+    static http_answer scan(const std::string &form)
+    {
+        return test_client{http_port}.send("POST /dev/scan HTTP/1.1\r\nHost: printer\r\n"
+                                           "Content-Length: " +
+                                           std::to_string(form.size()) + "\r\n\r\n" + form);
+    }
+
     void expect_good_scan()
     {
         ASSERT_TRUE(wait_until([] { return sjm_get_active_job_count() == 0; }));
-        http_answer answer = test_client{http_port}.get("/dev/scan?dpi=75");
+        http_answer answer = scan("dpi=75");
         EXPECT_EQ(answer.status, 200);
         EXPECT_TRUE(answer.body.ends_with("\xFF\xD9"));
     }
@@ -42,11 +49,11 @@ TEST_F(HttpScan, brings_a_picture_in_the_wanted_resolution_and_colours)
     struct {
         const char *query;
         int dpi, planes;
-    } cases[] = {{"", 300, 1}, {"?type=color&dpi=75", 75, 3}, {"?type=color&dpi=200", 300, 3}};
+    } cases[] = {{"", 300, 1}, {"type=color&dpi=75", 75, 3}, {"type=color&dpi=200", 300, 3}};
     for (const auto &[query, dpi, planes] : cases) {
         SCOPED_TRACE(query);
         ASSERT_TRUE(wait_for_scanner());
-        http_answer answer = test_client{http_port}.get(std::string{"/dev/scan"} + query);
+        http_answer answer = scan(query);
         EXPECT_EQ(answer.status, 200);
         EXPECT_EQ(answer.field("Content-Type"), "image/jpeg");
         ASSERT_GT(answer.body.size(), 100u);
@@ -66,13 +73,15 @@ TEST_F(HttpScan, refuses_senseless_queries_and_a_second_browser)
 {
     for (const char *query : {"brightness=301", "contrast=-1", "sharpness=much", "brightness=",
                               "xn=100&xd=1&yn=1&yd=1", "xn=99999999999&xd=1&yn=1&yd=1"})
-        EXPECT_EQ(test_client{http_port}.get(std::string{"/dev/scan?"} + query).status, 400)
-            << query;
+        EXPECT_EQ(scan(query).status, 400) << query;
+
+    EXPECT_EQ(test_client{http_port}.get("/dev/scan?dpi=75").status, 405) << "any page can link it";
 
     test_client first{http_port};
-    first.write("GET /dev/scan?type=color&dpi=600 HTTP/1.1\r\nHost: printer\r\n\r\n");
+    first.write(
+        "POST /dev/scan?type=color&dpi=600 HTTP/1.1\r\nHost: printer\r\nContent-Length: 0\r\n\r\n");
     board.run_for(1s);  // it waits for its browser by now
-    EXPECT_EQ(test_client{http_port}.get("/dev/scan").status, 503);
+    EXPECT_EQ(scan("").status, 503);
     EXPECT_EQ(first.read_answer().status, 200);
 }
 
@@ -82,7 +91,8 @@ TEST_F(HttpScan, ends_the_job_when_the_browser_goes)
     for (auto delay : {10ms, 100ms, 300ms, 1000ms, 2000ms}) {
         {
             test_client browser{http_port};
-            browser.write("GET /dev/scan?type=color&dpi=600 HTTP/1.1\r\nHost: printer\r\n\r\n");
+            browser.write("POST /dev/scan?type=color&dpi=600 HTTP/1.1\r\nHost: "
+                          "printer\r\nContent-Length: 0\r\n\r\n");
             board.run_for(delay);
         }
         ASSERT_TRUE(wait_until([] { return sjm_get_active_job_count() == 0; })) << delay.count();
@@ -98,7 +108,8 @@ TEST_F(HttpScan, ends_the_job_when_the_browser_goes)
 TEST_F(HttpScan, drops_the_connection_when_the_job_is_cancelled)
 {
     test_client browser{http_port};
-    browser.write("GET /dev/scan?type=color&dpi=600 HTTP/1.1\r\nHost: printer\r\n\r\n");
+    browser.write(
+        "POST /dev/scan?type=color&dpi=600 HTTP/1.1\r\nHost: printer\r\nContent-Length: 0\r\n\r\n");
     ASSERT_TRUE(wait_until([] { return scanman_get_state() != SMSTATE_IDLE; }));
     board.run_for(2s);  // the browser doesn't read, so the picture waits
     sjm_cancel_current_job();
@@ -115,13 +126,11 @@ protected:
     // "type=mono" and the like. Null when they are refused.
     scanvar *read(std::initializer_list<std::array<const char *, 2>> arguments)
     {
-        std::vector<const char *> names, values;
-        for (auto [name, value] : arguments) {
-            names.push_back(name);
-            values.push_back(value);
-        }
+        http_pairs pairs;
+        for (auto [name, value] : arguments)
+            pairs.push_back({name, value});
         scanvar *settings = nullptr;
-        http_scan_read_query({names.data(), values.data(), std::uint32_t(names.size())}, settings);
+        http_scan_read_query(pairs, settings);
         return settings;
     }
 };

@@ -95,7 +95,7 @@ TEST_F(Escl, is_busy_until_all_pages_are_fetched)
 TEST_F(Escl, is_busy_while_another_protocol_scans)
 {
     test_client browser{http_port};
-    browser.write("GET /dev/scan?dpi=600 HTTP/1.1\r\nHost: printer\r\n\r\n");
+    browser.write("POST /dev/scan?dpi=600 HTTP/1.1\r\nHost: printer\r\nContent-Length: 0\r\n\r\n");
     ASSERT_TRUE(wait_until([] { return scanman_get_state() == SMSTATE_SCANNING; }));
     escl_client client;
     EXPECT_THAT(client.status(), HasSubstr("<pwg:State>Processing<"));
