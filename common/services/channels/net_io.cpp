@@ -11,6 +11,7 @@
 
 #include "common/base/lists/list.h"
 #include "common/base/memory/memory.h"
+#include "common/network/link/net_link.h"
 #include "common/network/log/net_log.h"
 #include "common/pages/job/print_job_info.h"
 #include "common/services/channels/send_queue.h"
@@ -317,7 +318,7 @@ int control_channel(void *context, int command, void *argument)
     channel &c = *static_cast<channel *>(context);
     switch (command) {
     case pipe_port_id:
-        return port_network;
+        return c.type == e_Print && !net_link_get_ethernet_state() ? port_wifi : port_network;
     case pipe_finished:
         on_pipe_finished(c);
         return 0;

@@ -6,10 +6,19 @@
 #include "common/network/wifi/wifi_intf.h"
 #include "common/settings/oid/oid.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/pipes/connect_mgr.h"
 
 namespace {
 
 constexpr std::uint32_t interfaces = 2;
+
+// A print job comes over Wi-Fi. The station would drop its connection to take other settings.
+constexpr int wifi_is_in_use = -1002;
+
+bool is_in_use(std::uint32_t iface)
+{
+    return iface == WIFI_INTF_STA && connmgr_get_current_port() == port_wifi;
+}
 
 template <wifi_number number>
 int get_number(oid_t, std::uint32_t iface, oid_reply &reply)
@@ -20,6 +29,8 @@ int get_number(oid_t, std::uint32_t iface, oid_reply &reply)
 template <wifi_number number>
 int set_number(oid_t, std::uint32_t iface, const oid_value &value)
 {
+    if (is_in_use(iface))
+        return wifi_is_in_use;
     wifi_intf_set_var(static_cast<std::uint8_t>(iface), number,
                       static_cast<std::uint8_t>(value.number));
     return 0;
@@ -39,6 +50,8 @@ int get_text(oid_t, std::uint32_t iface, oid_reply &reply)
 
 int set_passphrase(oid_t, std::uint32_t iface, const oid_value &value)
 {
+    if (is_in_use(iface))
+        return wifi_is_in_use;
     wifi_intf_set_passphrase(static_cast<std::uint8_t>(iface), value.text);
     return 0;
 }
@@ -46,6 +59,8 @@ int set_passphrase(oid_t, std::uint32_t iface, const oid_value &value)
 template <wifi_text text>
 int set_text(oid_t, std::uint32_t iface, const oid_value &value)
 {
+    if (is_in_use(iface))
+        return wifi_is_in_use;
     wifi_intf_set_text(static_cast<std::uint8_t>(iface), text, value.text);
     return 0;
 }
@@ -80,6 +95,8 @@ int get_radio(oid_t, std::uint32_t, oid_reply &reply)
 
 int set_radio(oid_t, std::uint32_t, const oid_value &value)
 {
+    if (is_in_use(WIFI_INTF_STA))
+        return wifi_is_in_use;
     wifi_intf_set_var_hw_enable(value.number != 0);
     return 0;
 }

@@ -9,6 +9,7 @@
 #include "common/services/ipp/ipp.h"
 #include "common/services/wsd/wsd.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/pipes/connect_mgr.h"
 #include "kits/tcpip/address.h"
 #include "oem/brivan/mfp_tesmar/web/site_request.h"
 
@@ -20,10 +21,18 @@ constexpr oid_t interface_oids[] = {
     OID_NETWORK_IPV4_DEFAULT_GATEWAY, OID_NETWORK_IPV4_PRIMARY_DNS, OID_NETWORK_IPV4_SECONDARY_DNS,
 };
 
-bool touches_interface(std::span<const web_change> changes)
+// Those whose change has the Wi-Fi station leave its network.
+constexpr oid_t station_oids[] = {
+    OID_WIFI_INFT_HW_ENABLED,
+    OID_WIFI_INTF_ENABLED,
+    OID_WIFI_INTF_SSID,
+    OID_WIFI_INTF_WPA_PASSPHRASE,
+};
+
+bool touches(std::span<const web_change> changes, std::span<const oid_t> oids)
 {
-    return std::ranges::any_of(changes, [](const web_change &change) {
-        return std::ranges::count(interface_oids, change.value->oid) > 0;
+    return std::ranges::any_of(changes, [=](const web_change &change) {
+        return std::ranges::count(oids, change.value->oid) > 0;
     });
 }
 
@@ -84,7 +93,10 @@ void follow_printer(const site_request &request, const printer_names &before, co
 
 std::optional<web_fault> web_check_together(std::span<const web_change> changes)
 {
-    if (!touches_interface(changes) || !is_manual_after(changes))
+    if (connmgr_get_current_port() == port_wifi && touches(changes, station_oids))
+        return web_fault{changes[0].value->name, "A print job is coming over Wi-Fi, and would be "
+                                                 "cut off. Save this again when it has come."};
+    if (!touches(changes, interface_oids) || !is_manual_after(changes))
         return std::nullopt;
     constexpr char address_name[] = "OID_NETWORK_IPV4_ADDRESS";
     constexpr char mask_name[] = "OID_NETWORK_IPV4_SUBNET_MASK";
@@ -106,7 +118,7 @@ std::optional<web_fault> web_check_together(std::span<const web_change> changes)
 
 void web_after_put_back(std::span<const web_change> changes)
 {
-    if (touches_interface(changes))
+    if (touches(changes, interface_oids))
         net_iface_timer_cancel(net_iface_main_index());
 }
 

@@ -8,6 +8,7 @@
 #include "common/print/parsers/acl/image_fixture.h"
 #include "common/settings/addresses/addresses.h"
 #include "common/settings/oid/oid_names.h"
+#include "common/system/pipes/host_fixture.h"
 #include "kits/board/cpu.h"
 #include "testing/network_test.h"
 
@@ -120,6 +121,19 @@ TEST_F(WebSite, names_the_wifi_network_to_join)
     EXPECT_THAT(page("/wifi.html"), HasSubstr("refuses the passphrase"));
     post("/wifi.html", "OID_WIFI_INTF_SSID=cafe&OID_WIFI_INTF_WPA_PASSPHRASE=");
     EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), 0);
+}
+
+TEST_F(WebSite, keeps_the_wifi_network_while_a_print_job_comes_over_it)
+{
+    host phone{"UNIRAST", port_wifi};
+    phone.has_left = false;
+    PipeConnect(phone.pipe, false);
+    board.run_for(1s);
+    EXPECT_THAT(post("/wifi.html", "OID_WIFI_INTF_SSID=cafe").body, HasSubstr("over Wi-Fi"));
+    EXPECT_EQ(oid_set_string(OID_WIFI_INTF_SSID, 0, "cafe"), -1002);
+    phone.has_left = true;
+    board.run_for(1s);
+    EXPECT_EQ(oid_set_string(OID_WIFI_INTF_SSID, 0, "cafe"), 0);
 }
 
 TEST_F(WebSite, says_what_keeps_the_forms_locked)
