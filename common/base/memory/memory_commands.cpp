@@ -335,8 +335,8 @@ constexpr cmd_definition memory_commands[] = {
      "line. 2 reports adjacent allocations from the same line of code on one line of the dump.  3 "
      "is the original and default behavior that dumps every allocation.",
      dump_memory},
-    {"memory mallinfo", "Display heap malloc info", nullptr, nullptr, show_mallinfo, cmd_harmless},
-    {"memory limit", "Display limiter information", nullptr, nullptr, show_limiters, cmd_harmless},
+    {"memory mallinfo", "Display heap malloc info", nullptr, nullptr, show_mallinfo},
+    {"memory limit", "Display limiter information", nullptr, nullptr, show_limiters},
     {"memory relevel", "Run the limiter releveling routine", nullptr, nullptr, share_again},
     {"memory test base", "Run the base memory test", nullptr, nullptr, test_allocation},
     {"memory test lim", "Run the limiter memory test", nullptr, nullptr, test_limiters},

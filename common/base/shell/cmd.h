@@ -13,8 +13,8 @@ constexpr int CMD_USAGE_ERROR = -2;  // the shell then prints the usage line
 using cmd_handler = int (*)(int argc, char **argv);
 
 // Who may run a command. Print jobs and the HTTP console get only the harmless ones, unless service
-// access is on (service_access.h). Harmless: it takes no address, writes no raw memory, flash or
-// fuses, shows no secret, and doesn't halt or reset the printer.
+// access is on (service_access.h). Harmless: it changes nothing, starts or stops nothing, shows no
+// secret, and answers only whoever asked, since a script could flood the serial console.
 enum cmd_access : std::uint8_t { cmd_serial_only, cmd_harmless };
 
 // Registers a command. The path is its name, or for a sub-command the parent's path, a blank and

@@ -1,8 +1,11 @@
 #include "common/base/shell/dispatch.h"
 
+#include <utility>
+
 #include "common/base/debug/dbg.h"
 #include "common/base/shell/service_access.h"
 #include "common/base/shell/tree.h"
+#include "kits/kernel/kernel.h"
 
 namespace {
 
@@ -30,9 +33,13 @@ bool may_run(const cmd_entry_t &entry, cmd_user user)
     return user == cmd_serial_user || entry.access == cmd_harmless || service_access_is_on();
 }
 
+// A script may try for ever, so only one refusal a second is logged.
 int refuse(const std::string &path)
 {
-    dbg_printf("CMD: refused \"%s\" from a remote user: service access is off\n", path.c_str());
+    static std::uint32_t last_second = 0;
+    std::uint32_t second = 1 + tx_time_get() / TX_TICKS_PER_SECOND;
+    if (std::exchange(last_second, second) != second)
+        dbg_printf("CMD: refused \"%s\" from a remote user: service access is off\n", path.c_str());
     cmd_printf("ERROR: \"%s\" needs service access (\"service on\" on the serial console)\n",
                path.c_str());
     return CMD_ERROR;

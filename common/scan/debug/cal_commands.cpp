@@ -35,7 +35,7 @@ int scan_cmd_cal_flush_cb(int argc, char **)
 constexpr cmd_definition commands[] = {
     {"scan cal", nullptr, nullptr, nullptr, nullptr},
     {"scan cal print", "dump the cal cache entry", "<hres> mono|color", nullptr,
-     scan_cmd_cal_print_cb, cmd_harmless},
+     scan_cmd_cal_print_cb},
     {"scan cal flush", "flush the entire cal cache", nullptr, nullptr, scan_cmd_cal_flush_cb},
 };
 

@@ -173,13 +173,11 @@ int scan_cmd_pause_cb(int argc, char **argv)
 }
 
 constexpr cmd_definition commands[] = {
-    {"scan regs", "dump some scan registers", nullptr, nullptr, dump_without_words<scif_dump>,
-     cmd_harmless},
-    {"scan cisx", nullptr, nullptr, nullptr, scan_cmd_cisx_cb, cmd_harmless},
+    {"scan regs", "dump some scan registers", nullptr, nullptr, dump_without_words<scif_dump>},
+    {"scan cisx", nullptr, nullptr, nullptr, scan_cmd_cisx_cb},
     {"scan pic", nullptr, nullptr, nullptr, nullptr},
-    {"scan pic regs", "dumps the PIC registers", nullptr, nullptr, dump_without_words<pic_dump>,
-     cmd_harmless},
-    {"scan pie", nullptr, nullptr, nullptr, scan_cmd_pie_cb, cmd_harmless},
+    {"scan pic regs", "dumps the PIC registers", nullptr, nullptr, dump_without_words<pic_dump>},
+    {"scan pie", nullptr, nullptr, nullptr, scan_cmd_pie_cb},
     {"scan margin", "set the scanner flatbed margins",
      "<dpi> mono|color <left x> <top y> <right x> <bottom y>",
      "The last four values are the margins", scan_cmd_margin_cb},

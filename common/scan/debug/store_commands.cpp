@@ -67,8 +67,7 @@ int scan_cmd_ds_delete_cb(int argc, char **argv)
 
 constexpr cmd_definition commands[] = {
     {"scan ds", nullptr, nullptr, nullptr, nullptr},
-    {"scan ds dump", "dump the scan data store", nullptr, nullptr, scan_cmd_ds_dump_cb,
-     cmd_harmless},
+    {"scan ds dump", "dump the scan data store", nullptr, nullptr, scan_cmd_ds_dump_cb},
     {"scan ds get", "get a scan data store variable using its name", "<name>",
      "<name> is a scan data store variable name, the value is appended as a result",
      scan_cmd_ds_get_cb, cmd_harmless},

@@ -365,10 +365,9 @@ constexpr cmd_definition commands[] = {
     {"scan set", nullptr, nullptr, nullptr, scan_cmd_set_cb},
     {"scan var", nullptr, nullptr, nullptr, nullptr},
     {"scan var pop", "deletes the current active scanvar", nullptr, nullptr, scan_cmd_var_pop_cb},
-    {"scan var dump", "dumps the scanvar stack", nullptr, nullptr, scan_cmd_var_dump_cb,
-     cmd_harmless},
+    {"scan var dump", "dumps the scanvar stack", nullptr, nullptr, scan_cmd_var_dump_cb},
     {"scan var print", "prints information about the active scanvar", nullptr, nullptr,
-     scan_cmd_var_print_cb, cmd_harmless},
+     scan_cmd_var_print_cb},
     {"scan var new", nullptr, nullptr, nullptr, scan_cmd_var_new_cb},
 };
 

@@ -2,8 +2,9 @@
 
 #include <string>
 
+#include "common/base/debug/console.h"
 #include "common/base/memory/memory.h"
-#include "common/base/shell/cmd.h"
+#include "common/base/shell/tree.h"
 #include "common/base/startup/stages.h"
 #include "common/devices/timer/timer_registers.h"
 #include "common/print/parsers/cmd/cmd_job.h"
@@ -13,6 +14,7 @@
 #include "kits/board/bus.h"
 #include "testing/board_test.h"
 #include "testing/command.h"
+#include "testing/printer_test.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -146,4 +148,28 @@ TEST_F(CommandPort, runs_the_jobs_of_several_ports_in_turn)
     EXPECT_EQ(usb.answer, "ONE\n\r\n\r\ntwo\n\r\n\r\n");
     EXPECT_THAT(network.answer, HasSubstr("3  running     ejob_CMD: command parser"));
     EXPECT_EQ(sjm_get_active_job_count(), 0u);
+}
+
+class HarmlessCommands : public printer_test {
+protected:
+    void expect_silent_console(const cmd_entry_t &entry, const std::string &path)
+    {
+        if (entry.callback && entry.access == cmd_harmless) {
+            host anybody{"@CMD" + path};
+            cmd_parser_parse(*anybody.pipe);
+            board.run_for(100ms);
+            EXPECT_EQ(board.take_console(), "") << path;
+        }
+        for (const cmd_entry_t *sub = entry.subcommands; sub; sub = sub->next)
+            expect_silent_console(*sub, path + ' ' + sub->name);
+    }
+};
+
+TEST_F(HarmlessCommands, answer_only_whoever_asked)
+{
+    dbg_uart_output_enable();
+    board.run_for(60s);  // until the network has settled
+    board.take_console();
+    for (const cmd_entry_t *entry : cmd_sorted_commands())
+        expect_silent_console(*entry, entry->name);
 }
