@@ -76,7 +76,8 @@ struct pdf_buf_id_t {
     pdf_writer writer;
 };
 
-// `take` gets the document, piece by piece. Null when memory is short.
+// `take` gets the document, piece by piece: its head at once, since clients don't wait long for the
+// first one. Null when memory is short.
 pdf_buf_id_t *jpg2pdf_wrap_init_buf(pdf_output::sink take);
 // Adds to the next page's JPEG file. If there is no room, the page will be refused.
 void jpg2pdf_wrap_append_buf(const void *data, std::uint32_t length, pdf_buf_id_t *pdf);

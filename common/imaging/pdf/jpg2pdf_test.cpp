@@ -75,6 +75,7 @@ TEST_F(Jpg2Pdf, sends_a_document_while_it_grows)
         return true;
     };
     mem_owner<pdf_buf_id_t> pdf{jpg2pdf_wrap_init_buf(take)};
+    EXPECT_TRUE(document.starts_with("%PDF-1.7"));
     jpg2pdf_wrap_append_buf(grey.data(), grey.size(), pdf.get());
     ASSERT_EQ(jpg2pdf_wrap_add_image_buf(640, 480, pdf_grey, 0, pdf.get()), 0);
     EXPECT_EQ(document.find("4 0 obj"), 154u);

@@ -208,7 +208,7 @@ bool pdf_buf_id_t::hand_out()
 pdf_buf_id_t *jpg2pdf_wrap_init_buf(pdf_output::sink take)
 {
     mem_owner<pdf_buf_id_t> pdf{new (mem_system) pdf_buf_id_t{std::move(take)}};
-    return pdf && pdf->writer.begin() ? pdf.release() : nullptr;
+    return pdf && pdf->writer.begin() && pdf->hand_out() ? pdf.release() : nullptr;
 }
 
 void jpg2pdf_wrap_append_buf(const void *data, std::uint32_t length, pdf_buf_id_t *pdf)
