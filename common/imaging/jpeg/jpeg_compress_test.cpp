@@ -181,8 +181,11 @@ TEST_F(JpegCompress, hands_the_file_out_while_rows_arrive)
         ASSERT_EQ(jpeg_strip_compress_run(session, source.pixels.data(), width, strip,
                                           y + strip == height, false),
                   1);
+        if (y == 0) {
+            EXPECT_EQ(bytes, 20u) << "the header";
+        }
         if (y == height / 8) {
-            EXPECT_GT(bytes, 0u);
+            EXPECT_GT(bytes, 20u);
         }
     }
     EXPECT_LT((tx_time_get() - start) * TX_MSEC_PER_TICK, 200u);

@@ -86,7 +86,7 @@ private:
     int rows_received_ = 0;
     int current_row_ = 0;  // in the staging buffer
     bool is_started_ = false;
-    bool has_header_ = false;  // was handed out
+    bool has_marker_ = false;  // the codec has given its start marker
 };
 
 // Closing the device stops the engines first.
@@ -128,28 +128,28 @@ bool jpeg_hw_strip_t::init(const jpeg_strip_format &format)
            jpegdrvr_open_hw_encoder(session_) == 0 && init_encoder_io(session_, strip());
 }
 
-// The codec's header lacks the resolution, so its start marker makes way for one that has it.
+// The file begins with a header of ours, which has the resolution, instead of the codec's marker.
 void jpeg_hw_strip_t::take(const void *coded, std::uint32_t length, bool is_last)
 {
     constexpr std::size_t marker_size = 2;
-    byte_span piece{static_cast<const std::uint8_t *>(coded), length};
-    if (!std::exchange(has_header_, true)) {
-        hand_out(jpeg_jfif_header(format_.x_density), false);
-        piece = piece.subspan(marker_size);
-    }
-    hand_out(piece, is_last);
+    const std::size_t replaced = std::exchange(has_marker_, true) ? 0 : marker_size;
+    hand_out(byte_span{static_cast<const std::uint8_t *>(coded), length}.subspan(replaced),
+             is_last);
 }
 
 bool jpeg_hw_strip_t::start_page()
 {
     height_ = format_.image_height;
     rows_received_ = current_row_ = 0;
-    is_started_ = has_header_ = false;
+    is_started_ = has_marker_ = false;
     return true;
 }
 
 bool jpeg_hw_strip_t::add_row(byte_span pixels)
 {
+    // At once, since the rest of a small file comes only when the page ends.
+    if (rows_received_ == 0)
+        hand_out(jpeg_jfif_header(format_.x_density), false);
     // A full buffer waits for the next row, so that a page always ends with rows in hand.
     if (current_row_ == compress_height_ && !jpeg_hw_strip_flush(false))
         return false;
