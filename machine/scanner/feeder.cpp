@@ -20,10 +20,11 @@ void feeder::clear_path()
     jams_next_ = false;
 }
 
+// One that has left the lever is nearly out, and doesn't jam any more.
 bool feeder::is_stuck() const
 {
     return jams_next_ && !path_.empty() && path_.front().top > scan_line &&
-           path_.front().end() < scan_line;
+           path_.front().end() < lever_down;
 }
 
 void feeder::move(double length)

@@ -48,21 +48,21 @@ constexpr double dots_per_inch = 1200;
 constexpr double window_end_line = 100;
 constexpr double glass_line = 807;
 constexpr double glass_left = 0.04;
-constexpr double feeder_centre = 4.35;
+constexpr double feeder_centre = 4.358;
 
 constexpr std::uint16_t reflects(double share)
 {
     return static_cast<std::uint16_t>(share * 65535);
 }
-constexpr std::uint16_t dark = reflects(0.04), lid = reflects(0.95), white = reflects(1);
+constexpr std::uint16_t dark = reflects(0.04), white = reflects(1);
 
 constexpr struct {
     double end_line;
     std::uint16_t light;
     bool has_mark;
 } surfaces[] = {
-    {100, lid, false},   {560, dark, false},        {730, white, false}, {769, white, true},
-    {800, white, false}, {glass_line, dark, false}, {1e9, lid, false},
+    {100, white, false}, {560, dark, false},        {730, white, false}, {769, white, true},
+    {800, white, false}, {glass_line, dark, false}, {1e9, white, false},
 };
 constexpr std::size_t mark_dots = 4002;  // 3.335 inch
 
@@ -223,7 +223,7 @@ scan_mechanism::view scan_mechanism::find_view(lamp colour)
 scan_mechanism::view scan_mechanism::find_rows(feeder::sheet document, double from_top, lamp colour)
 {
     if (!document || from_top >= document->high())
-        return {.light = lid};
+        return {.light = white};
     auto row = std::min(static_cast<unsigned>(from_top * document->dots_per_inch()),
                         document->height() - 1);
     unsigned first = row;
@@ -236,7 +236,7 @@ scan_mechanism::view scan_mechanism::find_rows(feeder::sheet document, double fr
     return {.document = shown_.get(),
             .first_row = first,
             .last_row = row,
-            .light = lid,
+            .light = white,
             .colour = shown_->stride() == 1 ? lamp::green : colour};
 }
 
