@@ -146,8 +146,9 @@ void key_err_measure(panel_key key, const ui_status_rec &status)
 
 void pwrsave_key_process(const ui_status_rec &status)
 {
-    constexpr panel_word resting[] = {word_idle, word_ready, word_toner_low, word_sleep,
-                                      word_paper_present};
+    // While the scanner initialises, its motor turns, and the power manager waits for it.
+    constexpr panel_word resting[] = {word_idle,  word_ready,         word_toner_low,
+                                      word_sleep, word_paper_present, word_initializing};
     if (status.msgT == MSG_READY && std::ranges::find(resting, status.sts) != std::end(resting))
         pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY);
 }

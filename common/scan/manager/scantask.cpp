@@ -288,6 +288,7 @@ void clean_scantask_msgq()
 
 bool start_all_parts()
 {
+    const pwr_active_guard awake{task.power_uid};
     request_guard guard{{}};
     int i = 0;
     for (SCANERR (*start)() : scan_parts()) {

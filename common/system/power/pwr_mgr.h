@@ -53,7 +53,8 @@ enum pwr_mgr_cause_t : std::uint8_t {
     PWR_CAUSE_NETWORK = 3,
     PWR_CAUSE_ERROR,
 };
-// Enters power saving now. Returns -1 when a client is active.
+// Enters power saving now. Returns -1 when a client is active: then the panel's key takes effect
+// when all have finished, unless new work comes before.
 int pwr_mgr_request_power_down(std::uint8_t cause);
 // Why the printer sleeps, or last woke.
 void pwr_mgr_set_sleep_cause(std::uint8_t cause);

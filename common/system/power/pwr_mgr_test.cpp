@@ -36,6 +36,22 @@ TEST_F(Power, is_saved_when_nothing_is_done_for_the_idle_time)
     EXPECT_THAT(power_calls, ElementsAre("9 up 0 masked", "7 up 0", "3 up 0"));
 }
 
+TEST_F(Power, is_saved_for_the_user_when_the_work_is_done)
+{
+    add_driver<3>(1);
+    finish_start();
+    const unsigned uid = pwr_mgr_get_uid("worker");
+    for (bool has_new_work : {true, false}) {
+        pwr_mgr_go_active_wait(uid);
+        EXPECT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), -1);
+        if (has_new_work)
+            pwr_mgr_go_active_wait(uid);
+        pwr_mgr_go_idle(uid);
+        board.run_for(1s);
+        EXPECT_EQ(pwr_mgr_get_state(), has_new_work ? pwr_mgr_ready_e : pwr_mgr_low_e);
+    }
+}
+
 // The core and all its threads stop until a key is typed on the console.
 TEST_F(Power, of_the_core_comes_back_with_a_key)
 {
@@ -144,7 +160,7 @@ TEST_F(Power, stays_on_while_somebody_has_work)
     unsigned scanner = pwr_mgr_get_uid("scanner"), copier = pwr_mgr_get_uid("copier");
     pwr_mgr_go_active_wait(scanner);
     pwr_mgr_go_active_wait(copier);
-    EXPECT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY), -1);
+    EXPECT_EQ(pwr_mgr_request_power_down(PWR_CAUSE_IDLE), -1);
     board.run_for(5min);
     pwr_mgr_go_idle(copier);
     board.run_for(5min);

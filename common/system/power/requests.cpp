@@ -37,6 +37,7 @@ struct {
     // Changed with interrupts masked.
     std::uint64_t active_jobs = 0;  // a bit for each client
     bool may_save = false;          // the idle time is over, or the user wants it
+    bool user_waits = false;        // for the clients to finish, so that the printer sleeps
     bool saving = false;            // and nobody else had work
     bool io_held = false;
     std::uint32_t io_until = 0;  // a tick count
@@ -107,12 +108,16 @@ void pwr_mgr_go_active_wait(unsigned uid)
 void pwr_mgr_go_idle(unsigned uid)
 {
     DBG_ASSERT(uid < most_clients);
+    bool user_waits;
     {
         irq_guard masked;
         power.active_jobs &= ~(std::uint64_t{1} << uid);
         if (power.active_jobs == 0)
             pwr_mgr_start_idle_timer();
+        user_waits = power.user_waits;
     }
+    if (user_waits)
+        pwr_mgr_request_power_down(PWR_CAUSE_PANEL_KEY);
     post(msg_go_idle, uid);
 }
 
@@ -138,8 +143,10 @@ int pwr_mgr_request_power_down(std::uint8_t cause)
 {
     {
         irq_guard masked;
-        if (power.active_jobs != 0)
+        if (power.active_jobs != 0) {
+            power.user_waits |= cause == PWR_CAUSE_PANEL_KEY;
             return -1;
+        }
         power.may_save = true;
     }
     pwr_mgr_set_sleep_cause(cause);
@@ -236,7 +243,7 @@ bool pwr_wait_for_message(std::uint32_t ticks)
 
 void pwr_stop_saving()
 {
-    power.may_save = power.saving = false;
+    power.may_save = power.saving = power.user_waits = false;
 }
 
 bool pwr_leave_ready()
