@@ -1,4 +1,4 @@
-#include "oem/brivan/mfp_tesmar/scanner/self_test.h"
+#include "oem/brivan/mfp_tesmar/scanner/boot_check.h"
 
 #include "common/scan/calibration/calibrate.h"
 #include "common/scan/mechanism/smech.h"

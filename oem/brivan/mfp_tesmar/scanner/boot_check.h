@@ -1,4 +1,4 @@
-// self_test.h: the mechanism's start: finds home, the mark and a sheet that was left in the feeder,
+// boot_check.h: the mechanism's start: finds home, the mark and a sheet that was left in the feeder,
 // and calibrates.
 #pragma once
 

@@ -18,10 +18,10 @@
 #include "common/scan/settings/scanvar.h"
 #include "common/scan/support/scanlog.h"
 #include "oem/brivan/mfp_tesmar/scanner/bed.h"
+#include "oem/brivan/mfp_tesmar/scanner/boot_check.h"
 #include "oem/brivan/mfp_tesmar/scanner/carriage.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder.h"
 #include "oem/brivan/mfp_tesmar/scanner/feeder_sensors.h"
-#include "oem/brivan/mfp_tesmar/scanner/self_test.h"
 #include "oem/brivan/mfp_tesmar/scanner/smech_cmd.h"
 
 namespace {
