@@ -9,11 +9,11 @@ class datagram_test : public network_test {
 protected:
     static constexpr std::uint16_t client_port = 40000;
 
-    // Until the services have claimed their names.
+    // Until the services have claimed their names, and have said Hello.
     void SetUp() override
     {
         network_test::SetUp();
-        board.run_for(6s);
+        board.run_for(10s);
     }
 
     machine::endpoint group(const char *address, std::uint16_t port)

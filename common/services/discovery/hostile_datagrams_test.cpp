@@ -85,7 +85,7 @@ protected:
     {
         datagram_test::SetUp();
         oid_set_string(OID_NETWORK_HOST_NAME, 0, "attic");
-        board.run_for(8s);
+        board.run_for(15s);
     }
 
     machine::endpoint service()
