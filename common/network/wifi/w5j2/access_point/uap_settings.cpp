@@ -98,18 +98,13 @@ void set_wep(dlan_uap_bss_config_rec &config, const wifi_intf_info_t &settings)
     config.protocol = UAP_WEP;
     config.key_management = UAP_NO_KEY_MANAGEMENT;
     for (std::uint8_t i = 0; i < wifi_wep_keys; ++i) {
-        auto &key = config.wep_keys[i];
-        if (settings.wep_key[i][0] == 0)
-            continue;  // a key of zeros would let strangers in
-        key.index = i;
-        key.is_default = i == settings.wep_cur_key;
-        bool is_text = settings.wep_key_len == 5 || settings.wep_key_len == 13;
-        key.length = is_text ? settings.wep_key_len : (settings.wep_key_len + 1) / 2;
-        key.length = std::min<std::uint16_t>(key.length, sizeof key.bytes);
-        if (is_text)
-            std::copy_n(settings.wep_key[i], key.length, key.bytes);
-        else
-            hex_to_bytes(settings.wep_key[i], key.bytes, sizeof key.bytes);
+        std::string key = wifi_read_wep_key(settings.wep_key[i]);
+        if (key.empty())
+            continue;
+        config.wep_keys[i] = {.index = i,
+                              .is_default = i == settings.wep_cur_key,
+                              .length = static_cast<std::uint16_t>(key.size())};
+        std::ranges::copy(key, config.wep_keys[i].bytes);
     }
 }
 

@@ -99,8 +99,7 @@ void wConfigApplyUapSettings()
     const w5j2_driver &driver = w5j2_current_driver();
     driver.switch_access_point(false);
     wifi_intf_uap_set_link_status(false);
-    if (!wifi_intf_get_var_hw_enable() || !info.is_enabled ||
-        wifi_intf_get_var(WIFI_INTF_STA, WIFI_COMM_MODE) == WIFI_AD_HOC) {
+    if (!wifi_uap_may_start(info)) {
         WIFI_LOG(LOG_INFO, "WLAN: uAP is disabled.\n");
         return;
     }

@@ -1,11 +1,9 @@
 // w5j2_security.cpp: keys of the station's network. The module takes WEP keys; the supplicant does
 // WPA, and associates on its own.
-#include <algorithm>
-#include <cstring>
 #include <string>
-#include <vector>
 
 #include "common/base/text/str.h"
+#include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/w5j2/control/w5j2_shim.h"
 #include "common/network/wifi/wifi_log.h"
 
@@ -15,28 +13,12 @@ constexpr std::uint32_t set_encoding = 0x8B2A;
 constexpr std::uint16_t no_encryption = 0x8800;
 constexpr std::uint16_t auto_auth = 0x1000, open_auth = 0x2000, shared_auth = 0x4000;
 
-using key_bytes = std::vector<std::uint8_t>;
-
-int encode(std::uint16_t flags, key_bytes key, bool with_length)
+int encode(std::uint16_t flags, std::string key, bool with_length)
 {
     wireless_request request;
     str_copy(request.name, sizeof request.name, "dlan0");
     request.data = {key.data(), static_cast<std::uint16_t>(with_length ? key.size() : 0), flags};
     return w5j2_current_driver().request(set_encoding, request) == 0 ? 0 : -1;
-}
-
-// 5 or 13 characters, or else hexadecimal digits.
-key_bytes read_key(const wifi_intf_info_t &info, unsigned index)
-{
-    std::string_view text = info.wep_key[index];
-    if (text.size() == 5 || text.size() == 13)
-        return {text.begin(), text.end()};
-    key_bytes key;
-    if (text.find_first_not_of("0123456789abcdefABCDEF") == text.npos)
-        for (std::size_t i = 0; i + 1 < text.size(); i += 2)
-            key.push_back(
-                static_cast<std::uint8_t>(std::stoi(std::string{text.substr(i, 2)}, nullptr, 16)));
-    return key;
 }
 
 int WlanSetWpa(const wifi_intf_info_t *info)
@@ -57,13 +39,13 @@ int set_wep_keys(const wifi_intf_info_t &info)
                          : info.wep_auth_mode == WIFI_WEP_SHARED ? shared_auth
                                                                  : open_auth;
     for (unsigned index = 0; index < wifi_wep_keys; ++index) {
-        key_bytes key = read_key(info, index);
+        std::string key = wifi_read_wep_key(info.wep_key[index]);
         if (!key.empty() && encode(static_cast<std::uint16_t>((index + 1) | auth), key, true) != 0)
             return -1;
     }
     // Without a length it only selects the key.
     return encode(static_cast<std::uint16_t>((info.wep_cur_key + 1) | auth),
-                  read_key(info, info.wep_cur_key % wifi_wep_keys), false);
+                  wifi_read_wep_key(info.wep_key[info.wep_cur_key % wifi_wep_keys]), false);
 }
 
 }  // namespace

@@ -27,8 +27,8 @@ void wpa_client_mark_disassoc(wpa_supplicant &wpa_s)
     WIFI_LOG(LOG_INFO,
              "wpa_client_mark_disassoc: setting WPA supplicant state to WPA_DISCONNECTED\n");
     if (++wpa_s.bad_key_count == max_failures) {
-        WIFI_LOG(LOG_WARNING, "Enter: wconfig Timer function : Retry limit for bad WPA/WPA2 "
-                              "passphrase reached!\n");
+        WIFI_LOG(LOG_INFO, "Enter: wconfig Timer function : Retry limit for bad WPA/WPA2 "
+                           "passphrase reached!\n");
         wifi_sta_set(WLAN_BAD_KEY_ERROR);
         wifi_sta_set_bad_passphrase(true);
         wpa_s.bad_key_count = 0;

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr unsigned walk_time_ms = 120'000, repeat_after_ms = 5'000;
+constexpr unsigned repeat_after_ms = 5'000;
 constexpr unsigned retry_limit = 3;
 
 // --- the network
@@ -110,7 +110,7 @@ public:
     {
         if (!socket_.is_open())
             return WPS_STATE_FAILURE;
-        loop_.add_timeout(walk_time_ms, wps_registration_timeout, this);
+        loop_.add_timeout(wps_walk_time_s * 1000, wps_registration_timeout, this);
         loop_.run([this] {
             if (wps_user_abort())
                 finish(WPS_STATE_CANCEL);

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::uint32_t button_walk_s = 120, pin_walk_s = 240, trial_limit_s = 210;
+constexpr std::uint32_t pin_walk_s = 240, trial_limit_s = 210;
 constexpr unsigned empty_rounds_before_trial = 10;
 constexpr unsigned patience_ms = 15'000, trial_patience_ms = 2'000;
 constexpr unsigned join_attempts = 5;
@@ -177,7 +177,7 @@ void forget_elements()
 
 wps_state_t find_registrar(search s)
 {
-    const std::uint32_t walk_s = s.method.is_button() ? button_walk_s : pin_walk_s;
+    const std::uint32_t walk_s = s.method.is_button() ? wps_walk_time_s : pin_walk_s;
     wps_begin_walk(walk_s);
     unsigned empty_rounds = 0;
     std::optional<std::size_t> shown;
