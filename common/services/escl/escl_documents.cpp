@@ -197,7 +197,8 @@ std::string eSCL_BuildScannerCapabilities(const std::string &origin)
 {
     const std::string &model = escl_scanner_caps.model_name;
     return document("scan:ScannerCapabilities", [&](xml_writer &out) {
-        out.element("pwg:MakeAndModel", "Brivan " + model.substr(0, model.find(' ')));
+        out.element("pwg:MakeAndModel",
+                    oid_text(OID_PLATFORM_USB_MFG_STRING) + ' ' + model.substr(0, model.find(' ')));
         out.element("pwg:SerialNumber", escl_scanner_caps.serial_number);
         out.element("scan:Certifications", [&] {
             out.element("scan:Certification", [&] {

@@ -28,8 +28,9 @@ const Row &product_find_row(std::span<const Row> rows, std::uint8_t machine_type
 
 struct product_names {
     const char *maker;
-    const char *scan_folder;    // on FTP servers, where the user names none. With "/" at both ends
-    const char *scan_software;  // in TIFF files; 19 characters at most
+    const char *scan_folder;     // on FTP servers, where the user names none. With "/" at both ends
+    const char *scan_software;   // in TIFF files; 19 characters at most
+    const char *hotspot_device;  // how its own network calls itself in Wi-Fi Protected Setup
     // Host names of the sites that the Wi-Fi wizard's QR code leads to.
     const char *setup_site, *setup_site_in_china;
     std::span<const product_report_series> report_series;

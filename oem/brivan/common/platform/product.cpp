@@ -22,6 +22,7 @@ constinit const product_names product{
     .maker = "Brivan",
     .scan_folder = "/Brivan_image/",
     .scan_software = "Brivan Scan Writer",
+    .hotspot_device = "iot_AP",
     .setup_site = "setup.brivan.example",
     .setup_site_in_china = "m.setup.brivan.example",
     .report_series = report_series,

@@ -9,6 +9,7 @@
 #include "common/network/wifi/arvo2100/wpa/wpa.h"
 #include "common/network/wps/eap_wsc.h"
 #include "common/network/wps/wps.h"
+#include "common/system/platform/product.h"
 
 // The access point's registrar. Only one guest registers at a time.
 struct apsecd_wps {
@@ -26,8 +27,8 @@ constexpr unsigned repeat_after_s = 5;
 constexpr std::uint8_t version = 0x10, configured = 2, access_point_response = 3;
 constexpr std::uint16_t button_methods = 0x2388, pin_methods = 0x2108;
 
-constexpr wps_device_data device{
-    .device_name = "iot_AP",
+const wps_device_data device{
+    .device_name = product.hotspot_device,
     .manufacturer = "arvotek",
     .model_name = "IOT",
     .model_number = "123",

@@ -10,22 +10,30 @@
 #include "common/network/wps/eap_wsc.h"
 #include "common/network/wps/station_network.h"
 #include "common/network/wps/wps.h"
+#include "common/network/wps/wps_model.h"
+#include "common/system/platform/product.h"
 
 namespace {
 
 constexpr unsigned after_success_s = 3, after_failure_s = 1;
 constexpr std::uint8_t scan_interval_s = 2;
 
-constexpr wps_device_data device{
-    .device_name = "K4100 series",
-    .manufacturer = "Brivan",
-    .model_name = "K4100 series",
-    .model_number = "K4100-MFP1",
-    .serial_number = "60718293",
-    .type = {0, 3, 0x00, 0x50, 0xF2, 0x04, 0, 5},
-    .os_version = 1,
-    .config_methods = 0x4488,
-};
+const wps_device_data &own_device()
+{
+    const char *model = "", *number = "";
+    wps_get_model_name(&model);
+    wps_get_model_number(&number);
+    static wps_device_data device;
+    device = {.device_name = model,
+              .manufacturer = product.maker,
+              .model_name = model,
+              .model_number = number,
+              .serial_number = "60718293",
+              .type = {0, 3, 0x00, 0x50, 0xF2, 0x04, 0, 5},
+              .os_version = 1,
+              .config_methods = 0x4488};
+    return device;
+}
 
 // A network whose registrar waits. A router with several radios is one, and shows one UUID.
 struct waiting_registrar {
@@ -181,7 +189,7 @@ void wps_session_overlap(arvowifi_vif &vif)
 void wps_client_associated(arvowifi_vif &vif)
 {
     client.transport = std::make_unique<eap_wsc_data>(
-        eap_wsc_data{.session = {.device = &device,
+        eap_wsc_data{.session = {.device = &own_device(),
                                  .uuid = wps_uuid_from_mac(vif.mac_addr),
                                  .password = client.pin,
                                  .password_id = password_id(),
@@ -214,12 +222,12 @@ std::vector<std::uint8_t> wps_probe_request_ie(arvowifi_vif &vif)
 {
     if (client.mode == WPS_MODE_NONE || !vif.is_station())
         return {};
-    return wps_build_probe_request_ie(device, wps_uuid_from_mac(vif.mac_addr), password_id());
+    return wps_build_probe_request_ie(own_device(), wps_uuid_from_mac(vif.mac_addr), password_id());
 }
 
 std::vector<std::uint8_t> wps_assoc_request_ie(arvowifi_vif &vif)
 {
     if (client.mode == WPS_MODE_NONE || !vif.is_station())
         return {};
-    return wps_build_assoc_request_ie(device);
+    return wps_build_assoc_request_ie(own_device());
 }
