@@ -4,6 +4,8 @@
 #include "common/base/debug/console.h"
 #include "common/base/shell/service_access.h"
 #include "common/panel/screens/screen.h"
+#include "common/scan/manager/scanman.h"
+#include "common/scan/mechanism/adf_sensors.h"
 #include "kits/kernel/kernel.h"
 #include "machine/board/board.h"
 #include "machine/core/context.h"
@@ -71,6 +73,11 @@ machine::firmware_signs read_firmware()
     return {
         .heeds_key = [](std::uint8_t code) { return panel_heeds(static_cast<panel_key>(code)); },
         .shows_work = panel_shows_work,
+        .scans = [] { return scanman_get_state() > SMSTATE_IDLE; },
+        .feels_feeder =
+            [](bool has_paper, bool is_open) {
+                return adf_get_paper_present() == has_paper && adf_get_cover_state() == is_open;
+            },
     };
 }
 

@@ -21,6 +21,12 @@ struct firmware_signs {
     std::function<bool(std::uint8_t code)> heeds_key = [](std::uint8_t) { return true; };
     // Whether the panel shows a job that is at work, and waits for nobody.
     std::function<bool()> shows_work = [] { return false; };
+    // Whether a job has the scanner.
+    std::function<bool()> scans = [] { return true; };
+    // Whether the sensors have noticed how the document feeder is now.
+    std::function<bool(bool has_paper, bool is_open)> feels_feeder = [](bool, bool) {
+        return true;
+    };
 };
 
 class printer_operator {

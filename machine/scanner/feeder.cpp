@@ -14,10 +14,16 @@ constexpr double lever_down = scan_line - 0.82;
 
 }  // namespace
 
+void feeder::set_cover_open(bool open)
+{
+    cover_open_ = open;
+    was_opened_ |= open && !path_.empty();
+}
+
 void feeder::clear_path()
 {
     path_.clear();
-    jams_next_ = false;
+    jams_next_ = was_opened_ = false;
 }
 
 // One that has left the lever is nearly out, and doesn't jam any more.
@@ -41,6 +47,7 @@ void feeder::move(double length)
         tray_.push_front(path_.back().document);
         path_.pop_back();
     }
+    was_opened_ = was_opened_ && !path_.empty();
     while (length > 0 && !tray_.empty() && (path_.empty() || path_.back().end() > gap)) {
         path_.push_back({tray_.front(), path_.empty() ? length : path_.back().end() - gap});
         tray_.pop_front();

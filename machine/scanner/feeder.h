@@ -20,7 +20,7 @@ public:
 
     // Replaces what lies in the tray.
     void load(std::deque<sheet> sheets) { tray_ = std::move(sheets); }
-    void set_cover_open(bool open) { cover_open_ = open; }
+    void set_cover_open(bool open);
     // Has the next sheet that comes to the scan line get stuck there.
     void jam_next() { jams_next_ = true; }
     void let_pass() { jams_next_ = false; }
@@ -50,6 +50,8 @@ public:
     std::size_t sheets_inside() const { return path_.size(); }
     // A sheet is jammed.
     bool is_stuck() const;
+    // The cover is or was open over the sheets inside, so nobody scans them any more.
+    bool was_opened() const { return was_opened_; }
     unsigned sheets_delivered() const { return delivered_; }
 
 private:
@@ -64,6 +66,7 @@ private:
     std::deque<moving_sheet> path_;
     bool cover_open_ = false;
     bool jams_next_ = false;
+    bool was_opened_ = false;  // over the sheets in the path
     unsigned delivered_ = 0;
 };
 

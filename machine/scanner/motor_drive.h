@@ -33,8 +33,6 @@ public:
     // pins and of the block, since it counts with what held before.
     double take_steps();
     bool turns() const;
-    // It turns, or holds its place.
-    bool is_on() const { return gear_ != 0; }
     // Of the pin where the firmware measures the motor's current.
     double sense_volts() const;
 

@@ -131,7 +131,6 @@ void scan_mechanism::follow()
         has_paused_ = true;
         return;
     }
-    last_move_ = now();
     pace_.work();
     if (!beat_.pending())
         beat_.after(beat);
@@ -151,14 +150,6 @@ void scan_mechanism::sense()
     const bool lever_is_up = feeder_.lever_is_up();
     if (std::exchange(lever_was_up_, lever_is_up) != lever_is_up)
         lever_moves_.after(lever_delay);
-}
-
-bool scan_mechanism::is_feeding() const
-{
-    constexpr std::chrono::seconds longest_step{2};  // from one movement of a scan to the next
-    if (feeder_.is_stuck() || feeder_.cover_is_open())
-        return false;
-    return paper_.is_on() || now() - last_move_ < longest_step;
 }
 
 void scan_mechanism::begin_lines(scan_motor motor)

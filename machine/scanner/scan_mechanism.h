@@ -47,10 +47,9 @@ public:
     machine::feeder &document_feeder() { return feeder_; }
     // The levers feel what a person has done to the feeder.
     void touch_levers() { sense(); }
-    // Documents are being scanned, also when they rest for a moment.
-    bool is_feeding() const;
     // As fast as a person can, so that the firmware notices that it was open.
     void close_cover_soon() { cover_closes_.after(milliseconds{500}); }
+    bool is_cover_to_close() const { return cover_closes_.pending(); }
     // A speck on the feeder's window leaves a streak in every sheet.
     void set_dusty(bool dusty);
     void set_lamp_broken(bool broken) { lamp_is_broken_ = broken; }
@@ -97,8 +96,7 @@ private:
     scanner_pace pace_;
     scan_motor page_motor_ = scan_motor::flatbed;  // that began lines last
     bool has_paused_ = false;                      // the motors stood since
-    nanoseconds last_move_ = nanoseconds::min() / 2;
-    bool glass_is_read_ = false;  // lines began over it; not home since
+    bool glass_is_read_ = false;                   // lines began over it; not home since
 
     double carriage_ = 0;  // in steps from the stop
     bool carriage_is_broken_ = false;

@@ -1,4 +1,5 @@
 // scanner_verbs.cpp: what the operator can be told to do with the scanner.
+#include <optional>
 #include <thread>
 
 #include "machine/core/core.h"
@@ -84,26 +85,29 @@ void set_cover(scan_mechanism &scanner, bool open)
 
 // Opens the cover for it, and leaves the cover as it was. Documents that are being scanned are left
 // alone, and a jam that is still to come won't.
-void clear_feeder(scan_mechanism &scanner)
+answer clear_feeder(scan_mechanism &scanner, const firmware_signs &signs)
 {
-    if (scanner.is_feeding() || scanner.document_feeder().sheets_inside() == 0) {
-        scanner.document_feeder().let_pass();
-        return;
+    feeder &feeder = scanner.document_feeder();
+    bool is_dead = feeder.is_stuck() || feeder.was_opened() || (!scanner.moves() && !signs.scans());
+    if (feeder.sheets_inside() == 0 || !is_dead) {
+        feeder.let_pass();
+        return done;
     }
-    bool was_open = scanner.document_feeder().cover_is_open();
+    bool was_open = feeder.cover_is_open();
     set_cover(scanner, true);
-    scanner.document_feeder().clear_path();
+    feeder.clear_path();
     scanner.touch_levers();
     if (!was_open)
         scanner.close_cover_soon();
+    return {.is_over = [&scanner] { return !scanner.is_cover_to_close(); }};
 }
 
-void repair(scan_mechanism &scanner)
+answer repair(scan_mechanism &scanner, const firmware_signs &signs)
 {
     scanner.set_lamp_broken(false);
     scanner.set_carriage_broken(false);
     scanner.set_dusty(false);
-    clear_feeder(scanner);
+    return clear_feeder(scanner, signs);
 }
 
 std::string describe(scan_mechanism &scanner)
@@ -127,19 +131,44 @@ printer_operator::verb part_verb(const char *name, const char *part, const char 
             }};
 }
 
+// Has the orders of a verb end only when the firmware's sensors have noticed what they changed. A
+// printer that sleeps or has halted notices nothing.
+printer_operator::verb noticed(printer_operator::verb change, const feeder &feeder,
+                               const firmware_signs &signs)
+{
+    static constexpr std::chrono::seconds patience = 1s;
+    change.run = [&, run = std::move(change.run)](arguments words) {
+        answer given = run(words);
+        given.is_over = [&, is_changed = given.is_over,
+                         changed = std::make_shared<std::optional<nanoseconds>>()] {
+            if (!is_changed())
+                return false;
+            *changed = changed->value_or(now());
+            return signs.feels_feeder(feeder.has_paper(), feeder.cover_is_open()) ||
+                   now() - **changed >= patience;
+        };
+        return given;
+    };
+    return change;
+}
+
 }  // namespace
 
 void add_scanner_verbs(printer_operator &person, scan_mechanism &scanner)
 {
+    const firmware_signs &signs = person.signs;
+    auto add_noticed = [&](printer_operator::verb change) {
+        person.add(noticed(std::move(change), scanner.document_feeder(), signs));
+    };
     person.add({"glass", "FILE | empty", "lay a PNG, JPEG or PNM picture on the glass",
                 [&](arguments words) { return lay_on_glass(scanner, words); }});
-    person.add({"feeder", "FILE... | empty", "put such pictures into the document feeder",
-                [&](arguments words) { return fill_feeder(scanner, words); }});
+    add_noticed({"feeder", "FILE... | empty", "put such pictures into the document feeder",
+                 [&](arguments words) { return fill_feeder(scanner, words); }});
     person.add(part_verb("jam", "feeder", "have the next document get stuck",
                          [&] { scanner.document_feeder().jam_next(); }));
-    person.add(part_verb("open", "feeder", "open the document feeder's cover",
-                         [&] { set_cover(scanner, true); }));
-    person.add(part_verb("close", "feeder", "close it", [&] { set_cover(scanner, false); }));
+    add_noticed(part_verb("open", "feeder", "open the document feeder's cover",
+                          [&] { set_cover(scanner, true); }));
+    add_noticed(part_verb("close", "feeder", "close it", [&] { set_cover(scanner, false); }));
     person.add(plain_verb("dust", "leave a speck on the feeder's window",
                           [&] { scanner.set_dusty(true); }));
     person.add(part_verb("break", "lamp", "have the scanner's lamp fail",
@@ -147,8 +176,12 @@ void add_scanner_verbs(printer_operator &person, scan_mechanism &scanner)
     person.add(part_verb("break", "carriage", "have the scanner's carriage get stuck",
                          [&] { scanner.set_carriage_broken(true); }));
     // The print engine has the help for these.
-    person.add(plain_verb("clear", "", [&] { clear_feeder(scanner); }));
-    person.add(plain_verb("repair", "", [&] { repair(scanner); }));
+    add_noticed({"clear", "", "", [&](arguments words) {
+                     return words.empty() ? clear_feeder(scanner, signs) : wrong_usage;
+                 }});
+    add_noticed({"repair", "", "", [&](arguments words) {
+                     return words.empty() ? repair(scanner, signs) : wrong_usage;
+                 }});
     person.add({"show", "", "", [&](arguments words) {
                     return words.empty() ? answer{answer::done, describe(scanner)} : wrong_usage;
                 }});

@@ -154,17 +154,41 @@ TEST_F(ScannerModel, takes_its_true_time_for_the_rest_of_a_page_that_has_paused)
 }
 
 // "clear" is also for a jam in the print engine, while somebody scans.
-TEST_F(ScannerModel, gives_no_moving_sheet_to_who_clears_a_jam)
+TEST_F(ScannerModel, gives_who_clears_a_jam_only_sheets_that_nobody_scans)
 {
     const machine::feeder &feeder = board.scanner().document_feeder();
-    ASSERT_EQ(order("feeder " + page()), "");
+    ASSERT_EQ(order("feeder " + page() + " " + page() + " " + page()), "");
     feed(1500ms);
     order("clear");
     EXPECT_EQ(feeder.sheets_inside(), 1);
+    smot_step_request_motor_stop(smot_feeder);
+    board.run_for(10s);  // the scan pauses for a slow reader
+    order("clear");
+    EXPECT_EQ(feeder.sheets_inside(), 1);
     EXPECT_FALSE(feeder.cover_is_open());
+
     order("open feeder");
+    order("close feeder");
     order("clear");
     EXPECT_EQ(feeder.sheets_inside(), 0);
+    EXPECT_FALSE(feeder.cover_is_open());
+
+    feed(1500ms);
+    smot_step_request_motor_stop(smot_feeder);
+    board.run_for(1s);
+    board.person().signs.scans = [] { return false; };
+    order("clear");
+    EXPECT_EQ(feeder.sheets_inside(), 0);
+}
+
+TEST_F(ScannerModel, ends_an_order_when_the_firmware_has_noticed)
+{
+    bool has_noticed = false;
+    board.person().signs.feels_feeder = [&](bool, bool) { return has_noticed; };
+    auto given = board.person().carry_out("open feeder");
+    EXPECT_FALSE(given.is_over());
+    has_noticed = true;
+    EXPECT_TRUE(given.is_over());
 }
 
 TEST_F(ScannerModel, holds_a_jammed_sheet_until_somebody_takes_it_out)
