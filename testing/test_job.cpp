@@ -58,10 +58,15 @@ void send_band(print_page_t *sent, const test_page &page, unsigned first_row)
         page.compress(band, rows, compression);
     BigBuffer *buffer = big_buffer_malloc(print_mlimiter(), static_cast<std::int32_t>(band.size()));
     std::memcpy(buffer->data, band.data(), band.size());
-    print_plane_send_data(sent, COLOR_BLACK, buffer, static_cast<std::uint32_t>(band.size()),
-                          PLANAR_K, first_row + rows == page.rows, print_dots_per_inch,
-                          print_dots_per_inch, page.width, rows, page.bits_per_dot, true,
-                          &compression);
+    print_plane_send_data(sent, COLOR_BLACK,
+                          {.bits_per_row = page.width * page.bits_per_dot,
+                           .rows = rows,
+                           .bits_per_pixel = page.bits_per_dot},
+                          {.buffer = buffer,
+                           .bytes = static_cast<std::uint32_t>(band.size()),
+                           .type = PLANAR_K,
+                           .is_last = first_row + rows == page.rows,
+                           .compression = compression});
 }
 
 void send_page(print_job_t *job, const test_page &page)

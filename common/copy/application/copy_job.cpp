@@ -159,8 +159,6 @@ void copy_job::rows(scan_rows rows)
 void copy_job::send_band(std::uint8_t *band, std::uint32_t rows, bool is_last)
 {
     const std::uint32_t bytes = rows * size_.bytes_per_row();
-    const compression_info_t plain{.comp_type = COMPTYPE_NONE,
-                                   .pixel_divisor = size_.bits_per_pixel};
     BigBuffer *buffer = big_buffer_create(band, static_cast<std::int32_t>(bytes));
     if (!buffer) {
         mem_free(band);
@@ -168,10 +166,16 @@ void copy_job::send_band(std::uint8_t *band, std::uint32_t rows, bool is_last)
         cancel();
         return;
     }
-    print_plane_send_data(print_page_, COLOR_BLACK, buffer, bytes,
-                          plan_.is_color ? PACKED_RGB : GREY_LUMINANCE, is_last, plan_.print_dpi,
-                          plan_.print_dpi, size_.padded_pixels, rows, size_.bits_per_pixel, false,
-                          &plain);
+    print_plane_send_data(print_page_, COLOR_BLACK,
+                          {.bits_per_row = size_.padded_pixels * size_.bits_per_pixel,
+                           .rows = rows,
+                           .bits_per_pixel = size_.bits_per_pixel},
+                          {.buffer = buffer,
+                           .bytes = bytes,
+                           .type = plan_.is_color ? PACKED_RGB : GREY_LUMINANCE,
+                           .is_last = is_last,
+                           .dpi = plan_.print_dpi,
+                           .compression = {.pixel_divisor = size_.bits_per_pixel}});
 }
 
 void copy_job::page_ends()

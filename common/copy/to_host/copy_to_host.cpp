@@ -104,8 +104,8 @@ void send_plane_header(const PLANED &plane)
         return;
     byte_writer fields{{header, cth_plane_header_size}};
     fields.be32(cth.width);
-    fields.be32(plane.RASTER_Y);
-    fields.be16(plane.VIDEO_BPP);
+    fields.be32(plane.geometry.rows);
+    fields.be16(static_cast<std::uint16_t>(plane.geometry.bits_per_pixel));
     fields.be16(plane.LastData);
     write(header, cth_plane_header_size);
 }
@@ -113,14 +113,14 @@ void send_plane_header(const PLANED &plane)
 // Takes the padding off the rows, in their own buffer.
 void send_rows(const PLANED &plane, BigBuffer &buffer)
 {
-    const std::uint32_t from = plane.image_data_width_in_bytes;
-    const std::uint32_t to = cth.width * plane.VIDEO_BPP / 8;
+    const std::uint32_t from = plane.geometry.bytes_per_row();
+    const std::uint32_t to = cth.width * plane.geometry.bits_per_pixel / 8;
     auto *rows = static_cast<std::uint8_t *>(std::exchange(buffer.data, nullptr));
     if (to < from) {
-        for (std::uint32_t row = 1; row < plane.RASTER_Y; ++row)
+        for (std::uint32_t row = 1; row < plane.geometry.rows; ++row)
             std::memmove(rows + row * to, rows + row * from, to);
     }
-    write(rows, to * plane.RASTER_Y);
+    write(rows, to * plane.geometry.rows);
 }
 
 void send_plane(plane_node *node)
@@ -128,7 +128,7 @@ void send_plane(plane_node *node)
     band_owner band{node};
     DBG_ASSERT(band && IS_PLANED(band->Data));
     const PLANED &plane = *band->Data;
-    if (!plane.big_buffer || !plane.big_buffer->data || plane.image_data_width_in_bytes == 0)
+    if (!plane.big_buffer || !plane.big_buffer->data || plane.geometry.bytes_per_row() == 0)
         return;
     cth_send_status(cth_plane_data);
     send_plane_header(plane);

@@ -33,8 +33,8 @@ strip strip_of(const PLANED &plane)
 {
     strip rows{.data =
                    plane.big_buffer ? static_cast<std::byte *>(plane.big_buffer->data) : nullptr,
-               .row_bytes = plane.image_data_width_in_bytes,
-               .rows = plane.image_height_in_lines,
+               .row_bytes = plane.geometry.bytes_per_row(),
+               .rows = plane.geometry.rows,
                .is_last = plane.LastData != 0};
     DBG_ASSERT(rows.row_bytes != 0 && rows.size() <= plane.DataLength);
     return rows;
@@ -47,7 +47,7 @@ band_owner make_band(buffer_owner buffer, strip rows, std::uint32_t bits_per_row
     if (!band)
         return nullptr;
     PLANED &plane = band->plane;
-    plane_set_geometry(plane, bits_per_row, rows.rows, bits_per_pixel);
+    plane.geometry = {bits_per_row, rows.rows, bits_per_pixel};
     plane.sysPlaneColor = color;
     plane.BlockDataType = planar_types[color];
     plane.DataLength = rows.size();

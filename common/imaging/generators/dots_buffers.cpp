@@ -17,7 +17,8 @@ owned_dots make_dots(std::uint32_t width, std::uint32_t rows, std::uint32_t dept
 dots dots_of_band(const PLANED &plane)
 {
     strip rows = strip_of(plane);
-    return {rows.data, plane.image_width_in_pixels, rows.rows, plane.VIDEO_BPP, rows.row_bytes};
+    return {rows.data, plane.geometry.width(), rows.rows, plane.geometry.bits_per_pixel,
+            rows.row_bytes};
 }
 
 band_owner make_dots_band(owned_dots image, bool is_last)

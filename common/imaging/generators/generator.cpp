@@ -195,7 +195,8 @@ bool generator::send(band_owner band)
         return false;
     plane_color_t color = band->plane.sysPlaneColor;
     GEN_TRACE("%s updating color %d plane_type %d, last data %d, output bpp %d\n", task_name(),
-              color, band->plane.BlockDataType, band->plane.LastData, band->plane.VIDEO_BPP);
+              color, band->plane.BlockDataType, band->plane.LastData,
+              band->plane.geometry.bits_per_pixel);
     if (band->plane.RESOLUTION_X == 0) {
         band->plane.RESOLUTION_X = cur_page->RESOLUTION_X;
         band->plane.RESOLUTION_Y = cur_page->RESOLUTION_Y;

@@ -158,7 +158,7 @@ bool decompress_generator::send_container(const PLANED &plane)
     plane_rows_left_ -= container_rows_.rows;
     container_rows_.is_last = plane_rows_left_ == 0 || (image_rows_left_ == 0 && plane.LastData);
     return send(make_band(std::move(container_), container_rows_, row_bits_,
-                          std::max<std::uint32_t>(plane.VIDEO_BPP, 1),
+                          std::max<std::uint32_t>(plane.geometry.bits_per_pixel, 1),
                           color_of(plane.BlockDataType)));
 }
 

@@ -125,7 +125,7 @@ protected:
     {
         plane_node *node = plane_node_create(print_mlimiter());
         PLANED &plane = node->plane;
-        plane_set_geometry(plane, image.width * image.depth, rows, image.depth);
+        plane.geometry = {image.width * image.depth, rows, image.depth};
         plane.big_buffer = big_buffer_malloc(nullptr, static_cast<std::int32_t>(data.size() + 1));
         data.copy(static_cast<char *>(plane.big_buffer->data), data.size());
         plane.DataLength = static_cast<std::uint32_t>(data.size());
@@ -211,9 +211,9 @@ private:
                 got.bands.emplace_back(*static_cast<plane_node *>(message.param3)->Data);
             picture &plane = got.planes[message.param1];
             plane.type = band.BlockDataType;
-            plane.width = band.image_width_in_pixels;
-            plane.depth = band.VIDEO_BPP;
-            plane.rows += band.RASTER_Y;
+            plane.width = band.geometry.width();
+            plane.depth = band.geometry.bits_per_pixel;
+            plane.rows += band.geometry.rows;
             plane.bytes.append(static_cast<const char *>(band.big_buffer->data), band.DataLength);
         }
         job_message_discard(message);

@@ -70,7 +70,7 @@ private:
 
 bool id_correction_generator::transform(band_owner band)
 {
-    if (!corrects() || band->plane.VIDEO_BPP != packed_depth)
+    if (!corrects() || band->plane.geometry.bits_per_pixel != packed_depth)
         return send(std::move(band));
     return image_.append(page(), band->plane);
 }

@@ -105,13 +105,13 @@ bool mip_generator::transform(band_owner band)
               __func__, plane.DataLength, rows.row_bytes, rows.rows);
     GEN_TRACE("%s ENTRY plane 0x%x. bits_per_row %d, num_rows %d, lines per page %d, x res %d, "
               "y res %d, plane type %d\n",
-              __func__, bus_address(&plane), plane.RASTER_X, rows.rows, mode().lines_per_page,
-              mode().res_x, mode().res_y, plane.BlockDataType);
-    GEN_TRACE("plane width bytes %d  pixels %d height %d\n", rows.row_bytes,
-              plane.image_width_in_pixels, rows.rows);
+              __func__, bus_address(&plane), plane.geometry.bits_per_row, rows.rows,
+              mode().lines_per_page, mode().res_x, mode().res_y, plane.BlockDataType);
+    GEN_TRACE("plane width bytes %d  pixels %d height %d\n", rows.row_bytes, plane.geometry.width(),
+              rows.rows);
     GEN_TRACE("%s plane_type %d color %d\n", __func__, plane.BlockDataType, color);
     if (!plane_)
-        plane_.emplace(color, plane.VIDEO_BPP, rows.row_bytes,
+        plane_.emplace(color, plane.geometry.bits_per_pixel, rows.row_bytes,
                        rows.row_bytes * (plane.RESOLUTION_Y == doubled_resolution ? 2 : 1));
     return mip_proc_strip(rows);
 }

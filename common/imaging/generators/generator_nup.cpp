@@ -63,7 +63,7 @@ public:
     void lay(const dots &image, nup_pos_t position);
     // From the top; null when none is left.
     band_owner take_band();
-    std::uint32_t depth() const { return bands_->plane.VIDEO_BPP; }
+    std::uint32_t depth() const { return bands_->plane.geometry.bits_per_pixel; }
 
     page_owner page;  // of the image that came last
     std::uint32_t cells_filled = 0;
@@ -95,7 +95,7 @@ void nup_sheet::lay(const dots &image, nup_pos_t position)
 {
     for (plane_node *band = bands_; band; band = band->next) {
         dots_lay_over(dots_of_band(band->plane), image, position.x, position.y);
-        position.y -= static_cast<std::int32_t>(band->plane.RASTER_Y);
+        position.y -= static_cast<std::int32_t>(band->plane.geometry.rows);
     }
 }
 

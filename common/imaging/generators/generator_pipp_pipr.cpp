@@ -133,7 +133,7 @@ bool pipp_pipr_generator::end_plane()
 // A host's page goes on as one band, if memory for that is at hand and the page isn't coded.
 void pipp_pipr_generator::begin_image(const PLANED &plane)
 {
-    image_.emplace(plane.BlockDataType, plane.image_data_width_in_bytes);
+    image_.emplace(plane.BlockDataType, plane.geometry.bytes_per_row());
     logger_memlog_printf("CLEARING ACCUMULATOR NOW!\n");
     accum_clear_totals();
 

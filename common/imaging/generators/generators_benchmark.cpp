@@ -33,9 +33,9 @@ void send_page(print_job_t *job, PLANE_TYPE type, std::uint32_t depth,
     for (std::uint32_t i = 1; i <= strips; ++i) {
         BigBuffer *buffer = big_buffer_malloc(print_mlimiter(), strip.size());
         std::ranges::copy(strip, static_cast<char *>(buffer->data));
-        print_plane_send_data(page, COLOR_BLACK, buffer, strip.size(), type, i == strips,
-                              print_dots_per_inch, print_dots_per_inch, width, strip_rows, depth,
-                              true, nullptr);
+        print_plane_send_data(
+            page, COLOR_BLACK, {width * depth, strip_rows, depth},
+            {buffer, static_cast<std::uint32_t>(strip.size()), type, i == strips});
     }
     print_page_end(page);
     print_page_free(page);

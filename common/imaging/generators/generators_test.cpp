@@ -94,7 +94,7 @@ TEST_F(Generators, decompress_into_bands_of_256_rows)
         end_job();
         EXPECT_TRUE(got.planes[COLOR_BLACK].bytes == image.bytes) << cut;
         ASSERT_EQ(got.bands.size(), 3u);
-        EXPECT_EQ(std::pair(got.bands[2].RASTER_Y, got.bands[2].LastData),
+        EXPECT_EQ(std::pair(got.bands[2].geometry.rows, got.bands[2].LastData),
                   std::pair(88u, uint8_t{1}));
     }
 }
@@ -121,7 +121,8 @@ TEST_F(Generators, pass_dots_through_the_mip_two_rows_late)
     picture image = random_dots(100, 30, 2);
     EXPECT_TRUE(pass(GEN_MIP_ID, image, 10).bytes == image.bytes);
     ASSERT_EQ(got.bands.size(), 3u);
-    EXPECT_THAT((std::array{got.bands[0].RASTER_Y, got.bands[1].RASTER_Y, got.bands[2].RASTER_Y}),
+    EXPECT_THAT((std::array{got.bands[0].geometry.rows, got.bands[1].geometry.rows,
+                            got.bands[2].geometry.rows}),
                 ElementsAre(8, 10, 12));
     EXPECT_TRUE(pass(GEN_MIP_ID, image, 1).bytes == image.bytes);
     EXPECT_TRUE(pass(GEN_MIP_ID, image, 30).bytes ==

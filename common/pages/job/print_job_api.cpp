@@ -262,26 +262,19 @@ void print_plane_end(print_page_t *page, plane_color_t color)
     send(*page->job, {.msgType = MSG_JOBPLANEEND, .param1 = color});
 }
 
-int print_plane_send_data(print_page_t *page, plane_color_t color, BigBuffer *buffer,
-                          std::uint32_t byte_count, PLANE_TYPE type, bool is_last,
-                          std::uint32_t resolution_x, std::uint32_t resolution_y,
-                          std::uint32_t width_pixels, std::uint32_t rows,
-                          std::uint32_t bits_per_pixel, bool is_described,
-                          const compression_info_t *compression)
+int print_plane_send_data(print_page_t *page, plane_color_t color, const band_geometry &geometry,
+                          const band_data &data)
 {
     plane_node *node = allocated(plane_node_create(page->job->limiter));
     PLANED &plane = node->plane;
-    plane_set_geometry(plane, width_pixels * bits_per_pixel, rows, bits_per_pixel);
-    plane.image_is_described = is_described;
+    plane.geometry = geometry;
     plane.sysPlaneColor = color;
-    plane.big_buffer = buffer;
-    plane.DataLength = byte_count;
-    plane.BlockDataType = type;
-    plane.LastData = is_last;
-    plane.RESOLUTION_X = resolution_x;
-    plane.RESOLUTION_Y = resolution_y;
-    if (compression)
-        plane.compression_info = *compression;
+    plane.big_buffer = data.buffer;
+    plane.DataLength = data.bytes;
+    plane.BlockDataType = data.type;
+    plane.LastData = data.is_last;
+    plane.RESOLUTION_X = plane.RESOLUTION_Y = data.dpi;
+    plane.compression_info = data.compression;
     return send(*page->job, {.msgType = MSG_JOBPLANEDATA, .param1 = color, .param3 = node});
 }
 

@@ -82,14 +82,18 @@ void print_page_free(print_page_t *page);
 void print_plane_start(print_page_t *page, plane_color_t color);
 void print_plane_end(print_page_t *page, plane_color_t color);
 
-// Sends the next rows; the buffer passes with them. `compression` is null for plain rows. Returns
-// the result of router_send_msg().
-int print_plane_send_data(print_page_t *page, plane_color_t color, BigBuffer *buffer,
-                          std::uint32_t byte_count, PLANE_TYPE type, bool is_last,
-                          std::uint32_t resolution_x, std::uint32_t resolution_y,
-                          std::uint32_t width_pixels, std::uint32_t rows,
-                          std::uint32_t bits_per_pixel, bool is_described,
-                          const compression_info_t *compression);
+struct band_data {
+    BigBuffer *buffer;  // passes with the band
+    std::uint32_t bytes;
+    PLANE_TYPE type;
+    bool is_last;  // of its plane
+    std::uint32_t dpi = print_dots_per_inch;
+    compression_info_t compression{};  // none by default
+};
+
+// Sends the next rows. Returns the result of router_send_msg().
+int print_plane_send_data(print_page_t *page, plane_color_t color, const band_geometry &geometry,
+                          const band_data &data);
 
 // --- memory
 

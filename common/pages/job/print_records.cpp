@@ -30,19 +30,6 @@ const char *doc_type_name(DOCTYPE type)
     }
 }
 
-void plane_set_geometry(PLANED &plane, std::uint32_t bits_per_row, std::uint32_t rows,
-                        std::uint32_t bits_per_pixel)
-{
-    plane.RASTER_X = bits_per_row;
-    plane.RASTER_Y = rows;
-    plane.VIDEO_BPP = static_cast<std::uint16_t>(bits_per_pixel);
-    plane.image_width_in_pixels = bits_per_row / bits_per_pixel;
-    plane.image_height_in_lines = rows;
-    plane.image_bits_per_pixel = bits_per_pixel;
-    plane.image_data_width_in_bytes = (bits_per_row + 7) / 8;
-    plane.image_is_described = 1;
-}
-
 plane_node *plane_node_create(mlimiter_t *limiter)
 {
     return new (limiter) plane_node;

@@ -81,25 +81,28 @@ struct compression_info_t {
     } comp_details;
 };
 
+// How a band's rows lie in its buffer. Each begins on a whole byte.
+struct band_geometry {
+    std::uint32_t bits_per_row = 0;
+    std::uint32_t rows = 0;
+    std::uint32_t bits_per_pixel = 0;
+
+    std::uint32_t width() const { return bits_per_row / bits_per_pixel; }  // in pixels
+    std::uint32_t bytes_per_row() const { return (bits_per_row + 7) / 8; }
+};
+
 constexpr std::uint32_t PLANED_TAG = 0x504C4144;  // "PLAD"
 
 // Some rows of one colour of a page.
 struct PLANED {
     std::uint32_t tag = PLANED_TAG;
-    std::uint32_t RASTER_X = 0;  // bits a row
-    std::uint32_t RASTER_Y = 0;  // rows
-    std::uint16_t VIDEO_BPP = 0;
+    band_geometry geometry;
     plane_color_t sysPlaneColor = COLOR_BLACK;
     std::uint32_t DataLength = 0;  // bytes
     std::uint8_t LastData = 0;     // 1 on the plane's last band
     PLANE_TYPE BlockDataType = PLANAR_K;
     BigBuffer *big_buffer = nullptr;
     compression_info_t compression_info;
-    std::uint32_t image_width_in_pixels = 0;
-    std::uint32_t image_height_in_lines = 0;
-    std::uint32_t image_bits_per_pixel = 0;
-    std::uint32_t image_data_width_in_bytes = 0;  // from one row to the next
-    std::uint8_t image_is_described = 0;          // 1: the four fields above are filled in
     std::uint32_t RESOLUTION_X = 0;
     std::uint32_t RESOLUTION_Y = 0;
 };
@@ -108,10 +111,6 @@ inline bool IS_PLANED(const PLANED *plane)
 {
     return plane && plane->tag == PLANED_TAG;
 }
-
-// Sets both copies of the band's geometry. Rows begin on whole bytes.
-void plane_set_geometry(PLANED &plane, std::uint32_t bits_per_row, std::uint32_t rows,
-                        std::uint32_t bits_per_pixel);
 
 struct plane_node {
     plane_node *next = nullptr;  // the band below, once the job manager has attached it to its page

@@ -30,17 +30,7 @@ bool is_jbig(const PLANED &band)
 
 std::uint32_t rows_of(const PLANED &band)
 {
-    return is_jbig(band) ? band.compression_info.comp_details.jbig.Yd : band.RASTER_Y;
-}
-
-std::uint32_t row_bytes_of(const PLANED &band)
-{
-    return jbig_row_bytes(band.RASTER_X);
-}
-
-std::uint32_t stride_of(const PLANED &band)
-{
-    return band.image_is_described ? band.image_data_width_in_bytes : row_bytes_of(band);
+    return is_jbig(band) ? band.compression_info.comp_details.jbig.Yd : band.geometry.rows;
 }
 
 bool is_printable_depth(std::uint32_t bits)
@@ -55,8 +45,7 @@ bool is_whole(const PLANED &band)
         return false;
     if (is_jbig(band))
         return true;
-    std::uint64_t last_row = std::uint64_t{band.RASTER_Y - 1} * stride_of(band);
-    return last_row + row_bytes_of(band) <= band.DataLength;
+    return std::uint64_t{band.geometry.rows} * band.geometry.bytes_per_row() <= band.DataLength;
 }
 
 // In place: keeps the upper two bits of each dot.
@@ -73,7 +62,9 @@ void reduce_to_2_bits(std::uint8_t *row, std::uint32_t bytes)
 
 page_reader::page_reader(const plane_node *first_band, std::uint32_t width) : band_{first_band}
 {
-    stored_bits_ = band_ && is_printable_depth(band_->plane.VIDEO_BPP) ? band_->plane.VIDEO_BPP : 1;
+    stored_bits_ = band_ && is_printable_depth(band_->plane.geometry.bits_per_pixel)
+                       ? band_->plane.geometry.bits_per_pixel
+                       : 1;
     stride_ = jbig_row_bytes(width * stored_bits_);
 }
 
@@ -113,10 +104,10 @@ void page_reader::copy_rows(std::uint8_t *to, std::uint32_t rows) const
 {
     const PLANED &band = band_->plane;
     const auto *from = static_cast<const std::uint8_t *>(band.big_buffer->data) +
-                       std::size_t{row_in_band_} * stride_of(band);
-    std::uint32_t bits = std::min(band.RASTER_X, stride_ * 8);
+                       std::size_t{row_in_band_} * band.geometry.bytes_per_row();
+    std::uint32_t bits = std::min(band.geometry.bits_per_row, stride_ * 8);
     std::uint32_t whole_bytes = bits / 8;
-    for (; rows > 0; --rows, to += stride_, from += stride_of(band)) {
+    for (; rows > 0; --rows, to += stride_, from += band.geometry.bytes_per_row()) {
         std::memcpy(to, from, whole_bytes);
         std::memset(to + whole_bytes, 0, stride_ - whole_bytes);
         if (bits % 8 != 0)
@@ -127,7 +118,8 @@ void page_reader::copy_rows(std::uint8_t *to, std::uint32_t rows) const
 bool page_reader::begin_band()
 {
     const PLANED &band = band_->plane;
-    return band.VIDEO_BPP == stored_bits_ && is_whole(band) && (!is_jbig(band) || start_decoder());
+    return band.geometry.bits_per_pixel == stored_bits_ && is_whole(band) &&
+           (!is_jbig(band) || start_decoder());
 }
 
 bool page_reader::read_from_band(std::uint8_t *to, std::uint32_t rows)

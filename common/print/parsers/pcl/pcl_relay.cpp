@@ -185,8 +185,10 @@ void send_band(void *data, std::uint32_t size)
     while (!(band = big_buffer_create(data, static_cast<std::int32_t>(size))))
         tx_thread_sleep(1);
     relay.rows_left -= rows;
-    print_plane_send_data(relay.page, COLOR_BLACK, band, size, PLANAR_K, relay.rows_left == 0,
-                          jux_dots_per_inch, jux_dots_per_inch, width, rows, bits, true, nullptr);
+    print_plane_send_data(
+        relay.page, COLOR_BLACK,
+        {.bits_per_row = width * bits, .rows = rows, .bits_per_pixel = bits},
+        {.buffer = band, .bytes = size, .type = PLANAR_K, .is_last = relay.rows_left == 0});
 }
 
 // The interpreter renders the next page while this one prints, as long as there is memory.

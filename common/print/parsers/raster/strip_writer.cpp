@@ -118,8 +118,12 @@ void strip_writer::turn_tile(std::uint32_t rows)
 void strip_writer::send_strip(std::uint32_t index)
 {
     auto size = static_cast<std::uint32_t>(strips_[index]->datalen);
-    print_plane_send_data(page_, COLOR_BLACK, strips_[index].release(), size,
-                          pixel_bytes_ == 1 ? GREY_LUMINANCE : PACKED_RGB,
-                          index + 1 == strips_.size(), print_dots_per_inch, print_dots_per_inch,
-                          padded_width_, rows_of_strip(index), 8 * pixel_bytes_, true, nullptr);
+    print_plane_send_data(page_, COLOR_BLACK,
+                          {.bits_per_row = padded_width_ * 8 * pixel_bytes_,
+                           .rows = rows_of_strip(index),
+                           .bits_per_pixel = 8 * pixel_bytes_},
+                          {.buffer = strips_[index].release(),
+                           .bytes = size,
+                           .type = pixel_bytes_ == 1 ? GREY_LUMINANCE : PACKED_RGB,
+                           .is_last = index + 1 == strips_.size()});
 }

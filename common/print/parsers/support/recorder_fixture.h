@@ -116,7 +116,7 @@ private:
     void add_band(const PLANED &band)
     {
         page_.last_band = band;
-        page_.rows += band.RASTER_Y;
+        page_.rows += band.geometry.rows;
         if (keeps_bytes)
             page_.bytes.append(static_cast<const char *>(band.big_buffer->data), band.DataLength);
     }

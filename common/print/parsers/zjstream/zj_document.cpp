@@ -266,10 +266,16 @@ private:
         coded_.reset();
         const auto &jbig = image_.comp_details.jbig;
         rows_left_ -= jbig.Yd;
-        print_plane_send_data(page_.get(), COLOR_BLACK, band.release(), coded_size_, PLANAR_K,
-                              rows_left_ == 0, print_dots_per_inch, print_dots_per_inch,
-                              jbig.XD / geometry_.bits_per_dot, jbig.Yd, geometry_.bits_per_dot,
-                              true, &image_);
+        print_plane_send_data(
+            page_.get(), COLOR_BLACK,
+            {.bits_per_row = jbig.XD / geometry_.bits_per_dot * geometry_.bits_per_dot,
+             .rows = jbig.Yd,
+             .bits_per_pixel = geometry_.bits_per_dot},
+            {.buffer = band.release(),
+             .bytes = coded_size_,
+             .type = PLANAR_K,
+             .is_last = rows_left_ == 0,
+             .compression = image_});
         place_ = place::in_page;
         return true;
     }
