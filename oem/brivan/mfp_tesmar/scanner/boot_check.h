@@ -1,5 +1,5 @@
-// boot_check.h: the mechanism's start: finds home, the mark and a sheet that was left in the feeder,
-// and calibrates.
+// boot_check.h: the mechanism's start: finds home, the mark and a sheet that was left in the
+// feeder, and calibrates.
 #pragma once
 
 #include "common/scan/support/scan_errors.h"
