@@ -86,6 +86,7 @@ bool pipe_topoff(const producer &to, icebuf *&buffer)
             scanlog_print2("%s allowing the pipe to drain,scan_config=0x%x\n", "pipe_topoff",
                            scan_get_debug_flags());
             to.add_empty(channel, buffer);
+            scanpipe.lacks_memory = true;
             return false;
         }
         buffer->data = ice_dma_alloc(buffer->datalen);
