@@ -130,12 +130,13 @@ public:
     // Returns whether it is over. Call it until then.
     bool go_on()
     {
-        if (next_ == keys_.size())
-            return is_settled(panel_);
-        bool has_effect = panel_.is_read() && signs_.heeds_key(keys_[next_].code());
+        bool is_done = next_ == keys_.size();
+        bool has_effect = panel_.is_read() && (is_done || signs_.heeds_key(keys_[next_].code()));
         if (!has_effect)
             obstructed_ = now();
-        if (now() - std::max(obstructed_, panel_.last_change()) >= still_time) {
+        if (is_done)
+            return is_settled(panel_) || now() - obstructed_ >= longest_change;
+        if (now() - obstructed_ >= still_time) {
             carry_out(panel_, keys_[next_++]);
             begin_to_look();
             return false;
@@ -159,6 +160,7 @@ public:
 
 private:
     static constexpr std::chrono::seconds patience = 10s, time_to_wake = 2s;
+    static constexpr std::chrono::seconds longest_change = 2s;  // it may count sheets without end
 
     void begin_to_look()
     {

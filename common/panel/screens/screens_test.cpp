@@ -211,9 +211,17 @@ TEST_F(PressedKeys, are_not_lost_to_a_notice_or_to_the_screen_of_a_finished_copy
 
 TEST_F(PressedKeys, are_refused_when_they_have_no_effect)
 {
+    auto complaint_about = [this](const char *keys) {
+        auto given = board.person().carry_out(keys);
+        EXPECT_TRUE(wait_until(given.is_over));
+        return given.complaint();
+    };
     order("open");
-    auto given = board.person().carry_out("press copy start");
-    ASSERT_TRUE(wait_until(given.is_over));
-    EXPECT_EQ(given.complaint(),
+    EXPECT_EQ(complaint_about("press copy start"),
               "The panel shows \"Close Cover\", and doesn't take the key \"copy\".\n");
+    order("close");
+    // START would make a copy once the job has ended.
+    test_job job{std::vector<test_page>(20)};
+    ASSERT_TRUE(wait_for_sheets(1));
+    EXPECT_THAT(complaint_about("press start"), testing::HasSubstr("Printing..."));
 }
