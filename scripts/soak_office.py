@@ -16,8 +16,8 @@ from http.client import HTTPException
 from pathlib import Path
 
 import wsd_peer
-from client import PATIENCE, UEL, UsbHost, check, comes_true, wait_for
-from soak_pages import Job
+from client import PATIENCE, UEL, UsbHost, check, comes_true, read_to_end, wait_for
+from soak_pages import PHOTOS, Job
 from soak_scanner import ScannerUser
 
 CREATE_JOB, SEND_DOCUMENT, CANCEL_JOB, GET_JOB, GET_PRINTER = 5, 6, 8, 9, 11
@@ -30,7 +30,8 @@ WIFI_HOST = Path(__file__).with_name("wifi-host")
 
 # Each task does one thing, and is repeated by a thread of its own.
 TASKS = ["print_raw", "print_raw", "print_lpd", "print_usb", "print_ipp", "print_wsd", "print_report",
-         "print_over_wifi", "use_scanner", "poll", "make_trouble"]
+         "print_over_wifi", "print_photographs", "use_scanner", "press_keys", "poll", "make_trouble"]
+KEYS = "menu back up down copy id bill scan power".split()  # the others would print, cancel or set something
 TROUBLES = [*(("jam " + place, "repair") for place in ("feed", "middle", "top", "exit")),
             ("unload", "load auto"), ("open", "clear", "close"), ("unplug wifi", "plug wifi")]
 
@@ -55,12 +56,27 @@ class Office:
 
     def print_raw(self):
         job, data = self.new_job("raw")
-        if random.random() > 0.15:
+        way = random.random()
+        if way > 0.3:
             return self.printer.raw(data)
+        if way > 0.15:
+            return self.send_with_a_pause(data)
         job.is_whole = False
         with self.printer.connect("raw") as connection:
             connection.sendall(data[:random.randrange(len(data))])
             connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+
+    def send_with_a_pause(self, data):
+        with self.printer.connect("raw") as connection:
+            sent = random.randrange(len(data))
+            connection.sendall(data[:sent])
+            time.sleep(random.uniform(1, 15))
+            connection.sendall(data[sent:])
+            read_to_end(connection)
+
+    def print_photographs(self):
+        time.sleep(random.uniform(5, 15))
+        self.printer.raw(self.new_job("raw", [PHOTOS])[1])
 
     def print_lpd(self):
         self.printer.lpd(self.new_job("LPD")[1])
@@ -137,6 +153,12 @@ class Office:
 
     def use_scanner(self):
         self.scanner.use()
+
+    def press_keys(self):
+        """Somebody looks around on the panel, whatever it shows."""
+        time.sleep(random.uniform(0.1, 2))
+        self.printer.order("tap " + random.choice(KEYS))
+        self.counts["keys"] += 1
 
     def poll(self):
         time.sleep(0.2)
@@ -215,3 +237,4 @@ class Office:
             is_idle = self.printer.ipp(GET_PRINTER)[1]["printer-state"] == [PRINTER_IDLE]
             return is_idle and len(self.printer.sheets()) == before
         wait_for(rests, "the last sheet", PATIENCE)
+        self.scanner.go_to_copy_home()

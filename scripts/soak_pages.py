@@ -11,6 +11,7 @@ import tempfile
 from PIL import Image, ImageDraw, ImageOps
 
 BITS = 32  # of a bar code: a black bar, job (16), page (4), their remainder by 251 (10), a black bar
+PHOTOS = "photographs"  # a long document, which needs much memory
 GHOSTSCRIPT = {
     "URF": "-r300 -sDEVICE=appleraster -dcupsColorSpace=18 -dcupsBitsPerColor=8",
     "RGB URF": "-r300 -sDEVICE=appleraster -dcupsColorSpace=19 -dcupsBitsPerColor=8",
@@ -19,6 +20,7 @@ GHOSTSCRIPT = {
     "JPEG": "-r150 -sDEVICE=jpeg",
 }
 FORMATS = [*GHOSTSCRIPT, "ZjStream"]
+GHOSTSCRIPT[PHOTOS] = GHOSTSCRIPT["URF"]
 
 
 def bar_code(job, page):
@@ -42,12 +44,30 @@ def find_bar_code(picture):
     return found if bar_code(*found) == bits else None
 
 
+def draw_page(job, page):
+    """A sheet of A4 with its bar code, at 150 dpi."""
+    left, right, top, bar = 240, 1000, 350, 32
+    paper = Image.new("L", (1240, 1754), 255)
+    for at, bit in enumerate(bar_code(job, page)):
+        start = top + at * bar
+        ImageDraw.Draw(paper).rectangle((left, start, right, start + bar - 1), 255 * (bit == "0"))
+    return paper
+
+
+def draw_photograph(job, page):
+    """The same, with pictures that don't compress on both sides."""
+    paper, size = draw_page(job, page), (540, 1754)
+    for left in 0, paper.width - size[0]:
+        paper.paste(Image.effect_noise((size[0] // 2, size[1] // 2), 60).resize(size), (left, 0))
+    return paper
+
+
 class Job:
     numbers = itertools.count(1)
 
     def __init__(self, port, formats=FORMATS):
         self.number, self.port, self.format = next(self.numbers), port, random.choice(formats)
-        self.pages = 1 if self.format == "JPEG" else random.randint(1, 4)
+        self.pages = {"JPEG": 1, PHOTOS: 15}.get(self.format) or random.randint(1, 4)
         self.is_whole = True  # neither cancelled nor cut off
         self.met_outage = False  # so it may have been cut off
 
@@ -55,6 +75,11 @@ class Job:
         return self.is_whole and not self.met_outage
 
     def data(self):
+        if self.format == PHOTOS:
+            first, *others = [draw_photograph(self.number, page) for page in range(self.pages)]
+            with tempfile.NamedTemporaryFile(suffix=".pdf") as file:
+                first.save(file.name, save_all=True, append_images=others, resolution=150)
+                return self.make_raster(file.name)
         source = "%!PS\n<< /PageSize [420 595] >> setpagedevice\n"
         for page in range(self.pages):
             source += "".join(f"60 {530 - 15 * at} 300 15 rectfill\n" for at, bit in
@@ -62,9 +87,12 @@ class Job:
         if self.format == "ZjStream":
             return subprocess.check_output("foo2zjs-wrapper -z2 -P -L0 -p11".split(),
                                            input=source.encode())
+        return self.make_raster("-", source.encode())
+
+    def make_raster(self, source, typed=None):
         with tempfile.NamedTemporaryFile() as file:
-            subprocess.run(["gs", "-q", *GHOSTSCRIPT[self.format].split(), "-o", file.name, "-"],
-                           input=source.encode(), capture_output=True, check=True)
+            subprocess.run(["gs", "-q", *GHOSTSCRIPT[self.format].split(), "-o", file.name, source],
+                           input=typed, capture_output=True, check=True)
             return pathlib.Path(file.name).read_bytes()
 
     def __repr__(self):
@@ -73,8 +101,6 @@ class Job:
 
 class Document(Job):
     """A job whose pages are pictures on paper, to be scanned or copied."""
-
-    DPI, LEFT, RIGHT, TOP, BAR = 150, 240, 1000, 350, 32  # dots
 
     def __init__(self, port, source):
         super().__init__(port, [source])
@@ -85,10 +111,6 @@ class Document(Job):
         """Return the files of the pages."""
         files = []
         for page in range(self.pages):
-            paper = Image.new("L", (1240, 1754), 255)
-            for at, bit in enumerate(bar_code(self.number, page)):
-                top = self.TOP + at * self.BAR
-                ImageDraw.Draw(paper).rectangle((self.LEFT, top, self.RIGHT, top + self.BAR - 1), 255 * (bit == "0"))
             files.append(f"{folder}/{self.number}-{page}.png")
-            paper.save(files[-1], dpi=(self.DPI, self.DPI), compress_level=1)
+            draw_page(self.number, page).save(files[-1], dpi=(150, 150), compress_level=1)
         return files

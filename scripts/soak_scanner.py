@@ -185,13 +185,16 @@ class ScannerUser:
     def copy_at_panel(self):
         """Nobody may print, or the panel is taken. Return what waits for the end of the copy."""
         document = self.place("copy by the panel")
-        if "Reset paper?" in self.printer.panel():
-            self.printer.order("press ok 3")
+        self.go_to_copy_home()
         seen = len(self.printer.console())
-        wait_for(lambda: self.printer.order("press copy start") or
-                 comes_true(lambda: without_notices(self.printer.console()[seen:], "CPYAPP"), 3), "the copier")
+        self.printer.order("press stop start")  # STOP takes back the number of copies
 
         def finish():
             self.wait_for_copy(document, seen)
             self.tidy_up()
         return finish
+
+    def go_to_copy_home(self):
+        if "Reset paper?" in self.printer.panel():
+            self.printer.order("press ok 3")
+        self.printer.order("press copy")
