@@ -166,11 +166,12 @@ TEST_P(CopiesInShortMemory, end_and_say_why)
     const std::uint32_t free_before = mem_get_free_size();
     GetParam().choose();
     ASSERT_TRUE(GetParam().start());
-    auto answer_until_the_end = [] {
+    auto has_ended = [] { return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0; };
+    auto answer_until_the_end = [=] {
         copyapp_copy_input(copy_answer_next);
-        return !copyapp_is_copy_job() && sjm_get_active_job_count() == 0;
+        return has_ended();
     };
-    ASSERT_TRUE(wait_until(answer_until_the_end));
+    ASSERT_TRUE(wait_until(has_ended)) << "nobody should scan on in vain";
     EXPECT_THAT(events.seen, testing::Contains(copyapp_memory_low));
     EXPECT_EQ(sheet_count, 0u);
     EXPECT_NEAR(mem_get_free_size(), free_before, 2000);

@@ -248,6 +248,7 @@ bool copyapp_is_copy_job()
 void copyapp_notify_memory_low()
 {
     notify(copyapp_memory_low, 0);
+    app.job->cancel();
 }
 
 void copyapp_observer_attach(Observer_t *observer)

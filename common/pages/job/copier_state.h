@@ -9,7 +9,7 @@
 // From the copy's admission until its end. A copy to a host counts too, while others may print.
 bool copyapp_is_copy_job();
 
-// A generator lacks memory for a copy's page. The panel then says so.
+// A generator has dropped a copy, for want of memory. The panel says so, and the scan ends.
 void copyapp_notify_memory_low();
 
 // A copied page has been delivered.
