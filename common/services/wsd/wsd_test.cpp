@@ -21,12 +21,16 @@ std::string find_message(const std::string &operation, const std::string &conten
 
 class Wsd : public datagram_test {
 protected:
-    // The answer, or the message that was sent last; empty for none.
+    // The answer; empty for none. The device may say Hello meanwhile.
     std::string ask_lan(const std::string &message, const char *group_address = "239.255.255.250")
     {
-        std::vector<machine::datagram> answers =
-            ask(group(group_address, 3702), as_byte_span(message));
-        return answers.empty() ? "" : std::string{as_text(answers.back().data)};
+        std::string answer;
+        for (const machine::datagram &sent :
+             ask(group(group_address, 3702), as_byte_span(message))) {
+            if (as_text(sent.data).find("RelatesTo>") != std::string_view::npos)
+                answer = as_text(sent.data);
+        }
+        return answer;
     }
 
     std::string last_sent()
