@@ -138,8 +138,8 @@ void repair(print_engine &engine)
 answer wait(print_engine &engine, arguments words)
 {
     if (words.empty()) {
-        return {.is_over = [&clock = engine.clock(), asked = now()] {
-            return clock.rests() && now() - std::max(asked, clock.rests_since()) >= quiet_time;
+        return {.is_over = [&clock = engine.clock(), asked = true_now()] {
+            return clock.rests() && true_now() - std::max(asked, clock.rests_since()) >= quiet_time;
         }};
     }
     std::optional<unsigned> count = words.size() == 1 ? parse_count(words[0]) : std::nullopt;

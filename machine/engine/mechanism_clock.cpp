@@ -45,7 +45,7 @@ void mechanism_clock::when_due()
         return;
     if (wanted == demand::rest) {
         rests_ = true;
-        rests_since_ = rest_counted_until_ = now();
+        rests_since_ = rest_counted_until_ = true_now();
         return;
     }
     // A wait of less than a slice is made up for; a longer one isn't.
@@ -58,8 +58,8 @@ void mechanism_clock::count_rest_time()
 {
     if (!rests_)
         return;
-    rest_time_ += std::chrono::duration<double>{now() - rest_counted_until_} * speed_;
-    rest_counted_until_ = now();
+    rest_time_ += std::chrono::duration<double>{true_now() - rest_counted_until_} * speed_;
+    rest_counted_until_ = true_now();
 }
 
 std::chrono::duration<double> mechanism_clock::take_rest_time()

@@ -32,7 +32,7 @@ public:
     void reconsider();
 
     bool rests() const { return rests_; }
-    // On the board's clock.
+    // In true time.
     nanoseconds rests_since() const { return rests_since_; }
     // The mechanism's time that has passed at rest since the last call.
     std::chrono::duration<double> take_rest_time();

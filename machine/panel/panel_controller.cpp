@@ -65,7 +65,7 @@ void panel_controller::restart()
 {
     pixels_.fill(0);
     lamps_.fill(lamp_off);
-    last_change_ = now();
+    last_change_ = true_now();
     updates_ = false;
     keys_ = {code_restarted};
     pins_.set(request_pin, true);
@@ -159,7 +159,7 @@ void panel_controller::deselect()
         if (received_.size() <= key_place || !is_intact() || keys_.empty())
             return;
         keys_.pop_front();
-        last_change_ = now();
+        last_change_ = true_now();
         pins_.set(request_pin, true);
         ask_.after(request_pause);
     } else if (command >= begin_update && command <= end_update) {
@@ -175,7 +175,7 @@ void panel_controller::obey()
         show();
     } else if (received_[0] == set_lamps) {
         std::copy_n(received_.begin() + header_size, lamp_count, lamps_.begin());
-        last_change_ = now();
+        last_change_ = true_now();
     }
 }
 
@@ -189,7 +189,7 @@ void panel_controller::show()
         std::size_t column = i / (2 * cell) * cell + i % cell;
         pixels_[page * width + column] = received_[pixels_start + i];
     }
-    last_change_ = now();
+    last_change_ = true_now();
 }
 
 void panel_controller::report(std::uint8_t progress)

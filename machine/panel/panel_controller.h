@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "machine/core/clock.h"
+#include "machine/core/true_time.h"
 #include "machine/devices/spi_device.h"
 #include "machine/devices/stored_bytes.h"
 #include "machine/soc/board_pins.h"
@@ -75,8 +75,8 @@ private:
     std::vector<std::uint8_t> received_;
     std::deque<std::uint8_t> keys_;
     std::uint8_t held_code_ = 0;
-    event held_{[this] { let_go(); }};
-    event ask_{[this] { request_attention(); }};
+    true_event held_{[this] { let_go(); }};
+    true_event ask_{[this] { request_attention(); }};
 
     std::array<std::uint8_t, width *height / 8> pixels_ = {};
     std::array<std::uint8_t, lamp_count> lamps_;

@@ -41,7 +41,7 @@ constexpr const char *lamp_states[] = {"", " blinks slowly", " blinks", " blinks
 // All keys have been read, and the display has been still since.
 bool is_settled(const panel_controller &panel)
 {
-    return panel.is_read() && now() - panel.last_change() >= still_time;
+    return panel.is_read() && true_now() - panel.last_change() >= still_time;
 }
 
 bool is_lit(const panel_controller &panel, unsigned lamp)
@@ -133,10 +133,10 @@ public:
         bool is_done = next_ == keys_.size();
         bool has_effect = panel_.is_read() && (is_done || signs_.heeds_key(keys_[next_].code()));
         if (!has_effect)
-            obstructed_ = now();
+            obstructed_ = true_now();
         if (is_done)
-            return is_settled(panel_) || now() - obstructed_ >= longest_change;
-        if (now() - obstructed_ >= still_time) {
+            return is_settled(panel_) || true_now() - obstructed_ >= longest_change;
+        if (true_now() - obstructed_ >= still_time) {
             carry_out(panel_, keys_[next_++]);
             begin_to_look();
             return false;
@@ -144,13 +144,13 @@ public:
         // A job that still delivers sheets isn't a finished one.
         bool job_goes_on =
             !has_effect && signs_.shows_work() && paper_.sheets_delivered() != sheets_;
-        if (job_goes_on || now() - begun_ >= patience) {
+        if (job_goes_on || true_now() - begun_ >= patience) {
             complaint_ = "The panel shows \"" + read_panel_line(panel_, 0) +
                          "\", and doesn't take the key \"" + keys_[next_].button->name + "\".\n";
             return true;
         }
-        if (is_lit(panel_, sleep_lamp) && now() - woken_ >= time_to_wake) {
-            woken_ = now();
+        if (is_lit(panel_, sleep_lamp) && true_now() - woken_ >= time_to_wake) {
+            woken_ = true_now();
             panel_.press(find_button("power")->code);
         }
         return false;
@@ -164,7 +164,7 @@ private:
 
     void begin_to_look()
     {
-        begun_ = obstructed_ = now();
+        begun_ = obstructed_ = true_now();
         sheets_ = paper_.sheets_delivered();
     }
 
@@ -177,7 +177,7 @@ private:
     nanoseconds begun_;       // to look for the next key
     unsigned long sheets_;    // that were out then
     nanoseconds obstructed_;  // when the key last had no effect
-    nanoseconds woken_ = now() - time_to_wake;
+    nanoseconds woken_ = true_now() - time_to_wake;
     std::string complaint_;
 };
 
