@@ -351,8 +351,10 @@ bool panel_heeds(panel_key key)
         return heeds_in_error(key, on_show->status);
     if (on_show->kind_ == screen_of_job)
         return heeds_in_job(key, on_show->status);
+    constexpr panel_key choosing[] = {KEY_UP,        KEY_DOWN, KEY_UP_HOLD,
+                                      KEY_DOWN_HOLD, KEY_OK,   KEY_RETURN};
     if (on_show->kind_ == screen_is_question)
-        return key == KEY_UP || key == KEY_DOWN || key == KEY_OK || key == KEY_RETURN;
+        return std::ranges::find(choosing, key) != std::end(choosing);
     return warmflg_get() != warmup_runs || key == KEY_SCAN;
 }
 
