@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "machine/core/true_time.h"
 #include "machine/engine/print_engine.h"
 #include "machine/operator/operator.h"
 

@@ -4,6 +4,8 @@
 #include <cctype>
 #include <numeric>
 
+#include "machine/core/true_time.h"
+
 namespace machine {
 namespace {
 

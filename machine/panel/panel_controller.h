@@ -36,7 +36,7 @@ public:
     bool is_dark(unsigned x, unsigned y) const { return pixels_[y / 8 * width + x] >> y % 8 & 1; }
     // 1 off, 2 on, 3 to 5 blinking, ever faster.
     std::uint8_t lamp(unsigned number) const { return lamps_[number]; }
-    // When the picture or a lamp last changed.
+    // When the picture or a lamp last changed, in true time.
     nanoseconds last_change() const { return last_change_; }
 
     // --- what a person does

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "machine/core/true_time.h"
 #include "machine/engine/paper_path.h"
 #include "machine/engine/sheet_files.h"
 #include "machine/operator/operator.h"

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "machine/core/core.h"
+#include "machine/core/true_time.h"
 #include "machine/operator/operator.h"
 #include "machine/scanner/scan_mechanism.h"
 
@@ -143,9 +144,9 @@ printer_operator::verb noticed(printer_operator::verb change, const feeder &feed
                          changed = std::make_shared<std::optional<nanoseconds>>()] {
             if (!is_changed())
                 return false;
-            *changed = changed->value_or(now());
+            *changed = changed->value_or(true_now());
             return signs.feels_feeder(feeder.has_paper(), feeder.cover_is_open()) ||
-                   now() - **changed >= patience;
+                   true_now() - **changed >= patience;
         };
         return given;
     };

@@ -360,8 +360,10 @@ bool panel_heeds(panel_key key)
 
 bool panel_shows_work()
 {
-    if (!on_show || on_show->kind_ != screen_of_job)
+    if (!on_show)
         return false;
     ui_sys_status_type_t type = on_show->status.msgT;
-    return type == MSG_JOB || (type == MSG_READY && ui_app_status_jobtype_get() != 0);
+    bool waits = panel_is_error(type) || type == MSG_CONFIRM_PROMPT;
+    bool has_screen = on_show->kind_ == screen_of_job && type == MSG_JOB;  // for a moment after it
+    return !waits && (has_screen || ui_app_status_jobtype_get() != 0);
 }
