@@ -132,6 +132,7 @@ TEST_F(Channels, let_a_host_pause_within_a_page_until_somebody_wants_the_printer
     board.run_for(1s);
     EXPECT_TRUE(wanted.saw("aborted"));
 
+    board.run_for(20s);  // nobody wants it any more
     client gone{job.substr(0, 100), client::stays_silent};
     begin(gone);
     EXPECT_TRUE(wait_for(gone, "aborted"));
