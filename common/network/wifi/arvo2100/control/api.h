@@ -15,7 +15,7 @@ int arvo_wifi_scan_network(const char *ssid, scan_info &found);
 // Fills chip.h's record, and hands it to the Wi-Fi layer.
 void arvo_control_attach();
 
-// --- radio_test.cpp
+// --- wifitest_cmd.cpp
 
 void arvo_radio_test_register();
 void arvo_radio_test_reset();

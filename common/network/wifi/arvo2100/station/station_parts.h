@@ -48,7 +48,7 @@ std::uint32_t arvowifi_rate_mask_to_hw(std::uint32_t mask);
 struct arvo_link;
 void arvo_note_abilities(arvo_link &link, const wifi_elements &elements);
 
-// --- ../control/radio_test.cpp
+// --- ../control/wifitest_cmd.cpp
 
 // Whether the scan belongs to the radio test.
 bool arvo_radio_test_scan_ended();

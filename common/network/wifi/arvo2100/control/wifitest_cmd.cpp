@@ -1,4 +1,4 @@
-// radio_test.cpp: the command "wifitest", for measuring the module's radio: it sends without a
+// wifitest_cmd.cpp: the command "wifitest", for measuring the module's radio: it sends without a
 // pause, or counts what it receives.
 #include <algorithm>
 #include <charconv>
