@@ -61,7 +61,8 @@ void run_supplicant()
             do_wpa_driver_wext_event_wireless(*wpa_s, event);
     });
     sup.status = SUP_STOPPING;
-    sup_disassociate(*wpa_s);
+    if (!w5j2_is_leaving())
+        sup_disassociate(*wpa_s);
 }
 
 void sup_thread_main(std::uintptr_t)
