@@ -1,5 +1,8 @@
 // band_coder.h: codes bands of dots as JBIG images of one stripe. Pages that wait long take a
 // quarter of the memory then.
+//
+// A band keeps its rows. How many they are is up to its source, such as strip_writer.cpp of the
+// raster parsers or copy_bands.h of the copier.
 #pragma once
 
 #include "common/imaging/generators/buffers.h"

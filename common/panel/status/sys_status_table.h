@@ -1,4 +1,5 @@
-// sys_status_table.h: every status that a module can have.
+// sys_status_table.h: every status that a module can have. status_display.cpp says what the panel
+// shows for it.
 #pragma once
 
 #include <span>

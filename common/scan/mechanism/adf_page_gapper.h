@@ -1,7 +1,7 @@
 // adf_page_gapper.h: pauses the scan of a stack of sheets in the gap between two of them, when the
 // row counters would overflow, memory is short, the motor is hot, or the client asks for it.
 //
-// Belongs to the pipeline's message loop.
+// How wide the gap is, the mechanism alone decides. Belongs to the pipeline's message loop.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// classes.h: the built-in image quality of each kind of scan.
+// classes.h: the built-in image quality of each kind of scan. Its values are in class_table.cpp.
 //
 // The product chooses among them: see oem/brivan/mfp_tesmar/scanner. The stored image-quality file
 // of the class is applied to each new scanvar.

@@ -17,7 +17,8 @@ struct scan_file_delivery {
     std::vector<std::string> recipients;  // of the mail. None: the files go to the FTP server.
     ftp_destination server;
     scan_file_type type;
-    std::uint32_t max_mail_size;  // in bytes. More than that is sent in several mails.
+    // In bytes, from the request's MaxMailSize. More than that is sent in several mails.
+    std::uint32_t max_mail_size;
 };
 
 // Whether the mail server is set up, and it or the FTP server answers.

@@ -3,7 +3,7 @@
 //
 // At every start a block holds what it held before a change or after it, wherever the power failed,
 // and what is damaged comes back as defaults. How that is done: see record_log.h. Any thread may
-// call; the write thread does the slow work.
+// call; the write thread in nvram.cpp writes a change as soon as nothing more urgent runs.
 #pragma once
 
 #include <cstdint>

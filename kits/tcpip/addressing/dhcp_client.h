@@ -25,6 +25,7 @@ public:
     void receive(byte_span message, const tm_mac_addr &sender);
     void tick();
 
+    // Defaults. The kit's user sets others with tfInterfaceSetOptions() and its like.
     struct {
         unsigned most_sends = 4;
         unsigned first_wait_s = 2;

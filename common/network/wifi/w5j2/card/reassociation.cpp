@@ -1,5 +1,6 @@
 // reassociation.cpp: the thread "wosl_reassoc_service" brings the station back to the network that
-// it has lost, as long as that is wanted.
+// it has lost, as long as that is wanted. One that isn't there at first is looked for again by
+// wifi_config_retry_station().
 #include "common/base/threads/threads.h"
 #include "common/network/wifi/w5j2/card/card_parts.h"
 #include "common/network/wifi/w5j2/card/requests.h"
