@@ -75,8 +75,7 @@ TEST_F(ScannerModel, has_a_white_strip_with_a_mark_and_a_white_lid)
 {
     struct {
         double line, left, right;
-    } places[] = {
-        {45, 0.95, 0.95}, {300, 0.04, 0.04}, {650, 1, 1}, {750, 0.04, 1}, {2000, 0.95, 0.95}};
+    } places[] = {{45, 1, 1}, {300, 0.04, 0.04}, {650, 1, 1}, {750, 0.04, 1}, {2000, 1, 1}};
     for (const auto &place : places) {
         board.scanner().put_carriage(place.line);
         EXPECT_NEAR(light(lamp::green, 1), place.left, 0.001) << place.line;
@@ -91,12 +90,12 @@ TEST_F(ScannerModel, shows_a_page_where_it_lies_on_the_glass)
     EXPECT_NEAR(light(lamp::red, 0.04 + 4), linear(255 * 4 / 8.27), 0.004);
     EXPECT_NEAR(light(lamp::green, 4), linear(255 * 6 / 11.69), 0.004);
     EXPECT_EQ(light(lamp::blue, 4), 0);
-    EXPECT_NEAR(light(lamp::blue, 8.5), 0.95, 0.001);
+    EXPECT_NEAR(light(lamp::blue, 8.5), 1, 0.001);
     order("break lamp");
     EXPECT_EQ(light(lamp::red, 8.5), 0);
     order("repair");
     order("glass empty");
-    EXPECT_NEAR(light(lamp::red, 4), 0.95, 0.001);
+    EXPECT_NEAR(light(lamp::red, 4), 1, 0.001);
 }
 
 TEST_F(ScannerModel, takes_one_sheet_after_the_other_past_its_lever)
