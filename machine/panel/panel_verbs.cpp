@@ -150,7 +150,7 @@ public:
                          "\", and doesn't take the key \"" + keys_[next_].button->name + "\".\n";
             return true;
         }
-        if (is_lit(panel_, sleep_lamp) && true_now() - woken_ >= time_to_wake) {
+        if (!has_effect && is_lit(panel_, sleep_lamp) && true_now() - woken_ >= time_to_wake) {
             woken_ = true_now();
             panel_.press(find_button("power")->code);
         }

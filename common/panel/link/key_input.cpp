@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/base/debug/console.h"
+#include "common/devices/asic/power/asic_pwr.h"
 #include "common/devices/engine/laser.h"
 #include "common/panel/link/panel_bus.h"
 #include "common/panel/link/panel_keys.h"
@@ -117,7 +118,7 @@ bool accepts_power_key()
 {
     if (ui_app_status_jobtype_get() != 0 || sts_msg().msgT != MSG_READY)
         return false;
-    std::uint32_t tick = tx_time_get();
+    std::uint32_t tick = asic_pwr_get_system_ticks();  // the printer may sleep between two presses
     if (keys.power_key_was_pressed && tick - keys.power_key_tick < power_key_ticks) {
         LOG_LINE(panel_log_id, LOG_NOTICE, "press PWR_SAVE key interval time < 1s ===\n");
         return false;

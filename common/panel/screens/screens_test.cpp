@@ -113,7 +113,7 @@ TEST_F(Screens, end_an_attempt_to_join_a_network)
 
 TEST_F(Screens, sleep_and_wake_by_the_power_key)
 {
-    press("power");
+    order("press power");
     EXPECT_TRUE(wait_until([] { return pwr_mgr_get_state() == pwr_mgr_low_e; }));
     EXPECT_EQ(ui_mode_get(), UI_STATE_PWRSAVE);
     board.run_for(3s);
