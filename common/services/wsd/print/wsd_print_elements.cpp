@@ -196,6 +196,7 @@ constexpr struct {
     {CONSUMABLE_STATUS_OUT, {0, "Stopped", "MarkerSupplyEmpty", "MarkerSupplyEmpty"}},
     {CONSUMABLE_STATUS_LOW, {0, "Idle", "MarkerSupplyLow", "MarkerSupplyLow"}},
 };
+constexpr state_row part_has_failed{0, "Stopped", "AttentionRequired", "AttentionRequired"};
 constexpr state_row idle{0, "Idle", "None", "None"};
 
 const state_row &wsd_get_printer_status_values(print_status word)
@@ -204,6 +205,8 @@ const state_row &wsd_get_printer_status_values(print_status word)
         if (row.status_class == print_status_class_of(word))
             return row;
     }
+    if (print_status_is_fatal(word))
+        return part_has_failed;
     for (const auto &[status, row] : consumable_states) {
         for (unsigned i = 0; i < consumable_get_num_consumables(); ++i) {
             if (consumable_get_status(i) == status)

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "common/base/memory/memory.h"
+#include "common/pages/status/print_status.h"
 #include "common/services/channels/channel_fixture.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/services/jobs/smjob.h"
@@ -12,6 +13,7 @@
 #include "common/services/wsd/wsd_jobs.h"
 #include "testing/mutations.h"
 #include "testing/printer_test.h"
+#include "testing/test_job.h"
 
 using namespace testing;
 
@@ -217,6 +219,19 @@ TEST_F(WsdPrint, tells_why_it_does_not_print)
         EXPECT_EQ(client.text("PrinterState"), state) << wish;
         EXPECT_EQ(client.text("PrinterPrimaryStateReason"), reason) << wish;
     }
+}
+
+TEST_F(WsdPrint, needs_attention_when_a_part_has_failed)
+{
+    order("break fuser");
+    test_job job{{test_page{}}};
+    ASSERT_TRUE(
+        wait_until([] { return print_status_is_fatal(pec_get_current_printstatus()); }, 5min));
+    print_client client;
+    client.call("GetPrinterElements",
+                "<s:RequestedElements><s:Name>s:PrinterStatus</s:Name></s:RequestedElements>");
+    EXPECT_EQ(client.text("PrinterState"), "Stopped");
+    EXPECT_EQ(client.text("PrinterPrimaryStateReason"), "AttentionRequired");
 }
 
 // A request without a document may be followed by one that has it, but not for ever.
