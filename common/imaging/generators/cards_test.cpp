@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "common/imaging/generators/generator_fixture.h"
+#include "common/imaging/generators/nup_layout.h"
 
 namespace {
 
@@ -133,4 +134,16 @@ TEST_F(Cards, that_are_halftoned_already_are_found_too)
     EXPECT_EQ(sheet.rows, 6784u);
     EXPECT_EQ(sheet.at(2432 - 960 + 4, 100 + 4), 3u);
     EXPECT_EQ(sheet.at(2432 - 960 + 4, 3392 + 100 + 4), 3u);
+}
+
+TEST(CardPosition, leaves_room_for_a_whole_second_card)
+{
+    constexpr std::int32_t card_rows = 2100, a5_rows = 4800;
+    PAGE_DATA page{};
+    page.copied = {.kind = copy_kind_id_card,
+                   .id_mode = copy_id_mode_a5,
+                   .deskew = true,
+                   .card_was_found = true};
+    for (bool both_found : {false, true})
+        EXPECT_LE(calc_id_card_position(page, 2, both_found).y + card_rows, a5_rows);
 }

@@ -126,12 +126,12 @@ nup_pos_t calc_id_card_position(const PAGE_DATA &page, std::uint32_t side, bool 
             position.y = letter_second_side;
         return position;
     }
-    if (both_found)
-        return find_side(found_cards, page, side);
     // A found second side lies where that of a whole card would.
     constexpr nup_pos_t found_after_none{100, 4200};
-    return side == 2 && page.copied.card_was_found ? found_after_none
-                                                   : find_side(halves, page, side);
+    const bool is_found_after_none = !both_found && side == 2 && page.copied.card_was_found;
+    if (both_found || (is_found_after_none && page.copied.id_mode == copy_id_mode_a5))
+        return find_side(found_cards, page, side);
+    return is_found_after_none ? found_after_none : find_side(halves, page, side);
 }
 
 nup_pos_t calc_id_up_position(const PAGE_DATA &page, std::uint32_t side, bool both_found)
