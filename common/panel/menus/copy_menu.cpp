@@ -60,14 +60,22 @@ constexpr panel_menu_item bars[] = {
     {panel_text::bars_1, 0}, {panel_text::bars_2, 1}, {panel_text::bars_3, 2},
     {panel_text::bars_4, 3}, {panel_text::bars_5, 4},
 };
-constexpr panel_menu bar_menu = {panel_text::custom, bars, get_brightness, set_brightness, false};
+// The automatic brightness is the middle one.
+int get_bar()
+{
+    constexpr int middle = 2;
+    return get_brightness() == automatic_brightness ? middle : get_brightness();
+}
+constexpr panel_menu bar_menu = {panel_text::custom, bars, get_bar, set_brightness, false};
 
 constexpr panel_menu_item luminosity_items[] = {
     {.text = panel_text::custom, .submenu = &bar_menu},
     {panel_text::automatic, automatic_brightness},
 };
-constexpr panel_menu luminosity_menu = {panel_text::luminosity, luminosity_items, get_brightness,
-                                        set_brightness};
+constexpr panel_menu luminosity_menu = {
+    panel_text::luminosity, luminosity_items,
+    [] { return get_brightness() == automatic_brightness ? automatic_brightness : 0; },
+    set_brightness};
 
 // --- quality. Copies that are kept in memory are made in the automatic one.
 
@@ -132,6 +140,8 @@ uiapp_state_t choose_percentage(uiapp_state_t state)
             screen.leave(UI_STATE_STAY);
         else if (screen.key == KEY_MENU)
             screen.leave(UI_STATE_MENU);
+        else if (screen.key == KEY_START)
+            panel_menu_start(state);
         else if (may_change && (screen.key == KEY_UP || screen.key == KEY_UP_HOLD))
             percentage = change_percentage(percentage, step);
         else if (may_change && (screen.key == KEY_DOWN || screen.key == KEY_DOWN_HOLD))

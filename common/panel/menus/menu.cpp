@@ -96,6 +96,12 @@ uiapp_state_t choose(const panel_menu &menu, const panel_menu_item &item, uiapp_
 
 }  // namespace
 
+void panel_menu_start(uiapp_state_t state)
+{
+    if (start_action)
+        start_action(state);
+}
+
 uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state)
 {
     start_guard start{menu};
@@ -128,8 +134,7 @@ uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state)
                 screen.leave(UI_STATE_MENU);
             break;
         case KEY_START:
-            if (start_action)
-                start_action(state);
+            panel_menu_start(state);
             break;
         default:
             break;

@@ -45,6 +45,10 @@ uiapp_state_t panel_menu_run(const panel_menu &menu, uiapp_state_t state);
 class panel_screen;
 void panel_menu_open(const panel_menu &menu, panel_screen &home);
 
+// What START does in the innermost open menu that has an action for it. For screens that a menu's
+// item runs.
+void panel_menu_start(uiapp_state_t state);
+
 // Shows what `draw` draws, anew after each event, until it is left.
 uiapp_state_t panel_page_run(const std::function<void()> &draw, uiapp_state_t state);
 template <void (*draw)()>

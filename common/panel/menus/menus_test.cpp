@@ -164,6 +164,26 @@ TEST_F(Menus, store_scan_settings)
     EXPECT_EQ(ui_scan_config().dpi, 3);
 }
 
+TEST_F(Menus, begin_at_the_middle_bar_when_the_brightness_is_automatic)
+{
+    press("ok");
+    enter("Luminosity");
+    enter("Auto");
+    press("up ok");
+    EXPECT_THAT(look(), testing::HasSubstr("▮▮▮▯▯"));
+}
+
+TEST_F(Menus, forget_a_zoom_whose_paper_a_layout_has_changed)
+{
+    press("ok");
+    enter("Zoom");
+    enter("86%");
+    press("copy ok");
+    enter("N-in-1");
+    enter("2-in-1");
+    EXPECT_THAT(press("id copy"), testing::StartsWith("100%"));
+}
+
 class AddressMenus : public Menus {
 protected:
     void SetUp() override

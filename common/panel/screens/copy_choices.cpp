@@ -112,6 +112,7 @@ void copy_choose_layout(std::uint8_t layout)
     if (conf.paper_size != media_a4 && conf.paper_size != media_letter) {
         conf.paper_size = media_a4;
         copyapp_set_fp_paper_size(media_a4);
+        copyapp_nvram_set_resize(copy_resize_none, 100);  // it may have been for the other paper
     }
 }
 
