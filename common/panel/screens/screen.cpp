@@ -329,6 +329,8 @@ static bool heeds_in_error(panel_key key, const ui_status_rec &status)
 
 static bool heeds_in_job(panel_key key, const ui_status_rec &status)
 {
+    if (!informsgconfirm_get() && key == KEY_OK)
+        return true;  // a message of the scanner outlives its job
     if (ui_app_status_jobtype_get() == 0)
         return status.msgT == MSG_READY;  // any key ends "Job cancel!"
     bool asks = status.msgT == MSG_CONFIRM_PROMPT;

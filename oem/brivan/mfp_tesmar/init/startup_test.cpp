@@ -7,8 +7,11 @@
 #include "common/base/shell/tree.h"
 #include "common/settings/oid/oid_names.h"
 #include "testing/board_test.h"
+#include "testing/test_ram.h"
 
 namespace {
+
+const bool has_product_ram = (test_ram_size = product_ram_size);
 
 test_board *board;
 
