@@ -54,7 +54,7 @@ class ScansToFiles(unittest.TestCase):
         server = {"server": f"{THIS_COMPUTER}/scans", "port": cls.folder.port, "user": "ann"}
         save_address(printer, "contact", name="Ann", email="ann@example.org")
         save_address(printer, "contact", name="Bob", email="bob@example.org")
-        save_address(printer, "group", name="Both", member=["Ann", "Bob"])
+        save_address(printer, "group", name="Both", member=["ann@example.org", "bob@example.org"])
         save_address(printer, "ftp", name="Files", password=PASSWORD, **server)
         save_address(printer, "ftp", name="Locked", password="wrong", **server)
 

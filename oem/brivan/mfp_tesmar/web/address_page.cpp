@@ -123,6 +123,7 @@ const char *fill(Ftp_tAddress_Book_Contact_Content &server, const http_pairs &fo
     return nullptr;
 }
 
+// Members are named by their addresses, since two contacts may have the same name.
 const char *fill(tAddress_Book_Contact_Group_Content &group, const http_pairs &form)
 {
     auto name = read_text(form, {"name", sizeof group.groupname - 1});
@@ -132,7 +133,7 @@ const char *fill(tAddress_Book_Contact_Group_Content &group, const http_pairs &f
     addrbook_group_clear_members(group);
     std::span contacts = addrbook_get_contact_table();
     for (std::size_t index = 0; index < contacts.size(); ++index) {
-        http_pair member{"member", text_in(contacts[index].name)};
+        http_pair member{"member", text_in(contacts[index].email)};
         if (contacts[index].inuse && std::ranges::find(form, member) != form.end())
             addrbook_group_add_member(group, static_cast<std::uint8_t>(index));
     }

@@ -287,23 +287,25 @@ TEST_F(WebSite, keeps_the_address_books_and_shows_no_password)
 {
     EXPECT_EQ(post("/addresses/contact", "name=Ann&email=a%40example.org").status, 303);
     EXPECT_EQ(post("/addresses/contact", "name=%3Ci%3E&email=b%40example.org").status, 303);
+    EXPECT_EQ(post("/addresses/contact", "name=Ann&email=another%40example.org").status, 303);
     EXPECT_EQ(post("/addresses/contact", "name=Bob&email=nowhere").status, 400);
     EXPECT_EQ(post("/addresses/contact", "name=Eve&email=e%40example.org", form_type).status, 401);
-    EXPECT_EQ(post("/addresses/group", "name=All&member=Ann&member=%3Ci%3E").status, 303);
+    EXPECT_EQ(post("/addresses/group", "name=All&member=a%40example.org").status, 303);
     const std::string server = "name=Archive&server=10.0.0.5&port=21&user=ann&password=";
     EXPECT_EQ(post("/addresses/ftp", server + "hush").status, 303);
     EXPECT_EQ(post("/addresses/ftp", server + "&index=0").status, 303);
     EXPECT_EQ(post("/addresses/ftp", server + "&index=1").status, 400);
     EXPECT_EQ(ftp_addrbook_get_field(0, ftp_addrbook_password), "hush");
     EXPECT_THAT(page("/addresses.html"),
-                AllOf(HasSubstr("value=\"Ann\" checked"), HasSubstr("&lt;i&gt;"),
+                AllOf(HasSubstr("value=\"a@example.org\" checked"),
+                      HasSubstr("value=\"another@example.org\">"), HasSubstr("&lt;i&gt;"),
                       HasSubstr("Archive"), Not(HasSubstr("<i>")), Not(HasSubstr("hush")),
                       Not(HasSubstr("Eve"))));
 
     for (const char *index : {"", "x", "-1", "4294967296"})
         EXPECT_EQ(post("/addresses/contact", std::string{"delete=1&index="} + index).status, 400);
     EXPECT_EQ(post("/addresses/contact", "index=0&delete=1").status, 303);
-    EXPECT_THAT(page("/addresses.html"), Not(HasSubstr("Ann")));
+    EXPECT_THAT(page("/addresses.html"), Not(HasSubstr("a@example.org")));
 }
 
 TEST_F(WebSite, imports_a_certificate_only_with_its_key)
