@@ -16,6 +16,8 @@ public:
     // begin while the user is `busy` with an error.
     void follow(bool waits, panel_screen &screen, bool busy = false);
     bool waits() const { return waits_; }
+    // The user has answered, but something is missing yet: the next follow() begins a new minute.
+    void begin_anew() { count(false); }
 
 private:
     void count(bool on);

@@ -40,6 +40,13 @@ TEST_F(Screens, change_by_the_mode_keys)
     EXPECT_THAT(press("copy"), testing::HasSubstr("Auto"));
 }
 
+TEST_F(Screens, keep_the_copies_that_were_chosen_when_the_copy_key_leaves_the_menu)
+{
+    press("up 2");
+    press("ok");
+    EXPECT_THAT(press("copy"), testing::StartsWith("100%          03"));
+}
+
 TEST_F(Screens, return_from_the_menu_to_its_home)
 {
     press("id");

@@ -53,10 +53,11 @@ constexpr setting_word zooms[] = {
     {11, "70% A4->A5"}, {22, "Custom"},
 };
 constexpr setting_word paper_types[] = {
-    {media_type_labels, "Label"},      {media_type_transparency, "Transparency"},
-    {media_type_envelope, "Envelope"}, {media_type_extra_heavy, "Card stock"},
-    {media_type_thick, "Thick"},       {263, "Thin"},
-    {media_type_plain, "Plain"},
+    {media_type_labels, "Label"},         {media_type_transparency, "Transparency"},
+    {media_type_envelope, "Envelope"},    {media_type_extra_heavy, "Card stock"},
+    {media_type_thick, "Thick"},          {263, "Thin"},
+    {media_type_cardstock, "Card stock"}, {media_type_heavy, "Thick"},
+    {media_type_light, "Thin"},           {media_type_plain, "Plain"},
 };
 constexpr setting_word copy_papers[] = {
     {media_a5, "A5"},
