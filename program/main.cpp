@@ -1,4 +1,5 @@
 // main.cpp: switches the printer on.
+#include <csignal>
 #include <unistd.h>
 
 #include "common/base/debug/console.h"
@@ -122,6 +123,9 @@ int main(int argc, char **argv)
         // The network's sockets too: their clients would wait for ever.
         close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
         port_claims_prepare_restart();
+        // The timer of machine::watch_for_long_steps() goes on, and would end a program that hasn't
+        // called it yet.
+        std::signal(SIGVTALRM, SIG_IGN);
         execv("/proc/self/exe", argv);
     });
     machine::set_halt_action([] {
