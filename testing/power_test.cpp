@@ -52,7 +52,8 @@ bool wait_for_stop(pid_t process)
     waitpid(process, &status, WUNTRACED);
     if (WIFSTOPPED(status))
         return true;
-    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0) << "the board's test failed";
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0)
+        << "the board's test failed, or a signal ended it: wait status " << status;
     return false;
 }
 
