@@ -97,7 +97,7 @@ private:
             if (!question_.waits())
                 key_err_measure(screen_.key, screen_.status);
             else if (copy_choices.conf.manual_duplex && !is_card_ && !adf_get_paper_present())
-                ask_for_back_sides();
+                question_.ask_for_back_sides();
             else
                 answer("ok");
             break;
@@ -111,12 +111,6 @@ private:
         default:
             break;
         }
-    }
-
-    void ask_for_back_sides()
-    {
-        question_.begin_anew();
-        panel_inform(panel_text::adf_paper_empty);
     }
 
     void draw()

@@ -23,6 +23,12 @@ void next_page_question::count(bool on)
     counts_ = on;
 }
 
+void next_page_question::ask_for_back_sides()
+{
+    count(false);
+    panel_inform(panel_text::adf_paper_empty);
+}
+
 void next_page_question::follow(bool waits, panel_screen &screen, bool busy)
 {
     if (waits != waits_)

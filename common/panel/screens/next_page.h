@@ -16,8 +16,9 @@ public:
     // begin while the user is `busy` with an error.
     void follow(bool waits, panel_screen &screen, bool busy = false);
     bool waits() const { return waits_; }
-    // The user has answered, but something is missing yet: the next follow() begins a new minute.
-    void begin_anew() { count(false); }
+    // The user has answered, but the back sides aren't in the feeder yet. Says so; then the next
+    // follow() begins a new minute.
+    void ask_for_back_sides();
 
 private:
     void count(bool on);

@@ -86,17 +86,11 @@ private:
         else if (question_.waits() && screen_.key == KEY_OK)
             answer("done");
         else if (question_.waits() && screen_.key == KEY_START && lacks_back_sides())
-            ask_for_back_sides();
+            question_.ask_for_back_sides();
         else if (question_.waits() && screen_.key == KEY_START)
             answer("ok");
         else
             key_err_measure(screen_.key, screen_.status);
-    }
-
-    void ask_for_back_sides()
-    {
-        question_.begin_anew();
-        panel_inform(panel_text::adf_paper_empty);
     }
 
     void draw()
