@@ -7,8 +7,8 @@
 
 #include <gtest/gtest.h>
 
-#include "common/base/debug/message_names.h"
 #include "common/scan/support/scan_msg.h"
+#include "common/system/router/message_names.h"
 #include "common/system/router/watch.h"
 #include "kits/kernel/kernel.h"
 #include "machine/core/clock.h"

@@ -28,6 +28,7 @@ void cpu_wait_for_interrupt();
 std::uint32_t cpu_read_cycle_counter();
 void cpu_write_cycle_counter(std::uint32_t value);
 
+constexpr std::uint32_t cpu_cache_line_size = 32;
 // Cleans or invalidates so many cached bytes. The simulated cache is coherent, so this only takes
 // time.
 void cpu_maintain_cache(std::uint32_t size);

@@ -5,9 +5,6 @@
 
 namespace {
 
-// Whole lines of the data cache, so that its maintenance touches no neighbour.
-constexpr int cache_line = 32;
-
 BigBuffer *wrap(mlimiter_t *limiter, void *data, std::int32_t length)
 {
     return new (limiter)
@@ -36,7 +33,7 @@ BigBuffer *big_buffer_malloc(mlimiter_t *limiter, std::int32_t len)
     BigBuffer *buffer = wrap(limiter, nullptr, len);
     if (!buffer)
         return nullptr;
-    buffer->data = mem_malloc_limited(limiter, len, cache_line, __FILE__, __LINE__);
+    buffer->data = mem_malloc_limited(limiter, len, cpu_cache_line_size, __FILE__, __LINE__);
     if (!buffer->data) {
         mem_free(buffer);
         return nullptr;

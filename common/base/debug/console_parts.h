@@ -3,8 +3,6 @@
 
 #include <cstdint>
 
-#include "common/devices/uart/uart.h"
-
 // What the "dbg" commands set.
 struct dbg_switches {
     std::uint32_t enable;      // dbg_printf() prints
@@ -15,7 +13,7 @@ struct dbg_switches {
 extern dbg_switches dbg_switch;
 
 // Creates the thread "SerialIn", which waits to be resumed.
-void dbg_serial_in_start(uart_handle_t uart);
+void dbg_serial_in_start();
 bool dbg_serial_in_is_idle();
 
 void dbg_cmd_register();

@@ -1,23 +1,17 @@
 #include "common/base/debug/dbg.h"
 
+#include "common/base/debug/clock.h"
 #include "common/base/debug/console.h"
+#include "common/base/debug/console_line.h"
 #include "common/base/debug/console_parts.h"
 #include "common/base/debug/logger.h"
 #include "common/base/debug/outbuf.h"
 #include "common/base/format/format.h"
-#include "common/devices/config/uart_config.h"
-#include "common/devices/timer/timer.h"
-#include "common/files/ufs/ufs.h"
 #include "kits/kernel/kernel.h"
 
 dbg_switches dbg_switch{.enable = 1, .blocking = 1, .stamp_time = 0, .stamp_name = 0};
 
 namespace {
-
-constexpr uart_config_t console_line{.baud_rate = 115200,
-                                     .data_bits = UART_DATA_8,
-                                     .stop_bits = UART_STOP_1,
-                                     .parity = UART_PARITY_NONE};
 
 bool console_started = false;
 
@@ -55,13 +49,9 @@ void dbg_print_name_stamp()
 
 void dbg_init()
 {
-    uart_handle_t uart;
-    uart_open(uart_cfg_console(), &uart);
-    uart_set_config(uart, &console_line);
-    dbg_outbuf_init(uart);
-    dbg_serial_in_start(uart);
-    ufs_set_stdout_writer(dbg_stdio_write);
-    ufs_set_stderr_writer(dbg_stdio_write);
+    dbg_line_open();
+    dbg_outbuf_init();
+    dbg_serial_in_start();
     console_started = true;
     dbg_cmd_register();
 }

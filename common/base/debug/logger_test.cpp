@@ -1,7 +1,6 @@
 #include "common/base/debug/logger.h"
 
 #include "common/base/debug/console_test.h"
-#include "common/base/debug/message_names.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -90,16 +89,6 @@ TEST_F(Logger, stamps_lines_on_request)
     EXPECT_EQ(run("logger timestamp off"), "off");
     dbg_printf("hello\n");
     EXPECT_EQ(shown(), "hello\n");
-}
-
-TEST(MessageNames, know_the_gaps)
-{
-    EXPECT_STREQ(DecodeSysMsgEnum(51), "MSG_DELAY_NOTIFY");
-    EXPECT_STREQ(DecodeSysMsgEnum(0x10000), "MSG_LAST_MSG");
-    for (std::uint32_t unknown : {0u, 15u, 0x10001u})
-        EXPECT_STREQ(DecodeSysMsgEnum(unknown), "*** Unrecognized AGMSG");
-    EXPECT_STREQ(DecodeSysRequestEnum(0x103), "SYS_ACK");
-    EXPECT_STREQ(DecodeSysRequestEnum(8), "*** Unrecognized DOACTION");
 }
 
 }  // namespace

@@ -5,10 +5,10 @@
 #include <string_view>
 
 #include "common/base/debug/assert.h"
+#include "common/base/debug/clock.h"
 #include "common/base/debug/dbg.h"
 #include "common/base/debug/memlog_filter.h"
 #include "common/base/memory/memory.h"
-#include "common/devices/timer/timer.h"
 #include "kits/kernel/guards.h"
 #include "kits/tcpip/sockets.h"
 

@@ -1,6 +1,7 @@
 #include "common/base/debug/outbuf.h"
 
 #include "common/base/debug/console.h"
+#include "common/base/debug/console_line.h"
 #include "common/base/memory/memory.h"
 #include "common/base/threads/threads.h"
 #include "kits/kernel/guards.h"
@@ -110,18 +111,17 @@ void tell_receivers(const char *data, std::uint32_t length)
 }
 
 // Hands the UART one character at a time, so that a halt can send exactly the rest.
-void dbg_outbuf_write(uart_handle_t uart, const char *data, std::uint32_t length)
+void dbg_outbuf_write(const char *data, std::uint32_t length)
 {
     out.in_flight = data;
     out.in_flight_length = length;
     for (; out.in_flight_length > 0; ++out.in_flight, --out.in_flight_length)
-        uart_write(uart, out.in_flight, 1);
+        dbg_line_write(out.in_flight, 1);
     tell_receivers(data, length);
 }
 
-void dbg_outbuf_thread(std::uintptr_t uart_argument)
+void dbg_outbuf_thread(std::uintptr_t)
 {
-    auto uart = static_cast<uart_handle_t>(uart_argument);
     out.bypass = !out.output_switched_on;
     for (;;) {
         std::uint32_t flags;
@@ -131,23 +131,23 @@ void dbg_outbuf_thread(std::uintptr_t uart_argument)
         if (length > 0) {
             // There may be more behind this block.
             tx_event_flags_set(out.flags, data_queued, TX_OR);
-            dbg_outbuf_write(uart, out.block, length);
+            dbg_outbuf_write(out.block, length);
         }
         if (overflown)
-            dbg_outbuf_write(uart, dropped_text, sizeof dropped_text - 1);
+            dbg_outbuf_write(dropped_text, sizeof dropped_text - 1);
     }
 }
 
 }  // namespace
 
-void dbg_outbuf_init(uart_handle_t uart)
+void dbg_outbuf_init()
 {
     out.head = out.tail = 0;
     tx_mutex_create(out.lock, "dbg_outbuf_mutex", true);
     tx_mutex_create(out.receivers_lock, "DbgRcvr", true);
     tx_event_flags_create(out.flags, "SerialOut");
     tx_event_flags_set(out.flags, ring_drained, TX_OR);
-    threads_create(out.thread, "SerialOut", dbg_outbuf_thread, uart, stack_size, own_priority,
+    threads_create(out.thread, "SerialOut", dbg_outbuf_thread, 0, stack_size, own_priority,
                    own_priority, 0, true);
 }
 

@@ -7,10 +7,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "common/devices/uart/uart.h"
-
 // Starts the thread "SerialOut".
-void dbg_outbuf_init(uart_handle_t uart);
+void dbg_outbuf_init();
 
 // Drops what a terminal doesn't print: only backspace, tab and line feed pass of the control
 // characters. A full ring drops what doesn't fit, and says so later.

@@ -1,24 +1,6 @@
-// polled.cpp: characters straight to the console's UART.
+// polled.cpp: texts and numbers straight to the console's UART.
 #include "common/base/debug/assert.h"
 #include "common/base/format/format.h"
-#include "common/devices/config/uart_config.h"
-#include "kits/board/bus.h"
-
-namespace {
-
-constexpr std::uint32_t uart_data = 0x00;
-constexpr std::uint32_t uart_line_status = 0x14;
-constexpr std::uint32_t transmitter_empty = 1 << 5;
-
-}  // namespace
-
-void dbg_polled_putc(char ch)
-{
-    static const std::uint32_t uart = uart_cfg_base(uart_cfg_console());
-    while (!(bus_read32(uart + uart_line_status) & transmitter_empty)) {
-    }
-    bus_write32(uart + uart_data, static_cast<std::uint8_t>(ch));
-}
 
 void dbg_polled_putc_crlf(char ch)
 {

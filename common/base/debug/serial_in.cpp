@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "common/base/debug/console.h"
+#include "common/base/debug/console_line.h"
 #include "common/base/debug/console_parts.h"
 #include "common/base/debug/history.h"
 #include "common/base/debug/outbuf.h"
@@ -29,7 +30,6 @@ enum class escape_state { none, escape_seen, bracket_seen };
 
 struct {
     tx_thread thread;
-    uart_handle_t uart;
     cmd_context_t *context;
     std::string typed;  // read from the UART, and not handled yet
     bool interrupted;   // Ctrl-C was typed while this line runs
@@ -104,11 +104,9 @@ void follow_arrow(char direction)
 bool read_keys(std::uint32_t ticks)
 {
     char received[256];
-    std::uint32_t count;
-    if (uart_read(input.uart, received, sizeof received, &count, ticks) != 0)
-        return false;
+    std::uint32_t count = dbg_line_read(received, sizeof received, ticks);
     input.typed.append(received, count);
-    return true;
+    return count > 0;
 }
 
 // Polled while a line runs. Keys that are typed ahead are kept; Ctrl-C discards those before it.
@@ -193,9 +191,8 @@ void dbg_serial_in_thread(std::uintptr_t)
 
 }  // namespace
 
-void dbg_serial_in_start(uart_handle_t uart)
+void dbg_serial_in_start()
 {
-    input.uart = uart;
     input.context = cmd_context_create("Serial", cmd_serial_user, is_interrupted);
     threads_create(input.thread, "SerialIn", dbg_serial_in_thread, 0, stack_size, priority,
                    priority, 0, false);

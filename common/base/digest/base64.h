@@ -47,6 +47,5 @@ char *base64_encode_alloc(const void *data, std::size_t length);
 // Null for an invalid text as well. Skips no blanks.
 char *base64_decode_alloc(const char *text, std::size_t length);
 
-// Registers the "base64" commands for memory, and afterwards those for files.
+// Registers the "base64" commands for memory.
 void base64_cmd_register();
-void base64_file_cmd_register();

@@ -9,7 +9,7 @@
 #include <memory>
 #include <type_traits>
 
-#include "common/devices/cpu/cpu_support.h"
+#include "kits/board/cpu.h"
 
 struct mlimiter_t;
 
@@ -22,8 +22,7 @@ struct mlimiter_t;
 #define mem_malloc_for(limiter, size) mem_malloc_limited(limiter, size, 8, __FILE__, __LINE__)
 // Aligned to a cache line, for DMA.
 #define mem_malloc_for_dma(limiter, size)                                                          \
-    mem_malloc_limited(limiter, size, static_cast<int>(cpu_get_dcache_line_size()), __FILE__,      \
-                       __LINE__)
+    mem_malloc_limited(limiter, size, cpu_cache_line_size, __FILE__, __LINE__)
 
 // A null pointer is fine.
 void mem_free(void *pointer);

@@ -2,6 +2,7 @@
 
 #include "common/base/bytes/byte_reader.h"
 #include "common/copy/settings/copy_conf.h"
+#include "common/copy/to_host/link_header.h"
 #include "common/print/parsers/acl/block_fixture.h"
 #include "common/scan/manager/scanman.h"
 #include "common/scan/support/scan_config.h"
@@ -93,4 +94,11 @@ TEST_F(CopyToHost, says_which_settings_it_refuses)
     EXPECT_EQ(answer[acl_block_size + 5], 0);
     EXPECT_EQ(answer[2 * acl_block_size + 5], 1);
     EXPECT_EQ(copyapp_nvram_get_saved_copy_conf().resize_percentage, 150u);
+}
+
+TEST(LinkHeader, counts_itself)
+{
+    cth_make_header(1);
+    EXPECT_THAT(cth_make_header(0x102), testing::ElementsAre(0x78, 0x8A, 0xBE, 0xFD, 0, 0, 1, 2, 0,
+                                                             0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2));
 }

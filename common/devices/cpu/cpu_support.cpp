@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint32_t cache_line_size = 32;
+constexpr std::uint32_t cache_line_size = cpu_cache_line_size;
 constexpr std::uint32_t cache_size = 64 * 4 * cache_line_size;  // 64 sets of 4 ways
 
 }  // namespace

@@ -1,9 +1,9 @@
 // eth_mac_link.cpp: the management bus to the PHY, and the link's speed and duplex.
 #include <iterator>
 
-#include "common/base/polling/polling.h"
 #include "common/devices/ethernet/eth_mac_context.h"
 #include "common/devices/ethernet/eth_phy.h"
+#include "common/devices/polling/polling.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {

@@ -5,11 +5,11 @@
 #include "common/base/debug/assert.h"
 #include "common/base/debug/memlog.h"
 #include "common/base/memory/memory.h"
-#include "common/base/polling/polling.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/config/i2c_config.h"
 #include "common/devices/cpu/cpu_support.h"
 #include "common/devices/i2c/i2c_controller.h"
+#include "common/devices/polling/polling.h"
 #include "kits/board/bus.h"
 
 tx_mutex i2cMutex;

@@ -5,7 +5,7 @@
 #include <cstddef>
 
 #include "common/base/debug/assert.h"
-#include "common/base/delay/delay_usec.h"
+#include "common/devices/delay/delay_usec.h"
 #include "common/devices/i2c/i2c_controller.h"
 #include "common/devices/interrupt/irq.h"
 #include "kits/kernel/guards.h"

@@ -6,6 +6,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/jbig/jbig_driver.h"
 #include "kits/board/bus.h"
 #include "kits/kernel/guards.h"

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "common/base/debug/assert.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/jpeg/jpeg_decoder.h"
 #include "common/devices/jpeg/jpeg_encoder.h"
 #include "common/devices/jpeg/jpeg_isr.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/jpeg/jpeg_dev.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
 #include "kits/board/bus.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/base/debug/assert.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/jpeg/jpeg_dma.h"
 #include "common/devices/jpeg/jpeg_io.h"
 #include "common/devices/jpeg/jpeg_isr.h"

@@ -1,6 +1,7 @@
 // jpeg_hw_compress.cpp: a whole image through the encoder, in one pass.
 #include <cstring>
 
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/jpeg/jpeg_dma.h"
 #include "common/devices/jpeg/jpeg_dumps.h"
 #include "common/devices/jpeg/jpeg_encoder.h"

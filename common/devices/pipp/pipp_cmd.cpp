@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "common/base/shell/cmd.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/pipp/pipp_driver.h"
 #include "common/devices/pipp/stages.h"
 

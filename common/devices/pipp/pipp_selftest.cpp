@@ -5,6 +5,7 @@
 #include <span>
 
 #include "common/base/shell/cmd.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/pipp/pipp.h"
 #include "common/devices/pipp/pipp_driver.h"
 

@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+#include "common/base/debug/clock.h"
+
 constexpr unsigned MAX_TIMER_ID = 11;
 
 // What TimerOpen() takes in place of an id.
@@ -38,9 +40,8 @@ struct apb_timer_t;
 
 void timer_init();
 
-// --- the microsecond clock: microseconds = wraps * 2^32 + usec
+// --- the microsecond clock: microseconds = wraps * 2^32 + timer_get_usec()
 
-std::uint32_t timer_get_usec();
 std::uint32_t timer_get_usec_wraps();
 // Reads both consistently, even around a wrap.
 std::uint64_t timer_get_usec_since_start();

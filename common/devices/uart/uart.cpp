@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/base/debug/assert.h"
+#include "common/base/debug/console_line.h"
 #include "common/base/debug/dbg.h"
 #include "common/base/memory/memory.h"
 #include "common/devices/config/uart_config.h"
@@ -50,6 +51,7 @@ constexpr std::uint32_t fifo_setup = 0xB7;
 constexpr std::uint32_t modem_setup = 0x23;
 
 constexpr std::uint32_t line_data_ready = 0x01;
+constexpr std::uint32_t line_room_for_byte = 0x20;
 constexpr std::uint32_t line_transmitter_empty = 0x40;
 constexpr std::uint32_t status_transmit_not_full = 0x02;
 constexpr std::uint32_t status_receive_full = 0x10;
@@ -232,6 +234,13 @@ void create(uart_t &uart, unsigned uartNum)
                        uartNum);
 }
 
+constexpr uart_config_t console_config{.baud_rate = 115200,
+                                       .data_bits = UART_DATA_8,
+                                       .stop_bits = UART_STOP_1,
+                                       .parity = UART_PARITY_NONE};
+
+uart_handle_t console;
+
 }  // namespace
 
 void uart_init()
@@ -366,4 +375,31 @@ void uart_power_up_done()
             irq_enable(uart_cfg_irq(uartNum));
         tx_event_flags_set(gUartHandles[uartNum].isr_wait, flag_token, TX_OR);
     }
+}
+
+// --- the console's line
+
+void dbg_line_open()
+{
+    uart_open(uart_cfg_console(), &console);
+    uart_set_config(console, &console_config);
+}
+
+void dbg_line_write(const char *data, std::uint32_t length)
+{
+    uart_write(console, data, length);
+}
+
+std::uint32_t dbg_line_read(char *keys, std::uint32_t max_length, std::uint32_t ticks)
+{
+    std::uint32_t count;
+    return uart_read(console, keys, max_length, &count, ticks) == 0 ? count : 0;
+}
+
+void dbg_polled_putc(char ch)
+{
+    static const std::uint32_t base = uart_cfg_base(uart_cfg_console());
+    while (!(bus_read32(base + reg_line_status) & line_room_for_byte)) {
+    }
+    bus_write32(base + reg_data, static_cast<std::uint8_t>(ch));
 }

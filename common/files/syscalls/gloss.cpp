@@ -5,8 +5,8 @@
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
 #include "common/base/shell/cmd.h"
-#include "common/devices/cpu/cpu_support.h"
 #include "common/files/syscalls/device.h"
+#include "kits/board/cpu.h"
 #include "kits/posix/posix.h"
 
 namespace {
@@ -189,7 +189,7 @@ int gloss_gettimeofday(gloss_time_t *time)
 
 std::uint32_t gloss_times(gloss_times_t *times)
 {
-    std::uint32_t cycles = cpu_get_cycle_count();
+    std::uint32_t cycles = cpu_read_cycle_counter();
     if (times)
         *times = {cycles, cycles, cycles, cycles};
     return cycles;

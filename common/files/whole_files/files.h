@@ -21,10 +21,5 @@ int readfile_into_ram(const char *path, char **buffer, std::uint64_t *size);
 // Writes the whole file to an open one, at its position. Returns 0 or a file_result.
 int file_copy_into(int descriptor, const char *path);
 
-// Feeds a file to the connection manager as if it came from a port. `done_callback` is called when
-// it has been parsed. Returns 0, or -1 when the file can't be read.
-using file_done_callback = void (*)(const char *path, void *user_data);
-int file_to_pipe(const char *path, file_done_callback done_callback, void *user_data);
-
-// Registers "file_to_pipe".
-void file_to_pipe_cmd_register();
+// Registers the "base64" commands for files, after base64_cmd_register().
+void base64_file_cmd_register();

@@ -2,7 +2,6 @@
 
 #include "common/base/memory/memory.h"
 #include "common/files/ufs/files_fixture.h"
-#include "common/system/pipes/parser_fixture.h"
 #include "testing/command.h"
 
 using testing::HasSubstr;
@@ -36,34 +35,4 @@ TEST_F(Files, say_why_they_cant_be_written_or_read)
     EXPECT_EQ(readfile_into_ram("/tmp/a", nullptr, nullptr), -11);
     EXPECT_EQ(readfile_into_ram("/tmp/b", &data, nullptr), -12);
     EXPECT_EQ(data, nullptr);
-}
-
-TEST_F(Files, feed_the_connection_manager)
-{
-    test_parser parser{"01"};
-    static std::string finished;
-    write("/tmp/a", "0123456789");
-    auto done = [](const char *path, void *user_data) {
-        finished = std::string{path} + static_cast<const char *>(user_data);
-    };
-    EXPECT_EQ(file_to_pipe("/tmp/a", done, const_cast<char *>("!")), 0);
-    IOReg *pipe = parser.wait_for_pipe();
-    ASSERT_NE(pipe, nullptr);
-    EXPECT_EQ(connmgr_get_current_port(), port_file);
-    EXPECT_EQ(pipe->write(pipe, mem_malloc(9), 9), 9);
-    EXPECT_EQ(parser.parse(pipe), "0123456789");
-    EXPECT_EQ(finished, "/tmp/a!");
-    EXPECT_EQ(ufs_open(nullptr, "/tmp/a", UFS_READ_ONLY), 3) << "the file is closed";
-}
-
-TEST_F(Files, are_fed_by_a_command)
-{
-    test_parser parser{"01"};
-    file_to_pipe_cmd_register();
-    write("/tmp/a", "012");
-    EXPECT_THAT(run_command("file_to_pipe"), HasSubstr("Usage: file_to_pipe <dirpath>"));
-    EXPECT_EQ(run_command("file_to_pipe /tmp/a"), "\r\n\r\n");
-    EXPECT_NE(parser.wait_for_pipe(), nullptr);
-    EXPECT_THAT(run_command("file_to_pipe /tmp/none"), HasSubstr("can't read /tmp/none"));
-    EXPECT_EQ(parser.wait_for_pipe(), nullptr);
 }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/base/memory/mlimiter.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/jpeg/jpeg_dma.h"
 #include "common/devices/jpeg/jpeg_encoder.h"
 #include "common/devices/jpeg/session/jpeg_log.h"

@@ -3,9 +3,9 @@
 #include <cstdio>
 #include <utility>
 
-#include "common/base/delay/delay_msec.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
+#include "common/devices/delay/delay_msec.h"
 #include "common/network/threads/net_thread.h"
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/configuration/wifi_config.h"

@@ -8,8 +8,8 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
-#include "common/base/delay/delay_msec.h"
 #include "common/base/memory/memory.h"
+#include "common/devices/delay/delay_msec.h"
 #include "common/panel/status/sys_status_table.h"
 #include "kits/kernel/guards.h"
 

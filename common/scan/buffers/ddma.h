@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-#include "common/scan/support/safetylock.h"
+#include "common/scan/buffers/safetylock.h"
 #include "common/scan/support/scan_errors.h"
 
 constexpr std::uint32_t DDMA_DESCRIPTOR_CONFIG_STOP = 1u << 0;   // the last one for now

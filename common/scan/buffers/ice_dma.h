@@ -14,7 +14,7 @@
 #include <span>
 
 #include "common/scan/buffers/icebuf.h"
-#include "common/scan/support/safetylock.h"
+#include "common/scan/buffers/safetylock.h"
 
 struct ice_dma_driver {
     std::uint32_t msg_data;  // the type of the message for a finished buffer

@@ -58,7 +58,7 @@ icebuf *icebuf::of(ATLISTENTRY *node)
 std::uint8_t *ice_dma_alloc(std::uint32_t size)
 {
     size = ice_dma_align_up(size);
-    return invalidated(scanmem_alloc(size), size);
+    return invalidated(mem_malloc_for_dma(scanmem_limiter(), size), size);
 }
 
 std::uint8_t *ice_dma_alloc_system(std::uint32_t size)
@@ -83,12 +83,11 @@ void icebuf_init(icebuf &buffer)
 
 icebuf *icebuf_new(icebuf_tag tag)
 {
-    void *memory = scanmem_alloc_align8(sizeof(icebuf));
-    if (!memory) {
+    auto buffer = new (scanmem_limiter()) icebuf{};
+    if (!buffer) {
         scanlog_print1("out of memory for icebuf tag=%d\n", tag);
         return nullptr;
     }
-    auto buffer = new (memory) icebuf{};
     icebuf_init(*buffer);
     buffer->tag = tag;
     return buffer;

@@ -7,7 +7,7 @@
 #include <cstdint>
 
 #include "common/base/lists/list.h"
-#include "common/scan/support/scan_data_type.h"
+#include "common/scan/buffers/scan_data_type.h"
 
 // Buffers, and rows in them, begin at a multiple of this.
 constexpr std::uint32_t ICE_DMA_BYTE_ALIGN = 32;

@@ -2,8 +2,8 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
-#include "common/base/polling/polling.h"
 #include "common/devices/cpu/cpu_support.h"
+#include "common/devices/polling/polling.h"
 #include "kits/board/bus.h"
 
 namespace {

@@ -25,7 +25,7 @@
 // A client that reads its mailbox slowly holds the scanner back, and nobody else.
 #pragma once
 
-#include "common/scan/support/scan_data_type.h"
+#include "common/scan/buffers/scan_data_type.h"
 #include "common/system/router/router.h"
 
 // MSG_SCAN_SIZE: all pages of the scan have this size.

@@ -9,7 +9,7 @@
 #include "common/scan/manager/scanman_obs.h"
 #include "common/scan/manager/scanman_parts.h"
 #include "common/scan/manager/scantask.h"
-#include "common/scan/support/adf_gap.h"
+#include "common/scan/mechanism/adf_gap.h"
 #include "common/scan/support/scan_config.h"
 #include "common/scan/support/scanlog.h"
 

@@ -1,9 +1,9 @@
 #include "common/scan/mechanism/adf_page_gapper.h"
 
 #include "common/base/debug/assert.h"
+#include "common/scan/mechanism/adf_gap.h"
 #include "common/scan/mechanism/adf_sensors.h"
 #include "common/scan/mechanism/scan_cmdq.h"
-#include "common/scan/support/adf_gap.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scanmem.h"
 #include "common/scan/support/scos.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "common/base/debug/assert.h"
-#include "common/base/polling/polling.h"
 #include "common/devices/interrupt/irq.h"
+#include "common/devices/polling/polling.h"
 #include "common/scan/motors/stepper_motor.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/scan/manager/scanman.h"
+#include "common/scan/mechanism/adf_gap.h"
 #include "common/scan/mechanism/adf_page_gapper.h"
 #include "common/scan/mechanism/adf_paper_path.h"
 #include "common/scan/mechanism/adf_sensors.h"
@@ -12,7 +13,6 @@
 #include "common/scan/motors/smot_step.h"
 #include "common/scan/pipeline/pipe_cutter.h"
 #include "common/scan/pipeline/pipe_parts.h"
-#include "common/scan/support/adf_gap.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanlog.h"
 #include "common/scan/support/scanmem.h"

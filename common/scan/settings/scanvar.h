@@ -9,9 +9,9 @@
 #include <array>
 #include <cstdint>
 
+#include "common/scan/buffers/scan_data_type.h"
 #include "common/scan/settings/fraction.h"
 #include "common/scan/settings/uint32_array.h"
-#include "common/scan/support/scan_data_type.h"
 #include "common/scan/support/scan_msg.h"
 #include "common/system/jobs/sys_job_mgr.h"
 

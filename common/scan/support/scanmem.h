@@ -11,11 +11,6 @@
 // The first thing that the scan task does.
 SCANERR scanmem_init();
 
-// Blocks for DMA, and for records. Null when the limiter is exhausted.
-#define scanmem_alloc(size) mem_malloc_limited(scanmem_limiter(), size, 32, __FILE__, __LINE__)
-#define scanmem_alloc_align8(size)                                                                 \
-    mem_malloc_limited(scanmem_limiter(), size, 8, __FILE__, __LINE__)
-
 // Clears the pointer. A null one is fine.
 template <typename T>
 void scanmem_free(T *&block)

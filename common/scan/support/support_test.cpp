@@ -2,11 +2,9 @@
 
 #include "common/base/memory/mlimiter.h"
 #include "common/scan/buffers/icebuf.h"
-#include "common/scan/support/link_header.h"
 #include "common/scan/support/notaheap.h"
 #include "common/scan/support/pager.h"
 #include "common/scan/support/safeint.h"
-#include "common/scan/support/safetylock.h"
 #include "common/scan/support/scands.h"
 #include "common/scan/support/scanmem.h"
 #include "common/scan/support/scos.h"
@@ -23,19 +21,6 @@ TEST_F(ScanSupport, divides_to_the_nearest_integer)
     EXPECT_EQ(safeint_div_round_up(7, 4), 3u);
     EXPECT_EQ(safeint_div_round_up(5, 4), 2u);
     EXPECT_HALT(safeint_scale(INT32_MAX / 2, 2, 4), "value < LONG_MAX/numer");
-}
-
-TEST_F(ScanSupport, lets_any_thread_release_a_lock)
-{
-    safetylock lock;
-    EXPECT_HALT(safetylock_lock(lock), "slock->cookie==SAFETY_LOCK_COOKIE");
-    safetylock_init(lock);
-    EXPECT_EQ(safetylock_trylock(lock), SCANERR_NONE);
-    EXPECT_EQ(safetylock_trylock(lock), SCANERR_BUSY);
-    EXPECT_EQ(safetylock_timedlock(lock, 500'000), SCANERR_TIMEDOUT);
-    EXPECT_GE(tx_time_get(), 50u);
-    safetylock_unlock(lock);
-    EXPECT_EQ(safetylock_timedlock(lock, 0), SCANERR_NONE);
 }
 
 TEST_F(ScanSupport, keeps_what_a_semaphore_of_the_same_name_counts)
@@ -75,13 +60,6 @@ TEST_F(ScanSupport, gives_a_region_back_with_its_last_block)
     notaheap_free(region, 1, second, 400, 1);
     EXPECT_EQ(notaheap_alloc(region, 2, 1000, 0), memory);
     EXPECT_HALT(notaheap_free(region, 2, memory, 999, 0), "block->size_bytes == datalen");
-}
-
-TEST_F(ScanSupport, numbers_the_headers_of_a_copy_to_a_host)
-{
-    cth_make_header(1);
-    EXPECT_THAT(cth_make_header(0x102), ElementsAre(0x78, 0x8A, 0xBE, 0xFD, 0, 0, 1, 2, 0, 0, 0, 0,
-                                                    0, 0, 0, 0, 0, 0, 0, 2));
 }
 
 // --- the data store

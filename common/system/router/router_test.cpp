@@ -4,6 +4,7 @@
 #include "common/base/debug/logger.h"
 #include "common/base/memory/memory.h"
 #include "common/base/threads/posix_ostools.h"
+#include "common/system/router/message_names.h"
 
 namespace {
 
@@ -99,4 +100,14 @@ TEST_F(Router, gives_a_module_one_mailbox)
     mailbox second{SJMID, true};
     EXPECT_HALT(router_register_queue(SJMID, &first.queue), "mq_MailBoxes[ModID] == NULL");
     EXPECT_HALT(router_register_mailbox(SJMID, second.posix_queue), "mq_MailBoxes[id] == NULL");
+}
+
+TEST(MessageNames, know_the_gaps)
+{
+    EXPECT_STREQ(DecodeSysMsgEnum(51), "MSG_DELAY_NOTIFY");
+    EXPECT_STREQ(DecodeSysMsgEnum(0x10000), "MSG_LAST_MSG");
+    for (std::uint32_t unknown : {0u, 15u, 0x10001u})
+        EXPECT_STREQ(DecodeSysMsgEnum(unknown), "*** Unrecognized AGMSG");
+    EXPECT_STREQ(DecodeSysRequestEnum(0x103), "SYS_ACK");
+    EXPECT_STREQ(DecodeSysRequestEnum(8), "*** Unrecognized DOACTION");
 }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/base/delay/delay_msec.h"
+#include "common/devices/delay/delay_msec.h"
 #include "common/devices/interrupt/irq.h"
 #include "common/devices/jpeg/debug/jpeg_cmd.h"
 #include "common/devices/jpeg/jpeg_dev.h"

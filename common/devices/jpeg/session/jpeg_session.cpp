@@ -4,6 +4,7 @@
 
 #include "common/base/debug/assert.h"
 #include "common/base/memory/mlimiter.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/jpeg/jpeg_dev.h"
 #include "common/devices/jpeg/jpeg_io.h"
 #include "common/devices/jpeg/session/jpeg_log.h"

@@ -5,8 +5,8 @@
 #include <string>
 #include <utility>
 
-#include "common/base/delay/delay_msec.h"
 #include "common/base/startup/stages.h"
+#include "common/devices/delay/delay_msec.h"
 #include "common/network/threads/net_thread.h"
 #include "common/network/wifi/chip.h"
 #include "common/network/wifi/configuration/network_search.h"

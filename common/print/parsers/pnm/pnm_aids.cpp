@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "common/base/debug/assert.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/jpeg/debug/jpeg_cmd.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
 #include "common/files/syscalls/gloss.h"

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "common/base/memory/mlimiter.h"
+#include "common/devices/cpu/cpu_support.h"
 #include "common/devices/jpeg/debug/jpeg_cmd.h"
 #include "common/devices/jpeg/session/jpeg_log.h"
 #include "common/files/syscalls/gloss.h"

@@ -1,5 +1,4 @@
-// start.h: the services of the foundation. Those of the device and system folders stand together,
-// since they need each other.
+// start.h: the services of the foundation: base, files, system and devices.
 #pragma once
 
 #include "common/base/startup/start_table.h"

@@ -1,9 +1,9 @@
 // delay_fixture.h: a board on which the delay manager runs, as after the start.
 #pragma once
 
-#include "common/base/delay/delay_mgr.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/startup/stages.h"
+#include "common/devices/delay/delay_mgr.h"
 #include "testing/board_test.h"
 
 class delay_fixture : public board_test {

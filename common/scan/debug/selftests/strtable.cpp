@@ -1,4 +1,4 @@
-#include "common/scan/support/strtable.h"
+#include "common/scan/debug/selftests/strtable.h"
 
 #include <cstring>
 

@@ -1,4 +1,4 @@
-#include "common/scan/support/link_header.h"
+#include "common/copy/to_host/link_header.h"
 
 #include <bit>
 

@@ -1,4 +1,4 @@
-#include "common/scan/support/adf_gap.h"
+#include "common/scan/mechanism/adf_gap.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "common/base/delay/delay_msec.h"
+#include "common/devices/delay/delay_msec.h"
 
 #include <vector>
 
-#include "common/base/delay/delay_fixture.h"
 #include "common/devices/cpu/cpu_support.h"
+#include "common/devices/delay/delay_fixture.h"
 #include "common/devices/timer/timer.h"
 #include "testing/command.h"
 

@@ -1,4 +1,4 @@
-// store.cpp: redirects a command's output to a file.
+// store_cmd.cpp: redirects a command's output to a file.
 #include <utility>
 
 #include "common/base/shell/builtin.h"

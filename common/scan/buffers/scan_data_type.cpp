@@ -1,4 +1,4 @@
-#include "common/scan/support/scan_data_type.h"
+#include "common/scan/buffers/scan_data_type.h"
 
 #include <iterator>
 

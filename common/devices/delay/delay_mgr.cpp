@@ -1,13 +1,13 @@
-#include "common/base/delay/delay_mgr.h"
+#include "common/devices/delay/delay_mgr.h"
 
 #include <algorithm>
 #include <span>
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
-#include "common/base/delay/delay_parts.h"
 #include "common/base/startup/stages.h"
 #include "common/base/threads/threads.h"
+#include "common/devices/delay/delay_parts.h"
 #include "kits/kernel/guards.h"
 
 namespace {

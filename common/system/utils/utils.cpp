@@ -1,10 +1,11 @@
-#include "common/base/startup/utils.h"
+#include "common/system/utils/utils.h"
 
 #include "common/base/digest/base64.h"
 #include "common/base/map/map.h"
 #include "common/base/random/random.h"
 #include "common/base/threads/threads.h"
 #include "common/files/whole_files/files.h"
+#include "common/system/pipes/file_to_pipe.h"
 #include "kits/board/entropy.h"
 
 void utils_init()

@@ -2,9 +2,9 @@
 #include <cstdlib>
 
 #include "common/base/debug/assert.h"
-#include "common/base/delay/delay_msec.h"
-#include "common/base/delay/delay_parts.h"
 #include "common/base/shell/cmd.h"
+#include "common/devices/delay/delay_msec.h"
+#include "common/devices/delay/delay_parts.h"
 #include "common/devices/timer/timer.h"
 
 namespace {

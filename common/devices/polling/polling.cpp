@@ -1,4 +1,4 @@
-#include "common/base/polling/polling.h"
+#include "common/devices/polling/polling.h"
 
 #include <algorithm>
 

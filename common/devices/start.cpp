@@ -1,8 +1,7 @@
-#include "common/system/start.h"
+#include "common/devices/start.h"
 
 #include "common/base/debug/console.h"
 #include "common/base/debug/logger.h"
-#include "common/base/delay/delay_mgr.h"
 #include "common/base/memory/memory.h"
 #include "common/base/shell/cmd.h"
 #include "common/base/startup/stages.h"
@@ -13,6 +12,7 @@
 #include "common/devices/config/board_pins.h"
 #include "common/devices/config/hwconfig.h"
 #include "common/devices/cpu/cpu_support.h"
+#include "common/devices/delay/delay_mgr.h"
 #include "common/devices/eeprom/eeprom.h"
 #include "common/devices/engine/adc.h"
 #include "common/devices/engine/fuser.h"
@@ -52,6 +52,10 @@ constexpr void (*console[])() = {
     interrupt_pwr_init,
     uart_init,
     dbg_init,
+    [] {
+        ufs_set_stdout_writer(dbg_stdio_write);
+        ufs_set_stderr_writer(dbg_stdio_write);
+    },
     gloss_cmd_register,
     hips_pll_init,
     [] { usb_phy_init(); },

@@ -1,4 +1,4 @@
-#include "common/scan/support/safetylock.h"
+#include "common/scan/buffers/safetylock.h"
 
 #include "common/base/debug/assert.h"
 

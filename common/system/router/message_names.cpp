@@ -1,4 +1,4 @@
-#include "common/base/debug/message_names.h"
+#include "common/system/router/message_names.h"
 
 #include <algorithm>
 #include <iterator>

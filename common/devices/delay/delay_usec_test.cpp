@@ -1,6 +1,6 @@
-#include "common/base/delay/delay_usec.h"
+#include "common/devices/delay/delay_usec.h"
 
-#include "common/base/delay/delay_parts.h"
+#include "common/devices/delay/delay_parts.h"
 #include "common/devices/timer/timer.h"
 #include "kits/kernel/guards.h"
 #include "testing/board_test.h"

@@ -1,5 +1,5 @@
 // delay_power.cpp: the power driver of the millisecond delays.
-#include "common/base/delay/delay_parts.h"
+#include "common/devices/delay/delay_parts.h"
 #include "common/system/power/pwr_mgr.h"
 
 namespace {

@@ -1,8 +1,8 @@
-#include "common/base/delay/delay_mgr.h"
+#include "common/devices/delay/delay_mgr.h"
 
 #include <vector>
 
-#include "common/base/delay/delay_fixture.h"
+#include "common/devices/delay/delay_fixture.h"
 
 using testing::ElementsAre;
 

@@ -1,11 +1,11 @@
-// file_to_pipe.cpp: a file as a port, from which the connection manager reads.
+#include "common/system/pipes/file_to_pipe.h"
+
 #include <cstdio>
 
 #include "common/base/debug/assert.h"
 #include "common/base/memory/memory.h"
 #include "common/base/shell/cmd.h"
 #include "common/files/syscalls/gloss.h"
-#include "common/files/whole_files/files.h"
 #include "common/system/pipes/connect_mgr.h"
 
 namespace {

@@ -1,9 +1,9 @@
-#include "common/base/delay/delay_usec.h"
+#include "common/devices/delay/delay_usec.h"
 
 #include "common/base/debug/assert.h"
-#include "common/base/delay/delay_parts.h"
 #include "common/base/memory/memory.h"
 #include "common/devices/cpu/cpu_support.h"
+#include "common/devices/delay/delay_parts.h"
 #include "common/devices/timer/timer.h"
 #include "kits/kernel/kernel.h"
 

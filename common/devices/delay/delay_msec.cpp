@@ -1,13 +1,13 @@
-#include "common/base/delay/delay_msec.h"
+#include "common/devices/delay/delay_msec.h"
 
 #include <algorithm>
 
 #include "common/base/debug/assert.h"
 #include "common/base/debug/logger.h"
 #include "common/base/debug/memlog.h"
-#include "common/base/delay/delay_parts.h"
 #include "common/base/lists/mlist.h"
 #include "common/base/memory/memory.h"
+#include "common/devices/delay/delay_parts.h"
 #include "common/devices/timer/timer.h"
 #include "kits/kernel/guards.h"
 

@@ -4,6 +4,7 @@
 #include "common/base/shell/cmd.h"
 #include "common/base/shell/context.h"
 #include "common/files/ufs/files_fixture.h"
+#include "common/files/whole_files/files.h"
 #include "kits/board/bus.h"
 
 using testing::StartsWith;

@@ -1,0 +1,18 @@
+#include "common/scan/buffers/safetylock.h"
+
+#include "testing/board_test.h"
+
+class SafetyLock : public board_test {};
+
+TEST_F(SafetyLock, can_be_released_by_any_thread)
+{
+    safetylock lock;
+    EXPECT_HALT(safetylock_lock(lock), "slock->cookie==SAFETY_LOCK_COOKIE");
+    safetylock_init(lock);
+    EXPECT_EQ(safetylock_trylock(lock), SCANERR_NONE);
+    EXPECT_EQ(safetylock_trylock(lock), SCANERR_BUSY);
+    EXPECT_EQ(safetylock_timedlock(lock, 500'000), SCANERR_TIMEDOUT);
+    EXPECT_GE(tx_time_get(), 50u);
+    safetylock_unlock(lock);
+    EXPECT_EQ(safetylock_timedlock(lock, 0), SCANERR_NONE);
+}
