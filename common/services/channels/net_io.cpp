@@ -101,7 +101,7 @@ void end_job_if_done(net_io_session &session)
     if (!job.is_open || session.is_active || job.info->open_jobs > 0)
         return;
     job.is_open = false;
-    if (session.is_canceled || job.was_canceled)
+    if (net_io_was_canceled(&session))
         notify(session, NET_IO_JOB_EVENT_CANCELED);
     else if (job.info->end_reason != print_end_normal)
         notify(session, NET_IO_JOB_EVENT_ABORTED);
@@ -425,6 +425,12 @@ int net_io_job_register_event_cb(net_io_job_event_func function, net_io_session 
 void net_io_job_cancel(net_io_job *job)
 {
     net_io_cancel(job->session);
+}
+
+bool net_io_was_canceled(net_io_session *session)
+{
+    mutex_guard guard{io.lock};
+    return session->is_canceled || session->job.was_canceled;
 }
 
 net_io_job_end_reason_t net_io_job_get_end_reason(const net_io_job *job)

@@ -96,6 +96,10 @@ int net_io_job_register_event_cb(net_io_job_event_func function, net_io_session 
 
 void net_io_job_cancel(net_io_job *job);
 
+// Whether somebody has cancelled what the session prints, perhaps at the panel. More jobs may
+// follow in its data.
+bool net_io_was_canceled(net_io_session *session);
+
 // A null job gives 0.
 net_io_job_end_reason_t net_io_job_get_end_reason(const net_io_job *job);
 std::uint32_t net_io_job_get_koctets(const net_io_job *job);  // received so far, rounded up

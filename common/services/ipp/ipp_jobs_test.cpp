@@ -137,6 +137,20 @@ TEST_F(IppJobs, are_cancelled_one_by_one)
     EXPECT_EQ(sheets.size(), 1u);
 }
 
+TEST_F(IppJobs, are_stopped_at_the_panel_while_their_client_goes_on_sending)
+{
+    ipp_client slow;
+    slow.begin(ipp_message(PRINT_JOB) + urf_header(2) + urf_page(), urf_page().size());
+    ASSERT_TRUE(wait_for_sheets(1));
+    order("press stop");
+    board.run_for(2s);
+    EXPECT_EQ(ask_about_job(100)["job-state-reasons"], "job-canceled-at-device");
+    EXPECT_EQ(ask(PRINT_JOB, "", urf_document()).status, 0);
+    slow.write(urf_page());
+    EXPECT_EQ(slow.finish()["job-state"], "7");
+    EXPECT_EQ(sheets.size(), 2u);
+}
+
 TEST_F(IppJobs, outlive_their_client_only_when_all_was_read)
 {
     order("load a4 0");

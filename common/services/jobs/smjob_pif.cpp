@@ -132,9 +132,12 @@ void abort_job(net_io_job_end_reason_t end)
 
 // --- the channel's callbacks
 
-// Null when no more is to be read.
+// Null when no more is to be read. Of a cancelled job that is at once, since the others wait until
+// its data has ended.
 const smjob_doc_ticket *document_to_read()
 {
+    if (net_io_was_canceled(pif.cur_session.channel))
+        return nullptr;
     mutex_guard guard{smjob_lock};
     const smjob_job_entry &job = *pif.cur_session.job;
     if (!job.data_done)
