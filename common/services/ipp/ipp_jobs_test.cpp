@@ -100,7 +100,7 @@ TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
     slow.begin(ipp_message(SEND_DOCUMENT, integer("job-id", 100) + boolean("last-document", true)) +
                    job.substr(0, 100),
                job.size() - 100);
-    late.begin(ipp_message(PRINT_JOB), job.size());
+    late.begin(ipp_message(PRINT_JOB) + job.substr(0, 4), job.size() - 4);
     board.run_for(200s);
     EXPECT_EQ(ask_about_job(100)["job-state"], "5");
     EXPECT_EQ(ask(PRINT_JOB, "", job).status, 0);
@@ -108,7 +108,7 @@ TEST_F(IppJobs, are_to_be_sent_again_after_a_pause_that_kept_others_waiting)
     EXPECT_EQ(ask_about_job(100)["job-state"], "4");
     slow.write(job.substr(100));
     EXPECT_EQ(slow.finish().status, 0x0502);
-    late.write(job);
+    late.write(job.substr(4));
     EXPECT_EQ(late.finish().status, 0) << "its job hadn't begun";
     EXPECT_EQ(sheets.size(), 2u);
 }

@@ -91,14 +91,21 @@ ipp_read_result ipp_read_request(ipp_req_ctxt_t &req)
 bool ipp_read_ahead(ipp_req_ctxt_t &req)
 {
     IPP_REQ_LOG(LOG_DEBUG, req, "print job waiting for initial data...\n");
-    std::uint32_t started = tx_time_get();
-    int got = read_or_give_up(req, req.tmp_buf, sizeof req.tmp_buf, longest_pause_ms);
-    if (got > 0)
-        req.read_ahead = byte_span{req.tmp_buf}.first(got);
-    else
-        IPP_REQ_LOG(LOG_INFO, req, "print job timeout! (ms=%d)\n",
-                    (tx_time_get() - started) * TX_MSEC_PER_TICK);
-    return got > 0;
+    http_deadline deadline{connmgr_longest_pause_ticks};
+    std::size_t count = 0;
+    while (count < sizeof req.tmp_buf) {
+        int got = read_or_give_up(req, req.tmp_buf + count, sizeof req.tmp_buf - count,
+                                  deadline.left() * TX_MSEC_PER_TICK);
+        if (got <= 0)
+            break;
+        count += static_cast<std::size_t>(got);
+    }
+    req.read_ahead = byte_span{req.tmp_buf}.first(count);
+    if (count > 0 && req.body != ipp_body::failed)
+        return true;
+    IPP_REQ_LOG(LOG_INFO, req, "print job timeout! (ms=%d)\n",
+                (connmgr_longest_pause_ticks - deadline.left()) * TX_MSEC_PER_TICK);
+    return false;
 }
 
 int ipp_smjob_reader(void *buffer, std::uint32_t length, std::uint32_t *timeout_ms, void *user)

@@ -58,7 +58,8 @@ inline bool is_ipp_fax(const ipp_req_ctxt_t &req)
 // Reads the header and the attributes, and finds the target.
 ipp_read_result ipp_read_request(ipp_req_ctxt_t &req);
 
-// Waits for the first bytes of the document. False when there are none.
+// Waits for the first bytes of the document, by which the parsers know its language. False when
+// there are none, or the client pauses among them for too long.
 bool ipp_read_ahead(ipp_req_ctxt_t &req);
 // The smjob_recv_func_t of the request's document. `user` is the request.
 int ipp_smjob_reader(void *buffer, std::uint32_t length, std::uint32_t *timeout_ms, void *user);
