@@ -17,6 +17,16 @@ inline std::string wsd_message(const std::string &name_space, const std::string 
            header + "</e:Header><e:Body>" + body + "</e:Body></e:Envelope>";
 }
 
+inline std::string wsd_subscription(const std::string &name_space, const std::string &address,
+                                    const std::string &expires = "PT1H",
+                                    const std::string &filter = {})
+{
+    return wsd_message(name_space, "http://schemas.xmlsoap.org/ws/2004/08/eventing/Subscribe",
+                       "<v:Subscribe><v:Delivery><v:NotifyTo><a:Address>" + address +
+                           "</a:Address></v:NotifyTo></v:Delivery><v:Expires>" + expires +
+                           "</v:Expires>" + filter + "</v:Subscribe>");
+}
+
 // A body of the type multipart/related.
 inline std::string wsd_attach(const std::string &message, const std::string &document,
                               const std::string &encoding = "binary")

@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr std::size_t most_jobs = 5;
+constexpr std::size_t most_jobs = 64;
+constexpr int most_ended_jobs = 5;
 constexpr std::uint32_t first_id = 123;
 
 constexpr const char *state_names[] = {"Aborted", "Canceled",     "Completed",  "Creating",
@@ -45,21 +46,9 @@ static_assert(std::size(reason_names) == static_cast<int>(wsd_reason::scanner_st
 
 struct {
     tx_mutex lock{.name = "wsd_job_history_lock", .inherit = true};
-    std::vector<wsd_job> jobs;  // oldest first
+    std::vector<wsd_job> jobs;  // in the order of their creation, or of their end
     std::uint32_t next_id = first_id;
 } history;
-
-// Makes room by forgetting the oldest job that has ended. The caller holds the lock.
-bool make_room()
-{
-    if (history.jobs.size() < most_jobs)
-        return true;
-    auto ended = std::ranges::find(history.jobs, false, &wsd_job::active);
-    if (ended == history.jobs.end())
-        return false;
-    history.jobs.erase(ended);
-    return true;
-}
 
 }  // namespace
 
@@ -90,8 +79,10 @@ std::uint32_t wsd_new_job(wsd_protocol protocol, const std::string &name,
                           const std::string &user_name, std::shared_ptr<void> details)
 {
     mutex_guard guard{history.lock};
-    bool is_busy = std::ranges::any_of(history.jobs, &wsd_job::active);
-    if ((protocol == wsd_protocol::scan && is_busy) || !make_room())
+    bool is_scanning = std::ranges::any_of(history.jobs, [](const wsd_job &job) {
+        return job.active && job.protocol == wsd_protocol::scan;
+    });
+    if ((protocol == wsd_protocol::scan && is_scanning) || history.jobs.size() >= most_jobs)
         return 0;
     history.jobs.push_back({.id = history.next_id++,
                             .protocol = protocol,
@@ -120,17 +111,19 @@ std::optional<wsd_job> wsd_change_job(std::uint32_t id, const wsd_job_change &ch
 
 std::optional<wsd_job> wsd_end_job(std::uint32_t id, wsd_state state, wsd_reason reason)
 {
-    bool has_ended = false;
-    std::optional<wsd_job> job = wsd_change_job(id, [&](wsd_job &job) {
-        has_ended = job.active;
-        if (!has_ended)
-            return;
-        job.active = false;
-        job.state = state;
-        job.reason = reason;
-        job.completed_time = wsd_get_time();
-    });
-    return has_ended ? job : std::nullopt;
+    mutex_guard guard{history.lock};
+    auto job = std::ranges::find(history.jobs, id, &wsd_job::id);
+    if (job == history.jobs.end() || !job->active)
+        return std::nullopt;
+    job->active = false;
+    job->state = state;
+    job->reason = reason;
+    job->completed_time = wsd_get_time();
+    std::rotate(job, job + 1, history.jobs.end());
+    wsd_job ended = history.jobs.back();
+    if (std::ranges::count(history.jobs, false, &wsd_job::active) > most_ended_jobs)
+        history.jobs.erase(std::ranges::find(history.jobs, false, &wsd_job::active));
+    return ended;
 }
 
 std::vector<wsd_job> wsd_list_jobs(wsd_protocol protocol)

@@ -77,8 +77,7 @@ struct wsd_job {
 std::time_t wsd_get_time();
 std::string wsd_time_text(std::time_t time);
 
-// Returns the job's id, or 0: all places are taken by active jobs. A scan job also gets 0 while any
-// other job is active.
+// Returns the job's id, or 0: too many are active. There is one active scan job at most.
 std::uint32_t wsd_new_job(wsd_protocol protocol, const std::string &name,
                           const std::string &user_name, std::shared_ptr<void> details = nullptr);
 
@@ -93,7 +92,7 @@ std::optional<wsd_job> wsd_change_job(std::uint32_t id, const wsd_job_change &ch
 // Ends the job, unless it has ended already; returns it then.
 std::optional<wsd_job> wsd_end_job(std::uint32_t id, wsd_state state, wsd_reason reason);
 
-// Oldest first.
+// In the order of their creation; those that have ended, in that of their end.
 std::vector<wsd_job> wsd_list_jobs(wsd_protocol protocol);
 
 // Into the log.

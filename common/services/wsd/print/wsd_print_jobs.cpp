@@ -40,6 +40,8 @@ constexpr soap_fault too_busy{
     "The service is temporarily blocked and can't accept new print job requests."};
 
 constexpr std::uint32_t document_timeout_ticks = 60 * TX_TICKS_PER_SECOND;
+// While there are too many jobs.
+constexpr std::uint32_t short_document_timeout_ticks = 10 * TX_TICKS_PER_SECOND;
 constexpr std::uint32_t client_check_ticks = 10;
 
 // What this service keeps with a job.
@@ -69,18 +71,25 @@ bool waits_for_document(wsd_job &job)
     return job.active && !work_of(job).has_document;
 }
 
-void wsd_print_job_timer_callback(void *)
+// Returns the ticks until the next one has waited for that long.
+std::uint32_t end_jobs_without_document(std::uint32_t timeout_ticks)
 {
     std::uint32_t next = TX_WAIT_FOREVER;
     for (wsd_job &job : wsd_list_jobs(wsd_protocol::print)) {
         if (!waits_for_document(job))
             continue;
         std::uint32_t waited = tx_time_get() - work_of(job).waits_since;
-        if (waited < document_timeout_ticks)
-            next = std::min(next, document_timeout_ticks - waited);
+        if (waited < timeout_ticks)
+            next = std::min(next, timeout_ticks - waited);
         else
             report_end(wsd_end_job(job.id, wsd_state::aborted, wsd_reason::document_timeout_error));
     }
+    return next;
+}
+
+void wsd_print_job_timer_callback(void *)
+{
+    std::uint32_t next = end_jobs_without_document(document_timeout_ticks);
     if (next != TX_WAIT_FOREVER)
         net_timer_restart_ms(document_timer, next * TX_MSEC_PER_TICK, wsd_print_job_timer_callback,
                              nullptr);
@@ -289,8 +298,15 @@ soap_result wsd_print_create_job(service_call &call)
     auto text = [=](const char *name) {
         return std::string{about ? about->child_text({wsd_print_namespace, name}) : ""};
     };
-    std::uint32_t id = wsd_new_job(wsd_protocol::print, text("JobName"),
-                                   text("JobOriginatingUserName"), std::make_shared<print_work>());
+    auto create = [&] {
+        return wsd_new_job(wsd_protocol::print, text("JobName"), text("JobOriginatingUserName"),
+                           std::make_shared<print_work>());
+    };
+    std::uint32_t id = create();
+    if (id == 0) {
+        end_jobs_without_document(short_document_timeout_ticks);
+        id = create();
+    }
     if (id == 0)
         return {&too_busy};
     wsd_change_job(id, [](wsd_job &job) {

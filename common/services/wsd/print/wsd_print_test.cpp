@@ -81,11 +81,7 @@ public:
     std::string subscribe(const std::string &address, const std::string &expires = "PT1H",
                           const std::string &filter = {})
     {
-        return send(wsd_message(wsd_print_namespace,
-                                "http://schemas.xmlsoap.org/ws/2004/08/eventing/Subscribe",
-                                "<v:Subscribe><v:Delivery><v:NotifyTo><a:Address>" + address +
-                                    "</a:Address></v:NotifyTo></v:Delivery><v:Expires>" + expires +
-                                    "</v:Expires>" + filter + "</v:Subscribe>"),
+        return send(wsd_subscription(wsd_print_namespace, address, expires, filter),
                     wsd_plain_type);
     }
     std::string manage(const std::string &operation, const std::string &id)
@@ -246,17 +242,18 @@ TEST_F(WsdPrint, gives_a_job_up_that_gets_no_document)
     EXPECT_EQ(state_of(job), "Aborted DocumentTimeoutError");
 }
 
-TEST_F(WsdPrint, never_forgets_a_job_that_has_not_ended)
+TEST_F(WsdPrint, takes_the_jobs_of_many_computers_and_remembers_the_last_ones)
 {
     print_client client;
-    std::vector<std::string> jobs(5);
+    std::vector<std::string> jobs(64);
     std::ranges::generate(jobs, [&] { return client.create_job(); });
     EXPECT_EQ(jobs.front(), "123");
     EXPECT_EQ(client.call("CreatePrintJob"), "wprt:ServerErrorNotAcceptingJobs ()");
-    client.cancel(jobs[2]);
-    EXPECT_EQ(client.create_job(), "128");
-    EXPECT_EQ(state_of(jobs[2]), "");
     EXPECT_EQ(state_of(jobs[0]), "Pending JobIncoming");
+    board.run_for(11s);
+    EXPECT_EQ(client.create_job(), "187") << "nobody needs the empty ones";
+    EXPECT_EQ(state_of(jobs[58]), "");
+    EXPECT_EQ(state_of(jobs[59]), "Aborted DocumentTimeoutError");
 }
 
 TEST_F(WsdPrint, cancels_a_job_before_and_while_it_prints)

@@ -153,6 +153,12 @@ TEST_F(WsdScan, tells_that_the_feeder_is_empty)
     EXPECT_EQ(client.create_job(), 200) << "the glass is free";
 }
 
+TEST_F(WsdScan, goes_on_beside_a_print_job)
+{
+    ASSERT_NE(wsd_new_job(wsd_protocol::print, "letter", "Ann"), 0u);
+    EXPECT_EQ(wsd_scan_client{}.create_job(), 200);
+}
+
 TEST_F(WsdScan, is_free_after_a_cancel_and_after_a_client_that_left)
 {
     wsd_scan_client client;
