@@ -51,7 +51,7 @@ printer_test::~printer_test() = default;
 void printer_test::SetUp()
 {
     ASSERT_TRUE(tx_initialising()) << "The kernel starts once: run this through ctest";
-    scanplat_use_null_mech(true);
+    scanplat_use_null_mech(!has_scan_mechanism);
     firmware_start_as(self_, "test", test_priority);
     ASSERT_TRUE(wait_until([] {
         print_status word = pec_get_current_printstatus();

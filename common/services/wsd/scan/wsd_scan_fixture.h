@@ -25,6 +25,7 @@ struct wsd_scan_wish {
     int dpi = 75;
     int width = 4000, height = 2000;  // in 1/1000 inch
     std::string more = {};            // in the request, beside the ticket
+    std::string parameters = {};      // further ones of the document
 };
 
 class wsd_scan_client : public test_client {
@@ -33,9 +34,12 @@ public:
 
     void send_request(const std::string &operation, const std::string &content)
     {
-        std::string message =
-            wsd_message(wsd_scan_namespace, std::string{wsd_scan_namespace} + '/' + operation,
-                        "<s:" + operation + "Request>" + content + "</s:" + operation + "Request>");
+        send_message(wsd_message(
+            wsd_scan_namespace, std::string{wsd_scan_namespace} + '/' + operation,
+            "<s:" + operation + "Request>" + content + "</s:" + operation + "Request>"));
+    }
+    void send_message(const std::string &message)
+    {
         write("POST /scanner HTTP/1.1\r\nHost: printer\r\n" + std::string{wsd_plain_type} +
               "Content-Length: " + std::to_string(message.size()) + "\r\n\r\n" + message);
     }
@@ -51,8 +55,9 @@ public:
     int create_job(const wsd_scan_wish &wish = {})
     {
         std::string dpi = std::to_string(wish.dpi);
-        call("CreateScanJob", wish.more + "<s:ScanTicket><s:DocumentParameters><s:InputSource>" +
-                                  wish.source + "</s:InputSource><s:MediaSides><s:MediaFront>" +
+        call("CreateScanJob", wish.more + "<s:ScanTicket><s:DocumentParameters>" + wish.parameters +
+                                  "<s:InputSource>" + wish.source +
+                                  "</s:InputSource><s:MediaSides><s:MediaFront>" +
                                   wsd_region(wish.width, wish.height) + "<s:ColorProcessing>" +
                                   wish.color + "</s:ColorProcessing><s:Resolution><s:Width>" + dpi +
                                   "</s:Width><s:Height>" + dpi +
@@ -89,6 +94,8 @@ protected:
     {
         printer_test::SetUp();
         ASSERT_TRUE(wait_for_scanner());
+        if (has_scan_mechanism)
+            return;
         adfsensor_init();
         scan_set_debug_flags(SCAN_CONFIG_FAKESCAN);
     }

@@ -7,6 +7,7 @@
 #include "common/services/wsd/scan/wsd_scan_fixture.h"
 #include "common/services/wsd/scan/wsd_scan_image.h"
 #include "common/services/wsd/scan/wsd_scanto_api.h"
+#include "machine/scanner/scan_mechanism.h"
 
 using namespace testing;
 
@@ -195,6 +196,34 @@ TEST_F(WsdScan, tells_its_elements_by_qualified_names)
               400)
         << "that prefix isn't declared";
     EXPECT_THAT(client.answer.body, HasSubstr("wsa:ActionNotSupported"));
+}
+
+// --- the feeder
+
+class WsdFeeder : public wsd_scan_test {
+protected:
+    WsdFeeder() { has_scan_mechanism = true; }
+};
+
+TEST_F(WsdFeeder, gives_as_many_pages_as_the_client_wants)
+{
+    auto sheet =
+        std::make_shared<machine::picture>(85, 110, 1, std::vector<std::uint8_t>(85 * 110, 200));
+    sheet->set_resolution(10);
+    board.scanner().document_feeder().load({sheet, sheet, sheet});
+    board.scanner().touch_levers();
+    board.run_for(1s);
+    wsd_scan_client client;
+    ASSERT_EQ(client.create_job(
+                  {.source = "ADF", .parameters = "<s:ImagesToTransfer>1</s:ImagesToTransfer>"}),
+              200);
+    EXPECT_EQ(read_bitmap(client.retrieve_image()).width, 300);
+    EXPECT_EQ(client.retrieve_image(), "");
+    EXPECT_THAT(client.answer.body, HasSubstr("wscn:ClientErrorNoImagesAvailable"));
+    ASSERT_TRUE(wait_for_scanner());
+    client.call("GetJobHistory", "");
+    EXPECT_EQ(client.text_of("JobState"), "Completed");
+    EXPECT_EQ(client.text_of("ScansCompleted"), "1");
 }
 
 // --- clients that leave, cancel or fall silent at any moment

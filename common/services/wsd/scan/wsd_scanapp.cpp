@@ -43,7 +43,7 @@ public:
 private:
     void granted(const job_resources &grant) override;
     void page_size(const scan_page_size &size) override;
-    void page_begins() override { check(image_.begin_page()); }
+    void page_begins() override;
     void rows(scan_rows rows) override { check(image_.add_rows(rows)); }
     void page_ends() override;
     void ended(scan_end how) override;
@@ -56,6 +56,7 @@ private:
     std::shared_ptr<wsd_scan_details> details_;
     scanvar_owner settings_;  // until the scanner is granted
     wsd_scan_image image_;
+    int pages_begun_ = 0;
     bool is_scanned_ = false;
     scan_end scanner_end_{};
 };
@@ -77,6 +78,7 @@ bool wsd_application::begin(std::uint32_t job_id, std::shared_ptr<wsd_scan_detai
     if (job_id_ != 0)
         return false;
     is_scanned_ = false;
+    pages_begun_ = 0;
     details_ = std::move(details);
     settings_ = std::move(settings);
     job_id_ = job_id;
@@ -110,6 +112,24 @@ void wsd_application::page_size(const scan_page_size &size)
     image.lines = std::min(image.lines, size.rows);
     image_.begin_job(details_->pages, image, size);
     details_->image = image;
+}
+
+// 0: all that lie in the feeder. A client that asked for a page from the glass gets the whole stack
+// when the user has put one in: see choose_source().
+int pages_wanted(const wsd_scan_ticket &requested)
+{
+    bool from_feeder = requested[wsd_scan_element::input_source] == wsd_adf;
+    return from_feeder ? requested[wsd_scan_element::images_to_transfer] : 0;
+}
+
+// The feeder lets the whole stack pass, though the client may not want all of it.
+void wsd_application::page_begins()
+{
+    int wanted = pages_wanted(details_->requested);
+    if (wanted == 0 || pages_begun_++ < wanted)
+        return check(image_.begin_page());
+    details_->pages.end(scan_end::completed);
+    cancel();
 }
 
 void wsd_application::page_ends()
