@@ -1,6 +1,9 @@
 #include "common/services/wsd/scan/wsd_scan_events.h"
 
+#include <utility>
+
 #include "common/network/web_services/web_service.h"
+#include "common/scan/manager/scanman_obs.h"
 #include "common/services/wsd/scan/wsd_scan.h"
 #include "common/services/wsd/wsd_events.h"
 #include "common/services/wsd/wsd_jobs.h"
@@ -13,7 +16,7 @@ enum paced_kind : unsigned { job_status };
 constexpr int condition_id = 1543;  // there is never more than one
 
 wsd_event_thread events;
-bool has_condition = false;  // that the subscribers know of; for the events' thread
+const char *known_condition = nullptr;  // that subscribers were told; for the events' thread
 
 void write_reason(xml_writer &out, const char *list, const char *element, const char *reason)
 {
@@ -82,7 +85,6 @@ void wsd_scan_event_handle_scanner_condition_event(const char *condition)
             out.element("wscn:Severity", "Warning");
         });
     });
-    has_condition = true;
 }
 
 void wsd_scan_event_handle_clear_scanner_condition_event()
@@ -93,7 +95,30 @@ void wsd_scan_event_handle_clear_scanner_condition_event()
             out.element("wscn:ConditionClearTime", wsd_time_text(wsd_get_time()));
         });
     });
-    has_condition = false;
+}
+
+// While the cover is open or a sheet is stuck, the scanner is stopped, whatever its last job did.
+void tell_state(const char *state_without_condition)
+{
+    const char *condition = wsd_scan_get_condition();
+    const char *before = std::exchange(known_condition, condition);
+    if (before && before != condition)
+        wsd_scan_event_handle_clear_scanner_condition_event();
+    if (condition && before != condition)
+        wsd_scan_event_handle_scanner_condition_event(condition);
+    wsd_scan_event_handle_scanner_status_summary_event(
+        condition ? "Stopped" : state_without_condition, condition ? condition : "None");
+}
+
+void on_scanner_status(Observer_t *, Subject_t *)
+{
+    scanman_status status = scanmanobs_get_status().status;
+    if (status == SCANMAN_ADF_COVER_OPEN || status == SCANMAN_ADF_PAPER_JAM ||
+        status == SCANMAN_IDLE)
+        events.post([] {
+            if (wsd_scan_get_condition() != known_condition)
+                tell_state("Idle");
+        });
 }
 
 }  // namespace
@@ -108,25 +133,18 @@ void wsd_scan_post_job_end(std::uint32_t job_id)
     events.reset_pace(job_status);
     events.post([=] {
         wsd_scan_event_handle_job_end_state(job_id);
-        wsd_scan_event_handle_scanner_status_summary_event("Idle", "None");
+        tell_state("Idle");
     });
 }
 
 void wsd_scan_post_processing()
 {
-    events.post([] {
-        if (has_condition)
-            wsd_scan_event_handle_clear_scanner_condition_event();
-        wsd_scan_event_handle_scanner_status_summary_event("Processing", "None");
-    });
+    events.post([] { tell_state("Processing"); });
 }
 
-void wsd_scan_post_stopped(const char *condition)
+void wsd_scan_post_stopped()
 {
-    events.post([=] {
-        wsd_scan_event_handle_scanner_condition_event(condition);
-        wsd_scan_event_handle_scanner_status_summary_event("Stopped", condition);
-    });
+    events.post([] { tell_state("Idle"); });
 }
 
 void wsd_scan_post_scan_available(const std::string &address, const std::string &client_context,
@@ -152,4 +170,7 @@ void wsd_scan_post_scan_available(const std::string &address, const std::string 
 void wsd_scan_events_init()
 {
     events.start("WSD Scan Events");
+    static Observer_t observer{.update = on_scanner_status,
+                               .subject_observer_oid_key = SCANMAN_OBSERVER_ID};
+    scanman_obs_attach(&observer);
 }

@@ -8,12 +8,12 @@
 
 // The job's newest state; not more often than the event rate allows.
 void wsd_scan_post_job_status(std::uint32_t job_id);
-// The job's end, and that the scanner is idle.
+// The job's end, and the scanner's state after it.
 void wsd_scan_post_job_end(std::uint32_t job_id);
 
+// The scanner's state. An open cover and a jam are also told when they come and go.
 void wsd_scan_post_processing();
-// "CoverOpen" or "MediaJam". The text isn't copied.
-void wsd_scan_post_stopped(const char *condition);
+void wsd_scan_post_stopped();
 
 // Asks one computer to fetch a scan.
 void wsd_scan_post_scan_available(const std::string &address, const std::string &client_context,

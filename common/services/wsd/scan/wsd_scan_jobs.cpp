@@ -259,7 +259,7 @@ soap_result wsd_scan_create_scan_job(service_call &call)
         return {&invalid_ticket, detail ? detail : ""};
     if (const char *condition = wsd_scan_get_condition()) {
         WSD_LOG(LOG_INFO, "wsd scan can't start, %s\n", condition);
-        wsd_scan_post_stopped(condition);
+        wsd_scan_post_stopped();
         return {&not_accepting};
     }
 

@@ -226,6 +226,20 @@ TEST_F(WsdFeeder, gives_as_many_pages_as_the_client_wants)
     EXPECT_EQ(client.text_of("ScansCompleted"), "1");
 }
 
+TEST_F(WsdFeeder, tells_when_it_stops_the_scanner_and_when_that_is_over)
+{
+    event_receiver events{5357};
+    wsd_scan_client client;
+    client.send_message(wsd_subscription(wsd_scan_namespace, events.address()));
+    ASSERT_EQ(client.read_answer().status, 200);
+    order("open feeder");
+    EXPECT_THAT(events.take("ScannerStatusConditionEvent"), HasSubstr("CoverOpen"));
+    EXPECT_THAT(events.take("ScannerStatusSummaryEvent"), HasSubstr("Stopped"));
+    order("close feeder");
+    EXPECT_THAT(events.take("ScannerStatusConditionClearedEvent"), Not(IsEmpty()));
+    EXPECT_THAT(events.take("ScannerStatusSummaryEvent"), HasSubstr("Idle"));
+}
+
 // --- clients that leave, cancel or fall silent at any moment
 
 class WsdScanStorm : public wsd_scan_test {
