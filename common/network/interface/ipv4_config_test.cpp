@@ -102,7 +102,7 @@ TEST_F(Ipv4Config, pauses_between_attempts_when_the_server_refuses_its_own_offer
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED));
 }
 
-TEST_F(Ipv4Config, falls_back_to_link_local_when_the_lease_expires)
+TEST_F(Ipv4Config, uses_a_link_local_address_while_the_server_is_away)
 {
     lan.dhcp.lease_s = 100;
     get_address();
@@ -111,6 +111,14 @@ TEST_F(Ipv4Config, falls_back_to_link_local_when_the_lease_expires)
     EXPECT_EQ(ipv4(), "0.0.0.0");
     ASSERT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 45s));
     EXPECT_THAT(ipv4(), StartsWith("169.254."));
+
+    take_events();
+    board.run_for(2min);
+    EXPECT_THAT(take_events(), IsEmpty()) << "the address stays while the server is asked";
+    lan.dhcp.serves_dhcp = true;
+    board.run_for(2min);
+    EXPECT_EQ(ipv4(), "192.168.7.20");
+    EXPECT_TRUE(answers_ping());
 }
 
 TEST_F(Ipv4Config, tries_bootp_after_dhcp)
@@ -136,6 +144,9 @@ TEST_F(Ipv4Config, shows_a_time_out_when_no_method_is_left)
     EXPECT_TRUE(has(NET_IFACE_STATUS_IPV4_TIMED_OUT));
     EXPECT_FALSE(has(NET_IFACE_STATUS_IPV4_CONFIGURING));
     EXPECT_THAT(take_dhcp_messages(), testing::SizeIs(4));
+
+    lan.dhcp.serves_dhcp = true;
+    EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 1min));
 }
 
 // --- link-local

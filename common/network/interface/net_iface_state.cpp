@@ -31,6 +31,7 @@ constexpr const char *msg_names[NET_IFACE_NUM_MSGS] = {
     "NET_IFACE_MSG_IPV4_CONFIG_COMPLETE",
     "NET_IFACE_MSG_IPV4_CONFIG_FAILED",
     "NET_IFACE_MSG_IPV4_CONFIG_RETRY",
+    "NET_IFACE_MSG_IPV4_FIND_SERVER",
     "NET_IFACE_MSG_IPV4_ARP_ANNOUNCE",
     "NET_IFACE_MSG_IPV6_LOCAL_CFG_COMPLETE",
     "NET_IFACE_MSG_IPV6_GLOBAL_CFG_COMPLETE",
@@ -142,8 +143,7 @@ void net_iface_close_interface(net_iface_ctxt &iface)
 {
     iface.state = NET_IFACE_STATE_CLOSING_INTERFACE;
     iface.ipv6_reopens = false;
-    if (iface.ipv4_cfg_state >= IPV4_CONFIGURING)
-        ipv4_close_interface(iface);
+    ipv4_close_interface(iface);
     if (iface.ipv6_cfg_state >= IPV6_CONFIGURING)
         ipv6_close_interface(iface);
     net_iface_finish_close(iface);
