@@ -11,71 +11,33 @@
 
 namespace {
 
-constexpr unsigned primary = 0;
-constexpr unsigned secondary = 1;
-
 struct {
     tx_mutex lock;
-    bool has_ipv4 = false;
-    bool has_ipv6_local = false;
-    bool is_swapped = false;  // the last retry put the secondary server first
+    bool is_swapped = false;  // the secondary server is asked first
 } dns;
 
-void set_servers(std::uint32_t first, std::uint32_t second)
-{
-    int tr_res = tfDnsSetServer(first, 0);
-    DBG_ASSERT(TM_ENOERROR == tr_res);
-    tr_res = tfDnsSetServer(second, 1);
-    DBG_ASSERT(TM_ENOERROR == tr_res);
-}
-
-// Whether every enabled protocol has been configured.
-bool servers_are_ready(unsigned index)
-{
-    bool uses_ipv4, uses_ipv6;
-    net_iface_get_var_ipv4_enabled(index, &uses_ipv4);
-    net_iface_get_var_ipv6_enabled(index, &uses_ipv6);
-    return (uses_ipv4 || uses_ipv6) && (!uses_ipv4 || dns.has_ipv4) &&
-           (!uses_ipv6 || dns.has_ipv6_local);
-}
-
-void follow_interface(std::uint32_t events, std::uintptr_t)
+// Reads them from the interface before each look-up, since every renewal of a lease may change
+// them.
+void set_servers(bool swap)
 {
     mutex_guard guard{dns.lock};
-    unsigned index = net_iface_main_index();
-    if (events & NET_IFACE_EVENT_IPV4)
-        net_iface_get_ipv4_configured(index, &dns.has_ipv4);
-    if (events & NET_IFACE_EVENT_IPV6_LOCAL)
-        net_iface_get_ipv6_local_configured(index, &dns.has_ipv6_local);
-
-    std::uint32_t first, second;
-    if (!servers_are_ready(index) ||
-        net_iface_get_ipv4_dns_addr(index, primary, &first) != NET_IFACE_OK)
-        return;
-    net_iface_get_ipv4_dns_addr(index, secondary, &second);
-    set_servers(first, second);
+    dns.is_swapped ^= swap;
+    for (unsigned slot : {0u, 1u}) {
+        std::uint32_t server;
+        net_iface_get_ipv4_dns_addr(net_iface_main_index(), slot ^ dns.is_swapped, &server);
+        int tr_res = tfDnsSetServer(server, slot);
+        DBG_ASSERT(TM_ENOERROR == tr_res);
+    }
 }
 
 // Consecutive failures alternate which server is asked first.
-void swap_servers()
-{
-    unsigned index = net_iface_main_index();
-    std::uint32_t first, second;
-    net_iface_get_ipv4_dns_addr(index, primary, &first);
-    if (net_iface_get_ipv4_dns_addr(index, secondary, &second) != NET_IFACE_OK)
-        return;
-    dns.is_swapped = !dns.is_swapped && second != 0;
-    if (dns.is_swapped)
-        std::swap(first, second);
-    set_servers(first, second);
-}
-
 template <typename LookUp>
 bool resolve(LookUp look_up)
 {
+    set_servers(false);
     int result = look_up();
     if (result == TM_DNS_ESERVER) {
-        swap_servers();
+        set_servers(true);
         result = look_up();
     }
     return result == TM_ENOERROR;
@@ -115,8 +77,5 @@ void dns_init()
     DBG_ASSERT(res == TX_SUCCESS);
     int tr_res = tfDnsInit();
     DBG_ASSERT(TM_ENOERROR == tr_res);
-    net_iface_register_event_cb(net_iface_main_index(),
-                                NET_IFACE_EVENT_IPV4 | NET_IFACE_EVENT_IPV6_LOCAL, follow_interface,
-                                0);
     dns_cmd_register();
 }

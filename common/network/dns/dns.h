@@ -16,6 +16,6 @@ int dns_resolve_hostname(const char *hostname, std::uint32_t *ipv4_addr,
 // A name that is too long for the buffer is a failure.
 int dns_resolve_address(std::uint32_t ipv4_addr, char *hostname, std::size_t hostname_len);
 
-// Starts to follow the interface's servers, and registers the command "dns".
+// Registers the command "dns" too.
 void dns_init();
 void dns_cmd_register();

@@ -15,7 +15,7 @@ protected:
         lan.occupied = {second};
         lan.dns.hosts["mail.lan.test"] = ip("192.168.7.25");
         network_test::SetUp();
-        board.run_for(3s);  // the servers wait for the link-local IPv6 address
+        board.run_for(3s);
         lan.datagrams.clear();
     }
 
@@ -44,6 +44,20 @@ TEST_F(Dns, uses_the_servers_of_the_lease)
 
     char too_short[sizeof "mail.lan.test" - 1];
     EXPECT_EQ(dns_resolve_address(tm_ipv4(192, 168, 7, 25), too_short, sizeof too_short), -1);
+}
+
+TEST_F(Dns, uses_the_servers_of_the_renewed_lease)
+{
+    lan.dhcp.lease_s = 100;
+    order("unplug");
+    board.run_for(5s);
+    order("plug");
+    board.run_for(10s);
+    lan.dhcp.dns = {second};
+    board.run_for(55s);
+    lan.datagrams.clear();
+    EXPECT_THAT(run_command("dns ghbn mail.lan.test"), HasSubstr("192.168.7.25"));
+    EXPECT_THAT(take_servers_asked(), ElementsAre(second));
 }
 
 TEST_F(Dns, tries_the_other_server_after_a_failure)
