@@ -132,9 +132,9 @@ void open_socket()
         return log_socket_error("SNTP: socket failed:  %d %s\n");
     tfRegisterSocketCB(
         sntp.socket, [](int, int, void *) { post(SNTP_MSG_DATA); }, TM_CB_RECV);
-    if (sntp.state == run_state::never_started)
+    if (sntp.state == run_state::never_started || !sntp.queue.empty())
         post(SNTP_MSG_POLL);
-    else
+    if (sntp.state != run_state::never_started)
         start_polling();
 }
 

@@ -110,6 +110,18 @@ TEST_F(Sntp, asks_again_after_replies_that_it_cannot_trust)
     EXPECT_EQ(updates, 1u);
 }
 
+TEST_F(Sntp, asks_again_when_the_link_returns)
+{
+    add_clock();
+    EXPECT_EQ(take_requests().size(), 1u);
+    order("unplug");
+    board.run_for(5s);
+    take_requests();
+    order("plug");
+    board.run_for(5s);
+    EXPECT_FALSE(take_requests().empty());
+}
+
 TEST_F(Sntp, updates_each_of_eight_clocks_with_its_own_reply)
 {
     ASSERT_EQ(sntp_set_server("192.168.7.1"), 0);
