@@ -13,22 +13,22 @@ namespace {
 
 constexpr std::size_t piece_size = 512 * mime_bytes_per_line;
 
-bool is_good_address(const std::string &address)
-{
-    return !address.empty() && address.find_first_of("\r\n") == std::string::npos;
-}
-
 int check(const email_message &message)
 {
     if (message.server.empty() || message.from.empty() || message.to.empty())
         return EMAIL_INCOMPLETE;
-    bool are_good = is_good_address(message.from) &&
-                    std::ranges::all_of(message.to, is_good_address) &&
-                    std::ranges::all_of(message.cc, is_good_address);
+    bool are_good = email_is_address(message.from) &&
+                    std::ranges::all_of(message.to, email_is_address) &&
+                    std::ranges::all_of(message.cc, email_is_address);
     return are_good ? 0 : EMAIL_BAD_ADDRESS;
 }
 
 }  // namespace
+
+bool email_is_address(std::string_view text)
+{
+    return !text.empty() && text.find_first_of(" \t\r\n,;<>") == text.npos;
+}
 
 const char *email_result_text(int result)
 {

@@ -35,6 +35,9 @@ enum email_result : int {
     EMAIL_BAD_FILE = -41,  // it can't be read
 };
 
+// Whether `text` can be a single address, without a name beside it.
+bool email_is_address(std::string_view text);
+
 // For people, in English.
 const char *email_result_text(int result);
 

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstring>
 
+#include "common/network/email/email.h"
 #include "common/settings/nvram/stored_record.h"
 #include "common/settings/oid/oid_names.h"
 
@@ -21,6 +22,12 @@ char *text_at(const net_smtp_vars &record, std::size_t offset)
 int test_text(oid_t, std::uint32_t, const oid_value &value)
 {
     return std::strlen(value.text) < text_size ? 0 : OID_TOO_LONG;
+}
+
+int test_address(oid_t oid, std::uint32_t index, const oid_value &value)
+{
+    bool is_good = *value.text == '\0' || email_is_address(value.text);
+    return is_good ? test_text(oid, index, value) : +OID_ERROR;
 }
 
 template <std::size_t offset>
@@ -45,9 +52,9 @@ int set_password(oid_t oid, std::uint32_t index, const oid_value &value)
 }
 
 template <std::size_t offset>
-constexpr oid_callback_entry_t text_entry(oid_t oid)
+constexpr oid_callback_entry_t text_entry(oid_t oid, decltype(test_text) *test = test_text)
 {
-    return {oid, get_text<offset>, set_text<offset>, test_text};
+    return {oid, get_text<offset>, set_text<offset>, test};
 }
 
 template <std::size_t offset>
@@ -84,10 +91,10 @@ constexpr oid_callback_entry_t oids[] = {
     port_entry,
     text_entry<AT(username)>(OID_NETWORK_SMTP_USER_NAME),
     {OID_NETWORK_SMTP_USER_PASSWORD, nullptr, set_password, test_text},
-    text_entry<AT(alert_address[0])>(OID_NETWORK_SMTP_CLIENT_ADDRESS1),
-    text_entry<AT(alert_address[1])>(OID_NETWORK_SMTP_CLIENT_ADDRESS2),
-    text_entry<AT(alert_address[2])>(OID_NETWORK_SMTP_CLIENT_ADDRESS3),
-    text_entry<AT(alert_address[3])>(OID_NETWORK_SMTP_CLIENT_ADDRESS4),
+    text_entry<AT(alert_address[0])>(OID_NETWORK_SMTP_CLIENT_ADDRESS1, test_address),
+    text_entry<AT(alert_address[1])>(OID_NETWORK_SMTP_CLIENT_ADDRESS2, test_address),
+    text_entry<AT(alert_address[2])>(OID_NETWORK_SMTP_CLIENT_ADDRESS3, test_address),
+    text_entry<AT(alert_address[3])>(OID_NETWORK_SMTP_CLIENT_ADDRESS4, test_address),
     flag_entry<AT(alert_address_enabled[0])>(OID_NETWORK_CLIENT_ADDRESS1_ENABLE),
     flag_entry<AT(alert_address_enabled[1])>(OID_NETWORK_CLIENT_ADDRESS2_ENABLE),
     flag_entry<AT(alert_address_enabled[2])>(OID_NETWORK_CLIENT_ADDRESS3_ENABLE),

@@ -75,7 +75,11 @@ std::optional<web_fault> collect_changes(const http_pairs &pairs, std::vector<we
         if (!value || !value->is_writable())
             return web_fault{name, "There is no setting " + name + "."};
         std::erase_if(changes, [=](const web_change &earlier) { return earlier.value == value; });
-        changes.push_back({value, text, web_read(*value)});
+        std::optional<std::string> old_text = web_read(*value);
+        bool keeps_blanks = value->kind == web_kind::secret || text == old_text;
+        // Phones add a blank to a word that they complete.
+        std::string_view meant = keeps_blanks ? text : http_trim(text);
+        changes.push_back({value, std::string{meant}, old_text});
     }
     std::erase_if(changes, [](const web_change &change) { return change.text == change.old_text; });
     std::ranges::sort(changes, {}, &web_change::value);

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "common/base/text/str.h"
+#include "common/network/email/email.h"
 #include "common/network/web/markup.h"
 #include "common/settings/addresses/addresses.h"
 #include "common/settings/nvram/nvram.h"
@@ -72,16 +73,19 @@ void mark_members(page_row &group, page_list contacts)
 struct form_text {
     const char *name;
     std::size_t longest;
-    bool may_be_empty = false;
+    bool is_password = false;  // it may be empty, and keeps its blanks
 };
 
 // Nothing when it isn't valid.
 std::optional<std::string> read_text(const http_pairs &form, const form_text &wanted)
 {
-    const std::string *text = http_find(form, wanted.name);
-    bool is_valid = text && text->size() <= wanted.longest && markup_is_printable(*text) &&
-                    (wanted.may_be_empty || !text->empty());
-    return is_valid ? std::optional{*text} : std::nullopt;
+    const std::string *typed = http_find(form, wanted.name);
+    if (!typed)
+        return std::nullopt;
+    std::string text{wanted.is_password ? *typed : http_trim(*typed)};
+    bool is_valid = text.size() <= wanted.longest && markup_is_printable(text) &&
+                    (wanted.is_password || !text.empty());
+    return is_valid ? std::optional{text} : std::nullopt;
 }
 
 // Each fills a record in, and returns what is wrong with the form.
@@ -90,7 +94,7 @@ const char *fill(tAddress_Book_Contact_Content &contact, const http_pairs &form)
 {
     auto name = read_text(form, {"name", sizeof contact.name - 1});
     auto email = read_text(form, {"email", sizeof contact.email - 1});
-    if (!name || !email || email->find('@') == std::string::npos)
+    if (!name || !email || !email_is_address(*email) || email->find('@') == std::string::npos)
         return "A contact needs a name of up to 31 bytes, and an e-mail address of up to 63.";
     addrbook_contact_write(contact, addrbook_name, *name);
     addrbook_contact_write(contact, addrbook_email, *email);

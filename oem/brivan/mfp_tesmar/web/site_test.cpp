@@ -174,6 +174,9 @@ TEST_F(WebSite, saves_a_form_and_shows_its_texts_as_text)
     EXPECT_EQ(value("OID_NETWORK_LPD_ENABLED") + value("OID_NETWORK_SNMP_ENABLED"), "01");
     EXPECT_EQ(post("/network/restore", "").status, 303);
     EXPECT_EQ(value("OID_NETWORK_LPD_ENABLED"), "1");
+
+    post("/email.html", "OID_NETWORK_SMTP_SERVER=mail.example.org+");
+    EXPECT_EQ(value("OID_NETWORK_SMTP_SERVER"), "mail.example.org");
 }
 
 TEST_F(WebSite, says_saved_only_when_the_flash_has_it)
@@ -285,10 +288,11 @@ TEST_F(WebSite, sends_the_browser_to_the_new_address)
 
 TEST_F(WebSite, keeps_the_address_books_and_shows_no_password)
 {
-    EXPECT_EQ(post("/addresses/contact", "name=Ann&email=a%40example.org").status, 303);
+    EXPECT_EQ(post("/addresses/contact", "name=Ann&email=a%40example.org+").status, 303);
     EXPECT_EQ(post("/addresses/contact", "name=%3Ci%3E&email=b%40example.org").status, 303);
     EXPECT_EQ(post("/addresses/contact", "name=Ann&email=another%40example.org").status, 303);
-    EXPECT_EQ(post("/addresses/contact", "name=Bob&email=nowhere").status, 400);
+    for (const char *email : {"nowhere", "a%40b.org,c%40d.org", "Bob+%3Ca%40b.org%3E"})
+        EXPECT_EQ(post("/addresses/contact", std::string{"name=Bob&email="} + email).status, 400);
     EXPECT_EQ(post("/addresses/contact", "name=Eve&email=e%40example.org", form_type).status, 401);
     EXPECT_EQ(post("/addresses/group", "name=All&member=a%40example.org").status, 303);
     const std::string server = "name=Archive&server=10.0.0.5&port=21&user=ann&password=";
