@@ -42,7 +42,7 @@ void stop_method(net_iface_ctxt &iface)
     if (std::exchange(iface.bootp_started, false))
         tfBootpUserStop(iface.treck_interface);
     iface.ipv4_lease_length = 0;
-    iface.awaits_dhcp_server = false;
+    iface.ipv4_tries_again = false;
     net_timer_cancel(iface.msg_timer_arp);
     net_timer_cancel(iface.msg_timer_v4autoip);
     net_iface_withdraw_msgs(iface, NET_IFACE_MSG_IPV4_CONFIG_COMPLETE,
@@ -184,7 +184,7 @@ void fail(net_iface_ctxt &iface)
 {
     NET_LOG(LOG_ERR, "NET: IPv4 configuration failed on %s\n", iface.name());
     ipv4_close_interface(iface);
-    ipv4_find_server_later(iface);
+    ipv4_try_again_later(iface);
 }
 
 void ipv4_config_complete(net_iface_ctxt &iface)
@@ -203,17 +203,18 @@ void ipv4_config_complete(net_iface_ctxt &iface)
     if (iface.iface_enum == 0)  // the station's; the other is the printer's own network
         wifi_intf_sta_ip_ready();
     iface.pending_events |= NET_IFACE_EVENT_IPV4;
-    if (iface.ipv4_pending_config == NET_IFACE_IPV4_CONFIGURED_AUTOIP)
-        ipv4_find_server_later(iface);
+    if (iface.ipv4_pending_config == NET_IFACE_IPV4_CONFIGURED_AUTOIP &&
+        net_iface_vars(iface).ipv4_config_options & NET_IFACE_IPV4_OPTION_DHCP)
+        ipv4_try_again_later(iface);
 }
 
-// A link-local address stays until a server has answered.
-void find_server(net_iface_ctxt &iface)
+// A link-local address stays until a DHCP server has answered.
+void try_again(net_iface_ctxt &iface)
 {
     if (iface.ipv4_cfg_state == IPV4_UNCONFIGURED)
         ipv4_open_interface(iface);
     else if (!ipv4_start_method(iface, NET_IFACE_IPV4_CONFIGURED_DHCP))
-        ipv4_find_server_later(iface);
+        ipv4_try_again_later(iface);
 }
 
 void announce(const net_iface_ctxt &iface)
@@ -244,7 +245,7 @@ void ipv4_open_interface(net_iface_ctxt &iface)
 void ipv4_close_interface(net_iface_ctxt &iface)
 {
     if (iface.ipv4_cfg_state == IPV4_UNCONFIGURED)
-        stop_method(iface);  // it may await a server
+        stop_method(iface);  // it may have to try again
     else
         ipv4_unconfig_interface(iface, IPV4_CLOSING);
     iface.ipv4_cfg_state = IPV4_UNCONFIGURED;
@@ -260,8 +261,8 @@ void ipv4_handle_message(net_iface_ctxt &iface, net_iface_msg_type_t type)
         ipv4_config_retry(iface);
     else if (type == NET_IFACE_MSG_IPV4_CONFIG_FAILED && (configuring || configured))
         fail(iface);
-    else if (type == NET_IFACE_MSG_IPV4_FIND_SERVER && iface.awaits_dhcp_server)
-        find_server(iface);
+    else if (type == NET_IFACE_MSG_IPV4_TRY_AGAIN && iface.ipv4_tries_again)
+        try_again(iface);
     else if (type == NET_IFACE_MSG_IPV4_ARP_ANNOUNCE && configured)
         announce(iface);
 }

@@ -4,8 +4,9 @@
 // The allowed methods are tried in turn: manual, DHCP, BOOTP, link-local (auto-IP). Each ends with
 // NET_IFACE_MSG_IPV4_CONFIG_COMPLETE, or with NET_IFACE_MSG_IPV4_CONFIG_RETRY for the next one.
 //
-// A DHCP server may start later than the printer, or be away for a while. So it is asked once a
-// minute for as long as the interface has a link-local address or none.
+// A DHCP server may start later than the printer, or be away for a while, and whoever has taken the
+// static address may leave. So an interface without an address tries again once a minute, and one
+// with a link-local address looks for a DHCP server.
 #pragma once
 
 #include "common/network/interface/net_iface_ctxt.h"
@@ -24,6 +25,6 @@ bool ipv4_start_method(net_iface_ctxt &iface, net_iface_ipv4_method method);
 // Returns the stack's result: TM_EADDRINUSE when the ARP cache holds the address.
 int ipv4_start_collision_detect(net_iface_ctxt &iface, std::uint32_t address);
 void ipv4_cancel_collision_detect(net_iface_ctxt &iface);
-// Sends NET_IFACE_MSG_IPV4_FIND_SERVER in a minute, unless DHCP isn't allowed.
-void ipv4_find_server_later(net_iface_ctxt &iface);
+// Sends NET_IFACE_MSG_IPV4_TRY_AGAIN in a minute.
+void ipv4_try_again_later(net_iface_ctxt &iface);
 void ipv4_note_lease(net_iface_ctxt &iface, const tm_boot_entry &lease);

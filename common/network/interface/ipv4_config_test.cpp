@@ -221,17 +221,21 @@ TEST_F(Ipv4Config, keeps_a_static_gateway_when_a_renewal_comes_before_the_restar
     EXPECT_EQ(ipv4(net_iface_get_ipv4_gateway), "192.168.7.2");
 }
 
-TEST_F(Ipv4Config, stays_without_an_address_when_the_static_one_is_unusable)
+TEST_F(Ipv4Config, has_no_address_while_the_static_one_is_unusable)
 {
     net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL |
                                                      NET_IFACE_IPV4_OPTION_DHCP);
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_ADDR_INVALID));
-    run_command("net config 192.168.7.1 255.255.255.0");
+    lan.occupied = {ip("192.168.7.50")};
+    run_command("net config 192.168.7.50 255.255.255.0");
     EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_ADDR_IN_USE));
     board.run_for(60s);
     EXPECT_FALSE(has(NET_IFACE_STATUS_IPV4_CONFIGURED));
     EXPECT_THAT(take_events(NET_IFACE_EVENT_IPV4), IsEmpty());
     EXPECT_THAT(take_dhcp_messages(), IsEmpty());
+
+    lan.occupied.clear();
+    EXPECT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 70s)) << "the other station has left";
 }
 
 TEST_F(Ipv4Config, reports_a_rival_for_its_leased_address_once)

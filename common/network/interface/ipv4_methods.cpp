@@ -12,7 +12,7 @@ constexpr unsigned boot_sends = 4;
 constexpr unsigned boot_first_timeout_s = 2;
 // Without it, a server that refuses its own offers would be asked as fast as the wire allows.
 constexpr std::uint32_t pause_after_nak_ms = 2000;
-constexpr std::uint32_t server_search_interval_ms = 60'000;
+constexpr std::uint32_t next_try_ms = 60'000;
 
 enum dhcp_option : std::uint8_t {
     subnet_mask = 1,
@@ -120,7 +120,7 @@ void note_found_server(net_iface_ctxt &iface, int result)
     if (result == TM_ENOERROR)
         give_up_method(iface, ipv4_server_found);
     else
-        ipv4_find_server_later(iface);
+        ipv4_try_again_later(iface);
 }
 
 void follow_router(const net_iface_ctxt &iface, std::uint32_t new_router)
@@ -166,7 +166,7 @@ void ipv4_boot_notify_func(tm_interface *interface, int result)
     mutex_guard guard{iface.lock};
     if (iface.ipv4_cfg_state == IPV4_CONFIGURING && (iface.dhcp_started || iface.bootp_started))
         note_first_answer(iface, result);
-    else if (iface.ipv4_cfg_state == IPV4_CONFIGURED && iface.awaits_dhcp_server)
+    else if (iface.ipv4_cfg_state == IPV4_CONFIGURED && iface.ipv4_tries_again)
         note_found_server(iface, result);
     else if (iface.ipv4_cfg_state == IPV4_CONFIGURED && iface.dhcp_started)
         note_renewal(iface, result);
@@ -376,15 +376,12 @@ void ipv4_cancel_collision_detect(net_iface_ctxt &iface)
         tfCancelCollisionDetection(iface.treck_interface, address);
 }
 
-void ipv4_find_server_later(net_iface_ctxt &iface)
+void ipv4_try_again_later(net_iface_ctxt &iface)
 {
-    net_iface_perm_vars_t vars = net_iface_vars(iface);
-    if (vars.is_static() || !(vars.ipv4_config_options & NET_IFACE_IPV4_OPTION_DHCP))
-        return;
     iface.dhcp_started = false;  // the client stops when nobody answers
-    iface.awaits_dhcp_server = true;
-    net_timer_restart_ms(iface.msg_timer_v4autoip, server_search_interval_ms,
-                         net_iface_msg_timer_func<NET_IFACE_MSG_IPV4_FIND_SERVER>, &iface);
+    iface.ipv4_tries_again = true;
+    net_timer_restart_ms(iface.msg_timer_v4autoip, next_try_ms,
+                         net_iface_msg_timer_func<NET_IFACE_MSG_IPV4_TRY_AGAIN>, &iface);
 }
 
 void ipv4_note_lease(net_iface_ctxt &iface, const tm_boot_entry &lease)

@@ -22,7 +22,7 @@ constexpr unsigned timer_thread_priority = 12;
 constexpr std::uint32_t timer_period_ticks = 5;
 constexpr std::uint32_t stack_tick_ms = 100;
 constexpr std::int32_t shortest_sleep_s = 2, longest_sleep_s = 12 * 24 * 3600;
-constexpr std::int32_t server_search_sleep_s = 60;
+constexpr std::int32_t longest_sleep_before_try_s = 60;
 
 struct {
     std::span<const net_link_config_row_t> links;
@@ -76,11 +76,11 @@ void wake_before_half_of(std::int32_t seconds)
 void limit_sleep(std::uint32_t)
 {
     for (const net_iface_ctxt &iface : g_net_ctxt.ifaces) {
-        bool awaits_answer = iface.awaits_dhcp_server && iface.dhcp_started;
+        bool awaits_answer = iface.ipv4_tries_again && iface.dhcp_started;
         if (iface.ipv4_cfg_state == IPV4_CONFIGURING || awaits_answer)
             asic_pwr_wake_within(shortest_sleep_s * TX_TICKS_PER_SECOND);
-        else if (iface.awaits_dhcp_server)
-            asic_pwr_wake_within(server_search_sleep_s * TX_TICKS_PER_SECOND);
+        else if (iface.ipv4_tries_again)
+            asic_pwr_wake_within(longest_sleep_before_try_s * TX_TICKS_PER_SECOND);
         else if (iface.ipv4_lease_length != 0)
             wake_before_half_of(iface.ipv4_lease_remaining());
         for (const net_iface_ipv6_addr_t &record : iface.addr_map) {

@@ -38,7 +38,7 @@ enum net_iface_msg_type_t : std::uint8_t {
     NET_IFACE_MSG_IPV4_CONFIG_COMPLETE,
     NET_IFACE_MSG_IPV4_CONFIG_FAILED,
     NET_IFACE_MSG_IPV4_CONFIG_RETRY,
-    NET_IFACE_MSG_IPV4_FIND_SERVER,
+    NET_IFACE_MSG_IPV4_TRY_AGAIN,
     NET_IFACE_MSG_IPV4_ARP_ANNOUNCE,
     NET_IFACE_MSG_IPV6_LOCAL_CFG_COMPLETE,
     NET_IFACE_MSG_IPV6_GLOBAL_CFG_COMPLETE,
@@ -118,7 +118,7 @@ struct net_iface_ctxt {
     std::uint32_t ipv4_coll_detect_addr = 0;  // the one address that is watched, or 0
     unsigned autoip_coll_cnt = 0;
     bool dhcp_started = false, bootp_started = false;
-    bool awaits_dhcp_server = false;  // which is asked once a minute
+    bool ipv4_tries_again = false;  // once a minute, since it has no address or a link-local one
     std::uint32_t ipv4_lease_start = 0, ipv4_lease_length = 0;  // in the stack's milliseconds
     net_timer_handle_t msg_timer_arp = NET_TIMER_INVALID_HANDLE;
     net_timer_handle_t msg_timer_v4autoip = NET_TIMER_INVALID_HANDLE;  // delays any attempt
