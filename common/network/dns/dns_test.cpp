@@ -1,5 +1,6 @@
 #include "common/network/dns/dns.h"
 
+#include "common/network/interface/net_iface_vars.h"
 #include "testing/command.h"
 #include "testing/network_test.h"
 
@@ -58,6 +59,11 @@ TEST_F(Dns, uses_the_servers_of_the_renewed_lease)
     lan.datagrams.clear();
     EXPECT_THAT(run_command("dns ghbn mail.lan.test"), HasSubstr("192.168.7.25"));
     EXPECT_THAT(take_servers_asked(), ElementsAre(second));
+
+    net_iface_set_var_ipv4_config_options(net_iface_main_index(), NET_IFACE_IPV4_OPTION_MANUAL);
+    board.run_for(6s);
+    EXPECT_THAT(run_command("dns ghbn mail.lan.test"), HasSubstr("192.168.7.25"));
+    EXPECT_THAT(take_servers_asked(), ElementsAre(second)) << "the address is static now";
 }
 
 TEST_F(Dns, tries_the_other_server_after_a_failure)

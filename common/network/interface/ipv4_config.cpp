@@ -119,7 +119,7 @@ std::optional<ipv4_setup> take_lease(net_iface_ctxt &iface)
     if (by_dhcp)
         ipv4_note_lease(iface, *lease);
     else
-        lease->wins[0] = 0;  // with BOOTP the WINS server is the user's choice
+        lease->wins[0] = lease->dns[0] = 0;  // with BOOTP these servers are the user's choice
     net_iface_store_lease(iface, *lease);
     return ipv4_setup{lease->address, lease->mask, lease->router};
 }

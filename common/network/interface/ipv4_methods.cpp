@@ -129,7 +129,6 @@ void follow_router(const net_iface_ctxt &iface, std::uint32_t new_router)
     tfGetDefaultGateway(iface.treck_interface, &gateway);
     if (new_router == gateway)
         return;
-    net_iface_store_var_ipv4_gateway(iface, new_router);
     net_iface_check(iface, "tfDelDefaultGateway", tfDelDefaultGateway(iface.treck_interface),
                     TM_ENOENT);
     if (new_router != 0)
@@ -152,6 +151,7 @@ void note_renewal(net_iface_ctxt &iface, int result)
         give_up_method(iface, ipv4_internal_error);
     } else if (auto lease = tfDhcpUserGetBootEntry(iface.treck_interface)) {
         ipv4_note_lease(iface, *lease);
+        net_iface_store_lease(iface, *lease);
         follow_router(iface, lease->router);
     } else {
         NET_LOG(LOG_ERR, "NET: tfDhcpUserGetBootEntry failed on %s (renew)\n", iface.name());

@@ -192,10 +192,10 @@ void net_iface_vars_load(const net_iface_ctxt &iface);
 // A copy.
 net_iface_perm_vars_t net_iface_vars(const net_iface_ctxt &iface);
 
-// For what a configuration has obtained: these save, and restart nothing. A lease without a WINS
-// server leaves the stored one.
+// For what a configuration has obtained: these save, and restart nothing. So a user who makes the
+// address static keeps all that goes with it. A lease without a WINS or DNS server leaves the
+// stored ones.
 void net_iface_store_lease(const net_iface_ctxt &iface, const tm_boot_entry &lease);
-void net_iface_store_var_ipv4_gateway(const net_iface_ctxt &iface, std::uint32_t ipv4_addr);
 void net_iface_store_var_ipv4_autoip_addr(const net_iface_ctxt &iface, std::uint32_t ipv4_addr);
 void net_iface_set_ipv4_config_method(const net_iface_ctxt &iface, net_iface_ipv4_method method);
 

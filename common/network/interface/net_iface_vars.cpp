@@ -204,7 +204,7 @@ net_iface_perm_vars_t net_iface_vars(const net_iface_ctxt &iface)
     return store.slots[iface.iface_enum].vars;
 }
 
-// Static values that the user has entered since the client started are kept, here and below.
+// Static values that the user has entered since the client started are kept.
 void net_iface_store_lease(const net_iface_ctxt &iface, const tm_boot_entry &lease)
 {
     change(iface, [&](vars_t &vars) {
@@ -215,14 +215,10 @@ void net_iface_store_lease(const net_iface_ctxt &iface, const tm_boot_entry &lea
         vars.ipv4_gateway = lease.router;
         if (lease.wins[0] != 0)
             vars.ipv4_wins_addr = lease.wins[0];
-    });
-}
-
-void net_iface_store_var_ipv4_gateway(const net_iface_ctxt &iface, std::uint32_t ipv4_addr)
-{
-    change(iface, [=](vars_t &vars) {
-        if (!vars.is_static())
-            vars.ipv4_gateway = ipv4_addr;
+        if (lease.dns[0] != 0) {
+            vars.ipv4_dns_primary = lease.dns[0];
+            vars.ipv4_dns_secondary = lease.dns[1];
+        }
     });
 }
 
