@@ -169,6 +169,18 @@ TEST_F(Ipv4Config, keeps_its_link_local_address_until_the_second_conflict)
     EXPECT_THAT(ipv4(), testing::AllOf(StartsWith("169.254."), testing::Ne(first)));
 }
 
+TEST_F(Ipv4Config, keeps_its_address_when_the_user_chooses_a_static_one_later)
+{
+    lan.dhcp.serves_dhcp = false;
+    ASSERT_TRUE(wait_for(NET_IFACE_STATUS_IPV4_CONFIGURED, 45s));
+    std::string address = ipv4();
+    net_iface_set_var_ipv4_config_options(index, NET_IFACE_IPV4_OPTION_MANUAL);
+    board.run_for(5s);
+    EXPECT_TRUE(has(NET_IFACE_STATUS_IPV4_CONFIGURED));
+    EXPECT_EQ(ipv4(), address);
+    EXPECT_EQ(ipv4(net_iface_get_ipv4_subnet_mask), "255.255.0.0");
+}
+
 TEST_F(Ipv4Config, probes_once_a_minute_after_ten_conflicts)
 {
     unsigned probes = 0;

@@ -301,9 +301,20 @@ int net_iface_get_var_ipv4_config_options(unsigned index, std::uint32_t *options
     return get(index, &vars_t::ipv4_config_options, options);
 }
 
+// Without a stored address, a static interface keeps the one that it has: the user sets another on
+// the web page, and must reach that.
 int net_iface_set_var_ipv4_config_options(unsigned index, std::uint32_t options)
 {
-    return set(index, &vars_t::ipv4_config_options, options, net_config_change_notify);
+    std::uint32_t address, mask;
+    net_iface_get_ipv4_addr(index, &address);
+    net_iface_get_ipv4_subnet_mask(index, &mask);
+    return change(index, net_config_change_notify, [=](vars_t &vars) {
+        vars.ipv4_config_options = options;
+        if (vars.is_static() && vars.ipv4_addr == 0) {
+            vars.ipv4_addr = address;
+            vars.ipv4_subnet_mask = mask;
+        }
+    });
 }
 
 int net_iface_get_ipv4_config_method(unsigned index, net_iface_ipv4_method *method)
