@@ -229,10 +229,8 @@ void show_channel()
 
 void show_ssid()
 {
-    char ssid[wifi_ssid_field];
-    std::snprintf(ssid, sizeof ssid, "%s", ui_sys_wireless_station_get_ssid().c_str());
-    wifi_ssid_convert_charset(ssid);
-    show_wifi_value(panel_text::ssid_information, ssid);
+    show_wifi_value(panel_text::ssid_information,
+                    wifi_ssid_convert_charset(ui_sys_wireless_station_get_ssid()));
 }
 
 constexpr panel_menu_item wifi_items[] = {

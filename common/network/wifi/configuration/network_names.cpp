@@ -1,73 +1,49 @@
 // network_names.cpp: names of networks in UTF-8 and in GBK, which Chinese access points use.
-#include <algorithm>
-#include <cstring>
+#include <cerrno>
 #include <iconv.h>
-#include <string>
 
+#include "common/base/text/str.h"
 #include "common/network/wifi/configuration/network_search.h"
-#include "common/network/wifi/configuration/wifi_config_parts.h"
 #include "common/network/wifi/wifi_log.h"
 
 namespace {
 
-bool continues(char c)
+// Hardly any name in GBK looks like UTF-8.
+bool wifi_is_utf8_text(std::string_view text)
 {
-    return (c & 0xC0) == 0x80;
-}
-
-// Chinese characters have three bytes each. Other sequences count as GBK.
-bool wifi_is_utf8_text(const char *text)
-{
-    while (*text) {
-        bool is_chinese = (*text & 0xF0) == 0xE0;
-        if (!(*text & 0x80))
-            ++text;
-        else if (is_chinese && continues(text[1]) && continues(text[2]))
-            text += 3;
-        else
+    while (!text.empty())
+        if (!str_take_utf8(text))
             return false;
-    }
     return true;
 }
 
-// Empty when the text can't be converted.
-std::string wifi_iconv_convert(const char *from, const char *to, const char *text)
+// Returns the text as it is when it can't be converted.
+std::string wifi_iconv_convert(const char *from, const char *to, std::string text)
 {
     iconv_t converter = iconv_open(to, from);
     if (converter == reinterpret_cast<iconv_t>(-1)) {
         WIFI_LOG(LOG_ERR, "iconv_open fail!, errno=%d\n", errno);
-        return {};
+        return text;
     }
-    char output[256] = {};
-    char *input = const_cast<char *>(text), *out = output;
-    std::size_t left = std::strlen(text), room = sizeof output - 1;
+    char output[256];
+    char *input = text.data(), *out = output;
+    std::size_t left = text.size(), room = sizeof output;
     bool failed = iconv(converter, &input, &left, &out, &room) == static_cast<std::size_t>(-1);
     iconv_close(converter);
     if (failed)
         WIFI_LOG(LOG_INFO, "iconv fail!, errno=%d\n", errno);
-    return failed ? std::string{} : output;
+    return failed ? text : std::string{output, out};
 }
 
 }  // namespace
 
-void wifi_ssid_convert_charset(char (&ssid)[wifi_ssid_field])
+std::string wifi_ssid_convert_charset(std::string ssid)
 {
-    if (wifi_is_utf8_text(ssid))
-        return;
-    std::string converted = wifi_iconv_convert("gbk", "utf-8", ssid);
-    if (converted.empty())
-        return;
-    std::memset(ssid, 0, sizeof ssid);
-    std::copy_n(converted.begin(), std::min(converted.size(), sizeof ssid - 1), ssid);
+    return wifi_is_utf8_text(ssid) ? ssid : wifi_iconv_convert("gbk", "utf-8", std::move(ssid));
 }
 
-void wifi_ssid_convert_for_match(const char *ssid, char (&converted)[wifi_ssid_field])
+std::string wifi_ssid_convert_for_match(std::string ssid)
 {
-    bool is_utf8 = wifi_is_utf8_text(ssid);
-    std::string text = is_utf8 ? wifi_iconv_convert("utf-8", "gbk", ssid)
-                               : wifi_iconv_convert("gbk", "utf-8", ssid);
-    if (text.empty())
-        text = ssid;
-    std::memset(converted, 0, sizeof converted);
-    std::copy_n(text.begin(), std::min<std::size_t>(text.size(), wifi_max_ssid), converted);
+    return wifi_is_utf8_text(ssid) ? wifi_iconv_convert("utf-8", "gbk", std::move(ssid))
+                                   : wifi_iconv_convert("gbk", "utf-8", std::move(ssid));
 }

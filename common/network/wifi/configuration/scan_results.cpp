@@ -39,13 +39,17 @@ bool find_ssid(const char *stored, const char *wanted)
 }
 
 // A hidden network answers only to its name.
+bool finds_hidden(const char *stored, const std::string &wanted)
+{
+    return wanted.size() <= wifi_max_ssid && scan_ap(wanted.c_str()) &&
+           find_ssid(stored, wanted.c_str());
+}
+
 bool search(const char *ssid)
 {
-    char converted[wifi_ssid_field];
-    wifi_ssid_convert_for_match(ssid, converted);
-    return (scan_ap(nullptr) && (find_ssid(ssid, ssid) || find_ssid(ssid, converted))) ||
-           (scan_ap(ssid) && find_ssid(ssid, ssid)) ||
-           (std::strcmp(converted, ssid) != 0 && scan_ap(converted) && find_ssid(ssid, converted));
+    const std::string converted = wifi_ssid_convert_for_match(ssid);
+    return (scan_ap(nullptr) && (find_ssid(ssid, ssid) || find_ssid(ssid, converted.c_str()))) ||
+           finds_hidden(ssid, ssid) || (converted != ssid && finds_hidden(ssid, converted));
 }
 
 }  // namespace

@@ -18,9 +18,6 @@ unsigned wifi_config_scan_count();
 // The signal's bars, the order and the ranks.
 void wifi_sort_scan_info(scan_info &found);
 
-// The name that the other character set, GBK or UTF-8, has for a network.
-void wifi_ssid_convert_for_match(const char *ssid, char (&converted)[wifi_ssid_field]);
-
 void wireless_register_cmds();
 
 // The scan that wifi_intf_start_scan() has asked for.

@@ -1,6 +1,9 @@
 // wifi_oids.cpp: the Wi-Fi settings and states as OIDs. Index 0 is the station, 1 the printer's own
 // network.
+#include <utility>
+
 #include "common/base/debug/dbg.h"
+#include "common/network/wifi/configuration/network_search.h"
 #include "common/network/wifi/interface/wifi_link_stats.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
@@ -48,6 +51,13 @@ int get_text(oid_t, std::uint32_t iface, oid_reply &reply)
     return reply.put(std::string_view{wifi_intf_get_text(static_cast<std::uint8_t>(iface), text)});
 }
 
+// As a browser shows it, and sends it back.
+int get_ssid(oid_t, std::uint32_t iface, oid_reply &reply)
+{
+    std::string ssid = wifi_intf_get_text(static_cast<std::uint8_t>(iface), WIFI_SSID);
+    return reply.put(std::string_view{wifi_ssid_convert_charset(std::move(ssid))});
+}
+
 int set_passphrase(oid_t, std::uint32_t iface, const oid_value &value)
 {
     if (is_in_use(iface))
@@ -65,9 +75,14 @@ int set_text(oid_t, std::uint32_t iface, const oid_value &value)
     return 0;
 }
 
-int test_ssid(oid_t, std::uint32_t, const oid_value &value)
+// A station may know its network by a spelling that is too long for the air, if the other one fits.
+int test_ssid(oid_t, std::uint32_t iface, const oid_value &value)
 {
-    return std::string_view{value.text}.size() <= wifi_max_ssid ? 0 : OID_TOO_LONG;
+    const std::string ssid = value.text;
+    bool fits =
+        ssid.size() <= wifi_max_ssid || (iface == WIFI_INTF_STA && ssid.size() < wifi_ssid_field &&
+                                         wifi_ssid_convert_for_match(ssid).size() <= wifi_max_ssid);
+    return fits ? 0 : OID_TOO_LONG;
 }
 
 // Empty where the network is open.
@@ -111,7 +126,7 @@ int get_stats(oid_t oid, std::uint32_t, oid_reply &reply)
 constexpr oid_callback_entry_t entries[] = {
     {OID_WIFI_INTF_ENABLED, get_number<WIFI_IS_ENABLED>, set_number<WIFI_IS_ENABLED>,
      test_number<1>, interfaces},
-    {OID_WIFI_INTF_SSID, get_text<WIFI_SSID>, set_text<WIFI_SSID>, test_ssid, interfaces},
+    {OID_WIFI_INTF_SSID, get_ssid, set_text<WIFI_SSID>, test_ssid, interfaces},
     {OID_WIFI_INTF_SSID_PREFIX, get_text<WIFI_SSID_PREFIX>, set_text<WIFI_SSID_PREFIX>, test_ssid,
      interfaces},
     {OID_WIFI_INTF_SEC_MODE, get_number<WIFI_SEC_MODE>, set_number<WIFI_SEC_MODE>,

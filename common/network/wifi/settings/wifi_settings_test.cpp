@@ -3,6 +3,8 @@
 #include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/oem_hooks.h"
 #include "common/network/wifi/wifi_intf.h"
+#include "common/settings/oid/oid.h"
+#include "common/settings/oid/oid_names.h"
 #include "testing/command.h"
 #include "testing/network_test.h"
 
@@ -81,6 +83,26 @@ TEST_F(WifiSettings, keep_a_name_that_was_set_during_the_search_for_another)
     wifi_intf_set_text(WIFI_INTF_STA, WIFI_SSID, "home");
     wifi_intf_set_found_network("office", "office", WIFI_SEC_WPA2);
     EXPECT_EQ(wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID), "home");
+}
+
+// Access points may spell a Chinese name in GBK, where a character has two bytes and not three.
+TEST_F(WifiSettings, show_each_name_in_utf8)
+{
+    struct {
+        const char *stored, *shown;
+    } static constexpr cases[] = {
+        {"home", "home"},
+        {"Küche", "Küche"},
+        {"打印机网络", "打印机网络"},
+        {"\xB4\xF2\xD3\xA1\xBB\xFA\xCD\xF8\xC2\xE7", "打印机网络"},
+    };
+    for (auto [stored, shown] : cases) {
+        wifi_intf_set_text(WIFI_INTF_STA, WIFI_SSID, stored);
+        EXPECT_EQ(oid_text(OID_WIFI_INTF_SSID), shown);
+    }
+    // 26 bytes on the air.
+    EXPECT_EQ(oid_set_string(OID_WIFI_INTF_SSID, WIFI_INTF_STA, "办公室的打印机无线网络一号"), 0);
+    EXPECT_NE(oid_set_string(OID_WIFI_INTF_SSID, WIFI_INTF_STA, std::string(33, 'x').c_str()), 0);
 }
 
 TEST_F(WifiSettings, refuse_what_can_be_no_key)

@@ -131,13 +131,13 @@ void add_networks(ipage_list &list)
         ipage_log("Internal Page:WiFi scan done,but can't find an available access point\n");
         list.note("No available hotspots found for connection.");
     }
-    for (int number = 1; scan_entry & each : std::span{found->entries}.first(found->count)) {
-        wifi_ssid_convert_charset(each.ssid);
+    for (int number = 1; const scan_entry &each : std::span{found->entries}.first(found->count)) {
+        const std::string ssid = wifi_ssid_convert_charset(each.ssid);
         const char *signal = signal_text(each.signal_bars);
         ipage_log("Internal Page:ssid number = %2d,mode = %d,name = %s\n", number, each.sec_mode,
-                  each.ssid);
+                  ssid.c_str());
         ipage_log("Internal Page:signal strength = %s\n", signal);
-        list.add({std::to_string(number++), each.ssid, security_name(each.sec_mode), signal});
+        list.add({std::to_string(number++), ssid, security_name(each.sec_mode), signal});
     }
 }
 
