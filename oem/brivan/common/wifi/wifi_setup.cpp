@@ -43,7 +43,11 @@ wifi_setup_result check(const acl_wifi_setup_t &setup)
         return WIFI_SETUP_ERR_SECURITY;
     if (uses_passphrase && !ends(setup.wpa_passphrase))
         return WIFI_SETUP_ERR_PASSPHRASE;
-    return uses_wep && !ends(setup.wep_key[0]) ? WIFI_SETUP_ERR_WEP_KEY : WIFI_SETUP_OK;
+    if (uses_wep && !ends(setup.wep_key[0]))
+        return WIFI_SETUP_ERR_WEP_KEY;
+    if (setup.sec_mode != WIFI_SEC_WEP || setup.wep_key[0][0] == 0)
+        return WIFI_SETUP_OK;
+    return wifi_read_wep_key(setup.wep_key[0]).empty() ? WIFI_SETUP_ERR_WEP_KEY : WIFI_SETUP_OK;
 }
 
 void store(const acl_wifi_setup_t &setup)

@@ -62,6 +62,10 @@ TEST_F(WifiSetup, refuses_what_is_wrong)
     setup.ssid[32] = 'x';
     EXPECT_EQ(Wifi_sta_Setup(setup), WIFI_SETUP_ERR_SSID);
     setup = setup_for("home", "home-network");
+    setup.sec_mode = WIFI_SEC_WEP;
+    std::strcpy(setup.wep_key[0], "four");
+    EXPECT_EQ(Wifi_sta_Setup(setup), WIFI_SETUP_ERR_WEP_KEY);
+    setup = setup_for("home", "home-network");
     setup.sec_mode = 7;
     EXPECT_EQ(Wifi_sta_Setup(setup), WIFI_SETUP_ERR_SECURITY);
     EXPECT_EQ(Wifi_sta_Setup(setup_for("home", "another phrase")), WIFI_SETUP_ERR_BAD_PASSPHRASE);

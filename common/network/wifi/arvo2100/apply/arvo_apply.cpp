@@ -1,6 +1,7 @@
 #include "common/network/wifi/arvo2100/apply/arvo_apply.h"
 
 #include <algorithm>
+#include <cstring>
 #include <optional>
 #include <string>
 
@@ -74,11 +75,26 @@ std::optional<wifi_credentials> credentials_of(const wifi_intf_info_t &info)
     return credentials;
 }
 
+// The module forgets its network too.
+void stay_off(wifi_sta_state_t reason)
+{
+    switch_vif(WIFI_INTF_STA, false);
+    wifi_sta_set(reason);
+}
+
 void join(const wifi_intf_info_t &info)
 {
-    std::optional<wifi_credentials> credentials = credentials_of(info);
-    if (!credentials)
+    if (std::strlen(info.ssid) > wifi_max_ssid) {  // no network has its other spelling yet
+        stay_off(WLAN_SSID_NO_FOUND);
+        wifi_config_retry_station();
         return;
+    }
+    std::optional<wifi_credentials> credentials = credentials_of(info);
+    if (!credentials) {
+        wifi_sta_set_bad_wep_key(true);
+        stay_off(WLAN_BAD_KEY_ERROR);
+        return;
+    }
     wifi_sta_set(WLAN_ASSOCIATING);
     WIFI_LOG(LOG_INFO, "%s 7-sta on\n", __func__);
     if (switch_vif(WIFI_INTF_STA, true)) {
@@ -117,11 +133,11 @@ void arvo_wConfigApplyStaSettings()
                     !net_link_get_ethernet_state() && !wifi_sta_is_disabled_by_wired_link();
     if (!may_join) {
         WIFI_LOG(LOG_INFO, "%s 4-not do anything\n", __func__);
-        switch_vif(WIFI_INTF_STA, false);
-        wifi_sta_set(WLAN_INACTIVE);
+        stay_off(WLAN_INACTIVE);
     } else if (info.comm_mode != WIFI_INFRASTRUCTURE) {
         WIFI_LOG(LOG_WARNING, "%s 4-target SSID is not found & communicationMode invalid %d\n",
                  __func__, info.comm_mode);
+        stay_off(WLAN_INACTIVE);
     } else {
         // The driver goes on searching for a network that isn't there now.
         if (!wifi_search_ap_before_connect(info.ssid))

@@ -5,6 +5,7 @@
 #include "common/network/wifi/arvo2100/data/data.h"
 #include "common/network/wifi/arvo2100/messages/wsm.h"
 #include "common/network/wifi/frames/security_elements.h"
+#include "common/network/wifi/interface/wifi_events.h"
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/services/channels/document_fixture.h"
 #include "common/system/power/pwr_mgr.h"
@@ -65,6 +66,17 @@ TEST_F(Arvo2100AtHome, comes_back_after_it_was_thrown_out)
     ASSERT_TRUE(wait_until(wlan_sta_is_connected, 30s));
     EXPECT_TRUE(has_address());
     EXPECT_TRUE(answers());
+}
+
+TEST_F(Arvo2100AtHome, leaves_it_for_a_network_that_it_cannot_join)
+{
+    for (const char *command : {"wifi sta security wep", "wifi sta comm_mode adhoc"}) {
+        run_command("wifi sta security wpa2");
+        ASSERT_TRUE(has_address());
+        run_command(command);
+        EXPECT_TRUE(wait_until([] { return !wlan_sta_is_connected(); }, 30s)) << command;
+        EXPECT_NE(wifi_intf_get_sta_link_status(), Link_Connected);
+    }
 }
 
 TEST_F(Arvo2100AtHome, tells_the_rate_that_works_best)
