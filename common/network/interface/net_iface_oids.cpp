@@ -8,6 +8,7 @@
 #include "common/base/bytes/byte_order.h"
 #include "common/network/interface/net_iface_ctxt.h"
 #include "common/network/link/ethernet/net_eth.h"
+#include "common/network/wifi/interface/wifi_link_stats.h"
 #include "common/settings/oid/oid_names.h"
 
 namespace {
@@ -116,20 +117,28 @@ int get_mac_address(unsigned index, oid_reply &reply)
     return reply.put(std::string_view{text});
 }
 
-// The sum of some of the Ethernet link's counters.
-template <auto... counters>
+// --- frames, by cable and by Wi-Fi. A Wi-Fi module passes on only good ones
+
+template <std::uint32_t eth_mac_rx_stats::*counter>
+int get_bad_frames(unsigned, oid_reply &reply)
+{
+    eth_mac_rx_stats wired;
+    net_eth_get_stats(&wired, nullptr);
+    return reply.put(wired.*counter);
+}
+
 int get_received(unsigned, oid_reply &reply)
 {
-    eth_mac_rx_stats stats;
-    net_eth_get_stats(&stats, nullptr);
-    return reply.put(((stats.*counters) + ...));
+    eth_mac_rx_stats wired;
+    net_eth_get_stats(&wired, nullptr);
+    return reply.put(wired.good_frames + wired.error_frames + net_wlan_get_stats().received_frames);
 }
 
 int get_transmitted(unsigned, oid_reply &reply)
 {
-    eth_mac_tx_stats stats;
-    net_eth_get_stats(nullptr, &stats);
-    return reply.put(stats.good_frames + stats.error_frames);
+    eth_mac_tx_stats wired;
+    net_eth_get_stats(nullptr, &wired);
+    return reply.put(wired.good_frames + wired.error_frames + net_wlan_get_stats().sent_frames);
 }
 
 // --- the host name
@@ -256,8 +265,6 @@ int get_dhcpv6_server(unsigned index, oid_reply &reply)
     return put_ipv6(address, reply);
 }
 
-using rx = eth_mac_rx_stats;
-
 constexpr oid_callback_entry_t oids[] = {
     read_only<get_number<std::uint32_t, net_iface_get_status>>(OID_NETWORK_STATUS),
     read_only<get_mac_address>(OID_NETWORK_MAC_ADDRESS),
@@ -293,9 +300,9 @@ constexpr oid_callback_entry_t oids[] = {
     read_only<get_best_ipv6<NET_IFACE_IPV6_CONFIGURED_DHCPV6>>(OID_NETWORK_IPV6_DHCPV6_ADDRESS),
     read_only<get_dhcpv6_server>(OID_NETWORK_IPV6_DHCP_SERVER_ADDR),
 
-    read_only<get_received<&rx::good_frames, &rx::error_frames>>(OID_NETWORK_STAT_TOT_PACKETS),
-    read_only<get_received<&rx::error_frames>>(OID_NETWORK_STAT_BAD_PACKETS),
-    read_only<get_received<&rx::crc_errors>>(OID_NETWORK_STAT_FRAMING_ERRORS_RECV),
+    read_only<get_received>(OID_NETWORK_STAT_TOT_PACKETS),
+    read_only<get_bad_frames<&eth_mac_rx_stats::error_frames>>(OID_NETWORK_STAT_BAD_PACKETS),
+    read_only<get_bad_frames<&eth_mac_rx_stats::crc_errors>>(OID_NETWORK_STAT_FRAMING_ERRORS_RECV),
     read_only<get_transmitted>(OID_NETWORK_STAT_TOT_PACKETS_XMITTED),
 };
 

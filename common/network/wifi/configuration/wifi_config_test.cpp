@@ -9,6 +9,8 @@
 #include "common/network/wifi/settings/wifi_settings.h"
 #include "common/network/wifi/wifi_intf.h"
 #include "common/network/wps/wps.h"
+#include "common/settings/oid/oid.h"
+#include "common/settings/oid/oid_names.h"
 #include "common/system/power/pwr_mgr.h"
 #include "common/system/power/pwr_schema.h"
 #include "testing/command.h"
@@ -76,6 +78,8 @@ TEST_F(WifiAlone, answers_over_the_air)
     web.write("GET / HTTP/1.0\r\n\r\n");
     EXPECT_THAT(web.read_to_end(), testing::StartsWith("HTTP/1."));
     EXPECT_THAT(run_command("wifi sta info"), testing::HasSubstr("Signal[1-5]: 4"));
+    EXPECT_GT(oid_number(OID_NETWORK_STAT_TOT_PACKETS), 0u);
+    EXPECT_GT(oid_number(OID_NETWORK_STAT_TOT_PACKETS_XMITTED), 0u);
 }
 
 TEST_F(WifiAlone, comes_back_when_the_module_was_pulled_out)

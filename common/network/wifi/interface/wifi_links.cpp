@@ -74,7 +74,9 @@ int close_link(tm_interface *)
 template <std::uint8_t vif>
 int send(tm_interface *, std::uint8_t *frame, int length, int last)
 {
-    return last == 1 ? wifi_intf_send(vif, frame, length) : -1;
+    int result = last == 1 ? wifi_intf_send(vif, frame, length) : -1;
+    station.stats.sent_frames += vif == WIFI_INTF_STA && result == 0;
+    return result;
 }
 
 template <std::uint8_t vif>
@@ -91,6 +93,7 @@ int receive(tm_interface *interface, std::uint8_t **frame, int *length, tm_drive
         wifi_intf_free_rx_buffer(context);
         return -1;
     }
+    station.stats.received_frames += vif == WIFI_INTF_STA;
     if (vif == WIFI_INTF_STA && !station.ip_traffic_seen &&
         net_wlan_is_ip_traffic(*frame, *length)) {
         station.ip_traffic_seen = true;
