@@ -127,10 +127,16 @@ void wifi_sts_timer(std::uintptr_t)
 {
     const panel_wifi_link link = panel_wifi_get_link();
     const network_state now = {link, net_link_get_ethernet_state(), panel_wifi_wps_runs()};
-    if (link != wifi_attempt.link)
+    const network_state before = std::exchange(timers.network, now);
+    const bool wps_ended = before.runs_wps && !now.runs_wps;
+    if (link != wifi_attempt.link || wps_ended)
         pnl_sts_event_set(UI_EVT_WIFI_STATUS);
-    if (std::exchange(timers.network, now) != now)
+    if (now != before)
         wifimgr_event_post(led_wifi_changed);
+    if (wps_ended && panel_wifi_wps_failed()) {
+        wifi_attempt.is_wps = false;
+        wifi_timeout_stop();
+    }
     wifi_attempt.link = link;
     keep_awake(wifi_attempt.is_wps || link == Link_Connecting || link == Link_Device_Connecting);
 }

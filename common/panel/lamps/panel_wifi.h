@@ -8,6 +8,8 @@ using panel_wifi_link = wifi_link_status_t;
 constexpr panel_wifi_link Link_Device_Connecting{4};
 panel_wifi_link panel_wifi_get_link();
 bool panel_wifi_wps_runs();
+// It has ended, and the printer knows no new network.
+bool panel_wifi_wps_failed();
 // Whether WPS is to use a PIN, whose session the menu starts itself.
 bool panel_wifi_uses_pin();
 

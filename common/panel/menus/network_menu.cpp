@@ -9,6 +9,7 @@
 #include "common/network/wps/wps.h"
 #include "common/panel/display/panel_display.h"
 #include "common/panel/lamps/panel_timers.h"
+#include "common/panel/lamps/panel_wifi.h"
 #include "common/panel/lamps/wifi_manager.h"
 #include "common/panel/menus/menu.h"
 #include "common/panel/screens/screen.h"
@@ -82,6 +83,8 @@ joining follow_joining(std::uint32_t events)
         pnl_timeout_event_set(WPS_TIMEOUT_CNT_STOP_EVT);
         return joining::succeeded;
     }
+    if (panel_wifi_wps_failed())
+        return joining::failed;
     if (!(events & UI_EVT_WPS_TIMEOUT)) {
         pnl_timeout_event_set(MENU_TIMEOUT_CNT_RESTART_EVT);
         return joining::runs;

@@ -3,6 +3,7 @@
 
 #include "common/network/wifi/wifi_intf.h"
 #include "common/panel/system_interface/ui_sys_wireless.h"
+#include "common/network/wps/wps.h"
 
 panel_wifi_link panel_wifi_get_link()
 {
@@ -17,6 +18,11 @@ bool panel_wifi_wps_runs()
 }
 
 bool panel_wifi_uses_pin()
+bool panel_wifi_wps_failed()
+{
+    return !panel_wifi_wps_runs() && wps_get_state() > WPS_STATE_SUCCESS;
+}
+
 {
     return ui_sys_wireless_get_wps_pin_enabled();
 }
