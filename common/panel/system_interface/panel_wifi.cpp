@@ -1,9 +1,10 @@
 // panel_wifi.cpp: what the Wi-Fi key does.
 #include "common/panel/lamps/panel_wifi.h"
 
+#include "common/network/wifi/configuration/wifi_config.h"
 #include "common/network/wifi/wifi_intf.h"
-#include "common/panel/system_interface/ui_sys_wireless.h"
 #include "common/network/wps/wps.h"
+#include "common/panel/system_interface/ui_sys_wireless.h"
 
 panel_wifi_link panel_wifi_get_link()
 {
@@ -17,12 +18,12 @@ bool panel_wifi_wps_runs()
     return wifi_intf_is_wps_running();
 }
 
-bool panel_wifi_uses_pin()
 bool panel_wifi_wps_failed()
 {
     return !panel_wifi_wps_runs() && wps_get_state() > WPS_STATE_SUCCESS;
 }
 
+bool panel_wifi_uses_pin()
 {
     return ui_sys_wireless_get_wps_pin_enabled();
 }
@@ -46,6 +47,7 @@ void panel_wifi_begin_wps()
 
 void panel_wifi_open_access_point()
 {
+    wifi_radio_enable();
     if (!ui_sys_wireless_microap_get_enabled())
         ui_sys_wireless_microap_set_enabled(true);
 }

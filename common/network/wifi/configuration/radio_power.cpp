@@ -173,6 +173,12 @@ bool WlanIsPoweredOff()
     return radio.state == off;
 }
 
+void wifi_radio_enable()
+{
+    if (!wifi_intf_get_var_hw_enable())
+        wifi_intf_set_var_hw_enable(true);
+}
+
 void wifi_radio_request_start()
 {
     if (radio.state == off || radio.state == powering_down || is_requested(stop_flag))
@@ -187,6 +193,8 @@ void WlanShutdown()
     wifi_sta_set(WLAN_INACTIVE);
     wifi_intf_sta_set_link_status(WIFI_INTF_LINK_EVENT_DOWN);
     wifi_intf_uap_set_link_status(false);
+    if (radio.state == on)
+        radio.state = powering_down;  // what is asked for from now on waits for the next start
     request(stop_flag);
 }
 
@@ -280,6 +288,7 @@ void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const
     std::strncpy(wps->pin, pin ? pin : "", sizeof wps->pin - 1);
     wifi_intf_set_wps_running(true);
     wps_set_state(WPS_STATE_PROCESSING);
+    wifi_radio_enable();  // may restart the radio
     if (radio.state == on) {
         send_wps_request(wps);
         return;

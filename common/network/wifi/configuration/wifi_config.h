@@ -51,6 +51,8 @@ bool wifi_uap_may_start(const wifi_intf_info_t &info);
 // There is a module, and it works.
 bool WlanIsRadioOn();
 bool WlanIsPoweredOff();
+// Switches Wi-Fi on for good, if the user has switched it off.
+void wifi_radio_enable();
 void wifi_radio_request_start();
 // Takes the station and the printer's own network down, and then the module's power.
 void WlanShutdown();
@@ -75,7 +77,7 @@ struct wps_request_t {
     char ssid[wifi_ssid_field];  // empty: any
     char pin[10];                // empty: push button. With room to see that one is too long
 };
-// Either text may be null.
+// Either text may be null. Also switches Wi-Fi on for good.
 void wirelessStartWPS(std::uint8_t iface, wps_role role, const char *ssid, const char *pin);
 // Ends a start that still waits for the radio.
 void wifi_radio_forget_wps(wps_state_t end);

@@ -116,8 +116,7 @@ wifi_setup_result Wifi_sta_Setup(const acl_wifi_setup_t &setup)
         return error;
     }
     wifi_intf_set_var(WIFI_INTF_STA, WIFI_IS_ENABLED, 1);
-    if (!wifi_intf_get_var_hw_enable())
-        wifi_intf_set_var_hw_enable(true);
+    wifi_radio_enable();
     wifi_radio_request_start();
     if (!wait_until(radio_polls, WlanIsRadioOn)) {
         dbg_printf("!!!!!!WiFi failed to start up\n");

@@ -1,0 +1,62 @@
+// The Wi-Fi key, with each of the Wi-Fi modules.
+#include "common/network/wps/module_fixture.h"
+#include "common/panel/screens/ui_state.h"
+
+namespace {
+
+class WifiKey : public wps_module_test {
+protected:
+    void SetUp() override
+    {
+        wps_module_test::SetUp();
+        ASSERT_TRUE(wait_until([] { return ui_idle_reached_get(); }));
+    }
+
+    // The panel tells what to do at the router, and takes no keys.
+    static constexpr auto hint_time = 5s;
+
+    bool lamp_blinks() { return order("panel").find("wifi blinks") != std::string::npos; }
+};
+INSTANTIATE_WITH_EACH_MODULE(WifiKey);
+
+// A scan has the radio on for its own time, whatever the user has chosen.
+TEST_P(WifiKey, joins_although_wifi_was_off)
+{
+    for (bool scans : {false, true}) {
+        run_command("wifi disable");
+        ASSERT_TRUE(wait_until(WlanIsPoweredOff, 30s));
+        if (scans)
+            run_command("wifi scan");
+        order("press wifi long");
+        home.registrar().press_button();
+        EXPECT_TRUE(has_address()) << scans;
+        board.run_for(hint_time);
+    }
+}
+
+TEST_P(WifiKey, opens_the_printers_own_network_although_wifi_was_off)
+{
+    run_command("wifi disable");
+    ASSERT_TRUE(wait_until(WlanIsPoweredOff, 30s));
+    order("press wifi");
+    EXPECT_TRUE(wait_until(WlanIsRadioOn));
+}
+
+TEST_P(WifiKey, tries_again_when_wps_has_failed)
+{
+    machine::access_point_mac other{board.air(), {2, 0, 0, 0, 9, 9}, {}};
+    other.start({.name = "next door", .channel = 11});
+    machine::wps_registrar button{other, {"next door", "somebody-else"}};
+    button.press_button();
+    home.registrar().press_button();
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        order("press wifi long");
+        ASSERT_TRUE(wait_until(wifi_intf_is_wps_running, 2s));
+        EXPECT_TRUE(lamp_blinks());
+        ASSERT_TRUE(ends_with(WPS_STATE_SESSION_OVERLAP));
+        EXPECT_TRUE(wait_until([this] { return !lamp_blinks(); }, 2s));
+        board.run_for(hint_time);
+    }
+}
+
+}  // namespace
