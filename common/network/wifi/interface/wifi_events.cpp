@@ -65,11 +65,11 @@ void wifi_events_init()
 void wifi_sta_set(wifi_sta_state_t state)
 {
     sta.state = state;
-    if (state == WLAN_CONNECTED)
-        wifi_sta_clear_reasons();
     auto [link_status, event] = meanings[state];
     bool is_new = link_status != sta.link_status;
     sta.link_status = link_status;
+    if (state == WLAN_CONNECTED)
+        wifi_sta_clear_reasons();
     WIFI_LOG(LOG_INFO, "%s>>wifi_sta_set: wifi sts:%d,link_sts:%d\n", is_new ? "***" : "+++", state,
              link_status);
     if (is_new && (wifi_intf_link_is_enabled() || event == WIFI_STA_EVENT_DOWN))
@@ -134,6 +134,8 @@ bool wifi_sta_get_bad_wep_key()
 void wifi_sta_clear_reasons()
 {
     sta.bad_passphrase = sta.bad_wep_key = false;
+    if (sta.link_status == Link_Error)
+        wifi_sta_set(WLAN_INACTIVE);
 }
 
 // --- the printer's own network

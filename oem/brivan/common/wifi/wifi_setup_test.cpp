@@ -56,6 +56,12 @@ TEST_F(WifiSetup, joins_a_hidden_network_with_the_stored_passphrase)
     EXPECT_EQ(chip.joined_with.key_management, 0x100);
 }
 
+TEST_F(WifiSetup, tells_nothing_of_an_earlier_failure)
+{
+    wifi_sta_set(WLAN_SSID_NO_FOUND);
+    EXPECT_EQ(Wifi_sta_Setup(setup_for("home", "home-network")), WIFI_SETUP_OK);
+}
+
 TEST_F(WifiSetup, refuses_what_is_wrong)
 {
     acl_wifi_setup_t setup = setup_for("home", "home-network");

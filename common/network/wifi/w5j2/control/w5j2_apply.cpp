@@ -84,7 +84,8 @@ void wConfigApplyStaSettings()
     } else if (info.comm_mode == WIFI_AD_HOC || wifi_search_ap_before_connect(info.ssid)) {
         if (!wps_has_station())  // it may have begun during the search
             join(wifi_intf_get_info(WIFI_INTF_STA));
-    } else {
+    } else if (wifi_intf_get_text(WIFI_INTF_STA, WIFI_SSID) == info.ssid) {
+        // Otherwise another one has been set meanwhile, which will be searched for in a moment.
         WIFI_LOG(LOG_INFO, "WLAN: wConfigApplyStaSettings target SSID is not found.\n");
         wifi_sta_set(WLAN_SSID_NO_FOUND);
         wifi_config_retry_station();
