@@ -68,6 +68,21 @@ void add_links(std::string_view html, std::set<std::string> &links)
     }
 }
 
+// What the form of a button sends besides its fields: "name=value&" for each.
+std::string hidden_fields(std::string_view html, std::string_view button)
+{
+    std::string fields;
+    std::string_view form = str_take_until(html, button);
+    form.remove_prefix(form.rfind("<form"));
+    for (constexpr std::string_view start = R"(<input type="hidden" name=")";
+         str_take_until(form, start), !form.empty();) {
+        fields += std::string{str_take_until(form, "\"")} + '=';
+        str_take_until(form, "value=\"");
+        fields += std::string{str_take_until(form, "\"")} + '&';
+    }
+    return fields;
+}
+
 }  // namespace
 
 class WebSite : public network_test {
@@ -121,6 +136,16 @@ TEST_F(WebSite, names_the_wifi_network_to_join)
     EXPECT_THAT(page("/wifi.html"), HasSubstr("refuses the passphrase"));
     post("/wifi.html", "OID_WIFI_INTF_SSID=cafe&OID_WIFI_INTF_WPA_PASSPHRASE=");
     EXPECT_EQ(oid_number(OID_WIFI_INTF_SEC_MODE), 0);
+}
+
+// The Wi-Fi key has switched it off, for one.
+TEST_F(WebSite, joins_a_wifi_network_although_wifi_was_off)
+{
+    oid_set_uint32(OID_WIFI_INFT_HW_ENABLED, 0, 0);
+    oid_set_uint32(OID_WIFI_INTF_ENABLED, 0, 0);
+    post("/wifi.html", hidden_fields(page("/wifi.html"), "<button>Join") +
+                           "OID_WIFI_INTF_SSID=cafe&OID_WIFI_INTF_WPA_PASSPHRASE=");
+    EXPECT_EQ(value("OID_WIFI_INFT_HW_ENABLED") + value("OID_WIFI_INTF_ENABLED"), "11");
 }
 
 TEST_F(WebSite, keeps_the_wifi_network_while_a_print_job_comes_over_it)
